@@ -1,0 +1,158 @@
+# Each folder says in a line or two what it builds:
+#
+#   shiftwell_module(NAME …)     a part of the system, or of the host: all sources of the folder
+#   shiftwell_test(NAME …)       a GoogleTest program, which ctest runs in that folder
+#   shiftwell_bench(NAME …)      a Google Benchmark program
+#   shiftwell_program(NAME …)    a program, at the top of the build folder
+#
+# All take the same words:
+#   NEEDS module…       the modules that it uses; what these need follows by itself
+#   PACKAGES target…    libraries, as cmake/packages.cmake lists them; whoever needs the module gets them too
+#   SOURCES file…       these instead of all *.cpp of the folder and below
+#   QT                  it uses Qt's widgets; the meta-object compiler runs on its headers
+#
+# A module may need one in a folder that comes later, and two modules may need each other. Modules are object
+# libraries, since a linker drops objects that nothing names from an archive. Objects do not pass through one
+# another, so shiftwell_link() gives each program all modules that it needs directly.
+
+function(shiftwell_module name)
+    shiftwell_add(module ${name} ${ARGN})
+endfunction()
+
+function(shiftwell_test name)
+    shiftwell_add(test ${name} ${ARGN})
+    target_link_libraries(${name} PRIVATE GTest::gmock GTest::gtest_main)
+endfunction()
+
+function(shiftwell_bench name)
+    shiftwell_add(bench ${name} ${ARGN})
+    target_link_libraries(${name} PRIVATE benchmark::benchmark_main)
+endfunction()
+
+function(shiftwell_program name)
+    shiftwell_add(program ${name} ${ARGN})
+    set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
+endfunction()
+
+function(shiftwell_add kind name)
+    cmake_parse_arguments(PARSE_ARGV 2 arg QT "" "NEEDS;PACKAGES;SOURCES")
+    if(arg_UNPARSED_ARGUMENTS)
+        message(FATAL_ERROR "${name}: unknown words ${arg_UNPARSED_ARGUMENTS}")
+    endif()
+    if(NOT arg_SOURCES)
+        file(GLOB_RECURSE arg_SOURCES CONFIGURE_DEPENDS *.cpp)
+        file(GLOB inner_modules CONFIGURE_DEPENDS */CMakeLists.txt)
+        foreach(file IN LISTS inner_modules)
+            cmake_path(GET file PARENT_PATH folder)
+            list(FILTER arg_SOURCES EXCLUDE REGEX "^${folder}/")
+        endforeach()
+    endif()
+    if(NOT arg_SOURCES)
+        message(NOTICE "Warning: ${kind} ${name} has no sources yet")
+        set(arg_SOURCES ${CMAKE_BINARY_DIR}/empty.cpp)
+    endif()
+
+    if(kind STREQUAL module)
+        add_library(${name} OBJECT ${arg_SOURCES})
+    else()
+        add_executable(${name} ${arg_SOURCES})
+        set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+    endif()
+    if(kind STREQUAL test)
+        target_precompile_headers(${name} REUSE_FROM test_headers)
+    else()
+        target_precompile_headers(${name} REUSE_FROM std_headers)
+    endif()
+    list(FILTER arg_SOURCES INCLUDE REGEX "\\.c$") # C has no use for those headers
+    set_property(SOURCE ${arg_SOURCES} PROPERTY SKIP_PRECOMPILE_HEADERS ON)
+    if(arg_QT)
+        cmake_path(GET CMAKE_CURRENT_SOURCE_DIR FILENAME folder)
+        file(GLOB_RECURSE headers CONFIGURE_DEPENDS *.h ${CMAKE_SOURCE_DIR}/public/${folder}/*.h)
+        target_sources(${name} PRIVATE ${headers})
+        set_target_properties(${name} PROPERTIES AUTOMOC ON)
+        list(APPEND arg_PACKAGES Qt5::Widgets)
+    endif()
+
+    set_target_properties(${name} PROPERTIES shiftwell_needs "${arg_NEEDS}" shiftwell_packages "${arg_PACKAGES}")
+    set_property(GLOBAL APPEND PROPERTY shiftwell_${kind} ${name})
+endfunction()
+
+# Sets for the caller: `modules`, those named and all that they need; `packages`, theirs; `missing`, what no folder has.
+function(shiftwell_closure)
+    set(open ${ARGN})
+    set(modules)
+    set(packages)
+    set(missing)
+    get_property(known GLOBAL PROPERTY shiftwell_module)
+    while(open)
+        list(POP_FRONT open module)
+        if(module IN_LIST modules OR module IN_LIST missing)
+            continue()
+        elseif(NOT module IN_LIST known)
+            list(APPEND missing ${module})
+            continue()
+        endif()
+        list(APPEND modules ${module})
+        get_target_property(needs ${module} shiftwell_needs)
+        get_target_property(own_packages ${module} shiftwell_packages)
+        list(APPEND open ${needs})
+        list(APPEND packages ${own_packages})
+    endwhile()
+    list(REMOVE_DUPLICATES packages)
+    set(modules ${modules} PARENT_SCOPE)
+    set(packages ${packages} PARENT_SCOPE)
+    set(missing ${missing} PARENT_SCOPE)
+endfunction()
+
+# Links everything, once all folders are known. What needs a missing module is left out, and the rest still works.
+function(shiftwell_link)
+    get_property(all_modules GLOBAL PROPERTY shiftwell_module)
+    set(shared)
+    foreach(module IN LISTS all_modules)
+        shiftwell_closure(${module})
+        target_link_libraries(${module} PRIVATE ${packages})
+        if(missing)
+            message(NOTICE "Warning: module ${module} needs missing modules: ${missing}")
+        endif()
+        get_target_property(folder ${module} SOURCE_DIR)
+        if(NOT folder MATCHES "^${CMAKE_SOURCE_DIR}/host/")
+            list(APPEND shared ${module})
+        endif()
+    endforeach()
+
+    foreach(kind test bench program)
+        get_property(all GLOBAL PROPERTY shiftwell_${kind})
+        set(names "")
+        foreach(name IN LISTS all)
+            get_target_property(needs ${name} shiftwell_needs)
+            get_target_property(own_packages ${name} shiftwell_packages)
+            shiftwell_closure(${needs})
+            target_link_libraries(${name} PRIVATE ${modules} ${own_packages} ${packages})
+            if(missing)
+                message(NOTICE "Warning: ${kind} ${name} is left out, it needs missing modules: ${missing}")
+                set_target_properties(${name} PROPERTIES EXCLUDE_FROM_ALL ON)
+                continue()
+            endif()
+            string(APPEND names "${name}\n")
+            if(kind STREQUAL test)
+                shiftwell_add_to_ctest(${name})
+            endif()
+        endforeach()
+        file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/${kind}.list CONTENT "${names}") # ./dev chooses from these
+    endforeach()
+
+    if(shared)
+        shiftwell_closure(${shared})
+        add_library(shiftwell SHARED)
+        target_link_libraries(shiftwell PRIVATE ${shared} ${packages})
+        target_link_options(shiftwell PRIVATE -Wl,--no-undefined)
+    endif()
+endfunction()
+
+function(shiftwell_add_to_ctest name)
+    get_target_property(folder ${name} SOURCE_DIR)
+    add_test(NAME ${name} COMMAND ${name} WORKING_DIRECTORY ${folder})
+    set(environment QT_QPA_PLATFORM=offscreen UBSAN_OPTIONS=print_stacktrace=1
+        LSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/cmake/leaks.txt:print_suppressions=0)
+    set_tests_properties(${name} PROPERTIES TIMEOUT 300 ENVIRONMENT "${environment}")
+endfunction()

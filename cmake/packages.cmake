@@ -1,0 +1,17 @@
+# The libraries that modules name after PACKAGES. A module may also look for one of its own.
+
+set(CMAKE_FIND_PACKAGE_TARGETS_GLOBAL ON)
+
+find_package(benchmark REQUIRED)                          # benchmark::benchmark
+find_package(GTest REQUIRED)                              # GTest::gtest, GTest::gmock
+find_package(JPEG REQUIRED)                               # JPEG::JPEG
+find_package(Protobuf REQUIRED)                           # protobuf::libprotobuf
+find_package(Qt5 REQUIRED COMPONENTS Core Gui Widgets)    # Qt5::Core, Qt5::Gui, Qt5::Widgets
+find_package(TIFF REQUIRED)                               # TIFF::TIFF
+find_package(tinyexr REQUIRED)                            # tinyexr::tinyexr
+find_package(ZLIB REQUIRED)                               # ZLIB::ZLIB
+
+find_package(PkgConfig REQUIRED)
+foreach(library Imath liblz4 libzstd spng)                # PkgConfig::Imath and so on
+    pkg_check_modules(${library} REQUIRED IMPORTED_TARGET GLOBAL ${library})
+endforeach()

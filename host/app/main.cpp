@@ -1,0 +1,51 @@
+// shiftwell-host: a small editor around the asset tool. `shiftwell-host --help` lists its commands.
+
+#include "app/batch.h"
+#include "app/command.h"
+#include "app/main_window.h"
+#include "app/tool_module.h"
+#include "content/content.h"
+#include "standin/host.h"
+
+#include <cstdio>
+#include <QApplication>
+
+static int Fail(const std::string& problem) {
+    std::fprintf(stderr, "shiftwell-host: %s\n", problem.c_str());
+    return 1;
+}
+
+int main(int argc, char** argv) {
+    const Command command = ParseCommand({argv + 1, argv + argc});
+    if (!command.error.empty()) {
+        std::fprintf(stderr, "shiftwell-host: %s (see --help)\n", command.error.c_str());
+        return 2;
+    }
+    if (command.kind == Command::Help) return std::fputs(kUsage, stdout), 0;
+    if (command.kind == Command::WriteSample) {
+        const std::string problem = WriteSampleWorkspace(command.folder);
+        return problem.empty() ? 0 : Fail(problem);
+    }
+
+    CUtlString problem;
+    const StandInOptions options{.readOnlyMods = command.readOnlyMods, .versionControl = command.versionControl};
+    std::unique_ptr<StandInHost> host = StandInHost::Open(command.folder, options, &problem);
+    if (!host) return Fail(problem);
+
+    std::string error;
+    if (command.kind == Command::OpenWindow) {
+        QApplication application(argc, argv);
+        SetToolStyle(application);
+        std::unique_ptr<ToolModule> tool = ToolModule::Load(&error);
+        if (!tool) return Fail(error);
+        MainWindow window(*host, tool->System());
+        window.show();
+        return application.exec();
+    }
+
+    QCoreApplication application(argc, argv);
+    std::unique_ptr<ToolModule> tool = ToolModule::Load(&error);
+    if (!tool) return Fail(error);
+    if (RunBatch(*host, tool->System(), command, &error)) return 0;
+    return error.empty() ? 1 : Fail(error);
+}

@@ -1,0 +1,33 @@
+#pragma once
+// The host's services, as everybody in a module reaches them. They are filled while the module is connected; which of
+// them may be null even then is said at each interface. A library and the program that loads it have their own.
+
+class IApplication;
+class IAssetBrowserSystem;
+class IAssetPreviewSystem;
+class IAssetSystem;
+class IEngineCVar;
+class IFileSystem;
+class IP4;
+class IProcessUtils;
+class IResourceCompilerSystem;
+class IResourceHandleUtils;
+class IResourceManifestRegistry;
+class IResourceSystem;
+class ISchemaSystem;
+class IToolFramework2;
+
+inline IApplication* g_pApplication = nullptr;
+inline IAssetBrowserSystem* g_pAssetBrowserSystem = nullptr;
+inline IAssetPreviewSystem* g_pAssetPreviewSystem = nullptr;
+inline IAssetSystem* g_pAssetSystem = nullptr;
+inline IEngineCVar* g_pCVar = nullptr;
+inline IFileSystem* g_pFullFileSystem = nullptr;
+inline IP4* g_pP4 = nullptr; // null: there is no version control
+inline IProcessUtils* g_pProcessUtils = nullptr;
+inline IResourceCompilerSystem* g_pResourceCompilerSystem = nullptr;
+inline IResourceHandleUtils* g_pResourceHandleUtils = nullptr;
+inline IResourceManifestRegistry* g_pResourceManifestRegistry = nullptr;
+inline IResourceSystem* g_pResourceSystem = nullptr;
+inline ISchemaSystem* g_pSchemaSystem = nullptr;
+inline IToolFramework2* g_pToolFramework = nullptr;

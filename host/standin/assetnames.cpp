@@ -1,0 +1,37 @@
+#include "standin/assetnames.h"
+
+#include "standin/assettypes.h"
+
+#include <array>
+
+namespace {
+
+constexpr auto kPathCharacters = [] {
+    std::array<bool, 256> allowed{};
+    for (int c = 'a'; c <= 'z'; ++c) allowed[c] = allowed[c - 'a' + 'A'] = true;
+    for (int c = '0'; c <= '9'; ++c) allowed[c] = true;
+    for (char c : {'_', '-', '.', '/', '\\', '+', '$', '(', ')'}) allowed[uint8_t(c)] = true;
+    return allowed;
+}();
+
+constexpr bool IsExtensionCharacter(char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
+}
+
+} // namespace
+
+void FindAssetNames(std::string_view data, const std::function<void(std::string_view, bool)>& found) {
+    constexpr size_t kLongestExtension = 11;
+    constexpr std::string_view kOnlyNamed = "resource_name:\"";
+    size_t used = 0; // the end of the last name
+    for (size_t dot = data.find('.'); dot != data.npos; dot = data.find('.', dot + 1)) {
+        size_t end = dot + 1;
+        while (end < data.size() && end - dot <= kLongestExtension + 1 && IsExtensionCharacter(data[end])) ++end;
+        if (end == dot + 1 || !FindAssetKind(data.substr(dot + 1, end - dot - 1))) continue;
+        size_t begin = dot;
+        while (begin > used && kPathCharacters[uint8_t(data[begin - 1])]) --begin;
+        if (begin == dot) continue;
+        found(data.substr(begin, end - begin), data.substr(0, begin).ends_with(kOnlyNamed));
+        used = end;
+    }
+}

@@ -1,0 +1,113 @@
+#include "standin/resourcesystem.h"
+
+#include "iface/filesystem.h"
+#include "morv0/buffer.h"
+#include "morv0/kv3text.h"
+#include "morv0/logging.h"
+#include "morv0/text.h"
+#include "standin/assettypes.h"
+#include "standin/host.h"
+#include "standin/resourcefile.h"
+
+#include <map>
+#include <mutex>
+
+namespace {
+
+struct LoadedResource : ResourceBinding_t {
+    CKeyValues3Context values; // what `data` points to for resources that are KV3 documents …
+    std::string bytes;         // … and for all others
+};
+
+class ResourceSystem final : public IResourceSystem, private IResourceListTracker {
+public:
+    explicit ResourceSystem(StandInHost& host) : m_Host(host) {}
+
+    ResourceBinding_t* FindResource(const char* name) override {
+        std::scoped_lock lock(m_Mutex);
+        auto found = m_Resources.find(NormalName(name));
+        return found == m_Resources.end() ? nullptr : &found->second;
+    }
+
+    ResourceBinding_t* FindOrLoadResource(const char* name, const char* owner) override {
+        std::scoped_lock lock(m_Mutex);
+        const std::string key = NormalName(name);
+        if (auto found = m_Resources.find(key); found != m_Resources.end()) return &found->second;
+        std::string bytes;
+        if (!Read(key, &bytes)) {
+            DevMsg("%s: can't load %s\n", owner, key.c_str());
+            return nullptr;
+        }
+        auto [place, isNew] = m_Resources.try_emplace(key);
+        LoadedResource& resource = place->second;
+        resource.name = place->first.c_str();
+        resource.bytes = std::move(bytes);
+        const bool isDocument = LoadKV3(&resource.values, nullptr, resource.bytes);
+        resource.data = isDocument ? static_cast<void*>(&resource.values) : &resource.bytes;
+        return &resource;
+    }
+
+    // Which list keeps which resource loaded is of interest to a host that unloads by itself; this one doesn't.
+    IResourceListTracker* GetResourceListTracker() override { return this; }
+    void Announce(const CResourceName&, CResourceHandleList*) override {}
+    void Withdraw(const CResourceName&, CResourceHandleList*) override {}
+
+    void Release(const ResourceBinding_t* resource) {
+        std::scoped_lock lock(m_Mutex);
+        if (resource->referenceCount == 0) m_Resources.erase(std::string(resource->name));
+    }
+
+private:
+    static std::string NormalName(TextView name) {
+        std::string normal = LowerText(name);
+        FixupPathName(normal, '/');
+        return normal;
+    }
+
+    // The compiled file's data. What nobody has compiled yet is taken from its source, so that a new workspace works.
+    bool Read(const std::string& name, std::string* out) {
+        auto* files = m_Host.Get<IFileSystem>();
+        CUtlBuffer file;
+        if (files->ReadFile((name + "_c").c_str(), "GAME", file))
+            *out = FindBlock(file.View(), RESOURCE_DATA);
+        else if (files->ReadFile(name.c_str(), "CONTENT", file))
+            *out = file.View();
+        else
+            return false;
+        return true;
+    }
+
+    StandInHost& m_Host;
+    std::mutex m_Mutex;
+    std::map<std::string, LoadedResource> m_Resources; // never moved, since handles point to them
+};
+
+class ResourceHandleUtils final : public IResourceHandleUtils {
+public:
+    explicit ResourceHandleUtils(StandInHost& host) : m_Host(host) {}
+
+    ResourceStatus_t GetStatus(const ResourceBinding_t* resource) override {
+        return resource && resource->data ? RESOURCE_LOADED : RESOURCE_NOT_LOADED;
+    }
+    uint64_t GetResourceType(const ResourceBinding_t* resource) override {
+        return ResourceTypeNumber(GetFileExtension(resource->name));
+    }
+    // No resource here has its references tracked.
+    void RegisterReference(ResourceBinding_t*, int) override {}
+    void UnregisterReference(ResourceBinding_t*, int) override {}
+    void ReleaseResource(ResourceBinding_t* resource) override {
+        static_cast<ResourceSystem*>(m_Host.Get<IResourceSystem>())->Release(resource);
+    }
+
+private:
+    StandInHost& m_Host;
+};
+
+} // namespace
+
+std::shared_ptr<IResourceSystem> MakeResourceSystem(StandInHost& host) {
+    return std::make_shared<ResourceSystem>(host);
+}
+std::shared_ptr<IResourceHandleUtils> MakeResourceHandleUtils(StandInHost& host) {
+    return std::make_shared<ResourceHandleUtils>(host);
+}

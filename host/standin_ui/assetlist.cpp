@@ -1,0 +1,195 @@
+#include "standin_ui/assetlist.h"
+
+#include "morv0/text.h"
+
+#include <algorithm>
+#include <map>
+#include <QAbstractTableModel>
+#include <QHeaderView>
+#include <QIcon>
+#include <QLabel>
+#include <QLineEdit>
+#include <QSortFilterProxyModel>
+#include <QTreeView>
+#include <QVBoxLayout>
+
+// Rows are assets.
+class AssetTableModel : public QAbstractTableModel {
+public:
+    enum Column { Name, Type, Folder, Mod, ColumnCount };
+
+    AssetTableModel(IAssetSystem& assets, const CUtlVector<const AssetType_t*>& types, QObject* parent)
+        : QAbstractTableModel(parent), m_Assets(assets), m_Types(types) {
+        Refresh();
+    }
+
+    void Refresh() {
+        beginResetModel();
+        m_Rows.clear();
+        m_Assets.GetAllAssets(&m_Rows);
+        if (!m_Types.empty())
+            std::erase_if(m_Rows, [&](const IAsset* asset) { return !m_Types.HasElement(asset->GetAssetType()); });
+        endResetModel();
+    }
+
+    IAsset* At(int row) const { return m_Rows[size_t(row)]; }
+    QModelIndex Find(const IAsset* asset) const {
+        const int row = m_Rows.Find(asset);
+        return row < 0 ? QModelIndex() : index(row, 0);
+    }
+
+    int rowCount(const QModelIndex& parent = {}) const override { return parent.isValid() ? 0 : m_Rows.Count(); }
+    int columnCount(const QModelIndex& = {}) const override { return ColumnCount; }
+
+    QVariant headerData(int section, Qt::Orientation orientation, int role) const override {
+        static const char* const names[] = {"Name", "Type", "Folder", "Mod"};
+        return orientation == Qt::Horizontal && role == Qt::DisplayRole ? QVariant(names[section]) : QVariant();
+    }
+
+    QVariant data(const QModelIndex& index, int role) const override {
+        const IAsset* asset = At(index.row());
+        const AssetType_t* type = asset->GetAssetType();
+        if (role == Qt::DecorationRole && index.column() == Name && type) return Icon(type->icon);
+        if (role == Qt::ToolTipRole) return QString(asset->GetName(false));
+        if (role != Qt::DisplayRole) return {};
+        switch (index.column()) {
+        case Name: return QString(asset->GetDisplayName());
+        case Type: return QString(type ? type->name : "");
+        case Folder: return QString::fromStdString(GetFileFolder(asset->GetName(false)));
+        default: break;
+        }
+        int mod = -1;
+        asset->GetModIndex(&mod);
+        return QString(m_Assets.GetModName(mod));
+    }
+
+private:
+    QIcon Icon(const char* name) const {
+        auto [place, isNew] = m_Icons.try_emplace(name);
+        if (isNew) {
+            place->second = QIcon(name);
+            place->second.addFile(name, {}, QIcon::Selected); // keeps its colours
+        }
+        return place->second;
+    }
+
+    IAssetSystem& m_Assets;
+    CUtlVector<const AssetType_t*> m_Types;
+    CUtlVector<IAsset*> m_Rows;
+    mutable std::map<std::string, QIcon> m_Icons;
+};
+
+namespace {
+
+// Lets assets through whose name holds every word of the search.
+class SearchFilter : public QSortFilterProxyModel {
+public:
+    using QSortFilterProxyModel::QSortFilterProxyModel;
+
+    void SetSearchText(const QString& text) {
+        m_Words = K_SplitString(LowerText(text.toStdString()), " \t");
+        invalidateFilter();
+    }
+
+private:
+    bool filterAcceptsRow(int row, const QModelIndex&) const override {
+        const std::string_view name = static_cast<AssetTableModel*>(sourceModel())->At(row)->GetName();
+        return std::ranges::all_of(m_Words, [&](const CUtlString& word) { return name.find(word) != name.npos; });
+    }
+
+    std::vector<CUtlString> m_Words;
+};
+
+} // namespace
+
+AssetList::AssetList(IAssetSystem& assets, const CUtlVector<const AssetType_t*>& types, QWidget* parent)
+    : QWidget(parent), m_Assets(assets), m_pModel(new AssetTableModel(assets, types, this)),
+      m_pFilter(new SearchFilter(this)), m_pSearch(new QLineEdit), m_pView(new QTreeView), m_pCount(new QLabel) {
+    m_pFilter->setSourceModel(m_pModel);
+    m_pFilter->setSortCaseSensitivity(Qt::CaseInsensitive);
+
+    m_pSearch->setPlaceholderText(tr("Search by name or folder"));
+    m_pSearch->setClearButtonEnabled(true);
+
+    m_pView->setModel(m_pFilter);
+    m_pView->setRootIsDecorated(false);
+    m_pView->setUniformRowHeights(true);
+    m_pView->setAlternatingRowColors(true);
+    m_pView->setSortingEnabled(true);
+    m_pView->sortByColumn(AssetTableModel::Name, Qt::AscendingOrder);
+    m_pView->setSelectionMode(QAbstractItemView::ExtendedSelection);
+    m_pView->setContextMenuPolicy(Qt::CustomContextMenu);
+    for (int column = 0; column < AssetTableModel::ColumnCount; ++column) {
+        m_pView->resizeColumnToContents(column);
+        m_pView->setColumnWidth(column, m_pView->columnWidth(column) + 24);
+    }
+
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->addWidget(m_pSearch);
+    layout->addWidget(m_pView);
+    layout->addWidget(m_pCount);
+
+    connect(m_pSearch, &QLineEdit::textChanged, this, &AssetList::SetSearchText);
+    connect(m_pView, &QTreeView::activated, this, &AssetList::AssetActivated);
+    connect(m_pView, &QTreeView::customContextMenuRequested, this, [this](const QPoint& position) {
+        if (m_pView->indexAt(position).isValid()) emit MenuRequested(m_pView->viewport()->mapToGlobal(position));
+    });
+    connect(m_pView->selectionModel(), &QItemSelectionModel::selectionChanged, this, [this] {
+        UpdateCount();
+        emit SelectionChanged();
+    });
+    UpdateCount();
+    m_Assets.AddAssetFileListener(this);
+}
+
+AssetList::~AssetList() { m_Assets.RemoveAssetFileListener(this); }
+
+CUtlVector<IAsset*> AssetList::SelectedAssets() const {
+    QModelIndexList rows = m_pView->selectionModel()->selectedRows();
+    std::sort(rows.begin(), rows.end());
+    CUtlVector<IAsset*> assets;
+    for (const QModelIndex& row : rows) assets.push_back(m_pModel->At(m_pFilter->mapToSource(row).row()));
+    return assets;
+}
+
+void AssetList::SelectAsset(IAsset* asset) {
+    const QModelIndex source = m_pModel->Find(asset);
+    if (source.isValid() && !m_pFilter->mapFromSource(source).isValid()) m_pSearch->clear();
+    const QModelIndex row = m_pFilter->mapFromSource(source);
+    m_pView->setCurrentIndex(row);
+    if (row.isValid()) m_pView->scrollTo(row, QAbstractItemView::PositionAtCenter);
+}
+
+void AssetList::SetSearchText(const QString& text) {
+    m_pSearch->setText(text);
+    static_cast<SearchFilter*>(m_pFilter)->SetSearchText(text);
+    UpdateCount();
+}
+
+void AssetList::SetPickOne(bool pickOne) {
+    m_pView->setSelectionMode(pickOne ? QAbstractItemView::SingleSelection : QAbstractItemView::ExtendedSelection);
+}
+
+void AssetList::Refresh() {
+    m_bRefreshPending = false;
+    const CUtlVector<IAsset*> selected = SelectedAssets();
+    m_pModel->Refresh();
+    for (const IAsset* asset : selected) {
+        const QModelIndex row = m_pFilter->mapFromSource(m_pModel->Find(asset));
+        m_pView->selectionModel()->select(row, QItemSelectionModel::Select | QItemSelectionModel::Rows);
+    }
+    UpdateCount();
+}
+
+void AssetList::OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>&) {
+    if (!m_bRefreshPending.exchange(true)) QMetaObject::invokeMethod(this, &AssetList::Refresh, Qt::QueuedConnection);
+}
+
+void AssetList::UpdateCount() {
+    const int shown = m_pFilter->rowCount(), all = m_pModel->rowCount();
+    QString text = shown == all ? tr("%1 assets").arg(all) : tr("%1 of %2 assets").arg(shown).arg(all);
+    if (const int selected = m_pView->selectionModel()->selectedRows().size())
+        text += tr(", %1 selected").arg(selected);
+    m_pCount->setText(text);
+}

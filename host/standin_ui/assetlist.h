@@ -1,0 +1,47 @@
+#pragma once
+// A searchable list of the workspace's assets: the main part of the asset browser, and of the host's window.
+
+#include "iface/assetbrowser.h"
+#include "iface/assetsystem.h"
+
+#include <atomic>
+#include <QWidget>
+
+class AssetTableModel;
+class QLabel;
+class QLineEdit;
+class QSortFilterProxyModel;
+class QTreeView;
+
+class AssetList : public QWidget, private IAssetFileListener {
+    Q_OBJECT
+
+public:
+    // `types` empty shows all kinds of assets.
+    AssetList(IAssetSystem& assets, const CUtlVector<const AssetType_t*>& types, QWidget* parent = nullptr);
+    ~AssetList() override;
+
+    CUtlVector<IAsset*> SelectedAssets() const; // in the order of the list
+    void SelectAsset(IAsset* asset);            // and scrolls to it
+    void SetSearchText(const QString& text);    // shown are assets whose name holds every word of it
+    void SetPickOne(bool pickOne);
+    // Reads the assets again; the selection stays. Happens by itself when files change.
+    void Refresh();
+
+signals:
+    void SelectionChanged();
+    void AssetActivated(); // double click or Return
+    void MenuRequested(const QPoint& globalPosition);
+
+private:
+    void OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& changes) override; // on any thread
+    void UpdateCount();
+
+    IAssetSystem& m_Assets;
+    std::atomic<bool> m_bRefreshPending = false;
+    AssetTableModel* m_pModel;
+    QSortFilterProxyModel* m_pFilter;
+    QLineEdit* m_pSearch;
+    QTreeView* m_pView;
+    QLabel* m_pCount;
+};

@@ -1,0 +1,55 @@
+#include "morv0/fatal.h"
+
+#include "morv0/strings.h"
+
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <unistd.h>
+
+static std::atomic<MiniDumpHandler> s_MiniDumpHandler;
+
+void Plat_SetMiniDumpHandler(MiniDumpHandler handler) { s_MiniDumpHandler = handler; }
+bool Plat_ShouldCollectMiniDumpsForFatalErrors() { return s_MiniDumpHandler != nullptr; }
+
+void InvokeMiniDumpHandler(const char* comment) {
+    if (MiniDumpHandler handler = s_MiniDumpHandler) handler(comment);
+}
+
+void Plat_ExitProcess(int code) {
+    std::fflush(nullptr);
+    _exit(code);
+}
+
+[[noreturn]] static void Die(const LeafCodeInfo_t& where, const std::string& message) {
+    LoggingSystem_Log({LOG_GENERAL, LogSeverity::Error, 0, where}, "%s", message.c_str());
+    InvokeMiniDumpHandler("error");
+    Plat_ExitProcess(1);
+}
+
+void Plat_FatalErrorFunc(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    Die({}, FormatText(format, arguments));
+}
+
+void Plat_FatalErrorFunc(const LeafCodeInfo_t& where, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    Die(where, FormatText(format, arguments));
+}
+
+void Plat_NonFatalErrorFunc(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    LoggingSystem_Log(LOG_GENERAL, LogSeverity::Error, "%s", FormatText(format, arguments).c_str());
+    va_end(arguments);
+}
+
+bool Plat_IsInDebugSession() {
+    std::ifstream status("/proc/self/status");
+    for (std::string line; std::getline(status, line);)
+        if (line.starts_with("TracerPid:")) return std::atoi(line.c_str() + 10) != 0;
+    return false;
+}

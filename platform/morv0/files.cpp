@@ -1,0 +1,203 @@
+#include "morv0/files.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <fcntl.h>
+#include <filesystem>
+#include <sys/stat.h>
+#include <system_error>
+#include <unistd.h>
+#include <utility>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string Describe(std::string_view what, std::string_view path, int code) {
+    // A path that maps to nothing is told apart from a file that isn't there.
+    std::string reason = code ? std::generic_category().message(code) : "not a path in the workspace or on z:/";
+    return std::string("Cannot ").append(what).append(" ").append(path).append(": ").append(reason);
+}
+
+bool Failed(std::string* error, std::string_view what, std::string_view path, int code) {
+    if (error) *error = Describe(what, path, code);
+    return false;
+}
+
+FileStatus StatusOf(const std::string& native) {
+    struct stat status;
+    if (native.empty() || stat(native.c_str(), &status) != 0) return {};
+    return {.exists = true,
+            .isFolder = S_ISDIR(status.st_mode),
+            .isWritable = (status.st_mode & S_IWUSR) != 0,
+            .size = status.st_size,
+            .time = status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
+}
+
+// An open file to read.
+struct Reader {
+    explicit Reader(const std::string& native) : file(open(native.c_str(), O_RDONLY | O_CLOEXEC)) {}
+    ~Reader() {
+        if (file >= 0) close(file);
+    }
+    // Appends up to `size` bytes. The number read, 0 at the end, or -1.
+    ssize_t Read(std::string& bytes, size_t size) {
+        size_t before = bytes.size();
+        bytes.resize(before + size);
+        ssize_t count;
+        do count = read(file, bytes.data() + before, size);
+        while (count < 0 && errno == EINTR);
+        bytes.resize(before + std::max<ssize_t>(count, 0));
+        return count;
+    }
+    const int file;
+};
+
+constexpr size_t kPiece = 1 << 20;
+
+// Where a link leads, also when there is nothing there yet.
+std::string FollowLinks(std::string native) {
+    std::error_code error;
+    for (int i = 0; i < 40 && fs::is_symlink(native, error); ++i)
+        native = (fs::path(native).parent_path() / fs::read_symlink(native, error)).string();
+    return native;
+}
+
+} // namespace
+
+FileStatus GetFileStatus(std::string_view path) { return StatusOf(ToNativePath(path)); }
+
+std::vector<FolderEntry> ListFolder(std::string_view path) {
+    std::vector<FolderEntry> entries;
+    std::error_code error;
+    for (fs::directory_iterator i(ToNativePath(path), error), end; !error && i != end; i.increment(error)) {
+        FileStatus status = StatusOf(i->path().string());
+        if (status.exists) entries.push_back({i->path().filename().string(), status}); // else a link to nothing
+    }
+    std::ranges::sort(entries, {}, &FolderEntry::name);
+    return entries;
+}
+
+std::optional<std::string> ReadWholeFile(std::string_view path, std::string* error) {
+    std::string native = ToNativePath(path);
+    Reader reader(native);
+    std::string bytes;
+    size_t next = size_t(StatusOf(native).size) + 1; // one more, so that the end is seen at once
+    ssize_t count = reader.file < 0 ? -1 : 1;
+    while (count > 0) {
+        count = reader.Read(bytes, next);
+        next = kPiece;
+    }
+    if (count == 0) return bytes;
+    Failed(error, "read", path, native.empty() ? 0 : errno);
+    return std::nullopt;
+}
+
+bool WriteWholeFile(std::string_view path, std::string_view bytes, std::string* error) {
+    FileWriter writer(path);
+    bool isDone = writer.Write(bytes) && writer.Commit();
+    if (!isDone && error) *error = writer.Error();
+    return isDone;
+}
+
+bool CopyWholeFile(std::string_view from, std::string_view to, bool failIfExists, std::string* error) {
+    if (failIfExists && GetFileStatus(to).exists) return Failed(error, "write", to, EEXIST);
+    std::string native = ToNativePath(from);
+    Reader reader(native);
+    if (reader.file < 0) return Failed(error, "read", from, native.empty() ? 0 : errno);
+    FileWriter writer(to);
+    std::string piece;
+    ssize_t count;
+    while ((count = reader.Read(piece, kPiece)) > 0 && writer.Write(piece)) piece.clear();
+    if (count < 0) return Failed(error, "read", from, errno);
+    bool isDone = writer.Commit(failIfExists);
+    if (!isDone && error) *error = writer.Error();
+    return isDone;
+}
+
+FileWriter::FileWriter(std::string_view path) : m_Path(path), m_Target(FollowLinks(ToNativePath(path))) {
+    if (m_Target.empty()) {
+        Fail("write", 0);
+        return;
+    }
+    struct stat old;
+    bool exists = stat(m_Target.c_str(), &old) == 0;
+    // The mode is asked and not access(): root may write anything, but a file that is not opened for edit stays.
+    if (exists && S_ISDIR(old.st_mode))
+        Fail("write", EISDIR);
+    else if (exists && !S_ISREG(old.st_mode))
+        Fail("write", EINVAL);
+    else if (exists && !(old.st_mode & S_IWUSR))
+        Fail("write", EACCES);
+    if (!m_Error.empty()) return;
+
+    static std::atomic<int> counter;
+    std::string start = m_Target.substr(0, m_Target.rfind('/') + 1) + ".write-" + std::to_string(getpid()) + '-';
+    do {
+        m_Temporary = start + std::to_string(++counter) + ".tmp";
+        m_nFile = open(m_Temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    } while (m_nFile < 0 && errno == EEXIST);
+    if (m_nFile < 0) {
+        m_Temporary.clear();
+        Fail("write", errno);
+    } else if (exists && fchmod(m_nFile, old.st_mode & 07777) != 0) {
+        Fail("write", errno);
+    }
+}
+
+FileWriter::~FileWriter() {
+    if (m_nFile >= 0) close(m_nFile);
+    if (!m_Temporary.empty()) unlink(m_Temporary.c_str());
+}
+
+bool FileWriter::Fail(const char* what, int code) {
+    if (m_Error.empty()) m_Error = Describe(what, m_Path, code);
+    return false;
+}
+
+bool FileWriter::Write(std::string_view bytes) {
+    while (m_Error.empty() && !bytes.empty()) {
+        ssize_t count = write(m_nFile, bytes.data(), bytes.size());
+        if (count >= 0)
+            bytes.remove_prefix(size_t(count));
+        else if (errno != EINTR)
+            Fail("write", errno);
+    }
+    return m_Error.empty();
+}
+
+bool FileWriter::Seek(int64_t position) {
+    if (m_Error.empty() && lseek(m_nFile, position, SEEK_SET) < 0) Fail("write", errno);
+    return m_Error.empty();
+}
+
+bool FileWriter::Commit(bool failIfExists) {
+    if (!m_Error.empty()) return false;
+    if (close(std::exchange(m_nFile, -1)) != 0) return Fail("write", errno);
+    int result =
+        renameat2(AT_FDCWD, m_Temporary.c_str(), AT_FDCWD, m_Target.c_str(), failIfExists ? RENAME_NOREPLACE : 0);
+    // Some file systems don't know the flag.
+    if (result != 0 && failIfExists && errno == EINVAL && access(m_Target.c_str(), F_OK) != 0)
+        result = rename(m_Temporary.c_str(), m_Target.c_str());
+    if (result != 0) return Fail("write", errno);
+    m_Temporary.clear();
+    return true;
+}
+
+bool SetFileWritable(std::string_view path, bool isWritable) {
+    std::string native = ToNativePath(path);
+    struct stat status;
+    if (native.empty() || stat(native.c_str(), &status) != 0) return false;
+    mode_t mode = isWritable ? status.st_mode | S_IWUSR : status.st_mode & ~mode_t(S_IWUSR | S_IWGRP | S_IWOTH);
+    return chmod(native.c_str(), mode & 07777) == 0;
+}
+
+bool CreateFolders(std::string_view path) {
+    std::string native = ToNativePath(path);
+    std::error_code error;
+    fs::create_directories(native, error);
+    return !native.empty() && fs::is_directory(native, error);
+}
+
+bool Plat_RemoveFile(std::string_view path) { return remove(ToNativePath(path).c_str()) == 0; }

@@ -1,0 +1,70 @@
+#include "morv0/memory.h"
+
+#include "morv0/fatal.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <malloc.h>
+#include <new>
+#include <utility>
+
+void* CMemAlloc::Alloc(size_t size) { return std::malloc(size); }
+void* CMemAlloc::Realloc(void* block, size_t size) { return std::realloc(block, size); }
+void CMemAlloc::Free(void* block) { std::free(block); }
+size_t CMemAlloc::GetSize(void* block) { return malloc_usable_size(block); }
+
+static size_t RoundUp(size_t size, size_t alignment) { return (size + alignment - 1) / alignment * alignment; }
+
+CUtlMemoryPoolBase::CUtlMemoryPoolBase(size_t blockSize, int blocksPerBlob, size_t alignment, const char* name)
+    : m_Name(name), m_nAlignment(std::max(alignment, alignof(FreeBlock))),
+      m_nBlockSize(RoundUp(std::max(blockSize, sizeof(FreeBlock)), m_nAlignment)), m_nBlocksPerBlob(blocksPerBlob) {}
+
+CUtlMemoryPoolBase::~CUtlMemoryPoolBase() { Clear(); }
+
+void* CUtlMemoryPoolBase::Alloc() {
+    std::lock_guard lock(m_Mutex);
+    if (!m_pFree) {
+        void* blob = operator new(m_nBlockSize* m_nBlocksPerBlob, std::align_val_t(m_nAlignment));
+        m_Blobs.push_back(blob);
+        for (int i = m_nBlocksPerBlob; i-- > 0;) // so that blocks are given out in ascending order
+            m_pFree = new (static_cast<char*>(blob) + i * m_nBlockSize) FreeBlock{m_pFree};
+    }
+    m_nPeak = std::max(m_nPeak, ++m_nCount);
+    return std::exchange(m_pFree, m_pFree->next);
+}
+
+void* CUtlMemoryPoolBase::AllocZero() { return std::memset(Alloc(), 0, m_nBlockSize); }
+
+void CUtlMemoryPoolBase::Free(void* block) {
+    if (!block) return;
+    std::lock_guard lock(m_Mutex);
+    m_pFree = new (block) FreeBlock{m_pFree};
+    --m_nCount;
+}
+
+void CUtlMemoryPoolBase::Clear() {
+    std::lock_guard lock(m_Mutex);
+    for (void* blob : m_Blobs) operator delete(blob, std::align_val_t(m_nAlignment));
+    m_Blobs.clear();
+    m_pFree = nullptr;
+    m_nCount = 0;
+}
+
+int CUtlMemoryPoolBase::Count() const {
+    std::lock_guard lock(m_Mutex);
+    return m_nCount;
+}
+
+int CUtlMemoryPoolBase::PeakCount() const {
+    std::lock_guard lock(m_Mutex);
+    return m_nPeak;
+}
+
+void* CUtlScratchMemoryPool::Alloc(size_t size, size_t alignment) {
+    void* block = m_pMemory.get() + m_nUsed;
+    if (!std::align(alignment, size, block, m_nLeft)) return nullptr;
+    m_nUsed = size_t(static_cast<std::byte*>(block) - m_pMemory.get()) + size;
+    m_nLeft -= size;
+    return block;
+}

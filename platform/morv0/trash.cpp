@@ -1,0 +1,102 @@
+// The desktop's trash, as freedesktop.org specifies it.
+
+#include "morv0/files.h"
+
+#include <cerrno>
+#include <ctime>
+#include <fcntl.h>
+#include <filesystem>
+#include <sys/stat.h>
+#include <system_error>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string PercentEncoded(const std::string& path) {
+    constexpr std::string_view kPlain = "-_.~/";
+    std::string text;
+    for (char c : path) {
+        bool isPlain =
+            (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || kPlain.find(c) != kPlain.npos;
+        if (isPlain)
+            text += c;
+        else
+            text.append({'%', "0123456789ABCDEF"[uint8_t(c) >> 4], "0123456789ABCDEF"[uint8_t(c) & 15]});
+    }
+    return text;
+}
+
+std::string InfoText(const std::string& path) {
+    char date[32];
+    std::time_t now = std::time(nullptr);
+    std::tm local{};
+    std::strftime(date, sizeof date, "%Y-%m-%dT%H:%M:%S", localtime_r(&now, &local));
+    return "[Trash Info]\nPath=" + PercentEncoded(path) + "\nDeletionDate=" + date + "\n";
+}
+
+// Returns 0 or an error code. `path` is where the file can be restored to.
+int MoveToTrash(const std::string& native, const fs::path& trash, const std::string& path) {
+    // Another user may have made this folder on a shared disk to get at our files.
+    struct stat status;
+    mkdir(trash.c_str(), 0700);
+    if (lstat(trash.c_str(), &status) != 0) return errno;
+    if (!S_ISDIR(status.st_mode) || status.st_uid != geteuid()) return EACCES;
+    mkdir((trash / "files").c_str(), 0700);
+    mkdir((trash / "info").c_str(), 0700);
+
+    std::string name = fs::path(native).filename().string().substr(0, 200); // leaves room for what is added
+    for (int number = 1;; ++number) {
+        std::string unique = number == 1 ? name : name + '.' + std::to_string(number);
+        // Creating this file reserves the name.
+        fs::path info = trash / "info" / (unique + ".trashinfo"), target = trash / "files" / unique;
+        int file = open(info.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+        if (file < 0 && errno == EEXIST) continue;
+        if (file < 0) return errno;
+        std::string text = InfoText(path);
+        bool isWritten = write(file, text.data(), text.size()) == ssize_t(text.size());
+        int code = close(file) == 0 && isWritten ? 0 : errno ? errno : ENOSPC;
+        bool isTaken = lstat(target.c_str(), &status) == 0; // left over by something else
+        if (code == 0 && !isTaken && rename(native.c_str(), target.c_str()) == 0) return 0;
+        if (code == 0 && !isTaken) code = errno;
+        unlink(info.c_str());
+        if (!isTaken) return code;
+    }
+}
+
+// The uppermost folder on the same disk.
+fs::path MountPoint(fs::path folder) {
+    struct stat here, above;
+    while (folder.has_relative_path() && stat(folder.c_str(), &here) == 0 &&
+           stat(folder.parent_path().c_str(), &above) == 0 && here.st_dev == above.st_dev)
+        folder = folder.parent_path();
+    return folder;
+}
+
+int Recycle(const std::string& native) {
+    struct stat status;
+    if (native.empty() || lstat(native.c_str(), &status) != 0) return ENOENT;
+    const char* data = std::getenv("XDG_DATA_HOME");
+    const char* home = std::getenv("HOME");
+    if ((!data || !*data) && (!home || !*home)) return ENOENT;
+    fs::path share = data && *data ? fs::path(data) : fs::path(home) / ".local/share";
+    std::error_code error;
+    fs::create_directories(share, error);
+    int code = MoveToTrash(native, share / "Trash", native);
+    if (code != EXDEV) return code;
+    // A file on another disk stays there.
+    fs::path folder = fs::canonical(fs::path(native).parent_path(), error);
+    fs::path top = MountPoint(folder);
+    std::string path = (folder / fs::path(native).filename()).lexically_relative(top).string();
+    return MoveToTrash(native, top / (".Trash-" + std::to_string(geteuid())), path);
+}
+
+} // namespace
+
+bool Plat_SafeRemoveFile(std::string_view path, std::string* error) {
+    int code = Recycle(ToNativePath(path));
+    if (code && error)
+        *error = "Cannot move " + std::string(path) + " to the trash: " + std::generic_category().message(code);
+    return code == 0;
+}

@@ -1,0 +1,65 @@
+#include "iface/resourcecompiler.h"
+
+#include "iface/filesystem.h"
+#include "iface/globals.h"
+#include "morv0/logging.h"
+#include "standin/resourcefile.h"
+#include "standin/testworkspace.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+struct LogCapture : ILoggingListener {
+    LogCapture() {
+        LoggingSystem_PushLoggingState();
+        LoggingSystem_RegisterLoggingListener(this);
+    }
+    ~LogCapture() override { LoggingSystem_PopLoggingState(); }
+    void Log(const LoggingContext_t&, const char* message) override { text += message; }
+    std::string text;
+};
+
+constexpr char kMaterial[] = "\"Layer0\" { \"TextureColor\" \"Materials/wood.png\" }";
+
+TEST(ResourceCompiler, WritesTheDataAndItsReferences) {
+    TestWorkspace workspace{{"content/village/materials/wood.kmat", kMaterial},
+                            {"content/village/materials/wood.png", ""}};
+    EXPECT_TRUE(g_pResourceCompilerSystem->CompileFile("c:/content/village/materials/wood.kmat", {}));
+    const std::string file = workspace.Read("game/village/materials/wood.kmat_c");
+    EXPECT_EQ(FindBlock(file, RESOURCE_DATA), kMaterial);
+    EXPECT_EQ(FindBlock(file, RESOURCE_REFERENCES), std::string_view("materials/wood.png\0", 19));
+}
+
+TEST(ResourceCompiler, LogsWhatIsWrongAndKeepsTheOldFile) {
+    const struct {
+        const char *name, *text, *problem;
+    } cases[] = {
+        {"a.kmat", kMaterial, "a.kmat: refers to Materials/wood.png, which doesn't exist"},
+        {"a.kmat", "\"Layer0\" {", "a.kmat"},
+        {"a.kdata", "{ no = header }", "a.kdata"},
+        {"a.ktex", "nothing", "a.ktex: this is no element file"},
+        {"a.dmx", "", "nothing is compiled from this kind of file"},
+    };
+    for (const auto& c : cases) {
+        const std::string name = c.name, path = "content/village/" + name, compiled = "game/village/" + name + "_c";
+        TestWorkspace workspace{{path, c.text}, {compiled, "old"}};
+        LogCapture log;
+        EXPECT_FALSE(g_pResourceCompilerSystem->CompileFile(("c:/" + path).c_str(), {})) << c.text;
+        EXPECT_NE(log.text.find(c.problem), std::string::npos) << log.text;
+        EXPECT_EQ(workspace.Read(compiled), "old");
+    }
+}
+
+TEST(ResourceFile, DamagedFilesHaveNoBlocks) {
+    const ResourceBlock blocks[] = {{RESOURCE_REFERENCES, "a"}, {RESOURCE_DATA, "some data"}};
+    const std::string file = WriteResourceFile(blocks);
+    EXPECT_EQ(FindBlock(file, RESOURCE_DATA), "some data");
+    EXPECT_EQ(FindBlock(file, "NONE"), "");
+    for (size_t size = 0; size < file.size(); ++size) EXPECT_EQ(FindBlock(file.substr(0, size), RESOURCE_DATA), "");
+    std::string otherVersion = file;
+    otherVersion[4] = 11;
+    EXPECT_EQ(FindBlock(otherVersion, RESOURCE_DATA), "");
+}
+
+} // namespace
