@@ -153,6 +153,7 @@ function(shiftwell_add_to_ctest name)
     get_target_property(folder ${name} SOURCE_DIR)
     add_test(NAME ${name} COMMAND ${name} WORKING_DIRECTORY ${folder})
     set(environment QT_QPA_PLATFORM=offscreen UBSAN_OPTIONS=print_stacktrace=1
+        TSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/cmake/races.txt
         LSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/cmake/leaks.txt:print_suppressions=0)
     set_tests_properties(${name} PROPERTIES TIMEOUT 300 ENVIRONMENT "${environment}")
 endfunction()

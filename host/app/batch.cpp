@@ -2,12 +2,25 @@
 
 #include "iface/assetsystem.h"
 #include "iface/p4.h"
+#include "morv0/logging.h"
 #include "morv0/text.h"
 #include "shiftwell/ishiftwellsystem.h"
 #include "standin/host.h"
 
 #include <algorithm>
 #include <cstdio>
+
+// The report tells how the operation goes; of the log only problems matter here.
+struct ProblemLog final : ILoggingListener {
+    ProblemLog() {
+        LoggingSystem_PushLoggingState();
+        LoggingSystem_RegisterLoggingListener(this);
+    }
+    ~ProblemLog() override { LoggingSystem_PopLoggingState(); }
+    void Log(const LoggingContext_t& context, const char* message) override {
+        if (context.severity >= LogSeverity::Warning) std::fputs(message, stderr);
+    }
+};
 
 bool RunBatch(const StandInHost& host, IShiftwellSystem& system, const Command& command, std::string* error) {
     auto fail = [&](const std::string& problem) { return *error = problem, false; };
@@ -43,10 +56,11 @@ bool RunBatch(const StandInHost& host, IShiftwellSystem& system, const Command& 
         batch.entries.push_back(std::move(entry));
     }
 
+    const ProblemLog log;
     CBufferString report;
     CopyRenameResult_t result;
     result.report = &report;
-    system.CopyFixupAndCompile(&batch, &result);
+    system.CopyOrMoveAssets(&batch, &result);
     std::fputs(PlainText(report).c_str(), stdout);
     return result.bSuccess;
 }

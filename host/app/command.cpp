@@ -8,7 +8,8 @@ const char* const kUsage =
     "    --preview      only report what would be done\n"
     "    --no-vc        leave version control alone\n"
     "    --overwrite    replace existing files\n"
-    "shiftwell-host --sample ROOT                     write a sample workspace to a new folder\n"
+    "shiftwell-host --sample ROOT                     write a sample workspace to a new folder, and put it under\n"
+    "                                                 version control in ROOT.depot\n"
     "-noreadonlyassets                                lets the tools change every mod\n";
 
 Command ParseCommand(std::span<const char* const> arguments) {

@@ -6,8 +6,10 @@
 #include "app/tool_module.h"
 #include "content/content.h"
 #include "standin/host.h"
+#include "standin/p4.h"
 
 #include <cstdio>
+#include <filesystem>
 #include <QApplication>
 
 static int Fail(const std::string& problem) {
@@ -23,7 +25,9 @@ int main(int argc, char** argv) {
     }
     if (command.kind == Command::Help) return std::fputs(kUsage, stdout), 0;
     if (command.kind == Command::WriteSample) {
-        const std::string problem = WriteSampleWorkspace(command.folder);
+        // The depot goes beside the workspace, so an old one there would stand in the way.
+        CUtlString problem = WriteSampleWorkspace(command.folder);
+        if (problem.empty() && !CreateDepot(command.folder, &problem)) std::filesystem::remove_all(command.folder);
         return problem.empty() ? 0 : Fail(problem);
     }
 

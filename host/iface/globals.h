@@ -16,6 +16,7 @@ class IResourceManifestRegistry;
 class IResourceSystem;
 class ISchemaSystem;
 class IToolFramework2;
+class IToolService;
 
 inline IApplication* g_pApplication = nullptr;
 inline IAssetBrowserSystem* g_pAssetBrowserSystem = nullptr;
@@ -31,3 +32,4 @@ inline IResourceManifestRegistry* g_pResourceManifestRegistry = nullptr;
 inline IResourceSystem* g_pResourceSystem = nullptr;
 inline ISchemaSystem* g_pSchemaSystem = nullptr;
 inline IToolFramework2* g_pToolFramework = nullptr;
+inline IToolService* g_pToolService = nullptr; // null: no game is running

@@ -28,6 +28,23 @@ protected:
     ~IResourceListTracker() = default;
 };
 
+// What a host that reloads changed resources tells of them.
+struct ResourceChange_t {
+    uint64_t reserved = 0;
+    ResourceBinding_t* resource = nullptr;
+    uint64_t type = 0; // the extension as a number, its first character lowest
+    uint32_t kind = 0;
+};
+inline constexpr uint32_t RESOURCE_RELOADED = 2;
+
+class IToolsResourceListener {
+public:
+    virtual void OnResourcesChanged(const ResourceChange_t* changes, int count) = 0;
+
+protected:
+    ~IToolsResourceListener() = default;
+};
+
 class IResourceSystem {
 public:
     static constexpr const char* VERSION = "ResourceSystem013";

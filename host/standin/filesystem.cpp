@@ -110,7 +110,7 @@ public:
     }
 
     bool ReadFile(const char* path, const char* pathID, CUtlBuffer& out, int64_t maxBytes, int64_t firstByte) override {
-        const std::string found = Find(path, pathID).path;
+        const std::string found = K_IsAbsolutePath(path) ? path : Find(path, pathID).path;
         if (maxBytes <= 0 && firstByte <= 0) {
             std::optional<std::string> bytes = ReadWholeFile(found);
             if (bytes) out.Put(bytes->data(), int64_t(bytes->size()));

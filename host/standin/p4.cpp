@@ -20,7 +20,10 @@ constexpr DepotAction kActions[] = {DepotAction::Add,
                                     DepotAction::Integrate,
                                     DepotAction::Branch};
 
-std::string DepotFolder(const std::string& workspaceFolder) { return FromNativePath(workspaceFolder + ".depot"); }
+std::string DepotFolder(std::string workspaceFolder) {
+    while (workspaceFolder.ends_with('/')) workspaceFolder.pop_back();
+    return FromNativePath(workspaceFolder + ".depot");
+}
 
 // "content/village/a.kmat" for "C:\content\village\a.kmat"; empty outside the workspace.
 std::string WorkspaceName(TextView path) {
@@ -232,7 +235,7 @@ std::shared_ptr<IP4> MakeP4(StandInHost& host) {
 
 bool CreateDepot(const std::string& workspaceFolder, CUtlString* error) {
     const std::string folder = DepotFolder(workspaceFolder), workspace = FromNativePath(workspaceFolder);
-    if (GetFileStatus(folder).exists) return *error = folder + " exists already", false;
+    if (GetFileStatus(folder).exists) return *error = ToNativePath(folder) + " exists already", false;
     std::string names;
     for (const std::string root : {"content/", "game/"})
         ListFilesBelow(ComposeFileName(workspace, root), [&](std::string_view path) {

@@ -43,6 +43,11 @@ public:
         resource.name = place->first.c_str();
         resource.bytes = std::move(bytes);
         const bool isDocument = LoadKV3(&resource.values, nullptr, resource.bytes);
+        if (!isDocument && EndsWithNoCase(key, ".kdata")) { // whoever loads data files counts on a document
+            DevMsg("%s: %s is damaged\n", owner, key.c_str());
+            m_Resources.erase(place);
+            return nullptr;
+        }
         resource.data = isDocument ? static_cast<void*>(&resource.values) : &resource.bytes;
         return &resource;
     }

@@ -161,6 +161,12 @@ void AssetList::SelectAsset(IAsset* asset) {
     if (row.isValid()) m_pView->scrollTo(row, QAbstractItemView::PositionAtCenter);
 }
 
+void AssetList::showEvent(QShowEvent* event) {
+    QWidget::showEvent(event);
+    const QModelIndexList rows = m_pView->selectionModel()->selectedRows();
+    if (!rows.isEmpty()) m_pView->scrollTo(rows.front(), QAbstractItemView::PositionAtCenter);
+}
+
 void AssetList::SetSearchText(const QString& text) {
     m_pSearch->setText(text);
     static_cast<SearchFilter*>(m_pFilter)->SetSearchText(text);

@@ -33,6 +33,9 @@ signals:
     void AssetActivated(); // double click or Return
     void MenuRequested(const QPoint& globalPosition);
 
+protected:
+    void showEvent(QShowEvent* event) override; // with the selected asset in sight
+
 private:
     void OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& changes) override; // on any thread
     void UpdateCount();

@@ -83,11 +83,11 @@ std::optional<std::string> ReadWholeFile(std::string_view path, std::string* err
     std::string native = ToNativePath(path);
     Reader reader(native);
     std::string bytes;
-    size_t next = size_t(StatusOf(native).size) + 1; // one more, so that the end is seen at once
+    size_t next = size_t(StatusOf(native).size) + 1;
     ssize_t count = reader.file < 0 ? -1 : 1;
     while (count > 0) {
         count = reader.Read(bytes, next);
-        next = kPiece;
+        next = count < ssize_t(next) ? 1 : kPiece; // less than was asked for: most likely the end
     }
     if (count == 0) return bytes;
     Failed(error, "read", path, native.empty() ? 0 : errno);

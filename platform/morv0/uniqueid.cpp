@@ -1,9 +1,11 @@
 #include "morv0/uniqueid.h"
 
+#include "morv0/fatal.h"
+
 #include <algorithm>
 #include <charconv>
 #include <cstring>
-#include <random>
+#include <sys/random.h>
 
 // Which byte each pair of digits stands for.
 constexpr std::array<uint8_t, 16> kTextOrder{3, 2, 1, 0, 5, 4, 7, 6, 8, 9, 10, 11, 12, 13, 14, 15};
@@ -11,13 +13,14 @@ constexpr std::array<uint8_t, 16> kTextOrder{3, 2, 1, 0, 5, 4, 7, 6, 8, 9, 10, 1
 static bool HasDashBefore(size_t pair) { return pair == 4 || pair == 6 || pair == 8 || pair == 10; }
 
 UniqueId_t CreateUniqueId() {
-    static_assert(std::random_device::max() == UINT32_MAX);
-    std::random_device device; // the system's own generator
-    UniqueId_t id;
-    for (size_t i = 0; i < id.m_Value.size(); i += 4) {
-        const uint32_t bits = device();
-        memcpy(&id.m_Value[i], &bits, 4);
+    // Several at once, since documents need a million. Up to 256 bytes always come in one piece.
+    thread_local std::array<UniqueId_t, 16> stock;
+    thread_local size_t left = 0;
+    if (left == 0) {
+        if (getrandom(stock.data(), sizeof(stock), 0) != sizeof(stock)) Plat_FatalErrorFunc("No random numbers\n");
+        left = stock.size();
     }
+    UniqueId_t id = stock[--left];
     id.m_Value[7] = (id.m_Value[7] & 0x0f) | 0x40; // marks it as a random one, for other programs
     id.m_Value[8] = (id.m_Value[8] & 0x3f) | 0x80;
     return id;

@@ -24,6 +24,10 @@
 #include <iterator>
 #include <span>
 
+namespace Reflection {
+class CTypeInfo;
+}
+
 // --- What a declaration says ----------------------------------------------------------------------------
 
 // Anything that the schema system or an editor knows under a name: {"MKDataRoot"}, {"MPropertySortPriority", -1},
@@ -60,6 +64,8 @@ struct FieldOptions {
     void (*set)(void* object, const void* value) = nullptr; // SETTER(SetName): changes go through this function
     FieldState (*state)(const void* object) = nullptr;      // STATE(self.m_bUseScale ? Editable : Hidden)
     int (*changed)(void* object) = nullptr;                 // CHANGED(self.OnNameChanged()): called after a change
+    const char* published = nullptr;                        // its name in reflection, which has no other members
+    const struct ToolAttrHooks* hooks = nullptr;            // for few members: toolattr/attributetable.h
     Metadata metadata[4] = {};
 };
 
@@ -80,6 +86,9 @@ struct ClassOptions {
     void (*load)(void* object, CKV3TransferLoadContext& context) = nullptr;
     void (*elementLabel)(const void* object, CUtlString& label) = nullptr;
     Metadata metadata[6] = {};
+    // For reflection/typeinfo.h: adds what only reflection knows, and copies the whole object, into `to` or a new one.
+    void (*reflect)(Reflection::CTypeInfo& type) = nullptr;
+    void* (*copy)(const void* from, void* to) = nullptr;
 };
 
 struct EnumOptions {
@@ -305,7 +314,7 @@ template <class Class, class Base> [[gnu::cold]] void* OperateOnClass(ClassOpera
 template <class Class, class Base>
 constexpr ClassInfo MakeClassInfo(const char* name, std::span<const FieldInfo> fields, const ClassOptions& options) {
     static_assert(
-        !std::is_polymorphic_v<Class> || requires { Class::HAS_DECLARED_ROOT; },
+        !std::is_polymorphic_v<Class> || std::is_polymorphic_v<Base> || requires { Class::HAS_DECLARED_ROOT; },
         "The first declared class of a family with virtual functions ends with END_ROOT");
     const ClassInfo* base = nullptr;
     if constexpr (!std::is_void_v<Base>) base = &Base::s_classInfo;

@@ -36,8 +36,11 @@ template <> struct TypeOf<uint64_t> : SimpleType<uint64_t, TypeKind::UInt64> {};
 template <> struct TypeOf<float> : SimpleType<float, TypeKind::Float32> {};
 template <> struct TypeOf<double> : SimpleType<double, TypeKind::Float64> {};
 template <> struct TypeOf<CUtlString> {
-    static constexpr TypeInfo type{
-        .kind = TypeKind::Text, .size = sizeof(CUtlString), .alignment = alignof(CUtlString), .name = "CUtlString"};
+    static constexpr TypeInfo type{.kind = TypeKind::Text,
+                                   .size = sizeof(CUtlString),
+                                   .alignment = alignof(CUtlString),
+                                   .name = "CUtlString",
+                                   .allocate = &AllocateValue<CUtlString>};
 };
 
 struct Color;
@@ -72,7 +75,8 @@ template <class Pointer, class T> struct PointerType {
                                    .size = sizeof(Pointer),
                                    .alignment = alignof(Pointer),
                                    .classInfo = &T::s_classInfo,
-                                   .pointer = &functions};
+                                   .pointer = &functions,
+                                   .allocate = &AllocateValue<Pointer>};
 };
 template <class T> class CSmartPtr;
 template <class T> struct TypeOf<T*> : PointerType<T*, T> {};
@@ -103,7 +107,8 @@ template <class Vector> struct VectorType {
                                    .size = sizeof(Vector),
                                    .alignment = alignof(Vector),
                                    .element = &TypeOf<typename Vector::value_type>::type,
-                                   .vector = &OperateOnVector<Vector>};
+                                   .vector = &OperateOnVector<Vector>,
+                                   .allocate = &AllocateValue<Vector>};
 };
 template <class T> struct TypeOf<std::vector<T>> : VectorType<std::vector<T>> {};
 template <class T> struct TypeOf<CUtlVector<T>> : VectorType<CUtlVector<T>> {};
@@ -113,7 +118,8 @@ template <class Array, class T, size_t Count> struct ArrayType {
                                    .size = sizeof(Array),
                                    .alignment = alignof(Array),
                                    .count = Count,
-                                   .element = &TypeOf<T>::type};
+                                   .element = &TypeOf<T>::type,
+                                   .allocate = &AllocateValue<Array>};
 };
 template <class T, size_t N> struct TypeOf<T[N]> : ArrayType<T[N], T, N> {};
 template <class T, size_t N> struct TypeOf<std::array<T, N>> : ArrayType<std::array<T, N>, T, N> {};
@@ -149,7 +155,8 @@ template <class Map, class Key, class Value> struct MapType {
                                    .alignment = alignof(Map),
                                    .element = &TypeOf<Value>::type,
                                    .key = &TypeOf<Key>::type,
-                                   .map = &functions};
+                                   .map = &functions,
+                                   .allocate = &AllocateValue<Map>};
 };
 template <class K, class V> struct TypeOf<std::map<K, V>> : MapType<std::map<K, V>, K, V> {};
 
@@ -187,7 +194,8 @@ template <class Table, class Key, class Value> struct HashtableType {
                                    .alignment = alignof(Table),
                                    .element = &TypeOf<Value>::type,
                                    .key = &TypeOf<Key>::type,
-                                   .map = &functions};
+                                   .map = &functions,
+                                   .allocate = &AllocateValue<Table>};
 };
 template <class K, class V> class CUtlHashtable;
 template <class K, class V> struct TypeOf<CUtlHashtable<K, V>> : HashtableType<CUtlHashtable<K, V>, K, V> {};

@@ -113,7 +113,17 @@ struct TypeInfo {
     const PointerFunctions* pointer = nullptr;
     const ResourceFunctions* resource = nullptr;
     const CustomFunctions* custom = nullptr;
+    void* (*allocate)(void* old) = nullptr; // a new value, or null after deleting the old one; null for plain types
 };
+
+template <class T> void* AllocateValue(void* old) {
+    struct Holder { // arrays can't be allocated by themselves
+        T value{};
+    };
+    if (!old) return new Holder;
+    delete static_cast<Holder*>(old);
+    return nullptr;
+}
 
 // TypeOf<T>::type is the TypeInfo of T.
 template <class T> struct TypeOf {
@@ -146,7 +156,7 @@ constexpr TypeInfo FloatsType(const char* name, uint32_t count, KV3SpecificType 
 // A family of handles is a partial specialisation of TypeOf instead, written like the macro's.
 #define RESOURCE_TYPE(Type, extension)                                                                                 \
     template <> struct TypeOf<Type> {                                                                                  \
-        static constexpr TypeInfo type = ResourceType<Type, ResourceTypeCode(extension)>::Named(#Type);                \
+        static constexpr TypeInfo type = ResourceTypeOf<Type, ResourceTypeCode(extension)>::Named(#Type);              \
     };
 
 consteval uint64_t ResourceTypeCode(const char* extension) {
@@ -155,7 +165,7 @@ consteval uint64_t ResourceTypeCode(const char* extension) {
     return code;
 }
 
-template <class T, uint64_t Code> struct ResourceType {
+template <class T, uint64_t Code> struct ResourceTypeOf {
     static constexpr bool keepsName = requires(T & handle) { SetResourceName(handle, ""); };
     static void SetName(void* handle, const char* name) {
         if constexpr (keepsName) SetResourceName(*static_cast<T*>(handle), name);
@@ -170,7 +180,8 @@ template <class T, uint64_t Code> struct ResourceType {
                 .size = sizeof(T),
                 .alignment = alignof(T),
                 .name = name,
-                .resource = &functions};
+                .resource = &functions,
+                .allocate = &AllocateValue<T>};
     }
 };
 
@@ -206,7 +217,11 @@ template <class T> struct CustomType {
         },
         .change = canChange ? &Change : nullptr};
     static constexpr TypeInfo Named(const char* name) {
-        return {
-            .kind = TypeKind::Custom, .size = sizeof(T), .alignment = alignof(T), .name = name, .custom = &functions};
+        return {.kind = TypeKind::Custom,
+                .size = sizeof(T),
+                .alignment = alignof(T),
+                .name = name,
+                .custom = &functions,
+                .allocate = &AllocateValue<T>};
     }
 };

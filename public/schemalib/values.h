@@ -6,9 +6,14 @@
 
 #include "schemalib/type.h"
 
+#include <memory>
+
 void SaveValue(const TypeInfo& type, const void* value, KeyValues3& stored, CKV3TransferSaveContext& context);
 // Whatever doesn't fit the type becomes 0, empty or null.
 void LoadValue(const TypeInfo& type, void* value, const KeyValues3& stored, CKV3TransferLoadContext& context);
+
+// A new value: 0, empty, null, or an object with its defaults. Null for a class that objects can't be made of.
+std::shared_ptr<void> MakeValue(const TypeInfo& type);
 
 // Owned objects are copied too, and compared by what they hold.
 void CopyValue(const TypeInfo& type, void* to, const void* from);

@@ -40,8 +40,13 @@ public:
                                         CUtlString* outDestinationPath) = 0;
     virtual void Reserved() = 0; // keeps the place of an operation that no caller uses
 
-    // Copies or moves the files, rewrites the references inside them and compiles them, without a window.
+    // Copies or moves the files, rewrites the references inside them and compiles them, without a window. This only
+    // knows particle systems; a batch with other files fails, though they are copied.
     virtual void CopyFixupAndCompile(CopyRenameBatch_t* batch, CopyRenameResult_t* result) = 0;
 
     virtual ~IShiftwellSystem() = default;
+
+    // What the copy and move dialogs do, without a window: assets of any kind, and every file that refers to a moved
+    // one is rewritten.
+    virtual void CopyOrMoveAssets(CopyRenameBatch_t* batch, CopyRenameResult_t* result) = 0;
 };

@@ -98,7 +98,7 @@ constexpr InterfaceSingletonRow_t kRows[] = {
     {"NetworkClientService_001"},
     {"NetworkP2PService_001"},
     {"NetworkServerService_001"},
-    {"ToolService_001"},
+    {"ToolService_001", &g_pToolService},
     {"RenderService_001"},
     {"StatsService_001"},
     {"KProfService_001"},

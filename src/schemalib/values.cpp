@@ -390,6 +390,19 @@ void SaveValue(const TypeInfo& type, const void* value, KeyValues3& stored, CKV3
 void LoadValue(const TypeInfo& type, void* value, const KeyValues3& stored, CKV3TransferLoadContext& context) {
     kKinds[size_t(type.kind)].load(type, value, stored, context);
 }
+std::shared_ptr<void> MakeValue(const TypeInfo& type) {
+    if (type.kind == TypeKind::Class) {
+        const ClassInfo& info = *type.classInfo;
+        return {info.operate(ClassOperation::Allocate, nullptr),
+                [&info](void* object) { info.operate(ClassOperation::Delete, object); }};
+    }
+    if (type.allocate) return {type.allocate(nullptr), type.allocate};
+    const std::align_val_t alignment{std::max<size_t>(type.alignment, 16)};
+    void* memory = ::operator new(type.size, alignment);
+    std::memset(memory, 0, type.size);
+    return {memory, [alignment](void* old) { ::operator delete(old, alignment); }};
+}
+
 void CopyValue(const TypeInfo& type, void* to, const void* from) { kKinds[size_t(type.kind)].copy(type, to, from); }
 bool ValuesAreEqual(const TypeInfo& type, const void* value, const void* other) {
     return kKinds[size_t(type.kind)].equal(type, value, other);

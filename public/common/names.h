@@ -1,0 +1,16 @@
+#pragma once
+// Operations on the names that people give to things. Letter case never tells two names apart.
+
+#include "morv0/text.h"
+
+#include <span>
+
+// "Box" when it is free, else "Box1" and on. A number at the end counts on: after "Box007" comes "Box008". The
+// beginning is cut where the name would reach `maxLength` characters; 0 is no limit.
+std::string MakeUniqueName(TextView baseName, std::span<const CUtlString> existingNames, int maxLength = 0);
+
+// For sorted names: the empty one comes last.
+bool CaseInsensitiveStringLess(const CUtlString& a, const CUtlString& b);
+
+// "door=open" at '=' gives "door" and "open"; nothing when there is no separator.
+std::optional<std::pair<std::string, std::string>> SplitAtSeparator(TextView text, char separator);

@@ -1,0 +1,97 @@
+#pragma once
+// Who refers to whom in the whole content. The graph is kept in a file from one start of the program to the next, and
+// only files that have changed since are opened again. For the user-interface thread.
+
+#include "iface/assetsystem.h"
+#include "morv0/strings.h"
+#include "morv0/text.h"
+#include "morv0/vector.h"
+
+#include <functional>
+#include <memory>
+#include <unordered_set>
+
+class CCopyRename_Base;
+class CCopyRename_LoadContext;
+class QWidget;
+
+struct CacheFile_t {
+    CUtlString name;          // as in names.h
+    int64_t fileTime = -1;    // 0: the file doesn't exist; -1: it must be examined again
+    uint32_t flags = 0;       // marks of the views; not kept in the file
+    bool isLinked = false;    // it belongs to another file, such as a mip image
+    bool canRefer = false;    // files of this kind can refer to others
+    bool isPartial = false;   // its document's library was missing, so some references may be unknown
+    bool isContent = false;   // the asset system lists it
+    bool isChecked = false;   // its time was compared since the program started
+    CUtlVector<int> children; // indices of the files that it names, ascending
+    CUtlVector<int> parents;  // indices of those that name it, ascending
+
+    bool IsValid() const { return fileTime != -1 || !canRefer; }
+};
+
+class CAssetsCache final : IAssetFileListener {
+public:
+    CAssetsCache() = default;
+    ~CAssetsCache();
+    CAssetsCache(const CAssetsCache&) = delete;
+
+    // Examines what has changed, and asks for patience first when that is much. Without `parent` it never asks. The
+    // user may stop it: see IsUpToDate afterwards.
+    void UpdateCacheWithUI(QWidget* parent, bool force = false);
+    bool IsUpToDate() const { return m_State == State::UpToDate; }
+    // Reads the graph as the last update left it, which UpdateCacheWithUI does by itself.
+    void LoadCacheFile();
+
+    // An entry never changes its index.
+    const CUtlVector<CacheFile_t>& GetEntries() const { return m_Entries; }
+    CacheFile_t* GetEntry(int index) { return m_Entries.IsValidIndex(index) ? &m_Entries[index] : nullptr; }
+    CacheFile_t* FindEntryOrNull(TextView name) { return GetEntry(FindIndex(name)); }
+    // The names of the files that refer to this one.
+    CUtlVector<CUtlString> GetReferrers(TextView name) const;
+
+    // A cache of its own with the names and flags of some entries.
+    std::unique_ptr<CAssetsCache> CreateFilteredCopy(const std::function<bool(const CacheFile_t&)>& filter) const;
+    int FindOrAddEntry(TextView name);
+
+private:
+    enum class State { NotLoaded, Loaded, NeedsUpdate, UpToDate };
+
+    void OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& changes) override;
+    int FindIndex(TextView name) const; // or -1
+    void AddContentFile(TextView name);
+    void Invalidate(int index);
+    void RebuildParents();
+
+    // Each answers false when the user stopped it.
+    bool CheckTimestamps(CCopyRename_LoadContext& context);
+    bool UpdateEntries(CCopyRename_LoadContext& context);
+    void UpdateFromHandler(const CCopyRename_Base& handler);
+
+    bool ReadEntries(std::string_view data);
+    bool SaveCacheFile() const;
+
+    // The names are kept once, in the entries.
+    struct NameHash {
+        using is_transparent = void;
+        const CAssetsCache* cache;
+        size_t operator()(std::string_view name) const { return std::hash<std::string_view>()(name); }
+        size_t operator()(int index) const { return (*this)(std::string_view(cache->m_Entries[index].name)); }
+    };
+    struct NameEqual {
+        using is_transparent = void;
+        const CAssetsCache* cache;
+        std::string_view Name(int index) const { return cache->m_Entries[index].name; }
+        std::string_view Name(std::string_view name) const { return name; }
+        bool operator()(auto a, auto b) const { return Name(a) == Name(b); }
+    };
+
+    State m_State = State::NotLoaded;
+    bool m_bDirty = false; // the file doesn't hold all of it
+    bool m_bListening = false;
+    CUtlVector<CacheFile_t> m_Entries;
+    std::unordered_set<int, NameHash, NameEqual> m_Names{0, NameHash{this}, NameEqual{this}};
+};
+
+// The one of the process.
+CAssetsCache& GetAssetsCache();

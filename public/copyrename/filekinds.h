@@ -1,0 +1,62 @@
+#pragma once
+// The kinds of files that can hold references or be referred to. All differences that are data stand in one table.
+
+#include "morv0/text.h"
+
+#include <memory>
+#include <string_view>
+
+class CCopyRename_Base;
+class CCopyRename_HandlerMap;
+struct FileKind_t;
+
+// What a handler is made from.
+struct HandlerOrigin_t {
+    const char* name;
+    CCopyRename_HandlerMap* handlers; // the files that are loaded together with it
+    const FileKind_t* kind;
+};
+using CreateHandlerFn = std::unique_ptr<CCopyRename_Base> (*)(const HandlerOrigin_t& origin);
+
+enum class FileRole : uint8_t {
+    Asset,       // holds references, and may be referred to
+    Bitmap,      // an image
+    SceneFile,   // comes from a modelling application, and names materials
+    Additional,  // a plain source file that another file names
+    Linked,      // belongs to another file, such as the mip images of a texture
+    Placeholder, // stands for several selected assets
+    Other,       // nothing is known of its references
+};
+
+// Lists of extensions are separated by blanks; "*" stands for all.
+struct FileKind_t {
+    const char* name; // in reports
+    std::string_view extensions = {};
+    CreateHandlerFn create = nullptr; // null until somebody has written the handler
+    FileRole role = FileRole::Asset;
+    bool isMaterialOrModel = false;
+    bool listedByWorkers = true; // else on the main thread
+
+    // References to such files keep leading to the original when this file is copied.
+    std::string_view keptChildren = {};
+    std::string_view keptNamePart = {}; // also to files whose name contains this
+
+    // GetChildren also gives what children with these extensions refer to.
+    std::string_view followedChildren = {};
+    bool withLinkedFiles = false; // and the files that belong to the children
+};
+
+// By the extension of the name, in any case. Never null: there is a kind for all other files.
+const FileKind_t* FindFileKind(TextView fileName);
+
+// Of handlers that are not made by extension.
+extern const FileKind_t g_AdditionalKind, g_LinkedKind, g_PlaceholderKind;
+
+// Whether a reference to a file with this extension can be followed.
+bool IsHandledExtension(TextView extension);
+bool IsBitmapExtension(TextView extension);
+extern const std::string_view g_BitmapExtensions; // separated by blanks
+// Plain source files without a handler of their own: scripts, collision data and the like.
+bool IsAdditionalExtension(TextView extension);
+
+bool HasExtension(std::string_view list, TextView extension);

@@ -1,0 +1,180 @@
+#pragma once
+// What is known of one file of an asset operation: what it refers to, who refers to it, and what happens to it.
+//
+// Handlers are made by a load context (loadcontext.h), which owns them and lists their references on worker threads.
+// Everything that is not said to be for the main thread may be called from any thread.
+
+#include "copyrename/filekinds.h"
+#include "copyrename/request.h"
+#include "morv0/containers.h"
+#include "morv0/threads.h"
+
+#include <atomic>
+#include <unordered_set>
+
+class CReferenceVisitor;
+
+enum class ECopyRenameState : int32_t {
+    New,
+    Resolving,  // waits for the asset system
+    Resolved,   // has a content file
+    Cached,     // known from the dependency cache, and not opened
+    Queued,     // waits to be listed
+    Listing,    // its references are being read
+    Listed,     // its references are known
+    Incomplete, // the same, but not everything below it was opened
+    Complete,   // it and everything below it is known, or there is nothing to know
+};
+
+enum class EReferenceKind : uint32_t { Required, Optional, Unset };
+
+// Each handler once, in the order in which they were added.
+using HandlerList = CUtlOrderedSet<CCopyRename_Base*>;
+// Where a walk has been. Files may refer to each other in circles.
+using HandlerVisitSet = std::unordered_set<const CCopyRename_Base*>;
+
+// A material that a scene names, and the name that it may have instead ("" for none).
+struct SceneMaterial_t {
+    CUtlString name;
+    CUtlString alternateName;
+};
+
+class CCopyRename_Base {
+public:
+    explicit CCopyRename_Base(const HandlerOrigin_t& origin);
+    virtual ~CCopyRename_Base();
+    CCopyRename_Base(const CCopyRename_Base&) = delete;
+
+    // --- The file ---
+
+    CUtlString m_sFileName;    // "materials/plaster.kmat", see names.h
+    CUtlString m_sContentPath; // the absolute path of its source; "" when it has none
+    CUtlString m_sModName;     // "<unknown>" when the asset system doesn't know it
+    int64_t m_nFileTime = -1;  // when the source was last changed; 0: there is none; -1: not asked yet
+    const FileKind_t& m_Kind;
+    CCopyRename_HandlerMap& m_Handlers; // the files that are loaded together with it
+
+    bool IsBitmap() const { return m_Kind.role == FileRole::Bitmap; }
+    bool IsDCCFile() const { return m_Kind.role == FileRole::SceneFile; }
+    bool IsAdditionalFile() const { return m_Kind.role == FileRole::Additional; }
+    bool IsLinked() const { return m_Kind.role == FileRole::Linked; }
+    bool IsPlaceholder() const { return m_Kind.role == FileRole::Placeholder; }
+    bool IsOtherFile() const { return m_Kind.role == FileRole::Other || IsPlaceholder(); }
+    bool IsMaterialOrModel() const { return m_Kind.isMaterialOrModel; }
+    // A format that nobody can load any more.
+    virtual bool IsObsoleteFormat() const { return false; }
+    // Neither the handler nor the asset system knows a source file.
+    bool IsContentFileMissing() const;
+
+    // --- What happens to it ---
+
+    std::atomic<FileOp> m_nFileAction = FileOp::Unset;
+    virtual FileOp GetFileAction() const { return m_nFileAction; }
+    std::atomic<EReferenceKind> m_nReferenceKind = EReferenceKind::Unset; // "required" wins over "optional"
+
+    // For the dialogs alone.
+    CUtlString m_sRemapTarget;   // the asset that references to a deleted or replaced file lead to; "" until chosen
+    bool m_bAutoMarked = false;  // the dialog, and not the user, marked the file
+    bool m_bFilterMatch = false; // the user's filter shows it
+
+    // --- References ---
+
+    CUtlVector<CCopyRename_Base*> GetDirectChildren() const;        // the files that it names
+    CUtlVector<CCopyRename_Base*> GetDirectAdditionalFiles() const; // plain source files that it names
+    // With all that comes along, such as the images of a texture or the contents of a prefab.
+    HandlerList GetChildren();
+    HandlerList GetAdditionalFiles();
+
+    // The files that name it, as far as they are loaded. Filled by UpdateParentLinks of the load context; for the main
+    // thread.
+    HandlerList m_Parents;
+
+    std::atomic<bool> m_bHasLinkedFiles = false; // some children belong to it, see IsLinked
+    // What a linked file is called when its owner gets this name.
+    virtual CUtlString GetLinkedFileName(const char* ownerName) const { return ownerName; }
+
+    // --- Loading, for the main thread ---
+
+    std::atomic<ECopyRenameState> m_nState = ECopyRenameState::New;
+    bool IsFinished() const; // the state is Cached, Incomplete or Complete
+    // The file belongs to the tree that was asked for, and all that it refers to is known.
+    std::atomic<bool> m_bFindParents = false;
+
+    // Whether it or anything below it has still to be loaded.
+    bool IsLoadPending() const;
+    // Settles the states of the tree once nothing is pending.
+    ECopyRenameState UpdateState();
+
+    // --- Rewriting references, for the main thread ---
+
+    // Whether DoFixup will be able to do its work. Ask it for all files before the first of them changes: the red lines
+    // that it adds say what stands in the way.
+    virtual bool CanFixup(const CopyRenameRequest_t& request, CBufferString& report);
+    // Leads the references of the file to where the request's files go, and saves it; a preview only reports. False
+    // when the run must stop.
+    bool DoFixup(const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& file, CBufferString& report);
+    // Makes it a file outside the operation: only its references to the moved ones of these files are rewritten.
+    void PruneToMovedChildren(const CUtlVector<CCopyRename_Base*>& requestHandlers);
+    // Appends lines on references that the asset system knows and the handler doesn't; nothing once `out` is long.
+    void AppendBrokenReferences(CUtlString& out);
+
+    // --- For handlers ---
+
+    // Reads the file and lists its references, on a worker thread. False when the main thread must do it instead. Most
+    // handlers need no own one: this lists by FixupReferences.
+    virtual bool Load();
+    // The file is waited for until IsReadyForMainThreadLoad, then its references are listed once more, by
+    // FixupReferences on the main thread. For the end of Load.
+    void ContinueOnMainThread();
+    virtual bool IsReadyForMainThreadLoad() const { return true; }
+    bool AreChildrenLoaded() const;
+    std::atomic<bool> m_bMainThreadLoadPending = false;
+    std::atomic<bool> m_bListingFailed = false; // the file couldn't be read: more references may be in it
+
+    // Walks over the document and asks `visit` for every reference in it. See fixup.h for what all have in common.
+    virtual bool FixupReferences(CReferenceVisitor& visit) = 0;
+
+    // The child, or null when there is none: a file doesn't refer to itself.
+    CCopyRename_Base* AddChildReference(TextView reference, EReferenceKind kind = EReferenceKind::Unset);
+    void AddAdditionalFileReference(TextView reference);
+    // Adds the files that belong to an image or a make-sheet: mip images, a text file and the slices of a volume.
+    void CreateLinkedFiles();
+    // The source file that a scene means. When there is none, the report warns. `request` may be null.
+    std::string ResolveDCCFilePath(TextView reference, CBufferString& report, const CopyRenameRequest_t* request) const;
+    // "../a.tga" becomes a name below the content folder.
+    std::string ResolveRelativeReference(TextView reference) const;
+
+    // The materials of a scene file; null for all other files.
+    virtual const CUtlVector<SceneMaterial_t>* GetMaterialList() const { return nullptr; }
+    // A model has made them children of the scene file, which may rewrite them from then on.
+    bool m_bMaterialsListed = false;
+
+    // References that are never reported as broken.
+    virtual bool IsIgnoredReference(TextView reference) const;
+    // Takes over what the handler of the same file in another load context has found out.
+    virtual void CopySettingsFrom(const CCopyRename_Base& other);
+    // False while the library for this kind of document is missing: then only files none of whose references change
+    // count as rewritten.
+    virtual bool CanRewrite() const { return true; }
+
+    // Behind GetChildren and GetAdditionalFiles.
+    virtual void CollectChildren(HandlerList& out, HandlerVisitSet& visited);
+    virtual void CollectAdditionalFiles(HandlerList& out, HandlerVisitSet& visited);
+
+    // Behind Load. Also replaces what was listed before, unless the file can't be read.
+    void ListReferences();
+    void ResolveFileName();
+
+    int m_nCacheIndex = -1; // for the dependency cache alone: the file's entry
+
+private:
+    friend class CCopyRename_HandlerMap;
+    friend class CCopyRename_LoadContext;
+    FileOp GetDefaultAction(TextView childName) const;
+    void AddChild(CCopyRename_Base* child);
+    void AddAdditionalFile(CCopyRename_Base* file);
+    CCopyRename_Base* FindBrokenPrefabChild() const;
+
+    mutable CThreadMutex m_Mutex; // guards the lists; never held together with another handler's
+    HandlerList m_Children, m_AdditionalFiles;
+};

@@ -1,0 +1,34 @@
+#pragma once
+// The names of content files, as references use them: "materials/village/plaster.kmat".
+
+#include "common/contentpaths.h"
+
+#include <optional>
+#include <string>
+
+// Lower case, '/', without quotes and without a separator at the front. Every stored name is in this form.
+std::string NormalizeFileName(TextView name);
+
+// The mod of an absolute path and the name below it, also for paths of other machines, as scenes name them.
+std::optional<ModPath_t> FindMod(TextView path);
+// The same for paths of this workspace only.
+std::optional<ModPath_t> FindModInWorkspace(TextView path);
+
+// An absolute path below a mod becomes the name there; everything else stays.
+std::string ToModRelativeName(TextView path);
+
+// Whether two names, or two paths below mods, mean the same asset.
+bool IsSameAssetName(TextView a, TextView b);
+// Equal for two names exactly when these mean the same asset: the key for tables.
+std::string GetAssetNameKey(TextView name);
+
+// For the slices of a volume texture, "smoke_z000.tga", "smoke_z001.tga" …: the name without its number, and how many
+// digits that has.
+struct SliceName {
+    std::string base; // "smoke"
+    int digits = 0;
+
+    std::string Format(int slice, TextView extension) const;
+};
+// Nothing for a name that isn't the first slice.
+std::optional<SliceName> ParseFirstSliceName(TextView name);

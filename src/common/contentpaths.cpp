@@ -1,0 +1,137 @@
+#include "common/contentpaths.h"
+
+#include "iface/filesystem.h"
+#include "iface/globals.h"
+
+#include <algorithm>
+
+static constexpr size_t kPathLimit = 260;
+
+static CBufferString SearchPath(const char* pathID) {
+    CBufferString folders;
+    g_pFullFileSystem->GetSearchPath(pathID, false, &folders);
+    return folders;
+}
+
+// --- What a path is good for ---
+
+AssetPathClass_t ClassifyAssetPath(TextView path) {
+    std::string fixed(path);
+    FixSlashes(fixed, '\\');
+    if (g_pFullFileSystem->IsPathInvalid(fixed.c_str()))
+        return fixed.size() >= kPathLimit ? ASSET_PATH_TOO_LONG : ASSET_PATH_INVALID;
+
+    const auto legalOr = [](TextView name, AssetPathClass_t pathClass) {
+        return AssetPathHasIllegalCharacters(name) ? ASSET_PATH_ILLEGAL_CHARACTERS : pathClass;
+    };
+    if (!K_IsAbsolutePath(fixed)) return legalOr(fixed, ASSET_PATH_RELATIVE);
+    // Only names below the roots are ours to judge. One that begins with a dot may lead out again.
+    for (auto [root, pathClass] : {std::pair{"CONTENTROOT", ASSET_PATH_CONTENT}, {"GAMEROOT", ASSET_PATH_GAME}})
+        if (auto name = MakeRelativePath(fixed, SearchPath(root)); name && !name->starts_with('.'))
+            return legalOr(*name, pathClass);
+    return ASSET_PATH_EXTERNAL;
+}
+
+const char* GetAssetPathClassDescription(AssetPathClass_t pathClass) {
+    static constexpr const char* kTexts[] = {
+        "Valid Relative Path",
+        "Valid Game Absolute Path",
+        "Valid Content Absolute Path",
+        "Valid External Path",
+        "The filename may only contain lower case alphanumeric characters, dashes, and underscores.",
+        "Invalid Path",
+        "Path Overflow, must be less than 260 characters.",
+    };
+    return size_t(pathClass) < std::size(kTexts) ? kTexts[pathClass] : "Unknown Path Class";
+}
+
+bool AssetPathHasIllegalCharacters(TextView path) {
+    const auto isLegal = [](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '_' || c == '-' || c == '.' ||
+               IsPathSeparator(c);
+    };
+    return !std::ranges::all_of(path, isLegal) || path.find("..") != std::string_view::npos;
+}
+
+// --- Taking a path apart ---
+
+static bool IsAddonsFolder(std::string_view name) { return EndsWithNoCase(name, "_addons"); }
+
+// Cuts the first folder off, or all when there is none.
+static std::string_view TakeFolder(std::string_view* path) {
+    const std::string_view folder = path->substr(0, path->find_first_of("/\\"));
+    path->remove_prefix(std::min(folder.size() + 1, path->size()));
+    return folder;
+}
+
+std::optional<ModPath_t> SplitModPath(TextView fullPath, TextView root) {
+    const std::optional<std::string> relative = MakeRelativePath(fullPath, root);
+    if (!relative) return {};
+    std::string_view rest = *relative;
+    std::string mod(TakeFolder(&rest));
+    if (IsAddonsFolder(mod)) {
+        if (rest.empty()) return {};
+        mod.append("/").append(TakeFolder(&rest));
+    }
+    ModPath_t result{std::string(root), std::move(mod), std::string(rest)};
+    FixSlashes(result.root);
+    FixSlashes(result.rest);
+    return result;
+}
+
+std::optional<ModPath_t> FindSearchPathForFile(TextView fullPath, const char* pathID) {
+    for (const CUtlString& root : GetSearchPathList(pathID))
+        if (auto found = SplitModPath(fullPath, root)) return found;
+    return {};
+}
+
+std::optional<ModPath_t> SplitPathAtGameOrContentFolder(TextView path) {
+    std::string_view folder = path;
+    while (!folder.empty()) {
+        while (!folder.empty() && IsPathSeparator(folder.back())) folder.remove_suffix(1);
+        folder = folder.substr(0, folder.find_last_of("/\\") + 1); // with its separator; empty when there was none
+        const std::string name = K_UnqualifiedFileName(folder.substr(0, folder.size() - !folder.empty()));
+        if (K_stricmp_fast(name, "content") == 0 || K_stricmp_fast(name, "game") == 0)
+            if (auto found = SplitModPath(path, folder)) return found;
+    }
+    return {};
+}
+
+std::optional<std::string> SkipGameOrContentRoot(TextView path) {
+    std::optional<std::string> rest = MakeRelativePath(path, SearchPath("GAMEROOT"));
+    return rest ? rest : MakeRelativePath(path, SearchPath("CONTENTROOT"));
+}
+
+std::optional<std::string> GetModRelativePath(TextView path) {
+    const std::optional<std::string> belowRoot = SkipGameOrContentRoot(path);
+    if (!belowRoot) return {};
+    std::string_view rest = *belowRoot;
+    if (IsAddonsFolder(TakeFolder(&rest))) TakeFolder(&rest);
+    std::string result(rest);
+    FixSlashes(result, '\\');
+    return result;
+}
+
+// --- Search paths ---
+
+CUtlVector<CUtlString> GetSearchPathList(const char* pathID, bool packages) {
+    CBufferString folders;
+    g_pFullFileSystem->GetSearchPath(pathID, packages, &folders);
+    CUtlVector<CUtlString> list;
+    for (size_t begin = 0, end; begin < folders.size(); begin = end + 1) {
+        end = std::min(folders.find(';', begin), folders.size());
+        list.AddToTail(folders.substr(begin, end - begin));
+    }
+    return list;
+}
+
+std::optional<std::string> MakeAbsoluteFilePath(TextView path, const char* pathID) {
+    CBufferString full(path);
+    const std::string name(path);
+    if (!K_IsAbsolutePath(path) && !g_pFullFileSystem->RelativePathToFullPath(name.c_str(), pathID, &full)) {
+        if (!g_pFullFileSystem->GetCurrentDirectory(&full)) return {};
+        full.Set(ComposeFileName(full, name));
+    }
+    if (!K_RemoveDotSlashes(full, '\\')) return {};
+    return full;
+}

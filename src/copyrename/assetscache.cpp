@@ -1,0 +1,100 @@
+#include "copyrename/assetscache.h"
+
+#include "copyrename/filekinds.h"
+#include "copyrename/names.h"
+#include "iface/globals.h"
+
+#include <algorithm>
+
+CAssetsCache& GetAssetsCache() {
+    static auto* cache = new CAssetsCache; // the host may be gone when the program ends
+    return *cache;
+}
+
+CAssetsCache::~CAssetsCache() {
+    if (m_bListening && g_pAssetSystem) g_pAssetSystem->RemoveAssetFileListener(this);
+}
+
+// --- Entries ---
+
+int CAssetsCache::FindIndex(TextView name) const {
+    const std::string normalName = NormalizeFileName(name);
+    const auto found = m_Names.find(std::string_view(normalName));
+    return found == m_Names.end() ? -1 : *found;
+}
+
+int CAssetsCache::FindOrAddEntry(TextView name) {
+    const int index = m_Entries.AddToTail();
+    CacheFile_t& entry = m_Entries[index];
+    entry.name = NormalizeFileName(name);
+    const auto [known, isNew] = m_Names.insert(index);
+    if (!isNew) {
+        const int first = *known;
+        m_Entries.pop_back();
+        return first;
+    }
+    const std::string extension = GetFileExtension(entry.name);
+    entry.canRefer = IsHandledExtension(extension) && !IsAdditionalExtension(extension);
+    m_bDirty = true;
+    return index;
+}
+
+CUtlVector<CUtlString> CAssetsCache::GetReferrers(TextView name) const {
+    CUtlVector<CUtlString> names;
+    if (const int index = FindIndex(name); index >= 0)
+        for (int parent : m_Entries[index].parents) names.push_back(m_Entries[parent].name);
+    return names;
+}
+
+void CAssetsCache::RebuildParents() {
+    std::vector<int> counts(m_Entries.size());
+    for (const CacheFile_t& entry : m_Entries)
+        for (int child : entry.children) ++counts[child];
+    for (int i = 0; i < m_Entries.Count(); ++i) {
+        m_Entries[i].parents.clear();
+        m_Entries[i].parents.reserve(counts[i]);
+    }
+    for (int i = 0; i < m_Entries.Count(); ++i)
+        for (int child : m_Entries[i].children) m_Entries[child].parents.push_back(i);
+}
+
+std::unique_ptr<CAssetsCache>
+CAssetsCache::CreateFilteredCopy(const std::function<bool(const CacheFile_t&)>& filter) const {
+    auto copy = std::make_unique<CAssetsCache>();
+    for (const CacheFile_t& entry : m_Entries)
+        if (filter(entry)) copy->m_Entries[copy->FindOrAddEntry(entry.name)].flags = entry.flags;
+    return copy;
+}
+
+// --- Changes of the content ---
+
+void CAssetsCache::Invalidate(int index) {
+    if (index < 0) return;
+    m_Entries[index].fileTime = -1;
+    if (m_State == State::UpToDate) m_State = State::NeedsUpdate;
+}
+
+// A new mip image, slice or text file belongs to an image that was examined without it.
+void CAssetsCache::AddContentFile(TextView name) {
+    const int known = m_Entries.Count(), index = FindOrAddEntry(name);
+    m_Entries[index].isContent = true;
+    if (index < known) return;
+    const std::string stem = NormalizeFileName(StripExtension(name)), extension = GetFileExtension(name);
+    const size_t mark = stem.rfind('_'), digits = stem.find_last_not_of("0123456789") + 1;
+    if (K_stricmp_fast(extension, "txt") == 0) {
+        for (const CUtlString& image : K_SplitString(g_BitmapExtensions, " "))
+            Invalidate(FindIndex(stem + '.' + image));
+    } else if (mark != std::string::npos && digits < stem.size()) {
+        const std::string kind = stem.substr(mark, digits - mark);
+        if (kind == "_mip") Invalidate(FindIndex(stem.substr(0, mark) + '.' + extension));
+        if (kind == "_z")
+            Invalidate(FindIndex(stem.substr(0, digits) + std::string(stem.size() - digits, '0') + '.' + extension));
+    }
+}
+
+void CAssetsCache::OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& changes) {
+    for (const AssetFileChange_t& change : changes) {
+        AddContentFile(change.asset->GetName());
+        Invalidate(FindIndex(change.asset->GetName()));
+    }
+}

@@ -1,0 +1,112 @@
+// Scenes as element files. They name their materials and, in a makefile, the sources that they were built from.
+
+#include "datamodel/light/dmx.h"
+#include "common/resourcename.h"
+#include "copyrename/create.h"
+#include "copyrename/elementdocument.h"
+#include "copyrename/fixup.h"
+#include "copyrename/names.h"
+#include "copyrename/scenefile.h"
+#include "datamodel/graph.h"
+#include "morv0/logging.h"
+
+namespace {
+
+constexpr FixupTexts_t kTexts{
+    .begin = "&nbsp;&nbsp;Fixing up references in DMX file:<br>&nbsp;&nbsp;{path}<br>\n",
+    .readFailed = "&nbsp;&nbsp; DMX DMFILEID_INVALID for :<br>{path}<br><br>\n",
+    .preview = "<font color = orange>&nbsp;&nbsp;PREVIEW: DMX File saved: {path} <br></font>\n",
+    .saved = "&nbsp;&nbsp;DMX File saved : {path}<br>\n",
+    .writeFailed = "<font color = red>&nbsp;&nbsp;ERROR: Invalid DMX Save {source}<br></font>\n",
+};
+
+// What stands for a name that can't be a material's.
+std::string GetMaterialName(std::string_view text) {
+    const std::string name = ToModRelativeName(NormalizeFileName(text));
+    if (std::optional<std::string> material = FixupResourceNameForType(ResourceType("kmat"), name)) return *material;
+    Warning("Invalid material name specified in dmx file '%s'\n", std::string(text).c_str());
+    return "materials/error.kmat";
+}
+
+class SceneDocument final : public CElementDocument {
+    bool VisitReferences(CReferenceVisitor& visit) override;
+};
+
+bool SceneDocument::VisitReferences(CReferenceVisitor& visit) {
+    if (K_stricmp_fast(m_pRoot->GetTypeString(), "DmeModel") != 0 && !m_pRoot->GetValueElement("model") &&
+        !m_pRoot->GetValueElement("skeleton")) {
+        visit.Report("<font color = red>&nbsp;&nbsp;ERROR: No CDmeModel found in {path}!\n");
+        return false;
+    }
+    // Names that were not listed stay as they are, so every element may be asked.
+    DmWalk walk(m_pRoot);
+    while (CDmElement* element = walk.Next()) {
+        if (const CDmElement* makefile = element->GetValueElement("makefile"))
+            for (const DmElementHandle_t handle : makefile->GetArray<DmElementHandle_t>("sources"))
+                if (CDmElement* source = g_pDataModel->GetElement(handle))
+                    if (const std::optional<CUtlString> newName = visit(source->GetName())) source->SetName(*newName);
+        // Else the model that names the scene rewrites its materials.
+        if (!visit.m_Handler.m_bMaterialsListed || K_stricmp_fast(element->GetTypeString(), "DmeMaterial") != 0)
+            continue;
+        const std::string material = element->GetValue<CUtlSymbolLarge>("mtlName").String();
+        if (material.empty()) continue;
+        if (const std::optional<CUtlString> newName = visit(GetMaterialName(material)))
+            element->SetValue("mtlName", newName->c_str());
+    }
+    return true;
+}
+
+class CCopyRename_DMX final : public CCopyRename_SceneFile {
+public:
+    using CCopyRename_SceneFile::CCopyRename_SceneFile;
+    bool FixupReferences(CReferenceVisitor& visit) override;
+
+private:
+    void ListSources(const CDmxElement* root);
+    void ListMaterials(const CDmxElement* model);
+};
+
+bool CCopyRename_DMX::FixupReferences(CReferenceVisitor& visit) {
+    if (!visit.IsListing())
+        return FixupDocument(
+            visit, kTexts, []() -> std::unique_ptr<IReferenceDocument> { return std::make_unique<SceneDocument>(); });
+    CDmxContext file;
+    if (!UnserializeDMX(visit.GetPath().c_str(), nullptr, &file)) {
+        Msg("ZURE ERROR L2Threaded dmx open failed %s\n", visit.GetPath().c_str());
+        return false;
+    }
+    m_Materials.RemoveAll();
+    const CDmxElement* root = file.GetRoot();
+    if (!root) return true;
+    ListSources(root);
+    const CDmxElement* model = root->type == "DmeModel" ? root : root->FindElement("model");
+    ListMaterials(model ? model : root->FindElement("skeleton"));
+    return true;
+}
+
+void CCopyRename_DMX::ListSources(const CDmxElement* root) {
+    VisitDmxElements(root, false, [&](const CDmxElement& element, bool state, const DmxNextFn& next) {
+        for (const CDmxAttribute& attribute : element.attributes)
+            if (attribute.type == DmAttributeType_t::ElementArray)
+                for (const CDmxElement* child : attribute.GetElements()) next(child, state);
+
+        const CDmxElement* makefile = element.FindElement("makefile");
+        const CDmxAttribute* sources = makefile ? makefile->FindAttribute("sources") : nullptr;
+        if (!sources || !makefile->FindAttribute("name")) return;
+        for (const CDmxElement* source : sources->GetElements())
+            if (source) AddAdditionalFileReference(source->FindString("name"));
+    });
+}
+
+void CCopyRename_DMX::ListMaterials(const CDmxElement* model) {
+    VisitDmxElements(model, [&](const CDmxElement& element) {
+        const std::string_view material = element.type == "DmeMaterial" ? element.FindString("mtlName") : "";
+        if (!material.empty()) AddMaterial(GetMaterialName(material));
+    });
+}
+
+} // namespace
+
+std::unique_ptr<CCopyRename_Base> CreateDmxHandler(const HandlerOrigin_t& origin) {
+    return std::make_unique<CCopyRename_DMX>(origin);
+}

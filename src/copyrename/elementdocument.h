@@ -1,0 +1,21 @@
+#pragma once
+
+#include "copyrename/document.h"
+#include "datamodel/datamodel.h"
+
+// An element file, loaded into the data model while its references are rewritten. A kind of file says where those are.
+class CElementDocument : public IReferenceDocument {
+public:
+    CElementDocument();
+    ~CElementDocument() override;
+    bool Load(const char* path, CUtlString* error) override;
+    bool Save(const char* path, CUtlString* error) override; // in the encoding and format that it came in
+
+protected:
+    CDmElement* m_pRoot = nullptr;
+
+private:
+    const CDisableUndo m_NoUndo;
+    DmFileId_t m_File;
+    DmxHeader_t m_Header;
+};

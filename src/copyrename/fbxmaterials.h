@@ -1,0 +1,20 @@
+#pragma once
+
+#include "formats/fbx.h"
+
+#include <functional>
+
+// A material that a mesh of the scene uses.
+struct FbxMaterial_t {
+    std::string path;          // "materials/crate/wood.kmat"
+    std::string alternateName; // the file that it would be by its name or texture, when that is another one
+
+    // The places in the file to write when the material gets a new path.
+    std::vector<FbxParseValue_t*> names; // "materials/crate/wood"
+    FbxParseValue_t* pathProperty = nullptr;
+};
+
+// A material says itself which file it is, or has the name of one, or its texture lies beside one. `exists` tells which
+// names are material files. Materials that no mesh uses are left out.
+std::vector<FbxMaterial_t> ListFbxMaterials(FbxFile& file, const std::string& scenePath,
+                                            const std::function<bool(const std::string&)>& exists);

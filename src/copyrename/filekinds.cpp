@@ -1,0 +1,102 @@
+#include "copyrename/create.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+constexpr std::string_view g_BitmapExtensions = "tga psd png tif tiff vtx pfm exr jpg jpeg";
+
+namespace {
+
+// Prefabs are no models by themselves.
+constexpr std::string_view kKeptByModels = "kmdl_prefab kmdl kanmgrph", kFollowedByModels = "kmdl kmdl_prefab kpcf";
+
+const FileKind_t kKinds[] = {
+    {.name = "KMDL",
+     .extensions = "kmdl",
+     .create = CreateModelDocHandler,
+     .isMaterialOrModel = true,
+     .keptChildren = kKeptByModels,
+     .followedChildren = kFollowedByModels},
+    {.name = "KMDL",
+     .extensions = "kmdl_prefab",
+     .create = CreateModelDocHandler,
+     .keptChildren = kKeptByModels,
+     .followedChildren = kFollowedByModels},
+    {.name = "KPCF", .extensions = "kpcf", .create = CreateParticleSystemHandler, .keptChildren = "kmat ktex"},
+    {.name = "KMAT",
+     .extensions = "kmat kmat_prefab",
+     .create = CreateMaterialHandler,
+     .isMaterialOrModel = true,
+     .keptNamePart = "materials/default/default",
+     .followedChildren = "kmat kmat_prefab mks",
+     .withLinkedFiles = true},
+    {.name = "MKS", .extensions = "mks", .create = CreateMakeSheetHandler, .listedByWorkers = false},
+    {.name = "KMAP", .extensions = "kmap", .create = CreateMapHandler, .keptChildren = "*", .followedChildren = "kmap"},
+    {.name = "KANMGRPH",
+     .extensions = "kanmgrph ksubgrph",
+     .create = CreateAnimGraphHandler,
+     .keptChildren = "ksubgrph"},
+    {.name = "Image",
+     .extensions = g_BitmapExtensions,
+     .create = CreateBitmapHandler,
+     .role = FileRole::Bitmap,
+     .listedByWorkers = false},
+    {.name = "DMX", .extensions = "dmx", .create = CreateDmxHandler, .role = FileRole::SceneFile},
+    {.name = "FBX", .extensions = "fbx", .create = CreateFbxHandler, .role = FileRole::SceneFile},
+    {.name = "SMD", .extensions = "smd", .create = CreateSmdHandler, .role = FileRole::SceneFile},
+    {.name = "ABC", .extensions = "abc", .create = CreateAlembicHandler, .role = FileRole::SceneFile},
+    {.name = "KTEX",
+     .extensions = "ktex",
+     .create = CreateTextureSourceHandler,
+     .followedChildren = "mks",
+     .withLinkedFiles = true},
+    {.name = "KPOST", .extensions = "kpost", .create = CreatePostProcessHandler},
+    {.name = "KSMART", .extensions = "ksmart", .create = CreateSmartPropHandler, .keptChildren = "kmdl"},
+    {.name = "KDATA", .extensions = "kdata", .create = CreateDataDefinitionHandler, .keptChildren = "kmdl kpcf"},
+};
+
+constexpr std::string_view kAdditionalExtensions = "mdl boneflags attach lua collision as svg";
+
+const FileKind_t* FindKindOfExtension(TextView extension) {
+    static const auto kinds = [] {
+        std::unordered_map<std::string_view, const FileKind_t*, NoCaseHash, NoCaseEqual> result;
+        for (const FileKind_t& kind : kKinds)
+            for (std::string_view rest = kind.extensions; !rest.empty();) {
+                const std::string_view word = rest.substr(0, rest.find(' '));
+                result.emplace(word, &kind);
+                rest.remove_prefix(std::min(rest.size(), word.size() + 1));
+            }
+        return result;
+    }();
+    const auto found = kinds.find(extension);
+    return found == kinds.end() ? nullptr : found->second;
+}
+
+} // namespace
+
+// These are made by the handler map itself.
+const FileKind_t g_AdditionalKind{.name = "Additional", .role = FileRole::Additional};
+const FileKind_t g_LinkedKind{.name = "Linked", .role = FileRole::Linked};
+const FileKind_t g_PlaceholderKind{.name = "Placeholder", .role = FileRole::Placeholder};
+
+const FileKind_t* FindFileKind(TextView fileName) {
+    static const FileKind_t other{.name = "Other", .create = CreateOtherHandler, .role = FileRole::Other};
+    const FileKind_t* kind = FindKindOfExtension(GetFileExtension(fileName));
+    return kind ? kind : &other;
+}
+
+bool HasExtension(std::string_view list, TextView extension) {
+    if (list == "*") return true;
+    while (!list.empty() && !extension.empty()) {
+        const std::string_view word = list.substr(0, list.find(' '));
+        if (word.size() == extension.size() && K_stricmp_fast(word, extension) == 0) return true;
+        list.remove_prefix(std::min(list.size(), word.size() + 1));
+    }
+    return false;
+}
+
+bool IsHandledExtension(TextView extension) {
+    return FindKindOfExtension(extension) || IsAdditionalExtension(extension);
+}
+bool IsBitmapExtension(TextView extension) { return HasExtension(g_BitmapExtensions, extension); }
+bool IsAdditionalExtension(TextView extension) { return HasExtension(kAdditionalExtensions, extension); }

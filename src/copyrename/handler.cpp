@@ -1,0 +1,238 @@
+#include "copyrename/handler.h"
+
+#include "copyrename/handlermap.h"
+#include "copyrename/names.h"
+#include "copyrename/visitor.h"
+#include "iface/assetsystem.h"
+#include "iface/filesystem.h"
+#include "iface/globals.h"
+
+CCopyRename_Base::CCopyRename_Base(const HandlerOrigin_t& origin)
+    : m_sFileName(NormalizeFileName(origin.name)), m_Kind(*origin.kind), m_Handlers(*origin.handlers) {}
+
+CCopyRename_Base::~CCopyRename_Base() = default;
+
+// --- The file ---
+
+void CCopyRename_Base::ResolveFileName() {
+    if (m_nState > ECopyRenameState::Resolving) return;
+    m_sContentPath.clear();
+    m_sModName = "<unknown>";
+    ECopyRenameState state = ECopyRenameState::Complete;
+
+    if (const IAsset* asset = g_pAssetSystem->FindAsset(m_sFileName.c_str())) {
+        int mod = -1;
+        m_sModName = asset->GetModIndex(&mod) ? g_pAssetSystem->GetModName(mod) : "";
+        m_sContentPath = asset->GetFilePath(true);
+        if (!m_sContentPath.empty()) state = ECopyRenameState::Resolved;
+    } else if (std::optional<ModPath_t> mod = FindModInWorkspace(m_sFileName);
+               mod && IsAdditionalFile() && g_pFullFileSystem->FileExists(m_sFileName.c_str())) {
+        // Only files of the mods: a scene may name any file of the machine, and those are not ours to copy or move.
+        m_sContentPath = m_sFileName;
+        m_sModName = mod->mod;
+        m_sFileName = mod->rest;
+    } else {
+        m_nFileTime = g_pFullFileSystem->GetFileTime(m_sFileName.c_str(), "CONTENT");
+    }
+    m_nState = state;
+}
+
+bool CCopyRename_Base::IsContentFileMissing() const {
+    if (!m_sContentPath.empty()) return false;
+    const IAsset* asset = g_pAssetSystem->FindAsset(m_sFileName.c_str());
+    return !asset || !*asset->GetFilePath(true);
+}
+
+// --- Loading ---
+
+bool CCopyRename_Base::Load() {
+    ListReferences();
+    return true;
+}
+
+void CCopyRename_Base::ListReferences() {
+    if (m_nState != ECopyRenameState::Resolved && m_nState != ECopyRenameState::Queued) return;
+    m_nState = ECopyRenameState::Listing;
+    m_nFileTime = g_pFullFileSystem->GetFileTime(m_sContentPath.c_str()); // before it is read
+    HandlerList known;
+    {
+        std::lock_guard lock(m_Mutex);
+        std::swap(known, m_Children);
+    }
+    CopyRenameRequest_t request;
+    request.bListOnly = true;
+    CopyRenameFileEntry_t file;
+    file.sourceName = file.destinationName = m_sFileName;
+    file.sourcePath = file.destinationPath = m_sContentPath;
+    file.handler = this;
+    CBufferString report;
+    CReferenceVisitor visit(*this, request, file, report);
+    m_bListingFailed = !FixupReferences(visit);
+    if (m_bListingFailed) {
+        // A file that can't be read now still refers to what it did, and moving that would break it.
+        std::lock_guard lock(m_Mutex);
+        std::swap(known, m_Children);
+        for (CCopyRename_Base* child : known) m_Children.Add(child);
+    }
+    m_bMainThreadLoadPending = false;
+    if (m_nState != ECopyRenameState::Complete) m_nState = ECopyRenameState::Listed;
+}
+
+void CCopyRename_Base::ContinueOnMainThread() {
+    m_bMainThreadLoadPending = CanRewrite(); // else there is nothing more to be had from the document
+    m_nState = ECopyRenameState::Listed;
+    if (m_bMainThreadLoadPending) m_Handlers.WaitForMainThread(this);
+}
+
+// --- References ---
+
+CUtlVector<CCopyRename_Base*> CCopyRename_Base::GetDirectChildren() const {
+    std::lock_guard lock(m_Mutex);
+    return {m_Children.begin(), m_Children.end()};
+}
+
+CUtlVector<CCopyRename_Base*> CCopyRename_Base::GetDirectAdditionalFiles() const {
+    std::lock_guard lock(m_Mutex);
+    return {m_AdditionalFiles.begin(), m_AdditionalFiles.end()};
+}
+
+HandlerList CCopyRename_Base::GetChildren() {
+    HandlerList children;
+    HandlerVisitSet visited;
+    CollectChildren(children, visited);
+    return children;
+}
+
+HandlerList CCopyRename_Base::GetAdditionalFiles() {
+    HandlerList files;
+    HandlerVisitSet visited;
+    CollectAdditionalFiles(files, visited);
+    return files;
+}
+
+void CCopyRename_Base::CollectChildren(HandlerList& out, HandlerVisitSet& visited) {
+    if (!visited.insert(this).second) return;
+    for (CCopyRename_Base* child : GetDirectChildren()) {
+        out.Add(child);
+        if (m_Kind.withLinkedFiles && child->m_bHasLinkedFiles)
+            for (CCopyRename_Base* file : child->GetDirectChildren())
+                if (file->IsLinked()) out.Add(file);
+        if (HasExtension(m_Kind.followedChildren, GetFileExtension(child->m_sFileName)))
+            child->CollectChildren(out, visited);
+    }
+}
+
+void CCopyRename_Base::CollectAdditionalFiles(HandlerList& out, HandlerVisitSet& visited) {
+    if (!visited.insert(this).second) return;
+    for (CCopyRename_Base* file : GetDirectAdditionalFiles()) out.Add(file);
+}
+
+void CCopyRename_Base::AddChild(CCopyRename_Base* child) {
+    std::lock_guard lock(m_Mutex);
+    m_Children.Add(child);
+}
+
+void CCopyRename_Base::AddAdditionalFile(CCopyRename_Base* file) {
+    std::lock_guard lock(m_Mutex);
+    m_AdditionalFiles.Add(file);
+}
+
+FileOp CCopyRename_Base::GetDefaultAction(TextView childName) const {
+    const bool isKept =
+        HasExtension(m_Kind.keptChildren, GetFileExtension(childName)) ||
+        (!m_Kind.keptNamePart.empty() && K_stristr_fast(childName, m_Kind.keptNamePart) != std::string::npos);
+    return isKept ? FileOp::Keep : FileOp::Copy;
+}
+
+CCopyRename_Base* CCopyRename_Base::AddChildReference(TextView reference, EReferenceKind kind) {
+    std::string resolved; // most references are names already
+    if (reference.starts_with('.') || K_IsAbsolutePath(reference))
+        reference = resolved = ToModRelativeName(ResolveRelativeReference(reference));
+    auto [child, isNew] = m_Handlers.GetOrCreateHandler(reference, this);
+    // Several workers may come upon the file at once: whoever needs it decides, not who was last.
+    for (EReferenceKind old = child->m_nReferenceKind; kind < old;)
+        if (child->m_nReferenceKind.compare_exchange_weak(old, kind)) break;
+    if (child == this) return nullptr;
+    if (isNew) child->m_nFileAction = GetDefaultAction(child->m_sFileName);
+    AddChild(child);
+    return child;
+}
+
+void CCopyRename_Base::AddAdditionalFileReference(TextView reference) {
+    for (int i = 0; i < 2 && !reference.empty() && IsPathSeparator(reference.front()); ++i) reference.remove_prefix(1);
+    if (reference.empty()) return;
+    std::string name(reference);
+    if (name[0] != '.' && !K_IsAbsolutePath(name) && !g_pFullFileSystem->FileExists(name.c_str(), "CONTENT")) {
+        const std::string sibling = NormalizeFileName(ComposeFileName(GetFileFolder(m_sFileName), name));
+        if (g_pFullFileSystem->FileExists(sibling.c_str(), "CONTENT")) name = sibling;
+    }
+    name = NormalizeFileName(ResolveRelativeReference(name));
+    if (K_UnqualifiedFileName(name) == K_UnqualifiedFileName(m_sFileName)) return;
+
+    auto [file, isNew] = m_Handlers.FindOrCreateAdditional(name);
+    if (isNew) file->m_nFileAction = FileOp::Copy;
+    AddAdditionalFile(file);
+}
+
+std::string CCopyRename_Base::ResolveRelativeReference(TextView reference) const {
+    if (!reference.starts_with('.')) return std::string(reference);
+    std::string folder = GetFileFolder(m_sFileName);
+    const std::string beside = NormalizeFileName(ComposeFileName(folder, reference));
+    if (g_pFullFileSystem->FileExists(beside.c_str(), "CONTENT")) return beside;
+
+    const std::string name = NormalizeFileName(reference);
+    for (; folder.size() >= 2; folder = GetFileFolder(folder)) {
+        const std::string candidate = NormalizeFileName(ComposeFileName(folder, name));
+        if (g_pAssetSystem->FindAsset(candidate.c_str())) return candidate;
+    }
+    return std::string(reference);
+}
+
+std::string CCopyRename_Base::ResolveDCCFilePath(TextView reference, CBufferString& report,
+                                                 const CopyRenameRequest_t* request) const {
+    std::string path(reference);
+    FixupPathName(path, '/');
+    if (const std::optional<ModPath_t> mod = FindModInWorkspace(path)) return mod->rest;
+
+    // A file that the request moves away counts as there.
+    const auto exists = [&](const std::string& candidate) {
+        if (g_pFullFileSystem->FileExists(candidate.c_str())) return true;
+        const std::string name = NormalizeFileName(candidate);
+        return request && std::ranges::any_of(request->entries, [&](const CopyRenameFileEntry_t& entry) {
+                   return NormalizeFileName(entry.sourcePath) == name;
+               });
+    };
+    if (!path.starts_with('/') && g_pFullFileSystem->FileExists(path.c_str())) return path;
+    const std::optional<ModPath_t> there = FindMod(path), here = FindMod(m_sContentPath);
+    if (there && here)
+        for (const std::string& mod : {here->mod, there->mod})
+            if (std::string candidate = ComposeFileName(here->root, mod + '/' + there->rest); exists(candidate))
+                return candidate;
+    report.AppendFormat("<font color = yellow>&nbsp;&nbsp;WARNING: Missing DCC File %s<br></font>\n", path.c_str());
+    return path;
+}
+
+void CCopyRename_Base::CreateLinkedFiles() {
+    const auto add = [&](const std::string& name, const char* extension, int number, bool isSlice) {
+        const IAsset* asset = g_pAssetSystem->FindAsset(name.c_str());
+        if (!asset || !*asset->GetFilePath(true)) return false;
+        AddChild(m_Handlers.FindOrCreateLinked({name, extension, number, isSlice}));
+        m_bHasLinkedFiles = true;
+        return true;
+    };
+    const std::string stem = StripExtension(m_sFileName), extension = GetFileExtension(m_sFileName);
+    if (const std::optional<SliceName> slice = ParseFirstSliceName(m_sFileName))
+        for (int i = 1; i < 256 && add(slice->Format(i, extension), "", i, true); ++i) {
+        }
+    add(stem + ".txt", "txt", -1, false);
+    for (int mip = 0; mip <= 16; ++mip) add(stem + "_mip" + std::to_string(mip) + '.' + extension, "", mip, false);
+}
+
+void CCopyRename_Base::CopySettingsFrom(const CCopyRename_Base& other) {
+    m_sModName = other.m_sModName;
+    m_sContentPath = other.m_sContentPath;
+    m_nFileAction = other.m_nFileAction.load();
+    m_nReferenceKind = other.m_nReferenceKind.load();
+    m_bHasLinkedFiles = other.m_bHasLinkedFiles.load();
+    m_bMainThreadLoadPending = other.m_bMainThreadLoadPending.load();
+}

@@ -1,0 +1,153 @@
+// What the dialogs ask of a handler when references are to change, or may be broken.
+
+#include "copyrename/handler.h"
+#include "copyrename/handlermap.h"
+#include "copyrename/names.h"
+#include "copyrename/visitor.h"
+#include "iface/assetsystem.h"
+#include "iface/globals.h"
+#include "morv0/logging.h"
+
+#include <algorithm>
+
+bool CCopyRename_Base::CanFixup(const CopyRenameRequest_t& request, CBufferString& report) {
+    if (CanRewrite()) return true;
+    CopyRenameFileEntry_t file;
+    file.handler = this;
+    const CReferenceVisitor visit(*this, request, file, report);
+    CUtlVector<CCopyRename_Base*> files = GetDirectChildren();
+    for (CCopyRename_Base* file : GetDirectAdditionalFiles()) files.push_back(file);
+    for (const CCopyRename_Base* child : files)
+        if (visit.FindMovedFile(child->m_sFileName)) {
+            report.AppendFormat(
+                "<font color = red>&nbsp;&nbsp;ERROR: References in %s files can't be rewritten yet, and "
+                "%s refers to %s.</font><br>\n",
+                m_Kind.name,
+                m_sFileName.c_str(),
+                child->m_sFileName.c_str());
+            return false;
+        }
+    return true;
+}
+
+bool CCopyRename_Base::DoFixup(const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& file,
+                               CBufferString& report) {
+    if (IsContentFileMissing()) {
+        report.AppendFormat(
+            "<font color = yellow>&nbsp;&nbsp; WARNING: Asset content file does not exist %s<br></font>\n",
+            m_sFileName.c_str());
+        return true;
+    }
+    if (!CanRewrite()) return CanFixup(request, report);
+    CReferenceVisitor visit(*this, request, file, report);
+    return FixupReferences(visit);
+}
+
+void CCopyRename_Base::PruneToMovedChildren(const CUtlVector<CCopyRename_Base*>& requestHandlers) {
+    m_nFileAction = FileOp::RemapReferences;
+    const std::unordered_set<const CCopyRename_Base*> known(requestHandlers.begin(), requestHandlers.end());
+    HandlerList moved;
+    for (CCopyRename_Base* child : GetDirectChildren()) {
+        const CCopyRename_Base* original = child;
+        if (!requestHandlers.empty() && &child->m_Handlers != &requestHandlers[0]->m_Handlers)
+            original = requestHandlers[0]->m_Handlers.FindHandler(child->m_sFileName);
+        if (!known.contains(original) || original->GetFileAction() != FileOp::Move) continue;
+        child->m_nFileAction = FileOp::RemapReferences;
+        std::lock_guard lock(child->m_Mutex);
+        child->m_Children.RemoveAll();
+        moved.Add(child);
+    }
+    std::lock_guard lock(m_Mutex);
+    m_Children = std::move(moved);
+}
+
+// --- Broken references ---
+
+namespace {
+
+// Textures and materials that some files name on purpose although nobody has them.
+constexpr std::string_view kIgnoredReferences[] = {"materials/dev/fow_drifts_00.ktex",
+                                                   "materials/dev/fow_clouds_00.ktex",
+                                                   "materials/tools/tools",
+                                                   "/sky_trel_000.kmat"};
+constexpr struct {
+    std::string_view reference, file; // parts of the names
+} kIgnoredPairs[] = {{"/", "maps/personal"},
+                     {"paint_wear.psd", ".kmat"},
+                     {"gun_grunge.psd", ".kmat"},
+                     {"dev/reflectivity_30.kmat", ".kmap"}};
+
+bool Contains(TextView text, TextView part) { return K_stristr_fast(text, part) != std::string::npos; }
+
+// One game keeps copies of materials below its models.
+bool TrelSpecialException(const std::string& reference, const CUtlVector<CCopyRename_Base*>& handlers) {
+    const std::string name = K_UnqualifiedFileName(reference);
+    for (const CCopyRename_Base* handler : handlers) {
+        if (K_stricmp_fast(handler->m_sModName, "trel") != 0 || !Contains(handler->m_sFileName, "models/materials") ||
+            K_stricmp_fast(K_UnqualifiedFileName(handler->m_sFileName), name) != 0)
+            continue;
+        Msg("ZURE TrelSpecialException %s in %s\n", handler->m_sFileName.c_str(), reference.c_str());
+        return true;
+    }
+    return false;
+}
+
+} // namespace
+
+bool CCopyRename_Base::IsIgnoredReference(TextView reference) const {
+    return std::ranges::any_of(kIgnoredReferences, [&](auto part) { return Contains(reference, part); }) ||
+           std::ranges::any_of(kIgnoredPairs, [&](auto& pair) {
+               return Contains(reference, pair.reference) && Contains(m_sFileName, pair.file);
+           });
+}
+
+CCopyRename_Base* CCopyRename_Base::FindBrokenPrefabChild() const {
+    for (CCopyRename_Base* child : GetDirectChildren())
+        if (HasExtension("kmdl_prefab ksubgrph kmat_prefab kmap", GetFileExtension(child->m_sFileName)) &&
+            child->m_nReferenceKind == EReferenceKind::Required && child->IsContentFileMissing())
+            return child;
+    return nullptr;
+}
+
+void CCopyRename_Base::AppendBrokenReferences(CUtlString& out) {
+    constexpr size_t kLongEnough = 512;
+    constexpr int kListed = 5;
+    if (out.size() >= kLongEnough) return;
+    if (IsObsoleteFormat()) {
+        out += m_sFileName + " IS NOT SUPPORTED - OBSOLETE MODEL FORMAT\n\n";
+        return;
+    }
+    if (const CCopyRename_Base* prefab = FindBrokenPrefabChild()) {
+        out += m_sFileName + " HAS BROKEN PREFAB REFERENCES: " + prefab->m_sFileName + "\n\n";
+        return;
+    }
+    const IAsset* asset = g_pAssetSystem->FindAsset(m_sFileName.c_str());
+    if (!asset || IsContentFileMissing()) return;
+
+    const HandlerList children = GetChildren();
+    const CUtlVector<CCopyRename_Base*> handlers(children.begin(), children.end());
+    std::unordered_set<std::string> found;
+    for (const CCopyRename_Base* child : handlers) found.insert(child->m_sFileName);
+
+    int missing = 0;
+    std::string details;
+    const auto check = [&](const IAsset* reference, bool mayBeCopy) {
+        const std::string name = reference ? reference->GetName() : "<NULL ASSET>.null";
+        if (name.empty() || found.contains(name) || IsIgnoredReference(name)) return;
+        if (mayBeCopy && TrelSpecialException(name, handlers)) return;
+        if (++missing <= kListed) details += "REF NOT FOUND: " + name + "\n";
+    };
+    CUtlVector<IAsset*> references, sources, weak;
+    asset->GetReferences(&references);
+    for (const IAsset* reference : references) check(reference, false);
+    // A map that names files without loading them is made from more than its document says.
+    if (Contains(m_sFileName, ".kmap")) asset->GetWeakReferences(&weak);
+    asset->GetExtraReferences(&sources);
+    if (weak.empty())
+        for (const IAsset* source : sources) check(source, true);
+
+    if (missing == 0) return;
+    out += m_sFileName + "\n" + details;
+    if (missing > kListed) out += "PLUS ADDITIONAL REFERENCES NOT LISTED HERE\n";
+    out += "\n";
+}

@@ -1,0 +1,180 @@
+#include "copyrename/handlermap.h"
+
+#include "copyrename/linked.h"
+#include "copyrename/names.h"
+#include "copyrename/plain_files.h"
+
+#include <algorithm>
+
+CCopyRename_HandlerMap::~CCopyRename_HandlerMap() = default;
+
+template <class Handler, class... Arguments>
+Handler* CCopyRename_HandlerMap::Make(Names& names, const std::string& name, const FileKind_t& kind,
+                                      const Arguments&... arguments) {
+    auto handler = std::make_unique<Handler>(HandlerOrigin_t{name.c_str(), this, &kind}, arguments...);
+    Handler* result = handler.get();
+    names.owned.push_back(std::move(handler));
+    return result;
+}
+
+CCopyRename_HandlerMap::Found CCopyRename_HandlerMap::FindOrMake(Names& names, const std::string& name) {
+    auto [place, isNew] = names.handlers.try_emplace(name);
+    if (isNew) {
+        ++m_nHandlers;
+        const FileKind_t* kind = FindFileKind(name);
+        if (kind->create)
+            place->second = names.owned.emplace_back(kind->create({name.c_str(), this, kind})).get();
+        else
+            place->second = Make<CCopyRename_Unbuilt>(names, name, *kind);
+    }
+    return {place->second, isNew};
+}
+
+CCopyRename_HandlerMap::Found CCopyRename_HandlerMap::GetOrCreateHandler(TextView name,
+                                                                         const CCopyRename_Base* referencing) {
+    const std::string normalName = NormalizeFileName(name);
+    Names& names = NamesOf(normalName);
+    std::lock_guard lock(names.mutex);
+    const Found found = FindOrMake(names, normalName);
+    if (!found.isNew && found.handler->m_nState != ECopyRenameState::Cached) return found;
+    if (!m_MustOpen || !referencing || IsBitmapExtension(GetFileExtension(normalName)) ||
+        HasExtension("kmdl kmdl_prefab", GetFileExtension(referencing->m_sFileName)) || m_MustOpen(normalName))
+        StartJob(found.handler);
+    else
+        found.handler->m_nState = ECopyRenameState::Cached;
+    return found;
+}
+
+CCopyRename_HandlerMap::Found CCopyRename_HandlerMap::FindOrCreateAdditional(TextView name) {
+    const std::string normalName = NormalizeFileName(name);
+    std::lock_guard lock(m_AdditionalNames.mutex);
+    auto [place, isNew] = m_AdditionalNames.handlers.try_emplace(normalName);
+    if (isNew) StartJob(place->second = Make<CCopyRename_Additional>(m_AdditionalNames, normalName, g_AdditionalKind));
+    return {place->second, isNew};
+}
+
+CCopyRename_Base* CCopyRename_HandlerMap::FindOrCreateLinked(const LinkedFile_t& file) {
+    const std::string normalName = NormalizeFileName(file.name);
+    Names& names = NamesOf(normalName);
+    std::unique_lock lock(names.mutex);
+    CCopyRename_Base*& place = names.handlers[normalName];
+    if (place && place->IsLinked()) return place;
+    // A handler that held the name so far stays with the files that refer to it.
+    CCopyRename_Base* handler = place = Make<CCopyRename_Linked>(names, normalName, g_LinkedKind, file);
+    lock.unlock();
+    handler->ResolveFileName();
+    handler->m_nState = ECopyRenameState::Complete;
+    return handler;
+}
+
+CCopyRename_Base* CCopyRename_HandlerMap::MakePlaceholder(const char* name) {
+    std::lock_guard lock(m_AdditionalNames.mutex);
+    return Make<CCopyRename_Placeholder>(m_AdditionalNames, name, g_PlaceholderKind);
+}
+
+CCopyRename_Base* CCopyRename_HandlerMap::FindHandler(TextView name) const {
+    const std::string normalName = NormalizeFileName(name);
+    const Names& names = NamesOf(normalName);
+    std::lock_guard lock(names.mutex);
+    auto found = names.handlers.find(normalName);
+    return found == names.handlers.end() ? nullptr : found->second;
+}
+
+CUtlVector<CCopyRename_Base*> CCopyRename_HandlerMap::GetAllHandlers() const {
+    std::vector<std::pair<std::string_view, CCopyRename_Base*>> sorted;
+    for (const Names& names : m_Names) {
+        std::lock_guard lock(names.mutex);
+        sorted.insert(sorted.end(), names.handlers.begin(), names.handlers.end());
+    }
+    std::ranges::sort(sorted);
+    CUtlVector<CCopyRename_Base*> handlers;
+    handlers.reserve(sorted.size());
+    for (const auto& [name, handler] : sorted) handlers.push_back(handler);
+    return handlers;
+}
+
+CCopyRename_Base* CCopyRename_HandlerMap::CloneHandler(const CCopyRename_Base& source) {
+    std::vector<std::pair<const CCopyRename_Base*, CCopyRename_Base*>> open; // copies that have no references yet
+    const auto copy = [&](const CCopyRename_Base& from) -> CCopyRename_Base* {
+        if (const auto* linked = dynamic_cast<const CCopyRename_Linked*>(&from))
+            return FindOrCreateLinked(linked->m_File);
+        Found to{};
+        if (from.IsAdditionalFile()) {
+            to = FindOrCreateAdditional(from.m_sFileName);
+        } else {
+            Names& names = NamesOf(from.m_sFileName);
+            std::lock_guard lock(names.mutex);
+            to = FindOrMake(names, from.m_sFileName);
+        }
+        if (to.isNew) open.emplace_back(&from, to.handler);
+        return to.handler;
+    };
+
+    CCopyRename_Base* result = copy(source);
+    while (!open.empty()) {
+        const auto [from, to] = open.back();
+        open.pop_back();
+        to->CopySettingsFrom(*from);
+        to->m_nFileAction = FileOp::Keep;
+        to->m_bMainThreadLoadPending = false;
+        to->m_nState = ECopyRenameState::Complete;
+        for (const CCopyRename_Base* child : from->GetDirectChildren()) to->AddChild(copy(*child));
+        for (const CCopyRename_Base* file : from->GetDirectAdditionalFiles()) to->AddAdditionalFile(copy(*file));
+    }
+    return result;
+}
+
+// --- Work ---
+
+void CCopyRename_HandlerMap::WaitForMainThread(CCopyRename_Base* handler) {
+    std::lock_guard lock(m_QueueMutex);
+    m_Waiting.push_back(handler);
+}
+
+void CCopyRename_HandlerMap::ListOnMainThread(CCopyRename_Base* handler) {
+    std::lock_guard lock(m_QueueMutex);
+    m_ToList.push_back(handler);
+    m_WorkChanged.notify_one();
+}
+
+void CCopyRename_HandlerMap::StartJob(CCopyRename_Base* handler) {
+    handler->m_nState = ECopyRenameState::Resolving;
+    ++m_nJobsStarted;
+    m_pPool->AddJob("Add Children.", [self = shared_from_this(), handler] { self->RunJob(handler); });
+}
+
+void CCopyRename_HandlerMap::RunJob(CCopyRename_Base* handler) {
+    if (!m_bStopped) {
+        handler->ResolveFileName();
+        if (handler->m_nState == ECopyRenameState::Resolved && !(handler->m_Kind.listedByWorkers && handler->Load())) {
+            handler->m_nState = ECopyRenameState::Queued;
+            ListOnMainThread(handler);
+        } else {
+            ++m_nReferencesListed;
+        }
+    }
+    ++m_nJobsFinished; // after everything that it has started
+    m_WorkChanged.notify_one();
+}
+
+CCopyRename_Base* CCopyRename_HandlerMap::Take(Queue& queue) {
+    std::lock_guard lock(m_QueueMutex);
+    if (queue.empty()) return nullptr;
+    CCopyRename_Base* handler = queue.front();
+    queue.pop_front();
+    return handler;
+}
+
+CCopyRename_HandlerMap::WorkCounts CCopyRename_HandlerMap::Count() const {
+    // In this order: when as many jobs have ended as were begun later, none is left that could add to the queues.
+    const int finished = m_nJobsFinished;
+    std::lock_guard lock(m_QueueMutex);
+    return {finished, int(m_ToList.size()), int(m_Waiting.size()), m_nJobsStarted};
+}
+
+void CCopyRename_HandlerMap::WaitForWork(std::chrono::milliseconds timeout) {
+    // Not for every single job: there may be thousands of them in a second.
+    const int finished = m_nJobsFinished + (m_nJobsStarted - m_nJobsFinished + 1) / 2;
+    std::unique_lock lock(m_QueueMutex);
+    m_WorkChanged.wait_for(lock, timeout, [&] { return m_nJobsFinished >= finished || !m_ToList.empty(); });
+}

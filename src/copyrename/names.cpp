@@ -1,0 +1,60 @@
+#include "copyrename/names.h"
+
+#include <algorithm>
+
+std::string NormalizeFileName(TextView name) {
+    if (!name.empty() && IsPathSeparator(name.front())) name.remove_prefix(1);
+    std::string result;
+    result.reserve(name.size());
+    bool hasDots = false; // or separators that follow one another
+    for (char c : name) {
+        if (c == '"') continue;
+        c = c == '\\' ? '/' : LowerChar(c);
+        if (result.empty() || result.back() == '/') hasDots |= c == '.' || c == '/';
+        result += c;
+    }
+    if (hasDots) K_RemoveDotSlashes(result);
+    return result;
+}
+
+std::optional<ModPath_t> FindModInWorkspace(TextView path) {
+    if (!K_IsAbsolutePath(path)) return {};
+    const std::optional<ModPath_t> inContent = FindSearchPathForFile(path, "CONTENTROOT");
+    return inContent ? inContent : FindSearchPathForFile(path, "GAMEROOT");
+}
+
+std::optional<ModPath_t> FindMod(TextView path) {
+    // The workspace first: its mods may hold folders that are called "game" themselves.
+    const std::optional<ModPath_t> inWorkspace = FindModInWorkspace(path);
+    return inWorkspace || !K_IsAbsolutePath(path) ? inWorkspace : SplitPathAtGameOrContentFolder(path);
+}
+
+std::string ToModRelativeName(TextView path) {
+    const std::optional<ModPath_t> mod = FindMod(path);
+    return mod ? mod->rest : std::string(path);
+}
+
+std::string GetAssetNameKey(TextView name) {
+    if (const std::optional<ModPath_t> mod = FindMod(name); mod && !mod->rest.empty())
+        return '/' + NormalizeFileName(mod->rest); // no other name begins with a separator
+    return NormalizeFileName(name);
+}
+
+bool IsSameAssetName(TextView a, TextView b) {
+    const std::string nameA = NormalizeFileName(a), nameB = NormalizeFileName(b);
+    return nameA == nameB || (K_IsAbsolutePath(a) && K_IsAbsolutePath(b) && GetAssetNameKey(a) == GetAssetNameKey(b));
+}
+
+std::optional<SliceName> ParseFirstSliceName(TextView name) {
+    const std::string stem = StripExtension(name);
+    const size_t last = stem.find_last_not_of('0');
+    if (last == std::string::npos || last < 1 || last + 1 == stem.size()) return std::nullopt;
+    if (stem[last - 1] != '_' || LowerChar(stem[last]) != 'z') return std::nullopt;
+    return SliceName{stem.substr(0, last - 1), int(stem.size() - last - 1)};
+}
+
+std::string SliceName::Format(int slice, TextView extension) const {
+    std::string number = std::to_string(slice);
+    number.insert(0, std::max(0, digits - int(number.size())), '0');
+    return base + "_z" + number + '.' + std::string(extension);
+}

@@ -1,0 +1,78 @@
+// Files that name no others: images, plain source files, and what nobody knows more of.
+
+#include "copyrename/plain_files.h"
+#include "copyrename/create.h"
+#include "copyrename/linked.h"
+#include "copyrename/names.h"
+#include "copyrename/visitor.h"
+#include "iface/filesystem.h"
+#include "iface/globals.h"
+
+std::unique_ptr<CCopyRename_Base> CreateBitmapHandler(const HandlerOrigin_t& origin) {
+    return std::make_unique<CCopyRename_Bitmap>(origin);
+}
+std::unique_ptr<CCopyRename_Base> CreateOtherHandler(const HandlerOrigin_t& origin) {
+    return std::make_unique<CCopyRename_Other>(origin);
+}
+
+bool CCopyRename_Bitmap::FixupReferences(CReferenceVisitor& visit) {
+    if (visit.IsListing()) CreateLinkedFiles();
+    m_nState = ECopyRenameState::Complete;
+    return true;
+}
+
+FileOp CCopyRename_Additional::GetFileAction() const {
+    const std::string extension = GetFileExtension(m_sFileName);
+    // A file with a handler of its own is dealt with there.
+    return IsHandledExtension(extension) && !IsAdditionalExtension(extension) ? FileOp::Keep : m_nFileAction.load();
+}
+
+bool CCopyRename_Additional::FixupReferences(CReferenceVisitor&) {
+    m_nState = ECopyRenameState::Complete;
+    return true;
+}
+
+bool CCopyRename_Placeholder::FixupReferences(CReferenceVisitor&) {
+    m_nState = ECopyRenameState::Complete;
+    return true;
+}
+
+bool CCopyRename_Other::FixupReferences(CReferenceVisitor& visit) {
+    if (const std::string extension = GetFileExtension(m_sFileName); HasExtension("mdl lua", extension))
+        visit.Report(
+            "<font color = yellow><br>&nbsp;&nbsp;&nbsp;&nbsp;NOTE: No file file reference fixup is performed on ." +
+            LowerText(extension) + " files.</font><br>\n");
+    m_nState = ECopyRenameState::Complete;
+    return true;
+}
+
+bool CCopyRename_Unbuilt::CanFixup(const CopyRenameRequest_t&, CBufferString& report) {
+    report.AppendFormat(
+        "<font color = red>&nbsp;&nbsp;ERROR: References in %s files can't be rewritten yet: %s</font><br>\n",
+        m_Kind.name,
+        m_sFileName.c_str());
+    return false;
+}
+
+bool CCopyRename_Unbuilt::FixupReferences(CReferenceVisitor& visit) {
+    m_nState = ECopyRenameState::Complete;
+    return visit.IsListing();
+}
+
+bool CCopyRename_Linked::FixupReferences(CReferenceVisitor&) {
+    m_nState = ECopyRenameState::Complete;
+    return true;
+}
+
+CUtlString CCopyRename_Linked::GetLinkedFileName(const char* ownerName) const {
+    const std::string stem = StripExtension(ownerName);
+    std::string extension = m_File.extension;
+    if (extension.empty()) extension = GetFileExtension(ownerName);
+    if (m_File.number < 0) return stem + '.' + extension;
+    if (!m_File.isSlice) return stem + "_mip" + std::to_string(m_File.number) + '.' + extension;
+    if (const std::optional<SliceName> slice = ParseFirstSliceName(ownerName))
+        return slice->Format(m_File.number, extension);
+    // The owner lost its number, and the slices must not all get its name: they keep the digits that they have.
+    const std::string ownStem = StripExtension(m_sFileName);
+    return SliceName{stem, int(ownStem.size() - ownStem.rfind("_z") - 2)}.Format(m_File.number, extension);
+}

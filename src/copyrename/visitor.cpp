@@ -1,0 +1,113 @@
+#include "copyrename/visitor.h"
+
+#include "copyrename/names.h"
+
+#include <algorithm>
+
+// Finds an entry of a request by the file's old name. Thousands of files may move, and each of them may name thousands.
+class RenameIndex {
+public:
+    explicit RenameIndex(const CUtlVector<CopyRenameFileEntry_t>& entries) {
+        for (int i = 0; i < entries.Count(); ++i) {
+            m_Names.push_back(entries[i].sourceName);
+            m_Rows.try_emplace(GetAssetNameKey(entries[i].sourceName), i); // the first one counts
+        }
+    }
+    // The dialogs fill one request again and again.
+    bool IsFor(const CUtlVector<CopyRenameFileEntry_t>& entries) const {
+        return std::ranges::equal(m_Names, entries, {}, {}, &CopyRenameFileEntry_t::sourceName);
+    }
+    int Find(const std::string& key) const {
+        auto found = m_Rows.find(key);
+        return found == m_Rows.end() ? -1 : found->second;
+    }
+
+private:
+    std::vector<CUtlString> m_Names;
+    std::unordered_map<std::string, int> m_Rows;
+};
+
+CReferenceVisitor::CReferenceVisitor(CCopyRename_Base& handler, const CopyRenameRequest_t& request,
+                                     const CopyRenameFileEntry_t& file, CBufferString& report)
+    : m_Handler(handler), m_Request(request), m_File(file), m_Report(report) {
+    if (!request.bListOnly && !(request.renameIndex && request.renameIndex->IsFor(request.entries)))
+        request.renameIndex = std::make_shared<RenameIndex>(request.entries);
+}
+
+std::optional<CUtlString> CReferenceVisitor::operator()(TextView reference, bool optional) {
+    static constexpr std::string_view kPrefix = "ref://";
+    if (reference.empty()) return std::nullopt;
+    const bool hasPrefix = StartsWithNoCase(reference, kPrefix);
+    if (hasPrefix) reference.remove_prefix(kPrefix.size());
+    if (IsListing()) {
+        m_Handler.AddChildReference(reference, optional ? EReferenceKind::Optional : EReferenceKind::Required);
+        return std::nullopt;
+    }
+    const CopyRenameFileEntry_t* move = FindMove(reference);
+    if (!move) return std::nullopt;
+    CUtlString newName = move->destinationName;
+    if (hasPrefix) {
+        FixSlashes(newName);
+        newName.insert(0, kPrefix);
+    }
+    return newName;
+}
+
+const CopyRenameFileEntry_t* CReferenceVisitor::FindMove(std::string_view reference) {
+    const std::string key = GetAssetNameKey(ToModRelativeName(m_Handler.ResolveRelativeReference(reference)));
+    const CUtlString* known = FindKnownName(key);
+    const int row = known ? m_Request.renameIndex->Find(key) : -1;
+    if (row < 0 || IsSameAssetName(m_Request.entries[row].destinationName, *known)) return nullptr;
+
+    const CopyRenameFileEntry_t& move = m_Request.entries[row];
+    const CUtlString line = CUtlString::CreateFormatted(
+        "&nbsp;&nbsp;&nbsp;&nbsp;Map: %s<br> &nbsp;&nbsp;&nbsp;&nbsp;&nbsp;To: %s<br><br>\n",
+        known->c_str(),
+        move.destinationName.c_str());
+    ++m_RemapReport[line];
+    m_bReferencesChanged = true;
+    return &move;
+}
+
+const CUtlString* CReferenceVisitor::FindKnownName(const std::string& key) {
+    if (m_KnownNames.empty()) {
+        const auto add = [&](const CCopyRename_Base* file) {
+            m_KnownNames.try_emplace(GetAssetNameKey(file->m_sFileName), file->m_sFileName);
+        };
+        std::ranges::for_each(m_Handler.GetDirectChildren(), add);
+        std::ranges::for_each(m_Handler.GetDirectAdditionalFiles(), add);
+        add(&m_Handler);
+    }
+    auto found = m_KnownNames.find(key);
+    return found == m_KnownNames.end() ? nullptr : &found->second;
+}
+
+const CopyRenameFileEntry_t* CReferenceVisitor::FindMovedFile(TextView path) const {
+    const int row = IsListing() ? -1 : m_Request.renameIndex->Find(GetAssetNameKey(ToModRelativeName(path)));
+    if (row < 0) return nullptr;
+    const CopyRenameFileEntry_t& entry = m_Request.entries[row];
+    return IsSameAssetName(entry.sourceName, entry.destinationName) ? nullptr : &entry;
+}
+
+void CReferenceVisitor::ReportTo(CBufferString& out, std::string_view text) const {
+    const std::pair<std::string_view, std::string_view> words[] = {
+        {"{path}", m_File.destinationPath}, {"{source}", m_Handler.m_sContentPath}, {"{name}", m_Handler.m_sFileName}};
+    while (!text.empty()) {
+        const size_t brace = std::min(text.find('{'), text.size());
+        out.Append(text.substr(0, brace));
+        text.remove_prefix(brace);
+        const auto* word = std::ranges::find_if(words, [&](auto& row) { return text.starts_with(row.first); });
+        const bool isWord = word != std::end(words);
+        out.Append(isWord ? word->second : text.substr(0, 1));
+        text.remove_prefix(isWord ? word->first.size() : std::min<size_t>(1, text.size()));
+    }
+}
+
+void CReferenceVisitor::ReportRemaps() {
+    if (!m_RemapReport.empty()) m_Report.Append("<br>&nbsp;&nbsp;Remap references:<br>");
+    for (const auto& [line, count] : m_RemapReport) {
+        if (count >= 2) m_Report.AppendFormat("&nbsp;&nbsp;&nbsp;&nbsp;%d Instances:<br>", count);
+        m_Report.Append(line);
+    }
+    m_RemapReport.clear();
+}

@@ -1,0 +1,162 @@
+// Element documents on disk, and the tool that brings older ones up to date.
+
+#include "common/contentpaths.h"
+#include "datamodel/datamodel.h"
+#include "datamodel/element.h"
+#include "iface/filesystem.h"
+#include "iface/globals.h"
+#include "iface/processutils.h"
+#include "morv0/files.h"
+#include "morv0/logging.h"
+#include "morv0/platform.h"
+
+#include <filesystem>
+
+static std::string FindFullPath(TextView file, const char* pathID) {
+    const std::optional<std::string> path = MakeAbsoluteFilePath(file, pathID);
+    if (!path) Warning("CDataModel: Unable to generate full path for file %s\n", std::string(file).c_str());
+    return path.value_or("");
+}
+
+bool CDmDocuments::SaveToFile(TextView file, const char* pathID, TextView encoding, TextView format, CDmElement* root) {
+    // A new file goes into the folder where the search path has its folder.
+    const std::string folder = FindFullPath(GetFileFolder(file), pathID);
+    if (folder.empty()) return false;
+    const std::string path = ComposeFileName(folder, K_UnqualifiedFileName(file), '\\');
+    if (g_pFullFileSystem->FileExists(path.c_str()) && !g_pFullFileSystem->IsFileWritable(path.c_str())) {
+        Warning("CDataModel: Unable to overwrite readonly file %s\n", path.c_str());
+        return false;
+    }
+    const DmFormat_t* formatRow = FindFormat(format);
+    if (encoding.empty() && formatRow) encoding = formatRow->defaultEncoding;
+    const IDmSerializer* serializer = FindSerializer(encoding);
+    CUtlBuffer buffer(serializer && !serializer->IsBinary() ? CUtlBuffer::TEXT_BUFFER : 0);
+    if (!Serialize(buffer, encoding, format, root ? root->GetHandle() : DmElementHandle_t())) return false;
+    if (!g_pFullFileSystem->WriteFile(path.c_str(), nullptr, buffer)) { // the old file stays as it was
+        Warning("CDataModel: Unable to write file \"%s\"\n", path.c_str());
+        return false;
+    }
+    g_pDataModel->SetFileTimeStamp(g_pDataModel->FindFileId(path), g_pFullFileSystem->GetFileTime(path.c_str()));
+    return true;
+}
+
+DmFileId_t CDmDocuments::RestoreFromFile(TextView file, const char* pathID, TextView encodingHint, CDmElement** root,
+                                         DmIdConflictPolicy_t conflict, DmxHeader_t* header, uint32_t flags) {
+    *root = nullptr;
+    const std::string path = FindFullPath(file, pathID);
+    CUtlBuffer buffer;
+    if (path.empty()) return {};
+    if (!g_pFullFileSystem->ReadFile(path.c_str(), nullptr, buffer)) {
+        Warning("CDataModel: Unable to open file %s\n", path.c_str());
+        return {};
+    }
+    DmxHeader_t read;
+    if (!ReadDmxHeader(buffer, &read)) {
+        const IDmSerializer* serializer = FindSerializer(encodingHint);
+        if (!serializer || serializer->HasVersionHeader()) {
+            if (encodingHint.empty())
+                Warning("CDataModel: Unable to determine DMX encoding for file %s\n", path.c_str());
+            else
+                Warning("CDataModel: Invalid DMX encoding hint '%s' for file %s\n",
+                        std::string(encodingHint).c_str(),
+                        path.c_str());
+            return {};
+        }
+        read.encoding = encodingHint;
+        read.encodingVersion = 0;
+    }
+    buffer.SeekGet(CUtlBuffer::SEEK_HEAD, 0);
+    if (header) *header = read;
+    DmElementHandle_t rootHandle;
+    if (!Unserialize(buffer, read.encoding, read.format, path, conflict, &rootHandle, flags)) return {};
+    *root = g_pDataModel->GetElement(rootHandle);
+    const DmFileId_t id = g_pDataModel->FindFileId(path);
+    g_pDataModel->SetFileTimeStamp(id, g_pFullFileSystem->GetFileTime(path.c_str()));
+    return id;
+}
+
+bool CDmDocuments::IsFileFormatCurrent(TextView file, const char* pathID) {
+    const std::string path = FindFullPath(file, pathID);
+    CUtlBuffer buffer;
+    DmxHeader_t header;
+    constexpr int kHeaderBytes = 168;
+    if (path.empty() || !g_pFullFileSystem->ReadFile(path.c_str(), nullptr, buffer, kHeaderBytes)) {
+        Warning("CDataModel: Unable to open file %s\n", path.c_str());
+        return false;
+    }
+    if (!ReadDmxHeader(buffer, &header)) return false;
+    if (header.formatVersion > GetCurrentVersion(header.format))
+        Warning("Unserialize: File format newer than executable's!\n");
+    return IsCurrent(header);
+}
+
+// --- Older documents ------------------------------------------------------------------------------------
+
+namespace {
+// A file that nobody else has, and that is gone at the end of the scope.
+class TemporaryFile {
+public:
+    TemporaryFile()
+        : m_Path(ComposeFileName(FromNativePath(std::filesystem::temp_directory_path().string()),
+                                 UniqueIdToString(CreateUniqueId()) + ".dmx")) {}
+    TemporaryFile(const TemporaryFile&) = delete;
+    ~TemporaryFile() { Plat_RemoveFile(m_Path); }
+    bool Create(std::string_view bytes) {
+        FileWriter file(m_Path);
+        return file.Write(bytes) && file.Commit(true);
+    }
+    const std::string& Path() const { return m_Path; }
+
+private:
+    const std::string m_Path;
+};
+} // namespace
+
+bool CDmDocuments::Convert(CUtlBuffer& buffer, const DmxHeader_t& header, TextView fileName,
+                           DmIdConflictPolicy_t conflict, DmElementHandle_t* root, uint32_t flags) {
+    if (!g_pProcessUtils) {
+        Warning("Unserialize: Unable to start elbrant process\n");
+        return false;
+    }
+    const TemporaryFile output;
+    TemporaryFile input;
+    std::string inputPath(fileName);
+    if (!GetFileStatus(inputPath).exists) {
+        inputPath = input.Path();
+        if (!input.Create(buffer.View())) return false;
+    }
+    const bool isLegacy = header.formatVersion < 0;
+    const std::string format = isLegacy ? "dmx" : header.format;
+    // Each argument arrives as it stands, whatever the file is called.
+    CUtlVector<CUtlString> arguments{ComposeFileName(GetFileFolder(Plat_GetExecutablePathUTF8()), "elbrant"),
+                                     "-allowdebug",
+                                     "-i",
+                                     inputPath,
+                                     "-ie",
+                                     header.encoding,
+                                     "-o",
+                                     output.Path(),
+                                     "-oe",
+                                     "binary",
+                                     "-of",
+                                     format};
+    if (Plat_IsInTestMode()) arguments.push_back("-testmode");
+    CUtlString printed;
+    const int exitCode = g_pProcessUtils->Run(arguments, &printed);
+    const std::optional<std::string> converted = exitCode == 0 ? ReadWholeFile(output.Path()) : std::nullopt;
+    if (!converted) {
+        Warning("Unserialize: elbrant can't convert \"%s\" (exit code %d)\n%s\n",
+                inputPath.c_str(),
+                exitCode,
+                printed.c_str());
+        return false;
+    }
+    CUtlBuffer result = CUtlBuffer::Reading(*converted);
+    DmxHeader_t resultHeader;
+    if (!ReadDmxHeader(result, &resultHeader) || !IsCurrent(resultHeader)) { // it won't get better by trying again
+        Warning("Unserialize: elbrant left \"%s\" in an old format\n", inputPath.c_str());
+        return false;
+    }
+    result.SeekGet(CUtlBuffer::SEEK_HEAD, 0);
+    return Unserialize(result, "binary", format, fileName, conflict, root, flags);
+}

@@ -1,0 +1,264 @@
+#include "datamodel/documents.h"
+
+#include "datamodel/encodings.h"
+#include "datamodel/graph.h"
+#include "morv0/logging.h"
+
+#include <algorithm>
+
+// --- Encodings and formats ------------------------------------------------------------------------------
+
+template <class List, class Row>
+static bool IsNew(const List& list, const Row& row, const char* name, const char* what) {
+    if (std::ranges::none_of(list, [&](const auto& other) { return std::string_view(row(*other)) == name; }))
+        return true;
+    Warning("Attempted to add two %s (%s)!\n", what, name);
+    return false;
+}
+
+void CDmDocuments::AddSerializer(std::unique_ptr<IDmSerializer> serializer) {
+    const auto name = [](const IDmSerializer& other) { return other.GetName(); };
+    if (IsNew(m_Serializers, name, serializer->GetName(), "serializers with the same file encoding"))
+        m_Serializers.push_back(std::move(serializer));
+}
+
+void CDmDocuments::AddFormats(std::span<const DmFormat_t> formats) {
+    for (const DmFormat_t& format : formats)
+        if (IsNew(
+                m_Formats,
+                [](const DmFormat_t& other) { return other.name; },
+                format.name,
+                "format updaters with the same file format"))
+            m_Formats.push_back(&format);
+}
+
+void CDmDocuments::AddLegacyFormats(std::span<const DmLegacyFormat_t> formats) {
+    for (const DmLegacyFormat_t& format : formats)
+        if (IsNew(
+                m_LegacyFormats,
+                [](const DmLegacyFormat_t& other) { return other.name; },
+                format.name,
+                "legacy updaters with the same file format"))
+            m_LegacyFormats.push_back(&format);
+}
+
+IDmSerializer* CDmDocuments::FindSerializer(TextView encoding) const {
+    for (const auto& serializer : m_Serializers)
+        if (encoding == serializer->GetName()) return serializer.get();
+    return nullptr;
+}
+
+const DmFormat_t* CDmDocuments::FindFormat(TextView name) const {
+    for (const DmFormat_t* format : m_Formats)
+        if (name == format->name) return format;
+    return nullptr;
+}
+
+void CDmDocuments::InstallSerializers() {
+    if (!m_Serializers.empty()) return;
+    for (const KeyValues2Mode mode : {KeyValues2Mode::Nested, KeyValues2Mode::Flat, KeyValues2Mode::NoIds})
+        AddSerializer(MakeKeyValues2Serializer(mode));
+    for (const bool sequentialIds : {false, true}) AddSerializer(MakeBinarySerializer(sequentialIds));
+}
+
+int CDmDocuments::GetCurrentVersion(TextView name) const {
+    const DmFormat_t* format = FindFormat(name);
+    return format ? format->CurrentVersion() : -1;
+}
+
+// --- The first line -------------------------------------------------------------------------------------
+
+constexpr size_t kLongestHeader = 168, kLongestName = 63;
+
+// The encoding that a document from before formats had names is in, or null.
+static const char* FindLegacyEncoding(std::string_view format) {
+    static constexpr std::pair<std::string_view, const char*> kEncodings[] = {
+        {"binary_v", "binary"},
+        {"tqm_v", "binary"},
+        {"keyvalues2_v", "keyvalues2"},
+        {"keyvalues2_flat_v", "keyvalues2_flat"},
+    };
+    for (const auto& [prefix, encoding] : kEncodings)
+        if (format.starts_with(prefix)) return encoding;
+    return nullptr;
+}
+
+bool CDmDocuments::ReadDmxHeader(CUtlBuffer& buffer, DmxHeader_t* header) {
+    const std::string_view text = buffer.PeekGet().substr(0, kLongestHeader);
+    const size_t end = text.find("-->");
+    if (end == std::string_view::npos) return false;
+    const std::vector<CUtlString> words = K_SplitString(text.substr(0, end), " \t\r\n");
+    const auto isName = [](const std::string& word) { return word.size() <= kLongestName; };
+    const auto isNumber = [](const std::string& word, int* number) {
+        bool ok = false;
+        *number = K_StringToInt32(word, 0, &ok);
+        return ok;
+    };
+    if (words.size() < 3 || words[0] != "<!--") return false;
+    DmxHeader_t read;
+    if (words.size() == 8 && words[1] == "dmx" && words[2] == "encoding" && words[5] == "format" && isName(words[3]) &&
+        isNumber(words[4], &read.encodingVersion) && isName(words[6]) && isNumber(words[7], &read.formatVersion)) {
+        read.encoding = words[3];
+        read.format = words[6];
+    } else if (words.size() == 3 && words[1] == "DMXVersion" && FindLegacyEncoding(words[2])) {
+        read.encoding = FindLegacyEncoding(words[2]);
+        read.encodingVersion = 0;
+        read.format = words[2];
+    } else {
+        return false;
+    }
+    *header = read;
+    return buffer.SeekGet(CUtlBuffer::SEEK_CURRENT, int64_t(end + 3));
+}
+
+bool CDmDocuments::IsCurrent(const DmxHeader_t& header) const {
+    return !FindLegacyEncoding(header.format) && header.formatVersion == GetCurrentVersion(header.format);
+}
+
+// --- Buffers --------------------------------------------------------------------------------------------
+
+namespace {
+// Gives a buffer another type until the end of the scope.
+class BufferTypeScope {
+public:
+    BufferTypeScope(CUtlBuffer& buffer, bool isText, bool hasCRLF)
+        : m_Buffer(buffer), m_bWasText(buffer.IsText()), m_bHadCRLF(buffer.ContainsCRLF()) {
+        buffer.SetBufferType(isText, hasCRLF);
+    }
+    ~BufferTypeScope() { m_Buffer.SetBufferType(m_bWasText, m_bHadCRLF); }
+
+private:
+    CUtlBuffer& m_Buffer;
+    const bool m_bWasText, m_bHadCRLF;
+};
+} // namespace
+
+bool CDmDocuments::Serialize(CUtlBuffer& buffer, TextView encoding, TextView format, DmElementHandle_t root) {
+    if (encoding.empty()) encoding = buffer.IsText() ? "keyvalues2" : "binary";
+    IDmSerializer* serializer = FindSerializer(encoding);
+    const std::string formatName(format);
+    if (!serializer) {
+        Warning("Serialize: File encoding '%s' is undefined!\n", std::string(encoding).c_str());
+        return false;
+    }
+    if (serializer->IsBinary() && buffer.IsText() && !buffer.ContainsCRLF()) {
+        Warning(
+            "Serialize: Format %s expects to be written to a binary format, but the buffer is a text-format buffer\n",
+            formatName.c_str());
+        return false;
+    }
+    const bool isText = !serializer->IsBinary();
+    const BufferTypeScope type(buffer, isText, isText && (buffer.ContainsCRLF() || !buffer.IsText()));
+    if (serializer->HasVersionHeader()) {
+        buffer.Printf("<!-- dmx encoding %s %d format %s %d -->\n",
+                      serializer->GetName(),
+                      serializer->GetEncodingVersion(),
+                      formatName.c_str(),
+                      GetCurrentVersion(format));
+        if (!isText) buffer.PutChar('\0');
+    }
+    return serializer->Serialize(buffer, g_pDataModel->GetElement(root)) && buffer.IsValid();
+}
+
+bool CDmDocuments::Unserialize(CUtlBuffer& buffer, TextView encoding, TextView expectedFormat, TextView fileName,
+                               DmIdConflictPolicy_t conflict, DmElementHandle_t* root, uint32_t flags) {
+    *root = {};
+    DmxHeader_t header;
+    const bool hasHeader = ReadDmxHeader(buffer, &header);
+    if (!hasHeader && encoding.empty()) {
+        Warning("Unserialize: Cannot determine encoding from file, and no encoding provided!\n");
+        return false;
+    }
+    if (!hasHeader) header.encoding = encoding;
+    IDmSerializer* serializer = FindSerializer(header.encoding);
+    if (!serializer) {
+        Warning("Unserialize: DMX file encoding %s is undefined!\n", header.encoding.c_str());
+        return false;
+    }
+    if (serializer->IsBinary() && buffer.IsText()) {
+        Warning("Unserialize: Cannot unserialize a binary encoding (%s) from a text buffer!\n",
+                header.encoding.c_str());
+        return false;
+    }
+    if (!serializer->HasVersionHeader()) {
+        header = {serializer->GetName(),
+                  serializer->GetEncodingVersion(),
+                  serializer->GetFormatName(),
+                  serializer->GetFormatVersion()};
+    } else if (!hasHeader) {
+        Warning("Unserialize: Encoding expects DMX header but it doesn't exist!\n");
+        return false;
+    } else if (header.formatVersion > GetCurrentVersion(header.format)) {
+        Warning("Unserialize: File format newer than executable's!\n");
+        return false;
+    } else if (!expectedFormat.empty() && expectedFormat != header.format) {
+        Warning("Unserialize: Unexpected format '%s' reading file '%s' - expected format '%s'\n",
+                header.format.c_str(),
+                std::string(fileName).c_str(),
+                std::string(expectedFormat).c_str());
+    }
+    // Older documents are brought up to date by a tool, where elements know nothing of the classes of today.
+    const bool needsUpdate = !serializer->HasVersionHeader() || !IsCurrent(header);
+    if (needsUpdate && !(flags & DMREAD_NO_UPDATE) && !g_pDataModel->IsDefaultFactoryForAllTypes())
+        return Convert(buffer, header, fileName, conflict, root, flags);
+    return Read(buffer, *serializer, header, fileName, conflict, root, flags);
+}
+
+static void ReportInvalidValues(CDmElement* root) {
+    DmWalk walk(root);
+    while (const CDmElement* element = walk.Next())
+        for (const CDmAttribute* a = element->FirstAttribute(); a; a = a->NextAttribute())
+            if (!a->IsValueValid())
+                Warning("\tNAN encountered in element '%s' guid %s attribute '%s'!\n",
+                        element->GetName(),
+                        UniqueIdToString(element->GetId()).c_str(),
+                        a->GetName());
+}
+
+bool CDmDocuments::Read(CUtlBuffer& buffer, IDmSerializer& serializer, const DmxHeader_t& header, TextView fileName,
+                        DmIdConflictPolicy_t conflict, DmElementHandle_t* root, uint32_t flags) {
+    const CDisableUndo disableUndo;
+    const BufferTypeScope type(buffer, !serializer.IsBinary(), !serializer.IsBinary());
+    if (serializer.IsBinary() && serializer.HasVersionHeader()) buffer.GetString(); // the first line ends with a zero
+    const bool isOpen = bool(g_pDataModel->FindFileId(fileName));
+    const DmFileId_t file = g_pDataModel->FindOrCreateFileId(fileName);
+
+    CDmElement* element = nullptr;
+    m_bUnserializing = true;
+    m_ReadElements.clear();
+    const bool isRead = serializer.Unserialize(buffer, header, {file, conflict, flags}, &element) &&
+                        (flags & DMREAD_NO_UPDATE || !serializer.HasVersionHeader() || Update(header, element));
+    m_bUnserializing = false;
+    const std::vector<DmElementHandle_t> elements = std::exchange(m_ReadElements, {});
+    if (!isRead) {
+        Warning("Unserialize: '%s' can't be read\n", std::string(fileName).c_str());
+        // A document that was open under this name stays.
+        for (const DmElementHandle_t handle : elements) g_pDataModel->UnloadElement(handle, DmUnloadMode_t::Destroy);
+        if (!isOpen) g_pDataModel->RemoveFileId(file);
+        return false;
+    }
+    *root = element ? element->GetHandle() : DmElementHandle_t();
+    g_pDataModel->SetFileTimeStamp(file, 0);
+    g_pDataModel->SetFileFormat(file, header.format);
+    g_pDataModel->SetFileRoot(file, *root);
+    ReportInvalidValues(element);
+    return true;
+}
+
+bool CDmDocuments::Update(const DmxHeader_t& header, CDmElement* root) const {
+    std::string formatName = header.format;
+    if (FindLegacyEncoding(formatName)) {
+        for (const DmLegacyFormat_t* legacy : m_LegacyFormats)
+            if (legacy->name == formatName && !legacy->update(root)) return false;
+        formatName = "dmx";
+    }
+    const DmFormat_t* format = FindFormat(formatName);
+    if (!format) return true;
+    if (!root) return false;
+    for (int version = std::max(header.formatVersion, 1); version < format->CurrentVersion(); ++version) {
+        const DmUpdateStep_t step = format->steps[version - 1];
+        if (!step) Warning("Documents of format %s %d can't be updated yet\n", format->name, version);
+        if (!step || !step(root)) return false;
+    }
+    return true;
+}

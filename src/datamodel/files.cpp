@@ -1,0 +1,120 @@
+// Files as the data model knows them: whose elements belong together.
+
+#include "common/contentpaths.h"
+#include "datamodel/filerecord.h"
+#include "datamodel/graph.h"
+
+// One name for each file, however it was asked for.
+static std::string NormalizeFileName(TextView name) {
+    return MakeAbsoluteFilePath(name, "CONTENT").value_or(std::string(name));
+}
+
+DmFileId_t CDataModel::FindFileId(TextView name) const {
+    const CUtlSymbolLarge symbol = name.empty() ? CUtlSymbolLarge() : FindSymbol(NormalizeFileName(name));
+    for (int slot = 0; symbol.IsValid() && slot < m_Files.SlotCount(); ++slot) {
+        const DmFileRecord_t* file = m_Files.Get(m_Files.At(slot));
+        if (file && file->name == symbol) return m_Files.At(slot);
+    }
+    return {};
+}
+
+DmFileId_t CDataModel::FindOrCreateFileId(TextView name) {
+    if (name.empty()) return {};
+    if (const DmFileId_t found = FindFileId(name)) return MarkFileLoaded(found), found;
+    auto* record = new DmFileRecord_t;
+    record->name = GetSymbol(NormalizeFileName(name));
+    const DmFileId_t file = m_Files.Add(record);
+    if (!file) delete record;
+    return file;
+}
+
+DmFileId_t CDataModel::GetFileId(int slot) const {
+    return slot >= 0 && slot < m_Files.SlotCount() && m_Files.Get(m_Files.At(slot)) ? m_Files.At(slot) : DmFileId_t();
+}
+
+// --- What is known of a file ----------------------------------------------------------------------------
+
+const char* CDataModel::GetFileName(DmFileId_t id) const {
+    const DmFileRecord_t* file = m_Files.Get(id);
+    return file ? file->name.String() : nullptr;
+}
+void CDataModel::SetFileName(DmFileId_t id, TextView name) {
+    if (DmFileRecord_t* file = m_Files.Get(id)) file->name = GetSymbol(NormalizeFileName(name));
+}
+
+const char* CDataModel::GetFileFormat(DmFileId_t id) const {
+    const DmFileRecord_t* file = m_Files.Get(id);
+    return file ? file->format.String() : nullptr;
+}
+void CDataModel::SetFileFormat(DmFileId_t id, TextView format) {
+    if (DmFileRecord_t* file = m_Files.Get(id)) file->format = GetSymbol(format);
+}
+
+DmElementHandle_t CDataModel::GetFileRoot(DmFileId_t id) const {
+    const DmFileRecord_t* file = m_Files.Get(id);
+    return file ? file->root.Get() : DmElementHandle_t();
+}
+void CDataModel::SetFileRoot(DmFileId_t id, DmElementHandle_t root) {
+    if (DmFileRecord_t* file = m_Files.Get(id)) file->root = root;
+}
+
+int64_t CDataModel::GetFileTimeStamp(DmFileId_t id) const {
+    const DmFileRecord_t* file = m_Files.Get(id);
+    return file ? file->timeStamp : 0;
+}
+void CDataModel::SetFileTimeStamp(DmFileId_t id, int64_t time) {
+    if (DmFileRecord_t* file = m_Files.Get(id)) file->timeStamp = time;
+}
+
+int CDataModel::GetFileElementCount(DmFileId_t id) const {
+    const DmFileRecord_t* file = m_Files.Get(id);
+    return file ? file->elementCount : 0;
+}
+void CDataModel::CountFileElement(DmFileId_t id, int change) {
+    if (DmFileRecord_t* file = m_Files.Get(id)) file->elementCount += change;
+}
+
+bool CDataModel::IsFileLoaded(DmFileId_t id) const {
+    const DmFileRecord_t* file = m_Files.Get(id);
+    return file && file->isLoaded;
+}
+void CDataModel::MarkFileLoaded(DmFileId_t id) {
+    if (DmFileRecord_t* file = m_Files.Get(id)) file->isLoaded = true;
+}
+void CDataModel::SetFileOrphanCheck(DmFileId_t id, bool check) {
+    if (DmFileRecord_t* file = m_Files.Get(id)) file->orphanCheck = check;
+}
+
+// --- Closing --------------------------------------------------------------------------------------------
+
+void CDataModel::UnloadFileElements(DmFileId_t id, DmUnloadMode_t mode) {
+    const CDisableUndo disableUndo;
+    ForEachElement([&](CDmElement& element) {
+        if (element.GetFileId() == id) UnloadElement(element.GetHandle(), mode);
+    });
+    if (DmFileRecord_t* file = m_Files.Get(id)) {
+        file->isLoaded = false;
+        file->root = {};
+    }
+}
+
+void CDataModel::UnloadFile(DmFileId_t id) { UnloadFileElements(id, DmUnloadMode_t::ReserveIfReferred); }
+
+void CDataModel::DestroyFileTree(DmFileId_t id) {
+    CDmElement* root = GetElement(GetFileRoot(id));
+    if (!root || root->GetFileId() != id) return;
+    DmWalk tree(root, {.sameFileOnly = true, .childrenFirst = true});
+    while (CDmElement* element = tree.Next()) UnloadElement(element->GetHandle(), DmUnloadMode_t::Destroy);
+}
+
+void CDataModel::RemoveFileId(DmFileId_t id) {
+    if (IsFileLoaded(id)) UnloadFileElements(id, DmUnloadMode_t::Destroy);
+    delete m_Files.Get(id);
+    m_Files.Remove(id);
+}
+
+void CDataModel::RemoveFileIdAndTree(DmFileId_t id) {
+    if (IsFileLoaded(id)) DestroyFileTree(id);
+    delete m_Files.Get(id);
+    m_Files.Remove(id);
+}

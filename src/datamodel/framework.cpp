@@ -1,0 +1,65 @@
+#include "datamodel/framework.h"
+
+#include "datamodel/dependencygraph.h"
+#include "datamodel/element.h"
+#include "morv0/logging.h"
+
+#include <cstring>
+
+CDmElementFramework::CDmElementFramework() : m_pGraph(std::make_unique<CDependencyGraph>()) {}
+CDmElementFramework::~CDmElementFramework() = default;
+
+void* CDmElementFramework::QueryInterface(const char* name) { return strcmp(name, VERSION) == 0 ? this : nullptr; }
+void CDmElementFramework::Shutdown() { m_pGraph->Cleanup(); }
+
+void CDmElementFramework::SetOperators(std::span<IDmeOperator* const> operators) { m_pGraph->Reset(operators); }
+std::span<IDmeOperator* const> CDmElementFramework::GetSortedOperators() const {
+    return m_pGraph->GetSortedOperators();
+}
+
+void CDmElementFramework::BeginEdit() {
+    if (m_nPhase == DmFrameworkPhase_t::Edit) {
+        m_nPhase = DmFrameworkPhase_t::OrphanSearch;
+        g_pDataModel->RunPendingOrphanSearch();
+        m_nPhase = DmFrameworkPhase_t::Resolve;
+        ProcessElementChanges();
+    }
+    m_nPhase = DmFrameworkPhase_t::Edit;
+}
+
+void CDmElementFramework::Operate() {
+    if (m_nPhase == DmFrameworkPhase_t::Edit) BeginEdit();
+    m_nPhase = DmFrameworkPhase_t::SortOperators;
+    if (!m_pGraph->SelectAndSortOperators()) Warning("Operator cycle found during dependency graph traversal!\n");
+    m_nPhase = DmFrameworkPhase_t::Operate;
+    for (IDmeOperator* op : m_pGraph->GetSortedOperators()) op->Operate();
+    m_nPhase = DmFrameworkPhase_t::ResolveOutput;
+    ProcessElementChanges();
+    m_nPhase = DmFrameworkPhase_t::Output;
+}
+
+// Elements that enter the list meanwhile stay there for the next time.
+template <class Use> void CDmElementFramework::Process(Handles& list, Use&& use) {
+    Handles handles = std::exchange(list, std::move(m_InProcess));
+    for (const DmElementHandle_t handle : handles)
+        if (CDmElement* element = g_pDataModel->GetElement(handle)) use(*element);
+    handles.clear();
+    m_InProcess = std::move(handles);
+}
+
+void CDmElementFramework::ProcessElementChanges() {
+    Process(m_Dirty, [](CDmElement& element) {
+        element.Resolve();
+        element.ClearDirty();
+    });
+    Process(m_WithListeners, [](CDmElement& element) { element.DispatchChangeListeners(); });
+    for (IDmFrameworkObserver* observer : CUtlVector(m_Observers)) observer->OnElementsResolved();
+    Process(m_Changed, [](CDmElement& element) { element.ClearChangeState(); });
+}
+
+void CDmElementFramework::RemoveCleanElements() {
+    std::erase_if(m_Dirty, [](DmElementHandle_t handle) {
+        const CDmElement* element = g_pDataModel->GetElement(handle);
+        return !element || !element->IsDirty();
+    });
+}

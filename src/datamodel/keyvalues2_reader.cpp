@@ -1,0 +1,318 @@
+#include "datamodel/keyvalues2.h"
+#include "morv0/logging.h"
+
+#include <cstdarg>
+#include <unordered_map>
+#include <unordered_set>
+
+namespace {
+
+// "text", {, }, [, ] and commas, with white space and // comments between them.
+class Tokenizer {
+public:
+    explicit Tokenizer(std::string_view text) : m_Text(text) {}
+
+    enum Kind : char { End = 0, Invalid = '?', String = '"' }; // others are the character itself
+    struct Token {
+        char kind;
+        std::string text; // of a string
+    };
+
+    Token Next() {
+        SkipBlanks();
+        if (m_nPosition == m_Text.size()) return {End, ""};
+        const char c = m_Text[m_nPosition];
+        if (c != '"') {
+            ++m_nPosition;
+            return {std::string_view("{}[],").find(c) == std::string_view::npos ? char(Invalid) : c, ""};
+        }
+        const size_t start = m_nPosition++;
+        while (m_nPosition < m_Text.size() && m_Text[m_nPosition] != '"') {
+            m_nLine += m_Text[m_nPosition] == '\n';
+            m_nPosition += m_Text[m_nPosition] == '\\' ? 2 : 1;
+        }
+        if (m_nPosition >= m_Text.size()) {
+            m_nPosition = m_Text.size();
+            return {Invalid, "Unexpected EOF in quoted string"};
+        }
+        const std::string_view token = m_Text.substr(start, ++m_nPosition - start);
+        return {String, GetCStringCharConversion()->FromDelimited(token)};
+    }
+    int Line() const { return m_nLine; }
+
+private:
+    void SkipBlanks() {
+        for (; m_nPosition < m_Text.size(); ++m_nPosition) {
+            if (m_Text.substr(m_nPosition, 2) == "//")
+                m_nPosition = std::min(m_Text.find('\n', m_nPosition), m_Text.size());
+            if (m_nPosition == m_Text.size() || !IsWhitespaceChar(m_Text[m_nPosition])) return;
+            m_nLine += m_Text[m_nPosition] == '\n';
+        }
+    }
+    const std::string_view m_Text;
+    size_t m_nPosition = 0;
+    int m_nLine = 1;
+};
+
+// Elements may stand inside one another to any depth, so the open ones are in a list and not on the stack.
+class Reader {
+public:
+    Reader(std::string_view text, int version, const DmReadOptions_t& options)
+        : m_Tokens(text), m_nVersion(version), m_Options(options) {}
+
+    bool Read(CDmElement** root) {
+        bool isRead = true;
+        for (bool isFirst = true; isRead; isFirst = false) {
+            const Token type = m_Tokens.Next();
+            if (type.kind == Tokenizer::End) break;
+            if (type.kind != Tokenizer::String) {
+                isRead = Fail("Expecting element type name, didn't find it!", type);
+                break;
+            }
+            const int index = int(m_Elements.size());
+            const bool isPrefix = type.text == PREFIX_ELEMENT;
+            if (isPrefix && (!isFirst || m_nVersion < 3)) {
+                isRead = Fail("Cannot unserialize a prefix element here (type \"$prefix_element$\")");
+                break;
+            }
+            isRead = OpenElement(type.text, nullptr, isPrefix) && ReadOpenElements();
+            if (isPrefix)
+                m_nPrefix = index;
+            else if (m_nRoot < 0 && index < int(m_Elements.size()))
+                m_nRoot = index;
+            if (m_Options.flags & DMREAD_PREFIX_ONLY) break;
+        }
+        ResolveReferences();
+        const bool prefixOnly = m_Options.flags & DMREAD_PREFIX_ONLY;
+        *root = GetElement(prefixOnly ? m_nPrefix : m_nRoot);
+        if (!prefixOnly) SetPrefixElement(*root, GetElement(m_nPrefix));
+        FinishReading(m_Elements);
+        return isRead;
+    }
+
+private:
+    using Token = Tokenizer::Token;
+    struct OpenedElement {
+        int index;
+        bool isPrefix;
+        CDmAttribute* array = nullptr; // whose elements come next
+        bool hasItems = false;         // in that array
+        std::string type;
+    };
+    // A reference: to be set when all elements are there.
+    struct Reference {
+        CDmAttribute* attribute;
+        int index; // of an element that was read, or -1
+        DmElementId_t id;
+    };
+
+    CDmElement* GetElement(int index) const {
+        return index < 0 ? nullptr : g_pDataModel->GetElement(m_Elements[index]);
+    }
+
+    // Reports the error, and that of the token before it.
+    [[gnu::format(printf, 2, 3)]] bool Fail(const char* format, ...) {
+        va_list arguments;
+        va_start(arguments, format);
+        const std::string message = FormatText(format, arguments);
+        va_end(arguments);
+        std::string context;
+        for (const OpenedElement& element : m_Open) context += (context.empty() ? "" : ", ") + element.type;
+        const char* file = g_pDataModel->GetFileName(m_Options.file);
+        Warning("%s(%d) : %s\n", file ? file : "", m_Tokens.Line(), message.c_str());
+        if (!context.empty()) Warning("  in %.200s\n", context.c_str());
+        return false;
+    }
+    bool Fail(const char* message, const Token& token) {
+        return Fail("%s", token.kind == Tokenizer::Invalid && !token.text.empty() ? token.text.c_str() : message);
+    }
+
+    // --- Elements ---
+
+    // Of the attribute, which becomes a reference to it. Its text comes next.
+    bool OpenElement(std::string_view type, CDmAttribute* attribute, bool isPrefix = false) {
+        const size_t colon = m_nVersion < 4 ? type.find(':') : std::string_view::npos;
+        const DmElementHandle_t handle = g_pDataModel->CreateElement(type.substr(0, colon), "", m_Options.file);
+        CDmElement* element = g_pDataModel->GetElement(handle);
+        if (!element) return Fail("Element uses unknown element type %s", std::string(type).c_str());
+        element->BeginUnserialization();
+        if (colon != std::string_view::npos) SetLinkedType(*element, type.substr(colon + 1));
+        const int index = int(m_Elements.size());
+        m_Elements.push_back(handle);
+        if (attribute) m_References.push_back({attribute, index, {}});
+        m_Open.push_back({.index = index, .isPrefix = isPrefix, .type = std::string(type)});
+        return m_Tokens.Next().kind == '{' || Fail("Expecting '{', didn't find it!");
+    }
+
+    bool ReadOpenElements() {
+        while (!m_Open.empty())
+            if (!(m_Open.back().array ? ReadArrayElement() : ReadAttribute())) return false;
+        return true;
+    }
+
+    // One line of an element, or its end.
+    bool ReadAttribute() {
+        const Token name = m_Tokens.Next();
+        if (name.kind == '}') return m_Open.pop_back(), true;
+        if (name.kind == Tokenizer::End || name.kind == Tokenizer::Invalid)
+            return Fail("Expecting '}', didn't find it!", name);
+        if (name.kind != Tokenizer::String) return Fail("Expecting attribute name, didn't find it!");
+        const Token typeName = m_Tokens.Next();
+        if (typeName.kind != Tokenizer::String)
+            return Fail("Expecting attribute type for attribute %s, didn't find it!", name.text.c_str());
+        if (typeName.text == "elementid") return ReadId(name.text);
+
+        const DmAttributeType_t type = CDmAttribute::FindType(typeName.text);
+        const bool isInline = type == DmAttributeType_t::Unknown; // the type of an element
+        if (m_Open.back().isPrefix && (isInline || RefersToElements(type)))
+            return Fail("Encountered an element attribute '%s' while reading the prefix element", name.text.c_str());
+        CDmElement* element = GetElement(m_Open.back().index);
+        CDmAttribute* attribute =
+            element->GetOrCreateAttribute(name.text, isInline ? DmAttributeType_t::Element : type);
+        if (!attribute)
+            return Fail("Attempted to read an attribute (\"%s\") of an inappropriate type %s!",
+                        name.text.c_str(),
+                        typeName.text.c_str());
+        if (isInline) return OpenElement(typeName.text, attribute);
+        if (IsArrayType(type)) return ReadArray(attribute);
+
+        const Token value = m_Tokens.Next();
+        if (value.kind != Tokenizer::String)
+            return Fail("Expecting quoted attribute value for attribute \"%s\", didn't find one!", name.text.c_str());
+        if (type == DmAttributeType_t::Element) return AddReference(attribute, value.text);
+        return ReadValue(attribute, value.text) || Fail("Error reading attribute \"%s\"", name.text.c_str());
+    }
+
+    // --- Values ---
+
+    static bool ReadValue(CDmAttribute* attribute, const std::string& text) {
+        CUtlBuffer buffer = CUtlBuffer::Reading(text, CUtlBuffer::TEXT_BUFFER);
+        return IsArrayType(attribute->GetType()) ? attribute->UnserializeElement(buffer)
+                                                 : attribute->Unserialize(buffer);
+    }
+
+    bool ReadArray(CDmAttribute* attribute) {
+        if (m_Tokens.Next().kind != '[') return Fail("Expecting '[', didn't find it!");
+        attribute->ResetToDefault();
+        if (attribute->GetType() == DmAttributeType_t::ElementArray) {
+            m_Open.back().array = attribute;
+            m_Open.back().hasItems = false;
+            return true;
+        }
+        for (int i = 0;; ++i) {
+            Token token;
+            if (!ReadItem(i > 0, "Expecting array attribute value, didn't find it!", &token)) return false;
+            if (token.kind == ']') return true;
+            if (!ReadValue(attribute, token.text))
+                return Fail("Error reading in array attribute \"%s\" element %d", attribute->GetName(), i);
+        }
+    }
+
+    // A string, or the end of the array.
+    bool ReadItem(bool needsComma, const char* message, Token* token) {
+        *token = m_Tokens.Next();
+        if (token->kind == ']') return true;
+        if (token->kind == Tokenizer::End || token->kind == Tokenizer::Invalid)
+            return Fail("Expecting ']', didn't find it!", *token);
+        if (needsComma) {
+            if (token->kind != ',') return Fail("Expecting ',', didn't find it!");
+            *token = m_Tokens.Next();
+        }
+        return token->kind == Tokenizer::String || Fail(message, *token);
+    }
+
+    bool ReadArrayElement() {
+        OpenedElement& open = m_Open.back();
+        Token token;
+        if (!ReadItem(std::exchange(open.hasItems, true), "Expecting element type, didn't find it!", &token))
+            return false;
+        CDmAttribute* array = open.array;
+        if (token.kind == ']') return open.array = nullptr, true;
+        if (token.text != "element") return OpenElement(token.text, array);
+        const Token id = m_Tokens.Next();
+        if (id.kind != Tokenizer::String) return Fail("Expecting element reference, didn't find it!");
+        return AddReference(array, id.text);
+    }
+
+    // --- Ids and references ---
+
+    bool AddReference(CDmAttribute* attribute, const std::string& idText) {
+        Reference reference{attribute, -1, {}};
+        if (!idText.empty() && !UniqueIdFromString(&reference.id, idText))
+            return Fail("Invalid format for element ID encountered for attribute \"%s\"", attribute->GetName());
+        m_References.push_back(reference);
+        return true;
+    }
+
+    bool ReadId(const std::string& name) {
+        const Token text = m_Tokens.Next();
+        if (text.kind != Tokenizer::String)
+            return Fail("Expecting attribute type for attribute %s, didn't find it!", name.c_str());
+        if (K_stricmp_fast(name, "id") != 0) return true;
+        DmElementId_t id;
+        if (!UniqueIdFromString(&id, text.text)) return Fail("Encountered invalid element ID data!");
+
+        DmElementHandle_t& element = m_Elements[m_Open.back().index];
+        const DmElementId_t newId = g_pDataModel->GetElement(element)->GetId();
+        const DmElementHandle_t existing = g_pDataModel->FindElement(id);
+        if (m_Options.conflict == DmIdConflictPolicy_t::AllNewIds ||
+            (existing && m_Options.conflict == DmIdConflictPolicy_t::NewId)) {
+            m_NewIds[id] = newId;
+            return true;
+        }
+        if (existing && m_Options.conflict == DmIdConflictPolicy_t::KeepExisting) {
+            m_Replaced[element] = existing;
+            return true;
+        }
+        if (existing) g_pDataModel->UnloadElement(existing, DmUnloadMode_t::Reserve);
+        element = g_pDataModel->ChangeElementId(element, id);
+        return true;
+    }
+
+    void ResolveReferences() {
+        std::unordered_map<CDmAttribute*, CUtlVector<DmElementHandle_t>> arrays;
+        for (const Reference& reference : m_References) {
+            if (m_Replaced.contains(reference.attribute->GetOwner()->GetHandle())) continue;
+            const DmElementHandle_t element = Resolve(reference);
+            if (IsArrayType(reference.attribute->GetType()))
+                arrays[reference.attribute].push_back(element);
+            else
+                reference.attribute->SetValue(element);
+        }
+        for (auto& [attribute, elements] : arrays) CDmArrayRef<DmElementHandle_t>(attribute).SwapArray(elements);
+        // The existing elements stay as they are, and take the places of those that were read.
+        for (DmElementHandle_t& element : m_Elements) {
+            const auto replaced = m_Replaced.find(element);
+            if (replaced == m_Replaced.end()) continue;
+            g_pDataModel->UnloadElement(element, DmUnloadMode_t::Destroy);
+            element = replaced->second;
+        }
+    }
+
+    DmElementHandle_t Resolve(const Reference& reference) const {
+        if (reference.index >= 0) {
+            const DmElementHandle_t element = m_Elements[reference.index];
+            const auto replaced = m_Replaced.find(element);
+            return replaced == m_Replaced.end() ? element : replaced->second;
+        }
+        if (!reference.id) return {};
+        const auto newId = m_NewIds.find(reference.id);
+        return g_pDataModel->FindOrCreateElementHandle(newId == m_NewIds.end() ? reference.id : newId->second);
+    }
+
+    Tokenizer m_Tokens;
+    const int m_nVersion;
+    const DmReadOptions_t& m_Options;
+    std::vector<DmElementHandle_t> m_Elements; // in the order in which they begin
+    std::vector<OpenedElement> m_Open;         // each inside the one before it
+    std::vector<Reference> m_References;
+    std::unordered_map<DmElementId_t, DmElementId_t> m_NewIds;           // by the id in the document
+    std::unordered_map<DmElementHandle_t, DmElementHandle_t> m_Replaced; // by elements with the same id from before
+    int m_nRoot = -1, m_nPrefix = -1;
+};
+
+} // namespace
+
+bool ReadKeyValues2Document(CUtlBuffer& buffer, int version, const DmReadOptions_t& options, CDmElement** root) {
+    return Reader(buffer.PeekGet(), version, options).Read(root);
+}

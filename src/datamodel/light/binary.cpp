@@ -1,0 +1,192 @@
+// The binary encoding, versions 0 to 9. Counts and indices are checked against the file before anything is made from
+// them.
+
+#include "datamodel/light/records.h"
+
+#include "morv0/logging.h"
+
+#include <atomic>
+#include <cstring>
+
+namespace {
+
+class BinaryReader {
+public:
+    BinaryReader(std::pmr::memory_resource& arena, std::string_view data, int version)
+        : m_Arena(arena), m_Rest(data), m_nVersion(version) {}
+    std::optional<DmxTree> Read(bool prefixOnly);
+
+private:
+    // Past the end of the file everything is 0 or empty.
+    std::string_view Take(size_t size) {
+        if (size > m_Rest.size()) return Fail(), "";
+        const std::string_view bytes = m_Rest.substr(0, size);
+        m_Rest.remove_prefix(size);
+        return bytes;
+    }
+    template <class T> T Get() {
+        T value{};
+        if (const std::string_view bytes = Take(sizeof(T)); !bytes.empty())
+            std::memcpy(&value, bytes.data(), sizeof(T));
+        return value;
+    }
+    std::string_view GetText() {
+        const std::string_view text = Take(std::min(m_Rest.find('\0'), m_Rest.size()));
+        Take(1);
+        return text;
+    }
+    // Of things that take so many bytes at least.
+    size_t GetCount(size_t size) {
+        const int32_t count = Get<int32_t>();
+        if (count < 0 || size_t(count) > m_Rest.size() / size) return Fail(), 0;
+        return size_t(count);
+    }
+    void Fail() { m_bFailed = true, m_Rest = {}; }
+
+    int32_t GetShortOrInt(int firstIntVersion) {
+        return m_nVersion < firstIntVersion ? Get<int16_t>() : Get<int32_t>();
+    }
+    std::string_view GetTableText() {
+        const int32_t index = GetShortOrInt(5);
+        if (index == -1) return "";
+        if (index < 0 || size_t(index) >= m_Texts.size()) return Fail(), "";
+        return m_Texts[size_t(index)];
+    }
+
+    void ReadTexts(int32_t count);
+    void ReadElements();
+    void ReadAttributes(CDmxElement& element, std::span<const CDmxElement* const> elements, bool hasTable);
+    void ReadValues(CDmxAttribute& attribute, std::span<const CDmxElement* const> elements, bool hasTable);
+    const CDmxElement* ReadReference(std::span<const CDmxElement* const> elements);
+    template <class ReadOne> void ReadEach(CDmxAttribute& attribute, size_t minimumSize, ReadOne readOne) {
+        using Value = std::invoke_result_t<ReadOne>;
+        attribute.count = IsArrayType(attribute.type) ? GetCount(minimumSize) : 1;
+        Value* values = AllocateValues<Value>(m_Arena, attribute.count);
+        for (size_t i = 0; i < attribute.count; ++i) new (values + i) Value(readOne());
+        attribute.values = values;
+    }
+
+    std::pmr::memory_resource& m_Arena;
+    std::string_view m_Rest;
+    const int m_nVersion;
+    bool m_bFailed = false;
+    std::vector<std::string_view> m_Texts;
+    std::vector<CDmxAttribute> m_Attributes; // of the element at hand
+    DmxTree m_Tree;
+};
+
+std::optional<DmxTree> BinaryReader::Read(bool prefixOnly) {
+    if (m_nVersion < 0 || m_nVersion > 9) return std::nullopt;
+    GetText(); // the rest of the header line
+    int32_t textCount = 0;
+    if (m_nVersion >= 7) {
+        textCount = Get<int32_t>();
+        if (textCount == 1) {
+            CDmxElement* prefix = NewDmxElement(m_Arena, kPrefixElementType);
+            m_Tree.prefixElement = prefix;
+            ReadAttributes(*prefix, {&m_Tree.prefixElement, 1}, false);
+            if (prefixOnly && !m_bFailed) return m_Tree;
+        } else if (textCount > 1) {
+            Warning("CDmxSerializer::Unserialize: recoverable error reading file without a prefix element count. "
+                    "Continuing...\n");
+        }
+        if (textCount == 0 || textCount == 1) textCount = Get<int32_t>();
+    } else if (m_nVersion >= 2) {
+        textCount = GetShortOrInt(4);
+    }
+    ReadTexts(textCount);
+    ReadElements();
+    if (m_bFailed) return std::nullopt;
+    return m_Tree;
+}
+
+void BinaryReader::ReadTexts(int32_t count) {
+    if (count < 0 || size_t(count) > m_Rest.size()) return Fail();
+    m_Texts.reserve(size_t(count));
+    for (int32_t i = 0; i < count; ++i) m_Texts.push_back(GetText());
+}
+
+void BinaryReader::ReadElements() {
+    constexpr size_t kIdSize = sizeof(UniqueId_t);
+    const size_t count = GetCount(kIdSize);
+    std::vector<const CDmxElement*> elements;
+    std::vector<std::string_view> names;
+    for (size_t i = 0; i < count; ++i) {
+        CDmxElement* element = NewDmxElement(m_Arena, m_nVersion < 2 ? GetText() : GetTableText());
+        if (m_nVersion == 6 || m_nVersion == 7) GetShortOrInt(5); // a linked type, which is of no use here
+        names.push_back(m_nVersion < 4 ? GetText() : GetTableText());
+        element->id = Get<UniqueId_t>();
+        elements.push_back(element);
+    }
+    if (elements.empty() || m_bFailed) return;
+    m_Tree.root = elements[0];
+    for (size_t i = 0; i < count && !m_bFailed; ++i) {
+        CDmxAttribute name{"name", DmAttributeType_t::String, AllocateValues<std::string_view>(m_Arena, 1), 1};
+        new (const_cast<void*>(name.values)) std::string_view(names[i]);
+        m_Attributes.push_back(name);
+        ReadAttributes(const_cast<CDmxElement&>(*elements[i]), elements, m_nVersion >= 2);
+    }
+}
+
+void BinaryReader::ReadAttributes(CDmxElement& element, std::span<const CDmxElement* const> elements, bool hasTable) {
+    constexpr uint8_t kOldValueTypes = 14; // files before version 9 number the arrays on from these
+    const int32_t count = Get<int32_t>();
+    for (int32_t i = 0; i < count && !m_bFailed; ++i) {
+        CDmxAttribute attribute;
+        attribute.name = hasTable ? GetTableText() : GetText();
+        uint8_t type = Get<uint8_t>();
+        if (m_nVersion < 9 && type > kOldValueTypes) type = type > 2 * kOldValueTypes ? 0 : type - kOldValueTypes + 32;
+        attribute.type = DmAttributeType_t(type);
+        if (m_nVersion < 3 && attribute.type == DmAttributeType_t::Time) {
+            Take(sizeof(UniqueId_t)); // it was an object's id then
+            continue;
+        }
+        if (!IsValueType(attribute.type) && !IsArrayType(attribute.type)) return Fail();
+        ReadValues(attribute, elements, hasTable);
+        m_Attributes.push_back(attribute);
+    }
+    SetDmxAttributes(m_Arena, element, m_Attributes);
+}
+
+void BinaryReader::ReadValues(CDmxAttribute& attribute, std::span<const CDmxElement* const> elements, bool hasTable) {
+    const bool isArray = IsArrayType(attribute.type);
+    const DmAttributeType_t valueType = isArray ? ValueTypeOf(attribute.type) : attribute.type;
+    if (valueType == DmAttributeType_t::Element) {
+        ReadEach(attribute, sizeof(int32_t), [&] { return ReadReference(elements); });
+    } else if (valueType == DmAttributeType_t::String) {
+        const bool isInTable = hasTable && !isArray && m_nVersion >= 4;
+        ReadEach(attribute, 1, [&] { return isInTable ? GetTableText() : GetText(); });
+    } else if (valueType == DmAttributeType_t::Binary) {
+        ReadEach(attribute, sizeof(int32_t), [&] { return Take(GetCount(1)); });
+    } else if (valueType == DmAttributeType_t::Bool) {
+        ReadEach(attribute, 1, [&] { return Get<uint8_t>() != 0; });
+    } else {
+        // Numbers lie in the file as they do in memory.
+        const DmxValueType_t& type = GetDmxValueType(valueType);
+        attribute.count = isArray ? GetCount(type.size) : 1;
+        const std::string_view bytes = Take(attribute.count * type.size);
+        void* values = m_Arena.allocate(attribute.count * type.size, type.alignment);
+        std::memcpy(values, bytes.data(), bytes.size());
+        attribute.values = values;
+    }
+}
+
+const CDmxElement* BinaryReader::ReadReference(std::span<const CDmxElement* const> elements) {
+    constexpr int32_t kNone = -1, kInOtherFile = -2;
+    const int32_t index = Get<int32_t>();
+    if (index == kInOtherFile) {
+        GetText(); // its id
+        static std::atomic_flag isReported;
+        if (!isReported.test_and_set()) Warning("Reading externally referenced elements is not supported!\n");
+        return nullptr;
+    }
+    if (index < kNone || index >= int64_t(elements.size())) Fail();
+    return m_bFailed || index == kNone ? nullptr : elements[size_t(index)];
+}
+
+} // namespace
+
+std::optional<DmxTree> ReadBinaryDmx(std::pmr::memory_resource& arena, std::string_view data, int version,
+                                     bool prefixOnly) {
+    return BinaryReader(arena, data, version).Read(prefixOnly);
+}

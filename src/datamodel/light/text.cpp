@@ -1,0 +1,355 @@
+// The text encoding. Elements may be nested to any depth, so those that are open wait on a stack of their own.
+
+#include "datamodel/light/records.h"
+
+#include "morv0/logging.h"
+#include "morv0/parse.h"
+
+#include <algorithm>
+#include <cstdarg>
+#include <cstring>
+#include <unordered_map>
+
+namespace {
+
+struct Token {
+    enum Kind : char { End = 0, Invalid = '?', Text = '"' }; // else the character itself: one of { } [ ] ,
+    char kind = End;
+    std::string_view text; // between its quotation marks, with its escapes
+};
+
+class TextReader {
+public:
+    TextReader(std::pmr::memory_resource& arena, std::string_view data, size_t start, std::string_view fileName)
+        : m_Arena(arena), m_Data(data), m_nPosition(start), m_FileName(fileName) {}
+    std::optional<DmxTree> Read(bool prefixOnly);
+
+private:
+    // An element whose closing brace is still to come.
+    struct Open {
+        CDmxElement* element;
+        std::vector<CDmxAttribute> attributes = {};
+        // The last attribute is an element array, and these were read so far. Those with an id are resolved at the end.
+        bool isInArray = false;
+        std::vector<std::pair<const CDmxElement*, UniqueId_t>> items = {};
+    };
+
+    Token Next();
+    std::string_view Unescape(std::string_view text);
+    bool ReadText(std::string_view* text, const char* missing);
+    [[gnu::format(printf, 2, 3)]] bool Fail(const char* format, ...); // always false
+
+    const CDmxElement* OpenElement(std::string_view type); // null after a failure
+    void CloseElement();
+    bool ReadLine();
+    bool ReadId(std::string_view name);
+    bool ReadValue(CDmxAttribute attribute);
+    bool ReadArray(CDmxAttribute attribute);
+    bool ReadElementItem();
+    void CloseElementArray();
+    const CDmxElement** KeepReference(const CDmxElement* element, const UniqueId_t& id);
+    bool ParseValue(DmAttributeType_t type, std::string_view text, char* out);
+    std::string_view ParseBinary(std::string_view text);
+
+    std::pmr::memory_resource& m_Arena;
+    const std::string_view m_Data;
+    size_t m_nPosition;
+    const std::string_view m_FileName;
+
+    std::vector<Open> m_Open;
+    std::vector<std::string_view> m_Trail; // the types of the open elements, and of the last ones below them
+    std::unordered_map<UniqueId_t, const CDmxElement*> m_ElementsById;
+    std::vector<std::pair<const CDmxElement**, UniqueId_t>> m_References;
+};
+
+// --- Tokens ---
+
+Token TextReader::Next() {
+    const auto at = [&](size_t position) { return position < m_Data.size() ? m_Data[position] : '\0'; };
+    for (; m_nPosition < m_Data.size(); ++m_nPosition) {
+        if (at(m_nPosition) == '/' && at(m_nPosition + 1) == '/')
+            m_nPosition = std::min(m_Data.find('\n', m_nPosition), m_Data.size() - 1);
+        else if (!IsWhitespaceChar(m_Data[m_nPosition]))
+            break;
+    }
+    if (m_nPosition == m_Data.size()) return {};
+    const char c = m_Data[m_nPosition];
+    if (std::string_view("{}[],").find(c) != std::string_view::npos) return ++m_nPosition, Token{c, {}};
+    if (c != '"') return {Token::Invalid, {}};
+
+    const size_t start = m_nPosition + 1;
+    size_t end = start;
+    while (end < m_Data.size() && m_Data[end] != '"') end += m_Data[end] == '\\' ? 2 : 1;
+    if (end >= m_Data.size()) {
+        Fail("Unexpected EOF in quoted string");
+        return {Token::Invalid, {}};
+    }
+    m_nPosition = end + 1;
+    return {Token::Text, m_Data.substr(start, end - start)};
+}
+
+std::string_view TextReader::Unescape(std::string_view text) {
+    if (text.find('\\') == std::string_view::npos) return text;
+    const std::string plain = GetCStringCharConversion()->FromDelimited('"' + std::string(text) + '"');
+    char* kept = AllocateValues<char>(m_Arena, plain.size());
+    return {kept, plain.copy(kept, plain.size())};
+}
+
+bool TextReader::ReadText(std::string_view* text, const char* missing) {
+    const Token token = Next();
+    if (token.kind != Token::Text) return Fail("%s", missing);
+    *text = Unescape(token.text);
+    return true;
+}
+
+bool TextReader::Fail(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    const std::string message = FormatText(format, arguments);
+    va_end(arguments);
+
+    std::string trail;
+    constexpr size_t kLongestTrail = 64;
+    for (size_t i = 0; i + 1 < m_Trail.size() && i < kLongestTrail; ++i)
+        trail += i < m_Open.size() ? std::string(m_Trail[i]) + ", " : "(*" + std::string(m_Trail[i]) + "*), ";
+    const auto line = std::ranges::count(m_Data.substr(0, m_nPosition), '\n') + 1;
+    Warning("%s(%d) : %s\n%s\n", std::string(m_FileName).c_str(), int(line), message.c_str(), trail.c_str());
+    return false;
+}
+
+// --- Elements ---
+
+std::optional<DmxTree> TextReader::Read(bool prefixOnly) {
+    DmxTree tree;
+    while (true) {
+        const Token type = Next();
+        if (type.kind == Token::End) break;
+        if (type.kind != Token::Text) {
+            Fail("Expecting element type name, didn't find it!");
+            return std::nullopt;
+        }
+        const CDmxElement* element = OpenElement(Unescape(type.text));
+        if (!element) return std::nullopt;
+        while (!m_Open.empty())
+            if (!(m_Open.back().isInArray ? ReadElementItem() : ReadLine())) return std::nullopt;
+        if (tree.root) continue; // only referred to
+        const bool isPrefix = element->type == kPrefixElementType;
+        (isPrefix ? tree.prefixElement : tree.root) = element;
+        if (isPrefix && prefixOnly) break;
+    }
+    for (const auto& [place, id] : m_References)
+        if (const auto found = m_ElementsById.find(id); found != m_ElementsById.end()) *place = found->second;
+    return tree;
+}
+
+const CDmxElement* TextReader::OpenElement(std::string_view type) {
+    m_Trail.resize(std::max(m_Trail.size(), m_Open.size() + 1));
+    m_Trail[m_Open.size()] = type;
+    m_Open.push_back({NewDmxElement(m_Arena, type)});
+    if (Next().kind != '{') return Fail("Expecting '{', didn't find it!"), nullptr;
+    return m_Open.back().element;
+}
+
+void TextReader::CloseElement() {
+    SetDmxAttributes(m_Arena, *m_Open.back().element, m_Open.back().attributes);
+    m_Open.pop_back();
+}
+
+// One attribute, or the closing brace. An attribute that is an element ends where that begins.
+bool TextReader::ReadLine() {
+    const Token first = Next();
+    if (first.kind == '}') return CloseElement(), true;
+    if (first.kind == Token::End || first.kind == Token::Invalid) return Fail("Expecting '}', didn't find it!");
+    if (first.kind != Token::Text) return Fail("Expecting attribute name, didn't find it!");
+
+    CDmxAttribute attribute{.name = Unescape(first.text)};
+    const std::string name(attribute.name);
+    const Token typeToken = Next();
+    if (typeToken.kind != Token::Text)
+        return Fail("Expecting attribute type for attribute %s, didn't find it!", name.c_str());
+    std::string_view type = Unescape(typeToken.text);
+    if (K_stricmp_fast(type, "elementid") == 0) return ReadId(name);
+
+    constexpr std::string_view kArray = "_array";
+    const bool isArray = EndsWithNoCase(type, kArray);
+    const std::string_view valueName = type.substr(0, type.size() - (isArray ? kArray.size() : 0));
+    for (int code = 1; IsValueType(DmAttributeType_t(code)); ++code) {
+        const DmAttributeType_t valueType{uint8_t(code)};
+        if (K_stricmp_fast(GetDmxValueType(valueType).name, valueName) == 0)
+            attribute.type = isArray ? ArrayTypeOf(valueType) : valueType;
+    }
+
+    std::vector<CDmxAttribute>& attributes = m_Open.back().attributes;
+    const bool isInlineElement = attribute.type == DmAttributeType_t::Unknown;
+    if (std::ranges::find(attributes, attribute.name, &CDmxAttribute::name) != attributes.end())
+        return isInlineElement || attribute.type == DmAttributeType_t::ElementArray
+                   ? Fail("Attribute \"%s\" was defined more than once.\n", name.c_str())
+                   : Fail("Encountered duplicate attribute definition for attribute \"%s\"!", name.c_str());
+    if (isInlineElement) {
+        attribute = {attribute.name, DmAttributeType_t::Element, nullptr, 1};
+        const CDmxElement** place = KeepReference(nullptr, {});
+        attribute.values = place;
+        attributes.push_back(attribute);
+        return (*place = OpenElement(type)) != nullptr;
+    }
+    return IsArrayType(attribute.type) ? ReadArray(attribute) : ReadValue(attribute);
+}
+
+bool TextReader::ReadId(std::string_view name) {
+    if (K_stricmp_fast(name, "id") != 0) return false;
+    std::string_view text;
+    if (!ReadText(&text, "Expecting quoted value for element ID, didn't find one!")) return false;
+    CDmxElement* element = m_Open.back().element;
+    if (!UniqueIdFromString(&element->id, text)) return Fail("Encountered invalid element ID data!");
+    m_ElementsById.try_emplace(element->id, element);
+    return true;
+}
+
+// Where a reference is kept. One with an id is filled in at the end.
+const CDmxElement** TextReader::KeepReference(const CDmxElement* element, const UniqueId_t& id) {
+    const CDmxElement** place = new (AllocateValues<const CDmxElement*>(m_Arena, 1)) const CDmxElement*(element);
+    if (id) m_References.emplace_back(place, id);
+    return place;
+}
+
+// --- Values ---
+
+bool TextReader::ReadValue(CDmxAttribute attribute) {
+    const std::string name(attribute.name);
+    const Token token = Next();
+    if (token.kind != Token::Text)
+        return Fail("Expecting quoted attribute value for attribute \"%s\", didn't find one!", name.c_str());
+    attribute.count = 1;
+    if (attribute.type == DmAttributeType_t::Element) {
+        UniqueId_t id; // stays empty for a reference to nothing
+        if (!token.text.empty() && !UniqueIdFromString(&id, token.text))
+            return Fail("Invalid format for element ID encountered for attribute \"%s\"", name.c_str());
+        attribute.values = KeepReference(nullptr, id);
+    } else {
+        const DmxValueType_t& type = GetDmxValueType(attribute.type);
+        void* value = m_Arena.allocate(type.size, type.alignment);
+        if (!ParseValue(attribute.type, token.text, static_cast<char*>(value)))
+            return Fail("Error reading attribute \"%s\"", name.c_str());
+        attribute.values = value;
+    }
+    m_Open.back().attributes.push_back(attribute);
+    return true;
+}
+
+bool TextReader::ReadArray(CDmxAttribute attribute) {
+    if (Next().kind != '[') return Fail("Expecting '[', didn't find it!");
+    if (attribute.type == DmAttributeType_t::ElementArray) {
+        m_Open.back().attributes.push_back(attribute);
+        m_Open.back().isInArray = true;
+        return true;
+    }
+    const DmAttributeType_t valueType = ValueTypeOf(attribute.type);
+    const DmxValueType_t& type = GetDmxValueType(valueType);
+    std::vector<char> values;
+    Token token = Next();
+    while (token.kind != ']') {
+        if (token.kind == Token::End || token.kind == Token::Invalid) return Fail("Expecting ']', didn't find it!");
+        if (attribute.count > 0) {
+            if (token.kind != ',') return Fail("Expecting ',', didn't find it!");
+            token = Next();
+        }
+        if (token.kind != Token::Text) return Fail("Expecting array attribute value, didn't find it!");
+        values.resize(values.size() + type.size);
+        if (!ParseValue(valueType, token.text, values.data() + values.size() - type.size))
+            return Fail("Error reading in array attribute \"%s\" element %d",
+                        std::string(attribute.name).c_str(),
+                        int(attribute.count));
+        ++attribute.count;
+        token = Next();
+    }
+    void* kept = m_Arena.allocate(values.size(), type.alignment);
+    std::ranges::copy(values, static_cast<char*>(kept));
+    attribute.values = kept;
+    m_Open.back().attributes.push_back(attribute);
+    return true;
+}
+
+// One item of an element array, or its closing bracket. An item that is an element ends where that begins.
+bool TextReader::ReadElementItem() {
+    Token token = Next();
+    if (token.kind == ']') return CloseElementArray(), true;
+    if (token.kind == Token::End || token.kind == Token::Invalid) return Fail("Expecting ']', didn't find it!");
+    if (!m_Open.back().items.empty()) {
+        if (token.kind != ',') return Fail("Expecting ',', didn't find it!");
+        token = Next();
+    }
+    if (token.kind != Token::Text) return Fail("Expecting element type, didn't find it!");
+    const std::string_view type = Unescape(token.text);
+    const size_t owner = m_Open.size() - 1;
+    m_Open[owner].items.emplace_back();
+    if (type != "element") {
+        const CDmxElement* element = OpenElement(type);
+        m_Open[owner].items.back().first = element;
+        return element != nullptr;
+    }
+    std::string_view id;
+    if (!ReadText(&id, "Expecting element reference, didn't find it!")) return false;
+    if (!id.empty() && !UniqueIdFromString(&m_Open[owner].items.back().second, id))
+        return Fail("Encountered invalid element ID data!");
+    return true;
+}
+
+void TextReader::CloseElementArray() {
+    Open& open = m_Open.back();
+    const CDmxElement** places = AllocateValues<const CDmxElement*>(m_Arena, open.items.size());
+    for (size_t i = 0; i < open.items.size(); ++i) {
+        places[i] = open.items[i].first;
+        if (open.items[i].second) m_References.emplace_back(places + i, open.items[i].second);
+    }
+    open.attributes.back().values = places;
+    open.attributes.back().count = open.items.size();
+    open.items.clear();
+    open.isInArray = false;
+}
+
+// Puts the value where `out` points, in the form of GetDmxValueType.
+bool TextReader::ParseValue(DmAttributeType_t type, std::string_view text, char* out) {
+    const auto put = [&](const auto& value) { return std::memcpy(out, &value, sizeof value), true; };
+    if (const int floats = GetDmxValueType(type).floats) {
+        float values[16];
+        const std::span wanted(values, size_t(floats));
+        if (ScanFloats(text, wanted) != floats) return false;
+        return std::memcpy(out, values, wanted.size_bytes()), true;
+    }
+    bool ok = true;
+    switch (type) {
+    case DmAttributeType_t::String: return put(Unescape(text));
+    case DmAttributeType_t::Binary: return put(ParseBinary(text));
+    case DmAttributeType_t::Int: return put(K_StringToInt32(text, 0, &ok)) && ok;
+    case DmAttributeType_t::Bool: return put(K_StringToBool(text, false, &ok)) && ok;
+    case DmAttributeType_t::Time: return put(DmeTime_t::FromSeconds(K_StringToFloat64(text, 0, &ok))) && ok;
+    case DmAttributeType_t::UInt64: return put(K_StringToUint64(text, 0, &ok)) && ok;
+    case DmAttributeType_t::UInt8: return put(K_StringToUint8(text, 0, &ok)) && ok;
+    case DmAttributeType_t::Color: {
+        int32_t c[4];
+        return ScanInts(text, c) == 4 && put(Color{uint8_t(c[0]), uint8_t(c[1]), uint8_t(c[2]), uint8_t(c[3])});
+    }
+    default: return false;
+    }
+}
+
+// Two digits a byte, with white space anywhere. Ends at any other character.
+std::string_view TextReader::ParseBinary(std::string_view text) {
+    char* bytes = AllocateValues<char>(m_Arena, (text.size() + 1) / 2);
+    size_t digits = 0;
+    for (const char c : text) {
+        if (IsWhitespaceChar(c)) continue;
+        const size_t value = std::string_view("0123456789abcdef").find(LowerChar(c));
+        if (value == std::string_view::npos) break;
+        char& byte = bytes[digits / 2];
+        byte = digits++ % 2 ? char(uint8_t(byte) << 4 | value) : char(value);
+    }
+    return {bytes, digits / 2};
+}
+
+} // namespace
+
+std::optional<DmxTree> ReadTextDmx(std::pmr::memory_resource& arena, std::string_view data, size_t start,
+                                   std::string_view fileName, bool prefixOnly) {
+    return TextReader(arena, data, start, fileName).Read(prefixOnly);
+}

@@ -1,0 +1,166 @@
+// Who refers to whom, and what happens to elements that nobody refers to any more.
+
+#include "datamodel/references.h"
+
+#include "datamodel/datamodel.h"
+#include "datamodel/filerecord.h"
+#include "datamodel/graph.h"
+#include "morv0/logging.h"
+
+#include <algorithm>
+#include <chrono>
+
+// --- Records --------------------------------------------------------------------------------------------
+
+void DmElementRefRecord_t::AddAttribute(DmAttributeHandle_t attribute) {
+    if (m_hFirst) {
+        if (!m_pFurther) m_pFurther = std::make_unique<std::vector<DmAttributeHandle_t>>();
+        m_pFurther->push_back(m_hFirst);
+    }
+    m_hFirst = attribute;
+}
+
+void DmElementRefRecord_t::RemoveAttribute(DmAttributeHandle_t attribute) {
+    if (m_hFirst == attribute) {
+        m_hFirst = {};
+        if (!m_pFurther) return;
+        m_hFirst = m_pFurther->back();
+        m_pFurther->pop_back();
+    } else if (m_pFurther) {
+        // Searched from the newest on, whose reference counts.
+        const auto found = std::find(m_pFurther->rbegin(), m_pFurther->rend(), attribute);
+        if (found != m_pFurther->rend()) m_pFurther->erase(std::next(found).base());
+    }
+    if (m_pFurther && m_pFurther->empty()) m_pFurther.reset();
+}
+
+void DmReferrers::Iterator::Find() {
+    m_pAttribute = nullptr;
+    for (; m_pRecord && m_nIndex < m_pRecord->GetAttributeCount(); ++m_nIndex)
+        if ((m_pAttribute = g_pDataModel->GetAttribute(m_pRecord->GetAttribute(m_nIndex)))) return;
+}
+
+template <DmHandleRefKind_t Kind> void CDmHandleRef<Kind>::Set(DmElementHandle_t handle) {
+    if (handle == m_hElement) return;
+    g_pDataModel->RemoveReference(m_hElement, Kind);
+    g_pDataModel->AddReference(m_hElement = handle, Kind);
+}
+template class CDmHandleRef<DmHandleRefKind_t::Weak>;
+template class CDmHandleRef<DmHandleRefKind_t::Strong>;
+template class CDmHandleRef<DmHandleRefKind_t::Undo>;
+
+// --- Counting -------------------------------------------------------------------------------------------
+
+DmElementRefRecord_t* CDataModel::FindRecord(DmElementHandle_t handle) const {
+    if (CDmElement* element = m_Elements.GetEvenIfInvalid(handle)) return &element->m_Record;
+    const auto id = m_UnloadedIds.find(handle);
+    if (id == m_UnloadedIds.end()) return nullptr;
+    return const_cast<DmElementRefRecord_t*>(&m_Unloaded.find(id->second)->second);
+}
+
+// Elements in no file are never destroyed for want of references.
+bool CDataModel::MayBeOrphaned(DmElementHandle_t handle) const {
+    const CDmElement* element = GetElement(handle);
+    if (!element) return true;
+    const DmFileRecord_t* file = m_Files.Get(element->GetFileId());
+    return file && file->orphanCheck;
+}
+
+void CDataModel::AddReference(DmElementHandle_t handle, DmHandleRefKind_t kind) {
+    DmElementRefRecord_t* record = FindRecord(handle);
+    if (!record) return;
+    const bool mayReturn = kind == DmHandleRefKind_t::Undo
+                               ? record->Count(kind) == 0
+                               : record->m_bReferenced && !record->HasAttributes() && record->Count(kind) == 0;
+    ++record->Count(kind);
+    if (kind == DmHandleRefKind_t::Weak) return;
+    record->m_bReferenced = true;
+    if (mayReturn && MayBeOrphaned(handle)) RequestOrphanSearch();
+}
+
+void CDataModel::RemoveReference(DmElementHandle_t handle, DmHandleRefKind_t kind) {
+    DmElementRefRecord_t* record = FindRecord(handle);
+    if (!record || record->Count(kind) == 0) return;
+    --record->Count(kind);
+    const bool mayGo = record->Count(kind) == 0 && (kind == DmHandleRefKind_t::Undo || !record->HasAttributes());
+    if (kind != DmHandleRefKind_t::Weak && mayGo && MayBeOrphaned(handle)) RequestOrphanSearch();
+}
+
+void CDataModel::AddAttributeReference(DmElementHandle_t handle, CDmAttribute& attribute) {
+    DmElementRefRecord_t* record = attribute.GetOwner()->IsHidden() ? nullptr : FindRecord(handle);
+    if (!record) return;
+    const bool mayReturn =
+        record->m_bReferenced && !record->HasAttributes() && record->Count(DmHandleRefKind_t::Strong) == 0;
+    record->m_bReferenced = true;
+    record->AddAttribute(attribute.GetHandle());
+    if (mayReturn && MayBeOrphaned(handle)) RequestOrphanSearch();
+}
+
+void CDataModel::RemoveAttributeReference(DmElementHandle_t handle, CDmAttribute& attribute) {
+    DmElementRefRecord_t* record = attribute.GetOwner()->IsHidden() ? nullptr : FindRecord(handle);
+    if (!record) return;
+    record->RemoveAttribute(attribute.GetHandle());
+    const bool mayGo = !record->HasAttributes() && record->Count(DmHandleRefKind_t::Strong) == 0;
+    if (mayGo && MayBeOrphaned(handle)) RequestOrphanSearch();
+}
+
+void CDataModel::CountAttributeReferences(CDmAttribute& attribute, bool add) {
+    for (const DmElementHandle_t handle : attribute.GetReferences())
+        add ? AddAttributeReference(handle, attribute) : RemoveAttributeReference(handle, attribute);
+}
+
+// --- Orphans --------------------------------------------------------------------------------------------
+
+void CDataModel::RunPendingOrphanSearch() {
+    if (!m_bOrphanSearchPending) return;
+    const CDisableUndo disableUndo;
+    FindAndDeleteOrphanedElements();
+    m_bOrphanSearchPending = false;
+}
+
+void CDataModel::FindAndDeleteOrphanedElements() {
+    const auto start = std::chrono::steady_clock::now();
+    // Documents consist of what their roots reach, what somebody holds, and what nothing ever referred to.
+    DmWalk document;
+    for (int slot = 0; slot < m_Files.SlotCount(); ++slot)
+        if (const DmFileRecord_t* file = m_Files.Get(m_Files.At(slot)); file && file->orphanCheck)
+            document.Add(GetElement(file->root));
+    std::vector<CDmElement*> elements; // that the search concerns
+    ForEachElement([&](CDmElement& element) {
+        if (!MayBeOrphaned(element.GetHandle())) return;
+        elements.push_back(&element);
+        const DmElementRefRecord_t& record = element.m_Record;
+        if (!record.m_bReferenced || record.Count(DmHandleRefKind_t::Strong) > 0) document.Add(&element);
+    });
+    while (document.Next()) {
+    }
+
+    // Undo needs what it holds, and all that this will refer to when it comes back. That includes hidden elements.
+    DmWalk undo;
+    for (int slot = 0; slot < m_Elements.SlotCount(); ++slot) {
+        CDmElement* element = m_Elements.GetEvenIfInvalid(m_Elements.At(slot));
+        if (!element || element->m_Record.Count(DmHandleRefKind_t::Undo) == 0) continue;
+        undo.Add(element);
+        undo.AddReferences(*element);
+    }
+    while (undo.Next()) {
+    }
+
+    std::vector<DmElementHandle_t> orphans;
+    for (CDmElement* element : elements) {
+        const bool isInDocument = document.HasVisited(*element);
+        if (isInDocument || undo.HasVisited(*element))
+            SetElementPresent(*element, isInDocument);
+        else
+            orphans.push_back(element->GetHandle());
+    }
+    for (const DmElementHandle_t orphan : orphans) UnloadElement(orphan, DmUnloadMode_t::Destroy);
+
+    const auto time = std::chrono::steady_clock::now() - start;
+    const long long milliseconds = std::chrono::duration_cast<std::chrono::milliseconds>(time).count();
+    if (milliseconds > 20)
+        LoggingSystem_Log(LOG_GENERAL,
+                          LogSeverity::Message,
+                          "CDataModel::FindAndDeleteOrphanedElements() took %lldms \n",
+                          milliseconds);
+}

@@ -1,0 +1,171 @@
+#include "datamodel/datamodel.h"
+#include "datamodel/framework.h"
+#include "datamodel/undorecords.h"
+#include "morv0/logging.h"
+
+#include <algorithm>
+#include <cstdarg>
+
+void CUndoManager::Trace(const char* format, ...) const {
+    if (!m_bTrace) return;
+    va_list arguments;
+    va_start(arguments, format);
+    Msg("%*s%s", 3 * m_nDepth, "", FormatText(format, arguments).c_str());
+    va_end(arguments);
+}
+
+// --- Steps ----------------------------------------------------------------------------------------------
+
+void CUndoManager::PushUndo(const char* undoDesc, const char* redoDesc, int chainId) {
+    if (!m_bEnabled) return;
+    Trace("[%d] Pushing undo '%s'\n", m_nDepth + 1, undoDesc);
+    if (m_nDepth++ > 0) return;
+    m_nPreviousChainId = std::exchange(m_nChainId, chainId);
+    m_UndoDesc = g_pDataModel->GetSymbol(undoDesc);
+    m_RedoDesc = redoDesc ? g_pDataModel->GetSymbol(redoDesc) : m_UndoDesc;
+    m_bGroupStarts = true;
+    m_nItemsInGroup = 0;
+}
+
+// Whether this was the outermost scope, with changes.
+bool CUndoManager::CloseGroup(bool joinChain) {
+    if (!m_bEnabled || m_nDepth == 0) return false;
+    Trace("[%d] Popping undo '%s'\n", m_nDepth, m_UndoDesc.String());
+    if (--m_nDepth > 0 || std::exchange(m_nItemsInGroup, 0) == 0) return false;
+    WipeRedo();
+    if (joinChain && m_nChainId != 0 && m_nChainId == m_nPreviousChainId) {
+        const auto first = std::ranges::find_if(
+            m_UndoStack.rbegin(), m_UndoStack.rend(), [](const auto& element) { return element->m_bEndOfStream; });
+        if (first != m_UndoStack.rend()) (*first)->m_bEndOfStream = false;
+    }
+    return true;
+}
+
+bool CUndoManager::PopUndo() {
+    const bool ended = CloseGroup(true);
+    if (ended) NotifyUndoStateListeners();
+    return ended;
+}
+
+bool CUndoManager::AbortUndoableOperation() {
+    Trace("[%d] Aborting undo '%s'\n", m_nDepth, m_UndoDesc.String());
+    // The step stays apart from the one before it, which must not be taken back as well.
+    if (!CloseGroup(false)) return false;
+    Undo();
+    WipeRedo();
+    return true;
+}
+
+void CUndoManager::ResetChain() {
+    if (m_nDepth == 0) m_nChainId = m_nPreviousChainId = 0;
+}
+
+void CUndoManager::AddUndoElement(std::unique_ptr<IUndoElement> element) {
+    if (!element) return;
+    if (m_nDepth == 0) {
+        Warning("%s was made outside every undo scope and is a step of its own.\n", element->GetDesc());
+        m_UndoDesc = m_RedoDesc = g_pDataModel->GetSymbol(element->GetDesc());
+        m_bGroupStarts = true;
+    } else {
+        ++m_nItemsInGroup;
+    }
+    WipeRedo();
+    Trace("AddUndoElement '%s'\n", element->GetDesc());
+    element->m_UndoDesc = m_UndoDesc;
+    element->m_RedoDesc = m_RedoDesc;
+    element->m_bEndOfStream = std::exchange(m_bGroupStarts, false);
+    m_UndoStack.push_back(std::move(element));
+}
+
+// --- Undo and redo --------------------------------------------------------------------------------------
+
+void CUndoManager::MoveStep(Stack& from, Stack& to, bool undo) {
+    if (from.empty()) return;
+    {
+        const CDisableUndo disableUndo; // also while the changed elements are resolved
+        const CNotifyScope notify(undo ? "CUndoManager::Undo" : "CUndoManager::Redo", 1, 0x100);
+        m_bUndoing = true;
+        Trace(undo ? "Undo\n======\n" : "Redo\n======\n");
+        bool isLast = false;
+        while (!isLast && !from.empty()) {
+            std::unique_ptr<IUndoElement> element = std::move(from.back());
+            from.pop_back();
+            Trace("  %s\n", element->GetDesc());
+            undo ? element->Undo() : element->Redo();
+            // A step begins with the change so marked: undo ends with it, redo before the next one.
+            isLast = undo ? element->m_bEndOfStream : !from.empty() && from.back()->m_bEndOfStream;
+            to.push_back(std::move(element));
+        }
+        Trace("======\n\n");
+        m_bUndoing = false;
+        ResetChain();
+    }
+    NotifyUndoStateListeners();
+}
+
+void CUndoManager::Undo() { MoveStep(m_UndoStack, m_RedoStack, true); }
+void CUndoManager::Redo() { MoveStep(m_RedoStack, m_UndoStack, false); }
+
+// Oldest changes first: what a later one hides or keeps goes last.
+void CUndoManager::Wipe(Stack& stack, const char* name) {
+    if (stack.empty()) return;
+    const CDisableUndo disableUndo;
+    for (auto& element : std::exchange(stack, {})) {
+        Trace("%s '%s'\n", name, element->GetDesc());
+        element.reset();
+    }
+}
+
+void CUndoManager::WipeUndo() {
+    Wipe(m_UndoStack, "WipeUndo");
+    ResetChain();
+    WipeRedo();
+    g_pDataModel->RequestOrphanSearch();
+}
+
+void CUndoManager::WipeRedo() { Wipe(m_RedoStack, "WipeRedo"); }
+
+void CUndoManager::GetUndoInfo(CUtlVector<UndoInfo_t>& out) const {
+    int count = 0;
+    for (auto element = m_UndoStack.rbegin(); element != m_UndoStack.rend(); ++element) {
+        const IUndoElement& change = **element;
+        ++count;
+        out.push_back({change.m_bEndOfStream,
+                       change.GetDesc(),
+                       change.GetUndoDesc(),
+                       change.GetRedoDesc(),
+                       change.m_bEndOfStream ? count : 1});
+        if (change.m_bEndOfStream) count = 0;
+    }
+}
+
+// --- Listeners ------------------------------------------------------------------------------------------
+
+template <class Listener> static void AddOnce(CUtlVector<Listener*>& listeners, Listener* listener) {
+    if (!listeners.HasElement(listener)) listeners.push_back(listener);
+}
+
+void CUndoManager::AddUndoStateListener(IDmUndoStateListener* listener) { AddOnce(m_StateListeners, listener); }
+void CUndoManager::RemoveUndoStateListener(IDmUndoStateListener* listener) { m_StateListeners.FindAndRemove(listener); }
+void CUndoManager::NotifyUndoStateListeners() {
+    for (IDmUndoStateListener* listener : CUtlVector(m_StateListeners)) listener->OnUndoStateChanged();
+}
+
+void CUndoManager::AddNotifyListener(IDmNotify* listener) { AddOnce(m_NotifyListeners, listener); }
+void CUndoManager::RemoveNotifyListener(IDmNotify* listener) { m_NotifyListeners.FindAndRemove(listener); }
+
+void CUndoManager::PushNotificationScope(const char* reason, uint32_t source, uint32_t flags) {
+    if (m_nNotifyDepth++ > 0) return;
+    m_pNotifyReason = reason;
+    m_nNotifySource = source;
+    m_nNotifyFlags |= flags; // changes from before the scope are reported with it
+}
+
+void CUndoManager::PopNotificationScope(bool abort) {
+    if (m_nNotifyDepth == 0 || --m_nNotifyDepth > 0) return;
+    const uint32_t source = std::exchange(m_nNotifySource, 0), flags = std::exchange(m_nNotifyFlags, 0);
+    if (!abort && !m_bSuppressNotify && flags & DMNOTIFY_ANY)
+        for (IDmNotify* listener : CUtlVector(m_NotifyListeners))
+            listener->OnDataChanged(m_pNotifyReason, source, flags);
+    if (g_pDmElementFramework->GetPhase() == DmFrameworkPhase_t::Edit) g_pDmElementFramework->BeginEdit();
+}

@@ -1,0 +1,3 @@
+#include "pulse/graphinterface.h"
+
+ENUM_ROWS(PulseValueType_t, PULSE_VALUE_TYPES)

@@ -1,0 +1,199 @@
+#include "shiftwell/assetrun.h"
+
+#include "copyrename/handler.h"
+#include "iface/assetsystem.h"
+#include "iface/globals.h"
+#include "morv0/logging.h"
+#include "morv0/profile.h"
+#include "shiftwell/compile.h"
+#include "shiftwell/messagebox.h"
+#include "shiftwell/reportwindow.h"
+
+#include <QApplication>
+#include <QProgressDialog>
+
+namespace {
+
+struct RunTexts {
+    const char* resultTitle;
+    const char* logName;
+    const char* stopped; // after an error
+    const char* count;
+};
+constexpr const char kRenameStopped[] = "<br><font color = red>ERROR: Operation aborted due to errors.<br></font>\n";
+constexpr const char kStopped[] = "<br><font color = red>NOTE: Stopping processing due to errors.<br></font>\n";
+constexpr const char kRenameCount[] = "<h3>%d / %d files processed.</h3>\n";
+constexpr const char kCount[] = "<hr><h3>%d / %d files processed.</h3><br>\n";
+constexpr RunTexts kTexts[] = {
+    {"Copy Result", "CopyRename doing Fixup", kRenameStopped, kRenameCount},
+    {"Move Result", "CopyRename doing Fixup", kRenameStopped, kRenameCount},
+    {"Delete Result", "Delete Assets doing FixupAssetRefsInternal", kStopped, kCount},
+    {"Replace Result", "Replace Asset doing FixupAssetRefsInternal", kStopped, kCount},
+};
+constexpr const char kPreview[] = "<h2><font color=orange>(PREVIEW)</font></h2>\n";
+
+} // namespace
+
+CAssetRun::CAssetRun(AssetRunKind kind, CopyRenameRequest_t& request, QWidget* parent)
+    : m_Kind(kind), m_Request(request), m_pParent(parent) {
+    ++s_nActive;
+    m_Report.Append("<tt>");
+    if (!request.bExecute) m_Report.Append(kPreview);
+}
+
+CAssetRun::~CAssetRun() {
+    EndProgress();
+    --s_nActive;
+}
+
+// --- Progress ---
+
+bool CAssetRun::ShowProgress(const char* action, const CUtlString& name, int number) {
+    if (!m_pParent) return true;
+    const int count = m_Request.entries.Count();
+    if (!m_pProgress) {
+        m_pProgress = std::make_unique<QProgressDialog>(QString(), "Cancel", 0, count + 1, m_pParent);
+        m_pProgress->setMinimumDuration(0);
+        m_pProgress->setWindowModality(Qt::WindowModal);
+        QApplication::setOverrideCursor(Qt::WaitCursor);
+    }
+    m_pProgress->setLabelText(QString("%1 %2 of %3 files %4")
+                                  .arg(action)
+                                  .arg(number)
+                                  .arg(count)
+                                  .arg(QString::fromStdString(K_UnqualifiedFileName(name))));
+    // Each change lets the window paint itself and take a click.
+    for (int value : {number - 1, number})
+        if (!m_pProgress->wasCanceled()) m_pProgress->setValue(value);
+    return !m_pProgress->wasCanceled();
+}
+
+void CAssetRun::EndProgress() {
+    if (!m_pProgress) return;
+    m_pProgress.reset();
+    QApplication::restoreOverrideCursor();
+}
+
+// --- One file after another ---
+
+bool CAssetRun::BeginFile(CopyRenameFileEntry_t& entry) {
+    if (!m_bOk) return m_Report.Append(kTexts[int(m_Kind)].stopped), false;
+    if (!ShowProgress("Processing", entry.sourceName, m_nBegun + 1)) {
+        EndProgress();
+        m_bOk = false;
+        m_Report.Append("<br><font color = red>ERROR: Operation Cancelled<br></font>\n");
+        if (m_Request.bExecute)
+            ShowMessageBox(m_pParent,
+                           QMessageBox::Information,
+                           "Processing Aborted",
+                           "<h3>Operation was aborted.  You will need to manually <font color = red>p4 revert</font> "
+                           "the changes<br></h3>");
+        return false;
+    }
+    ++m_nBegun;
+    entry.bProcessed = true;
+    m_Report.AppendFormat("<br>==>%s<br>", K_UnqualifiedFileName(entry.sourceName).c_str());
+    return true;
+}
+
+bool CAssetRun::RewriteReferences(const CopyRenameFileEntry_t& entry, const CopyRenameRequest_t& moves) {
+    Msg("%s for %s\n", kTexts[int(m_Kind)].logName, entry.destinationName.c_str());
+    if (!Check(entry.handler->DoFixup(moves, entry, m_Report))) return false;
+    CountDone();
+    return true;
+}
+
+// --- Compiling ---
+
+void CAssetRun::CompileFiles() {
+    EndProgress();
+    m_Report.Append("<br>Compiling resulting files...<br>\n");
+    const int count = m_Request.entries.Count();
+    for (int number = 1; number <= count; ++number) {
+        const ToolsStallMonitorScope scope("Compile assets.", std::chrono::milliseconds(5000));
+        const CopyRenameFileEntry_t& entry = m_Request.entries[count - number];
+        if (!m_bOk) {
+            m_Report.Append("<font color=red>Skipping compile due to earlier failures - see above.</font><br>\n");
+            break;
+        }
+        if (entry.handler->IsContentFileMissing()) {
+            m_Report.AppendFormat("<font color=yellow>Warning: Asset content file does not exist %s.</font><br>\n",
+                                  entry.sourceName.c_str());
+            continue;
+        }
+        const CUtlString& name = entry.bEditOnly ? entry.sourceName : entry.destinationName;
+        if (!ShowProgress("Compiling", name, number)) {
+            m_Report.Append("<br><font color = yellow>Warning: Compiles Cancelled.<br></font>\n");
+            m_bOk = false;
+            break;
+        }
+        Msg("ZURE CopyRename Compiling %s\n", name.c_str());
+        m_Report.AppendFormat("%s: \n", name.c_str());
+        Check(CompileEntry(entry));
+        Msg("ZURE CopyRename END Compiling %s\n", name.c_str());
+    }
+    EndProgress();
+}
+
+bool CAssetRun::CompileEntry(const CopyRenameFileEntry_t& entry) {
+    // The asset system still knows the file by its old name.
+    const IAsset* asset = g_pAssetSystem->FindAsset(entry.sourceName.c_str());
+    if (!asset && !entry.handler->IsAdditionalFile()) {
+        m_Report.Append("<font color=red>FAILED!<br>\n---- Unable to access file ----<br></font>\n");
+        return false;
+    }
+    const bool isCompiled = asset && asset->GetCompileInfo();
+    if (asset && !m_Request.bExecute)
+        m_Report.AppendFormat("<font color=orange>PREVIEW: Would %s</font><br>\n",
+                              isCompiled ? "compile" : "SKIP compile");
+    else if (isCompiled)
+        return CompileForReport(entry.destinationPath, m_Request.changelistDescription, &m_Report);
+    else
+        m_Report.Append("<font color=green>Skipped.</font><br>\n");
+    return true;
+}
+
+// --- The end ---
+
+void CAssetRun::Finish() {
+    EndProgress();
+    const RunTexts& texts = kTexts[int(m_Kind)];
+    m_Report.AppendFormat(texts.count, m_nDone, m_Request.entries.Count());
+    if (!m_bOk) {
+        m_Report.Append("<h2><font color=red>ERRORS REPORTED!</font></h2>\n");
+    } else {
+        if (m_nWarnings > 0)
+            m_Report.AppendFormat("<h2><font color = yellow>WARNING: %d warnings reported, see above.</font></h2>\n",
+                                  m_nWarnings);
+        m_Report.Append("<h2><font color=green>SUCCESS!</font></h2>\n");
+    }
+    if (!m_Request.bExecute) m_Report.Append(kPreview);
+    m_Report.Append("<br>\n</tt>\n");
+
+    if (m_Request.bExecute) NotifyAssetSystem();
+    if (!m_pParent) return;
+    if (m_Request.bExecute && (m_Kind == AssetRunKind::Copy || m_Kind == AssetRunKind::Move)) ShowDependentsNote();
+    ShowReportWindow(kTexts[int(m_Kind)].resultTitle, m_Report);
+}
+
+// Without this the next operation would not find who refers to the files.
+void CAssetRun::NotifyAssetSystem() const {
+    for (const CopyRenameFileEntry_t& entry : m_Request.entries) {
+        if (!entry.bProcessed) continue;
+        if (entry.bMove) g_pAssetSystem->NotifyPathChanged(entry.sourcePath.c_str());
+        if (!entry.destinationPath.empty()) g_pAssetSystem->NotifyPathChanged(entry.destinationPath.c_str());
+    }
+}
+
+void CAssetRun::ShowDependentsNote() const {
+    CUtlVector<IAsset*> dependents;
+    for (const CopyRenameFileEntry_t& entry : m_Request.entries)
+        if (const IAsset* asset = g_pAssetSystem->FindAsset(entry.destinationName.c_str()))
+            asset->GetReferencersA(&dependents, true);
+    if (dependents.size() > 1)
+        ShowMessageBox(m_pParent,
+                       QMessageBox::Information,
+                       "Processing Complete",
+                       "<h3>Note: At this point files dependent on the modified files may be recompiled "
+                       "automatically.<br>\n</h3> ");
+}

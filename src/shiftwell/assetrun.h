@@ -1,0 +1,73 @@
+#pragma once
+// One run of an asset operation, for "Preview." and "Go!" alike: its progress window, its end after an error or a
+// cancel, its report and the verdict.
+//
+//     CAssetRun run(AssetRunKind::Replace, m_Request, this);
+//     for (CopyRenameFileEntry_t& entry : m_Request.entries) {
+//         if (!run.BeginFile(entry)) break;
+//         run.m_Report.AppendFormat("&nbsp;&nbsp;Edit: %s<br>\n", entry.sourceName.Get());
+//         if (!run.Check(EditFileInPlace(m_Request, entry, &run.m_Report))) continue; // ends with the next BeginFile
+//         if (!run.RewriteReferences(entry, m_Request)) break;
+//     }
+//     run.Finish();
+//
+// Copies and moves have their whole run in renamerun.h.
+
+#include "copyrename/request.h"
+
+#include <memory>
+
+class QProgressDialog;
+class QWidget;
+
+enum class AssetRunKind { Copy, Move, Delete, Replace };
+
+class CAssetRun {
+public:
+    // The request must stay. `parent` is the dialog; without one nothing is shown, and only the report tells.
+    CAssetRun(AssetRunKind kind, CopyRenameRequest_t& request, QWidget* parent);
+    ~CAssetRun();
+    CAssetRun(const CAssetRun&) = delete;
+
+    // Whether any run is going on. Its progress window lets events through, and a dialog must put those off that would
+    // change its files.
+    static bool IsActive() { return s_nActive > 0; }
+
+    CBufferString m_Report; // its first lines are there
+
+    // Moves the progress on, begins the file's part of the report and marks the entry as processed. False when the run
+    // is over, because an earlier file failed or the user has cancelled it; the report says so then.
+    bool BeginFile(CopyRenameFileEntry_t& entry);
+    // Notes a failure: no further file begins. Answers what it is given.
+    bool Check(bool succeeded) { return m_bOk &= succeeded, succeeded; }
+    // Leads the references in the entry's file to where `moves` takes its files, and counts the file as done. Leave the
+    // loop when it answers false.
+    bool RewriteReferences(const CopyRenameFileEntry_t& entry, const CopyRenameRequest_t& moves);
+    void CountDone() { ++m_nDone; } // for files that are done without RewriteReferences
+    void CountWarning() { ++m_nWarnings; }
+
+    // Compiles what the entries have become, the last one first.
+    void CompileFiles();
+    // Adds the verdict, tells the asset system of all files that were written or removed, and shows the report in a
+    // window of its own.
+    void Finish();
+
+    bool IsOk() const { return m_bOk; }
+    int GetDoneCount() const { return m_nDone; }
+
+private:
+    bool ShowProgress(const char* action, const CUtlString& name, int number); // false when the user has cancelled
+    void EndProgress();
+    bool CompileEntry(const CopyRenameFileEntry_t& entry);
+    void NotifyAssetSystem() const;
+    void ShowDependentsNote() const;
+
+    inline static int s_nActive = 0;
+
+    const AssetRunKind m_Kind;
+    CopyRenameRequest_t& m_Request;
+    QWidget* const m_pParent;
+    std::unique_ptr<QProgressDialog> m_pProgress;
+    bool m_bOk = true;
+    int m_nBegun = 0, m_nDone = 0, m_nWarnings = 0;
+};

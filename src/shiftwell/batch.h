@@ -1,0 +1,12 @@
+#pragma once
+// Copying and moving assets without a window, for other tools and the command line.
+
+#include "shiftwell/copyrename.h"
+
+// For tools that bring complete lists of particle systems: only the references inside the copied files follow. Files of
+// all other kinds are copied too, but count as failures, since they may still name the originals.
+void CopyFixupAndCompile(const CopyRenameBatch_t& batch, CopyRenameResult_t& result);
+
+// What the dialogs do, for assets of any kind: files that belong to an asset go along, and every file of the content
+// that refers to a moved one is rewritten.
+void CopyOrMoveAssets(const CopyRenameBatch_t& batch, CopyRenameResult_t& result);

@@ -1,0 +1,7 @@
+#pragma once
+// Compiling for a report.
+
+#include "morv0/strings.h"
+
+// Compiles a source file and adds how that went: for a failure with all that the compiler had to say.
+bool CompileForReport(const CUtlString& path, const CUtlString& changelistDescription, CBufferString* report);

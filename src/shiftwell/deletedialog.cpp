@@ -1,0 +1,54 @@
+#include "shiftwell/deletedialog.h"
+
+#include "shiftwell/deletemarks.h"
+#include "shiftwell/deleterun.h"
+#include "shiftwell/deleteview.h"
+
+static constexpr AssetGraphTexts_t kTexts{
+    "tools/images/common/delete.png", "  Loading Progress: 1 asset loading...   ", "  Delete Complete.   "};
+static constexpr int kNameTop = 8, kMessageTop = 87;
+
+CQAssetDeleteDialog::CQAssetDeleteDialog() : CQAssetGraphDialog(kTexts, new CQDeleteGraphView(this)) {}
+
+void CQAssetDeleteDialog::SetAssets(const CUtlVector<IAsset*>& assets) {
+    if (assets.empty()) return;
+    Load(assets, FileOp::Delete);
+    setWindowTitle(tr("Delete Asset: %1").arg(GetRootName().c_str()));
+    m_NewlyMarked = GetChosenHandlers(*m_pLoadContext);
+}
+
+void CQAssetDeleteDialog::OnLoaded() {
+    MarkOrphans(m_NewlyMarked);
+    m_NewlyMarked.clear();
+    RebuildGraph();
+}
+
+void CQAssetDeleteDialog::MarkForDelete(const CUtlVector<CCopyRename_Base*>& handlers) {
+    for (CCopyRename_Base* handler : handlers) handler->m_nFileAction = FileOp::Delete;
+    m_NewlyMarked.insert(m_NewlyMarked.end(), handlers.begin(), handlers.end());
+    m_pLoadContext->AddHandlersToRoot(handlers);
+    ContinueLoad();
+}
+
+void CQAssetDeleteDialog::OnRemapChosen(CCopyRename_Base* handler, const char* newName) {
+    CQAssetGraphDialog::OnRemapChosen(handler, newName);
+    if (!newName) return;
+    handler->m_sRemapTarget = newName;
+    PostRebuildGraph();
+}
+
+void CQAssetDeleteDialog::RebuildGraph() {
+    const CCopyRename_Base& root = *m_pLoadContext->GetRootHandler();
+    setWindowTitle(tr("Delete Asset Tree: %1").arg(GetRootName().c_str()));
+    ShowGraph(MakeDeleteGraph(GetChosenHandlers(*m_pLoadContext)), FileOp::Delete);
+    m_pView->AddCaption(root.m_sFileName.c_str(), kNameTop);
+    if (root.IsPlaceholder()) return;
+    QString message;
+    if (root.m_Parents.IsEmpty()) message += tr("There are NO instances of this asset.");
+    if (root.IsContentFileMissing()) message += tr(" (Asset has NO content file.)");
+    if (!message.isEmpty()) m_pView->AddCaption(message, kMessageTop);
+}
+
+void CQAssetDeleteDialog::Run(CopyRenameRequest_t& request) {
+    RunDelete(GetChosenHandlers(*m_pLoadContext), request, this);
+}

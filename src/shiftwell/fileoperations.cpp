@@ -1,0 +1,279 @@
+#include "shiftwell/fileoperations.h"
+
+#include "common/contentpaths.h"
+#include "iface/assetsystem.h"
+#include "iface/filesystem.h"
+#include "iface/globals.h"
+#include "iface/p4.h"
+#include "morv0/files.h"
+#include "shiftwell/report.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+using enum ReportLine;
+
+static bool UsesPerforce(const CopyRenameSettings_t& settings) {
+    return settings.bUsePerforce && IsPerforceAvailable();
+}
+
+bool IsPerforceAvailable() { return g_pP4 && g_pP4->IsAvailable(); }
+
+bool IsFileInPerforce(const char* path) {
+    return g_pP4 && g_pP4->IsFileKnown(path) && g_pP4->GetFileState(path) != P4_STATE_NOT_IN_DEPOT;
+}
+
+// A file that was only added or branched has no version in the depot that could be copied with its history.
+static bool HasDepotVersion(const char* path) {
+    const P4FileState_t state = g_pP4->GetFileState(path);
+    return IsFileInPerforce(path) && state != P4_STATE_ADD && state != P4_STATE_BRANCH;
+}
+
+static bool Exists(const CUtlString& path) { return g_pFullFileSystem->FileExists(path.c_str()); }
+
+// Each step of an operation ends with it when it fails.
+static bool Fail(CBufferString* report, const char* message, TextView path) {
+    AddReportLine(*report, Error, message, path);
+    return false;
+}
+
+// --- Paths that may be changed ---
+
+static bool CheckValid(const CUtlString& path, const char* what, CBufferString* report) {
+    const AssetPathClass_t pathClass = ClassifyAssetPath(path);
+    if (!IsAssetPathError(pathClass)) return true;
+    const CUtlString message =
+        CUtlString::CreateFormatted("%s is invalid (%s) - skipping", what, GetAssetPathClassDescription(pathClass));
+    return Fail(report, message.c_str(), path);
+}
+
+static bool CheckNotReadOnly(const CUtlString& path, const char* what, CBufferString* report) {
+    if (!g_pFullFileSystem->IsFileInReadOnlySearchPath(path.c_str())) return true;
+    const CUtlString message =
+        CUtlString::CreateFormatted("%s is in a read-only search path! (Run with -noreadonlyassets to allow, "
+                                    "but local readonly database will not be updated.)",
+                                    what);
+    return Fail(report, message.c_str(), path);
+}
+
+// --- Editing in place ---
+
+// Without version control, and for files that it doesn't know, nothing but the file's own mode stands in the way.
+static bool OpenForWriting(const CopyRenameSettings_t& settings, const CUtlString& path, CBufferString* report) {
+    if (UsesPerforce(settings) && IsFileInPerforce(path.c_str())) {
+        if (!settings.bExecute) return AddReportLine(*report, Preview, "In-place P4 edit", path), true;
+        if (!g_pP4->Edit(path.c_str())) return Fail(report, "Failed to p4 edit", path);
+        return AddReportLine(*report, Success, "In-place P4 edit successful", path), true;
+    }
+    if (!settings.bExecute) return AddReportLine(*report, Preview, "Non-P4 in-place edit", path), true;
+    if (!g_pFullFileSystem->SetFileWritable(path.c_str(), true)) return Fail(report, "Failed to make writable", path);
+    return AddReportLine(*report, Success, "Non-P4 in-place edit successful", path), true;
+}
+
+bool EditFileInPlace(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report) {
+    const CUtlString& path = file.sourcePath;
+    if (!CheckValid(path, "Source file", report) || !CheckNotReadOnly(path, "File", report)) return false;
+    if (!Exists(path)) return Fail(report, "Source File Does Not Exist", path);
+    return OpenForWriting(settings, path, report);
+}
+
+// --- Copying and moving ---
+
+namespace {
+
+class FileCopy {
+public:
+    FileCopy(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report)
+        : m_Settings(settings), m_Source(file.sourcePath), m_Destination(file.destinationPath), m_pReport(report) {}
+
+    bool Overwrite() {
+        AddReportLine(*m_pReport, Warning, "Destination path already exists - overwriting", m_Destination);
+        if (!UsesPerforce(m_Settings)) {
+            if (!m_Settings.bExecute) return Preview("Non-P4 file overwrite");
+            return CopyFile(false, "Failed to copy") && MakeWritable() && Succeed("Non-P4 overwrite successful");
+        }
+        if (!m_Settings.bExecute) return Preview("P4 integrate (overwrite) and edit");
+        if (!g_pP4->Integrate(m_Source.c_str(), m_Destination.c_str()))
+            AddReportLine(*m_pReport, Warning, "Failed to p4 integrate", m_Destination);
+        // The source on disk may hold work that the depot hasn't seen, so it is copied whatever was integrated.
+        return Edit() && CopyFile(false, "Failed to copy") && Succeed("P4 edit successful");
+    }
+
+    bool Create() {
+        const bool usesPerforce = UsesPerforce(m_Settings);
+        const bool keepsHistory = usesPerforce && HasDepotVersion(m_Source.c_str());
+        if (!m_Settings.bExecute)
+            return Preview(!usesPerforce  ? "Non-P4 file copy"
+                           : keepsHistory ? "P4 branch/copy and edit destination"
+                                          : "Non-p4 copy and p4 add destination");
+        if (keepsHistory) {
+            if (!g_pP4->BranchCopy(m_Source.c_str(), m_Destination.c_str())) return FailCopy("Failed to p4 copy");
+            return Edit() && CopyFile(false, "Failed to convert p4 copy to match local data") &&
+                   Succeed("P4 branch/copy and edit successful");
+        }
+        if (!CopyFile(true, "Failed to non-p4 copy")) return false;
+        if (!usesPerforce) return MakeWritable() && Succeed("Non-P4 file copy successful");
+        if (!g_pP4->Add(m_Destination.c_str())) return Fail(m_pReport, "Failed to p4 add", m_Destination);
+        return Succeed("Non-p4 copy and p4 add successful");
+    }
+
+private:
+    bool Preview(const char* message) {
+        AddReportLine(*m_pReport, ReportLine::Preview, message, m_Source, m_Destination);
+        return true;
+    }
+    bool Succeed(const char* message) {
+        AddReportLine(*m_pReport, Success, message, m_Destination);
+        return true;
+    }
+    bool FailCopy(const char* message) {
+        AddReportLine(*m_pReport, Error, message, m_Source, m_Destination);
+        return false;
+    }
+    bool CopyFile(bool failIfExists, const char* failure) {
+        return g_pFullFileSystem->CopyFile(m_Source.c_str(), nullptr, m_Destination.c_str(), failIfExists) ||
+               FailCopy(failure);
+    }
+    bool MakeWritable() {
+        return g_pFullFileSystem->SetFileWritable(m_Destination.c_str(), true) ||
+               Fail(m_pReport, "Failed to make writable", m_Destination);
+    }
+    bool Edit() { return g_pP4->Edit(m_Destination.c_str()) || Fail(m_pReport, "Failed to p4 edit", m_Destination); }
+
+    const CopyRenameSettings_t& m_Settings;
+    const CUtlString &m_Source, &m_Destination;
+    CBufferString* const m_pReport;
+};
+
+} // namespace
+
+// Moves what is left of a file to the trash: all of it without version control, else what only the disk knows.
+static bool Recycle(const CUtlString& path, CBufferString* report) {
+    std::string problem;
+    if (!Exists(path) || Plat_SafeRemoveFile(path, &problem)) return true;
+    return Fail(report, "Failed to recycle source", problem);
+}
+
+static bool RemoveSource(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file,
+                         CBufferString* report) {
+    const CUtlString& path = file.sourcePath;
+    if (!UsesPerforce(settings)) {
+        if (!settings.bExecute) return AddReportLine(*report, Preview, "Non-P4 recycle of source", path), true;
+        if (!Recycle(path, report)) return false;
+        return AddReportLine(*report, Success, "Non-P4 recycle of source successful", path), true;
+    }
+    if (!settings.bExecute) return AddReportLine(*report, Preview, "P4 delete of source", path), true;
+    if (IsFileInPerforce(path.c_str()) && !g_pP4->Delete(path.c_str()))
+        return Fail(report, "Failed to p4 delete source", path);
+    if (!Recycle(path, report)) return false;
+    AddReportLine(*report, Success, "P4 delete of source successful", path);
+    DeleteGameFile(settings, file, report, nullptr);
+    return true;
+}
+
+bool ExecuteFileCopyOrMove(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file,
+                           CBufferString* report) {
+    const CUtlString &source = file.sourcePath, &destination = file.destinationPath;
+    if (!CheckValid(destination, "Destination", report) || !CheckNotReadOnly(destination, "Destination", report))
+        return false;
+    if (file.bMove && !CheckNotReadOnly(source, "Source", report)) return false;
+
+    FileCopy copy(settings, file, report);
+    if (Exists(destination)) {
+        if (!settings.bOverwrite) return ReportExistingDestination(file, report), false;
+        // However the two paths are spelled, and whatever links they go through.
+        if (g_pFullFileSystem->IsSameFile(source.c_str(), destination.c_str()))
+            return OpenForWriting(settings, source, report);
+        if (!copy.Overwrite()) return false;
+    } else if (!copy.Create()) {
+        return false;
+    }
+    return !file.bMove || RemoveSource(settings, file, report);
+}
+
+// --- Deleting ---
+
+void DeleteGameFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report,
+                    const char* changelistDescription) {
+    const IAsset* asset = g_pAssetSystem->FindAsset(file.sourceName.c_str());
+    const CUtlString path = asset ? asset->GetFilePath(false) : "";
+    if (path.empty() || !Exists(path)) return;
+
+    const bool usesPerforce = UsesPerforce(settings);
+    const char* done = usesPerforce ? "P4 Delete of GAME file" : "Non-P4 Delete of GAME file";
+    if (!settings.bExecute) return AddReportLine(*report, Preview, done, path);
+    if (usesPerforce) {
+        if (changelistDescription) {
+            // Compiling opened the file there.
+            g_pP4->SetChangelistDescription("Tools Auto-Checkout");
+            g_pP4->Revert(path.c_str());
+            g_pP4->SetChangelistDescription(changelistDescription);
+        }
+        if (Exists(path)) g_pP4->Delete(path.c_str());
+    }
+    if (Exists(path)) Plat_SafeRemoveFile(path);
+    if (!Exists(path)) return AddReportLine(*report, Success, done, path);
+    AddReportLine(*report, Error, usesPerforce ? "Unable to P4 delete GAME file" : done, path);
+}
+
+bool DeleteContentFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report,
+                       const char* changelistDescription) {
+    const CUtlString& path = file.sourcePath;
+    const CUtlString changelist = TextView(changelistDescription).empty() ? "Shiftwell" : changelistDescription;
+    if (!CheckValid(path, "Source file", report) || !CheckNotReadOnly(path, "File", report)) return false;
+    DeleteGameFile(settings, file, report, changelist.c_str());
+
+    const bool usesPerforce = UsesPerforce(settings);
+    const ReportLine kind = settings.bExecute ? Success : Preview;
+    if (!Exists(path)) {
+        AddReportLine(
+            *report, kind, "Delete of CONTENT file<br>&nbsp;&nbsp;INFO: Source CONTENT File Does Not Exist", path);
+        return true;
+    }
+    CUtlString done = usesPerforce ? "P4 delete of CONTENT file" : "Non-P4 Delete of CONTENT file";
+    if (!settings.bExecute) return AddReportLine(*report, Preview, done, path), true;
+
+    if (usesPerforce) {
+        g_pP4->SetChangelistDescription(changelist.c_str());
+        g_pP4->Revert(path.c_str());
+        if (!Exists(path))
+            done = "P4 revert and delete of CONTENT file";
+        else if (IsFileInPerforce(path.c_str()) && !g_pP4->Delete(path.c_str()))
+            return Fail(report, "Failed to p4 delete CONTENT file", path);
+    }
+    std::string problem;
+    if (Exists(path) && !Plat_SafeRemoveFile(path, &problem))
+        return Fail(report, "Failed to delete CONTENT file", problem);
+    AddReportLine(*report, Success, done + " successful", path);
+    if (usesPerforce) g_pP4->SetChangelistDescription(changelist.c_str());
+    return true;
+}
+
+// --- Destinations that are not free ---
+
+void ReportExistingDestination(const CopyRenameFileBase_t& file, CBufferString* report) {
+    Fail(report, "Destination path already exists - skipping", file.destinationPath);
+}
+
+CUtlVector<int> FindDestinationConflicts(std::span<const CopyRenameFileBase_t* const> files) {
+    // Equal for paths that lead to one file.
+    const auto getKey = [](const CUtlString& path) { return LowerText(ResolveLinks(path)); };
+    std::unordered_map<std::string, int> pending; // sources, and how many files still come from each
+    std::vector<std::string> sources, destinations;
+    for (const CopyRenameFileBase_t* file : files) {
+        sources.push_back(getKey(file->sourcePath));
+        destinations.push_back(getKey(file->destinationPath));
+        ++pending[sources.back()];
+    }
+    std::unordered_set<std::string> taken;
+    CUtlVector<int> conflicts;
+    for (size_t i = 0; i < files.size(); ++i) {
+        --pending[sources[i]];
+        const std::string& destination = destinations[i];
+        if (destination.empty() || destination == sources[i]) continue; // the file stays
+        auto later = pending.find(destination);
+        if (!taken.insert(destination).second || (later != pending.end() && later->second > 0))
+            conflicts.push_back(int(i));
+    }
+    return conflicts;
+}

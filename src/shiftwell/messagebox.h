@@ -1,0 +1,20 @@
+#pragma once
+// Message boxes that tests can answer.
+
+#include <functional>
+#include <QMessageBox>
+
+// While this is set, it answers instead of the user, and no box is shown.
+using MessageBoxAnswerFn = std::function<QMessageBox::StandardButton(const QString& title, const QString& text)>;
+inline MessageBoxAnswerFn g_MessageBoxAnswer;
+
+// Shows the box until the user presses a button, and answers which.
+inline QMessageBox::StandardButton ShowMessageBox(QWidget* parent, QMessageBox::Icon icon, const QString& title,
+                                                  const QString& text,
+                                                  QMessageBox::StandardButtons buttons = QMessageBox::Ok,
+                                                  QMessageBox::StandardButton defaultButton = QMessageBox::NoButton) {
+    if (g_MessageBoxAnswer) return g_MessageBoxAnswer(title, text);
+    QMessageBox box(icon, title, text, buttons, parent);
+    box.setDefaultButton(defaultButton);
+    return QMessageBox::StandardButton(box.exec());
+}

@@ -1,0 +1,26 @@
+#include "shiftwell/namefilter.h"
+
+#include <algorithm>
+
+bool NameFilter::SetText(TextView text) {
+    if (text == m_sText) return false;
+    m_sText = text;
+    m_Alternatives.clear();
+    for (const CUtlString& alternative : K_SplitString(text, "|")) {
+        std::vector<Word> words;
+        for (const CUtlString& word : K_SplitString(alternative, " ")) {
+            const bool isExcluded = word.starts_with('-');
+            words.push_back({word.substr(isExcluded), isExcluded});
+        }
+        if (!words.empty()) m_Alternatives.push_back(std::move(words));
+    }
+    return true;
+}
+
+bool NameFilter::Matches(TextView name) const {
+    return IsEmpty() || std::ranges::any_of(m_Alternatives, [&](const std::vector<Word>& words) {
+               return std::ranges::all_of(words, [&](const Word& word) {
+                   return (K_stristr_fast(name, word.text) != std::string::npos) != word.isExcluded;
+               });
+           });
+}

@@ -1,0 +1,29 @@
+#include "shiftwell/referrerentries.h"
+
+#include "shiftwell/assetrun.h"
+#include "shiftwell/fileoperations.h"
+
+CopyRenameFileEntry_t MakeEntry(CCopyRename_Base* handler) {
+    CopyRenameFileEntry_t entry;
+    entry.sourceName = entry.destinationName = handler->m_sFileName;
+    entry.sourcePath = handler->m_sContentPath;
+    entry.handler = handler;
+    return entry;
+}
+
+void AddReferrerEntry(CCopyRename_Base* referrer, CopyRenameRequest_t& request) {
+    CopyRenameFileEntry_t& entry = request.entries.emplace_back(MakeEntry(referrer));
+    entry.destinationPath = entry.sourcePath;
+    entry.bEditOnly = true;
+}
+
+void CheckReferrers(CAssetRun& run, const CopyRenameRequest_t& request) {
+    for (const CopyRenameFileEntry_t& entry : request.entries)
+        if (entry.bEditOnly) run.Check(entry.handler->CanFixup(request, run.m_Report));
+}
+
+bool RewriteReferrer(CAssetRun& run, const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& entry) {
+    run.m_Report.AppendFormat("&nbsp;&nbsp;Edit: %s<br>\n", entry.sourceName.c_str());
+    // A failure ends the run with the next file.
+    return !run.Check(EditFileInPlace(request, entry, &run.m_Report)) || run.RewriteReferences(entry, request);
+}

@@ -1,0 +1,14 @@
+#pragma once
+// Files that stay where they are while their references are led elsewhere, as entries of the delete and replace runs.
+
+#include "copyrename/handler.h"
+
+class CAssetRun;
+
+CopyRenameFileEntry_t MakeEntry(CCopyRename_Base* handler); // goes nowhere
+void AddReferrerEntry(CCopyRename_Base* referrer, CopyRenameRequest_t& request);
+
+// Whether all of them can be rewritten. Ask before the first change.
+void CheckReferrers(CAssetRun& run, const CopyRenameRequest_t& request);
+// For the loop over the entries, after BeginFile. False when the loop must end.
+bool RewriteReferrer(CAssetRun& run, const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& entry);

@@ -1,0 +1,14 @@
+#pragma once
+// The lines of a report. A report is HTML, which a window shows at the end of every asset operation.
+
+#include "morv0/text.h"
+
+enum class ReportLine { Success, Preview, Warning, Error };
+
+//     SUCCESS: Non-P4 file copy successful:
+//     c:/content/village/materials/plaster.kmat
+void AddReportLine(CBufferString& report, ReportLine kind, TextView message, TextView path);
+void AddReportLine(CBufferString& report, ReportLine kind, TextView message, TextView from, TextView to);
+
+// For text that comes from elsewhere, such as a compiler's log: '<' and '&' are shown and not obeyed.
+std::string EscapeHtml(TextView text);

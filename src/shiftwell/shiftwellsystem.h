@@ -1,0 +1,4 @@
+#pragma once
+
+// The module's IShiftwellSystem, always the same object.
+void* GetShiftwellSystemInstance();

@@ -1,0 +1,58 @@
+#include "toolattr/attributetable.h"
+
+#include "schemalib/serialize.h"
+#include "toolattr/memberattr.h"
+
+#include <map>
+#include <mutex>
+
+const KeyValues3* IBaseToolAttr::GetMetadata() {
+    static const KeyValues3 none;
+    return &none;
+}
+
+const char* IBaseToolAttr::GetEditor() { return GetMetadata()->GetMemberString("editor"); }
+
+namespace {
+
+// The attributes of one class in a family, and the whole list with those of its bases.
+struct Table {
+    std::vector<std::unique_ptr<CMemberToolAttr>> own;
+    std::vector<IBaseToolAttr*> all;
+};
+
+const Table& GetTable(const ClassInfo& info, const ToolAttrFamily& family) {
+    static std::recursive_mutex mutex; // a class asks for the table of its base
+    static auto& tables = *new std::map<std::pair<const ClassInfo*, const ToolAttrFamily*>,
+                                        Table>; // never destroyed
+    std::lock_guard lock(mutex);
+    auto [place, isNew] = tables.try_emplace({&info, &family});
+    Table& table = place->second;
+    if (!isNew) return table;
+    if (info.base) table.all = GetTable(*info.base, family).all;
+    for (const FieldInfo& field : info.fields) {
+        if (!field.options.label) continue;
+        table.own.push_back(std::make_unique<CMemberToolAttr>(info, field, family));
+        table.all.push_back(table.own.back().get());
+    }
+    return table;
+}
+
+} // namespace
+
+std::span<IBaseToolAttr* const> GetToolAttributes(const ClassInfo& info, const ToolAttrFamily& family) {
+    return GetTable(info, family).all;
+}
+
+IBaseToolAttr* FindToolAttribute(std::span<IBaseToolAttr* const> attributes, std::string_view name, bool anyCase) {
+    for (IBaseToolAttr* attribute : attributes)
+        if (anyCase ? !K_stricmp_fast(attribute->GetName(), name) : attribute->GetName() == name) return attribute;
+    return nullptr;
+}
+
+void CToolAttrTable::GetAttributes(const ToolAttrPath& memberPath, CUtlVector<IBaseToolAttr*>& attributes) {
+    if (!memberPath.m_pObject || memberPath.m_ClassToken != CUtlStringToken(m_Family.root->cppName)) return;
+    const ObjectRef object = FindWholeObject(*m_Family.root, memberPath.m_pObject);
+    const std::span<IBaseToolAttr* const> own = GetToolAttributes(*object.info, m_Family);
+    attributes.insert(attributes.end(), own.begin(), own.end());
+}

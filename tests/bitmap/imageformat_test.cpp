@@ -1,0 +1,23 @@
+#include "bitmap/imageformat.h"
+
+#include <gtest/gtest.h>
+
+TEST(ImageFormat, TellsTheMemoryOfAnImage) {
+    const struct {
+        int width, height, depth, mipCount;
+        ImageFormat format;
+        int64_t bytes;
+    } cases[] = {
+        {4, 2, 1, 1, IMAGE_FORMAT_RGBA8888, 32},
+        {4, 2, 0, 0, IMAGE_FORMAT_RGBA8888, 32 + 8 + 4},
+        {5, 4, 3, 1, IMAGE_FORMAT_DXT1, 2 * 3 * 8},
+        {8, 8, 1, 2, IMAGE_FORMAT_BC7, 4 * 16 + 16},
+        {65535, 65535, 1, 1, IMAGE_FORMAT_RGBA32323232F, 65535LL * 65535 * 16},
+        {4, 4, 1, 1, IMAGE_FORMAT_UNKNOWN, 0},
+        {4, 4, 1, 1, ImageFormat(99), 0},
+    };
+    for (const auto& [width, height, depth, mipCount, format, bytes] : cases)
+        EXPECT_EQ(ImageLoader::GetMemRequired(width, height, depth, mipCount, format), bytes) << format;
+    EXPECT_STREQ(ImageLoader::GetImageFormatInfo(IMAGE_FORMAT_DXT5_NM).name, "DXT5_NM");
+    EXPECT_STREQ(ImageLoader::GetImageFormatInfo(IMAGE_FORMAT_UNKNOWN).name, "UNKNOWN");
+}

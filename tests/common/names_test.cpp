@@ -1,0 +1,66 @@
+#include "common/names.h"
+
+#include "common/materialinput.h"
+#include "common/numberlist.h"
+#include "standin/testworkspace.h"
+
+#include <gtest/gtest.h>
+
+TEST(Names, AreMadeUnique) {
+    const struct {
+        const char* base;
+        std::vector<CUtlString> taken;
+        const char* name;
+        int maxLength = 0;
+    } cases[] = {
+        {"Box", {}, "Box"},
+        {"Box", {"Ball"}, "Box"},
+        {"Box", {"box"}, "Box1"},
+        {"Box", {"Box", "BOX1"}, "Box2"},
+        {"Box7", {"Box7", "Box8"}, "Box9"},
+        {"Box007", {"Box007"}, "Box008"},
+        {"Box00", {"Box00"}, "Box001"},
+        {"0", {"0"}, "1"},
+        {"7", {"7"}, "8"},
+        {"Box99999999999999999999", {"Box99999999999999999999"}, "Box991000000000000000000"},
+        {"Longest", {"Longest"}, "Longes1", 8},
+    };
+    for (const auto& [base, taken, name, maxLength] : cases) EXPECT_EQ(MakeUniqueName(base, taken, maxLength), name);
+}
+
+TEST(Names, SortAndSplit) {
+    std::vector<CUtlString> names = {"", "b", "C", "A"};
+    std::ranges::sort(names, CaseInsensitiveStringLess);
+    EXPECT_EQ(names, (std::vector<CUtlString>{"A", "b", "C", ""}));
+
+    EXPECT_EQ(SplitAtSeparator("a=b=c", '='), (std::pair<std::string, std::string>("a", "b=c")));
+    EXPECT_FALSE(SplitAtSeparator("abc", '='));
+}
+
+TEST(NumberList, ReadsAndWritesText) {
+    EXPECT_EQ(FormatIntList(std::vector<int32_t>{3, -1, 12}), "3 -1 12");
+    EXPECT_EQ(ParseIntList("3 -1 x 12"), (std::vector<int32_t>{3, -1, 0, 12}));
+    float values[] = {7, 8, 9, 10};
+    ParseFloatList("1 x 3.5", values);
+    EXPECT_EQ(std::vector<float>(values, values + 4), (std::vector<float>{1, 8, 3.5f, 10}));
+}
+
+TEST(MaterialInput, BeginsWithATextureOrAValue) {
+    TestWorkspace workspace{
+        {"content/core/materials/met_configuration.txt", "met { tint { InitialInputAsTexture 0 } color { } }"},
+        {"content/core/materials/default/default_color.tif", ""},
+        {"content/core/materials/default/default_color.exr", ""},
+        {"content/core/materials/default/default.psd", ""},
+    };
+    const struct {
+        MaterialInput_t input;
+        const char* text;
+    } cases[] = {
+        {{"mine.tga", {}, "tint"}, "mine.tga"},
+        {{"", {1, 0.5f, 0, 1}, "tint"}, "[1.000000 0.500000 0.000000 1.000000]"},
+        {{"", {}, "color"}, "materials/default/default_color.tif"},
+        {{"", {}, ""}, "materials/default/default.psd"},
+        {{"", {}, "normal"}, "materials/default/default.tga"},
+    };
+    for (const auto& [input, text] : cases) EXPECT_EQ(GetMaterialInputDefault(input), text);
+}

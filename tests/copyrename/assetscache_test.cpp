@@ -1,0 +1,189 @@
+#include "copyrename/assetscache.h"
+
+#include "iface/filesystem.h"
+#include "iface/globals.h"
+#include "list_handler.h"
+#include "shiftwell/messagebox.h"
+#include "standin/testworkspace.h"
+#include "virtual_display.h"
+
+#include <map>
+#include <set>
+
+#include <QApplication>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr const char kFile[] = "game/village/dev/move_assetcache_temp.data";
+
+// 40 lists that name each other and an image, as one start of the program after the other finds them.
+struct Content : TestWorkspace {
+    Content() : TestWorkspace{{"content/village/wood.tga", ""}, {"content/village/wood_mip1.tga", ""}} {
+        for (int i = 0; i < 40; ++i)
+            Write("content/village/" + Name(i),
+                  CUtlString::CreateFormatted("%s\n%s\nwood.tga\n", Name(i * 7).c_str(), Name(i * i + 3).c_str()));
+        Reopen();
+    }
+    static std::string Name(int i) { return std::to_string(100 + i % 40) + ".kdata"; }
+};
+
+std::map<std::string, std::string> Graph(CAssetsCache& cache) {
+    std::map<std::string, std::string> graph;
+    for (const CacheFile_t& entry : cache.GetEntries()) {
+        std::set<std::string> links;
+        for (int child : entry.children) links.insert(cache.GetEntry(child)->name + ' ');
+        for (int parent : entry.parents) links.insert("<- " + cache.GetEntry(parent)->name + ' ');
+        for (const std::string& link : links) graph[entry.name] += link;
+    }
+    return graph;
+}
+
+// How many lists a new start of the program has to read.
+int Update(CAssetsCache& cache) {
+    g_nFilesListed = 0;
+    cache.UpdateCacheWithUI(nullptr);
+    EXPECT_TRUE(cache.IsUpToDate());
+    return g_nFilesListed;
+}
+
+TEST(AssetsCache, ReadsOnlyWhatHasChanged) {
+    Content content;
+    std::map<std::string, std::string> graph;
+    {
+        CAssetsCache cache;
+        EXPECT_EQ(Update(cache), 40);
+        graph = Graph(cache);
+        EXPECT_EQ(graph["101.kdata"], "104.kdata 107.kdata <- 123.kdata wood.tga ");
+        EXPECT_EQ(graph["wood_mip1.tga"], "<- wood.tga ");
+        EXPECT_EQ(cache.GetReferrers("WOOD.tga").Count(), 40);
+        EXPECT_EQ(Update(cache), 0);
+    }
+    content.Reopen();
+    {
+        CAssetsCache cache;
+        EXPECT_EQ(Update(cache), 0);
+        EXPECT_EQ(Graph(cache), graph);
+    }
+    content.Write("content/village/101.kdata", "broken");
+    g_pFullFileSystem->RemoveFile("c:/content/village/102.kdata");
+    content.Reopen();
+    CAssetsCache cache;
+    EXPECT_EQ(Update(cache), 1);
+    EXPECT_EQ(Graph(cache)["101.kdata"], graph["101.kdata"]) << "a file that can't be read still refers to what it did";
+    EXPECT_EQ(cache.FindEntryOrNull("102.kdata")->fileTime, 0);
+    EXPECT_TRUE(cache.FindEntryOrNull("102.kdata")->children.empty());
+
+    // While the program runs, the asset system tells of changes.
+    content.Write("content/village/103.kdata", "new.kdata\n");
+    content.Write("content/village/wood.txt", "");
+    g_pAssetSystem->NotifyPathChanged("c:/content/village/103.kdata");
+    g_pAssetSystem->NotifyPathChanged("c:/content/village/wood.txt");
+    EXPECT_FALSE(cache.IsUpToDate());
+    EXPECT_EQ(Update(cache), 1);
+    EXPECT_EQ(Graph(cache)["new.kdata"], "<- 103.kdata ");
+    EXPECT_EQ(Graph(cache)["wood.txt"], "<- wood.tga ");
+}
+
+TEST(AssetsCache, ExaminesDocumentsAgainOnceTheirLibraryIsThere) {
+    Content content;
+    g_bListsCanBeRewritten = false;
+    CAssetsCache without, again, with;
+    EXPECT_EQ(Update(without), 40);
+    EXPECT_EQ(Update(again), 0);
+    g_bListsCanBeRewritten = true;
+    EXPECT_EQ(Update(with), 40);
+}
+
+TEST(AssetsCache, SurvivesADamagedFile) {
+    const Content content;
+    CAssetsCache first;
+    Update(first);
+    const std::map<std::string, std::string> graph = Graph(first);
+    const std::string whole = content.Read(kFile);
+    const auto hasFoundAll = [&](const std::string& data) {
+        content.Write(kFile, data);
+        CAssetsCache cache;
+        Update(cache);
+        std::map<std::string, std::string> found = Graph(cache);
+        return std::ranges::all_of(graph, [&](const auto& file) { return found[file.first] == file.second; });
+    };
+    for (size_t length = 0; length < whole.size(); length += 37) ASSERT_TRUE(hasFoundAll(whole.substr(0, length)));
+    // The number of files, and that of the first one's references, which follows its name and time.
+    for (size_t at : {size_t(4), whole.find(".kdata") + 7 + 8})
+        ASSERT_TRUE(hasFoundAll(std::string(whole).replace(at, 4, "\xff\xff\xff\x7f")));
+    // Other bytes may lead to a wrong graph, but no further.
+    for (size_t at = 0; at + 4 < whole.size(); at += 41)
+        hasFoundAll(std::string(whole).replace(at, 4, "\xff\xff\xff\x7f"));
+}
+
+TEST(AssetsCache, GoesOnWhereItWasStopped) {
+    const VirtualDisplay display;
+    ASSERT_TRUE(display.IsRunning());
+    int count = 3;
+    const char* arguments[] = {"test", "-platform", "xcb", nullptr};
+    const QApplication application(count, const_cast<char**>(arguments));
+    const Content content;
+    CAssetsCache whole;
+    Update(whole);
+    for (int stopAfter : {0, 9, 30}) {
+        content.Write(kFile, "");
+        User user;
+        g_OnFileListed = [&](int before) {
+            if (before == stopAfter) user.ClickStop();
+            // The others wait for the click.
+            if (before >= stopAfter) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        };
+        g_nFilesListed = 0;
+        CAssetsCache stopped;
+        stopped.UpdateCacheWithUI(nullptr);
+        g_OnFileListed = nullptr;
+        EXPECT_FALSE(stopped.IsUpToDate());
+
+        CAssetsCache next;
+        EXPECT_LE(Update(next), 40 - stopAfter);
+        EXPECT_EQ(Graph(next), Graph(whole));
+    }
+}
+
+TEST(AssetsCache, AsksForPatienceWhenMuchHasChanged) {
+    Content content;
+    for (int i = 0; i < 300; ++i) content.Write("content/village/more/" + std::to_string(i) + ".kdata", "");
+    content.Reopen();
+    int count = 3;
+    const char* arguments[] = {"test", "-platform", "offscreen", nullptr};
+    const QApplication application(count, const_cast<char**>(arguments));
+    QWidget window;
+    QStringList titles;
+    g_MessageBoxAnswer = [&](const QString& title, const QString&) { return titles << title, QMessageBox::Ok; };
+    CAssetsCache cache, second;
+    cache.UpdateCacheWithUI(&window);
+    EXPECT_EQ(titles.join(", "), "Update Content Dependencies, Dependencies Updated");
+    second.UpdateCacheWithUI(&window);
+    EXPECT_EQ(titles.count(), 2);
+    g_MessageBoxAnswer = nullptr;
+}
+
+TEST(ParentLinks, LeadToAllThatReferToAMovedFile) {
+    const TestWorkspace workspace{{"content/village/wall.kdata", "wood.tga\n"},
+                                  {"content/village/door.kdata", "wood.tga\nfar.kdata\n"},
+                                  {"content/village/far.kdata", "farther.kdata"},
+                                  {"content/village/farther.kdata", ""},
+                                  {"content/village/wood.tga", ""}};
+    GetAssetsCache().UpdateCacheWithUI(nullptr);
+    CCopyRename_LoadContext context("wall.kdata");
+    FinishLoading(context);
+    const CCopyRename_Base* wood = context.FindHandler("wood.tga");
+    context.UpdateParentLinks();
+    EXPECT_EQ(Names(wood->m_Parents), "wall.kdata ") << "it stays, but the links among the files are there";
+
+    context.FindHandler("wood.tga")->m_nFileAction = FileOp::Move;
+    context.UpdateParentLinks();
+    EXPECT_EQ(Names(wood->m_Parents), "wall.kdata door.kdata ");
+    EXPECT_EQ(context.FindHandler("far.kdata")->m_nState, ECopyRenameState::Cached);
+    EXPECT_FALSE(context.FindHandler("farther.kdata")) << "it has nothing to do with the move";
+    EXPECT_TRUE(context.GetRootHandler());
+}
+
+} // namespace

@@ -1,0 +1,106 @@
+#include "list_handler.h"
+#include "moves.h"
+#include "standin/testworkspace.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+std::string Model(std::string_view nodes,
+                  std::string_view format = "modeldoc32:version{c5dcef98-b629-46ab-88e3-a17c005c935e}") {
+    return "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} format:" + std::string(format) +
+           " -->\n{ rootNode = { _class = \"RootNode\" children = [ " + std::string(nodes) + " ] } }\n";
+}
+
+// A scene with these materials, one triangle each.
+std::string Scene(std::initializer_list<const char*> materials) {
+    std::string text = "version 1\nnodes\n0 \"root\" -1\nend\nskeleton\ntime 0\n0 0 0 0 0 0 0\nend\ntriangles\n";
+    for (const char* material : materials)
+        text += std::string(material) + "\n0 0 0 0 0 0 1 0 0\n0 1 0 0 0 0 1 1 0\n0 0 1 0 0 0 1 0 1\n";
+    return text + "end\n";
+}
+
+std::string ListModel(std::string_view nodes) {
+    const TestWorkspace workspace{{"content/village/a.kmdl", Model(nodes)},
+                                  {"content/village/a.smd", Scene({"materials/skin", "body"})},
+                                  {"content/village/b.smd", Scene({"materials/skin", "cloth"})},
+                                  {"content/village/materials/skin.kmat", ""},
+                                  {"content/village/materials/red.kmat", ""},
+                                  {"content/village/materials/heroes/body.kmat", ""}};
+    CCopyRename_LoadContext context("a.kmdl");
+    FinishLoading(context);
+    std::string names;
+    for (const CCopyRename_Base* child : context.GetRootHandler()->GetDirectChildren())
+        names += (child->m_nReferenceKind == EReferenceKind::Optional ? "?" : "") + child->m_sFileName + ' ';
+    return names;
+}
+
+TEST(Model, RefersToWhatItsTextsName) {
+    EXPECT_EQ(ListModel(R"({ _class = "AnimFile" source_filename = "Anims\\Walk.dmx" note = "a text" },
+                           { _class = "X" path = resource:"sounds/step.ksnd" },
+                           { _class = "AnimOrder" names = [ "skipped.dmx" ] },
+                           { _class = "AnimEvent" other = "skipped.kpcf"
+                             event_keys = { effect_name = "explosion_big" FeEffectName = "no" sound = "boom.kpcf" } })"),
+              "anims/walk.dmx sounds/step.ksnd explosion_big.kpcf ");
+}
+
+TEST(Model, RefersToTheMaterialsOfItsScenes) {
+    static constexpr struct {
+        const char *nodes, *children;
+    } kCases[] = {
+        {R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "a.smd" } ] })",
+         "a.smd materials/skin.kmat body.kmat "},
+        {R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "a.smd" children = [
+             { _class = "RenderMeshAppendFile" filename = "b.smd" },
+             { _class = "RenderMeshMarkup" material_search_path = "materials/heroes" } ] } ] })",
+         "a.smd b.smd materials/skin.kmat materials/heroes/body.kmat cloth.kmat "},
+        {R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "a.smd" disabled = true } ] })",
+         "a.smd ?materials/skin.kmat ?body.kmat "},
+        {R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "a.smd" children = [
+             { _class = "ReplaceMeshMaterials" remaps = [ { from = "body" to = "materials/red.kmat" } ] } ] } ] })",
+         "a.smd materials/red.kmat materials/skin.kmat "},
+        {R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "a.smd" children = [
+             { _class = "Assign Material to Faces" material_name = "materials/red.kmat" assign_to_all_faces = true } ] } ] })",
+         "a.smd materials/red.kmat "},
+        {R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "a.smd" } ] },
+            { _class = "MaterialGroupList" children = [ { _class = "DefaultMaterialGroup"
+              remaps = [ { from = "body" to = "materials/red.kmat" } ] } ] })",
+         "a.smd materials/red.kmat materials/skin.kmat "},
+        {R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "a.smd" } ] },
+            { _class = "MaterialGroupList" children = [ { _class = "DefaultMaterialGroup"
+              use_global_default = true global_default_material = "materials/red.kmat" } ] })",
+         "a.smd materials/red.kmat "},
+    };
+    for (const auto& [nodes, children] : kCases) EXPECT_EQ(ListModel(nodes), children) << nodes;
+}
+
+TEST(Model, IsRefusedWhileItsReferencesCannotBeRewritten) {
+    const TestWorkspace workspace{
+        {"content/village/a.kmdl",
+         Model(R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "a.smd" } ] })")},
+        {"content/village/a.smd", Scene({"body"})},
+        {"content/village/body.kmat", ""}};
+    CCopyRename_LoadContext context("a.kmdl");
+    FinishLoading(context);
+    CBufferString report;
+    CCopyRename_Base& model = *context.GetRootHandler();
+    EXPECT_TRUE(model.CanFixup(MoveFiles(context, {{"a.kmdl", "b.kmdl"}}), report));
+    EXPECT_FALSE(model.CanFixup(MoveFiles(context, {{"body.kmat", "skin.kmat"}}), report));
+    EXPECT_NE(report.find("a.kmdl refers to body.kmat"), std::string::npos) << report;
+}
+
+TEST(Model, OfAnOlderFormatIsListedAndNamedAsSuch) {
+    const TestWorkspace workspace{{"content/village/a.kmdl",
+                                   Model(R"({ _class = "RenderMeshFile" filename = "a.smd" })",
+                                         "modeldoc28:version{fb63b6ca-f435-4aa0-a2c7-c66ddc651dca}")},
+                                  {"content/village/a.smd", Scene({"body"})},
+                                  {"content/village/b.kmdl", "no model"}};
+    CCopyRename_LoadContext old("a.kmdl"), broken("b.kmdl");
+    FinishLoading(old);
+    FinishLoading(broken);
+    EXPECT_TRUE(old.GetRootHandler()->IsObsoleteFormat());
+    EXPECT_EQ(Names(old.GetRootHandler()->GetDirectChildren()), "a.smd ");
+    EXPECT_FALSE(broken.GetRootHandler()->IsObsoleteFormat());
+}
+
+} // namespace

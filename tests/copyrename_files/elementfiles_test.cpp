@@ -1,0 +1,105 @@
+#include "copyrename/loadcontext.h"
+#include "morv0/text.h"
+#include "moving.h"
+
+#include <gtest/gtest.h>
+
+#include <regex>
+
+namespace {
+
+constexpr char kTexture[] = R"(<!-- dmx encoding keyvalues2_noids 4 format ktex 1 -->
+"CDmeKtex"
+{
+	"m_inputTextureArray" "element_array"
+	[
+		"CDmeInputTexture" { "m_name" "string" "in" "m_fileName" "string" "art/old.tga" },
+		"CDmeInputTexture" { "m_fileName" "string" "" }
+	]
+	"m_other" "CDmeOther" { "m_fileName" "string" "art/other.tga" }
+}
+)";
+
+constexpr char kScene[] = R"(<!-- dmx encoding keyvalues2_noids 4 format model 22 -->
+"DmElement"
+{
+	"makefile" "DmeMakefile" { "name" "string" "x" "sources" "element_array" [ "DmeSource" { "name" "string" "crate.ma" } ] }
+	"skeleton" "DmeModel"
+	{
+		"id" "elementid" "00000000-0000-0000-0000-000000000001"
+		"self" "element" "00000000-0000-0000-0000-000000000001"
+		"a" "DmeMaterial" { "mtlName" "string" "Materials\\Wood" }
+		"b" "DmeMaterial" { "mtlName" "string" "materials/wood.kmat" }
+		"c" "DmeMaterial" { "mtlName" "string" "c:/content/village/materials/iron.kmat" }
+		"d" "DmeMaterial" { "mtlName" "string" "wood.bmp" }
+	}
+	"unused" "DmeMaterial" { "mtlName" "string" "materials/unused.kmat" }
+}
+)";
+
+// Elements get new ids whenever their file is rewritten.
+std::string WithoutIds(const std::string& text) {
+    return std::regex_replace(text, std::regex("[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}"), "ID");
+}
+
+TEST(ElementFiles, OnlyMovedNamesChange) {
+    const struct {
+        const char *name, *content, *references, *from, *to;
+    } cases[] = {
+        {"a.ktex", kTexture, "art/old.tga ", "art/old.tga", "art/new.tga"},
+        {"a.dmx", kScene, "+crate.ma ", "crate.ma", "sources/box.ma"},
+    };
+    for (const auto& c : cases) {
+        const TestWorkspace workspace{{std::string("content/village/") + c.name, c.content}};
+        const std::string before = MoveFiles(workspace, c.name, {}).content; // in the layout of its encoding
+        const MoveResult preview = MoveFiles(workspace, c.name, {{c.from, c.to}}, true);
+        EXPECT_EQ(preview.references, c.references) << c.name;
+        EXPECT_EQ(preview.content, before);
+        EXPECT_NE(preview.report.find("PREVIEW: "), std::string::npos) << preview.report;
+        const MoveResult result = MoveFiles(workspace, c.name, {{c.from, c.to}});
+        EXPECT_EQ(WithoutIds(result.content), WithoutIds(ReplaceText(before, c.from, c.to))) << result.report;
+    }
+}
+
+TEST(ElementFiles, ScenesLeadToMovedMaterialsOnceAModelHasListedThem) {
+    const TestWorkspace workspace{{"content/village/a.dmx", kScene}};
+    CCopyRename_LoadContext context("a.dmx");
+    while (!context.IsLoadingDone()) context.ProcessLoadingMainThread();
+    CCopyRename_Base& scene = *context.GetRootHandler();
+    scene.AddChildReference("materials/wood.kmat");
+    scene.m_bMaterialsListed = true;
+
+    CopyRenameRequest_t request;
+    request.bExecute = true;
+    request.entries.emplace_back().sourceName = "materials/wood.kmat";
+    request.entries[0].destinationName = "materials/oak.kmat";
+    CopyRenameFileEntry_t file;
+    file.sourcePath = file.destinationPath = scene.m_sContentPath;
+    CBufferString report;
+    ASSERT_TRUE(scene.DoFixup(request, file, report)) << report;
+    const std::string content = workspace.Read("content/village/a.dmx");
+    EXPECT_EQ(K_stristr_fast(content, "wood.kmat"), std::string::npos) << content;
+    EXPECT_NE(content.find("iron.kmat"), std::string::npos);
+    EXPECT_NE(report.find("2 Instances:"), std::string::npos) << report;
+}
+
+TEST(ElementFiles, ScenesNameTheirMaterialsOnce) {
+    const TestWorkspace workspace{{"content/village/a.dmx", kScene}};
+    CCopyRename_LoadContext context("a.dmx");
+    while (!context.IsLoadingDone()) context.ProcessLoadingMainThread();
+    std::string names;
+    for (const SceneMaterial_t& material : *context.GetRootHandler()->GetMaterialList()) names += material.name + ' ';
+    EXPECT_EQ(names, "materials/wood.kmat materials/iron.kmat materials/error.kmat ");
+}
+
+TEST(ElementFiles, WhatCantBeReadStaysAsItIs) {
+    for (const char* name : {"a.ktex", "a.dmx"}) {
+        const TestWorkspace workspace{{std::string("content/village/") + name, "no elements"}};
+        const MoveResult result = MoveFiles(workspace, name, {});
+        EXPECT_FALSE(result.success) << name;
+        EXPECT_NE(result.report, "");
+        EXPECT_EQ(result.content, "no elements");
+    }
+}
+
+} // namespace

@@ -1,0 +1,153 @@
+// What is deleted together with an asset. Data definitions are lists of references here.
+
+#include "shiftwell/deletemarks.h"
+
+#include "copyrename/loadcontext.h"
+#include "fresh_cache.h"
+#include "iface/assetsystem.h"
+#include "iface/globals.h"
+#include "shiftwell/deleterun.h"
+#include "shiftwell/replacerun.h"
+#include "standin/testworkspace.h"
+
+#include <filesystem>
+#include <gtest/gtest.h>
+
+namespace {
+
+// The content of the mod "village"; all chosen files are marked.
+struct Content : TestWorkspace {
+    Content(std::initializer_list<File> files, TextView chosen, FileOp mark)
+        : TestWorkspace({{"content/village/keep.txt", ""}}) {
+        for (const auto& [name, text] : files) Write("content/village/" + name, text);
+        Reopen();
+        BuildFreshCache();
+        CUtlVector<IAsset*> assets;
+        for (const CUtlString& name : K_SplitString(chosen, " "))
+            assets.push_back(g_pAssetSystem->FindAsset(name.c_str()));
+        context = std::make_unique<CCopyRename_LoadContext>(assets);
+        for (CCopyRename_Base* handler : Chosen()) handler->m_nFileAction = mark;
+        Load();
+    }
+    void Load() {
+        while (!context->IsLoadingDone()) context->ProcessLoadingMainThread();
+        context->UpdateParentLinks();
+    }
+
+    CUtlVector<CCopyRename_Base*> Chosen() const { return GetChosenHandlers(*context); }
+    CCopyRename_Base& Handler(const char* name) const { return *context->FindHandler(name); }
+    std::string Deleted() const {
+        std::string names;
+        for (const CCopyRename_Base* handler : context->GetAllHandlers())
+            if (handler->GetFileAction() == FileOp::Delete) names += handler->m_sFileName + ' ';
+        return names;
+    }
+
+    std::unique_ptr<CCopyRename_LoadContext> context;
+};
+
+TEST(DeleteMarks, OnlyWhatNobodyElseNeedsGoesAlong) {
+    const struct {
+        const char* what;
+        std::initializer_list<TestWorkspace::File> files;
+        const char *chosen, *deleted;
+    } cases[] = {
+        {"used by nobody else",
+         {{"a.kdata", "b.kdata"}, {"b.kdata", "c.tga"}, {"c.tga", ""}},
+         "a.kdata",
+         "a.kdata b.kdata c.tga "},
+        {"shared with a file that isn't loaded",
+         {{"a.kdata", "b.kdata"}, {"b.kdata", ""}, {"other.kdata", "b.kdata"}},
+         "a.kdata",
+         "a.kdata "},
+        {"shared by the deleted",
+         {{"a.kdata", "c.tga"}, {"b.kdata", "c.tga"}, {"c.tga", ""}},
+         "a.kdata b.kdata",
+         "a.kdata b.kdata c.tga "},
+        {"needed by a kept child",
+         {{"a.kdata", "b.kdata\nc.tga"}, {"b.kdata", "c.tga"}, {"c.tga", ""}, {"other.kdata", "b.kdata"}},
+         "a.kdata",
+         "a.kdata "},
+        {"a circle", {{"a.kdata", "b.kdata"}, {"b.kdata", "a.kdata"}}, "a.kdata", "a.kdata b.kdata "},
+        {"a model is the user's to delete", {{"a.kdata", "m.kmdl"}, {"m.kmdl", ""}}, "a.kdata", "a.kdata "},
+        {"a missing file", {{"a.kdata", "gone.kdata"}}, "a.kdata", "a.kdata "},
+    };
+    for (const auto& c : cases) {
+        Content content(c.files, c.chosen, FileOp::Delete);
+        MarkOrphans(content.Chosen());
+        EXPECT_EQ(content.Deleted(), c.deleted) << c.what;
+    }
+}
+
+TEST(DeleteMarks, UndoKeepsWhatTheFileNeeds) {
+    Content content({{"a.kdata", "b.kdata"}, {"b.kdata", "c.tga"}, {"c.tga", ""}}, "a.kdata", FileOp::Delete);
+    MarkOrphans(content.Chosen());
+    KeepWithChildren(&content.Handler("a.kdata"));
+    EXPECT_EQ(content.Deleted(), "");
+}
+
+// Marking a referrer later makes it a chosen one, and not a reference of the first.
+TEST(DeleteMarks, ReferrersCanBeMarkedLater) {
+    Content content(
+        {{"a.kdata", ""}, {"user.kdata", "a.kdata\nb.kdata\n"}, {"b.kdata", ""}}, "a.kdata", FileOp::Delete);
+    CCopyRename_Base& user = content.Handler("user.kdata");
+    user.m_nFileAction = FileOp::Delete;
+    content.context->AddHandlersToRoot({&user});
+    content.Load();
+    MarkOrphans({&user});
+    EXPECT_EQ(content.Deleted(), "a.kdata b.kdata user.kdata ");
+    EXPECT_TRUE(content.Handler("a.kdata").GetDirectChildren().empty());
+    EXPECT_EQ(content.Chosen().size(), 2);
+}
+
+// --- Runs ---
+
+TEST(DeleteRun, ReferencesFollowBeforeTheFileGoes) {
+    Content content(
+        {{"old.kdata", ""}, {"new.kdata", ""}, {"user.kdata", "old.kdata\nmore.kdata\n"}, {"more.kdata", ""}},
+        "old.kdata more.kdata",
+        FileOp::Delete);
+    content.Handler("old.kdata").m_sRemapTarget = "new.kdata";
+    CopyRenameRequest_t preview, request;
+    RunDelete(content.Chosen(), preview, nullptr);
+    EXPECT_EQ(content.Read("content/village/user.kdata"), "old.kdata\nmore.kdata\n");
+
+    request.bExecute = true;
+    const CUtlString report = RunDelete(content.Chosen(), request, nullptr);
+    EXPECT_EQ(content.Read("content/village/user.kdata"), "new.kdata\nmore.kdata\n") << report;
+    EXPECT_FALSE(std::filesystem::exists(content.NativePath("content/village/old.kdata")));
+    EXPECT_NE(report.find("dangling references in the following assets:<br>&nbsp;&nbsp;user.kdata<br>"), report.npos);
+    EXPECT_NE(report.find("3 / 3 files processed"), report.npos) << report;
+    EXPECT_NE(report.find("WARNING: 1 warnings reported"), report.npos);
+}
+
+TEST(DeleteRun, NothingChangesWhenTheRemapTargetGoesToo) {
+    Content content({{"a.kdata", ""}, {"b.kdata", ""}, {"user.kdata", "a.kdata\n"}}, "a.kdata b.kdata", FileOp::Delete);
+    content.Handler("a.kdata").m_sRemapTarget = "b.kdata";
+    CopyRenameRequest_t request;
+    request.bExecute = true;
+    EXPECT_NE(RunDelete(content.Chosen(), request, nullptr).find("ERRORS REPORTED!"), std::string::npos);
+    EXPECT_EQ(content.Read("content/village/user.kdata"), "a.kdata\n");
+    EXPECT_TRUE(std::filesystem::exists(content.NativePath("content/village/b.kdata")));
+}
+
+TEST(ReplaceRun, OnlyMarkedFilesChange) {
+    Content content({{"old.kdata", ""},
+                     {"new.kdata", "old.kdata\n"}, // built around the old one
+                     {"marked.kdata", "old.kdata\n"},
+                     {"other.kdata", "old.kdata\n"}},
+                    "old.kdata",
+                    FileOp::Replace);
+    content.Handler("old.kdata").m_sRemapTarget = "new.kdata";
+    for (const char* name : {"marked.kdata", "new.kdata"})
+        content.Handler(name).m_nFileAction = FileOp::RemapReferences;
+    CopyRenameRequest_t request;
+    request.bExecute = true;
+    const CUtlString report = RunReplace(content.Chosen(), request, nullptr);
+    EXPECT_EQ(content.Read("content/village/marked.kdata"), "new.kdata\n") << report;
+    EXPECT_EQ(content.Read("content/village/other.kdata"), "old.kdata\n");
+    EXPECT_EQ(content.Read("content/village/new.kdata"), "old.kdata\n");
+    EXPECT_NE(report.find("2 / 2 files processed"), report.npos) << report;
+}
+
+} // namespace

@@ -1,0 +1,163 @@
+// The delete and replace windows, driven as a user does it. Data definitions are lists of references here.
+
+#include "fresh_cache.h"
+#include "iface/assetbrowser.h"
+#include "iface/assetsystem.h"
+#include "iface/filesystem.h"
+#include "iface/globals.h"
+#include "shiftwell/deletedialog.h"
+#include "shiftwell/messagebox.h"
+#include "shiftwell/replacedialog.h"
+#include "standin/testworkspace.h"
+
+#include <gtest/gtest.h>
+#include <QApplication>
+#include <QElapsedTimer>
+#include <QMenu>
+#include <QPushButton>
+#include <QTextEdit>
+
+namespace {
+
+class GraphDialogs : public testing::Test {
+protected:
+    GraphDialogs() {
+        g_MessageBoxAnswer = [this](const QString& title, const QString&) {
+            m_Boxes += title;
+            return QMessageBox::Ok;
+        };
+        BuildFreshCache();
+    }
+    ~GraphDialogs() override {
+        g_MessageBoxAnswer = nullptr;
+        for (QWidget* window : QApplication::topLevelWidgets()) delete window;
+    }
+
+    static void WaitFor(const std::function<bool()>& condition) {
+        QElapsedTimer timer;
+        for (timer.start(); !condition() && timer.elapsed() < 20'000;) QApplication::processEvents();
+        ASSERT_TRUE(condition());
+    }
+    template <class Dialog> Dialog* Open(std::initializer_list<const char*> names) {
+        CUtlVector<IAsset*> assets;
+        for (const char* name : names) assets.push_back(g_pAssetSystem->FindAsset(name));
+        auto* dialog = new Dialog;
+        dialog->SetAssets(assets);
+        dialog->show();
+        WaitFor([&] { return !dialog->GetGraph().boxes.empty(); });
+        return dialog;
+    }
+    static void Press(QWidget* dialog, const char* text) {
+        for (QPushButton* button : dialog->findChildren<QPushButton*>())
+            if (button->text() == text) button->click();
+    }
+    // What the menu of an asset says; `choice` is carried out.
+    static QString Menu(CQAssetGraphDialog* dialog, const char* name, const char* choice = "") {
+        QMenu menu;
+        for (CCopyRename_Base* handler : dialog->GetGraph().handlers)
+            if (handler && handler->m_sFileName == name)
+                dialog->findChild<CQMarkGraphView*>()->FillMenu(&menu, handler);
+        QString texts;
+        for (QAction* action : menu.actions()) {
+            if (!action->isSeparator())
+                texts += (action->isEnabled() ? "[" + action->text() + "]" : action->text()) + '\n';
+            if (action->text() == choice) action->trigger();
+        }
+        for (int i = 0; i < 3; ++i) QApplication::processEvents();
+        return texts;
+    }
+    static QString Report(const char* title) {
+        for (QWidget* window : QApplication::topLevelWidgets())
+            if (window->windowTitle() == title) return static_cast<QTextEdit*>(window)->toPlainText();
+        return {};
+    }
+
+    int m_nArguments = 0;
+    QApplication m_Application{m_nArguments, nullptr};
+    TestWorkspace m_Workspace{{"content/village/door.kdata", "wood.kdata\nhandle.kdata\n"},
+                              {"content/village/wood.kdata", ""},
+                              {"content/village/handle.kdata", ""},
+                              {"content/village/gate.kdata", "wood.kdata\n"},
+                              {"content/village/house.kdata", "door.kdata\n"},
+                              {"content/core/chest.kdata", "wood.kdata\n"}};
+    QStringList m_Boxes;
+};
+
+TEST_F(GraphDialogs, DeleteWithRemap) {
+    auto* dialog = Open<CQAssetDeleteDialog>({"door.kdata"});
+    EXPECT_EQ(Menu(dialog, "handle.kdata").section('\n', 0, 0), "handle.kdata will be DELETED");
+    EXPECT_EQ(
+        Menu(dialog, "wood.kdata").section('\n', 0, 1),
+        "wood.kdata will NOT be deleted\nNote: There are 2 references to this asset that would break if deleted.");
+    EXPECT_EQ(Menu(dialog, "house.kdata"),
+              "WARNING: References assets marked for DELETION!.\n[Mark Asset For Deletion]\n");
+
+    Menu(dialog, "door.kdata", "Remap references to this asset...");
+    CQRemapDialog* remap = dialog->GetRemapDialog();
+    ASSERT_TRUE(remap);
+    remap->GetBrowser()->SelectAsset(g_pAssetSystem->FindAsset("gate.kdata"), true);
+    remap->accept();
+    EXPECT_FALSE(dialog->GetRemapDialog());
+
+    Press(dialog, "Preview.");
+    EXPECT_EQ(m_Workspace.Read("content/village/house.kdata"), "door.kdata\n");
+    Press(dialog, "Go!");
+    EXPECT_EQ(m_Workspace.Read("content/village/house.kdata"), "gate.kdata\n");
+    EXPECT_FALSE(g_pFullFileSystem->FileExists("door.kdata", "CONTENT"));
+    EXPECT_FALSE(g_pFullFileSystem->FileExists("handle.kdata", "CONTENT"));
+    EXPECT_TRUE(g_pFullFileSystem->FileExists("wood.kdata", "CONTENT"));
+    EXPECT_TRUE(Report("Delete Result").contains("SUCCESS!"));
+    EXPECT_EQ(m_Boxes, QStringList());
+}
+
+TEST_F(GraphDialogs, ReferrersMarkedLaterShowTheirOwnReferrers) {
+    auto* dialog = Open<CQAssetDeleteDialog>({"wood.kdata"});
+    Menu(dialog, "door.kdata", "Mark Asset For Deletion");
+    WaitFor([&] { return dialog->GetGraph().chosen.size() == 2; });
+    EXPECT_EQ(Menu(dialog, "house.kdata").section('\n', 0, 0), "WARNING: References assets marked for DELETION!.");
+    Menu(dialog, "door.kdata", "Undo delete");
+    EXPECT_EQ(Menu(dialog, "door.kdata").section('\n', 0, 0), "door.kdata will NOT be deleted");
+}
+
+TEST_F(GraphDialogs, ReplaceChangesMarkedReferrers) {
+    auto* dialog = Open<CQAssetReplaceDialog>({"wood.kdata"});
+    ASSERT_TRUE(dialog->GetRemapDialog());
+    Press(dialog, "Go!"); // the remap dialog comes first
+    EXPECT_EQ(Menu(dialog, "chest.kdata").section('\n', 1, 1), "Warning: Read only asset.");
+    dialog->GetRemapDialog()->GetBrowser()->SelectAsset(g_pAssetSystem->FindAsset("handle.kdata"), true);
+    dialog->GetRemapDialog()->accept();
+    Menu(dialog, "gate.kdata", "Undo replacement");
+    Press(dialog, "Go!");
+    EXPECT_EQ(m_Workspace.Read("content/village/door.kdata"), "handle.kdata\nhandle.kdata\n");
+    EXPECT_EQ(m_Workspace.Read("content/village/gate.kdata"), "wood.kdata\n");
+    EXPECT_EQ(m_Workspace.Read("content/core/chest.kdata"), "wood.kdata\n");
+    EXPECT_TRUE(Report("Replace Result").contains("SUCCESS!"));
+}
+
+TEST_F(GraphDialogs, NothingChosen) {
+    CQAssetDeleteDialog dialog;
+    dialog.SetAssets({});
+    dialog.show();
+    for (QPushButton* button : dialog.findChildren<QPushButton*>()) EXPECT_FALSE(button->isEnabled());
+    dialog.Go(false);
+}
+
+TEST_F(GraphDialogs, ChoosingTheAssetItselfCancels) {
+    CCopyRename_LoadContext context("wood.kdata");
+    struct Answer : IRemapCallbacks {
+        void OnRemapChosen(CCopyRename_Base* handler, const char* newName) override {
+            texts += QString(handler ? newName : "cancelled");
+        }
+        QStringList texts;
+    } answer;
+    CQRemapDialog dialog(context.GetRootHandler(), &answer);
+    EXPECT_EQ(dialog.GetBrowser()->GetSelectedAsset()->GetName(), std::string("wood.kdata"));
+    dialog.accept();
+    dialog.GetBrowser()->SelectAsset(g_pAssetSystem->FindAsset("gate.kdata"), true);
+    dialog.accept();
+    dialog.show();
+    dialog.close();
+    EXPECT_EQ(answer.texts, QStringList({"cancelled", "gate.kdata", "cancelled"}));
+}
+
+} // namespace

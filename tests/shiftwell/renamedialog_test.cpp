@@ -1,0 +1,158 @@
+// The copy and move window as a user works with it. Data definitions are lists of references here.
+
+#include "shiftwell/renamedialog.h"
+
+#include "copyrename/assetscache.h"
+#include "iface/assetsystem.h"
+#include "iface/globals.h"
+#include "shiftwell/messagebox.h"
+#include "shiftwell/renamelistview.h"
+#include "shiftwell/renamerow.h"
+#include "standin/testworkspace.h"
+
+#include <chrono>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <QApplication>
+#include <QCheckBox>
+#include <QLineEdit>
+#include <QPointer>
+#include <QPushButton>
+#include <QScrollBar>
+#include <QTextEdit>
+#include <QWheelEvent>
+
+namespace {
+
+class RenameDialog : public testing::Test {
+protected:
+    void TearDown() override { g_MessageBoxAnswer = nullptr; }
+
+    void Open(const char* asset, bool isMove) {
+        GetAssetsCache().UpdateCacheWithUI(nullptr, true);
+        g_MessageBoxAnswer = [this](const QString& title, const QString& text) {
+            m_Boxes += title + ": " + text + '\n';
+            return QMessageBox::Ok;
+        };
+        m_pDialog = new CQRenameDialog({g_pAssetSystem->FindAsset(asset)}, isMove);
+        m_pDialog->show();
+        WaitUntil([this] { return Button("Preview.")->isEnabled() || !Rows().empty(); });
+    }
+
+    static void WaitUntil(const std::function<bool()>& condition) {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+        while (!condition()) {
+            ASSERT_LT(std::chrono::steady_clock::now(), end);
+            QApplication::processEvents(QEventLoop::AllEvents, 10);
+            QApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        }
+        for (int turn = 0; turn < 5; ++turn) QApplication::processEvents();
+    }
+
+    QPushButton* Button(const char* text) const {
+        for (auto* button : m_pDialog->findChildren<QPushButton*>())
+            if (button->text() == text) return button;
+        return nullptr;
+    }
+    QLineEdit* Field(const char* text) const {
+        for (auto* field : m_pDialog->findChildren<QLineEdit*>())
+            if (field->text() == text) return field;
+        return nullptr;
+    }
+    std::vector<CQAssetFileToRenameRow*> Rows() const {
+        std::vector<CQAssetFileToRenameRow*> rows;
+        for (auto* row : m_pDialog->findChildren<CQAssetFileToRenameRow*>())
+            if (!row->isHidden()) rows.push_back(row);
+        return rows;
+    }
+    // The report of the last run, whose window closes.
+    static QString TakeReport() {
+        QString report;
+        for (QWidget* window : QApplication::topLevelWidgets())
+            if (auto* text = qobject_cast<QTextEdit*>(window)) {
+                report = text->toPlainText();
+                delete text;
+            }
+        return report;
+    }
+
+    int m_nArguments = 1;
+    char m_Name[5] = "test";
+    char* m_Arguments[2] = {m_Name, nullptr};
+    QApplication m_Application{m_nArguments, m_Arguments};
+    QPointer<CQRenameDialog> m_pDialog;
+    QString m_Boxes;
+};
+
+TEST_F(RenameDialog, MovesFilesAndAllReferencesToThem) {
+    const TestWorkspace workspace{{"content/village/props/house.kdata", "props/wall.kdata\nprops/shared.tga\n"},
+                                  {"content/village/props/wall.kdata", "props/house.kdata\n"},
+                                  {"content/village/props/shared.tga", ""},
+                                  {"content/village/street.kdata", "props/house.kdata\nprops/shared.tga\n"}};
+    Open("props/house.kdata", true);
+    EXPECT_EQ(m_pDialog->windowTitle(), "Asset Move (house.kdata)");
+    EXPECT_TRUE(m_Boxes.startsWith("Moved Asset References: ")) << m_Boxes.toStdString();
+    EXPECT_TRUE(m_Boxes.contains("1 additional asset reference to a moved asset was found:"));
+
+    for (auto* box : m_pDialog->findChildren<QCheckBox*>())
+        if (box->text() == "Compile Resulting Resources?") box->setChecked(false); // these lists are no documents
+    ASSERT_TRUE(Field("props/move_to"));
+    Field("props/move_to")->setText("");
+    EXPECT_TRUE(Field("house.kdata")); // the row follows at once
+    Field("")->setText("estate");
+    Button("Preview.")->click();
+    WaitUntil([this] { return Button("Preview.")->isVisible(); });
+    const QString preview = TakeReport();
+    EXPECT_TRUE(preview.contains("(PREVIEW)") && preview.contains("SUCCESS!")) << preview.toStdString();
+    EXPECT_EQ(workspace.Read("content/village/street.kdata"), "props/house.kdata\nprops/shared.tga\n");
+    EXPECT_FALSE(std::filesystem::exists(workspace.NativePath("content/village/estate")));
+
+    Button("Go!")->click();
+    WaitUntil([this] { return !m_pDialog; });
+    const QString report = TakeReport();
+    EXPECT_TRUE(report.contains("SUCCESS!")) << report.toStdString();
+    EXPECT_EQ(workspace.Read("content/village/street.kdata"), "estate/house.kdata\nprops/shared.tga\n");
+    EXPECT_EQ(workspace.Read("content/village/estate/house.kdata"), "estate/wall.kdata\nprops/shared.tga\n");
+    EXPECT_EQ(workspace.Read("content/village/estate/wall.kdata"), "estate/house.kdata\n");
+    EXPECT_FALSE(std::filesystem::exists(workspace.NativePath("content/village/props/house.kdata")));
+    EXPECT_TRUE(std::filesystem::exists(workspace.NativePath("content/village/props/shared.tga")));
+}
+
+TEST_F(RenameDialog, ShowsALongListThroughFewRows) {
+    constexpr int kFiles = 5000;
+    TestWorkspace workspace{{"content/village/other.txt", ""}};
+    std::string names;
+    for (int i = 1; i < kFiles; ++i) {
+        const std::string name = "props/" + std::to_string(i) + ".tga";
+        names += name + '\n';
+        workspace.Write("content/village/" + name, "");
+    }
+    workspace.Write("content/village/all.kdata", names);
+    workspace.Reopen();
+    Open("all.kdata", false);
+    ASSERT_FALSE(Rows().empty());
+    EXPECT_LT(m_pDialog->findChildren<CQAssetFileToRenameRow*>().size(), 50);
+
+    const auto source = [](const CQAssetFileToRenameRow* row) {
+        QString text;
+        for (auto* field : row->findChildren<QLineEdit*>())
+            if (field->text().contains(" mod '")) text = field->text();
+        return text.section(' ', 1, 1);
+    };
+    auto* bar = m_pDialog->findChild<QScrollBar*>();
+    bar->setValue(bar->maximum());
+    EXPECT_EQ(source(Rows().back()), "#5000/5000");
+    bar->setValue(7);
+    for (QWidget* place : std::initializer_list<QWidget*>{m_pDialog->findChild<CQRenameListView*>(), bar}) {
+        QWheelEvent notch({}, {}, {}, {0, -120}, Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false);
+        QApplication::sendEvent(place, &notch);
+    }
+    EXPECT_EQ(source(Rows().front()), "#10/5000");
+    for (auto* box : m_pDialog->findChildren<QCheckBox*>()) if (box->text() == "Replace:") box->setChecked(true);
+    auto* f = Field("all.kdata"); for (int i=0;i<5;++i) { auto t=std::chrono::steady_clock::now();
+    f->setText(i % 2 ? "all" : "props");
+    std::fprintf(stderr,"KEY %f\n", std::chrono::duration<double>(std::chrono::steady_clock::now()-t).count()); }
+    delete m_pDialog;
+}
+
+} // namespace

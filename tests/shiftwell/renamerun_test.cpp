@@ -1,0 +1,221 @@
+// Moves real files of a small workspace.
+
+#include "shiftwell/renamerun.h"
+
+#include "copyrename/assetscache.h"
+#include "iface/globals.h"
+#include "iface/p4.h"
+#include "report_text.h"
+#include "shiftwell/batch.h"
+#include "shiftwell/destination.h"
+#include "standin/testworkspace.h"
+
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+
+namespace {
+
+std::string Document(const char* format, const std::string& members) {
+    return std::string("<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} format:") + format +
+           " -->\n{\n" + members + "}\n";
+}
+std::string Particles(const std::string& members) {
+    return Document("kpcf57:version{4f75132e-4f5d-493c-958e-3bb4328089ba}", members);
+}
+std::string SmartProp(const std::string& members) {
+    return Document("smartprop2:version{4dddb66e-c6ed-4bd0-a4ef-afb45a02acc2}", members);
+}
+std::string Data(const std::string& members) {
+    return Document("generic:version{7412167c-06e9-4698-aff2-e63eb59037e7}", members);
+}
+
+// A camp: a fire with sparks, and a tent. The sparks' material is shared with the lamp.
+struct Camp : TestWorkspace {
+    explicit Camp(bool withDepot = false)
+        : TestWorkspace(
+              {{"content/village/particles/fire.kpcf",
+                Particles("\tmaterial = resource:\"materials/ember.kmat\"\n\tchild = "
+                          "resource:\"particles/sparks.kpcf\"\n")},
+               {"content/village/particles/sparks.kpcf", Particles("\tmaterial = resource:\"materials/glow.kmat\"\n")},
+               {"content/village/particles/lamp.kpcf", Particles("\tmaterial = resource:\"materials/glow.kmat\"\n")},
+               {"content/village/materials/ember.kmat",
+                "\"Layer0\"\n{\n\t\"shader\"\t\"camp.kfx\"\n\t\"TextureColor\"\t\"materials/ash.png\"\n}\n"},
+               {"content/village/materials/glow.kmat", "\"Layer0\"\n{\n\t\"shader\"\t\"camp.kfx\"\n}\n"},
+               {"content/village/materials/ash.png", ""},
+               {"content/village/smartprops/tent.ksmart", SmartProp("\tm_Children = [ ]\n")},
+               {"content/village/smartprops/camp.ksmart",
+                SmartProp(
+                    "\tm_Children = [\n\t\t{\n\t\t\t_class = \"CSmartPropElement_SmartProp\"\n\t\t\tm_sSmartProp = "
+                    "resource:\"smartprops/tent.ksmart\"\n\t\t},\n\t]\n")},
+               {"content/village/scripts/camp.kdata", Data("\tprop = resource:\"smartprops/tent.ksmart\"\n")}},
+              withDepot) {}
+    ~Camp() {
+        // The process knows one workspace, and the next test has another.
+        CAssetsCache& cache = GetAssetsCache();
+        std::destroy_at(&cache);
+        std::construct_at(&cache);
+    }
+
+    std::string Content(const std::string& name) const { return Read("content/village/" + name); }
+    bool Has(const std::string& name) const { return std::filesystem::exists(NativePath("content/village/" + name)); }
+    // All files with their content, but for the dependency cache.
+    std::map<std::string, std::string> Snapshot() const {
+        std::map<std::string, std::string> files;
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(NativePath("")))
+            if (entry.is_regular_file()) {
+                const std::string name = std::filesystem::relative(entry.path(), NativePath(""));
+                if (name.find("/dev/") == name.npos) files[name] = Read(name);
+            }
+        return files;
+    }
+};
+
+struct Outcome {
+    bool succeeded;
+    std::string report;
+};
+// Moves the files to one folder. One may have a place of its own: "materials/ember.kmat>other/ember.kmat".
+Outcome Transfer(const std::vector<std::string>& names, CopyRenameBatch_t batch, const char* folder, bool move) {
+    for (const std::string& name : names) {
+        CopyRenameFileBase_t file;
+        file.sourceName = name.substr(0, name.find('>'));
+        file.bMove = move;
+        const std::string destination = name.find('>') == name.npos
+                                            ? ComposeFileName(folder, K_UnqualifiedFileName(name))
+                                            : name.substr(name.find('>') + 1);
+        ComposeDestinationPaths({},
+                                destination.c_str(),
+                                file.sourceName.c_str(),
+                                &file.destinationName,
+                                &file.sourcePath,
+                                &file.destinationPath);
+        batch.entries.push_back(file);
+    }
+    CBufferString report;
+    CopyRenameResult_t result;
+    result.report = &report;
+    CopyOrMoveAssets(batch, result);
+    return {result.bSuccess, report};
+}
+Outcome Move(const std::vector<std::string>& names, const CopyRenameBatch_t& batch, const char* folder = "moved") {
+    return Transfer(names, batch, folder, true);
+}
+
+CopyRenameBatch_t Settings(bool execute, bool usePerforce) {
+    CopyRenameBatch_t batch;
+    batch.bExecute = execute;
+    batch.bUsePerforce = usePerforce;
+    batch.bCompile = true;
+    batch.changelistDescription = "Move the camp";
+    return batch;
+}
+
+const std::vector<std::string> kMoved = {
+    "particles/fire.kpcf", "particles/sparks.kpcf", "materials/ember.kmat", "smartprops/tent.ksmart"};
+
+TEST(MoveAssets, EveryReferenceFollows) {
+    for (const bool usePerforce : {false, true}) {
+        SCOPED_TRACE(usePerforce);
+        const Camp camp(usePerforce);
+        const auto before = camp.Snapshot();
+        const Outcome preview = Move(kMoved, Settings(false, usePerforce));
+        EXPECT_TRUE(preview.succeeded) << preview.report;
+        EXPECT_EQ(camp.Snapshot(), before);
+
+        const Outcome outcome = Move(kMoved, Settings(true, usePerforce));
+        EXPECT_TRUE(outcome.succeeded) << outcome.report;
+        for (const auto& [name, content] : camp.Snapshot()) {
+            if (!name.starts_with("content/")) continue;
+            for (const std::string& old : kMoved) {
+                EXPECT_FALSE(name.ends_with(old)) << name;
+                EXPECT_EQ(content.find(old), std::string::npos) << name << content;
+            }
+        }
+        EXPECT_TRUE(camp.Has("moved/fire.kpcf"));
+        EXPECT_TRUE(camp.Has("materials/glow.kmat")); // shared, and not asked for
+        EXPECT_EQ(camp.Content("moved/sparks.kpcf"), before.at("content/village/particles/sparks.kpcf"));
+        EXPECT_NE(camp.Content("smartprops/camp.ksmart").find("resource:\"moved/tent.ksmart\""), std::string::npos);
+        EXPECT_NE(camp.Content("scripts/camp.kdata").find("resource:\"moved/tent.ksmart\""), std::string::npos);
+
+        // The next move finds the referrers where they are now.
+        EXPECT_TRUE(Move({"moved/sparks.kpcf"}, Settings(true, usePerforce), "again").succeeded);
+        EXPECT_NE(camp.Content("moved/fire.kpcf").find("again/sparks.kpcf"), std::string::npos);
+    }
+}
+
+TEST(MoveAssets, VersionControlSeesEveryStepInOneChangelist) {
+    const Camp camp(true);
+    camp.Host().GetJournal().Clear();
+    EXPECT_TRUE(Move({"smartprops/tent.ksmart"}, Settings(true, true)).succeeded);
+    std::string steps;
+    for (const JournalEntry& entry : camp.Host().GetJournal().Entries())
+        if (entry.path.starts_with("c:/content/") && entry.operation != "write")
+            steps += entry.operation + ' ' + entry.path.substr(19) + " (" + entry.changelist + ")\n";
+    EXPECT_EQ(steps,
+              "branch moved/tent.ksmart (Move the camp)\n"
+              "edit moved/tent.ksmart (Move the camp)\n"
+              "copy moved/tent.ksmart ()\n"
+              "delete smartprops/tent.ksmart (Move the camp)\n"
+              "edit scripts/camp.kdata (Move the camp)\n"
+              "edit smartprops/camp.ksmart (Move the camp)\n");
+}
+
+TEST(MoveAssets, CopiesReferToEachOtherAndLeaveTheRestAlone) {
+    const Camp camp;
+    const auto before = camp.Snapshot();
+    EXPECT_TRUE(Transfer(kMoved, Settings(true, false), "copied", false).succeeded);
+    const auto after = camp.Snapshot();
+    for (const auto& [name, content] : before) EXPECT_EQ(after.at(name), content) << name;
+    EXPECT_NE(camp.Content("copied/fire.kpcf").find("copied/sparks.kpcf"), std::string::npos);
+}
+
+TEST(MoveAssets, NothingIsLedToAFileThatIsMissing) {
+    const Camp camp;
+    std::filesystem::remove(camp.NativePath("content/village/materials/ember.kmat"));
+    camp.Write("game/village/materials/ember.kmat_c", "");
+    const Outcome outcome = Move({"materials/ember.kmat", "particles/fire.kpcf"}, Settings(true, false));
+    EXPECT_NE(outcome.report.find("WARNING: Asset content file does not exist materials/ember.kmat"),
+              std::string::npos);
+    EXPECT_NE(outcome.report.find("1 / 1 files processed."), std::string::npos) << outcome.report;
+    EXPECT_NE(camp.Content("moved/fire.kpcf").find("materials/ember.kmat"), std::string::npos);
+}
+
+TEST(MoveAssets, WhatCantBeDoneLeavesLaterFilesAlone) {
+    const struct {
+        std::vector<std::string> files;
+        const char* message;
+        int moved; // how many of the files
+    } cases[] = {
+        // Found out before the first change
+        {{"particles/fire.kpcf", "materials/ember.kmat>moved/fire.kpcf"}, "already exists - skipping", 0},
+        {{"particles/fire.kpcf>particles/sparks.kpcf", "particles/sparks.kpcf>particles/fire.kpcf"},
+         "already exists",
+         0},
+        {{"particles/fire.kpcf", "particles/sparks.kpcf>particles/lamp.kpcf"}, "already exists - skipping", 0},
+        // A file stands where a folder should be.
+        {{"particles/fire.kpcf",
+          "particles/sparks.kpcf",
+          "materials/ember.kmat>scripts/camp.kdata/ember.kmat",
+          "smartprops/tent.ksmart",
+          "particles/lamp.kpcf"},
+         "ERROR: Failed to non-p4 copy",
+         2},
+    };
+    for (const bool overwrite : {false, true})
+        for (const auto& c : cases) {
+            if (overwrite && c.files[1].ends_with("lamp.kpcf")) continue;
+            const Camp camp;
+            CopyRenameBatch_t settings = Settings(true, false);
+            settings.bOverwrite = overwrite;
+            const Outcome outcome = Move(c.files, settings);
+            EXPECT_FALSE(outcome.succeeded);
+            EXPECT_NE(outcome.report.find(c.message), std::string::npos) << outcome.report;
+            EXPECT_EQ(outcome.report.find("SUCCESS</font>"), std::string::npos) << "nothing is compiled";
+            for (int i = 0; i < int(c.files.size()); ++i)
+                EXPECT_EQ(camp.Has(c.files[i].substr(0, c.files[i].find('>'))), i >= c.moved) << c.files[i];
+            EXPECT_NE(camp.Content("scripts/camp.kdata").find("smartprops/tent.ksmart"), std::string::npos);
+        }
+}
+
+} // namespace
