@@ -25,7 +25,6 @@ int main(int argc, char** argv) {
     }
     if (command.kind == Command::Help) return std::fputs(kUsage, stdout), 0;
     if (command.kind == Command::WriteSample) {
-        // The depot goes beside the workspace, so an old one there would stand in the way.
         CUtlString problem = WriteSampleWorkspace(command.folder);
         if (problem.empty() && !CreateDepot(command.folder, &problem)) std::filesystem::remove_all(command.folder);
         return problem.empty() ? 0 : Fail(problem);

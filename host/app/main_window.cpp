@@ -54,10 +54,11 @@ void MainWindow::AddOperations(const StandInHost& host, IShiftwellSystem& system
         connect(action, &QAction::triggered, this, [this, &system, open = operation.open] {
             (system.*open)(m_pList->SelectedAssets());
         });
-        connect(m_pList, &AssetList::SelectionChanged, action, [this, action] {
-            action->setEnabled(!m_pList->SelectedAssets().empty());
-        });
     }
+    connect(m_pList, &AssetList::SelectionChanged, this, [this, bar] {
+        const bool canAct = !m_pList->SelectedAssets().empty();
+        for (QAction* action : bar->actions()) action->setEnabled(canAct);
+    });
     connect(m_pList, &AssetList::MenuRequested, this, [this, &host, bar](const QPoint& position) {
         QMenu menu;
         menu.addActions(bar->actions());

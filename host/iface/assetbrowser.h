@@ -18,7 +18,7 @@ class IAssetBrowser {
 public:
     virtual QWidget* GetWidget() = 0;
     virtual IAsset* GetSelectedAsset() = 0;
-    // With `show` the list scrolls to it, and a filter text that hides it is cleared.
+    // With `show` the list scrolls to it. A search text that hides it, or everything else, is cleared.
     virtual void SelectAsset(IAsset* asset, bool show) = 0;
     // Whether one asset is to be picked rather than several.
     virtual void SetBrowserFlag(bool pickOne) = 0;

@@ -235,7 +235,7 @@ std::shared_ptr<IP4> MakeP4(StandInHost& host) {
 
 bool CreateDepot(const std::string& workspaceFolder, CUtlString* error) {
     const std::string folder = DepotFolder(workspaceFolder), workspace = FromNativePath(workspaceFolder);
-    if (GetFileStatus(folder).exists) return *error = ToNativePath(folder) + " exists already", false;
+    if (GetFileStatus(folder).exists && !Plat_SafeRemoveFile(folder, error)) return false;
     std::string names;
     for (const std::string root : {"content/", "game/"})
         ListFilesBelow(ComposeFileName(workspace, root), [&](std::string_view path) {

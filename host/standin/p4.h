@@ -16,6 +16,6 @@ class StandInHost;
 
 std::shared_ptr<IP4> MakeP4(StandInHost& host); // null without a depot
 
-// Makes a depot that knows every file of the workspace's content and game folders, and sets them read-only. False with
-// the reason when the workspace has one already or it can't be written.
+// Makes a depot that knows every file of the new workspace's content and game folders, and sets them read-only. One
+// that an earlier workspace has left there goes to the trash. False with the reason when it can't be written.
 bool CreateDepot(const std::string& workspaceFolder, CUtlString* error);

@@ -12,6 +12,7 @@
 #include <QSortFilterProxyModel>
 #include <QTreeView>
 #include <QVBoxLayout>
+#include <unordered_set>
 
 // Rows are assets.
 class AssetTableModel : public QAbstractTableModel {
@@ -155,7 +156,8 @@ CUtlVector<IAsset*> AssetList::SelectedAssets() const {
 
 void AssetList::SelectAsset(IAsset* asset) {
     const QModelIndex source = m_pModel->Find(asset);
-    if (source.isValid() && !m_pFilter->mapFromSource(source).isValid()) m_pSearch->clear();
+    if (source.isValid() && (!m_pFilter->mapFromSource(source).isValid() || m_pFilter->rowCount() == 1))
+        m_pSearch->clear();
     const QModelIndex row = m_pFilter->mapFromSource(source);
     m_pView->setCurrentIndex(row);
     if (row.isValid()) m_pView->scrollTo(row, QAbstractItemView::PositionAtCenter);
@@ -179,13 +181,24 @@ void AssetList::SetPickOne(bool pickOne) {
 
 void AssetList::Refresh() {
     m_bRefreshPending = false;
-    const CUtlVector<IAsset*> selected = SelectedAssets();
+    const CUtlVector<IAsset*> assets = SelectedAssets();
+    const std::unordered_set<const IAsset*> selected(assets.begin(), assets.end());
     m_pModel->Refresh();
-    for (const IAsset* asset : selected) {
-        const QModelIndex row = m_pFilter->mapFromSource(m_pModel->Find(asset));
-        m_pView->selectionModel()->select(row, QItemSelectionModel::Select | QItemSelectionModel::Rows);
+
+    // Neighbours are selected together: one range for each row would make the view slow.
+    QItemSelection selection;
+    const int count = selected.empty() ? 0 : m_pFilter->rowCount();
+    const auto isSelected = [&](int row) {
+        return row < count && selected.contains(m_pModel->At(m_pFilter->mapToSource(m_pFilter->index(row, 0)).row()));
+    };
+    for (int row = 0, first = 0; row < count; first = ++row) {
+        while (isSelected(row)) ++row;
+        if (row > first)
+            selection.select(m_pFilter->index(first, 0), m_pFilter->index(row - 1, AssetTableModel::ColumnCount - 1));
     }
+    m_pView->selectionModel()->select(selection, QItemSelectionModel::Select);
     UpdateCount();
+    if (selection.isEmpty() && !selected.empty()) emit SelectionChanged(); // the reset of a model doesn't tell
 }
 
 void AssetList::OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>&) {

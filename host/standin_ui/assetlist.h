@@ -22,7 +22,7 @@ public:
     ~AssetList() override;
 
     CUtlVector<IAsset*> SelectedAssets() const; // in the order of the list
-    void SelectAsset(IAsset* asset);            // and scrolls to it
+    void SelectAsset(IAsset* asset);            // and scrolls to it, with others around it
     void SetSearchText(const QString& text);    // shown are assets whose name holds every word of it
     void SetPickOne(bool pickOne);
     // Reads the assets again; the selection stays. Happens by itself when files change.

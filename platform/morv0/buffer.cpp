@@ -213,7 +213,12 @@ template <class T> void CUtlBuffer::PutNumber(T value) {
 void CUtlBuffer::PutText(std::string_view text) {
     const bool changes = IsText() && (m_nTabs > 0 || ContainsCRLF());
     if (!changes) return Put(text.data(), text.size());
-    for (const char c : text) PutChar(c);
+    while (!text.empty()) { // a line's first character brings the tabs, and its end the carriage return
+        PutChar(text[0]);
+        const size_t end = text[0] == '\n' ? 1 : std::min(text.find('\n'), text.size());
+        Put(text.data() + 1, int64_t(end - 1));
+        text.remove_prefix(end);
+    }
 }
 
 void CUtlBuffer::PutString(TextView text) {

@@ -24,6 +24,7 @@ std::optional<std::string> DecompressLZ4(std::string_view block, size_t size) {
 std::optional<std::string> DecompressZSTD(std::string_view block, size_t size) {
     unsigned long long stated = ZSTD_getFrameContentSize(block.data(), block.size());
     if (stated != size && stated != ZSTD_CONTENTSIZE_UNKNOWN) return std::nullopt;
+    if (size / 32768 > block.size()) return std::nullopt; // as above: four bytes unpack to 128 KB at most
     std::string bytes(size, '\0');
     if (ZSTD_decompress(bytes.data(), size, block.data(), block.size()) != size) return std::nullopt;
     return bytes;

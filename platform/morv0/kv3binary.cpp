@@ -10,6 +10,9 @@
 struct KV3BinaryForm {
     using Storage = KeyValues3::Storage;
     static constexpr int kMinimumSize = 3; // of a value
+    // Memory for so many elements or members is taken at once. For more they must be there: many nested containers
+    // could each claim to fill the whole file.
+    static constexpr uint32_t kTrustedCount = 4096;
 
     // --- Writing ---
 
@@ -148,7 +151,8 @@ struct KV3BinaryForm {
         if (!in.Take(&count)) return false;
         bool isInline = storage == Storage::InlineUInt8s || storage == Storage::InlineInt16s;
         size_t size = count * KeyValues3::PackedElementSize(storage);
-        if (count >= 32 || size > in.rest.size() || (isInline && size > sizeof(value.m_inline))) return false;
+        bool fits = isInline ? size <= sizeof(value.m_inline) : count > 0; // an empty array has no memory to free
+        if (count >= 32 || size > in.rest.size() || !fits) return false;
         if (isInline) {
             value.Reset(storage, KV3SpecificType::Array);
             std::memcpy(value.m_inline, in.rest.data(), size);
@@ -164,7 +168,7 @@ struct KV3BinaryForm {
         uint32_t count;
         if (!in.Take(&count) || count > in.rest.size() / kMinimumSize) return false;
         value.SetToEmptyArray();
-        value.ReserveElements(int(count));
+        value.ReserveElements(int(std::min(count, kTrustedCount)));
         for (uint32_t i = 0; i < count; ++i)
             if (!Read(*value.ArrayAddToTail(), in, depth + 1)) return false;
         return true;
@@ -173,8 +177,10 @@ struct KV3BinaryForm {
     static bool ReadTable(KeyValues3& value, Input& in, int depth) {
         uint32_t count;
         if (!in.Take(&count) || count > in.rest.size() / kMinimumSize) return false;
-        std::vector<KV3TreeBuilder::Member> members(count);
-        for (auto& member : members) {
+        std::vector<KV3TreeBuilder::Member> members;
+        members.reserve(std::min(count, kTrustedCount));
+        for (uint32_t i = 0; i < count; ++i) {
+            KV3TreeBuilder::Member& member = members.emplace_back();
             member.value = in.build.NewValue();
             std::string_view name;
             if (!in.TakeText(&name)) return false;

@@ -1,16 +1,11 @@
 #include "morv0/files.h"
-#include "morv0/platform.h"
+#include "morv0/foldernames.h"
 #include "morv0/text.h"
 
 #include <cstdlib>
-#include <dirent.h>
 #include <filesystem>
-#include <memory>
-#include <mutex>
 #include <span>
-#include <sys/stat.h>
 #include <unistd.h>
-#include <unordered_map>
 
 namespace fs = std::filesystem;
 
@@ -38,56 +33,6 @@ Workspace& TheWorkspace() {
     }());
     return workspace;
 }
-
-// Calls `visit` with each name in the folder.
-template <class Visit> void VisitNames(const std::string& folder, Visit visit) {
-    std::unique_ptr<DIR, decltype([](DIR* d) { closedir(d); })> entries(opendir(folder.c_str()));
-    while (const dirent* entry = entries ? readdir(entries.get()) : nullptr) visit(std::string_view(entry->d_name));
-}
-
-// Where names differ in case only, it is always the same one that is found.
-void KeepFirst(std::string& known, std::string_view name) {
-    if (known.empty() || name < known) known = name;
-}
-
-// Finds names of the workspace whatever their case. Remembers the folders that it has read.
-class FolderNames {
-public:
-    // The spelling on disk, or an empty text.
-    std::string Find(const std::string& folder, std::string_view name) {
-        struct stat status;
-        if (stat(folder.c_str(), &status) != 0) return {};
-        int64_t changed = status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec;
-
-        // A folder's time moves on in steps of some milliseconds, so a change that comes right after another may not
-        // show. And where many files are written, remembering the names is not worth it.
-        constexpr int64_t kTimeStep = 50'000'000;
-        if (Plat_GetTime() < changed + kTimeStep) {
-            std::string found;
-            VisitNames(folder, [&](std::string_view entry) {
-                if (entry.size() == name.size() && K_stricmp_fast(entry, name) == 0) KeepFirst(found, entry);
-            });
-            return found;
-        }
-
-        std::lock_guard lock(m_Mutex);
-        Listing& listing = m_Listings[folder];
-        if (listing.changed != changed) {
-            listing = {changed, {}};
-            VisitNames(folder, [&](std::string_view entry) { KeepFirst(listing.names[LowerText(entry)], entry); });
-        }
-        auto found = listing.names.find(LowerText(name));
-        return found == listing.names.end() ? std::string() : found->second;
-    }
-
-private:
-    struct Listing {
-        int64_t changed = -1;
-        std::unordered_map<std::string, std::string> names;
-    };
-    std::mutex m_Mutex;
-    std::unordered_map<std::string, Listing> m_Listings;
-};
 
 // The parts between the separators, without "." and "..". Nothing when ".." leads out.
 std::optional<std::vector<std::string_view>> SplitPath(std::string_view path) {

@@ -89,4 +89,8 @@ const ImageFormatInfo_t& GetImageFormatInfo(ImageFormat format);
 // The bytes of an image with that many mip levels, each half the size of the one before; 0 takes all down to one pixel.
 int64_t GetMemRequired(int width, int height, int depth, int mipCount, ImageFormat format);
 
+// The bytes of one level, for whoever allocates them or trusts a size from outside. 0 for a size that isn't positive or
+// needs more than 2^31 - 1 bytes: no such image is worked on.
+int64_t GetCheckedMemRequired(int width, int height, int depth, ImageFormat format);
+
 } // namespace ImageLoader

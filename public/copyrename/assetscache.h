@@ -40,7 +40,8 @@ public:
     // user may stop it: see IsUpToDate afterwards.
     void UpdateCacheWithUI(QWidget* parent, bool force = false);
     bool IsUpToDate() const { return m_State == State::UpToDate; }
-    // Reads the graph as the last update left it, which UpdateCacheWithUI does by itself.
+    // Reads the graph as the last update left it, which UpdateCacheWithUI does by itself. Who is named by whom is only
+    // known after that.
     void LoadCacheFile();
 
     // An entry never changes its index.

@@ -127,7 +127,6 @@ public:
     // FixupReferences on the main thread. For the end of Load.
     void ContinueOnMainThread();
     virtual bool IsReadyForMainThreadLoad() const { return true; }
-    bool AreChildrenLoaded() const;
     std::atomic<bool> m_bMainThreadLoadPending = false;
     std::atomic<bool> m_bListingFailed = false; // the file couldn't be read: more references may be in it
 
@@ -156,6 +155,8 @@ public:
     // False while the library for this kind of document is missing: then only files none of whose references change
     // count as rewritten.
     virtual bool CanRewrite() const { return true; }
+    // False while that library would find more references: the file is examined again once it is there.
+    virtual bool IsListingFinal() const { return CanRewrite(); }
 
     // Behind GetChildren and GetAdditionalFiles.
     virtual void CollectChildren(HandlerList& out, HandlerVisitSet& visited);

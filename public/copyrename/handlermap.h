@@ -4,6 +4,7 @@
 
 #include "copyrename/handler.h"
 
+#include <climits>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
@@ -89,6 +90,7 @@ private:
     Names m_Names[kParts], m_AdditionalNames;
 
     std::atomic<int> m_nHandlers = 0, m_nReferencesListed = 0, m_nJobsStarted = 0, m_nJobsFinished = 0;
+    std::atomic<int> m_nJobsAwaited = INT_MAX; // how many must have finished before WaitForWork ends
     std::atomic<bool> m_bStopped = false;
 
     mutable std::mutex m_QueueMutex;

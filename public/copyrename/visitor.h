@@ -21,6 +21,11 @@ public:
     // file can do without the other one.
     std::optional<CUtlString> operator()(TextView reference, bool optional = false);
 
+    // The same for a name that counts from the file's own folder. The answer is a whole name.
+    std::optional<CUtlString> VisitNeighbor(TextView reference);
+    // The same for a plain source file, which may lie beside the file and be named without its folder.
+    std::optional<CUtlString> VisitSourceFile(TextView reference);
+
     // The entry that moves the source file which a scene names, or null. See ResolveDCCFilePath for the path.
     const CopyRenameFileEntry_t* FindMovedFile(TextView path) const;
 
@@ -44,8 +49,9 @@ public:
     CBufferString& m_Report;
 
 private:
-    const CopyRenameFileEntry_t* FindMove(std::string_view reference);
-    const CUtlString* FindKnownName(const std::string& key);
+    std::optional<CUtlString> FindNewName(TextView reference, bool isRelative);
+    const CUtlString* FindKnownName(TextView reference); // the file that is meant, or null
+    const CUtlString* FindRelativeName(TextView reference);
 
     std::unordered_map<std::string, CUtlString> m_KnownNames; // what the file refers to, by GetAssetNameKey
     std::map<std::string, int, NoCaseLess> m_RemapReport;     // lines, and how often each came up

@@ -120,6 +120,7 @@ protected:
 private:
     int GetCurrentVersion(TextView format) const; // -1 for formats that nobody knows
     bool IsCurrent(const DmxHeader_t& header) const;
+    static std::string GetNewFormat(const DmxHeader_t& header); // which it has once it is up to date
     bool Read(CUtlBuffer& buffer, IDmSerializer& serializer, const DmxHeader_t& header, TextView fileName,
               DmIdConflictPolicy_t conflict, DmElementHandle_t* root, uint32_t flags);
     bool Update(const DmxHeader_t& header, CDmElement* root) const;

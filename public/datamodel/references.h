@@ -4,6 +4,7 @@
 #include "datamodel/attribute.h"
 
 #include <memory>
+#include <unordered_map>
 #include <vector>
 
 // Why somebody holds a handle.
@@ -30,21 +31,31 @@ public:
     // --- Attributes that refer to the element, the newest reference first ---
 
     bool HasAttributes() const { return bool(m_hFirst); }
-    int GetAttributeCount() const { return m_hFirst ? 1 + (m_pFurther ? int(m_pFurther->size()) : 0) : 0; }
-    DmAttributeHandle_t GetAttribute(int index) const { // invalid behind the last one
-        if (index == 0) return m_hFirst;
-        const int further = m_pFurther ? int(m_pFurther->size()) : 0;
-        return index <= further ? (*m_pFurther)[further - index] : DmAttributeHandle_t();
+    int GetPlaceCount() const { return m_hFirst ? 1 + (m_pFurther ? int(m_pFurther->handles.size()) : 0) : 0; }
+    DmAttributeHandle_t GetAttribute(int place) const { // invalid where one has gone
+        return place == 0 ? m_hFirst : *(m_pFurther->handles.end() - place);
     }
     void AddAttribute(DmAttributeHandle_t attribute);
     void RemoveAttribute(DmAttributeHandle_t attribute);
 
 private:
     friend class CDataModel;
+    struct FurtherAttributes {
+        std::vector<DmAttributeHandle_t> handles; // the newest at the end, where none has gone
+        int count = 0;                            // of those that are there
+        // Where they are in a long list. Some places may be out of date.
+        std::unordered_multimap<DmAttributeHandle_t, int> places;
+
+        void Add(DmAttributeHandle_t attribute);
+        void Remove(DmAttributeHandle_t attribute);
+        void RemoveAt(int place);
+        void FindPlaces();
+    };
+
     DmElementHandle_t m_hElement;
     uint32_t m_nCounts[3] = {};
-    DmAttributeHandle_t m_hFirst;                                 // most elements have just this one
-    std::unique_ptr<std::vector<DmAttributeHandle_t>> m_pFurther; // the newest at the end
+    DmAttributeHandle_t m_hFirst; // most elements have just this one
+    std::unique_ptr<FurtherAttributes> m_pFurther;
 };
 
 // The attributes that refer to an element, for a range-based for. References may come and go meanwhile.

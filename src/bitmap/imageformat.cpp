@@ -87,3 +87,11 @@ int64_t ImageLoader::GetMemRequired(int width, int height, int depth, int mipCou
     }
     return bytes;
 }
+
+int64_t ImageLoader::GetCheckedMemRequired(int width, int height, int depth, ImageFormat format) {
+    if (width < 1 || height < 1 || depth < 1) return 0;
+    // Any format takes at least half a byte a pixel, and this much can't overflow.
+    if (int64_t(width) * height > 2LL * INT32_MAX) return 0;
+    const int64_t bytes = GetMemRequired(width, height, depth, 1, format);
+    return bytes <= INT32_MAX ? bytes : 0;
+}

@@ -66,7 +66,7 @@ public:
         const auto [place, isNew] = m_Known.try_emplace(kind);
         if (isNew && kind->create) {
             CCopyRename_HandlerMap handlers(nullptr);
-            place->second = kind->create({"", &handlers, kind})->CanRewrite();
+            place->second = kind->create({"", &handlers, kind})->IsListingFinal();
         }
         return place->second;
     }
@@ -108,7 +108,6 @@ void CAssetsCache::LoadCacheFile() {
             std::erase_if(entry.children, [&](int child) { return !m_Entries.IsValidIndex(child); });
         }
     }
-    RebuildParents();
     m_State = State::Loaded;
     Msg("ZURE (INFO) Load Cache %.2f\n", Plat_FloatTime() - start);
 }

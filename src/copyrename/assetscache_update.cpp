@@ -121,7 +121,10 @@ bool CAssetsCache::UpdateEntries(CCopyRename_LoadContext& context) {
     size_t begun = 0;
     const auto next = [&]() -> CCopyRename_Base* {
         if (begun == files.size()) return nullptr;
-        return context.GetHandlers().GetOrCreateHandler(m_Entries[std::get<int>(files[begun++])].name).handler;
+        const int index = std::get<int>(files[begun++]);
+        CCopyRename_Base* handler = context.GetHandlers().GetOrCreateHandler(m_Entries[index].name).handler;
+        handler->m_nCacheIndex = index;
+        return handler;
     };
     const auto report = [&] {
         context.SetProgressCounts(int(begun), int(files.size()));
@@ -131,7 +134,8 @@ bool CAssetsCache::UpdateEntries(CCopyRename_LoadContext& context) {
 
     const CUtlVector<CCopyRename_Base*> handlers = context.GetAllHandlers();
     for (CCopyRename_Base* handler : handlers)
-        if (!handler->m_sFileName.empty()) handler->m_nCacheIndex = FindOrAddEntry(handler->m_sFileName);
+        if (handler->m_nCacheIndex < 0 && !handler->m_sFileName.empty())
+            handler->m_nCacheIndex = FindOrAddEntry(handler->m_sFileName);
     for (const CCopyRename_Base* handler : handlers) UpdateFromHandler(*handler);
     RebuildParents();
     if (isFinished && std::ranges::all_of(m_Entries, &CacheFile_t::IsValid)) m_State = State::UpToDate;
@@ -157,7 +161,7 @@ void CAssetsCache::UpdateFromHandler(const CCopyRename_Base& handler) {
     const int64_t fileTime = handler.m_nFileTime >= 0
                                  ? handler.m_nFileTime
                                  : g_pFullFileSystem->GetFileTime(handler.m_sFileName.c_str(), "CONTENT");
-    const bool isPartial = !handler.CanRewrite();
+    const bool isPartial = !handler.IsListingFinal();
     if (entry.fileTime == fileTime && entry.children == children && entry.isLinked == handler.IsLinked() &&
         entry.isPartial == isPartial)
         return;

@@ -7,7 +7,6 @@
 #include "copyrename/fixup.h"
 #include "copyrename/names.h"
 #include "copyrename/scenefile.h"
-#include "datamodel/graph.h"
 #include "morv0/logging.h"
 
 namespace {
@@ -39,12 +38,12 @@ bool SceneDocument::VisitReferences(CReferenceVisitor& visit) {
         return false;
     }
     // Names that were not listed stay as they are, so every element may be asked.
-    DmWalk walk(m_pRoot);
-    while (CDmElement* element = walk.Next()) {
+    for (CDmElement* element : GetElements()) {
         if (const CDmElement* makefile = element->GetValueElement("makefile"))
             for (const DmElementHandle_t handle : makefile->GetArray<DmElementHandle_t>("sources"))
                 if (CDmElement* source = g_pDataModel->GetElement(handle))
-                    if (const std::optional<CUtlString> newName = visit(source->GetName())) source->SetName(*newName);
+                    if (const std::optional<CUtlString> newName = visit.VisitSourceFile(source->GetName()))
+                        source->SetName(*newName);
         // Else the model that names the scene rewrites its materials.
         if (!visit.m_Handler.m_bMaterialsListed || K_stricmp_fast(element->GetTypeString(), "DmeMaterial") != 0)
             continue;
@@ -67,9 +66,7 @@ private:
 };
 
 bool CCopyRename_DMX::FixupReferences(CReferenceVisitor& visit) {
-    if (!visit.IsListing())
-        return FixupDocument(
-            visit, kTexts, []() -> std::unique_ptr<IReferenceDocument> { return std::make_unique<SceneDocument>(); });
+    if (!visit.IsListing()) return FixupDocument(visit, kTexts, NewElementDocument<SceneDocument>);
     CDmxContext file;
     if (!UnserializeDMX(visit.GetPath().c_str(), nullptr, &file)) {
         Msg("ZURE ERROR L2Threaded dmx open failed %s\n", visit.GetPath().c_str());

@@ -1,21 +1,61 @@
 #include "copyrename/elementdocument.h"
 
-#include "datamodel/element.h"
-#include "formatupdaters/formats.h"
+#include "datamodel/framework.h"
+#include "datamodel/graph.h"
+#include "formatupdaters/datamodeltier.h"
+#include "morv0/logging.h"
 
-CElementDocument::CElementDocument() {
-    // Nobody may have needed element documents before; once they are set up, these do nothing.
-    g_pDataModel->Init();
-    InstallDocumentFormats();
+#include <QString>
+
+namespace {
+
+// The data model says in warnings why it can't do something. The report repeats them.
+class WarningScope : public ILoggingListener {
+public:
+    WarningScope() {
+        LoggingSystem_PushLoggingState(true, false);
+        LoggingSystem_RegisterLoggingListener(this);
+    }
+    ~WarningScope() override { LoggingSystem_PopLoggingState(); }
+    void Log(const LoggingContext_t& context, const char* message) override {
+        if (context.severity >= LogSeverity::Warning) m_Text += QString::fromUtf8(message);
+    }
+    CUtlString GetReport() const {
+        const QString lines = m_Text.trimmed().toHtmlEscaped().replace("\n", "<br>\n&nbsp;&nbsp;");
+        return "<font color=red>&nbsp;&nbsp;" + lines.toStdString() + "</font><br>\n";
+    }
+
+private:
+    QString m_Text;
+};
+
+} // namespace
+
+CElementDocument::CElementDocument() { InitDataModelTier(); }
+
+CElementDocument::~CElementDocument() {
+    g_pDataModel->RemoveFileId(m_File);
+    g_pDmElementFramework->BeginEdit(); // so that it forgets the document's changes
 }
 
-CElementDocument::~CElementDocument() { g_pDataModel->RemoveFileId(m_File); }
-
-bool CElementDocument::Load(const char* path, CUtlString*) {
-    m_File = g_pDataModel->RestoreFromFile(path, nullptr, "", &m_pRoot, DmIdConflictPolicy_t::AllNewIds, &m_Header);
-    return m_File && m_pRoot;
+bool CElementDocument::Load(const char* path, CUtlString* error) {
+    const WarningScope warnings;
+    // Other files may refer to elements by their ids, so these stay unless another open document has them.
+    m_File = g_pDataModel->RestoreFromFile(path, nullptr, "", &m_pRoot, DmIdConflictPolicy_t::NewId, &m_Header);
+    if (m_File && m_pRoot) return true;
+    *error = warnings.GetReport();
+    return false;
 }
 
-bool CElementDocument::Save(const char* path, CUtlString*) {
-    return g_pDataModel->SaveToFile(path, nullptr, m_Header.encoding, m_Header.format, m_pRoot);
+bool CElementDocument::Save(const char* path, CUtlString* error) {
+    const WarningScope warnings;
+    // An old document may have had another format when it was read.
+    const char* format = g_pDataModel->GetFileFormat(m_File);
+    if (g_pDataModel->SaveToFile(path, nullptr, m_Header.encoding, format, m_pRoot)) return true;
+    *error = warnings.GetReport();
+    return false;
+}
+
+std::vector<CDmElement*> CElementDocument::GetElements() const {
+    return DmWalk(m_pRoot, {.sameFileOnly = true}).Collect();
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "copyrename/document.h"
-#include "datamodel/datamodel.h"
+#include "datamodel/element.h"
 
 // An element file, loaded into the data model while its references are rewritten. A kind of file says where those are.
 class CElementDocument : public IReferenceDocument {
@@ -9,9 +9,11 @@ public:
     CElementDocument();
     ~CElementDocument() override;
     bool Load(const char* path, CUtlString* error) override;
-    bool Save(const char* path, CUtlString* error) override; // in the encoding and format that it came in
+    bool Save(const char* path, CUtlString* error) override; // in the encoding that it came in
 
 protected:
+    std::vector<CDmElement*> GetElements() const; // all of the document, each once
+
     CDmElement* m_pRoot = nullptr;
 
 private:
@@ -19,3 +21,7 @@ private:
     DmFileId_t m_File;
     DmxHeader_t m_Header;
 };
+
+template <class Document> std::unique_ptr<IReferenceDocument> NewElementDocument() {
+    return std::make_unique<Document>();
+}

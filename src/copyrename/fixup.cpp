@@ -6,13 +6,6 @@
 
 namespace {
 
-// False when the file isn't there.
-bool Begin(CReferenceVisitor& visit, const FixupTexts_t& texts) {
-    if (texts.missing && visit.m_Handler.IsContentFileMissing()) return visit.Report(texts.missing), false;
-    visit.Report(texts.begin);
-    return true;
-}
-
 // Says what becomes of the file; `write` answers whether it was saved.
 template <class Write> bool Finish(CReferenceVisitor& visit, const FixupTexts_t& texts, Write write) {
     if (texts.unchanged && !visit.HasChanges()) return visit.Report(texts.unchanged), true;
@@ -25,7 +18,7 @@ template <class Write> bool Finish(CReferenceVisitor& visit, const FixupTexts_t&
 } // namespace
 
 bool FixupFile(CReferenceVisitor& visit, const FixupTexts_t& texts, const RewriteFn& rewrite) {
-    if (!Begin(visit, texts)) return false;
+    visit.Report(texts.begin);
     const char* path = visit.GetPath().c_str();
     CUtlBuffer file;
     if (!g_pFullFileSystem->ReadFile(path, nullptr, file)) return visit.Report(texts.readFailed), false;
@@ -41,7 +34,7 @@ bool FixupFile(CReferenceVisitor& visit, const FixupTexts_t& texts, const Rewrit
 }
 
 bool FixupDocument(CReferenceVisitor& visit, const FixupTexts_t& texts, NewDocumentFn newDocument) {
-    if (!Begin(visit, texts)) return false;
+    visit.Report(texts.begin);
     const std::unique_ptr<IReferenceDocument> document = newDocument ? newDocument() : nullptr;
     const char* path = visit.GetPath().c_str();
     CUtlString error;

@@ -17,8 +17,6 @@
 // See CReferenceVisitor::Report for what may stand in braces.
 struct FixupTexts_t {
     const char* begin = "";
-    // When set, the file must exist in the content; this comes before `begin`.
-    const char* missing = nullptr;
     const char* readFailed = "<font color=red>&nbsp;&nbsp;ERROR: Failed to read file.</font><br>\n";
     const char* preview = "";
     const char* saved = "";

@@ -79,7 +79,7 @@ void CCopyRename_Base::ListReferences() {
 }
 
 void CCopyRename_Base::ContinueOnMainThread() {
-    m_bMainThreadLoadPending = CanRewrite(); // else there is nothing more to be had from the document
+    m_bMainThreadLoadPending = IsListingFinal(); // else its library isn't there to find more
     m_nState = ECopyRenameState::Listed;
     if (m_bMainThreadLoadPending) m_Handlers.WaitForMainThread(this);
 }

@@ -9,30 +9,22 @@ bool IsSettled(ECopyRenameState state) {
     return state == ECopyRenameState::Cached || state == ECopyRenameState::Complete;
 }
 
-// Whether some file below these is still to be loaded.
-template <class Skip> bool IsAnyPending(std::vector<const CCopyRename_Base*> open, HandlerVisitSet visited, Skip skip) {
+} // namespace
+
+bool CCopyRename_Base::IsFinished() const { return IsSettled(m_nState) || m_nState == ECopyRenameState::Incomplete; }
+
+bool CCopyRename_Base::IsLoadPending() const {
+    HandlerVisitSet visited;
+    std::vector<const CCopyRename_Base*> open{this};
     while (!open.empty()) {
         const CCopyRename_Base* handler = open.back();
         open.pop_back();
-        if (!visited.insert(handler).second || skip(handler->m_nState)) continue;
+        if (!visited.insert(handler).second || IsSettled(handler->m_nState)) continue;
         if (handler->m_nState < ECopyRenameState::Listed || handler->m_bMainThreadLoadPending) return true;
         for (const CCopyRename_Base* child : handler->GetDirectChildren()) open.push_back(child);
         for (const CCopyRename_Base* file : handler->GetDirectAdditionalFiles()) open.push_back(file);
     }
     return false;
-}
-
-} // namespace
-
-bool CCopyRename_Base::IsFinished() const { return IsSettled(m_nState) || m_nState == ECopyRenameState::Incomplete; }
-
-bool CCopyRename_Base::IsLoadPending() const { return IsAnyPending({this}, {}, IsSettled); }
-
-bool CCopyRename_Base::AreChildrenLoaded() const {
-    const CUtlVector<CCopyRename_Base*> children = GetDirectChildren();
-    return !IsAnyPending({children.begin(), children.end()}, {this}, [](ECopyRenameState state) {
-        return state > ECopyRenameState::Listed;
-    });
 }
 
 ECopyRenameState CCopyRename_Base::UpdateState() {

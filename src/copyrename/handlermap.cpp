@@ -69,7 +69,9 @@ CCopyRename_Base* CCopyRename_HandlerMap::FindOrCreateLinked(const LinkedFile_t&
 
 CCopyRename_Base* CCopyRename_HandlerMap::MakePlaceholder(const char* name) {
     std::lock_guard lock(m_AdditionalNames.mutex);
-    return Make<CCopyRename_Placeholder>(m_AdditionalNames, name, g_PlaceholderKind);
+    CCopyRename_Base* placeholder = Make<CCopyRename_Placeholder>(m_AdditionalNames, name, g_PlaceholderKind);
+    placeholder->m_sFileName = name; // for titles, and not that of a file
+    return placeholder;
 }
 
 CCopyRename_Base* CCopyRename_HandlerMap::FindHandler(TextView name) const {
@@ -153,7 +155,9 @@ void CCopyRename_HandlerMap::RunJob(CCopyRename_Base* handler) {
             ++m_nReferencesListed;
         }
     }
-    ++m_nJobsFinished; // after everything that it has started
+    // After everything that it has started. Waking somebody costs as much as listing a small file.
+    if (++m_nJobsFinished < m_nJobsAwaited) return;
+    std::lock_guard lock(m_QueueMutex);
     m_WorkChanged.notify_one();
 }
 
@@ -173,8 +177,8 @@ CCopyRename_HandlerMap::WorkCounts CCopyRename_HandlerMap::Count() const {
 }
 
 void CCopyRename_HandlerMap::WaitForWork(std::chrono::milliseconds timeout) {
-    // Not for every single job: there may be thousands of them in a second.
-    const int finished = m_nJobsFinished + (m_nJobsStarted - m_nJobsFinished + 1) / 2;
     std::unique_lock lock(m_QueueMutex);
-    m_WorkChanged.wait_for(lock, timeout, [&] { return m_nJobsFinished >= finished || !m_ToList.empty(); });
+    m_nJobsAwaited = m_nJobsFinished + (m_nJobsStarted - m_nJobsFinished + 1) / 2;
+    m_WorkChanged.wait_for(lock, timeout, [&] { return m_nJobsFinished >= m_nJobsAwaited || !m_ToList.empty(); });
+    m_nJobsAwaited = INT_MAX;
 }

@@ -19,6 +19,7 @@ struct KV3FileKind_t {
     std::string_view optionalMember = {};
     // Some texts name files of the user interface in its own way.
     bool hasInterfaceNames = false;
+    const char* saveFailed = "<font color=red>&nbsp;&nbsp;ERROR: Failed to save kv3: %s.</font><br>\n";
 };
 
 constexpr FixupTexts_t Texts(const char* begin) {
@@ -41,7 +42,9 @@ constexpr KV3FileKind_t kDataDefinition{
 constexpr KV3FileKind_t kPostProcess{.format = g_KV3Format_Generic,
                                      .texts =
                                          Texts("&nbsp;&nbsp;Fixing up references in KPOST file:<br>{path}<br><br>\n"),
-                                     .onlyMember = "m_fileName"};
+                                     .onlyMember = "m_fileName",
+                                     .saveFailed = "<font color=red>&nbsp;&nbsp;ERROR: Failed to save kv3 to buffer: "
+                                                   "%s.</font><br>\n"};
 
 // --- Names of the user interface ---
 
@@ -96,8 +99,7 @@ bool CCopyRename_KV3File::FixupReferences(CReferenceVisitor& visit) {
         if (visit.IsListing()) return true;
         std::string saved;
         if (!SaveKV3(g_KV3Encoding_Text, m_Document.format, *document.Root(), &reason, &saved)) {
-            error.AppendFormat("<font color=red>&nbsp;&nbsp;ERROR: Failed to save kv3: %s.</font><br>\n",
-                               reason.c_str());
+            error.AppendFormat(m_Document.saveFailed, reason.c_str());
             return false;
         }
         content = std::move(saved);

@@ -4,12 +4,13 @@
 //     frame color.tga{r=0},mask.tga{a=a} 1.0
 //     ga_frame color.tga mask.tga 1.0
 //
-// The last word, and what stands in brackets, names no image. Images lie beside the sheet or below it.
+// The last word, and what stands in brackets, names no image. Images are named from the sheet's folder.
 
 #include "copyrename/create.h"
 #include "copyrename/fixup.h"
 
 #include <algorithm>
+#include <filesystem>
 
 namespace {
 
@@ -85,10 +86,10 @@ private:
     }
 
     std::string RemapImage(CReferenceVisitor& visit, std::string_view image) {
-        const std::optional<CUtlString> newName = visit(ComposeFileName(GetFileFolder(m_sFileName), image));
+        const std::optional<CUtlString> newName = visit.VisitNeighbor(image);
         if (!newName) return std::string(image);
-        const std::string newFolder = GetFileFolder(visit.m_File.destinationName);
-        return MakeRelativePath(*newName, newFolder).value_or(K_UnqualifiedFileName(*newName));
+        const std::filesystem::path newFolder = GetFileFolder(visit.m_File.destinationName);
+        return std::filesystem::path(newName->c_str()).lexically_relative(newFolder).generic_string();
     }
 };
 

@@ -86,8 +86,7 @@ void CCopyRename_Material::FixupValue(CReferenceVisitor& visit, KeyValues& key) 
     const bool isTextureSheet = HasExtension("rect", extension);
     if (!isTextureSheet && !IsHandledExtension(extension)) return;
 
-    if (visit.IsListing() && isTextureSheet) return AddAdditionalFileReference(value);
-    const std::optional<CUtlString> newName = visit(value);
+    const std::optional<CUtlString> newName = isTextureSheet ? visit.VisitSourceFile(value) : visit(value);
     FixSlashes(value);
     key.SetString("", newName ? std::string_view(*newName) : value);
 }

@@ -3,7 +3,6 @@
 #include "copyrename/create.h"
 #include "copyrename/elementdocument.h"
 #include "copyrename/fixup.h"
-#include "datamodel/graph.h"
 #include "datamodel/light/dmx.h"
 #include "morv0/logging.h"
 
@@ -20,8 +19,7 @@ constexpr char kImageElement[] = "CDmeInputTexture", kImageName[] = "m_fileName"
 
 class TextureDocument final : public CElementDocument {
     bool VisitReferences(CReferenceVisitor& visit) override {
-        DmWalk walk(m_pRoot);
-        while (CDmElement* element = walk.Next()) {
+        for (CDmElement* element : GetElements()) {
             if (K_stricmp_fast(element->GetTypeString(), kImageElement) != 0) continue;
             if (std::optional<CUtlString> newName = visit(element->GetValue<CUtlSymbolLarge>(kImageName).String()))
                 element->SetValue(kImageName, newName->c_str());
@@ -37,9 +35,7 @@ public:
 };
 
 bool CCopyRename_KTEX::FixupReferences(CReferenceVisitor& visit) {
-    if (!visit.IsListing())
-        return FixupDocument(
-            visit, kTexts, []() -> std::unique_ptr<IReferenceDocument> { return std::make_unique<TextureDocument>(); });
+    if (!visit.IsListing()) return FixupDocument(visit, kTexts, NewElementDocument<TextureDocument>);
     CDmxContext file;
     if (!UnserializeDMX(visit.GetPath().c_str(), nullptr, &file)) {
         Msg("ZURE ERROR dmx open failed %s\n", visit.GetPath().c_str());

@@ -36,40 +36,62 @@ CReferenceVisitor::CReferenceVisitor(CCopyRename_Base& handler, const CopyRename
 
 std::optional<CUtlString> CReferenceVisitor::operator()(TextView reference, bool optional) {
     static constexpr std::string_view kPrefix = "ref://";
-    if (reference.empty()) return std::nullopt;
     const bool hasPrefix = StartsWithNoCase(reference, kPrefix);
     if (hasPrefix) reference.remove_prefix(kPrefix.size());
+    if (reference.empty()) return std::nullopt;
     if (IsListing()) {
         m_Handler.AddChildReference(reference, optional ? EReferenceKind::Optional : EReferenceKind::Required);
         return std::nullopt;
     }
-    const CopyRenameFileEntry_t* move = FindMove(reference);
-    if (!move) return std::nullopt;
-    CUtlString newName = move->destinationName;
-    if (hasPrefix) {
-        FixSlashes(newName);
-        newName.insert(0, kPrefix);
+    std::optional<CUtlString> newName = FindNewName(reference, reference.starts_with('.'));
+    if (newName && hasPrefix) {
+        FixSlashes(*newName);
+        newName->insert(0, kPrefix);
     }
     return newName;
 }
 
-const CopyRenameFileEntry_t* CReferenceVisitor::FindMove(std::string_view reference) {
-    const std::string key = GetAssetNameKey(ToModRelativeName(m_Handler.ResolveRelativeReference(reference)));
-    const CUtlString* known = FindKnownName(key);
-    const int row = known ? m_Request.renameIndex->Find(key) : -1;
-    if (row < 0 || IsSameAssetName(m_Request.entries[row].destinationName, *known)) return nullptr;
-
-    const CopyRenameFileEntry_t& move = m_Request.entries[row];
-    const CUtlString line = CUtlString::CreateFormatted(
-        "&nbsp;&nbsp;&nbsp;&nbsp;Map: %s<br> &nbsp;&nbsp;&nbsp;&nbsp;&nbsp;To: %s<br><br>\n",
-        known->c_str(),
-        move.destinationName.c_str());
-    ++m_RemapReport[line];
-    m_bReferencesChanged = true;
-    return &move;
+std::optional<CUtlString> CReferenceVisitor::VisitNeighbor(TextView reference) {
+    if (!IsListing()) return FindNewName(reference, true);
+    m_Handler.AddChildReference(ComposeFileName(GetFileFolder(m_Handler.m_sFileName), reference),
+                                EReferenceKind::Required);
+    return std::nullopt;
 }
 
-const CUtlString* CReferenceVisitor::FindKnownName(const std::string& key) {
+std::optional<CUtlString> CReferenceVisitor::VisitSourceFile(TextView reference) {
+    if (!IsListing()) return FindNewName(reference, !FindKnownName(reference));
+    m_Handler.AddAdditionalFileReference(reference);
+    return std::nullopt;
+}
+
+std::optional<CUtlString> CReferenceVisitor::FindNewName(TextView reference, bool isRelative) {
+    const CUtlString* known = isRelative ? FindRelativeName(reference) : FindKnownName(reference);
+    if (!known) return std::nullopt;
+    const int row = m_Request.renameIndex->Find(GetAssetNameKey(*known));
+    const CUtlString& newName = row < 0 ? *known : m_Request.entries[row].destinationName;
+    const bool isMoved = row >= 0 && !IsSameAssetName(newName, *known);
+    const std::string folder = GetFileFolder(m_File.destinationName);
+    // A relative name also has to change when the file itself goes elsewhere, unless both go together.
+    if (!isMoved && (!isRelative || folder == GetFileFolder(m_Handler.m_sFileName))) return std::nullopt;
+    if (isRelative && IsSameAssetName(ComposeFileName(folder, reference), newName)) return std::nullopt;
+    ++m_RemapReport[CUtlString::CreateFormatted(
+        "&nbsp;&nbsp;&nbsp;&nbsp;Map: %s<br> &nbsp;&nbsp;&nbsp;&nbsp;&nbsp;To: %s<br><br>\n",
+        known->c_str(),
+        newName.c_str())];
+    m_bReferencesChanged = true;
+    return newName;
+}
+
+// The name counts from the file's own folder or from one above it. Files may have left their places by now, so only
+// what was listed tells which one is meant.
+const CUtlString* CReferenceVisitor::FindRelativeName(TextView reference) {
+    for (std::string folder = GetFileFolder(m_Handler.m_sFileName);; folder = GetFileFolder(folder)) {
+        const CUtlString* known = FindKnownName(ComposeFileName(folder, reference));
+        if (known || folder.empty()) return known;
+    }
+}
+
+const CUtlString* CReferenceVisitor::FindKnownName(TextView reference) {
     if (m_KnownNames.empty()) {
         const auto add = [&](const CCopyRename_Base* file) {
             m_KnownNames.try_emplace(GetAssetNameKey(file->m_sFileName), file->m_sFileName);
@@ -78,7 +100,7 @@ const CUtlString* CReferenceVisitor::FindKnownName(const std::string& key) {
         std::ranges::for_each(m_Handler.GetDirectAdditionalFiles(), add);
         add(&m_Handler);
     }
-    auto found = m_KnownNames.find(key);
+    const auto found = m_KnownNames.find(GetAssetNameKey(ToModRelativeName(reference)));
     return found == m_KnownNames.end() ? nullptr : &found->second;
 }
 

@@ -22,7 +22,7 @@ public:
             if (!m_Elements.empty()) *root = g_pDataModel->GetElement(m_Elements[0]);
             SetPrefixElement(*root, g_pDataModel->GetElement(m_hPrefix));
         }
-        FinishReading(m_New);
+        FinishReading(m_Read);
         return isRead && m_Buffer.IsValid();
     }
 
@@ -86,7 +86,7 @@ private:
         CDmElement* element = g_pDataModel->GetElement(handle);
         if (!element) return nullptr;
         element->BeginUnserialization();
-        m_New.push_back(handle);
+        m_Read.push_back(handle);
         return element;
     }
 
@@ -112,7 +112,10 @@ private:
                                          ? nullptr
                                          : g_pDataModel->GetElement(g_pDataModel->FindElement(id));
         if (existing && !existing->IsBeingRead()) { // elements of this document don't conflict with one another
-            if (m_Options.conflict == DmIdConflictPolicy_t::KeepExisting) return existing->GetHandle();
+            if (m_Options.conflict == DmIdConflictPolicy_t::KeepExisting) {
+                if (existing->GetFileId() == m_Options.file) m_Read.push_back(existing->GetHandle());
+                return existing->GetHandle();
+            }
             if (m_Options.conflict == DmIdConflictPolicy_t::Replace)
                 g_pDataModel->UnloadElement(existing->GetHandle(), DmUnloadMode_t::Reserve);
             else
@@ -233,7 +236,7 @@ private:
     const DmReadOptions_t& m_Options;
     std::vector<CUtlSymbolLarge> m_Texts;
     std::vector<DmElementHandle_t> m_Elements; // by their place
-    std::vector<DmElementHandle_t> m_New;      // all that were made
+    std::vector<DmElementHandle_t> m_Read;     // all whose attributes come from here
     DmElementHandle_t m_hPrefix;
 };
 

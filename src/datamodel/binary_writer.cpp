@@ -18,7 +18,6 @@ public:
 
         DmWalk walk(root, {.sameFileOnly = true, .savedOnly = true});
         while (CDmElement* element = walk.Next()) {
-            if (element == prefix) continue;
             element->PreSerialize();
             m_Places.emplace(element->GetHandle(), int(m_Elements.size()));
             m_Elements.push_back(element);

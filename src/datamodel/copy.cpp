@@ -76,7 +76,7 @@ private:
         if (!g_pDataModel->GetElement(copy))
             copy = g_pDataModel->CreateElement(element->GetType(), element->GetName(), element->GetFileId());
         m_Copies[handle] = copy;
-        m_Waiting.push_back({handle, copy, externalOnly});
+        if (copy != handle) m_Waiting.push_back({handle, copy, externalOnly}); // else both refer to it already
         return copy;
     }
 
@@ -87,7 +87,7 @@ private:
             return copy == m_Copies.end() ? handle : copy->second;
         };
         for (const auto& [source, target] : m_Copies) {
-            CDmElement* element = g_pDataModel->GetElement(target);
+            CDmElement* element = source == target ? nullptr : g_pDataModel->GetElement(target);
             for (CDmAttribute* a = element ? element->FirstAttribute() : nullptr; a; a = a->NextAttribute()) {
                 if (a->GetType() == DmAttributeType_t::Element) a->SetValue(copyOf(a->GetValue<DmElementHandle_t>()));
                 CDmArrayRef<DmElementHandle_t> array(a);

@@ -10,6 +10,8 @@
 #include "morv0/logging.h"
 #include "morv0/platform.h"
 
+#include <cstdlib>
+#include <dlfcn.h>
 #include <filesystem>
 
 static std::string FindFullPath(TextView file, const char* pathID) {
@@ -93,24 +95,34 @@ bool CDmDocuments::IsFileFormatCurrent(TextView file, const char* pathID) {
 // --- Older documents ------------------------------------------------------------------------------------
 
 namespace {
-// A file that nobody else has, and that is gone at the end of the scope.
-class TemporaryFile {
+// For files between two programs: nobody else can see or replace them, and they are gone at the end of the scope.
+class TemporaryFolder {
 public:
-    TemporaryFile()
-        : m_Path(ComposeFileName(FromNativePath(std::filesystem::temp_directory_path().string()),
-                                 UniqueIdToString(CreateUniqueId()) + ".dmx")) {}
-    TemporaryFile(const TemporaryFile&) = delete;
-    ~TemporaryFile() { Plat_RemoveFile(m_Path); }
-    bool Create(std::string_view bytes) {
-        FileWriter file(m_Path);
-        return file.Write(bytes) && file.Commit(true);
+    TemporaryFolder() {
+        std::error_code error;
+        m_Path = (std::filesystem::temp_directory_path(error) / "elbrant-XXXXXX").string();
+        if (error || !mkdtemp(m_Path.data())) m_Path.clear();
     }
-    const std::string& Path() const { return m_Path; }
+    TemporaryFolder(const TemporaryFolder&) = delete;
+    ~TemporaryFolder() {
+        std::error_code error;
+        if (!m_Path.empty()) std::filesystem::remove_all(m_Path, error);
+    }
+    explicit operator bool() const { return !m_Path.empty(); }
+    std::string FilePath(const char* name) const { return FromNativePath(m_Path + '/' + name); }
 
 private:
-    const std::string m_Path;
+    std::string m_Path;
 };
 } // namespace
+
+// The tool stands beside the library that this is in, or beside the program.
+static std::string FindTool() {
+    Dl_info library{};
+    dladdr(reinterpret_cast<void*>(&FindTool), &library);
+    const std::string tool = ComposeFileName(GetFileFolder(FromNativePath(library.dli_fname)), "elbrant");
+    return GetFileStatus(tool).exists ? tool : ComposeFileName(GetFileFolder(Plat_GetExecutablePathUTF8()), "elbrant");
+}
 
 bool CDmDocuments::Convert(CUtlBuffer& buffer, const DmxHeader_t& header, TextView fileName,
                            DmIdConflictPolicy_t conflict, DmElementHandle_t* root, uint32_t flags) {
@@ -118,24 +130,25 @@ bool CDmDocuments::Convert(CUtlBuffer& buffer, const DmxHeader_t& header, TextVi
         Warning("Unserialize: Unable to start elbrant process\n");
         return false;
     }
-    const TemporaryFile output;
-    TemporaryFile input;
-    std::string inputPath(fileName);
-    if (!GetFileStatus(inputPath).exists) {
-        inputPath = input.Path();
-        if (!input.Create(buffer.View())) return false;
+    const TemporaryFolder folder;
+    const std::string outputPath = folder.FilePath("out.dmx");
+    std::string inputPath(fileName), error = "there is no folder for it";
+    const bool isFile = GetFileStatus(inputPath).exists;
+    if (!isFile) inputPath = folder.FilePath("in.dmx");
+    if (!folder || !(isFile || WriteWholeFile(inputPath, buffer.View(), &error))) {
+        Warning("Unserialize: Unable to write elbrant temp file: %s\n", error.c_str());
+        return false;
     }
-    const bool isLegacy = header.formatVersion < 0;
-    const std::string format = isLegacy ? "dmx" : header.format;
+    const std::string format = GetNewFormat(header);
     // Each argument arrives as it stands, whatever the file is called.
-    CUtlVector<CUtlString> arguments{ComposeFileName(GetFileFolder(Plat_GetExecutablePathUTF8()), "elbrant"),
+    CUtlVector<CUtlString> arguments{FindTool(),
                                      "-allowdebug",
                                      "-i",
                                      inputPath,
                                      "-ie",
                                      header.encoding,
                                      "-o",
-                                     output.Path(),
+                                     outputPath,
                                      "-oe",
                                      "binary",
                                      "-of",
@@ -143,7 +156,7 @@ bool CDmDocuments::Convert(CUtlBuffer& buffer, const DmxHeader_t& header, TextVi
     if (Plat_IsInTestMode()) arguments.push_back("-testmode");
     CUtlString printed;
     const int exitCode = g_pProcessUtils->Run(arguments, &printed);
-    const std::optional<std::string> converted = exitCode == 0 ? ReadWholeFile(output.Path()) : std::nullopt;
+    const std::optional<std::string> converted = exitCode == 0 ? ReadWholeFile(outputPath) : std::nullopt;
     if (!converted) {
         Warning("Unserialize: elbrant can't convert \"%s\" (exit code %d)\n%s\n",
                 inputPath.c_str(),

@@ -1,7 +1,6 @@
 #include "datamodel/documents.h"
 
 #include "datamodel/encodings.h"
-#include "datamodel/graph.h"
 #include "morv0/logging.h"
 
 #include <algorithm>
@@ -81,6 +80,10 @@ static const char* FindLegacyEncoding(std::string_view format) {
     for (const auto& [prefix, encoding] : kEncodings)
         if (format.starts_with(prefix)) return encoding;
     return nullptr;
+}
+
+std::string CDmDocuments::GetNewFormat(const DmxHeader_t& header) {
+    return FindLegacyEncoding(header.format) ? "dmx" : header.format;
 }
 
 bool CDmDocuments::ReadDmxHeader(CUtlBuffer& buffer, DmxHeader_t* header) {
@@ -204,15 +207,13 @@ bool CDmDocuments::Unserialize(CUtlBuffer& buffer, TextView encoding, TextView e
     return Read(buffer, *serializer, header, fileName, conflict, root, flags);
 }
 
-static void ReportInvalidValues(CDmElement* root) {
-    DmWalk walk(root);
-    while (const CDmElement* element = walk.Next())
-        for (const CDmAttribute* a = element->FirstAttribute(); a; a = a->NextAttribute())
-            if (!a->IsValueValid())
-                Warning("\tNAN encountered in element '%s' guid %s attribute '%s'!\n",
-                        element->GetName(),
-                        UniqueIdToString(element->GetId()).c_str(),
-                        a->GetName());
+static void ReportInvalidValues(const CDmElement& element) {
+    for (const CDmAttribute* a = element.FirstAttribute(); a; a = a->NextAttribute())
+        if (!a->IsValueValid())
+            Warning("\tNAN encountered in element '%s' guid %s attribute '%s'!\n",
+                    element.GetName(),
+                    UniqueIdToString(element.GetId()).c_str(),
+                    a->GetName());
 }
 
 bool CDmDocuments::Read(CUtlBuffer& buffer, IDmSerializer& serializer, const DmxHeader_t& header, TextView fileName,
@@ -223,13 +224,14 @@ bool CDmDocuments::Read(CUtlBuffer& buffer, IDmSerializer& serializer, const Dmx
     const bool isOpen = bool(g_pDataModel->FindFileId(fileName));
     const DmFileId_t file = g_pDataModel->FindOrCreateFileId(fileName);
 
+    // An element may load another document once it has been read itself.
     CDmElement* element = nullptr;
-    m_bUnserializing = true;
-    m_ReadElements.clear();
+    const bool wasUnserializing = std::exchange(m_bUnserializing, true);
+    std::vector<DmElementHandle_t> elements = std::exchange(m_ReadElements, {});
     const bool isRead = serializer.Unserialize(buffer, header, {file, conflict, flags}, &element) &&
                         (flags & DMREAD_NO_UPDATE || !serializer.HasVersionHeader() || Update(header, element));
-    m_bUnserializing = false;
-    const std::vector<DmElementHandle_t> elements = std::exchange(m_ReadElements, {});
+    m_bUnserializing = wasUnserializing;
+    std::swap(m_ReadElements, elements);
     if (!isRead) {
         Warning("Unserialize: '%s' can't be read\n", std::string(fileName).c_str());
         // A document that was open under this name stays.
@@ -238,21 +240,20 @@ bool CDmDocuments::Read(CUtlBuffer& buffer, IDmSerializer& serializer, const Dmx
         return false;
     }
     *root = element ? element->GetHandle() : DmElementHandle_t();
-    g_pDataModel->SetFileTimeStamp(file, 0);
-    g_pDataModel->SetFileFormat(file, header.format);
-    g_pDataModel->SetFileRoot(file, *root);
-    ReportInvalidValues(element);
+    if (!isOpen || !(flags & DMREAD_PREFIX_ONLY)) { // else the open document keeps its root
+        g_pDataModel->SetFileTimeStamp(file, 0);
+        g_pDataModel->SetFileFormat(file, flags & DMREAD_NO_UPDATE ? header.format : GetNewFormat(header));
+        g_pDataModel->SetFileRoot(file, *root);
+    }
+    for (const DmElementHandle_t handle : elements)
+        if (const CDmElement* read = g_pDataModel->GetElement(handle)) ReportInvalidValues(*read);
     return true;
 }
 
 bool CDmDocuments::Update(const DmxHeader_t& header, CDmElement* root) const {
-    std::string formatName = header.format;
-    if (FindLegacyEncoding(formatName)) {
-        for (const DmLegacyFormat_t* legacy : m_LegacyFormats)
-            if (legacy->name == formatName && !legacy->update(root)) return false;
-        formatName = "dmx";
-    }
-    const DmFormat_t* format = FindFormat(formatName);
+    for (const DmLegacyFormat_t* legacy : m_LegacyFormats)
+        if (legacy->name == header.format && !legacy->update(root)) return false;
+    const DmFormat_t* format = FindFormat(GetNewFormat(header));
     if (!format) return true;
     if (!root) return false;
     for (int version = std::max(header.formatVersion, 1); version < format->CurrentVersion(); ++version) {

@@ -163,7 +163,10 @@ struct CDmElement::Listener {
 };
 
 void CDmElement::AddListener(IDmElementListener* listener, uint32_t events, CDmAttribute* attribute) {
-    if (!m_pListeners) m_pListeners = std::make_unique<std::vector<Listener>>();
+    if (!m_pListeners) {
+        m_pListeners = std::make_unique<std::vector<Listener>>();
+        if (m_bChangeQueued) g_pDmElementFramework->AddToListenerList(GetHandle()); // nobody listened until now
+    }
     m_pListeners->push_back({listener, events, attribute});
     if (attribute) attribute->AddFlag(DMATTRIBUTE_HAS_LISTENERS);
 }

@@ -5,16 +5,13 @@
 #include "datamodel/framework.h"
 #include "schemalib/serialize.h"
 
-// An element that was made or destroyed. While it is out of the document the record owns it.
+// An element that was made or destroyed. While it is out of the document, only the record keeps it.
 class CUndoElementPresence final : public IUndoElement {
 public:
     CUndoElementPresence(const char* desc, DmElementHandle_t element, bool isHidden)
         : m_pDesc(desc), m_hElement(element), m_bHidden(isHidden) {}
     ~CUndoElementPresence() override {
-        if (!m_bHidden) return;
-        g_pDataModel->ShowHandle(m_hElement);
-        g_pDataModel->UnloadElement(m_hElement, DmUnloadMode_t::Destroy);
-        g_pDataModel->RequestOrphanSearch(); // what only this element needed may go too
+        if (m_bHidden) g_pDataModel->RequestOrphanSearch(); // it goes, with all that only it needed
     }
     void Undo() override { Toggle(); }
     void Redo() override { Toggle(); }
@@ -199,6 +196,11 @@ DmElementHandle_t CDataModel::ChangeElementId(DmElementHandle_t handle, const Dm
         m_Unloaded.erase(waiting);
         m_Elements.SetObject(handle, element);
         m_Elements.SetValid(handle, true);
+        // Lists that hold the old handle have lost the element.
+        element->ClearChangeState();
+        element->m_bDirty = false;
+        element->MarkDirty();
+        OnElementRead(handle);
     }
     AddToIdIndex(handle, id);
     return handle;

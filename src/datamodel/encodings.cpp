@@ -17,11 +17,14 @@ void SetPrefixElement(CDmElement* root, const CDmElement* prefix) {
         attribute->SetValue(prefix->GetHandle());
 }
 
+bool IsInDocument(const CDmAttribute& attribute) {
+    return attribute.IsSaved() && std::string_view(attribute.GetName()) != PREFIX_ATTRIBUTE;
+}
+
 std::vector<CDmAttribute*> GetSavedAttributes(const CDmElement& element) {
     std::vector<CDmAttribute*> attributes;
     for (CDmAttribute* attribute = element.FirstAttribute(); attribute; attribute = attribute->NextAttribute())
-        if (attribute->IsSaved() && std::string_view(attribute->GetName()) != PREFIX_ATTRIBUTE)
-            attributes.push_back(attribute);
+        if (IsInDocument(*attribute)) attributes.push_back(attribute);
     std::ranges::reverse(attributes);
     return attributes;
 }

@@ -24,7 +24,9 @@ inline constexpr const char* PREFIX_ATTRIBUTE = "$prefix_attribute$";
 CDmElement* GetPrefixElement(const CDmElement* root);
 void SetPrefixElement(CDmElement* root, const CDmElement* prefix);
 
-// The attributes that documents keep, the oldest first.
+// Whether a document keeps the attribute where its element stands.
+bool IsInDocument(const CDmAttribute& attribute);
+// All such attributes, the oldest first.
 std::vector<CDmAttribute*> GetSavedAttributes(const CDmElement& element);
 // False, with a warning, when the prefix element refers to elements.
 bool CanBePrefixElement(const CDmElement& element);

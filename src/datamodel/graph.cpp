@@ -1,5 +1,7 @@
 #include "datamodel/graph.h"
 
+#include "datamodel/encodings.h"
+
 #include <algorithm>
 
 DmWalk::DmWalk(CDmElement* root, const DmWalkOptions_t& options) : m_Options(options) { Add(root); }
@@ -11,7 +13,7 @@ void DmWalk::Add(const CDmElement* root) {
 void DmWalk::AddReferences(const CDmElement& referrer) {
     const size_t first = m_Steps.size();
     for (const CDmAttribute* attribute = referrer.FirstAttribute(); attribute; attribute = attribute->NextAttribute()) {
-        if (!attribute->IsFollowed(m_Options.depth) || (m_Options.savedOnly && !attribute->IsSaved())) continue;
+        if (!attribute->IsFollowed(m_Options.depth) || (m_Options.savedOnly && !IsInDocument(*attribute))) continue;
         for (const DmElementHandle_t handle : attribute->GetReferences()) {
             const CDmElement* element = g_pDataModel->GetElement(handle);
             if (element && (!m_Options.sameFileOnly || element->GetFileId() == referrer.GetFileId())) Add(element);

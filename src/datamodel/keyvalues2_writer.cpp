@@ -22,7 +22,7 @@ public:
             WriteBody(*prefix);
             m_Buffer.PutChar('\n');
         }
-        for (const CDmElement* element : CollectElements(root, prefix)) {
+        for (const CDmElement* element : CollectElements(root)) {
             if (IsInline(element)) continue;
             m_Buffer.Printf("\"%s\"\n", element->GetTypeString());
             WriteBody(*element);
@@ -39,12 +39,11 @@ private:
     };
 
     // Decides where each element stands.
-    std::vector<const CDmElement*> CollectElements(CDmElement* root, const CDmElement* prefix) {
+    std::vector<const CDmElement*> CollectElements(CDmElement* root) {
         std::vector<const CDmElement*> elements;
         if (root) m_Places[root->GetHandle()].isOnTop = true;
         DmWalk walk(root, {.sameFileOnly = true, .savedOnly = true});
         while (CDmElement* element = walk.Next()) {
-            if (element == prefix) continue;
             element->PreSerialize();
             elements.push_back(element);
             const int depth = m_Places[element->GetHandle()].depth + 1;

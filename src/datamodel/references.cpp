@@ -14,8 +14,8 @@
 
 void DmElementRefRecord_t::AddAttribute(DmAttributeHandle_t attribute) {
     if (m_hFirst) {
-        if (!m_pFurther) m_pFurther = std::make_unique<std::vector<DmAttributeHandle_t>>();
-        m_pFurther->push_back(m_hFirst);
+        if (!m_pFurther) m_pFurther = std::make_unique<FurtherAttributes>();
+        m_pFurther->Add(m_hFirst);
     }
     m_hFirst = attribute;
 }
@@ -24,19 +24,56 @@ void DmElementRefRecord_t::RemoveAttribute(DmAttributeHandle_t attribute) {
     if (m_hFirst == attribute) {
         m_hFirst = {};
         if (!m_pFurther) return;
-        m_hFirst = m_pFurther->back();
-        m_pFurther->pop_back();
+        m_hFirst = m_pFurther->handles.back();
+        m_pFurther->RemoveAt(int(m_pFurther->handles.size()) - 1);
     } else if (m_pFurther) {
-        // Searched from the newest on, whose reference counts.
-        const auto found = std::find(m_pFurther->rbegin(), m_pFurther->rend(), attribute);
-        if (found != m_pFurther->rend()) m_pFurther->erase(std::next(found).base());
+        m_pFurther->Remove(attribute);
     }
-    if (m_pFurther && m_pFurther->empty()) m_pFurther.reset();
+    if (m_pFurther && m_pFurther->count == 0) m_pFurther.reset();
+}
+
+constexpr size_t kShortList = 32;
+
+void DmElementRefRecord_t::FurtherAttributes::Add(DmAttributeHandle_t attribute) {
+    handles.push_back(attribute);
+    ++count;
+    if (!places.empty())
+        places.emplace(attribute, int(handles.size()) - 1);
+    else if (handles.size() > kShortList)
+        FindPlaces();
+}
+
+void DmElementRefRecord_t::FurtherAttributes::Remove(DmAttributeHandle_t attribute) {
+    if (places.empty()) {
+        const auto found = std::ranges::find(handles, attribute);
+        if (found != handles.end()) RemoveAt(int(found - handles.begin()));
+        return;
+    }
+    for (auto found = places.find(attribute); found != places.end(); found = places.find(attribute)) {
+        const int place = found->second;
+        places.erase(found);
+        if (place < int(handles.size()) && handles[place] == attribute) return RemoveAt(place);
+    }
+}
+
+void DmElementRefRecord_t::FurtherAttributes::RemoveAt(int place) {
+    handles[place] = {};
+    --count;
+    while (!handles.empty() && !handles.back()) handles.pop_back();
+    if (std::max(handles.size(), places.size()) <= 2 * size_t(count) + kShortList) return;
+    std::erase(handles, DmAttributeHandle_t());
+    FindPlaces();
+}
+
+void DmElementRefRecord_t::FurtherAttributes::FindPlaces() {
+    places.clear();
+    if (handles.size() <= kShortList) return;
+    for (size_t i = 0; i < handles.size(); ++i) places.emplace(handles[i], int(i));
 }
 
 void DmReferrers::Iterator::Find() {
     m_pAttribute = nullptr;
-    for (; m_pRecord && m_nIndex < m_pRecord->GetAttributeCount(); ++m_nIndex)
+    for (; m_pRecord && m_nIndex < m_pRecord->GetPlaceCount(); ++m_nIndex)
         if ((m_pAttribute = g_pDataModel->GetAttribute(m_pRecord->GetAttribute(m_nIndex)))) return;
 }
 
@@ -135,18 +172,25 @@ void CDataModel::FindAndDeleteOrphanedElements() {
     while (document.Next()) {
     }
 
-    // Undo needs what it holds, and all that this will refer to when it comes back. That includes hidden elements.
+    // Undo needs what it holds, and all that this will refer to when it comes back. That includes hidden elements,
+    // which only undo can hold.
     DmWalk undo;
+    std::vector<DmElementHandle_t> orphans;
     for (int slot = 0; slot < m_Elements.SlotCount(); ++slot) {
-        CDmElement* element = m_Elements.GetEvenIfInvalid(m_Elements.At(slot));
-        if (!element || element->m_Record.Count(DmHandleRefKind_t::Undo) == 0) continue;
-        undo.Add(element);
-        undo.AddReferences(*element);
+        const DmElementHandle_t handle = m_Elements.At(slot);
+        CDmElement* element = m_Elements.GetEvenIfInvalid(handle);
+        if (!element) continue;
+        if (element->m_Record.Count(DmHandleRefKind_t::Undo) > 0) {
+            undo.Add(element);
+            undo.AddReferences(*element);
+        } else if (!m_Elements.IsValid(handle)) {
+            orphans.push_back(handle);
+        }
     }
     while (undo.Next()) {
     }
+    for (const DmElementHandle_t hidden : orphans) ShowHandle(hidden); // so that it can be destroyed
 
-    std::vector<DmElementHandle_t> orphans;
     for (CDmElement* element : elements) {
         const bool isInDocument = document.HasVisited(*element);
         if (isInDocument || undo.HasVisited(*element))

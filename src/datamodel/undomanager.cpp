@@ -66,6 +66,7 @@ void CUndoManager::AddUndoElement(std::unique_ptr<IUndoElement> element) {
         Warning("%s was made outside every undo scope and is a step of its own.\n", element->GetDesc());
         m_UndoDesc = m_RedoDesc = g_pDataModel->GetSymbol(element->GetDesc());
         m_bGroupStarts = true;
+        ResetChain(); // later steps don't join what is before it
     } else {
         ++m_nItemsInGroup;
     }

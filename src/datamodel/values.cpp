@@ -180,6 +180,21 @@ template <class T> static bool ReadBytes(CUtlBuffer& buffer, T& value) {
         return buffer.TryGet(&value);
 }
 
+// Unit quaternions stay as they are, so that a document that is read and written is the same one.
+static void Normalize(QuaternionStorage& value) {
+    const float square = value.x * value.x + value.y * value.y + value.z * value.z + value.w * value.w;
+    if (std::abs(square - 1) <= 1e-6f) return;
+    Quaternion rotation = value;
+    QuaternionNormalize(rotation); // a zero one becomes the identity
+    value = rotation;
+}
+
+template <class T> static bool ReadSingle(CUtlBuffer& buffer, T& value) {
+    if (!(buffer.IsText() ? ReadText(buffer, value) : ReadBytes(buffer, value))) return false;
+    if constexpr (std::is_same_v<T, QuaternionStorage>) Normalize(value);
+    return true;
+}
+
 // --- Arrays ---------------------------------------------------------------------------------------------
 
 // The fewest bytes that a value can take, against counts that no file could hold.
@@ -206,7 +221,7 @@ template <class T> static bool ReadArray(CUtlBuffer& buffer, CUtlVector<T>& valu
     T value = DmValueType<T>::Default();
     if (buffer.IsText()) {
         while (buffer.EatWhiteSpace()) {
-            if (!ReadText(buffer, value)) return false;
+            if (!ReadSingle(buffer, value)) return false;
             read.push_back(value);
         }
     } else {
@@ -214,7 +229,7 @@ template <class T> static bool ReadArray(CUtlBuffer& buffer, CUtlVector<T>& valu
         if (!buffer.TryGet(&count) || count < 0 || count > buffer.GetBytesRemaining() / kLeastBytes<T>) return false;
         read.reserve(count);
         for (int i = 0; i < count; ++i) {
-            if (!ReadBytes(buffer, value)) return false;
+            if (!ReadSingle(buffer, value)) return false;
             read.push_back(value);
         }
     }
@@ -234,15 +249,8 @@ template <class T> void WriteDmValue(CUtlBuffer& buffer, const T& value) {
 template <class T> bool ReadDmValue(CUtlBuffer& buffer, T& value) {
     if constexpr (kIsDmArray<T>)
         return ReadArray(buffer, value);
-    else {
-        if (!(buffer.IsText() ? ReadText(buffer, value) : ReadBytes(buffer, value))) return false;
-        if constexpr (std::is_same_v<T, QuaternionStorage>) { // a zero one becomes the identity
-            Quaternion rotation = value;
-            QuaternionNormalize(rotation);
-            value = rotation;
-        }
-        return true;
-    }
+    else
+        return ReadSingle(buffer, value);
 }
 
 #define FUNCTIONS(T, ...)                                                                                              \

@@ -1,7 +1,11 @@
 #include "formatupdaters/formats.h"
 
 #include "datamodel/datamodel.h"
+#include "formatupdaters/filmtool_steps.h"
+#include "formatupdaters/importers/importer.h"
 #include "formatupdaters/steps.h"
+#include "iface/filesystem.h"
+#include "morv0/logging.h"
 
 static const DmFormat_t FORMATS[] = {
     {"dmx", "Generic DMX", "dmx", "binary", g_MovieSteps},
@@ -38,5 +42,21 @@ static const DmFormat_t FORMATS[] = {
 };
 
 void InstallDocumentFormats() {
-    if (g_pDataModel->GetFormats().empty()) g_pDataModel->AddFormats(FORMATS);
+    if (!g_pDataModel->GetFormats().empty()) return;
+    for (const Importer& importer : GetImporters()) g_pDataModel->AddSerializer(MakeImporterSerializer(importer));
+    g_pDataModel->AddLegacyFormats(GetFilmToolFormats());
+    g_pDataModel->AddFormats(FORMATS);
 }
+
+// --- App system -----------------------------------------------------------------------------------------
+
+static CDmSerializers s_Serializers;
+CDmSerializers* const g_pDmSerializers = &s_Serializers;
+
+bool CDmSerializers::Connect(CreateInterfaceFn factory) {
+    if (factory(IFileSystem::VERSION, nullptr)) return true;
+    Warning("DmSerializers needs the file system to function\n");
+    return false;
+}
+
+void* CDmSerializers::QueryInterface(const char* name) { return std::string_view(name) == VERSION ? this : nullptr; }

@@ -1,6 +1,5 @@
 #pragma once
-// A step for each format version: the first brings a document from version 1 to 2. A step that isn't written yet is
-// null, and documents that need it are refused.
+// A step for each format version: the first brings a document from version 1 to 2.
 
 #include "datamodel/documents.h"
 

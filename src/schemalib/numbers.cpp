@@ -4,11 +4,11 @@ namespace {
 
 template <class Stored, class T> T Narrow(Stored stored, IErrorListener& listener) {
     T result;
-    bool exact;
+    bool exact = true;
     if constexpr (std::is_floating_point_v<T>) {
-        // Documents may hold more digits than a float; that much is expected.
         result = T(stored);
-        exact = std::is_floating_point_v<Stored> || double(result) == double(stored);
+        // A fraction may have more digits than a float holds; that much is expected.
+        if constexpr (std::is_integral_v<Stored>) exact = TruncateTo<Stored>(result) == stored;
     } else if constexpr (std::is_floating_point_v<Stored>) {
         result = TruncateTo<T>(stored);
         exact = double(result) == stored;

@@ -78,7 +78,8 @@ void CQAssetGraphDialog::PostContinueLoad() {
 }
 
 void CQAssetGraphDialog::ContinueLoad() {
-    if (CAssetRun::IsActive() || m_nTurnsBeforeLoad-- > 0) return PostContinueLoad();
+    if (CAssetRun::IsActive()) return PostContinueLoad();
+    if (m_nTurnsBeforeLoad > 0) return --m_nTurnsBeforeLoad, PostContinueLoad();
     GetAssetsCache().UpdateCacheWithUI(this);
     if (!GetAssetsCache().IsUpToDate()) m_pLoadContext->StopLoading();
     switch (ContinueLoading(*m_pLoadContext)) {
@@ -103,15 +104,17 @@ std::string CQAssetGraphDialog::GetRootName() const {
 }
 
 void CQAssetGraphDialog::PostRebuildGraph() {
+    if (std::exchange(m_bRebuildPending, true)) return;
     QMetaObject::invokeMethod(
         this,
         [this] {
-            if (m_pLoadContext) RebuildGraph();
+            if (m_bRebuildPending && m_pLoadContext) RebuildGraph();
         },
         Qt::QueuedConnection);
 }
 
 void CQAssetGraphDialog::ShowGraph(HandlerGraph_t graph, FileOp mark) {
+    m_bRebuildPending = false;
     const bool isFirst = m_Graph.boxes.empty();
     m_Graph = std::move(graph);
     m_pView->ShowGraph(m_Graph);
@@ -152,6 +155,15 @@ void CQAssetGraphDialog::OnRemapChosen(CCopyRename_Base*, const char*) {
 
 void CQAssetGraphDialog::Go(bool bPreviewOnly) {
     if (!m_pLoadContext || CAssetRun::IsActive() || !m_pLoadContext->IsLoadingDone() || RaiseRemapDialog()) return;
+    // Files may have been saved since the graph was made, and refer to others than it shows.
+    GetAssetsCache().UpdateCacheWithUI(this);
+    if (!GetAssetsCache().IsUpToDate()) return;
+    m_pLoadContext->UpdateParentLinks();
+    if (!m_pLoadContext->GetRootHandler()) {
+        close();
+        return;
+    }
+
     SetButtonsEnabled(false);
     CopyRenameRequest_t request;
     request.bExecute = !bPreviewOnly;

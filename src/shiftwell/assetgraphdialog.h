@@ -35,7 +35,7 @@ public:
 
     const HandlerGraph_t& GetGraph() const { return m_Graph; }
     std::string GetRootName() const; // without folders, for titles
-    void PostRebuildGraph();         // once the event at hand is done
+    void PostRebuildGraph();         // once the event at hand is done, however often it is called
 
 public slots:
     void Go(bool bPreviewOnly);
@@ -71,5 +71,6 @@ private:
     QPushButton *m_pPreviewButton, *m_pGoButton;
     QPointer<CQRemapDialog> m_pRemapDialog;
     HandlerGraph_t m_Graph;
+    bool m_bRebuildPending = false;
     int m_nTurnsBeforeLoad = 5; // the window paints itself first
 };

@@ -3,13 +3,15 @@
 #include "copyrename/handler.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
+#include "iface/p4.h"
 #include "morv0/logging.h"
 #include "morv0/profile.h"
+#include "shiftwell/codereferences.h"
 #include "shiftwell/compile.h"
 #include "shiftwell/messagebox.h"
 #include "shiftwell/reportwindow.h"
+#include "shiftwell/waitcursor.h"
 
-#include <QApplication>
 #include <QProgressDialog>
 
 namespace {
@@ -49,29 +51,39 @@ CAssetRun::~CAssetRun() {
 // --- Progress ---
 
 bool CAssetRun::ShowProgress(const char* action, const CUtlString& name, int number) {
+    return ShowProgress(QString("%1 %2 of %3 files %4")
+                            .arg(action)
+                            .arg(number)
+                            .arg(m_Request.entries.Count())
+                            .arg(QString::fromStdString(K_UnqualifiedFileName(name))),
+                        number);
+}
+
+bool CAssetRun::ShowProgress(const QString& text, int number) {
     if (!m_pParent) return true;
-    const int count = m_Request.entries.Count();
     if (!m_pProgress) {
-        m_pProgress = std::make_unique<QProgressDialog>(QString(), "Cancel", 0, count + 1, m_pParent);
+        const int last = m_Request.entries.Count() + 1;
+        m_pProgress = std::make_unique<QProgressDialog>(QString(), "Cancel", 0, last, m_pParent);
+        m_pProgress->setWindowTitle(m_pParent->windowTitle());
         m_pProgress->setMinimumDuration(0);
         m_pProgress->setWindowModality(Qt::WindowModal);
-        QApplication::setOverrideCursor(Qt::WaitCursor);
+        m_pWaitCursor = std::make_unique<WaitCursor>();
     }
-    m_pProgress->setLabelText(QString("%1 %2 of %3 files %4")
-                                  .arg(action)
-                                  .arg(number)
-                                  .arg(count)
-                                  .arg(QString::fromStdString(K_UnqualifiedFileName(name))));
+    m_pProgress->setLabelText(text);
     // Each change lets the window paint itself and take a click.
     for (int value : {number - 1, number})
         if (!m_pProgress->wasCanceled()) m_pProgress->setValue(value);
     return !m_pProgress->wasCanceled();
 }
 
+void CAssetRun::LoadCodeReferences() {
+    ShowProgress("Checking for C++ references...", 1);
+    GetModuleManifests();
+}
+
 void CAssetRun::EndProgress() {
-    if (!m_pProgress) return;
     m_pProgress.reset();
-    QApplication::restoreOverrideCursor();
+    m_pWaitCursor.reset();
 }
 
 // --- One file after another ---
@@ -92,6 +104,8 @@ bool CAssetRun::BeginFile(CopyRenameFileEntry_t& entry) {
     }
     ++m_nBegun;
     entry.bProcessed = true;
+    if (m_Request.bExecute && m_Request.bUsePerforce && g_pP4)
+        g_pP4->SetChangelistDescription(m_Request.changelistDescription.c_str());
     m_Report.AppendFormat("<br>==>%s<br>", K_UnqualifiedFileName(entry.sourceName).c_str());
     return true;
 }

@@ -18,7 +18,9 @@
 #include <memory>
 
 class QProgressDialog;
+class QString;
 class QWidget;
+class WaitCursor;
 
 enum class AssetRunKind { Copy, Move, Delete, Replace };
 
@@ -35,8 +37,11 @@ public:
 
     CBufferString m_Report; // its first lines are there
 
-    // Moves the progress on, begins the file's part of the report and marks the entry as processed. False when the run
-    // is over, because an earlier file failed or the user has cancelled it; the report says so then.
+    // Asks the game's code which assets it names, which takes a while the first time.
+    void LoadCodeReferences();
+    // Moves the progress on, begins the file's part of the report, chooses the changelist and marks the entry as
+    // processed. False when the run is over, because an earlier file failed or the user has cancelled it; the report
+    // says so then.
     bool BeginFile(CopyRenameFileEntry_t& entry);
     // Notes a failure: no further file begins. Answers what it is given.
     bool Check(bool succeeded) { return m_bOk &= succeeded, succeeded; }
@@ -56,7 +61,9 @@ public:
     int GetDoneCount() const { return m_nDone; }
 
 private:
-    bool ShowProgress(const char* action, const CUtlString& name, int number); // false when the user has cancelled
+    // False when the user has cancelled.
+    bool ShowProgress(const char* action, const CUtlString& name, int number);
+    bool ShowProgress(const QString& text, int number);
     void EndProgress();
     bool CompileEntry(const CopyRenameFileEntry_t& entry);
     void NotifyAssetSystem() const;
@@ -68,6 +75,7 @@ private:
     CopyRenameRequest_t& m_Request;
     QWidget* const m_pParent;
     std::unique_ptr<QProgressDialog> m_pProgress;
+    std::unique_ptr<WaitCursor> m_pWaitCursor;
     bool m_bOk = true;
     int m_nBegun = 0, m_nDone = 0, m_nWarnings = 0;
 };

@@ -72,8 +72,7 @@ bool IsExcludedPath(TextView path, const AssetPatterns_t& patterns) {
 
 CUtlString GetShippedPath(const IAsset& asset) {
     const AssetCompileInfo_t* info = asset.GetCompileInfo();
-    const char* path = asset.GetFilePath(false);
-    return *path ? path : info ? info->compiledFile : asset.GetFilePath(true);
+    return info ? info->compiledFile : asset.GetFilePath(true);
 }
 
 // --- The analysis ---
@@ -161,22 +160,30 @@ public:
         constexpr uint32_t kUsed = ASSET_USED_BY_MAP | ASSET_NEEDED_BY_GAME;
         std::unique_ptr<CAssetsCache> used =
             m_Cache.CreateFilteredCopy([](const CacheFile_t& entry) { return (entry.flags & kUsed) != 0; });
-        for (int i = 0, count = used->GetEntries().Count(); i < count; ++i) {
-            const IAsset* asset = g_pAssetSystem->FindAsset(used->GetEntry(i)->name.c_str());
-            const uint32_t usedBy = used->GetEntry(i)->flags & kUsed;
-            CUtlVector<IAsset*> references;
-            if (asset) asset->GetReferences(&references, true);
-            for (const IAsset* reference : references) {
-                const char* path = reference->GetFilePath(false);
-                if (*reference->GetFilePath(true) || !*path) continue;
-                const int added = used->FindOrAddEntry(reference->GetName());
-                used->GetEntry(added)->flags |= usedBy | FindPathFlags(path, m_Patterns);
-            }
-        }
+        for (uint32_t flag : {ASSET_USED_BY_MAP, ASSET_NEEDED_BY_GAME}) AddCompiledOnly(*used, flag);
         return used;
     }
 
 private:
+    void AddCompiledOnly(CAssetsCache& used, uint32_t flag) {
+        std::unordered_set<const IAsset*> found;
+        std::vector<const IAsset*> open;
+        const auto add = [&](const IAsset* asset) {
+            if (asset && found.insert(asset).second) open.push_back(asset);
+        };
+        for (const CacheFile_t& entry : used.GetEntries())
+            if (entry.flags & flag) add(g_pAssetSystem->FindAsset(entry.name.c_str()));
+        for (CUtlVector<IAsset*> references; !open.empty(); references.clear()) {
+            const IAsset* asset = open.back();
+            open.pop_back();
+            asset->GetReferences(&references);
+            for (const IAsset* reference : references) add(reference);
+            if (*asset->GetFilePath(true) || !*asset->GetFilePath(false)) continue;
+            const int index = used.FindOrAddEntry(asset->GetName());
+            used.GetEntry(index)->flags |= flag | FindPathFlags(asset->GetFilePath(false), m_Patterns);
+        }
+    }
+
     int Count() const { return m_Cache.GetEntries().Count(); }
     CacheFile_t& Entry(int index) { return *m_Cache.GetEntry(index); }
 

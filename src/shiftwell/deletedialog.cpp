@@ -24,7 +24,10 @@ void CQAssetDeleteDialog::OnLoaded() {
 }
 
 void CQAssetDeleteDialog::MarkForDelete(const CUtlVector<CCopyRename_Base*>& handlers) {
-    for (CCopyRename_Base* handler : handlers) handler->m_nFileAction = FileOp::Delete;
+    for (CCopyRename_Base* handler : handlers) {
+        handler->m_nFileAction = FileOp::Delete;
+        handler->m_bAutoMarked = false;
+    }
     m_NewlyMarked.insert(m_NewlyMarked.end(), handlers.begin(), handlers.end());
     m_pLoadContext->AddHandlersToRoot(handlers);
     ContinueLoad();
@@ -50,5 +53,6 @@ void CQAssetDeleteDialog::RebuildGraph() {
 }
 
 void CQAssetDeleteDialog::Run(CopyRenameRequest_t& request) {
+    if (KeepNeededOrphans(*m_pLoadContext)) PostRebuildGraph();
     RunDelete(GetChosenHandlers(*m_pLoadContext), request, this);
 }

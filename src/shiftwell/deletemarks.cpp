@@ -74,13 +74,26 @@ void MarkOrphans(const CUtlVector<CCopyRename_Base*>& deletedHandlers) {
     }
 }
 
-void KeepWithChildren(CCopyRename_Base* handler) {
+static void Keep(CCopyRename_Base* handler, bool onlyAutoMarked) {
     std::deque<CCopyRename_Base*> open{handler};
     for (; !open.empty(); open.pop_front()) {
         CCopyRename_Base* kept = open.front();
-        if (kept->GetFileAction() != FileOp::Delete) continue;
+        if (kept->GetFileAction() != FileOp::Delete || (onlyAutoMarked && !kept->m_bAutoMarked)) continue;
         kept->m_nFileAction = FileOp::Keep;
         kept->m_bAutoMarked = false;
         for (CCopyRename_Base* child : kept->GetDirectChildren()) open.push_back(child);
     }
+}
+
+void KeepWithChildren(CCopyRename_Base* handler) { Keep(handler, false); }
+
+bool KeepNeededOrphans(const CCopyRename_LoadContext& context) {
+    bool isAnyKept = false;
+    for (CCopyRename_Base* handler : context.GetAllHandlers()) {
+        if (!handler->m_bAutoMarked || handler->GetFileAction() != FileOp::Delete) continue;
+        if (GetStayingReferrers(*handler).empty()) continue;
+        Keep(handler, true);
+        isAnyKept = true;
+    }
+    return isAnyKept;
 }

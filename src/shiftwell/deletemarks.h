@@ -25,3 +25,5 @@ inline bool IsSparedModel(const CCopyRename_Base& handler) {
 
 // Undoes the deletion of a file, and of what it refers to.
 void KeepWithChildren(CCopyRename_Base* handler);
+// The same for what MarkOrphans has marked and somebody else refers to by now. Answers whether there is any.
+bool KeepNeededOrphans(const CCopyRename_LoadContext& context);

@@ -81,8 +81,8 @@ static void DeleteFile(CAssetRun& run, const CopyRenameRequest_t& request, const
 
 CUtlString RunDelete(const CUtlVector<CCopyRename_Base*>& chosen, CopyRenameRequest_t& request, QWidget* parent) {
     AddEntries(chosen, request);
-    GetModuleManifests();
     CAssetRun run(AssetRunKind::Delete, request, parent);
+    run.LoadCodeReferences();
     CheckReferrers(run, request);
     CheckRemapTargets(run, request);
     for (CopyRenameFileEntry_t& entry : request.entries) {

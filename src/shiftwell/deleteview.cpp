@@ -32,11 +32,18 @@ void CQDeleteGraphView::mouseReleaseEvent(QMouseEvent* event) {
 
 // --- The menu ---
 
-static void AddProtectionNote(QMenu* menu, const CCopyRename_Base& handler, const char* level, const char* icon) {
+struct ProtectionNote {
+    const char *readOnly, *core, *icon;
+};
+static constexpr ProtectionNote kHint{"Warning: Asset is READONLY.", "Warning: Asset is CORE.", "icon_warning_sm"};
+static constexpr ProtectionNote kWarning{"WARNING:Asset is READONLY.", "WARNING: Asset is CORE.", "icon_warning_sm"};
+static constexpr ProtectionNote kError{"ERROR:Asset is READONLY.", "ERROR: Asset is CORE.", "icon_error_sm"};
+
+static void AddProtectionNote(QMenu* menu, const CCopyRename_Base& handler, const ProtectionNote& note) {
     if (IsInReadOnlyMod(handler))
-        AddNote(menu, QString("%1Asset is READONLY.").arg(level), icon);
+        AddNote(menu, note.readOnly, note.icon);
     else if (IsInCoreMod(handler))
-        AddNote(menu, QString("%1Asset is CORE.").arg(level), icon);
+        AddNote(menu, note.core, note.icon);
 }
 
 void CQDeleteGraphView::FillMenu(QMenu* menu, CCopyRename_Base* handler) {
@@ -67,10 +74,10 @@ void CQDeleteGraphView::FillMenu(QMenu* menu, CCopyRename_Base* handler) {
         if (namesDeleted) AddNote(menu, tr("WARNING: References assets marked for DELETION!."));
         if (namesRemapped) {
             AddNote(menu, tr("Note: References deleted asset(s) that will be remapped."));
-            AddProtectionNote(menu, *handler, "ERROR: ", "icon_error_sm");
+            AddProtectionNote(menu, *handler, kError);
         } else if (!namesDeleted) {
             AddNote(menu, tr("References assets in the tree that aren't being deleted."));
-            AddProtectionNote(menu, *handler, "Warning: ", "icon_warning_sm");
+            AddProtectionNote(menu, *handler, kHint);
         }
         return addDelete();
     }
@@ -78,7 +85,7 @@ void CQDeleteGraphView::FillMenu(QMenu* menu, CCopyRename_Base* handler) {
     const int brokenCount = GetStayingReferrers(*handler).Count();
     if (handler->GetFileAction() != FileOp::Delete) {
         AddNote(menu, tr("%1 will NOT be deleted").arg(name));
-        AddProtectionNote(menu, *handler, "WARNING: ", "icon_warning_sm");
+        AddProtectionNote(menu, *handler, kWarning);
         if (namesDeleted) AddNote(menu, tr("WARNING: References assets marked for DELETION!."));
         if (brokenCount)
             AddNote(menu,
@@ -88,7 +95,7 @@ void CQDeleteGraphView::FillMenu(QMenu* menu, CCopyRename_Base* handler) {
     }
 
     AddNote(menu, tr("%1 will be DELETED").arg(name), "delete_sm");
-    AddProtectionNote(menu, *handler, "ERROR: ", "icon_error_sm");
+    AddProtectionNote(menu, *handler, kError);
     if (brokenCount) {
         const bool isRemapped = !handler->m_sRemapTarget.empty();
         AddNote(menu,

@@ -13,8 +13,8 @@
 enum { kAll, kOpened }; // the sums of the tree
 
 static double GetSize(const IAsset& asset) {
-    const char* path = *asset.GetFilePath(false) ? asset.GetFilePath(false) : asset.GetFilePath(true);
-    return double(GetFileStatus(path).size);
+    const char* compiledFile = asset.GetFilePath(false);
+    return double(GetFileStatus(*compiledFile ? compiledFile : asset.GetFilePath(true)).size);
 }
 
 void CQFullAssetTreeModel::Rebuild(const CUtlVector<CUtlString>& openedAssets,

@@ -35,7 +35,8 @@ CQAssetGraphItem::CQAssetGraphItem(const GraphBox_t& box, int number, const QFon
         auto* item = new QGraphicsSimpleTextItem(text, this);
         item->setFont(textFont);
         item->setBrush(color);
-        item->setPos(kBoxHeight + 4, middle - item->boundingRect().height() / 2);
+        item->setScale(std::min(1.0, kMaxLabelWidth / item->boundingRect().width())); // zooming makes it readable
+        item->setPos(kBoxHeight + 4, middle - item->boundingRect().height() * item->scale() / 2);
     };
     if (!*box.problem) {
         addText(QString::fromStdString(box.label), font, QColor(box.look.textColor), kBoxHeight / 2.0);

@@ -1,5 +1,7 @@
 #include "shiftwell/graphview.h"
 
+#include "shiftwell/waitcursor.h"
+
 #include <algorithm>
 #include <QCursor>
 #include <QMouseEvent>
@@ -10,6 +12,8 @@ CQAssetGraphView::CQAssetGraphView(std::initializer_list<int> fontSizes, int mar
     setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
     setDragMode(ScrollHandDrag);
     setMouseTracking(true);
+    // Links span whole columns: a tree of the scene's regions would hold each of them thousands of times.
+    m_Scene.setItemIndexMethod(QGraphicsScene::NoIndex);
     setScene(&m_Scene);
 }
 
@@ -28,6 +32,7 @@ void CQAssetGraphView::FitScene() {
 }
 
 void CQAssetGraphView::ShowGraph(const AssetGraph_t& graph) {
+    const WaitCursor wait;
     Clear();
     std::vector<GraphEdge_t> edges;
     for (const GraphLink_t& link : graph.links) edges.push_back(link.ends);

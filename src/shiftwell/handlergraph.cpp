@@ -72,7 +72,8 @@ public:
         for (int i = 0; i < shown; ++i) Link(FindOrAdd(referrers[i]), box, chooseColor(*referrers[i], handler));
         if (count == shown) return;
 
-        const bool isBroken = handler.GetFileAction() == FileOp::Delete && handler.m_sRemapTarget.empty();
+        const bool isDeleted = handler.GetFileAction() == FileOp::Delete, isRemapped = !handler.m_sRemapTarget.empty();
+        const bool isBroken = isDeleted && !isRemapped;
         GraphLook_t look = isBroken ? kBroken : kPlain;
         look.toolTip = "";
         const CUtlString label = count - shown == 1
@@ -80,7 +81,7 @@ public:
                                      : CUtlString::CreateFormatted("PLUS %d ADDITIONAL REFERENCES", count - shown);
         m_Graph.boxes.push_back({label, look});
         m_Graph.handlers.push_back(nullptr);
-        Link(int(m_Graph.boxes.size()) - 1, box, isBroken ? kLinkBreaks : kLinkStays);
+        Link(int(m_Graph.boxes.size()) - 1, box, isBroken ? kLinkBreaks : isDeleted ? kLinkIsRemapped : kLinkStays);
     }
 
 private:

@@ -20,6 +20,10 @@ void CQMarkGraphView::OpenMenu(const QPoint& globalPosition) {
     if (!asset) return;
 
     QMenu menu;
+    QPalette palette = menu.palette(); // a warning that can't be chosen must still be easy to read
+    palette.setColor(QPalette::Disabled, QPalette::Text, palette.color(QPalette::Active, QPalette::Text).darker(125));
+    palette.setColor(QPalette::Disabled, QPalette::Light, Qt::transparent); // its shadow
+    menu.setPalette(palette);
     FillMenu(&menu, handler);
     menu.addSeparator();
     const std::unique_ptr<QMenu> hostMenu(g_pAssetBrowserSystem->CreateAssetContextMenu({asset}));

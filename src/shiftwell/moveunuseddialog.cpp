@@ -92,7 +92,7 @@ void CQMoveUnusedDialog::Load() {
     m_OpenedAssets = ReadOpenedAssets(m_Settings.openedFilesLog);
     CUtlVector<CUtlString> mapFolders;
     for (const IAsset* map : m_Maps) mapFolders.push_back('/' + K_FileBase(map->GetName()) + '/');
-    m_pIncluded->setText(JoinPatterns(mapFolders));
+    m_pIncluded->setText(JoinPatterns(mapFolders) + ' '); // the next one can be typed right away
     m_pExcluded->setText(JoinPatterns(m_Settings.excludedPatterns));
     m_pIgnored->setText(JoinPatterns(m_Settings.ignoredPatterns));
     IdentifyRequiredAssets();

@@ -5,6 +5,7 @@
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "shiftwell/imagecache.h"
+#include "shiftwell/waitcursor.h"
 
 #include <memory>
 #include <QContextMenuEvent>
@@ -18,6 +19,7 @@ CQCombinedAssetReferenceVisualization::CQCombinedAssetReferenceVisualization()
     : m_pView(new CQCombinedAssetGraphView(this)) {
     setAttribute(Qt::WA_DeleteOnClose);
     setWindowIcon(GetImageCache().GetIcon("tools/images/assetbrowser/reference_visualization.png"));
+    resize(1200, 800);
     (new QVBoxLayout(this))->addWidget(m_pView);
 }
 
@@ -32,6 +34,7 @@ void CQCombinedAssetReferenceVisualization::Rebuild(IAsset* asset) {
         close();
         return;
     }
+    const WaitCursor wait;
     setWindowTitle(tr("References: %1").arg(asset->GetDisplayName()));
     m_Graph = MakeReferenceGraph(asset);
     m_pView->ShowGraph(m_Graph);

@@ -36,7 +36,7 @@ public:
     void ShowAsset(IAsset* asset); // soon
     const ReferenceGraph_t& GetGraph() const { return m_Graph; }
 
-    QSize sizeHint() const override { return {1200, 800}; }
+    QSize sizeHint() const override { return {640, 480}; }
 
 private:
     void Rebuild(IAsset* asset);

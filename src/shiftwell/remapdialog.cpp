@@ -23,7 +23,8 @@ CQRemapDialog::CQRemapDialog(CCopyRename_Base* handler, IRemapCallbacks* callbac
     const CUtlString& name = handler->m_sFileName;
     const std::string extension = GetFileExtension(name);
     if (extension.empty()) return; // nothing can take its place
-    setWindowTitle(tr("Replace: %1").arg(K_UnqualifiedFileName(name).c_str()));
+    const CUtlString shortName = K_UnqualifiedFileName(name);
+    setWindowTitle(tr("Replace: %1").arg(shortName.c_str()));
     resize(500, 900);
     auto* layout = new QVBoxLayout(this);
 
@@ -35,8 +36,9 @@ CQRemapDialog::CQRemapDialog(CCopyRename_Base* handler, IRemapCallbacks* callbac
     layout->addWidget(MakeLabel(QString(" %1 ").arg(name.c_str()), 12));
 
     layout->addWidget(MakeLabel(tr(" With: "), 26));
-    const AssetBrowserFilter_t filter{{}, {g_pAssetSystem->GetAssetTypeForExtension(extension.c_str())}};
-    m_pBrowser = g_pAssetBrowserSystem->CreateAssetBrowser(this, filter, "");
+    // Files of the same name elsewhere are likely ones.
+    const AssetBrowserFilter_t filter{shortName, {g_pAssetSystem->GetAssetTypeForExtension(extension.c_str())}};
+    m_pBrowser = g_pAssetBrowserSystem->CreateAssetBrowser(this, filter, shortName.c_str());
     QWidget* browser = m_pBrowser->GetWidget();
     browser->setMinimumSize((height() - 34) / 2, (height() - 34) / 2);
     m_pBrowser->SetBrowserFlag(true);

@@ -157,8 +157,9 @@ bool CanRun(const RenameList& list) { return std::ranges::none_of(list.lines, &A
 
 // An edited file is left out when nothing that it refers to changes.
 static bool HasChangingChild(const CCopyRename_Base& file) {
-    return std::ranges::any_of(file.GetDirectChildren(),
-                               [](const CCopyRename_Base* child) { return child->GetFileAction() != FileOp::Keep; });
+    const auto changes = [](const CCopyRename_Base* child) { return child->GetFileAction() != FileOp::Keep; };
+    return std::ranges::any_of(file.GetDirectChildren(), changes) ||
+           std::ranges::any_of(file.GetDirectAdditionalFiles(), changes);
 }
 
 CopyRenameRequest_t MakeRenameRequest(const RenameList& list, const CopyRenameSettings_t& settings) {

@@ -82,6 +82,7 @@ CQRenameDialog::CQRenameDialog(const CUtlVector<IAsset*>& assets, bool isMove)
     layout->addWidget(m_pListView, 1);
     layout->addLayout(CreateBottomBar());
     ConnectWidgets();
+    m_pOptions->setEnabled(false); // until the files are known
     UpdateGoState();
 
     if (!g_pFullFileSystem->FileExists(assets[0]->GetFilePath(true)))
@@ -245,8 +246,10 @@ void CQRenameDialog::OnFilesLoaded() {
     Msg("ZURE Initial Load Elapsed time %f seconds\n", Plat_FloatTime() - m_flStartTime);
 
     m_bIsLoaded = true;
+    m_pOptions->setEnabled(true);
     if (m_bMove) SelectInitialMoveSet(m_LoadContext, m_pFilter->GetFilter());
     RebuildFileList();
+    PostStep(ComeToFront); // it may have been covered while the files were loaded
     if (m_bMove) CheckForMoves();
 }
 
@@ -271,7 +274,6 @@ int CQRenameDialog::RebuildFileList() {
     const int referringFiles = m_bMovesChecked ? AddReferringFiles(list) : 0;
     m_List = std::move(list);
     UpdateList();
-    PostStep(ComeToFront);
     return referringFiles;
 }
 
@@ -337,8 +339,8 @@ void CQRenameDialog::SetFileOp(int line, FileOp operation) {
         return;
     }
     file.m_nFileAction = operation;
-    RequestRebuild();
-    if (operation != FileOp::Move) return;
+    if (operation != FileOp::Move) return RequestRebuild();
+    RebuildFileList(); // first: the files that belong to this one move too
     m_LoadContext.UpdateParentLinks();
     ReportMovedAssetReferences();
 }

@@ -26,7 +26,8 @@ uint32_t GetColor(const AssetFileToRename_t& line, bool colorizeDuplicates) {
 void SetIcon(RenameLook& look, const AssetFileToRename_t& line) {
     const CCopyRename_Base& file = *line.handler;
     const size_t children = file.GetDirectChildren().size() + file.GetDirectAdditionalFiles().size();
-    look.icon = file.IsLinked() ? "lock_light_sm" : file.IsAdditionalFile() ? "save_sm" : "document_sm";
+    const bool isOnlySaved = (line.isReference && line.Counts()) || file.IsAdditionalFile();
+    look.icon = file.IsLinked() ? "lock_light_sm" : isOnlySaved ? "save_sm" : "document_sm";
     if (line.isBelowFilter && children > 0) {
         const FileOp operation = line.GetOperation();
         const bool isClosed = operation == FileOp::Keep;

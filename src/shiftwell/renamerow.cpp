@@ -76,7 +76,6 @@ CQAssetFileToRenameRow::CQAssetFileToRenameRow(QWidget* parent) : QWidget(parent
         });
     }
     m_pArrow = CreateIcon();
-    KeepPlaceWhenHidden(m_pArrow);
     QWidget *source = CreateSourceCell(), *destination = CreateDestinationCell();
     CreateColumns(this, {m_Operations[0], m_Operations[1], m_Operations[2], source, m_pArrow, destination});
 }
@@ -143,6 +142,7 @@ void CQAssetFileToRenameRow::Show(const AssetFileToRename_t& line, const RenameL
     SetIcon(m_pProblem, look.problemIcon);
     m_pProblem->setToolTip(ToQt(look.message));
     m_sMessage = look.message;
+    m_pDestination->parentWidget()->setVisible(line.handler); // headings take the whole width
     // An empty name that the user is typing stays in sight.
     m_pDestination->setVisible(!look.destination.empty() || look.hasLock);
     SetLook(m_pDestination, look.destination, look);

@@ -8,6 +8,7 @@
 #include "iface/p4.h"
 #include "shiftwell/codereferences.h"
 #include "shiftwell/fileoperations.h"
+#include "shiftwell/report.h"
 
 #include <algorithm>
 
@@ -46,6 +47,10 @@ public:
             ReportExistingDestination(*files[i], &m_Report);
             m_Run.Check(false);
         }
+        // Another program may have removed some since they were loaded, or a run that was stopped has moved them.
+        for (const CopyRenameFileEntry_t& entry : m_Request.entries)
+            if (!m_Run.Check(g_pFullFileSystem->FileExists(entry.sourcePath.c_str())))
+                AddReportLine(m_Report, ReportLine::Error, "Source File Does Not Exist", entry.sourcePath);
         if (!m_bRenames) return;
         for (const CopyRenameFileEntry_t& entry : m_Request.entries)
             if (!entry.bEditOnly || !IsReadOnly(entry.destinationPath))
@@ -55,10 +60,6 @@ public:
     // False when no other file may follow.
     bool ProcessFile(const CopyRenameFileEntry_t& entry) {
         Describe(entry);
-        if (m_Request.bExecute && m_Request.bUsePerforce && g_pP4) {
-            const CUtlString& changelist = m_Request.changelistDescription;
-            g_pP4->SetChangelistDescription(changelist.empty() ? nullptr : changelist.c_str());
-        }
         if (entry.bEditOnly && IsReadOnly(entry.destinationPath)) {
             m_Report.AppendFormat("<font color = yellow>WARNING: File is in Read Only path. Cannot fix references: <br>"
                                   "&nbsp;&nbsp;%s<br></font>\n",

@@ -44,8 +44,7 @@ void CQAssetReplaceDialog::OnRemapChosen(CCopyRename_Base* handler, const char* 
     };
     if (newName)
         for (CCopyRename_Base* replaced : GetReplaced())
-            if (!*newName || getType(newName) == getType(replaced->m_sFileName.c_str()))
-                replaced->m_sRemapTarget = newName;
+            if (getType(newName) == getType(replaced->m_sFileName.c_str())) replaced->m_sRemapTarget = newName;
     PostRebuildGraph();
 }
 

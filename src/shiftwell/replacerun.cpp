@@ -34,8 +34,8 @@ static void DescribeReplaced(CAssetRun& run, const CopyRenameFileEntry_t& entry)
 
 CUtlString RunReplace(const CUtlVector<CCopyRename_Base*>& replaced, CopyRenameRequest_t& request, QWidget* parent) {
     AddEntries(replaced, request);
-    GetModuleManifests();
     CAssetRun run(AssetRunKind::Replace, request, parent);
+    run.LoadCodeReferences();
     CheckReferrers(run, request);
     for (CopyRenameFileEntry_t& entry : request.entries) {
         if (!run.BeginFile(entry)) break;

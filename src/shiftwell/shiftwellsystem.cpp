@@ -1,5 +1,6 @@
 #include "shiftwell/shiftwellsystem.h"
 
+#include "formatupdaters/datamodeltier.h"
 #include "mathlib/mathlib.h"
 #include "morv0/logging.h"
 #include "morv0_perproject/convar.h"
@@ -50,19 +51,25 @@ public:
     bool Connect(CreateInterfaceFn factory) override {
         ConnectInterfaceSingletons({&factory, 1});
         ConnectResourceManifests();
+        ConnectDataModelTier(factory);
         return true;
     }
     void Disconnect() override {
+        DisconnectDataModelTier();
         DisconnectResourceManifests();
         DisconnectInterfaceSingletons();
     }
     void* QueryInterface(const char*) override { return nullptr; }
     int Init() override {
         ConVar_Register(0);
+        if (const int result = InitDataModelTier(); result != 1) return result;
         MathLib_Init();
         return 1;
     }
-    void Shutdown() override { ConVar_Unregister(); }
+    void Shutdown() override {
+        ShutdownDataModelTier();
+        ConVar_Unregister();
+    }
     void PreShutdown() override {}
     const AppSystemDependency_t* GetDependencies() override {
         static constexpr AppSystemDependency_t dependencies[] = {
@@ -81,20 +88,18 @@ public:
     bool IsSingleton() override { return true; }
     int GetBuildType() override { return 2; }
 
-    void OpenMoveDialog(const CUtlVector<IAsset*>& assets) override {
-        OpenRenameDialog(assets, true);
-    }
+    void OpenMoveDialog(const CUtlVector<IAsset*>& assets) override { OpenRenameDialog(assets, true); }
     void OpenMoveUnusedDialog(const CUtlVector<IAsset*>& assets) override {
         if (assets.empty()) return;
         auto* dialog = new CQMoveUnusedDialog(assets); // deletes itself
         dialog->raise();
         dialog->show();
     }
-    void OpenCopyDialog(const CUtlVector<IAsset*>& assets) override {
-        OpenRenameDialog(assets, false);
-    }
+    void OpenCopyDialog(const CUtlVector<IAsset*>& assets) override { OpenRenameDialog(assets, false); }
     void OpenDeleteDialog(const CUtlVector<IAsset*>& assets) override { OpenGraphDialog<CQAssetDeleteDialog>(assets); }
-    void OpenReplaceDialog(const CUtlVector<IAsset*>& assets) override { OpenGraphDialog<CQAssetReplaceDialog>(assets); }
+    void OpenReplaceDialog(const CUtlVector<IAsset*>& assets) override {
+        OpenGraphDialog<CQAssetReplaceDialog>(assets);
+    }
     void OpenStatsDialog(const CUtlVector<IAsset*>&) override { ReportMissingWindow("Asset Statistics"); }
     void OpenReferenceGraph(const CUtlVector<IAsset*>& assets) override {
         if (assets.empty()) return;

@@ -55,6 +55,7 @@ TEST(HostProgram, MovesAssetsWithTheirReferences) {
     setenv("XDG_DATA_HOME", folder.c_str(), 1); // what is recycled
     const std::string sample = folder + "/sample", props = sample + "/content/village/smartprops/";
     const std::string cargo = "smartprops/village/cargo.ksmart", market = props + "village/market.ksmart";
+    std::filesystem::create_directories(sample + ".depot"); // left by an earlier workspace
     ASSERT_EQ(RunHost({"--sample", sample}).exitCode, 0);
     const struct {
         std::vector<std::string> arguments;

@@ -21,3 +21,19 @@ TEST(ImageFormat, TellsTheMemoryOfAnImage) {
     EXPECT_STREQ(ImageLoader::GetImageFormatInfo(IMAGE_FORMAT_DXT5_NM).name, "DXT5_NM");
     EXPECT_STREQ(ImageLoader::GetImageFormatInfo(IMAGE_FORMAT_UNKNOWN).name, "UNKNOWN");
 }
+
+TEST(ImageFormat, RefusesSizesThatNoImageHas) {
+    const struct {
+        int width, height, depth;
+        int64_t bytes;
+    } cases[] = {
+        {23170, 23170, 1, 23170LL * 23170 * 4},
+        {23171, 23171, 1, 0},
+        {65535, 65535, 1, 0},
+        {INT32_MAX, INT32_MAX, INT32_MAX, 0},
+        {0, 4, 1, 0},
+        {4, -4, 1, 0},
+    };
+    for (const auto& [width, height, depth, bytes] : cases)
+        EXPECT_EQ(ImageLoader::GetCheckedMemRequired(width, height, depth, IMAGE_FORMAT_RGBA8888), bytes) << width;
+}

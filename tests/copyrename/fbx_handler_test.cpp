@@ -105,7 +105,7 @@ TEST(FbxHandler, FollowsItsSourceFiles) {
 
     const CopyRenameRequest_t request =
         MoveFiles(context, {{"art/high.fbx", "art/b/high.fbx"}, {"art/box.ma", "art/b/box.ma"}});
-    EXPECT_NE(RewriteReferences(context, "models/box.fbx", request), "");
+    EXPECT_TRUE(RewriteReferences(context, "models/box.fbx", request).success);
     const std::string text = workspace.Read("content/village/models/box.fbx");
     EXPECT_NE(text.find(R"("Original|FileName", "KString", "", "", "c:/content/village/art/b/high.fbx")"), text.npos);
     EXPECT_NE(text.find(R"(NativeFile", "KString", "", "", "c:/content/village/art/b/box.ma")"), text.npos) << text;
@@ -115,14 +115,14 @@ TEST(FbxHandler, KnowsItsOwnPathAgain) {
     const TestWorkspace workspace{{"content/village/models/box.fbx", Scene("", "", "d:/ann/BOX.fbx")}};
     CCopyRename_LoadContext context("models/box.fbx");
     FinishLoading(context);
-    const std::string report = RewriteReferences(context, "models/box.fbx", MoveFiles(context, {}));
+    const std::string report = RewriteReferences(context, "models/box.fbx", MoveFiles(context, {})).report;
     EXPECT_NE(report.find("Fixing Original_Filename: d:/ann/BOX.fbx<br>"), report.npos) << report;
     EXPECT_EQ(
         workspace.Read("content/village/models/box.fbx"),
         ReplaceText(ReplaceText(Scene("", "", "d:/ann/BOX.fbx"), "d:/ann/BOX.fbx", "c:/content/village/models/box.fbx"),
                     "d:/ann/last.fbx",
                     "c:/content/village/models/box.fbx"));
-    const std::string again = RewriteReferences(context, "models/box.fbx", MoveFiles(context, {}));
+    const std::string again = RewriteReferences(context, "models/box.fbx", MoveFiles(context, {})).report;
     EXPECT_NE(again.find("Info - no fixup changes, file unmodified"), again.npos) << again;
 }
 
@@ -185,7 +185,7 @@ Connections:  {
     EXPECT_EQ(DescribeMaterials(*handler), "wood.kmat\n");
     handler->m_bMaterialsListed = true;
     handler->AddChildReference("wood.kmat");
-    EXPECT_NE(RewriteReferences(context, "old.fbx", MoveFiles(context, {{"wood.kmat", "oak.kmat"}})), "");
+    EXPECT_TRUE(RewriteReferences(context, "old.fbx", MoveFiles(context, {{"wood.kmat", "oak.kmat"}})).success);
     EXPECT_EQ(workspace.Read("content/village/old.fbx"), ReplaceText(scene, "Material::wood", "Material::oak"));
 }
 

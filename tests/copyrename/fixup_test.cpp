@@ -3,36 +3,12 @@
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "list_handler.h"
+#include "moves.h"
 #include "standin/testworkspace.h"
 
 #include <gtest/gtest.h>
 
 namespace {
-
-// A request that moves files, given as pairs of names.
-CopyRenameRequest_t Moves(CCopyRename_LoadContext& context, bool execute,
-                          std::initializer_list<std::pair<const char*, const char*>> files) {
-    CopyRenameRequest_t request;
-    request.bExecute = execute;
-    for (const auto& [from, to] : files) {
-        CopyRenameFileEntry_t entry;
-        entry.sourceName = from;
-        entry.destinationName = to;
-        entry.handler = context.FindHandler(from);
-        request.entries.push_back(entry);
-    }
-    return request;
-}
-
-// Rewrites the file where it is.
-bool Fixup(CCopyRename_LoadContext& context, const char* name, const CopyRenameRequest_t& request,
-           CBufferString* report) {
-    CopyRenameFileEntry_t file;
-    file.handler = context.FindHandler(name);
-    file.sourceName = file.destinationName = name;
-    file.sourcePath = file.destinationPath = file.handler->m_sContentPath;
-    return file.handler->DoFixup(request, file, *report);
-}
 
 TEST(Fixup, LeadsReferencesToTheNewNames) {
     const TestWorkspace workspace{
@@ -45,15 +21,14 @@ TEST(Fixup, LeadsReferencesToTheNewNames) {
     FinishLoading(context);
     const std::string before = workspace.Read("content/village/lists/a.kdata");
 
-    CopyRenameRequest_t request = Moves(
+    CopyRenameRequest_t request = MoveFiles(
         context,
-        false,
-        {{"tex/b.tga", "art/c.tga"}, {"tex/b.tga", "art/second.tga"}, {"tex/stays.tga", "TEX/stays.tga"}, {"x", "y"}});
-    CBufferString preview, report;
-    EXPECT_TRUE(Fixup(context, "lists/a.kdata", request, &preview));
+        {{"tex/b.tga", "art/c.tga"}, {"tex/b.tga", "art/second.tga"}, {"tex/stays.tga", "TEX/stays.tga"}, {"x", "y"}},
+        false);
+    const RewriteResult preview = RewriteReferences(context, "lists/a.kdata", request);
     EXPECT_EQ(workspace.Read("content/village/lists/a.kdata"), before);
     request.bExecute = true;
-    EXPECT_TRUE(Fixup(context, "lists/a.kdata", request, &report));
+    const RewriteResult result = RewriteReferences(context, "lists/a.kdata", request);
     EXPECT_EQ(workspace.Read("content/village/lists/a.kdata"),
               "ref://art/c.tga\nart/c.tga\ntex/stays.tga\nart/c.tga\nart/c.tga\n+tools/x.lua\n");
 
@@ -61,8 +36,8 @@ TEST(Fixup, LeadsReferencesToTheNewNames) {
                                 "&nbsp;&nbsp;&nbsp;&nbsp;4 Instances:<br>"
                                 "&nbsp;&nbsp;&nbsp;&nbsp;Map: tex/b.tga<br> &nbsp;&nbsp;&nbsp;&nbsp;&nbsp;To: "
                                 "art/c.tga<br><br>\n";
-    EXPECT_EQ(preview, changes + "PREVIEW c:/content/village/lists/a.kdata\n");
-    EXPECT_EQ(report, changes + "SAVED c:/content/village/lists/a.kdata\n");
+    EXPECT_EQ(preview.report, changes + "PREVIEW c:/content/village/lists/a.kdata\n");
+    EXPECT_EQ(result.report, changes + "SAVED c:/content/village/lists/a.kdata\n");
 }
 
 TEST(Fixup, SaysWhyAFileStaysAsItIs) {
@@ -71,21 +46,22 @@ TEST(Fixup, SaysWhyAFileStaysAsItIs) {
                                   {"content/village/bad.kdata", "broken"}};
     CCopyRename_LoadContext context("a.kdata");
     FinishLoading(context);
-    const CopyRenameRequest_t request = Moves(context, true, {{"b.tga", "c.tga"}});
-    CBufferString report;
-    EXPECT_TRUE(Fixup(context, "missing.kdata", request, &report));
-    EXPECT_EQ(report,
-              "<font color = yellow>&nbsp;&nbsp; WARNING: Asset content file does not exist missing.kdata<br>"
-              "</font>\n");
-    report.clear();
-    EXPECT_FALSE(Fixup(context, "bad.kdata", request, &report));
-    EXPECT_EQ(report, "Fixing bad.kdata\nUNREADABLE\n");
-    EXPECT_EQ(workspace.Read("content/village/bad.kdata"), "broken");
-
     g_pFullFileSystem->RemoveFile("c:/content/village/a.kdata");
-    report.clear();
-    EXPECT_FALSE(Fixup(context, "a.kdata", request, &report));
-    EXPECT_NE(report.find("ERROR: Failed to read file."), std::string::npos);
+    static constexpr struct {
+        const char* file;
+        bool success;
+        const char* report;
+    } kCases[] = {
+        {"missing.kdata", true, "WARNING: Asset content file does not exist missing.kdata<br></font>\n"},
+        {"bad.kdata", false, "Fixing bad.kdata\nUNREADABLE\n"},
+        {"a.kdata", false, "ERROR: Failed to read file.</font><br>\n"},
+    };
+    for (const auto& c : kCases) {
+        const RewriteResult result = RewriteReferences(context, c.file, MoveFiles(context, {{"b.tga", "c.tga"}}));
+        EXPECT_EQ(result.success, c.success) << c.file;
+        EXPECT_TRUE(result.report.ends_with(c.report)) << result.report;
+    }
+    EXPECT_EQ(workspace.Read("content/village/bad.kdata"), "broken");
 }
 
 TEST(Fixup, IsRefusedBeforehandWhenItsLibraryIsMissing) {
@@ -93,15 +69,13 @@ TEST(Fixup, IsRefusedBeforehandWhenItsLibraryIsMissing) {
     CCopyRename_LoadContext context("a.kdata");
     FinishLoading(context);
     g_bListsCanBeRewritten = false;
-    CBufferString report;
-    const CopyRenameRequest_t harmless = Moves(context, true, {{"a.kdata", "d.kdata"}, {"b.tga", "B.tga"}});
-    EXPECT_TRUE(context.GetRootHandler()->CanFixup(harmless, report));
-    EXPECT_TRUE(Fixup(context, "a.kdata", harmless, &report)) << "nothing in it would change";
-    EXPECT_EQ(report, "");
-    const CopyRenameRequest_t moves = Moves(context, true, {{"b.tga", "new/b.tga"}});
-    EXPECT_FALSE(context.GetRootHandler()->CanFixup(moves, report));
-    EXPECT_FALSE(Fixup(context, "a.kdata", moves, &report));
-    EXPECT_NE(report.find("a.kdata refers to b.tga"), std::string::npos) << report;
+    const RewriteResult harmless =
+        RewriteReferences(context, "a.kdata", MoveFiles(context, {{"a.kdata", "d.kdata"}, {"b.tga", "B.tga"}}));
+    EXPECT_TRUE(harmless.success) << "nothing in it would change";
+    EXPECT_EQ(harmless.report, "");
+    const RewriteResult refused = RewriteReferences(context, "a.kdata", MoveFiles(context, {{"b.tga", "new/b.tga"}}));
+    EXPECT_FALSE(refused.success);
+    EXPECT_NE(refused.report.find("a.kdata refers to b.tga"), std::string::npos) << refused.report;
     EXPECT_EQ(workspace.Read("content/village/a.kdata"), "b.tga\nc.tga\n");
     g_bListsCanBeRewritten = true;
 }
@@ -116,10 +90,33 @@ TEST(Fixup, OfAFileOutsideTheOperationOnlyFollowsWhatMoves) {
     copy->PruneToMovedChildren({context.FindHandler("b.tga"), context.FindHandler("c.tga")});
     EXPECT_EQ(copy->GetFileAction(), FileOp::RemapReferences);
 
-    const CopyRenameRequest_t request = Moves(context, true, {{"b.tga", "new/b.tga"}, {"c.tga", "new/c.tga"}});
-    CBufferString report;
-    EXPECT_TRUE(Fixup(copies, "a.kdata", request, &report));
+    const CopyRenameRequest_t request = MoveFiles(context, {{"b.tga", "new/b.tga"}, {"c.tga", "new/c.tga"}});
+    EXPECT_TRUE(RewriteReferences(copies, "a.kdata", request).success);
     EXPECT_EQ(workspace.Read("content/village/a.kdata"), "new/b.tga\nc.tga\n");
+}
+
+TEST(Fixup, RelativeNamesLeadToTheSameFilesAfterwards) {
+    static constexpr struct {
+        std::pair<const char*, const char*> moves[2];
+        const char* content;
+    } kCases[] = {
+        {{{"art/walls/near.tga", "new/near.tga"}, {"x", "y"}}, "new/near.tga\n../up.tga\n../top.tga\n"},
+        {{{"art/walls/a.kdata", "new/a.kdata"}, {"x", "y"}}, "art/walls/near.tga\nart/up.tga\n../top.tga\n"},
+        {{{"art/walls/a.kdata", "art/roofs/a.kdata"}, {"art/walls/near.tga", "art/roofs/near.tga"}},
+         "./near.tga\n../up.tga\ntop.tga\n"},
+    };
+    for (const auto& [moves, content] : kCases) {
+        const TestWorkspace workspace{{"content/village/art/walls/a.kdata", "./near.tga\n../up.tga\n../top.tga\n"},
+                                      {"content/village/art/walls/near.tga", ""},
+                                      {"content/village/art/up.tga", ""},
+                                      {"content/village/top.tga", ""}};
+        CCopyRename_LoadContext context("art/walls/a.kdata");
+        FinishLoading(context);
+        // Whatever was moved before it isn't in its old place any more.
+        g_pFullFileSystem->RemoveFile("c:/content/village/art/walls/near.tga");
+        EXPECT_TRUE(RewriteReferences(context, "art/walls/a.kdata", MoveFiles(context, {moves[0], moves[1]})).success);
+        EXPECT_EQ(workspace.Read("content/village/art/walls/a.kdata"), content);
+    }
 }
 
 } // namespace

@@ -2,6 +2,8 @@
 
 #include "copyrename/fixup.h"
 
+#include <algorithm>
+
 std::atomic<int> g_nFilesListed = 0;
 std::function<void(int)> g_OnFileListed;
 bool g_bListsCanBeRewritten = true;
@@ -18,7 +20,9 @@ class ListHandler final : public CCopyRename_Base {
 public:
     using CCopyRename_Base::CCopyRename_Base;
     bool CanRewrite() const override { return g_bListsCanBeRewritten; }
-    bool IsReadyForMainThreadLoad() const override { return AreChildrenLoaded(); }
+    bool IsReadyForMainThreadLoad() const override {
+        return std::ranges::none_of(GetDirectChildren(), &CCopyRename_Base::IsLoadPending);
+    }
     bool Load() override {
         ListReferences();
         if (m_sFileName.starts_with("doc")) ContinueOnMainThread();

@@ -17,7 +17,7 @@ TEST(MakeSheet, OnlyLinesWithMovedImagesChange) {
         {"frame stays.tga{r=0},moved.tga{a=a} 1", "frame stays.tga{r=0},puff.tga{a=a} 1"},
         {"ga_frame stays.tga moved.tga 1", "frame stays.tga{r=0},stays.tga{g=a},stays.tga{b=0},puff.tga{a=a} 1"},
         {"ga_frame stays.tga stays.tga 1", nullptr},
-        {"frame layers\\low.tga away.tga 1", "frame layers/high.tga gone.tga 1"},
+        {"frame layers\\low.tga away.tga 1", "frame layers/high.tga ../art/gone.tga 1"},
         {"frame moved.tga", nullptr},
         {"frame stays.tga moved.tga noalphacrop", nullptr}, // the last word is no image
         {"", nullptr},
@@ -43,22 +43,23 @@ TEST(MakeSheet, OnlyLinesWithMovedImagesChange) {
                                                   {{"fx/moved.tga", "fx/puff.tga"},
                                                    {"fx/layers/low.tga", "fx/layers/high.tga"},
                                                    {"fx/away.tga", "art/gone.tga"}});
-    EXPECT_NE(RewriteReferences(context, "fx/smoke.mks", request), "");
+    EXPECT_TRUE(RewriteReferences(context, "fx/smoke.mks", request).success);
     EXPECT_EQ(workspace.Read("content/village/fx/smoke.mks"), after + longLine);
 }
 
-TEST(MakeSheet, ImagesThatMoveWithTheSheetKeepTheirNames) {
-    const std::string text = "frame a.tga layers/b.tga 1\n";
+TEST(MakeSheet, FindsItsImagesWhereverItGoes) {
+    const std::string text = "frame a.tga layers/b.tga stays.tga 1\n";
     const TestWorkspace workspace{{"content/village/fx/smoke.mks", text},
                                   {"content/village/fx/a.tga", ""},
+                                  {"content/village/fx/stays.tga", ""},
                                   {"content/village/fx/layers/b.tga", ""}};
     CCopyRename_LoadContext context("fx/smoke.mks");
     FinishLoading(context);
     const CopyRenameRequest_t request = MoveFiles(
         context,
         {{"fx/smoke.mks", "art/smoke.mks"}, {"fx/a.tga", "art/a.tga"}, {"fx/layers/b.tga", "art/layers/b.tga"}});
-    EXPECT_NE(RewriteReferences(context, "fx/smoke.mks", request), "");
-    EXPECT_EQ(workspace.Read("content/village/fx/smoke.mks"), text);
+    EXPECT_TRUE(RewriteReferences(context, "fx/smoke.mks", request).success);
+    EXPECT_EQ(workspace.Read("content/village/fx/smoke.mks"), ReplaceText(text, "stays", "../fx/stays"));
 }
 
 } // namespace

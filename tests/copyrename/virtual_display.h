@@ -36,8 +36,8 @@ private:
         posix_spawn_file_actions_t actions;
         posix_spawn_file_actions_init(&actions);
         posix_spawn_file_actions_adddup2(&actions, pipeEnds[1], 5);
-        posix_spawn_file_actions_addopen(&actions, 2, "/dev/null", O_WRONLY, 0);
-        const char* arguments[] = {"Xvfb", "-displayfd", "5", "-screen", "0", "1280x800x24", nullptr};
+        for (const int output : {1, 2}) posix_spawn_file_actions_addopen(&actions, output, "/dev/null", O_WRONLY, 0);
+        const char* arguments[] = {"Xvfb", "-displayfd", "5", "-screen", "0", "1280x800x24", "-noreset", nullptr};
         if (posix_spawnp(&m_nProcess, "Xvfb", &actions, nullptr, const_cast<char**>(arguments), environ) != 0)
             m_nProcess = 0;
         posix_spawn_file_actions_destroy(&actions);

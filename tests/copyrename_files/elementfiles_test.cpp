@@ -4,8 +4,6 @@
 
 #include <gtest/gtest.h>
 
-#include <regex>
-
 namespace {
 
 constexpr char kTexture[] = R"(<!-- dmx encoding keyvalues2_noids 4 format ktex 1 -->
@@ -37,10 +35,25 @@ constexpr char kScene[] = R"(<!-- dmx encoding keyvalues2_noids 4 format model 2
 }
 )";
 
-// Elements get new ids whenever their file is rewritten.
-std::string WithoutIds(const std::string& text) {
-    return std::regex_replace(text, std::regex("[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}"), "ID");
+constexpr char kMap[] = R"(<!-- dmx encoding keyvalues2 4 format kmap 35 -->
+"$prefix_element$" { "map_asset_references" "string_array" [ "props/old.kmdl", "props/below.kmdl" ] }
+"CMapRootElement"
+{
+	"a_model" "string" "props/unseen.kmdl"
+	"skyname" "string" "sky/day.anything"
+	"world" "CMapWorld"
+	{
+		"children" "element_array"
+		[
+			"CMapEntity" { "model" "string" "props/old.kmdl" "note" "string" "a.b" "below" "Other" { "x" "string" "props/below.kmdl" } },
+			"CMapProxyInstance" { "materials" "string" "props/proxy.kmat" "model" "string" "props/old.kmdl" },
+			"CDmeNodeInstanceData" { "materials" "string" "props/instance.kmat" },
+			"Other" { "aaa" "string" "props/before.kmat" "m_materials" "string_array" [ "props/after.kmat" ] "z" "string" "props/z.kmat" },
+			"CMapVariableSet" { "variableValues" "string_array" [ "ref://props/old.kmdl", "1.5" ] }
+		]
+	}
 }
+)";
 
 TEST(ElementFiles, OnlyMovedNamesChange) {
     const struct {
@@ -48,6 +61,16 @@ TEST(ElementFiles, OnlyMovedNamesChange) {
     } cases[] = {
         {"a.ktex", kTexture, "art/old.tga ", "art/old.tga", "art/new.tga"},
         {"a.dmx", kScene, "+crate.ma ", "crate.ma", "sources/box.ma"},
+        {"a.kmap",
+         kMap,
+         "sky/day.anything props/old.kmdl props/below.kmdl props/after.kmat props/z.kmat ",
+         "props/old.kmdl",
+         "props/new.kmdl"},
+        {"a.kmap",
+         kMap,
+         "sky/day.anything props/old.kmdl props/below.kmdl props/after.kmat props/z.kmat ",
+         "sky/day.anything",
+         "sky/night.anything"},
     };
     for (const auto& c : cases) {
         const TestWorkspace workspace{{std::string("content/village/") + c.name, c.content}};
@@ -57,7 +80,7 @@ TEST(ElementFiles, OnlyMovedNamesChange) {
         EXPECT_EQ(preview.content, before);
         EXPECT_NE(preview.report.find("PREVIEW: "), std::string::npos) << preview.report;
         const MoveResult result = MoveFiles(workspace, c.name, {{c.from, c.to}});
-        EXPECT_EQ(WithoutIds(result.content), WithoutIds(ReplaceText(before, c.from, c.to))) << result.report;
+        EXPECT_EQ(result.content, ReplaceText(before, c.from, c.to)) << result.report;
     }
 }
 
@@ -97,7 +120,7 @@ TEST(ElementFiles, WhatCantBeReadStaysAsItIs) {
         const TestWorkspace workspace{{std::string("content/village/") + name, "no elements"}};
         const MoveResult result = MoveFiles(workspace, name, {});
         EXPECT_FALSE(result.success) << name;
-        EXPECT_NE(result.report, "");
+        EXPECT_NE(result.report.find("Unable to determine DMX encoding"), std::string::npos) << result.report;
         EXPECT_EQ(result.content, "no elements");
     }
 }

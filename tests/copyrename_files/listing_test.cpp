@@ -7,24 +7,6 @@
 
 namespace {
 
-constexpr char kMap[] = R"(<!-- dmx encoding keyvalues2 4 format kmap 1 -->
-"CMapRootElement"
-{
-	"a_model" "string" "props/unseen.kmdl"
-	"skyname" "string" "sky/day.anything"
-	"world" "CMapWorld"
-	{
-		"children" "element_array"
-		[
-			"CMapEntity" { "model" "string" "props/old.kmdl" "note" "string" "a.b" "below" "Other" { "x" "string" "props/below.kmdl" } },
-			"CMapProxyInstance" { "materials" "string" "props/proxy.kmat" },
-			"CDmeNodeInstanceData" { "materials" "string" "props/instance.kmat" },
-			"Other" { "aaa" "string" "props/before.kmat" "m_materials" "string_array" [ "props/after.kmat" ] "z" "string" "props/z.kmat" }
-		]
-	}
-}
-)";
-
 constexpr char kGraph[] =
     R"(<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} format:animgraph27:version{b058fa1e-3b40-478f-b497-e4623b7bfc02} -->
 {
@@ -34,25 +16,14 @@ constexpr char kGraph[] =
 )";
 
 TEST(Listing, FindsReferencesAndRefusesToChangeThem) {
-    const struct {
-        const char *name, *content, *references, *moved;
-    } cases[] = {
-        {"a.kmap",
-         kMap,
-         "sky/day.anything props/old.kmdl props/below.kmdl props/after.kmat props/z.kmat ",
-         "props/old.kmdl"},
-        {"a.kanmgrph", kGraph, "props/old.kmdl graphs/walk.ksubgrph ", "props/old.kmdl"},
-    };
-    for (const auto& c : cases) {
-        const TestWorkspace workspace{{std::string("content/village/") + c.name, c.content}};
-        const MoveResult harmless = MoveFiles(workspace, c.name, {{"x.kmdl", "y.kmdl"}});
-        EXPECT_EQ(harmless.references, c.references) << c.name;
-        EXPECT_TRUE(harmless.success) << harmless.report;
-        const MoveResult refused = MoveFiles(workspace, c.name, {{c.moved, "new.tga"}});
-        EXPECT_FALSE(refused.success) << c.name;
-        EXPECT_NE(refused.report.find(c.name), std::string::npos) << refused.report;
-        EXPECT_EQ(refused.content, c.content);
-    }
+    const TestWorkspace workspace{{"content/village/a.kanmgrph", kGraph}};
+    const MoveResult harmless = MoveFiles(workspace, "a.kanmgrph", {{"x.kmdl", "y.kmdl"}});
+    EXPECT_EQ(harmless.references, "props/old.kmdl graphs/walk.ksubgrph ");
+    EXPECT_TRUE(harmless.success) << harmless.report;
+    const MoveResult refused = MoveFiles(workspace, "a.kanmgrph", {{"props/old.kmdl", "new.kmdl"}});
+    EXPECT_FALSE(refused.success);
+    EXPECT_NE(refused.report.find("a.kanmgrph"), std::string::npos) << refused.report;
+    EXPECT_EQ(refused.content, kGraph);
 }
 
 TEST(Listing, GraphsBringTheirModelsAndSubGraphsAlong) {

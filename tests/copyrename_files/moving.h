@@ -1,19 +1,14 @@
 #pragma once
 // What becomes of a file when others move.
 
+#include "../copyrename/moves.h"
 #include "standin/testworkspace.h"
 
-#include <initializer_list>
-#include <string>
-#include <utility>
-
-struct MoveResult {
+struct MoveResult : RewriteResult {
     std::string references; // what the file refers to: "a.tga b.tga ?optional.tga +plain.lua "
-    bool success = false;
-    std::string content; // afterwards
-    std::string report;
+    std::string content;    // afterwards
 };
 
-// `name` is a file of the mod "village", and `moves` are old and new names. The moved files themselves stay.
+// Loads a file of the mod "village" and moves those that it refers to, or itself.
 MoveResult MoveFiles(const TestWorkspace& workspace, const char* name,
                      std::initializer_list<std::pair<const char*, const char*>> moves, bool isPreview = false);

@@ -64,6 +64,21 @@ TEST_F(Files, NewNamesAreFoundAtOnceWhateverTheirCase) {
         workspace.Put(name, "");
         EXPECT_TRUE(GetFileStatus("c:/FILE" + std::to_string(i)).exists) << i;
     }
+    workspace.Put("File7", "");
+    EXPECT_EQ(ToNativePath("c:/FILE7"), workspace.path + "/File7");
+    fs::remove(workspace.path + "/File7");
+    EXPECT_EQ(ToNativePath("c:/FILE7"), workspace.path + "/file7");
+    fs::rename(workspace.path + "/file7", workspace.path + "/other");
+    EXPECT_FALSE(GetFileStatus("c:/FILE7").exists);
+
+    // A folder that takes another's place has names of its own.
+    workspace.Put("old/a", "");
+    workspace.Put("new/b", "");
+    EXPECT_TRUE(GetFileStatus("c:/old/A").exists);
+    fs::remove_all(workspace.path + "/old");
+    fs::rename(workspace.path + "/new", workspace.path + "/old");
+    EXPECT_FALSE(GetFileStatus("c:/old/A").exists);
+    EXPECT_TRUE(GetFileStatus("c:/old/B").exists);
 }
 
 TEST_F(Files, WritingKeepsModeSpellingAndLinks) {

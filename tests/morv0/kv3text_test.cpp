@@ -320,6 +320,18 @@ TEST(KV3Text, DamagedFilesAreSafeToRead) {
     }
 }
 
+// A packed array without numbers has no memory of its own, which freeing it would count on.
+TEST(KV3Text, EmptyPackedArraysOfBinaryFilesAreRefused) {
+    std::string file;
+    ASSERT_TRUE(SaveKV3(g_KV3Encoding_BinaryBC, g_KV3Format_Generic, KeyValues3(), nullptr, &file));
+    file.resize(file.find('\n') + 1);
+    file.append({'\x48', '\x09', '\0', '\0', '\0', '\0', '\0'}); // floats
+    KeyValues3 value;
+    CUtlString error;
+    EXPECT_FALSE(LoadKV3(&value, &error, file));
+    EXPECT_EQ(error, "the binary data is damaged");
+}
+
 TEST(KV3Text, BlobsOfBinaryFilesCanBeTaken) {
     KeyValues3 value, loaded;
     value.SetBinaryBlob("abc", 3);

@@ -74,6 +74,13 @@ TEST(Compress, DamagedBlocksGiveNothing) {
     EXPECT_FALSE(DecompressLZ4(lz4.substr(0, lz4.size() / 2), text.size()));
     EXPECT_FALSE(DecompressZSTD(zstd.substr(0, zstd.size() / 2), text.size()));
     EXPECT_FALSE(DecompressZSTD(zstd, size_t(1) << 40));
+    // A block may keep its unpacked size to itself.
+    std::unique_ptr<ZSTD_CCtx, decltype(&ZSTD_freeCCtx)> context(ZSTD_createCCtx(), &ZSTD_freeCCtx);
+    ZSTD_CCtx_setParameter(context.get(), ZSTD_c_contentSizeFlag, 0);
+    zstd.resize(ZSTD_compressBound(text.size()));
+    zstd.resize(ZSTD_compress2(context.get(), zstd.data(), zstd.size(), text.data(), text.size()));
+    EXPECT_EQ(DecompressZSTD(zstd, text.size()), text);
+    EXPECT_FALSE(DecompressZSTD(zstd, size_t(1) << 50));
 }
 
 TEST(MathFunctions, DetailsThatCallersRelyOn) {

@@ -38,7 +38,9 @@ TEST(AssetUsage, PatternsMatchPartsOfThePath) {
 
 struct Content : TestWorkspace {
     Content()
-        : TestWorkspace{{"content/village/square.kdata", "square/bench.kdata\nlamp.kdata\nshared.kdata\n"},
+        : TestWorkspace{{"content/village/square.kdata", "square/bench.kdata\nlamp.kdata\nshared.kdata\nsky.kmat\n"},
+                        {"game/village/sky.kmat_c", "stars.kmat\n"},
+                        {"game/village/stars.kmat_c", ""},
                         {"content/village/square/bench.kdata", "bench_wood.kdata\n"},
                         {"content/village/bench_wood.kdata", ""},
                         {"content/village/square/old.kdata", ""},
@@ -67,6 +69,9 @@ TEST(AssetUsage, ListsWhatCouldMoveOrGo) {
     EXPECT_EQ(Names(usage.usedOutside), "square/sign.kdata ");
     EXPECT_EQ(Names(usage.movable), "bench_wood.kdata ");
     EXPECT_EQ(usage.used->FindEntryOrNull("harbour.kdata"), nullptr);
+    const CacheFile_t* stars = usage.used->FindEntryOrNull("stars.kmat"); // only its compiled file is there
+    ASSERT_TRUE(stars);
+    EXPECT_EQ(stars->flags, ASSET_USED_BY_MAP);
     EXPECT_TRUE(usage.used->FindEntryOrNull("hat.kdata")->flags & ASSET_NEEDED_BY_GAME);
 }
 

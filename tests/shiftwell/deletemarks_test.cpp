@@ -7,7 +7,9 @@
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "shiftwell/deleterun.h"
+#include "shiftwell/handlergraph.h"
 #include "shiftwell/replacerun.h"
+#include "standin/p4.h"
 #include "standin/testworkspace.h"
 
 #include <filesystem>
@@ -17,9 +19,11 @@ namespace {
 
 // The content of the mod "village"; all chosen files are marked.
 struct Content : TestWorkspace {
-    Content(std::initializer_list<File> files, TextView chosen, FileOp mark)
+    Content(const std::vector<File>& files, TextView chosen, FileOp mark, bool withDepot = false)
         : TestWorkspace({{"content/village/keep.txt", ""}}) {
         for (const auto& [name, text] : files) Write("content/village/" + name, text);
+        CUtlString problem;
+        EXPECT_TRUE(!withDepot || CreateDepot(NativePath(""), &problem)) << problem;
         Reopen();
         BuildFreshCache();
         CUtlVector<IAsset*> assets;
@@ -100,6 +104,23 @@ TEST(DeleteMarks, ReferrersCanBeMarkedLater) {
     EXPECT_EQ(content.Chosen().size(), 2);
 }
 
+TEST(DeleteGraph, OnlySomeReferrersAreShown) {
+    for (const int count : {15, 16, 20}) {
+        std::vector<TestWorkspace::File> files{{"old.kdata", ""}};
+        for (int i = 0; i < count; ++i) files.emplace_back("user" + std::to_string(i) + ".kdata", "old.kdata\n");
+        Content content(files, "old.kdata", FileOp::Delete);
+        const HandlerGraph_t graph = MakeDeleteGraph(content.Chosen());
+        EXPECT_EQ(graph.boxes.size(), count == 15 ? 16 : 17);
+        EXPECT_EQ(graph.boxes.back().label,
+                  count == 15   ? "user9.kdata"
+                  : count == 16 ? "PLUS ONE ADDITIONAL REFERENCE"
+                                : "PLUS 5 ADDITIONAL REFERENCES");
+        CopyRenameRequest_t request;
+        const CUtlString report = RunDelete(content.Chosen(), request, nullptr);
+        EXPECT_EQ(report.find("&nbsp;&nbsp;PLUS 5 ADDITIONAL REFERENCES<br>") != report.npos, count == 20);
+    }
+}
+
 // --- Runs ---
 
 TEST(DeleteRun, ReferencesFollowBeforeTheFileGoes) {
@@ -119,6 +140,22 @@ TEST(DeleteRun, ReferencesFollowBeforeTheFileGoes) {
     EXPECT_NE(report.find("dangling references in the following assets:<br>&nbsp;&nbsp;user.kdata<br>"), report.npos);
     EXPECT_NE(report.find("3 / 3 files processed"), report.npos) << report;
     EXPECT_NE(report.find("WARNING: 1 warnings reported"), report.npos);
+}
+
+TEST(DeleteRun, VersionControlSeesEveryStepInOneChangelist) {
+    Content content(
+        {{"old.kdata", ""}, {"new.kdata", ""}, {"user.kdata", "old.kdata\n"}}, "old.kdata", FileOp::Delete, true);
+    content.Handler("old.kdata").m_sRemapTarget = "new.kdata";
+    CopyRenameRequest_t request;
+    request.bExecute = request.bUsePerforce = true;
+    request.changelistDescription = "Clean up";
+    content.Host().GetJournal().Clear();
+    const CUtlString report = RunDelete(content.Chosen(), request, nullptr);
+    EXPECT_EQ(content.Host().GetJournal().Text(),
+              "edit c:/content/village/user.kdata in Clean up\n"
+              "write c:/content/village/user.kdata\n"
+              "delete c:/content/village/old.kdata in Clean up\n")
+        << report;
 }
 
 TEST(DeleteRun, NothingChangesWhenTheRemapTargetGoesToo) {

@@ -11,6 +11,7 @@
 #include "standin/testworkspace.h"
 
 #include <gtest/gtest.h>
+#include <map>
 #include <QApplication>
 #include <QElapsedTimer>
 #include <QMenu>
@@ -110,10 +111,53 @@ TEST_F(GraphDialogs, DeleteWithRemap) {
     EXPECT_EQ(m_Boxes, QStringList());
 }
 
+TEST_F(GraphDialogs, DeleteHeedsFilesThatWereSavedMeanwhile) {
+    auto* dialog = Open<CQAssetDeleteDialog>({"door.kdata"});
+    dialog->OnRemapChosen(dialog->GetGraph().handlers.front(), "gate.kdata");
+    m_Workspace.Write("content/village/shed.kdata", "door.kdata\nhandle.kdata\n");
+    g_pAssetSystem->NotifyPathChanged("c:/content/village/shed.kdata");
+    Press(dialog, "Go!");
+    EXPECT_EQ(m_Workspace.Read("content/village/shed.kdata"), "gate.kdata\nhandle.kdata\n");
+    EXPECT_TRUE(g_pFullFileSystem->FileExists("handle.kdata", "CONTENT")); // was only the door's before
+    EXPECT_FALSE(g_pFullFileSystem->FileExists("door.kdata", "CONTENT"));
+}
+
+TEST_F(GraphDialogs, BoxesTellWhatWillHappen) {
+    auto* dialog = Open<CQAssetDeleteDialog>({"wood.kdata"});
+    const auto describe = [&] {
+        std::map<std::string, std::string> looks;
+        for (const GraphBox_t& box : dialog->GetGraph().boxes)
+            looks[box.label] = K_FileBase(box.look.icon) + ' ' + QColor(box.look.fill).name().toStdString();
+        for (const GraphLink_t& link : dialog->GetGraph().links)
+            looks[dialog->GetGraph().boxes[link.ends.from].label] += ' ' + QColor(link.color).name().toStdString();
+        return looks;
+    };
+    using Looks = std::map<std::string, std::string>;
+    EXPECT_EQ(describe(),
+              (Looks{{"wood.kdata", "delete #005000"},
+                     {"door.kdata", "icon_error #500000 #ff0000"},
+                     {"gate.kdata", "icon_error #500000 #ff0000"},
+                     {"chest.kdata", "icon_error #500000 #ff0000"}}));
+    dialog->OnRemapChosen(dialog->GetGraph().handlers.front(), "handle.kdata");
+    QApplication::processEvents();
+    EXPECT_EQ(describe(),
+              (Looks{{"wood.kdata", "delete #005000"},
+                     {"door.kdata", "edit #000050 #0000ff"},
+                     {"gate.kdata", "edit #000050 #0000ff"},
+                     {"chest.kdata", "icon_error #500000 #0000ff"}})); // read-only
+    Menu(dialog, "wood.kdata", "Undo delete");
+    EXPECT_EQ(describe(),
+              (Looks{{"wood.kdata", "document #000000"},
+                     {"door.kdata", "document #000000 #c8c8c8"},
+                     {"gate.kdata", "document #000000 #c8c8c8"},
+                     {"chest.kdata", "icon_warning #000000 #c8c8c8"}}));
+}
+
 TEST_F(GraphDialogs, ReferrersMarkedLaterShowTheirOwnReferrers) {
     auto* dialog = Open<CQAssetDeleteDialog>({"wood.kdata"});
     Menu(dialog, "door.kdata", "Mark Asset For Deletion");
     WaitFor([&] { return dialog->GetGraph().chosen.size() == 2; });
+    EXPECT_EQ(dialog->windowTitle(), "Delete Asset Tree: Multiple Assets:");
     EXPECT_EQ(Menu(dialog, "house.kdata").section('\n', 0, 0), "WARNING: References assets marked for DELETION!.");
     Menu(dialog, "door.kdata", "Undo delete");
     EXPECT_EQ(Menu(dialog, "door.kdata").section('\n', 0, 0), "door.kdata will NOT be deleted");

@@ -15,6 +15,7 @@
 #include <gtest/gtest.h>
 #include <QApplication>
 #include <QCheckBox>
+#include <QElapsedTimer>
 #include <QLineEdit>
 #include <QPointer>
 #include <QPushButton>
@@ -53,6 +54,10 @@ protected:
         for (auto* button : m_pDialog->findChildren<QPushButton*>())
             if (button->text() == text) return button;
         return nullptr;
+    }
+    void Check(const char* text, bool isChecked) const {
+        for (auto* box : m_pDialog->findChildren<QCheckBox*>())
+            if (box->text() == text) box->setChecked(isChecked);
     }
     QLineEdit* Field(const char* text) const {
         for (auto* field : m_pDialog->findChildren<QLineEdit*>())
@@ -94,8 +99,7 @@ TEST_F(RenameDialog, MovesFilesAndAllReferencesToThem) {
     EXPECT_TRUE(m_Boxes.startsWith("Moved Asset References: ")) << m_Boxes.toStdString();
     EXPECT_TRUE(m_Boxes.contains("1 additional asset reference to a moved asset was found:"));
 
-    for (auto* box : m_pDialog->findChildren<QCheckBox*>())
-        if (box->text() == "Compile Resulting Resources?") box->setChecked(false); // these lists are no documents
+    Check("Compile Resulting Resources?", false); // these lists are no documents
     ASSERT_TRUE(Field("props/move_to"));
     Field("props/move_to")->setText("");
     EXPECT_TRUE(Field("house.kdata")); // the row follows at once
@@ -116,6 +120,19 @@ TEST_F(RenameDialog, MovesFilesAndAllReferencesToThem) {
     EXPECT_EQ(workspace.Read("content/village/estate/wall.kdata"), "estate/house.kdata\n");
     EXPECT_FALSE(std::filesystem::exists(workspace.NativePath("content/village/props/house.kdata")));
     EXPECT_TRUE(std::filesystem::exists(workspace.NativePath("content/village/props/shared.tga")));
+}
+
+TEST_F(RenameDialog, ChangesNothingWhenAFileWasRemovedMeanwhile) {
+    const TestWorkspace workspace{{"content/village/house.kdata", "wall.kdata\n"}, {"content/village/wall.kdata", ""}};
+    Open("house.kdata", true);
+    std::filesystem::remove(workspace.NativePath("content/village/wall.kdata"));
+    Button("Go!")->click();
+    WaitUntil([this] { return Button("Preview.")->isVisible(); });
+    const QString report = TakeReport();
+    EXPECT_TRUE(report.contains("ERROR: Source File Does Not Exist") && report.contains("village/wall.kdata"));
+    EXPECT_TRUE(report.contains("ERRORS REPORTED!")) << report.toStdString();
+    EXPECT_EQ(workspace.Read("content/village/house.kdata"), "wall.kdata\n");
+    delete m_pDialog;
 }
 
 TEST_F(RenameDialog, ShowsALongListThroughFewRows) {
@@ -148,10 +165,38 @@ TEST_F(RenameDialog, ShowsALongListThroughFewRows) {
         QApplication::sendEvent(place, &notch);
     }
     EXPECT_EQ(source(Rows().front()), "#10/5000");
-    for (auto* box : m_pDialog->findChildren<QCheckBox*>()) if (box->text() == "Replace:") box->setChecked(true);
-    auto* f = Field("all.kdata"); for (int i=0;i<5;++i) { auto t=std::chrono::steady_clock::now();
-    f->setText(i % 2 ? "all" : "props");
-    std::fprintf(stderr,"KEY %f\n", std::chrono::duration<double>(std::chrono::steady_clock::now()-t).count()); }
+
+    Check("Replace:", true);
+    Field("all.kdata_2")->setText("trees");
+    QElapsedTimer keystroke;
+    keystroke.start();
+    Field("all.kdata")->setText("props");
+    EXPECT_LT(keystroke.elapsed(), 500); // some 20 on a quiet machine
+    EXPECT_TRUE(Field("trees/9.tga"));
+    delete m_pDialog;
+}
+
+TEST_F(RenameDialog, ACopyLeavesTheWindowReadyForTheNextOne) {
+    const TestWorkspace workspace{{"content/village/door.kdata", "wood.tga\n"},
+                                  {"content/village/wood.tga", "oak"},
+                                  {"content/village/gate.kdata", "door.kdata\n"}};
+    Open("door.kdata", false);
+    EXPECT_FALSE(Button("Go!")->isEnabled()) << "the files would land on themselves";
+    Check("Compile Resulting Resources?", false);
+    Check("Destination Folder:", true);
+    Field("")->setText("new");
+    Button("Go!")->click();
+    WaitUntil([this] { return Button("Enable Re-Run")->isVisible(); });
+    EXPECT_TRUE(TakeReport().contains("SUCCESS!"));
+    EXPECT_EQ(workspace.Read("content/village/new/door.kdata"), "new/wood.tga\n");
+    EXPECT_EQ(workspace.Read("content/village/door.kdata"), "wood.tga\n");
+    EXPECT_EQ(workspace.Read("content/village/gate.kdata"), "door.kdata\n");
+    EXPECT_FALSE(Button("Go!")->isEnabled());
+
+    Button("Enable Re-Run")->click();
+    EXPECT_FALSE(Button("Go!")->isEnabled()) << "the copies are in the way";
+    Field("new")->setText("newer");
+    EXPECT_TRUE(Button("Go!")->isEnabled());
     delete m_pDialog;
 }
 

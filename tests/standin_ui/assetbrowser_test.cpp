@@ -2,9 +2,11 @@
 #include "iface/assetpreview.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
+#include "morv0/files.h"
 #include "standin/testworkspace.h"
 #include "standin_ui/assetlist.h"
 
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <QApplication>
 #include <QLabel>
@@ -59,6 +61,24 @@ TEST_F(Browser, SelectsAHiddenAssetAndFollowsTheFiles) {
     EXPECT_FALSE(menu->actions().empty());
     EXPECT_EQ(g_pAssetBrowserSystem->CreateAssetContextMenu({}), nullptr);
     g_pAssetBrowserSystem->DestroyAssetBrowser(browser);
+}
+
+TEST_F(Browser, KeepsTheSelectionWhileFilesChange) {
+    AssetList list(*g_pAssetSystem, {});
+    list.findChild<QTreeView*>()->selectAll();
+    const auto remove = [](const char* path) {
+        std::filesystem::remove(ToNativePath(path));
+        g_pAssetSystem->NotifyPathChanged(path);
+        QApplication::processEvents();
+    };
+    remove("c:/content/village/models/crate.kmdl");
+    EXPECT_EQ(list.SelectedAssets().size(), 2u);
+    int changes = 0;
+    QObject::connect(&list, &AssetList::SelectionChanged, [&] { ++changes; });
+    remove("c:/content/village/models/cart.kmdl");
+    remove("c:/content/village/materials/crate.kmat");
+    EXPECT_EQ(list.SelectedAssets().size(), 0u);
+    EXPECT_GT(changes, 1);
 }
 
 TEST_F(Browser, PreviewSurvivesItsParent) {

@@ -1,0 +1,42 @@
+#pragma once
+// Compiled expressions, and what runs them.
+
+#include "mathlib/extended/symboltable.h"
+
+#include <cstdint>
+#include <vector>
+
+// Byte code of a stack machine over floats; opcodes.h lists its instructions.
+struct CGenericExprProgram {
+    std::vector<uint8_t> m_Code; // empty: there is no program
+    std::vector<uint16_t> m_ReadVariables;
+    std::vector<uint16_t> m_WrittenVariables;
+    int32_t m_nTempCount = 0;
+};
+
+constexpr int EXPR_MAX_STACK = 16;
+constexpr int EXPR_MAX_TEMPS = 16;
+
+// Connects the indices of a program with functions and with the caller's variables.
+class CGenericExprEvalContext {
+public:
+    // Functions without an implementation in the table get the built-in one of that name.
+    explicit CGenericExprEvalContext(const CGenericExprSymbolTable* symbols);
+
+    // After the table's variables changed. All must be bound again.
+    void SetVariableCount(int count) { m_VariablePointers.assign(count, nullptr); }
+
+    // False, and nothing in `result`, for a program that can't be run; programs may come from files, so everything in
+    // them is checked. What was stored into variables by then stays.
+    bool Execute(const CGenericExprProgram* program, float* result, CBufferString* errorText = nullptr);
+
+    struct FunctionSlot {
+        GenericExprFunc_t m_pFunction = nullptr;
+        int32_t m_nArgCount = -1;
+    };
+    std::vector<FunctionSlot> m_FunctionSlots;
+    // By the variable's index. The caller binds a variable by storing its address, which must stay valid.
+    std::vector<void*> m_VariablePointers;
+    const CGenericExprSymbolTable* m_pSymbols;
+    void* m_pUserData = nullptr; // for the functions that the caller added
+};

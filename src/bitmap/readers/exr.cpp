@@ -1,0 +1,104 @@
+// EXR, through tinyexr: the channels R, G, B and perhaps A, in lines or in tiles.
+
+#include "bitmap/readers/readers.h"
+#include "morv0/logging.h"
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <tinyexr.h>
+
+namespace {
+
+struct File {
+    EXRHeader header;
+    EXRImage image;
+    bool isLoaded = false; // after a failure the library has freed the image itself
+    const char* error = nullptr;
+
+    File() { InitEXRHeader(&header), InitEXRImage(&image); }
+    ~File() {
+        if (isLoaded) FreeEXRImage(&image);
+        FreeEXRHeader(&header);
+        if (error) FreeEXRErrorMessage(error);
+    }
+    bool Fail(const char* what) const {
+        Warning("%s failed! Error message: %s\n", what, error ? error : "");
+        return false;
+    }
+};
+
+// Where a name repeats, the last channel counts.
+int FindChannel(const EXRHeader& header, const char* name) {
+    for (int i = header.num_channels - 1; i >= 0; --i)
+        if (!std::strcmp(header.channels[i].name, name)) return i;
+    return -1;
+}
+
+// Copies a channel of a tile, of which the image may cut something off.
+void CopyTile(const unsigned char* values, bool areIntegers, int tileWidth, int left, int top, int width, int height,
+              float* out, int outStep, int outWidth) {
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x) {
+            const unsigned char* value = values + (size_t(y) * tileWidth + x) * sizeof(float);
+            float& to = out[(size_t(top + y) * outWidth + left + x) * outStep];
+            uint32_t integer;
+            std::memcpy(&integer, value, sizeof integer);
+            if (areIntegers)
+                to = float(integer);
+            else
+                std::memcpy(&to, value, sizeof to);
+        }
+}
+
+} // namespace
+
+bool ReadEXR(std::string_view bytes, ImageBuffer_t& image, uint32_t&) {
+    const auto* data = reinterpret_cast<const unsigned char*>(bytes.data());
+    File file;
+    EXRHeader& header = file.header;
+    EXRVersion version;
+    if (ParseEXRVersionFromMemory(&version, data, bytes.size()) != TINYEXR_SUCCESS) return false;
+    if (ParseEXRHeaderFromMemory(&header, &version, data, bytes.size(), &file.error) != TINYEXR_SUCCESS)
+        return file.Fail("ParseEXRHeaderFromMemory");
+    for (int i = 0; i < header.num_channels; ++i)
+        if (header.pixel_types[i] == TINYEXR_PIXELTYPE_HALF) header.requested_pixel_types[i] = TINYEXR_PIXELTYPE_FLOAT;
+    file.image.num_channels = header.num_channels; // else the library leaks those of a damaged file
+    if (LoadEXRImageFromMemory(&file.image, &header, data, bytes.size(), &file.error) != TINYEXR_SUCCESS)
+        return file.Fail("LoadEXRImageFromMemory");
+    file.isLoaded = true;
+
+    static constexpr const char* kNames[] = {"R", "G", "B", "A"};
+    int channels[4];
+    for (int c = 0; c < 4; ++c) {
+        channels[c] = FindChannel(header, kNames[c]);
+        if (channels[c] < 0 && c < 3) return Warning("%s channel not found!\n", kNames[c]), false;
+    }
+    const int width = file.image.width, height = file.image.height;
+    if (!image.Init(width, height, IMAGE_FORMAT_RGBA32323232F)) return false;
+    float* const pixels = reinterpret_cast<float*>(image.m_pPixels);
+    for (int64_t i = 0; i < int64_t(width) * height * 4; ++i) pixels[i] = i % 4 == 3 ? 1.0f : 0.0f;
+
+    for (int c = 0; c < 4; ++c) {
+        const int channel = channels[c];
+        if (channel < 0) continue;
+        const bool areIntegers = header.pixel_types[channel] == TINYEXR_PIXELTYPE_UINT;
+        if (!file.image.tiles)
+            CopyTile(file.image.images[channel], areIntegers, width, 0, 0, width, height, pixels + c, 4, width);
+        for (int i = 0; i < file.image.num_tiles && file.image.tiles; ++i) {
+            const EXRTile& tile = file.image.tiles[i];
+            const int left = tile.offset_x * header.tile_size_x, top = tile.offset_y * header.tile_size_y;
+            CopyTile(tile.images[channel],
+                     areIntegers,
+                     header.tile_size_x,
+                     left,
+                     top,
+                     std::min(tile.width, width - left),
+                     std::min(tile.height, height - top),
+                     pixels + c,
+                     4,
+                     width);
+        }
+    }
+    return true;
+}

@@ -1,0 +1,145 @@
+#include "bitmap/floatbitmap.h"
+#include "bitmap/readers/readers.h"
+#include "morv0/logging.h"
+#include "standin/testworkspace.h"
+
+#include <cmath>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <iterator>
+
+namespace {
+
+std::string ReadPicture(const std::string& name) {
+    std::ifstream file("pictures/" + name, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+constexpr char kFolder[] = "c:/content/village/";
+bool Load(FloatBitMap_t& bitmap, const std::string& name, uint8_t gammaMode = 0) {
+    return bitmap.LoadFromFile((kFolder + name).c_str(), gammaMode);
+}
+
+TEST(ImageFiles, OnePictureIsTheSameInAllFormats) {
+    const struct {
+        const char* name;
+        uint32_t channels;
+        float tolerance, alpha;
+    } cases[] = {
+        {"rock.png", 15, 0, 1},
+        {"rock.jpg", 15, 3, 1},
+        {"rock_planar.tif", 7, 0, 1},
+        {"rock_16bit.tif", 7, 0, 1},
+        {"rock_runs.tga", 15, 0, 1},     // the bottom row first, with packets that run across rows
+        {"rock_palette.tga", 15, 48, 1}, // 16 colours
+        {"rock.psd", 15, 0, 1},
+        {"rock_alpha.psd", 15, 0, 0.4f},
+    };
+    TestWorkspace workspace{{"content/village/readme.txt", ""}};
+    for (const auto& test : cases) workspace.Write(std::string("content/village/") + test.name, ReadPicture(test.name));
+    FloatBitMap_t expected;
+    ASSERT_TRUE(Load(expected, "rock.png"));
+    ASSERT_EQ(expected.GetColumns(), 16);
+    ASSERT_EQ(expected.GetRows(), 8);
+    EXPECT_NEAR(expected.GetFloat(0, 0, 0), 181 / 255.0f, 1e-6f);
+    for (const auto& [name, channels, tolerance, alpha] : cases) {
+        FloatBitMap_t bitmap;
+        ASSERT_TRUE(Load(bitmap, name)) << name;
+        ASSERT_EQ(bitmap.GetColumns(), 16) << name;
+        EXPECT_EQ(bitmap.GetChannelMask(), channels) << name;
+        float worst = 0;
+        for (int i = 0; i < 16 * 8; ++i) {
+            for (int c = 0; c < 3; ++c)
+                worst = std::max(worst,
+                                 std::abs(bitmap.GetFloat(c, i % 16, i / 16) - expected.GetFloat(c, i % 16, i / 16)));
+            EXPECT_NEAR(bitmap.GetFloat(3, i % 16, i / 16), alpha, 1e-6f) << name;
+        }
+        EXPECT_LE(worst * 255, tolerance + 0.01f) << name;
+    }
+}
+
+TEST(ImageFiles, WhatIsCutShortIsRefused) {
+    const struct {
+        const char* name;
+        ImageReader* read;
+        int spare; // bytes at the end without pixels
+    } cases[] = {
+        {"rock.png", ReadPNG, 16},
+        {"rock.jpg", ReadJPEG, 0},
+        {"rock_planar.tif", ReadTIFF, 64},
+        {"rock_runs.tga", ReadTGA, 0},
+        {"rock.psd", ReadPSD, 1},
+        {"rock_palette.tga", ReadTGA, 0},
+        {"rock.exr", ReadEXR, 0},
+    };
+    LoggingSystem_PushLoggingState();
+    for (const auto& [name, read, spare] : cases) {
+        const std::string file = ReadPicture(name);
+        for (size_t size = 0; size <= file.size(); ++size) {
+            ImageBuffer_t image;
+            uint32_t channels = 15;
+            const std::string cut = file.substr(0, size); // so that a sanitizer sees its end
+            const bool isRead = read(cut, image, channels);
+            if (size < file.size() && size + spare >= file.size()) continue;
+            EXPECT_EQ(isRead, size == file.size()) << name << " of " << size << " bytes";
+        }
+    }
+    LoggingSystem_PopLoggingState();
+}
+
+// The header and pixels of an uncompressed TGA with the top row first.
+std::string Tga(int width, int height, int bits, const std::string& pixels) {
+    std::string file(18, '\0');
+    file[2] = 2, file[12] = char(width), file[14] = char(height), file[16] = char(bits), file[17] = 0x20;
+    return file + pixels;
+}
+
+TEST(ImageFiles, NumberedFilesAreTheSlicesOfAVolume) {
+    const std::string red = Tga(1, 1, 24, std::string("\0\0\xFF", 3)), blue = Tga(1, 1, 24, std::string("\xFF\0\0", 3));
+    TestWorkspace workspace{{"content/village/smoke_z00.tga", red},
+                            {"content/village/smoke_z01.tga", blue},
+                            {"content/village/smoke_z03.tga", blue},
+                            {"content/village/alone_z0.tga", red},
+                            {"content/village/bad_z0.tga", red},
+                            {"content/village/bad_z1.tga", Tga(2, 1, 24, "abcdef")},
+                            {"content/village/old.png/rock.TGA", red}};
+    FloatBitMap_t bitmap;
+    ASSERT_TRUE(Load(bitmap, "smoke_z00.tga"));
+    EXPECT_EQ(bitmap.GetSlices(), 2);
+    EXPECT_EQ(bitmap.GetFloat(0, 0, 0, 0), 1);
+    EXPECT_EQ(bitmap.GetFloat(2, 0, 0, 1), 1);
+    ASSERT_TRUE(Load(bitmap, "alone_z0.tga"));
+    EXPECT_EQ(bitmap.GetSlices(), 1);
+    EXPECT_TRUE(Load(bitmap, "old.png/rock.TGA")) << "the folder's name says nothing about the file";
+
+    LoggingSystem_PushLoggingState();
+    EXPECT_FALSE(Load(bitmap, "bad_z0.tga"));
+    EXPECT_FALSE(Load(bitmap, "missing.tga"));
+    EXPECT_FALSE(Load(bitmap, "rock.gif"));
+    LoggingSystem_PopLoggingState();
+}
+
+TEST(ImageFiles, WritesTgaAndPfm) {
+    TestWorkspace workspace{{"content/village/readme.txt", ""}};
+    FloatBitMap_t bitmap(2, 1, 1, 7);
+    bitmap.Clear(1, 0.5f, -0.2f, 1);
+    ASSERT_TRUE(bitmap.WriteTGA("c:/content/village/a.tga"));
+    EXPECT_EQ(workspace.Read("content/village/a.tga"), Tga(2, 1, 24, std::string("\0\x80\xFF\0\x80\xFF", 6)));
+    ASSERT_TRUE(bitmap.WritePFM("c:/content/village/a.pfm"));
+    FloatBitMap_t loaded;
+    ASSERT_TRUE(Load(loaded, "a.pfm", 2));
+    EXPECT_EQ(loaded.GetChannelMask(), 7u);
+    EXPECT_EQ(loaded.GetFloat(2, 1, 0), -0.2f) << "floats stay as they are";
+
+    FloatBitMap_t withAlpha(1, 1, 1, 15), grey(1, 1, 1, 1), wide(65536, 1, 1, 1);
+    withAlpha.Clear(0, 0, 0, 1);
+    ASSERT_TRUE(withAlpha.WriteTGA("c:/content/village/a.tga"));
+    EXPECT_EQ(workspace.Read("content/village/a.tga"), Tga(1, 1, 32, std::string("\0\0\0\xFF", 4)));
+    grey.FillChannel(0, 1);
+    ASSERT_TRUE(grey.WritePFM("c:/content/village/a.pfm"));
+    EXPECT_EQ(workspace.Read("content/village/a.pfm"), std::string("Pf\n1 1\n-1.000000\n\0\0\x80\x3F", 21));
+    EXPECT_FALSE(wide.WriteTGA("c:/content/village/a.tga"));
+    EXPECT_FALSE(grey.WriteTGA("c:/../a.tga"));
+}
+
+} // namespace

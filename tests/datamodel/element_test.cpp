@@ -1,0 +1,151 @@
+#include "datamodel/graph.h"
+#include "testelements.h"
+
+TEST_F(DataModelTest, DeclaredMembersAreAttributes) {
+    const CDisableUndo disableUndo;
+    auto* node = Create<CTestNodeLarge>("lamp");
+    EXPECT_EQ(node->AttributeCount(), 6);
+    EXPECT_STREQ(node->GetTypeString(), "TestNodeLarge");
+    EXPECT_EQ(node->GetValue<float>("size"), 100) << "the derived class's default";
+    EXPECT_STREQ(node->m_Text->String(), "plain");
+    ASSERT_TRUE(node->m_Part) << "a new owner gets its element";
+    EXPECT_EQ(node->m_Part->GetFileId(), m_File);
+
+    node->TakeHeard();
+    node->m_flSize = 5;
+    node->m_flSize = 5;
+    node->SetValue("text", "fancy");
+    EXPECT_EQ(node->TakeHeard(), "size ") << "once, and only for attributes that are flagged";
+    EXPECT_EQ(node->GetValue<float>("size"), 5);
+    EXPECT_STREQ(node->m_Text->String(), "fancy");
+    node->RemoveAttribute("size");
+    EXPECT_TRUE(node->HasAttribute("size")) << "members stay";
+
+    const auto depth = [&](const char* type) { return node->GetInheritanceDepth(g_pDataModel->GetSymbol(type)); };
+    EXPECT_EQ(depth("TestNodeLarge"), 0);
+    EXPECT_EQ(depth("TestNode"), 1);
+    EXPECT_EQ(depth(""), 2);
+    EXPECT_EQ(depth("TestPart"), -1);
+    EXPECT_EQ(g_pDataModel->GetElement<CTestPart>(node->GetHandle()), nullptr);
+    EXPECT_EQ(g_pDataModel->GetElement<CTestNode>(node->GetHandle()), node);
+}
+
+TEST_F(DataModelTest, UnknownTypesArePlainElements) {
+    const CDisableUndo disableUndo;
+    const auto type = [&](const char* name) {
+        return std::string(g_pDataModel->GetElementType(g_pDataModel->CreateElement(name, "", m_File)).String());
+    };
+    EXPECT_EQ(type("SomethingElse"), "SomethingElse");
+    EXPECT_EQ(type("DmeElement"), "DmElement");
+    g_pDataModel->SetDefaultFactoryForAllTypes(true);
+    EXPECT_EQ(Create(), nullptr) << "conversions make plain elements of known types too";
+    g_pDataModel->SetDefaultFactoryForAllTypes(false);
+}
+
+TEST_F(DataModelTest, HandlesNeverNameAnotherElement) {
+    const CDisableUndo disableUndo;
+    const DmElementHandle_t first = Create()->GetHandle();
+    g_pDataModel->DestroyElement(first);
+    for (int i = 0; i < 1000; ++i) {
+        const DmElementHandle_t next = Create()->GetHandle();
+        ASSERT_NE(next, first);
+        ASSERT_EQ(g_pDataModel->GetElement(first), nullptr);
+        g_pDataModel->DestroyElement(next);
+    }
+}
+
+TEST_F(DataModelTest, ReferencesWaitForElementsThatAreNotLoaded) {
+    const CDisableUndo disableUndo;
+    const DmElementId_t id = CreateUniqueId();
+    const DmElementHandle_t waiting = g_pDataModel->FindOrCreateElementHandle(id);
+    m_pRoot->SetValue("other", waiting);
+    EXPECT_EQ(m_pRoot->GetValueElement("other"), nullptr);
+    EXPECT_EQ(*g_pDataModel->GetUnloadedElementId(waiting), id);
+
+    EXPECT_EQ(g_pDataModel->CreateElement("TestPart", "late", m_File, &id), waiting);
+    EXPECT_STREQ(m_pRoot->GetValueElement("other")->GetName(), "late");
+    int referrers = 0;
+    for (const CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(waiting))
+        referrers += attribute.GetOwner() == m_pRoot;
+    EXPECT_EQ(referrers, 1);
+
+    // The same again for an element that is unloaded while something refers to it, and when an element takes the id.
+    g_pDataModel->UnloadElement(waiting, DmUnloadMode_t::ReserveIfReferred);
+    EXPECT_EQ(m_pRoot->GetValueElement("other"), nullptr);
+    const DmElementHandle_t other = g_pDataModel->CreateElement("TestPart", "again", m_File);
+    EXPECT_EQ(g_pDataModel->ChangeElementId(other, id), waiting);
+    EXPECT_STREQ(m_pRoot->GetValueElement("other")->GetName(), "again");
+    EXPECT_EQ(g_pDataModel->FindElement(id), waiting);
+}
+
+TEST_F(DataModelTest, ElementsLiveAsLongAsSomethingNeedsThem) {
+    const auto isThere = [](DmElementHandle_t element) { return g_pDataModel->GetElement(element) != nullptr; };
+    CTestNode* node;
+    DmElementHandle_t handle, part;
+    {
+        const CDisableUndo disableUndo;
+        node = Create("node");
+        handle = node->GetHandle();
+        part = node->m_Part.GetHandle();
+        ResolveChanges();
+        EXPECT_TRUE(isThere(handle)) << "nothing ever referred to it";
+        m_pRoot->m_Children.AddToTail(handle);
+    }
+    {
+        const CUndoScope undo("remove");
+        m_pRoot->m_Children.RemoveAll();
+    }
+    ResolveChanges();
+    EXPECT_TRUE(isThere(part) && node->IsHidden()) << "undo needs it";
+    g_pDataModel->Undo();
+    EXPECT_FALSE(node->IsHidden());
+    EXPECT_EQ(g_pDataModel->GetElement<CTestNode>(m_pRoot->m_Children[0]), node);
+    g_pDataModel->Redo();
+    const CDmStrongRef holder(part);
+    g_pDataModel->WipeUndo();
+    ResolveChanges();
+    EXPECT_FALSE(isThere(handle));
+    EXPECT_TRUE(isThere(part)) << "somebody holds it";
+}
+
+TEST_F(DataModelTest, DestroyedElementsComeBackWithAllThatTheyHad) {
+    const std::string before = DescribeDocument(m_pRoot);
+    DmElementHandle_t node;
+    {
+        const CUndoScope undo("create");
+        node = Create("node")->GetHandle();
+        m_pRoot->m_Children.AddToTail(node);
+    }
+    const std::string created = DescribeDocument(m_pRoot);
+    {
+        const CUndoScope undo("destroy");
+        g_pDataModel->DestroyElement(node);
+    }
+    EXPECT_EQ(m_pRoot->m_Children.GetElement(0), nullptr);
+    ResolveChanges(); // its part, which nothing else refers to, must wait as well
+    g_pDataModel->Undo();
+    EXPECT_EQ(DescribeDocument(m_pRoot), created);
+    g_pDataModel->Undo();
+    EXPECT_EQ(DescribeDocument(m_pRoot), before);
+    g_pDataModel->WipeRedo();
+    ResolveChanges();
+    EXPECT_EQ(g_pDataModel->GetFileElementCount(m_File), 2) << "the root and its part";
+}
+
+TEST_F(DataModelTest, FilesAreKnownByOneName) {
+    EXPECT_EQ(g_pDataModel->FindOrCreateFileId("z:\\test.dmx"), m_File);
+    EXPECT_FALSE(g_pDataModel->FindFileId("z:/other.dmx"));
+    EXPECT_FALSE(g_pDataModel->FindOrCreateFileId(""));
+    const DmFileId_t other = g_pDataModel->FindOrCreateFileId("z:/other.dmx");
+    const CDisableUndo disableUndo;
+    const DmElementHandle_t root = g_pDataModel->CreateElement("TestNode", "", other);
+    g_pDataModel->SetFileRoot(other, root);
+    m_pRoot->SetValue("other", root);
+    g_pDataModel->UnloadFile(other);
+    EXPECT_FALSE(g_pDataModel->IsFileLoaded(other));
+    EXPECT_TRUE(g_pDataModel->GetUnloadedElementId(root)) << "the reference waits for the file";
+    g_pDataModel->RemoveFileId(other);
+    EXPECT_EQ(g_pDataModel->GetFileName(other), nullptr);
+    EXPECT_NE(g_pDataModel->FindOrCreateFileId("z:/other.dmx"), other);
+    g_pDataModel->RemoveFileId(g_pDataModel->FindFileId("z:/other.dmx"));
+}

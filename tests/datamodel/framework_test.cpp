@@ -1,0 +1,110 @@
+#include "testelements.h"
+
+namespace {
+
+// Adds its inputs up.
+class Adder : public IDmeOperator {
+public:
+    Adder(std::string name, std::vector<CDmAttribute*> inputs, CDmAttribute* output, std::string& log)
+        : m_Name(std::move(name)), m_Inputs(std::move(inputs)), m_pOutput(output), m_Log(log) {}
+    bool IsDirty() override { return m_bDirty; }
+    void ClearDirty() override { m_bDirty = false; }
+    void Operate() override {
+        m_Log += m_Name;
+        int sum = 1;
+        for (const CDmAttribute* input : m_Inputs) sum += input->GetValue<int32_t>();
+        m_pOutput->SetValue(sum);
+    }
+    void GetInputAttributes(CUtlVector<CDmAttribute*>& attributes) override { attributes = m_Inputs; }
+    void GetOutputAttributes(CUtlVector<CDmAttribute*>& attributes) override { attributes.push_back(m_pOutput); }
+    void SetSortKey(int) override {}
+    bool m_bDirty = false;
+
+private:
+    const std::string m_Name;
+    const std::vector<CDmAttribute*> m_Inputs;
+    CDmAttribute* const m_pOutput;
+    std::string& m_Log;
+};
+
+} // namespace
+
+TEST_F(DataModelTest, OperatorsRunAfterThoseWhoseResultsTheyRead) {
+    const CDisableUndo disableUndo;
+    const auto add = [&](const char* name) { return m_pRoot->CreateAttribute(name, DmAttributeType_t::Int); };
+    CDmAttribute *x = add("x"), *y = add("y"), *z = add("z"), *result = add("result");
+    std::string log;
+    Adder a("a", {}, x, log), b("b", {x, z}, y, log), c("c", {y}, result, log);
+    g_pDmElementFramework->SetOperators(std::vector<IDmeOperator*>{&c, &b, &a});
+
+    const auto run = [&] {
+        log.clear();
+        g_pDmElementFramework->Operate();
+        const std::string ran = log;
+        z->SetValue(7); // refused: this is the output phase
+        g_pDmElementFramework->BeginEdit();
+        return ran;
+    };
+    EXPECT_EQ(run(), "") << "nothing changed";
+    a.m_bDirty = true;
+    EXPECT_EQ(run(), "abc");
+    EXPECT_EQ(result->GetValue<int32_t>(), 3);
+    EXPECT_EQ(run(), "");
+    x->SetValue(5);
+    EXPECT_EQ(run(), "") << "x is a result, and its operator has no reason to run";
+    z->SetValue(4);
+    EXPECT_EQ(run(), "bc");
+
+    Adder one("1", {x}, y, log), two("2", {y}, x, log);
+    g_pDmElementFramework->SetOperators(std::vector<IDmeOperator*>{&one, &two});
+    one.m_bDirty = true;
+    EXPECT_EQ(run(), "12") << "a circle is reported, and each runs once";
+    g_pDmElementFramework->SetOperators({});
+}
+
+TEST_F(DataModelTest, ElementsThatBecomeDirtyWhileOthersAreResolvedComeNext) {
+    const CDisableUndo disableUndo;
+    CTestNode* other = Create();
+    ResolveChanges();
+    other->TakeHeard();
+    m_pRoot->m_pResolvesToo = other;
+    m_pRoot->m_flSize = 3;
+    ResolveChanges();
+    EXPECT_EQ(other->TakeHeard(), "");
+    ResolveChanges();
+    EXPECT_EQ(other->TakeHeard(), "resolve ");
+}
+
+TEST_F(DataModelTest, ReferrersHearOfChangesOfStructureOnly) {
+    struct Listener : IDmElementListener {
+        void OnElementChanged(CDmElement* element, uint32_t kinds) override {
+            heard += element->GetName() + std::to_string(kinds) + " ";
+        }
+        void OnAttributeChanged(CDmElement*, CDmAttribute* attribute) override { heard += attribute->GetName(); }
+        std::string heard;
+    } listener;
+    const CDisableUndo disableUndo;
+    CTestNode* child = Create("child");
+    m_pRoot->m_Children.AddToTail(child->GetHandle());
+    child->m_Children.AddToTail(m_pRoot->GetHandle()); // a circle
+    ResolveChanges();
+    m_pRoot->AddListener(&listener, DMEVENT_STRUCTURE);
+    child->AddListener(&listener, DMEVENT_VALUE);
+    child->AddListener(&listener, DMEVENT_ATTRIBUTE_CHANGED, child->GetAttribute("size"));
+
+    child->m_flSize = 3;
+    child->m_flSize = 4;
+    ResolveChanges();
+    EXPECT_EQ(listener.heard, "child2 size");
+    listener.heard.clear();
+    child->m_Part = DmElementHandle_t();
+    ResolveChanges();
+    EXPECT_EQ(listener.heard, "child3 root1 ");
+
+    listener.heard.clear();
+    CTestNode* another = Create("new"); // has changed already when somebody begins to listen
+    another->AddListener(&listener, DMEVENT_VALUE);
+    another->m_flSize = 3;
+    ResolveChanges();
+    EXPECT_EQ(listener.heard, "new3 ");
+}
