@@ -2,6 +2,7 @@
 
 #include "standin/assettypes.h"
 
+#include <algorithm>
 #include <array>
 
 namespace {
@@ -22,7 +23,8 @@ constexpr bool IsExtensionCharacter(char c) {
 
 void FindAssetNames(std::string_view data, const std::function<void(std::string_view, bool)>& found) {
     constexpr size_t kLongestExtension = 11;
-    constexpr std::string_view kOnlyNamed = "resource_name:\"";
+    // Besides those that are marked: what a model replaces by something else, and what its notes tell of that.
+    constexpr std::string_view kOnlyNamed[] = {"resource_name:\"", "from = \"", " renaming material ", ".kmat to "};
     size_t used = 0; // the end of the last name
     for (size_t dot = data.find('.'); dot != data.npos; dot = data.find('.', dot + 1)) {
         size_t end = dot + 1;
@@ -31,7 +33,8 @@ void FindAssetNames(std::string_view data, const std::function<void(std::string_
         size_t begin = dot;
         while (begin > used && kPathCharacters[uint8_t(data[begin - 1])]) --begin;
         if (begin == dot) continue;
-        found(data.substr(begin, end - begin), data.substr(0, begin).ends_with(kOnlyNamed));
+        const auto isBefore = [&](std::string_view words) { return data.substr(0, begin).ends_with(words); };
+        found(data.substr(begin, end - begin), std::ranges::any_of(kOnlyNamed, isBefore));
         used = end;
     }
 }

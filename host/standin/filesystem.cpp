@@ -64,7 +64,8 @@ public:
     bool Close(FileHandle_t file) override {
         std::unique_ptr<OpenFile_t> owned(file);
         if (!file || file->reader) return true;
-        return Written(file->writer->Commit(), "write", file->path, "", file->writer->Error());
+        const bool done = file->writer->Commit();
+        return Written(done, "write", file->path, "", file->writer->Error());
     }
 
     void Seek(FileHandle_t file, int64_t position, FileSeek from) override {
@@ -130,15 +131,15 @@ public:
     bool WriteFile(const char* path, const char* pathID, const CUtlBuffer& data) override {
         const std::string target = Target(path, pathID);
         std::string error;
-        CreateFolders(GetFileFolder(target));
-        return Written(WriteWholeFile(target, data.View(), &error), "write", target, "", error);
+        const bool done = MakeFolderFor(target, &error) && WriteWholeFile(target, data.View(), &error);
+        return Written(done, "write", target, "", error);
     }
 
     bool CopyFile(const char* source, const char* pathID, const char* destination, bool failIfExists) override {
         const std::string from = Find(source, pathID).path, to = Target(destination, pathID);
         std::string error;
-        CreateFolders(GetFileFolder(to));
-        return Written(CopyWholeFile(from, to, failIfExists, &error), "copy", to, from, error);
+        const bool done = MakeFolderFor(to, &error) && CopyWholeFile(from, to, failIfExists, &error);
+        return Written(done, "copy", to, from, error);
     }
 
     bool RemoveFile(const char* path, const char* pathID) override {
@@ -277,11 +278,20 @@ private:
         return paths.empty() ? "" : pathID ? paths.front() : paths.back();
     }
 
-    bool Written(bool done, const char* operation, const std::string& path, const std::string& from, TextView error) {
+    // An invalid path has no folder: writing there says what is wrong.
+    static bool MakeFolderFor(const std::string& path, std::string* error) {
+        const std::string folder = GetFileFolder(path);
+        if (path.empty() || CreateFolders(folder)) return true;
+        *error = "Cannot create the folder " + folder;
+        return false;
+    }
+
+    bool Written(bool done, const char* operation, const std::string& path, const std::string& from,
+                 const std::string& error) {
         if (done)
             m_Journal.Add({operation, path, from, ""});
         else if (!error.empty())
-            Warning("%s\n", std::string(error).c_str());
+            Warning("%s\n", error.c_str());
         return done;
     }
 

@@ -23,6 +23,9 @@ void Plat_ExitProcess(int code) {
 }
 
 [[noreturn]] static void Die(const LeafCodeInfo_t& where, const std::string& message) {
+    // Whoever catches this thread's log to show it later won't get to that.
+    constexpr int kMostStates = 16;
+    for (int i = 0; i < kMostStates; ++i) LoggingSystem_PopLoggingState();
     LoggingSystem_Log({LOG_GENERAL, LogSeverity::Error, 0, where}, "%s", message.c_str());
     InvokeMiniDumpHandler("error");
     Plat_ExitProcess(1);

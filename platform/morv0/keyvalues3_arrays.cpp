@@ -158,10 +158,13 @@ void KeyValues3::ArrayInsertElements(int before, int count) {
     if (!IsArray()) return;
     Unpack();
     int old = GetArrayElementCount();
-    if (before < 0 || before > old)
-        Plat_FatalErrorFunc("%s: invalid nBeforeIndex %d\n", "KeyValues3::ArrayInsertElements", before);
-    if (count <= 0) Plat_FatalErrorFunc("%s: invalid nSize %d\n", "KeyValues3::ArrayInsertElements", count);
-    if (count > INT32_MAX - old) Plat_FatalErrorFunc("%s allocation count overflow", "KeyValues3::ArrayInsertElements");
+    const char* name = "KeyValues3::ArrayInsertElements";
+    if (before < 0 || before > old) Plat_FatalErrorFunc("%s: invalid nBeforeIndex %d\n", name, before);
+    if (count <= 0) Plat_FatalErrorFunc("%s: invalid nSize %d\n", name, count);
+    if (count > INT32_MAX - old) {
+        Warning("%s allocation count overflow( add %d + current %d > max %d )\n", name, count, old, INT32_MAX);
+        Plat_FatalErrorFunc("%s allocation count overflow", name);
+    }
 
     int capacity = m_array ? m_array->capacity : 0;
     if (old + count > capacity)

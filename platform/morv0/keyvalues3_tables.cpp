@@ -293,7 +293,7 @@ void KeyValues3::MergeMissing(const KeyValues3& source, bool mergeTables, bool a
         const KeyValues3& theirs = *source.GetMember(i);
         bool created = false;
         KeyValues3& ours = *FindOrCreateMember(source.GetMemberNameWithHash(i), &created);
-        if (created) {
+        if (created || ours.IsNull()) {
             ours.CopyFrom(theirs);
         } else if (mergeTables && ours.IsTable() && theirs.IsTable()) {
             ours.MergeMissing(theirs, mergeTables, appendArrays);

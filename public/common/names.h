@@ -9,6 +9,9 @@
 // beginning is cut where the name would reach `maxLength` characters; 0 is no limit.
 std::string MakeUniqueName(TextView baseName, std::span<const CUtlString> existingNames, int maxLength = 0);
 
+// At most that many bytes of a text; no character is cut in two.
+std::string_view FirstBytes(std::string_view text, size_t size);
+
 // For sorted names: the empty one comes last.
 bool CaseInsensitiveStringLess(const CUtlString& a, const CUtlString& b);
 

@@ -15,6 +15,7 @@
 #include "morv0/text.h"
 
 #include <optional>
+#include <unordered_map>
 #include <vector>
 
 struct SmdBone_t {
@@ -75,6 +76,7 @@ private:
     int m_nLine = 0;
     CUtlOrderedSet<CUtlString> m_SceneNames;
     std::vector<SmdBone_t> m_Bones;
+    std::unordered_map<std::string, int, NoCaseHash, NoCaseEqual> m_BoneNames; // with the last number added to each
 };
 
 class CSmdParser {

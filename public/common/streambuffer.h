@@ -12,7 +12,7 @@
 class CUtlStreamBuffer : public CUtlBuffer, private IBufferStream {
 public:
     // With `delayOpen` the file is opened when its first byte is needed, and a buffer that is never written to makes no
-    // file. FILE_OPEN_ERROR is set when the file can't be opened.
+    // file. FILE_OPEN_ERROR is set when the file can't be opened. Reading begins at `startOffset`.
     CUtlStreamBuffer(TextView fileName, const char* pathID, int flags, bool delayOpen = false, int openFlags = 0,
                      int64_t startOffset = 0);
     ~CUtlStreamBuffer() { Close(); }

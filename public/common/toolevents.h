@@ -64,7 +64,8 @@ public:
     void RemoveChildDispatcher(CToolEventDispatcher* child) { std::erase(m_Children, child); }
     std::span<CToolEventDispatcher* const> GetChildDispatchers() const { return m_Children; }
 
-    // Listeners may come and go meanwhile; that counts from the next event on.
+    // Listeners and children may come and go meanwhile: those that are removed aren't called any more, and those that
+    // are added hear the next event.
     void Fire(const ToolEventID& event, const void* data) const;
 
     void AddLifetimeListener(IToolEventDispatcherLifetimeListener* listener); // once, however often it is added

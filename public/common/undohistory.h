@@ -80,7 +80,7 @@ protected:
 
 class CUndoGroup {
 public:
-    explicit CUndoGroup(TextView name) : m_Name(name.substr(0, MAX_NAME)) {}
+    explicit CUndoGroup(TextView name);
     ~CUndoGroup(); // lets go of the objects, unless m_bRelease is false
     CUndoGroup(const CUndoGroup&) = delete;
     CUndoGroup& operator=(const CUndoGroup&) = delete;
@@ -92,7 +92,6 @@ public:
 
 private:
     friend class CUndoHistory;
-    static constexpr size_t MAX_NAME = 127; // menus show it
     bool MarkCaptured(const IUndoable& object, CUndoRecord::Kind kind);
 
     CUtlString m_Name;

@@ -1,6 +1,5 @@
 #pragma once
-// Documents that only their own library can read and write. Each library names its function here when it is there;
-// until then such files can be listed, but none of their references can change.
+// Documents that their own library reads and writes.
 
 #include "copyrename/visitor.h"
 
@@ -15,6 +14,6 @@ public:
 };
 
 using NewDocumentFn = std::unique_ptr<IReferenceDocument> (*)();
+// For the library of maps. While it is missing, the elements of a map are read and rewritten without knowing more of
+// them.
 inline NewDocumentFn g_pNewMapDocument = nullptr;
-inline NewDocumentFn g_pNewModelDocument = nullptr;
-inline NewDocumentFn g_pNewAnimGraphDocument = nullptr; // graphs and sub-graphs

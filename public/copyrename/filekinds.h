@@ -32,7 +32,7 @@ enum class FileRole : uint8_t {
 struct FileKind_t {
     const char* name; // in reports
     std::string_view extensions = {};
-    CreateHandlerFn create = nullptr; // null until somebody has written the handler
+    CreateHandlerFn create = nullptr; // null for the kinds that the handler map makes itself
     FileRole role = FileRole::Asset;
     bool isMaterialOrModel = false;
     bool listedByWorkers = true; // else on the main thread

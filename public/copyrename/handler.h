@@ -152,11 +152,10 @@ public:
     virtual bool IsIgnoredReference(TextView reference) const;
     // Takes over what the handler of the same file in another load context has found out.
     virtual void CopySettingsFrom(const CCopyRename_Base& other);
-    // False while the library for this kind of document is missing: then only files none of whose references change
-    // count as rewritten.
+    // False for a file that can't be written any more: it counts as rewritten only when none of its references change.
     virtual bool CanRewrite() const { return true; }
-    // False while that library would find more references: the file is examined again once it is there.
-    virtual bool IsListingFinal() const { return CanRewrite(); }
+    // False while a library is missing that would find more references: the file is examined again once it is there.
+    virtual bool IsListingFinal() const { return true; }
 
     // Behind GetChildren and GetAdditionalFiles.
     virtual void CollectChildren(HandlerList& out, HandlerVisitSet& visited);

@@ -39,7 +39,7 @@ public:
 
     // Appends a text. In it {path} stands for the file's new path, {source} for its handler's and {name} for its name.
     void Report(std::string_view text) { ReportTo(m_Report, text); }
-    void ReportTo(CBufferString& out, std::string_view text) const;
+    void ReportTo(CBufferString& out, std::string_view text, std::string_view reason = {}) const; // {reason}
     // Appends which references were rewritten since the last time.
     void ReportRemaps();
 

@@ -15,6 +15,7 @@
 #include "morv0/vector.h"
 
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -123,6 +124,11 @@ private:
     static std::string GetNewFormat(const DmxHeader_t& header); // which it has once it is up to date
     bool Read(CUtlBuffer& buffer, IDmSerializer& serializer, const DmxHeader_t& header, TextView fileName,
               DmIdConflictPolicy_t conflict, DmElementHandle_t* root, uint32_t flags);
+    // Nothing changes.
+    bool CanBeRead(CUtlBuffer& buffer, IDmSerializer& serializer, const DmxHeader_t& header, DmFileId_t file);
+    std::optional<std::vector<DmElementHandle_t>> ReadElements(CUtlBuffer& buffer, IDmSerializer& serializer,
+                                                               const DmxHeader_t& header,
+                                                               const DmReadOptions_t& options, CDmElement** root);
     bool Update(const DmxHeader_t& header, CDmElement* root) const;
     bool Convert(CUtlBuffer& buffer, const DmxHeader_t& header, TextView fileName, DmIdConflictPolicy_t conflict,
                  DmElementHandle_t* root, uint32_t flags);

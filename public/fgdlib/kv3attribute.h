@@ -64,13 +64,14 @@ public:
         const CFGDClass* fgdClass = nullptr;
         const CFGDVariable* field = nullptr;
         CKV3FGDToolAttr* parent = nullptr;
+        KV3BasicType undeclaredType = KV3BasicType::Null; // of the value, without a field
         int depth = 0;  // of the type: elements and entries are one deeper than what holds them
         int index = -1; // in the parent, when that is an array
     };
-    CKV3FGDToolAttr(const Place& place, const char* name, const CFGDVariableType& type);
+    CKV3FGDToolAttr(const Place& place, const char* name);
 
     const char* GetName() override { return m_Name.c_str(); }
-    ToolAttrType_t GetType() override { return GetFGDValueType(Type()); }
+    ToolAttrType_t GetType() override;
     int GetEditKind() override;
     const char* GetEditSubType() override;
     const KeyValues3* GetMetadata() override;
@@ -88,6 +89,7 @@ public:
     bool GetLocalization(CUtlString* tokenSet, CUtlString* key) override;
     int GetSortPriority() override { return GetMetadata()->GetMemberInt("sort_priority"); }
     bool IsImportant() override { return GetMetadata()->GetMemberBool("important"); }
+    bool GetOptionFlag() override { return false; }
     bool QueryFlag(const ToolAttrPath&, bool* flag) override { return *flag = !m_Place.field; } // can be removed
     bool RemoveValue(const ToolAttrPath& path) override;
     int GetValueState(const ToolAttrPath& path) override;
@@ -135,10 +137,10 @@ private:
     FGDType Type() const { return m_Type.AtDepth(m_Place.depth); }
     const CFGDClass* GetStructClass() const { return GetFGDStructClass(m_Place.gameData, m_Type, m_Place.depth); }
     bool HasRange();
+    const KeyValues3* FindIn(const KeyValues3* holder) const;
     const KeyValues3* FindValue(const ToolAttrPath& path, KV3RootQuery* query = nullptr) const;
     CKV3FGDToolAttr* GetEntry(const char* key);
     std::string NormalizeKey(const char* key) const;
-    void AddMembers(const CFGDClass& fgdClass, CUtlVector<IBaseToolAttr*>& attributes);
 
     const Place m_Place;
     const CUtlString m_Name;

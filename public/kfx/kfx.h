@@ -4,7 +4,7 @@
 //     CKfx shader;
 //     if (shader.CreateFromKcs("plaster.kfx", KfxCompileTarget::PC_SM_5_0, CKfx::WITH_FALLBACK)) …
 
-#include "kfx/programfile.h"
+#include "kfx/staticcombo.h"
 #include "morv0/stringtoken.h"
 #include "morv0/text.h"
 
@@ -29,8 +29,10 @@ enum class KfxCompileTarget : int32_t {
 class CKfx {
 public:
     enum Flags : uint32_t {
-        FEATURES_ONLY = 4, // of its programs
-        WITH_FALLBACK = 8, // other targets will do
+        CHECK_SOURCE = 1,       // leaves out programs, all if need be, that aren't made from the source as it is now
+        WITH_STATIC_COMBOS = 2, // what each variant says about its variables
+        FEATURES_ONLY = 4,      // of its programs
+        WITH_FALLBACK = 8,      // other targets will do
     };
     // The name is that of the source, "plaster.kfx"; "village/plaster.kfx" looks only into that game folder, and
     // "kpk:…/shaders.kpk:plaster.kfx" says that it comes from a package. Names may come from any material: one that
@@ -49,13 +51,16 @@ public:
     KfxCompileTarget GetCompileTarget() const { return m_Target; }
     bool HasProgram(KfxProgram program) const { return m_IsLoaded[program]; }
     const KfxProgramData_t& GetProgram(KfxProgram program) const { return m_Programs[program]; }
+    // By the program's static combo ids.
+    std::span<const KfxStaticComboEntry_t> GetStaticCombos(KfxProgram program) const { return m_StaticCombos[program]; }
     const KfxFeatures_t& GetFeatures() const { return m_Features; }
 
 private:
     bool FindLocation();
     std::string GetFileName(KfxCompileTarget target, int program) const;
     std::pair<std::string, const char*> GetPath(const std::string& fileName) const; // and its search path
-    bool LoadProgram(KfxProgram program, bool quiet);
+    bool LoadProgram(KfxProgram program, uint32_t flags, bool quiet);
+    void CompareWithSource(KfxProgram program);
 
     CUtlString m_Name;
     CUtlString m_Location;
@@ -65,4 +70,5 @@ private:
     KfxFeatures_t m_Features;
     bool m_IsLoaded[KFX_PROGRAM_MAX] = {};
     KfxProgramData_t m_Programs[KFX_PROGRAM_MAX];
+    std::vector<KfxStaticComboEntry_t> m_StaticCombos[KFX_PROGRAM_MAX];
 };

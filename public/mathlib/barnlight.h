@@ -81,7 +81,7 @@ struct BarnLightDesc_t {
     // What m_nLuminaireType says.
     std::variant<std::monostate, LuminaireQuad_t, LuminaireDisk_t, LuminaireSphere_t, LuminaireTube_t> m_Luminaire;
 
-    bool operator==(const BarnLightDesc_t&) const = default;
+    bool operator==(const BarnLightDesc_t& other) const;
     void SaveLuminaire(CKV3TransferSaveContext& context) const;
     void LoadLuminaire(CKV3TransferLoadContext& context);
 };

@@ -29,12 +29,13 @@ public:
 
 private:
     void SeedClusters(int numClusters);
-    void AssignVectorsToClusters();
+    bool AssignVectorsToClusters(); // whether any vector changed its cluster
     bool FixEmptyClusters();
     bool UpdateCentroids();
     bool HasEmptyCluster() const;
     void CopyToCentroid(int vector, KMeansCluster_t& cluster) const;
 
+    CUtlVector<int> m_Nearest; // cluster of each vector
     const KMeansVector_t* m_pVectors = nullptr;
     int32_t m_nVectors = 0;
     int32_t m_nDimensions = 0;

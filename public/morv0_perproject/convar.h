@@ -74,6 +74,7 @@ public:
         std::memcpy(&value, m_pData->values, sizeof value);
         return value;
     }
+    T GetOrDefault() const { return IsRegistered() ? Get() : m_Default; }
 
     T m_Default{};
 };

@@ -223,8 +223,15 @@ public:
 class CValueRef {
 public:
     CValueRef() = default; // empty
+    // Owns the value: a copy of the reference refers to a copy.
+    CValueRef(const CTypeInfo& type, std::shared_ptr<void> value)
+        : m_pType(&type), m_pData(value.get()), m_bOwnsValue(true), m_Holder(std::move(value)) {}
     CValueRef(const CTypeInfo& type, void* data, bool readOnly = false, std::shared_ptr<void> holder = {})
         : m_pType(&type), m_pData(data), m_bReadOnly(readOnly), m_Holder(std::move(holder)) {}
+    CValueRef(const CValueRef& other);
+    CValueRef(CValueRef&&) = default;
+    CValueRef& operator=(const CValueRef& other) { return *this = CValueRef(other); }
+    CValueRef& operator=(CValueRef&&) = default;
     // Objects that know their type are referred to as what they are.
     template <class T> static CValueRef To(T& value) {
         constexpr bool readOnly = std::is_const_v<T>;
@@ -256,6 +263,7 @@ private:
     const CTypeInfo* m_pType = nullptr;
     void* m_pData = nullptr;
     bool m_bReadOnly = false;
+    bool m_bOwnsValue = false;
     std::shared_ptr<void> m_Holder; // keeps the value alive, where nothing else does
 };
 

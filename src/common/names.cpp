@@ -21,11 +21,17 @@ std::string MakeUniqueName(TextView baseName, std::span<const CUtlString> existi
 
     for (size_t tries = 0; tries <= taken.size(); ++tries) {
         const std::string suffix = std::to_string(++number);
-        if (maxLength > 0) stem = stem.substr(0, std::max<int>(maxLength - 1 - int(suffix.size()), 0));
+        if (maxLength > 0) stem = FirstBytes(stem, std::max<int>(maxLength - 1 - int(suffix.size()), 0));
         std::string name = std::string(stem) + suffix;
         if (!taken.contains(name)) return name;
     }
     return "";
+}
+
+std::string_view FirstBytes(std::string_view text, size_t size) {
+    if (size >= text.size()) return text;
+    while (size > 0 && (text[size] & 0xC0) == 0x80) --size; // the byte after the end continues a character
+    return text.substr(0, size);
 }
 
 bool CaseInsensitiveStringLess(const CUtlString& a, const CUtlString& b) {

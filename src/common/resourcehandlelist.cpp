@@ -23,6 +23,8 @@ void CResourceHandleList::AddResources(std::span<ResourceBinding_t* const> resou
 }
 
 void CResourceHandleList::RemoveAll() {
+    // Lists of static objects outlive the host and its resources.
+    if (!g_pResourceSystem || !g_pResourceHandleUtils) return m_Resources.clear();
     for (const ResourceBinding_t* resource : m_Resources)
         g_pResourceSystem->GetResourceListTracker()->Withdraw(NameOf(*resource), this);
     for (ResourceBinding_t* resource : m_Resources | std::views::reverse) {

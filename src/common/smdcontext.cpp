@@ -17,6 +17,7 @@ void CSmdParseContext::Reset() {
     m_nLine = 0;
     m_SceneNames.RemoveAll();
     m_Bones.clear();
+    m_BoneNames.clear();
     m_RootTransform.reset();
 }
 
@@ -33,16 +34,15 @@ bool CSmdParseContext::HandleNode(std::string* name, int index, int parent) {
                     count);
         return false;
     }
-    const auto isTaken = [&](const std::string& wanted) {
-        return std::ranges::any_of(m_Bones, [&](auto& bone) { return K_stricmp_fast(bone.m_Name, wanted) == 0; });
-    };
-    std::string unique = *name;
-    for (int number = 1; isTaken(unique); ++number) unique = *name + '_' + std::to_string(number);
-    if (unique != *name) {
+    if (auto taken = m_BoneNames.find(*name); taken != m_BoneNames.end()) {
+        std::string unique;
+        do unique = *name + '_' + std::to_string(++taken->second);
+        while (m_BoneNames.contains(unique));
         ReportError("Duplicate bone %d renamed :: \"%s\" -> \"%s\"\n", index, name->c_str(), unique.c_str());
         *name = unique;
     }
-    m_Bones.push_back({unique, std::max(parent, -1), {}});
+    m_BoneNames.emplace(*name, 0);
+    m_Bones.push_back({*name, std::max(parent, -1), {}});
     return true;
 }
 

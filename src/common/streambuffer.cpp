@@ -15,8 +15,10 @@ CUtlStreamBuffer::CUtlStreamBuffer(TextView fileName, const char* pathID, int fl
         Warning("CUtlStreamBuffer does not support TEXT_BUFFER's use CUtlBuffer\n");
         m_FileName.clear();
         SetError(FILE_OPEN_ERROR);
-    } else if (!delayOpen && Open() && startOffset != 0) {
-        SeekGet(SEEK_HEAD, startOffset);
+    } else if (startOffset != 0 && IsReadOnly()) {
+        SeekGet(SEEK_HEAD, startOffset); // opens the file
+    } else if (!delayOpen) {
+        Open();
     }
 }
 

@@ -29,9 +29,19 @@ std::span<const ToolEventListener> CToolEventDispatcher::GetListeners(const Tool
 void CToolEventDispatcher::Fire(const ToolEventID& event, const void* data) const {
     const std::span<const ToolEventListener> current = GetListeners(event);
     const std::vector<ToolEventListener> listeners(current.begin(), current.end());
+    size_t next = 0;
+    for (const ToolEventListener& listener : listeners) {
+        // Whoever was removed meanwhile may be gone; the others can only have moved towards the front.
+        const std::span<const ToolEventListener> known = GetListeners(event);
+        size_t end = std::min(next + 1, known.size());
+        while (end > 0 && known[end - 1] != listener) --end;
+        if (end == 0) continue;
+        next = end;
+        listener.callback(listener.object, data);
+    }
     const std::vector<CToolEventDispatcher*> children = m_Children;
-    for (const ToolEventListener& listener : listeners) listener.callback(listener.object, data);
-    for (const CToolEventDispatcher* child : children) child->Fire(event, data);
+    for (CToolEventDispatcher* child : children)
+        if (std::ranges::find(m_Children, child) != m_Children.end()) child->Fire(event, data);
 }
 
 void CToolEventDispatcher::AddLifetimeListener(IToolEventDispatcherLifetimeListener* listener) {

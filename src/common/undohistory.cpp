@@ -1,8 +1,12 @@
 #include "common/undohistory.h"
 
+#include "common/names.h"
+
 #include <algorithm>
 
 // --- Groups ---
+
+CUndoGroup::CUndoGroup(TextView name) : m_Name(FirstBytes(name, 127)) {} // menus show it
 
 bool CUndoGroup::MarkCaptured(const IUndoable& object, CUndoRecord::Kind kind) {
     uint8_t& kinds = m_Captured[object.GetUndoId()];
@@ -93,7 +97,7 @@ CUndoHistory::Result CUndoHistory::Add(CUndoRecord::Kind kind, IUndoable* object
     }
     object->MarkModified(&record);
     group->m_Records.push_back(record);
-    m_nState = IDLE;
+    if (m_nState == ADDING) m_nState = IDLE; // unless the document has stopped recording meanwhile
     return RECORDED;
 }
 

@@ -1,21 +1,24 @@
-// Animation graphs and sub-graphs. Their texts tell what they refer to; rewriting needs their own library.
+// Animation graphs and sub-graphs. All their texts that name files of known kinds are references.
 
 #include "copyrename/create.h"
 #include "copyrename/fixup.h"
 #include "copyrename/kv3walk.h"
 #include "copyrename/names.h"
-#include "morv0/kv3text.h"
 
 namespace {
 
 constexpr FixupTexts_t kGraphTexts{
     .readFailed = "<font color=red>ERROR: Failed to load file {path}.</font><br>\n",
+    .loadFailed = "<font color=red>ERROR: Failed to load file {path}.</font><br>\n{reason}<br>\n",
+    .convertFailed = "<font color=red>ERROR: Failed to write Animgraph File {path}</font><br>\n{reason}<br>\n",
     .preview = "<font color = orange>PREVIEW: Animgraph File saved: {path} <br></font>\n",
     .saved = "Animgraph File saved: {path}<br>\n",
     .writeFailed = "<font color=red>ERROR: Failed to write Animgraph File {path}</font><br>\n",
 };
 constexpr FixupTexts_t kSubGraphTexts{
     .readFailed = "<font color=red>ERROR: Failed to load file {name}.</font><br>\n",
+    .loadFailed = "<font color=red>ERROR: Failed to load file {name}.</font><br>\n{reason}<br>\n",
+    .convertFailed = "<font color=red>ERROR: Failed to write Sub Graph  File {path}</font><br>\n{reason}<br>\n",
     .preview = "<font color = orange>PREVIEW: Sub Graph File saved: {path} <br></font>\n",
     .saved = "Sub Graph File saved: {path}<br>\n",
     .writeFailed = "<font color=red>ERROR: Failed to write Sub Graph  File {path}</font><br>\n",
@@ -28,28 +31,22 @@ bool IsKind(const CCopyRename_Base& file, std::string_view extensions) {
 class CCopyRename_Animgraph final : public CCopyRename_Base {
 public:
     using CCopyRename_Base::CCopyRename_Base;
-    bool CanRewrite() const override { return g_pNewAnimGraphDocument; }
     bool FixupReferences(CReferenceVisitor& visit) override;
     void CollectChildren(HandlerList& out, HandlerVisitSet& visited) override;
-
-private:
-    bool ListTexts(std::string_view content);
 };
 
 bool CCopyRename_Animgraph::FixupReferences(CReferenceVisitor& visit) {
     const FixupTexts_t& texts = IsKind(*this, "ksubgrph") ? kSubGraphTexts : kGraphTexts;
-    if (!visit.IsListing()) return FixupDocument(visit, texts, g_pNewAnimGraphDocument);
-    return FixupFile(visit, texts, [&](std::string& content, CBufferString&) { return ListTexts(content); });
-}
-
-bool CCopyRename_Animgraph::ListTexts(std::string_view content) {
-    CKeyValues3Context document;
-    if (!LoadKV3(&document, nullptr, content, g_KV3Format_AnimGraph, m_sContentPath)) return false;
-    VisitKV3Strings(*document.Root(), [&](const KeyValues3& text, const char*) {
-        const std::string name = NormalizeFileName(text.GetString());
-        if (IsHandledExtension(GetFileExtension(name))) AddChildReference(name);
+    return FixupKV3File(visit, texts, g_KV3Format_AnimGraph, [&](KeyValues3& root) {
+        VisitKV3Strings(root, [&](KeyValues3& text, const char*) {
+            const std::string name = NormalizeFileName(text.GetString());
+            if (!IsHandledExtension(GetFileExtension(name))) return;
+            if (visit.IsListing())
+                AddChildReference(name); // whether it is optional is for others to say
+            else if (const std::optional<CUtlString> newName = visit(name))
+                text.SetString(*newName, text.GetSpecificType());
+        });
     });
-    return true;
 }
 
 // Models come with the models that they consist of, and sub-graphs with all that they refer to.

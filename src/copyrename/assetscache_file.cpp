@@ -64,7 +64,7 @@ class Libraries {
 public:
     bool Has(const FileKind_t* kind) {
         const auto [place, isNew] = m_Known.try_emplace(kind);
-        if (isNew && kind->create) {
+        if (isNew) {
             CCopyRename_HandlerMap handlers(nullptr);
             place->second = kind->create({"", &handlers, kind})->IsListingFinal();
         }

@@ -5,8 +5,7 @@
 //         return std::make_unique<CCopyRename_Material>(origin);
 //     }
 //
-// They are weak: one that nobody has written yet is null, and its files are then named in reports and left alone. A
-// test may define one of its own, which then counts.
+// They are weak: a test may define one of its own, which then counts.
 
 #include "copyrename/filekinds.h"
 

@@ -33,6 +33,23 @@ bool FixupFile(CReferenceVisitor& visit, const FixupTexts_t& texts, const Rewrit
            });
 }
 
+bool FixupKV3File(CReferenceVisitor& visit, const FixupTexts_t& texts, const KV3ID_t& format,
+                  const RewriteKV3Fn& rewrite) {
+    return FixupFile(visit, texts, [&](std::string& content, CBufferString& error) {
+        CKeyValues3Context document;
+        CUtlString reason;
+        if (!LoadKV3(&document, &reason, content, format, visit.GetPath()))
+            return visit.ReportTo(error, texts.loadFailed, reason), false;
+        rewrite(*document.Root());
+        if (visit.IsListing()) return true;
+        std::string saved;
+        if (!SaveKV3(g_KV3Encoding_Text, format, *document.Root(), &reason, &saved))
+            return visit.ReportTo(error, texts.convertFailed, reason), false;
+        content = std::move(saved);
+        return true;
+    });
+}
+
 bool FixupDocument(CReferenceVisitor& visit, const FixupTexts_t& texts, NewDocumentFn newDocument) {
     visit.Report(texts.begin);
     const std::unique_ptr<IReferenceDocument> document = newDocument ? newDocument() : nullptr;

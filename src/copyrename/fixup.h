@@ -11,6 +11,7 @@
 //     }
 
 #include "copyrename/document.h"
+#include "morv0/kv3text.h"
 
 #include <functional>
 
@@ -18,6 +19,9 @@
 struct FixupTexts_t {
     const char* begin = "";
     const char* readFailed = "<font color=red>&nbsp;&nbsp;ERROR: Failed to read file.</font><br>\n";
+    // For KV3 files; {reason} is what is wrong.
+    const char* loadFailed = "<font color=red>&nbsp;&nbsp;ERROR: Failed to load kv3: {reason}.</font><br>\n";
+    const char* convertFailed = "<font color=red>&nbsp;&nbsp;ERROR: Failed to save kv3: {reason}.</font><br>\n";
     const char* preview = "";
     const char* saved = "";
     const char* writeFailed = "<font color=red>&nbsp;&nbsp;ERROR: Failed to write fixed-up data {path}</font><br>\n";
@@ -28,6 +32,11 @@ struct FixupTexts_t {
 // `rewrite` gets the whole file and puts the new content in its place. False with a line in `error` when it can't.
 using RewriteFn = std::function<bool(std::string& content, CBufferString& error)>;
 bool FixupFile(CReferenceVisitor& visit, const FixupTexts_t& texts, const RewriteFn& rewrite);
+
+// The same for a KV3 file of this format. `rewrite` changes what the tree below the root says.
+using RewriteKV3Fn = std::function<void(KeyValues3& root)>;
+bool FixupKV3File(CReferenceVisitor& visit, const FixupTexts_t& texts, const KV3ID_t& format,
+                  const RewriteKV3Fn& rewrite);
 
 // The same for a document of another library. What that says of an error follows the texts for failures.
 bool FixupDocument(CReferenceVisitor& visit, const FixupTexts_t& texts, NewDocumentFn newDocument);

@@ -234,5 +234,6 @@ void CCopyRename_Base::CopySettingsFrom(const CCopyRename_Base& other) {
     m_nFileAction = other.m_nFileAction.load();
     m_nReferenceKind = other.m_nReferenceKind.load();
     m_bHasLinkedFiles = other.m_bHasLinkedFiles.load();
+    m_bMaterialsListed = other.m_bMaterialsListed;
     m_bMainThreadLoadPending = other.m_bMainThreadLoadPending.load();
 }

@@ -19,8 +19,12 @@ bool CCopyRename_Base::CanFixup(const CopyRenameRequest_t& request, CBufferStrin
     for (CCopyRename_Base* file : GetDirectAdditionalFiles()) files.push_back(file);
     for (const CCopyRename_Base* child : files)
         if (visit.FindMovedFile(child->m_sFileName)) {
+            if (IsObsoleteFormat())
+                report.AppendFormat(
+                    "<font color = red>ERROR: Obsolete model format, cannot be updated. %s<br></font>\n",
+                    m_sFileName.c_str());
             report.AppendFormat(
-                "<font color = red>&nbsp;&nbsp;ERROR: References in %s files can't be rewritten yet, and "
+                "<font color = red>&nbsp;&nbsp;ERROR: References in this %s file can't be rewritten, and "
                 "%s refers to %s.</font><br>\n",
                 m_Kind.name,
                 m_sFileName.c_str(),

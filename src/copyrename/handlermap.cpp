@@ -22,10 +22,7 @@ CCopyRename_HandlerMap::Found CCopyRename_HandlerMap::FindOrMake(Names& names, c
     if (isNew) {
         ++m_nHandlers;
         const FileKind_t* kind = FindFileKind(name);
-        if (kind->create)
-            place->second = names.owned.emplace_back(kind->create({name.c_str(), this, kind})).get();
-        else
-            place->second = Make<CCopyRename_Unbuilt>(names, name, *kind);
+        place->second = names.owned.emplace_back(kind->create({name.c_str(), this, kind})).get();
     }
     return {place->second, isNew};
 }

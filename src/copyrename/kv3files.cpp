@@ -4,7 +4,6 @@
 #include "copyrename/fixup.h"
 #include "copyrename/kv3walk.h"
 #include "copyrename/names.h"
-#include "morv0/kv3text.h"
 
 namespace {
 
@@ -19,11 +18,11 @@ struct KV3FileKind_t {
     std::string_view optionalMember = {};
     // Some texts name files of the user interface in its own way.
     bool hasInterfaceNames = false;
-    const char* saveFailed = "<font color=red>&nbsp;&nbsp;ERROR: Failed to save kv3: %s.</font><br>\n";
 };
 
-constexpr FixupTexts_t Texts(const char* begin) {
+constexpr FixupTexts_t Texts(const char* begin, const char* convertFailed = FixupTexts_t().convertFailed) {
     return {.begin = begin,
+            .convertFailed = convertFailed,
             .preview = "<font color = orange>&nbsp;&nbsp;PREVIEW: File saved KV3: {path} <br></font>\n",
             .saved = "&nbsp;&nbsp;File saved KV3: {path}<br>\n"};
 }
@@ -39,12 +38,11 @@ constexpr KV3FileKind_t kDataDefinition{
     .format = g_KV3Format_Generic,
     .texts = Texts("&nbsp;&nbsp;Fixing up references in KDATA file:<br>{path}<br><br>\n"),
     .hasInterfaceNames = true};
-constexpr KV3FileKind_t kPostProcess{.format = g_KV3Format_Generic,
-                                     .texts =
-                                         Texts("&nbsp;&nbsp;Fixing up references in KPOST file:<br>{path}<br><br>\n"),
-                                     .onlyMember = "m_fileName",
-                                     .saveFailed = "<font color=red>&nbsp;&nbsp;ERROR: Failed to save kv3 to buffer: "
-                                                   "%s.</font><br>\n"};
+constexpr KV3FileKind_t kPostProcess{
+    .format = g_KV3Format_Generic,
+    .texts = Texts("&nbsp;&nbsp;Fixing up references in KPOST file:<br>{path}<br><br>\n",
+                   "<font color=red>&nbsp;&nbsp;ERROR: Failed to save kv3 to buffer: {reason}.</font><br>\n"),
+    .onlyMember = "m_fileName"};
 
 // --- Names of the user interface ---
 
@@ -86,24 +84,8 @@ private:
 };
 
 bool CCopyRename_KV3File::FixupReferences(CReferenceVisitor& visit) {
-    return FixupFile(visit, m_Document.texts, [&](std::string& content, CBufferString& error) {
-        CKeyValues3Context document;
-        CUtlString reason;
-        if (!LoadKV3(&document, &reason, content, m_Document.format, visit.GetPath())) {
-            error.AppendFormat("<font color=red>&nbsp;&nbsp;ERROR: Failed to load kv3: %s.</font><br>\n",
-                               reason.c_str());
-            return false;
-        }
-        VisitKV3Strings(*document.Root(),
-                        [&](KeyValues3& text, const char* member) { FixupText(visit, text, member); });
-        if (visit.IsListing()) return true;
-        std::string saved;
-        if (!SaveKV3(g_KV3Encoding_Text, m_Document.format, *document.Root(), &reason, &saved)) {
-            error.AppendFormat(m_Document.saveFailed, reason.c_str());
-            return false;
-        }
-        content = std::move(saved);
-        return true;
+    return FixupKV3File(visit, m_Document.texts, m_Document.format, [&](KeyValues3& root) {
+        VisitKV3Strings(root, [&](KeyValues3& text, const char* member) { FixupText(visit, text, member); });
     });
 }
 

@@ -1,5 +1,5 @@
 // Models. Their texts tell at once which files they name. What materials come with their meshes is known when the scene
-// files are loaded; rewriting needs the model's own library.
+// files are loaded.
 
 #include "copyrename/create.h"
 #include "copyrename/fixup.h"
@@ -7,25 +7,88 @@
 #include "copyrename/kv3walk.h"
 #include "copyrename/modelmaterials.h"
 #include "copyrename/names.h"
-#include "morv0/kv3text.h"
+#include "iface/filesystem.h"
+#include "iface/globals.h"
 
 #include <algorithm>
 
 namespace {
 
 constexpr FixupTexts_t kTexts{
-    .readFailed = "<font color = red>ERROR: Invalid Modeldoc data {source}<br></font>\n",
+    .readFailed = "<font color = red>ERROR: Cannot read Modeldoc file {source}<br></font>\n",
+    .loadFailed = "{reason}<br>\n<font color = red>ERROR: Invalid Modeldoc data {source}<br></font>\n",
+    .convertFailed = "<font color = red>&nbsp;&nbsp;ERROR: Failed to save KMDL file {path}<br></font>\n{reason}<br>\n",
     .preview = "<font color = orange>&nbsp;&nbsp;PREVIEW: KMDL File saved: {path} <br></font>\n",
     .saved = "&nbsp;&nbsp;KMDL File saved: {path}<br>\n",
     .writeFailed = "<font color = red>&nbsp;&nbsp;ERROR: Failed to save KMDL file {path}<br></font>\n",
 };
+
+bool IsClass(const KeyValues3& table, TextView name) {
+    return K_stricmp_fast(table.GetMemberString("_class"), name) == 0;
+}
+
+// For people, and may end in a name.
+bool IsNote(const char* key) { return K_stricmp_fast(key, "note") == 0; }
+
+struct Reference {
+    KeyValues3& text;
+    std::string name; // of the file
+    bool isOptional;  // the model can do without it
+    bool isKnownKind; // else the text means a file only when there is one of that name
+};
+using VisitReferenceFn = std::function<void(const Reference& reference)>;
+
+// Events name particle effects, often without their extension.
+void VisitEventKeys(KeyValues3& keys, bool isOptional, const VisitReferenceFn& visit) {
+    VisitKV3Strings(keys, [&](KeyValues3& text, const char* key) {
+        const auto contains = [&](TextView part) { return K_stristr_fast(key, part) != std::string::npos; };
+        std::string name = NormalizeFileName(text.GetString());
+        if (name.empty() || !contains("name") || contains("FeEffectName")) return;
+        if (GetFileExtension(name).empty()) name = SetExtension(name, "kpcf");
+        if (IsHandledExtension(GetFileExtension(name))) visit({text, name, isOptional, true});
+    });
+}
+
+void VisitReferences(KeyValues3& value, bool isOptional, const VisitReferenceFn& visit) {
+    const auto visitText = [&](KeyValues3& text, const char* key) {
+        if (IsNote(key)) return;
+        const std::string name = NormalizeFileName(text.GetString());
+        const KV3SpecificType type = text.GetSpecificType();
+        const bool isMarked = type == KV3SpecificType::Resource || type == KV3SpecificType::ResourceName;
+        const std::string extension = GetFileExtension(name);
+        if (!name.empty() && (isMarked || !extension.empty()))
+            visit({text, name, isOptional, isMarked || IsHandledExtension(extension)});
+    };
+    VisitKV3Strings(value, visitText, [&](KeyValues3& table) {
+        if (IsClass(table, "TextureGeneratorList") || IsClass(table, "AnimOrder")) return false;
+        const bool isDisabled = isOptional || table.GetMemberBool("disabled");
+        if (IsClass(table, "AnimEvent")) {
+            if (KeyValues3* keys = table.FindMember("event_keys")) VisitEventKeys(*keys, isDisabled, visit);
+            return false;
+        }
+        // What these replace are names in meshes, which stay.
+        const bool replacesNames = IsClass(table, "ReplaceMeshMaterials") || IsClass(table, "DefaultMaterialGroup");
+        if (isDisabled == isOptional && !replacesNames) return true;
+        for (int i = 0; i < table.GetMemberCount(); ++i) {
+            KeyValues3& member = *table.GetMember(i);
+            if (IsNote(table.GetMemberName(i))) continue;
+            if (!replacesNames || K_stricmp_fast(table.GetMemberName(i), "remaps") != 0)
+                VisitReferences(member, isDisabled, visit);
+            else
+                for (int remap = 0; remap < member.GetArrayElementCount(); ++remap)
+                    if (KeyValues3* to = member.GetArrayElement(remap)->FindMember("to"))
+                        VisitReferences(*to, isDisabled, visit);
+        }
+        return false;
+    });
+}
 
 class CCopyRename_Modeldoc final : public CCopyRename_Base {
 public:
     using CCopyRename_Base::CCopyRename_Base;
 
     bool IsObsoleteFormat() const override { return m_bObsoleteFormat; }
-    bool CanRewrite() const override { return g_pNewModelDocument; }
+    bool CanRewrite() const override { return !m_bObsoleteFormat; }
 
     bool Load() override {
         ListReferences();
@@ -43,19 +106,29 @@ public:
     }
 
     bool FixupReferences(CReferenceVisitor& visit) override {
-        if (!visit.IsListing()) return FixupDocument(visit, kTexts, g_pNewModelDocument);
+        if (!visit.IsListing())
+            return FixupKV3File(visit, kTexts, g_KV3Format_ModelDoc, [&](KeyValues3& root) {
+                NameFileMeshMaterials(visit, root, m_MeshMaterials);
+                VisitReferences(root, false, [&](const Reference& reference) {
+                    if (const std::optional<CUtlString> newName = visit(reference.name))
+                        reference.text.SetString(*newName, reference.text.GetSpecificType());
+                });
+            });
         if (!m_pDocument)
             return FixupFile(
                 visit, kTexts, [&](std::string& content, CBufferString&) { return ReadDocument(content); });
-        ListKV3References(*m_pDocument->Root());
-        ListFileMeshMaterials(*this, *m_pDocument->Root());
+        ListTexts(*m_pDocument->Root());
+        m_MeshMaterials = ListFileMeshMaterials(*this, *m_pDocument->Root());
         m_pDocument.reset();
         return true;
     }
 
     void CopySettingsFrom(const CCopyRename_Base& other) override {
         CCopyRename_Base::CopySettingsFrom(other);
-        m_bObsoleteFormat = other.IsObsoleteFormat();
+        if (const auto* model = dynamic_cast<const CCopyRename_Modeldoc*>(&other)) {
+            m_bObsoleteFormat = model->m_bObsoleteFormat;
+            m_MeshMaterials = model->m_MeshMaterials;
+        }
     }
 
     // With the source files of its scenes.
@@ -77,41 +150,22 @@ private:
         m_bObsoleteFormat = !LoadKV3(document.get(), nullptr, content, g_KV3Format_ModelDoc, m_sContentPath);
         if (m_bObsoleteFormat && !LoadKV3(document.get(), nullptr, content, g_KV3Format_Generic, m_sContentPath))
             return m_bObsoleteFormat = false;
-        ListKV3References(*document->Root());
+        ListTexts(*document->Root());
         const bool hasScenes = std::ranges::any_of(GetDirectChildren(), &CCopyRename_Base::IsDCCFile);
         if (hasScenes && !m_bObsoleteFormat && IsMaterialOrModel()) m_pDocument = std::move(document);
         return true;
     }
 
-    void ListKV3References(KeyValues3& value) {
-        const auto addText = [&](const KeyValues3& text, const char*) {
-            const std::string name = NormalizeFileName(text.GetString());
-            const KV3SpecificType type = text.GetSpecificType();
-            const bool isReference = type == KV3SpecificType::Resource || type == KV3SpecificType::ResourceName;
-            if (!name.empty() && (isReference || IsHandledExtension(GetFileExtension(name)))) AddChildReference(name);
-        };
-        VisitKV3Strings(value, addText, [&](KeyValues3& table) {
-            const TextView type = table.GetMemberString("_class");
-            if (K_stricmp_fast(type, "AnimEvent") == 0) {
-                if (KeyValues3* keys = table.FindMember("event_keys")) ListEventKeyReferences(*keys);
-                return false;
-            }
-            return K_stricmp_fast(type, "TextureGeneratorList") != 0 && K_stricmp_fast(type, "AnimOrder") != 0;
-        });
-    }
-
-    // Events name particle effects, often without their extension.
-    void ListEventKeyReferences(KeyValues3& keys) {
-        VisitKV3Strings(keys, [&](const KeyValues3& text, const char* key) {
-            const auto contains = [&](TextView part) { return K_stristr_fast(key, part) != std::string::npos; };
-            std::string name = NormalizeFileName(text.GetString());
-            if (name.empty() || !contains("name") || contains("FeEffectName")) return;
-            if (GetFileExtension(name).empty()) name = SetExtension(name, "kpcf");
-            if (IsHandledExtension(GetFileExtension(name))) AddChildReference(name);
+    void ListTexts(KeyValues3& root) {
+        VisitReferences(root, false, [&](const Reference& reference) {
+            if (reference.isKnownKind || g_pFullFileSystem->FileExists(reference.name.c_str(), "CONTENT"))
+                AddChildReference(reference.name,
+                                  reference.isOptional ? EReferenceKind::Optional : EReferenceKind::Required);
         });
     }
 
     std::unique_ptr<CKeyValues3Context> m_pDocument; // until the scene files are loaded
+    CUtlVector<MeshMaterial_t> m_MeshMaterials;
     bool m_bObsoleteFormat = false;
 };
 

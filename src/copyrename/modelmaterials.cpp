@@ -104,6 +104,12 @@ public:
         });
     }
 
+    CUtlVector<MeshMaterial_t> List(const KeyValues3& root) {
+        ListBelow(root, false);
+        return std::move(m_Materials);
+    }
+
+private:
     // The pieces of a breakable model stand deeper than other meshes, each with replacements of its own.
     void ListBelow(const KeyValues3& node, bool isDisabled) {
         if (m_DefaultRemap.assignToAll) return;
@@ -118,7 +124,6 @@ public:
         });
     }
 
-private:
     CCopyRename_Base* FindSceneFile(const KeyValues3& mesh) const {
         CCopyRename_Base* scene = m_Model.m_Handlers.FindHandler(mesh.GetMemberString("filename"));
         return scene && scene->GetMaterialList() ? scene : nullptr;
@@ -138,9 +143,19 @@ private:
         for (const SceneMaterial_t& material : *scene->GetMaterialList()) {
             const std::string* replaced = remaps.Map(material.name);
             const std::string name = replaced ? *replaced : material.name;
-            if (!m_DefaultRemap.Map(name))
-                m_Model.AddChildReference(ResolveMaterialInSearchPath(name, searchPath), kind);
+            if (m_DefaultRemap.Map(name)) continue;
+            const std::string file = ResolveMaterialInSearchPath(name, searchPath);
+            m_Model.AddChildReference(file, kind);
+            if (!replaced) AddMaterial({name, file, material.alternateName});
         }
+    }
+
+    void AddMaterial(const MeshMaterial_t& material) {
+        const auto known = std::ranges::find(m_Materials, material.name, &MeshMaterial_t::name);
+        if (known == m_Materials.end())
+            m_Materials.push_back(material);
+        else if (known->alternateName.empty())
+            known->alternateName = material.alternateName;
     }
 
     // Such a mesh has no replacements: its scene file itself must follow when a material moves.
@@ -156,10 +171,72 @@ private:
 
     CCopyRename_Base& m_Model;
     MaterialRemapSet m_DefaultRemap;
+    CUtlVector<MeshMaterial_t> m_Materials;
 };
+
+// --- Naming them in the document ---
+
+// The first node of the class below this one, or null.
+KeyValues3* FindNode(KeyValues3& node, TextView nodeClass, bool onlyEnabled) {
+    KeyValues3* children = node.FindMember("children");
+    for (int i = 0; children && i < children->GetArrayElementCount(); ++i) {
+        KeyValues3& child = *children->GetArrayElement(i);
+        if (onlyEnabled && child.GetMemberBool("disabled")) continue;
+        if (IsClass(child, {nodeClass})) return &child;
+        if (KeyValues3* found = FindNode(child, nodeClass, onlyEnabled)) return found;
+    }
+    return nullptr;
+}
+
+KeyValues3& AddNode(KeyValues3& parent, TextView nodeClass) {
+    KeyValues3& node = *parent.FindOrCreateMember("children")->ArrayAddToTail();
+    node.SetMemberString("_class", nodeClass);
+    return node;
+}
+
+void AddRemap(KeyValues3& group, const CUtlString& from, const CUtlString& to) {
+    KeyValues3& remaps = *group.FindOrCreateMember("remaps");
+    for (int i = 0; i < remaps.GetArrayElementCount(); ++i)
+        if (IsSameAssetName(SetExtension(remaps.GetArrayElement(i)->GetMemberString("from"), "kmat"), from)) return;
+    KeyValues3& remap = *remaps.ArrayAddToTail();
+    remap.SetMemberString("from", from);
+    remap.SetMemberString("to", to);
+}
 
 } // namespace
 
-void ListFileMeshMaterials(CCopyRename_Base& model, const KeyValues3& document) {
-    if (const KeyValues3* root = document.FindMember("rootNode")) MaterialLister(model, *root).ListBelow(*root, false);
+CUtlVector<MeshMaterial_t> ListFileMeshMaterials(CCopyRename_Base& model, const KeyValues3& document) {
+    const KeyValues3* root = document.FindMember("rootNode");
+    return root ? MaterialLister(model, *root).List(*root) : CUtlVector<MeshMaterial_t>();
+}
+
+void NameFileMeshMaterials(CReferenceVisitor& visit, KeyValues3& document,
+                           const CUtlVector<MeshMaterial_t>& materials) {
+    CUtlString note;
+    for (const MeshMaterial_t& material : materials)
+        if (const CopyRenameFileEntry_t* move = visit.FindMovedFile(material.file)) {
+            visit.m_Report.AppendFormat("<font color = yellow>&nbsp;&nbsp;&nbsp;&nbsp;Adding file mesh material %s to "
+                                        "DefaultMaterialGroup to remap.<br></font>\n",
+                                        material.name.c_str());
+            note = CUtlString::CreateFormatted("Automatically generated when renaming material %s to %s",
+                                               material.name.c_str(),
+                                               move->destinationName.c_str());
+        }
+    KeyValues3* root = document.FindMember("rootNode");
+    if (note.empty() || !root) return;
+
+    KeyValues3* list = FindNode(*root, "MaterialGroupList", false); // left out of files while it is empty
+    if (!list) list = &AddNode(*root, "MaterialGroupList");
+    if (list->GetMemberBool("disabled")) list->SetMemberBool("disabled", false);
+    KeyValues3* group = FindNode(*root, "DefaultMaterialGroup", true);
+    if (!group) {
+        group = &AddNode(*list, "DefaultMaterialGroup");
+        group->SetMemberString("note", note);
+        visit.m_Report.Append("<font color = yellow>&nbsp;&nbsp;&nbsp;&nbsp;Adding DefaultMaterialGroup.<br></font>\n");
+    }
+    for (const MeshMaterial_t& material : materials) {
+        AddRemap(*group, material.name, material.file);
+        if (!material.alternateName.empty() && visit.FindMovedFile(material.file))
+            AddRemap(*group, material.alternateName, material.file);
+    }
 }

@@ -46,19 +46,6 @@ bool CCopyRename_Other::FixupReferences(CReferenceVisitor& visit) {
     return true;
 }
 
-bool CCopyRename_Unbuilt::CanFixup(const CopyRenameRequest_t&, CBufferString& report) {
-    report.AppendFormat(
-        "<font color = red>&nbsp;&nbsp;ERROR: References in %s files can't be rewritten yet: %s</font><br>\n",
-        m_Kind.name,
-        m_sFileName.c_str());
-    return false;
-}
-
-bool CCopyRename_Unbuilt::FixupReferences(CReferenceVisitor& visit) {
-    m_nState = ECopyRenameState::Complete;
-    return visit.IsListing();
-}
-
 bool CCopyRename_Linked::FixupReferences(CReferenceVisitor&) {
     m_nState = ECopyRenameState::Complete;
     return true;

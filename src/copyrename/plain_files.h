@@ -30,12 +30,3 @@ public:
     using CCopyRename_Base::CCopyRename_Base;
     bool FixupReferences(CReferenceVisitor& visit) override;
 };
-
-// A file whose kind has no handler yet. It may name anything, so an operation that would have to rewrite it is refused.
-class CCopyRename_Unbuilt final : public CCopyRename_Base {
-public:
-    using CCopyRename_Base::CCopyRename_Base;
-    bool CanFixup(const CopyRenameRequest_t& request, CBufferString& report) override;
-    bool CanRewrite() const override { return false; }
-    bool FixupReferences(CReferenceVisitor& visit) override;
-};

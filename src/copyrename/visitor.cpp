@@ -111,9 +111,11 @@ const CopyRenameFileEntry_t* CReferenceVisitor::FindMovedFile(TextView path) con
     return IsSameAssetName(entry.sourceName, entry.destinationName) ? nullptr : &entry;
 }
 
-void CReferenceVisitor::ReportTo(CBufferString& out, std::string_view text) const {
-    const std::pair<std::string_view, std::string_view> words[] = {
-        {"{path}", m_File.destinationPath}, {"{source}", m_Handler.m_sContentPath}, {"{name}", m_Handler.m_sFileName}};
+void CReferenceVisitor::ReportTo(CBufferString& out, std::string_view text, std::string_view reason) const {
+    const std::pair<std::string_view, std::string_view> words[] = {{"{path}", m_File.destinationPath},
+                                                                   {"{source}", m_Handler.m_sContentPath},
+                                                                   {"{name}", m_Handler.m_sFileName},
+                                                                   {"{reason}", reason}};
     while (!text.empty()) {
         const size_t brace = std::min(text.find('{'), text.size());
         out.Append(text.substr(0, brace));

@@ -216,6 +216,37 @@ static void ReportInvalidValues(const CDmElement& element) {
                     a->GetName());
 }
 
+// The elements that come into being, which go again when the document can't be read.
+std::optional<std::vector<DmElementHandle_t>> CDmDocuments::ReadElements(CUtlBuffer& buffer, IDmSerializer& serializer,
+                                                                         const DmxHeader_t& header,
+                                                                         const DmReadOptions_t& options,
+                                                                         CDmElement** root) {
+    // An element may load another document once it has been read itself.
+    const bool wasUnserializing = std::exchange(m_bUnserializing, true);
+    std::vector<DmElementHandle_t> elements = std::exchange(m_ReadElements, {});
+    const bool isRead = serializer.Unserialize(buffer, header, options, root) &&
+                        (options.flags & DMREAD_NO_UPDATE || !serializer.HasVersionHeader() || Update(header, *root));
+    m_bUnserializing = wasUnserializing;
+    std::swap(m_ReadElements, elements);
+    if (isRead) return elements;
+    for (const DmElementHandle_t handle : elements) g_pDataModel->UnloadElement(handle, DmUnloadMode_t::Destroy);
+    return std::nullopt;
+}
+
+bool CDmDocuments::CanBeRead(CUtlBuffer& buffer, IDmSerializer& serializer, const DmxHeader_t& header,
+                             DmFileId_t file) {
+    const int64_t start = buffer.TellGet();
+    const bool hadPlainElements = g_pDataModel->IsDefaultFactoryForAllTypes();
+    g_pDataModel->SetDefaultFactoryForAllTypes(true);
+    CDmElement* root = nullptr;
+    const auto elements =
+        ReadElements(buffer, serializer, header, {file, DmIdConflictPolicy_t::AllNewIds, DMREAD_NO_UPDATE}, &root);
+    if (elements)
+        for (const DmElementHandle_t handle : *elements) g_pDataModel->UnloadElement(handle, DmUnloadMode_t::Destroy);
+    g_pDataModel->SetDefaultFactoryForAllTypes(hadPlainElements);
+    return elements && buffer.SeekGet(CUtlBuffer::SEEK_HEAD, start);
+}
+
 bool CDmDocuments::Read(CUtlBuffer& buffer, IDmSerializer& serializer, const DmxHeader_t& header, TextView fileName,
                         DmIdConflictPolicy_t conflict, DmElementHandle_t* root, uint32_t flags) {
     const CDisableUndo disableUndo;
@@ -224,19 +255,16 @@ bool CDmDocuments::Read(CUtlBuffer& buffer, IDmSerializer& serializer, const Dmx
     const bool isOpen = bool(g_pDataModel->FindFileId(fileName));
     const DmFileId_t file = g_pDataModel->FindOrCreateFileId(fileName);
 
-    // An element may load another document once it has been read itself.
+    // What changes elements that are open must be whole.
+    const bool changesOthers =
+        conflict == DmIdConflictPolicy_t::Replace || (isOpen && conflict == DmIdConflictPolicy_t::KeepExisting);
     CDmElement* element = nullptr;
-    const bool wasUnserializing = std::exchange(m_bUnserializing, true);
-    std::vector<DmElementHandle_t> elements = std::exchange(m_ReadElements, {});
-    const bool isRead = serializer.Unserialize(buffer, header, {file, conflict, flags}, &element) &&
-                        (flags & DMREAD_NO_UPDATE || !serializer.HasVersionHeader() || Update(header, element));
-    m_bUnserializing = wasUnserializing;
-    std::swap(m_ReadElements, elements);
-    if (!isRead) {
+    std::optional<std::vector<DmElementHandle_t>> elements;
+    if (!changesOthers || !serializer.HasVersionHeader() || CanBeRead(buffer, serializer, header, file))
+        elements = ReadElements(buffer, serializer, header, {file, conflict, flags}, &element);
+    if (!elements) {
         Warning("Unserialize: '%s' can't be read\n", std::string(fileName).c_str());
-        // A document that was open under this name stays.
-        for (const DmElementHandle_t handle : elements) g_pDataModel->UnloadElement(handle, DmUnloadMode_t::Destroy);
-        if (!isOpen) g_pDataModel->RemoveFileId(file);
+        if (!isOpen) g_pDataModel->RemoveFileId(file); // a document that was open under this name stays
         return false;
     }
     *root = element ? element->GetHandle() : DmElementHandle_t();
@@ -245,7 +273,7 @@ bool CDmDocuments::Read(CUtlBuffer& buffer, IDmSerializer& serializer, const Dmx
         g_pDataModel->SetFileFormat(file, flags & DMREAD_NO_UPDATE ? header.format : GetNewFormat(header));
         g_pDataModel->SetFileRoot(file, *root);
     }
-    for (const DmElementHandle_t handle : elements)
+    for (const DmElementHandle_t handle : *elements)
         if (const CDmElement* read = g_pDataModel->GetElement(handle)) ReportInvalidValues(*read);
     return true;
 }

@@ -146,7 +146,9 @@ void CUndoAttributeAddRemove::SetAttributePresent(bool present) {
     if (present) {
         owner->MarkDirty();
         owner->LinkAttribute(m_pAttribute);
+        m_KeptReferences.clear();
     } else {
+        KeepReferences();
         owner->UnlinkAttribute(m_pAttribute);
         m_pAttribute->ReleaseHandle();
     }

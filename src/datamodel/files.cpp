@@ -89,9 +89,14 @@ void CDataModel::SetFileOrphanCheck(DmFileId_t id, bool check) {
 
 void CDataModel::UnloadFileElements(DmFileId_t id, DmUnloadMode_t mode) {
     const CDisableUndo disableUndo;
-    ForEachElement([&](CDmElement& element) {
-        if (element.GetFileId() == id) UnloadElement(element.GetHandle(), mode);
-    });
+    for (int slot = 0; slot < m_Elements.SlotCount(); ++slot) {
+        const DmElementHandle_t handle = m_Elements.At(slot);
+        const CDmElement* element = m_Elements.GetEvenIfInvalid(handle);
+        if (!element || element->GetFileId() != id) continue;
+        // What undo has hidden would otherwise come back without a file.
+        if (mode == DmUnloadMode_t::Destroy) ShowHandle(handle);
+        UnloadElement(handle, mode);
+    }
     if (DmFileRecord_t* file = m_Files.Get(id)) {
         file->isLoaded = false;
         file->root = {};

@@ -252,19 +252,22 @@ private:
         DmElementId_t id;
         if (!UniqueIdFromString(&id, text.text)) return Fail("Encountered invalid element ID data!");
 
+        // Elements of this document don't conflict with one another: the first with an id has it, and no other is lost.
+        CDmElement* existing = g_pDataModel->GetElement(g_pDataModel->FindElement(id));
+        if (existing && existing->IsBeingRead()) return true;
+
         DmElementHandle_t& element = m_Elements[m_Open.back().index];
-        const DmElementId_t newId = g_pDataModel->GetElement(element)->GetId();
-        const DmElementHandle_t existing = g_pDataModel->FindElement(id);
         if (m_Options.conflict == DmIdConflictPolicy_t::AllNewIds ||
             (existing && m_Options.conflict == DmIdConflictPolicy_t::NewId)) {
-            m_NewIds[id] = newId;
+            m_NewIds.try_emplace(id, g_pDataModel->GetElement(element)->GetId());
             return true;
         }
         if (existing && m_Options.conflict == DmIdConflictPolicy_t::KeepExisting) {
-            m_Replaced[element] = existing;
+            m_Replaced[element] = existing->GetHandle();
             return true;
         }
-        if (existing) g_pDataModel->UnloadElement(existing, DmUnloadMode_t::Reserve);
+        for (; existing; existing = g_pDataModel->GetElement(g_pDataModel->FindElement(id)))
+            g_pDataModel->UnloadElement(existing->GetHandle(), DmUnloadMode_t::Reserve);
         element = g_pDataModel->ChangeElementId(element, id);
         return true;
     }

@@ -18,13 +18,13 @@ public:
         const CDmElement* prefix = GetPrefixElement(root);
         if (prefix) {
             if (!CanBePrefixElement(*prefix)) return false;
-            m_Buffer.Printf("\"%s\"\n", PREFIX_ELEMENT);
+            WriteText(PREFIX_ELEMENT);
             WriteBody(*prefix);
             m_Buffer.PutChar('\n');
         }
         for (const CDmElement* element : CollectElements(root)) {
             if (IsInline(element)) continue;
-            m_Buffer.Printf("\"%s\"\n", element->GetTypeString());
+            WriteText(element->GetTypeString());
             WriteBody(*element);
             m_Buffer.PutString("\n\n");
         }
@@ -61,9 +61,11 @@ private:
 
     bool IsInline(const CDmElement* element) const { return !m_Places.at(element->GetHandle()).isOnTop; }
 
-    // From one brace to the other, without a line's end.
+    void WriteText(TextView text) { m_Buffer.PutDelimitedString(GetCStringCharConversion(), text); }
+
+    // What follows the type, up to the last brace.
     void WriteBody(const CDmElement& element) {
-        m_Buffer.PutString("{\n");
+        m_Buffer.PutString("\n{\n");
         m_Buffer.PushTab();
         const auto place = m_Places.find(element.GetHandle());
         if (m_nMode != KeyValues2Mode::NoIds || (place != m_Places.end() && place->second.isReferredTo))
@@ -78,7 +80,8 @@ private:
     }
 
     void WriteAttribute(const CDmAttribute& attribute) {
-        m_Buffer.Printf("\"%s\" ", attribute.GetName());
+        WriteText(attribute.GetName());
+        m_Buffer.PutChar(' ');
         if (attribute.GetType() == DmAttributeType_t::Element) {
             if (WriteReference(attribute, attribute.GetReferences()[0])) m_Buffer.PutChar('\n');
             return;
@@ -110,7 +113,7 @@ private:
         if (type == DmAttributeType_t::String) {
             CUtlBuffer text(CUtlBuffer::TEXT_BUFFER);
             write(text);
-            return m_Buffer.PutDelimitedString(GetCStringCharConversion(), text.View());
+            return WriteText(text.View());
         }
         m_Buffer.PutChar('"');
         m_Buffer.PushTab();
@@ -123,7 +126,7 @@ private:
     bool WriteReference(const CDmAttribute& attribute, DmElementHandle_t handle) {
         const CDmElement* element = g_pDataModel->GetElement(handle);
         if (element && element->GetFileId() == attribute.GetOwner()->GetFileId() && IsInline(element)) {
-            m_Buffer.Printf("\"%s\"\n", element->GetTypeString());
+            WriteText(element->GetTypeString());
             WriteBody(*element);
             return true;
         }

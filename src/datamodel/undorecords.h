@@ -191,7 +191,9 @@ class CUndoAttributeAddRemove final : public IUndoElement {
 public:
     CUndoAttributeAddRemove(CDmAttribute& attribute, bool removed)
         : m_pAttribute(&attribute), m_hOwner(attribute.GetOwner()->GetHandle()), m_Name(attribute.GetNameSymbol()),
-          m_bRemoved(removed), m_bOwnsAttribute(removed) {}
+          m_bRemoved(removed), m_bOwnsAttribute(removed) {
+        if (removed) KeepReferences();
+    }
     ~CUndoAttributeAddRemove() override;
     void Undo() override { SetAttributePresent(m_bRemoved); }
     void Redo() override { SetAttributePresent(!m_bRemoved); }
@@ -202,10 +204,16 @@ public:
 
 private:
     void SetAttributePresent(bool present);
+    // The value stays in the attribute. Nobody else may hold what it refers to meanwhile.
+    void KeepReferences() {
+        const std::span<const DmElementHandle_t> references = m_pAttribute->GetReferences();
+        m_KeptReferences = {references.begin(), references.end()};
+    }
 
     CDmAttribute* const m_pAttribute;
     const DmElementHandle_t m_hOwner;
     const CUtlSymbolLarge m_Name;
     const bool m_bRemoved;
     bool m_bOwnsAttribute;
+    DmRecordedValues<DmElementHandle_t> m_KeptReferences;
 };

@@ -8,12 +8,12 @@
 #include <algorithm>
 #include <set>
 
-CKV3FGDToolAttr::CKV3FGDToolAttr(const Place& place, const char* name, const CFGDVariableType& type)
-    : m_Place(place), m_Name(name), m_Type(type) {
+CKV3FGDToolAttr::CKV3FGDToolAttr(const Place& place, const char* name)
+    : m_Place(place), m_Name(name), m_Type(place.field ? place.field->m_Type : FGDTypeOfValue(place.undeclaredType)) {
     if (place.field && place.depth == 0)
         InitDefaultFGDValue(m_Default, place.gameData, *place.field);
     else
-        InitFGDValue(m_Default, place.gameData, type, place.depth, "");
+        InitFGDValue(m_Default, place.gameData, m_Type, place.depth, "");
 
     const CUtlString minimum = GetMetadata()->GetMemberString("min"), maximum = GetMetadata()->GetMemberString("max");
     m_IntRange = {K_StringToInt32(minimum), K_StringToInt32(maximum)};
@@ -22,15 +22,19 @@ CKV3FGDToolAttr::CKV3FGDToolAttr(const Place& place, const char* name, const CFG
 
 // --- Where the value is ---------------------------------------------------------------------------------
 
-const KeyValues3* CKV3FGDToolAttr::FindValue(const ToolAttrPath& path, KV3RootQuery* query) const {
-    const KeyValues3* holder =
-        m_Place.parent ? m_Place.parent->FindValue(path, query) : m_Place.resolver.FindRootTable(path, query);
+const KeyValues3* CKV3FGDToolAttr::FindIn(const KeyValues3* holder) const {
     if (!holder) return nullptr;
     return m_Place.index >= 0 ? holder->GetArrayElement(m_Place.index) : holder->FindMember(m_Name);
 }
 
+const KeyValues3* CKV3FGDToolAttr::FindValue(const ToolAttrPath& path, KV3RootQuery* query) const {
+    return FindIn(m_Place.parent ? m_Place.parent->FindValue(path, query)
+                                 : m_Place.resolver.FindRootTable(path, query));
+}
+
+// A part of a missing value is that part of its default.
 const KeyValues3* CKV3FGDToolAttr::GetKV3(const ToolAttrPath& path) {
-    const KeyValues3* value = FindValue(path);
+    const KeyValues3* value = m_Place.parent ? FindIn(m_Place.parent->GetKV3(path)) : FindValue(path);
     return value ? value : &m_Default;
 }
 
@@ -44,9 +48,11 @@ KeyValues3* CKV3FGDToolAttr::GetKV3ForModify(const ToolAttrPath& path) {
         holder = m_Place.resolver.FindOrCreateRootTable(path);
     }
     if (!holder) return nullptr;
+    bool created = false;
     KeyValues3* value =
-        m_Place.index >= 0 ? holder->GetArrayElement(m_Place.index) : holder->FindOrCreateMember(m_Name);
+        m_Place.index >= 0 ? holder->GetArrayElement(m_Place.index) : holder->FindOrCreateMember(m_Name, &created);
     if (!value) return nullptr;
+    if (created) *value = m_Default; // a change to one part keeps the others as they were shown
 
     // References stay references.
     const KV3SpecificType specific = m_Default.GetSpecificType();
@@ -111,6 +117,11 @@ const KeyValues3* CKV3FGDToolAttr::GetMetadata() {
 
 bool CKV3FGDToolAttr::HasRange() { return GetMetadata()->FindMember("min") && GetMetadata()->FindMember("max"); }
 
+ToolAttrType_t CKV3FGDToolAttr::GetType() {
+    if (!m_Place.field && m_Place.undeclaredType == KV3BasicType::UInt) return TOOLATTR_UINT64;
+    return GetFGDValueType(Type());
+}
+
 IToolAttr_Value* CKV3FGDToolAttr::AsValue() {
     return GetType() == TOOLATTR_ARRAY || GetType() == TOOLATTR_TABLE ? nullptr : this;
 }
@@ -143,7 +154,8 @@ const char* CKV3FGDToolAttr::GetEditor() {
 
 const char* CKV3FGDToolAttr::GetDisplayName(const ToolAttrPath&) {
     if (!m_Place.field) return "";
-    return m_Place.depth > 0 ? GetName() : m_Place.field->m_LongName.c_str();
+    const bool isMapEntry = m_Place.depth > 0 && m_Place.index < 0;
+    return isMapEntry ? GetName() : m_Place.field->m_LongName.c_str();
 }
 
 bool CKV3FGDToolAttr::IsWritable(const ToolAttrPath& path) {
@@ -244,15 +256,13 @@ IBaseToolAttr* CKV3FGDToolAttr::GetElement(const ToolAttrPath& path, int index) 
         Place place = m_Place;
         place.parent = this;
         place.index = int(m_Elements.size());
-        CFGDVariableType type = m_Type;
         if (m_Place.field) {
             ++place.depth;
         } else {
             const KeyValues3* element = GetKV3(path)->GetArrayElement(place.index);
-            type = FGDTypeOfValue(element ? element->GetType() : KV3BasicType::String);
-            place.depth = 0;
+            place.undeclaredType = element ? element->GetType() : KV3BasicType::String;
         }
-        m_Elements.push_back(std::make_unique<CKV3FGDToolAttr>(place, m_Name.c_str(), type));
+        m_Elements.push_back(std::make_unique<CKV3FGDToolAttr>(place, m_Name.c_str()));
     }
     return m_Elements[index].get();
 }
@@ -270,49 +280,45 @@ IBaseToolAttr* CKV3FGDToolAttr::InsertElement(const ToolAttrPath& path, int inde
 }
 
 void CKV3FGDToolAttr::RemoveElements(const ToolAttrPath& path, int index, int count) {
-    const KeyValues3* current = FindValue(path);
-    count = std::min(count, current ? current->GetArrayElementCount() - index : 0);
+    count = std::min(count, GetCount(path) - index);
     if (index < 0 || count <= 0) return;
-    GetKV3ForModify(path)->ArrayRemoveElements(index, count);
+    if (KeyValues3* value = GetKV3ForModify(path)) value->ArrayRemoveElements(index, count);
     OnKV3Modified(path);
 }
 
 void CKV3FGDToolAttr::SwapElements(const ToolAttrPath& path, int a, int b) {
-    const KeyValues3* current = FindValue(path);
-    if (!current || std::min(a, b) < 0 || std::max(a, b) >= current->GetArrayElementCount()) return;
-    GetKV3ForModify(path)->ArraySwapElements(a, b);
+    if (std::min(a, b) < 0 || std::max(a, b) >= GetCount(path)) return;
+    if (KeyValues3* value = GetKV3ForModify(path)) value->ArraySwapElements(a, b);
     OnKV3Modified(path);
 }
 
+// Named functions list choices for an attribute: an element's are asked of its own.
 bool CKV3FGDToolAttr::GetElementStringChoices(void* context, const ToolAttrPath& path,
                                               CUtlVector<ToolAttrStringChoice_t>& choices) {
+    if (GetMetadata()->FindMember("choice_name") || GetMetadata()->FindMember("suggestion_name")) return false;
     return GetStringChoices(context, path, choices);
 }
 
 // --- The members of a structure -------------------------------------------------------------------------
 
-void CKV3FGDToolAttr::AddMembers(const CFGDClass& fgdClass, CUtlVector<IBaseToolAttr*>& attributes) {
-    for (const CFGDVariable* field : fgdClass.m_Variables)
-        attributes.push_back(m_Members.GetDeclared(fgdClass, *field, m_Place.resolver, this));
-}
-
 void CKV3FGDToolAttr::GetAttributes(const ToolAttrPath& path, CUtlVector<IBaseToolAttr*>& attributes) {
     const KeyValues3& value = *GetKV3(path);
     std::set<std::string, NoCaseLess> declared;
-    const auto add = [&](const CFGDClass& fgdClass) {
-        AddMembers(fgdClass, attributes);
-        for (const CFGDVariable* field : fgdClass.m_Variables) declared.insert(field->m_Name);
+    const auto add = [&](const CFGDClass& fgdClass, const CFGDVariable& field) {
+        attributes.push_back(m_Members.GetDeclared(fgdClass, field, m_Place.resolver, this));
+        declared.insert(field.m_Name);
     };
     if (const CFGDClass* structure = m_Place.field ? GetStructClass() : nullptr) {
-        add(*structure);
         for (const CFGDVariable* field : structure->m_Variables) {
+            add(*structure, *field);
             if (field->m_Type.type != FGD_POLYMORPHIC_CLASS) continue;
             // The value names a class whose members stand beside it.
             CUtlString name = value.GetMemberString(field->m_Name);
             if (field->m_Metadata.GetMemberBool("LinkedEntityClass"))
                 name = g_pToolService ? g_pToolService->GetLinkedEntityClass(name.c_str()) : "";
             const CFGDClass* chosen = m_Place.gameData.FindClass(name);
-            if (chosen && chosen != structure) add(*chosen);
+            if (!chosen || chosen == structure) continue;
+            for (const CFGDVariable* member : chosen->m_Variables) add(*chosen, *member);
         }
     }
     for (int i = 0; i < value.GetMemberCount(); ++i)
@@ -349,14 +355,13 @@ CKV3FGDToolAttr* CKV3FGDToolAttr::GetEntry(const char* key) {
         place.parent = this;
         place.index = -1;
         ++place.depth;
-        entry = std::make_unique<CKV3FGDToolAttr>(place, key, m_Type);
+        entry = std::make_unique<CKV3FGDToolAttr>(place, key);
     }
     return entry.get();
 }
 
 IBaseToolAttr* CKV3FGDToolAttr::GetElement(const ToolAttrPath& path, const char* key, bool create) {
-    const KeyValues3* value = FindValue(path);
-    return create || (value && value->FindMember(key)) ? GetEntry(key) : nullptr;
+    return create || GetKV3(path)->FindMember(key) ? GetEntry(key) : nullptr;
 }
 
 void CKV3FGDToolAttr::GetKeys(const ToolAttrPath& path, CUtlSymbolTable& keys) {
@@ -366,8 +371,7 @@ void CKV3FGDToolAttr::GetKeys(const ToolAttrPath& path, CUtlSymbolTable& keys) {
 
 bool CKV3FGDToolAttr::AddKey(const ToolAttrPath& path, const char* key) {
     const std::string name = NormalizeKey(key);
-    const KeyValues3* current = FindValue(path);
-    if (current && current->FindMember(name)) return false;
+    if (GetKV3(path)->FindMember(name)) return false;
     KeyValues3* value = GetKV3ForModify(path);
     if (value) {
         KeyValues3& entry = *value->FindOrCreateMember(name);
@@ -379,7 +383,7 @@ bool CKV3FGDToolAttr::AddKey(const ToolAttrPath& path, const char* key) {
 }
 
 bool CKV3FGDToolAttr::RemoveKey(const ToolAttrPath& path, const char* key) {
-    if (!FindValue(path)) return false;
+    if (!GetKV3(path)->FindMember(key)) return false;
     KeyValues3* value = GetKV3ForModify(path);
     const bool removed = value && value->RemoveMember(key);
     OnKV3Modified(path);
@@ -387,7 +391,7 @@ bool CKV3FGDToolAttr::RemoveKey(const ToolAttrPath& path, const char* key) {
 }
 
 bool CKV3FGDToolAttr::RenameKey(const ToolAttrPath& path, const char* oldKey, const char* newKey) {
-    if (!FindValue(path)) return false;
+    if (!GetKV3(path)->FindMember(oldKey)) return false;
     KeyValues3* value = GetKV3ForModify(path);
     const bool renamed = value && value->RenameMember(oldKey, NormalizeKey(newKey));
     OnKV3Modified(path);
@@ -412,9 +416,7 @@ CKV3FGDToolAttr* KV3AttributeCache::GetDeclared(const CFGDClass& fgdClass, const
     std::unique_ptr<CKV3FGDToolAttr>& attribute = m_Declared[{&fgdClass, &field}];
     if (!attribute)
         attribute = std::make_unique<CKV3FGDToolAttr>(
-            CKV3FGDToolAttr::Place{fgdClass.m_Owner, resolver, &fgdClass, &field, parent},
-            field.m_Name.c_str(),
-            field.m_Type);
+            CKV3FGDToolAttr::Place{fgdClass.m_Owner, resolver, &fgdClass, &field, parent}, field.m_Name.c_str());
     return attribute.get();
 }
 
@@ -423,6 +425,6 @@ CKV3FGDToolAttr* KV3AttributeCache::GetUndeclared(const CFGDGameData& gameData, 
     std::unique_ptr<CKV3FGDToolAttr>& attribute = m_Undeclared[{name, type}];
     if (!attribute)
         attribute = std::make_unique<CKV3FGDToolAttr>(
-            CKV3FGDToolAttr::Place{gameData, resolver, nullptr, nullptr, parent}, name, FGDTypeOfValue(type));
+            CKV3FGDToolAttr::Place{gameData, resolver, nullptr, nullptr, parent, type}, name);
     return attribute.get();
 }

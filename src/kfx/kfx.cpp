@@ -4,6 +4,7 @@
 #include "iface/application.h"
 #include "iface/globals.h"
 #include "kfx/log.h"
+#include "kfx/shadersource.h"
 
 #include <algorithm>
 
@@ -141,8 +142,12 @@ bool CKfx::CreateFromKcs(TextView requestedName, KfxCompileTarget target, uint32
 
     for (int i = 0; i < (flags & FEATURES_ONLY ? 1 : KFX_PROGRAM_MAX); ++i) {
         const bool isWanted = kTargets[int(m_Target)].programs >> i & 1 && (i == 0 || m_Features.m_IsPresent[i]);
-        if (isWanted && !LoadProgram(KfxProgram(i), quiet)) return Clear(), false;
+        if (!isWanted) continue;
+        if (!LoadProgram(KfxProgram(i), flags, quiet)) return Clear(), false;
+        if (flags & CHECK_SOURCE) CompareWithSource(KfxProgram(i));
     }
+    if (flags & CHECK_SOURCE) return true;
+
     bool isUpToDate = true;
     for (int i = 0; i < KFX_PROGRAM_MAX; ++i) {
         if (!m_IsLoaded[i] || m_Programs[0].m_Digests[i] == m_Programs[i].m_Digests[i]) continue;
@@ -152,13 +157,16 @@ bool CKfx::CreateFromKcs(TextView requestedName, KfxCompileTarget target, uint32
     return isUpToDate;
 }
 
-bool CKfx::LoadProgram(KfxProgram program, bool quiet) {
+bool CKfx::LoadProgram(KfxProgram program, uint32_t flags, bool quiet) {
     const std::string fileName = GetFileName(m_Target, program);
     const auto [path, pathID] = GetPath(fileName);
-    const auto fail = [&, &path = path](bool isMissing, const char* format, auto... arguments) {
-        if (!quiet) LogKfxError(format, arguments...);
+    const auto notify = [&path = path](bool isMissing) {
         if (g_pApplication && g_pApplication->WantsLoadFailures())
             g_pFullFileSystem->NotifyLoadFailed(isMissing, path.c_str());
+    };
+    const auto fail = [&](bool isMissing, const char* format, auto... arguments) {
+        if (!quiet) LogKfxError(format, arguments...);
+        notify(isMissing);
         return false;
     };
     CUtlStreamBuffer file(path, pathID, CUtlBuffer::READ_ONLY);
@@ -187,10 +195,32 @@ bool CKfx::LoadProgram(KfxProgram program, bool quiet) {
     const int programCount = programFlags & 2 ? 7 : programFlags & 1 ? 6 : 5;
     if (program == KFX_PROGRAM_FEATURES) ReadKfxFeatures(file, programCount, &m_Features);
     const bool isRead = ReadKfxProgram(file, program, programCount, &m_Programs[program]);
+    if (isRead && flags & WITH_STATIC_COMBOS)
+        m_StaticCombos[program] = ReadKfxStaticCombos(file, program, m_Programs[program].m_StaticComboOffsets);
     if (!file.IsValid())
         return fail(false, "CKfx::CreateFromKcs(7392): KCS %s Unserialize hit EOF\n", fileName.c_str());
     if (!isRead) return fail(false, "CKfx::CreateFromKcs(7378): KCS %s Unserialize failed\n", fileName.c_str());
+    if (!std::ranges::all_of(m_StaticCombos[program], &KfxStaticComboEntry_t::m_bIsRead)) notify(false);
     return m_IsLoaded[program] = true;
+}
+
+void CKfx::CompareWithSource(KfxProgram program) {
+    const KfxProgramData_t& data = m_Programs[program];
+    const std::string fileName = GetFileName(m_Target, program);
+    if (data.m_VariableSourceDigest == GetKfxVariableSourceDigest(data.m_nVariableSourceMax) &&
+        data.m_Digests[program] == GetKfxSourceDigest(m_Name, K_UnqualifiedFileName(m_Location), program)) {
+        LoggingSystem_Log(
+            GetKfxLogChannel(), LogSeverity::Message, "MD5 match on %s, loading from kcs\n", fileName.c_str());
+        return;
+    }
+    LoggingSystem_Log(GetKfxLogChannel(),
+                      LogSeverity::Warning,
+                      "MD5 mismatch on %s, will load from kfx instead.\n",
+                      fileName.c_str());
+    m_Programs[program] = {};
+    m_StaticCombos[program].clear();
+    m_IsLoaded[program] = false;
+    if (program == KFX_PROGRAM_FEATURES) m_Features.m_Entries.clear();
 }
 
 // --- Variables ---

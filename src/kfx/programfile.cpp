@@ -1,26 +1,9 @@
 #include "kfx/programfile.h"
 
+#include "kfx/fields.h"
 #include "kfx/log.h"
-#include "morv0/buffer.h"
 
 namespace {
-
-// Fields lie in the file one after another, as they do in memory.
-template <class... Fields> void Get(CUtlBuffer& file, Fields&... fields) { (file.Get(&fields, sizeof fields), ...); }
-
-// A count of records that take so many bytes at least; 0 and an error for more than the file can hold.
-size_t GetCount(CUtlBuffer& file, int64_t recordSize) {
-    const uint32_t count = file.GetUnsignedInt();
-    if (count <= file.GetBytesRemaining() / recordSize) return count;
-    file.SetError(CUtlBuffer::GET_OVERFLOW);
-    return 0;
-}
-
-std::string GetBytes(CUtlBuffer& file) {
-    std::string bytes(GetCount(file, 1), '\0');
-    file.Get(bytes.data(), int64_t(bytes.size()));
-    return bytes;
-}
 
 void ReadRecord(CUtlBuffer& file, KfxCombo_t& combo) {
     Get(file, combo.m_Name, combo.m_Text, combo.m_nCode, combo.m_nMin, combo.m_nMax, combo.m_nKind, combo.m_nValue);

@@ -2,6 +2,8 @@
 
 #include "schemalib/serialize.h"
 
+#include <tuple>
+
 ENUM_ROWS(LuminaireType_t, LUMINAIRE_TYPES)
 CLASS(LuminaireQuad_t, void)
 CLASS(LuminaireDisk_t, void)
@@ -11,7 +13,32 @@ CLASS(BarnLightDesc_t, void, .save = CALL(BarnLightDesc_t::SaveLuminaire), .load
 
 static constexpr float kPi = 3.1415927f;
 
+bool BarnLightDesc_t::operator==(const BarnLightDesc_t& other) const {
+    if (m_nLuminaireType > LuminaireType_t::TUBE_WITH_END_CAPS) return false; // what it looks like isn't known
+    auto members = [](const BarnLightDesc_t& light) {
+        return std::tie(light.m_mToClipSpace,
+                        light.m_mFromClipSpace,
+                        light.m_vNearPlane,
+                        light.m_vLightPosition,
+                        light.m_vInnerRadius,
+                        light.m_flShape,
+                        light.m_vSkirt,
+                        light.m_vColor,
+                        light.m_nCookie,
+                        light.m_vDistanceFade,
+                        light.m_qOrientation,
+                        light.m_vAngleFade,
+                        light.m_nLuminaireType,
+                        light.m_flLightColorToRadiance,
+                        light.m_bLightInsideFrustum,
+                        light.m_bSphericalCookie);
+    };
+    return members(*this) == members(other) &&
+           (m_nLuminaireType == LuminaireType_t::PUNCTUAL || m_Luminaire == other.m_Luminaire);
+}
+
 void BarnLightDesc_t::SaveLuminaire(CKV3TransferSaveContext& context) const {
+    if (m_nLuminaireType == LuminaireType_t::PUNCTUAL) return;
     std::visit(
         [&]<class T>(const T& luminaire) {
             if constexpr (!std::is_same_v<T, std::monostate>)
@@ -73,7 +100,7 @@ void SetLuminaireTube(BarnLightDesc_t& light, float radius, float halfLength, bo
     light.m_Luminaire = LuminaireTube_t{{placement.Position() - half, placement.Position() + half},
                                         {placement.Column(0), placement.Column(2)},
                                         radius,
-                                        caps / TubeArea(radius, halfLength, endCaps)};
+                                        endCaps ? caps / TubeArea(radius, halfLength, endCaps) : 0};
     SetRadiance(light,
                 endCaps ? LuminaireType_t::TUBE_WITH_END_CAPS : LuminaireType_t::TUBE,
                 1 / (radius * halfLength + (endCaps ? 0.5f * radius * radius : 0)));

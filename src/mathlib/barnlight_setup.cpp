@@ -186,7 +186,8 @@ static void SetView(BarnLightDesc_t& light, const CLightView& view) { SetClipMat
 int BarnLightDescsFromEntityLight(BarnLightDesc_t* out, matrix3x4_t* localToWorld, const EntityLightDesc_t& light,
                                   bool cubeFaces, float normalization) {
     const bool isPoint = light.m_nType == EntityLightType_t::Point;
-    const int count = light.m_nType == EntityLightType_t::None ? 0 : isPoint && cubeFaces ? 6 : 1;
+    const bool isLight = light.m_nType > EntityLightType_t::None && light.m_nType <= EntityLightType_t::Orthographic;
+    const int count = !isLight ? 0 : isPoint && cubeFaces ? 6 : 1;
     if (!out || count == 0) return count;
 
     const float reach = light.m_flMaxDistance > 0 ? light.m_flMaxDistance : light.m_flRange;

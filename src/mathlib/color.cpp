@@ -38,9 +38,9 @@ void HSVtoRGB(const Vector& hsv, Vector& rgb) {
         rgb = {v, v, v};
         return;
     }
-    const float sixths = hsv.x == 360.0f ? 0.0f : hsv.x * 0.0166666675f;
-    if (!(sixths >= 0 && sixths < 6)) return;
-    const int i = int(sixths);
+    if (!(hsv.x >= 0 && hsv.x <= 360)) return;
+    const float sixths = hsv.x * 0.0166666675f;
+    const int i = std::min(int(sixths), 5); // a hue just below 360 may be rounded up to 6
     const float f = sixths - float(i);
     const float p = v * (1 - s), q = v * (1 - s * f), t = v * (1 - s * (1 - f));
     const Vector sectors[] = {{v, t, p}, {q, v, p}, {p, v, t}, {p, q, v}, {t, p, v}, {v, p, q}};

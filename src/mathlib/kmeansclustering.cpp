@@ -43,8 +43,9 @@ void CKMeansClustering::Run(int numClusters, const CUtlVector<KMeansVector_t>& v
     for (int iteration = 1;; ++iteration) {
         const bool fixed = FixEmptyClusters();
         const bool moved = UpdateCentroids();
-        AssignVectorsToClusters();
+        const bool changed = AssignVectorsToClusters();
         if (!fixed && !moved && !HasEmptyCluster()) return;
+        if (!changed && !moved) return; // equal vectors, of which one cluster gets all, however often it shares them
         if (m_nMaxIterations != -1 && iteration >= m_nMaxIterations) return;
     }
 }
@@ -60,7 +61,7 @@ void CKMeansClustering::SeedClusters(int numClusters) {
     }
 }
 
-void CKMeansClustering::AssignVectorsToClusters() {
+bool CKMeansClustering::AssignVectorsToClusters() {
     constexpr int batch = 64;
     CUtlVector<int> nearest(m_nVectors);
     auto assign = [&](int first) {
@@ -78,6 +79,8 @@ void CKMeansClustering::AssignVectorsToClusters() {
 
     for (KMeansCluster_t& cluster : m_Clusters) cluster.m_Members.RemoveAll();
     for (int i = 0; i < m_nVectors; ++i) m_Clusters[nearest[i]].m_Members.AddToTail(i);
+    m_Nearest.swap(nearest);
+    return m_Nearest != nearest;
 }
 
 // An empty cluster takes a vector from the largest one.

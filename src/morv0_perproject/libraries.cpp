@@ -12,7 +12,7 @@
     ROW("animgraphlib", g_AnimGraphClasses)                                                                            \
     ROW("animgraphdoclib", g_AnimGraphDocClasses)
 
-#define CONVAR_TABLES(ROW) ROW(g_MapConVars)
+#define CONVAR_TABLES(ROW) ROW(g_MapConVars) ROW(g_MeshUtilsConVars) ROW(g_HullConVars)
 #define CONCOMMAND_TABLES(ROW) ROW(g_ModelDataCommands)
 
 #define DECLARE_CLASSES(name, list) [[gnu::weak]] extern const ClassList list;

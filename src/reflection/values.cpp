@@ -13,7 +13,7 @@ CValueRef CField::Get(const CValueRef& owner) const {
     if (!m_Declaration.property) return {m_Type, object + m_Declaration.offset, false, owner.GetHolder()};
     std::shared_ptr<void> value = MakeValue(*m_Declaration.type);
     m_Declaration.property->get(object, value.get());
-    return {m_Type, value.get(), false, value};
+    return {m_Type, value};
 }
 
 bool CField::Set(const CValueRef& owner, const CValueRef& value) const {
@@ -59,7 +59,14 @@ CValueRef CTypeInfo::FromText(TextView text) const {
     if (!HasValueText(m_Type)) return {};
     std::shared_ptr<void> value = MakeValue(m_Type);
     if (!ValueFromText(m_Type, value.get(), text)) return {};
-    return {*this, value.get(), false, value};
+    return {*this, value};
+}
+
+CValueRef::CValueRef(const CValueRef& other)
+    : m_pType(other.m_pType), m_pData(other.m_pData), m_bReadOnly(other.m_bReadOnly), m_Holder(other.m_Holder) {
+    if (!other.m_bOwnsValue) return;
+    CValueRef copy(*m_pType, MakeValue(m_pType->m_Type));
+    if (m_pType->Assign(copy, other)) *this = std::move(copy); // else they share it
 }
 
 CValueRef CValueRef::Dereference() const {
@@ -73,7 +80,8 @@ CValueRef CValueRef::Dereference() const {
 // --- Arrays --------------------------------------------------------------------------------------------
 
 CArrayRef::CArrayRef(const CValueRef& value) {
-    if (value.IsValid() && value.GetTypeInfo()->m_Type.kind == TypeKind::Vector) m_Value = value;
+    if (value.IsValid() && value.GetTypeInfo()->m_Type.kind == TypeKind::Vector)
+        m_Value = {*value.m_pType, value.m_pData, value.m_bReadOnly, value.m_Holder}; // the array itself, not a copy
 }
 
 void* CArrayRef::Operate(int operation, intptr_t i, intptr_t j) const {

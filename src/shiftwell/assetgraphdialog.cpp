@@ -169,10 +169,10 @@ void CQAssetGraphDialog::Go(bool bPreviewOnly) {
     request.bExecute = !bPreviewOnly;
     request.bUsePerforce = !m_pDisablePerforce->isChecked() && IsPerforceAvailable();
     request.changelistDescription = m_pChangelist->text().toStdString();
-    Run(request);
+    const bool isOk = Run(request);
 
     if (bPreviewOnly) return SetButtonsEnabled(true);
     m_Graph = {};
-    m_pView->ShowText(m_Texts.done);
+    m_pView->ShowText(isOk ? m_Texts.done : tr("  Errors were reported. See the result window.   "));
     m_pLoadContext.reset();
 }

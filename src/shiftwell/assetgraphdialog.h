@@ -54,8 +54,8 @@ protected:
     // Also tells the user of references that can't be followed, in files that refer to one with this mark.
     void ShowGraph(HandlerGraph_t graph, FileOp mark);
 
-    // Carries out what is marked. The request holds the user's settings, and no files yet.
-    virtual void Run(CopyRenameRequest_t& request) = 0;
+    // Carries out what is marked. The request holds the user's settings, and no files yet. False after errors.
+    virtual bool Run(CopyRenameRequest_t& request) = 0;
 
     std::unique_ptr<CCopyRename_LoadContext> m_pLoadContext; // null before anything is chosen, and after the run
     CQMarkGraphView* const m_pView;

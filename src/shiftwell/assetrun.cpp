@@ -169,7 +169,7 @@ bool CAssetRun::CompileEntry(const CopyRenameFileEntry_t& entry) {
 
 // --- The end ---
 
-void CAssetRun::Finish() {
+AssetRunResult_t CAssetRun::Finish() {
     EndProgress();
     const RunTexts& texts = kTexts[int(m_Kind)];
     m_Report.AppendFormat(texts.count, m_nDone, m_Request.entries.Count());
@@ -185,9 +185,11 @@ void CAssetRun::Finish() {
     m_Report.Append("<br>\n</tt>\n");
 
     if (m_Request.bExecute) NotifyAssetSystem();
-    if (!m_pParent) return;
-    if (m_Request.bExecute && (m_Kind == AssetRunKind::Copy || m_Kind == AssetRunKind::Move)) ShowDependentsNote();
-    ShowReportWindow(kTexts[int(m_Kind)].resultTitle, m_Report);
+    if (m_pParent) {
+        if (m_Request.bExecute && (m_Kind == AssetRunKind::Copy || m_Kind == AssetRunKind::Move)) ShowDependentsNote();
+        ShowReportWindow(kTexts[int(m_Kind)].resultTitle, m_Report);
+    }
+    return {m_bOk, m_Report};
 }
 
 // Without this the next operation would not find who refers to the files.

@@ -24,6 +24,11 @@ class WaitCursor;
 
 enum class AssetRunKind { Copy, Move, Delete, Replace };
 
+struct AssetRunResult_t {
+    bool isOk; // no errors, and the user let it end
+    CUtlString report;
+};
+
 class CAssetRun {
 public:
     // The request must stay. `parent` is the dialog; without one nothing is shown, and only the report tells.
@@ -55,7 +60,7 @@ public:
     void CompileFiles();
     // Adds the verdict, tells the asset system of all files that were written or removed, and shows the report in a
     // window of its own.
-    void Finish();
+    AssetRunResult_t Finish();
 
     bool IsOk() const { return m_bOk; }
     int GetDoneCount() const { return m_nDone; }

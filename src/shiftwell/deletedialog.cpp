@@ -52,7 +52,7 @@ void CQAssetDeleteDialog::RebuildGraph() {
     if (!message.isEmpty()) m_pView->AddCaption(message, kMessageTop);
 }
 
-void CQAssetDeleteDialog::Run(CopyRenameRequest_t& request) {
+bool CQAssetDeleteDialog::Run(CopyRenameRequest_t& request) {
     if (KeepNeededOrphans(*m_pLoadContext)) PostRebuildGraph();
-    RunDelete(GetChosenHandlers(*m_pLoadContext), request, this);
+    return RunDelete(GetChosenHandlers(*m_pLoadContext), request, this).isOk;
 }

@@ -18,7 +18,7 @@ public:
 private:
     void OnLoaded() override;
     void RebuildGraph() override;
-    void Run(CopyRenameRequest_t& request) override;
+    bool Run(CopyRenameRequest_t& request) override;
 
     CUtlVector<CCopyRename_Base*> m_NewlyMarked; // their referrers aren't loaded yet
 };

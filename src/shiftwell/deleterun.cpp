@@ -79,7 +79,7 @@ static void DeleteFile(CAssetRun& run, const CopyRenameRequest_t& request, const
     run.CountDone();
 }
 
-CUtlString RunDelete(const CUtlVector<CCopyRename_Base*>& chosen, CopyRenameRequest_t& request, QWidget* parent) {
+AssetRunResult_t RunDelete(const CUtlVector<CCopyRename_Base*>& chosen, CopyRenameRequest_t& request, QWidget* parent) {
     AddEntries(chosen, request);
     CAssetRun run(AssetRunKind::Delete, request, parent);
     run.LoadCodeReferences();
@@ -92,6 +92,5 @@ CUtlString RunDelete(const CUtlVector<CCopyRename_Base*>& chosen, CopyRenameRequ
         else if (!RewriteReferrer(run, request, entry))
             break;
     }
-    run.Finish();
-    return run.m_Report;
+    return run.Finish();
 }

@@ -1,10 +1,8 @@
 #pragma once
 // Deletes what is marked, after leading the references to it elsewhere where the user asked for that.
 
-#include "copyrename/request.h"
-
-class QWidget;
+#include "shiftwell/assetrun.h"
 
 // Deletes the marked ones of these files and of all that they refer to. The request brings the settings and receives
-// the files. Without a parent no window is shown. Answers the report.
-CUtlString RunDelete(const CUtlVector<CCopyRename_Base*>& chosen, CopyRenameRequest_t& request, QWidget* parent);
+// the files. Without a parent no window is shown.
+AssetRunResult_t RunDelete(const CUtlVector<CCopyRename_Base*>& chosen, CopyRenameRequest_t& request, QWidget* parent);

@@ -61,8 +61,8 @@ void CQAssetReplaceDialog::RebuildGraph() {
     if (!message.isEmpty()) m_pView->AddCaption(message, 30);
 }
 
-void CQAssetReplaceDialog::Run(CopyRenameRequest_t& request) {
-    RunReplace(GetReplaced(), request, this);
+bool CQAssetReplaceDialog::Run(CopyRenameRequest_t& request) {
+    const bool isOk = RunReplace(GetReplaced(), request, this).isOk;
     if (request.bExecute && std::ranges::any_of(request.entries, [](const CopyRenameFileEntry_t& entry) {
             return entry.bEditOnly && entry.bProcessed && HasExtension("kmap", GetFileExtension(entry.sourceName));
         }))
@@ -72,6 +72,7 @@ void CQAssetReplaceDialog::Run(CopyRenameRequest_t& request) {
                        tr("<h3>Note: Maps were updated with references to (%1).  The asset browser will still show the "
                           "old references until the maps are compiled.<br>\n  </h3> ")
                            .arg(GetRootName().c_str()));
+    return isOk;
 }
 
 // --- Marks ---

@@ -20,7 +20,7 @@ public:
 private:
     void OnLoaded() override;
     void RebuildGraph() override;
-    void Run(CopyRenameRequest_t& request) override;
+    bool Run(CopyRenameRequest_t& request) override;
 
     CUtlVector<CCopyRename_Base*> GetReplaced() const;
 };

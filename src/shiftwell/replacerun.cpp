@@ -32,7 +32,8 @@ static void DescribeReplaced(CAssetRun& run, const CopyRenameFileEntry_t& entry)
     run.CountDone();
 }
 
-CUtlString RunReplace(const CUtlVector<CCopyRename_Base*>& replaced, CopyRenameRequest_t& request, QWidget* parent) {
+AssetRunResult_t RunReplace(const CUtlVector<CCopyRename_Base*>& replaced, CopyRenameRequest_t& request,
+                            QWidget* parent) {
     AddEntries(replaced, request);
     CAssetRun run(AssetRunKind::Replace, request, parent);
     run.LoadCodeReferences();
@@ -44,6 +45,5 @@ CUtlString RunReplace(const CUtlVector<CCopyRename_Base*>& replaced, CopyRenameR
         else if (!RewriteReferrer(run, request, entry))
             break;
     }
-    run.Finish();
-    return run.m_Report;
+    return run.Finish();
 }

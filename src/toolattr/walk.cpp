@@ -78,6 +78,7 @@ void CToolAttrIterator::EnterArray(IToolAttr_Array& array, const ToolAttrPath& p
 }
 
 void CToolAttrIterator::Advance() {
+    constexpr size_t kDeepest = 64; // as in documents; a structure may be declared to hold one of its own kind
     while (!m_Frames.empty()) {
         Frame& frame = m_Frames.back();
         if (frame.next == frame.attributes.size()) {
@@ -86,10 +87,11 @@ void CToolAttrIterator::Advance() {
         }
         IBaseToolAttr& attribute = *frame.attributes[frame.next++];
         const ToolAttrPath path = frame.path; // the frame moves when another is entered
+        const bool entersParts = m_Mode == Mode::WithParts && m_Frames.size() < kDeepest;
         if (IToolAttr_Array* array = attribute.AsArray()) {
-            if (m_Mode == Mode::WithParts) EnterArray(*array, path);
+            if (entersParts) EnterArray(*array, path);
         } else if (IToolAttr_Table* table = attribute.AsTable()) {
-            if (m_Mode == Mode::WithParts) EnterTable(*table, path);
+            if (entersParts) EnterTable(*table, path);
         } else if (attribute.AsValue() && (m_nValueType == ANY || attribute.GetType() == m_nValueType) &&
                    (m_nEditKind == ANY || attribute.GetEditKind() == m_nEditKind)) {
             return;

@@ -24,6 +24,7 @@ TEST(Names, AreMadeUnique) {
         {"7", {"7"}, "8"},
         {"Box99999999999999999999", {"Box99999999999999999999"}, "Box991000000000000000000"},
         {"Longest", {"Longest"}, "Longes1", 8},
+        {"Tür", {"Tür"}, "T1", 4}, // a letter of two bytes isn't cut in half
     };
     for (const auto& [base, taken, name, maxLength] : cases) EXPECT_EQ(MakeUniqueName(base, taken, maxLength), name);
 }

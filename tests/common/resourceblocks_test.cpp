@@ -130,9 +130,11 @@ TEST(ResourceHandleList, HoldsWhatIsLoaded) {
         list.RemoveAll();
         EXPECT_EQ(tracker.announced, 0);
         EXPECT_EQ(utils.calls, "++--x");
-    }
-    g_pResourceSystem = nullptr;
-    g_pResourceHandleUtils = nullptr;
+
+        list.AddResource(&loaded);
+        g_pResourceSystem = nullptr;
+        g_pResourceHandleUtils = nullptr;
+    } // the list may end after the host
 }
 
 } // namespace

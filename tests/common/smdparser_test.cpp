@@ -71,6 +71,18 @@ TEST(SmdParser, HandsOnAllItReads) {
     }
 }
 
+TEST(SmdParser, NumbersBonesOfOneName) {
+    LogCapture log;
+    CSmdParseContext context;
+    const auto add = [&](std::string name) {
+        EXPECT_TRUE(context.HandleNode(&name, int(context.GetBones().size()), -1));
+        return name;
+    };
+    for (const auto& [name, unique] : {std::pair("Root", "Root"), {"root", "root_1"}, {"ROOT_1", "ROOT_1_1"}})
+        EXPECT_EQ(add(name), unique);
+    for (int i = 2; i < 5000; ++i) ASSERT_EQ(add("root"), "root_" + std::to_string(i)); // damaged files have many
+}
+
 TEST(SmdParser, ReportsWhatItCantUseAndGoesOn) {
     const auto garbage = [](int lines) {
         std::string text;

@@ -38,6 +38,9 @@ TEST(StreamBuffer, ReadsBackWhatItWrote) {
     EXPECT_TRUE(in.SeekGet(CUtlBuffer::SEEK_TAIL, -2));
     EXPECT_EQ(in.GetInt(), 0) << "past the end";
     EXPECT_EQ(in.GetErrors(), CUtlBuffer::GET_OVERFLOW);
+
+    for (const bool delayOpen : {false, true})
+        EXPECT_EQ(CUtlStreamBuffer(kPath, nullptr, CUtlBuffer::READ_ONLY, delayOpen, 0, 4 * 7).GetInt(), 7);
 }
 
 TEST(StreamBuffer, ReadsLines) {

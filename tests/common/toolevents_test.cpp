@@ -30,6 +30,26 @@ TEST(ToolEvents, ReachListenersInOrderAndThenTheChildren) {
     EXPECT_TRUE(parent.GetListeners(other).empty());
 }
 
+TEST(ToolEvents, WhoeverIsRemovedMeanwhileIsNotCalled) {
+    static const ToolEventID closed("EventWindowClosed_t");
+    static CToolEventDispatcher parent, child;
+    const auto closeOthers = [](void* listener, const void* event) {
+        Hear(listener, event);
+        parent.RemoveListener(closed, {&s_A, Hear});
+        parent.RemoveListener(closed, {&s_B, Hear});
+        parent.RemoveChildDispatcher(&child);
+    };
+    parent.AddListener(closed, {&s_A, Hear});
+    parent.AddListener(closed, {&s_C, closeOthers});
+    parent.AddListener(closed, {&s_B, Hear});
+    parent.AddListener(closed, {&s_C, Hear});
+    parent.AddChildDispatcher(&child);
+    child.AddListener(closed, {&s_B, Hear});
+    s_Heard.clear();
+    parent.Fire(closed, "1");
+    EXPECT_EQ(std::exchange(s_Heard, ""), "a1 c1 c1 ");
+}
+
 TEST(ToolEvents, TheEndOfADispatcherIsHeard) {
     struct Watcher : IToolEventDispatcherLifetimeListener {
         void OnDispatcherDestroyed(CToolEventDispatcher* dispatcher) override {

@@ -20,6 +20,7 @@ class ListHandler final : public CCopyRename_Base {
 public:
     using CCopyRename_Base::CCopyRename_Base;
     bool CanRewrite() const override { return g_bListsCanBeRewritten; }
+    bool IsListingFinal() const override { return g_bListsCanBeRewritten; }
     bool IsReadyForMainThreadLoad() const override {
         return std::ranges::none_of(GetDirectChildren(), &CCopyRename_Base::IsLoadPending);
     }

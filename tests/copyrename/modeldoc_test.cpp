@@ -1,4 +1,5 @@
 #include "list_handler.h"
+#include "morv0/kv3text.h"
 #include "moves.h"
 #include "standin/testworkspace.h"
 
@@ -24,6 +25,7 @@ std::string ListModel(std::string_view nodes) {
     const TestWorkspace workspace{{"content/village/a.kmdl", Model(nodes)},
                                   {"content/village/a.smd", Scene({"materials/skin", "body"})},
                                   {"content/village/b.smd", Scene({"materials/skin", "cloth"})},
+                                  {"content/village/a.ksnap", ""},
                                   {"content/village/materials/skin.kmat", ""},
                                   {"content/village/materials/red.kmat", ""},
                                   {"content/village/materials/heroes/body.kmat", ""}};
@@ -36,12 +38,12 @@ std::string ListModel(std::string_view nodes) {
 }
 
 TEST(Model, RefersToWhatItsTextsName) {
-    EXPECT_EQ(ListModel(R"({ _class = "AnimFile" source_filename = "Anims\\Walk.dmx" note = "a text" },
-                           { _class = "X" path = resource:"sounds/step.ksnd" },
+    EXPECT_EQ(ListModel(R"({ _class = "AnimFile" source_filename = "Anims\\Walk.dmx" note = "was b.dmx" },
+                           { _class = "X" path = resource:"sounds/step.ksnd" size = "1.5" snapshot = "a.ksnap" },
                            { _class = "AnimOrder" names = [ "skipped.dmx" ] },
                            { _class = "AnimEvent" other = "skipped.kpcf"
                              event_keys = { effect_name = "explosion_big" FeEffectName = "no" sound = "boom.kpcf" } })"),
-              "anims/walk.dmx sounds/step.ksnd explosion_big.kpcf ");
+              "anims/walk.dmx sounds/step.ksnd a.ksnap explosion_big.kpcf ");
 }
 
 TEST(Model, RefersToTheMaterialsOfItsScenes) {
@@ -55,7 +57,7 @@ TEST(Model, RefersToTheMaterialsOfItsScenes) {
              { _class = "RenderMeshMarkup" material_search_path = "materials/heroes" } ] } ] })",
          "a.smd b.smd materials/skin.kmat materials/heroes/body.kmat cloth.kmat "},
         {R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "a.smd" disabled = true } ] })",
-         "a.smd ?materials/skin.kmat ?body.kmat "},
+         "?a.smd ?materials/skin.kmat ?body.kmat "},
         {R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "a.smd" children = [
              { _class = "ReplaceMeshMaterials" remaps = [ { from = "body" to = "materials/red.kmat" } ] } ] } ] })",
          "a.smd materials/red.kmat materials/skin.kmat "},
@@ -63,8 +65,8 @@ TEST(Model, RefersToTheMaterialsOfItsScenes) {
              { _class = "Assign Material to Faces" material_name = "materials/red.kmat" assign_to_all_faces = true } ] } ] })",
          "a.smd materials/red.kmat "},
         {R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "a.smd" } ] },
-            { _class = "MaterialGroupList" children = [ { _class = "DefaultMaterialGroup"
-              remaps = [ { from = "body" to = "materials/red.kmat" } ] } ] })",
+            { _class = "MaterialGroupList" children = [ { _class = "DefaultMaterialGroup" note = "once was old.kmat"
+              remaps = [ { from = "body.kmat" to = "materials/red.kmat" } ] } ] })",
          "a.smd materials/red.kmat materials/skin.kmat "},
         {R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "a.smd" } ] },
             { _class = "MaterialGroupList" children = [ { _class = "DefaultMaterialGroup"
@@ -74,19 +76,50 @@ TEST(Model, RefersToTheMaterialsOfItsScenes) {
     for (const auto& [nodes, children] : kCases) EXPECT_EQ(ListModel(nodes), children) << nodes;
 }
 
-TEST(Model, IsRefusedWhileItsReferencesCannotBeRewritten) {
-    const TestWorkspace workspace{
-        {"content/village/a.kmdl",
-         Model(R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "a.smd" } ] })")},
-        {"content/village/a.smd", Scene({"body"})},
-        {"content/village/body.kmat", ""}};
-    CCopyRename_LoadContext context("a.kmdl");
-    FinishLoading(context);
-    CBufferString report;
-    CCopyRename_Base& model = *context.GetRootHandler();
-    EXPECT_TRUE(model.CanFixup(MoveFiles(context, {{"a.kmdl", "b.kmdl"}}), report));
-    EXPECT_FALSE(model.CanFixup(MoveFiles(context, {{"body.kmat", "skin.kmat"}}), report));
-    EXPECT_NE(report.find("a.kmdl refers to body.kmat"), std::string::npos) << report;
+TEST(Model, LeadsToMovedFiles) {
+    // A scene goes on naming its materials, so that the model has to say what they are now.
+    static constexpr struct {
+        const char *before, *after;
+    } kCases[] = {
+        {R"({ _class = "AnimFile" source_filename = "Anims\\Walk.dmx" },
+            { _class = "AnimEvent" event_keys = { effect_name = resource_name:"boom" } })",
+         R"({ _class = "AnimFile" source_filename = "anims/run.dmx" },
+            { _class = "AnimEvent" event_keys = { effect_name = resource_name:"bang.kpcf" } })"},
+        {R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "a.smd" } ] })",
+         R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "b.smd" } ] },
+            { _class = "MaterialGroupList" children = [ { _class = "DefaultMaterialGroup"
+              note = "Automatically generated when renaming material body.kmat to skin/body.kmat"
+              remaps = [ { from = "body.kmat" to = "skin/body.kmat" }, { from = "red.kmat" to = "red.kmat" } ] } ] })"},
+        {R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "a.smd" children = [
+              { _class = "ReplaceMeshMaterials" remaps = [ { from = "red.kmat" to = "body.kmat" } ] } ] } ] },
+            { _class = "MaterialGroupList" children = [ { _class = "DefaultMaterialGroup"
+              remaps = [ { from = "body.kmat" to = "body.kmat" } ] } ] })",
+         R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "b.smd" children = [
+              { _class = "ReplaceMeshMaterials" remaps = [ { from = "red.kmat" to = "skin/body.kmat" } ] } ] } ] },
+            { _class = "MaterialGroupList" children = [ { _class = "DefaultMaterialGroup"
+              remaps = [ { from = "body.kmat" to = "skin/body.kmat" } ] } ] })"},
+    };
+    for (const auto& [before, after] : kCases) {
+        const TestWorkspace workspace{{"content/village/a.kmdl", Model(before)},
+                                      {"content/village/a.smd", Scene({"body", "red"})},
+                                      {"content/village/body.kmat", ""},
+                                      {"content/village/red.kmat", ""}};
+        CCopyRename_LoadContext context("a.kmdl"), copies("");
+        FinishLoading(context);
+        copies.CloneHandler(*context.GetRootHandler());
+        const RewriteResult result = RewriteReferences(copies,
+                                                       "a.kmdl",
+                                                       MoveFiles(copies,
+                                                                 {{"anims/walk.dmx", "anims/run.dmx"},
+                                                                  {"boom.kpcf", "bang.kpcf"},
+                                                                  {"a.smd", "b.smd"},
+                                                                  {"body.kmat", "skin/body.kmat"}}));
+        EXPECT_TRUE(result.success) << result.report;
+        CKeyValues3Context expected, actual;
+        EXPECT_TRUE(LoadKV3(&expected, nullptr, Model(after)));
+        EXPECT_TRUE(LoadKV3(&actual, nullptr, workspace.Read("content/village/a.kmdl"), g_KV3Format_ModelDoc));
+        EXPECT_TRUE(actual.Root()->IsEqual(*expected.Root())) << workspace.Read("content/village/a.kmdl");
+    }
 }
 
 TEST(Model, OfAnOlderFormatIsListedAndNamedAsSuch) {
@@ -100,6 +133,10 @@ TEST(Model, OfAnOlderFormatIsListedAndNamedAsSuch) {
     FinishLoading(broken);
     EXPECT_TRUE(old.GetRootHandler()->IsObsoleteFormat());
     EXPECT_EQ(Names(old.GetRootHandler()->GetDirectChildren()), "a.smd ");
+    EXPECT_TRUE(RewriteReferences(old, "a.kmdl", MoveFiles(old, {{"a.kmdl", "c.kmdl"}})).success);
+    const RewriteResult refused = RewriteReferences(old, "a.kmdl", MoveFiles(old, {{"a.smd", "c.smd"}}));
+    EXPECT_FALSE(refused.success);
+    EXPECT_NE(refused.report.find("Obsolete model format, cannot be updated. a.kmdl"), std::string::npos);
     EXPECT_FALSE(broken.GetRootHandler()->IsObsoleteFormat());
 }
 

@@ -84,26 +84,32 @@ TEST(ElementFiles, OnlyMovedNamesChange) {
     }
 }
 
+TEST(ElementFiles, SourcesMayLieBesideTheirScene) {
+    const TestWorkspace workspace{{"content/village/art/a.dmx", kScene}, {"content/village/art/crate.ma", ""}};
+    const MoveResult result = MoveFiles(workspace, "art/a.dmx", {{"art/crate.ma", "sources/box.ma"}});
+    EXPECT_EQ(result.references, "+art/crate.ma ");
+    EXPECT_NE(result.content.find("\"sources/box.ma\""), std::string::npos) << result.content;
+}
+
 TEST(ElementFiles, ScenesLeadToMovedMaterialsOnceAModelHasListedThem) {
     const TestWorkspace workspace{{"content/village/a.dmx", kScene}};
     CCopyRename_LoadContext context("a.dmx");
     while (!context.IsLoadingDone()) context.ProcessLoadingMainThread();
     CCopyRename_Base& scene = *context.GetRootHandler();
     scene.AddChildReference("materials/wood.kmat");
+    context.FinishLoading();
     scene.m_bMaterialsListed = true;
 
-    CopyRenameRequest_t request;
-    request.bExecute = true;
-    request.entries.emplace_back().sourceName = "materials/wood.kmat";
-    request.entries[0].destinationName = "materials/oak.kmat";
-    CopyRenameFileEntry_t file;
-    file.sourcePath = file.destinationPath = scene.m_sContentPath;
-    CBufferString report;
-    ASSERT_TRUE(scene.DoFixup(request, file, report)) << report;
+    // As for a scene that isn't part of the operation itself.
+    CCopyRename_LoadContext copies("");
+    copies.CloneHandler(scene);
+    const RewriteResult result =
+        RewriteReferences(copies, "a.dmx", MoveFiles(copies, {{"materials/wood.kmat", "materials/oak.kmat"}}));
+    ASSERT_TRUE(result.success) << result.report;
     const std::string content = workspace.Read("content/village/a.dmx");
     EXPECT_EQ(K_stristr_fast(content, "wood.kmat"), std::string::npos) << content;
     EXPECT_NE(content.find("iron.kmat"), std::string::npos);
-    EXPECT_NE(report.find("2 Instances:"), std::string::npos) << report;
+    EXPECT_NE(result.report.find("2 Instances:"), std::string::npos) << result.report;
 }
 
 TEST(ElementFiles, ScenesNameTheirMaterialsOnce) {

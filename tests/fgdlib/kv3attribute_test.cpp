@@ -160,6 +160,46 @@ TEST_F(KV3Attributes, MapsHaveKeysThatComeAndGo) {
     EXPECT_TRUE(AreMapEntriesDefault(m_Path, prices));
 }
 
+TEST_F(KV3Attributes, AChangedPartOfADefaultLeavesTheOthersAlone) {
+    CFGDVariable& stops = Declare(m_Cart, "stops", "array:integer");
+    stops.m_bHasDefaultText = false;
+    stops.m_KV3Default.SetInt32Array(std::array<int32_t, 3>{3, 4, 5});
+    IToolAttr_Array& array = *Get("stops").AsArray();
+    EXPECT_EQ(Text(array.GetElement(m_Path, 1)), "4");
+    array.GetElement(m_Path, 1)->AsValue()->SetValueFromString(m_Path, "9");
+    EXPECT_EQ(Print(m_Root), "{ stops = [ 3, 9, 5 ] }");
+    m_Root.SetToNull();
+    array.RemoveElements(m_Path, 0, 1);
+    EXPECT_EQ(Print(m_Root), "{ stops = [ 4, 5 ] }");
+    EXPECT_STREQ(array.GetElement(m_Path, 0)->GetDisplayName(m_Path), "The stops");
+}
+
+TEST_F(KV3Attributes, MembersOfAChosenClassFollowTheirChoice) {
+    CFGDClass& engine = m_Data.CreateClass("Engine");
+    Declare(engine, "kind", "polymorphic_class:Part").m_DefaultText = "Wheel";
+    Declare(engine, "fuel", "string");
+    Declare(m_Cart, "engine", "struct:Engine");
+    KeyValues3& value = *m_Root.FindOrCreateMember("engine");
+    value.SetMemberString("kind", "Wheel");
+    value.FindOrCreateMember("serial")->SetUInt(UINT64_MAX);
+    CUtlVector<IBaseToolAttr*> members;
+    Get("engine").AsTable()->GetAttributes(m_Path, members);
+    std::string names;
+    for (IBaseToolAttr* member : members) names += member->GetName() + std::string(" ");
+    EXPECT_EQ(names, "kind radius name fuel serial ");
+    EXPECT_EQ(members.back()->GetType(), TOOLATTR_UINT64) << "nothing declares it";
+}
+
+TEST_F(KV3Attributes, AStructureMayHoldOneOfItsKind) {
+    Declare(m_Wheel, "spare", "struct:Wheel");
+    Declare(m_Cart, "wheel", "struct:Wheel");
+    CToolAttrIterator it;
+    it.SetFilter(TOOLATTR_FLOAT, CToolAttrIterator::ANY);
+    int found = 0;
+    for (it.Start(*Get("wheel").AsTable(), m_Path); it.IsValid(); it.Advance()) ++found;
+    EXPECT_EQ(found, 64) << "as deep as documents go";
+}
+
 TEST_F(KV3Attributes, AskNamedFunctions) {
     CFGDVariable& field = Declare(m_Cart, "cargo", "string");
     field.m_Metadata.SetMemberString("invisible_func", "cart_is_empty");
@@ -178,6 +218,7 @@ TEST_F(KV3Attributes, AskNamedFunctions) {
     EXPECT_TRUE(cargo.IsWritable(m_Path));
     EXPECT_TRUE(cargo.GetStringChoices(nullptr, m_Path, choices));
     EXPECT_EQ(choices.size(), 1u);
+    EXPECT_FALSE(cargo.GetElementStringChoices(nullptr, m_Path, choices));
     host = {};
 }
 

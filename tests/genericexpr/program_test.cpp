@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstring>
 
 namespace {
 
@@ -55,6 +56,7 @@ TEST_F(ExpressionTest, HasAValueOrAnError) {
         {"speed && count && 5", "5"},
         {"(speed && count) + 1", "-2"},
         {"speed > 1 ? twice(speed) : 0", "4"},
+        {"speed * (count ? 3 : 4) - size.x / (speed || count)", "1"}, // values wait while others are chosen
         {"speed == 2.0005", "1"},
         {"speed != 2.002", "1"},
         {"1 ? 2 : speed", "2"},
@@ -78,41 +80,45 @@ TEST_F(ExpressionTest, HasAValueOrAnError) {
     for (auto [text, expected] : kCases) EXPECT_EQ(Evaluate(text), expected) << text;
 }
 
+// One instruction after the other: "3:LOAD_FLOAT 0" is at offset 3.
+std::string Disassemble(const std::vector<uint8_t>& code) {
+    std::string text;
+    for (size_t at = 0; at < code.size(); at += 1 + OperandSize(kOpcodes[code[at]].operand)) {
+        const OpcodeInfo& info = kOpcodes[code[at]];
+        text +=
+            (at ? " " : "") + std::to_string(at) + ":" + (info.name + 3) + (info.operand == Operand::None ? "" : " ");
+        float constant = 0;
+        if (info.operand == Operand::Constant) std::memcpy(&constant, &code[at + 1], sizeof constant);
+        if (info.operand == Operand::Constant)
+            text += testing::PrintToString(constant);
+        else if (info.operand != Operand::None)
+            text += std::to_string(code[at + 1] | code[at + 2] << 8);
+        if (info.operand == Operand::Component) text += "." + std::to_string(code[at + 3]);
+    }
+    return text;
+}
+
 TEST_F(ExpressionTest, CompilesToShortPrograms) {
-    CGenericExprProgram program;
-    const auto code = [&](const char* text) {
-        EXPECT_TRUE(CGenericExprCompiler().Compile(text, &m_Symbols, &program)) << text;
-        return program.m_Code;
+    const std::pair<const char*, const char*> kCases[] = {
+        {"1 + sin(0)", "0:PUSH_CONST 1"},
+        {"2*3 + speed", "0:PUSH_CONST 6 5:LOAD_FLOAT 0 8:ADD"},
+        {"speed + 2*3", "0:LOAD_FLOAT 0 3:PUSH_CONST 2 8:PUSH_CONST 3 13:MUL 14:ADD"}, // nothing left of it is constant
+        {"size.z - size.x", "0:LOAD_FLOAT_COMPONENT 1.2 5:LOAD_FLOAT 1 8:SUB"},
+        {"speed && count && speed", "0:LOAD_FLOAT 0 3:AND_JUMP 15 6:LOAD_INT8 2 9:AND_JUMP 15 12:LOAD_FLOAT 0"},
+        {"speed || count && 1", "0:LOAD_FLOAT 0 3:OR_JUMP 17 6:LOAD_INT8 2 9:AND_JUMP 17 12:PUSH_CONST 1"},
+        {"1 ? speed : 0", "0:PUSH_CONST 1 5:JUMP_IF_FALSE 14 8:LOAD_FLOAT 0 11:JUMP 19 14:PUSH_CONST 0"},
+        {"max(speed, 1)", "0:LOAD_FLOAT 0 3:PUSH_CONST 1 8:CALL_FUNCTION 25"},
     };
-    EXPECT_THAT(code("1 + sin(0)"), ElementsAre(OP_PUSH_CONST, 0, 0, 0x80, 0x3f));
-    EXPECT_THAT(
-        code("speed && count && speed"),
-        ElementsAre(
-            OP_LOAD_FLOAT, 0, 0, OP_AND_JUMP, 15, 0, OP_LOAD_INT8, 2, 0, OP_AND_JUMP, 15, 0, OP_LOAD_FLOAT, 0, 0));
+    CGenericExprProgram program;
+    for (auto [text, code] : kCases) {
+        ASSERT_TRUE(CGenericExprCompiler().Compile(text, &m_Symbols, &program)) << text;
+        EXPECT_EQ(Disassemble(program.m_Code), code) << text;
+    }
+    ASSERT_TRUE(CGenericExprCompiler().Compile("count + speed * count", &m_Symbols, &program));
     EXPECT_THAT(program.m_ReadVariables, ElementsAre(0, 2));
-    EXPECT_THAT(code("1 ? speed : 0"),
-                ElementsAre(OP_PUSH_CONST,
-                            0,
-                            0,
-                            0x80,
-                            0x3f,
-                            OP_JUMP_IF_FALSE,
-                            14,
-                            0,
-                            OP_LOAD_FLOAT,
-                            0,
-                            0,
-                            OP_JUMP,
-                            19,
-                            0,
-                            OP_PUSH_CONST,
-                            0,
-                            0,
-                            0,
-                            0));
     // A failure leaves the program as it was.
     EXPECT_FALSE(CGenericExprCompiler().Compile("speed + nothing", &m_Symbols, &program));
-    EXPECT_EQ(program.m_Code.size(), 19u);
+    EXPECT_EQ(Disassemble(program.m_Code), "0:LOAD_INT8 2 3:LOAD_FLOAT 0 6:LOAD_INT8 2 9:MUL 10:ADD");
 }
 
 TEST_F(ExpressionTest, RefusesWhatTheMachineCantHold) {
@@ -140,6 +146,7 @@ TEST_F(ExpressionTest, DamagedProgramsEndWithAnError) {
         {OP_CALL_FUNCTION, 0xff, 0xff},
         {OP_CALL_FUNCTION, 23, 0},
         {OP_LOAD_TEMP, 0, 0, OP_JUMP, 0, 0},
+        {OP_JUMP, 2, 0, OP_PUSH_CONST, 0, 0, 0, 0},
         {OP_LOAD_FLOAT_COMPONENT, 1, 0, 4, 0},
     };
     CGenericExprEvalContext context(&m_Symbols);
@@ -152,54 +159,61 @@ TEST_F(ExpressionTest, DamagedProgramsEndWithAnError) {
         EXPECT_FALSE(error.empty());
         EXPECT_EQ(value, 5);
     }
-    const CGenericExprProgram program{{OP_END}, {}, {}, 17};
+    const CGenericExprProgram program{{{OP_END}}, {}, {}, 17};
     CBufferString error;
     float value;
     EXPECT_FALSE(context.Execute(&program, &value, &error));
     EXPECT_EQ(error, "Program uses more temp variables than are supported. Needs 17, max is 16");
 }
 
-TEST_F(ExpressionTest, ProgramsFromFilesStoreAndCall) {
-    // A subroutine that doubles the temporary value, called twice.
-    const CGenericExprProgram program{{OP_LOAD_INT8,
-                                       2,
-                                       0,
-                                       OP_STORE_TEMP,
-                                       0,
-                                       0,
-                                       OP_CALL_SUB,
-                                       19,
-                                       0,
-                                       OP_CALL_SUB,
-                                       19,
-                                       0,
-                                       OP_LOAD_TEMP,
-                                       0,
-                                       0,
-                                       OP_STORE_INT8,
-                                       2,
-                                       0,
-                                       OP_END,
-                                       OP_LOAD_TEMP,
-                                       0,
-                                       0,
-                                       OP_LOAD_TEMP,
-                                       0,
-                                       0,
-                                       OP_ADD,
-                                       OP_STORE_TEMP,
-                                       0,
-                                       0,
-                                       OP_RETURN_SUB},
-                                      {},
-                                      {2},
-                                      1};
-    CGenericExprEvalContext context(&m_Symbols);
-    context.m_VariablePointers[2] = &m_nCount;
+TEST_F(ExpressionTest, EveryRunEnds) {
+    // Nothing jumps back, but each of these subroutines calls the next one eight times.
+    std::vector<uint8_t> code;
+    for (int level = 1; level < EXPR_MAX_STACK; ++level) {
+        for (int call = 0; call < 8; ++call)
+            code.insert(code.end(), {OP_CALL_SUB, uint8_t(25 * level), uint8_t(25 * level >> 8)});
+        code.push_back(OP_RETURN_SUB);
+    }
+    code.push_back(OP_RETURN_SUB);
+    const CGenericExprProgram program{code, {}, {}, 0};
     float value;
-    EXPECT_FALSE(context.Execute(&program, &value)); // nothing is left on the stack
-    EXPECT_EQ(m_nCount, -12);
+    CBufferString error;
+    EXPECT_FALSE(CGenericExprEvalContext(&m_Symbols).Execute(&program, &value, &error));
+    EXPECT_EQ(error, "Program is damaged: it doesn't end");
 }
+
+// clang-format off
+TEST_F(ExpressionTest, ProgramsFromFilesStoreAndCall) {
+    CGenericExprEvalContext context(&m_Symbols);
+    context.m_VariablePointers = {&m_flSpeed, m_Size, &m_nCount, nullptr};
+    float value;
+    const CGenericExprProgram doublesTwice{{{
+        OP_LOAD_INT8, 2, 0,
+        OP_STORE_TEMP, 0, 0,
+        OP_CALL_SUB, 19, 0,
+        OP_CALL_SUB, 19, 0,
+        OP_LOAD_TEMP, 0, 0,
+        OP_STORE_INT8, 2, 0,
+        OP_END,
+        OP_LOAD_TEMP, 0, 0, // 19
+        OP_LOAD_TEMP, 0, 0,
+        OP_ADD,
+        OP_STORE_TEMP, 0, 0,
+        OP_RETURN_SUB}}, {}, {2}, 1};
+    EXPECT_FALSE(context.Execute(&doublesTwice, &value)); // nothing is left on the stack
+    EXPECT_EQ(m_nCount, -12);
+
+    const CGenericExprProgram addsOldValue{{{
+        OP_LOAD_FLOAT, 0, 0,
+        OP_LOAD_INT8, 2, 0,
+        OP_STORE_FLOAT, 0, 0,
+        OP_LOAD_FLOAT, 0, 0,
+        OP_ADD}}, {}, {0}, 0};
+    EXPECT_TRUE(context.Execute(&addsOldValue, &value));
+    EXPECT_EQ(m_flSpeed, -12);
+    EXPECT_EQ(value, 2 - 12);
+}
+// clang-format on
 
 TEST(ExpressionSymbols, NamesIgnoreCaseAndAreTakenOnce) {
     CGenericExprSymbolTable symbols;
@@ -214,7 +228,7 @@ TEST(ExpressionSymbols, NamesIgnoreCaseAndAreTakenOnce) {
         EXPECT_EQ(index, EXPR_INVALID_INDEX) << name;
     }
     // Without an implementation in the table, the built-in one is called.
-    const CGenericExprProgram program{{OP_LOAD_FLOAT, 0, 0, OP_CALL_FUNCTION, 0, 0}, {0}, {}, 0};
+    const CGenericExprProgram program{{{OP_LOAD_FLOAT, 0, 0, OP_CALL_FUNCTION, 0, 0}}, {0}, {}, 0};
     CGenericExprEvalContext context(&symbols);
     float speed = 1, value = 0;
     context.m_VariablePointers[0] = &speed;

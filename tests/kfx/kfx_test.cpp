@@ -57,6 +57,27 @@ TEST(Kfx, FindsTheTargetThatIsThereAndReadsAllPrograms) {
     EXPECT_TRUE(shader.CreateFromKcs("wall.kfx", kTarget, CKfx::WITH_FALLBACK | CKfx::FEATURES_ONLY));
 }
 
+TEST(Kfx, ReadsStaticCombosOnRequest) {
+    // An empty variant, stored as it is, and one of no known kind.
+    std::string pixels = PixelFile();
+    const auto offset = int32_t(pixels.size());
+    pixels.resize(pixels.size() - 12);
+    pixels += ShaderFile().Int(offset).Int(offset + 36).Int(offset + 48).Int(-1).Int(24).Int(24).Zeros(24 + 12).bytes;
+    TestWorkspace workspace{
+        kMod, {kFeatures, FeaturesFile({}, true)}, {"game/village/shaders/kfx/wall_pc_40_ps.kcs", pixels}};
+    CKfx shader;
+    ASSERT_TRUE(shader.CreateFromKcs("wall", KfxCompileTarget::PC_SM_4_0));
+    EXPECT_TRUE(shader.GetStaticCombos(KFX_PROGRAM_PS).empty());
+    ASSERT_TRUE(shader.CreateFromKcs("wall", KfxCompileTarget::PC_SM_4_0, CKfx::WITH_STATIC_COMBOS));
+    const auto combos = shader.GetStaticCombos(KFX_PROGRAM_PS);
+    ASSERT_EQ(combos.size(), 2u);
+    EXPECT_TRUE(combos[0].m_bIsRead);
+    EXPECT_FALSE(combos[1].m_bIsRead);
+
+    workspace.Write("game/village/shaders/kfx/wall_pc_40_ps.kcs", pixels.substr(0, pixels.size() - 1));
+    EXPECT_FALSE(shader.CreateFromKcs("wall", KfxCompileTarget::PC_SM_4_0, CKfx::WITH_STATIC_COMBOS)) << "cut off";
+}
+
 TEST(Kfx, ListsWhatAnArtistCanSet) {
     const struct {
         ShaderVariable variable;

@@ -38,14 +38,16 @@ inline ShaderFile& PutVariable(ShaderFile& file, const ShaderVariable& v) {
     return file.Text(v.textureSuffix, 32).Zeros(32 + 2 + 4);
 }
 
-// A shader that consists of its features program and, with `withPixels`, a pixel program.
-inline std::string FeaturesFile(const std::vector<ShaderVariable>& variables, bool withPixels = false) {
+// A shader that consists of its features program and, with `withPixels`, a pixel program. The digests are those of the
+// five programs and of the variable sources.
+inline std::string FeaturesFile(const std::vector<ShaderVariable>& variables, bool withPixels = false,
+                                const std::array<MD5Value_t, 6>& digests = {}) {
     ShaderFile file;
     file.Text("kcs2", 4).Int(68).Int(0);
     file.Int(1).Int(2).Text("hi", 3).Int(1);
     for (int program = 0; program < 5; ++program) file.Int(program == 0 || (program == 2 && withPixels));
     file.Int(1).Text("F_SNOW", 64).Zeros(64).Int(1).Text("on", 64).Int(1);
-    file.Zeros(6 * 16).Int(18);
+    file.Put(digests).Int(18);
     file.Int(0).Int(0).Int(0).Int(0).Int(int(variables.size()));
     for (const ShaderVariable& variable : variables) PutVariable(file, variable);
     return file.Int(0).Int(0).Int(0).Int(0).Int(0).bytes;

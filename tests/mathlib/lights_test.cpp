@@ -65,6 +65,15 @@ TEST(BarnLight, SavesWhatItsTypeHas) {
     }
 }
 
+TEST(BarnLight, UnknownTypesAreSavedAsNumbersAndEqualNothing) {
+    BarnLightDesc_t light = Spot();
+    light.m_nLuminaireType = LuminaireType_t(6);
+    KeyValues3 value;
+    ASSERT_TRUE(SaveObject(light, value));
+    EXPECT_EQ(value.GetMemberInt("m_nLuminaireType"), 6);
+    EXPECT_FALSE(light == light);
+}
+
 TEST(BarnLight, LuminairesKeepTheBrightness) {
     BarnLightDesc_t light;
     light.m_vLightPosition = {10, 0, 0, 4};
@@ -209,6 +218,7 @@ TEST(BarnLight, FromEntityLights) {
         {EntityLightType_t::Spot, false, 1, {0, 30, 5}},
         {EntityLightType_t::Orthographic, false, 1, {200, 30, -200}},
         {EntityLightType_t::None, false, 0, {}},
+        {EntityLightType_t(5), false, 0, {}},
     };
     for (const Case& c : cases) {
         EntityLightDesc_t light = EntityLight(c.type);

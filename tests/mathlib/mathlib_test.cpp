@@ -49,6 +49,7 @@ TEST(Color, Hues) {
                           Case{60, {1, 1, 0}},
                           Case{120, {0, 1, 0}},
                           Case{240, {0, 0, 1}},
+                          Case{359.99997f, {1, 0, 0}},
                           Case{360, {1, 0, 0}},
                           Case{400, {7, 7, 7}},
                           Case{-20, {7, 7, 7}}}) {
@@ -145,6 +146,12 @@ TEST(KMeans, OddCounts) {
         EXPECT_EQ(clustering.m_Clusters[1].m_Members, CUtlVector<int>{1});
         EXPECT_EQ(clustering.m_Clusters[1].m_Centroid, (CUtlVector<float>{3, 4}));
     }
+    // Equal vectors all go to one cluster.
+    const Points equal({1, 1, 1, 1, 1, 1, 5, 5});
+    CKMeansClustering endless;
+    endless.Run(3, equal.views);
+    EXPECT_EQ(endless.m_Clusters.Count(), 3);
+
     CKMeansClustering none;
     none.Run(3, {});
     EXPECT_TRUE(none.m_Clusters.IsEmpty());

@@ -265,6 +265,8 @@ TEST(KeyValues3, ArrayElementsKeepTheirAddresses) {
     }
     EXPECT_DEATH(context.Root()->ArrayInsertElements(9, 1), "invalid nBeforeIndex 9");
     EXPECT_DEATH(context.Root()->ArrayInsertElements(0, 0), "invalid nSize 0");
+    context.Root()->SetArrayElementCount(1);
+    EXPECT_DEATH(context.Root()->ArrayInsertElements(0, INT32_MAX), "add 2147483647 \\+ current 1 > max 2147483647");
 }
 
 // More members than a table searches one by one, in a context and without one.
@@ -328,6 +330,9 @@ TEST(KeyValues3, TablesMerge) {
     EXPECT_EQ(ours.GetMemberInt("a"), 1);
     EXPECT_EQ(ours.FindMember("t")->GetMemberCount(), 2);
     EXPECT_EQ(ours.FindMember("list")->GetArrayElementCount(), 2);
+    ours.FindMember("a")->SetToNull();
+    ours.MergeMissing(build(3, 3, 3), false, false);
+    EXPECT_EQ(ours.GetMemberInt("a"), 3) << "null counts as missing";
 
     ours = build(1, 1, 1);
     ours.MergeFrom(build(2, 2, 2), false);

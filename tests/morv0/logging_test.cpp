@@ -59,6 +59,11 @@ TEST(Logging, ChannelsDropWhatIsBelowTheirLevel) {
 TEST(FatalDeathTest, LogsWritesACrashRecordWhenAskedForAndExitsWithOne) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     EXPECT_EXIT(Plat_FatalErrorFunc("broken %d\n", 7), testing::ExitedWithCode(1), "^broken 7\n$");
+    auto withCaughtLog = [] {
+        LoggingSystem_PushLoggingState();
+        Plat_FatalErrorFunc("broken\n");
+    };
+    EXPECT_EXIT(withCaughtLog(), testing::ExitedWithCode(1), "^broken\n$");
     auto withHandler = [] {
         Plat_SetMiniDumpHandler([](const char* comment) { std::fprintf(stderr, "record of an %s", comment); });
         Plat_FatalErrorFunc("broken\n");

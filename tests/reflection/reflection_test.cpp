@@ -152,6 +152,14 @@ TEST(Values, AreReadAndWrittenThroughReferences) {
     EXPECT_EQ(CValueRef::To(unknown).ToText(), "Unknown");
     EXPECT_EQ(*GetTypeInfo<int>().FromText("-12").Read<int>(), -12);
     EXPECT_FALSE(type.FromText("x").IsValid());
+
+    const CValueRef five = GetTypeInfo<int>().FromText("5");
+    *CValueRef(five).Write<int>() = 6;
+    CValueRef copy;
+    copy = five;
+    *copy.Write<int>() = 7;
+    EXPECT_EQ(*five.Read<int>(), 5) << "copies have their own value";
+    EXPECT_EQ(*copy.Read<int>(), 7);
 }
 
 TEST(Values, OfArraysAreReferredToAsWhatTheyAre) {

@@ -116,7 +116,7 @@ TEST(DeleteGraph, OnlySomeReferrersAreShown) {
                   : count == 16 ? "PLUS ONE ADDITIONAL REFERENCE"
                                 : "PLUS 5 ADDITIONAL REFERENCES");
         CopyRenameRequest_t request;
-        const CUtlString report = RunDelete(content.Chosen(), request, nullptr);
+        const CUtlString report = RunDelete(content.Chosen(), request, nullptr).report;
         EXPECT_EQ(report.find("&nbsp;&nbsp;PLUS 5 ADDITIONAL REFERENCES<br>") != report.npos, count == 20);
     }
 }
@@ -134,7 +134,7 @@ TEST(DeleteRun, ReferencesFollowBeforeTheFileGoes) {
     EXPECT_EQ(content.Read("content/village/user.kdata"), "old.kdata\nmore.kdata\n");
 
     request.bExecute = true;
-    const CUtlString report = RunDelete(content.Chosen(), request, nullptr);
+    const CUtlString report = RunDelete(content.Chosen(), request, nullptr).report;
     EXPECT_EQ(content.Read("content/village/user.kdata"), "new.kdata\nmore.kdata\n") << report;
     EXPECT_FALSE(std::filesystem::exists(content.NativePath("content/village/old.kdata")));
     EXPECT_NE(report.find("dangling references in the following assets:<br>&nbsp;&nbsp;user.kdata<br>"), report.npos);
@@ -150,7 +150,7 @@ TEST(DeleteRun, VersionControlSeesEveryStepInOneChangelist) {
     request.bExecute = request.bUsePerforce = true;
     request.changelistDescription = "Clean up";
     content.Host().GetJournal().Clear();
-    const CUtlString report = RunDelete(content.Chosen(), request, nullptr);
+    const CUtlString report = RunDelete(content.Chosen(), request, nullptr).report;
     EXPECT_EQ(content.Host().GetJournal().Text(),
               "edit c:/content/village/user.kdata in Clean up\n"
               "write c:/content/village/user.kdata\n"
@@ -163,7 +163,7 @@ TEST(DeleteRun, NothingChangesWhenTheRemapTargetGoesToo) {
     content.Handler("a.kdata").m_sRemapTarget = "b.kdata";
     CopyRenameRequest_t request;
     request.bExecute = true;
-    EXPECT_NE(RunDelete(content.Chosen(), request, nullptr).find("ERRORS REPORTED!"), std::string::npos);
+    EXPECT_NE(RunDelete(content.Chosen(), request, nullptr).report.find("ERRORS REPORTED!"), std::string::npos);
     EXPECT_EQ(content.Read("content/village/user.kdata"), "a.kdata\n");
     EXPECT_TRUE(std::filesystem::exists(content.NativePath("content/village/b.kdata")));
 }
@@ -180,7 +180,7 @@ TEST(ReplaceRun, OnlyMarkedFilesChange) {
         content.Handler(name).m_nFileAction = FileOp::RemapReferences;
     CopyRenameRequest_t request;
     request.bExecute = true;
-    const CUtlString report = RunReplace(content.Chosen(), request, nullptr);
+    const CUtlString report = RunReplace(content.Chosen(), request, nullptr).report;
     EXPECT_EQ(content.Read("content/village/marked.kdata"), "new.kdata\n") << report;
     EXPECT_EQ(content.Read("content/village/other.kdata"), "old.kdata\n");
     EXPECT_EQ(content.Read("content/village/new.kdata"), "old.kdata\n");

@@ -122,6 +122,18 @@ TEST_F(GraphDialogs, DeleteHeedsFilesThatWereSavedMeanwhile) {
     EXPECT_FALSE(g_pFullFileSystem->FileExists("door.kdata", "CONTENT"));
 }
 
+TEST_F(GraphDialogs, AFailedRunIsNotCalledComplete) {
+    auto* dialog = Open<CQAssetDeleteDialog>({"door.kdata"});
+    dialog->OnRemapChosen(dialog->GetGraph().handlers.front(), "handle.kdata"); // which is deleted too
+    Press(dialog, "Go!");
+    EXPECT_TRUE(g_pFullFileSystem->FileExists("door.kdata", "CONTENT"));
+    EXPECT_TRUE(Report("Delete Result").contains("ERRORS REPORTED!"));
+    const QList<QGraphicsItem*> items = dialog->findChild<QGraphicsView*>()->scene()->items();
+    ASSERT_EQ(items.size(), 1);
+    const auto* text = qgraphicsitem_cast<QGraphicsSimpleTextItem*>(items.front());
+    EXPECT_EQ(text->text().trimmed(), "Errors were reported. See the result window.");
+}
+
 TEST_F(GraphDialogs, BoxesTellWhatWillHappen) {
     auto* dialog = Open<CQAssetDeleteDialog>({"wood.kdata"});
     const auto describe = [&] {
@@ -176,6 +188,15 @@ TEST_F(GraphDialogs, ReplaceChangesMarkedReferrers) {
     EXPECT_EQ(m_Workspace.Read("content/village/gate.kdata"), "wood.kdata\n");
     EXPECT_EQ(m_Workspace.Read("content/core/chest.kdata"), "wood.kdata\n");
     EXPECT_TRUE(Report("Replace Result").contains("SUCCESS!"));
+}
+
+TEST_F(GraphDialogs, ClosesTogetherWithItsRemapDialog) {
+    auto* dialog = Open<CQAssetReplaceDialog>({"wood.kdata"});
+    const QPointer<QWidget> remap = dialog->GetRemapDialog();
+    ASSERT_TRUE(remap);
+    dialog->close();
+    QApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_FALSE(remap);
 }
 
 TEST_F(GraphDialogs, NothingChosen) {

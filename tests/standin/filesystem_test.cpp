@@ -2,6 +2,7 @@
 
 #include "iface/globals.h"
 #include "morv0/buffer.h"
+#include "morv0/logging.h"
 #include "standin/testworkspace.h"
 
 #include <filesystem>
@@ -69,6 +70,24 @@ TEST(FileSystem, WritesWholeFilesAndLeavesReadOnlyOnesAlone) {
               "write c:/content/village/new/folder/a.txt\n"
               "copy c:/content/village/new/folder/a.txt from c:/content/core/materials/error.kmat\n"
               "remove c:/content/village/new/folder/a.txt\n");
+}
+
+TEST(FileSystem, TellsTheLogWhyAFileIsNotWritten) {
+    struct LogCapture final : ILoggingListener {
+        LogCapture() { LoggingSystem_PushLoggingState(), LoggingSystem_RegisterLoggingListener(this); }
+        ~LogCapture() override { LoggingSystem_PopLoggingState(); }
+        void Log(const LoggingContext_t&, const char* message) override { text += message; }
+        std::string text;
+    };
+    TestWorkspace workspace({{"content/village/a.txt", "a"}, {"content/village/file", ""}});
+    IFileSystem& files = *g_pFullFileSystem;
+    LogCapture log;
+    EXPECT_FALSE(files.WriteFile("file/b.txt", "CONTENT", CUtlBuffer::Reading("b")));
+    ASSERT_TRUE(files.SetFileWritable("a.txt", false, "CONTENT"));
+    EXPECT_FALSE(files.CopyFile("file", "CONTENT", "a.txt", false));
+    EXPECT_EQ(log.text,
+              "Cannot create the folder c:/content/village/file\n"
+              "Cannot write c:/content/village/a.txt: Permission denied\n");
 }
 
 TEST(FileSystem, OpenFilesReplaceTheOldOneWhenTheyAreClosed) {

@@ -4,11 +4,29 @@
 #include "mathlib/extended/symboltable.h"
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
-// Byte code of a stack machine over floats; opcodes.h lists its instructions.
+// Byte code of a stack machine over floats; opcodes.h lists its instructions. It is replaced as a whole, since it is
+// decoded once, for all the runs that follow.
+class CGenericExprCode {
+public:
+    CGenericExprCode() = default;
+    CGenericExprCode(std::vector<uint8_t> bytes);
+
+    operator const std::vector<uint8_t>&() const { return m_Bytes; }
+    const uint8_t* data() const { return m_Bytes.data(); }
+    size_t size() const { return m_Bytes.size(); }
+    bool empty() const { return m_Bytes.empty(); }
+
+private:
+    friend class CGenericExprEvalContext;
+    std::vector<uint8_t> m_Bytes;
+    std::shared_ptr<const struct ExprSteps> m_pSteps; // copies share them; null when there is no code
+};
+
 struct CGenericExprProgram {
-    std::vector<uint8_t> m_Code; // empty: there is no program
+    CGenericExprCode m_Code; // empty: there is no program
     std::vector<uint16_t> m_ReadVariables;
     std::vector<uint16_t> m_WrittenVariables;
     int32_t m_nTempCount = 0;

@@ -35,6 +35,17 @@ int FindChannel(const EXRHeader& header, const char* name) {
     return -1;
 }
 
+// Looks at what the library takes as it is, and would crash with. `size` gets the size of the image.
+bool CheckHeader(EXRHeader& header, int64_t (&size)[2]) {
+    const EXRBox2i& window = header.data_window;
+    size[0] = int64_t(window.max_x) - window.min_x + 1;
+    size[1] = int64_t(window.max_y) - window.min_y + 1;
+    if (std::ranges::any_of(size, [](int64_t length) { return length < 1 || length > INT32_MAX; })) return false;
+    if (!header.tiled) header.chunk_count = 0; // follows from the height
+    return !header.tiled ||
+           (header.tile_size_x > 0 && header.tile_size_y > 0 && header.tile_level_mode <= TINYEXR_TILE_RIPMAP_LEVELS);
+}
+
 // Copies a channel of a tile, of which the image may cut something off.
 void CopyTile(const unsigned char* values, bool areIntegers, int tileWidth, int left, int top, int width, int height,
               float* out, int outStep, int outWidth) {
@@ -61,6 +72,8 @@ bool ReadEXR(std::string_view bytes, ImageBuffer_t& image, uint32_t&) {
     if (ParseEXRVersionFromMemory(&version, data, bytes.size()) != TINYEXR_SUCCESS) return false;
     if (ParseEXRHeaderFromMemory(&header, &version, data, bytes.size(), &file.error) != TINYEXR_SUCCESS)
         return file.Fail("ParseEXRHeaderFromMemory");
+    int64_t size[2];
+    if (!CheckHeader(header, size) || !image.Init(int(size[0]), int(size[1]), IMAGE_FORMAT_RGBA32323232F)) return false;
     for (int i = 0; i < header.num_channels; ++i)
         if (header.pixel_types[i] == TINYEXR_PIXELTYPE_HALF) header.requested_pixel_types[i] = TINYEXR_PIXELTYPE_FLOAT;
     file.image.num_channels = header.num_channels; // else the library leaks those of a damaged file
@@ -74,8 +87,7 @@ bool ReadEXR(std::string_view bytes, ImageBuffer_t& image, uint32_t&) {
         channels[c] = FindChannel(header, kNames[c]);
         if (channels[c] < 0 && c < 3) return Warning("%s channel not found!\n", kNames[c]), false;
     }
-    const int width = file.image.width, height = file.image.height;
-    if (!image.Init(width, height, IMAGE_FORMAT_RGBA32323232F)) return false;
+    const int width = image.m_nWidth, height = image.m_nHeight;
     float* const pixels = reinterpret_cast<float*>(image.m_pPixels);
     for (int64_t i = 0; i < int64_t(width) * height * 4; ++i) pixels[i] = i % 4 == 3 ? 1.0f : 0.0f;
 

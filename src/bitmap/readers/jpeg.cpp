@@ -2,6 +2,7 @@
 
 #include "bitmap/readers/readers.h"
 
+#include <algorithm>
 #include <csetjmp>
 #include <cstdio>
 #include <jpeglib.h>
@@ -17,6 +18,14 @@ struct Decoder {
 
 void Fail(j_common_ptr jpeg) { std::longjmp(static_cast<Decoder*>(jpeg->client_data)->failed, 1); }
 
+// The library's own function waits for more data where a file ends within what is skipped.
+void Skip(j_decompress_ptr jpeg, long count) {
+    jpeg_source_mgr& file = *jpeg->src;
+    const size_t skipped = std::min(size_t(std::max(count, 0L)), file.bytes_in_buffer);
+    file.next_input_byte += skipped;
+    file.bytes_in_buffer -= skipped;
+}
+
 // Nothing with a destructor may live here, since the jump passes it by.
 bool Decode(Decoder& decoder, std::string_view file, ImageBuffer_t& image) {
     jpeg_decompress_struct& jpeg = decoder.jpeg;
@@ -24,6 +33,7 @@ bool Decode(Decoder& decoder, std::string_view file, ImageBuffer_t& image) {
     jpeg_create_decompress(&jpeg);
     jpeg_mem_src(&jpeg, reinterpret_cast<const unsigned char*>(file.data()), static_cast<unsigned long>(file.size()));
     jpeg.src->fill_input_buffer = [](j_decompress_ptr) -> boolean { return FALSE; }; // the file has ended early
+    jpeg.src->skip_input_data = Skip;
     if (jpeg_read_header(&jpeg, TRUE) != JPEG_HEADER_OK) return false;
     jpeg.out_color_space = JCS_EXT_RGBA;
     if (!jpeg_start_decompress(&jpeg)) return false;

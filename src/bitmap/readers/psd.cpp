@@ -140,6 +140,9 @@ bool ReadPSD(std::string_view file, ImageBuffer_t& image, uint32_t&) {
     document.isCompressed = buffer.GetUnsignedShort() != 0;
     if (document.isCompressed) Take(buffer, int64_t(document.channelCount) * document.height * 2); // bytes of each row
     if (!buffer.IsValid() || !image.Init(document.width, document.height, IMAGE_FORMAT_RGBA8888)) return false;
+    // Two bytes make 128 pixels at most, so a small file can't ask for much work.
+    const int64_t pixelCount = int64_t(document.width) * document.height;
+    if (pixelCount > buffer.GetBytesRemaining() * (document.isCompressed ? 64 : 1)) return false;
     std::fill_n(image.m_pPixels, size_t(image.m_nStride) * image.m_nHeight, uint8_t(255));
 
     if (!document.isCompressed) { // where the names of channels count for nothing

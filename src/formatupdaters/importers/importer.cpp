@@ -41,8 +41,9 @@ public:
 
     bool Unserialize(CUtlBuffer& buffer, const DmxHeader_t&, const DmReadOptions_t& options,
                      CDmElement** root) override {
-        if (options.flags & DMREAD_PREFIX_ONLY) return false; // there is no prefix
-        *root = m_Importer.read({buffer.PeekGet(), g_pDataModel->GetFileName(options.file), options.file});
+        if (options.flags & DMREAD_PREFIX_ONLY) return false;           // there is no prefix
+        const char* fileName = g_pDataModel->GetFileName(options.file); // null for elements in no file
+        *root = m_Importer.read({buffer.PeekGet(), fileName ? fileName : "", options.file});
         if (!*root) return false;
         for (CDmElement* element : DmWalk(*root).Collect()) element->FinishUnserialization();
         g_pDmElementFramework->RemoveCleanElements();

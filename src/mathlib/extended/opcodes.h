@@ -62,56 +62,57 @@ enum class Operand : uint8_t {
 };
 
 struct OpcodeInfo {
+    const char* name;
     Operand operand;
     uint8_t pops; // what a function takes and gives isn't counted
     uint8_t pushes;
 };
 
 constexpr OpcodeInfo kOpcodes[OPCODE_COUNT] = {
-    {Operand::None, 0, 0},      // OP_END
-    {Operand::Offset, 0, 0},    // OP_JUMP
-    {Operand::Offset, 1, 0},    // OP_JUMP_IF_TRUE
-    {Operand::Offset, 1, 0},    // OP_JUMP_IF_FALSE
-    {Operand::Offset, 1, 0},    // OP_OR_JUMP
-    {Operand::Offset, 1, 0},    // OP_AND_JUMP
-    {Operand::Offset, 0, 0},    // OP_CALL_SUB
-    {Operand::None, 0, 0},      // OP_RETURN_SUB
-    {Operand::Function, 0, 0},  // OP_CALL_FUNCTION
-    {Operand::Constant, 0, 1},  // OP_PUSH_CONST
-    {Operand::Temp, 0, 1},      // OP_LOAD_TEMP
-    {Operand::Temp, 1, 0},      // OP_STORE_TEMP
-    {Operand::Variable, 0, 1},  // OP_LOAD_BOOL
-    {Operand::Variable, 0, 1},  // OP_LOAD_INT8
-    {Operand::Variable, 0, 1},  // OP_LOAD_INT16
-    {Operand::Variable, 0, 1},  // OP_LOAD_INT32
-    {Operand::Variable, 0, 1},  // OP_LOAD_UINT8
-    {Operand::Variable, 0, 1},  // OP_LOAD_UINT16
-    {Operand::Variable, 0, 1},  // OP_LOAD_UINT32
-    {Operand::Variable, 0, 1},  // OP_LOAD_FLOAT
-    {Operand::Component, 0, 1}, // OP_LOAD_FLOAT_COMPONENT
-    {Operand::Variable, 1, 0},  // OP_STORE_BOOL
-    {Operand::Variable, 1, 0},  // OP_STORE_INT8
-    {Operand::Variable, 1, 0},  // OP_STORE_INT16
-    {Operand::Variable, 1, 0},  // OP_STORE_INT32
-    {Operand::Variable, 1, 0},  // OP_STORE_UINT8
-    {Operand::Variable, 1, 0},  // OP_STORE_UINT16
-    {Operand::Variable, 1, 0},  // OP_STORE_UINT32
-    {Operand::Variable, 1, 0},  // OP_STORE_FLOAT
-    {Operand::None, 2, 1},      // OP_OR
-    {Operand::None, 2, 1},      // OP_AND
-    {Operand::None, 1, 1},      // OP_NOT
-    {Operand::None, 2, 1},      // OP_EQ
-    {Operand::None, 2, 1},      // OP_NE
-    {Operand::None, 2, 1},      // OP_GT
-    {Operand::None, 2, 1},      // OP_GTE
-    {Operand::None, 2, 1},      // OP_LT
-    {Operand::None, 2, 1},      // OP_LTE
-    {Operand::None, 2, 1},      // OP_ADD
-    {Operand::None, 2, 1},      // OP_SUB
-    {Operand::None, 2, 1},      // OP_MUL
-    {Operand::None, 2, 1},      // OP_DIV
-    {Operand::None, 2, 1},      // OP_MOD
-    {Operand::None, 1, 1},      // OP_NEGATE
+    {"OP_END", Operand::None, 0, 0},
+    {"OP_JUMP", Operand::Offset, 0, 0},
+    {"OP_JUMP_IF_TRUE", Operand::Offset, 1, 0},
+    {"OP_JUMP_IF_FALSE", Operand::Offset, 1, 0},
+    {"OP_OR_JUMP", Operand::Offset, 1, 0},
+    {"OP_AND_JUMP", Operand::Offset, 1, 0},
+    {"OP_CALL_SUB", Operand::Offset, 0, 0},
+    {"OP_RETURN_SUB", Operand::None, 0, 0},
+    {"OP_CALL_FUNCTION", Operand::Function, 0, 0},
+    {"OP_PUSH_CONST", Operand::Constant, 0, 1},
+    {"OP_LOAD_TEMP", Operand::Temp, 0, 1},
+    {"OP_STORE_TEMP", Operand::Temp, 1, 0},
+    {"OP_LOAD_BOOL", Operand::Variable, 0, 1},
+    {"OP_LOAD_INT8", Operand::Variable, 0, 1},
+    {"OP_LOAD_INT16", Operand::Variable, 0, 1},
+    {"OP_LOAD_INT32", Operand::Variable, 0, 1},
+    {"OP_LOAD_UINT8", Operand::Variable, 0, 1},
+    {"OP_LOAD_UINT16", Operand::Variable, 0, 1},
+    {"OP_LOAD_UINT32", Operand::Variable, 0, 1},
+    {"OP_LOAD_FLOAT", Operand::Variable, 0, 1},
+    {"OP_LOAD_FLOAT_COMPONENT", Operand::Component, 0, 1},
+    {"OP_STORE_BOOL", Operand::Variable, 1, 0},
+    {"OP_STORE_INT8", Operand::Variable, 1, 0},
+    {"OP_STORE_INT16", Operand::Variable, 1, 0},
+    {"OP_STORE_INT32", Operand::Variable, 1, 0},
+    {"OP_STORE_UINT8", Operand::Variable, 1, 0},
+    {"OP_STORE_UINT16", Operand::Variable, 1, 0},
+    {"OP_STORE_UINT32", Operand::Variable, 1, 0},
+    {"OP_STORE_FLOAT", Operand::Variable, 1, 0},
+    {"OP_OR", Operand::None, 2, 1},
+    {"OP_AND", Operand::None, 2, 1},
+    {"OP_NOT", Operand::None, 1, 1},
+    {"OP_EQ", Operand::None, 2, 1},
+    {"OP_NE", Operand::None, 2, 1},
+    {"OP_GT", Operand::None, 2, 1},
+    {"OP_GTE", Operand::None, 2, 1},
+    {"OP_LT", Operand::None, 2, 1},
+    {"OP_LTE", Operand::None, 2, 1},
+    {"OP_ADD", Operand::None, 2, 1},
+    {"OP_SUB", Operand::None, 2, 1},
+    {"OP_MUL", Operand::None, 2, 1},
+    {"OP_DIV", Operand::None, 2, 1},
+    {"OP_MOD", Operand::None, 2, 1},
+    {"OP_NEGATE", Operand::None, 1, 1},
 };
 
 constexpr int OperandSize(Operand operand) {

@@ -1,0 +1,196 @@
+#pragma once
+
+#include "polygonmesh/halfedgemesh.h"
+
+#include <memory_resource>
+
+template <class V, class E, class F> VertexHandle_t CHalfEdgeMesh<V, E, F>::AddVertex(VertexHandle_t source) {
+    const VertexHandle_t v = m_Vertices.AddElement();
+    if (!v) return {};
+    if (m_pDataStore) m_pDataStore->OnVertexAdded(v, source);
+    ++m_nChangeCounter;
+    return v;
+}
+
+template <class V, class E, class F> bool CHalfEdgeMesh<V, E, F>::AddVertices(int count) {
+    const int first = m_Vertices.Count();
+    if (count < 0 || !m_Vertices.AddElements(count)) return false;
+    if (m_pDataStore)
+        for (int i = first; i < first + count; ++i) m_pDataStore->OnVertexAdded(m_Vertices.GetHandleByDataIndex(i), {});
+    ++m_nChangeCounter;
+    return true;
+}
+
+// The pair leads into itself and has no vertices: the caller puts it in its place.
+template <class V, class E, class F>
+bool CHalfEdgeMesh<V, E, F>::AddEdgePair(HalfEdgeHandle_t& a, HalfEdgeHandle_t& b, HalfEdgeHandle_t sourceA,
+                                         HalfEdgeHandle_t sourceB) {
+    a = b = {};
+    if (!m_HalfEdges.HasRoomFor(2)) return false;
+    a = m_HalfEdges.AddElement();
+    b = m_HalfEdges.AddElement();
+    m_HalfEdges[a].opposite = m_HalfEdges[a].next = b;
+    m_HalfEdges[b].opposite = m_HalfEdges[b].next = a;
+    if (m_pDataStore) m_pDataStore->OnEdgeAdded(a, b, sourceA, sourceB);
+    ++m_nChangeCounter;
+    return true;
+}
+
+template <class V, class E, class F> FaceHandle_t CHalfEdgeMesh<V, E, F>::CreateFace(FaceHandle_t source) {
+    const FaceHandle_t f = m_Faces.AddElement();
+    if (!f) return {};
+    if (m_pDataStore) m_pDataStore->OnFaceAdded(f, source);
+    ++m_nChangeCounter;
+    return f;
+}
+
+template <class V, class E, class F> VertexHandle_t CHalfEdgeMesh<V, E, F>::SplitEdge(HalfEdgeHandle_t h) {
+    if (!m_HalfEdges.IsValid(h) || !m_HalfEdges.HasRoomFor(2) || !m_Vertices.HasRoomFor(1)) return {};
+    const HalfEdgeHandle_t opposite = m_HalfEdges[h].opposite, beforeOpposite = GetPrevHalfEdge(opposite);
+    const VertexHandle_t end = m_HalfEdges[h].vertex;
+    if (m_pDataStore) {
+        m_pDataStore->OnFaceChanged(m_HalfEdges[h].face);
+        m_pDataStore->OnFaceChanged(m_HalfEdges[opposite].face);
+    }
+    HalfEdgeHandle_t toEnd, fromEnd;
+    AddEdgePair(toEnd, fromEnd, h, opposite);
+    const VertexHandle_t middle = AddVertex();
+
+    m_HalfEdges[toEnd].vertex = end;
+    m_HalfEdges[toEnd].face = m_HalfEdges[h].face;
+    m_HalfEdges[fromEnd].vertex = middle;
+    m_HalfEdges[fromEnd].face = m_HalfEdges[opposite].face;
+    m_HalfEdges[fromEnd].next = opposite;
+    if (beforeOpposite != h) { // else the edge ends inside a face, and the new pair leads into itself there
+        m_HalfEdges[toEnd].next = m_HalfEdges[h].next;
+        m_HalfEdges[beforeOpposite].next = fromEnd;
+    }
+    m_HalfEdges[h].vertex = middle;
+    m_HalfEdges[h].next = toEnd;
+    m_Vertices[middle].outgoing = toEnd;
+    m_Vertices[end].outgoing = fromEnd;
+    return middle;
+}
+
+template <class V, class E, class F>
+HalfEdgeHandle_t CHalfEdgeMesh<V, E, F>::SplitFace(HalfEdgeHandle_t h1, HalfEdgeHandle_t h2) {
+    const FaceHandle_t face = m_HalfEdges[h1].face;
+    const VertexHandle_t a = m_HalfEdges[h1].vertex, b = m_HalfEdges[h2].vertex;
+    if (!m_Faces.IsValid(face) || m_HalfEdges[h2].face != face || a == b || FindHalfEdgeBetweenVertices(a, b) ||
+        !m_Faces.HasRoomFor(1))
+        return {};
+    HalfEdgeHandle_t toB, toA;
+    if (!AddEdgePair(toB, toA, h2, h1)) return {};
+    if (m_pDataStore) m_pDataStore->OnFaceChanged(face);
+
+    m_HalfEdges[toB].vertex = b;
+    m_HalfEdges[toA].vertex = a;
+    m_HalfEdges[toB].next = std::exchange(m_HalfEdges[h2].next, toA);
+    m_HalfEdges[toA].next = std::exchange(m_HalfEdges[h1].next, toB);
+    m_HalfEdges[toB].face = face;
+    m_Faces[face].firstHalfEdge = toB;
+
+    const FaceHandle_t newFace = CreateFace(face);
+    m_Faces[newFace].firstHalfEdge = toA;
+    for (HalfEdgeHandle_t h : Cycle(toA)) m_HalfEdges[h].face = newFace;
+    return GetEdgeOfHalfEdge(toB);
+}
+
+template <class V, class E, class F>
+FaceHandle_t CHalfEdgeMesh<V, E, F>::AddFace(std::span<const VertexHandle_t> vertices,
+                                             PolygonMeshAddFaceResult_t* resultOut) {
+    PolygonMeshAddFaceResult_t scratch;
+    PolygonMeshAddFaceResult_t& result = resultOut ? *resultOut : scratch;
+    auto refuse = [&result](AddFaceResult code,
+                            VertexHandle_t vertex = {},
+                            HalfEdgeHandle_t edge = {},
+                            HalfEdgeHandle_t secondEdge = {}) {
+        result = {code, {}, vertex, edge, secondEdge};
+        return FaceHandle_t{};
+    };
+
+    const int count = int(vertices.size());
+    auto vertex = [&](int i) { return vertices[i % count]; };
+    if (count < 3) return refuse(AddFaceResult::TooFewVertices);
+    for (int i = 0; i < count; ++i)
+        if (!m_Vertices.IsValid(vertex(i)) || vertex(i) == vertex(i + 1)) return refuse(AddFaceResult::TooFewVertices);
+
+    // A ring of half-edges along the vertices, as far as they exist. Few faces need memory for it.
+    std::byte buffer[256];
+    std::pmr::monotonic_buffer_resource memory(buffer, sizeof(buffer));
+    std::pmr::vector<HalfEdgeHandle_t> ring(count, &memory);
+    for (int i = 0; i < count; ++i) ring[i] = FindHalfEdgeBetweenVertices(vertex(i), vertex(i + 1));
+    for (int i = 0; i < count; ++i) {
+        const VertexHandle_t end = vertex(i + 1);
+        const HalfEdgeHandle_t next = ring[(i + 1) % count];
+        if (ring[i]) {
+            if (m_HalfEdges[ring[i]].face) return refuse(AddFaceResult::EdgeIsTaken, {}, GetEdgeOfHalfEdge(ring[i]));
+        } else if (m_HalfEdges.IsValid(m_Vertices[end].outgoing) && (!next || m_HalfEdges[next].face)) {
+            // No edge tells which gap between the vertex's faces to take: there must be exactly one.
+            const int gaps = CountOpenOutgoingHalfEdges(end);
+            if (gaps == 0) return refuse(AddFaceResult::VertexIsClosed, end);
+            if (gaps > 1 && !next) return refuse(AddFaceResult::VertexIsAmbiguous, {}, GetEdgeOfVertex(end));
+        }
+    }
+    for (int i = 0; i < count; ++i) {
+        const HalfEdgeHandle_t next = ring[(i + 1) % count];
+        if (ring[i] && next && m_HalfEdges[ring[i]].next != next)
+            return refuse(AddFaceResult::EdgesAreSeparated, {}, GetEdgeOfHalfEdge(ring[i]), GetEdgeOfHalfEdge(next));
+    }
+
+    // A loop may go along an edge and come back on its other side, but not run the same way twice.
+    auto usedBefore = [&](VertexHandle_t from, VertexHandle_t to, int end) {
+        for (int i = 0; i < end; ++i)
+            if (vertex(i) == from && vertex(i + 1) == to) return i;
+        return -1;
+    };
+    std::pmr::vector<VertexHandle_t> sorted(vertices.begin(), vertices.end(), &memory);
+    std::ranges::sort(sorted, {}, &VertexHandle_t::id);
+    const bool comesBack = std::ranges::adjacent_find(sorted) != sorted.end();
+    if (comesBack)
+        for (int i = 0; i < count; ++i)
+            if (usedBefore(vertex(i), vertex(i + 1), i) >= 0) return refuse(AddFaceResult::EdgeIsTaken);
+    if (!m_Faces.HasRoomFor(1) || !m_HalfEdges.HasRoomFor(2 * int64_t(count)))
+        return refuse(AddFaceResult::TooManyElements);
+
+    if (m_pDataStore)
+        for (HalfEdgeHandle_t h : ring)
+            if (h) m_pDataStore->CopyFaceVertexData(h, m_HalfEdges[h].opposite);
+    const FaceHandle_t face = CreateFace({});
+    for (int i = 0; i < count; ++i) {
+        if (ring[i]) continue;
+        const int other = comesBack ? usedBefore(vertex(i + 1), vertex(i), i) : -1;
+        if (other >= 0) {
+            ring[i] = m_HalfEdges[ring[other]].opposite;
+            continue;
+        }
+        HalfEdgeHandle_t back;
+        AddEdgePair(ring[i], back, {}, {});
+        m_HalfEdges[ring[i]].vertex = vertex(i + 1);
+        m_HalfEdges[back].vertex = vertex(i);
+    }
+    SetFaceLoop(face, ring);
+    result = {AddFaceResult::Success, face, {}, {}, {}};
+    return face;
+}
+
+// Links the ring into the open boundary at each of its vertices. Half-edge i ends where half-edge i + 1 begins.
+template <class V, class E, class F>
+void CHalfEdgeMesh<V, E, F>::SetFaceLoop(FaceHandle_t f, std::span<const HalfEdgeHandle_t> ring) {
+    auto isOpen = [this](HalfEdgeHandle_t h) { return !m_HalfEdges[h].face; };
+    HalfEdgeHandle_t in = ring.back();
+    for (HalfEdgeHandle_t out : ring) {
+        const VertexHandle_t v = m_HalfEdges[in].vertex;
+        const HalfEdgeHandle_t inOpposite = m_HalfEdges[in].opposite, outOpposite = m_HalfEdges[out].opposite;
+        m_HalfEdges[in].face = f;
+        if (isOpen(inOpposite)) {
+            const HalfEdgeHandle_t before =
+                isOpen(outOpposite) ? FindOpenIncomingHalfEdgeOfVertex(v) : FindPrevHalfEdgeAroundVertex(v, out);
+            if (before) m_HalfEdges[in].next = std::exchange(m_HalfEdges[before].next, inOpposite);
+        }
+        if (!m_HalfEdges.IsValid(m_Vertices[v].outgoing)) m_Vertices[v].outgoing = out;
+        if (isOpen(outOpposite)) m_HalfEdges[outOpposite].next = std::exchange(m_HalfEdges[in].next, out);
+        in = out;
+    }
+    m_Faces[f].firstHalfEdge = ring.back();
+}

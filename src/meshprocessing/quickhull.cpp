@@ -1,0 +1,154 @@
+#include "meshprocessing/quickhull.h"
+
+#include "quickhullbuilder.h"
+
+#include <algorithm>
+#include <cfloat>
+
+using Imath::V3d;
+
+static V3d ToV3d(const Vector& v) { return {v.x, v.y, v.z}; }
+static Vector ToVector(const V3d& v) { return {float(v.x), float(v.y), float(v.z)}; }
+
+// Of points that lie closer than `distance` along each axis, only the first one along X stays.
+static void WeldPoints(std::vector<V3d>& points, const V3d& distance) {
+    std::sort(points.begin(), points.end(), [](const V3d& a, const V3d& b) { return a.x < b.x; });
+    std::vector<V3d> kept;
+    size_t near = 0; // the first kept point that is close along X
+    for (const V3d& p : points) {
+        while (near < kept.size() && p.x - kept[near].x >= distance.x) ++near;
+        bool isDouble = std::any_of(kept.begin() + near, kept.end(), [&](const V3d& q) {
+            return std::abs(p.y - q.y) < distance.y && std::abs(p.z - q.z) < distance.z;
+        });
+        if (!isDouble) kept.push_back(p);
+    }
+    points = std::move(kept);
+}
+
+bool CQuickHull::Construct(std::span<const Vector> points, float weldRatio) { return Construct(points, weldRatio, 50); }
+
+// `relativeTolerance` counts in steps of a float's precision.
+bool CQuickHull::Construct(std::span<const Vector> points, float weldRatio, double relativeTolerance) {
+    *this = {};
+    m_nError = QuickHullError::TooFlat;
+    if (points.size() < 4) return false;
+
+    // Around the origin, coordinates are as exact as can be.
+    V3d center(0), mins(DBL_MAX), maxs(-DBL_MAX);
+    for (const Vector& p : points) {
+        center += ToV3d(p) / double(points.size());
+        for (int i = 0; i < 3; ++i)
+            mins[i] = std::min<double>(mins[i], p[i]), maxs[i] = std::max<double>(maxs[i], p[i]);
+    }
+    std::vector<V3d> around;
+    for (const Vector& p : points) around.push_back(ToV3d(p) - center);
+    if (weldRatio > 0) WeldPoints(around, (maxs - mins) * weldRatio);
+
+    V3d reach(std::max(maxs.x - center.x, center.x - mins.x),
+              std::max(maxs.y - center.y, center.y - mins.y),
+              std::max(maxs.z - center.z, center.z - mins.z));
+    double longest = std::max({reach.x, reach.y, reach.z});
+    double size = std::max(1.0, 3.03 * std::min(reach.x + reach.y + reach.z, 1.7320508 * longest) + longest);
+    CQuickHullBuilder builder(around, size * relativeTolerance * FLT_EPSILON);
+    if (!builder.Build()) return false;
+
+    // Takes over what has not been replaced while the hull grew.
+    const auto& halfEdges = builder.HalfEdges();
+    std::vector<int> newEdges(halfEdges.size(), -1), newVertices(around.size(), -1);
+    for (const CQuickHullBuilder::Face& face : builder.Faces()) {
+        if (face.state == face.Gone) continue;
+        Vector normal = ToVector(face.normal);
+        m_Faces.push_back({m_HalfEdges.Count(), float(face.area), {normal, float(face.d + face.normal.dot(center))}});
+        int edge = face.edge, first = m_HalfEdges.Count();
+        do {
+            int& vertex = newVertices[halfEdges[edge].origin];
+            if (vertex < 0)
+                vertex = m_Vertices.AddToTail({ToVector(around[halfEdges[edge].origin] + center), m_HalfEdges.Count()});
+            newEdges[edge] = m_HalfEdges.Count();
+            m_HalfEdges.push_back(
+                {vertex, m_Faces.Count() - 1, m_HalfEdges.Count() + 1, m_HalfEdges.Count() - 1, halfEdges[edge].twin});
+            edge = halfEdges[edge].next;
+        } while (edge != face.edge);
+        m_HalfEdges.back().next = first;
+        m_HalfEdges[first].prev = m_HalfEdges.Count() - 1;
+    }
+    for (QuickHullHalfEdge_t& edge : m_HalfEdges) edge.twin = newEdges[edge.twin];
+    m_vInteriorPoint = ToVector(builder.InteriorPoint() + center);
+    m_nError = QuickHullError::None;
+    return IsConsistent();
+}
+
+// A plane n·p = d around the origin corresponds to the point n/d: the hull of these points has a face for each corner
+// of the space between the planes, and the point that corresponds to the face is that corner.
+bool CQuickHull::ConstructFromPlanes(std::span<const Plane_t> planes, float weldRatio, const Vector& interiorPoint) {
+    *this = {};
+    std::vector<Vector> points;
+    for (const Plane_t& plane : planes) {
+        float distance = -plane.DistanceTo(interiorPoint);
+        if (!(distance > 0)) {
+            m_nError = QuickHullError::PointNotInside;
+            return false;
+        }
+        points.push_back(plane.normal / distance);
+    }
+    CQuickHull dual;
+    if (!dual.Construct(points, 0, 1)) {
+        m_nError = dual.m_nError;
+        return false;
+    }
+    points.clear();
+    for (const QuickHullFace_t& face : dual.m_Faces)
+        points.push_back(face.plane.normal / face.plane.distance + interiorPoint);
+    return Construct(points, weldRatio);
+}
+
+bool CQuickHull::IsConsistent() const {
+    int faceCount = m_Faces.Count();
+    if (faceCount - m_HalfEdges.Count() / 2 + m_Vertices.Count() != 2) return false;
+    bool isConvex = std::ranges::all_of(
+        m_Faces, [this](const QuickHullFace_t& face) { return face.plane.DistanceTo(m_vInteriorPoint) <= 0; });
+    return isConvex && std::ranges::all_of(m_HalfEdges, [&](const QuickHullHalfEdge_t& edge) {
+               if (edge.twin < 0) return false;
+               const QuickHullHalfEdge_t &twin = m_HalfEdges[edge.twin], &next = m_HalfEdges[edge.next];
+               return &m_HalfEdges[twin.twin] == &edge && &m_HalfEdges[next.prev] == &edge && twin.face != edge.face &&
+                      next.face == edge.face && next.origin == twin.origin &&
+                      m_Vertices[edge.origin].position != m_Vertices[twin.origin].position;
+           });
+}
+
+float CQuickHull::ComputeMinimumWidth() const {
+    float width = FLT_MAX;
+    for (const QuickHullFace_t& face : m_Faces) {
+        float depth = 0;
+        for (const QuickHullVertex_t& vertex : m_Vertices)
+            depth = std::max(depth, -face.plane.DistanceTo(vertex.position));
+        width = std::min(width, depth);
+    }
+    return width;
+}
+
+void CQuickHull::Scale(float factor) {
+    for (QuickHullVertex_t& vertex : m_Vertices) vertex.position *= factor;
+    for (QuickHullFace_t& face : m_Faces) face.plane.distance *= factor, face.area *= factor * factor;
+    m_vInteriorPoint *= factor;
+}
+
+void CQuickHull::Translate(const Vector& offset) {
+    for (QuickHullVertex_t& vertex : m_Vertices) vertex.position += offset;
+    for (QuickHullFace_t& face : m_Faces) face.plane.distance += DotProduct(face.plane.normal, offset);
+    m_vInteriorPoint += offset;
+}
+
+CUtlVector<int> CQuickHull::EdgesOf(const QuickHullFace_t& face) const {
+    CUtlVector<int> edges;
+    int edge = face.edge;
+    do edges.push_back(edge);
+    while ((edge = m_HalfEdges[edge].next) != face.edge);
+    return edges;
+}
+
+CUtlVector<Vector> CQuickHull::Positions() const {
+    CUtlVector<Vector> positions;
+    for (const QuickHullVertex_t& vertex : m_Vertices) positions.push_back(vertex.position);
+    return positions;
+}

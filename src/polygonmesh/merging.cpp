@@ -1,0 +1,156 @@
+#include "polygonmesh/edits.h"
+#include "polygonmesh/streamdata.h"
+
+#include "morv0/kdtree.h"
+
+VertexHandle_t CollapseEdge(CPolygonMesh& mesh, HalfEdgeHandle_t edge, float t,
+                            CUtlVector<CollapsedHalfEdgePair_t>* replaced) {
+    CPolygonMeshChangeGuard change(mesh, "CollapseEdge");
+    // The data at both ends is blended while there are two.
+    const HalfEdgeHandle_t opposite = mesh.GetOppositeHalfEdge(edge);
+    const auto [start, end] = mesh.GetEdgeVertices(edge);
+    const auto [face, otherFace] = mesh.GetFacesOfEdge(edge);
+    CPolygonMeshRecordBuffer vertexData, cornerData, otherCornerData;
+    InterpolateVertexDataToRecord(vertexData, mesh, start, end, t);
+    InterpolateFaceVertexDataToRecord(cornerData, mesh, mesh.GetPrevHalfEdge(edge), edge, t);
+    InterpolateFaceVertexDataToRecord(otherCornerData, mesh, opposite, mesh.GetPrevHalfEdge(opposite), t);
+
+    const VertexHandle_t merged = mesh.Topology().CollapseEdge(edge, replaced);
+    if (!merged) return {};
+    auto setCorner = [&](FaceHandle_t f, const CPolygonMeshRecordBuffer& data) {
+        const HalfEdgeHandle_t corner = mesh.FindHalfEdgeOfFaceAtVertex(merged, f);
+        mesh.m_FaceVertexData.SetElementData(data, mesh.GetFaceVertexDataIndex(corner));
+    };
+    mesh.m_VertexData.SetElementData(vertexData, mesh.GetVertexDataIndex(merged));
+    setCorner(face, cornerData);
+    setCorner(otherFace, otherCornerData);
+    return merged;
+}
+
+VertexHandle_t CollapseFace(CPolygonMesh& mesh, FaceHandle_t face) {
+    CPolygonMeshChangeGuard change(mesh, "CollapseFace");
+    CUtlVector<VertexHandle_t> vertices;
+    for (HalfEdgeHandle_t corner : mesh.Loop(face)) vertices.push_back(mesh.GetHalfEdgeVertex(corner));
+    CPolygonMeshRecordBuffer mean;
+    ComputeAverageVertexData(mean, mesh, vertices);
+    const VertexHandle_t merged = mesh.Topology().CollapseFace(face);
+    mesh.m_VertexData.SetElementData(mean, mesh.GetVertexDataIndex(merged));
+    return merged;
+}
+
+VertexHandle_t MergeVertices(CPolygonMesh& mesh, VertexHandle_t a, VertexHandle_t b, float t) {
+    CPolygonMeshChangeGuard change(mesh, "MergeVertices");
+    if (HalfEdgeHandle_t edge = mesh.FindHalfEdgeBetweenVertices(a, b)) return CollapseEdge(mesh, edge, t);
+    CPolygonMeshRecordBuffer data;
+    InterpolateVertexDataToRecord(data, mesh, a, b, t);
+    const VertexHandle_t merged = mesh.Topology().MergeVertices(a, b);
+    mesh.m_VertexData.SetElementData(data, mesh.GetVertexDataIndex(merged));
+    return merged;
+}
+
+// --- Merging what lies close together ---
+
+namespace {
+
+struct Cluster {
+    VertexHandle_t vertex; // what has become of those merged so far
+    int merged = 1;
+    Vector positionSum;
+    CUtlVector<VertexHandle_t> waiting;
+};
+
+// Groups each vertex with the first one that it is close to.
+CUtlVector<Cluster> FindClusters(const CPolygonMesh& mesh, const CUtlVector<VertexHandle_t>& vertices, float distance) {
+    CUtlVector<Vector> positions;
+    for (VertexHandle_t vertex : vertices) positions.push_back(mesh.GetPosition(vertex));
+    CVertexKDTree tree;
+    if (distance >= 0) tree.BuildMidpoint(&positions[0].x, positions.Count());
+
+    CUtlVector<Cluster> clusters;
+    CUtlVector<bool> isGrouped(vertices.size());
+    for (int seed = 0; seed < vertices.Count(); ++seed) {
+        if (std::exchange(isGrouped[seed].value, true)) continue;
+        Cluster cluster{vertices[seed], 1, positions[seed], {}};
+        auto add = [&](int i) {
+            if (!std::exchange(isGrouped[i].value, true)) cluster.waiting.push_back(vertices[i]);
+        };
+        if (distance < 0) {
+            for (int i = seed + 1; i < vertices.Count(); ++i) add(i);
+        } else {
+            const Vector reach(distance, distance, distance);
+            const Vector mins = positions[seed] - reach, maxs = positions[seed] + reach;
+            for (int i : tree.FindVertsInBox(&mins.x, &maxs.x))
+                if ((positions[i] - positions[seed]).LengthSqr() < distance * distance) add(i);
+        }
+        clusters.push_back(std::move(cluster));
+    }
+    return clusters;
+}
+
+FaceHandle_t FindSharedFace(const CPolygonMesh& mesh, VertexHandle_t a, VertexHandle_t b) {
+    for (HalfEdgeHandle_t h : mesh.Ring(a)) {
+        const FaceHandle_t face = mesh.GetHalfEdgeFace(h);
+        if (face && mesh.FindHalfEdgeOfFaceAtVertex(b, face)) return face;
+    }
+    return {};
+}
+
+bool MergeIntoCluster(CPolygonMesh& mesh, Cluster& cluster, VertexHandle_t vertex,
+                      const MergeDistanceOptions& options) {
+    const Vector position = mesh.GetPosition(vertex);
+    if (options.connectThroughFaces)
+        if (FaceHandle_t face = FindSharedFace(mesh, cluster.vertex, vertex))
+            AddEdgeToFace(mesh, face, cluster.vertex, vertex);
+    const VertexHandle_t merged = MergeVertices(mesh, cluster.vertex, vertex, options.mergeToCentroid ? 0.5f : 1.0f);
+    if (!merged && mesh.IsValid(vertex)) return false;
+    cluster.vertex = merged; // invalid when their last faces went
+    cluster.positionSum += position;
+    ++cluster.merged;
+    return true;
+}
+
+void MoveToCentroids(CPolygonMesh& mesh, const CUtlVector<Cluster>& clusters) {
+    MeshStreamWriter<Vector> positions(mesh.m_VertexData, MeshSemantic::Position);
+    for (const Cluster& cluster : clusters)
+        if (positions && cluster.merged > 1 && mesh.IsValid(cluster.vertex))
+            positions.values[mesh.GetVertexDataIndex(cluster.vertex)] = cluster.positionSum / float(cluster.merged);
+}
+
+} // namespace
+
+MergeDistanceResult MergeVerticesWithinDistance(CPolygonMesh& mesh, std::span<const VertexHandle_t> vertices,
+                                                const MergeDistanceOptions& options) {
+    CPolygonMeshChangeGuard change(mesh, "MergeVerticesWithinDistance");
+    MergeDistanceResult result;
+    CUtlVector<VertexHandle_t> left(vertices.begin(), vertices.end());
+    auto removeGone = [&] { std::erase_if(left, [&](VertexHandle_t vertex) { return !mesh.IsValid(vertex); }); };
+    removeGone();
+
+    // Without positions nothing is close to anything.
+    const int passes = options.distance >= 0 && mesh.GetPositions().empty() ? 0 : 10;
+    // Vertices that could not be merged are grouped anew, since those around them have changed.
+    for (int pass = 0; pass < passes && left.Count() >= 2; ++pass) {
+        CUtlVector<Cluster> clusters = FindClusters(mesh, left, options.distance);
+        for (bool hasMerged = true; hasMerged;) {
+            hasMerged = false;
+            for (Cluster& cluster : clusters)
+                std::erase_if(cluster.waiting, [&](VertexHandle_t vertex) {
+                    const bool isDone = !mesh.IsValid(vertex) || MergeIntoCluster(mesh, cluster, vertex, options);
+                    hasMerged |= isDone;
+                    return isDone;
+                });
+        }
+
+        if (options.mergeToCentroid) MoveToCentroids(mesh, clusters);
+
+        left.clear();
+        for (const Cluster& cluster : clusters) {
+            if (cluster.merged > 1) result.merged += cluster.merged;
+            left.insert(left.end(), cluster.waiting.begin(), cluster.waiting.end());
+            if (mesh.IsValid(cluster.vertex)) result.vertices.push_back(cluster.vertex);
+        }
+        removeGone();
+    }
+    result.vertices.insert(result.vertices.end(), left.begin(), left.end());
+    return result;
+}

@@ -1,0 +1,270 @@
+// Carries the data of subdivided faces over an edit: what was near a point before it is what the point gets after it.
+
+#include "patchvalues.h"
+#include "polygonmesh/facepolygons.h"
+
+#include "mathlib/boxes.h"
+#include "mathlib/geometry.h"
+#include "morv0/logging.h"
+#include "morv0/platform.h"
+
+#include <cfloat>
+#include <numeric>
+
+namespace {
+
+constexpr float kSamePointSqr = 0.0001f; // points this near each other are one
+
+struct Box {
+    Vector mins, maxs;
+};
+
+// Flat boxes get some depth, so that rounding doesn't tear neighbours apart.
+Box GetBounds(std::span<const Vector> points) {
+    Box box{points[0], points[0]};
+    for (const Vector& point : points) {
+        box.mins = VectorMin(box.mins, point);
+        box.maxs = VectorMax(box.maxs, point);
+    }
+    constexpr Vector kMargin(0.01f, 0.01f, 0.01f);
+    return {box.mins - kMargin, box.maxs + kMargin};
+}
+
+} // namespace
+
+class CSubdivisionRemapContext {
+public:
+    struct Stream {
+        PolygonMeshStreamId_t id;
+        CPolygonMeshValueStore samples; // a value for each position; displacements lead away from there in space
+    };
+    CUtlVector<Stream> streams;
+
+    // Returns the first sample of the patch.
+    int AddPatch(const SubdivisionGrid<Vector>& grid) {
+        m_Patches.push_back({GetBounds(grid), m_Positions.Count(), grid.Count()});
+        m_Positions.insert(m_Positions.end(), grid.begin(), grid.end());
+        for (Stream& stream : streams) stream.samples.AddValues(grid.Count());
+        return m_Patches.back().first;
+    }
+
+    // After the last patch.
+    void Finalize() {
+        std::ranges::sort(m_Patches, [](const Patch& a, const Patch& b) { return a.bounds.mins.x < b.bounds.mins.x; });
+        for (const Patch& patch : m_Patches)
+            m_flWidest = std::max(m_flWidest, patch.bounds.maxs.x - patch.bounds.mins.x);
+    }
+
+    // Calls visit(position, sample) for the samples of all patches that the box touches.
+    template <class Visit> void VisitSamples(const Box& box, Visit visit) const {
+        auto first = std::ranges::lower_bound(
+            m_Patches, box.mins.x - m_flWidest, {}, [](const Patch& patch) { return patch.bounds.mins.x; });
+        for (const Patch& patch : std::ranges::subrange(first, m_Patches.end())) {
+            if (patch.bounds.mins.x > box.maxs.x) break;
+            if (IsBoxIntersectingBox(box.mins, box.maxs, patch.bounds.mins, patch.bounds.maxs))
+                for (int i = patch.first; i < patch.first + patch.count; ++i) visit(m_Positions[i], i);
+        }
+    }
+
+private:
+    struct Patch {
+        Box bounds;
+        int first, count; // among the samples
+    };
+    CUtlVector<Patch> m_Patches; // in the end, from low to high x
+    float m_flWidest = 0;        // along x
+    CUtlVector<Vector> m_Positions;
+};
+
+namespace {
+
+// Finds the samples next to any point of a face. They lie in cells, over the two axes along which the face is largest.
+class SampleFinder {
+public:
+    SampleFinder(const CSubdivisionRemapContext& context, const Box& face);
+
+    // Three samples whose weights add up to 1. Without any sample nearby, all weights are 0.
+    struct Blend {
+        std::array<int, 3> samples{};
+        std::array<float, 3> weights{};
+    };
+    Blend Locate(const Vector& point) const;
+
+private:
+    struct Sample {
+        Vector position;
+        int index;
+    };
+    struct Candidate {
+        float distanceSqr = FLT_MAX;
+        const Sample* sample = nullptr;
+    };
+    using Candidates = std::array<Candidate, 5>; // nearest first
+    static void Consider(const Vector& point, const Sample& sample, Candidates& nearest);
+    static Blend BlendNearest(const Vector& point, const Candidates& nearest);
+
+    // Samples beyond the face lie in the cells at its border.
+    int CellAlong(int axis, const Vector& point) const {
+        const float cell = (point[m_Axes[axis]] - m_Mins[axis]) / m_CellSize[axis];
+        return int(std::clamp(cell, 0.0f, float(m_nWidth - 1)));
+    }
+    int CellOf(const Vector& point) const { return CellAlong(0, point) * m_nWidth + CellAlong(1, point); }
+
+    std::array<int, 2> m_Axes;
+    std::array<float, 2> m_Mins, m_CellSize;
+    int m_nWidth;                 // in cells, along both axes
+    CUtlVector<Sample> m_Samples; // cell by cell
+    CUtlVector<int> m_CellStarts; // and the end of the last one
+};
+
+SampleFinder::SampleFinder(const CSubdivisionRemapContext& context, const Box& face) {
+    const Vector size = face.maxs - face.mins;
+    const int smallest = size.x <= size.y && size.x <= size.z ? 0 : size.y <= size.z ? 1 : 2;
+    m_Axes = {smallest == 0 ? 1 : 0, smallest == 2 ? 1 : 2};
+
+    int count = 0;
+    context.VisitSamples(face, [&](const Vector&, int) { ++count; });
+    m_nWidth = std::max(int(std::sqrt(float(count) / 2)), 1);
+    for (int axis : {0, 1}) {
+        m_Mins[axis] = face.mins[m_Axes[axis]];
+        m_CellSize[axis] = size[m_Axes[axis]] / float(m_nWidth);
+    }
+
+    m_CellStarts.resize(size_t(m_nWidth) * m_nWidth + 1);
+    context.VisitSamples(face, [&](const Vector& position, int) { ++m_CellStarts[CellOf(position)]; });
+    std::exclusive_scan(m_CellStarts.begin(), m_CellStarts.end(), m_CellStarts.begin(), 0);
+    CUtlVector<int> next = m_CellStarts;
+    m_Samples.resize(size_t(count));
+    context.VisitSamples(face, [&](const Vector& position, int index) {
+        m_Samples[next[CellOf(position)]++] = {position, index};
+    });
+}
+
+void SampleFinder::Consider(const Vector& point, const Sample& sample, Candidates& nearest) {
+    const float distanceSqr = (point - sample.position).LengthSqr();
+    if (!(distanceSqr < nearest.back().distanceSqr)) return;
+    // Patches share the points between them.
+    for (const Candidate& c : nearest)
+        if (c.sample && (c.sample->position - sample.position).LengthSqr() < kSamePointSqr) return;
+    auto place = std::ranges::find_if(nearest, [&](const Candidate& c) { return c.distanceSqr > distanceSqr; });
+    std::move_backward(place, nearest.end() - 1, nearest.end());
+    *place = {distanceSqr, &sample};
+}
+
+SampleFinder::Blend SampleFinder::BlendNearest(const Vector& point, const Candidates& nearest) {
+    if (!nearest[0].sample) return {};
+    const int first = nearest[0].sample->index;
+    if (nearest[0].distanceSqr < kSamePointSqr || !nearest[1].sample) return {{first, 0, 0}, {1, 0, 0}};
+
+    static constexpr int kTriangles[][3] = {{0, 1, 2}, {0, 1, 3}, {0, 2, 3}, {0, 1, 4}, {0, 2, 4}, {0, 3, 4}};
+    for (const auto& corners : kTriangles) {
+        const Sample *a = nearest[corners[0]].sample, *b = nearest[corners[1]].sample, *c = nearest[corners[2]].sample;
+        float u, v, w;
+        if (!b || !c || !BarycentricCoordinates(a->position, b->position, c->position, point, u, v, w)) continue;
+        const float sum = u + v + w;
+        return {{a->index, b->index, c->index}, {u / sum, v / sum, w / sum}};
+    }
+    const float toFirst = std::sqrt(nearest[0].distanceSqr), toSecond = std::sqrt(nearest[1].distanceSqr);
+    const float sum = toFirst + toSecond;
+    return {{first, nearest[1].sample->index, 0}, {toSecond / sum, toFirst / sum, 0}};
+}
+
+SampleFinder::Blend SampleFinder::Locate(const Vector& point) const {
+    // Around the point's cell, in squares that grow until nothing there can be nearer than what was found.
+    Candidates nearest;
+    const int row = CellAlong(0, point), column = CellAlong(1, point);
+    const float cellSize = std::min(m_CellSize[0], m_CellSize[1]);
+    for (int reach = 0; reach < m_nWidth; ++reach) {
+        const float distance = float(reach - 1) * cellSize; // at least, from the point to the square
+        if (distance > 0 && distance * distance > nearest.back().distanceSqr) break;
+        for (int i = std::max(row - reach, 0); i <= std::min(row + reach, m_nWidth - 1); ++i) {
+            const bool isWholeRow = std::abs(i - row) == reach;
+            for (int j = column - reach; j <= column + reach; j += isWholeRow ? 1 : 2 * reach) {
+                if (j < 0 || j >= m_nWidth) continue;
+                const int cell = i * m_nWidth + j;
+                for (int k = m_CellStarts[cell]; k < m_CellStarts[cell + 1]; ++k)
+                    Consider(point, m_Samples[k], nearest);
+            }
+        }
+    }
+    return BlendNearest(point, nearest);
+}
+
+} // namespace
+
+// --- Before the change ---
+
+std::shared_ptr<CSubdivisionRemapContext> CreateSubdivisionRemapContext(const CPolygonMesh& mesh) {
+    auto context = std::make_shared<CSubdivisionRemapContext>();
+    for (PolygonMeshStreamId_t id : mesh.m_FaceVertexData.GetSubdivisionLayout().GetUsedStreamIds())
+        context->streams.push_back({id, CPolygonMeshValueStore(GetMeshValueType(MeshValueKind(id.kind)))});
+    return context;
+}
+
+void CaptureSubdivisionFace(const CPolygonMesh& mesh, FaceHandle_t face, CSubdivisionRemapContext& context) {
+    const int level = mesh.GetFaceSubdivisionLevel(face);
+    if (level == 0) return;
+    for (HalfEdgeHandle_t corner : mesh.Loop(face)) {
+        const std::optional<SubdivisionPatch_t> patch = GetSubdivisionPatch(mesh, corner);
+        if (!patch || GetSubdivisionLevel(mesh, corner) != level) continue;
+        const int first = context.AddPatch(GetSubdivisionPatchGrid(*patch, level));
+        for (CSubdivisionRemapContext::Stream& stream : context.streams)
+            VisitMeshValueKind(stream.id.kind, [&]<class T>() {
+                const std::span<const T> values =
+                    mesh.m_FaceVertexData.GetPatch<T>(stream.id, mesh.GetFaceVertexDataIndex(corner));
+                const std::span<T> samples = stream.samples.GetValues<T>().subspan(size_t(first), values.size());
+                std::ranges::copy(values, samples.begin());
+                if constexpr (std::is_same_v<T, Vector>)
+                    if (stream.id == GetDisplacementStream(mesh))
+                        for (Vector& offset : samples) offset = patch->frame.RotateVector(offset);
+            });
+    }
+}
+
+// --- After it ---
+
+static void RemapPatch(CPolygonMesh& mesh, HalfEdgeHandle_t corner, const CSubdivisionRemapContext& context,
+                       const SampleFinder& finder) {
+    const std::optional<SubdivisionPatch_t> patch = GetSubdivisionPatch(mesh, corner);
+    if (!patch) return;
+    const SubdivisionGrid<Vector> grid = GetSubdivisionPatchGrid(*patch, GetSubdivisionLevel(mesh, corner));
+    SubdivisionGrid<SampleFinder::Blend> blends(grid.Count());
+    std::ranges::transform(grid, blends.begin(), [&](const Vector& point) { return finder.Locate(point); });
+    for (const CSubdivisionRemapContext::Stream& stream : context.streams) {
+        SubdivisionStreamWriter writer(mesh, stream.id);
+        if (!writer.isOpen) continue;
+        VisitMeshValueKind(stream.id.kind, [&]<class T>() {
+            const std::span<const T> samples = stream.samples.GetValues<T>();
+            const std::span<T> values = writer.data.GetOrCreatePatch<T>(stream.id, mesh.GetFaceVertexDataIndex(corner));
+            for (int i = 0; i < blends.Count(); ++i) {
+                const auto& [s, w] = blends[i];
+                if (w[0] == 0 && w[1] == 0 && w[2] == 0) continue; // nothing was near: what is there stays
+                if constexpr (std::is_same_v<T, int>)
+                    values[i] = samples[s[0]];
+                else
+                    values[i] = samples[s[0]] * w[0] + samples[s[1]] * w[1] + samples[s[2]] * w[2];
+                if constexpr (std::is_same_v<T, Vector>)
+                    if (stream.id == GetDisplacementStream(mesh))
+                        values[i] = patch->frame.InverseRotateVector(values[i]);
+            }
+        });
+    }
+}
+
+void RemapSubdivisionFaces(CPolygonMesh& mesh, std::span<const FaceHandle_t> faces, CSubdivisionRemapContext& context) {
+    const double start = Plat_FloatTime();
+    context.Finalize();
+    for (FaceHandle_t face : faces) {
+        const int level = mesh.GetFaceSubdivisionLevel(face);
+        const CUtlVector<Vector> positions = GetFaceVertexPositions(mesh, face);
+        if (level == 0 || positions.IsEmpty()) continue;
+        const SampleFinder finder(context, GetBounds(positions));
+        for (HalfEdgeHandle_t corner : mesh.Loop(face)) {
+            mesh.m_FaceVertexData.SetSubdivisionLevel(mesh.GetFaceVertexDataIndex(corner), level);
+            RemapPatch(mesh, corner, context, finder);
+        }
+    }
+    AdaptFacesToDisplacement(mesh, faces);
+    const auto microseconds = (unsigned long long)((Plat_FloatTime() - start) * 1000000);
+    Msg("%lluus(%llums) to remap %i faces\n", microseconds, microseconds / 1000, int(faces.size()));
+}

@@ -1,0 +1,255 @@
+#include "instancetree.h"
+#include "kdtree.h"
+
+#include "mathlib/lanes.h"
+#include "raytrace/raytrace.h"
+
+#include <algorithm>
+
+namespace {
+
+using Mask4 = decltype(Float4{} < Float4{}); // all bits of a lane are set where something holds
+
+Float4 Load(const float lanes[4]) { return _mm_load_ps(lanes); }
+int Lanes(Mask4 mask) { return _mm_movemask_ps(Float4(mask)); } // one bit for each
+
+// These give b where a is not a number.
+Float4 Min(Float4 a, Float4 b) { return _mm_min_ps(a, b); }
+Float4 Max(Float4 a, Float4 b) { return _mm_max_ps(a, b); }
+
+// Four rays as they run within one environment.
+struct Rays {
+    Float4 origin[3], direction[3];
+    // 1 / direction, a little less and a little more: a ray that meets the edge of a box must not slip through by a
+    // rounding error. A direction of 0 gives infinity here, and 0 times infinity, which is no number, for a ray that
+    // runs within a plane. Such a ray belongs to both sides.
+    Float4 inverseLow[3], inverseHigh[3];
+
+    Rays(const RayPacket4& packet, const matrix3x4_t* transform) {
+        for (int i = 0; i < 3; ++i) {
+            origin[i] = Load(packet.origin[i]), direction[i] = Load(packet.direction[i]);
+        }
+        if (transform) {
+            Rays in = *this;
+            for (int i = 0; i < 3; ++i) {
+                const float* m = transform->m[i];
+                origin[i] = in.origin[0] * m[0] + in.origin[1] * m[1] + in.origin[2] * m[2] + m[3];
+                direction[i] = in.direction[0] * m[0] + in.direction[1] * m[1] + in.direction[2] * m[2];
+            }
+        }
+        for (int i = 0; i < 3; ++i) {
+            Float4 inverse = 1 / direction[i];
+            inverseLow[i] = inverse * (1 - 1e-6f), inverseHigh[i] = inverse * (1 + 1e-6f);
+        }
+    }
+
+    // Cuts the rays' intervals down to the box.
+    void Clip(const Vector& mins, const Vector& maxs, Float4& tmin, Float4& tmax) const {
+        for (int i = 0; i < 3; ++i) {
+            Float4 toMin = mins[i] - origin[i], toMax = maxs[i] - origin[i];
+            Mask4 isPositive = inverseLow[i] > 0;
+            tmin = Max((isPositive ? toMin : toMax) * inverseLow[i], tmin);
+            tmax = Min((isPositive ? toMax : toMin) * inverseHigh[i], tmax);
+        }
+    }
+};
+
+// An environment as a query reaches it.
+struct Place {
+    const RayTracingEnvironment& environment;
+    const RayTracingInstance_t* instance = nullptr; // the innermost one that leads there
+    const RayTracingInstance_t* remap = nullptr;    // the innermost one that replaces user values
+    const matrix3x4_t* fromWorld = nullptr;         // null where nothing is transformed
+};
+
+// Where the rays meet a triangle.
+struct Hit4 {
+    Mask4 isHit;
+    Float4 distance, weight0, weight1;
+    int triangle;
+};
+
+uint64_t UserValue(const Place& place, int triangle) {
+    const auto& values = place.environment.m_TriangleUserValues;
+    if (values.IsEmpty()) return 0;
+    int found = place.remap ? place.remap->m_RemapFrom.Find(values[triangle]) : -1;
+    return found < 0 ? values[triangle] : place.remap->m_RemapTo[found];
+}
+
+// Normals stay at right angles to their triangles under any transform.
+Vector WorldNormal(const Place& place, const Vector& n) {
+    if (!place.fromWorld) return n;
+    const auto& m = place.fromWorld->m;
+    return VectorNormalized({m[0][0] * n.x + m[1][0] * n.y + m[2][0] * n.z,
+                             m[0][1] * n.x + m[1][1] * n.y + m[2][1] * n.z,
+                             m[0][2] * n.x + m[1][2] * n.y + m[2][2] * n.z});
+}
+
+void Store(RayPacketResult& result, const Place& place, const Hit4& hit) {
+    Vector normal = WorldNormal(place, place.environment.m_Triangles[hit.triangle].normal);
+    uint64_t userValue = UserValue(place, hit.triangle);
+    for (int i = 0; i < 4; ++i) {
+        if (!hit.isHit[i]) continue;
+        for (int axis = 0; axis < 3; ++axis) result.normal[axis][i] = normal[axis];
+        result.triangle[i] = hit.triangle;
+        result.distance[i] = hit.distance[i];
+        result.weight0[i] = hit.weight0[i], result.weight1[i] = hit.weight1[i];
+        result.environment[i] = &place.environment;
+        result.instance[i] = place.instance;
+        result.userValue[i] = userValue;
+    }
+}
+
+// The two kinds of query: what they keep, and up to where a hit is still of use.
+struct NearestHits {
+    RayPacketResult& result;
+    Float4 Limit() const { return Load(result.distance); }
+    void Add(const Place& place, const Hit4& hit) { Store(result, place, hit); }
+};
+struct AllHits {
+    RayPacketHitList& result;
+    Float4 Limit() const { return Splat<Float4>(INFINITY); }
+    void Add(const Place& place, const Hit4& hit) { Store(result.m_Records.emplace_back(), place, hit); }
+};
+
+} // namespace
+
+// One query. Rays keep the length of their direction when they enter an instance, so distances are the same everywhere.
+template <class Hits> class RayTracer {
+public:
+    RayTracer(const RayPacket4& rays, const RayQuery& query, Hits hits)
+        : m_Packet(rays), m_Query(query), m_Hits(hits) {}
+    void Trace(const Place& place);
+
+private:
+    void TraceTree(const Place& place, const Rays& rays, int octant, Float4 tmin, Float4 tmax);
+    void TraceTriangle(const Place& place, const Rays& rays, int index);
+    void TraceInstances(const Place& place, const Rays& rays, int node);
+
+    const RayPacket4& m_Packet;
+    const RayQuery& m_Query;
+    Hits m_Hits;
+};
+
+template <class Hits> void RayTracer<Hits>::Trace(const Place& place) {
+    const RayTracingEnvironment& environment = place.environment;
+    if (environment.m_nFlags & m_Query.excludeFlags) return;
+    Rays rays(m_Packet, place.fromWorld);
+
+    // Rays whose directions have the same signs meet the tree's nodes in the same order.
+    int signs[3];
+    for (int i = 0; i < 3; ++i) signs[i] = _mm_movemask_ps(rays.direction[i]);
+    for (int open = environment.m_pTree ? 15 : 0; open;) {
+        int first = std::countr_zero(unsigned(open)), group = open, octant = 0;
+        for (int i = 0; i < 3; ++i) {
+            bool isNegative = signs[i] >> first & 1;
+            octant |= isNegative << i;
+            group &= isNegative ? signs[i] : ~signs[i];
+        }
+        Float4 tmin = _mm_loadu_ps(m_Query.tmin), tmax = _mm_loadu_ps(m_Query.tmax);
+        for (int i = 0; i < 4; ++i)
+            if (!(group >> i & 1)) tmax[i] = -INFINITY;
+        TraceTree(place, rays, octant, tmin, tmax);
+        open &= ~group;
+    }
+    if (!environment.m_InstanceTree.empty()) TraceInstances(place, rays, 0);
+}
+
+template <class Hits>
+void RayTracer<Hits>::TraceTree(const Place& place, const Rays& rays, int octant, Float4 tmin, Float4 tmax) {
+    struct Waiting {
+        const RayTracingKDNode_t* node;
+        Float4 tmin, tmax;
+    } stack[RayTracingKDTree::MAX_DEPTH];
+    int waiting = 0;
+
+    const RayTracingKDTree& tree = *place.environment.m_pTree;
+    const RayTracingKDNode_t* node = tree.nodes.data();
+    rays.Clip(tree.mins, tree.maxs, tmin, tmax);
+    while (true) {
+        if (Lanes(tmin <= Min(tmax, m_Hits.Limit()))) {
+            while (node->axis != RayTracingKDNode_t::LEAF) {
+                int axis = node->axis, farSide = ~octant >> axis & 1;
+                const RayTracingKDNode_t* children = &tree.nodes[node->first];
+                Float4 toSplit = node->split - rays.origin[axis];
+                Float4 low = toSplit * rays.inverseLow[axis], high = toSplit * rays.inverseHigh[axis];
+                Mask4 isActive = tmin <= tmax;
+                bool meetsNear = Lanes(isActive & ~(high < tmin)), meetsFar = Lanes(isActive & ~(low > tmax));
+                node = children + (meetsNear ? !farSide : farSide);
+                if (meetsNear && meetsFar) {
+                    stack[waiting++] = {children + farSide, Max(low, tmin), tmax};
+                    tmax = Min(high, tmax);
+                }
+            }
+            const int* triangles = &tree.triangles[node->first];
+            for (int i = 0; i < node->count; ++i) TraceTriangle(place, rays, triangles[i]);
+        }
+        if (waiting == 0) return;
+        const Waiting& next = stack[--waiting];
+        node = next.node, tmin = next.tmin, tmax = next.tmax;
+    }
+}
+
+template <class Hits> void RayTracer<Hits>::TraceTriangle(const Place& place, const Rays& rays, int index) {
+    const RayTracingTriangle_t& triangle = place.environment.m_Triangles[index];
+    if (triangle.flags & m_Query.excludeFlags) return;
+
+    const Float4 *o = rays.origin, *d = rays.direction;
+    const Vector& n = triangle.normal;
+    Float4 approach = d[0] * n.x + d[1] * n.y + d[2] * n.z;
+    Float4 distance = (triangle.d - (o[0] * n.x + o[1] * n.y + o[2] * n.z)) / approach;
+    Float4 x = o[triangle.c1] + distance * d[triangle.c1] - triangle.corner1.x;
+    Float4 y = o[triangle.c2] + distance * d[triangle.c2] - triangle.corner1.y;
+    Float4 weight2 = triangle.edge0.x * x + triangle.edge0.y * y;
+    Float4 weight0 = triangle.edge1.x * x + triangle.edge1.y * y;
+    Float4 weight1 = 1 - weight0 - weight2;
+
+    // Edges belong to the triangle, and no ray may slip through between two triangles by a rounding error.
+    constexpr float EDGE = -1e-6f;
+    Mask4 isHit =
+        (distance > 0) & (distance < m_Hits.Limit()) & (weight0 >= EDGE) & (weight1 >= EDGE) & (weight2 >= EDGE);
+    if (m_Query.cull != RayCull::None && !(triangle.flags & RTTRI_TWO_SIDED))
+        isHit &= m_Query.cull == RayCull::Front ? approach > 0 : approach < 0;
+    if (!Lanes(isHit)) return;
+
+    if (m_Query.hitFilter && triangle.flags & RTTRI_HIT_FILTER) {
+        alignas(16) Float4 weights[3] = {weight0, weight1, weight2};
+        if (m_Query.hitFilter->FilterHits(triangle,
+                                          m_Packet,
+                                          reinterpret_cast<int32_t*>(&isHit),
+                                          reinterpret_cast<const float(*)[4]>(weights),
+                                          index) ||
+            !Lanes(isHit))
+            return;
+    }
+    m_Hits.Add(place, {isHit, distance, weight0, weight1, index});
+}
+
+template <class Hits> void RayTracer<Hits>::TraceInstances(const Place& place, const Rays& rays, int index) {
+    const RayTracingInstanceNode_t& node = place.environment.m_InstanceTree[index];
+    Float4 tmin = _mm_loadu_ps(m_Query.tmin), tmax = _mm_loadu_ps(m_Query.tmax);
+    rays.Clip(node.mins, node.maxs, tmin, tmax);
+    if (!Lanes(tmin <= Min(tmax, m_Hits.Limit()))) return;
+    if (!node.instance) {
+        TraceInstances(place, rays, index + 1);
+        TraceInstances(place, rays, node.second);
+        return;
+    }
+    const RayTracingInstance_t& instance = *node.instance;
+    if (!instance.m_pEnvironment) return;
+    matrix3x4_t fromWorld = instance.m_InverseTransform;
+    if (place.fromWorld) ConcatTransforms(fromWorld, *place.fromWorld, fromWorld);
+    Trace({*instance.m_pEnvironment, &instance, instance.m_RemapFrom.IsEmpty() ? place.remap : &instance, &fromWorld});
+}
+
+void RayTracingEnvironment::TraceRayPacket(const RayPacket4& rays, RayPacketResult& result,
+                                           const RayQuery& query) const {
+    result = {};
+    RayTracer(rays, query, NearestHits{result}).Trace({*this});
+}
+
+void RayTracingEnvironment::TraceRayPacketAllHits(const RayPacket4& rays, RayPacketHitList& result,
+                                                  const RayQuery& query) const {
+    result.Clear();
+    RayTracer(rays, query, AllHits{result}).Trace({*this});
+}

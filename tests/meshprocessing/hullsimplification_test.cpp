@@ -1,0 +1,105 @@
+#include "meshprocessing/hullsimplification.h"
+
+#include "hullvolume.h"
+#include "meshprocessing/faceislands.h"
+
+#include <gtest/gtest.h>
+#include <random>
+#include <set>
+
+namespace {
+
+using Simplify = std::optional<CQuickHull> (*)(const HullSimplificationParams_t&, const CQuickHull&);
+
+CQuickHull MakeBox(const Vector& size) {
+    std::vector<Vector> corners;
+    for (int i = 0; i < 8; ++i)
+        corners.push_back(Vector(i & 1 ? size.x : 0, i & 2 ? size.y : 0, i & 4 ? size.z : 0) + Vector(500, 0, -30));
+    CQuickHull hull;
+    hull.Construct(corners);
+    return hull;
+}
+
+CQuickHull MakeSphere(int points) {
+    std::mt19937 random(2);
+    std::normal_distribution<float> normal;
+    std::vector<Vector> corners;
+    for (int i = 0; i < points; ++i)
+        corners.push_back(VectorNormalized({normal(random), normal(random), normal(random)}) * 50 + Vector(0, 200, 0));
+    CQuickHull hull;
+    hull.Construct(corners);
+    return hull;
+}
+
+} // namespace
+
+class WaysToSimplify : public testing::TestWithParam<Simplify> {};
+
+TEST_P(WaysToSimplify, BoxesStayBoxes) {
+    CQuickHull box = MakeBox({10, 20, 30});
+    std::optional<CQuickHull> result = GetParam()({}, box);
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(result->IsConsistent());
+    EXPECT_EQ(result->m_Faces.Count(), 6);
+    EXPECT_EQ(result->m_Vertices.Count(), 8);
+    EXPECT_NEAR(Volume(*result), 6000, 1);
+}
+
+TEST_P(WaysToSimplify, LimitsHoldAndTheShapeStays) {
+    CQuickHull sphere = MakeSphere(1000);
+    struct {
+        int faces, halfEdges, vertices;
+        double volume; // at least this part of the sphere's, and as little more
+    } cases[] = {{0, 0, 0, 0.85}, {60, 0, 0, 0.75}, {0, 100, 0, 0.5}, {0, 0, 20, 0.5}, {20, 0, 0, 0.5}};
+    for (auto& limits : cases) {
+        HullSimplificationParams_t params{
+            .m_nMaxFaces = limits.faces, .m_nMaxHalfEdges = limits.halfEdges, .m_nMaxVertices = limits.vertices};
+        std::optional<CQuickHull> result = GetParam()(params, sphere);
+        ASSERT_TRUE(result) << limits.faces << " " << limits.halfEdges << " " << limits.vertices;
+        EXPECT_TRUE(result->IsConsistent());
+        EXPECT_LE(result->m_Faces.Count(), limits.faces ? limits.faces : 256);
+        EXPECT_LE(result->m_HalfEdges.Count(), limits.halfEdges ? limits.halfEdges : 256);
+        EXPECT_LE(result->m_Vertices.Count(), limits.vertices ? limits.vertices : 256);
+        EXPECT_NEAR(Volume(*result) / Volume(sphere), 1, 1 - limits.volume);
+    }
+}
+
+// Every side has a low tip in its middle.
+TEST_P(WaysToSimplify, WhatHardlyStandsOutGoes) {
+    CQuickHull box = MakeBox({10, 20, 30}), withTips;
+    CUtlVector<Vector> points = box.Positions();
+    for (const QuickHullFace_t& face : box.m_Faces) {
+        Vector middle;
+        for (int edge : box.EdgesOf(face)) middle += box.m_Vertices[box.m_HalfEdges[edge].origin].position / 4;
+        points.push_back(middle + face.plane.normal * 0.2f);
+    }
+    withTips.Construct(points);
+    ASSERT_EQ(withTips.m_Faces.Count(), 24);
+    std::optional<CQuickHull> result = GetParam()({.m_flMergeAngle = 10, .m_flDistanceTolerance = 0.5f}, withTips);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->m_Faces.Count(), 6);
+    EXPECT_NEAR(Volume(*result), 6000, 300);
+}
+
+INSTANTIATE_TEST_SUITE_P(FaceMerging, WaysToSimplify, testing::Values(CreateFaceMergedHull));
+INSTANTIATE_TEST_SUITE_P(Agglomeration, WaysToSimplify, testing::Values(CreateAgglomeratedHull));
+INSTANTIATE_TEST_SUITE_P(VertexReduction, WaysToSimplify, testing::Values(CreateVertexReducedHull));
+
+TEST(HullSimplification, IslandsOfFacesBecomeFlat) {
+    std::vector<Vector> points;
+    for (int x = 0; x < 3; ++x)
+        for (int y = 0; y < 2; ++y)
+            for (int z = 0; z < 2; ++z) points.push_back({x * 10.0f, y * 10.0f, z * (x == 1 ? 10.1f : 10.0f)});
+    CQuickHull hull;
+    hull.Construct(points);
+    ASSERT_EQ(hull.m_Faces.Count(), 7) << "the top is bent";
+    auto heights = [&](float maxDisplacement, float tangent) {
+        std::set<float> found;
+        for (const Vector& p : StraightenFaceIslands(hull, maxDisplacement, tangent))
+            if (p.z > 5) found.insert(std::round(p.z * 1000) / 1000);
+        return found;
+    };
+    EXPECT_EQ(heights(0.1f, 0.04f), std::set{10.033f});
+    EXPECT_EQ(heights(0.01f, 0.04f), (std::set{10.0f, 10.1f})) << "moves too far";
+    EXPECT_EQ(heights(0.1f, 0.005f), (std::set{10.0f, 10.1f})) << "bends too much";
+}
