@@ -8,7 +8,6 @@ find_package(JPEG REQUIRED)                               # JPEG::JPEG
 find_package(Protobuf REQUIRED)                           # protobuf::libprotobuf
 find_package(Qt5 REQUIRED COMPONENTS Core Gui Widgets)    # Qt5::Core, Qt5::Gui, Qt5::Widgets
 find_package(TIFF REQUIRED)                               # TIFF::TIFF
-find_package(tinyexr REQUIRED)                            # tinyexr::tinyexr
 find_package(ZLIB REQUIRED)                               # ZLIB::ZLIB
 
 find_package(PkgConfig REQUIRED)

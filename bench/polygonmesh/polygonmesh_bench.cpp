@@ -1,7 +1,8 @@
-// A mesh of a million triangles, beside the same work done by OpenMesh.
+// A mesh of a million triangles, beside the same work done by OpenMesh, and edits of meshes that need more than most.
 
 #include "polygonmesh/edits.h"
 #include "polygonmesh/polygonmeshdata.h"
+#include "polygonmesh/subdivisionbake.h"
 
 #include <benchmark/benchmark.h>
 #include <malloc.h>
@@ -157,5 +158,47 @@ void CollapseOpenMesh(benchmark::State& state) {
     }
 }
 BENCHMARK(CollapseOpenMesh)->Unit(benchmark::kMillisecond);
+
+CPolygonMesh MakeSquares(int columns, int rows) {
+    CPolygonMesh mesh;
+    const auto stream = mesh.m_VertexData.FindOrCreateStream(MeshSemantic::Position, MeshValueKind::Vector);
+    const int width = columns + 1;
+    mesh.Topology().AddVertices(width * (rows + 1));
+    const CUtlVector<VertexHandle_t> v = mesh.GetAllVertices();
+    MeshStreamWriter<Vector> positions(mesh.m_VertexData, stream);
+    for (int i = 0; i < v.Count(); ++i) positions.values[i] = Vector(float(i % width), float(i / width), 0);
+    for (int i = 0; i + width < v.Count(); ++i)
+        if (i % width < columns) mesh.Topology().AddFace(std::array{v[i], v[i + 1], v[i + width + 1], v[i + width]});
+    return mesh;
+}
+
+// The boundary is as long as the mesh.
+void SplitOpenEdgesOfStrip(benchmark::State& state) {
+    const CPolygonMesh strip = MakeSquares(20000, 1);
+    for (auto _ : state) {
+        CPolygonMesh mesh = strip;
+        for (HalfEdgeHandle_t edge : mesh.GetOpenEdges()) {
+            const auto [start, end] = mesh.GetEdgeVertices(edge);
+            AddVertexToEdge(mesh, start, end, 0.5f);
+        }
+    }
+}
+BENCHMARK(SplitOpenEdgesOfStrip)->Unit(benchmark::kMillisecond);
+
+// The faces that stay subdivided get many new corners, and keep their surface.
+void BakeEveryOtherFace(benchmark::State& state) {
+    CPolygonMesh original = MakeSquares(16, 16);
+    original.m_FaceVertexData.FindOrCreateSubdivisionStream(SubdivisionSemantic::Displacement, MeshValueKind::Vector);
+    CUtlVector<FaceHandle_t> everyOther;
+    for (FaceHandle_t face : original.GetAllFaces()) {
+        SetFaceSubdivisionLevel(original, face, 5);
+        if (face.Index() % 2 == 0) everyOther.push_back(face);
+    }
+    for (auto _ : state) {
+        CPolygonMesh mesh = original;
+        BakeSubdivisionFaces(mesh, everyOther, false);
+    }
+}
+BENCHMARK(BakeEveryOtherFace)->Unit(benchmark::kMillisecond);
 
 } // namespace

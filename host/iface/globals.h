@@ -2,34 +2,48 @@
 // The host's services, as everybody in a module reaches them. They are filled while the module is connected; which of
 // them may be null even then is said at each interface. A library and the program that loads it have their own.
 
+class IAnimationSystem;
 class IApplication;
 class IAssetBrowserSystem;
 class IAssetPreviewSystem;
 class IAssetSystem;
 class IEngineCVar;
 class IFileSystem;
+class IMaterialSystem2;
+class IModelDocUtils;
 class IP4;
+class IPhysics2Interface;
 class IProcessUtils;
+class IPulseSystem;
+class IRenderDevice;
 class IResourceCompilerSystem;
 class IResourceHandleUtils;
 class IResourceManifestRegistry;
 class IResourceSystem;
+class ISceneSystem;
 class ISchemaSystem;
 class IToolFramework2;
 class IToolService;
 
+inline IAnimationSystem* g_pAnimationSystem = nullptr; // null: the host plays no animations
 inline IApplication* g_pApplication = nullptr;
 inline IAssetBrowserSystem* g_pAssetBrowserSystem = nullptr;
 inline IAssetPreviewSystem* g_pAssetPreviewSystem = nullptr;
 inline IAssetSystem* g_pAssetSystem = nullptr;
 inline IEngineCVar* g_pCVar = nullptr;
 inline IFileSystem* g_pFullFileSystem = nullptr;
-inline IP4* g_pP4 = nullptr; // null: there is no version control
+inline IMaterialSystem2* g_pMaterialSystem2 = nullptr; // null: the host has none
+inline IModelDocUtils* g_pModelDocUtils = nullptr;     // null: the host has none
+inline IP4* g_pP4 = nullptr;                           // null: there is no version control
+inline IPhysics2Interface* g_pPhysics = nullptr;       // null: the host has none
 inline IProcessUtils* g_pProcessUtils = nullptr;
+inline IPulseSystem* g_pPulseSystem = nullptr;
+inline IRenderDevice* g_pRenderDevice = nullptr; // null: the host draws nothing
 inline IResourceCompilerSystem* g_pResourceCompilerSystem = nullptr;
 inline IResourceHandleUtils* g_pResourceHandleUtils = nullptr;
 inline IResourceManifestRegistry* g_pResourceManifestRegistry = nullptr;
 inline IResourceSystem* g_pResourceSystem = nullptr;
+inline ISceneSystem* g_pSceneSystem = nullptr; // null: the host draws nothing
 inline ISchemaSystem* g_pSchemaSystem = nullptr;
 inline IToolFramework2* g_pToolFramework = nullptr;
 inline IToolService* g_pToolService = nullptr; // null: no game is running

@@ -9,6 +9,7 @@
 #include "standin/filesystem.h"
 #include "standin/p4.h"
 #include "standin/processutils.h"
+#include "standin/pulsesystem.h"
 #include "standin/resourcecompiler.h"
 #include "standin/resourcemanifest.h"
 #include "standin/resourcesystem.h"
@@ -30,6 +31,7 @@ constexpr struct {
     {IApplication::VERSION, Start<MakeApplication>},
     {IProcessUtils::VERSION, Start<MakeProcessUtils>},
     {IEngineCVar::VERSION, Start<MakeEngineCVar>},
+    {IPulseSystem::VERSION, Start<MakePulseSystem>},
     {IP4::VERSION, Start<MakeP4>},
     {ISchemaSystem::VERSION, Start<MakeSchemaSystem>},
     {IAssetSystem::VERSION, Start<MakeAssetSystem>},
@@ -55,6 +57,7 @@ void SetGlobals(const StandInHost* host) {
     set(g_pFullFileSystem);
     set(g_pP4);
     set(g_pProcessUtils);
+    set(g_pPulseSystem);
     set(g_pResourceCompilerSystem);
     set(g_pResourceHandleUtils);
     set(g_pResourceManifestRegistry);

@@ -66,8 +66,15 @@ public:
 
         CBufferString name;
         CUtlBuffer source;
-        if (!files->FullPathToRelativePath(path, "CONTENT", &name))
-            return fail(std::string(path) + ": only files in the content of a mod can be compiled");
+        if (!files->FullPathToRelativePath(path, "CONTENT", &name)) {
+            // Assets can be copied to a mod that the game doesn't know yet.
+            const bool isContent = files->FullPathToRelativePath(path, "CONTENTROOT", &name);
+            const size_t slash = name.find('/');
+            if (!isContent || slash == name.npos)
+                return fail(std::string(path) + ": only files in the content of a mod can be compiled");
+            name.erase(0, slash + 1);
+        }
+        const std::string modFolder = std::string(TextView(path)).substr(0, strlen(path) - name.size());
         const AssetKind* kind = FindAssetKind(GetFileExtension(name));
         if (!kind || kind->type->resourceType == 0) return fail(name + ": nothing is compiled from this kind of file");
         if (!files->ReadFile(path, nullptr, source)) return fail(name + ": can't read the file");
@@ -76,7 +83,7 @@ public:
         std::set<std::string> references;
         bool complete = true;
         FindAssetNames(source.View(), [&](std::string_view found, bool onlyNamed) {
-            const std::string reference = FindReference(name, found);
+            const std::string reference = FindReference(modFolder, name, found);
             if (!reference.empty())
                 references.insert(reference);
             else if (!onlyNamed)
@@ -88,11 +95,12 @@ public:
 
 private:
     // The full name of an existing asset that a file names, or "". Some files name their neighbours without a folder.
-    std::string FindReference(const std::string& from, std::string_view found) {
+    std::string FindReference(const std::string& modFolder, const std::string& from, std::string_view found) {
         auto* files = m_Host.Get<IFileSystem>();
         for (std::string name : {std::string(found), ComposeFileName(GetFileFolder(from), found)}) {
             FixupPathName(name, '/');
-            if (files->FileExists(name.c_str(), "CONTENT") || files->FileExists((name + "_c").c_str(), "GAME"))
+            if (files->FileExists(name.c_str(), "CONTENT") || files->FileExists((name + "_c").c_str(), "GAME") ||
+                files->FileExists((modFolder + name).c_str()))
                 return LowerText(name);
         }
         return {};

@@ -5,6 +5,8 @@
 #include "morv0/kv3text.h"
 #include "morv0/logging.h"
 #include "morv0/text.h"
+#include "pulse/graphinterface.h"
+#include "schemalib/classinfo.h"
 #include "standin/assettypes.h"
 #include "standin/host.h"
 #include "standin/resourcefile.h"
@@ -15,9 +17,22 @@
 namespace {
 
 struct LoadedResource : ResourceBinding_t {
-    CKeyValues3Context values; // what `data` points to for resources that are KV3 documents …
-    std::string bytes;         // … and for all others
+    CKeyValues3Context values;             // what `data` points to for resources that are KV3 documents …
+    std::string bytes;                     // … and for all others
+    std::unique_ptr<IPulseGraphDef> graph; // … except for Pulse graphs
 };
+
+// The module that has the class makes the graph. Null when there is none, or when the document is damaged.
+std::unique_ptr<IPulseGraphDef> LoadGraph(ISchemaSystem& schema, const KeyValues3& document, const char* name) {
+    CSchemaClassInfo* info = schema.GetTypeScope("")->FindClass("CPulseGraphDef");
+    if (!info) return nullptr;
+    void* object = info->m_pOperate(*info, SchemaClassOperation::Allocate, nullptr, nullptr);
+    std::unique_ptr<IPulseGraphDef> graph(static_cast<IPulseGraphDef*>(object));
+    CUtlString error;
+    if (graph->Load(document, &error)) return graph;
+    Warning("%s: %s\n", name, error.c_str());
+    return nullptr;
+}
 
 class ResourceSystem final : public IResourceSystem, private IResourceListTracker {
 public:
@@ -43,12 +58,18 @@ public:
         resource.name = place->first.c_str();
         resource.bytes = std::move(bytes);
         const bool isDocument = LoadKV3(&resource.values, nullptr, resource.bytes);
-        if (!isDocument && EndsWithNoCase(key, ".kdata")) { // whoever loads data files counts on a document
+        const bool isGraph = EndsWithNoCase(key, ".kpulse");
+        if (isDocument && isGraph)
+            resource.graph = LoadGraph(*m_Host.Get<ISchemaSystem>(), *resource.values.Root(), resource.name);
+        // Whoever loads data files counts on a document, and whoever loads graphs on a graph.
+        if (isGraph ? !resource.graph : !isDocument && EndsWithNoCase(key, ".kdata")) {
             DevMsg("%s: %s is damaged\n", owner, key.c_str());
             m_Resources.erase(place);
             return nullptr;
         }
-        resource.data = isDocument ? static_cast<void*>(&resource.values) : &resource.bytes;
+        resource.data = isGraph      ? static_cast<void*>(resource.graph.get())
+                        : isDocument ? static_cast<void*>(&resource.values)
+                                     : &resource.bytes;
         return &resource;
     }
 

@@ -88,10 +88,9 @@ struct KV3Names {
 
     uint32_t users;
     uint32_t count;
-    uint32_t capacity : 28;
-    uint32_t sameHashes : 1;     // different names have the same hash: look-ups compare the names too
-    uint32_t lookupsToIndex : 3; // a removal drops the index, and only several look-ups in a row make it pay again
-    uint32_t* index;             // position + 1 of each member, from the slot of its hash onwards
+    uint32_t capacity : 31;
+    uint32_t sameHashes : 1; // different names have the same hash: look-ups compare the names too
+    uint32_t* index;         // position + 1 of each member, from the slot of its hash onwards
 
     static size_t Bytes(size_t capacity) { return sizeof(KV3Names) + capacity * (sizeof(char*) + sizeof(uint32_t)); }
     const char** Names() { return reinterpret_cast<const char**>(this + 1); }

@@ -16,6 +16,24 @@ void AddToIndex(KV3Names& names, uint32_t position) {
     names.index[slot] = position + 1;
 }
 
+// The members behind it move up by one.
+void RemoveFromIndex(KV3Names& names, uint32_t position) {
+    uint32_t* const index = names.index;
+    const size_t slots = names.IndexSlots(), mask = slots - 1;
+    size_t gap = names.Hashes()[position] & mask;
+    while (index[gap] != position + 1) gap = (gap + 1) & mask;
+    // No search may end at a gap before its member: those that can, move into it.
+    for (size_t slot = (gap + 1) & mask; index[slot]; slot = (slot + 1) & mask) {
+        const size_t home = names.Hashes()[index[slot] - 1] & mask;
+        if (((slot - home) & mask) < ((slot - gap) & mask)) continue;
+        index[gap] = index[slot];
+        gap = slot;
+    }
+    index[gap] = 0;
+    for (uint32_t* slot = index; slot < index + slots; slot += 8) // so that the compiler takes eight at once
+        for (int i = 0; i < 8; ++i) slot[i] -= slot[i] > position;
+}
+
 // Calls matches(position) for the members with the hash, until it returns true.
 template <class Matches> int FindHash(KV3Names& names, uint32_t hash, Matches matches) {
     const uint32_t* hashes = names.Hashes();
@@ -84,7 +102,7 @@ void KeyValues3::ReserveMembers(uint32_t count) {
 }
 
 KV3Names* KeyValues3::NewNames(uint32_t capacity) const {
-    return new (Allocate(KV3Names::Bytes(capacity))) KV3Names{1, 0, capacity, 0, 0, nullptr};
+    return new (Allocate(KV3Names::Bytes(capacity))) KV3Names{1, 0, capacity, 0, nullptr};
 }
 
 void KeyValues3::ReleaseNames(KV3Names* names) const {
@@ -118,7 +136,7 @@ KeyValues3* KeyValues3::AppendMember(const CKV3MemberName& name) {
 
     if (names.index)
         AddToIndex(names, position);
-    else if (names.count >= KV3Names::kIndexed && !names.lookupsToIndex)
+    else if (names.count >= KV3Names::kIndexed)
         MakeIndex();
     return value;
 }
@@ -162,9 +180,7 @@ CKV3MemberName KeyValues3::GetMemberNameWithHash(int index) const {
 
 int KeyValues3::FindMemberIndex(const CKV3MemberName& name) const {
     if (GetMemberCount() == 0) return -1;
-    KV3Names& names = *m_table->names;
-    if (names.lookupsToIndex && --names.lookupsToIndex == 0) MakeIndex();
-    return FindName(names, name);
+    return FindName(*m_table->names, name);
 }
 
 const KeyValues3* KeyValues3::FindMember(const CKV3MemberName& name, int* hint, const KeyValues3* defaultValue) const {
@@ -201,13 +217,12 @@ bool KeyValues3::RemoveMember(int index) {
     KV3Names& names = *m_table->names;
     DeleteValue(m_table->Values()[index]);
     DropName(names.Names()[index]);
+    if (names.index) RemoveFromIndex(names, uint32_t(index));
     auto closeGap = [&](auto* list) { std::copy(list + index + 1, list + names.count, list + index); };
     closeGap(m_table->Values());
     closeGap(names.Names());
     closeGap(names.Hashes());
     m_table->count = --names.count;
-    DropIndex(names);
-    names.lookupsToIndex = names.count >= KV3Names::kIndexed ? 4 : 0;
     return true;
 }
 

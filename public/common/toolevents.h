@@ -80,3 +80,17 @@ private:
     std::vector<CToolEventDispatcher*> m_Children;
     std::vector<IToolEventDispatcherLifetimeListener*> m_LifetimeListeners;
 };
+
+// Listens for as long as it lives. The dispatcher may end before it.
+class CToolEventRegistration final : private IToolEventDispatcherLifetimeListener {
+public:
+    CToolEventRegistration(CToolEventDispatcher& dispatcher, const ToolEventID& event, const ToolEventListener& listener);
+    CToolEventRegistration(const CToolEventRegistration&) = delete;
+    ~CToolEventRegistration();
+
+private:
+    void OnDispatcherDestroyed(CToolEventDispatcher*) override { m_pDispatcher = nullptr; }
+    CToolEventDispatcher* m_pDispatcher;
+    const ToolEventID m_Event;
+    const ToolEventListener m_Listener;
+};

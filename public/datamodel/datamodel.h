@@ -58,6 +58,8 @@ public:
     // other takes it over.
     void AddElementClasses(const ClassList& classes, bool standard = true);
     void AddElementClass(TextView type, const ClassInfo& info);
+    // For a type whose class isn't there: its elements are made as another class, and keep the type's name.
+    void AddElementTypeLike(TextView type, const ClassInfo& info);
     bool HasElementFactory(TextView type) const { return FindElementClass(type); }
     const ClassInfo* FindElementClass(TextView type) const; // in any case; null for unknown types
     // For conversions, which know attributes by name only: every new element is a plain one of its type.
@@ -195,6 +197,7 @@ private:
     struct ElementClass {
         const ClassInfo* info;
         CUtlVector<IDmElementFactoryListener*> listeners;
+        bool keepsTypeName = false; // else elements have the class's
     };
 
     DmElementRefRecord_t* FindRecord(DmElementHandle_t element) const;

@@ -155,6 +155,9 @@ public:
     void ClearOperatorDirty() { m_bOperatorDirty = false; }
     // Tells those that refer to the element, directly or not, of a change of structure.
     void NotifyChange(uint32_t kinds);
+    void NotifyValueChange(bool isReference) {
+        NotifyChange(isReference ? DMCHANGE_STRUCTURE | DMCHANGE_VALUE : DMCHANGE_VALUE);
+    }
     void AddListener(IDmElementListener* listener, uint32_t events, CDmAttribute* attribute = nullptr);
     void RemoveListener(IDmElementListener* listener);
 
@@ -190,9 +193,10 @@ private:
     void ClearDirty();
     void ClearChangeState() { m_nChangeKinds = 0, m_bChangeQueued = false; }
     void OnAttributeAboutToChange(CDmAttribute* attribute);
-    void DispatchChangeListeners();
+    void ReportChanges();
     void NotifyDeleted();
-    template <class Call> void CallListeners(uint32_t event, Call&& call);
+    template <class Call> void CallListeners(const std::vector<Listener>& listeners, Call&& call);
+    template <class Call> void ReportEvent(uint32_t event, Call&& call);
 
     DmElementId_t m_Id;
     DmElementRefRecord_t m_Record;

@@ -65,7 +65,6 @@ public:
 
     void AddToDirtyList(DmElementHandle_t element) { m_Dirty.push_back(element); }
     void AddToChangedList(DmElementHandle_t element) { m_Changed.push_back(element); }
-    void AddToListenerList(DmElementHandle_t element) { m_WithListeners.push_back(element); }
     void RemoveCleanElements(); // after a document was read
 
     // --- App system ---
@@ -92,7 +91,7 @@ private:
     template <class Use> void Process(Handles& list, Use&& use);
 
     std::unique_ptr<CDependencyGraph> m_pGraph;
-    Handles m_Dirty, m_Changed, m_WithListeners;
+    Handles m_Dirty, m_Changed;
     Handles m_InProcess; // kept for its memory
     CUtlVector<IDmFrameworkObserver*> m_Observers;
     DmFrameworkPhase_t m_nPhase = DmFrameworkPhase_t::Edit;

@@ -10,13 +10,15 @@
 
 #include "datamodel/element.h"
 
+#include <functional>
 #include <vector>
 
 struct DmWalkOptions_t {
     DmTraversalDepth_t depth = DmTraversalDepth_t::All;
-    bool sameFileOnly = false;  // leaves out references to elements of another file
-    bool savedOnly = false;     // leaves out references that documents don't keep
-    bool childrenFirst = false; // each element comes after what it refers to
+    bool sameFileOnly = false;                            // leaves out references to elements of another file
+    bool savedOnly = false;                               // leaves out references that documents don't keep
+    bool childrenFirst = false;                           // each element comes after what it refers to
+    std::function<bool(const CDmAttribute&)> follow = {}; // leaves out references that it refuses
 };
 
 class DmWalk {

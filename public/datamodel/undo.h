@@ -92,6 +92,8 @@ public:
     // Outside every scope, a change is a step of its own and is reported as a mistake of the caller.
     void AddUndoElement(std::unique_ptr<IUndoElement> element);
     bool HasItemsInCurrentGroup() const { return m_nItemsInGroup > 0; }
+    // Another number for each step that is being recorded; 0 outside every scope.
+    uint64_t GetOpenStep() const { return m_nDepth > 0 ? m_nStep : 0; }
     bool IsUndoing() const { return m_bUndoing; } // or redoing
 
     // --- For menus and histories ---
@@ -129,6 +131,7 @@ private:
     CUtlVector<IDmNotify*> m_NotifyListeners;
     CUtlVector<IDmUndoStateListener*> m_StateListeners;
     int m_nDepth = 0, m_nNotifyDepth = 0, m_nItemsInGroup = 0;
+    uint64_t m_nStep = 0;
     int m_nChainId = 0, m_nPreviousChainId = 0;
     CUtlSymbolLarge m_UndoDesc, m_RedoDesc;
     const char* m_pNotifyReason = "";

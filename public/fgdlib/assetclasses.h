@@ -46,5 +46,5 @@ private:
 
 // Each fills an empty class.
 void PopulateFGDClassFromExample(CFGDClass& fgdClass, const KeyValues3& data);
-void PopulateFGDClassFromPulse(CFGDClass& fgdClass, std::span<const PulseGraphInterfaceEntry_t> graph);
+void PopulateFGDClassFromPulse(CFGDClass& fgdClass, std::span<const PulseInterfacePart_t> graph);
 void PopulateFGDClassFromKCD(CFGDClass& fgdClass, const KeyValues3& scene);

@@ -1,7 +1,7 @@
 #pragma once
 // How far two convex shapes are apart, and where they are closest.
 //
-// A shape is the hull of up to 256 points. Shapes that overlap have the distance 0.
+// A shape is the hull of up to 65536 points. Shapes that overlap have the distance 0.
 
 #include "mathlib/matrix.h"
 #include "mathlib/vector.h"
@@ -23,7 +23,7 @@ struct GJKResult_t {
 struct GJKCache_t {
     float metric = 0;
     int count = 0;
-    uint8_t indexA[4] = {}, indexB[4] = {};
+    uint16_t indexA[4] = {}, indexB[4] = {};
     float weights[4] = {};
 };
 

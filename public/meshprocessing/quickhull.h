@@ -35,7 +35,7 @@ struct QuickHullFace_t {
 enum class QuickHullError : int {
     None = 0,
     PointNotInside = 1, // the interior point lies outside a plane, or on it
-    TooFlat = 2,        // fewer than four points, or all within a plane
+    TooFlat = 2,        // all points lie within a plane, or the planes leave a side open
 };
 
 class CQuickHull {

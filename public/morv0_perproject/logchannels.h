@@ -6,3 +6,8 @@
 extern const LoggingChannelID_t LOG_SCRIPT;
 extern const LoggingChannelID_t LOG_SCRIPT_DEBUG;
 extern const LoggingChannelID_t LOG_ENTITY_SYSTEM;
+extern const LoggingChannelID_t LOG_ENTITY_LOAD;
+extern const LoggingChannelID_t LOG_DUAL_HULL;
+extern const LoggingChannelID_t LOG_LIGHT_MAPPER; // with the tag "MapBuilder"
+extern const LoggingChannelID_t LOG_NAV_MESH;
+extern const LoggingChannelID_t LOG_PARTICLES;

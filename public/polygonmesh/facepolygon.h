@@ -53,3 +53,6 @@ private:
     Vector m_vNormal, m_vMins, m_vMaxs;
     bool m_bConvex = true;
 };
+
+// The corner where a texture is best measured: long edges that meet at a right angle.
+int FindBestTextureCorner(std::span<const Vector> positions);

@@ -227,6 +227,7 @@ public:
     VertexHandle_t AddVertex(VertexHandle_t source = {});
     bool AddVertices(int count); // all or none; their records are the last ones
     // A new face through the vertices, in order. It takes the open sides of edges that are there and adds the others.
+    // The loop may go to a vertex without edges and back: that edge ends inside the face.
     FaceHandle_t AddFace(std::span<const VertexHandle_t> vertices, PolygonMeshAddFaceResult_t* result = nullptr);
     // Puts a new vertex on the edge. h then ends there.
     VertexHandle_t SplitEdge(HalfEdgeHandle_t h);
@@ -280,6 +281,8 @@ private:
 
     bool AddEdgePair(HalfEdgeHandle_t& a, HalfEdgeHandle_t& b, HalfEdgeHandle_t sourceA, HalfEdgeHandle_t sourceB);
     FaceHandle_t CreateFace(FaceHandle_t source);
+    FaceHandle_t AddFaceWithDeadEnd(std::span<const VertexHandle_t> vertices, int tip,
+                                    PolygonMeshAddFaceResult_t& result);
     void SetFaceLoop(FaceHandle_t f, std::span<const HalfEdgeHandle_t> ring);
     bool IsEdgeDangling(HalfEdgeHandle_t h) const;
     void DetachHalfEdgeFromVertex(HalfEdgeHandle_t h, bool removeIsolatedVertices);

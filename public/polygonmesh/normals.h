@@ -11,7 +11,7 @@
 Vector ComputeFaceNormal(const CPolygonMesh& mesh, FaceHandle_t face);
 
 struct MeshFaceFrame {
-    matrix3x4_t axes; // Z is the normal, Y leads from the first edge towards the centre; no position
+    matrix3x4_t axes; // Z is the normal, X leads from the first edge towards the centre; no position
     Vector center;    // the mean of the corners
 };
 std::optional<MeshFaceFrame> ComputeFaceFrame(const CPolygonMesh& mesh, FaceHandle_t face);

@@ -126,6 +126,8 @@ public:
     void MarkFacesChanged(std::span<const FaceHandle_t> faces, int32_t bits);
     void MarkAllFacesChanged(int32_t bits);
     void MarkFacesOfVerticesChanged(std::span<const VertexHandle_t> vertices, int32_t bits);
+    // For edits that move vertices under a surface that stays: a change that keeps it goes on from here.
+    void RecaptureSubdivision(std::span<const FaceHandle_t> faces);
 
     // --- The whole mesh as numbers ------------------------------------------------------------------------
 

@@ -14,6 +14,7 @@ enum class MeshValueKind : uint8_t { Float, Vector2D, Vector, Vector4D, Int, Cou
 inline constexpr int kMeshValueKinds = int(MeshValueKind::Count), kMeshSlotsPerKind = 6;
 inline constexpr int kMeshStreamSlots = kMeshValueKinds * kMeshSlotsPerKind;
 MeshValueType GetMeshValueType(MeshValueKind kind);
+int StreamDataTypeComponentCount(int kind); // 32-bit words of one value; 0 for kinds that don't exist
 
 // Two bytes, as in map files.
 struct PolygonMeshStreamId_t {
@@ -113,6 +114,9 @@ struct PolygonMeshStreamDesc_t {
     std::array<uint32_t, 4> defaultValue{}; // the words of a value
     int byteOffset = -1;                    // in a packed record
 
+    PolygonMeshStreamDesc_t() = default;
+    explicit PolygonMeshStreamDesc_t(const MeshSemanticInfo& info)
+        : name(info.name), semanticIndex(info.semanticIndex), changeClasses(info.changeClasses) {}
     bool HasLink() const { return linkKind != 0 || subdivisionStream != PolygonMeshStreamId_t{}; }
 };
 

@@ -5,8 +5,7 @@
 
 #include <optional>
 
-// 32-bit words of one value, and how many of them are floats. 0 for kinds that don't exist.
-int StreamDataTypeComponentCount(int kind);
+// How many of a stream value's components are floats. 0 for kinds that don't exist.
 int StreamDataTypeFloatCount(int kind);
 // What render data takes from the mesh itself and not from a stream: nothing, position, normal, tangent.
 int StandardSourceComponentCount(int source);

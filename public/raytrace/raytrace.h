@@ -20,7 +20,6 @@
 
 #include <cstdint>
 #include <memory>
-#include <span>
 #include <vector>
 
 class RayTracingEnvironment;
@@ -75,10 +74,10 @@ struct RayHit {
 // Four rays, and what they hit: entry i of each array belongs to ray i.
 struct alignas(16) RayPacket4 {
     float origin[3][4];
-    float direction[3][4]; // of length 1
+    float direction[3][4]; // distances are in units of its length
 
-    void SetRay(int i, const Vector& from, const Vector& unitDirection) {
-        for (int axis = 0; axis < 3; ++axis) origin[axis][i] = from[axis], direction[axis][i] = unitDirection[axis];
+    void SetRay(int i, const Vector& from, const Vector& along) {
+        for (int axis = 0; axis < 3; ++axis) origin[axis][i] = from[axis], direction[axis][i] = along[axis];
     }
 };
 struct alignas(16) RayPacketResult {
@@ -119,8 +118,7 @@ struct RayQuery {
     uint32_t excludeFlags = 0; // triangles and environments that have one of these flags are not there
     RayCull cull = RayCull::None;
     ITriangleHitFilter* hitFilter = nullptr;
-    // Where the rays begin and end, in units of their directions. This only bounds the search: triangles near its
-    // ends may be reported from outside.
+    // From which distance to which one to look. Triangles a little outside may be reported as well.
     float tmin[4] = {0, 0, 0, 0};
     float tmax[4] = {1e23f, 1e23f, 1e23f, 1e23f};
 };
@@ -209,6 +207,10 @@ public:
 
 private:
     template <class Hits> friend class RayTracer;
+    struct Parent {
+        RayTracingEnvironment* environment;
+        int instances; // of this one
+    };
     bool Contains(const RayTracingEnvironment* other) const;
     void BuildTriangleTree();
     void TraceBucket(const RayTracingBatch& batch, RayTracingBatch::Bucket& bucket) const;
@@ -218,6 +220,6 @@ private:
 
     CUtlVector<std::unique_ptr<RayTracingInstance_t>> m_Instances;
     std::vector<RayTracingInstanceNode_t> m_InstanceTree;
-    std::vector<RayTracingEnvironment*> m_Parents; // one for each instance of this
+    std::vector<Parent> m_Parents;
     bool m_bUpToDate = true;
 };

@@ -87,6 +87,9 @@ private:
     std::vector<KeyValues3*> m_Objects;
 };
 
+// A new member of the context's current table. One that is there already is an error, and written over.
+KeyValues3& AddSavedMember(CKV3TransferSaveContext& context, const CKV3MemberName& name);
+
 // Registered as "RESL": finds the resources that members refer to.
 class IKV3TransferInterface_ResourceLoad {
 public:

@@ -31,15 +31,18 @@ struct ToolAttrFamily {
     const ClassInfo* root = nullptr; // what paths point to; null: each class by itself, for plain structures
     const char* tokenSet = "";       // where the names in other languages are
     const char* keyPrefix = "";      // "Prefix.Class.name" is the key there
+    bool usesCppNames = false;       // "Class" is the C++ name, whatever documents call the class
     bool enumsAreNumbers = false;    // towards editors
     bool savesAttributes = false;    // they have the facet for saving
     // Both get the path's object. `changing` is called before a member changes, after the path's root was told.
     void (*changing)(void* object, const FieldInfo& field) = nullptr;
     bool (*hidesInBasicView)(const void* object, IBaseToolAttr& attribute) = nullptr;
+    // An object like that one with its defaults, which then take the place of snapshots.
+    void* (*findDefaults)(const void* object) = nullptr;
 };
 
 // The attributes of the class and its bases, those of the bases first. Always the same objects, which live until the
-// program ends; derived classes share them.
+// program ends; derived classes share them. One that a derived class declares again takes the place of the base's.
 std::span<IBaseToolAttr* const> GetToolAttributes(const ClassInfo& info, const ToolAttrFamily& family);
 // By name; null when there is none.
 IBaseToolAttr* FindToolAttribute(std::span<IBaseToolAttr* const> attributes, std::string_view name, bool anyCase);

@@ -327,7 +327,7 @@ bool ImageLoader::ConvertImage(const uint8_t* source, ImageFormat sourceFormat, 
     if (IsAny(from, kDxtFormats) && IsAny(to, kDxtFormats)) {
         constexpr uint64_t kSameBlocks = Bits(IMAGE_FORMAT_DXT1, IMAGE_FORMAT_DXT1_ONEBITALPHA);
         if (!IsAny(from, kSameBlocks) || !IsAny(to, kSameBlocks)) return false;
-        std::memcpy(destination, source, size_t(GetCheckedMemRequired(width, height, 1, from)));
+        CopyImage({source, from, destination, to, image.width, image.height, 0, 0});
         return true;
     }
 

@@ -58,7 +58,8 @@ struct SliceNumber {
     size_t at = 0, digits = 0; // 0 digits: the file stands alone
 
     explicit SliceNumber(const std::string& name) {
-        for (size_t mark = name.find("_z0"); mark != std::string::npos; mark = name.find("_z0", mark + 1)) {
+        const size_t start = name.size() - K_UnqualifiedFileName(name).size(); // folders don't count
+        for (size_t mark = name.find("_z0", start); mark != std::string::npos; mark = name.find("_z0", mark + 1)) {
             const size_t end = name.find_first_not_of('0', mark + 2);
             if (end == std::string::npos || (name[end] != '.' && name[end] != '_') || end - mark - 2 > 6) continue;
             at = mark + 2, digits = end - at;

@@ -52,3 +52,16 @@ void CToolEventDispatcher::AddLifetimeListener(IToolEventDispatcherLifetimeListe
 void CToolEventDispatcher::RemoveLifetimeListener(IToolEventDispatcherLifetimeListener* listener) {
     std::erase(m_LifetimeListeners, listener);
 }
+
+CToolEventRegistration::CToolEventRegistration(CToolEventDispatcher& dispatcher, const ToolEventID& event,
+                                               const ToolEventListener& listener)
+    : m_pDispatcher(&dispatcher), m_Event(event), m_Listener(listener) {
+    dispatcher.AddListener(event, listener);
+    dispatcher.AddLifetimeListener(this);
+}
+
+CToolEventRegistration::~CToolEventRegistration() {
+    if (!m_pDispatcher) return;
+    m_pDispatcher->RemoveListener(m_Event, m_Listener);
+    m_pDispatcher->RemoveLifetimeListener(this);
+}

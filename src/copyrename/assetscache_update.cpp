@@ -151,6 +151,12 @@ void CAssetsCache::UpdateFromHandler(const CCopyRename_Base& handler) {
     // A handler that lost its name to a linked file has no index.
     for (const CCopyRename_Base* child : handler.GetDirectChildren())
         children.push_back(child->m_nCacheIndex >= 0 ? child->m_nCacheIndex : FindOrAddEntry(child->m_sFileName));
+    for (const CCopyRename_Base* file : handler.GetDirectAdditionalFiles()) {
+        const int known = m_Entries.Count(), index = FindOrAddEntry(file->m_sFileName);
+        if (index == known) // the asset system doesn't list it, so nobody else asks for its time
+            m_Entries[index].fileTime = g_pFullFileSystem->GetFileTime(file->m_sFileName.c_str(), "CONTENT");
+        children.push_back(index);
+    }
     CacheFile_t& entry = m_Entries[handler.m_nCacheIndex];
     if (handler.m_bListingFailed) // it still refers to what it did
         children.insert(children.end(), entry.children.begin(), entry.children.end());

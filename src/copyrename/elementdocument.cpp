@@ -39,9 +39,18 @@ CElementDocument::~CElementDocument() {
 }
 
 bool CElementDocument::Load(const char* path, CUtlString* error) {
+    // An editor in this process would lose its document, and the next save there would bring the old references back.
+    if (const DmFileId_t open = g_pDataModel->FindFileId(path); open && g_pDataModel->IsFileLoaded(open)) {
+        *error = "<font color=red>&nbsp;&nbsp;The file is open in an editor. Close it and try again.</font><br>\n";
+        return false;
+    }
     const WarningScope warnings;
+    // Only references may change. Elements of today's classes would lose values of other types, and gain attributes.
+    const bool werePlain = g_pDataModel->IsDefaultFactoryForAllTypes();
+    g_pDataModel->SetDefaultFactoryForAllTypes(true);
     // Other files may refer to elements by their ids, so these stay unless another open document has them.
     m_File = g_pDataModel->RestoreFromFile(path, nullptr, "", &m_pRoot, DmIdConflictPolicy_t::NewId, &m_Header);
+    g_pDataModel->SetDefaultFactoryForAllTypes(werePlain);
     if (m_File && m_pRoot) return true;
     *error = warnings.GetReport();
     return false;

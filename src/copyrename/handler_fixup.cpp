@@ -132,6 +132,8 @@ void CCopyRename_Base::AppendBrokenReferences(CUtlString& out) {
     const CUtlVector<CCopyRename_Base*> handlers(children.begin(), children.end());
     std::unordered_set<std::string> found;
     for (const CCopyRename_Base* child : handlers) found.insert(child->m_sFileName);
+    if (const CUtlVector<SceneMaterial_t>* materials = GetMaterialList()) // the models that use the scene follow these
+        for (const SceneMaterial_t& material : *materials) found.insert(material.name);
 
     int missing = 0;
     std::string details;

@@ -50,12 +50,18 @@ void CCopyRename_LoadContext::UpdateParentLinks() {
 
     // Only what leaves its place has to be followed.
     CUtlOrderedSet<CUtlString> names;
+    const auto follow = [&](const CCopyRename_Base& file) {
+        const FileOp action = file.GetFileAction();
+        if (action == FileOp::Keep || action == FileOp::Copy || action == FileOp::Unset) return;
+        for (const CUtlString& name : GetAssetsCache().GetReferrers(file.m_sFileName)) {
+            const CCopyRename_Base* known = FindHandler(name);
+            if (!known || known->m_nState == ECopyRenameState::Cached) names.Add(name); // others may only have named it
+        }
+    };
     for (const CCopyRename_Base* handler : GetAllHandlers()) {
-        const FileOp action = handler->GetFileAction();
-        if (!handler->m_bFindParents || action == FileOp::Keep || action == FileOp::Copy || action == FileOp::Unset)
-            continue;
-        for (const CUtlString& name : GetAssetsCache().GetReferrers(handler->m_sFileName))
-            if (!FindHandler(name)) names.Add(name);
+        if (!handler->m_bFindParents) continue;
+        follow(*handler);
+        for (const CCopyRename_Base* file : handler->GetDirectAdditionalFiles()) follow(*file);
     }
 
     // What else the parents name is of no interest.
@@ -80,6 +86,11 @@ void CCopyRename_LoadContext::UpdateParentLinks() {
             child->m_Parents.Add(parent);
             if (child->m_nFileAction == FileOp::Unset)
                 child->m_nFileAction = parent->GetDefaultAction(child->m_sFileName);
+        }
+        for (CCopyRename_Base* file : parent->GetDirectAdditionalFiles()) {
+            file->m_Parents.Add(parent);
+            // One that was chosen by itself has another handler.
+            if (CCopyRename_Base* chosen = FindHandler(file->m_sFileName)) chosen->m_Parents.Add(parent);
         }
     }
     CancelLoading();

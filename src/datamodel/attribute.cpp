@@ -147,6 +147,11 @@ bool CDmAttribute::ChangeType(DmAttributeType_t type) {
         m_nFlags = (m_nFlags & 0xffff & ~TYPE_MASK) | uint32_t(type);
         AllocateStorage();
         SetValue(value);
+        // The value isn't lost where changes are refused.
+        WithDmType(type, [&]<class New>(std::type_identity<New>) {
+            if constexpr (DmConversion<New, Old>::exists)
+                *static_cast<New*>(m_pStorage) = DmConversion<New, Old>::Get(value);
+        });
     });
     return true;
 }

@@ -45,7 +45,7 @@ public:
         CDmElement& owner = *attribute.GetOwner();
         if (attribute.IsFlagSet(DMATTRIBUTE_NOTIFY) && owner.m_bCallbacks) owner.OnAttributeChanged(&attribute);
         const bool structure = kind == DMNOTIFY_STRUCTURE || RefersToElements(attribute.GetType());
-        owner.NotifyChange(structure ? DMCHANGE_STRUCTURE | DMCHANGE_VALUE : DMCHANGE_VALUE);
+        owner.NotifyValueChange(structure);
         g_pDataModel->AddNotifyFlags(structure ? DMNOTIFY_STRUCTURE : kind);
     }
 

@@ -57,6 +57,11 @@ void CDataModel::AddElementClass(TextView type, const ClassInfo& info) {
     found->second.info = &info;
 }
 
+void CDataModel::AddElementTypeLike(TextView type, const ClassInfo& info) {
+    AddElementClass(type, info);
+    m_Classes.find(type)->second.keepsTypeName = true;
+}
+
 const ClassInfo* CDataModel::FindElementClass(TextView type) const {
     const auto found = m_Classes.find(type);
     return found == m_Classes.end() ? nullptr : found->second.info;

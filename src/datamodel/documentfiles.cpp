@@ -133,9 +133,12 @@ bool CDmDocuments::Convert(CUtlBuffer& buffer, const DmxHeader_t& header, TextVi
     const TemporaryFolder folder;
     const std::string outputPath = folder.FilePath("out.dmx");
     std::string inputPath(fileName), error = "there is no folder for it";
-    const bool isFile = GetFileStatus(inputPath).exists;
+    buffer.SeekGet(CUtlBuffer::SEEK_HEAD, 0);
+    const std::string_view document = buffer.PeekGet();
+    // The file itself if it is the same, since others may stand beside it that belong to it.
+    const bool isFile = ReadWholeFile(inputPath) == document;
     if (!isFile) inputPath = folder.FilePath("in.dmx");
-    if (!folder || !(isFile || WriteWholeFile(inputPath, buffer.View(), &error))) {
+    if (!folder || !(isFile || WriteWholeFile(inputPath, document, &error))) {
         Warning("Unserialize: Unable to write elbrant temp file: %s\n", error.c_str());
         return false;
     }

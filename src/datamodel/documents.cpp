@@ -257,7 +257,8 @@ bool CDmDocuments::Read(CUtlBuffer& buffer, IDmSerializer& serializer, const Dmx
 
     // What changes elements that are open must be whole.
     const bool changesOthers =
-        conflict == DmIdConflictPolicy_t::Replace || (isOpen && conflict == DmIdConflictPolicy_t::KeepExisting);
+        conflict == DmIdConflictPolicy_t::Replace ||
+        (conflict == DmIdConflictPolicy_t::KeepExisting && g_pDataModel->GetFileElementCount(file) > 0);
     CDmElement* element = nullptr;
     std::optional<std::vector<DmElementHandle_t>> elements;
     if (!changesOthers || !serializer.HasVersionHeader() || CanBeRead(buffer, serializer, header, file))

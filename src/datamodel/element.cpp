@@ -64,8 +64,8 @@ void CDmElement::LinkAttribute(CDmAttribute* attribute) {
     g_pDataModel->CountAttributeReferences(*attribute, true);
     NotifyChange(DMCHANGE_STRUCTURE | DMCHANGE_VALUE);
     g_pDataModel->AddNotifyFlags(DMNOTIFY_STRUCTURE);
-    CallListeners(DMEVENT_ATTRIBUTE_ADDED,
-                  [&](IDmElementListener& listener) { listener.OnAttributeAdded(this, attribute); });
+    ReportEvent(DMEVENT_ATTRIBUTE_ADDED,
+                [&](IDmElementListener& listener) { listener.OnAttributeAdded(this, attribute); });
 }
 
 bool CDmElement::UnlinkAttribute(CDmAttribute* attribute) {
@@ -108,8 +108,8 @@ void CDmElement::RemoveAttribute(TextView name) { RemoveAttributeByPtr(GetAttrib
 
 void CDmElement::RemoveAttributeByPtr(CDmAttribute* attribute) {
     if (!attribute || attribute->GetOwner() != this || attribute->IsFlagSet(DMATTRIBUTE_EXTERNAL)) return;
-    CallListeners(DMEVENT_ATTRIBUTE_REMOVED,
-                  [&](IDmElementListener& listener) { listener.OnAttributeRemoved(this, attribute); });
+    ReportEvent(DMEVENT_ATTRIBUTE_REMOVED,
+                [&](IDmElementListener& listener) { listener.OnAttributeRemoved(this, attribute); });
     attribute->ResetToDefault(); // so that undo keeps what it refers to
     if (g_pDataModel->UndoEnabledForElement(this)) {
         auto record = std::make_unique<CUndoAttributeAddRemove>(*attribute, true);
@@ -165,10 +165,7 @@ struct CDmElement::Listener {
 };
 
 void CDmElement::AddListener(IDmElementListener* listener, uint32_t events, CDmAttribute* attribute) {
-    if (!m_pListeners) {
-        m_pListeners = std::make_unique<std::vector<Listener>>();
-        if (m_bChangeQueued) g_pDmElementFramework->AddToListenerList(GetHandle()); // nobody listened until now
-    }
+    if (!m_pListeners) m_pListeners = std::make_unique<std::vector<Listener>>();
     m_pListeners->push_back({listener, events, attribute});
     if (attribute) attribute->AddFlag(DMATTRIBUTE_HAS_LISTENERS);
 }
@@ -178,14 +175,22 @@ void CDmElement::RemoveListener(IDmElementListener* listener) {
 }
 
 // Listeners may come and go while they are called.
-template <class Call> void CDmElement::CallListeners(uint32_t event, Call&& call) {
+template <class Call> void CDmElement::CallListeners(const std::vector<Listener>& listeners, Call&& call) {
+    for (const Listener& entry : listeners)
+        if (m_pListeners &&
+            std::ranges::find(*m_pListeners, entry.listener, &Listener::listener) != m_pListeners->end())
+            call(entry);
+}
+
+template <class Call> void CDmElement::ReportEvent(uint32_t event, Call&& call) {
     if (!m_pListeners || g_pDataModel->IsSuppressingNotify()) return;
-    for (const Listener& entry : std::vector(*m_pListeners))
+    CallListeners(std::vector(*m_pListeners), [&](const Listener& entry) {
         if (entry.events & event) call(*entry.listener);
+    });
 }
 
 void CDmElement::NotifyDeleted() {
-    CallListeners(DMEVENT_DELETED, [&](IDmElementListener& listener) { listener.OnElementDeleted(this); });
+    ReportEvent(DMEVENT_DELETED, [&](IDmElementListener& listener) { listener.OnElementDeleted(this); });
 }
 
 void CDmElement::OnAttributeAboutToChange(CDmAttribute* attribute) {
@@ -193,18 +198,20 @@ void CDmElement::OnAttributeAboutToChange(CDmAttribute* attribute) {
     for (Listener& entry : *m_pListeners) entry.attributeChanged |= entry.attribute == attribute;
 }
 
-void CDmElement::DispatchChangeListeners() {
+void CDmElement::ReportChanges() {
+    const uint32_t kinds = m_nChangeKinds;
+    ClearChangeState(); // what listeners change is reported the next time
     if (!m_pListeners) return;
     const std::vector<Listener> listeners = *m_pListeners;
     for (Listener& entry : *m_pListeners) entry.attributeChanged = false;
-    const uint32_t kinds = m_nChangeKinds;
-    for (const Listener& entry : listeners) {
+    CallListeners(listeners, [&](const Listener& entry) {
         const uint32_t wanted = entry.events & (DMCHANGE_STRUCTURE | DMCHANGE_VALUE);
         if (wanted && (kinds & wanted) == wanted) entry.listener->OnElementChanged(this, kinds);
-    }
-    for (const Listener& entry : listeners)
+    });
+    CallListeners(listeners, [&](const Listener& entry) {
         if (entry.attributeChanged && entry.events & DMEVENT_ATTRIBUTE_CHANGED)
             entry.listener->OnAttributeChanged(this, const_cast<CDmAttribute*>(entry.attribute));
+    });
 }
 
 // --- Changes --------------------------------------------------------------------------------------------
@@ -231,10 +238,7 @@ void CDmElement::NotifyChange(uint32_t kinds) {
         const bool wasQueued = element->m_bChangeQueued;
         const uint32_t known = std::exchange(element->m_nChangeKinds, uint8_t(element->m_nChangeKinds | news));
         element->m_bChangeQueued = true;
-        if (!wasQueued) {
-            g_pDmElementFramework->AddToChangedList(element->GetHandle());
-            if (element->m_pListeners) g_pDmElementFramework->AddToListenerList(element->GetHandle());
-        }
+        if (!wasQueued) g_pDmElementFramework->AddToChangedList(element->GetHandle());
         const uint32_t forReferrers = news & ~DMCHANGE_VALUE;
         if (wasQueued && (known & forReferrers) == forReferrers) continue;
         for (const CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(element->GetHandle()))

@@ -3,6 +3,7 @@
 #include "datamodel/datamodel.h"
 #include "datamodel/element.h"
 #include "datamodel/framework.h"
+#include "datamodel/listeners.h"
 #include "schemalib/serialize.h"
 
 // An element that was made or destroyed. While it is out of the document, only the record keeps it.
@@ -54,7 +55,9 @@ DmElementHandle_t CDataModel::CreateElement(TextView type, TextView name, DmFile
         element->m_Record = std::move(record);
         element->m_Id = elementId;
         element->m_FileId = file;
-        element->m_Type = GetSymbol(isPlain ? type : info.Name());
+        element->m_Type = GetSymbol(isPlain                       ? type
+                                    : found->second.keepsTypeName ? TextView(found->first)
+                                                                  : TextView(info.Name()));
         m_Elements.SetObject(handle, element);
         m_Elements.SetValid(handle, true);
         AddToIdIndex(handle, elementId);
@@ -72,8 +75,8 @@ DmElementHandle_t CDataModel::CreateElement(TextView type, TextView name, DmFile
         AddNotifyFlags(DMNOTIFY_STRUCTURE);
         OnElementRead(handle);
         if (!isPlain)
-            for (IDmElementFactoryListener* listener : CUtlVector(found->second.listeners))
-                listener->OnElementCreated(element);
+            CallListeners(found->second.listeners,
+                          [element](IDmElementFactoryListener& listener) { listener.OnElementCreated(element); });
     }
     if (UndoEnabledForElement(GetElement(handle)))
         AddUndoElement(std::make_unique<CUndoElementPresence>("CUndoCreateElement", handle, false));

@@ -2,6 +2,7 @@
 
 #include "datamodel/dependencygraph.h"
 #include "datamodel/element.h"
+#include "datamodel/listeners.h"
 #include "morv0/logging.h"
 
 #include <cstring>
@@ -52,9 +53,8 @@ void CDmElementFramework::ProcessElementChanges() {
         element.Resolve();
         element.ClearDirty();
     });
-    Process(m_WithListeners, [](CDmElement& element) { element.DispatchChangeListeners(); });
-    for (IDmFrameworkObserver* observer : CUtlVector(m_Observers)) observer->OnElementsResolved();
-    Process(m_Changed, [](CDmElement& element) { element.ClearChangeState(); });
+    Process(m_Changed, [](CDmElement& element) { element.ReportChanges(); });
+    CallListeners(m_Observers, [](IDmFrameworkObserver& observer) { observer.OnElementsResolved(); });
 }
 
 void CDmElementFramework::RemoveCleanElements() {

@@ -13,7 +13,9 @@ void DmWalk::Add(const CDmElement* root) {
 void DmWalk::AddReferences(const CDmElement& referrer) {
     const size_t first = m_Steps.size();
     for (const CDmAttribute* attribute = referrer.FirstAttribute(); attribute; attribute = attribute->NextAttribute()) {
-        if (!attribute->IsFollowed(m_Options.depth) || (m_Options.savedOnly && !IsInDocument(*attribute))) continue;
+        if (!attribute->IsFollowed(m_Options.depth) || (m_Options.savedOnly && !IsInDocument(*attribute)) ||
+            (m_Options.follow && !m_Options.follow(*attribute)))
+            continue;
         for (const DmElementHandle_t handle : attribute->GetReferences()) {
             const CDmElement* element = g_pDataModel->GetElement(handle);
             if (element && (!m_Options.sameFileOnly || element->GetFileId() == referrer.GetFileId())) Add(element);

@@ -1,5 +1,6 @@
 #include "datamodel/datamodel.h"
 #include "datamodel/framework.h"
+#include "datamodel/listeners.h"
 #include "datamodel/undorecords.h"
 #include "morv0/logging.h"
 
@@ -20,6 +21,7 @@ void CUndoManager::PushUndo(const char* undoDesc, const char* redoDesc, int chai
     if (!m_bEnabled) return;
     Trace("[%d] Pushing undo '%s'\n", m_nDepth + 1, undoDesc);
     if (m_nDepth++ > 0) return;
+    ++m_nStep;
     m_nPreviousChainId = std::exchange(m_nChainId, chainId);
     m_UndoDesc = g_pDataModel->GetSymbol(undoDesc);
     m_RedoDesc = redoDesc ? g_pDataModel->GetSymbol(redoDesc) : m_UndoDesc;
@@ -62,7 +64,8 @@ void CUndoManager::ResetChain() {
 
 void CUndoManager::AddUndoElement(std::unique_ptr<IUndoElement> element) {
     if (!element) return;
-    if (m_nDepth == 0) {
+    const bool isStep = m_nDepth == 0;
+    if (isStep) {
         Warning("%s was made outside every undo scope and is a step of its own.\n", element->GetDesc());
         m_UndoDesc = m_RedoDesc = g_pDataModel->GetSymbol(element->GetDesc());
         m_bGroupStarts = true;
@@ -76,6 +79,7 @@ void CUndoManager::AddUndoElement(std::unique_ptr<IUndoElement> element) {
     element->m_RedoDesc = m_RedoDesc;
     element->m_bEndOfStream = std::exchange(m_bGroupStarts, false);
     m_UndoStack.push_back(std::move(element));
+    if (isStep) NotifyUndoStateListeners();
 }
 
 // --- Undo and redo --------------------------------------------------------------------------------------
@@ -149,7 +153,7 @@ template <class Listener> static void AddOnce(CUtlVector<Listener*>& listeners, 
 void CUndoManager::AddUndoStateListener(IDmUndoStateListener* listener) { AddOnce(m_StateListeners, listener); }
 void CUndoManager::RemoveUndoStateListener(IDmUndoStateListener* listener) { m_StateListeners.FindAndRemove(listener); }
 void CUndoManager::NotifyUndoStateListeners() {
-    for (IDmUndoStateListener* listener : CUtlVector(m_StateListeners)) listener->OnUndoStateChanged();
+    CallListeners(m_StateListeners, [](IDmUndoStateListener& listener) { listener.OnUndoStateChanged(); });
 }
 
 void CUndoManager::AddNotifyListener(IDmNotify* listener) { AddOnce(m_NotifyListeners, listener); }
@@ -166,7 +170,7 @@ void CUndoManager::PopNotificationScope(bool abort) {
     if (m_nNotifyDepth == 0 || --m_nNotifyDepth > 0) return;
     const uint32_t source = std::exchange(m_nNotifySource, 0), flags = std::exchange(m_nNotifyFlags, 0);
     if (!abort && !m_bSuppressNotify && flags & DMNOTIFY_ANY)
-        for (IDmNotify* listener : CUtlVector(m_NotifyListeners))
-            listener->OnDataChanged(m_pNotifyReason, source, flags);
+        CallListeners(m_NotifyListeners,
+                      [&](IDmNotify& listener) { listener.OnDataChanged(m_pNotifyReason, source, flags); });
     if (g_pDmElementFramework->GetPhase() == DmFrameworkPhase_t::Edit) g_pDmElementFramework->BeginEdit();
 }

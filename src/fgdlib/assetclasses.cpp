@@ -51,7 +51,7 @@ void PopulateFGDClassFromExample(CFGDClass& fgdClass, const KeyValues3& data) {
     });
 }
 
-static CFGDVariableType TypeOfGraphVariable(const PulseGraphInterfaceEntry_t& variable) {
+static CFGDVariableType TypeOfGraphVariable(const CPulseValueFullType& variable) {
     constexpr struct {
         PulseValueType_t value;
         FGDType type;
@@ -67,9 +67,9 @@ static CFGDVariableType TypeOfGraphVariable(const PulseGraphInterfaceEntry_t& va
         {PulseValueType_t::PVAL_SNDEVT_GUID, FGD_NONE},
     };
     for (const auto& row : types) {
-        if (row.value != variable.valueType) continue;
-        CFGDVariableType type{row.type, {}, row.type == FGD_RESOURCE ? variable.resourceType : CUtlString()};
-        if (variable.isArray) {
+        if (row.value != variable.m_nType) continue;
+        CFGDVariableType type{row.type, {}, row.type == FGD_RESOURCE ? variable.m_Subtype : CUtlString()};
+        if (variable.m_bIsArray) {
             type.elements = {row.type};
             type.type = FGD_ARRAY;
         }
@@ -78,30 +78,29 @@ static CFGDVariableType TypeOfGraphVariable(const PulseGraphInterfaceEntry_t& va
     return {};
 }
 
-void PopulateFGDClassFromPulse(CFGDClass& fgdClass, std::span<const PulseGraphInterfaceEntry_t> graph) {
-    using Entry = PulseGraphInterfaceEntry_t;
-    for (const Entry& entry : graph) {
-        if (!entry.isPublished) continue;
-        const char *name = entry.name.c_str(), *description = entry.description.c_str();
-        switch (entry.kind) {
-        case Entry::INPUT: AddPort(fgdClass.m_Inputs, name, description); break;
-        case Entry::OUTPUT: AddPort(fgdClass.m_Outputs, name, description); break;
-        case Entry::VARIABLE: {
+void PopulateFGDClassFromPulse(CFGDClass& fgdClass, std::span<const PulseInterfacePart_t> graph) {
+    using Part = PulseInterfacePart_t;
+    for (const Part& part : graph) {
+        if (!part.isPublic) continue;
+        const char *name = part.name.c_str(), *description = part.description.c_str();
+        switch (part.kind) {
+        case Part::NONE: break;
+        case Part::METHOD: AddPort(fgdClass.m_Inputs, name, description); break;
+        case Part::OUTPUT: AddPort(fgdClass.m_Outputs, name, description); break;
+        case Part::VARIABLE: {
             CFGDVariable& field = AddField(fgdClass, name, "+Pulse");
             field.m_LongName = name;
             field.m_Description = description;
-            field.m_KV3Default = entry.defaultValue;
-            field.m_Type = TypeOfGraphVariable(entry);
+            field.m_KV3Default = part.defaultValue;
+            field.m_Type = TypeOfGraphVariable(part.valueType);
             fgdClass.AddVariable(field);
             break;
         }
-        case Entry::BINDING:
-            fgdClass.m_Bindings.push_back(
-                {"", name, entry.bindingTexts[0], entry.bindingTexts[1], entry.bindingTexts[2]});
+        case Part::OUTPUT_CONNECTION:
+            fgdClass.m_Bindings.push_back({"", name, part.targetEntity, part.targetInput, part.parameter});
             break;
-        case Entry::OUTPUT_HANDLER:
-            fgdClass.m_OutputHandlers.push_back(
-                {entry.handlerTexts[0], entry.handlerTexts[1], "", name, entry.bindingTexts[2]});
+        case Part::OUTPUT_HANDLER:
+            fgdClass.m_OutputHandlers.push_back({part.entity, part.output, "", name, part.parameter});
             break;
         }
     }
@@ -161,7 +160,12 @@ void CFGDFromAssetRegistry::Refresh(AssetFGDEntry& entry) {
         if (!K_stricmp_fast(data.GetMemberString("generic_data_type"), "asset_fgd_example"))
             PopulateFGDClassFromExample(entry.fgdClass, data);
     } else if (entry.name.HasResourceType(ResourceType("kpulse"))) {
-        Warning("%s: the keys of Pulse graphs are not built yet.\n", path);
+        ResourceBinding_t* resource = g_pResourceSystem->FindOrLoadResource(path, "CAssetDrivenFGDInfo");
+        if (!resource || !resource->data) return;
+        entry.resource.AddResource(resource);
+        std::vector<PulseInterfacePart_t> parts;
+        static_cast<IPulseGraphDef*>(resource->data)->CollectInterfaceElements(parts);
+        PopulateFGDClassFromPulse(entry.fgdClass, parts);
     }
 }
 

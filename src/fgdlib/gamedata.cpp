@@ -21,12 +21,45 @@ constexpr TypeRow kTypes[] = {
     {FGD_BOOLEAN, "bool", Form::Alone},
 };
 
+// Words that stand for a whole type.
+constexpr struct {
+    std::string_view word;
+    FGDType type;
+    const char* parameter;
+} kShorthands[] = {{"decal", FGD_RESOURCE, "kmat"},
+                   {"sprite", FGD_RESOURCE, "kmat"},
+                   {"studio", FGD_RESOURCE, "kmdl"},
+                   {"material", FGD_RESOURCE, "kmat"},
+                   {"particlesystem", FGD_RESOURCE, "kpcf"},
+                   {"ehandle", FGD_TARGET_DESTINATION, ""}};
+
+// Other names for the types of resources.
+constexpr struct {
+    std::string_view name;
+    const char* extension;
+} kResourceNames[] = {{"texture", "ktex"},
+                      {"material", "kmat"},
+                      {"mesh", "kmesh"},
+                      {"particle", "kpcf"},
+                      {"model", "kmdl"},
+                      {"collisionmesh", "kphzc"},
+                      {"sky", "ksky"},
+                      {"map", "kmap"},
+                      {"postprocessing", "kpost"},
+                      {"snapshot", "ksnap"}};
+
 } // namespace
 
 const char* GetFGDTypeName(FGDType type) { return type < 0 || type >= FGD_TYPE_COUNT ? "" : kTypes[type].name.data(); }
 
 bool CFGDVariableType::Parse(TextView text) {
     *this = {};
+    for (const auto& shorthand : kShorthands)
+        if (!K_stricmp_fast(TrimText(text), shorthand.word)) {
+            type = shorthand.type;
+            parameter = shorthand.parameter;
+            return true;
+        }
     CFGDVariableType parsed;
     Form expected = Form::OfElements; // a type's name
     for (const CUtlString& word : K_SplitString(text, ": \t\r\n")) {
@@ -44,6 +77,9 @@ bool CFGDVariableType::Parse(TextView text) {
         expected = row->form;
     }
     if (expected != Form::Alone) return false;
+    if (parsed.Innermost() == FGD_RESOURCE || parsed.Innermost() == FGD_RESOURCE_NAME)
+        for (const auto& resource : kResourceNames)
+            if (!K_stricmp_fast(parsed.parameter, resource.name)) parsed.parameter = resource.extension;
     *this = parsed;
     return true;
 }
@@ -77,6 +113,19 @@ void CFGDVariable::CopyFrom(const CFGDVariable& other) {
     m_DefaultText = other.m_DefaultText;
     m_KV3Default = other.m_KV3Default;
     m_Metadata = other.m_Metadata;
+}
+
+CUtlString CFGDVariable::GetDefaultValueText() const {
+    if (m_Type.type == FGD_FLAGS && m_pChoices) {
+        int flags = 0;
+        for (const CFGDChoice& choice : m_pChoices->choices)
+            if (choice.defaultOn) flags |= choice.value;
+        return std::to_string(flags);
+    }
+    if (m_bHasDefaultText) return m_DefaultText;
+    CUtlString text;
+    m_KV3Default.ToUtlString(&text, KV3_TEXT_NO_SUBSTITUTE);
+    return text;
 }
 
 // --- Classes --------------------------------------------------------------------------------------------
@@ -118,6 +167,66 @@ bool CFGDClass::AddVariable(CFGDVariable& variable) {
     return false;
 }
 
+bool CFGDClass::DerivesFrom(const CFGDClass& other) const {
+    return this == &other ||
+           std::ranges::any_of(m_Bases, [&](const CFGDClass* base) { return base->DerivesFrom(other); });
+}
+
+bool CFGDClass::HasTag(TextView tag) const {
+    return std::ranges::any_of(m_Tags, [&](const CUtlString& own) { return !K_stricmp_fast(own, tag); });
+}
+
+void CFGDClass::AddTag(TextView tag) {
+    if (!tag.empty() && !HasTag(tag)) m_Tags.emplace_back(tag);
+}
+
+template <class Port> static Port* FindPort(std::vector<Port>& ports, TextView name) {
+    const auto found = std::ranges::find_if(ports, [&](const Port& port) { return !K_stricmp_fast(port.name, name); });
+    return found == ports.end() ? nullptr : &*found;
+}
+template <class Port> static void AddMissingPorts(std::vector<Port>& ports, const std::vector<Port>& others) {
+    for (const Port& port : others)
+        if (!FindPort(ports, port.name)) ports.push_back(port);
+}
+template <class Port> static void ReplacePorts(std::vector<Port>& ports, const std::vector<Port>& others) {
+    for (const Port& port : others)
+        if (Port* present = FindPort(ports, port.name))
+            *present = port;
+        else
+            ports.push_back(port);
+}
+
+void CFGDClass::ResolveBases() {
+    const std::vector<CFGDVariable*> own = std::exchange(m_Variables, {});
+    for (const CFGDClass* base : m_Bases) {
+        for (CFGDVariable* variable : base->m_Variables) AddVariable(*variable);
+        AddMissingPorts(m_Inputs, base->m_Inputs);
+        AddMissingPorts(m_Outputs, base->m_Outputs);
+        if (!m_Bounds) m_Bounds = base->m_Bounds;
+        if (!m_Color) m_Color = base->m_Color;
+        for (const CUtlString& tag : base->m_Tags) AddTag(tag);
+        m_Metadata.MergeMissing(base->m_Metadata, false, false);
+    }
+    for (CFGDVariable* variable : own) AddVariable(*variable);
+}
+
+void CFGDClass::MergeOverride(CFGDClass& other) {
+    for (CFGDVariable* variable : other.m_Variables) {
+        const auto present = FindByName(m_Variables, variable->m_Name);
+        if (present != m_Variables.end() && variable->m_Type.type != FGD_REMOVE_KEY)
+            *present = variable;
+        else
+            AddVariable(*variable);
+    }
+    ReplacePorts(m_Inputs, other.m_Inputs);
+    ReplacePorts(m_Outputs, other.m_Outputs);
+    if (other.m_Color) m_Color = other.m_Color;
+    if (other.m_Bounds) m_Bounds = other.m_Bounds;
+    if (!other.m_Description.IsEmpty()) m_Description = other.m_Description;
+    for (const CUtlString& tag : other.m_Tags) AddTag(tag);
+    m_Metadata.MergeFrom(other.m_Metadata, false);
+}
+
 void CFGDClass::Clear() {
     m_Variables.clear();
     m_Inputs.clear();
@@ -138,4 +247,11 @@ CFGDClass* CFGDGameData::FindClass(TextView name) const {
     for (const auto& fgdClass : m_Classes)
         if (fgdClass->m_Name == name) return fgdClass.get();
     return nullptr;
+}
+
+void CFGDGameData::RemoveClass(const CFGDClass& fgdClass) {
+    const auto found = std::ranges::find_if(m_Classes, [&](const auto& own) { return own.get() == &fgdClass; });
+    if (found == m_Classes.end()) return;
+    m_RemovedClasses.push_back(std::move(*found));
+    m_Classes.erase(found);
 }

@@ -4,7 +4,6 @@
 #include "morv0/logging.h"
 
 #include <algorithm>
-#include <unordered_set>
 
 bool Refuse(const CDmElement& element, const char* reason) {
     Warning("Can't update %s \"%s\": %s\n", element.GetTypeString(), element.GetName(), reason);
@@ -62,32 +61,11 @@ void RemoveFromArray(CDmElement* owner, TextView array, DmElementHandle_t elemen
     elements.Remove(elements.Find(element));
 }
 
-std::vector<CDmElement*> GetTree(CDmElement* root, const FollowReference& follow, bool childrenFirst) {
-    std::vector<CDmElement*> tree, waiting{root}; // the next one is at the end
-    std::unordered_set<const CDmElement*> known{nullptr};
-    while (!waiting.empty()) {
-        CDmElement* element = waiting.back();
-        waiting.pop_back();
-        if (!known.insert(element).second) continue;
-        tree.push_back(element);
-        const size_t first = waiting.size();
-        for (const CDmAttribute* attribute = element->FirstAttribute(); attribute;
-             attribute = attribute->NextAttribute())
-            if (RefersToElements(attribute->GetType()) && follow(*attribute))
-                for (const DmElementHandle_t handle : attribute->GetReferences())
-                    waiting.push_back(g_pDataModel->GetElement(handle));
-        // Children come after their parents in this order, and so before them in the opposite one.
-        if (!childrenFirst) std::reverse(waiting.begin() + first, waiting.end());
-    }
-    if (childrenFirst) std::ranges::reverse(tree);
-    return tree;
-}
-
 std::vector<CDmElement*> GetTree(CDmElement* root, const char* array, bool childrenFirst) {
     const auto isArray = [array](const CDmAttribute& attribute) {
         return attribute.GetType() == DmAttributeType_t::ElementArray && std::string_view(attribute.GetName()) == array;
     };
-    return GetTree(root, isArray, childrenFirst);
+    return DmWalk(root, {.childrenFirst = childrenFirst, .follow = isArray}).Collect();
 }
 
 std::vector<CDmElement*> GetReferrers(const CDmElement& target, TextView name, ReferrerFile file) {

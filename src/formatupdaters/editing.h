@@ -7,7 +7,6 @@
 #include "datamodel/element.h"
 #include "datamodel/graph.h"
 
-#include <functional>
 #include <initializer_list>
 #include <string_view>
 #include <vector>
@@ -60,10 +59,7 @@ inline CDmElement* CreateElement(const CDmElement& beside, TextView type, TextVi
 std::vector<CDmElement*> GetElements(const CDmElement* owner, TextView array);
 void RemoveFromArray(CDmElement* owner, TextView array, DmElementHandle_t element); // its first place
 
-// The element, and all that it reaches through the references that `follow` picks, each once: before what it refers to,
-// or after it.
-using FollowReference = std::function<bool(const CDmAttribute&)>;
-std::vector<CDmElement*> GetTree(CDmElement* root, const FollowReference& follow, bool childrenFirst = false);
+// The element, and all that it reaches through arrays of that name, each once: before what it refers to, or after it.
 std::vector<CDmElement*> GetTree(CDmElement* root, const char* array, bool childrenFirst = false);
 
 // The elements that refer to the target through an attribute of that name, the newest reference first.

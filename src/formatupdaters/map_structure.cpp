@@ -18,7 +18,7 @@ bool RenameMapClass(CDmElement* root) {
     const auto isNode = [](const CDmAttribute& attribute) {
         return attribute.GetType() == DmAttributeType_t::Element || std::string_view(attribute.GetName()) == "children";
     };
-    for (CDmElement* element : GetTree(root, isNode))
+    for (CDmElement* element : DmWalk(root, {.follow = isNode}).Collect())
         if (K_stricmp_fast(element->GetTypeString(), "MapClass") == 0) element->SetType("MapNode");
     return true;
 }

@@ -243,8 +243,8 @@ void GJKDistance(GJKResult_t& result, const matrix3x4_t& placementA, const Conve
 
     cache = {SimplexMetric(best), best.count};
     for (int i = 0; i < best.count; ++i) {
-        cache.indexA[i] = uint8_t(best.vertices[i].indexA);
-        cache.indexB[i] = uint8_t(best.vertices[i].indexB);
+        cache.indexA[i] = uint16_t(best.vertices[i].indexA);
+        cache.indexB[i] = uint16_t(best.vertices[i].indexB);
         cache.weights[i] = best.vertices[i].weight;
     }
 }

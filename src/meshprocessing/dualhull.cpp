@@ -5,6 +5,7 @@
 #include "morv0/mathfn.h"
 
 #include <algorithm>
+#include <vector>
 
 namespace {
 

@@ -2,7 +2,9 @@
 #include "indexedheap.h"
 
 #include <algorithm>
+#include <cmath>
 #include <compare>
+#include <vector>
 
 namespace {
 
@@ -106,8 +108,10 @@ MergeCost FaceMerger::Evaluate(Border& border) const {
             lowest = std::min(lowest, distance), highest = std::max(highest, distance);
         }
     border.error = std::max(highest, -lowest);
+    // At a sharp edge the faces lie back to back, where the sine is small again.
     float sine = CrossProduct(a.plane.normal, b.plane.normal).Length();
-    return {!(m_flSineLimit > 0 && sine <= m_flSineLimit), (highest - lowest) * moments.area};
+    bool isFlat = m_flSineLimit > 0 && sine <= m_flSineLimit && DotProduct(a.plane.normal, b.plane.normal) > 0;
+    return {!isFlat, (highest - lowest) * moments.area};
 }
 
 void FaceMerger::Merge(int index) {

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <array>
 #include <cfloat>
+#include <cmath>
 #include <optional>
 
 namespace {
@@ -253,17 +254,17 @@ void Simplifier::FindTarget(Edge& edge) const {
     edge.error = quadric.At(edge.target) / quadric.weight;
 }
 
-// DBL_MAX when the edge can't collapse.
+// DBL_MAX when the edge can't collapse or costs too much. What is quick to find out comes first.
 double Simplifier::FindCost(const Edge& edge) {
     auto [a, b] = edge.vertices;
     const Vertex &first = m_Vertices[a], &second = m_Vertices[b];
-    double cost = edge.error;
-    if (!IsWanted(cost)) return DBL_MAX; // the rest only makes it worse
-    bool canCollapse = edge.faceCount == 1 || (edge.faceCount == 2 && !(first.isOnBorder && second.isOnBorder));
-    if (!canCollapse || CountCommonNeighbours(a, b) > 2) return DBL_MAX;
-    if (!MovesWell(edge, a, cost) || !MovesWell(edge, b, cost)) return DBL_MAX;
     int valence = int(first.spokes.size() + second.spokes.size()) - 2 - edge.faceCount;
-    return cost + std::max(valence - GOOD_VALENCE, 0) * PENALTY * m_flMaxError;
+    double cost = edge.error + std::max(valence - GOOD_VALENCE, 0) * PENALTY * m_flMaxError;
+    bool canCollapse = edge.faceCount == 1 || (edge.faceCount == 2 && !(first.isOnBorder && second.isOnBorder));
+    return canCollapse && IsWanted(cost) && MovesWell(edge, a, cost) && MovesWell(edge, b, cost) &&
+                   CountCommonNeighbours(a, b) <= 2
+               ? cost
+               : DBL_MAX;
 }
 
 // The second vertex takes over everything that the first one has.

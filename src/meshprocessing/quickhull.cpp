@@ -56,7 +56,7 @@ bool CQuickHull::Construct(std::span<const Vector> points, float weldRatio, doub
     const auto& halfEdges = builder.HalfEdges();
     std::vector<int> newEdges(halfEdges.size(), -1), newVertices(around.size(), -1);
     for (const CQuickHullBuilder::Face& face : builder.Faces()) {
-        if (face.state == face.Gone) continue;
+        if (face.isGone) continue;
         Vector normal = ToVector(face.normal);
         m_Faces.push_back({m_HalfEdges.Count(), float(face.area), {normal, float(face.d + face.normal.dot(center))}});
         int edge = face.edge, first = m_HalfEdges.Count();
@@ -96,9 +96,16 @@ bool CQuickHull::ConstructFromPlanes(std::span<const Plane_t> planes, float weld
         m_nError = dual.m_nError;
         return false;
     }
+    float reach = 0;
+    for (const QuickHullVertex_t& vertex : dual.m_Vertices) reach = std::max(reach, vertex.position.Length());
     points.clear();
-    for (const QuickHullFace_t& face : dual.m_Faces)
+    for (const QuickHullFace_t& face : dual.m_Faces) {
+        if (!(face.plane.distance > reach * 1e-6f)) { // this corner is infinitely far away
+            m_nError = QuickHullError::TooFlat;
+            return false;
+        }
         points.push_back(face.plane.normal / face.plane.distance + interiorPoint);
+    }
     return Construct(points, weldRatio);
 }
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
+#include <utility>
 
 using V3d = CQuickHullBuilder::V3d;
 
@@ -53,7 +55,7 @@ void CQuickHullBuilder::Wait(int face, int point) {
 }
 
 void CQuickHullBuilder::Remove(int face) {
-    m_Faces[face].state = Face::Gone;
+    m_Faces[face].isGone = true;
     m_Queue.Remove(face);
     for (int point = m_Faces[face].waiting; point >= 0; point = m_NextWaiting[point]) m_Orphans.push_back(point);
     m_Faces[face].waiting = -1;
@@ -79,13 +81,13 @@ void CQuickHullBuilder::AssignOrphans(std::span<const int> faces) {
         int owner = -1;
         for (int face : faces) {
             double distance = Above(m_Faces[face], m_Points[point]);
-            if (m_Faces[face].state != Face::Gone && distance > best) best = distance, owner = face;
+            if (!m_Faces[face].isGone && distance > best) best = distance, owner = face;
         }
         if (owner >= 0) Wait(owner, point);
     }
     m_Orphans.clear();
     for (int face : faces)
-        if (m_Faces[face].state != Face::Gone) FindFarthest(face);
+        if (!m_Faces[face].isGone) FindFarthest(face);
 }
 
 // --- Beginning and growing -------------------------------------------------------------------------------------
@@ -153,7 +155,7 @@ void CQuickHullBuilder::AddPoint(int seenFrom) {
     MergeFlat(cone);
     AssignOrphans(cone);
     for (int face : m_Refitted)
-        if (m_Faces[face].state != Face::Gone) FindFarthest(face);
+        if (!m_Faces[face].isGone) FindFarthest(face);
     m_Refitted.clear();
 }
 
@@ -174,7 +176,7 @@ std::vector<int> CQuickHullBuilder::FindHorizon(const V3d& eye, int face) {
         }
         visits.back().edge = m_HalfEdges[edge].next;
         int across = FaceAcross(edge), twin = m_HalfEdges[edge].twin;
-        if (m_Faces[across].state == Face::Gone) continue;
+        if (m_Faces[across].isGone) continue;
         if (Above(m_Faces[across], eye) > m_flVisible) {
             Remove(across);
             visits.push_back({m_HalfEdges[twin].next, twin});
@@ -208,7 +210,7 @@ template <class IsFlat> void CQuickHullBuilder::MergeEdgesOf(int face, IsFlat is
 // Merges new faces with what they lie in one plane with, and where the hull would have a dent.
 void CQuickHullBuilder::MergeFlat(std::span<const int> cone) {
     for (int face : cone) {
-        if (m_Faces[face].state == Face::Gone || !m_Faces[face].isFlipped) continue;
+        if (m_Faces[face].isGone || !m_Faces[face].isFlipped) continue;
         int widest = -1, edge = m_Faces[face].edge;
         double area = 0;
         do {
@@ -220,13 +222,13 @@ void CQuickHullBuilder::MergeFlat(std::span<const int> cone) {
     }
     // First by the planes of the larger faces, which are more certain.
     for (int face : cone)
-        if (m_Faces[face].state != Face::Gone)
+        if (!m_Faces[face].isGone)
             MergeEdgesOf(face, [&](int edge) {
                 bool isNeighbourLarger = m_Faces[FaceAcross(edge)].area >= m_Faces[face].area;
                 return !IsConvex(isNeighbourLarger ? m_HalfEdges[edge].twin : edge);
             });
     for (int face : cone)
-        if (m_Faces[face].state != Face::Gone)
+        if (!m_Faces[face].isGone)
             MergeEdgesOf(face, [&](int edge) { return !IsConvex(edge) || !IsConvex(m_HalfEdges[edge].twin); });
 }
 
@@ -237,19 +239,25 @@ void CQuickHullBuilder::MergeAcross(int edge) {
     int before = m_HalfEdges[edge].prev, after = m_HalfEdges[edge].next;
     while (before != edge && FaceAcross(before) == neighbour) before = m_HalfEdges[before].prev;
     while (after != edge && FaceAcross(after) == neighbour) after = m_HalfEdges[after].next;
-    if (before == edge) { // nothing would be left of the hull
+    if (before == edge || neighbour == face) { // nothing would be left, or the face has grown around others
         m_bFailed = true;
         return;
     }
     int first = m_HalfEdges[m_HalfEdges[m_HalfEdges[before].next].twin].next; // of the neighbour's other edges
     int last = m_HalfEdges[m_HalfEdges[m_HalfEdges[after].prev].twin].prev;
     for (int e = first; e != m_HalfEdges[last].next; e = m_HalfEdges[e].next) m_HalfEdges[e].face = face;
-    m_Faces[face].edge = before;
+    m_HalfEdges[before].next = first, m_HalfEdges[first].prev = before;
+    m_HalfEdges[last].next = after, m_HalfEdges[after].prev = last;
 
     size_t orphans = m_Orphans.size();
     Remove(neighbour);
-    Connect(before, first);
-    Connect(last, after);
+    if (JoinWithNext(before) && first == last) last = before;
+    if (JoinWithNext(last)) before = last;
+    m_Faces[face].edge = before;
+    if (m_HalfEdges[m_HalfEdges[before].next].next == before) { // an edge, not a face
+        m_bFailed = true;
+        return;
+    }
     FitPlane(face);
     for (size_t i = orphans; i < m_Orphans.size();) {
         if (Above(m_Faces[face], m_Points[m_Orphans[i]]) > m_flOutside) {
@@ -262,28 +270,23 @@ void CQuickHullBuilder::MergeAcross(int edge) {
     }
 }
 
-// Lets `next` follow `edge`. When both border on the same face, they become one edge, and the vertex between goes.
-void CQuickHullBuilder::Connect(int edge, int next) {
-    HalfEdge &e = m_HalfEdges[edge], &n = m_HalfEdges[next];
-    int across = FaceAcross(edge);
-    if (across != FaceAcross(next)) {
-        e.next = next, n.prev = edge;
-        return;
-    }
-    Face &face = m_Faces[e.face], &other = m_Faces[across];
-    if (face.edge == next) face.edge = edge;
-    int twin = n.twin, third = m_HalfEdges[twin].prev;
+// When the edge and the next one border on the same face, they become one, and the vertex between them goes.
+bool CQuickHullBuilder::JoinWithNext(int edge) {
+    HalfEdge &e = m_HalfEdges[edge], &next = m_HalfEdges[e.next];
+    int across = FaceAcross(edge), twin = next.twin, third = m_HalfEdges[twin].prev;
+    if (across != FaceAcross(e.next) || across == e.face) return false;
     if (m_HalfEdges[e.twin].next == third) { // a triangle, of which only the third edge is left
         twin = m_HalfEdges[third].twin;
         Remove(across);
     } else {
-        if (other.edge == e.twin) other.edge = twin;
+        m_Faces[across].edge = twin;
         m_HalfEdges[twin].next = m_HalfEdges[e.twin].next;
         m_HalfEdges[m_HalfEdges[twin].next].prev = twin;
     }
-    e.next = n.next;
-    m_HalfEdges[n.next].prev = edge;
+    e.next = next.next;
+    m_HalfEdges[e.next].prev = edge;
     Link(edge, twin);
     FitPlane(m_HalfEdges[twin].face);
     m_Refitted.push_back(m_HalfEdges[twin].face);
+    return true;
 }

@@ -19,7 +19,7 @@ public:
         V3d normal{0}, centroid{0};
         double d = 0, area = 0;
         int waiting = -1; // the first point outside of this face
-        enum State { Alive, Gone } state = Alive;
+        bool isGone = false;
         bool isFlipped = false; // looks at the inside
     };
 
@@ -28,7 +28,7 @@ public:
     bool Build(); // false when the points have no volume
 
     const std::vector<HalfEdge>& HalfEdges() const { return m_HalfEdges; }
-    const std::vector<Face>& Faces() const { return m_Faces; } // some are Gone
+    const std::vector<Face>& Faces() const { return m_Faces; } // some are gone
     const V3d& InteriorPoint() const { return m_Interior; }
 
 private:
@@ -51,7 +51,7 @@ private:
     template <class IsFlat> void MergeEdgesOf(int face, IsFlat isFlat);
     void MergeFlat(std::span<const int> cone);
     void MergeAcross(int edge);
-    void Connect(int edge, int next);
+    bool JoinWithNext(int edge);
 
     std::span<const V3d> m_Points;
     double m_flTolerance, m_flVisible, m_flOutside; // how far above a face a point sees it, and is worth adding

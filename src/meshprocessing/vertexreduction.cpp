@@ -9,6 +9,8 @@
 
 #include <algorithm>
 #include <cfloat>
+#include <cmath>
+#include <span>
 
 namespace {
 

@@ -12,7 +12,9 @@
     ROW("animgraphlib", g_AnimGraphClasses)                                                                            \
     ROW("animgraphdoclib", g_AnimGraphDocClasses)
 
-#define CONVAR_TABLES(ROW) ROW(g_MapConVars) ROW(g_MeshUtilsConVars) ROW(g_HullConVars)
+#define CONVAR_TABLES(ROW)                                                                                             \
+    ROW(g_MapConVars) ROW(g_MeshUtilsConVars) ROW(g_HullConVars) ROW(g_EntityConVars) ROW(g_NavConVars)                \
+    ROW(g_AnimGraphConVars) ROW(g_ModelDataConVars) ROW(g_TileConVars)
 #define CONCOMMAND_TABLES(ROW) ROW(g_ModelDataCommands)
 
 #define DECLARE_CLASSES(name, list) [[gnu::weak]] extern const ClassList list;

@@ -50,6 +50,7 @@ private:
         HalfEdgeHandle_t corner;
         int first, count; // among the points
     };
+    CUtlVector<FaceHandle_t> m_Faces;
     CUtlVector<Patch> m_Patches;
     CUtlVector<Vector> m_Points;
 };

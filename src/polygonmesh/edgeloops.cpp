@@ -85,24 +85,25 @@ CUtlVector<CUtlVector<HalfEdgeHandle_t>> FindOpenEdgeLoops(const CPolygonMesh& m
     CUtlVector<CUtlVector<HalfEdgeHandle_t>> loops;
     if (halfEdgeLoops) halfEdgeLoops->clear();
     RemainingElements<HalfEdgeHandle_t> remaining(open);
-    while (!remaining.IsEmpty()) {
-        // A run begins behind a gap, and anywhere on a boundary without one.
-        HalfEdgeHandle_t start = remaining.First();
-        bool isBehindGap = false;
-        for (HalfEdgeHandle_t h : mesh.Cycle(mesh.GetNextHalfEdge(start))) {
-            if (isBehindGap && remaining.HasElement(h)) {
-                start = h;
-                break;
-            }
-            isBehindGap = !remaining.HasElement(h);
-        }
+    auto takeRun = [&](HalfEdgeHandle_t first) {
         CUtlVector<HalfEdgeHandle_t> run, runOfEdges;
-        for (HalfEdgeHandle_t h = start; remaining.Take(h); h = mesh.GetNextHalfEdge(h)) {
+        for (HalfEdgeHandle_t h = first; remaining.Take(h); h = mesh.GetNextHalfEdge(h)) {
             run.push_back(h);
             runOfEdges.push_back(mesh.GetEdgeOfHalfEdge(h));
         }
         if (halfEdgeLoops) halfEdgeLoops->push_back(std::move(run));
         loops.push_back(std::move(runOfEdges));
+    };
+    while (!remaining.IsEmpty()) {
+        // Once around the boundary: a run begins behind each gap.
+        const HalfEdgeHandle_t first = remaining.First();
+        bool isBehindGap = false;
+        for (HalfEdgeHandle_t h : mesh.Cycle(mesh.GetNextHalfEdge(first))) {
+            const bool isSelected = remaining.HasElement(h);
+            if (isSelected && isBehindGap) takeRun(h);
+            isBehindGap = !isSelected;
+        }
+        if (remaining.HasElement(first)) takeRun(first); // there is no gap
     }
     return loops;
 }

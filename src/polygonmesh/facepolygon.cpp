@@ -3,6 +3,7 @@
 #include "mathlib/geometry.h"
 #include "mathlib/plane.h"
 #include "mathlib/quad.h"
+#include "polygonmesh/texcoords.h"
 #include "polygonmesh/textureframes.h"
 #include "polygonmesh/triangulation.h"
 
@@ -59,8 +60,7 @@ static T Interpolate(std::span<const T> values, const int* corners, const std::a
     return values[corners[0]] * weights[0] + values[corners[1]] * weights[1] + values[corners[2]] * weights[2];
 }
 
-// The corner where the texture is best measured: long edges that meet at a right angle.
-static int FindBestCorner(std::span<const Vector> positions) {
+int FindBestTextureCorner(std::span<const Vector> positions) {
     int count = int(positions.size()), best = 0;
     float bestScore = -1;
     for (int i = 0; i < count; ++i) {
@@ -87,7 +87,7 @@ Vector2D CMeshFacePolygon::ComputeTexCoordAtPoint(const Vector& point) const {
     if (std::optional<TriangleHit_t> hit = FindTriangleAtPoint(point))
         return Interpolate<Vector2D>(m_TexCoords, &m_Triangles[hit->triangle * 3], hit->weights);
 
-    int corner = FindBestCorner(m_Positions), previous = (corner + count - 1) % count, next = (corner + 1) % count;
+    int corner = FindBestTextureCorner(m_Positions), previous = (corner + count - 1) % count, next = (corner + 1) % count;
     Vector positions[] = {m_Positions[corner], m_Positions[previous], m_Positions[next]};
     Vector2D texCoords[] = {m_TexCoords[corner], m_TexCoords[previous], m_TexCoords[next]};
     TextureGradients gradients = ComputeTriangleTextureGradients(positions, texCoords).value_or(TextureGradients{});
@@ -118,11 +118,7 @@ Vector4D CMeshFacePolygon::InterpolateAttributeAtPoint(const Vector& point, std:
 
 void CMeshFacePolygon::RecenterTexCoords() {
     if (m_TexCoords.empty()) return;
-    Vector2D mins = m_TexCoords[0], maxs = mins;
-    for (const Vector2D& uv : m_TexCoords) {
-        mins = {std::min(mins.x, uv.x), std::min(mins.y, uv.y)};
-        maxs = {std::max(maxs.x, uv.x), std::max(maxs.y, uv.y)};
-    }
+    const auto [mins, maxs] = ComputeBounds2D(m_TexCoords);
     Vector2D repeats{std::trunc((mins.x + maxs.x) * 0.5f), std::trunc((mins.y + maxs.y) * 0.5f)};
     for (Vector2D& uv : m_TexCoords) uv -= repeats;
 }

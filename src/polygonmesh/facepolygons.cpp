@@ -13,8 +13,11 @@ CUtlVector<Vector> GetHalfEdgeLoopPositions(const CPolygonMesh& mesh, HalfEdgeHa
     CUtlVector<Vector> positions;
     const std::span<const Vector> all = mesh.GetPositions();
     if (all.empty()) return positions;
-    for (HalfEdgeHandle_t corner : mesh.Cycle(start))
-        positions.push_back(all[mesh.GetVertexDataIndex(mesh.GetHalfEdgeVertex(corner))]);
+    positions.reserve(4); // as most faces have
+    for (HalfEdgeHandle_t corner : mesh.Cycle(start)) {
+        const auto index = size_t(mesh.GetVertexDataIndex(mesh.GetHalfEdgeVertex(corner)));
+        positions.push_back(index < all.size() ? all[index] : Vector()); // broken faces may lack a vertex
+    }
     return positions;
 }
 

@@ -6,7 +6,7 @@
 
 namespace {
 
-int WordsOf(PolygonMeshStreamId_t id) { return MeshValueWordCount(GetMeshValueType(MeshValueKind(id.kind))); }
+int WordsOf(PolygonMeshStreamId_t id) { return StreamDataTypeComponentCount(id.kind); }
 size_t PatchSize(PolygonMeshStreamId_t id, int level) { return size_t(SubdivisionPointCount(level)) * WordsOf(id) * 4; }
 
 } // namespace
@@ -188,12 +188,7 @@ PolygonMeshStreamId_t CPolygonMeshFaceVertexStreamTable::FindOrCreateSubdivision
                                                                                        MeshValueKind kind) {
     const PolygonMeshStreamId_t found = m_SubdivisionLayout.GetStreamBySemantic(semantic);
     if (found.IsValid()) return found;
-    const auto& [name, semanticIndex, changeClasses] = GetSubdivisionSemanticInfo(semantic);
-    PolygonMeshStreamDesc_t desc;
-    desc.name = name;
-    desc.semanticIndex = semanticIndex;
-    desc.changeClasses = changeClasses;
-    return CreateSubdivisionStream(kind, std::move(desc), int(semantic));
+    return CreateSubdivisionStream(kind, PolygonMeshStreamDesc_t(GetSubdivisionSemanticInfo(semantic)), int(semantic));
 }
 
 bool CPolygonMeshFaceVertexStreamTable::AcquireSubdivisionStream(PolygonMeshStreamId_t id) {

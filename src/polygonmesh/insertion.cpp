@@ -2,27 +2,26 @@
 #include "polygonmesh/normals.h"
 #include "polygonmesh/streamdata.h"
 
-#include <limits>
+#include <cmath>
 
 namespace {
 
-// A vertex with an edge that ends inside the face has several corners there. The one that lies towards the target is
-// the one from which it can be seen best, looking inwards from the edge that leads to the corner.
+// A vertex with an edge that ends inside the face has several corners there. Each reaches from the edge that leaves it
+// to the left, so that the target lies in the one whose edge comes first to its right.
 HalfEdgeHandle_t FindCornerTowards(const CPolygonMesh& mesh, FaceHandle_t face, VertexHandle_t vertex,
                                    VertexHandle_t target) {
     const Vector position = mesh.GetPosition(vertex), normal = ComputeFaceNormal(mesh, face);
-    const Vector direction = VectorNormalized(mesh.GetPosition(target) - position);
+    const Vector direction = mesh.GetPosition(target) - position;
     HalfEdgeHandle_t best;
-    float bestScore = std::numeric_limits<float>::lowest();
+    float bestAngle = 10; // more than a circle
     for (HalfEdgeHandle_t outgoing : mesh.Ring(vertex)) {
-        const HalfEdgeHandle_t corner = mesh.GetOppositeHalfEdge(outgoing);
-        if (mesh.GetHalfEdgeFace(corner) != face) continue;
-        const Vector along = VectorNormalized(position - mesh.GetPosition(mesh.GetHalfEdgeStart(corner)));
-        const float score = DotProduct(direction, CrossProduct(normal, along));
-        if (score > bestScore) {
-            best = corner;
-            bestScore = score;
-        }
+        if (mesh.GetHalfEdgeFace(outgoing) != face) continue;
+        const Vector along = mesh.GetPosition(mesh.GetHalfEdgeVertex(outgoing)) - position;
+        float angle = std::atan2(DotProduct(normal, CrossProduct(along, direction)), DotProduct(along, direction));
+        if (angle < 0) angle += 6.2831853f;
+        if (angle >= bestAngle) continue;
+        best = mesh.GetPrevHalfEdge(outgoing);
+        bestAngle = angle;
     }
     return best;
 }

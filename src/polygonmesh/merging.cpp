@@ -1,4 +1,5 @@
 #include "polygonmesh/edits.h"
+#include "polygonmesh/queries.h"
 #include "polygonmesh/streamdata.h"
 
 #include "morv0/kdtree.h"
@@ -87,19 +88,11 @@ CUtlVector<Cluster> FindClusters(const CPolygonMesh& mesh, const CUtlVector<Vert
     return clusters;
 }
 
-FaceHandle_t FindSharedFace(const CPolygonMesh& mesh, VertexHandle_t a, VertexHandle_t b) {
-    for (HalfEdgeHandle_t h : mesh.Ring(a)) {
-        const FaceHandle_t face = mesh.GetHalfEdgeFace(h);
-        if (face && mesh.FindHalfEdgeOfFaceAtVertex(b, face)) return face;
-    }
-    return {};
-}
-
 bool MergeIntoCluster(CPolygonMesh& mesh, Cluster& cluster, VertexHandle_t vertex,
                       const MergeDistanceOptions& options) {
     const Vector position = mesh.GetPosition(vertex);
     if (options.connectThroughFaces)
-        if (FaceHandle_t face = FindSharedFace(mesh, cluster.vertex, vertex))
+        if (FaceHandle_t face = FindFaceBetweenVertices(mesh, cluster.vertex, vertex))
             AddEdgeToFace(mesh, face, cluster.vertex, vertex);
     const VertexHandle_t merged = MergeVertices(mesh, cluster.vertex, vertex, options.mergeToCentroid ? 0.5f : 1.0f);
     if (!merged && mesh.IsValid(vertex)) return false;

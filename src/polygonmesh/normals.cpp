@@ -1,21 +1,21 @@
 #include "polygonmesh/normals.h"
 
 #include "mathlib/plane.h"
+#include "polygonmesh/facepolygons.h"
 
 static CUtlVector<Vector> GetFacePositions(const CPolygonMesh& mesh, FaceHandle_t face) {
-    CUtlVector<Vector> positions;
-    if (mesh.GetPositions().empty()) return positions;
-    for (HalfEdgeHandle_t corner : mesh.Loop(face))
-        positions.push_back(mesh.GetPosition(mesh.GetHalfEdgeVertex(corner)));
-    return positions;
+    return GetHalfEdgeLoopPositions(mesh, mesh.GetFirstHalfEdgeOfFace(face));
 }
 
-Vector ComputeFaceNormal(const CPolygonMesh& mesh, FaceHandle_t face) {
-    const CUtlVector<Vector> positions = GetFacePositions(mesh, face);
+static Vector ComputeNormal(const CUtlVector<Vector>& positions) {
     Vector normal;
     float distance;
     if (positions.Count() >= 3) ComputePolygonPlane(positions.data(), positions.Count(), normal, distance);
     return normal;
+}
+
+Vector ComputeFaceNormal(const CPolygonMesh& mesh, FaceHandle_t face) {
+    return ComputeNormal(GetFacePositions(mesh, face));
 }
 
 std::optional<MeshFaceFrame> ComputeFaceFrame(const CPolygonMesh& mesh, FaceHandle_t face) {
@@ -25,7 +25,7 @@ std::optional<MeshFaceFrame> ComputeFaceFrame(const CPolygonMesh& mesh, FaceHand
     for (const Vector& position : positions) frame.center += position;
     frame.center /= float(positions.Count());
 
-    const Vector normal = ComputeFaceNormal(mesh, face);
+    const Vector normal = ComputeNormal(positions);
     const Vector inwards = frame.center - (positions[0] + positions[1]) * 0.5f;
     const Vector y = VectorNormalized(CrossProduct(normal, inwards));
     const Vector x = VectorNormalized(CrossProduct(y, normal));

@@ -5,6 +5,8 @@
 #include "mathlib/angles.h"
 #include "morv0/mathfn.h"
 
+#include <utility>
+
 // The 32-bit ids of owners say nothing of the mesh that they belong to, so that tables and elements copy as they are.
 
 CPolygonMesh::CPolygonMesh() : CPolygonMeshTopology(-1, {}, -1) { m_pDataStore = this; }
@@ -139,11 +141,11 @@ bool CPolygonMesh::EndChange(CPolygonMeshChangeScope* scope) {
         scope->m_bOpen = false;
         for (int i = 0; i < 4; ++i)
             if (stamps[i] != scope->m_Stamps[i]) scope->m_nChangeFlags |= 1u << i;
-        if (scope->m_pSubdivision) {
+        if (const auto subdivision = std::exchange(scope->m_pSubdivision, nullptr)) {
             // Faces that only moved took their surface along.
             const CUtlVector<FaceHandle_t> faces =
                 scope->CollectChangedFaces((MESH_FACE_ADDED | MESH_FACE_RESHAPED) & ~MESH_FACE_MOVED);
-            RemapSubdivisionFaces(*this, faces, *scope->m_pSubdivision);
+            RemapSubdivisionFaces(*this, faces, *subdivision);
             AdaptFacesToDisplacement(*this, faces);
         }
         OnChangeComplete(*scope);
@@ -155,6 +157,11 @@ bool CPolygonMesh::EndChange(CPolygonMeshChangeScope* scope) {
 void CPolygonMesh::MarkFacesChanged(std::span<const FaceHandle_t> faces, int32_t bits) {
     if (!m_pActiveChangeScope) return;
     for (FaceHandle_t face : faces) m_pActiveChangeScope->MarkFace(face, bits);
+}
+
+void CPolygonMesh::RecaptureSubdivision(std::span<const FaceHandle_t> faces) {
+    if (!m_pActiveChangeScope || !m_pActiveChangeScope->m_pSubdivision) return;
+    for (FaceHandle_t face : faces) CaptureSubdivisionFace(*this, face, *m_pActiveChangeScope->m_pSubdivision);
 }
 
 void CPolygonMesh::MarkAllFacesChanged(int32_t bits) { MarkFacesChanged(GetAllFaces(), bits); }

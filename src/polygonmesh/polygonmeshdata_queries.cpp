@@ -1,8 +1,7 @@
 #include "polygonmesh/polygonmeshdata.h"
 
-#include "distinct.h"
-
 #include <algorithm>
+#include <unordered_set>
 
 int CPolygonMeshData::GetFaceVertexCount(FaceHandle_t face) const { return GetFaceVertices(face).Count(); }
 
@@ -41,6 +40,19 @@ CUtlVector<FaceHandle_t> CPolygonMeshData::GetFacesOfVertex(VertexHandle_t verte
     CUtlVector<FaceHandle_t> faces;
     for (HalfEdgeHandle_t corner : GetOutgoingHalfEdges(vertex)) faces.push_back(m_FaceVertices[corner].face);
     return faces;
+}
+
+// Each value once, where it occurred first.
+template <class T> static CUtlVector<T> Distinct(const CUtlVector<T>& values) {
+    CUtlVector<T> distinct;
+    if (values.size() <= 32) { // as around almost every vertex: no set is as fast
+        for (const T& value : values)
+            if (!distinct.HasElement(value)) distinct.push_back(value);
+    } else {
+        std::unordered_set<T> seen;
+        std::ranges::copy_if(values, std::back_inserter(distinct), [&](const T& v) { return seen.insert(v).second; });
+    }
+    return distinct;
 }
 
 CUtlVector<EdgeHandle_t> CPolygonMeshData::GetEdgesOfVertex(VertexHandle_t vertex) const {

@@ -93,14 +93,10 @@ bool SetVertexStreamDataFromPerFacePerVertexData(CPolygonMesh& mesh, PolygonMesh
 
 // --- Streams of an instance ---
 
-static int WordsOf(PolygonMeshStreamId_t id) {
-    return id.IsValid() ? MeshValueWordCount(GetMeshValueType(MeshValueKind(id.kind))) : 0;
-}
-
 void CMeshInstanceStreamData::SetElementCount(int count) {
     if (count == m_nElementCount) return;
     m_nElementCount = count;
-    for (Stream& stream : m_Streams) stream.values.resize(size_t(count) * WordsOf(stream.id));
+    for (Stream& stream : m_Streams) stream.values.resize(size_t(count) * StreamDataTypeComponentCount(stream.id.kind));
     ++m_nChangeCounter;
 }
 
@@ -118,7 +114,7 @@ CUtlVector<const CMeshInstanceStreamData::Stream*> CMeshInstanceStreamData::GetS
 }
 
 bool CMeshInstanceStreamData::SetValues(PolygonMeshStreamId_t id, int key, std::span<const uint32_t> words) {
-    if (!id.IsValid() || words.size() != size_t(m_nElementCount) * WordsOf(id)) return false;
+    if (!id.IsValid() || words.size() != size_t(m_nElementCount) * StreamDataTypeComponentCount(id.kind)) return false;
     auto* stream = const_cast<Stream*>(FindStream(id, key));
     if (!stream) {
         if (m_Streams.Count() == kMaxStreams) return false;

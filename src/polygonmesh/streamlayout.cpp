@@ -11,6 +11,10 @@ MeshValueType GetMeshValueType(MeshValueKind kind) {
     return kTypes[int(kind)];
 }
 
+int StreamDataTypeComponentCount(int kind) {
+    return kind >= 0 && kind < kMeshValueKinds ? MeshValueWordCount(GetMeshValueType(MeshValueKind(kind))) : 0;
+}
+
 const MeshSemanticInfo& GetMeshSemanticInfo(MeshSemantic semantic) {
     static constexpr MeshSemanticInfo kSemantics[int(MeshSemantic::Count)] = {
         {"position", 0, 3},     {"normal", 0, 1},       {"tangent", 0, 1},           {"color", 0, 1},
@@ -80,7 +84,7 @@ void CPolygonMeshStreamLayout::Pack() {
     m_nPackedSize = 0;
     for (PolygonMeshStreamId_t id : m_UsedStreams) {
         m_Streams[id.Index()].byteOffset = m_nPackedSize;
-        m_nPackedSize += 4 * MeshValueWordCount(GetMeshValueType(MeshValueKind(id.kind)));
+        m_nPackedSize += 4 * StreamDataTypeComponentCount(id.kind);
     }
     ++m_nChangeCounter;
 }

@@ -69,12 +69,7 @@ PolygonMeshStreamId_t CPolygonMeshStreamTable::CreateStream(MeshValueKind kind, 
 PolygonMeshStreamId_t CPolygonMeshStreamTable::FindOrCreateStream(MeshSemantic semantic, MeshValueKind kind) {
     const PolygonMeshStreamId_t found = m_Layout.GetStreamBySemantic(semantic);
     if (found.IsValid()) return found;
-    const auto& [name, semanticIndex, changeClasses] = GetMeshSemanticInfo(semantic);
-    PolygonMeshStreamDesc_t desc;
-    desc.name = name;
-    desc.semanticIndex = semanticIndex;
-    desc.changeClasses = changeClasses;
-    return CreateStream(kind, std::move(desc), int(semantic));
+    return CreateStream(kind, PolygonMeshStreamDesc_t(GetMeshSemanticInfo(semantic)), int(semantic));
 }
 
 void CPolygonMeshStreamTable::RemoveStream(PolygonMeshStreamId_t id) {

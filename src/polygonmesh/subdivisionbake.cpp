@@ -97,7 +97,7 @@ public:
         for (PolygonMeshStreamId_t id : layout.GetUsedStreamIds())
             std::memcpy(m_Record.GetValue(id),
                         record + layout[id].byteOffset,
-                        size_t(MeshValueWordCount(GetMeshValueType(MeshValueKind(id.kind)))) * 4);
+                        size_t(StreamDataTypeComponentCount(id.kind)) * 4);
         m_Table.SetElementData(m_Record, element);
     }
 

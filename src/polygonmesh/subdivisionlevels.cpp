@@ -41,7 +41,8 @@ void ApplyFaceSubdivisionLevels(CPolygonMesh& mesh) {
 
 // --- Vertices on the surface ---
 
-DisplacedSurface::DisplacedSurface(const CPolygonMesh& mesh, std::span<const FaceHandle_t> faces) {
+DisplacedSurface::DisplacedSurface(const CPolygonMesh& mesh, std::span<const FaceHandle_t> faces)
+    : m_Faces(faces.begin(), faces.end()) {
     for (HalfEdgeHandle_t corner : FindHalfEdgesOfFaces(mesh, faces)) {
         const SubdivisionGrid<Vector> points = GetDisplacedPatchPositions(mesh, corner);
         if (points.IsEmpty()) continue;
@@ -53,6 +54,7 @@ DisplacedSurface::DisplacedSurface(const CPolygonMesh& mesh, std::span<const Fac
 void DisplacedSurface::PutBack(CPolygonMesh& mesh) const {
     for (const auto& [corner, first, count] : m_Patches)
         SetDisplacedPatchPositions(mesh, corner, {m_Points.data() + first, size_t(count)});
+    mesh.RecaptureSubdivision(m_Faces);
 }
 
 void AdaptFacesToDisplacement(CPolygonMesh& mesh, std::span<const FaceHandle_t> faces) {

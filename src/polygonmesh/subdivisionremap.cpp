@@ -10,6 +10,7 @@
 
 #include <cfloat>
 #include <numeric>
+#include <unordered_map>
 
 namespace {
 
@@ -19,9 +20,9 @@ struct Box {
     Vector mins, maxs;
 };
 
-// Flat boxes get some depth, so that rounding doesn't tear neighbours apart.
+// Flat boxes get some depth, so that rounding doesn't tear neighbours apart. Points that are no numbers don't count.
 Box GetBounds(std::span<const Vector> points) {
-    Box box{points[0], points[0]};
+    Box box{{FLT_MAX, FLT_MAX, FLT_MAX}, {-FLT_MAX, -FLT_MAX, -FLT_MAX}};
     for (const Vector& point : points) {
         box.mins = VectorMin(box.mins, point);
         box.maxs = VectorMax(box.maxs, point);
@@ -39,7 +40,9 @@ public:
         CPolygonMeshValueStore samples; // a value for each position; displacements lead away from there in space
     };
     CUtlVector<Stream> streams;
+    std::unordered_map<VertexHandle_t, Vector> corners; // of the faces, where they were
 
+    const Vector& GetPosition(int sample) const { return m_Positions[sample]; }
     // Returns the first sample of the patch.
     int AddPatch(const SubdivisionGrid<Vector>& grid) {
         m_Patches.push_back({GetBounds(grid), m_Positions.Count(), grid.Count()});
@@ -106,7 +109,7 @@ private:
     // Samples beyond the face lie in the cells at its border.
     int CellAlong(int axis, const Vector& point) const {
         const float cell = (point[m_Axes[axis]] - m_Mins[axis]) / m_CellSize[axis];
-        return int(std::clamp(cell, 0.0f, float(m_nWidth - 1)));
+        return int(std::min(std::max(0.0f, cell), float(m_nWidth - 1))); // 0 for what is no number
     }
     int CellOf(const Vector& point) const { return CellAlong(0, point) * m_nWidth + CellAlong(1, point); }
 
@@ -207,6 +210,8 @@ void CaptureSubdivisionFace(const CPolygonMesh& mesh, FaceHandle_t face, CSubdiv
     for (HalfEdgeHandle_t corner : mesh.Loop(face)) {
         const std::optional<SubdivisionPatch_t> patch = GetSubdivisionPatch(mesh, corner);
         if (!patch || GetSubdivisionLevel(mesh, corner) != level) continue;
+        const VertexHandle_t vertex = mesh.GetHalfEdgeVertex(corner);
+        context.corners[vertex] = mesh.GetPosition(vertex);
         const int first = context.AddPatch(GetSubdivisionPatchGrid(*patch, level));
         for (CSubdivisionRemapContext::Stream& stream : context.streams)
             VisitMeshValueKind(stream.id.kind, [&]<class T>() {
@@ -223,8 +228,10 @@ void CaptureSubdivisionFace(const CPolygonMesh& mesh, FaceHandle_t face, CSubdiv
 
 // --- After it ---
 
+// When the mesh is where it was, the surface is too, even if the new patch lies above or below the old ones. Otherwise
+// the surface moves along.
 static void RemapPatch(CPolygonMesh& mesh, HalfEdgeHandle_t corner, const CSubdivisionRemapContext& context,
-                       const SampleFinder& finder) {
+                       const SampleFinder& finder, bool isInPlace) {
     const std::optional<SubdivisionPatch_t> patch = GetSubdivisionPatch(mesh, corner);
     if (!patch) return;
     const SubdivisionGrid<Vector> grid = GetSubdivisionPatchGrid(*patch, GetSubdivisionLevel(mesh, corner));
@@ -244,8 +251,16 @@ static void RemapPatch(CPolygonMesh& mesh, HalfEdgeHandle_t corner, const CSubdi
                 else
                     values[i] = samples[s[0]] * w[0] + samples[s[1]] * w[1] + samples[s[2]] * w[2];
                 if constexpr (std::is_same_v<T, Vector>)
-                    if (stream.id == GetDisplacementStream(mesh))
-                        values[i] = patch->frame.InverseRotateVector(values[i]);
+                    if (stream.id == GetDisplacementStream(mesh)) {
+                        Vector offset = values[i];
+                        if (isInPlace) {
+                            const Vector normal = patch->frame.Column(2);
+                            Vector above = -grid[i];
+                            for (int k = 0; k < 3; ++k) above += context.GetPosition(s[k]) * w[k];
+                            offset += normal * DotProduct(normal, above);
+                        }
+                        values[i] = patch->frame.InverseRotateVector(offset);
+                    }
             }
         });
     }
@@ -254,6 +269,9 @@ static void RemapPatch(CPolygonMesh& mesh, HalfEdgeHandle_t corner, const CSubdi
 void RemapSubdivisionFaces(CPolygonMesh& mesh, std::span<const FaceHandle_t> faces, CSubdivisionRemapContext& context) {
     const double start = Plat_FloatTime();
     context.Finalize();
+    const bool isInPlace = std::ranges::all_of(context.corners, [&mesh](const auto& corner) {
+        return !mesh.IsValid(corner.first) || mesh.GetPosition(corner.first) == corner.second;
+    });
     for (FaceHandle_t face : faces) {
         const int level = mesh.GetFaceSubdivisionLevel(face);
         const CUtlVector<Vector> positions = GetFaceVertexPositions(mesh, face);
@@ -261,10 +279,9 @@ void RemapSubdivisionFaces(CPolygonMesh& mesh, std::span<const FaceHandle_t> fac
         const SampleFinder finder(context, GetBounds(positions));
         for (HalfEdgeHandle_t corner : mesh.Loop(face)) {
             mesh.m_FaceVertexData.SetSubdivisionLevel(mesh.GetFaceVertexDataIndex(corner), level);
-            RemapPatch(mesh, corner, context, finder);
+            RemapPatch(mesh, corner, context, finder, isInPlace);
         }
     }
-    AdaptFacesToDisplacement(mesh, faces);
     const auto microseconds = (unsigned long long)((Plat_FloatTime() - start) * 1000000);
     Msg("%lluus(%llums) to remap %i faces\n", microseconds, microseconds / 1000, int(faces.size()));
 }

@@ -64,12 +64,9 @@ class EarClipper {
 public:
     EarClipper(std::span<const Vector> points, const Vector& normal)
         : m_Points(points), m_vNormal(normal), m_Order(points.size(), &m_Memory), m_Scores(points.size(), &m_Memory) {
-        float size = 0, largest = 0;
-        for (const Vector& point : points) {
-            size = std::max(size, (point - points[0]).Length());
-            largest = std::max(largest, point.Length());
-        }
-        m_flTolerance = std::max(kEpsilon, size * largest * 0x1p-22f);
+        float farthest = 0;
+        for (const Vector& point : points) farthest = std::max(farthest, point.Length());
+        m_flRounding = farthest * 0x1p-22f;
         for (int i = 0; i < int(m_Order.size()); ++i) m_Order[i] = i;
         for (int i = 0; i < int(m_Order.size()); ++i) m_Scores[i] = ComputeEarScore(i);
     }
@@ -95,9 +92,16 @@ private:
     float Area(const Vector& a, const Vector& b, const Vector& c) const { // twice that of the triangle
         return DotProduct(m_vNormal, CrossProduct(b - a, c - a));
     }
+    // An area that may come from rounding alone, for triangles on an edge. A corner on an ear's edge must be noticed in
+    // spite of it.
+    float GetTolerance(const Vector& a, const Vector& b) const {
+        return std::max(kEpsilon, (b - a).Length() * m_flRounding);
+    }
     bool IsLine() const {
         for (int i = 0; i < int(m_Order.size()); ++i)
-            if (std::abs(Area(At(i - 1), At(i), At(i + 1))) > m_flTolerance) return false;
+            if (std::abs(Area(At(i - 1), At(i), At(i + 1))) >
+                std::max(GetTolerance(At(i - 1), At(i)), GetTolerance(At(i), At(i + 1))))
+                return false;
         return true;
     }
 
@@ -109,12 +113,14 @@ private:
         float area = Area(previous, corner, next);
         if (!(area >= kEpsilon)) return -1;
 
+        const float tolerances[] = {
+            GetTolerance(previous, corner), GetTolerance(corner, next), GetTolerance(next, previous)};
         for (int k = 2; k < count - 1; ++k) {
             const Vector& other = At(i + k);
             // Polygons may touch themselves at a corner.
             if (other == previous || other == corner || other == next) continue;
-            if (Area(previous, corner, other) > -m_flTolerance && Area(corner, next, other) > -m_flTolerance &&
-                Area(next, previous, other) > -m_flTolerance)
+            if (Area(previous, corner, other) > -tolerances[0] && Area(corner, next, other) > -tolerances[1] &&
+                Area(next, previous, other) > -tolerances[2])
                 return -1;
         }
         if (count > 3) area = std::min(area, Area(At(i + 2), corner, next));
@@ -128,8 +134,7 @@ private:
 
     std::span<const Vector> m_Points;
     Vector m_vNormal;
-    // An area that may come from rounding alone. A corner on an ear's edge must be noticed in spite of it.
-    float m_flTolerance;
+    float m_flRounding;      // how far points may be from where they should lie
     std::byte m_Buffer[512]; // enough for 64 corners
     std::pmr::monotonic_buffer_resource m_Memory{m_Buffer, sizeof m_Buffer};
     std::pmr::vector<int> m_Order; // the corners that are left

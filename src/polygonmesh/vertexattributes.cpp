@@ -6,7 +6,6 @@ template <size_t N> static int CountAt(const int (&counts)[N], int index) {
     return index >= 0 && index < int(N) ? counts[index] : 0;
 }
 
-int StreamDataTypeComponentCount(int kind) { return CountAt({1, 2, 3, 4, 1}, kind); }
 int StreamDataTypeFloatCount(int kind) { return CountAt({1, 2, 3, 4, 0}, kind); }
 int StandardSourceComponentCount(int source) { return CountAt({0, 3, 3, 4}, source); }
 

@@ -8,6 +8,7 @@
 #include <array>
 #include <cfloat>
 #include <climits>
+#include <utility>
 
 namespace {
 
@@ -62,9 +63,9 @@ RayTracingEnvironment::RayTracingEnvironment() : m_vecMinBound(EMPTY_MINS), m_ve
 
 RayTracingEnvironment::~RayTracingEnvironment() {
     while (!m_Instances.empty()) RemoveInstance(m_Instances.back().get());
-    for (RayTracingEnvironment* parent : m_Parents) {
-        parent->MarkOutOfDate();
-        for (auto& instance : parent->m_Instances)
+    for (const Parent& parent : m_Parents) {
+        parent.environment->MarkOutOfDate();
+        for (auto& instance : parent.environment->m_Instances)
             if (instance->m_pEnvironment == this) instance->m_pEnvironment = nullptr;
     }
 }
@@ -110,7 +111,11 @@ RayTracingInstance_t* RayTracingEnvironment::AddInstance(RayTracingEnvironment* 
         Warning("An object can't be placed in itself for ray tracing.\n");
         return nullptr;
     }
-    child->m_Parents.push_back(this);
+    auto link = std::ranges::find(child->m_Parents, this, &Parent::environment);
+    if (link == child->m_Parents.end())
+        child->m_Parents.push_back({this, 1});
+    else
+        ++link->instances;
     RayTracingInstance_t* instance = m_Instances.emplace_back(new RayTracingInstance_t).get();
     instance->m_pEnvironment = child;
     instance->m_nUserValue = userValue;
@@ -119,7 +124,8 @@ RayTracingInstance_t* RayTracingEnvironment::AddInstance(RayTracingEnvironment* 
 }
 
 bool RayTracingEnvironment::Contains(const RayTracingEnvironment* other) const {
-    return other == this || std::ranges::any_of(other->m_Parents, [this](auto* parent) { return Contains(parent); });
+    return other == this ||
+           std::ranges::any_of(other->m_Parents, [this](const Parent& parent) { return Contains(parent.environment); });
 }
 
 // An instance that is flattened or lies nowhere gets an empty box, so that no ray looks for it.
@@ -137,21 +143,23 @@ void RayTracingEnvironment::SetInstanceTransform(RayTracingInstance_t* instance,
 }
 
 void RayTracingEnvironment::RemoveInstance(RayTracingInstance_t* instance) {
-    int index = 0;
-    while (index < m_Instances.Count() && m_Instances[index].get() != instance) ++index;
-    if (index == m_Instances.Count()) return;
+    int index = m_Instances.Count() - 1;
+    while (index >= 0 && m_Instances[index].get() != instance) --index;
+    if (index < 0) return;
     MarkOutOfDate();
     if (instance->m_pEnvironment) {
         auto& parents = instance->m_pEnvironment->m_Parents;
-        parents.erase(std::ranges::find(parents, this));
+        auto link = std::ranges::find(parents, this, &Parent::environment);
+        if (--link->instances == 0) parents.erase(link);
     }
+    m_InstanceTree.clear(); // it points to the instances
     m_Instances.FastRemove(index);
 }
 
 // Whoever contains something out of date is out of date as well, so there is nothing to do twice.
 void RayTracingEnvironment::MarkOutOfDate() {
     if (!std::exchange(m_bUpToDate, false)) return;
-    for (RayTracingEnvironment* parent : m_Parents) parent->MarkOutOfDate();
+    for (const Parent& parent : m_Parents) parent.environment->MarkOutOfDate();
 }
 
 void RayTracingEnvironment::BuildTriangleTree() {
@@ -197,7 +205,7 @@ void RayTracingEnvironment::SetupAccelerationStructure() {
         m_vecMinBound = VectorMin(m_vecMinBound, m_InstanceTree[0].mins);
         m_vecMaxBound = VectorMax(m_vecMaxBound, m_InstanceTree[0].maxs);
     }
-    for (RayTracingEnvironment* parent : m_Parents) parent->MarkOutOfDate();
+    for (const Parent& parent : m_Parents) parent.environment->MarkOutOfDate();
 }
 
 bool RayTracingEnvironment::UpdateAccelerationStructure() {

@@ -1,6 +1,7 @@
 #include "instancetree.h"
 
 #include <algorithm>
+#include <span>
 
 using Instances = std::span<const RayTracingInstance_t*>;
 

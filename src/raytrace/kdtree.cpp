@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cfloat>
+#include <cmath>
 #include <optional>
 
 namespace {
@@ -95,7 +96,7 @@ public:
     // Puts a tree that someone else has made in the place of a node.
     void Graft(int node, const RayTracingKDTree& branch);
 
-    RayTracingKDTree tree{std::vector<RayTracingKDNode_t>(1), {}, {}, {}};
+    RayTracingKDTree tree{std::vector<RayTracingKDNode_t>(1), {}, {}, {}, 0};
 
 private:
     std::optional<Split> FindSplit(std::span<const int> triangles, const Box& box);
@@ -198,5 +199,7 @@ RayTracingKDTree BuildKDTree(std::span<const Vector> corners, int leafSize) {
     });
     for (size_t i = 0; i < branches.size(); ++i) top.Graft(branches[i].node, grown[i]);
     top.tree.mins = all.mins, top.tree.maxs = all.maxs;
+    Vector farthest = VectorMax(all.maxs, -all.mins);
+    top.tree.rounding = 4 * FLT_EPSILON * std::max({farthest.x, farthest.y, farthest.z});
     return std::move(top.tree);
 }

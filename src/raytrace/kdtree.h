@@ -24,6 +24,7 @@ struct RayTracingKDTree {
     std::vector<RayTracingKDNode_t> nodes; // the first one is the root
     std::vector<int> triangles;            // those of each leaf
     Vector mins, maxs;                     // the box around them
+    float rounding = 0;                    // how far a point of a ray may be off in this box
 };
 
 // Three corners for each triangle, at least one. A leaf may have more than `leafSize` triangles where splitting it

@@ -4,6 +4,7 @@
 #include "raytrace/raytrace.h"
 
 #include <algorithm>
+#include <iterator>
 
 void RayTracingEnvironment::AddRayToBatch(RayTracingBatch& batch, const Vector& start, const Vector& end,
                                           RayHit* result) const {
@@ -44,7 +45,7 @@ void RayTracingEnvironment::TraceBucket(const RayTracingBatch& batch, RayTracing
 static void AddTrianglesInBox(CUtlVector<int>& out, const RayTracingKDTree& tree, const RayTracingKDNode_t& node,
                               const Vector& boxMin, const Vector& boxMax) {
     if (node.axis == RayTracingKDNode_t::LEAF) {
-        const int* first = &tree.triangles[node.first];
+        const int* first = tree.triangles.data() + node.first;
         out.insert(out.end(), first, first + node.count);
         return;
     }

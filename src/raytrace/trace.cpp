@@ -5,6 +5,7 @@
 #include "raytrace/raytrace.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace {
 
@@ -20,10 +21,9 @@ Float4 Max(Float4 a, Float4 b) { return _mm_max_ps(a, b); }
 // Four rays as they run within one environment.
 struct Rays {
     Float4 origin[3], direction[3];
-    // 1 / direction, a little less and a little more: a ray that meets the edge of a box must not slip through by a
-    // rounding error. A direction of 0 gives infinity here, and 0 times infinity, which is no number, for a ray that
+    // 1 / direction. A direction of 0 gives infinity here, and 0 times infinity, which is no number, for a ray that
     // runs within a plane. Such a ray belongs to both sides.
-    Float4 inverseLow[3], inverseHigh[3];
+    Float4 inverse[3];
 
     Rays(const RayPacket4& packet, const matrix3x4_t* transform) {
         for (int i = 0; i < 3; ++i) {
@@ -37,19 +37,16 @@ struct Rays {
                 direction[i] = in.direction[0] * m[0] + in.direction[1] * m[1] + in.direction[2] * m[2];
             }
         }
-        for (int i = 0; i < 3; ++i) {
-            Float4 inverse = 1 / direction[i];
-            inverseLow[i] = inverse * (1 - 1e-6f), inverseHigh[i] = inverse * (1 + 1e-6f);
-        }
+        for (int i = 0; i < 3; ++i) inverse[i] = 1 / direction[i];
     }
 
     // Cuts the rays' intervals down to the box.
     void Clip(const Vector& mins, const Vector& maxs, Float4& tmin, Float4& tmax) const {
         for (int i = 0; i < 3; ++i) {
             Float4 toMin = mins[i] - origin[i], toMax = maxs[i] - origin[i];
-            Mask4 isPositive = inverseLow[i] > 0;
-            tmin = Max((isPositive ? toMin : toMax) * inverseLow[i], tmin);
-            tmax = Min((isPositive ? toMax : toMin) * inverseHigh[i], tmax);
+            Mask4 isPositive = inverse[i] > 0;
+            tmin = Max((isPositive ? toMin : toMax) * inverse[i], tmin);
+            tmax = Min((isPositive ? toMax : toMin) * inverse[i], tmax);
         }
     }
 };
@@ -171,17 +168,16 @@ void RayTracer<Hits>::TraceTree(const Place& place, const Rays& rays, int octant
             while (node->axis != RayTracingKDNode_t::LEAF) {
                 int axis = node->axis, farSide = ~octant >> axis & 1;
                 const RayTracingKDNode_t* children = &tree.nodes[node->first];
-                Float4 toSplit = node->split - rays.origin[axis];
-                Float4 low = toSplit * rays.inverseLow[axis], high = toSplit * rays.inverseHigh[axis];
+                Float4 atSplit = (node->split - rays.origin[axis]) * rays.inverse[axis];
                 Mask4 isActive = tmin <= tmax;
-                bool meetsNear = Lanes(isActive & ~(high < tmin)), meetsFar = Lanes(isActive & ~(low > tmax));
+                bool meetsNear = Lanes(isActive & ~(atSplit < tmin)), meetsFar = Lanes(isActive & ~(atSplit > tmax));
                 node = children + (meetsNear ? !farSide : farSide);
                 if (meetsNear && meetsFar) {
-                    stack[waiting++] = {children + farSide, Max(low, tmin), tmax};
-                    tmax = Min(high, tmax);
+                    stack[waiting++] = {children + farSide, Max(atSplit, tmin), tmax};
+                    tmax = Min(atSplit, tmax);
                 }
             }
-            const int* triangles = &tree.triangles[node->first];
+            const int* triangles = tree.triangles.data() + node->first;
             for (int i = 0; i < node->count; ++i) TraceTriangle(place, rays, triangles[i]);
         }
         if (waiting == 0) return;
@@ -204,10 +200,13 @@ template <class Hits> void RayTracer<Hits>::TraceTriangle(const Place& place, co
     Float4 weight0 = triangle.edge1.x * x + triangle.edge1.y * y;
     Float4 weight1 = 1 - weight0 - weight2;
 
-    // Edges belong to the triangle, and no ray may slip through between two triangles by a rounding error.
-    constexpr float EDGE = -1e-6f;
+    // Edges belong to the triangle, and no ray may slip through between two triangles by a rounding error. The smaller
+    // a triangle is, the faster its weights change.
+    auto change = [](const Vector2D& edge) { return std::abs(edge.x) + std::abs(edge.y); };
+    float lowest =
+        -1e-6f - place.environment.m_pTree->rounding * std::max(change(triangle.edge0), change(triangle.edge1));
     Mask4 isHit =
-        (distance > 0) & (distance < m_Hits.Limit()) & (weight0 >= EDGE) & (weight1 >= EDGE) & (weight2 >= EDGE);
+        (distance > 0) & (distance < m_Hits.Limit()) & (weight0 >= lowest) & (weight1 >= lowest) & (weight2 >= lowest);
     if (m_Query.cull != RayCull::None && !(triangle.flags & RTTRI_TWO_SIDED))
         isHit &= m_Query.cull == RayCull::Front ? approach > 0 : approach < 0;
     if (!Lanes(isHit)) return;

@@ -120,7 +120,8 @@ void FillRecord(const ClassInfo& declaration, ClassRecord& record) {
         record.fields.push_back(
             {field.name, nullptr, int32_t(field.offset), DescribeField(field, record.metadata.emplace_back())});
     }
-    if (declaration.base) {
+    // The host doesn't know the classes of reflection itself.
+    if (declaration.base && !std::string_view(declaration.base->Name()).starts_with("Reflection::")) {
         char* anyObject = reinterpret_cast<char*>(uintptr_t(declaration.alignment) << 8);
         char* basePart = static_cast<char*>(declaration.operate(ClassOperation::ToBase, anyObject));
         record.bases.push_back({uint32_t(basePart - anyObject), &GetSchemaClassInfo(*declaration.base)});
@@ -207,11 +208,13 @@ const CSchemaType* DeclareSchemaType(const TypeInfo& type, ISchemaSystemTypeScop
                            DeclareSchemaType(*type.element, scope)->name + " >";
         return scope.DeclareAtomicType(name.c_str(), size, alignment);
     }
+    case TypeKind::Custom: // the host may know it as a class without members
+        if (type.classInfo) return scope.DeclareClass(type.classInfo->Name());
+        [[fallthrough]];
     case TypeKind::Text:
     case TypeKind::Floats:
     case TypeKind::Color:
-    case TypeKind::Resource:
-    case TypeKind::Custom: return scope.DeclareAtomicType(type.name, size, alignment);
+    case TypeKind::Resource: return scope.DeclareAtomicType(type.name, size, alignment);
     default: return scope.GetBuiltinType(builtins[size_t(type.kind)]);
     }
 }

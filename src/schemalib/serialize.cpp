@@ -13,12 +13,7 @@ void* MemberAddress(const FieldInfo& field, const void* object) {
 }
 
 void SaveField(const FieldInfo& field, const StoredField& state, const void* object, CKV3TransferSaveContext& context) {
-    bool created;
-    KeyValues3& stored = *context.CurrentObject()->FindOrCreateMember(state.key, &created);
-    if (!created) {
-        context.ReportFormattedError("Double-save to Member '%s'", field.Key());
-        stored.SetToNull();
-    }
+    KeyValues3& stored = AddSavedMember(context, state.key);
     if (!field.property) return SaveValue(state.type, MemberAddress(field, object), stored, context);
     WithNewValue(field.property->withValue, [&](void* value) {
         field.property->get(object, value);

@@ -74,3 +74,13 @@ bool CKV3TransferSaveContext::PrepareObjectValue(KeyValues3& value, KV3ObjectKin
     value.SetToNull();
     return false;
 }
+
+KeyValues3& AddSavedMember(CKV3TransferSaveContext& context, const CKV3MemberName& name) {
+    bool created;
+    KeyValues3& member = *context.CurrentObject()->FindOrCreateMember(name, &created);
+    if (!created) {
+        context.ReportFormattedError("Double-save to Member '%s'", name.GetText());
+        member.SetToNull();
+    }
+    return member;
+}

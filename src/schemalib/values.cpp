@@ -75,6 +75,8 @@ void SaveFloats(const TypeInfo& type, const void* value, KeyValues3& stored, CKV
     stored.SetFloatArray({static_cast<const float*>(value), type.count}, type.storedAs);
 }
 void LoadFloats(const TypeInfo& type, void* value, const KeyValues3& stored, CKV3TransferLoadContext&) {
+    // Older transforms have no scale.
+    if (type.storedAs == kStoredAsTransform && stored.GetTransformFromPosQuat(static_cast<CTransform*>(value))) return;
     stored.GetFloatArray({static_cast<float*>(value), type.count});
 }
 void CopyFloats(const TypeInfo& type, void* to, const void* from) { memcpy(to, from, type.count * sizeof(float)); }

@@ -143,7 +143,7 @@ void CQAssetGraphDialog::OpenRemapDialog(CCopyRename_Base* handler) {
     if (RaiseRemapDialog()) return;
     m_pRemapDialog = new CQRemapDialog(handler, this);
     m_pRemapDialog->show();
-    m_pRemapDialog->raise();
+    RaiseRemapDialog(); // else it may open behind the graph
 }
 
 void CQAssetGraphDialog::OnRemapChosen(CCopyRename_Base*, const char*) {

@@ -186,7 +186,8 @@ AssetRunResult_t CAssetRun::Finish() {
 
     if (m_Request.bExecute) NotifyAssetSystem();
     if (m_pParent) {
-        if (m_Request.bExecute && (m_Kind == AssetRunKind::Copy || m_Kind == AssetRunKind::Move)) ShowDependentsNote();
+        const bool isRename = m_Kind == AssetRunKind::Copy || m_Kind == AssetRunKind::Move;
+        if (m_Request.bExecute && m_bOk && isRename) ShowDependentsNote();
         ShowReportWindow(kTexts[int(m_Kind)].resultTitle, m_Report);
     }
     return {m_bOk, m_Report};

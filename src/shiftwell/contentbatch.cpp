@@ -6,7 +6,6 @@
 #include "iface/globals.h"
 #include "shiftwell/batch.h"
 #include "shiftwell/codereferences.h"
-#include "shiftwell/fileoperations.h"
 #include "shiftwell/loadstep.h"
 #include "shiftwell/renamerun.h"
 
@@ -58,21 +57,6 @@ void AddReferrers(CopyRenameRequest_t& request, CCopyRename_LoadContext& referre
     }
 }
 
-// The dialogs don't begin while a file can't go where it should.
-bool CheckDestinations(const CopyRenameRequest_t& request, CBufferString& report) {
-    CopyRenameSettings_t preview = request;
-    preview.bExecute = false;
-    bool succeeds = true;
-    for (const CopyRenameFileEntry_t& entry : request.entries) {
-        CBufferString lines;
-        if (entry.bEditOnly || entry.handler->IsContentFileMissing()) continue;
-        if (ExecuteFileCopyOrMove(preview, entry, &lines)) continue;
-        report.Append(lines);
-        succeeds = false;
-    }
-    return succeeds;
-}
-
 } // namespace
 
 void CopyOrMoveAssets(const CopyRenameBatch_t& batch, CopyRenameResult_t& result) {
@@ -102,7 +86,6 @@ void CopyOrMoveAssets(const CopyRenameBatch_t& batch, CopyRenameResult_t& result
         AddReferrers(request, referrers);
     }
     if (!context.GetRootHandler()) return fail("Loading was stopped.");
-    if (batch.bExecute && !CheckDestinations(request, *result.report)) return fail("Not all files can be written.");
 
     CAssetRun run(moves ? AssetRunKind::Move : AssetRunKind::Copy, request, nullptr);
     ProcessRenameRequest(run, request);

@@ -48,6 +48,14 @@ static void CheckRemapTargets(CAssetRun& run, const CopyRenameRequest_t& request
     }
 }
 
+static void CheckDeletedFiles(CAssetRun& run, const CopyRenameRequest_t& request) {
+    const FileOperation_t deleteFile = [](const auto& settings, const auto& file, CBufferString* report) {
+        return DeleteContentFile(settings, file, report, nullptr);
+    };
+    for (const CopyRenameFileEntry_t& entry : request.entries)
+        if (!entry.bEditOnly) run.Check(CheckFileOperation(deleteFile, request, entry, &run.m_Report));
+}
+
 static bool ReportDanglingReferences(const CCopyRename_Base& handler, CBufferString& report) {
     static constexpr int kMaxShown = 15;
     const CUtlVector<CUtlString> referrers = GetStayingReferrers(handler);
@@ -85,6 +93,7 @@ AssetRunResult_t RunDelete(const CUtlVector<CCopyRename_Base*>& chosen, CopyRena
     run.LoadCodeReferences();
     CheckReferrers(run, request);
     CheckRemapTargets(run, request);
+    CheckDeletedFiles(run, request);
     for (CopyRenameFileEntry_t& entry : request.entries) {
         if (!run.BeginFile(entry)) break;
         if (!entry.bEditOnly)

@@ -249,7 +249,18 @@ bool DeleteContentFile(const CopyRenameSettings_t& settings, const CopyRenameFil
     return true;
 }
 
-// --- Destinations that are not free ---
+// --- Before the first change ---
+
+bool CheckFileOperation(FileOperation_t operation, const CopyRenameSettings_t& settings,
+                        const CopyRenameFileBase_t& file, CBufferString* report) {
+    CopyRenameSettings_t preview = settings;
+    preview.bExecute = false;
+    preview.bUsePerforce = false; // it would be asked about every file, and takes its time
+    CBufferString lines;
+    if (operation(preview, file, &lines)) return true;
+    report->Append(lines);
+    return false;
+}
 
 void ReportExistingDestination(const CopyRenameFileBase_t& file, CBufferString* report) {
     Fail(report, "Destination path already exists - skipping", file.destinationPath);

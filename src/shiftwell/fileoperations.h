@@ -25,6 +25,13 @@ bool DeleteContentFile(const CopyRenameSettings_t& settings, const CopyRenameFil
 void DeleteGameFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report,
                     const char* changelistDescription);
 
+// Whether an operation can be carried out, as far as the disk tells. Ask before the first change. Only the lines of one
+// that can't are added to the report.
+using FileOperation_t = bool (*)(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file,
+                                 CBufferString* report);
+bool CheckFileOperation(FileOperation_t operation, const CopyRenameSettings_t& settings,
+                        const CopyRenameFileBase_t& file, CBufferString* report);
+
 // The files, by their place in the list, that would destroy content of others: their destination is also that of an
 // earlier file, or holds one that is still to be copied or moved. Ask before the first change.
 CUtlVector<int> FindDestinationConflicts(std::span<const CopyRenameFileBase_t* const> files);

@@ -19,7 +19,9 @@ void AddReferrerEntry(CCopyRename_Base* referrer, CopyRenameRequest_t& request) 
 
 void CheckReferrers(CAssetRun& run, const CopyRenameRequest_t& request) {
     for (const CopyRenameFileEntry_t& entry : request.entries)
-        if (entry.bEditOnly) run.Check(entry.handler->CanFixup(request, run.m_Report));
+        if (entry.bEditOnly)
+            run.Check(CheckFileOperation(EditFileInPlace, request, entry, &run.m_Report) &&
+                      entry.handler->CanFixup(request, run.m_Report));
 }
 
 bool RewriteReferrer(CAssetRun& run, const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& entry) {

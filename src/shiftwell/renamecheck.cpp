@@ -1,5 +1,6 @@
 #include "shiftwell/renamecheck.h"
 
+#include "common/contentpaths.h"
 #include "copyrename/names.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
@@ -102,11 +103,15 @@ private:
             return false;
         }
         line.destinationPath = MakeDestinationPath(m_Rules, line.destinationName, name, line.sourcePath);
+        const AssetPathClass_t pathClass = ClassifyAssetPath(line.destinationPath);
         if (line.destinationPath.empty())
             Block(line, "ERROR! There is no content folder for this file:\n", name);
-        else if (K_FileBase(line.destinationName).empty() ||
-                 g_pFullFileSystem->IsPathInvalid(line.destinationPath.c_str()))
+        else if (K_FileBase(line.destinationName).empty())
             Block(line, "ERROR! No file can have this name:\n", line.destinationPath);
+        else if (IsAssetPathError(pathClass))
+            Block(line,
+                  "ERROR! No file can have this name:\n",
+                  line.destinationPath + "\n(" + GetAssetPathClassDescription(pathClass) + ')');
         return !line.isBlocked;
     }
 

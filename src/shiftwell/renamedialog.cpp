@@ -341,7 +341,6 @@ void CQRenameDialog::SetFileOp(int line, FileOp operation) {
     file.m_nFileAction = operation;
     if (operation != FileOp::Move) return RequestRebuild();
     RebuildFileList(); // first: the files that belong to this one move too
-    m_LoadContext.UpdateParentLinks();
     ReportMovedAssetReferences();
 }
 
@@ -358,17 +357,22 @@ void CQRenameDialog::CheckForMoves() {
     Msg("ZURE CheckForMoves \n");
     m_bMovesChecked = false;
     ShowNote(tr("Multiple References"), KeepMuchReferencedFiles(m_LoadContext));
-    m_LoadContext.UpdateParentLinks();
     ReportMovedAssetReferences();
 }
 
+bool CQRenameDialog::FindReferrers() {
+    GetAssetsCache().UpdateCacheWithUI(this);
+    if (!GetAssetsCache().IsUpToDate()) return false;
+    m_LoadContext.UpdateParentLinks();
+    if (!m_LoadContext.IsAborted() && m_LoadContext.GetRootHandler()) return true;
+    Msg("ZURE CheckForMoves ABORT\n");
+    m_bIsLoaded = false;
+    close();
+    return false;
+}
+
 void CQRenameDialog::ReportMovedAssetReferences() {
-    if (m_LoadContext.IsAborted() || !m_LoadContext.GetRootHandler()) {
-        Msg("ZURE CheckForMoves ABORT\n");
-        m_bIsLoaded = false;
-        close();
-        return;
-    }
+    if (!FindReferrers()) return;
     GetModuleManifests();
     m_bMovesChecked = true;
     const int referringFiles = RebuildFileList();
@@ -380,6 +384,14 @@ void CQRenameDialog::ReportMovedAssetReferences() {
 // --- The run ---
 
 void CQRenameDialog::Go(bool isPreview) {
+    if (m_bMove) {
+        // Files may have been saved since the list was made, and refer to moved ones.
+        if (!FindReferrers()) return;
+        m_bMovesChecked = true;
+        RebuildFileList();
+        m_LoadContext.EndLoadProgress();
+        if (!CanRun(m_List)) return;
+    }
     const CopyRenameSettings_t settings = m_pOptions->GetSettings();
     const AssetPathClass_t pathClass = ClassifyAssetPath(settings.overrideContentFolder);
     if (!settings.overrideContentFolder.empty() && pathClass != ASSET_PATH_CONTENT) {
@@ -415,6 +427,7 @@ void CQRenameDialog::ProcessFiles() {
         ProcessRenameRequest(run, request);
         if (m_bIsPreview && m_bMovesChecked && !m_MovedFiles.empty() && GetAssetsCache().IsUpToDate())
             run.m_Report.Append("<h2><br>All Assets have been checked for moves. [PREVIEW]<br></h2>\n");
+        if (!m_bIsPreview) m_pStatus->clear();
         run.Finish();
         isDone = !m_bIsPreview && run.IsOk();
     }

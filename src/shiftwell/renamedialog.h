@@ -59,6 +59,7 @@ private:
     // Both end with a message on who refers to the moved files.
     void CheckForMoves();
     void ReportMovedAssetReferences();
+    bool FindReferrers(); // false when the user has stopped the search
 
     void Go(bool isPreview);
     void ProcessFiles();

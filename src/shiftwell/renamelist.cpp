@@ -1,5 +1,6 @@
 #include "shiftwell/renamelist.h"
 
+#include "copyrename/handlermap.h"
 #include "shiftwell/destination.h"
 
 #include <algorithm>
@@ -13,10 +14,13 @@ bool AssetFileToRename_t::IsMoved() const {
 // --- What a file leads to ---
 
 static std::vector<CCopyRename_Base*> GetFilesBelow(const CCopyRename_Base& handler) {
-    const CUtlVector<CCopyRename_Base*> children = handler.GetDirectChildren(),
-                                        files = handler.GetDirectAdditionalFiles();
+    const CUtlVector<CCopyRename_Base*> children = handler.GetDirectChildren();
     std::vector<CCopyRename_Base*> all(children.begin(), children.end());
-    all.insert(all.end(), files.begin(), files.end());
+    for (CCopyRename_Base* file : handler.GetDirectAdditionalFiles()) {
+        // One that was chosen by itself has another handler, and must not go twice.
+        CCopyRename_Base* chosen = file->m_Handlers.FindHandler(file->m_sFileName);
+        all.push_back(chosen ? chosen : file);
+    }
     return all;
 }
 
@@ -298,7 +302,7 @@ int AddReferringFiles(RenameList& list) {
         handler->PruneToMovedChildren(listed);
         AssetFileToRename_t& line = addLine(handler, 0);
         line.sourcePath = line.destinationPath = FindContentPath(handler->m_sFileName);
-        for (CCopyRename_Base* child : handler->GetDirectChildren())
+        for (CCopyRename_Base* child : GetFilesBelow(*handler))
             if (auto moved = movedLines.find(child->m_sFileName); moved != movedLines.end()) {
                 int& group = list.lines[moved->second].duplicateGroup;
                 if (group == 0) group = ++groups;

@@ -18,8 +18,6 @@ bool IsRemapOnly(const CopyRenameFileEntry_t& entry) {
     return entry.handler->GetFileAction() == FileOp::RemapReferences;
 }
 
-bool IsReadOnly(const CUtlString& path) { return g_pFullFileSystem->IsFileInReadOnlySearchPath(path.c_str()); }
-
 // Files outside the operation follow the moves, and not the copies.
 CopyRenameRequest_t SelectMoves(const CopyRenameRequest_t& request) {
     CopyRenameRequest_t moves = request;
@@ -43,24 +41,21 @@ public:
     void CheckFiles() {
         std::vector<const CopyRenameFileBase_t*> files;
         for (const CopyRenameFileEntry_t& entry : m_Request.entries) files.push_back(&entry);
-        for (int i : FindDestinationConflicts(files)) {
-            ReportExistingDestination(*files[i], &m_Report);
-            m_Run.Check(false);
+        const CUtlVector<int> conflicts = FindDestinationConflicts(files);
+        for (int i = 0; i < m_Request.entries.Count(); ++i) {
+            const CopyRenameFileEntry_t& entry = m_Request.entries[i];
+            if (IsLeftOut(entry)) continue;
+            if (m_Run.Check(!conflicts.HasElement(i)))
+                m_Run.Check(CheckFile(entry));
+            else
+                ReportExistingDestination(entry, &m_Report);
         }
-        // Another program may have removed some since they were loaded, or a run that was stopped has moved them.
-        for (const CopyRenameFileEntry_t& entry : m_Request.entries)
-            if (!m_Run.Check(g_pFullFileSystem->FileExists(entry.sourcePath.c_str())))
-                AddReportLine(m_Report, ReportLine::Error, "Source File Does Not Exist", entry.sourcePath);
-        if (!m_bRenames) return;
-        for (const CopyRenameFileEntry_t& entry : m_Request.entries)
-            if (!entry.bEditOnly || !IsReadOnly(entry.destinationPath))
-                m_Run.Check(entry.handler->CanFixup(MovesFor(entry), m_Report));
     }
 
     // False when no other file may follow.
     bool ProcessFile(const CopyRenameFileEntry_t& entry) {
         Describe(entry);
-        if (entry.bEditOnly && IsReadOnly(entry.destinationPath)) {
+        if (IsLeftOut(entry)) {
             m_Report.AppendFormat("<font color = yellow>WARNING: File is in Read Only path. Cannot fix references: <br>"
                                   "&nbsp;&nbsp;%s<br></font>\n",
                                   entry.destinationPath.c_str());
@@ -80,6 +75,21 @@ public:
 private:
     const CopyRenameRequest_t& MovesFor(const CopyRenameFileEntry_t& entry) const {
         return IsRemapOnly(entry) ? m_Moves : m_Request;
+    }
+
+    static bool IsLeftOut(const CopyRenameFileEntry_t& entry) {
+        return entry.bEditOnly && g_pFullFileSystem->IsFileInReadOnlySearchPath(entry.destinationPath.c_str());
+    }
+
+    bool CheckFile(const CopyRenameFileEntry_t& entry) {
+        // Another program may have removed it since it was loaded, or a run that was stopped has moved it.
+        if (!g_pFullFileSystem->FileExists(entry.sourcePath.c_str())) {
+            AddReportLine(m_Report, ReportLine::Error, "Source File Does Not Exist", entry.sourcePath);
+            return false;
+        }
+        const FileOperation_t operation = entry.bEditOnly ? EditFileInPlace : ExecuteFileCopyOrMove;
+        return CheckFileOperation(operation, m_Request, entry, &m_Report) &&
+               (!m_bRenames || entry.handler->CanFixup(MovesFor(entry), m_Report));
     }
 
     // No reference may be led to a file that will not be there.

@@ -10,7 +10,7 @@ constexpr LineForm kForms[] = {
     {"<font color = green>&nbsp;&nbsp;SUCCESS: ", "&nbsp;&nbsp;"},
     {"<font color = orange>&nbsp;&nbsp;PREVIEW: ", "&nbsp;&nbsp;"},
     {"<font color = yellow>&nbsp;&nbsp;WARNING: ", "&nbsp;&nbsp;"},
-    {"<font color = red>&nbsp;&nbsp;ERROR: ", "&nbsp;&nbsp"}, // browsers show the same without the last ';'
+    {"<font color = red>&nbsp;&nbsp;ERROR: ", "&nbsp;&nbsp"}, // without the last ';' in every report so far
 };
 
 } // namespace

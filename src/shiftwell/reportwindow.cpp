@@ -1,7 +1,10 @@
 #include "shiftwell/reportwindow.h"
 
+#include "morv0/text.h"
+
 #include <QScrollBar>
 #include <QTextEdit>
+#include <QTimer>
 
 void ShowReportWindow(const char* title, const CBufferString& html) {
     auto* window = new QTextEdit;
@@ -10,9 +13,10 @@ void ShowReportWindow(const char* title, const CBufferString& html) {
     window->setLineWrapMode(QTextEdit::NoWrap);
     window->setReadOnly(true);
     window->resize(800, 400);
-    window->setHtml(QString::fromStdString(html));
+    window->setHtml(QString::fromStdString(ReplaceText(html, "&nbspFrom", "&nbsp;From"))); // it obeys no half entities
     window->show();
     window->raise();
-    QScrollBar* scrollBar = window->verticalScrollBar();
-    scrollBar->setValue(2 * scrollBar->maximum());
+    // The verdict stands at the end. How long the text is shows once the window has its place.
+    QTimer::singleShot(
+        0, window, [window] { window->verticalScrollBar()->triggerAction(QScrollBar::SliderToMaximum); });
 }

@@ -1,11 +1,14 @@
 #include "shiftwell/shiftwellsystem.h"
 
+#include "curvelog/log.h"
 #include "formatupdaters/datamodeltier.h"
 #include "mathlib/mathlib.h"
+#include "modeldoc/nodetype.h"
 #include "morv0/logging.h"
 #include "morv0_perproject/convar.h"
 #include "morv0_perproject/interfaces.h"
 #include "morv0_perproject/resourcemanifests.h"
+#include "movieobjects/movieobjects.h"
 #include "shiftwell/batch.h"
 #include "shiftwell/deletedialog.h"
 #include "shiftwell/destination.h"
@@ -52,6 +55,8 @@ public:
         ConnectInterfaceSingletons({&factory, 1});
         ConnectResourceManifests();
         ConnectDataModelTier(factory);
+        g_pDataModel->AddElementClasses(g_MovieObjectClasses);
+        g_pDataModel->AddElementClasses(g_CurveLogClasses);
         return true;
     }
     void Disconnect() override {
@@ -64,6 +69,7 @@ public:
         ConVar_Register(0);
         if (const int result = InitDataModelTier(); result != 1) return result;
         MathLib_Init();
+        if (!IsModelDocLibInitialized()) InitModelDocLib(); // a process has one game
         return 1;
     }
     void Shutdown() override {

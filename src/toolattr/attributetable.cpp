@@ -32,6 +32,7 @@ const Table& GetTable(const ClassInfo& info, const ToolAttrFamily& family) {
     if (info.base) table.all = GetTable(*info.base, family).all;
     for (const FieldInfo& field : info.fields) {
         if (!field.options.label) continue;
+        std::erase_if(table.all, [&](IBaseToolAttr* other) { return !K_stricmp_fast(other->GetName(), field.Key()); });
         table.own.push_back(std::make_unique<CMemberToolAttr>(info, field, family));
         table.all.push_back(table.own.back().get());
     }

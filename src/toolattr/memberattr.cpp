@@ -12,7 +12,7 @@ CMemberToolAttr::CMemberToolAttr(const ClassInfo& owner, const FieldInfo& field,
       m_PathClass(m_bOfRoot ? family.root->cppName : owner.cppName), m_Metadata(KV3BasicType::Table),
       m_IntRange{int(m_Options.min), int(m_Options.max)}, m_FloatRange{float(m_Options.min), float(m_Options.max)},
       m_bRebuildEditor(m_Options.flags & TOOLATTR_REBUILD_EDITOR) {
-    if (*family.keyPrefix) m_LocKey.Format("%s.%s.%s", family.keyPrefix, owner.Name(), field.Key());
+    if (*family.keyPrefix) m_LocKey.Format("%s.%s.%s", family.keyPrefix, GetClassName(), field.Key());
     for (const Metadata& entry : m_Options.metadata) {
         if (!entry.name) break;
         KeyValues3& member = *m_Metadata.AddMember(entry.name);
@@ -128,7 +128,11 @@ void CMemberToolAttr::SetValueState(const ToolAttrPath& path, bool state) {
 
 bool CMemberToolAttr::GetDefault(const ToolAttrPath& path, void* value) const {
     const void* object = m_Hooks.defaultValue ? FindObject(path) : nullptr;
-    return object && m_Hooks.defaultValue(object, value);
+    if (object && m_Hooks.defaultValue(object, value)) return true;
+    if (!m_Family.findDefaults || !m_bOfRoot || !path.m_pObject) return false;
+    const std::shared_ptr<const void> own = Read({nullptr, m_Family.root->cppName, m_Family.findDefaults(path.m_pObject)});
+    if (own) ::CopyValue(m_Type, value, own.get());
+    return own != nullptr;
 }
 
 bool CMemberToolAttr::CopyValue(const ToolAttrPath& source, const ToolAttrPath& target) {

@@ -90,7 +90,7 @@ public:
     CMemberToolAttr(const ClassInfo& owner, const FieldInfo& field, const ToolAttrFamily& family);
 
     const char* GetName() override { return m_Field.Key(); }
-    const char* GetClassName() override { return m_Owner.Name(); }
+    const char* GetClassName() override { return m_Family.usesCppNames ? m_Owner.cppName : m_Owner.Name(); }
     const char* GetLocTokenSet() override { return m_Family.tokenSet; }
     const char* GetLocKey() override { return m_LocKey.c_str(); }
     int GetEditKind() override;

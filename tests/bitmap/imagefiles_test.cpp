@@ -34,6 +34,8 @@ TEST(ImageFiles, OnePictureIsTheSameInAllFormats) {
         {"rock_palette.tga", 15, 48, 1}, // 16 colours
         {"rock.psd", 15, 0, 1},
         {"rock_alpha.psd", 15, 0, 0.4f},
+        {"rock.exr", 15, 0.1f, 1},
+        {"rock_tiles.exr", 15, 0.1f, 1},
     };
     TestWorkspace workspace{{"content/village/readme.txt", ""}};
     for (const auto& test : cases) workspace.Write(std::string("content/village/") + test.name, ReadPicture(test.name));
@@ -87,6 +89,33 @@ TEST(ImageFiles, WhatIsCutShortIsRefused) {
     LoggingSystem_PopLoggingState();
 }
 
+TEST(ImageFiles, DamagedFilesAreRefused) {
+    // Overwrites what stands so far behind the text.
+    const auto altered = [](const std::string& name, const std::string& text, size_t offset, std::string_view bytes) {
+        std::string file = ReadPicture(name);
+        const size_t at = file.find(text);
+        EXPECT_NE(at, std::string::npos) << name;
+        return file.replace(at + text.size() + offset, bytes.size(), bytes);
+    };
+    const struct {
+        const char* what;
+        ImageReader* read;
+        std::string file;
+    } cases[] = {
+        {"a comment that never comes", ReadJPEG, std::string("\xFF\xD8\xFF\xFE\x10\x00", 6)},
+        {"a height beyond all numbers", ReadEXR, altered("rock.exr", "box2i", 9, std::string_view("\0\0\0\x80", 4))},
+        {"tiles without a place", ReadEXR, altered("rock_tiles.exr", "tiledesc", 15, std::string(8, '\0'))},
+        {"tiles without a size", ReadEXR, altered("rock_tiles.exr", "tiledesc", 5, std::string(4, '\0'))},
+    };
+    LoggingSystem_PushLoggingState();
+    for (const auto& [what, read, file] : cases) {
+        ImageBuffer_t image;
+        uint32_t channels = 15;
+        EXPECT_FALSE(read(file, image, channels)) << what;
+    }
+    LoggingSystem_PopLoggingState();
+}
+
 // The header and pixels of an uncompressed TGA with the top row first.
 std::string Tga(int width, int height, int bits, const std::string& pixels) {
     std::string file(18, '\0');
@@ -102,7 +131,9 @@ TEST(ImageFiles, NumberedFilesAreTheSlicesOfAVolume) {
                             {"content/village/alone_z0.tga", red},
                             {"content/village/bad_z0.tga", red},
                             {"content/village/bad_z1.tga", Tga(2, 1, 24, "abcdef")},
-                            {"content/village/old.png/rock.TGA", red}};
+                            {"content/village/old.png/rock.TGA", red},
+                            {"content/village/zoom_z0_/rock.tga", red},
+                            {"content/village/zoom_z1_/rock.tga", blue}};
     FloatBitMap_t bitmap;
     ASSERT_TRUE(Load(bitmap, "smoke_z00.tga"));
     EXPECT_EQ(bitmap.GetSlices(), 2);
@@ -111,6 +142,8 @@ TEST(ImageFiles, NumberedFilesAreTheSlicesOfAVolume) {
     ASSERT_TRUE(Load(bitmap, "alone_z0.tga"));
     EXPECT_EQ(bitmap.GetSlices(), 1);
     EXPECT_TRUE(Load(bitmap, "old.png/rock.TGA")) << "the folder's name says nothing about the file";
+    ASSERT_TRUE(Load(bitmap, "zoom_z0_/rock.tga"));
+    EXPECT_EQ(bitmap.GetSlices(), 1);
 
     LoggingSystem_PushLoggingState();
     EXPECT_FALSE(Load(bitmap, "bad_z0.tga"));

@@ -186,4 +186,38 @@ TEST(ParentLinks, LeadToAllThatReferToAMovedFile) {
     EXPECT_TRUE(context.GetRootHandler());
 }
 
+TEST(ParentLinks, LeadToFilesThatWereOnlyNamedSoFar) {
+    const TestWorkspace workspace{{"content/village/wall.kdata", "wood.tga\n"},
+                                  {"content/village/door.kdata", "wood.tga\n"},
+                                  {"content/village/house.kdata", "wall.kdata\ndoor.kdata\n"},
+                                  {"content/village/wood.tga", ""}};
+    GetAssetsCache().UpdateCacheWithUI(nullptr, true);
+    CCopyRename_LoadContext context("wall.kdata");
+    FinishLoading(context);
+    context.GetRootHandler()->m_nFileAction = FileOp::Move;
+    context.UpdateParentLinks(); // brings the house, which names the door
+    context.FindHandler("wood.tga")->m_nFileAction = FileOp::Move;
+    context.UpdateParentLinks();
+    EXPECT_EQ(Names(context.FindHandler("wood.tga")->m_Parents), "wall.kdata door.kdata ");
+}
+
+// Such as the scene of a modelling application, from which several models were exported.
+TEST(ParentLinks, LeadToAllThatNameASourceFile) {
+    const TestWorkspace workspace{{"content/village/oak.kdata", "+trees.ma\n"},
+                                  {"content/village/elm.kdata", "+trees.ma\n"},
+                                  {"content/village/trees.ma", ""}};
+    GetAssetsCache().UpdateCacheWithUI(nullptr, true);
+    for (const char* chosen : {"trees.ma", "oak.kdata"}) {
+        CCopyRename_LoadContext context(chosen);
+        FinishLoading(context);
+        CCopyRename_Base* source = context.GetRootHandler();
+        if (!source->GetDirectAdditionalFiles().empty()) source = source->GetDirectAdditionalFiles()[0];
+        source->m_nFileAction = FileOp::Move;
+        context.UpdateParentLinks();
+        std::set<std::string> names;
+        for (const CCopyRename_Base* parent : source->m_Parents) names.insert(parent->m_sFileName);
+        EXPECT_EQ(names, (std::set<std::string>{"elm.kdata", "oak.kdata"})) << chosen;
+    }
+}
+
 } // namespace

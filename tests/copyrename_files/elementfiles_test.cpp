@@ -1,4 +1,6 @@
 #include "copyrename/loadcontext.h"
+#include "datamodel/element.h"
+#include "formatupdaters/datamodeltier.h"
 #include "morv0/text.h"
 #include "moving.h"
 
@@ -129,6 +131,20 @@ TEST(ElementFiles, WhatCantBeReadStaysAsItIs) {
         EXPECT_NE(result.report.find("Unable to determine DMX encoding"), std::string::npos) << result.report;
         EXPECT_EQ(result.content, "no elements");
     }
+}
+
+TEST(ElementFiles, DocumentsThatAreOpenStayOpenAndUnchanged) {
+    const TestWorkspace workspace{{"content/village/a.ktex", kTexture}};
+    InitDataModelTier();
+    CDmElement* root = nullptr;
+    const DmFileId_t file = g_pDataModel->RestoreFromFile("c:/content/village/a.ktex", nullptr, "", &root);
+    ASSERT_TRUE(root);
+    const MoveResult result = MoveFiles(workspace, "a.ktex", {{"art/old.tga", "art/new.tga"}});
+    EXPECT_FALSE(result.success);
+    EXPECT_NE(result.report.find("The file is open in an editor."), std::string::npos) << result.report;
+    EXPECT_EQ(result.content, kTexture);
+    EXPECT_EQ(g_pDataModel->GetFileRoot(file), root->GetHandle());
+    g_pDataModel->RemoveFileId(file);
 }
 
 } // namespace

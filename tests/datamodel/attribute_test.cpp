@@ -136,16 +136,17 @@ TEST_F(DataModelTest, AnotherTypeKeepsTheValueAsFarAsItCan) {
         {Type::IntArray, "1", Type::Int, nullptr},
         {Type::Int, "1", Type::IntArray, nullptr},
     };
-    for (const Case& c : cases) {
-        CDmAttribute* attribute = m_pRoot->CreateAttribute("value", c.from);
-        attribute->SetValueFromString(c.text);
-        attribute->AddFlag(DMATTRIBUTE_NOT_SAVED);
-        const std::string before = attribute->GetValueAsString();
-        EXPECT_EQ(attribute->ChangeType(c.to), c.result != nullptr);
-        EXPECT_EQ(attribute->GetType(), c.result ? c.to : c.from);
-        EXPECT_EQ(attribute->GetValueAsString(), c.result ? c.result : before);
-        EXPECT_TRUE(attribute->IsFlagSet(DMATTRIBUTE_NOT_SAVED));
-    }
+    for (const Case& c : cases)
+        for (const uint32_t flag : {DMATTRIBUTE_NOT_SAVED, DMATTRIBUTE_READ_ONLY}) {
+            CDmAttribute* attribute = m_pRoot->CreateAttribute("value", c.from);
+            attribute->SetValueFromString(c.text);
+            attribute->AddFlag(flag);
+            const std::string before = attribute->GetValueAsString();
+            EXPECT_EQ(attribute->ChangeType(c.to), c.result != nullptr);
+            EXPECT_EQ(attribute->GetType(), c.result ? c.to : c.from);
+            EXPECT_EQ(attribute->GetValueAsString(), c.result ? c.result : before);
+            EXPECT_TRUE(attribute->IsFlagSet(flag));
+        }
     EXPECT_FALSE(m_pRoot->GetAttribute("size")->ChangeType(Type::Int)) << "a member can't change its type";
 }
 

@@ -83,6 +83,7 @@ TEST_F(DocumentTest, AllEncodingsHoldTheSameDocument) {
     references.push_back(g_pDataModel->CreateElement("Elsewhere", "", other));
     FillRandomly(elements, references);
     CDmArrayRef<DmElementHandle_t>(elements[0], "all", true).CopyArray(std::span(references).subspan(1, 40));
+    elements[0]->SetValue("a \"quoted\" \\name", g_pDataModel->CreateElement("a \"quoted\" type", "", m_File));
     elements[0]->SetValue("not kept", 1);
     elements[0]->GetAttribute("not kept")->AddFlag(DMATTRIBUTE_NOT_SAVED);
 
@@ -275,6 +276,26 @@ TEST_F(DocumentTest, ElementsWithTheSameIdAreToldApart) {
         }
 }
 
+// As when two people's changes are merged.
+TEST_F(DocumentTest, TextsCanRepeatAnId) {
+    constexpr const char* kDocument = R"(<!-- dmx encoding keyvalues2 4 format test 1 -->
+"Thing"
+{
+	"id" "elementid" "00000000-0000-0000-0000-000000000001"
+	"id" "elementid" "00000000-0000-0000-0000-000000000001"
+	"child" "Thing" { "id" "elementid" "00000000-0000-0000-0000-000000000001" "size" "int" "5" }
+	"self" "element" "00000000-0000-0000-0000-000000000001"
+}
+)";
+    for (const int policy : {0, 1, 2, 3}) {
+        const CDmElement* root = Read(kDocument, "z:/read.dmx", DmIdConflictPolicy_t(policy));
+        ASSERT_TRUE(root && root->GetValueElement("child")) << policy;
+        EXPECT_EQ(root->GetValueElement("child")->GetValue<int32_t>("size"), 5);
+        EXPECT_EQ(root->GetValueElement("self"), root);
+        Close();
+    }
+}
+
 TEST_F(DocumentTest, ReferencesFromOtherFilesReachElementsThatAreReadLater) {
     struct Listener : IDmElementListener {
         void OnElementChanged(CDmElement*, uint32_t) override { ++changes; }
@@ -319,10 +340,20 @@ TEST_F(DocumentTest, FilesAreReplacedAsAWholeOrNotAtAll) {
     EXPECT_TRUE(g_pDataModel->IsFileFormatCurrent("maps/old.dmx", "CONTENT"));
 
     // A document that can't be read doesn't harm the open one.
-    workspace.Write("content/village/maps/old.dmx", workspace.Read("content/village/maps/old.dmx").substr(0, 100));
     CDmElement* none;
-    EXPECT_FALSE(g_pDataModel->RestoreFromFile("maps/old.dmx", "CONTENT", "", &none, DmIdConflictPolicy_t::NewId));
-    EXPECT_EQ(g_pDataModel->GetElement(g_pDataModel->GetFileRoot(file)), read);
+    for (const char* encoding : {"binary", "keyvalues2"}) {
+        EXPECT_TRUE(g_pDataModel->SaveToFile("maps/old.dmx", "CONTENT", encoding, "test", read));
+        const std::string saved = workspace.Read("content/village/maps/old.dmx");
+        workspace.Write("content/village/maps/old.dmx", saved.substr(0, saved.size() - 4));
+        ElementCast<CTestNode>(read)->m_flSize = 8;
+        const std::string open = DescribeDocument(read);
+        for (const int policy : {0, 1, 2, 3}) {
+            EXPECT_FALSE(
+                g_pDataModel->RestoreFromFile("maps/old.dmx", "CONTENT", "", &none, DmIdConflictPolicy_t(policy)));
+            ASSERT_EQ(g_pDataModel->GetElement(g_pDataModel->GetFileRoot(file)), read) << encoding << policy;
+            EXPECT_EQ(DescribeDocument(read), open) << encoding << policy;
+        }
+    }
     g_pDataModel->RemoveFileId(file);
 
     // Nor does a save that ends before the file does.
@@ -370,6 +401,9 @@ TEST_F(DocumentTest, OldFormatsAreConvertedByTheTool) {
     EXPECT_EQ(FromNativePath(ToNativePath(tool.called[2])), name);
     EXPECT_EQ(tool.called[10], "newer");
     EXPECT_FALSE(GetFileStatus(tool.called[6]).exists) << "temporary files go";
+    g_pDataModel->RemoveFileId(g_pDataModel->FindFileId(name));
+    const CDmElement* changed = Read(ReplaceText(document, "thing", "other"), name.c_str());
+    EXPECT_STREQ(changed ? changed->GetName() : "", "other") << "not what the file of that name holds";
     g_pDataModel->RemoveFileId(g_pDataModel->FindFileId(name));
     tool.fails = true;
     EXPECT_FALSE(g_pDataModel->RestoreFromFile(name, nullptr, "", &read, DmIdConflictPolicy_t::NewId));

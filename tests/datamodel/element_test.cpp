@@ -132,6 +132,36 @@ TEST_F(DataModelTest, DestroyedElementsComeBackWithAllThatTheyHad) {
     EXPECT_EQ(g_pDataModel->GetFileElementCount(m_File), 2) << "the root and its part";
 }
 
+TEST_F(DataModelTest, RemovedAttributesKeepWhatTheyReferTo) {
+    DmElementHandle_t node;
+    {
+        const CDisableUndo disableUndo;
+        m_pRoot->SetValue("other", node = Create("node")->GetHandle());
+        m_pRoot->GetAttribute("other")->AddFlag(DMATTRIBUTE_READ_ONLY); // its value can't be recorded as a change
+    }
+    {
+        const CUndoScope undo("remove");
+        m_pRoot->RemoveAttribute("other");
+    }
+    ResolveChanges();
+    g_pDataModel->Undo();
+    EXPECT_TRUE(m_pRoot->GetValueElement("other"));
+}
+
+TEST_F(DataModelTest, UndoBringsNothingBackIntoClosedFiles) {
+    const DmFileId_t other = g_pDataModel->FindOrCreateFileId("z:/other.dmx");
+    {
+        const CUndoScope undo("create and destroy");
+        m_pRoot->m_flSize = 3;
+        g_pDataModel->DestroyElement(g_pDataModel->CreateElement("Thing", "", other));
+    }
+    const int count = g_pDataModel->GetElementCount();
+    g_pDataModel->RemoveFileId(other);
+    g_pDataModel->Undo();
+    EXPECT_EQ(m_pRoot->m_flSize, 2.5f);
+    EXPECT_EQ(g_pDataModel->GetElementCount(), count);
+}
+
 TEST_F(DataModelTest, FilesAreKnownByOneName) {
     EXPECT_EQ(g_pDataModel->FindOrCreateFileId("z:\\test.dmx"), m_File);
     EXPECT_FALSE(g_pDataModel->FindFileId("z:/other.dmx"));

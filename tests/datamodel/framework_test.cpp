@@ -75,6 +75,37 @@ TEST_F(DataModelTest, ElementsThatBecomeDirtyWhileOthersAreResolvedComeNext) {
     EXPECT_EQ(other->TakeHeard(), "resolve ");
 }
 
+TEST_F(DataModelTest, ListenersMayChangeElementsAndEndOthers) {
+    struct Listener : IDmElementListener {
+        void OnElementChanged(CDmElement* element, uint32_t) override {
+            ++calls;
+            if (other) element->RemoveListener(std::exchange(other, nullptr));
+            if (next) std::exchange(next, nullptr)->m_flSize = 7;
+        }
+        int calls = 0;
+        IDmElementListener* other = nullptr;
+        CTestNode* next = nullptr;
+    } first, second, third;
+    const CDisableUndo disableUndo;
+    CTestNode* node = Create();
+    ResolveChanges();
+    node->AddListener(&first, DMEVENT_VALUE);
+    m_pRoot->AddListener(&second, DMEVENT_VALUE);
+    m_pRoot->AddListener(&third, DMEVENT_VALUE);
+    second.other = &third;
+    second.next = node;
+    node->m_flSize = 3;
+    m_pRoot->m_flSize = 3;
+    ResolveChanges();
+    EXPECT_EQ(first.calls, 1);
+    EXPECT_EQ(third.calls, 0) << "it may be gone";
+    ResolveChanges();
+    EXPECT_EQ(first.calls, 2) << "it knew only of the first change";
+    EXPECT_EQ(second.calls, 1);
+    node->RemoveListener(&first);
+    m_pRoot->RemoveListener(&second);
+}
+
 TEST_F(DataModelTest, ReferrersHearOfChangesOfStructureOnly) {
     struct Listener : IDmElementListener {
         void OnElementChanged(CDmElement* element, uint32_t kinds) override {

@@ -3,6 +3,7 @@
 #include "iface/globals.h"
 #include "mathlib/color.h"
 #include "morv0/logging.h"
+#include "morv0_perproject/libraries.h"
 #include "morv0_perproject/schemainstall.h"
 #include "schemalib/classinfo.h"
 #include "standin/testworkspace.h"
@@ -270,6 +271,14 @@ TEST_F(Entities, AreFoundByName) {
     LogCapture log;
     m_Gate.SetEntityName(gate);
     EXPECT_NE(log.text.find("no entity name string table"), std::string::npos);
+}
+
+TEST(EntityConVars, AreListedForTheHost) {
+    EXPECT_TRUE(std::ranges::any_of(GetConVarTables(), [](std::span<const ConVarRow> table) {
+        return std::ranges::any_of(table, [](const ConVarRow& row) {
+            return std::string_view(row.name) == "entity_log_load_unserialize";
+        });
+    }));
 }
 
 TEST(EntitySchema, IsInstalled) {

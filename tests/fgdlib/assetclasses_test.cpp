@@ -3,9 +3,12 @@
 #include "iface/globals.h"
 #include "mathlib/color.h"
 #include "morv0/kv3text.h"
+#include "morv0_perproject/schemainstall.h"
 #include "standin/testworkspace.h"
 
 #include <gtest/gtest.h>
+
+extern const ClassList g_PulseClasses;
 
 namespace {
 
@@ -83,28 +86,21 @@ TEST(AssetClasses, ComeFromScenes) {
 }
 
 TEST(AssetClasses, ComeFromGraphs) {
-    using Entry = PulseGraphInterfaceEntry_t;
-    const Entry graph[] = {
-        {.name = "Open", .kind = Entry::INPUT, .isPublished = true},
-        {.name = "Private", .kind = Entry::INPUT},
-        {.name = "Model",
-         .kind = Entry::VARIABLE,
-         .isPublished = true,
-         .isArray = true,
-         .valueType = PulseValueType_t::PVAL_RESOURCE,
-         .resourceType = "kmdl"},
-        {.name = "Place",
-         .kind = Entry::VARIABLE,
-         .isPublished = true,
-         .isArray = true,
-         .valueType = PulseValueType_t::PVAL_TRANSFORM},
-        {.name = "Sound",
-         .kind = Entry::VARIABLE,
-         .isPublished = true,
-         .isArray = true,
-         .valueType = PulseValueType_t::PVAL_SNDEVT_GUID},
-        {.name = "Hook", .kind = Entry::BINDING, .isPublished = true, .bindingTexts = {"a", "b", "c"}},
-        {.name = "OnUse", .kind = Entry::OUTPUT_HANDLER, .isPublished = true, .handlerTexts = {"d", "e"}},
+    using Part = PulseInterfacePart_t;
+    using enum PulseValueType_t;
+    const Part graph[] = {
+        {.name = "Open", .kind = Part::METHOD, .isPublic = true},
+        {.name = "Private", .kind = Part::METHOD},
+        {.name = "Model", .kind = Part::VARIABLE, .isPublic = true, .valueType = {PVAL_RESOURCE, "kmdl", true}},
+        {.name = "Place", .kind = Part::VARIABLE, .isPublic = true, .valueType = {PVAL_TRANSFORM, "", true}},
+        {.name = "Sound", .kind = Part::VARIABLE, .isPublic = true, .valueType = {PVAL_SNDEVT_GUID, "", true}},
+        {.name = "Hook",
+         .kind = Part::OUTPUT_CONNECTION,
+         .isPublic = true,
+         .targetEntity = "a",
+         .targetInput = "b",
+         .parameter = "c"},
+        {.name = "OnUse", .kind = Part::OUTPUT_HANDLER, .isPublic = true, .entity = "d", .output = "e"},
     };
     CFGDGameData data;
     CFGDClass& fgdClass = data.CreateClass("door.kpulse");
@@ -116,6 +112,28 @@ TEST(AssetClasses, ComeFromGraphs) {
     EXPECT_EQ(fgdClass.m_Variables[2]->m_Type, (CFGDVariableType{FGD_ARRAY, {FGD_NONE}, {}}));
     EXPECT_EQ(fgdClass.m_Bindings, (std::vector<CFGDClass::GraphRecord>{{"", "Hook", "a", "b", "c"}}));
     EXPECT_EQ(fgdClass.m_OutputHandlers, (std::vector<CFGDClass::GraphRecord>{{"d", "e", "", "OnUse", ""}}));
+}
+
+TEST(AssetClasses, ReadGraphsFromTheirFiles) {
+    TestWorkspace workspace{
+        {"content/village/scripts/door.kpulse",
+         kHeader + R"({ m_Vars = [ { m_Name = "Speed" m_Type = "PVAL_FLOAT" m_DefaultValue = 2.5 m_bIsPublic = true } ]
+                        m_Cells = [ { _class = "CPulseCell_Inflow_Method" m_MethodName = "Open" m_bIsPublic = true } ]
+                        m_PublicOutputs = [ { m_Name = "OnOpened" } ] })"},
+        {"content/village/scripts/broken.kpulse", kHeader + "{ m_Cells = [ { _class = \"CNoCell\" } ] }"}};
+    const SchemaLibrary library[] = {{"pulse_runtime_lib", &g_PulseClasses}};
+    RegisterAllSchemaData(*g_pSchemaSystem, library);
+
+    Registry registry;
+    const CFGDClass& door = registry.FindOrCreateClass(Name("scripts/door.kpulse"));
+    ASSERT_EQ(door.m_Variables.size(), 1u);
+    EXPECT_EQ(door.m_Variables[0]->m_Name, "Speed");
+    EXPECT_EQ(door.m_Variables[0]->m_Type.type, FGD_FLOAT);
+    EXPECT_EQ(door.m_Variables[0]->m_KV3Default.GetFloat(), 2.5f);
+    ASSERT_EQ(door.m_Inputs.size(), 1u);
+    EXPECT_EQ(door.m_Inputs[0].name, "Open");
+    EXPECT_EQ(door.m_Outputs.size(), 1u);
+    EXPECT_TRUE(registry.FindOrCreateClass(Name("scripts/broken.kpulse")).m_Variables.empty());
 }
 
 } // namespace

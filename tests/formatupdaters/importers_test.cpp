@@ -45,6 +45,9 @@ TEST(Importers, KeyValuesKeepTheirTypesAndOrder) {
     CDmArrayRef<DmElementHandle_t>(document.Root(), "subkeys").AddToTail(document.Root()->GetHandle());
     EXPECT_EQ(document.Write("keyvalues"), "") << "a block in itself";
     EXPECT_FALSE(CanRead("keyvalues", "a { b"));
+    const Document inNoFile(text, "keyvalues", "");
+    ASSERT_TRUE(inNoFile.Root());
+    DestroyElementRecursive(inNoFile.Root());
 
     static constexpr ImportCase kCommentaryCases[] = {
         {"entity_1 { entity_2 { entity_3 { } } Entity_4 { } }",
@@ -87,8 +90,8 @@ TEST(Importers, ActBusyEntriesAreComplete) {
     const std::string text = document.Write("actbusy");
     EXPECT_TRUE(text.starts_with("// \"act busy name\""));
     EXPECT_EQ(text.substr(text.find("\"ActBusy")),
-              "\"ActBusy.txt\"\n{\n\t\"sit\"\n\t{\n\t\t\"busy_anim\"\t\"ACT_SIT\"\n\t\t\"min_time\"\t\"1.5\"\n"
-              "\t\t\"max_time\"\t\"0.0\"\n\t\t\"interrupts\"\t\"BA_INT_NONE\"\n\t}\n}\n");
+              "\"ActBusy.txt\"\n{\n\t\"sit\"\n\t{\n\t\t\"busy_anim\"\t\"ACT_SIT\"\n\t\t\"min_time\"\t\"1.5000000000\"\n"
+              "\t\t\"max_time\"\t\"0.0000000000\"\n\t\t\"interrupts\"\t\"BA_INT_NONE\"\n\t}\n}\n");
     document.Root()->RemoveAttribute("children");
     EXPECT_EQ(document.Write("actbusy"), "");
 }

@@ -64,6 +64,18 @@ TEST_P(WaysToSimplify, LimitsHoldAndTheShapeStays) {
     }
 }
 
+// The sides of a blade lie back to back, which is not the same as side by side.
+TEST_P(WaysToSimplify, SharpEdgesStay) {
+    std::vector<Vector> corners;
+    for (float x : {0.0f, 50.0f}) corners.insert(corners.end(), {{x, 0, 0}, {x, 100, -2}, {x, 100, 2}});
+    CQuickHull blade;
+    blade.Construct(corners);
+    std::optional<CQuickHull> result = GetParam()({}, blade);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->m_Faces.Count(), 5);
+    EXPECT_NEAR(Volume(*result), 10000, 10);
+}
+
 // Every side has a low tip in its middle.
 TEST_P(WaysToSimplify, WhatHardlyStandsOutGoes) {
     CQuickHull box = MakeBox({10, 20, 30}), withTips;

@@ -128,6 +128,8 @@ TEST(QuickHull, PlanesEncloseAHull) {
     EXPECT_FALSE(hull.ConstructFromPlanes(planes, 0, {5, 5, 3}));
     EXPECT_EQ(hull.m_nError, QuickHullError::PointNotInside);
     EXPECT_TRUE(hull.m_Faces.IsEmpty());
-    EXPECT_FALSE(hull.ConstructFromPlanes(std::span(planes).first(3), 0, {5, 5, 5}));
-    EXPECT_EQ(hull.m_nError, QuickHullError::TooFlat);
+    for (int count : {0, 3, 5}) { // one side is open
+        EXPECT_FALSE(hull.ConstructFromPlanes(std::span(planes).first(count), 0, {5, 5, 5}));
+        EXPECT_EQ(hull.m_nError, QuickHullError::TooFlat);
+    }
 }

@@ -150,7 +150,7 @@ TEST(PolygonMeshEdits, CollapsingNeverFoldsTheSurface) {
 
 TEST(PolygonMeshEdits, CutsLeaveFromTheNearestCorner) {
     // The edge from the middle of the lower side ends inside the face, so that the face has two corners at its start.
-    for (float x : {0.0f, 2.0f}) {
+    for (auto [x, stretch] : {std::pair(0.0f, 1.0f), {2, 1}, {0, 5}, {2, 5}, {2, 0.2f}}) {
         CPolygonMesh mesh = MakeGrid(2, 1);
         CPolygonMeshTopology& topology = mesh.Topology();
         auto vertex = [&](float vx, float vy) { return FindVertexAt(mesh, {vx, vy, 0}); };
@@ -162,7 +162,9 @@ TEST(PolygonMeshEdits, CutsLeaveFromTheNearestCorner) {
         const FaceHandle_t face = topology.AddFace(
             std::array{outline[0], outline[1], tip, outline[1], outline[2], outline[3], outline[4], outline[5]});
         EXPECT_EQ(FindFault(mesh), "");
-        EXPECT_TRUE(AddEdgeToFace(mesh, face, outline[1], vertex(x, 1)));
+        const VertexHandle_t target = vertex(x, 1);
+        for (Vector& p : MeshStreamWriter<Vector>(mesh.m_VertexData, MeshSemantic::Position).values) p.y *= stretch;
+        EXPECT_TRUE(AddEdgeToFace(mesh, face, outline[1], target));
         for (FaceHandle_t part : mesh.GetAllFaces())
             if (!mesh.FindHalfEdgeOfFaceAtVertex(tip, part)) {
                 EXPECT_EQ(mesh.GetFaceVertexCount(part), 3) << "the triangle beside the edge";

@@ -1,6 +1,8 @@
 #include "polygonmesh/halfedgemesh_impl.h"
 #include "testmesh.h"
 
+#include <random>
+
 namespace {
 
 struct Weight {
@@ -58,6 +60,29 @@ TEST(HalfEdgeMesh, FacesAreRefusedForAReason) {
         EXPECT_TRUE(face || mesh.GetHalfEdgeCount() == halfEdges) << c.name;
         EXPECT_EQ(FindFault(mesh), "") << c.name;
     }
+}
+
+TEST(HalfEdgeMesh, FacesFromAnyLoopLeaveASoundMesh) {
+    // Loops that pass a vertex again may hold an edge that ends inside the face, or be impossible.
+    int withDeadEnd = 0;
+    for (uint32_t seed = 0; seed < 500; ++seed) {
+        std::mt19937 random(seed);
+        CPolygonMesh mesh = MakeGrid(2, 2);
+        mesh.Topology().AddVertices(6);
+        const CUtlVector<VertexHandle_t> vertices = mesh.GetAllVertices();
+        for (int step = 0; step < 20; ++step) {
+            CUtlVector<VertexHandle_t> loop;
+            for (uint32_t i = 0, count = 3 + random() % 4; i < count; ++i)
+                loop.push_back(vertices[int(random() % vertices.size())]);
+            const FaceHandle_t face = mesh.Topology().AddFace(loop);
+            ASSERT_EQ(FindFault(mesh), "") << "seed " << seed << ", step " << step;
+            if (!face) continue;
+            EXPECT_EQ(mesh.GetFaceVertexCount(face), loop.Count());
+            EXPECT_EQ(mesh.GetHalfEdgeVertex(mesh.GetFirstHalfEdgeOfFace(face)), loop[0]);
+            withDeadEnd += std::ranges::any_of(loop, [&](VertexHandle_t v) { return std::ranges::count(loop, v) > 1; });
+        }
+    }
+    EXPECT_GT(withDeadEnd, 50);
 }
 
 TEST(HalfEdgeMesh, AnswersAboutNeighbours) {

@@ -4,9 +4,45 @@
 
 namespace {
 
+// MakeGrid gives corners their place as texture coordinates. Here streams of the other kinds have it too.
+CPolygonMesh MakeGridWithPlaces(bool triangles) {
+    CPolygonMesh mesh = MakeGrid(6, 6, triangles);
+    CPolygonMeshStreamTable& data = mesh.m_FaceVertexData;
+    MeshStreamWriter<float> weights(data, data.FindOrCreateStream(MeshSemantic::BlendWeight0, MeshValueKind::Float));
+    MeshStreamWriter<Vector> normals(data, data.FindOrCreateStream(MeshSemantic::Normal, MeshValueKind::Vector));
+    MeshStreamWriter<Vector4D> colors(data, data.FindOrCreateStream(MeshSemantic::Color, MeshValueKind::Vector4D));
+    data.FindOrCreateStream(MeshSemantic::BlendIndex0, MeshValueKind::Int);
+    const auto places = data.GetValues<Vector2D>(MeshSemantic::Texcoord);
+    for (size_t i = 0; i < places.size(); ++i) {
+        weights.values[i] = places[i].x;
+        normals.values[i] = {places[i].x, places[i].y, 0};
+        colors.values[i] = {0, 0, places[i].x, places[i].y};
+    }
+    return mesh;
+}
+
+std::string FindMisplacedData(const CPolygonMesh& mesh) {
+    const CPolygonMeshStreamTable& data = mesh.m_FaceVertexData;
+    const auto texcoords = data.GetValues<Vector2D>(MeshSemantic::Texcoord);
+    const auto weights = data.GetValues<float>(MeshSemantic::BlendWeight0);
+    const auto normals = data.GetValues<Vector>(MeshSemantic::Normal);
+    const auto colors = data.GetValues<Vector4D>(MeshSemantic::Color);
+    for (FaceHandle_t face : mesh.GetAllFaces())
+        for (HalfEdgeHandle_t h : mesh.Loop(face)) {
+            const Vector place = mesh.GetPosition(mesh.GetHalfEdgeVertex(h));
+            const int i = mesh.GetFaceVertexDataIndex(h);
+            for (const Vector& own : {Vector(texcoords[i].x, texcoords[i].y, 0),
+                                      Vector(weights[i], place.y, 0),
+                                      normals[i],
+                                      Vector(colors[i].z, colors[i].w, 0)})
+                if ((own - place).Length() > 1e-4f) return "a corner has another one's data";
+        }
+    return {};
+}
+
 class RandomEdits {
 public:
-    explicit RandomEdits(uint32_t seed) : m_Random(seed), m_Mesh(MakeGrid(6, 6, seed % 2 == 1)) {}
+    explicit RandomEdits(uint32_t seed) : m_Random(seed), m_Mesh(MakeGridWithPlaces(seed % 2 == 1)) {}
 
     const CPolygonMesh& Mesh() const { return m_Mesh; }
     const std::string& LastEdit() const { return m_LastEdit; }
@@ -72,19 +108,6 @@ private:
     CPolygonMesh m_Mesh;
     std::string m_LastEdit;
 };
-
-// MakeGrid gives corners their place as texture coordinates.
-std::string FindMisplacedData(const CPolygonMesh& mesh) {
-    const auto texcoords = mesh.m_FaceVertexData.GetValues<Vector2D>(MeshSemantic::Texcoord);
-    for (FaceHandle_t face : mesh.GetAllFaces())
-        for (HalfEdgeHandle_t h : mesh.Loop(face)) {
-            const Vector position = mesh.GetPosition(mesh.GetHalfEdgeVertex(h));
-            const Vector2D texcoord = texcoords[mesh.GetFaceVertexDataIndex(h)];
-            if ((texcoord - Vector2D{position.x, position.y}).Length() > 1e-4f)
-                return "a corner has another one's data";
-        }
-    return {};
-}
 
 } // namespace
 

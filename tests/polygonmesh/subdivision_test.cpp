@@ -1,5 +1,6 @@
 #include "polygonmesh/subdivision.h"
 
+#include "polygonmesh/queries.h"
 #include "polygonmesh/subdivisionbake.h"
 #include "polygonmesh/subdivisionnormals.h"
 #include "testmesh.h"
@@ -111,6 +112,22 @@ TEST(SubdivisionSurface, StaysWhereItWasWhenTheMeshIsEdited) {
         }
 }
 
+TEST(SubdivisionSurface, StaysWhereItWasCutAfterCut) {
+    // After the first cut, the vertices lie on the surface, and the next faces above or below the last ones.
+    CPolygonMesh mesh = MakeSurface(1, 1, 3, Hill);
+    const VertexHandle_t from = FindVertexAt(mesh, {0, 1, 0}), to = FindVertexAt(mesh, {1, 0, 0});
+    const VertexHandle_t a = FindVertexAt(mesh, {0, 0, 0}), b = FindVertexAt(mesh, {1, 1, 0});
+    ASSERT_TRUE(AddEdgeToFace(mesh, mesh.GetAllFaces()[0], a, b));
+    VertexHandle_t middle;
+    {
+        CPolygonMeshChangeGuard change(mesh, "Add a vertex", true);
+        middle = AddVertexToEdge(mesh, a, b, 0.5f);
+    }
+    for (VertexHandle_t corner : {from, to})
+        ASSERT_TRUE(AddEdgeToFace(mesh, FindFaceBetweenVertices(mesh, corner, middle), corner, middle));
+    EXPECT_LT(FindLargestError(mesh, Hill), 0.01f);
+}
+
 TEST(SubdivisionSurface, IsMirroredWithTheMesh) {
     for (bool keepSubdivision : {false, true}) {
         CPolygonMesh mesh = MakeSurface(2, 1, 2, Hill);
@@ -194,15 +211,19 @@ TEST(SubdivisionSurface, BakesAQuadIntoFourAroundItsCentre) {
 }
 
 TEST(SubdivisionSurface, StaysWhereItWasNextToBakedFaces) {
-    for (int level : {1, 3}) {
-        CPolygonMesh mesh = MakeSurface(3, 1, 3, Hill);
-        const FaceHandle_t middle = mesh.GetAllFaces()[1];
-        SetFaceSubdivisionLevel(mesh, middle, level);
-        BakeSubdivisionFaces(mesh, std::array{middle, middle}, false);
-        EXPECT_LT(FindLargestError(mesh, Hill), 0.02f);
-        EXPECT_EQ(mesh.GetFaceSubdivisionLevel(mesh.GetAllFaces()[0]), 3);
-        EXPECT_EQ(FindFault(mesh), "");
-    }
+    for (int level : {1, 3})
+        for (bool keepSubdivision : {false, true}) {
+            CPolygonMesh mesh = MakeSurface(3, 1, 3, Hill);
+            const FaceHandle_t middle = mesh.GetAllFaces()[1];
+            SetFaceSubdivisionLevel(mesh, middle, level);
+            {
+                CPolygonMeshChangeGuard change(mesh, "Bake", keepSubdivision);
+                BakeSubdivisionFaces(mesh, std::array{middle, middle}, false);
+            }
+            EXPECT_LT(FindLargestError(mesh, Hill), 0.02f);
+            EXPECT_EQ(mesh.GetFaceSubdivisionLevel(mesh.GetAllFaces()[0]), 3);
+            EXPECT_EQ(FindFault(mesh), "");
+        }
 }
 
 TEST(SubdivisionNormals, FollowTheSurfaceAndShowNoSeams) {

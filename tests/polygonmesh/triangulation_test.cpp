@@ -87,6 +87,17 @@ TEST(Triangulation, CoversWallsWithCornersAlongTheirEdges) {
     }
 }
 
+TEST(Triangulation, CoversDiscsFarFromTheOrigin) {
+    for (int count : {16, 64, 256}) {
+        std::vector<Vector> points;
+        for (int i = 0; i < count; ++i) {
+            const float angle = float(i) * 6.2831853f / float(count);
+            points.emplace_back(8000 + 64 * std::cos(angle), 64 * std::sin(angle) - 8000, 0.0f);
+        }
+        ExpectCovered(points);
+    }
+}
+
 TEST(Triangulation, RefusesWhatIsNoPolygon) {
     const Vector triangle[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
     EXPECT_THAT(Triangulate(triangle, {0, 0, 1}), testing::ElementsAre(2, 0, 1));

@@ -4,6 +4,9 @@
 
 #include "morv0/threads.h"
 
+#include <array>
+#include <atomic>
+#include <cmath>
 #include <gtest/gtest.h>
 #include <random>
 
@@ -101,6 +104,40 @@ TEST(RayTracing, RaysAlongTheAxesHitGridAlignedBlocks) {
         if (random() % 2) ray.start[(along + 1) % 3] += 8, ray.end[(along + 1) % 3] += 8;
     }
     ExpectTrueHits(triangles, rays, 0);
+}
+
+// Rays from inside a room to the corners and edges of the triangles that its walls are made of.
+TEST(RayTracing, NoRaySlipsThroughBetweenTriangles) {
+    constexpr int SIZE = 40;
+    RayTracingEnvironment room;
+    std::vector<Vector> targets;
+    for (int side = 0; side < 6; ++side)
+        for (int u = 0; u < SIZE; ++u)
+            for (int v = 0; v < SIZE; ++v) {
+                auto corner = [&](float du, float dv) {
+                    Vector p;
+                    p[side % 3] = side < 3 ? 0.1f : 0.1f + SIZE * 1.1f;
+                    p[(side + 1) % 3] = 0.1f + (float(u) + du) * 1.1f;
+                    p[(side + 2) % 3] = 0.1f + (float(v) + dv) * 1.1f;
+                    return p;
+                };
+                room.AddQuad(0, corner(0, 0), corner(1, 0), corner(1, 1), corner(0, 1), {});
+                targets.insert(targets.end(), {corner(0, 0), corner(0.5f, 0), corner(0.3f, 0.3f), corner(0, 0.7f)});
+            }
+    room.SetupAccelerationStructure();
+
+    int missed = 0;
+    for (int cell : {8, 15, 22, 36}) {
+        Vector start = Vector(0.1f, 0.1f, 0.1f) + Vector(15, float(cell), 1) * 1.1f;
+        for (const Vector& target : targets) {
+            RayHit hit;
+            RayTracingBatch batch;
+            room.AddRayToBatch(batch, start, start + (target - start) * 2, &hit);
+            room.FlushRayBatch(batch);
+            if (!hit.IsHit()) ++missed;
+        }
+    }
+    EXPECT_EQ(missed, 0);
 }
 
 } // namespace

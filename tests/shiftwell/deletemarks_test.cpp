@@ -168,6 +168,16 @@ TEST(DeleteRun, NothingChangesWhenTheRemapTargetGoesToo) {
     EXPECT_TRUE(std::filesystem::exists(content.NativePath("content/village/b.kdata")));
 }
 
+TEST(DeleteRun, NothingChangesWhenOneFileCantBeDeleted) {
+    Content content({{"a.kdata", ""}, {"b+c.kdata", ""}}, "a.kdata b+c.kdata", FileOp::Delete);
+    CopyRenameRequest_t request;
+    request.bExecute = true;
+    const CUtlString report = RunDelete(content.Chosen(), request, nullptr).report;
+    EXPECT_NE(report.find("ERROR: Source file is invalid"), report.npos) << report;
+    EXPECT_NE(report.find("0 / 2 files processed"), report.npos);
+    EXPECT_TRUE(std::filesystem::exists(content.NativePath("content/village/a.kdata")));
+}
+
 TEST(ReplaceRun, OnlyMarkedFilesChange) {
     Content content({{"old.kdata", ""},
                      {"new.kdata", "old.kdata\n"}, // built around the old one

@@ -2,7 +2,7 @@
 
 #include "shiftwell/renamedialog.h"
 
-#include "copyrename/assetscache.h"
+#include "fresh_cache.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "shiftwell/messagebox.h"
@@ -30,7 +30,7 @@ protected:
     void TearDown() override { g_MessageBoxAnswer = nullptr; }
 
     void Open(const char* asset, bool isMove) {
-        GetAssetsCache().UpdateCacheWithUI(nullptr, true);
+        BuildFreshCache();
         g_MessageBoxAnswer = [this](const QString& title, const QString& text) {
             m_Boxes += title + ": " + text + '\n';
             return QMessageBox::Ok;
@@ -133,6 +133,18 @@ TEST_F(RenameDialog, ChangesNothingWhenAFileWasRemovedMeanwhile) {
     EXPECT_TRUE(report.contains("ERRORS REPORTED!")) << report.toStdString();
     EXPECT_EQ(workspace.Read("content/village/house.kdata"), "wall.kdata\n");
     delete m_pDialog;
+}
+
+TEST_F(RenameDialog, FilesThatWereSavedMeanwhileFollowToo) {
+    const TestWorkspace workspace{{"content/village/house.kdata", ""}};
+    Open("house.kdata", true);
+    workspace.Write("content/village/street.kdata", "house.kdata\n");
+    g_pAssetSystem->NotifyPathChanged("c:/content/village/street.kdata");
+    Check("Compile Resulting Resources?", false);
+    Button("Go!")->click();
+    WaitUntil([this] { return !m_pDialog; });
+    EXPECT_TRUE(TakeReport().contains("SUCCESS!"));
+    EXPECT_EQ(workspace.Read("content/village/street.kdata"), "move_to/house.kdata\n");
 }
 
 TEST_F(RenameDialog, ShowsALongListThroughFewRows) {

@@ -204,6 +204,7 @@ TEST(RenameCheck, SaysWhatStandsInTheWay) {
         {"free.kdata", false, RenameProblem::None, false, ""},
         {"c:/free.kdata", true, RenameProblem::Error, true, "ERROR! Cannot specify an absolute path:\nc:/free.kdata\n"},
         {"what?.kdata", true, RenameProblem::Error, true, "ERROR! No file can have this name:\n"},
+        {"../b.kdata", true, RenameProblem::Error, true, "ERROR! No file can have this name:\n"},
     };
     for (const auto& c : cases) {
         files.list = {};

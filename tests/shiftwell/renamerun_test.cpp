@@ -181,6 +181,18 @@ TEST(MoveAssets, NothingIsLedToAFileThatIsMissing) {
     EXPECT_NE(camp.Content("moved/fire.kpcf").find("materials/ember.kmat"), std::string::npos);
 }
 
+TEST(MoveAssets, NothingMovesWhenAReferrerCantBeWritten) {
+    Camp camp;
+    camp.Write("content/village/scripts/Old Camp.kdata", Data("\tprop = resource:\"smartprops/tent.ksmart\"\n"));
+    camp.Reopen();
+    const auto before = camp.Snapshot();
+    const Outcome outcome = Move({"smartprops/tent.ksmart"}, Settings(true, false));
+    EXPECT_FALSE(outcome.succeeded);
+    EXPECT_NE(outcome.report.find("ERROR: Source file is invalid (The filename may only"), std::string::npos)
+        << outcome.report;
+    EXPECT_EQ(camp.Snapshot(), before);
+}
+
 TEST(MoveAssets, WhatCantBeDoneLeavesLaterFilesAlone) {
     const struct {
         std::vector<std::string> files;

@@ -31,6 +31,14 @@ TEST(ResourceCompiler, WritesTheDataAndItsReferences) {
     EXPECT_EQ(FindBlock(file, RESOURCE_REFERENCES), std::string_view("materials/wood.png\0", 19));
 }
 
+TEST(ResourceCompiler, CompilesForAModThatIsNotOpenYet) {
+    TestWorkspace workspace{{"content/village/wood.png", ""}};
+    workspace.Write("content/castle/materials/wood.kmat", kMaterial);
+    workspace.Write("content/castle/materials/wood.png", "");
+    EXPECT_TRUE(g_pResourceCompilerSystem->CompileFile("c:/content/castle/materials/wood.kmat", {}));
+    EXPECT_EQ(FindBlock(workspace.Read("game/castle/materials/wood.kmat_c"), RESOURCE_DATA), kMaterial);
+}
+
 TEST(ResourceCompiler, LogsWhatIsWrongAndKeepsTheOldFile) {
     const struct {
         const char *name, *text, *problem;

@@ -115,9 +115,17 @@ FaceHandle_t CHalfEdgeMesh<V, E, F>::AddFace(std::span<const VertexHandle_t> ver
     for (int i = 0; i < count; ++i)
         if (!m_Vertices.IsValid(vertex(i)) || vertex(i) == vertex(i + 1)) return refuse(AddFaceResult::TooFewVertices);
 
-    // A ring of half-edges along the vertices, as far as they exist. Few faces need memory for it.
-    std::byte buffer[256];
+    std::byte buffer[256]; // few faces need more memory
     std::pmr::monotonic_buffer_resource memory(buffer, sizeof(buffer));
+    std::pmr::vector<VertexHandle_t> sorted(vertices.begin(), vertices.end(), &memory);
+    std::ranges::sort(sorted, {}, &VertexHandle_t::id);
+    const bool comesBack = std::ranges::adjacent_find(sorted) != sorted.end();
+    auto isRepeated = [&](VertexHandle_t v) { return comesBack && std::ranges::count(vertices, v) > 1; };
+    for (int i = 0; i < count && comesBack; ++i)
+        if (vertex(i + count - 1) == vertex(i + 1) && !m_Vertices[vertex(i)].outgoing && !isRepeated(vertex(i)))
+            return AddFaceWithDeadEnd(vertices, i, result);
+
+    // A ring of half-edges along the vertices, as far as they exist.
     std::pmr::vector<HalfEdgeHandle_t> ring(count, &memory);
     for (int i = 0; i < count; ++i) ring[i] = FindHalfEdgeBetweenVertices(vertex(i), vertex(i + 1));
     for (int i = 0; i < count; ++i) {
@@ -138,18 +146,14 @@ FaceHandle_t CHalfEdgeMesh<V, E, F>::AddFace(std::span<const VertexHandle_t> ver
             return refuse(AddFaceResult::EdgesAreSeparated, {}, GetEdgeOfHalfEdge(ring[i]), GetEdgeOfHalfEdge(next));
     }
 
-    // A loop may go along an edge and come back on its other side, but not run the same way twice.
-    auto usedBefore = [&](VertexHandle_t from, VertexHandle_t to, int end) {
-        for (int i = 0; i < end; ++i)
-            if (vertex(i) == from && vertex(i + 1) == to) return i;
-        return -1;
-    };
-    std::pmr::vector<VertexHandle_t> sorted(vertices.begin(), vertices.end(), &memory);
-    std::ranges::sort(sorted, {}, &VertexHandle_t::id);
-    const bool comesBack = std::ranges::adjacent_find(sorted) != sorted.end();
-    if (comesBack)
-        for (int i = 0; i < count; ++i)
-            if (usedBefore(vertex(i), vertex(i + 1), i) >= 0) return refuse(AddFaceResult::EdgeIsTaken);
+    // Where the loop comes by again, only the edges that are there can tell which corner lies beside which.
+    for (int i = 0; i < count && comesBack; ++i) {
+        if (!isRepeated(vertex(i + 1))) continue;
+        if (!ring[i] || !ring[(i + 1) % count])
+            return refuse(AddFaceResult::VertexIsAmbiguous, {}, GetEdgeOfVertex(vertex(i + 1)));
+        if (std::ranges::count(ring, ring[i]) > 1)
+            return refuse(AddFaceResult::EdgeIsTaken, {}, GetEdgeOfHalfEdge(ring[i]));
+    }
     if (!m_Faces.HasRoomFor(1) || !m_HalfEdges.HasRoomFor(2 * int64_t(count)))
         return refuse(AddFaceResult::TooManyElements);
 
@@ -159,11 +163,6 @@ FaceHandle_t CHalfEdgeMesh<V, E, F>::AddFace(std::span<const VertexHandle_t> ver
     const FaceHandle_t face = CreateFace({});
     for (int i = 0; i < count; ++i) {
         if (ring[i]) continue;
-        const int other = comesBack ? usedBefore(vertex(i + 1), vertex(i), i) : -1;
-        if (other >= 0) {
-            ring[i] = m_HalfEdges[ring[other]].opposite;
-            continue;
-        }
         HalfEdgeHandle_t back;
         AddEdgePair(ring[i], back, {}, {});
         m_HalfEdges[ring[i]].vertex = vertex(i + 1);
@@ -171,6 +170,36 @@ FaceHandle_t CHalfEdgeMesh<V, E, F>::AddFace(std::span<const VertexHandle_t> ver
     }
     SetFaceLoop(face, ring);
     result = {AddFaceResult::Success, face, {}, {}, {}};
+    return face;
+}
+
+// The edge to the vertex with the number `tip` ends inside the face, which is made without it first.
+template <class V, class E, class F>
+FaceHandle_t CHalfEdgeMesh<V, E, F>::AddFaceWithDeadEnd(std::span<const VertexHandle_t> vertices, int tip,
+                                                        PolygonMeshAddFaceResult_t& result) {
+    const int count = int(vertices.size());
+    if (!m_HalfEdges.HasRoomFor(2 * int64_t(count))) {
+        result = {AddFaceResult::TooManyElements, {}, {}, {}, {}};
+        return {};
+    }
+    CUtlVector<VertexHandle_t> others; // up to the one that the edge begins at
+    for (int i = 2; i < count; ++i) others.push_back(vertices[(tip + i) % count]);
+    const FaceHandle_t face = AddFace(others, &result);
+    if (!face) return {};
+
+    const HalfEdgeHandle_t after = m_Faces[face].firstHalfEdge, before = GetPrevHalfEdge(after);
+    HalfEdgeHandle_t there, back;
+    AddEdgePair(there, back, {}, {});
+    m_HalfEdges[there].vertex = vertices[tip];
+    m_HalfEdges[back].vertex = others.back();
+    m_HalfEdges[there].face = m_HalfEdges[back].face = face;
+    m_HalfEdges[before].next = there;
+    m_HalfEdges[back].next = after;
+    m_Vertices[vertices[tip]].outgoing = back;
+
+    HalfEdgeHandle_t first = there;
+    for (int i = tip; i < count; ++i) first = m_HalfEdges[first].next;
+    m_Faces[face].firstHalfEdge = first;
     return face;
 }
 

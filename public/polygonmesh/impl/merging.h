@@ -17,7 +17,8 @@ template <class V, class E, class F> bool CHalfEdgeMesh<V, E, F>::CanCollapseEdg
     const HalfEdgeHandle_t opposite = m_HalfEdges[h].opposite;
     const auto [start, end] = GetEdgeVertices(h);
     for (HalfEdgeHandle_t first : Ring(start)) {
-        const HalfEdgeHandle_t second = FindHalfEdgeBetweenVertices(m_HalfEdges[first].vertex, end);
+        const HalfEdgeHandle_t second =
+            m_HalfEdges[FindHalfEdgeBetweenVertices(end, m_HalfEdges[first].vertex)].opposite;
         if (!second) continue;
         if (!isBesideTriangle(opposite, first, second) &&
             !isBesideTriangle(h, m_HalfEdges[second].opposite, m_HalfEdges[first].opposite))
@@ -154,6 +155,7 @@ typename CHalfEdgeMesh<V, E, F>::VertexMerge CHalfEdgeMesh<V, E, F>::PlanVertexM
         plan.kind = VertexMerge::SameVertex;
         return plan;
     }
+    if (!m_Vertices.HasRoomFor(1)) return plan;
     plan.edge = FindHalfEdgeBetweenVertices(a, b);
     if (plan.edge) {
         if (CanCollapseEdge(plan.edge)) plan.kind = VertexMerge::Collapse;

@@ -106,7 +106,7 @@ HalfEdgeHandle_t CHalfEdgeMesh<V, E, F>::FindPrevHalfEdgeAroundVertex(VertexHand
 template <class V, class E, class F>
 bool CHalfEdgeMesh<V, E, F>::HaveCommonNeighbour(VertexHandle_t a, VertexHandle_t b) const {
     for (HalfEdgeHandle_t h : Ring(a))
-        if (FindHalfEdgeBetweenVertices(m_HalfEdges[h].vertex, b)) return true;
+        if (FindHalfEdgeBetweenVertices(b, m_HalfEdges[h].vertex)) return true;
     return false;
 }
 

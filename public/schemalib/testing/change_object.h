@@ -41,7 +41,7 @@ public:
         case TypeKind::UInt16: return Toggle<uint16_t>(value, 65000, 4);
         case TypeKind::UInt32: return Toggle<uint32_t>(value, 4000000000, 4);
         case TypeKind::UInt64: return Toggle<uint64_t>(value, 1ull << 63, 4);
-        case TypeKind::Float32: return Toggle<float>(value, 0.1f, 2.5f);
+        case TypeKind::Float32: return Toggle<float>(value, 0.1f, 0.75f); // shares and positions stay below 1
         case TypeKind::Float64: return Toggle<double>(value, 0.1, 2.5);
         case TypeKind::Text: return Toggle<CUtlString>(value, "a \"text\"\nin \\ two lines", "b");
         case TypeKind::Floats:

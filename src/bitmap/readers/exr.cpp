@@ -35,16 +35,43 @@ int FindChannel(const EXRHeader& header, const char* name) {
     return -1;
 }
 
-// Looks at what the library takes as it is, and would crash with. `size` gets the size of the image.
-bool CheckHeader(EXRHeader& header, int64_t (&size)[2]) {
-    const EXRBox2i& window = header.data_window;
-    size[0] = int64_t(window.max_x) - window.min_x + 1;
-    size[1] = int64_t(window.max_y) - window.min_y + 1;
-    if (std::ranges::any_of(size, [](int64_t length) { return length < 1 || length > INT32_MAX; })) return false;
-    if (!header.tiled) header.chunk_count = 0; // follows from the height
-    return !header.tiled ||
-           (header.tile_size_x > 0 && header.tile_size_y > 0 && header.tile_level_mode <= TINYEXR_TILE_RIPMAP_LEVELS);
+// --- What the library doesn't check ---
+
+// Where a tile's place is missing, as in a picture that was never finished, the library looks for it beyond the file.
+bool HasAllTiles(std::string_view file, size_t table) {
+    size_t end = file.size(); // the table's, where the first tile begins
+    for (uint64_t place; table + sizeof place <= end; table += sizeof place) {
+        std::memcpy(&place, file.data() + table, sizeof place);
+        if (place == 0) return false;
+        end = size_t(std::min<uint64_t>(end, place));
+    }
+    return true;
 }
+
+// Also makes room for the picture.
+bool CheckHeader(std::string_view file, EXRHeader& header, ImageBuffer_t& image) {
+    const EXRBox2i& window = header.data_window;
+    const int64_t width = int64_t(window.max_x) - window.min_x + 1, height = int64_t(window.max_y) - window.min_y + 1;
+    if (std::max(width, height) > INT32_MAX) return false;
+    if (!image.Init(int(width), int(height), IMAGE_FORMAT_RGBA32323232F)) return false;
+    if (!header.tiled) {
+        header.chunk_count = 0; // follows from the height
+        return true;
+    }
+    constexpr size_t kVersionSize = 8;
+    if (header.tile_size_x < 1 || header.tile_size_y < 1 || header.tile_level_mode > TINYEXR_TILE_RIPMAP_LEVELS)
+        return false;
+    const auto inWholeTiles = [](int64_t length, int64_t tile) {
+        return int(std::min<int64_t>((length + tile - 1) / tile * tile, INT32_MAX));
+    };
+    return ImageLoader::GetCheckedMemRequired(inWholeTiles(width, header.tile_size_x),
+                                              inWholeTiles(height, header.tile_size_y),
+                                              1,
+                                              IMAGE_FORMAT_RGBA32323232F) > 0 &&
+           HasAllTiles(file, kVersionSize + header.header_len);
+}
+
+// --- Pixels ---
 
 // Copies a channel of a tile, of which the image may cut something off.
 void CopyTile(const unsigned char* values, bool areIntegers, int tileWidth, int left, int top, int width, int height,
@@ -64,7 +91,7 @@ void CopyTile(const unsigned char* values, bool areIntegers, int tileWidth, int 
 
 } // namespace
 
-bool ReadEXR(std::string_view bytes, ImageBuffer_t& image, uint32_t&) {
+bool ReadEXR(std::string_view bytes, ImageBuffer_t& image, uint32_t&) try {
     const auto* data = reinterpret_cast<const unsigned char*>(bytes.data());
     File file;
     EXRHeader& header = file.header;
@@ -72,8 +99,7 @@ bool ReadEXR(std::string_view bytes, ImageBuffer_t& image, uint32_t&) {
     if (ParseEXRVersionFromMemory(&version, data, bytes.size()) != TINYEXR_SUCCESS) return false;
     if (ParseEXRHeaderFromMemory(&header, &version, data, bytes.size(), &file.error) != TINYEXR_SUCCESS)
         return file.Fail("ParseEXRHeaderFromMemory");
-    int64_t size[2];
-    if (!CheckHeader(header, size) || !image.Init(int(size[0]), int(size[1]), IMAGE_FORMAT_RGBA32323232F)) return false;
+    if (!CheckHeader(bytes, header, image)) return false;
     for (int i = 0; i < header.num_channels; ++i)
         if (header.pixel_types[i] == TINYEXR_PIXELTYPE_HALF) header.requested_pixel_types[i] = TINYEXR_PIXELTYPE_FLOAT;
     file.image.num_channels = header.num_channels; // else the library leaks those of a damaged file
@@ -99,18 +125,22 @@ bool ReadEXR(std::string_view bytes, ImageBuffer_t& image, uint32_t&) {
             CopyTile(file.image.images[channel], areIntegers, width, 0, 0, width, height, pixels + c, 4, width);
         for (int i = 0; i < file.image.num_tiles && file.image.tiles; ++i) {
             const EXRTile& tile = file.image.tiles[i];
-            const int left = tile.offset_x * header.tile_size_x, top = tile.offset_y * header.tile_size_y;
+            const int64_t left = int64_t(tile.offset_x) * header.tile_size_x;
+            const int64_t top = int64_t(tile.offset_y) * header.tile_size_y;
+            if (left < 0 || left >= width || top < 0 || top >= height) return false;
             CopyTile(tile.images[channel],
                      areIntegers,
                      header.tile_size_x,
-                     left,
-                     top,
-                     std::min(tile.width, width - left),
-                     std::min(tile.height, height - top),
+                     int(left),
+                     int(top),
+                     std::min(tile.width, width - int(left)),
+                     std::min(tile.height, height - int(top)),
                      pixels + c,
                      4,
                      width);
         }
     }
     return true;
+} catch (const std::exception&) { // the library's, for numbers that make no sense
+    return false;
 }

@@ -75,8 +75,8 @@ bool WriteActBusy(const CDmElement& root, std::string* text) {
         for (const auto& [name, defaultText, isWrittenEmpty] : kKeys) {
             if (!child->HasAttribute(name, defaultText ? DmAttributeType_t::String : DmAttributeType_t::Float))
                 continue;
-            const std::string value =
-                defaultText ? GetText(*child, name) : FloatToKeyText(child->GetValue<float>(name));
+            const std::string value = defaultText ? GetText(*child, name)
+                                                  : CUtlString::CreateFormatted("%.10f", child->GetValue<float>(name));
             if (!value.empty() || isWrittenEmpty) entry.AddSubKey(KeyValues(name, KeyValues::TYPE_STRING, value));
         }
     }

@@ -88,7 +88,6 @@ std::vector<const CDmAttribute*> GetAttributes(const CDmElement& element) {
     return attributes;
 }
 
-std::string FloatToKeyText(float value) {
-    const std::string text = NumberToString(value);
-    return text.find_first_not_of("-0123456789") == text.npos ? text + ".0" : text;
+std::string ToFloatText(const std::string& number) {
+    return number.find_first_not_of("-0123456789") == number.npos ? number + ".0" : number;
 }

@@ -54,5 +54,5 @@ bool ReadTopBlock(const ImportSource& source, KeyValues* block);
 bool SaveKeyValues(const KeyValues& keys, std::string* text);
 
 std::vector<const CDmAttribute*> GetAttributes(const CDmElement& element); // without the name, the oldest first
-// A number that reads back as a float.
-std::string FloatToKeyText(float value);
+// The same number, so that it reads back as a float.
+std::string ToFloatText(const std::string& number);

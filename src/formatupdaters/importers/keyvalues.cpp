@@ -88,8 +88,8 @@ static bool FillBlock(const CDmElement& element, KeyValues& block, int depth = 0
                         attribute->GetTypeString());
                 return false;
             }
-        const std::string text =
-            type == Float ? FloatToKeyText(attribute->GetValue<float>()) : attribute->GetValueAsString();
+        std::string text = attribute->GetValueAsString();
+        if (type == Float) text = ToFloatText(text);
         const char* name = IsOneOf(attribute->GetName(), {kNameKey}) ? "name" : attribute->GetName();
         block.AddSubKey(KeyValues(name, KeyValues::TYPE_STRING, text));
     }

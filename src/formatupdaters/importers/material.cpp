@@ -198,7 +198,7 @@ static bool GetParameterText(const CDmAttribute& attribute, std::string* text) {
     switch (attribute.GetType()) {
     case Int:
     case Bool: *text = std::to_string(attribute.GetValue<int32_t>()); return true;
-    case Float: *text = FloatToKeyText(attribute.GetValue<float>()); return true;
+    case Float: *text = ToFloatText(NumberToString(attribute.GetValue<float>())); return true;
     case String: *text = attribute.GetValue<CUtlSymbolLarge>().String(); return true;
     case Vector2: *text = floats(attribute.GetValue<Vector2D>()); return true;
     case Vector3: *text = floats(attribute.GetValue<Vector>()); return true;

@@ -1,0 +1,37 @@
+#pragma once
+// What loaded materials say about themselves.
+
+#include <cstdint>
+
+struct CUtlStringToken;
+struct ResourceBinding_t;
+struct Vector;
+
+// Names are those of the material's parameters, in any letter case. Each returns false, and leaves the value as it is,
+// when the material has no such parameter.
+class IMaterial2 {
+public:
+    virtual bool GetInt(CUtlStringToken name, int32_t* value) const = 0;
+    virtual bool GetFloat(CUtlStringToken name, float* value) const = 0;
+    virtual bool GetVector(CUtlStringToken name, Vector* value) const = 0;
+    virtual bool GetTexture(CUtlStringToken name, const ResourceBinding_t** value) const = 0; // never null when true
+
+    // The names of the vertex data that the material reads; null while the host doesn't know them.
+    virtual const char* const* GetVertexInputs(int32_t* /*count*/) const { return nullptr; }
+    // Of the texture that stands for the material, in texels.
+    virtual bool GetTextureSize(int32_t* /*width*/, int32_t* /*height*/) const { return false; }
+
+protected:
+    ~IMaterial2() = default;
+};
+
+class IMaterialSystem2 {
+public:
+    static constexpr const char* VERSION = "KMaterialSystem2_001";
+
+    // The material behind a "kmat" resource; null while it isn't loaded.
+    virtual const IMaterial2* GetMaterial(const ResourceBinding_t* resource) = 0;
+
+protected:
+    ~IMaterialSystem2() = default;
+};

@@ -1,0 +1,70 @@
+#pragma once
+// What nodes do when the host compiles their model: they make the nodes and the data that they stand for.
+//
+// The host works on a copy of the document. It calls PrepareCompile for each node, and for those that this makes, and
+// then GenerateData.
+
+#include "modeldoc/modeldoc.h"
+
+class CModelDocErrorList;
+
+enum ModelDocCompileStatus_t : int {
+    MODELDOC_COMPILE_NOTHING = 0, // there is nothing to do
+    MODELDOC_COMPILE_PRODUCED = 1,
+    MODELDOC_COMPILE_DONE = 2,
+    MODELDOC_COMPILE_NOT_POSSIBLE = 3, // the node stays as it is
+    MODELDOC_COMPILE_FAILED = 4,
+};
+
+// The host's: opens the files that nodes name.
+class IModelDocCompileContext {
+public:
+    virtual int OpenSource(const char* path, int loadMode, CModelDocErrorList* errors) = 0; // -1 on failure
+    virtual const CModelDoc* GetDocument(int source) = 0;
+    virtual void ReleaseSource(int source) = 0;
+
+protected:
+    ~IModelDocCompileContext() = default;
+};
+
+enum ModelDocLoadMode_t : int {
+    MODELDOC_LOAD_MESHES = 1,
+    MODELDOC_LOAD_ANIMATIONS = 2,
+    MODELDOC_LOAD_GEOMETRY_CACHE = 4,
+};
+
+// An open file; released at the end.
+class CModelDocCompileSource {
+public:
+    CModelDocCompileSource(IModelDocCompileContext& context, const char* path, int loadMode,
+                           CModelDocErrorList* errors = nullptr)
+        : m_Context(context), m_nSource(context.OpenSource(path, loadMode, errors)) {}
+    ~CModelDocCompileSource() {
+        if (m_nSource >= 0) m_Context.ReleaseSource(m_nSource);
+    }
+    CModelDocCompileSource(const CModelDocCompileSource&) = delete;
+
+    const CModelDoc* GetDocument() const { return m_nSource >= 0 ? m_Context.GetDocument(m_nSource) : nullptr; }
+
+private:
+    IModelDocCompileContext& m_Context;
+    const int m_nSource;
+};
+
+// What a node has made.
+struct ModelDocCompileExpansion {
+    const char* m_pModelPath = "";
+    CModelDocErrorList* m_pErrors = nullptr; // null: nobody reads them
+    bool m_bProduced = false;
+    bool m_bTreeChanged = false; // nodes have other parents now
+    CUtlVector<CModelDocNode*> m_Nodes = {};
+    CUtlString m_Name = {};                     // of what was expanded
+    CUtlVector<CUtlString> m_Dependencies = {}; // files that the result depends on
+
+    CModelDocErrorList& GetErrors(); // one that nobody reads, when the host has none
+    ModelDocCompileStatus_t Produce(CModelDocNode* node) {
+        m_Nodes.push_back(node);
+        m_bProduced = true;
+        return MODELDOC_COMPILE_PRODUCED;
+    }
+};

@@ -1,0 +1,17 @@
+#pragma once
+// Bounds of a model that its author gives, instead of those of its hulls and meshes.
+
+#include "mathlib/decl_types.h"
+#include "modeldoc/node.h"
+
+class CModelDocBounds : public CModelDocNode {
+public:
+    FIELDS(CModelDocBounds)
+    FIELD(Vector, m_vMinBounds, Vector(-1, -1, 0), .key = "mins", .label = "Bounds Mins")
+    FIELD(Vector, m_vMaxBounds, Vector(1, 1, 1), .key = "maxs", .label = "Bounds Maxs")
+    END_FIELDS
+
+    void CreateHelpers(IModelDocHelperFactory& factory) override;
+    void Translate(const Vector& delta) override;
+    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
+};

@@ -1,0 +1,23 @@
+#pragma once
+// Nodes that change the meshes of the sources that they stand below, whenever these are loaded.
+
+#include "meshprocessing/bonelist.h"
+#include "modeldoc/errorlist.h"
+#include "modeldoc/node.h"
+#include "polygonmesh/polygonmeshdata.h"
+
+class CModelDocBaseMeshModifier : public CModelDocNode {
+public:
+    FIELDS(CModelDocBaseMeshModifier)
+    END_FIELDS
+
+    // The mesh's texts name its bones; the bind pose came with it.
+    virtual void Apply(CPolygonMeshData& mesh, CBoneList& bindPose, CModelDocErrorList& errors) = 0;
+};
+
+enum class MeshModifierScope_t { OwnAndAbove, Own };
+
+// Runs the modifiers below the source, and then those of the nodes above it, the nearest first. So one below a list
+// runs for every source of the list.
+void ApplyMeshModifiers(const CModelDocNode& source, CPolygonMeshData& mesh, CBoneList& bindPose,
+                        CModelDocErrorList& errors, MeshModifierScope_t scope = MeshModifierScope_t::OwnAndAbove);

@@ -1,0 +1,61 @@
+#pragma once
+// Lists of nodes, or of parts of them: what is selected, and sets that users keep by name.
+
+#include "modeldoc/node.h"
+#include "morv0/containers.h"
+
+enum SelectionSetMode_t : int32_t {
+    SELECTION_SET_REPLACE = 1,
+    SELECTION_SET_ADD = 2,
+    SELECTION_SET_REMOVE = 3,
+    SELECTION_SET_TOGGLE = 4,
+    SELECTION_SET_REPLACE_UNLESS_CONTAINED = 5, // nothing when all are members already
+};
+
+class CModelDocSelectionSet : public CModelDocNode {
+public:
+    FIELDS(CModelDocSelectionSet)
+    END_FIELDS
+    using References = CUtlOrderedSet<CModelDocAtomReference>;
+
+    // Both return whether anything changed. Nodes and atoms that are gone don't count.
+    bool SetNodes(std::span<CModelDocNode* const> nodes, SelectionSetMode_t mode);
+    bool SetReferences(std::span<const CModelDocAtomReference> references, SelectionSetMode_t mode);
+    void Clear();
+    void RemoveReferencesToAtom(const CModelDocAtom* atom); // no event tells of it
+
+    const References& GetMembers() const { return m_Members; }
+    void GetNodes(CUtlVector<CModelDocNode*>& nodes) const;
+    bool Contains(const CModelDocAtomReference& reference) const { return m_Members.HasElement(reference); }
+    bool HasPartReferenceTo(const CModelDocAtom* atom) const;
+    virtual bool IsPrimarySelectionSet() const { return false; }
+
+    // Changes in between are announced together.
+    void BeginUpdate(bool captureUndo);
+    void EndUpdate();
+
+    void SaveKV3(CKV3TransferSaveContext& context) const override;
+    void LoadKV3(CKV3TransferLoadContext& context) override;
+    void PostLoad(int childIndex) override;
+    void CopyFrom(const CModelDocNode& source, uint32_t flags) override;
+    bool GetDisplayText(CUtlString* text, int column) const override;
+
+private:
+    class UpdateScope;
+    void SendChanges();
+    void FindNamedNodes();
+
+    References m_Members;
+    References m_Added, m_Removed; // since the last announcement
+    int m_nUpdateDepth = 0;
+    CUtlVector<CUtlString> m_LoadedNames; // until all nodes are there
+};
+
+// What is selected in the document. It isn't saved, and changing it doesn't modify the document.
+class CModelDocPrimarySelectionSet final : public CModelDocSelectionSet {
+public:
+    FIELDS(CModelDocPrimarySelectionSet)
+    END_FIELDS
+    bool IsPrimarySelectionSet() const override { return true; }
+    bool ShouldMarkDirty(uint32_t) const override { return false; }
+};

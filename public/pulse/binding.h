@@ -1,0 +1,137 @@
+#pragma once
+// Functions that Pulse graphs call: methods of cells, and functions of libraries.
+//
+// They are ordinary functions. Bind makes a record of one, with the names of its parameters; their types are those of
+// the function:
+//
+//     void CWaitCell::Wait(PulseCall_t& call, float seconds) const;
+//     Bind<&CWaitCell::Wait, "flDurationSec">("Wait", "Pause the cursor at this point.")
+//
+// An argument that the graph doesn't give is 0, "" or the origin. Every value is converted as KeyValues3 does.
+
+#include "mathlib/vector.h"
+#include "morv0/keyvalues3.h"
+#include "pulse/valuetype.h"
+
+#include <algorithm>
+#include <array>
+#include <span>
+
+class CBasePulseGraphInstance;
+class CPulseCell_Base;
+class CPulseExecCursor;
+
+struct PulseCall_t {
+    CBasePulseGraphInstance& instance;
+    CPulseExecCursor& cursor;    // that executes the call
+    const CPulseCell_Base* cell; // null for functions of libraries
+    const KeyValues3& arguments; // a table
+    KeyValues3& results;         // becomes a table with "retval"
+};
+
+struct PulseBoundArg_t {
+    const char* name = "";
+    PulseValueType_t type = PulseValueType_t::PVAL_INVALID;
+};
+
+struct PulseBoundFunction_t {
+    const char* name;
+    const char* displayName;
+    const char* description;
+    std::span<const PulseBoundArg_t> arguments;
+    PulseValueType_t returnType;
+    std::array<bool, 5> flags; // for the host; the third marks the default method of a cell
+    void (*call)(PulseCall_t& call);
+};
+
+// --- The types of parameters and results ----------------------------------------------------------------
+
+struct PulseEntityHandle_t {
+    int32_t value;
+};
+
+template <class T> struct PulseNativeType;
+template <> struct PulseNativeType<void> { static constexpr auto type = PulseValueType_t::PVAL_INVALID; };
+template <> struct PulseNativeType<int32_t> {
+    static constexpr auto type = PulseValueType_t::PVAL_INT;
+    static int32_t Read(const KeyValues3& value) { return value.GetInt(); }
+    static void Write(KeyValues3& value, int32_t number) { value.SetInt(number, KV3SpecificType::Int32); }
+};
+template <> struct PulseNativeType<PulseEntityHandle_t> {
+    static constexpr auto type = PulseValueType_t::PVAL_EHANDLE;
+    static PulseEntityHandle_t Read(const KeyValues3& value) { return {value.GetInt()}; }
+    static void Write(KeyValues3& value, PulseEntityHandle_t handle) {
+        value.SetInt(handle.value, KV3SpecificType::Int32);
+    }
+};
+template <> struct PulseNativeType<float> {
+    static constexpr auto type = PulseValueType_t::PVAL_FLOAT;
+    static float Read(const KeyValues3& value) { return value.GetFloat(); }
+};
+template <> struct PulseNativeType<const char*> {
+    static constexpr auto type = PulseValueType_t::PVAL_STRING;
+    static const char* Read(const KeyValues3& value) { return value.GetString(); }
+};
+template <> struct PulseNativeType<CUtlString> {
+    static constexpr auto type = PulseValueType_t::PVAL_STRING;
+    static void Write(KeyValues3& value, const CUtlString& text) { value.SetString(text); }
+};
+template <> struct PulseNativeType<Vector> {
+    static constexpr auto type = PulseValueType_t::PVAL_VEC3;
+    static Vector Read(const KeyValues3& value) { return value.GetVector(Vector(0, 0, 0)); }
+};
+template <> struct PulseNativeType<KeyValues3> {
+    static constexpr auto type = PulseValueType_t::PVAL_ANY;
+    static void Write(KeyValues3& value, const KeyValues3& result) { value = result; }
+};
+
+// --- Records from functions -----------------------------------------------------------------------------
+
+template <size_t N> struct PulseParameterName {
+    consteval PulseParameterName(const char (&name)[N]) { std::copy_n(name, N, text); }
+    char text[N];
+};
+
+template <class Function> struct PulseSignature;
+template <class Result, class... Args> struct PulseSignature<Result (*)(PulseCall_t&, Args...)> {
+    template <PulseParameterName... Names>
+    static constexpr std::array<PulseBoundArg_t, sizeof...(Args)> arguments{
+        {{Names.text, PulseNativeType<Args>::type}...}};
+    static constexpr PulseValueType_t returnType = PulseNativeType<Result>::type;
+
+    template <PulseParameterName... Names> static void Call(PulseCall_t& call, auto&& function) {
+        static const KeyValues3 missing;
+        auto read = [&]<class Arg>(const CKV3MemberName& name, std::type_identity<Arg>) {
+            return PulseNativeType<Arg>::Read(*call.arguments.FindMember(name, nullptr, &missing));
+        };
+        if constexpr (std::is_void_v<Result>)
+            function(read(Names.text, std::type_identity<Args>())...);
+        else
+            PulseNativeType<Result>::Write(*call.results.FindOrCreateMember("retval"),
+                                           function(read(Names.text, std::type_identity<Args>())...));
+    }
+    template <auto Function, PulseParameterName... Names> static void CallBound(PulseCall_t& call) {
+        Call<Names...>(call, [&](auto... args) { return Function(call, args...); });
+    }
+};
+template <class Result, class Cell, class... Args>
+struct PulseSignature<Result (Cell::*)(PulseCall_t&, Args...) const>
+    : PulseSignature<Result (*)(PulseCall_t&, Args...)> {
+    template <auto Function, PulseParameterName... Names> static void CallBound(PulseCall_t& call) {
+        PulseSignature<Result (*)(PulseCall_t&, Args...)>::template Call<Names...>(
+            call, [&](auto... args) { return (static_cast<const Cell*>(call.cell)->*Function)(call, args...); });
+    }
+};
+
+template <auto Function, PulseParameterName... Names>
+constexpr PulseBoundFunction_t Bind(const char* name, const char* description = "", std::array<bool, 5> flags = {},
+                                    const char* displayName = nullptr) {
+    using Signature = PulseSignature<decltype(Function)>;
+    return {name,
+            displayName ? displayName : name,
+            description,
+            Signature::template arguments<Names...>,
+            Signature::returnType,
+            flags,
+            &Signature::template CallBound<Function, Names...>};
+}

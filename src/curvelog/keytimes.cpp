@@ -1,0 +1,82 @@
+// Edits of the times of keys.
+
+#include "keyedits.h"
+
+static void ChangeTimes(CDmeLogLayer& layer, auto&& change) {
+    std::vector<DmeTime_t> times(layer.m_Times.begin(), layer.m_Times.end());
+    for (DmeTime_t& time : times) change(time);
+    layer.m_Times.SetMultiple(0, times);
+}
+
+void CDmeLogLayer::ShiftKeyTimes(DmeTime_t offset) {
+    ChangeTimes(*this, [&](DmeTime_t& time) { time = time + offset; });
+}
+
+void CDmeLogLayer::ScaleKeyTimes(float scale) {
+    if (scale < 0) CopyReversedLayer(*this, {}); // the last key comes first
+    ChangeTimes(*this, [scale = std::abs(scale)](DmeTime_t& time) { time *= scale; });
+    EnforceIncreasingTimes(0, -1);
+}
+
+void CDmeLogLayer::EnforceIncreasingTimes(int first, int last) {
+    if (last < 0 || last >= GetKeyCount()) last = GetKeyCount() - 1;
+    if (first < 0 || first >= last) return;
+    const DmeTime_t firstTime = m_Times[first], lastTime = m_Times[last];
+    for (int key = last - 1; key >= first; --key) {
+        const DmeTime_t time = m_Times[key], next = m_Times[key + 1];
+        if (time < next) continue;
+        // The first and the last key stay, so that the keys beyond these neighbours exist.
+        if (time == next && next < lastTime && AddTicks(next, 1) < m_Times[key + 2])
+            m_Times.Set(key + 1, AddTicks(next, 1));
+        else if (time == next && time > firstTime && AddTicks(time, -1) > m_Times[key - 1])
+            m_Times.Set(key, AddTicks(time, -1));
+        else
+            RemoveKeys(key + 1, 1);
+    }
+}
+
+void CDmeLogLayer::TrimToTimeRange(DmeTime_t start, DmeTime_t end) {
+    Decompress();
+    WithLayer(*this, [&](auto& layer) {
+        // The key nearest to an end outside the range moves there.
+        const auto moveTo = [&](int key, DmeTime_t time) {
+            const auto value = layer.GetValue(time);
+            m_Times.Set(key, time);
+            layer.m_Values.Set(key, value);
+        };
+        if (const int key = FindKeyAtOrBefore(start); key >= 0) {
+            if (m_Times[key] != start) moveTo(key, start);
+            RemoveKeys(0, key);
+        }
+        int key = FindKeyAtOrBefore(end);
+        if (key < 0 || key + 1 == GetKeyCount()) return;
+        if (m_Times[key] != end) moveTo(++key, end);
+        RemoveKeys(key + 1, GetKeyCount() - key - 1);
+    });
+}
+
+void CDmeLogLayer::SpaceKeysByValueChange(const DmeTimeSelectionWindow_t& window, float strength,
+                                          std::span<const LogAttribute_t> sources) {
+    const TimeSelectionKeys keys = InsertTimeSelectionKeys(window, sources);
+    const int first = keys.falloffLeft, last = keys.falloffRight;
+    if (first < 0 || last - first < 2) return;
+    WithLayer(*this, [&]<class T>(CDmeTypedLogLayer<T>& layer) {
+        constexpr bool isMeasurable =
+            kIsBlended<T> || std::is_same_v<T, int32_t> || std::is_same_v<T, Vector4D> || std::is_same_v<T, bool>;
+        if constexpr (isMeasurable) {
+            std::vector<double> changes{0}; // of the value, from the first key to each
+            for (int key = first; key < last; ++key)
+                changes.push_back(changes.back() + Distance<T>(layer.m_Values[key], layer.m_Values[key + 1]));
+            const double total = changes.back();
+            if (!(total > 0)) return;
+            std::vector<DmeTime_t> times(m_Times.begin() + first, m_Times.begin() + last + 1);
+            const double start = times.front().m_nTicks, duration = times.back().m_nTicks - start;
+            for (size_t i = 1; i + 1 < times.size(); ++i) {
+                const double way = start + std::floor(duration * changes[i] / total + 0.5) - times[i].m_nTicks;
+                times[i] = AddTicks(times[i], int64_t(std::floor(way * strength + 0.5)));
+            }
+            m_Times.SetMultiple(first, times);
+        }
+    });
+    EnforceIncreasingTimes(first, last);
+}

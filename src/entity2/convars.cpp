@@ -1,0 +1,3 @@
+#include "convars.h"
+
+CONVAR_TABLE(g_EntityConVars, ENTITY_CONVARS)

@@ -1,0 +1,3 @@
+#include "modeldata/clothmodel.h"
+
+CLASS(PhysFeModelDesc_t, void)

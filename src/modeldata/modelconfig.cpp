@@ -1,0 +1,16 @@
+#include "modeldata/modelconfig.h"
+
+ENUM_ROWS(ModelConfigAttachmentType_t, MODEL_CONFIG_ATTACHMENT_TYPES)
+CLASS(CModelConfigElement, void)
+CLASS(CModelConfigElement_AttachedModel, CModelConfigElement)
+CLASS(CModelConfigElement_UserPick, CModelConfigElement)
+CLASS(CModelConfigElement_RandomPick, CModelConfigElement)
+CLASS(CModelConfigElement_SetMaterialGroup, CModelConfigElement)
+CLASS(CModelConfigElement_SetMaterialGroupOnAttachedModels, CModelConfigElement)
+CLASS(CModelConfigElement_SetRenderColor, CModelConfigElement)
+CLASS(CModelConfigElement_RandomColor, CModelConfigElement)
+CLASS(CModelConfigElement_SetBodygroup, CModelConfigElement)
+CLASS(CModelConfigElement_SetBodygroupOnAttachedModels, CModelConfigElement)
+CLASS(CModelConfigElement_Command, CModelConfigElement)
+CLASS(CModelConfig, void)
+CLASS(CModelConfigList, void)

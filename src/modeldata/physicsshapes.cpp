@@ -1,0 +1,16 @@
+#include "modeldata/physicsshapes.h"
+
+CLASS(RnSphere_t, void)
+CLASS(RnCapsule_t, void)
+CLASS(RnPlane_t, void)
+CLASS(RnRegionSVM_t, void)
+CLASS(RnHull_t, void)
+CLASS(RnMesh_t, void)
+CLASS(RnShapeDesc_t, void)
+CLASS(RnSphereDesc_t, RnShapeDesc_t)
+CLASS(RnCapsuleDesc_t, RnShapeDesc_t)
+CLASS(RnHullDesc_t, RnShapeDesc_t)
+CLASS(RnMeshDesc_t, RnShapeDesc_t)
+CLASS(RnSoftbodyParticle_t, void)
+CLASS(RnSoftbodySpring_t, void)
+CLASS(RnSoftbodyCapsule_t, void)

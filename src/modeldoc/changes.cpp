@@ -1,0 +1,174 @@
+// What changes in a document, and how it is taken back.
+
+#include "modeldoc/childdocuments.h"
+#include "modeldoc/modeldoc.h"
+#include "modeldoc/selectionset.h"
+
+#include <ranges>
+
+static constexpr int kUndoLevels = 100;
+
+// --- Changes --------------------------------------------------------------------------------------------
+
+void CModelDoc::SetModified() {
+    if (m_bModified) return;
+    m_bModified = true;
+    SendEvent(ModelDocEvent_DocumentModifiedFlagChanged_t{true});
+}
+
+void CModelDoc::MarkNodeDirty(CModelDocNode* node, uint32_t flags) {
+    if (m_nStateFlags & NO_CHANGES || node->GetDocument() != this || !node->ShouldMarkDirty(flags)) return;
+    SetModified();
+    if (flags & (MODELDOC_CONTENT | MODELDOC_DYNAMIC_ATTRIBUTES)) node->MarkLinkGroupModified();
+    m_PendingChanges[node] |= flags;
+}
+
+void CModelDoc::FlushPendingChanges() {
+    // Links are nodes of other documents, or of this one: they may add changes here.
+    CUtlVector<CModelDocNode*> nodes;
+    for (const auto& [node, flags] : m_PendingChanges) nodes.push_back(node);
+    for (CModelDocNode* node : nodes) node->PropagateToLinkGroup();
+    if (!m_pChildDocuments) return;
+    for (const auto& child : m_pChildDocuments->GetDocuments())
+        if (child->m_pDocument) child->m_pDocument->FlushPendingChanges();
+}
+
+void CModelDoc::OnChildListChanged(CModelDocNode* node) {
+    if (!(m_nStateFlags & NO_NODE_EVENTS)) SendEvent(ModelDocEvent_NodesChildListChanged_t{&node, 1});
+}
+
+// --- Undo -----------------------------------------------------------------------------------------------
+
+void CModelDoc::CreateUndoHistories() {
+    if (!(m_nCreateFlags & MODELDOC_NO_UNDO) && !m_pParent) {
+        m_pUndo = std::make_unique<CUndoHistory>(CUndoHistory::IDLE, kUndoLevels);
+        m_pRedo = std::make_unique<CUndoHistory>(CUndoHistory::IDLE, kUndoLevels);
+        m_pUndo->SetPartner(true, m_pRedo.get());
+        m_pRedo->SetPartner(false, m_pUndo.get());
+        m_pUndo->AddListener(this);
+    }
+    m_bReady = true;
+}
+
+CUndoHistory* CModelDoc::GetUndoHistory() const {
+    const CModelDoc* top = this;
+    while (top->m_pParent) top = top->m_pParent;
+    return m_bReady ? top->m_pUndo.get() : nullptr;
+}
+
+CUndoHistory* CModelDoc::GetRecordingHistory() {
+    CUndoHistory* history = GetUndoHistory();
+    if (history && history->IsRecording() && std::exchange(GetTopDocument()->m_bStartsGroup, false))
+        history->MarkUndoPosition("");
+    return history;
+}
+
+void CModelDoc::BeginUndoGroup(const char* format, ...) {
+    FlushPendingChanges();
+    CUndoHistory* history = GetUndoHistory();
+    if (!history) return;
+    va_list arguments;
+    va_start(arguments, format);
+    history->MarkUndoPosition(FormatText(format, arguments));
+    GetTopDocument()->m_bStartsGroup = false;
+    va_end(arguments);
+}
+
+// What is selected changes with the nodes, and is announced at the end.
+void CModelDoc::OnUndoHistoryChanged(int event) {
+    CModelDocPrimarySelectionSet* selection = GetPrimarySelectionSet();
+    if (!selection) return;
+    if (event == UNDO_STARTED) selection->BeginUpdate(false);
+    if (event == UNDO_ENDED) selection->EndUpdate();
+}
+
+// Takes the last group back, and makes the group that does the opposite.
+bool CModelDoc::ApplyHistory(bool redo) {
+    if (!redo) FlushPendingChanges(); // belongs to the last group
+    CUndoHistory* from = redo ? m_pRedo.get() : m_pUndo.get();
+    CUndoHistory* to = redo ? m_pUndo.get() : m_pRedo.get();
+    if (!from || from->m_Groups.empty()) return false;
+    constexpr uint32_t kApplying = 2;
+    from->m_nState = to->m_nState = kApplying;
+    m_pUndo->NotifyListeners(UNDO_STARTED);
+
+    const std::unique_ptr<CUndoGroup> group = std::move(from->m_Groups.back());
+    from->m_Groups.pop_back();
+    auto opposite = std::make_unique<CUndoGroup>(group->GetName());
+    std::vector<std::pair<CModelDocNode*, CModelDocNode*>> changed; // with what they were like
+    CModelDocNodeSet removed, created;                              // by the first record of each
+    for (const CUndoRecord& record : group->m_Records) {
+        auto* node = static_cast<CModelDocNode*>(record.m_pObject);
+        if (record.m_nKind == CUndoRecord::STATE)
+            changed.emplace_back(node, static_cast<CModelDocNode*>(record.m_pState));
+        else if (!removed.HasElement(node) && !created.HasElement(node))
+            (record.m_nKind == CUndoRecord::HELD_OBJECT ? removed : created).Add(node);
+    }
+    for (CUndoRecord& record : std::views::reverse(group->m_Records)) {
+        CUndoRecord inverse{.m_nKind = CUndoRecord::STATE, .m_pObject = record.m_pObject};
+        inverse.m_pObject->AddUndoRef();
+        if (record.m_nKind == CUndoRecord::STATE) {
+            inverse.m_pState = record.m_pObject->CreateUndoState();
+            inverse.m_pState->AddUndoRef();
+        } else if (record.m_nKind == CUndoRecord::NEW_OBJECT) {
+            inverse.m_nKind = CUndoRecord::HELD_OBJECT;
+        } else {
+            inverse.m_nKind = CUndoRecord::NEW_OBJECT;
+            record.m_bDone = true; // the document has it again, or the other group
+            record.m_pObject->ReleaseUndoRef();
+        }
+        opposite->m_Records.push_back(inverse);
+    }
+
+    // All children at once: a node may have stood below one that is below it now.
+    CUtlVector<CModelDocNode*> parents;
+    for (const auto& [node, state] : changed) {
+        if (node->m_Children == state->m_Children) continue;
+        parents.push_back(node);
+        for (CModelDocNode* child : node->m_Children)
+            if (child->m_pParent == node) child->m_pParent = nullptr;
+    }
+    for (const auto& [node, state] : changed) {
+        node->m_Children = state->m_Children;
+        for (CModelDocNode* child : node->m_Children) child->m_pParent = node;
+    }
+
+    // And all names: nodes may take each other's back.
+    std::vector<CModelDoc*> documents;
+    const auto takeNamesLater = [&](CModelDoc* document) {
+        if (!document || document->m_nStateFlags & NAMES_LATER) return;
+        document->m_nStateFlags |= NAMES_LATER;
+        documents.push_back(document);
+    };
+    for (const CUndoRecord& record : group->m_Records)
+        takeNamesLater(static_cast<CModelDocNode*>(record.m_pObject)->GetDocument());
+    for (CModelDocNode* node : created) {
+        if (CModelDoc* document = node->GetDocument()) document->UnregisterNode(node, ADD_RESTORED);
+        node->SetHeldByUndo(true);
+    }
+    for (CModelDocNode* node : removed) {
+        const CModelDocNode* above = node->GetParent();
+        while (above && !above->GetDocument()) above = above->GetParent();
+        if (!above) node->DestroyUndoable(true); // its document is gone
+        if (!above || node->GetDocument()) continue;
+        takeNamesLater(above->GetDocument());
+        above->GetDocument()->RegisterNode(node, ADD_RESTORED);
+        SendEvent(ModelDocEvent_NodeAddedToDocument_t{node});
+    }
+    for (const auto& [node, state] : changed) {
+        node->RestoreUndoState(state);
+        node->OnUndoRedoApplied();
+    }
+    for (CModelDoc* document : documents) {
+        document->m_nStateFlags &= ~NAMES_LATER;
+        document->RegisterAllNames();
+    }
+    for (CModelDocNode* node : parents) node->NotifyChildListChanged();
+
+    to->m_Groups.push_back(std::move(opposite));
+    FlushPendingChanges();
+    from->m_nState = to->m_nState = CUndoHistory::IDLE;
+    m_bStartsGroup = true;
+    m_pUndo->NotifyListeners(UNDO_ENDED);
+    return true;
+}

@@ -1,0 +1,81 @@
+#include "modeldoc/childdocuments.h"
+
+#include "iface/filesystem.h"
+#include "iface/globals.h"
+#include "modeldoc/quietscope.h"
+
+#include <algorithm>
+
+int CModelDocChildDocumentRegistry::Register(const char* path, IModelDocumentReference* reference, bool notify) {
+    CBufferString fullPath;
+    if (!*path || !g_pFullFileSystem || !g_pFullFileSystem->RelativePathToFullPath(path, "CONTENT", &fullPath))
+        return -1;
+    auto place = std::ranges::find_if(m_Documents,
+                                      [&](const auto& child) { return K_stricmp_fast(child->m_Path, fullPath) == 0; });
+    if (place == m_Documents.end()) {
+        m_Documents.push_back(std::make_unique<ModelDocChildDocument_t>());
+        place = m_Documents.end() - 1;
+        (*place)->m_Path = fullPath.Get();
+    }
+    const int index = int(place - m_Documents.begin());
+    ModelDocChildDocument_t& child = **place;
+    if (!reference || child.m_References.HasElement(reference)) return index;
+    child.m_References.push_back(reference);
+    if (!child.m_pDocument) {
+        // Nobody hears of the nodes that it is filled with.
+        auto document = std::make_unique<CModelDoc>(m_Owner.GetCreateFlags(), nullptr, &m_Owner);
+        if (!document->LoadFromFile(child.m_Path.Get())) return index;
+        child.m_pDocument = std::move(document);
+    }
+    if (notify) reference->OnDocumentLoaded(child.m_pDocument.get());
+    return index;
+}
+
+int CModelDocChildDocumentRegistry::FindReference(const IModelDocumentReference* reference) const {
+    const auto found =
+        std::ranges::find_if(m_Documents, [&](const auto& child) { return child->m_References.HasElement(reference); });
+    return found == m_Documents.end() ? -1 : int(found - m_Documents.begin());
+}
+
+void CModelDocChildDocumentRegistry::RemoveReference(IModelDocumentReference* reference) {
+    const int index = FindReference(reference);
+    if (index < 0) return;
+    ModelDocChildDocument_t& child = *m_Documents[index];
+    if (child.m_pDocument) reference->OnDocumentReleased(child.m_pDocument.get());
+    child.m_References.FindAndRemove(reference);
+    if (child.m_References.empty()) child.m_pDocument.reset();
+}
+
+void CModelDocChildDocumentRegistry::CopyFrom(const CModelDocChildDocumentRegistry* other) {
+    Clear();
+    if (!other) return;
+    for (const auto& child : other->m_Documents) {
+        auto copy = std::make_unique<ModelDocChildDocument_t>();
+        copy->m_Path = child->m_Path;
+        if (child->m_pDocument)
+            copy->m_pDocument =
+                std::make_unique<CModelDoc>(m_Owner.GetCreateFlags(), child->m_pDocument.get(), &m_Owner);
+        m_Documents.push_back(std::move(copy));
+    }
+}
+
+void CModelDocChildDocumentRegistry::ReleaseUnreferencedDocuments() {
+    for (const auto& child : m_Documents)
+        if (child->m_References.empty()) child->m_pDocument.reset();
+}
+
+void CModelDocChildDocumentRegistry::Notify(CModelDoc* document, CModelDocNode* node, Event event) {
+    CModelDoc* top = document && document->GetParentDocument() ? document->GetTopDocument() : nullptr;
+    if (!top) return;
+    for (const auto& child : top->GetChildDocuments()->GetDocuments()) {
+        if (child->m_pDocument.get() != document) continue;
+        const CUtlVector<IModelDocumentReference*> references = child->m_References; // they may come and go
+        for (IModelDocumentReference* reference : references) switch (event) {
+            case NODE_ADDED: reference->OnSourceNodeAdded(node); break;
+            case NODE_REMOVED: reference->OnSourceNodeRemoved(node); break;
+            case NODE_MOVED: reference->OnSourceNodeMoved(node); break;
+            case CHILDREN_CHANGED: reference->OnSourceChildrenReordered(node); break;
+            }
+        return;
+    }
+}

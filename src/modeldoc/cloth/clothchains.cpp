@@ -1,0 +1,40 @@
+#include "modeldoc/cloth/clothchains.h"
+
+#include "modeldoc/editorsupport.h"
+#include "modeldoc/nameremap.h"
+
+#define CLOTH_CHAIN_IMAGE "game:tools/images/modeldoc_editor/outliner_icon_cloth_chain.png"
+CLASS(CModelDocClothTableNode, CModelDocNode)
+MODEL_NODE(ClothChain, CModelDocClothChain, CModelDocClothTableNode,
+           .parents = {"Softbody", "ClothChain", "ClothVertexMap", "ClothCollisionGroup"}, .icon = CLOTH_CHAIN_IMAGE,
+           .description = "Complex Cloth Chain", .traits = MODELDOC_TRAIT_6)
+MODEL_NODE(ClothSelfCollisionCluster, CModelDocClothSelfCollisionCluster, CModelDocClothTableNode,
+           .parents = {"Softbody"}, .icon = CLOTH_CHAIN_IMAGE, .description = "Cloth Fake Self-Collision Cluster")
+MODEL_NODE(ImportedCloth, CModelDocImportedCloth, CModelDocClothTableNode, .parents = {"Softbody"},
+           .icon = CLOTH_CHAIN_IMAGE, .description = "Imported Tessaline Cloth")
+
+void CModelDocClothChain::PickInitialValues(KeyValues3& prompts) const {
+    KeyValues3& parameters = AskUser(prompts, "cloth_chain_picker", "Pick the root of the chain");
+    parameters.SetMemberString("target_attribute", "root_bone");
+    parameters.SetMemberInt("pick_type", REFERENCE_BONE);
+}
+
+static constexpr const char* kAlgorithmTexts[] = {"Joint to Joint Simple"};
+const ToolAttrHooks CModelDocClothSelfCollisionCluster::kAlgorithms{.choices = ListChoices<kAlgorithmTexts>};
+
+bool CModelDocClothSelfCollisionCluster::RemapReferences(const CModelDocNameRemapTable& table) {
+    bool any = CModelDocNode::RemapReferences(table);
+    KeyValues3& joints = m_Cluster.m_Joints;
+    for (int i = 0; i < joints.GetArrayElementCount(); ++i) {
+        KeyValues3& joint = *joints.GetArrayElement(i);
+        CUtlString name = joint.GetMemberString("joint_name");
+        if (!table.RemapString(name, this)) continue;
+        joint.SetMemberString("joint_name", name);
+        any = true;
+    }
+    return any;
+}
+
+void CModelDocImportedCloth::PickInitialValues(KeyValues3& prompts) const {
+    prompts.AddMember("wizard_import_legacy_cloth")->SetToEmptyTable();
+}

@@ -1,0 +1,242 @@
+#include "modeldoc/constraints/ikchains.h"
+
+#include "modeldoc/editorsupport.h"
+#include "modeldoc/errorlist.h"
+#include "modeldoc/modeldoc.h"
+#include "schemalib/transfer.h"
+#include "schemalib/values.h"
+
+#include <algorithm>
+#include <cmath>
+
+ENUM_ROWS(ModelDocIKSolver_t, IK_SOLVERS, .anyCase = true, .fallback = 1)
+static constexpr EnumRow kTargets[] = {{0, "Bone"}, {1, "Animgraph Parameter"}};
+constinit const EnumInfo enumInfo_ModelDocIKTarget_t{
+    "ModelDocIKTarget_t", sizeof(ModelDocIKTarget_t), kTargets, {.anyCase = true}};
+static constexpr EnumRow kPoleAxes[] = {{0, "IKChainDataPoleVectorForAxis::X", "X (Red   / Forward)"},
+                                        {1, "IKChainDataPoleVectorForAxis::Y", "Y (Green / Left)"},
+                                        {2, "IKChainDataPoleVectorForAxis::Z", "Z (Blue  / Up)"}};
+constinit const EnumInfo enumInfo_ModelDocPoleAxis_t{
+    "ModelDocPoleAxis_t", sizeof(ModelDocPoleAxis_t), kPoleAxes, {.anyCase = true, .fallback = 1}};
+static constexpr EnumRow kHingeAxes[] = {{0, "Left"}, {1, "Right"}, {2, "Up"}, {3, "Down"}};
+constinit const EnumInfo enumInfo_ModelDocHingeAxis_t{
+    "ModelDocHingeAxis_t", sizeof(ModelDocHingeAxis_t), kHingeAxes, {.anyCase = true}};
+
+MODEL_NODE(IKData, CModelDocIKData, CModelDocNode, .kind = MODELDOC_SINGLETON, .features = FEATURE_ANIMGRAPH,
+           .parents = {"RootNode"}, .description = "All data pertaining to IK.")
+MODEL_NODE(IKChain, CModelDocIKChain, CModelDocNode, .names = NAMES_IK_CHAIN, .reference = REFERENCE_IK_CHAIN,
+           .features = FEATURE_ANIMGRAPH, .parents = {"IKData"}, .icon = "ikchain",
+           .description = "An IK chain describes a section of a model that you wan't to control procedurally.",
+           .traits = MODELDOC_TRAIT_1)
+MODEL_NODE(IKChainJoint, CModelDocIKChainJoint, CModelDocNode, .names = NAMES_IK_CHAIN, .features = FEATURE_ANIMGRAPH,
+           .parents = {"IKChain", "IKChainJoint"}, .icon = "ikchainjoint",
+           .description = "An individual joint in an IK chain.")
+MODEL_NODE(BaseIKJointConstraint, CModelDocBaseIKJointConstraint, CModelDocNode, .kind = MODELDOC_ABSTRACT,
+           .features = FEATURE_ANIMGRAPH, .parents = {"IKChain", "IKChainJoint"})
+MODEL_NODE(IKJointConstraint_Hinge, CModelDocIKJointConstraint_Hinge, CModelDocBaseIKJointConstraint,
+           .names = NAMES_IK_CHAIN, .parents = {"IKChain"}, .icon = "ikjointconstraint_hinge",
+           .description = "A joint constraint depicting a hinge: i.e., two bones locked against a plane, with a "
+                          "min/max angle.")
+MODEL_NODE(IKJointConstraint_Plane, CModelDocIKJointConstraint_Plane, CModelDocBaseIKJointConstraint,
+           .names = NAMES_IK_CHAIN, .parents = {"IKChain"}, .icon = "ikjointconstraint_plane",
+           .description = "A joint constraint that forces bones to end up on one side of a plane.")
+
+// --- Chains in files ------------------------------------------------------------------------------------
+
+namespace {
+
+// Files name the members by their places in the compiled chain. Two of the names end with a blank. Some members stand
+// in a table of their own.
+constexpr struct {
+    CKV3MemberName stored;
+    std::string_view member;
+    const char* inside = nullptr;
+} kStoredMembers[] = {
+    {"m_bDoBonesOrientAlongPositiveX", "m_bDoBonesOrientAlongPositiveX"},
+    {"m_DefaultSolverSettings.m_nNumIterations", "iterations"},
+    {"m_DefaultSolverSettings.m_SolverType ", "solver"},
+    {"m_DefaultTargetSettings.m_Bone", "target_bone", "m_Name"},
+    {"m_DefaultTargetSettings.m_TargetSource", "target_source"},
+    {"m_Data.m_DefaultTargetSettings.m_AnimgraphParameterNamePosition", "m_nPositionParameter", "m_id"},
+    {"m_Data.m_DefaultTargetSettings.m_AnimgraphParameterNameOrientation", "m_nOrientationParameter", "m_id"},
+    {"m_Data.m_EndEffectorFixedOffsetAttachment", "end_effector_offset", "m_Name"},
+    {"m_Data.m_bParentJointRequiresAlignment", "parent_requires_alignment"},
+    {"m_bUseNewPoleVectorForAxis", "use_new_pole_vector_for_axis"},
+    {"m_PoleVectorForAxis ", "pole_vector_direction"},
+};
+
+const FieldInfo& GetField(std::string_view key) {
+    return *std::ranges::find(CModelDocIKChain::s_classInfo.fields, key, &FieldInfo::Key);
+}
+
+} // namespace
+
+void CModelDocIKChain::SaveKV3(CKV3TransferSaveContext& context) const {
+    CModelDocNode::SaveKV3(context);
+    for (const auto& row : kStoredMembers) {
+        const FieldInfo& field = GetField(row.member);
+        KeyValues3* stored = &AddSavedMember(context, row.stored);
+        if (row.inside) stored = stored->AddMember(row.inside);
+        ::SaveValue(*field.type, reinterpret_cast<const char*>(this) + field.offset, *stored, context);
+    }
+}
+
+void CModelDocIKChain::LoadKV3(CKV3TransferLoadContext& context) {
+    CModelDocNode::LoadKV3(context);
+    for (const auto& row : kStoredMembers) {
+        const FieldInfo& field = GetField(row.member);
+        const KeyValues3* stored = TakeMember(context, row.stored);
+        if (stored && row.inside) stored = stored->FindMember(row.inside);
+        if (stored) ::LoadValue(*field.type, reinterpret_cast<char*>(this) + field.offset, *stored, context);
+    }
+}
+
+// --- Chains and joints ----------------------------------------------------------------------------------
+
+CUtlVector<CModelDocIKChainJoint*> CModelDocIKChain::GetJoints() const {
+    return GetChildrenOfType<CModelDocIKChainJoint>(ModelDocDepth::All, FIND_ENABLED);
+}
+
+void CModelDocIKChain::Validate(CModelDocErrorList& errors, int) const {
+    static constexpr int kLeastJoints[] = {3, 3, 1, 4, 1}; // by solver
+    const int joints = GetJoints().Count();
+    const int least = size_t(m_SolverType) < std::size(kLeastJoints) ? kLeastJoints[size_t(m_SolverType)] : 0;
+    if (joints < least)
+        errors.ReportWarning(this,
+                             "Not enough joints for an IK chain of this default solver type (found %d, expected at "
+                             "least %d)",
+                             joints,
+                             least);
+    if (m_TargetSource == Target::Bone && m_TargetBone.empty())
+        errors.ReportError(this, "Invalid bone specified for default target settings.");
+}
+
+void CModelDocIKChain::PickInitialValues(KeyValues3& prompts) const { prompts.AddMember("wizard_createikchain"); }
+
+void CModelDocIKChainJoint::Validate(CModelDocErrorList& errors, int pass) const {
+    if (pass != 1 || !GetDocument()) return;
+    if (m_BoneName.empty()) return errors.ReportError(this, "%s :: No bone defined", GetTypeName());
+    const CModelDocNode* bone = GetDocument()->FindNodeByName(NAMES_BONE, m_BoneName.Get());
+    if (!bone || !bone->IsA("Bone"))
+        errors.ReportError(this, "%s :: Invalid bone referenced :: %s", GetTypeName(), m_BoneName.Get());
+}
+
+void CModelDocIKChainJoint::CreateHelpers(IModelDocHelperFactory& factory) {
+    AddHelper(factory, "ikchainjoint");
+    AddHelper(factory, "ikchain");
+}
+
+bool CModelDocIKChainJoint::GetDisplayText(CUtlString* text, int) const {
+    if (*GetName()) return false;
+    *text = GetTypeName();
+    if (!m_BoneName.empty()) *text += " " + m_BoneName;
+    return true;
+}
+
+// --- Limits of joints -----------------------------------------------------------------------------------
+
+CUtlString CModelDocBaseIKJointConstraint::GetConstrainedBoneName() const {
+    const auto* joint = dynamic_cast<const CModelDocIKChainJoint*>(FindAncestorOfClass("IKChainJoint"));
+    return joint ? joint->m_BoneName : CUtlString();
+}
+
+void CModelDocIKJointConstraint_Hinge::SetAngleRange(float minDegrees, float maxDegrees) {
+    if (!std::isfinite(minDegrees) || !std::isfinite(maxDegrees)) return;
+    double min = minDegrees, max = maxDegrees;
+    const auto turns = [](double degrees) { return 360 * std::ceil(std::max(degrees, 0.0) / 360); };
+    max += turns(min - max);
+    const double down = turns(min - 180) - turns(-180 - min);
+    min -= down;
+    max -= down;
+    max -= turns(max - min - 360);
+    MarkModified();
+    m_flMinRadians = float(min) * kDegreesToRadians;
+    m_flMaxRadians = float(max) * kDegreesToRadians;
+}
+
+void CModelDocIKJointConstraint_Hinge::LoadKV3(CKV3TransferLoadContext& context) {
+    CModelDocBaseIKJointConstraint::LoadKV3(context);
+    const KeyValues3* min = TakeMember(context, "min_degrees");
+    const KeyValues3* max = TakeMember(context, "max_degrees");
+    if (!min) return;
+    m_flMinRadians = min->GetFloat() * kDegreesToRadians;
+    m_flMaxRadians = (max ? max->GetFloat() : 90) * kDegreesToRadians;
+}
+
+void CModelDocIKJointConstraint_Plane::SetAngles(const QAngle& angles) {
+    MarkModified();
+    m_qLocalAngles = angles;
+    const Vector normal = AngleVectors(angles);
+    m_Plane = {normal.x, normal.y, normal.z, DotProduct(m_vLocalPosition, normal)};
+}
+
+void CModelDocIKJointConstraint_Plane::SetPosition(const Vector& position) {
+    MarkModified();
+    m_vLocalPosition = position;
+    m_Plane.w = DotProduct(position, Vector(m_Plane.x, m_Plane.y, m_Plane.z));
+}
+
+void CModelDocIKJointConstraint_Plane::SetPlane(const Vector4D& plane) {
+    MarkModified();
+    Vector normal(plane.x, plane.y, plane.z);
+    const float length = VectorNormalize(normal);
+    if (!(length > 0)) normal = {0, 0, 1};
+    m_Plane = {normal.x, normal.y, normal.z, plane.w};
+}
+
+// --- In the compiled model ------------------------------------------------------------------------------
+
+template <class T> static void SaveMember(KeyValues3& table, const char* name, const T& value) {
+    CKV3TransferSaveContext context;
+    SaveValue(TypeOf<T>::type, &value, *table.AddMember(name), context);
+}
+
+static void SaveJoint(KeyValues3& stored, const CModelDocIKChainJoint* joint) {
+    stored.AddMember("m_Bone")->SetMemberString("m_Name", joint ? joint->m_BoneName : CUtlString());
+    KeyValues3& constraints = *stored.AddMember("m_JointConstraintData");
+    constraints.SetToEmptyArray();
+    if (joint)
+        for (const auto* constraint : joint->GetChildrenOfType<CModelDocBaseIKJointConstraint>(ModelDocDepth::Folders))
+            constraint->SaveCompiled(*constraints.ArrayAddToTail());
+    SaveMember(stored, "m_qFixupRotation", Quaternion());
+}
+
+void CModelDocIKChain::SaveCompiled(KeyValues3& chain) const {
+    chain.SetMemberString("m_Name", GetName());
+    KeyValues3& joints = *chain.AddMember("m_Joints");
+    joints.SetToEmptyArray();
+    for (const CModelDocIKChainJoint* joint : GetJoints()) SaveJoint(*joints.ArrayAddToTail(), joint);
+    chain.AddMember("m_EndEffectorFixedOffsetAttachment")->SetMemberString("m_Name", m_EndEffectorOffset);
+    SaveJoint(*chain.AddMember("m_ParentJoint"), nullptr); // the game finds it
+    chain.SetMemberBool("m_bDoBonesOrientAlongPositiveX", m_bDoBonesOrientAlongPositiveX);
+    SaveMember(*chain.AddMember("m_DefaultSolverSettings"), "m_SolverType", m_SolverType);
+    KeyValues3& target = *chain.AddMember("m_DefaultTargetSettings");
+    SaveMember(target, "m_TargetSource", m_TargetSource);
+    target.AddMember("m_Bone")->SetMemberString("m_Name", m_TargetBone);
+    target.AddMember("m_AnimgraphParameterNamePosition")->SetMemberUInt("m_id", m_nPositionParameter);
+    target.AddMember("m_AnimgraphParameterNameOrientation")->SetMemberUInt("m_id", m_nOrientationParameter);
+    target.SetMemberString("m_TargetCoordSystem", "World Space");
+    chain.SetMemberBool("m_bParentJointRequiresAlignment", m_bParentRequiresAlignment);
+    SaveMember(chain, "m_PoleVectorForAxis", m_PoleVectorForAxis);
+    chain.SetMemberBool("m_bUseNewPoleVectorForAxis", m_bUseNewPoleVectorForAxis);
+}
+
+void CModelDocIKJointConstraint_Hinge::SaveCompiled(KeyValues3& constraint) const {
+    constraint.SetMemberString("_class", "CIKJointConstraintData_Hinge");
+    SaveMember(constraint, "m_flMinRadians", m_flMinRadians);
+    SaveMember(constraint, "m_flMaxRadians", m_flMaxRadians);
+    SaveMember(constraint, "m_HingeAxis", m_HingeAxis);
+}
+
+void CModelDocIKJointConstraint_Plane::SaveCompiled(KeyValues3& constraint) const {
+    constraint.SetMemberString("_class", "CIKJointConstraintData_Plane");
+    SaveMember(constraint, "m_Plane", m_Plane);
+}
+
+void CModelDocIKData::WriteModelKeyValues(KeyValues3& keyValues) const {
+    const CUtlVector<CModelDocIKChain*> chains = GetChildrenOfType<CModelDocIKChain>(ModelDocDepth::All, FIND_ENABLED);
+    if (chains.empty()) return;
+    KeyValues3& stored = *keyValues.FindOrCreateMember("ikdata")->AddMember("m_IKChains");
+    stored.SetToEmptyArray();
+    for (const CModelDocIKChain* chain : chains) chain->SaveCompiled(*stored.ArrayAddToTail());
+}

@@ -1,0 +1,131 @@
+// Copies of nodes from document to document.
+
+#include "modeldoc/childdocuments.h"
+#include "modeldoc/modeldoc.h"
+#include "modeldoc/nodetypes.h"
+#include "modeldoc/quietscope.h"
+
+#include <algorithm>
+
+static bool IsExcluded(const CModelDocNode& node, const CModelDoc::ClassList* excluded) {
+    return excluded && std::ranges::any_of(*excluded, [&](const ModelDocClassID& type) { return node.IsA(type); });
+}
+
+// An empty node like that one, also of a type that this version doesn't know.
+CModelDocNode* CModelDoc::CreateCopy(const CModelDocNode& node, CModelDocNode* parent, uint32_t flags) {
+    const ModelDocNodeTypeInfo_t& type = node.GetTypeDescriptor();
+    if (type.names != NAMES_UNKNOWN) return CreateNode(type.GetClassID(), node.GetName(), parent, flags);
+    if (!parent || parent->GetDocument() != this || parent->GetLinkSourceDocument()) return nullptr;
+    CModelDocNode* copy = CreateModelDocNode(type);
+    copy->m_Name = node.GetName();
+    AddNode(copy);
+    parent->InsertChild(copy, parent->GetChildCount());
+    if (CUndoHistory* history = GetRecordingHistory()) history->AddNewObjectElement(copy);
+    return copy;
+}
+
+bool CModelDoc::PasteNodes(const CModelDocNodeSet& nodes, CModelDocNode* givenParent, uint32_t flags, CUtlString* error,
+                           CModelDocNodeSet* created) {
+    const auto fail = [&](const char* format, const CModelDocNode* node) {
+        if (error) *error = std::string(format) + " '" + node->GetName() + "'\n";
+        return false;
+    };
+    flags |= CREATE_INTERNAL;
+    const std::vector<CModelDocNode*> all(nodes.begin(), nodes.end());
+    for (CModelDocNode* node : CModelDocNode::GetTopmostNodes(all)) {
+        if (node->IsSingleton()) { // its children join those of the one that is here
+            CModelDocNodeSet children;
+            for (CModelDocNode* child : node->GetChildren()) children.Add(child);
+            CModelDocNode* list = GetOrCreateSingletonNode(node->GetClassID());
+            if (!list) return fail("Failed to copy node", node);
+            if (!PasteNodes(children, list, flags, error, created)) return false;
+            continue;
+        }
+        CModelDocNode* parent = givenParent;
+        if (!parent && node->GetParent())
+            parent = FindNodeByName(node->GetParent()->GetNameNamespace(), node->GetParent()->GetName());
+        if (!parent) parent = FindCommonParent({&node, 1});
+        if (!parent) return fail("Failed to find parent for node", node);
+        CModelDocNode* copy = CreateCopy(*node, parent, flags);
+        if (!copy) return fail("Failed to copy node", node);
+        (copy->IsLinked() ? copy->GetLinkSource() : copy)->CopySubtreeFrom(*node);
+        if (created) created->Add(copy);
+    }
+    return true;
+}
+
+void CModelDoc::CopyNodeTree(const CModelDocNode& source, CModelDocNode* destination, const ClassList* excluded) {
+    if (IsSourceTracking()) destination->SetSourceNode(&source);
+    destination->CopyFrom(source, COPY_NAME | COPY_OTHER_DOCUMENT);
+    for (const CModelDocNode* child : source.GetChildren()) {
+        if (child->IsLinked() || IsExcluded(*child, excluded)) continue;
+        CModelDocNode* copy = nullptr;
+        if (child->IsSingleton()) {
+            copy = GetOrCreateSingletonNode(child->GetClassID());
+            if (copy->GetParent() != destination) destination->InsertChild(copy, destination->GetChildCount());
+        } else {
+            copy = CreateCopy(*child, destination, CREATE_EXACT_NAME | CREATE_INTERNAL);
+        }
+        if (copy) CopyNodeTree(*child, copy, excluded);
+    }
+}
+
+void CModelDoc::CopyFrom(const CModelDoc& other, const ClassList* excluded) {
+    m_nHostByte = other.m_nHostByte;
+    CModelDocNode* root = GetOrCreateSingletonNode("RootNode");
+    if (m_pChildDocuments) m_pChildDocuments->CopyFrom(other.m_pChildDocuments.get());
+    if (other.m_pRoot) CopyNodeTree(*other.m_pRoot, root, excluded);
+    if (m_pChildDocuments) m_pChildDocuments->ReleaseUnreferencedDocuments();
+    CUtlVector<CModelDocNode*> sets;
+    FindNodesOfClass("SelectionSet", &sets);
+    for (CModelDocNode* set : sets) set->PostLoad(0); // all members are there now
+    m_pStored = other.m_pStored;
+    m_PendingChanges.clear();
+    m_bModified = false;
+}
+
+void CModelDoc::InitFrom(const CModelDoc& other, const ClassList* excluded) {
+    Clear();
+    CopyFrom(other, excluded);
+    EnsureRootAndSingletons();
+    CreateUndoHistories();
+}
+
+std::unique_ptr<CModelDoc> CModelDoc::Clone(uint32_t createFlags) const {
+    return std::make_unique<CModelDoc>(createFlags, this);
+}
+
+// --- Links ----------------------------------------------------------------------------------------------
+
+void CModelDoc::CreateLinkedTree(CModelDocNode* source, CModelDocNode* destination) {
+    if (source->GetDocument() == this || destination->GetDocument() != this) return;
+    {
+        const QuietScope quiet(*this);
+        CreateLinkedTreeRecursive(source, destination);
+    }
+    OnChildListChanged(destination);
+}
+
+void CModelDoc::CreateLinkedTreeRecursive(CModelDocNode* source, CModelDocNode* destination) {
+    CModelDocNode* copy = destination;
+    if (!source->IsSingleton()) { // lists are seen through
+        if (destination->GetLinkSourceDocument() != source->GetDocument() || m_pParent) return;
+        copy = CreateNodeInternal(source->GetClassID(), "", destination, CREATE_INTERNAL);
+        if (!copy) return;
+        if (IsSourceTracking() && source->GetEffectiveSourceNode())
+            copy->SetSourceNode(
+                source->GetEffectiveSourceNode()->FindLinkedNodeUnder(destination->GetEffectiveSourceNode()));
+        copy->LinkTo(source);
+    }
+    const CUtlVector<CModelDocNode*> children = source->GetChildren();
+    for (CModelDocNode* child : children) CreateLinkedTreeRecursive(child, copy);
+}
+
+// --- On whose behalf nodes are made ---------------------------------------------------------------------
+
+CModelDocSourceScope::CModelDocSourceScope(CModelDoc& document, CModelDocNode* node)
+    : m_Document(document), m_pPrevious(document.m_pCurrentSource) {
+    if (document.IsSourceTracking()) document.m_pCurrentSource = node->GetEffectiveSourceNode();
+}
+
+CModelDocSourceScope::~CModelDocSourceScope() { m_Document.m_pCurrentSource = m_pPrevious; }

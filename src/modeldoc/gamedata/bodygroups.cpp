@@ -1,0 +1,34 @@
+#include "modeldoc/gamedata/bodygroups.h"
+
+#include "modeldoc/editorsupport.h"
+
+MODEL_NODE(MeshList, CModelDocMeshList, CModelDocNode, .kind = MODELDOC_ABSTRACT)
+MODEL_NODE(BodyGroup, CModelDocBodyGroup, CModelDocNode, .names = NAMES_BODY_GROUP, .reference = REFERENCE_BODY_GROUP,
+           .parents = {"BodyGroupList"}, .icon = "body_group",
+           .description = "A list of choices (each of which is group of meshes), only one of which will be visible at "
+                          "a time in-game.",
+           .traits = MODELDOC_TRAIT_1)
+MODEL_NODE(BodyGroupChoice, CModelDocBodyGroupChoice, CModelDocMeshList, .names = NAMES_BODY_GROUP,
+           .parents = {"BodyGroup"}, .icon = "body_group_choice",
+           .description = "A list of meshes that form a single choice within a bodygroup.")
+
+int CModelDocMeshList::AddMesh(const char* name) {
+    MarkModified();
+    m_Meshes.push_back(name);
+    return m_Meshes.Count() - 1;
+}
+
+int CModelDocBodyGroupChoice::GetChoiceIndex() const {
+    if (!GetParent() || !GetParent()->IsA("BodyGroup")) return -1;
+    CUtlVector<CModelDocNode*> choices;
+    GetParent()->GetChildrenOfClass("BodyGroupChoice", ModelDocDepth::All, 0, choices);
+    return choices.Find(const_cast<CModelDocBodyGroupChoice*>(this));
+}
+
+bool CModelDocBodyGroupChoice::GetDisplayText(CUtlString* text, int) const {
+    const int index = GetChoiceIndex();
+    text->Format(index == 0 ? "Choice #%d (default)" : "Choice #%d", index);
+    return true;
+}
+
+void CModelDocBodyGroup::PickInitialValues(KeyValues3& prompts) const { AskForName(prompts, "New bodygroup name:"); }

@@ -1,0 +1,37 @@
+#include "modeldoc/gamedata/materialgroups.h"
+
+#include "modeldoc/editorsupport.h"
+#include "polygonmesh/polygonmeshdata.h"
+
+#include <algorithm>
+
+MODEL_NODE(BaseMaterialRemap, CModelDocBaseMaterialRemap, CModelDocNode, .kind = MODELDOC_ABSTRACT,
+           .names = NAMES_MATERIAL_GROUP)
+MODEL_NODE(DefaultMaterialGroup, CModelDocDefaultMaterialGroup, CModelDocBaseMaterialRemap,
+           .parents = {"MaterialGroupList"}, .icon = "default_material_group",
+           .description = "Specifies the materials that the model will render with by default. (Allows overriding the "
+                          "materials inferred from the source FBX/DMX file.)")
+MODEL_NODE(MaterialGroup, CModelDocMaterialGroup, CModelDocBaseMaterialRemap, .reference = REFERENCE_MATERIAL_GROUP,
+           .parents = {"MaterialGroupList"}, .icon = "material_group",
+           .description = "A list of mutually-exclusive materials (skins) that the game can dynamically select "
+                          "between.",
+           .traits = MODELDOC_TRAIT_1)
+MODEL_NODE(ReplaceMeshMaterials, CModelDocMeshModifier_MaterialReplace, CModelDocBaseMeshModifier,
+           .icon = "material_group", .description = "Replace materials on an input mesh")
+
+const MaterialRemap_t* FindMaterialRemap(std::span<const MaterialRemap_t> remaps, const char* material) {
+    CResourceName name;
+    if (!name.SetWithExtension(material, ResourceType("kmat")) || name.IsEmpty()) return nullptr;
+    const auto found = std::ranges::find(remaps, name, &MaterialRemap_t::m_From);
+    return found == remaps.end() ? nullptr : &*found;
+}
+
+void CModelDocMaterialGroup::PickInitialValues(KeyValues3& prompts) const {
+    AskForName(prompts, "New material group name:");
+}
+
+void CModelDocMeshModifier_MaterialReplace::Apply(CPolygonMeshData& mesh, CBoneList&, CModelDocErrorList&) {
+    for (int i = 0; i < mesh.GetMaterialCount(); ++i)
+        if (const MaterialRemap_t* remap = FindMaterialRemap(m_Remaps, mesh.GetMaterialName(i)))
+            mesh.SetMaterialName(i, remap->m_To.GetName());
+}

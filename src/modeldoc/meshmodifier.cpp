@@ -1,0 +1,24 @@
+#include "modeldoc/meshmodifier.h"
+
+MODEL_NODE(BaseMeshModifier, CModelDocBaseMeshModifier, CModelDocNode, .kind = MODELDOC_ABSTRACT,
+           .parents = {"RenderMeshFileBase", "KSNAPFile", "SkeletonFile", "RenderMeshList", "KSNAPList", "Skeleton"})
+
+// A modifier may have nodes below it, which are its own business.
+static void AppendModifiersOf(const CModelDocNode& node, CUtlVector<CModelDocBaseMeshModifier*>& modifiers) {
+    for (CModelDocNode* child : node.GetChildren())
+        if (auto* modifier = dynamic_cast<CModelDocBaseMeshModifier*>(child))
+            modifiers.push_back(modifier);
+        else if (child->IsFolder() || child->IsPrefab())
+            AppendModifiersOf(*child, modifiers);
+}
+
+void ApplyMeshModifiers(const CModelDocNode& source, CPolygonMeshData& mesh, CBoneList& bindPose,
+                        CModelDocErrorList& errors, MeshModifierScope_t scope) {
+    CUtlVector<CModelDocBaseMeshModifier*> modifiers;
+    AppendModifiersOf(source, modifiers);
+    if (scope == MeshModifierScope_t::OwnAndAbove)
+        for (const CModelDocNode* above = source.GetParent(); above; above = above->GetParent())
+            if (!above->IsFolder() && !above->IsPrefab()) AppendModifiersOf(*above, modifiers);
+    for (CModelDocBaseMeshModifier* modifier : modifiers)
+        if (!modifier->IsDisabledInHierarchy()) modifier->Apply(mesh, bindPose, errors);
+}

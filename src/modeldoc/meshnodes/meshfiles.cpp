@@ -1,0 +1,186 @@
+#include "modeldoc/meshnodes/meshfiles.h"
+
+#include "meshprocessing/appendmesh.h"
+#include "meshprocessing/scaleandmirror.h"
+#include "modeldoc/meshmodifier.h"
+#include "modeldoc/meshnodes/meshes.h"
+#include "modeldoc/meshnodes/meshimport.h"
+#include "modeldoc/meshnodes/skeletons.h"
+#include "modeldoc/utilities.h"
+
+#include <algorithm>
+
+#define FILE_DESCRIPTION                                                                                               \
+    "Reference to a content file that will resolve to one or more render meshes. (Plus additional document nodes "     \
+    "such as skeleton bones etc.)"
+
+MODEL_NODE(RenderMeshFileBase, CModelDocRenderMeshFileBase, CModelDocNode, .kind = MODELDOC_ABSTRACT)
+MODEL_NODE(RenderMeshFile, CModelDocRenderMeshFile, CModelDocRenderMeshFileBase, .names = NAMES_RENDER_MESH,
+           .reference = REFERENCE_RENDER_MESH, .parents = {"RenderMeshList", "BreakPieceEmbedded"}, .icon = "file",
+           .description = FILE_DESCRIPTION, .traits = MODELDOC_TRAIT_7)
+MODEL_NODE(
+    RenderMeshAppendFile, CModelDocRenderMeshAppendFile, CModelDocRenderMeshFileBase, .parents = {"RenderMeshFile"},
+    .icon = "file_append",
+    .description = "Reference to a content file that will append its contents to a parent render mesh file node.")
+MODEL_NODE(GeoCacheMeshFile, CModelDocGeoCacheMeshFile, CModelDocRenderMeshFile, .parents = {"RenderMeshList"},
+           .icon = "geo_cache_mesh_file", .description = FILE_DESCRIPTION)
+MODEL_NODE(
+    SkeletonFile, CModelDocSkeletonFile, CModelDocNode, .parents = {"Skeleton"}, .icon = "skeleton_file",
+    .description = "Reference to a content file that will resolve to one or more bone nodes to define a skeleton.")
+MODEL_NODE(RenderMeshMarkup, CModelDocRenderMeshMarkup, CModelDocNode,
+           .parents = {"RenderMesh", "RenderMeshFile", "AggregateRenderMesh"}, .icon = "render_mesh_markup",
+           .description = "Render mesh markup data")
+
+static constexpr int kSourceFileReference = 10;
+
+// The bones of an imported document at the size of the model.
+static CBoneList GatherScaledSkeleton(const CModelDoc& imported, float scale) {
+    CBoneList bones = GatherSkeleton(imported);
+    bones.ScaleAndMirror({.m_flScale = scale});
+    return bones;
+}
+
+static void StripBonePrefix(CPolygonMeshData& mesh, CBoneList& bones, CModelDocErrorList& errors) {
+    const auto renameBone = [&](const char* from, const char* to) {
+        return bones.FindBone(from) < 0 || bones.RenameBone(from, to);
+    };
+    StripBonePrefixFromMesh(mesh, renameBone, errors);
+}
+
+// --- Meshes ---------------------------------------------------------------------------------------------
+
+bool CModelDocRenderMeshFileBase::LoadMeshFromFile(IModelDocCompileContext& context, CPolygonMeshData& mesh,
+                                                   CModelDocErrorList& errors, CModelDoc* target) {
+    const CModelDocCompileSource source(context, GetFileName(), GetLoadMode(), &errors);
+    const CModelDoc* imported = source.GetDocument();
+    if (!imported) return false;
+
+    const auto markups = GetChildrenOfType<CModelDocRenderMeshMarkup>(ModelDocDepth::All);
+    const ModelDocImportSettings_t settings{
+        m_ImportFilter, m_flImportScale, !markups.empty() && markups[0]->m_bSkinParentedTransforms};
+    if (AppendImportedMeshes(mesh, *imported, settings, this, errors) == 0 &&
+        !imported->GetRootNode()->GetChildrenOfType<CModelDocMesh>(ModelDocDepth::All).empty())
+        errors.ReportWarning(this, "No meshes selected");
+
+    for (auto* file : GetChildrenOfType<CModelDocRenderMeshAppendFile>(ModelDocDepth::Folders)) {
+        if (file->IsDisabledInHierarchy()) continue;
+        CPolygonMeshData appended;
+        if (!file->LoadMeshFromFile(context, appended, errors, nullptr)) return false;
+        if (!AppendPolygonMeshData(mesh, appended))
+            errors.ReportError(file, "The meshes of the file can't be joined with the others");
+    }
+
+    CBoneList bones = GatherScaledSkeleton(*imported, m_flImportScale);
+    const bool isAppended = dynamic_cast<CModelDocRenderMeshAppendFile*>(this);
+    ApplyMeshModifiers(
+        *this, mesh, bones, errors, isAppended ? MeshModifierScope_t::Own : MeshModifierScope_t::OwnAndAbove);
+    StripBonePrefix(mesh, bones, errors);
+    if (!target) return true;
+
+    AddSkeletonBones(bones, *target, false, *imported);
+    RebindMeshToSkeleton(mesh, bones, GatherSkeleton(*target));
+    CopyAttachmentsBetweenDocuments(*imported, m_flImportScale, *target);
+    CopyMorphControlsBetweenDocuments(*imported, *target);
+    MergeMorphRules(*imported, *target, this, errors);
+    return true;
+}
+
+ModelDocCompileStatus_t CModelDocRenderMeshFile::PrepareCompile(IModelDocCompileContext& context,
+                                                                ModelDocCompileExpansion& out) {
+    CModelDoc* document = GetDocument();
+    if (!document) return MODELDOC_COMPILE_FAILED;
+    const CModelDocSourceScope scope(*document, this);
+    CPolygonMeshData mesh;
+    if (!LoadMeshFromFile(context, mesh, out.GetErrors(), document)) return MODELDOC_COMPILE_FAILED;
+
+    // Others refer to the mesh by the name of this node.
+    const CUtlString name = GetName();
+    document->RenameNode(this, "");
+    auto* node = document->Create<CModelDocRenderMesh>(name.Get());
+    if (!node) return document->RenameNode(this, name.Get()), MODELDOC_COMPILE_FAILED;
+    *node->GetMeshDataForModify() = std::move(mesh);
+    node->TakeChildrenFrom(*this);
+    return out.Produce(node);
+}
+
+// --- Skeletons ------------------------------------------------------------------------------------------
+
+ModelDocCompileStatus_t CModelDocSkeletonFile::PrepareCompile(IModelDocCompileContext& context,
+                                                              ModelDocCompileExpansion& out) {
+    CModelDoc* document = GetDocument();
+    if (!document) return MODELDOC_COMPILE_FAILED;
+    const CModelDocSourceScope scope(*document, this);
+    CModelDocErrorList& errors = out.GetErrors();
+    const CModelDocCompileSource source(context, m_Filename.Get(), MODELDOC_LOAD_MESHES, &errors);
+    const CModelDoc* imported = source.GetDocument();
+    if (!imported) return MODELDOC_COMPILE_FAILED;
+
+    CBoneList bones = GatherScaledSkeleton(*imported, m_flImportScale);
+    CPolygonMeshData mesh; // modifiers expect one that knows the bones
+    for (const CBoneList::Bone_t& bone : bones) mesh.AddString(bone.name);
+    ApplyMeshModifiers(*this, mesh, bones, errors);
+    StripBonePrefix(mesh, bones, errors);
+    AddSkeletonBones(bones, *document, true, *imported);
+    return MODELDOC_COMPILE_PRODUCED;
+}
+
+// --- For the editor -------------------------------------------------------------------------------------
+
+static CUtlString GetShownFileName(const CUtlString& path) { return K_UnqualifiedFileName(path); }
+
+void CModelDocRenderMeshFileBase::GetCustomEditors(CUtlVector<CUtlString>& names) const {
+    names.emplace_back("ImportFilterEditor");
+    names.emplace_back("RelatedFiles");
+}
+
+int CModelDocRenderMeshFileBase::GetSourceReference(CUtlString* file) const {
+    if (file) *file = m_Filename;
+    return kSourceFileReference;
+}
+
+bool CModelDocRenderMeshFileBase::GetDisplayText(CUtlString* text, int) const {
+    *text = m_ImportFilter.Describe(m_Filename);
+    return true;
+}
+
+void CModelDocRenderMeshFileBase::PickInitialValues(KeyValues3& prompts) const {
+    AskForFile(prompts, "Pick the source mesh file", "filename", EDIT_SOURCE_FILE, true);
+}
+
+bool CModelDocRenderMeshFile::GetPreviewTitle(CUtlString* title) const {
+    title->Format("Viewing RenderMeshFile: %s", GetShownFileName(m_Filename).Get());
+    return true;
+}
+
+CUtlString CModelDocRenderMeshFile::GetSuggestedName() const { return K_FileBase(m_Filename); }
+
+void CModelDocGeoCacheMeshFile::GetAttributes(const ToolAttrPath& path, CUtlVector<IBaseToolAttr*>& attributes) {
+    CModelDocRenderMeshFile::GetAttributes(path, attributes);
+    const auto isOther = [](IBaseToolAttr* attribute) {
+        return attribute->GetEditKind() == EDIT_SOURCE_FILE && K_stricmp_fast(attribute->GetName(), "filename") == 0;
+    };
+    std::erase_if(attributes, isOther);
+}
+
+void CModelDocGeoCacheMeshFile::PickInitialValues(KeyValues3& prompts) const {
+    AskForFile(prompts, "Pick the source geo cache file", "filename", EDIT_GEOMETRY_CACHE_FILE, true);
+}
+
+int CModelDocSkeletonFile::GetSourceReference(CUtlString* file) const {
+    if (file) *file = m_Filename;
+    return kSourceFileReference;
+}
+
+bool CModelDocSkeletonFile::GetPreviewTitle(CUtlString* title) const {
+    title->Format("Viewing SkeletonFile: %s", GetShownFileName(m_Filename).Get());
+    return true;
+}
+
+bool CModelDocSkeletonFile::GetDisplayText(CUtlString* text, int) const {
+    *text = GetShownFileName(m_Filename);
+    return true;
+}
+
+void CModelDocSkeletonFile::PickInitialValues(KeyValues3& prompts) const {
+    AskForFile(prompts, "Pick the source file", "filename", EDIT_SOURCE_FILE, true);
+}

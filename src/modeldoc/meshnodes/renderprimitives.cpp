@@ -1,0 +1,147 @@
+#include "modeldoc/meshnodes/renderprimitives.h"
+
+#include "meshprocessing/meshtransform.h"
+#include "meshprocessing/renderprimitives.h"
+#include "meshprocessing/scaleandmirror.h"
+#include "modeldoc/editorsupport.h"
+#include "modeldoc/utilities.h"
+
+#include <algorithm>
+
+MODEL_NODE(Primitive, CModelDocRenderPrimitive, CModelDocNode, .kind = MODELDOC_ABSTRACT,
+           .reference = REFERENCE_RENDER_MESH, .parents = {"RenderMeshList", "BreakPieceEmbedded"},
+           .traits = MODELDOC_TRAIT_6)
+MODEL_NODE(RenderPrimitiveBox, CModelDocRenderPrimitiveBox, CModelDocRenderPrimitive, .names = NAMES_RENDER_MESH,
+           .reference = REFERENCE_RENDER_MESH, .icon = "primitive_box",
+           .description = "A node which generates a box mesh based on the specified parameters.",
+           .traits = MODELDOC_TRAIT_7)
+MODEL_NODE(RenderPrimitiveSphere, CModelDocRenderPrimitiveSphere, CModelDocRenderPrimitive, .names = NAMES_RENDER_MESH,
+           .reference = REFERENCE_RENDER_MESH, .icon = "primitive_sphere",
+           .description = "A node which generates a sphere mesh based on the specified parameters.",
+           .traits = MODELDOC_TRAIT_7)
+
+// --- The mesh -------------------------------------------------------------------------------------------
+
+int CModelDocRenderPrimitive::RebuildMesh() {
+    LimitShape();
+    if (!GetDocument()) return 0;
+    const char* material = m_MaterialName.empty() ? "materials/tools/modeldoc_default_mesh.kmat" : m_MaterialName.Get();
+    m_Mesh = BuildMesh({.maxU = m_flMaxU, .maxV = m_flMaxV, .material = material, .bone = m_ParentBoneName});
+    return 1;
+}
+
+void CModelDocRenderPrimitive::LimitShape() {
+    m_flMaxU = std::max(m_flMaxU, 0.01f);
+    m_flMaxV = std::max(m_flMaxV, 0.01f);
+}
+
+void CModelDocRenderPrimitive::SetName(CUtlString& member, const CUtlString& name) {
+    if (K_stricmp_fast(member, name) == 0) return;
+    MarkModified();
+    member = name;
+    RebuildMesh();
+}
+
+void CModelDocRenderPrimitive::CopyFrom(const CModelDocNode& source, uint32_t flags) {
+    CModelDocNode::CopyFrom(source, flags);
+    RebuildMesh();
+}
+
+void CModelDocRenderPrimitiveBox::LimitShape() {
+    CModelDocRenderPrimitive::LimitShape();
+    m_vDimensions = VectorMax(m_vDimensions, Vector());
+    for (int32_t* segments : {&m_nNumSegmentsX, &m_nNumSegmentsY, &m_nNumSegmentsZ})
+        *segments = std::clamp(*segments, 1, 128);
+}
+
+CPolygonMeshData CModelDocRenderPrimitiveBox::BuildMesh(const RenderPrimitiveLook_t& look) const {
+    return BuildBoxRenderPrimitive({}, m_vDimensions, m_nNumSegmentsX, m_nNumSegmentsY, m_nNumSegmentsZ, look);
+}
+
+void CModelDocRenderPrimitiveSphere::LimitShape() {
+    CModelDocRenderPrimitive::LimitShape();
+    m_flRadius = std::max(m_flRadius, 0.001f);
+    m_nNumSegmentsU = std::clamp(m_nNumSegmentsU, 4, 128);
+    m_nNumSegmentsV = std::clamp(m_nNumSegmentsV, 4, 128);
+}
+
+CPolygonMeshData CModelDocRenderPrimitiveSphere::BuildMesh(const RenderPrimitiveLook_t& look) const {
+    return BuildSphereRenderPrimitive({}, m_flRadius, m_nNumSegmentsU, m_nNumSegmentsV, look);
+}
+
+// --- Its place ------------------------------------------------------------------------------------------
+
+static matrix3x4_t GetMatrix(const CTransform& transform) {
+    return QuaternionMatrixUniformScale(transform.orientation, transform.position, transform.scale);
+}
+
+void CModelDocRenderPrimitive::GetTransform(matrix3x4_t* out) const {
+    *out = {};
+    if (!GetDocument()) return;
+    CTransform bone;
+    FindBoneTransform(GetDocument(), m_ParentBoneName.Get(), &bone);
+    *out = GetMatrix(ConcatCTransforms(bone, {m_vOrigin, 1, AngleQuaternion(m_vAngles)}));
+}
+
+void CModelDocRenderPrimitive::Translate(const Vector& delta) {
+    if (!FindBoneTransform(GetDocument(), m_ParentBoneName.Get(), nullptr))
+        Set(&CModelDocRenderPrimitive::m_vOrigin, m_vOrigin + delta);
+}
+
+void CModelDocRenderPrimitive::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
+    CTransform bone;
+    const bool hasBone = FindBoneTransform(GetDocument(), m_ParentBoneName.Get(), &bone);
+    const CTransform world = ConcatCTransforms(bone, {m_vOrigin, 1, AngleQuaternion(m_vAngles)});
+    MarkModified();
+    ScaleShape(settings.m_flScale);
+    const CTransform newBone = hasBone ? settings.TransformCTransform(bone) : CTransform();
+    const CTransform newWorld = settings.TransformCTransform(world, false);
+    const CTransform local = ConcatCTransforms(InvertCTransform(newBone), newWorld);
+    m_vOrigin = local.position;
+    m_vAngles = QuaternionAngles(local.orientation);
+
+    // Only the mesh can be mirrored: its texture is.
+    matrix3x4_t matrix, toLocal = GetMatrix(InvertCTransform(newWorld));
+    ConcatTransforms(settings.GetScaleMatrix(), GetMatrix(world), matrix);
+    ConcatTransforms(toLocal, matrix, matrix);
+    TransformPolygonMeshData(m_Mesh, matrix);
+    if (settings.FlipsWinding()) m_Mesh.FlipAllFaces();
+}
+
+// --- For the editor -------------------------------------------------------------------------------------
+
+#define PLACE "transform = { bone_key = \"parent_bone\" origin_key = \"origin\" angles_key = \"angles\" }"
+
+void CModelDocRenderPrimitive::CreateHelpers(IModelDocHelperFactory& factory) {
+    AddHelper(factory, "mesh", HelperParameters("{ " PLACE " }"));
+    AddHelper(factory, "locator_axis", HelperParameters("{ " PLACE " }"));
+}
+
+bool CModelDocRenderPrimitive::GetPreviewTitle(CUtlString* title) const {
+    title->Format("Viewing RenderPrimitive: %s", GetTypeName());
+    return true;
+}
+
+void CModelDocRenderPrimitive::PickInitialValues(KeyValues3& prompts) const {
+    AskForReference(prompts, "Pick the parent bone:", "parent_bone", REFERENCE_BONE, true);
+}
+
+void CModelDocRenderPrimitiveBox::CreateHelpers(IModelDocHelperFactory& factory) {
+    CModelDocRenderPrimitive::CreateHelpers(factory);
+    AddHelper(factory, "box", HelperParameters("{ " PLACE " dimensions_key = \"dimensions\" draw_surface = false }"));
+}
+
+void CModelDocRenderPrimitiveBox::PickInitialValues(KeyValues3& prompts) const {
+    AskForName(prompts, "New box mesh name:");
+    CModelDocRenderPrimitive::PickInitialValues(prompts);
+}
+
+void CModelDocRenderPrimitiveSphere::CreateHelpers(IModelDocHelperFactory& factory) {
+    CModelDocRenderPrimitive::CreateHelpers(factory);
+    AddHelper(factory, "sphere", HelperParameters("{ " PLACE " radius_key = \"radius\" draw_surface = false }"));
+}
+
+void CModelDocRenderPrimitiveSphere::PickInitialValues(KeyValues3& prompts) const {
+    AskForName(prompts, "New sphere mesh name:");
+    CModelDocRenderPrimitive::PickInitialValues(prompts);
+}

@@ -1,0 +1,126 @@
+// Copies of nodes, and links between them.
+
+#include "modeldoc/members.h"
+#include "modeldoc/modeldoc.h"
+
+#include <algorithm>
+
+// --- Copies ---------------------------------------------------------------------------------------------
+
+void CModelDocNode::CopyFrom(const CModelDocNode& source, uint32_t flags) {
+    MarkModified();
+    m_Note = source.m_Note;
+    if (flags & COPY_NAME) {
+        // Links, and nodes that undo restores, have exactly the other's name.
+        if (!m_pDocument)
+            SetName(source.GetName());
+        else if (!(IsLinked() || source.m_bIsUndoSnapshot) || !m_pDocument->SetNodeNameExact(this, source.GetName()))
+            m_pDocument->RenameNode(this, source.GetName());
+    }
+    const uint32_t dirty = CopyModelNodeMembers(*this, source);
+    m_DynamicAttributes.CopyFrom(source.m_DynamicAttributes);
+    if (&GetTypeDescriptor() == &source.GetTypeDescriptor()) {
+        m_pStored = source.m_pStored;
+        m_TakenMembers = source.m_TakenMembers;
+    }
+    if (m_pDocument && m_pDocument->IsSourceTracking() && source.GetSourceNode() && !IsLinked())
+        m_hSourceNode = source.m_hSourceNode;
+    MarkDirty(dirty | MODELDOC_CONTENT | MODELDOC_DYNAMIC_ATTRIBUTES);
+}
+
+void CModelDocNode::CopySubtreeFrom(const CModelDocNode& source) {
+    CopyFrom(source, m_pDocument == source.m_pDocument ? 0 : uint32_t(COPY_NAME | COPY_OTHER_DOCUMENT));
+    if (!m_pDocument || GetLinkSourceDocument() || source.GetLinkSourceDocument()) return;
+    const CUtlVector<CModelDocNode*> children = source.m_Children; // this may be below them
+    for (const CModelDocNode* child : children) {
+        if (child->IsLinked() || HasAncestor(child)) continue;
+        if (CModelDocNode* copy = m_pDocument->CreateCopy(*child, this, CREATE_INTERNAL)) copy->CopySubtreeFrom(*child);
+    }
+    MarkDirty(MODELDOC_CONTENT | MODELDOC_DYNAMIC_ATTRIBUTES);
+}
+
+// --- Links ----------------------------------------------------------------------------------------------
+
+bool CModelDocNode::LinkTo(CModelDocNode* source) {
+    if (!source || source == this || m_pLinkSource || m_pNextLinked || !IsExactClass(source->GetClassID()))
+        return false;
+    m_pLinkSource = source;
+    m_pNextLinked = source->m_pNextLinked;
+    source->m_pNextLinked = this;
+    m_bLinkModified = true; // so that the copy isn't sent back
+    CopyFrom(*source, COPY_NAME);
+    m_bLinkModified = false;
+    return true;
+}
+
+CModelDoc* CModelDocNode::GetLinkSourceDocument() const { return m_pLinkSource ? m_pLinkSource->m_pDocument : nullptr; }
+
+void CModelDocNode::LeaveLinkGroup() {
+    if (m_pLinkSource) {
+        CModelDocNode* previous = m_pLinkSource;
+        while (previous->m_pNextLinked != this) previous = previous->m_pNextLinked;
+        previous->m_pNextLinked = m_pNextLinked;
+    } else {
+        for (CModelDocNode* copy = std::exchange(m_pNextLinked, nullptr); copy;) {
+            CModelDocNode* next = std::exchange(copy->m_pNextLinked, nullptr);
+            copy->m_pLinkSource = nullptr;
+            copy->m_bLinkModified = false;
+            if (copy->m_pDocument) copy->m_pDocument->OnUnlinked(copy);
+            copy = next;
+        }
+    }
+    m_pLinkSource = m_pNextLinked = nullptr;
+}
+
+CModelDocNode* CModelDocNode::FindLinkedNodeUnder(const CModelDocNode* root) const {
+    if (m_pLinkSource) return nullptr;
+    CModelDocNode* copy = m_pNextLinked;
+    while (copy && !copy->HasAncestor(root)) copy = copy->m_pNextLinked;
+    return copy;
+}
+
+void CModelDocNode::MarkLinkGroupModified() {
+    if (m_bLinkModified || (!m_pLinkSource && !m_pNextLinked)) return;
+    CModelDocNode* head = m_pLinkSource ? m_pLinkSource : this;
+    for (CModelDocNode* member = head; member; member = member->m_pNextLinked) member->m_bLinkModified = false;
+    m_bLinkModified = true;
+}
+
+void CModelDocNode::PropagateToLinkGroup() {
+    if (!m_bLinkModified) return;
+    CModelDocNode* head = m_pLinkSource ? m_pLinkSource : this;
+    for (CModelDocNode* member = head; member; member = member->m_pNextLinked) {
+        if (member == this) continue;
+        member->m_bLinkModified = true;
+        member->CopyFrom(*this, COPY_NAME);
+        member->m_bLinkModified = false;
+    }
+    m_bLinkModified = false;
+}
+
+void CModelDocNode::MatchChildOrderToLinkSources(const CUtlVector<CModelDocNode*>& sourceOrder) {
+    if (!GetLinkSourceDocument() || GetChildCount() < 2) return;
+    CUtlVector<CModelDocNode*> ordered = m_Children;
+    // Children without a place there keep theirs behind the others.
+    std::ranges::stable_sort(ordered, {}, [&](const CModelDocNode* child) {
+        return uint32_t(child->m_pLinkSource ? sourceOrder.Find(child->m_pLinkSource) : -1);
+    });
+    if (ordered == m_Children) return;
+    m_Children = ordered;
+    NotifyChildListChanged();
+}
+
+void CModelDocNode::SetNameShadowed(bool shadowed) {
+    if (!IsLinked() || m_bNameShadowed == shadowed) return;
+    m_bNameShadowed = shadowed;
+    MarkDirty(MODELDOC_CHILDREN);
+}
+
+CModelDocNode* CModelDocNode::GetSourceNode() const {
+    CModelDocAtom* source = m_hSourceNode.Resolve();
+    return source ? source->GetNode() : nullptr;
+}
+
+CModelDocNode* CModelDocNode::GetEffectiveSourceNode() {
+    return m_pDocument && m_pDocument->IsSourceTracking() ? GetSourceNode() : this;
+}

@@ -1,0 +1,161 @@
+#include "modeldoc/selectionset.h"
+
+#include "modeldoc/modeldoc.h"
+#include "schemalib/transfer.h"
+
+#include <algorithm>
+
+MODEL_NODE(SelectionSet, CModelDocSelectionSet, CModelDocNode, .parents = {"SelectionSetList"}, .icon = "selection_set")
+MODEL_NODE(PrimarySelectionSet, CModelDocPrimarySelectionSet, CModelDocSelectionSet, .kind = MODELDOC_SINGLETON,
+           .parents = {"RootNode"})
+
+// --- Changes --------------------------------------------------------------------------------------------
+
+class CModelDocSelectionSet::UpdateScope {
+public:
+    explicit UpdateScope(CModelDocSelectionSet& set) : m_Set(set) { set.BeginUpdate(true); }
+    ~UpdateScope() { m_Set.EndUpdate(); }
+    UpdateScope(const UpdateScope&) = delete;
+
+private:
+    CModelDocSelectionSet& m_Set;
+};
+
+void CModelDocSelectionSet::BeginUpdate(bool captureUndo) {
+    if (m_nUpdateDepth == 0 && captureUndo) MarkModified();
+    ++m_nUpdateDepth;
+}
+
+void CModelDocSelectionSet::EndUpdate() {
+    m_nUpdateDepth = std::max(m_nUpdateDepth - 1, 0);
+    if (m_nUpdateDepth == 0) SendChanges();
+}
+
+void CModelDocSelectionSet::SendChanges() {
+    if (m_Added.IsEmpty() && m_Removed.IsEmpty()) return;
+    // Listeners may change the set again.
+    const References added = std::exchange(m_Added, {}), removed = std::exchange(m_Removed, {});
+    if (!GetDocument()) return;
+    GetDocument()->SendEvent(ModelDocEvent_SelectionSetModified_t{{this, &added, &removed}});
+    if (IsPrimarySelectionSet()) GetDocument()->SendEvent(ModelDocEvent_SelectionChanged_t{{this, &added, &removed}});
+}
+
+bool CModelDocSelectionSet::SetNodes(std::span<CModelDocNode* const> nodes, SelectionSetMode_t mode) {
+    std::vector<CModelDocAtomReference> references;
+    for (const CModelDocNode* node : nodes)
+        references.push_back({.m_hAtom = node ? node->GetHandle() : CModelDocAtomHandle()});
+    return SetReferences(references, mode);
+}
+
+bool CModelDocSelectionSet::SetReferences(std::span<const CModelDocAtomReference> references, SelectionSetMode_t mode) {
+    if (mode < SELECTION_SET_REPLACE || mode > SELECTION_SET_REPLACE_UNLESS_CONTAINED) return false;
+    const auto isMember = [this](const CModelDocAtomReference& reference) { return m_Members.HasElement(reference); };
+    if (mode == SELECTION_SET_REPLACE_UNLESS_CONTAINED && std::ranges::all_of(references, isMember)) return false;
+
+    const UpdateScope update(*this);
+    bool changed = false;
+    References leaving;
+    if (mode == SELECTION_SET_REMOVE || mode == SELECTION_SET_TOGGLE) {
+        for (const CModelDocAtomReference& reference : references)
+            if (isMember(reference)) leaving.Add(reference);
+    } else if (mode != SELECTION_SET_ADD && !m_Members.IsEmpty()) {
+        Clear();
+        changed = true;
+    }
+    if (mode != SELECTION_SET_REMOVE)
+        for (const CModelDocAtomReference& reference : references) {
+            if (!reference.m_hAtom.Resolve() || !m_Members.Add(reference)) continue;
+            m_Added.Add(reference);
+            m_Removed.Remove(reference);
+            changed = true;
+        }
+    if (leaving.IsEmpty()) return changed;
+    const auto isLeaving = [&](const CModelDocAtomReference& reference) { return leaving.HasElement(reference); };
+    m_Members.RemoveIf(isLeaving);
+    m_Added.RemoveIf(isLeaving);
+    for (const CModelDocAtomReference& reference : leaving)
+        if (reference.m_hAtom.Resolve()) m_Removed.Add(reference);
+    return true;
+}
+
+void CModelDocSelectionSet::Clear() {
+    const UpdateScope update(*this);
+    for (const CModelDocAtomReference& reference : m_Members) m_Removed.Add(reference);
+    m_Added.RemoveAll();
+    m_Members.RemoveAll();
+}
+
+void CModelDocSelectionSet::RemoveReferencesToAtom(const CModelDocAtom* atom) {
+    const auto refersToIt = [&](const CModelDocAtomReference& reference) {
+        return reference.m_hAtom == atom->GetHandle();
+    };
+    if (std::ranges::none_of(m_Members, refersToIt)) return;
+    const UpdateScope update(*this);
+    m_Members.RemoveIf(refersToIt);
+}
+
+bool CModelDocSelectionSet::HasPartReferenceTo(const CModelDocAtom* atom) const {
+    return std::ranges::any_of(m_Members, [&](const CModelDocAtomReference& reference) {
+        return reference.m_nKind != 0 && reference.m_hAtom == atom->GetHandle();
+    });
+}
+
+void CModelDocSelectionSet::GetNodes(CUtlVector<CModelDocNode*>& nodes) const {
+    const std::vector<CModelDocAtomReference> references(m_Members.begin(), m_Members.end());
+    ResolveAtomReferencesToNodes(references, nodes);
+}
+
+// --- Documents and copies -------------------------------------------------------------------------------
+
+void CModelDocSelectionSet::SaveKV3(CKV3TransferSaveContext& context) const {
+    CModelDocNode::SaveKV3(context);
+    if (IsPrimarySelectionSet()) return;
+    KeyValues3& names = AddSavedMember(context, "nodes");
+    names.SetToEmptyArray();
+    CUtlVector<CModelDocNode*> nodes;
+    GetNodes(nodes);
+    for (const CModelDocNode* node : nodes) names.ArrayAddToTail()->SetString(node->GetNameWithNamespace());
+}
+
+void CModelDocSelectionSet::LoadKV3(CKV3TransferLoadContext& context) {
+    CModelDocNode::LoadKV3(context);
+    const KeyValues3* names = IsPrimarySelectionSet() ? nullptr : TakeMember(context, "nodes");
+    m_LoadedNames.clear();
+    for (int i = 0; names && i < names->GetArrayElementCount(); ++i)
+        m_LoadedNames.push_back(names->GetArrayElement(i)->GetString());
+}
+
+void CModelDocSelectionSet::PostLoad(int) {
+    FindNamedNodes();
+    m_LoadedNames.clear();
+}
+
+void CModelDocSelectionSet::FindNamedNodes() {
+    if (!GetDocument() || m_LoadedNames.empty()) return;
+    CUtlVector<CModelDocNode*> nodes;
+    for (const CUtlString& name : m_LoadedNames) nodes.push_back(GetDocument()->FindNodeByQualifiedName(name.Get()));
+    SetNodes(nodes, SELECTION_SET_REPLACE);
+}
+
+void CModelDocSelectionSet::CopyFrom(const CModelDocNode& source, uint32_t flags) {
+    if (const auto* set = dynamic_cast<const CModelDocSelectionSet*>(&source)) {
+        if (flags & COPY_OTHER_DOCUMENT) {
+            // The nodes here have the same names. Some may still be to come: CModelDoc::CopyFrom asks again.
+            Clear();
+            CUtlVector<CModelDocNode*> nodes;
+            set->GetNodes(nodes);
+            m_LoadedNames.clear();
+            for (const CModelDocNode* node : nodes) m_LoadedNames.push_back(node->GetNameWithNamespace());
+            FindNamedNodes();
+        } else {
+            const std::vector<CModelDocAtomReference> members(set->m_Members.begin(), set->m_Members.end());
+            SetReferences(members, SELECTION_SET_REPLACE);
+        }
+    }
+    CModelDocNode::CopyFrom(source, flags);
+}
+
+bool CModelDocSelectionSet::GetDisplayText(CUtlString* text, int) const {
+    text->Format("Selection [%d nodes]", m_Members.Count());
+    return true;
+}

@@ -1,0 +1,184 @@
+#include "movieobjects/rigconstraint.h"
+
+#include "curvelog/rotations.h"
+#include "movieobjects/channel.h"
+#include "movieobjects/elementlinks.h"
+#include "movieobjects/rigattributes.h"
+#include "movieobjects/rotations.h"
+#include "movieobjects/transformcontrol.h"
+
+#include <memory_resource>
+
+ELEMENT_CLASS(CDmeConstraintTarget, CDmElement)
+ELEMENT_CLASS(CDmeConstraintSlave, CDmElement)
+ELEMENT_CLASS(CDmeRigBaseConstraintOperator, CDmeOperator)
+
+CUtlVector<CDmeConstraintSlave*> CDmeRigBaseConstraintOperator::GetConstrainedSlaves() const { return {m_Slave.Get()}; }
+
+static CDmeDag* GetDag(const CDmeConstraintSlave* slave) { return slave ? slave->m_Target.Get() : nullptr; }
+
+CDmeDag* CDmeRigBaseConstraintOperator::GetSlaveDag() const { return GetDag(m_Slave); }
+
+CDmeDag* CDmeRigBaseConstraintOperator::GetConstrainedDag() const {
+    const CUtlVector<CDmeConstraintSlave*> slaves = GetConstrainedSlaves();
+    return slaves.empty() ? nullptr : GetDag(slaves.front());
+}
+
+bool CDmeRigBaseConstraintOperator::HasSlaveNamed(TextView name) const {
+    const CDmeDag* dag = GetSlaveDag();
+    return dag && K_stricmp_fast(dag->GetName(), name) == 0;
+}
+
+void CDmeRigBaseConstraintOperator::OnDestruction() {
+    DestroyOwnedElements({m_Slave.GetAttribute(), m_Targets.GetAttribute()});
+}
+
+// --- As an operator -------------------------------------------------------------------------------------
+
+void AddTransformAttributes(const CDmeDag* dag, int parts, CUtlVector<CDmAttribute*>& attributes) {
+    const CDmeTransform* transform = dag ? dag->m_Transform.Get() : nullptr;
+    if (!transform) return;
+    if (parts & RIG_POSITION) attributes.push_back(transform->m_Position.GetAttribute());
+    if (parts & RIG_ORIENTATION) attributes.push_back(transform->m_Orientation.GetAttribute());
+}
+
+void AddAncestorAttributes(const CDmeDag* dag, CUtlVector<CDmAttribute*>& attributes) {
+    if (!dag) return;
+    for (const CDmeDag* ancestor : dag->GetAncestors())
+        AddTransformAttributes(ancestor, RIG_POSITION | RIG_ORIENTATION, attributes);
+}
+
+void CDmeRigBaseConstraintOperator::GetInputAttributes(CUtlVector<CDmAttribute*>& attributes) {
+    for (int i = 0; i < m_Targets.Count(); ++i) {
+        const CDmeConstraintTarget* target = m_Targets.GetElement(i);
+        const CDmeDag* dag = target ? target->m_Target.Get() : nullptr;
+        if (!dag) continue;
+        AddTransformAttributes(dag, m_Kind.reads, attributes);
+        AddAncestorAttributes(dag, attributes);
+        attributes.push_back(target->m_flTargetWeight.GetAttribute());
+    }
+    AddAncestorAttributes(GetSlaveDag(), attributes);
+    if (const CDmeConstraintSlave* slave = m_Slave) {
+        attributes.push_back(slave->m_Position.GetAttribute());
+        attributes.push_back(slave->m_Orientation.GetAttribute());
+    }
+}
+
+void CDmeRigBaseConstraintOperator::GetOutputAttributes(CUtlVector<CDmAttribute*>& attributes) {
+    for (const CDmeConstraintSlave* slave : GetConstrainedSlaves())
+        AddTransformAttributes(GetDag(slave), m_Kind.writes, attributes);
+}
+
+void CDmeRigBaseConstraintOperator::GatherInputOperators(CUtlVector<CDmeOperator*>& operators) {
+    for (int i = 0; i < m_Targets.Count(); ++i)
+        if (const CDmeConstraintTarget* target = m_Targets.GetElement(i))
+            if (const CDmeDag* dag = target->m_Target) dag->GatherOperators(operators);
+    CDmeOperator::GatherInputOperators(operators);
+}
+
+// --- Channels -------------------------------------------------------------------------------------------
+
+void CDmeRigBaseConstraintOperator::RedirectChannelsToSlave() {
+    for (CDmeConstraintSlave* slave : GetConstrainedSlaves()) {
+        const CDmeDag* dag = GetDag(slave);
+        const CDmeTransform* transform = dag ? dag->m_Transform.Get() : nullptr;
+        if (!transform) continue;
+        slave->m_Position = transform->m_Position;
+        slave->m_Orientation = transform->m_Orientation;
+        for (const auto& [part, name] : {std::pair{RIG_POSITION, "position"}, {RIG_ORIENTATION, "orientation"}})
+            if (m_Kind.writes & part)
+                if (CDmeChannel* channel = FindChannelTargetingElement(transform, name))
+                    channel->SetOutput(slave, name);
+    }
+}
+
+// What the animator grabs has to say what its channel copies, or the node would jump back.
+static CDmeTransformControl* GetCopiedControl(const CDmeChannel& channel) {
+    return channel.m_nMode == CHANNEL_PASS ? ElementCast<CDmeTransformControl>(channel.m_FromElement) : nullptr;
+}
+
+void CDmeRigBaseConstraintOperator::RestoreChannelsToTransform() {
+    for (const CDmeConstraintSlave* slave : GetConstrainedSlaves()) {
+        const CDmeDag* dag = GetDag(slave);
+        const CDmeTransform* transform = dag ? dag->m_Transform.Get() : nullptr;
+        if (!transform) continue;
+        if (m_Kind.writes & RIG_POSITION)
+            if (CDmeChannel* channel = FindChannelTargetingElement(slave, "position")) {
+                channel->SetOutput(transform, "position");
+                if (CDmeTransformControl* control = GetCopiedControl(*channel))
+                    control->m_ValuePosition = transform->m_Position;
+            }
+        if (m_Kind.writes & RIG_ORIENTATION)
+            if (CDmeChannel* channel = FindChannelTargetingElement(slave, "orientation")) {
+                channel->SetOutput(transform, "orientation");
+                if (CDmeTransformControl* control = GetCopiedControl(*channel))
+                    control->m_ValueOrientation = transform->m_Orientation;
+            }
+    }
+}
+
+// --- Weights --------------------------------------------------------------------------------------------
+
+template <class GetPose>
+CDmeRigBaseConstraintOperator::WeightedPose CDmeRigBaseConstraintOperator::WeighTargets(GetPose&& getPose) const {
+    // Constraints run for every frame: few of them have so many targets that they need the heap.
+    std::byte memory[1024];
+    std::pmr::monotonic_buffer_resource pool(memory, sizeof memory);
+    std::pmr::vector<Quaternion> orientations(&pool);
+    std::pmr::vector<float> weights(&pool);
+    orientations.reserve(m_Targets.Count());
+    weights.reserve(m_Targets.Count());
+    WeightedPose mean;
+    for (int i = 0; i < m_Targets.Count(); ++i) {
+        const CDmeConstraintTarget* target = m_Targets.GetElement(i);
+        const CDmeDag* dag = target ? target->m_Target.Get() : nullptr;
+        if (!dag) continue;
+        const RigPose_t pose = getPose(*target, dag->GetAbsTransform());
+        const float weight = target->m_flTargetWeight;
+        mean.position += pose.position * weight;
+        mean.weight += weight;
+        orientations.push_back(pose.orientation);
+        weights.push_back(weight);
+    }
+    if (mean.weight > 0) mean.position /= mean.weight;
+    mean.weight = std::min(mean.weight, 1.0f);
+    mean.orientation = QuaternionLogAverage(orientations, weights.data());
+    return mean;
+}
+
+CDmeRigBaseConstraintOperator::WeightedPose CDmeRigBaseConstraintOperator::GetWeightedPosition() const {
+    return WeighTargets([](const CDmeConstraintTarget& target, const matrix3x4_t& world) {
+        return RigPose_t{world.Position() + target.m_vecOffset, {}};
+    });
+}
+
+CDmeRigBaseConstraintOperator::WeightedPose CDmeRigBaseConstraintOperator::GetWeightedOrientation() const {
+    return WeighTargets([](const CDmeConstraintTarget& target, const matrix3x4_t& world) {
+        return RigPose_t{{}, MultiplyAligned(RotationOf(world), target.m_oOffset.Get())};
+    });
+}
+
+CDmeRigBaseConstraintOperator::WeightedPose CDmeRigBaseConstraintOperator::GetWeightedTransform() const {
+    return WeighTargets([](const CDmeConstraintTarget& target, const matrix3x4_t& world) {
+        const matrix3x4_t moved = Concat(world, QuaternionMatrix(target.m_oOffset.Get(), target.m_vecOffset));
+        return RigPose_t{moved.Position(), RotationOf(moved)};
+    });
+}
+
+RigPose_t CDmeRigBaseConstraintOperator::BlendWithBasePose(const WeightedPose& pose) const {
+    const CDmeDag* dag = GetSlaveDag();
+    if (pose.weight >= 1 || !dag) return pose;
+    const matrix3x4_t base =
+        dag->ComputeAbsTransform(QuaternionMatrix(m_Slave->m_Orientation.Get(), m_Slave->m_Position));
+    return {VectorLerp(base.Position(), pose.position, pose.weight),
+            QuaternionFastSlerp(RotationOf(base), pose.orientation, pose.weight)};
+}
+
+RigPose_t CDmeRigBaseConstraintOperator::ComputeTargetOffset(const CDmeConstraintTarget& target,
+                                                             bool preserveOffset) const {
+    const CDmeDag *dag = GetSlaveDag(), *targetDag = target.m_Target;
+    if (!preserveOffset || !dag || !targetDag) return {};
+    const matrix3x4_t world = dag->GetAbsTransform(), targetWorld = targetDag->GetAbsTransform();
+    return {world.Position() - targetWorld.Position(),
+            MultiplyAligned(InvertRotation(RotationOf(targetWorld)), RotationOf(world))};
+}

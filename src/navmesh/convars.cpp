@@ -1,0 +1,3 @@
+#include "navmesh/convars.h"
+
+CONVAR_TABLE(g_NavConVars, NAV_CONVARS)

@@ -1,0 +1,227 @@
+#include "pulse/graphdef.h"
+
+#include "iface/globals.h"
+#include "iface/pulsesystem.h"
+#include "morv0/logging.h"
+#include "pulse/savedstate.h"
+#include "schemalib/serialize.h"
+
+#include <algorithm>
+#include <atomic>
+
+ENUM_ROWS(PulseMethodCallMode_t, PULSE_CALL_MODES)
+CLASS(CPulse_Variable, void)
+CLASS(CPulse_PublicOutput, void)
+CLASS(CPulse_OutputConnection, void)
+CLASS(CPulse_InvokeBinding, void)
+CLASS(CPulse_CallInfo, void)
+CLASS(CPulseGraphDef, void, .load = CALL(CPulseGraphDef::OnLoaded))
+
+static std::atomic<uint64_t> s_nLastGraphID = 0;
+
+CPulseGraphDef::CPulseGraphDef() : m_nGraphID(++s_nLastGraphID) {}
+
+bool CPulseGraphDef::Load(const KeyValues3& document, CUtlString* error) {
+    CKV3TransferLoadContext context;
+    context.AddInterface(TransferInterfaceID("SYML"), g_pPulseSystem->GetSymbolTable());
+    LoadObject(*this, document, context);
+    if (error) *error = std::string_view(context.m_ErrorText);
+    return context.m_bSuccess;
+}
+
+// --- Searches -------------------------------------------------------------------------------------------
+
+template <class Cell> static const Cell* CellAs(const CPulseCell_Base* cell) {
+    return cell && cell->GetClassInfo().DerivesFrom(Cell::s_classInfo) ? static_cast<const Cell*>(cell) : nullptr;
+}
+
+const PGDInstruction_t* CPulseGraphDef::GetInstruction(int chunk, int instruction) const {
+    const CPulse_Chunk* code = GetChunk(chunk);
+    return code ? code->GetInstruction(instruction) : nullptr;
+}
+
+const CPulse_CallInfo* CPulseGraphDef::GetCallInfoForInstruction(int chunk, int instruction) const {
+    const PGDInstruction_t* call = GetInstruction(chunk, instruction);
+    const bool waits = call && call->m_nCode == PulseInstructionCode_t::PULSE_CALL_SYNC;
+    return waits ? GetCallInfo(call->m_nCallInfoIndex) : nullptr;
+}
+
+const CPulse_CallInfo* CPulseGraphDef::FindCallInfo(int editorNode, PulseSymbol_t port) const {
+    for (const auto& callInfo : m_CallInfos)
+        if (callInfo && callInfo->m_nEditorNodeID == editorNode && callInfo->m_PortName == port) return callInfo.get();
+    return nullptr;
+}
+
+const CPulseCell_Base* CPulseGraphDef::FindCellByEditorNodeID(int editorNode) const {
+    for (const auto& cell : m_Cells)
+        if (cell && cell->m_nEditorNodeID == editorNode) return cell.get();
+    return nullptr;
+}
+
+const CPulseCell_Inflow_Method* CPulseGraphDef::FindMethodCell(PulseSymbol_t name) const {
+    for (const auto& cell : m_Cells)
+        if (auto* method = CellAs<CPulseCell_Inflow_Method>(cell.get()); method && method->m_MethodName == name)
+            return method;
+    return nullptr;
+}
+
+const CPulseCell_Inflow_Method* CPulseGraphDef::FindCalledMethod(const CPulse_CallInfo& callInfo) const {
+    return CellAs<CPulseCell_Inflow_Method>(FindCellByEditorNodeID(callInfo.m_CallMethodID));
+}
+
+const CPulse_InvokeBinding* CPulseGraphDef::FindYieldingInvoke(int editorNode, PulseSymbol_t function,
+                                                               const CPulseCell_BaseYieldingInflow** cell) const {
+    for (const auto& binding : m_InvokeBindings) {
+        if (!binding || binding->m_FuncName != function) continue;
+        const CPulseCell_Base* called = GetCell(binding->m_nCellIndex);
+        if (!called || called->m_nEditorNodeID != editorNode) continue;
+        *cell = CellAs<CPulseCell_BaseYieldingInflow>(called);
+        return *cell ? binding.get() : nullptr;
+    }
+    return nullptr;
+}
+
+const CPulse_InvokeBinding*
+CPulseGraphDef::GetYieldingInvokeForInstruction(int chunk, int instruction,
+                                                const CPulseCell_BaseYieldingInflow** cell) const {
+    const PGDInstruction_t* invoke = GetInstruction(chunk, instruction);
+    if (!invoke || invoke->m_nCode != PulseInstructionCode_t::CELL_INVOKE) return nullptr;
+    const CPulse_InvokeBinding* binding = GetInvokeBinding(invoke->m_nInvokeBindingIndex);
+    *cell = binding ? CellAs<CPulseCell_BaseYieldingInflow>(GetCell(binding->m_nCellIndex)) : nullptr;
+    return *cell ? binding : nullptr;
+}
+
+std::vector<const CPulseCell_Base*> CPulseGraphDef::FindCellsOfClass(const ClassInfo& info) const {
+    std::vector<const CPulseCell_Base*> cells;
+    for (const auto& cell : m_Cells)
+        if (cell && cell->GetClassInfo().DerivesFrom(info)) cells.push_back(cell.get());
+    return cells;
+}
+
+// --- What the graph offers ------------------------------------------------------------------------------
+
+void CPulseGraphDef::CollectInterfaceElements(std::vector<PulseInterfacePart_t>& parts) const {
+    using Part = PulseInterfacePart_t;
+    for (const auto& cell : m_Cells)
+        if (cell) cell->AddInterfaceElement(parts);
+    for (const CPulse_PublicOutput& output : m_PublicOutputs)
+        parts.push_back({.name = output.m_Name.String(),
+                         .description = output.m_Description,
+                         .kind = Part::OUTPUT,
+                         .isPublic = true});
+    for (const CPulse_Variable& variable : m_Vars)
+        parts.push_back({.name = variable.m_Name.String(),
+                         .description = variable.m_Description,
+                         .kind = Part::VARIABLE,
+                         .isPublic = variable.m_bIsPublic,
+                         .valueType = variable.m_Type,
+                         .defaultValue = variable.m_DefaultValue});
+    for (const auto& connection : m_OutputConnections)
+        if (connection)
+            parts.push_back({.name = connection->m_SourceOutput.String(),
+                             .description = connection->m_SourceOutput.String(),
+                             .kind = Part::OUTPUT_CONNECTION,
+                             .isPublic = true,
+                             .targetEntity = connection->m_TargetEntity.String(),
+                             .targetInput = connection->m_TargetInput.String(),
+                             .parameter = connection->m_Param.String()});
+}
+
+const char* CPulseGraphDef::GetPublicOutputName(int index) const {
+    return m_PublicOutputs.IsValidIndex(index) ? m_PublicOutputs[index].m_Name.String() : "";
+}
+const char* CPulseGraphDef::GetVariableName(int index) const {
+    return m_Vars.IsValidIndex(index) ? m_Vars[index].m_Name.String() : "";
+}
+int CPulseGraphDef::FindVariableByName(const char* name) const {
+    const auto found = std::ranges::find(m_Vars, MakePulseSymbol(name), &CPulse_Variable::m_Name);
+    return found == m_Vars.end() ? -1 : int(found - m_Vars.begin());
+}
+const CPulseValueFullType& CPulseGraphDef::GetVariableType(int index) const {
+    static const CPulseValueFullType invalid;
+    return m_Vars.IsValidIndex(index) ? m_Vars[index].m_Type : invalid;
+}
+
+// --- What instances keep --------------------------------------------------------------------------------
+
+PulseInstanceState_t CPulseGraphDef::MakeInstanceState() const {
+    PulseInstanceState_t state;
+    for (const CPulse_Variable& variable : m_Vars) state.variables.push_back(variable.m_Type.MakeValue());
+    for (const CPulseCell_Base* cell : m_StatefulCells) {
+        const ClassInfo& info = *cell->GetInstanceStateBinding();
+        state.cells.emplace_back(info.operate(ClassOperation::Allocate, nullptr),
+                                 [&info](void* object) { info.operate(ClassOperation::Delete, object); });
+    }
+    return state;
+}
+
+void CPulseGraphDef::SaveInstanceStateToKV3(const PulseInstanceState_t& state, KeyValues3& stored,
+                                            IPulseInstanceSaveAPI* api) const {
+    for (size_t i = 0; i < m_Vars.size(); ++i)
+        m_Vars[i].m_Type.SaveValueToKV3(state.variables[i], *stored.FindOrCreateMember(m_Vars[i].m_Name.String()), api);
+    KeyValues3& cells = *stored.FindOrCreateMember("_cells");
+    if (!cells.IsTable()) cells.SetToEmptyTable();
+    for (size_t i = 0; i < m_StatefulCells.size(); ++i)
+        SaveObject({state.cells[i].get(), *m_StatefulCells[i]->GetInstanceStateBinding()},
+                   *cells.FindOrCreateMember(m_StatefulCells[i]->m_InstanceStateName));
+}
+
+void CPulseGraphDef::LoadInstanceStateFromKV3(PulseInstanceState_t& state, const KeyValues3& stored,
+                                              IPulseInstanceLoadAPI* api) const {
+    static const KeyValues3 missing;
+    for (size_t i = 0; i < m_Vars.size(); ++i)
+        m_Vars[i].m_Type.LoadValueFromKV3(
+            state.variables[i], *stored.FindMember(m_Vars[i].m_Name.String(), nullptr, &m_Vars[i].m_DefaultValue), api);
+    const KeyValues3& cells = *stored.FindMember("_cells", nullptr, &missing);
+    for (size_t i = 0; i < m_StatefulCells.size(); ++i) {
+        CUtlString error;
+        const ObjectRef cellState{state.cells[i].get(), *m_StatefulCells[i]->GetInstanceStateBinding()};
+        if (!LoadObject(
+                cellState, *cells.FindMember(m_StatefulCells[i]->m_InstanceStateName, nullptr, &missing), &error))
+            Warning("LoadKV3ObjectInPlace error: %s\n", error.c_str());
+    }
+}
+
+// --- Breakpoints ----------------------------------------------------------------------------------------
+
+struct CPulseGraphDef::Breakpoint final : IPulseBreakpointInstance {
+    Breakpoint(uint64_t graph, uint32_t id) : m_nGraph(graph), m_nID(id) {}
+    uint64_t GetOwnerID() const override { return m_nGraph; }
+    uint32_t GetID() const override { return m_nID; }
+    bool IsEnabled() const override { return m_bEnabled; }
+    void SetEnabled(bool enabled) override {
+        if (enabled == m_bEnabled) return;
+        m_bEnabled = enabled;
+        g_pPulseSystem->OnBreakpointsChanged(m_nGraph);
+    }
+
+    const uint64_t m_nGraph;
+    const uint32_t m_nID;
+    bool m_bEnabled = true;
+};
+
+IPulseBreakpointInstance* CPulseGraphDef::AddBreakpoint(uint32_t id, bool* created) {
+    std::shared_ptr<IPulseBreakpointInstance>& breakpoint = m_Breakpoints[id];
+    const bool isNew = !breakpoint;
+    if (created) *created = isNew;
+    if (isNew) {
+        breakpoint = std::make_shared<Breakpoint>(m_nGraphID, id);
+        g_pPulseSystem->OnBreakpointsChanged(m_nGraphID);
+    }
+    return breakpoint.get();
+}
+
+void CPulseGraphDef::RemoveBreakpoint(IPulseBreakpointInstance* breakpoint) {
+    if (!breakpoint || FindBreakpoint(breakpoint->GetID()) != breakpoint) return;
+    m_Breakpoints.erase(breakpoint->GetID());
+    g_pPulseSystem->OnBreakpointsChanged(m_nGraphID);
+}
+
+IPulseBreakpointInstance* CPulseGraphDef::FindBreakpoint(uint32_t id) const {
+    const auto found = m_Breakpoints.find(id);
+    return found == m_Breakpoints.end() ? nullptr : found->second.get();
+}
+
+void CPulseGraphDef::GetAllBreakpoints(std::vector<IPulseBreakpointInstance*>& breakpoints) const {
+    for (const auto& [id, breakpoint] : m_Breakpoints) breakpoints.push_back(breakpoint.get());
+}

@@ -1,0 +1,176 @@
+// Checks a graph that comes from a file, so that running it can rely on it, and connects what its instructions call.
+
+#include "pulse/cells/outflows.h"
+#include "pulse/graphdef.h"
+#include "pulse/instructions.h"
+#include "schemalib/class_list.h"
+#include "schemalib/values.h"
+
+#include <algorithm>
+
+extern const ClassList g_PulseClasses;
+
+namespace {
+
+// The first problem is kept. `where` is a function, since most graphs have none.
+struct Checks {
+    const CPulseGraphDef& graph;
+    CUtlString error;
+
+    void Expect(bool condition, auto&& problem) {
+        if (!condition && error.empty()) error = std::string(problem());
+    }
+
+    // Chunk -1, and an instruction -1 of a chunk, end a cursor.
+    bool IsPlace(int chunk, int instruction) const {
+        if (chunk == -1) return true;
+        const CPulse_Chunk* code = graph.GetChunk(chunk);
+        return code && instruction >= -1 && instruction < std::max(code->m_Instructions.Count(), 1);
+    }
+};
+
+// Calls `use` with each outflow that is a member of the cell, or an element of one.
+void ForEachOutflow(const void* object, const ClassInfo& info, auto&& use) {
+    if (info.base) ForEachOutflow(info.operate(ClassOperation::ToBase, const_cast<void*>(object)), *info.base, use);
+    for (const FieldInfo& field : info.fields) {
+        const bool isList = field.type->kind == TypeKind::Vector;
+        const TypeInfo& type = isList ? *field.type->element : *field.type;
+        if (type.kind != TypeKind::Class || !type.classInfo->DerivesFrom(CPulse_OutflowConnection::s_classInfo))
+            continue;
+        const void* member = static_cast<const char*>(object) + field.offset;
+        for (size_t i = 0, count = isList ? ElementCount(*field.type, member) : 1; i < count; ++i)
+            use(*static_cast<const CPulse_OutflowConnection*>(isList ? ElementAt(*field.type, member, i) : member));
+    }
+}
+
+void CheckCells(Checks& checks) {
+    for (int i = 0; i < checks.graph.m_Cells.Count(); ++i) {
+        const CPulseCell_Base* cell = checks.graph.GetCell(i);
+        if (!cell) continue;
+        auto name = [&] { return "cell " + std::to_string(i) + " (" + cell->GetClassInfo().Name() + ")"; };
+        auto badPlace = [&] { return name() + " leads to an instruction that doesn't exist"; };
+        ForEachOutflow(cell, cell->GetClassInfo(), [&](const CPulse_OutflowConnection& outflow) {
+            checks.Expect(checks.IsPlace(outflow.m_nDestChunk, outflow.m_nInstruction), badPlace);
+        });
+        if (cell->GetClassInfo().DerivesFrom(CPulseCell_Inflow_BaseEntrypoint::s_classInfo))
+            checks.Expect(checks.IsPlace(static_cast<const CPulseCell_Inflow_BaseEntrypoint*>(cell)->m_EntryChunk, 0),
+                          badPlace);
+    }
+}
+
+// The list that has the function, and the function itself; null when there is none.
+struct FoundFunction {
+    const PulseBindingList_t* list = nullptr;
+    const PulseBoundFunction_t* function = nullptr;
+};
+
+FoundFunction FindIn(const ClassInfo& info, const char* listName, const char* name) {
+    auto* list = FindPulseRecord<PulseBindingList_t>(info, listName);
+    return {list, list ? list->Find(name) : nullptr};
+}
+
+// False for instructions that call nothing. A cursor that comes to a missing cell ends there, and calls nothing either.
+std::pair<bool, FoundFunction> FindFunction(const CPulseGraphDef& graph, const PGDInstruction_t& instruction,
+                                            uint32_t operands) {
+    const CPulse_InvokeBinding* binding = graph.GetInvokeBinding(instruction.m_nInvokeBindingIndex);
+    if (!binding) return {};
+    const char* name = binding->m_FuncName.String();
+    if (operands & OPERAND_CELL_FUNCTION) {
+        const CPulseCell_Base* cell = graph.GetCell(binding->m_nCellIndex);
+        if (!cell) return {};
+        return {true, FindIn(cell->GetClassInfo(), "MPulseCellMethodBindings", name)};
+    }
+    if (!(operands & OPERAND_LIBRARY_FUNCTION)) return {};
+    for (const ClassListRow& row : g_PulseClasses.classes)
+        if (const FoundFunction found = FindIn(*row.Get(), "MPulseLibraryBindings", name); found.function)
+            return {true, found};
+    return {true, {}};
+}
+
+void CheckOperands(Checks& checks, int chunk, const PGDInstruction_t& instruction, uint32_t operands, auto&& where) {
+    const CPulseGraphDef& graph = checks.graph;
+    const int reg = instruction.m_nReg0, variable = instruction.m_nVar, callInfo = instruction.m_nCallInfoIndex;
+    const int binding = instruction.m_nInvokeBindingIndex;
+    const int target = operands & OPERAND_CHUNK ? int(instruction.m_nChunk) : chunk;
+    const struct {
+        uint32_t operand;
+        const char* name;
+        int number;
+        bool exists;
+    } rows[] = {
+        {OPERAND_REGISTER, "register ", reg, reg == -1 || graph.GetChunk(chunk)->m_Registers.IsValidIndex(reg)},
+        {OPERAND_VARIABLE, "variable ", variable, variable == -1 || graph.GetVariable(variable)},
+        {OPERAND_CHUNK, "chunk ", target, target == -1 || graph.GetChunk(target)},
+        {OPERAND_INSTRUCTION,
+         "instruction ",
+         instruction.m_nDestInstruction,
+         checks.IsPlace(target, instruction.m_nDestInstruction)},
+        {OPERAND_CALL_INFO, "call info ", callInfo, callInfo == -1 || graph.GetCallInfo(callInfo)},
+        {OPERAND_CELL_FUNCTION | OPERAND_LIBRARY_FUNCTION,
+         "binding ",
+         binding,
+         graph.GetInvokeBinding(binding) != nullptr},
+    };
+    for (const auto& row : rows)
+        checks.Expect(row.exists || !(operands & row.operand),
+                      [&] { return where() + row.name + std::to_string(row.number) + ", which doesn't exist"; });
+}
+
+void CheckLists(Checks& checks, int index, const CPulse_Chunk& chunk) {
+    auto name = [&] { return "chunk " + std::to_string(index); };
+    const size_t longest =
+        std::max({chunk.m_Instructions.size(), chunk.m_Registers.size(), chunk.m_InstructionEditorIDs.size()});
+    checks.Expect(longest <= CPulse_Chunk::MAX_COUNT, [&] { return name() + " is too long"; });
+    for (int i = 0; i < chunk.m_Registers.Count(); ++i)
+        checks.Expect(chunk.m_Registers[i].m_nReg == i,
+                      [&] { return "register " + std::to_string(i) + " of " + name() + " has another number"; });
+}
+
+} // namespace
+
+// Saved states find their cells by the editor's nodes, which keep their numbers when the graph changes.
+void CPulseGraphDef::PrepareCells() {
+    m_StatefulCells.clear();
+    std::map<int, int> timesUsed;
+    for (const auto& cell : m_Cells) {
+        if (!cell) continue;
+        cell->Prepare();
+        if (!cell->GetInstanceStateBinding()) continue;
+        const int node = cell->m_nEditorNodeID, copy = timesUsed[node]++;
+        cell->m_InstanceStateName = TextView(std::to_string(node) + (copy ? "_" + std::to_string(copy) : ""));
+        cell->m_nInstanceStateOffset = uint16_t(m_StatefulCells.size());
+        m_StatefulCells.push_back(cell.get());
+    }
+}
+
+void CPulseGraphDef::Prepare() {
+    Checks checks{*this, {}};
+    PrepareCells();
+    checks.Expect(m_StatefulCells.size() < 0xFFFF, [] { return "it has too many cells"; });
+    CheckCells(checks);
+
+    m_UsedDomains.clear();
+    for (int c = 0; c < m_Chunks.Count(); ++c) {
+        if (!m_Chunks[c]) continue;
+        CheckLists(checks, c, *m_Chunks[c]);
+        for (int i = 0; i < m_Chunks[c]->m_Instructions.Count(); ++i) {
+            PGDInstruction_t& instruction = m_Chunks[c]->m_Instructions[i];
+            const PulseInstructionRow_t* row = FindInstructionRow(instruction.m_nCode);
+            if (!row) continue;
+            auto where = [&] {
+                return "instruction " + std::to_string(i) + " of chunk " + std::to_string(c) + " refers to ";
+            };
+            CheckOperands(checks, c, instruction, row->operands, where);
+
+            const auto [isCalled, found] = FindFunction(*this, instruction, row->operands);
+            checks.Expect(found.function || !isCalled, [&] {
+                const char* name = GetInvokeBinding(instruction.m_nInvokeBindingIndex)->m_FuncName.String();
+                return where() + "the function '" + name + "', which doesn't exist";
+            });
+            instruction.m_pFunction = found.function;
+            if (found.function && !std::ranges::count(m_UsedDomains, std::string_view(found.list->domain)))
+                m_UsedDomains.push_back(found.list->domain);
+        }
+    }
+    m_PrepareError = checks.error;
+}

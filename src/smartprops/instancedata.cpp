@@ -1,0 +1,182 @@
+#include "smartprops/instancedata.h"
+
+#include "morv0/hash.h"
+#include "morv0/text.h"
+#include "schemalib/serialize.h"
+#include "smartprops/variables.h"
+
+#include <algorithm>
+
+CLASS(SmartPropLocatorConfig_t, void, .save = CALL(SmartPropLocatorConfig_t::OmitDefaults))
+CLASS(SmartPropElementConfig_t, void, .load = CALL(SmartPropElementConfig_t::LoadOldChoice))
+CLASS(SmartPropParameterValue_t, void)
+CLASS(CSmartPropParameterValues, void)
+
+size_t SmartPropElementPathHash::operator()(const SmartPropElementPath_t& path) const {
+    return MurmurHash2({reinterpret_cast<const char*>(path.data()), path.size() * sizeof(int32_t)});
+}
+
+// --- Locators -------------------------------------------------------------------------------------------
+
+void SmartPropLocatorConfig_t::OmitDefaults(CKV3TransferSaveContext& context) const {
+    KeyValues3& table = *context.CurrentObject();
+    if (m_DeltaTransform == CTransform()) table.RemoveMember("m_DeltaTransform");
+    if (m_vDeltaMin == Vector()) table.RemoveMember("m_vDeltaMin");
+    if (m_vDeltaMax == Vector()) table.RemoveMember("m_vDeltaMax");
+    if (m_flDeltaValue == 0) table.RemoveMember("m_flDeltaValue");
+}
+
+const SmartPropLocatorConfig_t* SmartPropElementConfig_t::FindLocatorConfig(std::string_view name) const {
+    for (const SmartPropLocatorConfig_t& config : m_LocatorConfig)
+        if (K_stricmp_fast(config.m_LocatorName, name) == 0) return &config;
+    return nullptr;
+}
+
+SmartPropLocatorConfig_t& SmartPropElementConfig_t::FindOrAddLocatorConfig(std::string_view name) {
+    if (auto* found = FindLocatorConfig(name)) return const_cast<SmartPropLocatorConfig_t&>(*found);
+    SmartPropLocatorConfig_t& added = m_LocatorConfig.emplace_back();
+    added.m_LocatorName = name;
+    return added;
+}
+
+void SmartPropElementConfig_t::RemoveLocatorConfig(std::string_view name) {
+    if (auto* found = FindLocatorConfig(name)) m_LocatorConfig.FastRemove(int(found - m_LocatorConfig.data()));
+}
+
+// --- Elements -------------------------------------------------------------------------------------------
+
+void SmartPropElementConfig_t::LoadOldChoice(CKV3TransferLoadContext& context) {
+    const KeyValues3& table = *context.CurrentObject();
+    const KeyValues3* value = table.FindMember("choiceValue") ? nullptr : table.FindMember("value");
+    if (value) LoadValue(TypeOf<int32_t>::type, &m_nChoiceValue, *value, context);
+}
+
+CSmartPropElementConfigs::CSmartPropElementConfigs(CUtlVector<SmartPropElementConfig_t> configs)
+    : m_Configs(std::move(configs)) {
+    for (int i = 0; i < m_Configs.Count(); ++i) m_Index.try_emplace(m_Configs[i].m_ElementPath, i);
+}
+
+const SmartPropElementConfig_t* CSmartPropElementConfigs::Find(const SmartPropElementPath_t& path) const {
+    auto found = m_Index.find(path);
+    return found == m_Index.end() ? nullptr : &m_Configs[found->second];
+}
+SmartPropElementConfig_t* CSmartPropElementConfigs::Find(const SmartPropElementPath_t& path) {
+    return const_cast<SmartPropElementConfig_t*>(std::as_const(*this).Find(path));
+}
+
+SmartPropElementConfig_t& CSmartPropElementConfigs::FindOrAdd(const SmartPropElementPath_t& path) {
+    auto [place, isNew] = m_Index.try_emplace(path, m_Configs.Count());
+    if (isNew) m_Configs.emplace_back().m_ElementPath = path;
+    return m_Configs[place->second];
+}
+
+void CSmartPropElementConfigs::ClearUsed() {
+    for (SmartPropElementConfig_t& config : m_Configs) config.m_bUsed = false;
+}
+
+void CSmartPropElementConfigs::Reset(uint32_t flags) {
+    for (SmartPropElementConfig_t& config : m_Configs) {
+        if (flags & RESET_SEEDS) config.m_nRandomSeed = SmartPropElementConfig_t::UNSET;
+        if (flags & RESET_CHOICES) config.m_nChoiceValue = SmartPropElementConfig_t::UNSET;
+        if (flags & RESET_LOCATORS) config.m_LocatorConfig.clear();
+    }
+}
+
+// --- Parameters -----------------------------------------------------------------------------------------
+
+static auto FindParameter(auto& values, int32_t parameterID) {
+    return std::ranges::find_if(values, [&](const SmartPropParameterValue_t& value) {
+        return parameterID >= 0 && value.m_nParameterID == parameterID;
+    });
+}
+
+const KeyValues3* CSmartPropParameterValues::Find(int32_t parameterID) const {
+    auto found = FindParameter(m_Values, parameterID);
+    return found == m_Values.end() ? nullptr : &found->m_Value;
+}
+
+bool CSmartPropParameterValues::Set(int32_t parameterID, const KeyValues3& value) {
+    auto found = FindParameter(m_Values, parameterID);
+    if (found == m_Values.end() || found->m_Value.IsEqual(value)) return false;
+    found->m_Value = value;
+    return true;
+}
+
+bool CSmartPropParameterValues::Remove(int32_t parameterID) {
+    auto found = FindParameter(m_Values, parameterID);
+    if (found == m_Values.end()) return false;
+    m_Values.erase(found);
+    return true;
+}
+
+static bool Fits(const KeyValues3& value, const SmartPropParameterDesc_t& parameter) {
+    if (parameter.kind != SmartPropParameterKind_t::PARAMETER_VALUE) return value.IsString();
+    switch (parameter.dataType) {
+    case SmartPropDataType_t::INVALID: return false;
+    case SmartPropDataType_t::STRING: return value.IsString();
+    case SmartPropDataType_t::BOOL: return value.GetType() == KV3BasicType::Bool;
+    case SmartPropDataType_t::INTEGER: return value.GetType() == KV3BasicType::Int;
+    case SmartPropDataType_t::FLOAT: return value.GetType() == KV3BasicType::Double;
+    default: return value.IsArray();
+    }
+}
+
+void CSmartPropParameterValues::Sync(std::span<const SmartPropParameterDesc_t> parameters) {
+    const int oldCount = m_Values.Count();
+    std::vector<bool> isKept(oldCount);
+    auto findValue = [&](const SmartPropParameterDesc_t& parameter) {
+        auto hasName = [&](const SmartPropParameterValue_t& value) {
+            return K_stricmp_fast(value.m_ParameterName, parameter.name) == 0 ||
+                   K_stricmp_fast(value.m_ParameterName, parameter.displayName) == 0;
+        };
+        auto byID = FindParameter(m_Values, parameter.parameterID);
+        if (byID != m_Values.end() && hasName(*byID)) return byID;
+        if (auto byName = std::ranges::find_if(m_Values, hasName); byName != m_Values.end()) return byName;
+        return byID != m_Values.end() && Fits(byID->m_Value, parameter) ? byID : m_Values.end();
+    };
+    for (const SmartPropParameterDesc_t& parameter : parameters) {
+        auto value = findValue(parameter);
+        if (value == m_Values.end()) {
+            m_Values.push_back({parameter.parameterID, parameter.name, parameter.defaultValue});
+        } else if (value - m_Values.begin() < oldCount) {
+            value->m_nParameterID = parameter.parameterID;
+            value->m_ParameterName = parameter.name;
+            isKept[value - m_Values.begin()] = true;
+        }
+    }
+    for (int i = oldCount; i-- > 0;)
+        if (!isKept[i]) m_Values.Remove(i);
+}
+
+// --- Documents ------------------------------------------------------------------------------------------
+
+void CSmartPropInstanceData::Load(CKV3TransferLoadContext& context) {
+    static const KeyValues3 nothing;
+    const KeyValues3& table = *context.CurrentObject();
+
+    CUtlVector<SmartPropElementConfig_t> configs;
+    context.PushMemberName("configuration");
+    LoadValue(
+        TypeOf<decltype(configs)>::type, &configs, *table.FindMember("configuration", nullptr, &nothing), context);
+    context.PopMemberPath();
+    for (SmartPropElementConfig_t& config : configs) config.m_bUsed = true;
+    m_ElementConfigs = CSmartPropElementConfigs(std::move(configs));
+
+    m_ParameterValues = {};
+    if (const KeyValues3* byName = table.FindMember("parameterValues")) { // older files
+        for (int i = 0; i < byName->GetMemberCount(); ++i)
+            m_ParameterValues.m_Values.push_back({-1, byName->GetMemberName(i), *byName->GetMember(i)});
+    } else if (const KeyValues3* parameters = table.FindMember("parameters")) {
+        context.PushMemberName("parameters");
+        LoadObjectValue(m_ParameterValues, *parameters, context);
+        context.PopMemberPath();
+    }
+}
+
+void CSmartPropInstanceData::Save(CKV3TransferSaveContext& context) const {
+    KeyValues3& table = *context.CurrentObject();
+    CUtlVector<SmartPropElementConfig_t> used;
+    std::ranges::copy_if(m_ElementConfigs.GetAll(), std::back_inserter(used), &SmartPropElementConfig_t::m_bUsed);
+    if (!used.IsEmpty()) SaveValue(TypeOf<decltype(used)>::type, &used, *table.AddMember("configuration"), context);
+    SaveObjectValue(m_ParameterValues, false, *table.AddMember("parameters"), context);
+}

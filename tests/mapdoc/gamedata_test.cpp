@@ -1,0 +1,134 @@
+#include "testmap.h"
+
+#include "mapdoc/properties.h"
+#include "mapdoc/resources.h"
+
+namespace {
+
+struct EntityTest : MapDocTest {
+    CMapGameDataNode& Make(const char* name) {
+        auto* node = m_Map.CreateNode<CMapGameDataNode>(name);
+        node->SetGameClassName("light_lamp");
+        return *node;
+    }
+    std::string Property(CMapNode& node, const char* name) {
+        CUtlString value;
+        return node.GetPropertyValue(name, value) ? std::string(value) : "none";
+    }
+    const CUndoScope m_Undo{"Test"};
+    CMapGameDataNode& m_Lamp = Make("lamp");
+};
+
+TEST_F(EntityTest, KeysAreFoundInAnyLetterCase) {
+    m_Lamp.SetKeyValue("RADIUS", "7.5");
+    m_Lamp.SetKeyValue("note", "1 2");
+    EXPECT_EQ(m_Lamp.GetKeyValueFloat("Radius"), 7.5f);
+    EXPECT_EQ(m_Lamp.GetAllKeyValues().size(), 9u);
+    EXPECT_EQ(m_Lamp.GetKeyValueVector("note", {7, 8, 9}), Vector(1, 2, 9));
+    EXPECT_EQ(m_Lamp.GetKeyValueColor("note"), (Color{1, 2, 0, 255}));
+    EXPECT_EQ(m_Lamp.GetKeyValueInt("missing", 3), 3);
+    m_Lamp.RemoveKey("NOTE");
+    EXPECT_EQ(m_Lamp.GetKeyValue("note"), nullptr);
+}
+
+TEST_F(EntityTest, FlagsAndTagsArePropertiesOfTheirOwn) {
+    EXPECT_EQ(Property(m_Lamp, "spawnflags#0") + Property(m_Lamp, "spawnflags#2"), "10");
+    m_Lamp.SetPropertyValue("spawnflags#2", "1");
+    EXPECT_EQ(m_Lamp.GetKeyFlags(), 5u);
+    m_Lamp.SetPropertyValue("labels#OLD", "1");
+    m_Lamp.SetPropertyValue("labels#red", "0");
+    EXPECT_STREQ(m_Lamp.GetKeyValue("labels"), "OLD");
+    MapPropertyInfo_t info;
+    ASSERT_TRUE(m_Lamp.GetPropertyInfo("spawnflags#1", info));
+    EXPECT_EQ(info.displayName, "Flickers");
+    EXPECT_TRUE(info.isDefault);
+    info = {};
+    ASSERT_TRUE(m_Lamp.GetPropertyInfo("radius", info));
+    EXPECT_EQ(info.constraint, MapPropertyInfo_t::RANGE);
+    EXPECT_EQ(info.maximum, 9);
+    m_Lamp.SetKeyValue("note", "x");
+    CUtlVector<CUtlString> names;
+    m_Lamp.GetPropertyNames(names);
+    EXPECT_EQ(names.back(), "note");
+    EXPECT_EQ(std::ranges::count(names, "spawnflags#1"), 1);
+    EXPECT_EQ(std::ranges::count(names, "spawnflags"), 0);
+}
+
+TEST_F(EntityTest, AnotherClassKeepsWhatWasEdited) {
+    m_Lamp.SetKeyValue("radius", "8");
+    EXPECT_FALSE(m_Lamp.ChangeGameClass("Light_Lamp"));
+    EXPECT_TRUE(m_Lamp.ChangeGameClass("worldspawn"));
+    EXPECT_STREQ(m_Lamp.GetKeyValue("radius"), "8");
+    EXPECT_EQ(m_Lamp.GetKeyValue("spawnflags"), nullptr) << "had its default";
+    EXPECT_STREQ(m_Lamp.GetKeyValue("skyname"), "sky_day");
+}
+
+TEST_F(EntityTest, ReferencesFollowWhatTheyNameChange) {
+    m_Lamp.SetKeyValue("parent", "door");
+    m_Lamp.SetKeyValue("place", "1 2 3");
+    m_Lamp.RenameTargetReferences("DOOR", "gate");
+    EXPECT_STREQ(m_Lamp.GetKeyValue("parent"), "gate");
+    m_Lamp.SetKeyValue("targetname", "!player");
+    m_Lamp.AddNamePrefix("5_");
+    EXPECT_STREQ(m_Lamp.GetKeyValue("parent"), "5_gate");
+    EXPECT_STREQ(m_Lamp.GetTargetName(), "!player");
+    matrix3x4_t matrix;
+    matrix[0][3] = 10;
+    m_Lamp.TransformPositionKeys(matrix);
+    EXPECT_STREQ(m_Lamp.GetKeyValue("place"), "11 2 3");
+
+    m_Lamp.SetKeyValue("model", "models/lamp.kmdl");
+    CMapResourceReplacementTable table;
+    table.AddReplacement("models/lamp.kmdl", "models/old/lamp.kmdl");
+    m_Lamp.ProcessResources(table);
+    EXPECT_STREQ(m_Lamp.GetKeyValue("model"), "models/old/lamp.kmdl");
+    CMapResourceRegistrationTable list;
+    m_Lamp.ProcessResources(list);
+    m_Lamp.ProcessResources(list);
+    ASSERT_EQ(list.GetResources().size(), 1u);
+    EXPECT_STREQ(list.GetResources()[0].name.Get(), "models/old/lamp.kmdl");
+}
+
+TEST_F(EntityTest, VariablesDriveBoundKeys) {
+    CMapVariableSet& variables = *m_Map.GetRootElement()->m_Variables;
+    variables.AddVariable("size", "float", "3");
+    m_Lamp.BindVariable("radius", "Size");
+    variables.SetVariableValue("SIZE", "4");
+    EXPECT_STREQ(m_Lamp.GetKeyValue("radius"), "4");
+    EXPECT_STREQ(m_Lamp.GetBoundVariable("RADIUS"), "Size");
+    variables.RemoveVariable("size", true);
+    EXPECT_EQ(m_Lamp.GetBoundVariable("radius"), nullptr);
+    EXPECT_EQ(variables.GetVariableValue("size"), nullptr);
+}
+
+TEST_F(EntityTest, OldPropertiesBecomeTheModelsState) {
+    m_Lamp.SetKeyValue("skin", "blue");
+    m_Lamp.SetKeyValue("bodygroups", "{ hat = 1 }");
+    const uint64_t id = m_Lamp.m_nReferenceID;
+    SaveText(m_Map, "maps/old.kmap");
+    CMapDoc map;
+    ASSERT_TRUE(map.LoadMapFile("maps/old.kmap"));
+    const auto* lamp = ElementCast<CMapGameDataNode>(map.GetWorld()->FindNodeByReferenceID(id));
+    EXPECT_STREQ(lamp->GetKeyValue("model_state"), "{\n\tmaterial_group = \"blue\"\n\tbody_groups = { hat = 1 }\n}");
+    EXPECT_EQ(lamp->GetKeyValue("skin"), nullptr);
+}
+
+TEST(EditorOptions, MissingOnesHaveTheirDefaults) {
+    CEditorOptions options;
+    KeyValues3 table(KV3BasicType::Table);
+    options.ApplyOptions(table);
+    EXPECT_EQ(options.m_General.m_nMaxCameras, 100);
+    EXPECT_EQ(options.m_Colors.Background, (Color{0, 0, 0, 255}));
+    table.AddMember("2D Views")->SetMemberBool("WhiteOnBlack", false);
+    table.AddMember("Export")->SetMemberInt("ExportDefaultFormat", 7);
+    KeyValues3& colors = *table.AddMember("Custom2DColors");
+    colors.SetMemberString("Grid", "10 20");
+    options.ApplyOptions(table);
+    EXPECT_EQ(options.m_Export.m_nExportDefaultFormat, 2);
+    EXPECT_EQ(options.m_Colors.Grid, (Color{50, 50, 50, 255}));
+    colors.SetMemberBool("UseCustom", true);
+    options.ApplyOptions(table);
+    EXPECT_EQ(options.m_Colors.Grid, (Color{10, 20, 50, 255}));
+}
+
+} // namespace

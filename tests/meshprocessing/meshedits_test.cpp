@@ -1,0 +1,123 @@
+#include "gridmesh.h"
+#include "meshprocessing/facetriangles.h"
+#include "meshprocessing/skinning.h"
+#include "meshprocessing/slicemesh.h"
+#include "meshprocessing/texcoordprojection.h"
+#include "meshprocessing/weldvertices.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using testing::ElementsAre;
+
+TEST(FaceTriangles, ShareVerticesButNotCorners) {
+    GridMesh mesh(2, 1);
+    const auto triangles = TriangulatePolygonMeshFaces(mesh, mesh.f, mesh.positions);
+    ASSERT_TRUE(triangles);
+    EXPECT_EQ(triangles->vertices.Count(), 6);
+    EXPECT_EQ(triangles->corners.Count(), 8);
+    EXPECT_THAT(triangles->trianglesOfFace, ElementsAre(2, 2));
+    ASSERT_EQ(triangles->vertexIndices.Count(), 12);
+    for (int i = 0; i < 12; ++i)
+        EXPECT_EQ(mesh.GetHalfEdgeVertex(triangles->corners[triangles->cornerIndices[i]]),
+                  triangles->vertices[triangles->vertexIndices[i]]);
+    EXPECT_FALSE(TriangulatePolygonMeshFaces(mesh, mesh.f, 7));
+}
+
+TEST(FaceTriangles, AreAppended) {
+    GridMesh mesh(1, 1);
+    CUtlVector<Vector> positions;
+    CUtlVector<int> indices;
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(AppendMeshTriangles(mesh, positions, indices));
+    EXPECT_EQ(positions.Count(), 8);
+    ASSERT_EQ(indices.Count(), 12);
+    EXPECT_EQ(indices[6], indices[0] + 4);
+    mesh.m_Vertices.m_Streams.AddStream("second", MeshStreamType::Position3D);
+    EXPECT_FALSE(AppendMeshTriangles(mesh, positions, indices));
+}
+
+TEST(WeldVertices, JoinsSeparateFaces) {
+    const struct {
+        float gap;
+        int merges, vertices;
+    } cases[] = {{0.0009f, 2, 6}, {0.0011f, 0, 8}};
+    for (const auto& test : cases) {
+        GridMesh mesh(1, 1);
+        const CUtlVector<VertexHandle_t> more = mesh.AddVertices(4);
+        for (int i = 0; i < 4; ++i)
+            mesh.m_Vertices.SetValue(mesh.positions, more[i], mesh.At(mesh.v[i]) + Vector(1 + test.gap, 0, 0));
+        mesh.AddFace(std::array{more[0], more[1], more[3], more[2]}, 0);
+        EXPECT_EQ(WeldVertices(mesh, mesh.m_Vertices.GetAllHandles(), 0), 0);
+        EXPECT_EQ(WeldVertices(mesh, mesh.m_Vertices.GetAllHandles(), 0.001f), test.merges);
+        EXPECT_EQ(mesh.m_Vertices.Count(), test.vertices);
+        EXPECT_EQ(mesh.m_Faces.Count(), 2);
+        EXPECT_EQ(FindFault(mesh), "");
+    }
+}
+
+TEST(SliceMesh, CutsFacesWhereTheyCrossThePlane) {
+    const struct {
+        Plane_t plane;
+        bool removeFront;
+        int faces, vertices;
+        float maxX;
+    } cases[] = {
+        {{{1, 0, 0}, 1.25f}, true, 2, 6, 1.25f},
+        {{{1, 0, 0}, 1.25f}, false, 2, 6, 3},
+        {{{1, 0, 0}, 1.995f}, true, 2, 6, 2}, // the vertices at 2 count as on the plane
+        {{{1, 0, 0}, 4}, true, 3, 8, 3},
+        {{{1, 0, 0}, 4}, false, 0, 0, 0},
+    };
+    for (const auto& test : cases) {
+        GridMesh mesh(3, 1);
+        const int texcoords = mesh.AddTexcoords();
+        SkinAllVerticesToBone(mesh, "hip");
+        ASSERT_TRUE(SliceMeshByPlane(mesh, test.plane, test.removeFront));
+        EXPECT_EQ(mesh.m_Faces.Count(), test.faces);
+        EXPECT_EQ(mesh.m_Vertices.Count(), test.vertices);
+        EXPECT_EQ(FindFault(mesh), "");
+        float maxX = 0;
+        for (HalfEdgeHandle_t corner : mesh.m_FaceVertices.GetAllHandles()) {
+            const Vector p = mesh.At(mesh.GetHalfEdgeVertex(corner));
+            const Vector2D texcoord = mesh.m_FaceVertices.GetValue<Vector2D>(texcoords, corner);
+            EXPECT_NEAR(texcoord.x, p.x, 1e-5f);
+            EXPECT_NEAR(texcoord.y, p.y, 1e-5f);
+            maxX = std::max(maxX, p.x);
+        }
+        EXPECT_NEAR(maxX, test.maxX, 1e-5f);
+    }
+}
+
+TEST(TexcoordProjection, AlongADirectionFitsTheMeshIntoTheTexture) {
+    GridMesh mesh(4, 2);
+    ASSERT_TRUE(ProjectPlanarTexcoords(mesh, {0, 0, -1}, {0, 1, 0}));
+    const int texcoords = mesh.m_FaceVertices.m_Streams.FindStreamByName("texcoord");
+    for (HalfEdgeHandle_t corner : mesh.m_FaceVertices.GetAllHandles()) {
+        const Vector p = mesh.At(mesh.GetHalfEdgeVertex(corner));
+        const Vector2D texcoord = mesh.m_FaceVertices.GetValue<Vector2D>(texcoords, corner);
+        EXPECT_NEAR(texcoord.x, 1 - p.x / 4, 1e-5f); // left of who looks down with Y up lies -X
+        EXPECT_NEAR(texcoord.y, 1 - p.y / 2, 1e-5f);
+    }
+    EXPECT_FALSE(ProjectPlanarTexcoords(*std::make_unique<CPolygonMeshData>(), {1, 0, 0}, {0, 0, 1}));
+}
+
+TEST(TexcoordProjection, AroundACylinderKeepsFacesTogether) {
+    // Eight walls around the X axis, from 0 to 10.
+    GridMesh mesh(8, 1);
+    for (int i = 0; i < mesh.v.Count(); ++i) {
+        const float angle = float(i % 9) * 0.7853982f + 0.3f;
+        mesh.m_Vertices.SetValue(
+            mesh.positions, mesh.v[i], Vector(i < 9 ? 0 : 10, 2 * std::sin(angle), 2 * std::cos(angle)));
+    }
+    ASSERT_TRUE(ProjectCylindricalTexcoords(mesh, {5, 0, 0}, {}, {10, 2, 2}));
+    for (FaceHandle_t face : mesh.f) {
+        float lowest = 9, highest = -9;
+        for (HalfEdgeHandle_t corner : mesh.GetFaceVertices(face)) {
+            const Vector2D texcoord = mesh.m_FaceVertices.GetValue<Vector2D>(0, corner);
+            EXPECT_NEAR(texcoord.x, mesh.At(mesh.GetHalfEdgeVertex(corner)).x > 5 ? 0 : 1, 1e-5f);
+            lowest = std::min(lowest, texcoord.y);
+            highest = std::max(highest, texcoord.y);
+        }
+        EXPECT_NEAR(highest - lowest, 0.125f, 1e-5f);
+    }
+}

@@ -1,0 +1,163 @@
+#include "movieobjects/channel.h"
+#include "movieobjects/dag.h"
+#include "movieobjects/rigconstraints.h"
+#include "movieobjects/transformcontrol.h"
+#include "movieobjects_test.h"
+
+class RigTest : public MovieObjectsTest {
+protected:
+    CDmeDag* AddNode(const Vector& position, const Quaternion& orientation = {}, CDmeDag* parent = nullptr) {
+        auto* node = Create<CDmeDag>("node");
+        node->m_Transform->m_Position = position;
+        node->m_Transform->m_Orientation = orientation;
+        if (parent) parent->m_Children.AddToTail(node->GetHandle());
+        return node;
+    }
+    CDmeConstraintTarget* AddTarget(CDmeRigBaseConstraintOperator* constraint, CDmeDag* node, float weight = 1) {
+        auto* target = Create<CDmeConstraintTarget>();
+        target->m_Target = node;
+        target->m_flTargetWeight = weight;
+        constraint->m_Targets.AddToTail(target->GetHandle());
+        return target;
+    }
+    template <class Class> Class* Constrain(CDmeDag* node) {
+        auto* constraint = Create<Class>();
+        constraint->m_Slave->m_Target = node;
+        constraint->RedirectChannelsToSlave();
+        return constraint;
+    }
+    const Quaternion m_QuarterTurn = AxisAngleQuaternion(90, {0, 0, 1});
+};
+
+TEST_F(RigTest, PointGoesAsFarAsTheWeightsSay) {
+    CDmeDag* node = AddNode({0, 0, 0}, {}, AddNode({10, 0, 0}));
+    auto* point = Constrain<CDmeRigPointConstraintOperator>(node);
+    CDmeConstraintTarget* target = AddTarget(point, AddNode({50, 0, 0}), 0.25f);
+    point->Operate();
+    ExpectNear(node->GetAbsPosition(), {20, 0, 0});
+    target->m_flTargetWeight = 0;
+    point->Operate();
+    ExpectNear(node->GetAbsPosition(), {10, 0, 0});
+    target->m_flTargetWeight = 1;
+    target->m_vecOffset = point->ComputeTargetOffset(*target, true).position;
+    point->Operate();
+    ExpectNear(node->GetAbsPosition(), {10, 0, 0});
+    AddTarget(point, AddNode({30, 0, 0}));
+    point->Operate();
+    ExpectNear(node->GetAbsPosition(), {20, 0, 0});
+}
+
+TEST_F(RigTest, OrientIsThatOfTheWorld) {
+    CDmeDag* node = AddNode({1, 2, 3}, {}, AddNode({}, m_QuarterTurn));
+    auto* orient = Constrain<CDmeRigOrientConstraintOperator>(node);
+    AddTarget(orient, AddNode({}, AxisAngleQuaternion(30, {0, 0, 1})));
+    orient->Operate();
+    ExpectSameRotation(node->GetAbsOrientation(), AxisAngleQuaternion(30, {0, 0, 1}));
+    ExpectNear(node->m_Transform->m_Position, {1, 2, 3});
+}
+
+TEST_F(RigTest, ParentCarriesTheNode) {
+    CDmeDag *node = AddNode({10, 0, 0}), *carrier = AddNode({0, 0, 0});
+    auto* parent = Constrain<CDmeRigParentConstraintOperator>(node);
+    CDmeConstraintTarget* target = AddTarget(parent, carrier);
+    const RigPose_t offset = parent->ComputeTargetOffset(*target, true);
+    target->m_vecOffset = offset.position;
+    target->m_oOffset = offset.orientation;
+    carrier->m_Transform->m_Orientation = m_QuarterTurn;
+    parent->Operate();
+    ExpectNear(node->GetAbsPosition(), {0, 10, 0});
+    ExpectSameRotation(node->GetAbsOrientation(), m_QuarterTurn);
+}
+
+TEST_F(RigTest, RotationsFollowOneAnother) {
+    CDmeDag* node = AddNode({});
+    auto* rotation = Constrain<CDmeRigRotationConstraintOperator>(node);
+    rotation->m_Rotations.CopyArray(CUtlVector<float>{90, 90, 45});
+    rotation->m_Axes.CopyArray(CUtlVector<Vector>{{0, 0, 2}, {1, 0, 0}});
+    rotation->Operate();
+    ExpectNear(QuaternionRotate(node->GetAbsOrientation(), {1, 0, 0}), {0, 0, 1});
+}
+
+TEST_F(RigTest, AimPointsWithY) {
+    CDmeDag* node = AddNode({});
+    auto* aim = Constrain<CDmeRigAimConstraintOperator>(node);
+    CDmeDag* goal = AddNode({100, 0, 0});
+    AddTarget(aim, goal);
+    aim->m_nUpType = 1;
+    aim->Operate();
+    ExpectSameRotation(node->GetAbsOrientation(), {0, 0, -0.7071068f, 0.7071068f});
+    // Half a turn about X leaves the formula without a quaternion.
+    goal->SetAbsPosition({0, -100, 0});
+    aim->m_UpVector = Vector(0, 0, -1);
+    aim->Operate();
+    ExpectNear(QuaternionRotate(node->GetAbsOrientation(), {0, 1, 0}), {0, -1, 0});
+    aim->m_UpVector = Vector(1, 0, 0);
+    aim->ConvertUpVectorAxis(true);
+    ExpectNear(aim->m_UpVector, {0, 1, 0});
+}
+
+TEST_F(RigTest, IKReachesTheTarget) {
+    CDmeDag *start = AddNode({0, 0, 5}), *mid = AddNode({1, 0, 0}, {}, start), *end = AddNode({1, 0, 0}, {}, mid);
+    auto* ik = Create<CDmeRigIKConstraintOperator>();
+    ik->m_StartJoint->m_Target = start;
+    ik->m_MidJoint->m_Target = mid;
+    ik->m_EndJoint->m_Target = end;
+    CDmeDag* goal = AddNode({0, 1, 5}, m_QuarterTurn);
+    AddTarget(ik, goal);
+    ik->Operate();
+    ExpectNear(end->GetAbsPosition(), {0, 1, 5});
+    ExpectNear(mid->GetAbsPosition(), {0, 0.5f, 5 + std::sqrt(0.75f)}); // towards the pole
+    ExpectSameRotation(end->GetAbsOrientation(), m_QuarterTurn);
+    goal->SetAbsPosition({0, 30, 5});
+    ik->Operate();
+    ExpectNear(end->GetAbsPosition(), {0, 2, 5});
+    goal->SetAbsPosition(start->GetAbsPosition()); // no direction to go: the chain stays
+    ik->Operate();
+    ExpectNear(end->GetAbsPosition(), {0, 2, 5});
+
+    CUtlVector<CDmAttribute*> outputs;
+    ik->GetOutputAttributes(outputs);
+    EXPECT_EQ(outputs.Count(), 3);
+}
+
+TEST_F(RigTest, SplineLaysJointsAlongACurve) {
+    auto* spline = Create<CDmeRigSplineConstraintOperator>();
+    spline->m_StartUp = spline->m_EndUp = Vector(0, 0, 1);
+    CDmeDag* joints[3];
+    for (CDmeDag*& joint : joints) {
+        joint = AddNode({0, 10, 0}, {}, &joint == joints ? nullptr : *(&joint - 1));
+        auto* slave = Create<CDmeConstraintSlave>();
+        slave->m_Target = joint;
+        spline->m_Slaves.AddToTail(slave->GetHandle());
+    }
+    for (const float x : {5.0f, 15.0f, 25.0f}) AddTarget(spline, AddNode({x, 0, 0}));
+    spline->Operate();
+    ExpectNear(joints[0]->GetAbsPosition(), {0, 10, 0});
+    AddTarget(spline, AddNode({35, 0, 0}, m_QuarterTurn));
+    spline->Operate();
+    for (int i = 0; i < 3; ++i) ExpectNear(joints[i]->GetAbsPosition(), {5.0f + 10 * i, 0, 0});
+    ExpectSameRotation(joints[2]->GetAbsOrientation(), m_QuarterTurn);
+}
+
+TEST_F(RigTest, ChannelsWriteTheBasePoseMeanwhile) {
+    CDmeDag* node = AddNode({1, 2, 3});
+    auto* control = Create<CDmeTransformControl>();
+    auto* channel = Create<CDmeChannel>();
+    channel->m_FromElement = control;
+    channel->m_FromAttribute.Set("valuePosition");
+    channel->SetOutput(node->m_Transform, "position");
+    auto* point = Constrain<CDmeRigPointConstraintOperator>(node);
+    EXPECT_EQ(channel->m_ToElement.Get(), point->m_Slave.Get());
+    ExpectNear(point->m_Slave->m_Position, {1, 2, 3});
+    EXPECT_TRUE(point->HasSlaveNamed("NODE"));
+
+    // The channel, then the constraint that needs its result.
+    CUtlVector<CDmeOperator*> operators;
+    node->GatherOperators(operators);
+    EXPECT_EQ(operators, (CUtlVector<CDmeOperator*>{channel, point}));
+
+    node->m_Transform->m_Position = Vector(7, 8, 9);
+    point->RestoreChannelsToTransform();
+    EXPECT_EQ(channel->m_ToElement.Get(), node->m_Transform.Get());
+    ExpectNear(control->m_ValuePosition, {7, 8, 9});
+}
