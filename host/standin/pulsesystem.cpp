@@ -17,7 +17,8 @@ bool StandInPulseSystem::GetCursorWakeTime(const CPulseExecCursor* cursor, doubl
     return true;
 }
 
-void StandInPulseSystem::RunWakes(CUtlSymbolLarge clock, double now) {
+// Not every program has the class of the cursors, which that check would need.
+[[gnu::no_sanitize("vptr")]] void StandInPulseSystem::RunWakes(CUtlSymbolLarge clock, double now) {
     std::vector<Wake> due;
     for (const auto& [cursor, wake] : m_Wakes)
         if (wake.clock == clock && wake.time <= now) due.push_back(wake);

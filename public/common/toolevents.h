@@ -84,7 +84,8 @@ private:
 // Listens for as long as it lives. The dispatcher may end before it.
 class CToolEventRegistration final : private IToolEventDispatcherLifetimeListener {
 public:
-    CToolEventRegistration(CToolEventDispatcher& dispatcher, const ToolEventID& event, const ToolEventListener& listener);
+    CToolEventRegistration(CToolEventDispatcher& dispatcher, const ToolEventID& event,
+                           const ToolEventListener& listener);
     CToolEventRegistration(const CToolEventRegistration&) = delete;
     ~CToolEventRegistration();
 

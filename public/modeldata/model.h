@@ -11,7 +11,9 @@
 #include "modeldata/rendermesh.h"
 #include "modeldata/sequence.h"
 #include "modeldata/skeletalinput.h"
+#include "morv0/keyvalues3.h"
 
+#include <memory>
 #include <optional>
 
 class CModel : public CModelSkeleton {
@@ -137,9 +139,11 @@ public:
     CUtlVector<ModelLookAtChain_t> m_LookAtChains;
     std::optional<ModelMovementSettings_t> m_MovementSettings;
     std::optional<CVrSkeletalInputSettings> m_SkeletalInputSettings;
+    KeyValues3 m_IKData;                             // chains of bones that reach for a target,
+    mutable std::shared_ptr<const void> m_pIKChains; // and what the animation runtime makes of them: GetIKChains
 
-    // From the key values of the compiled model. False, with a line for each error, when something can't be read.
-    bool LoadSettings(const KeyValues3& keyValues, CUtlString* error = nullptr);
+    // From the key values of the compiled model. What can't be read is logged, and the result is false.
+    bool LoadSettings(const KeyValues3& keyValues);
     int GetFootCount() const { return m_Feet.Count(); }
     // A model without settings has the defaults, and the log says so: of the movement once.
     const ModelMovementSettings_t& GetMovementSettings() const;

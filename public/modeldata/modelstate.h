@@ -11,7 +11,9 @@
 using BodyGroupChoices_t = CUtlVector<ModelConfigBodygroupChoice_t>;
 bool SetBodyGroupChoice(BodyGroupChoices_t& choices, std::string_view group, int choice); // whether it changed
 bool BodyGroupChoicesDiffer(const BodyGroupChoices_t& a, const BodyGroupChoices_t& b);
-BodyGroupChoices_t ParseBodyGroupChoices(std::string_view text); // none when it can't be read
+// From a table of them, or its text. None when that can't be read.
+BodyGroupChoices_t ReadBodyGroupChoices(const KeyValues3& table);
+BodyGroupChoices_t ParseBodyGroupChoices(std::string_view text);
 
 // The groups of meshes that are shown. All without a model.
 uint64_t ComputeMeshGroupMask(const CModel* model, const BodyGroupChoices_t& choices);
@@ -38,7 +40,8 @@ public:
     uint32_t SetMaterialGroup(const CUtlString& name);
     uint32_t SetRenderColor(Color color);
 
-    // All but the colour, from the text of an entity. What can't be read is as in a new state.
+    // All but the colour, as entities hold it, or from its text. What can't be read is as in a new state.
+    void Load(const KeyValues3& stored);
     void Parse(std::string_view text);
 
 private:

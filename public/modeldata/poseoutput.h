@@ -19,3 +19,5 @@ int CalcBoneTransformsFromPose(const ModelPoseOutput_t& pose, const CTransform& 
 
 // 0 when there is no such parameter, or when it is no float.
 float GetPoseOutputFloat(const ModelPoseOutput_t& pose, int parameter);
+// The value of a material parameter that the animation sets. One with a single component has it in all four.
+Vector4D GetAnimatedMaterialAttribute(const ModelPoseOutput_t& pose, int attribute);

@@ -7,6 +7,7 @@
 
 #include <map>
 #include <mutex>
+#include <optional>
 
 CLASS(CCollisionProperty, void)
 
@@ -18,15 +19,16 @@ CUtlString CCollisionProperty::GetInteractAsText() const {
 
 using Properties = std::map<CUtlString, CCollisionProperty, NoCaseLess>;
 
-// The first of several with one name counts. One that can't be read is left out.
-static Properties LoadProperties() {
-    Properties properties;
+// The first of several with one name counts. One that can't be read is left out. Nothing when there is no such file.
+static std::optional<Properties> LoadProperties() {
     CKeyValues3Context file;
     CUtlString error;
     const char* path = "scripts/collision_properties.txt";
-    if (!g_pFullFileSystem || !LoadKV3FromFile(&file, &error, g_pFullFileSystem, path, "GAME")) return properties;
+    if (!g_pFullFileSystem || !LoadKV3FromFile(&file, &error, g_pFullFileSystem, path, "GAME")) return {};
     const KeyValues3* list = file.Root()->FindMember("collision_properties");
-    for (int i = 0; list && i < list->GetArrayElementCount(); ++i) {
+    if (!list) return {};
+    Properties properties;
+    for (int i = 0; i < list->GetArrayElementCount(); ++i) {
         CCollisionProperty property;
         if (LoadObject(property, *list->GetArrayElement(i))) properties.try_emplace(property.m_Name, property);
     }
@@ -35,9 +37,10 @@ static Properties LoadProperties() {
 
 const CCollisionProperty* FindCollisionProperty(std::string_view name) {
     static std::mutex mutex;
-    static Properties properties;
+    static std::optional<Properties> properties;
     std::lock_guard lock(mutex);
-    if (properties.empty()) properties = LoadProperties();
-    const auto found = properties.find(name);
-    return found == properties.end() ? nullptr : &found->second;
+    if (!properties) properties = LoadProperties();
+    if (!properties) return nullptr;
+    const auto found = properties->find(name);
+    return found == properties->end() ? nullptr : &found->second;
 }

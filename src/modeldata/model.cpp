@@ -239,30 +239,32 @@ size_t CModel::GetPoseDataOffset(PoseSection section) const {
 
 // --- Settings -------------------------------------------------------------------------------------------
 
-// Each member of a table is an element of the list.
-template <class T> static bool LoadMembers(const KeyValues3* table, CUtlVector<T>& list, CUtlString* error) {
-    list.clear();
+bool CModel::LoadSettings(const KeyValues3& keyValues) {
+    const KeyValues3* chains = keyValues.FindMember("ikdata");
+    m_IKData = chains ? *chains : KeyValues3();
+    m_pIKChains.reset();
+
     bool isComplete = true;
-    for (int i = 0; table && i < table->GetMemberCount(); ++i)
-        isComplete &= LoadObject(list.emplace_back(), *table->GetMember(i), error);
-    return isComplete;
-}
-
-template <class T> static bool LoadOptional(const KeyValues3* table, std::optional<T>& settings, CUtlString* error) {
-    settings.reset();
-    return !table || LoadObject(settings.emplace(), *table, error);
-}
-
-bool CModel::LoadSettings(const KeyValues3& keyValues, CUtlString* error) {
-    CUtlString errors[4];
-    const bool loaded[] = {
-        LoadMembers(keyValues.FindMember("FeetSettings"), m_Feet, &errors[0]),
-        LoadMembers(keyValues.FindMember("LookAtList"), m_LookAtChains, &errors[1]),
-        LoadOptional(keyValues.FindMember("MovementSettings"), m_MovementSettings, &errors[2]),
-        LoadOptional(keyValues.FindMember("SkeletalInputSettings"), m_SkeletalInputSettings, &errors[3]),
+    const auto load = [&](auto& settings, const KeyValues3& stored) {
+        CUtlString problem;
+        if (LoadObject(settings, stored, &problem)) return;
+        Warning("%s: %s\n", m_sName.Get(), problem.Get());
+        isComplete = false;
     };
-    if (error) *error = errors[0] + errors[1] + errors[2] + errors[3];
-    return std::ranges::all_of(loaded, std::identity());
+    // Each member of a table is an element of the list.
+    const auto loadList = [&](auto& list, const KeyValues3* table) {
+        list.clear();
+        for (int i = 0; table && i < table->GetMemberCount(); ++i) load(list.emplace_back(), *table->GetMember(i));
+    };
+    const auto loadOptional = [&](auto& settings, const KeyValues3* table) {
+        settings.reset();
+        if (table) load(settings.emplace(), *table);
+    };
+    loadList(m_Feet, keyValues.FindMember("FeetSettings"));
+    loadList(m_LookAtChains, keyValues.FindMember("LookAtList"));
+    loadOptional(m_MovementSettings, keyValues.FindMember("MovementSettings"));
+    loadOptional(m_SkeletalInputSettings, keyValues.FindMember("SkeletalInputSettings"));
+    return isComplete;
 }
 
 const ModelMovementSettings_t& CModel::GetMovementSettings() const {

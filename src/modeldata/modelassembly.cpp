@@ -36,6 +36,11 @@ matrix3x4_t Concat(const matrix3x4_t& a, const matrix3x4_t& b) {
     return product;
 }
 
+// Hashes count when there is no name.
+CUtlStringToken BoneName(const CUtlString& name, uint32_t hash) {
+    return name.empty() ? CUtlStringToken(hash) : CUtlStringToken(name);
+}
+
 struct NewBone {
     CModelSkeleton::Bone_t bone; // its parent's number comes last
     CUtlStringToken parent;      // 0: a root
@@ -112,23 +117,26 @@ void SkeletonBuilder::AddSkeleton(const CModelSkeleton& skeleton) {
 }
 
 void SkeletonBuilder::AddMesh(const CRenderSkeleton& skeleton, uint8_t lodMask) {
-    const uint32_t lodFlags = uint32_t(lodMask) << kLODFlagShift;
+    const uint32_t flags = Flag(BoneFlags::FLAG_MESH) | uint32_t(lodMask) << kLODFlagShift;
+    std::unordered_map<CUtlStringToken, const RenderSkeletonBone_t*> bones; // the first of each name
+    for (const RenderSkeletonBone_t& bone : skeleton.m_bones)
+        bones.try_emplace(CUtlStringToken(bone.m_boneName), &bone);
+    bones[{}] = nullptr; // the parent of roots
+    const auto findInMesh = [&](CUtlStringToken name) {
+        const auto found = bones.find(name);
+        return found == bones.end() ? nullptr : found->second;
+    };
+
     for (const RenderSkeletonBone_t& bone : skeleton.m_bones) {
-        const CUtlStringToken name(bone.m_boneName);
         const matrix3x4_t place = Inverse(bone.m_invBindPose);
         const auto placeBelow = [&](const RenderSkeletonBone_t* parent) {
             return TransformFromMatrix(parent ? Concat(parent->m_invBindPose, place) : place);
         };
-        const auto findInMesh = [&](CUtlStringToken wanted) {
-            const auto isWanted = [&](const auto& other) { return CUtlStringToken(other.m_boneName) == wanted; };
-            const auto found = std::ranges::find_if(skeleton.m_bones, isWanted);
-            return wanted.m_nHashCode && found != skeleton.m_bones.end() ? &*found : nullptr;
-        };
-
+        const CUtlStringToken name(bone.m_boneName);
         const NewBone* known = Find(name);
-        const RenderSkeletonBone_t* parent = findInMesh(CUtlStringToken(bone.m_parentName));
-        CUtlStringToken parentName = parent ? CUtlStringToken(parent->m_boneName) : CUtlStringToken();
-        if (!known && !CanHangOn(name, parentName)) parent = nullptr, parentName = {};
+        CUtlStringToken parentName(bone.m_parentName);
+        const RenderSkeletonBone_t* parent = findInMesh(parentName);
+        if (!parent || (!known && !CanHangOn(name, parentName))) parent = nullptr, parentName = {};
         CTransform bindPose = placeBelow(parent);
         if (known && known->parent != parentName) {
             parent = findInMesh(known->parent);
@@ -137,7 +145,6 @@ void SkeletonBuilder::AddMesh(const CRenderSkeleton& skeleton, uint8_t lodMask) 
                 bindPose = ConcatCTransforms(InvertCTransform(GetModelTransform(*other)), bindPose);
         }
 
-        const uint32_t flags = Flag(BoneFlags::FLAG_MESH) | lodFlags;
         NewBone& added = Add(name, bone.m_boneName.Get(), parentName, bindPose, flags, bone.m_flSphereRadius);
         if (lodMask & 1) added.bone.m_BindPose = bindPose; // the finest mesh knows best
     }
@@ -175,12 +182,13 @@ void SkeletonBuilder::UseBonesOf(const CRenderMesh& mesh) {
                 Use(CUtlStringToken(attachment.m_influenceNames[i]), Flag(BoneFlags::FLAG_ATTACHMENT));
     for (const auto& [name, set] : mesh.m_hitboxsets)
         for (const CHitBox& hitbox : set.m_HitBoxes)
-            Use(CUtlStringToken(hitbox.m_nBoneNameHash), Flag(BoneFlags::FLAG_HITBOX));
+            Use(BoneName(hitbox.m_sBoneName, hitbox.m_nBoneNameHash), Flag(BoneFlags::FLAG_HITBOX));
     for (const auto& constraint : mesh.m_constraints) {
         if (!constraint) continue;
-        for (const CConstraintTarget& target : constraint->GetTargets()) Use(CUtlStringToken(target.m_nBoneHash), 0);
+        for (const CConstraintTarget& target : constraint->GetTargets())
+            if (!target.m_bIsAttachment) Use(BoneName(target.m_sName, target.m_nBoneHash), 0);
         for (const CConstraintSlave& slave : constraint->GetSlaves())
-            Use(CUtlStringToken(slave.m_nBoneHash), Flag(BoneFlags::FLAG_PROCEDURAL));
+            Use(BoneName(slave.m_sName, slave.m_nBoneHash), Flag(BoneFlags::FLAG_PROCEDURAL));
     }
 }
 
@@ -226,7 +234,7 @@ void SkeletonBuilder::Finish(const CUtlString& rootBone, uint8_t lodMask, CModel
     place([](const NewBone& bone) { return bone.isInUse; });
     for (int level = kLODLevels - 1; level >= 0; --level) {
         place([&](const NewBone& bone) { return bone.bone.m_nFlags >> (kLODFlagShift + level) & 1; });
-        if (lodMask >> level & 1) skeleton.m_LODBoneCounts[level] = uint16_t(order.size());
+        if (lodMask >> level & 1) skeleton.m_LODBoneCounts[level] = uint16_t(std::min<size_t>(order.size(), 0xffff));
     }
     place([](const NewBone&) { return true; });
 
@@ -281,7 +289,7 @@ CUtlVector<uint16_t> MakeRemap(const CRenderMesh& mesh, const CModel& model) {
                                   "properly.\n",
                                   set->first.text.Get(),
                                   hitbox.m_name.Get());
-            addBone(CUtlStringToken(hitbox.m_nBoneNameHash));
+            addBone(BoneName(hitbox.m_sBoneName, hitbox.m_nBoneNameHash));
         }
     }
     return remap;

@@ -31,10 +31,10 @@ bool BodyGroupChoicesDiffer(const BodyGroupChoices_t& a, const BodyGroupChoices_
            });
 }
 
-static BodyGroupChoices_t ReadChoices(const KeyValues3* table) {
+BodyGroupChoices_t ReadBodyGroupChoices(const KeyValues3& table) {
     BodyGroupChoices_t choices;
-    for (int i = 0; table && i < table->GetMemberCount(); ++i)
-        choices.push_back({table->GetMemberName(i), table->GetMember(i)->GetInt()});
+    for (int i = 0; i < table.GetMemberCount(); ++i)
+        choices.push_back({table.GetMemberName(i), table.GetMember(i)->GetInt()});
     return choices;
 }
 
@@ -44,10 +44,7 @@ static KeyValues3 ReadText(std::string_view text) {
     return value;
 }
 
-BodyGroupChoices_t ParseBodyGroupChoices(std::string_view text) {
-    const KeyValues3 table = ReadText(text);
-    return ReadChoices(&table);
-}
+BodyGroupChoices_t ParseBodyGroupChoices(std::string_view text) { return ReadBodyGroupChoices(ReadText(text)); }
 
 uint64_t ComputeMeshGroupMask(const CModel* model, const BodyGroupChoices_t& choices) {
     if (!model) return ~0ull;
@@ -97,10 +94,12 @@ uint32_t CModelState::SetRenderColor(Color color) {
     return MODEL_STATE_RENDER_COLOR;
 }
 
-void CModelState::Parse(std::string_view text) {
-    const KeyValues3 stored = ReadText(text);
+void CModelState::Load(const KeyValues3& stored) {
     const KeyValues3* config = stored.FindMember("config_state");
+    const KeyValues3* groups = stored.FindMember("body_groups");
     m_MaterialGroup = stored.GetMemberString("material_group", "default");
     m_ConfigState = config ? *config : KeyValues3();
-    m_BodyGroupChoices = ReadChoices(stored.FindMember("body_groups"));
+    m_BodyGroupChoices = groups ? ReadBodyGroupChoices(*groups) : BodyGroupChoices_t();
 }
+
+void CModelState::Parse(std::string_view text) { Load(ReadText(text)); }

@@ -27,3 +27,15 @@ float GetPoseOutputFloat(const ModelPoseOutput_t& pose, int parameter) {
         std::memcpy(&value, &pose.m_Data[offset], sizeof value);
     return value;
 }
+
+Vector4D GetAnimatedMaterialAttribute(const ModelPoseOutput_t& pose, int attribute) {
+    Vector4D value(0, 0, 0, 0);
+    if (!pose.m_pModel || !pose.m_pModel->m_AnimatedMaterialAttributes.IsValidIndex(attribute)) return value;
+    const CUtlVector<int>& parameters = pose.m_pModel->m_AnimatedMaterialAttributes[attribute];
+    if (parameters.Count() == 1) {
+        const float all = GetPoseOutputFloat(pose, parameters[0]);
+        return {all, all, all, all};
+    }
+    for (int i = 0; i < std::min(parameters.Count(), 4); ++i) value[i] = GetPoseOutputFloat(pose, parameters[i]);
+    return value;
+}

@@ -1,4 +1,5 @@
 #include "iface/globals.h"
+#include "iface/zephra2host.h"
 #include "morv0_perproject/interfaces.h"
 
 #include <algorithm>
@@ -89,7 +90,7 @@ constexpr InterfaceSingletonRow_t kRows[] = {
     {"Zephra2ClientUI001"},
     {"Zephra2ClientPrediction001"},
     {"Zephra2Server001"},
-    {"Zephra2Host001"},
+    {"Zephra2Host001", &g_pZephra2Host},
     {"Zephra2GameClients001"},
     {"Zephra2GameEntities001"},
     {"EngineServiceMgr001"},

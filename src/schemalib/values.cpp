@@ -5,6 +5,7 @@
 #include "schemalib/class_list.h"
 #include "schemalib/numbers.h"
 #include "schemalib/serialize.h"
+#include "schemalib/unknownclass.h"
 
 #include <algorithm>
 #include <bit>
@@ -152,6 +153,9 @@ const ClassInfo* FindStoredClass(const ClassInfo& declaredClass, const KeyValues
         return nullptr;
     }
     const ClassInfo* info = FindClass(name, declaredClass);
+    if (!info)
+        if (void* service = context.FindInterface(IKV3TransferInterface_UnknownClass::kID))
+            info = static_cast<IKV3TransferInterface_UnknownClass*>(service)->FindSubstitute(declaredClass);
     if (!info || info->isAbstract) {
         context.ReportFormattedError("Failed to allocate an instance of class '%s'", name);
         return nullptr;

@@ -68,7 +68,7 @@ inline void TestAllMapNodeTypes(void (*fill)(CMapNode& node) = nullptr) {
         const ObjectRef object(node);
         for (const ClassInfo* info = object.info; info; info = info->base)
             for (const FieldInfo& field : info->fields)
-                if (!field.property && !GetDmMemberType(field))
+                if (!field.property && !field.options.notStored && !GetDmMemberType(field))
                     SaveValue(*field.type,
                               static_cast<char*>(CastToBase(object.object, *object.info, *info)) + field.offset,
                               *values.AddMember(field.name),
@@ -86,6 +86,8 @@ inline void TestAllMapNodeTypes(void (*fill)(CMapNode& node) = nullptr) {
             const CUndoScope undo("Create");
             node = map.CreateNodeOfType(type->Name(), "tested");
             if (fill && node) fill(*node);
+            // Some nodes belong to others, and are dropped where they stand alone.
+            if (node && !node->IsNodeValid()) map.CreateNode<CMapNode>("owner")->AddChild(node);
         }
         ASSERT_TRUE(node);
         const std::string fresh = describe(*node);
@@ -94,6 +96,14 @@ inline void TestAllMapNodeTypes(void (*fill)(CMapNode& node) = nullptr) {
             node->MarkModified();
             ObjectRef object(*node);
             ObjectChanger(noClasses).ChangeObject(object.object, *object.info);
+            if (node->HidesTransform()) { // it has no place of its own
+                const CMapNode neutral;
+                node->m_vecOrigin = neutral.m_vecOrigin;
+                node->m_angAngles = neutral.m_angAngles;
+                node->m_vecScales = neutral.m_vecScales;
+            }
+            // Types with one scale for all axes never have others.
+            if (!node->HidesUniformScale()) node->m_vecScales = Vector(1, 1, 1) * node->m_vecScales.x;
         }
         const std::string changed = describe(*node);
         EXPECT_NE(changed, fresh);
@@ -104,8 +114,8 @@ inline void TestAllMapNodeTypes(void (*fill)(CMapNode& node) = nullptr) {
         CMapDoc loaded(MAPDOC_NO_PREFABS);
         ASSERT_TRUE(loaded.LoadMapFile("maps/saved.kmap"));
         const CMapNode* same = loaded.GetWorld()->FindNodeByReferenceID(id);
-        ASSERT_TRUE(same);
-        EXPECT_EQ(describe(*same), changed) << "loading";
+        ASSERT_EQ(same != nullptr, node->ShouldSaveToFile());
+        if (same) { EXPECT_EQ(describe(*same), changed) << "loading"; }
 
         g_pDataModel->Undo();
         EXPECT_EQ(describe(*node), fresh) << "undo";

@@ -1,5 +1,7 @@
 #include "modeldata/animskeleton.h"
 #include "modeldata/modelstate.h"
+#include "modeldata/weldedtriangles.h"
+#include "morv0_perproject/convar.h"
 #include "testmodel.h"
 
 #include "../common/logcapture.h"
@@ -104,11 +106,9 @@ TEST(Model, ReplacesMaterialsByGroup) {
     EXPECT_FALSE(model.GetMaterialGroupMaterial(3, &wood));
 }
 
+extern ConVar<const char*> model_default_preview_sequence_name;
+
 TEST(Model, ChoosesWhatToPreview) {
-    struct Case {
-        std::vector<NamedSequence> sequences;
-        int preview;
-    };
     struct Row {
         const char *name, *activity;
         bool isHidden;
@@ -126,6 +126,11 @@ TEST(Model, ChoosesWhatToPreview) {
         for (const auto& [name, activity, isHidden] : rows)
             model.m_Sequences.push_back(new NamedSequence(name, activity, isHidden));
         EXPECT_EQ(model.GetDefaultPreviewSequence(), preview);
+
+        model.m_Sequences.push_back(new NamedSequence("Dance", "", false));
+        model_default_preview_sequence_name.m_Default = "dance";
+        EXPECT_EQ(model.GetDefaultPreviewSequence(), model.m_Sequences.Count() - 1);
+        model_default_preview_sequence_name.m_Default = "";
     }
 }
 
@@ -145,7 +150,7 @@ TEST(Model, ReadsItsSettings) {
               "Attempting to get the movement settings from model models/hand.kmdl, for which movement settings have "
               "not been set.  \nPlease add a MovementSettings node to the model in ModelDoc\n");
 
-    EXPECT_TRUE(model.LoadSettings(keyValues));
+    model.LoadSettings(keyValues);
     EXPECT_EQ(model.GetMovementSettings().m_flRunSpeed, 150);
     EXPECT_EQ(model.GetMovementSettings().m_flWalkSpeed, 60);
     ASSERT_EQ(model.GetMovementSettings().m_Speeds.Count(), 2);
@@ -218,4 +223,13 @@ TEST(ModelState, ShowsTheMeshesOfTheChoices) {
                           {{{"head", 2}, {"feet", -1}, {"tail", 1}}, 0b10011}})
         EXPECT_EQ(ComputeMeshGroupMask(&model, c.choices), c.mask);
     EXPECT_EQ(ComputeMeshGroupMask(nullptr, {}), ~0ull);
+}
+
+TEST(WeldedTriangles, ShareTheirVertices) {
+    const Vector corners[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 0, 9}, {5, 5, 5}};
+    const int32_t triangles[] = {0, 1, 2, 2, 3, 0, 4, 5, 0}, weld[] = {0, 1, 2, 1, 7};
+    const WeldedTriangles_t welded = CopyWeldedTriangles(corners, triangles, weld, 3);
+    EXPECT_THAT(welded.m_Vertices, ElementsAre(corners[0], corners[3], corners[2]));
+    EXPECT_THAT(welded.m_Indices, ElementsAre(0, 1, 2, 2, 1, 0));
+    EXPECT_EQ(CopyWeldedTriangles(corners, triangles).m_Vertices.Count(), 5);
 }

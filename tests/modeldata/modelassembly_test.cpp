@@ -10,7 +10,6 @@ using testing::ElementsAre;
 namespace {
 
 using Flags = ModelSkeletonData_t::BoneFlags_t;
-constexpr uint32_t kLOD0 = 0x400, kAllInUse = 0x130;
 
 // A bone stands at `place` in the model.
 void AddBone(CRenderMesh& mesh, const char* name, const char* parent, const Vector& place) {
@@ -67,6 +66,14 @@ TEST(ModelAssembly, BonesThatAreNeededMostComeFirst) {
     model = AssembleModel({.m_Meshes = {{fine, 1, 1}, {coarse, 1, 2}}});
     EXPECT_THAT(Names(model), ElementsAre("root", "hip", "finger", "ring"));
     EXPECT_THAT(std::span(model.m_LODBoneCounts).first(3), ElementsAre(4, 2, 0));
+
+    auto constraint = std::make_unique<CPointConstraint>();
+    constraint->m_slaves.emplace_back().m_sName = "finger";
+    constraint->m_targets.emplace_back().m_sName = "root";
+    fine->m_constraints.push_back(std::move(constraint));
+    model = AssembleModel({.m_Meshes = {{fine, 1, 1}, {coarse, 1, 2}}});
+    EXPECT_THAT(Names(model), ElementsAre("root", "finger", "hip", "ring"));
+    EXPECT_TRUE(model.m_Bones[1].m_nFlags & uint32_t(Flags::FLAG_PROCEDURAL));
 }
 
 TEST(ModelAssembly, TheFinestMeshPlacesABoneBelowItsFirstParent) {
@@ -104,7 +111,7 @@ TEST(ModelAssembly, WhatIsWrongInAMeshIsLoggedOrMended) {
     for (const char* set : {"body", "head"}) {
         CHitBox& hitbox = mesh->m_hitboxsets[CaselessName{set}].m_HitBoxes.emplace_back();
         hitbox.m_name = set;
-        hitbox.m_nBoneNameHash = CUtlStringToken("c").m_nHashCode;
+        hitbox.m_sBoneName = "c";
     }
     LogCapture log;
     const CModel model = AssembleModel({.m_Meshes = {{mesh}, {}}});

@@ -10,6 +10,8 @@
 //         CBreakPiece = { m_Name = "", m_flFadeTime = 2.5, shape = "Box", m_Commands = [] }
 //     }
 //
+// An abstract class may have one as well: it stands for those members in the lines of the classes below it.
+//
 // Every class must have its line. Each is then changed in every member, saved, loaded, compared, copied, and loaded
 // from an empty table. Only what is special about a class needs a test of its own.
 
@@ -64,6 +66,11 @@ inline void ExpectDefaults(const ClassInfo& info, const KeyValues3& expected, co
     const KeyValues3* line = expected.FindMember(info.Name());
     ASSERT_TRUE(line) << "no line for this class, which is saved as " << Text(saved);
     KeyValues3 wanted = *line;
+    for (const ClassInfo* base = info.base; base; base = base->base)
+        if (const KeyValues3* inherited = base->isAbstract ? expected.FindMember(base->Name()) : nullptr)
+            for (int i = 0; i < inherited->GetMemberCount(); ++i)
+                if (!wanted.FindMember(inherited->GetMemberNameWithHash(i)))
+                    *wanted.AddMember(inherited->GetMemberName(i)) = *inherited->GetMember(i);
     for (const std::string& key : random) saved.RemoveMember(key), wanted.RemoveMember(key);
     EXPECT_EQ(Differences(saved, wanted), "");
 }

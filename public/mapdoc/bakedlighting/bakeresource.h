@@ -1,0 +1,26 @@
+#pragma once
+// Shows what light baking has made for an entity, such as a cube map: "bakeresource(key, extension, prefix, factory)".
+//
+// The pictures are made by whoever draws the map, whom the factory's name tells what is wanted.
+
+#include "fgdlib/gamedata.h"
+#include "mapdoc/instance.h"
+#include "morv0/keyvalues3.h"
+
+class CBakeResourceHelper final : public CBaseHelper {
+public:
+    explicit CBakeResourceHelper(const CFGDClassHelper& description);
+
+    const char* GetFactoryName() const { return m_Factory.Get(); }
+    // The entity's keys, with the resource that belongs to this view of it. A table without members: it is no entity.
+    KeyValues3 GetPreviewParameters(const CMapInstancePath& path) const;
+
+private:
+    CUtlString m_Key, m_Extension, m_Prefix, m_Factory;
+};
+
+// Below the content root, in a tree of its own: "…/village/_bakeresourcecache/maps/square_baked".
+CUtlString GetBakedResourceFolder(TextView mapFile);
+// Where the bake puts what it makes for this view of a node.
+CUtlString GetBakedResourcePath(TextView prefix, TextView mapFile, const CMapInstancePath& path, const CMapNode& node,
+                                TextView extension);

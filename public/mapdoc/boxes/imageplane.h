@@ -1,0 +1,28 @@
+#pragma once
+// A picture that stands in the map for reference. Only editors show it.
+
+#include "mapdoc/boxes/box.h"
+
+class CImagePlaneNode : public CMapBox {
+public:
+    CImagePlaneNode() { m_vecScales = {256, 256, 0}; }
+
+    FIELDS(CImagePlaneNode)
+    FIELD(CDmMemberVar<CUtlSymbolLarge>, m_ImageFileRelativePath, {}, .key = "m_ImageFileRelativePath",
+          .elementFlags = DMATTRIBUTE_NOTIFY)
+    FIELD(CDmMemberVar<float>, m_flOpacityScale, 1, .key = "m_flOpacityScale", .elementFlags = DMATTRIBUTE_NOTIFY)
+    PROP(CUtlString, "Image", GetImagePath, SetImagePath, .label = "Image", .notStored = true)
+    PROP(float, "Opacity", GetOpacity, SetOpacity, .label = "Opacity", .notStored = true, .max = 1)
+    END_FIELDS
+
+    CUtlString GetImagePath() const { return m_ImageFileRelativePath->String(); }
+    void SetImagePath(const CUtlString& path);
+    CUtlString FindImageFile() const; // the full path; "" when there is no such file
+    float GetOpacity() const { return m_flOpacityScale; }
+    void SetOpacity(const float& opacity) { m_flOpacityScale = opacity; }
+
+    bool IsAlwaysEditorOnly() const override { return true; }
+    CUtlString GetDisplayName() const override;
+    void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override; // it is flat, whatever its size says
+    void OnAttributeChanged(CDmAttribute* attribute) override;
+};

@@ -1,0 +1,68 @@
+#pragma once
+// Tubes along paths. The entity's class says whether a cable belongs to the world or is an object of its own.
+
+#include "mapdoc/mesh/buildermesh.h"
+#include "mapdoc/paths/path.h"
+#include "mapdoc/paths/tubemesh.h"
+
+#define CABLE_TEXTURE_ORIENTATIONS(ROW)                                                                                \
+    ROW(Horizontal, 0, "Horizontal (U along path)") ROW(Vertical, 1, "Vertical (V along path)")
+ENUM(PathTextureOrientation_t, int32_t, CABLE_TEXTURE_ORIENTATIONS)
+
+class CMapCable : public CMapPath {
+public:
+    FIELDS(CMapCable)
+    FIELD(CUtlString, m_MaterialName, {}, .key = "materialName", .label = "Material Name", .editor = EDIT_RESOURCE,
+          .editorArgument = "kmat")
+    FIELD(Color, m_TintColor, Color(255, 255, 255, 255), .key = "tintColor", .label = "Color")
+    FIELD(CUtlString, m_LightingOriginName, {}, .key = "lightingOriginName", .label = "Lighting Origin",
+          .metadata = {{"fgd_type", int(FGD_TARGET_DESTINATION)}})
+    FIELD(int, m_nNumSides, 8, .key = "numSides", .label = "Number of Sides", .min = 3, .max = 64,
+          .set = SETTER(SetNumSides))
+    FIELD(float, m_flTessellationSpacing, 16, .key = "tessellationSpacing", .label = "Spacing", .min = 1, .max = 1024,
+          .set = SETTER(SetTessellationSpacing))
+    FIELD(float, m_flRadius, 16, .key = "radius", .label = "Radius", .min = 1, .max = 256, .set = SETTER(SetRadius))
+    FIELD(PathTextureOrientation_t, m_nTextureOrientation, PathTextureOrientation_t::Horizontal,
+          .key = "textureOrientation", .label = "Texture Orientation", .editor = EDIT_CHOICES)
+    // Negative scales mirror the texture.
+    FIELD(float, m_flTextureScale, 0.25f, .key = "textureScale", .label = "Texture Scale", .min = 0.03125, .max = 4,
+          .set = SETTER(SetTextureScale))
+    FIELD(float, m_flTextureRepeatsCircumference, 1, .key = "textureRepeatsCircumference",
+          .label = "Texture repeats around circumference", .min = 0.03125, .max = 32,
+          .set = SETTER(SetTextureRepeatsCircumference))
+    FIELD(float, m_flTextureOffsetAlongPath, 0, .key = "textureOffsetAlongPath", .label = "Texture offset along path",
+          .min = -1, .max = 1, .set = SETTER(SetTextureOffsetAlongPath))
+    FIELD(float, m_flTextureOffsetCircumference, 0, .key = "textureOffsetCircumference",
+          .label = "Texture offset around circumference", .min = -1, .max = 1,
+          .set = SETTER(SetTextureOffsetCircumference))
+    FIELD(bool, m_bCollisionEnabled, true, .key = "collisionEnabled", .label = "Collision enabled")
+    FIELD(float, m_flPhysicsSimplificationError, 2, .key = "physicsSimplificationError",
+          .label = "Physics Simplification Error") // 0: what one collides with isn't simplified
+    END_FIELDS
+
+    // Values that make no tube become the nearest that do.
+    void SetNumSides(const int& sides);
+    void SetTessellationSpacing(const float& spacing);
+    void SetRadius(const float& radius);
+    void SetTextureScale(const float& scale);
+    void SetTextureRepeatsCircumference(const float& repeats);
+    void SetTextureOffsetAlongPath(const float& offset);
+    void SetTextureOffsetCircumference(const float& offset);
+
+    TubeMesh_t BuildRenderMesh() const; // in the path's own space; nothing for fewer than two nodes
+    TubeMesh_t BuildCollisionMesh() const override;
+    bool HasStaticCollision() const override { return m_bCollisionEnabled; }
+    enum class Part { Rendered, Collision };
+    // For the map's build. Nothing when there is no such part.
+    std::optional<BuilderMeshRecord_t> ConvertForBuilder(Part part, bool inOwnSpace) const;
+    bool IsDynamic() const { return K_stricmp_fast(GetGameClassName(), "cable_dynamic") == 0; }
+    // Of the entity that a dynamic cable becomes; none when it has a single one.
+    CUtlVector<CUtlString> GetEntityMaterials() const;
+
+    std::optional<Vector> GetLightingOrigin() const override;
+    Color GetRenderColor() const override { return m_TintColor; }
+    CUtlString GetDisplayName() const override { return "Path Cable"; }
+    void OnAddedToMapDoc(CMapDoc* document) override;
+    void AddNamePrefix(const char* prefix, std::span<const CUtlString> inside = {}) override;
+    void ProcessResources(IMapResourceReplacementTable& table) override;
+};

@@ -1,0 +1,19 @@
+#pragma once
+// Shows for a proxy node what the proxy stands for. It belongs to the proxy and is never edited itself.
+
+#include "mapdoc/instance.h"
+
+class CMapProxyInstance : public CMapInstance {
+public:
+    FIELDS(CMapProxyInstance)
+    FIELD(CDmMemberElement<CMapNode>, m_SourceProxy, {}, .key = "sourceProxy", .elementFlags = DMATTRIBUTE_NEVER_FOLLOW)
+    END_FIELDS
+
+    bool IsProxyOfInstance() const override { return true; }
+    bool IsInstanceProxy() const override { return true; }
+    bool CanSetPivot() const override { return false; }
+    bool ShouldSaveToFile() const override { return !m_SourceProxy || m_SourceProxy->SavesPreview(); }
+    // Directly in the world, it is left over unless a proxy has it as its preview.
+    bool IsNodeValid() const override;
+    CUtlString GetDisplayName() const override { return "Proxy Instance"; }
+};

@@ -1,0 +1,103 @@
+#pragma once
+// A node whose outputs fire inputs of others.
+//
+// A connection says which input of which entities an output fires. A relay plug is an input by which nodes outside of a
+// map or group reach the ones inside: what it gets goes on through the node's own connections from the plug's name.
+
+#include "mapdoc/mapnode.h"
+
+class CFGDGameData;
+
+enum EntityIOTargetType_t : int { // how the target's name is understood
+    ENTITY_IO_TARGET_INVALID = -1,
+    ENTITY_IO_TARGET_ENTITYNAME = 2,
+    ENTITY_IO_TARGET_EHANDLE = 6,
+    ENTITY_IO_TARGET_ENTITYNAME_OR_CLASSNAME = 7,
+};
+
+struct MapEntityConnection_t {
+    CUtlString outputName = {}, targetName = {}, inputName = {};
+    CUtlString overrideParam = {}; // "": what the output gives
+    int targetType = ENTITY_IO_TARGET_ENTITYNAME_OR_CLASSNAME;
+    float delay = 0;
+    int timesToFire = -1; // -1: always
+
+    // Texts are the same in any letter case. The type of the target doesn't count.
+    bool DoesTheSameAs(const MapEntityConnection_t& other) const;
+};
+
+class CDmeConnectionData : public CDmElement {
+public:
+    FIELDS(CDmeConnectionData)
+    FIELD(CDmMemberVar<CUtlSymbolLarge>, m_OutputName, {}, .key = "outputName")
+    FIELD(CDmMemberVar<int>, m_nTargetType, ENTITY_IO_TARGET_ENTITYNAME, .key = "targetType")
+    FIELD(CDmMemberVar<CUtlSymbolLarge>, m_TargetName, {}, .key = "targetName")
+    FIELD(CDmMemberVar<CUtlSymbolLarge>, m_InputName, {}, .key = "inputName")
+    FIELD(CDmMemberVar<CUtlSymbolLarge>, m_OverrideParam, {}, .key = "overrideParam")
+    FIELD(CDmMemberVar<float>, m_flDelay, 0, .key = "delay")
+    FIELD(CDmMemberVar<int>, m_nTimesToFire, 0, .key = "timesToFire")
+    END_FIELDS
+
+    MapEntityConnection_t Get() const;
+    void Set(const MapEntityConnection_t& connection);
+
+    // Its target has the same name wherever the map is used.
+    bool m_bKeepsTargetName = false;
+};
+
+class CDmePlugList : public CDmElement { // an entry in each array for each plug
+public:
+    FIELDS(CDmePlugList)
+    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_Names, {}, .key = "names")
+    FIELD(CDmMemberArray<int>, m_DataTypes, {}, .key = "dataTypes") // FGDIOType
+    FIELD(CDmMemberArray<int>, m_PlugTypes, {}, .key = "plugTypes")
+    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_Descriptions, {}, .key = "descriptions")
+    END_FIELDS
+
+    int Find(const char* name) const; // in any letter case; -1: there is none
+};
+
+class CMapEntityIONode : public CMapNode {
+public:
+    FIELDS(CMapEntityIONode)
+    FIELD(CDmMemberElement<CDmePlugList>, m_RelayPlugData, {}, .key = "relayPlugData", .flags = DMMEMBER_NEW_ELEMENT,
+          .elementFlags = DMATTRIBUTE_MUST_FOLLOW)
+    FIELD(CDmMemberElementArray<CDmeConnectionData>, m_ConnectionsData, {}, .key = "connectionsData",
+          .elementFlags = DMATTRIBUTE_MUST_FOLLOW)
+    END_FIELDS
+
+    // The name by which connections find it; "" when it has none.
+    virtual const char* GetTargetName() const { return ""; }
+    virtual void SetTargetName(const char* /*name*/) {}
+    // The type of the input's value, which may be none; nothing when there is no such input.
+    virtual std::optional<int> GetInputType(const char* name) const;
+
+    // --- Connections, to be changed through their elements -----------------------------------------------------
+
+    CUtlVector<CDmeConnectionData*> GetConnections() const;
+    CDmeConnectionData* AddConnection(const MapEntityConnection_t& connection);
+    CDmeConnectionData* FindConnection(const MapEntityConnection_t& connection) const; // that does the same
+    void RemoveConnection(const CDmeConnectionData* connection);
+
+    // --- Relay plugs ---------------------------------------------------------------------------------------------
+
+    bool HasRelayPlug(const char* name) const { return m_RelayPlugData && m_RelayPlugData->Find(name) >= 0; }
+    // Without a name it gets one. False when there is one of that name.
+    bool AddRelayPlug(const char* name = nullptr, const char* description = "");
+    bool RemoveRelayPlug(const char* name);
+
+    // Gives the node, and what its connections refer to, names that begin with the prefix. `inside` are the names of
+    // all entities that get it: parameters may name them.
+    virtual void AddNamePrefix(const char* prefix, std::span<const CUtlString> inside = {});
+    void RenameTargetReferences(const char* oldName, const char* newName) override;
+};
+
+// For the nodes of another map that become a part of this one.
+void AddEntityNamePrefix(CMapNode& root, const char* prefix);
+// "!activator", "@lamp" and classes of the game mean the same everywhere.
+bool CanPrefixEntityName(const char* name);
+// The reference as it is after an entity got another name; references may end in '*'.
+CUtlString RenameEntityReference(const char* reference, const char* oldName, const char* newName);
+
+// Connects everything below the root directly that was connected through relay plugs.
+void CollapseRelayConnections(CMapNode& root);

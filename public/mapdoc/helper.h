@@ -1,0 +1,45 @@
+#pragma once
+// What an editor's viewport shows of a node beside its geometry: the cone of a light, a model, a marker.
+//
+// A node makes its helpers when it joins a document and destroys them when it leaves. Helpers hear what happens to
+// their node, and read the rest from it.
+
+class CHitTestQuery;
+class CMapDoc;
+class CMapNode;
+class CMapWorld;
+class IMapResourceReplacementTable;
+struct AABB_t;
+struct matrix3x4_t;
+
+class CBaseHelper {
+public:
+    CBaseHelper() = default;
+    CBaseHelper(const CBaseHelper&) = delete;
+    virtual ~CBaseHelper() = default;
+
+    CMapNode* GetOwnerNode() const { return m_pOwner; }
+
+    virtual void OnTransformChanged() {}
+    virtual void OnKeyValueChanged(const char* /*name*/, const char* /*value*/) {} // at first, of all properties
+    virtual void OnSelectionChanged(int /*state*/) {}
+    virtual void OnVisibilityChanged() {}
+    virtual void OnChildrenChanged() {}
+    virtual void OnInstancePathsChanged() {} // the node is seen at other places
+    virtual void OnNodeItDependsOnChanged(CMapNode* /*node*/) {}
+    virtual void OnAddedToWorld(CMapWorld* /*world*/) {}
+    virtual void OnRemovedFromWorld(CMapWorld* /*world*/) {}
+    virtual void OnRemovedFromMapDoc(CMapDoc* /*document*/) {}
+    virtual void InvalidateRenderables() {}
+
+    virtual void AddBounds(AABB_t& /*full*/, AABB_t& /*world*/, AABB_t& /*local*/, AABB_t& /*content*/) const {}
+    virtual void HitTest(CHitTestQuery& /*query*/, const matrix3x4_t& /*transform*/) {}
+    virtual void ProcessResources(IMapResourceReplacementTable& /*table*/) {}
+    // Which interactive transforms it allows: four bits.
+    virtual int GetTransformCapabilities() const { return 15; }
+    virtual bool IsPersistent() const { return false; } // stays when others are made again
+
+private:
+    friend class CMapNode;
+    CMapNode* m_pOwner = nullptr;
+};

@@ -1,0 +1,79 @@
+#pragma once
+// Shows other nodes at another place: a part of the map, or another map.
+
+#include "mapdoc/entityionode.h"
+#include "mapdoc/mapdoc.h"
+
+// Through which instances a node is seen, the outermost first. Empty: directly.
+using CMapInstancePath = std::vector<CMapInstance*>;
+
+class CMapInstance : public CMapEntityIONode {
+public:
+    FIELDS(CMapInstance)
+    FIELD(CDmMemberElement<CMapNode>, m_Target, {}, .key = "target", .elementFlags = DMATTRIBUTE_NOTIFY)
+    FIELD(Color, m_TintColor, Color(255, 255, 255, 255), .key = "tintColor", .label = "Tint Color")
+    END_FIELDS
+
+    CMapNode* GetTarget() const { return m_Target; }                               // null when there is none
+    CMapWorld* GetTargetWorld() const { return ElementCast<CMapWorld>(m_Target); } // null when it is no world
+    void SetTarget(CMapNode* target) { m_Target = target; }
+    matrix3x4_t GetContentTransform() const; // from where the target stands to where it is shown
+
+    // The same for any node: one of another map, or that others show in their world, is copied into this one.
+    bool ShowNode(CMapNode& node);
+    // Puts the node into what is shown, and leaves it where it is seen. False when nothing is shown.
+    bool AddContent(CMapNode* node);
+    // In place of the instance, a group with copies of what it shows. Null when it shows nothing.
+    virtual CMapNode* CollapseToGroup();
+
+    // While it is open for editing, the target stands where the instance shows it. Other instances of it are closed.
+    virtual bool CanOpen() const { return !IsProxyOfInstance(); }
+    bool IsOpen() const { return m_bOpen; }
+    void SetOpen(bool open);
+    virtual CMapRootElement* GetScopeRootElement() const { return nullptr; } // of a map of its own
+    virtual CUtlString GetScopeName() const;                                 // for the way that leads there
+
+    // Proxies repeat what another instance shows, and don't take the target's place.
+    virtual bool IsProxyOfInstance() const { return false; }
+    bool IsInstance() const override { return true; }
+    bool IsContainerNode() const override { return true; }
+    CUtlString GetDisplayName() const override;
+    Color GetRenderColor() const override { return m_TintColor; }
+    bool IsEquivalentTo(const CMapNode& other) const override;
+    void SetOrigin(const Vector& origin) override;
+    void SetAngles(const QAngle& angles) override;
+    void SetOriginAndAngles(const Vector& origin, const QAngle& angles) override;
+    void DoTransform(const KMatrix& matrix, bool withChildren = true) override; // it isn't scaled
+    bool CanSetPivot() const override { return GetTarget(); }
+    void SetPivotPosition(const Vector& position) override; // of all instances of the target
+    void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
+    void AddInstanceContentBounds(AABB_t& full) const override;
+    void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
+    void CopyFrom(const CMapNode& source, uint32_t flags) override;
+    void RemapReferences(const CloneMap& clones, bool dropOthers) override;
+    void OnAttributeChanged(CDmAttribute* attribute) override;
+    void OnNodeChanged(MapNodeChange_t change) override;
+    void OnAddedToMapDoc(CMapDoc* document) override;
+    void OnRemovedFromMapDoc(CMapDoc* document) override;
+
+private:
+    void TellContent(); // that it is seen at other places
+    void PlaceTarget(const Vector& origin, const QAngle& angles);
+    bool m_bOpen = false;
+};
+
+// All paths through which the node is seen.
+std::vector<CMapInstancePath> GetInstancePaths(CMapNode& node);
+// From where the node is to where it is seen.
+matrix3x4_t GetInstancePathTransform(const CMapInstancePath& path, const CMapNode* node);
+// The colours of all these instances, one upon the other.
+Color GetInstancePathTint(const CMapInstancePath& path);
+Color MultiplyColors(const Color& a, const Color& b);
+
+// The numbers of the instances and of the node itself, as elements are named that belong to one place: "12.4.57".
+CUtlString FormatNodeIDPath(const CMapInstancePath& path, const CMapNode& node);
+struct SeenNode_t {
+    CMapNode* node = nullptr; // null: there is none
+    CMapInstancePath path;
+};
+SeenNode_t FindNodeByIDPath(const CMapWorld& world, TextView ids);

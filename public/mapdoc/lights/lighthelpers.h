@@ -1,0 +1,93 @@
+#pragma once
+// What lights look like in a viewport, and what the map's sky is.
+
+#include "mapdoc/helper.h"
+#include "mapdoc/lights/lights.h"
+
+// --- Lights ---------------------------------------------------------------------------------------------
+
+// How bright a light is at a time in seconds: ten letters a second, "a" is dark and "m" as bright as the light.
+float GetLightPatternBrightness(TextView pattern, float time);
+const char* GetLightStylePattern(int style); // of the game's twelve styles; "" for others
+
+// From where to where a light fades out with the distance. FLT_MAX: it doesn't.
+struct LightFade_t {
+    float start = FLT_MAX, end = FLT_MAX;
+    bool operator==(const LightFade_t&) const = default;
+};
+LightFade_t GetLightFade(float minDistance, float maxDistance); // a start below 0 counts back from the end
+
+struct LightPreviewKeys_t {
+    FIELDS(LightPreviewKeys_t)
+    FIELD(int, m_nStyle, 0, .key = "style")
+    FIELD(CUtlString, m_Pattern, {}, .key = "pattern") // in place of the style's
+    FIELD(float, m_flFadeMinDist, -1, .key = "fademindist")
+    FIELD(float, m_flFadeMaxDist, 0, .key = "fademaxdist")
+    FIELD(float, m_flShadowFadeMinDist, -1, .key = "shadowfademindist")
+    FIELD(float, m_flShadowFadeMaxDist, 0, .key = "shadowfademaxdist")
+    FIELD(bool, m_bEnabled, true, .key = "enabled")
+    FIELD(bool, m_bRenderToCubemaps, true, .key = "rendertocubemaps")
+    FIELD(float, m_flMinRoughness, 0, .key = "minroughness")
+    END_FIELDS
+};
+
+// How much light is left where the light's range ends.
+struct LightTruncation_t {
+    float brightness;
+    int idealRange;
+};
+std::optional<LightTruncation_t> FindLightTruncation(const EntityLightDesc_t& light); // nothing when it can't be seen
+
+// Whoever draws the map asks it for the light.
+class CLightHelper final : public CBaseHelper {
+public:
+    const LightPreviewKeys_t& GetKeys() const { return m_Keys; }
+    // As it is seen at that place. Baked lights shine as dynamic ones, with a small shadow texture. Nothing for lights
+    // that are off.
+    std::optional<MapLight_t> GetPreview(const matrix3x4_t& place = g_MatrixIdentity) const;
+    float GetBrightness(float time) const;
+    // For selected lights, when the console variable tolmer_show_light_truncation_error is on.
+    std::optional<LightTruncation_t> GetTruncation() const;
+
+    void OnKeyValueChanged(const char* name, const char* value) override;
+    int GetTransformCapabilities() const override { return 3; } // it isn't scaled
+
+private:
+    LightPreviewKeys_t m_Keys;
+};
+
+// --- The sky --------------------------------------------------------------------------------------------
+
+struct SkyLightKeys_t {
+    FIELDS(SkyLightKeys_t)
+    FIELD(float, m_flIntensity, 0, .key = "skyintensity")
+    FIELD(CUtlString, m_Texture, {}, .key = "skytexture")
+    FIELD(float, m_flTextureScale, 1, .key = "skytexturescale")
+    FIELD(float, m_flBrightnessScale, 1, .key = "brightnessscale")
+    FIELD(float, m_flSunLightMinBrightness, 32, .key = "sunlightminbrightness")
+    FIELD(bool, m_bDirectLight, true, .key = "skydirectlight")
+    FIELD(bool, m_bBounceLight, true, .key = "skybouncelight")
+    FIELD(float, m_flBounceScale, 1, .key = "skybouncescale")
+    END_FIELDS
+};
+
+class CBakeSkyLightHelper final : public CBaseHelper {
+public:
+    const SkyLightKeys_t& GetKeys() const { return m_Keys; }
+    Vector GetAmbientColor() const;         // linear
+    Vector4D GetAmbientBounceColor() const; // w: how much of it there is
+    float GetBounceScale() const {
+        return m_Keys.m_bBounceLight ? m_Keys.m_flBounceScale * m_Keys.m_flBrightnessScale : 0;
+    }
+    float GetDirectScale() const { return m_Keys.m_bDirectLight ? m_Keys.m_flBrightnessScale : 0; }
+    float GetTextureBrightness() const { return m_Keys.m_flBrightnessScale * m_Keys.m_flTextureScale; }
+
+    void OnKeyValueChanged(const char* name, const char* value) override;
+
+private:
+    SkyLightKeys_t m_Keys;
+    Color m_SkyColor{}, m_AmbientBounce{};
+};
+
+// The first one in a tree of nodes; null when there is none.
+const CBakeSkyLightHelper* FindSkyLight(const CMapNode& root);

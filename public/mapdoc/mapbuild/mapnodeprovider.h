@@ -1,0 +1,64 @@
+#pragma once
+// The nodes of a map for programs that build it and know nothing of their classes.
+//
+//     CMapNodeProviders providers;
+//     ITolmerMapNode* world = providers.Get(document.GetWorld());
+//     for (int i = 0; i < world->GetChildCount(); ++i)
+//         if (ITolmerMapNode* node = world->GetChild(i)) …
+
+#include "mapdoc/entities/entityrecord.h"
+#include "mapdoc/lights/lights.h"
+#include "mapdoc/mapdoc.h"
+#include "mapdoc/mesh/buildermesh.h"
+#include "polygonmesh/staticoverlay.h"
+
+class CPathTraceSceneInfoBase;
+
+// Answers come from the node at the time of the call.
+class ITolmerMapNode {
+public:
+    virtual int GetChildCount() const = 0;
+    // Null for those that are hidden, that only instances show, and that are no nodes.
+    virtual ITolmerMapNode* GetChild(int index) = 0;
+    virtual int GetNodeID() const = 0;
+
+    virtual Vector GetOrigin() const = 0;
+    virtual QAngle GetAngles() const = 0;
+    virtual Vector GetScales() const = 0;
+    virtual AABB_t GetWorldBounds() = 0;
+    virtual bool ExcludedFromHitTest() const = 0;
+
+    virtual const char* GetEntityClassName() const = 0; // of the entity that it belongs to; null when it is none's
+    virtual bool GetEntityKeyValues(KeyValues& keys) const = 0;
+    // Of an entity, or of the parts of a smart prop.
+    virtual std::vector<MapEntityRecord_t> GetEntityRecords() const = 0;
+    virtual CUtlString GetLightingOriginName() const = 0;
+    virtual CUtlStringToken GetLightGroup() const = 0;
+    virtual std::optional<MapLight_t> GetEntityLight() const = 0;
+    virtual CUtlVector<CUtlString> GetMeshMaterials() const = 0;
+    // What is seen of a mesh or cable, or what one collides with where that is another mesh. Nothing for other nodes.
+    enum class MeshPart { Rendered, Collision };
+    virtual std::optional<BuilderMeshRecord_t> GetMesh(MeshPart part, bool inNodeSpace) const = 0;
+    virtual std::vector<StaticOverlayInstance_t> GetStaticOverlays() = 0; // of a decal: one for each material
+    virtual void SerializeAuxiliaryDataFiles(CUtlVector<CUtlString>& names, CUtlVector<CUtlBuffer>& data) const = 0;
+
+    // Of its document, whichever node is asked. False outside documents.
+    virtual bool SetWorldLayersShown(bool shown) = 0;
+    virtual bool BuildPathTraceScene(CPathTraceSceneInfoBase& scene, const RayTracingEnvironment* environment,
+                                     bool bounceOnly) = 0;
+    virtual bool GetBakedLightingKV3(KeyValues3& table) = 0;
+
+protected:
+    ~ITolmerMapNode() = default;
+};
+
+// Nodes must live longer than their providers.
+class CMapNodeProviders {
+public:
+    CMapNodeProviders();
+    ~CMapNodeProviders();
+    ITolmerMapNode* Get(CMapNode* node); // the same one each time; null for null
+
+private:
+    std::unordered_map<CMapNode*, std::unique_ptr<class CMapNodeDataProvider>> m_Providers;
+};

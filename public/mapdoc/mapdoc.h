@@ -1,0 +1,199 @@
+#pragma once
+// A map that is open: the tree of its nodes with all that belongs to it.
+//
+//     CMapDoc document;
+//     if (!document.LoadMapFile("maps/forest.kmap")) return; // a warning has said why
+//     CUndoScope undo("Add Lamp");
+//     auto* lamp = document.CreateNode<CMapLamp>("lamp");
+//     …
+//     document.SaveMapFile();
+//
+// A node belongs to the document while it is below the document's world. Nodes come and go with AddChild and
+// RemoveChild, and with undo; the document hears of that by itself. Everything happens on one thread.
+
+#include "mapdoc/events.h"
+#include "mapdoc/rootelement.h"
+
+enum MapDocFlags_t : uint32_t {
+    MAPDOC_NOT_INTERACTIVE = 1, // for tools: hides what only editors need
+    MAPDOC_NO_PREFABS = 4,      // prefabs don't load their maps
+    MAPDOC_PREVIEW = 8,         // shown, but not edited
+    MAPDOC_NO_CONVERSIONS = 16, // entities keep the properties of older games
+};
+
+// For SaveMapFile.
+enum class MapEncoding { Binary, Text };
+
+// Everything that shows a file of a map: documents and prefabs. Each file is loaded once.
+class IMapFileReference {
+public:
+    virtual void SetRootElement(CMapRootElement* root) = 0; // null: the file is closed
+    virtual void SetFileName(const char* /*fullPath*/) {}
+    virtual bool IsEditOpen() const { return false; } // only one of them may edit the file
+    virtual void PreSave() = 0;
+    virtual void PostSave() = 0;
+
+protected:
+    ~IMapFileReference() = default;
+};
+
+// What has changed is drawn again by whoever shows the map.
+class IMapDocView {
+public:
+    virtual void OnNodeAdded(CMapNode* node) = 0;
+    virtual void OnNodeRemoved(CMapNode* node) = 0;
+    virtual void OnRenderablesChanged(CMapNode* node) = 0;
+
+protected:
+    ~IMapDocView() = default;
+};
+
+// Hides nodes by rules of its own. When these change: CMapDoc::QueueVisibilityRefresh.
+class IMapVisibilityFilter {
+public:
+    virtual bool IsNodeShown(const CMapNode& node) const = 0;
+
+protected:
+    ~IMapVisibilityFilter() = default;
+};
+
+// Watches regions of the map, to hear when something has come, gone or moved there.
+class IBoundingBoxChangeListener {
+public:
+    virtual void GetRegionsOfInterest(std::vector<AABB_t>& regions) = 0;
+    virtual void OnRegionTouched(const AABB_t& region) = 0; // once a frame
+
+protected:
+    ~IBoundingBoxChangeListener() = default;
+};
+
+// Computes what a node generates, as terrain or smart props do. Prepare and Finish run on the document's thread,
+// Execute on any.
+class IMapProceduralJob {
+public:
+    virtual ~IMapProceduralJob() = default;
+    virtual void Prepare() {}
+    virtual void Execute() = 0;
+    virtual void Finish() {}
+};
+
+class CMapDoc final : public IMapFileReference {
+public:
+    explicit CMapDoc(uint32_t flags = 0);
+    ~CMapDoc();
+    CMapDoc(const CMapDoc&) = delete;
+    CMapDoc& operator=(const CMapDoc&) = delete;
+
+    bool HasFlag(MapDocFlags_t flag) const { return m_nFlags & flag; }
+    bool IsFullEditorDocument() const {
+        return !(m_nFlags & (MAPDOC_NOT_INTERACTIVE | MAPDOC_PREVIEW | MAPDOC_NO_CONVERSIONS));
+    }
+
+    // --- Files: mapdoc.cpp ------------------------------------------------------------------------------
+
+    bool NewMap(const char* path); // an empty one; nothing is written
+    bool LoadMapFile(const char* path);
+    // Under another name when a path is given, which doesn't change the document's. False: nothing was written.
+    bool SaveMapFile(const char* path = nullptr, MapEncoding encoding = MapEncoding::Binary);
+    void ReleaseMapFile();
+    bool IsLoading() const { return m_bLoading; }
+    const char* GetFileName() const { return m_FileName.Get(); } // the full path
+
+    CMapRootElement* GetRootElement() const { return m_pRoot; }
+    CMapWorld* GetWorld() const; // null while no map is open
+
+    // --- Nodes: documentnodes.cpp -----------------------------------------------------------------------
+
+    // Below the world, or another parent.
+    template <class Node> Node* CreateNode(const char* name, CMapNode* parent = nullptr) {
+        return static_cast<Node*>(CreateNodeOfType(Node::s_classInfo.Name(), name, parent));
+    }
+    CMapNode* CreateNodeOfType(const char* type, const char* name, CMapNode* parent = nullptr);
+    bool AddNode(CMapNode* node, CMapNode* parent = nullptr);
+    // With all below it. With `prune`, groups that are left empty go as well.
+    void DeleteNode(CMapNode* node, bool prune = true);
+    void DeleteNodes(std::span<CMapNode* const> nodes, bool prune = true);
+
+    enum CloneFlags_t : uint32_t { CLONE_SKIP_HIDDEN = 2 };
+    // Copies with all below them, next to their sources or below another parent. References between the sources become
+    // references between the copies. Types may refuse: then there is one copy less.
+    CUtlVector<CMapNode*> CloneNodes(std::span<CMapNode* const> sources, CMapNode* parent = nullptr,
+                                     uint32_t flags = 0);
+
+    // --- Events -------------------------------------------------------------------------------------------
+
+    CToolEventDispatcher& GetEventDispatcher() { return m_Events; }
+    void FireEvent(const ToolEventID& event, const void* data = nullptr) const;
+    void SetView(IMapDocView* view) { m_pView = view; } // null: nobody shows the map
+    IMapDocView* GetView() const { return m_pView; }
+
+    // --- Frames: frameupdate.cpp ----------------------------------------------------------------------------
+
+    // Does what has been put off: visibility, bounds, generated content.
+    void FrameUpdate();
+    void AddPerFrameObject(CMapNode* node); // its OnFrameUpdate is called
+    void AddBoundsListener(IBoundingBoxChangeListener* listener) { m_BoundsListeners.push_back(listener); }
+    void RemoveBoundsListener(IBoundingBoxChangeListener* listener) { std::erase(m_BoundsListeners, listener); }
+    void AddDirtyRegion(const AABB_t& region); // something has changed there
+    void UpdateDirtyProceduralObjects();
+    void SetProceduralUpdatesEnabled(bool enabled) { m_bProceduralUpdates = enabled; }
+    bool AreProceduralUpdatesEnabled() const { return m_bProceduralUpdates; }
+
+    // --- Visibility: visibility.cpp -------------------------------------------------------------------------
+
+    enum DisplaySwitch_t : uint32_t {
+        SHOW_PREFABS = 1,
+        SHOW_WORLD_LAYERS = 2, // those that are left out of hit tests
+        IGNORE_VISIBILITY_GROUPS = 4,
+    };
+    bool IsDisplayed(DisplaySwitch_t what) const { return m_nDisplay & what; }
+    void SetDisplayed(DisplaySwitch_t what, bool on);
+    void AddVisibilityFilter(const IMapVisibilityFilter* filter) { m_VisibilityFilters.push_back(filter); }
+    void RemoveVisibilityFilter(const IMapVisibilityFilter* filter) { std::erase(m_VisibilityFilters, filter); }
+    bool IsNodeVisible(const CMapNode* node) const; // by the rules, with its ancestors
+    void UpdateNodeVisibility(CMapNode* node);      // and of all below it
+    void QueueVisibilityRefresh(CMapNode* node);    // null: of all
+    // Hides or shows them for the user, as one change.
+    void SetNodesHidden(std::span<CMapNode* const> nodes, bool hidden);
+    // Of the entities that the game's data puts into such a group ("global(fog)"), the one that counts: it is visible,
+    // enabled and nearest to the world. Null when there is none.
+    CMapGameDataNode* FindActiveEntity(const char* globalGroup) const;
+
+private:
+    friend class CMapNode;
+    friend class CMapWorld;
+
+    void SetRootElement(CMapRootElement* root) override;
+    void SetFileName(const char* fullPath) override;
+    bool IsEditOpen() const override { return true; }
+    void PreSave() override;
+    void PostSave() override;
+
+    void ActivateNodeTree(CMapNode* node);
+    void DeactivateNodeTree(CMapNode* node);
+    bool AddProceduralNode(CMapNode* node); // false: there are no such updates
+    void AddToNotifyList(CMapNode* node, MapNodeChange_t change);
+    void ProcessNotifyList();
+    bool IsVisibleByItself(const CMapNode& node) const; // whatever its parents are
+    void FlushVisibilityChanges();
+    void DispatchDirtyRegions();
+    void RemoveInvalidNodes();
+    void TranslateMaterials();
+    void ConvertModelStates();
+
+    const uint32_t m_nFlags;
+    uint32_t m_nDisplay;
+    CMapRootElement* m_pRoot = nullptr;
+    CUtlString m_FileName;
+    mutable CToolEventDispatcher m_Events;
+    IMapDocView* m_pView = nullptr;
+    std::vector<const IMapVisibilityFilter*> m_VisibilityFilters;
+    std::vector<DmElementHandle_t> m_PerFrameObjects, m_ProceduralNodes, m_VisibilityQueue;
+    std::vector<std::pair<DmElementHandle_t, MapNodeChange_t>> m_NotifyList;
+    std::vector<IBoundingBoxChangeListener*> m_BoundsListeners;
+    std::vector<AABB_t> m_DirtyRegions;                      // since the last frame
+    std::unordered_map<CMapNode*, bool> m_VisibilityChanges; // since the last event
+    bool m_bLoading = false;
+    bool m_bProceduralUpdates = true;
+    bool m_bRefreshAllVisibility = false;
+};

@@ -1,0 +1,435 @@
+#pragma once
+// The base of everything that a map holds: entities, meshes, groups, instances, paths and so on.
+//
+// A type of nodes is a class with its members, and a line in a source file:
+//
+//     class CMapLamp : public CMapNode {
+//     public:
+//         FIELDS(CMapLamp)
+//         FIELD(float, m_flRadius, 100, .key = "radius", .label = "Radius", .group = "Light", .min = 1, .max = 4096)
+//         FIELD(CUtlVector<LampStep_t>, m_Steps, {}, .key = "steps")
+//         FIELD(CDmMemberVar<int>, m_nStyle, 0, .key = "style")
+//         END_FIELDS
+//     };
+//     CLASS(CMapLamp, CMapNode, .label = "Lamp")
+//
+// Such nodes are edited, saved, loaded, copied and undone. Whoever changes a member tells the node first, or lets Set
+// do it; element attributes look after themselves. docs/map-documents.md tells the rest.
+
+#include "datamodel/element.h"
+#include "mapdoc/helper.h"
+#include "mathlib/aabb.h"
+#include "mathlib/angles.h"
+#include "mathlib/color.h"
+#include "toolattr/attributetable.h"
+
+class CHitTestQuery;
+class CKV3TransferLoadContext;
+class CKV3TransferSaveContext;
+class CMapDoc;
+class CMapInstance;
+class CMapRootElement;
+class CMapWorld;
+class CUtlBuffer;
+class IMapProceduralJob;
+class IMapResourceReplacementTable;
+class RayTracingEnvironment;
+struct CFGDVariableType;
+struct KMatrix;
+struct MapEntityRecord_t;
+struct MapPropertyInfo_t;
+struct MapTriangleQuery_t;
+struct MapTriangles_t;
+
+extern const ToolAttrFamily g_MapNodeAttributes;
+
+// What has happened to a node, from itself to its parents and its document.
+enum MapNodeChange_t : int {
+    MAPNODE_CHANGED = 0,
+    MAPNODE_DATA_CHANGED = 1, // nothing that is drawn
+    MAPNODE_CHILDREN_CHANGED = 2,
+    MAPNODE_TRANSFORMED = 3,
+};
+
+// For CopyFrom.
+enum MapNodeCopy_t : uint32_t {
+    // Only what isn't an element attribute: to or from a state that undo keeps, which has no attributes.
+    MAPCOPY_STATE = 1,
+};
+
+// For walks over the nodes below one. What is left out is left out with all below it.
+enum MapNodeWalk_t : uint32_t {
+    MAPWALK_SKIP_WORLDS = 1,
+    MAPWALK_SKIP_TILE_WORLDS = 2,      // the content of tile objects
+    MAPWALK_SKIP_INSTANCE_TARGETS = 4, // what instances show instead
+    MAPWALK_SKIP_INSTANCE_PROXIES = 16,
+};
+
+enum MapNodeReferrers_t : int { MAPINSTANCE_REGULAR = 0, MAPINSTANCE_PROXY = 1, MAPINSTANCE_ANY = 3 };
+
+class CMapNode : public CDmElement, public IToolAttrNotifyRoot, public CToolAttrTable {
+public:
+    CMapNode();
+    ~CMapNode() override;
+
+    FIELDS(CMapNode)
+    FIELD(CDmMemberVar<int>, m_nNodeID, 0, .key = "nodeID") // in its world; below 2: none yet
+    FIELD(CDmMemberVar<uint64_t>, m_nReferenceID, 0, .key = "referenceID")
+    FIELD(CDmMemberElementArray<CMapNode>, m_Children, {}, .key = "children",
+          .elementFlags = DMATTRIBUTE_NEVER_FOLLOW | DMATTRIBUTE_NOTIFY)
+    // Which of its properties take the values of which variables of the map.
+    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_VariableTargetKeys, {}, .key = "variableTargetKeys")
+    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_VariableNames, {}, .key = "variableNames")
+
+    FIELD(Vector, m_vecOrigin, {}, .key = "origin", .label = "Origin", .group = "Transform", .set = SETTER(EditOrigin),
+          .state = STATE(self.GetTransformFieldState(self.HidesOrigin())),
+          .metadata = {{"affects_children"}, {"allow_linking"}, {"sort_priority", 100}})
+    FIELD(QAngle, m_angAngles, {}, .key = "angles", .label = "Angles", .group = "Transform", .set = SETTER(EditAngles),
+          .state = STATE(self.GetTransformFieldState(self.HidesAngles())),
+          .metadata = {{"affects_children"}, {"allow_linking"}})
+    FIELD(Vector, m_vecScales, Vector(1, 1, 1), .key = "scales", .label = "Scale", .group = "Transform",
+          .set = SETTER(EditScales), .state = STATE(self.GetTransformFieldState(self.HidesScales())),
+          .metadata = {{"affects_children"}, {"allow_linking"}})
+    PROP(float, "uniformScale", GetUniformScale, EditUniformScale, .label = "Scale", .group = "Transform",
+         .notStored = true, .state = STATE(self.GetTransformFieldState(self.HidesUniformScale())),
+         .metadata = {{"affects_children"}, {"allow_linking"}, {"serialization_disabled"}})
+    FIELD(bool, m_bTransformLocked, false, .key = "transform locked", .label = "Transform Locked", .group = "Transform",
+          .set = SETTER(SetTransformLocked), .state = STATE(self.HidesTransform() ? Hidden : Editable),
+          .metadata = {{"serialization_name", "transformLocked"}, {"allow_linking"}})
+    FIELD(bool, m_bForceHidden, false, .key = "force hidden", .label = "Force Hidden", .group = "Transform",
+          .set = SETTER(SetForceHidden), .state = STATE(self.HidesTransform() ? Hidden : Editable),
+          .metadata = {{"serialization_name", "force_hidden"}, {"allow_linking"}})
+    FIELD(bool, m_bEditorOnly, false, .key = "editor only", .label = "Editor Only", .group = "Transform",
+          .set = SETTER(SetEditorOnly),
+          .state = STATE(self.HidesTransform() || self.IsAlwaysEditorOnly() ? Hidden : Editable),
+          .metadata = {{"serialization_name", "editorOnly"}})
+    END_FIELDS
+
+    // --- Changes ----------------------------------------------------------------------------------------
+
+    // Before any change of a member that is no element attribute. Within an undo scope, once is enough.
+    void MarkModified();
+    template <class Class, class T> void Set(T Class::*member, const std::type_identity_t<T>& value) {
+        auto& self = static_cast<Class&>(*this);
+        if (self.*member == value) return;
+        MarkModified();
+        self.*member = value;
+        OnNodeChanged(MAPNODE_DATA_CHANGED);
+    }
+
+    // Tells all that depend on the node. Types do what they need after a change, and call the base's.
+    virtual void OnNodeChanged(MapNodeChange_t change);
+    // While its document is read, nobody is told of changes.
+    bool IsLoading() const { return m_bLoading; }
+
+    // --- The tree: tree.cpp -----------------------------------------------------------------------------
+
+    CMapNode* GetParent() const { return m_pParent; }
+    bool HasAncestor(const CMapNode* node) const; // or is that node
+    // Itself, an ancestor, or something with an instance that shows the node.
+    bool IsInside(const CMapNode* other) const;
+    CMapWorld* GetParentWorld() const; // the nearest above it; null when there is none
+    CMapWorld* GetOwningWorld() const; // itself when it is a world
+    CMapDoc* GetMapDoc() const;        // null outside documents
+    CMapRootElement* GetRootElement() const;
+
+    // Only those that are map nodes. Other elements keep their places among the children.
+    CUtlVector<CMapNode*> GetChildNodes() const;
+    template <class Call> void ForEachChildNode(Call&& call) const {
+        for (int i = 0; i < m_Children.Count(); ++i)
+            if (CMapNode* child = m_Children.GetElement(i); child && child->m_pParent == this) call(*child);
+    }
+    int GetChildIndex(const CMapNode* child) const; // -1: it is none
+    // All below it. Each node comes before its children, or after them.
+    CUtlVector<CMapNode*> GetAllChildren(uint32_t walk = 0, bool childrenFirst = false) const;
+    template <class Node> CUtlVector<Node*> GetAllChildrenOfType(uint32_t walk = 0) const {
+        CUtlVector<Node*> nodes;
+        for (CMapNode* child : GetAllChildren(walk))
+            if (auto* node = ElementCast<Node>(child)) nodes.push_back(node);
+        return nodes;
+    }
+    template <class Node> Node* FindAncestorOfType() { // or itself
+        for (CMapNode* node = this; node; node = node->m_pParent)
+            if (auto* found = ElementCast<Node>(node)) return found;
+        return nullptr;
+    }
+
+    // Takes the child from where it is. False for null, for what is a child already, and for what would make a circle.
+    bool AddChild(CMapNode* child);
+    void RemoveChild(CMapNode* child); // which then stands alone
+    void RenameNode(const char* name);
+
+    // --- Transform: transform.cpp -----------------------------------------------------------------------
+
+    const Vector& GetOrigin() const { return m_vecOrigin; } // in the world, as everything here
+    const QAngle& GetAngles() const { return m_angAngles; }
+    const Vector& GetScales() const { return m_vecScales; }
+    virtual void SetOrigin(const Vector& origin);
+    virtual void SetAngles(const QAngle& angles);
+    virtual void SetScales(const Vector& scales);
+    virtual void SetOriginAndAngles(const Vector& origin, const QAngle& angles);
+    float GetUniformScale() const { return m_vecScales.x; }
+    void SetUniformScale(float scale);
+
+    virtual matrix3x4_t GetTransformMatrix() const; // without the scale
+    matrix3x4_t GetInverseTransformMatrix() const;
+    matrix3x4_t GetScaledTransformMatrix() const;
+    matrix3x4_t GetInverseScaledTransformMatrix() const;
+    // Its angles after turning it by the matrix, around the world's axes or its own.
+    QAngle GetTransformedAngles(const matrix3x4_t& matrix, bool aroundOwnAxes = false) const;
+
+    // Moves the node by the matrix, and its children as well. Types with an orientation turn themselves.
+    virtual void DoTransform(const KMatrix& matrix, bool withChildren = true);
+    virtual void Mirror(const Vector& planeNormal, float planeDistance);
+    // For types whose children keep their places relative to them: to be called after the node has moved.
+    void TransformChildrenByDelta(const Vector& oldOrigin, const QAngle& oldAngles);
+    // Around a drag in a viewport. The state is what BeginTransform was given, and 0 between drags.
+    void BeginTransform(int state);
+    void EndTransform();
+    int GetTransformState() const { return m_nTransformState; }
+
+    // --- Bounds: bounds.cpp -----------------------------------------------------------------------------
+
+    void InvalidateBounds(bool childrenOnly = false);
+    // Brings the boxes up to date. Reading them doesn't.
+    void UpdateBounds(bool notify = true);
+    const AABB_t& GetFullBounds() const { return m_FullBounds; }       // with what its instances show
+    const AABB_t& GetWorldBounds() const { return m_WorldBounds; }     // with its children and helpers
+    const AABB_t& GetLocalBounds() const { return m_LocalBounds; }     // the same in its own space
+    const AABB_t& GetContentBounds() const { return m_ContentBounds; } // of its children and helpers, if there are any
+
+    // --- Properties by name: properties.cpp -------------------------------------------------------------
+    // All attributes of the node with their values as text, in any letter case. False: there is no such property.
+
+    ToolAttrPath GetPath() { return {this, "CMapNode", this}; }
+    virtual bool HasProperty(const char* name);
+    virtual void GetPropertyNames(CUtlVector<CUtlString>& names);
+    virtual bool GetPropertyValue(const char* name, CUtlString& value);
+    virtual bool SetPropertyValue(const char* name, const char* value);
+    virtual bool GetPropertyType(const char* name, CFGDVariableType& type);
+    virtual bool GetPropertyInfo(const char* name, MapPropertyInfo_t& info);
+    virtual bool GetPropertyChoices(const char* name, CUtlVector<ToolAttrStringChoice_t>& choices);
+    bool ResetPropertyToDefault(const char* name);
+    // Other properties depend on it.
+    virtual bool IsControllingProperty(const char* /*name*/) { return false; }
+    // A variable of the map has changed this property.
+    virtual void OnPropertyChangedByVariable(const char* /*name*/, const char* /*oldValue*/, const char* /*newValue*/) {
+    }
+
+    // --- Variables of the map: variables.cpp --------------------------------------------------------------
+
+    const char* GetBoundVariable(const char* key) const; // null when there is none
+    const char* GetBoundKey(const char* variable) const; // the first one
+    bool IsVariableBound(const char* variable) const { return GetBoundKey(variable); }
+    void BindVariable(const char* key, const char* variable);
+    void RemoveVariableBinding(const char* variable);
+    void ClearVariableBindings();
+    void ApplyVariableValue(const char* variable, const char* value);
+
+    // --- Identity and instances: identity.cpp -------------------------------------------------------------
+
+    int GetEffectiveNodeID() const { return m_nNodeIDOverride >= 0 ? m_nNodeIDOverride : int(m_nNodeID); }
+    void SetNodeIDOverride(int id) { m_nNodeIDOverride = id; }
+    void SetSourceInstanceID(int id) { m_nSourceInstanceID = id; }
+    CUtlVector<int> GetNodeIDPath() const; // through the instances that its ancestors were copied from
+    // How many instances show this node as their content, and which.
+    int GetInstanceReferenceCount(MapNodeReferrers_t kind = MAPINSTANCE_REGULAR) const;
+    CUtlVector<CMapInstance*> GetReferencingInstances(MapNodeReferrers_t kind = MAPINSTANCE_ANY) const;
+    bool IsInsideInstanceTarget(MapNodeReferrers_t kind = MAPINSTANCE_REGULAR) const; // it or an ancestor
+
+    // --- State of the editor ------------------------------------------------------------------------------
+
+    bool IsVisible() const { return m_bVisible; }
+    void SetVisible(bool visible);
+    bool IsInActiveEditScope() const { return m_bInActiveEditScope; }
+    void SetInActiveEditScope(bool active);
+    bool IsSelected() const { return m_nSelectionState != 0; }
+    int GetSelectionState() const { return m_nSelectionState; }
+    void SetSelectionState(int state);      // of all below it, too
+    CMapNode* GetSelectionTarget(int mode); // what a click on it selects; null: nothing
+    bool IsTransformLocked() const { return m_bTransformLocked; }
+    void SetTransformLocked(const bool& locked);
+    bool IsForceHidden() const { return m_bForceHidden; }
+    void SetForceHidden(const bool& hidden);
+    bool IsEditorOnly() const { return m_bEditorOnly || IsAlwaysEditorOnly(); }
+    void SetEditorOnly(const bool& editorOnly);
+    // What is drawn of it has changed.
+    virtual void InvalidateRenderables();
+    // Work for the document's next frame: CreateProceduralUpdateJobs.
+    void RequestProceduralUpdate();
+
+    // --- Helpers: helpers.cpp -----------------------------------------------------------------------------
+
+    std::span<const std::unique_ptr<CBaseHelper>> GetHelpers() const { return m_Helpers; }
+    template <class Helper> Helper* FindHelper() const {
+        for (const auto& helper : m_Helpers)
+            if (auto* found = dynamic_cast<Helper*>(helper.get())) return found;
+        return nullptr;
+    }
+    void AttachHelper(std::unique_ptr<CBaseHelper> helper);
+    void DestroyHelpers(bool keepPersistent = false);
+    void RebuildHelpers(bool keepPersistent = false);
+
+    // --- Nodes that follow this one -------------------------------------------------------------------------
+
+    void AddDependentNode(CMapNode* node); // not itself, and none of its ancestors
+    void RemoveDependentNode(const CMapNode* node);
+    virtual void OnNodeItDependsOnChanged(CMapNode* node, MapNodeChange_t change);
+
+    // --- Copies and documents: copying.cpp, nodefile.cpp ------------------------------------------------------
+
+    // Overwrites what this node has in common with the source: members and attributes, with the elements that they own,
+    // but not its id and its children. Types override it for what isn't declared, and call the base's first.
+    virtual void CopyFrom(const CMapNode& source, uint32_t flags);
+    CMapNode* CreateCopy(DmFileId_t file) const; // alone; null when it can't be made
+
+    // Members get into the file as attributes of the element, which are there only while it is written and read. Types
+    // that have more to prepare call the base's first.
+    virtual void PreSaveToFile();
+    virtual void PostSaveToFile();
+    virtual void PostLoadFromFile();
+    // Members without a label are in the table "nodeData", and so is what types add. The base's comes first.
+    virtual void SaveKV3(CKV3TransferSaveContext& context) const;
+    virtual void LoadKV3(CKV3TransferLoadContext& context); // with TakeMember: the rest is kept and written again
+    // A member of "nodeData" that no class here has; null: there is none.
+    const KeyValues3* FindUnknownData(const CKV3MemberName& name) const {
+        return m_pUnknownData ? m_pUnknownData->FindMember(name) : nullptr;
+    }
+    // Files that are written beside the map.
+    virtual void SerializeAuxiliaryDataFiles(CUtlVector<CUtlString>& /*names*/,
+                                             CUtlVector<CUtlBuffer>& /*data*/) const {}
+
+    // Shows the table all names of resources that the node has; those that it changes are stored.
+    virtual void ProcessResources(IMapResourceReplacementTable& table);
+
+    // --- What types add ---------------------------------------------------------------------------------------
+
+    virtual CUtlString GetDisplayName() const; // for lists
+    virtual bool IsWorld() const { return false; }
+    virtual bool IsGroup() const { return false; }
+    virtual bool IsInstance() const { return false; }
+    virtual bool IsInstanceProxy() const { return false; }
+    virtual bool IsContainerNode() const { return false; }
+    virtual bool IsNodeValid() const { return true; } // false: nothing is left of it, as of an empty group
+    virtual bool IsEquivalentTo(const CMapNode& /*other*/) const { return false; } // it shows the same
+    virtual CMapNode* GetMeshNode() { return nullptr; }                            // its mesh, or what stands for one
+    virtual CMapNode* GetEntityNode() { return nullptr; }                          // that it belongs to
+
+    virtual bool ShouldSaveToFile() const { return true; }
+    virtual bool SavesPreview() const { return true; } // of proxies: the instance that shows what was chosen
+    virtual bool CanClone() const { return true; }
+    virtual bool LoadsIfNested() const { return true; } // is there when its map is a prefab of a prefab
+    virtual int GetChildInsertIndex(const CMapNode* /*child*/) const { return -1; } // -1: at the end
+    // What the game sees of it, for the map's build: itself, or what it generates.
+    virtual void CollectEntityRecords(std::vector<MapEntityRecord_t>& /*records*/) const {}
+    // After a copy of it, with copies of its children, was placed. The map leads from each source to its copy.
+    using CloneMap = std::unordered_map<const CMapNode*, CMapNode*>;
+    virtual void PostCloneFixup(CMapNode& /*clone*/, const CloneMap& /*clones*/) const {}
+    // Changes references to nodes that were copied. Without a copy, `dropOthers` takes the reference away.
+    virtual void RemapReferences(const CloneMap& /*clones*/, bool /*dropOthers*/) {}
+    virtual void RenameTargetReferences(const char* /*oldName*/, const char* /*newName*/) {} // names of entities
+
+    virtual void OnAddedToWorld(CMapWorld* world);
+    virtual void OnRemovedFromWorld(CMapWorld* world);
+    virtual void OnAddedToMapDoc(CMapDoc* document);
+    virtual void OnRemovedFromMapDoc(CMapDoc* document);
+    virtual void OnParentChanged() {}
+    virtual void OnChildAdded(CMapNode* /*child*/) {}
+    virtual void OnChildRemoved(CMapNode* /*child*/) {}
+    virtual void OnChildChanged(CMapNode* /*child*/, MapNodeChange_t /*change*/) {}
+    virtual void OnInstancePathsChanged(); // instances show it at other places than before
+    virtual void OnInstanceCollapsed() {}    // it was copied out of an instance, and may merge with what is there
+    virtual bool AcceptsChild(const CMapNode& /*child*/) const { return true; } // else AddChild refuses it
+    virtual void OnFrameUpdate() {} // for those that asked with CMapDoc::AddPerFrameObject
+    virtual void CreateProceduralUpdateJobs(std::vector<std::unique_ptr<IMapProceduralJob>>& /*jobs*/) {}
+    virtual void CreateHelpers() {} // with AttachHelper
+
+    // Which of the transform's attributes editors don't show.
+    virtual bool HidesTransform() const { return false; } // none of them
+    virtual bool HidesOrigin() const { return false; }
+    virtual bool HidesAngles() const { return false; }
+    virtual bool HidesScales() const { return false; }
+    virtual bool HidesUniformScale() const { return true; }
+    virtual bool UsesScale() const { return true; }
+
+    // The pivot is its origin, when that can move without what belongs to it. A baked transform is neutral, and the
+    // node looks as before.
+    virtual bool CanSetPivot() const { return false; }
+    virtual void SetPivotPosition(const Vector& /*position*/) {}
+    virtual bool CanBakeTransform() const { return false; }
+    virtual void BakeTransform() {}
+
+    // Grows the boxes by the node's own geometry, in the world and in its own space.
+    virtual void ComputeOwnBounds(AABB_t& /*world*/, AABB_t& /*local*/) const {}
+    virtual void AddInstanceContentBounds(AABB_t& /*full*/) const {}
+    virtual void HitTestOwnContent(CHitTestQuery& /*query*/, const matrix3x4_t& /*transform*/) {}
+    // Its triangles in its own space, brought up to date; null: rays pass through it.
+    virtual RayTracingEnvironment* UpdateRayTraceGeometry() { return nullptr; }
+    virtual void GetTrianglesInBox(const MapTriangleQuery_t& /*query*/, MapTriangles_t& /*triangles*/) const {}
+    virtual void GetVertexSnapPoints(CUtlVector<Vector>& /*points*/) const {} // in the world
+    virtual bool ExcludedFromHitTest() const { return false; }
+    virtual bool IsShownByDocument(const CMapDoc& /*document*/) const { return true; } // beside the rules for all nodes
+    virtual float GetSizeHint() const { return 16; }
+
+    virtual bool IsAlwaysEditorOnly() const { return false; }
+    virtual bool SelectsAsUnit(int /*mode*/) const { return false; } // a click on something below it selects it
+    virtual bool IsVisOccluder() const { return true; }
+    virtual Color GetRenderColor() const { return {255, 255, 255, 255}; }
+    virtual std::optional<Color> GetGroupColor() const { return {}; }
+
+    // --- For the data model and attributes --------------------------------------------------------------------
+
+    void OnDestruction() override;
+    void OnAttributeArrayElementAdded(CDmAttribute* attribute, int first, int last) override;
+    void OnAttributeArrayElementRemoved(CDmAttribute* attribute, int first, int last) override;
+    void OnRemovedToUndo() override;
+    void OnRestoredFromUndo() override;
+    void GetAttributes(const ToolAttrPath& path, CUtlVector<IBaseToolAttr*>& attributes) override;
+    void GetTableLocalization(const ToolAttrPath& path, CUtlString* tokenSet, CUtlString* key) override;
+    void OnPreChange(const ToolAttrPath&, IBaseToolAttr*) override { MarkModified(); }
+    void OnChanged(const ToolAttrPath& path, IBaseToolAttr* attribute) override;
+    // The attribute of its class; null when there is none.
+    virtual IBaseToolAttr* FindAttribute(const char* name);
+
+    void EditOrigin(const Vector& origin);
+    void EditAngles(const QAngle& angles);
+    void EditScales(const Vector& scales);
+    void EditUniformScale(const float& scale);
+    FieldState GetTransformFieldState(bool hidden) const {
+        return hidden || HidesTransform() ? FieldState::Hidden
+               : m_bTransformLocked       ? FieldState::ReadOnly
+                                          : FieldState::Editable;
+    }
+
+protected:
+    const KeyValues3* TakeMember(CKV3TransferLoadContext& context, const CKV3MemberName& name); // null: there is none
+
+private:
+    friend class CMapDoc;
+    friend class CMapWorld;
+    friend class CUndoMapNode;
+
+    void Attach(CMapNode* child);
+    void Detach(CMapNode* child);
+    void LinkRead(CMapNode* child);
+    void SetWrittenChildren(std::span<const DmElementHandle_t> children);
+    template <class Member, class Value> void SetTransformMember(Member CMapNode::*member, const Value& value);
+
+    CMapNode* m_pParent = nullptr;
+    std::vector<std::unique_ptr<CBaseHelper>> m_Helpers;
+    std::vector<DmElementHandle_t> m_DependentNodes;
+    std::vector<DmElementHandle_t> m_AllChildren;           // while the file is written without some; else empty
+    std::shared_ptr<const KeyValues3> m_pUnknownData;       // of "nodeData"; null: there is nothing
+    std::vector<CKV3MemberName>* m_pTakenMembers = nullptr; // while that is read
+    AABB_t m_FullBounds, m_WorldBounds, m_LocalBounds, m_ContentBounds;
+    uint64_t m_nModifiedInStep = 0; // of undo
+    int m_nNodeIDOverride = -1, m_nSourceInstanceID = -1;
+    int m_nSelectionState = 0;
+    int m_nTransformState = 0;
+    enum class Dirty : uint8_t { None, Children, All } m_Bounds = Dirty::None;
+    bool m_bLoading = false;
+    bool m_bVisible = true;
+    bool m_bInActiveEditScope = true;
+    bool m_bProceduralUpdateQueued = false;
+    bool m_bMoving = false; // to another parent in the same world, which it doesn't leave meanwhile
+};

@@ -1,0 +1,62 @@
+#pragma once
+// The variables of a map. Properties of nodes can be bound to them; a map that uses this one as a prefab gives them
+// other values.
+
+#include "datamodel/element.h"
+#include "fgdlib/types.h"
+
+class CMapNode;
+class CMapWorld;
+class IMapResourceReplacementTable;
+
+class CMapVariableChoice : public CDmElement { // its name is the choice's
+    FIELDS(CMapVariableChoice)
+    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_ChoiceValues, {}, .key = "m_ChoiceValues") // of the group's variables
+    END_FIELDS
+};
+
+// Gives several variables their values at once.
+class CMapVariableChoiceGroup : public CDmElement { // its name is the group's
+public:
+    FIELDS(CMapVariableChoiceGroup)
+    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_ChoiceVariables, {}, .key = "m_ChoiceVariables")
+    FIELD(CDmMemberElementArray<CMapVariableChoice>, m_Choices, {}, .key = "m_Choices",
+          .elementFlags = DMATTRIBUTE_MUST_FOLLOW)
+    FIELD(CDmMemberVar<CUtlSymbolLarge>, m_ActiveValue, {}, .key = "m_ActiveValue") // the name of a choice
+    END_FIELDS
+
+    CMapVariableChoice* FindChoice(const char* name) const; // null when there is none
+};
+
+class CMapVariableSet : public CDmElement {
+public:
+    FIELDS(CMapVariableSet)
+    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_Names, {}, .key = "variableNames") // in any letter case
+    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_Values, {}, .key = "variableValues")
+    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_TypeNames, {}, .key = "variableTypeNames") // as game data names them
+    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_TypeParameters, {}, .key = "variableTypeParameters")
+    FIELD(CDmMemberElementArray<CMapVariableChoiceGroup>, m_ChoiceGroups, {}, .key = "m_ChoiceGroups",
+          .elementFlags = DMATTRIBUTE_MUST_FOLLOW)
+    END_FIELDS
+
+    int FindVariable(const char* name) const;             // -1: there is none
+    const char* GetVariableValue(const char* name) const; // null: there is none
+    CFGDVariableType GetVariableType(int index) const;
+    CMapVariableChoiceGroup* FindChoiceGroup(const char* name) const;
+    CMapVariableChoiceGroup* FindChoiceGroupOfVariable(const char* name) const;
+    CMapWorld* GetWorld() const; // of the map that has the variables
+
+    void AddVariable(const char* name, const char* type, const char* value);
+    void SetVariableValue(const char* name, const char* value);
+    // A value that a choice gives. False: there is no such place.
+    bool SetChoiceValue(CMapVariableChoiceGroup& group, int choice, int variable, const char* value);
+    void RemoveVariable(const char* name, bool withReferences);
+
+    // Gives the bound properties of all nodes below the root their values. The set keeps its own.
+    void ApplyAllVariables(CMapNode& root) const;
+    static void ApplyVariable(CMapNode& root, const char* name, const char* value);
+    static bool ApplyChoice(CMapNode& root, const CMapVariableChoiceGroup& group, const char* choice);
+
+    void FinishLoad(); // lists of different lengths in the file are made equal
+    void ProcessResources(IMapResourceReplacementTable& table);
+};

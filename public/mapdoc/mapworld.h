@@ -1,0 +1,89 @@
+#pragma once
+// The root of the nodes of a map.
+
+#include "mapdoc/gamedatanode.h"
+
+class CMapWorldRayTracing;
+class KeyValues;
+
+class CMapWorld : public CMapGameDataNode {
+public:
+    CMapWorld();
+    ~CMapWorld() override;
+
+    FIELDS(CMapWorld)
+    FIELD(CDmMemberVar<int>, m_nNextDecalID, 0, .key = "nextDecalID")
+    FIELD(CDmMemberVar<bool>, m_bFixupEntityNames, true, .key = "fixupEntityNames") // for new prefabs of this map
+    FIELD(CDmMemberVar<CUtlSymbolLarge>, m_MapUsageType, "standard", .key = "mapUsageType")
+    PROP(bool, "Fixup Entity Names By Default", GetFixupEntityNames, SetFixupEntityNames,
+         .label = "Fixup Entity Names By Default", .notStored = true)
+    PROP(CUtlString, "Map Type", GetMapUsageType, SetMapUsageType, .label = "Map Type", .notStored = true,
+         .editor = EDIT_CHOICES, .hooks = &s_MapUsageHooks)
+    END_FIELDS
+    static const ToolAttrHooks s_MapUsageHooks;
+
+    bool GetFixupEntityNames() const { return m_bFixupEntityNames; }
+    void SetFixupEntityNames(const bool& fixup) { m_bFixupEntityNames = fixup; }
+    // "standard", "background" (behind the game's menus) or "skybox". Unknown ones are "standard".
+    CUtlString GetMapUsageType() const;
+    void SetMapUsageType(const CUtlString& type);
+
+    // Set by tile objects on the world that they show.
+    bool HasTileObjects() const { return m_bHasTileObjects; }
+    void SetHasTileObjects(bool has) { m_bHasTileObjects = has; }
+
+    // For its build: the map whose place this one takes; "" for none.
+    const char* GetOverriddenMap() const { return m_OverriddenMap.c_str(); }
+    void SetOverriddenMap(const char* path) { m_OverriddenMap = path; }
+
+    bool IsWorld() const override { return true; }
+    bool IsContainerNode() const override { return true; }
+    CUtlString GetDisplayName() const override { return "World"; }
+    void SetOrigin(const Vector& origin) override; // with all that it holds
+    void SetAngles(const QAngle& angles) override;
+    void SetOriginAndAngles(const Vector& origin, const QAngle& angles) override;
+    void PostLoadFromFile() override;
+
+    // For maps that are shown in another one: its nodes join that document. Null: they leave it.
+    void ShowInDocument(CMapDoc* document);
+
+    // --- What is in it: nodes of prefabs are in worlds of their own -------------------------------------------
+
+    CMapNode* FindNodeByReferenceID(uint64_t id) const; // null when there is none, here and below
+    CMapNode* FindNodeByID(int id) const;
+    CMapNode* FindNodeByName(const char* name) const; // in any letter case
+    // The name, or one with a higher number at its end that no node has: "door7" after "door6".
+    CUtlString MakeUniqueNodeName(const char* name) const;
+    // The same for the names by which entities find each other. Without a name, it is "entity".
+    CUtlString MakeUniqueEntityName(const char* name, std::span<const CUtlString> reserved = {}) const;
+    // In any letter case and with wildcards.
+    CUtlVector<CMapGameDataNode*> FindEntitiesByName(const char* name) const;
+    CUtlVector<CMapGameDataNode*> FindEntitiesByClass(const char* gameClass) const;
+    // Those that have the key; with a value, only those where it is the same in any letter case.
+    CUtlVector<CMapGameDataNode*> FindEntitiesByKeyValue(const char* key, const char* value = nullptr) const;
+    CUtlVector<CMapNode*> GetInvalidNodes() const;               // CMapNode::IsNodeValid
+    CUtlVector<CMapWorld*> GetSubWorlds() const;                 // of the prefabs in it, each once
+    int TakeNextEntityNodeID() { return m_nNextEntityNodeID++; } // for the key "nodeid" of AI nodes
+
+    CMapWorldRayTracing& GetRayTracing();        // worldraytrace.h
+    void ExportKeyValues(KeyValues& keys) const; // as the map builder wants the world's
+
+private:
+    friend class CMapDoc;
+    friend class CMapNode;
+
+    void AddTree(CMapNode* node);
+    void RemoveTree(CMapNode* node);
+    void AssignIdentity(CMapNode* node);                // and to all below it
+    void SetNodeName(CMapNode& node, const char* name); // or a similar one that is free
+    void OnNodeChangedInWorld(const CMapNode& node);
+
+    CMapDoc* m_pMapDoc = nullptr; // that edits the map, or shows it in a prefab
+    std::unordered_map<uint64_t, DmElementHandle_t> m_NodesByReferenceID;
+    std::unordered_map<int, DmElementHandle_t> m_NodesByID;
+    std::unordered_map<std::string, DmElementHandle_t> m_NodesByName; // in lower case
+    int m_nNextNodeID = 2, m_nNextEntityNodeID = 1;
+    std::unique_ptr<CMapWorldRayTracing> m_pRayTracing; // null until somebody asks
+    bool m_bHasTileObjects = false;
+    CUtlString m_OverriddenMap;
+};

@@ -1,0 +1,101 @@
+#pragma once
+// Decals: meshes that aren't shown themselves, but lie on the surfaces behind them.
+//
+// An overlay is projected anew, in the next frame, when it or something near it has changed.
+
+#include "mapdoc/instance.h"
+#include "mapdoc/mesh/mapmesh.h"
+#include "mapdoc/overlays/overlaysurfaces.h"
+#include "polygonmesh/staticoverlay.h"
+
+#define OVERLAY_PROJECTION_MODES(ROW)                                                                                  \
+    ROW(All, 0, "All")                                                                                                 \
+    ROW(WorldGeometry, 1, "Only world geometry")                                                                       \
+    ROW(Models, 2, "Only models")                                                                                      \
+    ROW(Targets, 3, "Target Objects")
+ENUM(StaticOverlayProjectionMode_t, int32_t, OVERLAY_PROJECTION_MODES)
+
+class CMapStaticOverlay : public CMapMesh, private IBoundingBoxChangeListener {
+public:
+    FIELDS(CMapStaticOverlay)
+    FIELD(int, m_nRenderOrder, 0, .key = "renderOrder", .label = "Render Order", .set = SETTER(SetRenderOrder))
+    FIELD(bool, m_bDisabledInLowQuality, false, .key = "disabledInLowQuality", .label = "Disable In Low Quality Mode")
+    FIELD(float, m_flProjectionFar, 128, .key = "projectionFar", .label = "Projection Distance", .min = 1, .max = 1000,
+          .set = SETTER(SetProjectionFar))
+    FIELD(bool, m_bProjectOnBackfaces, false, .key = "projectOnBackFaces", .label = "Project On Backfacing",
+          .set = SETTER(SetProjectOnBackfaces))
+    FIELD(float, m_flBackfacingAngle, 90, .key = "backFacingAngle", .label = "Maximum projection angle",
+          .help = "Specifies the maximum angle difference between the overlay and triangles the overlay will project "
+                  "onto. Value can be between 0 and 180, where 0 means the overlay will only project onto surfaces "
+                  "facing the exact same direction as the overlay, and 180 will allow the overlay to project onto "
+                  "surfaces facing completely the opposite direction.",
+          .max = 180, .set = SETTER(SetBackfacingAngle),
+          .state = STATE(self.m_bProjectOnBackfaces ? ReadOnly : Editable))
+    FIELD(StaticOverlayProjectionMode_t, m_nProjectionMode, StaticOverlayProjectionMode_t::All, .key = "projectionMode",
+          .label = "Projection Mode", .editor = EDIT_CHOICES, .set = SETTER(SetProjectionMode))
+    FIELD(CDmMemberArray<int>, m_ProjectionTargets, {}, .key = "projectionTargets") // ids of nodes of the same map
+    PROP(CUtlString, "Projection Targets", GetTargetsText, SetTargetsText, .label = "Projection Targets",
+         .notStored = true, .metadata = {{"fgd_type", int(FGD_NODE_ID_LIST)}})
+    PROP(CUtlString, "Material", GetMaterialName, SetMaterialName, .label = "Material", .notStored = true,
+         .editor = EDIT_RESOURCE, .editorArgument = "kmat, *filterProcedural:overlay=1",
+         .state = STATE(self.GetPolyMesh().GetMaterialCount() == 1 ? Editable : Hidden))
+    PROP(CUtlVector<CUtlString>, "Materials", GetMaterialNames, SetMaterialNames, .label = "Materials",
+         .notStored = true, .editor = EDIT_RESOURCE, .editorArgument = "kmat, *filterProcedural:overlay=1",
+         .state = STATE(self.GetPolyMesh().GetMaterialCount() > 1 ? Editable : Hidden))
+    END_FIELDS
+
+    void SetRenderOrder(const int& order) { Set(&CMapStaticOverlay::m_nRenderOrder, std::max(order, 0)); }
+    void SetProjectionFar(const float& distance); // 0: without an end
+    void SetProjectOnBackfaces(const bool& project);
+    void SetBackfacingAngle(const float& degrees);
+    void SetProjectionMode(const StaticOverlayProjectionMode_t& mode);
+    void SetProjectionTargets(std::span<const int> nodeIDs);
+    CUtlString GetTargetsText() const;
+    void SetTargetsText(const CUtlString& nodeIDs); // from now on it lies on these
+    CUtlString GetMaterialName() const { return GetPolyMesh().GetMaterialName(0); }
+    void SetMaterialName(const CUtlString& name) { SetMaterialNames({name}); }
+    CUtlVector<CUtlString> GetMaterialNames() const; // each material of the mesh
+    void SetMaterialNames(const CUtlVector<CUtlString>& names);
+
+    // --- What is seen of it -------------------------------------------------------------------------------
+
+    // Once for each way through instances that leads to it.
+    struct View_t {
+        CMapInstancePath path;
+        bool isDirty = true;
+        std::vector<OverlaySurface_t> surfaces;
+        CUtlVector<Vector4D> bakedLighting; // at the positions: applied after each projection
+        CUtlVector<Vector> bakedPositions;
+    };
+    const std::vector<std::unique_ptr<View_t>>& GetViews() const { return m_Views; }
+    View_t* FindView(const CMapInstancePath& path); // null: it isn't seen that way
+    void SetBakedLighting(View_t& view, std::span<const Vector4D> lighting, std::span<const Vector> positions);
+    void RequestProjection();
+
+    // For the map's build, one for each material. Nothing for overlays that are seen in several places, or in none.
+    std::vector<StaticOverlayInstance_t> GetBuildRecords();
+
+    CUtlString GetDisplayName() const override { return "Static Overlay"; }
+    void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;                  // with all that it may reach
+    void GetTrianglesInBox(const MapTriangleQuery_t&, MapTriangles_t&) const override {} // none lies on another
+    RayTracingEnvironment* UpdateRayTraceGeometry() override { return nullptr; }
+    void CopyFrom(const CMapNode& source, uint32_t flags) override;
+    void RemapReferences(const CloneMap& clones, bool dropOthers) override;
+    void OnNodeChanged(MapNodeChange_t change) override;
+    void OnNodeItDependsOnChanged(CMapNode* node, MapNodeChange_t change) override;
+    void OnInstancePathsChanged() override { RequestProceduralUpdate(); }
+    void OnAddedToMapDoc(CMapDoc* document) override;
+    void OnRemovedFromMapDoc(CMapDoc* document) override;
+    void CreateProceduralUpdateJobs(std::vector<std::unique_ptr<IMapProceduralJob>>& jobs) override;
+
+private:
+    void GetRegionsOfInterest(std::vector<AABB_t>& regions) override;
+    void OnRegionTouched(const AABB_t& region) override;
+    AABB_t GetRegion(const View_t& view) const;
+    void SyncViews();
+    void ReplaceTargets(const CUtlVector<int>& nodeIDs);
+    CUtlVector<CMapNode*> GetTargetNodes() const;
+    template <class T> void SetProjected(T CMapStaticOverlay::*member, const std::type_identity_t<T>& value);
+
+    std::vector<std::unique_ptr<View_t>> m_Views;
+};

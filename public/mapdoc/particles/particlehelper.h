@@ -1,0 +1,68 @@
+#pragma once
+// Plays an entity's particle system in the level editor: once for each chain of instances through which it is seen.
+//
+// Whoever draws maps has the particles. An effect asks its helper where its control points are and where particles can
+// begin, in each frame or when it starts, so that both follow the map.
+
+#include "common/resourcename.h"
+#include "mapdoc/gamedatanode.h"
+#include "mapdoc/instance.h"
+#include "mapdoc/mesh/meshoverlays.h"
+
+#include <map>
+
+class CParticleHelper;
+
+class IMapParticleEffect {
+public:
+    virtual ~IMapParticleEffect() = default; // stops it
+    virtual void Restart() = 0;
+};
+
+class IMapParticleFactory {
+public:
+    // Null when there is no such particle system. The effect doesn't outlive its helper.
+    virtual std::unique_ptr<IMapParticleEffect> CreateEffect(const char* definition, CParticleHelper& helper,
+                                                             const CMapInstancePath& path) = 0;
+
+protected:
+    ~IMapParticleFactory() = default;
+};
+inline IMapParticleFactory* g_pMapParticleFactory = nullptr; // null: nobody draws particles
+
+class CParticleHelper final : public CBaseHelper {
+public:
+    static constexpr int CONTROL_POINT_COUNT = 64;
+
+    // Of the key that names the particle system.
+    explicit CParticleHelper(const CUtlString& effectKey) : m_EffectKey(effectKey) {}
+
+    // Where it is, seen through the instances. Nothing when nobody has set it. What isn't a place but a value, such as
+    // a colour, is the position.
+    std::optional<matrix3x4_t> GetControlPoint(const CMapInstancePath& path, int index);
+    const char* GetSnapshotFile() const; // "" when there is none
+    // Of the mesh or path that the entity names, in that one's space; empty when there is none.
+    MeshSnapshotPoints_t GetSnapshotPoints() const;
+
+    void OnKeyValueChanged(const char* name, const char* value) override;
+    void OnVisibilityChanged() override { SyncEffects(); }
+    void OnInstancePathsChanged() override { SyncEffects(); }
+    void OnNodeItDependsOnChanged(CMapNode*) override { RestartEffects(); }
+    int GetTransformCapabilities() const override { return 3; }
+
+private:
+    const CMapGameDataNode* GetEntity() const;
+    CMapNode* FindTarget(int index);
+    CMapNode* FindSnapshotNode() const;
+    void SyncEffects();
+    void RestartEffects();
+
+    struct Effect {
+        CMapInstancePath path;
+        std::unique_ptr<IMapParticleEffect> effect; // null: there is no such particle system
+    };
+    CUtlString m_EffectKey;
+    CResourceName m_Definition;
+    std::vector<Effect> m_Effects;
+    std::map<int, DmElementHandle_t> m_Targets; // of control points, since the keys last changed
+};

@@ -1,0 +1,124 @@
+#pragma once
+// Paths: entities whose nodes, in the order of the children, lie on one curve.
+//
+// A path begins where its first node stands, and hears of every change of its nodes.
+
+#include "mapdoc/entities/entity.h"
+#include "mathlib/bezierpath.h"
+
+class CMapPath;
+
+#define PATH_TANGENTS(ROW) ROW(Linear, 0) ROW(Spline, 1) ROW(Unweighted, 2) ROW(Weighted, 3) // as BezierTangent_t
+ENUM(BezierPathTangentType_t, int32_t, PATH_TANGENTS)
+
+#define PATH_INTERPOLATIONS(ROW) ROW(Linear, 0) ROW(Spline, 1) ROW(Bezier, 2, "Piecewise Bezier")
+ENUM(PathInterpolationType_t, int32_t, PATH_INTERPOLATIONS)
+
+class CMapPathNode : public CMapEntity {
+public:
+    FIELDS(CMapPathNode)
+    FIELD(CUtlString, m_PathNodeName, {}, .key = "pathNodeName", .label = "Node Name", .set = SETTER(SetPathNodeName))
+    FIELD(Vector, m_vInTangent, {}, .key = "inTangent", .label = "Incoming Tangent", .hidden = true)
+    FIELD(Vector, m_vOutTangent, {}, .key = "outTangent", .label = "Outgoing Tangent", .hidden = true)
+    FIELD(BezierPathTangentType_t, m_nInTangentType, BezierPathTangentType_t::Linear, .key = "inTangentType",
+          .label = "Incoming Tangent Type", .editor = EDIT_CHOICES, .set = SETTER(SetInTangentType),
+          .state = STATE(self.HasOwnTangents() ? Editable : Hidden))
+    FIELD(BezierPathTangentType_t, m_nOutTangentType, BezierPathTangentType_t::Linear, .key = "outTangentType",
+          .label = "Outgoing Tangent Type", .editor = EDIT_CHOICES, .set = SETTER(SetOutTangentType),
+          .state = STATE(self.HasOwnTangents() ? Editable : Hidden))
+    END_FIELDS
+
+    enum Side { INCOMING, OUTGOING };
+    CMapPath* GetPath() const; // null when it is in none
+    // Relative to the node, as the path and the neighbours have it.
+    Vector GetTangentHandle(Side side) const;
+    // The curve stays as it is, as far as the new type can do that.
+    void SetTangentType(Side side, BezierPathTangentType_t type);
+    void SetInTangentType(const BezierPathTangentType_t& type) { SetTangentType(INCOMING, type); }
+    void SetOutTangentType(const BezierPathTangentType_t& type) { SetTangentType(OUTGOING, type); }
+    void SetPathNodeName(const CUtlString& name);
+    float GetSegmentLength() const; // to the next node; 0 for the last one
+    bool HasOwnTangents() const;    // its path doesn't choose them
+
+    bool IsPinEnabled() const { return GetKeyValueInt("pin_enabled") != 0; }
+    float GetRadiusScale() const { return GetKeyValueFloat("radius_scale"); }
+    Vector GetColorVector() const; // from 0 to 1
+
+    void DoTransform(const KMatrix& matrix, bool withChildren = true) override;
+    bool WriteEntityKeyValues(KeyValues& keys) const override;
+    CUtlString GetDisplayName() const override;
+    Color GetRenderColor() const override;
+    float GetSizeHint() const override { return 64; }
+    void InvalidateRenderables() override;
+    void CreateHelpers() override;
+    void CopyFrom(const CMapNode& source, uint32_t flags) override;
+
+private:
+    friend CMapPath;
+    DmElementHandle_t m_hSource; // that it was copied from: a copy for the same path goes behind it
+};
+
+// Points along a path, in its own space.
+struct PathSamples_t {
+    CUtlVector<Vector> positions, colors; // colours from 0 to 1
+    CUtlVector<float> radii;              // as the nodes scale them
+    CUtlVector<float> parameters;         // from 0 to 1, the same step for each segment
+    CUtlVector<int> nodes;                // the sample at each node
+};
+
+struct MapCompileMesh_t {
+    std::string file; // a binary document with a mesh
+    CUtlString surfaceProperty;
+};
+
+class CMapPath : public CMapEntity {
+public:
+    FIELDS(CMapPath)
+    FIELD(PathInterpolationType_t, m_InterpolationType, PathInterpolationType_t::Spline, .key = "interpolationType",
+          .label = "Path Type", .editor = EDIT_CHOICES, .set = SETTER(SetInterpolationType))
+    FIELD(float, m_flParticleSnapshotSpacing, 16, .key = "particleSnapshotSpacing",
+          .label = "Particle Snapshot Spacing", .min = 1, .max = 100,
+          .state = STATE(*self.GetGameClassName() ? Hidden : Editable))
+    END_FIELDS
+
+    CUtlVector<CMapPathNode*> GetPathNodes() const;
+    int GetPathNodeIndex(const CMapPathNode* node) const; // -1: it is none of them
+    CMapPathNode* GetNextPathNode(const CMapPathNode* node) const;
+    CMapPathNode* GetPreviousPathNode(const CMapPathNode* node) const;
+    // A new one at the end, which may begin as a copy. Null when the path is in no document.
+    CMapPathNode* AddPathNode(const CMapPathNode* source = nullptr);
+    void SetInterpolationType(const PathInterpolationType_t& type);
+
+    // --- The curve --------------------------------------------------------------------------------------
+
+    enum class Space { Path, World };
+    CUtlVector<BezierPathNode_t> GetControlPoints(Space space) const;
+    bool GetCurve(Space space, CBezierPath& curve) const; // false, with no curve, for fewer than two nodes
+    // With `adaptive`, as many as it takes to follow the curve; else about that far apart. None without a curve.
+    PathSamples_t SamplePath(bool adaptive, float spacing) const;
+    // Where particles can begin.
+    PathSamples_t SampleForParticles() const { return SamplePath(false, m_flParticleSnapshotSpacing); }
+
+    // --- What things bump into: a tube around the curve, if the keys want it ------------------------------
+
+    virtual bool HasStaticCollision() const;
+    virtual struct TubeMesh_t BuildCollisionMesh() const; // in the path's own space
+    // For the map's build, in the world or in the path's own space. Nothing when there is no collision.
+    std::optional<MapCompileMesh_t> ExportCollisionMesh(bool inOwnSpace) const;
+
+    void SetGameClassName(const char* name, bool fixKeys = false) override;
+    bool WriteEntityKeyValues(KeyValues& keys) const override;
+    CUtlString GetDisplayName() const override;
+    int GetChildInsertIndex(const CMapNode* child) const override;
+    bool SelectsAsUnit(int mode) const override { return mode == 0; } // else one takes hold of its nodes
+    void OnChildAdded(CMapNode* child) override;
+    void OnChildChanged(CMapNode* child, MapNodeChange_t change) override;
+    void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
+    void HitTestOwnContent(CHitTestQuery&, const matrix3x4_t&) override {} // it has no box; its nodes are there
+
+protected:
+    virtual void OnPathChanged(); // its shape, or what its nodes say
+
+private:
+    const char* GetNodeClass() const;
+};

@@ -1,0 +1,109 @@
+#pragma once
+// Another map inside of this one. Each file is loaded once, however many prefabs show it.
+
+#include "mapdoc/instance.h"
+
+class CMapPrefab : public CMapInstance, public IMapFileReference {
+public:
+    FIELDS(CMapPrefab)
+    // The values that this prefab gives to variables and choice groups of its map.
+    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_VariableOverrideNames, {}, .key = "variableOverrideNames")
+    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_VariableOverrideValues, {}, .key = "variableOverrideValues")
+
+    FIELD(CUtlString, m_TargetMapPath, {}, .key = "Map File", .label = "Map File",
+          .help = "Specifies the map file whose contents will be referenced by this prefab.", .editor = EDIT_RESOURCE,
+          .editorArgument = "kmap", .set = SETTER(SetTargetMapPath),
+          .metadata = {{"serialization_name", "targetMapPath"}, {"allow_linking"}})
+    FIELD(CUtlString, m_TargetName, {}, .key = "targetName", .label = "Target Name",
+          .help =
+              "Specifies the name by which the prefab can be referenced by entity i/o. The set of inputs the prefab "
+              "has is defined by the map relays in the target map.",
+          .metadata = {{"fgd_type", int(FGD_TARGET_SOURCE)}})
+    FIELD(bool, m_bFixupEntityNames, true, .key = "fixupEntityNames", .label = "Fixup entity names",
+          .help = "If enabled, any entity target names within the prefab will have a prefix applied to ensure they are "
+                  "unique. This prevents any issues with entities in two different prefabs having name collisions.")
+    FIELD(bool, m_bUseTargetNameAsPrefix, false, .key = "useTargetNameAsPrefix", .label = "Prefix with Target Name",
+          .help =
+              "If this is enabled and name fixup is enabled, the prefix used for name fixup will be the prefab "
+              "target name instead of the unique id. If the target name is empty then the prefab the unique id will "
+              "still be used as the prefix. Note that if two prefabs use the same target name for their prefix it "
+              "will be possible to have entities inside the prefabs end up with name collisions.",
+          .state = STATE(self.m_bFixupEntityNames && !self.m_TargetName.IsEmpty() ? Editable : ReadOnly),
+          .metadata = {{"readonly_expr", "fixupEntityNames == false || targetName == \"\""}})
+    FIELD(bool, m_bLoadIfNested, true, .key = "loadIfNested", .label = "Load if nested",
+          .help = "If enabled the prefab will be loaded when it is the child of another prefab, if disabled, this "
+                  "prefab will not be loaded if it is the child of another prefab.",
+          .set = SETTER(SetLoadIfNested))
+    FIELD(bool, m_bVisExclude, false, .key = "visexclude", .label = "Not a Vis Contributor",
+          .help = "If set, the contents of the prefab will not be included in visibility calculations.")
+    FIELD(Color, m_DisplayColor, Color(255, 255, 255, 255), .key = "displayColor", .label = "Display Color",
+          .help = "A color which will be used to identify the prefab within Tolmer, does not have any affect on the "
+                  "compiled map")
+    FIELD(bool, m_bLoadAtRuntime, false, .key = "loadAtRuntime", .label = "Load at runtime",
+          .help = "If enabled the prefab will not be baked into the parent map during map compile, but instead will be "
+                  "dynamically loaded in the game. This requires the target map to be compiled separately. "
+                  "Additionally this requires support for dynamic loading of maps by the game, which may not be "
+                  "supported by all games and game systems. Do not use without checking to see if this is fully "
+                  "supported by the game you are working on.",
+          .flags = TOOLATTR_HIDDEN_IN_BASIC_VIEW)
+    END_FIELDS
+
+    // Below the content folder. Setting another one loads that map.
+    const char* GetTargetMapPath() const { return m_TargetMapPath.Get(); }
+    void SetTargetMapPath(const CUtlString& path);
+    void SetLoadIfNested(const bool& load);
+    CMapRootElement* GetTargetRoot() const { return m_pTargetRoot; } // null while it isn't loaded
+    bool IsNested() const;                                           // in the map of another prefab
+
+    const char* GetVariableOverride(const char* name) const; // null when there is none
+    void SetVariableOverride(const char* name, const char* value);
+    void RemoveVariableOverride(const char* name);
+
+    // Turns the prefab into a group with copies of its nodes. Null when its map isn't loaded.
+    CMapNode* CollapseToGroup() override;
+    // What entity names inside the prefab begin with.
+    CUtlString GetEntityNamePrefix() const;
+    // For the map's build. False: the prefab becomes a part of the map.
+    bool WriteEntityKeyValues(KeyValues& keys) const;
+    bool MustExistAtRuntime() const;
+
+    const char* GetTargetName() const override { return m_TargetName.Get(); }
+    void SetTargetName(const char* name) override { Set(&CMapPrefab::m_TargetName, name); }
+    CMapRootElement* GetScopeRootElement() const override { return m_pTargetRoot; }
+    CUtlString GetScopeName() const override { return GetDisplayName(); }
+    CUtlString GetDisplayName() const override;
+    bool LoadsIfNested() const override { return m_bLoadIfNested; }
+    void OnDestruction() override;
+    void CopyFrom(const CMapNode& source, uint32_t flags) override;
+    void OnAddedToMapDoc(CMapDoc* document) override;
+    void OnRemovedFromMapDoc(CMapDoc* document) override;
+    void PreSaveToFile() override;
+    void PostSaveToFile() override;
+    void PostLoadFromFile() override;
+    void ProcessResources(IMapResourceReplacementTable& table) override;
+    bool HasProperty(const char* name) override;
+    void GetPropertyNames(CUtlVector<CUtlString>& names) override;
+    bool GetPropertyValue(const char* name, CUtlString& value) override;
+    bool SetPropertyValue(const char* name, const char* value) override;
+    bool GetPropertyType(const char* name, CFGDVariableType& type) override;
+    bool GetPropertyInfo(const char* name, MapPropertyInfo_t& info) override;
+    bool GetPropertyChoices(const char* name, CUtlVector<ToolAttrStringChoice_t>& choices) override;
+
+private:
+    void SetRootElement(CMapRootElement* root) override;
+    void PreSave() override;
+    void PostSave() override;
+    void LoadTarget();
+    void ReleaseTarget();
+    void ReloadTarget();
+    bool WouldCreateCycle(const char* path) const;
+    void ApplyVariableOverrides();
+    struct Variable_t {
+        CFGDVariableType type;
+        const char* value;                    // in its own map
+        const CMapVariableChoiceGroup* group; // null: it is a single variable
+    };
+    std::optional<Variable_t> FindVariable(const char* name) const; // of the map that is shown
+
+    CMapRootElement* m_pTargetRoot = nullptr;
+};

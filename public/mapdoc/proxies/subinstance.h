@@ -1,0 +1,21 @@
+#pragma once
+// Shows a single node of the map of a prefab.
+
+#include "mapdoc/prefab.h"
+
+class CMapPrefabSubInstance : public CMapInstance {
+public:
+    FIELDS(CMapPrefabSubInstance)
+    FIELD(CDmMemberElement<CMapPrefab>, m_TargetPrefab, {}, .key = "targetPrefab",
+          .elementFlags = DMATTRIBUTE_NEVER_FOLLOW | DMATTRIBUTE_NOTIFY)
+    FIELD(CDmMemberVar<int>, m_nTargetNodeID, -1, .key = "targetNodeID", .elementFlags = DMATTRIBUTE_NOTIFY)
+    END_FIELDS
+
+    // Again, when the prefab's map has been loaded. It happens by itself when one of these two changes.
+    void ResolveTarget();
+
+    void OnConstruction() override;
+    void OnAttributeChanged(CDmAttribute* attribute) override;
+    void OnAddedToMapDoc(CMapDoc* document) override;
+    void OnNodeItDependsOnChanged(CMapNode* node, MapNodeChange_t change) override;
+};

@@ -1,0 +1,64 @@
+#pragma once
+// The root of every map file, and the elements that it owns.
+
+#include "mapdoc/mapvariables.h"
+#include "mapdoc/mapworld.h"
+#include "mapdoc/savedselection.h"
+#include "mapdoc/visibilitymgr.h"
+
+using CMapInstancePath = std::vector<CMapInstance*>; // instance.h
+
+class CStoredCamera : public CDmElement {
+    FIELDS(CStoredCamera)
+    FIELD(CDmMemberVar<Vector>, m_vecPosition, Vector(0, -1000, 1000), .key = "position")
+    FIELD(CDmMemberVar<Vector>, m_vecLookAt, {}, .key = "lookat")
+    END_FIELDS
+};
+
+class CStoredCameras : public CDmElement {
+    FIELDS(CStoredCameras)
+    FIELD(CDmMemberVar<int>, m_nActiveCamera, -1, .key = "activecamera") // -1: none
+    FIELD(CDmMemberElementArray<CStoredCamera>, m_Cameras, {}, .key = "cameras")
+    END_FIELDS
+};
+
+#define MAP_OWNED .flags = DMMEMBER_NEW_ELEMENT, .elementFlags = DMATTRIBUTE_MUST_FOLLOW
+
+class CMapRootElement : public CDmElement {
+public:
+    FIELDS(CMapRootElement)
+    FIELD(CDmMemberVar<bool>, m_bIsPrefab, false, .key = "isprefab")
+    FIELD(CDmMemberVar<int>, m_nEditorBuild, 0, .key = "editorbuild") // of the program that saved it
+    FIELD(CDmMemberVar<int>, m_nEditorVersion, 0, .key = "editorversion")
+    FIELD(CDmMemberVar<CUtlSymbolLarge>, m_ItemFile, {}, .key = "itemFile")
+    FIELD(CDmMemberElement<CStoredCamera>, m_DefaultCamera, {}, .key = "defaultcamera", MAP_OWNED)
+    FIELD(CDmMemberElement<CStoredCameras>, m_Cameras, {}, .key = "3dcameras", MAP_OWNED)
+    FIELD(CDmMemberElement<CMapWorld>, m_World, {}, .key = "world", MAP_OWNED)
+    FIELD(CDmMemberElement<CVisibilityMgr>, m_VisibilityMgr, {}, .key = "visbility", MAP_OWNED) // spelled so in files
+    FIELD(CDmMemberElement<CMapVariableSet>, m_Variables, {}, .key = "mapVariables", MAP_OWNED)
+    FIELD(CDmMemberElement<CMapSelectionSet>, m_RootSelectionSet, {}, .key = "rootSelectionSet", MAP_OWNED)
+    // These are of types that have no class here yet.
+    FIELD(CDmMemberElementArray<CDmElement>, m_ReferencedMeshSnapshots, {}, .key = "m_ReferencedMeshSnapshots")
+    FIELD(CDmMemberVar<bool>, m_bIsCordoning, false, .key = "m_bIsCordoning")
+    FIELD(CDmMemberVar<bool>, m_bCordonsVisible, false, .key = "m_bCordonsVisible")
+    FIELD(CDmMemberElementArray<CDmElement>, m_NodeInstanceData, {}, .key = "nodeInstanceData")
+    END_FIELDS
+
+    CMapDoc* GetMapDoc() const; // that edits it; null when there is none
+
+    // Around a file operation: fills what older files lack, and brings members into the elements and out of them.
+    void FinishLoad();
+    void PrepareForSave();
+    void CleanUpAfterSave();
+
+    // What the map's build has found out about the node, as it is seen through these instances. Null: nothing.
+    CDmElement* FindNodeInstanceData(const CMapInstancePath& path, const CMapNode& node) const;
+
+    // What is hidden and in no saved selection would never be found again: it gets a selection.
+    void SelectLostHiddenNodes();
+
+    // All resources of the nodes and variables, for tools that don't know what nodes are.
+    void WriteAssetReferences();
+};
+
+#undef MAP_OWNED

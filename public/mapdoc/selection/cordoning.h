@@ -1,0 +1,23 @@
+#pragma once
+// Hides what lies outside of the map's cordons while the user works inside of them.
+
+#include "mapdoc/boxes/box.h"
+#include "mapdoc/mapdoc.h"
+
+class CMapCordoning final : private IMapVisibilityFilter {
+public:
+    explicit CMapCordoning(CMapDoc& document); // which must live longer
+    ~CMapCordoning();
+
+    bool IsOn() const;
+    void SetOn(bool on); // saved with the map
+
+private:
+    bool IsNodeShown(const CMapNode& node) const override;
+    void OnCordonsChanged(const CMapNode* changed);
+    ToolEventListener ListenerOfThis();
+
+    CMapDoc& m_Document;
+    mutable std::optional<CUtlVector<CMapCordon*>> m_Cordons; // nothing: not known
+    const CToolEventRegistration m_OnChanged, m_OnAdded, m_OnRemoved, m_OnUnloaded;
+};

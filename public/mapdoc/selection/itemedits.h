@@ -1,0 +1,42 @@
+#pragma once
+// Changes what is selected. Everything that belongs together is done within a CUndoScope of the caller's.
+
+#include "mapdoc/mapdoc.h"
+#include "mapdoc/selection/mapitem.h"
+#include "mapdoc/transformoperation.h"
+
+void TransformItems(std::span<const MapItem_t> items, const matrix3x4_t& matrix); // in the world
+void TransformItems(std::span<const MapItem_t> items, const TransformOperation_t& operation);
+// Nodes move together, by what brings the first one to the grid, and so does each connected piece of faces. Edges are
+// laid along the grid's lines, and vertices move one by one. Vertices of a mesh that come to lie together are joined.
+void SnapItemsToGrid(std::span<const MapItem_t> items, float gridSize);
+
+// Meshes of which nothing is left go as well.
+void DeleteItems(CMapDoc& document, std::span<const MapItem_t> items);
+// Below the parent, which may be of another document. Selected faces get meshes of their own.
+CUtlVector<CMapNode*> CopyItems(CMapDoc& document, std::span<const MapItem_t> items, CMapNode* parent = nullptr);
+
+enum class HideReason { ByUser, Quickly }; // the map isn't saved with what is hidden quickly
+void SetItemsHidden(std::span<const MapItem_t> items, bool hidden, HideReason reason = HideReason::ByUser);
+// Shows all that was hidden for the reason in this world.
+void ShowAllItems(CMapWorld& world, HideReason reason);
+
+// --- Meshes ---------------------------------------------------------------------------------------------
+
+struct MaterialReplacement_t {
+    CUtlString search, replacement; // in any letter case
+    enum Match {
+        WholeName,
+        PartOfName,  // the whole name is replaced
+        ReplacePart, // only the part is
+    } match = WholeName;
+    bool hiddenMeshesToo = false;
+};
+struct ReplacedMaterials_t {
+    int meshes = 0, faces = 0;
+};
+// Of selected faces, and of all meshes among the nodes and below them.
+ReplacedMaterials_t ReplaceMaterials(std::span<const MapItem_t> items, const MaterialReplacement_t& replacement);
+
+// Puts all into the first of them that takes them. Returns those that are left.
+std::vector<CMapMesh*> MergeMeshNodes(CMapDoc& document, std::span<CMapMesh* const> meshes);

@@ -1,0 +1,106 @@
+#pragma once
+// What the user has selected in a map. Each mode has a selection of its own; one of them is active.
+//
+//     CMapSelection selection(document);
+//     selection.PickNode(clicked, SelectionMode::Toggle); // its group, its faces, as the mode has it
+//     selection.BeginTransform();
+//     selection.Transform(operation); … selection.Transform(operation); // each time from the beginning
+//     selection.EndTransform();
+
+#include "mapdoc/nodestate.h"
+#include "mapdoc/selection/itemedits.h"
+#include "mapdoc/selectionset.h"
+
+#include <deque>
+
+class CMapSelection;
+
+// The event is the CMapSelection. Only the active selection is reported.
+inline constexpr ToolEventID kSelectionChanged("EventSelectionChange_t");
+inline constexpr ToolEventID kSelectionBoundsChanged("EventSelectionBoundsChange_t");
+inline constexpr ToolEventID kSelectionPivotChanged("EventSelectionPivotChange_t");
+inline constexpr ToolEventID kSelectionQuickHide("EventSelectionQuickHide_t");
+
+enum class MapSelectionMode : int { Groups, Objects, EntityParts, Vertices, Edges, Faces, Mixed, Count };
+
+class CMapItemSet final : public CSelectionSet<MapItem_t> {
+public:
+    CMapItemSet(CMapSelection& owner, MapSelectionMode mode) : m_Owner(owner), m_nMode(mode) {}
+
+private:
+    bool CanSelectItem(const MapItem_t& item) const override;
+    Vector GetItemPosition(const MapItem_t& item) const override;
+    AABB_t ComputeBounds() const override { return GetItemBounds(GetItems()); }
+    void OnItemsChanged(std::span<const MapItem_t> added, std::span<const MapItem_t> removed) override;
+    void OnBoundsChanged() override;
+    void OnPivotChanged() override;
+
+    CMapSelection& m_Owner;
+    const MapSelectionMode m_nMode;
+};
+
+class CMapSelection {
+public:
+    explicit CMapSelection(CMapDoc& document); // which must live longer
+    ~CMapSelection();
+    CMapSelection(const CMapSelection&) = delete;
+
+    CMapDoc& GetDocument() const { return m_Document; }
+    MapSelectionMode GetMode() const { return m_nMode; }
+    // With `convert`, what was selected is selected in the new mode as well.
+    void SetMode(MapSelectionMode mode, std::optional<MapItemConversion> convert = {});
+    CMapItemSet& GetActiveSet() { return m_Sets[size_t(m_nMode)]; }
+    const CMapItemSet& GetActiveSet() const { return m_Sets[size_t(m_nMode)]; }
+    CMapItemSet& GetSet(MapSelectionMode mode) { return m_Sets[size_t(mode)]; }
+    std::span<const MapItem_t> GetItems() const { return GetActiveSet().GetItems(); }
+
+    // --- Selecting ------------------------------------------------------------------------------------------
+
+    // What a click on the node selects in this mode; all parts of its meshes in the modes for parts.
+    bool PickNode(CMapNode* node, SelectionMode mode);
+    bool Select(std::span<const MapItem_t> items, SelectionMode mode) { return GetActiveSet().Select(items, mode); }
+    void SelectAll();
+    void Invert(); // of groups with selected members, the others
+    void SelectSimilar();
+    void Grow() { Select(FindAdjacentItems(GetItems()), SelectionMode::Add); }
+    void Shrink() { Select(FindBorderItems(GetItems()), SelectionMode::Remove); }
+    void SelectConnected() { Select(FindConnectedItems(GetItems()), SelectionMode::Add); }
+    void SelectLoops(SelectionMode mode) { Select(FindLoopsOfItems(GetItems()), mode); }
+    void SelectNext();
+    void Clear(); // of all modes
+
+    // --- Changing -------------------------------------------------------------------------------------------
+
+    bool CanTransform() const;
+    void BeginTransform(); // the user's step of undo begins here
+    void Transform(const TransformOperation_t& operation);
+    void EndTransform(bool cancel = false);
+
+    void HideQuickly();
+    void ShowQuicklyHidden(CMapWorld* world = nullptr); // null: in all of the map
+    void Delete();
+
+    // Within an undo scope, before a change of the selection that belongs to the step.
+    void RecordForUndo();
+
+private:
+    friend class CMapItemSet;
+    friend class CUndoSelection;
+    struct State {
+        MapSelectionMode mode;
+        std::vector<std::pair<MapItems_t, Vector>> sets; // with their pivots
+    };
+    State CaptureState() const;
+    void RestoreState(const State& state);
+    MapItems_t GetCandidates() const;
+    void MarkSelectedNodes(bool selected);
+
+    CMapDoc& m_Document;
+    MapSelectionMode m_nMode = MapSelectionMode::Groups;
+    std::deque<CMapItemSet> m_Sets; // one for each mode
+    std::optional<CMapNodeState> m_BeforeTransform;
+    std::optional<CUndoScope> m_TransformStep;
+    Vector m_vecPivotBefore;
+    const std::shared_ptr<CMapSelection*> m_pSelf; // for undo; null once it is gone
+    const CToolEventRegistration m_OnRemoved, m_OnVisibility, m_OnScope, m_OnUnloaded;
+};

@@ -1,0 +1,37 @@
+#pragma once
+// Kinds of nodes that the user can hide: entities, tool brushes, prefabs, and what else the game's data names.
+
+#include "mapdoc/mapdoc.h"
+
+class CMapVisibilityGroups final : private IMapVisibilityFilter {
+public:
+    struct Filter {
+        enum Kind { NodeClass, EntityTag, ToolsMaterial, AssetTag } kind;
+        CUtlString name; // of the class, tag or material; "": any material for tools
+        uint16_t assetTag = 0;
+    };
+    struct Group {
+        CUtlString name, parent; // "": it stands alone
+        std::vector<Filter> filters, exceptions;
+        bool isVisible = true;
+    };
+
+    explicit CMapVisibilityGroups(CMapDoc& document); // which must live longer
+    ~CMapVisibilityGroups();
+
+    std::span<const Group> GetGroups() const { return m_Groups; } // parents come first
+    const Group* FindGroup(TextView name) const;                  // in any letter case; null when there is none
+    bool IsGroupVisible(const Group& group) const;                // with its parents
+    bool Contains(const Group& group, const CMapNode& node) const;
+    // With all below it. False when there is none of that name.
+    bool SetGroupVisible(TextView name, bool visible);
+
+private:
+    Group& FindOrCreateGroup(const CUtlString& name, const CUtlString& parent);
+    void AddGroupsOfGame();
+    bool IsNodeShown(const CMapNode& node) const override;
+
+    CMapDoc& m_Document;
+    std::vector<Group> m_Groups;
+    bool m_bAnyHidden = false;
+};

@@ -1,0 +1,151 @@
+#pragma once
+// A list of selected things, in the order in which they were selected.
+//
+//     CSelectionSet<CMapNode*> selected;
+//     selected.Select(nodes, SelectionMode::Toggle);
+//
+// Changes inside a CSelectionChange scope are reported as one.
+
+#include "mathlib/aabb.h"
+
+#include <algorithm>
+#include <span>
+#include <unordered_set>
+#include <utility>
+#include <vector>
+
+enum class SelectionMode {
+    Replace = 1,
+    Add = 2,
+    Remove = 3,
+    Toggle = 4,
+    ReplaceUnlessSelected = 5, // nothing happens when all of them are selected
+};
+
+template <class Item> class CSelectionSet {
+public:
+    CSelectionSet() = default;
+    CSelectionSet(const CSelectionSet&) = delete;
+    virtual ~CSelectionSet() = default;
+
+    const std::vector<Item>& GetItems() const { return m_Items; }
+    bool IsSelected(const Item& item) const { return m_Selected.contains(item); }
+    int CountCommonItems(const CSelectionSet& other) const {
+        return int(std::ranges::count_if(m_Items, [&](const Item& item) { return other.IsSelected(item); }));
+    }
+
+    // Whether that changed anything. Items that can't be selected are left out, unless `force`.
+    bool Select(std::span<const Item> items, SelectionMode mode, bool force = false);
+    bool Select(const Item& item, SelectionMode mode) { return Select(std::span(&item, 1), mode); }
+    template <class Predicate> bool RemoveIf(Predicate&& predicate);
+    bool RemoveUnselectableItems() {
+        return RemoveIf([this](const Item& item) { return !CanSelectItem(item); });
+    }
+    void Clear() {
+        RemoveIf([](const Item&) { return true; });
+    }
+
+    void BeginChange() { ++m_nChangeDepth; }
+    void EndChange() {
+        if (m_nChangeDepth > 0 && --m_nChangeDepth == 0) Commit();
+    }
+
+    const AABB_t& GetBounds() const { return m_Bounds; }
+    void RecomputeBounds(); // after items have moved
+    // What transforms turn around: where the first item is, until it is set.
+    const Vector& GetPivot() const { return m_vecPivot; }
+    void SetPivot(const Vector& pivot) {
+        if (std::exchange(m_vecPivot, pivot) != pivot) OnPivotChanged();
+    }
+    void ResetPivot() { SetPivot(m_Items.empty() ? Vector() : GetItemPosition(m_Items[0])); }
+
+protected:
+    virtual bool CanSelectItem(const Item&) const { return true; }
+    virtual Vector GetItemPosition(const Item&) const { return {}; }
+    virtual AABB_t ComputeBounds() const { return {}; }
+    virtual void OnItemsChanged(std::span<const Item> /*added*/, std::span<const Item> /*removed*/) {}
+    virtual void OnBoundsChanged() {}
+    virtual void OnPivotChanged() {}
+
+private:
+    void Commit();
+
+    std::vector<Item> m_Items;
+    std::unordered_set<Item> m_Selected; // the same
+    std::vector<Item> m_Reported;        // what they were when a change was last reported
+    AABB_t m_Bounds;
+    Vector m_vecPivot;
+    int m_nChangeDepth = 0;
+    bool m_bItemsChanged = false;
+};
+
+template <class Item> class CSelectionChange {
+public:
+    explicit CSelectionChange(CSelectionSet<Item>& set) : m_Set(set) { m_Set.BeginChange(); }
+    CSelectionChange(const CSelectionChange&) = delete;
+    ~CSelectionChange() { m_Set.EndChange(); }
+
+private:
+    CSelectionSet<Item>& m_Set;
+};
+
+// --- How it works ---------------------------------------------------------------------------------------
+
+template <class Item> template <class Predicate> bool CSelectionSet<Item>::RemoveIf(Predicate&& predicate) {
+    CSelectionChange change(*this);
+    const auto removed = std::erase_if(m_Items, [&](const Item& item) {
+        const bool isRemoved = predicate(item);
+        if (isRemoved) m_Selected.erase(item);
+        return isRemoved;
+    });
+    m_bItemsChanged |= removed > 0;
+    return removed > 0;
+}
+
+template <class Item> bool CSelectionSet<Item>::Select(std::span<const Item> items, SelectionMode mode, bool force) {
+    CSelectionChange change(*this);
+    const std::unordered_set<Item> given(items.begin(), items.end());
+    const auto isGiven = [&](const Item& item) { return given.contains(item); };
+    std::unordered_set<Item> toggledOff;
+    bool changed = false;
+    switch (mode) {
+    case SelectionMode::Add: break;
+    case SelectionMode::Remove: return RemoveIf(isGiven);
+    case SelectionMode::Toggle:
+        for (const Item& item : items)
+            if (IsSelected(item)) toggledOff.insert(item);
+        changed = RemoveIf(isGiven);
+        break;
+    case SelectionMode::ReplaceUnlessSelected:
+        if (std::ranges::all_of(items, [this](const Item& item) { return IsSelected(item); })) return false;
+        [[fallthrough]];
+    case SelectionMode::Replace: changed = RemoveIf([](const Item&) { return true; }); break;
+    }
+    for (const Item& item : items) {
+        if (IsSelected(item) || toggledOff.contains(item) || (!force && !CanSelectItem(item))) continue;
+        m_Selected.insert(item);
+        m_Items.push_back(item);
+        changed = m_bItemsChanged = true;
+    }
+    return changed;
+}
+
+template <class Item> void CSelectionSet<Item>::RecomputeBounds() {
+    const AABB_t bounds = ComputeBounds();
+    const bool moved = !bounds.IsEqualWithinTolerance(m_Bounds, 0.01f);
+    m_Bounds = bounds;
+    if (moved) OnBoundsChanged();
+}
+
+template <class Item> void CSelectionSet<Item>::Commit() {
+    if (!std::exchange(m_bItemsChanged, false)) return;
+    std::vector<Item> added, removed;
+    const std::unordered_set<Item> before(m_Reported.begin(), m_Reported.end());
+    std::ranges::copy_if(m_Items, std::back_inserter(added), [&](const Item& item) { return !before.contains(item); });
+    std::ranges::copy_if(m_Reported, std::back_inserter(removed), [&](const Item& item) { return !IsSelected(item); });
+    m_Reported = m_Items;
+    if (added.empty() && removed.empty()) return;
+    OnItemsChanged(added, removed);
+    RecomputeBounds();
+    ResetPivot();
+}

@@ -1,0 +1,52 @@
+#pragma once
+// What one sees and walks on.
+
+#include "mapdoc/terrain/blocks.h"
+#include "mapdoc/terrain/groundmesh.h"
+#include "mapdoc/terrain/terrainelement.h"
+#include "raytrace/raytrace.h"
+
+class CMapTerrainGround : public CMapTerrainFeature {
+public:
+    FIELDS(CMapTerrainGround)
+    FIELD(CUtlString, m_MaterialName, {}, .key = "materialName", .label = "Material Name", .editor = EDIT_RESOURCE,
+          .editorArgument = "kmat")
+    FIELD(CTerrainInput, m_DisplacementInput, CTerrainInput("displacementInput"), .key = "displacementInput",
+          .label = "Displacement")
+    FIELD(CTerrainInput, m_BlendInputR, CTerrainInput("blendInputR"), .key = "blendInputR",
+          .label = "Blend Layer 1 (R)")
+    FIELD(CTerrainInput, m_BlendInputG, CTerrainInput("blendInputG"), .key = "blendInputG",
+          .label = "Blend Layer 2 (G)")
+    FIELD(CTerrainInput, m_BlendInputB, CTerrainInput("blendInputB"), .key = "blendInputB",
+          .label = "Blend Layer 3 (B)")
+    FIELD(float, m_flQuadSize, 16, .key = "quadSize", .label = "Quad Size")
+    END_FIELDS
+
+    // The ground is drawn in blocks. A block's revision changes with what it looks like.
+    struct Block {
+        TerrainGroundGrid_t grid;
+        uint32_t revision = 0;
+        std::unique_ptr<RayTracingEnvironment> rayTracing;
+    };
+    std::span<const Block> GetBlocks() const { return m_Blocks; }
+    CMesh BuildBlockMesh(const Block& block) const { return BuildGroundMesh(block.grid, FindSources()); }
+    // For the map's build, in the world or in the terrain's own space: all of it as one mesh.
+    CMesh BuildCompileMesh(bool inOwnSpace) const;
+
+    void GetInputs(CUtlVector<CTerrainInput*>& inputs) override;
+    void Update(TerrainUpdateRecord_t& record) override;
+    RayTracingEnvironment* UpdateRayTraceGeometry() override { return &m_RayTracing; }
+    void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
+    void OnTerrainTransformChanged(const TerrainTransform_t&) override { QueueUpdate(); }
+
+private:
+    TerrainGroundGrid_t GetGrid() const;
+    TerrainGroundSources_t FindSources() const;
+    void LayOutBlocks();
+
+    TerrainBlocks_t m_Layout;
+    float m_flLaidOutQuadSize = 0;
+    Vector m_vBuiltSize;
+    RayTracingEnvironment m_RayTracing; // holds those of the blocks
+    std::vector<Block> m_Blocks;        // goes first
+};

@@ -1,0 +1,27 @@
+#pragma once
+// The pixels of an image file, stretched over the terrain.
+
+#include "mapdoc/terrain/layer.h"
+
+#define TERRAIN_IMAGE_MODES(ROW)                                                                                       \
+    ROW(Grayscale, 0)                                                                                                  \
+    ROW(Color, 1)                                                                                                      \
+    ROW(DisplacementZUp, 3, "Vector Displacement (Z Up)") ROW(DisplacementYUp, 2, "Vector Displacement (Y Up)")
+ENUM(TerrainImageMode_t, int32_t, TERRAIN_IMAGE_MODES)
+
+class CMapTerrainLayerImage : public CMapTerrainLayer {
+public:
+    FIELDS(CMapTerrainLayerImage)
+    FIELD(CUtlString, m_ImageFilename, {}, .key = "imageFilename", .label = "Image Name", .editor = EDIT_RESOURCE,
+          .editorArgument = "exr, png, tga, tif")
+    FIELD(TerrainImageMode_t, m_nImageMode, TerrainImageMode_t::Grayscale, .key = "imageMode", .label = "ImageMode",
+          .editor = EDIT_CHOICES)
+    END_FIELDS
+
+    void Update(TerrainUpdateRecord_t& record) override;
+
+private:
+    void LoadImage();
+    CUtlString m_LoadedFilename;
+    TerrainImageMode_t m_nLoadedMode = TerrainImageMode_t::Grayscale;
+};

@@ -1,0 +1,10 @@
+#pragma once
+// The data of a mesh's face corners one after the other, as instances of the mesh replace it. A subdivided corner has
+// one value for each point of its patch.
+
+#include "polygonmesh/polygonmesh.h"
+
+inline constexpr int kCornerPositionsKey = 1; // of CMeshInstanceStreamData: positions of corners, not of vertices
+
+std::vector<Vector> GetMeshCornerPositions(const CPolygonMesh& mesh);
+std::vector<Vector4D> GetMeshCornerValues(const CPolygonMesh& mesh, PolygonMeshStreamId_t stream); // empty without it

@@ -1,0 +1,185 @@
+#pragma once
+// The tile grid of a game's maps: artists shape the ground, place props, trees and plants, and paint; the tiles follow.
+//
+//     grid->ChangeLayer("Raise Ground", [&](TileGridLayer_t& layer) { layer.vertices[vertex].height = 2; });
+//
+// Each of the grid's layers is a whole landscape. The active one is shown and changed.
+
+#include "mapdoc/mesh/mapmesh.h"
+#include "mapdoc/tilegrid/cellmatching.h"
+#include "mapdoc/tilegrid/cellpaint.h"
+#include "mapdoc/tilegrid/gridnav.h"
+#include "mapdoc/tilegrid/layerchanges.h"
+#include "mapdoc/tilegrid/tilegrid.h"
+
+class CMapGrassTile;
+class CMapTrelTileGrid;
+
+// What the materials of tiles read beside the meshes: an image for the whole grid, as large as its longer side.
+struct TileGridImage_t {
+    int size = 0;
+    std::vector<Color> texels;
+};
+
+class CMapTrelTileGrid : public CMapTileGrid {
+public:
+    static constexpr int MIN_SIZE = 4, MAX_SIZE = 128;
+
+    CMapTrelTileGrid();
+    ~CMapTrelTileGrid() override;
+
+    FIELDS(CMapTrelTileGrid)
+    FIELD(CDmMemberVar<CUtlSymbolLarge>, m_SkyboxMapPath0, {}, .key = "skyboxMapPath0")
+    FIELD(CDmMemberVar<CUtlSymbolLarge>, m_SkyboxMapPath1, {}, .key = "skyboxMapPath1")
+    FIELD(CDmMemberVar<CUtlSymbolLarge>, m_SkyboxMapPath2, {}, .key = "skyboxMapPath2")
+    FIELD(CDmMemberVar<CUtlSymbolLarge>, m_SkyboxMapPath3, {}, .key = "skyboxMapPath3")
+    FIELD(CDmMemberVar<CUtlSymbolLarge>, m_BaseMapPath, {}, .key = "baseMapPath", .elementFlags = DMATTRIBUTE_NOTIFY)
+    FIELD(CDmMemberVar<bool>, m_bCompileAsOverride, true, .key = "compileAsOverride")
+
+    PROP(int, "Grid Width", GetGridWidth, SetGridWidth, .label = "Grid Width", .notStored = true)
+    PROP(int, "Grid Height", GetGridHeight, SetGridHeight, .label = "Grid Height", .notStored = true)
+    PROP(CUtlString, "Tile Set File 0", GetTileSetFile0, SetTileSetFile0, .label = "Tile Set File 0", .notStored = true,
+         .editor = EDIT_RESOURCE, .editorArgument = "kmap")
+    PROP(CUtlString, "Tile Set File 1", GetTileSetFile1, SetTileSetFile1, .label = "Tile Set File 1", .notStored = true,
+         .editor = EDIT_RESOURCE, .editorArgument = "kmap")
+    PROP(CUtlString, "Tile Set File 2", GetTileSetFile2, SetTileSetFile2, .label = "Tile Set File 2", .notStored = true,
+         .editor = EDIT_RESOURCE, .editorArgument = "kmap")
+    PROP(CUtlString, "Tile Set File 3", GetTileSetFile3, SetTileSetFile3, .label = "Tile Set File 3", .notStored = true,
+         .editor = EDIT_RESOURCE, .editorArgument = "kmap")
+    PROP(CUtlString, "Base Map ", GetBaseMap, SetBaseMap, .label = "Base Map ", .notStored = true,
+         .editor = EDIT_RESOURCE, .editorArgument = "kmap")
+    PROP(bool, "Compile As Override", GetCompileAsOverride, SetCompileAsOverride, .label = "Compile As Override",
+         .notStored = true, .flags = TOOLATTR_DEVELOPER_ONLY)
+    PROP(CUtlString, "Skybox Map 0", GetSkyboxMap0, SetSkyboxMap0, .label = "Skybox Map 0", .notStored = true,
+         .flags = TOOLATTR_DEVELOPER_ONLY, .editor = EDIT_RESOURCE, .editorArgument = "kmap")
+    PROP(CUtlString, "Skybox Map 1", GetSkyboxMap1, SetSkyboxMap1, .label = "Skybox Map 1", .notStored = true,
+         .flags = TOOLATTR_DEVELOPER_ONLY, .editor = EDIT_RESOURCE, .editorArgument = "kmap")
+    PROP(CUtlString, "Skybox Map 2", GetSkyboxMap2, SetSkyboxMap2, .label = "Skybox Map 2", .notStored = true,
+         .flags = TOOLATTR_DEVELOPER_ONLY, .editor = EDIT_RESOURCE, .editorArgument = "kmap")
+    PROP(CUtlString, "Skybox Map 3", GetSkyboxMap3, SetSkyboxMap3, .label = "Skybox Map 3", .notStored = true,
+         .flags = TOOLATTR_DEVELOPER_ONLY, .editor = EDIT_RESOURCE, .editorArgument = "kmap")
+    END_FIELDS
+
+    int GetGridWidth() const { return m_Grid.GetWidth(); }
+    int GetGridHeight() const { return m_Grid.GetHeight(); }
+    void SetGridWidth(const int& width) { ResizeGrid(FitSize(width), GetGridHeight()); }
+    void SetGridHeight(const int& height) { ResizeGrid(GetGridWidth(), FitSize(height)); }
+#define MAP_FILES(i)                                                                                                   \
+    CUtlString GetTileSetFile##i() const { return GetTileSetMap(i); }                                                  \
+    void SetTileSetFile##i(const CUtlString& path) { SetTileSetMap(i, path.c_str()); }                                 \
+    CUtlString GetSkyboxMap##i() const { return m_SkyboxMapPath##i->String(); }                                        \
+    void SetSkyboxMap##i(const CUtlString& path) { m_SkyboxMapPath##i.Set(path.c_str()); }
+    MAP_FILES(0)
+    MAP_FILES(1)
+    MAP_FILES(2)
+    MAP_FILES(3)
+#undef MAP_FILES
+    CUtlString GetBaseMap() const { return m_BaseMapPath->String(); }
+    void SetBaseMap(const CUtlString& path) { m_BaseMapPath.Set(path.c_str()); }
+    bool GetCompileAsOverride() const { return m_bCompileAsOverride; }
+    void SetCompileAsOverride(const bool& compile) { m_bCompileAsOverride = compile; }
+
+    // --- Layers: treltilegrid.cpp ---------------------------------------------------------------------------
+
+    int GetLayerCount() const { return int(m_Layers.size()); }
+    const TileGridLayer_t& GetLayer(int index) const { return *m_Layers[size_t(index)]; }
+    int GetActiveLayerIndex() const { return m_nActiveLayer; } // -1: none
+    const TileGridLayer_t* GetActiveLayer() const;             // null then
+    // An empty one, or a copy. Without a name, it gets one by its number.
+    int AddLayer(const char* name = nullptr, const TileGridLayer_t* source = nullptr);
+    void RemoveLayer(int index);
+    void SetActiveLayer(int index);
+    // Changes the active layer as one step of the user, and brings up to date what depends on it. The size stays.
+    void ChangeLayer(const char* undoName, const std::function<void(TileGridLayer_t&)>& change);
+    // All layers. The grid's middle gets to the middle of the map.
+    void ResizeGrid(int width, int height);
+
+    CTrelGridNavData& GetGridNavData() { return m_NavData; } // of all layers
+    void SetGridNavCells(std::span<const uint8_t> cells);    // as one step of the user
+
+    // --- What the layer looks like: gridtiles.cpp, gridpaint.cpp ----------------------------------------------
+
+    const CTileInstanceSet* GetObjectTiles(int point) const; // null when nothing is there
+    void SetObjectSelectionState(int point, int state) {
+        if (const auto found = m_Objects.find(point); found != m_Objects.end()) found->second.SetSelectionState(state);
+    }
+    void SetShownObjects(bool props, bool trees, bool plants);
+    const TileGridImage_t& GetFlowImage() const { return m_Flow; }
+    const TileGridImage_t& GetFogFlowImage() const { return m_FogFlow; }
+    const TileGridImage_t& GetFogOpacityImage() const { return m_FogOpacity; }
+
+    // --- For the map's build: gridexport.cpp ------------------------------------------------------------------
+
+    // Puts nodes in place of the grid into the document, which is a copy made for the build.
+    void PrepareForCompile();
+
+    void SetTileSetMap(int index, const char* path) override;
+    float GetVertexHeight(int vertex) const override;
+    void CopyFrom(const CMapNode& source, uint32_t flags) override;
+    void OnAttributeChanged(CDmAttribute* attribute) override;
+    void OnAddedToMapDoc(CMapDoc* document) override;
+    void OnRemovedFromMapDoc(CMapDoc* document) override;
+    void OnChildChanged(CMapNode* child, MapNodeChange_t change) override;
+    void PreSaveToFile() override;
+    void PostSaveToFile() override;
+    void PostLoadFromFile() override;
+    void ProcessResources(IMapResourceReplacementTable& table) override;
+
+protected:
+    void CopyGridDataFrom(IGridData*, bool) override {} // the layers say it all
+    void UpdateVisibility() override;
+
+private:
+    using Path = CDmMemberVar<CUtlSymbolLarge> CMapTrelTileGrid::*;
+    static Path GetSkyboxPath(int index);
+    static int FitSize(int size) { return std::clamp(size / 2 * 2, MIN_SIZE, MAX_SIZE); }
+    void TellLayerList() const;
+
+    // Layers are shared with the states that undo keeps, until one of them changes.
+    TileGridLayer_t& WriteLayer(int index);
+    void ShowActiveLayer(const TileGridLayer_t* before); // null: everything is new
+    void RefreshTileSetMap(int index);                   // it has been loaded, or is another one
+    void UpdateTileSetNames(int index);
+    void UpdateCellTile(TileGridLayer_t& layer, int cell);
+    void UpdateObject(TileGridLayer_t& layer, int point);
+    void PlaceObject(const TileGridLayer_t& layer, int point);
+
+    void UpdatePaint(int cell);
+    void RemovePaint(int cell);
+    void UpdateGrass(int cell, const CellBlend_t& blend, const TileGridPathSettings_t& settings, bool transitions);
+    CMapTileSet* FindGround(int cell) const;
+    void UpdateImages(int cell, const CellBlend_t& blend);
+    std::vector<GrassExclusion_t> GetGrassExclusions(int cell) const;
+
+    void ExportLayer(int index);
+    void ExportGlobalMaps(const CMapNode& parent) const;
+    void PlaceSkyboxMaps();
+    void FollowBaseMap();
+
+    std::vector<std::shared_ptr<TileGridLayer_t>> m_Layers;
+    int m_nActiveLayer = -1;
+    CTrelGridNavData m_NavData;
+
+    // What follows from the active layer.
+    std::unordered_map<int, CTileInstanceSet> m_Objects;
+    std::unordered_map<int, DmElementHandle_t> m_Grass; // by cell
+    std::vector<bool> m_IsPainted;                      // for each cell: its meshes have data of their own
+    TileGridImage_t m_Flow, m_FogFlow, m_FogOpacity;
+    std::array<bool, 3> m_ShownObjects{true, true, true};
+    struct TileSetNames_t { // when the map was last seen; what cells refer to by number
+        std::vector<CUtlString> materialSets, pathTypes;
+    };
+    std::array<TileSetNames_t, TILE_SET_MAPS> m_TileSetNames;
+    RampRule m_RampRule = RampRule::PerTile;
+
+    class CBaseMap; // the map that this one is an override of
+    std::unique_ptr<CBaseMap> m_pBaseMap;
+};
+
+inline constexpr ToolEventID kTileGridLayerListChanged("EventTileGridLayerListChanged_t"); // the CMapTrelTileGrid
+inline constexpr ToolEventID kTileGridResized("EventTileGridResized_t");                   // the same
+struct EventTileGridActiveLayerChanged_t {
+    const CMapTrelTileGrid* grid;
+    int layer;
+};
+inline constexpr ToolEventID kTileGridActiveLayerChanged("EventTileGridActiveLayerChanged_t");

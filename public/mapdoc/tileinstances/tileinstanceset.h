@@ -1,0 +1,116 @@
+#pragma once
+// The nodes that show a tile at one place: a cell of a tile grid, or a face of a tile mesh.
+//
+//     set.Init(grid->GetTileWorld(), *grid);
+//     set.ShowTile(tileObject, tile->m_nNodeID, place);
+//     set.Place(cellMatrix, cellMatrix);
+//
+// Each part of the tile, which are the tile itself and what its proxies have chosen, is an instance of a node in the
+// map of a tile object. These are no part of the map and of its undo; they follow from the list.
+
+#include "mapdoc/mesh/mapmesh.h"
+#include "mapdoc/proxies/subinstance.h"
+#include "mapdoc/tileinstances/tiledeform.h"
+#include "mapdoc/tileinstances/tileinstancelist.h"
+#include "mapdoc/tiles/tileobject.h"
+
+class CMapTile;
+
+// A mesh of a tile, as one sees it at one place. What it looks like there is CMapMeshBase::FindInstanceData(id): the
+// ids of the grid or mesh that has the tile, of the tile's instance, and of the instances in it that lead to the mesh.
+struct ShownMesh_t {
+    CMapMeshBase* mesh;
+    CMapMeshBase::InstanceIDs id;
+    matrix3x4_t toWorld;
+};
+
+class CTileInstanceSet {
+public:
+    CTileInstanceSet() = default;
+    CTileInstanceSet(CTileInstanceSet&& other) noexcept { *this = std::move(other); }
+    CTileInstanceSet& operator=(CTileInstanceSet&& other) noexcept;
+    ~CTileInstanceSet() { RemoveNodes(); }
+
+    // Where the nodes go, and whom they belong to. Without a parent there is only the list.
+    void Init(CMapNode* parent, CMapNode& owner);
+
+    // --- What is shown --------------------------------------------------------------------------------------
+
+    const TileInstanceList_t& GetList() const { return m_List; }
+    bool IsEmpty() const { return m_Nodes.empty(); }
+    CMapNode* GetTileNode() const;                       // in the map of the tile object; null when nothing is shown
+    CMapTile* GetTile() const;                           // the same, if it is a tile
+    CUtlVector<CMapPrefabSubInstance*> GetNodes() const; // one for each entry of the list
+
+    std::vector<ShownMesh_t> GetMeshes() const;
+
+    enum class Keep { Nothing, Names, All }; // of the choices that proxies have made
+    // False, and nothing changes: there is no such tile.
+    bool ShowTile(CMapTileObject* object, int tileNodeID, const TilePlace_t& place, Keep keep = Keep::Nothing);
+    // The tile with the choices that the list has.
+    bool ShowList(const TileInstanceList_t& list, CMapTileObject* object, const TilePlace_t& place);
+    // The same tile again, after the place or the tile set has changed.
+    void Refresh(CMapTileObject* object, const TilePlace_t& place);
+    void SetList(const TileInstanceList_t& list, CMapTileObject* object); // as it is
+    void SetSuppressed(bool suppressed, CMapTileObject* object);
+    void Clear();
+    void RemoveNodes(); // the list stays
+
+    // --- Where and how --------------------------------------------------------------------------------------
+
+    // The tile itself goes to `tile`, and the rest to `place`. With a frame, all that may bend does.
+    void Place(const matrix3x4_t& tile, const matrix3x4_t& place, const TileDeformFrame_t* frame = nullptr);
+    const AABB_t& GetBounds() const { return m_Bounds; } // in the world, since it was placed
+    // For whoever draws the instance: DeformPoints for what it shows. Null: it is rigid.
+    struct Deformation_t {
+        TileDeformFrame_t frame;
+        matrix3x4_t intoTile, back;
+    };
+    const Deformation_t* GetDeformation(int instance) const;
+
+    void SetVisible(bool visible);
+    bool IsVisible() const { return m_bVisible; }
+    void SetSelectionState(int state);
+    int GetSelectionState() const { return m_nSelectionState; }
+    void SetTintColor(const Color& color); // beside the owner's
+    const Color& GetTintColor() const { return m_TintColor; }
+    void ApplyTint(); // after the owner's has changed
+    // Highlights an entry of the list with all that belongs to it; 0 is the whole tile, and -1 nothing.
+    void SetHighlightedInstance(int instance) { m_nHighlighted = instance; }
+    bool IsHighlighted(int instance) const;
+
+    // Copies of what is shown, as nodes of the map. Null when nothing is.
+    CMapNode* CollapseToGroup(CMapNode& parent, CUtlVector<CMapNode*>* parts = nullptr) const;
+
+private:
+    void Realize(CMapTileObject* object);
+
+    DmElementHandle_t m_hParent, m_hOwner;
+    TileInstanceList_t m_List;
+    std::vector<DmElementHandle_t> m_Nodes;
+    std::vector<std::optional<Deformation_t>> m_Deformations; // for each node; empty: all are rigid
+    AABB_t m_Bounds;
+    Color m_TintColor{255, 255, 255, 255};
+    int m_nSelectionState = 0, m_nHighlighted = -1;
+    bool m_bVisible = true;
+};
+
+// A world for what is shown, but is no part of the map.
+class CTileWorld {
+public:
+    CTileWorld() = default;
+    CTileWorld(const CTileWorld&) = delete;
+
+    void Open(CMapDoc* document);
+    void Close();                                                                    // with all that is in it
+    CMapWorld* Get() const { return g_pDataModel->GetElement<CMapWorld>(m_hWorld); } // null while it is closed
+    // Unless the query wants to know more, hits are hits of the owner.
+    void HitTest(CMapNode& owner, CHitTestQuery& query, const matrix3x4_t& transform) const;
+    void AddBounds(const CMapNode& owner, AABB_t& world, AABB_t& local) const;
+    // For rays through the map, as the owner's own geometry. Null while it is closed.
+    RayTracingEnvironment* UpdateRayTraceGeometry(const CMapNode& owner);
+
+private:
+    DmElementHandle_t m_hWorld;
+    std::unique_ptr<RayTracingEnvironment> m_pRayTrace; // null until somebody asks
+};

@@ -1,0 +1,30 @@
+#pragma once
+// Maps with tile sets, from which tile meshes take their tiles. A document has each of them once, however many meshes
+// use it, and lets it go with the last one.
+//
+//     CTileSetMapUse m_TileSetMap{[this] { PlaceTilesAgain(); }};
+//     …
+//     m_TileSetMap.Use(*GetMapDoc(), "maps/walls.kmap");
+//     if (const CMapTileObject* object = m_TileSetMap.GetTileObject()) object->FindTileSet("brick");
+
+#include "mapdoc/tiles/tileobject.h"
+
+#include <functional>
+
+class CTileSetMapUse {
+public:
+    // What is called when the map has been loaded again.
+    explicit CTileSetMapUse(std::function<void()> onChanged = {}) : m_OnChanged(std::move(onChanged)) {}
+    CTileSetMapUse(const CTileSetMapUse&) = delete;
+    ~CTileSetMapUse() { Release(); }
+
+    void Use(CMapDoc& document, const char* path); // in place of another; "" for none
+    void Release();
+    // In the document's world, and neither saved nor undone. Null when none is used, and once the document is closed.
+    CMapTileObject* GetTileObject() const;
+
+private:
+    friend struct SharedTileSetMap;
+    std::shared_ptr<struct SharedTileSetMap> m_pMap;
+    std::function<void()> m_OnChanged;
+};

@@ -1,0 +1,79 @@
+#pragma once
+// Shows an entity's model in the level editor and keeps it in step with the entity's keys.
+
+#include "fgdlib/gamedata.h"
+#include "mapdoc/gamedatanode.h"
+#include "mapdoc/world/modelinstance.h"
+
+// What the game's data says about the model, beside its name.
+struct ModelHelperSettings_t {
+    enum class Bounds { Fixed, Normal, None } bounds = Bounds::Normal;
+    uint32_t flags = 0;                                         // MapModelFlags_t
+    Color tints[2]{{255, 255, 255, 255}, {255, 255, 255, 255}}; // for lights of two kinds
+    CUtlString modelName;                                       // "": the entity's key says it
+    CUtlString defaultAnimation;
+    bool isEditorModel = false;
+
+    static ModelHelperSettings_t Read(const CFGDClassHelper& description, const CFGDClass* gameClass);
+};
+
+// What the renderer reads of the entity's keys.
+struct ModelRenderKeys_t {
+    FIELDS(ModelRenderKeys_t)
+    FIELD(int, m_nFadeMinDist, 0, .key = "fademindist")
+    FIELD(int, m_nFadeMaxDist, 0, .key = "fademaxdist")
+    FIELD(int, m_nObjectCulling, 0, .key = "object_culling") // 0 to 4
+    FIELD(int, m_nLightmapStatic, 0, .key = "lightmapstatic")
+    FIELD(int, m_nDisableShadows, 0, .key = "disableshadows")
+    FIELD(bool, m_bRenderToCubemaps, false, .key = "rendertocubemaps")
+    FIELD(bool, m_bRenderWithDynamic, false, .key = "renderwithdynamic")
+    FIELD(bool, m_bDisableInLowQuality, false, .key = "disableinlowquality")
+    FIELD(bool, m_bEmissive, true, .key = "emissive")
+    FIELD(float, m_flEmissiveLightingBoost, 1, .key = "emissive_lighting_boost")
+    FIELD(CUtlString, m_LightGroup, {}, .key = "lightgroup")
+    FIELD(CUtlString, m_PositionKeysTexture, {}, .key = "texture_based_animation_position_keys")
+    FIELD(CUtlString, m_RotationKeysTexture, {}, .key = "texture_based_animation_rotation_keys")
+    FIELD(float, m_flPreviewSequence, 0, .key = "texture_based_animation_preview_sequence")
+    END_FIELDS
+
+    int GetShadowMode() const; // as DisableShadows_t
+};
+
+class CModelHelper final : public CBaseHelper {
+public:
+    explicit CModelHelper(const ModelHelperSettings_t& settings) : m_Settings(settings) {}
+
+    // False when there is no such model; then the helper shows nothing.
+    bool SetModel(CMapNode& owner, const char* name);
+    IMapModelInstance* GetInstance() const { return m_pInstance.get(); } // may be null
+    bool IsEditorModel() const { return m_Settings.isEditorModel; }
+    const ModelRenderKeys_t& GetRenderKeys() const { return m_RenderKeys; }
+    // What is seen instead of a material of the model: the entity's override, or that of its material group.
+    CMaterialHandle ResolveMaterial(const CMaterialHandle& material) const;
+
+    void OnTransformChanged() override;
+    void OnKeyValueChanged(const char* name, const char* value) override;
+    void AddBounds(AABB_t& full, AABB_t& world, AABB_t& local, AABB_t& content) const override;
+    void HitTest(CHitTestQuery& query, const matrix3x4_t& transform) override;
+
+    // What the entity's keys do.
+    void SetLightMode(IMapModelInstance& model, int mode);
+    void SetMaterialOverride(const char* name);
+    void SetUsesAnimGraph(bool uses);
+    void Animate();
+
+private:
+    const CMapGameDataNode* GetEntity() const;
+    void ApplyAllKeys();
+
+    ModelHelperSettings_t m_Settings;
+    ModelRenderKeys_t m_RenderKeys;
+    std::unique_ptr<IMapModelInstance> m_pInstance;
+    CMaterialHandle m_MaterialOverride;
+    bool m_bUsesAnimGraph = false;
+};
+
+// What an entity's keys can be set to, by the first model that it shows.
+CUtlVector<ToolAttrStringChoice_t> GetAnimGraphChoices(const CMapNode& node);
+CUtlVector<ToolAttrStringChoice_t> GetAnimGraphParameterChoices(const CMapNode& node, const char* parameter);
+CUtlVector<ToolAttrStringChoice_t> GetModelAttachmentChoices(const CMapNode& node);

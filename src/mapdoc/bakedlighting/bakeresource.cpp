@@ -1,0 +1,63 @@
+#include "mapdoc/bakedlighting/bakeresource.h"
+
+#include "common/contentpaths.h"
+#include "iface/filesystem.h"
+#include "iface/globals.h"
+#include "mapdoc/editoroptions.h"
+#include "mapdoc/gameconfig.h"
+#include "mapdoc/helperfactory.h"
+#include "morv0/parse.h"
+
+std::unique_ptr<CBaseHelper> CreateBakeResourceHelper(const CFGDClassHelper& description, CMapNode&) {
+    return std::make_unique<CBakeResourceHelper>(description);
+}
+
+CBakeResourceHelper::CBakeResourceHelper(const CFGDClassHelper& description) {
+    CUtlString* const parameters[] = {&m_Key, &m_Extension, &m_Prefix, &m_Factory};
+    for (size_t i = 0; i < std::min(std::size(parameters), description.parameters.size()); ++i)
+        *parameters[i] = description.parameters[i];
+}
+
+CUtlString GetBakedResourceFolder(TextView mapFile) {
+    constexpr const char* kCache = "_bakeresourcecache/";
+    CBufferString roots;
+    if (g_pFullFileSystem) g_pFullFileSystem->GetSearchPath("CONTENTROOT", false, &roots);
+    std::string folder = kCache + std::string(mapFile);
+    for (const CUtlString& root : K_SplitString(roots.Get(), ";"))
+        if (const auto parts = root.IsEmpty() ? std::nullopt : SplitModPath(mapFile, root)) {
+            folder = std::string(root) + (root.Get()[root.Length() - 1] == '/' ? "" : "/") + parts->mod + "/" + kCache +
+                     parts->rest;
+            break;
+        }
+    folder = StripExtension(folder) + "_baked";
+    std::ranges::replace(folder, '\\', '/');
+    return folder;
+}
+
+CUtlString GetBakedResourcePath(TextView prefix, TextView mapFile, const CMapInstancePath& path, const CMapNode& node,
+                                TextView extension) {
+    std::string ids = FormatNodeIDPath(path, node);
+    std::ranges::replace(ids, '.', '_');
+    return GetBakedResourceFolder(mapFile) + "/" + std::string(prefix) + "_" + ids + "." + std::string(extension);
+}
+
+KeyValues3 CBakeResourceHelper::GetPreviewParameters(const CMapInstancePath& path) const {
+    KeyValues3 parameters(KV3BasicType::Table);
+    const auto* entity = ElementCast<CMapGameDataNode>(GetOwnerNode());
+    if (!entity) return parameters;
+    const auto set = [&](const char* name) -> KeyValues3& { return *parameters.FindOrCreateMember(name); };
+    set("origin").SetFloatArray(std::span(&entity->GetOrigin().x, 3), KV3SpecificType::Vector);
+    set("angles").SetFloatArray(std::span(&entity->GetAngles().x, 3), KV3SpecificType::QAngle);
+    for (const auto& [key, value] : entity->GetAllKeyValues()) set(key).SetString(value);
+    set("is_selected_in_tolmer").SetBool(entity->IsSelected());
+    set("show_lpv_sample_grid").SetBool(GetEditorOptions().m_General.m_bShowLPVSampleGrid);
+    if (const char* resource = entity->GetKeyValue(m_Key.Get()); resource && *resource) return parameters;
+
+    const CMapDoc* document = entity->GetMapDoc();
+    set(m_Key.Get())
+        .SetString(
+            GetBakedResourcePath(m_Prefix, document ? document->GetFileName() : "", path, *entity, m_Extension).Get());
+    set("tolmer_preview_lighting").SetBool(true);
+    set("force_cubemap_array").SetBool(GetEditorGameConfig().m_bEnvironmentMapUseCubeArray);
+    return parameters;
+}

@@ -1,0 +1,59 @@
+#include "mapdoc/instance.h"
+
+static void GrowByTransformedBox(AABB_t& box, const AABB_t& other, const matrix3x4_t& transform) {
+    if (!other.IsValid()) return;
+    AABB_t transformed;
+    TransformAABB(
+        transform, other.m_vMinBounds, other.m_vMaxBounds, transformed.m_vMinBounds, transformed.m_vMaxBounds);
+    box.AddBox(transformed);
+}
+
+void CMapNode::InvalidateBounds(bool childrenOnly) {
+    if (m_Bounds == Dirty::All || (m_Bounds == Dirty::Children && childrenOnly)) return; // so are its parents
+    m_Bounds = childrenOnly ? Dirty::Children : Dirty::All;
+    if (m_pParent) m_pParent->InvalidateBounds(true);
+    for (CMapInstance* instance : GetReferencingInstances()) instance->InvalidateBounds(childrenOnly);
+}
+
+void CMapNode::UpdateBounds(bool notify) {
+    if (m_Bounds == Dirty::None) return;
+    const bool ownChanged = m_Bounds == Dirty::All;
+    m_Bounds = Dirty::None; // before the rest, so that instances that show one another come to an end
+    ForEachChildNode([&](CMapNode& child) { child.UpdateBounds(notify && !ownChanged); });
+    if (IsInstance())
+        if (CMapNode* target = static_cast<CMapInstance*>(this)->GetTarget()) target->UpdateBounds(false);
+
+    const AABB_t oldBounds = m_WorldBounds;
+    m_FullBounds = m_WorldBounds = m_LocalBounds = m_ContentBounds = {};
+    ComputeOwnBounds(m_WorldBounds, m_LocalBounds);
+    AddInstanceContentBounds(m_FullBounds);
+    const matrix3x4_t toLocal = GetInverseTransformMatrix();
+    ForEachChildNode([&](CMapNode& child) {
+        if (!child.m_bVisible || child.GetInstanceReferenceCount() > 0) return;
+        m_FullBounds.AddBox(child.m_FullBounds);
+        m_WorldBounds.AddBox(child.m_WorldBounds);
+        m_ContentBounds.AddBox(child.m_ContentBounds);
+        matrix3x4_t childToLocal;
+        ConcatTransforms(toLocal, child.GetTransformMatrix(), childToLocal);
+        GrowByTransformedBox(m_LocalBounds, child.m_LocalBounds, childToLocal);
+    });
+    for (const auto& helper : m_Helpers) helper->AddBounds(m_FullBounds, m_WorldBounds, m_LocalBounds, m_ContentBounds);
+
+    // What has no size is a point.
+    if (!m_WorldBounds.IsValid()) m_WorldBounds.AddPoint(m_vecOrigin);
+    if (!m_LocalBounds.IsValid()) m_LocalBounds.AddPoint({});
+    if (!m_ContentBounds.IsValid()) m_ContentBounds = m_WorldBounds;
+    m_FullBounds.AddBox(m_WorldBounds);
+
+    // The outermost node that has changed speaks for those below it, at every place where it is seen.
+    CMapDoc* document = notify && ownChanged && GetInstanceReferenceCount() == 0 ? GetMapDoc() : nullptr;
+    if (!document || oldBounds.IsEqualWithinTolerance(m_WorldBounds, 0.03125f)) return;
+    for (const CMapInstancePath& path : GetInstancePaths(*this)) {
+        const matrix3x4_t transform = GetInstancePathTransform(path, this);
+        for (const AABB_t& box : {oldBounds, m_WorldBounds}) {
+            AABB_t seen;
+            GrowByTransformedBox(seen, box, transform);
+            document->AddDirtyRegion(seen);
+        }
+    }
+}

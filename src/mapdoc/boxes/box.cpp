@@ -1,0 +1,75 @@
+#include "mapdoc/boxes/box.h"
+
+#include "mapdoc/helperfactory.h"
+#include "mapdoc/instance.h"
+#include "mathlib/boxes.h"
+#include "mathlib/kmatrix.h"
+
+CLASS(CMapBox, CMapNode)
+CLASS(CMapCordon, CMapBox, .label = "Cordon")
+
+// --- Boxes ----------------------------------------------------------------------------------------------
+
+AABB_t CMapBox::GetBox() const {
+    AABB_t box;
+    box.Init(GetScales() * -0.5f, GetScales() * 0.5f);
+    return box;
+}
+
+void CMapBox::DoTransform(const KMatrix& matrix, bool withChildren) {
+    matrix3x4_t affine, axes;
+    for (int row = 0; row < 3; ++row) std::copy_n(matrix[row], 4, affine[row]);
+    ConcatTransforms(affine, GetTransformMatrix(), axes);
+    const Vector factors = MatrixColumnLengths(axes); // how much longer its own axes become
+    const QAngle angles = GetTransformedAngles(affine);
+    CMapNode::DoTransform(matrix, withChildren);
+    SetAngles(angles);
+    if ((factors - Vector(1, 1, 1)).Length() > 1e-4f) SetScales(GetScales() * factors);
+}
+
+void CMapBox::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
+    const AABB_t box = GetBox();
+    AABB_t placed;
+    TransformAABB(GetTransformMatrix(), box.m_vMinBounds, box.m_vMaxBounds, placed.m_vMinBounds, placed.m_vMaxBounds);
+    local.AddBox(box);
+    world.AddBox(placed);
+}
+
+// --- Cordons --------------------------------------------------------------------------------------------
+
+void CMapCordon::CreateHelpers() { AttachEditorModel(*this, "models/editor/cordon_helper.kmdl"); }
+
+void CMapCordon::OnNodeChanged(MapNodeChange_t change) {
+    CMapBox::OnNodeChanged(change);
+    CMapDoc* document = IsLoading() ? nullptr : GetMapDoc();
+    if (document) document->FireEvent(kCordonChange, this);
+}
+
+bool CMapCordon::ContainsNode(CMapNode& node) const {
+    const AABB_t box = GetBox(), other = node.GetWorldBounds();
+    return std::ranges::any_of(GetInstancePaths(node), [&](const CMapInstancePath& path) {
+        matrix3x4_t cordon;
+        MatrixInverseGeneral(GetInstancePathTransform(path, &node), cordon); // as seen from where the node really is
+        ConcatTransforms(cordon, GetTransformMatrix(), cordon);
+        return IsOBBIntersectingOBB(cordon.Position(),
+                                    MatrixAngles(cordon),
+                                    box.m_vMinBounds,
+                                    box.m_vMaxBounds,
+                                    {},
+                                    {},
+                                    other.m_vMinBounds,
+                                    other.m_vMaxBounds);
+    });
+}
+
+CUtlVector<CMapCordon*> GetActiveCordons(const CMapDoc& document) {
+    const CMapRootElement* root = document.GetRootElement();
+    if (!root || !root->m_bIsCordoning || !document.GetWorld()) return {};
+    return document.GetWorld()->GetAllChildrenOfType<CMapCordon>(MAPWALK_SKIP_WORLDS);
+}
+
+bool IsInsideCordons(CMapNode& node, std::span<CMapCordon* const> cordons) {
+    return cordons.empty() || ElementCast<CMapCordon>(&node) ||
+           std::ranges::any_of(
+               cordons, [&](const CMapCordon* cordon) { return cordon->IsVisible() && cordon->ContainsNode(node); });
+}

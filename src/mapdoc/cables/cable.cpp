@@ -1,0 +1,140 @@
+#include "mapdoc/cables/cable.h"
+
+#include "mapdoc/gameconfig.h"
+#include "mapdoc/mapdoc.h"
+#include "mapdoc/resources.h"
+#include "meshprocessing/quadricsimplifier.h"
+#include "movieobjects/mesh.h"
+
+ENUM_ROWS(PathTextureOrientation_t, CABLE_TEXTURE_ORIENTATIONS)
+CLASS(CMapCable, CMapPath, .label = "Cable")
+
+// --- Settings -------------------------------------------------------------------------------------------
+
+// What is no number becomes the lowest value.
+static float Limit(float value, float lowest, float highest) {
+    return value > lowest ? std::min(value, highest) : lowest;
+}
+// Never 0, which would stretch the texture without end.
+static float LimitScale(float scale) {
+    constexpr float kSmallest = 1 / 256.0f;
+    scale = Limit(scale, -256, 256);
+    return std::abs(scale) >= kSmallest ? scale : scale < 0 ? -kSmallest : kSmallest;
+}
+
+void CMapCable::SetNumSides(const int& sides) { Set(&CMapCable::m_nNumSides, std::clamp(sides, 3, 64)); }
+void CMapCable::SetTessellationSpacing(const float& spacing) {
+    Set(&CMapCable::m_flTessellationSpacing, Limit(spacing, 0.01f, 100000));
+}
+void CMapCable::SetRadius(const float& radius) { Set(&CMapCable::m_flRadius, Limit(radius, 0.01f, 100000)); }
+void CMapCable::SetTextureScale(const float& scale) { Set(&CMapCable::m_flTextureScale, LimitScale(scale)); }
+void CMapCable::SetTextureRepeatsCircumference(const float& repeats) {
+    Set(&CMapCable::m_flTextureRepeatsCircumference, LimitScale(repeats));
+}
+void CMapCable::SetTextureOffsetAlongPath(const float& offset) {
+    Set(&CMapCable::m_flTextureOffsetAlongPath, Limit(offset, -1, 1));
+}
+void CMapCable::SetTextureOffsetCircumference(const float& offset) {
+    Set(&CMapCable::m_flTextureOffsetCircumference, Limit(offset, -1, 1));
+}
+
+// --- The tube -------------------------------------------------------------------------------------------
+
+TubeMesh_t CMapCable::BuildRenderMesh() const {
+    PathSamples_t samples = SamplePath(false, m_flTessellationSpacing);
+    for (float& radius : samples.radii) radius *= m_flRadius;
+
+    const bool isVertical = m_nTextureOrientation == PathTextureOrientation_t::Vertical;
+    const float defaultTexels = GetEditorGameConfig().GetDefaultTextureWorldSize();
+    const Vector2D texels =
+        GetMaterialTextureSize(LoadMaterial(m_MaterialName)).value_or(Vector2D(defaultTexels, defaultTexels));
+    const float repeat = m_flTextureScale * (isVertical ? texels.y : texels.x); // in units of the world
+    float along = 0;
+    for (int i = 0; i < samples.positions.Count(); ++i) {
+        if (i > 0 && repeat != 0) along += (samples.positions[i] - samples.positions[i - 1]).Length() / repeat;
+        samples.parameters[i] = along;
+    }
+    return BuildTubeMesh(samples.positions,
+                         samples.radii,
+                         {.sides = m_nNumSides,
+                          .colors = samples.colors,
+                          .textureParameters = samples.parameters,
+                          .textureAround = isVertical,
+                          .flipTangents = m_flTextureScale < 0,
+                          .alongOffset = m_flTextureOffsetAlongPath,
+                          .aroundOffset = m_flTextureOffsetCircumference,
+                          .aroundScale = m_flTextureRepeatsCircumference});
+}
+
+TubeMesh_t CMapCable::BuildCollisionMesh() const {
+    constexpr float kWider = 1.025f; // so that the coarser tube is around the one that is seen
+    PathSamples_t samples = SamplePath(false, m_flTessellationSpacing);
+    for (float& radius : samples.radii) radius *= m_flRadius * kWider;
+    const int sides = m_nNumSides <= 8 ? m_nNumSides : std::clamp(m_nNumSides / 2, 8, 16);
+    TubeMesh_t tube = BuildTubeMesh(samples.positions, samples.radii, {.sides = sides});
+    if (m_flPhysicsSimplificationError <= 0 || tube.indices.empty()) return tube;
+    const double error = double(m_flPhysicsSimplificationError) * m_flPhysicsSimplificationError;
+    QuadricMesh_t simple = SimplifyTriangles(tube.positions, tube.indices, error);
+    return {.indices = std::move(simple.indices), .positions = std::move(simple.positions)};
+}
+
+std::optional<BuilderMeshRecord_t> CMapCable::ConvertForBuilder(Part part, bool inOwnSpace) const {
+    if (part == Part::Collision && !m_bCollisionEnabled) return {};
+    TubeMesh_t tube = part == Part::Rendered ? BuildRenderMesh() : BuildCollisionMesh();
+    if (tube.indices.empty()) return {};
+    if (part == Part::Collision) tube = {.indices = tube.indices, .positions = tube.positions};
+    if (const matrix3x4_t toWorld = GetTransformMatrix(); !inOwnSpace) {
+        for (Vector& position : tube.positions) position = toWorld.TransformVector(position);
+        for (Vector& normal : tube.normals) normal = toWorld.RotateVector(normal);
+        for (Vector4D& tangent : tube.tangents) {
+            const Vector turned = toWorld.RotateVector({tangent.x, tangent.y, tangent.z});
+            tangent = {turned.x, turned.y, turned.z, tangent.w};
+        }
+    }
+
+    BuilderMeshRecord_t record;
+    record.renderColor = m_TintColor;
+    record.collisionType = m_bCollisionEnabled ? MapPhysicsType_t::Mesh : MapPhysicsType_t::None;
+    record.simplificationErrorSq = m_flPhysicsSimplificationError;
+    const CDisableUndo disableUndo;
+    auto* mesh = g_pDataModel->CreateElement<CDmeMesh>("");
+    if (!mesh) return {};
+    StoreTubeMesh(tube, m_MaterialName, *mesh);
+    mesh->SetValue("CollisionType", int(record.collisionType));
+    mesh->SetValue("physicsSimplificationError", float(m_flPhysicsSimplificationError));
+    const bool written = g_pDataModel->Serialize(record.mesh, "binary", "dmx", mesh->GetHandle());
+    DestroyElementRecursive(mesh);
+    return written ? std::optional(std::move(record)) : std::nullopt;
+}
+
+// --- The entity -----------------------------------------------------------------------------------------
+
+CUtlVector<CUtlString> CMapCable::GetEntityMaterials() const {
+    const char* second = IsDynamic() ? GetKeyValue("secondary_material") : nullptr;
+    if (!second || !*second) return {};
+    return {m_MaterialName, second};
+}
+
+std::optional<Vector> CMapCable::GetLightingOrigin() const {
+    const CMapWorld* world = m_LightingOriginName.IsEmpty() ? nullptr : GetParentWorld();
+    if (!world) return {};
+    const CUtlVector<CMapGameDataNode*> entities = world->FindEntitiesByName(m_LightingOriginName.Get());
+    return entities.empty() ? std::nullopt : std::optional(entities[0]->GetOrigin());
+}
+
+void CMapCable::OnAddedToMapDoc(CMapDoc* document) {
+    CMapPath::OnAddedToMapDoc(document);
+    if (!*GetGameClassName() && !g_pDataModel->IsUndoing()) SetGameClassName("cable_static");
+}
+
+void CMapCable::AddNamePrefix(const char* prefix, std::span<const CUtlString> inside) {
+    if (CanPrefixEntityName(m_LightingOriginName.Get()))
+        Set(&CMapCable::m_LightingOriginName, prefix + m_LightingOriginName);
+    CMapPath::AddNamePrefix(prefix, inside);
+}
+
+void CMapCable::ProcessResources(IMapResourceReplacementTable& table) {
+    CMapPath::ProcessResources(table);
+    CUtlString name = m_MaterialName;
+    if (ProcessResourceText(table, MAPRESOURCE_USED, name)) Set(&CMapCable::m_MaterialName, name);
+}

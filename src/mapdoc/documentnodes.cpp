@@ -1,0 +1,137 @@
+// Nodes come into the document and leave it.
+
+#include "mapdoc/instance.h"
+
+static void FireObjectEvent(const CMapDoc& document, const ToolEventID& event, CMapNode* node) {
+    if (document.IsLoading()) return;
+    document.FireEvent(event, node);
+    document.FireEvent(kAssetReferencesChanged);
+}
+
+void CMapDoc::ActivateNodeTree(CMapNode* top) {
+    const auto activate = [this](auto& self, CMapNode& node) -> void {
+        const CUtlVector<CMapNode*> children = node.GetChildNodes(); // those that it adds now are told by themselves
+        node.OnAddedToMapDoc(this);
+        for (CMapNode* child : children) self(self, *child);
+    };
+    activate(activate, *top);
+    UpdateNodeVisibility(top);
+    FireObjectEvent(*this, kObjectAdded, top);
+}
+
+void CMapDoc::DeactivateNodeTree(CMapNode* top) {
+    if (!m_BoundsListeners.empty() && top->GetWorldBounds().IsValid())
+        for (const CMapInstancePath& path : GetInstancePaths(*top)) {
+            const AABB_t box = top->GetWorldBounds();
+            AABB_t seen;
+            TransformAABB(GetInstancePathTransform(path, top),
+                          box.m_vMinBounds,
+                          box.m_vMaxBounds,
+                          seen.m_vMinBounds,
+                          seen.m_vMaxBounds);
+            AddDirtyRegion(seen);
+        }
+    const auto deactivate = [this](auto& self, CMapNode& node) -> void {
+        node.ForEachChildNode([&](CMapNode& child) { self(self, child); });
+        node.OnRemovedFromMapDoc(this);
+        m_VisibilityChanges.erase(&node);
+    };
+    deactivate(deactivate, *top);
+    FireObjectEvent(*this, kObjectRemoved, top);
+}
+
+CMapNode* CMapDoc::CreateNodeOfType(const char* type, const char* name, CMapNode* parent) {
+    CMapWorld* world = GetWorld();
+    if (!world) return nullptr;
+    const DmElementHandle_t handle = g_pDataModel->CreateElement(type, name, world->GetFileId());
+    auto* node = g_pDataModel->GetElement<CMapNode>(handle);
+    if (node && AddNode(node, parent)) return node;
+    g_pDataModel->DestroyElement(handle);
+    return nullptr;
+}
+
+bool CMapDoc::AddNode(CMapNode* node, CMapNode* parent) {
+    if (!parent) parent = GetWorld();
+    return parent && parent->GetMapDoc() == this && parent->AddChild(node);
+}
+
+// What only instances in this tree show would be left behind in the map, where nobody has put it.
+static std::vector<DmElementHandle_t> FindNodesShownOnlyBy(CMapNode& top) {
+    std::vector<DmElementHandle_t> found;
+    const auto add = [&](const CMapNode& node) {
+        if (!node.IsInstance()) return;
+        const CMapNode* target = static_cast<const CMapInstance&>(node).GetTarget();
+        if (!target || target->IsWorld() || target->HasAncestor(&top)) return;
+        const bool isShownElsewhere = std::ranges::any_of(
+            target->GetReferencingInstances(MAPINSTANCE_REGULAR),
+            [&](const CMapInstance* instance) { return instance->GetMapDoc() && !instance->HasAncestor(&top); });
+        if (!isShownElsewhere) found.push_back(target->GetHandle());
+    };
+    add(top);
+    for (const CMapNode* node : top.GetAllChildren()) add(*node);
+    return found;
+}
+
+void CMapDoc::DeleteNode(CMapNode* node, bool prune) {
+    CMapNode* parent = node ? node->GetParent() : nullptr;
+    if (!parent || node->GetMapDoc() != this) return;
+    const std::vector<DmElementHandle_t> shown = FindNodesShownOnlyBy(*node);
+    parent->RemoveChild(node);
+    g_pDataModel->DestroyElement(node->GetHandle()); // undo brings it back
+    for (const DmElementHandle_t handle : shown) DeleteNode(g_pDataModel->GetElement<CMapNode>(handle), prune);
+    const bool isEmptyGroup = parent->IsGroup() && parent->GetChildNodes().empty();
+    if (prune && isEmptyGroup && parent->GetInstanceReferenceCount() == 0) DeleteNode(parent, true);
+}
+
+void CMapDoc::DeleteNodes(std::span<CMapNode* const> nodes, bool prune) {
+    std::vector<DmElementHandle_t> handles; // one may go with another
+    for (const CMapNode* node : nodes)
+        if (node) handles.push_back(node->GetHandle());
+    for (const DmElementHandle_t handle : handles) DeleteNode(g_pDataModel->GetElement<CMapNode>(handle), prune);
+}
+
+// --- Copies ---------------------------------------------------------------------------------------------
+
+static CMapNode* CloneTree(const CMapNode& source, DmFileId_t file, uint32_t flags, CMapNode::CloneMap& clones) {
+    if (!source.CanClone() || (flags & CMapDoc::CLONE_SKIP_HIDDEN && !source.IsVisible())) return nullptr;
+    CMapNode* clone = source.CreateCopy(file);
+    if (!clone) return nullptr;
+    clones.emplace(&source, clone);
+    source.ForEachChildNode([&](CMapNode& child) {
+        if (!child.IsInstanceProxy()) clone->AddChild(CloneTree(child, file, flags, clones));
+    });
+    return clone;
+}
+
+CUtlVector<CMapNode*> CMapDoc::CloneNodes(std::span<CMapNode* const> sources, CMapNode* parent, uint32_t flags) {
+    if (!m_pRoot) return {};
+    const CUndoScope undo("Clone Nodes");
+    CMapNode::CloneMap clones;
+    CUtlVector<CMapNode*> placed;
+    std::vector<const CMapNode*> originals;
+    for (const CMapNode* source : sources) {
+        CMapNode* clone = source ? CloneTree(*source, m_pRoot->GetFileId(), flags, clones) : nullptr;
+        if (!clone) continue;
+        if (!AddNode(clone, parent ? parent : source->GetParent())) {
+            g_pDataModel->DestroyElement(clone->GetHandle());
+            continue;
+        }
+        placed.push_back(clone);
+        originals.push_back(source);
+    }
+    for (const auto& [source, clone] : clones) {
+        clone->RemapReferences(clones, false);
+        source->PostCloneFixup(*clone, clones);
+    }
+    CVisibilityMgr* visibility = m_pRoot->m_VisibilityMgr;
+    for (const auto& [source, clone] : clones)
+        if (const int hidden = visibility ? visibility->GetHiddenFlags(source) : 0)
+            visibility->SetHiddenFlags(clone, hidden);
+    for (CMapSelectionSet* set : m_pRoot->m_RootSelectionSet->GetAllSets()) {
+        std::vector<CMapNode*> joining;
+        for (const CMapNode* node : set->GetNodes())
+            if (const auto clone = clones.find(node); clone != clones.end()) joining.push_back(clone->second);
+        if (!joining.empty()) set->SelectNodes(joining, SelectionMode::Add);
+    }
+    return placed;
+}

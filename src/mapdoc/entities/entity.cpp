@@ -1,0 +1,271 @@
+// What entities look like, and how they follow their keys.
+
+#include "mapdoc/entities/entity.h"
+
+#include "mapdoc/editoroptions.h"
+#include "mapdoc/helperfactory.h"
+#include "mapdoc/hittest.h"
+#include "mapdoc/mapdoc.h"
+#include "mapdoc/transformoperation.h"
+#include "mapdoc/world/modelhelper.h"
+#include "morv0/parse.h"
+
+CLASS(CMapEntity, CMapGameDataNode, .label = "Entity")
+
+static bool HasChildMesh(const CMapNode& node, bool onlyVisible) {
+    bool found = false;
+    node.ForEachChildNode(
+        [&](CMapNode& child) { found |= child.GetMeshNode() && (child.IsVisible() || !onlyVisible); });
+    return found;
+}
+
+bool CMapEntity::IsPointEntity() const { return GetGameClass() ? !IsOfMeshes() : !HasChildMesh(*this, false); }
+
+// --- Keys -----------------------------------------------------------------------------------------------
+
+void CMapEntity::TellDescription() const {
+    const CMapDoc* document = GetMapDoc();
+    if (document && !document->IsLoading()) document->FireEvent(kMapNodeDescriptionChanged, this);
+}
+
+void CMapEntity::SetGameClassName(const char* name, bool fixKeys) {
+    CMapGameDataNode::SetGameClassName(name, fixKeys);
+    if (GetMapDoc()) TakeNodeID(*GetOwningWorld());
+    TellDescription();
+}
+
+void CMapEntity::OnKeyValueChanged(const char* key, const char* value) {
+    CMapGameDataNode::OnKeyValueChanged(key, value);
+    const auto isKey = [key](const char* name) { return !K_stricmp_fast(key, name); };
+    const CFGDVariable* variable = GetGameClass() ? GetGameClass()->FindVariable(key) : nullptr;
+    const FGDType type = variable ? variable->m_Type.type : FGD_NONE;
+    const bool isResource = type == FGD_RESOURCE || type == FGD_RESOURCE_NAME;
+    const bool saysWhatItIs = (isResource && variable->m_Type.parameter == "kmdl") || type == FGD_GAMEUNITCLASS ||
+                              type == FGD_GAMEITEMCLASS || type == FGD_KDATA_CHOICE || type == FGD_SUBCLASS_CHOICE;
+    if (saysWhatItIs) RebuildHelpers();
+    if (saysWhatItIs || isKey("targetname")) TellDescription();
+    if (isKey("rendercolor") || isKey("renderamt") || isKey("solid")) InvalidateRenderables();
+}
+
+// Older maps had an entity's place among its keys.
+void CMapEntity::PostLoadFromFile() {
+    CMapGameDataNode::PostLoadFromFile();
+    const auto take = [this](const char* key, auto&& set) {
+        if (!GetKeyValue(key)) return;
+        set(GetKeyValueVector(key));
+        RemoveKey(key);
+    };
+    take("origin", [this](const Vector& v) { m_vecOrigin = v; });
+    take("angles", [this](const Vector& v) { m_angAngles = {v.x, v.y, v.z}; });
+    take("scales", [this](const Vector& v) { m_vecScales = v; });
+    if (*GetGameClassName()) SetGameClassName(CUtlString(GetGameClassName()).c_str(), true);
+    if (IsOfMeshes()) m_vecScales = {1, 1, 1};
+}
+
+Color CMapEntity::GetRenderColor() const {
+    Color color{255, 255, 255, 255};
+    int channels[3], alpha[1];
+    if (const char* text = GetKeyValue("rendercolor"); text && ScanInts(text, channels) == 3)
+        color = {uint8_t(channels[0]), uint8_t(channels[1]), uint8_t(channels[2]), 255};
+    if (const char* text = GetKeyValue("renderamt"); text && ScanInts(text, alpha) == 1) color.a = uint8_t(alpha[0]);
+    return color;
+}
+
+Color CMapEntity::GetEntityColor() const {
+    const EditorColorSet_t& colors = GetEditorOptions().m_Colors;
+    if (IsSelected()) return colors.Selection;
+    return GetGameClass() ? GetGameClass()->m_Color.value_or(colors.Entity) : colors.Entity;
+}
+
+bool CMapEntity::IsVisOccluder() const {
+    const CFGDClass* gameClass = GetGameClass();
+    return gameClass &&
+           (gameClass->HasTag("VisPreview") || (gameClass->m_Name == "prop_static" && GetKeyValueInt("visoccluder")));
+}
+
+CUtlString CMapEntity::GetDisplayName() const {
+    const std::string_view gameClass = GetGameClassName();
+    std::string text = "Entity: " + std::string(gameClass.empty() ? "Unknown" : gameClass);
+    if (*GetTargetName()) text += " <" + std::string(GetTargetName()) + ">";
+    if (const char* model = gameClass == "prop_static" ? GetKeyValue("model") : nullptr; model && *model)
+        text += " (" + std::string(StripExtension(K_UnqualifiedFileName(model))) + ")";
+    return text;
+}
+
+bool CMapEntity::IsEquivalentTo(const CMapNode& other) const {
+    const auto* entity = ElementCast<CMapEntity>(const_cast<CMapNode*>(&other));
+    if (!entity || entity->GetGameClass() != GetGameClass()) return false;
+    const char *model = GetKeyValue("model"), *otherModel = entity->GetKeyValue("model");
+    return !model || (otherModel && !K_stricmp_fast(model, otherModel));
+}
+
+std::optional<Vector> CMapEntity::GetLightingOrigin() const {
+    const char* name = GetKeyValue("lightingorigin");
+    const CMapWorld* world = name && *name ? GetParentWorld() : nullptr;
+    const CUtlVector<CMapGameDataNode*> entities =
+        world ? world->FindEntitiesByName(name) : CUtlVector<CMapGameDataNode*>();
+    return entities.empty() ? std::nullopt : std::optional(entities[0]->GetOrigin());
+}
+
+CUtlStringToken CMapEntity::GetLightGroupToken() const {
+    const char* group = GetKeyValue("lightgroup");
+    return group && *group && K_stricmp_fast(group, "default") != 0 ? CUtlStringToken(group) : CUtlStringToken();
+}
+
+CMapEntity::ChildMeshes CMapEntity::GetChildMeshes() const {
+    if (!HasChildMesh(*this, true)) return ChildMeshes::None;
+    const bool isWorld =
+        GetGameClass() && GetGameClass()->m_Metadata.GetMemberBool("render_as_world_but_physics_as_entity", false);
+    return isWorld ? ChildMeshes::PartsOfWorld : ChildMeshes::PartsOfEntity;
+}
+
+// --- What is seen of it ---------------------------------------------------------------------------------
+
+void CMapEntity::CreateHelpers() {
+    const CMapDoc* document = GetMapDoc();
+    if (!document || !GetGameClass()) return;
+    const MapHelperLevel level = document->HasFlag(MAPDOC_NOT_INTERACTIVE) ? MapHelperLevel::ForBuilding
+                                 : document->HasFlag(MAPDOC_PREVIEW)       ? MapHelperLevel::ForViewing
+                                                                           : MapHelperLevel::ForEditing;
+    for (const CFGDClassHelper& description : GetGameClass()->m_Helpers)
+        AttachHelper(CreateMapHelper(description, *this, level));
+}
+
+std::optional<AABB_t> CMapEntity::GetOwnBox() const {
+    AABB_t box;
+    if (GetGameClass() && GetGameClass()->m_Bounds) {
+        box.Init(GetGameClass()->m_Bounds->mins, GetGameClass()->m_Bounds->maxs);
+        return box;
+    }
+    if (!IsPointEntity() || HasChildMesh(*this, false)) return {};
+    AABB_t full, world, content;
+    for (const auto& helper : GetHelpers()) helper->AddBounds(full, world, box, content);
+    if (box.IsValid()) return {};
+    box.Init({-8, -8, -8}, {8, 8, 8});
+    return box;
+}
+
+void CMapEntity::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
+    const std::optional<AABB_t> box = GetOwnBox();
+    if (!box) return;
+    local.AddBox(*box);
+    world.AddBox(GetOrigin() + box->m_vMinBounds, GetOrigin() + box->m_vMaxBounds); // it doesn't turn
+}
+
+void CMapEntity::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) {
+    const std::optional<AABB_t> box = GetOwnBox();
+    if (!box) return;
+    matrix3x4_t toQuery = transform, toBox;
+    toQuery.SetColumn(3, transform.TransformVector(GetOrigin()));
+    MatrixInverseGeneral(toQuery, toBox);
+    query.Transform(toBox);
+    query.HitTestBox(*box, this);
+    query.Transform(toQuery);
+}
+
+RayTracingEnvironment* CMapEntity::UpdateRayTraceGeometry() {
+    const auto* helper = FindHelper<CModelHelper>();
+    IMapModelInstance* model = helper && !helper->IsEditorModel() ? helper->GetInstance() : nullptr;
+    return model ? model->GetRayTraceGeometry() : nullptr;
+}
+
+// --- Transform ------------------------------------------------------------------------------------------
+
+template <class Move> void CMapEntity::MoveWithChildren(const Move& move) {
+    const Vector oldOrigin = GetOrigin();
+    const QAngle oldAngles = GetAngles();
+    move();
+    TransformChildrenByDelta(oldOrigin, oldAngles);
+}
+void CMapEntity::SetOrigin(const Vector& origin) {
+    MoveWithChildren([&] { CMapNode::SetOrigin(origin); });
+}
+void CMapEntity::SetAngles(const QAngle& angles) {
+    MoveWithChildren([&] { CMapNode::SetAngles(angles); });
+}
+void CMapEntity::SetOriginAndAngles(const Vector& origin, const QAngle& angles) {
+    MoveWithChildren([&] {
+        CMapNode::SetOrigin(origin);
+        CMapNode::SetAngles(angles);
+    });
+}
+
+void CMapEntity::SetScales(const Vector& scales) {
+    if (!IsOfMeshes()) return CMapNode::SetScales(scales);
+    matrix3x4_t scale;
+    SetScaleMatrix(scales.x, scales.y, scales.z, scale);
+    const KMatrix matrix = KMatrixFrom3x4(TransformInFrame(scale, GetTransformMatrix()));
+    ForEachChildNode([&](CMapNode& child) {
+        child.DoTransform(matrix);
+        child.OnNodeChanged(MAPNODE_TRANSFORMED);
+    });
+    CMapNode::SetScales({1, 1, 1});
+}
+
+void CMapEntity::DoTransform(const KMatrix& matrix, bool withChildren) {
+    matrix3x4_t affine;
+    for (int row = 0; row < 3; ++row) std::copy_n(matrix[row], 4, affine[row]);
+    // How much longer its own axes become.
+    matrix3x4_t axes;
+    ConcatTransforms(affine, GetTransformMatrix(), axes);
+    const Vector factors = MatrixColumnLengths(axes);
+    const bool isScaled = (factors - Vector(1, 1, 1)).Length() > 1e-4f;
+    CMapNode::SetAngles(GetTransformedAngles(affine));
+    if (isScaled && !IsOfMeshes())
+        CMapNode::SetScales({GetScales().x * factors.x, GetScales().y * factors.y, GetScales().z * factors.z});
+    TransformPositionKeys(affine);
+    CMapNode::DoTransform(matrix, withChildren);
+}
+
+void CMapEntity::SetPivotPosition(const Vector& position) {
+    CMapNode::SetOrigin(position);
+    const CUtlVector<CMapNode*> children = GetChildNodes();
+    if (children.Count() == 1) children[0]->SetPivotPosition(position);
+}
+
+void CMapEntity::BakeTransform() {
+    SetOriginAndAngles({}, {});
+    SetScales({1, 1, 1});
+    const CUtlVector<CMapNode*> children = GetChildNodes();
+    if (children.Count() == 1 && children[0]->CanBakeTransform()) children[0]->BakeTransform();
+}
+
+// --- What its model says --------------------------------------------------------------------------------
+
+bool CMapEntity::GetPropertyChoices(const char* name, CUtlVector<ToolAttrStringChoice_t>& choices) {
+    const CFGDVariable* variable = GetGameClass() ? GetGameClass()->FindVariable(name) : nullptr;
+    if (!variable || variable->m_Type.type != FGD_MATERIALGROUP)
+        return CMapGameDataNode::GetPropertyChoices(name, choices);
+    const auto* helper = FindHelper<CModelHelper>();
+    const IMapModelInstance* model = helper ? helper->GetInstance() : nullptr;
+    if (model)
+        for (const CUtlString& group : model->GetMaterialGroupNames()) choices.push_back({group, group, {}});
+    if (choices.empty()) choices.push_back({"default", "default", {}});
+    return true;
+}
+
+static constexpr struct {
+    const char* name;
+    bool negated, usesGraph;
+} kEnableFunctions[] = {{"ModelHasAnimgraph", false, false},
+                        {"NotModelHasAnimgraph", true, false},
+                        {"UsingAnimgraph", false, true},
+                        {"NotUsingAnimGraph", true, true}};
+
+bool CMapEntity::EvaluateEnableFunction(const char* function) {
+    for (const auto& condition : kEnableFunctions) {
+        if (K_stricmp_fast(condition.name, function) != 0) continue;
+        const auto* helper = FindHelper<CModelHelper>();
+        const IMapModelInstance* model = helper ? helper->GetInstance() : nullptr;
+        const bool holds = model && model->HasAnimGraph() && (!condition.usesGraph || GetKeyValueBool("use_animgraph"));
+        return holds != condition.negated;
+    }
+    return false;
+}
+
+bool CMapEntity::EnableFunctionUses(const char* function, const char* key) {
+    return std::ranges::any_of(kEnableFunctions, [&](const auto& condition) {
+        return !K_stricmp_fast(condition.name, function) &&
+               (!K_stricmp_fast(key, "model") || (condition.usesGraph && !K_stricmp_fast(key, "use_animgraph")));
+    });
+}

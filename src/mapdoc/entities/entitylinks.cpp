@@ -1,0 +1,102 @@
+// Entities that stand in a row: paths, whose corners name the next one, and the nodes by which characters find their
+// way.
+//
+// A copy of one corner goes on from there. Where an info node is copied, links that are copied with it lead to the
+// copy.
+
+#include "mapdoc/entities/entity.h"
+
+#include "mapdoc/mapdoc.h"
+
+static constexpr struct {
+    const char *gameClass, *linkKey;
+    bool copyNamesSource = false; // instead of standing between the source and the next one
+    bool closesGap = false;       // when it is removed
+} kPathClasses[] = {{"path_corner", "target"},
+                    {"path_track", "target"},
+                    {"info_blob_spit_path", "NextPath"},
+                    {"info_mxvr_toner_path_node", "target", false, true},
+                    {"zip_line_node", "connection_1", true},
+                    {"payload_path_marker", "target"}};
+
+static const auto* FindPathClass(const char* gameClass) {
+    const auto* found = std::ranges::find_if(
+        kPathClasses, [gameClass](const auto& path) { return !K_stricmp_fast(path.gameClass, gameClass); });
+    return found == std::end(kPathClasses) ? nullptr : found;
+}
+
+static bool IsInfoNode(const CMapEntity& entity) {
+    return StartsWithNoCase(entity.GetGameClassName(), "info_node") &&
+           K_stricmp_fast(entity.GetGameClassName(), "info_node_link") != 0;
+}
+
+// --- Copies ---------------------------------------------------------------------------------------------
+
+static void LinkCopy(const CMapEntity& source, CMapEntity& copy) {
+    const auto* path = FindPathClass(source.GetGameClassName());
+    const CMapWorld* world = copy.GetOwningWorld();
+    if (!path || !world) return;
+    const CUtlString sourceName = source.GetTargetName();
+    const CUtlString name = world->MakeUniqueEntityName(sourceName.IsEmpty() ? "path" : sourceName.c_str());
+    copy.SetTargetName(name.c_str());
+    if (path->copyNamesSource) return copy.SetKeyValue(path->linkKey, sourceName.c_str());
+    if (const char* next = source.GetKeyValue(path->linkKey)) {
+        const bool leadsBack = !K_stricmp_fast(next, name) || !K_stricmp_fast(next, sourceName);
+        copy.SetKeyValue(path->linkKey, leadsBack ? "" : CUtlString(next).c_str());
+    }
+    const_cast<CMapEntity&>(source).SetKeyValue(path->linkKey, name.c_str());
+}
+
+// The copy's number. It gets it now when it still has that of the source, as nodes are copied in no certain order.
+static int RenumberCopy(const CMapEntity& source, CMapEntity& copy) {
+    CMapWorld* world = copy.GetOwningWorld();
+    if (world && copy.GetKeyValueInt("nodeid") == source.GetKeyValueInt("nodeid"))
+        copy.SetKeyValueInt("nodeid", world->TakeNextEntityNodeID());
+    return copy.GetKeyValueInt("nodeid");
+}
+
+void CMapEntity::PostCloneFixup(CMapNode& clone, const CloneMap& clones) const {
+    CMapGameDataNode::PostCloneFixup(clone, clones);
+    auto* copy = ElementCast<CMapEntity>(&clone);
+    if (!copy) return;
+    if (clones.size() == 1) LinkCopy(*this, *copy);
+    if (IsInfoNode(*this)) RenumberCopy(*this, *copy);
+    if (!GetGameClass()) return;
+    for (const CFGDVariable* variable : GetGameClass()->m_Variables) {
+        const char* key = variable->m_Name.c_str();
+        if (variable->m_Type.type != FGD_NODE_DEST || !GetKeyValue(key)) continue;
+        for (const auto& [source, other] : clones) {
+            const auto* node = ElementCast<CMapEntity>(const_cast<CMapNode*>(source));
+            auto* nodeCopy = ElementCast<CMapEntity>(other);
+            if (node && nodeCopy && IsInfoNode(*node) && node->GetKeyValueInt("nodeid", -1) == GetKeyValueInt(key, -2))
+                copy->SetKeyValueInt(key, RenumberCopy(*node, *nodeCopy));
+        }
+    }
+}
+
+// --- Worlds ---------------------------------------------------------------------------------------------
+
+void CMapEntity::OnAddedToWorld(CMapWorld* world) {
+    CMapGameDataNode::OnAddedToWorld(world);
+    TakeNodeID(*world);
+}
+
+void CMapEntity::TakeNodeID(CMapWorld& world) {
+    if (IsInfoNode(*this) && !GetKeyValue("nodeid")) SetKeyValueInt("nodeid", world.TakeNextEntityNodeID());
+}
+
+void CMapEntity::OnRemovedFromWorld(CMapWorld* world) {
+    const auto* path = FindPathClass(GetGameClassName());
+    const CUtlString name = GetTargetName(),
+                     next = path && GetKeyValue(path->linkKey) ? GetKeyValue(path->linkKey) : "";
+    const CMapDoc* document = GetMapDoc();
+    // Undo brings the others back by itself, and a map that is closed stays as it is.
+    const bool isEdit = document && g_pDataModel->GetOpenStep() && !g_pDataModel->IsUndoing();
+    if (path && path->closesGap && isEdit && !name.IsEmpty() && !next.IsEmpty()) {
+        const auto before = world->FindEntitiesByKeyValue(path->linkKey, name.c_str());
+        const auto after = world->FindEntitiesByKeyValue("targetname", next.c_str());
+        if (!before.empty() && !after.empty() && before[0] != after[0] && before[0] != this)
+            before[0]->SetKeyValue(path->linkKey, next.c_str());
+    }
+    CMapGameDataNode::OnRemovedFromWorld(world);
+}

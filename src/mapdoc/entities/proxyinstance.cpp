@@ -1,0 +1,11 @@
+#include "mapdoc/entities/proxyinstance.h"
+
+CLASS(CMapProxyInstance, CMapInstance)
+
+bool CMapProxyInstance::IsNodeValid() const {
+    if (GetParent() != GetParentWorld()) return CMapInstance::IsNodeValid();
+    for (const CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(GetHandle()))
+        if (TextView(attribute.GetName()) == "rootPreviewInstance" && attribute.GetOwner()->GetFileId() == GetFileId())
+            return CMapInstance::IsNodeValid();
+    return false;
+}

@@ -1,0 +1,265 @@
+// Connections between entities, and the names by which they find each other.
+
+#include "mapdoc/entityionode.h"
+
+#include "mapdoc/editoroptions.h"
+#include "mapdoc/events.h"
+#include "mapdoc/mapdoc.h"
+#include "morv0/logging.h"
+
+CLASS(CMapEntityIONode, CMapNode)
+CLASS(CDmeConnectionData, CDmElement, .name = "DmeConnectionData")
+CLASS(CDmePlugList, CDmElement, .name = "DmePlugList")
+
+bool MapEntityConnection_t::DoesTheSameAs(const MapEntityConnection_t& other) const {
+    return !K_stricmp_fast(outputName, other.outputName) && !K_stricmp_fast(targetName, other.targetName) &&
+           !K_stricmp_fast(inputName, other.inputName) && !K_stricmp_fast(overrideParam, other.overrideParam) &&
+           delay == other.delay && timesToFire == other.timesToFire;
+}
+
+MapEntityConnection_t CDmeConnectionData::Get() const {
+    return {.outputName = m_OutputName.Get().String(),
+            .targetName = m_TargetName.Get().String(),
+            .inputName = m_InputName.Get().String(),
+            .overrideParam = m_OverrideParam.Get().String(),
+            .targetType = m_nTargetType,
+            .delay = m_flDelay,
+            .timesToFire = m_nTimesToFire};
+}
+
+void CDmeConnectionData::Set(const MapEntityConnection_t& connection) {
+    m_OutputName = connection.outputName.c_str();
+    m_TargetName = connection.targetName.c_str();
+    m_InputName = connection.inputName.c_str();
+    m_OverrideParam = connection.overrideParam.c_str();
+    m_nTargetType = connection.targetType;
+    m_flDelay = connection.delay;
+    m_nTimesToFire = connection.timesToFire;
+}
+
+CUtlVector<CDmeConnectionData*> CMapEntityIONode::GetConnections() const {
+    CUtlVector<CDmeConnectionData*> connections;
+    for (int i = 0; i < m_ConnectionsData.Count(); ++i)
+        if (CDmeConnectionData* connection = m_ConnectionsData.GetElement(i)) connections.push_back(connection);
+    return connections;
+}
+
+CDmeConnectionData* CMapEntityIONode::AddConnection(const MapEntityConnection_t& connection) {
+    auto* element = g_pDataModel->CreateElement<CDmeConnectionData>("", GetFileId());
+    if (!element) return nullptr;
+    element->Set(connection);
+    m_ConnectionsData.AddToTail(element->GetHandle());
+    return element;
+}
+
+CDmeConnectionData* CMapEntityIONode::FindConnection(const MapEntityConnection_t& connection) const {
+    for (CDmeConnectionData* own : GetConnections())
+        if (own->Get().DoesTheSameAs(connection)) return own;
+    return nullptr;
+}
+
+void CMapEntityIONode::RemoveConnection(const CDmeConnectionData* connection) {
+    const DmElementHandle_t handle = connection->GetHandle();
+    const int index = m_ConnectionsData.Find(handle);
+    if (index < 0) return;
+    m_ConnectionsData.Remove(index);
+    g_pDataModel->DestroyElement(handle);
+}
+
+std::optional<int> CMapEntityIONode::GetInputType(const char* name) const {
+    if (HasRelayPlug(name)) return FGD_IO_NONE;
+    return {};
+}
+
+// --- Relay plugs ----------------------------------------------------------------------------------------
+
+int CDmePlugList::Find(const char* name) const {
+    for (int i = 0; i < m_Names.Count(); ++i)
+        if (!K_stricmp_fast(m_Names[i].String(), name)) return i;
+    return -1;
+}
+
+bool CMapEntityIONode::AddRelayPlug(const char* name, const char* description) {
+    constexpr int kRelayPlug = 3;
+    if (!m_RelayPlugData) m_RelayPlugData = g_pDataModel->CreateElement<CDmePlugList>("", GetFileId());
+    CDmePlugList& plugs = *m_RelayPlugData;
+    std::string unique = name ? name : "relayPlug";
+    for (int i = 1; !name && plugs.Find(unique.c_str()) >= 0; ++i) unique = "relayPlug" + std::to_string(i);
+    if (plugs.Find(unique.c_str()) >= 0) return false;
+    // Arrays of a damaged file may have different lengths.
+    const int index = plugs.m_Names.Count();
+    plugs.m_DataTypes.SetCount(index);
+    plugs.m_PlugTypes.SetCount(index);
+    plugs.m_Descriptions.SetCount(index);
+    plugs.m_Names.AddToTail(g_pDataModel->GetSymbol(unique));
+    plugs.m_DataTypes.AddToTail(FGD_IO_NONE);
+    plugs.m_PlugTypes.AddToTail(kRelayPlug);
+    plugs.m_Descriptions.AddToTail(g_pDataModel->GetSymbol(description));
+    const EventRelayPlug_t event{this, unique.c_str()};
+    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kPlugAddedToNode, &event);
+    return true;
+}
+
+bool CMapEntityIONode::RemoveRelayPlug(const char* name) {
+    CDmePlugList* plugs = m_RelayPlugData;
+    const int index = plugs ? plugs->Find(name) : -1;
+    if (index < 0) return false;
+    const CUtlString removed = name; // which may be the plug's own
+    const auto remove = [index](auto& array) {
+        if (index < array.Count()) array.Remove(index);
+    };
+    remove(plugs->m_Names);
+    remove(plugs->m_DataTypes);
+    remove(plugs->m_PlugTypes);
+    remove(plugs->m_Descriptions);
+    const EventRelayPlug_t event{this, removed.c_str()};
+    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kPlugRemovedFromNode, &event);
+    return true;
+}
+
+// --- Names ----------------------------------------------------------------------------------------------
+
+bool CanPrefixEntityName(const char* name) {
+    return *name && std::string_view("!*?@").find(*name) == std::string_view::npos &&
+           !GetEditorOptions().GetGameData().FindClass(name);
+}
+
+CUtlString RenameEntityReference(const char* reference, const char* oldName, const char* newName) {
+    const std::string_view text = reference;
+    if (text.empty() || K_CompareNameWithWildcards(reference, oldName) != 0) return reference;
+    const size_t star = text.find('*');
+    if (star == std::string_view::npos) return newName;
+    // Without a letter before it, it means others as well.
+    return star == 0 ? CUtlString(reference) : CUtlString(std::string(newName).substr(0, star) + "*");
+}
+
+void CMapEntityIONode::RenameTargetReferences(const char* oldName, const char* newName) {
+    if (!*oldName || TextView(oldName) == newName) return;
+    for (CDmeConnectionData* connection : GetConnections())
+        for (CDmMemberVar<CUtlSymbolLarge>* name : {&connection->m_TargetName, &connection->m_OverrideParam})
+            *name = RenameEntityReference(name->Get().String(), oldName, newName).c_str();
+}
+
+// A name that an input doesn't take for one isn't followed by the game's other names.
+static void CheckParameter(const CMapEntityIONode& node, const MapEntityConnection_t& connection, const char* target) {
+    const CMapWorld* world = node.GetOwningWorld();
+    if (!world) return;
+    for (const CMapGameDataNode* entity : world->FindEntitiesByName(target))
+        if (const auto type = entity->GetInputType(connection.inputName.c_str()); type && *type != FGD_IO_TARGET)
+            Warning("Parameter '%s' corresponds to an entity target name, but is sent to input '%s' on '%s' which is "
+                    "not marked as being a target name. (FGD Error?)\n",
+                    connection.overrideParam.c_str(),
+                    connection.inputName.c_str(),
+                    connection.targetName.c_str());
+}
+
+void CMapEntityIONode::AddNamePrefix(const char* prefix, std::span<const CUtlString> inside) {
+    if (CanPrefixEntityName(GetTargetName())) SetTargetName((std::string(prefix) + GetTargetName()).c_str());
+    for (CDmeConnectionData* connection : GetConnections()) {
+        const MapEntityConnection_t old = connection->Get();
+        MapEntityConnection_t changed = old;
+        if (!connection->m_bKeepsTargetName && CanPrefixEntityName(old.targetName.c_str()))
+            changed.targetName = prefix + old.targetName;
+        const auto isParameter = [&](const CUtlString& name) { return !K_stricmp_fast(name, old.overrideParam); };
+        if (CanPrefixEntityName(old.overrideParam.c_str()) && std::ranges::any_of(inside, isParameter)) {
+            changed.overrideParam = prefix + old.overrideParam;
+            for (const CUtlString& target : {old.targetName, changed.targetName}) {
+                CheckParameter(*this, old, target.c_str());
+                if (changed.targetName == old.targetName) break;
+            }
+        }
+        connection->Set(changed);
+    }
+}
+
+void AddEntityNamePrefix(CMapNode& root, const char* prefix) {
+    CUtlVector<CMapEntityIONode*> nodes = root.GetAllChildrenOfType<CMapEntityIONode>(MAPWALK_SKIP_WORLDS);
+    if (auto* self = ElementCast<CMapEntityIONode>(&root)) nodes.push_back(self);
+    std::vector<CUtlString> names;
+    for (const CMapEntityIONode* node : nodes)
+        if (*node->GetTargetName()) names.emplace_back(node->GetTargetName());
+    for (CMapEntityIONode* node : nodes) node->AddNamePrefix(prefix, names);
+}
+
+// --- Relays ---------------------------------------------------------------------------------------------
+
+namespace {
+
+struct DirectConnection {
+    MapEntityConnection_t connection;
+    bool keepsTargetName;
+};
+
+class CRelayTracer {
+public:
+    explicit CRelayTracer(const CMapWorld& world) : m_World(world) {
+        for (CMapEntityIONode* node : world.GetAllChildrenOfType<CMapEntityIONode>())
+            if (node->m_RelayPlugData && node->m_RelayPlugData->m_Names.Count() > 0 && *node->GetTargetName())
+                m_Relays.push_back(node);
+    }
+
+    // Collects what the connection does behind all relays. False when it enters none.
+    bool Trace(const MapEntityConnection_t& in, bool keepsName, std::vector<DirectConnection>& direct) {
+        bool entersRelay = false;
+        for (const CMapEntityIONode* relay : m_Relays) {
+            const std::pair step(relay, relay->m_RelayPlugData->Find(in.inputName.c_str()));
+            if (step.second < 0 || K_CompareNameWithWildcards(in.targetName, relay->GetTargetName()) != 0) continue;
+            entersRelay = true;
+            if (std::ranges::count(m_Path, step)) continue; // relays that feed each other in a circle
+            m_Path.push_back(step);
+            for (const CDmeConnectionData* out : relay->GetConnections())
+                if (!K_stricmp_fast(out->m_OutputName.Get().String(), in.inputName))
+                    Follow(in, out->Get(), keepsName || *relay->GetTargetName() == '@', direct);
+            m_Path.pop_back();
+        }
+        return entersRelay;
+    }
+
+private:
+    void Follow(const MapEntityConnection_t& in, const MapEntityConnection_t& out, bool keepsName,
+                std::vector<DirectConnection>& direct) {
+        MapEntityConnection_t merged = out;
+        merged.outputName = in.outputName;
+        merged.targetType = ENTITY_IO_TARGET_ENTITYNAME_OR_CLASSNAME;
+        merged.delay = in.delay + out.delay;
+        if (out.overrideParam.IsEmpty()) merged.overrideParam = in.overrideParam;
+        if (out.timesToFire <= 0 || (in.timesToFire > 0 && in.timesToFire < out.timesToFire))
+            merged.timesToFire = in.timesToFire > 0 ? in.timesToFire : -1;
+        Trace(merged, keepsName, direct);
+        for (const CMapGameDataNode* target : m_World.FindEntitiesByName(out.targetName.c_str()))
+            if (!target->HasRelayPlug(out.inputName.c_str())) {
+                merged.targetName = target->GetTargetName();
+                direct.push_back({merged, keepsName});
+            }
+    }
+
+    const CMapWorld& m_World;
+    std::vector<const CMapEntityIONode*> m_Relays;
+    std::vector<std::pair<const CMapEntityIONode*, int>> m_Path; // each with the plug by which it was entered
+};
+
+} // namespace
+
+void CollapseRelayConnections(CMapNode& root) {
+    const CMapWorld* world = root.GetOwningWorld();
+    if (!world) return;
+    CUtlVector<CMapEntityIONode*> nodes = root.GetAllChildrenOfType<CMapEntityIONode>();
+    if (auto* self = ElementCast<CMapEntityIONode>(&root)) nodes.push_back(self);
+    struct Replacement {
+        CMapEntityIONode* node;
+        CDmeConnectionData* connection;
+        std::vector<DirectConnection> direct;
+    };
+    std::vector<Replacement> replacements; // all are found before the first relay loses a connection
+    CRelayTracer tracer(*world);
+    for (CMapEntityIONode* node : nodes)
+        for (CDmeConnectionData* connection : node->GetConnections())
+            if (Replacement found{node, connection, {}}; tracer.Trace(connection->Get(), false, found.direct))
+                replacements.push_back(std::move(found));
+    for (const Replacement& replacement : replacements) {
+        for (const auto& [connection, keepsTargetName] : replacement.direct)
+            if (!replacement.node->FindConnection(connection))
+                replacement.node->AddConnection(connection)->m_bKeepsTargetName = keepsTargetName;
+        replacement.node->RemoveConnection(replacement.connection);
+    }
+}

@@ -1,0 +1,87 @@
+// What a document puts off until the next frame.
+
+#include "mapdoc/mapdoc.h"
+#include "morv0/threads.h"
+
+void CMapDoc::FrameUpdate() {
+    ProcessNotifyList();
+    if (std::exchange(m_bRefreshAllVisibility, false)) {
+        m_VisibilityQueue.clear();
+        if (CMapWorld* world = GetWorld()) UpdateNodeVisibility(world);
+    }
+    for (const DmElementHandle_t handle : std::exchange(m_VisibilityQueue, {}))
+        if (auto* node = g_pDataModel->GetElement<CMapNode>(handle)) UpdateNodeVisibility(node);
+    FlushVisibilityChanges();
+
+    CMapWorld* world = GetWorld();
+    if (!world) return;
+    world->UpdateBounds();
+    UpdateDirtyProceduralObjects();
+    for (const DmElementHandle_t handle : std::vector(m_PerFrameObjects))
+        if (auto* node = g_pDataModel->GetElement<CMapNode>(handle); node && node->GetMapDoc() == this)
+            node->OnFrameUpdate();
+        else
+            std::erase(m_PerFrameObjects, handle);
+    UpdateDirtyProceduralObjects();
+    world->UpdateBounds();
+    DispatchDirtyRegions();
+}
+
+void CMapDoc::AddDirtyRegion(const AABB_t& region) {
+    if (!m_BoundsListeners.empty() && region.IsValid()) m_DirtyRegions.push_back(region);
+}
+
+void CMapDoc::DispatchDirtyRegions() {
+    const std::vector<AABB_t> dirty = std::exchange(m_DirtyRegions, {});
+    if (dirty.empty()) return;
+    for (IBoundingBoxChangeListener* listener : std::vector(m_BoundsListeners)) {
+        std::vector<AABB_t> regions;
+        listener->GetRegionsOfInterest(regions);
+        for (const AABB_t& region : regions)
+            if (std::ranges::any_of(
+                    dirty, [&](const AABB_t& box) { return region.IntersectsBox(box.m_vMinBounds, box.m_vMaxBounds); }))
+                listener->OnRegionTouched(region);
+    }
+}
+
+void CMapDoc::AddPerFrameObject(CMapNode* node) {
+    if (!std::ranges::count(m_PerFrameObjects, node->GetHandle())) m_PerFrameObjects.push_back(node->GetHandle());
+}
+
+// --- Nodes that follow others ---------------------------------------------------------------------------
+
+void CMapDoc::AddToNotifyList(CMapNode* node, MapNodeChange_t change) {
+    const std::pair entry(node->GetHandle(), change);
+    if (!std::ranges::count(m_NotifyList, entry)) m_NotifyList.push_back(entry);
+}
+
+// What these nodes change now is told in the next frame, so that circles come to an end.
+void CMapDoc::ProcessNotifyList() {
+    for (const auto& [handle, change] : std::exchange(m_NotifyList, {})) {
+        auto* node = g_pDataModel->GetElement<CMapNode>(handle);
+        if (!node) continue;
+        for (const DmElementHandle_t dependent : std::vector(node->m_DependentNodes))
+            if (auto* follower = g_pDataModel->GetElement<CMapNode>(dependent))
+                follower->OnNodeItDependsOnChanged(node, change);
+    }
+}
+
+// --- Generated content ----------------------------------------------------------------------------------
+
+bool CMapDoc::AddProceduralNode(CMapNode* node) {
+    if (m_bProceduralUpdates) m_ProceduralNodes.push_back(node->GetHandle());
+    return m_bProceduralUpdates;
+}
+
+void CMapDoc::UpdateDirtyProceduralObjects() {
+    std::vector<std::unique_ptr<IMapProceduralJob>> jobs;
+    for (const DmElementHandle_t handle : std::exchange(m_ProceduralNodes, {})) {
+        auto* node = g_pDataModel->GetElement<CMapNode>(handle);
+        if (!node || !node->m_bProceduralUpdateQueued) continue;
+        node->m_bProceduralUpdateQueued = false;
+        node->CreateProceduralUpdateJobs(jobs);
+    }
+    for (const auto& job : jobs) job->Prepare();
+    ParallelFor(jobs.size(), [&](size_t i) { jobs[i]->Execute(); });
+    for (const auto& job : jobs) job->Finish();
+}

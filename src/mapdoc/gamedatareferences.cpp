@@ -1,0 +1,166 @@
+// What the keys of entities refer to: other entities, nodes, resources and places. The type of a key in the game's data
+// says what it is; keys that no class declares are never changed.
+
+#include "mapdoc/editoroptions.h"
+#include "mapdoc/gamedatanode.h"
+#include "mapdoc/mapdoc.h"
+#include "mapdoc/resources.h"
+#include "morv0/parse.h"
+
+static bool IsEntityName(FGDType type) {
+    return type == FGD_TARGET_DESTINATION || type == FGD_TARGET_NAME_OR_CLASS || type == FGD_NPCCLASS ||
+           type == FGD_FILTERCLASS || type == FGD_POINTENTITYCLASS;
+}
+
+// Calls `visit` with each key that the class declares and the node has, and stores the texts for which it returns true.
+template <class Visit> void CMapGameDataNode::ForEachKey(const Visit& visit) {
+    if (!m_pClass) return;
+    for (const CFGDVariable* variable : m_pClass->m_Variables) {
+        const char* value = GetKeyValue(variable->m_Name.c_str());
+        CUtlString text = value ? value : "";
+        if (!text.IsEmpty() && visit(variable->m_Type.type, text)) SetKeyValue(variable->m_Name.c_str(), text.c_str());
+    }
+}
+
+// --- Entities -------------------------------------------------------------------------------------------
+
+void CMapGameDataNode::AddNamePrefix(const char* prefix, std::span<const CUtlString> inside) {
+    CMapEntityIONode::AddNamePrefix(prefix, inside);
+    ForEachKey([&](FGDType type, CUtlString& text) {
+        if (!IsEntityName(type) || !CanPrefixEntityName(text.c_str())) return false;
+        text = prefix + text;
+        return true;
+    });
+}
+
+void CMapGameDataNode::RenameTargetReferences(const char* oldName, const char* newName) {
+    if (!*oldName || TextView(oldName) == newName) return;
+    CMapEntityIONode::RenameTargetReferences(oldName, newName);
+    const CFGDGameData& gameData = GetEditorOptions().GetGameData();
+    ForEachKey([&](FGDType type, CUtlString& text) {
+        if (!IsEntityName(type) || gameData.FindClass(text)) return false;
+        CUtlString renamed = RenameEntityReference(text.c_str(), oldName, newName);
+        std::swap(text, renamed);
+        return text != renamed;
+    });
+}
+
+// --- Nodes ----------------------------------------------------------------------------------------------
+
+void CMapGameDataNode::RemapReferences(const CloneMap& clones, bool dropOthers) {
+    std::unordered_map<int, int> ids;
+    for (const auto& [source, clone] : clones) ids.emplace(source->m_nNodeID, clone->m_nNodeID);
+    ForEachKey([&](FGDType type, CUtlString& text) {
+        if (type != FGD_NODE_ID && type != FGD_NODE_ID_LIST) return false;
+        CUtlString changed;
+        for (const CUtlString& word : K_SplitString(text, " ,")) {
+            const auto found = ids.find(K_atoi(word));
+            if (found == ids.end() && dropOthers) continue;
+            if (!changed.IsEmpty()) changed += " ";
+            changed += found == ids.end() ? std::string(word) : std::to_string(found->second);
+        }
+        if (type == FGD_NODE_ID && changed.IsEmpty()) changed = "-1";
+        std::swap(text, changed);
+        return text != changed;
+    });
+}
+
+// --- Resources ------------------------------------------------------------------------------------------
+
+// Scripts are named without their folder and extension.
+static bool ProcessScripts(IMapResourceReplacementTable& table, CUtlString& list) {
+    static constexpr std::string_view kFolder = "scripts/kscripts/";
+    bool changed = false;
+    CUtlString result;
+    for (const CUtlString& word : K_SplitString(list, " ")) {
+        const bool isPath = K_stristr_fast(word, kFolder) != std::string_view::npos;
+        CUtlString path = SetExtension((isPath ? "" : std::string(kFolder)) + word, ".lua");
+        changed |= ProcessResourceText(table, MAPRESOURCE_USED, path);
+        result += path + " ";
+    }
+    if (changed) list = result;
+    return changed;
+}
+
+void CMapGameDataNode::ProcessResources(IMapResourceReplacementTable& table) {
+    CMapEntityIONode::ProcessResources(table);
+    ForEachKey([&](FGDType type, CUtlString& text) {
+        switch (type) {
+        case FGD_INSTANCE_FILE:
+        case FGD_RESOURCE:
+        case FGD_ANIMGRAPH: return ProcessResourceText(table, MAPRESOURCE_USED, text);
+        // Only a name, which the game may not load; but it must follow its file.
+        case FGD_RESOURCE_NAME: return ProcessResourceText(table, MAPRESOURCE_NOT_NEEDED, text);
+        case FGD_SCRIPT:
+        case FGD_SCRIPTLIST: return ProcessScripts(table, text);
+        default: return false;
+        }
+    });
+    // Without its class, all that can be said of a key is what it looks like.
+    if (m_pClass) return;
+    for (const auto& [key, value] : GetAllKeyValues()) {
+        CUtlString text = value;
+        if (GetFileExtension(text).starts_with('k') && ProcessResourceText(table, MAPRESOURCE_USED, text))
+            SetKeyValue(CUtlString(key).c_str(), text.c_str());
+    }
+}
+
+bool CMapGameDataNode::AssignResourceToKeys(const CResourceName& resource) {
+    if (!m_pClass || resource.IsEmpty()) return false;
+    bool assigned = false;
+    for (const CFGDVariable* variable : m_pClass->m_Variables) {
+        const FGDType type = variable->m_Type.Innermost();
+        if ((type != FGD_RESOURCE && type != FGD_RESOURCE_NAME) ||
+            !resource.HasResourceType(ResourceType(variable->m_Type.parameter)))
+            continue;
+        SetKeyValue(variable->m_Name.c_str(), resource.Get());
+        assigned = true;
+    }
+    return assigned;
+}
+
+// --- Places ---------------------------------------------------------------------------------------------
+
+void CMapGameDataNode::TransformPositionKeys(const matrix3x4_t& matrix) {
+    ForEachKey([&](FGDType type, CUtlString& text) {
+        const bool isAxis = type == FGD_AXIS;
+        if (!isAxis && type != FGD_VECLINE && type != FGD_WORLD_POINT) return false;
+        std::string numbers = text;
+        std::ranges::replace(numbers, ',', ' ');
+        Vector points[2];
+        float values[7]; // one more than there may be
+        const int count = ScanFloats(numbers, values);
+        if (count != (isAxis ? 6 : 3)) return false;
+        for (int i = 0; i < count / 3; ++i)
+            points[i] = matrix.TransformVector({values[3 * i], values[3 * i + 1], values[3 * i + 2]});
+        text = CUtlString::CreateFormatted("%g %g %g", points[0].x, points[0].y, points[0].z);
+        if (isAxis) text += CUtlString::CreateFormatted(", %g %g %g", points[1].x, points[1].y, points[1].z);
+        return true;
+    });
+}
+
+// --- Inputs and outputs ---------------------------------------------------------------------------------
+
+template <class Port>
+static std::vector<const Port*> CollectPorts(const CMapGameDataNode& node, std::vector<Port> CFGDClass::*ports) {
+    std::vector<const Port*> all;
+    const auto add = [&](const CFGDClass* fgdClass) {
+        if (fgdClass)
+            for (const Port& port : fgdClass->*ports) all.push_back(&port);
+    };
+    add(node.GetGameClass());
+    for (const CMapGameDataNode::AssetKey_t& key : node.GetAssetKeys()) add(key.FindAssetClass(node));
+    return all;
+}
+
+std::optional<int> CMapGameDataNode::GetInputType(const char* name) const {
+    for (const CClassInput* input : GetInputs())
+        if (!K_stricmp_fast(input->name, name)) return input->type;
+    return CMapEntityIONode::GetInputType(name);
+}
+std::vector<const CClassInput*> CMapGameDataNode::GetInputs() const {
+    return CollectPorts(*this, &CFGDClass::m_Inputs);
+}
+std::vector<const CClassOutput*> CMapGameDataNode::GetOutputs() const {
+    return CollectPorts(*this, &CFGDClass::m_Outputs);
+}

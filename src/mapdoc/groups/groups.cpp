@@ -1,0 +1,42 @@
+#include "mapdoc/groups/groups.h"
+
+#include "mapdoc/mapdoc.h"
+
+CLASS(CMapWeightedGroup, CMapGroup, .label = "Weighted Group")
+CLASS(CMapSpawnGroup, CMapGroup, .label = "Spawn Group")
+CLASS(CMapWorldLayer, CMapSpawnGroup, .label = "World Layer")
+
+// Older maps have whole numbers under another name.
+void CMapWeightedGroup::OnElementUnserialized() {
+    CMapGroup::OnElementUnserialized();
+    const CDmAttribute* weight = GetAttribute("selectionWeight");
+    if (!weight || weight->GetType() != DmAttributeType_t::Int) return;
+    m_flProbability = float(weight->GetValue<int>());
+    RemoveAttribute("selectionWeight");
+}
+
+CUtlString CMapSpawnGroup::GetDisplayName() const {
+    return CUtlString::CreateFormatted("Spawn Group (%d objects)", m_Children.Count());
+}
+
+CUtlString CMapWorldLayer::GetDisplayName() const {
+    const CUtlString name = GetWorldLayerName();
+    return CUtlString::CreateFormatted("World Layer <%s>", name.IsEmpty() ? "unnamed" : name.Get());
+}
+
+void CMapWorldLayer::SetWorldLayerName(const CUtlString& name) {
+    if (name == GetWorldLayerName()) return;
+    m_WorldLayerName = g_pDataModel->GetSymbol(name);
+    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapNodeDescriptionChanged, this);
+}
+
+void CMapWorldLayer::OnAddedToMapDoc(CMapDoc* document) {
+    CMapSpawnGroup::OnAddedToMapDoc(document);
+    const CMapWorld* world = document->GetWorld();
+    const CUtlString name = GetWorldLayerName();
+    m_bLeftOut = !world || name.IsEmpty() ||
+                 std::ranges::none_of(world->FindEntitiesByKeyValue("layerName", name.Get()),
+                                      [](const CMapGameDataNode* entity) {
+                                          return entity->IsVisible() && entity->GetKeyValueInt("spawnflags") & 1;
+                                      });
+}

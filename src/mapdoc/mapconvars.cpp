@@ -1,0 +1,3 @@
+#include "mapconvars.h"
+
+CONVAR_TABLE(g_MapConVars, MAP_CONVARS)

@@ -1,0 +1,136 @@
+#include "mapdoc/mapdoc.h"
+
+#include "iface/application.h"
+#include "iface/filesystem.h"
+#include "iface/globals.h"
+#include "mapdoc/mapfiles.h"
+#include "mapdoc/resources.h"
+#include "morv0/buffer.h"
+#include "morv0/keyvalues.h"
+
+CMapDoc::CMapDoc(uint32_t flags) : m_nFlags(flags), m_nDisplay(SHOW_PREFABS) {
+    if (!HasFlag(MAPDOC_NOT_INTERACTIVE)) m_nDisplay |= SHOW_WORLD_LAYERS;
+}
+
+CMapDoc::~CMapDoc() { ReleaseMapFile(); }
+
+CMapWorld* CMapDoc::GetWorld() const { return m_pRoot ? m_pRoot->m_World.Get() : nullptr; }
+
+void CMapDoc::FireEvent(const ToolEventID& event, const void* data) const { m_Events.Fire(event, data); }
+
+// --- Files ----------------------------------------------------------------------------------------------
+
+bool CMapDoc::NewMap(const char* path) {
+    m_bLoading = true;
+    const bool made = OpenNewMapFile(*this, path);
+    m_bLoading = false;
+    return made;
+}
+
+// That the user waits for. Prefabs load their maps meanwhile.
+static CMapDoc* s_pLoadedDocument = nullptr;
+
+void ReportMapLoadProgress(MapLoadStage_t stage, float fraction) {
+    const EventMapLoadProgress_t event{stage, fraction};
+    if (s_pLoadedDocument) s_pLoadedDocument->FireEvent(kMapLoadProgress, &event);
+}
+
+bool CMapDoc::LoadMapFile(const char* path) {
+    const CUtlString message = CUtlString::CreateFormatted("Loading map: %s", K_UnqualifiedFileName(path).c_str());
+    FireEvent(kMapLoadPushScope, message.c_str());
+    m_bLoading = true;
+    CMapDoc* const outer = std::exchange(s_pLoadedDocument, s_pLoadedDocument ? s_pLoadedDocument : this);
+    const bool loaded = OpenMapFile(*this, path);
+    s_pLoadedDocument = outer;
+    m_bLoading = false;
+    FireEvent(kMapLoadPopScope);
+    return loaded;
+}
+
+bool CMapDoc::SaveMapFile(const char* path, MapEncoding encoding) { return ::SaveMapFile(*this, path, encoding); }
+void CMapDoc::ReleaseMapFile() { CloseMapFile(*this); }
+
+void CMapDoc::SetFileName(const char* fullPath) {
+    if (m_FileName == fullPath) return;
+    m_FileName = fullPath;
+    FireEvent(kMapFilenameChanged, fullPath);
+}
+
+void CMapDoc::PreSave() { m_pRoot->PrepareForSave(); }
+void CMapDoc::PostSave() { m_pRoot->CleanUpAfterSave(); }
+
+void CMapDoc::SetRootElement(CMapRootElement* root) {
+    if (m_pRoot) {
+        GetWorld()->ShowInDocument(nullptr);
+        m_PerFrameObjects.clear();
+        m_ProceduralNodes.clear();
+        m_VisibilityQueue.clear();
+        m_VisibilityChanges.clear();
+        m_NotifyList.clear();
+        m_pRoot = nullptr;
+        FireEvent(kDocumentUnloaded, this);
+    }
+    if (!root) return;
+    m_pRoot = root;
+    CMapWorld& world = *GetWorld();
+    world.ShowInDocument(this);
+    RemoveInvalidNodes();
+    TranslateMaterials();
+    if (!HasFlag(MAPDOC_NO_CONVERSIONS)) ConvertModelStates();
+    UpdateDirtyProceduralObjects();
+    world.UpdateBounds();
+    FireEvent(kDocumentLoaded, this);
+}
+
+// --- Content of older games -----------------------------------------------------------------------------
+
+// Nodes of which nothing is left. Without them, their parents may be empty.
+void CMapDoc::RemoveInvalidNodes() {
+    for (bool found = true; std::exchange(found, false);)
+        for (CMapNode* node : GetWorld()->GetAllChildren(MAPWALK_SKIP_WORLDS, true))
+            if (!node->IsNodeValid()) {
+                DeleteNode(node, false);
+                found = true;
+            }
+}
+
+// The game may say which materials have taken the place of others: two names a line.
+void CMapDoc::TranslateMaterials() {
+    CUtlBuffer buffer;
+    if (!g_pFullFileSystem->FileExists("materials/trans.txt") ||
+        !g_pFullFileSystem->ReadFile("materials/trans.txt", nullptr, buffer))
+        return;
+    CMapResourceReplacementTable table;
+    const std::string_view text(buffer.Base(), size_t(buffer.TellPut()));
+    for (const CUtlString& line : K_SplitString(text, "\n")) {
+        const CUtlVector<CUtlString> names = K_SplitString(line, " \t\r");
+        if (names.Count() >= 2) table.AddReplacement(names[0], SetExtension(names[1], "kmat"));
+    }
+    if (table.IsEmpty()) return;
+    for (CMapNode* node : GetWorld()->GetAllChildren())
+        if (node->GetMeshNode() || TextView(node->GetTypeString()) == "CMapMesh") node->ProcessResources(table);
+}
+
+// "skin" and "bodygroups" became one property.
+static void ConvertModelState(CMapGameDataNode& entity) {
+    const char* skin = entity.GetKeyValue("skin");
+    const char* bodyGroups = entity.GetKeyValue("bodygroups");
+    CUtlString state = "{\n";
+    if (skin && *skin && K_stricmp_fast(skin, "default") != 0)
+        state += CUtlString::CreateFormatted("\tmaterial_group = \"%s\"\n", skin);
+    if (bodyGroups && *bodyGroups) state += CUtlString::CreateFormatted("\tbody_groups = %s\n", bodyGroups);
+    state += "}";
+    const bool hasState = (skin && *skin) || (bodyGroups && *bodyGroups);
+    entity.RemoveKey("skin");
+    entity.RemoveKey("bodygroups");
+    if (hasState) entity.SetKeyValue("model_state", state.c_str());
+}
+
+void CMapDoc::ConvertModelStates() {
+    const KeyValues* config = g_pApplication ? g_pApplication->GetGameConfig() : nullptr;
+    const KeyValues* classes = config ? config->FindKey("Tolmer/ModelStateAutoConversionEntities") : nullptr;
+    if (!classes) return;
+    for (const KeyValues& gameClass : classes->SubKeys())
+        for (CMapGameDataNode* entity : GetWorld()->FindEntitiesByClass(gameClass.GetString()))
+            ConvertModelState(*entity);
+}

@@ -1,0 +1,271 @@
+#include "mapdoc/mapnode.h"
+
+#include "mapdoc/mapdoc.h"
+#include "mapdoc/nodestate.h"
+#include "schemalib/serialize.h"
+
+#include <map>
+
+CLASS(CMapNode, CDmElement, .name = "MapNode")
+
+// A node outside the data model: it has members, but no attributes.
+static std::unique_ptr<CMapNode> MakeStateOf(const ClassInfo& info) {
+    void* object = info.operate(ClassOperation::Allocate, nullptr);
+    return std::unique_ptr<CMapNode>(static_cast<CMapNode*>(CastToBase(object, info, CMapNode::s_classInfo)));
+}
+
+constexpr ToolAttrFamily g_MapNodeAttributes{
+    .root = &CMapNode::s_classInfo,
+    .tokenSet = "tolmer_embedded_properties",
+    .keyPrefix = "EmbeddedProperty",
+    .usesCppNames = true,
+    .enumsAreNumbers = true,
+    .changing = [](void* node, const FieldInfo&) { static_cast<CMapNode*>(node)->MarkModified(); },
+    .findDefaults = [](const void* node) -> void* {
+        static auto& defaults = *new std::map<const ClassInfo*, std::unique_ptr<CMapNode>>; // nodes may outlive it
+        const ClassInfo& info = static_cast<const CMapNode*>(node)->GetClassInfo();
+        std::unique_ptr<CMapNode>& found = defaults[&info];
+        if (!found) found = MakeStateOf(info);
+        return found.get();
+    }};
+
+CMapNode::CMapNode() : CToolAttrTable(g_MapNodeAttributes) {}
+CMapNode::~CMapNode() = default;
+
+void CMapNode::OnDestruction() {
+    DestroyHelpers();
+    if (m_pParent) m_pParent->Detach(this);
+    ForEachChildNode([](CMapNode& child) { child.m_pParent = nullptr; });
+}
+
+// --- Changes --------------------------------------------------------------------------------------------
+
+static std::unique_ptr<CMapNode> CaptureState(const CMapNode& node) {
+    std::unique_ptr<CMapNode> state = MakeStateOf(node.GetClassInfo());
+    state->CopyFrom(node, MAPCOPY_STATE);
+    return state;
+}
+
+static void RestoreState(CMapNode& node, const CMapNode& state) {
+    node.CopyFrom(state, MAPCOPY_STATE);
+    for (const auto& helper : node.GetHelpers()) helper->OnTransformChanged();
+    node.OnNodeChanged(MAPNODE_TRANSFORMED);
+}
+
+CMapNodeState::CMapNodeState(std::span<CMapNode* const> nodes) {
+    for (CMapNode* node : nodes) {
+        Add(*node);
+        for (CMapNode* child : node->GetAllChildren()) Add(*child);
+    }
+}
+
+void CMapNodeState::Add(CMapNode& node) {
+    m_States.emplace_back(node.GetHandle(), CaptureState(node));
+    const auto* entity = ElementCast<CMapGameDataNode>(&node);
+    if (!entity || !entity->GetGameClass()) return;
+    for (const CFGDVariable* variable : entity->GetGameClass()->m_Variables) {
+        const FGDType type = variable->m_Type.type;
+        const char* value = entity->GetKeyValue(variable->m_Name.c_str());
+        if (value && (type == FGD_AXIS || type == FGD_VECLINE || type == FGD_WORLD_POINT))
+            m_PositionKeys.push_back({node.GetHandle(), variable->m_Name, value});
+    }
+}
+
+void CMapNodeState::Restore() const {
+    for (const auto& [handle, state] : m_States)
+        if (auto* node = g_pDataModel->GetElement<CMapNode>(handle)) {
+            node->MarkModified();
+            RestoreState(*node, *state);
+        }
+    for (const auto& [handle, key, value] : m_PositionKeys)
+        if (auto* entity = g_pDataModel->GetElement<CMapGameDataNode>(handle))
+            entity->SetKeyValue(key.c_str(), value.c_str());
+}
+
+// What isn't an element attribute. The data model records the rest by itself.
+class CUndoMapNode final : public IUndoElement {
+public:
+    explicit CUndoMapNode(CMapNode& node) : m_hNode(node.GetHandle()), m_pState(CaptureState(node)) {}
+    void Undo() override { Exchange(); }
+    void Redo() override { Exchange(); }
+    const char* GetDesc() const override { return "CUndoMapNode"; }
+
+private:
+    void Exchange() {
+        auto* node = g_pDataModel->GetElement<CMapNode>(m_hNode);
+        if (node) RestoreState(*node, *std::exchange(m_pState, CaptureState(*node)));
+    }
+    const CDmUndoRef m_hNode;
+    std::unique_ptr<CMapNode> m_pState;
+};
+
+void CMapNode::MarkModified() {
+    if (m_bLoading || !GetHandle() || !g_pDataModel->UndoEnabledForElement(this)) return;
+    const uint64_t step = g_pDataModel->GetOpenStep();
+    if (step && step == m_nModifiedInStep) return;
+    m_nModifiedInStep = step;
+    g_pDataModel->AddUndoElement(std::make_unique<CUndoMapNode>(*this));
+}
+
+void CMapNode::OnNodeChanged(MapNodeChange_t change) {
+    if (m_bLoading) return;
+    if (change != MAPNODE_DATA_CHANGED) {
+        InvalidateRenderables();
+        InvalidateBounds(change == MAPNODE_CHILDREN_CHANGED);
+    }
+    if (m_pParent) {
+        m_pParent->OnChildChanged(this, change);
+        if (CMapWorld* world = GetOwningWorld()) world->OnNodeChangedInWorld(*this);
+    }
+    if (!m_DependentNodes.empty())
+        if (CMapDoc* document = GetMapDoc()) document->AddToNotifyList(this, change);
+}
+
+void CMapNode::OnChanged(const ToolAttrPath& path, IBaseToolAttr* attribute) {
+    if (m_bLoading || !attribute) return;
+    CUtlString value;
+    if (IToolAttr_Value* facet = attribute->AsValue()) facet->GetValueAsString(path, &value);
+    for (const auto& helper : m_Helpers) helper->OnKeyValueChanged(attribute->GetName(), value.c_str());
+    OnNodeChanged(MAPNODE_CHANGED);
+    const EventMapNodeAttributeValueChanged_t event{
+        this, attribute->GetName(), attribute->RebuildEditorOnChange() || IsControllingProperty(attribute->GetName())};
+    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapNodeAttributeValueChanged, &event);
+}
+
+void CMapNode::InvalidateRenderables() {
+    for (const auto& helper : m_Helpers) helper->InvalidateRenderables();
+    const CMapDoc* document = GetMapDoc();
+    if (document && document->GetView()) document->GetView()->OnRenderablesChanged(this);
+}
+
+// --- Dependent nodes ------------------------------------------------------------------------------------
+
+void CMapNode::AddDependentNode(CMapNode* node) {
+    if (!node || HasAncestor(node) || std::ranges::count(m_DependentNodes, node->GetHandle())) return;
+    m_DependentNodes.push_back(node->GetHandle());
+}
+
+void CMapNode::OnNodeItDependsOnChanged(CMapNode* node, MapNodeChange_t) {
+    for (const auto& helper : m_Helpers) helper->OnNodeItDependsOnChanged(node);
+}
+
+void CMapNode::OnInstancePathsChanged() {
+    for (const auto& helper : m_Helpers) helper->OnInstancePathsChanged();
+}
+
+void CMapNode::RemoveDependentNode(const CMapNode* node) {
+    if (node) std::erase(m_DependentNodes, node->GetHandle());
+}
+
+// --- State of the editor --------------------------------------------------------------------------------
+
+void CMapNode::SetVisible(bool visible) {
+    if (std::exchange(m_bVisible, visible) == visible) return;
+    InvalidateRenderables();
+    if (m_pParent) m_pParent->InvalidateBounds();
+    for (const auto& helper : m_Helpers) helper->OnVisibilityChanged();
+}
+
+void CMapNode::SetInActiveEditScope(bool active) {
+    if (std::exchange(m_bInActiveEditScope, active) != active) InvalidateRenderables();
+}
+
+void CMapNode::SetSelectionState(int state) {
+    if (m_nSelectionState == state) return;
+    ForEachChildNode([state](CMapNode& child) { child.SetSelectionState(state); });
+    m_nSelectionState = state;
+    for (const auto& helper : m_Helpers) helper->OnSelectionChanged(state);
+    InvalidateRenderables();
+}
+
+CMapNode* CMapNode::GetSelectionTarget(int mode) {
+    if (!m_bInActiveEditScope) return nullptr;
+    CMapNode* target = nullptr; // the outermost wins
+    for (CMapNode* node = m_pParent; node; node = node->m_pParent)
+        if (node->SelectsAsUnit(mode)) target = node;
+    if (target) return target;
+    return IsGroup() ? nullptr : this;
+}
+
+void CMapNode::SetTransformLocked(const bool& locked) {
+    if (m_bTransformLocked == locked) return;
+    MarkModified();
+    m_bTransformLocked = locked;
+    const CMapDoc* document = GetMapDoc();
+    if (!document) return;
+    document->FireEvent(kMapNodeAttributeListChanged, this);
+    document->FireEvent(kMapNodeTransformCapabilitiesChanged, this);
+}
+
+void CMapNode::SetForceHidden(const bool& hidden) {
+    if (m_bForceHidden == hidden) return;
+    MarkModified();
+    m_bForceHidden = hidden;
+    if (CMapDoc* document = GetMapDoc()) document->UpdateNodeVisibility(this);
+}
+
+void CMapNode::SetEditorOnly(const bool& editorOnly) {
+    if (m_bEditorOnly == editorOnly) return;
+    MarkModified();
+    m_bEditorOnly = editorOnly;
+    if (CMapDoc* document = GetMapDoc()) document->QueueVisibilityRefresh(this);
+}
+
+void CMapNode::RequestProceduralUpdate() {
+    CMapDoc* document = m_bProceduralUpdateQueued ? nullptr : GetMapDoc();
+    if (document) m_bProceduralUpdateQueued = document->AddProceduralNode(this);
+}
+
+CUtlString CMapNode::GetDisplayName() const {
+    const ClassInfo& info = GetClassInfo();
+    return info.options.label ? info.options.label : GetTypeString();
+}
+
+// --- Attributes -----------------------------------------------------------------------------------------
+
+IBaseToolAttr* CMapNode::FindAttribute(const char* name) {
+    return FindToolAttribute(GetToolAttributes(GetClassInfo(), g_MapNodeAttributes), name, true);
+}
+
+void CMapNode::GetAttributes(const ToolAttrPath& path, CUtlVector<IBaseToolAttr*>& attributes) {
+    CToolAttrTable::GetAttributes(path, attributes);
+}
+
+void CMapNode::GetTableLocalization(const ToolAttrPath&, CUtlString* tokenSet, CUtlString* key) {
+    *tokenSet = g_MapNodeAttributes.tokenSet;
+    key->Format("EmbeddedNode.%s", GetClassInfo().cppName);
+}
+
+// --- Helpers --------------------------------------------------------------------------------------------
+
+void CMapNode::AttachHelper(std::unique_ptr<CBaseHelper> helper) {
+    if (!helper) return;
+    helper->m_pOwner = this;
+    helper->OnTransformChanged();
+    CUtlVector<CUtlString> names;
+    GetPropertyNames(names);
+    for (const CUtlString& name : names)
+        if (CUtlString value; GetPropertyValue(name.c_str(), value))
+            helper->OnKeyValueChanged(name.c_str(), value.c_str());
+    m_Helpers.push_back(std::move(helper));
+    InvalidateBounds();
+}
+
+void CMapNode::DestroyHelpers(bool keepPersistent) {
+    std::vector<std::unique_ptr<CBaseHelper>> helpers = std::move(m_Helpers);
+    m_Helpers.clear();
+    CMapDoc* document = GetMapDoc();
+    for (auto& helper : helpers)
+        if (keepPersistent && helper->IsPersistent())
+            m_Helpers.push_back(std::move(helper));
+        else
+            helper->OnRemovedFromMapDoc(document);
+    if (!helpers.empty()) InvalidateBounds();
+}
+
+void CMapNode::RebuildHelpers(bool keepPersistent) {
+    if (!GetMapDoc()) return;
+    DestroyHelpers(keepPersistent);
+    for (const auto& helper : m_Helpers) helper->OnTransformChanged();
+    CreateHelpers();
+}

@@ -1,0 +1,157 @@
+#include "mapdoc/mapvariables.h"
+
+#include "mapdoc/mapdoc.h"
+#include "mapdoc/resources.h"
+
+CLASS(CMapVariableChoice, CDmElement)
+CLASS(CMapVariableChoiceGroup, CDmElement)
+CLASS(CMapVariableSet, CDmElement)
+
+static int FindText(std::span<const CUtlSymbolLarge> texts, const char* text) {
+    for (size_t i = 0; text && i < texts.size(); ++i)
+        if (!K_stricmp_fast(texts[i].String(), text)) return int(i);
+    return -1;
+}
+
+// --- Looking up -----------------------------------------------------------------------------------------
+
+CMapVariableChoice* CMapVariableChoiceGroup::FindChoice(const char* name) const {
+    for (int i = 0; i < m_Choices.Count(); ++i)
+        if (CMapVariableChoice* choice = m_Choices.GetElement(i); choice && !K_stricmp_fast(choice->GetName(), name))
+            return choice;
+    return nullptr;
+}
+
+int CMapVariableSet::FindVariable(const char* name) const { return FindText(m_Names, name); }
+
+const char* CMapVariableSet::GetVariableValue(const char* name) const {
+    const int index = FindVariable(name);
+    return index < 0 ? nullptr : m_Values[index].String();
+}
+
+CFGDVariableType CMapVariableSet::GetVariableType(int index) const {
+    CFGDVariableType type;
+    if (index >= 0 && index < m_TypeNames.Count()) type.Parse(m_TypeNames[index].String());
+    return type;
+}
+
+CMapVariableChoiceGroup* CMapVariableSet::FindChoiceGroup(const char* name) const {
+    for (int i = 0; i < m_ChoiceGroups.Count(); ++i)
+        if (auto* group = m_ChoiceGroups.GetElement(i); group && !K_stricmp_fast(group->GetName(), name)) return group;
+    return nullptr;
+}
+
+CMapVariableChoiceGroup* CMapVariableSet::FindChoiceGroupOfVariable(const char* name) const {
+    for (int i = 0; i < m_ChoiceGroups.Count(); ++i)
+        if (auto* group = m_ChoiceGroups.GetElement(i); group && FindText(group->m_ChoiceVariables, name) >= 0)
+            return group;
+    return nullptr;
+}
+
+CMapWorld* CMapVariableSet::GetWorld() const {
+    for (CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(GetHandle()))
+        if (auto* root = ElementCast<CMapRootElement>(attribute.GetOwner()); root && root->m_Variables == this)
+            return root->m_World;
+    return nullptr;
+}
+
+// --- Changes --------------------------------------------------------------------------------------------
+
+static void FireEvent(const CMapVariableSet& set, const ToolEventID& event, const void* data) {
+    const CMapWorld* world = set.GetWorld();
+    if (const CMapDoc* document = world ? world->GetMapDoc() : nullptr) document->FireEvent(event, data);
+}
+
+void CMapVariableSet::AddVariable(const char* name, const char* type, const char* value) {
+    if (FindVariable(name) >= 0) return;
+    m_Names.AddToTail(g_pDataModel->GetSymbol(name));
+    m_Values.AddToTail(g_pDataModel->GetSymbol(value));
+    m_TypeNames.AddToTail(g_pDataModel->GetSymbol(type));
+    m_TypeParameters.AddToTail();
+}
+
+void CMapVariableSet::SetVariableValue(const char* name, const char* value) {
+    const int index = FindVariable(name);
+    if (index < 0 || TextView(m_Values[index].String()) == value) return;
+    const CUtlString oldValue = m_Values[index].String();
+    m_Values.Set(index, g_pDataModel->GetSymbol(value));
+    if (CMapWorld* world = GetWorld()) ApplyVariable(*world, m_Names[index].String(), value);
+    const EventMapVariableValueChanged_t event{name, oldValue.c_str(), value};
+    FireEvent(*this, kMapVariableValueChanged, &event);
+}
+
+bool CMapVariableSet::SetChoiceValue(CMapVariableChoiceGroup& group, int choice, int variable, const char* value) {
+    CMapVariableChoice* element = group.m_Choices.GetElement(choice);
+    if (!element || variable < 0 || variable >= element->m_ChoiceValues.Count()) return false;
+    element->m_ChoiceValues.Set(variable, g_pDataModel->GetSymbol(value));
+    if (element == group.FindChoice(group.m_ActiveValue.Get().String()) && variable < group.m_ChoiceVariables.Count())
+        SetVariableValue(group.m_ChoiceVariables[variable].String(), value);
+    FireEvent(*this, kMapChoiceGroupChanged, group.GetName());
+    return true;
+}
+
+void CMapVariableSet::RemoveVariable(const char* name, bool withReferences) {
+    const int index = FindVariable(name);
+    if (index < 0) return;
+    if (withReferences) {
+        if (const CMapWorld* world = GetWorld())
+            for (CMapNode* node : world->GetAllChildren()) node->RemoveVariableBinding(name);
+        while (CMapVariableChoiceGroup* group = FindChoiceGroupOfVariable(name)) {
+            const int place = FindText(group->m_ChoiceVariables, name);
+            group->m_ChoiceVariables.Remove(place);
+            for (int i = 0; i < group->m_Choices.Count(); ++i)
+                if (CMapVariableChoice* choice = group->m_Choices.GetElement(i)) choice->m_ChoiceValues.Remove(place);
+        }
+    }
+    for (CDmMemberArray<CUtlSymbolLarge>* list : {&m_Names, &m_Values, &m_TypeNames, &m_TypeParameters})
+        list->Remove(index);
+    FireEvent(*this, kMapVariablePostRemoved, name);
+}
+
+void CMapVariableSet::FinishLoad() {
+    for (CDmMemberArray<CUtlSymbolLarge>* list : {&m_Values, &m_TypeNames, &m_TypeParameters})
+        if (list->Count() != m_Names.Count()) list->SetCount(m_Names.Count());
+}
+
+// --- Nodes take the values ------------------------------------------------------------------------------
+
+void CMapVariableSet::ApplyVariable(CMapNode& root, const char* name, const char* value) {
+    for (CMapNode* node : root.GetAllChildren()) node->ApplyVariableValue(name, value);
+}
+
+void CMapVariableSet::ApplyAllVariables(CMapNode& root) const {
+    for (CMapNode* node : root.GetAllChildren())
+        if (!node->m_VariableNames.IsEmpty())
+            for (int i = 0; i < m_Names.Count(); ++i)
+                node->ApplyVariableValue(m_Names[i].String(), m_Values[i].String());
+}
+
+bool CMapVariableSet::ApplyChoice(CMapNode& root, const CMapVariableChoiceGroup& group, const char* name) {
+    const CMapVariableChoice* choice = group.FindChoice(name);
+    if (!choice) return false;
+    for (int i = 0; i < std::min(choice->m_ChoiceValues.Count(), group.m_ChoiceVariables.Count()); ++i)
+        ApplyVariable(root, group.m_ChoiceVariables[i].String(), choice->m_ChoiceValues[i].String());
+    return true;
+}
+
+// --- Resources ------------------------------------------------------------------------------------------
+
+// Values that name resources, and all that choices would give them.
+void CMapVariableSet::ProcessResources(IMapResourceReplacementTable& table) {
+    const auto process = [&](CDmArrayRef<CUtlSymbolLarge>& values, int index) {
+        if (index >= values.Count()) return;
+        CUtlString text = values[index].String();
+        if (ProcessResourceText(table, MAPRESOURCE_USED, text)) values.Set(index, g_pDataModel->GetSymbol(text));
+    };
+    for (int i = 0; i < m_Names.Count(); ++i) {
+        const FGDType type = GetVariableType(i).Innermost();
+        if (type != FGD_RESOURCE && type != FGD_RESOURCE_NAME) continue;
+        process(m_Values, i);
+        for (int g = 0; g < m_ChoiceGroups.Count(); ++g) {
+            CMapVariableChoiceGroup* group = m_ChoiceGroups.GetElement(g);
+            const int place = group ? FindText(group->m_ChoiceVariables, m_Names[i].String()) : -1;
+            for (int c = 0; place >= 0 && c < group->m_Choices.Count(); ++c)
+                if (CMapVariableChoice* choice = group->m_Choices.GetElement(c)) process(choice->m_ChoiceValues, place);
+        }
+    }
+}

@@ -1,0 +1,239 @@
+#include "mapdoc/mapworld.h"
+
+#include "mapdoc/instance.h"
+#include "mapdoc/mapdoc.h"
+#include "mapdoc/ownelements.h"
+
+#include "mapdoc/worldraytrace.h"
+#include "morv0/keyvalues.h"
+#include "morv0/parse.h"
+#include "morv0/text.h"
+
+#include <climits>
+
+CLASS(CMapWorld, CMapGameDataNode, .label = "World")
+
+CMapWorld::CMapWorld() = default;
+CMapWorld::~CMapWorld() = default;
+
+static constexpr struct {
+    const char *name, *label;
+} kMapUsageTypes[] = {{"standard", "Standard"}, {"background", "UI Background"}, {"skybox", "3D Skybox"}};
+
+const ToolAttrHooks CMapWorld::s_MapUsageHooks{
+    .textChoices = [](void*, const ToolAttrPath&, IBaseToolAttr*, CUtlVector<ToolAttrStringChoice_t>& choices) {
+        for (const auto& [name, label] : kMapUsageTypes) choices.push_back({name, label, {}});
+        return true;
+    }};
+
+static const char* FindMapUsageType(const char* type) {
+    for (const auto& [name, label] : kMapUsageTypes)
+        if (K_stricmp_fast(name, type) == 0) return name;
+    return kMapUsageTypes[0].name;
+}
+CUtlString CMapWorld::GetMapUsageType() const { return FindMapUsageType(m_MapUsageType.Get().String()); }
+void CMapWorld::SetMapUsageType(const CUtlString& type) {
+    m_MapUsageType = g_pDataModel->GetSymbol(FindMapUsageType(type.Get()));
+}
+
+// --- Transform ------------------------------------------------------------------------------------------
+
+void CMapWorld::SetOrigin(const Vector& origin) { SetOriginAndAngles(origin, GetAngles()); }
+void CMapWorld::SetAngles(const QAngle& angles) { SetOriginAndAngles(GetOrigin(), angles); }
+
+void CMapWorld::SetOriginAndAngles(const Vector& origin, const QAngle& angles) {
+    const Vector oldOrigin = GetOrigin();
+    const QAngle oldAngles = GetAngles();
+    CMapGameDataNode::SetOrigin(origin);
+    CMapGameDataNode::SetAngles(angles);
+    TransformChildrenByDelta(oldOrigin, oldAngles);
+}
+
+// --- Loading --------------------------------------------------------------------------------------------
+
+void CMapWorld::PostLoadFromFile() {
+    CMapGameDataNode::PostLoadFromFile();
+    SetGameClassName("worldspawn");
+    const auto report = [](MapLoadStage_t stage, int i, int count) { // a hundred times
+        if (i % std::max(count / 100, 1) == 0) ReportMapLoadProgress(stage, float(i) / float(count));
+    };
+    const auto countOn = [](int& next, int taken) { next = std::max(next, std::min(taken, INT_MAX - 1) + 1); };
+    const CUtlVector<CMapNode*> nodes = GetAllChildren();
+    for (int i = 0; i < nodes.Count(); ++i) {
+        nodes[i]->PostLoadFromFile();
+        countOn(m_nNextNodeID, nodes[i]->m_nNodeID);
+        if (const auto* entity = ElementCast<CMapGameDataNode>(nodes[i]))
+            countOn(m_nNextEntityNodeID, entity->GetKeyValueInt("nodeid", -1));
+        report(MAPLOAD_NODES, i, nodes.Count());
+    }
+    m_nNodeID = 1;
+    std::unordered_set<int> ids; // merged files may have some twice
+    for (CMapNode* node : GetAllChildren(MAPWALK_SKIP_WORLDS, true))
+        if (node->m_nNodeID > 1 && !ids.insert(node->m_nNodeID).second) node->m_nNodeID = 0;
+    const CUtlVector<CMapNode*> children = GetChildNodes();
+    for (int i = 0; i < children.Count(); ++i) {
+        AssignIdentity(children[i]);
+        AddTree(children[i]);
+        report(MAPLOAD_TREE, i, children.Count());
+    }
+}
+
+void CMapWorld::ShowInDocument(CMapDoc* document) {
+    if (m_pMapDoc == document) return;
+    if (m_pMapDoc) m_pMapDoc->DeactivateNodeTree(this);
+    m_pMapDoc = document;
+    if (document) document->ActivateNodeTree(this);
+}
+
+// --- What is in it --------------------------------------------------------------------------------------
+
+static uint64_t MakeReferenceID() {
+    const DmElementId_t id = CreateUniqueId();
+    uint64_t halves[2];
+    static_assert(sizeof(id) == sizeof(halves));
+    memcpy(halves, &id, sizeof(id));
+    return std::max<uint64_t>(halves[0] ^ halves[1], 1);
+}
+
+void CMapWorld::AssignIdentity(CMapNode* node) {
+    if (node->GetFileId() != GetFileId()) {
+        for (CDmElement* element : CollectOwnElements(*node)) element->SetFileId(GetFileId(), DmTraversalDepth_t::None);
+        node->m_nNodeID = 0;
+    }
+    if (node->m_nNodeID < 2) node->m_nNodeID = m_nNextNodeID++;
+    if (const CMapNode* other = FindNodeByName(node->GetName()); other && other != node)
+        node->SetName(MakeUniqueNodeName(node->GetName()));
+    const auto isTaken = [&] {
+        const CMapNode* other = FindNodeByReferenceID(node->m_nReferenceID);
+        return other && other != node;
+    };
+    while (node->m_nReferenceID == 0 || isTaken()) node->m_nReferenceID = MakeReferenceID();
+    node->ForEachChildNode([this](CMapNode& child) { AssignIdentity(&child); });
+}
+
+void CMapWorld::AddTree(CMapNode* node) {
+    m_NodesByReferenceID.emplace(node->m_nReferenceID, node->GetHandle());
+    m_NodesByID.emplace(node->m_nNodeID, node->GetHandle());
+    if (*node->GetName()) m_NodesByName.insert_or_assign(LowerText(node->GetName()), node->GetHandle());
+    OnNodeChangedInWorld(*node);
+    node->OnAddedToWorld(this);
+    if (!node->IsWorld()) node->ForEachChildNode([this](CMapNode& child) { AddTree(&child); });
+}
+
+void CMapWorld::RemoveTree(CMapNode* node) {
+    if (!node->IsWorld()) node->ForEachChildNode([this](CMapNode& child) { RemoveTree(&child); });
+    if (FindNodeByReferenceID(node->m_nReferenceID) == node) m_NodesByReferenceID.erase(node->m_nReferenceID);
+    if (FindNodeByID(node->m_nNodeID) == node) m_NodesByID.erase(node->m_nNodeID);
+    if (FindNodeByName(node->GetName()) == node) m_NodesByName.erase(LowerText(node->GetName()));
+    OnNodeChangedInWorld(*node);
+    node->OnRemovedFromWorld(this);
+}
+
+CMapNode* CMapWorld::FindNodeByReferenceID(uint64_t id) const {
+    const auto found = m_NodesByReferenceID.find(id);
+    return found == m_NodesByReferenceID.end() ? nullptr : g_pDataModel->GetElement<CMapNode>(found->second);
+}
+
+CMapNode* CMapWorld::FindNodeByID(int id) const {
+    const auto found = m_NodesByID.find(id);
+    return found == m_NodesByID.end() ? nullptr : g_pDataModel->GetElement<CMapNode>(found->second);
+}
+
+CMapNode* CMapWorld::FindNodeByName(const char* name) const {
+    const auto found = *name ? m_NodesByName.find(LowerText(name)) : m_NodesByName.end();
+    if (found == m_NodesByName.end()) return nullptr;
+    auto* node = g_pDataModel->GetElement<CMapNode>(found->second);
+    const bool isCurrent = node && K_stricmp_fast(node->GetName(), name) == 0; // undo may have renamed it
+    return isCurrent ? node : nullptr;
+}
+
+void CMapWorld::SetNodeName(CMapNode& node, const char* name) {
+    if (FindNodeByName(node.GetName()) == &node) m_NodesByName.erase(LowerText(node.GetName()));
+    node.SetName(MakeUniqueNodeName(name));
+    if (*node.GetName()) m_NodesByName.insert_or_assign(LowerText(node.GetName()), node.GetHandle());
+}
+
+// Counts the number at the end of the name up until it is free.
+template <class Test> static CUtlString MakeUniqueName(const std::string& name, const Test& isTaken) {
+    if (!isTaken(name)) return name;
+    const size_t digits = name.find_last_not_of("0123456789") + 1;
+    const std::string stem = name.substr(0, digits);
+    const auto number = [&](int64_t n) { return stem + std::to_string(n); };
+    int64_t taken = std::max(K_atoi(name.substr(digits)), 0), free = taken + 1;
+    // Thousands may have the same name: then not every number is tried.
+    for (int64_t tries = 0, step = 1; isTaken(number(free)); step = ++tries < 100 ? 1 : step * 2)
+        taken = std::exchange(free, free + step);
+    while (free - taken > 1) {
+        const int64_t middle = (taken + free) / 2;
+        (isTaken(number(middle)) ? taken : free) = middle;
+    }
+    return number(free);
+}
+
+CUtlString CMapWorld::MakeUniqueNodeName(const char* name) const {
+    return MakeUniqueName(name,
+                          [this](const std::string& wanted) { return FindNodeByName(wanted.c_str()) != nullptr; });
+}
+
+CUtlString CMapWorld::MakeUniqueEntityName(const char* name, std::span<const CUtlString> reserved) const {
+    std::unordered_set<std::string> taken;
+    for (const CUtlString& text : reserved) taken.insert(LowerText(text));
+    for (const CMapGameDataNode* node : GetAllChildrenOfType<CMapGameDataNode>(MAPWALK_SKIP_WORLDS))
+        taken.insert(LowerText(node->GetTargetName()));
+    return MakeUniqueName(*name ? name : "entity",
+                          [&](const std::string& wanted) { return taken.contains(LowerText(wanted)); });
+}
+
+CUtlVector<CMapNode*> CMapWorld::GetInvalidNodes() const {
+    CUtlVector<CMapNode*> invalid;
+    for (CMapNode* node : GetAllChildren(MAPWALK_SKIP_WORLDS))
+        if (!node->IsNodeValid()) invalid.push_back(node);
+    return invalid;
+}
+
+CUtlVector<CMapWorld*> CMapWorld::GetSubWorlds() const {
+    CUtlVector<CMapWorld*> worlds;
+    for (const CMapInstance* instance : GetAllChildrenOfType<CMapInstance>(MAPWALK_SKIP_WORLDS))
+        if (CMapWorld* world = instance->GetTargetWorld(); world && !std::ranges::count(worlds, world))
+            worlds.push_back(world);
+    return worlds;
+}
+
+CMapWorldRayTracing& CMapWorld::GetRayTracing() {
+    if (!m_pRayTracing) m_pRayTracing = std::make_unique<CMapWorldRayTracing>(*this);
+    return *m_pRayTracing;
+}
+
+void CMapWorld::OnNodeChangedInWorld(const CMapNode& node) {
+    if (m_pRayTracing) m_pRayTracing->MarkChanged(node);
+}
+
+template <class Test> static CUtlVector<CMapGameDataNode*> FindEntities(const CMapWorld& world, const Test& test) {
+    CUtlVector<CMapGameDataNode*> found;
+    for (auto* node : world.GetAllChildrenOfType<CMapGameDataNode>(MAPWALK_SKIP_WORLDS))
+        if (test(*node)) found.push_back(node);
+    return found;
+}
+
+CUtlVector<CMapGameDataNode*> CMapWorld::FindEntitiesByName(const char* name) const {
+    return FindEntities(*this, [name](const CMapGameDataNode& node) {
+        return *node.GetTargetName() && K_CompareNameWithWildcards(name, node.GetTargetName()) == 0;
+    });
+}
+
+CUtlVector<CMapGameDataNode*> CMapWorld::FindEntitiesByClass(const char* gameClass) const {
+    return FindEntities(*this, [gameClass](const CMapGameDataNode& node) { return node.GameClassMatches(gameClass); });
+}
+
+CUtlVector<CMapGameDataNode*> CMapWorld::FindEntitiesByKeyValue(const char* key, const char* value) const {
+    return FindEntities(*this, [&](const CMapGameDataNode& node) {
+        const char* stored = node.GetKeyValue(key);
+        return stored && (!value || K_stricmp_fast(stored, value) == 0);
+    });
+}
+
+void CMapWorld::ExportKeyValues(KeyValues& keys) const {
+    for (const auto& [key, value] : GetAllKeyValues())
+        if (K_stricmp_fast(key, "connections") != 0) keys.SetString(key, value);
+    if (GetMapUsageType() == "background") keys.SetInt("backgroundMap", 1);
+}

@@ -1,0 +1,30 @@
+#include "mapdoc/markers/audioprobe.h"
+
+#include "mathlib/matrix.h"
+
+CLASS(CDriskAudioProbeNode, CMapNode, .label = "Audio Probe")
+CLASS(CDriskAudioProbeBoxNode, CMapGroup, .label = "Audio Probe Box")
+
+void CDriskAudioProbeNode::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
+    const Vector extent(m_flRadius, m_flRadius, m_flRadius);
+    local.AddBox(-extent, extent);
+    world.AddBox(GetOrigin() - extent, GetOrigin() + extent);
+}
+
+void CDriskAudioProbeNode::OnAttributeChanged(CDmAttribute* attribute) {
+    CMapNode::OnAttributeChanged(attribute);
+    if (attribute == m_flRadius.GetAttribute()) OnNodeChanged(MAPNODE_CHANGED);
+}
+
+void CDriskAudioProbeBoxNode::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
+    const Vector half = m_vSize.Get() * 0.5f;
+    AABB_t placed;
+    TransformAABB(GetTransformMatrix(), -half, half, placed.m_vMinBounds, placed.m_vMaxBounds);
+    local.AddBox(-half, half);
+    world.AddBox(placed);
+}
+
+void CDriskAudioProbeBoxNode::OnAttributeChanged(CDmAttribute* attribute) {
+    CMapGroup::OnAttributeChanged(attribute);
+    if (attribute == m_vSize.GetAttribute()) OnNodeChanged(MAPNODE_CHANGED);
+}

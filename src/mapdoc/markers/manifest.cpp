@@ -1,0 +1,3 @@
+#include "mapdoc/markers/manifest.h"
+
+CLASS(CManifestInstance, CMapEntity)

@@ -1,0 +1,39 @@
+#include "mapdoc/markers/physicspin.h"
+
+#include "mapdoc/editoroptions.h"
+#include "mapdoc/helperfactory.h"
+#include "mathlib/kmatrix.h"
+
+CLASS(CMapPhysicsPin, CMapNode, .label = "Physics Pin")
+
+void CMapPhysicsPin::SetOrigin(const Vector& origin) {
+    m_bTransformsSuspended ? InvalidateRenderables() : CMapNode::SetOrigin(origin);
+}
+
+void CMapPhysicsPin::SetAngles(const QAngle& angles) {
+    m_bTransformsSuspended ? InvalidateRenderables() : CMapNode::SetAngles(angles);
+}
+
+void CMapPhysicsPin::DoTransform(const KMatrix& matrix, bool withChildren) {
+    if (m_bTransformsSuspended) return InvalidateRenderables();
+    matrix3x4_t turn;
+    for (int row = 0; row < 3; ++row) std::copy_n(matrix[row], 4, turn[row]);
+    CMapNode::SetAngles(GetTransformedAngles(turn));
+    CMapNode::DoTransform(matrix, withChildren);
+}
+
+bool CMapPhysicsPin::IsShownByDocument(const CMapDoc&) const { return GetEditorOptions().m_General.m_bShowHelpers; }
+
+CUtlString CMapPhysicsPin::GetDisplayName() const {
+    const char* body = m_TargetBodyName->String();
+    return *body ? CUtlString::CreateFormatted("Physics Pin: %s\n", body) : CUtlString("Physics Pin");
+}
+
+void CMapPhysicsPin::CreateHelpers() { AttachEditorModel(*this, "models/editor/axis_helper_thick.kmdl"); }
+
+// The simulation of the parent hears of it as of any change of a child.
+void CMapPhysicsPin::OnAttributeChanged(CDmAttribute* attribute) {
+    CMapNode::OnAttributeChanged(attribute);
+    if (attribute == m_bConstrainRotation.GetAttribute() || attribute == m_bRigidConstraint.GetAttribute())
+        OnNodeChanged(MAPNODE_DATA_CHANGED);
+}

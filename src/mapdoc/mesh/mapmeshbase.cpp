@@ -1,0 +1,229 @@
+#include "mapdoc/editoroptions.h"
+#include "mapdoc/hittest.h"
+#include "mapdoc/instance.h"
+#include "mapdoc/maptriangles.h"
+#include "mapdoc/mesh/mapmesh.h"
+#include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/mesh/meshpositions.h"
+#include "mapdoc/mesh/meshstreams.h"
+#include "mapdoc/resources.h"
+#include "mathlib/boxes.h"
+#include "polygonmesh/materialfaces.h"
+#include "polygonmesh/meshtriangles.h"
+
+CLASS(CMapMeshBase, CMapNode)
+
+// --- Shadows --------------------------------------------------------------------------------------------
+
+static constexpr struct {
+    const char *name, *label;
+} kDisableShadows[] = {
+    // in the order of DisableShadows_t
+    {"kDisableShadows_None", "Enabled"},
+    {"kDisableShadows_All", "No Shadows"},
+    {"kDisableShadows_Baked", "Only Realtime Shadows"},
+    {"kDisableShadows_Realtime", "Only Baked Shadows"},
+};
+
+const ToolAttrHooks g_CastShadowsHooks{
+    .textChoices = [](void*, const ToolAttrPath&, IBaseToolAttr*, CUtlVector<ToolAttrStringChoice_t>& choices) {
+        for (const auto& [name, label] : kDisableShadows) choices.push_back({name, label, {}});
+        return true;
+    }};
+
+CUtlString CMapMeshBase::GetCastShadows() const {
+    const auto shadows = size_t(uint8_t(m_nDisableShadows));
+    return shadows < std::size(kDisableShadows) ? kDisableShadows[shadows].name : "";
+}
+
+void CMapMeshBase::SetCastShadows(const CUtlString& name) {
+    for (size_t i = 0; i < std::size(kDisableShadows); ++i)
+        if (name == kDisableShadows[i].name) m_nDisableShadows = int(i);
+}
+
+void CMapMeshBase::OnAttributeChanged(CDmAttribute* attribute) {
+    if (attribute == m_nDisableShadows.GetAttribute()) OnNodeChanged(MAPNODE_CHANGED);
+}
+
+// --- Light ----------------------------------------------------------------------------------------------
+
+void CMapMeshBase::SetBakeLighting(const bool& bake) {
+    Set(&CMapMeshBase::m_bBakeLighting, bake);
+    if (!bake && GetExtraAttributeStreamId(m_Mesh, ExtraMeshStream::PerVertexLighting).IsValid())
+        RemoveExtraAttributeStream(m_Mesh, ExtraMeshStream::PerVertexLighting);
+}
+
+std::optional<Vector> CMapMeshBase::GetLightingOrigin() const {
+    const CMapWorld* world = m_CubeMapName.IsEmpty() ? nullptr : GetParentWorld();
+    if (!world) return {};
+    const CUtlVector<CMapGameDataNode*> entities = world->FindEntitiesByName(m_CubeMapName.Get());
+    return entities.empty() ? std::nullopt : std::optional(entities[0]->GetOrigin());
+}
+
+uint32_t CMapMeshBase::ComputeBuildFlags() const {
+    enum : uint32_t {
+        OCCLUDER = 0x8,
+        HIDDEN = 0x20,
+        NO_BAKED_SHADOWS = 0x2000,
+        OF_ENTITY = 0x4000,
+        NO_SHADOWS = 0xA000,
+    };
+    uint32_t flags = 0;
+    if (const auto* entity = ElementCast<CMapGameDataNode>(GetParent()); entity && !entity->IsWorld()) {
+        flags |= OF_ENTITY;
+        if (entity->GetKeyValueInt("krad_brush_cast_shadows", 1) == 0)
+            flags |= NO_SHADOWS;
+        else if (entity->GameClassMatches("func_distance_occluder") || entity->GameClassMatches("func_occluder"))
+            flags |= OCCLUDER;
+    }
+    if (!IsVisible()) flags |= HIDDEN;
+    if (m_nDisableShadows == DISABLE_ALL_SHADOWS) flags |= NO_SHADOWS;
+    if (m_nDisableShadows == DISABLE_BAKED_SHADOWS) flags |= NO_BAKED_SHADOWS;
+    return flags;
+}
+
+// --- Materials ------------------------------------------------------------------------------------------
+
+void CMapMeshBase::RefreshMaterialHideFlags() {
+    const bool hidesTools = !GetEditorOptions().m_General.m_bShowNoDrawBrushes;
+    for (int i = 0; i < m_Mesh.GetMaterialCount(); ++i) {
+        const CMaterialHandle material = m_Mesh.GetMaterialResource(i);
+        const uint32_t bit = GetMaterialInt(material, kMaterialHidesForBuild) != 0 ? 4 : 1;
+        const bool hide = hidesTools && GetMaterialInt(material, kMaterialIsForTools) != 0;
+        if (hide == ((m_Mesh.GetMaterialFlags(i) & bit) != 0)) continue;
+        hide ? m_Mesh.SetMaterialFlags(i, bit) : m_Mesh.ClearMaterialFlags(i, bit);
+    }
+}
+
+void CMapMeshBase::ProcessResources(IMapResourceReplacementTable& table) {
+    CMapNode::ProcessResources(table);
+    // By name, so that materials count that can't be loaded. First all, since new materials change the list.
+    std::vector<std::pair<CUtlString, CUtlVector<FaceHandle_t>>> changes;
+    for (int i = 0; i < m_Mesh.GetMaterialCount(); ++i) {
+        CUtlString name = m_Mesh.GetMaterialName(i);
+        if (ProcessResourceText(table, MAPRESOURCE_USED, name))
+            changes.emplace_back(name, GetFacesWithMaterial(m_Mesh, i));
+    }
+    for (const auto& [name, faces] : changes) AssignMaterialToFaces(m_Mesh, faces, name.Get());
+}
+
+// --- Views ----------------------------------------------------------------------------------------------
+
+void CMapMeshBase::SetDisplayFlags(uint32_t flags) {
+    if (std::exchange(m_nDisplayFlags, flags) != flags) InvalidateRenderables();
+}
+
+void CMapMeshBase::SetHighlightedFaces(std::span<const FaceHandle_t> faces) {
+    m_HighlightedFaces.assign(faces.begin(), faces.end());
+    InvalidateRenderables();
+}
+
+const MeshInstanceData_t* CMapMeshBase::FindInstanceData(const InstanceIDs& instances) const {
+    const auto found = m_InstanceData.find(instances);
+    return found == m_InstanceData.end() ? nullptr : &found->second;
+}
+
+void CMapMeshBase::ApplyInstanceData(const MeshInstanceData_t& data) {
+    const CPolygonMeshChangeGuard change(m_Mesh, "ApplyInstanceData");
+    for (const CMeshInstanceStreamData::Stream* stream : data.cornerStreams.GetStreamsOfKey(0))
+        SetFaceVertexStreamData(m_Mesh, stream->id, data.cornerStreams.GetElementCount(), stream->values.data());
+    for (int i = 0; i < std::min(data.materials.Count(), m_Mesh.GetMaterialCount()); ++i)
+        if (!data.materials[i].IsEmpty()) m_Mesh.SetMaterialName(i, data.materials[i].Get());
+    m_Mesh.UpdateMaterialTable();
+}
+
+CUtlString CMapMeshBase::GetMaterialAtFace(FaceHandle_t face, const InstanceIDs& instances) const {
+    const int material = GetFaceMaterialIndex(m_Mesh, face);
+    if (material < 0) return "";
+    const MeshInstanceData_t* data = FindInstanceData(instances);
+    const bool isReplaced = data && data->materials.IsValidIndex(material) && !data->materials[material].IsEmpty();
+    return isReplaced ? data->materials[material] : m_Mesh.GetMaterialSlots()[material].name;
+}
+
+// --- Copies and undo ------------------------------------------------------------------------------------
+
+void CMapMeshBase::CopyFrom(const CMapNode& source, uint32_t flags) {
+    if (const auto* mesh = ElementCast<CMapMeshBase>(const_cast<CMapNode*>(&source)); mesh && mesh != this) {
+        if (!(flags & MAPCOPY_STATE)) {
+            MarkModified();
+            m_Mesh = mesh->m_Mesh;
+            m_pMeshState = nullptr;
+        } else if (GetHandle()) { // back to a state
+            if (mesh->m_pMeshState && mesh->m_pMeshState != m_pMeshState) m_Mesh = *mesh->m_pMeshState;
+            m_pMeshState = mesh->m_pMeshState;
+        } else {
+            if (!mesh->m_pMeshState) mesh->m_pMeshState = std::make_shared<CPolygonMesh>(mesh->m_Mesh);
+            m_pMeshState = mesh->m_pMeshState;
+        }
+    }
+    CMapNode::CopyFrom(source, flags);
+}
+
+// --- The world ------------------------------------------------------------------------------------------
+
+void CMapMeshBase::OnAddedToWorld(CMapWorld* world) {
+    CMapNode::OnAddedToWorld(world);
+    RefreshMaterialHideFlags();
+}
+
+RayTracingEnvironment* CMapMeshBase::UpdateRayTraceGeometry() {
+    m_RayTrace.SetFlags(ComputeBuildFlags());
+    m_RayTrace.SetColor(GetRenderColor());
+    m_RayTrace.Update(m_Mesh);
+    return &m_RayTrace.GetEnvironment();
+}
+
+void CMapMeshBase::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
+    const auto add = [](AABB_t& box, const AABB_t& mesh) {
+        const Vector center = (mesh.m_vMinBounds + mesh.m_vMaxBounds) * 0.5f;
+        const Vector thin(0.0005f, 0.0005f, 0.0005f); // a flat mesh has some thickness, too
+        box.AddBox(mesh);
+        box.AddBox(center - thin, center + thin);
+    };
+    const MeshBounds_t bounds = GetMeshBounds(m_Mesh, GetTransformMatrix());
+    add(world, bounds.transformed);
+    add(local, bounds.local);
+}
+
+void CMapMeshBase::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) {
+    if (!IsVisible()) return;
+    matrix3x4_t toWorld, toLocal;
+    ConcatTransforms(transform, GetTransformMatrix(), toWorld);
+    MatrixInvertRigid(toWorld, toLocal);
+    query.Transform(toLocal);
+    AABB_t box = GetMeshBounds(m_Mesh).local;
+    box.AddBox(box.m_vMinBounds - Vector(1, 1, 1), box.m_vMaxBounds + Vector(1, 1, 1));
+    if (query.RaysIntersectBox(box)) m_RayTrace.TraceRays(m_Mesh, query, this);
+    query.Transform(toWorld);
+}
+
+void CMapMeshBase::GetVertexSnapPoints(CUtlVector<Vector>& points) const {
+    const matrix3x4_t toWorld = GetTransformMatrix();
+    for (const Vector& position : m_Mesh.GetPositions()) points.push_back(toWorld.TransformVector(position));
+}
+
+void CMapMeshBase::GetTrianglesInBox(const MapTriangleQuery_t& query, MapTriangles_t& out) const {
+    CUtlVector<uint8_t> isMaterialIn;
+    for (const CTolmerPolyMesh::MaterialSlot& slot : m_Mesh.GetMaterialSlots())
+        isMaterialIn.push_back(
+            !(query.skipToolMaterials && GetMaterialInt(slot.material, kMaterialIsForTools) != 0) &&
+            !(query.skipUntracedMaterials && GetMaterialInt(slot.material, kMaterialIsNotTraced) != 0));
+    CUtlVector<FaceHandle_t> faces = GetFilteredFaces(m_Mesh, MeshFaceFilter::Visible, isMaterialIn);
+    if (!query.ignoreBox) faces = CollectFacesTouchingBox(m_Mesh, query.box, query.toSpace, faces);
+
+    const BakingTriangles triangles = TriangulateFacesForBaking(m_Mesh, faces);
+    const Vector center = (query.box.m_vMinBounds + query.box.m_vMaxBounds) * 0.5f,
+                 extents = query.box.m_vMaxBounds - center;
+    for (int i = 0; i + 2 < triangles.positions.Count(); i += 3) {
+        Vector corners[3];
+        for (int k = 0; k < 3; ++k) corners[k] = query.toSpace.TransformVector(triangles.positions[i + k]);
+        if (!query.ignoreBox && !TriangleIntersectsAABB(center, extents, corners[0], corners[1], corners[2], 0))
+            continue;
+        for (int k = 0; k < 3; ++k) {
+            out.positions.push_back(corners[k]);
+            if (!query.wantsNormals) continue;
+            const bool hasNormals = triangles.normals.IsValidIndex(i + k);
+            out.normals.push_back(hasNormals ? query.toSpace.RotateVector(triangles.normals[i + k]) : Vector());
+        }
+    }
+}

@@ -1,0 +1,114 @@
+// How nodes get into map files and out of them.
+//
+// While a map is edited, the members of its nodes are only in memory. Around the writing of a file they are attributes
+// of the elements, and the table "nodeData", as well.
+
+#include "mapdoc/kv3elements.h"
+#include "mapdoc/mapnode.h"
+#include "mapdoc/memberattributes.h"
+#include "mapdoc/nodetypes.h"
+#include "morv0/logging.h"
+#include "schemalib/values.h"
+
+#include <unordered_set>
+
+static constexpr const char* kNodeData = "nodeData";
+
+// Labelled members are attributes, and those of the data model look after themselves.
+static bool IsInNodeData(const FieldInfo& field) {
+    return !field.property && !field.options.notStored && !(field.options.flags & TOOLATTR_NOT_SAVED) &&
+           !GetDmMemberType(field) && !IsMemberAttribute(field);
+}
+
+// --- Writing --------------------------------------------------------------------------------------------
+
+void CMapNode::PreSaveToFile() {
+    WriteMemberAttributes(*this, *this);
+    if (!IsStandInForType(*this)) { // else what the file said is still there
+        KeyValues3 data(KV3BasicType::Table);
+        CKV3TransferSaveContext context;
+        context.PushObject(&data);
+        SaveKV3(context);
+        context.PopObject();
+        if (!context.m_bSuccess) Warning("Map node \"%s\": %s", GetName(), context.m_ErrorText.Get());
+        if (m_pUnknownData) data.MergeMissing(*m_pUnknownData, false, false);
+        if (data.GetMemberCount() > 0) StoreKV3ToAttribute(data, kNodeData, *this);
+    }
+
+    std::vector<DmElementHandle_t> saved;
+    for (const DmElementHandle_t handle : m_Children.Get()) {
+        auto* child = g_pDataModel->GetElement<CMapNode>(handle);
+        if (child && !child->ShouldSaveToFile()) continue;
+        saved.push_back(handle);
+        if (child) child->PreSaveToFile();
+    }
+    if (int(saved.size()) == m_Children.Count()) return;
+    m_AllChildren.assign(m_Children.begin(), m_Children.end());
+    SetWrittenChildren(saved);
+}
+
+// Changes the attribute alone: the node has the same children as before.
+void CMapNode::SetWrittenChildren(std::span<const DmElementHandle_t> children) {
+    m_bLoading = true;
+    m_Children.CopyArray(children);
+    m_bLoading = false;
+}
+
+void CMapNode::PostSaveToFile() {
+    ForEachChildNode([](CMapNode& child) { child.PostSaveToFile(); });
+    if (!m_AllChildren.empty()) SetWrittenChildren(std::exchange(m_AllChildren, {}));
+    RemoveMemberAttributes(*this, *this);
+    if (!IsStandInForType(*this)) RemoveAttributeWithElements(*this, kNodeData);
+}
+
+void CMapNode::SaveKV3(CKV3TransferSaveContext& context) const {
+    ForEachMember(*this, [&](const FieldInfo& field, char* part) {
+        if (IsInNodeData(field))
+            SaveValue(
+                *field.type, part + field.offset, *context.CurrentObject()->FindOrCreateMember(field.Key()), context);
+    });
+}
+
+// --- Reading --------------------------------------------------------------------------------------------
+
+void CMapNode::PostLoadFromFile() {
+    // A node stands where it was found first.
+    std::vector<DmElementHandle_t> children;
+    std::unordered_set<DmElementHandle_t> seen;
+    for (const DmElementHandle_t handle : m_Children.Get()) {
+        const auto* child = g_pDataModel->GetElement<CMapNode>(handle);
+        if (!child || (child->m_pParent == this && seen.insert(handle).second)) children.push_back(handle);
+    }
+    if (int(children.size()) != m_Children.Count()) SetWrittenChildren(children);
+
+    m_bLoading = true;
+    ReadMemberAttributes(*this, *this);
+    KeyValues3 data(KV3BasicType::Table);
+    if (!IsStandInForType(*this) && LoadAttributeToKV3(*this, kNodeData, data)) {
+        std::vector<CKV3MemberName> taken;
+        m_pTakenMembers = &taken;
+        CKV3TransferLoadContext context;
+        context.PushObject(&data);
+        LoadKV3(context);
+        context.PopObject();
+        m_pTakenMembers = nullptr;
+        if (!context.m_bSuccess) Warning("Map node \"%s\": %s", GetName(), context.m_ErrorText.Get());
+        for (const CKV3MemberName& name : taken) data.RemoveMember(name);
+        if (data.GetMemberCount() > 0) m_pUnknownData = std::make_shared<KeyValues3>(std::move(data));
+        RemoveAttributeWithElements(*this, kNodeData);
+    }
+    m_bLoading = false;
+}
+
+void CMapNode::LoadKV3(CKV3TransferLoadContext& context) {
+    ForEachMember(*this, [&](const FieldInfo& field, char* part) {
+        const KeyValues3* stored = IsInNodeData(field) ? TakeMember(context, field.Key()) : nullptr;
+        if (stored) LoadValue(*field.type, part + field.offset, *stored, context);
+    });
+}
+
+const KeyValues3* CMapNode::TakeMember(CKV3TransferLoadContext& context, const CKV3MemberName& name) {
+    const KeyValues3* member = context.CurrentObject()->FindMember(name);
+    if (member && m_pTakenMembers) m_pTakenMembers->push_back(name);
+    return member;
+}

@@ -1,0 +1,116 @@
+#include "mapdoc/helperfactory.h"
+#include "mapdoc/mapdoc.h"
+#include "mapdoc/paths/path.h"
+#include "mathlib/bezier.h"
+#include "mathlib/kmatrix.h"
+#include "morv0/parse.h"
+
+ENUM_ROWS(BezierPathTangentType_t, PATH_TANGENTS)
+CLASS(CMapPathNode, CMapEntity, .label = "Path Node")
+
+CMapPath* CMapPathNode::GetPath() const { return ElementCast<CMapPath>(GetParent()); }
+
+// --- Tangents -------------------------------------------------------------------------------------------
+
+bool CMapPathNode::HasOwnTangents() const {
+    const CMapPath* path = GetPath();
+    return !path || path->m_InterpolationType == PathInterpolationType_t::Bezier;
+}
+
+Vector CMapPathNode::GetTangentHandle(Side side) const {
+    const CMapPath* path = GetPath();
+    const auto place = [this](const CMapPathNode* neighbor) { return (neighbor ? neighbor : this)->GetOrigin(); };
+    Vector neighbor = place(path ? path->GetPreviousPathNode(this) : nullptr);
+    Vector other = place(path ? path->GetNextPathNode(this) : nullptr);
+    if (side == OUTGOING) std::swap(neighbor, other);
+    const auto type = HasOwnTangents() ? BezierTangent_t(side == INCOMING ? m_nInTangentType : m_nOutTangentType)
+                                       : BezierTangent_t(path->m_InterpolationType);
+    return ComputePathTangent(type, other, GetOrigin(), neighbor, side == INCOMING ? m_vInTangent : m_vOutTangent);
+}
+
+void CMapPathNode::SetTangentType(Side side, BezierPathTangentType_t type) {
+    BezierPathTangentType_t& current = side == INCOMING ? m_nInTangentType : m_nOutTangentType;
+    if (current == type) return;
+    MarkModified();
+    const Vector handle = GetTangentHandle(side);
+    const bool isStored = type == BezierPathTangentType_t::Weighted || type == BezierPathTangentType_t::Unweighted;
+    (side == INCOMING ? m_vInTangent : m_vOutTangent) = !isStored ? Vector()
+                                                        : type == BezierPathTangentType_t::Weighted
+                                                            ? handle
+                                                            : VectorNormalized(handle);
+    current = type;
+    OnNodeChanged(MAPNODE_CHANGED);
+}
+
+float CMapPathNode::GetSegmentLength() const {
+    const CMapPath* path = GetPath();
+    const CMapPathNode* next = path ? path->GetNextPathNode(this) : nullptr;
+    if (!next) return 0;
+    const Vector start = GetOrigin(), end = next->GetOrigin();
+    if (path->m_InterpolationType == PathInterpolationType_t::Linear) return (end - start).Length();
+    const Vector control[] = {start, start + GetTangentHandle(OUTGOING), end + next->GetTangentHandle(INCOMING), end};
+    return MeasureCubicBezierLength(control, 1);
+}
+
+void CMapPathNode::DoTransform(const KMatrix& matrix, bool withChildren) {
+    CMapEntity::DoTransform(matrix, withChildren); // which marks it
+    for (Vector* tangent : {&m_vInTangent, &m_vOutTangent}) KMatrixRotateVector(matrix, *tangent, *tangent);
+}
+
+void CMapPathNode::CreateHelpers() {
+    if (HasOwnTangents())
+        AttachHelper(CreateMapHelper({"pathTangents", {}, KeyValues3()}, *this, MapHelperLevel::ForEditing));
+    CMapEntity::CreateHelpers();
+}
+
+// --- What it says ---------------------------------------------------------------------------------------
+
+void CMapPathNode::SetPathNodeName(const CUtlString& name) {
+    if (name == m_PathNodeName) return;
+    Set(&CMapPathNode::m_PathNodeName, name);
+    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapNodeDescriptionChanged, this);
+}
+
+CUtlString CMapPathNode::GetDisplayName() const {
+    const std::string name = *GetGameClassName() ? GetGameClassName() : "Path Node";
+    return m_PathNodeName.IsEmpty() ? name : name + " <" + m_PathNodeName.Get() + ">";
+}
+
+Color CMapPathNode::GetRenderColor() const {
+    int channels[3];
+    const char* text = GetKeyValue("color_tint");
+    if (!text || ScanInts(text, channels) != 3) return {255, 255, 255, 255};
+    return {uint8_t(channels[0]), uint8_t(channels[1]), uint8_t(channels[2]), 255};
+}
+
+Vector CMapPathNode::GetColorVector() const {
+    const Color color = GetRenderColor();
+    return Vector(color.r, color.g, color.b) * (1 / 255.0f);
+}
+
+bool CMapPathNode::WriteEntityKeyValues(KeyValues& keys) const {
+    if (!CMapEntity::WriteEntityKeyValues(keys)) return false;
+    const CMapPath* path = GetPath();
+    if (!path) return true;
+    std::string id;
+    for (const int part : path->GetNodeIDPath()) id += (id.empty() ? "" : ":") + std::to_string(part);
+    keys.SetString("path_uniqueid", id);
+    keys.SetInt("path_Index", path->GetPathNodeIndex(this));
+    const matrix3x4_t toLocal = GetInverseTransformMatrix();
+    for (const Side side : {INCOMING, OUTGOING}) {
+        const Vector handle = toLocal.RotateVector(GetTangentHandle(side));
+        keys.SetString(side == INCOMING ? "in_tangent_local" : "out_tangent_local",
+                       CUtlString::CreateFormatted("%f %f %f", handle.x, handle.y, handle.z));
+    }
+    return true;
+}
+
+void CMapPathNode::InvalidateRenderables() {
+    CMapEntity::InvalidateRenderables();
+    if (CMapPath* path = GetPath()) path->InvalidateRenderables();
+}
+
+void CMapPathNode::CopyFrom(const CMapNode& source, uint32_t flags) {
+    CMapEntity::CopyFrom(source, flags);
+    if (!(flags & MAPCOPY_STATE)) m_hSource = source.GetHandle();
+}

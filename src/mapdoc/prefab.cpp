@@ -1,0 +1,346 @@
+#include "mapdoc/prefab.h"
+
+#include "iface/filesystem.h"
+#include "iface/globals.h"
+#include "mapdoc/mapfiles.h"
+#include "mapdoc/properties.h"
+#include "mapdoc/resources.h"
+#include "morv0/logging.h"
+
+CLASS(CMapPrefab, CMapInstance, .label = "Prefab")
+
+static std::string ContentPath(TextView path) {
+    CBufferString relative;
+    std::string text(path);
+    if (g_pFullFileSystem && g_pFullFileSystem->FullPathToRelativePath(text.c_str(), "CONTENT", &relative))
+        text = relative.Get();
+    FixupPathName(text, '/');
+    text = TrimText(text);
+    return text.substr(std::min(text.find_first_not_of('/'), text.size()));
+}
+
+void CMapPrefab::OnDestruction() {
+    ReleaseTarget();
+    CMapInstance::OnDestruction();
+}
+
+// --- The map that it shows ------------------------------------------------------------------------------
+
+void CMapPrefab::SetTargetMapPath(const CUtlString& path) {
+    const std::string newPath = ContentPath(path);
+    if (!K_stricmp_fast(newPath, m_TargetMapPath)) return;
+    MarkModified();
+    m_TargetMapPath = newPath;
+    ReloadTarget();
+}
+
+void CMapPrefab::SetLoadIfNested(const bool& load) {
+    if (m_bLoadIfNested == load) return;
+    MarkModified();
+    m_bLoadIfNested = load;
+    if (IsNested()) ReloadTarget();
+}
+
+void CMapPrefab::ReloadTarget() {
+    ReleaseTarget();
+    LoadTarget();
+    const CMapDoc* document = GetMapDoc();
+    if (!document) return;
+    document->FireEvent(kMapNodeDescriptionChanged, this);
+    document->FireEvent(kMapTopologyChanged, this);
+}
+
+bool CMapPrefab::IsNested() const {
+    const CMapWorld* world = GetParentWorld();
+    return world && !world->GetReferencingInstances().empty();
+}
+
+// Whether the file shows this prefab already.
+bool CMapPrefab::WouldCreateCycle(const char* path) const {
+    const std::string wanted = ContentPath(path);
+    std::vector<const CMapNode*> open{this};
+    std::vector<const CMapWorld*> seen;
+    while (!open.empty()) {
+        const CMapWorld* world = open.back()->GetParentWorld();
+        open.pop_back();
+        if (!world || std::ranges::count(seen, world)) continue;
+        seen.push_back(world);
+        if (!K_stricmp_fast(ContentPath(g_pDataModel->GetFileName(world->GetFileId())), wanted)) return true;
+        for (const CMapInstance* instance : world->GetReferencingInstances()) open.push_back(instance);
+    }
+    return false;
+}
+
+void CMapPrefab::LoadTarget() {
+    const CMapDoc* document = GetMapDoc();
+    if (m_pTargetRoot || m_TargetMapPath.IsEmpty() || !document || document->HasFlag(MAPDOC_NO_PREFABS)) return;
+    if (!m_bLoadIfNested && IsNested()) return;
+    const CUtlString message =
+        CUtlString::CreateFormatted("Loading prefab: %s", K_UnqualifiedFileName(m_TargetMapPath).c_str());
+    document->FireEvent(kMapLoadPushScope, message.c_str());
+    const bool isCycle = WouldCreateCycle(m_TargetMapPath.c_str());
+    if (isCycle) Warning("%s can't be a prefab inside of itself.\n", m_TargetMapPath.c_str());
+    if (isCycle || !OpenMapFile(*this, m_TargetMapPath.c_str())) OpenMapFile(*this, "maps/error.kmap");
+    document->FireEvent(kMapLoadPopScope);
+}
+
+void CMapPrefab::ReleaseTarget() { CloseMapFile(*this); }
+
+// Other documents and prefabs may show the same world. It belongs to the first of them.
+void CMapPrefab::SetRootElement(CMapRootElement* root) {
+    const CDisableUndo disableUndo; // what is shown is no change of the map
+    m_pTargetRoot = root;
+    SetTarget(root ? root->m_World.Get() : nullptr);
+    if (!root) return;
+    if (!root->m_World->GetMapDoc()) root->m_World->ShowInDocument(GetMapDoc());
+    ApplyVariableOverrides();
+}
+
+void CMapPrefab::OnAddedToMapDoc(CMapDoc* document) {
+    CMapInstance::OnAddedToMapDoc(document);
+    LoadTarget();
+}
+
+void CMapPrefab::OnRemovedFromMapDoc(CMapDoc* document) {
+    CMapInstance::OnRemovedFromMapDoc(document);
+    ReleaseTarget();
+}
+
+// The file says which map it is by its path alone.
+void CMapPrefab::PreSaveToFile() {
+    CMapInstance::PreSaveToFile();
+    SetTarget(nullptr);
+}
+void CMapPrefab::PostSaveToFile() {
+    SetTarget(m_pTargetRoot ? m_pTargetRoot->m_World.Get() : nullptr);
+    CMapInstance::PostSaveToFile();
+}
+void CMapPrefab::PostLoadFromFile() {
+    CMapInstance::PostLoadFromFile();
+    SetTarget(nullptr);
+}
+
+// The map is saved with its own values, not with those of this prefab.
+void CMapPrefab::PreSave() {
+    m_pTargetRoot->m_Variables->ApplyAllVariables(*m_pTargetRoot->m_World);
+    m_pTargetRoot->PrepareForSave();
+}
+void CMapPrefab::PostSave() {
+    m_pTargetRoot->CleanUpAfterSave();
+    ApplyVariableOverrides();
+}
+
+void CMapPrefab::CopyFrom(const CMapNode& source, uint32_t flags) {
+    const CUtlString oldPath = m_TargetMapPath;
+    CMapInstance::CopyFrom(source, flags);
+    if (!(flags & MAPCOPY_STATE)) SetTarget(m_pTargetRoot ? m_pTargetRoot->m_World.Get() : nullptr);
+    if (oldPath != m_TargetMapPath && GetHandle()) ReloadTarget();
+}
+
+void CMapPrefab::ProcessResources(IMapResourceReplacementTable& table) {
+    CMapInstance::ProcessResources(table);
+    const bool isNeeded = m_bLoadIfNested || !IsNested();
+    CUtlString path = m_TargetMapPath;
+    if (ProcessResourceText(table, isNeeded ? MAPRESOURCE_NEEDED_FIRST : MAPRESOURCE_NOT_NEEDED, path)) {
+        MarkModified();
+        m_TargetMapPath = path; // the file has only moved
+    }
+    for (int i = 0; i < m_VariableOverrideValues.Count(); ++i) {
+        CUtlString value = m_VariableOverrideValues[i].String();
+        if (GetFileExtension(value).starts_with('k') && ProcessResourceText(table, MAPRESOURCE_USED, value))
+            m_VariableOverrideValues.Set(i, g_pDataModel->GetSymbol(value));
+    }
+}
+
+CUtlString CMapPrefab::GetDisplayName() const {
+    return CUtlString::CreateFormatted("Prefab (%s)", m_TargetMapPath.c_str());
+}
+
+CUtlString CMapPrefab::GetEntityNamePrefix() const {
+    if (m_bUseTargetNameAsPrefix && !m_TargetName.IsEmpty()) return m_TargetName + "_";
+    CUtlString prefix;
+    for (const int id : GetNodeIDPath()) prefix += std::to_string(id) + "_";
+    return prefix;
+}
+
+// --- Variables of that map ------------------------------------------------------------------------------
+
+static int FindOverride(std::span<const CUtlSymbolLarge> names, const char* name) {
+    for (size_t i = 0; i < names.size(); ++i)
+        if (!K_stricmp_fast(names[i].String(), name)) return int(i);
+    return -1;
+}
+
+const char* CMapPrefab::GetVariableOverride(const char* name) const {
+    const int index = FindOverride(m_VariableOverrideNames, name);
+    return index >= 0 && index < m_VariableOverrideValues.Count() ? m_VariableOverrideValues[index].String() : nullptr;
+}
+
+// A variable or a choice group of the map takes the value.
+static void ApplyOverride(const CMapRootElement& root, const char* name, const char* value) {
+    if (const CMapVariableChoiceGroup* group = root.m_Variables->FindChoiceGroup(name))
+        CMapVariableSet::ApplyChoice(*root.m_World, *group, value);
+    else
+        CMapVariableSet::ApplyVariable(*root.m_World, name, value);
+}
+
+void CMapPrefab::SetVariableOverride(const char* name, const char* value) {
+    const int index = FindOverride(m_VariableOverrideNames, name);
+    m_VariableOverrideValues.EnsureCount(m_VariableOverrideNames.Count());
+    if (index >= 0) {
+        m_VariableOverrideValues.Set(index, g_pDataModel->GetSymbol(value));
+    } else {
+        m_VariableOverrideNames.AddToTail(g_pDataModel->GetSymbol(name));
+        m_VariableOverrideValues.AddToTail(g_pDataModel->GetSymbol(value));
+    }
+    const CDisableUndo disableUndo; // the nodes belong to another file
+    if (m_pTargetRoot) ApplyOverride(*m_pTargetRoot, name, value);
+}
+
+void CMapPrefab::RemoveVariableOverride(const char* name) {
+    const int index = FindOverride(m_VariableOverrideNames, name);
+    if (index < 0) return;
+    m_VariableOverrideNames.Remove(index);
+    m_VariableOverrideValues.Remove(index);
+    if (CUtlString value; GetPropertyValue(name, value)) {
+        const CDisableUndo disableUndo;
+        ApplyOverride(*m_pTargetRoot, name, value.c_str());
+    }
+}
+
+void CMapPrefab::ApplyVariableOverrides() {
+    if (!m_pTargetRoot) return;
+    const CDisableUndo disableUndo;
+    for (int i = 0; i < std::min(m_VariableOverrideNames.Count(), m_VariableOverrideValues.Count()); ++i)
+        if (FindVariable(m_VariableOverrideNames[i].String()))
+            ApplyOverride(*m_pTargetRoot, m_VariableOverrideNames[i].String(), m_VariableOverrideValues[i].String());
+}
+
+// What editors see of a variable: those of a choice group are set by it.
+std::optional<CMapPrefab::Variable_t> CMapPrefab::FindVariable(const char* name) const {
+    const CMapVariableSet* set = m_pTargetRoot ? m_pTargetRoot->m_Variables.Get() : nullptr;
+    if (!set) return {};
+    if (const CMapVariableChoiceGroup* group = set->FindChoiceGroup(name))
+        return Variable_t{{FGD_CHOICES, {}, {}}, group->m_ActiveValue.Get().String(), group};
+    const int index = set->FindVariable(name);
+    if (index < 0) return {};
+    return Variable_t{set->GetVariableType(index), set->m_Values[index].String(), nullptr};
+}
+
+bool CMapPrefab::HasProperty(const char* name) { return CMapInstance::HasProperty(name) || FindVariable(name); }
+
+void CMapPrefab::GetPropertyNames(CUtlVector<CUtlString>& names) {
+    CMapInstance::GetPropertyNames(names);
+    const CMapVariableSet* set = m_pTargetRoot ? m_pTargetRoot->m_Variables.Get() : nullptr;
+    if (!set) return;
+    for (const CUtlSymbolLarge name : set->m_Names)
+        if (!set->FindChoiceGroupOfVariable(name.String())) names.push_back(name.String());
+    for (int i = 0; i < set->m_ChoiceGroups.Count(); ++i)
+        if (const CMapVariableChoiceGroup* group = set->m_ChoiceGroups.GetElement(i)) names.push_back(group->GetName());
+}
+
+bool CMapPrefab::GetPropertyValue(const char* name, CUtlString& value) {
+    if (CMapInstance::GetPropertyValue(name, value)) return true;
+    const std::optional<Variable_t> variable = FindVariable(name);
+    if (!variable) return false;
+    const char* own = GetVariableOverride(name);
+    value = own ? own : variable->value;
+    return true;
+}
+
+bool CMapPrefab::SetPropertyValue(const char* name, const char* value) {
+    if (CMapInstance::SetPropertyValue(name, value)) return true;
+    if (!FindVariable(name)) return false;
+    SetVariableOverride(name, value);
+    return true;
+}
+
+bool CMapPrefab::GetPropertyType(const char* name, CFGDVariableType& type) {
+    if (CMapInstance::GetPropertyType(name, type)) return true;
+    const std::optional<Variable_t> variable = FindVariable(name);
+    if (variable) type = variable->type;
+    return variable.has_value();
+}
+
+bool CMapPrefab::GetPropertyInfo(const char* name, MapPropertyInfo_t& info) {
+    if (CMapInstance::GetPropertyInfo(name, info)) return true;
+    const std::optional<Variable_t> variable = FindVariable(name);
+    if (!variable) return false;
+    info.type = variable->type;
+    info.displayName = name;
+    info.defaultText = variable->value;
+    info.isDefault = !GetVariableOverride(name);
+    if (const char* bound = GetBoundVariable(name)) info.boundVariable = bound;
+    if (variable->type.type == FGD_CHOICES) info.constraint = MapPropertyInfo_t::CHOICES;
+    return true;
+}
+
+bool CMapPrefab::GetPropertyChoices(const char* name, CUtlVector<ToolAttrStringChoice_t>& choices) {
+    const std::optional<Variable_t> variable = FindVariable(name);
+    if (!variable || CMapInstance::HasProperty(name)) return CMapInstance::GetPropertyChoices(name, choices);
+    if (variable->group) {
+        for (int i = 0; i < variable->group->m_Choices.Count(); ++i)
+            if (const CMapVariableChoice* choice = variable->group->m_Choices.GetElement(i))
+                choices.push_back({choice->GetName(), choice->GetName(), "", 0});
+        return true;
+    }
+    // Those of the first property that takes the variable's value.
+    for (CMapNode* node : m_pTargetRoot->m_World->GetAllChildren())
+        if (const char* key = node->GetBoundKey(name)) return node->GetPropertyChoices(key, choices);
+    return false;
+}
+
+// --- Without the other map ------------------------------------------------------------------------------
+
+CMapNode* CMapPrefab::CollapseToGroup() {
+    CMapDoc* document = GetMapDoc();
+    if (!document || !m_pTargetRoot) return nullptr;
+    const CUndoScope undo("Collapse Prefab");
+    CMapNode* group = document->CreateNodeOfType("CMapGroup", GetName(), GetParent());
+    if (!group) return nullptr;
+    group->SetOriginAndAngles(GetOrigin(), GetAngles());
+    const CMapWorld& world = *m_pTargetRoot->m_World;
+    document->CloneNodes(world.GetChildNodes(), group);
+
+    matrix3x4_t toPrefab;
+    ConcatTransforms(GetTransformMatrix(), world.GetInverseTransformMatrix(), toPrefab);
+    KMatrix matrix;
+    for (int i = 0; i < 3; ++i) std::copy_n(toPrefab[i], 4, matrix[i]);
+    group->ForEachChildNode([&](CMapNode& child) { child.DoTransform(matrix); });
+
+    for (int i = 0; i < std::min(m_VariableOverrideNames.Count(), m_VariableOverrideValues.Count()); ++i) {
+        const char *name = m_VariableOverrideNames[i].String(), *value = m_VariableOverrideValues[i].String();
+        if (const CMapVariableChoiceGroup* choices = m_pTargetRoot->m_Variables->FindChoiceGroup(name))
+            CMapVariableSet::ApplyChoice(*group, *choices, value);
+        else
+            CMapVariableSet::ApplyVariable(*group, name, value);
+    }
+    for (CMapNode* node : group->GetAllChildren()) node->ClearVariableBindings(); // to variables of the other map
+    if (m_bFixupEntityNames) AddEntityNamePrefix(*group, GetEntityNamePrefix().c_str());
+    document->DeleteNode(this, false);
+    for (CMapNode* node : group->GetAllChildren(MAPWALK_SKIP_WORLDS)) node->OnInstanceCollapsed();
+    return group;
+}
+
+// --- For the map's build --------------------------------------------------------------------------------
+
+bool CMapPrefab::WriteEntityKeyValues(KeyValues& keys) const {
+    if (!m_bLoadAtRuntime) return false;
+    std::string_view path = m_TargetMapPath;
+    if (path.starts_with("maps/")) path.remove_prefix(5);
+    keys.SetString("classname", "point_prefab");
+    keys.SetString("targetname", m_TargetName);
+    keys.SetInt("fixupNames", m_bFixupEntityNames);
+    keys.SetString("targetMapName", StripExtension(path));
+    return true;
+}
+
+// Templates of the game name what they make copies of.
+bool CMapPrefab::MustExistAtRuntime() const {
+    const CMapWorld* world = GetParentWorld();
+    if (m_bLoadAtRuntime || m_TargetName.IsEmpty() || !world) return m_bLoadAtRuntime;
+    for (const CMapGameDataNode* entity : world->FindEntitiesByClass("point_template"))
+        for (const auto& [key, value] : entity->GetAllKeyValues())
+            if (StartsWithNoCase(key, "template") && !K_stricmp_fast(value, m_TargetName)) return true;
+    return false;
+}

@@ -1,0 +1,33 @@
+#include "mapdoc/proxies/subinstance.h"
+
+CLASS(CMapPrefabSubInstance, CMapInstance)
+
+void CMapPrefabSubInstance::OnConstruction() {
+    CMapInstance::OnConstruction();
+    m_Target.GetAttribute()->AddFlag(DMATTRIBUTE_NOT_SAVED); // it is in another file
+}
+
+void CMapPrefabSubInstance::ResolveTarget() {
+    CMapPrefab* prefab = m_TargetPrefab;
+    if (prefab && GetMapDoc()) prefab->AddDependentNode(this);
+    const CMapWorld* world = prefab ? prefab->GetTargetWorld() : nullptr;
+    CMapNode* target = world && m_nTargetNodeID > 0 ? world->FindNodeByID(m_nTargetNodeID) : nullptr;
+    if (target != GetTarget()) SetTarget(target);
+}
+
+void CMapPrefabSubInstance::OnAttributeChanged(CDmAttribute* attribute) {
+    CMapInstance::OnAttributeChanged(attribute);
+    const bool isOfTarget = attribute == m_TargetPrefab.GetAttribute() || attribute == m_nTargetNodeID.GetAttribute();
+    if (isOfTarget && !g_pDataModel->IsUnserializing()) ResolveTarget();
+}
+
+void CMapPrefabSubInstance::OnAddedToMapDoc(CMapDoc* document) {
+    CMapInstance::OnAddedToMapDoc(document);
+    ResolveTarget();
+}
+
+void CMapPrefabSubInstance::OnNodeItDependsOnChanged(CMapNode* node, MapNodeChange_t change) {
+    CMapInstance::OnNodeItDependsOnChanged(node, change);
+    const CDisableUndo disableUndo; // it follows what has been recorded
+    ResolveTarget();
+}

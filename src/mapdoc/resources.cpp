@@ -1,0 +1,59 @@
+#include "mapdoc/resources.h"
+
+#include "mapdoc/nodetypes.h"
+#include "mapdoc/ownelements.h"
+
+bool CMapResourceRegistrationTable::ReplaceResource(MapResourceUse_t use, CResourceName& name) {
+    if (use == MAPRESOURCE_NOT_NEEDED || name.IsEmpty()) return false;
+    const auto [place, isNew] = m_Indexes.try_emplace(name.GetId(), m_Resources.size());
+    if (isNew)
+        m_Resources.push_back({name, use});
+    else if (use == MAPRESOURCE_NEEDED_FIRST)
+        m_Resources[place->second].use = use;
+    return false;
+}
+
+void CMapResourceReplacementTable::AddReplacement(TextView from, TextView to) {
+    CResourceName oldName, newName;
+    if (oldName.Set(from) && newName.Set(to) && !oldName.IsEmpty())
+        m_Replacements.try_emplace(oldName.GetId(), std::move(newName));
+}
+
+bool CMapResourceReplacementTable::ReplaceResource(MapResourceUse_t, CResourceName& name) {
+    const auto found = m_Replacements.find(name.GetId());
+    if (found == m_Replacements.end()) return false;
+    name = found->second;
+    return true;
+}
+
+bool ProcessResourceText(IMapResourceReplacementTable& table, MapResourceUse_t use, CUtlString& text) {
+    CResourceName name;
+    // What is no name of a resource is left alone, and without a warning: keys hold all kinds of texts.
+    if (text.IsEmpty() || !GetResourceTypeFromExtension(text) || !name.Set(text) || name.IsEmpty()) return false;
+    if (!table.ReplaceResource(use, name)) return false;
+    text = name.GetName();
+    return true;
+}
+
+// Nodes of types that this program doesn't know say nothing of their resources, but these are still texts in elements.
+static void ProcessAllTexts(IMapResourceReplacementTable& table, CMapNode& node) {
+    const auto process = [&](CUtlSymbolLarge value) -> std::optional<CUtlSymbolLarge> {
+        CUtlString text = value.String();
+        if (!GetFileExtension(text).starts_with('k')) return {}; // kmdl, kmat and so on
+        if (!ProcessResourceText(table, MAPRESOURCE_USED, text)) return {};
+        return g_pDataModel->GetSymbol(text);
+    };
+    for (CDmElement* element : CollectOwnElements(node))
+        for (CDmAttribute* a = element->FirstAttribute(); a; a = a->NextAttribute()) {
+            if (a->GetType() == DmAttributeType_t::String)
+                if (const auto name = process(a->GetValue<CUtlSymbolLarge>())) a->SetValue(*name);
+            CDmArrayRef<CUtlSymbolLarge> texts(a);
+            for (int i = 0; i < texts.Count(); ++i)
+                if (const auto name = process(texts[i])) texts.Set(i, *name);
+        }
+}
+
+void CMapNode::ProcessResources(IMapResourceReplacementTable& table) {
+    for (const auto& helper : m_Helpers) helper->ProcessResources(table);
+    if (IsStandInForType(*this)) ProcessAllTexts(table, *this);
+}

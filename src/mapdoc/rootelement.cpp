@@ -1,0 +1,97 @@
+#include "mapdoc/rootelement.h"
+
+#include "common/buildnumber.h"
+#include "mapdoc/instance.h"
+#include "mapdoc/resources.h"
+
+#include <unordered_set>
+
+CLASS(CStoredCamera, CDmElement)
+CLASS(CStoredCameras, CDmElement)
+CLASS(CMapRootElement, CDmElement)
+
+static constexpr int kEditorVersion = 400;
+
+CMapDoc* CMapRootElement::GetMapDoc() const { return m_World ? m_World->GetMapDoc() : nullptr; }
+
+template <class Element> static void AddMissing(CDmMemberElement<Element>& member, const char* name, DmFileId_t file) {
+    if (!member) member = g_pDataModel->CreateElement<Element>(name, file);
+}
+
+void CMapRootElement::FinishLoad() {
+    AddMissing(m_DefaultCamera, "defaultcamera", GetFileId());
+    AddMissing(m_Cameras, "3dcameras", GetFileId());
+    AddMissing(m_Variables, "mapVariables", GetFileId());
+    AddMissing(m_VisibilityMgr, "visbility", GetFileId());
+    AddMissing(m_RootSelectionSet, "RootSelectionSet", GetFileId());
+    m_World->PostLoadFromFile();
+    m_VisibilityMgr->PostLoadFromFile();
+    m_Variables->FinishLoad();
+    for (CMapSelectionSet* set : m_RootSelectionSet->GetAllSets())
+        if (set->m_Data) set->m_Data->PostLoadFromFile();
+    SelectLostHiddenNodes();
+}
+
+void CMapRootElement::SelectLostHiddenNodes() {
+    std::unordered_set<const CMapNode*> selected;
+    for (const CMapSelectionSet* set : m_RootSelectionSet->GetAllSets())
+        for (const CMapNode* node : set->GetNodes()) selected.insert(node);
+    std::vector<CMapNode*> lost, hiddenByOldEditors;
+    for (int i = 0; i < m_VisibilityMgr->m_Nodes.Count(); ++i) {
+        CMapNode* node = m_VisibilityMgr->m_Nodes.GetElement(i);
+        const int flags = m_VisibilityMgr->GetHiddenFlags(node);
+        if (flags & CVisibilityMgr::HIDDEN_AUTOMATICALLY)
+            hiddenByOldEditors.push_back(node);
+        else if (flags & CVisibilityMgr::HIDDEN_BY_USER && !selected.contains(node))
+            lost.push_back(node);
+    }
+    for (CMapNode* node : hiddenByOldEditors) m_VisibilityMgr->SetHiddenFlags(node, CVisibilityMgr::HIDDEN_BY_USER);
+    if (!lost.empty()) m_RootSelectionSet->FindOrCreateSet("lost_hidden_nodes")->SelectNodes(lost, SelectionMode::Add);
+    if (!hiddenByOldEditors.empty())
+        m_RootSelectionSet->FindOrCreateSet("Old Auto Hidden")->SelectNodes(hiddenByOldEditors, SelectionMode::Add);
+}
+
+CDmElement* CMapRootElement::FindNodeInstanceData(const CMapInstancePath& path, const CMapNode& node) const {
+    const CUtlString name = FormatNodeIDPath(path, node);
+    for (int i = 0; i < m_NodeInstanceData.Count(); ++i)
+        if (CDmElement* data = m_NodeInstanceData.GetElement(i); data && name == data->GetName()) return data;
+    return nullptr;
+}
+
+void CMapRootElement::PrepareForSave() {
+    m_nEditorVersion = kEditorVersion;
+    m_nEditorBuild = GetBuildNumber();
+    WriteAssetReferences();
+    m_World->PreSaveToFile();
+    m_VisibilityMgr->PreSaveToFile();
+    for (CMapSelectionSet* set : m_RootSelectionSet->GetAllSets())
+        if (set->m_Data) set->m_Data->PreSaveToFile();
+}
+
+void CMapRootElement::CleanUpAfterSave() {
+    m_World->PostSaveToFile();
+    m_VisibilityMgr->PostSaveToFile();
+    for (CMapSelectionSet* set : m_RootSelectionSet->GetAllSets())
+        if (set->m_Data) set->m_Data->PostSaveToFile();
+}
+
+void CMapRootElement::WriteAssetReferences() {
+    CMapResourceRegistrationTable table;
+    m_World->ProcessResources(table);
+    for (CMapNode* node : m_World->GetAllChildren(MAPWALK_SKIP_WORLDS)) node->ProcessResources(table);
+    m_Variables->ProcessResources(table);
+
+    const CDisableUndo disableUndo;
+    // Tools read this element alone, which stands at the beginning of the file.
+    CDmAttribute* attribute = GetOrCreateAttribute("$prefix_attribute$", DmAttributeType_t::Element);
+    if (!attribute) return;
+    CDmElement* prefix = attribute->GetValueElement();
+    if (!prefix) {
+        prefix = g_pDataModel->GetElement(g_pDataModel->CreateElement("$prefix_element$", "", GetFileId()));
+        attribute->SetValue(prefix->GetHandle());
+    }
+    CUtlVector<CUtlSymbolLarge> names;
+    for (const auto& resource : table.GetResources()) names.push_back(g_pDataModel->GetSymbol(resource.name.Get()));
+    if (prefix->GetOrCreateAttribute("map_asset_references", DmAttributeType_t::StringArray))
+        CDmArrayRef<CUtlSymbolLarge>(prefix, "map_asset_references").CopyArray(names);
+}

@@ -1,0 +1,98 @@
+#include "mapdoc/selection/clipboard.h"
+
+#include "mapdoc/instance.h"
+
+// Nobody edits this map, and its prefabs needn't be there.
+CMapClipboard::CMapClipboard() : m_Document(MAPDOC_NOT_INTERACTIVE | MAPDOC_NO_PREFABS) {}
+
+bool CMapClipboard::IsEmpty() const { return m_Nodes.empty(); }
+
+// All that instances among the nodes show, and what is shown inside of that.
+static std::vector<CMapNode*> FindTargets(std::span<CMapNode* const> nodes) {
+    std::vector<CMapNode*> open(nodes.begin(), nodes.end()), targets;
+    for (size_t i = 0; i < open.size(); ++i) { // grows
+        const auto add = [&](CMapNode* node) {
+            CMapNode* target = node->IsInstance() ? static_cast<CMapInstance*>(node)->GetTarget() : nullptr;
+            if (!target || target->IsWorld() || std::ranges::count(open, target)) return;
+            open.push_back(target);
+            targets.push_back(target);
+        };
+        CMapNode* node = open[i];
+        add(node);
+        for (CMapNode* child : node->GetAllChildren()) add(child);
+    }
+    return targets;
+}
+
+void CMapClipboard::Copy(const CMapSelection& selection, const matrix3x4_t& frame) {
+    const CDisableUndo disableUndo;
+    m_Nodes.clear();
+    m_Targets.clear();
+    if (!m_Document.NewMap("maps/tolmerClipboard.kmap")) return;
+    const std::span<const MapItem_t> items = selection.GetItems();
+    matrix3x4_t toFrame;
+    MatrixInverseGeneral(frame, toFrame);
+    m_Frame = frame;
+    m_nMode = selection.GetMode();
+    m_Bounds = GetItemBounds(items);
+    m_LocalBounds = GetItemBounds(items, toFrame);
+
+    // Targets come along in the same step, so that the copied instances show the copies.
+    std::vector<CMapNode*> sources = GetNodes(items);
+    std::erase_if(sources, [](const CMapNode* node) { return !node->CanClone(); });
+    const size_t count = sources.size();
+    for (CMapNode* target : FindTargets(sources))
+        if (target->CanClone()) sources.push_back(target);
+    const CUtlVector<CMapNode*> copies = m_Document.CloneNodes(sources, m_Document.GetWorld());
+    for (size_t i = 0; i < std::min(copies.size(), sources.size()); ++i)
+        if (i < count)
+            m_Nodes.push_back(copies[i]->GetHandle());
+        else
+            m_Targets.push_back({sources[i]->GetHandle(), copies[i]->GetHandle()});
+
+    MapItems_t parts(items.begin(), items.end());
+    std::erase_if(parts, [](const MapItem_t& item) { return item.kind == MapItemKind::Node; });
+    for (const CMapNode* mesh : CopyItems(m_Document, parts, m_Document.GetWorld()))
+        m_Nodes.push_back(mesh->GetHandle());
+}
+
+CUtlVector<CMapNode*> CMapClipboard::Paste(CMapDoc& document, const matrix3x4_t& frame, CMapNode* parent) {
+    const CUndoScope undo("Paste");
+    std::vector<CMapNode*> sources;
+    for (const DmElementHandle_t handle : m_Nodes)
+        if (auto* node = g_pDataModel->GetElement<CMapNode>(handle)) sources.push_back(node);
+    const size_t count = sources.size();
+    // What the map has still isn't pasted again.
+    std::unordered_map<const CMapNode*, CMapNode*> present;
+    for (const Target& target : m_Targets) {
+        auto *original = g_pDataModel->GetElement<CMapNode>(target.original),
+             *copy = g_pDataModel->GetElement<CMapNode>(target.copy);
+        if (original && original->GetMapDoc() == &document)
+            present.emplace(copy, original);
+        else if (copy)
+            sources.push_back(copy);
+    }
+    CUtlVector<CMapNode*> pasted = document.CloneNodes(sources, parent ? parent : document.GetWorld());
+    for (CMapNode* top : pasted) {
+        const auto show = [&](CMapNode* node) {
+            auto* instance = ElementCast<CMapInstance>(node);
+            const auto found = instance ? present.find(instance->GetTarget()) : present.end();
+            if (found != present.end()) instance->SetTarget(found->second);
+        };
+        show(top);
+        for (CMapNode* node : top->GetAllChildren()) show(node);
+    }
+    if (size_t(pasted.Count()) > count) pasted.resize(count); // without what instances show
+
+    matrix3x4_t fromOld, move;
+    MatrixInverseGeneral(m_Frame, fromOld);
+    ConcatTransforms(frame, fromOld, move);
+    if (frame != m_Frame)
+        for (CMapNode* node : pasted) TransformItems(std::array{MapItem_t(*node)}, move);
+    return pasted;
+}
+
+CMapClipboard& GetMapClipboard() {
+    static auto& clipboard = *new CMapClipboard; // its map may outlive every static object
+    return clipboard;
+}

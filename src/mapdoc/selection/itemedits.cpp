@@ -1,0 +1,233 @@
+#include "mapdoc/selection/itemedits.h"
+
+#include "mapdoc/mesh/materials.h"
+#include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/selection/parts.h"
+#include "mapdoc/visibilitymgr.h"
+#include "polygonmesh/edits.h"
+
+// --- Moving ---------------------------------------------------------------------------------------------
+
+static void TransformNode(CMapNode& node, const matrix3x4_t& matrix) {
+    node.DoTransform(KMatrixFrom3x4(matrix));
+    node.OnNodeChanged(MAPNODE_TRANSFORMED);
+}
+
+static void TransformVertices(CMapMesh& mesh, std::span<const VertexHandle_t> vertices, const matrix3x4_t& matrix) {
+    TransformPositions(mesh.GetPolyMesh(), vertices, mesh.WorldToLocalTransform(matrix));
+}
+
+void TransformItems(std::span<const MapItem_t> items, const matrix3x4_t& matrix) {
+    for (CMapNode* node : GetNodes(items)) TransformNode(*node, matrix);
+    for (const MeshParts_t& parts : GroupByMesh(items)) TransformVertices(*parts.mesh, parts.GetAllVertices(), matrix);
+}
+
+void TransformItems(std::span<const MapItem_t> items, const TransformOperation_t& operation) {
+    const matrix3x4_t matrix = operation.GetMatrix();
+    if (!operation.isLocal) return TransformItems(items, matrix);
+    for (CMapNode* node : GetNodes(items)) TransformNode(*node, TransformInFrame(matrix, node->GetTransformMatrix()));
+    for (const MeshParts_t& parts : GroupByMesh(items)) {
+        if (operation.alongNormals && operation.kind == TransformOperation_t::Move && !parts.faces.empty()) {
+            OffsetFacesAlongNormal(parts.mesh->GetPolyMesh(), parts.faces, operation.move.z);
+            continue;
+        }
+        ForEachIsland(parts, [&](const auto& island, const matrix3x4_t& frame) {
+            TransformVertices(
+                *parts.mesh, FindVerticesOf(parts.mesh->GetPolyMesh(), island), TransformInFrame(matrix, frame));
+            return true;
+        });
+    }
+}
+
+// --- The grid -------------------------------------------------------------------------------------------
+
+static Vector SnapToGrid(const Vector& point, float gridSize) {
+    const auto snap = [gridSize](float value) { return std::round(value / gridSize) * gridSize; };
+    return {snap(point.x), snap(point.y), snap(point.z)};
+}
+
+static void SnapVertices(CMapMesh& mesh, const std::vector<VertexHandle_t>& vertices, float gridSize) {
+    const matrix3x4_t toWorld = mesh.GetTransformMatrix();
+    std::vector<Vector> positions;
+    for (const VertexHandle_t vertex : vertices)
+        positions.push_back(SnapToGrid(toWorld.TransformVector(mesh.GetPolyMesh().GetPosition(vertex)), gridSize));
+    SetVertexPositions(mesh.GetPolyMesh(), vertices, mesh.GetInverseTransformMatrix(), positions);
+}
+
+// Each edge comes to lie on the line through the grid point that is nearest to its first end, along the axis that it
+// runs along most. Edges that share a vertex pull at one another; a few rounds settle that.
+static void SnapEdges(CMapMesh& mesh, const std::vector<HalfEdgeHandle_t>& edges, float gridSize) {
+    const matrix3x4_t toWorld = mesh.GetTransformMatrix(), toLocal = mesh.GetInverseTransformMatrix();
+    bool changed = true;
+    for (size_t round = 0; changed && round < edges.size(); ++round) {
+        changed = false;
+        for (const HalfEdgeHandle_t edge : edges) {
+            const auto [start, end] = GetEdgeEndPositions(mesh.GetPolyMesh(), edge, toWorld);
+            const Vector delta = end - start, size{std::abs(delta.x), std::abs(delta.y), std::abs(delta.z)};
+            const int axis = size.z > std::max(size.x, size.y) ? 2 : size.x > size.y ? 0 : 1;
+            Vector positions[2]{SnapToGrid(start, gridSize), SnapToGrid(start, gridSize)};
+            positions[0][axis] = start[axis];
+            positions[1][axis] = end[axis];
+            if ((positions[0] - start).Length() <= 0.001f && (positions[1] - end).Length() <= 0.001f) continue;
+            const auto [a, b] = mesh.GetPolyMesh().GetEdgeVertices(edge);
+            const VertexHandle_t vertices[]{a, b};
+            SetVertexPositions(mesh.GetPolyMesh(), vertices, toLocal, positions);
+            changed = true;
+        }
+    }
+}
+
+static void SnapFaces(CMapMesh& mesh, const std::vector<FaceHandle_t>& faces, float gridSize) {
+    const matrix3x4_t toWorld = mesh.GetTransformMatrix();
+    for (const CUtlVector<FaceHandle_t>& island : FindFaceIslands(mesh.GetPolyMesh(), faces)) {
+        const CUtlVector<VertexHandle_t> vertices = FindVerticesOfFaces(mesh.GetPolyMesh(), island);
+        std::optional<Vector> shortest;
+        for (const VertexHandle_t vertex : vertices) {
+            const Vector position = toWorld.TransformVector(mesh.GetPolyMesh().GetPosition(vertex));
+            const Vector offset = SnapToGrid(position, gridSize) - position;
+            if (!shortest || offset.Length() < shortest->Length()) shortest = offset;
+        }
+        if (!shortest || *shortest == Vector()) continue;
+        matrix3x4_t move;
+        move.SetColumn(3, *shortest);
+        TransformVertices(mesh, vertices, move);
+    }
+}
+
+void SnapItemsToGrid(std::span<const MapItem_t> items, float gridSize) {
+    if (!(gridSize > 0)) return;
+    if (const std::vector<CMapNode*> nodes = GetNodes(items); !nodes.empty()) {
+        matrix3x4_t move;
+        move.SetColumn(3, SnapToGrid(nodes[0]->GetOrigin(), gridSize) - nodes[0]->GetOrigin());
+        for (CMapNode* node : nodes) TransformNode(*node, move);
+    }
+    for (const MeshParts_t& parts : GroupByMesh(items)) {
+        const CUtlVector<VertexHandle_t> vertices = parts.GetAllVertices();
+        if (!parts.vertices.empty()) SnapVertices(*parts.mesh, parts.vertices, gridSize);
+        if (!parts.edges.empty()) SnapEdges(*parts.mesh, parts.edges, gridSize);
+        if (!parts.faces.empty()) SnapFaces(*parts.mesh, parts.faces, gridSize);
+        MergeVerticesWithinDistance(parts.mesh->GetPolyMesh(), vertices, {.distance = 0.001f});
+    }
+}
+
+// --- Deleting and copying -------------------------------------------------------------------------------
+
+void DeleteItems(CMapDoc& document, std::span<const MapItem_t> items) {
+    const std::vector<MeshParts_t> meshes = GroupByMesh(items);
+    std::vector<CMapNode*> gone = GetNodes(items);
+    for (const MeshParts_t& parts : meshes) {
+        CPolygonMesh& mesh = parts.mesh->GetPolyMesh();
+        {
+            const CPolygonMeshChangeGuard change(mesh, "DeleteItems");
+            for (const FaceHandle_t face : parts.faces) RemoveFace(mesh, face, true);
+            for (const HalfEdgeHandle_t edge : parts.edges) RemoveEdge(mesh, edge, true);
+            for (const VertexHandle_t vertex : parts.vertices) RemoveVertex(mesh, vertex, true);
+        }
+        if (mesh.GetFaceCount() == 0) gone.push_back(parts.mesh);
+    }
+    document.DeleteNodes(gone);
+}
+
+CUtlVector<CMapNode*> CopyItems(CMapDoc& document, std::span<const MapItem_t> items, CMapNode* parent) {
+    CUtlVector<CMapNode*> copies = document.CloneNodes(GetNodes(items), parent);
+    for (const MeshParts_t& parts : GroupByMesh(items)) {
+        if (parts.faces.empty()) continue;
+        CMapNode* const source[] = {parts.mesh};
+        const CUtlVector<CMapNode*> copy = document.CloneNodes(source, parent);
+        auto* mesh = copy.empty() ? nullptr : ElementCast<CMapMesh>(copy[0]);
+        if (!mesh) continue;
+        // Handles name the same faces in a copy.
+        const std::unordered_set<FaceHandle_t> kept(parts.faces.begin(), parts.faces.end());
+        const CPolygonMeshChangeGuard change(mesh->GetPolyMesh(), "CopyItems");
+        for (const FaceHandle_t face : mesh->GetPolyMesh().GetAllFaces())
+            if (!kept.contains(face)) RemoveFace(mesh->GetPolyMesh(), face, true);
+        copies.push_back(mesh);
+    }
+    return copies;
+}
+
+// --- Hiding ---------------------------------------------------------------------------------------------
+
+static constexpr struct {
+    int ofNode;
+    uint32_t ofFace;
+} kHideFlags[] = {{CVisibilityMgr::HIDDEN_BY_USER, MAPFACE_HIDDEN_TOO}, {4, MAPFACE_HIDDEN}};
+
+static void SetNodeHidden(CMapNode& node, bool hidden, int bits) {
+    const CMapRootElement* root = node.GetRootElement();
+    CVisibilityMgr* visibility = root ? root->m_VisibilityMgr.Get() : nullptr;
+    if (!visibility) return;
+    const int flags = visibility->GetHiddenFlags(&node);
+    visibility->SetHiddenFlags(&node, hidden ? flags | bits : flags & ~bits);
+}
+
+void SetItemsHidden(std::span<const MapItem_t> items, bool hidden, HideReason reason) {
+    for (CMapNode* node : GetNodes(items)) SetNodeHidden(*node, hidden, kHideFlags[int(reason)].ofNode);
+    for (const MeshParts_t& parts : GroupByMesh(items))
+        SetFaceFlags(parts.mesh->GetPolyMesh(), parts.faces, kHideFlags[int(reason)].ofFace, hidden);
+}
+
+void ShowAllItems(CMapWorld& world, HideReason reason) {
+    const auto [nodeBits, faceBits] = kHideFlags[int(reason)];
+    for (CMapNode* node : world.GetAllChildren(MAPWALK_SKIP_WORLDS)) {
+        SetNodeHidden(*node, false, nodeBits);
+        if (auto* mesh = ElementCast<CMapMesh>(node))
+            if (const auto faces = GetFacesWithFlags(mesh->GetPolyMesh(), faceBits); !faces.empty())
+                SetFaceFlags(mesh->GetPolyMesh(), faces, faceBits, false);
+    }
+}
+
+// --- Meshes ---------------------------------------------------------------------------------------------
+
+static std::optional<std::string> ReplaceName(std::string_view name, const MaterialReplacement_t& replacement) {
+    const std::string_view search = replacement.search;
+    if (replacement.match == MaterialReplacement_t::WholeName)
+        return K_stricmp_fast(name, search) ? std::nullopt : std::optional<std::string>(replacement.replacement);
+    const size_t found = search.empty() ? std::string_view::npos : K_stristr_fast(name, search);
+    if (found == std::string_view::npos) return {};
+    if (replacement.match == MaterialReplacement_t::PartOfName) return replacement.replacement;
+    return std::string(name).replace(found, search.size(), replacement.replacement);
+}
+
+ReplacedMaterials_t ReplaceMaterials(std::span<const MapItem_t> items, const MaterialReplacement_t& replacement) {
+    ReplacedMaterials_t replaced;
+    const auto replace = [&](CMapMesh& mesh, const std::unordered_set<FaceHandle_t>* selected) {
+        if (!mesh.IsInActiveEditScope() || (!mesh.IsVisible() && !replacement.hiddenMeshesToo)) return;
+        // Taken first: new names change the list of materials.
+        std::vector<std::pair<CUtlVector<FaceHandle_t>, std::string>> changes;
+        const CPolygonMesh& poly = mesh.GetPolyMesh();
+        for (int i = 0; i < poly.GetMaterialCount(); ++i) {
+            const std::optional<std::string> name = ReplaceName(poly.GetMaterialName(i), replacement);
+            CUtlVector<FaceHandle_t> faces = name ? GetFacesWithMaterial(poly, i) : CUtlVector<FaceHandle_t>();
+            if (selected) std::erase_if(faces, [&](FaceHandle_t face) { return !selected->contains(face); });
+            if (!faces.empty()) changes.emplace_back(std::move(faces), *name);
+        }
+        for (const auto& [faces, name] : changes) {
+            AssignMaterialToFaces(mesh.GetPolyMesh(), faces, name.c_str());
+            replaced.faces += faces.Count();
+        }
+        replaced.meshes += !changes.empty();
+    };
+    for (const MeshParts_t& parts : GroupByMesh(items)) {
+        const std::unordered_set<FaceHandle_t> selected(parts.faces.begin(), parts.faces.end());
+        replace(*parts.mesh, &selected);
+    }
+    for (CMapNode* node : GetNodes(items)) {
+        if (auto* mesh = ElementCast<CMapMesh>(node)) replace(*mesh, nullptr);
+        for (CMapMesh* mesh : node->GetAllChildrenOfType<CMapMesh>(MAPWALK_SKIP_WORLDS)) replace(*mesh, nullptr);
+    }
+    return replaced;
+}
+
+std::vector<CMapMesh*> MergeMeshNodes(CMapDoc& document, std::span<CMapMesh* const> meshes) {
+    std::vector<CMapMesh*> open(meshes.begin(), meshes.end()), left;
+    for (size_t i = 0; i < open.size(); ++i) {
+        if (!open[i]) continue;
+        for (size_t j = i + 1; j < open.size(); ++j) {
+            if (!open[j] || open[j] == open[i] || !open[i]->MergeMesh(*open[j], false)) continue;
+            document.DeleteNode(std::exchange(open[j], nullptr));
+        }
+        left.push_back(open[i]);
+    }
+    return left;
+}

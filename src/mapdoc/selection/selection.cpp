@@ -1,0 +1,291 @@
+#include "mapdoc/selection/selection.h"
+
+#include "mapdoc/selection/editscopes.h"
+
+static bool IsNodeMode(MapSelectionMode mode) { return mode <= MapSelectionMode::EntityParts; }
+
+static MapItemKind GetKind(MapSelectionMode mode) {
+    return mode == MapSelectionMode::Vertices ? MapItemKind::Vertex
+           : mode == MapSelectionMode::Edges  ? MapItemKind::Edge
+           : mode == MapSelectionMode::Faces  ? MapItemKind::Face
+                                              : MapItemKind::Node;
+}
+
+// --- The set of a mode ----------------------------------------------------------------------------------
+
+bool CMapItemSet::CanSelectItem(const MapItem_t& item) const {
+    if (!item.Exists() || (m_nMode != MapSelectionMode::Mixed && item.kind != GetKind(m_nMode))) return false;
+    const CMapNode* node = item.GetNode();
+    if (!node->IsInActiveEditScope()) return false;
+    for (const CMapNode* above = node->GetParent(); above; above = above->GetParent())
+        if (IsSelected(*above)) return false; // it goes with that one
+    return true;
+}
+
+Vector CMapItemSet::GetItemPosition(const MapItem_t& item) const {
+    if (item.kind == MapItemKind::Node) return item.Exists() ? item.GetNode()->GetOrigin() : Vector();
+    Vector center;
+    if (GetBounds().IsValid()) GetBounds().GetCenter(center); // parts have their pivot in the middle
+    return center;
+}
+
+void CMapItemSet::OnItemsChanged(std::span<const MapItem_t> added, std::span<const MapItem_t> removed) {
+    if (m_Owner.GetMode() != m_nMode) return;
+    for (CMapNode* node : GetNodes(removed)) node->SetSelectionState(0);
+    for (CMapNode* node : GetNodes(added)) node->SetSelectionState(1);
+    m_Owner.m_Document.FireEvent(kSelectionChanged, &m_Owner);
+}
+void CMapItemSet::OnBoundsChanged() {
+    if (m_Owner.GetMode() == m_nMode) m_Owner.m_Document.FireEvent(kSelectionBoundsChanged, &m_Owner);
+}
+void CMapItemSet::OnPivotChanged() {
+    if (m_Owner.GetMode() == m_nMode) m_Owner.m_Document.FireEvent(kSelectionPivotChanged, &m_Owner);
+}
+
+// --- The selection --------------------------------------------------------------------------------------
+
+template <class Test> static void RemoveFromAllSets(CMapSelection& selection, const Test& test) {
+    for (int mode = 0; mode < int(MapSelectionMode::Count); ++mode)
+        selection.GetSet(MapSelectionMode(mode)).RemoveIf(test);
+}
+static void RemoveGoneItems(CMapSelection& selection, const CMapNode* leaving) {
+    RemoveFromAllSets(selection, [leaving](const MapItem_t& item) {
+        return !item.Exists() || (leaving && item.GetNode()->HasAncestor(leaving));
+    });
+}
+static void RemoveHiddenItems(CMapSelection& selection) {
+    RemoveFromAllSets(selection, [](const MapItem_t& item) { return !item.IsVisible(); });
+}
+
+CMapSelection::CMapSelection(CMapDoc& document)
+    : m_Document(document), m_pSelf(std::make_shared<CMapSelection*>(this)),
+      m_OnRemoved(document.GetEventDispatcher(), kObjectRemoved,
+                  {this,
+                   [](void* selection, const void* node) {
+                       RemoveGoneItems(*static_cast<CMapSelection*>(selection), static_cast<const CMapNode*>(node));
+                   }}),
+      m_OnVisibility(
+          document.GetEventDispatcher(), kNodeVisibilityChange,
+          {this, [](void* selection, const void*) { RemoveHiddenItems(*static_cast<CMapSelection*>(selection)); }}),
+      m_OnScope(document.GetEventDispatcher(), kActiveEditScopeChanged,
+                {this,
+                 [](void* selection, const void*) {
+                     for (CMapItemSet& set : static_cast<CMapSelection*>(selection)->m_Sets)
+                         set.RemoveUnselectableItems();
+                 }}),
+      m_OnUnloaded(document.GetEventDispatcher(), kDocumentUnloaded,
+                   {this, [](void* selection, const void*) { static_cast<CMapSelection*>(selection)->Clear(); }}) {
+    for (int mode = 0; mode < int(MapSelectionMode::Count); ++mode) m_Sets.emplace_back(*this, MapSelectionMode(mode));
+}
+
+CMapSelection::~CMapSelection() { *m_pSelf = nullptr; }
+
+void CMapSelection::MarkSelectedNodes(bool selected) {
+    for (CMapNode* node : GetNodes(GetItems())) node->SetSelectionState(selected);
+}
+
+void CMapSelection::SetMode(MapSelectionMode mode, std::optional<MapItemConversion> convert) {
+    if (mode == m_nMode) return;
+    const MapItems_t before(GetItems().begin(), GetItems().end());
+    MarkSelectedNodes(false);
+    m_nMode = mode;
+    MarkSelectedNodes(true);
+    if (convert && mode != MapSelectionMode::Mixed)
+        if (std::optional<MapItems_t> items = ConvertItems(before, GetKind(mode), *convert)) {
+            if (IsNodeMode(mode))
+                for (MapItem_t& item : *items)
+                    if (const CMapNode* target = item.GetNode()->GetSelectionTarget(int(mode))) item = *target;
+            GetActiveSet().Select(*items, SelectionMode::Replace);
+        }
+    m_Document.FireEvent(kSelectionChanged, this);
+}
+
+// --- Selecting ------------------------------------------------------------------------------------------
+
+bool CMapSelection::PickNode(CMapNode* node, SelectionMode mode) {
+    if (!node) return mode == SelectionMode::Replace && Select({}, mode);
+    if (!IsNodeMode(m_nMode) && m_nMode != MapSelectionMode::Mixed)
+        return Select(GetPartsOfNodes(std::span(&node, 1), GetKind(m_nMode)), mode);
+    const CMapNode* target = node->GetSelectionTarget(IsNodeMode(m_nMode) ? int(m_nMode) : 0);
+    if (!target) return false;
+    const MapItem_t item(*target);
+    const CSelectionChange change(GetActiveSet());
+    const bool changed = Select(std::span(&item, 1), mode);
+    GetActiveSet().RemoveUnselectableItems(); // members of a group that is selected now
+    return changed;
+}
+
+// All that could be selected in this mode: where something is selected, else anywhere.
+MapItems_t CMapSelection::GetCandidates() const {
+    const std::span<const MapItem_t> items = GetItems();
+    if (!IsNodeMode(m_nMode)) {
+        std::vector<CMapNode*> meshes;
+        for (const MeshParts_t& parts : GroupByMesh(items)) meshes.push_back(parts.mesh);
+        return GetPartsOfNodes(meshes, GetKind(m_nMode));
+    }
+    const CMapWorld* world = items.empty() || !items[0].Exists() ? nullptr : items[0].GetNode()->GetOwningWorld();
+    if (!world) world = m_Document.GetWorld();
+    MapItems_t candidates;
+    std::unordered_set<MapItem_t> seen;
+    if (world)
+        for (CMapNode* node : world->GetAllChildren(MAPWALK_SKIP_WORLDS | MAPWALK_SKIP_INSTANCE_TARGETS))
+            if (const CMapNode* target = node->GetSelectionTarget(int(m_nMode)); target && target->IsVisible())
+                if (seen.insert(*target).second) candidates.emplace_back(*target);
+    return candidates;
+}
+
+void CMapSelection::SelectAll() { Select(GetCandidates(), SelectionMode::Add); }
+
+void CMapSelection::Invert() {
+    const MapItems_t before(GetItems().begin(), GetItems().end());
+    MapItems_t others;
+    const auto add = [&](auto& self, const MapItem_t& item) -> void {
+        if (std::ranges::count(before, item)) return;
+        const CMapNode* node = item.GetNode();
+        const auto isBelow = [node](const MapItem_t& selected) { return selected.GetNode()->HasAncestor(node); };
+        if (item.kind != MapItemKind::Node || std::ranges::none_of(before, isBelow)) return others.push_back(item);
+        node->ForEachChildNode([&](CMapNode& child) { self(self, child); });
+    };
+    if (IsNodeMode(m_nMode)) {
+        for (const MapItem_t& item : GetCandidates()) add(add, item);
+    } else {
+        const std::unordered_set<MapItem_t> selected(before.begin(), before.end());
+        for (const MapItem_t& item : GetCandidates())
+            if (!selected.contains(item)) others.push_back(item);
+    }
+    Select(others, SelectionMode::Replace);
+}
+
+void CMapSelection::SelectSimilar() {
+    if (!IsNodeMode(m_nMode)) return;
+    const std::vector<CMapNode*> selected = GetNodes(GetItems());
+    MapItems_t similar = GetCandidates();
+    std::erase_if(similar, [&](const MapItem_t& item) {
+        return std::ranges::none_of(selected,
+                                    [&](const CMapNode* node) { return node->IsEquivalentTo(*item.GetNode()); });
+    });
+    Select(similar, SelectionMode::Add);
+}
+
+void CMapSelection::SelectNext() {
+    const std::span<const MapItem_t> items = GetItems();
+    if (items.size() < 2) return;
+    if (const std::optional<MapItem_t> next = FindNextItem(items[items.size() - 2], items.back()))
+        Select(std::span(&*next, 1), SelectionMode::Add);
+}
+
+void CMapSelection::Clear() {
+    for (CMapItemSet& set : m_Sets) set.Clear();
+}
+
+// --- Changing -------------------------------------------------------------------------------------------
+
+bool CMapSelection::CanTransform() const {
+    return std::ranges::all_of(GetItems(), [](const MapItem_t& item) {
+        const CMapNode* node = item.GetNode();
+        return node && !node->IsTransformLocked() && std::ranges::all_of(node->GetHelpers(), [](const auto& helper) {
+                   return helper->GetTransformCapabilities() != 0;
+               });
+    });
+}
+
+static std::vector<CMapNode*> GetTouchedNodes(std::span<const MapItem_t> items) {
+    std::vector<CMapNode*> nodes = GetNodes(items);
+    for (const MeshParts_t& parts : GroupByMesh(items)) nodes.push_back(parts.mesh);
+    return nodes;
+}
+
+void CMapSelection::BeginTransform() {
+    if (m_TransformStep) return;
+    const std::vector<CMapNode*> nodes = GetTouchedNodes(GetItems());
+    m_TransformStep.emplace("Transform");
+    m_BeforeTransform.emplace(nodes);
+    m_vecPivotBefore = GetActiveSet().GetPivot();
+    for (CMapNode* node : nodes) node->BeginTransform(1);
+}
+
+void CMapSelection::Transform(const TransformOperation_t& operation) {
+    if (!m_TransformStep) return;
+    m_BeforeTransform->Restore();
+    TransformItems(GetItems(), operation);
+    // What turns and grows does so around the pivot.
+    const bool movesPivot = operation.kind == TransformOperation_t::Move && !operation.isLocal;
+    GetActiveSet().SetPivot(movesPivot ? operation.GetMatrix().TransformVector(m_vecPivotBefore) : m_vecPivotBefore);
+    GetActiveSet().RecomputeBounds();
+}
+
+void CMapSelection::EndTransform(bool cancel) {
+    if (!m_TransformStep) return;
+    if (cancel) {
+        m_BeforeTransform->Restore();
+        GetActiveSet().SetPivot(m_vecPivotBefore);
+    }
+    for (CMapNode* node : GetTouchedNodes(GetItems())) node->EndTransform();
+    GetActiveSet().RecomputeBounds();
+    if (cancel) m_TransformStep->Abort();
+    m_BeforeTransform.reset();
+    m_TransformStep.reset();
+}
+
+void CMapSelection::HideQuickly() {
+    const MapItems_t items(GetItems().begin(), GetItems().end());
+    if (items.empty()) return;
+    const CUndoScope undo("Hide");
+    RecordForUndo();
+    SetItemsHidden(items, true, HideReason::Quickly);
+    RemoveHiddenItems(*this);
+    m_Document.FireEvent(kSelectionQuickHide, this);
+}
+
+void CMapSelection::ShowQuicklyHidden(CMapWorld* world) {
+    if (!world) world = m_Document.GetWorld();
+    if (!world) return;
+    const CUndoScope undo("Show");
+    ShowAllItems(*world, HideReason::Quickly);
+    m_Document.FireEvent(kSelectionQuickHide, this);
+}
+
+void CMapSelection::Delete() {
+    const CUndoScope undo("Delete");
+    RecordForUndo();
+    DeleteItems(m_Document, MapItems_t(GetItems().begin(), GetItems().end()));
+    RemoveGoneItems(*this, nullptr);
+}
+
+// --- Undo -----------------------------------------------------------------------------------------------
+
+CMapSelection::State CMapSelection::CaptureState() const {
+    State state{m_nMode, {}};
+    for (const CMapItemSet& set : m_Sets) state.sets.emplace_back(set.GetItems(), set.GetPivot());
+    return state;
+}
+
+void CMapSelection::RestoreState(const State& state) {
+    SetMode(state.mode);
+    for (size_t i = 0; i < m_Sets.size(); ++i) {
+        m_Sets[i].Select(state.sets[i].first, SelectionMode::Replace);
+        m_Sets[i].SetPivot(state.sets[i].second);
+    }
+}
+
+class CUndoSelection final : public IUndoElement {
+public:
+    CUndoSelection(std::shared_ptr<CMapSelection*> selection, CMapSelection::State state)
+        : m_pSelection(std::move(selection)), m_State(std::move(state)) {}
+    void Undo() override { Exchange(); }
+    void Redo() override { Exchange(); }
+    const char* GetDesc() const override { return "CUndoSelection"; }
+
+private:
+    void Exchange() {
+        CMapSelection* selection = *m_pSelection;
+        if (selection) selection->RestoreState(std::exchange(m_State, selection->CaptureState()));
+    }
+    const std::shared_ptr<CMapSelection*> m_pSelection;
+    CMapSelection::State m_State;
+};
+
+void CMapSelection::RecordForUndo() {
+    if (g_pDataModel->IsUndoEnabled())
+        g_pDataModel->AddUndoElement(std::make_unique<CUndoSelection>(m_pSelf, CaptureState()));
+}

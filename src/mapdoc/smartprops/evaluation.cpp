@@ -1,0 +1,308 @@
+// Smart props in a document's frame: what they are evaluated for, and what is done with the result.
+
+#include "mapdoc/paths/path.h"
+#include "mapdoc/smartprops/smartprop.h"
+#include "mapdoc/worldraytrace.h"
+#include "morv0/commandline.h"
+#include "schemalib/serialize.h"
+
+#include <mutex>
+
+static CTransform ToCTransform(const matrix3x4_t& matrix) {
+    CTransform transform;
+    CTransformFromAxes(transform, matrix.Column(0), matrix.Column(1), matrix.Column(2), matrix.Position());
+    return transform;
+}
+
+namespace {
+
+// Maps that are ready to be traced. While smart props are evaluated nothing else changes there, so the first of them
+// that asks prepares a map for all.
+class CPreparedWorlds {
+public:
+    // The same for all jobs of a frame. Called on the document's thread.
+    static std::shared_ptr<CPreparedWorlds> GetCurrent() {
+        static std::weak_ptr<CPreparedWorlds> s_pCurrent;
+        std::shared_ptr<CPreparedWorlds> current = s_pCurrent.lock();
+        if (!current) s_pCurrent = current = std::make_shared<CPreparedWorlds>();
+        return current;
+    }
+    const RayTracingEnvironment& Get(CMapWorld& world) {
+        const std::lock_guard lock(m_Mutex);
+        const RayTracingEnvironment*& environment = m_Environments[&world];
+        if (!environment) environment = &world.GetRayTracing().Update();
+        return *environment;
+    }
+
+private:
+    std::mutex m_Mutex;
+    std::unordered_map<CMapWorld*, const RayTracingEnvironment*> m_Environments;
+};
+
+// The map around a smart prop.
+class CMapSurroundings final : public CSmartPropEvaluator {
+public:
+    CMapSurroundings(CPreparedWorlds& worlds, CMapWorld& world, const matrix3x4_t& toView)
+        : m_Worlds(worlds), m_World(world), m_ToView(toView) {
+        MatrixInverseGeneral(toView, m_ToWorld);
+    }
+
+    bool TraceRay(const SmartPropTraceRay_t& ray, SmartPropTraceResult_t& result) override {
+        if (!m_pEnvironment) m_pEnvironment = &m_Worlds.Get(m_World);
+        static constexpr uint32_t kExcluded[] = {
+            0x100, 0x1000, 0x20, 0x1, 0x8000000, 0x4000, 0x8}; // by the query's bits
+        RayTracingBatch batch{.cull = RayCull::Back};
+        for (size_t i = 0; i < std::size(kExcluded); ++i)
+            if (ray.flags >> i & 1) batch.excludeFlags |= kExcluded[i];
+        const Vector start = m_ToWorld.TransformVector(ray.start), along = m_ToWorld.RotateVector(ray.direction);
+        RayHit hit;
+        m_pEnvironment->AddRayToBatch(batch, start, start + along * ray.length, &hit);
+        m_pEnvironment->FlushRayBatch(batch);
+        if (!hit.IsHit()) return false;
+        result = {m_ToView.TransformVector(start + VectorNormalized(along) * hit.distance),
+                  VectorNormalized(m_ToView.RotateVector(hit.normal)),
+                  hit.userValue};
+        return true;
+    }
+    bool IsExperimentalEnabled() override {
+        static const bool isEnabled = CommandLine().HasParm("-experimental_smartprops");
+        return isEnabled;
+    }
+    CUtlString GetSurfaceProperty(uint64_t) override { return {}; } // the host's materials don't tell
+
+private:
+    CPreparedWorlds& m_Worlds;
+    CMapWorld& m_World;
+    const matrix3x4_t m_ToView; // from the world to where the smart prop is seen
+    matrix3x4_t m_ToWorld;
+    const RayTracingEnvironment* m_pEnvironment = nullptr;
+};
+
+struct PathShape final : ISmartPropShape {
+    SmartPropShapeType_t GetShapeType() const override { return SmartPropShapeType_t::Path; }
+    const CBezierPath& GetPath() const override { return curve; }
+    CUtlString name;
+    CTransform transform; // of the path's node
+    CBezierPath curve;    // in its space
+};
+
+// What designers have marked nodes with: the node itself counts more than those around it, and instances most.
+CMarkupAttributes CollectMarkup(const CMapNode& node, const CMapInstancePath& path) {
+    CMarkupAttributes all;
+    const auto merge = [&all](const CMapNode& marked, bool keepExisting) {
+        const KeyValues3* stored = marked.FindUnknownData("markupAttributes");
+        CMarkupAttributes attributes;
+        if (stored && LoadObject(attributes, *stored)) all.MergeAttributes(attributes, keepExisting);
+    };
+    for (const CMapNode* level = &node; level; level = level->GetParent()) merge(*level, true);
+    for (const CMapInstance* instance : path) merge(*instance, false);
+    return all;
+}
+
+} // namespace
+
+// Everything that the evaluation reads is gathered on the document's thread.
+class CSmartPropJob final : public IMapProceduralJob {
+public:
+    explicit CSmartPropJob(CMapSmartProp& node) : m_hNode(node.GetHandle()) {}
+
+    void Prepare() override;
+    void Execute() override;
+    void Finish() override;
+
+private:
+    struct Task {
+        int view;
+        SmartPropEvaluationInput_t input;
+        CMarkupAttributes markup;
+        std::unique_ptr<CMapSurroundings> surroundings;
+        CTransform pathTransform, nodeTransform;
+        SmartPropEvaluation_t evaluation;
+    };
+    void PrepareViews(CMapSmartProp& node);
+
+    const DmElementHandle_t m_hNode;
+    const std::shared_ptr<CPreparedWorlds> m_pWorlds = CPreparedWorlds::GetCurrent();
+    const CSmartPropDefinition* m_pDefinition = nullptr;
+    CSmartPropInstanceData m_Settings;
+    std::vector<SmartPropConfigurationCommand_t> m_Commands;
+    std::vector<std::unique_ptr<PathShape>> m_Shapes;
+    std::vector<Task> m_Tasks;
+};
+
+void CMapSmartProp::CreateProceduralUpdateJobs(std::vector<std::unique_ptr<IMapProceduralJob>>& jobs) {
+    jobs.push_back(std::make_unique<CSmartPropJob>(*this));
+}
+
+SmartPropView_t* CMapSmartProp::GetMainView() {
+    const auto direct = std::ranges::find_if(m_Views, [](const SmartPropView_t& view) { return view.path.empty(); });
+    return direct != m_Views.end() ? &*direct : m_Views.empty() ? nullptr : &m_Views[0];
+}
+
+// --- Before ---------------------------------------------------------------------------------------------
+
+// What is still seen in the same way keeps its result.
+void CSmartPropJob::PrepareViews(CMapSmartProp& node) {
+    std::vector<SmartPropView_t> views;
+    for (CMapInstancePath& path : GetInstancePaths(node)) {
+        const auto old = std::ranges::find(node.m_Views, path, &SmartPropView_t::path);
+        views.push_back(old == node.m_Views.end() ? SmartPropView_t() : std::move(*old));
+        views.back().path = std::move(path);
+    }
+    node.m_Views = std::move(views);
+}
+
+void CSmartPropJob::Prepare() {
+    auto* node = g_pDataModel->GetElement<CMapSmartProp>(m_hNode);
+    CMapDoc* document = node ? node->GetMapDoc() : nullptr;
+    if (!document) return;
+    PrepareViews(*node);
+    m_pDefinition = node->GetDefinition();
+    const bool evaluatesAll = std::exchange(node->m_bSettingsChanged, false);
+    for (const CMapNodeReference& reference : node->m_ShapeReferences) {
+        auto* path = reference.Find<CMapPath>(*node);
+        if (!path) continue;
+        path->AddDependentNode(node);
+        auto shape = std::make_unique<PathShape>();
+        shape->name = reference.m_Name;
+        shape->transform = {path->GetOrigin(), 1, AngleQuaternion(path->GetAngles())};
+        path->GetCurve(CMapPath::Space::Path, shape->curve);
+        m_Shapes.push_back(std::move(shape));
+    }
+    CMapWorld* world = node->m_bConstrainToPrefab ? node->GetOwningWorld() : document->GetWorld();
+    for (int i = 0; i < int(node->m_Views.size()); ++i) {
+        SmartPropView_t& view = node->m_Views[i];
+        const matrix3x4_t pathMatrix = GetInstancePathTransform(view.path, node);
+        matrix3x4_t matrix;
+        ConcatTransforms(pathMatrix, node->GetTransformMatrix(), matrix);
+        CTransform transform = ToCTransform(matrix);
+        const CTransform nodeTransform = transform;
+        transform.scale = node->GetScales().x;
+        if (view.isEvaluated && !evaluatesAll && view.transform == transform && view.tint == node->m_TintColor)
+            continue;
+        view.isEvaluated = true;
+        view.pathTransform = pathMatrix;
+        view.transform = transform;
+        view.tint = node->m_TintColor;
+        // Another map is traced where it stands, whatever instances do with it.
+        auto surroundings = std::make_unique<CMapSurroundings>(
+            *m_pWorlds, *world, node->m_bConstrainToPrefab ? pathMatrix : g_MatrixIdentity);
+        Task task{i,
+                  {},
+                  CollectMarkup(*node, view.path),
+                  std::move(surroundings),
+                  ToCTransform(pathMatrix),
+                  nodeTransform,
+                  {}};
+        task.input.objectTransform = transform;
+        task.input.tint = view.tint;
+        m_Tasks.push_back(std::move(task));
+    }
+    // The view that the user edits comes first, and alone obeys commands.
+    if (const SmartPropView_t* main = node->GetMainView())
+        std::ranges::stable_partition(m_Tasks,
+                                      [&](const Task& task) { return &node->m_Views[size_t(task.view)] == main; });
+    m_Settings = node->m_Settings;
+    if (evaluatesAll) m_Settings.m_ElementConfigs.ClearUsed();
+    m_Commands = std::exchange(node->m_Commands, {});
+}
+
+// --- Meanwhile ------------------------------------------------------------------------------------------
+
+void CSmartPropJob::Execute() {
+    if (!m_pDefinition) return;
+    for (Task& task : m_Tasks) {
+        std::vector<SmartPropInputShape_t> shapes;
+        for (const auto& shape : m_Shapes)
+            shapes.push_back({shape->name, ConcatCTransforms(task.pathTransform, shape->transform), shape.get()});
+        task.input.shapes = shapes;
+        task.input.evaluator = task.surroundings.get();
+        task.input.markupAttributes = &task.markup;
+        task.input.parameterValues = &m_Settings.m_ParameterValues;
+        task.input.elementConfigs = &m_Settings.m_ElementConfigs;
+        if (&task == &m_Tasks[0]) task.input.commands = m_Commands;
+        task.evaluation = EvaluateSmartProp(*m_pDefinition, task.input);
+
+        const CTransform toNode = InvertCTransform(task.nodeTransform);
+        for (SmartPropLocator_t& locator : task.evaluation.locators)
+            locator.baseTransform = ConcatCTransforms(toNode, locator.baseTransform);
+        // What one view needs stays, even if the next one does without.
+        CSmartPropElementConfigs& configs = task.evaluation.elementConfigs;
+        for (const SmartPropElementConfig_t& before : m_Settings.m_ElementConfigs.GetAll())
+            if (SmartPropElementConfig_t* same = before.m_bUsed ? configs.Find(before.m_ElementPath) : nullptr)
+                same->m_bUsed = true;
+        m_Settings.m_ElementConfigs = std::move(configs);
+    }
+}
+
+// --- After ----------------------------------------------------------------------------------------------
+
+AABB_t SmartPropView_t::ComputeBounds(const matrix3x4_t& toBox) const {
+    AABB_t bounds;
+    for (int i = 0; i < result.GetInstances().Count(); ++i) {
+        AABB_t box, placed;
+        box.Init({}, {});
+        if (size_t(i) < models.size() && models[i]) box.AddBox(models[i]->GetBounds());
+        matrix3x4_t matrix;
+        ConcatTransforms(toBox, result.GetInstances()[i].GetMatrix(), matrix);
+        TransformAABB(matrix, box.m_vMinBounds, box.m_vMaxBounds, placed.m_vMinBounds, placed.m_vMaxBounds);
+        bounds.AddBox(placed);
+    }
+    return bounds;
+}
+
+void CMapSmartProp::LoadModels(SmartPropView_t& view) {
+    const CUtlVector<SmartPropOutputInstance_t>& parts = view.result.GetInstances();
+    view.models.resize(parts.size());
+    for (int i = 0; i < parts.Count(); ++i) {
+        const SmartPropOutputInstance_t& part = parts[i];
+        std::unique_ptr<IMapModelInstance>& model = view.models[i];
+        const char* name = view.result.GetInstanceModel(part).Get();
+        if (!model || K_stricmp_fast(model->GetModelName(), name) != 0)
+            model = *name && g_pMapModelFactory
+                        ? g_pMapModelFactory->CreateModel(
+                              name, *this, MAPMODEL_CASTS_SHADOWS | MAPMODEL_DEFAULT | MAPMODEL_OF_GAME, "")
+                        : nullptr;
+        if (!model) continue;
+        Color tint = part.tint;
+        tint.a = uint8_t(tint.a * std::clamp(m_nRenderAlpha, 0, 255) / 255);
+        model->SetTransform(
+            part.transform.position, QuaternionAngles(part.transform.orientation), part.GetCombinedScale());
+        model->SetTint(tint);
+        model->SetMaterialGroup(part.GetMaterialGroup());
+    }
+}
+
+void CSmartPropJob::Finish() {
+    auto* node = g_pDataModel->GetElement<CMapSmartProp>(m_hNode);
+    if (!node || !node->GetMapDoc()) return;
+    for (Task& task : m_Tasks) {
+        SmartPropView_t& view = node->m_Views[size_t(task.view)];
+        view.result = std::move(task.evaluation.result);
+        view.locators = std::move(task.evaluation.locators);
+    }
+    if (m_pDefinition && !m_Tasks.empty()) node->m_Settings.m_ElementConfigs = std::move(m_Settings.m_ElementConfigs);
+    for (SmartPropView_t& view : node->m_Views) node->LoadModels(view);
+    if (!m_Tasks.empty()) node->SyncLocators();
+    if (const SmartPropView_t* main = node->GetMainView(); main && !m_Tasks.empty()) {
+        matrix3x4_t matrix, toNode;
+        ConcatTransforms(main->pathTransform, node->GetTransformMatrix(), matrix);
+        MatrixInverseGeneral(matrix, toNode);
+        node->m_Bounds = main->ComputeBounds(toNode);
+        node->m_flBoundsScale = node->GetScales().x;
+    }
+    node->InvalidateBounds();
+    node->InvalidateRenderables();
+}
+
+// Between evaluations it grows with the node.
+void CMapSmartProp::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
+    AABB_t box, placed;
+    box.Init({}, {});
+    if (m_Bounds.IsValid()) box.AddBox(m_Bounds);
+    const float scale = m_flBoundsScale > std::numeric_limits<float>::epsilon() ? GetScales().x / m_flBoundsScale : 0;
+    box.Scale({scale, scale, scale});
+    TransformAABB(GetTransformMatrix(), box.m_vMinBounds, box.m_vMaxBounds, placed.m_vMinBounds, placed.m_vMaxBounds);
+    local.AddBox(box);
+    world.AddBox(placed);
+}

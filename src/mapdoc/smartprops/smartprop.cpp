@@ -1,0 +1,316 @@
+// What a placed smart prop keeps, and how it follows its definition.
+
+#include "mapdoc/smartprops/smartprop.h"
+
+#include "mapdoc/helperfactory.h"
+#include "mapdoc/resources.h"
+#include "mapdoc/smartprops/parameter.h"
+#include "mapdoc/smartprops/smartproplocator.h"
+#include "morv0/logging.h"
+#include "schemalib/serialize.h"
+
+ENUM_ROWS(SmartPropShadows_t, SMARTPROP_SHADOWS)
+ENUM_ROWS(SmartPropBakedLighting_t, SMARTPROP_BAKED_LIGHTING)
+ENUM_ROWS(SmartPropLightmapScale_t, SMARTPROP_LIGHTMAP_SCALES)
+ENUM_ROWS(SmartPropCollision_t, SMARTPROP_COLLISIONS)
+CLASS(SmartPropVertexStream_t, void)
+CLASS(SmartPropVertexData_t, void)
+CLASS(SmartPropModelVertexData_t, void)
+CLASS(SmartPropElementVertexData_t, void)
+CLASS(CMapSmartProp, CMapTransform, .label = "Smart Prop")
+
+CMapSmartProp::CMapSmartProp() = default;
+CMapSmartProp::~CMapSmartProp() = default;
+
+CUtlString CMapSmartProp::GetDisplayName() const {
+    return CUtlString::CreateFormatted("Smart Prop (%s)", m_SmartPropFilename.Get());
+}
+
+bool CMapSmartProp::IsEquivalentTo(const CMapNode& other) const {
+    const auto* prop = ElementCast<CMapSmartProp>(const_cast<CMapNode*>(&other));
+    return prop && prop->m_SmartPropFilename == m_SmartPropFilename;
+}
+
+std::optional<Vector> CMapSmartProp::GetLightingOrigin() const {
+    const CMapWorld* world = m_LightingOriginName.IsEmpty() ? nullptr : GetParentWorld();
+    if (!world) return {};
+    const CUtlVector<CMapGameDataNode*> entities = world->FindEntitiesByName(m_LightingOriginName.Get());
+    return entities.empty() ? std::nullopt : std::optional(entities[0]->GetOrigin());
+}
+
+bool CMapSmartProp::CarriesTransforms() const {
+    const CMapDoc* document = GetMapDoc();
+    return document && !document->AreProceduralUpdatesEnabled();
+}
+
+void CMapSmartProp::CreateHelpers() {
+    AttachHelper(
+        CreateMapHelper({"smartPropConfigurationHelper", {}, KeyValues3()}, *this, MapHelperLevel::ForEditing));
+}
+
+// --- The definition -------------------------------------------------------------------------------------
+
+// Nodes keep the library that their definition is from.
+static std::shared_ptr<CSmartPropLibrary> s_pLibrary;
+
+const CSmartPropDefinition* CMapSmartProp::GetDefinition() {
+    if (std::exchange(m_bDefinitionLoaded, true)) return m_pDefinition.get();
+    if (!s_pLibrary) s_pLibrary = std::make_shared<CSmartPropLibrary>();
+    CUtlString errors;
+    const CSmartPropDefinition* definition =
+        m_SmartPropFilename.IsEmpty() ? nullptr : s_pLibrary->Load(m_SmartPropFilename.Get(), &errors);
+    if (!errors.IsEmpty()) Warning("%s: %s\n", m_SmartPropFilename.Get(), errors.Get());
+    m_pDefinition = {s_pLibrary, definition};
+    SyncWithDefinition();
+    return definition;
+}
+
+void CMapSmartProp::ReloadDefinition() {
+    m_bDefinitionLoaded = false;
+    QueueEvaluation();
+}
+
+// Values and shapes stay with what has their names. Without a definition nothing is known of them, and all are kept.
+void CMapSmartProp::SyncWithDefinition() {
+    m_Parameters.clear();
+    if (m_pDefinition) {
+        const CSmartPropRoot& root = m_pDefinition->GetRoot();
+        CUtlVector<CMapNodeReference> shapes;
+        for (const CUtlString& name : root.CollectPathInputs()) {
+            const auto old = std::ranges::find_if(
+                m_ShapeReferences, [&](const auto& shape) { return !K_stricmp_fast(shape.m_Name, name); });
+            shapes.AddToTail();
+            if (old != m_ShapeReferences.end()) shapes.back() = *old;
+            shapes.back().m_Name = name;
+        }
+        m_ShapeReferences = std::move(shapes);
+        const CUtlVector<SmartPropParameterDesc_t> parameters = root.CollectParameters();
+        m_Settings.m_ParameterValues.Sync(parameters);
+        for (const SmartPropParameterDesc_t& parameter : parameters)
+            m_Parameters.push_back(std::make_unique<CMapSmartPropParameter>(parameter));
+    }
+    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapNodeAttributeListChanged, this);
+}
+
+void ReloadSmartProps(CMapDoc& document) {
+    s_pLibrary = nullptr;
+    std::vector<const CMapWorld*> worlds{document.GetWorld()};
+    for (size_t i = 0; i < worlds.size(); ++i) {
+        if (!worlds[i]) continue;
+        for (auto* prop : worlds[i]->GetAllChildrenOfType<CMapSmartProp>()) prop->ReloadDefinition();
+        for (const CMapWorld* world : worlds[i]->GetSubWorlds())
+            if (!std::ranges::count(worlds, world)) worlds.push_back(world);
+    }
+}
+
+// --- Changes --------------------------------------------------------------------------------------------
+
+void CMapSmartProp::QueueEvaluation() {
+    m_bSettingsChanged = true;
+    RequestProceduralUpdate();
+}
+
+CSmartPropInstanceData& CMapSmartProp::GetSettingsForModify() {
+    MarkModified();
+    QueueEvaluation();
+    return m_Settings;
+}
+
+void CMapSmartProp::SetSmartPropFilename(const CSmartPropResourceName& name) {
+    if (name == m_SmartPropFilename) return;
+    MarkModified();
+    m_SmartPropFilename = name;
+    m_ElementVertexData.clear();
+    ReloadDefinition();
+    OnNodeChanged(MAPNODE_CHANGED);
+}
+
+void CMapSmartProp::SetConstrainedToPrefab(const bool& constrained) {
+    Set(&CMapSmartProp::m_bConstrainToPrefab, constrained);
+    QueueEvaluation();
+}
+
+void CMapSmartProp::SetShapeReferences(const CUtlVector<CMapNodeReference>& references) {
+    Set(&CMapSmartProp::m_ShapeReferences, references);
+    QueueEvaluation();
+}
+
+void CMapSmartProp::OnNodeChanged(MapNodeChange_t change) {
+    CMapTransform::OnNodeChanged(change);
+    if (!IsLoading() && change != MAPNODE_DATA_CHANGED) RequestProceduralUpdate();
+}
+
+void CMapSmartProp::OnInstancePathsChanged() {
+    CMapTransform::OnInstancePathsChanged();
+    RequestProceduralUpdate();
+}
+
+void CMapSmartProp::OnNodeItDependsOnChanged(CMapNode* node, MapNodeChange_t change) {
+    CMapTransform::OnNodeItDependsOnChanged(node, change);
+    QueueEvaluation();
+}
+
+void CMapSmartProp::OnAddedToMapDoc(CMapDoc* document) {
+    CMapTransform::OnAddedToMapDoc(document);
+    QueueEvaluation();
+}
+
+void CMapSmartProp::OnRemovedFromMapDoc(CMapDoc* document) {
+    CMapTransform::OnRemovedFromMapDoc(document);
+    m_Views.clear();
+}
+
+void CMapSmartProp::SetSelectedElement(const SmartPropElementPath_t& path) {
+    if (m_SelectedElement == path) return;
+    m_SelectedElement = path;
+    InvalidateRenderables();
+}
+
+void CMapSmartProp::SetHoveredElement(const SmartPropElementPath_t& path) {
+    if (m_HoveredElement == path) return;
+    m_HoveredElement = path;
+    InvalidateRenderables();
+}
+
+void CMapSmartProp::ExecuteCommand(SmartPropCommand_t command) {
+    using enum SmartPropChoiceCommand_t;
+    static constexpr SmartPropChoiceCommand_t kChoices[] = {Reroll, None, Reroll, Next, Previous, Clear};
+    const SmartPropElementPath_t& element = m_SelectedElement.empty() ? m_HoveredElement : m_SelectedElement;
+    if (command == SmartPropCommand_t::Evaluate) return QueueEvaluation();
+    if (!element.empty()) {
+        GetSettingsForModify();
+        m_Commands.push_back({element, kChoices[int(command)]});
+    } else if (command == SmartPropCommand_t::Reset) {
+        GetSettingsForModify().m_ElementConfigs = {};
+        m_Commands.clear();
+    } else if (command == SmartPropCommand_t::Reroll) {
+        GetSettingsForModify().m_ElementConfigs.Reset(CSmartPropElementConfigs::RESET_SEEDS);
+        m_Commands = {{{}, Reroll}};
+    }
+}
+
+// --- Attributes -----------------------------------------------------------------------------------------
+
+std::span<const std::unique_ptr<CMapSmartPropParameter>> CMapSmartProp::GetParameters() {
+    GetDefinition();
+    return m_Parameters;
+}
+
+void CMapSmartProp::GetAttributes(const ToolAttrPath& path, CUtlVector<IBaseToolAttr*>& attributes) {
+    CMapTransform::GetAttributes(path, attributes);
+    for (const auto& parameter : GetParameters()) attributes.push_back(parameter.get());
+}
+
+IBaseToolAttr* CMapSmartProp::FindAttribute(const char* name) {
+    if (IBaseToolAttr* attribute = CMapTransform::FindAttribute(name)) return attribute;
+    for (const auto& parameter : GetParameters())
+        if (K_stricmp_fast(parameter->GetName(), name) == 0) return parameter.get();
+    return nullptr;
+}
+
+void CMapSmartProp::GetPropertyNames(CUtlVector<CUtlString>& names) {
+    CMapTransform::GetPropertyNames(names);
+    for (const auto& parameter : GetParameters()) names.push_back(parameter->GetName());
+}
+
+// --- Copies and files -----------------------------------------------------------------------------------
+
+void CMapSmartProp::CopyFrom(const CMapNode& source, uint32_t flags) {
+    const CSmartPropResourceName oldName = m_SmartPropFilename;
+    if (const auto* prop = ElementCast<CMapSmartProp>(const_cast<CMapNode*>(&source)); prop && prop != this) {
+        if (!(flags & MAPCOPY_STATE)) MarkModified();
+        m_Settings = prop->m_Settings;
+        m_bSettingsChanged = true;
+    }
+    CMapTransform::CopyFrom(source, flags);
+    if (!(oldName == m_SmartPropFilename)) m_bDefinitionLoaded = false;
+}
+
+void CMapSmartProp::RemapReferences(const CloneMap& clones, bool dropOthers) {
+    CMapTransform::RemapReferences(clones, dropOthers);
+    CUtlVector<CMapNodeReference> references = m_ShapeReferences;
+    for (CMapNodeReference& reference : references) reference.Remap(clones, dropOthers);
+    SetShapeReferences(references);
+}
+
+// The node's data may be older than the definition. What was painted on parts that are gone leaves with the next save,
+// once it is known which these are.
+static CUtlVector<SmartPropElementVertexData_t> KeepUsedVertexData(const CUtlVector<SmartPropElementVertexData_t>& data,
+                                                                   std::span<const SmartPropView_t> views) {
+    CUtlVector<SmartPropElementVertexData_t> used;
+    for (const SmartPropElementVertexData_t& element : data) {
+        SmartPropElementVertexData_t kept{element.m_ElementPath, {}};
+        for (const SmartPropModelVertexData_t& model : element.m_Models)
+            if (std::ranges::any_of(views, [&](const SmartPropView_t& view) {
+                    return std::ranges::any_of(view.result.GetInstances(), [&](const SmartPropOutputInstance_t& part) {
+                        return part.elementPath == element.m_ElementPath &&
+                               !K_stricmp_fast(view.result.GetInstanceModel(part).GetName(), model.m_ModelName);
+                    });
+                }))
+                kept.m_Models.push_back(model);
+        if (!kept.m_Models.empty()) used.push_back(kept);
+    }
+    return used;
+}
+
+void CMapSmartProp::SaveKV3(CKV3TransferSaveContext& context) const {
+    CMapTransform::SaveKV3(context);
+    m_Settings.Save(context);
+    const bool isKnown = m_pDefinition && !m_bSettingsChanged && !m_Views.empty();
+    const auto vertexData = isKnown ? KeepUsedVertexData(m_ElementVertexData, m_Views) : m_ElementVertexData;
+    if (!vertexData.empty())
+        SaveValue(TypeOf<decltype(m_ElementVertexData)>::type,
+                  &vertexData,
+                  *context.CurrentObject()->AddMember("elementVertexData"),
+                  context);
+}
+
+void CMapSmartProp::LoadKV3(CKV3TransferLoadContext& context) {
+    CMapTransform::LoadKV3(context);
+    for (const char* name : {"configuration", "parameters", "parameterValues"}) TakeMember(context, name);
+    m_Settings.Load(context);
+    if (const KeyValues3* data = TakeMember(context, "elementVertexData"))
+        LoadValue(TypeOf<decltype(m_ElementVertexData)>::type, &m_ElementVertexData, *data, context);
+}
+
+void CMapSmartProp::PostLoadFromFile() {
+    CMapTransform::PostLoadFromFile();
+    const float scale = std::min({std::abs(m_vecScales.x), std::abs(m_vecScales.y), std::abs(m_vecScales.z)});
+    m_vecScales = {scale, scale, scale};
+}
+
+void CMapSmartProp::ProcessResources(IMapResourceReplacementTable& table) {
+    CMapTransform::ProcessResources(table);
+    CResourceName name = m_SmartPropFilename;
+    if (!name.IsEmpty() && table.ReplaceResource(MAPRESOURCE_USED, name)) {
+        MarkModified();
+        static_cast<CResourceName&>(m_SmartPropFilename) = name; // the file has only moved
+        ReloadDefinition();
+    }
+    const auto replace = [&](const char* text, const auto& store) {
+        CUtlString changed = text;
+        if (!GetFileExtension(changed).starts_with('k') || !ProcessResourceText(table, MAPRESOURCE_NOT_NEEDED, changed))
+            return;
+        MarkModified();
+        store(changed);
+    };
+    for (SmartPropElementVertexData_t& element : m_ElementVertexData)
+        for (SmartPropModelVertexData_t& model : element.m_Models)
+            replace(model.m_ModelName.Get(), [&](const CUtlString& text) { model.m_ModelName = text; });
+    for (SmartPropParameterValue_t& value : m_Settings.m_ParameterValues.m_Values)
+        if (value.m_Value.IsString())
+            replace(value.m_Value.GetString(), [&](const CUtlString& text) {
+                value.m_Value.SetString(text);
+                QueueEvaluation();
+            });
+
+    if (!table.IncludesGeneratedContent()) return;
+    for (const SmartPropView_t& view : m_Views) {
+        for (CResourceName model : view.result.GetModels()) table.ReplaceResource(MAPRESOURCE_USED, model);
+        for (const auto& model : view.models)
+            if (model)
+                for (const MapModelDrawCall_t& call : model->GetDrawCalls())
+                    if (CUtlString material = call.material.GetName(); !material.IsEmpty())
+                        ProcessResourceText(table, MAPRESOURCE_USED, material);
+    }
+}

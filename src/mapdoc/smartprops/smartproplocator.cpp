@@ -1,0 +1,170 @@
+// The handles of smart props, and how what the user does with them becomes a part of the settings.
+
+#include "mapdoc/smartprops/smartproplocator.h"
+
+#include "mapdoc/helperfactory.h"
+#include "mapdoc/smartprops/smartprop.h"
+
+CLASS(CMapSmartPropLocator, CMapLocator, .label = "Smart Prop Locator")
+
+// --- The handle -----------------------------------------------------------------------------------------
+
+CUtlString CMapSmartPropLocator::GetDisplayName() const {
+    static constexpr const char* kTypes[] = {"Locator", "Sizer", "Rotator"};
+    if (m_nLocatorType < 1 || m_nLocatorType > 3) return "Invalid locator type";
+    return CUtlString::CreateFormatted("%s: %s", kTypes[m_nLocatorType - 1], m_LocatorName.Get());
+}
+
+const char* CMapSmartPropLocator::GetDisplayModel() const {
+    return Allows(LOCATOR_EDITABLE) ? CMapLocator::GetDisplayModel() : "";
+}
+
+void CMapSmartPropLocator::Reset() {
+    if (auto* prop = ElementCast<CMapSmartProp>(GetParent())) prop->RemoveLocatorEdit(*this);
+}
+
+void CMapSmartPropLocator::CreateHelpers() {
+    KeyValues3 settings(KV3BasicType::Table);
+    if (m_nLocatorType == int(SmartPropLocatorType_t::SIZER)) {
+        settings.SetMemberString("box_min", "extentsMin");
+        settings.SetMemberString("box_max", "extentsMax");
+        for (const char* name : {"auto_center", "constrain_to_origin", "draw_unselected_box"})
+            settings.SetMemberBool(name, false);
+        static constexpr const char* kSides[] = {"min_x", "min_y", "min_z", "max_x", "max_y", "max_z"};
+        for (int i = 0; i < 6; ++i)
+            settings.SetMemberBool(CUtlString::CreateFormatted("enable_handle_%s", kSides[i]).Get(),
+                                   Allows(SIZER_MIN_X << i));
+        AttachHelper(CreateMapHelper({"box_oriented", {}, settings}, *this, MapHelperLevel::ForEditing));
+    } else if (m_nLocatorType == int(SmartPropLocatorType_t::ROTATOR)) {
+        settings.SetMemberString("angle_key", "editValue");
+        settings.SetMemberString("radius_key", "displayScale");
+        settings.SetMemberString("snapangle_key", "snapangle");
+        settings.SetMemberBool("has_limits", Allows(ROTATOR_LIMITS));
+        if (Allows(ROTATOR_LIMITS)) {
+            settings.SetMemberFloat("min_angle", m_vExtentsMin.x);
+            settings.SetMemberFloat("max_angle", m_vExtentsMax.x);
+        }
+        settings.SetMemberColor("color", {170, 170, 110, 43});
+        AttachHelper(CreateMapHelper({"axisrotate", {}, settings}, *this, MapHelperLevel::ForEditing));
+    }
+}
+
+// --- From the settings to the handles -------------------------------------------------------------------
+
+static bool IsFor(const CMapSmartPropLocator& node, const SmartPropLocator_t& locator) {
+    return node.m_ElementPath == locator.elementPath && !K_stricmp_fast(node.m_LocatorName, locator.name);
+}
+
+static const SmartPropLocator_t* FindLocator(const SmartPropView_t* view, const CMapSmartPropLocator& node) {
+    if (view)
+        for (const SmartPropLocator_t& locator : view->locators)
+            if (IsFor(node, locator)) return &locator;
+    return nullptr;
+}
+
+static void UpdateLocator(CMapSmartPropLocator& node, const SmartPropLocator_t& locator,
+                          const CSmartPropElementConfigs& configs, const CTransform& propTransform) {
+    const SmartPropLocatorConfig_t* config = FindLocatorConfig(configs, locator);
+    Vector min, max;
+    locator.GetExtents(config, min, max);
+    node.Set(&CMapSmartPropLocator::m_vExtentsMin, min * locator.baseTransform.scale);
+    node.Set(&CMapSmartPropLocator::m_vExtentsMax, max * locator.baseTransform.scale);
+    node.Set(&CMapSmartPropLocator::m_flEditValue, locator.GetValue(config));
+    node.Set(&CMapSmartPropLocator::m_flDisplayScale, locator.size);
+    node.SetTransform(ConcatCTransforms(propTransform, locator.GetTransform(config)));
+    const bool isOfSameKind = node.m_nLocatorType == int(locator.type) && node.m_nLocatorFlags == locator.flags &&
+                              node.m_flSnappingIncrement == locator.snappingIncrement;
+    node.m_nLocatorType = int(locator.type);
+    node.m_nLocatorFlags = locator.flags;
+    node.m_flSnappingIncrement = locator.snappingIncrement;
+    node.UpdateDisplayModel();
+    if (!isOfSameKind) node.RebuildHelpers();
+}
+
+static CTransform GetNodeTransform(const CMapNode& node, float scale) {
+    return {node.GetOrigin(), scale, AngleQuaternion(node.GetAngles())};
+}
+
+// The handles are no part of the document that undo could bring back: they follow from the rest.
+void CMapSmartProp::SyncLocators() {
+    CMapDoc* document = GetMapDoc();
+    const CDisableUndo disableUndo;
+    const bool keepsChildren = GetTransformState() != 0;
+    m_bUpdatingLocators = true;
+
+    std::vector<const SmartPropLocator_t*> locators; // the main view's are first, and count
+    const auto add = [&](const SmartPropView_t& view) {
+        for (const SmartPropLocator_t& locator : view.locators)
+            if (std::ranges::none_of(locators, [&](const SmartPropLocator_t* other) {
+                    return other->elementPath == locator.elementPath && !K_stricmp_fast(other->name, locator.name);
+                }))
+                locators.push_back(&locator);
+    };
+    if (const SmartPropView_t* main = GetMainView()) add(*main);
+    for (const SmartPropView_t& view : m_Views) add(view);
+
+    std::vector<CMapSmartPropLocator*> unused;
+    for (CMapNode* child : GetChildNodes())
+        if (auto* node = ElementCast<CMapSmartPropLocator>(child)) unused.push_back(node);
+    for (const SmartPropLocator_t* locator : locators) {
+        const auto found = std::ranges::find_if(
+            unused, [&](const CMapSmartPropLocator* candidate) { return IsFor(*candidate, *locator); });
+        CMapSmartPropLocator* node = found == unused.end() ? nullptr : *found;
+        if (node)
+            unused.erase(found);
+        else if (!keepsChildren)
+            node = g_pDataModel->CreateElement<CMapSmartPropLocator>("", GetFileId());
+        if (!node) continue;
+        node->m_ElementPath = locator->elementPath;
+        node->m_LocatorName = locator->name;
+        UpdateLocator(*node, *locator, m_Settings.m_ElementConfigs, GetNodeTransform(*this, 1));
+        if (!node->GetParent()) document->AddNode(node, this);
+    }
+    if (!keepsChildren)
+        for (CMapSmartPropLocator* node : unused) document->DeleteNode(node);
+    m_bUpdatingLocators = false;
+}
+
+// --- And back -------------------------------------------------------------------------------------------
+
+void CMapSmartProp::OnChildChanged(CMapNode* child, MapNodeChange_t change) {
+    CMapTransform::OnChildChanged(child, change);
+    const auto* locator = ElementCast<CMapSmartPropLocator>(child);
+    const bool isByUser = !m_bUpdatingLocators && !g_pDataModel->IsUndoing() && GetTransformState() == 0;
+    if (locator && isByUser && locator->GetTransformState() == 0) TakeOverLocator(*locator);
+}
+
+void CMapSmartProp::TakeOverLocator(const CMapSmartPropLocator& node) {
+    const SmartPropLocator_t* locator = FindLocator(GetMainView(), node);
+    if (!locator) return;
+    const CTransform place =
+        ConcatCTransforms(InvertCTransform(GetNodeTransform(*this, 1)), GetNodeTransform(node, node.GetScales().x));
+    CTransform delta = ConcatCTransforms(InvertCTransform(locator->baseTransform), place);
+    if (!node.Allows(LOCATOR_ALLOW_TRANSLATION)) delta.position = {};
+    if (!node.Allows(LOCATOR_ALLOW_ROTATION)) delta.orientation = {};
+    if (!node.Allows(LOCATOR_ALLOW_SCALE)) delta.scale = 1;
+
+    SmartPropElementConfig_t& element = GetSettingsForModify().m_ElementConfigs.FindOrAdd(node.m_ElementPath);
+    element.m_bUsed = true;
+    SmartPropLocatorConfig_t& config = element.FindOrAddLocatorConfig(node.m_LocatorName);
+    const float scale = locator->baseTransform.scale != 0 ? 1 / locator->baseTransform.scale : 1;
+    config.m_DeltaTransform = delta;
+    config.m_vDeltaMin = node.m_vExtentsMin * scale - locator->extentsMin;
+    config.m_vDeltaMax = node.m_vExtentsMax * scale - locator->extentsMax;
+    config.m_flDeltaValue = node.m_flEditValue - locator->value;
+}
+
+void CMapSmartProp::RemoveLocatorEdit(const CMapSmartPropLocator& locator) {
+    const SmartPropElementConfig_t* element = m_Settings.m_ElementConfigs.Find(locator.m_ElementPath);
+    if (!element || !element->FindLocatorConfig(locator.m_LocatorName)) return;
+    GetSettingsForModify().m_ElementConfigs.Find(locator.m_ElementPath)->RemoveLocatorConfig(locator.m_LocatorName);
+}
+
+// It comes back as the definition has it.
+void CMapSmartProp::OnChildRemoved(CMapNode* child) {
+    CMapTransform::OnChildRemoved(child);
+    const auto* locator = ElementCast<CMapSmartPropLocator>(child);
+    if (!locator || m_bUpdatingLocators || g_pDataModel->IsUndoing()) return;
+    RemoveLocatorEdit(*locator);
+    QueueEvaluation();
+}

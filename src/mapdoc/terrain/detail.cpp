@@ -1,0 +1,155 @@
+#include "mapdoc/terrain/detail.h"
+
+#include "mapdoc/terrain/blocks.h"
+#include "mapdoc/terrain/layer.h"
+#include "mapdoc/terrain/terrain.h"
+#include "morv0/logging.h"
+#include "morv0/random.h"
+#include "morv0/threads.h"
+#include "smartprops/evaluate.h"
+
+CLASS(CMapTerrainDetail, CMapTerrainFeature, .label = "Detail Objects",
+      .metadata = {{"terrain_elemment_graph_category", "Features"}})
+
+CMapTerrainDetail::CMapTerrainDetail() = default;
+CMapTerrainDetail::~CMapTerrainDetail() = default;
+
+// --- Points ---------------------------------------------------------------------------------------------
+
+std::vector<Vector2D> TerrainDetailPoints_t::Scatter() const {
+    constexpr int64_t kMostPoints = 1 << 22;
+    const int columns = CountTerrainCells(extent.x, spacing), rows = CountTerrainCells(extent.y, spacing);
+    std::vector<Vector2D> points;
+    if (int64_t(columns) * rows > kMostPoints) {
+        Warning("Terrain detail: an object spacing of %g is too small for this terrain.\n", spacing);
+        return points;
+    }
+    CUniformRandomStreamImpl random(randomSeed);
+    for (int i = 0; i < columns * rows; ++i) {
+        const float x = random.RandomFloat(-0.5f, 0.5f) * randomAmount;
+        const float y = random.RandomFloat(-0.5f, 0.5f) * randomAmount;
+        random.RandomFloat(); // maps that exist count on three numbers for each point
+        points.push_back({((float(i % columns) + x + 0.5f) / float(columns) - 0.5f) * extent.x,
+                          ((float(i / columns) + y + 0.5f) / float(rows) - 0.5f) * extent.y});
+    }
+    return points;
+}
+
+void CMapTerrainDetail::SetRandomAmount(const float& amount) {
+    Set(&CMapTerrainDetail::m_flRandomAmount, amount > 0 ? std::min(amount, 1.0f) : 0);
+}
+
+CUtlVector<Vector> CMapTerrainDetail::GetPointsOnSurface() const {
+    CUtlVector<Vector> points;
+    for (const Object& object : m_Objects) points.push_back({object.point.x, object.point.y, 0});
+    if (const CMapTerrainLayer* surface = FindSurface()) surface->PlaceOnSurface(points);
+    return points;
+}
+
+// --- Objects --------------------------------------------------------------------------------------------
+
+void CMapTerrainDetail::GetInputs(CUtlVector<CTerrainInput*>& inputs) {
+    inputs.insert(inputs.end(), {&m_DisplacementInput, &m_DensityInput, &m_TintInput});
+}
+
+CMapTerrainLayer* CMapTerrainDetail::FindSurface() const {
+    if (CMapTerrainLayer* layer = m_DisplacementInput.FindLayer(*this)) return layer;
+    const CMapTerrain* terrain = GetTerrain();
+    return terrain ? terrain->FindGroundLayer() : nullptr;
+}
+
+void CMapTerrainDetail::GetSourceLayers(CUtlVector<CMapTerrainLayer*>& layers) {
+    CMapTerrainFeature::GetSourceLayers(layers);
+    layers[0] = FindSurface();
+}
+
+void CMapTerrainDetail::Update(TerrainUpdateRecord_t& record) {
+    if (!GetMapDoc()) return QueueUpdate();
+    const Settings settings{{GetTerrainSize(), m_flObjectSpacing, m_flRandomAmount, m_nRandomSeed},
+                            GetTerrainTransform(),
+                            m_ModelName,
+                            m_bOrientToSurface};
+    if (settings.points != m_Built.points) {
+        const std::vector<Vector2D> points = settings.points.Scatter();
+        m_Objects.resize(points.size());
+        for (size_t i = 0; i < points.size(); ++i) m_Objects[i].point = points[i];
+    }
+    const bool isAll = settings != m_Built || record.readsOtherLayers;
+    m_Built = settings;
+
+    // The slope at a point depends on the samples around it.
+    float reach = 1;
+    if (const CMapTerrainLayer* surface = FindSurface(); surface && surface->GetSamples().Count() > 0)
+        reach = std::max(GetTerrainSize().x / float(surface->GetSamples().width),
+                         GetTerrainSize().y / float(surface->GetSamples().height));
+    const std::vector<AABB_t> regions = record.GetSourceRegions();
+    std::vector<Object*> touched;
+    for (Object& object : m_Objects) {
+        const auto [x, y] = object.point;
+        if (isAll || std::ranges::any_of(regions, [&](const AABB_t& region) {
+                return x >= region.m_vMinBounds.x - reach && x <= region.m_vMaxBounds.x + reach &&
+                       y >= region.m_vMinBounds.y - reach && y <= region.m_vMaxBounds.y + reach;
+            }))
+            touched.push_back(&object);
+    }
+    if (touched.empty() && !isAll) return;
+    PlaceObjects(touched);
+    InvalidateRenderables();
+}
+
+void CMapTerrainDetail::PlaceObjects(std::span<Object* const> objects) {
+    const CMapTerrainLayer *surface = FindSurface(), *density = m_DensityInput.FindLayer(*this);
+    const matrix3x4_t toWorld = GetTransformMatrix();
+    if (!m_pLibrary) m_pLibrary = std::make_unique<CSmartPropLibrary>();
+    CUtlString errors;
+    const CSmartPropDefinition* definition =
+        m_ModelName.IsEmpty() ? nullptr : m_pLibrary->Load(m_ModelName.Get(), &errors);
+    if (!errors.IsEmpty()) Warning("%s: %s\n", m_ModelName.Get(), errors.Get());
+
+    ParallelFor(int(objects.size()), [&](int i) {
+        Object& object = *objects[i];
+        const Vector point(object.point.x, object.point.y, 0);
+        matrix3x4_t frame;
+        MatrixInitialize(frame, point, {1, 0, 0}, {0, 1, 0}, {0, 0, 1});
+        if (surface) frame = surface->GetSamples().GetSurfaceFrame(point);
+        ConcatTransforms(toWorld, frame, frame);
+        AngleMatrixWithPosition(
+            m_bOrientToSurface ? MatrixAngles(frame) : QAngle(), frame.Position(), object.transform);
+        float amount = 1;
+        if (density) density->GetSamples().GetValues({&object.point, 1}, 1, {&amount, 1});
+        object.isVisible = !(amount <= 0) && frame.Position().IsValid(); // holes have no surface
+        object.parts.Clear();
+        if (!definition || !object.isVisible) return;
+        SmartPropEvaluationInput_t input;
+        CTransformFromAxes(input.objectTransform,
+                           object.transform.Column(0),
+                           object.transform.Column(1),
+                           object.transform.Column(2),
+                           object.transform.Position());
+        object.parts = EvaluateSmartProp(*definition, input).result;
+    });
+
+    for (Object* object : objects) {
+        const CUtlVector<SmartPropOutputInstance_t>& parts = object->parts.GetInstances();
+        object->models.resize(g_pMapModelFactory ? parts.size() : 0);
+        for (size_t i = 0; i < object->models.size(); ++i) {
+            const SmartPropOutputInstance_t& part = parts[int(i)];
+            std::unique_ptr<IMapModelInstance>& model = object->models[i];
+            const char* name = object->parts.GetInstanceModel(part).Get();
+            if (!model || K_stricmp_fast(model->GetModelName(), name) != 0)
+                model = g_pMapModelFactory->CreateModel(name, *this, MAPMODEL_CASTS_SHADOWS | MAPMODEL_DEFAULT, "");
+            if (!model) continue;
+            model->SetTransform(
+                part.transform.position, QuaternionAngles(part.transform.orientation), part.GetCombinedScale());
+            model->SetTint(part.tint);
+            model->SetMaterialGroup(part.GetMaterialGroup());
+        }
+    }
+}
+
+void CMapTerrainDetail::OnRemovedFromMapDoc(CMapDoc* document) {
+    CMapTerrainFeature::OnRemovedFromMapDoc(document);
+    m_Objects.clear();
+    m_Built = {};
+    QueueUpdate();
+}

@@ -1,0 +1,15 @@
+#include "mapdoc/terrain/presets.h"
+
+#include "mapdoc/terrain/compositelayer.h"
+#include "mapdoc/terrain/paintablelayer.h"
+
+CUtlVector<TerrainElementPreset_t> GetTerrainElementPresets(const ClassInfo& type) {
+    CUtlVector<TerrainElementPreset_t> presets;
+    if (&type == &CMapTerrainLayerPaintable::s_classInfo) {
+        presets.push_back({"Paintable Layer (Value)", "1"});
+        presets.push_back({"Paintable Layer (Color)", "3"});
+    }
+    if (&type == &CMapTerrainLayerComposite::s_classInfo)
+        for (const CUtlString& mode : FindCompositeModes()) presets.push_back({mode, mode});
+    return presets;
+}

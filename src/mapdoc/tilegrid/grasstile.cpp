@@ -1,0 +1,128 @@
+#include "mapdoc/tilegrid/grasstile.h"
+
+#include "mapdoc/entities/entity.h"
+#include "mapdoc/resources.h"
+#include "mapdoc/tilegrid/cellpaint.h"
+#include "mapdoc/worldraytrace.h"
+#include "mathlib/float16.h"
+#include "mathlib/kmatrix.h"
+
+CLASS(CMapGrassTile, CMapNode)
+CLASS(CMapGrassTileCollection, CMapNode)
+
+static constexpr int kWidth = 16;
+static constexpr int kSamples = TerrainGrassTileData_t::SAMPLES;
+
+void CMapGrassTile::SetGrass(std::span<const CUtlString> materials, const GrassRaster_t& raster) {
+    std::vector<CUtlSymbolLarge> names;
+    for (const CUtlString& material : materials) names.push_back(g_pDataModel->GetSymbol(material));
+    m_MaterialNames.CopyArray(names);
+    m_Densities.CopyArray(raster.densities);
+    const auto widen = [](const auto& values) {
+        std::vector<Vector4D> wide;
+        for (const Vector& value : values) wide.emplace_back(value.x, value.y, value.z, 0.0f);
+        return wide;
+    };
+    m_Tints.CopyArray(widen(raster.tints));
+    m_SkewBrightness.CopyArray(widen(raster.skews));
+    InvalidateRenderables();
+}
+
+void CMapGrassTile::ProcessResources(IMapResourceReplacementTable& table) {
+    CMapNode::ProcessResources(table);
+    for (int i = 0; i < m_MaterialNames.Count(); ++i) {
+        CUtlString name = m_MaterialNames[i].String();
+        if (!name.IsEmpty() && ProcessResourceText(table, MAPRESOURCE_USED, name))
+            m_MaterialNames.Set(i, g_pDataModel->GetSymbol(name));
+    }
+}
+
+void CMapGrassTile::DoTransform(const KMatrix& matrix, bool withChildren) {
+    matrix3x4_t turn;
+    for (int row = 0; row < 3; ++row) std::copy_n(matrix[row], 4, turn[row]);
+    SetAngles(GetTransformedAngles(turn));
+    CMapNode::DoTransform(matrix, withChildren);
+}
+
+// --- The ground -----------------------------------------------------------------------------------------
+
+static bool IsGround(const RayHit& hit) {
+    auto* node = static_cast<CMapNode*>(hit.environment->m_pUserData);
+    return !ElementCast<CMapEntity>(node) && !ElementCast<CMapGrassTile>(node);
+}
+
+void CMapGrassTile::UpdateHeights(CMapWorld& world, bool fit) {
+    constexpr float kStep = SIZE / kWidth;
+    const matrix3x4_t toWorld = GetTransformMatrix();
+    const Vector up = toWorld.Column(2);
+    float reach = m_vecScales.z; // from the top of the box to its bottom
+    std::vector<Vector> starts;
+    for (int i = 0; i < kSamples; ++i) {
+        const float x = (float(i % kWidth) + 0.5f) * kStep - SIZE / 2,
+                    y = (float(i / kWidth) + 0.5f) * kStep - SIZE / 2;
+        starts.push_back(toWorld.TransformVector({x, y, reach / 2}));
+    }
+    std::vector<float> depths(kSamples, NO_GROUND);
+    float nearest = NO_GROUND, farthest = 0;
+    const auto hits = world.GetRayTracing().TraceRaysAlongDirection(-up, starts, 0.014f);
+    for (size_t i = 0; i < hits.size(); ++i) {
+        const auto ground = std::ranges::find_if(hits[i], IsGround); // the nearest come first
+        if (ground == hits[i].end() || ground->distance > reach) continue;
+        depths[i] = ground->distance;
+        nearest = std::min(nearest, depths[i]);
+        farthest = std::max(farthest, depths[i]);
+    }
+    m_bHasGround = nearest != NO_GROUND;
+    if (fit && m_bHasGround) {
+        constexpr float kMargin = 8; // above and below
+        SetOrigin(GetOrigin() + up * (reach / 2 - (nearest + farthest) / 2));
+        SetScales({SIZE, SIZE, farthest - nearest + 2 * kMargin});
+        reach = farthest + kMargin;
+    }
+    for (float& depth : depths)
+        if (depth != NO_GROUND) depth = reach - depth;
+    m_Heights.CopyArray(depths);
+    InvalidateRenderables();
+}
+
+// Holes in the ground take the mean of what is around them.
+static float GetFilledHeight(std::span<const float> heights, int sample) {
+    if (heights[size_t(sample)] != CMapGrassTile::NO_GROUND) return heights[size_t(sample)];
+    float sum = 0;
+    int count = 0;
+    const int x = sample % kWidth, y = sample / kWidth;
+    for (int j = std::max(y - 1, 0); j <= std::min(y + 1, kWidth - 1); ++j)
+        for (int i = std::max(x - 1, 0); i <= std::min(x + 1, kWidth - 1); ++i)
+            if (const float height = heights[size_t(j * kWidth + i)]; height != CMapGrassTile::NO_GROUND)
+                sum += height, ++count;
+    return count > 0 ? sum / float(count) : CMapGrassTile::NO_GROUND;
+}
+
+// --- For the map's builder ------------------------------------------------------------------------------
+
+template <int N> static void StoreBytes(uint8_t (&bytes)[N], const Vector4D& value) {
+    for (int i = 0; i < N; ++i) bytes[i] = uint8_t(std::clamp(value[i], 0.0f, 1.0f) * 255);
+}
+
+std::optional<TerrainGrassTileData_t> CMapGrassTile::ExportCompileData() const {
+    if (m_MaterialNames.IsEmpty() || m_Heights.Count() < kSamples) return {};
+    TerrainGrassTileData_t data;
+    data.transform = GetTransformMatrix();
+    data.transform.SetColumn(3, data.transform.Position() - data.transform.Column(2) * (m_vecScales.z / 2));
+    for (int i = 0; i < std::min(m_MaterialNames.Count(), 4); ++i)
+        snprintf(data.materialNames[i], sizeof(data.materialNames[i]), "%s", m_MaterialNames[i].String());
+    bool hasGround = false, hasGrass = false;
+    for (int i = 0; i < kSamples; ++i) {
+        const bool isGround = m_Heights[i] != NO_GROUND;
+        hasGround |= isGround;
+        data.heights[i] = float16::ConvertFloatTo16bits(GetFilledHeight(m_Heights, i));
+        if (isGround && i < m_Densities.Count()) {
+            StoreBytes(data.densities[i], m_Densities[i]);
+            hasGrass |= std::ranges::any_of(data.densities[i], [](uint8_t density) { return density > 0; });
+        }
+        if (i < m_SkewBrightness.Count()) StoreBytes(data.skewBrightness[i], m_SkewBrightness[i]);
+        if (i < m_Tints.Count()) StoreBytes(data.tints[i], m_Tints[i]);
+    }
+    if (!hasGround || !hasGrass) return {};
+    return data;
+}

@@ -1,0 +1,265 @@
+// What is painted on a game's tile grid, as data of its tiles' meshes, grass and images.
+
+#include "mapdoc/gameconfig.h"
+#include "mapdoc/mapdoc.h"
+#include "mapdoc/mesh/meshstreams.h"
+#include "mapdoc/tilegrid/grasstile.h"
+#include "mapdoc/tilegrid/meshcorners.h"
+#include "mapdoc/tilegrid/objectpoints.h"
+#include "mapdoc/tilegrid/tileconvars.h"
+#include "mapdoc/tilegrid/treltilegrid.h"
+#include "mapdoc/worldraytrace.h"
+
+void CMapTrelTileGrid::RemovePaint(int cell) {
+    if (size_t(cell) >= m_IsPainted.size() || !m_IsPainted[size_t(cell)]) return;
+    for (const ShownMesh_t& mesh : GetCell(cell).instances.GetMeshes()) mesh.mesh->RemoveInstanceData(mesh.id);
+    m_IsPainted[size_t(cell)] = false;
+}
+
+// --- Paths ----------------------------------------------------------------------------------------------
+
+static TileGridPathSettings_t GetPathSettings(std::span<const ShownMesh_t> meshes) {
+    TileGridPathSettings_t settings;
+    settings.brush = {tolmer_trel_path_falloff.GetOrDefault(), tolmer_trel_path_opacity.GetOrDefault()};
+    settings.width = tolmer_trel_path_width.GetOrDefault();
+    settings.layerSharpness.fill(tolmer_trel_path_sharpness.GetOrDefault());
+    if (!tolmer_trel_path_use_material_settings.GetOrDefault()) return settings;
+    for (const ShownMesh_t& mesh : meshes)
+        for (const CTolmerPolyMesh::MaterialSlot& slot : mesh.mesh->GetPolyMesh().GetMaterialSlots()) {
+            const auto read = [&](const char* name, auto&... values) {
+                const auto value = GetMaterialNumber(slot.material, CUtlStringToken(name));
+                if (value) ((values = *value), ...);
+                return value.has_value();
+            };
+            auto& [sharp1, sharp2, sharp3] = settings.layerSharpness;
+            auto& [opacity1, opacity2, opacity3] = settings.layerOpacity;
+            const bool isFound = read("trel.tile_path.falloff", settings.brush.falloff) |
+                                 read("trel.tile_path.opacity", settings.brush.opacity) |
+                                 read("trel.tile_path.width", settings.width);
+            read("trel.tile_path.sharpness", sharp1, sharp2, sharp3);
+            read("trel.tile_path.layer1_sharpness", sharp1);
+            read("trel.tile_path.layer2_sharpness", sharp2);
+            read("trel.tile_path.layer3_sharpness", sharp3);
+            read("trel.tile_path.layer1_opacity", opacity1);
+            read("trel.tile_path.layer2_opacity", opacity2);
+            read("trel.tile_path.layer3_opacity", opacity3);
+            if (isFound) return settings;
+        }
+    return settings;
+}
+
+// Where the samples of a cell lie, and the steepest ground under each.
+static std::pair<std::vector<Vector>, std::vector<Vector>> TraceSamples(const CMapTrelTileGrid& grid, int cell) {
+    constexpr float kTop = 16384, kBeside = 10;
+    const auto [x, y] = grid.GetGrid().GetCellCoords(cell);
+    const matrix3x4_t toWorld = grid.GetTransformMatrix();
+    std::vector<Vector> positions, starts;
+    for (int j = 0; j < CellBlend_t::WIDTH; ++j)
+        for (int i = 0; i < CellBlend_t::WIDTH; ++i) {
+            constexpr float kStep = kCellSize / kBlendPerCell;
+            positions.push_back(toWorld.TransformVector(
+                {float(x * kBlendPerCell + i) * kStep, float(y * kBlendPerCell + j) * kStep, 0}));
+            for (const float dx : {-kBeside, kBeside})
+                for (const float dy : {-kBeside, kBeside})
+                    starts.push_back({positions.back().x + dx, positions.back().y + dy, kTop});
+        }
+    const auto hits = grid.GetTileWorld()->GetRayTracing().TraceRaysAlongDirection({0, 0, -1}, starts, 0.01f);
+    std::vector<Vector> normals(positions.size(), Vector(0, 0, 1));
+    for (size_t i = 0; i < hits.size(); ++i)
+        if (!hits[i].empty() && hits[i][0].normal.z < normals[i / 4].z) normals[i / 4] = hits[i][0].normal;
+    return {std::move(positions), std::move(normals)};
+}
+
+// --- A cell ---------------------------------------------------------------------------------------------
+
+void CMapTrelTileGrid::UpdatePaint(int cell) {
+    constexpr CUtlStringToken kFadesIntoOthers{0x58CBBE44u};
+    const TileGridLayer_t& layer = *GetActiveLayer();
+    const TileGridCell_t& record = layer.cells[size_t(cell)];
+    const CMapTileSet* ground = FindGround(cell);
+    CellBlend_t blend = GetCellBlend(layer, cell);
+
+    // Where tiles know water, a path ends at it.
+    const auto* water = ground ? ground->FindProperty("water") : nullptr;
+    const bool hasWater = water && water->m_nTargetTypeFlags & TILE_OF_GRID;
+    std::array<bool, 4> paths{};
+    const std::array<int, 4> edges = m_Grid.GetCellEdges(cell);
+    for (size_t i = 0; i < 4 && tolmer_trel_path_fixup.GetOrDefault(); ++i) {
+        const auto ends = m_Grid.GetEdgeVertices(edges[i]);
+        const bool isWet = std::ranges::any_of(ends, [&](int v) { return layer.vertices[size_t(v)].hasWater != 0; });
+        paths[i] = layer.edges[size_t(edges[i])] & TILE_EDGE_PATH && !(hasWater && isWet);
+    }
+    const bool mayHavePath = std::ranges::count(paths, true) > 0,
+               hadPaint = m_IsPainted[size_t(cell)] || m_Grass.contains(cell);
+    UpdateImages(cell, blend);
+    if (!blend.HasOverrides() && !mayHavePath && !record.materialSet && !hadPaint)
+        return; // as most cells of a large grid
+    const std::vector<ShownMesh_t> meshes = GetCell(cell).instances.GetMeshes();
+    const TileGridPathSettings_t settings = GetPathSettings(meshes);
+    const bool hasPath = mayHavePath && settings.brush.opacity > 0;
+    const bool isPainted = blend.HasOverrides() || hasPath;
+    if (hasPath) {
+        const auto [positions, normals] = TraceSamples(*this, cell);
+        blend.paths.resize(positions.size());
+        DrawCellPaths({positions, normals, blend.paths}, layer, cell, paths, hasWater, settings, GetTransformMatrix());
+    }
+
+    RemovePaint(cell);
+    bool transitions = false;
+    const CTileSetMaterialSet *from = nullptr, *to = nullptr;
+    if (ground && record.materialSet && record.materialSet < ground->m_MaterialSets.Count()) {
+        from = ground->m_MaterialSets.GetElement(0);
+        to = ground->m_MaterialSets.GetElement(record.materialSet);
+    }
+    for (const ShownMesh_t& seen : meshes) {
+        if (!isPainted && !(from && to)) break;
+        MeshInstanceData_t& data = seen.mesh->GetOrCreateInstanceData(seen.id);
+        const CTolmerPolyMesh& mesh = seen.mesh->GetPolyMesh();
+        bool meshFades = false;
+        for (const CTolmerPolyMesh::MaterialSlot& slot : mesh.GetMaterialSlots()) {
+            const int index = from && to ? from->FindMaterial(slot.material) : -1;
+            const bool isReplaced = index >= 0 && index < to->m_MaterialNames.Count();
+            data.materials.push_back(isReplaced ? to->m_MaterialNames[index].String() : "");
+            meshFades |= isReplaced && GetMaterialInt(to->GetMaterial(index), kFadesIntoOthers) != 0;
+        }
+        transitions |= meshFades;
+        if (!isPainted) continue;
+
+        PaintedCorners_t corners{.positions = GetMeshCornerPositions(mesh)};
+        const struct {
+            ExtraMeshStream stream;
+            std::vector<Vector4D>& values;
+        } streams[] = {{ExtraMeshStream::TintColor, corners.tints},
+                       {ExtraMeshStream::BlendParams, corners.blendParams},
+                       {ExtraMeshStream::BlendParams1, corners.blendParams1}};
+        for (const auto& [stream, values] : streams)
+            values = GetMeshCornerValues(mesh, GetExtraAttributeStreamId(mesh, stream));
+        const std::array<int, 4> vertices = m_Grid.GetCellVertices(cell);
+        const std::vector<Vector> places = GetVertexPositions(vertices);
+        PaintCorners(corners,
+                     seen.toWorld,
+                     {places[0], places[1], places[3]},
+                     blend,
+                     settings,
+                     meshFades,
+                     !GetEditorGameConfig().m_bTileGridBlendOrderBGRA);
+
+        const auto store = [&](PolygonMeshStreamId_t id, int key, const auto& values) {
+            const auto* words = reinterpret_cast<const uint32_t*>(values.data());
+            if (!values.empty()) data.cornerStreams.SetValues(id, key, {words, values.size() * sizeof(values[0]) / 4});
+        };
+        data.cornerStreams.SetElementCount(int(corners.positions.size()));
+        for (const auto& [stream, values] : streams) store(GetExtraAttributeStreamId(mesh, stream), 0, values);
+        if (blend.HasHeights() && !seen.mesh->m_bDisableHeightDisplacement)
+            store(mesh.m_VertexData.GetLayout().GetStreamBySemantic(MeshSemantic::Position),
+                  kCornerPositionsKey,
+                  corners.positions);
+    }
+    m_IsPainted[size_t(cell)] = isPainted || (from && to);
+    UpdateGrass(cell, blend, settings, transitions);
+    InvalidateRenderables();
+}
+
+// --- Grass ----------------------------------------------------------------------------------------------
+
+std::vector<GrassExclusion_t> CMapTrelTileGrid::GetGrassExclusions(int cell) const {
+    std::vector<GrassExclusion_t> circles;
+    const auto collect = [&](const CTileInstanceSet& tiles) {
+        for (const CMapPrefabSubInstance* tile : tiles.GetNodes()) {
+            CMapNode* target = tile ? tile->GetTarget() : nullptr;
+            if (!target) continue;
+            CUtlVector<CMapNode*> nodes = target->GetAllChildren();
+            nodes.push_back(target);
+            for (CMapNode* node : nodes) {
+                const auto* entity = ElementCast<CMapGameDataNode>(node);
+                const float radius = entity ? entity->GetKeyValueFloat("grass_exclusion_radius") : 0;
+                if (radius <= 0) continue;
+                const Vector center = tile->GetContentTransform().TransformVector(entity->GetOrigin());
+                circles.push_back({{center.x, center.y}, radius * radius});
+            }
+        }
+    };
+    collect(GetCell(cell).instances);
+    for (const int point : GetObjectPointsOfCell(*GetActiveLayer(), cell))
+        if (const CTileInstanceSet* tiles = GetObjectTiles(point)) collect(*tiles);
+    return circles;
+}
+
+void CMapTrelTileGrid::UpdateGrass(int cell, const CellBlend_t& blend, const TileGridPathSettings_t& settings,
+                                   bool transitions) {
+    const TileGridCell_t& record = GetActiveLayer()->cells[size_t(cell)];
+    const CMapTileSet* ground = FindGround(cell);
+    const CTileSetMaterialSet* set = ground && record.materialSet < ground->m_MaterialSets.Count()
+                                         ? ground->m_MaterialSets.GetElement(record.materialSet)
+                                         : nullptr;
+    const CTileSetGrassParameters* parameters = set ? set->m_GrassParams.Get() : nullptr;
+    if (!parameters && !record.isHidden) return;
+
+    std::optional<GrassRaster_t> grass;
+    const Vector2D center = m_Grid.GetCellCenter(cell);
+    const Vector place = GetTransformMatrix().TransformVector({center.x, center.y, 0});
+    std::array<CUtlString, 4> materials;
+    if (!record.isHidden) {
+        const CUtlSymbolLarge names[] = {parameters->m_MaterialName0,
+                                         parameters->m_MaterialName1,
+                                         parameters->m_MaterialName2,
+                                         parameters->m_MaterialName3};
+        for (size_t i = 0; i < 4; ++i) materials[i] = names[i].String();
+        std::vector<GrassExclusion_t> exclusions = GetGrassExclusions(cell);
+        for (const int neighbor : m_Grid.GetCellNeighbors(cell)) {
+            const auto around = neighbor >= 0 ? GetGrassExclusions(neighbor) : std::vector<GrassExclusion_t>();
+            exclusions.insert(exclusions.end(), around.begin(), around.end());
+        }
+        grass = MakeGrassRaster(cell, blend, settings, transitions, *parameters, {place.x, place.y}, exclusions);
+    }
+    const bool hasMaterial = std::ranges::any_of(materials, [](const CUtlString& name) { return !name.IsEmpty(); });
+    const bool hasGrass = grass && hasMaterial && std::ranges::any_of(grass->densities, [](const Vector4D& density) {
+                              return density != Vector4D(0, 0, 0, 0);
+                          });
+    DmElementHandle_t& handle = m_Grass[cell];
+    auto* tile = g_pDataModel->GetElement<CMapGrassTile>(handle);
+    if (!hasGrass) {
+        if (tile) {
+            GetTileWorld()->RemoveChild(tile);
+            g_pDataModel->DestroyElement(handle);
+        }
+        m_Grass.erase(cell);
+        return;
+    }
+    if (!tile) {
+        tile = g_pDataModel->CreateElement<CMapGrassTile>("", GetTileWorld()->GetFileId());
+        handle = tile->GetHandle();
+        GetTileWorld()->AddChild(tile);
+    }
+    constexpr float kReach = 32768; // the ground may be anywhere
+    tile->SetOriginAndAngles(place, GetAngles());
+    tile->SetScales({CMapGrassTile::SIZE, CMapGrassTile::SIZE, kReach});
+    tile->UpdateHeights(*GetTileWorld(), true);
+    tile->SetGrass(materials, *grass);
+}
+
+// --- Images ---------------------------------------------------------------------------------------------
+
+static void StoreTexels(TileGridImage_t& image, int size, const Color& empty, GridPoint_t cell,
+                        const CellTexels_t& texels) {
+    if (image.size != size) image = {size, std::vector<Color>(size_t(size) * size_t(size), empty)};
+    for (int row = 0; row < kTexelsPerCell; ++row)
+        std::copy_n(texels.begin() + row * kTexelsPerCell,
+                    kTexelsPerCell,
+                    image.texels.begin() + (cell.y * kTexelsPerCell + row) * size + cell.x * kTexelsPerCell);
+}
+
+void CMapTrelTileGrid::UpdateImages(int cell, const CellBlend_t& blend) {
+    constexpr uint32_t kBrekhold = 1 << 6; // has no fog and no flow
+    if (GetActiveLayer()->cells[size_t(cell)].isHidden || GetEditorGameConfig().IsFeatureAvailable(kBrekhold)) return;
+    const int size = std::max(GetGridWidth(), GetGridHeight()) * kTexelsPerCell;
+    const TileGridBlendSample_t fresh;
+    const bool isFresh = std::ranges::all_of(blend.samples, [&](const TileGridBlendSample_t& sample) {
+        return sample.flow == fresh.flow && sample.fogFlow == fresh.fogFlow && sample.fogOpacity == fresh.fogOpacity;
+    });
+    if (isFresh && m_Flow.size != size) return;
+    const GridPoint_t place = m_Grid.GetCellCoords(cell);
+    StoreTexels(m_Flow, size, {10, 20, 0, 0}, place, MakeFlowTexels(blend));
+    StoreTexels(m_FogFlow, size, {10, 20, 0, 0}, place, MakeFogFlowTexels(blend));
+    StoreTexels(m_FogOpacity, size, {255, 255, 255, 255}, place, MakeFogOpacityTexels(blend));
+}

@@ -1,0 +1,113 @@
+#include "mapdoc/tilegrid/layerchanges.h"
+
+#include "mapdoc/tilegrid/cellpaint.h"
+
+bool LayerChanges_t::Any() const {
+    return std::ranges::count(cells, true) + std::ranges::count(objects, true) + std::ranges::count(paint, true) > 0;
+}
+
+LayerChanges_t MarkAll(const TileGridLayer_t& layer) {
+    return {std::vector<bool>(layer.cells.size(), true),
+            std::vector<bool>(layer.objects.size(), true),
+            std::vector<bool>(layer.cells.size(), true)};
+}
+
+LayerChanges_t CompareLayers(const TileGridLayer_t& from, const TileGridLayer_t& to) {
+    LayerChanges_t changes{
+        std::vector<bool>(to.cells.size()), std::vector<bool>(to.objects.size()), std::vector<bool>(to.cells.size())};
+    const CTileGridDimensions grid = to.GetGrid();
+    const auto isSame = [](auto a, const auto& b) {
+        a.variationId = b.variationId;
+        return a == b;
+    };
+    const auto markAround = [&](int vertex) {
+        for (const int cell : grid.GetVertexCells(vertex))
+            if (cell >= 0) changes.cells[size_t(cell)] = true;
+    };
+    for (size_t i = 0; i < to.cells.size(); ++i) changes.cells[i] = !isSame(from.cells[i], to.cells[i]);
+    for (size_t i = 0; i < to.vertices.size(); ++i)
+        if (from.vertices[i] != to.vertices[i]) markAround(int(i));
+    for (size_t i = 0; i < to.edges.size(); ++i)
+        if (from.edges[i] != to.edges[i])
+            for (const int vertex : grid.GetEdgeVertices(int(i))) markAround(vertex);
+    for (size_t i = 0; i < to.objects.size(); ++i) changes.objects[i] = !isSame(from.objects[i], to.objects[i]);
+
+    std::vector<int> painted;
+    for (size_t i = 0; i < to.blend.size(); ++i)
+        if (from.blend[i] != to.blend[i]) painted.push_back(int(i));
+    for (const int cell : GetCellsOfBlendSamples(to, painted)) changes.paint[size_t(cell)] = true;
+    return changes;
+}
+
+// --- Names of types -------------------------------------------------------------------------------------
+
+static int FindName(std::span<const CUtlString> names, const CUtlString& name) {
+    const auto found =
+        std::ranges::find_if(names, [&](const CUtlString& other) { return K_stricmp_fast(other, name) == 0; });
+    return found == names.end() ? -1 : int(found - names.begin());
+}
+
+void CompactTypeList(std::vector<CUtlString>& names, std::span<uint8_t* const> types) {
+    std::array<bool, 256> isUsed{true};
+    for (const uint8_t* type : types) isUsed[*type] = true;
+    std::array<uint8_t, 256> renumbered;
+    renumbered.fill(255); // of no known type, which they stay
+    std::vector<CUtlString> kept;
+    for (size_t i = 0; i < std::min<size_t>(names.size(), 256); ++i) {
+        if (!isUsed[i]) continue;
+        renumbered[i] = uint8_t(kept.size());
+        kept.push_back(names[i]);
+    }
+    names = std::move(kept);
+    for (uint8_t* type : types) *type = renumbered[*type];
+}
+
+void AddTypeNames(std::vector<CUtlString>& names, std::span<const CUtlString> added) {
+    if (names.empty()) names.push_back("none");
+    for (const CUtlString& name : added)
+        if (names.size() < 256 && FindName(names, name) < 0) names.push_back(name);
+}
+
+uint8_t RemapByName(uint8_t index, std::span<const CUtlString> from, std::span<const CUtlString> to) {
+    return index < from.size() ? uint8_t(std::max(FindName(to, from[index]), 0)) : 0;
+}
+
+// --- Layers of override maps ----------------------------------------------------------------------------
+
+bool FollowBaseLayer(TileGridLayer_t& layer, const TileGridLayer_t& base) {
+    const bool isOtherSize = layer.width != base.width || layer.height != base.height;
+    layer.Resize(base.width, base.height);
+    layer.name = base.name;
+    const TileGridLayer_t old = isOtherSize ? TileGridLayer_t() : layer;
+
+    for (size_t i = 0; i < layer.cells.size(); ++i) {
+        TileGridCell_t& cell = layer.cells[i];
+        const uint8_t materialSet = cell.materialSet, customPathType = cell.customPathType;
+        cell = base.cells[i];
+        cell.materialSet = materialSet;
+        cell.customPathType = customPathType;
+    }
+    layer.vertices = base.vertices;
+    layer.edges = base.edges;
+    layer.navFlags = base.navFlags;
+    layer.objects = base.objects;
+    for (TileGridObject_t& object : layer.objects) {
+        if (object.tileSet >= base.tileSetMaps.size()) continue;
+        const TileSetMapInfo_t &from = base.tileSetMaps[object.tileSet], &to = layer.tileSetMaps[object.tileSet];
+        const auto remap = [](uint8_t type, const auto& baseNames, const auto& names) {
+            const int found = type < baseNames.size() ? FindName(names, baseNames[type]) : -1;
+            return uint8_t(found < 0 ? 255 : found); // of no known type, but still there
+        };
+        object.propType = remap(object.propType, from.propTypes, to.propTypes);
+        object.plantType = remap(object.plantType, from.plantTypes, to.plantTypes);
+        object.treeType = remap(object.treeType, from.treeTypes, to.treeTypes);
+    }
+    // The names of what the base map has chosen hold here as well; the ids may be others.
+    const auto followChoices = [](auto& tiles, const auto& baseTiles) {
+        for (auto& [place, list] : tiles) list.nameChoices.clear();
+        for (const auto& [place, list] : baseTiles) tiles[place].nameChoices = list.nameChoices;
+    };
+    followChoices(layer.cellTiles, base.cellTiles);
+    followChoices(layer.objectTiles, base.objectTiles);
+    return isOtherSize || CompareLayers(old, layer).Any();
+}

@@ -1,0 +1,243 @@
+#include "mapdoc/tilegrid/treltilegrid.h"
+
+#include "basemap.h"
+#include "mapdoc/gameconfig.h"
+#include "mapdoc/mapdoc.h"
+#include "mapdoc/resources.h"
+
+CLASS(CMapTrelTileGrid, CMapTileGrid, .label = "Tile Grid")
+
+static constexpr float kNavCellSize = kCellSize / kNavPerCell;
+
+CMapTrelTileGrid::CMapTrelTileGrid() { m_NavData.Init(this, kNavCellSize); }
+CMapTrelTileGrid::~CMapTrelTileGrid() = default;
+
+CMapTrelTileGrid::Path CMapTrelTileGrid::GetSkyboxPath(int index) {
+    static constexpr Path kPaths[] = {&CMapTrelTileGrid::m_SkyboxMapPath0,
+                                      &CMapTrelTileGrid::m_SkyboxMapPath1,
+                                      &CMapTrelTileGrid::m_SkyboxMapPath2,
+                                      &CMapTrelTileGrid::m_SkyboxMapPath3};
+    return kPaths[index];
+}
+
+void CMapTrelTileGrid::ProcessResources(IMapResourceReplacementTable& table) {
+    CMapTileGrid::ProcessResources(table);
+    const auto process = [&](Path path) {
+        CUtlString text = (this->*path).Get().String();
+        if (!text.IsEmpty() && ProcessResourceText(table, MAPRESOURCE_NEEDED_FIRST, text))
+            (this->*path).Set(text.c_str());
+    };
+    process(&CMapTrelTileGrid::m_BaseMapPath);
+    for (int i = 0; i < TILE_SET_MAPS; ++i) process(GetSkyboxPath(i));
+}
+
+float CMapTrelTileGrid::GetVertexHeight(int vertex) const {
+    const TileGridLayer_t* layer = GetActiveLayer();
+    if (!layer || vertex < 0 || size_t(vertex) >= layer->vertices.size()) return 0;
+    return float(layer->vertices[size_t(vertex)].GetGroundHeight()) * kHeightStep;
+}
+
+// --- Layers ---------------------------------------------------------------------------------------------
+
+const TileGridLayer_t* CMapTrelTileGrid::GetActiveLayer() const {
+    return m_nActiveLayer >= 0 && m_nActiveLayer < GetLayerCount() ? m_Layers[size_t(m_nActiveLayer)].get() : nullptr;
+}
+
+TileGridLayer_t& CMapTrelTileGrid::WriteLayer(int index) {
+    std::shared_ptr<TileGridLayer_t>& layer = m_Layers[size_t(index)];
+    if (layer.use_count() > 1) layer = std::make_shared<TileGridLayer_t>(*layer);
+    return *layer;
+}
+
+void CMapTrelTileGrid::TellLayerList() const {
+    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kTileGridLayerListChanged, this);
+}
+
+static TileGridBlendSample_t GetNewSample() {
+    const Color& color = GetEditorGameConfig().m_TileGridBlendDefaultColor;
+    return {.opacity = {color.r, color.g, color.b}};
+}
+
+int CMapTrelTileGrid::AddLayer(const char* name, const TileGridLayer_t* source) {
+    MarkModified();
+    auto layer = source ? std::make_shared<TileGridLayer_t>(*source) : std::make_shared<TileGridLayer_t>();
+    if (!source) layer->Clear(GetGridWidth(), GetGridHeight(), GetNewSample());
+    layer->name = name ? CUtlString(name) : CUtlString::CreateFormatted("layer%i", GetLayerCount());
+    m_Layers.push_back(std::move(layer));
+    TellLayerList();
+    return GetLayerCount() - 1;
+}
+
+void CMapTrelTileGrid::RemoveLayer(int index) {
+    if (index < 0 || index >= GetLayerCount()) return;
+    MarkModified();
+    const std::shared_ptr<TileGridLayer_t> removed = m_Layers[size_t(index)];
+    const bool wasActive = index == m_nActiveLayer;
+    m_Layers.erase(m_Layers.begin() + index);
+    if (index < m_nActiveLayer || m_nActiveLayer >= GetLayerCount()) --m_nActiveLayer;
+    TellLayerList();
+    if (wasActive) ShowActiveLayer(removed.get());
+}
+
+void CMapTrelTileGrid::SetActiveLayer(int index) {
+    if (index == m_nActiveLayer || index < 0 || index >= GetLayerCount()) return;
+    const std::shared_ptr<TileGridLayer_t> before =
+        GetActiveLayer() ? m_Layers[size_t(m_nActiveLayer)] : std::shared_ptr<TileGridLayer_t>();
+    m_nActiveLayer = index;
+    ShowActiveLayer(before.get());
+    const EventTileGridActiveLayerChanged_t event{this, index};
+    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kTileGridActiveLayerChanged, &event);
+}
+
+void CMapTrelTileGrid::ChangeLayer(const char* undoName, const std::function<void(TileGridLayer_t&)>& change) {
+    if (!GetActiveLayer()) return;
+    const CUndoScope undo(undoName);
+    MarkModified();
+    const std::shared_ptr<TileGridLayer_t> before = m_Layers[size_t(m_nActiveLayer)];
+    change(WriteLayer(m_nActiveLayer));
+    ShowActiveLayer(before.get());
+}
+
+void CMapTrelTileGrid::ResizeGrid(int width, int height) {
+    if (width == GetGridWidth() && height == GetGridHeight()) return;
+    const CUndoScope undo("Resize Tile Grid");
+    MarkModified();
+    if (TileGridLayer_t* first = m_Layers.empty() ? nullptr : &WriteLayer(0); first && !m_NavData.GetCells().empty())
+        first->navFlags.assign(m_NavData.GetCells().begin(), m_NavData.GetCells().end());
+    for (int i = 0; i < GetLayerCount(); ++i) WriteLayer(i).Resize(width, height);
+    m_Grid.SetSize(width, height);
+    m_NavData.SetDimensions(width * kNavPerCell, height * kNavPerCell);
+    if (!m_Layers.empty()) m_NavData.SetCells(m_Layers[0]->navFlags);
+    CenterOn({0, 0, kHeightStep});
+    ShowActiveLayer(nullptr);
+    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kTileGridResized, this);
+}
+
+void CMapTrelTileGrid::SetGridNavCells(std::span<const uint8_t> cells) {
+    const CUndoScope undo("Edit Grid Navigation");
+    MarkModified();
+    m_NavData.SetCells(cells);
+}
+
+// --- Copies and undo ------------------------------------------------------------------------------------
+
+void CMapTrelTileGrid::CopyFrom(const CMapNode& source, uint32_t flags) {
+    const auto* grid = dynamic_cast<const CMapTrelTileGrid*>(&source);
+    if (!grid || grid == this) return CMapTileGrid::CopyFrom(source, flags);
+    if (!(flags & MAPCOPY_STATE)) MarkModified();
+    const std::shared_ptr<TileGridLayer_t> before =
+        GetActiveLayer() ? m_Layers[size_t(m_nActiveLayer)] : std::shared_ptr<TileGridLayer_t>();
+    m_Layers = grid->m_Layers;
+    m_nActiveLayer = grid->m_nActiveLayer;
+    CMapTileGrid::CopyFrom(source, flags);
+    if (!GetHandle()) return m_NavData.CopyFrom(grid->m_NavData); // this is a state
+    m_NavData.Restore(grid->m_NavData);
+    TellLayerList();
+    ShowActiveLayer(before.get());
+}
+
+// --- In the document ------------------------------------------------------------------------------------
+
+void CMapTrelTileGrid::OnAddedToMapDoc(CMapDoc* document) {
+    CMapTileGrid::OnAddedToMapDoc(document);
+    if (m_nActiveLayer < 0 && !m_Layers.empty()) m_nActiveLayer = 0;
+    ShowActiveLayer(nullptr);
+    if (!GetBaseMap().IsEmpty()) OnAttributeChanged(m_BaseMapPath.GetAttribute());
+}
+
+void CMapTrelTileGrid::OnRemovedFromMapDoc(CMapDoc* document) {
+    m_pBaseMap.reset();
+    for (size_t cell = 0; cell < m_IsPainted.size(); ++cell) RemovePaint(int(cell));
+    m_Objects.clear();
+    m_Grass.clear(); // with the grid's world
+    CMapTileGrid::OnRemovedFromMapDoc(document);
+}
+
+void CMapTrelTileGrid::OnAttributeChanged(CDmAttribute* attribute) {
+    CMapTileGrid::OnAttributeChanged(attribute);
+    const CMapDoc* document = attribute == m_BaseMapPath.GetAttribute() ? GetMapDoc() : nullptr;
+    if (!document || document->HasFlag(MAPDOC_NO_PREFABS)) return;
+    m_pBaseMap.reset();
+    if (GetBaseMap().IsEmpty()) return;
+    m_pBaseMap = std::make_unique<CBaseMap>(GetBaseMap().c_str());
+    FollowBaseMap();
+}
+
+// Layers follow those of the base map, one by one.
+void CMapTrelTileGrid::FollowBaseMap() {
+    const CMapTrelTileGrid* base = m_pBaseMap ? m_pBaseMap->FindGrid() : nullptr;
+    if (!base || base == this || !GetMapDoc()) return;
+    const CDisableUndo disableUndo; // it follows what somebody has changed elsewhere
+    const std::shared_ptr<TileGridLayer_t> before =
+        GetActiveLayer() ? m_Layers[size_t(m_nActiveLayer)] : std::shared_ptr<TileGridLayer_t>();
+    for (int i = 0; i < base->GetLayerCount(); ++i) {
+        if (i < GetLayerCount())
+            FollowBaseLayer(WriteLayer(i), base->GetLayer(i));
+        else
+            AddLayer(base->GetLayer(i).name.c_str(), &base->GetLayer(i));
+    }
+    if (GetLayerCount() > base->GetLayerCount()) {
+        m_Layers.resize(size_t(base->GetLayerCount()));
+        TellLayerList();
+    }
+    if (!GetActiveLayer()) m_nActiveLayer = m_Layers.empty() ? -1 : 0;
+    if (GetOrigin() != base->GetOrigin()) SetOrigin(base->GetOrigin());
+    ShowActiveLayer(before.get());
+}
+
+// --- In map files ---------------------------------------------------------------------------------------
+// Layers are elements that the node has only while its file is written and read.
+
+static constexpr const char *kLayers = "layerData", *kOldLayer = "tileGridData"; // older files have a single one
+
+static void RemoveLayerElements(CDmElement& node) {
+    for (const char* name : {kLayers, kOldLayer}) {
+        CDmAttribute* attribute = node.GetAttribute(name);
+        if (!attribute) continue;
+        for (const DmElementHandle_t handle :
+             std::vector(attribute->GetReferences().begin(), attribute->GetReferences().end()))
+            if (auto* layer = g_pDataModel->GetElement<CDmeTrelTileGrid>(handle)) {
+                for (int i = layer->m_TileSetMapInfo.Count() - 1; i >= 0; --i)
+                    g_pDataModel->DestroyElement(layer->m_TileSetMapInfo[i]);
+                g_pDataModel->DestroyElement(handle);
+            }
+        node.RemoveAttribute(name);
+    }
+}
+
+void CMapTrelTileGrid::PreSaveToFile() {
+    CMapTileGrid::PreSaveToFile();
+    CDmArrayRef<DmElementHandle_t> elements(this, kLayers, true);
+    for (const auto& layer : m_Layers) {
+        auto* element = g_pDataModel->CreateElement<CDmeTrelTileGrid>(layer->name.c_str(), GetFileId());
+        layer->SaveToElement(*element);
+        if (m_NavData.GetCells().size() == layer->navFlags.size())
+            element->m_GridNavFlags.CopyArray(m_NavData.GetCells());
+        elements.AddToTail(element->GetHandle());
+    }
+}
+
+void CMapTrelTileGrid::PostSaveToFile() {
+    CMapTileGrid::PostSaveToFile();
+    RemoveLayerElements(*this);
+}
+
+void CMapTrelTileGrid::PostLoadFromFile() {
+    CMapTileGrid::PostLoadFromFile();
+    m_Layers.clear();
+    const CDmAttribute* attribute = GetAttribute(kLayers);
+    if (!attribute) attribute = GetAttribute(kOldLayer);
+    if (attribute)
+        for (const DmElementHandle_t handle : attribute->GetReferences()) {
+            auto layer = std::make_shared<TileGridLayer_t>();
+            if (const auto* element = g_pDataModel->GetElement<CDmeTrelTileGrid>(handle))
+                layer->LoadFromElement(*element);
+            m_Layers.push_back(std::move(layer));
+        }
+    RemoveLayerElements(*this);
+    m_nActiveLayer = m_Layers.empty() ? -1 : 0;
+    if (m_Layers.empty()) return;
+    m_Grid.SetSize(m_Layers[0]->width, m_Layers[0]->height);
+    m_NavData.SetDimensions(GetGridWidth() * kNavPerCell, GetGridHeight() * kNavPerCell);
+    m_NavData.SetCells(m_Layers[0]->navFlags);
+}

@@ -1,0 +1,364 @@
+#include "mapdoc/tileinstances/tileinstanceset.h"
+
+#include "mapdoc/hittest.h"
+#include "mapdoc/mapdoc.h"
+#include "mapdoc/proxies/proxy.h"
+#include "mapdoc/tiles/tile.h"
+#include "mapdoc/worldraytrace.h"
+
+CTileInstanceSet& CTileInstanceSet::operator=(CTileInstanceSet&& other) noexcept {
+    if (this == &other) return *this;
+    RemoveNodes();
+    m_hParent = other.m_hParent;
+    m_hOwner = other.m_hOwner;
+    m_List = std::move(other.m_List);
+    m_Nodes = std::exchange(other.m_Nodes, {});
+    m_Deformations = std::exchange(other.m_Deformations, {});
+    m_Bounds = other.m_Bounds;
+    m_TintColor = other.m_TintColor;
+    m_nSelectionState = other.m_nSelectionState;
+    m_nHighlighted = other.m_nHighlighted;
+    m_bVisible = other.m_bVisible;
+    return *this;
+}
+
+void CTileInstanceSet::Init(CMapNode* parent, CMapNode& owner) {
+    const DmElementHandle_t handle = parent ? parent->GetHandle() : DmElementHandle_t();
+    if (handle != m_hParent) RemoveNodes();
+    m_hParent = handle;
+    m_hOwner = owner.GetHandle();
+}
+
+// --- What is shown --------------------------------------------------------------------------------------
+
+CUtlVector<CMapPrefabSubInstance*> CTileInstanceSet::GetNodes() const {
+    CUtlVector<CMapPrefabSubInstance*> nodes;
+    for (const DmElementHandle_t handle : m_Nodes)
+        nodes.push_back(g_pDataModel->GetElement<CMapPrefabSubInstance>(handle));
+    return nodes;
+}
+
+CMapNode* CTileInstanceSet::GetTileNode() const {
+    const auto* first = m_Nodes.empty() ? nullptr : g_pDataModel->GetElement<CMapPrefabSubInstance>(m_Nodes[0]);
+    return first ? first->GetTarget() : nullptr;
+}
+
+CMapTile* CTileInstanceSet::GetTile() const { return ElementCast<CMapTile>(GetTileNode()); }
+
+std::vector<ShownMesh_t> CTileInstanceSet::GetMeshes() const {
+    std::vector<ShownMesh_t> meshes;
+    const auto* owner = g_pDataModel->GetElement<CMapNode>(m_hOwner);
+    for (const CMapPrefabSubInstance* tile : GetNodes()) {
+        if (!owner || !tile || !tile->GetTarget()) continue;
+        CMapMeshBase::InstanceIDs id{owner->m_nNodeID, tile->m_nNodeID};
+        const auto visit = [&](auto& self, CMapNode& node, const matrix3x4_t& toWorld) -> void {
+            constexpr size_t kMaxDepth = 32;           // instances that show one another would never end
+            if (ElementCast<CMapProxy>(&node)) return; // what it shows is an instance of its own
+            if (auto* mesh = ElementCast<CMapMeshBase>(&node)) {
+                matrix3x4_t place;
+                ConcatTransforms(toWorld, mesh->GetTransformMatrix(), place);
+                meshes.push_back({mesh, id, place});
+            }
+            const auto* instance = ElementCast<CMapInstance>(&node);
+            if (instance && instance->GetTarget() && id.size() < kMaxDepth) {
+                matrix3x4_t inner;
+                ConcatTransforms(toWorld, instance->GetContentTransform(), inner);
+                id.push_back(instance->m_nNodeID);
+                self(self, *instance->GetTarget(), inner);
+                id.pop_back();
+            }
+            node.ForEachChildNode([&](CMapNode& child) { self(self, child, toWorld); });
+        };
+        visit(visit, *tile->GetTarget(), tile->GetContentTransform());
+    }
+    return meshes;
+}
+
+static CMapNode* FindTileNode(const CMapTileObject* object, int id) {
+    const CMapWorld* world = object ? object->GetTargetWorld() : nullptr;
+    return world ? world->FindNodeByID(id) : nullptr;
+}
+
+bool CTileInstanceSet::ShowTile(CMapTileObject* object, int tileNodeID, const TilePlace_t& place, Keep keep) {
+    CMapNode* tile = FindTileNode(object, tileNodeID);
+    if (!tile) return false;
+    if (keep != Keep::All) m_List.instances.clear();
+    if (keep == Keep::Nothing) m_List.nameChoices.clear();
+    const bool isSuppressed = m_List.isSuppressed;
+    m_List = BuildTileInstanceList(*tile, place, m_List);
+    m_List.isSuppressed = isSuppressed;
+    Realize(object);
+    return true;
+}
+
+bool CTileInstanceSet::ShowList(const TileInstanceList_t& list, CMapTileObject* object, const TilePlace_t& place) {
+    CMapNode* tile = list.instances.empty() ? nullptr : FindTileNode(object, list.instances[0].nodeID);
+    if (!tile) return false;
+    const bool isSuppressed = m_List.isSuppressed;
+    m_List = BuildTileInstanceList(*tile, place, list);
+    m_List.isSuppressed = isSuppressed;
+    Realize(object);
+    return true;
+}
+
+void CTileInstanceSet::Refresh(CMapTileObject* object, const TilePlace_t& place) {
+    CMapNode* tile = GetTileNode();
+    if (!tile) return;
+    TileInstanceList_t list = BuildTileInstanceList(*tile, place, m_List);
+    list.tileSetMapIndex = m_List.tileSetMapIndex;
+    const bool isSame = list.HasSameChoices(m_List);
+    m_List = std::move(list);
+    if (!isSame) Realize(object);
+}
+
+void CTileInstanceSet::SetList(const TileInstanceList_t& list, CMapTileObject* object) {
+    m_List = list;
+    Realize(object);
+}
+
+void CTileInstanceSet::SetSuppressed(bool suppressed, CMapTileObject* object) {
+    if (m_List.isSuppressed == suppressed) return;
+    m_List.isSuppressed = suppressed;
+    Realize(object);
+}
+
+void CTileInstanceSet::Clear() {
+    m_List.instances.clear();
+    m_List.nameChoices.clear();
+    RemoveNodes();
+}
+
+static void RemoveNode(DmElementHandle_t handle) {
+    auto* node = g_pDataModel->GetElement<CMapNode>(handle);
+    if (!node) return; // it went with its parent
+    if (node->GetParent()) node->GetParent()->RemoveChild(node);
+    g_pDataModel->DestroyElement(handle);
+}
+
+void CTileInstanceSet::RemoveNodes() {
+    if (!g_pDataModel) return;
+    const CDisableUndo disableUndo;
+    for (const DmElementHandle_t node : std::exchange(m_Nodes, {})) RemoveNode(node);
+    m_Deformations.clear();
+    m_Bounds = {};
+}
+
+// Nodes that are there show something else now.
+void CTileInstanceSet::Realize(CMapTileObject* object) {
+    auto* parent = g_pDataModel->GetElement<CMapNode>(m_hParent);
+    if (!parent) return;
+    if (object) m_List.tileSetMapIndex = object->m_nTileSetMapIndex;
+    if (!object || m_List.isSuppressed) return RemoveNodes();
+    const CDisableUndo disableUndo;
+    while (m_Nodes.size() > m_List.instances.size()) {
+        RemoveNode(m_Nodes.back());
+        m_Nodes.pop_back();
+    }
+    for (size_t i = 0; i < m_List.instances.size(); ++i) {
+        auto* node = i < m_Nodes.size() ? g_pDataModel->GetElement<CMapPrefabSubInstance>(m_Nodes[i]) : nullptr;
+        const bool isNew = !node;
+        if (isNew) node = g_pDataModel->CreateElement<CMapPrefabSubInstance>("", parent->GetFileId());
+        node->m_nTargetNodeID = m_List.instances[i].nodeID;
+        node->m_TargetPrefab = object;
+        if (!isNew) continue;
+        parent->AddChild(node);
+        node->SetVisible(m_bVisible);
+        node->SetSelectionState(m_nSelectionState);
+        i < m_Nodes.size() ? void(m_Nodes[i] = node->GetHandle()) : m_Nodes.push_back(node->GetHandle());
+    }
+    m_Deformations.clear();
+    ApplyTint();
+}
+
+// --- Where ----------------------------------------------------------------------------------------------
+
+static matrix3x4_t MakeMatrix(const QAngle& angles, const Vector& origin) {
+    matrix3x4_t matrix;
+    AngleMatrixWithPosition(angles, origin, matrix);
+    return matrix;
+}
+static matrix3x4_t operator*(const matrix3x4_t& a, const matrix3x4_t& b) {
+    matrix3x4_t product;
+    ConcatTransforms(a, b, product);
+    return product;
+}
+static matrix3x4_t Invert(const matrix3x4_t& matrix) {
+    matrix3x4_t inverse;
+    MatrixInvertRigid(matrix, inverse);
+    return inverse;
+}
+
+// The place of a rigid thing on a bent tile: its origin follows, and so do its axes as far as they stay at right
+// angles.
+static matrix3x4_t BendPlace(const TileDeformFrame_t& frame, const matrix3x4_t& place) {
+    const Vector origin = place.Position();
+    Vector points[3] = {origin, origin + place.Column(0), origin + place.Column(1)};
+    DeformPoints(frame, g_MatrixIdentity, g_MatrixIdentity, points);
+    Vector x = VectorNormalized(points[1] - points[0]);
+    if (frame.isMirrored) x = -x;
+    const Vector z = VectorNormalized(CrossProduct(x, VectorNormalized(points[2] - points[0])));
+    const Vector y = VectorNormalized(CrossProduct(z, x));
+    matrix3x4_t bent;
+    MatrixInitialize(bent, points[0], x, y, z);
+    return bent;
+}
+
+void CTileInstanceSet::Place(const matrix3x4_t& tileMatrix, const matrix3x4_t& placeMatrix,
+                             const TileDeformFrame_t* frame) {
+    if (!GetTileNode()) return;
+    const CDisableUndo disableUndo;
+    m_Deformations.assign(frame ? m_Nodes.size() : 0, {});
+    m_Bounds = {};
+    for (size_t i = 0; i < m_Nodes.size(); ++i) {
+        auto* node = g_pDataModel->GetElement<CMapPrefabSubInstance>(m_Nodes[i]);
+        if (!node) continue;
+        const TileInstance_t& instance = m_List.instances[i];
+        const matrix3x4_t bending = MakeMatrix(instance.bendingAngles, instance.bendingOrigin);
+        const matrix3x4_t rigid = MakeMatrix(instance.rigidAngles, instance.rigidOrigin);
+        matrix3x4_t place = i == 0 ? tileMatrix : placeMatrix * bending * rigid;
+        if (frame) {
+            const matrix3x4_t onFace = i == 0 ? g_MatrixIdentity : BendPlace(*frame, bending) * rigid;
+            place = placeMatrix * onFace;
+            const CMapNode* target = node->GetTarget();
+            if (instance.bends && target)
+                m_Deformations[i] = {*frame,
+                                     bending * rigid * target->GetInverseTransformMatrix(),
+                                     target->GetTransformMatrix() * Invert(onFace)};
+        }
+        QAngle angles = MatrixAngles(place);
+        if (instance.staysUpright) angles = {0, angles.y, 0};
+        node->SetOriginAndAngles(place.Position(), angles);
+        node->UpdateBounds();
+        m_Bounds.AddBox(node->GetWorldBounds());
+    }
+}
+
+const CTileInstanceSet::Deformation_t* CTileInstanceSet::GetDeformation(int instance) const {
+    if (instance < 0 || size_t(instance) >= m_Deformations.size() || !m_Deformations[size_t(instance)]) return nullptr;
+    return &*m_Deformations[size_t(instance)];
+}
+
+// --- How ------------------------------------------------------------------------------------------------
+
+void CTileInstanceSet::SetVisible(bool visible) {
+    if (m_bVisible == visible) return;
+    m_bVisible = visible;
+    for (CMapPrefabSubInstance* node : GetNodes())
+        if (node) node->SetVisible(visible);
+}
+
+void CTileInstanceSet::SetSelectionState(int state) {
+    if (m_nSelectionState == state) return;
+    m_nSelectionState = state;
+    for (CMapPrefabSubInstance* node : GetNodes())
+        if (node) node->SetSelectionState(state);
+}
+
+void CTileInstanceSet::SetTintColor(const Color& color) {
+    if (m_TintColor == color) return;
+    m_TintColor = color;
+    ApplyTint();
+}
+
+void CTileInstanceSet::ApplyTint() {
+    const auto* owner = g_pDataModel->GetElement<CMapNode>(m_hOwner);
+    const Color color = owner ? MultiplyColors(owner->GetRenderColor(), m_TintColor) : m_TintColor;
+    for (CMapPrefabSubInstance* node : GetNodes())
+        if (node) node->Set(&CMapInstance::m_TintColor, color);
+}
+
+bool CTileInstanceSet::IsHighlighted(int instance) const {
+    const int count = int(m_List.instances.size());
+    if (m_nHighlighted < 0 || m_nHighlighted >= count || instance < 0 || instance >= count) return false;
+    const std::vector<int>&start = m_List.instances[size_t(m_nHighlighted)].path,
+          &path = m_List.instances[size_t(instance)].path;
+    return path.size() >= start.size() && std::equal(start.begin(), start.end(), path.begin());
+}
+
+// --- As nodes of the map --------------------------------------------------------------------------------
+
+CMapNode* CTileInstanceSet::CollapseToGroup(CMapNode& parent, CUtlVector<CMapNode*>* parts) const {
+    CMapDoc* document = parent.GetMapDoc();
+    if (!document || !m_bVisible || !GetTileNode()) return nullptr;
+    CMapNode* group = document->CreateNodeOfType("CMapGroup", "", &parent);
+    if (!group) return nullptr;
+    group->SetOriginAndAngles(parent.GetOrigin(), parent.GetAngles());
+    for (const CMapPrefabSubInstance* node : GetNodes()) {
+        CMapNode* target = node ? node->GetTarget() : nullptr;
+        if (!target) continue;
+        // What proxies show has entries of its own.
+        CUtlVector<CMapNode*> content;
+        if (ElementCast<CMapTile>(target))
+            content = target->GetChildNodes();
+        else
+            content.push_back(target);
+        CMapNode* part = document->CreateNodeOfType("CMapGroup", "", group);
+        part->SetOriginAndAngles(target->GetOrigin(), target->GetAngles());
+        document->CloneNodes(content, part);
+        for (CMapNode* copy : part->GetAllChildrenOfType<CMapProxy>()) document->DeleteNode(copy, false);
+        if (part->GetChildNodes().empty()) {
+            document->DeleteNode(part, false);
+            continue;
+        }
+        part->SetOriginAndAngles(node->GetOrigin(), node->GetAngles());
+        if (parts) parts->push_back(part);
+    }
+    if (!group->GetChildNodes().empty()) return group;
+    document->DeleteNode(group, false);
+    return nullptr;
+}
+
+// --- The world that they are in -------------------------------------------------------------------------
+
+void CTileWorld::Open(CMapDoc* document) {
+    const CDisableUndo disableUndo;
+    Close();
+    auto* world = g_pDataModel->CreateElement<CMapWorld>("", DmFileId_t()); // which saves it nowhere
+    m_hWorld = world->GetHandle();
+    world->ShowInDocument(document);
+}
+
+void CTileWorld::Close() {
+    const CDisableUndo disableUndo;
+    if (CMapWorld* world = Get()) {
+        world->ShowInDocument(nullptr);
+        for (CMapNode* node : world->GetAllChildren()) g_pDataModel->DestroyElement(node->GetHandle());
+        g_pDataModel->DestroyElement(m_hWorld);
+    }
+    m_hWorld = {};
+}
+
+RayTracingEnvironment* CTileWorld::UpdateRayTraceGeometry(const CMapNode& owner) {
+    CMapWorld* world = Get();
+    if (!world) return nullptr;
+    m_pRayTrace = std::make_unique<RayTracingEnvironment>();
+    m_pRayTrace->AddInstance(&world->GetRayTracing().Update(), owner.GetInverseTransformMatrix());
+    m_pRayTrace->UpdateAccelerationStructure();
+    return m_pRayTrace.get();
+}
+
+void CTileWorld::HitTest(CMapNode& owner, CHitTestQuery& query, const matrix3x4_t& transform) const {
+    CMapWorld* world = Get();
+    if (!world) return;
+    CHitTestQuery inner(query.GetRays(), query.GetFlags());
+    HitTestTree(*world, inner, transform);
+    for (HitTestResult_t hit : inner.GetResults()) {
+        if (!query.HasFlag(HITTEST_ENTER_INSTANCES)) {
+            hit.owner = &owner;
+            hit.path.clear();
+        }
+        query.AddHit(std::move(hit));
+    }
+}
+
+void CTileWorld::AddBounds(const CMapNode& owner, AABB_t& world, AABB_t& local) const {
+    CMapWorld* tiles = Get();
+    if (!tiles || tiles->GetChildNodes().empty()) return;
+    tiles->UpdateBounds(false);
+    const AABB_t& box = tiles->GetWorldBounds();
+    AABB_t own;
+    TransformAABB(
+        owner.GetInverseTransformMatrix(), box.m_vMinBounds, box.m_vMaxBounds, own.m_vMinBounds, own.m_vMaxBounds);
+    world.AddBox(box);
+    local.AddBox(own);
+}

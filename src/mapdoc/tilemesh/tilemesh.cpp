@@ -1,0 +1,357 @@
+#include "mapdoc/tilemesh/tilemesh.h"
+
+#include "mapdoc/gameconfig.h"
+#include "mapdoc/mapdoc.h"
+#include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/resources.h"
+#include "mapdoc/tiles/tile.h"
+
+CLASS(CMapTileMesh, CMapMesh, .label = "Tile Mesh")
+
+static constexpr const char* kTileSet = "base";
+
+// --- What a face asks for -------------------------------------------------------------------------------
+
+static auto FindPair(auto& properties, const char* name) {
+    return std::ranges::find_if(properties,
+                                [&](const TilePropertyPair_t& pair) { return K_stricmp_fast(pair.name, name) == 0; });
+}
+
+const char* TileMeshFace_t::GetProperty(const char* name) const {
+    const auto found = FindPair(properties, name);
+    return found == properties.end() ? nullptr : found->value.c_str();
+}
+
+void TileMeshFace_t::SetProperty(const char* name, const char* value) {
+    const auto found = FindPair(properties, name);
+    if (!value) {
+        if (found != properties.end()) properties.erase(found);
+    } else if (found != properties.end()) {
+        found->value = value;
+    } else {
+        properties.push_back({name, value});
+    }
+}
+
+const TileMeshFace_t& CMapTileMesh::GetFace(FaceHandle_t face) const {
+    static const TileMeshFace_t none;
+    const auto found = m_Faces.find(face);
+    return found == m_Faces.end() ? none : found->second;
+}
+
+const CTileInstanceSet* CMapTileMesh::GetTiles(FaceHandle_t face) const {
+    const auto found = m_Tiles.find(face);
+    return found == m_Tiles.end() ? nullptr : &found->second;
+}
+
+void CMapTileMesh::ChangeFaces(std::span<const FaceHandle_t> faces,
+                               const std::function<void(TileMeshFace_t&)>& change) {
+    const CUndoScope undo("Change Tiles");
+    MarkModified();
+    for (const FaceHandle_t face : faces) {
+        if (!m_Mesh.IsValid(face)) continue;
+        TileMeshFace_t& data = m_Faces[face];
+        const int tileSet = data.tileSet;
+        change(data);
+        if (data.tileSet != tileSet) data.materialSet = 0;
+    }
+    UpdateFaces(faces, TilePick::KeepOrRandom);
+}
+
+void CMapTileMesh::ChooseTiles(std::span<const FaceHandle_t> faces, TilePick how) {
+    const CUndoScope undo("Choose Tiles");
+    MarkModified();
+    UpdateFaces(faces, how);
+}
+
+// --- Maps with tile sets --------------------------------------------------------------------------------
+
+const char* CMapTileMesh::GetTileSetFile(int index) const {
+    return index >= 0 && index < m_TileSetMapNames.Count() ? m_TileSetMapNames[index].String() : "";
+}
+
+void CMapTileMesh::SetTileSetFile(int index, const char* path) {
+    if (index < 0 || K_stricmp_fast(GetTileSetFile(index), path) == 0) return;
+    m_TileSetMapNames.EnsureCount(index + 1);
+    m_TileSetMapNames.Set(index, g_pDataModel->GetSymbol(path));
+}
+
+CMapTileObject* CMapTileMesh::GetTileObject(int index) const {
+    return index >= 0 && size_t(index) < m_TileSetMaps.size() ? m_TileSetMaps[size_t(index)]->GetTileObject() : nullptr;
+}
+
+CMapTileSet* CMapTileMesh::GetTileSet(int index) const {
+    const CMapTileObject* object = GetTileObject(index);
+    return object ? object->FindTileSet(kTileSet) : nullptr;
+}
+
+void CMapTileMesh::ProcessResources(IMapResourceReplacementTable& table) {
+    CMapMesh::ProcessResources(table);
+    for (int i = 0; i < m_TileSetMapNames.Count(); ++i) {
+        CUtlString path = m_TileSetMapNames[i].String();
+        if (!path.IsEmpty() && ProcessResourceText(table, MAPRESOURCE_NEEDED_FIRST, path))
+            m_TileSetMapNames.Set(i, g_pDataModel->GetSymbol(path));
+    }
+}
+
+// --- Choosing and placing tiles -------------------------------------------------------------------------
+
+void CMapTileMesh::UpdateFaces(std::span<const FaceHandle_t> faces, TilePick how) {
+    if (!m_TileWorld.Get()) return;
+    const CDisableUndo disableUndo; // the node's state has been kept
+    std::vector<FaceHandle_t> covered, bare;
+    for (const FaceHandle_t face : faces) {
+        if (!m_Mesh.IsValid(face)) continue;
+        UpdateFace(face, how);
+        const CTileInstanceSet* tiles = GetTiles(face);
+        const CMapTile* tile = tiles ? tiles->GetTile() : nullptr;
+        const bool isCovered = tile && !tile->GetDisplayBaseFace();
+        if (isCovered != ((GetFaceFlags(m_Mesh, face) & MAPFACE_HIDDEN_FOR_BUILD) != 0))
+            (isCovered ? covered : bare).push_back(face);
+    }
+    if (!covered.empty()) SetFaceFlags(m_Mesh, covered, MAPFACE_HIDDEN_FOR_BUILD, true);
+    if (!bare.empty()) SetFaceFlags(m_Mesh, bare, MAPFACE_HIDDEN_FOR_BUILD, false);
+}
+
+void CMapTileMesh::UpdateFace(FaceHandle_t face, TilePick how) {
+    TileMeshFace_t& data = m_Faces[face];
+    CMapTileObject* object = GetTileObject(data.tileSet);
+    const CMapTileSet* set = object ? object->FindTileSet(kTileSet) : nullptr;
+    if (!set) { // it may come back
+        m_Tiles.erase(face);
+        return;
+    }
+    for (const CTileSetProperty* property : set->GetProperties(TILE_WHOLE, 0, CMapTileSet::Procedural::No))
+        if (!data.GetProperty(property->GetName())) data.SetProperty(property->GetName(), property->GetFirstValue());
+
+    const std::optional<TileFaceQuad_t> quad = GetTileFaceQuad(m_Mesh, face);
+    TileMatch_t match;
+    TilePlace_t place;
+    if (quad) {
+        const matrix3x4_t toWorld = GetTransformMatrix();
+        place.properties = DescribeTileFace(m_Mesh, *quad, toWorld, *set, [&](FaceHandle_t a, FaceHandle_t b) {
+            return GetFace(a).tileSet != GetFace(b).tileSet;
+        });
+        for (const CTileSetProperty* property : set->GetProperties(0, 0, CMapTileSet::Procedural::Any))
+            if (const char* value = data.GetProperty(property->GetName()))
+                place.properties.push_back({property->GetName(),
+                                            {CUtlString(value)},
+                                            uint32_t(property->m_nComponentTypeFlags),
+                                            uint32_t(property->m_nTargetTypeFlags)});
+        const std::vector<TileMatch_t> matches = FitTilesToFace(
+            set->FindMatchingTiles(place.properties, GetEditorGameConfig().m_bSupportsFFD), *quad, toWorld);
+        const int shown = data.tiles.instances.empty() ? 0 : data.tiles.instances[0].nodeID;
+        const auto current =
+            std::ranges::find_if(matches, [&](const TileMatch_t& m) { return m.tile->m_nNodeID == shown; });
+        match = CMapTileSet::ChooseTileMatch(matches, current == matches.end() ? TileMatch_t() : *current, how);
+    }
+    if (!match.tile) {
+        m_Tiles.erase(face);
+        data.tiles = {};
+        return;
+    }
+    place.rotation = data.rotation = match.rotation;
+    place.isMirrored = data.isMirrored = match.mirrored;
+    if (data.tiles.instances.empty() || data.tiles.instances[0].nodeID != match.tile->m_nNodeID ||
+        how == TilePick::Random)
+        data.tiles.instances = {{.nodeID = match.tile->m_nNodeID}}, data.tiles.nameChoices.clear();
+    CTileInstanceSet& tiles = m_Tiles[face];
+    tiles.Init(m_TileWorld.Get(), *this);
+    tiles.SetTintColor(data.tint);
+    tiles.SetVisible(AreTilesVisible(face));
+    tiles.ShowList(data.tiles, object, place);
+    data.tiles = tiles.GetList();
+    PlaceFace(face);
+    ApplyMaterialSet(data, tiles);
+}
+
+// That the face is hidden under its tile doesn't count.
+bool CMapTileMesh::AreTilesVisible(FaceHandle_t face) const {
+    return IsVisible() && IsFaceVisible(m_Mesh, face, MAPFACE_HIDDEN | MAPFACE_HIDDEN_TOO);
+}
+
+void CMapTileMesh::PlaceFace(FaceHandle_t face) {
+    const auto tiles = m_Tiles.find(face);
+    const CMapTile* tile = tiles == m_Tiles.end() ? nullptr : tiles->second.GetTile();
+    const std::optional<TileFaceQuad_t> quad = tile ? GetTileFaceQuad(m_Mesh, face) : std::nullopt;
+    if (!quad) return;
+    const TileMeshFace_t& data = GetFace(face);
+    const TileFacePlace_t place = PlaceTileOnFace(
+        m_Mesh, *quad, {nullptr, data.rotation, data.isMirrored}, tile->m_vBaseSize, m_flTileHeightScale);
+    matrix3x4_t toWorld;
+    ConcatTransforms(GetTransformMatrix(), place.matrix, toWorld);
+    tiles->second.Place(toWorld, toWorld, &place.frame);
+    m_PlacedAt = GetTransformMatrix();
+    InvalidateBounds();
+}
+
+// The materials of the tile set's first set become those of the face's.
+void CMapTileMesh::ApplyMaterialSet(const TileMeshFace_t& face, const CTileInstanceSet& tiles) const {
+    const CMapTileSet* set = GetTileSet(face.tileSet);
+    const bool isOther = set && face.materialSet > 0 && face.materialSet < set->m_MaterialSets.Count();
+    const CTileSetMaterialSet* from = isOther ? set->m_MaterialSets.GetElement(0) : nullptr;
+    const CTileSetMaterialSet* to = isOther ? set->m_MaterialSets.GetElement(face.materialSet) : nullptr;
+    for (const ShownMesh_t& shown : tiles.GetMeshes()) {
+        shown.mesh->RemoveInstanceData(shown.id);
+        if (!from || !to) continue;
+        MeshInstanceData_t& data = shown.mesh->GetOrCreateInstanceData(shown.id);
+        for (const CTolmerPolyMesh::MaterialSlot& slot : shown.mesh->GetPolyMesh().GetMaterialSlots()) {
+            const int index = from->FindMaterial(slot.material);
+            data.materials.push_back(
+                index >= 0 && index < to->m_MaterialNames.Count() ? to->m_MaterialNames[index].String() : "");
+        }
+    }
+}
+
+// --- The mesh changes -----------------------------------------------------------------------------------
+
+class CMapTileMesh::CMeshListener final : public ::ITolmerMeshChangeListener {
+public:
+    explicit CMeshListener(CMapTileMesh& node) : m_Node(node) {}
+    void OnMeshBeginChange(CPolygonMeshChangeScope&) override {}
+    void OnMeshChangeComplete(CPolygonMeshChangeScope& change) override { m_Node.OnFacesChanged(change); }
+    void OnMeshMaterialsChanged() override {}
+
+private:
+    CMapTileMesh& m_Node;
+};
+
+CMapTileMesh::CMapTileMesh() : m_pListener(std::make_unique<CMeshListener>(*this)) {
+    m_Mesh.AddListener(m_pListener.get());
+}
+CMapTileMesh::~CMapTileMesh() { m_Mesh.RemoveListener(m_pListener.get()); }
+
+void CMapTileMesh::OnFacesChanged(const CPolygonMeshChangeScope& change) {
+    for (const FaceHandle_t face : change.GetRemovedFaces()) {
+        m_Tiles.erase(face);
+        m_Faces.erase(face);
+    }
+    std::vector<FaceHandle_t> made;
+    for (const auto& [face, source] : change.GetFaceOrigins()) {
+        const auto data = m_Faces.find(source);
+        if (!m_Mesh.IsValid(face) || data == m_Faces.end()) continue;
+        TileMeshFace_t copy = data->second;
+        copy.tiles = {};
+        m_Faces[face] = std::move(copy);
+        made.push_back(face);
+    }
+    for (const FaceHandle_t face : change.CollectChangedFaces(MAPFACE_FLAGS))
+        if (const auto tiles = m_Tiles.find(face); tiles != m_Tiles.end())
+            tiles->second.SetVisible(AreTilesVisible(face));
+    // What changes at a face may matter to those around it.
+    std::vector<FaceHandle_t> touched;
+    std::unordered_set<FaceHandle_t> seen(made.begin(), made.end());
+    for (const FaceHandle_t face :
+         change.CollectChangedFaces(MESH_FACE_RESHAPED | MESH_FACE_ADDED | MESH_FACE_MIRRORED)) {
+        if (!m_Mesh.IsValid(face)) continue;
+        for (const HalfEdgeHandle_t edge : m_Mesh.Loop(face))
+            for (const FaceHandle_t near : m_Mesh.GetFacesConnectedToVertex(m_Mesh.GetHalfEdgeVertex(edge)))
+                if (seen.insert(near).second) touched.push_back(near);
+    }
+    UpdateFaces(touched, TilePick::KeepOrRandom);
+    UpdateFaces(made, TilePick::Random);
+}
+
+// The other mesh's faces are added in their order, and keep their tiles.
+bool CMapTileMesh::MergeMesh(const CMapMesh& other, bool weld) {
+    const auto* tiles = ElementCast<CMapTileMesh>(const_cast<CMapMesh*>(&other));
+    if (!tiles) return CMapMesh::MergeMesh(other, weld);
+    const CUndoScope undo("Merge Meshes");
+    MarkModified();
+    const CUtlVector<FaceHandle_t> before = m_Mesh.GetAllFaces(), theirs = other.GetPolyMesh().GetAllFaces();
+    const std::unordered_set<FaceHandle_t> old(before.begin(), before.end());
+    if (!CMapMesh::MergeMesh(other, weld)) return false;
+    std::vector<FaceHandle_t> added;
+    for (const FaceHandle_t face : m_Mesh.GetAllFaces())
+        if (!old.contains(face)) added.push_back(face);
+    if (int(added.size()) != theirs.Count()) return true; // some have become one
+
+    std::vector<int> tileSets; // theirs among ours
+    for (int i = 0; i < tiles->m_TileSetMapNames.Count(); ++i) {
+        int found = 0;
+        while (found < m_TileSetMapNames.Count() && *GetTileSetFile(found) &&
+               K_stricmp_fast(GetTileSetFile(found), tiles->GetTileSetFile(i)) != 0)
+            ++found;
+        SetTileSetFile(found, tiles->GetTileSetFile(i));
+        tileSets.push_back(found);
+    }
+    for (size_t i = 0; i < added.size(); ++i) {
+        TileMeshFace_t data = tiles->GetFace(theirs[int(i)]);
+        if (data.tileSet >= 0 && size_t(data.tileSet) < tileSets.size()) data.tileSet = tileSets[size_t(data.tileSet)];
+        m_Faces[added[i]] = std::move(data);
+    }
+    UpdateFaces(added, TilePick::KeepOrRandom);
+    return true;
+}
+
+void CMapTileMesh::CopyFrom(const CMapNode& source, uint32_t flags) {
+    CMapMesh::CopyFrom(source, flags);
+    const auto* mesh = dynamic_cast<const CMapTileMesh*>(&source);
+    if (!mesh || mesh == this) return;
+    m_Faces = mesh->m_Faces;
+    if (!m_TileWorld.Get()) return;
+    std::erase_if(m_Tiles, [&](const auto& entry) { return !m_Mesh.IsValid(entry.first); });
+    UpdateFaces(m_Mesh.GetAllFaces(), TilePick::KeepOrRandom);
+}
+
+// --- In the document ------------------------------------------------------------------------------------
+
+void CMapTileMesh::OnAddedToMapDoc(CMapDoc* document) {
+    CMapMesh::OnAddedToMapDoc(document);
+    if (document->HasFlag(MAPDOC_NO_PREFABS)) return;
+    m_TileWorld.Open(document);
+    OnAttributeChanged(m_TileSetMapNames.GetAttribute());
+}
+
+void CMapTileMesh::OnRemovedFromMapDoc(CMapDoc* document) {
+    CMapMesh::OnRemovedFromMapDoc(document);
+    m_Tiles.clear();
+    m_TileSetMaps.clear();
+    m_TileWorld.Close();
+}
+
+void CMapTileMesh::OnAttributeChanged(CDmAttribute* attribute) {
+    CMapMesh::OnAttributeChanged(attribute);
+    if (!m_TileWorld.Get()) return;
+    if (attribute == m_flTileHeightScale.GetAttribute())
+        for (const auto& [face, tiles] : m_Tiles) PlaceFace(face);
+    if (attribute != m_TileSetMapNames.GetAttribute()) return;
+    m_TileSetMaps.resize(size_t(m_TileSetMapNames.Count()));
+    for (int i = 0; i < m_TileSetMapNames.Count(); ++i) {
+        std::unique_ptr<CTileSetMapUse>& map = m_TileSetMaps[size_t(i)];
+        if (!map)
+            map =
+                std::make_unique<CTileSetMapUse>([this] { UpdateFaces(m_Mesh.GetAllFaces(), TilePick::KeepOrRandom); });
+        map->Use(*GetMapDoc(), GetTileSetFile(i));
+    }
+    UpdateFaces(m_Mesh.GetAllFaces(), TilePick::KeepOrRandom);
+}
+
+void CMapTileMesh::OnNodeChanged(MapNodeChange_t change) {
+    CMapMesh::OnNodeChanged(change);
+    if (!m_TileWorld.Get() || m_PlacedAt == GetTransformMatrix()) return;
+    for (const auto& [face, tiles] : m_Tiles) PlaceFace(face);
+}
+
+// The mesh is shown, hidden, coloured or selected with its tiles.
+void CMapTileMesh::InvalidateRenderables() {
+    CMapMesh::InvalidateRenderables();
+    CMapWorld* world = m_TileWorld.Get();
+    if (!world) return;
+    world->SetSelectionState(GetSelectionState());
+    world->SetVisible(IsVisible());
+    for (auto& [face, tiles] : m_Tiles) {
+        tiles.SetVisible(AreTilesVisible(face));
+        tiles.ApplyTint();
+    }
+}
+
+void CMapTileMesh::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
+    CMapMesh::ComputeOwnBounds(world, local);
+    m_TileWorld.AddBounds(*this, world, local);
+}
+
+void CMapTileMesh::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) {
+    CMapMesh::HitTestOwnContent(query, transform);
+    m_TileWorld.HitTest(*this, query, transform);
+}

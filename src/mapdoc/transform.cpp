@@ -1,0 +1,136 @@
+#include "mapdoc/mapnode.h"
+#include "mapdoc/transformoperation.h"
+#include "mathlib/geometry.h"
+#include "mathlib/kmatrix.h"
+
+// --- The node's own -------------------------------------------------------------------------------------
+
+template <class Member, class Value> void CMapNode::SetTransformMember(Member CMapNode::*member, const Value& value) {
+    if (this->*member == value) return;
+    MarkModified();
+    this->*member = value;
+    for (const auto& helper : m_Helpers) helper->OnTransformChanged();
+    OnNodeChanged(MAPNODE_CHANGED);
+}
+
+void CMapNode::SetOrigin(const Vector& origin) { SetTransformMember(&CMapNode::m_vecOrigin, origin); }
+void CMapNode::SetScales(const Vector& scales) { SetTransformMember(&CMapNode::m_vecScales, scales); }
+
+void CMapNode::SetAngles(const QAngle& angles) {
+    QAngle normalized;
+    for (int i = 0; i < 3; ++i)
+        if (std::abs(angles[i]) >= 0.001f) normalized[i] = angles[i]; // also no numbers become 0
+    if (normalized.y < 0 && std::isfinite(normalized.y)) {
+        normalized.y = std::fmod(normalized.y, 360.0f);
+        if (normalized.y < 0) normalized.y += 360;
+    }
+    SetTransformMember(&CMapNode::m_angAngles, normalized);
+}
+
+void CMapNode::SetOriginAndAngles(const Vector& origin, const QAngle& angles) {
+    SetOrigin(origin);
+    SetAngles(angles);
+}
+
+void CMapNode::SetUniformScale(float scale) { SetScales({scale, scale, scale}); }
+
+void CMapNode::EditOrigin(const Vector& origin) {
+    if (!m_bTransformLocked) SetOrigin(origin);
+}
+void CMapNode::EditAngles(const QAngle& angles) {
+    if (!m_bTransformLocked) SetAngles(angles);
+}
+void CMapNode::EditScales(const Vector& scales) {
+    if (!m_bTransformLocked) SetScales(scales);
+}
+void CMapNode::EditUniformScale(const float& scale) {
+    if (!m_bTransformLocked) SetUniformScale(scale);
+}
+
+// --- Matrices -------------------------------------------------------------------------------------------
+
+matrix3x4_t CMapNode::GetTransformMatrix() const {
+    matrix3x4_t matrix;
+    AngleMatrixWithPosition(m_angAngles, m_vecOrigin, matrix);
+    return matrix;
+}
+
+matrix3x4_t CMapNode::GetInverseTransformMatrix() const {
+    matrix3x4_t inverse;
+    MatrixInvertRigid(GetTransformMatrix(), inverse);
+    return inverse;
+}
+
+matrix3x4_t CMapNode::GetScaledTransformMatrix() const {
+    matrix3x4_t matrix = GetTransformMatrix();
+    if (UsesScale()) MatrixScaleByVector(m_vecScales, matrix);
+    return matrix;
+}
+
+matrix3x4_t CMapNode::GetInverseScaledTransformMatrix() const {
+    if (!UsesScale()) return GetInverseTransformMatrix();
+    matrix3x4_t inverse;
+    MatrixInverseGeneral(GetScaledTransformMatrix(), inverse);
+    return inverse;
+}
+
+QAngle CMapNode::GetTransformedAngles(const matrix3x4_t& matrix, bool aroundOwnAxes) const {
+    matrix3x4_t turn, own, result;
+    AngleMatrix(MatrixAngles(matrix), turn); // without scale and position
+    AngleMatrix(m_angAngles, own);
+    aroundOwnAxes ? ConcatTransforms(own, turn, result) : ConcatTransforms(turn, own, result);
+    return MatrixAngles(result);
+}
+
+// --- Changes of many nodes ------------------------------------------------------------------------------
+
+void CMapNode::DoTransform(const KMatrix& matrix, bool withChildren) {
+    MarkModified();
+    const auto row = [&](int i) {
+        return matrix[i][0] * m_vecOrigin.x + matrix[i][1] * m_vecOrigin.y + matrix[i][2] * m_vecOrigin.z +
+               matrix[i][3];
+    };
+    const float w = row(3);
+    m_vecOrigin = Vector(row(0) / w, row(1) / w, row(2) / w);
+    if (withChildren)
+        ForEachChildNode([&](CMapNode& child) {
+            child.DoTransform(matrix);
+            child.OnNodeChanged(MAPNODE_TRANSFORMED);
+        });
+    for (const auto& helper : m_Helpers) helper->OnTransformChanged();
+    InvalidateBounds();
+}
+
+void CMapNode::Mirror(const Vector& normal, float distance) {
+    const auto reflect = [&](const Vector& v, float planeDistance) {
+        return v - normal * (2 * (DotProduct(normal, v) - planeDistance));
+    };
+    matrix3x4_t matrix = GetTransformMatrix();
+    const Vector x = reflect(matrix.Column(0), 0), y = reflect(matrix.Column(1), 0);
+    MatrixInitialize(matrix, {}, x, y, CrossProduct(x, y)); // stays right-handed
+    SetOriginAndAngles(reflect(m_vecOrigin, distance), MatrixAngles(matrix));
+}
+
+void CMapNode::TransformChildrenByDelta(const Vector& oldOrigin, const QAngle& oldAngles) {
+    if (oldOrigin == m_vecOrigin && oldAngles == m_angAngles) return;
+    const KMatrix matrix = KMatrixFrom3x4(ComputePoseDelta(oldOrigin, oldAngles, m_vecOrigin, m_angAngles));
+    ForEachChildNode([&](CMapNode& child) {
+        if (child.GetInstanceReferenceCount() > 0) return;
+        const bool isInTransform = child.m_nTransformState != 0;
+        if (!isInTransform) child.BeginTransform(1);
+        child.DoTransform(matrix);
+        child.OnNodeChanged(MAPNODE_TRANSFORMED);
+        if (!isInTransform) child.EndTransform();
+    });
+}
+
+void CMapNode::BeginTransform(int state) {
+    m_nTransformState = state;
+    ForEachChildNode([state](CMapNode& child) { child.BeginTransform(state); });
+}
+
+void CMapNode::EndTransform() {
+    ForEachChildNode([](CMapNode& child) { child.EndTransform(); });
+    m_nTransformState = 0;
+    OnNodeChanged(MAPNODE_TRANSFORMED);
+}

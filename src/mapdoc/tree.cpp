@@ -1,0 +1,196 @@
+// Parents and children. Who is whose child is said by the attribute "children" alone, which files and undo change, too.
+
+#include "mapdoc/instance.h"
+#include "morv0/logging.h"
+
+// --- Looking around -------------------------------------------------------------------------------------
+
+bool CMapNode::HasAncestor(const CMapNode* node) const {
+    for (const CMapNode* level = this; level; level = level->m_pParent)
+        if (level == node) return true;
+    return false;
+}
+
+bool CMapNode::IsInside(const CMapNode* other) const {
+    std::vector<const CMapNode*> open{this}, seen;
+    while (!open.empty()) {
+        const CMapNode* level = open.back();
+        open.pop_back();
+        for (; level; level = level->m_pParent) {
+            if (level == other) return true;
+            if (std::ranges::count(seen, level)) break;
+            seen.push_back(level);
+            for (const CMapInstance* instance : level->GetReferencingInstances()) open.push_back(instance);
+        }
+    }
+    return false;
+}
+
+CMapWorld* CMapNode::GetOwningWorld() const {
+    const CMapNode* node = this;
+    while (node && !node->IsWorld()) node = node->m_pParent;
+    return static_cast<CMapWorld*>(const_cast<CMapNode*>(node));
+}
+
+CMapWorld* CMapNode::GetParentWorld() const { return m_pParent ? m_pParent->GetOwningWorld() : nullptr; }
+
+CMapDoc* CMapNode::GetMapDoc() const {
+    const CMapNode* top = this;
+    while (top->m_pParent) top = top->m_pParent;
+    return top->IsWorld() ? static_cast<const CMapWorld*>(top)->m_pMapDoc : nullptr;
+}
+
+CMapRootElement* CMapNode::GetRootElement() const {
+    if (const CMapWorld* world = GetOwningWorld())
+        for (CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(world->GetHandle()))
+            if (auto* root = ElementCast<CMapRootElement>(attribute.GetOwner()); root && root->m_World == world)
+                return root;
+    return nullptr;
+}
+
+CUtlVector<CMapNode*> CMapNode::GetChildNodes() const {
+    CUtlVector<CMapNode*> children;
+    ForEachChildNode([&](CMapNode& child) { children.push_back(&child); });
+    return children;
+}
+
+int CMapNode::GetChildIndex(const CMapNode* child) const {
+    return child && child->m_pParent == this ? m_Children.Find(child->GetHandle()) : -1;
+}
+
+static bool IsSkipped(const CMapNode& node, uint32_t walk) {
+    const auto* world = node.IsWorld() ? static_cast<const CMapWorld*>(&node) : nullptr;
+    return (walk & MAPWALK_SKIP_WORLDS && world) ||
+           (walk & MAPWALK_SKIP_TILE_WORLDS && world && world->HasTileObjects()) ||
+           (walk & MAPWALK_SKIP_INSTANCE_PROXIES && node.IsInstanceProxy()) ||
+           (walk & MAPWALK_SKIP_INSTANCE_TARGETS && node.GetInstanceReferenceCount() > 0);
+}
+
+CUtlVector<CMapNode*> CMapNode::GetAllChildren(uint32_t walk, bool childrenFirst) const {
+    CUtlVector<CMapNode*> nodes;
+    const auto add = [&](auto& self, const CMapNode& parent) -> void {
+        parent.ForEachChildNode([&](CMapNode& child) {
+            if (IsSkipped(child, walk)) return;
+            if (!childrenFirst) nodes.push_back(&child);
+            self(self, child);
+            if (childrenFirst) nodes.push_back(&child);
+        });
+    };
+    add(add, *this);
+    return nodes;
+}
+
+// --- Changes --------------------------------------------------------------------------------------------
+
+bool CMapNode::AddChild(CMapNode* child) {
+    if (!child || child->m_pParent == this || IsInside(child) || !AcceptsChild(*child)) return false;
+    CMapWorld* world = GetOwningWorld();
+    CMapNode* oldParent = child->m_pParent;
+    child->m_bMoving = oldParent && oldParent->GetOwningWorld() == world;
+    if (oldParent) oldParent->m_Children.Remove(oldParent->m_Children.Find(child->GetHandle()));
+    if (world && !child->m_bMoving) world->AssignIdentity(child);
+    const int index = GetChildInsertIndex(child);
+    m_Children.InsertBefore(index < 0 ? m_Children.Count() : index, child->GetHandle());
+    child->m_bMoving = false;
+    if (const CMapDoc* document = GetMapDoc(); document && oldParent) document->FireEvent(kMapNodeReparented, child);
+    return child->m_pParent == this;
+}
+
+void CMapNode::RemoveChild(CMapNode* child) {
+    if (const int index = GetChildIndex(child); index >= 0) m_Children.Remove(index);
+}
+
+void CMapNode::RenameNode(const char* name) {
+    if (TextView(GetName()) == name) return;
+    if (CMapWorld* world = GetParentWorld())
+        world->SetNodeName(*this, name);
+    else
+        SetName(name);
+    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapNodeRenamed, this);
+}
+
+// --- What follows from them -----------------------------------------------------------------------------
+
+void CMapNode::OnAttributeArrayElementAdded(CDmAttribute* attribute, int first, int last) {
+    if (m_bLoading || attribute != m_Children.GetAttribute()) return;
+    for (int i = first; i <= last; ++i)
+        if (CMapNode* child = m_Children.GetElement(i))
+            g_pDataModel->IsUnserializing() ? LinkRead(child) : Attach(child);
+}
+
+void CMapNode::OnAttributeArrayElementRemoved(CDmAttribute* attribute, int first, int last) {
+    if (m_bLoading || attribute != m_Children.GetAttribute()) return;
+    for (int i = first; i <= last; ++i)
+        if (CMapNode* child = m_Children.GetElement(i)) Detach(child);
+}
+
+void CMapNode::Attach(CMapNode* child) {
+    if (child->m_pParent) return; // it is there already
+    child->m_pParent = this;
+    child->OnParentChanged();
+    if (!child->m_bMoving) {
+        if (CMapWorld* world = GetOwningWorld()) world->AddTree(child);
+        if (CMapDoc* document = GetMapDoc()) document->ActivateNodeTree(child);
+    }
+    OnChildAdded(child);
+    for (const auto& helper : m_Helpers) helper->OnChildrenChanged();
+    OnNodeChanged(MAPNODE_CHILDREN_CHANGED);
+}
+
+void CMapNode::Detach(CMapNode* child) {
+    if (child->m_pParent != this) return;
+    if (!child->m_bMoving) {
+        if (CMapDoc* document = GetMapDoc()) document->DeactivateNodeTree(child);
+        if (CMapWorld* world = GetOwningWorld()) world->RemoveTree(child);
+    }
+    child->m_pParent = nullptr;
+    child->OnParentChanged();
+    OnChildRemoved(child);
+    for (const auto& helper : m_Helpers) helper->OnChildrenChanged();
+    OnNodeChanged(MAPNODE_CHILDREN_CHANGED);
+}
+
+// A damaged file must not send walks round in circles.
+void CMapNode::LinkRead(CMapNode* child) {
+    if (child->m_pParent || HasAncestor(child))
+        Warning("Map node \"%s\" stands in two places; only the first one counts.\n", child->GetName());
+    else
+        child->m_pParent = this;
+}
+
+// Destroyed by itself, a node is still named by its parent's children.
+void CMapNode::OnRemovedToUndo() {
+    if (GetMapDoc() && m_pParent) m_pParent->Detach(this);
+}
+
+void CMapNode::OnRestoredFromUndo() {
+    if (m_pParent) return;
+    for (CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(GetHandle()))
+        if (auto* parent = ElementCast<CMapNode>(attribute.GetOwner()); parent && parent->GetMapDoc())
+            if (&attribute == parent->m_Children.GetAttribute()) return parent->Attach(this);
+}
+
+// --- Worlds and documents -------------------------------------------------------------------------------
+
+void CMapNode::OnAddedToWorld(CMapWorld* world) {
+    for (const auto& helper : m_Helpers) helper->OnAddedToWorld(world);
+    InvalidateBounds();
+}
+
+void CMapNode::OnRemovedFromWorld(CMapWorld* world) {
+    m_DependentNodes.clear();
+    for (const auto& helper : m_Helpers) helper->OnRemovedFromWorld(world);
+}
+
+void CMapNode::OnAddedToMapDoc(CMapDoc* document) {
+    DestroyHelpers();
+    CreateHelpers();
+    if (document->GetView()) document->GetView()->OnNodeAdded(this);
+}
+
+void CMapNode::OnRemovedFromMapDoc(CMapDoc* document) {
+    DestroyHelpers();
+    m_nSelectionState = 0;
+    m_bProceduralUpdateQueued = false;
+    if (document->GetView()) document->GetView()->OnNodeRemoved(this);
+}

@@ -1,0 +1,93 @@
+#include "mapdoc/editoroptions.h"
+#include "mapdoc/mapdoc.h"
+
+void CMapDoc::SetDisplayed(DisplaySwitch_t what, bool on) {
+    if (IsDisplayed(what) == on) return;
+    m_nDisplay ^= what;
+    m_bRefreshAllVisibility = true;
+}
+
+bool CMapDoc::IsNodeVisible(const CMapNode* node) const {
+    return (!node->GetParent() || IsNodeVisible(node->GetParent())) && IsVisibleByItself(*node);
+}
+
+bool CMapDoc::IsVisibleByItself(const CMapNode& node) const {
+    if (node.IsForceHidden()) return false;
+    if (!IsDisplayed(SHOW_PREFABS) && node.GetClassInfo().Name() == TextView("CMapPrefab")) return false;
+    if (!IsDisplayed(SHOW_WORLD_LAYERS) && node.ExcludedFromHitTest()) return false;
+    if (!node.IsShownByDocument(*this)) return false;
+    const bool showsGameObjectsOnly = HasFlag(MAPDOC_NOT_INTERACTIVE) || HasFlag(MAPDOC_PREVIEW) ||
+                                      (GetEditorOptions().m_General.m_bShowGameObjectsOnly && !node.IsSelected());
+    if (showsGameObjectsOnly && node.IsEditorOnly()) return false;
+    if (IsDisplayed(IGNORE_VISIBILITY_GROUPS)) return true;
+    const auto isShownBy = [&node](const IMapVisibilityFilter* filter) { return filter->IsNodeShown(node); };
+    if (!std::ranges::all_of(m_VisibilityFilters, isShownBy)) return false;
+    const CMapRootElement* root = node.GetRootElement();
+    const CVisibilityMgr* visibility = root ? root->m_VisibilityMgr.Get() : nullptr;
+    return !visibility || visibility->IsNodeShown(&node);
+}
+
+void CMapDoc::UpdateNodeVisibility(CMapNode* top) {
+    const auto update = [this](auto& self, CMapNode& node, bool isParentVisible) -> void {
+        const bool visible = isParentVisible && IsVisibleByItself(node);
+        if (visible != node.IsVisible()) {
+            node.SetVisible(visible);
+            m_VisibilityChanges[&node] = visible;
+        }
+        node.ForEachChildNode([&](CMapNode& child) { self(self, child, visible); });
+    };
+    update(update, *top, !top->GetParent() || IsNodeVisible(top->GetParent()));
+}
+
+void CMapDoc::QueueVisibilityRefresh(CMapNode* node) {
+    if (node)
+        m_VisibilityQueue.push_back(node->GetHandle());
+    else
+        m_bRefreshAllVisibility = true;
+}
+
+void CMapDoc::FlushVisibilityChanges() {
+    std::vector<CMapNode*> visible, hidden;
+    for (const auto& [node, isVisible] : std::exchange(m_VisibilityChanges, {}))
+        (isVisible ? visible : hidden).push_back(node);
+    if (visible.empty() && hidden.empty()) return;
+    const EventNodeVisibilityChange_t event{visible, hidden};
+    FireEvent(kNodeVisibilityChange, &event);
+}
+
+void CMapDoc::SetNodesHidden(std::span<CMapNode* const> nodes, bool hidden) {
+    const CUndoScope undo(hidden ? "Hide" : "Show");
+    for (CMapNode* node : nodes) {
+        const CMapRootElement* root = node->GetRootElement();
+        CVisibilityMgr* visibility = root ? root->m_VisibilityMgr.Get() : nullptr;
+        if (!visibility) continue;
+        const int flags = visibility->GetHiddenFlags(node);
+        visibility->SetHiddenFlags(
+            node, hidden ? flags | CVisibilityMgr::HIDDEN_BY_USER : flags & ~CVisibilityMgr::ANY_REASON);
+    }
+    FlushVisibilityChanges();
+}
+
+// --- Entities of which only one is active ---------------------------------------------------------------
+
+CMapGameDataNode* CMapDoc::FindActiveEntity(const char* globalGroup) const {
+    const auto isOfGroup = [globalGroup](const CFGDClassHelper& helper) {
+        return helper.name == "global" && std::ranges::count(helper.parameters, globalGroup) > 0;
+    };
+    CMapGameDataNode* active = nullptr;
+    int activeDepth = 0;
+    const CMapWorld* world = GetWorld();
+    if (!world) return nullptr;
+    for (auto* entity : world->GetAllChildrenOfType<CMapGameDataNode>(MAPWALK_SKIP_WORLDS)) {
+        const CFGDClass* gameClass = entity->GetGameClass();
+        if (!gameClass || std::ranges::none_of(gameClass->m_Helpers, isOfGroup) || !entity->IsVisible() ||
+            entity->GetKeyValueBool("StartDisabled") || !entity->GetKeyValueBool("fogenable", true))
+            continue;
+        int depth = 0;
+        for (const CMapNode* node = entity; node != world; node = node->GetParent()) ++depth;
+        if (active && depth >= activeDepth) continue;
+        active = entity;
+        activeDepth = depth;
+    }
+    return active;
+}

@@ -1,0 +1,80 @@
+#include "mapdoc/visibilitymgr.h"
+
+#include "mapdoc/mapdoc.h"
+
+CLASS(CVisibilityMgr, CMapNode)
+
+int CVisibilityMgr::FindNodeIndex(const CMapNode* node) const {
+    if (m_Indexes.empty())
+        for (int i = 0; i < m_Nodes.Count(); ++i) m_Indexes.emplace(m_Nodes[i], i);
+    const auto found = node ? m_Indexes.find(node->GetHandle()) : m_Indexes.end();
+    return found == m_Indexes.end() ? -1 : found->second;
+}
+
+void CVisibilityMgr::OnAttributeChanged(CDmAttribute* attribute) {
+    if (attribute == m_Nodes.GetAttribute()) m_Indexes.clear(); // undo and files change the list as well
+}
+
+int CVisibilityMgr::GetHiddenFlags(const CMapNode* node) const {
+    const int index = FindNodeIndex(node);
+    return index >= 0 && index < m_HiddenFlags.Count() ? m_HiddenFlags[index] : 0;
+}
+
+void CVisibilityMgr::SetHiddenFlags(CMapNode* node, int flags) {
+    if (!node || node->GetFileId() != GetFileId() || GetHiddenFlags(node) == flags) return;
+    int index = FindNodeIndex(node);
+    if (index < 0) {
+        std::unordered_map<DmElementHandle_t, int> indexes = std::move(m_Indexes);
+        m_HiddenFlags.SetCount(m_Nodes.Count());
+        m_HiddenFlags.AddToTail(0);
+        index = m_Nodes.AddToTail(node->GetHandle());
+        indexes.emplace(node->GetHandle(), index);
+        m_Indexes = std::move(indexes); // thousands may be hidden at once
+    }
+    m_HiddenFlags.Set(index, flags);
+    if (CMapDoc* document = node->GetMapDoc()) document->UpdateNodeVisibility(node);
+}
+
+void CVisibilityMgr::ForgetNode(const CMapNode* node) {
+    const int index = FindNodeIndex(node);
+    if (index < 0) return;
+    m_Nodes.FastRemove(index);
+    m_HiddenFlags.FastRemove(index);
+}
+
+template <class Keep> void CVisibilityMgr::Filter(Keep&& keep) {
+    std::vector<DmElementHandle_t> nodes;
+    std::vector<int> flags;
+    for (int i = 0; i < std::min(m_Nodes.Count(), m_HiddenFlags.Count()); ++i)
+        if (const CMapNode* node = m_Nodes.GetElement(i); node && keep(*node)) {
+            nodes.push_back(m_Nodes[i]);
+            flags.push_back(m_HiddenFlags[i]);
+        }
+    m_Nodes.CopyArray(nodes);
+    m_HiddenFlags.CopyArray(flags);
+}
+
+// Nodes that were deleted are still there for undo, but not for the file.
+void CVisibilityMgr::PreSaveToFile() {
+    CMapNode::PreSaveToFile();
+    m_Saved.clear();
+    for (int i = 0; i < std::min(m_Nodes.Count(), m_HiddenFlags.Count()); ++i)
+        m_Saved.emplace_back(m_Nodes[i], m_HiddenFlags[i]);
+    Filter([](const CMapNode& node) { return node.GetParent() && node.ShouldSaveToFile(); });
+}
+
+void CVisibilityMgr::PostSaveToFile() {
+    m_Nodes.RemoveAll();
+    m_HiddenFlags.RemoveAll();
+    for (const auto& [node, flags] : std::exchange(m_Saved, {})) {
+        m_Nodes.AddToTail(node);
+        m_HiddenFlags.AddToTail(flags);
+    }
+    CMapNode::PostSaveToFile();
+}
+
+void CVisibilityMgr::PostLoadFromFile() {
+    CMapNode::PostLoadFromFile();
+    Filter([this](const CMapNode& node) { return node.GetParentWorld() && node.GetFileId() == GetFileId(); });
+    for (int i = 0; i < m_HiddenFlags.Count(); ++i) m_HiddenFlags.Set(i, m_HiddenFlags[i] & ~4);
+}

@@ -1,0 +1,70 @@
+#include "mapdoc/world/group.h"
+
+#include "mapdoc/editoroptions.h"
+#include "mapdoc/mapdoc.h"
+#include "mathlib/kmatrix.h"
+#include "morv0/random.h"
+
+CLASS(CMapGroup, CMapNode, .label = "Group")
+
+CMapGroup::CMapGroup() : m_GroupColor(PickRandomGroupColor()) {}
+
+Color PickRandomGroupColor() {
+    float hue = RandomFloat(-0.25f, 0.45f);
+    if (hue < 0) hue += 1;
+    Vector rgb;
+    HSVtoRGB({hue * 360, 0.6f, 0.75f}, rgb);
+    return {uint8_t(rgb.x * 255), uint8_t(rgb.y * 255), uint8_t(rgb.z * 255), 255};
+}
+
+CUtlString CMapGroup::GetDisplayName() const {
+    return CUtlString::CreateFormatted("Group (%d objects)", m_Children.Count());
+}
+
+std::optional<Color> CMapGroup::GetGroupColor() const {
+    return GetEditorOptions().m_View2D.m_bUsegroupcolors ? std::optional(m_GroupColor) : std::nullopt;
+}
+
+bool CMapGroup::SelectsAsUnit(int mode) const { return mode == 0 && GetInstanceReferenceCount() == 0; }
+
+bool CMapGroup::IsEquivalentTo(const CMapNode& other) const {
+    const CUtlVector<CMapNode*> children = GetChildNodes(), others = other.GetChildNodes();
+    return other.IsGroup() && std::ranges::equal(children, others, [](const CMapNode* a, const CMapNode* b) {
+               return a->IsEquivalentTo(*b);
+           });
+}
+
+// --- Transform ------------------------------------------------------------------------------------------
+
+void CMapGroup::SetOrigin(const Vector& origin) { SetOriginAndAngles(origin, GetAngles()); }
+void CMapGroup::SetAngles(const QAngle& angles) { SetOriginAndAngles(GetOrigin(), angles); }
+
+void CMapGroup::SetOriginAndAngles(const Vector& origin, const QAngle& angles) {
+    const Vector oldOrigin = GetOrigin();
+    const QAngle oldAngles = GetAngles();
+    CMapNode::SetOrigin(origin);
+    CMapNode::SetAngles(angles);
+    TransformChildrenByDelta(oldOrigin, oldAngles);
+}
+
+void CMapGroup::DoTransform(const KMatrix& matrix, bool withChildren) {
+    matrix3x4_t turn;
+    for (int row = 0; row < 3; ++row) std::copy_n(matrix[row], 4, turn[row]);
+    CMapNode::SetAngles(GetTransformedAngles(turn));
+    CMapNode::DoTransform(matrix, withChildren);
+}
+
+void CMapGroup::BakeTransform() {
+    CMapNode::SetOrigin({});
+    CMapNode::SetAngles({});
+    CMapNode::SetScales({1, 1, 1});
+}
+
+// --- Children -------------------------------------------------------------------------------------------
+
+void CMapGroup::TellDescription() {
+    const CMapDoc* document = GetMapDoc();
+    if (document && !document->IsLoading()) document->FireEvent(kMapNodeDescriptionChanged, this);
+}
+void CMapGroup::OnChildAdded(CMapNode*) { TellDescription(); }
+void CMapGroup::OnChildRemoved(CMapNode*) { TellDescription(); }

@@ -1,0 +1,299 @@
+#include "mapdoc/world/modelhelper.h"
+
+#include "iface/assetsystem.h"
+#include "iface/globals.h"
+#include "mapdoc/fieldtext.h"
+#include "mapdoc/world/extravertexdata.h"
+#include "morv0/kv3text.h"
+#include "morv0/parse.h"
+
+CLASS(ModelRenderKeys_t, void)
+
+// --- What the game's data says --------------------------------------------------------------------------
+
+ModelHelperSettings_t ModelHelperSettings_t::Read(const CFGDClassHelper& description, const CFGDClass* gameClass) {
+    const std::vector<CUtlString>& parameters = description.parameters;
+    const auto find = [&](const char* keyword) {
+        for (size_t i = 0; i < parameters.size(); ++i)
+            if (K_stricmp_fast(parameters[i], keyword) == 0) return int(i);
+        return -1;
+    };
+    const auto has = [&](const char* keyword) { return find(keyword) >= 0; };
+    const auto after = [&](const char* keyword, int distance) { // "" when there is nothing
+        const size_t place = size_t(find(keyword) + distance);
+        return has(keyword) && place < parameters.size() ? parameters[place] : CUtlString();
+    };
+
+    ModelHelperSettings_t settings;
+    settings.isEditorModel = K_stricmp_fast(description.name, "editormodel") == 0 || has("editormodel");
+    static constexpr const char* kKeywords[] = {
+        "static", "fixedbounds", "castshadows", "nobounds", "posable", "postocclusionquery", "lightModeTint"};
+    const bool namesModel = !parameters.empty() && !parameters[0].IsEmpty() && !settings.isEditorModel &&
+                            std::ranges::none_of(kKeywords, [&](const char* keyword) { return find(keyword) == 0; });
+    if (namesModel) settings.modelName = parameters[0];
+
+    uint32_t& flags = settings.flags;
+    if (!settings.isEditorModel)
+        flags = MAPMODEL_CASTS_SHADOWS | MAPMODEL_DEFAULT | MAPMODEL_OF_GAME;
+    else if (has("castshadows"))
+        flags = MAPMODEL_CASTS_SHADOWS;
+    if (has("fixedbounds"))
+        settings.bounds = Bounds::Fixed;
+    else if (has("nobounds"))
+        settings.bounds = Bounds::None;
+    else if (has("static"))
+        flags |= MAPMODEL_STATIC;
+    if (has("postocclusionquery")) flags |= MAPMODEL_POST_OCCLUSION_QUERY;
+    for (const CFGDClass* base = gameClass; base; base = base->m_Bases.empty() ? nullptr : base->m_Bases[0])
+        if (K_stricmp_fast(base->m_Name, "PosableSkeleton") == 0) flags |= MAPMODEL_POSABLE;
+    if (description.table.GetMemberBool("static")) flags |= MAPMODEL_STATIC;
+    if (description.table.GetMemberBool("extra_vertex_data")) flags |= MAPMODEL_EXTRA_VERTEX_DATA;
+    if (has("lightModeTint")) flags |= MAPMODEL_TINTED_BY_LIGHT;
+    for (int i = 0; i < 2; ++i)
+        if (const CUtlString text = after("lightModeTint", i + 1); !text.IsEmpty()) {
+            int channels[3] = {};
+            ScanInts(text, channels);
+            settings.tints[i] = {uint8_t(channels[0]), uint8_t(channels[1]), uint8_t(channels[2]), 255};
+        }
+    if (settings.isEditorModel) settings.defaultAnimation = after("defaultAnimation", 1);
+    return settings;
+}
+
+int ModelRenderKeys_t::GetShadowMode() const {
+    if (m_nLightmapStatic != 2) return m_nDisableShadows;
+    return m_nDisableShadows == 0 || m_nDisableShadows == 2 ? 2 : 1;
+}
+
+std::unique_ptr<CBaseHelper> CreateModelHelper(const CFGDClassHelper& description, CMapNode& owner) {
+    const auto* entity = ElementCast<CMapGameDataNode>(&owner);
+    const ModelHelperSettings_t settings =
+        ModelHelperSettings_t::Read(description, entity ? entity->GetGameClass() : nullptr);
+    const char* name = settings.modelName.Get();
+    if (!*name && entity) name = entity->GetKeyValue("model");
+    auto helper = std::make_unique<CModelHelper>(settings);
+    if (!name || !helper->SetModel(owner, name)) return nullptr;
+    return helper;
+}
+
+// --- The model ------------------------------------------------------------------------------------------
+
+const CMapGameDataNode* CModelHelper::GetEntity() const { return ElementCast<CMapGameDataNode>(GetOwnerNode()); }
+
+bool CModelHelper::SetModel(CMapNode& owner, const char* name) {
+    m_pInstance = nullptr;
+    CResourceName resource;
+    const std::string extension(GetFileExtension(name));
+    const uint64_t type = ResourceType("kmdl");
+    const bool isName = extension.empty() || K_stricmp_fast(extension, "mdl") == 0
+                            ? resource.SetForcingType(name, type)
+                            : resource.SetWithExtension(name, type);
+    if (g_pMapModelFactory && isName && !resource.IsEmpty())
+        m_pInstance =
+            g_pMapModelFactory->CreateModel(resource.Get(), owner, m_Settings.flags, m_Settings.defaultAnimation.Get());
+    if (GetOwnerNode()) {
+        OnTransformChanged();
+        ApplyAllKeys();
+        owner.InvalidateBounds();
+    }
+    return m_pInstance != nullptr;
+}
+
+// The scale of a box is its size, which isn't that of the model.
+static Vector GetModelScales(const CMapNode& owner) { return owner.UsesScale() ? owner.GetScales() : Vector(1, 1, 1); }
+
+void CModelHelper::OnTransformChanged() {
+    const CMapNode* owner = GetOwnerNode();
+    if (m_pInstance && owner) m_pInstance->SetTransform(owner->GetOrigin(), owner->GetAngles(), GetModelScales(*owner));
+}
+
+void CModelHelper::AddBounds(AABB_t& full, AABB_t& world, AABB_t& local, AABB_t& content) const {
+    AABB_t model, placed;
+    model.Init({}, {});
+    if (m_pInstance) model = m_pInstance->GetBounds();
+    const Vector origin = GetOwnerNode()->GetOrigin();
+    if (m_Settings.bounds == ModelHelperSettings_t::Bounds::Normal) {
+        TransformAABB(GetOwnerNode()->GetScaledTransformMatrix(),
+                      model.m_vMinBounds,
+                      model.m_vMaxBounds,
+                      placed.m_vMinBounds,
+                      placed.m_vMaxBounds);
+    } else {
+        placed.Init(model.m_vMinBounds + origin, model.m_vMaxBounds + origin);
+    }
+    full.AddBox(placed);
+    if (m_Settings.bounds == ModelHelperSettings_t::Bounds::None) return;
+    if (m_Settings.bounds == ModelHelperSettings_t::Bounds::Normal) model.Scale(GetModelScales(*GetOwnerNode()));
+    world.AddBox(placed);
+    content.AddBox(placed);
+    local.AddBox(model);
+}
+
+void CModelHelper::HitTest(CHitTestQuery& query, const matrix3x4_t& transform) {
+    if (!m_pInstance || !GetOwnerNode()->IsVisible()) return;
+    matrix3x4_t inverse;
+    MatrixInvertRigid(transform, inverse);
+    query.Transform(inverse);
+    m_pInstance->HitTest(query, GetOwnerNode());
+    query.Transform(transform);
+}
+
+CMaterialHandle CModelHelper::ResolveMaterial(const CMaterialHandle& material) const {
+    if (m_MaterialOverride) return m_MaterialOverride;
+    return m_pInstance ? m_pInstance->GetMaterialOfGroup(material) : material;
+}
+
+// --- Keys -----------------------------------------------------------------------------------------------
+
+static KeyValues3 ParseTable(const char* text) {
+    KeyValues3 table(KV3BasicType::Table);
+    CUtlString error;
+    if (*text && (!LoadKV3Text_NoHeader(&table, &error, text) || !table.IsTable()))
+        table = KeyValues3(KV3BasicType::Table);
+    return table;
+}
+
+// Those that do more than change what is drawn. The ones that `needsModel` wait for a model.
+struct ModelKey {
+    const char* name;
+    bool needsModel;
+    void (*apply)(CModelHelper& helper, IMapModelInstance* model, const char* value);
+};
+static constexpr ModelKey kModelKeys[] = {
+    {"skin", true, [](CModelHelper&, IMapModelInstance* model, const char* value) { model->SetMaterialGroup(value); }},
+    {"bodygroups",
+     true,
+     [](CModelHelper& helper, IMapModelInstance* model, const char* value) {
+         if (model->SetBodyGroups(ParseTable(value))) helper.GetOwnerNode()->InvalidateBounds();
+     }},
+    {"directlight",
+     true,
+     [](CModelHelper& helper, IMapModelInstance* model, const char* value) {
+         helper.SetLightMode(*model, K_atoi(value));
+     }},
+    {"model_state",
+     true,
+     [](CModelHelper&, IMapModelInstance* model, const char* value) { model->SetModelState(ParseTable(value)); }},
+    {"materialoverride",
+     false,
+     [](CModelHelper& helper, IMapModelInstance*, const char* value) { helper.SetMaterialOverride(value); }},
+    {"lodlevel",
+     true,
+     [](CModelHelper&, IMapModelInstance* model, const char* value) { model->SetLOD(K_atoi(value)); }},
+    {"use_animgraph",
+     false,
+     [](CModelHelper& helper, IMapModelInstance*, const char* value) { helper.SetUsesAnimGraph(K_atoi(value) != 0); }},
+    {"defaultanim", true, [](CModelHelper& helper, IMapModelInstance*, const char*) { helper.Animate(); }},
+    {"bakelighting",
+     true,
+     [](CModelHelper& helper, IMapModelInstance* model, const char* value) {
+         if (K_atoi(value) != 0) return;
+         for (const MapModelDrawCall_t& call : model->GetDrawCalls())
+             RemoveExtraVertexField(*helper.GetOwnerNode(), call.mesh, call.drawCall, "PerVertexLighting");
+     }},
+};
+
+void CModelHelper::SetLightMode(IMapModelInstance& model, int mode) {
+    if (m_Settings.flags & MAPMODEL_TINTED_BY_LIGHT) model.SetTint(m_Settings.tints[mode == 2]);
+}
+
+void CModelHelper::SetMaterialOverride(const char* name) {
+    if (CMaterialHandle material = LoadMaterial(name); material != m_MaterialOverride) m_MaterialOverride = material;
+}
+
+void CModelHelper::SetUsesAnimGraph(bool uses) {
+    m_bUsesAnimGraph = uses;
+    Animate();
+}
+
+void CModelHelper::Animate() {
+    if (!m_pInstance) return;
+    const char* sequence = GetEntity() ? GetEntity()->GetKeyValue("defaultanim") : nullptr;
+    if (m_bUsesAnimGraph && m_pInstance->HasAnimGraph())
+        m_pInstance->RunAnimGraph();
+    else if (sequence)
+        m_pInstance->SetDefaultSequence(sequence);
+}
+
+void CModelHelper::ApplyAllKeys() {
+    const CMapGameDataNode* entity = GetEntity();
+    if (!entity) return;
+    for (const ModelKey& key : kModelKeys) {
+        const char* value = entity->GetKeyValue(key.name);
+        if (value && TextView(key.name) != "bakelighting" && (m_pInstance || !key.needsModel))
+            key.apply(*this, m_pInstance.get(), value);
+    }
+    if (m_pInstance && !entity->GetKeyValue("directlight")) SetLightMode(*m_pInstance, 2);
+}
+
+void CModelHelper::OnKeyValueChanged(const char* name, const char* value) {
+    const CMapGameDataNode* entity = GetEntity();
+    const CFGDClass* gameClass = entity ? entity->GetGameClass() : nullptr;
+    const CFGDVariable* variable = gameClass ? gameClass->FindVariable(name) : nullptr;
+    const FGDType type = variable ? variable->m_Type.type : FGD_NONE;
+    if (type == FGD_ANIMGRAPH_ENUM || type == FGD_ANIMGRAPH) {
+        if (!m_pInstance) return;
+        if (type == FGD_ANIMGRAPH_ENUM)
+            m_pInstance->SetAnimGraphParameter(name, value);
+        else if (m_pInstance->SetAnimGraph(value))
+            ApplyAllKeys();
+        return;
+    }
+    if (K_stricmp_fast(name, "model") == 0) {
+        const char* present = m_pInstance ? m_pInstance->GetModelName() : "";
+        const bool isFixed = m_Settings.isEditorModel || !m_Settings.modelName.IsEmpty();
+        if (!isFixed && K_stricmp_fast(present, value) != 0) SetModel(*GetOwnerNode(), value);
+        return;
+    }
+    for (const ModelKey& key : kModelKeys)
+        if (K_stricmp_fast(key.name, name) == 0) {
+            if (m_pInstance || !key.needsModel) key.apply(*this, m_pInstance.get(), value);
+            return;
+        }
+    SetFieldFromText(ModelRenderKeys_t::s_classInfo, &m_RenderKeys, name, value);
+    if (uint32_t(m_RenderKeys.m_nObjectCulling) > 4) m_RenderKeys.m_nObjectCulling = 4;
+}
+
+// --- Choices --------------------------------------------------------------------------------------------
+
+static const IMapModelInstance* FindModel(const CMapNode& node) {
+    const auto* helper = node.FindHelper<CModelHelper>();
+    return helper ? helper->GetInstance() : nullptr;
+}
+
+CUtlVector<ToolAttrStringChoice_t> GetAnimGraphChoices(const CMapNode& node) {
+    CUtlVector<ToolAttrStringChoice_t> choices;
+    const IMapModelInstance* model = FindModel(node);
+    if (!model) return choices;
+    CUtlVector<IAsset*> related;
+    if (const IAsset* asset = g_pAssetSystem ? g_pAssetSystem->FindAsset(model->GetModelName()) : nullptr)
+        asset->GetReferencersA(&related, false);
+    for (const IAsset* asset : related)
+        if (K_stricmp_fast(GetFileExtension(asset->GetName()), "kanmgrph") == 0)
+            choices.push_back({asset->GetName(), asset->GetName(), {}});
+    if (choices.empty())
+        choices.push_back({"", "No matching animgraphs.", {}});
+    else
+        choices.insert(choices.begin(), {"", "Default Value", {}});
+    return choices;
+}
+
+CUtlVector<ToolAttrStringChoice_t> GetAnimGraphParameterChoices(const CMapNode& node, const char* parameter) {
+    const IMapModelInstance* model = FindModel(node);
+    const auto values = model ? model->GetAnimGraphParameterValues(parameter) : std::nullopt;
+    CUtlVector<ToolAttrStringChoice_t> choices;
+    choices.push_back({"",
+                       !values           ? "No Animgraph Selected"
+                       : values->empty() ? "Missing Parameter"
+                                         : "Default Value",
+                       {}});
+    for (const CUtlString& value : values.value_or(std::vector<CUtlString>())) choices.push_back({value, value, {}});
+    return choices;
+}
+
+CUtlVector<ToolAttrStringChoice_t> GetModelAttachmentChoices(const CMapNode& node) {
+    CUtlVector<ToolAttrStringChoice_t> choices;
+    if (const IMapModelInstance* model = FindModel(node))
+        for (const CUtlString& name : model->GetAttachmentNames())
+            if (!name.IsEmpty()) choices.push_back({name, name, {}});
+    return choices;
+}

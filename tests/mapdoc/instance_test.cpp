@@ -1,0 +1,83 @@
+#include "mapdoc/hittest.h"
+#include "mapdoc/instance.h"
+
+#include "testmap.h"
+
+namespace {
+
+struct InstanceTest : MapDocTest {
+    InstanceTest() {
+        m_Instances[0]->SetOriginAndAngles({100, 0, 0}, {0, 90, 0});
+        m_Instances[1]->SetOrigin({0, 100, 0});
+        m_Inner->SetOrigin({10, 0, 0});
+        for (CMapInstance* instance : m_Instances) EXPECT_TRUE(instance->ShowNode(*m_Shown));
+    }
+    // Where the node is seen through the first instance, or the second.
+    Vector SeenAt(int instance, const CMapNode* node) const {
+        return m_Instances[instance]->GetContentTransform().TransformVector(node->GetOrigin());
+    }
+    static bool IsNear(const Vector& a, const Vector& b) { return (a - b).Length() < 1e-3f; }
+
+    const CUndoScope m_Undo{"Test"};
+    CMapNode* const m_Shown = m_Map.CreateNode<CMapGameDataNode>("shown");
+    CMapNode* const m_Inner = m_Map.CreateNode<CMapNode>("inner", m_Shown);
+    CMapInstance* const m_Instances[2]{m_Map.CreateNode<CMapInstance>("a"), m_Map.CreateNode<CMapInstance>("b")};
+};
+
+TEST_F(InstanceTest, MovingThePivotMovesNothingThatIsSeen) {
+    EXPECT_TRUE(IsNear(SeenAt(0, m_Inner), {100, 10, 0}));
+    m_Instances[0]->SetPivotPosition({100, 10, 0});
+    EXPECT_TRUE(IsNear(m_Instances[1]->GetOrigin(), {10, 100, 0}));
+    EXPECT_TRUE(IsNear(SeenAt(0, m_Inner), {100, 10, 0}));
+    EXPECT_TRUE(IsNear(SeenAt(1, m_Inner), {10, 100, 0}));
+    EXPECT_TRUE(m_Instances[0]->AddContent(m_Map.CreateNode<CMapNode>("new")));
+    EXPECT_TRUE(IsNear(SeenAt(0, m_Map.GetWorld()->FindNodeByName("new")), {0, 0, 0}));
+}
+
+TEST_F(InstanceTest, OneInstanceOfANodeIsOpen) {
+    m_Instances[0]->SetOpen(true);
+    EXPECT_EQ(m_Shown->GetOrigin(), Vector(100, 0, 0));
+    m_Instances[1]->SetOpen(true);
+    EXPECT_FALSE(m_Instances[0]->IsOpen());
+    m_Instances[1]->SetOrigin({5, 5, 5});
+    EXPECT_EQ(m_Shown->GetOrigin(), Vector(5, 5, 5));
+    m_Instances[1]->SetOpen(false);
+    EXPECT_EQ(m_Shown->GetOrigin(), Vector());
+}
+
+TEST_F(InstanceTest, WhatNobodyShowsAnyMoreGoes) {
+    const DmElementHandle_t shown = m_Shown->GetHandle();
+    m_Map.DeleteNode(m_Instances[0]);
+    EXPECT_TRUE(m_Shown->GetMapDoc());
+    m_Map.DeleteNode(m_Instances[1]);
+    const auto* node = g_pDataModel->GetElement<CMapNode>(shown);
+    EXPECT_TRUE(!node || !node->GetMapDoc());
+}
+
+TEST_F(InstanceTest, PlacesHaveNames) {
+    const CUtlString name = FormatNodeIDPath({m_Instances[0]}, *m_Inner);
+    const SeenNode_t seen = FindNodeByIDPath(*m_Map.GetWorld(), name);
+    EXPECT_EQ(seen.node, m_Inner);
+    EXPECT_EQ(seen.path, CMapInstancePath{m_Instances[0]});
+    EXPECT_EQ(FindNodeByIDPath(*m_Map.GetWorld(), "77.3").node, nullptr);
+    EXPECT_EQ(FindNodeByIDPath(*m_Map.GetWorld(), "").node, nullptr);
+    auto& data = m_Map.GetRootElement()->m_NodeInstanceData;
+    data.AddToTail(g_pDataModel->CreateElement<CDmElement>(name, m_Shown->GetFileId())->GetHandle());
+    EXPECT_TRUE(m_Map.GetRootElement()->FindNodeInstanceData({m_Instances[0]}, *m_Inner));
+    EXPECT_FALSE(m_Map.GetRootElement()->FindNodeInstanceData({m_Instances[1]}, *m_Inner));
+    m_Instances[0]->m_TintColor = {255, 128, 0, 255};
+    m_Instances[1]->m_TintColor = {128, 255, 255, 255};
+    EXPECT_EQ(GetInstancePathTint({m_Instances[0], m_Instances[1]}), (Color{128, 128, 0, 255}));
+}
+
+TEST_F(InstanceTest, AnInstanceWithoutATargetIsHitAsABox) {
+    auto* empty = m_Map.CreateNode<CMapInstance>("empty");
+    empty->SetOrigin({0, 0, 500});
+    CHitTestQuery query({.start = {{-50, 0, 500}}, .delta = {{200, 0, 0}}, .startOffset = {}, .extents = {}});
+    HitTestTree(*m_Map.GetWorld(), query);
+    ASSERT_EQ(query.GetResults().size(), 1u);
+    EXPECT_EQ(query.GetResults()[0].owner, empty);
+    EXPECT_TRUE(IsNear(query.GetResults()[0].position, {-16, 0, 500}));
+}
+
+} // namespace

@@ -1,0 +1,174 @@
+#include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/selection/meshselectiondata.h"
+
+#include "testselection.h"
+
+namespace {
+
+using testing::ElementsAre, testing::UnorderedElementsAre;
+using enum MapItemKind;
+
+struct ItemTest : SelectionTest {
+    MapItems_t At(MapItemKind kind, std::vector<std::pair<float, float>> places) {
+        MapItems_t items;
+        for (const auto& [x, y] : places) items.push_back(Find(m_Mesh, kind, x, y));
+        return items;
+    }
+    CMapMesh* const m_Mesh = MakeMesh("mesh", 5, 3);
+};
+
+TEST_F(ItemTest, PartsBecomeOthers) {
+    using enum MapItemConversion;
+    const MapItems_t faces = At(Face, {{0.5f, 0.5f}, {1.5f, 0.5f}});
+    const MapItems_t corners = At(Vertex, {{0, 0}, {1, 0}, {1, 1}, {0, 1}, {2, 0}});
+    const struct {
+        const MapItems_t& from;
+        MapItemKind to;
+        MapItemConversion conversion;
+        size_t count;
+    } cases[] = {{faces, Edge, Inside, 7},
+                 {faces, Edge, Boundary, 6},
+                 {faces, Vertex, Touching, 6},
+                 {corners, Face, Inside, 1},
+                 {corners, Face, Touching, 5},
+                 {corners, Edge, Inside, 5},
+                 {corners, Vertex, Inside, 5},
+                 {faces, Node, Inside, 1}};
+    for (const auto& c : cases) {
+        const std::optional<MapItems_t> converted = ConvertItems(c.from, c.to, c.conversion);
+        ASSERT_TRUE(converted);
+        EXPECT_EQ(std::unordered_set<MapItem_t>(converted->begin(), converted->end()).size(), c.count)
+            << int(c.to) << " " << int(c.conversion);
+    }
+    EXPECT_FALSE(ConvertItems(corners, Edge, Boundary));
+    const MapItems_t block = At(Face, {{0.5f, 0.5f}, {1.5f, 0.5f}, {0.5f, 1.5f}, {1.5f, 1.5f}});
+    EXPECT_EQ(ConvertItems(block, Vertex, Boundary)->size(), 8u) << "all but the one in the middle";
+}
+
+TEST_F(ItemTest, SelectionsGrowAndShrink) {
+    const MapItems_t corner = At(Vertex, {{0, 0}});
+    EXPECT_THAT(Describe(FindAdjacentItems(corner)), ElementsAre("0 0", "0 1", "1 0"));
+    EXPECT_EQ(Describe(FindAdjacentItems(At(Face, {{1.5f, 1.5f}}))).size(), 9u);
+    EXPECT_EQ(Describe(FindConnectedItems(corner)).size(), 24u);
+    EXPECT_EQ(Describe(FindConnectedItems(At(Edge, {{0.5f, 0}}))).size(), 38u);
+    EXPECT_TRUE(FindBorderItems(corner).empty()) << "would leave nothing";
+    const MapItems_t cross = At(Vertex, {{1, 1}, {0, 1}, {2, 1}, {1, 0}, {1, 2}});
+    EXPECT_THAT(Describe(FindBorderItems(cross)), ElementsAre("0 1", "1 0", "1 2", "2 1"));
+}
+
+TEST_F(ItemTest, SelectionsRunAlongTheMesh) {
+    EXPECT_EQ(Describe(FindLoopsOfItems(At(Face, {{0.5f, 1.5f}, {1.5f, 1.5f}}))).size(), 5u);
+    EXPECT_THAT(Describe(FindLoopsOfItems(At(Face, {{0.5f, 1.5f}, {2.5f, 1.5f}}))),
+                ElementsAre("0.5 1.5", "1.5 1.5", "2.5 1.5"));
+    EXPECT_TRUE(FindLoopsOfItems(At(Face, {{0.5f, 0.5f}})).empty());
+    EXPECT_EQ(Describe(FindLoopsOfItems(At(Edge, {{1.5f, 1}}))).size(), 5u);
+    const struct {
+        MapItemKind kind;
+        std::pair<float, float> previous, newest;
+        const char* next;
+    } cases[] = {{Face, {0.5f, 1.5f}, {2.5f, 1.5f}, "4.5 1.5"},
+                 {Face, {0.5f, 1.5f}, {3.5f, 1.5f}, nullptr},
+                 {Edge, {1, 0.5f}, {2, 0.5f}, "3 0.5"},
+                 {Edge, {0.5f, 1}, {1.5f, 1}, "2.5 1"},
+                 {Vertex, {1, 1}, {2, 1}, "3 1"},
+                 {Vertex, {1, 1}, {2, 2}, nullptr}};
+    for (const auto& c : cases) {
+        const std::optional<MapItem_t> next = FindNextItem(At(c.kind, {c.previous})[0], At(c.kind, {c.newest})[0]);
+        ASSERT_EQ(bool(next), c.next != nullptr) << int(c.kind);
+        if (!next) continue;
+        EXPECT_THAT(Describe(std::array{*next}), ElementsAre(c.next));
+    }
+}
+
+TEST_F(ItemTest, SelectionsDescribeThemselves) {
+    const MapItems_t ring = At(Edge, {{0.5f, 0}, {1, 0.5f}, {0.5f, 1}, {0, 0.5f}});
+    EXPECT_EQ(DescribeItems(ring), "4 edges (loop)");
+    EXPECT_EQ(DescribeItems(std::span(ring).first(2)), "2 edges (list)");
+    EXPECT_EQ(DescribeItems(At(Edge, {{0.5f, 1}, {1.5f, 1}, {1, 0.5f}})), "3 edges (tree)");
+    EXPECT_EQ(DescribeItems(std::span(ring).first(1)), "1 edge");
+    EXPECT_EQ(DescribeItems(At(Vertex, {{0, 0}, {1, 0}})), "2 vertices");
+}
+
+TEST_F(ItemTest, LocalMovesFollowEachPiece) {
+    const MapItems_t faces = At(Face, {{0.5f, 0.5f}, {4.5f, 0.5f}});
+    TransformItems(faces, {.isLocal = true, .move = {0, 0, 2}});
+    EXPECT_EQ(GetItemBounds(faces).m_vMinBounds, Vector(0, 0, 2));
+    TransformItems(faces, {.isLocal = true, .alongNormals = true, .move = {0, 0, 1}});
+    EXPECT_NEAR(GetItemBounds(faces).m_vMinBounds.z, 3, 1e-4f);
+    TransformItems(faces, {.kind = TransformOperation_t::Scale, .isLocal = true, .scale = {2, 2, 2}});
+    EXPECT_NEAR(GetItemBounds(std::span(faces).first(1)).m_vMaxBounds.x, 1.5f, 1e-4f);
+    EXPECT_NEAR(GetItemBounds(std::span(faces).last(1)).m_vMinBounds.x, 3.5f, 1e-4f);
+}
+
+TEST_F(ItemTest, TheGridAttracts) {
+    m_Mesh->SetOrigin({0.3f, 0, 0});
+    SnapItemsToGrid(At(Face, {{0.5f, 0.5f}}), 2);
+    EXPECT_EQ(GetItemBounds(At(Face, {{0.2f, 0.5f}})).m_vMinBounds, Vector(0, 0, 0));
+    SnapItemsToGrid(At(Vertex, {{4, 3}, {5, 3}}), 4);
+    EXPECT_EQ(m_Mesh->GetPolyMesh().GetVertexCount(), 23) << "two became one";
+    SnapItemsToGrid(std::array{MapItem_t(*m_Mesh)}, 1);
+    EXPECT_EQ(m_Mesh->GetOrigin(), Vector());
+}
+
+TEST_F(ItemTest, EmptyMeshesGoWithTheirLastFace) {
+    DeleteItems(m_Map, At(Face, {{0.5f, 0.5f}}));
+    EXPECT_EQ(m_Mesh->GetPolyMesh().GetFaceCount(), 14);
+    CMapNode* const nodes[] = {m_Mesh};
+    const CUtlVector<CMapNode*> copies = CopyItems(m_Map, At(Face, {{1.5f, 0.5f}, {2.5f, 0.5f}}));
+    ASSERT_EQ(copies.Count(), 1);
+    EXPECT_EQ(ElementCast<CMapMesh>(copies[0])->GetPolyMesh().GetFaceCount(), 2);
+    DeleteItems(m_Map, GetPartsOfNodes(nodes, Face));
+    EXPECT_EQ(m_Map.GetWorld()->GetChildNodes(), copies);
+}
+
+TEST_F(ItemTest, MaterialsAreReplacedWhereTheyMatch) {
+    using enum MaterialReplacement_t::Match;
+    const std::array world{MapItem_t(*m_Map.GetWorld())};
+    AssignMaterialToFaces(m_Mesh->GetPolyMesh(), m_Mesh->GetPolyMesh().GetAllFaces(), "materials/stone_wall.kmat");
+    const struct {
+        MaterialReplacement_t replacement;
+        MapItems_t items;
+        int faces;
+        const char* name;
+    } cases[] = {
+        {{.search = "stone", .replacement = "x", .match = WholeName}, {world[0]}, 0, "materials/stone_wall.kmat"},
+        {{.search = "STONE", .replacement = "brick", .match = ReplacePart},
+         At(Face, {{0.5f, 0.5f}}),
+         1,
+         "materials/brick_wall.kmat"},
+        {{.search = "wall", .replacement = "materials/wood.kmat", .match = PartOfName},
+         {world[0]},
+         15,
+         "materials/wood.kmat"}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(ReplaceMaterials(c.items, c.replacement).faces, c.faces) << c.name;
+        EXPECT_STREQ(GetFaceMaterialName(m_Mesh->GetPolyMesh(), {At(Face, {{0.5f, 0.5f}})[0].part}), c.name);
+    }
+    CMapMesh* const meshes[] = {m_Mesh, MakeMesh("second", 1, 1), MakeMesh("third", 1, 1)};
+    EXPECT_THAT(MergeMeshNodes(m_Map, meshes), ElementsAre(m_Mesh));
+    EXPECT_EQ(m_Mesh->GetPolyMesh().GetFaceCount(), 17);
+}
+
+TEST_F(ItemTest, SavedSelectionsFindTheirPartsAgain) {
+    DeleteItems(m_Map, At(Face, {{0.5f, 0.5f}, {3.5f, 1.5f}})); // so that places and handles differ
+    CMapSelectionSet& sets = *m_Map.GetRootElement()->m_RootSelectionSet;
+    const struct {
+        const char* name;
+        MapItems_t items;
+    } cases[] = {{"faces", At(Face, {{4.5f, 2.5f}, {1.5f, 0.5f}})},
+                 {"edges", At(Edge, {{4.5f, 3}, {1, 0.5f}})},
+                 {"vertices", At(Vertex, {{5, 3}, {1, 0}})}};
+    for (const auto& c : cases) EXPECT_TRUE(StoreItems(*sets.CreateSet(c.name), c.items, SelectionMode::Add));
+    EXPECT_FALSE(StoreItems(*sets.FindSet("faces"), cases[1].items, SelectionMode::Add)) << "holds faces";
+    SaveText(m_Map, "maps/copy.kmap");
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/copy.kmap"));
+    for (const auto& c : cases) {
+        EXPECT_EQ(GetStoredItems(*sets.FindSet(c.name)), c.items);
+        const CMapSelectionSet* same = loaded.GetRootElement()->m_RootSelectionSet->FindSet(c.name);
+        ASSERT_TRUE(same);
+        EXPECT_EQ(Describe(GetStoredItems(*same)), Describe(c.items)) << c.name;
+    }
+}
+
+} // namespace

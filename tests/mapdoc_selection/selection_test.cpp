@@ -1,0 +1,232 @@
+#include "mapdoc/instance.h"
+#include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/selection/clipboard.h"
+#include "mapdoc/selection/cordoning.h"
+#include "mapdoc/selection/editscopes.h"
+#include "mapdoc/selection/lightoverlaps.h"
+#include "mapdoc/selection/visibilitygroups.h"
+
+#include "testselection.h"
+
+namespace {
+
+using testing::ElementsAre, testing::UnorderedElementsAre;
+using enum SelectionMode;
+
+struct DocumentSelectionTest : SelectionTest {
+    std::vector<CMapNode*> Selected() const { return GetNodes(m_Selection.GetItems()); }
+
+    CMapSelection m_Selection{m_Map};
+    CMapGroup* const m_Group = m_Map.CreateNode<CMapGroup>("group");
+    CMapMesh* const m_Inner = MakeMesh("inner", 1, 1, m_Group);
+    CMapMesh* const m_Other = MakeMesh("other", 2, 1, m_Group);
+    CMapMesh* const m_Alone = MakeMesh("alone", 1, 1);
+};
+
+TEST_F(DocumentSelectionTest, AClickSelectsWhatTheModeSays) {
+    EXPECT_TRUE(m_Selection.PickNode(m_Inner, Replace));
+    EXPECT_THAT(Selected(), ElementsAre(m_Group));
+    EXPECT_TRUE(m_Inner->IsSelected());
+    m_Selection.SetMode(MapSelectionMode::Objects);
+    EXPECT_FALSE(m_Inner->IsSelected());
+    m_Selection.PickNode(m_Inner, Replace);
+    EXPECT_THAT(Selected(), ElementsAre(m_Inner));
+    m_Selection.SetMode(MapSelectionMode::Faces, MapItemConversion::Inside);
+    EXPECT_EQ(DescribeItems(m_Selection.GetItems()), "1 face");
+    m_Selection.SetMode(MapSelectionMode::Groups, MapItemConversion::Inside);
+    EXPECT_THAT(Selected(), ElementsAre(m_Group));
+    m_Selection.PickNode(nullptr, Replace);
+    EXPECT_THAT(Selected(), ElementsAre());
+}
+
+TEST_F(DocumentSelectionTest, MembersGoWithTheirGroup) {
+    m_Selection.SetMode(MapSelectionMode::Objects);
+    m_Selection.PickNode(m_Inner, Replace);
+    const std::array group{MapItem_t(*m_Group)}, member{MapItem_t(*m_Other)};
+    m_Selection.Select(group, Replace);
+    EXPECT_FALSE(m_Selection.Select(member, Add));
+    EXPECT_THAT(Selected(), ElementsAre(m_Group));
+    m_Selection.SelectAll();
+    EXPECT_THAT(Selected(), ElementsAre(m_Group, m_Alone));
+    m_Selection.PickNode(m_Inner, Replace);
+    m_Selection.Invert();
+    EXPECT_THAT(Selected(), UnorderedElementsAre(m_Other, m_Alone));
+}
+
+TEST_F(DocumentSelectionTest, ListenersHearOfTheActiveSelectionOnce) {
+    std::string events;
+    const auto listen = [&](const ToolEventID& event, void (*note)(void*, const void*)) {
+        m_Map.GetEventDispatcher().AddListener(event, {&events, note});
+    };
+    listen(kSelectionChanged, [](void* out, const void*) { *static_cast<std::string*>(out) += "c"; });
+    listen(kSelectionPivotChanged, [](void* out, const void*) { *static_cast<std::string*>(out) += "p"; });
+    m_Alone->SetOrigin({5, 0, 0});
+    {
+        const CSelectionChange change(m_Selection.GetActiveSet());
+        m_Selection.PickNode(m_Inner, Add);
+        m_Selection.PickNode(m_Alone, Replace);
+    }
+    EXPECT_EQ(events, "cp");
+    m_Selection.GetSet(MapSelectionMode::Vertices).Select(Find(m_Alone, MapItemKind::Vertex, 0, 0), Add);
+    EXPECT_EQ(events, "cp");
+}
+
+static float GetRightSide(const CMapSelection& selection) { return GetItemBounds(selection.GetItems()).m_vMaxBounds.x; }
+
+TEST_F(DocumentSelectionTest, DraggingStartsFromTheSamePlaceEachTime) {
+    m_Selection.PickNode(m_Alone, Replace);
+    m_Selection.BeginTransform();
+    for (const float x : {1.0f, 2.0f, 3.0f}) m_Selection.Transform({.move = {x, 0, 0}});
+    EXPECT_EQ(m_Selection.GetActiveSet().GetPivot(), Vector(3, 0, 0));
+    m_Selection.EndTransform();
+    EXPECT_EQ(m_Alone->GetOrigin(), Vector(3, 0, 0));
+    m_Selection.BeginTransform();
+    m_Selection.Transform({.kind = TransformOperation_t::Scale, .scale = {2, 2, 2}, .center = {3, 0, 0}});
+    EXPECT_NEAR(GetRightSide(m_Selection), 5, 0.01f);
+    m_Selection.EndTransform(true);
+    EXPECT_NEAR(GetRightSide(m_Selection), 4, 0.01f);
+    EXPECT_EQ(m_Selection.GetActiveSet().GetPivot(), Vector(3, 0, 0));
+}
+
+TEST_F(DocumentSelectionTest, WhatIsHiddenOrGoneIsNotSelected) {
+    m_Selection.PickNode(m_Alone, Replace);
+    m_Selection.HideQuickly();
+    EXPECT_THAT(Selected(), ElementsAre());
+    EXPECT_FALSE(m_Alone->IsVisible());
+    m_Selection.SetMode(MapSelectionMode::Faces);
+    m_Selection.Select(std::array{Find(m_Other, MapItemKind::Face, 0.5f, 0.5f)}, Replace);
+    m_Selection.HideQuickly();
+    EXPECT_EQ(GetFacesWithFlags(m_Other->GetPolyMesh(), MAPFACE_HIDDEN).Count(), 1);
+    m_Selection.ShowQuicklyHidden();
+    EXPECT_TRUE(m_Alone->IsVisible());
+    EXPECT_EQ(GetFacesWithFlags(m_Other->GetPolyMesh(), MAPFACE_HIDDEN).Count(), 0);
+    m_Selection.SetMode(MapSelectionMode::Groups);
+    m_Selection.PickNode(m_Alone, Replace);
+    m_Map.DeleteNode(m_Alone);
+    EXPECT_TRUE(m_Selection.GetItems().empty());
+}
+
+struct SelectionUndoTest : MapDocTest {};
+
+TEST_F(SelectionUndoTest, UndoSelectsAgainWhatWasDeleted) {
+    CMapSelection selection(m_Map);
+    CMapNode* node = nullptr;
+    {
+        const CUndoScope undo("Create");
+        node = m_Map.CreateNode<CMapNode>("node");
+    }
+    selection.PickNode(node, Replace);
+    selection.Delete();
+    EXPECT_TRUE(selection.GetItems().empty());
+    g_pDataModel->Undo();
+    EXPECT_THAT(GetNodes(selection.GetItems()), ElementsAre(node));
+    g_pDataModel->Redo();
+    EXPECT_TRUE(selection.GetItems().empty());
+}
+
+TEST_F(SelectionUndoTest, OnlyTheOpenInstanceCanBeEdited) {
+    CMapSelection selection(m_Map);
+    CMapEditScopes scopes(m_Map);
+    CMapNode *outside, *inside;
+    CMapInstance* instance;
+    {
+        const CUndoScope undo("Create");
+        outside = m_Map.CreateNode<CMapNode>("outside");
+        auto* shown = m_Map.CreateNode<CMapGroup>("shown");
+        inside = m_Map.CreateNode<CMapNode>("inside", shown);
+        instance = m_Map.CreateNode<CMapInstance>("instance");
+        instance->ShowNode(*shown);
+    }
+    selection.PickNode(outside, Replace);
+    scopes.SetScopes({instance});
+    EXPECT_TRUE(selection.GetItems().empty());
+    EXPECT_EQ(scopes.GetActiveInstance(), instance);
+    EXPECT_FALSE(selection.PickNode(outside, Replace));
+    EXPECT_TRUE(selection.Select(std::array{MapItem_t(*inside)}, Replace));
+    g_pDataModel->Undo();
+    EXPECT_FALSE(instance->IsOpen());
+    EXPECT_TRUE(scopes.GetScopes().empty());
+    EXPECT_TRUE(selection.PickNode(outside, Replace));
+    g_pDataModel->Redo();
+    EXPECT_TRUE(instance->IsOpen());
+    EXPECT_EQ(scopes.GetScopes(), CMapInstancePath{instance});
+}
+
+TEST_F(DocumentSelectionTest, KindsOfNodesAreHidden) {
+    CMapVisibilityGroups groups(m_Map);
+    AssignMaterialToFaces(
+        m_Alone->GetPolyMesh(), m_Alone->GetPolyMesh().GetAllFaces(), "materials/tools/toolsclip.kmat");
+    EXPECT_TRUE(groups.Contains(*groups.FindGroup("tool brushes"), *m_Alone));
+    EXPECT_FALSE(groups.Contains(*groups.FindGroup("Tool Brushes"), *m_Other));
+    EXPECT_FALSE(groups.SetGroupVisible("unknown", false));
+    const auto isVisible = [&](const char* group, bool visible) {
+        EXPECT_TRUE(groups.SetGroupVisible(group, visible));
+        m_Map.FrameUpdate();
+        return std::pair(m_Alone->IsVisible(), m_Other->IsVisible());
+    };
+    EXPECT_EQ(isVisible("Tool Brushes", false), std::pair(false, true));
+    EXPECT_EQ(isVisible("World", false), std::pair(false, false)) << "with the meshes below it";
+    EXPECT_EQ(isVisible("World", true), std::pair(false, true));
+    EXPECT_EQ(isVisible("Tool Brushes", true), std::pair(true, true));
+}
+
+TEST_F(DocumentSelectionTest, CordonsHideWhatIsOutside) {
+    CMapCordoning cordoning(m_Map);
+    auto* cordon = m_Map.CreateNode<CMapCordon>("cordon");
+    m_Alone->SetOrigin({2000, 0, 0});
+    const auto isVisible = [&] {
+        m_Map.FrameUpdate();
+        return std::pair(m_Alone->IsVisible(), m_Inner->IsVisible());
+    };
+    EXPECT_EQ(isVisible(), std::pair(true, true));
+    cordoning.SetOn(true);
+    EXPECT_EQ(isVisible(), std::pair(false, true));
+    cordon->SetOrigin({2000, 0, 0});
+    EXPECT_EQ(isVisible(), std::pair(true, false));
+    m_Map.DeleteNode(cordon);
+    EXPECT_EQ(isVisible(), std::pair(true, true));
+}
+
+TEST(LightOverlaps, LightsWithoutASlotAreMarkedUntilOneIsSelected) {
+    ShadowLight_t lights[3];
+    CMapGameDataNode entities[3];
+    for (int i = 0; i < 3; ++i) {
+        lights[i].light.entity = &entities[i];
+        lights[i].slot = i - 1;
+    }
+    lights[1].overlaps = {0};
+    const std::vector<LightMark_t> failed = MarkLights(lights, {});
+    ASSERT_EQ(failed.size(), 1u);
+    EXPECT_EQ(failed[0].light, &lights[0]);
+    EXPECT_FALSE(failed[0].isFilled);
+    CMapNode* const selected[] = {&entities[1]};
+    const std::vector<LightMark_t> marks = MarkLights(lights, selected);
+    ASSERT_EQ(marks.size(), 2u);
+    EXPECT_EQ(marks[0].shapeColor, (Color{255, 0, 0, 255}));
+    EXPECT_EQ(marks[0].boxColor, (Color{69, 21, 113, 255}));
+    EXPECT_EQ(marks[1].shapeColor, (Color{0, 255, 255, 255}));
+}
+
+TEST_F(DocumentSelectionTest, TheClipboardOutlivesWhatItCopied) {
+    auto* instance = m_Map.CreateNode<CMapInstance>("instance");
+    instance->ShowNode(*m_Group);
+    instance->SetOrigin({10, 0, 0});
+    m_Selection.Select(std::array{MapItem_t(*instance)}, Replace);
+    CMapClipboard& clipboard = GetMapClipboard();
+    clipboard.Copy(m_Selection);
+    EXPECT_FALSE(clipboard.IsEmpty());
+
+    matrix3x4_t moved;
+    moved.SetColumn(3, {0, 5, 0});
+    const auto paste = [&] { return ElementCast<CMapInstance>(clipboard.Paste(m_Map, moved).at(0)); };
+    const CMapInstance* shared = paste();
+    EXPECT_EQ(shared->GetTarget(), m_Group) << "the map has it still";
+    EXPECT_EQ(shared->GetOrigin(), Vector(10, 5, 0));
+    m_Map.DeleteNodes(std::array<CMapNode*, 2>{instance, const_cast<CMapInstance*>(shared)});
+    const CMapInstance* alone = paste();
+    ASSERT_TRUE(alone->GetTarget());
+    EXPECT_EQ(alone->GetTarget()->GetMapDoc(), &m_Map);
+    EXPECT_EQ(alone->GetTarget()->GetChildNodes().Count(), 2);
+}
+
+} // namespace
