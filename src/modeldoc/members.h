@@ -10,8 +10,3 @@ bool HasDefaultMembers(const CModelDocNode& node);
 
 // Copies what both types declare. Returns what has to be marked dirty.
 uint32_t CopyModelNodeMembers(CModelDocNode& to, const CModelDocNode& from);
-
-// Brings back what `written`, the members of a class, doesn't say but `stored` did: members that nobody knows, marks of
-// references, and the way in which unchanged values are written.
-void KeepStoredMembers(KeyValues3& written, const KeyValues3& stored, const ClassInfo& info,
-                       std::span<const CKV3MemberName> known);

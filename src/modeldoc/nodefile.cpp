@@ -9,6 +9,7 @@
 #include "modeldoc/quietscope.h"
 #include "morv0/buffer.h"
 #include "morv0/kv3text.h"
+#include "schemalib/storedform.h"
 
 static constexpr CKV3MemberName kBaseMembers[] = {"_class", "name", "note", "dynamic_attributes", "children"};
 
@@ -25,7 +26,7 @@ bool CModelDocNode::HasUnknownMembers() const {
     KeyValues3 unknown(KV3BasicType::Table);
     std::vector<CKV3MemberName> known(std::begin(kBaseMembers), std::end(kBaseMembers));
     known.insert(known.end(), m_TakenMembers.begin(), m_TakenMembers.end());
-    KeepStoredMembers(unknown, *m_pStored, GetClassInfo(), known);
+    KeepStoredMembers(unknown, *m_pStored, GetClassInfo(), known, TOOLATTR_NOT_SAVED);
     return unknown.GetMemberCount() > 0;
 }
 
@@ -60,7 +61,7 @@ void CModelDocNode::SaveValue(KeyValues3& value, CKV3TransferSaveContext& contex
     if (!m_pStored) return;
     std::vector<CKV3MemberName> known(std::begin(kBaseMembers), std::end(kBaseMembers));
     known.insert(known.end(), m_TakenMembers.begin(), m_TakenMembers.end());
-    KeepStoredMembers(value, *m_pStored, GetClassInfo(), known);
+    KeepStoredMembers(value, *m_pStored, GetClassInfo(), known, TOOLATTR_NOT_SAVED);
     // Comments.
     const auto keepAnnotation = [](KeyValues3* own, const KeyValues3* stored) {
         if (own && stored && stored->GetAnnotation())

@@ -19,6 +19,7 @@ struct GraphBox_t {
     CUtlString label;
     GraphLook_t look;
     const char* problem = ""; // a small red line below the label
+    CUtlString note{};        // below the box
 };
 
 struct GraphLink_t {

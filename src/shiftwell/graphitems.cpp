@@ -38,6 +38,11 @@ CQAssetGraphItem::CQAssetGraphItem(const GraphBox_t& box, int number, const QFon
         item->setScale(std::min(1.0, kMaxLabelWidth / item->boundingRect().width())); // zooming makes it readable
         item->setPos(kBoxHeight + 4, middle - item->boundingRect().height() * item->scale() / 2);
     };
+    if (!box.note.empty()) {
+        QFont small;
+        small.setPixelSize(14);
+        addText(QString::fromStdString(box.note), small, Qt::white, kBoxHeight + 9);
+    }
     if (!*box.problem) {
         addText(QString::fromStdString(box.label), font, QColor(box.look.textColor), kBoxHeight / 2.0);
         return;

@@ -17,21 +17,9 @@
 #include "shiftwell/referencewindow.h"
 #include "shiftwell/renamedialog.h"
 #include "shiftwell/replacedialog.h"
-
-#include <QApplication>
-#include <QMessageBox>
+#include "shiftwell/statsdialog.h"
 
 namespace {
-
-// For operations whose window doesn't exist yet: the user is told instead of left with a click that does nothing.
-void ReportMissingWindow(const char* operation) {
-    const CUtlString text = CUtlString::CreateFormatted("%s is not built yet. Nothing was changed.", operation);
-    Warning("%s\n", text.c_str());
-    if (!qobject_cast<QApplication*>(QCoreApplication::instance())) return;
-    auto* box = new QMessageBox(QMessageBox::Information, operation, text.c_str(), QMessageBox::Ok);
-    box->setAttribute(Qt::WA_DeleteOnClose);
-    box->show();
-}
 
 void OpenRenameDialog(const CUtlVector<IAsset*>& assets, bool isMove) {
     if (assets.empty()) return;
@@ -106,7 +94,12 @@ public:
     void OpenReplaceDialog(const CUtlVector<IAsset*>& assets) override {
         OpenGraphDialog<CQAssetReplaceDialog>(assets);
     }
-    void OpenStatsDialog(const CUtlVector<IAsset*>&) override { ReportMissingWindow("Asset Statistics"); }
+    void OpenStatsDialog(const CUtlVector<IAsset*>& assets) override {
+        if (assets.empty()) return;
+        auto* dialog = new CQAssetStatsDialog(assets); // deletes itself
+        dialog->raise();
+        dialog->show();
+    }
     void OpenReferenceGraph(const CUtlVector<IAsset*>& assets) override {
         if (assets.empty()) return;
         auto* window = new CQCombinedAssetReferenceVisualization; // deletes itself

@@ -24,7 +24,7 @@ TEST(Names, MeanTheSameAssetBelowEveryMod) {
     } kCases[] = {
         {"Materials/A.kmat", "materials\\a.kmat", true},
         {"c:/content/village/materials/a.kmat", "C:\\content\\core\\Materials\\a.kmat", true},
-        {"c:/content/village/materials/a.kmat", "d:/work/content/town_addons/inn/materials/a.kmat", true},
+        {"c:/content/village/materials/a.kmat", "d:/project/content/town_addons/inn/materials/a.kmat", true},
         {"c:/content/village/materials/a.kmat", "materials/a.kmat", false},
         // Folders that are called "game" are no game folders when the workspace knows better.
         {"c:/content/village/maps/game/x/a.kmat", "c:/content/village/props/game/x/a.kmat", false},

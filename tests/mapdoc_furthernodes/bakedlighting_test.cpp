@@ -9,6 +9,7 @@
 #include "mapdoc/world/extravertexdata.h"
 #include "mapdoc/world/group.h"
 #include "mapdoc/world/modelhelper.h"
+#include "polygonmesh/subdivision.h"
 
 #include "../mapdoc_mesh/testmaterials.h"
 
@@ -63,6 +64,28 @@ TEST_F(FurtherNodesTest, MeshesAreLitAtEachCorner) {
     EXPECT_FALSE(target.StoreVertexLighting(lighting) || target.PreviewVertexLighting(lighting));
     target.ClearVertexLighting();
     EXPECT_EQ(stored(), Vector4D(0, 0, 0, 0));
+}
+
+TEST_F(FurtherNodesTest, SubdividedMeshesAreLitAtEachPoint) {
+    auto* mesh = Make<CMapMesh>("mesh");
+    FillMesh(*mesh, 2);
+    {
+        const CPolygonMeshChangeGuard change(mesh->GetPolyMesh(), "Subdivide");
+        EnsureSubdivisionStreams(mesh->GetPolyMesh());
+        for (const int face : {1, 2})
+            SetFaceSubdivisionLevel(mesh->GetPolyMesh(), mesh->GetPolyMesh().GetAllFaces()[face], 2);
+    }
+    const CBakedLightingTarget target(mesh);
+    const auto places = [](const CUtlVector<Vector>& points) {
+        std::set<std::pair<float, float>> found;
+        for (const Vector& point : points) found.emplace(point.x, point.y);
+        return found;
+    };
+    const MapTriangles_t lit = target.GetVertexPositionsAndNormals();
+    EXPECT_GT(lit.positions.Count(), 16);
+    EXPECT_EQ(places(lit.positions), places(target.GetGeometryPositions()));
+    for (const Vector& normal : lit.normals) ExpectNear(normal, {0, 0, 1});
+    EXPECT_TRUE(target.StoreVertexLighting(std::vector<Vector4D>(size_t(lit.positions.Count()), {1, 1, 1, 1})));
 }
 
 TEST_F(FurtherNodesTest, StoredLightIsShownWhereItBelongs) {

@@ -1,6 +1,5 @@
 #include "iface/globals.h"
 #include "iface/schemasystem.h"
-#include "morv0/logging.h"
 #include "shiftwell/ishiftwellsystem.h"
 #include "standin/testworkspace.h"
 
@@ -22,16 +21,6 @@ void* Create(const char* versionName, int* returnCode) {
 IShiftwellSystem& System() {
     return *static_cast<IShiftwellSystem*>(Create(SHIFTWELLSYSTEM_INTERFACE_VERSION, nullptr));
 }
-
-struct LogCapture : ILoggingListener {
-    LogCapture() {
-        LoggingSystem_PushLoggingState();
-        LoggingSystem_RegisterLoggingListener(this);
-    }
-    ~LogCapture() override { LoggingSystem_PopLoggingState(); }
-    void Log(const LoggingContext_t&, const char* message) override { text += message; }
-    std::string text;
-};
 
 TEST(Library, OffersItsInterfaceByExactName) {
     int code = -1;
@@ -146,12 +135,6 @@ TEST_F(Connected, RunsABatch) {
     System().CopyFixupAndCompile(&batch, &result);
     EXPECT_TRUE(result.bSuccess);
     EXPECT_EQ(report, "Would compile resulting files. [PREVIEW]<br>\n");
-}
-
-TEST_F(Connected, SaysWhatIsNotBuilt) {
-    LogCapture log; // the library's messages reach the host's listeners
-    System().OpenStatsDialog({});
-    EXPECT_EQ(log.text, "Asset Statistics is not built yet. Nothing was changed.\n");
 }
 
 } // namespace

@@ -211,7 +211,7 @@ void CMapTrelTileGrid::PreSaveToFile() {
     for (const auto& layer : m_Layers) {
         auto* element = g_pDataModel->CreateElement<CDmeTrelTileGrid>(layer->name.c_str(), GetFileId());
         layer->SaveToElement(*element);
-        if (m_NavData.GetCells().size() == layer->navFlags.size())
+        if (layer == m_Layers[0] && m_NavData.GetCells().size() == layer->navFlags.size()) // the one that is read
             element->m_GridNavFlags.CopyArray(m_NavData.GetCells());
         elements.AddToTail(element->GetHandle());
     }
