@@ -1,0 +1,37 @@
+#pragma once
+// Positions in an animation: 0 is its start, 1 its end.
+
+#include "modeldata/feet.h"
+
+#include <span>
+
+// Into 0 to 1. Exactly 1 stays, larger whole numbers become 0.
+float WrapCycle(float cycle);
+// The shorter way round from a (t = 0) to b (t = 1).
+float BlendCycle(float t, float a, float b, bool wrap = true);
+
+// --- Cycles and time. Without a duration, an animation is at its end, or at its start when played backwards ----
+
+// When looping, the cycle is wrapped; else it stays from 0 to 1.
+float CalcCycleFromTime(float startTime, float time, float rate, float duration, bool looping);
+float CalcCycleFromTimeUnwrapped(float startTime, float time, float rate, float duration, bool looping);
+float CalcCycleFromTimeAndRate(float startTime, float time, float cyclesPerSecond, bool looping); // not wrapped
+float CalcCycleRate(float rate, float duration);
+// The start time with which the first of these gives the cycle now. For a rate of 0, the cycle itself.
+float CalcCycleZeroTime(float time, float cycle, float rate, float duration);
+
+struct AdvancedCycle {
+    float cycle = 0;
+    int loops = 0;       // how often it went past the end; negative past the start
+    float unwrapped = 0; // not even limited when looping
+};
+AdvancedCycle AdvanceCycle(float cycle, float elapsed, float rate, float duration, bool looping);
+
+// --- Strides: the steps of a foot in an animation ------------------------------------------------------------
+
+int FindStrideIndex(std::span<const CFootStride> strides, float cycle); // -1 when none is there
+// How far the cycle is in the stride, from 0 to 1; -1 when the stride has no times.
+float CycleToStrideFraction(std::span<const CFootStride> strides, int stride, float cycle);
+float StrideFractionToCycle(std::span<const CFootStride> strides, int stride, float fraction);
+int GetFootPhase(const CFootCycleDefinition& definition, float cycle); // 0 stance, 1 lift, 2 off, 3 strike
+CFootTrajectory SampleFootTrajectory(const CFootTrajectories& keys, float t);

@@ -1,0 +1,111 @@
+#pragma once
+// Records everything that a running graph knows, update by update, so that tools can show it again, stop at any frame,
+// and run that one once more to look into it.
+//
+//     CSmartPtr<CAnimGraphDebugReplay> replay(new CAnimGraphDebugReplay);
+//     instance->SetDebugReplay(replay);
+//     replay->StartRecording(); // the instance records in its updates,
+//     replay->StartPlayback();  // and now shows the frames instead of running the graph
+//
+// One thread at a time uses a replay. It can be saved as a document; only load what comes from the same graph, whose
+// memory it holds.
+
+#include "mathlib/decl_types.h"
+#include "morv0/refcount.h"
+#include "schemalib/decl.h"
+#include "schemalib/platform_types.h"
+
+#include <algorithm>
+#include <memory>
+
+class CAnimationGraphInstance;
+
+class CAnimReplayFrame : public CRefMT {
+public:
+    FIELDS(CAnimReplayFrame)
+    FIELD(CUtlVector<CUtlBinaryBlock>, m_inputDataBlocks) // what the game told the graph before the update
+    FIELD(CUtlBinaryBlock, m_instanceData)                // after it
+    FIELD(CTransform, m_startingLocalToWorldTransform)    // that the update got
+    FIELD(CTransform, m_localToWorldTransform)            // that the pose was made for
+    FIELD(float, m_timeStamp)                             // of the graph, in seconds
+    END_ROOT
+};
+
+class IAnimReplayListener {
+public:
+    virtual void OnFrameRecorded() = 0;
+    virtual void OnPlaybackFrameChanged(int frame) = 0;
+    virtual void OnRecordingStarted() = 0;
+    virtual void OnRecordingStopped() = 0;
+    virtual void OnPlaybackStarted() = 0;
+    virtual void OnPlaybackStopped() = 0;
+
+protected:
+    ~IAnimReplayListener() = default;
+};
+
+// Holds the latest frames. Frame 0 is the oldest of them.
+class CAnimGraphDebugReplay : public CRefMT {
+public:
+    CAnimGraphDebugReplay() { SetFrameCapacity(6000); }
+
+    FIELDS(CAnimGraphDebugReplay)
+    FIELD(CUtlString, m_animGraphFileName)                      // for tools
+    FIELD(CUtlVector<CSmartPtr<CAnimReplayFrame>>, m_frameList) // a ring; null where nothing was written yet
+    FIELD(int32_t, m_startIndex)                                // where the oldest frame is
+    FIELD(int32_t, m_writeIndex)                                // where the next one goes
+    FIELD(int32_t, m_frameCount)
+    END_ROOT
+
+    // The latest listener is told first. The receipt keeps the replay, and the registration until it goes.
+    using Receipt = std::shared_ptr<void>;
+    [[nodiscard]] Receipt RegisterListener(IAnimReplayListener* listener);
+
+    bool IsRecording() const { return m_eMode == Mode::Recording; }
+    void StartRecording();
+    bool IsPlaying() const { return m_eMode == Mode::Playing; }
+    void StartPlayback(); // from the current frame on, over and over
+    void Stop();          // either
+    bool IsPaused() const { return m_bPaused; }
+    void SetPaused(bool paused) { m_bPaused = paused; }
+
+    int GetFrameCapacity() const { return m_frameList.Count(); }
+    void SetFrameCapacity(int capacity); // forgets all frames and stops, without telling anybody
+    // A file may say anything.
+    int GetFrameCount() const { return std::clamp(m_frameCount, 0, GetFrameCapacity()); }
+    int GetCurrentFrame() const { return m_nCurrentFrame; }
+    void SetCurrentFrame(int frame);
+    float GetFrameTime(int frame) const; // 0 for a frame that doesn't exist
+    float GetDuration() const;
+    CTransform GetCurrentTransform() const; // that the pose was made for
+
+    // The next update of the instance is that of the current frame once more. The first frame can't be run again.
+    void RequestFrameResimulation() { m_bResimulationRequested = m_bResimulationRequested || m_nCurrentFrame > 0; }
+
+    // --- For the graph instance --------------------------------------------------------------------------
+
+    void BeginFrame(CAnimationGraphInstance& instance);                 // before the graph runs
+    void CaptureInstanceState(const CAnimationGraphInstance& instance); // after it, and after its pose was made
+    void SetCurrentTransform(const CTransform& transform);              // while recording
+    void ApplyInstanceData(CAnimationGraphInstance& instance) const;
+    void ApplyInputs(CAnimationGraphInstance& instance) const;
+    void AdvancePlayback(float elapsed);
+    bool IsFrameResimulationRequested() const { return m_bResimulationRequested; }
+    void ClearFrameResimulationRequest() { m_bResimulationRequested = false; }
+    void NotifyFrameRecorded() { Notify(&IAnimReplayListener::OnFrameRecorded); }
+    void NotifyPlaybackFrameChanged();
+
+private:
+    enum class Mode { Idle, Recording, Playing };
+
+    template <class... Arguments> void Notify(void (IAnimReplayListener::*event)(Arguments...), Arguments... arguments);
+    CAnimReplayFrame* GetFrame(int frame) const; // null when there is none
+
+    std::vector<IAnimReplayListener*> m_Listeners;
+    Mode m_eMode = Mode::Idle;
+    float m_flClock = 0; // of the playback, in the time of the graph
+    int m_nCurrentFrame = 0;
+    int m_nNotifiedFrame = 0;
+    bool m_bPaused = false;
+    bool m_bResimulationRequested = false;
+};

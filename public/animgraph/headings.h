@@ -1,0 +1,8 @@
+#pragma once
+// Directions about the up axis, in degrees.
+
+#include "mathlib/vector.h"
+
+// From -180 up to but without 180.
+inline float WrapHeading(float heading) { return heading - 360 * std::floor(heading / 360 + 0.5f); }
+inline float GetHeading(const Vector& direction) { return std::atan2(direction.y, direction.x) * 57.295776f; }

@@ -1,0 +1,40 @@
+#pragma once
+// Options of a whole animation graph, in groups.
+
+#include "morv0/refcount.h"
+#include "reflection/typeinfo.h"
+
+class CAnimGraphSettingsGroup : public Reflection::Object, public CRefMT {
+public:
+    explicit CAnimGraphSettingsGroup(const char* name = "") : m_GroupName(name) {}
+    FIELDS(CAnimGraphSettingsGroup)
+    END_FIELDS
+    const CUtlString& GetName() const { return m_GroupName; }
+
+private:
+    CUtlString m_GroupName;
+};
+
+class CAnimGraphNetworkSettings : public CAnimGraphSettingsGroup {
+public:
+    CAnimGraphNetworkSettings() : CAnimGraphSettingsGroup("Networking") {}
+    FIELDS(CAnimGraphNetworkSettings)
+    FIELD(bool, m_bNetworkingEnabled, true, .label = "Enable Networking")
+    END_FIELDS
+};
+
+class CAnimGraphSettingsManager : public CRefMT {
+public:
+    CAnimGraphSettingsManager(); // with one group, the network settings
+    FIELDS(CAnimGraphSettingsManager)
+    FIELD(CUtlVector<CSmartPtr<CAnimGraphSettingsGroup>>, m_settingsGroups) // may hold null
+    END_ROOT
+
+    // The first group of that class; null when there is none.
+    template <class Group> const Group* FindGroup() const {
+        for (const CSmartPtr<CAnimGraphSettingsGroup>& group : m_settingsGroups)
+            if (auto* found = dynamic_cast<const Group*>(group.Get())) return found;
+        return nullptr;
+    }
+    bool IsNetworkingEnabled() const;
+};

@@ -1,0 +1,46 @@
+#pragma once
+// Tags: named marks in animations and states. While a graph runs, listeners are told when a tag starts and ends.
+//
+// A tag carries data only. What happens while it is active is up to those who listen for its class.
+
+#include "animgraph/ids.h"
+#include "morv0/refcount.h"
+#include "reflection/typeinfo.h"
+
+class CAnimTagBase : public Reflection::Object, public CRefMT {
+public:
+    FIELDS(CAnimTagBase)
+    FIELD(CUtlString, m_name, "Unnamed Tag", .label = "Name", .metadata = {{"MPropertySortPriority", 100}})
+    FIELD(CUtlString, m_group, {}, .hidden = true)
+    FIELD(AnimTagID, m_tagID, {}, .hidden = true)
+    FIELD(bool, m_bIsReferenced, false, .hidden = true)
+    END_FIELDS
+
+    const CUtlString& GetName() const { return m_name; }
+    void SetName(const CUtlString& name) { m_name = name; }
+    const CUtlString& GetGroup() const { return m_group; }
+    void SetGroup(const CUtlString& group) { m_group = group; }
+    CUtlString GetIdentifier() const; // in expressions: "TAG_FOOT_DOWN"
+
+protected:
+    CAnimTagBase() = default; // there is no tag without a class of its own
+};
+
+// Where in an animation a tag is active.
+struct TagSpan_t {
+    FIELDS(TagSpan_t)
+    FIELD(int32_t, m_tagIndex, -1) // in the graph's list
+    FIELD(float, m_startCycle)
+    FIELD(float, m_endCycle)
+    END_FIELDS
+};
+
+enum class TagState : uint8_t {
+    Off,
+    Active,
+    Pulsed // began and ended within the update
+};
+struct TagStatus_t {
+    TagState m_eState = TagState::Off;
+    float m_flTime = -1; // the earliest of the update
+};

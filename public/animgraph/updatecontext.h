@@ -1,0 +1,171 @@
+#pragma once
+// What nodes and components see while a graph runs for one character: the time, the character's data, parameters and
+// tags, and what else the update has found out.
+
+#include "animgraph/component.h"
+#include "animgraph/posecache.h"
+#include "animgraph/poserecipe.h"
+#include "animgraph/scripts.h"
+#include "animgraph/tags.h"
+#include "animgraph/visualization.h"
+#include "modeldata/model.h"
+#include "modeldata/resourcehandle.h"
+#include "morv0/random.h"
+
+class CAnimDemoManager;
+class IAnimationDebugRenderer;
+class IAnimGraphTraceQuery;
+struct AnimGraphInstanceCreateParams_t;
+
+using AnimModelHandle = CStrongHandle<InfoForResourceTypeCModel>;
+
+class CAnimUpdateContext final : public CRefMT {
+public:
+    CAnimUpdateContext(const AnimGraphInstanceCreateParams_t& params, CSmartPtr<const CAnimUpdateSharedData> graph);
+
+    // --- Time --------------------------------------------------------------------------------------------
+
+    float GetTime() const { return m_Settings.m_flNextAnimTime; } // of the graph, in seconds
+    float GetPreviousTime() const { return m_Settings.m_flPrevAnimTime; }
+    float GetDeltaTime() const;                          // from 0 to 0.2
+    float GetTimeScale() const { return m_flTimeScale; } // at which the current node plays
+    uint32_t GetUpdateId() const { return m_Settings.m_updateID; }
+
+    // --- The graph and the character ---------------------------------------------------------------------
+
+    const CAnimUpdateSharedData& GetGraph() const { return *m_pGraph; }
+    const CModel* GetModel() const; // may be null
+    const AnimModelHandle& GetModelHandle() const { return m_hModel; }
+    PerTickSettings_t& GetSettings() { return m_Settings; }
+    const PerTickSettings_t& GetSettings() const { return m_Settings; }
+
+    template <class T> T& Get(CAnimInstanceRecord<T> record) { return m_InstanceData.Get(record); }
+    template <class T> std::span<T> Get(CAnimInstanceArray<T> array) { return m_InstanceData.Get(array); }
+    template <class T> void Set(CAnimNetVar<T>& variable, const std::type_identity_t<T>& value) {
+        if (variable.m_Value == value) return;
+        variable.m_Value = value;
+        m_InstanceData.m_NetVarChanges.Mark(variable.m_nNumber);
+    }
+    CAnimUpdateInstanceData& GetInstanceData() { return m_InstanceData; }
+
+    // The same numbers for the same character and time.
+    float RandomFloat(float min, float max) { return m_Random.RandomFloat(min, max); }
+    int RandomInt(int min, int max) { return m_Random.RandomInt(min, max); } // both are possible
+
+    // --- Inputs ------------------------------------------------------------------------------------------
+
+    CAnimVariant GetParameterValue(CAnimParamHandle handle) const; // without a type when there is none
+    // Does nothing for a parameter that the graph may not write, or a value that it can't have.
+    void SetParameterValue(CAnimParamHandle handle, const CAnimVariant& value);
+    // The first component that knows the answer gives it; the handle is for the sources that are parameters.
+    float GetFloatValue(AnimValueSource source, CAnimParamHandle handle = {});
+    Vector GetVectorValue(AnimVectorSource source, CAnimParamHandle handle = {}); // (1, 0, 0) when nobody knows
+    const CAnimComponentUpdater* FindComponent(AnimComponentID id) const;
+    CAnimScriptRunner& GetScriptRunner() { return m_Scripts; }
+
+    // --- For Update of a node ----------------------------------------------------------------------------
+
+    // The child is updated after the node, unless another parent was first. `rate` is relative to the node's own. The
+    // flags reach all nodes below: they are being blended out, and their tags and events don't count.
+    void UpdateChild(const CAnimUpdateNodeRef& child, float weight = 1, float rate = 1, bool blendingOut = false,
+                     bool blockTags = false);
+    bool IsWaning() const { return m_bWaning; }           // the current node is being blended out
+    float GetNodeWeight(const CAnimUpdateNodeBase* node); // its share in the pose, over all its parents
+
+    // --- For UpdatePose ----------------------------------------------------------------------------------
+
+    template <class Operation, class... Arguments>
+    CPoseHandle AddPoseOperation(const CAnimUpdateNodeBase& node, Arguments&&... arguments) {
+        return m_Recipe.Add<Operation>(node.m_nodePath, std::forward<Arguments>(arguments)...);
+    }
+    CPoseRecipe& GetPoseRecipe() { return m_Recipe; }
+
+    // --- Tags and events ---------------------------------------------------------------------------------
+
+    void ActivateTag(int tag, float time); // for this update
+    void PulseTag(int tag, float time);    // it began and ended
+    TagStatus_t GetPreviousTagStatus(int tag) const;
+    // What an animation crosses on its way from one cycle to another. Cycles may lie beyond 1, in the next loops.
+    void ApplyTagSpans(std::span<const TagSpan_t> spans, float cycle, float previousCycle, bool looping);
+    // `direction` is 1 or -1.
+    void FireSequenceEvents(int sequence, float cycle, float previousCycle, float direction, bool looping);
+    void AddSequenceLayer(int sequence, float cycle, float previousCycle); // for those who watch the graph
+    void SetSequenceFinished() { m_bSequenceFinished = true; }
+
+    struct FiredEvent {
+        uint32_t id;
+        float time;
+        const KeyValues3* data; // of the sequence
+        uint32_t flags;
+    };
+    struct SequenceLayer {
+        int sequence;
+        float cycle, previousCycle, weight;
+    };
+
+    // --- Host and tools ----------------------------------------------------------------------------------
+
+    const CUtlString m_sDebugName;
+    const uint32_t m_nOwnerId;
+    IAnimGraphTraceQuery* const m_pTraceQuery;           // finds the ground; may be null
+    IAnimationDebugRenderer* m_pDebugRenderer = nullptr; // null: nobody wants to see anything
+    const CSmartPtr<CAnimationGraphVisualizationManager> m_pVisualization{new CAnimationGraphVisualizationManager};
+    CAnimDemoManager* m_pDemoManager = nullptr;  // of the running graph
+    CPoseCache m_PoseCache;                      // the latest poses
+    std::vector<FiredEvent> m_FiredEvents;       // of the last second
+    std::vector<SequenceLayer> m_SequenceLayers; // of the last update
+    bool m_bSequenceFinished = false;
+
+    // --- For the graph instance --------------------------------------------------------------------------
+
+    void SetTimes(float previousTime, float time); // and starts the random numbers for that time
+    void ResetForUpdate();
+    // `poseOnly` computes the pose again from the data as it is: nothing is decided.
+    void Update(const CAnimUpdateNodeBase* root, bool poseOnly);
+    void ExpireFiredEvents();
+    void SaveState(KeyValues3& state);
+    void RestoreState(const KeyValues3& state);
+
+private:
+    friend CAnimUpdateNodeBase;
+
+    struct Visit { // of a node that waits for its update, or for its children
+        const CAnimUpdateNodeBase* node;
+        float weight, timeScale;
+        bool waning, tagsBlocked;
+    };
+    struct NodeRecord {
+        struct Parent {
+            const CAnimUpdateNodeBase* node; // null for the root's
+            float weight;
+        };
+        uint32_t pass = 0; // the update that it was written in
+        int parentCount = 0;
+        Parent parents[8];
+        bool isVisited = false;
+        float weight = -1; // below 0: not computed yet
+        bool hasMovement = false;
+        CRootMotion movement;
+        int feet = -1; // in m_Feet
+    };
+    NodeRecord& RecordOf(const CAnimUpdateNodeBase& node); // of this update
+    void Queue(const CAnimUpdateNodeBase* node, float weight, float rate, bool waning, bool blockTags);
+    void MoveQueuedToStack();
+    template <class Function> void ForEachComponent(Function function) const;
+
+    const CSmartPtr<const CAnimUpdateSharedData> m_pGraph;
+    const AnimModelHandle m_hModel;
+    CAnimUpdateInstanceData m_InstanceData;
+    PerTickSettings_t& m_Settings; // in the instance data
+    CUniformRandomStreamImpl m_Random;
+    CPoseRecipe m_Recipe;
+    CAnimScriptRunner m_Scripts;
+
+    std::vector<Visit> m_Stack, m_Queued;
+    std::vector<NodeRecord> m_Nodes; // by their index in the graph
+    std::vector<CFootMotionArray> m_Feet;
+    uint32_t m_nPass = 1;
+    float m_flWeight = 1, m_flTimeScale = 1;
+    const CAnimUpdateNodeBase* m_pCurrentNode = nullptr;
+    bool m_bWaning = false, m_bTagsBlocked = false;
+};

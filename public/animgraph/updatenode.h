@@ -1,0 +1,222 @@
+#pragma once
+// The nodes of a compiled animation graph.
+//
+// One node object serves every character that runs the graph. It never changes after loading: what it remembers of a
+// character is in that character's instance data (instancedata.h). In each update, a node that its parent wants goes
+// through PreUpdate, Update, which says which children are wanted, then, after all of these, PostUpdate and UpdatePose.
+//
+//     class CAddUpdateNode : public CBinaryUpdateNode {
+//     public:
+//         FIELDS(CAddUpdateNode)
+//         FIELD(bool, m_bApplyChannelsSeparately)
+//         END_FIELDS
+//         void UpdatePose(CAnimUpdateContext& context) const override;
+//     };
+//     REFLECTED_CLASS(CAddUpdateNode, CBinaryUpdateNode)
+
+#include "animgraph/footmotion.h"
+#include "animgraph/ids.h"
+#include "animgraph/instancedata.h"
+#include "morv0/refcount.h"
+#include "reflection/typeinfo.h"
+
+#include <cfloat>
+
+class CAnimUpdateNodeBase;
+class KeyValues3;
+struct AnimNodeInstanceKind;
+
+#define ANIM_NODE_NETWORK_MODES(ROW)                                                                                   \
+    ROW(ServerAuthoritative,                                                                                           \
+        0,                                                                                                             \
+        "Server Authoritative",                                                                                        \
+        "The server performs the evaluation of the node's logic and networks the results to the client.  The client "  \
+        "does not perform any logic and just follows the results of the server")                                       \
+    ROW(ClientSimulate,                                                                                                \
+        1,                                                                                                             \
+        "Client Simulate",                                                                                             \
+        "The client performs the evaluation of the node's logic itself.  No network synchronization is performed.  "   \
+        "In order to work, all children of a ClientSimulate node are forced to also be ClientSimulate, regardless of " \
+        "what their actual setting is.  ")
+ENUM(AnimNodeNetworkMode, int32_t, ANIM_NODE_NETWORK_MODES)
+
+// A child. Loading the graph finds the node; none stays null.
+struct CAnimUpdateNodeRef {
+    FIELDS(CAnimUpdateNodeRef)
+    FIELD(int32_t, m_nodeIndex, -1) // in the graph's list of nodes
+    END_FIELDS
+
+    explicit operator bool() const { return m_pNode; }
+    const CAnimUpdateNodeBase* operator->() const { return m_pNode; }
+    const CAnimUpdateNodeBase& operator*() const { return *m_pNode; }
+    const CAnimUpdateNodeBase* Get() const { return m_pNode; }
+
+    mutable const CAnimUpdateNodeBase* m_pNode = nullptr;
+};
+
+struct AnimNodeBaseInstanceData_t {
+    uint32_t m_nLastUpdateId = 0xffffffff; // of the last update that reached the node
+    uint16_t m_nResetUpdateId = 0xffff;    // the low bits of the update that reset it last
+    bool m_bInProgress = false;            // between its Update and its PostUpdate
+    bool m_bBlendingOut = false;
+    CPoseHandle m_hPose; // the node's result
+};
+
+class CAnimUpdateNodeBase : public Reflection::Object, public CRefMT {
+public:
+    FIELDS(CAnimUpdateNodeBase)
+    FIELD(CAnimNodePath, m_nodePath)
+    FIELD(CUtlString, m_name)
+    FIELD(AnimNodeNetworkMode, m_networkMode)
+    END_FIELDS
+
+    // --- Children. Loading the graph finds them with these two -------------------------------------------
+
+    virtual int GetChildCount() const = 0;
+    virtual const CAnimUpdateNodeRef& GetChild(int index) const = 0;
+    virtual bool IsChildActive(CAnimUpdateContext& context, int index) const = 0;   // has a share in the pose
+    virtual bool IsChildOutgoing(CAnimUpdateContext& context, int index) const = 0; // blends out, when it is active
+
+    // --- The phases of an update -------------------------------------------------------------------------
+
+    virtual void PreUpdate(CAnimUpdateContext&) const {}
+    virtual void Update(CAnimUpdateContext& context) const = 0; // asks for children: context.UpdateChild
+    virtual void PostUpdate(CAnimUpdateContext&) const {}
+    virtual void UpdatePose(CAnimUpdateContext&) const {} // adds operations and sets the pose handle
+
+    // --- Questions of the parent -------------------------------------------------------------------------
+
+    CPoseHandle GetPoseHandle(CAnimUpdateContext& context) const; // what UpdatePose has set
+    virtual float GetCycle(CAnimUpdateContext& context) const = 0;
+    virtual float GetDuration(CAnimUpdateContext& context) const = 0; // of a cycle, in seconds
+    virtual PositionAndYaw_t GetFullCycleMotion(CAnimUpdateContext& context) const = 0;
+    virtual PositionAndYaw_t GetMotionToCycleEnd(CAnimUpdateContext& context,
+                                                 float fromCycle = -1) const = 0; // -1: now
+    virtual bool IsFinished(CAnimUpdateContext& context) const = 0;
+    virtual float GetTimeRemaining(CAnimUpdateContext& context) const = 0; // FLT_MAX: it never finishes
+    virtual CRootMotion GetMovementInfo(CAnimUpdateContext&) const { return {}; }
+    // `root` is where the character is. Leaves `feet` alone when it knows nothing of them.
+    virtual void GetFootMotion(CAnimUpdateContext&, const PositionAndYaw_t& /*root*/,
+                               CFootMotionArray& /*feet*/) const {}
+    // The same, computed once an update. Ask children through these.
+    CRootMotion GetCachedMovementInfo(CAnimUpdateContext& context) const;
+    void GetCachedFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root, CFootMotionArray& feet) const;
+
+    // --- What the node remembers of a character ----------------------------------------------------------
+
+    // Overrides call their base first.
+    virtual void AllocateInstanceData(CAnimInstanceDataBuilder& builder);
+    virtual void Reset(CAnimUpdateContext& context, float startCycle) const;
+    // Only for what isn't in a declared record.
+    virtual void SaveInstanceState(CAnimUpdateContext&, KeyValues3& /*state*/) const {}
+    virtual void RestoreInstanceState(CAnimUpdateContext&, const KeyValues3& /*state*/) const {}
+    virtual void OnInstanceEvent(CAnimUpdateContext&, uint64_t) const {}
+
+    AnimNodeBaseInstanceData_t& GetInstanceRecord(CAnimUpdateContext& context) const;
+    uint32_t GetLastUpdateId(CAnimUpdateContext& context) const { return GetInstanceRecord(context).m_nLastUpdateId; }
+    bool WasResetThisUpdate(CAnimUpdateContext& context) const;
+    bool IsInProgress(CAnimUpdateContext& context) const { return GetInstanceRecord(context).m_bInProgress; }
+    bool IsBlendingOut(CAnimUpdateContext& context) const { return GetInstanceRecord(context).m_bBlendingOut; }
+    // False where the node follows its network variables instead of deciding.
+    bool ShouldEvaluateLogic(CAnimUpdateContext& context) const;
+
+    AnimNodeID GetNodeID() const { return m_nodePath.GetNodeID(); }
+    const CUtlString& GetName() const { return m_name; }
+    int GetIndex() const { return m_nIndex; } // in the graph's list of nodes
+    // What tools and the game see of the node: nodeinstance.h.
+    virtual const AnimNodeInstanceKind& GetInstanceKind() const;
+    // For tools: "Locomotion:Walk" of a state machine. Most have nothing to say.
+    virtual CUtlString DescribeState(CAnimUpdateContext&) const { return {}; }
+
+protected:
+    void SetPoseHandle(CAnimUpdateContext& context, CPoseHandle pose) const {
+        GetInstanceRecord(context).m_hPose = pose;
+    }
+
+private:
+    friend class CAnimUpdateSharedData;
+    int m_nIndex = -1;
+    CAnimInstanceRecord<AnimNodeBaseInstanceData_t> m_baseData;
+};
+
+// --- By number of children ------------------------------------------------------------------------------
+
+class CLeafUpdateNode : public CAnimUpdateNodeBase {
+public:
+    FIELDS(CLeafUpdateNode)
+    END_FIELDS
+
+    int GetChildCount() const override { return 0; }
+    const CAnimUpdateNodeRef& GetChild(int index) const override;
+    bool IsChildActive(CAnimUpdateContext&, int) const override { return false; }
+    bool IsChildOutgoing(CAnimUpdateContext&, int) const override { return false; }
+    void Update(CAnimUpdateContext&) const override {}
+    float GetCycle(CAnimUpdateContext&) const override { return 0; }
+    float GetDuration(CAnimUpdateContext&) const override { return 0; }
+    PositionAndYaw_t GetFullCycleMotion(CAnimUpdateContext&) const override { return {}; }
+    PositionAndYaw_t GetMotionToCycleEnd(CAnimUpdateContext&, float) const override { return {}; }
+    bool IsFinished(CAnimUpdateContext&) const override { return false; }
+    float GetTimeRemaining(CAnimUpdateContext&) const override { return FLT_MAX; }
+
+protected:
+    CLeafUpdateNode() = default;
+};
+
+// Answers as its child does, and passes on its pose.
+class CUnaryUpdateNode : public CAnimUpdateNodeBase {
+public:
+    FIELDS(CUnaryUpdateNode)
+    FIELD(CAnimUpdateNodeRef, m_pChildNode)
+    END_FIELDS
+
+    int GetChildCount() const override { return 1; }
+    const CAnimUpdateNodeRef& GetChild(int) const override { return m_pChildNode; }
+    bool IsChildActive(CAnimUpdateContext&, int index) const override { return index == 0; }
+    bool IsChildOutgoing(CAnimUpdateContext&, int index) const override { return index != 0; }
+    void Update(CAnimUpdateContext& context) const override;
+    void UpdatePose(CAnimUpdateContext& context) const override;
+    float GetCycle(CAnimUpdateContext& context) const override;
+    float GetDuration(CAnimUpdateContext& context) const override;
+    PositionAndYaw_t GetFullCycleMotion(CAnimUpdateContext& context) const override;
+    PositionAndYaw_t GetMotionToCycleEnd(CAnimUpdateContext& context, float fromCycle) const override;
+    bool IsFinished(CAnimUpdateContext& context) const override;
+    float GetTimeRemaining(CAnimUpdateContext& context) const override;
+    CRootMotion GetMovementInfo(CAnimUpdateContext& context) const override;
+    void GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
+                       CFootMotionArray& feet) const override;
+    void Reset(CAnimUpdateContext& context, float startCycle) const override;
+
+protected:
+    CUnaryUpdateNode() = default;
+};
+
+#define BINARY_NODE_TIMINGS(ROW)                                                                                       \
+    ROW(UseChild1, 0, "Use Child1") ROW(UseChild2, 1, "Use Child2") ROW(SyncChildren, 2, "Synchronize Children")
+ENUM(BinaryNodeTiming, int32_t, BINARY_NODE_TIMINGS)
+
+#define BINARY_NODE_CHILDREN(ROW) ROW(Child1, 0, "Child 1") ROW(Child2, 1, "Child 2")
+ENUM(BinaryNodeChildOption, int32_t, BINARY_NODE_CHILDREN)
+
+// Its cycle and duration are those of one child, or a blend of both, whose cycles are then kept together.
+class CBinaryUpdateNode : public CAnimUpdateNodeBase {
+public:
+    FIELDS(CBinaryUpdateNode)
+    FIELD(CAnimUpdateNodeRef, m_pChild1)
+    FIELD(CAnimUpdateNodeRef, m_pChild2)
+    FIELD(BinaryNodeTiming, m_timingBehavior)
+    FIELD(float, m_flTimingBlend, 0.5f) // the weight of child 2
+    FIELD(bool, m_bResetChild1, true)
+    FIELD(bool, m_bResetChild2, true)
+    END_FIELDS
+
+    int GetChildCount() const override { return 2; }
+    const CAnimUpdateNodeRef& GetChild(int index) const override { return index == 0 ? m_pChild1 : m_pChild2; }
+    bool IsChildActive(CAnimUpdateContext&, int) const override { return true; }
+    bool IsChildOutgoing(CAnimUpdateContext&, int) const override { return false; }
+    void Update(CAnimUpdateContext& context) const override;
+    float GetCycle(CAnimUpdateContext& context) const override;
+    float GetDuration(CAnimUpdateContext& context) const override;
+    bool IsFinished(CAnimUpdateContext& context) const override;
+    float GetTimeRemaining(CAnimUpdateContext& context) const override;
+    void Reset(CAnimUpdateContext& context, float startCycle) const override;
+};

@@ -1,0 +1,101 @@
+#pragma once
+// What nodes and components ask while a document becomes a running graph.
+//
+//     CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_AddNode::Compile(CAnimGraphDoc_CompileContext& context) const {
+//         CSmartPtr<CAddUpdateNode> node(new CAddUpdateNode);
+//         node->m_bResetChild1 = m_bResetBase;
+//         node->m_pChild1 = context.CompileInput(m_baseInput, *this, "Add node is missing a child.");
+//         return node;
+//     }
+//
+// Problems never stop the compile. They go to the document's log with the name of the object that has them.
+
+#include "animgraph/graph.h"
+#include "animgraphdoclib/floatvalue.h"
+#include "animgraphdoclib/graphwalk.h"
+#include "animgraphdoclib/logmanager.h"
+
+class CModel;
+class ISequence;
+
+// A text, or the file that holds it, for the graph's scripts.
+struct AnimGraphDocScript_t {
+    CUtlString m_Code{};
+    CUtlString m_FileName{};
+    const Reflection::Object* m_pObject = nullptr; // that it belongs to
+    AnimScriptType m_eType = AnimScriptType::ANIMSCRIPT_TYPE_INVALID;
+};
+
+struct AnimGraphDocFloat_t {
+    float m_flConstant = 0;
+    CAnimParamHandle m_hParam; // valid: counts instead
+};
+
+class CAnimGraphDoc_CompileContext {
+public:
+    using NameMap = CUtlHashtable<CUtlString, CUtlString>;
+
+    // The shared data has its parameters, tags and index of nodes already. All of them outlive the context.
+    CAnimGraphDoc_CompileContext(const CAnimGraphDoc_Graph& graph, CAnimUpdateSharedData& sharedData,
+                                 const CModel* model)
+        : m_Graph(graph), m_SharedData(sharedData), m_pModel(model) {}
+
+    // --- Nodes -------------------------------------------------------------------------------------------
+
+    int CompileChildNode(const CAnimGraphDoc_NodeConnection& connection) const; // its index; -1 when there is none
+    // The same for an input that should be connected: when it isn't, the warning says so.
+    CAnimUpdateNodeRef CompileInput(const CAnimGraphDoc_NodeConnection& connection, const Reflection::Object& object,
+                                    const char* warning);
+    const CAnimNodePath& GetCurrentPath() const { return m_CurrentPath; } // of the containers around the node
+
+    // --- Parameters, tags and components. Null, -1 and invalid handles are answers for what doesn't exist --
+
+    const CAnimParameterBase* FindParameter(AnimParamID id) const;
+    CAnimParamHandle GetParamHandle(AnimParamID id) const;
+    void CheckParameterNetworked(AnimParamID id); // the node needs it on clients too
+    AnimGraphDocFloat_t CompileFloatValue(const CFloatAnimValue& value, const Reflection::Object& object);
+    int GetTagIndex(AnimTagID id) const;
+    const CAnimComponentUpdater* FindComponentUpdater(AnimComponentID id) const;
+    template <class Component> const Component* FindComponentOfClass() const {
+        return m_SharedData.FindComponentOfClass<Component>();
+    }
+
+    // --- The model ---------------------------------------------------------------------------------------
+
+    const CModel* GetModel() const { return m_pModel; }
+    const CUtlString& RemapAnimName(const CUtlString& name) const; // what a sub-graph's animation is called here
+    int FindSequenceIndex(const CUtlString& name) const;
+    const ISequence* GetSequence(int sequence) const;
+    CPoseHandle AddStaticPose(int sequence, float cycle); // invalid for an animation that the model doesn't have
+
+    CAnimUpdateSharedData& GetSharedData() const { return m_SharedData; }
+    const CAnimGraphDoc_Graph& GetGraph() const { return m_Graph; }
+
+    // --- Scripts. The handle is invalid for an empty text ---------------------------------------------------
+
+    AnimScriptHandle AddScriptFile(const Reflection::Object& object, AnimScriptType type, const CUtlString& fileName);
+    AnimScriptHandle AddScriptCode(const Reflection::Object& object, AnimScriptType type, const CUtlString& code);
+    const CUtlVector<AnimGraphDocScript_t>& GetScripts() const { return m_Scripts; }
+
+    // --- Messages. The object may be null -------------------------------------------------------------------
+
+    [[gnu::format(printf, 3, 4)]] void Message(const Reflection::Object* object, const char* format, ...);
+    [[gnu::format(printf, 3, 4)]] void Warning(const Reflection::Object* object, const char* format, ...);
+    [[gnu::format(printf, 3, 4)]] void Error(const Reflection::Object* object, const char* format, ...);
+    [[gnu::format(printf, 3, 4)]] void CriticalError(const Reflection::Object* object, const char* format, ...);
+
+    // For who drives the compile, before each node.
+    void SetCurrentPath(const CAnimNodePath& path) { m_CurrentPath = path; }
+    void SetAnimNameMap(const NameMap& map) { m_AnimNameMap = map; }
+
+private:
+    AnimScriptHandle AddScript(AnimGraphDocScript_t script);
+    void Log(AnimGraphLogSeverity severity, const Reflection::Object* object, std::string text);
+
+    const CAnimGraphDoc_Graph& m_Graph;
+    CAnimUpdateSharedData& m_SharedData;
+    const CModel* m_pModel;
+    NameMap m_AnimNameMap;
+    CAnimNodePath m_CurrentPath;
+    CUtlVector<AnimGraphDocScript_t> m_Scripts;
+};

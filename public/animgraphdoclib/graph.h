@@ -1,0 +1,77 @@
+#pragma once
+// An animation-graph document: what the graph editor changes, and what a running graph is compiled from.
+//
+//     CUtlVector<CUtlString> errors;
+//     std::unique_ptr<CAnimGraphDoc_SubGraph> document = LoadAnimGraphByName("guard.kanmgrph", true, errors);
+//     if (!document) … // each error is a text for people
+//
+// graphfile.h loads and saves documents.
+
+#include "animgraph/settings.h"
+#include "animgraphdoclib/clipdata.h"
+#include "animgraphdoclib/component.h"
+#include "animgraphdoclib/nodemanager.h"
+#include "animgraphdoclib/parametermanager.h"
+#include "animgraphdoclib/scriptfiles.h"
+#include "animgraphdoclib/subgraphmanager.h"
+
+// A sub-graph file, or the part that a whole graph has in common with it.
+class CAnimGraphDoc_SubGraph : public Reflection::Object {
+public:
+    FIELDS(CAnimGraphDoc_SubGraph)
+    FIELD(CAnimGraphDoc_NodeManager, m_nodeManager)
+    FIELD(CAnimGraphDoc_ComponentManager, m_componentManager)
+    // What the file says of parameters and tags: copies of the graph's. May hold null.
+    FIELD(CUtlVector<CSmartPtr<CAnimParameterBase>>, m_localParameters)
+    FIELD(CUtlVector<CSmartPtr<CAnimTagBase>>, m_localTags)
+    FIELD(CUtlVector<CUtlString>, m_referencedParamGroups) // everything in these groups counts as used
+    FIELD(CUtlVector<CUtlString>, m_referencedTagGroups)
+    END_FIELDS
+
+    virtual void SetOwner(CAnimGraphDoc_DocumentContext* owner);
+    CAnimGraphDoc_DocumentContext* GetOwner() const { return m_pOwner; }
+
+    // Before saving: makes the local parameters and tags copies of what the graph has now. A sub-graph keeps those that
+    // it uses, a graph keeps all; what a sub-graph inside uses is left to that one's file.
+    void RefreshLocalParametersAndTags();
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const;
+
+    // Loads the files of all sub-graphs inside. Each error is a text of its own.
+    virtual void ResolveSubGraphs(CUtlVector<CUtlString>& errors);
+
+private:
+    friend struct AnimGraphDocStoredForms;
+    CAnimGraphDoc_DocumentContext* m_pOwner = nullptr;
+    std::shared_ptr<const KeyValues3> m_pStored; // what the file said
+};
+
+class CAnimGraphDoc_Graph final : public CAnimGraphDoc_SubGraph {
+public:
+    CAnimGraphDoc_Graph();
+    ~CAnimGraphDoc_Graph() override;
+    // Nodes are copied; components, parameters, tags, settings and clip data are shared from then on.
+    CAnimGraphDoc_Graph& operator=(const CAnimGraphDoc_Graph& other);
+
+    FIELDS(CAnimGraphDoc_Graph)
+    FIELD(CSmartPtr<CAnimGraphSettingsManager>, m_pSettingsManager, new CAnimGraphSettingsManager) // may be null
+    FIELD(CAnimGraphDoc_ClipDataManager, m_clipDataManager)
+    FIELD(CUtlString, m_modelName) // the model that the graph is made for
+    FIELD(CUtlString, m_previewModelName)
+    END_FIELDS
+
+    CAnimGraphDoc_ParameterManager& GetParameterManager() const { return *m_pParameterManager; }
+    CAnimGraphDoc_TagManager& GetTagManager() const { return *m_pTagManager; }
+    CAnimGraphDoc_ScriptEditManager& GetScriptEditManager() const { return *m_pScriptEditManager; }
+    CAnimGraphDoc_SubGraphManager& GetSubGraphManager() const { return *m_pContext->m_pSubGraphManager; }
+    CAnimGraphLogManager& GetLogManager() const { return *m_pContext->m_pLogManager; }
+
+    void SetOwner(CAnimGraphDoc_DocumentContext* owner) override;
+    void ResolveSubGraphs(CUtlVector<CUtlString>& errors) override;
+    void OnLoaded(CKV3TransferLoadContext&); // brings the managers up to date with the local lists
+
+private:
+    CSmartPtr<CAnimGraphDoc_ScriptEditManager> m_pScriptEditManager;
+    CSmartPtr<CAnimGraphDoc_ParameterManager> m_pParameterManager;
+    CSmartPtr<CAnimGraphDoc_TagManager> m_pTagManager;
+    std::unique_ptr<CAnimGraphDoc_DocumentContext> m_pContext;
+};

@@ -1,0 +1,31 @@
+#pragma once
+// Ways through a whole document: nodes by their path, along connections, and one after the other.
+//
+// A node's path holds the ids of the containers around it, the outermost first, and then its own.
+
+#include "animgraphdoclib/graph.h"
+#include "reflection/attributes.h"
+
+#include <functional>
+
+// The node that a connection leads to, through all boundaries; null when there is none. `path` is that of the
+// containers around the connection, and becomes that of the ones around the node.
+CAnimGraphDoc_Node* FindNodeByConnection(const CAnimGraphDoc_NodeConnection& connection, CAnimNodePath& path,
+                                         const CAnimGraphDoc_SubGraph& root);
+CAnimGraphDoc_Node* FindNodeByPath(const CAnimNodePath& path, const CAnimGraphDoc_SubGraph& root);
+// Empty for a node that isn't in the graph.
+CAnimNodePath GetNodePath(const CAnimGraphDoc_SubGraph& root, const CAnimGraphDoc_Node& node);
+
+// Also the nodes inside of containers and loaded sub-graphs, right after the node that holds them. `path` is that of
+// the containers around the node. What lies deeper than a path can say is left out.
+using AnimGraphDocNodeVisitor = std::function<void(CAnimGraphDoc_Node& node, const CAnimNodePath& path)>;
+void ForEachNode(const CAnimGraphDoc_SubGraph& root, const AnimGraphDocNodeVisitor& visit);
+// The sub-graph itself, then all loaded ones inside, as often as they are used.
+void ForEachSubGraph(CAnimGraphDoc_SubGraph& subGraph, const std::function<void(CAnimGraphDoc_SubGraph&)>& visit);
+
+// Adds what a script mentions: a name counts wherever it stands in the text.
+void CollectIDsNamedInText(std::string_view text, const CAnimGraphDoc_Graph& graph, AnimGraphDocUsedIDs& used);
+
+// For combo boxes. The first choice is none.
+CUtlVector<Attribute::UI::Choice_t> GetComponentChoices(const CAnimGraphDoc_Graph* graph);
+CUtlVector<Attribute::UI::Choice_t> GetTagChoices(const CAnimGraphDoc_Graph* graph);

@@ -1,0 +1,60 @@
+#pragma once
+// The parameters of an animation-graph document.
+
+#include "animgraph/parameters.h"
+#include "animgraphdoclib/idlist.h"
+#include "mathlib/color.h"
+
+struct AnimGraphDocParameter_t {
+    CUtlString m_Name;
+    AnimParamID m_ID;
+    AnimParamType_t m_eType = AnimParamType_t::ANIMPARAM_NONE;
+    uint32_t m_nWritableFlags = 0; // 1: by the game, 2: by the graph
+    const char* m_pIcon = "";
+    Color m_Color{0, 0, 0, 255};
+};
+
+// Whoever has parameters that members of nodes can name.
+class IAnimGraphDoc_ParameterProvider {
+public:
+    FIELDS(IAnimGraphDoc_ParameterProvider)
+    END_ROOT
+
+    virtual int GetParameterCount() const = 0;
+    virtual AnimGraphDocParameter_t DescribeParameter(int index) const = 0;
+    int GetParameterIndex(AnimParamID id) const; // of the first with that id; -1 when there is none
+
+protected:
+    ~IAnimGraphDoc_ParameterProvider() = default;
+};
+
+class CAnimGraphDoc_ParameterManager : public Reflection::Object,
+                                       public IAnimGraphDoc_ParameterProvider,
+                                       public CRefMT {
+public:
+    FIELDS(CAnimGraphDoc_ParameterManager)
+    FIELD(CUtlVector<CSmartPtr<CAnimParameterBase>>, m_Parameters, {}, .label = "Parameters",
+          .published = "parameters") // may hold null
+    END_FIELDS
+
+    // All give null, and change nothing, for a class or type that isn't there and for an id that is taken.
+    CAnimParameterBase* AddParameter(const char* className) { return AddParameterWithID(className, m_Index.NewID()); }
+    CAnimParameterBase* AddParameterWithID(std::string_view className, AnimParamID id);
+    CAnimParameterBase* AddParameterOfType(AnimParamType_t type, AnimParamID id);
+    // Copies keep the id, which may then be there twice.
+    CAnimParameterBase* AddParameterCopy(const CAnimParameterBase& source);
+    void ReplaceParameterAt(int index, const CAnimParameterBase& source);
+    void RemoveParameter(CAnimParameterBase* parameter) { m_Index.Remove(m_Parameters, parameter); }
+
+    CAnimParameterBase* GetParameterByID(AnimParamID id) const { return m_Index.Find(id); } // null when there is none
+    CAnimParameterBase* GetParameter(int index) const { return m_Parameters[index].Get(); }
+    std::vector<const Reflection::CTypeInfo*> GetParameterTypes(bool includeDeprecated) const;
+
+    int GetParameterCount() const override { return m_Parameters.Count(); }
+    AnimGraphDocParameter_t DescribeParameter(int index) const override;
+
+    void OnLoaded(CKV3TransferLoadContext&) { m_Index.Rebuild(m_Parameters); }
+
+private:
+    AnimDocIdIndex<CAnimParameterBase, &CAnimParameterBase::m_id> m_Index;
+};

@@ -1,0 +1,52 @@
+#pragma once
+// The sub-graph files that a document uses. Each is loaded once, and kept while somebody holds a handle to it.
+
+#include "morv0/refcount.h"
+#include "morv0/strings.h"
+#include "morv0/vector.h"
+
+#include <map>
+#include <memory>
+
+class CAnimGraphDoc_NodeManager;
+class CAnimGraphDoc_SubGraph;
+struct CAnimGraphDoc_DocumentContext;
+
+struct CAnimGraphDoc_SubGraphHandle {
+    CAnimGraphDoc_SubGraph* m_pSubGraph = nullptr; // null when the file couldn't be loaded
+    CUtlString m_FileName;
+    std::shared_ptr<void> m_pReceipt; // gives the use back with the last copy of the handle
+
+    explicit operator bool() const { return m_pSubGraph; }
+};
+
+class CAnimGraphDoc_SubGraphManager : public CRefMT {
+public:
+    explicit CAnimGraphDoc_SubGraphManager(CAnimGraphDoc_DocumentContext& owner) : m_Owner(owner) {}
+    ~CAnimGraphDoc_SubGraphManager() override;
+
+    // The name is relative to the content folders. Each error is a text of its own; an empty name is none. The
+    // sub-graphs inside are loaded too, except for one that would contain itself.
+    CAnimGraphDoc_SubGraphHandle LoadAnimGraphFile(const CUtlString& name, CUtlVector<CUtlString>& errors);
+    // Loads the files of all sub-graph nodes at this level and below.
+    void LoadNodeSubGraphs(CAnimGraphDoc_NodeManager& nodes, CUtlVector<CUtlString>& errors);
+    CUtlVector<CAnimGraphDoc_SubGraph*> GetLoadedSubGraphs() const;
+
+    // The graph gets the sub-graph's parameters and tags. Those that it has already stay, or are replaced.
+    void MergeLocalParametersAndTags(const CAnimGraphDoc_SubGraph& subGraph);
+    void ApplySubGraphParametersAndTags(const CAnimGraphDoc_SubGraph& subGraph);
+    // The latter for all loaded sub-graphs of the document; an inner one replaces what those around it say.
+    void ApplyAllSubGraphs();
+
+private:
+    struct Entry {
+        std::unique_ptr<CAnimGraphDoc_SubGraph> subGraph;
+        int useCount = 0;
+    };
+    CAnimGraphDoc_SubGraphHandle MakeHandle(const CUtlString& name);
+    void ReleaseSubGraph(const CUtlString& name);
+
+    CAnimGraphDoc_DocumentContext& m_Owner; // gone when only handles keep the manager
+    std::map<CUtlString, Entry> m_SubGraphs;
+    CUtlVector<CUtlString> m_Loading; // from the outermost file on
+};

@@ -1,0 +1,36 @@
+#pragma once
+// A node whose inside is a sub-graph file. All nodes that name the file share it.
+
+#include "animgraphdoclib/container.h"
+#include "animgraphdoclib/subgraphmanager.h"
+
+class CAnimGraphDoc_SubGraphNode final : public CAnimGraphDoc_ContainerNodeBase {
+public:
+    using NameMap = CUtlHashtable<CUtlString, CUtlString>;
+
+    CAnimGraphDoc_SubGraphNode() = default;
+    CAnimGraphDoc_SubGraphNode(const CAnimGraphDoc_SubGraphNode&) = default; // shares the loaded sub-graph
+    CAnimGraphDoc_SubGraphNode& operator=(const CAnimGraphDoc_SubGraphNode&) = default;
+    ~CAnimGraphDoc_SubGraphNode() override { UnlinkInputNode(); }
+
+    FIELDS(CAnimGraphDoc_SubGraphNode)
+    FIELD(CUtlString, m_subGraphFilename, {}, .label = "SubGraph File",
+          .changed = CHANGED(self.OnSubGraphFilenameChanged()),
+          .metadata = {{"MPropertyAttributeEditor", "AssetBrowse( ksubgrph )"}})
+    FIELD(NameMap, m_animNameMap, {}, .hidden = true) // animations that the sub-graph names, and those to use instead
+    END_FIELDS
+
+    CUtlString GetName() const override; // the file's while the user has given none
+    CAnimGraphDoc_NodeManager* GetNodeManager() override;
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
+
+    // The file's name alone changes; the old sub-graph stays until the next of these.
+    void SetSubGraphFilename(const CUtlString& name) { m_subGraphFilename = name; }
+    void SetSubGraph(const CAnimGraphDoc_SubGraphHandle& subGraph);
+    void ReloadSubGraph(); // errors go to the document's log
+    int OnSubGraphFilenameChanged() { return ReloadSubGraph(), 1; }
+    CAnimGraphDoc_SubGraph* GetSubGraph() const { return m_subGraph.m_pSubGraph; }
+
+private:
+    CAnimGraphDoc_SubGraphHandle m_subGraph;
+};

@@ -1,0 +1,56 @@
+#pragma once
+// The tags of an animation-graph document, and where in an animation they are active.
+
+#include "animgraph/tags.h"
+#include "animgraphdoclib/idlist.h"
+
+class CAnimGraphDoc_TagManager : public Reflection::Object, public CRefMT {
+public:
+    FIELDS(CAnimGraphDoc_TagManager)
+    FIELD(CUtlVector<CSmartPtr<CAnimTagBase>>, m_tags, {}, .label = "Tags", .published = "tags")
+    END_FIELDS
+
+    CAnimTagBase* AddTag(const char* className); // null for a class that isn't there
+    // Copies keep the id, which may then be there twice.
+    CAnimTagBase* AddTagCopy(const CAnimTagBase& source);
+    void ReplaceTagAt(int index, const CAnimTagBase& source);
+    void RemoveTag(CAnimTagBase* tag) { m_Index.Remove(m_tags, tag); }
+
+    CAnimTagBase* GetTagByID(AnimTagID id) const { return m_Index.Find(id); } // null when there is none
+    CAnimTagBase* GetTag(int index) const { return m_tags[index].Get(); }
+    int GetTagCount() const { return m_tags.Count(); }
+    std::vector<const Reflection::CTypeInfo*> GetTagTypes(bool includeDeprecated) const;
+
+    void OnLoaded(CKV3TransferLoadContext&); // drops what couldn't be loaded
+
+private:
+    AnimDocIdIndex<CAnimTagBase, &CAnimTagBase::m_tagID> m_Index;
+};
+
+// In shares of the animation's length.
+class CAnimGraphDoc_TagSpan : public CAnimGraphDoc_Object {
+public:
+    FIELDS(CAnimGraphDoc_TagSpan)
+    FIELD(AnimTagID, m_id)
+    FIELD(float, m_fStartCycle)
+    FIELD(float, m_fDuration, 0.1f)
+    END_FIELDS
+};
+
+// Whoever plays or describes an animation.
+class IAnimGraphDoc_TagSpanContainer {
+public:
+    using TagSpans = CUtlVector<CSmartPtr<CAnimGraphDoc_TagSpan>>;
+
+    FIELDS(IAnimGraphDoc_TagSpanContainer)
+    END_ROOT
+
+    virtual TagSpans& GetTagSpans() = 0; // may hold null
+    const TagSpans& GetTagSpans() const { return const_cast<IAnimGraphDoc_TagSpanContainer*>(this)->GetTagSpans(); }
+    CAnimGraphDoc_TagSpan* AddTagSpan(AnimTagID tag);
+    void RemoveTagSpan(const CAnimGraphDoc_TagSpan* span);
+    void CollectTagIDs(AnimGraphDocUsedIDs& used) const;
+
+protected:
+    ~IAnimGraphDoc_TagSpanContainer() = default;
+};

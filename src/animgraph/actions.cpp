@@ -1,0 +1,36 @@
+#include "animgraph/actions.h"
+
+#include "animgraph/updatecontext.h"
+
+REFLECTED_CLASS(CAnimActionUpdater, Reflection::Object)
+REFLECTED_CLASS(CEmitTagActionUpdater, CAnimActionUpdater)
+REFLECTED_CLASS(CSetParameterActionUpdater, CAnimActionUpdater)
+REFLECTED_CLASS(CToggleComponentActionUpdater, CAnimActionUpdater)
+REFLECTED_CLASS(CExpressionActionUpdater, CAnimActionUpdater)
+
+void ExecuteActions(std::span<const CSmartPtr<CAnimActionUpdater>> actions, CAnimUpdateContext& context) {
+    for (const CSmartPtr<CAnimActionUpdater>& action : actions)
+        if (action) action->Execute(context);
+}
+
+void CEmitTagActionUpdater::Execute(CAnimUpdateContext& context) const {
+    if (m_bIsZeroDuration)
+        context.PulseTag(m_nTagIndex, context.GetTime());
+    else
+        context.ActivateTag(m_nTagIndex, context.GetTime());
+}
+
+void CSetParameterActionUpdater::Execute(CAnimUpdateContext& context) const {
+    context.SetParameterValue(m_hParam, m_value);
+}
+
+void CToggleComponentActionUpdater::Execute(CAnimUpdateContext& context) const {
+    if (const CAnimComponentUpdater* component = context.FindComponent(m_componentID))
+        component->SetEnabled(context, m_bSetEnabled);
+}
+
+void CExpressionActionUpdater::Execute(CAnimUpdateContext& context) const {
+    if (m_hScript.IsValid())
+        context.SetParameterValue(m_hParam,
+                                  MakeVariantFromFloat(m_eParamType, context.GetScriptRunner().Evaluate(m_hScript)));
+}

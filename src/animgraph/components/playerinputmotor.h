@@ -1,0 +1,62 @@
+#pragma once
+// Moves a character as its player wants.
+
+#include "animgraph/movement.h"
+
+struct PlayerInputMotorInstanceData {
+    FIELDS(PlayerInputMotorInstanceData)
+    FIELD(Vector, m_vInputVectorWS) // length 1: full speed
+    FIELD(Vector, m_vVelocityWS)
+    FIELD(Vector, m_vAccelerationWS)
+    bool m_bUseVelocity = false; // these two: the game sets it
+    bool m_bUseAcceleration = false;
+    bool m_bDisablePathPrediction = false;
+    END_FIELDS
+};
+
+class CPlayerInputAnimMotorUpdater : public CAnimMotorUpdaterBase {
+public:
+    FIELDS(CPlayerInputAnimMotorUpdater)
+    FIELD(CUtlVector<float>, m_sampleTimes, {1.0f}) // at which the path is predicted, in seconds from now
+    FIELD(float, m_flSpringConstant, 10)
+    FIELD(float, m_flAnticipationDistance)
+    FIELD(CAnimParamHandle, m_hAnticipationPosParam)
+    FIELD(CAnimParamHandle, m_hAnticipationHeadingParam)
+    FIELD(bool, m_bUseAcceleration) // speeds up and slows down smoothly
+    END_FIELDS
+
+    CSmartPtr<CAnimMotorInstance> CreateInstance(CAnimUpdateContext& context) const override;
+    void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
+    void Update(CAnimUpdateContext& context, MovementData_t& data, MovementPath_t& path) const override;
+    PlayerInputMotorInstanceData& GetData(CAnimUpdateContext& context) const;
+
+private:
+    void MoveAtOnce(CAnimUpdateContext& context, MovementData_t& data, MovementPath_t& path) const;
+    void MoveSmoothly(CAnimUpdateContext& context, MovementData_t& data, MovementPath_t& path) const;
+    void PredictAtSpeed(CAnimUpdateContext& context, const Vector& velocity, MovementPath_t& path) const;
+    void PredictSmoothly(CAnimUpdateContext& context, const Vector& target, MovementPath_t& path) const;
+
+    CAnimInstanceRecord<PlayerInputMotorInstanceData> m_data;
+};
+
+// For the game. Values stay until they are set again.
+class CPlayerInputAnimMotorInstance final : public CAnimMotorInstance {
+public:
+    using CAnimMotorInstance::CAnimMotorInstance;
+    FIELDS(CPlayerInputAnimMotorInstance)
+    END_FIELDS
+
+    PlayerInputMotorInstanceData& GetInstanceData() const { return Motor().GetData(*m_pContext); }
+    void SetInputVectorWS(const Vector& input) { GetInstanceData().m_vInputVectorWS = input; }
+    void SetUseVelocityWS(bool use) { GetInstanceData().m_bUseVelocity = use; }
+    void SetVelocityWS(const Vector& velocity) { GetInstanceData().m_vVelocityWS = velocity; }
+    void SetUseAccelerationWS(bool use) { GetInstanceData().m_bUseAcceleration = use; }
+    void SetAccelerationWS(const Vector& acceleration) { GetInstanceData().m_vAccelerationWS = acceleration; }
+    void SetDisablePathPrediction(bool disable) { GetInstanceData().m_bDisablePathPrediction = disable; }
+    std::span<const float> GetSampleTimes() const { return Motor().m_sampleTimes; }
+
+private:
+    const CPlayerInputAnimMotorUpdater& Motor() const {
+        return static_cast<const CPlayerInputAnimMotorUpdater&>(m_Motor);
+    }
+};

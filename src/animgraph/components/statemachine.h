@@ -1,0 +1,33 @@
+#pragma once
+// A state machine without animations: its states only run actions.
+
+#include "animgraph/component.h"
+#include "animgraph/statemachine.h"
+
+class CStateMachineComponentUpdater : public CAnimComponentUpdater {
+public:
+    CStateMachineComponentUpdater() { m_name = "State Machine"; }
+    FIELDS(CStateMachineComponentUpdater)
+    FIELD(CAnimStateMachineUpdater, m_stateMachine)
+    END_FIELDS
+    CSmartPtr<CAnimComponentInstance> CreateInstance(CAnimUpdateContext& context) const override;
+    void PreUpdate(CAnimUpdateContext& context) const override;
+    void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
+};
+
+class CStateMachineComponentInstance final : public CAnimComponentInstance {
+public:
+    CStateMachineComponentInstance(const CStateMachineComponentUpdater& updater, CAnimUpdateContext& context)
+        : CAnimComponentInstance(updater, context), m_StateMachine(updater.m_stateMachine) {}
+    FIELDS(CStateMachineComponentInstance)
+    END_FIELDS
+
+    int GetStateCount() const { return m_StateMachine.m_states.Count(); }
+    int GetCurrentStateIndex() const { return m_StateMachine.GetCurrentStateIndex(*m_pContext); } // -1: none
+    std::optional<CAnimStateMachineUpdater::LastTransition> GetLastTransition() const {
+        return m_StateMachine.GetLastTransition(*m_pContext);
+    }
+
+private:
+    const CAnimStateMachineUpdater& m_StateMachine;
+};

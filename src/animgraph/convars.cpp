@@ -1,0 +1,3 @@
+#include "animgraph/convars.h"
+
+CONVAR_TABLE(g_AnimGraphConVars, ANIM_GRAPH_CONVARS)

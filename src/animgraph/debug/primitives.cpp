@@ -1,0 +1,9 @@
+#include "animgraph/debug/primitives.h"
+
+ENUM_ROWS(CAnimationGraphVisualizerPrimitiveType, VISUALIZER_PRIMITIVE_TYPES)
+CLASS(CAnimationGraphVisualizerPrimitiveBase, void)
+CLASS(CAnimationGraphVisualizerText, CAnimationGraphVisualizerPrimitiveBase)
+CLASS(CAnimationGraphVisualizerSphere, CAnimationGraphVisualizerPrimitiveBase)
+CLASS(CAnimationGraphVisualizerLine, CAnimationGraphVisualizerPrimitiveBase)
+CLASS(CAnimationGraphVisualizerPie, CAnimationGraphVisualizerPrimitiveBase)
+CLASS(CAnimationGraphVisualizerAxis, CAnimationGraphVisualizerPrimitiveBase)

@@ -1,0 +1,179 @@
+#include "animgraph/footlock/footlocknode.h"
+
+#include "animgraph/convars.h"
+#include "animgraph/debugrenderer.h"
+#include "animgraph/graph.h"
+#include "animgraph/nodes/directions.h"
+#include "animgraph/nodes/predictedfeet.h"
+
+ENUM_ROWS(FootLockSubVisualization, FOOT_LOCK_SUB_VISUALIZATIONS)
+CLASS(TraceSettings_t, void)
+CLASS(FootFixedSettings, void)
+REFLECTED_CLASS(CFootLockUpdateNode, CUnaryUpdateNode)
+CLASS(CFootLockAnimNodeInstance, CAnimNodeInstanceBase)
+
+void CFootLockUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
+    CUnaryUpdateNode::AllocateInstanceData(builder);
+    m_poseData = builder.Add<FootLockPoseData_t>();
+    m_feet = builder.AddArray<FootLockFootState_t>(GetFootCount());
+    m_steps = builder.AddArray<FootStep_t>(GetFootCount());
+    m_data = builder.Add<FootLockInstanceData>();
+    builder.Get(m_data).m_tiltPitch.strength = m_flTiltPlanePitchSpringStrength;
+    builder.Get(m_data).m_tiltRoll.strength = m_flTiltPlaneRollSpringStrength;
+    if (m_networkMode == AnimNodeNetworkMode::ClientSimulate) return;
+    builder.AddNetVar(m_data,
+                      &FootLockInstanceData::m_resetCount,
+                      "FootLock:m_resetCount",
+                      [this](CAnimUpdateContext& context, uint8_t count) {
+                          context.Set(context.Get(m_data).m_resetCount, count);
+                          RequestReset(context);
+                      });
+}
+
+// --- Resets ---------------------------------------------------------------------------------------------
+
+void CFootLockUpdateNode::RequestReset(CAnimUpdateContext& context) const {
+    FootLockInstanceData& data = context.Get(m_data);
+    data.m_bResetPending = true;
+    data.m_vHipShift = {};
+    data.m_flRootHeight = context.GetSettings().m_startingLocalToWorld.position.z;
+    FootLockPoseData_t& pose = context.Get(m_poseData);
+    pose.m_bFirstUpdate = true;
+    pose.m_flRootHeightOffset = 0;
+}
+
+void CFootLockUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
+    if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
+    CAnimUpdateNodeBase::Reset(context, startCycle);
+    if (m_pChildNode && m_bResetChild) m_pChildNode->Reset(context, startCycle);
+    RestoreInstanceState(context, KeyValues3());
+}
+
+// Where feet stood is not saved: they find the ground again.
+void CFootLockUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
+    FootLockInstanceData& data = context.Get(m_data);
+    context.Set(data.m_resetCount, uint8_t(data.m_resetCount + 1));
+    RequestReset(context);
+}
+
+// --- The update -----------------------------------------------------------------------------------------
+
+void CFootLockUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
+    FootLockInstanceData& data = context.Get(m_data);
+    const PositionAndYaw_t root = GetRootAfterMovement(context, m_pChildNode.Get());
+    const CFootMotionArray feet = PredictFeet(context, m_pChildNode);
+    const CAnimTagManagerUpdater* tags = context.GetGraph().m_pTagManagerUpdater.Get();
+    UpdateTiltPlane(context, root);
+    for (int i = 0; i < GetFootCount(); ++i) {
+        const FootFixedSettings& foot = m_footSettings[i];
+        const bool isReleased = foot.m_nDisableTagIndex != -1 && tags &&
+                                tags->GetStatus(context, foot.m_nDisableTagIndex).m_eState != TagState::Off;
+        float& weight = GetShownFoot(context, i).m_flLockWeight;
+        const bool returns = !isReleased && weight == 0;
+        const float blend = 5 * context.GetDeltaTime();
+        weight = std::clamp(weight + (isReleased ? -blend : blend), 0.0f, 1.0f);
+        if (foot.m_nFootIndex < 0 || foot.m_nFootIndex >= feet.Count()) continue;
+        const bool snap = returns || context.GetSettings().m_bTeleported || context.GetSettings().m_bLargeTimeStep;
+        CFootStepper(*this, context, i).Update(root, feet[foot.m_nFootIndex], snap, data.m_bResetPending);
+    }
+    UpdateHipShift(context, root, feet);
+    UpdateRootHeight(context, root.z);
+    data.m_bResetPending = false;
+}
+
+Vector CFootLockUpdateNode::GetTiltUpDirection(CAnimUpdateContext& context) const {
+    const FootLockInstanceData& data = context.Get(m_data);
+    return DirectionToWorld(context, QuaternionUp(AngleQuaternion({data.m_tiltPitch.value, 0, data.m_tiltRoll.value})));
+}
+
+void CFootLockUpdateNode::UpdateTiltPlane(CAnimUpdateContext& context, const PositionAndYaw_t& root) const {
+    if (!animgraph_footlock_calculate_tilt.GetOrDefault()) return;
+    FootLockInstanceData& data = context.Get(m_data);
+    FootLockPoseData_t& pose = context.Get(m_poseData);
+    const Vector normal = GetSlopeNormal(context);
+    const QAngle tilt = QuaternionAngles(RotationBetweenVectors({0, 0, 1}, DirectionToModel(context, normal)));
+    const auto follow = [&](DampedValue& angle, float target) {
+        if (pose.m_bFirstUpdate) angle.Snap(target);
+        angle.target = target;
+        angle.Update(context.GetDeltaTime());
+    };
+    follow(data.m_tiltPitch, tilt.x);
+    follow(data.m_tiltRoll, tilt.z);
+    pose.m_vTiltPlaneNormal = GetTiltUpDirection(context);
+    pose.m_flTiltPlaneDistance = DotProduct(root.Position(), normal);
+
+    constexpr int kTilt = 16;
+    const Vector at = context.GetSettings().m_startingLocalToWorld.position;
+    if (context.m_pDebugRenderer && animgraph_footlock_debug_type.GetOrDefault() & kTilt)
+        context.m_pDebugRenderer->DrawLine(at, at + pose.m_vTiltPlaneNormal * 20.0f, Color(128, 0, 128, 255), "Tilt");
+}
+
+// Towards where the feet are, seen from where the animation has them.
+void CFootLockUpdateNode::UpdateHipShift(CAnimUpdateContext& context, const PositionAndYaw_t& root,
+                                         const CFootMotionArray& feet) const {
+    if (!m_bApplyHipShift) return;
+    FootLockInstanceData& data = context.Get(m_data);
+    Vector sum;
+    int count = 0;
+    for (int i = 0; i < GetFootCount(); ++i) {
+        const int index = m_footSettings[i].m_nFootIndex;
+        FootStep_t& step = GetStep(context, i);
+        if (index < 0 || index >= feet.Count() || step.m_bHold) continue;
+        const FootStep_t kept = step;
+        const CFootMotionState& animated = feet[index];
+        const auto place = [](FootPlacement& placement, const PositionAndYaw_t& at, const Vector& position) {
+            placement.root = at;
+            placement.position = at.TransformPoint(position);
+        };
+        place(step.m_lock, animated.m_rootAtNextStance, animated.m_vNextStancePosition);
+        if (!data.m_bResetPending) place(step.m_previous, animated.m_rootAtStrideStart, animated.m_vStancePosition);
+        sum += GetShownFoot(context, i).m_footBase.m_vToePosition -
+               CFootStepper(*this, context, i).GetPosition(step.m_step, root);
+        step = kept;
+        ++count;
+    }
+    Vector target = count > 0 ? sum * (m_flHipShiftScale / float(count)) : Vector();
+    target.z = 0;
+    data.m_vHipShift =
+        m_hipShiftDamping.GetDampedValue(data.m_vHipShift, target, context.GetDeltaTime(), context.GetTimeScale());
+    context.Get(m_poseData).m_vHipShift = data.m_vHipShift;
+}
+
+void CFootLockUpdateNode::UpdateRootHeight(CAnimUpdateContext& context, float height) const {
+    FootLockInstanceData& data = context.Get(m_data);
+    float offset = 0;
+    if (m_bEnableRootHeightDamping) {
+        const float damped = m_rootHeightDamping.GetDampedValue(
+            data.m_flRootHeight, height, context.GetDeltaTime(), context.GetTimeScale());
+        offset = std::max(std::min(damped - height, m_flMaxRootHeightOffset), m_flMinRootHeightOffset);
+        data.m_flRootHeight = height + offset;
+    }
+    context.Get(m_poseData).m_flRootHeightOffset = offset;
+}
+
+void CFootLockUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
+    SetPoseHandle(
+        context,
+        context.AddPoseOperation<CFootLockPoseOperation>(
+            *this, GetPoseOf(m_pChildNode, context), m_opFixedSettings, m_poseData, m_feet, context.GetTimeScale()));
+}
+
+// --- For tools ------------------------------------------------------------------------------------------
+
+const AnimNodeInstanceKind& CFootLockUpdateNode::GetInstanceKind() const {
+    return kAnimNodeInstance<CFootLockAnimNodeInstance>;
+}
+
+static FootBase_t ToFootBase(const FootPlacement& placement, const FootFixedSettings& settings) {
+    return {placement.position, placement.GetHeelToToe(settings.m_flFootBaseLength), placement.normal, 0};
+}
+FootBase_t CFootLockAnimNodeInstance::GetNextStep(int foot) const {
+    return ToFootBase(Step(foot).m_lock, Node().m_footSettings[foot]);
+}
+FootBase_t CFootLockAnimNodeInstance::GetPreviousStep(int foot) const {
+    return ToFootBase(Step(foot).m_previous, Node().m_footSettings[foot]);
+}
+CFootLockAnimNodeInstance::LockStatus CFootLockAnimNodeInstance::GetFootLockStatus(int foot) const {
+    if (Step(foot).m_bHold) return LockStatus::Held;
+    return Step(foot).m_bPlanted ? LockStatus::Planted : LockStatus::Stepping;
+}

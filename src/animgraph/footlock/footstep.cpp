@@ -1,0 +1,345 @@
+#include "animgraph/footlock/footstep.h"
+
+#include "animgraph/convars.h"
+#include "animgraph/cycles.h"
+#include "animgraph/debugrenderer.h"
+#include "animgraph/footlock/footlocknode.h"
+#include "animgraph/graph.h"
+#include "animgraph/headings.h"
+#include "animgraph/nodes/directions.h"
+#include "animgraph/poses/rotations.h"
+#include "animgraph/sequencemotion.h"
+
+static const Vector kUp(0, 0, 1);
+
+static float Lerp(float a, float b, float t) { return a + (b - a) * t; }
+static Vector Lerp(const Vector& a, const Vector& b, float t) { return a + (b - a) * t; }
+static Vector ProjectOntoLine(const Vector& point, const Vector& a, const Vector& b) {
+    const Vector way = b - a;
+    const float length = way.LengthSqr();
+    return length > 0 ? a + way * (DotProduct(point - a, way) / length) : a;
+}
+static bool IsOtherPlace(const Vector& a, const Vector& b) {
+    const Vector way = a - b;
+    return std::max({std::abs(way.x), std::abs(way.y), std::abs(way.z)}) > 0.001f;
+}
+// Along the ground, and as long as that.
+static Vector GetDirectionOnGround(float yaw, const Vector& normal, float length) {
+    const Vector direction = HeadingToDirection(yaw);
+    return VectorNormalized(CrossProduct(normal, CrossProduct(direction, normal))) * length;
+}
+
+Vector FootPlacement::GetHeelToToe(float length) const { return GetDirectionOnGround(GetYaw(), normal, length); }
+
+CFootStepper::CFootStepper(const CFootLockUpdateNode& node, CAnimUpdateContext& context, int foot)
+    : m_Node(node), m_Context(context), m_Settings(node.m_footSettings[foot]), m_Foot(node.GetStep(context, foot)),
+      m_Shown(node.GetShownFoot(context, foot)), m_Root(m_Foot.m_root) {}
+
+// --- Where a foot is on its way -------------------------------------------------------------------------
+
+CFootTrajectory CFootStepper::GetInterpolatedStep() const {
+    const CFootTrajectory &from = m_Foot.m_step, &to = m_Foot.m_nextStep;
+    if (!(to.m_flProgression > from.m_flProgression)) return from;
+    const float duration = m_Foot.m_flBlendEnd - m_Foot.m_flBlendStart;
+    const float elapsed = m_Context.GetTime() - m_Foot.m_flBlendStart;
+    const float t = duration > 0 ? std::clamp(elapsed / duration, 0.0f, 1.0f) : 1;
+    CFootTrajectory step;
+    step.m_vOffset = Lerp(from.m_vOffset, to.m_vOffset, t);
+    step.m_flRotationOffset = Lerp(from.m_flRotationOffset, to.m_flRotationOffset, t);
+    step.m_flProgression = Lerp(from.m_flProgression, to.m_flProgression, t);
+    return step;
+}
+
+// How much is left of what was seen before the last change of lock.
+float CFootStepper::GetFade() const {
+    return 1 - CalcCycleFromTime(m_Foot.m_flOffsetStart, m_Context.GetTime(), 1, m_Node.m_flBlendTime, false);
+}
+
+float CFootStepper::GetYaw(const CFootTrajectory& step) const {
+    return Lerp(m_Foot.m_previous.GetYaw(), m_Foot.m_lock.GetYaw(), step.m_flProgression) + step.m_flRotationOffset +
+           m_Foot.m_flYawOffset * GetFade();
+}
+
+Vector CFootStepper::GetNormal(const CFootTrajectory& step) const {
+    const Quaternion turn = RotationBetweenVectors(m_Foot.m_previous.normal, m_Foot.m_lock.normal);
+    return QuaternionRotate(BlendRotations({}, turn, step.m_flProgression), m_Foot.m_previous.normal);
+}
+
+Vector CFootStepper::GetHeelToToe(const CFootTrajectory& step, const PositionAndYaw_t& root) const {
+    float yaw = GetYaw(step);
+    if (m_Node.m_bApplyFootRotationLimits)
+        yaw = root.yaw +
+              std::max(std::min(yaw - root.yaw, m_Settings.m_flMaxRotationLeft), -m_Settings.m_flMaxRotationRight);
+    return GetDirectionOnGround(yaw, GetNormal(step), m_Settings.m_flFootBaseLength);
+}
+
+static Vector GetPointBetween(const PositionAndYaw_t& root, const CFootTrajectory& step, const Vector& a,
+                              const Vector& b) {
+    return GetPointOfStride(root, step, {a, 0}, {b, 0}).Position();
+}
+
+// The height above a, straight up from there, at which a slope that goes through b is.
+static float GetHeightOfSlope(const Vector& from, const Vector& through, const Vector& normal) {
+    return normal.z != 0 ? DotProduct(through - from, normal) / normal.z : 0;
+}
+
+Vector CFootStepper::GetPosition(CFootTrajectory step, const PositionAndYaw_t& root) const {
+    const Vector from = m_Foot.m_previous.position, to = m_Foot.m_lock.position;
+    const float length = (to - from).Length(), animatedLength = m_Foot.m_vToStrideStart.Length();
+    if (m_Node.m_bModulateStepHeight && animatedLength > 0.5f) {
+        const float ratio = length / animatedLength;
+        if (ratio > 1)
+            step.m_vOffset.z *= 1 + ratio * m_Node.m_flStepHeightIncreaseScale;
+        else if (m_Node.m_flStepHeightDecreaseScale > 0)
+            step.m_vOffset *= ratio / m_Node.m_flStepHeightDecreaseScale;
+    }
+    Vector position = GetPointBetween(root, step, from, to);
+    const float arc = std::sin(std::clamp(step.m_flProgression, 0.0f, 1.0f) * 3.1415927f);
+
+    if (m_Node.m_flStrideCurveScale > 0) { // round the standing leg, as the animation does
+        const Vector midpoint = root.TransformPoint(m_Foot.m_vMidpoint);
+        Vector side =
+            (midpoint - ProjectOntoLine(midpoint, from, to)) - (position - ProjectOntoLine(position, from, to));
+        side = Vector(side.x, side.y, 0) * arc;
+        const float limit = length * m_Node.m_flStrideCurveLimitScale;
+        if (side.Length() > limit) side = VectorNormalized(side) * limit;
+        position += side * m_Node.m_flStrideCurveScale;
+    }
+    if (m_Node.m_bEnableVerticalCurvedPaths) {
+        const Vector middle = (from + to) * 0.5f;
+        const float height = std::max(GetHeightOfSlope(middle, from, m_Foot.m_previous.normal),
+                                      GetHeightOfSlope(middle, to, m_Foot.m_lock.normal));
+        position.z += arc * height * 0.63661975f * m_Node.GetPoseData(m_Context).m_vTiltPlaneNormal.z;
+    }
+    return position + m_Foot.m_vPositionOffset * GetFade();
+}
+
+CFootStepper::Seen CFootStepper::GetSeen() const {
+    const CFootTrajectory& before = m_Foot.m_step;
+    const CFootTrajectory now = GetInterpolatedStep();
+    const Vector from = m_Foot.m_previous.position, to = m_Foot.m_lock.position;
+    Seen seen{m_Shown.m_footBase.m_vToePosition, GetYaw(now), before.m_flProgression};
+    if (before.m_flProgression - now.m_flProgression < 0.5f) {
+        seen.position += GetPointBetween(m_Root, now, from, to) - GetPointBetween(m_Root, before, from, to);
+        seen.progress = now.m_flProgression;
+    }
+    return seen;
+}
+
+// --- Changes of the lock --------------------------------------------------------------------------------
+
+// Where the animation steps next, on the ground.
+void CFootStepper::FollowAnimation(const CFootMotionState& animated) {
+    FootPlacement& current = m_Foot.m_current;
+    current.root = ConcatPositionYaw(m_Root, animated.m_toNextStance);
+    current.yawOffset = animated.m_flNextStanceDirection;
+    const Vector position = current.root.TransformPoint(animated.m_vNextStancePosition);
+    const Vector way = position - current.position;
+    if (std::abs(way.x) <= 0.01f && std::abs(way.y) <= 0.01f) return;
+    current.position = position;
+    TraceGround(m_Context, m_Settings, current, true, false);
+    m_Foot.m_height.target = current.position.z;
+    m_Foot.m_normal.target = current.normal;
+}
+
+void CFootStepper::SnapSprings() {
+    m_Foot.m_height.Snap(m_Foot.m_current.position.z);
+    m_Foot.m_normal.current = m_Foot.m_normal.target = m_Foot.m_current.normal;
+    m_Foot.m_normal.velocity = {};
+}
+
+void CFootStepper::CopyStride(const CFootMotionState& animated) {
+    m_Foot.m_vMidpoint = animated.m_vMidpointPosition;
+    m_Foot.m_vToStrideStart = animated.m_vToStrideStartPos;
+}
+
+void CFootStepper::StandOn(const FootPlacement& placement) {
+    m_Foot.m_previous = m_Foot.m_lock = placement;
+    m_Foot.m_step = {};
+    m_Foot.m_step.m_flProgression = 1;
+}
+
+// Yaws add up without wrapping: all of them have to stay within the same turn.
+void CFootStepper::AlignRoots(const CFootMotionState& animated) {
+    float& yaw = m_Foot.m_previous.root.yaw;
+    const float shift = WrapYaw(yaw) - yaw;
+    yaw += shift;
+    m_Foot.m_lock.root.yaw += shift;
+    m_Root = m_Foot.m_root = m_Root.WithYawNearReference(m_Foot.m_previous.root);
+    FollowAnimation(animated);
+}
+
+// The foot stays where it was seen, and goes from there to where the step has it.
+void CFootStepper::FadeFrom(const Vector& position, float yaw, const CFootTrajectory& step) {
+    m_Foot.m_vPositionOffset = {};
+    m_Foot.m_flYawOffset = 0;
+    m_Foot.m_vPositionOffset = position - GetPosition(step, m_Root);
+    m_Foot.m_flYawOffset = WrapHeading(yaw - m_Root.yaw) - WrapHeading(GetYaw(step) - m_Root.yaw);
+    m_Foot.m_flOffsetStart = m_Context.GetTime();
+}
+
+// Turns the beginning of the step so that the foot has that yaw now.
+void CFootStepper::BeginAt(float yaw, const CFootMotionState& animated) {
+    const float progress = animated.m_trajectory.m_flProgression;
+    if (progress == 1) return;
+    m_Foot.m_previous.yawOffset = (yaw - m_Foot.m_current.GetYaw() * progress) / (1 - progress) -
+                                  animated.m_trajectory.m_flRotationOffset - m_Foot.m_previous.root.yaw;
+}
+
+// Nothing of the past counts: the foot is where the animation has it.
+void CFootStepper::Snap(const CFootMotionState& animated, bool reset) {
+    FootPlacement placement;
+    placement.root = m_Root;
+    placement.root.yaw = WrapYaw(m_Root.yaw);
+    placement.position = GetPointBetween(m_Root,
+                                         animated.m_trajectory,
+                                         m_Root.TransformPoint(animated.m_vStancePosition),
+                                         m_Root.TransformPoint(animated.m_vNextStancePosition));
+    placement.position.z = m_Root.z;
+    placement.yawOffset =
+        Lerp(animated.m_flStanceDirection, animated.m_flNextStanceDirection, animated.m_trajectory.m_flProgression);
+    TraceGround(m_Context, m_Settings, placement, true, true);
+    StandOn(placement);
+    CopyStride(animated);
+    m_Foot.m_vPositionOffset = {};
+    m_Foot.m_flYawOffset = 0;
+    m_Foot.m_flOffsetStart = m_Context.GetTime();
+    AlignRoots(animated);
+    SnapSprings();
+    if (!reset) return;
+    m_Shown.m_footBase = {m_Foot.m_previous.position, GetHeelToToe(m_Foot.m_step, m_Root), m_Foot.m_previous.normal, 1};
+    m_Shown.m_flLockWeight = 1;
+}
+
+// The character has stopped in the middle of a step.
+void CFootStepper::PlantInPlace(const CFootMotionState& animated) {
+    const Seen seen = GetSeen();
+    TraceGround(m_Context, m_Settings, m_Foot.m_current, true, false);
+    StandOn(m_Foot.m_current);
+    CopyStride(animated);
+    SnapSprings();
+    m_Foot.m_nPhase = FootPhase::Stance;
+    m_Foot.m_bPlanted = true;
+    AlignRoots(animated);
+    m_Foot.m_bHold = false;
+    FadeFrom(seen.position, seen.yaw, m_Foot.m_step);
+}
+
+// The animation goes somewhere else than the foot did.
+void CFootStepper::TakeNewLock(const CFootMotionState& animated) {
+    const Seen seen = GetSeen();
+    const CFootTrajectory& step = animated.m_trajectory;
+    const float progress = step.m_flProgression;
+    const auto isAtEnd = [](float t) { return std::abs(t) <= 0.02f || std::abs(t - 1) <= 0.02f; };
+    const Vector from = m_Foot.m_previous.position, to = m_Foot.m_lock.position;
+    const Vector onLine = ProjectOntoLine(seen.position, from, to);
+    if (std::abs(progress - 1) <= 0.02f || (isAtEnd(progress) && isAtEnd(seen.progress))) { // on the ground
+        FootPlacement placement;
+        placement.root = m_Root;
+        placement.root.yaw = WrapYaw(m_Root.yaw);
+        placement.position = {seen.position.x, seen.position.y, IsOtherPlace(from, to) ? onLine.z : from.z};
+        placement.yawOffset = seen.yaw - step.m_flRotationOffset - m_Root.yaw;
+        TraceGround(m_Context, m_Settings, placement, false, false);
+        StandOn(placement);
+        CopyStride(animated);
+        m_Foot.m_nPhase = FootPhase::Stance;
+        AlignRoots(animated);
+        FadeFrom(seen.position, seen.yaw, step);
+        m_Foot.m_bHold = true;
+    } else { // in the air: the step began where it would have to, to be here now
+        const Vector end = m_Foot.m_current.position;
+        const Vector way = (onLine - end * progress) / (1 - progress) - end;
+        const float longest = animated.m_vToStrideStartPos.Length();
+        m_Foot.m_previous.position = end + (way.Length() > longest ? VectorNormalized(way) * longest : way);
+        BeginAt(seen.yaw, animated);
+        m_Foot.m_lock = m_Foot.m_current;
+        CopyStride(animated);
+        FadeFrom(seen.position, seen.yaw, step);
+        AlignRoots(animated);
+    }
+    SnapSprings();
+}
+
+// The foot was lifted for its next step.
+void CFootStepper::Advance(const CFootMotionState& animated) {
+    const Vector seen = m_Shown.m_footBase.m_vToePosition;
+    const float yaw = GetYaw(m_Foot.m_step);
+    m_Foot.m_previous = m_Foot.m_lock;
+    m_Foot.m_lock = m_Foot.m_current;
+    BeginAt(yaw, animated);
+    CopyStride(animated);
+    if (m_Foot.m_bHold) FadeFrom(seen, yaw, animated.m_trajectory);
+    m_Foot.m_bHold = false;
+    AlignRoots(animated);
+    SnapSprings();
+}
+
+// --- The update -----------------------------------------------------------------------------------------
+
+void CFootStepper::Update(const PositionAndYaw_t& root, const CFootMotionState& animated, bool snap, bool reset) {
+    const float step = m_Context.GetDeltaTime();
+    FootPlacement &current = m_Foot.m_current, &lock = m_Foot.m_lock, &previous = m_Foot.m_previous;
+    m_Root = m_Foot.m_root = root.WithYawNearReference(m_Foot.m_root);
+    FollowAnimation(animated);
+    if (m_Settings.m_footstepLandedTagIndex != -1 && animated.m_nPhase != FootPhase::Off &&
+        animated.m_nPhase != FootPhase::None)
+        m_Context.ActivateTag(m_Settings.m_footstepLandedTagIndex, m_Context.GetTime());
+
+    const bool turnsBack = DotProduct(current.position - lock.position, previous.position - lock.position) > 0;
+    if (reset || snap) {
+        Snap(animated, reset);
+    } else if (!animated.IsValid() && lock.root != previous.root) {
+        PlantInPlace(animated);
+    } else if (turnsBack || (!m_Foot.m_bHold && animated.m_bFlag)) {
+        TakeNewLock(animated);
+    } else if (animated.IsValid() && m_Foot.m_step.m_flProgression - animated.m_trajectory.m_flProgression > 0.5f) {
+        Advance(animated);
+    } else {
+        current.position.z = m_Foot.m_height.Update(step);
+        current.normal = m_Foot.m_normal.Update(step);
+    }
+
+    if (!m_Foot.m_bHold) {
+        if (animated.m_nPhase != FootPhase::None)
+            m_Foot.m_bPlanted = animated.m_nPhase == FootPhase::Stance || animated.m_nPhase == FootPhase::Strike;
+        if (!m_Foot.m_bPlanted) {
+            lock = current;
+            CopyStride(animated);
+        }
+        m_Foot.m_step = animated.m_trajectory;
+    }
+    const float progress = std::clamp(m_Foot.m_step.m_flProgression, 0.0f, 1.0f);
+    FootBase_t& shown = m_Shown.m_footBase;
+    m_Shown.m_bCanLock = !animated.IsValid() || shown.m_flPhase - m_Foot.m_step.m_flProgression > 0.5f;
+    shown = {
+        GetPosition(m_Foot.m_step, m_Root), GetHeelToToe(m_Foot.m_step, m_Root), GetNormal(m_Foot.m_step), progress};
+    m_Foot.m_nPhase = animated.m_nPhase;
+    if (m_Context.m_pDebugRenderer) DrawDebug();
+    if (!(step > 0)) return;
+    m_Foot.m_nextStep = animated.m_nextTrajectory;
+    m_Foot.m_flBlendStart = m_Context.GetTime();
+    m_Foot.m_flBlendEnd = m_Foot.m_flBlendStart + step;
+}
+
+void CFootStepper::DrawDebug() const {
+    constexpr int kWay = 1, kGround = 4;
+    const int shown = animgraph_footlock_debug_type.GetOrDefault();
+    const bool isChosen =
+        m_Settings.m_nFootIndex < 0 || m_Settings.m_nFootIndex == animgraph_footlock_debug_foot_index.GetOrDefault();
+    if (!isChosen) return;
+    IAnimationDebugRenderer& renderer = *m_Context.m_pDebugRenderer;
+    const Color white(255, 255, 255, 255);
+    if (shown & kWay) {
+        CFootTrajectory step = m_Foot.m_step;
+        for (int i = 0; i < 100; ++i) {
+            step.m_flProgression = float(i) / 100;
+            renderer.DrawSphere(GetPosition(step, m_Root), 0.05f, white, "");
+        }
+    }
+    if (!(shown & kGround)) return;
+    const FootPlacement &from = m_Foot.m_previous, &to = m_Foot.m_lock;
+    renderer.DrawLine(from.position, to.position, white, "");
+    renderer.DrawLine(from.position, from.position + from.normal * 20.0f, Color(255, 255, 0, 255), "Previous normal");
+    renderer.DrawLine(to.position, to.position + to.normal * 20.0f, Color(0, 255, 255, 255), "Next step normal");
+    renderer.DrawSphere(to.position, 0.25f, Color(128, 0, 128, 255), "Requested next step");
+}

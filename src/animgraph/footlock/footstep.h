@@ -1,0 +1,102 @@
+#pragma once
+// The steps of one foot over the ground.
+
+#include "animgraph/footmotion.h"
+#include "animgraph/poses/footplacement.h"
+#include "animgraph/updatecontext.h"
+#include "mathlib/springs.h"
+
+class CFootLockUpdateNode;
+struct FootFixedSettings;
+struct FootLockFootState_t;
+
+// A number that follows a target without overshooting it.
+struct DampedValue {
+    float value = 0, target = 0, velocity = 0;
+    float strength = 5;
+
+    void Snap(float to) { value = target = to, velocity = 0; }
+    float Update(float step) {
+        SmoothDampToTarget(target, value, velocity, step, strength);
+        return value;
+    }
+};
+
+// A place in the world where a foot can stand.
+struct FootPlacement {
+    PositionAndYaw_t root; // of the character that stands there
+    Vector position;
+    Vector normal{0, 0, 1}; // of the ground
+    float yawOffset = 0;    // of the foot, from the root
+
+    float GetYaw() const { return root.yaw + yawOffset; }
+    Vector GetHeelToToe(float length) const; // along the ground
+};
+// On the ground below the foot. `rotate` looks for it along the slope, `force` also where tracing is switched off.
+void TraceGround(CAnimUpdateContext& context, const FootFixedSettings& settings, FootPlacement& placement, bool rotate,
+                 bool force);
+Vector GetSlopeNormal(CAnimUpdateContext& context); // in the world
+
+struct FootStep_t {
+    FootPlacement m_current;         // where the animation would put the foot next
+    FootPlacement m_lock;            // where it goes, or stands,
+    FootPlacement m_previous;        // and where it comes from
+    PositionAndYaw_t m_root;         // of the character in the last update
+    DampedValue m_height;            // of the current placement, while the foot stands,
+    SmoothedDirection_t m_normal{5}; // and the ground there
+    Vector m_vMidpoint;              // of the animated stride, seen from the root
+    Vector m_vToStrideStart;
+    CFootTrajectory m_step;                     // how far the foot is
+    CFootTrajectory m_nextStep;                 // at the end of the frame
+    float m_flBlendStart = 0, m_flBlendEnd = 0; // the times of both
+    FootPhase m_nPhase = FootPhase::Stance;
+    bool m_bPlanted = true;
+    bool m_bHold = true; // the foot stays where it is, whatever the animation does
+
+    // What was seen when the lock changed, and fades.
+    Vector m_vPositionOffset;
+    float m_flYawOffset = 0;
+    float m_flOffsetStart = 0;
+};
+
+class CFootStepper {
+public:
+    CFootStepper(const CFootLockUpdateNode& node, CAnimUpdateContext& context, int foot);
+
+    // The foot of the child's animation after an update that brought the character to `root`.
+    void Update(const PositionAndYaw_t& root, const CFootMotionState& animated, bool snap, bool reset);
+
+    Vector GetPosition(CFootTrajectory step, const PositionAndYaw_t& root) const;
+    CFootTrajectory GetInterpolatedStep() const; // now, between the last two updates
+
+private:
+    struct Seen { // the foot, before its lock changes
+        Vector position;
+        float yaw, progress;
+    };
+    Seen GetSeen() const;
+    float GetFade() const;
+    float GetYaw(const CFootTrajectory& step) const;
+    Vector GetNormal(const CFootTrajectory& step) const;
+    Vector GetHeelToToe(const CFootTrajectory& step, const PositionAndYaw_t& root) const;
+
+    void FollowAnimation(const CFootMotionState& animated);
+    void Snap(const CFootMotionState& animated, bool reset);
+    void PlantInPlace(const CFootMotionState& animated);
+    void TakeNewLock(const CFootMotionState& animated);
+    void Advance(const CFootMotionState& animated);
+    void StandOn(const FootPlacement& placement);
+    void BeginAt(float yaw, const CFootMotionState& animated);
+    void FadeFrom(const Vector& position, float yaw, const CFootTrajectory& step);
+    void AlignRoots(const CFootMotionState& animated);
+    void CopyStride(const CFootMotionState& animated);
+    void SnapSprings();
+    void DrawDebug() const;
+
+    const CFootLockUpdateNode& m_Node;
+    CAnimUpdateContext& m_Context;
+    const FootFixedSettings& m_Settings;
+    FootStep_t& m_Foot;
+    FootLockFootState_t& m_Shown;
+    PositionAndYaw_t m_Root;
+};

@@ -1,0 +1,390 @@
+#include "animgraph/graphinstance.h"
+
+#include "animgraph/debugreplay.h"
+#include "animgraph/demomanager.h"
+#include "reflection/attributes.h"
+
+#include <algorithm>
+#include <cmath>
+
+static void ReflectComponents(Reflection::CTypeInfo& type) {
+    type.FindField("components")->AddAttribute(Attribute::UI::Edit());
+}
+CLASS(CAnimComponentManagerInstance, Reflection::Object, .reflect = ReflectComponents)
+
+// --- Components -----------------------------------------------------------------------------------------
+
+CAnimComponentManagerInstance::CAnimComponentManagerInstance(CAnimUpdateContext& context) {
+    for (const CSmartPtr<CAnimComponentUpdater>& updater : context.GetGraph().m_components)
+        m_components.push_back(updater ? updater->CreateInstance(context) : nullptr);
+}
+
+CAnimComponentInstance* CAnimComponentManagerInstance::FindComponentByType(Reflection::TypeID type) const {
+    auto found = std::ranges::find_if(m_components, [&](const auto& each) { return each && each->IsA(type); });
+    return found == m_components.end() ? nullptr : found->Get();
+}
+
+CAnimComponentInstance* CAnimComponentManagerInstance::FindComponentById(AnimComponentID id) const {
+    auto found =
+        std::ranges::find_if(m_components, [&](const auto& each) { return each && each->GetComponentID() == id; });
+    return found == m_components.end() ? nullptr : found->Get();
+}
+
+// --- Creation -------------------------------------------------------------------------------------------
+
+CAnimationGraphInstance::CAnimationGraphInstance(const AnimGraphInstanceCreateParams_t& params,
+                                                 CSmartPtr<const CAnimUpdateSharedData> graph)
+    : m_pContext(new CAnimUpdateContext(params, std::move(graph))),
+      m_pParameters(new CAnimParameterListInstance(*m_pContext)),
+      m_pTagManager(new CAnimTagManagerInstance(*m_pContext)),
+      m_Components(*m_pContext), m_PoseResources{new CAnimPosePool(GetGraph().GetSkeleton()),
+                                                 &GetGraph(),
+                                                 &GetSettings(),
+                                                 m_pContext.Get(),
+                                                 params.m_bMorphs},
+      m_NodeInstances(GetGraph().m_nodes.size()), m_pDemoManager(std::make_unique<CAnimDemoManager>(*m_pContext)) {
+    SetTime(std::isfinite(params.m_flStartTime) ? params.m_flStartTime : 0);
+    if (params.m_pNetVarStore && GetGraph().m_settings.IsNetworkingEnabled()) {
+        m_pNetVarStore = params.m_pNetVarStore;
+        GetSettings().m_bGraphNetworked = true;
+        m_pNetVars = std::make_unique<CAnimNetVarBinding>(*m_pContext, *m_pNetVarStore);
+        m_pNetVars->RegisterWithStore();
+        if (params.m_bIsClient) m_pNetVars->ReceiveChanges(true);
+    } else if (params.m_pNetVarStore) {
+        params.m_pNetVarStore->FinishRegistration();
+    }
+    for (const CSmartPtr<CAnimComponentUpdater>& component : GetGraph().m_components)
+        if (component) component->OnGraphInstanceCreated(*m_pContext);
+}
+CAnimationGraphInstance::~CAnimationGraphInstance() = default;
+
+void CAnimationGraphInstance::DisableNetworking() {
+    m_pNetVars.reset();
+    m_pNetVarStore = nullptr;
+    GetSettings().m_bGraphNetworked = false;
+}
+
+// --- Each tick ------------------------------------------------------------------------------------------
+
+void CAnimationGraphInstance::Update(const CTransform& transform, float previousTime, float time) {
+    if (!std::isfinite(previousTime) || !std::isfinite(time) || !IsFinite(transform)) return;
+    PerTickSettings_t& settings = GetSettings();
+    previousTime = std::min(previousTime, time);
+    settings.m_bLargeTimeStep = time >= previousTime + 1;
+    if (settings.m_bLargeTimeStep) previousTime = time - 0.1f;
+
+    CPoseCache& poses = m_pContext->m_PoseCache;
+    if (settings.m_bIsClient && previousTime == time && !poses.IsEmpty()) return; // the pose is still right
+    const CAnimUpdateNodeBase* root = GetGraph().GetRootNode();
+    if (!root) return;
+    while (!poses.IsEmpty() && poses.GetNewest().m_flTime > previousTime) poses.DropNewest();
+    m_pContext->ResetForUpdate();
+
+    const bool isReplayRecording = m_pDebugReplay && m_pDebugReplay->IsRecording() && time > previousTime;
+    const ReplayStep replay = TakeReplayStep(previousTime, time);
+    if (replay == ReplayStep::Playback) {
+        RunGraph(root, true);
+        m_pDebugReplay->NotifyPlaybackFrameChanged();
+        return;
+    }
+
+    const bool evaluatesLocally = settings.EvaluatesLocally() || settings.m_bOverrideAuthority;
+    const CAnimParameterManagerUpdater* parameters = GetGraph().m_pParamListUpdater.Get();
+    if (replay == ReplayStep::None) {
+        settings.m_prevLocalToWorld = settings.m_startingLocalToWorld;
+        settings.m_startingLocalToWorld = transform;
+        if (evaluatesLocally && parameters) parameters->ApplyAutoReset(*m_pContext);
+    }
+    m_pContext->SetTimes(previousTime, time);
+
+    if (m_pNetVars) {
+        const bool followsServer = settings.m_bIsClient && !settings.m_bIsPredicted;
+        if (followsServer) m_pNetVars->ReceiveChanges(false);
+        if (settings.m_bIsClient) {
+            settings.m_bAwaken = m_pNetVarStore->IsAwake();
+            m_pNetVarStore->AcknowledgeAwake();
+        }
+        const float teleport = m_pNetVarStore->GetTeleportTime();
+        settings.m_bTeleported = followsServer ? teleport >= time : previousTime <= teleport && teleport <= time;
+    }
+
+    if (isReplayRecording) m_pDebugReplay->BeginFrame(*this);
+    RunGraph(root, false);
+
+    if (evaluatesLocally && !(m_pDebugReplay && m_pDebugReplay->IsPlaying())) {
+        if (parameters) parameters->MarkAutoResetParameters(*m_pContext);
+        if (m_pNetVars && !settings.m_bIsPredicted) m_pNetVars->SendChanges(false);
+    }
+    if (isReplayRecording) {
+        m_pDebugReplay->CaptureInstanceState(*this);
+        m_pDebugReplay->NotifyFrameRecorded();
+    }
+}
+
+void CAnimationGraphInstance::RunGraph(const CAnimUpdateNodeBase* root, bool poseOnly) {
+    m_bPoseDirty = true;
+    const float previousTime = m_pContext->GetPreviousTime(), time = m_pContext->GetTime();
+    if (m_pDemoManager->IsPlayingBack()) {
+        m_pContext->m_PoseCache.Clear();
+        m_pContext->ExpireFiredEvents();
+        m_pDemoManager->PlaybackEvents(previousTime, time);
+        return;
+    }
+    m_pContext->Update(root, poseOnly);
+    m_pTagManager->BuildTagEvents();
+    m_pContext->ExpireFiredEvents();
+    m_pTagManager->DropOldEvents();
+    m_bTagDispatchDirty = true;
+    if (m_pDemoManager->IsRecording()) m_pDemoManager->RecordEvents(previousTime, time);
+}
+
+void CAnimationGraphInstance::SetTime(float time) {
+    if (!std::isfinite(time)) return;
+    m_pContext->SetTimes(time, time);
+    m_pContext->GetPoseRecipe().Reset();
+}
+
+void CAnimationGraphInstance::UpdateRootMotion() {
+    const CAnimUpdateNodeBase* root = GetGraph().GetRootNode();
+    if (!root) return;
+    CRootMotion motion = root->GetCachedMovementInfo(*m_pContext);
+    for (const CSmartPtr<CAnimComponentUpdater>& component : GetGraph().m_components)
+        if (component) component->ModifyRootMotion(*m_pContext, motion);
+    GetSettings().m_rootMotion = motion;
+}
+
+bool CAnimationGraphInstance::DispatchEvents() {
+    if (!m_bTagDispatchDirty) return false;
+    m_bTagDispatchDirty = false;
+    m_pTagManager->DispatchTagEvents();
+    if (m_pContext->m_bSequenceFinished)
+        for (IAnimGraphSequenceFinishedListener* listener : std::vector(m_SequenceFinishedListeners))
+            if (std::ranges::count(m_SequenceFinishedListeners, listener)) listener->OnSequenceFinished();
+    return true;
+}
+
+CAnimationGraphInstance::Receipt
+CAnimationGraphInstance::RegisterSequenceFinishedListener(IAnimGraphSequenceFinishedListener* listener) {
+    if (!listener) return nullptr;
+    m_SequenceFinishedListeners.push_back(listener);
+    return {this, [self = CSmartPtr(this), listener](void*) {
+                auto& all = self->m_SequenceFinishedListeners;
+                auto found = std::ranges::find(all, listener);
+                if (found != all.end()) all.erase(found);
+            }};
+}
+
+// --- Poses ----------------------------------------------------------------------------------------------
+
+CSmartPtr<CAnimPose> CAnimationGraphInstance::GetPose(const CTransform& finalTransform) {
+    if (!m_bPoseDirty) return m_pPose;
+    m_bPoseDirty = false;
+    GetSettings().m_finalLocalToWorld = finalTransform;
+    const float time = m_pContext->GetTime();
+    const bool isReplaying = m_pDebugReplay && m_pDebugReplay->IsPlaying();
+    const bool isReadOnly = isReplaying && !m_pDebugReplay->IsFrameResimulationRequested();
+    CPoseEvaluationContext evaluation(m_pContext->GetPoseRecipe(), m_PoseResources, m_pContext->GetModel(), isReadOnly);
+    if (m_pDemoManager->IsPlayingBack()) {
+        m_pPose = evaluation.AllocatePose();
+        m_pDemoManager->ApplyToPose(evaluation, *m_pPose, time);
+    } else {
+        m_pPose = evaluation.Execute();
+        if (!m_pPose) m_pPose = evaluation.AllocateBindPose(); // no node had one
+    }
+
+    CPoseCache& poses = m_pContext->m_PoseCache;
+    if (!GetSettings().m_bIsClient && !poses.IsEmpty() && poses.GetNewest().m_flTime == time) poses.DropNewest();
+    poses.Push({finalTransform, m_pPose, time});
+    if (m_pDebugReplay && m_pDebugReplay->IsRecording()) m_pDebugReplay->CaptureInstanceState(*this);
+    if (m_pDemoManager->IsRecording() && !isReplaying) m_pDemoManager->RecordPose(*m_pPose, time);
+    return m_pPose;
+}
+
+CSmartPtr<CAnimPose> CAnimationGraphInstance::GetPoseForHandle(CPoseHandle handle) {
+    CPoseEvaluationContext evaluation(m_pContext->GetPoseRecipe(), m_PoseResources, m_pContext->GetModel(), true);
+    if (handle.m_eType == PoseType_t::POSETYPE_STATIC) return evaluation.GetWritablePose(handle);
+    CSmartPtr<CAnimPose> pose = evaluation.Execute(handle);
+    return pose ? pose : evaluation.AllocateBindPose();
+}
+
+CAnimationGraphInstance::PoseAtTime CAnimationGraphInstance::GetPoseAtTime(float time) {
+    const CPoseCache& poses = m_pContext->m_PoseCache;
+    PoseAtTime result{m_PoseResources.m_pPool->Take(), GetSettings().m_finalLocalToWorld};
+    if (poses.IsEmpty()) {
+        result.pose->SetToBindPose();
+        return result;
+    }
+    int after = 0;
+    while (after < poses.Count() && poses[after].m_flTime < time - 1e-5f) ++after;
+    const bool isExact = after < poses.Count() && std::abs(poses[after].m_flTime - time) <= 1e-5f;
+    const CPoseCacheEntry& entry = poses[isExact ? after : std::max(after - 1, 0)];
+    *result.pose = *entry.m_pPose;
+    result.transform = entry.m_transform;
+    if (isExact || after == 0 || after == poses.Count()) return result;
+
+    const CPoseCacheEntry& next = poses[after];
+    const float t = (time - entry.m_flTime) / (next.m_flTime - entry.m_flTime);
+    result.pose->Blend(*next.m_pPose, t, m_PoseResources.m_bMorphsWanted);
+    CTransformSlerpApprox(result.transform, entry.m_transform, next.m_transform, t);
+    return result;
+}
+
+// --- Debug replay ---------------------------------------------------------------------------------------
+
+void CAnimationGraphInstance::SetDebugReplay(CSmartPtr<CAnimGraphDebugReplay> replay) {
+    m_pDebugReplay = std::move(replay);
+}
+
+// Puts the character into the state that a playing or repeated frame begins with. For the latter, the times become
+// those of the frame.
+CAnimationGraphInstance::ReplayStep CAnimationGraphInstance::TakeReplayStep(float& previousTime, float& time) {
+    CAnimGraphDebugReplay* replay = m_pDebugReplay.Get();
+    const int frame = replay ? replay->GetCurrentFrame() : 0;
+    if (replay && replay->IsFrameResimulationRequested()) {
+        replay->ClearFrameResimulationRequest();
+        if (frame > 0 && frame < replay->GetFrameCount()) {
+            m_pContext->m_PoseCache.Clear();
+            previousTime = replay->GetFrameTime(frame - 1);
+            time = replay->GetFrameTime(frame);
+            replay->SetCurrentFrame(frame - 1);
+            replay->ApplyInstanceData(*this);
+            replay->SetCurrentFrame(frame);
+            replay->ApplyInputs(*this);
+            return ReplayStep::Resimulation;
+        }
+    }
+    if (replay && replay->IsPlaying()) {
+        m_pContext->m_PoseCache.Clear();
+        replay->AdvancePlayback(time - previousTime);
+        replay->ApplyInstanceData(*this);
+        m_bWasReplaying = true;
+        return ReplayStep::Playback;
+    }
+    if (std::exchange(m_bWasReplaying, false) && replay && replay->GetFrameCount() > 0) {
+        replay->SetCurrentFrame(replay->GetFrameCount() - 1); // go on where the recording ended
+        replay->ApplyInstanceData(*this);
+    }
+    return ReplayStep::None;
+}
+
+void CAnimationGraphInstance::VisitReplayFrames(const std::function<void(int frame)>& visitor) {
+    const CSmartPtr<CAnimGraphDebugReplay> replay = m_pDebugReplay;
+    for (int i = 0; replay && i < replay->GetFrameCount(); ++i) {
+        replay->SetCurrentFrame(i);
+        Update(GetSettings().m_prevLocalToWorld, m_pContext->GetTime(), m_pContext->GetTime());
+        replay->ApplyInstanceData(*this);
+        visitor(i);
+    }
+}
+
+// --- Nodes ----------------------------------------------------------------------------------------------
+
+CAnimNodeInstanceBase* CAnimationGraphInstance::GetNodeInstance(int index) {
+    const CAnimUpdateNodeBase* node = GetGraph().GetNode(index);
+    if (!node) return nullptr;
+    CSmartPtr<CAnimNodeInstanceBase>& instance = m_NodeInstances[index];
+    if (!instance) instance = node->GetInstanceKind().make(*node, *m_pContext);
+    return instance.Get();
+}
+
+CAnimNodeInstanceBase* CAnimationGraphInstance::FindNodeInstance(Reflection::TypeID type) {
+    for (int i = 0; i < GetGraph().m_nodes.Count(); ++i) {
+        const CAnimUpdateNodeBase* node = GetGraph().GetNode(i);
+        if (node && Reflection::GetTypeInfo(node->GetInstanceKind().info).IsA(type)) return GetNodeInstance(i);
+    }
+    return nullptr;
+}
+
+void CAnimationGraphInstance::NotifyNodes(uint64_t value) {
+    for (const CSmartPtr<CAnimUpdateNodeBase>& node : GetGraph().m_nodes)
+        if (node) node->OnInstanceEvent(*m_pContext, value);
+}
+
+// --- Consoles and editors -------------------------------------------------------------------------------
+
+CUtlVector<CUtlString> CAnimationGraphInstance::GetParameterValueNames(const char* parameter) const {
+    const CAnimParameterInstance* found = m_pParameters->FindParameterByName(CUtlStringToken(parameter));
+    if (!found) return {};
+    if (found->m_Parameter.GetType() == AnimParamType_t::ANIMPARAM_BOOL) return {"false", "true"};
+    auto* options = dynamic_cast<const CEnumAnimParameter*>(&found->m_Parameter);
+    return options ? options->m_enumOptions : CUtlVector<CUtlString>();
+}
+
+bool CAnimationGraphInstance::SetParameterValueFromString(const char* parameter, const char* value) {
+    CAnimParameterInstance* found = m_pParameters->FindParameterByName(CUtlStringToken(parameter));
+    if (!found) return false;
+    const TextView text(value);
+    if (text.empty()) return found->SetValue(found->m_Parameter.GetDefaultValue()), true;
+    if (found->m_Parameter.GetType() == AnimParamType_t::ANIMPARAM_BOOL)
+        return found->SetValue(K_stristr_fast(text, "true") != std::string_view::npos), true;
+    auto* options = dynamic_cast<const CEnumAnimParameter*>(&found->m_Parameter);
+    for (int i = 0; options && i < options->m_enumOptions.Count(); ++i)
+        if (K_stricmp_fast(options->m_enumOptions[i], text) == 0) return found->SetValue(uint8_t(i)), true;
+    return false;
+}
+
+// The nodes that say something of themselves, and those that played below them.
+static void DescribeNode(const CAnimUpdateNodeBase& node, CAnimUpdateContext& context, int depth,
+                         CUtlVector<CUtlString>& lines) {
+    const CUtlString state = node.DescribeState(context);
+    if (!state.IsEmpty()) {
+        CUtlString line;
+        for (int i = 0; i < depth; ++i) line += " |";
+        lines.push_back(line + "-" + state);
+    }
+    for (int i = 0; i < node.GetChildCount(); ++i) {
+        const CAnimUpdateNodeRef& child = node.GetChild(i);
+        const bool hasPlayed = child && child->GetLastUpdateId(context) == context.GetUpdateId();
+        if (hasPlayed && (state.IsEmpty() || !node.IsChildOutgoing(context, i)))
+            DescribeNode(*child, context, depth + 1, lines);
+    }
+}
+
+CUtlVector<CUtlString> CAnimationGraphInstance::GetLayerDescription(bool includeStates) const {
+    CBufferString line;
+    CUtlVector<CUtlString> lines;
+    auto add = [&] { lines.push_back(std::string_view(line)); };
+    line.Format("%-40.40s %10.10s %10.10s", "Sequence", "Weight", "Cycle"), add();
+    const CModel* model = m_pContext->GetModel();
+    for (const CAnimUpdateContext::SequenceLayer& layer : m_pContext->m_SequenceLayers) {
+        const char* name = model ? model->GetSequence(layer.sequence).GetName() : "";
+        line.Format("%-40.40s %10.2f %10.2f", name, layer.weight, layer.cycle), add();
+    }
+    const CAnimUpdateNodeBase* root = GetGraph().GetRootNode();
+    if (!includeStates || !root) return lines;
+    lines.push_back("");
+    DescribeNode(*root, *m_pContext, 0, lines);
+    return lines;
+}
+
+// --- State ----------------------------------------------------------------------------------------------
+
+KeyValues3 CAnimationGraphInstance::SaveState() {
+    KeyValues3 state;
+    m_pContext->SaveState(state);
+    state.FindOrCreateMember("version")->SetInt(1);
+    state.FindOrCreateMember("m_bTagDispatchDirty")->SetBool(m_bTagDispatchDirty);
+    return state;
+}
+
+void CAnimationGraphInstance::RestoreState(const KeyValues3& state) {
+    const KeyValues3 *version = state.FindMember("version"), *dirty = state.FindMember("m_bTagDispatchDirty");
+    if (version && version->GetInt() == 1) {
+        m_pContext->RestoreState(state);
+        if (dirty) m_bTagDispatchDirty = dirty->GetBool();
+    }
+    m_pContext->GetInstanceData().m_NetVarChanges.m_bSendAll = true;
+}
+
+std::vector<std::byte> CAnimationGraphInstance::SaveInstanceData() const {
+    const std::span<const std::byte> data = m_pContext->GetInstanceData().GetBytes();
+    return {data.begin(), data.end()};
+}
+
+bool CAnimationGraphInstance::RestoreInstanceData(std::span<const std::byte> data) {
+    const std::span<std::byte> own = m_pContext->GetInstanceData().GetBytes();
+    if (data.size() != own.size()) return false;
+    std::ranges::copy(data, own.begin());
+    m_pContext->GetInstanceData().m_NetVarChanges.m_bSendAll = true;
+    return true;
+}

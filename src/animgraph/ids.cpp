@@ -1,0 +1,42 @@
+#include "animgraph/ids.h"
+
+#include <algorithm>
+
+CLASS(AnimID, void)
+CLASS(AnimNodeID, AnimID)
+CLASS(AnimComponentID, AnimID)
+CLASS(AnimParamID, AnimID)
+CLASS(AnimTagID, AnimID)
+CLASS(AnimStateID, AnimID)
+CLASS(AnimScriptHandle, AnimID)
+CLASS(CAnimNodePath, void)
+ENUM_ROWS(PoseType_t, POSE_TYPES)
+CLASS(CPoseHandle, void)
+
+CUtlString ReduceIdentifierText(std::string_view text) {
+    CUtlString reduced;
+    for (char c : text) {
+        if (c == ' ' || (c >= 8 && c <= 13))
+            reduced += '_';
+        else if (std::string_view("!\"%&'()*+,-/:;<=>?[]^{|}").find(c) == std::string_view::npos)
+            reduced += c;
+    }
+    return reduced;
+}
+
+bool CAnimNodePath::Append(AnimNodeID id) {
+    if (Ids().size() == kMaxCount) return false;
+    m_nCount = int(Ids().size()) + 1;
+    m_path[m_nCount - 1] = id;
+    return true;
+}
+
+std::weak_ordering CAnimNodePath::operator<=>(const CAnimNodePath& other) const {
+    const std::span<const AnimNodeID> a = Ids(), b = other.Ids();
+    return std::lexicographical_compare_three_way(a.begin(), a.end(), b.begin(), b.end());
+}
+
+uint32_t HashKey(const CAnimNodePath& path) {
+    static_assert(sizeof(AnimNodeID) == sizeof(uint32_t));
+    return HashIdPath(&path.m_path[0].m_id, int(path.Ids().size()));
+}

@@ -1,0 +1,225 @@
+#include "animgraph/nodes/blend.h"
+
+#include "animgraph/cycles.h"
+#include "animgraph/nodes/children.h"
+#include "animgraph/poses/blend.h"
+#include "mathlib/compare.h"
+
+ENUM_ROWS(BlendKeyType, BLEND_KEY_TYPES)
+CLASS(BlendNodeInstanceData, void, .name = "BlendNode")
+REFLECTED_CLASS(CBlendUpdateNode, CAnimUpdateNodeBase)
+
+void CBlendUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
+    CAnimUpdateNodeBase::AllocateInstanceData(builder);
+    m_data = builder.Add<BlendNodeInstanceData>();
+    if (m_networkMode == AnimNodeNetworkMode::ClientSimulate) return;
+    const std::string name = std::string(m_name) + "(Blend1D):";
+    if (IsDamped())
+        builder.AddNetVar(m_data,
+                          &BlendNodeInstanceData::m_flBlendValue,
+                          (name + "m_flBlendValue").c_str(),
+                          {},
+                          {.readOption1 = true});
+    else if (m_bLockBlendOnReset)
+        builder.AddNetVar(m_data,
+                          &BlendNodeInstanceData::m_resetCount,
+                          (name + "m_resetCount").c_str(),
+                          [this](CAnimUpdateContext& context, uint8_t count) {
+                              context.Set(context.Get(m_data).m_resetCount, count);
+                              UpdateBlendValue(context);
+                          });
+}
+
+// --- Which children -------------------------------------------------------------------------------------
+
+bool CBlendUpdateNode::Pair::Has(const CAnimUpdateNodeRef& child) const {
+    return std::ranges::any_of(*this, [&](const Share& share) { return share.child.Get() == child.Get(); });
+}
+
+CBlendUpdateNode::Pair CBlendUpdateNode::GetPairAt(float position) const {
+    Pair pair;
+    const auto add = [&](int child, float weight) {
+        if (weight > 0 && m_children.IsValidIndex(child) && m_children[child])
+            pair.shares[pair.count++] = {m_children[child], weight};
+    };
+    if (!(position >= 0 && position < float(m_sortedOrder.Count()))) {
+        add(0, 1);
+        return pair;
+    }
+    const int first = int(position);
+    const float share = position - float(first);
+    add(m_sortedOrder[first], 1 - share);
+    if (m_sortedOrder.IsValidIndex(first + 1)) add(m_sortedOrder[first + 1], share);
+    return pair;
+}
+
+CBlendUpdateNode::Pair CBlendUpdateNode::GetPair(CAnimUpdateContext& context) const {
+    return GetPairAt(context.Get(m_data).m_flBlendValue);
+}
+
+float CBlendUpdateNode::GetKey(CAnimUpdateContext& context, int index) const {
+    if (m_blendKeyType == BlendKeyType::BlendKey_UserValue)
+        return m_targetValues.IsValidIndex(index) ? m_targetValues[index] : 0;
+    if (!m_children.IsValidIndex(index) || !m_children[index]) return 0;
+    const CAnimUpdateNodeBase& child = *m_children[index];
+    switch (m_blendKeyType) {
+    case BlendKeyType::BlendKey_Velocity: {
+        const float duration = child.GetDuration(context);
+        return duration > 0 ? child.GetFullCycleMotion(context).Position().Length() / duration : 0;
+    }
+    case BlendKeyType::BlendKey_Distance: return child.GetFullCycleMotion(context).Position().Length();
+    case BlendKeyType::BlendKey_RemainingDistance:
+        return child.GetMotionToCycleEnd(context, GetCycle(context)).Position().Length();
+    default: return 0;
+    }
+}
+
+// Between the closest keys below and above. Of equal keys, the first counts.
+float CBlendUpdateNode::FindPosition(CAnimUpdateContext& context, float value) const {
+    if (m_children.IsEmpty()) return 0;
+    int below = -1, above = -1;
+    float keyBelow = -FLT_MAX, keyAbove = FLT_MAX;
+    for (int i = 0; i < m_sortedOrder.Count(); ++i) {
+        const float key = GetKey(context, m_sortedOrder[i]);
+        if (key <= value && key > keyBelow) keyBelow = key, below = i;
+        if (key >= value && key < keyAbove) keyAbove = key, above = i;
+    }
+    if (below == -1 || above == -1) return float(std::max(below, above));
+    return AlmostEqual(keyBelow, keyAbove, 10) ? float(below)
+                                               : float(below) + (value - keyBelow) / (keyAbove - keyBelow);
+}
+
+// --- The update -----------------------------------------------------------------------------------------
+
+void CBlendUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
+    if (m_children.IsEmpty()) return;
+    BlendNodeInstanceData& data = context.Get(m_data);
+    const bool evaluatesLogic = ShouldEvaluateLogic(context), ownsCycle = evaluatesLogic && m_bSyncCycles;
+    if (!evaluatesLogic && IsDamped()) return; // the value comes from the server
+
+    const float now = context.GetTime(), durationBefore = data.m_flDuration;
+    const auto keepCycle = [&](float rate) {
+        data.m_flCycleZeroTime = CalcCycleZeroTime(now, data.m_flCycle, rate, data.m_flDuration);
+    };
+    if (ownsCycle && data.m_flPlaybackRate != 0) {
+        const bool wasSkipped =
+            GetLastUpdateId(context) + 1 < context.GetUpdateId() || context.GetSettings().m_bLargeTimeStep;
+        if (wasSkipped && !WasResetThisUpdate(context))
+            keepCycle(data.m_flPlaybackRate);
+        else
+            data.m_flCycle =
+                CalcCycleFromTime(data.m_flCycleZeroTime, now, data.m_flPlaybackRate, durationBefore, m_bLoop);
+    }
+    if (!m_bLockBlendOnReset && !(m_bLockWhenWaning && context.IsWaning())) UpdateBlendValue(context);
+
+    // Another rate or duration goes on from the same cycle.
+    const float rate = context.GetTimeScale();
+    if (!ownsCycle || (rate == data.m_flPlaybackRate && data.m_flDuration == durationBefore)) return;
+    keepCycle(rate);
+    data.m_flPlaybackRate = rate;
+}
+
+void CBlendUpdateNode::UpdateBlendValue(CAnimUpdateContext& context) const {
+    BlendNodeInstanceData& data = context.Get(m_data);
+    data.m_dampedValue = m_damping.GetDampedValue(data.m_dampedValue,
+                                                  context.GetFloatValue(m_blendValueSource, m_paramIndex),
+                                                  context.GetDeltaTime(),
+                                                  context.GetTimeScale());
+    const float position = FindPosition(context, data.m_dampedValue);
+    if (m_bSyncCycles && ShouldEvaluateLogic(context)) {
+        const Pair before = GetPair(context);
+        for (const Share& share : GetPairAt(position))
+            if (!before.Has(share.child)) share.child->Reset(context, data.m_flCycle);
+    }
+    context.Set(data.m_flBlendValue, position);
+    UpdateDuration(context);
+}
+
+void CBlendUpdateNode::UpdateDuration(CAnimUpdateContext& context) const {
+    BlendNodeInstanceData& data = context.Get(m_data);
+    const bool isSpeed = m_blendKeyType == BlendKeyType::BlendKey_Velocity; // the value is the speed to go at
+    float sum = 0;
+    for (const Share& share : GetPair(context))
+        sum += share.weight * (isSpeed ? share.child->GetFullCycleMotion(context).Position().Length()
+                                       : share.child->GetDuration(context));
+    if (isSpeed) sum = std::abs(data.m_dampedValue) > 0.001f ? sum / data.m_dampedValue : FLT_MAX;
+    data.m_flDuration = sum;
+}
+
+void CBlendUpdateNode::Update(CAnimUpdateContext& context) const {
+    const float duration = GetDuration(context);
+    const bool synchronises = m_bSyncCycles && duration > 0 && ShouldEvaluateLogic(context);
+    for (const Share& share : GetPair(context))
+        context.UpdateChild(share.child, share.weight, synchronises ? share.child->GetDuration(context) / duration : 1);
+}
+
+void CBlendUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
+    CPoseBlend blend;
+    for (const Share& share : GetPair(context)) blend.Add(share.child->GetPoseHandle(context), share.weight);
+    SetPoseHandle(context, blend.Record(context, *this));
+}
+
+void CBlendUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
+    if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
+    CAnimUpdateNodeBase::Reset(context, startCycle);
+    BlendNodeInstanceData& data = context.Get(m_data);
+    data.m_dampedValue = context.GetFloatValue(m_blendValueSource, m_paramIndex);
+    data.m_flCycle = startCycle;
+    context.Set(data.m_resetCount, uint8_t(data.m_resetCount + 1));
+    context.Set(data.m_flBlendValue, FindPosition(context, data.m_dampedValue));
+    for (const Share& share : GetPair(context)) share.child->Reset(context, startCycle);
+    if (!m_bSyncCycles) return;
+    data.m_flPlaybackRate = 1;
+    data.m_flCycleZeroTime = context.GetTime() - data.m_flDuration * startCycle;
+    data.m_flCycle = CalcCycleFromTime(data.m_flCycleZeroTime, context.GetTime(), 1, data.m_flDuration, m_bLoop);
+}
+
+// --- Questions of the parent ----------------------------------------------------------------------------
+
+bool CBlendUpdateNode::IsChildActive(CAnimUpdateContext& context, int index) const {
+    return m_children.IsValidIndex(index) && m_children[index] && GetPair(context).Has(m_children[index]);
+}
+float CBlendUpdateNode::GetCycle(CAnimUpdateContext& context) const { return context.Get(m_data).m_flCycle; }
+float CBlendUpdateNode::GetDuration(CAnimUpdateContext& context) const { return context.Get(m_data).m_flDuration; }
+
+bool CBlendUpdateNode::IsFinished(CAnimUpdateContext& context) const {
+    return std::ranges::all_of(GetPair(context), [&](const Share& share) { return share.child->IsFinished(context); });
+}
+
+float CBlendUpdateNode::GetTimeRemaining(CAnimUpdateContext& context) const {
+    float sum = 0;
+    for (const Share& share : GetPair(context)) {
+        const float remaining = share.child->GetTimeRemaining(context);
+        if (remaining >= FLT_MAX) return FLT_MAX;
+        sum += share.weight * remaining;
+    }
+    return sum;
+}
+
+template <class Ask> CRootMotion CBlendUpdateNode::BlendMotion(CAnimUpdateContext& context, Ask ask) const {
+    CMotionBlend blend;
+    for (const Share& share : GetPair(context)) blend.Add(ask(*share.child), share.weight);
+    return m_blendKeyType == BlendKeyType::BlendKey_UserValue ? blend.GetMean() : blend.GetMeanOfFullLength();
+}
+
+PositionAndYaw_t CBlendUpdateNode::GetFullCycleMotion(CAnimUpdateContext& context) const {
+    return BlendMotion(context, [&](const auto& child) { return child.GetFullCycleMotion(context); }).m_deltaTransform;
+}
+PositionAndYaw_t CBlendUpdateNode::GetMotionToCycleEnd(CAnimUpdateContext& context, float fromCycle) const {
+    const float from = fromCycle == -1 ? GetCycle(context) : fromCycle;
+    return BlendMotion(context, [&](const auto& child) { return child.GetMotionToCycleEnd(context, from); })
+        .m_deltaTransform;
+}
+CRootMotion CBlendUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
+    return BlendMotion(context, [&](const auto& child) { return child.GetCachedMovementInfo(context); });
+}
+
+void CBlendUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
+                                     CFootMotionArray& feet) const {
+    const Pair pair = GetPair(context);
+    if (pair.count > 0) pair.shares[0].child->GetCachedFootMotion(context, root, feet);
+    if (pair.count < 2) return;
+    CFootMotionArray others(feet.Count());
+    pair.shares[1].child->GetCachedFootMotion(context, root, others);
+    BlendFeet(feet, others, pair.shares[1].weight, m_bSyncCycles ? FootBlend::Cyclic : FootBlend::Linear);
+}

@@ -1,0 +1,46 @@
+#pragma once
+// What nodes ask their children for, and how they put the answers together. A missing child answers with nothing.
+
+#include "animgraph/updatecontext.h"
+
+inline CPoseHandle GetPoseOf(const CAnimUpdateNodeRef& child, CAnimUpdateContext& context) {
+    return child ? child->GetPoseHandle(context) : CPoseHandle();
+}
+inline CRootMotion GetMovementOf(const CAnimUpdateNodeRef& child, CAnimUpdateContext& context) {
+    return child ? child->GetCachedMovementInfo(context) : CRootMotion();
+}
+inline CFootMotionArray GetFeetOf(const CAnimUpdateNodeRef& child, CAnimUpdateContext& context,
+                                  const PositionAndYaw_t& root, int footCount) {
+    CFootMotionArray feet(footCount);
+    if (child) child->GetCachedFootMotion(context, root, feet);
+    return feet;
+}
+
+// The mean of weighted motions.
+class CMotionBlend {
+public:
+    void Add(const CRootMotion& motion, float weight) {
+        m_Sum += motion * weight;
+        m_flLength += motion.m_deltaTransform.Position().Length() * weight;
+    }
+    void Add(const PositionAndYaw_t& motion, float weight) { Add(CRootMotion{motion, {}}, weight); }
+
+    const CRootMotion& GetMean() const { return m_Sum; }
+    // As long as the motions are on average, also when they go in different directions.
+    CRootMotion GetMeanOfFullLength() const;
+
+private:
+    CRootMotion m_Sum;
+    float m_flLength = 0;
+};
+
+// Each foot from the first (weight 0) to the other (weight 1).
+enum class FootBlend { Linear, Cyclic };
+void BlendFeet(CFootMotionArray& feet, const CFootMotionArray& others, float weight, FootBlend blend);
+// When the foot steps, but not where.
+void CopyFootTiming(CFootMotionState& to, const CFootMotionState& from);
+
+// The weight of what is blended in, from 0 to 1.
+constexpr float SmoothStep(float t) { return t * t * (3 - 2 * t); }
+// How much of a blend that began at startTime is over. One without a duration is.
+float GetBlendProgress(const CAnimUpdateContext& context, float startTime, float duration);

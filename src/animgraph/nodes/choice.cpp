@@ -1,0 +1,192 @@
+#include "animgraph/nodes/choice.h"
+
+#include "animgraph/nodes/children.h"
+#include "animgraph/poses/blend.h"
+#include "morv0/logging.h"
+
+ENUM_ROWS(ChoiceMethod, CHOICE_METHODS)
+ENUM_ROWS(ChoiceChangeMethod, CHOICE_CHANGE_METHODS)
+ENUM_ROWS(ChoiceBlendMethod, CHOICE_BLEND_METHODS)
+CLASS(ChoiceInstanceData, void, .name = "ChoiceNode")
+REFLECTED_CLASS(CChoiceUpdateNode, CAnimUpdateNodeBase)
+
+void CChoiceUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
+    CAnimUpdateNodeBase::AllocateInstanceData(builder);
+    m_data = builder.Add<ChoiceInstanceData>();
+    m_used = builder.AddArray<bool>(m_children.Count());
+    if (m_networkMode == AnimNodeNetworkMode::ClientSimulate) return;
+    builder.AddNetVar(m_data,
+                      &ChoiceInstanceData::m_currentChoice,
+                      "Choice:m_currentChoice",
+                      [this](CAnimUpdateContext& context, int32_t choice) {
+                          ChoiceInstanceData& data = context.Get(m_data);
+                          data.m_previousChoice = data.m_currentChoice;
+                          context.Set(data.m_currentChoice, choice);
+                      });
+    builder.AddNetVar(m_data, &ChoiceInstanceData::m_flClipStartTime, "Choice:m_flClipStartTime");
+}
+
+void CChoiceUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
+    ChoiceInstanceData& data = context.Get(m_data); // of a graph that may have had more choices
+    if (data.m_currentChoice >= m_children.Count()) context.Set(data.m_currentChoice, 0);
+    if (data.m_previousChoice >= m_children.Count()) data.m_previousChoice = 0;
+}
+
+// --- The choice -----------------------------------------------------------------------------------------
+
+int CChoiceUpdateNode::PickByWeight(CAnimUpdateContext& context, int except) const {
+    float draw = context.RandomFloat(0, 1);
+    for (int i = 0; i < m_weights.Count(); ++i)
+        if (i != except && (draw -= m_weights[i]) <= 0) return i;
+    return -1;
+}
+
+int CChoiceUpdateNode::PickByWeightWithoutRepeating(CAnimUpdateContext& context, int current) const {
+    int choice = -1;
+    for (int attempt = 0; attempt < m_weights.Count(); ++attempt) {
+        choice = PickByWeight(context, current);
+        if (m_children.Count() < 2 || choice != current) return choice;
+    }
+    Warning("AnimGraph Choice Node failed to pick a new choice without repeating.  Check the weights on the Choice "
+            "node.\n");
+    return choice;
+}
+
+// Each once before one comes again, and none twice in a row.
+int CChoiceUpdateNode::PickShuffled(CAnimUpdateContext& context, int current) const {
+    const std::span<bool> used = context.Get(m_used);
+    int left = int(std::ranges::count(used, false));
+    if (left == 0) {
+        std::ranges::fill(used, false);
+        left = int(used.size());
+        if (left > 1 && m_children.IsValidIndex(current)) {
+            used[current] = true; // only for this draw
+            --left;
+        }
+    } else {
+        current = -1;
+    }
+    int draw = context.RandomInt(0, left - 1), choice = 0;
+    while (used[choice] || draw-- > 0) ++choice;
+    if (m_children.IsValidIndex(current)) used[current] = false;
+    used[choice] = true;
+    return choice;
+}
+
+void CChoiceUpdateNode::Choose(CAnimUpdateContext& context, float startCycle) const {
+    if (m_children.IsEmpty()) return;
+    ChoiceInstanceData& data = context.Get(m_data);
+    const int current = data.m_currentChoice;
+    int choice = -1;
+    switch (m_choiceMethod) {
+    case ChoiceMethod::WeightedRandom: choice = PickByWeight(context, -1); break;
+    case ChoiceMethod::WeightedRandomNoRepeat: choice = PickByWeightWithoutRepeating(context, current); break;
+    case ChoiceMethod::Iterate: choice = (current + 1) % m_children.Count(); break;
+    case ChoiceMethod::IterateRandom: choice = PickShuffled(context, current); break;
+    }
+    data.m_previousChoice = current;
+    context.Set(data.m_currentChoice, choice);
+    if (choice != current) context.Set(data.m_flClipStartTime, context.GetTime());
+    const CAnimUpdateNodeBase* child = GetCurrentChild(context);
+    if (!child) return;
+    if (m_bResetChosen && (!m_bDontResetSameSelection || choice != current)) child->Reset(context, startCycle);
+    data.m_choicePreviousCycle = child->GetCycle(context);
+}
+
+float CChoiceUpdateNode::GetBlendTime(CAnimUpdateContext& context) const {
+    const int choice = context.Get(m_data).m_currentChoice;
+    const bool hasOwn = m_blendMethod == ChoiceBlendMethod::PerChoiceBlendTimes && m_blendTimes.IsValidIndex(choice);
+    return hasOwn ? m_blendTimes[choice] : m_blendTime;
+}
+
+bool CChoiceUpdateNode::HasCycleEnded(CAnimUpdateContext& context) const {
+    const CAnimUpdateNodeBase* child = GetCurrentChild(context);
+    if (!child) return true;
+    float& previousCycle = context.Get(m_data).m_choicePreviousCycle;
+    const float cycle = child->GetCycle(context);
+    if (m_bCrossFade && child->GetTimeRemaining(context) <= m_blendTime) return true;
+    if (cycle == 1 || cycle < previousCycle) return true;
+    previousCycle = cycle;
+    return false;
+}
+
+// --- The update -----------------------------------------------------------------------------------------
+
+void CChoiceUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
+    ChoiceInstanceData& data = context.Get(m_data);
+    if (ShouldEvaluateLogic(context) &&
+        (!m_children.IsValidIndex(data.m_currentChoice) ||
+         (m_choiceChangeMethod != ChoiceChangeMethod::OnReset && HasCycleEnded(context))))
+        Choose(context, 0);
+    const float blendTime = GetBlendTime(context);
+    const bool blends = blendTime > 0 && data.m_previousChoice != -1;
+    data.m_flCurrentWeight = blends ? SmoothStep(GetBlendProgress(context, data.m_flClipStartTime, blendTime)) : 1;
+}
+
+void CChoiceUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
+    if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
+    CAnimUpdateNodeBase::Reset(context, startCycle);
+    if (m_choiceChangeMethod == ChoiceChangeMethod::OnCycleEnd) return;
+    Choose(context, startCycle);
+    context.Set(context.Get(m_data).m_flClipStartTime, context.GetTime() - GetBlendTime(context)); // the blend is over
+}
+
+const CAnimUpdateNodeBase* CChoiceUpdateNode::GetCurrentChild(CAnimUpdateContext& context) const {
+    const int choice = context.Get(m_data).m_currentChoice;
+    return m_children.IsValidIndex(choice) ? m_children[choice].Get() : nullptr;
+}
+
+const CAnimUpdateNodeRef& CChoiceUpdateNode::GetPreviousChild(CAnimUpdateContext& context) const {
+    static const CAnimUpdateNodeRef none;
+    const ChoiceInstanceData& data = context.Get(m_data);
+    return data.m_flCurrentWeight < 1 && m_children.IsValidIndex(data.m_previousChoice)
+               ? m_children[data.m_previousChoice]
+               : none;
+}
+
+void CChoiceUpdateNode::Update(CAnimUpdateContext& context) const {
+    const ChoiceInstanceData& data = context.Get(m_data);
+    if (m_children.IsValidIndex(data.m_currentChoice))
+        context.UpdateChild(m_children[data.m_currentChoice], data.m_flCurrentWeight);
+    context.UpdateChild(GetPreviousChild(context), 1 - data.m_flCurrentWeight, 1, true);
+}
+
+void CChoiceUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
+    const ChoiceInstanceData& data = context.Get(m_data);
+    const CAnimUpdateNodeBase* child = GetCurrentChild(context);
+    CPoseBlend blend;
+    blend.Add(child ? child->GetPoseHandle(context) : CPoseHandle(), data.m_flCurrentWeight);
+    if (data.m_flCurrentWeight < 1 && data.m_previousChoice != -1)
+        blend.Add(GetPoseOf(GetPreviousChild(context), context), 1 - data.m_flCurrentWeight);
+    SetPoseHandle(context, blend.Record(context, *this));
+}
+
+// --- Questions of the parent ----------------------------------------------------------------------------
+
+bool CChoiceUpdateNode::IsChildActive(CAnimUpdateContext& context, int index) const {
+    const ChoiceInstanceData& data = context.Get(m_data);
+    return m_children.IsValidIndex(index) && ((index == data.m_currentChoice && data.m_flCurrentWeight > 0) ||
+                                              (index == data.m_previousChoice && data.m_flCurrentWeight < 1));
+}
+bool CChoiceUpdateNode::IsChildOutgoing(CAnimUpdateContext& context, int index) const {
+    return index == context.Get(m_data).m_previousChoice;
+}
+
+CRootMotion CChoiceUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
+    const ChoiceInstanceData& data = context.Get(m_data);
+    const CAnimUpdateNodeBase* child = GetCurrentChild(context);
+    const CRootMotion motion = child ? child->GetCachedMovementInfo(context) : CRootMotion();
+    if (data.m_flCurrentWeight >= 1 || !m_children.IsValidIndex(data.m_previousChoice)) return motion;
+    return motion * data.m_flCurrentWeight +
+           GetMovementOf(GetPreviousChild(context), context) * (1 - data.m_flCurrentWeight);
+}
+
+void CChoiceUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
+                                      CFootMotionArray& feet) const {
+    const CAnimUpdateNodeBase* child = GetCurrentChild(context);
+    if (!child) return;
+    child->GetCachedFootMotion(context, root, feet);
+    const float start = context.Get(m_data).m_flClipStartTime;
+    if (context.GetPreviousTime() < start && start <= context.GetTime())
+        for (CFootMotionState& foot : feet.Feet()) foot.m_bFlag = true;
+}

@@ -1,0 +1,78 @@
+#include "animgraph/nodes/cyclecontrolclip.h"
+
+#include "animgraph/cycles.h"
+#include "animgraph/poses/sampling.h"
+#include "animgraph/sequencemotion.h"
+
+CLASS(CycleClipInstanceData, void, .name = "CycleControlClipNode")
+REFLECTED_CLASS(CCycleControlClipUpdateNode, CLeafUpdateNode)
+
+void CCycleControlClipUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
+    CLeafUpdateNode::AllocateInstanceData(builder);
+    m_data = builder.Add<CycleClipInstanceData>();
+    const bool isStill = m_hSequence == -1 || std::abs(m_duration) <= 0.001f;
+    if (m_networkMode == AnimNodeNetworkMode::ClientSimulate || isStill) return;
+    builder.AddNetVar(m_data, &CycleClipInstanceData::m_flCycle, "Sequence:m_flCycle");
+    builder.AddNetVar(m_data, &CycleClipInstanceData::m_flPrevCycle, "Sequence:m_flPrevCycle");
+}
+
+float CCycleControlClipUpdateNode::GetCycle(CAnimUpdateContext& context) const {
+    return WrapCycle(context.GetFloatValue(m_valueSource, m_paramIndex));
+}
+
+void CCycleControlClipUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
+    CycleClipInstanceData& data = context.Get(m_data);
+    if (ShouldEvaluateLogic(context)) {
+        context.Set(data.m_flPrevCycle, data.m_flCycle);
+        context.Set(data.m_flCycle, GetCycle(context));
+    }
+    const float direction = data.m_flCycle < data.m_flPrevCycle ? -1 : 1; // it goes back instead of round
+    context.FireSequenceEvents(m_hSequence, data.m_flCycle, data.m_flPrevCycle, direction, false);
+    context.ApplyTagSpans(m_tags, data.m_flCycle, data.m_flPrevCycle, false);
+}
+
+void CCycleControlClipUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
+    CLeafUpdateNode::Reset(context, startCycle);
+    if (!ShouldEvaluateLogic(context)) return;
+    CycleClipInstanceData& data = context.Get(m_data);
+    context.Set(data.m_flCycle, GetCycle(context));
+    context.Set(data.m_flPrevCycle, data.m_flCycle);
+}
+
+void CCycleControlClipUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
+    const CycleClipInstanceData& data = context.Get(m_data);
+    SetPoseHandle(context, RecordSequence(context, *this, m_hSequence, data.m_flCycle, data.m_flPrevCycle));
+}
+
+// --- Motion ---------------------------------------------------------------------------------------------
+
+const ISequence* CCycleControlClipUpdateNode::GetSequence(const CAnimUpdateContext& context) const {
+    const CModel* model = context.GetModel();
+    return model && model->IsValidSequence(m_hSequence) ? &model->GetSequence(m_hSequence) : nullptr;
+}
+
+PositionAndYaw_t CCycleControlClipUpdateNode::GetFullCycleMotion(CAnimUpdateContext& context) const {
+    const ISequence* sequence = GetSequence(context);
+    return sequence ? sequence->GetMovement(0, 1) : PositionAndYaw_t();
+}
+
+PositionAndYaw_t CCycleControlClipUpdateNode::GetMotionToCycleEnd(CAnimUpdateContext& context, float) const {
+    const ISequence* sequence = GetSequence(context);
+    return sequence ? sequence->GetMovement(context.Get(m_data).m_flCycle, 1) : PositionAndYaw_t();
+}
+
+CRootMotion CCycleControlClipUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
+    const ISequence* sequence = GetSequence(context);
+    const CycleClipInstanceData& data = context.Get(m_data);
+    return sequence ? GetSequenceRootMotion(*sequence, data.m_flCycle, data.m_flPrevCycle) : CRootMotion();
+}
+
+void CCycleControlClipUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
+                                                CFootMotionArray& feet) const {
+    const ISequence* sequence = GetSequence(context);
+    const CycleClipInstanceData& data = context.Get(m_data);
+    if (sequence)
+        SampleFeet(*sequence, feet, root, data.m_flCycle, data.m_flPrevCycle, m_duration, false);
+    else if (m_hSequence == -1)
+        feet = CFootMotionArray(feet.Count());
+}

@@ -1,0 +1,174 @@
+#include "animgraph/nodes/directionalblend.h"
+
+#include "animgraph/cycles.h"
+#include "animgraph/headings.h"
+#include "animgraph/nodes/children.h"
+#include "animgraph/poses/blend.h"
+#include "animgraph/poses/sampling.h"
+#include "animgraph/sequencemotion.h"
+
+CLASS(DirectionalBlendInstanceData, void, .name = "DirectionalBlendNode")
+REFLECTED_CLASS(CDirectionalBlendUpdateNode, CLeafUpdateNode)
+
+void CDirectionalBlendUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
+    CLeafUpdateNode::AllocateInstanceData(builder);
+    m_data = builder.Add<DirectionalBlendInstanceData>();
+    if (m_networkMode == AnimNodeNetworkMode::ClientSimulate) return;
+    using Data = DirectionalBlendInstanceData;
+    builder.AddNetVar(m_data, &Data::m_resetCycleValue, "DirBlend:m_resetCycleValue");
+    builder.AddNetVar(
+        m_data, &Data::m_resetCount, "DirBlend:m_resetCount", [this](CAnimUpdateContext& context, float count) {
+            Data& data = context.Get(m_data);
+            context.Set(data.m_resetCount, count);
+            data.m_flPrevCycle = data.m_resetCycleValue;
+            data.m_dampedValue = ReadHeading(context);
+            if (m_bLockBlendOnReset) UpdateBlend(context);
+        });
+    builder.AddNetVar(m_data, &Data::m_flPlaybackRate, "DirBlend:m_flPlaybackRate");
+    builder.AddNetVar(m_data,
+                      &Data::m_flCycleZeroTime,
+                      "DirBlend:m_flCycleZeroTime",
+                      [this](CAnimUpdateContext& context, float time) {
+                          Data& data = context.Get(m_data);
+                          context.Set(data.m_flCycleZeroTime, time);
+                          data.m_flCycle = data.m_flPlaybackRate == 0 ? time : GetCycleAt(context, context.GetTime());
+                      });
+}
+
+// --- The heading ----------------------------------------------------------------------------------------
+
+HeadingPair_t GetHeadingPair(float heading) {
+    const float place = std::clamp((heading + 180) / 45, 0.0f, 8.0f);
+    const int before = std::max(int(std::ceil(place)) - 1, 0); // exactly at an animation, it is the second
+    const float share = place - float(before);
+    return {{before, (before + 1) % 8}, {1 - share, share}};
+}
+
+float CDirectionalBlendUpdateNode::ReadHeading(CAnimUpdateContext& context) const {
+    return WrapHeading(context.GetFloatValue(m_blendValueSource, m_paramIndex));
+}
+
+void CDirectionalBlendUpdateNode::UpdateBlend(CAnimUpdateContext& context) const {
+    DirectionalBlendInstanceData& data = context.Get(m_data);
+    float target = ReadHeading(context);
+    if (std::abs(target - data.m_dampedValue) > 180) target += data.m_dampedValue >= 0 ? 360 : -360; // the shorter way
+    data.m_dampedValue = WrapHeading(
+        m_damping.GetDampedValue(data.m_dampedValue, target, context.GetDeltaTime(), context.GetTimeScale()));
+    data.m_blend = GetHeadingPair(data.m_dampedValue);
+}
+
+// --- The update -----------------------------------------------------------------------------------------
+
+float CDirectionalBlendUpdateNode::GetCycleAt(CAnimUpdateContext& context, float time) const {
+    const DirectionalBlendInstanceData& data = context.Get(m_data);
+    return WrapCycle(
+        CalcCycleFromTimeUnwrapped(data.m_flCycleZeroTime, time, data.m_flPlaybackRate, GetDuration(context), m_bLoop));
+}
+
+void CDirectionalBlendUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
+    DirectionalBlendInstanceData& data = context.Get(m_data);
+    if (!m_bLockBlendOnReset) UpdateBlend(context);
+    const float direction = data.m_flPlaybackRate < 0 ? -1 : 1;
+    data.m_flPrevCycle = data.m_flCycle;
+    if (data.m_flPlaybackRate != 0) {
+        if (!ShouldEvaluateLogic(context) && context.GetSettings().m_bAwaken)
+            data.m_flPrevCycle = GetCycleAt(context, context.GetPreviousTime());
+        data.m_flCycle = GetCycleAt(context, context.GetTime());
+    }
+    const float rate = context.GetTimeScale() * m_playbackSpeed;
+    if (ShouldEvaluateLogic(context) && rate != data.m_flPlaybackRate) { // it goes on from the same cycle
+        context.Set(data.m_flCycleZeroTime,
+                    CalcCycleZeroTime(context.GetTime(), data.m_flCycle, rate, GetDuration(context)));
+        context.Set(data.m_flPlaybackRate, rate);
+    }
+    for (int slot : data.m_blend.m_Slots)
+        if (m_hSequences[slot] != -1)
+            context.FireSequenceEvents(m_hSequences[slot], data.m_flCycle, data.m_flPrevCycle, direction, m_bLoop);
+}
+
+void CDirectionalBlendUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
+    const DirectionalBlendInstanceData& data = context.Get(m_data);
+    CPoseBlend blend;
+    for (int i = 0; i < 2; ++i)
+        blend.Add(
+            RecordSequence(context, *this, m_hSequences[data.m_blend.m_Slots[i]], data.m_flCycle, data.m_flPrevCycle),
+            data.m_blend.m_Weights[i]);
+    SetPoseHandle(context, blend.Record(context, *this));
+}
+
+void CDirectionalBlendUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
+    if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
+    CLeafUpdateNode::Reset(context, startCycle);
+    DirectionalBlendInstanceData& data = context.Get(m_data);
+    data.m_dampedValue = ReadHeading(context);
+    UpdateBlend(context);
+    context.Set(data.m_resetCount, data.m_resetCount + 1);
+    context.Set(data.m_resetCycleValue, startCycle);
+    context.Set(data.m_flPlaybackRate, m_playbackSpeed);
+    const float cycle = m_playbackSpeed < 0 ? 1 - startCycle : startCycle;
+    data.m_flCycle = data.m_flPrevCycle = cycle;
+    context.Set(data.m_flCycleZeroTime,
+                CalcCycleZeroTime(context.GetTime(), cycle, m_playbackSpeed, GetDuration(context)));
+}
+
+// --- Questions of the parent ----------------------------------------------------------------------------
+
+float CDirectionalBlendUpdateNode::GetCycle(CAnimUpdateContext& context) const { return context.Get(m_data).m_flCycle; }
+float CDirectionalBlendUpdateNode::GetDuration(CAnimUpdateContext&) const {
+    return m_playbackSpeed != 0 ? m_duration / std::abs(m_playbackSpeed) : FLT_MAX;
+}
+bool CDirectionalBlendUpdateNode::IsFinished(CAnimUpdateContext& context) const {
+    return !m_bLoop && GetCycle(context) == 1;
+}
+float CDirectionalBlendUpdateNode::GetTimeRemaining(CAnimUpdateContext& context) const {
+    return m_bLoop ? FLT_MAX : GetDuration(context) * (1 - GetCycle(context));
+}
+
+const ISequence* CDirectionalBlendUpdateNode::GetSequence(const CAnimUpdateContext& context, int slot) const {
+    const CModel* model = context.GetModel();
+    return model && m_hSequences[slot] != -1 ? &model->GetSequence(m_hSequences[slot]) : nullptr;
+}
+
+// In the direction that is wanted now.
+PositionAndYaw_t CDirectionalBlendUpdateNode::GetMotionFrom(CAnimUpdateContext& context, float cycle) const {
+    const HeadingPair_t pair = GetHeadingPair(ReadHeading(context));
+    CMotionBlend blend;
+    for (int i = 0; i < 2; ++i)
+        if (const ISequence* sequence = GetSequence(context, pair.m_Slots[i]))
+            blend.Add(sequence->GetMovement(cycle, 1), pair.m_Weights[i]);
+    return blend.GetMeanOfFullLength().m_deltaTransform;
+}
+PositionAndYaw_t CDirectionalBlendUpdateNode::GetFullCycleMotion(CAnimUpdateContext& context) const {
+    return GetMotionFrom(context, 0);
+}
+PositionAndYaw_t CDirectionalBlendUpdateNode::GetMotionToCycleEnd(CAnimUpdateContext& context, float fromCycle) const {
+    return GetMotionFrom(context, fromCycle == -1 ? GetCycle(context) : fromCycle);
+}
+
+CRootMotion CDirectionalBlendUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
+    const DirectionalBlendInstanceData& data = context.Get(m_data);
+    const auto cycleAt = [&](float time) { // from the start, through all loops
+        const float elapsed = std::max(time - data.m_flCycleZeroTime, 0.0f);
+        return AdvanceCycle(0, elapsed, data.m_flPlaybackRate, GetDuration(context), m_bLoop).unwrapped;
+    };
+    CMotionBlend blend;
+    for (int i = 0; i < 2; ++i)
+        if (const ISequence* sequence = GetSequence(context, data.m_blend.m_Slots[i]))
+            blend.Add(GetSequenceRootMotion(*sequence, cycleAt(context.GetTime()), cycleAt(context.GetPreviousTime())),
+                      data.m_blend.m_Weights[i]);
+    return blend.GetMeanOfFullLength();
+}
+
+void CDirectionalBlendUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
+                                                CFootMotionArray& feet) const {
+    const DirectionalBlendInstanceData& data = context.Get(m_data);
+    for (int i = 0; i < 2; ++i) {
+        const ISequence* sequence = GetSequence(context, data.m_blend.m_Slots[i]);
+        if (!sequence) continue;
+        for (int foot = 0; foot < feet.Count(); ++foot) {
+            const CFootMotionState sample = SampleFootMotion(
+                *sequence, foot, root, data.m_flCycle, data.m_flPrevCycle, GetDuration(context), m_bLoop);
+            feet[foot] = i == 0 ? sample : BlendFootMotionCyclic(data.m_blend.m_Weights[1], feet[foot], sample);
+        }
+    }
+}

@@ -1,0 +1,16 @@
+#pragma once
+// Directions and velocities, between the world and the space of the character.
+
+#include "animgraph/updatecontext.h"
+
+inline Vector DirectionToWorld(const CAnimUpdateContext& context, const Vector& direction) {
+    return QuaternionRotate(context.GetSettings().m_startingLocalToWorld.orientation, direction);
+}
+inline Vector DirectionToModel(const CAnimUpdateContext& context, const Vector& direction) {
+    const Quaternion& world = context.GetSettings().m_startingLocalToWorld.orientation;
+    Quaternion back(-world.x, -world.y, -world.z, world.w);
+    QuaternionNormalize(back);
+    return QuaternionRotate(back, direction);
+}
+
+inline Vector HeadingToDirection(float heading) { return PositionAndYaw_t(0, 0, 0, heading).GetHeading(); }

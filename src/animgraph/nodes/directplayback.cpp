@@ -1,0 +1,268 @@
+#include "animgraph/nodes/directplayback.h"
+
+#include "animgraph/cycles.h"
+#include "animgraph/nodes/children.h"
+#include "animgraph/poses/blend.h"
+#include "animgraph/poses/sampling.h"
+#include "animgraph/sequencemotion.h"
+#include "morv0/text.h"
+
+CLASS(CDirectPlaybackTagData, void)
+CLASS(PlaybackSlot_t, void)
+CLASS(DirectPlaybackInstanceData, void, .name = "DirectPlaybackNode")
+REFLECTED_CLASS(CDirectPlaybackUpdateNode, CUnaryUpdateNode)
+CLASS(CDirectPlaybackAnimNodeInstance, CAnimNodeInstanceBase)
+
+void CDirectPlaybackUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
+    CUnaryUpdateNode::AllocateInstanceData(builder);
+    m_data = builder.Add<DirectPlaybackInstanceData>();
+    m_slots = builder.AddSavedArray<PlaybackSlot_t>("m_sequences", kSlotCount);
+    builder.Get(m_slots)[0].m_flWeight = 1;
+    if (m_networkMode == AnimNodeNetworkMode::ClientSimulate) return;
+    for (int i = 0; i < kSlotCount; ++i)
+        CNetworkedCycle::AddNetVars(builder, PartOf(ElementOf(m_slots, i), &PlaybackSlot_t::m_cycle), m_name);
+    using Data = DirectPlaybackInstanceData;
+    builder.AddNetVar(m_data,
+                      &Data::m_currentSequenceData,
+                      "Playback:m_currentSequence",
+                      [this](CAnimUpdateContext& context, uint64_t played) {
+                          Play(context, int32_t(played >> 32));
+                          context.Set(context.Get(m_data).m_currentSequenceData, played);
+                      });
+    builder.AddNetVar(m_data, &Data::m_SequenceCycleZeroTime, "Playback:m_SequenceCycleZeroTime");
+    builder.AddNetVar(m_data, &Data::m_flForcedCycle, "Playback:m_flForcedCycle");
+}
+
+void CDirectPlaybackUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
+    int32_t& current = context.Get(m_data).m_currentSequenceIndex;
+    if (current < 0 || current >= kSlotCount) current = 0;
+    if (const PlaybackSlot_t* slot = GetCurrentSlot(context))
+        context.Get(m_data).m_nTagSetIndex = FindTagSet(GetSequence(context, slot->m_hSequence));
+}
+
+// --- Playing --------------------------------------------------------------------------------------------
+
+PlaybackSlot_t* CDirectPlaybackUpdateNode::GetCurrentSlot(CAnimUpdateContext& context) const {
+    const int current = context.Get(m_data).m_currentSequenceIndex;
+    return current != 0 ? &context.Get(m_slots)[current] : nullptr;
+}
+
+const ISequence& CDirectPlaybackUpdateNode::GetSequence(const CAnimUpdateContext& context, int sequence) const {
+    static const CSmartPtr<ISequence> empty(new ISequence);
+    const CModel* model = context.GetModel();
+    return model ? model->GetSequence(sequence) : *empty;
+}
+
+int CDirectPlaybackUpdateNode::FindTagSet(const ISequence& sequence) const {
+    for (int i = 0; i < m_allTags.Count(); ++i)
+        if (NoCaseEqual()(m_allTags[i].m_sequenceName, sequence.GetName())) return i;
+    return -1;
+}
+
+PlaybackSlot_t& CDirectPlaybackUpdateNode::ChooseSlot(CAnimUpdateContext& context) const {
+    const std::span<PlaybackSlot_t> slots = context.Get(m_slots).subspan(1);
+    if (ShouldEvaluateLogic(context)) return *std::ranges::min_element(slots, {}, &PlaybackSlot_t::m_flWeight);
+    // The slot whose cycle the server has started last: a client may not have seen all that was played before.
+    return *std::ranges::max_element(
+        slots, {}, [](const PlaybackSlot_t& slot) { return slot.m_cycle.m_flCycleZeroTime.Get(); });
+}
+
+void CDirectPlaybackUpdateNode::Play(CAnimUpdateContext& context, int sequence) const {
+    DirectPlaybackInstanceData& data = context.Get(m_data);
+    const bool evaluatesLogic = ShouldEvaluateLogic(context);
+    if (sequence == -1) {
+        if (evaluatesLogic && data.m_currentSequenceIndex != 0) {
+            context.Set(data.m_SequenceCycleZeroTime, context.GetTime());
+            data.m_bResetPending |= m_bResetOnFinish;
+        }
+        data.m_currentSequenceIndex = 0;
+    } else {
+        const std::span<PlaybackSlot_t> slots = context.Get(m_slots);
+        PlaybackSlot_t& slot = ChooseSlot(context);
+        const ISequence& played = GetSequence(context, sequence);
+        slot.m_hSequence = sequence;
+        slot.m_cycle.m_bLooping = played.IsLooping();
+        data.m_currentSequenceIndex = int(&slot - slots.data());
+        data.m_flFadeInTime = played.GetFadeInTime();
+        data.m_flFadeOutTime = played.GetFadeOutTime();
+        data.m_nTagSetIndex = FindTagSet(played);
+        context.Set(data.m_flForcedCycle, -1);
+        if (evaluatesLogic) {
+            context.Set(data.m_SequenceCycleZeroTime, context.GetTime());
+            slot.m_cycle.Reset(context, 0, 0);
+        }
+    }
+    const uint32_t count = uint32_t(data.m_currentSequenceData) + 1; // so that others see the same animation start anew
+    context.Set(data.m_currentSequenceData, uint64_t(uint32_t(sequence)) << 32 | count);
+}
+
+// --- The update -----------------------------------------------------------------------------------------
+
+void CDirectPlaybackUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
+    UpdateWeights(context);
+    for (PlaybackSlot_t& slot : context.Get(m_slots).subspan(1))
+        if (slot.m_flWeight > 0) PlaySlot(context, slot);
+    ReportEnd(context);
+    bool& resetPending = context.Get(m_data).m_bResetPending;
+    if (resetPending && m_pChildNode) {
+        m_pChildNode->Reset(context, 0);
+        resetPending = false;
+    }
+}
+
+// The current slot fades in, and the others keep their proportions.
+void CDirectPlaybackUpdateNode::UpdateWeights(CAnimUpdateContext& context) const {
+    const DirectPlaybackInstanceData& data = context.Get(m_data);
+    const std::span<PlaybackSlot_t> slots = context.Get(m_slots);
+    PlaybackSlot_t& current = slots[data.m_currentSequenceIndex];
+    const float fade = data.m_currentSequenceIndex == 0 ? data.m_flFadeOutTime : data.m_flFadeInTime;
+    const float weight = SmoothStep(GetBlendProgress(context, data.m_SequenceCycleZeroTime, fade));
+    float others = 0;
+    for (const PlaybackSlot_t& slot : slots)
+        if (&slot != &current) others += slot.m_flWeight;
+    const bool isAlone = weight == 1 || others == 0;
+    for (PlaybackSlot_t& slot : slots) slot.m_flWeight *= isAlone ? 0 : (1 - weight) / others;
+    current.m_flWeight = isAlone ? 1 : weight;
+}
+
+void CDirectPlaybackUpdateNode::PlaySlot(CAnimUpdateContext& context, PlaybackSlot_t& slot) const {
+    const DirectPlaybackInstanceData& data = context.Get(m_data);
+    const ISequence& sequence = GetSequence(context, slot.m_hSequence);
+    const bool looping = slot.m_hSequence != -1 && sequence.IsLooping();
+    const float timeScale = context.GetTimeScale(), forcedCycle = data.m_flForcedCycle;
+    CNetworkedCycle& cycle = slot.m_cycle;
+    if (forcedCycle < 0)
+        cycle.Update(context, CalcCycleRate(timeScale, sequence.GetDuration()), ShouldEvaluateLogic(context));
+    else if (&slot == GetCurrentSlot(context))
+        cycle.SetCycles(forcedCycle, cycle.m_flCycleUnclamped);
+
+    const float from = cycle.GetPreviousCycle(), to = from + cycle.m_flCycleUnclamped - cycle.m_flPrevCycleUnclamped;
+    context.FireSequenceEvents(slot.m_hSequence, to, from, to < from ? -1 : 1, looping);
+    if (m_allTags.IsValidIndex(data.m_nTagSetIndex))
+        context.ApplyTagSpans(m_allTags[data.m_nTagSetIndex].m_tags, to, from, false);
+}
+
+void CDirectPlaybackUpdateNode::ReportEnd(CAnimUpdateContext& context) const {
+    const PlaybackSlot_t* slot = GetCurrentSlot(context);
+    if (!slot) return;
+    const float duration = GetSequence(context, slot->m_hSequence).GetDuration();
+    const float end =
+        m_bFinishEarly && duration > 0 ? std::clamp(1 - context.Get(m_data).m_flFadeOutTime / duration, 0.0f, 1.0f) : 1;
+    const float cycle = slot->m_cycle.GetCycle(), previous = slot->m_cycle.GetPreviousCycle();
+    if (cycle >= end && (previous < end || previous == 0)) context.SetSequenceFinished();
+}
+
+void CDirectPlaybackUpdateNode::Update(CAnimUpdateContext& context) const {
+    const float weight = context.Get(m_slots)[0].m_flWeight;
+    if (weight > 0) context.UpdateChild(m_pChildNode, weight, 1, GetCurrentSlot(context));
+}
+
+void CDirectPlaybackUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
+    const std::span<const PlaybackSlot_t> slots = context.Get(m_slots);
+    CPoseBlend blend;
+    if (slots[0].m_flWeight > 0) blend.Add(GetPoseOf(m_pChildNode, context), slots[0].m_flWeight);
+    for (const PlaybackSlot_t& slot : slots.subspan(1))
+        if (slot.m_flWeight > 0)
+            blend.Add(RecordSequence(
+                          context, *this, slot.m_hSequence, slot.m_cycle.GetCycle(), slot.m_cycle.GetPreviousCycle()),
+                      slot.m_flWeight);
+    SetPoseHandle(context, blend.Record(context, *this));
+}
+
+// --- Questions of the parent ----------------------------------------------------------------------------
+
+bool CDirectPlaybackUpdateNode::IsChildActive(CAnimUpdateContext& context, int index) const {
+    return index == 0 && (!GetCurrentSlot(context) || context.Get(m_slots)[0].m_flWeight > 0);
+}
+bool CDirectPlaybackUpdateNode::IsChildOutgoing(CAnimUpdateContext& context, int index) const {
+    return index == 0 && GetCurrentSlot(context);
+}
+float CDirectPlaybackUpdateNode::GetCycle(CAnimUpdateContext& context) const {
+    const PlaybackSlot_t* slot = GetCurrentSlot(context);
+    return slot ? slot->m_cycle.GetCycle() : 0;
+}
+
+bool CDirectPlaybackUpdateNode::IsMovingToTarget(CAnimUpdateContext& context) const {
+    return context.GetDeltaTime() > 0 && context.GetPreviousTime() < context.Get(m_data).m_flInterpEndTime;
+}
+
+PositionAndYaw_t CDirectPlaybackUpdateNode::GetWayToTarget(CAnimUpdateContext& context) const {
+    const DirectPlaybackInstanceData& data = context.Get(m_data);
+    const CTransform& root = context.GetSettings().m_startingLocalToWorld;
+    const Quaternion toCharacter = InvertCTransform({{}, 1, root.orientation}).orientation;
+    return {QuaternionRotate(toCharacter, data.m_vTargetPosition - root.position),
+            AngleDiff(data.m_flTargetFacing, TransformToPositionYaw(root).yaw)};
+}
+
+CRootMotion CDirectPlaybackUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
+    const DirectPlaybackInstanceData& data = context.Get(m_data);
+    if (context.Get(m_slots)[0].m_flWeight == 1) return GetMovementOf(m_pChildNode, context);
+    if (IsMovingToTarget(context)) {
+        const float elapsed = context.GetDeltaTime();
+        const float share = std::clamp(elapsed / (data.m_flInterpEndTime - context.GetPreviousTime()), 0.0f, 1.0f);
+        const PositionAndYaw_t delta = GetWayToTarget(context) * share;
+        return {delta, delta.Position() / elapsed};
+    }
+    const PlaybackSlot_t* slot = GetCurrentSlot(context);
+    if (!slot || slot->m_hSequence == -1) return {};
+    constexpr int kIgnoreLoops = 1;
+    const float cycle = slot->m_cycle.GetCycle();
+    float previous = slot->m_cycle.GetPreviousCycle();
+    if (previous > cycle && data.m_nMovementMode != kIgnoreLoops) previous -= 1;
+    return GetSequenceRootMotion(GetSequence(context, slot->m_hSequence), cycle, previous);
+}
+
+void CDirectPlaybackUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
+                                              CFootMotionArray& feet) const {
+    if (const PlaybackSlot_t* slot = GetCurrentSlot(context); !slot) {
+        CUnaryUpdateNode::GetFootMotion(context, root, feet);
+    } else if (slot->m_hSequence != -1) {
+        const ISequence& sequence = GetSequence(context, slot->m_hSequence);
+        const PositionAndYaw_t way = IsMovingToTarget(context) ? GetWayToTarget(context) : PositionAndYaw_t();
+        for (int i = 0; i < feet.Count(); ++i) {
+            feet[i] = SampleFootMotion(sequence,
+                                       i,
+                                       root,
+                                       slot->m_cycle.GetCycle(),
+                                       slot->m_cycle.GetPreviousCycle(),
+                                       sequence.GetDuration(),
+                                       sequence.IsLooping());
+            feet[i].m_toNextStance += way;
+        }
+    }
+    const float start = context.Get(m_data).m_SequenceCycleZeroTime;
+    if (context.GetPreviousTime() < start && start <= context.GetTime())
+        for (CFootMotionState& foot : feet.Feet()) foot.m_bFlag = true;
+}
+
+// --- For the game ---------------------------------------------------------------------------------------
+
+const AnimNodeInstanceKind& CDirectPlaybackUpdateNode::GetInstanceKind() const {
+    return kAnimNodeInstance<CDirectPlaybackAnimNodeInstance>;
+}
+DirectPlaybackInstanceData& CDirectPlaybackAnimNodeInstance::Data() const { return m_pContext->Get(Node().m_data); }
+
+void CDirectPlaybackAnimNodeInstance::PlaySequence(int sequence, const Vector& targetPosition, float targetFacing) {
+    PlaySequence(sequence);
+    DirectPlaybackInstanceData& data = Data();
+    data.m_vTargetPosition = targetPosition;
+    data.m_flTargetFacing = targetFacing;
+    data.m_flInterpEndTime = m_pContext->GetTime() + Node().GetSequence(*m_pContext, sequence).GetFadeInTime();
+}
+int CDirectPlaybackAnimNodeInstance::GetCurrentSequence() const {
+    const PlaybackSlot_t* slot = Node().GetCurrentSlot(*m_pContext);
+    return slot ? slot->m_hSequence : -1;
+}
+void CDirectPlaybackAnimNodeInstance::SetLooping(bool looping) {
+    if (PlaybackSlot_t* slot = Node().GetCurrentSlot(*m_pContext)) slot->m_cycle.m_bLooping = looping;
+}
+void CDirectPlaybackAnimNodeInstance::SetForcedCycle(float cycle) {
+    if (Node().ShouldEvaluateLogic(*m_pContext))
+        m_pContext->Set(Data().m_flForcedCycle, cycle >= 0 ? std::min(cycle, 1.0f) : 0);
+}
+void CDirectPlaybackAnimNodeInstance::SetSequenceCycleZeroTime(float time) {
+    if (Node().GetCurrentSlot(*m_pContext)) m_pContext->Set(Data().m_SequenceCycleZeroTime, time);
+}
+float CDirectPlaybackAnimNodeInstance::GetSequenceCycleZeroTime() const {
+    return Node().GetCurrentSlot(*m_pContext) ? Data().m_SequenceCycleZeroTime.Get() : 0;
+}

@@ -1,0 +1,96 @@
+#include "animgraph/nodes/footpinning.h"
+
+#include "animgraph/cycles.h"
+#include "animgraph/graph.h"
+#include "animgraph/nodes/predictedfeet.h"
+
+ENUM_ROWS(FootPinningTimingSource, FOOT_PINNING_TIMING_SOURCES)
+REFLECTED_CLASS(CFootPinningUpdateNode, CUnaryUpdateNode)
+CLASS(CFootPinningAnimNodeInstance, CAnimNodeInstanceBase)
+
+void CFootPinningUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
+    CUnaryUpdateNode::AllocateInstanceData(builder);
+    m_data = builder.Add<InstanceData>();
+    builder.AddNetVar(
+        m_data, &InstanceData::m_resetCount, "FootPinning:ResetCount", [this](CAnimUpdateContext& context, uint8_t n) {
+            context.Set(context.Get(m_data).m_resetCount, n);
+            ReleaseFeet(context);
+        });
+    m_feet = builder.AddArray<FootPinningFootState_t>(m_poseOpFixedData.m_footInfo.Count());
+    for (int i = 0; i < int(m_feet.m_nCount); ++i)
+        builder.AddNetVar(ElementOf(m_feet, i), &FootPinningFootState_t::m_bLockRequested, "FootPinning:LockStatus");
+}
+
+void CFootPinningUpdateNode::ReleaseFeet(CAnimUpdateContext& context) const {
+    const std::span<FootPinningFootState_t> feet = context.Get(m_feet);
+    for (size_t i = 0; i < feet.size(); ++i) {
+        if (m_poseOpFixedData.m_footInfo[int(i)].m_nFootIndex == -1) continue;
+        context.Set(feet[i].m_bLockRequested, false);
+        feet[i].m_bPinned = feet[i].m_bLockBroken = false;
+        feet[i].m_flLockTime = -1;
+    }
+}
+
+void CFootPinningUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
+    if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
+    CAnimUpdateNodeBase::Reset(context, startCycle);
+    if (m_pChildNode && m_bResetChild) m_pChildNode->Reset(context, startCycle);
+    InstanceData& data = context.Get(m_data);
+    context.Set(data.m_resetCount, uint8_t(data.m_resetCount + 1));
+    ReleaseFeet(context);
+}
+
+void CFootPinningUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
+    if (!ShouldEvaluateLogic(context)) return;
+    const std::span<FootPinningFootState_t> states = context.Get(m_feet);
+    const CFootMotionArray feet = m_eTimingSource == FootPinningTimingSource::FootMotion
+                                      ? PredictFeet(context, m_pChildNode)
+                                      : CFootMotionArray();
+    const CAnimTagManagerUpdater* tags = context.GetGraph().m_pTagManagerUpdater.Get();
+    for (int i = 0; i < int(states.size()); ++i) { // a foot that the source doesn't know stays as it is
+        const FootFixedData_t& foot = m_poseOpFixedData.m_footInfo[i];
+        CAnimNetVar<bool>& wanted = states[i].m_bLockRequested;
+        switch (m_eTimingSource) {
+        case FootPinningTimingSource::FootMotion:
+            if (foot.m_nFootIndex >= 0 && foot.m_nFootIndex < feet.Count()) {
+                const FootPhase phase = feet[foot.m_nFootIndex].m_nPhase;
+                context.Set(wanted, phase == FootPhase::Stance || phase == FootPhase::Strike);
+            }
+            break;
+        case FootPinningTimingSource::Tag:
+            if (foot.m_nTagIndex != -1 && tags)
+                context.Set(wanted, tags->GetStatus(context, foot.m_nTagIndex).m_eState != TagState::Off);
+            break;
+        case FootPinningTimingSource::Parameter:
+            if (m_params.IsValidIndex(i) && m_params[i].IsValid())
+                context.Set(wanted, context.GetParameterValue(m_params[i]).Get<bool>());
+            break;
+        }
+    }
+}
+
+void CFootPinningUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
+    SetPoseHandle(context,
+                  context.AddPoseOperation<CFootPinningPoseOperation>(
+                      *this, GetPoseOf(m_pChildNode, context), m_poseOpFixedData, m_feet, context.GetTimeScale()));
+}
+
+// --- For tools ------------------------------------------------------------------------------------------
+
+std::span<const FootPinningFootState_t> CFootPinningUpdateNode::GetFeet(CAnimUpdateContext& context) const {
+    return context.Get(m_feet);
+}
+const AnimNodeInstanceKind& CFootPinningUpdateNode::GetInstanceKind() const {
+    return kAnimNodeInstance<CFootPinningAnimNodeInstance>;
+}
+
+CFootPinningAnimNodeInstance::PinState CFootPinningAnimNodeInstance::GetFootPinState(int foot) const {
+    const FootPinningFootState_t& state = Node().GetFeet(*m_pContext)[foot];
+    if (!state.m_bPinned) return PinState::Free;
+    const float progress = CalcCycleFromTime(state.m_flLockTime,
+                                             m_pContext->GetTime(),
+                                             m_pContext->GetTimeScale(),
+                                             Node().m_poseOpFixedData.m_flBlendTime,
+                                             false);
+    return progress >= 1 ? PinState::Pinned : PinState::BlendingIn;
+}

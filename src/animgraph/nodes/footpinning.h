@@ -1,0 +1,55 @@
+#pragma once
+// Decides when the feet of the child's pose are pinned to where they stand.
+
+#include "animgraph/nodeinstance.h"
+#include "animgraph/poses/footpinning.h"
+#include "animgraph/variant.h"
+
+#define FOOT_PINNING_TIMING_SOURCES(ROW)                                                                               \
+    ROW(FootMotion, 0) /* while the child's animation has the foot on the ground */                                    \
+    ROW(Tag, 1)        /* while the foot's tag is active */                                                            \
+    ROW(Parameter, 2)  /* while the foot's parameter is true */
+ENUM(FootPinningTimingSource, int32_t, FOOT_PINNING_TIMING_SOURCES)
+
+class CFootPinningUpdateNode final : public CUnaryUpdateNode {
+public:
+    FIELDS(CFootPinningUpdateNode)
+    FIELD(FootPinningPoseOpFixedData_t, m_poseOpFixedData)
+    FIELD(FootPinningTimingSource, m_eTimingSource)
+    FIELD(CUtlVector<CAnimParamHandle>, m_params) // of each foot
+    FIELD(bool, m_bResetChild)
+    END_FIELDS
+
+    void PostUpdate(CAnimUpdateContext& context) const override;
+    void UpdatePose(CAnimUpdateContext& context) const override;
+    void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
+    void Reset(CAnimUpdateContext& context, float startCycle) const override;
+    const AnimNodeInstanceKind& GetInstanceKind() const override;
+
+    std::span<const FootPinningFootState_t> GetFeet(CAnimUpdateContext& context) const;
+
+private:
+    void ReleaseFeet(CAnimUpdateContext& context) const;
+
+    struct InstanceData {
+        CAnimNetVar<uint8_t> m_resetCount;
+    };
+    CAnimInstanceRecord<InstanceData> m_data;
+    CAnimInstanceArray<FootPinningFootState_t> m_feet;
+};
+
+// Feet count as in the node's settings.
+class CFootPinningAnimNodeInstance final : public CAnimNodeInstanceBase {
+public:
+    using CAnimNodeInstanceBase::CAnimNodeInstanceBase;
+    FIELDS(CFootPinningAnimNodeInstance)
+    END_FIELDS
+
+    enum class PinState { Free, BlendingIn, Pinned };
+    int GetFootCount() const { return int(Node().GetFeet(*m_pContext).size()); }
+    const FootBase_t& GetPinnedFootBase(int foot) const { return Node().GetFeet(*m_pContext)[foot].m_pinnedFootBase; }
+    PinState GetFootPinState(int foot) const;
+
+private:
+    const CFootPinningUpdateNode& Node() const { return static_cast<const CFootPinningUpdateNode&>(m_Node); }
+};

@@ -1,0 +1,72 @@
+#include "animgraph/nodes/hitreact.h"
+
+#include "animgraph/nodes/children.h"
+
+REFLECTED_CLASS(CHitReactUpdateNode, CUnaryUpdateNode)
+
+static constexpr int kMaxHits = 3;
+static constexpr float kHitLifetime = 3; // seconds
+
+void CHitReactUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
+    CUnaryUpdateNode::AllocateInstanceData(builder);
+    m_hits = builder.AddArray<HitReactHit_t>(kMaxHits);
+    m_data = builder.Add<HitReactInstanceData>();
+    if (m_networkMode == AnimNodeNetworkMode::ClientSimulate) return;
+    builder.AddNetVar(m_data,
+                      &HitReactInstanceData::m_resetCount,
+                      "HitReact:m_resetCount",
+                      [this](CAnimUpdateContext& context, uint8_t count) {
+                          context.Set(context.Get(m_data).m_resetCount, count);
+                          ClearHits(context);
+                      });
+    builder.AddNetVar(m_data, &HitReactInstanceData::m_hitCount, "HitReact:m_hitCount", {}, {.readOption2 = true});
+}
+
+void CHitReactUpdateNode::ClearHits(CAnimUpdateContext& context) const {
+    for (HitReactHit_t& hit : context.Get(m_hits)) hit.m_flHitTime = -1;
+}
+
+bool CHitReactUpdateNode::IsHit(CAnimUpdateContext& context) const {
+    HitReactInstanceData& data = context.Get(m_data);
+    if (!ShouldEvaluateLogic(context)) return std::exchange(data.m_nSeenHits, data.m_hitCount) != data.m_hitCount;
+    if (!context.GetParameterValue(m_triggerParam).Get<bool>()) return false;
+    for (const HitReactHit_t& hit : context.Get(m_hits))
+        if (context.GetTime() - hit.m_flHitTime < m_flMinDelayBetweenHits) return false;
+    context.Set(data.m_hitCount, uint8_t(data.m_hitCount + 1));
+    return true;
+}
+
+void CHitReactUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
+    for (CAnimParamHandle parameter :
+         {m_triggerParam, m_hitBoneParam, m_hitOffsetParam, m_hitDirectionParam, m_hitStrengthParam})
+        if (!parameter.IsValid()) return;
+    for (HitReactHit_t& hit : context.Get(m_hits))
+        if (context.GetTime() - hit.m_flHitTime > kHitLifetime) hit.m_flHitTime = -1;
+    if (IsHit(context)) AddHit(context);
+}
+
+void CHitReactUpdateNode::AddHit(CAnimUpdateContext& context) const {
+    const std::span<HitReactHit_t> hits = context.Get(m_hits); // a free place has the earliest time
+    HitReactHit_t& hit = *std::ranges::min_element(hits, {}, &HitReactHit_t::m_flHitTime);
+    if (hit.m_flHitTime >= context.GetTime()) return;
+    hit = {context.GetParameterValue(m_hitOffsetParam).Get<Vector>(),
+           VectorNormalized(context.GetParameterValue(m_hitDirectionParam).Get<Vector>()),
+           context.GetParameterValue(m_hitBoneParam).Get<int32_t>(),
+           context.GetParameterValue(m_hitStrengthParam).Get<float>(),
+           context.GetTime()};
+}
+
+void CHitReactUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
+    SetPoseHandle(context,
+                  context.AddPoseOperation<CHitReactPoseOperation>(
+                      *this, GetPoseOf(m_pChildNode, context), m_opFixedSettings, m_hits));
+}
+
+void CHitReactUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
+    if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
+    CAnimUpdateNodeBase::Reset(context, startCycle);
+    if (m_pChildNode && m_bResetChild) m_pChildNode->Reset(context, startCycle);
+    HitReactInstanceData& data = context.Get(m_data);
+    context.Set(data.m_resetCount, uint8_t(data.m_resetCount + 1));
+    ClearHits(context);
+}

@@ -1,0 +1,90 @@
+#include "animgraph/nodes/sequence.h"
+
+#include "animgraph/cycles.h"
+#include "animgraph/poses/sampling.h"
+#include "animgraph/sequencemotion.h"
+
+REFLECTED_CLASS(CSequenceUpdateNode, CLeafUpdateNode)
+
+const ISequence* FindSequence(const CAnimUpdateContext& context, int sequence) {
+    const CModel* model = context.GetModel();
+    return model && model->IsValidSequence(sequence) ? &model->GetSequence(sequence) : nullptr;
+}
+
+CNetworkedCycle& CSequenceUpdateNode::Cycle(CAnimUpdateContext& context) const { return context.Get(m_cycle); }
+
+void CSequenceUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
+    CLeafUpdateNode::AllocateInstanceData(builder);
+    m_cycle = builder.Add<CNetworkedCycle>();
+    builder.Get(m_cycle).m_bLooping = m_bLoop;
+    if (m_networkMode != AnimNodeNetworkMode::ClientSimulate && std::abs(m_duration) > 0.001f)
+        CNetworkedCycle::AddNetVars(builder, m_cycle, m_name);
+}
+
+// --- Playing --------------------------------------------------------------------------------------------
+
+void CSequenceUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
+    CNetworkedCycle& data = Cycle(context);
+    const float rate = context.GetTimeScale() * m_playbackSpeed;
+    data.Update(context, CalcCycleRate(rate, m_duration), ShouldEvaluateLogic(context));
+    const float direction = context.GetDeltaTime() * rate >= 0 ? 1 : -1;
+    const float previous = data.GetPreviousCycle();
+    const float now = previous + (data.m_flCycleUnclamped - data.m_flPrevCycleUnclamped); // maybe in the next loop
+    context.FireSequenceEvents(m_hSequence, now, previous, direction, m_bLoop);
+    context.ApplyTagSpans(m_tags, now, previous, m_bLoop);
+    if (ShouldEvaluateLogic(context)) m_paramSpans.Update(context, previous, now);
+}
+
+void CSequenceUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
+    const CNetworkedCycle& data = Cycle(context);
+    SetPoseHandle(context, RecordSequence(context, *this, m_hSequence, data.GetCycle(), data.GetPreviousCycle()));
+}
+
+void CSequenceUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
+    if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
+    CLeafUpdateNode::Reset(context, startCycle);
+    const float cycle = m_playbackSpeed < 0 ? 1 - startCycle : startCycle;
+    Cycle(context).Reset(context, cycle, cycle);
+}
+
+float CSequenceUpdateNode::GetCycle(CAnimUpdateContext& context) const {
+    const float cycle = Cycle(context).GetCycle();
+    return m_playbackSpeed < 0 ? 1 - cycle : cycle;
+}
+float CSequenceUpdateNode::GetDuration(CAnimUpdateContext& context) const {
+    const float speed = GetPlaybackSpeed(context);
+    return speed == 0 ? FLT_MAX : m_duration / std::abs(speed);
+}
+bool CSequenceUpdateNode::IsFinished(CAnimUpdateContext& context) const { return !m_bLoop && GetCycle(context) >= 1; }
+float CSequenceUpdateNode::GetTimeRemaining(CAnimUpdateContext& context) const {
+    return m_bLoop ? FLT_MAX : GetDuration(context) * (1 - GetCycle(context));
+}
+
+// --- Motion ---------------------------------------------------------------------------------------------
+
+PositionAndYaw_t CSequenceUpdateNode::GetFullCycleMotion(CAnimUpdateContext& context) const {
+    const ISequence* sequence = FindSequence(context, m_hSequence);
+    return sequence ? sequence->GetMovement(0, 1) : PositionAndYaw_t();
+}
+
+PositionAndYaw_t CSequenceUpdateNode::GetMotionToCycleEnd(CAnimUpdateContext& context, float fromCycle) const {
+    const ISequence* sequence = FindSequence(context, m_hSequence);
+    const float from = fromCycle == -1 ? Cycle(context).GetCycle() : fromCycle;
+    return sequence ? sequence->GetMovement(from, m_playbackSpeed < 0 ? 0 : 1) : PositionAndYaw_t();
+}
+
+CRootMotion CSequenceUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
+    const ISequence* sequence = FindSequence(context, m_hSequence);
+    const CNetworkedCycle& data = Cycle(context);
+    return sequence ? GetSequenceRootMotion(*sequence, data.m_flCycleUnclamped, data.m_flPrevCycleUnclamped)
+                    : CRootMotion();
+}
+
+void CSequenceUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
+                                        CFootMotionArray& feet) const {
+    const CNetworkedCycle& data = Cycle(context);
+    if (const ISequence* sequence = FindSequence(context, m_hSequence))
+        SampleFeet(*sequence, feet, root, data.GetCycle(), data.GetPreviousCycle(), GetDuration(context), m_bLoop);
+    else if (m_hSequence == -1)
+        feet = CFootMotionArray(feet.Count());
+}

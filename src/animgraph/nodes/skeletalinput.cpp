@@ -1,0 +1,10 @@
+#include "animgraph/nodes/skeletalinput.h"
+
+#include "animgraph/poses/skeletalinput.h"
+#include "animgraph/updatecontext.h"
+
+REFLECTED_CLASS(CSkeletalInputUpdateNode, CLeafUpdateNode)
+
+void CSkeletalInputUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
+    SetPoseHandle(context, context.AddPoseOperation<CSkeletalInputPoseOperation>(*this, m_fixedOpData));
+}

@@ -1,0 +1,22 @@
+#include "animgraph/nodes/zeropose.h"
+
+#include "animgraph/updatecontext.h"
+
+REFLECTED_CLASS(CZeroPoseUpdateNode, CLeafUpdateNode)
+
+namespace {
+
+class CZeroPosePoseOperation final : public CPoseOperation {
+public:
+    CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override {
+        CSmartPtr<CAnimPose> pose = context.AllocatePose();
+        pose->SetToIdentity();
+        return pose;
+    }
+};
+
+} // namespace
+
+void CZeroPoseUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
+    SetPoseHandle(context, context.AddPoseOperation<CZeroPosePoseOperation>(*this));
+}

@@ -1,0 +1,271 @@
+#include "animgraph/parameterlist.h"
+
+#include "animgraph/graph.h"
+#include "animgraph/updatecontext.h"
+#include "morv0/parse.h"
+#include "schemalib/transfer.h"
+#include "schemalib/values.h"
+
+#include <cmath>
+
+#define CLASS_LIST g_AnimParameterClasses
+#define CLASS_LIST_FILE "animgraph/parameterclasses.inc"
+#include "schemalib/make_class_list.h"
+
+CLASS(CAnimParamHandleMap, void)
+REFLECTED_CLASS(CAnimParameterManagerUpdater, Reflection::Object)
+
+void SaveValue(const AutoResetParam_t& param, KeyValues3& stored, CKV3TransferSaveContext& context) {
+    stored.SetToEmptyArray();
+    stored.SetArrayElementCount(2);
+    SaveValue(TypeOf<CAnimParamHandle>::type, &param.m_hParam, *stored.GetArrayElement(0), context);
+    SaveValue(TypeOf<CAnimVariant>::type, &param.m_value, *stored.GetArrayElement(1), context);
+}
+void LoadValue(AutoResetParam_t& param, const KeyValues3& stored, CKV3TransferLoadContext& context) {
+    if (stored.GetArrayElementCount() != 2)
+        return context.ReportFormattedError("Expected an array with two elements when loading a CUtlPair.");
+    LoadValue(TypeOf<CAnimParamHandle>::type, &param.m_hParam, *stored.GetArrayElement(0), context);
+    LoadValue(TypeOf<CAnimVariant>::type, &param.m_value, *stored.GetArrayElement(1), context);
+}
+void ChangeValue(AutoResetParam_t& param) {
+    ++param.m_hParam.m_index;
+    ChangeValue(param.m_value);
+}
+
+// --- Look-ups -------------------------------------------------------------------------------------------
+
+const CAnimParameterBase* CAnimParameterManagerUpdater::GetParameter(int index) const {
+    return m_parameters.IsValidIndex(index) ? m_parameters[index].Get() : nullptr;
+}
+
+const CAnimParameterManagerUpdater::Slot* CAnimParameterManagerUpdater::FindSlot(CAnimParamHandle handle) const {
+    if (int(handle.m_type) >= kAnimParamTypeCount) return nullptr;
+    const std::vector<Slot>& slots = m_slots[int(handle.m_type)];
+    return handle.m_index < slots.size() && slots[handle.m_index].parameter ? &slots[handle.m_index] : nullptr;
+}
+
+const CAnimParameterBase* CAnimParameterManagerUpdater::FindParameter(CAnimParamHandle handle) const {
+    const Slot* slot = FindSlot(handle);
+    return slot ? slot->parameter : nullptr;
+}
+
+CAnimParamHandle CAnimParameterManagerUpdater::GetHandle(int index) const {
+    return m_indexToHandle.IsValidIndex(index) ? m_indexToHandle[index] : CAnimParamHandle();
+}
+
+int CAnimParameterManagerUpdater::FindIndex(AnimParamID id) const {
+    const int slot = id.IsValid() ? m_idToIndexMap.Find(id, HashKey(id)) : -1;
+    return slot < 0 ? -1 : m_idToIndexMap.Value(slot);
+}
+
+// --- Loading --------------------------------------------------------------------------------------------
+
+void CAnimParameterManagerUpdater::FindSlots(IErrorListener& errors) {
+    for (std::vector<Slot>& slots : m_slots) slots.clear();
+    for (int i = 0; i < GetCount(); ++i) {
+        const CAnimParameterBase* parameter = GetParameter(i);
+        const CAnimParamHandle handle = GetHandle(i);
+        if (!parameter) continue;
+        if (!handle.IsValid() || handle.m_type != parameter->GetType() || FindSlot(handle)) {
+            K_StringParseError(&errors, "Parameter '%s' has no value of its own", parameter->GetName().Get());
+            continue;
+        }
+        std::vector<Slot>& slots = m_slots[int(handle.m_type)];
+        if (slots.size() <= handle.m_index) slots.resize(handle.m_index + 1);
+        slots[handle.m_index].parameter = parameter;
+    }
+    for (int i = 0; i < m_autoResetParams.Count(); ++i) {
+        const AutoResetParam_t& param = m_autoResetParams[i];
+        if (FindSlot(param.m_hParam) && param.m_value.GetType() == param.m_hParam.m_type)
+            m_slots[int(param.m_hParam.m_type)][param.m_hParam.m_index].autoReset = i;
+    }
+}
+
+void CAnimParameterManagerUpdater::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
+    static constexpr AnimNetVarType kNetVarTypes[kAnimParamTypeCount] = {AnimNetVarType::Count,
+                                                                         AnimNetVarType::Bool,
+                                                                         AnimNetVarType::UInt8,
+                                                                         AnimNetVarType::Int32,
+                                                                         AnimNetVarType::Float,
+                                                                         AnimNetVarType::Vector,
+                                                                         AnimNetVarType::Quaternion,
+                                                                         AnimNetVarType::Count};
+    struct alignas(4) Word {
+        uint8_t bytes[4] = {};
+    };
+    for (int type = 0; type < kAnimParamTypeCount; ++type) {
+        const uint32_t size = kAnimParamSizes[type] * uint32_t(m_slots[type].size());
+        m_values[type] = {builder.AddArray<Word>(int(size + 3) / 4).m_nOffset, size};
+    }
+    m_resetPending = builder.AddArray<bool>(m_autoResetParams.Count());
+    m_resetNetVars.assign(m_autoResetParams.size(), kNoNetVar);
+
+    for (int type = 0; type < kAnimParamTypeCount; ++type)
+        for (size_t i = 0; i < m_slots[type].size(); ++i) {
+            Slot& slot = m_slots[type][i];
+            if (!slot.parameter) continue;
+            const CAnimParameterBase& parameter = *slot.parameter;
+            void* value = builder.Get(m_values[type]).data() + i * kAnimParamSizes[type];
+            std::memcpy(value, parameter.GetDefaultValue().GetData(), kAnimParamSizes[type]);
+
+            const bool isWanted =
+                parameter.m_bNetworkingRequested || parameter.m_eNetworkSetting == AnimParamNetworkSetting::Always;
+            if (!isWanted || !parameter.CanBeNetworked()) continue;
+            slot.netVar = builder.AddNetVarAt(value, kNetVarTypes[type], "Parameter:" + parameter.GetName());
+            if (slot.autoReset >= 0)
+                m_resetNetVars[slot.autoReset] = builder.AddNetVarAt(&builder.Get(m_resetPending)[slot.autoReset],
+                                                                     AnimNetVarType::Bool,
+                                                                     "AutoReset:" + parameter.GetName());
+        }
+}
+
+// --- Values ---------------------------------------------------------------------------------------------
+
+void* CAnimParameterManagerUpdater::GetValueAddress(CAnimUpdateContext& context, CAnimParamHandle handle) const {
+    if (!handle.IsValid() || int(handle.m_type) >= kAnimParamTypeCount) return nullptr;
+    const std::span<uint8_t> values = context.Get(m_values[int(handle.m_type)]);
+    const size_t size = kAnimParamSizes[int(handle.m_type)], offset = size * handle.m_index;
+    return offset + size <= values.size() && size > 0 ? &values[offset] : nullptr;
+}
+
+CAnimVariant CAnimParameterManagerUpdater::GetValue(const CAnimUpdateContext& context, CAnimParamHandle handle) const {
+    const void* value = GetValueAddress(const_cast<CAnimUpdateContext&>(context), handle);
+    return value ? CAnimVariant(handle.m_type, value) : CAnimVariant();
+}
+
+static bool IsPossible(const CAnimVariant& value) {
+    if (value.Is<uint8_t>()) return value.Get<uint8_t>() != 255;
+    if (value.GetType() < AnimParamType_t::ANIMPARAM_FLOAT) return true;
+    auto* numbers = static_cast<const float*>(value.GetData());
+    return std::all_of(numbers, numbers + value.GetSize() / sizeof(float), [](float x) { return std::isfinite(x); });
+}
+
+void CAnimParameterManagerUpdater::SetValue(CAnimUpdateContext& context, CAnimParamHandle handle,
+                                            const CAnimVariant& value) const {
+    void* place = GetValueAddress(context, handle);
+    if (!place || value.GetType() != handle.m_type || !IsPossible(value)) return;
+    std::memcpy(place, value.GetData(), value.GetSize());
+    MarkChanged(context, handle);
+}
+
+void CAnimParameterManagerUpdater::MarkChanged(CAnimUpdateContext& context, CAnimParamHandle handle) const {
+    const Slot* slot = FindSlot(handle);
+    if (!slot) return;
+    context.GetInstanceData().m_NetVarChanges.Mark(slot->netVar);
+    if (slot->autoReset >= 0) SetResetPending(context, slot->autoReset, false);
+}
+
+void CAnimParameterManagerUpdater::SetResetPending(CAnimUpdateContext& context, int entry, bool pending) const {
+    context.Get(m_resetPending)[entry] = pending;
+    context.GetInstanceData().m_NetVarChanges.Mark(m_resetNetVars[entry]);
+}
+
+void CAnimParameterManagerUpdater::MarkAutoResetParameters(CAnimUpdateContext& context) const {
+    for (int i = 0; i < m_autoResetParams.Count(); ++i) {
+        const AutoResetParam_t& param = m_autoResetParams[i];
+        const Slot* slot = FindSlot(param.m_hParam);
+        if (slot && slot->autoReset == i && GetValue(context, param.m_hParam) != param.m_value)
+            SetResetPending(context, i, true);
+    }
+}
+
+void CAnimParameterManagerUpdater::ApplyAutoReset(CAnimUpdateContext& context) const {
+    for (int i = 0; i < m_autoResetParams.Count(); ++i)
+        if (context.Get(m_resetPending)[i])
+            SetValue(context, m_autoResetParams[i].m_hParam, m_autoResetParams[i].m_value);
+}
+
+void CAnimParameterManagerUpdater::SaveValues(CAnimUpdateContext& context, KeyValues3& state) const {
+    CKV3TransferSaveContext transfer;
+    state.SetToEmptyTable();
+    for (int i = 0; i < GetCount(); ++i) {
+        const CAnimVariant value = GetValue(context, GetHandle(i));
+        if (value.GetSize() > 0)
+            SaveValue(value, *state.FindOrCreateMember(std::to_string(m_parameters[i]->m_id.m_id)), transfer);
+    }
+}
+
+void CAnimParameterManagerUpdater::RestoreValues(CAnimUpdateContext& context, const KeyValues3& state) const {
+    CKV3TransferLoadContext transfer;
+    for (int i = 0; i < GetCount(); ++i) {
+        const CAnimParameterBase* parameter = GetParameter(i);
+        const KeyValues3* stored = parameter ? state.FindMember(std::to_string(parameter->m_id.m_id)) : nullptr;
+        if (!stored) continue;
+        CAnimVariant value;
+        LoadValue(value, *stored, transfer);
+        SetValue(context, GetHandle(i), value);
+    }
+}
+
+// --- For the game and for editors -----------------------------------------------------------------------
+
+static void ReflectInstance(Reflection::CTypeInfo& type) {
+    type.AddAttribute(Attribute::ObjectName(&CAnimParameterInstance::GetName));
+    type.AddAttribute(Attribute::ObjectGroup(&CAnimParameterInstance::GetGroup));
+    type.AddAttribute(Attribute::ObjectColor(&CAnimParameterInstance::GetTypeColor));
+    type.AddAttribute(Attribute::UI::Font({.color = &CAnimParameterInstance::GetDisplayColor}));
+    Reflection::CField& value = *type.FindField("value");
+    value.AddAttribute(Attribute::UI::AnimGraph::EditParameterValue(&CAnimParameterInstance::GetParameter));
+    value.AddAttribute(Attribute::UI::Embed());
+    value.AddAttribute(Attribute::UI::AutoRefresh());
+}
+CLASS(CAnimParameterInstance, Reflection::Object, .reflect = ReflectInstance)
+
+static void ReflectList(Reflection::CTypeInfo& type) {
+    type.FindField("parameters")
+        ->AddAttribute(Attribute::Icon({"game:tools/images/animgraph_editor/animgraph_icon_parameter.png"}));
+}
+CLASS(CAnimParameterListInstance, Reflection::Object, .reflect = ReflectList)
+
+CAnimParameterInstance::CAnimParameterInstance(const CAnimParameterBase& parameter, CAnimParamHandle handle,
+                                               CAnimUpdateContext& context)
+    : m_Parameter(parameter), m_hParam(handle), m_pContext(&context) {}
+CAnimParameterInstance::~CAnimParameterInstance() = default;
+
+CAnimVariant CAnimParameterInstance::GetValue() const { return m_pContext->GetParameterValue(m_hParam); }
+
+bool CAnimParameterInstance::IsWritable() const {
+    return m_Parameter.m_bGameWritable || m_pContext->GetSettings().m_bOverrideAuthority;
+}
+
+static CAnimVariant FindOption(const CAnimParameterBase& parameter, const CAnimVariant& value) {
+    auto* options = dynamic_cast<const CEnumAnimParameter*>(&parameter);
+    return options && value.Is<CUtlStringToken>() ? options->FindOptionByToken(value.Get<CUtlStringToken>()) : value;
+}
+
+CAnimVariant CAnimParameterInstance::GetClampedValue(const CAnimVariant& value) const {
+    const CAnimVariant found = FindOption(m_Parameter, value);
+    return IsWritable() ? m_Parameter.ClampValue(found) : found;
+}
+
+void CAnimParameterInstance::SetValue(const CAnimVariant& value) {
+    CAnimVariant found = FindOption(m_Parameter, value);
+    const bool isOption = m_Parameter.GetType() == AnimParamType_t::ANIMPARAM_ENUM;
+    if (isOption && found.Is<int32_t>()) found = uint8_t(found.Get<int32_t>());
+    if (found.GetType() != m_Parameter.GetType() || !IsWritable()) return;
+    m_pContext->GetGraph().m_pParamListUpdater->SetValue(*m_pContext, m_hParam, m_Parameter.ClampValue(found));
+}
+
+Color CAnimParameterInstance::GetTypeColor() const {
+    const auto* color = m_Parameter.GetTypeInfo().FindAttribute<Attribute::Color>();
+    return color ? color->m_Value : Color{0, 0, 0, 255};
+}
+
+CAnimParameterListInstance::CAnimParameterListInstance(CAnimUpdateContext& context) {
+    const CAnimParameterManagerUpdater* parameters = context.GetGraph().m_pParamListUpdater.Get();
+    for (int i = 0; parameters && i < parameters->GetCount(); ++i)
+        if (const CAnimParameterBase* parameter = parameters->GetParameter(i))
+            m_parameters.push_back(new CAnimParameterInstance(*parameter, parameters->GetHandle(i), context));
+}
+
+template <class Matches>
+static CAnimParameterInstance* FindInstance(const CUtlVector<CSmartPtr<CAnimParameterInstance>>& all, Matches matches) {
+    auto found = std::ranges::find_if(all, [&](const auto& instance) { return matches(instance->m_Parameter); });
+    return found == all.end() ? nullptr : found->Get();
+}
+CAnimParameterInstance* CAnimParameterListInstance::FindParameterByName(CUtlStringToken name) const {
+    return FindInstance(m_parameters, [&](const CAnimParameterBase& each) { return each.GetNameToken() == name; });
+}
+CAnimParameterInstance* CAnimParameterListInstance::FindParameterByID(AnimParamID id) const {
+    return FindInstance(m_parameters, [&](const CAnimParameterBase& each) { return each.m_id == id; });
+}

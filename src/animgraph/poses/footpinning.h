@@ -1,0 +1,46 @@
+#pragma once
+// Keeps feet where they stood when somebody asked for it, while the rest of the character moves on.
+
+#include "animgraph/instancedata.h"
+#include "animgraph/poses/footplacement.h"
+
+struct FootPinningPoseOpFixedData_t {
+    FIELDS(FootPinningPoseOpFixedData_t)
+    FIELD(CUtlVector<FootFixedData_t>, m_footInfo)
+    FIELD(float, m_flBlendTime)         // seconds from the animation to the pinned place, and back
+    FIELD(float, m_flLockBreakDistance) // beyond the reach of the leg: there the foot comes off
+    FIELD(float, m_flMaxLegTwist, 25)   // degrees
+    FIELD(int32_t, m_nHipBoneIndex, -1)
+    FIELD(bool, m_bApplyLegTwistLimits)
+    FIELD(bool, m_bApplyFootRotationLimits)
+    END_FIELDS
+};
+
+struct FootPinningFootState_t {
+    CAnimNetVar<bool> m_bLockRequested; // of the node; all else is the pose operation's
+    FootBase_t m_pinnedFootBase;
+    FootBase_t m_blendSourceFootBase; // where the blend began
+    float m_flLockTime = -1;          // when the foot was pinned, or released
+    bool m_bPinned = false;
+    bool m_bLockBroken = false; // it stays free until it isn't wanted any more
+};
+
+class CFootPinningPoseOperation final : public CPoseOperation {
+public:
+    CFootPinningPoseOperation(CPoseRecipe& recipe, CPoseHandle input, const FootPinningPoseOpFixedData_t& settings,
+                              CAnimInstanceArray<FootPinningFootState_t> feet, float rate);
+    CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override;
+
+private:
+    void UpdateFoot(const CPoseEvaluationContext& context, CAnimPose& pose, const FootFixedData_t& foot,
+                    FootPinningFootState_t& state) const;
+    void PlaceFoot(const CPoseEvaluationContext& context, CAnimPose& pose, const FootFixedData_t& foot, FootBase_t base,
+                   float weight) const;
+    void LimitLegTwist(const CPoseEvaluationContext& context, CAnimPose& pose, const FootFixedData_t& foot,
+                       float weight) const;
+
+    CPoseHandle m_hInput;
+    const FootPinningPoseOpFixedData_t& m_Settings;
+    CAnimInstanceArray<FootPinningFootState_t> m_Feet;
+    float m_flRate;
+};

@@ -1,0 +1,33 @@
+#pragma once
+// Poses that come from the model's animations, or from the graph's file.
+
+#include "animgraph/updatecontext.h"
+
+// The bind pose for an animation that the model doesn't have.
+void SampleSequence(CPoseEvaluationContext& context, CAnimPose& pose, int sequence, float cycle);
+
+class CFetchCyclePoseOperation final : public CPoseOperation {
+public:
+    CFetchCyclePoseOperation(int sequence, float cycle) : m_nSequence(sequence), m_flCycle(cycle) {}
+    CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override;
+
+private:
+    int m_nSequence;
+    float m_flCycle;
+};
+
+// For the UpdatePose of a node that plays an animation: who watches the graph sees it too.
+CPoseHandle RecordSequence(CAnimUpdateContext& context, const CAnimUpdateNodeBase& node, int sequence, float cycle,
+                           float previousCycle);
+
+// A pose of the graph's file, as the result of an operation.
+class CSingleFramePoseOperation final : public CPoseOperation {
+public:
+    explicit CSingleFramePoseOperation(CPoseHandle pose) : m_hPose(pose) {}
+    CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override {
+        return context.GetWritablePose({m_hPose.m_nIndex, PoseType_t::POSETYPE_STATIC});
+    }
+
+private:
+    CPoseHandle m_hPose;
+};

@@ -1,0 +1,12 @@
+#include "animgraph/settings.h"
+
+REFLECTED_CLASS(CAnimGraphSettingsGroup, Reflection::Object)
+REFLECTED_CLASS(CAnimGraphNetworkSettings, CAnimGraphSettingsGroup, .label = "Networking")
+CLASS(CAnimGraphSettingsManager, void, .storesClassName = true)
+
+CAnimGraphSettingsManager::CAnimGraphSettingsManager() { m_settingsGroups.push_back(new CAnimGraphNetworkSettings); }
+
+bool CAnimGraphSettingsManager::IsNetworkingEnabled() const {
+    const CAnimGraphNetworkSettings* settings = FindGroup<CAnimGraphNetworkSettings>();
+    return settings && settings->m_bNetworkingEnabled;
+}

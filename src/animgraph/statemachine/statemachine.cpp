@@ -1,0 +1,170 @@
+#include "animgraph/statemachine.h"
+
+#include "animgraph/graph.h"
+#include "animgraph/updatecontext.h"
+
+#include <algorithm>
+
+ENUM_ROWS(StateActionBehavior, STATE_ACTION_BEHAVIORS)
+CLASS(CStateActionUpdater, void)
+CLASS(CStateUpdateData, void)
+CLASS(CTransitionUpdateData, void)
+CLASS(CStateMachineInstanceData, void, .name = "StateMachine")
+CLASS(CAnimStateMachineUpdater, void, .storesClassName = true)
+
+void CAnimStateMachineUpdater::AllocateInstanceData(CAnimInstanceDataBuilder& builder, bool isNetworked,
+                                                    const IStateChangeListener* listener) {
+    m_pListener = listener;
+    m_data = builder.Add<CStateMachineInstanceData>();
+    if (isNetworked)
+        builder.AddNetVar(m_data,
+                          &CStateMachineInstanceData::m_currentTransitionIndex,
+                          "State:m_currentTransitionIndex",
+                          [this](CAnimUpdateContext& context, int32_t transition) {
+                              OnCurrentTransitionChanged(context, transition);
+                          });
+}
+
+// --- Questions ------------------------------------------------------------------------------------------
+
+int CAnimStateMachineUpdater::GetStateAfter(int transition) const {
+    return m_transitions.IsValidIndex(transition) ? m_transitions[transition].m_destStateIndex : m_startStateIndex;
+}
+float CAnimStateMachineUpdater::GetTimeInState(CAnimUpdateContext& context) const {
+    return context.Get(m_data).m_flTimeInState;
+}
+int CAnimStateMachineUpdater::GetCurrentStateIndex(CAnimUpdateContext& context) const {
+    return GetStateAfter(context.Get(m_data).m_currentTransitionIndex);
+}
+const CStateUpdateData* CAnimStateMachineUpdater::GetCurrentState(CAnimUpdateContext& context) const {
+    return GetState(GetCurrentStateIndex(context));
+}
+int CAnimStateMachineUpdater::GetCurrentTransitionIndex(CAnimUpdateContext& context) const {
+    return context.Get(m_data).m_currentTransitionIndex;
+}
+int CAnimStateMachineUpdater::GetPrevStateIndex(CAnimUpdateContext& context) const {
+    return context.Get(m_data).m_prevStateIndex;
+}
+
+std::optional<CAnimStateMachineUpdater::LastTransition>
+CAnimStateMachineUpdater::GetLastTransition(CAnimUpdateContext& context) const {
+    const int transition = GetCurrentTransitionIndex(context);
+    if (transition == -1) return {};
+    for (int state = 0; state < m_states.Count(); ++state) {
+        const CUtlVector<int32_t>& ways = m_states[state].m_transitionIndices;
+        const auto found = std::ranges::find(ways, transition);
+        if (found != ways.end()) return LastTransition{int(found - ways.begin()), state};
+    }
+    return {};
+}
+
+// --- Actions --------------------------------------------------------------------------------------------
+
+static void RunActions(CAnimUpdateContext& context, const CStateUpdateData* state,
+                       std::initializer_list<StateActionBehavior> behaviors) {
+    if (!state) return;
+    for (const CStateActionUpdater& action : state->m_actions)
+        if (action.m_pAction && std::ranges::find(behaviors, action.m_eBehavior) != behaviors.end())
+            action.m_pAction->Execute(context);
+}
+static void RunExitActions(CAnimUpdateContext& context, const CStateUpdateData* state) {
+    using enum StateActionBehavior;
+    RunActions(context, state, {STATETAGBEHAVIOR_FIRE_ON_EXIT, STATETAGBEHAVIOR_FIRE_ON_ENTER_AND_EXIT});
+}
+static void RunEnterActions(CAnimUpdateContext& context, const CStateUpdateData* state) {
+    using enum StateActionBehavior;
+    RunActions(context, state, {STATETAGBEHAVIOR_FIRE_ON_ENTER, STATETAGBEHAVIOR_FIRE_ON_ENTER_AND_EXIT});
+}
+void CAnimStateMachineUpdater::UpdateActions(CAnimUpdateContext& context) const {
+    RunActions(context, GetCurrentState(context), {StateActionBehavior::STATETAGBEHAVIOR_ACTIVE_WHILE_CURRENT});
+}
+
+// --- Transitions ----------------------------------------------------------------------------------------
+
+namespace {
+
+struct TimeInStateOnly final : IAnimStateQueries {
+    explicit TimeInStateOnly(const float& time) : time(time) {}
+    float GetTimeInState() override { return time; }
+    const float& time; // in the record: it changes between the scripts of an update
+};
+
+} // namespace
+
+// The transition that the state's script wants to take, or -1.
+static int ChooseTransition(CAnimUpdateContext& context, const CStateUpdateData& state, IAnimStateQueries& queries) {
+    // A script that couldn't be compiled answers 0, which would be the first way out.
+    const CAnimScriptManager* scripts = context.GetGraph().m_scriptManager.Get();
+    if (!scripts || !scripts->GetProgram(state.m_hScript)) return -1;
+    const float choice = context.GetScriptRunner().Evaluate(state.m_hScript, &queries);
+    const bool isIndex = choice > -1 && choice < float(state.m_transitionIndices.Count());
+    return isIndex ? state.m_transitionIndices[int(choice)] : -1;
+}
+
+void CAnimStateMachineUpdater::Update(CAnimUpdateContext& context, IAnimStateQueries* queries) const {
+    CStateMachineInstanceData& data = context.Get(m_data);
+    TimeInStateOnly timeOnly(data.m_flTimeInState);
+    // Passthrough states may lead back to each other: one pass for each state is enough.
+    for (int pass = 1; pass <= m_states.Count(); ++pass) {
+        const int source = GetCurrentStateIndex(context);
+        if (!GetState(source)) return;
+        const int transition = ChooseTransition(context, m_states[source], queries ? *queries : timeOnly);
+        if (!m_transitions.IsValidIndex(transition)) return;
+        const int destination = m_transitions[transition].m_destStateIndex;
+        if (m_pListener) m_pListener->OnStateChanged(context, destination, transition, pass);
+        RunExitActions(context, GetState(source));
+        RunEnterActions(context, GetState(destination));
+        data.m_prevStateIndex = source;
+        context.Set(data.m_currentTransitionIndex, transition);
+        data.m_flTimeInState = 0;
+        const CStateUpdateData* entered = GetState(destination);
+        if (destination == source || !entered || !entered->m_bIsPassthrough) return;
+    }
+}
+
+void CAnimStateMachineUpdater::AdvanceTimeInState(CAnimUpdateContext& context) const {
+    context.Get(m_data).m_flTimeInState += context.GetDeltaTime();
+}
+
+void CAnimStateMachineUpdater::OnCurrentTransitionChanged(CAnimUpdateContext& context, int transition) const {
+    CStateMachineInstanceData& data = context.Get(m_data);
+    const int state = GetStateAfter(transition);
+    data.m_prevStateIndex = GetCurrentStateIndex(context);
+    context.Set(data.m_currentTransitionIndex, transition);
+    RunExitActions(context, GetState(data.m_prevStateIndex));
+    RunEnterActions(context, GetState(state));
+    if (m_pListener) m_pListener->OnStateChangeReceived(context, state, transition);
+}
+
+void CAnimStateMachineUpdater::Reset(CAnimUpdateContext& context) const {
+    CStateMachineInstanceData& data = context.Get(m_data);
+    context.Set(data.m_currentTransitionIndex, -1);
+    data.m_flTimeInState = 0;
+    RunEnterActions(context, GetState(m_startStateIndex));
+}
+
+// --- Saved games ----------------------------------------------------------------------------------------
+
+static constexpr CKV3MemberName kCurrentStateID("CurrentStateID");
+
+void CAnimStateMachineUpdater::SaveInstanceState(CAnimUpdateContext& context, KeyValues3& state) const {
+    if (const CStateUpdateData* current = GetCurrentState(context))
+        state.SetMemberUInt(kCurrentStateID, current->m_stateID.m_id);
+}
+
+// The graph may have changed since: the state counts, not the number of the transition into it.
+void CAnimStateMachineUpdater::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3& state) const {
+    const KeyValues3* stored = state.FindMember(kCurrentStateID);
+    const AnimStateID id(stored ? uint32_t(stored->GetUInt64()) : AnimStateID().m_id);
+    if (!id.IsValid()) return;
+    CAnimNetVar<int32_t>& transition = context.Get(m_data).m_currentTransitionIndex;
+    const auto saved = std::ranges::find(m_states, id, &CStateUpdateData::m_stateID);
+    if (saved == m_states.end()) {
+        context.Set(transition, -1);
+        return;
+    }
+    const int index = int(saved - m_states.begin());
+    if (index == GetCurrentStateIndex(context)) return;
+    const auto into = std::ranges::find(m_transitions, index, &CTransitionUpdateData::m_destStateIndex);
+    if (into != m_transitions.end()) context.Set(transition, int(into - m_transitions.begin()));
+}

@@ -1,0 +1,91 @@
+// How a character moves while its state machine blends from one state to another.
+//
+// Each state has a speed of its own. What a transition would lose or gain at once is kept as a velocity in the world
+// that falls evenly to 0 while the blend lasts, and is added to the motion of the new state.
+
+#include "animgraph/cycles.h"
+#include "animgraph/nodes/children.h"
+#include "animgraph/nodes/directions.h"
+#include "animgraph/statemachine/statemachinenode.h"
+
+static void AddVelocity(CAnimUpdateContext& context, CRootMotion& motion, const Vector& worldVelocity) {
+    const Vector velocity = DirectionToModel(context, worldVelocity);
+    const Vector way = velocity * context.GetDeltaTime();
+    motion.m_deltaTransform += PositionAndYaw_t(way, 0);
+    motion.m_vVelocityMS += velocity;
+}
+
+bool CStateMachineUpdateNode::IsTransitionNew(CAnimUpdateContext& context) const {
+    return context.Get(m_data).m_transitionStartUpdateId == context.GetUpdateId();
+}
+float CStateMachineUpdateNode::GetVelocityProgress(CAnimUpdateContext& context,
+                                                   const CStateNodeTransitionData& transition) const {
+    const StateNodeInstanceData& data = context.Get(m_data);
+    return CalcCycleFromTime(data.m_currentStateStartTime,
+                             context.GetTime(),
+                             data.m_flPlaybackSpeed,
+                             transition.m_blendDuration.GetValue(context),
+                             false);
+}
+
+void CStateMachineUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
+    if (!IsTransitionNew(context)) return;
+    StateNodeInstanceData& data = context.Get(m_data);
+    const int from = m_stateMachine.GetPrevStateIndex(context), to = m_stateMachine.GetCurrentStateIndex(context);
+    if (!m_stateData.IsValidIndex(from) || !m_stateData.IsValidIndex(to) || m_stateData[to].m_bExclusiveRootMotion) {
+        data.m_vTransitionVelocityDeltaWS = {};
+        return;
+    }
+    Vector velocity;
+    if (const CAnimUpdateNodeBase* child = GetChildOf(from)) {
+        data.m_vPrevTransitionVelocityDeltaWS = data.m_vTransitionVelocityDeltaWS;
+        velocity = DirectionToWorld(context, child->GetCachedMovementInfo(context).m_vVelocityMS) +
+                   data.m_vTransitionVelocityDeltaWS;
+    }
+    if (const CAnimUpdateNodeBase* child = GetChildOf(to))
+        velocity -= DirectionToWorld(context, child->GetCachedMovementInfo(context).m_vVelocityMS);
+    data.m_vTransitionVelocityDeltaWS = velocity;
+}
+
+CRootMotion CStateMachineUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
+    const StateNodeInstanceData& data = context.Get(m_data);
+    const CAnimUpdateNodeBase* child = GetCurrentChild(context);
+    CRootMotion motion = child ? child->GetCachedMovementInfo(context) : CRootMotion();
+    const CStateNodeTransitionData* transition = GetCurrentTransition(context);
+    if (!transition) return motion;
+    const float progress = GetVelocityProgress(context, *transition);
+    const CAnimUpdateNodeBase* source = GetChildOf(m_stateMachine.GetPrevStateIndex(context));
+    if (source && (progress == 0 || IsTransitionNew(context))) {
+        motion = source->GetCachedMovementInfo(context);
+        AddVelocity(context, motion, data.m_vPrevTransitionVelocityDeltaWS);
+    } else if (progress < 1) {
+        AddVelocity(context, motion, data.m_vTransitionVelocityDeltaWS * (1 - progress));
+    }
+    return motion;
+}
+
+PositionAndYaw_t CStateMachineUpdateNode::GetMotionToCycleEnd(CAnimUpdateContext& context, float fromCycle) const {
+    PositionAndYaw_t motion = CSwitchUpdateNode::GetMotionToCycleEnd(context, fromCycle);
+    if (!GetCurrentTransition(context)) return motion;
+    const StateNodeInstanceData& data = context.Get(m_data);
+    const float elapsed = std::max(context.GetTime() - data.m_currentStateStartTime, 0.0f);
+    const Vector way = GetStoppingDisplacement(elapsed, GetBlendDuration(context), data.m_vTransitionVelocityDeltaWS);
+    return motion + PositionAndYaw_t(DirectionToModel(context, way), 0);
+}
+
+void CStateMachineUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
+                                            CFootMotionArray& feet) const {
+    const CAnimUpdateNodeBase* child = GetCurrentChild(context);
+    if (!child) return;
+    child->GetCachedFootMotion(context, root, feet);
+    if (!GetCurrentTransition(context)) return;
+    const StateNodeInstanceData& data = context.Get(m_data);
+    const float elapsed = std::max(context.GetTime() - data.m_currentStateStartTime, 0.0f);
+    const float duration = GetBlendDuration(context);
+    for (CFootMotionState& foot : feet.Feet()) {
+        const float end = std::min(elapsed + foot.GetTimeToStrideEnd(), duration);
+        const Vector way = GetStoppingDisplacementOver(elapsed, end, duration, data.m_vTransitionVelocityDeltaWS);
+        foot.m_toNextStance += PositionAndYaw_t(root.InverseRotateVector(way), 0);
+        if (IsTransitionNew(context)) foot.m_bFlag = true;
+    }
+}

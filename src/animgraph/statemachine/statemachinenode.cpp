@@ -1,0 +1,292 @@
+#include "animgraph/statemachine/statemachinenode.h"
+
+#include "animgraph/graph.h"
+#include "animgraph/nodes/children.h"
+#include "animgraph/poses/blend.h"
+#include "reflection/attributes.h"
+
+#include <numeric>
+
+ENUM_ROWS(ResetCycleOption, RESET_CYCLE_OPTIONS)
+CLASS(CStateNodeStateData, void)
+CLASS(CStateNodeTransitionData, void)
+CLASS(StateNodeInstanceData, void, .name = "StateMachineNode")
+static void Reflect(Reflection::CTypeInfo& type) {
+    type.AddAttribute(Attribute::ObjectName(&CAnimUpdateNodeBase::GetName));
+}
+REFLECTED_CLASS(CStateMachineUpdateNode, CAnimUpdateNodeBase, .reflect = Reflect)
+CLASS(CStateMachineAnimNodeInstance, CAnimNodeInstanceBase)
+
+void CStateMachineUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
+    CAnimUpdateNodeBase::AllocateInstanceData(builder);
+    const bool isNetworked = m_networkMode != AnimNodeNetworkMode::ClientSimulate;
+    m_data = builder.Add<StateNodeInstanceData>();
+    m_weights = builder.AddSavedArray<float>("m_stateWeights", m_stateData.Count());
+    if (m_stateData.IsValidIndex(m_stateMachine.m_startStateIndex))
+        builder.Get(m_weights)[m_stateMachine.m_startStateIndex] = 1;
+    m_stateMachine.AllocateInstanceData(builder, isNetworked, this);
+    if (!isNetworked) return;
+    builder.AddNetVar(m_data,
+                      &StateNodeInstanceData::m_resetCount,
+                      "State:m_resetCount",
+                      [this](CAnimUpdateContext& context, uint8_t count) {
+                          context.Set(context.Get(m_data).m_resetCount, count);
+                          const int current = m_stateMachine.GetCurrentStateIndex(context);
+                          ShowOnly(context,
+                                   m_stateData.IsValidIndex(current) ? current : m_stateMachine.m_startStateIndex);
+                      });
+    builder.AddNetVar(m_data, &StateNodeInstanceData::m_currentStateStartTime, "State:m_currentStateStartTime");
+    builder.AddNetVar(m_data, &StateNodeInstanceData::m_flPlaybackSpeed, "State:m_flPlaybackSpeed");
+}
+
+// --- The current state ----------------------------------------------------------------------------------
+
+const CAnimUpdateNodeBase* CStateMachineUpdateNode::GetChildOf(int state) const {
+    return m_stateData.IsValidIndex(state) ? m_stateData[state].m_pChild.Get() : nullptr;
+}
+const CAnimUpdateNodeBase* CStateMachineUpdateNode::GetCurrentChild(CAnimUpdateContext& context) const {
+    return GetChildOf(m_stateMachine.GetCurrentStateIndex(context));
+}
+const CStateNodeTransitionData* CStateMachineUpdateNode::GetCurrentTransition(CAnimUpdateContext& context) const {
+    const int index = m_stateMachine.GetCurrentTransitionIndex(context);
+    return m_transitionData.IsValidIndex(index) ? &m_transitionData[index] : nullptr;
+}
+bool CStateMachineUpdateNode::IsChildActive(CAnimUpdateContext& context, int index) const {
+    return m_stateData.IsValidIndex(index) &&
+           (context.Get(m_weights)[index] > 0 || index == m_stateMachine.GetCurrentStateIndex(context));
+}
+bool CStateMachineUpdateNode::IsChildOutgoing(CAnimUpdateContext& context, int index) const {
+    return m_stateData.IsValidIndex(index) && index != m_stateMachine.GetCurrentStateIndex(context);
+}
+
+bool CStateMachineUpdateNode::IsFinished(CAnimUpdateContext& context) const {
+    const CStateUpdateData* state = m_stateMachine.GetCurrentState(context);
+    return state && state->m_bIsEndState && CSwitchUpdateNode::IsFinished(context);
+}
+float CStateMachineUpdateNode::GetTimeRemaining(CAnimUpdateContext& context) const {
+    const CStateUpdateData* state = m_stateMachine.GetCurrentState(context);
+    return state && state->m_bIsEndState ? CSwitchUpdateNode::GetTimeRemaining(context) : FLT_MAX;
+}
+
+const AnimNodeInstanceKind& CStateMachineUpdateNode::GetInstanceKind() const {
+    return kAnimNodeInstance<CStateMachineAnimNodeInstance>;
+}
+CUtlString CStateMachineUpdateNode::DescribeState(CAnimUpdateContext& context) const {
+    const CStateUpdateData* state = m_stateMachine.GetCurrentState(context);
+    return std::string(m_name) + ':' + (state ? std::string(state->m_name) : "<Invalid State>");
+}
+
+// --- The update -----------------------------------------------------------------------------------------
+
+namespace {
+
+// What the conditions of transitions look at.
+struct StateNodeQueries final : IAnimStateQueries {
+    StateNodeQueries(const CStateMachineUpdateNode& node, CAnimUpdateContext& context) : node(node), context(context) {}
+
+    float GetTimeInState() override { return node.m_stateMachine.GetTimeInState(context); }
+    float GetTimeTillFinished() override { return node.CSwitchUpdateNode::GetTimeRemaining(context); }
+    float GetCycle() override { return node.GetCycle(context); }
+    float GetStateWeight(int state) override {
+        return node.m_stateData.IsValidIndex(state) ? node.GetStateWeights(context)[state] : 0;
+    }
+    // How far the character gets in a cycle. Scripts don't say which transition they ask for, so the target is known
+    // only where a single one leads out of the state.
+    float GetTotalTranslation(bool ofTargetState) override {
+        const CAnimStateMachineUpdater& machine = node.m_stateMachine;
+        int state = machine.GetCurrentStateIndex(context);
+        if (ofTargetState) {
+            const CUtlVector<int32_t>& ways = machine.m_states[state].m_transitionIndices;
+            const bool isKnown = ways.Count() == 1 && machine.m_transitions.IsValidIndex(ways[0]);
+            state = isKnown ? machine.m_transitions[ways[0]].m_destStateIndex : -1;
+        }
+        if (!node.m_stateData.IsValidIndex(state) || !node.m_stateData[state].m_pChild) return 0;
+        return node.m_stateData[state].m_pChild->GetFullCycleMotion(context).Position().Length();
+    }
+
+    const CStateMachineUpdateNode& node;
+    CAnimUpdateContext& context;
+};
+
+} // namespace
+
+void CStateMachineUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
+    if (!m_stateData.IsValidIndex(m_stateMachine.GetCurrentStateIndex(context))) return;
+    if (ShouldEvaluateLogic(context)) {
+        if (GetLastUpdateId(context) >= context.GetUpdateId() - 1 || WasResetThisUpdate(context))
+            m_stateMachine.AdvanceTimeInState(context);
+        else // after a pause, a blend goes on where it was
+            context.Set(context.Get(m_data).m_currentStateStartTime,
+                        context.GetTime() - m_stateMachine.GetTimeInState(context));
+        FollowTimeScale(context);
+        if (!m_bLockStateWhenWaning || !context.IsWaning()) {
+            StateNodeQueries queries(*this, context);
+            m_stateMachine.Update(context, &queries);
+        }
+    }
+    UpdateStateWeights(context);
+    m_stateMachine.UpdateActions(context);
+}
+
+void CStateMachineUpdateNode::Update(CAnimUpdateContext& context) const {
+    const int current = m_stateMachine.GetCurrentStateIndex(context);
+    if (!m_stateData.IsValidIndex(current)) return;
+    const std::span<const float> weights = context.Get(m_weights);
+    context.UpdateChild(m_stateData[current].m_pChild, weights[current]);
+    for (int i = 0; i < m_stateData.Count(); ++i)
+        if (i != current && weights[i] > 0)
+            context.UpdateChild(m_stateData[i].m_pChild, weights[i], 1, true, m_bBlockWaningTags);
+}
+
+void CStateMachineUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
+    SetPoseHandle(context, {});
+    if (!m_stateData.IsValidIndex(m_stateMachine.GetCurrentStateIndex(context))) return;
+    // States may share a child: its pose counts once, with the weight of them all.
+    std::vector<std::pair<CPoseHandle, float>> shares;
+    for (int i = 0; i < m_stateData.Count(); ++i) {
+        if (!IsChildActive(context, i)) continue;
+        const CPoseHandle pose = GetPoseOf(m_stateData[i].m_pChild, context);
+        const float weight = context.Get(m_weights)[i];
+        const auto same = std::ranges::find(shares, pose, &std::pair<CPoseHandle, float>::first);
+        if (same != shares.end())
+            same->second += weight;
+        else
+            shares.push_back({pose, weight});
+    }
+    CPoseBlend blend;
+    for (const auto& [pose, weight] : shares) blend.Add(pose, weight);
+    SetPoseHandle(context, blend.Record(context, *this));
+}
+
+void CStateMachineUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
+    if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
+    CAnimUpdateNodeBase::Reset(context, startCycle);
+    m_stateMachine.Reset(context);
+    StateNodeInstanceData& data = context.Get(m_data);
+    data.m_vTransitionVelocityDeltaWS = {};
+    context.Set(data.m_currentStateStartTime, context.GetTime());
+    data.m_transitionStartUpdateId = context.GetUpdateId();
+    context.Set(data.m_resetCount, uint8_t(data.m_resetCount + 1));
+    ShowOnly(context, m_stateMachine.m_startStateIndex);
+    const CAnimUpdateNodeBase* child = GetCurrentChild(context);
+    if (child && ShouldEvaluateLogic(context)) child->Reset(context, startCycle);
+}
+
+void CStateMachineUpdateNode::SaveInstanceState(CAnimUpdateContext& context, KeyValues3& state) const {
+    m_stateMachine.SaveInstanceState(context, state);
+}
+void CStateMachineUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3& state) const {
+    m_stateMachine.RestoreInstanceState(context, state);
+}
+
+// --- Weights --------------------------------------------------------------------------------------------
+
+static float EvaluateCurve(const CBlendCurve& curve, float t) {
+    const float rest = 1 - t;
+    return 3 * rest * rest * t * curve.m_flControlPoint1 + 3 * rest * t * t * curve.m_flControlPoint2 + t * t * t;
+}
+
+// Where the curve has that value. It runs from 0 to 1, so halving the range always finds a place.
+static float FindOnCurve(const CBlendCurve& curve, float weight) {
+    float low = 0, high = 1;
+    for (int i = 0; i < 24; ++i) {
+        const float middle = 0.5f * (low + high);
+        (EvaluateCurve(curve, middle) < weight ? low : high) = middle;
+    }
+    return high;
+}
+
+void CStateMachineUpdateNode::ShowOnly(CAnimUpdateContext& context, int state) const {
+    const std::span<float> weights = context.Get(m_weights);
+    std::ranges::fill(weights, 0.0f);
+    if (m_stateData.IsValidIndex(state)) weights[state] = 1;
+}
+
+void CStateMachineUpdateNode::UpdateStateWeights(CAnimUpdateContext& context) const {
+    const int current = m_stateMachine.GetCurrentStateIndex(context);
+    if (!m_stateData.IsValidIndex(current)) return;
+    const std::span<float> weights = context.Get(m_weights);
+    const CStateNodeTransitionData* transition = GetCurrentTransition(context);
+    const float progress = transition ? GetTransitionProgress(context) : 1;
+    const float others = std::accumulate(weights.begin(), weights.end(), 0.0f) - weights[current];
+    if (!(others > 0) || progress == 1) {
+        ShowOnly(context, current);
+        return;
+    }
+    const float weight = EvaluateCurve(transition->m_curve, progress);
+    for (float& other : weights) other *= (1 - weight) / others; // they keep their proportions
+    weights[current] = weight;
+}
+
+float CStateMachineUpdateNode::GetBlendDuration(CAnimUpdateContext& context) const {
+    const CStateNodeTransitionData* transition = GetCurrentTransition(context);
+    return transition ? transition->m_blendDuration.GetValue(context) : 0;
+}
+
+float CStateMachineUpdateNode::GetTransitionProgress(CAnimUpdateContext& context) const {
+    const StateNodeInstanceData& data = context.Get(m_data);
+    const float speed = data.m_flPlaybackSpeed, start = data.m_currentStateStartTime;
+    if (!(speed < 0 || speed > 0)) return start > 0 ? std::min(start, 1.0f) : 0;
+    const float duration = GetBlendDuration(context);
+    if (!(duration > 0)) return 1;
+    const float progress = std::max(context.GetTime() - start, 0.0f) * speed / duration;
+    return progress > 0 ? std::min(progress, 1.0f) : 0;
+}
+
+// When the time runs at another speed than before, a blend goes on from where it is.
+void CStateMachineUpdateNode::FollowTimeScale(CAnimUpdateContext& context) const {
+    StateNodeInstanceData& data = context.Get(m_data);
+    const float speed = context.GetTimeScale();
+    if (speed == data.m_flPlaybackSpeed) return;
+    const float progress = GetTransitionProgress(context);
+    const float start = speed == 0 ? progress : context.GetTime() - GetBlendDuration(context) * progress / speed;
+    context.Set(data.m_currentStateStartTime, start);
+    context.Set(data.m_flPlaybackSpeed, speed);
+}
+
+// --- Transitions ----------------------------------------------------------------------------------------
+
+float CStateMachineUpdateNode::GetResetCycle(CAnimUpdateContext& context, int state,
+                                             const CStateNodeTransitionData& transition) const {
+    const CAnimUpdateNodeBase* source = GetCurrentChild(context);
+    switch (ResetCycleOption(transition.m_resetCycleOption)) {
+    case ResetCycleOption::Beginning: return 0;
+    case ResetCycleOption::SameCycleAsSource: return source ? source->GetCycle(context) : 0;
+    case ResetCycleOption::InverseSourceCycle: return source ? 1 - source->GetCycle(context) : 0;
+    case ResetCycleOption::FixedValue: return transition.m_resetCycleValue.GetValue(context);
+    case ResetCycleOption::SameTimeAsSource: {
+        const float duration = GetChildOf(state)->GetDuration(context);
+        if (!source || !(duration > 0)) return 0;
+        return std::clamp(source->GetCycle(context) * source->GetDuration(context) / duration, 0.0f, 1.0f);
+    }
+    }
+    return 0;
+}
+
+void CStateMachineUpdateNode::OnStateChanged(CAnimUpdateContext& context, int state, int transition, int pass) const {
+    StateNodeInstanceData& data = context.Get(m_data);
+    if (pass == 1) { // what is left of the former transition's speed
+        const CStateNodeTransitionData* former = GetCurrentTransition(context);
+        data.m_vTransitionVelocityDeltaWS *= former ? 1 - GetVelocityProgress(context, *former) : 0;
+    }
+    context.Set(data.m_currentStateStartTime, context.GetTime());
+    data.m_transitionStartUpdateId = context.GetUpdateId();
+    if (!m_transitionData.IsValidIndex(transition)) return;
+    const CStateNodeTransitionData& taken = m_transitionData[transition];
+    if (const CAnimUpdateNodeBase* child = GetChildOf(state); child && taken.m_bReset)
+        child->Reset(context, GetResetCycle(context, state, taken));
+
+    // A state that is still blending out comes back from the weight that it has.
+    const float weight = m_stateData.IsValidIndex(state) ? context.Get(m_weights)[state] : 0;
+    if (!(weight > 0) || data.m_flPlaybackSpeed == 0) return;
+    const float progress = FindOnCurve(taken.m_curve, weight);
+    context.Set(data.m_currentStateStartTime,
+                context.GetTime() - progress * taken.m_blendDuration.GetValue(context) / data.m_flPlaybackSpeed);
+}
+
+void CStateMachineUpdateNode::OnStateChangeReceived(CAnimUpdateContext& context, int state, int) const {
+    context.Get(m_data).m_transitionStartUpdateId = context.GetUpdateId();
+    const int start = m_stateMachine.m_startStateIndex;
+    if (m_stateMachine.GetPrevStateIndex(context) == start && m_stateMachine.GetState(start) && !GetChildOf(start))
+        ShowOnly(context, state); // there is nothing to blend out of
+}

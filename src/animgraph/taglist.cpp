@@ -1,0 +1,141 @@
+#include "animgraph/taglist.h"
+
+#include "animgraph/graph.h"
+#include "animgraph/tagtypes.h"
+#include "animgraph/updatecontext.h"
+
+#include <algorithm>
+
+REFLECTED_CLASS(CAnimTagManagerUpdater, Reflection::Object)
+
+// --- The tags of a graph --------------------------------------------------------------------------------
+
+void CAnimTagManagerUpdater::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
+    m_current = builder.AddArray<TagStatus_t>(GetCount());
+    m_previous = builder.AddArray<TagStatus_t>(GetCount());
+}
+
+int CAnimTagManagerUpdater::FindTagIndex(AnimTagID id) const {
+    for (int i = 0; i < GetCount(); ++i)
+        if (m_tags[i] && m_tags[i]->m_tagID == id) return i;
+    return -1;
+}
+
+static TagStatus_t StatusAt(std::span<const TagStatus_t> statuses, int tag) {
+    return tag >= 0 && size_t(tag) < statuses.size() ? statuses[tag] : TagStatus_t();
+}
+TagStatus_t CAnimTagManagerUpdater::GetStatus(CAnimUpdateContext& context, int tag) const {
+    return StatusAt(context.Get(m_current), tag);
+}
+TagStatus_t CAnimTagManagerUpdater::GetPreviousStatus(CAnimUpdateContext& context, int tag) const {
+    return StatusAt(context.Get(m_previous), tag);
+}
+
+void CAnimTagManagerUpdater::StartUpdate(CAnimUpdateContext& context) const {
+    const std::span<TagStatus_t> current = context.Get(m_current);
+    std::ranges::copy(current, context.Get(m_previous).begin());
+    std::ranges::fill(current, TagStatus_t());
+}
+
+void CAnimTagManagerUpdater::SetStatus(CAnimUpdateContext& context, int tag, TagState state, float time) const {
+    if (tag < 0 || tag >= GetCount()) return;
+    TagStatus_t& status = context.Get(m_current)[tag];
+    if (state == TagState::Pulsed && status.m_eState == TagState::Active) return;
+    status = {state, status.m_eState == TagState::Off ? time : std::min(time, status.m_flTime)};
+}
+
+void CAnimTagManagerUpdater::SaveStatus(CAnimUpdateContext& context, KeyValues3& state) const {
+    state.SetToEmptyTable();
+    for (auto [name, array] : {std::pair("current", m_current), std::pair("previous", m_previous)}) {
+        std::vector<float> values; // state and time of each
+        for (const TagStatus_t& status : context.Get(array)) {
+            values.push_back(float(status.m_eState));
+            values.push_back(status.m_flTime);
+        }
+        state.FindOrCreateMember(name)->SetFloatArray(values);
+    }
+}
+
+void CAnimTagManagerUpdater::RestoreStatus(CAnimUpdateContext& context, const KeyValues3& state) const {
+    for (auto [name, array] : {std::pair("current", m_current), std::pair("previous", m_previous)}) {
+        const KeyValues3* stored = state.FindMember(name);
+        std::vector<float> values(2 * GetCount());
+        if (!stored || stored->GetArrayElementCount() != int(values.size())) continue; // the graph has changed
+        stored->GetFloatArray(values);
+        const std::span<TagStatus_t> statuses = context.Get(array);
+        for (size_t i = 0; i < statuses.size(); ++i)
+            statuses[i] = {TagState(std::clamp(values[2 * i], 0.0f, 2.0f)), values[2 * i + 1]};
+    }
+}
+
+std::vector<CAnimTagManagerUpdater::Change> CAnimTagManagerUpdater::GetChanges(CAnimUpdateContext& context) const {
+    std::vector<Change> changes;
+    for (int tag = 0; tag < GetCount(); ++tag) {
+        const TagStatus_t now = GetStatus(context, tag);
+        const TagState before = GetPreviousStatus(context, tag).m_eState;
+        auto add = [&](AnimTagEvent_t::Kind kind, float time) { changes.push_back({tag, {kind, time, false}}); };
+        if (now.m_eState == TagState::Pulsed)
+            add(before == TagState::Active ? AnimTagEvent_t::Ended : AnimTagEvent_t::Pulsed, now.m_flTime);
+        else if (now.m_eState == TagState::Active && before != TagState::Active)
+            add(AnimTagEvent_t::Started, now.m_flTime);
+        else if (now.m_eState == TagState::Off && before == TagState::Active)
+            add(AnimTagEvent_t::Ended, context.GetTime());
+    }
+    return changes;
+}
+
+// --- Events ---------------------------------------------------------------------------------------------
+
+CAnimTagManagerInstance::CAnimTagManagerInstance(CAnimUpdateContext& context)
+    : m_pTags(context.GetGraph().m_pTagManagerUpdater.Get()), m_pContext(&context) {}
+CAnimTagManagerInstance::~CAnimTagManagerInstance() = default;
+
+bool CAnimTagManagerInstance::IsTagActive(int tag) const {
+    return m_pTags && m_pTags->GetStatus(*m_pContext, tag).m_eState != TagState::Off;
+}
+bool CAnimTagManagerInstance::IsTagActive(AnimTagID id) const {
+    return m_pTags && IsTagActive(m_pTags->FindTagIndex(id));
+}
+
+void CAnimTagManagerInstance::BuildTagEvents() {
+    if (!m_pTags) return;
+    for (const CAnimTagManagerUpdater::Change& change : m_pTags->GetChanges(*m_pContext))
+        m_Events.push_back({change.event, change.tag, m_pContext->GetTime()});
+    std::ranges::stable_sort(m_Events, {}, &Event::m_flTagTime);
+}
+
+void CAnimTagManagerInstance::DropOldEvents() {
+    std::erase_if(m_Events, [&](const Event& event) { return m_pContext->GetTime() - event.updateTime > 1; });
+}
+
+void CAnimTagManagerInstance::DispatchTagEvents(bool fromReset) {
+    for (Event event : std::exchange(m_Events, {})) {
+        event.m_bFromReset = fromReset;
+        const CAnimTagBase* tag = m_pTags->GetTag(event.tag);
+        // The latest listener first.
+        for (size_t i = m_Listeners.size(); tag && i-- > 0;)
+            if (m_Listeners[i].tagClass == &tag->GetClassInfo()) m_Listeners[i].listener->OnTagEvent(*tag, event);
+    }
+}
+
+void CAnimTagManagerInstance::EndAllTags() {
+    if (!m_pTags) return;
+    m_Events.clear();
+    m_pTags->StartUpdate(*m_pContext);
+    BuildTagEvents();
+    DispatchTagEvents(true);
+}
+
+CAnimTagManagerInstance::Receipt CAnimTagManagerInstance::RegisterListener(Reflection::TypeID tagClass,
+                                                                           IAnimTagListener* listener) {
+    if (!listener) return nullptr;
+    for (const ClassListRow& row : g_AnimTagClasses.classes) {
+        if (!row.Get() || !Reflection::GetTypeInfo(*row.Get()).IsA(tagClass)) continue;
+        const int number = ++m_nLastListener;
+        m_Listeners.push_back({row.Get(), listener, number});
+        return {this, [self = CSmartPtr(this), number](void*) {
+                    std::erase_if(self->m_Listeners, [&](const Listener& each) { return each.number == number; });
+                }};
+    }
+    return nullptr;
+}

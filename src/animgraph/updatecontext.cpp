@@ -1,0 +1,390 @@
+#include "animgraph/updatecontext.h"
+
+#include "animgraph/graph.h"
+#include "animgraph/graphinstance.h"
+#include "schemalib/serialize.h"
+
+#include <algorithm>
+#include <cmath>
+
+CAnimUpdateContext::CAnimUpdateContext(const AnimGraphInstanceCreateParams_t& params,
+                                       CSmartPtr<const CAnimUpdateSharedData> graph)
+    : m_sDebugName(params.m_pszName ? params.m_pszName : ""), m_nOwnerId(params.m_nOwnerId),
+      m_pTraceQuery(params.m_pTraceQuery), m_pGraph(std::move(graph)), m_hModel(params.m_hModel),
+      m_InstanceData(m_pGraph->GetInstanceLayout()->GetInitialData()), m_Settings(m_InstanceData.Settings()),
+      m_Scripts(*this), m_Nodes(m_pGraph->m_nodes.size()) {
+    m_Settings.m_startingLocalToWorld = m_Settings.m_prevLocalToWorld = m_Settings.m_finalLocalToWorld =
+        params.m_transform;
+    m_Settings.m_bIsClient = params.m_bIsClient;
+    m_Settings.m_bIsPredicted = params.m_bIsPredicted;
+    m_Settings.m_bOverrideAuthority = params.m_bOverrideAuthority;
+    m_Settings.m_flInstanceParam = params.m_flInstanceParam;
+    m_Settings.m_nRandomSeed = params.m_nRandomSeed;
+    m_Settings.m_flTickInterval = params.m_flTickInterval;
+}
+
+const CModel* CAnimUpdateContext::GetModel() const {
+    const ResourceBinding_t* resource = m_hModel.Get();
+    return resource ? static_cast<const CModel*>(resource->data) : nullptr;
+}
+
+// --- Time -----------------------------------------------------------------------------------------------
+
+float CAnimUpdateContext::GetDeltaTime() const {
+    const float elapsed = GetTime() - GetPreviousTime();
+    return elapsed >= 0 ? std::min(elapsed, 0.2f) : 0; // also 0 for no number
+}
+
+void CAnimUpdateContext::SetTimes(float previousTime, float time) {
+    m_Settings.SetTimes(previousTime, time);
+    const double seed = float(int32_t(m_Settings.m_nRandomSeed)) + time * 1000.0f;
+    m_Random.SetSeed(int(std::clamp(seed, -2147483648.0, 2147483647.0)));
+}
+
+// --- Inputs ---------------------------------------------------------------------------------------------
+
+template <class Function> void CAnimUpdateContext::ForEachComponent(Function function) const {
+    for (const CSmartPtr<CAnimComponentUpdater>& component : m_pGraph->m_components)
+        if (component) function(*component);
+}
+
+CAnimVariant CAnimUpdateContext::GetParameterValue(CAnimParamHandle handle) const {
+    const CAnimParameterManagerUpdater* parameters = m_pGraph->m_pParamListUpdater.Get();
+    return parameters ? parameters->GetValue(*this, handle) : CAnimVariant();
+}
+
+void CAnimUpdateContext::SetParameterValue(CAnimParamHandle handle, const CAnimVariant& value) {
+    const CAnimParameterManagerUpdater* parameters = m_pGraph->m_pParamListUpdater.Get();
+    const CAnimParameterBase* parameter = parameters ? parameters->FindParameter(handle) : nullptr;
+    if (parameter && parameter->m_bGraphWritable) parameters->SetValue(*this, handle, value);
+}
+
+float CAnimUpdateContext::GetFloatValue(AnimValueSource source, CAnimParamHandle handle) {
+    for (const CSmartPtr<CAnimComponentUpdater>& component : m_pGraph->m_components) {
+        float value = 0;
+        if (component && component->GetFloatValue(*this, source, value)) return value;
+    }
+    return source == AnimValueSource::Parameter ? GetParameterValue(handle).Get<float>() : 0;
+}
+
+Vector CAnimUpdateContext::GetVectorValue(AnimVectorSource source, CAnimParamHandle handle) {
+    for (const CSmartPtr<CAnimComponentUpdater>& component : m_pGraph->m_components) {
+        Vector value(1, 0, 0);
+        if (component && component->GetVectorValue(*this, source, value)) return value;
+    }
+    const Vector unknown(1, 0, 0);
+    return source == AnimVectorSource::VectorParameter ? GetParameterValue(handle).Get(unknown) : unknown;
+}
+
+const CAnimComponentUpdater* CAnimUpdateContext::FindComponent(AnimComponentID id) const {
+    for (const CSmartPtr<CAnimComponentUpdater>& component : m_pGraph->m_components)
+        if (component && component->m_id == id) return component.Get();
+    return nullptr;
+}
+
+// --- The walk over the nodes ----------------------------------------------------------------------------
+
+void CAnimUpdateContext::ResetForUpdate() {
+    m_bTagsBlocked = m_bSequenceFinished = m_bWaning = false;
+    m_pCurrentNode = nullptr;
+    m_flWeight = m_flTimeScale = 1;
+    m_SequenceLayers.clear();
+    m_Feet.clear();
+    ++m_nPass; // all node records are old now
+}
+
+CAnimUpdateContext::NodeRecord& CAnimUpdateContext::RecordOf(const CAnimUpdateNodeBase& node) {
+    NodeRecord& record = m_Nodes[node.GetIndex()];
+    if (record.pass != m_nPass) {
+        record = {};
+        record.pass = m_nPass;
+    }
+    return record;
+}
+
+void CAnimUpdateContext::UpdateChild(const CAnimUpdateNodeRef& child, float weight, float rate, bool blendingOut,
+                                     bool blockTags) {
+    if (child) Queue(child.Get(), weight, rate, blendingOut, blockTags);
+}
+
+void CAnimUpdateContext::Queue(const CAnimUpdateNodeBase* node, float weight, float rate, bool waning, bool blockTags) {
+    NodeRecord& record = RecordOf(*node);
+    if (record.parentCount < int(std::size(record.parents)))
+        record.parents[record.parentCount++] = {m_pCurrentNode, weight};
+    else
+        record.parents[record.parentCount - 1].weight = 1;
+    if (record.isVisited) return;
+    m_Queued.push_back({node,
+                        weight * m_flWeight,
+                        std::max(rate, 0.0f) * m_flTimeScale,
+                        waning || m_bWaning,
+                        blockTags || m_bTagsBlocked});
+}
+
+void CAnimUpdateContext::MoveQueuedToStack() { // the first is updated first
+    m_Stack.insert(m_Stack.end(), m_Queued.rbegin(), m_Queued.rend());
+    m_Queued.clear();
+}
+
+void CAnimUpdateContext::Update(const CAnimUpdateNodeBase* root, bool poseOnly) {
+    if (!poseOnly) ++m_Settings.m_updateID;
+    m_Recipe.Reset();
+    if (!poseOnly) {
+        if (m_pGraph->m_pTagManagerUpdater) m_pGraph->m_pTagManagerUpdater->StartUpdate(*this);
+        ForEachComponent([&](const CAnimComponentUpdater& component) {
+            if (component.IsEnabled(*this)) component.PreUpdate(*this);
+        });
+    }
+    if (root) Queue(root, 1, 1, false, false);
+    MoveQueuedToStack();
+    while (!m_Stack.empty()) {
+        const Visit visit = m_Stack.back();
+        const CAnimUpdateNodeBase& node = *visit.node;
+        m_pCurrentNode = &node;
+        m_pVisualization->m_NodePath = node.m_nodePath;
+        m_flWeight = visit.weight;
+        m_flTimeScale = visit.timeScale;
+        m_bWaning = visit.waning;
+        m_bTagsBlocked = visit.tagsBlocked;
+
+        AnimNodeBaseInstanceData_t& data = node.GetInstanceRecord(*this);
+        if (!RecordOf(node).isVisited) {
+            if (!poseOnly) {
+                node.PreUpdate(*this);
+                data.m_nLastUpdateId = m_Settings.m_updateID;
+            }
+            RecordOf(node).isVisited = true;
+            data.m_hPose = {};
+            node.Update(*this);
+            data.m_bInProgress = true;
+            data.m_bBlendingOut = visit.waning;
+            MoveQueuedToStack();
+            continue; // the children come first
+        }
+        if (data.m_bInProgress) { // else it was queued twice
+            if (!poseOnly) node.PostUpdate(*this);
+            data.m_bInProgress = false;
+            node.UpdatePose(*this);
+        }
+        m_Stack.pop_back();
+    }
+    m_pCurrentNode = nullptr;
+    m_pVisualization->m_NodePath.m_nCount = 0;
+    m_flWeight = m_flTimeScale = 1;
+    m_bWaning = m_bTagsBlocked = false;
+    ForEachComponent([&](const CAnimComponentUpdater& component) {
+        if (component.IsEnabled(*this)) component.PostUpdate(*this);
+    });
+}
+
+float CAnimUpdateContext::GetNodeWeight(const CAnimUpdateNodeBase* node) {
+    if (!node) return 1;
+    NodeRecord& record = RecordOf(*node);
+    if (record.weight < 0) {
+        float weight = 0;
+        for (int i = 0; i < record.parentCount; ++i)
+            weight += GetNodeWeight(record.parents[i].node) * record.parents[i].weight;
+        record.weight = std::min(weight, 1.0f);
+    }
+    return record.weight;
+}
+
+// --- Tags and events ------------------------------------------------------------------------------------
+
+void CAnimUpdateContext::ActivateTag(int tag, float time) {
+    if (!m_bTagsBlocked && m_pGraph->m_pTagManagerUpdater)
+        m_pGraph->m_pTagManagerUpdater->SetStatus(*this, tag, TagState::Active, time);
+}
+
+void CAnimUpdateContext::PulseTag(int tag, float time) {
+    if (!m_bTagsBlocked && m_pGraph->m_pTagManagerUpdater)
+        m_pGraph->m_pTagManagerUpdater->SetStatus(*this, tag, TagState::Pulsed, time);
+}
+
+TagStatus_t CAnimUpdateContext::GetPreviousTagStatus(int tag) const {
+    auto& self = const_cast<CAnimUpdateContext&>(*this); // reading its data needs no changes
+    const CAnimTagManagerUpdater* tags = m_pGraph->m_pTagManagerUpdater.Get();
+    return tags ? tags->GetPreviousStatus(self, tag) : TagStatus_t();
+}
+
+namespace {
+
+// The whole loops between two cycles, each as the part of 0 to 1 that is crossed in it. `loop` is what has to be
+// subtracted from a position in that part to get a cycle of the way.
+struct Window {
+    float low, high, loop;
+};
+
+// Ways of more loops than that are as good as endless.
+constexpr int kMaxLoops = 1000;
+
+template <class Function> void ForEachWindow(float from, float to, int count, Function function) {
+    float low = std::min(from, to), high = std::max(from, to);
+    const float step = from > to ? 1.0f : -1.0f;
+    for (int i = 0; i <= std::min(count, kMaxLoops); ++i, low += step, high += step)
+        function(Window{std::clamp(low, 0.0f, 1.0f), std::clamp(high, 0.0f, 1.0f), i * step});
+}
+
+} // namespace
+
+void CAnimUpdateContext::ApplyTagSpans(std::span<const TagSpan_t> spans, float cycle, float previousCycle,
+                                       bool looping) {
+    const float distance = cycle - previousCycle;
+    if (m_bTagsBlocked || spans.empty() || !std::isfinite(distance)) return;
+    ForEachWindow(previousCycle, cycle, int(std::min(std::abs(distance), float(kMaxLoops))), [&](const Window& window) {
+        for (const TagSpan_t& span : spans) {
+            if (span.m_endCycle < window.low || span.m_startCycle > window.high) continue;
+            float time = GetTime();
+            if (distance != 0) {
+                const float start = span.m_startCycle - window.loop, end = span.m_endCycle - window.loop;
+                auto isOnTheWay = [&](float point) { return point >= previousCycle && point <= cycle; };
+                const float point = !isOnTheWay(start) && isOnTheWay(end) ? end : start;
+                time = GetPreviousTime() + (time - GetPreviousTime()) * (point - previousCycle) / distance;
+            }
+            const bool isWhole = window.low <= span.m_startCycle && span.m_endCycle <= window.high;
+            if (isWhole && window.low != window.high && (looping || window.high != 1))
+                PulseTag(span.m_tagIndex, time);
+            else
+                ActivateTag(span.m_tagIndex, time);
+        }
+    });
+}
+
+void CAnimUpdateContext::FireSequenceEvents(int sequence, float cycle, float previousCycle, float direction,
+                                            bool looping) {
+    const CModel* model = GetModel();
+    if (m_bTagsBlocked || !(cycle < previousCycle || cycle > previousCycle) || !std::isfinite(cycle - previousCycle) ||
+        !model || !model->IsValidSequence(sequence))
+        return;
+    const std::span<const SequenceEvent_t> events = model->GetSequence(sequence).GetEvents();
+    if (events.empty()) return;
+
+    // A wrapped cycle goes on in the next loop.
+    float end = cycle;
+    int loops = 0;
+    if (direction > 0 ? cycle < previousCycle : cycle > previousCycle) {
+        end += direction;
+        loops = 1;
+    } else {
+        const float beyond = direction > 0 ? cycle - 1 : -cycle;
+        if (beyond > 0) loops = int(std::ceil(std::min(beyond, float(kMaxLoops))));
+    }
+    ForEachWindow(previousCycle, end, loops, [&](const Window& window) {
+        for (const SequenceEvent_t& event : events) {
+            const float at = window.loop != 0 && event.m_flCycle == 1 ? 0 : event.m_flCycle;
+            const bool isAtEnd = window.loop == 0 && at == 1 && !looping && window.high == 1;
+            if (!isAtEnd && !(window.low <= at && at < window.high)) continue;
+            const float share = (at - window.loop - previousCycle) / (end - previousCycle);
+            const float time = GetPreviousTime() + (GetTime() - GetPreviousTime()) * share;
+            m_FiredEvents.push_back({event.m_nId, time, &event.m_data, event.m_nFlags});
+        }
+    });
+}
+
+void CAnimUpdateContext::AddSequenceLayer(int sequence, float cycle, float previousCycle) {
+    m_SequenceLayers.push_back({sequence, cycle, previousCycle, m_flWeight});
+}
+
+void CAnimUpdateContext::ExpireFiredEvents() {
+    std::erase_if(m_FiredEvents, [&](const FiredEvent& event) { return GetTime() - event.time > 1; });
+}
+
+// --- Saved games ----------------------------------------------------------------------------------------
+
+namespace {
+
+template <class Owner> void SaveRecords(const Owner* owner, CAnimUpdateContext& context, KeyValues3& state) {
+    CKV3TransferSaveContext transfer;
+    std::byte* data = context.GetInstanceData().GetBytes().data();
+    for (const auto& record : context.GetGraph().GetInstanceLayout()->GetSavedRecords(owner)) {
+        KeyValues3& stored = *state.FindOrCreateMember(std::string(record.name));
+        if (record.count == 0) {
+            SaveValue(*record.type, data + record.offset, stored, transfer);
+            continue;
+        }
+        stored.SetToEmptyArray();
+        stored.SetArrayElementCount(int(record.count));
+        for (uint32_t i = 0; i < record.count; ++i)
+            SaveValue(
+                *record.type, data + record.offset + i * record.type->size, *stored.GetArrayElement(int(i)), transfer);
+    }
+    if constexpr (requires { owner->SaveInstanceState(context, state); }) owner->SaveInstanceState(context, state);
+}
+
+template <class Owner> void RestoreRecords(const Owner* owner, CAnimUpdateContext& context, const KeyValues3& state) {
+    CKV3TransferLoadContext transfer;
+    std::byte* data = context.GetInstanceData().GetBytes().data();
+    for (const auto& record : context.GetGraph().GetInstanceLayout()->GetSavedRecords(owner)) {
+        const KeyValues3* stored = state.FindMember(std::string(record.name));
+        if (!stored) continue;
+        if (record.count == 0)
+            LoadValue(*record.type, data + record.offset, *stored, transfer);
+        else if (stored->GetArrayElementCount() == int(record.count)) // else the graph has changed
+            for (uint32_t i = 0; i < record.count; ++i)
+                LoadValue(*record.type,
+                          data + record.offset + i * record.type->size,
+                          *stored->GetArrayElement(int(i)),
+                          transfer);
+    }
+    if constexpr (requires { owner->RestoreInstanceState(context, state); })
+        owner->RestoreInstanceState(context, state);
+}
+
+} // namespace
+
+void CAnimUpdateContext::SaveState(KeyValues3& state) {
+    state.SetToEmptyTable();
+    state.FindOrCreateMember("m_bSequenceFinished")->SetBool(m_bSequenceFinished);
+    SaveObject(m_Settings, *state.FindOrCreateMember("PerTickSettings"));
+    if (m_pGraph->m_pParamListUpdater)
+        m_pGraph->m_pParamListUpdater->SaveValues(*this, *state.FindOrCreateMember("Parameters"));
+    if (m_pGraph->m_pTagManagerUpdater)
+        m_pGraph->m_pTagManagerUpdater->SaveStatus(*this, *state.FindOrCreateMember("Tags"));
+
+    KeyValues3& components = *state.FindOrCreateMember("Components");
+    components.SetToEmptyTable();
+    ForEachComponent([&](const CAnimComponentUpdater& component) {
+        SaveRecords(&component, *this, *components.FindOrCreateMember(std::to_string(component.m_id.m_id)));
+    });
+    KeyValues3& nodes = *state.FindOrCreateMember("Nodes");
+    nodes.SetToEmptyArray();
+    nodes.SetArrayElementCount(m_pGraph->m_nodes.Count());
+    for (int i = 0; i < m_pGraph->m_nodes.Count(); ++i) {
+        const CAnimUpdateNodeBase* node = m_pGraph->m_nodes[i].Get();
+        if (!node) continue;
+        KeyValues3& stored = *nodes.GetArrayElement(i);
+        stored.SetToEmptyTable();
+        SaveObject(node->m_nodePath, *stored.FindOrCreateMember("path"));
+        KeyValues3& records = *stored.FindOrCreateMember("state");
+        records.SetToEmptyTable();
+        SaveRecords(node, *this, records);
+    }
+}
+
+void CAnimUpdateContext::RestoreState(const KeyValues3& state) {
+    if (const KeyValues3* finished = state.FindMember("m_bSequenceFinished")) m_bSequenceFinished = finished->GetBool();
+    if (const KeyValues3* settings = state.FindMember("PerTickSettings")) {
+        LoadObject(m_Settings, *settings);
+        if (!(m_Settings.m_flPrevAnimTime >= 0)) { // the step stays as long as it was
+            m_Settings.m_flNextAnimTime -= m_Settings.m_flPrevAnimTime;
+            m_Settings.m_flPrevAnimTime = 0;
+        }
+    }
+    const KeyValues3 *parameters = state.FindMember("Parameters"), *tags = state.FindMember("Tags");
+    if (parameters && m_pGraph->m_pParamListUpdater) m_pGraph->m_pParamListUpdater->RestoreValues(*this, *parameters);
+    if (tags && m_pGraph->m_pTagManagerUpdater) m_pGraph->m_pTagManagerUpdater->RestoreStatus(*this, *tags);
+    if (const KeyValues3* components = state.FindMember("Components"))
+        ForEachComponent([&](const CAnimComponentUpdater& component) {
+            const KeyValues3* stored = components->FindMember(std::to_string(component.m_id.m_id));
+            if (stored) RestoreRecords(&component, *this, *stored);
+        });
+    const KeyValues3* nodes = state.FindMember("Nodes");
+    for (int i = 0; nodes && i < nodes->GetArrayElementCount(); ++i) {
+        const KeyValues3 &stored = *nodes->GetArrayElement(i), *path = stored.FindMember("path");
+        CAnimNodePath nodePath;
+        if (path) LoadObject(nodePath, *path);
+        const CAnimUpdateNodeBase* node = m_pGraph->GetNodeByPath(nodePath);
+        const KeyValues3* records = stored.FindMember("state");
+        if (node && records) RestoreRecords(node, *this, *records);
+    }
+}

@@ -1,0 +1,185 @@
+#include "animgraph/updatenode.h"
+
+#include "animgraph/cycles.h"
+#include "animgraph/nodeinstance.h"
+#include "animgraph/updatecontext.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+
+ENUM_ROWS(AnimNodeNetworkMode, ANIM_NODE_NETWORK_MODES)
+ENUM_ROWS(BinaryNodeTiming, BINARY_NODE_TIMINGS)
+ENUM_ROWS(BinaryNodeChildOption, BINARY_NODE_CHILDREN)
+CLASS(CAnimUpdateNodeRef, void)
+REFLECTED_CLASS(CAnimUpdateNodeBase, Reflection::Object)
+REFLECTED_CLASS(CLeafUpdateNode, CAnimUpdateNodeBase)
+REFLECTED_CLASS(CUnaryUpdateNode, CAnimUpdateNodeBase)
+REFLECTED_CLASS(CBinaryUpdateNode, CAnimUpdateNodeBase)
+
+// --- All nodes ------------------------------------------------------------------------------------------
+
+void CAnimUpdateNodeBase::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
+    m_baseData = builder.Add<AnimNodeBaseInstanceData_t>();
+}
+
+AnimNodeBaseInstanceData_t& CAnimUpdateNodeBase::GetInstanceRecord(CAnimUpdateContext& context) const {
+    return context.Get(m_baseData);
+}
+
+CPoseHandle CAnimUpdateNodeBase::GetPoseHandle(CAnimUpdateContext& context) const {
+    return GetInstanceRecord(context).m_hPose;
+}
+
+void CAnimUpdateNodeBase::Reset(CAnimUpdateContext& context, float) const {
+    GetInstanceRecord(context).m_nResetUpdateId = uint16_t(context.GetUpdateId());
+}
+
+bool CAnimUpdateNodeBase::WasResetThisUpdate(CAnimUpdateContext& context) const {
+    return GetInstanceRecord(context).m_nResetUpdateId == uint16_t(context.GetUpdateId());
+}
+
+bool CAnimUpdateNodeBase::ShouldEvaluateLogic(CAnimUpdateContext& context) const {
+    return m_networkMode == AnimNodeNetworkMode::ClientSimulate || context.GetSettings().EvaluatesLocally();
+}
+
+const AnimNodeInstanceKind& CAnimUpdateNodeBase::GetInstanceKind() const {
+    return kAnimNodeInstance<CAnimNodeInstanceBase>;
+}
+
+CRootMotion CAnimUpdateNodeBase::GetCachedMovementInfo(CAnimUpdateContext& context) const {
+    if (!context.RecordOf(*this).hasMovement) {
+        const CRootMotion movement = GetMovementInfo(context);
+        CAnimUpdateContext::NodeRecord& record = context.RecordOf(*this);
+        record.movement = movement;
+        record.hasMovement = true;
+    }
+    return context.RecordOf(*this).movement;
+}
+
+void CAnimUpdateNodeBase::GetCachedFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
+                                              CFootMotionArray& feet) const {
+    const int known = context.RecordOf(*this).feet;
+    if (known >= 0) {
+        feet = context.m_Feet[known];
+        return;
+    }
+    GetFootMotion(context, root, feet);
+    context.RecordOf(*this).feet = int(context.m_Feet.size());
+    context.m_Feet.push_back(feet);
+}
+
+// --- Leaf nodes -----------------------------------------------------------------------------------------
+
+const CAnimUpdateNodeRef& CLeafUpdateNode::GetChild(int) const {
+    static const CAnimUpdateNodeRef none;
+    return none;
+}
+
+// --- Nodes with one child -------------------------------------------------------------------------------
+
+void CUnaryUpdateNode::Update(CAnimUpdateContext& context) const { context.UpdateChild(m_pChildNode); }
+void CUnaryUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
+    SetPoseHandle(context, m_pChildNode ? m_pChildNode->GetPoseHandle(context) : CPoseHandle());
+}
+float CUnaryUpdateNode::GetCycle(CAnimUpdateContext& context) const {
+    return m_pChildNode ? m_pChildNode->GetCycle(context) : 0;
+}
+float CUnaryUpdateNode::GetDuration(CAnimUpdateContext& context) const {
+    return m_pChildNode ? m_pChildNode->GetDuration(context) : 0;
+}
+PositionAndYaw_t CUnaryUpdateNode::GetFullCycleMotion(CAnimUpdateContext& context) const {
+    return m_pChildNode ? m_pChildNode->GetFullCycleMotion(context) : PositionAndYaw_t();
+}
+PositionAndYaw_t CUnaryUpdateNode::GetMotionToCycleEnd(CAnimUpdateContext& context, float fromCycle) const {
+    return m_pChildNode ? m_pChildNode->GetMotionToCycleEnd(context, fromCycle) : PositionAndYaw_t();
+}
+bool CUnaryUpdateNode::IsFinished(CAnimUpdateContext& context) const {
+    return m_pChildNode && m_pChildNode->IsFinished(context);
+}
+float CUnaryUpdateNode::GetTimeRemaining(CAnimUpdateContext& context) const {
+    return m_pChildNode ? m_pChildNode->GetTimeRemaining(context) : FLT_MAX;
+}
+CRootMotion CUnaryUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
+    return m_pChildNode ? m_pChildNode->GetCachedMovementInfo(context) : CRootMotion();
+}
+void CUnaryUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
+                                     CFootMotionArray& feet) const {
+    if (m_pChildNode) m_pChildNode->GetCachedFootMotion(context, root, feet);
+}
+void CUnaryUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
+    CAnimUpdateNodeBase::Reset(context, startCycle);
+    if (m_pChildNode) m_pChildNode->Reset(context, startCycle);
+}
+
+// --- Nodes with two children ----------------------------------------------------------------------------
+
+void CBinaryUpdateNode::Update(CAnimUpdateContext& context) const {
+    float rates[2] = {1, 1};
+    if (m_timingBehavior == BinaryNodeTiming::SyncChildren) {
+        const CAnimUpdateNodeRef* children[2] = {&m_pChild1, &m_pChild2};
+        const float elapsed = context.GetDeltaTime() * context.GetTimeScale();
+
+        // A child that another parent has moved already can't be moved again, so the other one follows it.
+        float target;
+        if (m_pChild1 && m_pChild1->IsInProgress(context))
+            target = m_pChild1->GetCycle(context);
+        else if (m_pChild2 && m_pChild2->IsInProgress(context))
+            target = m_pChild2->GetCycle(context);
+        else
+            target = AdvanceCycle(
+                         GetCycle(context), context.GetDeltaTime(), context.GetTimeScale(), GetDuration(context), true)
+                         .cycle;
+        for (int i = 0; i < 2; ++i) {
+            if (!*children[i]) continue;
+            const CAnimUpdateNodeBase& child = **children[i];
+            float distance = target - child.GetCycle(context);
+            if (distance < 0) distance -= std::floor(distance); // forwards, through the end
+            rates[i] = elapsed > 0 ? distance * child.GetDuration(context) / elapsed : 0;
+        }
+    }
+    context.UpdateChild(m_pChild1, 1, rates[0]);
+    context.UpdateChild(m_pChild2, 1, rates[1]);
+}
+
+// Asks the child that counts, or both. A missing child answers `none`, or `noneOfTwo` beside the other one.
+template <class T, class Combine>
+static T AskForTiming(const CBinaryUpdateNode& node, CAnimUpdateContext& context,
+                      T (CAnimUpdateNodeBase::*question)(CAnimUpdateContext&) const, T none, T noneOfTwo,
+                      Combine combine) {
+    auto ask = [&](const CAnimUpdateNodeRef& child, T missing) {
+        return child ? ((*child).*question)(context) : missing;
+    };
+    switch (node.m_timingBehavior) {
+    case BinaryNodeTiming::UseChild1: return ask(node.m_pChild1, none);
+    case BinaryNodeTiming::UseChild2: return ask(node.m_pChild2, none);
+    case BinaryNodeTiming::SyncChildren: return combine(ask(node.m_pChild1, noneOfTwo), ask(node.m_pChild2, noneOfTwo));
+    }
+    return none;
+}
+
+float CBinaryUpdateNode::GetCycle(CAnimUpdateContext& context) const {
+    return AskForTiming(*this, context, &CAnimUpdateNodeBase::GetCycle, 0.0f, 0.0f, [this](float a, float b) {
+        return (1 - m_flTimingBlend) * a + m_flTimingBlend * b;
+    });
+}
+float CBinaryUpdateNode::GetDuration(CAnimUpdateContext& context) const {
+    return AskForTiming(*this, context, &CAnimUpdateNodeBase::GetDuration, -1.0f, 0.0f, [this](float a, float b) {
+        return (1 - m_flTimingBlend) * a + m_flTimingBlend * b;
+    });
+}
+bool CBinaryUpdateNode::IsFinished(CAnimUpdateContext& context) const {
+    return AskForTiming(*this, context, &CAnimUpdateNodeBase::IsFinished, false, false, std::logical_and<>());
+}
+float CBinaryUpdateNode::GetTimeRemaining(CAnimUpdateContext& context) const {
+    return AskForTiming(*this, context, &CAnimUpdateNodeBase::GetTimeRemaining, FLT_MAX, FLT_MAX, [](float a, float b) {
+        return std::max(a, b);
+    });
+}
+
+void CBinaryUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
+    CAnimUpdateNodeBase::Reset(context, startCycle);
+    const bool both = m_timingBehavior == BinaryNodeTiming::SyncChildren;
+    if (m_pChild1 && (m_bResetChild1 || both)) m_pChild1->Reset(context, startCycle);
+    if (m_pChild2 && (m_bResetChild2 || both)) m_pChild2->Reset(context, startCycle);
+}

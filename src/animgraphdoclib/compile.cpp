@@ -1,0 +1,135 @@
+#include "animgraphdoclib/compile.h"
+
+#include "animgraph/nodes/root.h"
+#include "animgraphdoclib/compilecontext.h"
+#include "animgraphdoclib/subgraphnode.h"
+#include "createbyname.h"
+#include "modeldata/animskeleton.h"
+#include "modeldata/model.h"
+
+#include <algorithm>
+
+static CSmartPtr<CAnimParameterManagerUpdater> CompileParameters(const CAnimGraphDoc_ParameterManager& document) {
+    CSmartPtr<CAnimParameterManagerUpdater> list(new CAnimParameterManagerUpdater);
+    uint8_t counts[kAnimParamTypeCount] = {};
+    for (const CSmartPtr<CAnimParameterBase>& parameter : document.m_Parameters) {
+        if (!parameter || parameter->GetType() == AnimParamType_t::ANIMPARAM_NONE) continue;
+        const int index = list->m_parameters.AddToTail(CloneAs(*parameter));
+        const CUtlString& name = parameter->GetName();
+        list->m_idToIndexMap.Value(list->m_idToIndexMap.FindOrInsert(parameter->m_id, HashKey(parameter->m_id))) =
+            index;
+        list->m_nameToIndexMap.Value(list->m_nameToIndexMap.FindOrInsert(name, HashKey(name))) = index;
+
+        CAnimParamHandle handle; // stays invalid where all places of the type are taken
+        uint8_t& count = counts[int(parameter->GetType())];
+        handle.m_type = parameter->GetType();
+        if (count < 255) handle.m_index = count++;
+        list->m_indexToHandle.push_back(handle);
+        if (!parameter->m_bAutoReset || !handle.IsValid()) continue;
+        const int reset = list->m_autoResetParams.AddToTail({handle, parameter->GetDefaultValue()});
+        list->m_autoResetMap.Value(list->m_autoResetMap.FindOrInsert(handle, HashKey(handle))) = int16_t(reset);
+    }
+    return list;
+}
+
+static CSmartPtr<CAnimTagManagerUpdater> CompileTags(const CAnimGraphDoc_TagManager& document) {
+    CSmartPtr<CAnimTagManagerUpdater> list(new CAnimTagManagerUpdater);
+    for (const CSmartPtr<CAnimTagBase>& tag : document.m_tags) list->m_tags.push_back(CloneAs(*tag));
+    return list;
+}
+
+static void CompileComponents(CAnimGraphDoc_CompileContext& context) {
+    auto compile = [&](const CAnimGraphDoc_SubGraph& subGraph) {
+        for (const CSmartPtr<CAnimGraphDoc_Component>& component : subGraph.m_componentManager.m_components) {
+            const CSmartPtr<CAnimComponentUpdater> compiled = component ? component->Compile(context) : nullptr;
+            if (!compiled) continue;
+            compiled->m_id = component->m_id;
+            compiled->m_networkMode = component->m_networkMode;
+            compiled->m_bStartEnabled = component->m_bStartEnabled;
+            if (compiled->m_name.IsEmpty()) compiled->m_name = GetAnimGraphDocObjectName(*component);
+            context.GetSharedData().m_components.push_back(compiled);
+        }
+    };
+    compile(context.GetGraph());
+    for (const CAnimGraphDoc_SubGraph* subGraph : context.GetGraph().GetSubGraphManager().GetLoadedSubGraphs())
+        compile(*subGraph);
+}
+
+// The animation names of the innermost sub-graph around a node.
+static CAnimGraphDoc_CompileContext::NameMap FindAnimNames(const CAnimGraphDoc_Graph& graph, CAnimNodePath path) {
+    for (; path.m_nCount > 0; --path.m_nCount)
+        if (auto* node = dynamic_cast<const CAnimGraphDoc_SubGraphNode*>(FindNodeByPath(path, graph)))
+            return node->m_animNameMap;
+    return {};
+}
+
+static void CompileNodes(CAnimGraphDoc_CompileContext& context) {
+    CAnimUpdateSharedData& data = context.GetSharedData();
+    struct Place {
+        const CAnimGraphDoc_Node* node;
+        CAnimNodePath containers, path;
+    };
+    std::vector<Place> places;
+    ForEachNode(context.GetGraph(), [&](const CAnimGraphDoc_Node& node, const CAnimNodePath& containers) {
+        CAnimNodePath path = containers;
+        if (!path.Append(node.m_nNodeID)) return context.Error(&node, "Lies inside of too many groups");
+        if (!dynamic_cast<const IAnimGraphDoc_ProxyNode*>(&node)) places.push_back({&node, containers, path});
+    });
+    // The same document gives the same graph, and each node finds the places of its children.
+    std::ranges::sort(places, [](const Place& a, const Place& b) { return a.path < b.path; });
+    for (size_t i = 0; i < places.size(); ++i)
+        data.m_nodeIndexMap.Value(data.m_nodeIndexMap.FindOrInsert(places[i].path, HashKey(places[i].path))) = int(i);
+
+    for (const Place& place : places) {
+        context.SetCurrentPath(place.containers);
+        context.SetAnimNameMap(FindAnimNames(context.GetGraph(), place.containers));
+        const CSmartPtr<CAnimUpdateNodeBase> compiled = place.node->Compile(context);
+        data.m_nodes.push_back(compiled);
+        if (!compiled) continue;
+        compiled->m_nodePath = place.path;
+        compiled->m_name = place.node->GetName();
+        compiled->m_networkMode = place.node->m_networkMode;
+        if (place.containers.Ids().empty() && dynamic_cast<const CRootUpdateNode*>(compiled.Get()))
+            data.m_rootNodePath = place.path;
+    }
+    context.SetCurrentPath({});
+}
+
+static CSmartPtr<CAnimScriptManager> CompileScripts(CAnimGraphDoc_CompileContext& context) {
+    CSmartPtr<CAnimScriptManager> scripts(new CAnimScriptManager);
+    const CAnimParameterManagerUpdater& parameters = *context.GetSharedData().m_pParamListUpdater;
+    for (const AnimGraphDocScript_t& script : context.GetScripts()) {
+        ScriptInfo_t& info = scripts->m_scriptInfo.emplace_back();
+        info.m_code = script.m_Code;
+        info.m_eScriptType = script.m_eType;
+        CUtlVector<CUtlString> errors;
+        if (auto text = context.GetGraph().GetScriptEditManager().GetScriptFile(script.m_FileName, errors))
+            info.m_code = *text;
+        for (const CUtlString& error : errors) context.Error(script.m_pObject, "%s", error.Get());
+        for (int i = 0; i < parameters.GetCount(); ++i) {
+            const CAnimParameterBase& parameter = *parameters.GetParameter(i);
+            const bool isNamed =
+                std::string_view(info.m_code).find(parameter.GetLookupName()) != std::string_view::npos;
+            if (isNamed && parameter.m_bGraphWritable) info.m_paramsModified.push_back(parameters.GetHandle(i));
+        }
+    }
+    return scripts;
+}
+
+CSmartPtr<CAnimUpdateSharedData> CompileAnimGraph(const CAnimGraphDoc_Graph& document, const CModel* model) {
+    CSmartPtr<CAnimUpdateSharedData> data(new CAnimUpdateSharedData);
+    CSmartPtr<CStaticPoseCacheBuilder> poses(new CStaticPoseCacheBuilder);
+    if (model) poses->SetModel(model);
+    data->m_pStaticPoseCache = poses;
+    if (model) data->m_pSkeleton = new CAnimSkeleton(*model);
+    if (document.m_pSettingsManager) data->m_settings = *document.m_pSettingsManager;
+    data->m_pParamListUpdater = CompileParameters(document.GetParameterManager());
+    data->m_pTagManagerUpdater = CompileTags(document.GetTagManager());
+
+    CAnimGraphDoc_CompileContext context(document, *data, model);
+    CompileComponents(context); // which nodes may ask for
+    CompileNodes(context);
+    data->m_scriptManager = CompileScripts(context);
+    if (data->m_rootNodePath.Ids().empty()) context.Error(nullptr, "The graph has no final pose");
+    return data;
+}

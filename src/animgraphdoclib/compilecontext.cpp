@@ -1,0 +1,127 @@
+#include "animgraphdoclib/compilecontext.h"
+
+#include "modeldata/model.h"
+#include "modeldata/sequence.h"
+
+#include <cstdarg>
+
+// --- Nodes ----------------------------------------------------------------------------------------------
+
+int CAnimGraphDoc_CompileContext::CompileChildNode(const CAnimGraphDoc_NodeConnection& connection) const {
+    CAnimNodePath path = m_CurrentPath;
+    const CAnimGraphDoc_Node* node = FindNodeByConnection(connection, path, m_Graph);
+    return node && path.Append(node->m_nNodeID) ? m_SharedData.GetNodeIndex(path) : -1;
+}
+
+CAnimUpdateNodeRef CAnimGraphDoc_CompileContext::CompileInput(const CAnimGraphDoc_NodeConnection& connection,
+                                                              const Reflection::Object& object, const char* warning) {
+    CAnimUpdateNodeRef child;
+    if (connection.IsValid())
+        child.m_nodeIndex = CompileChildNode(connection);
+    else
+        Warning(&object, "%s", warning);
+    return child;
+}
+
+// --- Parameters, tags and components --------------------------------------------------------------------
+
+const CAnimParameterBase* CAnimGraphDoc_CompileContext::FindParameter(AnimParamID id) const {
+    const auto& parameters = m_SharedData.m_pParamListUpdater;
+    return parameters && id.IsValid() ? parameters->FindParameter(id) : nullptr;
+}
+CAnimParamHandle CAnimGraphDoc_CompileContext::GetParamHandle(AnimParamID id) const {
+    return FindParameter(id) ? m_SharedData.m_pParamListUpdater->GetHandle(id) : CAnimParamHandle();
+}
+
+void CAnimGraphDoc_CompileContext::CheckParameterNetworked(AnimParamID id) {
+    auto* parameter = const_cast<CAnimParameterBase*>(FindParameter(id)); // of the graph that is being made
+    if (!parameter) return;
+    if (parameter->m_eNetworkSetting == AnimParamNetworkSetting::Never)
+        Message(nullptr,
+                "Parameter %s is being asked by a node to get networked, but its is set to never get networked. \n"
+                "Make sure that the client code will set this parameter to the correct value",
+                parameter->GetName().Get());
+    parameter->m_bNetworkingRequested = true;
+}
+
+AnimGraphDocFloat_t CAnimGraphDoc_CompileContext::CompileFloatValue(const CFloatAnimValue& value,
+                                                                    const Reflection::Object& object) {
+    if (value.IsConstant()) return {value.m_flConstValue, {}};
+    const CAnimParameterBase* parameter = value.IsParameter() ? FindParameter(value.m_paramID) : nullptr;
+    if (!parameter) return {};
+    if (parameter->GetType() != AnimParamType_t::ANIMPARAM_FLOAT) {
+        Error(&object,
+              "Value set to an invalid type of parameter.  Param is of type %s, expected %s",
+              GetAnimParamTypeName(parameter->GetType()),
+              GetAnimParamTypeName(AnimParamType_t::ANIMPARAM_FLOAT));
+        return {};
+    }
+    if (!parameter->GetPermissions()) return {parameter->GetDefaultValue().Get<float>(), {}}; // it never changes
+    CheckParameterNetworked(value.m_paramID);
+    return {0, GetParamHandle(value.m_paramID)};
+}
+
+int CAnimGraphDoc_CompileContext::GetTagIndex(AnimTagID id) const {
+    const auto& tags = m_SharedData.m_pTagManagerUpdater;
+    return tags && id.IsValid() ? tags->FindTagIndex(id) : -1;
+}
+
+const CAnimComponentUpdater* CAnimGraphDoc_CompileContext::FindComponentUpdater(AnimComponentID id) const {
+    for (const CSmartPtr<CAnimComponentUpdater>& component : m_SharedData.m_components)
+        if (component && component->m_id == id) return component.Get();
+    return nullptr;
+}
+
+// --- The model ------------------------------------------------------------------------------------------
+
+const CUtlString& CAnimGraphDoc_CompileContext::RemapAnimName(const CUtlString& name) const {
+    const int slot = m_AnimNameMap.Find(name, HashString(name));
+    return slot < 0 ? name : m_AnimNameMap.Value(slot);
+}
+int CAnimGraphDoc_CompileContext::FindSequenceIndex(const CUtlString& name) const {
+    return m_pModel && !name.IsEmpty() ? m_pModel->LookupSequence(RemapAnimName(name)) : -1;
+}
+const ISequence* CAnimGraphDoc_CompileContext::GetSequence(int sequence) const {
+    return m_pModel && m_pModel->IsValidSequence(sequence) ? &m_pModel->GetSequence(sequence) : nullptr;
+}
+CPoseHandle CAnimGraphDoc_CompileContext::AddStaticPose(int sequence, float cycle) {
+    auto* poses = dynamic_cast<CStaticPoseCacheBuilder*>(m_SharedData.m_pStaticPoseCache.Get());
+    return poses ? poses->AddPose(sequence, cycle) : CPoseHandle();
+}
+
+// --- Scripts --------------------------------------------------------------------------------------------
+
+AnimScriptHandle CAnimGraphDoc_CompileContext::AddScript(AnimGraphDocScript_t script) {
+    if (script.m_Code.IsEmpty() && script.m_FileName.IsEmpty()) return {};
+    return AnimScriptHandle(uint32_t(m_Scripts.AddToTail(std::move(script))));
+}
+AnimScriptHandle CAnimGraphDoc_CompileContext::AddScriptFile(const Reflection::Object& object, AnimScriptType type,
+                                                             const CUtlString& fileName) {
+    return AddScript({.m_FileName = fileName, .m_pObject = &object, .m_eType = type});
+}
+AnimScriptHandle CAnimGraphDoc_CompileContext::AddScriptCode(const Reflection::Object& object, AnimScriptType type,
+                                                             const CUtlString& code) {
+    return AddScript({.m_Code = code, .m_pObject = &object, .m_eType = type});
+}
+
+// --- Messages -------------------------------------------------------------------------------------------
+
+void CAnimGraphDoc_CompileContext::Log(AnimGraphLogSeverity severity, const Reflection::Object* object,
+                                       std::string text) {
+    text.erase(text.find_last_not_of(" \t\r\n") + 1);
+    if (object) text = GetAnimGraphDocObjectName(*object) + ": " + text + "\n";
+    auto* node = dynamic_cast<const CAnimGraphDoc_Node*>(object);
+    m_Graph.GetLogManager().SendLogMessage(severity, node ? GetNodePath(m_Graph, *node) : CAnimNodePath(), text);
+}
+
+#define MESSAGE_FUNCTION(Name, severity)                                                                               \
+    void CAnimGraphDoc_CompileContext::Name(const Reflection::Object* object, const char* format, ...) {               \
+        va_list arguments;                                                                                             \
+        va_start(arguments, format);                                                                                   \
+        Log(AnimGraphLogSeverity::severity, object, FormatText(format, arguments));                                    \
+        va_end(arguments);                                                                                             \
+    }
+MESSAGE_FUNCTION(Message, Message)
+MESSAGE_FUNCTION(Warning, Warning)
+MESSAGE_FUNCTION(Error, Error)
+MESSAGE_FUNCTION(CriticalError, CriticalError)

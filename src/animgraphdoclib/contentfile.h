@@ -1,0 +1,11 @@
+#pragma once
+// Files that a document names relative to the content folders.
+
+#include "morv0/strings.h"
+#include "morv0/vector.h"
+
+#include <optional>
+#include <string>
+
+// Nothing, with a text for people, when the file can't be read.
+std::optional<std::string> ReadContentFile(const CUtlString& path, CUtlVector<CUtlString>& errors);

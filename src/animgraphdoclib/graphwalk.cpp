@@ -1,0 +1,117 @@
+#include "animgraphdoclib/graphwalk.h"
+
+#include "animgraphdoclib/container.h"
+#include "animgraphdoclib/subgraphnode.h"
+
+// The nodes inside of the container that a path ends at; null when there is none.
+static const CAnimGraphDoc_NodeManager* FindLevel(std::span<const AnimNodeID> path,
+                                                  const CAnimGraphDoc_SubGraph& root) {
+    const CAnimGraphDoc_NodeManager* nodes = &root.m_nodeManager;
+    for (AnimNodeID id : path) {
+        auto* container = nodes ? nodes->FindNode<CAnimGraphDoc_ContainerNodeBase>(id) : nullptr;
+        nodes = container ? container->GetNodeManager() : nullptr;
+    }
+    return nodes;
+}
+
+CAnimGraphDoc_Node* FindNodeByConnection(const CAnimGraphDoc_NodeConnection& connection, CAnimNodePath& path,
+                                         const CAnimGraphDoc_SubGraph& root) {
+    CAnimGraphDoc_NodeConnection next = connection;
+    // A connection passes each boundary of a path a few times at most, unless it leads in a circle.
+    for (int step = 0; step < 1000; ++step) {
+        const CAnimGraphDoc_NodeManager* nodes = FindLevel(path.Ids(), root);
+        CAnimGraphDoc_Node* node = nodes ? nodes->FindNode(next.m_nodeID) : nullptr;
+        auto* proxy = dynamic_cast<IAnimGraphDoc_ProxyNode*>(node);
+        if (!proxy) return node;
+        const CAnimGraphDoc_NodeConnection former = next;
+        const CAnimNodePath formerPath = path;
+        if (!proxy->ResolveConnection(next, path)) return nullptr;
+        if (next == former && path == formerPath) return node;
+    }
+    return nullptr;
+}
+
+CAnimGraphDoc_Node* FindNodeByPath(const CAnimNodePath& path, const CAnimGraphDoc_SubGraph& root) {
+    const std::span<const AnimNodeID> ids = path.Ids();
+    if (ids.empty()) return nullptr;
+    const CAnimGraphDoc_NodeManager* nodes = FindLevel(ids.first(ids.size() - 1), root);
+    return nodes ? nodes->FindNode(ids.back()) : nullptr;
+}
+
+static bool FindNodePath(const CAnimGraphDoc_NodeManager& nodes, const CAnimGraphDoc_Node& node, CAnimNodePath& path) {
+    const CAnimNodePath level = path;
+    if (nodes.FindNode(node.m_nNodeID) == &node) return path.Append(node.m_nNodeID);
+    for (const CAnimGraphDoc_ContainerNodeBase* container : nodes.GetContainerNodes()) {
+        path = level;
+        const CAnimGraphDoc_NodeManager* inside = container->GetNodeManager();
+        if (inside && path.Append(container->m_nNodeID) && FindNodePath(*inside, node, path)) return true;
+    }
+    return false;
+}
+
+CAnimNodePath GetNodePath(const CAnimGraphDoc_SubGraph& root, const CAnimGraphDoc_Node& node) {
+    CAnimNodePath path;
+    return FindNodePath(root.m_nodeManager, node, path) ? path : CAnimNodePath();
+}
+
+static void VisitNodes(const CAnimGraphDoc_NodeManager& nodes, const CAnimNodePath& path,
+                       const AnimGraphDocNodeVisitor& visit) {
+    for (CAnimGraphDoc_Node* node : nodes.GetNodes()) {
+        visit(*node, path);
+        auto* container = dynamic_cast<const CAnimGraphDoc_ContainerNodeBase*>(node);
+        CAnimNodePath inside = path;
+        if (container && container->GetNodeManager() && inside.Append(node->m_nNodeID))
+            VisitNodes(*container->GetNodeManager(), inside, visit);
+    }
+}
+void ForEachNode(const CAnimGraphDoc_SubGraph& root, const AnimGraphDocNodeVisitor& visit) {
+    VisitNodes(root.m_nodeManager, {}, visit);
+}
+
+static void VisitSubGraphs(CAnimGraphDoc_NodeManager& nodes,
+                           const std::function<void(CAnimGraphDoc_SubGraph&)>& visit) {
+    for (CAnimGraphDoc_ContainerNodeBase* container : nodes.GetContainerNodes()) {
+        auto* node = dynamic_cast<CAnimGraphDoc_SubGraphNode*>(container);
+        if (node && node->GetSubGraph())
+            ForEachSubGraph(*node->GetSubGraph(), visit);
+        else if (CAnimGraphDoc_NodeManager* inside = container->GetNodeManager())
+            VisitSubGraphs(*inside, visit);
+    }
+}
+void ForEachSubGraph(CAnimGraphDoc_SubGraph& subGraph, const std::function<void(CAnimGraphDoc_SubGraph&)>& visit) {
+    visit(subGraph);
+    VisitSubGraphs(subGraph.m_nodeManager, visit);
+}
+
+void CollectIDsNamedInText(std::string_view text, const CAnimGraphDoc_Graph& graph, AnimGraphDocUsedIDs& used) {
+    for (const CSmartPtr<CAnimParameterBase>& parameter : graph.GetParameterManager().m_Parameters)
+        if (parameter && text.find(parameter->GetName()) != text.npos) used.Add(parameter->m_id);
+    for (const CSmartPtr<CAnimTagBase>& tag : graph.GetTagManager().m_tags)
+        if (tag && text.find(tag->GetName()) != text.npos) used.Add(tag->m_tagID);
+}
+
+// --- Choices --------------------------------------------------------------------------------------------
+
+static Attribute::UI::Choice_t MakeChoice(AnimID id, const CUtlString& label) {
+    return {CUtlString(std::to_string(int32_t(id.m_id))), label};
+}
+
+CUtlVector<Attribute::UI::Choice_t> GetComponentChoices(const CAnimGraphDoc_Graph* graph) {
+    CUtlVector<Attribute::UI::Choice_t> choices{MakeChoice({}, "<Unassigned>")};
+    auto add = [&](const CAnimGraphDoc_SubGraph& subGraph) {
+        for (const CSmartPtr<CAnimGraphDoc_Component>& component : subGraph.m_componentManager.m_components)
+            if (component) choices.push_back(MakeChoice(component->m_id, GetAnimGraphDocObjectName(*component)));
+    };
+    if (!graph) return choices;
+    add(*graph);
+    for (const CAnimGraphDoc_SubGraph* subGraph : graph->GetSubGraphManager().GetLoadedSubGraphs()) add(*subGraph);
+    return choices;
+}
+
+CUtlVector<Attribute::UI::Choice_t> GetTagChoices(const CAnimGraphDoc_Graph* graph) {
+    CUtlVector<Attribute::UI::Choice_t> choices{MakeChoice({}, "<Unassigned>")};
+    if (!graph) return choices;
+    for (const CSmartPtr<CAnimTagBase>& tag : graph->GetTagManager().m_tags)
+        if (tag) choices.push_back(MakeChoice(tag->m_tagID, tag->GetName()));
+    return choices;
+}

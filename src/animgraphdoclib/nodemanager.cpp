@@ -1,0 +1,95 @@
+#include "animgraphdoclib/nodemanager.h"
+
+#include "animgraphdoclib/container.h"
+#include "classes.h"
+#include "reflection/factory.h"
+
+REFLECTED_CLASS(CAnimGraphDoc_NodeManager, void, .storesClassName = true,
+                .load = CALL(CAnimGraphDoc_NodeManager::OnLoaded))
+
+static constexpr Reflection::CTypeFactory<CAnimGraphDoc_Node> g_NodeFactory{g_AnimGraphDocNodeClasses};
+
+CAnimGraphDoc_NodeManager& CAnimGraphDoc_NodeManager::operator=(const CAnimGraphDoc_NodeManager& other) {
+    if (this == &other) return *this;
+    m_nodes.RemoveAll();
+    m_pOwner = other.m_pOwner;
+    CopyFrom(other);
+    return *this;
+}
+
+void CAnimGraphDoc_NodeManager::CopyFrom(const CAnimGraphDoc_NodeManager& other) {
+    for (const CAnimGraphDoc_Node* node : other.GetNodes()) AddNodeCopy(*node);
+}
+
+// --- Adding and removing --------------------------------------------------------------------------------
+
+CAnimGraphDoc_Node* CAnimGraphDoc_NodeManager::AddNode(CAnimGraphDoc_Node* node) {
+    if (!node) return nullptr;
+    node->m_nNodeID = GenerateUniqueNodeID();
+    node->SetOwner(m_pOwner);
+    m_nodes.Value(m_nodes.FindOrInsert(node->m_nNodeID, HashKey(node->m_nNodeID))) = node;
+    return node;
+}
+
+CAnimGraphDoc_Node* CAnimGraphDoc_NodeManager::CreateNode(const char* className) {
+    return AddNode(g_NodeFactory.Create(className));
+}
+
+CAnimGraphDoc_Node* CAnimGraphDoc_NodeManager::AddNodeCopy(const CAnimGraphDoc_Node& source) {
+    const AnimNodeID id = source.m_nNodeID;
+    if (m_nodes.Find(id, HashKey(id)) >= 0) return nullptr;
+    auto* copy = static_cast<CAnimGraphDoc_Node*>(source.Clone(Reflection::GetTypeID<CAnimGraphDoc_Node>()));
+    if (!copy) return nullptr;
+    copy->SetOwner(m_pOwner);
+    m_nodes.Value(m_nodes.FindOrInsert(id, HashKey(id))) = copy;
+    return copy;
+}
+
+void CAnimGraphDoc_NodeManager::RemoveNode(AnimNodeID id) { m_nodes.Remove(id, HashKey(id)); }
+
+AnimNodeID CAnimGraphDoc_NodeManager::GenerateUniqueNodeID() const {
+    return NewAnimID<AnimNodeID>([this](AnimNodeID id) { return FindNode(id); });
+}
+
+std::vector<const Reflection::CTypeInfo*> CAnimGraphDoc_NodeManager::GetCreatableNodeTypes(bool includeDeprecated) {
+    return g_NodeFactory.GetRegisteredTypes(includeDeprecated);
+}
+
+// --- Finding --------------------------------------------------------------------------------------------
+
+CAnimGraphDoc_Node* CAnimGraphDoc_NodeManager::FindNode(AnimNodeID id) const {
+    const int slot = id.IsValid() ? m_nodes.Find(id, HashKey(id)) : -1;
+    return slot < 0 ? nullptr : m_nodes.Value(slot).Get();
+}
+
+CUtlVector<CAnimGraphDoc_Node*> CAnimGraphDoc_NodeManager::GetNodes() const {
+    CUtlVector<CAnimGraphDoc_Node*> nodes;
+    for (int slot = 0; slot < m_nodes.SlotCount(); ++slot)
+        if (m_nodes.IsOccupied(slot) && m_nodes.Value(slot)) nodes.push_back(m_nodes.Value(slot).Get());
+    return nodes;
+}
+
+CUtlVector<CAnimGraphDoc_ContainerNodeBase*> CAnimGraphDoc_NodeManager::GetContainerNodes() const {
+    CUtlVector<CAnimGraphDoc_ContainerNodeBase*> containers;
+    for (CAnimGraphDoc_Node* node : GetNodes())
+        if (auto* container = dynamic_cast<CAnimGraphDoc_ContainerNodeBase*>(node)) containers.push_back(container);
+    return containers;
+}
+
+// --- Everything -----------------------------------------------------------------------------------------
+
+void CAnimGraphDoc_NodeManager::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
+    m_pOwner = owner;
+    for (CAnimGraphDoc_Node* node : GetNodes()) node->SetOwner(owner);
+}
+
+void CAnimGraphDoc_NodeManager::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
+    for (const CAnimGraphDoc_Node* node : GetNodes()) node->CollectUsedIDs(used);
+}
+
+void CAnimGraphDoc_NodeManager::OnLoaded(CKV3TransferLoadContext&) {
+    std::vector<AnimNodeID> empty;
+    for (int slot = 0; slot < m_nodes.SlotCount(); ++slot)
+        if (m_nodes.IsOccupied(slot) && !m_nodes.Value(slot)) empty.push_back(m_nodes.Key(slot));
+    for (AnimNodeID id : empty) RemoveNode(id);
+}

@@ -1,0 +1,133 @@
+#include "animgraphdoclib/paramspans.h"
+
+#include "animgraph/attributes.h"
+#include "animgraphdoclib/compilecontext.h"
+
+#include <algorithm>
+
+static void ReflectSample(Reflection::CTypeInfo& type) {
+    type.AddAttribute(Attribute::UI::AutoExpand());
+    type.FindField("value")->AddAttribute(
+        Attribute::UI::AnimGraph::EditParameterValue(&CAnimGraphDoc_ParamSpanSample::GetParameter));
+}
+CLASS(CAnimGraphDoc_ParamSpanSample, void, .label = "Sample", .reflect = ReflectSample)
+
+static void ReflectSpan(Reflection::CTypeInfo& type) {
+    type.AddAttribute(Attribute::AnimGraph::UseReflectionEditor());
+    type.AddAttribute(Attribute::ObjectName(&CAnimGraphDoc_ParamSpan::GetName));
+    type.AddAttribute(Attribute::ObjectColor(&CAnimGraphDoc_ParamSpan::GetColor));
+    type.FindField("samples")->AddAttribute(Attribute::Array::OnElementAdded(&CAnimGraphDoc_ParamSpan::LinkSamples));
+}
+REFLECTED_CLASS(CAnimGraphDoc_ParamSpan, Reflection::Object, KEEPS_STORED_FORM(CAnimGraphDoc_ParamSpan),
+                .reflect = ReflectSpan)
+CLASS(IAnimGraphDoc_ParamSpanContainer, void)
+
+// --- Spans ----------------------------------------------------------------------------------------------
+
+const CAnimParameterBase* CAnimGraphDoc_ParamSpanSample::GetParameter() const {
+    return m_pSpan ? m_pSpan->GetParameter() : nullptr;
+}
+
+CAnimGraphDoc_ParamSpan::CAnimGraphDoc_ParamSpan(const CAnimGraphDoc_ParamSpan& other) : CAnimGraphDoc_Object(other) {
+    *this = other;
+}
+CAnimGraphDoc_ParamSpan& CAnimGraphDoc_ParamSpan::operator=(const CAnimGraphDoc_ParamSpan& other) {
+    CAnimGraphDoc_Object::operator=(other);
+    m_samples = other.m_samples;
+    m_id = other.m_id;
+    m_flStartCycle = other.m_flStartCycle;
+    m_flEndCycle = other.m_flEndCycle;
+    LinkSamples();
+    return *this;
+}
+
+void CAnimGraphDoc_ParamSpan::LinkSamples(int) {
+    for (CAnimGraphDoc_ParamSpanSample& sample : m_samples) sample.m_pSpan = this;
+}
+void CAnimGraphDoc_ParamSpan::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
+    CAnimGraphDoc_Object::SetOwner(owner);
+    LinkSamples();
+}
+
+CAnimGraphDoc_ParamSpanSample& CAnimGraphDoc_ParamSpan::AddSample(const CAnimVariant& value, float cycle) {
+    CAnimGraphDoc_ParamSpanSample& sample = m_samples.emplace_back();
+    sample.m_value = value;
+    sample.m_flCycle = cycle;
+    sample.m_pSpan = this;
+    return sample;
+}
+
+const CAnimParameterBase* CAnimGraphDoc_ParamSpan::GetParameter() const {
+    return GetGraph() ? GetGraph()->GetParameterManager().GetParameterByID(m_id) : nullptr;
+}
+CUtlString CAnimGraphDoc_ParamSpan::GetName() const {
+    const CAnimParameterBase* parameter = GetParameter();
+    return "Set " + (parameter ? parameter->GetName() : CUtlString("Invalid Parameter"));
+}
+Color CAnimGraphDoc_ParamSpan::GetColor() const {
+    const Color black{0, 0, 0, 255};
+    const CAnimParameterBase* parameter = GetParameter();
+    return parameter ? Reflection::GetColorAttribute(Reflection::CValueRef::To(*parameter), black) : black;
+}
+
+CAnimGraphDoc_ParamSpan* IAnimGraphDoc_ParamSpanContainer::AddParamSpan(AnimParamID parameter) {
+    CSmartPtr<CAnimGraphDoc_ParamSpan> span(new CAnimGraphDoc_ParamSpan(parameter));
+    if (auto* owner = dynamic_cast<CAnimGraphDoc_Object*>(this)) span->SetOwner(owner->GetOwner());
+    GetParamSpans().push_back(span);
+    return span.Get();
+}
+void IAnimGraphDoc_ParamSpanContainer::RemoveParamSpan(const CAnimGraphDoc_ParamSpan* span) {
+    if (span) GetParamSpans().FindAndRemove(span);
+}
+void IAnimGraphDoc_ParamSpanContainer::CollectParamIDs(AnimGraphDocUsedIDs& used) const {
+    for (const CSmartPtr<CAnimGraphDoc_ParamSpan>& span : GetParamSpans())
+        if (span) used.Add(span->m_id);
+}
+
+// --- Compiling ------------------------------------------------------------------------------------------
+
+static ParamSpan_t CompileSpan(const CAnimGraphDoc_ParamSpan& span, CAnimParamHandle parameter) {
+    ParamSpan_t compiled;
+    compiled.m_hParam = parameter;
+    compiled.m_eParamType = parameter.m_type;
+    compiled.m_flStartCycle = span.m_flStartCycle;
+    compiled.m_flEndCycle = span.m_flEndCycle;
+    for (const CAnimGraphDoc_ParamSpanSample& sample : span.m_samples) {
+        ParamSpanSample_t& target = compiled.m_samples.emplace_back();
+        target.m_value = sample.m_value;
+        target.m_flCycle = sample.m_flCycle;
+    }
+    std::ranges::stable_sort(compiled.m_samples, {}, &ParamSpanSample_t::m_flCycle);
+    for (ParamSpanSample_t& sample : compiled.m_samples)
+        sample.m_flCycle = span.m_flStartCycle + (span.m_flEndCycle - span.m_flStartCycle) * sample.m_flCycle;
+    return compiled;
+}
+
+bool CompileParamSpans(const IAnimGraphDoc_ParamSpanContainer::ParamSpans& spans, const Reflection::Object& object,
+                       CAnimGraphDoc_CompileContext& context, CUtlVector<ParamSpan_t>& compiled) {
+    CUtlVector<ParamSpan_t> result;
+    for (const CSmartPtr<CAnimGraphDoc_ParamSpan>& span : spans) {
+        if (!span) continue;
+        const CAnimParameterBase* parameter = context.FindParameter(span->m_id);
+        const CAnimParamHandle handle = context.GetParamHandle(span->m_id);
+        if (!parameter || !handle.IsValid()) {
+            context.Error(&object, "Parameter span is referencing a missing or invalid parameter");
+            return false;
+        }
+        if (!parameter->m_bGraphWritable) {
+            context.Error(&object,
+                          "Parameter %s used in a timeline span cannot be written to by the graph.  Please remove the "
+                          "span or mark the parameter is Graph Writable",
+                          parameter->GetName().Get());
+            return false;
+        }
+        if (span->m_samples.empty())
+            context.Warning(&object,
+                            "Span for parameter %s does not have any samples, so it will be ignored",
+                            parameter->GetName().Get());
+        else
+            result.push_back(CompileSpan(*span, handle));
+    }
+    compiled = std::move(result);
+    return true;
+}

@@ -1,0 +1,33 @@
+#include "animgraphdoclib/scriptfiles.h"
+
+#include "contentfile.h"
+#include "iface/filesystem.h"
+#include "iface/globals.h"
+#include "morv0/buffer.h"
+
+std::optional<std::string> ReadContentFile(const CUtlString& path, CUtlVector<CUtlString>& errors) {
+    auto fail = [&](const char* reason, const char* file) {
+        errors.push_back(CUtlString(std::string(reason) + file));
+        return std::nullopt;
+    };
+    CBufferString fullPath;
+    CUtlBuffer buffer;
+    if (!g_pFullFileSystem->RelativePathToFullPath(path.Get(), "CONTENT", &fullPath))
+        return fail("Failed to convert relative path to full path.  Relative path: ", path.Get());
+    if (!g_pFullFileSystem->FileExists(fullPath.Get())) return fail("File does not exist.  Filename: ", fullPath.Get());
+    if (!g_pFullFileSystem->ReadFile(fullPath.Get(), nullptr, buffer))
+        return fail("Failed to read file.  Filename: ", fullPath.Get());
+    return std::string(buffer.View());
+}
+
+std::shared_ptr<const CUtlString> CAnimGraphDoc_ScriptEditManager::GetScriptFile(const CUtlString& path,
+                                                                                 CUtlVector<CUtlString>& errors) {
+    if (path.IsEmpty()) return nullptr;
+    if (auto found = m_Files.find(path); found != m_Files.end())
+        if (auto text = found->second.lock()) return text;
+    const std::optional<std::string> content = ReadContentFile(path, errors);
+    if (!content) return nullptr;
+    auto text = std::make_shared<const CUtlString>(*content);
+    m_Files[path] = text;
+    return text;
+}

@@ -1,0 +1,97 @@
+#include "animgraphdoclib/subgraphmanager.h"
+
+#include "animgraphdoclib/graphfile.h"
+#include "animgraphdoclib/graphwalk.h"
+#include "animgraphdoclib/subgraphnode.h"
+#include "contentfile.h"
+
+CAnimGraphDoc_SubGraphManager::~CAnimGraphDoc_SubGraphManager() = default;
+
+// --- Files ----------------------------------------------------------------------------------------------
+
+CAnimGraphDoc_SubGraphHandle CAnimGraphDoc_SubGraphManager::MakeHandle(const CUtlString& name) {
+    Entry& entry = m_SubGraphs[name];
+    ++entry.useCount;
+    auto release = [name, manager = CSmartPtr<CAnimGraphDoc_SubGraphManager>(this)](void*) {
+        manager->ReleaseSubGraph(name);
+    };
+    return {entry.subGraph.get(), name, std::shared_ptr<void>(entry.subGraph.get(), release)};
+}
+
+void CAnimGraphDoc_SubGraphManager::ReleaseSubGraph(const CUtlString& name) {
+    auto found = m_SubGraphs.find(name);
+    if (found == m_SubGraphs.end() || --found->second.useCount > 0) return;
+    // Its nodes may release other sub-graphs, so that it must be out of the table before it goes.
+    const std::unique_ptr<CAnimGraphDoc_SubGraph> subGraph = std::move(found->second.subGraph);
+    m_SubGraphs.erase(found);
+}
+
+CAnimGraphDoc_SubGraphHandle CAnimGraphDoc_SubGraphManager::LoadAnimGraphFile(const CUtlString& name,
+                                                                              CUtlVector<CUtlString>& errors) {
+    if (name.IsEmpty()) return {};
+    if (m_Loading.HasElement(name)) {
+        errors.push_back(CUtlString::CreateFormatted("Sub-graph contains itself: %s", name.Get()));
+        return {};
+    }
+    if (m_SubGraphs.contains(name)) return MakeHandle(name);
+
+    const std::optional<std::string> text = ReadContentFile(name, errors);
+    std::unique_ptr<CAnimGraphDoc_SubGraph> subGraph = text ? LoadAnimGraphFromKV3(*text, false, errors) : nullptr;
+    if (!subGraph) return {};
+    subGraph->SetOwner(&m_Owner);
+    MergeLocalParametersAndTags(*subGraph);
+    m_SubGraphs[name].subGraph = std::move(subGraph);
+    CAnimGraphDoc_SubGraphHandle handle = MakeHandle(name);
+    m_Loading.push_back(name);
+    LoadNodeSubGraphs(handle.m_pSubGraph->m_nodeManager, errors);
+    m_Loading.pop_back();
+    return handle;
+}
+
+void CAnimGraphDoc_SubGraphManager::LoadNodeSubGraphs(CAnimGraphDoc_NodeManager& nodes,
+                                                      CUtlVector<CUtlString>& errors) {
+    for (CAnimGraphDoc_ContainerNodeBase* container : nodes.GetContainerNodes()) {
+        if (auto* node = dynamic_cast<CAnimGraphDoc_SubGraphNode*>(container)) {
+            if (const CAnimGraphDoc_SubGraphHandle subGraph = LoadAnimGraphFile(node->m_subGraphFilename, errors))
+                node->SetSubGraph(subGraph);
+        } else if (CAnimGraphDoc_NodeManager* inside = container->GetNodeManager()) {
+            LoadNodeSubGraphs(*inside, errors);
+        }
+    }
+}
+
+CUtlVector<CAnimGraphDoc_SubGraph*> CAnimGraphDoc_SubGraphManager::GetLoadedSubGraphs() const {
+    CUtlVector<CAnimGraphDoc_SubGraph*> subGraphs;
+    for (const auto& [name, entry] : m_SubGraphs) subGraphs.push_back(entry.subGraph.get());
+    return subGraphs;
+}
+
+// --- Parameters and tags --------------------------------------------------------------------------------
+
+void CAnimGraphDoc_SubGraphManager::MergeLocalParametersAndTags(const CAnimGraphDoc_SubGraph& subGraph) {
+    CAnimGraphDoc_ParameterManager& parameters = m_Owner.m_Graph.GetParameterManager();
+    CAnimGraphDoc_TagManager& tags = m_Owner.m_Graph.GetTagManager();
+    for (const CSmartPtr<CAnimParameterBase>& parameter : subGraph.m_localParameters)
+        if (parameter && !parameters.GetParameterByID(parameter->m_id)) parameters.AddParameterCopy(*parameter);
+    for (const CSmartPtr<CAnimTagBase>& tag : subGraph.m_localTags)
+        if (tag && !tags.GetTagByID(tag->m_tagID)) tags.AddTagCopy(*tag);
+}
+
+void CAnimGraphDoc_SubGraphManager::ApplySubGraphParametersAndTags(const CAnimGraphDoc_SubGraph& subGraph) {
+    CAnimGraphDoc_ParameterManager& parameters = m_Owner.m_Graph.GetParameterManager();
+    CAnimGraphDoc_TagManager& tags = m_Owner.m_Graph.GetTagManager();
+    for (const CSmartPtr<CAnimParameterBase>& parameter : subGraph.m_localParameters)
+        if (const auto* known = parameter ? parameters.GetParameterByID(parameter->m_id) : nullptr)
+            parameters.ReplaceParameterAt(parameters.m_Parameters.Find(known), *parameter);
+    for (const CSmartPtr<CAnimTagBase>& tag : subGraph.m_localTags)
+        if (const auto* known = tag ? tags.GetTagByID(tag->m_tagID) : nullptr)
+            tags.ReplaceTagAt(tags.m_tags.Find(known), *tag);
+    MergeLocalParametersAndTags(subGraph);
+}
+
+void CAnimGraphDoc_SubGraphManager::ApplyAllSubGraphs() {
+    CAnimGraphDoc_SubGraph& graph = m_Owner.m_Graph;
+    ForEachSubGraph(graph, [&](const CAnimGraphDoc_SubGraph& subGraph) {
+        if (&subGraph != &graph) ApplySubGraphParametersAndTags(subGraph);
+    });
+}

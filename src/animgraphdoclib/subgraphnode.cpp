@@ -1,0 +1,47 @@
+#include "animgraphdoclib/subgraphnode.h"
+
+#include "animgraphdoclib/graphwalk.h"
+#include "animgraphdoclib/logmanager.h"
+
+REFLECTED_CLASS(CAnimGraphDoc_SubGraphNode, CAnimGraphDoc_ContainerNodeBase, .label = "SubGraph",
+                .icon = "game:tools/images/animgraph_editor/node_icon_subgraph.png",
+                .metadata = {{"Color", 0x232323ff}, {"MPropertyExtendedEditor", "SubGraphPropertiesEditor"}})
+
+CUtlString CAnimGraphDoc_SubGraphNode::GetName() const {
+    const bool isNamed = !m_sName.IsEmpty() && m_sName != "Unnamed";
+    return isNamed || m_subGraphFilename.IsEmpty() ? CAnimGraphDoc_Node::GetName() : K_FileBase(m_subGraphFilename);
+}
+
+CAnimGraphDoc_NodeManager* CAnimGraphDoc_SubGraphNode::GetNodeManager() {
+    return m_subGraph ? &m_subGraph.m_pSubGraph->m_nodeManager : nullptr;
+}
+
+void CAnimGraphDoc_SubGraphNode::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
+    if (m_subGraph && used.m_bNested) m_subGraph.m_pSubGraph->CollectUsedIDs(used);
+}
+
+void CAnimGraphDoc_SubGraphNode::SetSubGraph(const CAnimGraphDoc_SubGraphHandle& subGraph) {
+    UnlinkInputNode();
+    m_subGraph = subGraph;
+    LinkBoundaryNodes();
+}
+
+void CAnimGraphDoc_SubGraphNode::ReloadSubGraph() {
+    CAnimGraphDoc_SubGraphHandle subGraph;
+    if (const CAnimGraphDoc_Graph* graph = GetGraph()) {
+        CUtlVector<CUtlString> errors;
+        subGraph = graph->GetSubGraphManager().LoadAnimGraphFile(m_subGraphFilename, errors);
+        bool containsThis = false;
+        if (subGraph)
+            ForEachNode(*subGraph.m_pSubGraph,
+                        [&](const CAnimGraphDoc_Node& node, const CAnimNodePath&) { containsThis |= &node == this; });
+        if (containsThis) {
+            errors.push_back(CUtlString::CreateFormatted("Sub-graph contains itself: %s", m_subGraphFilename.Get()));
+            subGraph = {};
+        }
+        const CAnimNodePath path = GetNodePath(*graph, *this);
+        for (const CUtlString& error : errors)
+            graph->GetLogManager().SendLogMessage(AnimGraphLogSeverity::Error, path, GetName() + ": " + error + "\n");
+    }
+    SetSubGraph(subGraph);
+}

@@ -1,0 +1,55 @@
+#include "animgraphdoclib/tagmanager.h"
+
+#include "animgraph/tagtypes.h"
+#include "createbyname.h"
+#include "reflection/attributes.h"
+
+static void Reflect(Reflection::CTypeInfo& type) {
+    using Manager = CAnimGraphDoc_TagManager;
+    Reflection::CField& field = *type.FindField("tags");
+    field.AddAttribute(Attribute::Icon({"game:tools/images/animgraph_editor/animgraph_tag_icon.png"}));
+    field.AddAttribute(Attribute::ArrayOperator({&Manager::GetTagTypes, &Manager::AddTag, &Manager::RemoveTag}));
+}
+CLASS(CAnimGraphDoc_TagManager, Reflection::Object, .load = CALL(CAnimGraphDoc_TagManager::OnLoaded),
+      .reflect = Reflect)
+
+CAnimTagBase* CAnimGraphDoc_TagManager::AddTag(const char* className) {
+    auto* tag = CreateByName<CAnimTagBase>(g_AnimTagClasses, className);
+    if (tag) tag->m_tagID = m_Index.NewID();
+    return m_Index.Add(m_tags, tag);
+}
+CAnimTagBase* CAnimGraphDoc_TagManager::AddTagCopy(const CAnimTagBase& source) {
+    return m_Index.Add(m_tags, CloneAs(source));
+}
+void CAnimGraphDoc_TagManager::ReplaceTagAt(int index, const CAnimTagBase& source) {
+    m_Index.Replace(m_tags, index, CloneAs(source));
+}
+
+std::vector<const Reflection::CTypeInfo*> CAnimGraphDoc_TagManager::GetTagTypes(bool includeDeprecated) const {
+    return Reflection::GetRegisteredTypes(g_AnimTagClasses, includeDeprecated);
+}
+
+void CAnimGraphDoc_TagManager::OnLoaded(CKV3TransferLoadContext&) {
+    std::erase_if(m_tags, [](const CSmartPtr<CAnimTagBase>& tag) { return !tag; });
+    m_Index.Rebuild(m_tags);
+}
+
+// --- Spans ----------------------------------------------------------------------------------------------
+
+REFLECTED_CLASS(CAnimGraphDoc_TagSpan, Reflection::Object, KEEPS_STORED_FORM(CAnimGraphDoc_TagSpan))
+CLASS(IAnimGraphDoc_TagSpanContainer, void)
+
+CAnimGraphDoc_TagSpan* IAnimGraphDoc_TagSpanContainer::AddTagSpan(AnimTagID tag) {
+    CSmartPtr<CAnimGraphDoc_TagSpan> span(new CAnimGraphDoc_TagSpan);
+    span->m_id = tag;
+    if (auto* owner = dynamic_cast<CAnimGraphDoc_Object*>(this)) span->SetOwner(owner->GetOwner());
+    GetTagSpans().push_back(span);
+    return span.Get();
+}
+void IAnimGraphDoc_TagSpanContainer::RemoveTagSpan(const CAnimGraphDoc_TagSpan* span) {
+    if (span) GetTagSpans().FindAndRemove(span);
+}
+void IAnimGraphDoc_TagSpanContainer::CollectTagIDs(AnimGraphDocUsedIDs& used) const {
+    for (const CSmartPtr<CAnimGraphDoc_TagSpan>& span : GetTagSpans())
+        if (span) used.Add(span->m_id);
+}

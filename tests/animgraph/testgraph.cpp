@@ -1,0 +1,108 @@
+#include "testgraph.h"
+
+#include "schemalib/transfer.h"
+
+CLASS(TestNodeData, void, .name = "TestNode")
+REFLECTED_CLASS(CTestNode, CAnimUpdateNodeBase)
+REFLECTED_CLASS(CTestComponent, CAnimComponentUpdater)
+
+namespace {
+
+class CTestPoseOperation final : public CPoseOperation {
+public:
+    CTestPoseOperation(CPoseRecipe& recipe, std::vector<CPoseHandle> inputs, float height)
+        : m_Inputs(recipe.Copy(std::span<const CPoseHandle>(inputs))), m_flHeight(height) {
+        for (CPoseHandle input : inputs) recipe.Use(input);
+    }
+    CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override {
+        CSmartPtr<CAnimPose> pose =
+            m_Inputs.empty() ? context.AllocateBindPose() : context.GetWritablePose(m_Inputs[0]);
+        float height = m_flHeight;
+        for (size_t i = 1; i < m_Inputs.size(); ++i)
+            height += context.GetPose(m_Inputs[i])->GetLocalTransforms()[0].position.z;
+        pose->SetLocalTransform(0, {pose->GetLocalTransforms()[0].position + Vector(0, 0, height), 1, {}});
+        return pose;
+    }
+
+private:
+    std::span<const CPoseHandle> m_Inputs;
+    float m_flHeight;
+};
+
+} // namespace
+
+void CTestNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
+    CAnimUpdateNodeBase::AllocateInstanceData(builder);
+    m_data = builder.Add<TestNodeData>();
+    builder.AddNetVar(m_data, &TestNodeData::m_flSpeed, "Test:m_flSpeed");
+}
+
+void CTestNode::Update(CAnimUpdateContext& context) const {
+    Log("update");
+    ++context.Get(m_data).m_nUpdates;
+    if (m_onUpdate) m_onUpdate(context);
+    for (const CAnimUpdateNodeRef& child : m_children) context.UpdateChild(child, 0.75f, 2);
+}
+
+void CTestNode::UpdatePose(CAnimUpdateContext& context) const {
+    Log("pose");
+    std::vector<CPoseHandle> inputs;
+    for (const CAnimUpdateNodeRef& child : m_children)
+        if (child) inputs.push_back(child->GetPoseHandle(context));
+    SetPoseHandle(context, context.AddPoseOperation<CTestPoseOperation>(*this, inputs, m_flHeight));
+}
+
+TestGraph::TestGraph() {
+    CTestNode::s_log.clear();
+    resource.data = &model;
+    model.m_Bones.resize(2);
+    model.m_Bones[1].m_nParent = 0;
+    CSmartPtr<CAnimSkeleton> skeleton(new CAnimSkeleton);
+    skeleton->m_parents = {-1, 0};
+    skeleton->m_boneNames = {"root", "head"};
+    skeleton->m_children = {{1}, {}};
+    skeleton->m_localSpaceTransforms = {CTransform{{1, 0, 0}, 1, {}}, CTransform{{0, 0, 5}, 1, {}}};
+    skeleton->m_modelSpaceTransforms = {CTransform{{1, 0, 0}, 1, {}}, CTransform{{1, 0, 5}, 1, {}}};
+    graph->m_pSkeleton = skeleton;
+    graph->m_pParamListUpdater = new CAnimParameterManagerUpdater;
+    graph->m_pTagManagerUpdater = new CAnimTagManagerUpdater;
+    binding.m_pSharedData = graph;
+}
+
+CTestNode& TestGraph::AddNode(const char* name, std::vector<int> children, float height) {
+    CSmartPtr<CTestNode> node(new CTestNode);
+    node->m_name = name;
+    node->m_flHeight = height;
+    for (int child : children) node->m_children.emplace_back().m_nodeIndex = child;
+    const int index = graph->m_nodes.Count();
+    node->m_nodePath.Append(AnimNodeID(index));
+    graph->m_nodes.push_back(node);
+    graph->m_nodeIndexMap.Value(graph->m_nodeIndexMap.FindOrInsert(node->m_nodePath, HashKey(node->m_nodePath))) =
+        index;
+    graph->m_rootNodePath = node->m_nodePath; // the last one
+    return *node;
+}
+
+CAnimParamHandle TestGraph::AddParameter(CAnimParameterBase* parameter) {
+    CAnimParameterManagerUpdater& list = *graph->m_pParamListUpdater;
+    uint8_t place = 0;
+    for (CAnimParamHandle handle : list.m_indexToHandle) place += handle.m_type == parameter->GetType();
+    parameter->m_id = AnimParamID(100 + list.GetCount());
+    list.m_idToIndexMap.Value(list.m_idToIndexMap.FindOrInsert(parameter->m_id, HashKey(parameter->m_id))) =
+        list.GetCount();
+    list.m_parameters.push_back(parameter);
+    list.m_indexToHandle.push_back({parameter->GetType(), place});
+    return list.m_indexToHandle.back();
+}
+
+CSmartPtr<CAnimationGraphInstance> TestGraph::Start(AnimGraphInstanceCreateParams_t params) {
+    params.m_hModel = AnimModelHandle(&resource);
+    return binding.CreateInstance(params);
+}
+
+void TestGraph::AddComponent(bool enabled) {
+    CSmartPtr<CTestComponent> component(new CTestComponent);
+    component->m_id = AnimComponentID(5);
+    component->m_bStartEnabled = enabled;
+    graph->m_components.push_back(component);
+}

@@ -1,0 +1,111 @@
+#include "controlnodes.h"
+
+#include "animgraph/nodes/skeletalinput.h"
+#include "animgraph/poses/skeletalinput.h"
+#include "animgraph/vrinput.h"
+#include "modeldata/handskeleton.h"
+
+namespace {
+
+// A hand that points along X, with a straight index finger that may be bent up at its knuckle.
+struct TrackedHand final : IVRInputSource {
+    bool isTracked = true;
+    float bend = 0;
+    float GetFingerCurl(int) override { return 0; }
+    float GetFingerSplay(int) override { return 0; }
+    bool GetHandPose(std::optional<AnimVRHandMotionRange_t>, std::span<CTransform> bones) override {
+        for (CTransform& bone : bones) bone = {};
+        bones[1].position = {1, 0, 0};
+        const Vector direction = QuaternionForward(AngleQuaternion({-bend, 0, 0}));
+        for (int bone = 6; bone <= 10; ++bone) bones[bone].position = Vector(5, 0, 0) + direction * float(bone - 6);
+        return isTracked;
+    }
+};
+
+// The wrist, and a finger with two bones and a tip.
+struct HandTest {
+    TestGraph test;
+    TrackedHand hand;
+    CSmartPtr<CAnimationGraphInstance> instance;
+    CSkeletalInputUpdateNode& node = AddTestNode<CSkeletalInputUpdateNode>(test);
+
+    HandTest() {
+        CModel& model = test.model;
+        model.m_Bones.clear();
+        const char* names[] = {"root", "wrist", "finger1", "finger2", "tip"};
+        for (int i = 0; i < 5; ++i)
+            model.m_Bones.push_back({CUtlStringToken(names[i]), i - 1, names[i], {{i > 0 ? 2.0f : 0, 0, 0}, 1, {}}});
+        test.graph->m_pSkeleton = new CAnimSkeleton(model);
+        SkeletalInputOpFixedSettings_t& settings = node.m_fixedOpData;
+        settings.m_wristBones.emplace_back().m_boneIndex = 1;
+        FingerChain_t& finger = settings.m_fingers.emplace_back();
+        finger.m_targets.push_back({AnimVRFinger_t::AnimVrFinger_Index, 1});
+        finger.m_bones.resize(2);
+        finger.m_bones[0].m_boneIndex = 3;
+        finger.m_bones[1].m_boneIndex = 2;
+        finger.m_tipParentBoneIndex = 3;
+        finger.m_vTipOffset = {2, 0, 0};
+        test.graph->m_components.push_back(CSmartPtr<CAnimComponentUpdater>(new CVRInputComponentUpdater));
+        instance = test.Start();
+        static_cast<CVRInputComponentInstance*>(instance->GetComponentManager().GetComponent(0))
+            ->SetVRInputSource(&hand);
+    }
+    Vector At(int bone) {
+        instance->Update({}, instance->GetContext().GetTime(), instance->GetContext().GetTime() + 0.1f);
+        return instance->GetPose({})->GetModelSpaceTransform(bone).position;
+    }
+};
+
+} // namespace
+
+TEST(SkeletalInput, TheModelsHandFollowsTheTrackedOne) {
+    HandTest test;
+    EXPECT_LT((test.At(1) - Vector(1, 0, 0)).Length(), 1e-3f);
+    EXPECT_LT((test.At(4) - Vector(7, 0, 0)).Length(), 1e-3f);
+    test.hand.bend = 90;
+    EXPECT_LT((test.At(4) - Vector(3, 0, 4)).Length(), 1e-2f) << "straight up from its root";
+    test.node.m_fixedOpData.m_fingers[0].m_bones[0].m_boneIndex = 99;
+    EXPECT_LT((test.At(4) - Vector(7, 0, 0)).Length(), 1e-3f) << "a finger without its bones stays";
+    test.hand.isTracked = false;
+    EXPECT_LT((test.At(1) - Vector(2, 0, 0)).Length(), 1e-3f) << "the bind pose";
+}
+
+TEST(SkeletalInput, OverlappingFingersAreSeparated) {
+    HandTest test;
+    SkeletalInputOpFixedSettings_t settings;
+    for (int bone : {2, 4}) { // two fingers of one bone, with capsules beside each other
+        FingerChain_t& finger = settings.m_fingers.emplace_back();
+        finger.m_targets.push_back(
+            {bone == 2 ? AnimVRFinger_t::AnimVrFinger_Middle : AnimVRFinger_t::AnimVrFinger_Ring, 1});
+        FingerBone_t& capsule = finger.m_bones.emplace_back();
+        capsule.m_boneIndex = bone;
+        capsule.m_vCapsulePos1 = bone == 2 ? Vector(10, 0, 0) : Vector(10, 0.5f, 0);
+        capsule.m_vCapsulePos2 = capsule.m_vCapsulePos1 + Vector(0, 0, 1);
+    }
+    settings.m_fingers[0].m_bones[0].m_vCapsulePos1.x += 4; // the second bone is so much farther
+    settings.m_fingers[0].m_bones[0].m_vCapsulePos2.x += 4;
+    test.At(0);
+    CSmartPtr<CAnimPose> pose = test.instance->GetPose({});
+    pose->SetToBindPose();
+    SeparateFingers(settings, *pose);
+    EXPECT_EQ(pose->GetModelSpaceTransform(2).orientation, Quaternion()) << "the middle finger stays";
+    EXPECT_GT(QuaternionForward(pose->GetModelSpaceTransform(4).orientation).y, 0.02f);
+}
+
+TEST(SkeletalInput, WristBonesSitOnTheReferenceHand) {
+    HandTest test;
+    CVrSkeletalInputSettings settings;
+    CWristBone& wrist = settings.m_wristBones.emplace_back();
+    wrist.m_name = "wrist";
+    wrist.m_vForwardLS = {1, 0, 0};
+    settings.m_fingers.emplace_back().m_tipParentBoneName = "no such bone";
+    const SkeletalInputOpFixedSettings_t resolved = ResolveHandSettings(test.test.model, settings);
+    ASSERT_EQ(resolved.m_wristBones.Count(), 1);
+    EXPECT_EQ(resolved.m_wristBones[0].m_boneIndex, 1);
+    EXPECT_EQ(resolved.m_fingers[0].m_tipParentBoneIndex, -1);
+    const std::span<const CTransform> hand = GetHandReferencePose(0);
+    const CTransform placed = ConcatCTransforms(hand[1], resolved.m_wristBones[0].m_xOffsetTransformMS);
+    const Vector forward = VectorNormalized((hand[7].position + hand[22].position) * 0.5f - hand[1].position);
+    EXPECT_LT((placed.position - hand[1].position).Length(), 1e-3f);
+    EXPECT_LT((QuaternionForward(placed.orientation) - forward).Length(), 1e-3f);
+}

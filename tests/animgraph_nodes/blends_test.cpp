@@ -1,0 +1,259 @@
+#include "animgraph/nodes/blend.h"
+#include "animgraph/nodes/blend2d.h"
+#include "animgraph/nodes/choice.h"
+#include "animgraph/nodes/directionalblend.h"
+#include "animgraph/nodes/selector.h"
+#include "nodetest.h"
+
+using testing::ElementsAre;
+using testing::Pointwise;
+
+// --- Selector -------------------------------------------------------------------------------------------
+
+TEST(SelectorNode, BlendsFromChildToChild) {
+    NodeTest test;
+    auto &low = test.AddClip(0), &high = test.AddClip(100);
+    auto& selector = test.Add<CSelectorUpdateNode>();
+    selector.m_children = {ChildOf(low), ChildOf(high)};
+    selector.m_hParameter = test.AddParameter(new CBoolAnimParameter);
+    selector.m_flBlendTime.m_constValue = 0.4f;
+    selector.m_bResetOnChange = selector.m_bSyncCyclesOnChange = true;
+    const int tags[] = {test.AddTag(), test.AddTag()};
+    selector.m_tags = {int8_t(tags[0]), int8_t(tags[1])};
+    selector.m_eTagBehavior = SelectorTagBehavior_t::SelectorTagBehavior_OffBeforeFinished;
+    low.cycle = 0.7f;
+
+    test.Update();
+    EXPECT_FLOAT_EQ(test.GetHeight(), 0);
+    EXPECT_TRUE(test.IsTagActive(tags[0]));
+    test.SetParameter(selector.m_hParameter, true);
+    test.Update();
+    EXPECT_THAT(high.resets, ElementsAre(0.7f)) << "where the other child is";
+    test.Update(0.2f);
+    EXPECT_NEAR(test.GetHeight(), 50, 0.01f) << "half of the blend time";
+    EXPECT_TRUE(low.isWaning);
+    EXPECT_FALSE(high.isWaning);
+    high.remaining = 0.4f;
+    test.Update(0.2f);
+    EXPECT_NEAR(test.GetHeight(), 100, 0.01f);
+    EXPECT_FALSE(test.IsTagActive(tags[1])) << "the child ends before a blend would";
+
+    selector.Reset(test.Context(), 0.5f);
+    EXPECT_EQ(high.resets.size(), 1u) << "it was updated already";
+}
+
+// --- Blend ----------------------------------------------------------------------------------------------
+
+TEST(BlendNode, BlendsTheChildrenAroundItsValue) {
+    struct Case {
+        float value, height;
+    } cases[] = {{-5, 0}, {0.25f, 25}, {1, 100}, {1.5f, 150}, {9, 1000}}; // of equal keys the first counts
+    NodeTest test;
+    auto &a = test.AddClip(0), &b = test.AddClip(100), &c = test.AddClip(200), &d = test.AddClip(1000);
+    auto& blend = test.Add<CBlendUpdateNode>();
+    blend.m_children = {ChildOf(a), ChildOf(d), ChildOf(b), ChildOf(c)};
+    blend.m_sortedOrder = {0, 2, 3, 1};
+    blend.m_targetValues = {0, 2, 1, 1};
+    auto* parameter = new CFloatAnimParameter;
+    parameter->m_fMinValue = -10, parameter->m_fMaxValue = 10;
+    blend.m_paramIndex = test.AddParameter(parameter);
+    for (const Case& each : cases) {
+        SCOPED_TRACE(each.value);
+        test.SetParameter(blend.m_paramIndex, each.value);
+        test.Update();
+        EXPECT_NEAR(test.GetHeight(), each.height, 0.01f);
+    }
+}
+
+TEST(BlendNode, PlaysChildrenAtTheSpeedThatIsWanted) {
+    NodeTest test;
+    auto &walk = test.AddClip(0), &run = test.AddClip(100);
+    walk.motion = {10, 0, 0, 0}, walk.duration = 1;
+    run.motion = {0, 20, 0, 0}, run.duration = 0.5f;
+    auto& blend = test.Add<CBlendUpdateNode>();
+    blend.m_children = {ChildOf(walk), ChildOf(run)};
+    blend.m_sortedOrder = {0, 1};
+    blend.m_blendKeyType = BlendKeyType::BlendKey_Velocity;
+    blend.m_bSyncCycles = blend.m_bLoop = true;
+    auto* parameter = new CFloatAnimParameter;
+    parameter->m_fMaxValue = 100;
+    blend.m_paramIndex = test.AddParameter(parameter);
+    test.SetParameter(blend.m_paramIndex, 25.0f); // half way from 10 to 40 units a second
+    test.Update();
+    EXPECT_NEAR(blend.GetDuration(test.Context()), 15 / 25.0f, 1e-5f);
+    EXPECT_NEAR(walk.rate, 1 / 0.6f, 1e-4f);
+    EXPECT_NEAR(run.rate, 0.5f / 0.6f, 1e-4f);
+    EXPECT_NEAR(blend.GetFullCycleMotion(test.Context()).Position().Length(), 15, 1e-4f) << "also round a corner";
+    const float cycle = blend.GetCycle(test.Context());
+    test.Update(0.06f);
+    EXPECT_NEAR(blend.GetCycle(test.Context()), cycle + 0.1f, 1e-4f);
+    test.SetParameter(blend.m_paramIndex, 40.0f);
+    test.Update(0.06f);
+    test.Update(0);
+    EXPECT_NEAR(blend.GetCycle(test.Context()), cycle + 0.2f, 1e-3f) << "another duration makes no jump";
+}
+
+// --- Blend2D --------------------------------------------------------------------------------------------
+
+TEST(Blend2DNode, WeighsItemsByTheirPlace) {
+    struct Case {
+        Blend2DMode mode;
+        std::vector<Vector2D> items;
+        Vector2D point;
+        std::vector<int> active;
+        std::vector<float> weights;
+    } cases[] = {
+        {Blend2DMode::Blend2DMode_General, {{0, 0}, {1, 0}, {0, 1}}, {0.25f, 0.25f}, {0, 1, 2}, {0.6f, 0.2f, 0.2f}},
+        {Blend2DMode::Blend2DMode_General, {{0, 0}, {1, 0}, {0, 1}}, {1, 0}, {1}, {1}},
+        {Blend2DMode::Blend2DMode_General, {{2, 2}, {2, 2}}, {0, 0}, {0, 1}, {0.5f, 0.5f}}, // in the same place
+        {Blend2DMode::Blend2DMode_Directional, {{1, 0}, {0, 1}}, {1, 0}, {0}, {1}},
+        {Blend2DMode::Blend2DMode_Directional, {{10, 0}, {20, 0}}, {15, 0}, {0, 1}, {0.5f, 0.5f}},
+        {Blend2DMode(7), {{0, 0}, {1, 0}}, {0, 0}, {}, {}},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        CBlend2DUpdateNode node;
+        node.m_eBlendMode = c.mode;
+        for (const Vector2D& place : c.items) node.m_items.emplace_back().m_vPos = place;
+        const ActiveBlendItems_t found = node.FindItems(c.point);
+        EXPECT_THAT(std::vector(found.Items().begin(), found.Items().end()), testing::ElementsAreArray(c.active));
+        EXPECT_THAT(std::vector(found.m_Weights, found.m_Weights + found.m_nCount),
+                    Pointwise(testing::FloatNear(1e-5f), c.weights));
+    }
+}
+
+TEST(Blend2DNode, PlaysAnimationsAndChildrenInOneCycle) {
+    NodeTest test;
+    CTestSequence& sequence = test.AddSequence("walk", 0);
+    sequence.events.push_back({.m_nId = 5, .m_flCycle = 0.15f});
+    auto& clip = test.AddClip(100);
+    clip.duration = 3;
+    auto& node = test.Add<CBlend2DUpdateNode>();
+    node.m_items.resize(2);
+    node.m_items[0].m_hSequence = 0;
+    node.m_items[0].m_flDuration = 1;
+    node.m_items[1].m_pChild = ChildOf(clip);
+    node.m_items[1].m_vPos = {1, 0};
+    node.m_nodeItemIndices = {1};
+    node.m_bLoop = true;
+    node.m_paramX = test.AddParameter(new CFloatAnimParameter);
+    test.SetParameter(node.m_paramX, 0.5f);
+    test.Update();
+    EXPECT_FLOAT_EQ(node.GetDuration(test.Context()), 2);
+    EXPECT_FLOAT_EQ(clip.rate, 1.5f);
+    EXPECT_TRUE(node.IsChildActive(test.Context(), 0));
+    test.Update(0.2f);
+    test.Update(0.1f);
+    const float cycle = node.GetCycle(test.Context());
+    EXPECT_NEAR(cycle, 0.25f, 0.051f);
+    EXPECT_NEAR(test.GetHeight(), (100 + cycle) / 2, 0.01f);
+    ASSERT_EQ(test.Context().m_FiredEvents.size(), 1u);
+    EXPECT_EQ(test.Context().m_FiredEvents[0].id, 5u);
+
+    auto* tool = static_cast<CBlend2DAnimNodeInstance*>(test.GetInstance().GetNodeInstance(1));
+    tool->SetManualControl(true);
+    tool->SetTargetBlendValue({1, 0});
+    tool->SetPlaybackRate(0);
+    test.Update();
+    test.Update();
+    EXPECT_NEAR(test.GetHeight(), 100, 0.01f);
+}
+
+// --- Directions -----------------------------------------------------------------------------------------
+
+TEST(DirectionalBlendNode, FindsTheAnimationsAroundAHeading) {
+    struct Case {
+        float heading;
+        int slots[2];
+        float second;
+    } cases[] = {{-180, {0, 1}, 0}, {0, {3, 4}, 1}, {22.5f, {4, 5}, 0.5f}, {135, {6, 7}, 1}, {157.5f, {7, 0}, 0.5f}};
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.heading);
+        const HeadingPair_t pair = GetHeadingPair(c.heading);
+        EXPECT_THAT(pair.m_Slots, testing::ElementsAreArray(c.slots));
+        EXPECT_FLOAT_EQ(pair.m_Weights[1], c.second);
+        EXPECT_FLOAT_EQ(pair.m_Weights[0], 1 - c.second);
+    }
+}
+
+TEST(DirectionalBlendNode, TurnsTheShorterWayAndPlaysInBothDirections) {
+    NodeTest test;
+    for (int i = 0; i < 8; ++i) test.AddSequence("turn", float(i) * 100).motion = {8, 0, 0, 0};
+    auto& node = test.Add<CDirectionalBlendUpdateNode>();
+    for (int i = 0; i < 8; ++i) node.m_hSequences[i] = i;
+    node.m_duration = 2;
+    node.m_damping = {.m_speedFunction = DampingSpeedFunction::Constant, .m_fSpeedScale = 100};
+    auto* parameter = new CFloatAnimParameter;
+    parameter->m_fMinValue = -360, parameter->m_fMaxValue = 360;
+    node.m_paramIndex = test.AddParameter(parameter);
+    test.SetParameter(node.m_paramIndex, 170.0f);
+    node.Reset(test.Context(), 0);
+    test.SetParameter(node.m_paramIndex, -170.0f);
+    test.Update(0.1f); // 10 degrees on, to 180
+    EXPECT_NEAR(test.GetHeight(), node.GetCycle(test.Context()), 0.01f);
+    EXPECT_NEAR(node.GetCycle(test.Context()), 0.05f, 1e-4f);
+    test.SetParameter(node.m_paramIndex, 200.0f); // the same as -160
+    EXPECT_NEAR(node.GetFullCycleMotion(test.Context()).x, 8, 1e-4f);
+
+    node.m_playbackSpeed = -1;
+    const float cycle = node.GetCycle(test.Context());
+    test.Update();
+    test.Update(0.2f);
+    EXPECT_NEAR(node.GetCycle(test.Context()), cycle + 0.05f - 0.1f, 1e-3f) << "from where it was";
+}
+
+// --- Choice ---------------------------------------------------------------------------------------------
+
+struct ChoiceTest : NodeTest {
+    explicit ChoiceTest(ChoiceMethod method) {
+        for (int i = 0; i < 3; ++i) clips.push_back(&AddClip(float(i) * 100));
+        choice = &Add<CChoiceUpdateNode>();
+        for (CTestClip* clip : clips) choice->m_children.push_back(ChildOf(*clip));
+        choice->m_weights = {0.3f, 0.3f, 0.4f};
+        choice->m_choiceMethod = method;
+        choice->m_choiceChangeMethod = ChoiceChangeMethod::OnCycleEnd;
+    }
+    int Next() { // the child that plays after the current one has ended
+        for (CTestClip* clip : clips) clip->cycle = 1;
+        Update();
+        return int(GetHeight() / 100);
+    }
+    std::vector<CTestClip*> clips;
+    CChoiceUpdateNode* choice;
+};
+
+TEST(ChoiceNode, ChoosesWhenAnAnimationHasEnded) {
+    ChoiceTest iterate(ChoiceMethod::Iterate);
+    EXPECT_THAT((std::vector{iterate.Next(), iterate.Next(), iterate.Next(), iterate.Next()}), ElementsAre(0, 1, 2, 0));
+    for (CTestClip* clip : iterate.clips) clip->cycle = 0.5f;
+    iterate.Update();
+    const int before = int(iterate.GetHeight());
+    iterate.Update();
+    EXPECT_EQ(int(iterate.GetHeight()), before) << "it goes on playing";
+
+    ChoiceTest shuffle(ChoiceMethod::IterateRandom);
+    int last = -1;
+    for (int round = 0; round < 10; ++round) {
+        std::vector drawn{shuffle.Next(), shuffle.Next(), shuffle.Next()};
+        EXPECT_NE(drawn[0], last);
+        last = drawn[2];
+        EXPECT_THAT(drawn, testing::UnorderedElementsAre(0, 1, 2));
+    }
+}
+
+TEST(ChoiceNode, BlendsIntoTheNextChildAndRemembersIt) {
+    ChoiceTest test(ChoiceMethod::Iterate);
+    test.choice->m_blendTime = 0.4f;
+    test.choice->m_bResetChosen = true;
+    test.Next();
+    test.Next();
+    EXPECT_THAT(test.clips[1]->resets, ElementsAre(0));
+    test.clips[1]->cycle = 1.5f; // not at its end
+    test.Update(0.2f);
+    EXPECT_NEAR(test.GetHeight(), 50, 0.01f);
+    EXPECT_TRUE(test.clips[0]->isWaning);
+
+    ChoiceTest restored(ChoiceMethod::Iterate);
+    restored.GetInstance().RestoreState(test.GetInstance().SaveState());
+    EXPECT_TRUE(restored.choice->IsChildActive(restored.Context(), 1));
+}

@@ -1,0 +1,103 @@
+#include "animgraph/iksolvers.h"
+#include "animgraph/nodes/solveikchain.h"
+#include "morv0/kv3text.h"
+#include "nodetest.h"
+
+namespace {
+
+// A hip, and a leg of four joints that bends a little. Bones are 10 long and point along X.
+struct LegTest : NodeTest {
+    LegTest() {
+        const char* names[] = {"hip", "thigh", "calf", "foot", "toe"};
+        model.m_Bones.clear();
+        CSmartPtr<CAnimSkeleton> skeleton(new CAnimSkeleton);
+        for (int i = 0; i < 5; ++i) {
+            skeleton->m_parents.push_back(i - 1);
+            skeleton->m_boneNames.push_back(names[i]);
+            const float bend = i == 2 ? 40.0f : i == 3 ? -50.0f : 0.0f;
+            const CTransform local{{i == 0 ? 0.0f : 10.0f, 0, 0}, 1, AxisAngleQuaternion(bend, {0, 1, 0})};
+            model.m_Bones.push_back({CUtlStringToken(names[i]), i - 1, names[i], local});
+            skeleton->m_localSpaceTransforms.push_back(local);
+            skeleton->m_modelSpaceTransforms.push_back(
+                i == 0 ? local : ConcatCTransforms(skeleton->m_modelSpaceTransforms[i - 1], local));
+        }
+        graph->m_pSkeleton = skeleton;
+        KeyValues3 settings;
+        LoadKV3Text_NoHeader(&settings, nullptr, R"({ ikdata = { m_IKChains = [ {
+            m_Name = "leg"
+            m_Joints = [ { m_Bone = { m_Name = "thigh" } }, { m_Bone = { m_Name = "calf" } },
+                         { m_Bone = { m_Name = "foot" } }, { m_Bone = { m_Name = "toe" } } ]
+            m_ParentJoint = { m_Bone = { m_Name = "hip" } } } ] } })");
+        EXPECT_TRUE(model.LoadSettings(settings));
+    }
+};
+
+} // namespace
+
+TEST(IKSolvers, ReachTheTargetWithBonesOfTheSameLength) {
+    struct Case {
+        IKSolverType solver;
+        float tolerance;
+        Vector target;
+        bool reaches = true;
+    } cases[] = {{IKSolverType::IKSOLVER_TwoBone, 0.01f, {30, 0, -8}},
+                 {IKSolverType::IKSOLVER_TwoBone, 0.01f, {100, 0, 0}, false},
+                 {IKSolverType::IKSOLVER_Perlin, 0.01f, {32, 0, -5}},
+                 {IKSolverType::IKSOLVER_DogLeg3Bone, 0.5f, {32, 0, -8}},
+                 {IKSolverType::IKSOLVER_Fabrik, 0.1f, {30, 0, -10}},
+                 {IKSolverType::IKSOLVER_CCD, 1.0f, {30, 0, -10}}};
+    LegTest test;
+    const IKChainData& chain = GetIKChains(test.model)[0];
+    for (const Case& c : cases) {
+        SCOPED_TRACE(int(c.solver));
+        CSmartPtr<CAnimPose> pose(new CAnimPose);
+        pose->SetSkeleton(test.graph->m_pSkeleton);
+        pose->SetToBindPose();
+        IK::CAnimPoseWrapper accessor(test.model, pose, {});
+        EXPECT_TRUE(IK::SolveChain(chain, {c.solver, 20}, {c.target, 1, {}}, accessor, nullptr));
+        const auto at = [&](int bone) { return pose->GetModelSpaceTransform(bone).position; };
+        if (c.reaches)
+            EXPECT_NEAR((at(4) - c.target).Length(), 0, c.tolerance);
+        else
+            EXPECT_NEAR(VectorNormalized(at(4) - at(1)).x, 1, 0.01f) << "it points there";
+        for (int bone = 2; bone < 5; ++bone) EXPECT_NEAR((at(bone) - at(bone - 1)).Length(), 10, 0.02f);
+    }
+    CSmartPtr<CAnimPose> pose(new CAnimPose);
+    pose->SetSkeleton(test.graph->m_pSkeleton);
+    IK::CAnimPoseWrapper accessor(test.model, pose, {});
+    EXPECT_FALSE(IK::SolveChain(chain, {IKSolverType::IKSOLVER_COUNT, 6}, {}, accessor, nullptr));
+    EXPECT_FALSE(IK::SolveChain({}, {IKSolverType::IKSOLVER_CCD, 6}, {}, accessor, nullptr)) << "no joints";
+}
+
+TEST(SolveIKChainNode, ReachesForWhatItsParametersSay) {
+    LegTest test;
+    auto& clip = test.AddClip(0);
+    auto& node = test.Add<CSolveIKChainUpdateNode>();
+    node.m_pChildNode = ChildOf(clip);
+    node.m_targetHandles.resize(2);
+    node.m_targetHandles[0].m_positionHandle = test.AddParameter(new CVectorAnimParameter);
+    node.m_opFixedData.m_ChainsToSolveData.resize(2);
+    ChainToSolveData_t& settings = node.m_opFixedData.m_ChainsToSolveData[0];
+    settings.m_nChainIndex = 0; // the other one names none
+    settings.m_TargetSettings.m_TargetSource = IKTargetSource::IKTARGETSOURCE_AnimgraphParameter;
+    settings.m_TargetSettings.m_TargetCoordSystem = IKTargetCoordinateSystem::IKTARGETCOORDINATESYSTEM_ModelSpace;
+    test.SetParameter(node.m_targetHandles[0].m_positionHandle, Vector(30, 0, -8));
+    test.place.position = {100, 0, 0};
+    test.Update();
+    const Vector toe = test.GetInstance().GetPose(test.place)->GetModelSpaceTransform(4).position;
+    EXPECT_NEAR((toe - Vector(30, 0, -8)).Length(), 0, 0.05f);
+}
+
+TEST(SolveIKChainNode, MovesDebugTargetsInCircles) {
+    LegTest test;
+    CSmartPtr<CAnimPose> pose(new CAnimPose);
+    pose->SetSkeleton(test.graph->m_pSkeleton);
+    pose->SetToBindPose();
+    IK::CAnimPoseWrapper accessor(test.model, pose, {});
+    ChainToSolveData_t settings;
+    settings.m_nChainIndex = 0;
+    settings.m_DebugSetting = SolveIKChainAnimNodeDebugSetting::SOLVEIKCHAINANIMNODEDEBUGSETTING_X_Axis_Circle;
+    settings.m_flDebugNormalizedValue = 0.5f;
+    EXPECT_NEAR(FindIKTarget(settings, accessor, {}, 0).position.z, 15, 1e-3f);
+    EXPECT_NEAR(FindIKTarget(settings, accessor, {}, 4.5f).position.z, -15, 1e-3f);
+}

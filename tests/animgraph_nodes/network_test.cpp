@@ -1,0 +1,121 @@
+#include "animgraph/nodes/blend2d.h"
+#include "animgraph/nodes/choice.h"
+#include "animgraph/nodes/directionalblend.h"
+#include "animgraph/nodes/directplayback.h"
+#include "nodetest.h"
+
+#include <array>
+#include <cstring>
+#include <functional>
+
+namespace {
+
+// What the server has sent, for the client to read.
+struct Wire final : IAnimNetVarStore {
+    void SetVarCount(int bank, AnimNetVarType type, int count) override {
+        if (bank == 0) vars[int(type)].resize(count);
+    }
+    int GetVarCount(int bank, AnimNetVarType type) override { return bank == 0 ? int(vars[int(type)].size()) : 0; }
+    void SetVar(int, AnimNetVarType type, int index, const void* value) override {
+        std::memcpy(&vars[int(type)][index], value, kAnimNetVarSizes[int(type)]);
+    }
+    void GetVar(int, AnimNetVarType type, int index, bool, bool, void* value) override {
+        std::memcpy(value, &vars[int(type)][index], kAnimNetVarSizes[int(type)]);
+    }
+    bool GetChanges(int, std::vector<AnimNetVarChange_t>&, uint32_t&) override { return true; }
+    const char* GetTypeName(int, AnimNetVarType) override { return ""; }
+    void FinishRegistration() override {}
+    void SetUpdateTimes(float, float) override {}
+    bool IsAwake() override { return false; }
+    void AcknowledgeAwake() override {}
+    float GetTeleportTime() override { return -1; }
+    std::vector<std::array<float, 4>> vars[kAnimNetVarTypeCount];
+};
+
+struct NetworkTest : NodeTest {
+    NetworkTest() {
+        params.m_pNetVarStore = &wire;
+        for (int i = 0; i < 8; ++i) AddSequence("clip", float(i) * 100, 0.7f, true).fade = 0.2f;
+    }
+    // The server goes on alone at first, and the client joins it later.
+    void ExpectSamePose(const std::function<void(float time)>& play, int joinsAt = 5) {
+        CSmartPtr<CAnimationGraphInstance> client;
+        for (int i = 0; i < 20; ++i) {
+            play(float(i) * 0.1f);
+            Update(0.1f);
+            if (i < joinsAt) continue;
+            if (!client) {
+                AnimGraphInstanceCreateParams_t clientParams = params;
+                clientParams.m_bIsClient = true;
+                clientParams.m_flStartTime = time - 0.1f;
+                client = binding.CreateInstance(clientParams);
+            }
+            client->Update(place, time - 0.1f, time);
+            const float height = client->GetPose(place)->GetLocalTransforms()[0].position.z;
+            EXPECT_NEAR(height, GetHeight(), 0.02f) << "after " << i << " updates";
+        }
+    }
+    CAnimParamHandle AddSharedFloat() {
+        auto* parameter = new CFloatAnimParameter;
+        parameter->m_bNetworkingRequested = parameter->m_bIsReferenced = true;
+        parameter->m_fMinValue = -180, parameter->m_fMaxValue = 180;
+        return AddParameter(parameter);
+    }
+    Wire wire;
+};
+
+} // namespace
+
+TEST(Clients, PlayTheAnimationThatTheServerPlays) {
+    for (int joinsAt : {1, 5, 15}) {
+        SCOPED_TRACE(joinsAt);
+        NetworkTest test;
+        auto& clip = test.AddClip(0);
+        auto& node = test.Add<CDirectPlaybackUpdateNode>();
+        node.m_pChildNode = ChildOf(clip);
+        auto& player = *static_cast<CDirectPlaybackAnimNodeInstance*>(test.GetInstance().GetNodeInstance(1));
+        const auto play = [&](float time) {
+            if (time == 0.2f) player.PlaySequence(3);
+            if (time == 1.2f) player.PlaySequence(5);
+        };
+        test.ExpectSamePose(play, joinsAt);
+    }
+}
+
+TEST(Clients, BlendDirectionsAsTheServerDoes) {
+    NetworkTest test;
+    auto& node = test.Add<CDirectionalBlendUpdateNode>();
+    for (int i = 0; i < 8; ++i) node.m_hSequences[i] = i;
+    node.m_duration = 2;
+    node.m_bLoop = true;
+    node.m_paramIndex = test.AddSharedFloat();
+    test.ExpectSamePose([&](float time) { test.SetParameter(node.m_paramIndex, time * 50); });
+}
+
+TEST(Clients, BlendOnThePlaneAsTheServerDoes) {
+    NetworkTest test;
+    auto& node = test.Add<CBlend2DUpdateNode>();
+    for (int i = 0; i < 3; ++i) {
+        BlendItem_t& item = node.m_items.emplace_back();
+        item.m_hSequence = i;
+        item.m_flDuration = 1;
+        item.m_vPos = {float(i), 0};
+    }
+    node.m_bLoop = true;
+    node.m_damping = {.m_speedFunction = DampingSpeedFunction::Constant, .m_fSpeedScale = 1};
+    node.m_paramX = test.AddSharedFloat();
+    test.ExpectSamePose([&](float time) { test.SetParameter(node.m_paramX, time > 0.5f ? 2.0f : 0.0f); });
+}
+
+TEST(Clients, ChooseWhatTheServerChooses) {
+    NetworkTest test;
+    std::vector<CTestClip*> clips;
+    for (int i = 0; i < 4; ++i) clips.push_back(&test.AddClip(float(i) * 100));
+    auto& node = test.Add<CChoiceUpdateNode>();
+    for (CTestClip* clip : clips) node.m_children.push_back(ChildOf(*clip));
+    node.m_choiceMethod = ChoiceMethod::IterateRandom;
+    node.m_choiceChangeMethod = ChoiceChangeMethod::OnCycleEnd;
+    test.ExpectSamePose([&](float time) {
+        for (CTestClip* clip : clips) clip->cycle = std::fmod(time, 0.5f);
+    });
+}

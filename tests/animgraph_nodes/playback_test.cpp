@@ -1,0 +1,245 @@
+#include "animgraph/actions.h"
+#include "animgraph/nodes/choreo.h"
+#include "animgraph/nodes/cyclecontrol.h"
+#include "animgraph/nodes/cyclecontrolclip.h"
+#include "animgraph/nodes/directplayback.h"
+#include "animgraph/nodes/footadjustment.h"
+#include "animgraph/nodes/singleframe.h"
+#include "animgraph/sequencemotion.h"
+#include "nodetest.h"
+
+using testing::ElementsAre;
+
+TEST(CycleControlNodes, ShowTheCycleThatAValueGives) {
+    struct Case {
+        float value, childCycle, clipCycle;
+    } cases[] = {{2.25f, 0.25f, 0.25f}, {1, 1, 1}, {3, 0, 0}, {-0.25f, -0.25f, 0.75f}};
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.value);
+        NodeTest test;
+        test.AddSequence("clip", 0);
+        auto* parameter = new CFloatAnimParameter;
+        parameter->m_fMinValue = -5, parameter->m_fMaxValue = 5;
+        const CAnimParamHandle handle = test.AddParameter(parameter);
+        auto& clip = test.AddClip(0);
+        auto& control = test.Add<CCycleControlUpdateNode>();
+        control.m_pChildNode = ChildOf(clip);
+        auto& shown = test.Add<CCycleControlClipUpdateNode>();
+        shown.m_hSequence = 0;
+        control.m_paramIndex = shown.m_paramIndex = handle;
+        test.SetParameter(handle, c.value);
+        test.Update();
+        EXPECT_FLOAT_EQ(test.GetHeight(), c.clipCycle);
+        test.graph->m_rootNodePath = control.m_nodePath;
+        test.Update();
+        EXPECT_THAT(clip.resets, ElementsAre(c.childCycle));
+        EXPECT_EQ(clip.rate, 0);
+    }
+}
+
+TEST(CycleControlClipNode, FiresEventsInBothDirections) {
+    NodeTest test;
+    CTestSequence& sequence = test.AddSequence("clip", 0);
+    sequence.events = {{.m_nId = 1, .m_flCycle = 0.25f}, {.m_nId = 2, .m_flCycle = 0.5f}};
+    sequence.motion = {10, 0, 0, 0};
+    auto& node = test.Add<CCycleControlClipUpdateNode>();
+    node.m_hSequence = 0;
+    node.m_paramIndex = test.AddParameter(new CFloatAnimParameter);
+    std::vector<size_t> counts;
+    for (float value : {0.3f, 0.6f, 0.4f}) {
+        test.SetParameter(node.m_paramIndex, value);
+        test.Update();
+        counts.push_back(test.Context().m_FiredEvents.size());
+    }
+    EXPECT_THAT(counts, ElementsAre(1, 2, 3));
+    EXPECT_NEAR(node.GetMovementInfo(test.Context()).m_deltaTransform.x, -2, 1e-4f);
+}
+
+TEST(SingleFrameNode, ShowsAStoredPoseAndRunsItsActions) {
+    NodeTest test;
+    test.graph->m_pStaticPoseCache = new CStaticPoseCache;
+    test.graph->m_pStaticPoseCache->m_poses.emplace_back().m_transforms = {CTransform{{0, 0, 7}, 1, {}}, CTransform()};
+    auto& node = test.Add<CSingleFrameUpdateNode>();
+    node.m_hPoseCacheHandle = {0, PoseType_t::POSETYPE_STATIC};
+    const int tag = test.AddTag();
+    const CAnimParamHandle parameter = test.AddParameter(new CFloatAnimParameter);
+    auto* emit = new CEmitTagActionUpdater;
+    emit->m_nTagIndex = tag;
+    auto* set = new CSetParameterActionUpdater;
+    set->m_hParam = parameter;
+    set->m_value = 0.5f;
+    node.m_actions = {CSmartPtr<CAnimActionUpdater>(emit), {}, CSmartPtr<CAnimActionUpdater>(set)};
+    test.Update();
+    CSmartPtr<CAnimPose> pose = test.GetInstance().GetPoseForHandle(node.GetPoseHandle(test.Context()));
+    EXPECT_FLOAT_EQ(pose->GetLocalTransforms()[0].position.z, 7);
+    EXPECT_TRUE(test.IsTagActive(tag));
+    EXPECT_FLOAT_EQ(test.Context().GetParameterValue(parameter).Get<float>(), 0.5f);
+}
+
+// --- Animations that the game plays ---------------------------------------------------------------------
+
+struct PlaybackTest : NodeTest {
+    PlaybackTest() {
+        clip = &AddClip(0);
+        node = &Add<CDirectPlaybackUpdateNode>();
+        node->m_pChildNode = ChildOf(*clip);
+        for (int i = 0; i < 5; ++i) AddSequence("clip", float(i + 1) * 100, 2).fade = 0.2f;
+    }
+    CDirectPlaybackAnimNodeInstance& Player() {
+        return *static_cast<CDirectPlaybackAnimNodeInstance*>(GetInstance().GetNodeInstance(1));
+    }
+    CTestClip* clip;
+    CDirectPlaybackUpdateNode* node;
+};
+
+TEST(DirectPlaybackNode, FadesAnAnimationInAndOut) {
+    PlaybackTest test;
+    test.node->m_bResetOnFinish = true;
+    test.Update();
+    EXPECT_FLOAT_EQ(test.GetHeight(), 0);
+    test.Player().PlaySequence(0);
+    EXPECT_EQ(test.Player().GetCurrentSequence(), 0);
+    test.Update(0.1f);
+    EXPECT_NEAR(test.GetHeight(), 50, 0.1f);
+    EXPECT_TRUE(test.clip->isWaning);
+    test.Update(0.1f);
+    EXPECT_NEAR(test.GetHeight(), 100, 0.1f);
+    test.Player().SetForcedCycle(1.4f);
+    test.Update();
+    EXPECT_NEAR(test.GetHeight(), 101, 1e-3f) << "at its end";
+    EXPECT_TRUE(test.Context().m_bSequenceFinished);
+
+    test.Player().StopSequence();
+    EXPECT_EQ(test.Player().GetCurrentSequence(), -1);
+    test.Update(0.1f);
+    EXPECT_THAT(test.clip->resets, ElementsAre(0));
+    EXPECT_NEAR(test.GetHeight(), 50, 1);
+    test.Update(0.1f);
+    EXPECT_NEAR(test.GetHeight(), 0, 0.1f);
+}
+
+TEST(DirectPlaybackNode, ReportsTheEndBeforeItFadesOut) {
+    PlaybackTest test;
+    test.node->m_bFinishEarly = true;
+    test.Player().PlaySequence(0);
+    float ended = 0;
+    for (float played = 0.1f; ended == 0 && played < 3; played += 0.1f) {
+        test.Update(0.1f);
+        if (test.Context().m_bSequenceFinished) ended = played;
+    }
+    EXPECT_NEAR(ended, 1.9f, 0.11f) << "of two seconds, less a fade of 0.2";
+}
+
+TEST(DirectPlaybackNode, BringsTheCharacterToItsTarget) {
+    PlaybackTest test;
+    test.place = {{10, 0, 0}, 1, AxisAngleQuaternion(90, {0, 0, 1})};
+    test.Update();
+    test.Player().PlaySequence(0, {10, 8, 0}, -170);
+    test.Update(0.1f);
+    const CRootMotion motion = test.node->GetMovementInfo(test.Context());
+    EXPECT_NEAR(motion.m_deltaTransform.x, 4, 1e-3f) << "half way, straight ahead";
+    EXPECT_NEAR(motion.m_deltaTransform.y, 0, 1e-3f);
+    EXPECT_NEAR(motion.m_deltaTransform.yaw, 50, 1e-2f) << "the shorter way";
+}
+
+TEST(ChoreoNode, StacksLayersByPriority) {
+    NodeTest test;
+    auto& clip = test.AddClip(0);
+    auto& node = test.Add<CChoreoUpdateNode>();
+    node.m_pChildNode = ChildOf(clip);
+    for (int i = 0; i < 4; ++i) test.AddSequence("layer", float(i) * 100);
+    auto& player = *static_cast<CChoreoAnimNodeInstance*>(test.GetInstance().GetNodeInstance(1));
+    const auto orders = [&] {
+        std::vector<int> orders;
+        for (int i = 0; i < 3; ++i) orders.push_back(node.GetLayers(test.Context())[i].m_nOrder);
+        return orders;
+    };
+    EXPECT_EQ(player.AddLayer(1, 5), 0);
+    EXPECT_EQ(player.AddLayer(2, 1), 1);
+    EXPECT_EQ(player.AddLayer(3, 5), 2);
+    EXPECT_THAT(orders(), ElementsAre(1, 0, 2));
+    player.SetLayerPriority(1, 9);
+    EXPECT_THAT(orders(), ElementsAre(0, 2, 1));
+    test.Update();
+    EXPECT_FLOAT_EQ(test.GetHeight(), 200);
+    player.SetLayerWeight(1, 0.5f);
+    test.Update();
+    EXPECT_FLOAT_EQ(test.GetHeight(), 250);
+    player.RemoveLayer(0);
+    EXPECT_THAT(orders(), ElementsAre(12, 1, 0));
+
+    player.SetLayerCycle(2, 1.5f);
+    EXPECT_EQ(player.GetLayerCycle(2), 1);
+    player.KillLayer(1, 0.1f, 0);
+    test.Update(0.1f);
+    EXPECT_TRUE(player.IsLayerActive(1));
+    EXPECT_FLOAT_EQ(test.GetHeight(), 301);
+    test.Update();
+    EXPECT_FALSE(player.IsLayerActive(1));
+    EXPECT_EQ(player.GetLayerWeight(1), 0);
+    while (player.AddLayer(0, 0) >= 0) {
+    }
+    EXPECT_FALSE(player.IsLayerActive(1)) << "it can be used again after the next update";
+    test.Update();
+    EXPECT_EQ(player.AddLayer(0, 0), 1);
+}
+
+// --- Turning on the spot --------------------------------------------------------------------------------
+
+TEST(FootAdjustmentNode, ArrivesAtItsTarget) {
+    for (bool animated : {false, true}) {
+        SCOPED_TRACE(animated);
+        NodeTest test;
+        for (float yaw : {-90.0f, 45.0f, 90.0f}) test.AddSequence("turn", 0, 0.5f).motion = {0, 0, 0, yaw};
+        auto& clip = test.AddClip(0);
+        auto& node = test.Add<CFootAdjustmentUpdateNode>();
+        node.m_pChildNode = ChildOf(clip);
+        node.m_clips = {0, 1, 2};
+        node.m_bAnimationDriven = animated;
+        node.m_flTurnTimeMin = 0.2f;
+        node.m_flTurnTimeMax = 0.6f;
+        node.m_flStepHeightMax = 10;
+        auto* parameter = new CFloatAnimParameter;
+        parameter->m_fMinValue = -180, parameter->m_fMaxValue = 180;
+        const CAnimParamHandle target = test.AddParameter(parameter);
+        node.m_facingTarget = target;
+        test.SetParameter(target, 60.0f);
+        float yaw = 150;
+        test.place.orientation = AxisAngleQuaternion(yaw, {0, 0, 1});
+        test.GetInstance().Update(test.place, test.time, test.time);
+        node.Reset(test.Context(), 0);
+        EXPECT_NEAR(node.GetDuration(test.Context()), animated ? 0.5f : 0.2f + 0.4f / 3, 1e-4f);
+        EXPECT_NEAR(node.GetFullCycleMotion(test.Context()).yaw, 60, 1e-3f) << "not -300";
+        for (int i = 0; i < 12; ++i) {
+            test.SetParameter(target, 210 - yaw); // it stays where it is
+            test.Update(0.05f);
+            yaw += node.GetMovementInfo(test.Context()).m_deltaTransform.yaw;
+            test.place.orientation = AxisAngleQuaternion(yaw, {0, 0, 1});
+        }
+        EXPECT_NEAR(yaw, 210, 0.1f);
+        EXPECT_TRUE(node.IsFinished(test.Context()));
+    }
+}
+
+// --- Feet -----------------------------------------------------------------------------------------------
+
+TEST(SequenceMotion, SaysWhereAFootStepsNext) {
+    CTestSequence sequence("walk", 0, 2, true);
+    sequence.motion = {100, 0, 0, 0};
+    CFootMotion& foot = sequence.feet.emplace_back();
+    for (float stance : {0.25f, 0.75f}) {
+        CFootStride& stride = foot.m_strides.emplace_back();
+        stride.m_definition.m_stanceCycle.m_flCycle = stance;
+        stride.m_definition.m_vStancePositionMS = {stance, 0, 0};
+    }
+    const CFootMotionState state = SampleFootMotion(sequence, 0, {10, 0, 0, 90}, 0.5f, 0.45f, 2, true);
+    EXPECT_NEAR(state.m_toNextStance.x, 25, 1e-3f);
+    EXPECT_NEAR(state.m_rootAtNextStance.y, 25, 1e-3f);
+    EXPECT_NEAR(state.m_rootAtStrideStart.y, -25, 1e-3f);
+    EXPECT_NEAR(state.m_flStrideProgress, 0.5f, 1e-5f);
+    EXPECT_NEAR(state.m_flStrideRate, 1, 1e-5f) << "half of two seconds";
+    EXPECT_FALSE(SampleFootMotion(sequence, 1, {}, 0.5f, 0.45f, 2, true).IsValid());
+
+    const Vector ahead = GetPointOfStride({}, {{1, 0, 0}, 0, 0.5f}, {0, 0, 0, 0}, {0, 10, 0, 0}).Position();
+    EXPECT_NEAR(ahead.y, 6, 1e-4f) << "half way, and one along the way";
+}

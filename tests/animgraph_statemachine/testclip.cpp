@@ -1,0 +1,3 @@
+#include "testclip.h"
+
+REFLECTED_CLASS(CTestClip, CLeafUpdateNode)

@@ -1,0 +1,176 @@
+#include "animgraphdoclib/container.h"
+#include "animgraphdoclib/graphfile.h"
+#include "iface/filesystem.h"
+#include "iface/globals.h"
+#include "morv0/kv3text.h"
+#include "standin/testworkspace.h"
+#include "testnodes.h"
+
+#include <gtest/gtest.h>
+
+static constexpr std::string_view kHeader = "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
+                                            "format:animgraph27:version{b058fa1e-3b40-478f-b497-e4623b7bfc02} -->\n";
+
+// With members, classes and comments that this version doesn't know.
+static const std::string kFile = std::string(kHeader) + R"({
+	_class = "CAnimGraphDoc_Graph"
+	m_nodeManager = {
+		_class = "CAnimGraphDoc_NodeManager"
+		m_nodes = [
+			{
+				key = { m_id = 3 }
+				value = {
+					_class = "CTestMixNode"
+					m_sName = "Walk" // of the guard
+					m_vecPosition = [ 10, 20 ]
+					m_nNodeID = { m_id = 3 }
+					m_networkMode = "ClientSimulate"
+					m_baseInput = { m_nodeID = { m_id = 7 }, m_outputID = { m_id = 7 } }
+					m_futureOption = { speed = 2 }
+				}
+			},
+			{
+				key = { m_id = 7 }
+				value = {
+					_class = "CFutureNode"
+					m_sName = "Later"
+					m_nNodeID = { m_id = 7 }
+					m_param = { m_id = 11 }
+					m_hEffect = resource:"effects/dust.kpcf"
+				}
+			},
+		]
+	}
+	m_componentManager = {
+		_class = "CAnimGraphDoc_ComponentManager"
+		m_components = [
+			{ _class = "CFutureComponent", m_id = { m_id = 5 }, m_more = [ 1, 2 ] },
+		]
+	}
+	m_localParameters = [
+		{ _class = "CFloatAnimParameter", m_name = "Speed", m_id = { m_id = 11 }, m_future = true },
+	]
+	m_localTags = [
+		{ _class = "CFutureTag", m_name = "Step", m_tagID = { m_id = 12 }, m_volume = 3 },
+		{ _class = "CParticleAnimTag", m_name = "Dust", m_tagID = { m_id = 13 }, m_hParticleSystem = resource:"effects/dust.kpcf" },
+	]
+	m_modelName = "models/guard.kmdl"
+	m_futureMember = "kept"
+}
+)";
+
+struct AnimGraphDocFile : testing::Test {
+    TestWorkspace workspace{{"content/village/graphs/guard.kanmgrph", kFile}};
+    CUtlVector<CUtlString> errors;
+
+    AnimGraphDocFile() { RegisterTestClasses(); }
+    std::unique_ptr<CAnimGraphDoc_SubGraph> Load(std::string_view text) {
+        return LoadAnimGraphFromKV3(text, false, errors);
+    }
+    std::string Save(const CAnimGraphDoc_SubGraph& document) {
+        CUtlString error;
+        EXPECT_TRUE(SaveAnimGraphFile(&document, "c:/content/village/graphs/saved.kanmgrph", &error)) << error;
+        return workspace.Read("content/village/graphs/saved.kanmgrph");
+    }
+};
+
+// Whether the value has all that the other one says.
+static bool Covers(const KeyValues3& value, const KeyValues3& other) {
+    for (int i = 0; i < other.GetMemberCount(); ++i) {
+        const KeyValues3* member = value.FindMember(other.GetMemberNameWithHash(i));
+        if (!member || !Covers(*member, *other.GetMember(i))) return false;
+    }
+    KeyValues3 a, b;
+    if (value.GetArrayElementCount() != other.GetArrayElementCount()) return false;
+    for (int i = 0; i < other.GetArrayElementCount(); ++i)
+        if (!Covers(value.ReadArrayElement(i, a), other.ReadArrayElement(i, b))) return false;
+    return other.IsTable() || other.IsArray() || value.IsEqual(other);
+}
+
+TEST_F(AnimGraphDocFile, KeepsWhatItDoesNotKnow) {
+    auto document = LoadAnimGraphByName("c:/content/village/graphs/guard.kanmgrph", false, errors);
+    ASSERT_TRUE(document) << errors[0];
+    const std::string saved = Save(*document);
+    KeyValues3 before, after;
+    ASSERT_TRUE(LoadKV3(&before, nullptr, kFile));
+    ASSERT_TRUE(LoadKV3(&after, nullptr, saved));
+    EXPECT_TRUE(Covers(after, before)) << saved;
+    EXPECT_NE(saved.find("// of the guard"), saved.npos);
+    EXPECT_NE(saved.find("resource:\"effects/dust.kpcf\""), saved.npos);
+    EXPECT_EQ(Save(*Load(saved)), saved);
+}
+
+TEST_F(AnimGraphDocFile, KeepsItThroughChangesAndCopies) {
+    auto document = Load(kFile);
+    ASSERT_TRUE(document);
+    auto& nodes = document->m_nodeManager;
+    nodes.FindNode(AnimNodeID(3))->m_sName = "Run";
+    nodes.FindNode(AnimNodeID(7))->m_vecPosition = {1, 2};
+    document->m_componentManager.m_components[0]->m_nPriority = 7;
+    document->RefreshLocalParametersAndTags();
+    CAnimGraphDoc_Graph copy;
+    copy = dynamic_cast<CAnimGraphDoc_Graph&>(*document);
+    document.reset();
+
+    KeyValues3 saved;
+    ASSERT_TRUE(SaveAnimGraphToKV3(copy, saved));
+    const KeyValues3& first = *saved.FindMember("m_nodeManager")->FindMember("m_nodes")->GetArrayElement(0);
+    const KeyValues3& second = *saved.FindMember("m_nodeManager")->FindMember("m_nodes")->GetArrayElement(1);
+    EXPECT_STREQ(first.FindMember("value")->GetMemberString("m_sName"), "Run");
+    EXPECT_TRUE(first.FindMember("value")->FindMember("m_futureOption"));
+    EXPECT_STREQ(second.FindMember("value")->GetMemberString("_class"), "CFutureNode");
+    EXPECT_EQ(second.FindMember("value")->GetMemberVector2D("m_vecPosition", {}).y, 2);
+    const KeyValues3& component =
+        *saved.FindMember("m_componentManager")->FindMember("m_components")->GetArrayElement(0);
+    EXPECT_STREQ(component.GetMemberString("_class"), "CFutureComponent");
+    EXPECT_EQ(component.GetMemberInt("m_nPriority"), 7);
+    EXPECT_TRUE(saved.FindMember("m_localParameters")->GetArrayElement(0)->GetMemberBool("m_future"));
+    EXPECT_EQ(saved.FindMember("m_localTags")->GetArrayElement(0)->GetMemberInt("m_volume"), 3);
+}
+
+TEST_F(AnimGraphDocFile, SaysWhatIsWrong) {
+    struct Case {
+        std::string text;
+        const char* error; // null: none
+    } cases[] = {
+        {"null", nullptr},
+        {"{ }", "Tried to load a polymorphic pointer with no '_class' key"},
+        {"{ _class = \"CTestMixNode\" }", "Failed to allocate an instance of class 'CTestMixNode'"},
+        {"{ _class = ", ""},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.text);
+        errors.clear();
+        EXPECT_FALSE(Load(std::string(kHeader) + c.text));
+        ASSERT_EQ(errors.Count(), c.error ? 1 : 0);
+        if (!c.error) continue;
+        EXPECT_NE(std::string_view(errors[0]).find(c.error), std::string_view::npos) << errors[0];
+    }
+    errors.clear();
+    EXPECT_FALSE(LoadAnimGraphByName("c:/content/village/none.kanmgrph", false, errors));
+    EXPECT_EQ(errors[0], "Missing file 'c:/content/village/none.kanmgrph'");
+
+    CUtlString error;
+    EXPECT_FALSE(SaveAnimGraphFile(nullptr, "c:/content/village/none.kanmgrph", &error));
+    EXPECT_EQ(error, "Graph Object is null");
+    ASSERT_TRUE(g_pFullFileSystem->SetFileWritable("c:/content/village/graphs/guard.kanmgrph", false));
+    EXPECT_FALSE(SaveAnimGraphFile(CreateAnimGraphDoc().get(), "c:/content/village/graphs/guard.kanmgrph", &error));
+    EXPECT_EQ(error, "Unable to write file 'c:/content/village/graphs/guard.kanmgrph'");
+}
+
+TEST_F(AnimGraphDocFile, NewNodesAreWrittenByAscendingId) {
+    auto graph = CreateAnimGraphDoc();
+    for (uint32_t id : {7u, 3u, 0x80000000u, 5u}) {
+        CSmartPtr<CTestMixNode> node(new CTestMixNode);
+        node->m_nNodeID = AnimNodeID(id);
+        EXPECT_TRUE(graph->m_nodeManager.AddNodeCopy(*node));
+        EXPECT_FALSE(graph->m_nodeManager.AddNodeCopy(*node));
+    }
+    KeyValues3 saved;
+    ASSERT_TRUE(SaveAnimGraphToKV3(*graph, saved));
+    const KeyValues3& nodes = *saved.FindMember("m_nodeManager")->FindMember("m_nodes");
+    std::vector<uint64_t> ids;
+    for (int i = 0; i < nodes.GetArrayElementCount(); ++i)
+        ids.push_back(nodes.GetArrayElement(i)->FindMember("key")->FindMember("m_id")->GetUInt64());
+    EXPECT_EQ(ids, (std::vector<uint64_t>{3, 5, 7, 0x80000000}));
+}
