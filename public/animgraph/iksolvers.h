@@ -10,6 +10,13 @@ namespace IK {
 bool SolveChain(const IKChainData& chain, const IKSolverSettings_t& settings, const CTransform& target,
                 IPoseAccessor& pose, IAnimationDebugRenderer* renderer);
 
+// Bends a limb of three joints in the world, or all in the model, so that the end reaches the target. It is never
+// stretched or folded completely. The second form bends it the way it is bent now. False, and the joints stay, when
+// there is no such way: the limb is straight, or has a bone without length.
+bool BendLimb(CTransform& root, CTransform& middle, CTransform& end, const Vector& target, const Vector& bendTowards,
+              bool positiveX);
+bool BendLimb(CTransform& root, CTransform& middle, CTransform& end, const Vector& target, bool positiveX);
+
 // Turns one joint after the other, from the end on. Target and tolerance are in the space of the model.
 struct CCDOptions {
     int iterations = 6;

@@ -15,10 +15,10 @@
 #include <optional>
 
 #define STATE_ACTION_BEHAVIORS(ROW)                                                                                    \
-    ROW(STATETAGBEHAVIOR_ACTIVE_WHILE_CURRENT, 0)                                                                      \
-    ROW(STATETAGBEHAVIOR_FIRE_ON_ENTER, 1)                                                                             \
-    ROW(STATETAGBEHAVIOR_FIRE_ON_EXIT, 2)                                                                              \
-    ROW(STATETAGBEHAVIOR_FIRE_ON_ENTER_AND_EXIT, 3)
+    ROW(STATETAGBEHAVIOR_ACTIVE_WHILE_CURRENT, 0, "While Current")                                                     \
+    ROW(STATETAGBEHAVIOR_FIRE_ON_ENTER, 1, "On Enter")                                                                 \
+    ROW(STATETAGBEHAVIOR_FIRE_ON_EXIT, 2, "On Exit")                                                                   \
+    ROW(STATETAGBEHAVIOR_FIRE_ON_ENTER_AND_EXIT, 3, "On Enter and Exit")
 ENUM(StateActionBehavior, int32_t, STATE_ACTION_BEHAVIORS)
 
 struct CStateActionUpdater {

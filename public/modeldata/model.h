@@ -4,6 +4,7 @@
 // Queries with an index that doesn't exist give -1, 0, an empty text or no transform. Names are found in any letter
 // case. Any number of threads may ask.
 
+#include "modeldata/animationdata.h"
 #include "modeldata/modelsettings.h"
 #include "modeldata/modelskeleton.h"
 #include "modeldata/morphset.h"
@@ -95,6 +96,10 @@ public:
     // The host's number for the activity of the first sequence that shows it.
     int LookupActivity(std::string_view name) const;
 
+    // The compressed frames. Damaged data are refused with a warning, and the model then has none.
+    bool SetAnimationData(std::shared_ptr<const CModelAnimationData> data);
+    const CModelAnimationData* GetAnimationData() const { return m_pAnimationData.get(); } // may be null
+
     // Shares of bones in layers and blends.
     struct BoneMask_t {
         struct Bone_t {
@@ -154,5 +159,6 @@ public:
     CStrongHandle<InfoForResourceTypeCPhysAggregateData> m_hPhysicsData; // empty when it has none
 
 private:
+    std::shared_ptr<const CModelAnimationData> m_pAnimationData;
     mutable bool m_bWarnedOfMovement = false;
 };

@@ -8,6 +8,7 @@
 
 #include <span>
 
+class CAnimationBucket;
 class CModel;
 
 struct SequenceEvent_t {
@@ -48,6 +49,8 @@ public:
 
     // Fills transforms relative to the parent bones, and morph weights. False when there is nothing to fill in.
     virtual bool Sample(const CModel&, float, std::span<CTransform>, std::span<float>) const { return false; }
+    // Says what the pose at a cycle is made of (animgraph/bonesetup.h).
+    virtual void Record(CAnimationBucket&, float, float) const {} // cycle, weight
 
 private:
     static constexpr int kUnknown = -2;

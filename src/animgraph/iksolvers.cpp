@@ -89,25 +89,12 @@ bool SolveTwoBone(const IKChainData& chain, const CTransform& target, Joints joi
     return true;
 }
 
-// Bends towards where the middle joint points now. It never stretches or folds the limb completely.
+// Bends towards where the middle joint points now.
 bool SolvePerlin(const IKChainData& chain, const CTransform& target, Joints joints) {
     Limb limb{joints.Read(3), joints.Read(2), joints.Read(1)};
     const Vector knee = VectorNormalized(limb.middle.position - limb.root.position);
-    const float a = (limb.middle.position - limb.root.position).Length();
-    const float b = (limb.end.position - limb.middle.position).Length();
-    Vector direction = target.position - limb.root.position;
-    const float distance = VectorNormalize(direction);
-    const Vector side = VectorNormalized(knee - direction * DotProduct(knee, direction));
-    if (distance == 0 || side == Vector()) return false;
-
-    const float nearest = std::max(1.15f * std::abs(a - b), 0.15f * std::min(a, b)), farthest = 0.9998f * (a + b);
-    const float reach = std::min(std::max(distance, nearest), farthest);
-    const float along = (a * a - b * b + reach * reach) / (2 * reach);
-    const float height = std::sqrt(std::max(a * a - along * along, 0.0f));
-    limb.middle.position = limb.root.position + direction * along + side * height;
-    limb.end.position = limb.root.position + direction * reach;
-    AimBoneAtPoint(limb.root, limb.middle.position, chain.m_bDoBonesOrientAlongPositiveX);
-    AimBoneAtPoint(limb.middle, limb.end.position, chain.m_bDoBonesOrientAlongPositiveX);
+    if (!BendLimb(limb.root, limb.middle, limb.end, target.position, knee, chain.m_bDoBonesOrientAlongPositiveX))
+        return false;
     joints.Write(3, limb.root);
     joints.Write(2, limb.middle);
     joints.Write(1, {limb.end.position, 1, target.orientation});

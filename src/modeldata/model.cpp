@@ -180,6 +180,13 @@ int CModel::LookupSequence(std::string_view name) const {
     return -1;
 }
 
+bool CModel::SetAnimationData(std::shared_ptr<const CModelAnimationData> data) {
+    const std::string fault = data ? data->FindFault(GetNumBones()) : "";
+    if (!fault.empty()) Warning("%s: the animations can't be used: %s.\n", m_sName.Get(), fault.c_str());
+    m_pAnimationData = fault.empty() ? std::move(data) : nullptr;
+    return fault.empty();
+}
+
 int CModel::GetDefaultPreviewSequence() const {
     if (m_Sequences.empty()) return -1;
     const std::string_view wanted = model_default_preview_sequence_name.GetOrDefault();

@@ -1,0 +1,140 @@
+// What a motion matching node answers about the motion that it plays.
+
+#include "animgraph/cycles.h"
+#include "animgraph/motionmatching/matchingnode.h"
+#include "animgraph/poses/additive.h"
+#include "animgraph/updatecontext.h"
+#include "mathlib/angles.h"
+
+#include <algorithm>
+
+MotionGraphSampleContext CMotionMatchingUpdateNode::GetSample(CAnimUpdateContext& context,
+                                                              const MotionSelection& selection,
+                                                              const MotionClip& clip) const {
+    return {context.GetModel(),
+            *clip.m_pGraph,
+            *clip.m_pConfig,
+            selection.GetCycle(clip, context.GetTime()),
+            selection.GetCycle(clip, context.GetPreviousTime())};
+}
+
+float CMotionMatchingUpdateNode::GetCycle(CAnimUpdateContext& context) const {
+    const MotionSelection& selection = GetData(context).m_currentSelection;
+    return selection.GetCycle(GetClip(selection), context.GetTime());
+}
+
+float CMotionMatchingUpdateNode::GetDuration(CAnimUpdateContext& context) const {
+    return GetClip(GetData(context).m_currentSelection).GetDuration();
+}
+
+// --- Pose -----------------------------------------------------------------------------------------------
+
+void CMotionMatchingUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
+    SetPoseHandle(context, {});
+    const MotionMatchingInstanceData& data = GetData(context);
+    struct Part {
+        CPoseHandle pose;
+        float progress = 1;
+    };
+    auto record = [&](const MotionSelection& selection) {
+        const MotionClip clip = GetClip(selection);
+        if (!clip) return Part();
+        return Part{clip.m_pGraph->RecordPoseOperations(GetSample(context, selection, clip), context.GetPoseRecipe()),
+                    selection.GetBlendProgress(clip, m_flBlendTime, context.GetTime())};
+    };
+    if (!GetClip(data.m_currentSelection)) return;
+    const Part current = record(data.m_currentSelection);
+    const bool isSwitch = data.m_nSelectionUpdateId == context.GetUpdateId();
+    const Part previous = isSwitch ? record(data.m_previousSelection) : Part();
+    SetPoseHandle(context,
+                  context.AddPoseOperation<CDifferenceBlendPoseOperation>(
+                      *this, current.pose, previous.pose, m_boneOffsets, current.progress, previous.progress));
+}
+
+// --- Root motion ----------------------------------------------------------------------------------------
+
+PositionAndYaw_t CMotionMatchingUpdateNode::GetFullCycleMotion(CAnimUpdateContext& context) const {
+    const MotionClip clip = GetClip(GetData(context).m_currentSelection);
+    if (!clip) return {};
+    return clip.m_pGraph->GetMovement({context.GetModel(), *clip.m_pGraph, *clip.m_pConfig, 1, 0}).m_deltaTransform;
+}
+
+static PositionAndYaw_t WithPosition(const PositionAndYaw_t& motion, const Vector& position) {
+    return {position, motion.yaw};
+}
+
+PositionAndYaw_t CMotionMatchingUpdateNode::GetMotionToCycleEnd(CAnimUpdateContext& context, float fromCycle) const {
+    const MotionSelection& selection = GetData(context).m_currentSelection;
+    const MotionClip clip = GetClip(selection);
+    if (!clip) return {};
+    const float from = fromCycle < 0 ? GetCycle(context) : fromCycle;
+    const PositionAndYaw_t motion =
+        clip.m_pGraph->GetMovement({context.GetModel(), *clip.m_pGraph, *clip.m_pConfig, 1, from}).m_deltaTransform;
+    Vector way = motion.Position();
+    if (const float speed = selection.m_flPlaybackSpeed; speed != 0) {
+        const float elapsed = std::max(context.GetTime() - selection.m_flStartTime, 0.0f);
+        const Vector correction =
+            GetStoppingDisplacement(elapsed, m_flBlendTime, selection.m_vecVelocityCorrection * speed);
+        way += RotateIntoFrame(context.GetSettings().m_startingLocalToWorld.orientation, correction);
+    }
+    return WithPosition(motion, selection.ScaleDistance(way));
+}
+
+CRootMotion CMotionMatchingUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
+    MotionMatchingInstanceData& data = Data(context);
+    MotionSelection& selection = data.m_currentSelection;
+    const MotionClip clip = GetClip(selection);
+    if (!clip) return {};
+    const float time = context.GetTime(), speed = selection.m_flPlaybackSpeed, step = context.GetDeltaTime();
+    const float begin = std::max(context.GetPreviousTime(), selection.m_flStartTime.Get()); // not before it played
+    CRootMotion motion = clip.m_pGraph->GetMovement({context.GetModel(),
+                                                     *clip.m_pGraph,
+                                                     *clip.m_pConfig,
+                                                     selection.GetUnwrappedCycle(clip, time),
+                                                     selection.GetUnwrappedCycle(clip, begin)});
+    motion.m_vVelocityMS *= speed;
+
+    Vector way = motion.m_deltaTransform.Position();
+    const float length = way.Length();
+    const float yaw = selection.m_correction.Apply(motion.m_deltaTransform.yaw, length, step);
+    selection.m_correction.Consume(length, step);
+
+    const float progress = CalcCycleFromTime(selection.m_flStartTime, time, speed, m_flBlendTime, false);
+    if (progress < 1) {
+        const Vector velocity = selection.m_vecVelocityCorrection * (speed * (1 - progress));
+        way += RotateIntoFrame(context.GetSettings().m_startingLocalToWorld.orientation, velocity * step);
+        motion.m_vVelocityMS += RotateIntoFrame(data.m_transform.orientation, velocity);
+    }
+    motion.m_deltaTransform = {selection.ScaleDistance(way), yaw};
+    return motion;
+}
+
+// --- Feet -----------------------------------------------------------------------------------------------
+
+void CMotionMatchingUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
+                                              CFootMotionArray& feet) const {
+    const MotionMatchingInstanceData& data = GetData(context);
+    const MotionSelection& selection = data.m_currentSelection;
+    const MotionClip clip = GetClip(selection);
+    if (!clip) return;
+    clip.m_pGraph->GetFootMotion(GetSample(context, selection, clip), root, feet);
+
+    const float time = context.GetTime(), speed = selection.m_flPlaybackSpeed, start = selection.m_flStartTime;
+    const float elapsed = std::max(time - start, 0.0f);
+    const float blendTime = speed == 0 ? FLT_MAX : m_flBlendTime;
+    const bool isBlended = bool(GetClip(data.m_previousSelection));
+    for (CFootMotionState& foot : feet.Feet()) {
+        foot.m_flStrideRate *= speed;
+        const float timeLeft = foot.GetTimeToStrideEnd();
+        Vector way = foot.m_toNextStance.Position();
+        if (isBlended && elapsed < blendTime)
+            way += VectorYawRotate(GetStoppingDisplacementOver(elapsed,
+                                                               std::min(elapsed + timeLeft, blendTime),
+                                                               blendTime,
+                                                               selection.m_vecVelocityCorrection * speed),
+                                   -root.yaw);
+        if (isBlended && context.GetPreviousTime() < start && start <= time) foot.m_bFlag = true;
+        const float yaw = selection.m_correction.Apply(foot.m_toNextStance.yaw, way.Length(), timeLeft);
+        foot.m_toNextStance = {selection.ScaleDistance(way), yaw};
+    }
+}

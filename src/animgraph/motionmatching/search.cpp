@@ -1,0 +1,254 @@
+// When a motion matching node looks for another motion, and which it takes.
+
+#include "animgraph/graph.h"
+#include "animgraph/motionmatching/matchingnode.h"
+#include "animgraph/movement.h"
+#include "animgraph/updatecontext.h"
+
+#include <algorithm>
+#include <cmath>
+
+template <class Function> void CMotionMatchingUpdateNode::ForEachMetric(Function function) const {
+    int first = 0;
+    for (int i = 0; i < m_metrics.Count(); ++i) {
+        function(i, *m_metrics[i], first);
+        first += m_metrics[i]->GetDimensionCount();
+    }
+}
+
+// Of one metric.
+static std::span<float> GetPart(MotionFeatures& features, const CMotionMetricEvaluator& metric, int first) {
+    return std::span(features).subspan(size_t(first), size_t(metric.GetDimensionCount()));
+}
+static FeatureView GetPart(const MotionFeatures& features, const CMotionMetricEvaluator& metric, int first) {
+    return std::span(features).subspan(size_t(first), size_t(metric.GetDimensionCount()));
+}
+
+int CMotionMatchingUpdateNode::GetFirstFeature(int metric) const {
+    int result = 0;
+    ForEachMetric([&](int i, const CMotionMetricEvaluator&, int first) {
+        if (i == metric) result = first;
+    });
+    return result;
+}
+
+// --- When -----------------------------------------------------------------------------------------------
+
+bool CMotionMatchingUpdateNode::ShouldSearch(CAnimUpdateContext& context) const {
+    const MotionSelection& selection = GetData(context).m_currentSelection;
+    const MotionClip clip = GetClip(selection);
+    if (!clip) return true;
+    if (context.IsWaning() && m_bLockClipWhenWaning) return false;
+    if (m_bSearchEveryTick) return true;
+
+    const float time = context.GetTime(), zero = selection.m_flCycleZeroTime;
+    if (m_flSearchInterval > 0) {
+        const float intervals = std::trunc((time - zero) / m_flSearchInterval);
+        const float before = std::trunc((context.GetPreviousTime() - zero) / m_flSearchInterval);
+        if (intervals > 1 && intervals > before) return true;
+    }
+    if (m_bSearchWhenClipEnds && !clip.IsLooping()) {
+        const float margin = selection.m_flPlaybackSpeed == 0 ? FLT_MAX : m_flBlendTime;
+        if (selection.GetTimeRemaining(clip, time) <= margin) return true;
+    }
+    const auto* movement = context.GetGraph().FindComponentOfClass<CMovementComponentUpdater>();
+    return m_bSearchWhenGoalChanges && movement && movement->GetData(context).m_bGoalChanged;
+}
+
+// --- Features -------------------------------------------------------------------------------------------
+
+MotionFeatures CMotionMatchingUpdateNode::GetSampleFeatures(ConfigIndex index, int sample) const {
+    MotionFeatures features{};
+    const CMotionGraphConfig* config = m_dataSet.FindConfig(index);
+    if (!config || !m_isGroupValid[index.m_nGroup]) return features;
+    const CMotionSearchDB& database = m_dataSet.m_groups[index.m_nGroup].m_searchDB;
+    const int64_t number = int64_t(config->m_nSampleStart) + sample;
+    if (number >= 0 && number < database.m_codeIndices.Count()) database.DecodeSample(int(number), features);
+    return features;
+}
+
+const MotionFeatures& CMotionMatchingUpdateNode::GetCachedFeatures(CAnimUpdateContext& context, ConfigIndex config,
+                                                                   int sample) const {
+    auto& cache = Data(context).m_featureCache;
+    auto* entry = std::ranges::find_if(
+        cache, [&](const auto& cached) { return cached.m_config == config && cached.m_nSample == sample; });
+    if (entry == std::end(cache)) {
+        entry = &cache[cache[1].m_nLastUse < cache[0].m_nLastUse];
+        entry->m_config = config;
+        entry->m_nSample = sample;
+        entry->m_Features = GetSampleFeatures(config, sample);
+    }
+    entry->m_nLastUse = context.GetUpdateId();
+    return entry->m_Features;
+}
+
+MotionFeatures CMotionMatchingUpdateNode::GetCurrentFeatures(CAnimUpdateContext& context) const {
+    const MotionMatchingInstanceData& data = GetData(context);
+    const ConfigIndex config = data.m_currentSelection.m_nConfigIndex.Get();
+    const MotionClip clip = GetClip(data.m_currentSelection);
+    if (!clip || !m_bCanSearch) return {};
+    const int last = std::max(clip.m_pConfig->m_nSampleCount - 1, 0);
+    const float place = std::clamp(GetCycle(context), 0.0f, 1.0f) * float(last);
+    const int sample = std::min(int(place), last);
+    MotionFeatures features = GetCachedFeatures(context, config, sample);
+    if (sample < last) {
+        const MotionFeatures from = features, &to = GetCachedFeatures(context, config, sample + 1);
+        const float t = place - float(sample);
+        for (size_t i = 0; i < features.size(); ++i) features[i] = from[i] + (to[i] - from[i]) * t;
+        ForEachMetric([&](int i, const CMotionMetricEvaluator& metric, int first) {
+            if (m_hasCustomInterpolation[i])
+                metric.InterpolateSamples(
+                    GetPart(features, metric, first), t, GetPart(from, metric, first), GetPart(to, metric, first));
+        });
+    }
+    ForEachMetric([&](int i, const CMotionMetricEvaluator& metric, int first) {
+        if (m_hasCustomCurrentValue[i])
+            metric.ComputeNormalizedCurrentValue({context, m_dataSet, data}, GetPart(features, metric, first));
+    });
+    return features;
+}
+
+MotionFeatures CMotionMatchingUpdateNode::GetWantedFeatures(CAnimUpdateContext& context,
+                                                            const MotionFeatures& current) const {
+    MotionFeatures wanted = current;
+    if (!m_bCanSearch) return wanted;
+    ForEachMetric([&](int, const CMotionMetricEvaluator& metric, int first) {
+        metric.ComputeNormalizedQueryValue({context, m_dataSet, GetData(context)}, GetPart(wanted, metric, first));
+    });
+    return wanted;
+}
+
+CMotionMatchingUpdateNode::Bounds CMotionMatchingUpdateNode::GetBounds(CAnimUpdateContext& context) const {
+    Bounds bounds;
+    bounds.lower.fill(-FLT_MAX);
+    bounds.upper.fill(FLT_MAX);
+    ForEachMetric([&](int, const CMotionMetricEvaluator& metric, int first) {
+        const auto lower = GetPart(bounds.lower, metric, first), upper = GetPart(bounds.upper, metric, first);
+        metric.GetValueBounds(context, lower, upper);
+        for (int i = 0; i < metric.GetDimensionCount(); ++i)
+            for (float* bound : {&lower[i], &upper[i]})
+                if (std::abs(*bound) < FLT_MAX) *bound = metric.NormalizeValue(i, *bound);
+    });
+    return bounds;
+}
+
+float CMotionMatchingUpdateNode::ComputeCost(const MotionFeatures& features, const MotionFeatures& wanted) const {
+    float cost = 0;
+    for (int i = 0; i < std::min(m_weights.Count(), kMaxFeatures); ++i) {
+        const float difference = (features[i] - wanted[i]) * m_weights[i];
+        cost += difference * difference;
+    }
+    return cost;
+}
+
+// --- Which ----------------------------------------------------------------------------------------------
+
+CMotionMatchingUpdateNode::Candidate CMotionMatchingUpdateNode::FindBestSample(CAnimUpdateContext& context,
+                                                                               const MotionFeatures& wanted) const {
+    const Bounds bounds = GetBounds(context);
+    const size_t count = size_t(m_dataSet.m_nDimensionCount);
+    auto view = [count](const MotionFeatures& features) { return FeatureView(features).first(count); };
+    Candidate best;
+    for (int i = 0; i < m_dataSet.m_groups.Count(); ++i) {
+        const CMotionGraphGroup& group = m_dataSet.m_groups[i];
+        if (!IsGroupActive(context, i) || !m_isGroupValid[i] || group.m_searchDB.IsEmpty()) continue;
+        const MotionSearchResult_t found =
+            group.m_searchDB.FindNearestSample(view(wanted), m_weights, view(bounds.lower), view(bounds.upper));
+        if (found.m_nSample < 0 || !(found.m_flDistance < best.cost)) continue;
+        const int config = group.m_sampleToConfig[found.m_nSample];
+        best = {{uint16_t(i), uint16_t(config)},
+                found.m_nSample - group.m_motionGraphConfigs[config].m_nSampleStart,
+                found.m_flDistance};
+    }
+    return best;
+}
+
+float CMotionMatchingUpdateNode::GetCostOfGoingOn(CAnimUpdateContext& context, const MotionFeatures& current,
+                                                  const MotionFeatures& wanted) const {
+    const MotionSelection& selection = GetData(context).m_currentSelection;
+    const MotionClip clip = GetClip(selection);
+    if (!clip || !IsGroupActive(context, selection.m_nConfigIndex.Get().m_nGroup)) return FLT_MAX;
+    if (clip.IsLooping()) return ComputeCost(current, wanted);
+    if (selection.GetTimeRemaining(clip, context.GetTime()) <= m_flSampleRate) return FLT_MAX;
+    const auto* movement = context.GetGraph().FindComponentOfClass<CMovementComponentUpdater>();
+    if (m_bGoalAssist && movement && !movement->GetPath(context).IsEmpty()) {
+        const float goal = movement->GetData(context).m_flGoalDistance;
+        const float reach = GetMotionToCycleEnd(context, -1).Position().Length() + m_flGoalAssistTolerance;
+        if (goal <= m_flGoalAssistDistance && reach < goal) return FLT_MAX;
+    }
+    return ComputeCost(current, wanted);
+}
+
+MotionSelection CMotionMatchingUpdateNode::MakeSelection(CAnimUpdateContext& context,
+                                                         const Candidate& candidate) const {
+    const CMotionGraphConfig& config = *m_dataSet.FindConfig(candidate.config);
+    const float cycle = config.m_nSampleCount > 1 ? float(candidate.sample) / float(config.m_nSampleCount - 1) : 0;
+    const float speed = context.GetTimeScale(), time = context.GetTime();
+    MotionSelection selection;
+    selection.m_nSample = candidate.sample;
+    context.Set(selection.m_nConfigIndex.m_index, NetVarConfigIndex::Pack(candidate.config));
+    context.Set(selection.m_flPlaybackSpeed, speed);
+    context.Set(selection.m_flCycleZeroTime, speed == 0 ? cycle : time - config.m_flDuration * cycle / speed);
+    context.Set(selection.m_flStartTime, time);
+    return selection;
+}
+
+void CMotionMatchingUpdateNode::SearchAndSelect(CAnimUpdateContext& context) const {
+    if (m_flSampleRate <= 0 || !m_bCanSearch) return;
+    const std::span<bool> active = context.Get(m_activeGroups);
+    for (int i = 0; i < m_dataSet.m_groups.Count(); ++i) {
+        const AnimScriptHandle script = m_dataSet.m_groups[i].m_hIsActiveScript;
+        active[i] = script == AnimScriptHandle() || context.GetScriptRunner().Evaluate(script) != 0;
+    }
+
+    const MotionFeatures current = GetCurrentFeatures(context), wanted = GetWantedFeatures(context, current);
+    const float costOfGoingOn = GetCostOfGoingOn(context, current, wanted);
+    const Candidate candidate = FindBestSample(context, wanted);
+    if (candidate.sample < 0) return;
+
+    MotionMatchingInstanceData& data = Data(context);
+    const MotionSelection selection = MakeSelection(context, candidate);
+    if (costOfGoingOn < FLT_MAX) {
+        if (std::sqrt(candidate.cost) + m_flSelectionThreshold >= std::sqrt(costOfGoingOn)) return;
+        const float shift = selection.m_flCycleZeroTime - data.m_currentSelection.m_flCycleZeroTime;
+        if (candidate.config == data.m_currentSelection.m_nConfigIndex.Get() &&
+            std::abs(shift) < m_flReselectionTimeWindow)
+            return;
+    }
+    data.m_previousSelection.Assign(context, data.m_currentSelection);
+    data.m_currentSelection.Assign(context, selection);
+    if (m_bEnableRotationCorrection)
+        data.m_currentSelection.m_correction =
+            GetRotationCorrection(context, GetSampleFeatures(candidate.config, candidate.sample), wanted);
+    data.m_currentSelection.m_vecVelocityCorrection = GetVelocityCorrection(context);
+    data.m_nSelectionUpdateId = context.GetUpdateId();
+    context.Set(data.m_nSelectionChangeCount, uint8_t(data.m_nSelectionChangeCount + 1));
+}
+
+// --- Corrections ----------------------------------------------------------------------------------------
+
+// The one that is over first. Those over a distance are taken as shorter than those over a time.
+RotationCorrection_t CMotionMatchingUpdateNode::GetRotationCorrection(CAnimUpdateContext& context,
+                                                                      const MotionFeatures& selected,
+                                                                      const MotionFeatures& wanted) const {
+    RotationCorrection_t best;
+    ForEachMetric([&](int, const CMotionMetricEvaluator& metric, int first) {
+        const RotationCorrection_t correction = metric.ComputeCorrectionFromNormalized(
+            {context, m_dataSet, GetData(context)}, GetPart(selected, metric, first), GetPart(wanted, metric, first));
+        const bool hasDistance = correction.m_flDistance > 0;
+        const float length = hasDistance ? correction.m_flDistance : correction.m_flTime;
+        const float bestLength = hasDistance ? best.m_flDistance : best.m_flTime;
+        if (length > 0 && (length < bestLength || bestLength == -1)) best = correction;
+    });
+    return best;
+}
+
+// How much faster the character is than the new motion.
+Vector CMotionMatchingUpdateNode::GetVelocityCorrection(CAnimUpdateContext& context) const {
+    const MotionMatchingInstanceData& data = GetData(context);
+    if (!GetClip(data.m_previousSelection)) return {};
+    const MotionClip clip = GetClip(data.m_currentSelection);
+    if (!clip) return data.m_vecVelocity;
+    const CRootMotion motion = clip.m_pGraph->GetMovement(GetSample(context, data.m_currentSelection, clip));
+    return data.m_vecVelocity - QuaternionRotate(data.m_transform.orientation, motion.m_vVelocityMS);
+}
