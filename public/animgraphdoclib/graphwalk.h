@@ -20,6 +20,7 @@ CAnimNodePath GetNodePath(const CAnimGraphDoc_SubGraph& root, const CAnimGraphDo
 // the containers around the node. What lies deeper than a path can say is left out.
 using AnimGraphDocNodeVisitor = std::function<void(CAnimGraphDoc_Node& node, const CAnimNodePath& path)>;
 void ForEachNode(const CAnimGraphDoc_SubGraph& root, const AnimGraphDocNodeVisitor& visit);
+void ForEachNode(const CAnimGraphDoc_NodeManager& nodes, const AnimGraphDocNodeVisitor& visit);
 // The sub-graph itself, then all loaded ones inside, as often as they are used.
 void ForEachSubGraph(CAnimGraphDoc_SubGraph& subGraph, const std::function<void(CAnimGraphDoc_SubGraph&)>& visit);
 

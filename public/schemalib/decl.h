@@ -286,7 +286,7 @@ template <class Class> constexpr auto MakeFieldTable() {
         (AddField<Class, first + Line>(next), ...);
         return fields;
     }
-    (std::make_integer_sequence<int, Class::LAST_FIELD_LINE - first>());
+    (std::make_integer_sequence<int, Class::LAST_FIELD_LINE - first + 1>());
 }
 
 template <class Class, class Base> [[gnu::cold]] void* OperateOnClass(ClassOperation operation, void* object) {

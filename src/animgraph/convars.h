@@ -38,9 +38,15 @@
     ROW(bool, animgraph_slowdownonslopes_enabled, true, nullptr, 0x2000)                                               \
     ROW(bool, ik_constraints_enabled, true)                                                                            \
     ROW(bool, ik_debug_all_chains_unique_color_per_chain, false)                                                       \
+    ROW(int32_t, ik_debug_ccd, 0)                                                                                      \
     ROW(const char*, ik_debug_chain_to_filter_by, "", nullptr, 0x6000)                                                 \
     ROW(int32_t, ik_debug_constraints, -1)                                                                             \
+    ROW(bool, ik_debug_fabrik_backwards_enabled, true)                                                                 \
+    ROW(int32_t, ik_debug_fabrik_backwards_iterations, 0)                                                              \
+    ROW(bool, ik_debug_fabrik_forwards_enabled, true)                                                                  \
+    ROW(int32_t, ik_debug_fabrik_forwards_iterations, 0)                                                               \
     ROW(bool, ik_debug_groundtraces)                                                                                   \
+    ROW(bool, ik_debug_perlin_solver, false, nullptr, 0x2000)                                                          \
     ROW(int32_t, ik_debug_planetilt, 0)                                                                                \
     ROW(float, ik_debug_planetilt_axis_length, 20)                                                                     \
     ROW(bool, ik_debug_targets, false)                                                                                 \
@@ -51,5 +57,10 @@
     ROW(int32_t, ik_fabrik_override_num_iterations, -1)                                                                \
     ROW(bool, ik_final_fixup_enable, true)                                                                             \
     ROW(int32_t, ik_hinge_debug_bone_index, -1, nullptr, 0x6000)                                                       \
-    ROW(bool, ik_planetilt_enable, true)
+    ROW(bool, ik_planetilt_enable, true)                                                                               \
+    ROW(int32_t, labelled_debug_helper_arc_segments, 20, nullptr, 0x6000)                                              \
+    ROW(bool, labelled_debug_helper_enabled, true, nullptr, 0x6000)                                                    \
+    ROW(float, labelled_debug_helper_scale, 1, nullptr, 0x6000)                                                        \
+    ROW(bool, labelled_debug_helper_show_position, false, nullptr, 0x6000)                                             \
+    ROW(bool, labelled_debug_helper_show_text, true, nullptr, 0x6000)
 CONVARS(ANIM_GRAPH_CONVARS)

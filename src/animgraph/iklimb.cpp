@@ -1,3 +1,5 @@
+#include "animgraph/convars.h"
+#include "animgraph/debug/labelleddebughelper.h"
 #include "animgraph/iksolvers.h"
 
 #include <algorithm>
@@ -5,6 +7,19 @@
 namespace IK {
 
 constexpr float kLongestReach = 0.9998f; // of the limb's length: a straight one couldn't tell how it was bent
+
+static void DrawLimb(const char* state, const Vector& root, const Vector& middle, const Vector& end, int brightness) {
+    CLabelledDebugHelper* helper =
+        ik_debug_perlin_solver.GetOrDefault() ? CLabelledDebugHelper::GetInstance() : nullptr;
+    if (!helper) return;
+    const uint8_t full = uint8_t(brightness);
+    const auto label = [state](const char* joint) { return CUtlString::CreateFormatted("%s %s", state, joint); };
+    helper->DrawSphere(root, 1, {0, full, 0, 255}, label("Thigh"));
+    helper->DrawSphere(middle, 1, {full, full, 0, 255}, label("Knee"));
+    helper->DrawSphere(end, 1, {0, 0, full, 255}, label("Foot "));
+    helper->DrawLine(root, middle, {full, full, full, 255}, "");
+    helper->DrawLine(middle, end, {full, full, full, 255}, "");
+}
 
 bool BendLimb(CTransform& root, CTransform& middle, CTransform& end, const Vector& target, const Vector& bendTowards,
               bool positiveX) {
@@ -20,6 +35,7 @@ bool BendLimb(CTransform& root, CTransform& middle, CTransform& end, const Vecto
         direction = VectorNormalized(end.position - start);
         reach = nearest;
     }
+    DrawLimb("Original", start, middle.position, end.position, 127);
     const Vector side = VectorNormalized(bendTowards - direction * DotProduct(bendTowards, direction));
     const float along = (reach * reach + upper * upper - lower * lower) / (2 * reach);
     if (direction == Vector() || side == Vector() || !(along > reach - lower && along < upper)) return false;
@@ -29,6 +45,7 @@ bool BendLimb(CTransform& root, CTransform& middle, CTransform& end, const Vecto
     AimBoneAlongDirection(middle, direction * reach - knee, positiveX);
     middle.position = start + knee;
     end.position = start + direction * reach;
+    DrawLimb("Solved", start, middle.position, end.position, 255);
     return true;
 }
 

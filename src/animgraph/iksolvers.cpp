@@ -161,8 +161,9 @@ Quaternion FaceWithOldRoll(const Vector& forward, const Quaternion& before) {
 // Pulls the chain to the target from its end, and back to where its root is, until both hold.
 class FABRIKSolver {
 public:
-    FABRIKSolver(const IKChainData& chain, const CTransform& target, IPoseAccessor& pose)
-        : m_Chain(chain), m_Target(target), m_Pose(pose), m_nLast(chain.m_Joints.Count() - 1) {
+    FABRIKSolver(const IKChainData& chain, const CTransform& target, IPoseAccessor& pose,
+                 IAnimationDebugRenderer* renderer)
+        : m_Chain(chain), m_Target(target), m_Pose(pose), m_pRenderer(renderer), m_nLast(chain.m_Joints.Count() - 1) {
         for (int i = 0; i <= m_nLast; ++i) {
             m_Before.push_back(Read(i));
             m_Lengths.push_back(i > 0 ? (m_Before[i].position - m_Before[i - 1].position).Length() : 0);
@@ -177,8 +178,14 @@ public:
         } else {
             constexpr int kMaxIterations = 20;
             for (int i = 0; i < std::min(iterations, kMaxIterations); ++i) {
-                if (ik_fabrik_forwards_enabled.GetOrDefault()) PullEndToTarget();
-                if (ik_fabrik_backwards_enabled.GetOrDefault()) PullRootBack();
+                if (ik_fabrik_forwards_enabled.GetOrDefault()) {
+                    if (ik_debug_fabrik_forwards_enabled.GetOrDefault()) PullEndToTarget();
+                    if (ik_debug_fabrik_forwards_iterations.GetOrDefault() >> i & 1) Draw(kDebugColors[0]);
+                }
+                if (ik_fabrik_backwards_enabled.GetOrDefault()) {
+                    if (ik_debug_fabrik_backwards_enabled.GetOrDefault()) PullRootBack();
+                    if (ik_debug_fabrik_backwards_iterations.GetOrDefault() >> i & 1) Draw(kDebugColors[3]);
+                }
                 if (ik_fabrik_align_chain.GetOrDefault()) AimChainRootAtTarget(m_Chain, m_Pose, m_Target, nullptr);
                 if ((Read(m_nLast).position - m_Target.position).LengthSqr() < 0.001f) break;
             }
@@ -190,6 +197,7 @@ public:
 private:
     int Bone(int joint) const { return m_Chain.m_Joints[joint].m_Bone.m_nIndex; }
     CTransform Read(int joint) const { return m_Pose.GetWorldSpaceTransform(Bone(joint)); }
+    void Draw(Color color) const { DrawChainDebug(m_pRenderer, m_Chain, m_Pose, color); }
     void Write(int joint, const CTransform& transform) { m_Pose.SetWorldSpaceTransform(Bone(joint), transform); }
     CTransform Constrain(int joint, const CTransform& proposed) {
         return ApplyJointConstraints(m_Chain, joint, proposed, m_Pose, true, nullptr);
@@ -245,6 +253,7 @@ private:
     const IKChainData& m_Chain;
     const CTransform& m_Target;
     IPoseAccessor& m_Pose;
+    IAnimationDebugRenderer* const m_pRenderer;
     const int m_nLast;
     std::vector<CTransform> m_Before;
     std::vector<float> m_Lengths; // of the bone before each joint
@@ -274,14 +283,18 @@ bool SolveChain(const IKChainData& chain, const IKSolverSettings_t& settings, co
     case IKSolverType::IKSOLVER_DogLeg3Bone: solved = SolveDogLeg(chain, target, joints); break;
     case IKSolverType::IKSOLVER_Fabrik: {
         const int override = ik_fabrik_override_num_iterations.GetOrDefault();
-        return FABRIKSolver(chain, target, pose).Solve(override >= 0 ? override : settings.m_nNumIterations);
+        return FABRIKSolver(chain, target, pose, renderer).Solve(override >= 0 ? override : settings.m_nNumIterations);
     }
-    case IKSolverType::IKSOLVER_CCD:
+    case IKSolverType::IKSOLVER_CCD: {
+        const int shown = ik_debug_ccd.GetOrDefault(); // 1: before, 2: after
+        if (shown & 1) DrawChainDebug(renderer, chain, pose, kDebugColors[3]);
         SolveCCD(chain,
                  InvertCTransform(pose.GetRootTransform()).TransformPoint(target.position),
                  pose,
                  {.iterations = settings.m_nNumIterations});
+        if (shown & 2) DrawChainDebug(renderer, chain, pose, kDebugColors[0]);
         return true;
+    }
     default: return false;
     }
     if (!solved) return false;

@@ -65,7 +65,10 @@ static void VisitNodes(const CAnimGraphDoc_NodeManager& nodes, const CAnimNodePa
     }
 }
 void ForEachNode(const CAnimGraphDoc_SubGraph& root, const AnimGraphDocNodeVisitor& visit) {
-    VisitNodes(root.m_nodeManager, {}, visit);
+    ForEachNode(root.m_nodeManager, visit);
+}
+void ForEachNode(const CAnimGraphDoc_NodeManager& nodes, const AnimGraphDocNodeVisitor& visit) {
+    VisitNodes(nodes, {}, visit);
 }
 
 static void VisitSubGraphs(CAnimGraphDoc_NodeManager& nodes,

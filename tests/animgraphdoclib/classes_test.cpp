@@ -14,9 +14,10 @@ TEST(AnimGraphDoc, AllClasses) {
     std::vector<ClassListRow> rows(g_AnimGraphDocClasses.classes.begin(), g_AnimGraphDocClasses.classes.end());
     std::erase_if(rows, [](const ClassListRow& row) {
         return row.name == std::string_view("CAnimGraphDoc_GroupNode") ||
+               row.name == std::string_view("CAnimGraphDoc_MotionMatchingNode") || // has a test of its own
                row.name == std::string_view("CAnimGraphDoc_TagManager");
     });
-    TestAllClasses({rows, g_AnimGraphDocClasses.enums}, "classes.kv3");
+    TestAllClasses({rows, g_AnimGraphDocClasses.enums}, "classes.kv3", {"m_id", "m_seed", "m_nRandomSeed"});
 }
 
 TEST(AnimGraphDoc, TheHostKnowsWhatEditorsNeed) {

@@ -6,6 +6,15 @@
 
 #include <gtest/gtest.h>
 
+struct OneLine {
+    // clang-format off
+    FIELDS(OneLine) FIELD(int, m_nValue, 7) END_FIELDS
+    // clang-format on
+};
+CLASS(OneLine, void)
+
+TEST(SchemaClassInfo, FieldsMayStandInTheLastLine) { EXPECT_EQ(OneLine::s_classInfo.fields.size(), 1u); }
+
 TEST(SchemaClassInfo, DescribesDeclaredClasses) {
     const CSchemaClassInfo& piece = GetSchemaClassInfo(CPieceNode::s_classInfo);
     const CSchemaClassInfo& group = GetSchemaClassInfo(CGroupNode::s_classInfo);

@@ -20,7 +20,7 @@ static Vector Flatten(const Vector& position, const Vector& root) {
 
 LiveFoot_t GetLiveFoot(CAnimUpdateContext& context, int foot) {
     const CFootLockUpdateNode* node = FindFootLock(context);
-    if (!node) return {};
+    if (!node) return {.m_flCycle = 1}; // every step is done
     const auto settings =
         std::ranges::find_if(node->m_footSettings, [&](const auto& other) { return other.m_nFootIndex == foot; });
     if (settings == node->m_footSettings.end()) return {};

@@ -1,0 +1,99 @@
+#pragma once
+// What a motion matching node can play: single animations, and small graphs that blend some.
+
+#include "animgraphdoclib/motion/motionnodebuilder.h"
+#include "animgraphdoclib/motionmatching/motionparameters.h"
+#include "animgraphdoclib/nodes/sequenceuser.h"
+#include "animgraphdoclib/paramspans.h"
+
+class CMotionGraph; // animgraph/motionmatching/motiongraph.h
+
+class CAnimGraphDoc_MotionItem : public CAnimGraphDoc_Object,
+                                 public IAnimGraphDoc_TagSpanContainer,
+                                 public IAnimGraphDoc_ParamSpanContainer {
+public:
+    FIELDS(CAnimGraphDoc_MotionItem)
+    FIELD(CAnimGraphDoc_MotionParameterManager, m_paramManager)
+    FIELD(TagSpans, m_blockSpans) // where the motion is never entered; may hold null
+    FIELD(TagSpans, m_tagSpans)
+    FIELD(ParamSpans, m_paramSpans)
+    FIELD(bool, m_bLoop)
+    END_FIELDS
+
+    virtual CUtlString GetName() const = 0;
+    virtual void CollectSequences(AnimGraphDocSequenceUses& uses) const = 0;
+    // Null when the motion can't be played; the log then says why. Messages are about the node that has the motion,
+    // where it isn't the motion's own fault.
+    virtual CSmartPtr<CMotionGraph> BuildMotionGraph(CAnimGraphDoc_CompileContext& context,
+                                                     const Reflection::Object& node) const = 0;
+
+    TagSpans& GetTagSpans() override { return m_tagSpans; }
+    ParamSpans& GetParamSpans() override { return m_paramSpans; }
+    void AddBlockSpan(float startCycle, float duration);
+
+    void SetOwner(CAnimGraphDoc_DocumentContext* owner) override;
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
+
+protected:
+    CSmartPtr<CMotionGraph> CreateMotionGraph(CAnimGraphDoc_CompileContext& context) const; // without a root
+};
+
+class CAnimGraphDoc_SequenceMotionItem final : public CAnimGraphDoc_MotionItem {
+public:
+    FIELDS(CAnimGraphDoc_SequenceMotionItem)
+    FIELD(CUtlString, m_sequenceName)
+    END_FIELDS
+
+    CUtlString GetName() const override { return m_sequenceName.IsEmpty() ? "<Invalid Clip>" : m_sequenceName; }
+    void CollectSequences(AnimGraphDocSequenceUses& uses) const override { uses.Add(GetName()); }
+    CSmartPtr<CMotionGraph> BuildMotionGraph(CAnimGraphDoc_CompileContext& context,
+                                             const Reflection::Object& node) const override;
+};
+
+// --- Motion graphs --------------------------------------------------------------------------------------
+
+// Its nodes choose from the motion's parameters instead of the graph's.
+class CAnimGraphDoc_MotionNodeManager : public CAnimGraphDoc_NodeManager {
+public:
+    CAnimGraphDoc_MotionNodeManager() = default;
+    // Copies have no parameters until they are told whose.
+    CAnimGraphDoc_MotionNodeManager(const CAnimGraphDoc_MotionNodeManager& other) : CAnimGraphDoc_NodeManager(other) {
+        SetParameterProvider(nullptr);
+    }
+    CAnimGraphDoc_MotionNodeManager& operator=(const CAnimGraphDoc_MotionNodeManager& other);
+
+    FIELDS(CAnimGraphDoc_MotionNodeManager)
+    END_FIELDS
+
+    CAnimGraphDoc_Node* CreateNode(const char* className) {
+        return Provide(CAnimGraphDoc_NodeManager::CreateNode(className));
+    }
+    template <class Node> Node* CreateNode() {
+        return static_cast<Node*>(Provide(CAnimGraphDoc_NodeManager::CreateNode<Node>()));
+    }
+    CAnimGraphDoc_Node* AddNodeCopy(const CAnimGraphDoc_Node& source) {
+        return Provide(CAnimGraphDoc_NodeManager::AddNodeCopy(source));
+    }
+    static std::vector<const Reflection::CTypeInfo*> GetCreatableNodeTypes(bool includeDeprecated);
+
+    void SetParameterProvider(const IAnimGraphDoc_ParameterProvider* provider);
+
+private:
+    CAnimGraphDoc_Node* Provide(CAnimGraphDoc_Node* node) const;
+    const IAnimGraphDoc_ParameterProvider* m_pParameterProvider = nullptr;
+};
+
+class CAnimGraphDoc_GraphMotionItem final : public CAnimGraphDoc_MotionItem {
+public:
+    FIELDS(CAnimGraphDoc_GraphMotionItem)
+    FIELD(CUtlString, m_name, "New Graph")
+    FIELD(CAnimGraphDoc_MotionNodeManager, m_nodeManager)
+    END_FIELDS
+
+    CUtlString GetName() const override { return m_name; }
+    void CollectSequences(AnimGraphDocSequenceUses& uses) const override;
+    CSmartPtr<CMotionGraph> BuildMotionGraph(CAnimGraphDoc_CompileContext& context,
+                                             const Reflection::Object& node) const override;
+    void SetOwner(CAnimGraphDoc_DocumentContext* owner) override;
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
+};

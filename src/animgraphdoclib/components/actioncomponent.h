@@ -1,0 +1,24 @@
+#pragma once
+// Runs actions in every update.
+
+#include "animgraphdoclib/component.h"
+#include "animgraphdoclib/components/actions.h"
+
+class CActionComponent final : public CAnimGraphDoc_Component {
+public:
+    FIELDS(CActionComponent)
+    FIELD(CUtlVector<CSmartPtr<CAnimGraphDoc_Action>>, m_actions, {}, .label = "Actions", .published = "actions",
+          .metadata = {{"MPropertyAutoExpandSelf"}}) // may hold null
+    FIELD(CUtlString, m_sName, "Action Component", .label = "Name", .published = "name")
+    END_FIELDS
+
+    const CUtlString& GetName() const { return m_sName; }
+    void SetName(const CUtlString& name) { m_sName = name; }
+    CAnimGraphDoc_Action* AddAction(const char* className); // null for a class that isn't there
+    void RemoveAction(CAnimGraphDoc_Action* action);
+    std::vector<const Reflection::CTypeInfo*> GetActionTypes(bool includeDeprecated) const; // never those
+
+    CSmartPtr<CAnimComponentUpdater> Compile(CAnimGraphDoc_CompileContext& context) const override;
+    void SetOwner(CAnimGraphDoc_DocumentContext* owner) override;
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
+};

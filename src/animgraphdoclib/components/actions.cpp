@@ -1,0 +1,134 @@
+#include "animgraphdoclib/components/actions.h"
+
+#include "../classes.h"
+#include "../embeddedfields.h"
+#include "animgraphdoclib/attributes.h"
+#include "animgraphdoclib/compilecontext.h"
+#include "animgraphdoclib/unknownclasses.h"
+#include "reflection/factory.h"
+
+#define ACTION_ICON(name) "game:tools/images/animgraph_editor/animgraph_" name ".png"
+#define ACTION_CLASS(Class, label_, icon_)                                                                             \
+    REFLECTED_CLASS(Class, CAnimGraphDoc_Action, .label = label_, .icon = ACTION_ICON(icon_), .reflect = Reflect<Class>)
+
+// --- What editors need ----------------------------------------------------------------------------------
+
+template <class Action> static void Reflect(Reflection::CTypeInfo& type) = delete;
+
+template <> void Reflect<CAnimGraphDoc_SetParameterAction>(Reflection::CTypeInfo& type) {
+    EmbedFields(type);
+    type.FindField("paramID")->AddAttribute(Attribute::UI::AnimGraph::EditParameter({.filterFlags = 3}));
+    type.FindField("paramID")->AddAttribute(Attribute::UI::RefreshObjectOnChange());
+    type.FindField("value")->AddAttribute(
+        Attribute::UI::AnimGraph::EditParameterValue(&CAnimGraphDoc_SetParameterAction::GetParameter));
+}
+template <> void Reflect<CAnimGraphDoc_EmitTagAction>(Reflection::CTypeInfo& type) {
+    EmbedFields(type);
+    type.FindField("Tag")->AddAttribute(Attribute::UI::EditComboBox(&CAnimGraphDoc_EmitTagAction::GetTagChoices));
+}
+template <> void Reflect<CAnimGraphDoc_ToggleComponentAction>(Reflection::CTypeInfo& type) {
+    EmbedFields(type);
+    type.FindField("componentID")
+        ->AddAttribute(Attribute::UI::EditComboBox(&CAnimGraphDoc_ToggleComponentAction::GetComponentChoices));
+}
+template <> void Reflect<CAnimGraphDoc_ExpressionAction>(Reflection::CTypeInfo& type) {
+    type.FindField("parameter")->AddAttribute(Attribute::UI::AnimGraph::EditParameter({.filterFlags = 6}));
+    type.FindField("Expression")->AddAttribute(Attribute::UI::AnimGraph::EditExpression({.wholeExpression = true}));
+}
+
+REFLECTED_CLASS(CAnimGraphDoc_Action, Reflection::Object, .icon = ACTION_ICON("icon_action"),
+                KEEPS_STORED_FORM(CAnimGraphDoc_Action))
+ACTION_CLASS(CAnimGraphDoc_SetParameterAction, "Set Parameter", "icon_parameter")
+ACTION_CLASS(CAnimGraphDoc_EmitTagAction, "Emit Tag", "tag_icon")
+ACTION_CLASS(CAnimGraphDoc_ToggleComponentAction, "Toggle Component", "icon_component")
+ACTION_CLASS(CAnimGraphDoc_ExpressionAction, "Expression", "icon_expression")
+
+class CAnimGraphDoc_UnknownAction final : public CAnimGraphDoc_Action {
+public:
+    UNKNOWN_OBJECT(CAnimGraphDoc_UnknownAction)
+    CSmartPtr<CAnimActionUpdater> Compile(CAnimGraphDoc_CompileContext& context,
+                                          const Reflection::Object& holder) const override {
+        return context.Error(&holder, "This version doesn't know the type of an action, so that it is left out"),
+               nullptr;
+    }
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override { m_Unknown.CollectUsedIDs(used); }
+};
+UNKNOWN_CLASS(CAnimGraphDoc_UnknownAction, CAnimGraphDoc_Action)
+
+const CAnimParameterBase* CAnimGraphDoc_SetParameterAction::GetParameter() const {
+    return GetGraph() ? GetGraph()->GetParameterManager().GetParameterByID(m_param) : nullptr;
+}
+CUtlVector<Attribute::UI::Choice_t> CAnimGraphDoc_EmitTagAction::GetTagChoices() const {
+    return ::GetTagChoices(GetGraph());
+}
+CUtlVector<Attribute::UI::Choice_t> CAnimGraphDoc_ToggleComponentAction::GetComponentChoices() const {
+    return ::GetComponentChoices(GetGraph());
+}
+
+CAnimGraphDoc_Action* CreateAnimGraphDocAction(const char* className, CAnimGraphDoc_DocumentContext* owner) {
+    static constexpr Reflection::CTypeFactory<CAnimGraphDoc_Action> factory{g_AnimGraphDocActionClasses};
+    CAnimGraphDoc_Action* action = factory.Create(className);
+    if (action) action->SetOwner(owner);
+    return action;
+}
+std::vector<const Reflection::CTypeInfo*> GetAnimGraphDocActionTypes() {
+    return Reflection::GetRegisteredTypes(g_AnimGraphDocActionClasses, false);
+}
+
+void CAnimGraphDoc_ExpressionAction::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
+    CAnimGraphDoc_Action::CollectUsedIDs(used);
+    if (GetGraph()) CollectIDsNamedInText(m_expression, *GetGraph(), used);
+}
+
+// --- Compiling ------------------------------------------------------------------------------------------
+
+CSmartPtr<CAnimActionUpdater> CAnimGraphDoc_SetParameterAction::Compile(CAnimGraphDoc_CompileContext& context,
+                                                                        const Reflection::Object& holder) const {
+    const CAnimParameterBase* parameter = context.FindParameter(m_param);
+    if (!parameter)
+        context.Error(&holder, "Set Parameter Action does not have a valid parameter");
+    else if (!parameter->m_bGraphWritable)
+        context.Error(&holder,
+                      "Set Parameter Action cannot use parameter that is not Graph-Writable %s",
+                      parameter->GetName().Get());
+    CSmartPtr<CSetParameterActionUpdater> action(new CSetParameterActionUpdater);
+    action->m_hParam = context.GetParamHandle(m_param);
+    action->m_value = m_value;
+    return action;
+}
+
+CSmartPtr<CAnimActionUpdater> CAnimGraphDoc_EmitTagAction::Compile(CAnimGraphDoc_CompileContext& context,
+                                                                   const Reflection::Object& holder) const {
+    CSmartPtr<CEmitTagActionUpdater> action(new CEmitTagActionUpdater);
+    action->m_nTagIndex = context.GetTagIndex(m_tag);
+    if (action->m_nTagIndex < 0) context.Error(&holder, "Emit Tag Action does not have a valid tag");
+    return action;
+}
+
+CSmartPtr<CAnimActionUpdater> CAnimGraphDoc_ToggleComponentAction::Compile(CAnimGraphDoc_CompileContext& context,
+                                                                           const Reflection::Object&) const {
+    if (!m_componentID.IsValid() || !context.FindComponentUpdater(m_componentID))
+        context.Error(this, "Toggle Component Action does not have a valid component");
+    CSmartPtr<CToggleComponentActionUpdater> action(new CToggleComponentActionUpdater);
+    action->m_componentID = m_componentID;
+    action->m_bSetEnabled = m_bSetEnabled;
+    return action;
+}
+
+CSmartPtr<CAnimActionUpdater> CAnimGraphDoc_ExpressionAction::Compile(CAnimGraphDoc_CompileContext& context,
+                                                                      const Reflection::Object& holder) const {
+    const CAnimParameterBase* parameter = context.FindParameter(m_param);
+    if (!parameter)
+        return context.Error(&holder, "Expression Action trying to set an invalid or missing parameter"), nullptr;
+    if (!parameter->m_bGraphWritable) {
+        context.Error(&holder,
+                      "Expression Action trying to set parameter \"%s\" which is not writable by the graph",
+                      parameter->GetName().Get());
+        return nullptr;
+    }
+    CSmartPtr<CExpressionActionUpdater> action(new CExpressionActionUpdater);
+    action->m_hParam = context.GetParamHandle(m_param);
+    action->m_eParamType = parameter->GetType();
+    action->m_hScript = context.AddScriptCode(holder, AnimScriptType::ANIMSCRIPT_FUSE_GENERAL, m_expression);
+    return action;
+}

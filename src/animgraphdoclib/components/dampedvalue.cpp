@@ -1,0 +1,34 @@
+#include "dampedvalue.h"
+
+#include "animgraph/component.h"
+#include "animgraph/components/dampedvalue.h"
+#include "animgraphdoclib/compilecontext.h"
+
+ENUM_ROWS(DampedValueType, DAMPED_VALUE_TYPES)
+CLASS(CDampedValueItem, void, .label = "Damped Value")
+REFLECTED_CLASS(CDampedValueComponent, CAnimGraphDoc_Component, .label = "Damped Value Component",
+                .icon = "game:tools/images/animgraph_editor/animgraph_icon_spring.png")
+
+void CDampedValueComponent::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
+    for (const CDampedValueItem& item : m_items) used.Add(item.GetInput());
+}
+
+CSmartPtr<CAnimComponentUpdater> CDampedValueComponent::Compile(CAnimGraphDoc_CompileContext& context) const {
+    CSmartPtr<CDampedValueComponentUpdater> updater(new CDampedValueComponentUpdater);
+    updater->m_name = m_name;
+    for (const CDampedValueItem& item : m_items) {
+        CDampedValueUpdateItem& compiled = updater->m_items.emplace_back();
+        compiled.m_damping = item.m_damping;
+        compiled.m_hParamIn = context.GetParamHandle(item.GetInput());
+        compiled.m_hParamOut = context.GetParamHandle(item.GetOutput());
+        if (!compiled.m_hParamIn.IsValid()) context.Error(this, "Invalid Input Parameter");
+        if (!compiled.m_hParamOut.IsValid()) context.Error(this, "Invalid Output Parameter");
+        auto* output = const_cast<CAnimParameterBase*>(context.FindParameter(item.GetOutput())); // of the new graph
+        if (output && !output->m_bGraphWritable)
+            context.Error(this, "DampedValue Component cannot write to parameter %s", output->GetName().Get());
+        if (m_networkMode != AnimNodeNetworkMode::ClientSimulate) continue;
+        context.CheckParameterNetworked(item.GetInput()); // clients work the output out themselves
+        if (output) output->m_eNetworkSetting = AnimParamNetworkSetting::Never;
+    }
+    return updater;
+}

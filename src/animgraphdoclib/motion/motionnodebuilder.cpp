@@ -1,0 +1,3 @@
+#include "animgraphdoclib/motion/motionnodebuilder.h"
+
+CLASS(CAnimGraphDoc_MotionNodeBuilder, void)

@@ -1,0 +1,161 @@
+#include "animgraphdoclib/motionmatching/motionitems.h"
+
+#include "animgraph/motionmatching/motiongraph.h"
+#include "animgraphdoclib/classes.h"
+#include "animgraphdoclib/compilecontext.h"
+#include "animgraphdoclib/graphwalk.h"
+#include "animgraphdoclib/nodes/finalpose.h"
+#include "modeldata/model.h"
+#include "reflection/factory.h"
+
+REFLECTED_CLASS(CAnimGraphDoc_MotionItem, Reflection::Object,
+                .bases = BASES(CAnimGraphDoc_MotionItem, Reflection::Object, IAnimGraphDoc_TagSpanContainer,
+                               IAnimGraphDoc_ParamSpanContainer),
+                KEEPS_STORED_FORM(CAnimGraphDoc_MotionItem))
+REFLECTED_CLASS(CAnimGraphDoc_SequenceMotionItem, CAnimGraphDoc_MotionItem, .label = "Sequence")
+REFLECTED_CLASS(CAnimGraphDoc_GraphMotionItem, CAnimGraphDoc_MotionItem, .label = "Motion Graph")
+REFLECTED_CLASS(CAnimGraphDoc_MotionNodeManager, CAnimGraphDoc_NodeManager)
+
+// --- All motions ----------------------------------------------------------------------------------------
+
+void CAnimGraphDoc_MotionItem::AddBlockSpan(float startCycle, float duration) {
+    CSmartPtr<CAnimGraphDoc_TagSpan> span(new CAnimGraphDoc_TagSpan);
+    span->SetOwner(GetOwner());
+    span->m_fStartCycle = startCycle;
+    span->m_fDuration = duration;
+    m_blockSpans.push_back(span);
+}
+
+void CAnimGraphDoc_MotionItem::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
+    CAnimGraphDoc_Object::SetOwner(owner);
+    for (const TagSpans* spans : {&m_blockSpans, &m_tagSpans})
+        for (const CSmartPtr<CAnimGraphDoc_TagSpan>& span : *spans)
+            if (span) span->SetOwner(owner);
+    for (const CSmartPtr<CAnimGraphDoc_ParamSpan>& span : m_paramSpans)
+        if (span) span->SetOwner(owner);
+}
+
+void CAnimGraphDoc_MotionItem::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
+    CAnimGraphDoc_Object::CollectUsedIDs(used);
+    CollectTagIDs(used);
+    CollectParamIDs(used);
+}
+
+// Spans whose tag doesn't exist stay in the list, without a tag.
+static void CompileTagSpans(const IAnimGraphDoc_TagSpanContainer::TagSpans& spans,
+                            CAnimGraphDoc_CompileContext& context, const CUtlString& error,
+                            CUtlVector<TagSpan_t>& compiled) {
+    for (const CSmartPtr<CAnimGraphDoc_TagSpan>& span : spans) {
+        if (!span) continue;
+        const int tag = context.GetTagIndex(span->m_id);
+        if (tag < 0) context.Error(nullptr, "%s", error.Get());
+        compiled.push_back({tag, span->m_fStartCycle, span->m_fStartCycle + span->m_fDuration});
+    }
+}
+
+CSmartPtr<CMotionGraph> CAnimGraphDoc_MotionItem::CreateMotionGraph(CAnimGraphDoc_CompileContext& context) const {
+    CSmartPtr<CMotionGraph> graph(new CEditableMotionGraph);
+    graph->m_bLoop = m_bLoop;
+    CompileTagSpans(m_tagSpans, context, "Motion Item " + GetName() + " has invalid tag span", graph->m_tags);
+    CompileParamSpans(m_paramSpans, *this, context, graph->m_paramSpans.m_spans);
+    return graph;
+}
+
+// --- A single animation ---------------------------------------------------------------------------------
+
+CSmartPtr<CMotionGraph> CAnimGraphDoc_SequenceMotionItem::BuildMotionGraph(CAnimGraphDoc_CompileContext& context,
+                                                                           const Reflection::Object&) const {
+    CSmartPtr<CMotionNodeSequence> sequence(new CMotionNodeSequence);
+    sequence->m_name = GetName();
+    sequence->m_hSequence = context.FindSequenceIndex(m_sequenceName);
+    if (!context.GetSequence(sequence->m_hSequence))
+        context.Error(this, "Cannot find sequence \"%s\"", m_sequenceName.Get());
+
+    const CUtlString& clipName = context.RemapAnimName(m_sequenceName);
+    const CAnimGraphDoc_ClipData* clip = context.GetGraph().m_clipDataManager.FindClipData(clipName);
+    if (clip)
+        CompileTagSpans(clip->m_tagSpans,
+                        context,
+                        "Clip " + clipName + " using in Motion Item " + GetName() + " has invalid tag span",
+                        sequence->m_tags);
+
+    CSmartPtr<CMotionGraph> graph = CreateMotionGraph(context);
+    graph->m_pRootNode = sequence.Get();
+    return graph;
+}
+
+// --- The nodes of a motion graph ------------------------------------------------------------------------
+
+CAnimGraphDoc_MotionNodeManager&
+CAnimGraphDoc_MotionNodeManager::operator=(const CAnimGraphDoc_MotionNodeManager& other) {
+    CAnimGraphDoc_NodeManager::operator=(other);
+    if (this != &other) SetParameterProvider(nullptr);
+    return *this;
+}
+
+std::vector<const Reflection::CTypeInfo*>
+CAnimGraphDoc_MotionNodeManager::GetCreatableNodeTypes(bool includeDeprecated) {
+    return Reflection::GetRegisteredTypes(g_AnimGraphDocMotionNodeClasses, includeDeprecated);
+}
+
+CAnimGraphDoc_Node* CAnimGraphDoc_MotionNodeManager::Provide(CAnimGraphDoc_Node* node) const {
+    if (auto* builder = dynamic_cast<CAnimGraphDoc_MotionNodeBuilder*>(node))
+        builder->SetParameterProvider(m_pParameterProvider);
+    return node;
+}
+
+void CAnimGraphDoc_MotionNodeManager::SetParameterProvider(const IAnimGraphDoc_ParameterProvider* provider) {
+    m_pParameterProvider = provider;
+    ForEachNode(*this, [this](CAnimGraphDoc_Node& node, const CAnimNodePath&) { Provide(&node); });
+}
+
+// --- Motion graphs --------------------------------------------------------------------------------------
+
+void CAnimGraphDoc_GraphMotionItem::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
+    CAnimGraphDoc_MotionItem::SetOwner(owner);
+    m_nodeManager.SetOwner(owner);
+    m_nodeManager.SetParameterProvider(&m_paramManager);
+}
+
+void CAnimGraphDoc_GraphMotionItem::CollectSequences(AnimGraphDocSequenceUses& uses) const {
+    ForEachNode(m_nodeManager, [&](const CAnimGraphDoc_Node& node, const CAnimNodePath&) {
+        if (auto* user = dynamic_cast<const IAnimGraphDoc_SequenceUser*>(&node)) user->CollectSequences(uses);
+    });
+}
+
+void CAnimGraphDoc_GraphMotionItem::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
+    CAnimGraphDoc_MotionItem::CollectUsedIDs(used);
+    AnimGraphDocUsedIDs byNodes;
+    m_nodeManager.CollectUsedIDs(byNodes);
+    for (AnimTagID tag : byNodes.m_Tags) used.Add(tag);
+    for (AnimParamID parameter : byNodes.m_Parameters) // which may be the motion's own
+        if (m_paramManager.GetParameterIndex(parameter) == -1) used.Add(parameter);
+}
+
+// What is connected to the first final pose.
+static const CAnimGraphDoc_MotionNodeBuilder* FindFinalMotion(const CAnimGraphDoc_NodeManager& nodes) {
+    for (const CAnimGraphDoc_Node* node : nodes.GetNodes())
+        if (auto* root = dynamic_cast<const CAnimGraphDoc_RootNode*>(node))
+            return nodes.FindNode<CAnimGraphDoc_MotionNodeBuilder>(root->m_inputConnection.m_nodeID);
+    return nullptr;
+}
+
+CSmartPtr<CMotionGraph> CAnimGraphDoc_GraphMotionItem::BuildMotionGraph(CAnimGraphDoc_CompileContext& context,
+                                                                        const Reflection::Object& node) const {
+    if (m_paramManager.GetParameterCount() > kMaxMotionParameters) {
+        context.Error(&node, "Motion Graph %s has more than %i parameters", m_name.Get(), kMaxMotionParameters);
+        return nullptr;
+    }
+    CSmartPtr<CMotionGraph> graph = CreateMotionGraph(context);
+    const CAnimGraphDoc_MotionNodeBuilder* final = FindFinalMotion(m_nodeManager);
+    if (!final) {
+        context.Error(&node,
+                      "Invalid Motion Graph %s.  Motion graphs must have a Final Pose node and at least one other node "
+                      "attached to it",
+                      m_name.Get());
+        return nullptr;
+    }
+    graph->m_pRootNode = final->BuildMotionNode(context, m_nodeManager);
+    graph->m_nParameterCount = m_paramManager.GetParameterCount();
+    return graph->m_pRootNode ? graph : nullptr;
+}

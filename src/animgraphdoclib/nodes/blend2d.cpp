@@ -1,0 +1,217 @@
+#include "animgraph/nodes/blend2d.h"
+
+#include "animgraphdoclib/nodes/sequenceuser.h"
+#include "animgraphdoclib/paramspans.h"
+#include "animgraphdoclib/unknownclasses.h"
+#include "modeldata/sequence.h"
+#include "nodehelpers.h"
+
+// --- What lies on the plane -----------------------------------------------------------------------------
+
+class CAnimGraphDoc_Blend2DItem : public CAnimGraphDoc_Object {
+public:
+    FIELDS(CAnimGraphDoc_Blend2DItem)
+    FIELD(Vector2D, m_blendValue, {}, .label = "Blend Value") // its place
+    FIELD(bool, m_bUseCustomDuration, false, .label = "Use Custom Duration", .group = "+Duration Override",
+          .changed = CHANGED(2))
+    FIELD(float, m_flCustomDuration, 0, .label = "Custom Duration", .group = "+Duration Override",
+          .state = STATE(self.m_bUseCustomDuration ? Editable : Hidden))
+    END_FIELDS
+
+    virtual void Compile(CAnimGraphDoc_CompileContext& context, BlendItem_t& item) const = 0; // call the base's first
+};
+REFLECTED_CLASS(CAnimGraphDoc_Blend2DItem, Reflection::Object, .label = "Blend Item",
+                KEEPS_STORED_FORM(CAnimGraphDoc_Blend2DItem))
+
+void CAnimGraphDoc_Blend2DItem::Compile(CAnimGraphDoc_CompileContext&, BlendItem_t& item) const {
+    item.m_vPos = m_blendValue;
+    item.m_flDuration = m_flCustomDuration;
+    item.m_bUseCustomDuration = m_bUseCustomDuration;
+}
+
+class CAnimGraphDoc_UnknownBlend2DItem final : public CAnimGraphDoc_Blend2DItem {
+public:
+    UNKNOWN_OBJECT(CAnimGraphDoc_UnknownBlend2DItem)
+    void Compile(CAnimGraphDoc_CompileContext& context, BlendItem_t& item) const override {
+        CAnimGraphDoc_Blend2DItem::Compile(context, item);
+        context.Error(this, "This version doesn't know the type of this blend item, which has no pose");
+    }
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override { m_Unknown.CollectUsedIDs(used); }
+};
+UNKNOWN_CLASS(CAnimGraphDoc_UnknownBlend2DItem, CAnimGraphDoc_Blend2DItem)
+
+class CAnimGraphDoc_NodeBlend2DItem final : public CAnimGraphDoc_Blend2DItem {
+public:
+    FIELDS(CAnimGraphDoc_NodeBlend2DItem)
+    FIELD(CAnimGraphDoc_NodeConnection, m_inputConnection, {}, .hidden = true)
+    FIELD(CUtlString, m_name, "<Unnamed Item>", .label = "Name")
+    END_FIELDS
+
+    void Compile(CAnimGraphDoc_CompileContext& context, BlendItem_t& item) const override {
+        CAnimGraphDoc_Blend2DItem::Compile(context, item);
+        item.m_pChild.m_nodeIndex = context.CompileChildNode(m_inputConnection);
+    }
+};
+static void ReflectNodeItem(Reflection::CTypeInfo& type) { type.AddAttribute(Attribute::FriendlyName("Node Item")); }
+REFLECTED_CLASS(CAnimGraphDoc_NodeBlend2DItem, CAnimGraphDoc_Blend2DItem, .label = "Node Blend Item",
+                .icon = "game:tools/images/animgraph_editor/search_result_node.png", .reflect = ReflectNodeItem)
+
+class CAnimGraphDoc_SequenceBlend2DItem final : public CAnimGraphDoc_Blend2DItem,
+                                                public IAnimGraphDoc_TagSpanContainer {
+public:
+    FIELDS(CAnimGraphDoc_SequenceBlend2DItem)
+    FIELD(TagSpans, m_tagSpans, {}, .hidden = true)
+    FIELD(CUtlString, m_sequenceName, {}, .label = "Sequence", .metadata = {ChoiceOf("Sequence")})
+    END_FIELDS
+
+    void GetLabel(CUtlString& label) const { label = m_sequenceName; }
+    TagSpans& GetTagSpans() override { return m_tagSpans; }
+    void SetOwner(CAnimGraphDoc_DocumentContext* owner) override {
+        CAnimGraphDoc_Blend2DItem::SetOwner(owner);
+        SetOwnerOfAll(m_tagSpans, owner);
+    }
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override { CollectTagIDs(used); }
+    void Compile(CAnimGraphDoc_CompileContext& context, BlendItem_t& item) const override;
+};
+static void ReflectSequenceItem(Reflection::CTypeInfo& type) {
+    type.AddAttribute(Attribute::FriendlyName("Anim Clip Item"));
+}
+REFLECTED_CLASS(CAnimGraphDoc_SequenceBlend2DItem, CAnimGraphDoc_Blend2DItem, .label = "Sequence Blend Item",
+                .icon = "game:tools/images/model_editor/hierarchy_animation.png",
+                .bases = BASES(CAnimGraphDoc_SequenceBlend2DItem, CAnimGraphDoc_Blend2DItem,
+                               IAnimGraphDoc_TagSpanContainer),
+                .elementLabel = CALL(CAnimGraphDoc_SequenceBlend2DItem::GetLabel), .reflect = ReflectSequenceItem)
+
+void CAnimGraphDoc_SequenceBlend2DItem::Compile(CAnimGraphDoc_CompileContext& context, BlendItem_t& item) const {
+    CAnimGraphDoc_Blend2DItem::Compile(context, item);
+    item.m_hSequence = context.FindSequenceIndex(m_sequenceName);
+    const ISequence* animation = context.GetSequence(item.m_hSequence);
+    if (!m_bUseCustomDuration) item.m_flDuration = animation ? animation->GetDuration() : 0;
+    const CUtlString& clipName = context.RemapAnimName(m_sequenceName);
+    CompileTagSpans(m_tagSpans, *this, context, item.m_tags, "Node Span has invalid tag");
+    CompileClipTagSpans(clipName, *this, context, item.m_tags, "Clip Span has invalid tag");
+}
+
+// --- The node -------------------------------------------------------------------------------------------
+
+// Blends animations and children that lie on a plane, by how close a point is to each.
+class CAnimGraphDoc_Blend2DNode final : public CAnimGraphDoc_Node,
+                                        public IAnimGraphDoc_TagSpanContainer,
+                                        public IAnimGraphDoc_SequenceUser,
+                                        public IAnimGraphDoc_ParamSpanContainer {
+public:
+    FIELDS(CAnimGraphDoc_Blend2DNode)
+    FIELD(CUtlVector<CSmartPtr<CAnimGraphDoc_Blend2DItem>>, m_items, {}, .hidden = true) // may hold null
+    FIELD(TagSpans, m_tagSpans, {}, .hidden = true)
+    FIELD(ParamSpans, m_paramSpans, {}, .hidden = true)
+    FIELD(AnimValueSource, m_blendSourceX, AnimValueSource::Parameter, .label = "Horizontal Axis",
+          .state = STATE(GetSourceState(self.m_blendSourceX)), .changed = CHANGED(2))
+    FIELD(AnimParamID, m_paramX, {}, .label = "Horizontal Parameter", .metadata = {ChoiceOf("FloatParameter")})
+    FIELD(AnimValueSource, m_blendSourceY, AnimValueSource::Parameter, .label = "Vertical Axis",
+          .state = STATE(GetSourceState(self.m_blendSourceY)), .changed = CHANGED(2))
+    FIELD(AnimParamID, m_paramY, {}, .label = "Vertical Parameter", .metadata = {ChoiceOf("FloatParameter")})
+    FIELD(bool, m_bLoop, true, .label = "Loop")
+    FIELD(bool, m_bLockBlendOnReset, false, .label = "Lock Blend on Reset")
+    FIELD(bool, m_bLockWhenWaning, true, .label = "Lock Blend When Waning")
+    FIELD(float, m_playbackSpeed, 1, .label = "Playback Speed")
+    FIELD(CAnimInputDamping, m_damping, {}, .label = "Damping")
+    FIELD(bool, m_bAnimEventsAndTagsOnMostWeightedOnly, false,
+          .label = "AnimEvents and Tags Exclusive To Most Weighted")
+    END_FIELDS
+
+    // The inputs are the items that are nodes.
+    int GetInputCount() const override;
+    CAnimGraphDoc_NodeConnection GetInputConnection(int input) const override;
+    void SetInputConnection(int input, const CAnimGraphDoc_NodeConnection& connection) override;
+    CUtlString GetInputName(int input) const override;
+
+    TagSpans& GetTagSpans() override { return m_tagSpans; }
+    ParamSpans& GetParamSpans() override { return m_paramSpans; }
+    void SetOwner(CAnimGraphDoc_DocumentContext* owner) override;
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
+    void CollectSequences(AnimGraphDocSequenceUses& uses) const override;
+    CSmartPtr<CAnimUpdateNodeBase> Compile(CAnimGraphDoc_CompileContext& context) const override;
+
+private:
+    CAnimGraphDoc_NodeBlend2DItem* FindInput(int input) const; // null when there is none
+};
+REFLECTED_CLASS(CAnimGraphDoc_Blend2DNode, CAnimGraphDoc_Node, .label = "Blend 2D",
+                .bases = BASES(CAnimGraphDoc_Blend2DNode, CAnimGraphDoc_Node, IAnimGraphDoc_TagSpanContainer,
+                               IAnimGraphDoc_SequenceUser, IAnimGraphDoc_ParamSpanContainer),
+                .metadata = {{"Color", 0x08442eff}})
+
+static CAnimGraphDoc_NodeBlend2DItem* AsInput(const CSmartPtr<CAnimGraphDoc_Blend2DItem>& item) {
+    return dynamic_cast<CAnimGraphDoc_NodeBlend2DItem*>(item.Get());
+}
+CAnimGraphDoc_NodeBlend2DItem* CAnimGraphDoc_Blend2DNode::FindInput(int input) const {
+    for (const auto& item : m_items)
+        if (auto* found = AsInput(item); found && input-- == 0) return found;
+    return nullptr;
+}
+int CAnimGraphDoc_Blend2DNode::GetInputCount() const { return int(std::ranges::count_if(m_items, AsInput)); }
+CAnimGraphDoc_NodeConnection CAnimGraphDoc_Blend2DNode::GetInputConnection(int input) const {
+    const auto* item = FindInput(input);
+    return item ? item->m_inputConnection : CAnimGraphDoc_NodeConnection();
+}
+void CAnimGraphDoc_Blend2DNode::SetInputConnection(int input, const CAnimGraphDoc_NodeConnection& connection) {
+    if (auto* item = FindInput(input)) item->m_inputConnection = connection;
+}
+CUtlString CAnimGraphDoc_Blend2DNode::GetInputName(int input) const {
+    const auto* item = FindInput(input);
+    return item ? item->m_name : CUtlString("Invalid Input");
+}
+
+void CAnimGraphDoc_Blend2DNode::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
+    CAnimGraphDoc_Node::SetOwner(owner);
+    SetOwnerOfAll(m_items, owner);
+    SetOwnerOfAll(m_tagSpans, owner);
+    SetOwnerOfAll(m_paramSpans, owner);
+}
+
+void CAnimGraphDoc_Blend2DNode::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
+    // The parameter of an axis that follows something else isn't used.
+    if (m_blendSourceX == AnimValueSource::Parameter) used.Add(m_paramX);
+    if (m_blendSourceY == AnimValueSource::Parameter) used.Add(m_paramY);
+    CollectParamIDs(used);
+    CollectTagIDs(used);
+    for (const auto& item : m_items)
+        if (item) item->CollectUsedIDs(used);
+}
+
+void CAnimGraphDoc_Blend2DNode::CollectSequences(AnimGraphDocSequenceUses& uses) const {
+    for (const auto& item : m_items)
+        if (auto* sequence = dynamic_cast<const CAnimGraphDoc_SequenceBlend2DItem*>(item.Get()))
+            uses.Add(sequence->m_sequenceName.IsEmpty() ? CUtlString("<Invalid Clip>") : sequence->m_sequenceName);
+}
+
+CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_Blend2DNode::Compile(CAnimGraphDoc_CompileContext& context) const {
+    CSmartPtr<CBlend2DUpdateNode> node(new CBlend2DUpdateNode);
+    node->m_damping = m_damping;
+    node->m_blendSourceX = m_blendSourceX;
+    node->m_paramX = context.GetParamHandle(m_paramX);
+    node->m_blendSourceY = m_blendSourceY;
+    node->m_paramY = context.GetParamHandle(m_paramY);
+    node->m_playbackSpeed = m_playbackSpeed;
+    node->m_bLoop = m_bLoop;
+    node->m_bLockBlendOnReset = m_bLockBlendOnReset;
+    node->m_bLockWhenWaning = m_bLockWhenWaning;
+    node->m_bAnimEventsAndTagsOnMostWeightedOnly = m_bAnimEventsAndTagsOnMostWeightedOnly;
+
+    if (m_blendSourceX == AnimValueSource::Parameter && !node->m_paramX.IsValid())
+        context.Error(this, "Blend Source for the X Axis set to \"Parameter\", but no parameter is set");
+    if (m_blendSourceY == AnimValueSource::Parameter && !node->m_paramY.IsValid())
+        context.Error(this, "Blend Source for the Y Axis set to \"Parameter\", but no parameter is set");
+    if (m_damping.m_speedFunction == DampingSpeedFunction::NoDamping) {
+        context.CheckParameterNetworked(m_paramX);
+        context.CheckParameterNetworked(m_paramY);
+    }
+    if (!CompileParamSpans(m_paramSpans, *this, context, node->m_paramSpans.m_spans)) return nullptr;
+    CompileTagSpans(m_tagSpans, *this, context, node->m_tags, "Node Span has invalid tag");
+
+    for (const auto& item : m_items) {
+        if (!item) continue;
+        if (AsInput(item)) node->m_nodeItemIndices.push_back(node->m_items.Count());
+        item->Compile(context, node->m_items.emplace_back());
+    }
+    return node;
+}

@@ -1,0 +1,58 @@
+#include "animgraph/nodes/bonemask.h"
+
+#include "nodehelpers.h"
+
+// Puts the bones of a mask from one pose into the other.
+class CAnimGraphDoc_BoneMaskNode final : public CAnimGraphDoc_Node {
+public:
+    FIELDS(CAnimGraphDoc_BoneMaskNode)
+    FIELD(CUtlString, m_weightListName, {}, .label = "Bone Mask", .metadata = {ChoiceOf("BoneMask")})
+    NODE_INPUT(m_inputConnection1, "Child 1")
+    NODE_INPUT(m_inputConnection2, "Child 2")
+    FIELD(BoneMaskBlendSpace, m_blendSpace, {}, .label = "Blend Space")
+    FIELD(bool, m_bUseBlendScale, false, .label = "Use Blend Source", .changed = CHANGED(2))
+    FIELD(AnimValueSource, m_blendValueSource, AnimValueSource::Parameter, .label = "Blend Source",
+          .state = STATE(self.m_bUseBlendScale && !self.IsBlendedByParameter() ? Editable : Hidden),
+          .changed = CHANGED(2))
+    FIELD(AnimParamID, m_blendParameter, {}, .label = "Blend Parameter",
+          .state = STATE(self.m_bUseBlendScale ? Editable : Hidden), .metadata = {ChoiceOf("FloatParameter")})
+    FIELD(BinaryNodeTiming, m_timingBehavior, BinaryNodeTiming::UseChild2, .label = "Timing Control",
+          .changed = CHANGED(2))
+    FIELD(float, m_flTimingBlend, 0.5f, .label = "Timing Blend", .max = 1,
+          .state = STATE(self.m_timingBehavior == BinaryNodeTiming::SyncChildren ? Editable : Hidden))
+    FIELD(float, m_flRootMotionBlend, 0, .label = "Root Motion Blend", .max = 1)
+    FIELD(BinaryNodeChildOption, m_footMotionTiming, {}, .label = "Foot Motion Timing")
+    FIELD(bool, m_bResetChild1, true, .label = "Reset Child1")
+    FIELD(bool, m_bResetChild2, true, .label = "Reset Child2")
+    END_FIELDS
+
+    bool IsBlendedByParameter() const { return m_blendValueSource == AnimValueSource::Parameter; }
+    CSmartPtr<CAnimUpdateNodeBase> Compile(CAnimGraphDoc_CompileContext& context) const override;
+};
+REFLECTED_CLASS(CAnimGraphDoc_BoneMaskNode, CAnimGraphDoc_Node, .label = "Bone Mask",
+                .metadata = {{"Color", 0x76344cff}})
+
+CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_BoneMaskNode::Compile(CAnimGraphDoc_CompileContext& context) const {
+    constexpr const char* missing = "BoneMask node is missing a child.  Will use t-pose by default.";
+    CSmartPtr<CBoneMaskUpdateNode> node(new CBoneMaskUpdateNode);
+    node->m_nWeightListIndex = FindBoneMask(context, m_weightListName);
+    node->m_flRootMotionBlend = m_flRootMotionBlend;
+    node->m_timingBehavior = m_timingBehavior;
+    node->m_flTimingBlend = m_flTimingBlend;
+    node->m_bResetChild1 = m_bResetChild1;
+    node->m_bResetChild2 = m_bResetChild2;
+    node->m_blendSpace = m_blendSpace;
+    node->m_footMotionTiming = m_footMotionTiming;
+    node->m_bUseBlendScale = m_bUseBlendScale;
+    node->m_blendValueSource = m_blendValueSource;
+    node->m_hBlendParameter = context.GetParamHandle(m_blendParameter);
+    if (m_networkMode != AnimNodeNetworkMode::ClientSimulate) context.CheckParameterNetworked(m_blendParameter);
+
+    if (node->m_nWeightListIndex < 0) context.Error(this, "BoneMask node has invalid weight list");
+    if (m_bUseBlendScale && IsBlendedByParameter() && !node->m_hBlendParameter.IsValid())
+        context.Error(this,
+                      "BoneMask node has Blend Source set to \"Parameter\" but does not have a valid parameter set");
+    node->m_pChild1 = context.CompileInput(m_inputConnection1, *this, missing);
+    node->m_pChild2 = context.CompileInput(m_inputConnection2, *this, missing);
+    return node;
+}

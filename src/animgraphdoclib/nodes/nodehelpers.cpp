@@ -1,0 +1,34 @@
+#include "nodehelpers.h"
+
+#include <algorithm>
+
+int FindBone(const CAnimGraphDoc_CompileContext& context, const CUtlString& name) {
+    return context.GetModel() && !name.IsEmpty() ? context.GetModel()->FindBoneIndex(name) : -1;
+}
+int FindBoneMask(const CAnimGraphDoc_CompileContext& context, const CUtlString& name) {
+    return context.GetModel() ? context.GetModel()->FindBoneMaskIndex(name) : -1;
+}
+
+CAnimAttachment CompileAttachment(const CUtlString& name, const Reflection::Object& object,
+                                  CAnimGraphDoc_CompileContext& context, const char* error) {
+    if (const CModel* model = context.GetModel())
+        for (const CModel::Attachment_t& attachment : model->m_Attachments)
+            if (attachment.m_Attachment.m_name == name) return CAnimAttachment(attachment);
+    context.Error(&object, "%s", error);
+    return {};
+}
+
+void CompileTagSpans(const IAnimGraphDoc_TagSpanContainer::TagSpans& spans, const Reflection::Object& object,
+                     CAnimGraphDoc_CompileContext& context, CUtlVector<TagSpan_t>& compiled, const char* error) {
+    for (const CSmartPtr<CAnimGraphDoc_TagSpan>& span : spans) {
+        if (!span) continue;
+        const int tag = context.GetTagIndex(span->m_id);
+        if (tag < 0) context.Error(&object, "%s", error);
+        compiled.push_back({tag, span->m_fStartCycle, span->m_fStartCycle + span->m_fDuration});
+    }
+}
+void CompileClipTagSpans(const CUtlString& clipName, const Reflection::Object& object,
+                         CAnimGraphDoc_CompileContext& context, CUtlVector<TagSpan_t>& compiled, const char* error) {
+    if (const CAnimGraphDoc_ClipData* clip = context.GetGraph().m_clipDataManager.FindClipData(clipName))
+        CompileTagSpans(clip->m_tagSpans, object, context, compiled, error);
+}

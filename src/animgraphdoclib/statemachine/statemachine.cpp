@@ -1,0 +1,333 @@
+#include "animgraphdoclib/statemachine/statemachine.h"
+
+#include "../createbyname.h"
+#include "animgraphdoclib/attributes.h"
+#include "animgraphdoclib/compilecontext.h"
+#include "animgraphdoclib/unknownclasses.h"
+#include "morv0/kv3text.h"
+#include "morv0/logging.h"
+#include "schemalib/serialize.h"
+
+extern const ClassList g_AnimGraphDocClasses;
+
+// --- What editors need ----------------------------------------------------------------------------------
+
+static void ReflectTransition(Reflection::CTypeInfo& type) {
+    using Transition = CAnimGraphDoc_StateTransition;
+    type.AddAttribute(Attribute::ObjectName(&Transition::GetDisplayName));
+    type.AddAttribute(Attribute::IsEnabled(&Transition::IsEnabled));
+    type.AddAttribute(Attribute::AnimGraph::UseReflectionEditor());
+    type.FindField("disable")->AddAttribute(Attribute::UI::Hidden());
+    type.FindField("conditions")->AddAttribute(Attribute::UI::Embed());
+}
+static void ReflectAction(Reflection::CTypeInfo& type) {
+    type.AddAttribute(Attribute::ObjectName(&CStateAction::GetDisplayName));
+    type.AddAttribute(Attribute::ObjectIcon(&CStateAction::GetIcon));
+    type.AddAttribute(Attribute::UI::AutoExpand());
+    type.FindField("Action")->AddAttribute(Attribute::UI::Embed());
+}
+static void ReflectState(Reflection::CTypeInfo& type) {
+    using State = CAnimGraphDoc_State;
+    type.AddAttribute(Attribute::FriendlyName("State")); // the label is that of property sheets
+    type.AddAttribute(Attribute::ObjectName(&State::GetName));
+    type.FindField("actions")->AddAttribute(
+        Attribute::ArrayOperator({&State::GetActionTypes, &State::AddAction, &State::RemoveAction}));
+}
+
+REFLECTED_CLASS(CAnimGraphDoc_StateTransition, Reflection::Object, .label = "Transition",
+                .icon = "game:tools/images/animgraph_editor/search_result_transition.png",
+                KEEPS_STORED_FORM(CAnimGraphDoc_StateTransition),
+                .metadata = {{"MPropertyExtendedEditor", "StateTransitionPropertyEditor"}},
+                .reflect = ReflectTransition)
+REFLECTED_CLASS(CStateAction, Reflection::Object, .label = "State Action", .storesClassName = true,
+                .reflect = ReflectAction)
+REFLECTED_CLASS(CAnimGraphDoc_State, Reflection::Object, .label = "Animation State",
+                .icon = "game:tools/images/animgraph_editor/search_result_state.png",
+                KEEPS_STORED_FORM(CAnimGraphDoc_State),
+                .metadata = {{"MPropertyExtendedEditor", "StatePropertyEditor"}}, .reflect = ReflectState)
+REFLECTED_CLASS(CAnimGraphDoc_StateMachine, void, .label = "State Machine", .metadata = {{"Color", 0x2d3b5bff}})
+REFLECTED_CLASS(CAnimGraphDoc_StateList, Reflection::Object, .storesClassName = true)
+
+class CAnimGraphDoc_UnknownTransition final : public CAnimGraphDoc_StateTransition {
+public:
+    UNKNOWN_OBJECT(CAnimGraphDoc_UnknownTransition)
+};
+class CAnimGraphDoc_UnknownState final : public CAnimGraphDoc_State {
+public:
+    UNKNOWN_OBJECT(CAnimGraphDoc_UnknownState)
+};
+UNKNOWN_CLASS(CAnimGraphDoc_UnknownTransition, CAnimGraphDoc_StateTransition)
+UNKNOWN_CLASS(CAnimGraphDoc_UnknownState, CAnimGraphDoc_State)
+
+// --- Transitions ----------------------------------------------------------------------------------------
+
+const CAnimGraphDoc_StateMachine* CAnimGraphDoc_StateTransition::GetStateMachine() const {
+    return m_State.state ? m_State.state->GetStateMachine() : nullptr;
+}
+const CAnimGraphDoc_State* CAnimGraphDoc_StateTransition::GetSrcState() const {
+    return GetStateMachine() ? GetStateMachine()->FindState(m_srcState) : nullptr;
+}
+const CAnimGraphDoc_State* CAnimGraphDoc_StateTransition::GetDestState() const {
+    return GetStateMachine() ? GetStateMachine()->FindState(m_destState) : nullptr;
+}
+
+CUtlString CAnimGraphDoc_StateTransition::GetDisplayName() const {
+    auto name = [](const CAnimGraphDoc_State* state) {
+        return state ? state->GetName() : CUtlString("<Unknown State>");
+    };
+    return name(GetSrcState()) + " -> " + name(GetDestState());
+}
+
+void CAnimGraphDoc_StateTransition::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
+    CAnimGraphDoc_Object::SetOwner(owner);
+    m_conditionList.SetOwner(owner);
+    if (m_State.state) m_srcState = m_State.state->m_stateID;
+}
+
+// --- Actions --------------------------------------------------------------------------------------------
+
+CStateAction::CStateAction(const CStateAction& other) : Reflection::Object(other) { *this = other; }
+CStateAction& CStateAction::operator=(const CStateAction& other) {
+    m_pAction = other.m_pAction ? CloneAs(*other.m_pAction) : nullptr;
+    m_eBehavior = other.m_eBehavior;
+    return *this;
+}
+
+CUtlString CStateAction::GetDisplayName() const {
+    return m_pAction ? m_pAction->GetTypeInfo().GetFriendlyName() : GetTypeInfo().GetFriendlyName();
+}
+const char* CStateAction::GetIcon() const {
+    return m_pAction ? m_pAction->GetTypeInfo().GetIconAttribute(nullptr)
+                     : "game:tools/images/animgraph_editor/animgraph_icon_action.png";
+}
+
+// --- States ---------------------------------------------------------------------------------------------
+
+CAnimGraphDoc_State::CAnimGraphDoc_State(const CAnimGraphDoc_State& other) : CAnimGraphDoc_Object(other) {
+    *this = other;
+}
+CAnimGraphDoc_State& CAnimGraphDoc_State::operator=(const CAnimGraphDoc_State& other) {
+    if (this == &other) return *this;
+    CAnimGraphDoc_Object::operator=(other);
+    m_transitions.RemoveAll();
+    for (const CSmartPtr<CAnimGraphDoc_StateTransition>& transition : other.m_transitions)
+        m_transitions.push_back(transition ? CloneAs(*transition) : nullptr);
+    m_actions = other.m_actions;
+    m_name = other.m_name;
+    m_stateID = other.m_stateID;
+    m_position = other.m_position;
+    m_bIsStartState = other.m_bIsStartState;
+    m_bIsEndtState = other.m_bIsEndtState;
+    m_bIsPassthrough = other.m_bIsPassthrough;
+    SetOwner(GetOwner());
+    return *this;
+}
+CAnimGraphDoc_State::~CAnimGraphDoc_State() {
+    for (const CSmartPtr<CAnimGraphDoc_StateTransition>& transition : m_transitions)
+        if (transition) transition->m_State.state = nullptr; // somebody may still hold it
+}
+
+CSmartPtr<CAnimGraphDoc_StateTransition> CAnimGraphDoc_State::CreateTransition() const {
+    CSmartPtr<CAnimGraphDoc_StateTransition> transition(new CAnimGraphDoc_StateTransition);
+    transition->m_srcState = m_stateID;
+    return transition;
+}
+void CAnimGraphDoc_State::RemoveTransition(const CAnimGraphDoc_StateTransition* transition) {
+    const int index = transition ? m_transitions.Find(transition) : -1;
+    if (index < 0) return;
+    m_transitions[index]->m_State.state = nullptr;
+    m_transitions.Remove(index);
+}
+
+CStateAction* CAnimGraphDoc_State::AddAction(const char* className) {
+    CAnimGraphDoc_Action* action = CreateAnimGraphDocAction(className, GetOwner());
+    if (!action) return nullptr;
+    CStateAction& place = m_actions.emplace_back();
+    place.m_pAction = action;
+    return &place;
+}
+void CAnimGraphDoc_State::RemoveAction(CStateAction* action) {
+    for (int i = 0; i < m_actions.Count(); ++i)
+        if (&m_actions[i] == action) return m_actions.Remove(i);
+}
+std::vector<const Reflection::CTypeInfo*> CAnimGraphDoc_State::GetActionTypes(bool) const {
+    return GetAnimGraphDocActionTypes();
+}
+
+void CAnimGraphDoc_State::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
+    CAnimGraphDoc_Object::SetOwner(owner);
+    for (const CSmartPtr<CAnimGraphDoc_StateTransition>& transition : m_transitions) {
+        if (!transition) continue;
+        transition->m_State.state = this;
+        transition->SetOwner(owner);
+    }
+    for (const CStateAction& action : m_actions)
+        if (action.m_pAction) action.m_pAction->SetOwner(owner);
+}
+void CAnimGraphDoc_State::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
+    for (const CStateAction& action : m_actions)
+        if (action.m_pAction) action.m_pAction->CollectUsedIDs(used);
+    for (const CSmartPtr<CAnimGraphDoc_StateTransition>& transition : m_transitions)
+        if (transition) transition->CollectUsedIDs(used);
+}
+
+// --- State machines -------------------------------------------------------------------------------------
+
+CAnimGraphDoc_StateMachine::CAnimGraphDoc_StateMachine(const CAnimGraphDoc_StateMachine& other) { *this = other; }
+CAnimGraphDoc_StateMachine& CAnimGraphDoc_StateMachine::operator=(const CAnimGraphDoc_StateMachine& other) {
+    States copies;
+    for (const CSmartPtr<CAnimGraphDoc_State>& state : other.m_states)
+        copies.push_back(state ? CloneAs(*state) : nullptr);
+    m_states.swap(copies);
+    SetStatesOwner(m_pStatesOwner);
+    return *this;
+}
+CAnimGraphDoc_StateMachine::~CAnimGraphDoc_StateMachine() {
+    for (const CSmartPtr<CAnimGraphDoc_State>& state : m_states)
+        if (state) state->m_pStateMachine = nullptr; // somebody may still hold it
+}
+
+const CAnimGraphDoc_Object& CAnimGraphDoc_StateMachine::GetHolder() const {
+    return dynamic_cast<const CAnimGraphDoc_Object&>(*this);
+}
+
+int CAnimGraphDoc_StateMachine::GetStateIndex(AnimStateID id) const {
+    for (int i = 0; i < m_states.Count(); ++i)
+        if (id.IsValid() && m_states[i] && m_states[i]->m_stateID == id) return i;
+    return -1;
+}
+CAnimGraphDoc_State* CAnimGraphDoc_StateMachine::FindState(AnimStateID id) const {
+    const int index = GetStateIndex(id);
+    return index < 0 ? nullptr : m_states[index].Get();
+}
+CSmartPtr<CAnimGraphDoc_State> CAnimGraphDoc_StateMachine::CreateState() const { return new CAnimGraphDoc_State; }
+
+void CAnimGraphDoc_StateMachine::SetStatesOwner(CAnimGraphDoc_DocumentContext* owner) {
+    m_pStatesOwner = owner;
+    for (const CSmartPtr<CAnimGraphDoc_State>& state : m_states) {
+        if (!state) continue;
+        state->m_pStateMachine = this;
+        state->SetOwner(owner);
+    }
+}
+void CAnimGraphDoc_StateMachine::CollectIDsOfStates(AnimGraphDocUsedIDs& used) const {
+    for (const CSmartPtr<CAnimGraphDoc_State>& state : m_states)
+        if (state) state->CollectUsedIDs(used);
+}
+bool CAnimGraphDoc_StateMachine::FixupData(void* data) {
+    bool changed = false;
+    for (const CSmartPtr<CAnimGraphDoc_State>& state : m_states)
+        for (int i = 0; state && i < state->m_transitions.Count(); ++i)
+            if (state->m_transitions[i]) changed |= state->m_transitions[i]->m_conditionList.FixupData(data);
+    return changed;
+}
+
+// --- The clipboard --------------------------------------------------------------------------------------
+
+// The state as one of this machine's class.
+static CSmartPtr<CAnimGraphDoc_State> ConvertState(const CAnimGraphDoc_State& source,
+                                                   CSmartPtr<CAnimGraphDoc_State> state) {
+    if (&state->GetClassInfo() == &source.GetClassInfo()) return CloneAs(source);
+    *state = source; // what all states have
+    for (CSmartPtr<CAnimGraphDoc_StateTransition>& transition : state->m_transitions) {
+        CSmartPtr<CAnimGraphDoc_StateTransition> converted = state->CreateTransition();
+        if (!transition || &transition->GetClassInfo() == &converted->GetClassInfo()) continue;
+        *converted = *transition;
+        transition = converted;
+    }
+    return state;
+}
+
+bool CAnimGraphDoc_StateMachine::PasteStates(std::string_view text, States& added) {
+    RegisterClasses(g_AnimGraphDocClasses);
+    KeyValues3 root;
+    if (!LoadKV3(&root, nullptr, text)) return false;
+    CKV3TransferLoadContext context;
+    const auto list = LoadNewObject<CAnimGraphDoc_StateList>(root, context);
+    if (!list) return Warning("LoadKV3Object error: %s\n", context.m_ErrorText.Get()), false;
+
+    States pasted;
+    std::vector<AnimStateID> formerIDs;
+    for (const CSmartPtr<CAnimGraphDoc_State>& source : list->m_states) {
+        if (!source) continue;
+        CSmartPtr<CAnimGraphDoc_State> state = ConvertState(*source, CreateState());
+        formerIDs.push_back(state->m_stateID);
+        state->m_stateID = NewAnimID<AnimStateID>([this](AnimStateID id) { return FindState(id); });
+        pasted.push_back(state);
+        m_states.push_back(state);
+    }
+    for (const CSmartPtr<CAnimGraphDoc_State>& state : pasted)
+        std::erase_if(state->m_transitions, [&](const CSmartPtr<CAnimGraphDoc_StateTransition>& transition) {
+            for (int i = 0; transition && transition->m_destState.IsValid() && i < pasted.Count(); ++i)
+                if (pasted[i] != state && formerIDs[i] == transition->m_destState)
+                    return transition->m_destState = pasted[i]->m_stateID, false;
+            return true;
+        });
+    SetStatesOwner(m_pStatesOwner);
+    added.insert(added.end(), pasted.begin(), pasted.end());
+    return !pasted.IsEmpty();
+}
+
+// --- Compiling ------------------------------------------------------------------------------------------
+
+std::string CAnimGraphDoc_State::BuildTransitionExpression(CAnimGraphDoc_CompileContext& context) const {
+    std::vector<std::string> conditions; // in their order, which is that of the messages
+    for (const CSmartPtr<CAnimGraphDoc_StateTransition>& transition : m_transitions)
+        conditions.push_back(transition && transition->IsEnabled()
+                                 ? transition->m_conditionList.BuildExpression(context, transition.Get())
+                                 : "false");
+    std::string text = "-1";
+    for (size_t i = conditions.size(); i-- > 0;) {
+        const std::string index = std::to_string(i);
+        text = conditions[i].empty() ? index : conditions[i] + " ? " + index + " : (" + text + ")";
+    }
+    return text;
+}
+
+static CStateActionUpdater CompileAction(const CStateAction& action, CAnimGraphDoc_CompileContext& context,
+                                         const Reflection::Object& holder) {
+    CStateActionUpdater compiled;
+    compiled.m_eBehavior = action.m_eBehavior;
+    if (action.m_pAction) compiled.m_pAction = action.m_pAction->Compile(context, holder);
+    auto* tag = dynamic_cast<CEmitTagActionUpdater*>(compiled.m_pAction.Get());
+    if (tag) tag->m_bIsZeroDuration = action.m_eBehavior != StateActionBehavior::STATETAGBEHAVIOR_ACTIVE_WHILE_CURRENT;
+    return compiled;
+}
+
+void CAnimGraphDoc_StateMachine::Compile(CAnimGraphDoc_CompileContext& context,
+                                         CAnimStateMachineUpdater& updater) const {
+    constexpr int kNoState = 255; // running graphs count states in a byte
+    const Reflection::Object& holder = GetHolder();
+    const auto startStates =
+        std::ranges::count_if(m_states, [](const auto& state) { return state && state->m_bIsStartState; });
+    if (startStates == 0) context.Error(&holder, "State Machine missing a start state");
+    if (startStates > 1) context.Error(&holder, "State Machine has more than one start state");
+    if (m_states.Count() > kNoState)
+        context.Error(
+            &holder, "State Machine has %i states, of which only %i can be reached", m_states.Count(), kNoState);
+
+    for (int i = 0; i < m_states.Count(); ++i) {
+        CStateUpdateData& compiled = updater.m_states.emplace_back();
+        if (!m_states[i]) continue;
+        const CAnimGraphDoc_State& state = *m_states[i];
+        compiled.m_name = state.m_name;
+        compiled.m_stateID = state.m_stateID;
+        compiled.m_bIsStartState = state.m_bIsStartState;
+        compiled.m_bIsEndState = state.m_bIsEndtState;
+        compiled.m_bIsPassthrough = state.m_bIsPassthrough;
+        if (state.m_bIsStartState && updater.m_startStateIndex < 0) updater.m_startStateIndex = i;
+        for (const CStateAction& action : state.m_actions)
+            compiled.m_actions.push_back(CompileAction(action, context, holder));
+        for (const CSmartPtr<CAnimGraphDoc_StateTransition>& transition : state.m_transitions) {
+            const int destination = transition ? GetStateIndex(transition->m_destState) : -1;
+            compiled.m_transitionIndices.push_back(updater.m_transitions.Count());
+            CTransitionUpdateData& data = updater.m_transitions.emplace_back();
+            data.m_srcStateIndex = uint8_t(std::min(i, kNoState));
+            data.m_destStateIndex = uint8_t(destination < 0 ? kNoState : std::min(destination, kNoState));
+            data.m_bDisabled = !transition || transition->m_bDisabled;
+        }
+        if (!state.m_transitions.IsEmpty())
+            compiled.m_hScript = context.AddScriptCode(
+                holder, AnimScriptType::ANIMSCRIPT_FUSE_STATEMACHINE, state.BuildTransitionExpression(context));
+    }
+}
