@@ -18,7 +18,8 @@ static void Compiled(benchmark::State& state) {
     symbols.AddVariable(&index, "a", EXPR_TYPE_FLOAT, 1, 0);
     symbols.AddVariable(&index, "b", EXPR_TYPE_FLOAT, 1, 0);
     CGenericExprProgram program;
-    if (!CGenericExprCompiler().Compile(kExpressions[state.range(0)], &symbols, &program)) return state.SkipWithError("?");
+    if (!CGenericExprCompiler().Compile(kExpressions[state.range(0)], &symbols, &program))
+        return state.SkipWithError("?");
     CGenericExprEvalContext context(&symbols);
     float a = 1, b = 2, value;
     context.m_VariablePointers = {&a, &b};

@@ -280,7 +280,8 @@ public:
 
     // The source's members replace those here; with `recursive`, tables are merged member by member.
     void MergeFrom(const KeyValues3& source, bool recursive);
-    // Members here stay unless they are null; the flags extend this to the members of tables and the elements of arrays.
+    // Members here stay unless they are null; the flags extend this to the members of tables and the elements of
+    // arrays.
     void MergeMissing(const KeyValues3& source, bool mergeTables, bool appendArrays);
 
     bool GetMemberBool(const CKV3MemberName& name, bool defaultValue = false) const;

@@ -17,7 +17,8 @@ class CBoneSetup;
 #define BONE_SETUP_OPERATIONS(ROW)                                                                                     \
     ROW(Slerp)                                                                                                         \
     ROW(Add)                                                                                                           \
-    ROW(Subtract) ROW(Scale) ROW(Copy) ROW(Blend) ROW(Worldspace) ROW(IKLockInPlace) ROW(IKRestoreAll) ROW(FetchCycle) \
+    ROW(Subtract)                                                                                                      \
+    ROW(Scale) ROW(Copy) ROW(Blend) ROW(Worldspace) ROW(IKLockInPlace) ROW(IKRestoreAll) ROW(FetchCycle)               \
         ROW(FetchFrame) ROW(CallSequence) ROW(Transform)
 
 struct BoneSetupOp_t {

@@ -18,7 +18,7 @@ struct EventMapLoadProgress_t {
     float fraction;
 };
 inline constexpr ToolEventID kMapLoadProgress("EventMapLoadProgress_t");
-void ReportMapLoadProgress(MapLoadStage_t stage, float fraction); // nobody hears it unless a map is loaded
+void ReportMapLoadProgress(MapLoadStage_t stage, float fraction);          // nobody hears it unless a map is loaded
 inline constexpr ToolEventID kDocumentLoaded("EventDocumentLoaded_t");     // the CMapDoc
 inline constexpr ToolEventID kDocumentUnloaded("EventDocumentUnloaded_t"); // the CMapDoc
 

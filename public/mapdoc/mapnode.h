@@ -338,7 +338,7 @@ public:
     virtual void OnChildRemoved(CMapNode* /*child*/) {}
     virtual void OnChildChanged(CMapNode* /*child*/, MapNodeChange_t /*change*/) {}
     virtual void OnInstancePathsChanged(); // instances show it at other places than before
-    virtual void OnInstanceCollapsed() {}    // it was copied out of an instance, and may merge with what is there
+    virtual void OnInstanceCollapsed() {}  // it was copied out of an instance, and may merge with what is there
     virtual bool AcceptsChild(const CMapNode& /*child*/) const { return true; } // else AddChild refuses it
     virtual void OnFrameUpdate() {} // for those that asked with CMapDoc::AddPerFrameObject
     virtual void CreateProceduralUpdateJobs(std::vector<std::unique_ptr<IMapProceduralJob>>& /*jobs*/) {}

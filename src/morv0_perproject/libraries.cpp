@@ -13,8 +13,9 @@
     ROW("animgraphdoclib", g_AnimGraphDocClasses)
 
 #define CONVAR_TABLES(ROW)                                                                                             \
-    ROW(g_MapConVars) ROW(g_MeshUtilsConVars) ROW(g_HullConVars) ROW(g_EntityConVars) ROW(g_NavConVars)                \
-    ROW(g_AnimGraphConVars) ROW(g_ModelDataConVars) ROW(g_TileConVars)
+    ROW(g_MapConVars)                                                                                                  \
+    ROW(g_MeshUtilsConVars) ROW(g_HullConVars) ROW(g_EntityConVars) ROW(g_NavConVars) ROW(g_AnimGraphConVars)          \
+        ROW(g_ModelDataConVars) ROW(g_TileConVars)
 #define CONCOMMAND_TABLES(ROW) ROW(g_ModelDataCommands)
 
 #define DECLARE_CLASSES(name, list) [[gnu::weak]] extern const ClassList list;

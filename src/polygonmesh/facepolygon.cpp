@@ -87,7 +87,8 @@ Vector2D CMeshFacePolygon::ComputeTexCoordAtPoint(const Vector& point) const {
     if (std::optional<TriangleHit_t> hit = FindTriangleAtPoint(point))
         return Interpolate<Vector2D>(m_TexCoords, &m_Triangles[hit->triangle * 3], hit->weights);
 
-    int corner = FindBestTextureCorner(m_Positions), previous = (corner + count - 1) % count, next = (corner + 1) % count;
+    int corner = FindBestTextureCorner(m_Positions), previous = (corner + count - 1) % count,
+        next = (corner + 1) % count;
     Vector positions[] = {m_Positions[corner], m_Positions[previous], m_Positions[next]};
     Vector2D texCoords[] = {m_TexCoords[corner], m_TexCoords[previous], m_TexCoords[next]};
     TextureGradients gradients = ComputeTriangleTextureGradients(positions, texCoords).value_or(TextureGradients{});

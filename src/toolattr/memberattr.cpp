@@ -130,7 +130,8 @@ bool CMemberToolAttr::GetDefault(const ToolAttrPath& path, void* value) const {
     const void* object = m_Hooks.defaultValue ? FindObject(path) : nullptr;
     if (object && m_Hooks.defaultValue(object, value)) return true;
     if (!m_Family.findDefaults || !m_bOfRoot || !path.m_pObject) return false;
-    const std::shared_ptr<const void> own = Read({nullptr, m_Family.root->cppName, m_Family.findDefaults(path.m_pObject)});
+    const std::shared_ptr<const void> own =
+        Read({nullptr, m_Family.root->cppName, m_Family.findDefaults(path.m_pObject)});
     if (own) ::CopyValue(m_Type, value, own.get());
     return own != nullptr;
 }

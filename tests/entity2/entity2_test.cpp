@@ -275,9 +275,8 @@ TEST_F(Entities, AreFoundByName) {
 
 TEST(EntityConVars, AreListedForTheHost) {
     EXPECT_TRUE(std::ranges::any_of(GetConVarTables(), [](std::span<const ConVarRow> table) {
-        return std::ranges::any_of(table, [](const ConVarRow& row) {
-            return std::string_view(row.name) == "entity_log_load_unserialize";
-        });
+        return std::ranges::any_of(
+            table, [](const ConVarRow& row) { return std::string_view(row.name) == "entity_log_load_unserialize"; });
     }));
 }
 

@@ -115,7 +115,9 @@ inline void TestAllMapNodeTypes(void (*fill)(CMapNode& node) = nullptr) {
         ASSERT_TRUE(loaded.LoadMapFile("maps/saved.kmap"));
         const CMapNode* same = loaded.GetWorld()->FindNodeByReferenceID(id);
         ASSERT_EQ(same != nullptr, node->ShouldSaveToFile());
-        if (same) { EXPECT_EQ(describe(*same), changed) << "loading"; }
+        if (same) {
+            EXPECT_EQ(describe(*same), changed) << "loading";
+        }
 
         g_pDataModel->Undo();
         EXPECT_EQ(describe(*node), fresh) << "undo";

@@ -1,8 +1,8 @@
 #include "morv0/memory.h"
 #include "morv0/refcount.h"
 
-#include <cstring>
 #include <algorithm>
+#include <cstring>
 #include <gtest/gtest.h>
 #include <set>
 

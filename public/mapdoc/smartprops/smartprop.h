@@ -27,8 +27,8 @@ ENUM(SmartPropBakedLighting_t, int32_t, SMARTPROP_BAKED_LIGHTING)
     ROW(Eighth, -3, "Scale down by 8")                                                                                 \
     ROW(Quarter, -2, "Scale down by 4")                                                                                \
     ROW(Half, -1, "Scale down by 2")                                                                                   \
-    ROW(Default, 0, "Default (no scale)") ROW(Double, 1, "Scale up by 2") ROW(Fourfold, 2, "Scale up by 4")            \
-        ROW(Eightfold, 3, "Scale up by 8")
+    ROW(Default, 0, "Default (no scale)")                                                                              \
+    ROW(Double, 1, "Scale up by 2") ROW(Fourfold, 2, "Scale up by 4") ROW(Eightfold, 3, "Scale up by 8")
 ENUM(SmartPropLightmapScale_t, int32_t, SMARTPROP_LIGHTMAP_SCALES)
 
 #define SMARTPROP_COLLISIONS(ROW)                                                                                      \
