@@ -1,6 +1,6 @@
 #include "meshprocessing/adjacency.h"
 
-#include "distinct.h"
+#include "morv0/containers.h"
 
 #include <unordered_set>
 
@@ -8,17 +8,18 @@
 template <class To, class From, class Neighbours>
 static CUtlVector<To> Collect(std::span<const From> elements, Neighbours neighbours,
                               CUtlVector<int>* useCounts = nullptr) {
-    DistinctList<To> found;
+    CUtlOrderedSet<To> found;
     if (useCounts) useCounts->RemoveAll();
     for (From element : elements)
         for (To neighbour : neighbours(element)) {
             if (!neighbour) continue;
-            const int place = found.Add(neighbour);
+            found.Add(neighbour);
             if (!useCounts) continue;
+            const int place = found.Find(neighbour);
             if (place == useCounts->Count()) useCounts->push_back(0);
             ++(*useCounts)[place];
         }
-    return found.Take();
+    return CUtlVector<To>(found.begin(), found.end());
 }
 
 CUtlVector<HalfEdgeHandle_t> CollectFaceVertices(const CPolygonMeshData& mesh, std::span<const FaceHandle_t> faces) {
@@ -41,10 +42,10 @@ CUtlVector<EdgeHandle_t> CollectEdgesOfFaces(const CPolygonMeshData& mesh, std::
 }
 
 CUtlVector<int> CollectMaterialsOfFaces(const CPolygonMeshData& mesh, std::span<const FaceHandle_t> faces) {
-    DistinctList<int> materials;
+    CUtlOrderedSet<int> materials;
     for (FaceHandle_t face : faces)
         if (mesh.m_Faces.IsValid(face)) materials.Add(mesh.GetFaceMaterial(face));
-    return materials.Take();
+    return CUtlVector<int>(materials.begin(), materials.end());
 }
 
 CUtlVector<FaceHandle_t> CollectFacesOfEdges(const CPolygonMeshData& mesh, std::span<const EdgeHandle_t> edges) {

@@ -1,6 +1,6 @@
 #include "meshprocessing/facetriangles.h"
 
-#include "distinct.h"
+#include "morv0/containers.h"
 #include "polygonmesh/triangulation.h"
 
 static bool HasPositions(const CPolygonMeshData& mesh, int stream) {
@@ -12,7 +12,7 @@ std::optional<FaceTriangles_t> TriangulatePolygonMeshFaces(const CPolygonMeshDat
     if (!HasPositions(mesh, positionStream)) return {};
     FaceTriangles_t result;
     result.trianglesOfFace.reserve(faces.size());
-    DistinctList<VertexHandle_t> vertices;
+    CUtlOrderedSet<VertexHandle_t> vertices;
     CUtlVector<Vector> points;
     CUtlVector<int> triangles; // as corners of the face
     for (FaceHandle_t face : faces) {
@@ -32,13 +32,17 @@ std::optional<FaceTriangles_t> TriangulatePolygonMeshFaces(const CPolygonMeshDat
         const int firstCorner = result.corners.Count(); // no two faces share one
         result.corners.insert(result.corners.end(), corners.begin(), corners.end());
         CUtlVector<int> vertexOfCorner;
-        for (HalfEdgeHandle_t corner : corners) vertexOfCorner.push_back(vertices.Add(mesh.GetHalfEdgeVertex(corner)));
+        for (HalfEdgeHandle_t corner : corners) {
+            const VertexHandle_t vertex = mesh.GetHalfEdgeVertex(corner);
+            vertices.Add(vertex);
+            vertexOfCorner.push_back(vertices.Find(vertex));
+        }
         for (int corner : triangles) {
             result.vertexIndices.push_back(vertexOfCorner[corner]);
             result.cornerIndices.push_back(firstCorner + corner);
         }
     }
-    result.vertices = vertices.Take();
+    result.vertices.assign(vertices.begin(), vertices.end());
     return result;
 }
 

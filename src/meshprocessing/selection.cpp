@@ -1,8 +1,8 @@
 #include "meshprocessing/selection.h"
 
-#include "distinct.h"
 #include "mathlib/vector.h"
 #include "meshprocessing/adjacency.h"
+#include "morv0/containers.h"
 
 #include <unordered_set>
 
@@ -67,7 +67,7 @@ CUtlVector<FaceHandle_t> InvertFaceSelection(const CPolygonMeshData& mesh, std::
 CUtlVector<FaceHandle_t> GrowFaceSelectionByTexcoords(const CPolygonMeshData& mesh, std::span<const FaceHandle_t> faces,
                                                       int texcoordStream) {
     if (texcoordStream < 0) return {};
-    DistinctList<FaceHandle_t> grown;
+    CUtlOrderedSet<FaceHandle_t> grown;
     for (FaceHandle_t face : faces) grown.Add(face);
     const std::unordered_set<FaceHandle_t> selected(faces.begin(), faces.end());
     auto texcoord = [&](HalfEdgeHandle_t corner) {
@@ -84,5 +84,5 @@ CUtlVector<FaceHandle_t> GrowFaceSelectionByTexcoords(const CPolygonMeshData& me
         for (HalfEdgeHandle_t corner : others)
             if (selectedTexcoords.HasElement(texcoord(corner))) grown.Add(mesh.GetHalfEdgeFace(corner));
     }
-    return grown.Take();
+    return CUtlVector<FaceHandle_t>(grown.begin(), grown.end());
 }

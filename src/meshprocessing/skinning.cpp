@@ -1,6 +1,6 @@
 #include "meshprocessing/skinning.h"
 
-#include "distinct.h"
+#include "morv0/containers.h"
 #include "skinningstreams.h"
 
 static int GetBoneCount(const CPolygonMeshData& mesh) { return mesh.GetStringCount(); }
@@ -91,7 +91,7 @@ void MoveBoneWeights(CPolygonMeshData& mesh, std::span<const int> bones, int tar
 
 bool RedistributeBoneWeights(CPolygonMeshData& mesh, std::span<const int> bones, std::span<const int> targets) {
     if (bones.empty() || targets.empty()) return false;
-    DistinctList<int> receivers;
+    CUtlOrderedSet<int> receivers;
     for (int target : targets) receivers.Add(target);
     const CUtlVector<std::span<BoneWeight_t>> slots = GetBoneWeights(mesh);
     CUtlVector<BoneWeight_t*> slotOfReceiver;
@@ -114,14 +114,14 @@ bool RedistributeBoneWeights(CPolygonMeshData& mesh, std::span<const int> bones,
             return nullptr;
         };
         slotOfReceiver.RemoveAll();
-        for (int bone : receivers.Values())
+        for (int bone : receivers)
             slotOfReceiver.push_back(findSlot([&](auto& value) { return value.bone == bone && value.weight != 0; }));
         for (BoneWeight_t*& slot : slotOfReceiver)
             if (!slot)
                 slot = findSlot([&](auto& value) { return value.weight == 0 && !slotOfReceiver.HasElement(&value); });
         const float share = removed / float(slotOfReceiver.Count() - std::ranges::count(slotOfReceiver, nullptr));
         for (int i = 0; i < slotOfReceiver.Count(); ++i)
-            if (BoneWeight_t* slot = slotOfReceiver[i]) *slot = {receivers.Values()[i], slot->weight + share};
+            if (BoneWeight_t* slot = slotOfReceiver[i]) *slot = {receivers[i], slot->weight + share};
     }
     return true;
 }

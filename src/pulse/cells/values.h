@@ -11,6 +11,7 @@ class CPulseCell_Value_Expression : public CPulseCell_BaseValue {
     FIELD(KeyValues3, m_varRegisters) // a table: the register of each variable, in the order of the expression
     END_FIELDS
 
+    // These are the words of graph dumps, which leave the expression out.
     CUtlString GetDescription() const override { return "Expr: [ TODO ] --> expression_value"; }
     void Prepare() override; // reads the expression
     KeyValues3 Eval(PulseCall_t& call) const;
