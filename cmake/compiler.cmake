@@ -28,13 +28,19 @@ set(CMAKE_CXX_COMPILER_LAUNCHER ccache)
 function(shiftwell_precompile name)
     add_library(${name} OBJECT ${CMAKE_BINARY_DIR}/empty.cpp)
     target_precompile_headers(${name} PRIVATE ${ARGN})
-    # No two precompiled headers are alike, so ccache compares this text instead: the headers, not their bytes.
-    file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/CMakeFiles/${name}.dir/cmake_pch.hxx.gch.sum CONTENT "${ARGN}")
+    set_target_properties(${name} PROPERTIES CXX_COMPILER_LAUNCHER
+        "${CMAKE_SOURCE_DIR}/cmake/precompile;${CMAKE_BINARY_DIR}/job_slot")
 endfunction()
 
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/empty.cpp CONTENT "")
-shiftwell_precompile(std_headers <algorithm> <array> <atomic> <bit> <cmath> <cstdint> <cstdio> <cstdlib> <cstring>
-    <functional> <limits> <map> <memory> <mutex> <optional> <span> <string> <string_view> <type_traits> <unordered_map>
-    <utility> <vector>)
-shiftwell_precompile(test_headers <gtest/gtest.h> <algorithm> <functional> <map> <memory> <string> <vector>)
+set(std_headers <algorithm> <array> <atomic> <bit> <cmath> <cstdint> <cstdio> <cstdlib> <cstring> <functional> <limits>
+    <map> <memory> <mutex> <optional> <span> <string> <string_view> <type_traits> <unordered_map> <utility> <vector>)
+# What most of our own files include: texts, numbers, and how classes are declared.
+set(common_headers ${std_headers} platform/morv0/containers.h platform/morv0/keyvalues3.h platform/morv0/strings.h
+    platform/morv0/text.h src/mathlib/color.h src/mathlib/decl_types.h src/mathlib/matrix.h src/mathlib/transform.h
+    src/schemalib/decl.h)
+list(TRANSFORM common_headers REPLACE "^([a-z].*)" "${CMAKE_SOURCE_DIR}/\\1")
+shiftwell_precompile(platform_headers ${std_headers})
+shiftwell_precompile(module_headers ${common_headers})
+shiftwell_precompile(test_headers <gtest/gtest.h> ${common_headers})
 target_link_libraries(test_headers PRIVATE GTest::gtest)

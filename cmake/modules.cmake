@@ -9,6 +9,7 @@
 #   NEEDS module…       the modules that it uses; what these need follows by itself
 #   PACKAGES target…    libraries, as cmake/packages.cmake lists them; whoever needs the module gets them too
 #   SOURCES file…       these instead of all *.cpp of the folder and below
+#   WITH file…          these too, named as in an include: "polygonmesh/tests/testmesh.cpp"
 #   QT                  it uses Qt's widgets; the meta-object compiler runs on its headers
 #
 # A module may need one in a folder that comes later, and two modules may need each other. Modules are object
@@ -34,19 +35,28 @@ function(shiftwell_program name)
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
 endfunction()
 
+# The files of this folder and those below that have no CMakeLists.txt of their own.
+function(shiftwell_own_files out pattern)
+    file(GLOB_RECURSE files CONFIGURE_DEPENDS ${pattern})
+    file(GLOB_RECURSE inner_folders CONFIGURE_DEPENDS */CMakeLists.txt)
+    list(REMOVE_ITEM inner_folders ${CMAKE_CURRENT_SOURCE_DIR}/CMakeLists.txt)
+    foreach(file IN LISTS inner_folders)
+        cmake_path(GET file PARENT_PATH folder)
+        list(FILTER files EXCLUDE REGEX "^${folder}/")
+    endforeach()
+    set(${out} ${files} PARENT_SCOPE)
+endfunction()
+
 function(shiftwell_add kind name)
-    cmake_parse_arguments(PARSE_ARGV 2 arg QT "" "NEEDS;PACKAGES;SOURCES")
+    cmake_parse_arguments(PARSE_ARGV 2 arg QT "" "NEEDS;PACKAGES;SOURCES;WITH")
     if(arg_UNPARSED_ARGUMENTS)
         message(FATAL_ERROR "${name}: unknown words ${arg_UNPARSED_ARGUMENTS}")
     endif()
     if(NOT arg_SOURCES)
-        file(GLOB_RECURSE arg_SOURCES CONFIGURE_DEPENDS *.cpp)
-        file(GLOB inner_modules CONFIGURE_DEPENDS */CMakeLists.txt)
-        foreach(file IN LISTS inner_modules)
-            cmake_path(GET file PARENT_PATH folder)
-            list(FILTER arg_SOURCES EXCLUDE REGEX "^${folder}/")
-        endforeach()
+        shiftwell_own_files(arg_SOURCES *.cpp)
     endif()
+    list(TRANSFORM arg_WITH PREPEND ${CMAKE_SOURCE_DIR}/src/)
+    list(APPEND arg_SOURCES ${arg_WITH})
     if(NOT arg_SOURCES)
         message(NOTICE "Warning: ${kind} ${name} has no sources yet")
         set(arg_SOURCES ${CMAKE_BINARY_DIR}/empty.cpp)
@@ -60,14 +70,15 @@ function(shiftwell_add kind name)
     endif()
     if(kind STREQUAL test)
         target_precompile_headers(${name} REUSE_FROM test_headers)
+    elseif(CMAKE_CURRENT_SOURCE_DIR MATCHES "^${CMAKE_SOURCE_DIR}/platform/")
+        target_precompile_headers(${name} REUSE_FROM platform_headers)
     else()
-        target_precompile_headers(${name} REUSE_FROM std_headers)
+        target_precompile_headers(${name} REUSE_FROM module_headers)
     endif()
     list(FILTER arg_SOURCES INCLUDE REGEX "\\.c$") # C has no use for those headers
     set_property(SOURCE ${arg_SOURCES} PROPERTY SKIP_PRECOMPILE_HEADERS ON)
     if(arg_QT)
-        cmake_path(GET CMAKE_CURRENT_SOURCE_DIR FILENAME folder)
-        file(GLOB_RECURSE headers CONFIGURE_DEPENDS *.h ${CMAKE_SOURCE_DIR}/public/${folder}/*.h)
+        shiftwell_own_files(headers *.h)
         target_sources(${name} PRIVATE ${headers})
         set_target_properties(${name} PROPERTIES AUTOMOC ON)
         list(APPEND arg_PACKAGES Qt5::Widgets)

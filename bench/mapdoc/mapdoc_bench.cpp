@@ -1,5 +1,5 @@
 #include "mapdoc/mapdoc.h"
-#include "mapdoc/nodetypes.h"
+#include "mapdoc/tests/linkedtypes.h"
 #include "mathlib/kmatrix.h"
 #include "standin/testworkspace.h"
 
@@ -11,7 +11,7 @@ constexpr int kGroups = 1000, kEntities = 100; // in each group
 
 struct Map {
     Map() {
-        static const bool initialized = (InitMapDocLib(), true);
+        static const bool initialized = (InitMapDocLib(GetLinkedMapTypes()), true);
         (void)initialized;
         document.NewMap("maps/large.kmap");
         const CDisableUndo disableUndo;

@@ -1,7 +1,7 @@
 #include "mapdoc/mapdoc.h"
-#include "mapdoc/nodetypes.h"
 #include "mapdoc/paths/path.h"
 #include "mapdoc/smartprops/smartprop.h"
+#include "mapdoc/tests/linkedtypes.h"
 #include "movieobjects/movieobjects.h"
 #include "schemalib/class_list.h"
 #include "standin/testworkspace.h"
@@ -14,7 +14,7 @@ namespace {
 
 struct Map {
     Map() {
-        static const bool initialized = (InitMapDocLib(),
+        static const bool initialized = (InitMapDocLib(GetLinkedMapTypes()),
                                          g_pDataModel->AddElementClasses(g_MovieObjectClasses),
                                          RegisterClasses(g_SmartPropClasses),
                                          true);

@@ -1,11 +1,6 @@
 #include "mapdoc/nodetypes.h"
 
 #include "mapdoc/mapnode.h"
-#include "schemalib/class_list.h"
-
-#define CLASS_LIST g_MapDocClasses
-#define CLASS_LIST_FILE "mapdoc/classes.inc"
-#include "schemalib/make_class_list.h"
 
 // The types of nodes with what they derive from. Those whose classes aren't linked are read as the nearest base that
 // is, and keep their type and all that the file says of them.
@@ -19,8 +14,17 @@ static constexpr struct {
 #undef ELEMENT
 };
 
-void InitMapDocLib() {
-    g_pDataModel->AddElementClasses(g_MapDocClasses);
+static const MapDocTypes* s_pTypes = nullptr;
+
+const MapDocTypes& GetMapDocTypes() {
+    static constexpr ClassList noClasses{};
+    static constexpr MapDocTypes none{noClasses, {}};
+    return s_pTypes ? *s_pTypes : none;
+}
+
+void InitMapDocLib(const MapDocTypes& types) {
+    s_pTypes = &types;
+    g_pDataModel->AddElementClasses(types.classes);
     for (const auto& row : kNodeTypes) // bases come first
         if (!g_pDataModel->HasElementFactory(row.type))
             g_pDataModel->AddElementTypeLike(row.type, *g_pDataModel->FindElementClass(row.base));
@@ -30,7 +34,7 @@ bool IsStandInForType(const CMapNode& node) { return TextView(node.GetTypeString
 
 std::vector<const ClassInfo*> GetMapNodeTypes() {
     std::vector<const ClassInfo*> types;
-    for (const ClassListRow& row : g_MapDocClasses.classes)
+    for (const ClassListRow& row : GetMapDocTypes().classes.classes)
         if (const ClassInfo* info = row.Get(); info && info->DerivesFrom(CMapNode::s_classInfo)) types.push_back(info);
     return types;
 }

@@ -18,5 +18,4 @@ static void DumpModelConversions() {
 
 static ConCommandRow s_Commands[] = {
     {"model_dump_convert_info", "Print model load-time conversion info", &DumpModelConversions}};
-extern const std::span<ConCommandRow> g_ModelDataCommands;
 constinit const std::span<ConCommandRow> g_ModelDataCommands = s_Commands;

@@ -12,7 +12,7 @@
 #include <map>
 #include <mutex>
 
-#define ROW(Type) [[gnu::weak]] extern const ModelDocNodeTypeInfo_t modelNode_##Type;
+#define ROW(Type) extern const ModelDocNodeTypeInfo_t modelNode_##Type;
 #include "modeldoc/nodetypes.inc"
 #undef ROW
 
@@ -27,7 +27,6 @@ static constinit const ModelDocNodeTypeInfo_t* const kRows[] = {
 CModelDocNodeTypes::CModelDocNodeTypes(uint32_t features) {
     std::map<CUtlStringToken, ModelDocNodeTypeInfo_t*> byName;
     for (const ModelDocNodeTypeInfo_t* row : kRows) {
-        if (!row) continue; // not written yet
         ModelDocNodeTypeInfo_t& type = m_All.emplace_back(*row);
         type.token = CUtlStringToken(type.name);
         byName.emplace(type.token, &type);

@@ -4,7 +4,6 @@
 #include "morv0/commandline.h"
 #include "morv0/fatal.h"
 #include "morv0/strings.h"
-#include "morv0_perproject/libraries.h"
 #include "schemalib/type.h"
 
 // --- Reading --------------------------------------------------------------------------------------------
@@ -97,22 +96,23 @@ static void RegisterCommands(std::span<ConCommandRow> rows, int owner) {
     }
 }
 
-static bool s_Registered = false;
+static std::span<const ConVarTable> s_Registered;
 
-void ConVar_Register(int owner) {
-    if (!g_pCVar || s_Registered) return;
-    s_Registered = true;
-    for (std::span<ConCommandRow> rows : GetConCommandTables()) RegisterCommands(rows, owner);
-    for (std::span<const ConVarRow> rows : GetConVarTables()) RegisterConVars(*g_pCVar, rows, owner);
+void ConVar_Register(int owner, std::span<const ConVarTable> tables) {
+    if (!g_pCVar || !s_Registered.empty()) return;
+    s_Registered = tables;
+    for (const ConVarTable& table : tables) {
+        RegisterCommands(table.commands, owner);
+        RegisterConVars(*g_pCVar, table.variables, owner);
+    }
 }
 
 void ConVar_Unregister() {
-    if (!s_Registered) return;
-    s_Registered = false;
-    for (std::span<const ConVarRow> rows : GetConVarTables()) UnregisterConVars(g_pCVar, rows);
-    for (std::span<ConCommandRow> rows : GetConCommandTables())
-        for (ConCommandRow& row : rows) {
+    for (const ConVarTable& table : std::exchange(s_Registered, {})) {
+        UnregisterConVars(g_pCVar, table.variables);
+        for (ConCommandRow& row : table.commands) {
             if (g_pCVar) g_pCVar->RemoveConCommand(uint16_t(row.handle));
             row.handle = INVALID_CONCOMMAND_HANDLE;
         }
+    }
 }

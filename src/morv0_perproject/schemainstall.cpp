@@ -3,14 +3,11 @@
 #include "iface/globals.h"
 #include "morv0/fatal.h"
 #include "morv0_perproject/interfaces.h"
-#include "morv0_perproject/libraries.h"
 #include "schemalib/classinfo.h"
 
 #include <cstring>
-#include <limits>
 
 bool SchemaLibrary::Register(ISchemaSystem& system, int pass, CBufferString* error) const {
-    if (!classes) return true;
     std::vector<CSchemaClassInfo*> classInfos;
     for (const ClassListRow& row : classes->classes)
         if (row.Get()) classInfos.push_back(&GetSchemaClassInfo(*row.Get()));
@@ -55,26 +52,13 @@ void RegisterAllSchemaData(ISchemaSystem& system, std::span<const SchemaLibrary>
 
 static bool s_Installed = false;
 
-bool InstallSchemaBindings(const char* interfaceName, ISchemaSystem* system) {
+bool InstallSchemaLibraries(const char* interfaceName, ISchemaSystem* system,
+                            std::span<const SchemaLibrary> libraries) {
     if (!interfaceName || std::strcmp(interfaceName, ISchemaSystem::VERSION)) return false;
     if (s_Installed) return true;
     if (!system) return false;
     g_pSchemaSystem = system;
-    RegisterAllSchemaData(*system, GetSchemaLibraries());
+    RegisterAllSchemaData(*system, libraries);
     s_Installed = true;
     return true;
 }
-
-namespace {
-
-// For hosts that don't call InstallSchemaBindings.
-struct CSchemaInstallCallback final : CPostConnectCallback {
-    CSchemaInstallCallback() : CPostConnectCallback(std::numeric_limits<int>::max()) {}
-    int OnPostConnect() override {
-        if (!g_pSchemaSystem || !g_pSchemaSystem->IsReady()) return 1;
-        InstallSchemaBindings(ISchemaSystem::VERSION, g_pSchemaSystem);
-        return 0;
-    }
-} s_InstallCallback;
-
-} // namespace

@@ -1,4 +1,3 @@
 #define CLASS_LIST g_MovieObjectClasses
 #define CLASS_LIST_FILE "movieobjects/classes.inc"
-#define REQUIRE_ALL_CLASSES
 #include "schemalib/make_class_list.h"

@@ -5,7 +5,6 @@
 #include "mathlib/mathlib.h"
 #include "modeldoc/nodetype.h"
 #include "morv0/logging.h"
-#include "morv0_perproject/convar.h"
 #include "morv0_perproject/interfaces.h"
 #include "morv0_perproject/resourcemanifests.h"
 #include "movieobjects/movieobjects.h"
@@ -13,6 +12,7 @@
 #include "shiftwell/deletedialog.h"
 #include "shiftwell/destination.h"
 #include "shiftwell/ishiftwellsystem.h"
+#include "shiftwell/libraries.h"
 #include "shiftwell/moveunuseddialog.h"
 #include "shiftwell/referencewindow.h"
 #include "shiftwell/renamedialog.h"
@@ -54,7 +54,7 @@ public:
     }
     void* QueryInterface(const char*) override { return nullptr; }
     int Init() override {
-        ConVar_Register(0);
+        ConVar_Register(0, GetConVarTables());
         if (const int result = InitDataModelTier(); result != 1) return result;
         MathLib_Init();
         if (!IsModelDocLibInitialized()) InitModelDocLib(); // a process has one game

@@ -6,12 +6,12 @@
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/mesh/meshfaces.h"
-#include "mapdoc/nodetypes.h"
 #include "mapdoc/prefab.h"
 #include "mapdoc/world/tileset.h"
 #include "morv0/logging.h"
 #include "polygonmesh/facepolygons.h"
 #include "polygonmesh/materialfaces.h"
+#include "shiftwell/libraries.h"
 #include "shiftwell/statsgather.h"
 
 #include <algorithm>
@@ -130,7 +130,7 @@ private:
 
 void GatherMap(CStatsTree& tree, CStats_Base& stats) {
     if (!g_pDataModel->HasElementFactory(CMapNode::s_classInfo.Name())) { // this is the first map
-        InitMapDocLib();
+        InitMapDocLib(GetAllMapTypes());
         GetEditorOptions().Init();
     }
     const CDisableUndo noUndo;

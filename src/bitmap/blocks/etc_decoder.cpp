@@ -19,16 +19,16 @@ static uint8_t ClampByte(int value) { return uint8_t(std::clamp(value, 0, 255));
 static Pixel<uint8_t>& PixelAt(ByteTile& tile, int i) { return tile[i % 4 * 4 + i / 4]; }
 static int PixelIndex(uint64_t bits, int i) { return int((bits >> (i + 16) & 1) << 1 | (bits >> i & 1)); }
 
-using Color = std::array<int, 3>;
+using Rgb = std::array<int, 3>;
 
 static void DecodePlanar(uint64_t bits, ByteTile& tile) {
-    const Color origin = {Expand6(Field(bits, 57, 6)),
-                          Expand7(Field(bits, 56, 1) << 6 | Field(bits, 49, 6)),
-                          Expand6(Field(bits, 48, 1) << 5 | Field(bits, 43, 2) << 3 | Field(bits, 39, 3))};
-    const Color right = {Expand6(Field(bits, 34, 5) << 1 | Field(bits, 32, 1)),
-                         Expand7(Field(bits, 25, 7)),
-                         Expand6(Field(bits, 19, 6))};
-    const Color below = {Expand6(Field(bits, 13, 6)), Expand7(Field(bits, 6, 7)), Expand6(Field(bits, 0, 6))};
+    const Rgb origin = {Expand6(Field(bits, 57, 6)),
+                        Expand7(Field(bits, 56, 1) << 6 | Field(bits, 49, 6)),
+                        Expand6(Field(bits, 48, 1) << 5 | Field(bits, 43, 2) << 3 | Field(bits, 39, 3))};
+    const Rgb right = {Expand6(Field(bits, 34, 5) << 1 | Field(bits, 32, 1)),
+                       Expand7(Field(bits, 25, 7)),
+                       Expand6(Field(bits, 19, 6))};
+    const Rgb below = {Expand6(Field(bits, 13, 6)), Expand7(Field(bits, 6, 7)), Expand6(Field(bits, 0, 6))};
     for (int i = 0; i < 16; ++i)
         for (int c = 0; c < 3; ++c)
             tile[i][c] =
@@ -38,7 +38,7 @@ static void DecodePlanar(uint64_t bits, ByteTile& tile) {
 // The T and H modes: four colours for the whole block.
 static void DecodePalette(uint64_t bits, bool isH, ByteTile& tile) {
     static constexpr int kDistances[] = {3, 6, 11, 16, 23, 32, 41, 64};
-    Color first, second;
+    Rgb first, second;
     int distance;
     if (isH) {
         first = {Field(bits, 59, 4),
@@ -53,7 +53,7 @@ static void DecodePalette(uint64_t bits, bool isH, ByteTile& tile) {
         distance = kDistances[Field(bits, 34, 2) << 1 | Field(bits, 32, 1)];
     }
     // H has both colours with a step up and down, T only the second one, and each of the two as it is.
-    const Color* bases[] = {&first, isH ? &first : &second, &second, &second};
+    const Rgb* bases[] = {&first, isH ? &first : &second, &second, &second};
     const int steps[] = {isH ? distance : 0, isH ? -distance : distance, isH ? distance : 0, -distance};
     for (int i = 0; i < 16; ++i) {
         const int index = PixelIndex(bits, i);
@@ -62,7 +62,7 @@ static void DecodePalette(uint64_t bits, bool isH, ByteTile& tile) {
 }
 
 static void DecodeColor(uint64_t bits, ByteTile& tile) {
-    Color colors[2];
+    Rgb colors[2];
     const bool isDifferential = Field(bits, 33, 1);
     for (int c = 0; c < 3; ++c) {
         if (!isDifferential) {

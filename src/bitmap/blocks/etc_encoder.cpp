@@ -65,7 +65,7 @@ static uint64_t EncodeEacChannel(const ByteTile& pixels, int channel) {
 
 // --- Colour ---
 
-using Color = std::array<int, 3>;
+using Rgb = std::array<int, 3>;
 
 // How much each channel counts. The error of a pixel is the square of its weighted difference.
 static constexpr int kWeights[3] = {38, 76, 14};
@@ -76,7 +76,7 @@ template <class A, class B> static int WeightedDifference(const A& a, const B& b
 
 // A plane through the colours of the block, as the quantised colours at three of its corners.
 struct Planar {
-    Color origin, right, below;
+    Rgb origin, right, below;
     uint64_t error;
 };
 
@@ -97,20 +97,18 @@ static Planar FitPlane(const ByteTile& pixels) {
         const float top = std::fma(y, 255.0f, mean);
         const float corners[] = {
             std::fma(x, 255.0f, top), std::fma(x, -425.0f, top), std::fma(x, 255.0f, std::fma(y, -425.0f, mean))};
-        Color* colors[] = {&plane.origin, &plane.right, &plane.below};
+        Rgb* colors[] = {&plane.origin, &plane.right, &plane.below};
         for (int i = 0; i < 3; ++i) {
             const int value = (std::clamp(int(corners[i]), 0, 1023) - 15) >> 1;
             (*colors[i])[c] = c == 1 ? (value + 9 - ((value + 9) >> 8) - ((value + 6) >> 8)) >> 2
                                      : (value + 11 - ((value + 11) >> 7) - ((value + 4) >> 7)) >> 3;
         }
     }
-    const auto expand = [](const Color& color) {
-        return Color{Expand6(color[0]), Expand7(color[1]), Expand6(color[2])};
-    };
-    const Color origin = expand(plane.origin), right = expand(plane.right), below = expand(plane.below);
+    const auto expand = [](const Rgb& color) { return Rgb{Expand6(color[0]), Expand7(color[1]), Expand6(color[2])}; };
+    const Rgb origin = expand(plane.origin), right = expand(plane.right), below = expand(plane.below);
     plane.error = 0;
     for (int i = 0; i < 16; ++i) {
-        Color value;
+        Rgb value;
         for (int c = 0; c < 3; ++c) {
             const int sum = i / 4 * (right[c] - origin[c]) + i % 4 * (below[c] - origin[c]) + 4 * origin[c] + 2;
             value[c] = std::clamp(sum >> 2, 0, 255);
@@ -137,7 +135,7 @@ static uint64_t PackPlane(const Planar& plane) {
 // Two colours, one for each half of the block, and steps of brightness around them.
 struct Halves {
     bool isDifferential, isFlipped;
-    Color quantised[2], colors[2];
+    Rgb quantised[2], colors[2];
 
     int HalfOf(int pixel) const { return (isFlipped ? pixel % 4 : pixel / 4) / 2; }
 };
@@ -153,7 +151,7 @@ static Halves ChooseHalves(const ByteTile& pixels) {
     for (const bool isDifferential : {false, true})
         for (const bool isFlipped : {false, true}) {
             Halves halves{isDifferential, isFlipped, {}, {}};
-            Color sums[2] = {};
+            Rgb sums[2] = {};
             for (int i = 0; i < 16; ++i)
                 for (int c = 0; c < 3; ++c) sums[halves.HalfOf(i)][c] += pixels[i][c];
             int error = 0;

@@ -1,0 +1,171 @@
+#include "animgraph/debugreplay.h"
+#include "animgraph/tests/testgraph.h"
+#include "schemalib/serialize.h"
+
+#include <gmock/gmock.h>
+
+extern const ClassList g_AnimGraphClasses;
+using testing::ElementsAre;
+
+namespace {
+
+struct Listener : IAnimReplayListener {
+    void OnFrameRecorded() override { log.push_back("frame recorded"); }
+    void OnPlaybackFrameChanged(int frame) override { log.push_back("frame " + std::to_string(frame)); }
+    void OnRecordingStarted() override { log.push_back("recording"); }
+    void OnRecordingStopped() override { log.push_back("recorded"); }
+    void OnPlaybackStarted() override { log.push_back("playing"); }
+    void OnPlaybackStopped() override { log.push_back("played"); }
+    std::vector<std::string> log;
+};
+
+// A node that counts its updates, and a parameter that the game sets.
+struct ReplayTest : testing::Test {
+    ReplayTest() {
+        node = &test.AddNode("root");
+        parameter = test.AddParameter(new CFloatAnimParameter);
+        node->m_onUpdate = [this](CAnimUpdateContext& context) {
+            seen.push_back(context.GetParameterValue(parameter).Get<float>());
+        };
+        instance = test.Start();
+        instance->SetDebugReplay(replay);
+    }
+    void Record(int frames) {
+        replay->StartRecording();
+        for (int i = 1; i <= frames; ++i) {
+            instance->GetParameterList().GetParameter(0)->SetValue(float(i) / 10);
+            instance->Update({{float(i), 0, 0}, 1, {}}, float(i - 1) / 8, float(i) / 8);
+            instance->GetPose({{0, float(i), 0}, 1, {}});
+        }
+    }
+    int Updates() { return instance->GetContext().Get(node->m_data).m_nUpdates; }
+
+    TestGraph test;
+    CTestNode* node;
+    CAnimParamHandle parameter;
+    std::vector<float> seen;
+    CSmartPtr<CAnimationGraphInstance> instance;
+    CSmartPtr<CAnimGraphDebugReplay> replay{new CAnimGraphDebugReplay};
+};
+
+} // namespace
+
+TEST_F(ReplayTest, ShowsFramesAndThenGoesOnWhereTheyEnded) {
+    Record(6);
+    ASSERT_EQ(replay->GetFrameCount(), 6);
+    EXPECT_EQ(replay->GetCurrentTransform().position, Vector(0, 6, 0));
+    replay->SetCurrentFrame(1);
+    replay->StartPlayback();
+    instance->Update({}, 9, 9.01f);
+    EXPECT_EQ(Updates(), 3); // 2, and the pose that was computed again
+    EXPECT_EQ(instance->GetSettings().m_startingLocalToWorld.position, Vector(2, 0, 0));
+    instance->Update({}, 9.01f, 9.14f);
+    EXPECT_EQ(replay->GetCurrentFrame(), 2);
+
+    replay->Stop();
+    instance->Update({{7, 0, 0}, 1, {}}, 0.75f, 0.8f);
+    EXPECT_EQ(Updates(), 7);
+    EXPECT_EQ(instance->GetSettings().m_prevLocalToWorld.position, Vector(6, 0, 0));
+}
+
+TEST_F(ReplayTest, RunsAFrameAgainWithWhatItHadThen) {
+    Record(6);
+    replay->StartPlayback();
+    replay->SetCurrentFrame(0);
+    replay->RequestFrameResimulation();
+    EXPECT_FALSE(replay->IsFrameResimulationRequested()); // there is nothing before the first frame
+    replay->SetCurrentFrame(3);
+    replay->RequestFrameResimulation();
+    seen.clear();
+    instance->Update({}, 20, 20.1f);
+    EXPECT_THAT(seen, ElementsAre(0.4f));
+    EXPECT_EQ(Updates(), 4);
+    EXPECT_EQ(instance->GetContext().GetTime(), 0.5f);
+    EXPECT_EQ(instance->GetSettings().m_startingLocalToWorld.position, Vector(4, 0, 0));
+    EXPECT_FALSE(replay->IsFrameResimulationRequested());
+}
+
+TEST_F(ReplayTest, KeepsTheLatestFrames) {
+    EXPECT_EQ(replay->GetFrameCapacity(), 6000);
+    replay->SetFrameCapacity(3);
+    Record(4);
+    EXPECT_EQ(replay->GetFrameCount(), 3);
+    EXPECT_EQ(replay->m_startIndex, 1);
+    EXPECT_EQ(replay->m_writeIndex, 1);
+    EXPECT_EQ(replay->GetFrameTime(0), 0.25f);
+    EXPECT_EQ(replay->GetDuration(), 0.25f);
+    std::vector<int> visited;
+    instance->VisitReplayFrames([&](int frame) { visited.push_back(frame); });
+    EXPECT_THAT(visited, ElementsAre(0, 1, 2));
+    replay->SetFrameCapacity(0);
+    Record(1);
+    EXPECT_EQ(replay->GetFrameCount(), 0);
+}
+
+TEST(DebugReplay, PlaysInALoopThatAlwaysEnds) {
+    struct Case {
+        std::vector<float> times;
+        float elapsed;
+        int frame;
+    } cases[] = {
+        {{1, 2, 3}, 2.5f, 0}, // past both others, and the first once more
+        {{1, 2, 3}, 0.5f, 0},
+        {{1, 2, 3}, 1.5f, 1},
+        {{1, 2, 3}, 1e9f, -1}, // anywhere
+        {{1}, 5, 0},
+        {{1, 1, 1}, 5, 2},
+        {{3, 9, 1}, 5, -1},
+        {{1, 2, 3}, NAN, 0},
+    };
+    for (const Case& c : cases) {
+        CSmartPtr<CAnimGraphDebugReplay> replay(new CAnimGraphDebugReplay);
+        replay->SetFrameCapacity(int(c.times.size()));
+        for (int i = 0; i < replay->GetFrameCapacity(); ++i)
+            (replay->m_frameList[i] = new CAnimReplayFrame)->m_timeStamp = c.times[i];
+        replay->m_frameCount = replay->GetFrameCapacity();
+        replay->StartPlayback();
+        replay->SetPaused(true);
+        replay->AdvancePlayback(c.elapsed);
+        EXPECT_EQ(replay->GetCurrentFrame(), 0);
+        replay->SetPaused(false);
+        replay->AdvancePlayback(c.elapsed);
+        EXPECT_TRUE(c.frame < 0 || replay->GetCurrentFrame() == c.frame) << c.elapsed;
+    }
+}
+
+TEST_F(ReplayTest, TellsItsListeners) {
+    Listener listener;
+    CAnimGraphDebugReplay::Receipt receipt = replay->RegisterListener(&listener);
+    Record(1);
+    replay->StartPlayback();
+    replay->StartRecording();
+    replay->Stop();
+    replay->Stop();
+    receipt.reset();
+    replay->StartPlayback();
+    EXPECT_THAT(listener.log, ElementsAre("recording", "frame recorded", "playing", "played", "recording", "recorded"));
+}
+
+TEST_F(ReplayTest, IsSavedWithItsFrames) {
+    RegisterClasses(g_AnimGraphClasses);
+    replay->SetFrameCapacity(4);
+    Record(2);
+    KeyValues3 value;
+    ASSERT_TRUE(SaveObject(*replay, value));
+    EXPECT_EQ(value.FindMember("m_frameList")->GetArrayElementCount(), 4);
+
+    CSmartPtr<CAnimGraphDebugReplay> loaded(new CAnimGraphDebugReplay);
+    ASSERT_TRUE(LoadObject(*loaded, value));
+    EXPECT_TRUE(ObjectsAreEqual(*replay, *loaded));
+    instance->SetDebugReplay(loaded);
+    loaded->SetCurrentFrame(0);
+    loaded->ApplyInstanceData(*instance);
+    EXPECT_EQ(Updates(), 1);
+
+    for (const char* number : {"m_startIndex", "m_writeIndex", "m_frameCount"}) value.FindMember(number)->SetInt(-77);
+    ASSERT_TRUE(LoadObject(*loaded, value)); // a damaged file is as good as an empty one
+    EXPECT_EQ(loaded->GetFrameCount(), 0);
+    loaded->StartRecording();
+    instance->Update({}, 5, 5.1f);
+    EXPECT_EQ(loaded->GetFrameCount(), 1);
+}

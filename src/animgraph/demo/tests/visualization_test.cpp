@@ -1,0 +1,55 @@
+#include "animgraph/debug/primitives.h"
+#include "animgraph/tests/testgraph.h"
+#include "morv0/kv3text.h"
+#include "schemalib/serialize.h"
+
+#include <gmock/gmock.h>
+
+TEST(Visualization, OnlyWhatIsSwitchedOnGetsARenderer) {
+    std::vector<std::string> names;
+    for (const CAnimationGraphVisualizerInfo* info : GetAnimationGraphVisualizers()) names.push_back(info->m_pszName);
+    EXPECT_THAT(names, testing::ElementsAre("Solve IK Chain", "Foot Locking"));
+    EXPECT_STREQ(g_FootLockVisualizer.m_pSubVisualizations->rows[1].label, "IK Solve");
+
+    CSmartPtr<CAnimationGraphVisualizationManager> manager(new CAnimationGraphVisualizationManager);
+    EXPECT_EQ(manager->GetRenderer(g_FootLockVisualizer, 1), manager.Get());
+    EXPECT_EQ(manager->GetRenderer(g_FootLockVisualizer, 0), nullptr);
+    EXPECT_EQ(manager->GetRenderer(g_SolveIKChainVisualizer, 7), manager.Get());
+
+    manager->PushTransform({});
+    manager->PushTransform({{1, 2, 3}, 1, {}});
+    EXPECT_EQ(manager->GetTransforms().back().position, Vector(1, 2, 3));
+    for (int i = 0; i < 3; ++i) manager->PopTransform();
+    EXPECT_TRUE(manager->GetTransforms().empty());
+}
+
+TEST(Visualization, KnowsTheNodeThatIsBeingUpdated) {
+    TestGraph test;
+    CAnimNodePath path;
+    CTestNode& leaf = test.AddNode("leaf");
+    leaf.m_onUpdate = [&](CAnimUpdateContext& context) { path = context.m_pVisualization->m_NodePath; };
+    test.AddNode("root", {0});
+    auto instance = test.Start();
+    EXPECT_EQ(instance->GetContext().m_pVisualization->GetPrimitives().GetType(), KV3BasicType::Array);
+    instance->Update({}, 0, 0.1f);
+    EXPECT_EQ(path, leaf.m_nodePath);
+    EXPECT_EQ(instance->GetContext().m_pVisualization->m_NodePath.m_nCount, 0);
+}
+
+TEST(Visualization, PrimitivesAcceptWhatToolsWrite) {
+    CAnimationGraphVisualizerSphere sphere;
+    auto load = [&](const char* text) {
+        KeyValues3 document;
+        CUtlString error;
+        return LoadKV3Text_NoHeader(&document, &error, text) && LoadObject(sphere, document, &error);
+    };
+    ASSERT_TRUE(load("{ m_Type = \"ANIMATIONGRAPHVISUALIZERPRIMITIVETYPE_Pie\" m_Color = [ 1, 2, 3 ] "
+                     "m_OwningAnimNodePaths = [ { m_id = 5 }, { m_id = 6 } ] }"));
+    EXPECT_EQ(int(sphere.m_Type), 3);
+    EXPECT_EQ(sphere.m_Color, Color(1, 2, 3, 255));
+    EXPECT_EQ(sphere.m_OwningAnimNodePaths[1].m_id, 6u);
+    EXPECT_FALSE(sphere.m_OwningAnimNodePaths[2].IsValid());
+    EXPECT_EQ(sphere.m_flRadius, -1);
+    ASSERT_TRUE(load("{ m_Type = 4.0 }"));
+    EXPECT_EQ(int(sphere.m_Type), 4);
+}

@@ -1,0 +1,316 @@
+#include "animgraph/nodes/tests/nodetest.h"
+
+#include "animgraph/motionmatching/inspector.h"
+#include "animgraph/motionmatching/metrics.h"
+#include "animgraph/movement.h"
+#include "animgraph/nodes/speedscale.h"
+#include "schemalib/class_list.h"
+#include "schemalib/serialize.h"
+
+using testing::Each;
+using testing::ElementsAre;
+
+extern const ClassList g_AnimGraphClasses;
+
+namespace {
+
+// Wants the number that the test says.
+class CTestMetric final : public CMotionMetricEvaluator {
+public:
+    FIELDS(CTestMetric)
+    END_FIELDS
+    int CountValues() const override { return 1; }
+    bool ComputeQueryValue(const MotionMetricInput&, std::span<float> out) const override {
+        out[0] = s_wanted;
+        return true;
+    }
+    static inline float s_wanted = 0;
+};
+REFLECTED_CLASS(CTestMetric, CMotionMetricEvaluator, .label = "Test")
+
+class CMovingSequence final : public CTestSequence {
+public:
+    using CTestSequence::CTestSequence;
+    Vector GetVelocity(float) const override { return motion.Position() * (1 / duration); }
+};
+
+// Every motion takes 1 second, has a sample each 0.1 seconds, and a number of its own that the samples have.
+struct MatchingTest : NodeTest {
+    MatchingTest() {
+        CTestMetric::s_wanted = 0;
+        CSmartPtr<CMotionMetricEvaluator> metric(new CTestMetric);
+        metric->SetUp(1);
+        node.m_metrics.push_back(metric);
+        node.m_weights = {1, 0, 0, 0};
+        node.m_dataSet.m_nDimensionCount = 4;
+    }
+    void AddMotion(float number, PositionAndYaw_t motion = {}, bool loop = true) {
+        CSmartPtr<CMovingSequence> sequence(new CMovingSequence("", number * 100, 1, loop));
+        sequence->motion = motion;
+        CSmartPtr<CMotionNodeSequence> root(new CMotionNodeSequence);
+        root->m_hSequence = model.m_Sequences.Count();
+        model.m_Sequences.push_back(CSmartPtr<ISequence>(sequence.Get()));
+        CSmartPtr<CMotionGraph> motionGraph(new CMotionGraph);
+        motionGraph->m_pRootNode = root.Get();
+        motionGraph->m_bLoop = loop;
+
+        CMotionGraphGroup& group = node.m_dataSet.m_groups.back();
+        const uint16_t index = uint16_t(group.m_motionGraphs.Count());
+        motionGraph->m_nConfigStartIndex = index;
+        motionGraph->m_nConfigCount = 1;
+        group.m_motionGraphs.push_back(motionGraph);
+        CMotionGraphConfig& config = group.m_motionGraphConfigs.emplace_back();
+        config.m_flDuration = 1;
+        config.m_nMotionIndex = {uint16_t(node.m_dataSet.m_groups.Count() - 1), index};
+        config.m_nSampleStart = group.m_sampleToConfig.Count();
+        config.m_nSampleCount = 11;
+        for (int i = 0; i < 11; ++i) {
+            group.m_sampleToConfig.push_back(index);
+            features.insert(features.end(), {number + float(i) * 0.1f, 0, 0, 0});
+        }
+        ASSERT_TRUE(group.m_searchDB.Build(features, 4, std::vector<bool>(features.size() / 4)));
+    }
+    void AddGroup() { node.m_dataSet.m_groups.emplace_back(), features.clear(); }
+    const MotionSelection& Selection() { return node.GetData(Context()).m_currentSelection; }
+    int Playing() { return int16_t(Selection().m_nConfigIndex.Get().m_nConfig); } // -1: nothing
+
+    CMotionMatchingUpdateNode& node = Add<CMotionMatchingUpdateNode>();
+    std::vector<float> features;
+};
+
+} // namespace
+
+TEST(MotionMatching, PlaysTheMotionThatIsWanted) {
+    MatchingTest test;
+    test.AddGroup();
+    test.AddMotion(0);
+    test.AddMotion(10);
+    test.Update();
+    EXPECT_EQ(test.Playing(), 0);
+    EXPECT_NEAR(test.GetHeight(), 0, 0.01f);
+    CTestMetric::s_wanted = 10.5f;
+    test.Update(0.05f); // too early to search
+    EXPECT_EQ(test.Playing(), 0);
+    for (int i = 0; i < 3; ++i) test.Update(0.1f);
+    EXPECT_EQ(test.Playing(), 1);
+    EXPECT_GT(test.node.GetCycle(test.Context()), 0.45f); // it begins in the middle
+    for (int i = 0; i < 5; ++i) test.Update(0.1f);
+    EXPECT_GT(test.GetHeight(), 1000); // the blend is over
+}
+
+TEST(MotionMatching, TheNewPoseBeginsAsTheOldOneWas) {
+    MatchingTest test;
+    test.AddGroup();
+    test.AddMotion(0);
+    test.AddMotion(10);
+    test.node.m_bSearchEveryTick = true;
+    test.Update();
+    CTestMetric::s_wanted = 10;
+    test.GetHeight();
+    std::vector<float> heights;
+    for (int i = 0; i < 5; ++i) {
+        test.Update(0.1f);
+        heights.push_back(test.GetHeight());
+    }
+    EXPECT_LT(heights[0], 10);
+    EXPECT_TRUE(std::ranges::is_sorted(heights));
+    EXPECT_GT(heights[3], 999);
+}
+
+TEST(MotionMatching, SwitchesOnlyToWhatIsBetterEnough) {
+    struct Case {
+        float threshold, sampleRate;
+        int playing;
+    } cases[] = {{9, 0.1f, 1}, {11, 0.1f, 0}, {0, 0, -1}};
+    for (const Case& c : cases) {
+        MatchingTest test;
+        test.AddGroup();
+        test.AddMotion(0);
+        test.AddMotion(10);
+        test.node.m_bSearchEveryTick = true;
+        test.node.m_flSelectionThreshold = c.threshold;
+        test.node.m_flSampleRate = c.sampleRate;
+        test.Update();
+        CTestMetric::s_wanted = 10;
+        test.Update(0.05f);
+        EXPECT_EQ(test.Playing(), c.playing) << c.threshold;
+    }
+}
+
+TEST(MotionMatching, ScriptsSwitchGroupsOff) {
+    MatchingTest test;
+    test.AddGroup();
+    test.AddMotion(0);
+    test.AddGroup();
+    test.AddMotion(0);
+    test.node.m_dataSet.m_groups[0].m_hIsActiveScript = AnimScriptHandle(7); // there is none: it says 0
+    test.Update();
+    EXPECT_EQ(test.Selection().m_nConfigIndex.Get(), (ConfigIndex{1, 0}));
+    EXPECT_FALSE(test.node.IsGroupActive(test.Context(), 0));
+    EXPECT_TRUE(test.node.IsGroupActive(test.Context(), 1));
+    EXPECT_FALSE(test.node.IsGroupActive(test.Context(), 2));
+}
+
+TEST(MotionMatching, ALoadedNodePlays) {
+    RegisterClasses(g_AnimGraphClasses);
+    MatchingTest saved, loaded;
+    saved.AddGroup();
+    saved.AddMotion(0);
+    saved.AddMotion(10);
+    auto* time = new CTimeRemainingMetricEvaluator;
+    time->m_flMaxTimeRemaining = 10;
+    time->m_flMinTimeRemaining = -1;
+    time->SetUp(1);
+    saved.node.m_metrics[0] = time;
+    KeyValues3 stored;
+    ASSERT_TRUE(SaveObject(saved.node, stored));
+    ASSERT_TRUE(LoadObject(loaded.node, stored));
+    loaded.model.m_Sequences = saved.model.m_Sequences;
+    loaded.Update();
+    EXPECT_EQ(loaded.Playing(), 1);
+    EXPECT_EQ(loaded.node.m_metrics[0]->GetName(), "Time Remaining");
+    EXPECT_GT(loaded.GetHeight(), 999);
+}
+
+TEST(MotionMatching, DamagedDataIsNeverPlayed) {
+    const std::function<void(CMotionMatchingUpdateNode&)> damages[] = {
+        [](auto& node) { node.m_metrics.push_back(nullptr); },
+        [](auto& node) { node.m_metrics[0]->m_means.clear(); },
+        [](auto& node) { node.m_weights.clear(); },
+        [](auto& node) { node.m_dataSet.m_nDimensionCount = 400; },
+        [](auto& node) { node.m_dataSet.m_groups[0].m_motionGraphs[0] = nullptr; },
+        [](auto& node) { node.m_dataSet.m_groups[0].m_sampleToConfig[3] = 77; },
+        [](auto& node) { node.m_dataSet.m_groups[0].m_searchDB.m_codeIndices[3].m_nIndex = ~0u; },
+    };
+    for (const auto& damage : damages) {
+        MatchingTest test;
+        test.AddGroup();
+        test.AddMotion(0);
+        damage(test.node);
+        test.Update();
+        test.Update();
+        EXPECT_EQ(test.Playing(), -1) << &damage - damages;
+    }
+}
+
+TEST(MotionMatching, TheCharacterMovesAsTheMotionDoes) {
+    MatchingTest test;
+    test.AddGroup();
+    test.AddMotion(0, {100, 0, 0, 0});
+    test.AddMotion(10, {300, 0, 0, 0});
+    test.node.m_bSearchEveryTick = true;
+    test.Update();
+    auto motion = [&] { return test.node.GetCachedMovementInfo(test.Context()).m_deltaTransform.x; };
+    test.Update(0.1f);
+    EXPECT_NEAR(motion(), 10, 0.01f);
+    CTestMetric::s_wanted = 10;
+    test.Update(0.1f); // finds the other motion
+    std::vector<float> ways;
+    for (int i = 0; i < 4; ++i) test.Update(0.1f), ways.push_back(motion());
+    EXPECT_NEAR(ways[0], 30 - 20 * 2 / 3.0f, 0.1f); // speeds up in 0.3 seconds
+    EXPECT_NEAR(ways[1], 30 - 20 * 1 / 3.0f, 0.1f);
+    EXPECT_NEAR(ways[3], 30, 0.1f);
+    EXPECT_NEAR(test.node.GetFullCycleMotion(test.Context()).x, 300, 0.01f);
+}
+
+TEST(MotionMatching, APausedMotionGoesOnWhereItWas) {
+    MatchingTest test;
+    test.AddGroup();
+    test.AddMotion(0);
+    test.node.m_flSearchInterval = 0;
+    auto& speed = test.Add<CSpeedScaleUpdateNode>();
+    speed.m_pChildNode = ChildOf(test.node);
+    speed.m_paramIndex = test.AddParameter(new CFloatAnimParameter);
+    auto cycleAfter = [&](float scale, float seconds) {
+        test.SetParameter(speed.m_paramIndex, scale);
+        test.Update(seconds);
+        return test.node.GetCycle(test.Context());
+    };
+    test.Update(0.1f);
+    cycleAfter(1, 0.1f);
+    const float cycle = cycleAfter(1, 0.1f);
+    const float paused = cycleAfter(0, 0.1f); // the update of the change still plays at the old speed
+    EXPECT_NEAR(paused, cycle + 0.1f, 0.001f);
+    EXPECT_NEAR(cycleAfter(0, 0.2f), paused, 0.001f);
+    EXPECT_NEAR(cycleAfter(0.5f, 0.1f), paused, 0.001f);
+    EXPECT_NEAR(cycleAfter(0.5f, 0.1f), paused + 0.05f, 0.001f);
+}
+
+TEST(MotionMatching, TheMotionEndsAtTheGoal) {
+    struct Case {
+        float goal, left;
+    } cases[] = {{60, 60}, {30, 50}, {150, 125}, {300, 100}}; // it fits, too near, half the weight, too far
+    for (const Case& c : cases) {
+        MatchingTest test;
+        auto* movement = new CMovementComponentUpdater;
+        movement->m_bStartEnabled = true;
+        test.graph->m_components.push_back(CSmartPtr<CAnimComponentUpdater>(movement));
+        test.AddGroup();
+        test.AddMotion(0, {100, 0, 0, 0}, false);
+        test.node.m_bEnableDistanceScaling = true;
+        test.node.m_flDistanceScale_InnerRadius = 100;
+        test.node.m_flDistanceScale_OuterRadius = 200;
+        test.node.m_flDistanceScale_MinScale = 0.5f;
+        test.node.m_flDistanceScale_MaxScale = 2;
+        const PathPoint goal[] = {{{c.goal, 0, 0}, 5}};
+        static_cast<CMovementComponentInstance*>(test.GetInstance().GetComponentManager().GetComponent(0))
+            ->GetPath()
+            .SetPath(goal);
+        test.Update();
+        EXPECT_NEAR(test.node.GetMotionToCycleEnd(test.Context(), 0).x, c.left, 0.01f);
+    }
+}
+
+TEST(MotionMatching, ClientsShowTheSwitchOfTheServer) {
+    MatchingTest test;
+    test.AddGroup();
+    test.AddMotion(0);
+    test.Update();
+    CAnimUpdateContext& context = test.Context();
+    const auto vars = test.graph->GetInstanceLayout()->m_NetVars.GetVars();
+    std::vector<std::string> names;
+    for (const AnimNetVarInfo& var : vars) names.push_back(var.m_name);
+    EXPECT_THAT(names,
+                ElementsAre("MotionMatching:SelectionChangeCount",
+                            "MotionMatching:clipIndex.index",
+                            "MotionMatching:cycleZeroTime",
+                            "MotionMatching:playbackRate",
+                            "MotionMatching:startTime"));
+    const uint8_t count = 255;
+    vars[0].m_callback(context, &count);
+    EXPECT_EQ(test.node.GetData(context).m_previousSelection.m_nConfigIndex.Get(), (ConfigIndex{0, 0}));
+    const float start = 12;
+    vars[4].m_callback(context, &start);
+    EXPECT_EQ(test.Selection().m_flStartTime, 12);
+    EXPECT_EQ(test.node.GetData(context).m_nSelectionUpdateId, context.GetUpdateId() + 1);
+}
+
+TEST(RotationCorrection, IsUsedUpOnTheWay) {
+    RotationCorrection_t correction{30, 0, 2, -1};
+    for (float expected : {15, 15, 7}) { // the third way has the motion's own turn
+        EXPECT_FLOAT_EQ(correction.Apply(7, 1, 0), expected);
+        correction.Consume(1, 0);
+    }
+    EXPECT_FLOAT_EQ((RotationCorrection_t{10, 2, -1, 1}.Apply(4, 0, 2)), 0.5f * 2 * 4 + 10);
+    EXPECT_FLOAT_EQ(RotationCorrection_t().Apply(4, 1, 1), 4);
+}
+
+TEST(MotionMatching, ToolsSeeWhyAMotionWasChosen) {
+    MatchingTest test;
+    test.AddGroup();
+    test.AddMotion(0);
+    test.AddMotion(10);
+    test.node.m_metrics[0]->m_means = {100};
+    CTestMetric::s_wanted = 0;
+    test.Update();
+    const CMotionMatchingAnimNodeInstance inspector(test.node, test.Context());
+    EXPECT_EQ(inspector.GetConfigCount(0), 2);
+    EXPECT_EQ(inspector.GetConfigCount(-1), 0);
+    EXPECT_EQ(inspector.GetMotionFirstConfig({0, 1}), (ConfigIndex{0, 1}));
+    EXPECT_EQ(inspector.GetCurrentSelection(), (ConfigIndex{0, 0}));
+    EXPECT_NEAR(inspector.GetSampleFeatures(0, {0, 1}, 0, true)[0], 10, 0.1f);
+    EXPECT_NEAR(inspector.GetSampleFeatures(0, {0, 1}, 0, false)[0], 110, 0.1f);
+    EXPECT_THAT(inspector.GetQueryFeatures(0, false), ElementsAre(0));
+    EXPECT_THAT(inspector.GetQueryFeatures(1, false), ElementsAre());
+    EXPECT_NEAR(inspector.GetSampleCost({0, 1}, 0), 110 * 110, 50);
+}

@@ -1,0 +1,237 @@
+#include "mapdoc/tests/furthernodes/furthernodes.h"
+
+#include "mapdoc/bakedlighting/bakeresource.h"
+#include "mapdoc/bakedlighting/target.h"
+#include "mapdoc/entities/entity.h"
+#include "mapdoc/helperfactory.h"
+#include "mapdoc/mesh/tests/testmaterials.h"
+#include "mapdoc/overlays/staticoverlay.h"
+#include "mapdoc/snapshots/meshsnapshot.h"
+#include "mapdoc/world/extravertexdata.h"
+#include "mapdoc/world/group.h"
+#include "mapdoc/world/modelhelper.h"
+#include "polygonmesh/subdivision.h"
+
+namespace {
+
+TEST_F(FurtherNodesTest, LightIsBakedForTheseNodes) {
+    const auto kindOf = [](CMapNode* node) { return CBakedLightingTarget(node).GetKind(); };
+    EXPECT_EQ(kindOf(nullptr), BakedLightingKind::None);
+    EXPECT_EQ(kindOf(Make<CMapNode>()), BakedLightingKind::None);
+    EXPECT_EQ(kindOf(Make<CMapMesh>()), BakedLightingKind::Mesh);
+    EXPECT_EQ(kindOf(Make<CMapStaticOverlay>()), BakedLightingKind::StaticOverlay);
+    auto* entity = Make<CMapEntity>();
+    entity->SetGameClassName("prop_static");
+    const CBakedLightingTarget model(entity);
+    EXPECT_EQ(model.GetKind(), BakedLightingKind::Model);
+    EXPECT_EQ(model.GetBakedLightingType(), BakedLightingType::PerVertex);
+    EXPECT_FALSE(model.PreviewVertexLighting(std::vector<Vector4D>(3))) << "it has no model";
+    entity->SetGameClassName("env_light_probe_volume");
+    EXPECT_EQ(CBakedLightingTarget(entity).GetBakedLightingType(), BakedLightingType::LightProbeVolume);
+    entity->SetKeyValue("light_probe_volume_from_cubemap", "1");
+    EXPECT_EQ(kindOf(entity), BakedLightingKind::None);
+}
+
+TEST_F(FurtherNodesTest, MeshesAreLitAtEachCorner) {
+    auto* mesh = Make<CMapMesh>("mesh");
+    FillMesh(*mesh, 2);
+    mesh->SetOrigin({0, 0, 7});
+    const CBakedLightingTarget target(mesh);
+    const MapTriangles_t lit = target.GetVertexPositionsAndNormals();
+    ASSERT_EQ(lit.positions.Count(), 4 * 4);
+    EXPECT_EQ(target.GetGeometryPositions().Count(), 4 * 2 * 3);
+    for (int i = 0; i < lit.positions.Count(); ++i) {
+        EXPECT_EQ(lit.positions[i].z, 7);
+        ExpectNear(lit.normals[i], {0, 0, 1});
+    }
+
+    std::vector<Vector4D> lighting(16, {1, 1, 1, 0.5f});
+    EXPECT_TRUE(target.PreviewVertexLighting(lighting));
+    ASSERT_TRUE(mesh->FindInstanceData({}));
+    EXPECT_EQ(mesh->FindInstanceData({})->cornerStreams.GetElementCount(),
+              mesh->GetPolyMesh().m_FaceVertexData.GetElementCount());
+    EXPECT_TRUE(target.StoreVertexLighting(lighting));
+    const auto stored = [&] {
+        const PolygonMeshStreamId_t id =
+            GetExtraAttributeStreamId(mesh->GetPolyMesh(), ExtraMeshStream::PerVertexLighting);
+        const HalfEdgeHandle_t corner = *mesh->GetPolyMesh().Loop(mesh->GetPolyMesh().GetAllFaces()[1]).begin();
+        return mesh->GetPolyMesh().m_FaceVertexData.GetValues<Vector4D>(
+            id)[size_t(mesh->GetPolyMesh().GetFaceVertexDataIndex(corner))];
+    };
+    EXPECT_EQ(stored(), lighting[5]);
+    lighting.pop_back();
+    EXPECT_FALSE(target.StoreVertexLighting(lighting) || target.PreviewVertexLighting(lighting));
+    target.ClearVertexLighting();
+    EXPECT_EQ(stored(), Vector4D(0, 0, 0, 0));
+}
+
+TEST_F(FurtherNodesTest, SubdividedMeshesAreLitAtEachPoint) {
+    auto* mesh = Make<CMapMesh>("mesh");
+    FillMesh(*mesh, 2);
+    {
+        const CPolygonMeshChangeGuard change(mesh->GetPolyMesh(), "Subdivide");
+        EnsureSubdivisionStreams(mesh->GetPolyMesh());
+        for (const int face : {1, 2})
+            SetFaceSubdivisionLevel(mesh->GetPolyMesh(), mesh->GetPolyMesh().GetAllFaces()[face], 2);
+    }
+    const CBakedLightingTarget target(mesh);
+    const auto places = [](const CUtlVector<Vector>& points) {
+        std::set<std::pair<float, float>> found;
+        for (const Vector& point : points) found.emplace(point.x, point.y);
+        return found;
+    };
+    const MapTriangles_t lit = target.GetVertexPositionsAndNormals();
+    EXPECT_GT(lit.positions.Count(), 16);
+    EXPECT_EQ(places(lit.positions), places(target.GetGeometryPositions()));
+    for (const Vector& normal : lit.normals) ExpectNear(normal, {0, 0, 1});
+    EXPECT_TRUE(target.StoreVertexLighting(std::vector<Vector4D>(size_t(lit.positions.Count()), {1, 1, 1, 1})));
+}
+
+TEST_F(FurtherNodesTest, StoredLightIsShownWhereItBelongs) {
+    auto* mesh = Make<CMapMesh>("mesh");
+    FillMesh(*mesh);
+    auto* group = Make<CMapGroup>("group");
+    group->AddChild(mesh);
+    auto* instance = Make<CMapInstance>("instance");
+    instance->SetTarget(group);
+    CMapRootElement* root = m_Map.GetRootElement();
+    for (const CUtlString& name : {FormatNodeIDPath({instance}, *mesh), CUtlString("99.98")}) {
+        auto* stored = g_pDataModel->CreateElement<CDmeNodeInstanceData>(name, root->GetFileId());
+        stored->SetLighting({{{1, 0, 0, 1}, {1, 0, 0, 1}, {1, 0, 0, 1}, {1, 0, 0, 1}}, {}, {}});
+        root->m_NodeInstanceData.AddToTail(stored->GetHandle());
+    }
+    PreviewStoredLighting(m_Map);
+    EXPECT_TRUE(mesh->FindInstanceData({instance->m_nNodeID}));
+    EXPECT_FALSE(mesh->FindInstanceData({}));
+}
+
+// A triangle that reads baked light, and another one that doesn't.
+struct LitModel final : IMapModelInstance {
+    explicit LitModel(std::map<std::string, std::vector<Vector4D>>& fields) : fields(fields) {}
+    std::map<std::string, std::vector<Vector4D>>& fields;
+
+    const char* GetModelName() const override { return "models/rocks/stone.kmdl"; }
+    AABB_t GetBounds() const override { return {}; }
+    std::vector<MapModelDrawCall_t> GetDrawCalls() const override {
+        return {{0, 0, 3, LoadMaterial("materials/dull.kmat")}, {0, 1, 3, LoadMaterial("materials/lit.kmat")}};
+    }
+    std::vector<CUtlString> GetAttachmentNames() const override { return {}; }
+    std::vector<CUtlString> GetMaterialGroupNames() const override { return {}; }
+    CMaterialHandle GetMaterialOfGroup(const CMaterialHandle& material) const override { return material; }
+    void SetTransform(const Vector&, const QAngle&, const Vector&) override {}
+    void SetTint(const Color&) override {}
+    void SetLOD(int) override {}
+    bool SetMaterialGroup(const char*) override { return false; }
+    bool SetBodyGroups(const KeyValues3&) override { return false; }
+    bool SetModelState(const KeyValues3&) override { return false; }
+    void SetDefaultSequence(const char*) override {}
+    bool HasAnimGraph() const override { return false; }
+    void RunAnimGraph() override {}
+    bool SetAnimGraph(const char*) override { return false; }
+    void SetAnimGraphParameter(const char*, const char*) override {}
+    std::optional<std::vector<CUtlString>> GetAnimGraphParameterValues(const char*) const override { return {}; }
+    void HitTest(CHitTestQuery&, void*) override {}
+    bool WantsBakedLighting() const override { return false; }
+    MapModelVertices_t GetVertices(int, int) const override {
+        return {{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 0, 1}, {0, 0, 1}, {0, 0, 1}}, {0, 1, 2, 9}};
+    }
+    void SetVertexField(const char*, int, int drawCall, const char* name, std::span<const Vector4D> values) override {
+        EXPECT_EQ(drawCall, 1);
+        fields[name].assign(values.begin(), values.end());
+    }
+};
+
+struct ModelLightTest : FurtherNodesTest, IMapModelFactory {
+    ModelLightTest() {
+        m_Materials.materials["materials/dull.kmat"];
+        m_Materials.materials["materials/lit.kmat"].ints[CUtlStringToken("PerVertexLighting")] = 1;
+        g_pMapModelFactory = this;
+        m_pProp = Make<CMapEntity>();
+        m_pProp->SetGameClassName("prop_static");
+        m_pProp->SetOrigin({10, 0, 0});
+        auto helper = std::make_unique<CModelHelper>(ModelHelperSettings_t());
+        EXPECT_TRUE(helper->SetModel(*m_pProp, "models/rocks/stone.kmdl"));
+        m_pProp->AttachHelper(std::move(helper));
+    }
+    ~ModelLightTest() override {
+        m_Map.ReleaseMapFile();
+        g_pMapModelFactory = nullptr;
+    }
+    std::unique_ptr<IMapModelInstance> CreateModel(const char*, CMapNode&, uint32_t, const char*) override {
+        return std::make_unique<LitModel>(m_Fields);
+    }
+    TestMaterials m_Materials;
+    std::map<std::string, std::vector<Vector4D>> m_Fields;
+    CMapEntity* m_pProp;
+};
+
+TEST_F(ModelLightTest, ModelsAreLitAtTheVerticesThatReadIt) {
+    const CBakedLightingTarget target(m_pProp);
+    EXPECT_TRUE(std::string(target.GetDescription().Get()).starts_with("Model (stone) "));
+    m_pProp->SetKeyValue("bakelighting", "-1");
+    EXPECT_EQ(target.GetBakedLightingType(), BakedLightingType::None) << "the model decides";
+    const MapTriangles_t lit = target.GetVertexPositionsAndNormals();
+    ASSERT_EQ(lit.positions.Count(), 3);
+    EXPECT_EQ(lit.positions[1], Vector(11, 0, 0));
+    EXPECT_EQ(target.GetGeometryPositions().Count(), 3);
+
+    const std::vector<Vector4D> lighting(3, {1, 0, 0, 1}), tooMany(6);
+    EXPECT_FALSE(target.PreviewVertexLighting(tooMany) || target.StoreVertexLighting(tooMany));
+    EXPECT_TRUE(target.PreviewVertexLighting(lighting, lit.positions, lit.normals));
+    EXPECT_EQ(m_Fields["PerVertexLighting"], lighting);
+    EXPECT_TRUE(m_Fields["position"].empty());
+    m_pProp->SetKeyValue("baketoworld", "1");
+    m_pProp->SetKeyValue("terrainlighting", "1");
+    EXPECT_TRUE(target.PreviewVertexLighting(lighting, lit.positions, lit.normals));
+    ASSERT_EQ(m_Fields["position"].size(), 3u);
+    EXPECT_EQ(m_Fields["position"][1], Vector4D(1, 0, 0, 0));
+    EXPECT_EQ(m_Fields["normal"].size(), 3u);
+
+    EXPECT_TRUE(target.StoreVertexLighting(lighting));
+    EXPECT_TRUE(GetExtraVertexField(*m_pProp, 0, 1, "PerVertexLighting"));
+    target.ClearVertexLighting();
+    EXPECT_FALSE(GetExtraVertexField(*m_pProp, 0, 1, "PerVertexLighting"));
+    EXPECT_TRUE(m_Fields["PerVertexLighting"].empty() && m_Fields["position"].empty());
+}
+
+TEST(BakedLighting, NormalsArePackedIntoBytes) {
+    const struct {
+        Vector normal;
+        int bytes[4];
+    } cases[] = {
+        {{0, 0, 1}, {192, 192, 128, 192}}, {{0, 0, -1}, {63, 192, 255, 192}}, {{1, 0, 0}, {255, 192, 192, 255}}};
+    for (const auto& c : cases) {
+        const Vector4D packed = PackNormalAndTangent(c.normal);
+        const float values[] = {packed.x, packed.y, packed.z, packed.w};
+        for (int i = 0; i < 4; ++i)
+            EXPECT_NEAR(values[i] * 255, c.bytes[i], 0.01f) << c.normal.x << " " << c.normal.z << " " << i;
+    }
+}
+
+TEST_F(FurtherNodesTest, BakedResourcesHaveTheirOwnFolder) {
+    CBufferString root;
+    g_pFullFileSystem->GetSearchPath("CONTENTROOT", false, &root, 1);
+    const std::string content = root.Get();
+    const struct {
+        std::string map, folder;
+    } cases[] = {{content + "village/maps/x.kmap", content + "village/_bakeresourcecache/maps/x_baked"},
+                 {content + "foo_addons/bar/maps/x.kmap", content + "foo_addons/bar/_bakeresourcecache/maps/x_baked"},
+                 {"maps/x.kmap", "_bakeresourcecache/maps/x_baked"}};
+    for (const auto& c : cases) EXPECT_EQ(GetBakedResourceFolder(c.map).Get(), c.folder);
+
+    auto* entity = Make<CMapGameDataNode>();
+    CFGDClassHelper description;
+    description.name = "bakeresource";
+    description.parameters = {"cubemap", "dat", "probe", "factory"};
+    entity->AttachHelper(CreateMapHelper(description, *entity, MapHelperLevel::ForEditing));
+    const auto* helper = entity->FindHelper<CBakeResourceHelper>();
+    ASSERT_TRUE(helper);
+    const KeyValues3 parameters = helper->GetPreviewParameters({});
+    const std::string path = parameters.GetMemberString("cubemap");
+    EXPECT_TRUE(path.ends_with("/maps/test_baked/probe_" + std::to_string(int(entity->m_nNodeID)) + ".dat")) << path;
+    EXPECT_TRUE(parameters.GetMemberBool("tolmer_preview_lighting"));
+    entity->SetKeyValue("cubemap", "own.dat");
+    EXPECT_STREQ(helper->GetPreviewParameters({}).GetMemberString("cubemap"), "own.dat");
+}
+
+} // namespace

@@ -1,0 +1,257 @@
+#include "fgdlib/parser.h"
+#include "mapdoc/entities/entity.h"
+#include "mapdoc/entities/proxyinstance.h"
+#include "mapdoc/hittest.h"
+#include "mapdoc/mesh/mapmesh.h"
+#include "mapdoc/nodereference.h"
+#include "mapdoc/nodestate.h"
+#include "mapdoc/tests/testmap.h"
+#include "mapdoc/transformoperation.h"
+#include "mapdoc/world/group.h"
+#include "movieobjects/movieobjects.h"
+#include "polygonmesh/tests/testmesh.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+struct EntityTest : MapDocTest {
+    EntityTest() {
+        static const bool isFirst = [this] {
+            g_pDataModel->AddElementClasses(g_MovieObjectClasses);
+            m_Workspace.Write("game/village/more.fgd", R"(
+                @SolidClass = func_door : "Door" [ targetname(target_source) : "Name" ]
+                @PointClass size(-4 -4 0, 4 4 72) color(0 200 0) = path_corner [ target(target_destination) : "Next" ]
+                @PointClass = info_node : "Node" [ ]
+                @PointClass = info_node_link : "Link" [ from(node_dest) : "From"  to(node_dest) : "To" ]
+                @PointClass = info_mxvr_toner_path_node : "Toner" [ target(target_destination) : "Next" ]
+                @PointClass = prop_static : "Prop" [ solid(boolean) : "Solid" : 1  count(integer) : "Count" : 3 ]
+                @PointClass metadata { editor_only = 1 } = info_comment : "Comment" [ ])");
+            FGDErrors_t errors;
+            const CUtlString files[] = {"more.fgd"};
+            return LoadFGDFiles(GetEditorOptions().GetGameDataForModify(), files, errors);
+        }();
+        EXPECT_TRUE(isFirst);
+    }
+    CMapEntity* Make(const char* gameClass, const char* name = "") {
+        auto* entity = m_Map.CreateNode<CMapEntity>("");
+        entity->SetGameClassName(gameClass);
+        if (*name) entity->SetTargetName(name);
+        return entity;
+    }
+    CMapEntity* Clone(std::vector<CMapNode*> sources) {
+        return ElementCast<CMapEntity>(m_Map.CloneNodes(sources).back());
+    }
+    const CUndoScope m_Undo{"Test"};
+};
+
+TEST_F(EntityTest, AllTypesOfNodes) {
+    TestAllMapNodeTypes([](CMapNode& node) {
+        if (node.IsGroup()) node.GetMapDoc()->CreateNode<CMapNode>("", &node);
+        if (auto* mesh = ElementCast<CMapMeshBase>(&node)) mesh->GetPolyMesh() = MakeGrid(1, 1);
+    });
+}
+
+TEST_F(EntityTest, OldMapsHaveThePlaceAmongTheKeys) {
+    CMapEntity* lamp = Make("light_lamp");
+    lamp->SetKeyValue("origin", "10 20 30");
+    lamp->SetKeyValue("angles", "0 90 0");
+    lamp->SetKeyValue("scales", "2 2 2");
+    SaveText(m_Map, "maps/copy.kmap");
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/copy.kmap"));
+    const auto* same = ElementCast<CMapEntity>(loaded.GetWorld()->FindNodeByReferenceID(lamp->m_nReferenceID));
+    ASSERT_TRUE(same);
+    EXPECT_EQ(same->GetOrigin(), Vector(10, 20, 30));
+    EXPECT_EQ(same->GetAngles(), (QAngle{0, 90, 0}));
+    EXPECT_EQ(same->GetScales(), Vector(2, 2, 2));
+    for (const char* key : {"origin", "angles", "scales"}) EXPECT_EQ(same->GetKeyValue(key), nullptr) << key;
+    EXPECT_STREQ(same->GetKeyValue("radius"), "5");
+}
+
+TEST_F(EntityTest, KeysSayWhatItLooksLike) {
+    CMapEntity* prop = Make("prop_static", "crate");
+    prop->SetKeyValue("model", "models/boxes/crate01.kmdl");
+    EXPECT_EQ(prop->GetDisplayName(), "Entity: prop_static <crate> (crate01)");
+    static constexpr struct {
+        const char *color, *alpha;
+        Color expected;
+    } cases[] = {
+        {"1 2 3", "128", {1, 2, 3, 128}}, {"300 0 0", "x", {44, 0, 0, 255}}, {"1 2", "", {255, 255, 255, 255}}};
+    for (const auto& c : cases) {
+        prop->SetKeyValue("rendercolor", c.color);
+        prop->SetKeyValue("renderamt", c.alpha);
+        EXPECT_EQ(prop->GetRenderColor(), c.expected) << c.color;
+    }
+    prop->SetKeyValue("lightgroup", "Default");
+    EXPECT_EQ(prop->GetLightGroupToken(), CUtlStringToken());
+    EXPECT_FALSE(prop->GetLightingOrigin());
+    Make("light_lamp", "lamp")->SetOrigin({1, 2, 3});
+    prop->SetKeyValue("lightingorigin", "lamp");
+    EXPECT_EQ(prop->GetLightingOrigin(), Vector(1, 2, 3));
+    EXPECT_TRUE(prop->EvaluateEnableFunction("NotModelHasAnimgraph"));
+    EXPECT_TRUE(prop->EnableFunctionUses("UsingAnimgraph", "USE_ANIMGRAPH"));
+    EXPECT_TRUE(prop->IsEquivalentTo(*Clone({prop})));
+    EXPECT_FALSE(prop->IsEquivalentTo(*Make("prop_static")));
+}
+
+TEST_F(EntityTest, MeshesTakeTheScaleOfTheirEntity) {
+    CMapEntity *door = Make("func_door"), *lamp = Make("light_lamp");
+    auto* leaf = m_Map.CreateNode<CMapMesh>("leaf", door);
+    leaf->GetPolyMesh() = MakeGrid(1, 1);
+    leaf->SetOrigin({4, 0, 0});
+    door->SetScales({2, 2, 2});
+    EXPECT_EQ(door->GetScales(), Vector(1, 1, 1));
+    EXPECT_EQ(leaf->GetOrigin(), Vector(8, 0, 0));
+    EXPECT_FALSE(door->IsPointEntity());
+    EXPECT_EQ(door->GetChildMeshes(), CMapEntity::ChildMeshes::PartsOfEntity);
+
+    lamp->SetOrigin({1, 0, 0});
+    const TransformOperation_t grow{.kind = TransformOperation_t::Scale, .scale = {2, 3, 4}};
+    lamp->DoTransform(KMatrixFrom3x4(grow.GetMatrix()));
+    EXPECT_LT((lamp->GetScales() - Vector(2, 3, 4)).Length(), 1e-4f);
+    EXPECT_EQ(lamp->GetOrigin(), Vector(2, 0, 0));
+    const TransformOperation_t turn{.kind = TransformOperation_t::Rotate, .degrees = 90, .center = {2, 0, 0}};
+    door->DoTransform(KMatrixFrom3x4(turn.GetMatrix()));
+    EXPECT_LT((leaf->GetOrigin() - Vector(2, 6, 0)).Length(), 1e-4f);
+    EXPECT_NEAR(door->GetAngles().y, 90, 1e-3f);
+}
+
+TEST_F(EntityTest, PlacesInKeysMoveAlongOnce) {
+    CMapEntity* lamp = Make("light_lamp");
+    lamp->SetKeyValue("place", "1 2 3");
+    const CMapNodeState before(std::array<CMapNode*, 1>{lamp});
+    const TransformOperation_t move{.move = {10, 0, 0}};
+    for (int i = 0; i < 3; ++i) {
+        before.Restore();
+        lamp->DoTransform(KMatrixFrom3x4(move.GetMatrix()));
+    }
+    EXPECT_EQ(lamp->GetOrigin(), Vector(10, 0, 0));
+    EXPECT_STREQ(lamp->GetKeyValue("place"), "11 2 3");
+}
+
+TEST_F(EntityTest, ABoxStandsForWhatShowsNothing) {
+    CMapEntity *corner = Make("path_corner"), *lamp = Make("light_lamp");
+    EXPECT_EQ(corner->GetOwnBox()->m_vMaxBounds, Vector(4, 4, 72));
+    EXPECT_EQ(lamp->GetOwnBox()->m_vMaxBounds, Vector(8, 8, 8));
+    lamp->SetOrigin({100, 0, 0});
+    CHitTestQuery query({.start = {{-50, 0, 1}}, .delta = {{200, 0, 0}}, .startOffset = {}, .extents = {}});
+    HitTestTree(*m_Map.GetWorld(), query);
+    ASSERT_EQ(query.GetResults().size(), 2u);
+    EXPECT_EQ(query.GetResults()[1].owner, lamp);
+    EXPECT_EQ(query.GetResults()[1].position, Vector(92, 0, 1));
+}
+
+// --- Rows of entities -----------------------------------------------------------------------------------
+
+TEST_F(EntityTest, ACopiedCornerGoesIntoThePath) {
+    CMapEntity *a = Make("path_corner", "a1"), *b = Make("path_corner", "b");
+    a->SetKeyValue("target", "b");
+    const CMapEntity* copy = Clone({a});
+    EXPECT_STREQ(copy->GetTargetName(), "a2");
+    EXPECT_STREQ(copy->GetKeyValue("target"), "b");
+    EXPECT_STREQ(a->GetKeyValue("target"), "a2");
+    b->SetKeyValue("target", "b");
+    EXPECT_STREQ(Clone({b})->GetKeyValue("target"), "");
+    Clone({a, b});
+    EXPECT_STREQ(a->GetKeyValue("target"), "a2") << "several copies stand alone";
+}
+
+TEST_F(EntityTest, CopiedLinksLeadToCopiedNodes) {
+    CMapEntity *from = Make("info_node"), *to = Make("info_node"), *link = Make("info_node_link");
+    EXPECT_NE(from->GetKeyValueInt("nodeid"), to->GetKeyValueInt("nodeid"));
+    EXPECT_EQ(link->GetKeyValue("nodeid"), nullptr);
+    link->SetKeyValue("from", from->GetKeyValue("nodeid"));
+    link->SetKeyValue("to", to->GetKeyValue("nodeid"));
+    CMapNode* const sources[] = {link, from};
+    const CUtlVector<CMapNode*> copies = m_Map.CloneNodes(sources);
+    const auto *newLink = ElementCast<CMapEntity>(copies[0]), *newFrom = ElementCast<CMapEntity>(copies[1]);
+    EXPECT_GT(newFrom->GetKeyValueInt("nodeid"), to->GetKeyValueInt("nodeid"));
+    EXPECT_EQ(newLink->GetKeyValueInt("from"), newFrom->GetKeyValueInt("nodeid"));
+    EXPECT_EQ(newLink->GetKeyValueInt("to"), to->GetKeyValueInt("nodeid"));
+}
+
+TEST_F(EntityTest, ARemovedNodeLeavesNoGap) {
+    CMapEntity* row[3];
+    for (int i = 0; i < 3; ++i) row[i] = Make("info_mxvr_toner_path_node", std::string(1, char('a' + i)).c_str());
+    row[0]->SetKeyValue("target", "b");
+    row[1]->SetKeyValue("target", "c");
+    m_Map.DeleteNode(row[1]);
+    EXPECT_STREQ(row[0]->GetKeyValue("target"), "c");
+}
+
+// --- Instances ------------------------------------------------------------------------------------------
+
+TEST_F(EntityTest, OnlyOpenInstancesLetOneIn) {
+    auto* group = m_Map.CreateNode<CMapGroup>("group");
+    auto* lamp = Make("light_lamp", "lamp");
+    group->AddChild(lamp);
+    auto* instance = m_Map.CreateNode<CMapInstance>("instance");
+    instance->SetOrigin({100, 0, 0});
+    instance->m_TintColor = {255, 0, 0, 255};
+    instance->ShowNode(*group);
+    const auto hit = [&] {
+        CHitTestQuery query({.start = {{50, 0, 1}}, .delta = {{200, 0, 0}}, .startOffset = {}, .extents = {}});
+        HitTestTree(*m_Map.GetWorld(), query);
+        EXPECT_EQ(query.GetResults().size(), 1u);
+        EXPECT_EQ(query.GetResults().at(0).position, Vector(92, 0, 1));
+        return query.GetResults().at(0);
+    };
+    EXPECT_EQ(hit().owner, instance);
+    instance->SetOpen(true);
+    EXPECT_EQ(hit().owner, lamp);
+    EXPECT_EQ(hit().path, std::vector<void*>{instance});
+    instance->SetOpen(false);
+    CMapNode* collapsed = instance->CollapseToGroup();
+    ASSERT_TRUE(collapsed);
+    EXPECT_EQ(m_Map.GetWorld()->GetChildNodes().Count(), 1) << "nobody shows the source any more";
+    const auto* copy = ElementCast<CMapEntity>(collapsed->GetChildNodes().at(0));
+    EXPECT_EQ(copy->GetOrigin(), Vector(100, 0, 0));
+    EXPECT_EQ(copy->GetRenderColor(), (Color{255, 0, 0, 255}));
+}
+
+TEST_F(EntityTest, ProxiesNeedAnOwner) {
+    auto* proxy = m_Map.CreateNode<CMapProxyInstance>("proxy");
+    EXPECT_FALSE(proxy->IsNodeValid());
+    EXPECT_FALSE(proxy->CanOpen());
+    m_Map.CreateNode<CMapGroup>("group")->AddChild(proxy);
+    EXPECT_TRUE(proxy->IsNodeValid());
+}
+
+TEST_F(EntityTest, ReferencesFindTheirNode) {
+    CMapEntity *a = Make("light_lamp"), *b = Make("light_lamp");
+    CMapNodeReference reference;
+    reference.SetTarget(b);
+    EXPECT_EQ(reference.Find<CMapEntity>(*a), b);
+    EXPECT_EQ(reference.Find<CMapGroup>(*a), nullptr);
+    reference.Remap({{b, a}}, false);
+    EXPECT_EQ(reference.Find(*b), a);
+    reference.SetTargetNodeID(*a, 12345);
+    EXPECT_EQ(reference, CMapNodeReference());
+}
+
+// --- The map's build ------------------------------------------------------------------------------------
+
+TEST_F(EntityTest, TheBuildGetsKeysAndConnections) {
+    CMapEntity* prop = Make("prop_static", "crate");
+    prop->SetKeyValue("solid", "true");
+    prop->SetKeyValue("count", "12abc");
+    prop->AddConnection({.outputName = "OnBreak", .targetName = "door", .inputName = "Open"});
+    const std::optional<MapEntityRecord_t> record = prop->MakeRecord();
+    ASSERT_TRUE(record);
+    EXPECT_EQ(record->className, "prop_static");
+    EXPECT_STREQ(record->keyValues.GetString("solid"), "1");
+    EXPECT_STREQ(record->keyValues.GetString("count"), "12");
+    EXPECT_STREQ(record->keyValues.GetString("connections/ConnectionData/inputName"), "Open");
+    EXPECT_FALSE(Make("info_comment")->MakeRecord());
+    EXPECT_FALSE(Make("unknown")->MakeRecord());
+}
+
+TEST(TransformOperation, QuarterTurnsAreExact) {
+    for (const float yaw : {180.0f, 540.0f, -180.0f})
+        EXPECT_EQ(ExactPoseMatrix({0, yaw, 0}, {}).RotateVector({1, 0, 0}), Vector(-1, 0, 0)) << yaw;
+    EXPECT_EQ(ExactPoseMatrix({0, 90, 0}, {}).RotateVector({1, 0, 0}), Vector(0, 1, 0));
+    EXPECT_EQ(ComputeScaleFactors({0, 1, 1}, {5, -1, 20000}), Vector(1, 0.001f, 10000));
+}
+
+} // namespace

@@ -1,0 +1,351 @@
+#include "common/tests/logcapture.h"
+#include "mapdoc/hittest.h"
+#include "mapdoc/maptriangles.h"
+#include "mapdoc/mesh/buildermesh.h"
+#include "mapdoc/mesh/mapmesh.h"
+#include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/mesh/meshoverlays.h"
+#include "mapdoc/mesh/meshpositions.h"
+#include "mapdoc/mesh/meshstreams.h"
+#include "mapdoc/mesh/meshtexturing.h"
+#include "mapdoc/resources.h"
+#include "mapdoc/tests/testmap.h"
+#include "mathlib/kmatrix.h"
+#include "movieobjects/meshconversion.h"
+#include "movieobjects/movieobjects.h"
+#include "polygonmesh/tests/testmesh.h"
+
+namespace {
+
+struct MapMeshTest : MapDocTest {
+    MapMeshTest() {
+        static const bool isFirst = (g_pDataModel->AddElementClasses(g_MovieObjectClasses), true);
+        (void)isFirst;
+    }
+    static void Fill(CMapNode& node) {
+        auto* meshNode = ElementCast<CMapMeshBase>(&node);
+        if (!meshNode) return;
+        CTolmerPolyMesh& mesh = meshNode->GetPolyMesh();
+        const CPolygonMeshChangeGuard change(mesh, "Make");
+        mesh = MakeGrid(2, 1);
+        EnsureStandardStreams(mesh);
+        AssignMaterialToFaces(mesh, mesh.GetAllFaces(), "materials/a.kmat");
+        mesh.MarkAllFacesChanged(MESH_FACE_ADDED);
+    }
+    CMapMesh* Make() {
+        const CUndoScope undo("Make");
+        auto* node = m_Map.CreateNode<CMapMesh>("mesh");
+        Fill(*node);
+        return node;
+    }
+    static std::vector<Vector> WorldPositions(const CMapMesh& node) {
+        CUtlVector<Vector> points;
+        node.GetVertexSnapPoints(points);
+        return {points.begin(), points.end()};
+    }
+    static void ExpectSame(const std::vector<Vector>& a, const std::vector<Vector>& b) {
+        ASSERT_EQ(a.size(), b.size());
+        for (size_t i = 0; i < a.size(); ++i) EXPECT_LT((a[i] - b[i]).Length(), 1e-3f) << i;
+    }
+    static std::vector<Vector2D> Texcoords(const CMapMesh& node) {
+        const auto values = node.GetPolyMesh().m_FaceVertexData.GetValues<Vector2D>(MeshSemantic::Texcoord);
+        return {values.begin(), values.end()};
+    }
+    static CMapMesh& OnlyMesh(CMapDoc& map) {
+        const auto found = map.GetWorld()->GetAllChildrenOfType<CMapMesh>();
+        EXPECT_EQ(found.Count(), 1);
+        return *found[0];
+    }
+};
+
+TEST_F(MapMeshTest, AllTypesOfNodes) { TestAllMapNodeTypes(Fill); }
+
+TEST_F(MapMeshTest, IsSavedAsAPolygonMesh) {
+    CMapMesh* node = Make();
+    const CUndoScope undo("Edit");
+    node->SetOrigin({10, 0, 0});
+    SetFaceFlags(node->GetPolyMesh(), node->GetPolyMesh().GetAllFaces(), 3, true);
+    const std::string text = SaveText(m_Map);
+    EXPECT_NE(text.find("\"meshData\" \"CDmePolygonMesh\""), std::string::npos);
+    EXPECT_FALSE(node->m_MeshData);
+
+    CMapDoc loaded;
+    ASSERT_TRUE(m_Map.SaveMapFile("maps/copy.kmap"));
+    ASSERT_TRUE(loaded.LoadMapFile("maps/copy.kmap"));
+    CMapMesh& same = OnlyMesh(loaded);
+    EXPECT_FALSE(same.m_MeshData);
+    EXPECT_STREQ(same.GetDisplayName().Get(), "Mesh (2 faces)");
+    ExpectSame(WorldPositions(same), WorldPositions(*node));
+    EXPECT_EQ(Texcoords(same), Texcoords(*node));
+    EXPECT_STREQ(same.GetPolyMesh().GetMaterialName(0), "materials/a.kmat");
+    EXPECT_EQ(GetFaceFlags(same.GetPolyMesh(), same.GetPolyMesh().GetAllFaces()[0]), 2u) << "only this one is kept";
+    EXPECT_FLOAT_EQ(same.m_flSmoothingAngle, 40);
+    ASSERT_TRUE(loaded.SaveMapFile("maps/copy.kmap"));
+    ASSERT_TRUE(loaded.LoadMapFile("maps/copy.kmap"));
+    ExpectSame(WorldPositions(OnlyMesh(loaded)), WorldPositions(*node));
+}
+
+TEST_F(MapMeshTest, DamagedMeshesStayInTheFile) {
+    Make();
+    std::string text = SaveText(m_Map);
+    const std::string indices = "\"faceDataIndices\" \"int_array\"";
+    const size_t place = text.find(indices), begin = text.find('[', place);
+    ASSERT_NE(place, std::string::npos);
+    text.replace(begin, text.find(']', begin) - begin, "[ \"0\"");
+    m_Workspace.Write("content/village/maps/damaged.kmap", text);
+    CMapDoc loaded;
+    LogCapture log;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/damaged.kmap"));
+    EXPECT_NE(log.text.find("Mesh \"mesh\" can't be read; its data is kept."), std::string::npos) << log.text;
+    EXPECT_TRUE(OnlyMesh(loaded).IsNodeValid());
+    EXPECT_NE(SaveText(loaded, "maps/damaged.kmap").find("\"vertexDataIndices\" \"int_array\""), std::string::npos);
+    ASSERT_TRUE(loaded.LoadMapFile("maps/damaged.kmap"));
+    EXPECT_TRUE(OnlyMesh(loaded).m_MeshData);
+}
+
+TEST_F(MapMeshTest, EditsAreUndone) {
+    CMapMesh* node = Make();
+    const auto before = WorldPositions(*node);
+    {
+        const CUndoScope undo("Push");
+        OffsetFacesAlongNormal(node->GetPolyMesh(), node->GetPolyMesh().GetAllFaces(), 8);
+        AssignMaterialToFaces(node->GetPolyMesh(), node->GetPolyMesh().GetAllFaces(), "materials/b.kmat");
+    }
+    const auto after = WorldPositions(*node);
+    EXPECT_FLOAT_EQ(after[0].z, 8);
+    for (int i = 0; i < 2; ++i) {
+        g_pDataModel->Undo();
+        ExpectSame(WorldPositions(*node), before);
+        EXPECT_STREQ(node->GetPolyMesh().GetMaterialSlots()[0].name.Get(), "materials/a.kmat");
+        g_pDataModel->Redo();
+        ExpectSame(WorldPositions(*node), after);
+        EXPECT_STREQ(node->GetPolyMesh().GetMaterialSlots()[0].name.Get(), "materials/b.kmat");
+    }
+}
+
+TEST_F(MapMeshTest, VerticesGoWhereTheMatrixPutsThem) {
+    CMapMesh* node = Make();
+    const CUndoScope undo("Move");
+    node->SetOriginAndAngles({4, 5, 6}, {0, 30, 0});
+    std::vector<Vector> expected = WorldPositions(*node);
+    const matrix3x4_t matrices[] = {
+        {{{1, 0, 0, 8}, {0, 1, 0, 0}, {0, 0, 1, 0}}},  // moves
+        {{{0, -1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}}}, // turns
+        {{{2, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 3, 1}}},  // scales
+    };
+    for (const matrix3x4_t& matrix : matrices) {
+        KMatrix full;
+        for (int row = 0; row < 3; ++row) std::copy_n(matrix[row], 4, full[row]);
+        node->DoTransform(full);
+        for (Vector& position : expected) position = matrix.TransformVector(position);
+        ExpectSame(WorldPositions(*node), expected);
+    }
+    EXPECT_EQ(node->GetScales(), Vector(1, 1, 1));
+    node->CenterPivot();
+    ExpectSame(WorldPositions(*node), expected);
+    node->BakeTransform();
+    EXPECT_EQ(node->GetOrigin(), Vector());
+    ExpectSame(WorldPositions(*node), expected);
+    node->Mirror({1, 0, 0}, 2);
+    for (Vector& position : expected) position.x = 4 - position.x;
+    ExpectSame(WorldPositions(*node), expected);
+}
+
+TEST_F(MapMeshTest, TexturesStayOnFacesOrInTheWorld) {
+    GeneralOptions_t& options = GetEditorOptions().m_General;
+    CMapMesh* node = Make();
+    const CUndoScope undo("Move");
+    const auto before = Texcoords(*node);
+    node->SetOrigin({3, 0, 0});
+    EXPECT_EQ(Texcoords(*node), before);
+    options.m_bLockingTextures = false;
+    node->SetOrigin({0, 0, 0});
+    EXPECT_NE(Texcoords(*node), before);
+    const auto inWorld = Texcoords(*node);
+    node->SetAngles({0, 90, 0});
+    EXPECT_EQ(Texcoords(*node), inWorld) << "what is turned takes its texture along";
+    options.m_bLockingTextures = true;
+}
+
+TEST_F(MapMeshTest, BelongsToItsEntity) {
+    auto* entity = [&] {
+        const CUndoScope undo("Make");
+        return m_Map.CreateNode<CMapGameDataNode>("entity");
+    }();
+    CMapMesh* node = Make();
+    EXPECT_EQ(node->GetEffectivePhysicsType(), MapPhysicsType_t::Mesh);
+    const CUndoScope undo("Attach");
+    entity->AddChild(node);
+    EXPECT_EQ(node->GetEffectivePhysicsType(), MapPhysicsType_t::ConvexMulti);
+    EXPECT_EQ(node->ComputeBuildFlags(), 0x4000u);
+    entity->SetKeyValue("krad_brush_cast_shadows", "0");
+    EXPECT_EQ(node->ComputeBuildFlags(), 0xE000u);
+}
+
+TEST_F(MapMeshTest, HasPropertiesOfItsOwn) {
+    CMapMesh* node = Make();
+    const CUndoScope undo("Edit");
+    const struct {
+        const char *name, *value, *expected;
+    } cases[] = {
+        {"Physics Type", "Convex_Multi", "convex_multi"},
+        {"Physics Type", "sponge", "none"},
+        {"Cast Shadows", "kDisableShadows_All", "kDisableShadows_All"},
+        {"Cast Shadows", "sometimes", "kDisableShadows_All"},
+        {"Alpha", "127.9", "127"},
+        {"Name", "wall", "wall"},
+        {"Smoothing Angle", "60", "60"},
+    };
+    for (const auto& [name, value, expected] : cases) {
+        EXPECT_TRUE(node->SetPropertyValue(name, value)) << name;
+        CUtlString text;
+        EXPECT_TRUE(node->GetPropertyValue(name, text));
+        EXPECT_STREQ(text.Get(), expected) << name;
+    }
+    EXPECT_EQ(node->m_nDisableShadows, int(DISABLE_ALL_SHADOWS));
+    CUtlVector<ToolAttrStringChoice_t> choices;
+    EXPECT_TRUE(node->GetPropertyChoices("Physics Type", choices));
+    EXPECT_EQ(choices.Count(), 5);
+}
+
+TEST_F(MapMeshTest, MaterialsAreListedAndReplaced) {
+    CMapMesh* node = Make();
+    const CUndoScope undo("Rename");
+    AssignMaterialToFaces(node->GetPolyMesh(), std::array{node->GetPolyMesh().GetAllFaces()[1]}, "materials/b.kmat");
+    CMapResourceRegistrationTable used;
+    node->ProcessResources(used);
+    ASSERT_EQ(used.GetResources().size(), 2u);
+    CMapResourceReplacementTable table;
+    table.AddReplacement("materials/a.kmat", "materials/c.kmat");
+    node->ProcessResources(table);
+    const CTolmerPolyMesh& mesh = node->GetPolyMesh();
+    EXPECT_STREQ(GetFaceMaterialName(mesh, mesh.GetAllFaces()[0]), "materials/c.kmat");
+    EXPECT_STREQ(GetFaceMaterialName(mesh, mesh.GetAllFaces()[1]), "materials/b.kmat");
+}
+
+TEST_F(MapMeshTest, CopiesAreComplete) {
+    CMapMesh* node = Make();
+    const CUndoScope undo("Copy");
+    node->m_flFadeMinDist = 100;
+    AddExtraAttributeStream(node->GetPolyMesh(), ExtraMeshStream::PerVertexLighting);
+    CMapNode* source = node;
+    const auto clones = m_Map.CloneNodes({&source, 1});
+    ASSERT_EQ(clones.Count(), 1);
+    auto* clone = ElementCast<CMapMesh>(clones[0]);
+    ExpectSame(WorldPositions(*clone), WorldPositions(*node));
+    EXPECT_FLOAT_EQ(clone->m_flFadeMinDist, 100);
+    EXPECT_FALSE(GetExtraAttributeStreamId(clone->GetPolyMesh(), ExtraMeshStream::PerVertexLighting).IsValid())
+        << "light was baked for another place";
+    EXPECT_TRUE(clone->IsEquivalentTo(*node));
+    OffsetFacesAlongNormal(clone->GetPolyMesh(), clone->GetPolyMesh().GetAllFaces(), 1);
+    EXPECT_FALSE(clone->IsEquivalentTo(*node));
+}
+
+TEST_F(MapMeshTest, EachViewMayHaveMaterialsOfItsOwn) {
+    CMapMesh* node = Make();
+    const CUndoScope undo("Edit");
+    const FaceHandle_t face = node->GetPolyMesh().GetAllFaces()[0];
+    node->GetOrCreateInstanceData({7, 3}).materials = {"materials/b.kmat"};
+    EXPECT_STREQ(node->GetMaterialAtFace(face).Get(), "materials/a.kmat");
+    EXPECT_STREQ(node->GetMaterialAtFace(face, {7, 3}).Get(), "materials/b.kmat");
+    EXPECT_STREQ(node->GetMaterialAtFace(face, {3, 7}).Get(), "materials/a.kmat");
+    node->ApplyInstanceData(*node->FindInstanceData({7, 3}));
+    EXPECT_STREQ(node->GetMaterialAtFace(face).Get(), "materials/b.kmat");
+}
+
+TEST_F(MapMeshTest, ShowsWhatTheUserWantsToSee) {
+    CMapMesh* node = Make();
+    const CUndoScope undo("Edit");
+    CTolmerPolyMesh& mesh = node->GetPolyMesh();
+    node->SetOrigin({10, 0, 0});
+    EXPECT_TRUE(BuildMeshOverlays(*node).lines.empty());
+    node->SetHighlightedFaces(std::array{mesh.GetAllFaces()[0], FaceHandle_t()});
+    EXPECT_EQ(BuildMeshOverlays(*node).lines.Count(), 4);
+    EXPECT_EQ(BuildMeshOverlays(*node).lines[0].fromColor, Color(255, 0, 0, 255));
+    node->SetHighlightedFaces({});
+    node->SetDisplayFlags(MESHDISPLAY_VERTICES | MESHDISPLAY_SMOOTHING);
+    AssignSmoothingModeToEdges(mesh, std::array{mesh.GetAllEdges()[0]}, MESH_EDGE_HARD);
+    EXPECT_EQ(BuildMeshOverlays(*node).points.Count(), 6);
+    EXPECT_EQ(BuildMeshOverlays(*node).lines.Count(), 1);
+    node->SetDisplayFlags(MESHDISPLAY_NORMALS);
+    const MeshOverlays_t normals = BuildMeshOverlays(*node);
+    ASSERT_EQ(normals.lines.Count(), 16);
+    EXPECT_LT((normals.lines[0].to - normals.lines[0].from - Vector(0, 0, 8)).Length(), 1e-4f);
+    EXPECT_EQ(CollectSnapshotPoints(mesh).positions.Count(), 6);
+    EXPECT_EQ(CollectSnapshotPoints(mesh).normals.Count(), 6);
+}
+
+TEST_F(MapMeshTest, IsBuiltAsItIsSeen) {
+    CMapMesh* node = Make();
+    const CUndoScope undo("Edit");
+    CTolmerPolyMesh& mesh = node->GetPolyMesh();
+    node->SetOrigin({0, 0, 64});
+    node->m_bPhysicsSimplificationOverride = true;
+    node->m_flPhysicsSimplificationError = 0.5f;
+    SetFaceFlags(mesh, std::array{mesh.GetAllFaces()[0]}, MAPFACE_HIDDEN_FOR_BUILD, true);
+    for (const bool inNodeSpace : {false, true}) {
+        std::optional<BuilderMeshRecord_t> record = ConvertMeshForBuilder(*node, {.inNodeSpace = inNodeSpace});
+        ASSERT_TRUE(record);
+        EXPECT_FLOAT_EQ(record->simplificationErrorSq, 0.25f);
+        DmElementHandle_t root;
+        ASSERT_TRUE(
+            g_pDataModel->Unserialize(record->mesh, "binary", "dmx", "built", DmIdConflictPolicy_t::NewId, &root));
+        auto* built = g_pDataModel->GetElement<CDmeMesh>(root);
+        ASSERT_TRUE(built);
+        EXPECT_FLOAT_EQ(built->GetValue<float>("physicsSimplificationError"), 0.25f);
+        CPolygonMesh result;
+        EXPECT_TRUE(ConvertDmeMeshToPolygonMesh(result, *built));
+        EXPECT_EQ(result.GetFaceCount(), 1);
+        EXPECT_FLOAT_EQ(result.GetPositions()[0].z, inNodeSpace ? 0.0f : 64.0f);
+    }
+    EXPECT_EQ(mesh.GetFaceCount(), 2) << "the node stays as it is";
+}
+
+TEST_F(MapMeshTest, ReadsMeshesOfModellingPackages) {
+    CMapMesh* node = Make();
+    {
+        const CDisableUndo disableUndo;
+        auto* mesh = g_pDataModel->CreateElement<CDmeMesh>("", node->GetFileId());
+        CPolygonMesh moved = node->GetPolyMesh();
+        TransformGeometry(moved, {{{1, 0, 0, 100}, {0, 1, 0, 0}, {0, 0, 1, 0}}});
+        ConvertPolygonMeshToDmeMesh(*mesh, moved);
+        node->SetValue("dmemesh", mesh->GetHandle());
+    }
+    ASSERT_TRUE(m_Map.SaveMapFile("maps/old.kmap"));
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/old.kmap"));
+    CMapMesh& same = OnlyMesh(loaded);
+    EXPECT_FALSE(same.GetAttribute("dmemesh"));
+    EXPECT_LT((same.GetOrigin() - Vector(101, 0.5f, 0)).Length(), 1e-4f) << "the middle";
+    EXPECT_EQ(WorldPositions(same).size(), 6u);
+    EXPECT_NEAR(same.GetWorldBounds().m_vMaxBounds.x, 102, 1e-3f);
+}
+
+TEST_F(MapMeshTest, IsHitAndMeasuredWhereItStands) {
+    CMapMesh* node = Make();
+    const CUndoScope undo("Move");
+    node->SetOrigin({100, 0, 50});
+    m_Map.FrameUpdate();
+    EXPECT_NEAR(node->GetWorldBounds().m_vMaxBounds.x, 102, 1e-3f);
+    EXPECT_NEAR(node->GetWorldBounds().m_vMaxBounds.z - node->GetWorldBounds().m_vMinBounds.z, 0.001f, 1e-4f);
+
+    Ray_t ray;
+    ray.start = VectorAligned{Vector(100.5f, 0.5f, 60)};
+    ray.delta = VectorAligned{Vector(0, 0, -20)};
+    CHitTestQuery query(ray);
+    node->HitTestOwnContent(query, g_MatrixIdentity);
+    ASSERT_EQ(query.GetResults().size(), 1u);
+    EXPECT_EQ(query.GetResults()[0].owner, node);
+    EXPECT_LT((query.GetResults()[0].position - Vector(100.5f, 0.5f, 50)).Length(), 1e-3f);
+
+    MapTriangleQuery_t box{.toSpace = node->GetTransformMatrix(), .wantsNormals = true};
+    box.box.Init({100.1f, 0.1f, 49}, {100.2f, 0.2f, 51});
+    MapTriangles_t triangles;
+    node->GetTrianglesInBox(box, triangles);
+    EXPECT_EQ(triangles.positions.Count() % 3, 0);
+    EXPECT_GE(triangles.positions.Count(), 3);
+    EXPECT_LE(triangles.positions.Count(), 6);
+    EXPECT_EQ(triangles.normals.Count(), triangles.positions.Count());
+}
+
+} // namespace

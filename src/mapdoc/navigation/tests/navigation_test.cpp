@@ -1,0 +1,148 @@
+#include "common/tests/logcapture.h"
+#include "mapdoc/instance.h"
+#include "mapdoc/navigation/navnodes.h"
+#include "mapdoc/tests/testmap.h"
+#include "mapdoc/world/group.h"
+#include "movieobjects/movieobjects.h"
+#include "navmesh/editmesh.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+// Squares in a row, 10 units wide.
+CNavEditMesh MakeAreas(int count, float x = 0) {
+    NavEditMeshArrays_t arrays;
+    for (int i = 0; i < count; ++i) {
+        const float left = x + float(i) * 10, right = left + 10;
+        arrays.areasUniqueId.push_back(i + 1);
+        arrays.areasTag.push_back(-1);
+        arrays.areasConnections.insert(arrays.areasConnections.end(), {-1, -1, -1, -1});
+        arrays.areasVertices.insert(arrays.areasVertices.end(),
+                                    {{left, 0, 0}, {right, 0, 0}, {right, 10, 0}, {left, 10, 0}});
+    }
+    CNavEditMesh mesh;
+    EXPECT_TRUE(mesh.ConstructFromArrays(arrays));
+    return mesh;
+}
+
+struct NavigationTest : MapDocTest {
+    NavigationTest() {
+        static const bool isFirst = (g_pDataModel->AddElementClasses(g_MovieObjectClasses), true);
+        (void)isFirst;
+    }
+    CMapNavMesh* MakeMesh(int areas, CMapNode* parent = nullptr) {
+        const CUndoScope undo("Make");
+        auto* node = m_Map.CreateNode<CMapNavMesh>("nav", parent);
+        node->GetMesh().AppendComponents(MakeAreas(areas));
+        return node;
+    }
+};
+
+TEST_F(NavigationTest, EditsConnectNeighborsAndCanBeUndone) {
+    CMapNavMesh* node = MakeMesh(2);
+    EXPECT_EQ(node->GetMesh().GetAllConnectionHandles().Count(), 2);
+    {
+        const CUndoScope undo("Edit");
+        node->GetMesh().AppendComponents(MakeAreas(1, 20));
+    }
+    EXPECT_EQ(node->GetMesh().GetAllConnectionHandles().Count(), 4);
+    g_pDataModel->Undo();
+    EXPECT_EQ(node->GetMesh().GetAreaCount(), 2);
+    g_pDataModel->Redo();
+    EXPECT_EQ(node->GetMesh().GetAreaCount(), 3);
+
+    SaveText(m_Map, "maps/copy.kmap");
+    EXPECT_EQ(node->m_NavMeshData.Get(), nullptr);
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/copy.kmap"));
+    auto* same = ElementCast<CMapNavMesh>(loaded.GetWorld()->FindNodeByReferenceID(node->m_nReferenceID));
+    ASSERT_TRUE(same);
+    EXPECT_EQ(same->GetMesh().GetAreaCount(), 3);
+    same->UpdateBounds();
+    EXPECT_EQ(same->GetWorldBounds().m_vMaxBounds.x, 30);
+}
+
+TEST_F(NavigationTest, AMapHasOneMesh) {
+    const CUndoScope undo("Test");
+    auto* group = m_Map.CreateNode<CMapGroup>("group");
+    MakeMesh(2, group);
+    auto* instance = m_Map.CreateNode<CMapInstance>("instance");
+    instance->SetTarget(group);
+    const auto collapse = [&](float yaw) {
+        instance->SetOriginAndAngles({100, 0, 0}, {0, yaw, 0});
+        auto* copy = ElementCast<CMapInstance>(m_Map.CloneNodes(std::array<CMapNode*, 1>{instance})[0]);
+        EXPECT_TRUE(copy->CollapseToGroup());
+    };
+    collapse(90);
+    CMapNavMesh* merged = FindNavMesh(*m_Map.GetWorld());
+    ASSERT_TRUE(merged);
+    EXPECT_EQ(merged->GetMesh().GetAreaCount(), 2);
+    EXPECT_NEAR(merged->GetMesh().ComputeBounds({}).maxs.y, 20, 1e-3f);
+    EXPECT_NEAR(merged->GetMesh().ComputeBounds({}).mins.x, 90, 1e-3f);
+    collapse(180);
+    EXPECT_EQ(FindNavMesh(*m_Map.GetWorld()), merged);
+    EXPECT_EQ(merged->GetMesh().GetAreaCount(), 4);
+    LogCapture log;
+    collapse(45);
+    EXPECT_THAT(log.text, testing::HasSubstr("only 90-degree vertical rotations are allowed"));
+    EXPECT_EQ(merged->GetMesh().GetAreaCount(), 4);
+}
+
+TEST_F(NavigationTest, SettingsOfTheGeneratorAreKept) {
+    const CUndoScope undo("Test");
+    auto* node = m_Map.CreateNode<CMapNavData>("data");
+    CNavGenParams settings;
+    settings.m_bUseProjectDefaults = false;
+    settings.m_flTileSize = 64;
+    settings.m_vecHulls[0].m_flRadius = 20;
+    node->SetSettings(settings);
+    SaveText(m_Map, "maps/copy.kmap");
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/copy.kmap"));
+    const auto* same = ElementCast<CMapNavData>(loaded.GetWorld()->FindNodeByReferenceID(node->m_nReferenceID));
+    ASSERT_TRUE(same);
+    EXPECT_EQ(same->GetSettings(), settings);
+    EXPECT_EQ(node->m_NavData.Get(), nullptr);
+    EXPECT_TRUE(node->IsShownByDocument(m_Map));
+    m_Map.CreateNode<CMapNode>("group")->AddChild(node);
+    EXPECT_FALSE(node->IsShownByDocument(m_Map));
+}
+
+TEST(NavPreview, TellsSharedSidesFromBorders) {
+    CNavEditMesh mesh = MakeAreas(2);
+    mesh.ConnectAreaToGeometricNeighbors(mesh.GetAreaHandle(0), 1);
+    const NavPreview_t preview = BuildNavPreview(mesh, {1, 2, 3, 4});
+    EXPECT_EQ(preview.areas.triangles.Count(), 12);
+    EXPECT_EQ(preview.innerEdges.lines.Count(), 4) << "from both areas";
+    EXPECT_EQ(preview.outerEdges.lines.Count(), 12);
+    EXPECT_EQ(preview.innerConnections.triangles.Count(), 6);
+    EXPECT_TRUE(preview.outerConnections.lines.empty());
+}
+
+TEST(NavPreview, DrawsGeneratedAreas) {
+    NavGeneratedMesh_t generated;
+    generated.vertices = {
+        {0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}, {20, 5, 0}, {20, 20, 0}, {10, 20, 0}, {10, 5, 0}};
+    NavGeneratedPolygon_t left, right;
+    left.vertices = {0, 1, 2, 3};
+    right.vertices = {7, 4, 5, 6};
+    left.connections[1] = {{1, 3}};
+    right.connections[3] = {{0, 1}};
+    right.isMarked = true;
+    generated.polygons = {left, right};
+    CNavMesh mesh;
+    ASSERT_TRUE(mesh.ConstructFromGeneratedData(generated));
+    const NavPreview_t preview = BuildNavPreview(mesh);
+    EXPECT_EQ(preview.areas.vertices.back().color, (Color{255, 0, 0, 100}));
+    EXPECT_EQ(preview.innerEdges.lines.Count(), 4);
+    EXPECT_EQ(preview.outerEdges.lines.Count(), 2 * 8) << "half of both sides is a border";
+    EXPECT_EQ(preview.innerConnections.lines.Count() + preview.outerConnections.lines.Count(), 16);
+
+    NavDebugStage_t stage;
+    stage.vertices = generated.vertices;
+    stage.polygons = {{{0, 1, 2, 3}, 1}, {{0, 1, 99}, 0}};
+    EXPECT_EQ(BuildNavPreview(stage).areas.triangles.Count(), 6) << "corners that aren't there are left out";
+}
+
+} // namespace

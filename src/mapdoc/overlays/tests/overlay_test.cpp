@@ -1,0 +1,126 @@
+#include "mapdoc/tests/furthernodes/furthernodes.h"
+
+#include "mapdoc/mapbuild/mapnodeprovider.h"
+#include "mapdoc/overlays/staticoverlay.h"
+#include "mapdoc/world/group.h"
+#include "mathlib/color.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+using testing::ElementsAre;
+
+struct OverlayTest : FurtherNodesTest {
+    CMapMesh* const floor = MakeMesh<CMapMesh>({0, 0, 0}, 4);
+    CMapStaticOverlay* const overlay = MakeMesh<CMapStaticOverlay>({1, 1, 10}, 1);
+
+    template <class Node> Node* MakeMesh(const Vector& origin, int size) {
+        auto* node = Make<Node>();
+        FillMesh(*node, size);
+        node->SetOrigin(origin);
+        return node;
+    }
+    // The area of what lies on other surfaces.
+    float Project() {
+        m_Map.FrameUpdate();
+        float area = 0;
+        for (const auto& view : overlay->GetViews()) {
+            const CUtlVector<Vector> points = GetOverlayTriangles(view->surfaces).positions;
+            for (int i = 0; i + 2 < points.Count(); i += 3)
+                area += CrossProduct(points[i + 1] - points[i], points[i + 2] - points[i]).Length() / 2;
+        }
+        return area;
+    }
+};
+
+TEST_F(OverlayTest, LiesOnTheSurfaceBelow) {
+    EXPECT_NEAR(Project(), 1, 1e-3f);
+    const OverlaySurface_t& surface = overlay->GetViews()[0]->surfaces.at(0);
+    for (const Vector& point : surface.projection.positions) EXPECT_NEAR(point.z, 0, 1e-3f);
+    for (const Vector& normal : surface.normals) ExpectNear(normal, {0, 0, 1});
+
+    floor->SetOrigin({0, 0, -500});
+    EXPECT_EQ(Project(), 0) << "what moves away is noticed, and lies too far away";
+    overlay->SetProjectionFar(1000);
+    EXPECT_NEAR(Project(), 1, 1e-3f);
+    overlay->SetProjectionMode(StaticOverlayProjectionMode_t::Models);
+    EXPECT_EQ(Project(), 0);
+}
+
+TEST_F(OverlayTest, LiesOnItsTargetsAlone) {
+    auto* shelf = MakeMesh<CMapMesh>({0, 0, 5}, 4);
+    EXPECT_NEAR(Project(), 2, 1e-3f);
+    const int ids[] = {shelf->m_nNodeID, floor->m_nNodeID};
+    overlay->SetProjectionTargets(ids);
+    overlay->SetTargetsText(CUtlString::CreateFormatted("77 %i %i", ids[0], ids[0]));
+    EXPECT_EQ(overlay->GetTargetsText(), CUtlString::CreateFormatted("%i 77", ids[0]));
+    EXPECT_NEAR(Project(), 1, 1e-3f);
+
+    CMapNode* const sources[] = {shelf, overlay};
+    const CUtlVector<CMapNode*> copies = m_Map.CloneNodes(sources);
+    EXPECT_THAT(static_cast<CMapStaticOverlay*>(copies[1])->m_ProjectionTargets.Get(),
+                ElementsAre(int(copies[0]->m_nNodeID), 77));
+}
+
+TEST_F(OverlayTest, IsProjectedWhereverItIsSeen) {
+    auto* group = Make<CMapGroup>("decals");
+    group->AddChild(overlay);
+    auto* instance = Make<CMapInstance>("instance");
+    instance->SetTarget(group);
+    instance->SetOrigin({1, 1, 0});
+    EXPECT_NEAR(Project(), 1, 1e-3f);
+    ASSERT_EQ(overlay->GetViews().size(), 1u);
+    EXPECT_TRUE(overlay->FindView({instance}));
+    auto* second = Make<CMapInstance>("second");
+    second->SetTarget(group);
+    EXPECT_NEAR(Project(), 2, 1e-3f);
+    EXPECT_TRUE(overlay->GetBuildRecords().empty()) << "there are two of it";
+    m_Map.DeleteNode(second);
+    Project();
+    EXPECT_EQ(overlay->GetBuildRecords().size(), 1u);
+}
+
+TEST_F(OverlayTest, TheBuilderGetsItsPolygons) {
+    Project();
+    overlay->SetRenderOrder(-3);
+    overlay->Set(&CMapMesh::m_TintColor, Color{255, 128, 0, 255});
+    overlay->SetMaterialName("materials/b.kmat");
+    const std::vector<StaticOverlayInstance_t> records = overlay->GetBuildRecords();
+    ASSERT_EQ(records.size(), 1u);
+    EXPECT_STREQ(records[0].m_MaterialName.Get(), "materials/b.kmat");
+    EXPECT_EQ(records[0].m_nRenderOrder, 0);
+    EXPECT_EQ(records[0].m_Color, (Color{255, 128, 0, 255}));
+    ASSERT_EQ(records[0].m_Pieces.Count(), 1);
+    EXPECT_EQ(records[0].m_Pieces[0].positions.Count(), 4);
+    EXPECT_EQ(records[0].m_Pieces[0].texCoords.Count(), 4);
+
+    CMapNodeProviders providers;
+    using Part = ITolmerMapNode::MeshPart;
+    EXPECT_EQ(providers.Get(overlay)->GetStaticOverlays().size(), 1u);
+    EXPECT_FALSE(providers.Get(overlay)->GetMesh(Part::Rendered, false)) << "it is no mesh of the map";
+    EXPECT_TRUE(providers.Get(floor)->GetMesh(Part::Rendered, false));
+    EXPECT_TRUE(providers.Get(floor)->GetStaticOverlays().empty());
+}
+
+TEST_F(OverlayTest, BakedLightIsTakenFromTheNearestPlaces) {
+    Project();
+    const Vector bright(1, 0.5f, 0.25f);
+    const Vector4D lighting[] = {LinearToRgbm(bright), LinearToRgbm(Vector())};
+    const Vector positions[] = {{1.5f, 1.5f, 0}, {100, 100, 0}};
+    CMapStaticOverlay::View_t& view = *overlay->GetViews()[0];
+    overlay->SetBakedLighting(view, lighting, positions);
+    const auto expectLight = [&](const Vector& expected) {
+        const OverlaySurface_t& surface = overlay->GetViews()[0]->surfaces.at(0);
+        ASSERT_EQ(surface.lighting.Count(), surface.projection.positions.Count());
+        for (const Vector4D& light : surface.lighting) ExpectNear(RgbmToLinear(light), expected, 0.02f);
+    };
+    expectLight(bright);
+    overlay->SetOrigin({1.25f, 1, 10});
+    Project();
+    expectLight(bright); // it stays when the overlay is projected again
+    overlay->SetBakedLighting(*overlay->GetViews()[0], lighting, std::vector<Vector>(2, {50, 0, 0}));
+    expectLight({});
+}
+
+} // namespace

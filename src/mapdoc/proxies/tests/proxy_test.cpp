@@ -1,0 +1,114 @@
+#include "mapdoc/tests/furthernodes/furthernodes.h"
+
+#include "mapdoc/groups/groups.h"
+#include "mapdoc/proxies/proxy.h"
+#include "mapdoc/proxies/subinstance.h"
+
+namespace {
+
+struct ProxyTest : FurtherNodesTest {
+    CMapGroup* const group = Make<CMapGroup>("choices");
+    CMapNode *const a = Make<CMapNode>("a", group), *const b = Make<CMapNode>("b", group);
+    CMapGroupProxy* const proxy = Make<CMapGroupProxy>("proxy");
+};
+
+TEST_F(ProxyTest, AGroupProxyShowsAMemberOfItsGroup) {
+    EXPECT_EQ(proxy->GetTargetGroupID(), -1);
+    proxy->SetOrigin({7, 0, 0});
+    proxy->SetTargetGroupID(group->m_nNodeID);
+    ASSERT_TRUE(proxy->GetPreview());
+    CMapNode* shown = proxy->GetPreview()->GetTarget();
+    EXPECT_TRUE(shown == a || shown == b);
+    EXPECT_EQ(proxy->GetPreview()->GetOrigin(), Vector(7, 0, 0));
+
+    EXPECT_EQ(proxy->ChooseTarget(TilePick::Next, b), a);
+    EXPECT_EQ(proxy->ChooseTarget(TilePick::Previous, a), b);
+    EXPECT_EQ(proxy->ChooseTarget(TilePick::Random, a), b);
+    proxy->SetProbability(-2);
+    EXPECT_FALSE(proxy->ChooseTarget(TilePick::Random, nullptr, true));
+    EXPECT_TRUE(proxy->ChooseTarget(TilePick::Random));
+    proxy->SetRemovable(false);
+    EXPECT_EQ(proxy->GetProbability(), 1);
+
+    proxy->SetShowPreview(false);
+    EXPECT_FALSE(proxy->GetPreview());
+}
+
+TEST_F(ProxyTest, NoProxyShowsItself) {
+    ASSERT_TRUE(b->AddChild(proxy));
+    proxy->SetTargetGroup(group);
+    EXPECT_EQ(proxy->GetCandidates().nodes.Count(), 1);
+    EXPECT_EQ(proxy->GetPreview()->GetTarget(), a);
+    auto* plain = Make<CMapProxy>();
+    plain->SetShowPreview(true);
+    EXPECT_FALSE(plain->GetShowPreview()) << "it has nothing to show";
+}
+
+TEST_F(ProxyTest, ProxiesInsideOfWhatIsShownArePreviewed) {
+    auto* inner = Make<CMapGroup>("inner");
+    auto* leaf = Make<CMapNode>("leaf", inner);
+    auto* nested = Make<CMapGroupProxy>("nested", a);
+    nested->SetTargetGroup(inner);
+    nested->SetOrigin({0, 5, 0});
+    group->RemoveChild(b);
+    proxy->SetOrigin({100, 0, 0});
+    proxy->SetTargetGroup(group);
+    const auto previews = proxy->GetPreview()->GetAllChildrenOfType<CMapProxyInstance>();
+    ASSERT_EQ(previews.Count(), 1);
+    EXPECT_EQ(previews[0]->GetTarget(), leaf);
+    ExpectNear(previews[0]->GetOrigin(), {100, 5, 0});
+}
+
+TEST_F(ProxyTest, TheChoiceIsSaved) {
+    proxy->SetTargetGroup(group);
+    const uint64_t shown = proxy->GetPreview()->GetTarget()->m_nReferenceID, id = proxy->m_nReferenceID;
+    auto* old = Make<CMapGroupProxy>("of an older map");
+    old->m_bShowPreview = false;
+    old->SetValue("targetGroupNodeID", int(group->m_nNodeID));
+    SaveText(m_Map, "maps/proxies.kmap");
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/proxies.kmap"));
+    loaded.FrameUpdate();
+    const auto* same = ElementCast<CMapGroupProxy>(loaded.GetWorld()->FindNodeByReferenceID(id));
+    ASSERT_TRUE(same && same->GetPreview());
+    EXPECT_EQ(same->GetPreview()->GetTarget()->m_nReferenceID, shown);
+    const auto* converted = ElementCast<CMapGroupProxy>(loaded.GetWorld()->FindNodeByReferenceID(old->m_nReferenceID));
+    EXPECT_EQ(converted->m_nTargetGroup, group->m_nReferenceID);
+    EXPECT_FALSE(converted->HasAttribute("targetGroupNodeID"));
+}
+
+TEST_F(ProxyTest, CopiesOfAGroupAndItsProxyBelongTogether) {
+    proxy->SetTargetGroup(group);
+    CMapNode* const sources[] = {group, proxy};
+    const CUtlVector<CMapNode*> copies = m_Map.CloneNodes(sources);
+    ASSERT_EQ(copies.Count(), 2);
+    const auto* copy = static_cast<CMapGroupProxy*>(copies[1]);
+    EXPECT_EQ(copy->GetTargetGroup(), copies[0]);
+    ASSERT_TRUE(copy->GetPreview());
+    EXPECT_EQ(copy->GetPreview()->GetTarget()->GetParent(), copies[0]);
+}
+
+TEST_F(ProxyTest, SubInstancesShowANodeOfAPrefab) {
+    CMapDoc inner;
+    ASSERT_TRUE(inner.NewMap("maps/inner.kmap"));
+    const int id = inner.CreateNode<CMapNode>("wanted")->m_nNodeID;
+    ASSERT_TRUE(inner.SaveMapFile());
+    inner.ReleaseMapFile();
+
+    auto* prefab = Make<CMapPrefab>("prefab");
+    auto* part = Make<CMapPrefabSubInstance>("part");
+    part->m_TargetPrefab = prefab;
+    part->m_nTargetNodeID = id;
+    EXPECT_FALSE(part->GetTarget());
+    prefab->SetTargetMapPath("maps/inner.kmap");
+    m_Map.FrameUpdate();
+    ASSERT_TRUE(part->GetTarget());
+    EXPECT_STREQ(part->GetTarget()->GetName(), "wanted");
+    part->m_nTargetNodeID = 9999;
+    EXPECT_FALSE(part->GetTarget());
+    part->m_nTargetNodeID = id;
+    SaveText(m_Map);
+    EXPECT_TRUE(part->GetTarget());
+}
+
+} // namespace

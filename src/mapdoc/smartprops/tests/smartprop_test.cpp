@@ -1,0 +1,400 @@
+#include "mapdoc/entities/entityrecord.h"
+#include "mapdoc/kv3elements.h"
+#include "mapdoc/mesh/mapmesh.h"
+#include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/mesh/meshstreams.h"
+#include "mapdoc/paths/path.h"
+#include "mapdoc/resources.h"
+#include "mapdoc/smartprops/parameter.h"
+#include "mapdoc/smartprops/smartprop.h"
+#include "mapdoc/smartprops/smartproplocator.h"
+#include "mapdoc/tests/testmap.h"
+#include "movieobjects/movieobjects.h"
+#include "polygonmesh/tests/testmesh.h"
+#include "smartprops/tests/testprop.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+struct TestModel final : IMapModelInstance {
+    explicit TestModel(const char* name) : name(name) {}
+    const char* GetModelName() const override { return name.c_str(); }
+    AABB_t GetBounds() const override { return {{-1, -1, 0}, {1, 1, 4}}; }
+    std::vector<MapModelDrawCall_t> GetDrawCalls() const override { return {{0, 0, 3, {}}}; }
+    std::vector<CUtlString> GetAttachmentNames() const override { return {}; }
+    std::vector<CUtlString> GetMaterialGroupNames() const override { return {"Default", "red", ""}; }
+    CMaterialHandle GetMaterialOfGroup(const CMaterialHandle& material) const override { return material; }
+    void SetTransform(const Vector& place, const QAngle&, const Vector&) override { origin = place; }
+    void SetTint(const Color& color) override { tint = color; }
+    void SetLOD(int) override {}
+    bool SetMaterialGroup(const char*) override { return false; }
+    bool SetBodyGroups(const KeyValues3&) override { return false; }
+    bool SetModelState(const KeyValues3&) override { return false; }
+    void SetDefaultSequence(const char*) override {}
+    bool HasAnimGraph() const override { return false; }
+    void RunAnimGraph() override {}
+    bool SetAnimGraph(const char*) override { return false; }
+    void SetAnimGraphParameter(const char*, const char*) override {}
+    std::optional<std::vector<CUtlString>> GetAnimGraphParameterValues(const char*) const override { return {}; }
+    void HitTest(CHitTestQuery& query, void* owner) override {
+        query.HitTestBox({origin - Vector(1, 1, 0), origin + Vector(1, 1, 4)}, owner);
+    }
+    std::string name;
+    Vector origin;
+    Color tint{0, 0, 0, 0};
+};
+
+std::string File(const std::string& members) {
+    return "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
+           "format:smartprop2:version{4dddb66e-c6ed-4bd0-a4ef-afb45a02acc2} -->\n{ " +
+           members + " }\n";
+}
+std::string Children(const std::string& children) { return File("m_Children = [" + children + "]"); }
+
+struct SmartPropTest : MapDocTest, IMapModelFactory {
+    SmartPropTest() {
+        static const bool isFirst = [] {
+            g_pDataModel->AddElementClasses(g_MovieObjectClasses);
+            RegisterClasses(g_SmartPropClasses);
+            return true;
+        }();
+        (void)isFirst;
+        g_pMapModelFactory = this;
+    }
+    ~SmartPropTest() override { g_pMapModelFactory = nullptr; }
+    std::unique_ptr<IMapModelInstance> CreateModel(const char* name, CMapNode&, uint32_t, const char*) override {
+        ++loadedModels;
+        return std::make_unique<TestModel>(name);
+    }
+    void Write(const std::string& text) {
+        m_Workspace.Write("content/village/prop.ksmart", text);
+        ReloadSmartProps(m_Map);
+    }
+    CMapSmartProp* Make(CMapNode* parent = nullptr) {
+        auto* prop = m_Map.CreateNode<CMapSmartProp>("prop", parent);
+        CSmartPropResourceName name;
+        name.Set("prop.ksmart");
+        prop->SetSmartPropFilename(name);
+        return prop;
+    }
+    std::string Places(const CMapSmartProp& prop) { // of all views
+        std::string text;
+        for (const SmartPropView_t& view : prop.GetViews()) {
+            if (!text.empty()) text += " | ";
+            for (const SmartPropOutputInstance_t& part : view.result.GetInstances())
+                text +=
+                    K_FileBase(view.result.GetInstanceModel(part).Get()) + " " + Text(part.transform.position) + ";";
+        }
+        return text;
+    }
+
+    std::optional<CUndoScope> undo{std::in_place, "Test"};
+    int loadedModels = 0;
+};
+
+TEST_F(SmartPropTest, IsEvaluatedAfterChangesThatMatter) {
+    Write(Children(Model("a") + Model("b", 2)));
+    CMapSmartProp* prop = Make();
+    EXPECT_EQ(Places(*prop), "");
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 0 0 0;b 0 0 0;");
+    prop->SetOrigin({1, 2, 3});
+    prop->SetPropertyValue("alpha", "128");
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 1 2 3;b 1 2 3;");
+    EXPECT_EQ(loadedModels, 2) << "models are kept";
+    const auto& model = static_cast<const TestModel&>(*prop->GetViews()[0].models[0]);
+    EXPECT_EQ(model.tint.a, 128);
+    EXPECT_EQ(model.origin, Vector(1, 2, 3));
+    EXPECT_EQ(prop->GetWorldBounds().m_vMaxBounds, Vector(2, 3, 7));
+
+    Write(Children(Model("c")));
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "c 1 2 3;");
+    m_Map.SetProceduralUpdatesEnabled(false);
+    prop->SetOrigin({});
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "c 1 2 3;");
+}
+
+TEST_F(SmartPropTest, LooksAtItsSurroundingsFromEveryPlace) {
+    Write(Children(Element("Model",
+                           "m_sModelName = \"a.kmdl\" m_nElementID = 1 m_Modifiers = [" +
+                               Modifier("Operation_TraceInDirection", "m_flTraceLength = 100") + "]")));
+    auto* floor = m_Map.CreateNode<CMapMesh>("floor");
+    floor->GetPolyMesh() = MakeGrid(100, 100);
+    EnsureStandardStreams(floor->GetPolyMesh());
+    AssignMaterialToFaces(floor->GetPolyMesh(), floor->GetPolyMesh().GetAllFaces(), "materials/a.kmat");
+    floor->SetOrigin({-50, -50, 0});
+    auto* group = m_Map.CreateNode<CMapNode>("group");
+    CMapSmartProp* prop = Make(group);
+    prop->SetOrigin({0.5f, 0.25f, 20});
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 0.5 0.25 0;");
+    CMapInstance* instances[2] = {m_Map.CreateNode<CMapInstance>("1"), m_Map.CreateNode<CMapInstance>("2")};
+    for (CMapInstance* instance : instances) instance->SetTarget(group);
+    instances[1]->SetOrigin({10, 0, 5});
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 10.5 0.25 0; | a 0.5 0.25 0;");
+    instances[1]->SetOrigin({20, 0, -30});
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 20.5 0.25 -10; | a 0.5 0.25 0;") << "below the floor nothing is hit";
+    std::vector<MapEntityRecord_t> records;
+    prop->CollectEntityRecords(records);
+    EXPECT_EQ(records.size(), 2u);
+    m_Map.DeleteNode(instances[1]);
+    m_Map.FrameUpdate();
+    EXPECT_EQ(prop->GetViews().size(), 1u);
+
+    std::vector<CMapSmartProp*> many; // at once
+    for (int i = 0; i < 40; ++i) {
+        many.push_back(Make());
+        many.back()->SetOrigin({float(i) + 0.5f, 7.25f, 20});
+    }
+    m_Map.FrameUpdate();
+    for (const CMapSmartProp* other : many)
+        EXPECT_EQ(other->GetViews()[0].result.GetInstances()[0].transform.position.z, 0);
+}
+
+TEST_F(SmartPropTest, FollowsItsPath) {
+    Write(Children(Element("PlaceOnPath", "m_PathName = \"Road\" m_flSpacing = 8 m_Children = [" + Model("a") + "]")));
+    CMapSmartProp* prop = Make();
+    auto* road = m_Map.CreateNode<CMapPath>("road");
+    road->SetInterpolationType(PathInterpolationType_t::Linear);
+    road->AddPathNode()->SetOrigin({0, 0, 7});
+    CMapPathNode* end = road->AddPathNode();
+    end->SetOrigin({0, 10, 7});
+    prop->GetDefinition();
+    ASSERT_EQ(prop->m_ShapeReferences.Count(), 1);
+    CUtlVector<CMapNodeReference> shapes = prop->m_ShapeReferences;
+    shapes[0].SetTarget(road);
+    prop->SetShapeReferences(shapes);
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 0 0 7;a 0 8 7;");
+    end->SetOrigin({0, 20, 7});
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 0 0 7;a 0 8 7;a 0 16 7;");
+
+    m_Workspace.Write("content/village/prop.ksmart", "broken");
+    ReloadSmartProps(m_Map);
+    m_Map.FrameUpdate();
+    EXPECT_EQ(prop->m_ShapeReferences[0].Find(*prop), road) << "the file may come back";
+    Write(Children(Element("PlaceOnPath", "m_PathName = \"ROAD\"") + Element("PlaceOnPath", "m_PathName = \"Wall\"")));
+    m_Map.FrameUpdate();
+    EXPECT_EQ(prop->m_ShapeReferences[0].Find(*prop), road);
+    EXPECT_EQ(prop->m_ShapeReferences[1].m_nTargetReferenceID, 0u);
+}
+
+TEST_F(SmartPropTest, ParametersAreAttributes) {
+    const std::string exposed = "m_bExposeAsParameter = true m_VariableName = ";
+    Write(File("m_Variables = [" +
+               Modifier("Variable_Float", exposed + "\"Height\" m_nElementID = 1 m_DefaultValue = 5.0") +
+               Modifier("Variable_Color", exposed + "\"Paint\" m_nElementID = 2 m_DefaultValue = [1, 2, 3]") +
+               Modifier("Variable_MaterialGroup", exposed + "\"Skin\" m_nElementID = 3 m_sModelName = \"a.kmdl\"") +
+               "] m_Children = [" +
+               Element("Model",
+                       "m_sModelName = \"a.kmdl\" m_nElementID = 9 m_Modifiers = [" +
+                           Modifier("Operation_SetPosition",
+                                    "m_vPosition = { m_Components = [0, 0, { m_SourceName = \"Height\" }] }") +
+                           "]") +
+               "]"));
+    CMapSmartProp* prop = Make();
+    const auto value = [&](const char* name) {
+        CUtlString text;
+        EXPECT_TRUE(prop->GetPropertyValue(name, text)) << name;
+        return text;
+    };
+    EXPECT_EQ(value("height"), "5");
+    EXPECT_TRUE(prop->SetPropertyValue("Height", "12"));
+    EXPECT_TRUE(prop->SetPropertyValue("Paint", "7 8 9"));
+    EXPECT_EQ(value("Paint"), "7 8 9");
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 0 0 12;");
+    CUtlVector<ToolAttrStringChoice_t> choices;
+    EXPECT_TRUE(prop->FindAttribute("Skin")->AsValue()->GetStringChoices(nullptr, prop->GetPath(), choices));
+    ASSERT_EQ(choices.Count(), 2);
+    EXPECT_EQ(choices[1].value, "red");
+
+    SaveText(m_Map, "maps/copy.kmap");
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/copy.kmap"));
+    loaded.FrameUpdate();
+    auto* same = ElementCast<CMapSmartProp>(loaded.GetWorld()->FindNodeByReferenceID(prop->m_nReferenceID));
+    ASSERT_TRUE(same);
+    EXPECT_EQ(Places(*same), "a 0 0 12;");
+    EXPECT_TRUE(prop->ResetPropertyToDefault("Height"));
+    EXPECT_EQ(value("Height"), "5");
+}
+
+TEST_F(SmartPropTest, NodesAreMarkedWithValues) {
+    Write(File("m_Variables = [" +
+               Modifier("Variable_Float", "m_VariableName = \"Height\" m_nElementID = 1 m_DefaultValue = 5.0") +
+               "] m_Children = [" +
+               Element("Model",
+                       "m_sModelName = \"a.kmdl\" m_nElementID = 9 m_Modifiers = [" +
+                           Modifier("Operation_SetPosition",
+                                    "m_vPosition = { m_Components = [0, 0, { m_SourceName = \"Height\" }] }") +
+                           "]") +
+               "]"));
+    auto* group = m_Map.CreateNode<CMapNode>("group");
+    StoreKV3ToAttribute(ParseKV3("{ markupAttributes = { m_Attributes = [{ m_Name = \"Height\" m_DataType = \"FLOAT\" "
+                                 "m_Data = 3.0 }] } }"),
+                        "nodeData",
+                        *group);
+    group->PostLoadFromFile();
+    const CMapSmartProp *outside = Make(), *inside = Make(group);
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*outside) + Places(*inside), "a 0 0 5;a 0 0 3;");
+}
+
+TEST_F(SmartPropTest, HandlesMoveParts) {
+    Write(Children(Element("Model",
+                           "m_sModelName = \"a.kmdl\" m_nElementID = 1 m_Modifiers = [" +
+                               Modifier("Operation_CreateLocator", "m_LocatorName = \"Handle\" m_vOffset = [5, 0, 0]") +
+                               "]")));
+    CMapSmartProp* prop = Make();
+    prop->SetOrigin({100, 0, 0});
+    const auto getHandles = [&] { return prop->GetAllChildrenOfType<CMapSmartPropLocator>(); };
+    m_Map.FrameUpdate();
+    ASSERT_EQ(getHandles().Count(), 1);
+    CMapSmartPropLocator* handle = getHandles()[0];
+    EXPECT_EQ(handle->GetDisplayName(), "Locator: Handle");
+    EXPECT_EQ(handle->GetOrigin(), Vector(105, 0, 0));
+    handle->SetOrigin({115, 0, 0});
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 110 0 0;");
+    EXPECT_EQ(handle->GetOrigin(), Vector(115, 0, 0));
+    prop->SetOrigin({});
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 10 0 0;");
+    EXPECT_EQ(handle->GetOrigin(), Vector(15, 0, 0));
+    EXPECT_THAT(SaveText(m_Map), testing::Not(HasSubstr("\"CMapSmartPropLocator\"")));
+
+    handle->Reset();
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 0 0 0;");
+    getHandles()[0]->SetOrigin({1, 0, 0});
+    m_Map.DeleteNode(getHandles()[0]);
+    m_Map.FrameUpdate();
+    ASSERT_EQ(getHandles().Count(), 1);
+    EXPECT_EQ(getHandles()[0]->GetOrigin(), Vector(5, 0, 0)) << "deleting it takes the edit back";
+    Write(Children(Model("a")));
+    m_Map.FrameUpdate();
+    EXPECT_TRUE(getHandles().empty());
+}
+
+TEST_F(SmartPropTest, EditsOfHandlesCanBeUndone) {
+    Write(Children(Element("Model",
+                           "m_sModelName = \"a.kmdl\" m_nElementID = 1 m_Modifiers = [" +
+                               Modifier("Operation_CreateLocator", "m_LocatorName = \"Handle\"") + "]")));
+    CMapSmartProp* prop = Make();
+    m_Map.FrameUpdate();
+    undo.reset();
+    {
+        const CUndoScope move("Move");
+        prop->GetAllChildrenOfType<CMapSmartPropLocator>()[0]->SetOrigin({10, 0, 0});
+    }
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 10 0 0;");
+    g_pDataModel->Undo();
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 0 0 0;");
+    EXPECT_EQ(prop->GetAllChildrenOfType<CMapSmartPropLocator>()[0]->GetOrigin(), Vector());
+    g_pDataModel->Redo();
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 10 0 0;");
+    {
+        const CUndoScope reset("Delete Handle");
+        m_Map.DeleteNode(prop->GetAllChildrenOfType<CMapSmartPropLocator>()[0]);
+    }
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 0 0 0;");
+    g_pDataModel->Undo();
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 10 0 0;");
+    EXPECT_EQ(prop->GetAllChildrenOfType<CMapSmartPropLocator>().Count(), 1);
+    {
+        const CUndoScope remove("Delete");
+        m_Map.DeleteNode(prop);
+    }
+    m_Map.FrameUpdate();
+    g_pDataModel->Undo();
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 10 0 0;");
+    EXPECT_EQ(prop->GetAllChildrenOfType<CMapSmartPropLocator>().Count(), 1);
+}
+
+TEST_F(SmartPropTest, CommandsChooseOtherParts) {
+    const auto choice = [](const char* name, int id) { return Model(name, id); };
+    Write(Children(Element("PickOne",
+                           "m_nElementID = 9 m_SelectionMode = \"FIRST\" m_Children = [" + choice("a", 2) +
+                               choice("b", 3) + "]")));
+    CMapSmartProp* prop = Make();
+    m_Map.FrameUpdate();
+    EXPECT_THAT(Places(*prop), HasSubstr("a 0 0 0;"));
+    prop->SetSelectionState(1);
+    CHitTestQuery query({.start = {{-50, 0, 1}}, .delta = {{200, 0, 0}}, .startOffset = {}, .extents = {}});
+    HitTestTree(*m_Map.GetWorld(), query);
+    ASSERT_FALSE(query.GetResults().empty());
+    EXPECT_EQ(query.GetResults()[0].owner, prop);
+    EXPECT_THAT(prop->GetAssetNamesAtHit(query.GetResults()[0]), ElementsAre("a.kmdl", "prop.ksmart"));
+    prop->SetHoveredElement(query.GetResults()[0]);
+    prop->ExecuteCommand(SmartPropCommand_t::Next);
+    m_Map.FrameUpdate();
+    EXPECT_THAT(Places(*prop), HasSubstr("b 0 0 0;"));
+    prop->SetHoveredElement(SmartPropElementPath_t());
+    prop->ExecuteCommand(SmartPropCommand_t::Reset);
+    m_Map.FrameUpdate();
+    EXPECT_THAT(Places(*prop), HasSubstr("a 0 0 0;"));
+}
+
+TEST_F(SmartPropTest, TheBuildGetsStaticProps) {
+    Write(Children(Model("a", 1) + Model("b", 2)));
+    CMapSmartProp* prop = Make();
+    prop->m_nRenderAlpha = 128;
+    prop->m_nPropCollisionMode = SmartPropCollision_t::NotSolid;
+    SmartPropVertexStream_t stream;
+    stream.m_Name = "Paint";
+    stream.m_Data = {{1, 2, 3, 4}};
+    SmartPropModelVertexData_t a{"a.kmdl", {{stream}}}, gone{"gone.kmdl", {{stream}}};
+    prop->m_ElementVertexData = {{{1}, {a, gone}}, {{7}, {a}}};
+    EXPECT_THAT(SaveText(m_Map), HasSubstr("gone.kmdl")) << "nothing is known yet of what is used";
+    m_Map.FrameUpdate();
+    std::vector<MapEntityRecord_t> records;
+    prop->CollectEntityRecords(records);
+    ASSERT_EQ(records.size(), 2u);
+    EXPECT_EQ(records[0].className, "prop_static");
+    EXPECT_EQ(records[0].model, "a.kmdl");
+    EXPECT_STREQ(records[0].keyValues.GetString("rendercolor"), "255 255 255");
+    EXPECT_EQ(records[0].keyValues.GetInt("renderamt"), 128);
+    EXPECT_EQ(records[0].keyValues.GetInt("solid", -1), 0);
+    EXPECT_STREQ(records[0].keyValues.GetString("fademaxdist", "none"), "none");
+    ASSERT_EQ(records[0].vertexData.size(), 1u);
+    EXPECT_EQ(records[0].vertexData[0].streams[0].values[0].w, 4);
+    EXPECT_TRUE(records[1].vertexData.empty());
+    const std::string saved = SaveText(m_Map);
+    EXPECT_THAT(saved, HasSubstr("Paint"));
+    EXPECT_THAT(saved, testing::Not(HasSubstr("gone.kmdl")));
+}
+
+TEST_F(SmartPropTest, ResourcesCanMove) {
+    Write(Children(Model("a")));
+    CMapSmartProp* prop = Make();
+    prop->m_ElementVertexData = {{{1}, {{"a.kmdl", {}}}}};
+    CMapResourceRegistrationTable used;
+    prop->ProcessResources(used);
+    ASSERT_EQ(used.GetResources().size(), 1u);
+    EXPECT_STREQ(used.GetResources()[0].name.Get(), "prop.ksmart");
+    CMapResourceReplacementTable moved;
+    moved.AddReplacement("prop.ksmart", "props/lamp.ksmart");
+    moved.AddReplacement("a.kmdl", "props/a.kmdl");
+    prop->ProcessResources(moved);
+    EXPECT_STREQ(prop->m_SmartPropFilename.Get(), "props/lamp.ksmart");
+    EXPECT_EQ(prop->m_ElementVertexData[0].m_Models[0].m_ModelName, "props/a.kmdl") << "what was painted stays";
+}
+
+} // namespace

@@ -1,0 +1,407 @@
+#include "mapdoc/tilegrid/treltilegrid.h"
+
+#include "mapdoc/groups/groups.h"
+#include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/mesh/meshstreams.h"
+#include "mapdoc/resources.h"
+#include "mapdoc/tests/testmap.h"
+#include "mapdoc/tilegrid/globalmaps.h"
+#include "mapdoc/tilegrid/grasstile.h"
+#include "mapdoc/tilegrid/seamstitching.h"
+#include "mapdoc/tiles/tile.h"
+#include "mapdoc/worldraytrace.h"
+#include "movieobjects/movieobjects.h"
+#include "polygonmesh/tests/testmesh.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+using testing::ElementsAre;
+
+struct TileGridTest : MapDocTest {
+    TileGridTest() {
+        static const bool isFirst = (g_pDataModel->AddElementClasses(g_MovieObjectClasses), true);
+        (void)isFirst;
+    }
+    const CUndoScope undo{"Test"};
+};
+
+TEST_F(TileGridTest, AllTypesOfNodes) {
+    TestAllMapNodeTypes([](CMapNode& node) {
+        if (node.IsGroup()) node.GetMapDoc()->CreateNode<CMapNode>("", &node);
+        if (auto* mesh = ElementCast<CMapMeshBase>(&node)) mesh->GetPolyMesh() = MakeGrid(1, 1);
+        if (auto* object = ElementCast<CMapTileObject>(&node)) object->m_nTileSetMapIndex = 0;
+    });
+}
+
+TEST_F(TileGridTest, NavigationTellsWhatHasChanged) {
+    auto* owner = m_Map.CreateNode<CMapNode>("owner");
+    std::vector<EventGridNavMarkupDataChanged_t> changes;
+    CTrelGridNavData data;
+    data.Init(owner, 64);
+    data.SetDimensions(8, 8);
+    CTrelGridNavData state;
+    state.CopyFrom(data);
+    std::vector<uint8_t> cells(64);
+    cells[8 + 3] = cells[4 * 8 + 5] = 1;
+    EXPECT_FALSE(data.SetCells(std::vector<uint8_t>(63)));
+    EXPECT_TRUE(data.SetCells(cells));
+    data.SetDimensions(8, 8);
+    EXPECT_EQ(data.GetCells()[11], 1) << "the same size keeps it";
+    data.Restore(state);
+    EXPECT_EQ(data.GetCells()[11], 0);
+    data.SetCells(cells);
+    data.SetDimensions(9, 9);
+    EXPECT_EQ(std::ranges::count(data.GetCells(), 1), 0);
+}
+
+TEST_F(TileGridTest, MergesTheImagesOfAllGrids) {
+    auto* maps = m_Map.CreateNode<CMapGlobalTileGridMaps>("");
+    EXPECT_FALSE(maps->ExportMapData());
+    maps->MergeOpacity(2, 1, std::array<uint8_t, 2>{200, 50});
+    maps->MergeOpacity(2, 1, std::array<uint8_t, 2>{100, 150});
+    EXPECT_THAT(maps->m_Opacities.Get(), ElementsAre(100, 50));
+    maps->MergeFlowMap(1, 1, std::array<uint8_t, 3>{60, 130, 20});
+    maps->MergeFlowMap(1, 1, std::array<uint8_t, 3>{100, 200, 10});
+    EXPECT_THAT(maps->m_Flow.Get(), ElementsAre(60, 200, 20));
+    maps->MergeFlowMap(3, 1, std::array<uint8_t, 3>{1, 2, 3});
+    EXPECT_EQ(maps->m_nWidth, 1) << "that was no image of this size";
+}
+
+// --- Layers ---------------------------------------------------------------------------------------------
+
+struct LayerTest : TileGridTest {
+    CMapTrelTileGrid* const grid = m_Map.CreateNode<CMapTrelTileGrid>("grid");
+    LayerTest() {
+        grid->SetGridWidth(4);
+        grid->SetGridHeight(4);
+        grid->AddLayer("ground");
+        grid->SetActiveLayer(0);
+    }
+};
+
+TEST_F(LayerTest, KnowsWhereItsVerticesAre) {
+    grid->CenterOn({100, 50, 8});
+    EXPECT_EQ(grid->GetOrigin(), Vector(-412, -462, 8));
+    grid->ChangeLayer("Raise", [](TileGridLayer_t& layer) { layer.vertices[6].height = 2; });
+    const int vertices[] = {6, -1}, edges[] = {grid->GetGrid().GetVertexEdges(6)[0]};
+    EXPECT_THAT(grid->GetVertexPositions(vertices), ElementsAre(Vector(-156, -206, 8), Vector()));
+    EXPECT_THAT(grid->GetVertexPositions(vertices, true), ElementsAre(Vector(-156, -206, 264), Vector()));
+    EXPECT_THAT(grid->GetEdgeMidpoints(edges, true), ElementsAre(Vector(-28, -206, 136)));
+}
+
+TEST_F(LayerTest, HasAnEvenSize) {
+    for (const auto& [size, fitted] : {std::pair{7, 6}, {3, 4}, {1000, 128}, {-5, 4}}) {
+        grid->SetGridWidth(size);
+        EXPECT_EQ(grid->GetGridWidth(), fitted);
+        EXPECT_EQ(grid->GetLayer(0).width, fitted);
+    }
+    EXPECT_EQ(grid->GetOrigin(), Vector(-512, -512, 128));
+    EXPECT_EQ(grid->GetGridNavData().GetWidth(), 16);
+}
+
+TEST_F(LayerTest, AreSavedUndoneAndCopied) {
+    grid->SetTileSetMap(1, "maps/none.kmap");
+    grid->SetSkyboxMap2("maps/sky.kmap");
+    grid->SetBaseMap("maps/nobase.kmap");
+    grid->ChangeLayer("Change", [](TileGridLayer_t& layer) {
+        layer.vertices[3] = {-3, 1};
+        layer.edges[5] = TILE_EDGE_PATH | TILE_EDGE_DESTRUCTION;
+        layer.cells[2] = {1, 1, 2, 3, 4, 5};
+        layer.objects[7] = {1, 2, 3, 4, 5, 6, 7, 8};
+        layer.blend[9] = {{1, 2, 3}, {4, 5, 6}, {7, 8, 9}, {10, 11, 12}, 13, 14, 15, 16, 17, 18, 19};
+        layer.tileSetMaps[1].treeTypes = {"none", "oak"};
+        layer.cellTiles[2].instances = {{.nodeID = 5}};
+    });
+    grid->SetGridNavCells(std::vector<uint8_t>(256, 7));
+    EXPECT_EQ(grid->AddLayer(nullptr), 1);
+    EXPECT_EQ(grid->GetVertexHeight(3), -4 * 128);
+    EXPECT_EQ(grid->GetVertexHeight(-1), 0);
+    const uint64_t id = grid->m_nReferenceID;
+
+    const std::string text = SaveText(m_Map, "maps/saved.kmap");
+    EXPECT_NE(text.find("\"layerData\""), text.npos);
+    EXPECT_FALSE(grid->HasAttribute("layerData"));
+    CMapDoc loaded(MAPDOC_NO_PREFABS);
+    ASSERT_TRUE(loaded.LoadMapFile("maps/saved.kmap"));
+    const auto* same = ElementCast<CMapTrelTileGrid>(loaded.GetWorld()->FindNodeByReferenceID(id));
+    ASSERT_TRUE(same);
+    EXPECT_FALSE(same->HasAttribute("layerData"));
+    ASSERT_EQ(same->GetLayerCount(), 2);
+    EXPECT_STREQ(same->GetLayer(1).name.Get(), "layer1");
+    const TileGridLayer_t &layer = grid->GetLayer(0), &other = same->GetLayer(0);
+    EXPECT_EQ(other.cells, layer.cells);
+    EXPECT_EQ(other.vertices, layer.vertices);
+    EXPECT_EQ(other.edges, layer.edges);
+    EXPECT_EQ(other.objects, layer.objects);
+    EXPECT_EQ(other.blend, layer.blend);
+    EXPECT_EQ(other.tileSetMaps, layer.tileSetMaps);
+    EXPECT_EQ(other.cellTiles.at(2), layer.cellTiles.at(2));
+    EXPECT_EQ(const_cast<CMapTrelTileGrid*>(same)->GetGridNavData().GetCells()[3], 7);
+
+    CMapResourceReplacementTable table;
+    table.AddReplacement("maps/sky.kmap", "maps/night.kmap");
+    table.AddReplacement("maps/none.kmap", "maps/some.kmap");
+    grid->ProcessResources(table);
+    EXPECT_STREQ(grid->GetSkyboxMap2().Get(), "maps/night.kmap");
+    EXPECT_STREQ(grid->GetTileSetMap(1), "maps/some.kmap");
+    EXPECT_STREQ(grid->GetBaseMap().Get(), "maps/nobase.kmap");
+}
+
+TEST_F(MapDocTest, LayersAreUndone) {
+    CMapTrelTileGrid* grid;
+    {
+        const CUndoScope undo("Create");
+        grid = m_Map.CreateNode<CMapTrelTileGrid>("grid");
+        grid->ResizeGrid(4, 4);
+        grid->AddLayer("ground");
+        grid->SetActiveLayer(0);
+    }
+    const auto getHeight = [&] { return grid->GetActiveLayer()->vertices[0].height; };
+    for (const int16_t height : {int16_t(1), int16_t(2)})
+        grid->ChangeLayer("Raise", [&](TileGridLayer_t& layer) { layer.vertices[0].height = height; });
+    g_pDataModel->Undo();
+    EXPECT_EQ(getHeight(), 1);
+    g_pDataModel->Undo();
+    EXPECT_EQ(getHeight(), 0);
+    g_pDataModel->Redo();
+    EXPECT_EQ(getHeight(), 1);
+    grid->SetGridWidth(8);
+    EXPECT_EQ(grid->GetActiveLayer()->width, 8);
+    g_pDataModel->Undo();
+    EXPECT_EQ(grid->GetActiveLayer()->width, 4);
+    EXPECT_EQ(grid->GetGridWidth(), 4);
+    {
+        const CUndoScope undo("Remove");
+        grid->RemoveLayer(0);
+    }
+    EXPECT_EQ(grid->GetActiveLayer(), nullptr);
+    g_pDataModel->Undo();
+    ASSERT_TRUE(grid->GetActiveLayer());
+    EXPECT_EQ(getHeight(), 1);
+}
+
+TEST_F(LayerTest, OlderFilesHaveOneLayer) {
+    auto* element = g_pDataModel->CreateElement<CDmeTrelTileGrid>("old", grid->GetFileId());
+    element->m_nGridWidth = 2;
+    element->m_nGridHeight = 3;
+    element->m_VerticesHeight.AddToTail(70000);
+    element->m_FlowMap.AddToTail(Color(1, 2, 3, 4));
+    grid->SetValue("tileGridData", element->GetHandle());
+    grid->PostLoadFromFile();
+    ASSERT_EQ(grid->GetLayerCount(), 1);
+    const TileGridLayer_t& layer = grid->GetLayer(0);
+    EXPECT_STREQ(layer.name.Get(), "old");
+    EXPECT_EQ(layer.vertices[0].height, int16_t(70000));
+    EXPECT_THAT(layer.blend[0].flow, ElementsAre(1, 2, 3));
+    EXPECT_THAT(layer.blend[1].flow, ElementsAre(10, 20, 0));
+    EXPECT_EQ(layer.cells[5].variationId, 255);
+    EXPECT_FALSE(grid->HasAttribute("tileGridData"));
+}
+
+// --- Tiles ----------------------------------------------------------------------------------------------
+
+// A map with tiles for flat ground and for one kind of slope, and an oak.
+struct GridTilesTest : LayerTest {
+    GridTilesTest() {
+        CMapDoc tiles;
+        EXPECT_TRUE(tiles.NewMap("maps/tiles.kmap"));
+        auto* ground = tiles.CreateNode<CMapTileSet>("Ground");
+        const auto addProperty =
+            [](CMapTileSet* set, const char* name, std::initializer_list<const char*> values, int components) {
+                auto* property = g_pDataModel->CreateElement<CTileSetProperty>(name, set->GetFileId());
+                for (const char* value : values) property->m_Values.AddToTail(g_pDataModel->GetSymbol(value));
+                property->m_nComponentTypeFlags = components;
+                set->m_Properties.AddToTail(property->GetHandle());
+            };
+        addProperty(ground, "height", {"0", "128"}, TILE_CORNERS);
+        addProperty(ground, "path", {"no", "yes"}, TILE_CORNERS | TILE_EDGES);
+        for (const char* name : {"flat", "slope"}) {
+            auto* tile = tiles.CreateNode<CMapTile>(name, ground);
+            auto* mesh = tiles.CreateNode<CMapMesh>("", tile);
+            CPolygonMesh square = MakeGrid(1, 1);
+            if (MeshStreamWriter<Vector> positions{square.m_VertexData, MeshSemantic::Position})
+                for (Vector& position : positions.values) position = (position - Vector(0.5f, 0.5f, 0)) * 256;
+            mesh->GetPolyMesh() = square;
+            EnsureStandardStreams(mesh->GetPolyMesh());
+            AddExtraAttributeStream(mesh->GetPolyMesh(), ExtraMeshStream::TintColor);
+            AssignMaterialToFaces(mesh->GetPolyMesh(), mesh->GetPolyMesh().GetAllFaces(), "materials/ground.kmat");
+            if (TextView(name) == "slope") {
+                tile->GetPropertyValues().SetValue("height", 1, "128");
+                tile->GetPropertyValues().SetValue("height", 2, "128");
+            }
+        }
+        auto* materials = g_pDataModel->CreateElement<CTileSetMaterialSet>("green", ground->GetFileId());
+        auto* grass = g_pDataModel->CreateElement<CTileSetGrassParameters>("", ground->GetFileId());
+        auto* slot = g_pDataModel->CreateElement<CGrassMaterialSlot>("", ground->GetFileId());
+        auto* data = g_pDataModel->CreateElement<CPerLayerGrassData>("", ground->GetFileId());
+        data->m_bEnabled = true;
+        slot->m_LayerData0 = data; // where nothing else is painted
+        grass->m_Slot0 = slot;
+        grass->m_MaterialName0.Set("materials/grass.kmat");
+        materials->m_GrassParams = grass;
+        ground->m_MaterialSets.AddToTail(materials->GetHandle());
+        auto* trees = tiles.CreateNode<CMapTileSet>("Trees");
+        addProperty(trees, "type", {"oak", "elm"}, TILE_WHOLE);
+        addProperty(trees, "size", {"small", "large"}, TILE_WHOLE);
+        tiles.CreateNode<CMapNode>("wood", tiles.CreateNode<CMapTile>("oak", trees));
+        EXPECT_TRUE(tiles.SaveMapFile());
+        grid->SetTileSetMap(0, "maps/tiles.kmap");
+    }
+    const char* GetTileName(int cell) {
+        const CMapTile* tile = grid->GetCellTile(cell);
+        return tile ? tile->GetName() : "";
+    }
+};
+
+TEST_F(GridTilesTest, FollowTheGround) {
+    EXPECT_STREQ(GetTileName(0), "flat");
+    EXPECT_STREQ(GetTileName(15), "flat");
+    EXPECT_THAT(grid->GetLayer(0).tileSetMaps[0].treeTypes, ElementsAre("none", "oak", "elm"));
+    // The two vertices at the right of cell 0 rise: a quarter turn for the slope, whose bottom is high.
+    grid->ChangeLayer("Raise", [](TileGridLayer_t& layer) {
+        for (const size_t vertex : {1, 6, 2, 7}) layer.vertices[vertex].height = 1;
+    });
+    EXPECT_STREQ(GetTileName(0), "slope");
+    EXPECT_EQ(grid->GetLayer(0).cells[0].orientation, 1);
+    EXPECT_EQ(grid->GetCell(0).yaw, 90);
+    EXPECT_STREQ(GetTileName(1), "flat");
+    EXPECT_EQ(grid->GetCell(1).height, 128);
+    const Vector place = grid->GetCell(1).instances.GetNodes()[0]->GetOrigin();
+    EXPECT_LT((place - (grid->GetOrigin() + Vector(384, 128, 128))).Length(), 0.01f);
+    // Rays through the map meet the tiles.
+    const Vector above = grid->GetOrigin() + Vector(384, 128, 1000);
+    const auto traceHeight = [&] {
+        const auto hit = m_Map.GetWorld()->GetRayTracing().TraceLine(above, {0, 0, -1}, 2000);
+        return hit ? hit->position.z - grid->GetOrigin().z : -1;
+    };
+    EXPECT_NEAR(traceHeight(), 128, 0.01f);
+    grid->ChangeLayer("Lower", [](TileGridLayer_t& layer) {
+        for (const size_t vertex : {1, 6, 2, 7}) layer.vertices[vertex].height = 0;
+    });
+    EXPECT_NEAR(traceHeight(), 0, 0.01f);
+}
+
+TEST_F(GridTilesTest, BecomesAGroup) {
+    const CMapNode* group = grid->CollapseToGroup();
+    ASSERT_TRUE(group);
+    EXPECT_EQ(group->GetAllChildrenOfType<CMapMesh>().Count(), 16);
+}
+
+TEST_F(GridTilesTest, TreesNeedLevelGround) {
+    const int point = 2 * grid->GetLayer(0).GetObjectWidth() + 2; // the middle of cell 0
+    grid->ChangeLayer("Plant", [&](TileGridLayer_t& layer) { layer.objects[size_t(point)].treeType = 1; });
+    ASSERT_TRUE(grid->GetObjectTiles(point));
+    EXPECT_EQ(grid->GetObjectTiles(point)->GetNodes().Count(), 1);
+    EXPECT_EQ(grid->GetObjectTiles(point)->GetNodes()[0]->GetOrigin(), grid->GetOrigin() + Vector(128, 128, 0));
+    const auto setHeight = [&](int16_t height) {
+        grid->ChangeLayer(
+            "Raise", [&](TileGridLayer_t& layer) { layer.vertices[1].height = layer.vertices[6].height = height; });
+    };
+    setHeight(1);
+    EXPECT_TRUE(grid->GetObjectTiles(point)->IsEmpty());
+    setHeight(0);
+    EXPECT_FALSE(grid->GetObjectTiles(point)->IsEmpty());
+    grid->SetShownObjects(true, false, true);
+    EXPECT_FALSE(grid->GetObjectTiles(point)->IsVisible());
+    grid->ChangeLayer("Fell", [&](TileGridLayer_t& layer) { layer.objects[size_t(point)].treeType = 0; });
+    EXPECT_EQ(grid->GetObjectTiles(point), nullptr);
+}
+
+TEST_F(GridTilesTest, PaintIsDataOfTheTilesMeshes) {
+    const auto findPaint = [&]() -> const MeshInstanceData_t* {
+        const ShownMesh_t seen = grid->GetCell(0).instances.GetMeshes()[0];
+        return seen.mesh->FindInstanceData(seen.id);
+    };
+    EXPECT_FALSE(findPaint());
+    const auto paint = [&](uint8_t flags) {
+        grid->ChangeLayer("Paint", [&](TileGridLayer_t& layer) {
+            layer.blend[0].flags = flags;
+            layer.blend[0].color = {0, 0, 0};
+            layer.blend[0].flow = {1, 2, 3};
+        });
+    };
+    paint(BLEND_COLOR);
+    ASSERT_TRUE(findPaint());
+    EXPECT_EQ(findPaint()->cornerStreams.GetElementCount(), 4 + 4) << "every half-edge has data";
+    EXPECT_EQ(findPaint()->cornerStreams.GetStreamsOfKey(0).Count(), 1);
+    EXPECT_EQ(grid->GetFlowImage().size, 64);
+    EXPECT_EQ(grid->GetFlowImage().texels[0].r, 4) << "a corner of 1 beside samples of 10";
+    const auto grass = grid->GetTileWorld()->GetAllChildrenOfType<CMapGrassTile>();
+    ASSERT_EQ(grass.Count(), 1);
+    EXPECT_TRUE(grass[0]->m_bHasGround) << "which are the tiles";
+    EXPECT_NEAR(grass[0]->GetOrigin().z, grid->GetOrigin().z, 0.1f);
+    EXPECT_TRUE(grass[0]->ExportCompileData());
+    paint(0);
+    EXPECT_FALSE(findPaint());
+    grid->ChangeLayer("Hide", [](TileGridLayer_t& layer) { layer.cells[0].isHidden = 1; });
+    EXPECT_EQ(grid->GetTileWorld()->GetAllChildrenOfType<CMapGrassTile>().Count(), 0);
+}
+
+TEST_F(GridTilesTest, BecomesOrdinaryNodesForTheBuild) {
+    grid->AddLayer("cave");
+    grid->PrepareForCompile();
+    EXPECT_EQ(m_Map.GetWorld()->GetAllChildrenOfType<CMapMesh>(MAPWALK_SKIP_WORLDS).Count(), 2 * 16);
+    const auto layers = m_Map.GetWorld()->GetAllChildrenOfType<CMapWorldLayer>(MAPWALK_SKIP_WORLDS);
+    ASSERT_EQ(layers.Count(), 1);
+    EXPECT_STREQ(layers[0]->GetWorldLayerName().Get(), "cave");
+    EXPECT_EQ(m_Map.GetWorld()->GetAllChildrenOfType<CMapTrelGridnavMarkup>().Count(), 1);
+    EXPECT_EQ(m_Map.GetWorld()->GetAllChildrenOfType<CMapGlobalTileGridMaps>().Count(), 1);
+    EXPECT_EQ(grid->GetActiveLayerIndex(), 0);
+}
+
+// --- Beside the grid ------------------------------------------------------------------------------------
+
+TEST_F(TileGridTest, StitchesWhatLiesSideBySide) {
+    CMapMesh* meshes[2];
+    for (CMapMesh*& mesh : meshes) {
+        mesh = m_Map.CreateNode<CMapMesh>("");
+        mesh->GetPolyMesh() = MakeGrid(1, 1);
+        EnsureStandardStreams(mesh->GetPolyMesh());
+        AddExtraAttributeStream(mesh->GetPolyMesh(), ExtraMeshStream::TintColor);
+    }
+    const auto rightEdge = [&](const CMapMesh& mesh, float x) {
+        return std::ranges::count_if(mesh.GetPolyMesh().GetPositions(),
+                                     [&](const Vector& p) { return std::abs(p.x - x) < 0.001f; });
+    };
+    meshes[1]->SetOrigin({1.4f, 0, 0});
+    EXPECT_EQ(StitchMeshes(*meshes[0], *meshes[0], 0.5f), 0);
+    EXPECT_EQ(StitchMeshes(*meshes[0], *meshes[1], 0.3f), 0);
+    EXPECT_EQ(StitchMeshes(*meshes[0], *meshes[1], 0.5f), 2);
+    EXPECT_EQ(rightEdge(*meshes[0], 1.2f), 2);
+    EXPECT_EQ(rightEdge(*meshes[1], -0.2f), 2);
+}
+
+TEST_F(TileGridTest, GrassStandsOnTheGround) {
+    auto* mesh = m_Map.CreateNode<CMapMesh>("");
+    CPolygonMesh square = MakeGrid(1, 1);
+    if (MeshStreamWriter<Vector> positions{square.m_VertexData, MeshSemantic::Position})
+        for (Vector& position : positions.values)
+            position = (position - Vector(0.5f, 0.5f, 0)) * 300 + Vector(0, 0, position.x * 40);
+    mesh->GetPolyMesh() = square;
+    EnsureStandardStreams(mesh->GetPolyMesh());
+    AssignMaterialToFaces(mesh->GetPolyMesh(), mesh->GetPolyMesh().GetAllFaces(), "materials/ground.kmat");
+    auto* tile = m_Map.CreateNode<CMapGrassTile>("");
+    tile->UpdateHeights(*m_Map.GetWorld(), true);
+    ASSERT_TRUE(tile->m_bHasGround);
+    EXPECT_NEAR(tile->GetScales().z, 240 / 300.0f * 40 + 16, 0.1f);
+    EXPECT_NEAR(tile->m_Heights[0], 8, 0.1f);
+    EXPECT_FALSE(tile->ExportCompileData()) << "there is no grass yet";
+    GrassRaster_t grass{};
+    grass.densities.fill({0.5f, 0, 0, 0});
+    tile->SetGrass(std::array<CUtlString, 4>{"materials/grass.kmat"}, grass);
+    tile->m_Heights.Set(17, CMapGrassTile::NO_GROUND);
+    const auto data = tile->ExportCompileData();
+    ASSERT_TRUE(data);
+    EXPECT_STREQ(data->materialNames[0], "materials/grass.kmat");
+    EXPECT_EQ(data->densities[0][0], 127);
+    EXPECT_EQ(data->densities[17][0], 0);
+    EXPECT_NE(data->heights[17], 0x7BFF) << "holes are filled";
+    tile->SetOrigin({5000, 0, 0});
+    tile->UpdateHeights(*m_Map.GetWorld(), false);
+    EXPECT_FALSE(tile->m_bHasGround);
+    EXPECT_FALSE(tile->ExportCompileData());
+}
+
+} // namespace

@@ -1,0 +1,244 @@
+#include "mapdoc/tilemesh/tilemesh.h"
+
+#include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/mesh/meshstreams.h"
+#include "mapdoc/resources.h"
+#include "mapdoc/tests/testmap.h"
+#include "mapdoc/tileinstances/tileproxy.h"
+#include "mapdoc/tiles/tile.h"
+#include "movieobjects/movieobjects.h"
+#include "polygonmesh/tests/testmesh.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+using testing::ElementsAre;
+
+// --- Faces ----------------------------------------------------------------------------------------------
+
+TEST(TileFaces, HaveFourCorners) {
+    CPolygonMesh mesh = MakeGrid(2, 1); // its texture lies as the mesh does
+    const FaceHandle_t face = mesh.GetAllFaces()[0];
+    const auto quad = GetTileFaceQuad(mesh, face);
+    ASSERT_TRUE(quad);
+    EXPECT_EQ(quad->normal, Vector(0, 0, 1));
+    EXPECT_EQ(quad->corners[size_t(quad->GetCorner(0))], Vector(0, 0, 0));
+    EXPECT_EQ(quad->corners[size_t(quad->GetCorner(2))], Vector(1, 1, 0));
+    EXPECT_FALSE(GetTileFaceQuad(MakeGrid(1, 1, true), MakeGrid(1, 1, true).GetAllFaces()[0]));
+
+    // A vertex in the middle of an edge is no corner.
+    AddVertexToEdge(mesh, FindVertexAt(mesh, {0, 0, 0}), FindVertexAt(mesh, {1, 0, 0}), 0.5f);
+    const auto same = GetTileFaceQuad(mesh, face);
+    ASSERT_TRUE(same);
+    for (const Vector& corner : same->corners) EXPECT_NE(corner, Vector(0.5f, 0, 0));
+}
+
+TEST(TileFaces, BendTilesToTheirShape) {
+    CPolygonMesh mesh = MakeGrid(1, 1);
+    const auto quad = GetTileFaceQuad(mesh, mesh.GetAllFaces()[0]);
+    for (const int rotation : {0, 1}) {
+        const TileFacePlace_t place = PlaceTileOnFace(mesh, *quad, {nullptr, rotation}, {4, 4}, 2);
+        Vector points[] = {{-2, -2, 0}, {2, 2, 1}};
+        DeformPoints(place.frame, g_MatrixIdentity, place.matrix, points);
+        EXPECT_LT((points[0] - Vector(float(rotation), 0, 0)).Length(), 0.001f);
+        EXPECT_LT((points[1] - Vector(float(1 - rotation), 1, 2)).Length(), 0.001f);
+    }
+}
+
+// --- Tile meshes ----------------------------------------------------------------------------------------
+
+struct TileMeshTest : MapDocTest {
+    TileMeshTest() {
+        static const bool isFirst = (g_pDataModel->AddElementClasses(g_MovieObjectClasses), true);
+        (void)isFirst;
+        const CUndoScope undo("Tiles");
+        CMapDoc tiles;
+        EXPECT_TRUE(tiles.NewMap("maps/tiles.kmap"));
+        auto* set = tiles.CreateNode<CMapTileSet>("base");
+        const auto addProperty = [&](const char* name, std::initializer_list<const char*> values, int components) {
+            auto* property = g_pDataModel->CreateElement<CTileSetProperty>(name, set->GetFileId());
+            for (const char* value : values) property->m_Values.AddToTail(g_pDataModel->GetSymbol(value));
+            property->m_nComponentTypeFlags = components;
+            set->m_Properties.AddToTail(property->GetHandle());
+            return property;
+        };
+        addProperty("style", {"brick", "wood"}, TILE_WHOLE);
+        addProperty("mesh_edge_connectivity", {"open", "closed"}, TILE_EDGES)->m_bProcedural = true;
+        const struct {
+            const char *name, *style, *edge;
+        } rows[] = {{"wall", "brick", "*"}, {"arch", "brick", "*"}, {"fence", "wood", "*"}};
+        for (const auto& row : rows) {
+            auto* tile = tiles.CreateNode<CMapTile>(row.name, set);
+            tile->SetBaseWidth(1);
+            tile->SetBaseHeight(1);
+            tile->GetPropertyValues().SetValue("style", 0, row.style);
+            for (int edge = 5; edge < 9; ++edge)
+                tile->GetPropertyValues().SetValue("mesh_edge_connectivity", edge, row.edge);
+            tiles.CreateNode<CMapNode>("stone", tile);
+        }
+        EXPECT_TRUE(tiles.SaveMapFile());
+    }
+    CMapTileMesh* MakeMesh(CMapDoc& map, int width) {
+        auto* mesh = map.CreateNode<CMapTileMesh>("mesh");
+        mesh->GetPolyMesh() = MakeGrid(width, 1);
+        EnsureStandardStreams(mesh->GetPolyMesh());
+        return mesh;
+    }
+    static std::string GetTileName(const CMapTileMesh& mesh, int face) {
+        const CTileInstanceSet* tiles = mesh.GetTiles(mesh.GetPolyMesh().GetAllFaces()[face]);
+        return tiles && tiles->GetTile() ? tiles->GetTile()->GetName() : "";
+    }
+};
+
+TEST_F(TileMeshTest, AllTypesOfNodes) {
+    TestAllMapNodeTypes([](CMapNode& node) {
+        if (node.IsGroup()) node.GetMapDoc()->CreateNode<CMapNode>("", &node);
+        if (auto* mesh = ElementCast<CMapMeshBase>(&node)) mesh->GetPolyMesh() = MakeGrid(1, 1);
+        if (auto* object = ElementCast<CMapTileObject>(&node)) object->m_nTileSetMapIndex = 0;
+    });
+}
+
+TEST_F(TileMeshTest, FacesKeepTheirTiles) {
+    CMapTileMesh* mesh;
+    {
+        const CUndoScope undo("Create");
+        mesh = MakeMesh(m_Map, 2);
+        mesh->SetTileSetFile(1, "maps/tiles.kmap");
+        mesh->ChangeFaces(mesh->GetPolyMesh().GetAllFaces(), [](TileMeshFace_t& face) { face.tileSet = 1; });
+    }
+    const FaceHandle_t face = mesh->GetPolyMesh().GetAllFaces()[0];
+    const std::string first = GetTileName(*mesh, 0);
+    EXPECT_TRUE(first == "wall" || first == "arch") << first;
+    EXPECT_TRUE(GetFaceFlags(mesh->GetPolyMesh(), face) & MAPFACE_HIDDEN_FOR_BUILD);
+    EXPECT_LT((mesh->GetTiles(face)->GetNodes()[0]->GetOrigin() - Vector(0.5f, 0.5f, 0)).Length(), 0.001f);
+
+    mesh->ChooseTiles({&face, 1}, TilePick::Next);
+    const std::string second = GetTileName(*mesh, 0);
+    EXPECT_NE(second, first);
+    mesh->ChangeFaces({&face, 1}, [](TileMeshFace_t& data) { data.SetProperty("STYLE", "wood"); });
+    EXPECT_EQ(GetTileName(*mesh, 0), "fence");
+    g_pDataModel->Undo();
+    EXPECT_EQ(GetTileName(*mesh, 0), second);
+    g_pDataModel->Undo();
+    EXPECT_EQ(GetTileName(*mesh, 0), first);
+
+    {
+        const CUndoScope undo("Move");
+        mesh->SetOrigin({10, 0, 0});
+    }
+    EXPECT_EQ(GetTileName(*mesh, 0), first);
+    EXPECT_LT((mesh->GetTiles(face)->GetNodes()[0]->GetOrigin() - Vector(10.5f, 0.5f, 0)).Length(), 0.001f);
+
+    ASSERT_TRUE(m_Map.SaveMapFile("maps/saved.kmap"));
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/saved.kmap"));
+    const auto meshes = loaded.GetWorld()->GetAllChildrenOfType<CMapTileMesh>(MAPWALK_SKIP_WORLDS);
+    ASSERT_EQ(meshes.Count(), 1);
+    EXPECT_EQ(GetTileName(*meshes[0], 0), first);
+    EXPECT_EQ(GetTileName(*meshes[0], 1), GetTileName(*mesh, 1));
+    EXPECT_FALSE(meshes[0]->m_TileMeshData);
+}
+
+TEST_F(TileMeshTest, FollowsItsMesh) {
+    const CUndoScope undo("Test");
+    CMapTileMesh* mesh = MakeMesh(m_Map, 1);
+    mesh->SetTileSetFile(0, "maps/tiles.kmap");
+    const FaceHandle_t face = mesh->GetPolyMesh().GetAllFaces()[0];
+    mesh->ChangeFaces({&face, 1},
+                      [](TileMeshFace_t& data) { data.SetProperty("style", "wood"), data.materialSet = 1; });
+
+    CMapTileMesh* other = MakeMesh(m_Map, 1);
+    other->SetOrigin({5, 0, 0});
+    EXPECT_TRUE(mesh->MergeMesh(*other, false));
+    ASSERT_EQ(mesh->GetPolyMesh().GetFaceCount(), 2);
+    EXPECT_EQ(GetTileName(*mesh, 0), "fence");
+    other->SetTileSetFile(0, "maps/tiles.kmap");
+    const FaceHandle_t theirs = other->GetPolyMesh().GetAllFaces()[0];
+    other->ChangeFaces({&theirs, 1}, [](TileMeshFace_t& data) { data.SetProperty("style", "wood"); });
+    EXPECT_TRUE(mesh->MergeMesh(*other, false));
+    EXPECT_EQ(GetTileName(*mesh, 2), "fence");
+
+    SetFaceFlags(mesh->GetPolyMesh(), {&face, 1}, MAPFACE_HIDDEN, true);
+    EXPECT_FALSE(mesh->GetTiles(face)->IsVisible());
+    RemoveFace(mesh->GetPolyMesh(), face, true);
+    EXPECT_EQ(mesh->GetTiles(face), nullptr);
+
+    CMapResourceReplacementTable table;
+    table.AddReplacement("maps/tiles.kmap", "maps/others.kmap");
+    mesh->ProcessResources(table);
+    EXPECT_STREQ(mesh->GetTileSetFile(0), "maps/others.kmap");
+}
+
+TEST_F(TileMeshTest, ReadsDamagedFaces) {
+    const CUndoScope undo("Test");
+    CMapTileMesh* mesh = MakeMesh(m_Map, 2);
+    auto* data = g_pDataModel->CreateElement<CDmeTileMesh>("", mesh->GetFileId());
+    data->m_FaceIds.CopyArray(std::vector{1, 77, -3});
+    data->m_TileSetAssignments.CopyArray(std::vector{4});
+    data->m_TileConfiguration.CopyArray(std::vector{1000000, 1, 2});
+    data->m_PropertyNames.CopyArray(std::vector{0, 9, -1, 0, -1, -1, -1, -1});
+    data->m_PropertyValues.CopyArray(std::vector{0, 0, -1, 0, -1});
+    data->m_PropertyStrings.AddToTail(g_pDataModel->GetSymbol("style"));
+    mesh->LoadFaces(*data);
+    const TileMeshFace_t& face = mesh->GetFace(mesh->GetPolyMesh().GetFaceByRecordIndex(1));
+    EXPECT_EQ(face.tileSet, 4);
+    EXPECT_EQ(face.properties.size(), 1u);
+    EXPECT_TRUE(face.tiles.instances.empty());
+}
+
+TEST_F(TileMeshTest, OlderMapsHaveGroups) {
+    {
+        const CUndoScope undo("Create");
+        auto* group = m_Map.CreateNode<CMapTileMeshGroup>("group");
+        auto* object = m_Map.CreateNode<CMapTileObject>("", group);
+        object->m_nTileSetMapIndex = 2;
+        object->SetTargetMapPath("maps/tiles.kmap");
+        auto* mesh = m_Map.CreateNode<CMapMesh>("", group);
+        mesh->GetPolyMesh() = MakeGrid(1, 1);
+        auto* data = g_pDataModel->CreateElement<CDmeTileMesh>("", group->GetFileId());
+        data->m_FaceIds.AddToTail(0);
+        data->m_TileSetAssignments.AddToTail(2);
+        data->SetValue("meshNodeId", int(mesh->m_nNodeID));
+        group->m_TileMeshData.AddToTail(data->GetHandle());
+        group->RequestProceduralUpdate();
+    }
+    for (int i = 0; i < 2; ++i) {
+        m_Map.UpdateDirtyProceduralObjects();
+        const auto meshes = m_Map.GetWorld()->GetAllChildrenOfType<CMapMesh>(MAPWALK_SKIP_WORLDS);
+        ASSERT_EQ(meshes.Count(), 1) << "once and for all";
+        const auto* mesh = ElementCast<CMapTileMesh>(meshes[0]);
+        ASSERT_TRUE(mesh);
+        EXPECT_STREQ(mesh->GetTileSetFile(2), "maps/tiles.kmap");
+        EXPECT_NE(GetTileName(*mesh, 0), "");
+    }
+}
+
+// --- Tile proxies ---------------------------------------------------------------------------------------
+
+TEST_F(TileMeshTest, TileProxiesOfferTilesOfAnotherSet) {
+    const CUndoScope undo("Test");
+    auto* set = m_Map.CreateNode<CMapTileSet>("Edges");
+    auto* property = g_pDataModel->CreateElement<CTileSetProperty>("side", set->GetFileId());
+    for (const char* value : {"left", "right"}) property->m_Values.AddToTail(g_pDataModel->GetSymbol(value));
+    set->m_Properties.AddToTail(property->GetHandle());
+    auto* left = m_Map.CreateNode<CMapTile>("left", set);
+    auto* right = m_Map.CreateNode<CMapTile>("right", set);
+    right->GetPropertyValues().SetValue("side", 0, "right");
+
+    auto* proxy = m_Map.CreateNode<CMapTileProxy>("proxy");
+    EXPECT_STREQ(proxy->GetTileSetName().Get(), "No Tile Set");
+    EXPECT_EQ(proxy->GetCandidates().nodes.Count(), 0);
+    EXPECT_TRUE(proxy->SetPropertyValue("tileSetName", "edges"));
+    EXPECT_THAT(proxy->GetCandidates().nodes, ElementsAre(left));
+    EXPECT_TRUE(proxy->SetPropertyValue("side#tile", "right"));
+    EXPECT_THAT(proxy->GetCandidates().nodes, ElementsAre(right));
+
+    CMapNode* const sources[] = {set, proxy};
+    const auto clones = m_Map.CloneNodes(sources);
+    EXPECT_EQ(static_cast<CMapTileProxy*>(clones[1])->GetTargetTileSet(), clones[0]);
+    proxy->RemapReferences({}, true);
+    EXPECT_EQ(proxy->GetTargetTileSet(), nullptr);
+}
+
+} // namespace

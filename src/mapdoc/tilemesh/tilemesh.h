@@ -1,0 +1,157 @@
+#pragma once
+// A mesh whose faces carry tiles.
+//
+//     mesh->SetTileSetFile(0, "maps/tilesets/walls.kmap");
+//     mesh->ChooseTiles(faces, TilePick::Next);
+//
+// Each face has one of the node's maps with tile sets, and shows a tile of the set "base" there. Faces that change look
+// for tiles again and keep theirs where it still fits.
+
+#include "mapdoc/tileinstances/tileinstanceset.h"
+#include "mapdoc/tilemesh/tilefaces.h"
+#include "mapdoc/tilesetmaps/tilesetmaps.h"
+
+// The data of the faces as maps keep it, with an entry in the first four for each face.
+class CDmeTileMesh : public CDmElement {
+public:
+    FIELDS(CDmeTileMesh)
+    FIELD(CDmMemberArray<int>, m_FaceIds, {}, .key = "faceIds")
+    FIELD(CDmMemberArray<int>, m_TileSetAssignments, {}, .key = "tileSetAssignments")
+    FIELD(CDmMemberArray<int>, m_MaterialSetAssignments, {}, .key = "materialSetAssignments")
+    FIELD(CDmMemberArray<Color>, m_FaceTintColors, {}, .key = "faceTintColors")
+    FIELD(CDmMemberArray<int>, m_TileConfiguration, {}, .key = "tileConfiguration")
+    // Pairs of names and values, by their places in the strings. -1 ends those of a face.
+    FIELD(CDmMemberArray<int>, m_PropertyNames, {}, .key = "propertyNameIndices")
+    FIELD(CDmMemberArray<int>, m_PropertyValues, {}, .key = "propertyValueIndices")
+    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_PropertyStrings, {}, .key = "propertyStrings")
+    END_FIELDS
+};
+
+struct TileMeshFace_t {
+    int tileSet = 0;     // which of the node's maps
+    int materialSet = 0; // 0: the tiles' own materials
+    Color tint{255, 255, 255, 255};
+    std::vector<TilePropertyPair_t> properties{}; // what the user asks of its tile
+    TileInstanceList_t tiles{};
+    int rotation = 0; // of the tile, in quarter turns
+    bool isMirrored = false;
+
+    const char* GetProperty(const char* name) const;       // null when there is none
+    void SetProperty(const char* name, const char* value); // null takes it away
+};
+
+class CMapTileMesh : public CMapMesh {
+public:
+    CMapTileMesh();
+    ~CMapTileMesh() override;
+
+#define TILE_SET_FILE(i)                                                                                               \
+    PROP(CUtlString,                                                                                                   \
+         "Tile Set File " #i,                                                                                          \
+         GetTileSetFile##i,                                                                                            \
+         SetTileSetFile##i,                                                                                            \
+         .label = "Tile Set File " #i,                                                                                 \
+         .notStored = true,                                                                                            \
+         .editor = EDIT_RESOURCE,                                                                                      \
+         .editorArgument = "kmap")
+    FIELDS(CMapTileMesh)
+    FIELD(CDmMemberVar<float>, m_flTileHeightScale, 1, .key = "tileHeightScale", .elementFlags = DMATTRIBUTE_NOTIFY)
+    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_TileSetMapNames, {}, .key = "tileSetMapNames",
+          .elementFlags = DMATTRIBUTE_NOTIFY)
+    FIELD(CDmMemberElement<CDmeTileMesh>, m_TileMeshData, {}, .key = "tileMeshData",
+          .elementFlags = DMATTRIBUTE_MUST_FOLLOW) // only while the file is written and read
+    PROP(float, "Tile height scale", GetTileHeightScale, SetTileHeightScale, .label = "Tile height scale",
+         .notStored = true)
+    TILE_SET_FILE(0)
+    TILE_SET_FILE(1)
+    TILE_SET_FILE(2)
+    TILE_SET_FILE(3)
+    TILE_SET_FILE(4)
+    TILE_SET_FILE(5)
+    TILE_SET_FILE(6)
+    TILE_SET_FILE(7)
+    TILE_SET_FILE(8)
+    TILE_SET_FILE(9)
+    TILE_SET_FILE(10)
+    TILE_SET_FILE(11)
+    TILE_SET_FILE(12)
+    TILE_SET_FILE(13)
+    TILE_SET_FILE(14)
+    TILE_SET_FILE(15)
+    END_FIELDS
+#undef TILE_SET_FILE
+
+    float GetTileHeightScale() const { return m_flTileHeightScale; }
+    void SetTileHeightScale(const float& scale) { m_flTileHeightScale = scale; }
+    const char* GetTileSetFile(int index) const; // "" when there is none
+    void SetTileSetFile(int index, const char* path);
+#define TILE_SET_FILE(i)                                                                                               \
+    CUtlString GetTileSetFile##i() const { return GetTileSetFile(i); }                                                 \
+    void SetTileSetFile##i(const CUtlString& path) { SetTileSetFile(i, path.c_str()); }
+    TILE_SET_FILE(0)
+    TILE_SET_FILE(1)
+    TILE_SET_FILE(2)
+    TILE_SET_FILE(3)
+    TILE_SET_FILE(4)
+    TILE_SET_FILE(5)
+    TILE_SET_FILE(6) TILE_SET_FILE(7) TILE_SET_FILE(8) TILE_SET_FILE(9) TILE_SET_FILE(10) TILE_SET_FILE(11)
+        TILE_SET_FILE(12) TILE_SET_FILE(13) TILE_SET_FILE(14) TILE_SET_FILE(15)
+#undef TILE_SET_FILE
+
+        // --- Faces ------------------------------------------------------------------------------------------------
+
+        const TileMeshFace_t& GetFace(FaceHandle_t face) const; // as a new one when nothing is known of it
+    const CTileInstanceSet* GetTiles(FaceHandle_t face) const;  // null when it shows none
+    // Changes what the faces are asked for, as one step of the user. Another tile set brings its own materials.
+    void ChangeFaces(std::span<const FaceHandle_t> faces, const std::function<void(TileMeshFace_t&)>& change);
+    void ChooseTiles(std::span<const FaceHandle_t> faces, TilePick how);
+
+    // As older maps have them beside the mesh.
+    void LoadFaces(const CDmeTileMesh& element);
+
+    bool MergeMesh(const CMapMesh& other, bool weld) override;
+    CUtlString GetDisplayName() const override { return "Tile Mesh"; }
+    void CopyFrom(const CMapNode& source, uint32_t flags) override;
+    void OnNodeChanged(MapNodeChange_t change) override;
+    void OnAttributeChanged(CDmAttribute* attribute) override;
+    void OnAddedToMapDoc(CMapDoc* document) override;
+    void OnRemovedFromMapDoc(CMapDoc* document) override;
+    void InvalidateRenderables() override;
+    void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
+    void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
+    void PreSaveToFile() override;
+    void PostSaveToFile() override;
+    void PostLoadFromFile() override;
+    void ProcessResources(IMapResourceReplacementTable& table) override;
+
+private:
+    class CMeshListener;
+    void OnFacesChanged(const CPolygonMeshChangeScope& change);
+    CMapTileObject* GetTileObject(int index) const;
+    CMapTileSet* GetTileSet(int index) const;
+    void UpdateFaces(std::span<const FaceHandle_t> faces, TilePick how);
+    void UpdateFace(FaceHandle_t face, TilePick how);
+    bool AreTilesVisible(FaceHandle_t face) const;
+    void PlaceFace(FaceHandle_t face);
+    void ApplyMaterialSet(const TileMeshFace_t& face, const CTileInstanceSet& tiles) const;
+    void SaveFaces(CDmeTileMesh& element) const;
+
+    std::unordered_map<FaceHandle_t, TileMeshFace_t> m_Faces;
+    std::unordered_map<FaceHandle_t, CTileInstanceSet> m_Tiles;
+    std::vector<std::unique_ptr<CTileSetMapUse>> m_TileSetMaps; // while it is in a document
+    CTileWorld m_TileWorld;
+    matrix3x4_t m_PlacedAt; // where the node was when its tiles were placed
+    std::unique_ptr<CMeshListener> m_pListener;
+};
+
+// Of older maps: meshes with the data of their faces beside them. They become tile meshes when an editor opens the map.
+class CMapTileMeshGroup : public CMapGroup {
+public:
+    FIELDS(CMapTileMeshGroup)
+    FIELD(CDmMemberElementArray<CDmeTileMesh>, m_TileMeshData, {}, .key = "tileMeshData",
+          .elementFlags = DMATTRIBUTE_MUST_FOLLOW) // each names its mesh in "meshNodeId"
+    END_FIELDS
+
+    void OnAddedToMapDoc(CMapDoc* document) override;
+    void CreateProceduralUpdateJobs(std::vector<std::unique_ptr<IMapProceduralJob>>& jobs) override;
+};

@@ -1,0 +1,168 @@
+#include "common/tests/logcapture.h"
+#include "mapdoc/helperfactory.h"
+#include "mapdoc/tests/testmap.h"
+#include "mapdoc/world/extravertexdata.h"
+#include "mapdoc/world/modelhelper.h"
+#include "movieobjects/movieobjects.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+// Writes down what it is told.
+struct TestModel final : IMapModelInstance {
+    std::string name, *log;
+    TestModel(const char* name, std::string* log) : name(name), log(log) {}
+    bool Note(const char* what, const char* value) { return *log += std::string(what) + " " + value + "; ", true; }
+
+    const char* GetModelName() const override { return name.c_str(); }
+    AABB_t GetBounds() const override { return {{-1, -1, 0}, {1, 1, 4}}; }
+    std::vector<MapModelDrawCall_t> GetDrawCalls() const override { return {{0, 0, 3, {}}}; }
+    std::vector<CUtlString> GetAttachmentNames() const override { return {"hand", "", "head"}; }
+    std::vector<CUtlString> GetMaterialGroupNames() const override { return {}; }
+    CMaterialHandle GetMaterialOfGroup(const CMaterialHandle& material) const override { return material; }
+    void SetTransform(const Vector&, const QAngle&, const Vector&) override {}
+    void SetTint(const Color& color) override { Note("tint", std::to_string(color.r).c_str()); }
+    void SetLOD(int level) override { Note("lod", std::to_string(level).c_str()); }
+    bool SetMaterialGroup(const char* group) override { return Note("skin", group); }
+    bool SetBodyGroups(const KeyValues3& choices) override {
+        return Note("hat", std::to_string(choices.GetMemberInt("hat")).c_str());
+    }
+    bool SetModelState(const KeyValues3&) override { return Note("state", ""); }
+    void SetDefaultSequence(const char* sequence) override { Note("sequence", sequence); }
+    bool HasAnimGraph() const override { return true; }
+    void RunAnimGraph() override { Note("graph", ""); }
+    bool SetAnimGraph(const char*) override { return false; }
+    void SetAnimGraphParameter(const char*, const char*) override {}
+    std::optional<std::vector<CUtlString>> GetAnimGraphParameterValues(const char* parameter) const override {
+        return TextView(parameter) == "mood" ? std::vector<CUtlString>{"happy"} : std::vector<CUtlString>();
+    }
+    void HitTest(CHitTestQuery&, void*) override {}
+};
+
+struct ModelHelperTest : MapDocTest, IMapModelFactory {
+    ModelHelperTest() {
+        static const bool isFirst = (g_pDataModel->AddElementClasses(g_MovieObjectClasses), true);
+        (void)isFirst;
+        g_pMapModelFactory = this;
+    }
+    ~ModelHelperTest() override { g_pMapModelFactory = nullptr; }
+    std::unique_ptr<IMapModelInstance> CreateModel(const char* name, CMapNode&, uint32_t, const char*) override {
+        return TextView(name) == "models/missing.kmdl" ? nullptr : std::make_unique<TestModel>(name, &log);
+    }
+    std::string Take() { return std::exchange(log, ""); }
+
+    std::string log;
+    CUndoScope undo{"Edit"};
+    CMapGameDataNode* lamp = m_Map.CreateNode<CMapGameDataNode>("");
+};
+
+TEST_F(ModelHelperTest, FollowsTheEntitysKeys) {
+    lamp->SetKeyValue("model", "models/lamp.kmdl");
+    lamp->AttachHelper(CreateMapHelper({"studio", {}, KeyValues3()}, *lamp, MapHelperLevel::ForEditing));
+    auto* helper = lamp->FindHelper<CModelHelper>();
+    ASSERT_TRUE(helper);
+    Take();
+    const struct {
+        const char *key, *value, *expected;
+    } cases[] = {
+        {"skin", "red", "skin red; "},
+        {"BodyGroups", "{ hat = 2 }", "hat 2; "},
+        {"bodygroups", "{ damaged", "hat 0; "},
+        {"lodlevel", "3", "lod 3; "},
+        {"use_animgraph", "1", "graph ; "},
+        {"directlight", "2", ""},
+        {"fademindist", "12", ""},
+        {"object_culling", "-1", ""},
+    };
+    for (const auto& [key, value, expected] : cases) {
+        helper->OnKeyValueChanged(key, value);
+        EXPECT_EQ(Take(), expected) << key;
+    }
+    EXPECT_EQ(helper->GetRenderKeys().m_nFadeMinDist, 12);
+    EXPECT_EQ(helper->GetRenderKeys().m_nObjectCulling, 4);
+    const IMapModelInstance* before = helper->GetInstance();
+    helper->OnKeyValueChanged("model", "MODELS/lamp.kmdl");
+    EXPECT_EQ(helper->GetInstance(), before);
+    helper->OnKeyValueChanged("model", "models/missing.kmdl");
+    EXPECT_EQ(helper->GetInstance(), nullptr);
+    helper->OnKeyValueChanged("skin", "red");
+    helper->OnKeyValueChanged("model", "models/post");
+    ASSERT_TRUE(helper->GetInstance());
+    EXPECT_STREQ(helper->GetInstance()->GetModelName(), "models/post.kmdl");
+
+    EXPECT_EQ(GetModelAttachmentChoices(*lamp).Count(), 2);
+    EXPECT_EQ(GetAnimGraphParameterChoices(*lamp, "mood").Count(), 2);
+    EXPECT_STREQ(GetAnimGraphParameterChoices(*lamp, "age")[0].text.Get(), "Missing Parameter");
+    lamp->DestroyHelpers();
+    EXPECT_STREQ(GetAnimGraphParameterChoices(*lamp, "mood")[0].text.Get(), "No Animgraph Selected");
+}
+
+TEST(ModelHelper, ReadsWhatTheGameSays) {
+    using enum ModelHelperSettings_t::Bounds;
+    const struct {
+        CFGDClassHelper description;
+        const char* model;
+        ModelHelperSettings_t::Bounds bounds;
+        uint32_t flags;
+    } cases[] = {
+        {{"model", {"nobounds", "castshadows"}, KeyValues3()}, "", None, 0x23},
+        {{"model", {"models/a.kmdl", "static"}, KeyValues3()}, "models/a.kmdl", Normal, 0x27},
+        {{"model", {"fixedbounds", "static"}, KeyValues3()}, "", Fixed, 0x23},
+        {{"editormodel", {"castshadows"}, KeyValues3()}, "", Normal, 0x1},
+        {{"studio", {"lightModeTint", "255 0 0", "0 0 255"}, KeyValues3()}, "", Normal, 0x2b},
+    };
+    for (const auto& [description, model, bounds, flags] : cases) {
+        const ModelHelperSettings_t settings = ModelHelperSettings_t::Read(description, nullptr);
+        EXPECT_STREQ(settings.modelName.Get(), model);
+        EXPECT_EQ(settings.bounds, bounds);
+        EXPECT_EQ(settings.flags, flags) << description.name.Get();
+    }
+    EXPECT_EQ(ModelHelperSettings_t::Read(cases[4].description, nullptr).tints[1], Color(0, 0, 255, 255));
+}
+
+TEST_F(ModelHelperTest, DocumentsMakeTheHelpersThatTheyNeed) {
+    lamp->SetKeyValue("model", "models/lamp.kmdl");
+    using enum MapHelperLevel;
+    const struct {
+        const char* name;
+        MapHelperLevel level;
+        bool isMade;
+    } cases[] = {{"model", None, false},
+                 {"Model", ForBuilding, true},
+                 {"studio", ForBuilding, false},
+                 {"studio", ForViewing, true},
+                 {"balloon", ForViewing, false}};
+    LogCapture warnings;
+    for (const auto& [name, level, isMade] : cases)
+        EXPECT_EQ(CreateMapHelper({name, {}, KeyValues3()}, *lamp, level) != nullptr, isMade) << name;
+    EXPECT_EQ(warnings.text, "");
+    for (const char* name : {"balloon", "BALLOON"}) CreateMapHelper({name, {}, KeyValues3()}, *lamp, ForEditing);
+    EXPECT_EQ(warnings.text, "Can't find helper 'balloon' - fgd error?\n");
+}
+
+TEST_F(ModelHelperTest, VertexDataBelongsToTheEntity) {
+    const Vector4D values[] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}};
+    EXPECT_TRUE(SetExtraVertexField(*lamp, 0, 0, "PerVertexLighting", values));
+    EXPECT_TRUE(SetExtraVertexField(*lamp, 0, 0, "PerVertexLighting", values));
+    EXPECT_TRUE(SetExtraVertexField(*lamp, 0, 0, "VertexPaintTintColor", values));
+    EXPECT_TRUE(SetExtraVertexField(*lamp, 1, 0, "VertexPaintTintColor", values));
+    const CDmExtraVertexStream* stream = GetExtraVertexData(*lamp)->FindStream(0, 0);
+    EXPECT_THAT(stream->m_FieldDataStates.Get(), testing::ElementsAre(2, 1));
+    ASSERT_TRUE(m_Map.SaveMapFile("maps/lit.kmap"));
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/lit.kmap"));
+    const CMapNode* same = loaded.GetWorld()->FindNodeByReferenceID(lamp->m_nReferenceID);
+    ASSERT_TRUE(same);
+    EXPECT_THAT(GetExtraVertexField(*same, 0, 0, "PerVertexLighting").value(), testing::ElementsAreArray(values));
+
+    EXPECT_TRUE(RemoveExtraVertexField(*lamp, 0, 0, "PerVertexLighting"));
+    EXPECT_THAT(GetExtraVertexField(*lamp, 0, 0, "VertexPaintTintColor").value(), testing::ElementsAreArray(values))
+        << "what was painted stays";
+    DropMismatchedStreams(*lamp, [](int mesh, int) { return mesh == 0 ? 3 : 4; });
+    EXPECT_FALSE(GetExtraVertexField(*lamp, 1, 0, "VertexPaintTintColor"));
+    EXPECT_TRUE(RemoveExtraVertexField(*lamp, 0, 0, "VertexPaintTintColor"));
+    EXPECT_FALSE(lamp->GetAttribute("extra_vertex_data"));
+}
+
+} // namespace

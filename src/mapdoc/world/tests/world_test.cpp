@@ -1,0 +1,170 @@
+#include "mapdoc/gameconfig.h"
+#include "mapdoc/instance.h"
+#include "mapdoc/mesh/mapmesh.h"
+#include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/mesh/meshstreams.h"
+#include "mapdoc/tests/testmap.h"
+#include "mapdoc/world/group.h"
+#include "mapdoc/worldraytrace.h"
+#include "morv0/keyvalues.h"
+#include "movieobjects/movieobjects.h"
+#include "polygonmesh/tests/testmesh.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+struct WorldTest : MapDocTest {
+    WorldTest() {
+        static const bool isFirst = (g_pDataModel->AddElementClasses(g_MovieObjectClasses), true);
+        (void)isFirst;
+    }
+    CMapWorld& World() { return *m_Map.GetWorld(); }
+    CMapMesh* MakeFloor(const Vector& origin, CMapNode* parent = nullptr) { // 2 x 1, looking up
+        auto* node = m_Map.CreateNode<CMapMesh>("floor", parent);
+        node->GetPolyMesh() = MakeGrid(2, 1);
+        EnsureStandardStreams(node->GetPolyMesh());
+        AssignMaterialToFaces(node->GetPolyMesh(), node->GetPolyMesh().GetAllFaces(), "materials/a.kmat");
+        node->SetOrigin(origin);
+        return node;
+    }
+    CMapNode* TraceDown(float x) {
+        const auto hit = World().GetRayTracing().TraceLine({x, 0.5f, 100}, {0, 0, -1}, 1000);
+        return hit ? hit->node : nullptr;
+    }
+    CUndoScope undo{"Edit"};
+};
+
+TEST_F(WorldTest, NamesOfNodesAreUnique) {
+    const auto name = [&](const char* wanted) { return std::string(m_Map.CreateNode<CMapNode>(wanted)->GetName()); };
+    EXPECT_EQ(name("Door"), "Door");
+    EXPECT_EQ(name("door"), "door1");
+    EXPECT_EQ(name("door1"), "door2");
+    EXPECT_EQ(name("lamp007"), "lamp007");
+    EXPECT_EQ(name("lamp007"), "lamp8");
+    EXPECT_EQ(name(""), "");
+    std::set<std::string> names;
+    for (int i = 0; i < 500; ++i) names.insert(name("post"));
+    EXPECT_EQ(names.size(), 500u);
+    EXPECT_TRUE(names.contains("post499"));
+    CMapNode* lamp = World().FindNodeByName("LAMP8");
+    ASSERT_TRUE(lamp);
+    lamp->RenameNode("door");
+    EXPECT_STREQ(lamp->GetName(), "door3");
+    EXPECT_EQ(World().FindNodeByName("lamp8"), nullptr);
+    m_Map.DeleteNode(lamp);
+    EXPECT_EQ(World().FindNodeByName("door3"), nullptr);
+}
+
+TEST_F(WorldTest, FindsEntities) {
+    auto* lamp = m_Map.CreateNode<CMapGameDataNode>("");
+    lamp->SetGameClassName("light_lamp");
+    lamp->SetKeyValue("targetname", "lamp9");
+    EXPECT_STREQ(World().MakeUniqueEntityName("LAMP9").Get(), "LAMP10");
+    EXPECT_STREQ(World().MakeUniqueEntityName("").Get(), "entity");
+    const CUtlString reserved[] = {"entity", "Entity1"};
+    EXPECT_STREQ(World().MakeUniqueEntityName("", reserved).Get(), "entity2");
+    EXPECT_EQ(World().FindEntitiesByKeyValue("TargetName", "LAMP9").Count(), 1);
+    EXPECT_EQ(World().FindEntitiesByKeyValue("targetname", "lamp").Count(), 0);
+    EXPECT_EQ(World().FindNodeByID(lamp->m_nNodeID), lamp);
+    EXPECT_THAT(World().GetInvalidNodes(), testing::IsEmpty());
+    auto* group = m_Map.CreateNode<CMapGroup>("");
+    EXPECT_THAT(World().GetInvalidNodes(), testing::ElementsAre(group));
+}
+
+TEST_F(WorldTest, NodesWithTheSameNumberGetAnother) {
+    auto *a = m_Map.CreateNode<CMapNode>("a"), *b = m_Map.CreateNode<CMapNode>("b");
+    b->m_nNodeID = a->m_nNodeID;
+    ASSERT_TRUE(m_Map.SaveMapFile("maps/twice.kmap"));
+    CMapDoc loaded;
+    float progress = -1;
+    loaded.GetEventDispatcher().AddListener(
+        kMapLoadProgress, {&progress, [](void* out, const void* event) {
+                               *static_cast<float*>(out) = static_cast<const EventMapLoadProgress_t*>(event)->fraction;
+                           }});
+    ASSERT_TRUE(loaded.LoadMapFile("maps/twice.kmap"));
+    EXPECT_FLOAT_EQ(progress, 0.5f) << "before the second of two nodes";
+    const CMapWorld& world = *loaded.GetWorld();
+    EXPECT_NE(world.FindNodeByName("a")->m_nNodeID, world.FindNodeByName("b")->m_nNodeID);
+}
+
+TEST_F(WorldTest, HasATypeOfMap) {
+    for (const auto& [type, stored] :
+         {std::pair{"Skybox", "skybox"}, {"garden", "standard"}, {"background", "background"}}) {
+        EXPECT_TRUE(World().SetPropertyValue("Map Type", type));
+        EXPECT_STREQ(World().m_MapUsageType.Get().String(), stored);
+    }
+    World().SetKeyValue("skyname", "night");
+    KeyValues keys("world");
+    World().ExportKeyValues(keys);
+    EXPECT_EQ(keys.GetInt("backgroundMap"), 1);
+    EXPECT_STREQ(keys.GetString("skyname"), "night");
+}
+
+TEST_F(WorldTest, RaysHitWhatTheMapShows) {
+    CMapMesh* floor = MakeFloor({0, 0, 0});
+    EXPECT_EQ(TraceDown(0.5f), floor);
+    EXPECT_EQ(TraceDown(10.5f), nullptr);
+    floor->SetOrigin({10, 0, 0});
+    EXPECT_EQ(TraceDown(0.5f), nullptr);
+    EXPECT_EQ(TraceDown(10.5f), floor);
+    const auto hit = World().GetRayTracing().TraceLine({10.5f, 0.5f, 4}, {0, 0, -8}, 8);
+    ASSERT_TRUE(hit);
+    EXPECT_FLOAT_EQ(hit->fraction, 0.5f);
+    EXPECT_EQ(hit->normal, Vector(0, 0, 1));
+    SetFaceFlags(floor->GetPolyMesh(), floor->GetPolyMesh().GetAllFaces(), MAPFACE_HIDDEN, true);
+    EXPECT_EQ(TraceDown(10.5f), nullptr);
+    SetFaceFlags(floor->GetPolyMesh(), floor->GetPolyMesh().GetAllFaces(), MAPFACE_HIDDEN, false);
+    EXPECT_EQ(TraceDown(10.5f), floor);
+    m_Map.DeleteNode(floor);
+    EXPECT_EQ(TraceDown(10.5f), nullptr);
+}
+
+TEST_F(WorldTest, RaysHitWhatInstancesRepeat) {
+    auto* group = m_Map.CreateNode<CMapGroup>("group");
+    CMapMesh* floor = MakeFloor({0, 0, 0}, group);
+    auto* instance = m_Map.CreateNode<CMapInstance>("instance");
+    EXPECT_EQ(TraceDown(0.5f), floor);
+    instance->SetTarget(group);
+    instance->SetOrigin({20, 0, 0});
+    EXPECT_EQ(TraceDown(20.5f), floor);
+    EXPECT_EQ(TraceDown(0.5f), nullptr) << "the content itself isn't shown";
+    instance->SetOrigin({30, 0, 0});
+    EXPECT_EQ(TraceDown(20.5f), nullptr);
+    EXPECT_EQ(TraceDown(30.5f), floor);
+}
+
+TEST_F(WorldTest, RaysBesideAPointFindTheFloor) {
+    MakeFloor({0, 0, 0});
+    MakeFloor({0, 0, 5});
+    const Vector points[] = {{1, 0.5f, 10}, {9, 0, 10}};
+    const auto hits = World().GetRayTracing().TraceRaysAlongDirection({0, 0, -1}, points, 0.1f);
+    ASSERT_EQ(hits.size(), 2u);
+    EXPECT_GE(hits[0].size(), 8u);
+    EXPECT_FLOAT_EQ(hits[0].front().distance, 5);
+    EXPECT_FLOAT_EQ(hits[0].back().distance, 10);
+    EXPECT_TRUE(hits[1].empty());
+}
+
+TEST_F(WorldTest, ReadsWhatTheGameSaysAboutMaps) {
+    KeyValues file("");
+    ASSERT_TRUE(file.LoadFromBuffer("gameinfo",
+                                    R"("GameInfo" { "Tolmer" { "DefaultTextureScale" "0" "DefaultGridTileSet" "\\/a\b"
+        "UsesBakedLighting" "2" "GameFeatureSet" "lumbrik" "OverlayBoxSize" "4.5" }
+        "ResourceCompiler" { "DefaultMapBuilders" { "nav" "1" "vis" "0" } } })"));
+    const CEditorGameConfig config = CEditorGameConfig::Read(&file.SubKeys().front());
+    EXPECT_FLOAT_EQ(config.m_flDefaultTextureScale, 0.25f);
+    EXPECT_FLOAT_EQ(config.m_flOverlayBoxSize, 4.5f);
+    EXPECT_STREQ(config.m_DefaultGridTileSet.Get(), "a/b");
+    EXPECT_TRUE(config.m_bUsesBakedLightingPerVertex);
+    std::string builders;
+    for (const char* name : config.m_DefaultMapBuilders) builders += std::string(name) + " ";
+    EXPECT_EQ(builders, "world phys nav ");
+    EXPECT_FALSE(config.IsFeatureAvailable(1 << 11));
+    EXPECT_TRUE(config.IsFeatureAvailable(1 << 3));
+    EXPECT_FALSE(config.IsFeatureAvailable(1 << 2));
+    EXPECT_TRUE(config.IsFeatureAvailable(0));
+    EXPECT_EQ(CEditorGameConfig::Read(nullptr).m_DefaultMapBuilders.size(), 3u);
+}
+
+} // namespace

@@ -1,0 +1,124 @@
+#include "modeldoc/gamedata/prefab.h"
+
+#include "modeldoc/bone.h"
+#include "modeldoc/tests/testcompile.h"
+
+namespace {
+
+// The bones below a node: "hip(knee)".
+std::string Bones(const CModelDocNode& node) {
+    std::string text;
+    for (const CModelDocNode* child : node.GetChildren()) {
+        if (!text.empty()) text += ' ';
+        text += *child->GetName() ? child->GetName() : child->GetTypeName();
+        if (child->GetChildCount()) text += "(" + Bones(*child) + ")";
+    }
+    return text;
+}
+
+class ModelPrefabs : public ModelDocTest {
+protected:
+    TestWorkspace m_Workspace{
+        {"content/village/models/leg.kmdl", ModelText(R"({ _class = "Skeleton" children = [
+            { _class = "Bone" name = "hip" children = [ { _class = "Bone" name = "knee" } ] } ] })")},
+        {"content/village/models/arm.kmdl",
+         ModelText(R"({ _class = "Skeleton" children = [ { _class = "Bone" name = "hand" } ] })")},
+        {"content/village/models/loop.kmdl", ModelText(R"({ _class = "Bone" name = "own" },
+            { _class = "Prefab" target_file = "models/loop.kmdl" })")}};
+    CModelDoc m_Document;
+
+    CModelDocPrefab& AddPrefab(const char* file) {
+        m_Document.BeginUndoGroup("Add a prefab");
+        auto& prefab = *m_Document.Create<CModelDocPrefab>("", m_Document.FindSingletonNode("PrefabList"));
+        m_Document.BeginUndoGroup("Choose its file");
+        prefab.SetTargetFile(file);
+        return prefab;
+    }
+    const CModelDoc& File(int index) { return *m_Document.GetChildDocuments()->GetDocuments()[index]->m_pDocument; }
+};
+
+TEST_F(ModelPrefabs, ShowTheNodesOfTheirFile) {
+    CModelDocPrefab& prefab = AddPrefab("models\\LEG.kmdl ");
+    EXPECT_EQ(prefab.m_TargetFile, "models/LEG.kmdl");
+    EXPECT_EQ(Bones(prefab), "hip(knee)");
+    EXPECT_EQ(SaveModelText(m_Document).find("hip"), std::string::npos) << "they stay in their file";
+    CUtlString text;
+    prefab.GetDisplayText(&text, 0);
+    EXPECT_EQ(text, "Prefab [LEG]");
+
+    prefab.SetTargetFile("models/arm.kmdl");
+    EXPECT_EQ(Bones(prefab), "hand");
+    prefab.SetTargetFile("models/missing.kmdl");
+    EXPECT_EQ(Bones(prefab), "");
+
+    const std::unique_ptr<CModelDoc> copy = [&] {
+        prefab.SetTargetFile("models/leg.kmdl");
+        return m_Document.Clone(MODELDOC_NO_UNDO);
+    }();
+    EXPECT_EQ(Bones(*copy->FindSingletonNode("PrefabList")->GetChild(0)), "hip(knee)");
+}
+
+TEST_F(ModelPrefabs, FollowEveryChangeOfTheirFile) {
+    CModelDocPrefab &first = AddPrefab("models/leg.kmdl"), &second = AddPrefab("models/leg.kmdl");
+    CModelDoc& leg = const_cast<CModelDoc&>(File(0));
+    CModelDocNode* knee = leg.FindNodeByName(NAMES_BONE, "knee");
+    leg.CreateNode("Bone", "foot", knee);
+    EXPECT_EQ(Bones(first), "hip(knee(foot))");
+    EXPECT_EQ(Bones(second), "hip(knee(foot))");
+    leg.MoveNode(leg.FindNodeByName(NAMES_BONE, "foot"), knee->GetParent());
+    EXPECT_EQ(Bones(first), "hip(knee foot)");
+    knee->GetParent()->ReorderChild(knee, 1, false);
+    EXPECT_EQ(Bones(first), "hip(foot knee)");
+    // What is made below a prefab belongs to the file.
+    m_Document.CreateNode("Bone", "toe", first.GetChild(0));
+    EXPECT_EQ(Bones(second), "hip(foot knee toe)");
+    leg.DeleteNode(knee);
+    EXPECT_EQ(Bones(second), "hip(foot toe)");
+}
+
+TEST_F(ModelPrefabs, ComeBackWithUndo) {
+    AddPrefab("models/leg.kmdl");
+    ASSERT_TRUE(m_Document.LoadFromText(SaveModelText(m_Document)));
+    auto& prefab = dynamic_cast<CModelDocPrefab&>(*m_Document.FindSingletonNode("PrefabList")->GetChild(0));
+    m_Document.BeginUndoGroup("Another file");
+    prefab.SetTargetFile("models/arm.kmdl");
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_TRUE(m_Document.Undo());
+        EXPECT_EQ(Bones(prefab), "hip(knee)");
+        EXPECT_TRUE(prefab.GetChild(0)->IsLinked());
+        EXPECT_TRUE(m_Document.Redo());
+        EXPECT_EQ(Bones(prefab), "hand");
+        EXPECT_TRUE(prefab.GetChild(0)->IsLinked());
+    }
+    m_Document.BeginUndoGroup("Delete");
+    m_Document.DeleteNode(&prefab);
+    EXPECT_TRUE(m_Document.Undo());
+    EXPECT_EQ(Bones(*m_Document.FindSingletonNode("PrefabList")), "Prefab(hand)");
+    while (m_Document.Undo()) {
+    }
+    EXPECT_EQ(Bones(*m_Document.FindSingletonNode("PrefabList")), "Prefab(hip(knee))");
+    AddPrefab("models/leg.kmdl");
+    while (m_Document.Undo()) {
+    }
+    EXPECT_EQ(Bones(*m_Document.FindSingletonNode("PrefabList")), "Prefab(hip(knee))");
+}
+
+TEST_F(ModelPrefabs, ShowAFileOnceThatLeadsBackToItself) {
+    EXPECT_EQ(Bones(AddPrefab("models/loop.kmdl")), "own Prefab");
+}
+
+TEST_F(ModelPrefabs, BecomeOrdinaryNodesOfTheCompiledModel) {
+    AddPrefab("models/leg.kmdl");
+    CModelDocPrefab& second = AddPrefab("models/arm.kmdl");
+    CModelDocNode* skeleton = m_Document.FindSingletonNode("Skeleton");
+    m_Document.Create<CModelDocBone>("hand", skeleton, CREATE_EXACT_NAME)->SetOrigin({1, 0, 0});
+    TestCompile compile;
+    for (CModelDocNode* prefab : {m_Document.FindSingletonNode("PrefabList")->GetChild(0), (CModelDocNode*)&second})
+        EXPECT_EQ(prefab->PrepareCompile(compile, compile.out), MODELDOC_COMPILE_PRODUCED);
+    EXPECT_EQ(Bones(*skeleton), "hand hip(knee)") << "the model has its own hand";
+    EXPECT_FALSE(m_Document.FindNodeByName(NAMES_BONE, "knee")->IsLinked());
+    EXPECT_EQ(compile.out.m_Dependencies, (CUtlVector<CUtlString>{"models/leg.kmdl", "models/arm.kmdl"}));
+    EXPECT_EQ(compile.out.m_Name, "arm");
+}
+
+} // namespace

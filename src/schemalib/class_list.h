@@ -1,0 +1,43 @@
+#pragma once
+// The classes and enumerations of a module, in the order in which the module registers them.
+//
+// The list is a file of its own, for example modellib/classes.inc:
+//
+//     ENUM_ROW(PieceShape_t)
+//     ROW(CGameDataNode)
+//     ROW(CBreakPiece)
+//
+// One source file of the module turns it into a ClassList:
+//
+//     #define CLASS_LIST g_ModelLibClasses
+//     #define CLASS_LIST_FILE "modellib/classes.inc"
+//     #include "schemalib/make_class_list.h"
+//
+// The list names the classes without their headers. A row without its class is an error when the program is linked.
+
+#include "schemalib/decl.h"
+
+#include <string_view>
+
+struct ClassListRow {
+    const char* name = nullptr;
+    const ClassInfo* const* info = nullptr;
+
+    const ClassInfo* Get() const { return info ? *info : nullptr; } // null when the class isn't there
+};
+
+struct EnumListRow {
+    const char* name = nullptr;
+    const EnumInfo* info = nullptr; // null when the enumeration isn't there
+};
+
+struct ClassList {
+    std::span<const ClassListRow> classes;
+    std::span<const EnumListRow> enums;
+};
+
+// Makes the classes known by name: documents name the classes of what pointers hold. Doing it twice changes nothing.
+void RegisterClasses(const ClassList& list);
+
+// The class of that name, as documents write it: `base` itself or a registered class that derives from it; else null.
+const ClassInfo* FindClass(std::string_view name, const ClassInfo& base);

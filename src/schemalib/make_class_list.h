@@ -1,0 +1,45 @@
+// Defines `const ClassList CLASS_LIST` from the rows of CLASS_LIST_FILE: see class_list.h. No #pragma once: a source
+// file may make several. With ONLY_LINKED_CLASSES defined, rows of classes that aren't in the program stay empty: for
+// tests that link some modules of a family.
+
+#include "schemalib/class_list.h"
+
+#ifdef ONLY_LINKED_CLASSES
+#define CLASS_LIST_REFERENCE [[gnu::weak]]
+#else
+#define CLASS_LIST_REFERENCE
+#endif
+#define CLASS_LIST_JOIN_(a, b) a##b
+#define CLASS_LIST_JOIN(a, b) CLASS_LIST_JOIN_(a, b)
+
+#define ROW(Class) CLASS_LIST_REFERENCE extern const ClassInfo* const classInfo_##Class;
+#define ENUM_ROW(Enum) CLASS_LIST_REFERENCE extern const EnumInfo enumInfo_##Enum;
+#include CLASS_LIST_FILE
+#undef ROW
+#undef ENUM_ROW
+
+// An empty row at the end, since there are no empty arrays.
+static constinit const ClassListRow CLASS_LIST_JOIN(classRows_, CLASS_LIST)[] = {
+#define ROW(Class) {#Class, &classInfo_##Class},
+#define ENUM_ROW(Enum)
+#include CLASS_LIST_FILE
+#undef ROW
+#undef ENUM_ROW
+    {}};
+
+static constinit const EnumListRow CLASS_LIST_JOIN(enumRows_, CLASS_LIST)[] = {
+#define ROW(Class)
+#define ENUM_ROW(Enum) {#Enum, &enumInfo_##Enum},
+#include CLASS_LIST_FILE
+#undef ROW
+#undef ENUM_ROW
+    {}};
+
+extern const ClassList CLASS_LIST;
+constinit const ClassList CLASS_LIST{
+    {CLASS_LIST_JOIN(classRows_, CLASS_LIST), std::size(CLASS_LIST_JOIN(classRows_, CLASS_LIST)) - 1},
+    {CLASS_LIST_JOIN(enumRows_, CLASS_LIST), std::size(CLASS_LIST_JOIN(enumRows_, CLASS_LIST)) - 1}};
+
+#undef CLASS_LIST
+#undef CLASS_LIST_FILE
+#undef CLASS_LIST_REFERENCE
