@@ -21,8 +21,8 @@ endif()
 
 # ./dev has ccache start each compiler through job_slot; links go through it here.
 set(CMAKE_CXX_LINKER_LAUNCHER ${CMAKE_BINARY_DIR}/job_slot)
-set(CMAKE_C_COMPILER_LAUNCHER ccache)
-set(CMAKE_CXX_COMPILER_LAUNCHER ccache)
+set(CMAKE_C_COMPILER_LAUNCHER ${CMAKE_BINARY_DIR}/job_slot -1 ccache)
+set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_BINARY_DIR}/job_slot -1 ccache)
 
 # Headers that are parsed once instead of in every source file. Sources still include what they use.
 function(shiftwell_precompile name)

@@ -3,11 +3,15 @@
 // lock, which ends with the command however that ends.
 //
 //   JOB_SLOTS=FOLDER job_slot COMMAND…      FOLDER holds the lock files; without it nobody waits
+//   JOB_SLOTS=FOLDER job_slot -1 COMMAND…   waits for no place, but for other builds that make the same "-o FILE": the
+//                                           compiler's cache then has it already
 
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <fcntl.h>
 #include <string>
+#include <string_view>
 #include <sys/file.h>
 #include <unistd.h>
 
@@ -30,13 +34,30 @@ static void WaitForPlace(const std::string& folder) {
     close(queue);
 }
 
+static void WaitForSameOutput(const std::string& folder, char** arguments) {
+    for (; *arguments; ++arguments)
+        if (!strcmp(*arguments, "-o") && arguments[1]) {
+            const size_t file = std::hash<std::string_view>()(arguments[1]) % 4096;
+            flock(OpenLock(folder + "/output" + std::to_string(file)), LOCK_EX);
+            return;
+        }
+}
+
 int main(int argc, char** argv) {
-    if (argc < 2) {
-        fputs("usage: JOB_SLOTS=FOLDER job_slot COMMAND...\n", stderr);
+    char** command = argv + 1;
+    const bool isOnce = argc > 1 && !strcmp(*command, "-1");
+    if (isOnce) ++command;
+    if (!*command) {
+        fputs("usage: JOB_SLOTS=FOLDER job_slot [-1] COMMAND...\n", stderr);
         return 2;
     }
-    if (const char* folder = getenv("JOB_SLOTS")) WaitForPlace(folder);
-    execvp(argv[1], argv + 1);
-    perror(argv[1]);
+    if (const char* folder = getenv("JOB_SLOTS")) {
+        if (isOnce)
+            WaitForSameOutput(folder, command);
+        else
+            WaitForPlace(folder);
+    }
+    execvp(*command, command);
+    perror(*command);
     return 127;
 }
