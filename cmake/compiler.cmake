@@ -44,3 +44,4 @@ shiftwell_precompile(platform_headers ${std_headers})
 shiftwell_precompile(module_headers ${common_headers})
 shiftwell_precompile(test_headers <gtest/gtest.h> ${common_headers})
 target_link_libraries(test_headers PRIVATE GTest::gtest)
+target_compile_options(test_headers PRIVATE -O1) # as tests have it

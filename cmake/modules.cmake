@@ -70,6 +70,7 @@ function(shiftwell_add kind name)
     endif()
     if(kind STREQUAL test)
         target_precompile_headers(${name} REUSE_FROM test_headers)
+        target_compile_options(${name} PRIVATE -O1) # compiled more often than run
     elseif(CMAKE_CURRENT_SOURCE_DIR MATCHES "^${CMAKE_SOURCE_DIR}/platform/")
         target_precompile_headers(${name} REUSE_FROM platform_headers)
     else()
