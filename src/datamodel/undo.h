@@ -9,7 +9,9 @@
 #include "morv0/symbols.h"
 #include "morv0/vector.h"
 
+#include <climits>
 #include <cstdint>
+#include <deque>
 #include <memory>
 #include <string>
 #include <utility>
@@ -31,9 +33,31 @@ public:
     bool IsEndOfStream() const { return m_bEndOfStream; }
 
 private:
+    friend class CHistory;
     friend class CUndoManager;
     CUtlSymbolLarge m_UndoDesc, m_RedoDesc;
     bool m_bEndOfStream = false;
+};
+
+// The steps of a document that is undone apart from others: CUndoManager::SetActiveHistory. They go with it.
+class CHistory {
+public:
+    explicit CHistory(int maxSteps = INT_MAX) : m_nMaxSteps(maxSteps) {}
+    CHistory(const CHistory&) = delete;
+    ~CHistory();
+
+    bool HasUndoData() const { return !m_UndoStack.empty(); }
+    bool HasRedoData() const { return !m_RedoStack.empty(); }
+    int GetUndoStepCount() const { return m_nUndoSteps; }
+    void SetMaxSteps(int maxSteps) { m_nMaxSteps = maxSteps, ForgetOldSteps(); }
+
+private:
+    friend class CUndoManager;
+    using Stack = std::deque<std::unique_ptr<IUndoElement>>;
+    void ForgetOldSteps();
+
+    Stack m_UndoStack, m_RedoStack; // the last to be undone or redone is at the end
+    int m_nMaxSteps, m_nUndoSteps = 0;
 };
 
 struct UndoInfo_t {
@@ -79,10 +103,15 @@ public:
 
     void Undo();
     void Redo();
-    bool HasUndoData() const { return !m_UndoStack.empty(); }
-    bool HasRedoData() const { return !m_RedoStack.empty(); }
+    bool HasUndoData() const { return m_pHistory->HasUndoData(); }
+    bool HasRedoData() const { return m_pHistory->HasRedoData(); }
     void WipeUndo(); // and redo
     void WipeRedo();
+
+    // Whose steps are undone from now on, and recorded from the next step on. Null: the data model's own, for all
+    // elements that belong to no document with a history.
+    void SetActiveHistory(CHistory* history);
+    CHistory* GetActiveHistory() const { return m_pHistory == &m_OwnHistory ? nullptr : m_pHistory; }
 
     // --- Recording ---
 
@@ -98,11 +127,11 @@ public:
 
     // --- For menus and histories ---
 
-    const char* GetUndoDesc() const { return HasUndoData() ? m_UndoStack.back()->GetUndoDesc() : ""; }
-    const char* GetRedoDesc() const { return HasRedoData() ? m_RedoStack.back()->GetRedoDesc() : ""; }
+    const char* GetUndoDesc() const { return HasUndoData() ? m_pHistory->m_UndoStack.back()->GetUndoDesc() : ""; }
+    const char* GetRedoDesc() const { return HasRedoData() ? m_pHistory->m_RedoStack.back()->GetRedoDesc() : ""; }
     void GetUndoInfo(CUtlVector<UndoInfo_t>& out) const; // appends the changes, newest first
-    int GetUndoRecordCount() const { return int(m_UndoStack.size()); }
-    IUndoElement* GetUndoRecord(int index) const { return m_UndoStack[index].get(); } // 0 is the oldest
+    int GetUndoRecordCount() const { return int(m_pHistory->m_UndoStack.size()); }
+    IUndoElement* GetUndoRecord(int index) const { return m_pHistory->m_UndoStack[index].get(); } // 0 is the oldest
     void TraceUndo(bool trace) { m_bTrace = trace; }
     void AddUndoStateListener(IDmUndoStateListener* listener);
     void RemoveUndoStateListener(IDmUndoStateListener* listener);
@@ -119,15 +148,18 @@ public:
     bool IsSuppressingNotify() const { return m_bSuppressNotify; }
 
 private:
-    using Stack = std::vector<std::unique_ptr<IUndoElement>>;
+    friend class CHistory;
+    using Stack = CHistory::Stack;
 
     [[gnu::format(printf, 2, 3)]] void Trace(const char* format, ...) const;
     bool CloseGroup(bool joinChain);
-    void MoveStep(Stack& from, Stack& to, bool undo);
+    void MoveStep(bool undo);
     void Wipe(Stack& stack, const char* name);
     void NotifyUndoStateListeners();
 
-    Stack m_UndoStack, m_RedoStack; // the last to be undone or redone is at the end
+    CHistory m_OwnHistory;
+    CHistory* m_pHistory = &m_OwnHistory;   // the active one
+    CHistory* m_pRecording = &m_OwnHistory; // that of the last step, or the open one
     CUtlVector<IDmNotify*> m_NotifyListeners;
     CUtlVector<IDmUndoStateListener*> m_StateListeners;
     int m_nDepth = 0, m_nNotifyDepth = 0, m_nItemsInGroup = 0;

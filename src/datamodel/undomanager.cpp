@@ -15,6 +15,36 @@ void CUndoManager::Trace(const char* format, ...) const {
     va_end(arguments);
 }
 
+// --- Histories ------------------------------------------------------------------------------------------
+
+CHistory::~CHistory() {
+    CUndoManager& manager = *g_pDataModel;
+    if (manager.m_pHistory == this) manager.SetActiveHistory(nullptr);
+    if (manager.m_pRecording == this) {
+        manager.m_pRecording = &manager.m_OwnHistory;
+        manager.m_bGroupStarts = true; // what is left of an open step doesn't join a step of others
+    }
+    manager.Wipe(m_UndoStack, "WipeUndo");
+    manager.Wipe(m_RedoStack, "WipeRedo");
+    g_pDataModel->RequestOrphanSearch();
+}
+
+void CHistory::ForgetOldSteps() {
+    Stack old;
+    for (; m_nUndoSteps > std::max(m_nMaxSteps, 1); --m_nUndoSteps) do {
+            old.push_back(std::move(m_UndoStack.front()));
+            m_UndoStack.pop_front();
+        } while (!m_UndoStack.front()->m_bEndOfStream);
+    if (old.empty()) return;
+    g_pDataModel->Wipe(old, "WipeUndo");
+    g_pDataModel->RequestOrphanSearch();
+}
+
+void CUndoManager::SetActiveHistory(CHistory* history) {
+    m_pHistory = history ? history : &m_OwnHistory;
+    NotifyUndoStateListeners();
+}
+
 // --- Steps ----------------------------------------------------------------------------------------------
 
 void CUndoManager::PushUndo(const char* undoDesc, const char* redoDesc, int chainId) {
@@ -22,6 +52,7 @@ void CUndoManager::PushUndo(const char* undoDesc, const char* redoDesc, int chai
     Trace("[%d] Pushing undo '%s'\n", m_nDepth + 1, undoDesc);
     if (m_nDepth++ > 0) return;
     ++m_nStep;
+    if (std::exchange(m_pRecording, m_pHistory) != m_pHistory) m_nChainId = 0;
     m_nPreviousChainId = std::exchange(m_nChainId, chainId);
     m_UndoDesc = g_pDataModel->GetSymbol(undoDesc);
     m_RedoDesc = redoDesc ? g_pDataModel->GetSymbol(redoDesc) : m_UndoDesc;
@@ -34,27 +65,32 @@ bool CUndoManager::CloseGroup(bool joinChain) {
     if (!m_bEnabled || m_nDepth == 0) return false;
     Trace("[%d] Popping undo '%s'\n", m_nDepth, m_UndoDesc.String());
     if (--m_nDepth > 0 || std::exchange(m_nItemsInGroup, 0) == 0) return false;
-    WipeRedo();
-    if (joinChain && m_nChainId != 0 && m_nChainId == m_nPreviousChainId) {
+    Wipe(m_pRecording->m_RedoStack, "WipeRedo");
+    if (joinChain && m_nChainId != 0 && m_nChainId == m_nPreviousChainId && m_pRecording->m_nUndoSteps > 1) {
+        const Stack& undo = m_pRecording->m_UndoStack;
         const auto first = std::ranges::find_if(
-            m_UndoStack.rbegin(), m_UndoStack.rend(), [](const auto& element) { return element->m_bEndOfStream; });
-        if (first != m_UndoStack.rend()) (*first)->m_bEndOfStream = false;
+            undo.rbegin(), undo.rend(), [](const auto& element) { return element->m_bEndOfStream; });
+        (*first)->m_bEndOfStream = false;
+        --m_pRecording->m_nUndoSteps;
     }
     return true;
 }
 
 bool CUndoManager::PopUndo() {
-    const bool ended = CloseGroup(true);
-    if (ended) NotifyUndoStateListeners();
-    return ended;
+    if (!CloseGroup(true)) return false;
+    m_pRecording->ForgetOldSteps();
+    NotifyUndoStateListeners();
+    return true;
 }
 
 bool CUndoManager::AbortUndoableOperation() {
     Trace("[%d] Aborting undo '%s'\n", m_nDepth, m_UndoDesc.String());
     // The step stays apart from the one before it, which must not be taken back as well.
     if (!CloseGroup(false)) return false;
+    CHistory* active = std::exchange(m_pHistory, m_pRecording);
     Undo();
     WipeRedo();
+    m_pHistory = active;
     return true;
 }
 
@@ -69,22 +105,30 @@ void CUndoManager::AddUndoElement(std::unique_ptr<IUndoElement> element) {
         Warning("%s was made outside every undo scope and is a step of its own.\n", element->GetDesc());
         m_UndoDesc = m_RedoDesc = g_pDataModel->GetSymbol(element->GetDesc());
         m_bGroupStarts = true;
+        m_pRecording = m_pHistory;
         ResetChain(); // later steps don't join what is before it
     } else {
         ++m_nItemsInGroup;
     }
-    WipeRedo();
+    CHistory& history = *m_pRecording;
+    Wipe(history.m_RedoStack, "WipeRedo");
     Trace("AddUndoElement '%s'\n", element->GetDesc());
     element->m_UndoDesc = m_UndoDesc;
     element->m_RedoDesc = m_RedoDesc;
     element->m_bEndOfStream = std::exchange(m_bGroupStarts, false);
-    m_UndoStack.push_back(std::move(element));
-    if (isStep) NotifyUndoStateListeners();
+    history.m_nUndoSteps += element->m_bEndOfStream;
+    history.m_UndoStack.push_back(std::move(element));
+    if (!isStep) return;
+    history.ForgetOldSteps();
+    NotifyUndoStateListeners();
 }
 
 // --- Undo and redo --------------------------------------------------------------------------------------
 
-void CUndoManager::MoveStep(Stack& from, Stack& to, bool undo) {
+void CUndoManager::MoveStep(bool undo) {
+    CHistory& history = *m_pHistory;
+    Stack& from = undo ? history.m_UndoStack : history.m_RedoStack;
+    Stack& to = undo ? history.m_RedoStack : history.m_UndoStack;
     if (from.empty()) return;
     {
         const CDisableUndo disableUndo; // also while the changed elements are resolved
@@ -102,14 +146,15 @@ void CUndoManager::MoveStep(Stack& from, Stack& to, bool undo) {
             to.push_back(std::move(element));
         }
         Trace("======\n\n");
+        history.m_nUndoSteps += undo ? -1 : 1;
         m_bUndoing = false;
         ResetChain();
     }
     NotifyUndoStateListeners();
 }
 
-void CUndoManager::Undo() { MoveStep(m_UndoStack, m_RedoStack, true); }
-void CUndoManager::Redo() { MoveStep(m_RedoStack, m_UndoStack, false); }
+void CUndoManager::Undo() { MoveStep(true); }
+void CUndoManager::Redo() { MoveStep(false); }
 
 // Oldest changes first: what a later one hides or keeps goes last.
 void CUndoManager::Wipe(Stack& stack, const char* name) {
@@ -122,17 +167,19 @@ void CUndoManager::Wipe(Stack& stack, const char* name) {
 }
 
 void CUndoManager::WipeUndo() {
-    Wipe(m_UndoStack, "WipeUndo");
+    Wipe(m_pHistory->m_UndoStack, "WipeUndo");
+    m_pHistory->m_nUndoSteps = 0;
     ResetChain();
     WipeRedo();
     g_pDataModel->RequestOrphanSearch();
 }
 
-void CUndoManager::WipeRedo() { Wipe(m_RedoStack, "WipeRedo"); }
+void CUndoManager::WipeRedo() { Wipe(m_pHistory->m_RedoStack, "WipeRedo"); }
 
 void CUndoManager::GetUndoInfo(CUtlVector<UndoInfo_t>& out) const {
     int count = 0;
-    for (auto element = m_UndoStack.rbegin(); element != m_UndoStack.rend(); ++element) {
+    const Stack& undo = m_pHistory->m_UndoStack;
+    for (auto element = undo.rbegin(); element != undo.rend(); ++element) {
         const IUndoElement& change = **element;
         ++count;
         out.push_back({change.m_bEndOfStream,

@@ -106,3 +106,44 @@ TEST_F(DataModelTest, ListenersHearOfAllChangesOnce) {
     g_pDataModel->RemoveNotifyListener(&listener);
     g_pDataModel->RemoveUndoStateListener(&listener);
 }
+
+TEST_F(DataModelTest, EachHistoryHasItsOwnSteps) {
+    const auto set = [this](float size, int chainId = 0) {
+        const CUndoScope undo("set", nullptr, chainId);
+        m_pRoot->m_flSize = size;
+    };
+    CTestNode* other = Create("other");
+    const CDmStrongRef keepsOther(other->GetHandle());
+    g_pDataModel->WipeUndo();
+    set(1);
+    auto a = std::make_unique<CHistory>();
+    CHistory b(3);
+    g_pDataModel->SetActiveHistory(a.get());
+    EXPECT_FALSE(g_pDataModel->HasUndoData());
+    set(2, 7);
+    {
+        const CUndoScope undo("a step stays where it began");
+        g_pDataModel->SetActiveHistory(&b);
+        m_pRoot->m_flSize = 3;
+    }
+    for (const float size : {1, 2, 3, 4, 5}) {
+        const CUndoScope undo("set", nullptr, size == 1 ? 7 : 0);
+        other->m_flSize = size;
+    }
+    EXPECT_EQ(b.GetUndoStepCount(), 3);
+    while (g_pDataModel->HasUndoData()) g_pDataModel->Undo();
+    EXPECT_EQ(other->m_flSize, 2) << "older steps are forgotten";
+    EXPECT_EQ(m_pRoot->m_flSize, 3);
+    g_pDataModel->Redo();
+    EXPECT_EQ(other->m_flSize, 3);
+    EXPECT_EQ(b.GetUndoStepCount(), 1);
+
+    g_pDataModel->SetActiveHistory(a.get());
+    EXPECT_EQ(a->GetUndoStepCount(), 2);
+    g_pDataModel->Undo();
+    EXPECT_EQ(m_pRoot->m_flSize, 2);
+    a.reset();
+    EXPECT_FALSE(g_pDataModel->GetActiveHistory());
+    g_pDataModel->Undo();
+    EXPECT_EQ(m_pRoot->m_flSize, 2.5f) << "the data model's own step";
+}
