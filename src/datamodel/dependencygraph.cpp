@@ -1,12 +1,10 @@
 #include "datamodel/dependencygraph.h"
 
-#include "datamodel/attribute.h"
-
 #include <algorithm>
 
 int CDependencyGraph::FindAttribute(CDmAttribute* attribute) {
-    const auto [found, isNew] = m_AttributeNodes.try_emplace(attribute, int(m_Attributes.size()));
-    if (isNew) m_Attributes.push_back({attribute, {}, false});
+    const auto [found, isNew] = m_AttributeNodes.try_emplace(attribute->GetHandle(), int(m_Attributes.size()));
+    if (isNew) m_Attributes.push_back({attribute->GetHandle(), {}, false});
     return found->second;
 }
 
@@ -16,13 +14,14 @@ void CDependencyGraph::Reset(std::span<IDmeOperator* const> operators) {
     m_AttributeNodes.clear();
     m_Sorted.clear();
     for (IDmeOperator* op : operators) {
-        if (!op) continue;
+        const auto* element = dynamic_cast<const CDmElement*>(op);
+        if (!element) continue;
         CUtlVector<CDmAttribute*> inputs, outputs;
         op->GetInputAttributes(inputs);
         op->GetOutputAttributes(outputs);
         for (CDmAttribute* input : inputs)
             m_Attributes[FindAttribute(input)].readers.push_back(int(m_Operators.size()));
-        OperatorNode node{op, {}};
+        OperatorNode node{element->GetHandle(), {}};
         for (CDmAttribute* output : outputs) {
             node.outputs.push_back(FindAttribute(output));
             m_Attributes[node.outputs.back()].isOutput = true;
@@ -39,14 +38,17 @@ bool CDependencyGraph::SelectAndSortOperators() {
         isSelected[node] = true;
     };
     for (int node = 0; node < int(m_Operators.size()); ++node) {
-        if (!m_Operators[node].op->IsDirty()) continue;
-        m_Operators[node].op->ClearDirty();
+        IDmeOperator* op = GetOperator(m_Operators[node].op);
+        if (!op || !op->IsDirty()) continue;
+        op->ClearDirty();
         select(node);
     }
     for (const AttributeNode& node : m_Attributes) {
-        if (!node.isOutput && node.attribute->IsFlagSet(DMATTRIBUTE_CHANGED_FOR_OPERATORS))
+        CDmAttribute* attribute = g_pDataModel->GetAttribute(node.attribute);
+        if (!attribute) continue;
+        if (!node.isOutput && attribute->IsFlagSet(DMATTRIBUTE_CHANGED_FOR_OPERATORS))
             std::ranges::for_each(node.readers, select);
-        node.attribute->RemoveFlag(DMATTRIBUTE_CHANGED_FOR_OPERATORS);
+        attribute->RemoveFlag(DMATTRIBUTE_CHANGED_FOR_OPERATORS);
     }
 
     // Depth first, without recursion since rigs are long chains. An operator is done after all that read its results,
@@ -74,6 +76,14 @@ bool CDependencyGraph::SelectAndSortOperators() {
         std::reverse(open.begin() + first, open.end());
     }
     std::ranges::reverse(m_Sorted);
-    for (int i = 0; i < int(m_Sorted.size()); ++i) m_Sorted[i]->SetSortKey(i);
+    int place = 0;
+    for (IDmeOperator* op : GetSortedOperators()) op->SetSortKey(place++);
     return !hasCycle;
+}
+
+std::vector<IDmeOperator*> CDependencyGraph::GetSortedOperators() const {
+    std::vector<IDmeOperator*> operators;
+    for (const DmElementHandle_t handle : m_Sorted)
+        if (IDmeOperator* op = GetOperator(handle)) operators.push_back(op);
+    return operators;
 }

@@ -66,6 +66,7 @@ void CDmElement::LinkAttribute(CDmAttribute* attribute) {
     g_pDataModel->AddNotifyFlags(DMNOTIFY_STRUCTURE);
     ReportEvent(DMEVENT_ATTRIBUTE_ADDED,
                 [&](IDmElementListener& listener) { listener.OnAttributeAdded(this, attribute); });
+    if (m_bCallbacks && !attribute->IsFlagSet(DMATTRIBUTE_EXTERNAL)) OnAttributeAdded(attribute);
 }
 
 bool CDmElement::UnlinkAttribute(CDmAttribute* attribute) {
@@ -77,6 +78,7 @@ bool CDmElement::UnlinkAttribute(CDmAttribute* attribute) {
     MarkDirty();
     NotifyChange(DMCHANGE_STRUCTURE | DMCHANGE_VALUE);
     g_pDataModel->AddNotifyFlags(DMNOTIFY_STRUCTURE);
+    if (m_bCallbacks) OnAttributeRemoved(attribute);
     return true;
 }
 
@@ -137,22 +139,26 @@ void CDmElement::SetValueFromString(TextView name, TextView text) {
 }
 
 CUndoAttributeAddRemove::~CUndoAttributeAddRemove() {
-    if (m_bOwnsAttribute) CDmAttribute::Destroy(m_pAttribute);
+    if (m_pAttribute) CDmAttribute::Destroy(m_pAttribute);
 }
 
+// The element may have been read again since, and have another attribute of that name or none.
 void CUndoAttributeAddRemove::SetAttributePresent(bool present) {
     CDmElement* owner = g_pDataModel->GetElement(m_hOwner);
-    if (!owner || present != m_bOwnsAttribute) return;
-    if (present) {
+    if (!owner || present != bool(m_pAttribute)) return;
+    CDmAttribute* attribute = owner->GetAttribute(m_Name);
+    if (present && !attribute) {
         owner->MarkDirty();
-        owner->LinkAttribute(m_pAttribute);
+        m_pAttribute->m_pOwner = owner;
+        owner->LinkAttribute(std::exchange(m_pAttribute, nullptr));
         m_KeptReferences.clear();
-    } else {
-        KeepReferences();
-        owner->UnlinkAttribute(m_pAttribute);
-        m_pAttribute->ReleaseHandle();
+    } else if (!present && attribute && !attribute->IsFlagSet(DMATTRIBUTE_EXTERNAL)) {
+        owner->ReportEvent(DMEVENT_ATTRIBUTE_REMOVED,
+                           [&](IDmElementListener& listener) { listener.OnAttributeRemoved(owner, attribute); });
+        Keep(*attribute);
+        owner->UnlinkAttribute(attribute);
+        attribute->ReleaseHandle();
     }
-    m_bOwnsAttribute = !present;
 }
 
 // --- Listeners ------------------------------------------------------------------------------------------
@@ -160,13 +166,13 @@ void CUndoAttributeAddRemove::SetAttributePresent(bool present) {
 struct CDmElement::Listener {
     IDmElementListener* listener;
     uint32_t events;
-    const CDmAttribute* attribute; // whose changes it hears of
+    DmAttributeHandle_t attribute; // whose changes it hears of
     bool attributeChanged = false;
 };
 
 void CDmElement::AddListener(IDmElementListener* listener, uint32_t events, CDmAttribute* attribute) {
     if (!m_pListeners) m_pListeners = std::make_unique<std::vector<Listener>>();
-    m_pListeners->push_back({listener, events, attribute});
+    m_pListeners->push_back({listener, events, attribute ? attribute->GetHandle() : DmAttributeHandle_t()});
     if (attribute) attribute->AddFlag(DMATTRIBUTE_HAS_LISTENERS);
 }
 
@@ -195,7 +201,7 @@ void CDmElement::NotifyDeleted() {
 
 void CDmElement::OnAttributeAboutToChange(CDmAttribute* attribute) {
     if (!m_pListeners || g_pDataModel->IsSuppressingNotify()) return;
-    for (Listener& entry : *m_pListeners) entry.attributeChanged |= entry.attribute == attribute;
+    for (Listener& entry : *m_pListeners) entry.attributeChanged |= entry.attribute == attribute->GetHandle();
 }
 
 void CDmElement::ReportChanges() {
@@ -209,8 +215,9 @@ void CDmElement::ReportChanges() {
         if (wanted && (kinds & wanted) == wanted) entry.listener->OnElementChanged(this, kinds);
     });
     CallListeners(listeners, [&](const Listener& entry) {
-        if (entry.attributeChanged && entry.events & DMEVENT_ATTRIBUTE_CHANGED)
-            entry.listener->OnAttributeChanged(this, const_cast<CDmAttribute*>(entry.attribute));
+        if (!entry.attributeChanged || !(entry.events & DMEVENT_ATTRIBUTE_CHANGED)) return;
+        if (CDmAttribute* attribute = g_pDataModel->GetAttribute(entry.attribute))
+            entry.listener->OnAttributeChanged(this, attribute);
     });
 }
 

@@ -66,6 +66,9 @@ public:
     virtual void OnAttributeChanged(CDmAttribute* /*attribute*/) {}
     virtual void OnAttributeArrayElementAdded(CDmAttribute* /*attribute*/, int /*first*/, int /*last*/) {}
     virtual void OnAttributeArrayElementRemoved(CDmAttribute* /*attribute*/, int /*first*/, int /*last*/) {} // before
+    // An attribute that no class declares has come or gone, by undo as well. It still has its value.
+    virtual void OnAttributeAdded(CDmAttribute* /*attribute*/) {}
+    virtual void OnAttributeRemoved(CDmAttribute* /*attribute*/) {}
     virtual void Resolve() {}               // after changes, once for many
     virtual void OnElementUnserialized() {} // all attributes have been read
     virtual void PreSerialize() {}          // about to be written; must not walk elements (graph.h)

@@ -14,9 +14,7 @@ void* CDmElementFramework::QueryInterface(const char* name) { return strcmp(name
 void CDmElementFramework::Shutdown() { m_pGraph->Cleanup(); }
 
 void CDmElementFramework::SetOperators(std::span<IDmeOperator* const> operators) { m_pGraph->Reset(operators); }
-std::span<IDmeOperator* const> CDmElementFramework::GetSortedOperators() const {
-    return m_pGraph->GetSortedOperators();
-}
+std::vector<IDmeOperator*> CDmElementFramework::GetSortedOperators() const { return m_pGraph->GetSortedOperators(); }
 
 void CDmElementFramework::BeginEdit() {
     if (m_nPhase == DmFrameworkPhase_t::Edit) {

@@ -22,7 +22,7 @@ enum class DmFrameworkPhase_t : int {
     Output = 6, // nothing, until BeginEdit
 };
 
-// An element that computes attributes from others.
+// An element, too, which computes attributes from others.
 class IDmeOperator {
 public:
     virtual bool IsDirty() = 0; // has to run whether or not its inputs changed
@@ -56,7 +56,7 @@ public:
     // resolves what they changed.
     void Operate();
     void SetOperators(std::span<IDmeOperator* const> operators); // to choose from
-    std::span<IDmeOperator* const> GetSortedOperators() const;   // those that ran last
+    std::vector<IDmeOperator*> GetSortedOperators() const;       // those that ran last
 
     void AddObserver(IDmFrameworkObserver* observer) { m_Observers.push_back(observer); }
     void RemoveObserver(IDmFrameworkObserver* observer) { m_Observers.FindAndRemove(observer); }

@@ -187,17 +187,15 @@ private:
 };
 
 // An attribute that was added or removed. While it is out of its element, the record owns it.
-class CUndoAttributeAddRemove final : public IUndoElement {
+class CUndoAttributeAddRemove final : public CUndoAttributeElement {
 public:
     CUndoAttributeAddRemove(CDmAttribute& attribute, bool removed)
-        : m_pAttribute(&attribute), m_hOwner(attribute.GetOwner()->GetHandle()), m_Name(attribute.GetNameSymbol()),
-          m_bRemoved(removed), m_bOwnsAttribute(removed) {
-        if (removed) KeepReferences();
+        : CUndoAttributeElement("CUndoAttributeAddRemove", attribute), m_bRemoved(removed) {
+        if (removed) Keep(attribute);
     }
     ~CUndoAttributeAddRemove() override;
     void Undo() override { SetAttributePresent(m_bRemoved); }
     void Redo() override { SetAttributePresent(!m_bRemoved); }
-    const char* GetDesc() const override { return "CUndoAttributeAddRemove"; }
     std::string GetDescWithValue() const override {
         return CUtlString::CreateFormatted("%s(%s)", GetDesc(), m_Name.String());
     }
@@ -205,15 +203,13 @@ public:
 private:
     void SetAttributePresent(bool present);
     // The value stays in the attribute. Nobody else may hold what it refers to meanwhile.
-    void KeepReferences() {
-        const std::span<const DmElementHandle_t> references = m_pAttribute->GetReferences();
+    void Keep(CDmAttribute& attribute) {
+        m_pAttribute = &attribute;
+        const std::span<const DmElementHandle_t> references = attribute.GetReferences();
         m_KeptReferences = {references.begin(), references.end()};
     }
 
-    CDmAttribute* const m_pAttribute;
-    const DmElementHandle_t m_hOwner;
-    const CUtlSymbolLarge m_Name;
     const bool m_bRemoved;
-    bool m_bOwnsAttribute;
+    CDmAttribute* m_pAttribute = nullptr; // null while the element has it
     DmRecordedValues<DmElementHandle_t> m_KeptReferences;
 };

@@ -276,6 +276,39 @@ TEST_F(DocumentTest, ElementsWithTheSameIdAreToldApart) {
         }
 }
 
+TEST_F(DocumentTest, UndoFindsAttributesOfElementsThatWereReadAgain) {
+    const CDmStrongRef keepsRoot(m_pRoot->GetHandle());
+    for (const bool isInDocument : {false, true}) {
+        CDmElement* thing = MakeThing("thing");
+        m_pRoot->SetValue("thing", thing->GetHandle());
+        const DmElementHandle_t handle = thing->GetHandle();
+        if (isInDocument) thing->SetValue("number", 7);
+        const std::string document = Write(thing, "binary");
+        thing->RemoveAttribute("number");
+        g_pDataModel->SetUndoEnabled(true);
+        {
+            const CUndoScope undo("add");
+            thing->SetValue("number", 1);
+        }
+        {
+            const CUndoScope undo("remove");
+            thing->RemoveAttribute("number");
+        }
+        ASSERT_TRUE(Read(document, "z:/test.dmx", DmIdConflictPolicy_t::Replace));
+        thing = g_pDataModel->GetElement(handle);
+        ASSERT_TRUE(thing);
+        for (int i = 0; i < 2; ++i) {
+            while (g_pDataModel->HasUndoData()) g_pDataModel->Undo();
+            while (g_pDataModel->HasRedoData()) g_pDataModel->Redo();
+        }
+        g_pDataModel->SetUndoEnabled(false);
+        thing->SetValue("another", 2);
+        EXPECT_EQ(thing->AttributeCount(), isInDocument ? 3 : 2);
+        EXPECT_FALSE(thing->HasAttribute("missing"));
+        g_pDataModel->WipeUndo();
+    }
+}
+
 // As when two people's changes are merged.
 TEST_F(DocumentTest, TextsCanRepeatAnId) {
     constexpr const char* kDocument = R"(<!-- dmx encoding keyvalues2 4 format test 1 -->

@@ -1,16 +1,14 @@
 #include "testelements.h"
 
-namespace {
-
 // Adds its inputs up.
-class Adder : public IDmeOperator {
+class CTestAdder : public CDmElement, public IDmeOperator {
 public:
-    Adder(std::string name, std::vector<CDmAttribute*> inputs, CDmAttribute* output, std::string& log)
-        : m_Name(std::move(name)), m_Inputs(std::move(inputs)), m_pOutput(output), m_Log(log) {}
+    FIELDS(CTestAdder)
+    END_FIELDS
     bool IsDirty() override { return m_bDirty; }
     void ClearDirty() override { m_bDirty = false; }
     void Operate() override {
-        m_Log += m_Name;
+        *m_pLog += GetName();
         int sum = 1;
         for (const CDmAttribute* input : m_Inputs) sum += input->GetValue<int32_t>();
         m_pOutput->SetValue(sum);
@@ -18,24 +16,29 @@ public:
     void GetInputAttributes(CUtlVector<CDmAttribute*>& attributes) override { attributes = m_Inputs; }
     void GetOutputAttributes(CUtlVector<CDmAttribute*>& attributes) override { attributes.push_back(m_pOutput); }
     void SetSortKey(int) override {}
+
     bool m_bDirty = false;
-
-private:
-    const std::string m_Name;
-    const std::vector<CDmAttribute*> m_Inputs;
-    CDmAttribute* const m_pOutput;
-    std::string& m_Log;
+    std::vector<CDmAttribute*> m_Inputs;
+    CDmAttribute* m_pOutput = nullptr;
+    std::string* m_pLog = nullptr;
 };
-
-} // namespace
+CLASS(CTestAdder, CDmElement, .name = "TestAdder")
 
 TEST_F(DataModelTest, OperatorsRunAfterThoseWhoseResultsTheyRead) {
     const CDisableUndo disableUndo;
+    g_pDataModel->AddElementClass("TestAdder", CTestAdder::s_classInfo);
     const auto add = [&](const char* name) { return m_pRoot->CreateAttribute(name, DmAttributeType_t::Int); };
     CDmAttribute *x = add("x"), *y = add("y"), *z = add("z"), *result = add("result");
     std::string log;
-    Adder a("a", {}, x, log), b("b", {x, z}, y, log), c("c", {y}, result, log);
-    g_pDmElementFramework->SetOperators(std::vector<IDmeOperator*>{&c, &b, &a});
+    const auto make = [&](const char* name, std::vector<CDmAttribute*> inputs, CDmAttribute* output) {
+        auto* adder = Create<CTestAdder>(name);
+        adder->m_Inputs = std::move(inputs);
+        adder->m_pOutput = output;
+        adder->m_pLog = &log;
+        return adder;
+    };
+    CTestAdder *a = make("a", {}, x), *b = make("b", {x, z}, y), *c = make("c", {y}, result);
+    g_pDmElementFramework->SetOperators(std::vector<IDmeOperator*>{c, b, a});
 
     const auto run = [&] {
         log.clear();
@@ -46,7 +49,7 @@ TEST_F(DataModelTest, OperatorsRunAfterThoseWhoseResultsTheyRead) {
         return ran;
     };
     EXPECT_EQ(run(), "") << "nothing changed";
-    a.m_bDirty = true;
+    a->m_bDirty = true;
     EXPECT_EQ(run(), "abc");
     EXPECT_EQ(result->GetValue<int32_t>(), 3);
     EXPECT_EQ(run(), "");
@@ -54,10 +57,16 @@ TEST_F(DataModelTest, OperatorsRunAfterThoseWhoseResultsTheyRead) {
     EXPECT_EQ(run(), "") << "x is a result, and its operator has no reason to run";
     z->SetValue(4);
     EXPECT_EQ(run(), "bc");
+    g_pDataModel->DestroyElement(b->GetHandle());
+    m_pRoot->RemoveAttribute("x");
+    z->SetValue(5);
+    c->m_bDirty = true;
+    EXPECT_EQ(run(), "c") << "what is gone is left out";
 
-    Adder one("1", {x}, y, log), two("2", {y}, x, log);
-    g_pDmElementFramework->SetOperators(std::vector<IDmeOperator*>{&one, &two});
-    one.m_bDirty = true;
+    x = add("x");
+    CTestAdder *one = make("1", {x}, y), *two = make("2", {y}, x);
+    g_pDmElementFramework->SetOperators(std::vector<IDmeOperator*>{one, two});
+    one->m_bDirty = true;
     EXPECT_EQ(run(), "12") << "a circle is reported, and each runs once";
     g_pDmElementFramework->SetOperators({});
 }
@@ -138,4 +147,20 @@ TEST_F(DataModelTest, ReferrersHearOfChangesOfStructureOnly) {
     another->m_flSize = 3;
     ResolveChanges();
     EXPECT_EQ(listener.heard, "new3 ");
+}
+
+TEST_F(DataModelTest, NobodyHearsOfAnAttributeThatIsGone) {
+    struct Listener : IDmElementListener {
+        void OnAttributeChanged(CDmElement*, CDmAttribute* attribute) override { heard += attribute->GetName(); }
+        std::string heard;
+    } listener;
+    const CDisableUndo disableUndo;
+    m_pRoot->SetValue("number", 1);
+    m_pRoot->AddListener(&listener, DMEVENT_ATTRIBUTE_CHANGED, m_pRoot->GetAttribute("number"));
+    m_pRoot->SetValue("number", 2);
+    m_pRoot->RemoveAttribute("number");
+    m_pRoot->SetValue("another", 3); // in the same memory
+    ResolveChanges();
+    EXPECT_EQ(listener.heard, "");
+    m_pRoot->RemoveListener(&listener);
 }
