@@ -54,8 +54,8 @@ public:
     }
 
     int64_t Write(const void* data, int64_t count, FileHandle_t file) override {
-        if (!file->writer || count < 0 || !file->writer->Write({static_cast<const char*>(data), size_t(count)}))
-            return -1;
+        if (count < 0) file->writer.reset(); // gives the file up
+        if (!file->writer || !file->writer->Write({static_cast<const char*>(data), size_t(count)})) return -1;
         file->position += count;
         file->size = std::max(file->size, file->position);
         return count;
@@ -64,6 +64,7 @@ public:
     bool Close(FileHandle_t file) override {
         std::unique_ptr<OpenFile_t> owned(file);
         if (!file || file->reader) return true;
+        if (!file->writer) return false;
         const bool done = file->writer->Commit();
         return Written(done, "write", file->path, "", file->writer->Error());
     }

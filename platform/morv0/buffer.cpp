@@ -192,7 +192,10 @@ void CUtlBuffer::Put(const void* data, int64_t size) {
 
 void CUtlBuffer::PutChar(char c) {
     if (IsText()) {
-        const char previous = m_nPut > 0 && !IsReadOnly() ? m_Data[m_nPut - 1] : '\n';
+        const bool hasPrevious = m_nPut > 0 && !IsReadOnly();
+        const char previous = !hasPrevious ? '\n'
+                              : m_pStream  ? m_pStream->BytesAt(m_nPut - 1, 1)[0]
+                                           : m_Data[m_nPut - 1];
         if (previous == '\n' && c != '\n' && !(m_nFlags & NO_TABS)) {
             for (int i = 0; i < m_nTabs; ++i) Put("\t", 1);
         }

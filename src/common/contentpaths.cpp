@@ -125,12 +125,25 @@ CUtlVector<CUtlString> GetSearchPathList(const char* pathID, bool packages) {
     return list;
 }
 
+// The folder for a new file, empty when there is none.
+static std::string FindFolderToWrite(const char* pathID) {
+    if (!pathID) {
+        CBufferString base;
+        return g_pFullFileSystem->GetBaseDirectory(&base) ? std::string(base) : "";
+    }
+    for (const CUtlString& folder : GetSearchPathList(pathID))
+        if (!g_pFullFileSystem->IsFileInReadOnlySearchPath(folder.c_str())) return folder;
+    return "";
+}
+
 std::optional<std::string> MakeAbsoluteFilePath(TextView path, const char* pathID) {
     CBufferString full(path);
     const std::string name(path);
     if (!K_IsAbsolutePath(path) && !g_pFullFileSystem->RelativePathToFullPath(name.c_str(), pathID, &full)) {
-        if (!g_pFullFileSystem->GetCurrentDirectory(&full)) return {};
-        full.Set(ComposeFileName(full, name));
+        const std::string folder = FindFolderToWrite(pathID);
+        std::string clean(name);
+        if (folder.empty() || !K_RemoveDotSlashes(clean)) return {}; // no path leaves its folder
+        full.Set(ComposeFileName(folder, clean));
     }
     if (!K_RemoveDotSlashes(full, '\\')) return {};
     return full;

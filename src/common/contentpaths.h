@@ -52,5 +52,6 @@ std::optional<std::string> GetModRelativePath(TextView path);
 
 CUtlVector<CUtlString> GetSearchPathList(const char* pathID, bool packages = false);
 
-// An absolute path with '\' and without dots. What the search path doesn't find counts from the current folder.
+// An absolute path with '\' and without dots. What the search path doesn't hold yet has its place in the first folder
+// there that may be changed; nothing when there is none. Without an id it counts from the base folder.
 std::optional<std::string> MakeAbsoluteFilePath(TextView path, const char* pathID);

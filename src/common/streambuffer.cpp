@@ -17,7 +17,7 @@ CUtlStreamBuffer::CUtlStreamBuffer(TextView fileName, const char* pathID, int fl
         SetError(FILE_OPEN_ERROR);
     } else if (startOffset != 0 && IsReadOnly()) {
         SeekGet(SEEK_HEAD, startOffset); // opens the file
-    } else if (!delayOpen) {
+    } else if (!delayOpen && IsReadOnly()) {
         Open();
     }
 }
@@ -38,7 +38,8 @@ bool CUtlStreamBuffer::Open() {
 }
 
 std::string_view CUtlStreamBuffer::BytesAt(int64_t position, int64_t size) {
-    if (!IsReadOnly() || !Open()) return {};
+    if (!IsReadOnly()) return {&m_LastWritten, 1}; // whoever writes text asks for nothing else
+    if (!Open()) return {};
     size = std::min(size, m_nSize - position);
     if (!HasPosition(position) || position + size > m_nWindow + int64_t(m_Window.size())) {
         // What was read already and is still wanted moves to the front.
@@ -56,6 +57,8 @@ std::string_view CUtlStreamBuffer::BytesAt(int64_t position, int64_t size) {
 }
 
 void CUtlStreamBuffer::WriteAt(int64_t position, std::string_view bytes) {
+    if (bytes.empty()) return;
+    m_LastWritten = bytes.back();
     if (!HasPosition(position)) Flush();
     if (m_Window.empty()) m_nWindow = position;
     const size_t begin = position - m_nWindow;
@@ -71,6 +74,13 @@ void CUtlStreamBuffer::Flush() {
         if (g_pFullFileSystem->Write(m_Window.data(), size, m_pFile) != size) SetError(FILE_WRITE_ERROR);
     }
     m_Window.clear();
+}
+
+void CUtlStreamBuffer::Discard() {
+    m_Window.clear();
+    // A file that a write has failed for isn't replaced.
+    if (m_pFile && !IsReadOnly()) g_pFullFileSystem->Write(nullptr, -1, m_pFile);
+    Close();
 }
 
 bool CUtlStreamBuffer::Close() {

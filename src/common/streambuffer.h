@@ -11,8 +11,9 @@
 
 class CUtlStreamBuffer : public CUtlBuffer, private IBufferStream {
 public:
-    // With `delayOpen` the file is opened when its first byte is needed, and a buffer that is never written to makes no
-    // file. FILE_OPEN_ERROR is set when the file can't be opened. Reading begins at `startOffset`.
+    // A file is opened for writing with its first bytes: one that nothing is written to doesn't come into being. With
+    // `delayOpen`, reading waits as well. FILE_OPEN_ERROR is set when the file can't be opened. Reading begins at
+    // `startOffset`.
     CUtlStreamBuffer(TextView fileName, const char* pathID, int flags, bool delayOpen = false, int openFlags = 0,
                      int64_t startOffset = 0);
     ~CUtlStreamBuffer() { Close(); }
@@ -21,6 +22,7 @@ public:
 
     // False when something that was written didn't reach the file, which is then as it was before. Clears the errors.
     bool Close();
+    void Discard(); // closes it, and leaves the file as it was before
     // Also while the file waits to be opened.
     bool IsOpen() const { return m_pFile || !m_FileName.empty(); }
 
@@ -39,6 +41,7 @@ private:
     std::string m_PathID;
     int m_nOpenFlags;
     int64_t m_nSize = 0;
+    char m_LastWritten = '\0';
     std::string m_Window;  // read ahead, or not yet written
     int64_t m_nWindow = 0; // its position in the file
 };

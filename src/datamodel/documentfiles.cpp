@@ -1,6 +1,7 @@
 // Element documents on disk, and the tool that brings older ones up to date.
 
 #include "common/contentpaths.h"
+#include "common/streambuffer.h"
 #include "datamodel/datamodel.h"
 #include "datamodel/element.h"
 #include "iface/filesystem.h"
@@ -21,10 +22,8 @@ static std::string FindFullPath(TextView file, const char* pathID) {
 }
 
 bool CDmDocuments::SaveToFile(TextView file, const char* pathID, TextView encoding, TextView format, CDmElement* root) {
-    // A new file goes into the folder where the search path has its folder.
-    const std::string folder = FindFullPath(GetFileFolder(file), pathID);
-    if (folder.empty()) return false;
-    const std::string path = ComposeFileName(folder, K_UnqualifiedFileName(file), '\\');
+    const std::string path = FindFullPath(file, pathID);
+    if (path.empty()) return false;
     if (g_pFullFileSystem->FileExists(path.c_str()) && !g_pFullFileSystem->IsFileWritable(path.c_str())) {
         Warning("CDataModel: Unable to overwrite readonly file %s\n", path.c_str());
         return false;
@@ -32,9 +31,11 @@ bool CDmDocuments::SaveToFile(TextView file, const char* pathID, TextView encodi
     const DmFormat_t* formatRow = FindFormat(format);
     if (encoding.empty() && formatRow) encoding = formatRow->defaultEncoding;
     const IDmSerializer* serializer = FindSerializer(encoding);
-    CUtlBuffer buffer(serializer && !serializer->IsBinary() ? CUtlBuffer::TEXT_BUFFER : 0);
-    if (!Serialize(buffer, encoding, format, root ? root->GetHandle() : DmElementHandle_t())) return false;
-    if (!g_pFullFileSystem->WriteFile(path.c_str(), nullptr, buffer)) { // the old file stays as it was
+    CUtlStreamBuffer buffer(path, nullptr, 0);
+    buffer.SetBufferType(serializer && !serializer->IsBinary(), false);
+    const bool isSerialized = Serialize(buffer, encoding, format, root ? root->GetHandle() : DmElementHandle_t());
+    if (!isSerialized && buffer.IsValid()) return buffer.Discard(), false; // it has said why
+    if (!buffer.Close()) {                                                 // the old file stays as it was
         Warning("CDataModel: Unable to write file \"%s\"\n", path.c_str());
         return false;
     }
@@ -46,14 +47,14 @@ DmFileId_t CDmDocuments::RestoreFromFile(TextView file, const char* pathID, Text
                                          DmIdConflictPolicy_t conflict, DmxHeader_t* header, uint32_t flags) {
     *root = nullptr;
     const std::string path = FindFullPath(file, pathID);
-    CUtlBuffer buffer;
     if (path.empty()) return {};
-    if (!g_pFullFileSystem->ReadFile(path.c_str(), nullptr, buffer)) {
+    CUtlStreamBuffer stream(path, nullptr, CUtlBuffer::READ_ONLY);
+    if (!stream.IsOpen()) {
         Warning("CDataModel: Unable to open file %s\n", path.c_str());
         return {};
     }
     DmxHeader_t read;
-    if (!ReadDmxHeader(buffer, &read)) {
+    if (!ReadDmxHeader(stream, &read)) {
         const IDmSerializer* serializer = FindSerializer(encodingHint);
         if (!serializer || serializer->HasVersionHeader()) {
             if (encodingHint.empty())
@@ -67,10 +68,13 @@ DmFileId_t CDmDocuments::RestoreFromFile(TextView file, const char* pathID, Text
         read.encoding = encodingHint;
         read.encodingVersion = 0;
     }
-    buffer.SeekGet(CUtlBuffer::SEEK_HEAD, 0);
     if (header) *header = read;
+    stream.SeekGet(CUtlBuffer::SEEK_HEAD, 0);
+    const IDmSerializer* serializer = FindSerializer(read.encoding);
+    const bool isText = serializer && !serializer->IsBinary();
+    CUtlBuffer text = CUtlBuffer::Reading(isText ? stream.PeekGet() : ""); // which is read as a whole
     DmElementHandle_t rootHandle;
-    if (!Unserialize(buffer, read.encoding, read.format, path, conflict, &rootHandle, flags)) return {};
+    if (!Unserialize(isText ? text : stream, read.encoding, read.format, path, conflict, &rootHandle, flags)) return {};
     *root = g_pDataModel->GetElement(rootHandle);
     const DmFileId_t id = g_pDataModel->FindFileId(path);
     g_pDataModel->SetFileTimeStamp(id, g_pFullFileSystem->GetFileTime(path.c_str()));

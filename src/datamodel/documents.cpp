@@ -87,7 +87,10 @@ std::string CDmDocuments::GetNewFormat(const DmxHeader_t& header) {
 }
 
 bool CDmDocuments::ReadDmxHeader(CUtlBuffer& buffer, DmxHeader_t* header) {
-    const std::string_view text = buffer.PeekGet().substr(0, kLongestHeader);
+    const int64_t size = std::min<int64_t>(buffer.GetBytesRemaining(), kLongestHeader);
+    const void* bytes = buffer.PeekGet(size);
+    if (!bytes) return false;
+    const std::string_view text(static_cast<const char*>(bytes), size_t(size));
     const size_t end = text.find("-->");
     if (end == std::string_view::npos) return false;
     const std::vector<CUtlString> words = K_SplitString(text.substr(0, end), " \t\r\n");

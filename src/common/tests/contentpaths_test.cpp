@@ -76,8 +76,10 @@ TEST(ContentPaths, AreMadeAbsolute) {
     EXPECT_EQ(MakeAbsoluteFilePath("maps/square.kmap", "CONTENT"), "c:\\content\\village\\maps\\square.kmap");
     EXPECT_EQ(MakeAbsoluteFilePath("c:/content/a/../b.kmat", "CONTENT"), "c:\\content\\b.kmat");
     EXPECT_FALSE(MakeAbsoluteFilePath("c:/../b.kmat", "CONTENT"));
-    const std::string inCurrentFolder = MakeAbsoluteFilePath("missing.kmat", "CONTENT").value_or("");
-    EXPECT_TRUE(K_IsAbsolutePath(inCurrentFolder) && inCurrentFolder.ends_with("\\missing.kmat")) << inCurrentFolder;
+    EXPECT_EQ(MakeAbsoluteFilePath("new/missing.kmat", "CONTENT"),
+              "c:\\content\\castle_addons\\tower\\new\\missing.kmat");
+    EXPECT_FALSE(MakeAbsoluteFilePath("../missing.kmat", "CONTENT"));
+    EXPECT_FALSE(MakeAbsoluteFilePath("missing.kmat", "NOWHERE"));
 }
 
 } // namespace

@@ -69,8 +69,11 @@ TEST(StreamBuffer, ReportsWhatFails) {
     EXPECT_TRUE(delayed.GetErrors() & CUtlBuffer::FILE_OPEN_ERROR);
     EXPECT_FALSE(delayed.IsOpen());
 
-    CUtlStreamBuffer unused(kPath, nullptr, 0, true);
-    EXPECT_TRUE(unused.Close());
+    EXPECT_TRUE(CUtlStreamBuffer(kPath, nullptr, 0).Close());
+    EXPECT_FALSE(g_pFullFileSystem->FileExists(kPath)) << "nothing was written";
+    CUtlStreamBuffer discarded(kPath, nullptr, 0);
+    discarded.PutString(std::string(100000, 'x'));
+    discarded.Discard();
     EXPECT_FALSE(g_pFullFileSystem->FileExists(kPath));
 
     g_pFullFileSystem->SetFileWritable("c:/content/village/locked.data", false);

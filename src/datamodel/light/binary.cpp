@@ -12,36 +12,39 @@ namespace {
 
 class BinaryReader {
 public:
-    BinaryReader(std::pmr::memory_resource& arena, std::string_view data, int version)
-        : m_Arena(arena), m_Rest(data), m_nVersion(version) {}
+    BinaryReader(std::pmr::memory_resource& arena, CUtlBuffer& file, int version)
+        : m_Arena(arena), m_File(file), m_nVersion(version) {}
     std::optional<DmxTree> Read(bool prefixOnly);
 
 private:
     // Past the end of the file everything is 0 or empty.
-    std::string_view Take(size_t size) {
-        if (size > m_Rest.size()) return Fail(), "";
-        const std::string_view bytes = m_Rest.substr(0, size);
-        m_Rest.remove_prefix(size);
-        return bytes;
+    void Get(void* out, size_t size) {
+        if (m_bFailed || !m_File.Get(out, int64_t(size))) Fail();
     }
     template <class T> T Get() {
         T value{};
-        if (const std::string_view bytes = Take(sizeof(T)); !bytes.empty())
-            std::memcpy(&value, bytes.data(), sizeof(T));
+        Get(&value, sizeof(T));
         return value;
     }
+    std::string_view GetBytes(size_t size) {
+        if (m_bFailed || size > size_t(m_File.GetBytesRemaining())) return Fail(), "";
+        char* bytes = AllocateValues<char>(m_Arena, size);
+        Get(bytes, size);
+        return {bytes, size};
+    }
     std::string_view GetText() {
-        const std::string_view text = Take(std::min(m_Rest.find('\0'), m_Rest.size()));
-        Take(1);
-        return text;
+        const int64_t length = m_bFailed ? 0 : m_File.PeekStringLength(); // with its zero byte
+        if (length == 0) return Fail(), "";
+        const std::string_view text = GetBytes(size_t(length));
+        return text.substr(0, std::max<size_t>(text.size(), 1) - 1);
     }
     // Of things that take so many bytes at least.
     size_t GetCount(size_t size) {
         const int32_t count = Get<int32_t>();
-        if (count < 0 || size_t(count) > m_Rest.size() / size) return Fail(), 0;
+        if (count < 0 || size_t(count) > size_t(m_File.GetBytesRemaining()) / size) return Fail(), 0;
         return size_t(count);
     }
-    void Fail() { m_bFailed = true, m_Rest = {}; }
+    void Fail() { m_bFailed = true; }
 
     int32_t GetShortOrInt(int firstIntVersion) {
         return m_nVersion < firstIntVersion ? Get<int16_t>() : Get<int32_t>();
@@ -67,7 +70,7 @@ private:
     }
 
     std::pmr::memory_resource& m_Arena;
-    std::string_view m_Rest;
+    CUtlBuffer& m_File;
     const int m_nVersion;
     bool m_bFailed = false;
     std::vector<std::string_view> m_Texts;
@@ -101,7 +104,7 @@ std::optional<DmxTree> BinaryReader::Read(bool prefixOnly) {
 }
 
 void BinaryReader::ReadTexts(int32_t count) {
-    if (count < 0 || size_t(count) > m_Rest.size()) return Fail();
+    if (count < 0 || count > m_File.GetBytesRemaining()) return Fail();
     m_Texts.reserve(size_t(count));
     for (int32_t i = 0; i < count; ++i) m_Texts.push_back(GetText());
 }
@@ -138,7 +141,7 @@ void BinaryReader::ReadAttributes(CDmxElement& element, std::span<const CDmxElem
         if (m_nVersion < 9 && type > kOldValueTypes) type = type > 2 * kOldValueTypes ? 0 : type - kOldValueTypes + 32;
         attribute.type = DmAttributeType_t(type);
         if (m_nVersion < 3 && attribute.type == DmAttributeType_t::Time) {
-            Take(sizeof(UniqueId_t)); // it was an object's id then
+            Get<UniqueId_t>(); // it was an object's id then
             continue;
         }
         if (!IsValueType(attribute.type) && !IsArrayType(attribute.type)) return Fail();
@@ -157,16 +160,16 @@ void BinaryReader::ReadValues(CDmxAttribute& attribute, std::span<const CDmxElem
         const bool isInTable = hasTable && !isArray && m_nVersion >= 4;
         ReadEach(attribute, 1, [&] { return isInTable ? GetTableText() : GetText(); });
     } else if (valueType == DmAttributeType_t::Binary) {
-        ReadEach(attribute, sizeof(int32_t), [&] { return Take(GetCount(1)); });
+        ReadEach(attribute, sizeof(int32_t), [&] { return GetBytes(GetCount(1)); });
     } else if (valueType == DmAttributeType_t::Bool) {
         ReadEach(attribute, 1, [&] { return Get<uint8_t>() != 0; });
     } else {
         // Numbers lie in the file as they do in memory.
         const DmxValueType_t& type = GetDmxValueType(valueType);
         attribute.count = isArray ? GetCount(type.size) : 1;
-        const std::string_view bytes = Take(attribute.count * type.size);
+        if (m_bFailed || attribute.count * type.size > size_t(m_File.GetBytesRemaining())) return Fail();
         void* values = m_Arena.allocate(attribute.count * type.size, type.alignment);
-        std::memcpy(values, bytes.data(), bytes.size());
+        Get(values, attribute.count * type.size);
         attribute.values = values;
     }
 }
@@ -186,7 +189,6 @@ const CDmxElement* BinaryReader::ReadReference(std::span<const CDmxElement* cons
 
 } // namespace
 
-std::optional<DmxTree> ReadBinaryDmx(std::pmr::memory_resource& arena, std::string_view data, int version,
-                                     bool prefixOnly) {
-    return BinaryReader(arena, data, version).Read(prefixOnly);
+std::optional<DmxTree> ReadBinaryDmx(std::pmr::memory_resource& arena, CUtlBuffer& file, int version, bool prefixOnly) {
+    return BinaryReader(arena, file, version).Read(prefixOnly);
 }

@@ -1,7 +1,6 @@
 #include "datamodel/light/records.h"
 
-#include "iface/filesystem.h"
-#include "iface/globals.h"
+#include "common/streambuffer.h"
 #include "morv0/logging.h"
 
 #include <algorithm>
@@ -107,9 +106,11 @@ struct Header {
     size_t end; // of the comment that it is
 };
 
+constexpr int64_t kLongestHeader = 256;
+
 // "<!-- dmx encoding keyvalues2 4 format ktex 1 -->", and "<!-- DMXVersion binary_v2 -->" in old files.
 std::optional<Header> ReadHeader(std::string_view data) {
-    const size_t end = data.substr(0, 256).find("-->");
+    const size_t end = data.find("-->");
     if (end == std::string_view::npos) return std::nullopt;
     const std::vector<CUtlString> words = K_SplitString(data.substr(0, end), " \t\r\n");
     if (words.size() < 3 || words[0] != "<!--") return std::nullopt;
@@ -133,20 +134,26 @@ void CDmxContext::Reset() {
 
 bool UnserializeDMX(const char* fileName, const char* pathID, CDmxContext* context, bool prefixOnly) {
     context->Reset();
-    if (!g_pFullFileSystem->ReadFile(fileName, pathID, context->m_File)) {
+    CUtlStreamBuffer stream(fileName, pathID, CUtlBuffer::READ_ONLY);
+    if (!stream.IsOpen()) {
         Warning("UnserializeDMX: Unable to open file \"%s\"\n", fileName);
         return false;
     }
-    const std::string_view data = context->m_File.View();
-    const std::optional<Header> header = ReadHeader(data);
+    const int64_t start = std::min(stream.Size(), kLongestHeader);
+    const std::optional<Header> header = ReadHeader({static_cast<const char*>(stream.PeekGet(start)), size_t(start)});
     if (!header) return false;
     if (header->encoding->isLegacy)
         Warning("reading file '%s' of legacy format '%s' - elbrant this file to a newer format!\n",
                 fileName,
                 header->format.c_str());
-    const std::optional<DmxTree> tree = header->encoding->isBinary
-                                            ? ReadBinaryDmx(context->m_Arena, data, header->version, prefixOnly)
-                                            : ReadTextDmx(context->m_Arena, data, header->end, fileName, prefixOnly);
+    std::optional<DmxTree> tree;
+    if (header->encoding->isBinary) {
+        tree = ReadBinaryDmx(context->m_Arena, stream, header->version, prefixOnly);
+    } else {
+        const std::string_view text = stream.PeekGet();
+        context->m_File.Put(text.data(), int64_t(text.size()));
+        tree = ReadTextDmx(context->m_Arena, context->m_File.View(), header->end, fileName, prefixOnly);
+    }
     if (!tree) return context->Reset(), false;
     context->m_pRoot = tree->root;
     context->m_pPrefixElement = tree->prefixElement;

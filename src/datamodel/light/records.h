@@ -10,10 +10,10 @@ struct DmxTree {
     const CDmxElement* prefixElement = nullptr;
 };
 
-// `data` is the whole file; its texts are not copied. Nothing when the file is broken.
-std::optional<DmxTree> ReadBinaryDmx(std::pmr::memory_resource& arena, std::string_view data, int version,
-                                     bool prefixOnly);
-// `start` is where the header line ends. The log gets the reason and the line.
+// Nothing when the file is broken.
+std::optional<DmxTree> ReadBinaryDmx(std::pmr::memory_resource& arena, CUtlBuffer& file, int version, bool prefixOnly);
+// `data` is the whole file; its texts are not copied. `start` is where the header line ends. The log gets the reason
+// and the line.
 std::optional<DmxTree> ReadTextDmx(std::pmr::memory_resource& arena, std::string_view data, size_t start,
                                    std::string_view fileName, bool prefixOnly);
 

@@ -405,6 +405,33 @@ TEST_F(DocumentTest, FilesAreReplacedAsAWholeOrNotAtAll) {
     EXPECT_FALSE(g_pDataModel->RestoreFromFile("maps/none.dmx", "CONTENT", "", &none));
 }
 
+TEST_F(DocumentTest, NewFilesLieWhereTheyAreFoundAgain) {
+    TestWorkspace workspace{{"content/village/maps/old.dmx", "old"}};
+    workspace.Host().FillGlobals();
+    CDmElement* root = MakeThing("thing");
+    CDmArrayRef<int32_t>(root, "numbers", true).SetCount(50000); // too long for one piece of the file
+    for (const char* encoding : {"binary", "keyvalues2"})
+        for (const std::string name : {"top.dmx", "new/folder/a.dmx", "maps/old.dmx"}) {
+            SCOPED_TRACE(name + encoding);
+            for (const int number : {1, 2}) {
+                root->SetValue("number", number);
+                ASSERT_TRUE(g_pDataModel->SaveToFile(name, "CONTENT", encoding, "test", root));
+                EXPECT_TRUE(workspace.Read("content/village/" + name) == Write(root, encoding));
+                CDmElement* read;
+                const DmFileId_t file =
+                    g_pDataModel->RestoreFromFile(name, "CONTENT", "", &read, DmIdConflictPolicy_t::NewId);
+                ASSERT_TRUE(read);
+                EXPECT_EQ(read->GetValue<int32_t>("number"), number);
+                EXPECT_EQ(read->GetArray<int32_t>("numbers").Count(), 50000);
+                g_pDataModel->RemoveFileId(file);
+            }
+        }
+    EXPECT_FALSE(g_pDataModel->SaveToFile("a.dmx", "NOWHERE", "", "test", root));
+    root->SetValue("$prefix_attribute$", m_pRoot->GetHandle()); // which refers to elements
+    EXPECT_FALSE(g_pDataModel->SaveToFile("top.dmx", "CONTENT", "keyvalues2", "test", root));
+    EXPECT_GT(workspace.Read("content/village/top.dmx").size(), 50000u);
+}
+
 TEST_F(DocumentTest, OldFormatsAreConvertedByTheTool) {
     // Does what the tool does, in this process, and keeps what it was told.
     struct Tool : IProcessUtils {
