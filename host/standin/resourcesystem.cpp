@@ -41,21 +41,24 @@ public:
     ResourceBinding_t* FindResource(const char* name) override {
         std::scoped_lock lock(m_Mutex);
         auto found = m_Resources.find(NormalName(name));
-        return found == m_Resources.end() ? nullptr : &found->second;
+        return found != m_Resources.end() && found->second.data ? &found->second : nullptr;
+    }
+
+    ResourceBinding_t* GetResourceBinding(const char* name) override {
+        std::scoped_lock lock(m_Mutex);
+        return &GetBinding(NormalName(name));
     }
 
     ResourceBinding_t* FindOrLoadResource(const char* name, const char* owner) override {
         std::scoped_lock lock(m_Mutex);
         const std::string key = NormalName(name);
-        if (auto found = m_Resources.find(key); found != m_Resources.end()) return &found->second;
+        if (auto found = m_Resources.find(key); found != m_Resources.end() && found->second.data) return &found->second;
         std::string bytes;
         if (!Read(key, &bytes)) {
             DevMsg("%s: can't load %s\n", owner, key.c_str());
             return nullptr;
         }
-        auto [place, isNew] = m_Resources.try_emplace(key);
-        LoadedResource& resource = place->second;
-        resource.name = place->first.c_str();
+        LoadedResource& resource = GetBinding(key);
         resource.bytes = std::move(bytes);
         const bool isDocument = LoadKV3(&resource.values, nullptr, resource.bytes);
         const bool isGraph = EndsWithNoCase(key, ".kpulse");
@@ -64,7 +67,7 @@ public:
         // Whoever loads data files counts on a document, and whoever loads graphs on a graph.
         if (isGraph ? !resource.graph : !isDocument && EndsWithNoCase(key, ".kdata")) {
             DevMsg("%s: %s is damaged\n", owner, key.c_str());
-            m_Resources.erase(place);
+            if (resource.referenceCount == 0) m_Resources.erase(key);
             return nullptr;
         }
         resource.data = isGraph      ? static_cast<void*>(resource.graph.get())
@@ -84,6 +87,12 @@ public:
     }
 
 private:
+    LoadedResource& GetBinding(const std::string& key) {
+        auto [place, isNew] = m_Resources.try_emplace(key);
+        place->second.name = place->first.c_str();
+        return place->second;
+    }
+
     static std::string NormalName(TextView name) {
         std::string normal = LowerText(name);
         FixupPathName(normal, '/');

@@ -49,12 +49,15 @@ class IResourceSystem {
 public:
     static constexpr const char* VERSION = "ResourceSystem013";
 
-    // The resource when it is known already, without loading it; else null. Takes no reference.
+    // The resource when it is loaded already; else null. Takes no reference.
     virtual ResourceBinding_t* FindResource(const char* name) = 0;
     // Loads the resource and waits for it; null when that fails. `owner` names the caller in the host's lists. The
     // caller takes a reference before its next call of the resource system.
     virtual ResourceBinding_t* FindOrLoadResource(const char* name, const char* owner) = 0;
     virtual IResourceListTracker* GetResourceListTracker() = 0;
+    // What handles to the resource point to, whether it is loaded or not, and without loading it. The name is in its
+    // normal form. The caller takes a reference before its next call of the resource system.
+    virtual ResourceBinding_t* GetResourceBinding(const char* name) = 0;
 
 protected:
     ~IResourceSystem() = default;

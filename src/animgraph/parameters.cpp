@@ -30,7 +30,7 @@ static void ReflectBase(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::UI::ReadOnly(&CAnimParameterBase::HasComponentName));
     type.AddAttribute(Attribute::UI::Font({.color = &CAnimParameterBase::GetDisplayColor}));
 }
-REFLECTED_CLASS(CAnimParameterBase, Reflection::Object, .reflect = ReflectBase)
+REFLECTED_CLASS(CAnimParameterBase, Reflection::Object, KEEPS_STORED_FORM(CAnimParameterBase), .reflect = ReflectBase)
 
 template <class Parameter, uint32_t Rgb> static void ReflectType(Reflection::CTypeInfo& type) {
     static const Parameter example;

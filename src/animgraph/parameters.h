@@ -9,6 +9,7 @@
 #include "morv0/refcount.h"
 #include "reflection/typeinfo.h"
 #include "schemalib/class_list.h"
+#include "schemalib/storedform.h"
 
 // A name and its token, which is the same for every letter case.
 class CAnimGraphSymbolWithStorage {
@@ -44,7 +45,7 @@ ENUM(AnimParamButton_t, int32_t, ANIM_PARAM_BUTTONS)
 #define ANIM_PARAM_NETWORK_SETTINGS(ROW) ROW(Auto, 0) ROW(Always, 1) ROW(Never, 2)
 ENUM(AnimParamNetworkSetting, int32_t, ANIM_PARAM_NETWORK_SETTINGS)
 
-class CAnimParameterBase : public Reflection::Object, public CRefMT {
+class CAnimParameterBase : public Reflection::Object, public CRefMT, public RemembersStoredForm {
 public:
     FIELDS(CAnimParameterBase)
     FIELD(CAnimGraphSymbolWithStorage, m_name, "Unnamed Parameter", .label = "Name",

@@ -1,8 +1,8 @@
 #include "animgraph/settings.h"
 
-REFLECTED_CLASS(CAnimGraphSettingsGroup, Reflection::Object)
+REFLECTED_CLASS(CAnimGraphSettingsGroup, Reflection::Object, KEEPS_STORED_FORM(CAnimGraphSettingsGroup))
 REFLECTED_CLASS(CAnimGraphNetworkSettings, CAnimGraphSettingsGroup, .label = "Networking")
-CLASS(CAnimGraphSettingsManager, void, .storesClassName = true)
+CLASS(CAnimGraphSettingsManager, void, .storesClassName = true, KEEPS_STORED_FORM(CAnimGraphSettingsManager))
 
 CAnimGraphSettingsManager::CAnimGraphSettingsManager() { m_settingsGroups.push_back(new CAnimGraphNetworkSettings); }
 

@@ -3,8 +3,9 @@
 
 #include "morv0/refcount.h"
 #include "reflection/typeinfo.h"
+#include "schemalib/storedform.h"
 
-class CAnimGraphSettingsGroup : public Reflection::Object, public CRefMT {
+class CAnimGraphSettingsGroup : public Reflection::Object, public CRefMT, public RemembersStoredForm {
 public:
     explicit CAnimGraphSettingsGroup(const char* name = "") : m_GroupName(name) {}
     FIELDS(CAnimGraphSettingsGroup)
@@ -23,7 +24,7 @@ public:
     END_FIELDS
 };
 
-class CAnimGraphSettingsManager : public CRefMT {
+class CAnimGraphSettingsManager : public CRefMT, public RemembersStoredForm {
 public:
     CAnimGraphSettingsManager(); // with one group, the network settings
     FIELDS(CAnimGraphSettingsManager)

@@ -6,8 +6,9 @@
 #include "animgraph/ids.h"
 #include "morv0/refcount.h"
 #include "reflection/typeinfo.h"
+#include "schemalib/storedform.h"
 
-class CAnimTagBase : public Reflection::Object, public CRefMT {
+class CAnimTagBase : public Reflection::Object, public CRefMT, public RemembersStoredForm {
 public:
     FIELDS(CAnimTagBase)
     FIELD(CUtlString, m_name, "Unnamed Tag", .label = "Name", .metadata = {{"MPropertySortPriority", 100}})

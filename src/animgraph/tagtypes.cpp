@@ -23,7 +23,7 @@ static void ReflectBase(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::ObjectName({&CAnimTagBase::GetName, &CAnimTagBase::SetName}));
     type.AddAttribute(Attribute::ObjectGroup({&CAnimTagBase::GetGroup, &CAnimTagBase::SetGroup}));
 }
-CLASS(CAnimTagBase, Reflection::Object, .reflect = ReflectBase)
+CLASS(CAnimTagBase, Reflection::Object, KEEPS_STORED_FORM(CAnimTagBase), .reflect = ReflectBase)
 
 template <uint32_t Rgb, bool IsDeprecated> static void ReflectTag(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::Color({uint8_t(Rgb >> 16), uint8_t(Rgb >> 8), uint8_t(Rgb), 255}));

@@ -3,18 +3,27 @@
 #include "animgraph/nodes/root.h"
 #include "animgraphdoclib/compilecontext.h"
 #include "animgraphdoclib/subgraphnode.h"
+#include "animgraphdoclib/unknownclasses.h"
 #include "createbyname.h"
 #include "modeldata/animskeleton.h"
 #include "modeldata/model.h"
 
 #include <algorithm>
 
+// Running graphs don't keep the document's file. What they don't know themselves stays as the file has it.
+template <class T> static T* CompileCopy(const T& object) {
+    T* copy = CloneAs(object);
+    if (copy && !dynamic_cast<CUnknownAnimTag*>(copy) && !dynamic_cast<CUnknownAnimGraphSettings*>(copy))
+        copy->m_pStored = nullptr;
+    return copy;
+}
+
 static CSmartPtr<CAnimParameterManagerUpdater> CompileParameters(const CAnimGraphDoc_ParameterManager& document) {
     CSmartPtr<CAnimParameterManagerUpdater> list(new CAnimParameterManagerUpdater);
     uint8_t counts[kAnimParamTypeCount] = {};
     for (const CSmartPtr<CAnimParameterBase>& parameter : document.m_Parameters) {
         if (!parameter || parameter->GetType() == AnimParamType_t::ANIMPARAM_NONE) continue;
-        const int index = list->m_parameters.AddToTail(CloneAs(*parameter));
+        const int index = list->m_parameters.AddToTail(CompileCopy(*parameter));
         const CUtlString& name = parameter->GetName();
         list->m_idToIndexMap.Value(list->m_idToIndexMap.FindOrInsert(parameter->m_id, HashKey(parameter->m_id))) =
             index;
@@ -34,7 +43,7 @@ static CSmartPtr<CAnimParameterManagerUpdater> CompileParameters(const CAnimGrap
 
 static CSmartPtr<CAnimTagManagerUpdater> CompileTags(const CAnimGraphDoc_TagManager& document) {
     CSmartPtr<CAnimTagManagerUpdater> list(new CAnimTagManagerUpdater);
-    for (const CSmartPtr<CAnimTagBase>& tag : document.m_tags) list->m_tags.push_back(CloneAs(*tag));
+    for (const CSmartPtr<CAnimTagBase>& tag : document.m_tags) list->m_tags.push_back(CompileCopy(*tag));
     return list;
 }
 
@@ -122,7 +131,12 @@ CSmartPtr<CAnimUpdateSharedData> CompileAnimGraph(const CAnimGraphDoc_Graph& doc
     if (model) poses->SetModel(model);
     data->m_pStaticPoseCache = poses;
     if (model) data->m_pSkeleton = new CAnimSkeleton(*model);
-    if (document.m_pSettingsManager) data->m_settings = *document.m_pSettingsManager;
+    if (document.m_pSettingsManager) {
+        data->m_settings = *document.m_pSettingsManager;
+        data->m_settings.m_pStored = nullptr;
+        for (CSmartPtr<CAnimGraphSettingsGroup>& group : data->m_settings.m_settingsGroups)
+            if (group) group = CompileCopy(*group);
+    }
     data->m_pParamListUpdater = CompileParameters(document.GetParameterManager());
     data->m_pTagManagerUpdater = CompileTags(document.GetTagManager());
 

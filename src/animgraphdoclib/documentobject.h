@@ -12,6 +12,7 @@
 #include "animgraph/ids.h"
 #include "morv0/refcount.h"
 #include "reflection/typeinfo.h"
+#include "schemalib/storedform.h"
 
 class CAnimGraphDoc_Graph;
 class CAnimGraphDoc_SubGraphManager;
@@ -46,7 +47,7 @@ struct AnimGraphDocUsedIDs {
     }
 };
 
-class CAnimGraphDoc_Object : public Reflection::Object, public CRefMT {
+class CAnimGraphDoc_Object : public Reflection::Object, public CRefMT, public RemembersStoredForm {
 public:
     // Null outside of a document. Whoever holds other objects passes the owner on to them, after its base has it.
     virtual void SetOwner(CAnimGraphDoc_DocumentContext* owner) { m_pOwner = owner; }
@@ -57,17 +58,9 @@ public:
     // values, lists or texts.
     virtual void CollectUsedIDs(AnimGraphDocUsedIDs& used) const;
 
-    // For KEEPS_STORED_FORM.
-    void RememberStoredForm(CKV3TransferLoadContext& context);
-    void KeepStoredForm(CKV3TransferSaveContext& context) const;
-
 private:
-    friend struct AnimGraphDocStoredForms;
     CAnimGraphDoc_DocumentContext* m_pOwner = nullptr;
-    std::shared_ptr<const KeyValues3> m_pStored; // what the object's file said, which it keeps alive
 };
-
-#define KEEPS_STORED_FORM(Class) .save = CALL(Class::KeepStoredForm), .load = CALL(Class::RememberStoredForm)
 
 // What people call an object: its own name, else that of its class.
 CUtlString GetAnimGraphDocObjectName(const Reflection::Object& object);

@@ -4,7 +4,7 @@
 #include "animgraphdoclib/subgraphnode.h"
 #include "createbyname.h"
 
-REFLECTED_CLASS(CAnimGraphDoc_SubGraph, Reflection::Object)
+REFLECTED_CLASS(CAnimGraphDoc_SubGraph, Reflection::Object, KEEPS_STORED_FORM(CAnimGraphDoc_SubGraph))
 
 // Graphs can be assigned, but not cloned.
 static void* CopyGraph(const void* from, void* to) {

@@ -16,7 +16,7 @@
 #include "animgraphdoclib/subgraphmanager.h"
 
 // A sub-graph file, or the part that a whole graph has in common with it.
-class CAnimGraphDoc_SubGraph : public Reflection::Object {
+class CAnimGraphDoc_SubGraph : public Reflection::Object, public RemembersStoredForm {
 public:
     FIELDS(CAnimGraphDoc_SubGraph)
     FIELD(CAnimGraphDoc_NodeManager, m_nodeManager)
@@ -40,9 +40,7 @@ public:
     virtual void ResolveSubGraphs(CUtlVector<CUtlString>& errors);
 
 private:
-    friend struct AnimGraphDocStoredForms;
     CAnimGraphDoc_DocumentContext* m_pOwner = nullptr;
-    std::shared_ptr<const KeyValues3> m_pStored; // what the file said
 };
 
 class CAnimGraphDoc_Graph final : public CAnimGraphDoc_SubGraph {

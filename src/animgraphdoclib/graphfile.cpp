@@ -1,16 +1,9 @@
 #include "animgraphdoclib/graphfile.h"
 
-#include "classes.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
-#include "modeldata/resourcehandle.h"
+#include "loadcontext.h"
 #include "morv0/buffer.h"
-#include "morv0/kv3text.h"
-#include "schemalib/serialize.h"
-#include "schemalib/unknownclass.h"
-#include "storedforms.h"
-
-extern const ClassList g_AnimGraphDocClasses, g_AnimGraphClasses;
 
 std::unique_ptr<CAnimGraphDoc_Graph> CreateAnimGraphDoc() { return std::make_unique<CAnimGraphDoc_Graph>(); }
 
@@ -21,57 +14,20 @@ template <class... Arguments> static bool Fail(CUtlString* error, const char* fo
 
 // --- Loading --------------------------------------------------------------------------------------------
 
-namespace {
-
-// Documents refer to resources, but don't need them: they are not loaded.
-class ResourceFinder final : public IKV3TransferInterface_ResourceLoad {
-public:
-    bool LoadResource(CKV3TransferLoadContext&, const KeyValues3* value, uint64_t, void* handle) override {
-        auto& target = *static_cast<CResourceHandle*>(handle);
-        const char* name = value ? value->GetString() : "";
-        target =
-            *name && g_pResourceSystem ? CResourceHandle(g_pResourceSystem->FindResource(name)) : CResourceHandle();
-        return !*name || target;
-    }
-};
-
-class UnknownClasses final : public IKV3TransferInterface_UnknownClass {
-public:
-    const ClassInfo* FindSubstitute(const ClassInfo& declaredClass) override {
-        for (const ClassListRow& row : g_AnimGraphDocUnknownClasses.classes)
-            if (row.Get() && row.Get()->DerivesFrom(declaredClass)) return row.Get();
-        return nullptr;
-    }
-};
-
-void RegisterDocumentClasses() {
-    [[maybe_unused]] static const bool done =
-        (RegisterClasses(g_AnimGraphDocClasses), RegisterClasses(g_AnimGraphClasses), true);
-}
-
-} // namespace
-
 std::unique_ptr<CAnimGraphDoc_SubGraph> LoadAnimGraphFromKV3(std::string_view text, bool resolveSubGraphs,
                                                              CUtlVector<CUtlString>& errors) {
-    RegisterDocumentClasses();
-    AnimGraphDocStoredForms forms{.m_pFile = std::make_shared<CKeyValues3Context>()};
-    forms.m_pFile->EnableAnnotations();
+    auto file = std::make_shared<CKeyValues3Context>();
+    file->EnableAnnotations();
     CUtlString error;
-    if (!LoadKV3(forms.m_pFile.get(), &error, text, g_KV3Format_AnimGraph)) {
+    if (!LoadKV3(file.get(), &error, text, g_KV3Format_AnimGraph)) {
         errors.push_back(error);
         return nullptr;
     }
-    ResourceFinder resources;
-    UnknownClasses unknownClasses;
-    CKV3TransferLoadContext context;
-    context.AddInterface(AnimGraphDocStoredForms::kID, &forms);
-    context.AddInterface(TransferInterfaceID("RESL"), static_cast<IKV3TransferInterface_ResourceLoad*>(&resources));
-    context.AddInterface(IKV3TransferInterface_UnknownClass::kID,
-                         static_cast<IKV3TransferInterface_UnknownClass*>(&unknownClasses));
-    auto document = LoadNewObject<CAnimGraphDoc_SubGraph>(*forms.m_pFile->Root(), context);
-    if (!context.m_bSuccess) errors.push_back(CUtlString(std::string_view(context.m_ErrorText)));
+    AnimGraphDocReader reader(file);
+    auto document = LoadNewObject<CAnimGraphDoc_SubGraph>(*file->Root(), reader.m_Context);
+    if (!reader.m_Context.m_ErrorText.empty())
+        errors.push_back(CUtlString(std::string_view(reader.m_Context.m_ErrorText)));
     if (!document) return nullptr;
-    forms.Remember(*document);
     if (resolveSubGraphs) document->ResolveSubGraphs(errors);
     return document;
 }
@@ -88,15 +44,16 @@ std::unique_ptr<CAnimGraphDoc_SubGraph> LoadAnimGraphByName(const CUtlString& fi
 // --- Saving ---------------------------------------------------------------------------------------------
 
 bool SaveAnimGraphToKV3(const CAnimGraphDoc_SubGraph& document, KeyValues3& root, CUtlString* error) {
-    AnimGraphDocStoredForms forms;
+    StoredForms forms;
     CKV3TransferSaveContext context;
-    context.AddInterface(AnimGraphDocStoredForms::kID, &forms);
+    context.AddInterface(StoredForms::kID, &forms);
     SaveObjectValue(document, true, root, context);
     if (!context.m_bSuccess) {
         root.SetToNull();
         return Fail(error, "KV3 save transfer failed: %s", context.m_ErrorText.Get());
     }
-    forms.Restore(document, root);
+    AnimGraphDocReader reader;
+    forms.Restore(reader.m_Context);
     return true;
 }
 

@@ -8,8 +8,9 @@
 
 std::unique_ptr<CAnimGraphDoc_Graph> CreateAnimGraphDoc();
 
-// Null after any error, each of which is a text of its own, and for a file that holds nothing. With `resolveSubGraphs`,
-// the files of the sub-graphs inside are loaded too; their errors are added, and the document is there all the same.
+// Null for a file that can't be read, and for one that holds nothing. What the file says in a way that this version
+// can't read is a text in `errors` too, but the document is there all the same; saved again, it still says so. With
+// `resolveSubGraphs`, the files of the sub-graphs inside are loaded too.
 std::unique_ptr<CAnimGraphDoc_SubGraph> LoadAnimGraphByName(const CUtlString& fileName, bool resolveSubGraphs,
                                                             CUtlVector<CUtlString>& errors);
 std::unique_ptr<CAnimGraphDoc_SubGraph> LoadAnimGraphFromKV3(std::string_view text, bool resolveSubGraphs,

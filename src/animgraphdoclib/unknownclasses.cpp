@@ -8,14 +8,13 @@ UNKNOWN_CLASS(CUnknownAnimTag, CAnimTagBase)
 UNKNOWN_CLASS(CUnknownAnimParameter, CAnimParameterBase)
 UNKNOWN_CLASS(CUnknownAnimGraphSettings, CAnimGraphSettingsGroup)
 
-void AnimGraphDocUnknown::Load(CKV3TransferLoadContext& context) { m_Stored.CopyFrom(*context.CurrentObject()); }
-
-void AnimGraphDocUnknown::Save(CKV3TransferSaveContext& context) const {
+void SaveUnknownObject(const RemembersStoredForm& object, CKV3TransferSaveContext& context) {
     KeyValues3& table = *context.CurrentObject();
-    for (int i = 0; i < m_Stored.GetMemberCount(); ++i) {
-        const CKV3MemberName name = m_Stored.GetMemberNameWithHash(i);
+    for (int i = 0; object.m_pStored && i < object.m_pStored->GetMemberCount(); ++i) {
+        const CKV3MemberName name = object.m_pStored->GetMemberNameWithHash(i);
         const bool isClass = name.GetHash() == CKV3MemberName("_class").GetHash();
-        if (isClass || !table.FindMember(name)) table.FindOrCreateMember(name)->CopyFrom(*m_Stored.GetMember(i));
+        if (isClass || !table.FindMember(name))
+            table.FindOrCreateMember(name)->CopyFrom(*object.m_pStored->GetMember(i));
     }
 }
 
@@ -29,7 +28,9 @@ static void CollectIDs(const KeyValues3& value, AnimGraphDocUsedIDs& used) {
     KeyValues3 number;
     for (int i = 0; i < value.GetArrayElementCount(); ++i) CollectIDs(value.ReadArrayElement(i, number), used);
 }
-void AnimGraphDocUnknown::CollectUsedIDs(AnimGraphDocUsedIDs& used) const { CollectIDs(m_Stored, used); }
+void CollectUnknownIDs(const RemembersStoredForm& object, AnimGraphDocUsedIDs& used) {
+    if (object.m_pStored) CollectIDs(*object.m_pStored, used);
+}
 
 static void ReportUnknown(const Reflection::Object& object, CAnimGraphDoc_CompileContext& context) {
     context.Error(&object, "This version doesn't know its type, so that it is left out");

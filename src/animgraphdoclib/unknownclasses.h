@@ -9,40 +9,29 @@
 #include "animgraph/tags.h"
 #include "animgraphdoclib/component.h"
 #include "animgraphdoclib/node.h"
-#include "schemalib/transfer.h"
 
-// The members of an unknown object, and the name of its class.
-class AnimGraphDocUnknown {
-public:
-    void Load(CKV3TransferLoadContext& context);
-    void Save(CKV3TransferSaveContext& context) const;    // after the members of the known base
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const; // whatever could be one
-
-private:
-    KeyValues3 m_Stored;
-};
+// After the members of the known base: all others, and the name of the class.
+void SaveUnknownObject(const RemembersStoredForm& object, CKV3TransferSaveContext& context);
+void CollectUnknownIDs(const RemembersStoredForm& object, AnimGraphDocUsedIDs& used); // whatever could be one
 
 #define UNKNOWN_OBJECT(Class)                                                                                          \
     FIELDS(Class)                                                                                                      \
     END_FIELDS                                                                                                         \
-    void LoadUnknown(CKV3TransferLoadContext& context) { m_Unknown.Load(context); }                                    \
-    void SaveUnknown(CKV3TransferSaveContext& context) const { m_Unknown.Save(context); }                              \
-    AnimGraphDocUnknown m_Unknown;
-#define UNKNOWN_CLASS(Class, Base)                                                                                     \
-    REFLECTED_CLASS(Class, Base, .label = "Unknown", .save = CALL(Class::SaveUnknown), .load = CALL(Class::LoadUnknown))
+    void SaveUnknown(CKV3TransferSaveContext& context) const { SaveUnknownObject(*this, context); }
+#define UNKNOWN_CLASS(Class, Base) REFLECTED_CLASS(Class, Base, .label = "Unknown", .save = CALL(Class::SaveUnknown))
 
 class CAnimGraphDoc_UnknownNode final : public CAnimGraphDoc_Node {
 public:
     UNKNOWN_OBJECT(CAnimGraphDoc_UnknownNode)
     CSmartPtr<CAnimUpdateNodeBase> Compile(CAnimGraphDoc_CompileContext& context) const override; // an error
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override { m_Unknown.CollectUsedIDs(used); }
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override { CollectUnknownIDs(*this, used); }
 };
 
 class CAnimGraphDoc_UnknownComponent final : public CAnimGraphDoc_Component {
 public:
     UNKNOWN_OBJECT(CAnimGraphDoc_UnknownComponent)
     CSmartPtr<CAnimComponentUpdater> Compile(CAnimGraphDoc_CompileContext& context) const override; // an error
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override { m_Unknown.CollectUsedIDs(used); }
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override { CollectUnknownIDs(*this, used); }
 };
 
 class CUnknownAnimTag final : public CAnimTagBase {

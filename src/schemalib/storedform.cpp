@@ -1,5 +1,9 @@
 #include "schemalib/storedform.h"
 
+#include "morv0/kv3text.h"
+#include "schemalib/class_state.h"
+#include "schemalib/values.h"
+
 #include <algorithm>
 
 namespace {
@@ -48,54 +52,131 @@ bool HasAllMembersOf(const KeyValues3& written, const KeyValues3& stored) {
     return true;
 }
 
-void KeepStoredValue(KeyValues3& written, const KeyValues3& stored, const TypeInfo* type, uint32_t notSavedFlags) {
-    const bool isLostResource = type && type->kind == TypeKind::Resource && !*written.GetString();
-    if (isLostResource || (Covers(stored, written) && HasAllMembersOf(written, stored)))
-        return written.CopyFrom(stored);
-    if (type && type->kind == TypeKind::Class && written.IsTable() && stored.IsTable())
-        return KeepStoredMembers(written, stored, *type->classInfo, {}, notSavedFlags);
-
-    const int count = stored.GetArrayElementCount();
-    if (!written.IsArray() || count == 0 || !stored.GetArrayElement(0)->IsTable()) return;
-    // Elements may have moved. One that has changed is still at its place when none came or went.
-    int expected = 0;
-    for (int i = 0; i < written.GetArrayElementCount(); ++i) {
-        KeyValues3& own = *written.GetArrayElement(i);
-        int found = 0;
-        while (found < count && !Covers(*stored.GetArrayElement((expected + found) % count), own)) ++found;
-        if (found == count && written.GetArrayElementCount() != count) continue;
-        const int index = found < count ? (expected + found) % count : i;
-        KeepStoredValue(own, *stored.GetArrayElement(index), type ? type->element : nullptr, notSavedFlags);
-        expected = index + 1;
-    }
+bool HoldsObjects(const TypeInfo& type) {
+    return type.element ? HoldsObjects(*type.element) : type.kind == TypeKind::Class || type.kind == TypeKind::Pointer;
 }
+
+void KeepComments(KeyValues3& written, const KeyValues3& stored) {
+    if (const KV3Annotation* comments = stored.GetAnnotation())
+        if (KV3Annotation* own = written.GetAnnotationForWrite()) *own = *comments;
+}
+
+class Restorer {
+public:
+    Restorer(CKV3TransferLoadContext& reader, uint32_t notSavedFlags)
+        : m_Reader(reader), m_nNotSavedFlags(notSavedFlags) {}
+
+    void KeepMembers(KeyValues3& written, const KeyValues3& stored, const ClassInfo& info,
+                     std::span<const CKV3MemberName> known = {}) {
+        std::vector<uint32_t> knownHashes;
+        for (const CKV3MemberName& name : known) knownHashes.push_back(name.GetHash());
+        KeepDeclaredMembers(written, stored, info, knownHashes);
+        for (int i = 0; i < stored.GetMemberCount(); ++i) {
+            const CKV3MemberName name = stored.GetMemberNameWithHash(i);
+            if (std::ranges::find(knownHashes, name.GetHash()) != knownHashes.end()) continue;
+            if (KeyValues3* own = written.FindMember(name)) // written by hand
+                KeepValue(*own, *stored.GetMember(i), nullptr);
+            else
+                written.AddMember(name)->CopyFrom(*stored.GetMember(i));
+        }
+        KeepComments(written, stored);
+    }
+
+private:
+    void KeepDeclaredMembers(KeyValues3& written, const KeyValues3& stored, const ClassInfo& info,
+                             std::vector<uint32_t>& declared) {
+        if (info.base) KeepDeclaredMembers(written, stored, *info.base, declared);
+        const ClassState& state = GetClassState(info);
+        for (size_t i = 0; i < info.fields.size(); ++i) {
+            const FieldOptions& options = info.fields[i].options;
+            if (options.notStored || options.flags & m_nNotSavedFlags) continue;
+            const auto& [name, type] = state.fields[i];
+            declared.push_back(name.GetHash());
+            KeyValues3* own = written.FindMember(name);
+            const KeyValues3* former = stored.FindMember(name);
+            if (own && former) KeepValue(*own, *former, &type);
+        }
+    }
+
+    bool ReadsAs(const KeyValues3& stored, const TypeInfo& type, const KeyValues3& written) {
+        const std::shared_ptr<void> value = MakeValue(type);
+        LoadValue(type, value.get(), stored, m_Reader);
+        KeyValues3 again;
+        CKV3TransferSaveContext context;
+        SaveValue(type, value.get(), again, context);
+        return again.IsEqual(written);
+    }
+
+    // The type is null for what no class declares.
+    void KeepValue(KeyValues3& written, const KeyValues3& stored, const TypeInfo* type) {
+        if (Covers(stored, written) && HasAllMembersOf(written, stored)) return written.CopyFrom(stored);
+        if (type && type->kind == TypeKind::Pointer) return; // objects bring back their own
+        if (type && type->kind == TypeKind::Class && written.IsTable() && stored.IsTable())
+            return KeepMembers(written, stored, *type->classInfo);
+        const bool isWhole = type && (!HoldsObjects(*type) || !(stored.IsTable() || stored.IsArray()));
+        if (isWhole && ReadsAs(stored, *type, written)) return written.CopyFrom(stored);
+        if (type && type->kind == TypeKind::Map) return KeepEntries(written, stored, *type->element);
+        KeepElements(written, stored, type ? type->element : nullptr);
+    }
+
+    void KeepEntries(KeyValues3& written, const KeyValues3& stored, const TypeInfo& type) {
+        for (int i = 0; i < written.GetMemberCount(); ++i)
+            if (const KeyValues3* former = stored.FindMember(written.GetMemberNameWithHash(i)))
+                KeepValue(*written.GetMember(i), *former, &type);
+        // The other form of maps. Both are sorted by their keys.
+        const int count = stored.GetArrayElementCount();
+        for (int i = 0, next = 0; i < written.GetArrayElementCount(); ++i) {
+            KeyValues3& own = *written.GetArrayElement(i);
+            auto hasKey = [&](int j) {
+                const KeyValues3* key = stored.GetArrayElement(j)->FindMember("key");
+                return key && Covers(*key, *own.FindMember("key"));
+            };
+            int found = next;
+            while (found < count && !hasKey(found)) ++found;
+            if (found == count) continue;
+            const KeyValues3& former = *stored.GetArrayElement(found);
+            if (const KeyValues3* value = former.FindMember("value"))
+                KeepValue(*own.FindMember("value"), *value, &type);
+            KeepComments(own, former);
+            next = found + 1;
+        }
+    }
+
+    // Elements may have moved. One that has changed is still at its place when none came or went.
+    void KeepElements(KeyValues3& written, const KeyValues3& stored, const TypeInfo* type) {
+        const int count = stored.GetArrayElementCount();
+        if (!written.IsArray() || count == 0 || !stored.GetArrayElement(0)->IsTable()) return;
+        int expected = 0;
+        for (int i = 0; i < written.GetArrayElementCount(); ++i) {
+            KeyValues3& own = *written.GetArrayElement(i);
+            auto isSame = [&](int j) {
+                const KeyValues3& former = *stored.GetArrayElement(j);
+                return Covers(former, own) || (type && type->kind == TypeKind::Class && ReadsAs(former, *type, own));
+            };
+            int found = 0;
+            while (found < count && !isSame((expected + found) % count)) ++found;
+            if (found == count && written.GetArrayElementCount() != count) continue;
+            const int index = found < count ? (expected + found) % count : i;
+            KeepValue(own, *stored.GetArrayElement(index), type);
+            expected = index + 1;
+        }
+    }
+
+    CKV3TransferLoadContext& m_Reader;
+    const uint32_t m_nNotSavedFlags;
+};
 
 } // namespace
 
-static void KeepDeclaredMembers(KeyValues3& written, const KeyValues3& stored, const ClassInfo& info,
-                                uint32_t notSavedFlags, std::vector<uint32_t>& declared) {
-    if (info.base) KeepDeclaredMembers(written, stored, *info.base, notSavedFlags, declared);
-    for (const FieldInfo& field : info.fields) {
-        if (field.options.notStored || field.options.flags & notSavedFlags) continue;
-        const CKV3MemberName name(field.Key());
-        declared.push_back(name.GetHash());
-        KeyValues3* own = written.FindMember(name);
-        const KeyValues3* former = stored.FindMember(name);
-        if (own && former) KeepStoredValue(*own, *former, field.type, notSavedFlags);
-    }
+void KeepStoredMembers(KeyValues3& written, const KeyValues3& stored, const ClassInfo& info,
+                       std::span<const CKV3MemberName> known, uint32_t notSavedFlags, CKV3TransferLoadContext* reader) {
+    CKV3TransferLoadContext withoutServices;
+    Restorer(reader ? *reader : withoutServices, notSavedFlags).KeepMembers(written, stored, info, known);
 }
 
-void KeepStoredMembers(KeyValues3& written, const KeyValues3& stored, const ClassInfo& info,
-                       std::span<const CKV3MemberName> known, uint32_t notSavedFlags) {
-    std::vector<uint32_t> knownHashes;
-    for (const CKV3MemberName& name : known) knownHashes.push_back(name.GetHash());
-    KeepDeclaredMembers(written, stored, info, notSavedFlags, knownHashes);
-    for (int i = 0; i < stored.GetMemberCount(); ++i) {
-        const CKV3MemberName name = stored.GetMemberNameWithHash(i);
-        if (std::ranges::find(knownHashes, name.GetHash()) != knownHashes.end()) continue;
-        if (KeyValues3* own = written.FindMember(name)) // written by hand
-            KeepStoredValue(*own, *stored.GetMember(i), nullptr, notSavedFlags);
-        else
-            written.AddMember(name)->CopyFrom(*stored.GetMember(i));
-    }
+void StoredForms::Restore(CKV3TransferLoadContext& reader) {
+    static constexpr CKV3MemberName known[] = {"_class"};
+    // Inner objects first: where nothing has changed, an outer one takes all of its stored form back.
+    std::ranges::stable_sort(m_Saved, std::greater(), &Saved::depth);
+    for (const Saved& saved : m_Saved) KeepStoredMembers(*saved.table, *saved.stored, *saved.info, known, 0, &reader);
 }

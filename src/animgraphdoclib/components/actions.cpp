@@ -51,7 +51,7 @@ public:
         return context.Error(&holder, "This version doesn't know the type of an action, so that it is left out"),
                nullptr;
     }
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override { m_Unknown.CollectUsedIDs(used); }
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override { CollectUnknownIDs(*this, used); }
 };
 UNKNOWN_CLASS(CAnimGraphDoc_UnknownAction, CAnimGraphDoc_Action)
 

@@ -45,7 +45,7 @@ public:
     CSmartPtr<CAnimMotorUpdaterBase> Compile(CAnimGraphDoc_CompileContext& context) const override {
         return context.Error(this, "This version doesn't know its type, so that it is left out"), nullptr;
     }
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override { m_Unknown.CollectUsedIDs(used); }
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override { CollectUnknownIDs(*this, used); }
 };
 UNKNOWN_CLASS(CAnimGraphDoc_UnknownMotor, CAnimGraphDoc_Motor)
 

@@ -12,7 +12,7 @@ public:
     void CollectSequences(AnimGraphDocSequenceUses&) const override {}
     CSmartPtr<CMotionGraph> BuildMotionGraph(CAnimGraphDoc_CompileContext& context,
                                              const Reflection::Object& node) const override; // an error
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override { m_Unknown.CollectUsedIDs(used); }
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override { CollectUnknownIDs(*this, used); }
 };
 
 class CAnimGraphDoc_UnknownMotionMetric final : public CAnimGraphDoc_MotionMetric {
@@ -21,5 +21,5 @@ public:
     int GetDimensionCount() const override { return 0; }
     void ComputeFeatures(CMotionSampleContext&, float, std::span<float>) const override {}
     CMotionMetricEvaluator* MakeEvaluator(const MotionMetricSource& source) const override; // an error
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override { m_Unknown.CollectUsedIDs(used); }
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override { CollectUnknownIDs(*this, used); }
 };

@@ -36,7 +36,7 @@ public:
         CAnimGraphDoc_Blend2DItem::Compile(context, item);
         context.Error(this, "This version doesn't know the type of this blend item, which has no pose");
     }
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override { m_Unknown.CollectUsedIDs(used); }
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override { CollectUnknownIDs(*this, used); }
 };
 UNKNOWN_CLASS(CAnimGraphDoc_UnknownBlend2DItem, CAnimGraphDoc_Blend2DItem)
 

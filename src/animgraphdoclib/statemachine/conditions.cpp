@@ -36,7 +36,7 @@ public:
                                                const CAnimGraphDoc_StateTransition*) const override {
         return context.Error(this, "This version doesn't know its type, so that it is left out"), std::nullopt;
     }
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override { m_Unknown.CollectUsedIDs(used); }
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override { CollectUnknownIDs(*this, used); }
 };
 UNKNOWN_CLASS(CAnimGraphDoc_UnknownCondition, CAnimGraphDoc_Condition)
 

@@ -1,14 +1,11 @@
 #include "animgraphdoclib/statemachine/statemachine.h"
 
 #include "../createbyname.h"
+#include "../loadcontext.h"
 #include "animgraphdoclib/attributes.h"
 #include "animgraphdoclib/compilecontext.h"
 #include "animgraphdoclib/unknownclasses.h"
-#include "morv0/kv3text.h"
 #include "morv0/logging.h"
-#include "schemalib/serialize.h"
-
-extern const ClassList g_AnimGraphDocClasses;
 
 // --- What editors need ----------------------------------------------------------------------------------
 
@@ -239,12 +236,11 @@ static CSmartPtr<CAnimGraphDoc_State> ConvertState(const CAnimGraphDoc_State& so
 }
 
 bool CAnimGraphDoc_StateMachine::PasteStates(std::string_view text, States& added) {
-    RegisterClasses(g_AnimGraphDocClasses);
-    KeyValues3 root;
-    if (!LoadKV3(&root, nullptr, text)) return false;
-    CKV3TransferLoadContext context;
-    const auto list = LoadNewObject<CAnimGraphDoc_StateList>(root, context);
-    if (!list) return Warning("LoadKV3Object error: %s\n", context.m_ErrorText.Get()), false;
+    auto file = std::make_shared<CKeyValues3Context>();
+    if (!LoadKV3(file.get(), nullptr, text)) return false;
+    AnimGraphDocReader reader(file);
+    const auto list = LoadNewObject<CAnimGraphDoc_StateList>(*file->Root(), reader.m_Context);
+    if (!list) return Warning("LoadKV3Object error: %s\n", reader.m_Context.m_ErrorText.Get()), false;
 
     States pasted;
     std::vector<AnimStateID> formerIDs;

@@ -1,3 +1,4 @@
+#include "animgraph/tagtypes.h"
 #include "animgraphdoclib/container.h"
 #include "animgraphdoclib/graphfile.h"
 #include "iface/filesystem.h"
@@ -126,6 +127,60 @@ TEST_F(AnimGraphDocFile, KeepsItThroughChangesAndCopies) {
     EXPECT_EQ(component.GetMemberInt("m_nPriority"), 7);
     EXPECT_TRUE(saved.FindMember("m_localParameters")->GetArrayElement(0)->GetMemberBool("m_future"));
     EXPECT_EQ(saved.FindMember("m_localTags")->GetArrayElement(0)->GetMemberInt("m_volume"), 3);
+}
+
+// Files of other versions have words and forms that this one can't read.
+TEST_F(AnimGraphDocFile, KeepsValuesThatItCannotReadUntilTheyChange) {
+    std::string file = kFile;
+    const std::string word = "m_networkMode = \"ClientPredicted\"", form = "m_nPriority = [ 1 ]";
+    file.replace(file.find("m_networkMode = \"ClientSimulate\""), strlen("m_networkMode = \"ClientSimulate\""), word);
+    file.replace(file.find("m_more = [ 1, 2 ]"), strlen("m_more = [ 1, 2 ]"), form);
+    auto document = Load(file);
+    ASSERT_TRUE(document);
+    ASSERT_EQ(errors.Count(), 1);
+    for (const char* member : {"m_networkMode", "m_nPriority"})
+        EXPECT_NE(errors[0].find(member), std::string::npos) << errors[0];
+    EXPECT_NE(Save(*document).find(word), std::string::npos);
+
+    CAnimGraphDoc_Node& node = *document->m_nodeManager.FindNode(AnimNodeID(3));
+    node.m_sName = "Run";
+    document->m_componentManager.m_components[0]->m_bStartEnabled = false;
+    std::string saved = Save(*document);
+    EXPECT_NE(saved.find(word), std::string::npos);
+    EXPECT_EQ(saved.find("m_nPriority = 0"), std::string::npos) << saved;
+
+    node.m_networkMode = AnimNodeNetworkMode::ClientSimulate;
+    document->m_componentManager.m_components[0]->m_nPriority = 5;
+    saved = Save(*document);
+    EXPECT_NE(saved.find("m_networkMode = \"ClientSimulate\""), std::string::npos);
+    EXPECT_NE(saved.find("m_nPriority = 5"), std::string::npos);
+}
+
+// Another file may get what this one had.
+TEST_F(AnimGraphDocFile, EffectsOfTagsAreKeptByNameAndCanBeTakenAway) {
+    std::string file = kFile;
+    file.replace(file.find("m_name = \"Dust\""), strlen("m_name = \"Dust\""), "m_name = \"Dust\", m_future = 3");
+    for (bool isLoaded : {false, true}) {
+        SCOPED_TRACE(isLoaded);
+        workspace.Write("content/village/effects/dust.kpcf", "dust");
+        const CResourceHandle effect =
+            isLoaded ? g_pResourceSystem->FindOrLoadResource("effects/dust.kpcf", "test") : nullptr;
+        ASSERT_EQ(bool(effect), isLoaded);
+        const auto document = Load(file);
+        auto graph = CreateAnimGraphDoc();
+        graph->GetTagManager().AddTagCopy(*document->m_localTags[1]);
+        graph->RefreshLocalParametersAndTags();
+        std::string saved = Save(*graph);
+        EXPECT_NE(saved.find("resource:\"effects/dust.kpcf\""), std::string::npos) << saved;
+        EXPECT_NE(saved.find("m_future = 3"), std::string::npos);
+
+        auto& tag = dynamic_cast<CParticleAnimTag&>(*graph->GetTagManager().GetTag(0));
+        EXPECT_EQ(tag.m_hParticleSystem.Get()->data != nullptr, isLoaded);
+        tag.m_hParticleSystem = {};
+        graph->RefreshLocalParametersAndTags();
+        saved = Save(*graph);
+        EXPECT_EQ(saved.find("dust.kpcf"), std::string::npos) << saved;
+    }
 }
 
 TEST_F(AnimGraphDocFile, SaysWhatIsWrong) {

@@ -103,6 +103,7 @@ TEST(ResourceHandleList, HoldsWhatIsLoaded) {
         ResourceBinding_t* FindResource(const char*) override { return nullptr; }
         ResourceBinding_t* FindOrLoadResource(const char*, const char*) override { return nullptr; }
         IResourceListTracker* GetResourceListTracker() override { return tracker; }
+        ResourceBinding_t* GetResourceBinding(const char*) override { return nullptr; }
     } system;
     system.tracker = &tracker;
     struct Utils : IResourceHandleUtils {

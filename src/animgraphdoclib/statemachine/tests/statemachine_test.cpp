@@ -170,4 +170,16 @@ TEST_F(DocumentStateMachine, FilesKeepWhatThisVersionDoesNotKnow) {
     for (const char* part :
          {"CFutureTransition", "m_flFuture = 7", "CFutureAction", "m_nOption = 3", "m_futureOption = 4"})
         EXPECT_THAT(text, HasSubstr(part));
+
+    CAnimGraphDoc_StateList copied;
+    copied.m_states = document->m_nodeManager.FindNode<CAnimGraphDoc_StateMachineNode>(node.m_nNodeID)->m_states;
+    text.clear();
+    ASSERT_TRUE(SaveObject(copied, saved));
+    ASSERT_TRUE(SaveKV3(g_KV3Encoding_Text, g_KV3Format_Generic, saved, nullptr, &text));
+    CAnimGraphDoc_StateMachine::States added;
+    ASSERT_TRUE(node.PasteStates(text, added));
+    text.clear();
+    ASSERT_TRUE(SaveAnimGraphToKV3(*graph, saved));
+    ASSERT_TRUE(SaveKV3(g_KV3Encoding_Text, g_KV3Format_AnimGraph, saved, nullptr, &text));
+    for (const char* part : {"CFutureAction", "m_nOption = 3"}) EXPECT_THAT(text, HasSubstr(part));
 }

@@ -53,6 +53,7 @@ struct TestMaterials final : IMaterialSystem2, IResourceSystem, IResourceHandleU
     }
     ResourceBinding_t* FindOrLoadResource(const char* name, const char*) override { return FindResource(name); }
     IResourceListTracker* GetResourceListTracker() override { return nullptr; }
+    ResourceBinding_t* GetResourceBinding(const char* name) override { return FindResource(name); }
     ResourceStatus_t GetStatus(const ResourceBinding_t*) override { return RESOURCE_LOADED; }
     uint64_t GetResourceType(const ResourceBinding_t*) override { return 0; }
     void RegisterReference(ResourceBinding_t*, int) override {}
