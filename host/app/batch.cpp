@@ -1,7 +1,6 @@
 #include "app/batch.h"
 
 #include "iface/assetsystem.h"
-#include "iface/p4.h"
 #include "morv0/logging.h"
 #include "morv0/text.h"
 #include "shiftwell/ishiftwellsystem.h"
@@ -30,11 +29,10 @@ bool RunBatch(const StandInHost& host, IShiftwellSystem& system, const Command& 
         return fail("the destination " + command.destination + " is no folder below the content");
     const bool isName = command.names.size() == 1 && !GetFileExtension(destination).empty();
 
-    auto* p4 = host.Get<IP4>();
     CopyRenameBatch_t batch;
     batch.bExecute = !command.preview;
     batch.bOverwrite = command.overwrite;
-    batch.bUsePerforce = command.versionControl && p4 && p4->IsAvailable();
+    batch.bUsePerforce = command.versionControl;
     batch.bCompile = true;
 
     CopyRenameRules_t rules;

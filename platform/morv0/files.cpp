@@ -8,7 +8,6 @@
 #include <sys/stat.h>
 #include <system_error>
 #include <unistd.h>
-#include <utility>
 
 namespace fs = std::filesystem;
 
@@ -132,18 +131,31 @@ FileWriter::FileWriter(std::string_view path) : m_Path(path), m_Target(FollowLin
         Fail("write", EACCES);
     if (!m_Error.empty()) return;
 
+    // A file without a name leaves nothing behind when the program is killed. Not all file systems know that, and
+    // without /proc it could get no name later.
+    static const bool canNameLater = access("/proc/self/fd", F_OK) == 0;
+    const std::string folder = m_Target.substr(0, m_Target.rfind('/') + 1);
+    if (canNameLater) m_nFile = open(folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0666);
+    if (m_nFile < 0)
+        MakeTemporary([&](const char* name) {
+            m_nFile = open(name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+            return m_nFile >= 0;
+        });
+    if (m_nFile < 0 || (exists && fchmod(m_nFile, old.st_mode & 07777) != 0)) Fail("write", errno);
+}
+
+// Tries names beside the target until `make` succeeds, or fails for another reason than that the name is taken.
+template <class Make> bool FileWriter::MakeTemporary(Make make) {
     static std::atomic<int> counter;
-    std::string start = m_Target.substr(0, m_Target.rfind('/') + 1) + ".write-" + std::to_string(getpid()) + '-';
+    const std::string start = m_Target.substr(0, m_Target.rfind('/') + 1) + ".write-" + std::to_string(getpid()) + '-';
+    std::string name;
+    bool isMade;
     do {
-        m_Temporary = start + std::to_string(++counter) + ".tmp";
-        m_nFile = open(m_Temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-    } while (m_nFile < 0 && errno == EEXIST);
-    if (m_nFile < 0) {
-        m_Temporary.clear();
-        Fail("write", errno);
-    } else if (exists && fchmod(m_nFile, old.st_mode & 07777) != 0) {
-        Fail("write", errno);
-    }
+        name = start + std::to_string(++counter) + ".tmp";
+        isMade = make(name.c_str());
+    } while (!isMade && errno == EEXIST);
+    if (isMade) m_Temporary = name;
+    return isMade;
 }
 
 FileWriter::~FileWriter() {
@@ -174,7 +186,17 @@ bool FileWriter::Seek(int64_t position) {
 
 bool FileWriter::Commit(bool failIfExists) {
     if (!m_Error.empty()) return false;
-    if (close(std::exchange(m_nFile, -1)) != 0) return Fail("write", errno);
+    // Network disks only say here that something wasn't written.
+    if (close(dup(m_nFile)) != 0) return Fail("write", errno);
+    if (m_Temporary.empty()) {
+        const std::string unnamed = "/proc/self/fd/" + std::to_string(m_nFile);
+        const auto giveName = [&](const char* name) {
+            return linkat(AT_FDCWD, unnamed.c_str(), AT_FDCWD, name, AT_SYMLINK_FOLLOW) == 0;
+        };
+        if (giveName(m_Target.c_str())) return true;
+        // Only a rename replaces a file, and that needs a name.
+        if (errno != EEXIST || failIfExists || !MakeTemporary(giveName)) return Fail("write", errno);
+    }
     int result =
         renameat2(AT_FDCWD, m_Temporary.c_str(), AT_FDCWD, m_Target.c_str(), failIfExists ? RENAME_NOREPLACE : 0);
     // Some file systems don't know the flag.

@@ -60,8 +60,10 @@ public:
 
 private:
     bool Fail(const char* what, int code);
+    template <class Make> bool MakeTemporary(Make make);
 
-    std::string m_Path, m_Target, m_Temporary, m_Error; // as asked; native: the file, and the one beside it
+    // As asked; native: the file, and the one beside it, which mostly has no name before the end.
+    std::string m_Path, m_Target, m_Temporary, m_Error;
     int m_nFile = -1;
 };
 

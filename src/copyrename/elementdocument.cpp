@@ -31,6 +31,11 @@ private:
 
 } // namespace
 
+bool IsOpenInEditor(TextView path) {
+    const DmFileId_t file = g_pDataModel->FindFileId(path);
+    return file && g_pDataModel->IsFileLoaded(file);
+}
+
 CElementDocument::CElementDocument() { InitDataModelTier(); }
 
 CElementDocument::~CElementDocument() {
@@ -40,7 +45,7 @@ CElementDocument::~CElementDocument() {
 
 bool CElementDocument::Load(const char* path, CUtlString* error) {
     // An editor in this process would lose its document, and the next save there would bring the old references back.
-    if (const DmFileId_t open = g_pDataModel->FindFileId(path); open && g_pDataModel->IsFileLoaded(open)) {
+    if (IsOpenInEditor(path)) {
         *error = "<font color=red>&nbsp;&nbsp;The file is open in an editor. Close it and try again.</font><br>\n";
         return false;
     }

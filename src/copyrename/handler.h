@@ -107,8 +107,9 @@ public:
 
     // --- Rewriting references, for the main thread ---
 
-    // Whether DoFixup will be able to do its work. Ask it for all files before the first of them changes: the red lines
-    // that it adds say what stands in the way.
+    // Whether DoFixup will be able to do its work: reads the file and walks over its references, as a preview does, and
+    // writes nothing. Ask it for all files before the first of them changes. Only when it answers false it adds lines,
+    // which say what stands in the way.
     virtual bool CanFixup(const CopyRenameRequest_t& request, CBufferString& report);
     // Leads the references of the file to where the request's files go, and saves it; a preview only reports. False
     // when the run must stop.

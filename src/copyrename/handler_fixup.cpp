@@ -1,5 +1,6 @@
 // What the dialogs ask of a handler when references are to change, or may be broken.
 
+#include "copyrename/elementdocument.h"
 #include "copyrename/handler.h"
 #include "copyrename/handlermap.h"
 #include "copyrename/names.h"
@@ -10,28 +11,43 @@
 
 #include <algorithm>
 
+// For files that can't be written any more.
+static bool CheckUnchanged(CCopyRename_Base& handler, const CReferenceVisitor& visit) {
+    CUtlVector<CCopyRename_Base*> files = handler.GetDirectChildren();
+    for (CCopyRename_Base* file : handler.GetDirectAdditionalFiles()) files.push_back(file);
+    const auto moved = std::ranges::find_if(
+        files, [&](const CCopyRename_Base* child) { return visit.FindMovedFile(child->m_sFileName) != nullptr; });
+    if (moved == files.end()) return true;
+    if (handler.IsObsoleteFormat())
+        visit.m_Report.AppendFormat(
+            "<font color = red>ERROR: Obsolete model format, cannot be updated. %s<br></font>\n",
+            handler.m_sFileName.c_str());
+    visit.m_Report.AppendFormat(
+        "<font color = red>&nbsp;&nbsp;ERROR: References in this %s file can't be rewritten, and "
+        "%s refers to %s.</font><br>\n",
+        handler.m_Kind.name,
+        handler.m_sFileName.c_str(),
+        (*moved)->m_sFileName.c_str());
+    return false;
+}
+
 bool CCopyRename_Base::CanFixup(const CopyRenameRequest_t& request, CBufferString& report) {
-    if (CanRewrite()) return true;
+    if (IsContentFileMissing()) return true;
     CopyRenameFileEntry_t file;
-    file.handler = this;
-    const CReferenceVisitor visit(*this, request, file, report);
-    CUtlVector<CCopyRename_Base*> files = GetDirectChildren();
-    for (CCopyRename_Base* file : GetDirectAdditionalFiles()) files.push_back(file);
-    for (const CCopyRename_Base* child : files)
-        if (visit.FindMovedFile(child->m_sFileName)) {
-            if (IsObsoleteFormat())
-                report.AppendFormat(
-                    "<font color = red>ERROR: Obsolete model format, cannot be updated. %s<br></font>\n",
-                    m_sFileName.c_str());
-            report.AppendFormat(
-                "<font color = red>&nbsp;&nbsp;ERROR: References in this %s file can't be rewritten, and "
-                "%s refers to %s.</font><br>\n",
-                m_Kind.name,
-                m_sFileName.c_str(),
-                child->m_sFileName.c_str());
-            return false;
-        }
-    return true;
+    file.sourceName = file.destinationName = m_sFileName;
+    file.sourcePath = file.destinationPath = m_sContentPath;
+    file.bEditOnly = true;
+    if (const auto own = std::ranges::find(request.entries, this, &CopyRenameFileEntry_t::handler);
+        own != request.entries.end())
+        file = *own;
+    // Nobody has the copy open.
+    if (!file.bEditOnly && !file.bMove && IsOpenInEditor(file.sourcePath)) return true;
+
+    CBufferString lines;
+    CReferenceVisitor visit(*this, request, file, lines, true);
+    if (CanRewrite() ? FixupReferences(visit) : CheckUnchanged(*this, visit)) return true;
+    report.Append(lines);
+    return false;
 }
 
 bool CCopyRename_Base::DoFixup(const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& file,

@@ -28,8 +28,8 @@ private:
 };
 
 CReferenceVisitor::CReferenceVisitor(CCopyRename_Base& handler, const CopyRenameRequest_t& request,
-                                     const CopyRenameFileEntry_t& file, CBufferString& report)
-    : m_Handler(handler), m_Request(request), m_File(file), m_Report(report) {
+                                     const CopyRenameFileEntry_t& file, CBufferString& report, bool isCheck)
+    : m_Handler(handler), m_Request(request), m_File(file), m_Report(report), m_bIsCheck(isCheck) {
     if (!request.bListOnly && !(request.renameIndex && request.renameIndex->IsFor(request.entries)))
         request.renameIndex = std::make_shared<RenameIndex>(request.entries);
 }

@@ -14,8 +14,9 @@
 
 class CReferenceVisitor {
 public:
+    // `isCheck`: nothing is written, whatever the request says.
     CReferenceVisitor(CCopyRename_Base& handler, const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& file,
-                      CBufferString& report);
+                      CBufferString& report, bool isCheck = false);
 
     // The text that takes the reference's place; nothing when it stays. "ref://" before a name is kept. `optional`: the
     // file can do without the other one.
@@ -29,10 +30,10 @@ public:
     // The entry that moves the source file which a scene names, or null. See ResolveDCCFilePath for the path.
     const CopyRenameFileEntry_t* FindMovedFile(TextView path) const;
 
-    bool IsListing() const { return m_Request.bListOnly; }   // nothing is saved
-    bool WritesFile() const { return m_Request.bExecute; }   // else it is a preview, or a listing
-    bool HasChanges() const { return m_bReferencesChanged; } // some reference got a new text
-    void NoteChange() { m_bReferencesChanged = true; }       // for changes that the handler made by itself
+    bool IsListing() const { return m_Request.bListOnly; }                // nothing is saved
+    bool WritesFile() const { return m_Request.bExecute && !m_bIsCheck; } // else it is a check, a preview or a listing
+    bool HasChanges() const { return m_bReferencesChanged; }              // some reference got a new text
+    void NoteChange() { m_bReferencesChanged = true; }                    // for changes that the handler made by itself
 
     // The file to read, and when WritesFile() also to write: it was copied or moved there before.
     const CUtlString& GetPath() const { return WritesFile() ? m_File.destinationPath : m_File.sourcePath; }
@@ -55,5 +56,6 @@ private:
 
     std::unordered_map<std::string, CUtlString> m_KnownNames; // what the file refers to, by GetAssetNameKey
     std::map<std::string, int, NoCaseLess> m_RemapReport;     // lines, and how often each came up
+    const bool m_bIsCheck;
     bool m_bReferencesChanged = false;
 };

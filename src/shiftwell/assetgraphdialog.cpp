@@ -3,7 +3,6 @@
 #include "copyrename/assetscache.h"
 #include "shiftwell/assetrun.h"
 #include "shiftwell/deletemarks.h"
-#include "shiftwell/fileoperations.h"
 #include "shiftwell/imagecache.h"
 #include "shiftwell/loadstep.h"
 #include "shiftwell/messagebox.h"
@@ -164,11 +163,12 @@ void CQAssetGraphDialog::Go(bool bPreviewOnly) {
         return;
     }
 
-    SetButtonsEnabled(false);
     CopyRenameRequest_t request;
     request.bExecute = !bPreviewOnly;
-    request.bUsePerforce = !m_pDisablePerforce->isChecked() && IsPerforceAvailable();
+    request.bUsePerforce = !m_pDisablePerforce->isChecked();
     request.changelistDescription = m_pChangelist->text().toStdString();
+    if (!SettlePerforce(request, this)) return;
+    SetButtonsEnabled(false);
     const bool isOk = Run(request);
 
     if (bPreviewOnly) return SetButtonsEnabled(true);

@@ -8,6 +8,7 @@
 #include "morv0/profile.h"
 #include "shiftwell/codereferences.h"
 #include "shiftwell/compile.h"
+#include "shiftwell/fileoperations.h"
 #include "shiftwell/messagebox.h"
 #include "shiftwell/reportwindow.h"
 #include "shiftwell/waitcursor.h"
@@ -35,6 +36,19 @@ constexpr RunTexts kTexts[] = {
 constexpr const char kPreview[] = "<h2><font color=orange>(PREVIEW)</font></h2>\n";
 
 } // namespace
+
+bool SettlePerforce(CopyRenameSettings_t& settings, QWidget* parent) {
+    if (!settings.bUsePerforce || IsPerforceAvailable()) return true;
+    settings.bUsePerforce = false;
+    if (!g_pP4 || !settings.bExecute) return true;
+    return parent && ShowMessageBox(parent,
+                                    QMessageBox::Question,
+                                    "Version Control",
+                                    "<h3>Version control can't be reached.<br></h3>Change the files without it? The "
+                                    "depot won't hear of the changes.",
+                                    QMessageBox::Yes | QMessageBox::No,
+                                    QMessageBox::No) == QMessageBox::Yes;
+}
 
 CAssetRun::CAssetRun(AssetRunKind kind, CopyRenameRequest_t& request, QWidget* parent)
     : m_Kind(kind), m_Request(request), m_pParent(parent) {
@@ -88,33 +102,57 @@ void CAssetRun::EndProgress() {
 
 // --- One file after another ---
 
-bool CAssetRun::BeginFile(CopyRenameFileEntry_t& entry) {
-    if (!m_bOk) return m_Report.Append(kTexts[int(m_Kind)].stopped), false;
-    if (!ShowProgress("Processing", entry.sourceName, m_nBegun + 1)) {
-        EndProgress();
-        m_bOk = false;
-        m_Report.Append("<br><font color = red>ERROR: Operation Cancelled<br></font>\n");
-        if (m_Request.bExecute)
-            ShowMessageBox(m_pParent,
-                           QMessageBox::Information,
-                           "Processing Aborted",
-                           "<h3>Operation was aborted.  You will need to manually <font color = red>p4 revert</font> "
-                           "the changes<br></h3>");
-        return false;
+bool CAssetRun::CheckFiles(const std::function<bool(const CopyRenameFileEntry_t& entry)>& check) {
+    int number = 0;
+    for (const CopyRenameFileEntry_t& entry : m_Request.entries) {
+        if (!ShowProgress("Checking", entry.sourceName, ++number)) return ReportCancel(), false;
+        const size_t before = m_Report.size();
+        m_Report.AppendFormat("<br>==>%s<br>", K_UnqualifiedFileName(entry.sourceName).c_str());
+        if (check(entry))
+            m_Report.resize(before);
+        else
+            m_bOk = false;
     }
+    if (!m_bOk) m_Report.Append(kTexts[int(m_Kind)].stopped);
+    return m_bOk;
+}
+
+bool CAssetRun::BeginFile(CopyRenameFileEntry_t& entry) {
+    if (!ContinueFile("Processing", entry, m_nBegun + 1)) return false;
     ++m_nBegun;
     entry.bProcessed = true;
-    if (m_Request.bExecute && m_Request.bUsePerforce && g_pP4)
-        g_pP4->SetChangelistDescription(m_Request.changelistDescription.c_str());
     m_Report.AppendFormat("<br>==>%s<br>", K_UnqualifiedFileName(entry.sourceName).c_str());
     return true;
 }
 
+bool CAssetRun::ContinueFile(const char* action, const CopyRenameFileEntry_t& entry, int number) {
+    if (!m_bOk) return m_Report.Append(kTexts[int(m_Kind)].stopped), false;
+    if (!ShowProgress(action, entry.sourceName, number)) return ReportCancel(), false;
+    // Each time: the host may have compiled something into another one.
+    if (m_Request.bExecute && m_Request.bUsePerforce)
+        g_pP4->SetChangelistDescription(m_Request.changelistDescription.c_str());
+    return true;
+}
+
+void CAssetRun::ReportCancel() {
+    EndProgress();
+    m_bOk = false;
+    m_Report.Append("<br><font color = red>ERROR: Operation Cancelled<br></font>\n");
+    if (!m_Request.bExecute || m_nBegun == 0) return;
+    const char* advice = "The same operation with \"Overwrite Existing Files?\" completes the work.";
+    if (m_Request.bUsePerforce)
+        advice = "You will need to manually <font color = red>p4 revert</font> the changes";
+    else if (!IsRename())
+        advice = "The same operation completes the work.";
+    ShowMessageBox(m_pParent,
+                   QMessageBox::Information,
+                   "Processing Aborted",
+                   QString("<h3>Operation was aborted.  %1<br></h3>").arg(advice));
+}
+
 bool CAssetRun::RewriteReferences(const CopyRenameFileEntry_t& entry, const CopyRenameRequest_t& moves) {
     Msg("%s for %s\n", kTexts[int(m_Kind)].logName, entry.destinationName.c_str());
-    if (!Check(entry.handler->DoFixup(moves, entry, m_Report))) return false;
-    CountDone();
-    return true;
+    return Check(entry.handler->DoFixup(moves, entry, m_Report));
 }
 
 // --- Compiling ---
@@ -186,8 +224,7 @@ AssetRunResult_t CAssetRun::Finish() {
 
     if (m_Request.bExecute) NotifyAssetSystem();
     if (m_pParent) {
-        const bool isRename = m_Kind == AssetRunKind::Copy || m_Kind == AssetRunKind::Move;
-        if (m_Request.bExecute && m_bOk && isRename) ShowDependentsNote();
+        if (m_Request.bExecute && m_bOk && IsRename()) ShowDependentsNote();
         ShowReportWindow(kTexts[int(m_Kind)].resultTitle, m_Report);
     }
     return {m_bOk, m_Report};

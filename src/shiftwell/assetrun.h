@@ -3,18 +3,20 @@
 // cancel, its report and the verdict.
 //
 //     CAssetRun run(AssetRunKind::Replace, m_Request, this);
-//     for (CopyRenameFileEntry_t& entry : m_Request.entries) {
-//         if (!run.BeginFile(entry)) break;
-//         run.m_Report.AppendFormat("&nbsp;&nbsp;Edit: %s<br>\n", entry.sourceName.Get());
-//         if (!run.Check(EditFileInPlace(m_Request, entry, &run.m_Report))) continue; // ends with the next BeginFile
-//         if (!run.RewriteReferences(entry, m_Request)) break;
-//     }
+//     if (run.CheckFiles([&](const CopyRenameFileEntry_t& entry) { … }))
+//         for (CopyRenameFileEntry_t& entry : m_Request.entries) {
+//             if (!run.BeginFile(entry)) break;
+//             run.m_Report.AppendFormat("&nbsp;&nbsp;Edit: %s<br>\n", entry.sourceName.Get());
+//             if (!run.Check(EditFileInPlace(m_Request, entry, &run.m_Report))) continue; // ends with the next
+//             BeginFile if (!run.RewriteReferences(entry, m_Request)) break; run.CountDone();
+//         }
 //     run.Finish();
 //
 // Copies and moves have their whole run in renamerun.h.
 
 #include "copyrename/request.h"
 
+#include <functional>
 #include <memory>
 
 class QProgressDialog;
@@ -28,6 +30,11 @@ struct AssetRunResult_t {
     bool isOk; // no errors, and the user let it end
     CUtlString report;
 };
+
+// Settles whether a run uses version control, once for all of its files: bUsePerforce says whether the user wants it.
+// Where it can't be reached the user is asked whether to go on without it. False when nothing may run; without a parent
+// nobody can be asked.
+bool SettlePerforce(CopyRenameSettings_t& settings, QWidget* parent);
 
 class CAssetRun {
 public:
@@ -44,16 +51,20 @@ public:
 
     // Asks the game's code which assets it names, which takes a while the first time.
     void LoadCodeReferences();
+    // Asks `check` for each file before the first change. When any of them can't be done, the run ends here, and the
+    // report holds what `check` wrote for these.
+    bool CheckFiles(const std::function<bool(const CopyRenameFileEntry_t& entry)>& check);
     // Moves the progress on, begins the file's part of the report, chooses the changelist and marks the entry as
     // processed. False when the run is over, because an earlier file failed or the user has cancelled it; the report
     // says so then.
     bool BeginFile(CopyRenameFileEntry_t& entry);
+    // The same for a later step with a file that has begun. `number` counts the files of this step from 1.
+    bool ContinueFile(const char* action, const CopyRenameFileEntry_t& entry, int number);
     // Notes a failure: no further file begins. Answers what it is given.
     bool Check(bool succeeded) { return m_bOk &= succeeded, succeeded; }
-    // Leads the references in the entry's file to where `moves` takes its files, and counts the file as done. Leave the
-    // loop when it answers false.
+    // Leads the references in the entry's file to where `moves` takes its files. Leave the loop when it answers false.
     bool RewriteReferences(const CopyRenameFileEntry_t& entry, const CopyRenameRequest_t& moves);
-    void CountDone() { ++m_nDone; } // for files that are done without RewriteReferences
+    void CountDone() { ++m_nDone; }
     void CountWarning() { ++m_nWarnings; }
 
     // Compiles what the entries have become, the last one first.
@@ -70,9 +81,12 @@ private:
     bool ShowProgress(const char* action, const CUtlString& name, int number);
     bool ShowProgress(const QString& text, int number);
     void EndProgress();
+    void ReportCancel();
     bool CompileEntry(const CopyRenameFileEntry_t& entry);
     void NotifyAssetSystem() const;
     void ShowDependentsNote() const;
+
+    bool IsRename() const { return m_Kind == AssetRunKind::Copy || m_Kind == AssetRunKind::Move; }
 
     inline static int s_nActive = 0;
 

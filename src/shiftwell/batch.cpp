@@ -7,8 +7,10 @@
 #include "morv0/buffer.h"
 #include "morv0/kv3text.h"
 #include "morv0/text.h"
+#include "shiftwell/assetrun.h"
 #include "shiftwell/compile.h"
 #include "shiftwell/fileoperations.h"
+#include "shiftwell/report.h"
 
 #include <algorithm>
 
@@ -92,15 +94,13 @@ static bool CompileFiles(const CopyRenameBatch_t& batch, const CopyRenameResult_
     return succeeded;
 }
 
-void CopyFixupAndCompile(const CopyRenameBatch_t& batch, CopyRenameResult_t& result) {
-    result.bSuccess = true;
-    result.nFixedUp = 0;
-    if (batch.bExecute && batch.bUsePerforce && g_pP4 && !batch.changelistDescription.empty())
+static void CopyFiles(const CopyRenameBatch_t& batch, CopyRenameResult_t& result) {
+    if (batch.bExecute && batch.bUsePerforce && !batch.changelistDescription.empty())
         g_pP4->SetChangelistDescription(batch.changelistDescription.c_str());
 
     std::vector<const CopyRenameFileBase_t*> files;
     for (const CopyRenameFileBase_t& entry : batch.entries) files.push_back(&entry);
-    const CUtlVector<int> conflicts = FindDestinationConflicts(files);
+    const std::vector<DestinationConflict> conflicts = FindDestinationConflicts(files);
 
     // Sources that were not copied are still needed: no later file may take their place.
     CUtlVector<CUtlString> keptSources;
@@ -109,8 +109,9 @@ void CopyFixupAndCompile(const CopyRenameBatch_t& batch, CopyRenameResult_t& res
         const bool isKept = std::ranges::any_of(keptSources, [&](const CUtlString& source) {
             return g_pFullFileSystem->IsSameFile(source.c_str(), entry.destinationPath.c_str());
         });
-        if (!isKept && !std::ranges::count(conflicts, index)) return ExecuteFileCopyOrMove(batch, entry, result.report);
-        ReportExistingDestination(entry, result.report);
+        const DestinationConflict conflict = isKept ? DestinationConflict::Taken : conflicts[index];
+        if (conflict == DestinationConflict::None) return CopyContentFile(batch, entry, result.report);
+        AddReportLine(*result.report, ReportLine::Error, DescribeConflict(conflict), entry.destinationPath);
         return false;
     };
     for (int i = 0; i < batch.entries.Count(); ++i) {
@@ -126,10 +127,18 @@ void CopyFixupAndCompile(const CopyRenameBatch_t& batch, CopyRenameResult_t& res
         }
     }
     if (batch.bCompile) result.bSuccess = CompileFiles(batch, result);
+    if (batch.bExecute)
+        for (const CopyRenameFileBase_t& entry : batch.entries)
+            g_pAssetSystem->NotifyPathChanged(entry.destinationPath.c_str());
+}
 
-    if (!batch.bExecute) return;
-    for (const CopyRenameFileBase_t& entry : batch.entries) {
-        if (entry.bMove) g_pAssetSystem->NotifyPathChanged(entry.sourcePath.c_str());
-        g_pAssetSystem->NotifyPathChanged(entry.destinationPath.c_str());
-    }
+void CopyFixupAndCompile(const CopyRenameBatch_t& batch, CopyRenameResult_t& result) {
+    // Files outside the batch have to follow a move, whoever asks for it.
+    if (std::ranges::any_of(batch.entries, &CopyRenameFileBase_t::bMove)) return CopyOrMoveAssets(batch, result);
+    result.bSuccess = true;
+    result.nFixedUp = 0;
+    CopyRenameBatch_t copies = batch;
+    if (SettlePerforce(copies, nullptr)) return CopyFiles(copies, result);
+    result.bSuccess = false;
+    result.report->Append("<font color=red>ERROR: Version control can't be reached. Nothing was changed.</font><br>\n");
 }

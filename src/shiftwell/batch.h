@@ -3,8 +3,9 @@
 
 #include "shiftwell/copyrename.h"
 
-// For tools that bring complete lists of particle systems: only the references inside the copied files follow. Files of
-// all other kinds are copied too, but count as failures, since they may still name the originals.
+// For tools that bring complete lists of particle systems to copy: only the references inside the copies follow. Files
+// of all other kinds are copied too, but count as failures, since they may still name the originals. A batch that moves
+// anything goes through CopyOrMoveAssets.
 void CopyFixupAndCompile(const CopyRenameBatch_t& batch, CopyRenameResult_t& result);
 
 // What the dialogs do, for assets of any kind: files that belong to an asset go along, and every file of the content

@@ -1,4 +1,4 @@
-// Builds the same request as the copy and move dialogs, from a plain list of assets.
+// Fills the same list as the copy and move window, from plain names.
 
 #include "copyrename/assetscache.h"
 #include "copyrename/loadcontext.h"
@@ -6,91 +6,110 @@
 #include "iface/globals.h"
 #include "shiftwell/batch.h"
 #include "shiftwell/codereferences.h"
+#include "shiftwell/fileoperations.h"
 #include "shiftwell/loadstep.h"
+#include "shiftwell/renamecheck.h"
 #include "shiftwell/renamerun.h"
 
 #include <algorithm>
 
 namespace {
 
-// The files of the batch, and those that belong to them, such as the mip images of a picture.
-void AddFiles(CopyRenameRequest_t& request, const CopyRenameBatch_t& batch, CCopyRename_LoadContext& context) {
+using Files = std::span<const CopyRenameFileBase_t>;
+
+// The files, and those that belong to them, such as the mip images of a picture.
+RenameList ListFiles(Files files, CCopyRename_LoadContext& context, CBufferString& report) {
     for (CCopyRename_Base* handler : context.GetAllHandlers()) handler->m_nFileAction = FileOp::Keep;
-    for (const CopyRenameFileBase_t& file : batch.entries) {
-        CopyRenameFileEntry_t entry{file};
-        entry.handler = context.FindHandler(file.sourceName);
-        entry.handler->m_nFileAction = file.bMove ? FileOp::Move : FileOp::Copy;
-        request.entries.push_back(entry);
-        for (CCopyRename_Base* child : entry.handler->GetDirectChildren()) {
+    RenameList list;
+    const auto add = [&](CCopyRename_Base* handler, bool isMove, const CopyRenameFileBase_t& file) {
+        handler->m_nFileAction = isMove ? FileOp::Move : FileOp::Copy;
+        AssetFileToRename_t& line = list.lines.emplace_back();
+        line.handler = handler;
+        line.countingLine = list.lines.Count() - 1;
+        line.sourcePath = file.sourcePath;
+        line.destinationName = file.destinationName;
+        line.destinationPath = file.destinationPath;
+    };
+    for (const CopyRenameFileBase_t& file : files) {
+        CCopyRename_Base* handler = context.FindHandler(file.sourceName);
+        if (handler->IsContentFileMissing()) {
+            report.AppendFormat(
+                "<font color = yellow>&nbsp;&nbsp;WARNING: Asset content file does not exist %s<br></font>\n",
+                file.sourceName.c_str());
+            continue;
+        }
+        add(handler, file.bMove, file);
+        for (CCopyRename_Base* child : handler->GetDirectChildren()) {
             if (!child->IsLinked() || child->IsContentFileMissing()) continue;
-            CopyRenameFileEntry_t linked = entry;
-            linked.sourceName = child->m_sFileName;
+            CopyRenameFileBase_t linked;
             linked.sourcePath = child->m_sContentPath;
             linked.destinationName = child->GetLinkedFileName(file.destinationName.c_str());
             linked.destinationPath = child->GetLinkedFileName(file.destinationPath.c_str());
-            linked.handler = child;
-            child->m_nFileAction = entry.handler->GetFileAction();
-            request.entries.push_back(linked);
+            add(child, file.bMove, linked);
         }
     }
+    return list;
 }
 
-// All other files that refer to a moved one. They get handlers of their own in `referrers`, since a file that is copied
-// may be among them: then its original changes too.
-void AddReferrers(CopyRenameRequest_t& request, CCopyRename_LoadContext& referrers) {
-    CUtlVector<CCopyRename_Base*> handlers;
-    HandlerList parents;
-    for (const CopyRenameFileEntry_t& entry : request.entries) {
-        handlers.push_back(entry.handler);
-        if (!entry.bMove) continue;
-        for (CCopyRename_Base* parent : entry.handler->m_Parents)
-            if (parent->GetFileAction() != FileOp::Move && !parent->IsPlaceholder()) parents.Add(parent);
-    }
-    for (const CCopyRename_Base* parent : parents) {
-        CopyRenameFileEntry_t entry;
-        entry.handler = referrers.CloneHandler(*parent);
-        entry.handler->PruneToMovedChildren(handlers);
-        entry.sourceName = entry.destinationName = parent->m_sFileName;
-        entry.sourcePath = entry.destinationPath = parent->m_sContentPath;
-        entry.bEditOnly = true;
-        request.entries.push_back(entry);
-    }
-}
-
-} // namespace
-
-void CopyOrMoveAssets(const CopyRenameBatch_t& batch, CopyRenameResult_t& result) {
-    result.bSuccess = false;
-    result.nFixedUp = 0;
-    const auto fail = [&](const std::string& problem) {
-        result.report->Append("<font color=red>ERROR: " + problem + " Nothing was changed.</font><br>\n");
-    };
+// Answers what stands in the way; "" when the run took place.
+std::string Run(Files files, const CopyRenameSettings_t& settings, CopyRenameResult_t& result) {
     CUtlVector<IAsset*> assets;
-    for (const CopyRenameFileBase_t& entry : batch.entries) {
-        assets.push_back(g_pAssetSystem->FindAsset(entry.sourceName.c_str()));
-        if (!assets.back()) return fail("There is no asset " + entry.sourceName + ".");
+    for (const CopyRenameFileBase_t& file : files) {
+        assets.push_back(g_pAssetSystem->FindAsset(file.sourceName.c_str()));
+        if (!assets.back()) return "There is no asset " + file.sourceName + ".";
     }
-    const bool moves = std::ranges::any_of(batch.entries, &CopyRenameFileBase_t::bMove);
+    const bool moves = std::ranges::any_of(files, &CopyRenameFileBase_t::bMove);
 
-    CCopyRename_LoadContext context(assets), referrers("");
+    CCopyRename_LoadContext context(assets);
     LoadStep step;
     while ((step = ContinueLoading(context)) == LoadStep::Loading) {
     }
-    CopyRenameRequest_t request{batch, {}, {}};
-    if (step == LoadStep::Ready) AddFiles(request, batch, context);
-    if (step == LoadStep::Ready && moves) {
+    if (step != LoadStep::Ready) return "Loading was stopped.";
+    RenameList list = ListFiles(files, context, *result.report);
+    if (moves) {
         GetModuleManifests();
         GetAssetsCache().UpdateCacheWithUI(nullptr);
-        if (!GetAssetsCache().IsUpToDate()) return fail("It is not known which files refer to the assets.");
+        if (!GetAssetsCache().IsUpToDate()) return "It is not known which files refer to the assets.";
         context.UpdateParentLinks();
-        AddReferrers(request, referrers);
+        if (!context.GetRootHandler()) return "Loading was stopped.";
+        AddReferringFiles(list);
     }
-    if (!context.GetRootHandler()) return fail("Loading was stopped.");
-
+    CopyRenameRequest_t request = MakeRenameRequest(list, settings);
     CAssetRun run(moves ? AssetRunKind::Move : AssetRunKind::Copy, request, nullptr);
     ProcessRenameRequest(run, request);
     run.Finish();
     result.report->Append(run.m_Report);
     result.bSuccess = run.IsOk();
-    result.nFixedUp = run.GetDoneCount();
+    result.nFixedUp += run.GetDoneCount();
+    return "";
+}
+
+} // namespace
+
+void CopyOrMoveAssets(const CopyRenameBatch_t& batch, CopyRenameResult_t& result) {
+    result.bSuccess = true;
+    result.nFixedUp = 0;
+    const auto fail = [&](const std::string& problem) {
+        result.bSuccess = false;
+        result.report->Append("<font color=red>ERROR: " + problem + " Nothing was changed.</font><br>\n");
+    };
+    CopyRenameSettings_t settings = batch;
+    if (!SettlePerforce(settings, nullptr)) return fail("Version control can't be reached.");
+
+    // A file may go where an earlier one was. That is only free at the end of a run, so the next one begins there.
+    std::vector<const CopyRenameFileBase_t*> files;
+    for (const CopyRenameFileBase_t& file : batch.entries) files.push_back(&file);
+    const std::vector<DestinationConflict> conflicts = FindDestinationConflicts(files);
+    const bool isPossible = std::ranges::all_of(conflicts, [](DestinationConflict conflict) {
+        return conflict == DestinationConflict::None || conflict == DestinationConflict::LeftAtTheEnd;
+    });
+    const Files all(batch.entries);
+    for (size_t begin = 0, end; begin < all.size() && result.bSuccess; begin = end) {
+        end = begin + 1;
+        while (end < all.size() && !(isPossible && conflicts[end] == DestinationConflict::LeftAtTheEnd)) ++end;
+        // A preview finds the earlier file where it was.
+        if (begin > 0 && !settings.bExecute) settings.bOverwrite = true;
+        if (const std::string problem = Run(all.subspan(begin, end - begin), settings, result); !problem.empty())
+            return fail(problem);
+    }
 }

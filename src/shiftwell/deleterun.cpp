@@ -35,25 +35,24 @@ static void AddEntries(const CUtlVector<CCopyRename_Base*>& chosen, CopyRenameRe
     request.entries.insert(request.entries.end(), deleted.begin(), deleted.end());
 }
 
-static void CheckRemapTargets(CAssetRun& run, const CopyRenameRequest_t& request) {
-    for (const CopyRenameFileEntry_t& entry : request.entries) {
-        CCopyRename_Base* target = entry.handler->m_Handlers.FindHandler(entry.destinationName);
-        if (!target || target == entry.handler) continue;
-        if (target->GetFileAction() != FileOp::Delete && !entry.handler->m_Parents.HasElement(target)) continue;
-        AddReportLine(run.m_Report,
-                      ReportLine::Error,
-                      "References can't be remapped to an asset that is deleted too, or that refers to the deleted one",
-                      entry.destinationName);
-        run.Check(false);
-    }
+static bool CheckRemapTarget(CAssetRun& run, const CopyRenameFileEntry_t& entry) {
+    CCopyRename_Base* target = entry.handler->m_Handlers.FindHandler(entry.destinationName);
+    if (!target || target == entry.handler) return true;
+    if (target->GetFileAction() != FileOp::Delete && !entry.handler->m_Parents.HasElement(target)) return true;
+    AddReportLine(run.m_Report,
+                  ReportLine::Error,
+                  "References can't be remapped to an asset that is deleted too, or that refers to the deleted one",
+                  entry.destinationName);
+    return false;
 }
 
-static void CheckDeletedFiles(CAssetRun& run, const CopyRenameRequest_t& request) {
+static bool CheckEntry(CAssetRun& run, const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& entry) {
+    if (entry.bEditOnly) return CheckReferrer(run, request, entry);
     const FileOperation_t deleteFile = [](const auto& settings, const auto& file, CBufferString* report) {
         return DeleteContentFile(settings, file, report, nullptr);
     };
-    for (const CopyRenameFileEntry_t& entry : request.entries)
-        if (!entry.bEditOnly) run.Check(CheckFileOperation(deleteFile, request, entry, &run.m_Report));
+    run.m_Report.AppendFormat("&nbsp;&nbsp;DELETE: %s<br>\n", entry.sourcePath.c_str());
+    return CheckRemapTarget(run, entry) && CheckFileOperation(deleteFile, request, entry, &run.m_Report);
 }
 
 static bool ReportDanglingReferences(const CCopyRename_Base& handler, CBufferString& report) {
@@ -91,11 +90,9 @@ AssetRunResult_t RunDelete(const CUtlVector<CCopyRename_Base*>& chosen, CopyRena
     AddEntries(chosen, request);
     CAssetRun run(AssetRunKind::Delete, request, parent);
     run.LoadCodeReferences();
-    CheckReferrers(run, request);
-    CheckRemapTargets(run, request);
-    CheckDeletedFiles(run, request);
+    const bool canBegin = run.CheckFiles([&](const auto& entry) { return CheckEntry(run, request, entry); });
     for (CopyRenameFileEntry_t& entry : request.entries) {
-        if (!run.BeginFile(entry)) break;
+        if (!canBegin || !run.BeginFile(entry)) break;
         if (!entry.bEditOnly)
             DeleteFile(run, request, entry);
         else if (!RewriteReferrer(run, request, entry))

@@ -9,24 +9,18 @@
 #include "shiftwell/report.h"
 
 #include <algorithm>
+#include <optional>
+#include <unordered_map>
 #include <unordered_set>
 
 using enum ReportLine;
 
-static bool UsesPerforce(const CopyRenameSettings_t& settings) {
-    return settings.bUsePerforce && IsPerforceAvailable();
-}
+static constexpr char kDestinationExists[] = "Destination path already exists - skipping";
 
 bool IsPerforceAvailable() { return g_pP4 && g_pP4->IsAvailable(); }
 
 bool IsFileInPerforce(const char* path) {
     return g_pP4 && g_pP4->IsFileKnown(path) && g_pP4->GetFileState(path) != P4_STATE_NOT_IN_DEPOT;
-}
-
-// A file that was only added or branched has no version in the depot that could be copied with its history.
-static bool HasDepotVersion(const char* path) {
-    const P4FileState_t state = g_pP4->GetFileState(path);
-    return IsFileInPerforce(path) && state != P4_STATE_ADD && state != P4_STATE_BRANCH;
 }
 
 static bool Exists(const CUtlString& path) { return g_pFullFileSystem->FileExists(path.c_str()); }
@@ -35,6 +29,15 @@ static bool Exists(const CUtlString& path) { return g_pFullFileSystem->FileExist
 static bool Fail(CBufferString* report, const char* message, TextView path) {
     AddReportLine(*report, Error, message, path);
     return false;
+}
+
+// A lost connection answers "unknown" to everything: then nothing may be done to the file that the depot wouldn't hear
+// of. Empty, with an ERROR line, in this case.
+static std::optional<bool> AskWhetherKnown(const CUtlString& path, CBufferString* report) {
+    if (IsFileInPerforce(path.c_str())) return true;
+    if (IsPerforceAvailable()) return false;
+    Fail(report, "Version control can't be reached any more", path);
+    return std::nullopt;
 }
 
 // --- Paths that may be changed ---
@@ -60,7 +63,9 @@ static bool CheckNotReadOnly(const CUtlString& path, const char* what, CBufferSt
 
 // Without version control, and for files that it doesn't know, nothing but the file's own mode stands in the way.
 static bool OpenForWriting(const CopyRenameSettings_t& settings, const CUtlString& path, CBufferString* report) {
-    if (UsesPerforce(settings) && IsFileInPerforce(path.c_str())) {
+    const std::optional<bool> isKnown = settings.bUsePerforce ? AskWhetherKnown(path, report) : false;
+    if (!isKnown) return false;
+    if (*isKnown) {
         if (!settings.bExecute) return AddReportLine(*report, Preview, "In-place P4 edit", path), true;
         if (!g_pP4->Edit(path.c_str())) return Fail(report, "Failed to p4 edit", path);
         return AddReportLine(*report, Success, "In-place P4 edit successful", path), true;
@@ -88,11 +93,15 @@ public:
 
     bool Overwrite() {
         AddReportLine(*m_pReport, Warning, "Destination path already exists - overwriting", m_Destination);
-        if (!UsesPerforce(m_Settings)) {
+        if (!m_Settings.bUsePerforce) {
             if (!m_Settings.bExecute) return Preview("Non-P4 file overwrite");
             return CopyFile(false, "Failed to copy") && MakeWritable() && Succeed("Non-P4 overwrite successful");
         }
         if (!m_Settings.bExecute) return Preview("P4 integrate (overwrite) and edit");
+        if (g_pP4->GetFileStatus(m_Destination.c_str()) == P4_STATUS_UNKNOWN) {
+            if (!AskWhetherKnown(m_Destination, m_pReport)) return false;
+            return MakeWritable() && CopyFile(false, "Failed to copy") && Add();
+        }
         if (!g_pP4->Integrate(m_Source.c_str(), m_Destination.c_str()))
             AddReportLine(*m_pReport, Warning, "Failed to p4 integrate", m_Destination);
         // The source on disk may hold work that the depot hasn't seen, so it is copied whatever was integrated.
@@ -100,21 +109,23 @@ public:
     }
 
     bool Create() {
-        const bool usesPerforce = UsesPerforce(m_Settings);
-        const bool keepsHistory = usesPerforce && HasDepotVersion(m_Source.c_str());
+        const std::optional<bool> isKnown = m_Settings.bUsePerforce ? AskWhetherKnown(m_Source, m_pReport) : false;
+        if (!isKnown) return false;
+        // A file that was only added or branched has no version in the depot that could be copied with its history.
+        const P4FileState_t state = *isKnown ? g_pP4->GetFileState(m_Source.c_str()) : P4_STATE_NOT_IN_DEPOT;
+        const bool keepsHistory = *isKnown && state != P4_STATE_ADD && state != P4_STATE_BRANCH;
         if (!m_Settings.bExecute)
-            return Preview(!usesPerforce  ? "Non-P4 file copy"
-                           : keepsHistory ? "P4 branch/copy and edit destination"
-                                          : "Non-p4 copy and p4 add destination");
+            return Preview(!m_Settings.bUsePerforce ? "Non-P4 file copy"
+                           : keepsHistory           ? "P4 branch/copy and edit destination"
+                                                    : "Non-p4 copy and p4 add destination");
         if (keepsHistory) {
             if (!g_pP4->BranchCopy(m_Source.c_str(), m_Destination.c_str())) return FailCopy("Failed to p4 copy");
             return Edit() && CopyFile(false, "Failed to convert p4 copy to match local data") &&
                    Succeed("P4 branch/copy and edit successful");
         }
         if (!CopyFile(true, "Failed to non-p4 copy")) return false;
-        if (!usesPerforce) return MakeWritable() && Succeed("Non-P4 file copy successful");
-        if (!g_pP4->Add(m_Destination.c_str())) return Fail(m_pReport, "Failed to p4 add", m_Destination);
-        return Succeed("Non-p4 copy and p4 add successful");
+        if (m_Settings.bUsePerforce) return Add();
+        return MakeWritable() && Succeed("Non-P4 file copy successful");
     }
 
 private:
@@ -139,6 +150,10 @@ private:
                Fail(m_pReport, "Failed to make writable", m_Destination);
     }
     bool Edit() { return g_pP4->Edit(m_Destination.c_str()) || Fail(m_pReport, "Failed to p4 edit", m_Destination); }
+    bool Add() {
+        if (!g_pP4->Add(m_Destination.c_str())) return Fail(m_pReport, "Failed to p4 add", m_Destination);
+        return Succeed("Non-p4 copy and p4 add successful");
+    }
 
     const CopyRenameSettings_t& m_Settings;
     const CUtlString &m_Source, &m_Destination;
@@ -147,62 +162,37 @@ private:
 
 } // namespace
 
-// Moves what is left of a file to the trash: all of it without version control, else what only the disk knows.
-static bool Recycle(const CUtlString& path, CBufferString* report) {
-    std::string problem;
-    if (!Exists(path) || Plat_SafeRemoveFile(path, &problem)) return true;
-    return Fail(report, "Failed to recycle source", problem);
-}
-
-static bool RemoveSource(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file,
-                         CBufferString* report) {
-    const CUtlString& path = file.sourcePath;
-    if (!UsesPerforce(settings)) {
-        if (!settings.bExecute) return AddReportLine(*report, Preview, "Non-P4 recycle of source", path), true;
-        if (!Recycle(path, report)) return false;
-        return AddReportLine(*report, Success, "Non-P4 recycle of source successful", path), true;
-    }
-    if (!settings.bExecute) return AddReportLine(*report, Preview, "P4 delete of source", path), true;
-    if (IsFileInPerforce(path.c_str()) && !g_pP4->Delete(path.c_str()))
-        return Fail(report, "Failed to p4 delete source", path);
-    if (!Recycle(path, report)) return false;
-    AddReportLine(*report, Success, "P4 delete of source successful", path);
-    DeleteGameFile(settings, file, report, nullptr);
-    return true;
-}
-
-bool ExecuteFileCopyOrMove(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file,
-                           CBufferString* report) {
+bool CopyContentFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report) {
     const CUtlString &source = file.sourcePath, &destination = file.destinationPath;
     if (!CheckValid(destination, "Destination", report) || !CheckNotReadOnly(destination, "Destination", report))
         return false;
     if (file.bMove && !CheckNotReadOnly(source, "Source", report)) return false;
 
     FileCopy copy(settings, file, report);
-    if (Exists(destination)) {
-        if (!settings.bOverwrite) return ReportExistingDestination(file, report), false;
-        // However the two paths are spelled, and whatever links they go through.
-        if (g_pFullFileSystem->IsSameFile(source.c_str(), destination.c_str()))
-            return OpenForWriting(settings, source, report);
-        if (!copy.Overwrite()) return false;
-    } else if (!copy.Create()) {
-        return false;
-    }
-    return !file.bMove || RemoveSource(settings, file, report);
+    if (!Exists(destination)) return copy.Create();
+    if (!settings.bOverwrite) return Fail(report, kDestinationExists, destination);
+    // However the two paths are spelled, and whatever links they go through.
+    if (g_pFullFileSystem->IsSameFile(source.c_str(), destination.c_str()))
+        return OpenForWriting(settings, source, report);
+    return copy.Overwrite();
 }
 
-// --- Deleting ---
+// --- Removing ---
 
-void DeleteGameFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report,
-                    const char* changelistDescription) {
-    const IAsset* asset = g_pAssetSystem->FindAsset(file.sourceName.c_str());
-    const CUtlString path = asset ? asset->GetFilePath(false) : "";
+// Moves what is left of a file to the trash: all of it without version control, else what only the disk knows.
+static bool Recycle(const CUtlString& path, const char* failure, CBufferString* report) {
+    std::string problem;
+    if (!Exists(path) || Plat_SafeRemoveFile(path, &problem)) return true;
+    return Fail(report, failure, problem);
+}
+
+// Without a description the changelist stays as it is.
+static void DeleteGameFile(const CopyRenameSettings_t& settings, const CUtlString& path, CBufferString* report,
+                           const char* changelistDescription) {
     if (path.empty() || !Exists(path)) return;
-
-    const bool usesPerforce = UsesPerforce(settings);
-    const char* done = usesPerforce ? "P4 Delete of GAME file" : "Non-P4 Delete of GAME file";
+    const char* done = settings.bUsePerforce ? "P4 Delete of GAME file" : "Non-P4 Delete of GAME file";
     if (!settings.bExecute) return AddReportLine(*report, Preview, done, path);
-    if (usesPerforce) {
+    if (settings.bUsePerforce) {
         if (changelistDescription) {
             // Compiling opened the file there.
             g_pP4->SetChangelistDescription("Tools Auto-Checkout");
@@ -213,7 +203,40 @@ void DeleteGameFile(const CopyRenameSettings_t& settings, const CopyRenameFileBa
     }
     if (Exists(path)) Plat_SafeRemoveFile(path);
     if (!Exists(path)) return AddReportLine(*report, Success, done, path);
-    AddReportLine(*report, Error, usesPerforce ? "Unable to P4 delete GAME file" : done, path);
+    AddReportLine(*report, Error, settings.bUsePerforce ? "Unable to P4 delete GAME file" : done, path);
+}
+
+CUtlString FindGameFile(const CUtlString& assetName) {
+    const IAsset* asset = g_pAssetSystem->FindAsset(assetName.c_str());
+    return asset ? asset->GetFilePath(false) : "";
+}
+
+bool RemoveMovedFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, const CUtlString& gameFile,
+                     CBufferString* report) {
+    const CUtlString &path = file.sourcePath, &destination = file.destinationPath;
+    if (g_pFullFileSystem->IsSameFile(path.c_str(), destination.c_str())) return true; // it is the only one
+    if (!settings.bExecute) {
+        AddReportLine(
+            *report, Preview, settings.bUsePerforce ? "P4 delete of source" : "Non-P4 recycle of source", path);
+        if (settings.bUsePerforce && !gameFile.empty())
+            report->AppendFormat("<br><font color = orange>PREVIEW: \n P4 delete of game file:<br>&nbsp;&nbsp;%s<br>"
+                                 "</font>\n",
+                                 gameFile.c_str());
+        return true;
+    }
+    if (!Exists(destination)) return Fail(report, "Source is kept, since its copy has disappeared", destination);
+    constexpr char kFailure[] = "Failed to recycle source";
+    if (!settings.bUsePerforce) {
+        if (!Recycle(path, kFailure, report)) return false;
+        return AddReportLine(*report, Success, "Non-P4 recycle of source successful", path), true;
+    }
+    const std::optional<bool> isKnown = AskWhetherKnown(path, report);
+    if (!isKnown) return false;
+    if (*isKnown && !g_pP4->Delete(path.c_str())) return Fail(report, "Failed to p4 delete source", path);
+    if (!Recycle(path, kFailure, report)) return false;
+    AddReportLine(*report, Success, "P4 delete of source successful", path);
+    DeleteGameFile(settings, gameFile, report, nullptr);
+    return true;
 }
 
 bool DeleteContentFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report,
@@ -221,31 +244,31 @@ bool DeleteContentFile(const CopyRenameSettings_t& settings, const CopyRenameFil
     const CUtlString& path = file.sourcePath;
     const CUtlString changelist = TextView(changelistDescription).empty() ? "Shiftwell" : changelistDescription;
     if (!CheckValid(path, "Source file", report) || !CheckNotReadOnly(path, "File", report)) return false;
-    DeleteGameFile(settings, file, report, changelist.c_str());
+    DeleteGameFile(settings, FindGameFile(file.sourceName), report, changelist.c_str());
 
-    const bool usesPerforce = UsesPerforce(settings);
     const ReportLine kind = settings.bExecute ? Success : Preview;
     if (!Exists(path)) {
         AddReportLine(
             *report, kind, "Delete of CONTENT file<br>&nbsp;&nbsp;INFO: Source CONTENT File Does Not Exist", path);
         return true;
     }
-    CUtlString done = usesPerforce ? "P4 delete of CONTENT file" : "Non-P4 Delete of CONTENT file";
+    CUtlString done = settings.bUsePerforce ? "P4 delete of CONTENT file" : "Non-P4 Delete of CONTENT file";
     if (!settings.bExecute) return AddReportLine(*report, Preview, done, path), true;
 
-    if (usesPerforce) {
+    if (settings.bUsePerforce) {
         g_pP4->SetChangelistDescription(changelist.c_str());
         g_pP4->Revert(path.c_str());
-        if (!Exists(path))
+        if (!Exists(path)) {
             done = "P4 revert and delete of CONTENT file";
-        else if (IsFileInPerforce(path.c_str()) && !g_pP4->Delete(path.c_str()))
-            return Fail(report, "Failed to p4 delete CONTENT file", path);
+        } else {
+            const std::optional<bool> isKnown = AskWhetherKnown(path, report);
+            if (!isKnown) return false;
+            if (*isKnown && !g_pP4->Delete(path.c_str())) return Fail(report, "Failed to p4 delete CONTENT file", path);
+        }
     }
-    std::string problem;
-    if (Exists(path) && !Plat_SafeRemoveFile(path, &problem))
-        return Fail(report, "Failed to delete CONTENT file", problem);
+    if (!Recycle(path, "Failed to delete CONTENT file", report)) return false;
     AddReportLine(*report, Success, done + " successful", path);
-    if (usesPerforce) g_pP4->SetChangelistDescription(changelist.c_str());
+    if (settings.bUsePerforce) g_pP4->SetChangelistDescription(changelist.c_str());
     return true;
 }
 
@@ -262,29 +285,39 @@ bool CheckFileOperation(FileOperation_t operation, const CopyRenameSettings_t& s
     return false;
 }
 
-void ReportExistingDestination(const CopyRenameFileBase_t& file, CBufferString* report) {
-    Fail(report, "Destination path already exists - skipping", file.destinationPath);
+const char* DescribeConflict(DestinationConflict conflict) {
+    return conflict == DestinationConflict::Taken
+               ? kDestinationExists
+               : "Destination belongs to a file of the same run, which has to move first";
 }
 
-CUtlVector<int> FindDestinationConflicts(std::span<const CopyRenameFileBase_t* const> files) {
+std::vector<DestinationConflict> FindDestinationConflicts(std::span<const CopyRenameFileBase_t* const> files) {
     // Equal for paths that lead to one file.
     const auto getKey = [](const CUtlString& path) { return LowerText(ResolveLinks(path)); };
-    std::unordered_map<std::string, int> pending; // sources, and how many files still come from each
-    std::vector<std::string> sources, destinations;
-    for (const CopyRenameFileBase_t* file : files) {
-        sources.push_back(getKey(file->sourcePath));
-        destinations.push_back(getKey(file->destinationPath));
-        ++pending[sources.back()];
+    struct Place {
+        int lastUse = -1; // by a file that comes from there
+        bool isLeft = false;
+    };
+    std::unordered_map<std::string, Place> sources;
+    std::vector<std::string> sourceKeys;
+    for (int i = 0; i < int(files.size()); ++i) {
+        Place& place = sources[sourceKeys.emplace_back(getKey(files[i]->sourcePath))];
+        place.lastUse = i;
+        place.isLeft |= files[i]->bMove;
     }
     std::unordered_set<std::string> taken;
-    CUtlVector<int> conflicts;
-    for (size_t i = 0; i < files.size(); ++i) {
-        --pending[sources[i]];
-        const std::string& destination = destinations[i];
-        if (destination.empty() || destination == sources[i]) continue; // the file stays
-        auto later = pending.find(destination);
-        if (!taken.insert(destination).second || (later != pending.end() && later->second > 0))
-            conflicts.push_back(int(i));
+    std::vector<DestinationConflict> conflicts;
+    for (int i = 0; i < int(files.size()); ++i) {
+        DestinationConflict& conflict = conflicts.emplace_back(DestinationConflict::None);
+        const std::string destination = getKey(files[i]->destinationPath);
+        if (destination.empty() || destination == sourceKeys[i]) continue; // the file stays
+        const auto place = sources.find(destination);
+        if (!taken.insert(destination).second)
+            conflict = DestinationConflict::Taken;
+        else if (place != sources.end() && place->second.lastUse > i)
+            conflict = DestinationConflict::StillNeeded;
+        else if (place != sources.end() && place->second.isLeft)
+            conflict = DestinationConflict::LeftAtTheEnd;
     }
     return conflicts;
 }

@@ -8,22 +8,24 @@
 
 #include <span>
 
-// Whether version control is there and works: what bUsePerforce of the settings may ask for.
+// Whether version control is there and answers.
 bool IsPerforceAvailable();
 bool IsFileInPerforce(const char* path);
 
-// Copies or moves sourcePath to destinationPath. Where both are one file, it is opened for writing instead.
-bool ExecuteFileCopyOrMove(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file,
-                           CBufferString* report);
+// Copies sourcePath to destinationPath. Where both are one file, it is opened for writing instead.
+bool CopyContentFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report);
 // Opens sourcePath for writing.
 bool EditFileInPlace(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report);
 
+// What was compiled from an asset; "" when there is nothing.
+CUtlString FindGameFile(const CUtlString& assetName);
+// Ends a move: removes sourcePath, and with version control also what was compiled from it. A file that both paths lead
+// to stays. Ask for the game file before the copy, since the asset system may answer with the new one afterwards.
+bool RemoveMovedFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, const CUtlString& gameFile,
+                     CBufferString* report);
 // Removes the source file, and what was compiled from it. The changelist of the description takes both.
 bool DeleteContentFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report,
                        const char* changelistDescription);
-// Removes only what was compiled. Without a description the changelist stays as it is.
-void DeleteGameFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report,
-                    const char* changelistDescription);
 
 // Whether an operation can be carried out, as far as the disk tells. Ask before the first change. Only the lines of one
 // that can't are added to the report.
@@ -32,7 +34,13 @@ using FileOperation_t = bool (*)(const CopyRenameSettings_t& settings, const Cop
 bool CheckFileOperation(FileOperation_t operation, const CopyRenameSettings_t& settings,
                         const CopyRenameFileBase_t& file, CBufferString* report);
 
-// The files, by their place in the list, that would destroy content of others: their destination is also that of an
-// earlier file, or holds one that is still to be copied or moved. Ask before the first change.
-CUtlVector<int> FindDestinationConflicts(std::span<const CopyRenameFileBase_t* const> files);
-void ReportExistingDestination(const CopyRenameFileBase_t& file, CBufferString* report);
+// Why a file of a run can't go to its destination.
+enum class DestinationConflict : uint8_t {
+    None,
+    Taken,        // an earlier file goes there
+    StillNeeded,  // it holds a file that is still to be copied or moved
+    LeftAtTheEnd, // it holds an earlier file, which only leaves it when the run is over
+};
+const char* DescribeConflict(DestinationConflict conflict);
+// One for each file. Ask before the first change.
+std::vector<DestinationConflict> FindDestinationConflicts(std::span<const CopyRenameFileBase_t* const> files);

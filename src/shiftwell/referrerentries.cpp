@@ -17,15 +17,20 @@ void AddReferrerEntry(CCopyRename_Base* referrer, CopyRenameRequest_t& request) 
     entry.bEditOnly = true;
 }
 
-void CheckReferrers(CAssetRun& run, const CopyRenameRequest_t& request) {
-    for (const CopyRenameFileEntry_t& entry : request.entries)
-        if (entry.bEditOnly)
-            run.Check(CheckFileOperation(EditFileInPlace, request, entry, &run.m_Report) &&
-                      entry.handler->CanFixup(request, run.m_Report));
+static void DescribeReferrer(CAssetRun& run, const CopyRenameFileEntry_t& entry) {
+    run.m_Report.AppendFormat("&nbsp;&nbsp;Edit: %s<br>\n", entry.sourceName.c_str());
+}
+
+bool CheckReferrer(CAssetRun& run, const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& entry) {
+    DescribeReferrer(run, entry);
+    return CheckFileOperation(EditFileInPlace, request, entry, &run.m_Report) &&
+           entry.handler->CanFixup(request, run.m_Report);
 }
 
 bool RewriteReferrer(CAssetRun& run, const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& entry) {
-    run.m_Report.AppendFormat("&nbsp;&nbsp;Edit: %s<br>\n", entry.sourceName.c_str());
-    // A failure ends the run with the next file.
-    return !run.Check(EditFileInPlace(request, entry, &run.m_Report)) || run.RewriteReferences(entry, request);
+    DescribeReferrer(run, entry);
+    if (!run.Check(EditFileInPlace(request, entry, &run.m_Report))) return true; // ends the run with the next file
+    if (!run.RewriteReferences(entry, request)) return false;
+    run.CountDone();
+    return true;
 }

@@ -8,7 +8,7 @@ class CAssetRun;
 CopyRenameFileEntry_t MakeEntry(CCopyRename_Base* handler); // goes nowhere
 void AddReferrerEntry(CCopyRename_Base* referrer, CopyRenameRequest_t& request);
 
-// Whether all of them can be rewritten. Ask before the first change.
-void CheckReferrers(CAssetRun& run, const CopyRenameRequest_t& request);
+// Whether it can be rewritten, for CAssetRun::CheckFiles.
+bool CheckReferrer(CAssetRun& run, const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& entry);
 // For the loop over the entries, after BeginFile. False when the loop must end.
 bool RewriteReferrer(CAssetRun& run, const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& entry);

@@ -108,6 +108,8 @@ private:
             Block(line, "ERROR! There is no content folder for this file:\n", name);
         else if (K_FileBase(line.destinationName).empty())
             Block(line, "ERROR! No file can have this name:\n", line.destinationPath);
+        else if (!CanBeCalled(name, line.destinationName))
+            Block(line, "ERROR! A file of this kind can't have this name:\n", line.destinationPath);
         else if (IsAssetPathError(pathClass))
             Block(line,
                   "ERROR! No file can have this name:\n",
@@ -150,6 +152,10 @@ private:
 };
 
 } // namespace
+
+bool CanBeCalled(TextView oldName, TextView newName) {
+    return FindFileKind(oldName)->create == FindFileKind(newName)->create;
+}
 
 void CheckRenameList(RenameList& list, const RenameCheckOptions& options) {
     ListChecker checker(list, options);

@@ -12,6 +12,10 @@ struct RenameCheckOptions {
 // Gives every line its destination, its problem and its message.
 void CheckRenameList(RenameList& list, const RenameCheckOptions& options);
 
+// Whether a file stays of its kind under the new name. Else it would be read as what it isn't, and so would those that
+// follow it.
+bool CanBeCalled(TextView oldName, TextView newName);
+
 // Whether no line stops the operation.
 bool CanRun(const RenameList& list);
 

@@ -392,7 +392,8 @@ void CQRenameDialog::Go(bool isPreview) {
         m_LoadContext.EndLoadProgress();
         if (!CanRun(m_List)) return;
     }
-    const CopyRenameSettings_t settings = m_pOptions->GetSettings();
+    CopyRenameSettings_t settings = m_pOptions->GetSettings();
+    settings.bExecute = !isPreview;
     const AssetPathClass_t pathClass = ClassifyAssetPath(settings.overrideContentFolder);
     if (!settings.overrideContentFolder.empty() && pathClass != ASSET_PATH_CONTENT) {
         const QString question =
@@ -408,7 +409,8 @@ void CQRenameDialog::Go(bool isPreview) {
                            QMessageBox::No) != QMessageBox::Yes)
             return;
     }
-    m_bIsPreview = isPreview;
+    if (!SettlePerforce(settings, this)) return;
+    m_Settings = settings;
     m_pPreview->hide();
     m_pGo->setEnabled(false);
     const int count = MakeRenameRequest(m_List, settings).entries.Count();
@@ -418,18 +420,17 @@ void CQRenameDialog::Go(bool isPreview) {
 }
 
 void CQRenameDialog::ProcessFiles() {
-    CopyRenameSettings_t settings = m_pOptions->GetSettings();
-    settings.bExecute = !m_bIsPreview;
-    CopyRenameRequest_t request = MakeRenameRequest(m_List, settings);
+    const bool isPreview = !m_Settings.bExecute;
+    CopyRenameRequest_t request = MakeRenameRequest(m_List, m_Settings);
     bool isDone;
     {
         CAssetRun run(m_bMove ? AssetRunKind::Move : AssetRunKind::Copy, request, this);
         ProcessRenameRequest(run, request);
-        if (m_bIsPreview && m_bMovesChecked && !m_MovedFiles.empty() && GetAssetsCache().IsUpToDate())
+        if (isPreview && m_bMovesChecked && !m_MovedFiles.empty() && GetAssetsCache().IsUpToDate())
             run.m_Report.Append("<h2><br>All Assets have been checked for moves. [PREVIEW]<br></h2>\n");
-        if (!m_bIsPreview) m_pStatus->clear();
+        if (!isPreview) m_pStatus->clear();
         run.Finish();
-        isDone = !m_bIsPreview && run.IsOk();
+        isDone = !isPreview && run.IsOk();
     }
     if (isDone && !m_List.lines.empty() && m_List.lines[0].GetOperation() == FileOp::Move) {
         // The files have left the places that this window knows.
@@ -440,7 +441,7 @@ void CQRenameDialog::ProcessFiles() {
     }
     m_pReRun->setVisible(isDone);
     m_pPreview->setVisible(!isDone);
-    if (m_bIsPreview)
+    if (isPreview)
         UpdateGoState();
     else
         RequestRebuild();

@@ -71,10 +71,10 @@ private:
     RenameList m_List;
     HandlerVisitSet m_MovedFiles; // when the list was made, which holds the files that refer to them
 
+    CopyRenameSettings_t m_Settings; // of the run that goes on
     int m_nTurnsToWait = 3; // before the next step of loading or running
     bool m_bIsLoaded = false;
     bool m_bRebuildPending = false;
-    bool m_bIsPreview = false;
     bool m_bFilterIsNew = false;
     bool m_bMovesChecked = false; // files outside the operation that refer to moved ones are listed
     bool m_bCopyToMod = false;    // every file is copied

@@ -255,17 +255,23 @@ RenameList ListFilesToRename(CCopyRename_Base& root, const RenameListOptions& op
 // --- Files outside the operation ---
 
 // A file follows the moves by itself when it moves too or is edited. The original of a copy stays, and refers to the
-// old names.
+// old names. What is overwritten refers to nothing any more: the copies of a run that was stopped still name the old
+// places, and must not be in the way when it is repeated.
 static CUtlVector<CCopyRename_Base*> FindReferringFiles(const RenameList& list) {
     HandlerVisitSet rewritten;
-    for (const AssetFileToRename_t& line : list.lines)
-        if (line.Counts() && (line.GetOperation() == FileOp::Move || line.GetOperation() == FileOp::Edit))
-            rewritten.insert(line.handler);
+    std::unordered_set<std::string> overwritten; // paths in lower case
+    for (const AssetFileToRename_t& line : list.lines) {
+        if (!line.Counts()) continue;
+        const FileOp operation = line.GetOperation();
+        if (operation == FileOp::Move || operation == FileOp::Edit) rewritten.insert(line.handler);
+        if (operation == FileOp::Move || operation == FileOp::Copy) overwritten.insert(LowerText(line.destinationPath));
+    }
     HandlerList referring;
     for (const AssetFileToRename_t& line : list.lines)
         if (line.IsMoved() && !line.handler->IsContentFileMissing())
             for (CCopyRename_Base* parent : line.handler->m_Parents)
-                if (!rewritten.contains(parent)) referring.Add(parent);
+                if (!rewritten.contains(parent) && !overwritten.contains(LowerText(parent->m_sContentPath)))
+                    referring.Add(parent);
     return {referring.begin(), referring.end()};
 }
 

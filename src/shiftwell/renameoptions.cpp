@@ -1,7 +1,6 @@
 #include "shiftwell/renameoptions.h"
 
 #include "shiftwell/destination.h"
-#include "shiftwell/fileoperations.h"
 
 #include <QCheckBox>
 #include <QGroupBox>
@@ -182,7 +181,7 @@ CopyRenameRules_t CQRenameOptions::GetRules() const {
 CopyRenameSettings_t CQRenameOptions::GetSettings() const {
     CopyRenameSettings_t settings;
     settings.bOverwrite = m_pOverwrite->isChecked();
-    settings.bUsePerforce = !m_pNoPerforce->isChecked() && IsPerforceAvailable();
+    settings.bUsePerforce = !m_pNoPerforce->isChecked();
     settings.bCompile = m_pCompile->isChecked();
     settings.changelistDescription = GetText(m_pChangelist);
     if (m_pOverride->isChecked()) {

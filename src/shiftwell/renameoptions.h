@@ -18,7 +18,7 @@ public:
     explicit CQRenameOptions(QWidget* parent = nullptr);
 
     CopyRenameRules_t GetRules() const;
-    // All but bExecute.
+    // All but bExecute. bUsePerforce is what the user wants, see SettlePerforce.
     CopyRenameSettings_t GetSettings() const;
     // Every file is to be copied to another mod.
     bool IsCopyToMod() const;

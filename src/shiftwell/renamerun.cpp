@@ -2,12 +2,11 @@
 
 #include "copyrename/handler.h"
 #include "copyrename/names.h"
-#include "iface/assetsystem.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
-#include "iface/p4.h"
 #include "shiftwell/codereferences.h"
 #include "shiftwell/fileoperations.h"
+#include "shiftwell/renamecheck.h"
 #include "shiftwell/report.h"
 
 #include <algorithm>
@@ -27,81 +26,142 @@ CopyRenameRequest_t SelectMoves(const CopyRenameRequest_t& request) {
     return moves;
 }
 
+// Every step goes over all files before the next one begins, so that each name leads to a file whatever stops the run:
+// a moved file keeps its old place until nobody names that any more.
 class RenameRun {
 public:
-    RenameRun(CAssetRun& run, CopyRenameRequest_t& request) : m_Run(run), m_Report(run.m_Report), m_Request(request) {
-        DropMissingFiles();
-        m_Moves = SelectMoves(request);
+    RenameRun(CAssetRun& run, CopyRenameRequest_t& request)
+        : m_Run(run), m_Report(run.m_Report), m_Request(request), m_Moves(SelectMoves(request)),
+          m_nReportBegin(run.m_Report.size()), m_Files(request.entries.size()) {
         m_bRenames = std::ranges::any_of(request.entries, [](const auto& entry) {
             return K_stricmp_fast(entry.sourceName, entry.destinationName) != 0;
         });
     }
 
-    // Finds out what will not work while nothing has changed yet.
-    void CheckFiles() {
-        std::vector<const CopyRenameFileBase_t*> files;
-        for (const CopyRenameFileEntry_t& entry : m_Request.entries) files.push_back(&entry);
-        const CUtlVector<int> conflicts = FindDestinationConflicts(files);
-        for (int i = 0; i < m_Request.entries.Count(); ++i) {
-            const CopyRenameFileEntry_t& entry = m_Request.entries[i];
-            if (IsLeftOut(entry)) continue;
-            if (m_Run.Check(!conflicts.HasElement(i)))
-                m_Run.Check(CheckFile(entry));
-            else
-                ReportExistingDestination(entry, &m_Report);
-        }
-    }
-
-    // False when no other file may follow.
-    bool ProcessFile(const CopyRenameFileEntry_t& entry) {
-        Describe(entry);
-        if (IsLeftOut(entry)) {
-            m_Report.AppendFormat("<font color = yellow>WARNING: File is in Read Only path. Cannot fix references: <br>"
-                                  "&nbsp;&nbsp;%s<br></font>\n",
-                                  entry.destinationPath.c_str());
-            return true;
-        }
-        if (entry.bEditOnly)
-            m_Run.Check(EditFileInPlace(m_Request, entry, &m_Report));
-        else if (m_Run.Check(ExecuteFileCopyOrMove(m_Request, entry, &m_Report)) && entry.bMove)
-            DeleteCompiledFile(entry);
-        if (entry.bMove) ReportCodeReferences(m_Report, "Renaming", entry.sourceName);
-        if (!m_Run.IsOk()) return true; // the next file ends the run
-        if (m_bRenames) return m_Run.RewriteReferences(entry, MovesFor(entry));
-        m_Run.CountDone();
-        return true;
+    void Process() {
+        if (Check() && CopyFiles() && RewriteReferences()) RemoveMovedFiles();
+        CBufferString files;
+        for (const File& file : m_Files)
+            for (const std::string& part : {file.copied, file.removed, file.rewritten}) files.Append(part);
+        m_Report.insert(m_nReportBegin, files);
     }
 
 private:
+    struct File {
+        std::string copied, removed, rewritten; // its parts of the report
+        CUtlString gameFile;                    // what was compiled from it
+    };
+
     const CopyRenameRequest_t& MovesFor(const CopyRenameFileEntry_t& entry) const {
         return IsRemapOnly(entry) ? m_Moves : m_Request;
     }
 
-    static bool IsLeftOut(const CopyRenameFileEntry_t& entry) {
-        return entry.bEditOnly && g_pFullFileSystem->IsFileInReadOnlySearchPath(entry.destinationPath.c_str());
+    // --- Check ---
+
+    bool Check() {
+        std::vector<const CopyRenameFileBase_t*> files;
+        for (const CopyRenameFileEntry_t& entry : m_Request.entries) files.push_back(&entry);
+        const std::vector<DestinationConflict> conflicts = FindDestinationConflicts(files);
+        return m_Run.CheckFiles([&](const CopyRenameFileEntry_t& entry) {
+            const size_t row = &entry - m_Request.entries.data();
+            if (entry.bMove && m_Request.bUsePerforce) m_Files[row].gameFile = FindGameFile(entry.sourceName);
+            Describe(entry);
+            if (CheckFile(entry, conflicts[row])) return true;
+            ReportCode(entry);
+            return false;
+        });
     }
 
-    bool CheckFile(const CopyRenameFileEntry_t& entry) {
-        // Another program may have removed it since it was loaded, or a run that was stopped has moved it.
-        if (!g_pFullFileSystem->FileExists(entry.sourcePath.c_str())) {
-            AddReportLine(m_Report, ReportLine::Error, "Source File Does Not Exist", entry.sourcePath);
+    bool CheckFile(const CopyRenameFileEntry_t& entry, DestinationConflict conflict) {
+        const auto fail = [&](const char* problem, const CUtlString& path) {
+            AddReportLine(m_Report, ReportLine::Error, problem, path);
             return false;
-        }
-        const FileOperation_t operation = entry.bEditOnly ? EditFileInPlace : ExecuteFileCopyOrMove;
-        return CheckFileOperation(operation, m_Request, entry, &m_Report) &&
+        };
+        if (conflict != DestinationConflict::None) return fail(DescribeConflict(conflict), entry.destinationPath);
+        if (!CanBeCalled(entry.sourceName, entry.destinationName))
+            return fail("A file of this kind can't have this name", entry.destinationPath);
+        // Another program may have removed it since it was loaded, or a run that was stopped has moved it.
+        if (!g_pFullFileSystem->FileExists(entry.sourcePath.c_str()))
+            return fail("Source File Does Not Exist", entry.sourcePath);
+        return CheckFileOperation(entry.bEditOnly ? EditFileInPlace : CopyContentFile, m_Request, entry, &m_Report) &&
                (!m_bRenames || entry.handler->CanFixup(MovesFor(entry), m_Report));
     }
 
-    // No reference may be led to a file that will not be there.
-    void DropMissingFiles() {
-        std::erase_if(m_Request.entries, [&](const CopyRenameFileEntry_t& entry) {
-            if (!entry.handler->IsContentFileMissing()) return false;
-            m_Report.AppendFormat(
-                "<font color = yellow>&nbsp;&nbsp;WARNING: Asset content file does not exist %s<br></font>\n",
-                entry.sourceName.c_str());
-            return true;
-        });
+    // --- Steps ---
+
+    // Moves what was reported since to the file's own part.
+    void Keep(std::string& part) {
+        part.append(m_Report, m_nReportBegin);
+        m_Report.resize(m_nReportBegin);
     }
+
+    bool CopyFiles() {
+        for (int row = 0; row < m_Request.entries.Count(); ++row) {
+            CopyRenameFileEntry_t& entry = m_Request.entries[row];
+            if (!m_Run.BeginFile(entry)) return false;
+            Describe(entry);
+            m_Run.Check((entry.bEditOnly ? EditFileInPlace : CopyContentFile)(m_Request, entry, &m_Report));
+            Keep(m_Files[row].copied);
+            ReportCode(entry);
+            Keep(m_Files[row].rewritten);
+        }
+        return true;
+    }
+
+    bool RewriteReferences() {
+        for (int row = 0; row < m_Request.entries.Count(); ++row) {
+            const CopyRenameFileEntry_t& entry = m_Request.entries[row];
+            if (!m_Run.ContinueFile("Updating", entry, row + 1)) return false;
+            const bool isDone = !m_bRenames || m_Run.RewriteReferences(entry, MovesFor(entry));
+            Keep(m_Files[row].rewritten);
+            if (!isDone) return false;
+            if (!entry.bMove) m_Run.CountDone();
+        }
+        return true;
+    }
+
+    void RemoveMovedFiles() {
+        int number = 0;
+        for (const int row : GetRemovalOrder()) {
+            const CopyRenameFileEntry_t& entry = m_Request.entries[row];
+            if (!m_Run.ContinueFile("Removing", entry, ++number)) return;
+            if (m_Run.Check(RemoveMovedFile(m_Request, entry, m_Files[row].gameFile, &m_Report))) m_Run.CountDone();
+            Keep(m_Files[row].removed);
+        }
+    }
+
+    // A file goes before those that it refers to: what is left of a run that ends here is whole, too.
+    std::vector<int> GetRemovalOrder() const {
+        std::unordered_map<std::string, int> rows;
+        for (int row = 0; row < m_Request.entries.Count(); ++row)
+            if (m_Request.entries[row].bMove) rows.emplace(m_Request.entries[row].sourceName, row);
+
+        std::vector<int> order, open; // ~row: all that the file refers to is in the order
+        for (int row = m_Request.entries.Count(); row-- > 0;)
+            if (m_Request.entries[row].bMove) open.push_back(row);
+        std::vector<bool> isKnown(m_Request.entries.size());
+        const auto follow = [&](const CUtlVector<CCopyRename_Base*>& files) {
+            for (const CCopyRename_Base* file : files)
+                if (const auto found = rows.find(file->m_sFileName); found != rows.end() && !isKnown[found->second])
+                    open.push_back(found->second);
+        };
+        while (!open.empty()) {
+            const int row = open.back();
+            open.pop_back();
+            if (row < 0) {
+                order.push_back(~row);
+            } else if (!isKnown[row]) {
+                isKnown[row] = true;
+                open.push_back(~row);
+                follow(m_Request.entries[row].handler->GetDirectChildren());
+                follow(m_Request.entries[row].handler->GetDirectAdditionalFiles());
+            }
+        }
+        std::ranges::reverse(order);
+        return order;
+    }
+
+    // --- Report ---
 
     void Describe(const CopyRenameFileEntry_t& entry) {
         if (IsRemapOnly(entry)) {
@@ -123,30 +183,22 @@ private:
                               (showPaths ? entry.destinationPath : entry.destinationName).c_str());
     }
 
-    void DeleteCompiledFile(const CopyRenameFileEntry_t& entry) {
-        if (!m_Request.bUsePerforce || !g_pP4) return;
-        const IAsset* asset = g_pAssetSystem->FindAsset(entry.sourceName.c_str());
-        const CUtlString path = asset ? asset->GetFilePath(false) : "";
-        if (path.empty()) return;
-        if (m_Request.bExecute) g_pP4->Delete(path.c_str());
-        m_Report.AppendFormat("%s P4 delete of game file:<br>&nbsp;&nbsp;%s<br></font>\n",
-                              m_Request.bExecute ? "<br><font>\n" : "<br><font color = orange>PREVIEW: \n",
-                              path.c_str());
+    void ReportCode(const CopyRenameFileEntry_t& entry) {
+        if (entry.bMove) ReportCodeReferences(m_Report, "Renaming", entry.sourceName);
     }
 
     CAssetRun& m_Run;
     CBufferString& m_Report;
     CopyRenameRequest_t& m_Request;
-    CopyRenameRequest_t m_Moves;
-    bool m_bRenames = false; // else no reference changes, as when assets are copied to another mod
+    const CopyRenameRequest_t m_Moves;
+    const size_t m_nReportBegin;
+    std::vector<File> m_Files; // one for each entry
+    bool m_bRenames;           // else no reference changes, as when assets are copied to another mod
 };
 
 } // namespace
 
 void ProcessRenameRequest(CAssetRun& run, CopyRenameRequest_t& request) {
-    RenameRun files(run, request);
-    files.CheckFiles();
-    for (CopyRenameFileEntry_t& entry : request.entries)
-        if (!run.BeginFile(entry) || !files.ProcessFile(entry)) break;
+    RenameRun(run, request).Process();
     if (request.bCompile) run.CompileFiles();
 }

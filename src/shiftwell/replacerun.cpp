@@ -37,9 +37,10 @@ AssetRunResult_t RunReplace(const CUtlVector<CCopyRename_Base*>& replaced, CopyR
     AddEntries(replaced, request);
     CAssetRun run(AssetRunKind::Replace, request, parent);
     run.LoadCodeReferences();
-    CheckReferrers(run, request);
+    const bool canBegin =
+        run.CheckFiles([&](const auto& entry) { return !entry.bEditOnly || CheckReferrer(run, request, entry); });
     for (CopyRenameFileEntry_t& entry : request.entries) {
-        if (!run.BeginFile(entry)) break;
+        if (!canBegin || !run.BeginFile(entry)) break;
         if (!entry.bEditOnly)
             DescribeReplaced(run, entry);
         else if (!RewriteReferrer(run, request, entry))

@@ -116,7 +116,11 @@ TEST_F(Files, AFailedWriteLeavesTheOldFile) {
     EXPECT_EQ(error, "Cannot write c:/missing/a.txt: No such file or directory");
     EXPECT_FALSE(WriteWholeFile("c:/../a.txt", "new", &error));
     EXPECT_EQ(error, "Cannot write c:/../a.txt: not a path in the workspace or on z:/");
-    { FileWriter("c:/a.txt").Write("half"); } // never committed
+    {
+        FileWriter writer("c:/a.txt"); // never committed
+        EXPECT_TRUE(writer.Write("half"));
+        EXPECT_EQ(Names("c:/"), std::vector<std::string>{"a.txt"}) << "a program that is killed now leaves nothing";
+    }
     EXPECT_EQ(workspace.Get("a.txt"), "old");
     EXPECT_EQ(Names("c:/"), std::vector<std::string>{"a.txt"});
 }

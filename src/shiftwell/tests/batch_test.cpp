@@ -18,13 +18,12 @@ std::string Particles(const std::string& reference) {
            reference + "\n}\n";
 }
 
-CopyRenameFileBase_t File(const std::string& from, const std::string& to, bool move = false) {
+CopyRenameFileBase_t File(const std::string& from, const std::string& to) {
     CopyRenameFileBase_t file;
     file.sourceName = from;
     file.destinationName = to;
     file.sourcePath = "c:/content/village/" + from;
     file.destinationPath = "c:/content/village/" + to;
-    file.bMove = move;
     return file;
 }
 
@@ -47,7 +46,7 @@ TEST(CopyFixupAndCompile, ParticleSystemsFollowEachOther) {
         {"content/village/particles/leaf.kpcf", Particles("null")},
         {"content/village/particles/tree.kpcf",
          Particles(R"([resource:"particles/leaf.kpcf", soundevent:"particles/leaf.kpcf", resource:"other.kpcf"])")}};
-    const CopyRenameFileBase_t leaf = File("particles/leaf.kpcf", "particles/autumn.kpcf", true);
+    const CopyRenameFileBase_t leaf = File("particles/leaf.kpcf", "particles/autumn.kpcf");
     const CopyRenameFileBase_t tree = File("particles/tree.kpcf", "particles/oak.kpcf");
 
     CopyRenameBatch_t batch;
@@ -71,7 +70,6 @@ TEST(CopyFixupAndCompile, ParticleSystemsFollowEachOther) {
     EXPECT_EQ(workspace.Read("content/village/particles/oak.kpcf"),
               Particles("[\n\t\tresource:\"particles/autumn.kpcf\",\n\t\tsoundevent:\"particles/leaf.kpcf\",\n"
                         "\t\tresource:\"other.kpcf\",\n\t]"));
-    EXPECT_FALSE(g_pAssetSystem->FindAsset("particles/leaf.kpcf"));
 
     EXPECT_FALSE(outcome.succeeded);
     EXPECT_NE(outcome.report.find("particles/autumn.kpcf: \n<font color=green>SUCCESS</font><br>\n"),
@@ -105,8 +103,8 @@ TEST(CopyFixupAndCompile, OneBadFileStopsOnlyTheCompile) {
         {{File("broken.kpcf", "d.kpcf"), File("a.kpcf", "c.kpcf")}, "ERROR: Failed to load kv3: ", "1", "2", "1"},
         {{File("gone.kpcf", "d.kpcf"), File("a.kpcf", "c.kpcf")}, "ERROR: Failed to non-p4 copy", "1", "2", "1"},
         // Whatever may be overwritten, no content is lost.
-        {{File("a.kpcf", "c.kpcf", true), File("b.kpcf", "c.kpcf", true)}, "exists - skipping", "", "2", "1"},
-        {{File("a.kpcf", "b.kpcf", true), File("b.kpcf", "a.kpcf", true)}, "exists - skipping", "1", "2", ""},
+        {{File("a.kpcf", "c.kpcf"), File("b.kpcf", "c.kpcf")}, "exists - skipping", "1", "2", "1"},
+        {{File("a.kpcf", "b.kpcf"), File("b.kpcf", "a.kpcf")}, "same run, which has to move first", "1", "2", ""},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.files[0].sourceName + " " + c.files[1].sourceName);

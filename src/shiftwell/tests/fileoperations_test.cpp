@@ -165,12 +165,22 @@ TEST(FileOperations, CopyAndMoveKeepTheNewestContent) {
         {"xo", "b", "/core/materials/core", false, "ERROR Destination" + kReadOnly, kUntouched, ""},
         {"xo", "b", "bad|name", false, "ERROR Destination is invalid (Invalid Path) - skipping", kUntouched, ""},
         {"x", "gone", "d", false, "ERROR Failed to non-p4 copy", kUntouched, ""},
+        // As a run leaves it that was killed before the depot heard of the copy.
+        {"xop",
+         "b",
+         "new",
+         true,
+         kOverwriting + "SUCCESS Non-p4 copy and p4 add successful",
+         "a=a changed b=b c=c new=b ",
+         "copy new add new "},
     };
     for (const auto& c : cases)
         Check(
             c.flags,
             [](const Request& request, CBufferString* report) {
-                return ExecuteFileCopyOrMove(request, request, report);
+                const CUtlString gameFile = FindGameFile(request.sourceName);
+                return CopyContentFile(request, request, report) &&
+                       (!request.bMove || RemoveMovedFile(request, request, gameFile, report));
             },
             Request(c.flags, c.from, c.to),
             c.succeeds,
@@ -255,7 +265,8 @@ TEST(FileOperations, AFileThatCantBeRecycledIsAnError) {
     setenv("XDG_DATA_HOME", workspace.NativePath("content/village/materials/a.kmat").c_str(), 1); // no folder
     const Request request("xm", "b", "d");
     CBufferString report;
-    EXPECT_FALSE(ExecuteFileCopyOrMove(request, request, &report));
+    EXPECT_TRUE(CopyContentFile(request, request, &report));
+    EXPECT_FALSE(RemoveMovedFile(request, request, "", &report));
     EXPECT_FALSE(DeleteContentFile(request, request, &report, nullptr));
     EXPECT_EQ(
         ReportMessages(report),
@@ -267,21 +278,24 @@ TEST(FileOperations, AFileThatCantBeRecycledIsAnError) {
 TEST(FileOperations, ConflictsAreFoundBeforeTheFirstChange) {
     const Workspace workspace;
     std::filesystem::create_directory_symlink("materials", workspace.NativePath("content/village/also"));
+    using enum DestinationConflict;
     const struct {
+        const char* flags;
         std::vector<std::pair<const char*, const char*>> files;
-        std::vector<int> conflicts;
+        std::vector<DestinationConflict> conflicts;
     } cases[] = {
-        {{{"a", "x"}, {"b", "y"}, {"c", "c"}}, {}},
-        {{{"a", "x"}, {"b", "x"}}, {1}},
-        {{{"a", "x"}, {"b", "/village/also/x"}}, {1}},
-        {{{"a", "b"}, {"b", "a"}}, {0}},
-        {{{"a", "link"}, {"b", "d"}}, {0}},
-        {{{"b", "c"}, {"a", "b"}, {"c", "d"}}, {0}},
-        {{{"c", "d"}, {"b", "c"}, {"a", "b"}}, {}}, // each place is free when its turn comes
+        {"m", {{"a", "x"}, {"b", "y"}, {"c", "c"}}, {None, None, None}},
+        {"m", {{"a", "x"}, {"b", "x"}}, {None, Taken}},
+        {"m", {{"a", "x"}, {"b", "/village/also/x"}}, {None, Taken}},
+        {"m", {{"a", "b"}, {"b", "a"}}, {StillNeeded, LeftAtTheEnd}},
+        {"m", {{"a", "link"}, {"b", "d"}}, {StillNeeded, None}},
+        {"m", {{"c", "d"}, {"b", "c"}, {"a", "b"}}, {None, LeftAtTheEnd, LeftAtTheEnd}},
+        {"", {{"b", "c"}, {"a", "b"}, {"c", "d"}}, {StillNeeded, None, None}},
+        {"", {{"c", "d"}, {"b", "c"}, {"a", "b"}}, {None, None, None}}, // each is copied when its place is needed
     };
     for (const auto& c : cases) {
         std::vector<Request> requests;
-        for (auto [from, to] : c.files) requests.emplace_back("xmo", from, to);
+        for (auto [from, to] : c.files) requests.emplace_back(c.flags, from, to);
         std::vector<const CopyRenameFileBase_t*> files(requests.size());
         std::ranges::transform(requests, files.begin(), [](const Request& request) { return &request; });
         EXPECT_EQ(FindDestinationConflicts(files), c.conflicts) << testing::PrintToString(c.files);

@@ -3,6 +3,8 @@
 #include "shiftwell/renamerun.h"
 
 #include "copyrename/assetscache.h"
+#include "datamodel/element.h"
+#include "formatupdaters/datamodeltier.h"
 #include "iface/globals.h"
 #include "iface/p4.h"
 #include "report_text.h"
@@ -13,6 +15,7 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <regex>
 
 namespace {
 
@@ -59,6 +62,15 @@ struct Camp : TestWorkspace {
 
     std::string Content(const std::string& name) const { return Read("content/village/" + name); }
     bool Has(const std::string& name) const { return std::filesystem::exists(NativePath("content/village/" + name)); }
+    // What any file names and nobody has.
+    std::string FindMissingFiles() const {
+        static const std::regex names("[a-z_/]+/[a-z_]+\\.(kpcf|kmat|png|ksmart)");
+        std::string missing;
+        for (const auto& [file, content] : Snapshot())
+            for (std::sregex_iterator name(content.begin(), content.end(), names), end; name != end; ++name)
+                if (file.starts_with("content/") && !Has(name->str())) missing += file + ": " + name->str() + '\n';
+        return missing;
+    }
     // All files with their content, but for the dependency cache.
     std::map<std::string, std::string> Snapshot() const {
         std::map<std::string, std::string> files;
@@ -156,9 +168,9 @@ TEST(MoveAssets, VersionControlSeesEveryStepInOneChangelist) {
               "branch moved/tent.ksmart (Move the camp)\n"
               "edit moved/tent.ksmart (Move the camp)\n"
               "copy moved/tent.ksmart ()\n"
-              "delete smartprops/tent.ksmart (Move the camp)\n"
               "edit scripts/camp.kdata (Move the camp)\n"
-              "edit smartprops/camp.ksmart (Move the camp)\n");
+              "edit smartprops/camp.ksmart (Move the camp)\n"
+              "delete smartprops/tent.ksmart (Move the camp)\n");
 }
 
 TEST(MoveAssets, CopiesReferToEachOtherAndLeaveTheRestAlone) {
@@ -193,26 +205,24 @@ TEST(MoveAssets, NothingMovesWhenAReferrerCantBeWritten) {
     EXPECT_EQ(camp.Snapshot(), before);
 }
 
-TEST(MoveAssets, WhatCantBeDoneLeavesLaterFilesAlone) {
+TEST(MoveAssets, WhatCantBeDoneMovesNothing) {
     const struct {
         std::vector<std::string> files;
         const char* message;
-        int moved; // how many of the files
     } cases[] = {
         // Found out before the first change
-        {{"particles/fire.kpcf", "materials/ember.kmat>moved/fire.kpcf"}, "already exists - skipping", 0},
+        {{"particles/fire.kpcf", "materials/ember.kmat>moved/fire.kpcf"}, "already exists - skipping"},
         {{"particles/fire.kpcf>particles/sparks.kpcf", "particles/sparks.kpcf>particles/fire.kpcf"},
-         "already exists",
-         0},
-        {{"particles/fire.kpcf", "particles/sparks.kpcf>particles/lamp.kpcf"}, "already exists - skipping", 0},
+         "belongs to a file of the same run, which has to move first"},
+        {{"particles/fire.kpcf", "particles/sparks.kpcf>particles/lamp.kpcf"}, "already exists - skipping"},
+        {{"particles/fire.kpcf", "particles/sparks.kpcf>particles/sparks.png"}, "can't have this name"},
         // A file stands where a folder should be.
         {{"particles/fire.kpcf",
           "particles/sparks.kpcf",
           "materials/ember.kmat>scripts/camp.kdata/ember.kmat",
           "smartprops/tent.ksmart",
           "particles/lamp.kpcf"},
-         "ERROR: Failed to non-p4 copy",
-         2},
+         "ERROR: Failed to non-p4 copy"},
     };
     for (const bool overwrite : {false, true})
         for (const auto& c : cases) {
@@ -224,10 +234,134 @@ TEST(MoveAssets, WhatCantBeDoneLeavesLaterFilesAlone) {
             EXPECT_FALSE(outcome.succeeded);
             EXPECT_NE(outcome.report.find(c.message), std::string::npos) << outcome.report;
             EXPECT_EQ(outcome.report.find("SUCCESS</font>"), std::string::npos) << "nothing is compiled";
-            for (int i = 0; i < int(c.files.size()); ++i)
-                EXPECT_EQ(camp.Has(c.files[i].substr(0, c.files[i].find('>'))), i >= c.moved) << c.files[i];
-            EXPECT_NE(camp.Content("scripts/camp.kdata").find("smartprops/tent.ksmart"), std::string::npos);
+            for (const std::string& file : c.files) EXPECT_TRUE(camp.Has(file.substr(0, file.find('>')))) << file;
+            EXPECT_EQ(camp.FindMissingFiles(), "");
         }
+}
+
+TEST(MoveAssets, AFileMayTakeThePlaceThatAnEarlierOneLeaves) {
+    const Camp camp;
+    const auto before = camp.Snapshot();
+    const Outcome outcome =
+        Move({"particles/sparks.kpcf>particles/old.kpcf", "particles/lamp.kpcf>particles/sparks.kpcf"},
+             Settings(true, false));
+    EXPECT_TRUE(outcome.succeeded) << outcome.report;
+    EXPECT_EQ(camp.Content("particles/old.kpcf"), before.at("content/village/particles/sparks.kpcf"));
+    EXPECT_EQ(camp.Content("particles/sparks.kpcf"), before.at("content/village/particles/lamp.kpcf"));
+    EXPECT_FALSE(camp.Has("particles/lamp.kpcf"));
+    EXPECT_NE(camp.Content("particles/fire.kpcf").find("particles/old.kpcf"), std::string::npos);
+}
+
+// The connection is lost after some calls: then it answers "no" and "unknown" to everything.
+class LostPerforce final : public IP4 {
+public:
+    explicit LostPerforce(int calls) : m_P4(*g_pP4), m_nCallsLeft(calls) { g_pP4 = this; }
+    ~LostPerforce() { g_pP4 = &m_P4; }
+    bool WasLost() const { return m_nCallsLeft < 0; }
+
+    bool IsAvailable() override { return Ask(); }
+    const CUtlVector<P4FileRecord_t>& GetFileRecords(const char* folder, int depot, int most, bool folders) override {
+        return m_P4.GetFileRecords(folder, depot, most, folders);
+    }
+    bool Add(const char* path, int, int) override { return Ask() && m_P4.Add(path); }
+    bool Edit(const char* path, int, int) override { return Ask() && m_P4.Edit(path); }
+    P4FileStatus_t GetFileStatus(const char* path, int, int) override {
+        return Ask() ? m_P4.GetFileStatus(path) : P4_STATUS_UNKNOWN;
+    }
+    bool Delete(const char* path) override { return Ask() && m_P4.Delete(path); }
+    bool Revert(const char* path) override { return Ask() && m_P4.Revert(path); }
+    void SetChangelistDescription(const char* text) override { m_P4.SetChangelistDescription(text); }
+    bool QueryFile(const char* path, int, int) override { return Ask() && m_P4.QueryFile(path); }
+    bool IsFileKnown(const char* path, int, int) override { return Ask() && m_P4.IsFileKnown(path); }
+    P4FileState_t GetFileState(const char* path) override {
+        return Ask() ? m_P4.GetFileState(path) : P4_STATE_NOT_IN_DEPOT;
+    }
+    bool FileAction(const char* path, int action, int, int) override { return Ask() && m_P4.FileAction(path, action); }
+    bool Integrate(const char* from, const char* to) override { return Ask() && m_P4.Integrate(from, to); }
+    bool BranchCopy(const char* from, const char* to) override { return Ask() && m_P4.BranchCopy(from, to); }
+
+private:
+    bool Ask() {
+        if (m_nCallsLeft >= 0) --m_nCallsLeft;
+        return m_nCallsLeft >= 0;
+    }
+
+    IP4& m_P4;
+    int m_nCallsLeft;
+};
+
+TEST(MoveAssets, WhereverItStopsEveryNameLeadsToAFileAndItCanBeRepeated) {
+    bool wasLost = true;
+    for (int calls = 0; wasLost; ++calls) {
+        SCOPED_TRACE(calls);
+        const Camp camp(true);
+        const auto before = camp.Snapshot();
+        {
+            const LostPerforce perforce(calls);
+            const Outcome outcome = Move(kMoved, Settings(true, true));
+            wasLost = perforce.WasLost();
+            EXPECT_EQ(outcome.succeeded, !wasLost) << outcome.report;
+        }
+        EXPECT_EQ(camp.FindMissingFiles(), "");
+        EXPECT_TRUE(calls > 0 || camp.Snapshot() == before) << "nobody could be asked whether to go on without it";
+
+        std::vector<std::string> left;
+        std::ranges::copy_if(kMoved, std::back_inserter(left), [&](const std::string& name) { return camp.Has(name); });
+        CopyRenameBatch_t again = Settings(true, true);
+        again.bOverwrite = true;
+        const Outcome outcome = Move(left, again);
+        EXPECT_TRUE(outcome.succeeded) << outcome.report;
+        EXPECT_EQ(camp.FindMissingFiles(), "");
+        for (const std::string& name : kMoved) {
+            EXPECT_FALSE(camp.Has(name)) << name;
+            EXPECT_TRUE(camp.Has("moved/" + K_UnqualifiedFileName(name))) << name;
+        }
+        if (HasFailure()) break;
+    }
+}
+
+TEST(MoveAssets, AMapThatIsOpenMustBeClosedFirst) {
+    const std::string map = "<!-- dmx encoding keyvalues2 4 format kmap 35 -->\n\"CMapRootElement\"\n{\n\t\"world\" "
+                            "\"CMapWorld\" { \"children\" \"element_array\" [ \"CMapEntity\" { \"model\" \"string\" "
+                            "\"smartprops/tent.ksmart\" } ] }\n}\n";
+    Camp camp;
+    for (const char* name : {"a", "b", "c"}) camp.Write("content/village/maps/" + std::string(name) + ".kmap", map);
+    camp.Reopen();
+    const auto before = camp.Snapshot();
+    InitDataModelTier();
+    CDmElement* root = nullptr;
+    const DmFileId_t open = g_pDataModel->RestoreFromFile("c:/content/village/maps/b.kmap", nullptr, "", &root);
+    const Outcome refused = Move({"smartprops/tent.ksmart"}, Settings(true, false));
+    EXPECT_FALSE(refused.succeeded);
+    EXPECT_NE(refused.report.find("==>b.kmap<br>"), std::string::npos) << refused.report;
+    EXPECT_NE(refused.report.find("The file is open in an editor. Close it and try again."), std::string::npos);
+    EXPECT_EQ(refused.report.find("==>a.kmap<br>"), std::string::npos) << "it could be changed";
+    EXPECT_EQ(camp.Snapshot(), before);
+
+    g_pDataModel->RemoveFileId(open);
+    const Outcome outcome = Move({"smartprops/tent.ksmart"}, Settings(true, false));
+    EXPECT_TRUE(outcome.succeeded) << outcome.report;
+    for (const char* name : {"a", "b", "c"})
+        EXPECT_NE(camp.Content("maps/" + std::string(name) + ".kmap").find("moved/tent.ksmart"), std::string::npos);
+}
+
+// --- The batch for particle systems ---
+
+TEST(CopyFixupAndCompile, FilesOutsideFollowAMoveToo) {
+    const Camp camp;
+    CopyRenameBatch_t batch = Settings(true, false);
+    CopyRenameFileBase_t& sparks = batch.entries.emplace_back();
+    sparks.sourceName = "particles/sparks.kpcf";
+    sparks.destinationName = "moved/sparks.kpcf";
+    sparks.sourcePath = "c:/content/village/" + sparks.sourceName;
+    sparks.destinationPath = "c:/content/village/" + sparks.destinationName;
+    sparks.bMove = true;
+    CBufferString report;
+    CopyRenameResult_t result;
+    result.report = &report;
+    CopyFixupAndCompile(batch, result);
+    EXPECT_TRUE(result.bSuccess) << report;
+    EXPECT_NE(camp.Content("particles/fire.kpcf").find("moved/sparks.kpcf"), std::string::npos);
 }
 
 } // namespace
