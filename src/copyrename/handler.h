@@ -72,11 +72,6 @@ public:
     virtual FileOp GetFileAction() const { return m_nFileAction; }
     std::atomic<EReferenceKind> m_nReferenceKind = EReferenceKind::Unset; // "required" wins over "optional"
 
-    // For the dialogs alone.
-    CUtlString m_sRemapTarget;   // the asset that references to a deleted or replaced file lead to; "" until chosen
-    bool m_bAutoMarked = false;  // the dialog, and not the user, marked the file
-    bool m_bFilterMatch = false; // the user's filter shows it
-
     // --- References ---
 
     CUtlVector<CCopyRename_Base*> GetDirectChildren() const;        // the files that it names

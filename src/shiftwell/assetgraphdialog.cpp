@@ -2,7 +2,6 @@
 
 #include "copyrename/assetscache.h"
 #include "shiftwell/assetrun.h"
-#include "shiftwell/deletemarks.h"
 #include "shiftwell/imagecache.h"
 #include "shiftwell/loadstep.h"
 #include "shiftwell/messagebox.h"
@@ -140,7 +139,7 @@ bool CQAssetGraphDialog::RaiseRemapDialog() {
 
 void CQAssetGraphDialog::OpenRemapDialog(CCopyRename_Base* handler) {
     if (RaiseRemapDialog()) return;
-    m_pRemapDialog = new CQRemapDialog(handler, this);
+    m_pRemapDialog = new CQRemapDialog(handler, m_Marks.GetRemapTarget(*handler), this);
     m_pRemapDialog->show();
     RaiseRemapDialog(); // else it may open behind the graph
 }
@@ -174,5 +173,6 @@ void CQAssetGraphDialog::Go(bool bPreviewOnly) {
     if (bPreviewOnly) return SetButtonsEnabled(true);
     m_Graph = {};
     m_pView->ShowText(isOk ? m_Texts.done : tr("  Errors were reported. See the result window.   "));
+    m_Marks = {};
     m_pLoadContext.reset();
 }

@@ -3,6 +3,7 @@
 // that is previewed or carried out.
 
 #include "copyrename/loadcontext.h"
+#include "shiftwell/deletemarks.h"
 #include "shiftwell/handlergraph.h"
 #include "shiftwell/markview.h"
 #include "shiftwell/remapdialog.h"
@@ -34,6 +35,7 @@ public:
     void OnRemapChosen(CCopyRename_Base* handler, const char* newName) override;
 
     const HandlerGraph_t& GetGraph() const { return m_Graph; }
+    const AssetMarks_t& GetMarks() const { return m_Marks; }
     std::string GetRootName() const; // without folders, for titles
     void PostRebuildGraph();         // once the event at hand is done, however often it is called
 
@@ -58,6 +60,7 @@ protected:
     virtual bool Run(CopyRenameRequest_t& request) = 0;
 
     std::unique_ptr<CCopyRename_LoadContext> m_pLoadContext; // null before anything is chosen, and after the run
+    AssetMarks_t m_Marks;                                    // of the context's files
     CQMarkGraphView* const m_pView;
 
 private:

@@ -18,7 +18,7 @@ void CQAssetDeleteDialog::SetAssets(const CUtlVector<IAsset*>& assets) {
 }
 
 void CQAssetDeleteDialog::OnLoaded() {
-    MarkOrphans(m_NewlyMarked);
+    MarkOrphans(m_NewlyMarked, m_Marks);
     m_NewlyMarked.clear();
     RebuildGraph();
 }
@@ -26,24 +26,29 @@ void CQAssetDeleteDialog::OnLoaded() {
 void CQAssetDeleteDialog::MarkForDelete(const CUtlVector<CCopyRename_Base*>& handlers) {
     for (CCopyRename_Base* handler : handlers) {
         handler->m_nFileAction = FileOp::Delete;
-        handler->m_bAutoMarked = false;
+        m_Marks.autoMarked.erase(handler);
     }
     m_NewlyMarked.insert(m_NewlyMarked.end(), handlers.begin(), handlers.end());
     m_pLoadContext->AddHandlersToRoot(handlers);
     ContinueLoad();
 }
 
+void CQAssetDeleteDialog::Keep(CCopyRename_Base* handler) {
+    KeepWithChildren(handler, m_Marks);
+    PostRebuildGraph();
+}
+
 void CQAssetDeleteDialog::OnRemapChosen(CCopyRename_Base* handler, const char* newName) {
     CQAssetGraphDialog::OnRemapChosen(handler, newName);
     if (!newName) return;
-    handler->m_sRemapTarget = newName;
+    m_Marks.remapTargets[handler] = newName;
     PostRebuildGraph();
 }
 
 void CQAssetDeleteDialog::RebuildGraph() {
     const CCopyRename_Base& root = *m_pLoadContext->GetRootHandler();
     setWindowTitle(tr("Delete Asset Tree: %1").arg(GetRootName().c_str()));
-    ShowGraph(MakeDeleteGraph(GetChosenHandlers(*m_pLoadContext)), FileOp::Delete);
+    ShowGraph(MakeDeleteGraph(GetChosenHandlers(*m_pLoadContext), m_Marks), FileOp::Delete);
     m_pView->AddCaption(root.m_sFileName.c_str(), kNameTop);
     if (root.IsPlaceholder()) return;
     QString message;
@@ -53,6 +58,6 @@ void CQAssetDeleteDialog::RebuildGraph() {
 }
 
 bool CQAssetDeleteDialog::Run(CopyRenameRequest_t& request) {
-    if (KeepNeededOrphans(*m_pLoadContext)) PostRebuildGraph();
-    return RunDelete(GetChosenHandlers(*m_pLoadContext), request, this).isOk;
+    if (KeepNeededOrphans(*m_pLoadContext, m_Marks)) PostRebuildGraph();
+    return RunDelete(GetChosenHandlers(*m_pLoadContext), m_Marks, request, this).isOk;
 }

@@ -13,6 +13,7 @@ public:
 
     // Marks files of the graph, and what only they need.
     void MarkForDelete(const CUtlVector<CCopyRename_Base*>& handlers);
+    void Keep(CCopyRename_Base* handler); // with what it refers to
     void OnRemapChosen(CCopyRename_Base* handler, const char* newName) override;
 
 private:

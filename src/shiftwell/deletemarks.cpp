@@ -49,7 +49,7 @@ static bool IsProtected(const CCopyRename_Base& handler) {
     return IsInCoreMod(handler) || IsInReadOnlyMod(handler) || handler.IsContentFileMissing();
 }
 
-void MarkOrphans(const CUtlVector<CCopyRename_Base*>& deletedHandlers) {
+void MarkOrphans(const CUtlVector<CCopyRename_Base*>& deletedHandlers, AssetMarks_t& marks) {
     // A file comes up again with each of its referrers. The search for one that stays goes on where it last ended.
     struct Search {
         CUtlOrderedSet<CUtlString> referrers;
@@ -66,7 +66,7 @@ void MarkOrphans(const CUtlVector<CCopyRename_Base*>& deletedHandlers) {
             while (next < referrers.Count() && IsDeleted(child->m_Handlers, referrers[next])) ++next;
             if (next < referrers.Count()) continue;
 
-            child->m_bAutoMarked = true;
+            marks.autoMarked.insert(child);
             const bool isModel = GetFileExtension(child->m_sFileName) == "kmdl";
             child->m_nFileAction = isModel ? FileOp::Keep : FileOp::Delete;
             if (!isModel) open.push_back(child);
@@ -74,25 +74,25 @@ void MarkOrphans(const CUtlVector<CCopyRename_Base*>& deletedHandlers) {
     }
 }
 
-static void Keep(CCopyRename_Base* handler, bool onlyAutoMarked) {
+static void Keep(CCopyRename_Base* handler, AssetMarks_t& marks, bool onlyAutoMarked) {
     std::deque<CCopyRename_Base*> open{handler};
     for (; !open.empty(); open.pop_front()) {
         CCopyRename_Base* kept = open.front();
-        if (kept->GetFileAction() != FileOp::Delete || (onlyAutoMarked && !kept->m_bAutoMarked)) continue;
+        if (kept->GetFileAction() != FileOp::Delete || (onlyAutoMarked && !marks.autoMarked.contains(kept))) continue;
         kept->m_nFileAction = FileOp::Keep;
-        kept->m_bAutoMarked = false;
+        marks.autoMarked.erase(kept);
         for (CCopyRename_Base* child : kept->GetDirectChildren()) open.push_back(child);
     }
 }
 
-void KeepWithChildren(CCopyRename_Base* handler) { Keep(handler, false); }
+void KeepWithChildren(CCopyRename_Base* handler, AssetMarks_t& marks) { Keep(handler, marks, false); }
 
-bool KeepNeededOrphans(const CCopyRename_LoadContext& context) {
+bool KeepNeededOrphans(const CCopyRename_LoadContext& context, AssetMarks_t& marks) {
     bool isAnyKept = false;
     for (CCopyRename_Base* handler : context.GetAllHandlers()) {
-        if (!handler->m_bAutoMarked || handler->GetFileAction() != FileOp::Delete) continue;
+        if (!marks.autoMarked.contains(handler) || handler->GetFileAction() != FileOp::Delete) continue;
         if (GetStayingReferrers(*handler).empty()) continue;
-        Keep(handler, true);
+        Keep(handler, marks, true);
         isAnyKept = true;
     }
     return isAnyKept;

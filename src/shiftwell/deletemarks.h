@@ -6,6 +6,22 @@
 
 class CCopyRename_LoadContext;
 
+// What a delete or replace window knows of its files beside what happens to them.
+struct AssetMarks_t {
+    // The asset that the references to a deleted or replaced file lead to, once the user has chosen one.
+    std::unordered_map<const CCopyRename_Base*, CUtlString> remapTargets;
+    HandlerVisitSet autoMarked; // by MarkOrphans, and not by the user
+
+    CUtlString GetRemapTarget(const CCopyRename_Base& handler) const { // "" for none
+        const auto found = remapTargets.find(&handler);
+        return found == remapTargets.end() ? CUtlString() : found->second;
+    }
+    // A model that would be left without a referrer. It is the user's to delete.
+    bool IsSparedModel(const CCopyRename_Base& handler) const {
+        return autoMarked.contains(&handler) && handler.GetFileAction() != FileOp::Delete;
+    }
+};
+
 // The assets that the user chose.
 CUtlVector<CCopyRename_Base*> GetChosenHandlers(const CCopyRename_LoadContext& context);
 
@@ -16,14 +32,10 @@ bool IsInCoreMod(const CCopyRename_Base& handler);
 // The files that refer to this one and aren't deleted, of the whole content. The dependency cache must be up to date.
 CUtlVector<CUtlString> GetStayingReferrers(const CCopyRename_Base& handler);
 
-// Marks what is left without a referrer once these files are gone, and sets m_bAutoMarked. Protected files stay, and so
-// do models: they are the user's to delete. Both flags tell a model that was spared.
-void MarkOrphans(const CUtlVector<CCopyRename_Base*>& deletedHandlers);
-inline bool IsSparedModel(const CCopyRename_Base& handler) {
-    return handler.m_bAutoMarked && handler.GetFileAction() != FileOp::Delete;
-}
+// Marks what is left without a referrer once these files are gone. Protected files stay, and so do models.
+void MarkOrphans(const CUtlVector<CCopyRename_Base*>& deletedHandlers, AssetMarks_t& marks);
 
 // Undoes the deletion of a file, and of what it refers to.
-void KeepWithChildren(CCopyRename_Base* handler);
+void KeepWithChildren(CCopyRename_Base* handler, AssetMarks_t& marks);
 // The same for what MarkOrphans has marked and somebody else refers to by now. Answers whether there is any.
-bool KeepNeededOrphans(const CCopyRename_LoadContext& context);
+bool KeepNeededOrphans(const CCopyRename_LoadContext& context, AssetMarks_t& marks);

@@ -3,7 +3,6 @@
 #include "copyrename/handlermap.h"
 #include "shiftwell/assetrun.h"
 #include "shiftwell/codereferences.h"
-#include "shiftwell/deletemarks.h"
 #include "shiftwell/fileoperations.h"
 #include "shiftwell/referrerentries.h"
 #include "shiftwell/report.h"
@@ -11,7 +10,8 @@
 #include <algorithm>
 
 // The files whose references change come first: what they refer to is still there then.
-static void AddEntries(const CUtlVector<CCopyRename_Base*>& chosen, CopyRenameRequest_t& request) {
+static void AddEntries(const CUtlVector<CCopyRename_Base*>& chosen, const AssetMarks_t& marks,
+                       CopyRenameRequest_t& request) {
     HandlerList tree;
     for (CCopyRename_Base* handler : chosen) tree.Add(handler);
     for (int i = 0; i < tree.Count(); ++i) // grows meanwhile
@@ -23,8 +23,9 @@ static void AddEntries(const CUtlVector<CCopyRename_Base*>& chosen, CopyRenameRe
         if (handler->GetFileAction() != FileOp::Delete) continue;
         CopyRenameFileEntry_t& entry = deleted.emplace_back(MakeEntry(handler));
         entry.bMove = true;
-        if (handler->m_sRemapTarget.empty()) continue;
-        entry.destinationName = handler->m_sRemapTarget;
+        const CUtlString target = marks.GetRemapTarget(*handler);
+        if (target.empty()) continue;
+        entry.destinationName = target;
         for (CCopyRename_Base* parent : handler->m_Parents)
             if (parent->GetFileAction() != FileOp::Delete) referrers.Add(parent);
     }
@@ -71,14 +72,14 @@ static bool ReportDanglingReferences(const CCopyRename_Base& handler, CBufferStr
 
 static void DeleteFile(CAssetRun& run, const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& entry) {
     CBufferString& report = run.m_Report;
-    const CCopyRename_Base& handler = *entry.handler;
     report.AppendFormat("&nbsp;&nbsp;DELETE: %s<br>\n", entry.sourcePath.c_str());
-    if (!handler.m_sRemapTarget.empty())
+    const bool isRemapped = entry.destinationName != entry.sourceName;
+    if (isRemapped)
         report.AppendFormat("&nbsp;&nbsp;&nbsp;&nbsp;Remap References to: %s<br>\n"
                             "&nbsp;&nbsp;&nbsp;&nbsp;See above.<br>\n",
-                            handler.m_sRemapTarget.c_str());
+                            entry.destinationName.c_str());
     run.Check(DeleteContentFile(request, entry, &report, request.changelistDescription.c_str()));
-    if (handler.m_sRemapTarget.empty() && ReportDanglingReferences(handler, report)) run.CountWarning();
+    if (!isRemapped && ReportDanglingReferences(*entry.handler, report)) run.CountWarning();
     if (ReportCodeReferences(report, "Deleting", entry.sourceName))
         run.CountWarning();
     else
@@ -86,8 +87,9 @@ static void DeleteFile(CAssetRun& run, const CopyRenameRequest_t& request, const
     run.CountDone();
 }
 
-AssetRunResult_t RunDelete(const CUtlVector<CCopyRename_Base*>& chosen, CopyRenameRequest_t& request, QWidget* parent) {
-    AddEntries(chosen, request);
+AssetRunResult_t RunDelete(const CUtlVector<CCopyRename_Base*>& chosen, const AssetMarks_t& marks,
+                           CopyRenameRequest_t& request, QWidget* parent) {
+    AddEntries(chosen, marks, request);
     CAssetRun run(AssetRunKind::Delete, request, parent);
     run.LoadCodeReferences();
     const bool canBegin = run.CheckFiles([&](const auto& entry) { return CheckEntry(run, request, entry); });

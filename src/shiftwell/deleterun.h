@@ -2,7 +2,9 @@
 // Deletes what is marked, after leading the references to it elsewhere where the user asked for that.
 
 #include "shiftwell/assetrun.h"
+#include "shiftwell/deletemarks.h"
 
 // Deletes the marked ones of these files and of all that they refer to. The request brings the settings and receives
 // the files. Without a parent no window is shown.
-AssetRunResult_t RunDelete(const CUtlVector<CCopyRename_Base*>& chosen, CopyRenameRequest_t& request, QWidget* parent);
+AssetRunResult_t RunDelete(const CUtlVector<CCopyRename_Base*>& chosen, const AssetMarks_t& marks,
+                           CopyRenameRequest_t& request, QWidget* parent);

@@ -64,10 +64,11 @@ void CQDeleteGraphView::FillMenu(QMenu* menu, CCopyRename_Base* handler) {
         });
     };
 
+    const AssetMarks_t& marks = m_pDialog->GetMarks();
     bool namesDeleted = false, namesRemapped = false;
     for (const CCopyRename_Base* child : handler->GetDirectChildren())
         if (child->GetFileAction() == FileOp::Delete)
-            (child->m_sRemapTarget.empty() ? namesDeleted : namesRemapped) = true;
+            (marks.GetRemapTarget(*child).empty() ? namesDeleted : namesRemapped) = true;
     const QString name = K_UnqualifiedFileName(handler->m_sFileName).c_str();
 
     if (!handler->m_bFindParents) { // a file that only came along because it refers to one of the tree
@@ -97,12 +98,13 @@ void CQDeleteGraphView::FillMenu(QMenu* menu, CCopyRename_Base* handler) {
     AddNote(menu, tr("%1 will be DELETED").arg(name), "delete_sm");
     AddProtectionNote(menu, *handler, kError);
     if (brokenCount) {
-        const bool isRemapped = !handler->m_sRemapTarget.empty();
+        const CUtlString target = marks.GetRemapTarget(*handler);
+        const bool isRemapped = !target.empty();
         AddNote(menu,
                 isRemapped
                     ? tr("Note: %1 assets will have references remapped to %2.")
                           .arg(brokenCount)
-                          .arg(K_UnqualifiedFileName(handler->m_sRemapTarget).c_str())
+                          .arg(K_UnqualifiedFileName(target).c_str())
                     : tr("WARNING: %1 Assets have references to this asset that will be broken.").arg(brokenCount));
         menu->addSeparator();
         AddAction(menu,
@@ -112,8 +114,7 @@ void CQDeleteGraphView::FillMenu(QMenu* menu, CCopyRename_Base* handler) {
     }
     menu->addSeparator();
     AddAction(menu, tr("Undo delete"), "undo_sm", [=, this] {
-        KeepWithChildren(handler);
-        m_pDialog->PostRebuildGraph();
+        m_pDeleteDialog->Keep(handler);
         AllowMenu();
     });
     addDeleteParents();

@@ -18,7 +18,7 @@ static QLabel* MakeLabel(const QString& text, int pixelSize) {
     return label;
 }
 
-CQRemapDialog::CQRemapDialog(CCopyRename_Base* handler, IRemapCallbacks* callbacks)
+CQRemapDialog::CQRemapDialog(CCopyRename_Base* handler, TextView current, IRemapCallbacks* callbacks)
     : m_pHandler(handler), m_pCallbacks(callbacks) {
     const CUtlString& name = handler->m_sFileName;
     const std::string extension = GetFileExtension(name);
@@ -42,8 +42,8 @@ CQRemapDialog::CQRemapDialog(CCopyRename_Base* handler, IRemapCallbacks* callbac
     QWidget* browser = m_pBrowser->GetWidget();
     browser->setMinimumSize((height() - 34) / 2, (height() - 34) / 2);
     m_pBrowser->SetBrowserFlag(true);
-    const CUtlString& current = handler->m_sRemapTarget.empty() ? name : handler->m_sRemapTarget;
-    m_pBrowser->SelectAsset(g_pAssetSystem->FindAsset(current.c_str()), true);
+    const CUtlString selected = current.empty() ? name : CUtlString(current);
+    m_pBrowser->SelectAsset(g_pAssetSystem->FindAsset(selected.c_str()), true);
     m_pBrowser->RefreshBrowser();
     layout->addWidget(browser);
 

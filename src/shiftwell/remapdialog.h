@@ -1,6 +1,8 @@
 #pragma once
 // Lets the user pick the asset that takes another one's place in every file that refers to it.
 
+#include "morv0/text.h"
+
 #include <QDialog>
 
 class CCopyRename_Base;
@@ -20,7 +22,8 @@ class CQRemapDialog final : public QDialog {
     Q_OBJECT
 
 public:
-    CQRemapDialog(CCopyRename_Base* handler, IRemapCallbacks* callbacks);
+    // `current` is the asset that was chosen before; "" for none.
+    CQRemapDialog(CCopyRename_Base* handler, TextView current, IRemapCallbacks* callbacks);
     ~CQRemapDialog() override;
 
     void accept() override;

@@ -131,7 +131,6 @@ private:
         for (int i = 0; i < int(m_Places.size()); ++i) {
             CCopyRename_Base* file = m_Places[i].handler;
             if (!m_CountingPlaces.emplace(file, i).second) continue;
-            file->m_bFilterMatch = m_Places[i].isMatch;
             if (m_Options.isFilterNew) ApplyNewFilter(*file, m_Places[i].isMatch);
             if (file->GetFileAction() == FileOp::Keep) continue;
             const int first = int(m_Places.size());

@@ -44,25 +44,26 @@ void CQAssetReplaceDialog::OnRemapChosen(CCopyRename_Base* handler, const char* 
     };
     if (newName)
         for (CCopyRename_Base* replaced : GetReplaced())
-            if (getType(newName) == getType(replaced->m_sFileName.c_str())) replaced->m_sRemapTarget = newName;
+            if (getType(newName) == getType(replaced->m_sFileName.c_str())) m_Marks.remapTargets[replaced] = newName;
     PostRebuildGraph();
 }
 
 void CQAssetReplaceDialog::RebuildGraph() {
     const CUtlVector<CCopyRename_Base*> replaced = GetReplaced();
     const CCopyRename_Base& first = *replaced.front();
-    ShowGraph(MakeReplaceGraph(replaced), FileOp::Replace);
+    const CUtlString target = m_Marks.GetRemapTarget(first);
+    ShowGraph(MakeReplaceGraph(replaced, m_Marks), FileOp::Replace);
     QString message;
     if (replaced.size() == 1 && first.m_Parents.IsEmpty())
         message = tr("There are NO instances of this asset.");
-    else if (!first.m_sRemapTarget.empty())
-        message = tr("Replace with: %1").arg(first.m_sRemapTarget.c_str());
+    else if (!target.empty())
+        message = tr("Replace with: %1").arg(target.c_str());
     if (replaced.size() == 1 && first.IsContentFileMissing()) message += tr(" (Asset has NO content file.)");
     if (!message.isEmpty()) m_pView->AddCaption(message, 30);
 }
 
 bool CQAssetReplaceDialog::Run(CopyRenameRequest_t& request) {
-    const bool isOk = RunReplace(GetReplaced(), request, this).isOk;
+    const bool isOk = RunReplace(GetReplaced(), m_Marks, request, this).isOk;
     if (request.bExecute && std::ranges::any_of(request.entries, [](const CopyRenameFileEntry_t& entry) {
             return entry.bEditOnly && entry.bProcessed && HasExtension("kmap", GetFileExtension(entry.sourceName));
         }))
@@ -103,14 +104,15 @@ void CQReplaceGraphView::FillMenu(QMenu* menu, CCopyRename_Base* handler) {
     const bool isReplaced =
         std::ranges::any_of(chosen, [&](int box) { return m_pDialog->GetGraph().handlers[box] == handler; });
     if (isReplaced) {
-        const bool hasTarget = !handler->m_sRemapTarget.empty();
+        const CUtlString target = m_pDialog->GetMarks().GetRemapTarget(*handler);
+        const bool hasTarget = !target.empty();
         const auto count = std::ranges::count_if(handler->m_Parents, [](const CCopyRename_Base* parent) {
             return parent->GetFileAction() == FileOp::RemapReferences;
         });
         AddNote(menu,
                 hasTarget ? tr("Note: %1 parent assets will have references replaced with %2.")
                                 .arg(count)
-                                .arg(K_UnqualifiedFileName(handler->m_sRemapTarget).c_str())
+                                .arg(K_UnqualifiedFileName(target).c_str())
                           : tr("WARNING: No replacement asset set up."));
         menu->addSeparator();
         AddAction(menu,

@@ -5,10 +5,11 @@
 #include "shiftwell/codereferences.h"
 #include "shiftwell/referrerentries.h"
 
-static void AddEntries(const CUtlVector<CCopyRename_Base*>& replaced, CopyRenameRequest_t& request) {
+static void AddEntries(const CUtlVector<CCopyRename_Base*>& replaced, const AssetMarks_t& marks,
+                       CopyRenameRequest_t& request) {
     HandlerList added;
     for (CCopyRename_Base* handler : replaced) {
-        const CUtlString& newName = handler->m_sRemapTarget;
+        const CUtlString newName = marks.GetRemapTarget(*handler);
         if (newName.empty()) continue;
         request.entries.emplace_back(MakeEntry(handler)).destinationName = newName;
         for (CCopyRename_Base* parent : handler->m_Parents) {
@@ -32,9 +33,9 @@ static void DescribeReplaced(CAssetRun& run, const CopyRenameFileEntry_t& entry)
     run.CountDone();
 }
 
-AssetRunResult_t RunReplace(const CUtlVector<CCopyRename_Base*>& replaced, CopyRenameRequest_t& request,
-                            QWidget* parent) {
-    AddEntries(replaced, request);
+AssetRunResult_t RunReplace(const CUtlVector<CCopyRename_Base*>& replaced, const AssetMarks_t& marks,
+                            CopyRenameRequest_t& request, QWidget* parent) {
+    AddEntries(replaced, marks, request);
     CAssetRun run(AssetRunKind::Replace, request, parent);
     run.LoadCodeReferences();
     const bool canBegin =

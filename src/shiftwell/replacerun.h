@@ -2,8 +2,9 @@
 // Leads the references in marked files from some assets to those that replace them.
 
 #include "shiftwell/assetrun.h"
+#include "shiftwell/deletemarks.h"
 
-// The replaced assets carry the name of the new one as m_sRemapTarget, and the files to change are marked as
-// RemapReferences. The request brings the settings and receives the files. Without a parent no window is shown.
-AssetRunResult_t RunReplace(const CUtlVector<CCopyRename_Base*>& replaced, CopyRenameRequest_t& request,
-                            QWidget* parent);
+// The marks tell what takes the place of each asset, and the files to change are marked as RemapReferences. The request
+// brings the settings and receives the files. Without a parent no window is shown.
+AssetRunResult_t RunReplace(const CUtlVector<CCopyRename_Base*>& replaced, const AssetMarks_t& marks,
+                            CopyRenameRequest_t& request, QWidget* parent);

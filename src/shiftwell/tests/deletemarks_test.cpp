@@ -48,6 +48,7 @@ struct Content : TestWorkspace {
     }
 
     std::unique_ptr<CCopyRename_LoadContext> context;
+    AssetMarks_t marks;
 };
 
 TEST(DeleteMarks, OnlyWhatNobodyElseNeedsGoesAlong) {
@@ -78,15 +79,15 @@ TEST(DeleteMarks, OnlyWhatNobodyElseNeedsGoesAlong) {
     };
     for (const auto& c : cases) {
         Content content(c.files, c.chosen, FileOp::Delete);
-        MarkOrphans(content.Chosen());
+        MarkOrphans(content.Chosen(), content.marks);
         EXPECT_EQ(content.Deleted(), c.deleted) << c.what;
     }
 }
 
 TEST(DeleteMarks, UndoKeepsWhatTheFileNeeds) {
     Content content({{"a.kdata", "b.kdata"}, {"b.kdata", "c.tga"}, {"c.tga", ""}}, "a.kdata", FileOp::Delete);
-    MarkOrphans(content.Chosen());
-    KeepWithChildren(&content.Handler("a.kdata"));
+    MarkOrphans(content.Chosen(), content.marks);
+    KeepWithChildren(&content.Handler("a.kdata"), content.marks);
     EXPECT_EQ(content.Deleted(), "");
 }
 
@@ -98,7 +99,7 @@ TEST(DeleteMarks, ReferrersCanBeMarkedLater) {
     user.m_nFileAction = FileOp::Delete;
     content.context->AddHandlersToRoot({&user});
     content.Load();
-    MarkOrphans({&user});
+    MarkOrphans({&user}, content.marks);
     EXPECT_EQ(content.Deleted(), "a.kdata b.kdata user.kdata ");
     EXPECT_TRUE(content.Handler("a.kdata").GetDirectChildren().empty());
     EXPECT_EQ(content.Chosen().size(), 2);
@@ -109,14 +110,14 @@ TEST(DeleteGraph, OnlySomeReferrersAreShown) {
         std::vector<TestWorkspace::File> files{{"old.kdata", ""}};
         for (int i = 0; i < count; ++i) files.emplace_back("user" + std::to_string(i) + ".kdata", "old.kdata\n");
         Content content(files, "old.kdata", FileOp::Delete);
-        const HandlerGraph_t graph = MakeDeleteGraph(content.Chosen());
+        const HandlerGraph_t graph = MakeDeleteGraph(content.Chosen(), content.marks);
         EXPECT_EQ(graph.boxes.size(), count == 15 ? 16 : 17);
         EXPECT_EQ(graph.boxes.back().label,
                   count == 15   ? "user9.kdata"
                   : count == 16 ? "PLUS ONE ADDITIONAL REFERENCE"
                                 : "PLUS 5 ADDITIONAL REFERENCES");
         CopyRenameRequest_t request;
-        const CUtlString report = RunDelete(content.Chosen(), request, nullptr).report;
+        const CUtlString report = RunDelete(content.Chosen(), content.marks, request, nullptr).report;
         EXPECT_EQ(report.find("&nbsp;&nbsp;PLUS 5 ADDITIONAL REFERENCES<br>") != report.npos, count == 20);
     }
 }
@@ -128,13 +129,13 @@ TEST(DeleteRun, ReferencesFollowBeforeTheFileGoes) {
         {{"old.kdata", ""}, {"new.kdata", ""}, {"user.kdata", "old.kdata\nmore.kdata\n"}, {"more.kdata", ""}},
         "old.kdata more.kdata",
         FileOp::Delete);
-    content.Handler("old.kdata").m_sRemapTarget = "new.kdata";
+    content.marks.remapTargets[&content.Handler("old.kdata")] = "new.kdata";
     CopyRenameRequest_t preview, request;
-    RunDelete(content.Chosen(), preview, nullptr);
+    RunDelete(content.Chosen(), content.marks, preview, nullptr);
     EXPECT_EQ(content.Read("content/village/user.kdata"), "old.kdata\nmore.kdata\n");
 
     request.bExecute = true;
-    const CUtlString report = RunDelete(content.Chosen(), request, nullptr).report;
+    const CUtlString report = RunDelete(content.Chosen(), content.marks, request, nullptr).report;
     EXPECT_EQ(content.Read("content/village/user.kdata"), "new.kdata\nmore.kdata\n") << report;
     EXPECT_FALSE(std::filesystem::exists(content.NativePath("content/village/old.kdata")));
     EXPECT_NE(report.find("dangling references in the following assets:<br>&nbsp;&nbsp;user.kdata<br>"), report.npos);
@@ -145,12 +146,12 @@ TEST(DeleteRun, ReferencesFollowBeforeTheFileGoes) {
 TEST(DeleteRun, VersionControlSeesEveryStepInOneChangelist) {
     Content content(
         {{"old.kdata", ""}, {"new.kdata", ""}, {"user.kdata", "old.kdata\n"}}, "old.kdata", FileOp::Delete, true);
-    content.Handler("old.kdata").m_sRemapTarget = "new.kdata";
+    content.marks.remapTargets[&content.Handler("old.kdata")] = "new.kdata";
     CopyRenameRequest_t request;
     request.bExecute = request.bUsePerforce = true;
     request.changelistDescription = "Clean up";
     content.Host().GetJournal().Clear();
-    const CUtlString report = RunDelete(content.Chosen(), request, nullptr).report;
+    const CUtlString report = RunDelete(content.Chosen(), content.marks, request, nullptr).report;
     EXPECT_EQ(content.Host().GetJournal().Text(),
               "edit c:/content/village/user.kdata in Clean up\n"
               "write c:/content/village/user.kdata\n"
@@ -160,10 +161,11 @@ TEST(DeleteRun, VersionControlSeesEveryStepInOneChangelist) {
 
 TEST(DeleteRun, NothingChangesWhenTheRemapTargetGoesToo) {
     Content content({{"a.kdata", ""}, {"b.kdata", ""}, {"user.kdata", "a.kdata\n"}}, "a.kdata b.kdata", FileOp::Delete);
-    content.Handler("a.kdata").m_sRemapTarget = "b.kdata";
+    content.marks.remapTargets[&content.Handler("a.kdata")] = "b.kdata";
     CopyRenameRequest_t request;
     request.bExecute = true;
-    EXPECT_NE(RunDelete(content.Chosen(), request, nullptr).report.find("ERRORS REPORTED!"), std::string::npos);
+    EXPECT_NE(RunDelete(content.Chosen(), content.marks, request, nullptr).report.find("ERRORS REPORTED!"),
+              std::string::npos);
     EXPECT_EQ(content.Read("content/village/user.kdata"), "a.kdata\n");
     EXPECT_TRUE(std::filesystem::exists(content.NativePath("content/village/b.kdata")));
 }
@@ -172,7 +174,7 @@ TEST(DeleteRun, NothingChangesWhenOneFileCantBeDeleted) {
     Content content({{"a.kdata", ""}, {"b+c.kdata", ""}}, "a.kdata b+c.kdata", FileOp::Delete);
     CopyRenameRequest_t request;
     request.bExecute = true;
-    const CUtlString report = RunDelete(content.Chosen(), request, nullptr).report;
+    const CUtlString report = RunDelete(content.Chosen(), content.marks, request, nullptr).report;
     EXPECT_NE(report.find("ERROR: Source file is invalid"), report.npos) << report;
     EXPECT_NE(report.find("0 / 2 files processed"), report.npos);
     EXPECT_TRUE(std::filesystem::exists(content.NativePath("content/village/a.kdata")));
@@ -185,12 +187,12 @@ TEST(ReplaceRun, OnlyMarkedFilesChange) {
                      {"other.kdata", "old.kdata\n"}},
                     "old.kdata",
                     FileOp::Replace);
-    content.Handler("old.kdata").m_sRemapTarget = "new.kdata";
+    content.marks.remapTargets[&content.Handler("old.kdata")] = "new.kdata";
     for (const char* name : {"marked.kdata", "new.kdata"})
         content.Handler(name).m_nFileAction = FileOp::RemapReferences;
     CopyRenameRequest_t request;
     request.bExecute = true;
-    const CUtlString report = RunReplace(content.Chosen(), request, nullptr).report;
+    const CUtlString report = RunReplace(content.Chosen(), content.marks, request, nullptr).report;
     EXPECT_EQ(content.Read("content/village/marked.kdata"), "new.kdata\n") << report;
     EXPECT_EQ(content.Read("content/village/other.kdata"), "old.kdata\n");
     EXPECT_EQ(content.Read("content/village/new.kdata"), "old.kdata\n");

@@ -215,7 +215,7 @@ TEST_F(GraphDialogs, ChoosingTheAssetItselfCancels) {
         }
         QStringList texts;
     } answer;
-    CQRemapDialog dialog(context.GetRootHandler(), &answer);
+    CQRemapDialog dialog(context.GetRootHandler(), "", &answer);
     EXPECT_EQ(dialog.GetBrowser()->GetSelectedAsset()->GetName(), std::string("wood.kdata"));
     dialog.accept();
     dialog.GetBrowser()->SelectAsset(g_pAssetSystem->FindAsset("gate.kdata"), true);
