@@ -109,8 +109,9 @@ public:
     // Leads the references of the file to where the request's files go, and saves it; a preview only reports. False
     // when the run must stop.
     bool DoFixup(const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& file, CBufferString& report);
-    // Makes it a file outside the operation: only its references to the moved ones of these files are rewritten.
-    void PruneToMovedChildren(const CUtlVector<CCopyRename_Base*>& requestHandlers);
+    // Makes it a file outside the operation: only its references to the moved ones of these files are rewritten. They
+    // are all of one load context.
+    void PruneToMovedChildren(const HandlerVisitSet& requestHandlers);
     // Appends lines on references that the asset system knows and the handler doesn't; nothing once `out` is long.
     void AppendBrokenReferences(CUtlString& out);
 

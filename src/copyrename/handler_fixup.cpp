@@ -63,15 +63,15 @@ bool CCopyRename_Base::DoFixup(const CopyRenameRequest_t& request, const CopyRen
     return FixupReferences(visit);
 }
 
-void CCopyRename_Base::PruneToMovedChildren(const CUtlVector<CCopyRename_Base*>& requestHandlers) {
+void CCopyRename_Base::PruneToMovedChildren(const HandlerVisitSet& requestHandlers) {
     m_nFileAction = FileOp::RemapReferences;
-    const std::unordered_set<const CCopyRename_Base*> known(requestHandlers.begin(), requestHandlers.end());
+    const CCopyRename_HandlerMap& originals =
+        requestHandlers.empty() ? m_Handlers : (*requestHandlers.begin())->m_Handlers;
     HandlerList moved;
     for (CCopyRename_Base* child : GetDirectChildren()) {
-        const CCopyRename_Base* original = child;
-        if (!requestHandlers.empty() && &child->m_Handlers != &requestHandlers[0]->m_Handlers)
-            original = requestHandlers[0]->m_Handlers.FindHandler(child->m_sFileName);
-        if (!known.contains(original) || original->GetFileAction() != FileOp::Move) continue;
+        const CCopyRename_Base* original =
+            &child->m_Handlers == &originals ? child : originals.FindHandler(child->m_sFileName);
+        if (!requestHandlers.contains(original) || original->GetFileAction() != FileOp::Move) continue;
         child->m_nFileAction = FileOp::RemapReferences;
         std::lock_guard lock(child->m_Mutex);
         child->m_Children.RemoveAll();

@@ -279,11 +279,11 @@ int AddReferringFiles(RenameList& list) {
     if (referring.empty()) return 0;
 
     std::unordered_map<std::string, int> movedLines;
-    CUtlVector<CCopyRename_Base*> listed;
+    HandlerVisitSet listed;
     int groups = 0;
     for (int i = 0; i < list.lines.Count(); ++i) {
         groups = std::max(groups, list.lines[i].duplicateGroup);
-        if (list.lines[i].handler) listed.push_back(list.lines[i].handler);
+        if (list.lines[i].handler) listed.insert(list.lines[i].handler);
         if (list.lines[i].IsMoved()) movedLines[list.lines[i].handler->m_sFileName] = i;
     }
     AssetFileToRename_t heading;
