@@ -13,6 +13,7 @@ struct GraphLook_t {
     QRgb textColor = 0xffc0c0c0;
     QRgb fill = 0xff000000;
     const char* toolTip = "";
+    int cornerRadius = 0;
 };
 
 struct GraphBox_t {

@@ -241,9 +241,11 @@ void CAssetRun::NotifyAssetSystem() const {
 
 void CAssetRun::ShowDependentsNote() const {
     CUtlVector<IAsset*> dependents;
-    for (const CopyRenameFileEntry_t& entry : m_Request.entries)
+    for (const CopyRenameFileEntry_t& entry : m_Request.entries) {
+        if (dependents.size() > 1) break; // there may be thousands for each file
         if (const IAsset* asset = g_pAssetSystem->FindAsset(entry.destinationName.c_str()))
             asset->GetReferencersA(&dependents, true);
+    }
     if (dependents.size() > 1)
         ShowMessageBox(m_pParent,
                        QMessageBox::Information,

@@ -2,7 +2,7 @@
 
 #include "shiftwell/imagecache.h"
 
-#include <QPen>
+#include <QPainter>
 
 static constexpr int kBoxWidth = 450, kBoxHeight = 32, kMaxLabelWidth = 410;
 
@@ -23,7 +23,7 @@ const QFont& LabelFonts::Choose(const QString& text) const {
 }
 
 CQAssetGraphItem::CQAssetGraphItem(const GraphBox_t& box, int number, const QFont& font)
-    : QGraphicsRectItem(0, 0, kBoxWidth, kBoxHeight), m_nBox(number) {
+    : QGraphicsRectItem(0, 0, kBoxWidth, kBoxHeight), m_nBox(number), m_nCornerRadius(box.look.cornerRadius) {
     setPen(QPen(Qt::darkGray));
     setBrush(QColor(box.look.fill));
     setToolTip(box.look.toolTip);
@@ -52,6 +52,12 @@ CQAssetGraphItem::CQAssetGraphItem(const GraphBox_t& box, int number, const QFon
     addText(QString::fromStdString(box.label), small, QColor(box.look.textColor), 9);
     small.setPixelSize(11);
     addText(box.problem, small, Qt::red, 24);
+}
+
+void CQAssetGraphItem::paint(QPainter* painter, const QStyleOptionGraphicsItem*, QWidget*) {
+    painter->setPen(pen());
+    painter->setBrush(brush());
+    painter->drawRoundedRect(rect(), m_nCornerRadius, m_nCornerRadius);
 }
 
 // --- Links ---

@@ -14,8 +14,13 @@ public:
     enum { Type = UserType + 1 };
     int type() const override { return Type; }
 
+    void paint(QPainter* painter, const QStyleOptionGraphicsItem*, QWidget*) override;
+
     const int m_nBox; // its number in the graph
     std::vector<CQAssetLink*> m_Links;
+
+private:
+    const int m_nCornerRadius;
 };
 
 class CQAssetLink final : public QGraphicsPathItem {

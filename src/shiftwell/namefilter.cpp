@@ -17,10 +17,24 @@ bool NameFilter::SetText(TextView text) {
     return true;
 }
 
-bool NameFilter::Matches(TextView name) const {
+bool NameFilter::Word::IsIn(std::span<const TextView> texts) const {
+    return std::ranges::any_of(texts, [&](TextView each) { return K_stristr_fast(each, text) != std::string::npos; });
+}
+
+bool NameFilter::Matches(std::span<const TextView> texts) const {
     return IsEmpty() || std::ranges::any_of(m_Alternatives, [&](const std::vector<Word>& words) {
-               return std::ranges::all_of(words, [&](const Word& word) {
-                   return (K_stristr_fast(name, word.text) != std::string::npos) != word.isExcluded;
-               });
+               return std::ranges::all_of(words, [&](const Word& word) { return word.IsIn(texts) != word.isExcluded; });
            });
+}
+
+bool NameFilter::Excludes(std::span<const TextView> texts) const {
+    return !IsEmpty() && std::ranges::all_of(m_Alternatives, [&](const std::vector<Word>& words) {
+        return std::ranges::any_of(words, [&](const Word& word) { return word.isExcluded && word.IsIn(texts); });
+    });
+}
+
+bool NameFilter::IsWanted(TextView text) const {
+    return std::ranges::any_of(m_Alternatives, [&](const std::vector<Word>& words) {
+        return std::ranges::any_of(words, [&](const Word& word) { return !word.isExcluded && word.IsIn({&text, 1}); });
+    });
 }

@@ -4,6 +4,7 @@
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "shiftwell/renamerow.h"
+#include "shiftwell/rowscrollbar.h"
 
 #include <algorithm>
 #include <QCursor>
@@ -11,8 +12,6 @@
 #include <QLabel>
 #include <QMenu>
 #include <QPushButton>
-#include <QScrollBar>
-#include <QWheelEvent>
 
 namespace {
 
@@ -39,7 +38,7 @@ QLabel* CreateHead(const QString& text) {
 } // namespace
 
 CQRenameListView::CQRenameListView(bool isMove, QWidget* parent)
-    : QWidget(parent), m_pRowArea(new QWidget), m_pScrollBar(new QScrollBar(Qt::Vertical)) {
+    : QWidget(parent), m_pRowArea(new QWidget), m_pScrollBar(new RowScrollBar) {
     // The rows follow the height of the window, and never the other way round.
     m_pRowArea->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Ignored);
     m_pRowArea->setMinimumHeight(60);
@@ -57,7 +56,6 @@ CQRenameListView::CQRenameListView(bool isMove, QWidget* parent)
     layout->addWidget(m_pScrollBar);
 
     m_pScrollBar->hide();
-    m_pScrollBar->installEventFilter(this);
     connect(m_pScrollBar, &QScrollBar::valueChanged, this, &CQRenameListView::UpdateRows);
 }
 
@@ -135,18 +133,7 @@ void CQRenameListView::resizeEvent(QResizeEvent* event) {
     UpdateRows();
 }
 
-// One notch is one row, over the rows and over the scroll bar.
-void CQRenameListView::wheelEvent(QWheelEvent* event) {
-    const int delta = event->angleDelta().y();
-    if (delta != 0) m_pScrollBar->setValue(m_pScrollBar->value() + (delta > 0 ? -1 : 1));
-    event->accept();
-}
-
-bool CQRenameListView::eventFilter(QObject* object, QEvent* event) {
-    if (object != m_pScrollBar || event->type() != QEvent::Wheel) return QWidget::eventFilter(object, event);
-    wheelEvent(static_cast<QWheelEvent*>(event));
-    return true;
-}
+void CQRenameListView::wheelEvent(QWheelEvent* event) { m_pScrollBar->wheelEvent(event); }
 
 void CQRenameListView::ShowAssetMenu(int line) {
     const CCopyRename_Base* file = m_pList->lines[line].handler;

@@ -6,7 +6,7 @@
 #include <QWidget>
 
 class CQAssetFileToRenameRow;
-class QScrollBar;
+class RowScrollBar;
 class QVBoxLayout;
 
 class CQRenameListView final : public QWidget {
@@ -28,7 +28,6 @@ signals: // all by the user; `line` is an index into the list
 protected:
     void resizeEvent(QResizeEvent* event) override;
     void wheelEvent(QWheelEvent* event) override;
-    bool eventFilter(QObject* object, QEvent* event) override;
 
 private:
     QWidget* CreateHeads(bool isMove);
@@ -43,5 +42,5 @@ private:
     QWidget* m_pRowArea;
     QVBoxLayout* m_pRowLayout;
     std::vector<CQAssetFileToRenameRow*> m_Rows;
-    QScrollBar* m_pScrollBar; // its value is the line of the first row
+    RowScrollBar* m_pScrollBar; // its value is the line of the first row
 };

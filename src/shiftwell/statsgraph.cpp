@@ -26,7 +26,10 @@ StatsGraph_t MakeStatsGraph(CStats_Base& stats, bool (*isLast)(const CStats_Base
         if (!isNew) return found->second;
         graph.nodes.push_back(node);
         GraphBox_t& box = graph.boxes.emplace_back(GraphBox_t{node->name, {}});
-        box.look = {.textColor = 0xff000000, .fill = 0xffffffff, .toolTip = "Right click for additional actions."};
+        box.look = {.textColor = 0xff000000,
+                    .fill = 0xffffffff,
+                    .toolTip = "Right click for additional actions.",
+                    .cornerRadius = 10};
         if (node->asset && node->asset->GetAssetType()) box.look.icon = node->asset->GetAssetType()->icon;
         box.note = FormatStatsSummary(*node);
         return found->second;

@@ -16,6 +16,7 @@ static constexpr int kSizes[] = {80, 200, 300, 400}, kMargin = 20;
 class CQStatsGridPanel final : public QWidget {
 public:
     explicit CQStatsGridPanel(QWidget* parent) : QWidget(parent) {
+        setObjectName("AssetGridPanel"); // for the host's style sheet
         if (g_pAssetPreviewSystem) m_pPreview = g_pAssetPreviewSystem->CreateAssetPreview(this, true);
         if (m_pPreview) m_pPreview->SetShowName(false);
         for (QLabel** label : {&m_pSummary, &m_pName}) {

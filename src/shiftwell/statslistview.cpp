@@ -1,5 +1,7 @@
 #include "shiftwell/statslistview.h"
 
+#include "shiftwell/rowscrollbar.h"
+
 #include <algorithm>
 #include <QHeaderView>
 #include <QMouseEvent>
@@ -82,18 +84,29 @@ CQStatsListView::CQStatsListView(const StatsRows& rows) : m_Rows(rows), m_Model(
     setWordWrap(false);
     setSelectionMode(NoSelection);
     setFocusPolicy(Qt::NoFocus);
+    setVerticalScrollBar(new RowScrollBar);
     setVerticalScrollMode(ScrollPerItem);
     setHorizontalScrollMode(ScrollPerPixel);
     verticalHeader()->hide();
     verticalHeader()->setSectionResizeMode(QHeaderView::Fixed);
-    verticalHeader()->setMinimumSectionSize(kRowHeight);
-    verticalHeader()->setDefaultSectionSize(kRowHeight);
+    FitRowsToFont();
     horizontalHeader()->setMinimumSectionSize(kNarrowWidth);
     horizontalHeader()->setFixedHeight(34);
     horizontalHeader()->setStretchLastSection(true);
     horizontalHeader()->setSectionsClickable(true);
     horizontalHeader()->setResizeContentsPrecision(100); // the first rows tell enough
     connect(horizontalHeader(), &QHeaderView::sectionClicked, this, &CQStatsListView::SortClicked);
+}
+
+void CQStatsListView::FitRowsToFont() {
+    const int height = std::max(kRowHeight, fontMetrics().height());
+    verticalHeader()->setMinimumSectionSize(height);
+    verticalHeader()->setDefaultSectionSize(height);
+}
+
+void CQStatsListView::changeEvent(QEvent* event) {
+    QTableView::changeEvent(event);
+    if (event->type() == QEvent::FontChange) FitRowsToFont();
 }
 
 void CQStatsListView::Refresh(bool resizeColumns) {

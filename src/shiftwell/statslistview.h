@@ -39,11 +39,14 @@ signals:
     void MenuRequested(int row);
 
 protected:
+    void changeEvent(QEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent*) override {} // rows aren't selected
     void mouseReleaseEvent(QMouseEvent*) override {}
 
 private:
+    void FitRowsToFont();
+
     const StatsRows& m_Rows;
     CQStatsModel m_Model;
 };

@@ -73,6 +73,11 @@ void GatherModel(CStatsTree& tree, CStats_Base& stats) {
         stats.skins.skins.push_back({group->GetName(), group->m_Remaps});
     const auto defaultGroups = root.GetChildrenOfType<CModelDocDefaultMaterialGroup>(ModelDocDepth::All);
 
+    // Geometry keeps its material where the replacement doesn't exist.
+    for (auto* node : root.GetChildrenOfType<CModelDocMeshModifier_MaterialReplace>(ModelDocDepth::All))
+        std::erase_if(node->m_Remaps,
+                      [](const MaterialRemap_t& remap) { return !g_pAssetSystem->FindAsset(remap.m_To.GetName()); });
+
     SceneMeshes scenes;
     for (auto* file : root.GetChildrenOfType<CModelDocRenderMeshFile>(ModelDocDepth::All)) {
         CPolygonMeshData mesh;

@@ -11,27 +11,30 @@ void StatsRows::SortBy(int column) {
 
 bool StatsRows::IsMatch(const CStats_Base& stats, int column) const {
     const StatsColumn_t& shown = g_StatsColumns[column];
-    return !m_Filter.IsEmpty() && shown.isFiltered && m_Filter.Matches(shown.getText(stats));
-}
-
-bool StatsRows::IsMatch(const CStats_Base& stats) const {
-    for (int column = 0; column < kStatsColumnCount; ++column)
-        if (IsMatch(stats, column)) return true;
-    return false;
+    return m_Matches.contains(&stats) && shown.isFiltered && m_Filter.IsWanted(shown.getText(stats));
 }
 
 void StatsRows::SetFilter(const CStatsTree& tree, const NameFilter& filter) {
     m_Filter = filter;
     m_Root = {};
+    m_Matches.clear();
     m_Leading.clear();
     if (filter.IsEmpty()) return Update(tree);
 
+    std::unordered_set<const CStats_Base*> excluded; // also when they use what matches
+    for (const auto& stats : tree.GetNodes()) {
+        std::vector<std::string> owned;
+        for (const StatsColumn_t& column : g_StatsColumns)
+            if (column.isFiltered) owned.push_back(column.getText(*stats));
+        const std::vector<TextView> texts(owned.begin(), owned.end());
+        if (filter.Matches(texts)) m_Matches.insert(stats.get());
+        if (filter.Excludes(texts)) excluded.insert(stats.get());
+    }
     std::vector<const CStats_Base*> open;
     const auto add = [&](const CStats_Base* stats) {
-        if (m_Leading.insert(stats).second) open.push_back(stats);
+        if (!excluded.contains(stats) && m_Leading.insert(stats).second) open.push_back(stats);
     };
-    for (const auto& stats : tree.GetNodes())
-        if (IsMatch(*stats)) add(stats.get());
+    std::ranges::for_each(m_Matches, add);
     while (!open.empty()) {
         const CStats_Base* stats = open.back();
         open.pop_back();
@@ -47,7 +50,7 @@ void StatsRows::SetFilter(const CStatsTree& tree, const NameFilter& filter) {
 // Each asset is expanded at one place only: there may be thousands of ways to it.
 void StatsRows::ExpandToMatches(const CStats_Base& stats, Expansion_t& expansion,
                                 std::unordered_set<const CStats_Base*>& seen) {
-    if (!seen.insert(&stats).second || IsMatch(stats)) return;
+    if (!seen.insert(&stats).second || m_Matches.contains(&stats)) return;
     expansion.isExpanded = true;
     for (const CStats_Base* child : stats.children)
         if (LeadsToMatch(child)) ExpandToMatches(*child, expansion.relatives[child], seen);

@@ -37,11 +37,10 @@ public:
     void Expand(int row, bool isTowardsUsers);
 
     const std::vector<Row_t>& GetRows() const { return m_Rows; }
-    CUtlString GetNameText(int row) const; // "     └─► wood.kmat[12]"
-    bool IsMatch(const CStats_Base& stats, int column) const;
+    CUtlString GetNameText(int row) const;                    // "     └─► wood.kmat[12]"
+    bool IsMatch(const CStats_Base& stats, int column) const; // the text of that column is what the filter wants
 
 private:
-    bool IsMatch(const CStats_Base& stats) const;
     bool LeadsToMatch(const CStats_Base* stats) const { return m_Filter.IsEmpty() || m_Leading.contains(stats); }
     void ExpandToMatches(const CStats_Base& stats, Expansion_t& expansion,
                          std::unordered_set<const CStats_Base*>& seen);
@@ -49,6 +48,7 @@ private:
     void AddRow(CStats_Base& stats, Expansion_t& expansion, const std::string& lines, const std::string& linesBelow);
 
     NameFilter m_Filter;
+    std::unordered_set<const CStats_Base*> m_Matches;
     std::unordered_set<const CStats_Base*> m_Leading; // they match, or use what does
     Expansion_t m_Root;
     std::vector<Row_t> m_Rows;
