@@ -83,6 +83,7 @@ CQRenameDialog::CQRenameDialog(const CUtlVector<IAsset*>& assets, bool isMove)
     layout->addLayout(CreateBottomBar());
     ConnectWidgets();
     m_pOptions->setEnabled(false); // until the files are known
+    m_pFilter->setEnabled(false);
     UpdateGoState();
 
     if (!g_pFullFileSystem->FileExists(assets[0]->GetFilePath(true)))
@@ -247,6 +248,7 @@ void CQRenameDialog::OnFilesLoaded() {
 
     m_bIsLoaded = true;
     m_pOptions->setEnabled(true);
+    m_pFilter->setEnabled(true);
     if (m_bMove) SelectInitialMoveSet(m_LoadContext, m_pFilter->GetFilter());
     RebuildFileList();
     PostStep(ComeToFront); // it may have been covered while the files were loaded
@@ -305,6 +307,7 @@ void CQRenameDialog::OnOptionsChanged() {
 
 void CQRenameDialog::CopyAllToMod() {
     m_bCopyToMod = true;
+    m_List.unfiltered.clear();
     NoteCoreFiles(SetFileOpRecursive(*m_LoadContext.GetRootHandler(), FileOp::Copy, m_pFilter->GetFilter()));
     RequestRebuild();
 }
@@ -321,6 +324,7 @@ void CQRenameDialog::SetAllFilesToOp(FileOp operation) {
         ShowNote(tr("Copy To Mod."), "Copy to mod selected. This forces all operations to copy.");
         return;
     }
+    m_List.unfiltered.clear(); // what the user chooses doesn't go with the filter
     const CUtlVector<CUtlString> kept =
         SetFileOpRecursive(*m_LoadContext.GetRootHandler(), operation, m_pFilter->GetFilter());
     if (operation != FileOp::Keep) NoteCoreFiles(kept);
@@ -339,6 +343,7 @@ void CQRenameDialog::SetFileOp(int line, FileOp operation) {
         return;
     }
     file.m_nFileAction = operation;
+    m_List.unfiltered.erase(&file);
     if (operation != FileOp::Move) return RequestRebuild();
     RebuildFileList(); // first: the files that belong to this one move too
     ReportMovedAssetReferences();
@@ -348,6 +353,7 @@ void CQRenameDialog::ToggleFilesBelow(int line) {
     CCopyRename_Base& file = *m_List.lines[line].handler;
     if (m_bCopyToMod || file.GetFileAction() == FileOp::RemapReferences) return;
     file.m_nFileAction = file.GetFileAction() == FileOp::Keep ? FileOp::Edit : FileOp::Keep;
+    m_List.unfiltered.erase(&file);
     RequestRebuild();
 }
 

@@ -109,8 +109,13 @@ struct Place {
 
 class ListBuilder {
 public:
-    ListBuilder(CCopyRename_Base& root, const RenameListOptions& options)
-        : m_Root(root), m_Options(options), m_BelowFilter(FindFilesBelowFilter(root, options.filter)) {}
+    ListBuilder(CCopyRename_Base& root, const RenameListOptions& options, const RenameList& before)
+        : m_Root(root), m_Options(options), m_BelowFilter(FindFilesBelowFilter(root, options.filter)) {
+        if (options.isFilterNew)
+            for (const auto& [file, operation] : before.unfiltered) file->m_nFileAction = operation;
+        else
+            m_List.unfiltered = before.unfiltered;
+    }
 
     RenameList Build() {
         FindPlaces();
@@ -146,14 +151,18 @@ private:
         m_Places.push_back({file, parent, parent < 0 ? 0 : m_Places[parent].depth + 1, isMatch});
     }
 
-    void ApplyNewFilter(CCopyRename_Base& file, bool isMatch) const {
+    void ApplyNewFilter(CCopyRename_Base& file, bool isMatch) {
         if (m_Options.filter.IsEmpty()) return;
-        const FileOp operation = file.GetFileAction();
+        const FileOp old = file.GetFileAction();
+        FileOp operation = old;
         if (!m_Options.filter.Matches(file.m_sFileName)) {
-            if (!isMatch && m_BelowFilter.contains(&file)) file.m_nFileAction = FileOp::Untouched;
-        } else if (operation != FileOp::Copy && operation != FileOp::Move && operation != FileOp::Delete) {
-            file.m_nFileAction = FileOp::Copy;
+            if (!isMatch && m_BelowFilter.contains(&file)) operation = FileOp::Untouched;
+        } else if (old != FileOp::Copy && old != FileOp::Move && old != FileOp::Delete) {
+            operation = FileOp::Copy;
         }
+        if (operation == old) return;
+        file.m_nFileAction = operation;
+        m_List.unfiltered[&file] = old;
     }
 
     bool IsDuplicate(int place) const { return m_CountingPlaces.at(m_Places[place].handler) != place; }
@@ -232,21 +241,26 @@ private:
 };
 
 void TakeTypedNames(RenameList& list, const RenameList& before) {
-    std::unordered_map<const CCopyRename_Base*, const CUtlString*> names;
-    for (const AssetFileToRename_t& line : before.lines)
-        if (line.isNameTyped) names[line.handler] = &line.destinationName;
-    if (names.empty()) return;
+    list.typedNames = before.typedNames;
+    for (const AssetFileToRename_t& line : before.lines) {
+        if (!line.Counts()) continue;
+        if (line.isNameTyped)
+            list.typedNames[line.handler] = line.destinationName;
+        else
+            list.typedNames.erase(line.handler);
+    }
+    if (list.typedNames.empty()) return;
     for (AssetFileToRename_t& line : list.lines)
-        if (auto found = names.find(line.handler); line.Counts() && found != names.end()) {
+        if (auto found = list.typedNames.find(line.handler); line.Counts() && found != list.typedNames.end()) {
             line.isNameTyped = true;
-            line.destinationName = *found->second;
+            line.destinationName = found->second;
         }
 }
 
 } // namespace
 
 RenameList ListFilesToRename(CCopyRename_Base& root, const RenameListOptions& options, const RenameList& before) {
-    RenameList list = ListBuilder(root, options).Build();
+    RenameList list = ListBuilder(root, options, before).Build();
     TakeTypedNames(list, before);
     return list;
 }

@@ -40,17 +40,21 @@ struct AssetFileToRename_t {
 
 struct RenameList {
     CUtlVector<AssetFileToRename_t> lines;
-    CUtlString commonName;                                   // what the names of the chosen files begin with
-    std::unique_ptr<CCopyRename_LoadContext> referringFiles; // holds the handlers below the heading
+    CUtlString commonName; // what the names of the chosen files begin with
+    // What was to happen to the files that the filter has changed. Every new filter begins with that again.
+    std::unordered_map<CCopyRename_Base*, FileOp> unfiltered;
+    std::unordered_map<const CCopyRename_Base*, CUtlString> typedNames; // also of files that the filter hides
+    std::unique_ptr<CCopyRename_LoadContext> referringFiles;            // holds the handlers below the heading
 };
 
 struct RenameListOptions {
     const NameFilter& filter;
-    bool isFilterNew = false; // files that pass take part from now on, and those above them don't
+    bool isFilterNew = false; // while it stands, files that pass take part, and those above them don't
     bool collapseDuplicates = false;
 };
 
-// Lists the files below the root of a load context. Names that the user has typed are taken over from the list before.
+// Lists the files below the root of a load context. What the user has typed, and what the filter has changed, is taken
+// over from the list before.
 RenameList ListFilesToRename(CCopyRename_Base& root, const RenameListOptions& options, const RenameList& before);
 
 // Adds the files outside the operation that refer to moved ones, as far as they are loaded, and answers how many there

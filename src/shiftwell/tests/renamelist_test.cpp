@@ -106,12 +106,22 @@ TEST(RenameList, FollowsTheFilter) {
     Files files(
         {{"a.kdata", "b.kdata\nx.kdata\n"}, {"b.kdata", "tex/stone.tga\n"}, {"x.kdata", ""}, {"tex/stone.tga", ""}},
         {"a.kdata"});
+    files.SetOp("a.kdata", FileOp::Move);
     files.SetOp("tex/stone.tga", FileOp::Keep);
-    files.filter.SetText("stone");
-    files.List(true);
+    files.List();
+    const std::string unfiltered = files.Lines();
+    for (const char* typed : {"s", "st", "stone"}) { // "s" also matches what lies below tex/
+        files.filter.SetText(typed);
+        files.List(true);
+        files.List();
+    }
     EXPECT_EQ(files.Lines(), "a.kdata <UNSET>\n b.kdata <UNSET>\n  tex/stone.tga Copy\n");
     EXPECT_EQ(files.list.lines[0].GetOperation(), FileOp::Untouched);
     EXPECT_EQ(MakeRenameRequest(files.list, {}).entries.size(), 1u);
+
+    files.filter.SetText("");
+    files.List(true);
+    EXPECT_EQ(files.Lines(), unfiltered);
 }
 
 TEST(RenameList, TellsGeneratedNamesApart) {
