@@ -6,6 +6,7 @@
 #include "content/props.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
+#include "iface/toolframework.h"
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/entities/entity.h"
 #include "mapdoc/mapdoc.h"
@@ -14,6 +15,7 @@
 #include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/prefab.h"
 #include "modeldoc/nodetype.h"
+#include "morv0/keyvalues3.h"
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/tests/testmesh.h"
 #include "shiftwell/libraries.h"
@@ -119,15 +121,29 @@ TEST(Stats, ModelsHaveTheGeometryOfTheirScenes) {
     EXPECT_EQ(chest.memory, Find(*tree, "wood.ktex").memory + Find(*tree, "iron.ktex").memory);
 }
 
+void AddToChest(const Content& content, std::string_view after, const char* text) {
+    std::string model = content.Read("content/village/models/village/chest.kmdl");
+    ASSERT_NE(model.find(after), model.npos) << model;
+    model.insert(model.find(after) + after.size(), text);
+    content.Write("content/village/models/village/chest.kmdl", model);
+}
+
+TEST(Stats, GeometryStaysWhenItsNewMaterialDoesNotExist) {
+    const Content content;
+    AddToChest(content, "_class = \"RenderMeshFile\"", R"( children = [ { _class = "ReplaceMeshMaterials" remaps = [
+        { from = "materials/village/wood.kmat" to = "materials/gone.kmat" },
+        { from = "materials/village/iron.kmat" to = "materials/village/wood.kmat" } ] } ] )");
+    const auto tree = LoadStats("models/village/chest.kmdl");
+    EXPECT_EQ(tree->GetRoot()->triangles, 24);
+    EXPECT_EQ(Find(*tree, "wood.ktex").triangles, 24);
+}
+
 TEST(Stats, SkinsReplaceSomeMaterials) {
     const Content content;
-    std::string model = content.Read("content/village/models/village/chest.kmdl");
-    const std::string_view children = "children = [";
-    model.insert(model.find(children) + children.size(), R"(
+    AddToChest(content, "children = [", R"(
         { _class = "MaterialGroupList" children = [
             { _class = "MaterialGroup" name = "iron" remaps = [
                 { from = "materials/village/wood.kmat" to = "materials/village/iron.kmat" } ] } ] },)");
-    content.Write("content/village/models/village/chest.kmdl", model);
 
     CStatsTree tree(g_pAssetSystem->FindAsset("models/village/chest.kmdl"));
     ApplyModelSkin(tree, *tree.GetRoot(), "Iron"); // a map was read before the model
@@ -222,6 +238,43 @@ TEST(Stats, EditorsSelectWhatWasPlaced) {
     EXPECT_TRUE(FindStatsPath(chest, yard).empty());
 }
 
+TEST(Stats, EditorsAreToldWhatToShow) {
+    struct Tools final : IToolFramework2 {
+        ToolId_t FindTool(const char* name) override { return tool = name, 1; }
+        ToolId_t FindToolForAsset(IAsset*) override { return INVALID_TOOL_ID; }
+        bool ActivateTool(ToolId_t, const KeyValues3& parameters) override {
+            opened += tool + ':';
+            for (int i = 0; i < parameters.GetMemberCount(); ++i) {
+                const KeyValues3& value = *parameters.GetMember(i);
+                opened += std::string(" ") + parameters.GetMemberName(i) + '=';
+                for (int k = 0; k < value.GetArrayElementCount(); ++k)
+                    opened += std::string(k ? "," : "") + value.GetArrayElement(k)->GetString();
+                opened += value.GetString();
+            }
+            return true;
+        }
+        bool OpenAssets(ToolId_t, const CUtlVector<IAsset*>&) override { return false; }
+        std::string tool, opened;
+    } tools;
+    const MapContent content;
+    const auto tree = LoadStats("maps/town.kmap");
+    CStats_Base& chest = Find(*tree, "models/village/chest.kmdl");
+    const std::vector<CUtlString> ids = GetPlacedNodeIds(FindStatsPath(*tree->GetRoot(), chest), false);
+    IToolFramework2* const host = std::exchange(g_pToolFramework, &tools);
+    const auto take = [&] { return std::exchange(tools.opened, ""); };
+    OpenInModelEditor(Find(*tree, "wood.ktex"), {.model = &chest});
+    EXPECT_EQ(take(),
+              "modeldoc_editor: material_name=materials/village/wood.kmat "
+              "model_name=c:/content/village/models/village/chest.kmdl");
+    OpenInLevelEditor(chest, false);
+    EXPECT_EQ(take(),
+              "tolmer: tolmer_ids_to_select=" + ids.at(0) + ',' + ids.at(1) +
+                  " material_name= map_name=c:/content/village/maps/town.kmap");
+    OpenInLevelEditor(Find(*tree, "floor"), true);
+    EXPECT_THAT(take(), testing::HasSubstr(" material_name=materials/village/wood.kmat map_name="));
+    g_pToolFramework = host;
+}
+
 // --- The windows ----------------------------------------------------------------------------------------
 
 std::string Texts(const StatsRows& rows) {
@@ -251,6 +304,21 @@ TEST(Stats, RowsFollowSortingAndFilter) {
     EXPECT_EQ(Texts(rows), "▼ wood.kmat[1]\n └── wood.ktex[2]\n");
     EXPECT_TRUE(rows.IsMatch(*rows.GetRows()[1].stats, 2));
     EXPECT_FALSE(rows.IsMatch(*rows.GetRows()[1].stats, 0));
+
+    const struct {
+        const char *filter, *rows;
+    } cases[] = {
+        {"-iron", "► wood.kmat[1]\n"}, // though the shader of the other lacks the word
+        {"64x64 -village", ""},        // and the iron texture must not bring its material back
+        {"64x64", "▼ iron.kmat[1]\n └── iron.ktex[2]\n"},
+        {"wood village.kfx", "    wood.kmat[1]\n"}, // two texts have the words
+        {"-iron | 64x64", "► wood.kmat[1]\n▼ iron.kmat[2]\n └── iron.ktex[3]\n"},
+    };
+    for (const auto& c : cases) {
+        filter.SetText(c.filter);
+        rows.SetFilter(*tree, filter);
+        EXPECT_EQ(Texts(rows), c.rows) << c.filter;
+    }
 }
 
 TEST(Stats, WindowShowsWhatTheAssetIs) {

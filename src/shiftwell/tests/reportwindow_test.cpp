@@ -1,0 +1,34 @@
+#include "shiftwell/reportwindow.h"
+
+#include <gtest/gtest.h>
+#include <QApplication>
+#include <QScrollBar>
+#include <QTextBlock>
+#include <QTextEdit>
+
+namespace {
+
+TEST(ReportWindow, ShowsTheEndOfALongReportFirst) {
+    int argumentCount = 0;
+    QApplication application(argumentCount, nullptr);
+    CBufferString report;
+    report.Append("<tt>");
+    std::string expected;
+    for (int i = 0; i < 1500; ++i) {
+        report.AppendFormat("<font color=red>file %d:<br>&nbspFrom: a</font><br>\n", i);
+        expected += "file " + std::to_string(i) + ":\n From: a\n";
+    }
+    report.Append("<h2>SUCCESS!</h2></tt>\n");
+    ShowReportWindow("Move Result", report);
+    auto* window = qobject_cast<QTextEdit*>(QApplication::topLevelWidgets().value(0));
+    ASSERT_TRUE(window);
+    EXPECT_TRUE(window->toPlainText().contains("SUCCESS!"));
+    EXPECT_FALSE(window->toPlainText().contains("file 0:"));
+
+    while (!window->document()->firstBlock().text().startsWith("file 0:")) QApplication::processEvents();
+    EXPECT_TRUE(window->toPlainText().startsWith(QString::fromStdString(expected)));
+    EXPECT_EQ(window->verticalScrollBar()->value(), window->verticalScrollBar()->maximum());
+    delete window;
+}
+
+} // namespace
