@@ -1,6 +1,7 @@
 #include "modeldoc/members.h"
 
 #include "schemalib/serialize.h"
+#include "toolattr/writemember.h"
 
 namespace {
 
@@ -16,28 +17,12 @@ bool IsStored(const FieldInfo& field) {
     return !field.options.notStored && !(field.options.flags & TOOLATTR_NOT_SAVED);
 }
 
-TypeInfo StoredType(const FieldInfo& field) {
-    TypeInfo type = *field.type;
-    if (field.options.names) type.enumInfo = field.options.names;
-    return type;
-}
-
 // Calls `use` with the member's value.
 template <class Use> void ReadMember(const FieldInfo& field, const char* object, const Use& use) {
     if (!field.property) return use(object + field.offset);
     WithNewValue(field.property->withValue, [&](void* value) {
         field.property->get(object, value);
         use(value);
-    });
-}
-
-// Lets `change` change the member's value.
-template <class Change> void ChangeMember(const FieldInfo& field, char* object, const Change& change) {
-    if (!field.property) return change(object + field.offset);
-    WithNewValue(field.property->withValue, [&](void* value) {
-        field.property->get(object, value);
-        change(value);
-        field.options.set(object, value);
     });
 }
 
@@ -60,6 +45,11 @@ const char* FindDefaults(const CModelDocNode& node, const void* object, const vo
 
 } // namespace
 
+bool WriteModelNodeMember(CModelDocNode& node, const FieldInfo& field, void* object, void* value) {
+    const auto changing = [&] { node.MarkModified(), node.MarkDirty(field.options.dirty); };
+    return WriteMember(field, object, value, MemberChange::Plain, changing);
+}
+
 void SaveModelNodeMembers(const CModelDocNode& node, CKV3TransferSaveContext& context) {
     void* object = WholeObject(node);
     ForEachMember(node.GetClassInfo(), object, [&](const FieldInfo& field, char* part) {
@@ -68,7 +58,7 @@ void SaveModelNodeMembers(const CModelDocNode& node, CKV3TransferSaveContext& co
         if (field.options.flags & TOOLATTR_SAVED_WHEN_CHANGED && defaults && MembersAreEqual(field, part, defaults))
             return;
         KeyValues3& stored = AddSavedMember(context, field.Key());
-        ReadMember(field, part, [&](const void* value) { SaveValue(StoredType(field), value, stored, context); });
+        ReadMember(field, part, [&](const void* value) { SaveValue(GetStoredType(field), value, stored, context); });
     });
 }
 
@@ -80,12 +70,12 @@ void LoadModelNodeMembers(CModelDocNode& node, CKV3TransferLoadContext& context)
         const CKV3MemberName name(field.Key());
         if (const KeyValues3* stored = context.CurrentObject()->FindMember(name, &hint)) {
             context.PushMemberName(name);
-            ChangeMember(field, part, [&](void* value) { LoadValue(StoredType(field), value, *stored, context); });
+            const std::shared_ptr<void> value = CopyMember(field, part);
+            LoadValue(GetStoredType(field), value.get(), *stored, context);
             context.PopMemberPath();
+            WriteModelNodeMember(node, field, part, value.get());
         } else if (const char* defaults = FindDefaults(node, object, part)) {
-            ReadMember(field, defaults, [&](const void* from) {
-                ChangeMember(field, part, [&](void* value) { CopyValue(*field.type, value, from); });
-            });
+            WriteModelNodeMember(node, field, part, CopyMember(field, defaults).get());
         }
     });
 }
@@ -100,19 +90,14 @@ bool HasDefaultMembers(const CModelDocNode& node) {
     return all;
 }
 
-uint32_t CopyModelNodeMembers(CModelDocNode& to, const CModelDocNode& from) {
+void CopyModelNodeMembers(CModelDocNode& to, const CModelDocNode& from) {
     const ClassInfo* common = &to.GetClassInfo();
     while (!from.GetClassInfo().DerivesFrom(*common)) common = common->base;
     const char* source = static_cast<char*>(CastToBase(WholeObject(from), from.GetClassInfo(), *common));
     char* target = static_cast<char*>(CastToBase(WholeObject(to), to.GetClassInfo(), *common));
-    uint32_t dirty = 0;
     ForEachMember(*common, target, [&](const FieldInfo& field, char* part) {
         const char* sourcePart = source + (part - target);
         if (field.options.flags & TOOLATTR_NOT_COPIED || MembersAreEqual(field, part, sourcePart)) return;
-        ReadMember(field, sourcePart, [&](const void* value) {
-            ChangeMember(field, part, [&](void* own) { CopyValue(*field.type, own, value); });
-        });
-        dirty |= field.options.dirty;
+        WriteModelNodeMember(to, field, part, CopyMember(field, sourcePart).get());
     });
-    return dirty;
 }

@@ -2,6 +2,7 @@
 
 #include "mathlib/kmatrix.h"
 #include "modeldoc/childdocuments.h"
+#include "modeldoc/members.h"
 #include "modeldoc/nodetypes.h"
 #include "modeldoc/selectionset.h"
 #include "modeldoc/utilities.h"
@@ -20,6 +21,7 @@ constinit const ToolAttrFamily kModelNodeAttributes{
     .root = &CModelDocAtom::s_classInfo,
     .tokenSet = "modeldoc_editor",
     .keyPrefix = "modeldocattr",
+    .savesAttributes = true,
     .changing = [](void* object, const FieldInfo& field) { GetPathNode(object)->MarkDirty(field.options.dirty); },
     .hidesInBasicView =
         [](const void* object, IBaseToolAttr& attribute) {
@@ -93,9 +95,13 @@ void CModelDocNode::MarkDirty(uint32_t flags) {
     if (m_pDocument && flags) m_pDocument->MarkNodeDirty(this, flags);
 }
 
-void CModelDocNode::MarkMemberDirty(const ClassInfo& info, size_t offset) {
-    for (const FieldInfo& field : info.fields)
-        if (!field.property && field.offset == offset) return MarkDirty(field.options.dirty);
+void CModelDocNode::SetMember(const ClassInfo& info, void* object, const void* member, void* value) {
+    const auto isIt = [&](const FieldInfo& field) {
+        return !field.property && static_cast<char*>(object) + field.offset == member;
+    };
+    const auto field = std::ranges::find_if(info.fields, isIt);
+    if (field == info.fields.end()) Plat_FatalErrorFunc("%s: Set takes declared members.", info.cppName);
+    if (WriteModelNodeMember(*this, *field, object, value)) OnMembersChanged(false);
 }
 
 void CModelDocNode::SetName(const char* name) {

@@ -122,10 +122,8 @@ public:
 
     template <class Class, class T> void Set(T Class::*member, const std::type_identity_t<T>& value) {
         auto& self = static_cast<Class&>(*this);
-        MarkModified();
-        self.*member = value;
-        MarkMemberDirty(Class::s_classInfo,
-                        size_t(reinterpret_cast<char*>(&(self.*member)) - reinterpret_cast<char*>(&self)));
+        T wanted = value;
+        SetMember(Class::s_classInfo, &self, &(self.*member), &wanted);
     }
     // Only the text: CModelDoc::RenameNode is what keeps names unique.
     void SetName(const char* name);
@@ -218,6 +216,8 @@ public:
     // --- What types add ---------------------------------------------------------------------------------
 
     virtual void OnAddedToDocument(uint32_t /*flags*/) {}
+    // After members have changed, in a document or outside: brings up to date what follows from them.
+    virtual void OnMembersChanged(bool /*byUndo*/) {}
     virtual void OnRemovedFromDocument(CModelDoc* /*document*/) {}
     virtual bool ShouldMarkDirty(uint32_t /*flags*/) const { return true; }
     virtual void Validate(CModelDocErrorList& /*errors*/, int /*pass*/) const {}
@@ -289,7 +289,8 @@ private:
     friend CModelDocNode* CreateModelDocNode(const ModelDocNodeTypeInfo_t& type);
 
     void OnPreChange(const ToolAttrPath&, IBaseToolAttr*) override { MarkModified(); }
-    void MarkMemberDirty(const ClassInfo& info, size_t offset);
+    void OnChanged(const ToolAttrPath&, IBaseToolAttr*) override { OnMembersChanged(false); }
+    void SetMember(const ClassInfo& info, void* object, const void* member, void* value);
     CUtlString GetNameText() const { return m_Name; }
     // As a value of a document, with the class.
     void SaveValue(KeyValues3& value, CKV3TransferSaveContext& context) const;

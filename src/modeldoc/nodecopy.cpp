@@ -17,7 +17,7 @@ void CModelDocNode::CopyFrom(const CModelDocNode& source, uint32_t flags) {
         else if (!(IsLinked() || source.m_bIsUndoSnapshot) || !m_pDocument->SetNodeNameExact(this, source.GetName()))
             m_pDocument->RenameNode(this, source.GetName());
     }
-    const uint32_t dirty = CopyModelNodeMembers(*this, source);
+    CopyModelNodeMembers(*this, source);
     m_DynamicAttributes.CopyFrom(source.m_DynamicAttributes);
     if (&GetTypeDescriptor() == &source.GetTypeDescriptor()) {
         m_pStored = source.m_pStored;
@@ -25,7 +25,8 @@ void CModelDocNode::CopyFrom(const CModelDocNode& source, uint32_t flags) {
     }
     if (m_pDocument && m_pDocument->IsSourceTracking() && source.GetSourceNode() && !IsLinked())
         m_hSourceNode = source.m_hSourceNode;
-    MarkDirty(dirty | MODELDOC_CONTENT | MODELDOC_DYNAMIC_ATTRIBUTES);
+    OnMembersChanged(source.m_bIsUndoSnapshot);
+    MarkDirty(MODELDOC_CONTENT | MODELDOC_DYNAMIC_ATTRIBUTES);
 }
 
 void CModelDocNode::CopySubtreeFrom(const CModelDocNode& source) {

@@ -105,6 +105,7 @@ void CModelDocNode::LoadKV3(CKV3TransferLoadContext& context) {
     else
         m_DynamicAttributes.SetToEmptyTable();
     LoadModelNodeMembers(*this, context);
+    OnMembersChanged(false);
 }
 
 CModelDocNode* CModelDocNode::LoadNewNode(const KeyValues3& value, CKV3TransferLoadContext& context) {

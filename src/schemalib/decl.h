@@ -58,14 +58,15 @@ struct FieldOptions {
     uint32_t elementFlags = 0;   // of its element attribute
     uint8_t editor = 0;          // how it is edited, and what that editor is told: a list's name, a file type
     const char* editorArgument = nullptr;
-    const EnumInfo* names = nullptr;                        // other names for the values of its enumeration
-    double min = 0, max = 0;                                // both 0: any value
-    uint32_t dirty = 0;                                     // what has to be built again after a change
-    void (*set)(void* object, const void* value) = nullptr; // SETTER(SetName): changes go through this function
-    FieldState (*state)(const void* object) = nullptr;      // STATE(self.m_bUseScale ? Editable : Hidden)
-    int (*changed)(void* object) = nullptr;                 // CHANGED(self.OnNameChanged()): called after a change
-    const char* published = nullptr;                        // its name in reflection, which has no other members
-    const struct ToolAttrHooks* hooks = nullptr;            // for few members: toolattr/attributetable.h
+    const EnumInfo* names = nullptr;                           // other names for the values of its enumeration
+    double min = 0, max = 0;                                   // both 0: any value
+    uint32_t dirty = 0;                                        // what has to be built again after a change
+    void (*accept)(const void* object, void* value) = nullptr; // ACCEPT(…) or LIMITED(0, 1): see toolattr/README.md
+    void (*set)(void* object, const void* value) = nullptr;    // SETTER(SetName): changes go through this function
+    FieldState (*state)(const void* object) = nullptr;         // STATE(self.m_bUseScale ? Editable : Hidden)
+    int (*changed)(void* object) = nullptr;                    // CHANGED(self.OnNameChanged()): called after a change
+    const char* published = nullptr;                           // its name in reflection, which has no other members
+    const struct ToolAttrHooks* hooks = nullptr;               // for few members: toolattr/attributetable.h
     Metadata metadata[4] = {};
 };
 
@@ -210,6 +211,15 @@ public:                                                                         
 
 // In options. `self` is the object.
 #define SETTER(Function) (&SetThrough<Self, Value, &Self::Function>)
+// Corrects `value`, which somebody wants the member to have: ACCEPT(value = CleanPath(value)). One that is refused
+// becomes the present value: ACCEPT(if (!IsKind(value)) value = self.m_nKind).
+#define ACCEPT(correction)                                                                                             \
+    [](const void* object, void* wanted) {                                                                             \
+        [[maybe_unused]] auto& self = *static_cast<const Self*>(object);                                               \
+        auto& value = *static_cast<Value*>(wanted);                                                                    \
+        correction;                                                                                                    \
+    }
+#define LIMITED(lowest, highest) ACCEPT(value = LimitNumber(value, lowest, highest))
 #define STATE(expression)                                                                                              \
     [](const void* object) {                                                                                           \
         using enum FieldState;                                                                                         \
@@ -263,6 +273,11 @@ public:                                                                         
 #define DECL_REST(first, ...) __VA_ARGS__
 #define DECL_ENUMERATOR(name, value, ...) name = value,
 #define DECL_ENUM_ROW(name, value, ...) {value, #name __VA_OPT__(, ) __VA_ARGS__},
+
+// The nearest one within the limits; what isn't a number becomes the lowest.
+template <class T> constexpr T LimitNumber(T number, std::type_identity_t<T> lowest, std::type_identity_t<T> highest) {
+    return number > lowest ? (number < highest ? number : highest) : lowest;
+}
 
 template <class T> using DeclaredType = T; // lets a member be declared as `DeclaredType<float[3]> m_x`
 

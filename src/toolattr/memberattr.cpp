@@ -2,6 +2,7 @@
 
 #include "morv0/platform.h"
 #include "schemalib/serialize.h"
+#include "toolattr/writemember.h"
 
 static constexpr ToolAttrHooks kNoHooks;
 
@@ -43,23 +44,16 @@ std::shared_ptr<const void> CMemberToolAttr::Read(const ToolAttrPath& path) cons
     return value;
 }
 
-bool CMemberToolAttr::Change(const ToolAttrPath& path, IBaseToolAttr* attribute, const Edit& edit) const {
-    path.NotifyPreChange(attribute);
-    auto* object = static_cast<char*>(FindObject(path));
-    if (object) {
+void CMemberToolAttr::Change(const ToolAttrPath& path, IBaseToolAttr* attribute, const Edit& edit) const {
+    void* object = FindObject(path);
+    if (!object) return;
+    const std::shared_ptr<void> value = CopyMember(m_Field, object);
+    edit(value.get());
+    const auto changing = [&] {
+        path.NotifyPreChange(attribute);
         if (m_Family.changing && m_bOfRoot) m_Family.changing(path.m_pObject, m_Field);
-        if (m_Options.set) {
-            std::shared_ptr<void> value = MakeValue(m_Type);
-            ::CopyValue(m_Type, value.get(), Read(path).get());
-            edit(value.get());
-            m_Options.set(object, value.get());
-        } else {
-            edit(object + m_Field.offset);
-        }
-        if (m_Options.changed) m_Options.changed(object);
-    }
-    path.NotifyChanged(attribute);
-    return object;
+    };
+    if (WriteMember(m_Field, object, value.get(), MemberChange::Edit, changing)) path.NotifyChanged(attribute);
 }
 
 // --- What editors show ---------------------------------------------------------------------------------
@@ -212,7 +206,7 @@ void CMemberToolAttr::Save(const ToolAttrPath& path, CKV3TransferSaveContext& co
     if (!value) return;
     KeyValues3& table = *context.CurrentObject();
     if (table.FindMember(GetName())) context.ReportFormattedError("Double-save to Member '%s'", GetName());
-    SaveValue(m_Type, value.get(), *table.FindOrCreateMember(GetName()), context);
+    SaveValue(GetStoredType(m_Field), value.get(), *table.FindOrCreateMember(GetName()), context);
 }
 
 void CMemberToolAttr::Load(const ToolAttrPath& path, CKV3TransferLoadContext& context) {
@@ -223,6 +217,6 @@ void CMemberToolAttr::Load(const ToolAttrPath& path, CKV3TransferLoadContext& co
         return;
     }
     context.PushMemberName(name);
-    Change(path, this, [&](void* value) { LoadValue(m_Type, value, *stored, context); });
+    Change(path, this, [&](void* value) { LoadValue(GetStoredType(m_Field), value, *stored, context); });
     context.PopMemberPath();
 }

@@ -12,9 +12,10 @@ class IValueAccess {
 public:
     // Null when the path names no object that has the value. What is returned holds until the next change.
     virtual std::shared_ptr<const void> Read(const ToolAttrPath& path) const = 0;
-    // Tells the root before and after, also when there is no object; `edit` is called when there is one.
+    // `edit` changes a copy of the value, when there is an object. The root is told before and after if that is another
+    // value than the object has.
     using Edit = std::function<void(void* value)>;
-    virtual bool Change(const ToolAttrPath& path, IBaseToolAttr* attribute, const Edit& edit) const = 0;
+    virtual void Change(const ToolAttrPath& path, IBaseToolAttr* attribute, const Edit& edit) const = 0;
 
 protected:
     ~IValueAccess() = default;
@@ -80,7 +81,6 @@ private:
     std::shared_ptr<const void> ReadOrZero(const ToolAttrPath& path) const;
 
     std::shared_ptr<void> m_Snapshot;                       // null: 0 or empty
-    std::shared_ptr<const void> m_Structure;                // that the last member path points to
     std::vector<std::unique_ptr<IBaseToolAttr>> m_Elements; // only grows
 };
 
@@ -134,7 +134,7 @@ public:
     bool SaveOnlyWhenNotDefault() override { return m_Options.flags & TOOLATTR_SAVED_WHEN_CHANGED; }
 
     std::shared_ptr<const void> Read(const ToolAttrPath& path) const override;
-    bool Change(const ToolAttrPath& path, IBaseToolAttr* attribute, const Edit& edit) const override;
+    void Change(const ToolAttrPath& path, IBaseToolAttr* attribute, const Edit& edit) const override;
 
 private:
     static const char* Text(const char* text) { return text ? text : ""; }

@@ -98,12 +98,14 @@ void CValueToolAttr::GetValueAsString(const ToolAttrPath& path, CUtlString* text
 }
 
 bool CValueToolAttr::SetValueFromString(const ToolAttrPath& path, const char* text) {
+    if (ToText(ReadOrZero(path).get()) == text) return true; // the value may have more digits
     std::shared_ptr<void> value = MakeValue(m_Type);
     if (m_Type.kind != TypeKind::Enum) {
         ValueFromText(m_Type, value.get(), text); // what can't be read becomes 0
     } else if (m_Family.enumsAreNumbers) {
         SetEnumValue(m_Type, value.get(), K_atoi(text));
     } else {
+        SetEnumValue(m_Type, value.get(), GetNames()->options.fallback);
         for (const EnumRow& row : GetNames()->rows)
             if (!K_stricmp_fast(row.name, text)) {
                 SetEnumValue(m_Type, value.get(), row.value);
@@ -153,16 +155,10 @@ public:
         if (!array || m_nIndex >= ElementCount(m_ArrayType, array.get())) return nullptr;
         return {array, ElementAt(m_ArrayType, array.get(), m_nIndex)};
     }
-    // The array tells the root too.
-    bool Change(const ToolAttrPath& path, IBaseToolAttr* attribute, const Edit& edit) const override {
-        path.NotifyPreChange(attribute);
-        bool changed = false;
+    void Change(const ToolAttrPath& path, IBaseToolAttr* attribute, const Edit& edit) const override {
         m_Array.Change(path, attribute, [&](void* array) {
-            changed = m_nIndex < ElementCount(m_ArrayType, array);
-            if (changed) edit(ElementAt(m_ArrayType, array, m_nIndex));
+            if (m_nIndex < ElementCount(m_ArrayType, array)) edit(ElementAt(m_ArrayType, array, m_nIndex));
         });
-        path.NotifyChanged(attribute);
-        return changed;
     }
 
 private:
@@ -215,8 +211,9 @@ void CValueToolAttr::SwapElements(const ToolAttrPath& path, int a, int b) {
 // --- The members of a structure ------------------------------------------------------------------------
 
 void CValueToolAttr::GetMemberPath(const ToolAttrPath& path, ToolAttrPath* memberPath) {
-    m_Structure = GetAccess().Read(path);
-    *memberPath = {path.m_pRoot, m_Type.classInfo->cppName, const_cast<void*>(m_Structure.get())};
+    const std::shared_ptr<const void> structure = GetAccess().Read(path);
+    const bool isInObject = structure.use_count() == 0; // else a copy, which a function has made
+    *memberPath = {path.m_pRoot, m_Type.classInfo->cppName, isInObject ? const_cast<void*>(structure.get()) : nullptr};
 }
 
 void CValueToolAttr::GetAttributes(const ToolAttrPath& memberPath, CUtlVector<IBaseToolAttr*>& attributes) {

@@ -26,16 +26,6 @@ MODEL_NODE(AnimIncludeModel, CModelDocAnimIncludeModel, CModelDocNode, .parents 
 
 // --- Without frames -------------------------------------------------------------------------------------
 
-void CModelDocEmptyAnim::SetFrameCount(int32_t count) {
-    MarkModified();
-    m_nFrameCount = std::max(count, 1);
-}
-
-void CModelDocEmptyAnim::SetFrameRate(int32_t rate) {
-    MarkModified();
-    m_nFrameRate = std::max(rate, 1);
-}
-
 void CModelDocEmptyAnim::WriteSourceKeyValues(KeyValues3& table) const {
     KeyValues3& keyValues = *table.FindOrCreateMember("keyvalues");
     keyValues.SetMemberInt("numframes", m_nFrameCount);

@@ -7,21 +7,12 @@
 class CModelDocEmptyAnim final : public CModelDocAnimBaseParams {
 public:
     FIELDS(CModelDocEmptyAnim)
-    PROP(int32_t, "frame_count", GetFrameCount, SetFrameCount, .label = "Frame Count")
-    PROP(int32_t, "frame_rate", GetFrameRate, SetFrameRate, .label = "Frame Rate")
+    FIELD(int32_t, m_nFrameCount, 1, .key = "frame_count", .label = "Frame Count", .accept = LIMITED(1, INT32_MAX))
+    FIELD(int32_t, m_nFrameRate, 30, .key = "frame_rate", .label = "Frame Rate", .accept = LIMITED(1, INT32_MAX))
     END_FIELDS
-
-    // Both are at least 1.
-    int32_t GetFrameCount() const { return m_nFrameCount; }
-    void SetFrameCount(int32_t count);
-    int32_t GetFrameRate() const { return m_nFrameRate; }
-    void SetFrameRate(int32_t rate);
 
     void WriteSourceKeyValues(KeyValues3& table) const override;
     void Validate(CModelDocErrorList& errors, int pass) const override;
-
-private:
-    int32_t m_nFrameCount = 1, m_nFrameRate = 30;
 };
 
 // The model as it was when it was skinned.

@@ -20,7 +20,7 @@ void AddSubtraction(CModelDocAnimFile& part, const CModelDocAnimFile& reference)
 void AddSplineDelta(CModelDocAnimFile& part) { AddPart<CModelDocAnimLinearDelta>(part).m_bSpline = true; }
 
 void AddAutoCycle(CModelDocAnimFile& part) {
-    AddPart<CModelDocAnimCycleOverride>(part).SetCycleType(AnimCycleType_t::AutoCycle);
+    AddPart<CModelDocAnimCycleOverride>(part).m_eCycleType = AnimCycleType_t::AutoCycle;
 }
 
 void AddSmoothLoop(CModelDocAnimFile& part) {

@@ -19,7 +19,8 @@ public:
     FIELD(int32_t, m_nOutFrame, -1, .key = "out_frame", .label = "Out Frame")
     FIELD(int32_t, m_nLastFrame, -1, .key = "last_frame", .label = "Last Frame")       // -1: that of the file
     FIELD(int32_t, m_nAccentFrame, -1, .key = "accent_frame", .label = "Accent Frame") // -1: halfway to the loop
-    PROP(AnimGestureType_t, "gesture_type", GetGestureType, SetGestureType, .label = "Gesture Type")
+    FIELD(AnimGestureType_t, m_nGestureType, AnimGestureType_t::Both, .key = "gesture_type", .label = "Gesture Type",
+          .accept = ACCEPT(if (uint32_t(value) > uint32_t(AnimGestureType_t::Head)) value = self.m_nGestureType))
     FIELD(bool, m_bIgnoreOutro, false, .key = "ignore_outro", .label = "Ignore Outro")
     FIELD(bool, m_bAutoCycle, true, .key = "auto_cycle", .label = "Auto Cycle")
     FIELD(int32_t, m_nLoopFPS, 15, .key = "loop_fps", .label = "Loop FPS")
@@ -27,17 +28,12 @@ public:
     FIELD(bool, m_bCreateRight, false, .key = "create_right", .label = "Create Right")
     END_FIELDS
 
-    AnimGestureType_t GetGestureType() const { return m_nGestureType; }
-    void SetGestureType(AnimGestureType_t type); // nothing happens when there is no such type
-
     int GetSourceReference(CUtlString* file) const override;
     void PickInitialValues(KeyValues3& prompts) const override;
     ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
 
 private:
     void CreateCopy(const char* suffix, AnimGestureType_t type) const;
-
-    AnimGestureType_t m_nGestureType = AnimGestureType_t::Both;
 };
 
 // A way into a posture, a loop there, and the way out.

@@ -9,12 +9,6 @@ MODEL_NODE(AnimGesture, CModelDocAnimGesture, CModelDocAnimBase, .parents = {"An
            .description = "Node that resolves into an auto-generated collection of gesture animations and composed "
                           "final sequence for use in gesturon etc.")
 
-void CModelDocAnimGesture::SetGestureType(AnimGestureType_t type) {
-    if (type < AnimGestureType_t::Both || type > AnimGestureType_t::Head) return;
-    MarkModified();
-    m_nGestureType = type;
-}
-
 int CModelDocAnimGesture::GetSourceReference(CUtlString* file) const {
     return ReferToAnimationFile(m_SourceFilename, file);
 }
@@ -88,7 +82,7 @@ constexpr GesturePart_t kHeadPartsWithoutOutro[] = {
 };
 
 std::span<const GesturePart_t> GetParts(const CModelDocAnimGesture& gesture) {
-    if (gesture.GetGestureType() != AnimGestureType_t::Head)
+    if (gesture.m_nGestureType != AnimGestureType_t::Head)
         return gesture.m_bIgnoreOutro ? std::span<const GesturePart_t>(kArmPartsWithoutOutro) : kArmParts;
     return gesture.m_bIgnoreOutro ? std::span<const GesturePart_t>(kHeadPartsWithoutOutro) : kHeadParts;
 }
@@ -99,7 +93,7 @@ CModelDocAnimFile& AddGesturePart(const CModelDocAnimGesture& gesture, CModelDoc
     constexpr const char* kSuffixes[] = {"", "_delta", "_spline_delta"};
     const auto name = CUtlString::CreateFormatted("%s%s%s", gesture.GetName(), row.name, kSuffixes[row.kind]);
     auto& part = AddHiddenFile(folder, name.Get(), gesture.m_SourceFilename, marks[row.start], marks[row.end]);
-    part.m_sWeightListName = kWeightLists[int(gesture.GetGestureType())][row.bones];
+    part.m_sWeightListName = kWeightLists[int(gesture.m_nGestureType)][row.bones];
     part.m_bDelta = row.kind != POSES;
     part.m_bLooping = row.loops;
     if (row.loops) part.m_flFrameRate = float(gesture.m_nLoopFPS);
@@ -123,7 +117,7 @@ ModelDocCompileStatus_t CModelDocAnimGesture::PrepareCompile(IModelDocCompileCon
 
     auto& folder = AddPart<CModelDocFolder>(*GetParent(), CUtlString::CreateFormatted("%s_folder", GetName()).Get());
     auto& composed = AddPart<CModelDocEmptyAnim>(*GetParent());
-    composed.SetFrameCount(*frameCount);
+    composed.Set(&CModelDocEmptyAnim::m_nFrameCount, *frameCount);
 
     const int marks[MARK_COUNT] = {
         0, m_nInFrame, m_nAccentFrame, m_nLoopStartFrame, m_nLoopEndFrame, m_nOutFrame, m_nLastFrame};

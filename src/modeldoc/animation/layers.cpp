@@ -44,11 +44,6 @@ static constexpr EnumRow kCycleTypes[] = {{0, "Pose To Cycle", "Pose To Cycle"},
 constinit const EnumInfo enumInfo_AnimCycleType_t{
     "AnimCycleType_t", sizeof(AnimCycleType_t), kCycleTypes, {.anyCase = true}};
 
-void CModelDocAnimCycleOverride::SetCycleType(AnimCycleType_t type) {
-    MarkModified();
-    m_eCycleType = std::clamp(type, AnimCycleType_t::PoseToCycle, AnimCycleType_t::AutoCycle);
-}
-
 // --- What a user is asked -------------------------------------------------------------------------------
 
 void CModelDocAnimLayerBase::PickInitialValues(KeyValues3& prompts) const {

@@ -53,17 +53,13 @@ ENUM_INFO(AnimCycleType_t)
 class CModelDocAnimCycleOverride final : public CModelDocAnimMarkupBase {
 public:
     FIELDS(CModelDocAnimCycleOverride)
-    PROP(AnimCycleType_t, "cycle_type", GetCycleType, SetCycleType, .label = "Cycle Type")
+    FIELD(AnimCycleType_t, m_eCycleType, AnimCycleType_t::PoseToCycle, .key = "cycle_type", .label = "Cycle Type",
+          .accept = LIMITED(AnimCycleType_t::PoseToCycle, AnimCycleType_t::AutoCycle))
     FIELD(CUtlString, m_sPoseParamName, {}, .key = "pose_param_name", .label = "Pose Param",
           .editor = EDIT_POSE_PARAMETER)
     END_FIELDS
 
-    AnimCycleType_t GetCycleType() const { return m_eCycleType; }
-    void SetCycleType(AnimCycleType_t type); // the nearest one that there is
     void PickInitialValues(KeyValues3& prompts) const override;
-
-private:
-    AnimCycleType_t m_eCycleType = AnimCycleType_t::PoseToCycle;
 };
 
 // Keeps the end of an IK chain where it is while the animation plays.

@@ -46,7 +46,7 @@ ModelDocCompileStatus_t CModelDocAnimPosture::PrepareCompile(IModelDocCompileCon
     const CModelDocAnimFile& outro = addTransition("_out_spline_delta", m_nLoopEndFrame, m_nLastFrame);
 
     auto& composed = AddPart<CModelDocEmptyAnim>(*GetParent());
-    composed.SetFrameCount(*frameCount);
+    composed.Set(&CModelDocEmptyAnim::m_nFrameCount, *frameCount);
     AddBlendLayer(composed, loop, {0, m_nLoopStartFrame, m_nLoopEndFrame, m_nLastFrame, true});
     AddBlendLayer(composed, in, {0, 0, m_nLoopStartFrame, m_nLoopStartFrame});
     AddBlendLayer(composed, outro, {m_nLoopEndFrame, m_nLoopEndFrame, m_nLastFrame, m_nLastFrame});

@@ -27,25 +27,22 @@ public:
     FIELD(float, m_flWindSpeedMph, 1, .key = "wind_speed_mph", .label = "Wind Speed, mph", .min = 0, .max = 25)
     FIELD(float, m_flClothAirDensity, 1, .key = "cloth_air_density", .label = "Cloth/Air Heaviness (1=silk, 10=tarp)",
           .min = 0.1, .max = 10)
-    PROP(int32_t, "vortex_count", GetVortexCount, SetVortexCount, .label = "Vortices", .min = 0, .max = 4,
-         .dirty = MODELDOC_SHOWN_ATTRIBUTES)
-    LIMITED_FIELD(VortexMaxSpeedMph, "vortex_max_speed_mph", 5, 0, FLT_MAX, .label = "Top Vortex Wind Speed, mph",
-                  .min = 0, .max = 15, .state = SHOWN_IF(self.m_nVortexCount > 0))
-    LIMITED_FIELD(VortexCellSizeInches, "vortex_cell_size", 32, 0, FLT_MAX, .label = "Max Vortex Size, Inches",
-                  .min = 1, .max = 256, .state = SHOWN_IF(self.m_nVortexCount > 0))
+    FIELD(int32_t, m_nVortexCount, 0, .key = "vortex_count", .label = "Vortices", .min = 0, .max = 4,
+          .dirty = MODELDOC_SHOWN_ATTRIBUTES, .accept = LIMITED(0, 4))
+    FIELD(float, m_flVortexMaxSpeedMph, 5, .key = "vortex_max_speed_mph", .label = "Top Vortex Wind Speed, mph",
+          .min = 0, .max = 15, .accept = LIMITED(0, FLT_MAX), .state = SHOWN_IF(self.m_nVortexCount > 0))
+    FIELD(float, m_flVortexCellSizeInches, 32, .key = "vortex_cell_size", .label = "Max Vortex Size, Inches", .min = 1,
+          .max = 256, .accept = LIMITED(0, FLT_MAX), .state = SHOWN_IF(self.m_nVortexCount > 0))
     FIELD(float, m_flVortexChoppiness, 1, .key = "vortex_choppiness", .label = "Variety, Hz", .min = 0, .max = 2,
           .state = SHOWN_IF(self.m_nVortexCount > 0))
     FIELD(float, m_flTimeMultiplier, 1, .key = "time_multiplier", .label = "Time Multiplier", .min = 0, .max = 1)
     FIELD(bool, m_bUnderwater, false, .key = "underwater", .label = "Underwater")
     END_FIELDS
 
-    int32_t GetVortexCount() const { return m_nVortexCount; }
-    void SetVortexCount(int32_t count) { MarkModified(), m_nVortexCount = std::clamp(count, 0, 4); }
     void CreateHelpers(IModelDocHelperFactory& factory) override { AddEffectHelpers(factory); }
     bool GetDisplayText(CUtlString* text, int column) const override;
 
 private:
-    int32_t m_nVortexCount = 0;
 };
 
 class CModelDocClothEffectStiffen final : public CModelDocClothEffect {

@@ -56,8 +56,8 @@ public:
           .dirty = MODELDOC_SHOWN_ATTRIBUTES)
     FIELD(bool, m_bAllowRotation, false, .key = "allow_rotation", .label = "Allow Rotation", .group = "Simulation",
           .state = SHOWN_IF(self.m_bIsStatic))
-    LIMITED_FIELD(SuperDamping, "super_damping", 0, 0, 1, .label = "Extra Damping", .group = "Simulation",
-                  .state = SHOWN_IF(!self.m_bIsStatic))
+    FIELD(float, m_flSuperDamping, 0, .key = "super_damping", .label = "Extra Damping", .group = "Simulation",
+          .accept = LIMITED(0, 1), .state = SHOWN_IF(!self.m_bIsStatic))
     END_FIELDS
 
     bool AimsAtNodes() const {

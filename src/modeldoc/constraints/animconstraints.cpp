@@ -143,10 +143,6 @@ const ToolAttrHooks CModelDocAnimConstraintAim::kUpTypes{.choices = ListChoices<
 const ToolAttrHooks CModelDocAnimConstraintTiltTwist::kAxes{.choices = ListChoices<kAxisTexts>};
 const ToolAttrHooks CModelDocAnimConstraintMorph::kChannels{.choices = ListChoices<kChannelTexts>};
 
-void CModelDocAnimConstraintAim::SetUpType(uint32_t type) {
-    if (type < std::size(kUpTypeTexts)) Set(&CModelDocAnimConstraintAim::m_nUpType, type);
-}
-
 void CModelDocAnimConstraintAim::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
     MarkModified();
     m_AimOffset = settings.TransformQAngle(m_AimOffset);

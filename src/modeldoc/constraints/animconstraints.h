@@ -74,11 +74,10 @@ public:
     FIELDS(CModelDocAnimConstraintAim)
     FIELD(QAngle, m_AimOffset, {}, .key = "aim_offset", .label = "Aim Offset")
     FIELD(uint32_t, m_nUpType, 0, .key = "up_type", .label = "Up Type", .editor = EDIT_CHOICES,
-          .set = SETTER(SetUpType), .hooks = &kUpTypes)
+          .accept = ACCEPT(if (value >= 4) value = self.m_nUpType), .hooks = &kUpTypes)
     FIELD(Vector, m_vUpVector, Vector(0, 0, 1), .key = "up_vector", .label = "Up Vector")
     END_FIELDS
 
-    void SetUpType(uint32_t type); // unknown ones are ignored
     void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
 };
 

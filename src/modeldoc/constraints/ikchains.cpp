@@ -176,12 +176,12 @@ void CModelDocIKJointConstraint_Plane::SetPosition(const Vector& position) {
     m_Plane.w = DotProduct(position, Vector(m_Plane.x, m_Plane.y, m_Plane.z));
 }
 
-void CModelDocIKJointConstraint_Plane::SetPlane(const Vector4D& plane) {
-    MarkModified();
+Vector4D CModelDocIKJointConstraint_Plane::NormalizePlane(const Vector4D& plane) {
     Vector normal(plane.x, plane.y, plane.z);
-    const float length = VectorNormalize(normal);
-    if (!(length > 0)) normal = {0, 0, 1};
-    m_Plane = {normal.x, normal.y, normal.z, plane.w};
+    const float length = normal.Length();
+    if (std::abs(length - 1) < 1e-6f) return plane; // another rounding would change it at each save
+    normal = length > 0 ? normal / length : Vector(0, 0, 1);
+    return {normal.x, normal.y, normal.z, plane.w};
 }
 
 // --- In the compiled model ------------------------------------------------------------------------------

@@ -142,17 +142,14 @@ public:
     FIELDS(CModelDocIKJointConstraint_Plane)
     FIELD(QAngle, m_qLocalAngles, {}, .key = "angles", .label = "Local Angles", .set = SETTER(SetAngles))
     FIELD(Vector, m_vLocalPosition, {}, .key = "position", .label = "Local Position", .set = SETTER(SetPosition))
-    PROP(Vector4D, "plane", GetPlane, SetPlane) // the normal, and the distance along it
+    // The normal, whose length is 1, and the distance along it.
+    FIELD(Vector4D, m_Plane, Vector4D(0, 0, 1, 0), .key = "plane", .accept = ACCEPT(value = NormalizePlane(value)))
     END_FIELDS
 
     void SetAngles(const QAngle& angles);
     void SetPosition(const Vector& position);
-    Vector4D GetPlane() const { return m_Plane; }
-    void SetPlane(const Vector4D& plane); // the normal gets length 1; without one it is (0, 0, 1)
+    static Vector4D NormalizePlane(const Vector4D& plane); // without a normal it is (0, 0, 1)
 
     void CreateHelpers(IModelDocHelperFactory& factory) override { AddHelper(factory, "ikjointconstraint_plane"); }
     void SaveCompiled(KeyValues3& constraint) const override;
-
-private:
-    Vector4D m_Plane{0, 0, 1, 0};
 };

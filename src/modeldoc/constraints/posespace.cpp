@@ -44,8 +44,9 @@ template class PoseSpaceConstraintNode<CBoneConstraintPoseSpaceMorph>;
 
 void CModelDocAnimConstraintPoseSpaceBone::SetAttachmentName(const CUtlString& name) {
     CBoneConstraintPoseSpaceBone& constraint = GetConstraintForModify();
-    constraint.m_targets.clear(); // it has one
-    if (!name.empty()) constraint.SetAttachmentName(name.Get());
+    if (constraint.m_targets.empty()) return constraint.SetAttachmentName(name.Get());
+    constraint.m_targets[0].m_sName = name;
+    constraint.m_targets[0].m_nBoneHash = CUtlStringToken(name.Get()).m_nHashCode;
 }
 
 void CModelDocAnimConstraintPoseSpaceBone::GetInputBoneNames(CUtlVector<CUtlString>& names) const {

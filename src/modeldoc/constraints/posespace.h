@@ -11,9 +11,9 @@ public:
     Constraint& GetConstraintForModify() { return MarkModified(), m_Constraint; }
 
     int32_t GetRbfType() const { return m_Constraint.GetRbfType(); }
-    void SetRbfType(int32_t type) { GetConstraintForModify().SetRbfType(type); } // unknown ones are ignored
+    void SetRbfType(int32_t type) { GetConstraintForModify().SetRbfType(type); }
     float GetFalloff() const { return m_Constraint.GetFalloff(); }
-    void SetFalloff(float distance) { GetConstraintForModify().SetFalloff(distance); } // 1 unless it is positive
+    void SetFalloff(float distance) { GetConstraintForModify().SetFalloff(distance); }
 
     void SaveKV3(CKV3TransferSaveContext& context) const override;
     void LoadKV3(CKV3TransferLoadContext& context) override;
@@ -29,14 +29,17 @@ class CModelDocAnimConstraintPoseSpaceBone final : public PoseSpaceConstraintNod
 public:
     FIELDS(CModelDocAnimConstraintPoseSpaceBone)
     PROP(int32_t, "rbf_type", GetRbfType, SetRbfType, .label = "Radial Basis Function Type", .notStored = true,
-         .flags = TOOLATTR_NOT_COPIED, .editor = EDIT_CHOICES, .hooks = &kRbfTypes)
-    PROP(float, "falloff", GetFalloff, SetFalloff, .label = "Falloff", .notStored = true, .flags = TOOLATTR_NOT_COPIED)
+         .flags = TOOLATTR_NOT_COPIED, .editor = EDIT_CHOICES,
+         .accept = ACCEPT(if (uint32_t(value) >= uint32_t(GetRbfTypeCount())) value = self.GetRbfType()),
+         .hooks = &kRbfTypes)
+    PROP(float, "falloff", GetFalloff, SetFalloff, .label = "Falloff", .notStored = true, .flags = TOOLATTR_NOT_COPIED,
+         .accept = ACCEPT(if (!(value > 0)) value = 1))
     PROP(CUtlString, "attachment_name", GetAttachmentName, SetAttachmentName, .label = "Attachment Name",
          .notStored = true, .flags = TOOLATTR_NOT_COPIED, .editor = EDIT_ATTACHMENT)
     END_FIELDS
 
     CUtlString GetAttachmentName() const { return GetConstraint().GetAttachmentName(); }
-    void SetAttachmentName(const CUtlString& name);
+    void SetAttachmentName(const CUtlString& name); // of the first target, which keeps its weight and offsets
     void GetInputBoneNames(CUtlVector<CUtlString>& names) const override;
 
 protected:
@@ -47,8 +50,11 @@ class CModelDocAnimConstraintPoseSpaceMorph final : public PoseSpaceConstraintNo
 public:
     FIELDS(CModelDocAnimConstraintPoseSpaceMorph)
     PROP(int32_t, "rbf_type", GetRbfType, SetRbfType, .label = "Radial Basis Function Type", .notStored = true,
-         .flags = TOOLATTR_NOT_COPIED, .editor = EDIT_CHOICES, .hooks = &kRbfTypes)
-    PROP(float, "falloff", GetFalloff, SetFalloff, .label = "Falloff", .notStored = true, .flags = TOOLATTR_NOT_COPIED)
+         .flags = TOOLATTR_NOT_COPIED, .editor = EDIT_CHOICES,
+         .accept = ACCEPT(if (uint32_t(value) >= uint32_t(GetRbfTypeCount())) value = self.GetRbfType()),
+         .hooks = &kRbfTypes)
+    PROP(float, "falloff", GetFalloff, SetFalloff, .label = "Falloff", .notStored = true, .flags = TOOLATTR_NOT_COPIED,
+         .accept = ACCEPT(if (!(value > 0)) value = 1))
     PROP(CUtlString, "bone_name", GetBoneName, SetBoneName, .label = "Bone Name", .notStored = true,
          .flags = TOOLATTR_NOT_COPIED, .editor = EDIT_BONE)
     PROP(CUtlString, "attachment_name", GetAttachmentName, SetAttachmentName, .label = "Attachment Name",

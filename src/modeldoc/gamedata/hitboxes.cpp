@@ -101,11 +101,6 @@ static float SmallestExtent(const Vector& size) {
 
 // --- Capsules -------------------------------------------------------------------------------------------
 
-void CModelDocHitboxCapsule::SetRadius(const float& radius) {
-    MarkModified();
-    m_flRadius = std::max(radius, 0.0f);
-}
-
 void CModelDocHitboxCapsule::CreateHelpers(IModelDocHelperFactory& factory) {
     AddHelper(
         factory, "capsule", HelperParameters(R"({ radius_key = "radius" point0_key = "point0" point1_key = "point1"
@@ -143,11 +138,6 @@ void CModelDocHitboxCapsule::OnConvertedFrom(const CModelDocNode& source) {
 }
 
 // --- Spheres --------------------------------------------------------------------------------------------
-
-void CModelDocHitboxSphere::SetRadius(const float& radius) {
-    MarkModified();
-    m_flRadius = std::max(radius, 0.0f);
-}
 
 void CModelDocHitboxSphere::CreateHelpers(IModelDocHelperFactory& factory) {
     AddHelper(factory, "sphere", HelperParameters(R"({ radius_key = "radius" center_key = "center"

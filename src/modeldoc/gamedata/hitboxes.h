@@ -4,6 +4,8 @@
 #include "mathlib/decl_types.h"
 #include "modeldoc/bonerelative.h"
 
+#include <cfloat>
+
 class CModelDocHitboxBase : public CModelDocBoneRelativeNode {
 public:
     static const ToolAttrHooks kGroups; // of the running game
@@ -36,10 +38,8 @@ public:
 
 class CModelDocHitboxCapsule final : public CModelDocHitboxBase {
 public:
-    void SetRadius(const float& radius);
-
     FIELDS(CModelDocHitboxCapsule)
-    FIELD(float, m_flRadius, 2, .key = "radius", .label = "Radius", .set = SETTER(SetRadius))
+    FIELD(float, m_flRadius, 2, .key = "radius", .label = "Radius", .accept = LIMITED(0, FLT_MAX))
     FIELD(Vector, m_vPoint0, {}, .key = "point0", .label = "Point 0")
     FIELD(Vector, m_vPoint1, Vector(2, 0, 0), .key = "point1", .label = "Point 1")
     END_FIELDS
@@ -52,11 +52,9 @@ public:
 
 class CModelDocHitboxSphere final : public CModelDocHitboxBase {
 public:
-    void SetRadius(const float& radius);
-
     FIELDS(CModelDocHitboxSphere)
     FIELD(Vector, m_vCenter, {}, .key = "center", .label = "Center")
-    FIELD(float, m_flRadius, 2, .key = "radius", .label = "Radius", .set = SETTER(SetRadius))
+    FIELD(float, m_flRadius, 2, .key = "radius", .label = "Radius", .accept = LIMITED(0, FLT_MAX))
     END_FIELDS
 
     void CreateHelpers(IModelDocHelperFactory& factory) override;

@@ -17,17 +17,16 @@ CModelDocPrefab::~CModelDocPrefab() {
 
 // --- The file -------------------------------------------------------------------------------------------
 
-void CModelDocPrefab::SetTargetFile(const CUtlString& path) {
-    MarkModified();
+CUtlString CModelDocPrefab::MakeTargetFile(const CUtlString& path) {
     CBufferString relative;
-    CUtlString name =
-        g_pFullFileSystem->FullPathToRelativePath(path.Get(), "CONTENT", &relative) ? CUtlString(relative.Get()) : path;
-    std::ranges::replace(name, '\\', '/');
+    CUtlString name = g_pFullFileSystem && g_pFullFileSystem->FullPathToRelativePath(path.Get(), "CONTENT", &relative)
+                          ? CUtlString(relative.Get())
+                          : path;
+    FixSlashes(name);
     const std::string_view kBlank = "\t\r\n ";
     name.erase(0, std::min(name.find_first_not_of("/\t\r\n "), name.size()));
     name.erase(name.find_last_not_of(kBlank) + 1);
-    m_TargetFile = name;
-    if (GetDocument() && m_pRegistry && m_TargetFile != m_ShownFile) ShowTarget(Links::Renew);
+    return name;
 }
 
 namespace {
@@ -58,11 +57,9 @@ void CModelDocPrefab::OnAddedToDocument(uint32_t flags) {
     if (m_pRegistry) ShowTarget(flags == ADD_RESTORED ? Links::Keep : Links::Renew);
 }
 
-void CModelDocPrefab::CopyFrom(const CModelDocNode& source, uint32_t flags) {
-    CModelDocNode::CopyFrom(source, flags);
-    const auto* prefab = dynamic_cast<const CModelDocPrefab*>(&source);
-    if (prefab && GetDocument() && m_pRegistry && m_TargetFile != m_ShownFile)
-        ShowTarget(prefab->IsUndoSnapshot() ? Links::Keep : Links::Renew); // undo restores them itself
+void CModelDocPrefab::OnMembersChanged(bool byUndo) {
+    if (GetDocument() && m_pRegistry && m_TargetFile != m_ShownFile)
+        ShowTarget(byUndo ? Links::Keep : Links::Renew); // undo restores them itself
 }
 
 CModelDoc* CModelDocPrefab::GetLinkSourceDocument() const {

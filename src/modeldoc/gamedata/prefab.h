@@ -9,17 +9,17 @@ public:
 
     FIELDS(CModelDocPrefab)
     FIELD(CUtlString, m_TargetFile, {}, .key = "target_file", .label = "Target Name", .editor = EDIT_TARGET_FILE,
-          .dirty = MODELDOC_BONE_NAME, .set = SETTER(SetTargetFile))
+          .dirty = MODELDOC_BONE_NAME, .accept = ACCEPT(value = MakeTargetFile(value)))
     END_FIELDS
 
-    void SetTargetFile(const CUtlString& path); // full, or below the content folders
+    static CUtlString MakeTargetFile(const CUtlString& path); // below the content folders, also of a full one
 
     bool IsPrefab() const override { return true; }
     CModelDoc* GetLinkSourceDocument() const override; // of the file
     bool CanAddChild(const CModelDocNode* child, CUtlString* reason = nullptr) const override;
     void OnAddedToDocument(uint32_t flags) override;
     void OnCreatedByUser() override;
-    void CopyFrom(const CModelDocNode& source, uint32_t flags) override;
+    void OnMembersChanged(bool byUndo) override;
     bool GetDisplayText(CUtlString* text, int column) const override;
     void PickInitialValues(KeyValues3& prompts) const override;
 

@@ -22,47 +22,24 @@ MODEL_NODE(RenderPrimitiveSphere, CModelDocRenderPrimitiveSphere, CModelDocRende
 
 // --- The mesh -------------------------------------------------------------------------------------------
 
-int CModelDocRenderPrimitive::RebuildMesh() {
-    LimitShape();
-    if (!GetDocument()) return 0;
-    const char* material = m_MaterialName.empty() ? "materials/tools/modeldoc_default_mesh.kmat" : m_MaterialName.Get();
-    m_Mesh = BuildMesh({.maxU = m_flMaxU, .maxV = m_flMaxV, .material = material, .bone = m_ParentBoneName});
-    return 1;
+CModelDocRenderPrimitive::Source_t CModelDocRenderPrimitive::GetSource() const {
+    std::vector<float> shape = GetShape();
+    shape.push_back(m_flMaxU);
+    shape.push_back(m_flMaxV);
+    return {shape,
+            m_MaterialName.empty() ? "materials/tools/modeldoc_default_mesh.kmat" : m_MaterialName,
+            m_ParentBoneName};
 }
 
-void CModelDocRenderPrimitive::LimitShape() {
-    m_flMaxU = std::max(m_flMaxU, 0.01f);
-    m_flMaxV = std::max(m_flMaxV, 0.01f);
-}
-
-void CModelDocRenderPrimitive::SetName(CUtlString& member, const CUtlString& name) {
-    if (K_stricmp_fast(member, name) == 0) return;
-    MarkModified();
-    member = name;
-    RebuildMesh();
-}
-
-void CModelDocRenderPrimitive::CopyFrom(const CModelDocNode& source, uint32_t flags) {
-    CModelDocNode::CopyFrom(source, flags);
-    RebuildMesh();
-}
-
-void CModelDocRenderPrimitiveBox::LimitShape() {
-    CModelDocRenderPrimitive::LimitShape();
-    m_vDimensions = VectorMax(m_vDimensions, Vector());
-    for (int32_t* segments : {&m_nNumSegmentsX, &m_nNumSegmentsY, &m_nNumSegmentsZ})
-        *segments = std::clamp(*segments, 1, 128);
+void CModelDocRenderPrimitive::RebuildMesh() {
+    const Source_t source = GetSource();
+    if (!GetDocument() || source == m_MeshSource) return;
+    m_MeshSource = source;
+    m_Mesh = BuildMesh({.maxU = m_flMaxU, .maxV = m_flMaxV, .material = source.material, .bone = source.bone});
 }
 
 CPolygonMeshData CModelDocRenderPrimitiveBox::BuildMesh(const RenderPrimitiveLook_t& look) const {
     return BuildBoxRenderPrimitive({}, m_vDimensions, m_nNumSegmentsX, m_nNumSegmentsY, m_nNumSegmentsZ, look);
-}
-
-void CModelDocRenderPrimitiveSphere::LimitShape() {
-    CModelDocRenderPrimitive::LimitShape();
-    m_flRadius = std::max(m_flRadius, 0.001f);
-    m_nNumSegmentsU = std::clamp(m_nNumSegmentsU, 4, 128);
-    m_nNumSegmentsV = std::clamp(m_nNumSegmentsV, 4, 128);
 }
 
 CPolygonMeshData CModelDocRenderPrimitiveSphere::BuildMesh(const RenderPrimitiveLook_t& look) const {
@@ -94,6 +71,7 @@ void CModelDocRenderPrimitive::ApplyScaleAndMirror(const CScaleAndMirrorSettings
     const CTransform world = ConcatCTransforms(bone, {m_vOrigin, 1, AngleQuaternion(m_vAngles)});
     MarkModified();
     ScaleShape(settings.m_flScale);
+    m_MeshSource = GetSource();
     const CTransform newBone = hasBone ? settings.TransformCTransform(bone) : CTransform();
     const CTransform newWorld = settings.TransformCTransform(world, false);
     const CTransform local = ConcatCTransforms(InvertCTransform(newBone), newWorld);

@@ -150,7 +150,6 @@ void CModelDocPhysicsHullFromPoints_Point::Validate(CModelDocErrorList& errors, 
             "This PhysicsHullPoint will be ignored because its parent PhysicsHullFile is not in single-hull mode.");
 }
 
-bool CModelDocPhysicsHullFromPoints_Point::ShouldMarkDirty(uint32_t) const {
+void CModelDocPhysicsHullFromPoints_Point::OnMembersChanged(bool) {
     if (CModelDocNode* hull = FindHull()) hull->MarkDirty(MODELDOC_CHILDREN);
-    return true;
 }

@@ -65,7 +65,7 @@ public:
     void AppendVertices(CUtlVector<Vector>& vertices) const; // none while it is disabled
     void CreateHelpers(IModelDocHelperFactory& factory) override;
     void Validate(CModelDocErrorList& errors, int pass) const override;
-    bool ShouldMarkDirty(uint32_t flags) const override; // the hull changes with it
+    void OnMembersChanged(bool byUndo) override; // the hull changes with it
 
 private:
     CModelDocNode* FindHull() const;

@@ -9,10 +9,12 @@ class CModelDocPhysicsBodyMarkup final : public CModelDocNode {
 public:
     FIELDS(CModelDocPhysicsBodyMarkup)
     FIELD(CUtlString, m_TargetBody, {}, .key = "target_body", .label = "Target Body", .editor = EDIT_PHYSICS_BODY)
-    LIMITED_FIELD(MassOverride, "mass_override", 0, 0, FLT_MAX, .label = "Mass Override")
-    LIMITED_FIELD(InertiaScale, "inertia_scale", 1, 1, FLT_MAX, .label = "Inertia Scale")
-    LIMITED_FIELD(LinearDamping, "linear_damping", 0, 0, FLT_MAX, .label = "Linear Damping")
-    LIMITED_FIELD(AngularDamping, "angular_damping", 0, 0, FLT_MAX, .label = "Angular Damping")
+    FIELD(float, m_flMassOverride, 0, .key = "mass_override", .label = "Mass Override", .accept = LIMITED(0, FLT_MAX))
+    FIELD(float, m_flInertiaScale, 1, .key = "inertia_scale", .label = "Inertia Scale", .accept = LIMITED(1, FLT_MAX))
+    FIELD(float, m_flLinearDamping, 0, .key = "linear_damping", .label = "Linear Damping",
+          .accept = LIMITED(0, FLT_MAX))
+    FIELD(float, m_flAngularDamping, 0, .key = "angular_damping", .label = "Angular Damping",
+          .accept = LIMITED(0, FLT_MAX))
     FIELD(bool, m_bUseMassCenterOverride, false, .key = "use_mass_center_override", .label = "Override Center Of Mass")
     FIELD(Vector, m_vMassCenterOverride, {}, .key = "mass_center_override", .label = "Center Of Mass")
     END_FIELDS
@@ -50,7 +52,8 @@ public:
     FIELDS(CModelDocPhysicsJoint_Conical)
     FIELD(float, m_flFriction, 0, .key = "friction", .label = "Friction")
     FIELD(bool, m_bEnableSwingLimit, false, .key = "enable_swing_limit", .label = "Enable Swing Limit")
-    LIMITED_FIELD(SwingLimit, "swing_limit", 0, 0, 180, .label = "Swing Limit", .min = 0, .max = 90)
+    FIELD(float, m_flSwingLimit, 0, .key = "swing_limit", .label = "Swing Limit", .min = 0, .max = 90,
+          .accept = LIMITED(0, 180))
     FIELD(QAngle, m_SwingOffsetAngle, {}, .key = "swing_offset_angle", .label = "Swing Offset Angle")
     FIELD(bool, m_bEnableTwistLimit, false, .key = "enable_twist_limit", .label = "Enable Twist Limit")
     FIELD(float, m_flMinTwistAngle, 0, .key = "min_twist_angle", .label = "Min Twist Angle", .min = -90, .max = 0)
@@ -112,12 +115,13 @@ public:
     PROP(float, "max_suspension_offset", GetMaxSuspensionOffset, SetMaxSuspensionOffset,
          .label = "Max Suspension Offset", .min = 0, .max = 100)
     FIELD(bool, m_bEnableSteeringLimit, false, .key = "enable_steering_limit", .label = "Enable Steering Limit")
-    LIMITED_FIELD(MinSteeringAngle, "min_steering_angle", 0, -90, 0, .label = "Min Steering Angle", .min = -90,
-                  .max = 0)
-    LIMITED_FIELD(MaxSteeringAngle, "max_steering_angle", 0, 0, 90, .label = "Max Steering Angle", .min = 0, .max = 90)
-    LIMITED_FIELD(SpinAxisFriction, "spin_axis_friction", 0, 0, FLT_MAX, .label = "Spin Axis Friction",
-                  .help = "Friction that resists motion about the spin axis. Ignored by drivable vehicles.", .min = 0,
-                  .max = 10)
+    FIELD(float, m_flMinSteeringAngle, 0, .key = "min_steering_angle", .label = "Min Steering Angle", .min = -90,
+          .max = 0, .accept = LIMITED(-90, 0))
+    FIELD(float, m_flMaxSteeringAngle, 0, .key = "max_steering_angle", .label = "Max Steering Angle", .min = 0,
+          .max = 90, .accept = LIMITED(0, 90))
+    FIELD(float, m_flSpinAxisFriction, 0, .key = "spin_axis_friction", .label = "Spin Axis Friction",
+          .help = "Friction that resists motion about the spin axis. Ignored by drivable vehicles.", .min = 0,
+          .max = 10, .accept = LIMITED(0, FLT_MAX))
     END_FIELDS
 
     // Setting one moves the other where they would cross.

@@ -86,7 +86,8 @@ private:
 class CModelDocPhysicsShape_Capsule final : public CModelDocPhysicsPrimitive {
 public:
     FIELDS(CModelDocPhysicsShape_Capsule)
-    LIMITED_FIELD(Radius, "radius", 1, 0, FLT_MAX, .label = "Radius", .help = "Radius of the capsule")
+    FIELD(float, m_flRadius, 1, .key = "radius", .label = "Radius", .help = "Radius of the capsule",
+          .accept = LIMITED(0, FLT_MAX))
     FIELD(Vector, m_vPoint0, {}, .key = "point0", .label = "Point 0", .help = "First Point")
     FIELD(Vector, m_vPoint1, Vector(2, 0, 0), .key = "point1", .label = "Point 1", .help = "Second Point")
     END_FIELDS
@@ -100,7 +101,7 @@ private:
 class CModelDocPhysicsShape_Sphere final : public CModelDocPhysicsPrimitive {
 public:
     FIELDS(CModelDocPhysicsShape_Sphere)
-    LIMITED_FIELD(Radius, "radius", 1, 0, FLT_MAX, .label = "Radius")
+    FIELD(float, m_flRadius, 1, .key = "radius", .label = "Radius", .accept = LIMITED(0, FLT_MAX))
     FIELD(Vector, m_vCenter, {}, .key = "center", .label = "Center")
     END_FIELDS
     void CreateHelpers(IModelDocHelperFactory& factory) override;

@@ -6,6 +6,7 @@
 #include "morv0/kv3text.h"
 #include "schemalib/values.h"
 #include "testdocument.h"
+#include "toolattr/walk.h"
 
 namespace {
 
@@ -45,6 +46,48 @@ TEST_F(ModelNodeAttributes, ShowAndChangeDeclaredMembers) {
     EXPECT_TRUE(m_Document.Undo());
     EXPECT_EQ(Text(*bone, "origin"), "0 0 0");
     EXPECT_STREQ(bone->GetName(), "b");
+}
+
+TEST_F(ModelNodeAttributes, ChangeNothingWhenTheValueIsThere) {
+    const auto copyAndReload = [](IBaseToolAttr& attribute, const ToolAttrPath& path) {
+        attribute.CopyValue(path, path);
+        KeyValues3 table(KV3BasicType::Table);
+        CKV3TransferSaveContext save;
+        CKV3TransferLoadContext load;
+        save.PushObject(&table);
+        load.PushObject(&table);
+        IToolAttr_SaveLoad* facet = attribute.AsSaveLoad();
+        if (!facet || !facet->IsSaveEnabled()) return;
+        facet->Save(path, save);
+        facet->Load(path, load);
+    };
+    const ClassList noClasses{};
+    for (const ModelDocNodeTypeInfo_t* type : GetModelDocNodeTypes()) {
+        if (type->kind == MODELDOC_ABSTRACT) continue;
+        SCOPED_TRACE(type->name);
+        CModelDoc document;
+        CModelDocNode* node = type->kind == MODELDOC_SINGLETON ? document.FindSingletonNode(type->GetClassID())
+                                                               : document.CreateNode(type->GetClassID(), "tested");
+        ASSERT_TRUE(node);
+        for (bool isNew : {true, false}) {
+            const ObjectRef object(*node);
+            if (!isNew) ObjectChanger(noClasses).ChangeObject(object.object, *object.info);
+            document.ClearModified();
+            for (IBaseToolAttr* attribute : node->GetStaticAttributes()) {
+                copyAndReload(*attribute, node->GetPath());
+                EXPECT_FALSE(document.IsModified()) << attribute->GetName();
+                document.ClearModified();
+            }
+            CToolAttrIterator it;
+            for (it.Start(*node, node->GetPath()); it.IsValid(); it.Advance()) {
+                CUtlString text;
+                it.GetValueAsText(&text);
+                it.SetValueFromText(text.Get());
+                EXPECT_FALSE(document.IsModified()) << it.GetCurrent()->GetName() << " = " << text;
+                document.ClearModified();
+            }
+        }
+    }
 }
 
 TEST_F(ModelNodeAttributes, ReachElementsAndStructures) {

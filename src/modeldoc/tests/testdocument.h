@@ -51,12 +51,6 @@ inline void TestAllModelNodeTypes() {
         node->MarkModified();
         ObjectRef object(*node);
         ObjectChanger(noClasses).ChangeObject(object.object, *object.info);
-        // Some types limit their numbers.
-        for (const ClassInfo* info = object.info; info; info = info->base)
-            for (const FieldInfo& field : info->fields)
-                if (field.type->kind == TypeKind::Int32 && !field.property)
-                    *reinterpret_cast<int32_t*>(static_cast<char*>(CastToBase(object.object, *object.info, *info)) +
-                                                field.offset) = 7;
         const std::string changed = SaveModelText(document);
 
         CModelDoc loaded(MODELDOC_NO_UNDO);

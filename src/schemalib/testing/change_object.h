@@ -18,15 +18,12 @@ public:
             if (field.options.notStored) continue;
             TypeInfo type = *field.type;
             if (field.options.names) type.enumInfo = field.options.names;
-            if (!field.property) {
-                ChangeValue(type, static_cast<char*>(object) + field.offset);
-                continue;
-            }
-            WithNewValue(field.property->withValue, [&](void* value) {
-                field.property->get(object, value);
-                ChangeValue(type, value);
-                field.options.set(object, value);
-            });
+            void* member = static_cast<char*>(object) + field.offset;
+            const std::shared_ptr<void> value = MakeValue(*field.type);
+            field.property ? field.property->get(object, value.get()) : CopyValue(*field.type, value.get(), member);
+            ChangeValue(type, value.get());
+            if (field.options.accept) field.options.accept(object, value.get());
+            field.property ? field.options.set(object, value.get()) : CopyValue(*field.type, member, value.get());
         }
     }
 

@@ -2,6 +2,7 @@
 #include "schemalib/serialize.h"
 #include "toolattr/attributetable.h"
 #include "toolattr/walk.h"
+#include "toolattr/writemember.h"
 
 #include <gtest/gtest.h>
 
@@ -41,7 +42,7 @@ struct CTestLamp : IWired, CTestItem {
           .metadata = {{"allow_linking"}, {"sort_priority", 100}})
     FIELD(bool, m_bOn, false, .key = "on", .label = "On")
     FIELD(GlowKind_t, m_Glow, {}, .key = "glow", .label = "Glow", .state = STATE(self.m_bOn ? Editable : Hidden))
-    FIELD(int, m_nLevel, 3, .key = "level", .label = "Level", .min = 0, .max = 10,
+    FIELD(int, m_nLevel, 3, .key = "level", .label = "Level", .min = 0, .max = 10, .accept = LIMITED(0, 10),
           .state = STATE(self.m_bOn ? Editable : ReadOnly), .hooks = &kSerialHooks)
     FIELD(CUtlVector<CLampBulb>, m_Bulbs, {}, .key = "bulbs", .label = "Bulbs", .hooks = &kBulbHooks)
     FIELD(CLampBulb, m_Spare, {}, .key = "spare", .label = "Spare")
@@ -117,11 +118,15 @@ TEST_F(ToolAttributes, TellTheRootBeforeAndAfterAChange) {
     EXPECT_EQ(TakeLog(), "before offset; after offset; ");
     EXPECT_EQ(s_nChanges, 1u);
 
+    EXPECT_TRUE(Find("offset").AsValue()->SetValueFromString(m_Path, "3 4 5"));
+    EXPECT_EQ(m_Lamp.m_nSets, 1);
+    EXPECT_EQ(TakeLog(), "") << "it has that value";
+
     // An object of another class is as good as none.
     for (const ToolAttrPath& other :
          {ToolAttrPath(this, "CLampBulb", &m_Lamp), ToolAttrPath(this, "CTestItem", nullptr)}) {
         EXPECT_TRUE(Find("offset").AsValue()->SetValueFromString(other, "1 1 1"));
-        EXPECT_EQ(TakeLog(), "before offset; after offset; ");
+        EXPECT_EQ(TakeLog(), "");
         CUtlString text;
         Find("offset").AsValue()->GetValueAsString(other, &text);
         EXPECT_EQ(text, "0 0 0");
@@ -129,6 +134,26 @@ TEST_F(ToolAttributes, TellTheRootBeforeAndAfterAChange) {
     CTestItem item;
     Find("on").AsValue()->SetValueFromString({nullptr, "CTestItem", &item}, "1");
     EXPECT_EQ(m_Lamp.m_vOffset, Vector(3, 4, 5));
+}
+
+TEST(WrittenMembers, AreCorrectedAndLeftAloneWhenNothingChanges) {
+    CTestLamp lamp;
+    const FieldInfo& level =
+        *std::ranges::find(CTestLamp::s_classInfo.fields, std::string_view("level"), &FieldInfo::Key);
+    const struct {
+        int wanted, expected;
+        bool changes;
+    } cases[] = {{3, 3, false}, {7, 7, true}, {99, 10, true}, {12, 10, false}, {-3, 0, true}};
+    for (auto [wanted, expected, changes] : cases) {
+        int told = 0;
+        EXPECT_EQ(WriteMember(level, &lamp, &wanted, MemberChange::Plain, [&] { ++told; }), changes) << expected;
+        EXPECT_EQ(lamp.m_nLevel, expected);
+        EXPECT_EQ(told, int(changes)) << expected;
+    }
+    const FieldInfo& offset = CTestLamp::s_classInfo.fields[0];
+    Vector height(0, 0, 4);
+    EXPECT_TRUE(WriteMember(offset, &lamp, &height, MemberChange::Plain, [] {}));
+    EXPECT_EQ(lamp.m_nSets, 0) << "only edits change other members, too";
 }
 
 TEST_F(ToolAttributes, FollowTheStateOfTheObject) {
@@ -199,8 +224,13 @@ TEST_F(ToolAttributes, ReachElementsAndTheirMembers) {
     EXPECT_EQ(m_Lamp.m_Bulbs[0].m_flWatts, 25);
     EXPECT_EQ(TakeLog(), "before watts; after watts; ");
 
+    CTestLamp other;
+    other.m_Bulbs.resize(1);
+    first->CopyValue({nullptr, "CTestItem", static_cast<CTestItem*>(&other)}, m_Path);
+    EXPECT_EQ(m_Lamp.m_Bulbs[0].m_flWatts, 60);
+    EXPECT_EQ(TakeLog(), "before ; after ; ");
     first->CopyValue(m_Path, m_Path);
-    EXPECT_EQ(TakeLog(), "before ; before ; after ; after ; ") << "the array tells the root too";
+    EXPECT_EQ(TakeLog(), "");
     bulbs.RemoveElements(m_Path, 5, 1);
     bulbs.RemoveElements(m_Path, 0, 9);
     EXPECT_TRUE(m_Lamp.m_Bulbs.empty());

@@ -213,7 +213,7 @@ TEST_F(Animations, TellTheCompilerWhatToMake) {
     KeyValues3 table(KV3BasicType::Table);
     table.FindOrCreateMember("keyvalues")->SetMemberInt("other", 1);
     auto* empty = m_Document.Create<CModelDocEmptyAnim>("empty");
-    empty->SetFrameCount(48);
+    empty->m_nFrameCount = 48;
     empty->WriteSourceKeyValues(table);
     m_Document.Create<CModelDocAnimBindPose>("bind")->WriteSourceKeyValues(table);
     const KeyValues3& keyValues = *table.FindMember("keyvalues");

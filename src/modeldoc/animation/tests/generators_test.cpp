@@ -108,14 +108,14 @@ TEST_F(AnimationGenerators, CutGesturesIntoLayers) {
                             "wave_outLoopDelta_spline_delta 30 30 40 40",
                             "wave_outDelta_spline_delta 40 40 50 50",
                             "wave_accent_spline_delta 10 10 21 21"));
-    EXPECT_EQ(dynamic_cast<const CModelDocEmptyAnim&>(*composed).GetFrameCount(), 50);
+    EXPECT_EQ(dynamic_cast<const CModelDocEmptyAnim&>(*composed).m_nFrameCount, 50);
     EXPECT_EQ(composed->GetChildrenOfType<CModelDocAnimIkLockLocal>(ModelDocDepth::Direct).Count(), 2);
     EXPECT_THAT(KeysOf(composed), HasSubstr("\"out\""));
     EXPECT_EQ(markup->GetParent(), composed);
 
     const auto* left = dynamic_cast<CModelDocAnimGesture*>(m_Document.FindNodeByName(NAMES_ANIM, "wave_left"));
     ASSERT_TRUE(left);
-    EXPECT_EQ(left->GetGestureType(), AnimGestureType_t::Left);
+    EXPECT_EQ(left->m_nGestureType, AnimGestureType_t::Left);
     EXPECT_EQ(left->m_nAccentFrame, 15);
     EXPECT_FALSE(left->m_bCreateLeft);
     EXPECT_FALSE(m_Document.FindNodeByName(NAMES_ANIM, "wave_right"));
@@ -124,7 +124,7 @@ TEST_F(AnimationGenerators, CutGesturesIntoLayers) {
 TEST_F(AnimationGenerators, CutGesturesOfTheHeadWithoutAWayOut) {
     MakeFile(36);
     auto* nod = MakeGesture<CModelDocAnimGesture>("nod");
-    nod->SetGestureType(AnimGestureType_t::Head);
+    nod->m_nGestureType = AnimGestureType_t::Head;
     nod->m_nInFrame = 2;
     nod->m_bIgnoreOutro = true;
     EXPECT_EQ(nod->PrepareCompile(m_Compile, m_Compile.out), MODELDOC_COMPILE_PRODUCED);
@@ -138,7 +138,7 @@ TEST_F(AnimationGenerators, CutGesturesOfTheHeadWithoutAWayOut) {
                             "nod_loopDelta_delta 0 21 30 -1",
                             "nod_accent_spline_delta 2 2 21 21"));
     EXPECT_THAT(KeysOf(m_Compile.out.m_Nodes[0]), Not(HasSubstr("\"out\"\t")));
-    EXPECT_EQ(dynamic_cast<CModelDocEmptyAnim&>(*m_Compile.out.m_Nodes[0]).GetFrameCount(), 36);
+    EXPECT_EQ(dynamic_cast<CModelDocEmptyAnim&>(*m_Compile.out.m_Nodes[0]).m_nFrameCount, 36);
     EXPECT_EQ(m_Compile.openFiles, 0);
 }
 

@@ -47,8 +47,6 @@ TEST_F(ModelConstraints, TellWhatTheyReadAndMove) {
 TEST_F(ModelConstraints, FollowTheModelWhenItIsMirrored) {
     auto& aim = Add<CModelDocAnimConstraintAim>(nullptr);
     aim.m_vUpVector = {0, 0, 2};
-    aim.SetUpType(7);
-    EXPECT_EQ(aim.m_nUpType, 0u);
     aim.ApplyScaleAndMirror({.m_flScale = 3});
     EXPECT_EQ(aim.m_vUpVector, Vector(0, 0, 1));
     EXPECT_EQ(aim.m_AimOffset, QAngle());

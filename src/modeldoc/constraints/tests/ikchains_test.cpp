@@ -127,11 +127,11 @@ TEST_F(ModelIKChains, KeepPlanesWithTheirPlaces) {
     auto* plane = document.Create<CModelDocIKJointConstraint_Plane>();
     plane->SetAngles({});
     plane->SetPosition({5, 0, 0});
-    EXPECT_EQ(plane->GetPlane(), Vector4D(1, 0, 0, 5));
-    plane->SetPlane({0, 2, 0, 1});
-    EXPECT_EQ(plane->GetPlane(), Vector4D(0, 1, 0, 1));
-    plane->SetPlane({0, 0, 0, 3});
-    EXPECT_EQ(plane->GetPlane(), Vector4D(0, 0, 1, 3));
+    EXPECT_EQ(plane->m_Plane, Vector4D(1, 0, 0, 5));
+    plane->Set(&CModelDocIKJointConstraint_Plane::m_Plane, {0, 2, 0, 1});
+    EXPECT_EQ(plane->m_Plane, Vector4D(0, 1, 0, 1));
+    plane->Set(&CModelDocIKJointConstraint_Plane::m_Plane, {0, 0, 0, 3});
+    EXPECT_EQ(plane->m_Plane, Vector4D(0, 0, 1, 3));
 }
 
 } // namespace

@@ -31,7 +31,7 @@ protected:
         m_Document.BeginUndoGroup("Add a prefab");
         auto& prefab = *m_Document.Create<CModelDocPrefab>("", m_Document.FindSingletonNode("PrefabList"));
         m_Document.BeginUndoGroup("Choose its file");
-        prefab.SetTargetFile(file);
+        prefab.Set(&CModelDocPrefab::m_TargetFile, file);
         return prefab;
     }
     const CModelDoc& File(int index) { return *m_Document.GetChildDocuments()->GetDocuments()[index]->m_pDocument; }
@@ -46,13 +46,13 @@ TEST_F(ModelPrefabs, ShowTheNodesOfTheirFile) {
     prefab.GetDisplayText(&text, 0);
     EXPECT_EQ(text, "Prefab [LEG]");
 
-    prefab.SetTargetFile("models/arm.kmdl");
+    prefab.Set(&CModelDocPrefab::m_TargetFile, "models/arm.kmdl");
     EXPECT_EQ(Bones(prefab), "hand");
-    prefab.SetTargetFile("models/missing.kmdl");
+    prefab.Set(&CModelDocPrefab::m_TargetFile, "models/missing.kmdl");
     EXPECT_EQ(Bones(prefab), "");
 
     const std::unique_ptr<CModelDoc> copy = [&] {
-        prefab.SetTargetFile("models/leg.kmdl");
+        prefab.Set(&CModelDocPrefab::m_TargetFile, "models/leg.kmdl");
         return m_Document.Clone(MODELDOC_NO_UNDO);
     }();
     EXPECT_EQ(Bones(*copy->FindSingletonNode("PrefabList")->GetChild(0)), "hip(knee)");
@@ -81,7 +81,7 @@ TEST_F(ModelPrefabs, ComeBackWithUndo) {
     ASSERT_TRUE(m_Document.LoadFromText(SaveModelText(m_Document)));
     auto& prefab = dynamic_cast<CModelDocPrefab&>(*m_Document.FindSingletonNode("PrefabList")->GetChild(0));
     m_Document.BeginUndoGroup("Another file");
-    prefab.SetTargetFile("models/arm.kmdl");
+    prefab.Set(&CModelDocPrefab::m_TargetFile, "models/arm.kmdl");
     for (int i = 0; i < 2; ++i) {
         EXPECT_TRUE(m_Document.Undo());
         EXPECT_EQ(Bones(prefab), "hip(knee)");

@@ -70,7 +70,7 @@ TEST_F(ModelModifiers, ScaleAndMirror) {
     arm->SetAngles({0, 90, 0});
     hand->SetOrigin({1, 0, 0});
     auto* box = m_Document.Create<CModelDocRenderPrimitiveBox>("box");
-    box->SetParentBoneName("hand");
+    box->SetTargetName("hand");
     const auto getCenter = [&] {
         matrix3x4_t matrix;
         box->GetTransform(&matrix);
@@ -90,7 +90,7 @@ TEST_F(ModelModifiers, ScaleAndMirror) {
 
 TEST_F(ModelModifiers, ReplaceResourceNames) {
     auto* box = m_Document.Create<CModelDocRenderPrimitiveBox>("box");
-    box->SetMaterialName("materials/wood/plank.kmat");
+    box->Set(&CModelDocRenderPrimitive::m_MaterialName, "materials/wood/plank.kmat");
     auto* replace = Add<CModelDocModelModifier_ReplaceResourceReferenceSubstring>();
     replace->m_FindStr = "wood";
     replace->m_ReplaceStr = "stone";
@@ -107,7 +107,7 @@ TEST_F(ModelModifiers, CopySkinning) {
     auto* copy = Add<CModelDocModelModifier_CopyMeshSkinning>();
     copy->m_SourceMesh = copy->m_DestMesh = "box";
     EXPECT_EQ(Apply(copy), "Failed to find source node 'box'\n");
-    m_Document.Create<CModelDocRenderPrimitiveBox>("box")->SetParentBoneName("root");
+    m_Document.Create<CModelDocRenderPrimitiveBox>("box")->SetTargetName("root");
     EXPECT_EQ(Apply(copy), "Source and dest cannot be the same\n");
     auto* mesh = m_Document.Create<CModelDocRenderMesh>("mesh");
     *mesh->GetMeshDataForModify() = GridMesh(1, 1);

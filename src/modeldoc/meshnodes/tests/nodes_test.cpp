@@ -63,7 +63,7 @@ TEST_F(MeshNodes, PrimitivesHangOnBones) {
     };
     box->Translate({1, 0, 0});
     EXPECT_EQ(getPosition(), Vector(1, 0, 0));
-    box->SetParentBoneName("ARM");
+    box->SetTargetName("ARM");
     box->Translate({1, 0, 0});
     EXPECT_EQ(getPosition(), Vector(2, 2, 3)) << "the bone moves it";
 }

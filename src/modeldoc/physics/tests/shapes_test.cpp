@@ -263,19 +263,19 @@ TEST_F(ModelPhysics, NumbersStayWithinTheirLimits) {
         << error;
     const auto* body =
         static_cast<CModelDocPhysicsBodyMarkup*>(document.FindSingletonNode("PhysicsBodyMarkupList")->GetChild(0));
-    EXPECT_EQ(body->GetMassOverride(), 0);
-    EXPECT_EQ(body->GetInertiaScale(), 1);
-    EXPECT_EQ(body->GetLinearDamping(), 3);
+    EXPECT_EQ(body->m_flMassOverride, 0);
+    EXPECT_EQ(body->m_flInertiaScale, 1);
+    EXPECT_EQ(body->m_flLinearDamping, 3);
     auto* wheel =
         static_cast<CModelDocPhysicsJoint_Wheel*>(document.FindSingletonNode("PhysicsJointList")->GetChild(0));
     EXPECT_EQ(wheel->GetMinSuspensionOffset(), 3);
     EXPECT_EQ(wheel->GetMaxSuspensionOffset(), 3);
-    EXPECT_EQ(wheel->GetMinSteeringAngle(), -90);
-    EXPECT_EQ(wheel->GetMaxSteeringAngle(), 0);
+    EXPECT_EQ(wheel->m_flMinSteeringAngle, -90);
+    EXPECT_EQ(wheel->m_flMaxSteeringAngle, 0);
     wheel->SetMinSuspensionOffset(30);
     EXPECT_EQ(wheel->GetMaxSuspensionOffset(), 30);
-    wheel->SetSpinAxisFriction(std::nanf(""));
-    EXPECT_EQ(wheel->GetSpinAxisFriction(), 0);
+    wheel->Set(&CModelDocPhysicsJoint_Wheel::m_flSpinAxisFriction, std::nanf(""));
+    EXPECT_EQ(wheel->m_flSpinAxisFriction, 0);
 }
 
 TEST_F(ModelPhysics, HingesTurnTheOtherWayInAMirror) {
