@@ -1,5 +1,6 @@
 #include "modeldoc/members.h"
 
+#include "morv0/kv3text.h"
 #include "schemalib/serialize.h"
 #include "toolattr/writemember.h"
 
@@ -60,6 +61,18 @@ void SaveModelNodeMembers(const CModelDocNode& node, CKV3TransferSaveContext& co
         KeyValues3& stored = AddSavedMember(context, field.Key());
         ReadMember(field, part, [&](const void* value) { SaveValue(GetStoredType(field), value, stored, context); });
     });
+}
+
+std::string GetModelNodeMembersText(const CModelDocNode& node) {
+    KeyValues3 members;
+    members.SetToEmptyTable();
+    CKV3TransferSaveContext context;
+    context.PushObject(&members);
+    SaveModelNodeMembers(node, context);
+    context.PopObject();
+    std::string text;
+    SaveKV3Text_NoHeader(members, nullptr, &text);
+    return text;
 }
 
 void LoadModelNodeMembers(CModelDocNode& node, CKV3TransferLoadContext& context) {

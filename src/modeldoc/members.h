@@ -8,6 +8,7 @@ bool WriteModelNodeMember(CModelDocNode& node, const FieldInfo& field, void* obj
 
 // To and from the context's current table. What it lacks gets the default of the node's type.
 void SaveModelNodeMembers(const CModelDocNode& node, CKV3TransferSaveContext& context);
+std::string GetModelNodeMembersText(const CModelDocNode& node); // with the exact values
 void LoadModelNodeMembers(CModelDocNode& node, CKV3TransferLoadContext& context);
 bool HasDefaultMembers(const CModelDocNode& node);
 

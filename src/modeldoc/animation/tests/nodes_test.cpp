@@ -3,6 +3,7 @@
 #include "modeldoc/animation/morphs.h"
 #include "modeldoc/animation/motion.h"
 #include "modeldoc/animation/weightlist.h"
+#include "modeldoc/members.h"
 #include "modeldoc/nameremap.h"
 #include "modeldoc/tests/testdocument.h"
 
@@ -37,7 +38,8 @@ TEST_F(AnimationNodes, MakeSenseOfWhatFilesSay) {
             ModelText(CUtlString::CreateFormatted(R"({ _class = "ScratchArea" children = [ { %s } ] })", test.node)),
             &error))
             << error;
-        const std::string text = ReplaceText(SaveModelText(document), "\t", "");
+        const CModelDocNode& node = *document.FindSingletonNode("ScratchArea")->GetChild(0);
+        const std::string text = ReplaceText(GetModelNodeMembersText(node), "\t", "");
         EXPECT_THAT(text, testing::HasSubstr(test.saved)) << test.node;
     }
 }
