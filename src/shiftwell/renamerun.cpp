@@ -39,7 +39,10 @@ public:
     }
 
     void Process() {
-        if (Check() && CopyFiles() && RewriteReferences()) RemoveMovedFiles();
+        std::vector<CCopyRename_Base*> removed;
+        if (Check() && CopyFiles() && RewriteReferences() && !RemoveMovedFiles(removed))
+            // The window stays open, and goes on with the others when it is asked again.
+            for (CCopyRename_Base* file : removed) file->m_sContentPath.clear();
         CBufferString files;
         for (const File& file : m_Files)
             for (const std::string& part : {file.copied, file.removed, file.rewritten}) files.Append(part);
@@ -120,14 +123,18 @@ private:
         return true;
     }
 
-    void RemoveMovedFiles() {
+    bool RemoveMovedFiles(std::vector<CCopyRename_Base*>& removed) {
         int number = 0;
         for (const int row : GetRemovalOrder()) {
             const CopyRenameFileEntry_t& entry = m_Request.entries[row];
-            if (!m_Run.ContinueFile("Removing", entry, ++number)) return;
-            if (m_Run.Check(RemoveMovedFile(m_Request, entry, m_Files[row].gameFile, &m_Report))) m_Run.CountDone();
+            if (!m_Run.ContinueFile("Removing", entry, ++number)) return false;
+            const bool isRemoved = m_Run.Check(RemoveMovedFile(m_Request, entry, m_Files[row].gameFile, &m_Report));
             Keep(m_Files[row].removed);
+            if (!isRemoved) continue; // ends the run with the next file
+            m_Run.CountDone();
+            removed.push_back(entry.handler);
         }
+        return true;
     }
 
     // A file goes before those that it refers to: what is left of a run that ends here is whole, too.

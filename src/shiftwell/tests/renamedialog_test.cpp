@@ -5,6 +5,7 @@
 #include "fresh_cache.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
+#include "lost_perforce.h"
 #include "shiftwell/messagebox.h"
 #include "shiftwell/renamelistview.h"
 #include "shiftwell/renamerow.h"
@@ -18,9 +19,11 @@
 #include <QElapsedTimer>
 #include <QLineEdit>
 #include <QPointer>
+#include <QProgressDialog>
 #include <QPushButton>
 #include <QScrollBar>
 #include <QTextEdit>
+#include <QTimer>
 #include <QWheelEvent>
 
 namespace {
@@ -133,6 +136,70 @@ TEST_F(RenameDialog, ChangesNothingWhenAFileWasRemovedMeanwhile) {
     EXPECT_TRUE(report.contains("ERRORS REPORTED!")) << report.toStdString();
     EXPECT_EQ(workspace.Read("content/village/house.kdata"), "wall.kdata\n");
     delete m_pDialog;
+}
+
+TEST_F(RenameDialog, AMoveCanBeCancelledAnywhereAndGoneOnWith) {
+    const struct {
+        const char *step, *house, *wall;
+    } cases[] = {{"Checking 2", "old ", "old "},
+                 {"Processing 2", "old new", "old "},
+                 {"Updating 2", "old new", "old new"},
+                 {"Removing 2", "new", "old new"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.step);
+        const TestWorkspace workspace{{"content/village/house.kdata", "wall.kdata\n"},
+                                      {"content/village/wall.kdata", ""},
+                                      {"content/village/street.kdata", "house.kdata\n"}};
+        const auto find = [&](const std::string& name) {
+            const bool isOld = std::filesystem::exists(workspace.NativePath("content/village/" + name));
+            const bool isNew = std::filesystem::exists(workspace.NativePath("content/village/move_to/" + name));
+            return std::string(isOld ? "old " : "") + (isNew ? "new" : "");
+        };
+        Open("house.kdata", true);
+        Check("Compile Resulting Resources?", false);
+        m_Boxes.clear();
+        QTimer canceller;
+        QObject::connect(&canceller, &QTimer::timeout, m_pDialog, [&] {
+            auto* progress = m_pDialog->findChild<QProgressDialog*>();
+            if (progress && progress->labelText().startsWith(c.step)) progress->cancel();
+        });
+        canceller.start(0);
+        Button("Go!")->click();
+        WaitUntil([this] { return Button("Preview.")->isVisible(); });
+        canceller.stop();
+        const QString report = TakeReport();
+        EXPECT_TRUE(report.contains("ERROR: Operation Cancelled")) << report.toStdString();
+        EXPECT_EQ(find("house.kdata"), c.house);
+        EXPECT_EQ(find("wall.kdata"), c.wall);
+        const bool hasBegun = QString(c.step) != "Checking 2";
+        EXPECT_EQ(m_Boxes.contains("\"Overwrite Existing Files?\" completes the work"), hasBegun);
+
+        Check("Overwrite Existing Files?", true);
+        Button("Go!")->click();
+        WaitUntil([this] { return !m_pDialog; });
+        EXPECT_TRUE(TakeReport().contains("SUCCESS!"));
+        EXPECT_EQ(find("house.kdata") + find("wall.kdata"), "newnew");
+        EXPECT_EQ(workspace.Read("content/village/street.kdata"), "move_to/house.kdata\n");
+        EXPECT_EQ(workspace.Read("content/village/move_to/house.kdata"), "move_to/wall.kdata\n");
+    }
+}
+
+TEST_F(RenameDialog, AsksBeforeItWorksWithoutVersionControl) {
+    const TestWorkspace workspace({{"content/village/house.kdata", ""}}, true);
+    const LostPerforce perforce(0);
+    Open("house.kdata", true);
+    Check("Compile Resulting Resources?", false);
+    m_Boxes.clear();
+    Button("Go!")->click(); // the answer isn't "Yes"
+    EXPECT_TRUE(m_Boxes.contains("Version control can't be reached.")) << m_Boxes.toStdString();
+    EXPECT_TRUE(Button("Go!")->isEnabled());
+    EXPECT_TRUE(std::filesystem::exists(workspace.NativePath("content/village/house.kdata")));
+
+    g_MessageBoxAnswer = [](const QString&, const QString&) { return QMessageBox::Yes; };
+    Button("Go!")->click();
+    WaitUntil([this] { return !m_pDialog; });
+    EXPECT_TRUE(TakeReport().contains("SUCCESS!"));
+    EXPECT_FALSE(std::filesystem::exists(workspace.NativePath("content/village/house.kdata")));
 }
 
 TEST_F(RenameDialog, FilesThatWereSavedMeanwhileFollowToo) {
