@@ -206,25 +206,31 @@ static void DeleteGameFile(const CopyRenameSettings_t& settings, const CUtlStrin
     AddReportLine(*report, Error, settings.bUsePerforce ? "Unable to P4 delete GAME file" : done, path);
 }
 
-CUtlString FindGameFile(const CUtlString& assetName) {
+static CUtlString FindGameFile(const CUtlString& assetName) {
     const IAsset* asset = g_pAssetSystem->FindAsset(assetName.c_str());
     return asset ? asset->GetFilePath(false) : "";
 }
 
-bool RemoveMovedFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, const CUtlString& gameFile,
+MovedFile_t ExamineMovedFile(const CopyRenameFileBase_t& file) {
+    return {FindGameFile(file.sourceName), g_pFullFileSystem->GetFileTime(file.sourcePath.c_str())};
+}
+
+bool RemoveMovedFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, const MovedFile_t& before,
                      CBufferString* report) {
     const CUtlString &path = file.sourcePath, &destination = file.destinationPath;
     if (g_pFullFileSystem->IsSameFile(path.c_str(), destination.c_str())) return true; // it is the only one
     if (!settings.bExecute) {
         AddReportLine(
             *report, Preview, settings.bUsePerforce ? "P4 delete of source" : "Non-P4 recycle of source", path);
-        if (settings.bUsePerforce && !gameFile.empty())
+        if (settings.bUsePerforce && !before.gameFile.empty())
             report->AppendFormat("<br><font color = orange>PREVIEW: \n P4 delete of game file:<br>&nbsp;&nbsp;%s<br>"
                                  "</font>\n",
-                                 gameFile.c_str());
+                                 before.gameFile.c_str());
         return true;
     }
     if (!Exists(destination)) return Fail(report, "Source is kept, since its copy has disappeared", destination);
+    if (Exists(path) && g_pFullFileSystem->GetFileTime(path.c_str()) != before.sourceTime)
+        return Fail(report, "Source is kept, since it was changed meanwhile. Move it again", path);
     constexpr char kFailure[] = "Failed to recycle source";
     if (!settings.bUsePerforce) {
         if (!Recycle(path, kFailure, report)) return false;
@@ -235,7 +241,7 @@ bool RemoveMovedFile(const CopyRenameSettings_t& settings, const CopyRenameFileB
     if (*isKnown && !g_pP4->Delete(path.c_str())) return Fail(report, "Failed to p4 delete source", path);
     if (!Recycle(path, kFailure, report)) return false;
     AddReportLine(*report, Success, "P4 delete of source successful", path);
-    DeleteGameFile(settings, gameFile, report, nullptr);
+    DeleteGameFile(settings, before.gameFile, report, nullptr);
     return true;
 }
 

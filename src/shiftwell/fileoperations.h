@@ -17,11 +17,15 @@ bool CopyContentFile(const CopyRenameSettings_t& settings, const CopyRenameFileB
 // Opens sourcePath for writing.
 bool EditFileInPlace(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report);
 
-// What was compiled from an asset; "" when there is nothing.
-CUtlString FindGameFile(const CUtlString& assetName);
+// What is known of a file before it is moved.
+struct MovedFile_t {
+    CUtlString gameFile;    // what was compiled from it; the asset system may answer with the new one afterwards
+    int64_t sourceTime = 0; // when it was last changed
+};
+MovedFile_t ExamineMovedFile(const CopyRenameFileBase_t& file);
 // Ends a move: removes sourcePath, and with version control also what was compiled from it. A file that both paths lead
-// to stays. Ask for the game file before the copy, since the asset system may answer with the new one afterwards.
-bool RemoveMovedFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, const CUtlString& gameFile,
+// to stays, and so does one that somebody has saved since it was examined.
+bool RemoveMovedFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, const MovedFile_t& before,
                      CBufferString* report);
 // Removes the source file, and what was compiled from it. The changelist of the description takes both.
 bool DeleteContentFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report,

@@ -52,7 +52,7 @@ public:
 private:
     struct File {
         std::string copied, removed, rewritten; // its parts of the report
-        CUtlString gameFile;                    // what was compiled from it
+        MovedFile_t before;                     // when it moves
     };
 
     const CopyRenameRequest_t& MovesFor(const CopyRenameFileEntry_t& entry) const {
@@ -67,7 +67,7 @@ private:
         const std::vector<DestinationConflict> conflicts = FindDestinationConflicts(files);
         return m_Run.CheckFiles([&](const CopyRenameFileEntry_t& entry) {
             const size_t row = &entry - m_Request.entries.data();
-            if (entry.bMove && m_Request.bUsePerforce) m_Files[row].gameFile = FindGameFile(entry.sourceName);
+            if (entry.bMove) m_Files[row].before = ExamineMovedFile(entry);
             Describe(entry);
             if (CheckFile(entry, conflicts[row])) return true;
             ReportCode(entry);
@@ -128,7 +128,7 @@ private:
         for (const int row : GetRemovalOrder()) {
             const CopyRenameFileEntry_t& entry = m_Request.entries[row];
             if (!m_Run.ContinueFile("Removing", entry, ++number)) return false;
-            const bool isRemoved = m_Run.Check(RemoveMovedFile(m_Request, entry, m_Files[row].gameFile, &m_Report));
+            const bool isRemoved = m_Run.Check(RemoveMovedFile(m_Request, entry, m_Files[row].before, &m_Report));
             Keep(m_Files[row].removed);
             if (!isRemoved) continue; // ends the run with the next file
             m_Run.CountDone();

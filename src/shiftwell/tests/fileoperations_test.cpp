@@ -178,9 +178,9 @@ TEST(FileOperations, CopyAndMoveKeepTheNewestContent) {
         Check(
             c.flags,
             [](const Request& request, CBufferString* report) {
-                const CUtlString gameFile = FindGameFile(request.sourceName);
+                const MovedFile_t before = ExamineMovedFile(request);
                 return CopyContentFile(request, request, report) &&
-                       (!request.bMove || RemoveMovedFile(request, request, gameFile, report));
+                       (!request.bMove || RemoveMovedFile(request, request, before, report));
             },
             Request(c.flags, c.from, c.to),
             c.succeeds,
@@ -259,14 +259,28 @@ TEST(FileOperations, DeleteTakesTheCompiledFileAlong) {
             c.operations);
 }
 
+TEST(FileOperations, WhatWasSavedSinceItWasCopiedIsNotRemoved) {
+    const Workspace workspace;
+    const Request request("xm", "new", "d");
+    const MovedFile_t before = ExamineMovedFile(request);
+    CBufferString report;
+    EXPECT_TRUE(CopyContentFile(request, request, &report));
+    workspace.Write("content/village/materials/new.kmat", "newer");
+    std::filesystem::last_write_time(workspace.NativePath("content/village/materials/new.kmat"), {});
+    EXPECT_FALSE(RemoveMovedFile(request, request, before, &report));
+    EXPECT_NE(report.find("it was changed meanwhile"), report.npos) << report;
+    EXPECT_EQ(workspace.Files(), "a=a changed b=b c=c new=newer d=new ");
+}
+
 TEST(FileOperations, AFileThatCantBeRecycledIsAnError) {
     const Workspace workspace;
     const std::string trash = getenv("XDG_DATA_HOME");
     setenv("XDG_DATA_HOME", workspace.NativePath("content/village/materials/a.kmat").c_str(), 1); // no folder
     const Request request("xm", "b", "d");
+    const MovedFile_t before = ExamineMovedFile(request);
     CBufferString report;
     EXPECT_TRUE(CopyContentFile(request, request, &report));
-    EXPECT_FALSE(RemoveMovedFile(request, request, "", &report));
+    EXPECT_FALSE(RemoveMovedFile(request, request, before, &report));
     EXPECT_FALSE(DeleteContentFile(request, request, &report, nullptr));
     EXPECT_EQ(
         ReportMessages(report),
