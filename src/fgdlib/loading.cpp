@@ -9,11 +9,23 @@
 
 bool LoadFGDFiles(CFGDGameData& gameData, std::span<const CUtlString> paths, FGDErrors_t& errors) {
     const size_t first = gameData.GetClasses().size();
-    const bool parsed = std::ranges::all_of(
-        paths, [&](const CUtlString& path) { return CFGDParser(gameData, errors).ParseFile(path.c_str()); });
+    const bool parsed = std::ranges::all_of(paths, [&](const CUtlString& path) {
+        if (CFGDParser(gameData, errors).ParseFile(path.c_str())) return true;
+        errors.failedFile = path;
+        return false;
+    });
     // Bases are declared before the classes that derive from them.
     for (size_t i = first; i < gameData.GetClasses().size(); ++i) gameData.GetClasses()[i]->ResolveBases();
     return parsed;
+}
+
+// "a.txt; b.txt": what stands between two names is a semicolon with a blank.
+static void LoadEach(CFGDGameData& gameData, std::string_view paths, bool (*load)(CFGDGameData&, const char*)) {
+    while (!paths.empty()) {
+        const size_t end = std::min(paths.find("; "), paths.size());
+        load(gameData, std::string(paths.substr(0, end)).c_str());
+        paths.remove_prefix(std::min(end + 2, paths.size()));
+    }
 }
 
 bool LoadEditorFGDFiles(CFGDGameData& gameData, CUtlString* error) {
@@ -30,12 +42,16 @@ bool LoadEditorFGDFiles(CFGDGameData& gameData, CUtlString* error) {
             if (g_pFullFileSystem->FileExists(file.GetName())) paths.push_back(file.GetName());
     if (paths.empty()) return fail("Failed to find mod fgd file from the gameinfo.gi file!\n");
 
+    // Before the classes, since keys copy the names as their choices.
+    LoadEach(gameData, section->GetString("UnitsFiles"), LoadFGDUnits);
+    LoadEach(gameData, section->GetString("ItemsFiles"), LoadFGDItems);
     FGDErrors_t errors;
     if (LoadFGDFiles(gameData, paths, errors)) {
         for (const CUtlString& line : errors.lines) Warning("%s\n", line.c_str());
         return true;
     }
-    *error = "Failed to load the game's FGD files. Encountered errors:\n\n";
+    *error =
+        CUtlString::CreateFormatted("Failed to load FGD file '%s'. Encountered errors:\n\n", errors.failedFile.c_str());
     for (const CUtlString& line : errors.lines) *error += line + "\n";
     return false;
 }

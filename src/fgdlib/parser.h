@@ -13,13 +13,15 @@
 // False when a file can't be read to its end; what stands before that place is there.
 struct FGDErrors_t {
     std::vector<CUtlString> lines;
+    CUtlString failedFile; // that ended the reading
 };
 
 // One file with those that it includes, and then the classes take over what their bases have. To be called once for all
 // files that belong together.
 bool LoadFGDFiles(CFGDGameData& gameData, std::span<const CUtlString> paths, FGDErrors_t& errors);
 
-// The files that the level editor's section of gameinfo.gi names. False with what to tell the user.
+// The files that the level editor's section of gameinfo.gi names, with the game's items and units. False with what to
+// tell the user.
 bool LoadEditorFGDFiles(CFGDGameData& gameData, CUtlString* error);
 
 // The items and units of a game, which some keys choose from: a file, or all files of a folder.

@@ -2,6 +2,7 @@
 
 #include "fgdlib/parser.h"
 #include "mapdoc/gameconfig.h"
+#include "mapdoc/gamedatanode.h"
 #include "morv0/logging.h"
 #include "schemalib/serialize.h"
 
@@ -43,11 +44,24 @@ static Color ReadColor(const KeyValues3& table, const CKV3MemberName& name, cons
     return {uint8_t(channels[0]), uint8_t(channels[1]), uint8_t(channels[2]), 255};
 }
 
+std::vector<std::unique_ptr<CFGDGameData>> CEditorOptions::MakeFirst() {
+    std::vector<std::unique_ptr<CFGDGameData>> all;
+    all.push_back(std::make_unique<CFGDGameData>());
+    return all;
+}
+
 bool CEditorOptions::Init(const KeyValues3* stored) {
     ReloadEditorGameConfig();
     CUtlString error;
-    const bool hasEntities = LoadEditorFGDFiles(m_GameData, &error);
-    if (!hasEntities) Warning("%s\nNo game entities will be available for creation.\n", error.c_str());
+    m_GameData.push_back(std::make_unique<CFGDGameData>());
+    const bool hasEntities = LoadEditorFGDFiles(*m_GameData.back(), &error);
+    if (!hasEntities) {
+        Warning("%s\nNo game entities will be available for creation.\n", error.c_str());
+        m_GameData.push_back(std::make_unique<CFGDGameData>());
+    }
+    g_pDataModel->ForEachElement([](CDmElement& element) {
+        if (auto* node = ElementCast<CMapGameDataNode>(&element)) node->RefreshAfterLoadOrUndo();
+    });
     const KeyValues3* configured = stored ? stored->FindMember("Configured") : nullptr;
     const bool isCurrent = configured && configured->GetMemberInt("Configured") == 2; // else of an older version
     ApplyOptions(isCurrent ? *stored : KeyValues3(KV3BasicType::Table));

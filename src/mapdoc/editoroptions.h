@@ -266,13 +266,13 @@ struct EditorColorSet_t {
 class CEditorOptions {
 public:
     // The game's data, and the options that were stored; null: there are none. False, after a warning, when the game
-    // has no entities.
+    // has no entities. Again after the game's files have changed: nodes of open maps then have the new classes.
     bool Init(const KeyValues3* stored = nullptr);
     // What the table lacks gets its default.
     void ApplyOptions(const KeyValues3& table);
 
-    const CFGDGameData& GetGameData() const { return m_GameData; }
-    CFGDGameData& GetGameDataForModify() { return m_GameData; }
+    const CFGDGameData& GetGameData() const { return *m_GameData.back(); }
+    CFGDGameData& GetGameDataForModify() { return *m_GameData.back(); }
 
     GeneralOptions_t m_General;
     View2DOptions_t m_View2D;
@@ -287,7 +287,9 @@ public:
     EditorColorSet_t m_Colors, m_CustomColors; // those in use, and the user's own
 
 private:
-    CFGDGameData m_GameData;
+    // The last one counts. Deleted nodes that undo keeps, and views of properties, still know the classes of others.
+    std::vector<std::unique_ptr<CFGDGameData>> m_GameData = MakeFirst();
+    static std::vector<std::unique_ptr<CFGDGameData>> MakeFirst();
 };
 
 CEditorOptions& GetEditorOptions();
