@@ -75,8 +75,14 @@ void CEditGameClassProps::RemoveCaseDuplicates(const CFGDClass* fgdClass) {
     }
 }
 
+void CEditGameClassProps::OnAttributeAdded(CDmAttribute* attribute) {
+    attribute->AddFlag(DMATTRIBUTE_NOTIFY);
+    if (g_pDataModel->IsUndoing()) OnAttributeChanged(attribute); // else the value is still to come
+}
+
 // Older maps named compiled models.
 void CEditGameClassProps::OnElementUnserialized() {
+    for (CDmAttribute* a = FirstAttribute(); a; a = a->NextAttribute()) a->AddFlag(DMATTRIBUTE_NOTIFY);
     if (TextView(m_ClassName.Get().String()) != "prop_static") return;
     CDmAttribute* model = FindKey("model");
     const std::string_view name = model ? model->GetValue<CUtlSymbolLarge>().String() : "";
@@ -142,7 +148,8 @@ void CMapGameDataNode::SetGameClassName(const char* name, bool fixKeys) {
 }
 
 void CMapGameDataNode::FindGameClass() {
-    m_pClass = GetEditorOptions().GetGameData().FindClass(GetGameClassName());
+    const CFGDClass* newClass = GetEditorOptions().GetGameData().FindClass(GetGameClassName());
+    m_bHasNewClass |= newClass != std::exchange(m_pClass, newClass);
     m_AssetKeys.clear();
     if (!m_pClass) return;
     for (const CFGDVariable* variable : m_pClass->m_Variables)
@@ -161,8 +168,19 @@ bool CMapGameDataNode::ChangeGameClass(const char* name, bool force) {
             if (old && old->GetDefaultValueText() == value) RemoveKey(CUtlString(key).c_str());
         }
     SetGameClassName(name);
-    RebuildHelpers();
+    m_bHasNewClass = true;
+    RefreshAfterLoadOrUndo();
     return true;
+}
+
+void CMapGameDataNode::RefreshAfterLoadOrUndo() {
+    CMapEntityIONode::RefreshAfterLoadOrUndo();
+    // The game's data may have been read again.
+    if (!m_pClass || &m_pClass->m_Owner != &GetEditorOptions().GetGameData()) FindGameClass();
+    if (!std::exchange(m_bHasNewClass, false)) return;
+    RebuildHelpers();
+    ForEachChildNode([](CMapNode& child) { child.RefreshAfterLoadOrUndo(); }); // meshes take the class's material
+    OnNodeChanged(MAPNODE_CHANGED);
 }
 
 bool CMapGameDataNode::GameClassMatches(const char* pattern, bool orBase) const {
@@ -251,19 +269,35 @@ void CMapGameDataNode::SetKeyValue(const char* key, const char* value) {
     CDmAttribute* attribute = keys->FindKey(key);
     if (!attribute) attribute = keys->GetOrCreateAttribute(key, DmAttributeType_t::String);
     if (!attribute) return; // the name of something else
+    m_bKeepsQuiet = K_stricmp_fast(text, oldText) == 0;
     attribute->SetValue(text.c_str());
-    if (attribute == keys->m_ClassName.GetAttribute()) FindGameClass();
-    if (!K_stricmp_fast(text, oldText)) return;
+    m_bKeepsQuiet = false;
+}
 
-    for (const auto& helper : GetHelpers()) helper->OnKeyValueChanged(key, text.c_str());
-    OnKeyValueChanged(key, text.c_str());
+void CMapGameDataNode::OnAttributeChanged(CDmAttribute* attribute) {
+    if (attribute->GetOwner() == this) return CMapEntityIONode::OnAttributeChanged(attribute);
+    const CEditGameClassProps* keys = m_EntityProperties;
+    if (IsLoading() || !keys || attribute->GetOwner() != keys || keys->IsNameAttribute(attribute)) return;
+    if (attribute == keys->m_ClassName.GetAttribute()) FindGameClass();
+    RefreshAfterUndo();
+    if (m_bKeepsQuiet) return;
+    const CUtlString key = attribute->GetName(), value = GetKeyValue(key.c_str()) ? GetKeyValue(key.c_str()) : "";
+    OnKeyValueChanged(key.c_str(), value.c_str());
     const CMapDoc* document = GetMapDoc();
-    if (!document) return;
     const CFGDVariable* variable = m_pClass ? m_pClass->FindVariable(key) : nullptr;
-    if (variable && (variable->m_Type.type == FGD_RESOURCE || variable->m_Type.type == FGD_RESOURCE_NAME))
+    if (document && variable && (variable->m_Type.type == FGD_RESOURCE || variable->m_Type.type == FGD_RESOURCE_NAME))
         document->FireEvent(kAssetReferencesChanged);
-    const EventMapNodeAttributeValueChanged_t event{this, key, IsControllingProperty(key)};
-    document->FireEvent(kMapNodeAttributeValueChanged, &event);
+    TellProperty(key.c_str(), value.c_str(), false);
+}
+
+// Connections follow the name.
+void CMapGameDataNode::OnPropertyChangedByVariable(const char* name, const char* oldValue, const char* newValue) {
+    CMapEntityIONode::OnPropertyChangedByVariable(name, oldValue, newValue);
+    CMapWorld* world = K_stricmp_fast(name, "targetname") == 0 ? GetOwningWorld() : nullptr;
+    if (!world) return;
+    for (auto* node : world->GetAllChildrenOfType<CMapEntityIONode>())
+        node->CMapEntityIONode::RenameTargetReferences(oldValue, newValue);
+    world->CMapEntityIONode::RenameTargetReferences(oldValue, newValue);
 }
 
 void CMapGameDataNode::SetKeyValueInt(const char* key, int value) { SetKeyValue(key, std::to_string(value).c_str()); }

@@ -11,7 +11,7 @@
 class CEditGameClassProps : public CDmElement {
 public:
     FIELDS(CEditGameClassProps)
-    FIELD(CDmMemberVar<CUtlSymbolLarge>, m_ClassName, {}, .key = "classname")
+    FIELD(CDmMemberVar<CUtlSymbolLarge>, m_ClassName, {}, .key = "classname", .elementFlags = DMATTRIBUTE_NOTIFY)
     END_FIELDS
 
     // The attribute of a key; null when there is none.
@@ -25,13 +25,17 @@ public:
     static constexpr const char* TYPES = "ELEM_NAME__ENT_ATTR_TYPES"; // refers to the element with these
 
     void OnElementUnserialized() override;
+    // The node hears of every change of a key.
+    void OnAttributeChanged(CDmAttribute* attribute) override { NotifyReferringElements(GetHandle(), attribute); }
+    void OnAttributeAdded(CDmAttribute* attribute) override;
+    void OnAttributeRemoved(CDmAttribute* attribute) override { OnAttributeChanged(attribute); }
 };
 
 class CMapGameDataNode : public CMapEntityIONode {
 public:
     FIELDS(CMapGameDataNode)
     FIELD(CDmMemberElement<CEditGameClassProps>, m_EntityProperties, {}, .key = "entity_properties",
-          .flags = DMMEMBER_NEW_ELEMENT, .elementFlags = DMATTRIBUTE_MUST_FOLLOW)
+          .flags = DMMEMBER_NEW_ELEMENT, .elementFlags = DMATTRIBUTE_MUST_FOLLOW | DMATTRIBUTE_NOTIFY)
     END_FIELDS
 
     // --- The class --------------------------------------------------------------------------------------
@@ -109,6 +113,9 @@ public:
     bool GetPropertyChoices(const char* name, CUtlVector<ToolAttrStringChoice_t>& choices) override;
     bool IsControllingProperty(const char* name) override;
     void GetAttributes(const ToolAttrPath& path, CUtlVector<IBaseToolAttr*>& attributes) override;
+    void OnPropertyChangedByVariable(const char* name, const char* oldValue, const char* newValue) override;
+    void OnAttributeChanged(CDmAttribute* attribute) override;
+    void RefreshAfterLoadOrUndo() override;
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void PreSaveToFile() override;
     void PostSaveToFile() override;
@@ -124,4 +131,6 @@ private:
     const CFGDClass* m_pClass = nullptr;
     std::vector<AssetKey_t> m_AssetKeys;
     KeyValues3 m_NestedKeys{KV3BasicType::Table};
+    bool m_bHasNewClass = false; // helpers and meshes don't know yet
+    bool m_bKeepsQuiet = false;  // only the letter case of a key changes
 };

@@ -82,6 +82,7 @@ void CMapInstance::RemapReferences(const CloneMap& clones, bool dropOthers) {
 }
 
 void CMapInstance::OnAttributeChanged(CDmAttribute* attribute) {
+    CMapNode::OnAttributeChanged(attribute);
     if (attribute != m_Target.GetAttribute()) return;
     OnNodeChanged(MAPNODE_CHANGED);
     const CMapDoc* document = IsLoading() ? nullptr : GetMapDoc();

@@ -1,10 +1,13 @@
 #include "mapdoc/mapnode.h"
 
 #include "mapdoc/mapdoc.h"
+#include "mapdoc/memberattributes.h"
 #include "mapdoc/nodestate.h"
 #include "schemalib/serialize.h"
+#include "toolattr/writemember.h"
 
 #include <map>
+#include <unordered_set>
 
 CLASS(CMapNode, CDmElement, .name = "MapNode")
 
@@ -32,6 +35,8 @@ constexpr ToolAttrFamily g_MapNodeAttributes{
 CMapNode::CMapNode() : CToolAttrTable(g_MapNodeAttributes) {}
 CMapNode::~CMapNode() = default;
 
+void CMapNode::OnConstruction() { m_Name.GetAttribute()->AddFlag(DMATTRIBUTE_NOTIFY); }
+
 void CMapNode::OnDestruction() {
     DestroyHelpers();
     if (m_pParent) m_pParent->Detach(this);
@@ -50,6 +55,18 @@ static void RestoreState(CMapNode& node, const CMapNode& state) {
     node.CopyFrom(state, MAPCOPY_STATE);
     for (const auto& helper : node.GetHelpers()) helper->OnTransformChanged();
     node.OnNodeChanged(MAPNODE_TRANSFORMED);
+}
+
+void CMapNode::ReturnToState(const CMapNode& state, const CMapNode& present) {
+    RestoreState(*this, state);
+    const auto* const self = static_cast<const char*>(ObjectRef(*this).object);
+    const auto* const before = static_cast<const char*>(ObjectRef(present).object);
+    ForEachMember(*this, [&](const FieldInfo& field, char* part) {
+        if (field.property || GetDmMemberType(field)) return;
+        const char* member = part + field.offset;
+        if (!ValuesAreEqual(*field.type, member, before + (member - self))) TellMember(field, member);
+    });
+    RefreshAfterUndo();
 }
 
 CMapNodeState::CMapNodeState(std::span<CMapNode* const> nodes) {
@@ -93,7 +110,9 @@ public:
 private:
     void Exchange() {
         auto* node = g_pDataModel->GetElement<CMapNode>(m_hNode);
-        if (node) RestoreState(*node, *std::exchange(m_pState, CaptureState(*node)));
+        if (!node) return;
+        const std::unique_ptr<CMapNode> state = std::exchange(m_pState, CaptureState(*node));
+        node->ReturnToState(*state, *m_pState);
     }
     const CDmUndoRef m_hNode;
     std::unique_ptr<CMapNode> m_pState;
@@ -105,6 +124,68 @@ void CMapNode::MarkModified() {
     if (step && step == m_nModifiedInStep) return;
     m_nModifiedInStep = step;
     g_pDataModel->AddUndoElement(std::make_unique<CUndoMapNode>(*this));
+}
+
+void CMapNode::SetMember(const void* member, void* value) {
+    ForEachMember(*this, [&](const FieldInfo& field, char* part) {
+        if (field.property || part + field.offset != member) return;
+        if (!WriteMember(field, part, value, MemberChange::Plain, [this] { MarkModified(); })) return;
+        TellMember(field, member);
+        OnNodeChanged(field.options.flags & MAPMEMBER_NOT_DRAWN ? MAPNODE_DATA_CHANGED : MAPNODE_CHANGED);
+    });
+}
+
+void CMapNode::TellMember(const FieldInfo& field, const void* member) {
+    if (m_bLoading) return;
+    OnMemberChanged(member);
+    IBaseToolAttr* attribute = field.options.label ? FindAttribute(field.Key()) : nullptr;
+    if (!attribute || (m_Helpers.empty() && !GetMapDoc())) return;
+    CUtlString value;
+    if (IToolAttr_Value* facet = attribute->AsValue()) facet->GetValueAsString(GetPath(), &value);
+    TellProperty(attribute->GetName(), value.c_str(), attribute->RebuildEditorOnChange());
+}
+
+void CMapNode::TellProperty(const char* name, const char* value, bool othersDependOnIt) {
+    for (const auto& helper : m_Helpers) helper->OnKeyValueChanged(name, value);
+    const EventMapNodeAttributeValueChanged_t event{this, name, othersDependOnIt || IsControllingProperty(name)};
+    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapNodeAttributeValueChanged, &event);
+}
+
+void CMapNode::OnMemberChanged(const void* member) {
+    const CMapDoc* document = GetMapDoc();
+    if (!document) return;
+    if (member == &m_bTransformLocked) {
+        document->FireEvent(kMapNodeAttributeListChanged, this);
+        document->FireEvent(kMapNodeTransformCapabilitiesChanged, this);
+    }
+    if (member == &m_bForceHidden) GetMapDoc()->UpdateNodeVisibility(this);
+    if (member == &m_bEditorOnly) GetMapDoc()->QueueVisibilityRefresh(this);
+}
+
+// The world finds nodes by their names.
+void CMapNode::OnAttributeChanged(CDmAttribute* attribute) {
+    if (m_bLoading) return;
+    RefreshAfterUndo();
+    if (!IsNameAttribute(attribute)) return;
+    if (CMapWorld* world = GetParentWorld()) world->OnNodeRenamed(*this);
+    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapNodeRenamed, this);
+}
+
+void CMapNode::RefreshAfterUndo() {
+    if (!g_pDataModel->IsUndoing()) return;
+    struct Listener final : IDmUndoStateListener { // the whole step has been undone
+        Listener() { g_pDataModel->AddUndoStateListener(this); }
+        void OnUndoStateChanged() override {
+            const CDisableUndo disableUndo; // what is derived belongs to no step
+            std::unordered_set<DmElementHandle_t> refreshed;
+            for (const DmElementHandle_t handle : std::exchange(nodes, {}))
+                if (auto* node = g_pDataModel->GetElement<CMapNode>(handle); node && refreshed.insert(handle).second)
+                    node->RefreshAfterLoadOrUndo();
+        }
+        std::vector<DmElementHandle_t> nodes;
+    };
+    static auto& undone = *new Listener;
+    if (undone.nodes.empty() || undone.nodes.back() != GetHandle()) undone.nodes.push_back(GetHandle());
 }
 
 void CMapNode::OnNodeChanged(MapNodeChange_t change) {
@@ -123,13 +204,16 @@ void CMapNode::OnNodeChanged(MapNodeChange_t change) {
 
 void CMapNode::OnChanged(const ToolAttrPath& path, IBaseToolAttr* attribute) {
     if (m_bLoading || !attribute) return;
+    MapNodeChange_t change = MAPNODE_CHANGED;
+    ForEachMember(*this, [&](const FieldInfo& field, char* part) {
+        if (field.property || TextView(field.Key()) != attribute->GetName()) return;
+        if (field.options.flags & MAPMEMBER_NOT_DRAWN) change = MAPNODE_DATA_CHANGED;
+        OnMemberChanged(part + field.offset);
+    });
     CUtlString value;
     if (IToolAttr_Value* facet = attribute->AsValue()) facet->GetValueAsString(path, &value);
-    for (const auto& helper : m_Helpers) helper->OnKeyValueChanged(attribute->GetName(), value.c_str());
-    OnNodeChanged(MAPNODE_CHANGED);
-    const EventMapNodeAttributeValueChanged_t event{
-        this, attribute->GetName(), attribute->RebuildEditorOnChange() || IsControllingProperty(attribute->GetName())};
-    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapNodeAttributeValueChanged, &event);
+    TellProperty(attribute->GetName(), value.c_str(), attribute->RebuildEditorOnChange());
+    OnNodeChanged(change);
 }
 
 void CMapNode::InvalidateRenderables() {
@@ -163,6 +247,7 @@ void CMapNode::SetVisible(bool visible) {
     if (std::exchange(m_bVisible, visible) == visible) return;
     InvalidateRenderables();
     if (m_pParent) m_pParent->InvalidateBounds();
+    if (CMapWorld* world = GetOwningWorld()) world->OnNodeChangedInWorld(*this);
     for (const auto& helper : m_Helpers) helper->OnVisibilityChanged();
 }
 
@@ -185,30 +270,6 @@ CMapNode* CMapNode::GetSelectionTarget(int mode) {
         if (node->SelectsAsUnit(mode)) target = node;
     if (target) return target;
     return IsGroup() ? nullptr : this;
-}
-
-void CMapNode::SetTransformLocked(const bool& locked) {
-    if (m_bTransformLocked == locked) return;
-    MarkModified();
-    m_bTransformLocked = locked;
-    const CMapDoc* document = GetMapDoc();
-    if (!document) return;
-    document->FireEvent(kMapNodeAttributeListChanged, this);
-    document->FireEvent(kMapNodeTransformCapabilitiesChanged, this);
-}
-
-void CMapNode::SetForceHidden(const bool& hidden) {
-    if (m_bForceHidden == hidden) return;
-    MarkModified();
-    m_bForceHidden = hidden;
-    if (CMapDoc* document = GetMapDoc()) document->UpdateNodeVisibility(this);
-}
-
-void CMapNode::SetEditorOnly(const bool& editorOnly) {
-    if (m_bEditorOnly == editorOnly) return;
-    MarkModified();
-    m_bEditorOnly = editorOnly;
-    if (CMapDoc* document = GetMapDoc()) document->QueueVisibilityRefresh(this);
 }
 
 void CMapNode::RequestProceduralUpdate() {

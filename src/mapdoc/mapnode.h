@@ -13,8 +13,9 @@
 //     };
 //     CLASS(CMapLamp, CMapNode, .label = "Lamp")
 //
-// Such nodes are edited, saved, loaded, copied and undone. Whoever changes a member tells the node first, or lets Set
-// do it; element attributes look after themselves. docs/map-documents.md tells the rest.
+// Such nodes are edited, saved, loaded, copied and undone. Members change through Set, and element attributes by
+// themselves. What follows from a new value is done in OnMemberChanged and OnAttributeChanged, never by who changes it.
+// README.md tells the rest.
 
 #include "datamodel/element.h"
 #include "mapdoc/helper.h"
@@ -50,6 +51,9 @@ enum MapNodeChange_t : int {
     MAPNODE_CHILDREN_CHANGED = 2,
     MAPNODE_TRANSFORMED = 3,
 };
+
+// In FieldOptions::flags.
+enum MapMemberFlags_t : uint32_t { MAPMEMBER_NOT_DRAWN = 1 }; // nothing that is seen of the node depends on it
 
 // For CopyFrom.
 enum MapNodeCopy_t : uint32_t {
@@ -94,28 +98,32 @@ public:
          .notStored = true, .state = STATE(self.GetTransformFieldState(self.HidesUniformScale())),
          .metadata = {{"affects_children"}, {"allow_linking"}, {"serialization_disabled"}})
     FIELD(bool, m_bTransformLocked, false, .key = "transform locked", .label = "Transform Locked", .group = "Transform",
-          .set = SETTER(SetTransformLocked), .state = STATE(self.HidesTransform() ? Hidden : Editable),
+          .flags = MAPMEMBER_NOT_DRAWN, .state = STATE(self.HidesTransform() ? Hidden : Editable),
           .metadata = {{"serialization_name", "transformLocked"}, {"allow_linking"}})
     FIELD(bool, m_bForceHidden, false, .key = "force hidden", .label = "Force Hidden", .group = "Transform",
-          .set = SETTER(SetForceHidden), .state = STATE(self.HidesTransform() ? Hidden : Editable),
+          .state = STATE(self.HidesTransform() ? Hidden : Editable),
           .metadata = {{"serialization_name", "force_hidden"}, {"allow_linking"}})
     FIELD(bool, m_bEditorOnly, false, .key = "editor only", .label = "Editor Only", .group = "Transform",
-          .set = SETTER(SetEditorOnly),
+          .flags = MAPMEMBER_NOT_DRAWN,
           .state = STATE(self.HidesTransform() || self.IsAlwaysEditorOnly() ? Hidden : Editable),
           .metadata = {{"serialization_name", "editorOnly"}})
     END_FIELDS
 
     // --- Changes ----------------------------------------------------------------------------------------
 
-    // Before any change of a member that is no element attribute. Within an undo scope, once is enough.
-    void MarkModified();
+    // Changes a declared member that is no element attribute, within its limits.
     template <class Class, class T> void Set(T Class::*member, const std::type_identity_t<T>& value) {
-        auto& self = static_cast<Class&>(*this);
-        if (self.*member == value) return;
-        MarkModified();
-        self.*member = value;
-        OnNodeChanged(MAPNODE_DATA_CHANGED);
+        T wanted = value;
+        SetMember(&(static_cast<Class&>(*this).*member), &wanted);
     }
+    // Before such a member changes in another way. Within an undo scope, once is enough.
+    void MarkModified();
+
+    // A declared member has another value, whoever has changed it: Set, an editor or undo. Compare with its address.
+    virtual void OnMemberChanged(const void* member);
+    // Brings up to date what the node derives from several values, of others too. Runs when a map has been read, and
+    // for nodes that an undo step has touched.
+    virtual void RefreshAfterLoadOrUndo() {}
 
     // Tells all that depend on the node. Types do what they need after a change, and call the base's.
     virtual void OnNodeChanged(MapNodeChange_t change);
@@ -248,11 +256,11 @@ public:
     void SetSelectionState(int state);      // of all below it, too
     CMapNode* GetSelectionTarget(int mode); // what a click on it selects; null: nothing
     bool IsTransformLocked() const { return m_bTransformLocked; }
-    void SetTransformLocked(const bool& locked);
+    void SetTransformLocked(bool locked) { Set(&CMapNode::m_bTransformLocked, locked); }
     bool IsForceHidden() const { return m_bForceHidden; }
-    void SetForceHidden(const bool& hidden);
+    void SetForceHidden(bool hidden) { Set(&CMapNode::m_bForceHidden, hidden); }
     bool IsEditorOnly() const { return m_bEditorOnly || IsAlwaysEditorOnly(); }
-    void SetEditorOnly(const bool& editorOnly);
+    void SetEditorOnly(bool editorOnly) { Set(&CMapNode::m_bEditorOnly, editorOnly); }
     // What is drawn of it has changed.
     virtual void InvalidateRenderables();
     // Work for the document's next frame: CreateProceduralUpdateJobs.
@@ -379,7 +387,9 @@ public:
 
     // --- For the data model and attributes --------------------------------------------------------------------
 
+    void OnConstruction() override;
     void OnDestruction() override;
+    void OnAttributeChanged(CDmAttribute* attribute) override;
     void OnAttributeArrayElementAdded(CDmAttribute* attribute, int first, int last) override;
     void OnAttributeArrayElementRemoved(CDmAttribute* attribute, int first, int last) override;
     void OnRemovedToUndo() override;
@@ -403,6 +413,10 @@ public:
 
 protected:
     const KeyValues3* TakeMember(CKV3TransferLoadContext& context, const CKV3MemberName& name); // null: there is none
+    // A property has this value now: helpers and views of the node's properties hear of it.
+    void TellProperty(const char* name, const char* value, bool othersDependOnIt);
+    // While a step is undone, RefreshAfterLoadOrUndo has to follow.
+    void RefreshAfterUndo();
 
 private:
     friend class CMapDoc;
@@ -413,6 +427,9 @@ private:
     void Detach(CMapNode* child);
     void LinkRead(CMapNode* child);
     void SetWrittenChildren(std::span<const DmElementHandle_t> children);
+    void SetMember(const void* member, void* value);
+    void TellMember(const FieldInfo& field, const void* member);
+    void ReturnToState(const CMapNode& state, const CMapNode& present);
     template <class Member, class Value> void SetTransformMember(Member CMapNode::*member, const Value& value);
 
     CMapNode* m_pParent = nullptr;

@@ -76,6 +76,7 @@ void CMapWorld::PostLoadFromFile() {
         AddTree(children[i]);
         report(MAPLOAD_TREE, i, children.Count());
     }
+    for (CMapNode* node : GetAllChildren()) node->RefreshAfterLoadOrUndo();
 }
 
 void CMapWorld::ShowInDocument(CMapDoc* document) {
@@ -143,13 +144,12 @@ CMapNode* CMapWorld::FindNodeByName(const char* name) const {
     const auto found = *name ? m_NodesByName.find(LowerText(name)) : m_NodesByName.end();
     if (found == m_NodesByName.end()) return nullptr;
     auto* node = g_pDataModel->GetElement<CMapNode>(found->second);
-    const bool isCurrent = node && K_stricmp_fast(node->GetName(), name) == 0; // undo may have renamed it
+    const bool isCurrent = node && K_stricmp_fast(node->GetName(), name) == 0; // it may have got another one
     return isCurrent ? node : nullptr;
 }
 
-void CMapWorld::SetNodeName(CMapNode& node, const char* name) {
-    if (FindNodeByName(node.GetName()) == &node) m_NodesByName.erase(LowerText(node.GetName()));
-    node.SetName(MakeUniqueNodeName(name));
+// Its old name leads nowhere from now on.
+void CMapWorld::OnNodeRenamed(const CMapNode& node) {
     if (*node.GetName()) m_NodesByName.insert_or_assign(LowerText(node.GetName()), node.GetHandle());
 }
 

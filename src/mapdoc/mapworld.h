@@ -74,8 +74,8 @@ private:
 
     void AddTree(CMapNode* node);
     void RemoveTree(CMapNode* node);
-    void AssignIdentity(CMapNode* node);                // and to all below it
-    void SetNodeName(CMapNode& node, const char* name); // or a similar one that is free
+    void AssignIdentity(CMapNode* node); // and to all below it
+    void OnNodeRenamed(const CMapNode& node);
     void OnNodeChangedInWorld(const CMapNode& node);
 
     CMapDoc* m_pMapDoc = nullptr; // that edits the map, or shows it in a prefab

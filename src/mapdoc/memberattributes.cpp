@@ -4,6 +4,7 @@
 #include "mathlib/decl_types.h"
 #include "schemalib/valuetext.h"
 #include "toolattr/attributetable.h"
+#include "toolattr/writemember.h"
 
 namespace {
 
@@ -156,7 +157,7 @@ bool Read(const TypeInfo& type, void* value, const char* name, CDmElement& eleme
 
 template <class Visit> void ForEachMemberAttribute(ObjectRef object, const Visit& visit) {
     ForEachMember(object, [&](const FieldInfo& field, char* part) {
-        if (IsMemberAttribute(field)) visit(*field.type, part + field.offset, AttributeName(field));
+        if (IsMemberAttribute(field)) visit(field, part, AttributeName(field));
     });
 }
 
@@ -167,17 +168,21 @@ bool IsMemberAttribute(const FieldInfo& field) {
 }
 
 void WriteMemberAttributes(ObjectRef object, CDmElement& element) {
-    ForEachMemberAttribute(
-        object, [&](const TypeInfo& type, void* value, const char* name) { Write(type, value, name, element); });
+    ForEachMemberAttribute(object, [&](const FieldInfo& field, const char* part, const char* name) {
+        Write(*field.type, part + field.offset, name, element);
+    });
 }
 
 void ReadMemberAttributes(ObjectRef object, CDmElement& element) {
-    ForEachMemberAttribute(object, [&](const TypeInfo& type, void* value, const char* name) {
-        if (Read(type, value, name, element)) RemoveAttributeWithElements(element, name);
+    ForEachMemberAttribute(object, [&](const FieldInfo& field, void* part, const char* name) {
+        const std::shared_ptr<void> value = CopyMember(field, part);
+        if (!Read(*field.type, value.get(), name, element)) return;
+        WriteMember(field, part, value.get(), MemberChange::Plain, [] {});
+        RemoveAttributeWithElements(element, name);
     });
 }
 
 void RemoveMemberAttributes(ObjectRef object, CDmElement& element) {
     ForEachMemberAttribute(
-        object, [&](const TypeInfo&, void*, const char* name) { RemoveAttributeWithElements(element, name); });
+        object, [&](const FieldInfo&, void*, const char* name) { RemoveAttributeWithElements(element, name); });
 }

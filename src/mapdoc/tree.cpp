@@ -101,12 +101,8 @@ void CMapNode::RemoveChild(CMapNode* child) {
 }
 
 void CMapNode::RenameNode(const char* name) {
-    if (TextView(GetName()) == name) return;
-    if (CMapWorld* world = GetParentWorld())
-        world->SetNodeName(*this, name);
-    else
-        SetName(name);
-    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapNodeRenamed, this);
+    const CMapWorld* world = K_stricmp_fast(GetName(), name) == 0 ? nullptr : GetParentWorld();
+    SetName(world ? world->MakeUniqueNodeName(name) : CUtlString(name));
 }
 
 // --- What follows from them -----------------------------------------------------------------------------
@@ -131,6 +127,8 @@ void CMapNode::Attach(CMapNode* child) {
     if (!child->m_bMoving) {
         if (CMapWorld* world = GetOwningWorld()) world->AddTree(child);
         if (CMapDoc* document = GetMapDoc()) document->ActivateNodeTree(child);
+    } else if (CMapDoc* document = GetMapDoc()) {
+        document->UpdateNodeVisibility(child); // it may be below something hidden now
     }
     OnChildAdded(child);
     for (const auto& helper : m_Helpers) helper->OnChildrenChanged();
@@ -164,6 +162,7 @@ void CMapNode::OnRemovedToUndo() {
 }
 
 void CMapNode::OnRestoredFromUndo() {
+    RefreshAfterUndo();
     if (m_pParent) return;
     for (CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(GetHandle()))
         if (auto* parent = ElementCast<CMapNode>(attribute.GetOwner()); parent && parent->GetMapDoc())

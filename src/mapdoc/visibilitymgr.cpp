@@ -12,7 +12,16 @@ int CVisibilityMgr::FindNodeIndex(const CMapNode* node) const {
 }
 
 void CVisibilityMgr::OnAttributeChanged(CDmAttribute* attribute) {
+    CMapNode::OnAttributeChanged(attribute);
     if (attribute == m_Nodes.GetAttribute()) m_Indexes.clear(); // undo and files change the list as well
+}
+
+void CVisibilityMgr::OnAttributeArrayElementAdded(CDmAttribute* attribute, int first, int last) {
+    CMapNode::OnAttributeArrayElementAdded(attribute, first, last);
+    if (m_bFiltering || attribute != m_HiddenFlags.GetAttribute()) return;
+    for (int i = first; i <= last; ++i)
+        if (CMapNode* node = m_Nodes.GetElement(i))
+            if (CMapDoc* document = node->GetMapDoc()) document->UpdateNodeVisibility(node);
 }
 
 int CVisibilityMgr::GetHiddenFlags(const CMapNode* node) const {
@@ -32,7 +41,6 @@ void CVisibilityMgr::SetHiddenFlags(CMapNode* node, int flags) {
         m_Indexes = std::move(indexes); // thousands may be hidden at once
     }
     m_HiddenFlags.Set(index, flags);
-    if (CMapDoc* document = node->GetMapDoc()) document->UpdateNodeVisibility(node);
 }
 
 void CVisibilityMgr::ForgetNode(const CMapNode* node) {
@@ -50,8 +58,10 @@ template <class Keep> void CVisibilityMgr::Filter(Keep&& keep) {
             nodes.push_back(m_Nodes[i]);
             flags.push_back(m_HiddenFlags[i]);
         }
+    m_bFiltering = true;
     m_Nodes.CopyArray(nodes);
     m_HiddenFlags.CopyArray(flags);
+    m_bFiltering = false;
 }
 
 // Nodes that were deleted are still there for undo, but not for the file.
@@ -64,17 +74,21 @@ void CVisibilityMgr::PreSaveToFile() {
 }
 
 void CVisibilityMgr::PostSaveToFile() {
+    m_bFiltering = true;
     m_Nodes.RemoveAll();
     m_HiddenFlags.RemoveAll();
     for (const auto& [node, flags] : std::exchange(m_Saved, {})) {
         m_Nodes.AddToTail(node);
         m_HiddenFlags.AddToTail(flags);
     }
+    m_bFiltering = false;
     CMapNode::PostSaveToFile();
 }
 
 void CVisibilityMgr::PostLoadFromFile() {
     CMapNode::PostLoadFromFile();
     Filter([this](const CMapNode& node) { return node.GetParentWorld() && node.GetFileId() == GetFileId(); });
+    m_bFiltering = true;
     for (int i = 0; i < m_HiddenFlags.Count(); ++i) m_HiddenFlags.Set(i, m_HiddenFlags[i] & ~4);
+    m_bFiltering = false;
 }

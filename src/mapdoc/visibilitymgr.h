@@ -8,7 +8,7 @@ public:
     FIELDS(CVisibilityMgr)
     FIELD(CDmMemberElementArray<CMapNode>, m_Nodes, {}, .key = "nodes",
           .elementFlags = DMATTRIBUTE_NEVER_FOLLOW | DMATTRIBUTE_NOTIFY)
-    FIELD(CDmMemberArray<int>, m_HiddenFlags, {}, .key = "hiddenFlags") // of each of these nodes
+    FIELD(CDmMemberArray<int>, m_HiddenFlags, {}, .key = "hiddenFlags", .elementFlags = DMATTRIBUTE_NOTIFY) // of each
     END_FIELDS
 
     // Each low bit is a reason to be hidden. 4 isn't kept in files.
@@ -21,6 +21,7 @@ public:
     void ForgetNode(const CMapNode* node);
 
     void OnAttributeChanged(CDmAttribute* attribute) override;
+    void OnAttributeArrayElementAdded(CDmAttribute* attribute, int first, int last) override;
     void PreSaveToFile() override;
     void PostSaveToFile() override;
     void PostLoadFromFile() override;
@@ -31,4 +32,5 @@ private:
 
     mutable std::unordered_map<DmElementHandle_t, int> m_Indexes; // of the nodes; empty: not known
     std::vector<std::pair<DmElementHandle_t, int>> m_Saved;       // the whole list, while only a part is written
+    bool m_bFiltering = false;                                    // nodes are shown as before
 };

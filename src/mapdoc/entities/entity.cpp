@@ -31,7 +31,6 @@ void CMapEntity::TellDescription() const {
 void CMapEntity::SetGameClassName(const char* name, bool fixKeys) {
     CMapGameDataNode::SetGameClassName(name, fixKeys);
     if (GetMapDoc()) TakeNodeID(*GetOwningWorld());
-    TellDescription();
 }
 
 void CMapEntity::OnKeyValueChanged(const char* key, const char* value) {
@@ -43,7 +42,7 @@ void CMapEntity::OnKeyValueChanged(const char* key, const char* value) {
     const bool saysWhatItIs = (isResource && variable->m_Type.parameter == "kmdl") || type == FGD_GAMEUNITCLASS ||
                               type == FGD_GAMEITEMCLASS || type == FGD_KDATA_CHOICE || type == FGD_SUBCLASS_CHOICE;
     if (saysWhatItIs) RebuildHelpers();
-    if (saysWhatItIs || isKey("targetname")) TellDescription();
+    if (saysWhatItIs || isKey("targetname") || isKey("classname")) TellDescription();
     if (isKey("rendercolor") || isKey("renderamt") || isKey("solid")) InvalidateRenderables();
 }
 

@@ -15,16 +15,17 @@ CUtlString CMapIsoSurface::GetDisplayName() const {
 bool CMapIsoSurface::AcceptsChild(const CMapNode& child) const { return child.IsA(CMapMeshBase::s_classInfo); }
 
 void CMapIsoSurface::SetMaterial(const CUtlString& name) {
-    if (K_stricmp_fast(name, GetMaterialName()) == 0) return;
-    m_Material = g_pDataModel->GetSymbol(name);
-    InvalidateRenderables();
+    if (K_stricmp_fast(name, GetMaterialName()) != 0) m_Material = g_pDataModel->GetSymbol(name);
 }
 
 void CMapIsoSurface::SetResolution(const int& resolution) {
-    const int clamped = std::clamp(resolution, 4, CIsosurfaceBuilder::kMaxResolution);
-    if (clamped == m_nResolution) return;
-    m_nResolution = clamped;
-    RequestProceduralUpdate();
+    m_nResolution = std::clamp(resolution, 4, CIsosurfaceBuilder::kMaxResolution);
+}
+
+void CMapIsoSurface::OnAttributeChanged(CDmAttribute* attribute) {
+    CMapNode::OnAttributeChanged(attribute);
+    if (attribute == m_nResolution.GetAttribute()) RequestProceduralUpdate();
+    if (attribute == m_Material.GetAttribute()) InvalidateRenderables();
 }
 
 void CMapIsoSurface::ProcessResources(IMapResourceReplacementTable& table) {

@@ -15,8 +15,10 @@ IsosurfaceGeometry_t MakeIsosurfaceGeometry(IsosurfaceMesh mesh);
 class CMapIsoSurface : public CMapNode {
 public:
     FIELDS(CMapIsoSurface)
-    FIELD(CDmMemberVar<CUtlSymbolLarge>, m_Material, "materials/dev/gray_50.kmat", .key = "material")
-    FIELD(CDmMemberVar<int>, m_nResolution, 32, .key = "resolution") // cells along each side of the box
+    FIELD(CDmMemberVar<CUtlSymbolLarge>, m_Material, "materials/dev/gray_50.kmat", .key = "material",
+          .elementFlags = DMATTRIBUTE_NOTIFY)
+    FIELD(CDmMemberVar<int>, m_nResolution, 32, .key = "resolution",
+          .elementFlags = DMATTRIBUTE_NOTIFY) // cells along each side of the box
     FIELD(CDmMemberVar<float>, m_flSmoothingAngle, 90, .key = "smoothingAngle")
     PROP(CUtlString, "Material", GetMaterialName, SetMaterial, .label = "Material", .notStored = true,
          .editor = EDIT_RESOURCE, .editorArgument = "kmat")
@@ -54,6 +56,7 @@ public:
 
     CUtlString GetDisplayName() const override;
     bool AcceptsChild(const CMapNode& child) const override; // meshes only
+    void OnAttributeChanged(CDmAttribute* attribute) override;
     void OnNodeChanged(MapNodeChange_t change) override;
     void OnChildChanged(CMapNode* child, MapNodeChange_t change) override;
     void OnAddedToMapDoc(CMapDoc* document) override;

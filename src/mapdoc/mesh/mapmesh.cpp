@@ -120,8 +120,7 @@ void CMapMesh::PostCloneFixup(CMapNode& clone, const CloneMap&) const {
 // Classes such as triggers have a material of their own.
 void CMapMesh::ApplyMaterialOfEntity() {
     const auto* entity = ElementCast<CMapGameDataNode>(GetParent());
-    if (!entity) return;
-    const CFGDClass* gameClass = entity->GetGameClass();
+    const CFGDClass* gameClass = entity ? entity->GetGameClass() : nullptr;
     m_Mesh.SetWholeMeshOverrideMaterial(gameClass ? gameClass->m_Metadata.GetMemberString("auto_apply_material") : "");
 }
 
@@ -131,6 +130,11 @@ void CMapMesh::OnAddedToMapDoc(CMapDoc* document) {
 }
 
 void CMapMesh::OnParentChanged() { ApplyMaterialOfEntity(); }
+
+void CMapMesh::RefreshAfterLoadOrUndo() {
+    CMapMeshBase::RefreshAfterLoadOrUndo();
+    ApplyMaterialOfEntity();
+}
 
 // --- Physics --------------------------------------------------------------------------------------------
 

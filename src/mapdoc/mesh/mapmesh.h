@@ -115,7 +115,7 @@ public:
     void OnAttributeChanged(CDmAttribute* attribute) override;
 
 protected:
-    void ForgetMeshState() { m_pMeshState = nullptr; } // the mesh is about to change
+    void ForgetMeshState(); // the mesh is about to change
 
     CTolmerPolyMesh m_Mesh;
     CMeshRayTraceCache m_RayTrace;
@@ -124,8 +124,12 @@ private:
     std::map<InstanceIDs, MeshInstanceData_t> m_InstanceData;
     CUtlVector<FaceHandle_t> m_HighlightedFaces;
     uint32_t m_nDisplayFlags = 0;
-    // The mesh as undo keeps it. Several states may share one.
-    mutable std::shared_ptr<const CPolygonMesh> m_pMeshState;
+    // The mesh as undo keeps it. Several states may share one, which gets its copy when the mesh changes.
+    struct MeshState_t {
+        std::unique_ptr<const CPolygonMesh> mesh;
+        bool areTextureAxesDirty = false;
+    };
+    mutable std::shared_ptr<MeshState_t> m_pMeshState;
 };
 
 enum class MapPhysicsType_t : int { None, Default, ConvexSingle, ConvexMulti, Mesh };
@@ -200,6 +204,7 @@ public:
     void PostCloneFixup(CMapNode& clone, const CloneMap& clones) const override;
     void OnAddedToMapDoc(CMapDoc* document) override;
     void OnParentChanged() override;
+    void RefreshAfterLoadOrUndo() override;
 
 private:
     void OnMeshBeginChange(CPolygonMeshChangeScope& change) override;
@@ -207,7 +212,7 @@ private:
     void OnMeshMaterialsChanged() override;
 
     bool HasUnreadableMesh() const;
-    void ApplyMaterialOfEntity();
+    void ApplyMaterialOfEntity(); // and none below anything else
     bool ImportDmeMesh();
     void FinishLoadedMesh();
     void UpdateTextures(const CPolygonMeshChangeScope& change);

@@ -42,6 +42,7 @@ void CMapMeshBase::SetCastShadows(const CUtlString& name) {
 }
 
 void CMapMeshBase::OnAttributeChanged(CDmAttribute* attribute) {
+    CMapNode::OnAttributeChanged(attribute);
     if (attribute == m_nDisableShadows.GetAttribute()) OnNodeChanged(MAPNODE_CHANGED);
 }
 
@@ -142,18 +143,28 @@ CUtlString CMapMeshBase::GetMaterialAtFace(FaceHandle_t face, const InstanceIDs&
 
 // --- Copies and undo ------------------------------------------------------------------------------------
 
+void CMapMeshBase::ForgetMeshState() {
+    if (m_pMeshState.use_count() > 1 && !m_pMeshState->mesh) {
+        m_pMeshState->mesh = std::make_unique<CPolygonMesh>(m_Mesh);
+        m_pMeshState->areTextureAxesDirty = m_Mesh.AreTextureAxesDirty();
+    }
+    m_pMeshState = nullptr;
+}
+
 void CMapMeshBase::CopyFrom(const CMapNode& source, uint32_t flags) {
     if (const auto* mesh = ElementCast<CMapMeshBase>(const_cast<CMapNode*>(&source)); mesh && mesh != this) {
         if (!(flags & MAPCOPY_STATE)) {
             MarkModified();
+            ForgetMeshState();
             m_Mesh = mesh->m_Mesh;
-            m_pMeshState = nullptr;
-        } else if (GetHandle()) { // back to a state
-            if (mesh->m_pMeshState && mesh->m_pMeshState != m_pMeshState) m_Mesh = *mesh->m_pMeshState;
+        } else if (!GetHandle()) { // this is the state
+            if (!mesh->m_pMeshState) mesh->m_pMeshState = std::make_shared<MeshState_t>();
             m_pMeshState = mesh->m_pMeshState;
-        } else {
-            if (!mesh->m_pMeshState) mesh->m_pMeshState = std::make_shared<CPolygonMesh>(mesh->m_Mesh);
+        } else if (mesh->m_pMeshState != m_pMeshState && mesh->m_pMeshState && mesh->m_pMeshState->mesh) {
+            ForgetMeshState();
             m_pMeshState = mesh->m_pMeshState;
+            m_Mesh = *m_pMeshState->mesh;
+            m_Mesh.SetTextureAxesDirty(m_pMeshState->areTextureAxesDirty);
         }
     }
     CMapNode::CopyFrom(source, flags);

@@ -131,6 +131,7 @@ void CMapTrelTileGrid::CopyFrom(const CMapNode& source, uint32_t flags) {
     m_nActiveLayer = grid->m_nActiveLayer;
     CMapTileGrid::CopyFrom(source, flags);
     if (!GetHandle()) return m_NavData.CopyFrom(grid->m_NavData); // this is a state
+    if (!m_Layers.empty()) m_Grid.SetSize(m_Layers[0]->width, m_Layers[0]->height);
     m_NavData.Restore(grid->m_NavData);
     TellLayerList();
     ShowActiveLayer(before.get());

@@ -26,11 +26,18 @@ struct AllTypesTest : MapDocTest {
     AllTypesTest() { g_pDataModel->AddElementClasses(g_MovieObjectClasses); }
 };
 
+void FillNode(CMapNode& node) {
+    if (node.IsGroup()) node.GetMapDoc()->CreateNode<CMapNode>("member", &node);
+    if (ElementCast<CMapMeshBase>(&node)) FurtherNodesTest::FillMesh(node);
+    if (auto* object = ElementCast<CMapTileObject>(&node)) object->m_nTileSetMapIndex = 0;
+}
+
 TEST_F(AllTypesTest, NodesKeepWhatTheySay) {
-    TestAllMapNodeTypes([](CMapNode& node) {
-        if (node.IsGroup()) node.GetMapDoc()->CreateNode<CMapNode>("member", &node);
-        if (ElementCast<CMapMeshBase>(&node)) FurtherNodesTest::FillMesh(node);
-        if (auto* object = ElementCast<CMapTileObject>(&node)) object->m_nTileSetMapIndex = 0;
+    TestAllMapNodeTypes(FillNode, [](CMapNode& node) {
+        std::string text;
+        if (auto* mesh = ElementCast<CMapMesh>(&node))
+            for (const auto& slot : mesh->GetPolyMesh().GetMaterialSlots()) text += slot.name + " ";
+        return text;
     });
 }
 

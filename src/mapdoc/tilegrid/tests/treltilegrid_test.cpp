@@ -32,6 +32,7 @@ TEST_F(TileGridTest, AllTypesOfNodes) {
         if (node.IsGroup()) node.GetMapDoc()->CreateNode<CMapNode>("", &node);
         if (auto* mesh = ElementCast<CMapMeshBase>(&node)) mesh->GetPolyMesh() = MakeGrid(1, 1);
         if (auto* object = ElementCast<CMapTileObject>(&node)) object->m_nTileSetMapIndex = 0;
+        if (auto* grid = ElementCast<CMapTrelTileGrid>(&node)) grid->AddLayer("ground");
     });
 }
 
