@@ -208,7 +208,6 @@ bool CAssetRun::CompileEntry(const CopyRenameFileEntry_t& entry) {
 // --- The end ---
 
 AssetRunResult_t CAssetRun::Finish() {
-    EndProgress();
     const RunTexts& texts = kTexts[int(m_Kind)];
     m_Report.AppendFormat(texts.count, m_nDone, m_Request.entries.Count());
     if (!m_bOk) {
@@ -223,6 +222,7 @@ AssetRunResult_t CAssetRun::Finish() {
     m_Report.Append("<br>\n</tt>\n");
 
     if (m_Request.bExecute) NotifyAssetSystem();
+    EndProgress();
     if (m_pParent) {
         if (m_Request.bExecute && m_bOk && IsRename()) ShowDependentsNote();
         ShowReportWindow(kTexts[int(m_Kind)].resultTitle, m_Report);
@@ -231,9 +231,12 @@ AssetRunResult_t CAssetRun::Finish() {
 }
 
 // Without this the next operation would not find who refers to the files.
-void CAssetRun::NotifyAssetSystem() const {
+void CAssetRun::NotifyAssetSystem() {
+    int number = 0;
     for (const CopyRenameFileEntry_t& entry : m_Request.entries) {
+        ++number;
         if (!entry.bProcessed) continue;
+        ShowProgress("Updating", entry.sourceName, number); // there is nothing to cancel any more
         if (entry.bMove) g_pAssetSystem->NotifyPathChanged(entry.sourcePath.c_str());
         if (!entry.destinationPath.empty()) g_pAssetSystem->NotifyPathChanged(entry.destinationPath.c_str());
     }

@@ -83,7 +83,7 @@ private:
     void EndProgress();
     void ReportCancel();
     bool CompileEntry(const CopyRenameFileEntry_t& entry);
-    void NotifyAssetSystem() const;
+    void NotifyAssetSystem();
     void ShowDependentsNote() const;
 
     bool IsRename() const { return m_Kind == AssetRunKind::Copy || m_Kind == AssetRunKind::Move; }

@@ -119,6 +119,7 @@ public:
 
     RenameList Build() {
         FindPlaces();
+        m_List.lines.reserve(m_Places.size());
         for (int i = 0; i < m_nChosen; ++i) AddLines(i);
         LinkDuplicates();
         AddNames();
