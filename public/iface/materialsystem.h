@@ -1,9 +1,8 @@
 #pragma once
 // What loaded materials say about themselves.
 
-#include <cstdint>
+#include "morv0/stringtoken.h"
 
-struct CUtlStringToken;
 struct ResourceBinding_t;
 struct Vector;
 
@@ -20,6 +19,8 @@ public:
     virtual const char* const* GetVertexInputs(int32_t* /*count*/) const { return nullptr; }
     // Of the texture that stands for the material, in texels.
     virtual bool GetTextureSize(int32_t* /*width*/, int32_t* /*height*/) const { return false; }
+    // Such as "PhysicsSurfaceProperties". The text stays as long as the material.
+    virtual bool GetString(CUtlStringToken /*name*/, const char** /*value*/) const { return false; }
 
 protected:
     ~IMaterial2() = default;

@@ -12,6 +12,11 @@ static constexpr int kMaxElements = 1 << 22;
 CSmartPropEvaluationContext::CSmartPropEvaluationContext(const SmartPropEvaluationInput_t& input) : m_Input(input) {
     if (input.elementConfigs) m_ElementConfigs = *input.elementConfigs;
     m_ElementConfigs.ClearUsed();
+    // An element that has lost its seed must not get that of another one, nor its old one.
+    uint32_t seed = uint32_t(input.startSeed);
+    for (const SmartPropElementConfig_t& config : m_ElementConfigs.GetAll())
+        if (config.m_nRandomSeed != SmartPropElementConfig_t::UNSET) seed = seed * 31 + uint32_t(config.m_nRandomSeed);
+    m_MasterRandomStream.SetSeed(int(seed));
 }
 
 SmartPropEvaluation_t EvaluateSmartProp(const CSmartPropDefinition& definition,

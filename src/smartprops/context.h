@@ -88,6 +88,7 @@ public:
     const SmartPropInputShape_t* FindInputShape(std::string_view name) const;
 
 private:
+    friend class CSmartPropInstanceScope;
     void EvaluateDefinition(const CSmartPropDefinition& definition, const CSmartPropParameterValues* parameterValues,
                             CSmartPropEvaluationResult& result);
     void ApplyChoices(const CSmartPropRoot& root, const CSmartPropParameterValues& parameterValues);
@@ -103,7 +104,7 @@ private:
     using SavedStates = std::unordered_map<std::string, SmartPropState_t, NoCaseHash, NoCaseEqual>;
 
     std::vector<const CSmartPropDefinition*> m_Definitions; // those being evaluated, the outermost first
-    int m_nEvaluatedElements = 0;
+    int m_nEvaluatedElements = 0;                           // and instances
     int m_nMaxDepth = std::numeric_limits<int>::max();
     std::unordered_map<const CSmartPropRoot*, CSmartPropExpressionEvaluator> m_ExpressionEvaluators;
     CSmartPropVariableStore* m_pVariables = nullptr; // of the current definition
@@ -118,6 +119,7 @@ class CSmartPropInstanceScope {
 public:
     CSmartPropInstanceScope(CSmartPropEvaluationContext& context, int32_t pathIndex, int32_t index, int32_t count)
         : m_Context(context), m_Saved(context.m_InstanceInfo) {
+        ++context.m_nEvaluatedElements; // also when it has no children to evaluate
         context.m_ElementPath.push_back(pathIndex);
         context.m_InstanceInfo.index = index;
         context.m_InstanceInfo.count = count;

@@ -67,11 +67,9 @@ bool CSmartPropDefinition::ReferencesSmartProp(const CResourceName& target) cons
     while (!waiting.empty()) {
         const CSmartPropDefinition& definition = *waiting.back();
         waiting.pop_back();
-        for (const CSmartPropDefinition* reference : definition.m_References) {
-            if (!reference) continue;
-            if (reference->m_Name == target) return true;
-            if (visited.insert(reference).second) waiting.push_back(reference);
-        }
+        if (definition.m_ReferenceNames.HasElement(target)) return true;
+        for (const CSmartPropDefinition* reference : definition.m_References)
+            if (reference && visited.insert(reference).second) waiting.push_back(reference);
     }
     return false;
 }
@@ -129,10 +127,22 @@ CSmartPropLibrary::MakeDefinition(TextView name, std::unique_ptr<CSmartPropRoot>
     return definition;
 }
 
+CSmartPropLibrary::Definitions CSmartPropLibrary::Forget(const CResourceName& name) {
+    // All are asked before the first leaves, since they know each other by their addresses.
+    std::vector<uint64_t> changed;
+    for (const auto& [id, definition] : m_Definitions)
+        if (id == name.GetId() || (definition && definition->ReferencesSmartProp(name))) changed.push_back(id);
+    Definitions old;
+    for (const uint64_t id : changed)
+        if (auto node = m_Definitions.extract(id); node.mapped()) old.push_back(std::move(node.mapped()));
+    return old;
+}
+
 void CSmartPropLibrary::ResolveReferences(CSmartPropDefinition& definition, CUtlString& errors) {
     CSmartPropReferenceTable table(definition.m_Name);
     VisitElements(definition.m_pRoot->m_Children,
                   [&](CSmartPropElement& element) { element.RegisterReferences(table); });
+    definition.m_ReferenceNames = table.GetNames();
     for (const CResourceName& name : table.GetNames())
         definition.m_References.push_back(name.IsEmpty() ? nullptr : Load(name, errors));
 }

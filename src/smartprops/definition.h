@@ -60,7 +60,8 @@ private:
     friend class CSmartPropLibrary;
     CResourceName m_Name;
     std::unique_ptr<CSmartPropRoot> m_pRoot;
-    CUtlVector<const CSmartPropDefinition*> m_References;
+    CUtlVector<CResourceName> m_ReferenceNames;
+    CUtlVector<const CSmartPropDefinition*> m_References; // of those names; null for files that can't be loaded
 };
 
 // Loads definitions, each once, and owns them.
@@ -73,6 +74,11 @@ public:
     // must outlive it.
     std::unique_ptr<CSmartPropDefinition> MakeDefinition(TextView name, std::unique_ptr<CSmartPropRoot> root,
                                                          CUtlString* errors = nullptr);
+
+    // After a file has changed: it is read again when it is asked for next, and so are all that lead to it. The old
+    // definitions are the caller's, to be kept until no evaluation uses them any more.
+    using Definitions = std::vector<std::unique_ptr<const CSmartPropDefinition>>;
+    [[nodiscard]] Definitions Forget(const CResourceName& name);
 
 private:
     const CSmartPropDefinition* Load(const CResourceName& name, CUtlString& errors);

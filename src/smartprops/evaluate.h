@@ -88,6 +88,7 @@ struct SmartPropEvaluationInput_t {
     std::span<const SmartPropInputShape_t> shapes = {};
     const CSmartPropElementConfigs* elementConfigs = nullptr; // of the last evaluation
     std::span<const SmartPropConfigurationCommand_t> commands = {};
+    int32_t startSeed = 0; // what elements without a stored seed or choice get depends on it
 };
 
 struct SmartPropEvaluation_t {

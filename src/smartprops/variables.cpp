@@ -76,6 +76,11 @@ static KeyValues3 SaveMember(const CSmartPropVariable& variable, const char* nam
     return value;
 }
 
+CUtlString CSmartPropVariable::GetParameterTypeName() const {
+    if (const EnumInfo* modes = FindDefaultValue(*this).type->enumInfo) return modes->Name();
+    return SaveMember(*this, "m_sModelName").GetString();
+}
+
 KeyValues3 CSmartPropVariable::GetDefaultValue() const {
     KeyValues3 value = SaveMember(*this, "m_DefaultValue");
     switch (GetDataType()) {
@@ -107,7 +112,8 @@ SmartPropParameterDesc_t CSmartPropVariable::DescribeParameter() const {
     const bool isInteger = parameter.dataType == SmartPropDataType_t::INTEGER;
     parameter.minimum = SaveMember(*this, isInteger ? "m_nParamaterMinValue" : "m_flParamaterMinValue");
     parameter.maximum = SaveMember(*this, isInteger ? "m_nParamaterMaxValue" : "m_flParamaterMaxValue");
-    parameter.modelName = SaveMember(*this, "m_sModelName").GetString();
+    if (parameter.kind == SmartPropParameterKind_t::PARAMETER_MATERIAL_GROUP)
+        parameter.modelName = GetParameterTypeName();
     if (const EnumInfo* modes = FindDefaultValue(*this).type->enumInfo)
         for (const EnumRow& mode : modes->rows) {
             if (mode.suppressed) continue;

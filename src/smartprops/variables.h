@@ -83,6 +83,8 @@ public:
 
     SmartPropDataType_t GetDataType() const;
     SmartPropParameterKind_t GetParameterKind() const;
+    // The enumeration whose names are its values, or the model whose material groups are; "" for all others.
+    CUtlString GetParameterTypeName() const;
     KeyValues3 GetDefaultValue() const;
     // What the user set, or the default.
     KeyValues3 GetParameterValue(const CSmartPropParameterValues& values) const;

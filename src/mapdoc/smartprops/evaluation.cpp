@@ -1,9 +1,12 @@
 // Smart props in a document's frame: what they are evaluated for, and what is done with the result.
 
+#include "iface/globals.h"
+#include "iface/materialsystem.h"
 #include "mapdoc/paths/path.h"
 #include "mapdoc/smartprops/smartprop.h"
 #include "mapdoc/worldraytrace.h"
 #include "morv0/commandline.h"
+#include "morv0/random.h"
 #include "schemalib/serialize.h"
 
 #include <mutex>
@@ -68,7 +71,13 @@ public:
         static const bool isEnabled = CommandLine().HasParm("-experimental_smartprops");
         return isEnabled;
     }
-    CUtlString GetSurfaceProperty(uint64_t) override { return {}; } // the host's materials don't tell
+    CUtlString GetSurfaceProperty(uint64_t surfaceMaterial) override {
+        const auto* resource = reinterpret_cast<const ResourceBinding_t*>(surfaceMaterial);
+        const IMaterial2* material =
+            resource && g_pMaterialSystem2 ? g_pMaterialSystem2->GetMaterial(resource) : nullptr;
+        const char* name = "";
+        return material && material->GetString(CUtlStringToken("PhysicsSurfaceProperties"), &name) ? name : "";
+    }
 
 private:
     CPreparedWorlds& m_Worlds;
@@ -169,6 +178,10 @@ void CSmartPropJob::Prepare() {
         path->GetCurve(CMapPath::Space::Path, shape->curve);
         m_Shapes.push_back(std::move(shape));
     }
+    // Copies differ, and a map without stored seeds looks the same each time; but not what the user wants anew.
+    const bool isRerolled = std::ranges::count(
+        node->m_Commands, SmartPropChoiceCommand_t::Reroll, &SmartPropConfigurationCommand_t::command);
+    const int startSeed = isRerolled ? RandomInt(0, std::numeric_limits<int>::max()) : int(node->m_nNodeID);
     CMapWorld* world = node->m_bConstrainToPrefab ? node->GetOwningWorld() : document->GetWorld();
     for (int i = 0; i < int(node->m_Views.size()); ++i) {
         SmartPropView_t& view = node->m_Views[i];
@@ -196,6 +209,7 @@ void CSmartPropJob::Prepare() {
                   {}};
         task.input.objectTransform = transform;
         task.input.tint = view.tint;
+        task.input.startSeed = startSeed;
         m_Tasks.push_back(std::move(task));
     }
     // The view that the user edits comes first, and alone obeys commands.

@@ -126,6 +126,8 @@ void CMapTerrainDetail::PlaceObjects(std::span<Object* const> objects) {
                            object.transform.Column(1),
                            object.transform.Column(2),
                            object.transform.Position());
+        const auto number = uint32_t(&object - m_Objects.data());
+        input.startSeed = int32_t(uint32_t(m_nRandomSeed) * 0x9e3779b1 + number);
         object.parts = EvaluateSmartProp(*definition, input).result;
     });
 

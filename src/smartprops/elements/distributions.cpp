@@ -25,10 +25,13 @@ int TakeShare(float share, int& remaining) {
 
 // At least one for each ring, and the rest by their weights.
 std::vector<int> ApportionCountToRings(int count, std::span<const float> weights) {
-    const float total = std::accumulate(weights.begin(), weights.end(), 0.0f);
+    // In this order: layouts of existing maps depend on how the shares are rounded.
+    float total = 0;
+    for (float weight : weights) total += kTwoPi * weight;
+    const float perUnit = 1 / (total / float(count));
     int remaining = count - int(weights.size());
     std::vector<int> counts, order(weights.size());
-    for (float weight : weights) counts.push_back(TakeShare(weight / (total / float(count)), remaining));
+    for (float weight : weights) counts.push_back(TakeShare(weight * kTwoPi * perUnit, remaining));
     std::iota(order.begin(), order.end(), 0);
     std::ranges::stable_sort(order, std::greater(), [&](int ring) { return weights[ring]; });
     while (remaining > 0)
@@ -93,12 +96,13 @@ std::vector<Vector> DistributeRegularInSphere(const RadialDistribution_t& distri
     const Layers shells(inner, outer, 2 * K_powf(volume, 1 / 3.0f), count);
     float totalArea = 0;
     for (float radius : shells.radii) totalArea += kFourPi * radius * radius;
+    const float perUnit = 1 / (1 / float(count) * totalArea);
 
     int remaining = count - int(shells.radii.size());
     for (size_t shell = 0; shell < shells.radii.size(); ++shell) {
         const float radius = shells.radii[shell], area = kFourPi * radius * radius;
         const bool isLast = shell + 1 == shells.radii.size();
-        const int shellCount = isLast ? remaining + 1 : TakeShare(area / (totalArea / float(count)), remaining);
+        const int shellCount = isLast ? remaining + 1 : TakeShare(area * perUnit, remaining);
 
         const float spacing = 2 * std::sqrt(area / float(shellCount) / kPi);
         const int latitudes = spacing > 0 ? std::min(2 + Truncate(kPi * radius / spacing, shellCount), shellCount) : 1;

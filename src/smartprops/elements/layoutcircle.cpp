@@ -16,6 +16,7 @@ public:
     FIELD(CSmartPropAttributeBool, m_bTraceEnabled, {},
           .help = "Trace outwards from center to prevent children from penetrating solid scene geometry.")
     FIELD(CSmartPropAttributeFloat, m_flTraceHeightBias, 32, // not used
+          .help = "Distance along the plane up direction by which the trace is offset.",
           .metadata = {{"MPropertySuppressExpr", "m_bTraceEnabled == false && m_PlacementMode == SPHERE"}})
     FIELD(CSmartPropAttributeFloat, m_flTraceOriginRadius, 16,
           .help = "Jitter Spread the trace origin to make it look more natural.",

@@ -88,10 +88,10 @@ Walk PlaceAtSpacing(const Walk& walk, const PathSampling_t& sampling) {
         const Vector last = flatten(places.points.back()), point = flatten(walk.points[i]);
         if ((point - last).LengthSqr() < sampling.spacing * sampling.spacing) continue;
         // Back to where the spacing was reached.
-        float enter = 0, leave;
+        float enter, leave;
         if (!IntersectSegmentWithSphere(
                 point, flatten(walk.points[i - 1]) - point, last, sampling.spacing, enter, leave))
-            enter = 0;
+            enter = 1; // rounding hides it where the step begins
         places.Add(VectorLerp(walk.points[i], walk.points[i - 1], enter),
                    std::lerp(walk.parameters[i], walk.parameters[i - 1], enter));
     }

@@ -22,7 +22,7 @@ struct CSmartPropOperation_SaveState : CSmartPropOperation {
 };
 STATE_OPERATION(CSmartPropOperation_SaveState, "Save State",
                 "Save the current state, allowing it to be restored at a later state.",
-                {"MKDataNodeTintColor", 0xbcffffff})
+                {"MKDataNodeTintColor", 0xffffffbc})
 
 struct CSmartPropOperation_RestoreState : CSmartPropOperation {
     FIELDS(CSmartPropOperation_RestoreState)
@@ -39,7 +39,7 @@ struct CSmartPropOperation_RestoreState : CSmartPropOperation {
     }
 };
 STATE_OPERATION(CSmartPropOperation_RestoreState, "Restore State",
-                "Replace the current state with a previously saved state.", {"MKDataNodeTintColor", 0xbcffffff})
+                "Replace the current state with a previously saved state.", {"MKDataNodeTintColor", 0xffffffbc})
 
 struct CSmartPropOperation_SavePosition : CSmartPropOperation {
     FIELDS(CSmartPropOperation_SavePosition)

@@ -1,6 +1,9 @@
 #include "testprop.h"
 
 #include "mathlib/bezierpath.h"
+#include "smartprops/context.h"
+#include "smartprops/elements/distributions.h"
+#include "smartprops/elements/pathpositions.h"
 
 #include <map>
 #include <set>
@@ -144,16 +147,14 @@ TEST(PickOne, ChoosesByWeight) {
     auto weight = [](int weight) {
         return Modifier("SelectionCriteria_ChoiceWeight", "m_flWeight = " + std::to_string(weight));
     };
-    const TestProp prop(Element("PlaceMultiple",
-                                "m_nCount = 1000 m_Children = [" +
-                                    Element("PickOne",
-                                            "m_bConfigurable = false m_Children = [" + Choice("one", 1, weight(1)) +
-                                                Choice("none", 2, weight(0)) + Choice("three", 3, weight(3)) + "]") +
-                                    "]"));
+    const TestProp prop(Element("PickOne",
+                                "m_bConfigurable = false m_Children = [" + Choice("one", 1, weight(1)) +
+                                    Choice("none", 2, weight(0)) + Choice("three", 3, weight(3)) + "]"));
     std::map<std::string, int> counts;
-    const SmartPropEvaluation_t evaluation = prop.Evaluate();
-    for (const auto& instance : evaluation.result.GetInstances())
-        ++counts[evaluation.result.GetInstanceModel(instance).Get()];
+    for (int i = 0; i < 1000; ++i) {
+        const SmartPropEvaluation_t evaluation = prop.Evaluate({.startSeed = i});
+        ++counts[evaluation.result.GetInstanceModel(evaluation.result.GetInstances()[0]).Get()];
+    }
     EXPECT_EQ(counts.size(), 2u);
     EXPECT_NEAR(counts["one.kmdl"], 250, 50);
 }
@@ -222,6 +223,20 @@ TEST(PlaceOnPath, TakesThePathOfTheMap) {
     EXPECT_EQ(inWorld.Definition().GetRoot().CollectPathInputs(), CUtlVector<CUtlString>{"Road"});
 }
 
+TEST(PlaceOnPath, KeepsTheSpacingOnEveryStraightPath) {
+    CUniformRandomStreamImpl random;
+    for (int i = 0; i < 1000; ++i) {
+        const auto draw = [&] { return float(random.RandomInt(-500, 500)); };
+        const Vector ends[] = {{draw(), draw(), 0}, {draw(), draw(), 0}};
+        CBezierPath path;
+        path.BuildFromPoints(ends, BezierTangent_t::Linear);
+        const std::vector<PathPlacement_t> places = SamplePathPositions(path, {.spacing = 55});
+        for (size_t place = 1; place < places.size(); ++place)
+            EXPECT_NEAR((places[place].transform.position - places[place - 1].transform.position).Length(), 55, 0.01)
+                << Text(ends[0]) << " to " << Text(ends[1]);
+    }
+}
+
 // --- Within a radius ------------------------------------------------------------------------------------
 
 static std::string InRadius(const std::string& members, const char* element = "PlaceInSphere") {
@@ -264,6 +279,12 @@ TEST(PlaceInRadius, SpreadsRegularly) {
         {"without a radius", InRadius("m_DistributionMode = \"REGULAR\", m_nCountMin = 2"), "a 0 0 0, a 0 0 0"},
         {"none", InRadius("m_nCountMin = 0, m_nCountMax = -1"), ""},
     });
+    const SmartPropEvaluationInput_t input;
+    CSmartPropEvaluationContext context(input);
+    std::map<int, int> rings;
+    for (const Vector& position : DistributeRegularInCircle({.radiusB = 100, .count = 39}, {}, context.m_RandomStream))
+        ++rings[int(std::lround(position.Length()))];
+    EXPECT_EQ(rings, (std::map<int, int>{{0, 1}, {33, 6}, {67, 13}, {100, 19}}));
 }
 
 TEST(LayoutCircle, KeepsOutOfWalls) {
@@ -286,6 +307,13 @@ TEST(LayoutCircle, KeepsOutOfWalls) {
 }
 
 // --- Simple ones ----------------------------------------------------------------------------------------
+
+TEST(PlaceMultiple, EndsWhenNothingIsPlaced) {
+    std::string nested = Element("Group", "m_bEnabled = false");
+    for (int i = 0; i < 3; ++i)
+        nested = Element("PlaceMultiple", "m_nCount = 2147483647 m_Children = [" + nested + "]");
+    EXPECT_EQ(Places(TestProp(nested).Evaluate()), "");
+}
 
 TEST(PlaceMultiple, RepeatsUntilTold) {
     const std::string atIndex = Model("a",

@@ -48,6 +48,16 @@ TEST(Evaluation, LooksTheSameAgain) {
     EXPECT_EQ(second.result.GetInstances()[2].transform, instances[0].transform);
     EXPECT_EQ(second.result.GetInstances()[1].transform, instances[1].transform);
 
+    // One that has lost its seed gets a new one.
+    for (const int element : {0, 1}) {
+        CSmartPropElementConfigs lost = first.elementConfigs;
+        lost.Find({element + 1})->m_nRandomSeed = SmartPropElementConfig_t::UNSET;
+        const SmartPropEvaluation_t anew = before.Evaluate({.elementConfigs = &lost});
+        for (const SmartPropOutputInstance_t& old : instances)
+            EXPECT_NE(anew.result.GetInstances()[element].transform, old.transform);
+        EXPECT_EQ(anew.result.GetInstances()[1 - element].transform, instances[1 - element].transform);
+    }
+
     // What is no longer there isn't saved.
     const SmartPropEvaluation_t third =
         TestProp(Scattered("b", 2)).Evaluate({.elementConfigs = &second.elementConfigs});

@@ -12,6 +12,7 @@
 
 struct TestMaterial : IMaterial2 {
     std::map<CUtlStringToken, int> ints;
+    std::map<CUtlStringToken, const char*> texts;
     std::vector<const char*> inputs;
     int width = 0, height = 0;
 
@@ -29,6 +30,11 @@ struct TestMaterial : IMaterial2 {
         return inputs.empty() ? &none : inputs.data();
     }
     bool GetTextureSize(int32_t* w, int32_t* h) const override { return *w = width, *h = height, width > 0; }
+    bool GetString(CUtlStringToken name, const char** value) const override {
+        const auto found = texts.find(name);
+        if (found != texts.end()) *value = found->second;
+        return found != texts.end();
+    }
 };
 
 // By names such as "materials/brick.kmat". All others can't be loaded.

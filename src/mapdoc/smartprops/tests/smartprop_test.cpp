@@ -3,6 +3,7 @@
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshstreams.h"
+#include "mapdoc/mesh/tests/testmaterials.h"
 #include "mapdoc/paths/path.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/smartprops/parameter.h"
@@ -350,6 +351,55 @@ TEST_F(SmartPropTest, CommandsChooseOtherParts) {
     prop->ExecuteCommand(SmartPropCommand_t::Reset);
     m_Map.FrameUpdate();
     EXPECT_THAT(Places(*prop), HasSubstr("a 0 0 0;"));
+}
+
+TEST_F(SmartPropTest, CopiesDifferAndCanBeRerolled) {
+    Write(Children(Element(
+        "Model",
+        "m_sModelName = \"a.kmdl\" m_nElementID = 1 m_Modifiers = [" +
+            Modifier("Operation_RandomOffset", "m_vRandomPositionMin = [0, 0, 0] m_vRandomPositionMax = [1000, 0, 0]") +
+            "]")));
+    std::set<std::string> looks;
+    CMapSmartProp* prop = nullptr;
+    for (int i = 0; i < 10; ++i) prop = Make();
+    m_Map.FrameUpdate();
+    for (const auto* copy : m_Map.GetWorld()->GetAllChildrenOfType<CMapSmartProp>()) looks.insert(Places(*copy));
+    EXPECT_EQ(looks.size(), 10u);
+
+    const std::string first = Places(*prop);
+    looks = {first};
+    for (int i = 0; i < 5; ++i) {
+        prop->ExecuteCommand(SmartPropCommand_t::Reroll);
+        m_Map.FrameUpdate();
+        looks.insert(Places(*prop));
+    }
+    EXPECT_EQ(looks.size(), 6u);
+    prop->ExecuteCommand(SmartPropCommand_t::Reset);
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), first);
+}
+
+TEST_F(SmartPropTest, SurfacesCanBeAllowed) {
+    TestMaterials host;
+    host.materials["materials/a.kmat"].texts[CUtlStringToken("PhysicsSurfaceProperties")] = "wood";
+    auto* floor = m_Map.CreateNode<CMapMesh>("floor");
+    floor->GetPolyMesh() = MakeGrid(100, 100);
+    EnsureStandardStreams(floor->GetPolyMesh());
+    AssignMaterialToFaces(floor->GetPolyMesh(), floor->GetPolyMesh().GetAllFaces(), "materials/a.kmat");
+    floor->SetOrigin({-50, -50, 0});
+    const auto onlyOn = [](const char* name, const char* surface, int id) {
+        return Element("Model",
+                       std::string("m_sModelName = \"") + name + ".kmdl\" m_nElementID = " + std::to_string(id) +
+                           " m_Modifiers = [" +
+                           Modifier("Filter_SurfaceProperties",
+                                    std::string("m_AllowedSurfaceProperties = [\"") + surface + "\"]") +
+                           "]");
+    };
+    Write(Children(onlyOn("a", "wood", 1) + onlyOn("b", "metal", 2)));
+    CMapSmartProp* prop = Make();
+    prop->SetOrigin({0.5f, 0.25f, 20});
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 0.5 0.25 20;");
 }
 
 TEST_F(SmartPropTest, TheBuildGetsStaticProps) {
