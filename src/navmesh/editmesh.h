@@ -153,6 +153,7 @@ private:
 
     void MarkChanged(NavEditAreaHandle_t area, uint32_t flags);
     void AddConnectionToArea(NavEditAreaHandle_t area, NavEditConnectionHandle_t connection);
+    void RemoveLeftoverConnections();
     void RemoveConnectionFromArea(NavEditAreaHandle_t area, NavEditConnectionHandle_t connection);
 
     uint32_t m_nNextUniqueId = 1;

@@ -44,7 +44,27 @@ bool CNavEditMesh::ConstructFromArrays(const NavEditMeshArrays_t& arrays) {
         m_Tags[m_Tags.GetHandleByDataIndex(i)] = {
             arrays.tagsPropertySet[i], m_Tags.GetHandleByDataIndex(arrays.tagsNext[i]), i};
     m_Properties = arrays.properties;
+    RemoveLeftoverConnections();
     return IsValid();
+}
+
+// Files may hold connections that no area has. They would go on naming others that are removed.
+void CNavEditMesh::RemoveLeftoverConnections() {
+    const CUtlVector<NavEditConnectionHandle_t> all = m_Connections.GetAllHandles();
+    std::vector<bool> isNeeded(all.size() + 1); // the last stands for what isn't there
+    const auto keep = [&](NavEditConnectionHandle_t connection) {
+        const int index = m_Connections.GetElementDataIndex(connection);
+        isNeeded[index < 0 ? all.size() : size_t(index)] = true;
+    };
+    for (const Area& area : m_Areas.Records())
+        for (NavEditConnectionHandle_t c : area.connections)
+            for (int length = 0; m_Connections.IsValid(c) && length < all.Count(); ++length) { // it may go in a circle
+                keep(c);
+                keep(m_Connections[c].opposite);
+                c = m_Connections[c].next;
+            }
+    for (size_t i = 0; i < all.size(); ++i)
+        if (!isNeeded[i]) m_Connections.RemoveElement(all[i]);
 }
 
 bool CNavEditMesh::IsValid() const {

@@ -47,7 +47,8 @@ private:
             if (m_Index.contains(name) || std::ranges::count(kDataFileKeys, std::string_view(name))) continue;
             T record;
             CUtlString error;
-            if (!root.GetMember(i)->IsTable() || !LoadObject(record, *root.GetMember(i), &error)) {
+            // What is no error elsewhere, such as a text in place of a number, would give a record that can't be right.
+            if (!root.GetMember(i)->IsTable() || !LoadObject(record, *root.GetMember(i), &error) || !error.IsEmpty()) {
                 Msg("Failed to load %s: %s\n", name, error.Get());
                 continue;
             }

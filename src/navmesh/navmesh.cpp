@@ -61,6 +61,10 @@ void CNavMesh::DestroyNavArea(CNavArea* area) {
     int index = area->m_index;
     if (!area->IsInMesh()) // a detached one is still in the list
         index = int(std::ranges::find(m_areas, area, &std::unique_ptr<CNavArea>::get) - m_areas.begin());
+    // Files may connect areas twice, through different sides, or with ladders that they don't know.
+    area->m_index = -1;
+    for (const auto& other : m_areas) other->RemoveInvalidConnections();
+    for (const auto& ladder : m_ladders) std::ranges::replace(ladder->m_connections, area, nullptr);
     m_areas.FastRemove(index);
     if (m_areas.IsValidIndex(index)) m_areas[index]->m_index = index;
 }

@@ -34,6 +34,7 @@ struct NavSidePortal_t {
 class CNavMesh {
 public:
     CNavMesh();
+    virtual ~CNavMesh() = default;
     CNavMesh(const CNavMesh&) = delete;
     CNavMesh& operator=(const CNavMesh&) = delete;
 
@@ -59,8 +60,8 @@ public:
     // --- Changes, area by area ---
 
     // A new area, or the one given, at the end of the list. AddNavArea makes it known by its id and its place, once it
-    // has both.
-    CNavArea& CreateNavArea(int polygon, std::unique_ptr<CNavArea> area = nullptr);
+    // has both. Games whose areas know more override this, and give theirs.
+    virtual CNavArea& CreateNavArea(int polygon, std::unique_ptr<CNavArea> area = nullptr);
     int AddGeometryPolygon(CNavArea& area, std::span<const Vector> corners); // -1 for more than four
     void AddNavArea(CNavArea& area);
     void DestroyNavArea(CNavArea* area); // the last area takes its index

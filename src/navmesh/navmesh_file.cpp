@@ -129,11 +129,16 @@ bool CNavMesh::ConstructFromGeneratedData(const NavGeneratedMesh_t& generated) {
     Reset();
     CUtlVector<NavGeometryManager::Polygon> polygons;
     polygons.reserve(generated.polygons.size());
+    bool hasTooMany = false;
     for (const NavGeneratedPolygon_t& source : generated.polygons) {
         NavGeometryManager::Polygon& polygon = polygons.emplace_back();
-        polygon.count = source.vertices.Count(); // too many are refused below
-        std::copy_n(source.vertices.begin(), std::min(polygon.count, NavCorners_t::MAX_COUNT), polygon.vertices);
+        polygon.count = std::min(source.vertices.Count(), NavCorners_t::MAX_COUNT);
+        std::copy_n(source.vertices.begin(), polygon.count, polygon.vertices);
+        hasTooMany |= source.vertices.Count() > polygon.count;
     }
+    if (hasTooMany)
+        Warning("Some areas of the navigation mesh have lost corners: they can have %d. Lower m_nVertsPerPoly.\n",
+                NavCorners_t::MAX_COUNT);
     if (!m_geometry.Build(generated.vertices, std::move(polygons), m_genParams.m_bVertexNormals)) return false;
 
     m_areas.reserve(generated.polygons.size());

@@ -153,6 +153,21 @@ TEST(NavEditMesh, ArraysThatDontFitAreRefused) {
     }
 }
 
+TEST(NavEditMesh, ConnectionsThatNoAreaHasAreDropped) {
+    NavEditMeshArrays_t arrays = Pair();
+    const int count = arrays.connectionsNext.Count();
+    arrays.connectionsTargetArea.push_back(1);
+    arrays.connectionsOpposite.push_back(0);
+    arrays.connectionsNext.push_back(1);
+    arrays.connectionsSide.push_back(2);
+    arrays.connectionsTraversable.push_back(true);
+    CNavEditMesh mesh;
+    ASSERT_TRUE(mesh.ConstructFromArrays(arrays));
+    EXPECT_EQ(mesh.GetAllConnectionHandles().Count(), count);
+    mesh.RemoveConnection(mesh.GetFirstAreaConnection(mesh.GetAreaHandle(0), 1));
+    EXPECT_TRUE(mesh.IsValid());
+}
+
 TEST(NavEditMesh, ArraysAreWrittenAsTheyWereRead) {
     CNavEditMesh mesh;
     ASSERT_TRUE(mesh.ConstructFromArrays(Pair()));

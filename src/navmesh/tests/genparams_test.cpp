@@ -15,7 +15,8 @@ const TestWorkspace::File kHulls{"content/village/scripts/nav_hulls.kdata", kHea
     generic_data_type = "CNavHullKData"
     human = { }
     Dog = { m_agentRadius = 9.5 m_agentHeight = 30.0 m_agentMaxSlope = 60 m_agentBorderErosion = 2 }
-    nothing = null })"};
+    nothing = null
+    wide = { m_agentRadius = "abc" } })"};
 const TestWorkspace::File kPresets{"content/village/scripts/nav_hulls_presets.kdata", kHeader + R"({
     town = { m_vecNavHulls = [ "DOG", "", "dragon", "human" ] }
     empty = { m_vecNavHulls = [ ] }
@@ -62,7 +63,8 @@ TEST(NavHulls, ComeWithDefaultsAndWithoutWhatIsWrong) {
     EXPECT_EQ(params.m_vecHulls[0], CNavGenHullParams());
     EXPECT_EQ(params.m_vecHulls[1].m_nMaxSlope, 60);
     EXPECT_EQ(params.m_vecHulls[1].m_nBorderErosion, 2);
-    EXPECT_EQ(log.text, "Failed to load nothing: \n");
+    EXPECT_THAT(log.text, testing::StartsWith("Failed to load nothing: \nFailed to load wide: "));
+    EXPECT_THAT(log.text, HasSubstr("m_agentRadius"));
 }
 
 TEST(NavHulls, ANamedPresetReplacesTheDefaults) {

@@ -49,6 +49,9 @@ TEST(NavMeshFile, EveryVersionLoads) {
         if (version < 25) {
             EXPECT_EQ(mesh.GetGenParams().m_vecHulls[0].m_flMaxClimb, 20);
         }
+        mesh.DestroyNavArea(mesh.GetNavAreaByID(1));
+        EXPECT_EQ(right.m_connect[3].Count(), 0);
+        if (version >= 6) EXPECT_EQ(mesh.FindLadderByID(5)->GetConnection(0), nullptr);
     }
 }
 

@@ -126,8 +126,11 @@ TEST(NavMesh, IsMadeFromGeneratedData) {
         EXPECT_EQ(mesh.GetGrid().GetCell(0, 1, 0).Count(), 0);
         EXPECT_EQ(mesh.GetGrid().CountCells(CNavArea(mesh)), 0);
     }
-    generated.polygons[0].vertices.push_back(0);
-    EXPECT_FALSE(mesh.ConstructFromGeneratedData(generated)); // five corners
+    generated.polygons[0].vertices.push_back(0); // a fifth corner
+    LogCapture log;
+    EXPECT_TRUE(mesh.ConstructFromGeneratedData(generated));
+    EXPECT_EQ(mesh.GetAreas()[0]->GetSideCount(), 4);
+    EXPECT_THAT(log.text, HasSubstr("m_nVertsPerPoly"));
     EXPECT_TRUE(mesh.ConstructFromGeneratedData({}));
     EXPECT_EQ(mesh.GetGrid().GetWidth(), 0);
 }
@@ -164,6 +167,37 @@ TEST(NavMesh, DestroyedAreasLeaveNothingBehind) {
     EXPECT_TRUE(mesh.GetAreas().IsEmpty());
     mesh.DestroyNavArea(nullptr);
     mesh.DestroyLadder(nullptr);
+}
+
+TEST(NavMesh, AreasOfGamesCanBeConnectedInAnyWayAndGo) {
+    struct GameMesh : CNavMesh {
+        CNavArea& CreateNavArea(int polygon, std::unique_ptr<CNavArea> area) override {
+            struct GameArea : CNavArea {
+                using CNavArea::CNavArea;
+                void SetPlace(uint32_t place) override { m_attributeFlags = place; }
+            };
+            return CNavMesh::CreateNavArea(polygon, area ? std::move(area) : std::make_unique<GameArea>(*this));
+        }
+    };
+    Generated generated;
+    for (int i = 0; i < 3; ++i) generated.Add(Rectangle(100.0f * i, 0, 100.0f * (i + 1), 100));
+    for (int i = 0; i < 2; ++i) generated.Connect(0, 1, 1, 3, false); // twice
+    generated.Connect(1, 0, 0, 2, false);                             // the way back is elsewhere
+    generated.Connect(2, 3, 1, 1, false);
+    for (int destroyed = 0; destroyed < 3; ++destroyed) {
+        GameMesh mesh;
+        ASSERT_TRUE(mesh.ConstructFromGeneratedData(generated));
+        mesh.GetAreas()[0]->SetPlace(7);
+        EXPECT_EQ(mesh.GetAreas()[0]->m_attributeFlags, 7u);
+        LogCapture log;
+        mesh.DestroyNavArea(mesh.GetAreas()[destroyed].get());
+        for (const auto& area : mesh.GetAreas())
+            for (const auto* sides : {area->m_connect, area->m_incomingConnect})
+                for (int side = 0; side < CNavArea::SIDE_COUNT; ++side)
+                    for (const NavConnect_t& connection : sides[side])
+                        EXPECT_TRUE(
+                            std::ranges::count(mesh.GetAreas(), connection.m_area, &std::unique_ptr<CNavArea>::get));
+    }
 }
 
 TEST(NavMesh, ConnectionsGoOneWayAfterTheOther) {
