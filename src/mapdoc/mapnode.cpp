@@ -118,6 +118,10 @@ private:
     std::unique_ptr<CMapNode> m_pState;
 };
 
+void KeepStateForRedo(CMapNode& node) {
+    if (g_pDataModel->UndoEnabledForElement(&node)) g_pDataModel->AddUndoElement(std::make_unique<CUndoMapNode>(node));
+}
+
 void CMapNode::MarkModified() {
     if (m_bLoading || !GetHandle() || !g_pDataModel->UndoEnabledForElement(this)) return;
     const uint64_t step = g_pDataModel->GetOpenStep();

@@ -9,35 +9,6 @@
 ENUM_ROWS(PathTextureOrientation_t, CABLE_TEXTURE_ORIENTATIONS)
 CLASS(CMapCable, CMapPath, .label = "Cable")
 
-// --- Settings -------------------------------------------------------------------------------------------
-
-// What is no number becomes the lowest value.
-static float Limit(float value, float lowest, float highest) {
-    return value > lowest ? std::min(value, highest) : lowest;
-}
-// Never 0, which would stretch the texture without end.
-static float LimitScale(float scale) {
-    constexpr float kSmallest = 1 / 256.0f;
-    scale = Limit(scale, -256, 256);
-    return std::abs(scale) >= kSmallest ? scale : scale < 0 ? -kSmallest : kSmallest;
-}
-
-void CMapCable::SetNumSides(const int& sides) { Set(&CMapCable::m_nNumSides, std::clamp(sides, 3, 64)); }
-void CMapCable::SetTessellationSpacing(const float& spacing) {
-    Set(&CMapCable::m_flTessellationSpacing, Limit(spacing, 0.01f, 100000));
-}
-void CMapCable::SetRadius(const float& radius) { Set(&CMapCable::m_flRadius, Limit(radius, 0.01f, 100000)); }
-void CMapCable::SetTextureScale(const float& scale) { Set(&CMapCable::m_flTextureScale, LimitScale(scale)); }
-void CMapCable::SetTextureRepeatsCircumference(const float& repeats) {
-    Set(&CMapCable::m_flTextureRepeatsCircumference, LimitScale(repeats));
-}
-void CMapCable::SetTextureOffsetAlongPath(const float& offset) {
-    Set(&CMapCable::m_flTextureOffsetAlongPath, Limit(offset, -1, 1));
-}
-void CMapCable::SetTextureOffsetCircumference(const float& offset) {
-    Set(&CMapCable::m_flTextureOffsetCircumference, Limit(offset, -1, 1));
-}
-
 // --- The tube -------------------------------------------------------------------------------------------
 
 TubeMesh_t CMapCable::BuildRenderMesh() const {

@@ -127,10 +127,22 @@ static bool IsOfTiles(const CMapNode& node) {
     return !world || world->HasTileObjects();
 }
 
+void CMapProxy::SetOrigin(const Vector& origin) {
+    const Vector oldOrigin = GetOrigin();
+    CMapNode::SetOrigin(origin);
+    TransformChildrenByDelta(oldOrigin, GetAngles());
+}
+
+void CMapProxy::SetAngles(const QAngle& angles) {
+    const QAngle oldAngles = GetAngles();
+    CMapNode::SetAngles(angles);
+    TransformChildrenByDelta(GetOrigin(), oldAngles);
+}
+
 void CMapProxy::DoTransform(const KMatrix& matrix, bool withChildren) {
     matrix3x4_t turn;
     for (int row = 0; row < 3; ++row) std::copy_n(matrix[row], 4, turn[row]);
-    SetAngles(GetTransformedAngles(turn));
+    CMapNode::SetAngles(GetTransformedAngles(turn));
     CMapNode::DoTransform(matrix, withChildren);
 }
 

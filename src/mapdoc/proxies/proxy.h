@@ -62,6 +62,8 @@ public:
     void OnConstruction() override;
     bool SavesPreview() const override { return false; }
     CUtlString GetDisplayName() const override { return DescribeProxy("Proxy"); }
+    void SetOrigin(const Vector& origin) override; // with its preview, as all that moves it
+    void SetAngles(const QAngle& angles) override;
     void DoTransform(const KMatrix& matrix, bool withChildren = true) override;
     void CreateHelpers() override;
     void OnAddedToMapDoc(CMapDoc* document) override;

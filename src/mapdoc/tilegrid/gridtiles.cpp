@@ -178,6 +178,9 @@ void CMapTrelTileGrid::OnChildChanged(CMapNode* child, MapNodeChange_t change) {
 }
 
 void CMapTrelTileGrid::SetTileSetMap(int index, const char* path) {
+    if (K_stricmp_fast(GetTileSetMap(index), path) == 0) return;
+    const CUndoScope undo("Choose Tile Set Map");
+    MarkModified(); // the cells take tiles and numbers of the other map
     CMapTileGrid::SetTileSetMap(index, path);
     if (GetTileWorld()) RefreshTileSetMap(index);
 }
@@ -185,6 +188,8 @@ void CMapTrelTileGrid::SetTileSetMap(int index, const char* path) {
 void CMapTrelTileGrid::RefreshTileSetMap(int index) {
     const CMapTileObject* map = GetTileObject(index);
     if (!map || !map->GetTargetWorld()) return;
+    m_bShowsOtherTiles = g_pDataModel->IsUndoing(); // the step brings back the layers that belong to the map
+    if (m_bShowsOtherTiles) return;
     const CDisableUndo disableUndo;
     if (m_Layers.empty()) { // a new grid gets its first tiles
         m_nActiveLayer = AddLayer("defaultLayer");
@@ -211,6 +216,14 @@ void CMapTrelTileGrid::RefreshTileSetMap(int index) {
     for (int cell = 0; cell < int(layer.cells.size()); ++cell)
         if (layer.cells[size_t(cell)].tileSet == index) UpdatePaint(cell);
     OnNodeChanged(MAPNODE_DATA_CHANGED);
+}
+
+void CMapTrelTileGrid::RefreshAfterLoadOrUndo() {
+    CMapTileGrid::RefreshAfterLoadOrUndo();
+    if (!std::exchange(m_bShowsOtherTiles, false) || !GetActiveLayer()) return;
+    m_TileSetNames = {}; // the layers have the right numbers
+    for (int i = 0; i < TILE_SET_MAPS; ++i) UpdateTileSetNames(i);
+    ShowActiveLayer(nullptr);
 }
 
 // Cells and objects refer to names of the tile set map by number. When the map has changed, the numbers follow.

@@ -123,6 +123,7 @@ public:
     void PreSaveToFile() override;
     void PostSaveToFile() override;
     void PostLoadFromFile() override;
+    void RefreshAfterLoadOrUndo() override;
     void ProcessResources(IMapResourceReplacementTable& table) override;
 
 protected:
@@ -170,6 +171,7 @@ private:
         std::vector<CUtlString> materialSets, pathTypes;
     };
     std::array<TileSetNames_t, TILE_SET_MAPS> m_TileSetNames;
+    bool m_bShowsOtherTiles = false; // since an undo step has changed a map with tile sets
     RampRule m_RampRule = RampRule::PerTile;
 
     class CBaseMap; // the map that this one is an override of

@@ -160,6 +160,7 @@ void CTileInstanceSet::Realize(CMapTileObject* object) {
         if (isNew) node = g_pDataModel->CreateElement<CMapPrefabSubInstance>("", parent->GetFileId());
         node->m_nTargetNodeID = m_List.instances[i].nodeID;
         node->m_TargetPrefab = object;
+        if (!isNew) node->ResolveTarget(); // the number may be another map's
         if (!isNew) continue;
         parent->AddChild(node);
         node->SetVisible(m_bVisible);

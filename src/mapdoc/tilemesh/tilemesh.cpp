@@ -3,6 +3,7 @@
 #include "mapdoc/gameconfig.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/nodestate.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/tiles/tile.h"
 
@@ -72,8 +73,11 @@ const char* CMapTileMesh::GetTileSetFile(int index) const {
 
 void CMapTileMesh::SetTileSetFile(int index, const char* path) {
     if (index < 0 || K_stricmp_fast(GetTileSetFile(index), path) == 0) return;
+    const CUndoScope undo("Choose Tile Set Map");
+    MarkModified(); // the faces take tiles of the other map
     m_TileSetMapNames.EnsureCount(index + 1);
     m_TileSetMapNames.Set(index, g_pDataModel->GetSymbol(path));
+    KeepStateForRedo(*this);
 }
 
 CMapTileObject* CMapTileMesh::GetTileObject(int index) const {

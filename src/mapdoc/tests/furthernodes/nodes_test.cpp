@@ -247,7 +247,7 @@ TEST_F(CableTest, TubesFollowThePath) {
 
     cable->Set(&CMapCable::m_flPhysicsSimplificationError, 0);
     for (const auto& [sides, solidSides] : {std::pair(7, 7), {12, 8}, {20, 10}, {64, 16}}) {
-        cable->SetNumSides(sides);
+        cable->Set(&CMapCable::m_nNumSides, sides);
         EXPECT_EQ(cable->BuildCollisionMesh().positions.Count(), 7 * (solidSides + 1));
     }
     const int exact = cable->BuildCollisionMesh().indices.Count();
@@ -274,6 +274,24 @@ TEST_F(CableTest, SettingsStayWithinWhatMakesATube) {
         EXPECT_TRUE(cable->GetPropertyValue(c.name, value));
         EXPECT_NEAR(K_atof(value), K_atof(c.stored), 1e-6f) << c.name << " " << c.text;
     }
+    // Whatever a file says.
+    std::string text = SaveText(m_Map);
+    for (const auto& [name, type, value] : {std::tuple("numSides", "int", "2000000000"),
+                                            {"tessellationSpacing", "float", "0.0000001"},
+                                            {"textureOrientation", "int", "2"}}) {
+        const std::string start = std::string("\"") + name + "\" \"" + type + "\" \"";
+        const size_t place = text.find(start) + start.size();
+        ASSERT_GT(place, start.size()) << name;
+        text.replace(place, text.find('"', place) - place, value);
+    }
+    m_Workspace.Write("content/village/maps/odd.kmap", text);
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/odd.kmap"));
+    const auto* odd = ElementCast<CMapCable>(loaded.GetWorld()->FindNodeByReferenceID(cable->m_nReferenceID));
+    ASSERT_TRUE(odd);
+    EXPECT_EQ(odd->m_nNumSides, 64);
+    EXPECT_EQ(odd->m_flTessellationSpacing, 0.01f);
+    EXPECT_EQ(odd->m_nTextureOrientation, PathTextureOrientation_t::Horizontal);
 }
 
 TEST_F(CableTest, DynamicCablesHaveTwoMaterials) {

@@ -243,6 +243,8 @@ struct GridTilesTest : LayerTest {
         grass->m_MaterialName0.Set("materials/grass.kmat");
         materials->m_GrassParams = grass;
         ground->m_MaterialSets.AddToTail(materials->GetHandle());
+        ground->m_MaterialSets.AddToTail(
+            g_pDataModel->CreateElement<CTileSetMaterialSet>("dry", ground->GetFileId())->GetHandle());
         auto* trees = tiles.CreateNode<CMapTileSet>("Trees");
         addProperty(trees, "type", {"oak", "elm"}, TILE_WHOLE);
         addProperty(trees, "size", {"small", "large"}, TILE_WHOLE);
@@ -282,6 +284,38 @@ TEST_F(GridTilesTest, FollowTheGround) {
         for (const size_t vertex : {1, 6, 2, 7}) layer.vertices[vertex].height = 0;
     });
     EXPECT_NEAR(traceHeight(), 0, 0.01f);
+}
+
+TEST_F(GridTilesTest, KeepsItsCellsWhenAnotherMapIsTakenBack) {
+    {
+        CMapDoc other;
+        ASSERT_TRUE(other.NewMap("maps/other.kmap"));
+        auto* ground = other.CreateNode<CMapTileSet>("Ground");
+        other.CreateNode<CMapNode>("stone", other.CreateNode<CMapTile>("stones", ground));
+        ground->m_MaterialSets.AddToTail(
+            g_pDataModel->CreateElement<CTileSetMaterialSet>("grey", ground->GetFileId())->GetHandle());
+        ASSERT_TRUE(other.SaveMapFile());
+    }
+    grid->ChangeLayer("Paint", [](TileGridLayer_t& layer) { layer.cells[3].materialSet = 1; });
+    g_pDataModel->PopUndo();
+    const auto describe = [&] {
+        std::string text;
+        for (int cell = 0; cell < 16; ++cell)
+            text += GetTileName(cell) + std::to_string(grid->GetLayer(0).cells[size_t(cell)].materialSet) + " ";
+        return text;
+    };
+    const std::string before = describe();
+    EXPECT_NE(before.find("flat1"), std::string::npos) << before;
+    grid->SetTileSetMap(0, "maps/other.kmap");
+    const std::string after = describe();
+    EXPECT_NE(after, before);
+    for (int i = 0; i < 2; ++i) {
+        g_pDataModel->Undo();
+        EXPECT_EQ(describe(), before);
+        g_pDataModel->Redo();
+        EXPECT_EQ(describe(), after);
+    }
+    g_pDataModel->PushUndo("Test");
 }
 
 TEST_F(GridTilesTest, BecomesAGroup) {

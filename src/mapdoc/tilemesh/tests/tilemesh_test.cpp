@@ -140,6 +140,28 @@ TEST_F(TileMeshTest, FacesKeepTheirTiles) {
     EXPECT_FALSE(meshes[0]->m_TileMeshData);
 }
 
+TEST_F(TileMeshTest, KeepsItsTilesWhenAnotherMapIsTakenBack) {
+    CMapTileMesh* mesh;
+    {
+        const CUndoScope undo("Create");
+        mesh = MakeMesh(m_Map, 8);
+        mesh->SetTileSetFile(0, "maps/tiles.kmap");
+    }
+    const auto describe = [&] {
+        std::string text;
+        for (int face = 0; face < 8; ++face) text += GetTileName(*mesh, face) + " ";
+        return text;
+    };
+    const std::string before = describe();
+    mesh->SetTileSetFile(0, "maps/test.kmap");
+    for (int i = 0; i < 2; ++i) {
+        g_pDataModel->Undo();
+        EXPECT_EQ(describe(), before);
+        g_pDataModel->Redo();
+        EXPECT_EQ(describe(), "        ");
+    }
+}
+
 TEST_F(TileMeshTest, FollowsItsMesh) {
     const CUndoScope undo("Test");
     CMapTileMesh* mesh = MakeMesh(m_Map, 1);
