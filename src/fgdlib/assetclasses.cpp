@@ -170,10 +170,17 @@ void CFGDFromAssetRegistry::Refresh(AssetFGDEntry& entry) {
 }
 
 void CFGDFromAssetRegistry::OnResourcesChanged(const ResourceChange_t* changes, int count) {
+    std::vector<const char*> names;
+    for (const ResourceChange_t& change : std::span(changes, size_t(count)))
+        if (change.kind == RESOURCE_RELOADED && change.resource && change.resource->name)
+            names.push_back(change.resource->name);
+    OnAssetsChanged(names);
+}
+
+void CFGDFromAssetRegistry::OnAssetsChanged(std::span<const char* const> names) {
     std::vector<AssetFGDEntry*> stale;
-    for (const ResourceChange_t& change : std::span(changes, size_t(count))) {
-        if (change.kind != RESOURCE_RELOADED || !change.resource) continue;
-        auto found = m_Entries.find(std::string_view(change.resource->name ? change.resource->name : ""));
+    for (const char* name : names) {
+        const auto found = m_Entries.find(std::string_view(name));
         if (found == m_Entries.end()) continue;
         found->second->isStale = true;
         stale.push_back(found->second.get());

@@ -32,6 +32,7 @@ public:
     const CFGDGameData& GetGameData() const { return m_GameData; }
 
     void OnResourcesChanged(const ResourceChange_t* changes, int count) override;
+    void OnAssetsChanged(std::span<const char* const> names);
 
 protected:
     // These classes will be read again the next time that somebody asks for them.

@@ -203,7 +203,7 @@ void CFGDClass::ResolveBases() {
         AddMissingPorts(m_Inputs, base->m_Inputs);
         AddMissingPorts(m_Outputs, base->m_Outputs);
         if (!m_Bounds) m_Bounds = base->m_Bounds;
-        if (!m_Color) m_Color = base->m_Color;
+        if (!m_Color && base == m_Bases.front()) m_Color = base->m_Color; // the others don't count
         for (const CUtlString& tag : base->m_Tags) AddTag(tag);
         m_Metadata.MergeMissing(base->m_Metadata, false, false);
     }

@@ -2,6 +2,8 @@
 
 #include "mapdoc/gamedatanode.h"
 
+#include "iface/assetsystem.h"
+#include "iface/globals.h"
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/kv3elements.h"
 #include "mapdoc/mapassetclasses.h"
@@ -96,8 +98,38 @@ const char* CMapGameDataNode::GetGameClassName() const {
     return keys ? keys->m_ClassName.Get().String() : "";
 }
 
+namespace {
+// Entities that name a changed asset have other keys.
+class MapAssetClasses final : public CFGDFromAssetRegistry, private IAssetFileListener {
+public:
+    void ListenTo(IAssetSystem* assets) {
+        if (assets && std::exchange(m_pAssets, assets) != assets) assets->AddAssetFileListener(this);
+    }
+
+private:
+    void OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& changes) override {
+        std::vector<const char*> names;
+        for (const AssetFileChange_t& change : changes) names.push_back(change.asset->GetName());
+        OnAssetsChanged(names);
+    }
+    void OnClassesChanged(std::span<AssetFGDEntry* const> entries) override {
+        g_pDataModel->ForEachElement([&](CDmElement& element) {
+            auto* node = ElementCast<CMapGameDataNode>(&element);
+            const CMapDoc* document = node && !node->GetAssetKeys().empty() ? node->GetMapDoc() : nullptr;
+            if (!document) return;
+            for (const CMapGameDataNode::AssetKey_t& key : node->GetAssetKeys())
+                for (const AssetFGDEntry* entry : entries)
+                    if (key.FindAssetClass(*node) == &entry->fgdClass)
+                        return document->FireEvent(kMapNodeAttributeListChanged, node);
+        });
+    }
+    IAssetSystem* m_pAssets = nullptr;
+};
+} // namespace
+
 CFGDFromAssetRegistry& GetMapAssetClasses() {
-    static auto& registry = *new CFGDFromAssetRegistry; // nodes may outlive every static object
+    static auto& registry = *new MapAssetClasses; // nodes may outlive every static object
+    registry.ListenTo(g_pAssetSystem);
     return registry;
 }
 

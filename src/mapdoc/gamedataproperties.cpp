@@ -67,6 +67,8 @@ void CMapGameDataNode::GetPropertyNames(CUtlVector<CUtlString>& names) {
                 for (size_t i = 0; i < choices.size(); ++i) add(CUtlString::CreateFormatted("%s#%i", key, int(i)));
             } else if (IsTagList(*variable)) {
                 for (const CFGDChoice& tag : choices) add(CUtlString::CreateFormatted("%s#%s", key, tag.text.c_str()));
+                for (const CUtlString& tag : GetKeyTags(key)) // with those of the user's own
+                    add(CUtlString::CreateFormatted("%s#%s", key, tag.c_str()));
                 if (variable->m_Type.type == FGD_TAG_LIST_DYNAMIC)
                     add(CUtlString::CreateFormatted("%s#%s", key, kAddTag));
             } else {
@@ -183,6 +185,7 @@ bool CMapGameDataNode::GetPropertyInfo(const char* name, MapPropertyInfo_t& info
         } else {
             for (const CFGDChoice& tag : GetChoices(*part.variable))
                 if (!K_stricmp_fast(tag.text, part.tag)) info.displayName = tag.caption;
+            if (info.displayName.IsEmpty()) info.displayName = part.tag;
             for (const CUtlString& tag : K_SplitString(defaultText, ",")) // "1" when it is one of these
                 if (!K_stricmp_fast(tag, part.tag)) info.defaultText = "1";
             if (info.defaultText.IsEmpty()) info.defaultText = "0";
@@ -193,6 +196,7 @@ bool CMapGameDataNode::GetPropertyInfo(const char* name, MapPropertyInfo_t& info
 
     if (const char* bound = GetBoundVariable(name)) info.boundVariable = bound;
     const CFGDVariable* variable = m_pClass ? m_pClass->FindVariable(name) : nullptr;
+    info.isTyped = m_EntityProperties && m_EntityProperties->GetStoredType(name) != DmAttributeType_t::String;
     info.isDeclared = variable;
     if (!variable) return true;
     const KeyValues3& metadata = variable->m_Metadata;
@@ -200,6 +204,7 @@ bool CMapGameDataNode::GetPropertyInfo(const char* name, MapPropertyInfo_t& info
     info.group = metadata.GetMemberString("group");
     info.isImportant = metadata.GetMemberBool("important");
     info.isHidden = metadata.GetMemberBool("hidden");
+    info.isBiased = metadata.GetMemberBool("biased") && metadata.FindMember("min") && metadata.FindMember("max");
     info.sortPriority = metadata.GetMemberInt("sort_priority");
     info.isReadOnly = metadata.GetMemberBool("readonly") || !IsEnabled(*this, *variable);
     info.choiceCount = int(GetChoices(*variable).size());

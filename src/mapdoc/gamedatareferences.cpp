@@ -48,16 +48,25 @@ void CMapGameDataNode::RenameTargetReferences(const char* oldName, const char* n
 // --- Nodes ----------------------------------------------------------------------------------------------
 
 void CMapGameDataNode::RemapReferences(const CloneMap& clones, bool dropOthers) {
-    std::unordered_map<int, int> ids;
-    for (const auto& [source, clone] : clones) ids.emplace(source->m_nNodeID, clone->m_nNodeID);
+    // The sources' world knows them by their ids. Only those that stand in none are gone through.
+    const CMapWorld* world = clones.empty() ? nullptr : clones.begin()->first->GetParentWorld();
+    const auto findClone = [&](int id) -> const CMapNode* {
+        if (world) {
+            const auto found = clones.find(world->FindNodeByID(id));
+            return found == clones.end() ? nullptr : found->second;
+        }
+        const auto found =
+            std::ranges::find_if(clones, [id](const auto& entry) { return entry.first->m_nNodeID == id; });
+        return found == clones.end() ? nullptr : found->second;
+    };
     ForEachKey([&](FGDType type, CUtlString& text) {
         if (type != FGD_NODE_ID && type != FGD_NODE_ID_LIST) return false;
         CUtlString changed;
         for (const CUtlString& word : K_SplitString(text, " ,")) {
-            const auto found = ids.find(K_atoi(word));
-            if (found == ids.end() && dropOthers) continue;
+            const CMapNode* clone = findClone(K_atoi(word));
+            if (!clone && dropOthers) continue;
             if (!changed.IsEmpty()) changed += " ";
-            changed += found == ids.end() ? std::string(word) : std::to_string(found->second);
+            changed += clone ? std::to_string(clone->m_nNodeID) : std::string(word);
         }
         if (type == FGD_NODE_ID && changed.IsEmpty()) changed = "-1";
         std::swap(text, changed);

@@ -124,7 +124,11 @@ void Write(const TypeInfo& type, const void* value, const char* name, CDmElement
         element.CreateAttribute(name, DmAttributeType_t::ElementArray);
         CDmArrayRef<DmElementHandle_t>(&element, name).CopyArray(items);
     } else {
-        UseAttributeType(type, [&]<class T>(const T&) { return element.SetValue(name, ReadAs<T>(type, value)), true; });
+        UseAttributeType(type, [&]<class T>(const T&) {
+            const CDmAttribute* present = element.GetAttribute(name);
+            if (present && present->GetType() != DmValueType<T>::type) RemoveAttributeWithElements(element, name);
+            return element.SetValue(name, ReadAs<T>(type, value)), true;
+        });
     }
 }
 

@@ -81,6 +81,12 @@ bool CMapNode::GetPropertyInfo(const char* name, MapPropertyInfo_t& info) {
     info.allowsLinking = attribute->GetMetadata()->GetMemberBool("allow_linking");
     info.affectsChildren = attribute->GetMetadata()->GetMemberBool("affects_children");
     info.isDefault = attribute->MatchesSnapshot(path, nullptr);
+    if (IToolAttr_Value* facet = attribute->AsValue()) {
+        auto* defaults = static_cast<CMapNode*>(g_MapNodeAttributes.findDefaults(this));
+        facet->GetValueAsString(defaults->GetPath(), &info.defaultText);
+        CUtlVector<ToolAttrStringChoice_t> choices;
+        if (facet->GetStringChoices(nullptr, path, choices)) info.choiceCount = choices.Count();
+    }
     info.isImportant = attribute->IsImportant();
     info.isReadOnly = !attribute->IsWritable(path);
     info.isHidden = attribute->IsHidden(path);

@@ -21,6 +21,8 @@ struct MapPropertyInfo_t {
     bool affectsChildren = false;
     bool isDefault = false;
     bool isDeclared = true; // false: a key that the game's data doesn't know
+    bool isTyped = false;   // the map says of which type the key's value is in the game
+    bool isBiased = false;  // of a range: low values get more room
     bool isImportant = false;
     bool isReadOnly = false;
     bool isHidden = false;

@@ -231,10 +231,35 @@ void CMapEntity::BakeTransform() {
 
 // --- What its model says --------------------------------------------------------------------------------
 
+// Of all entities with the name that is the parent's.
+static CUtlVector<ToolAttrStringChoice_t> GetParentAttachmentChoices(const CMapEntity& entity) {
+    const char* parent = entity.GetKeyValue("parentname");
+    const CMapWorld* world = parent && *parent ? entity.GetParentWorld() : nullptr;
+    CUtlVector<ToolAttrStringChoice_t> choices;
+    bool isFirst = true;
+    for (const CMapGameDataNode* node : world ? world->FindEntitiesByName(parent) : CUtlVector<CMapGameDataNode*>()) {
+        const CUtlVector<ToolAttrStringChoice_t> own = GetModelAttachmentChoices(*node);
+        if (std::exchange(isFirst, false)) choices = own;
+        std::erase_if(choices, [&](const ToolAttrStringChoice_t& choice) {
+            return std::ranges::count(own, choice.text, &ToolAttrStringChoice_t::text) == 0;
+        });
+    }
+    choices.insert(choices.begin(), ToolAttrStringChoice_t());
+    std::ranges::stable_sort(choices, [](const ToolAttrStringChoice_t& a, const ToolAttrStringChoice_t& b) {
+        return K_stricmp_fast(a.text, b.text) < 0;
+    });
+    return choices;
+}
+
 bool CMapEntity::GetPropertyChoices(const char* name, CUtlVector<ToolAttrStringChoice_t>& choices) {
     const CFGDVariable* variable = GetGameClass() ? GetGameClass()->FindVariable(name) : nullptr;
-    if (!variable || variable->m_Type.type != FGD_MATERIALGROUP)
-        return CMapGameDataNode::GetPropertyChoices(name, choices);
+    switch (variable ? variable->m_Type.Innermost() : FGD_NONE) {
+    case FGD_ANIMGRAPH: return choices = GetAnimGraphChoices(*this), true;
+    case FGD_ANIMGRAPH_ENUM: return choices = GetAnimGraphParameterChoices(*this, name), true;
+    case FGD_PARENT_ATTACHMENT: return choices = GetParentAttachmentChoices(*this), true;
+    case FGD_MATERIALGROUP: break;
+    default: return CMapGameDataNode::GetPropertyChoices(name, choices);
+    }
     const auto* helper = FindHelper<CModelHelper>();
     const IMapModelInstance* model = helper ? helper->GetInstance() : nullptr;
     if (model)

@@ -63,6 +63,32 @@ TEST_F(EntityTest, AnotherClassKeepsWhatWasEdited) {
     EXPECT_STREQ(m_Lamp.GetKeyValue("skyname"), "sky_day");
 }
 
+TEST_F(EntityTest, TagsOfTheUsersOwnAreListed) {
+    m_Lamp.SetKeyValue("labels", "red,blue");
+    CUtlVector<CUtlString> names;
+    m_Lamp.GetPropertyNames(names);
+    EXPECT_EQ(std::ranges::count(names, CUtlString("labels#blue")), 1);
+    EXPECT_EQ(std::ranges::count(names, CUtlString("labels#red")), 1);
+    MapPropertyInfo_t info;
+    ASSERT_TRUE(m_Lamp.GetPropertyInfo("labels#blue", info));
+    EXPECT_EQ(info.displayName, "blue");
+    ASSERT_TRUE(m_Lamp.GetPropertyInfo("Scale", info) || m_Lamp.GetPropertyInfo("scales", info));
+    EXPECT_EQ(info.defaultText, "1 1 1");
+}
+
+TEST_F(EntityTest, TheGamesDataCanBeReadAgain) {
+    m_Workspace.Write("game/village/village.fgd",
+                      std::string(kEntities) + "@PointClass = light_new : \"New\" [ glow(float) : \"Glow\" : \"2\" ]");
+    EXPECT_TRUE(GetEditorOptions().Init());
+    ASSERT_TRUE(m_Lamp.GetGameClass());
+    EXPECT_EQ(&m_Lamp.GetGameClass()->m_Owner, &GetEditorOptions().GetGameData());
+    EXPECT_TRUE(m_Lamp.ChangeGameClass("light_new"));
+    EXPECT_STREQ(m_Lamp.GetKeyValue("glow"), "2");
+    m_Workspace.Write("game/village/village.fgd", kEntities);
+    EXPECT_TRUE(GetEditorOptions().Init());
+    EXPECT_FALSE(m_Lamp.GetGameClass());
+}
+
 TEST_F(EntityTest, ReferencesFollowWhatTheyNameChange) {
     m_Lamp.SetKeyValue("parent", "door");
     m_Lamp.SetKeyValue("place", "1 2 3");
