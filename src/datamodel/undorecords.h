@@ -128,7 +128,9 @@ public:
             array.Set(m_nFirst, m_Values[0]);
             return;
         }
-        for (size_t i = 0; i < m_Values.size(); ++i) array.InsertBefore(m_nFirst + int(i), m_Values[i]);
+        const std::vector<VectorElement<T>> values(m_Values.begin(), m_Values.end()); // thousands at once
+        array.InsertMultipleBefore(m_nFirst, int(values.size()));
+        array.SetMultiple(m_nFirst, values);
     }
     void Redo() override {
         if (m_bFast)
