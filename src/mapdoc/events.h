@@ -26,6 +26,8 @@ inline constexpr ToolEventID kDocumentUnloaded("EventDocumentUnloaded_t"); // th
 inline constexpr ToolEventID kMapFilenameChanged("EventMapFilenameChanged_t"); // a const char*
 inline constexpr ToolEventID kAssetReferencesChanged("EventDocumentAssetReferencesChanged_t");
 
+inline constexpr ToolEventID kActiveHistoryChanged("EventActiveHistoryChanged_t"); // the CHistory
+
 // Nodes. Where nothing else is said, the event is the CMapNode.
 inline constexpr ToolEventID kObjectAdded("EventObjectAddedToDocument_t");
 inline constexpr ToolEventID kObjectRemoved("EventObjectRemovedFromDocument_t");

@@ -12,7 +12,10 @@ CMapDoc::CMapDoc(uint32_t flags) : m_nFlags(flags), m_nDisplay(SHOW_PREFABS) {
     if (!HasFlag(MAPDOC_NOT_INTERACTIVE)) m_nDisplay |= SHOW_WORLD_LAYERS;
 }
 
-CMapDoc::~CMapDoc() { ReleaseMapFile(); }
+CMapDoc::~CMapDoc() {
+    ReleaseMapFile();
+    if (s_pActive == this) s_pActive = nullptr;
+}
 
 CMapWorld* CMapDoc::GetWorld() const { return m_pRoot ? m_pRoot->m_World.Get() : nullptr; }
 
@@ -79,6 +82,7 @@ void CMapDoc::SetRootElement(CMapRootElement* root) {
     if (!HasFlag(MAPDOC_NO_CONVERSIONS)) ConvertModelStates();
     UpdateDirtyProceduralObjects();
     world.UpdateBounds();
+    UpdateActiveHistory();
     FireEvent(kDocumentLoaded, this);
 }
 

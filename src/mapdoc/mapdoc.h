@@ -120,6 +120,13 @@ public:
     CUtlVector<CMapNode*> CloneNodes(std::span<CMapNode* const> sources, CMapNode* parent = nullptr,
                                      uint32_t flags = 0);
 
+    // --- Undo: history.cpp ----------------------------------------------------------------------------------
+
+    // The user works in this document now. Undo takes back what was done here, and nothing of other documents.
+    void Activate();
+    // For edit scopes: the map that is edited, which has its own steps. Null: the document's.
+    void SetEditedRoot(const CMapRootElement* root);
+
     // --- Events -------------------------------------------------------------------------------------------
 
     CToolEventDispatcher& GetEventDispatcher() { return m_Events; }
@@ -193,6 +200,9 @@ private:
     std::vector<IBoundingBoxChangeListener*> m_BoundsListeners;
     std::vector<AABB_t> m_DirtyRegions;                      // since the last frame
     std::unordered_map<CMapNode*, bool> m_VisibilityChanges; // since the last event
+    void UpdateActiveHistory() const;
+    static inline const CMapDoc* s_pActive = nullptr;
+    DmElementHandle_t m_hEditedRoot; // of an open prefab; else none
     bool m_bLoading = false;
     bool m_bProceduralUpdates = true;
     bool m_bRefreshAllVisibility = false;

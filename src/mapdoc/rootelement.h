@@ -54,6 +54,10 @@ public:
     // What the map's build has found out about the node, as it is seen through these instances. Null: nothing.
     CDmElement* FindNodeInstanceData(const CMapInstancePath& path, const CMapNode& node) const;
 
+    // The steps of who edits this map, as many as the user wants to undo: CMapDoc::Activate.
+    CHistory m_History;
+    CMapRootElement();
+
     // What is hidden and in no saved selection would never be found again: it gets a selection.
     void SelectLostHiddenNodes();
 

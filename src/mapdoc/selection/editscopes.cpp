@@ -61,7 +61,9 @@ void CMapEditScopes::Apply(std::vector<DmElementHandle_t> scopes) {
     m_Scopes = std::move(scopes);
     MarkNodes();
     m_Document.FireEvent(kActiveEditScopeChanged, this);
-    if (GetActiveRoot() != oldRoot) m_Document.FireEvent(kActiveRootChanged, this);
+    if (GetActiveRoot() == oldRoot) return;
+    m_Document.SetEditedRoot(GetActiveRoot());
+    m_Document.FireEvent(kActiveRootChanged, this);
 }
 
 // The instances are opened and closed by their own part of the step.

@@ -67,6 +67,43 @@ TEST_F(NodeTest, UndoTakesEverythingBack) {
     EXPECT_EQ(Tree(), "group(lamp)");
 }
 
+TEST_F(NodeTest, EachDocumentIsUndoneByItself) {
+    const int levels = std::exchange(GetEditorOptions().m_General.m_nUndoLevels2, 5);
+    CMapNode* node = Make("node");
+    auto map = std::make_unique<CMapDoc>(), other = std::make_unique<CMapDoc>();
+    CMapNode* nodes[2];
+    for (int i = 0; i < 2; ++i) {
+        CMapDoc& document = i == 0 ? *map : *other;
+        ASSERT_TRUE(document.NewMap(i == 0 ? "maps/first.kmap" : "maps/second.kmap"));
+        document.Activate();
+        const CUndoScope undo("Make");
+        nodes[i] = document.CreateNode<CMapNode>("node");
+    }
+    const auto move = [](CMapNode* moved, float x) {
+        const CUndoScope undo("Move");
+        moved->SetOrigin({x, 0, 0});
+    };
+    map->Activate();
+    move(nodes[0], 1);
+    other->Activate();
+    for (int x = 1; x <= 200; ++x) move(nodes[1], float(x));
+    map->Activate();
+    g_pDataModel->Undo();
+    EXPECT_EQ(nodes[0]->GetOrigin(), Vector());
+    EXPECT_EQ(nodes[1]->GetOrigin(), Vector(200, 0, 0));
+    other->Activate();
+    int steps = 0;
+    for (; g_pDataModel->HasUndoData(); ++steps) g_pDataModel->Undo();
+    EXPECT_EQ(steps, 5);
+    EXPECT_EQ(nodes[1]->GetOrigin(), Vector(195, 0, 0));
+    other.reset();
+    EXPECT_FALSE(g_pDataModel->GetActiveHistory());
+    EXPECT_EQ(node->GetParent(), m_Map.GetWorld());
+    g_pDataModel->Undo();
+    EXPECT_EQ(node->GetParent(), nullptr) << "of documents that nobody works in";
+    GetEditorOptions().m_General.m_nUndoLevels2 = levels;
+}
+
 TEST_F(NodeTest, TransformsReachChildrenAndBounds) {
     CMapNode *group = Make("group"), *child = Make("child", group);
     const CUndoScope undo("Move");
