@@ -1,4 +1,5 @@
 #include "common/tests/logcapture.h"
+#include "fgdlib/parser.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/maptriangles.h"
 #include "mapdoc/mesh/buildermesh.h"
@@ -101,6 +102,61 @@ TEST_F(MapMeshTest, DamagedMeshesStayInTheFile) {
     EXPECT_NE(SaveText(loaded, "maps/damaged.kmap").find("\"vertexDataIndices\" \"int_array\""), std::string::npos);
     ASSERT_TRUE(loaded.LoadMapFile("maps/damaged.kmap"));
     EXPECT_TRUE(OnlyMesh(loaded).m_MeshData);
+}
+
+TEST_F(MapMeshTest, TheMaterialIsThatOfTheEntity) {
+    m_Workspace.Write("game/village/trigger.fgd", R"(
+        @SolidClass metadata { auto_apply_material = "materials/trigger.kmat" } = trigger_once : "Trigger" [ ])");
+    FGDErrors_t errors;
+    const CUtlString files[] = {"trigger.fgd"};
+    ASSERT_TRUE(LoadFGDFiles(GetEditorOptions().GetGameDataForModify(), files, errors));
+    CMapMesh* wall = Make();
+    CMapGameDataNode* trigger;
+    {
+        const CUndoScope undo("Make");
+        trigger = m_Map.CreateNode<CMapGameDataNode>("trigger");
+    }
+    const auto expectMaterial = [&](const char* name) {
+        EXPECT_STREQ(wall->GetPolyMesh().GetMaterialSlots()[0].name.Get(), name);
+    };
+    const auto undoAndRedo = [&](const char* before, const char* after) {
+        expectMaterial(after);
+        g_pDataModel->Undo();
+        expectMaterial(before);
+        g_pDataModel->Redo();
+        expectMaterial(after);
+    };
+    {
+        const CUndoScope undo("Tie");
+        trigger->AddChild(wall);
+    }
+    expectMaterial("materials/a.kmat");
+    {
+        const CUndoScope undo("Class");
+        trigger->ChangeGameClass("trigger_once");
+    }
+    undoAndRedo("materials/a.kmat", "materials/trigger.kmat");
+    {
+        const CUndoScope undo("Untie");
+        m_Map.GetWorld()->AddChild(wall);
+    }
+    undoAndRedo("materials/trigger.kmat", "materials/a.kmat");
+}
+
+TEST_F(MapMeshTest, UndoKnowsThatTextureAxesAreOutOfDate) {
+    CMapMesh* node = Make();
+    node->GetPolyMesh().SetTextureAxesDirty();
+    const auto nudge = [&] {
+        const CUndoScope undo("Nudge");
+        OffsetFacesAlongNormal(node->GetPolyMesh(), node->GetPolyMesh().GetAllFaces(), 1);
+    };
+    nudge();
+    const std::vector<Vector2D> texcoords = Texcoords(*node);
+    EXPECT_FALSE(node->GetPolyMesh().AreTextureAxesDirty());
+    g_pDataModel->Undo();
+    EXPECT_TRUE(node->GetPolyMesh().AreTextureAxesDirty());
+    nudge();
+    EXPECT_EQ(Texcoords(*node), texcoords);
 }
 
 TEST_F(MapMeshTest, EditsAreUndone) {
