@@ -6,14 +6,16 @@
 
 // --- Parts of texts -------------------------------------------------------------------------------------
 
-// Ten decimals without zeros at the end: what every element text has, so that unchanged documents stay the same.
+// Ten decimals without zeros at the end: what every element text has, so that unchanged documents stay the same. Small
+// numbers get as many as they need to be the same again.
 static std::string FloatToText(float value) {
-    char text[64];
+    char text[96];
     char* end = std::to_chars(text, std::end(text), value, std::chars_format::fixed, 10).ptr;
-    if (std::isfinite(value)) {
-        while (end[-1] == '0') --end;
-        if (end[-1] == '.') --end;
-    }
+    if (!std::isfinite(value)) return {text, end};
+    if (float read = 0; std::abs(value) < 0.1f && (std::from_chars(text, end, read), read != value))
+        return {text, std::to_chars(text, std::end(text), value, std::chars_format::fixed).ptr};
+    while (end[-1] == '0') --end;
+    if (end[-1] == '.') --end;
     return {text, end};
 }
 

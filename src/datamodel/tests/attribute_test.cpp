@@ -57,6 +57,8 @@ TEST_F(DataModelTest, ValuesReadBackFromTextAndBytes) {
         {Type::Int, "-3", "-3", 4},
         {Type::Float, "0.1", "0.1000000015", 4},
         {Type::Float, "2.0", "2", 4},
+        {Type::Float, "1.23456784e-05", "0.000012345678", 4},
+        {Type::Float, "-2.9999999e-11", "-0.00000000003", 4},
         {Type::Bool, "5", "1", 1},
         {Type::String, "two words", "two words", 10},
         {Type::Binary, "01 fF\n30", "\n01FF30\n", 7},
