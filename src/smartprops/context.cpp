@@ -1,7 +1,5 @@
 #include "smartprops/context.h"
 
-#include "morv0/hash.h"
-
 #include <algorithm>
 
 // Elements nest within one another across definitions. Each takes a part of the thread's stack.
@@ -194,14 +192,6 @@ SmartPropElementConfig_t& CSmartPropEvaluationContext::GetElementConfig() {
     return config;
 }
 
-size_t CSmartPropEvaluationContext::LocatorHash::operator()(const SmartPropLocator_t* locator) const {
-    return MurmurHash2LowerCase(locator->name) + SmartPropElementPathHash()(locator->elementPath);
-}
-bool CSmartPropEvaluationContext::LocatorEqual::operator()(const SmartPropLocator_t* a,
-                                                           const SmartPropLocator_t* b) const {
-    return a->elementPath == b->elementPath && K_stricmp_fast(a->name, b->name) == 0;
-}
-
 SmartPropLocator_t* CSmartPropEvaluationContext::AddLocator(SmartPropLocatorType_t type, const CUtlString& name,
                                                             uint32_t flags) {
     SmartPropLocator_t& locator = m_Locators.emplace_back();
@@ -210,7 +200,7 @@ SmartPropLocator_t* CSmartPropEvaluationContext::AddLocator(SmartPropLocatorType
     locator.type = type;
     locator.flags = flags;
     locator.baseTransform = m_State.transform;
-    if (m_LocatorIndex.insert(&locator).second) return &locator;
+    if (m_LocatorIndex.insert({locator.elementPath, locator.name}).second) return &locator;
     m_Locators.pop_back();
     return nullptr;
 }

@@ -95,12 +95,6 @@ private:
     bool MayEvaluate(const ClassInfo& info) const;
     const CTransform* FindSpace(SmartPropSpace_t space) const;
 
-    struct LocatorHash {
-        size_t operator()(const SmartPropLocator_t* locator) const;
-    };
-    struct LocatorEqual {
-        bool operator()(const SmartPropLocator_t* a, const SmartPropLocator_t* b) const;
-    };
     using SavedStates = std::unordered_map<std::string, SmartPropState_t, NoCaseHash, NoCaseEqual>;
 
     std::vector<const CSmartPropDefinition*> m_Definitions; // those being evaluated, the outermost first
@@ -111,7 +105,7 @@ private:
     SavedStates m_SavedStates;                       // of the current definition
     CSmartPropElementConfigs m_ElementConfigs;
     std::deque<SmartPropLocator_t> m_Locators; // which never move
-    std::unordered_set<const SmartPropLocator_t*, LocatorHash, LocatorEqual> m_LocatorIndex;
+    std::unordered_set<SmartPropLocatorKey_t, SmartPropLocatorKey_t::Hash> m_LocatorIndex;
 };
 
 // Stands around each instance that an element places of its children.

@@ -1,5 +1,8 @@
 #include "smartprops/locator.h"
 
+#include "morv0/hash.h"
+#include "morv0/text.h"
+
 CTransform SmartPropLocator_t::GetTransform(const SmartPropLocatorConfig_t* config) const {
     if (!config) return baseTransform;
     CTransform delta = config->m_DeltaTransform;
@@ -26,4 +29,12 @@ const SmartPropLocatorConfig_t* FindLocatorConfig(const CSmartPropElementConfigs
                                                   const SmartPropLocator_t& locator) {
     const SmartPropElementConfig_t* element = configs.Find(locator.elementPath);
     return element ? element->FindLocatorConfig(locator.name) : nullptr;
+}
+
+bool SmartPropLocatorKey_t::operator==(const SmartPropLocatorKey_t& other) const {
+    return elementPath == other.elementPath && K_stricmp_fast(name, other.name) == 0;
+}
+
+size_t SmartPropLocatorKey_t::Hash::operator()(const SmartPropLocatorKey_t& key) const {
+    return MurmurHash2LowerCase(key.name) + SmartPropElementPathHash()(key.elementPath);
 }

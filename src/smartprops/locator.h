@@ -43,6 +43,17 @@ struct SmartPropLocator_t {
     }
 };
 
+// What tells locators apart, for hash tables. It names texts that must stay.
+struct SmartPropLocatorKey_t {
+    const SmartPropElementPath_t& elementPath;
+    const CUtlString& name;
+
+    bool operator==(const SmartPropLocatorKey_t& other) const;
+    struct Hash {
+        size_t operator()(const SmartPropLocatorKey_t& key) const;
+    };
+};
+
 // The user's edit of a locator, or null.
 const SmartPropLocatorConfig_t* FindLocatorConfig(const CSmartPropElementConfigs& configs,
                                                   const SmartPropLocator_t& locator);

@@ -5,6 +5,8 @@
 #include "mapdoc/helperfactory.h"
 #include "mapdoc/smartprops/smartprop.h"
 
+#include <unordered_set>
+
 CLASS(CMapSmartPropLocator, CMapLocator, .label = "Smart Prop Locator")
 
 // --- The handle -----------------------------------------------------------------------------------------
@@ -93,23 +95,21 @@ void CMapSmartProp::SyncLocators() {
     m_bUpdatingLocators = true;
 
     std::vector<const SmartPropLocator_t*> locators; // the main view's are first, and count
+    std::unordered_set<SmartPropLocatorKey_t, SmartPropLocatorKey_t::Hash> known;
     const auto add = [&](const SmartPropView_t& view) {
         for (const SmartPropLocator_t& locator : view.locators)
-            if (std::ranges::none_of(locators, [&](const SmartPropLocator_t* other) {
-                    return other->elementPath == locator.elementPath && !K_stricmp_fast(other->name, locator.name);
-                }))
-                locators.push_back(&locator);
+            if (known.insert({locator.elementPath, locator.name}).second) locators.push_back(&locator);
     };
     if (const SmartPropView_t* main = GetMainView()) add(*main);
     for (const SmartPropView_t& view : m_Views) add(view);
 
-    std::vector<CMapSmartPropLocator*> unused;
+    std::unordered_multimap<SmartPropLocatorKey_t, CMapSmartPropLocator*, SmartPropLocatorKey_t::Hash> unused;
     for (CMapNode* child : GetChildNodes())
-        if (auto* node = ElementCast<CMapSmartPropLocator>(child)) unused.push_back(node);
+        if (auto* node = ElementCast<CMapSmartPropLocator>(child))
+            unused.insert({{node->m_ElementPath, node->m_LocatorName}, node});
     for (const SmartPropLocator_t* locator : locators) {
-        const auto found = std::ranges::find_if(
-            unused, [&](const CMapSmartPropLocator* candidate) { return IsFor(*candidate, *locator); });
-        CMapSmartPropLocator* node = found == unused.end() ? nullptr : *found;
+        const auto found = unused.find({locator->elementPath, locator->name});
+        CMapSmartPropLocator* node = found == unused.end() ? nullptr : found->second;
         if (node)
             unused.erase(found);
         else if (!keepsChildren)
@@ -121,7 +121,7 @@ void CMapSmartProp::SyncLocators() {
         if (!node->GetParent()) document->AddNode(node, this);
     }
     if (!keepsChildren)
-        for (CMapSmartPropLocator* node : unused) document->DeleteNode(node);
+        for (const auto& [key, node] : unused) document->DeleteNode(node);
     m_bUpdatingLocators = false;
 }
 

@@ -114,6 +114,10 @@ TEST(NavMeshFile, DamagedFilesDoNoHarm) {
                 std::string bytes = good;
                 bytes[i] = value;
                 mesh.Load(bytes);
+                if (mesh.GetAreas().Count() < 2) continue;
+                mesh.DestroyNavArea(mesh.GetAreas()[i % 2].get());
+                CUtlBuffer buf;
+                for (const auto& area : mesh.GetAreas()) area->Save(buf); // also what it is connected with
             }
         }
     }

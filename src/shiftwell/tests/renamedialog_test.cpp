@@ -6,6 +6,7 @@
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "lost_perforce.h"
+#include "shiftwell/filterbox.h"
 #include "shiftwell/messagebox.h"
 #include "shiftwell/renamelistview.h"
 #include "shiftwell/renamerow.h"
@@ -114,6 +115,11 @@ TEST_F(RenameDialog, MovesFilesAndAllReferencesToThem) {
     EXPECT_EQ(workspace.Read("content/village/street.kdata"), "props/house.kdata\nprops/shared.tga\n");
     EXPECT_FALSE(std::filesystem::exists(workspace.NativePath("content/village/estate")));
 
+    // Looking for a file changes nothing.
+    for (const char* word : {"shared", ""}) {
+        m_pDialog->findChild<CQFilterBox*>()->findChild<QLineEdit*>()->setText(word);
+        QApplication::processEvents();
+    }
     Button("Go!")->click();
     WaitUntil([this] { return !m_pDialog; });
     const QString report = TakeReport();

@@ -366,14 +366,25 @@ TEST_F(SmartPropTest, CopiesDifferAndCanBeRerolled) {
     for (const auto* copy : m_Map.GetWorld()->GetAllChildrenOfType<CMapSmartProp>()) looks.insert(Places(*copy));
     EXPECT_EQ(looks.size(), 10u);
 
+    undo.reset();
     const std::string first = Places(*prop);
-    looks = {first};
+    std::vector<std::string> rolls{first};
     for (int i = 0; i < 5; ++i) {
-        prop->ExecuteCommand(SmartPropCommand_t::Reroll);
+        {
+            const CUndoScope reroll("Reroll");
+            prop->ExecuteCommand(SmartPropCommand_t::Reroll);
+        }
         m_Map.FrameUpdate();
-        looks.insert(Places(*prop));
+        rolls.push_back(Places(*prop));
     }
-    EXPECT_EQ(looks.size(), 6u);
+    EXPECT_EQ(std::set(rolls.begin(), rolls.end()).size(), 6u);
+    g_pDataModel->Undo();
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), rolls[4]);
+    g_pDataModel->Redo();
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), rolls[5]);
+    undo.emplace("Test");
     prop->ExecuteCommand(SmartPropCommand_t::Reset);
     m_Map.FrameUpdate();
     EXPECT_EQ(Places(*prop), first);
