@@ -55,6 +55,11 @@ HandlerVisitSet FindFilesBelowFilter(CCopyRename_Base& root, const NameFilter& f
 
 // --- Names ---
 
+// Loading has found it. To ask the file system for thousands of files would be felt at every key.
+static CUtlString GetSourcePath(const CCopyRename_Base& file) {
+    return file.m_sContentPath.empty() ? FindContentPath(file.m_sFileName) : file.m_sContentPath;
+}
+
 std::string GetNameSuffix(TextView fileName) {
     const std::string base = K_FileBase(fileName);
     const size_t begin = base.rfind('_');
@@ -223,10 +228,7 @@ private:
         for (AssetFileToRename_t& line : m_List.lines) {
             if (!line.Counts()) continue;
             line.generatedNamePiece = names.Next(line.handler->m_sFileName);
-            line.sourcePath = FindContentPath(line.handler->m_sFileName);
-            if (!K_IsAbsolutePath(line.sourcePath) && !line.handler->m_sContentPath.empty())
-                line.sourcePath = line.handler->m_sContentPath;
-            line.destinationPath = line.sourcePath;
+            line.destinationPath = line.sourcePath = GetSourcePath(*line.handler);
             if (line.depth < 2 && line.GetOperation() != FileOp::Keep)
                 ShortenToCommonStart(m_List.commonName, line.handler->m_sFileName);
         }
@@ -321,7 +323,7 @@ int AddReferringFiles(RenameList& list) {
         CCopyRename_Base* handler = list.referringFiles->CloneHandler(*original);
         handler->PruneToMovedChildren(listed);
         AssetFileToRename_t& line = addLine(handler, 0);
-        line.sourcePath = line.destinationPath = FindContentPath(handler->m_sFileName);
+        line.sourcePath = line.destinationPath = GetSourcePath(*handler);
         for (CCopyRename_Base* child : GetFilesBelow(*handler))
             if (auto moved = movedLines.find(child->m_sFileName); moved != movedLines.end()) {
                 int& group = list.lines[moved->second].duplicateGroup;
