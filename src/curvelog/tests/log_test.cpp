@@ -3,6 +3,8 @@
 
 #include "morv0/buffer.h"
 
+#include <regex>
+
 using testing::ElementsAre;
 using testing::IsEmpty;
 using Keys = TestKeys<float>;
@@ -244,7 +246,7 @@ TEST_F(LogTest, EditsOfAllTypesKeepKeysWhole) {
         for (int i = 0; i < log.m_Layers.Count(); ++i)
             for (auto* a = log.GetLayer(i)->FirstAttribute(); a; a = a->NextAttribute())
                 text += a->GetValueAsString() + "|";
-        return text;
+        return std::regex_replace(text, std::regex("-0(?![0-9.])"), "0"); // equal values are no change
     };
     const auto check = [&]<class T>(bool hasCurveInfo, std::type_identity<T>) {
         auto* log = MakeLog<T>({{}});
