@@ -202,8 +202,16 @@ bool SerializeValue(CUtlBuffer& buffer, const Quaternion& value) {
 }
 bool UnserializeValue(CUtlBuffer& buffer, Quaternion& value) {
     const bool isRead = GetNumbers(buffer, Floats(value));
-    QuaternionNormalize(value);
+    value = WithUnitLength(value);
     return isRead;
+}
+
+Quaternion WithUnitLength(const Quaternion& value) {
+    const float square = value.x * value.x + value.y * value.y + value.z * value.z + value.w * value.w;
+    if (std::abs(square - 1) <= 1e-6f) return value;
+    Quaternion unit = value;
+    QuaternionNormalize(unit);
+    return unit;
 }
 
 bool SerializeValue(CUtlBuffer& buffer, const KMatrix& value) {

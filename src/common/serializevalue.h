@@ -44,6 +44,10 @@ void SetSerializationDelimiter(const CUtlCharConversion* conversion);
 void SetSerializationArrayDelimiter(const char* delimiter);
 const char* GetSerializationArrayDelimiter();
 
+// What reading does to a quaternion. One of unit length stays as it is, so that a file that is read and written is the
+// same one. A zero one becomes the identity.
+Quaternion WithUnitLength(const Quaternion& value);
+
 // Neither infinite nor not a number.
 inline bool IsFiniteValue(float v) { return std::isfinite(v); }
 inline bool IsFiniteValue(const Vector2D& v) { return std::isfinite(v.x) && std::isfinite(v.y); }

@@ -1,5 +1,6 @@
 #include "datamodel/values.h"
 
+#include "common/serializevalue.h"
 #include "datamodel/datamodel.h"
 
 #include <charconv>
@@ -182,18 +183,9 @@ template <class T> static bool ReadBytes(CUtlBuffer& buffer, T& value) {
         return buffer.TryGet(&value);
 }
 
-// Unit quaternions stay as they are, so that a document that is read and written is the same one.
-static void Normalize(QuaternionStorage& value) {
-    const float square = value.x * value.x + value.y * value.y + value.z * value.z + value.w * value.w;
-    if (std::abs(square - 1) <= 1e-6f) return;
-    Quaternion rotation = value;
-    QuaternionNormalize(rotation); // a zero one becomes the identity
-    value = rotation;
-}
-
 template <class T> static bool ReadSingle(CUtlBuffer& buffer, T& value) {
     if (!(buffer.IsText() ? ReadText(buffer, value) : ReadBytes(buffer, value))) return false;
-    if constexpr (std::is_same_v<T, QuaternionStorage>) Normalize(value);
+    if constexpr (std::is_same_v<T, QuaternionStorage>) value = WithUnitLength(value);
     return true;
 }
 

@@ -2,6 +2,7 @@
 
 #include "datamodel/light/records.h"
 
+#include "common/serializevalue.h"
 #include "morv0/logging.h"
 #include "morv0/parse.h"
 
@@ -314,17 +315,23 @@ bool TextReader::ParseValue(DmAttributeType_t type, std::string_view text, char*
         float values[16];
         const std::span wanted(values, size_t(floats));
         if (ScanFloats(text, wanted) != floats) return false;
+        if (type == DmAttributeType_t::Quaternion)
+            return put(QuaternionStorage(WithUnitLength({values[0], values[1], values[2], values[3]})));
         return std::memcpy(out, values, wanted.size_bytes()), true;
     }
+    const auto read = [&](auto value) {
+        CUtlBuffer buffer = CUtlBuffer::Reading(text, CUtlBuffer::TEXT_BUFFER);
+        return UnserializeValue(buffer, value) && put(value);
+    };
     bool ok = true;
     switch (type) {
     case DmAttributeType_t::String: return put(Unescape(text));
     case DmAttributeType_t::Binary: return put(ParseBinary(text));
     case DmAttributeType_t::Int: return put(K_StringToInt32(text, 0, &ok)) && ok;
     case DmAttributeType_t::Bool: return put(K_StringToBool(text, false, &ok)) && ok;
-    case DmAttributeType_t::Time: return put(DmeTime_t::FromSeconds(K_StringToFloat64(text, 0, &ok))) && ok;
-    case DmAttributeType_t::UInt64: return put(K_StringToUint64(text, 0, &ok)) && ok;
-    case DmAttributeType_t::UInt8: return put(K_StringToUint8(text, 0, &ok)) && ok;
+    case DmAttributeType_t::Time: return read(DmeTime_t());
+    case DmAttributeType_t::UInt64: return read(uint64_t());
+    case DmAttributeType_t::UInt8: return read(uint8_t());
     case DmAttributeType_t::Color: {
         int32_t c[4];
         return ScanInts(text, c) == 4 && put(Color{uint8_t(c[0]), uint8_t(c[1]), uint8_t(c[2]), uint8_t(c[3])});

@@ -50,6 +50,7 @@ TEST(DmxText, KeepsEveryKindOfValue) {
     "bytes" "binary" "
         00fF 7" "time" "time" "1.5" "color" "color" "1 2 3 255" "position" "vector3" "1 2 3"
     "matrix" "matrix" "1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16" "big" "uint64" "0xffffffffffffffff" "small" "uint8" "200"
+    "hex" "uint64_array" [ "10", "ff" ] "turn" "quaternion" "0 0 0 2"
     "points" "vector2_array" [ "1 2", "3 4" ] "none" "int_array" [ ] "words" "string_array" [ "a", "\\b" ]
 })"),
                      &file));
@@ -66,6 +67,8 @@ TEST(DmxText, KeepsEveryKindOfValue) {
     EXPECT_EQ(first("matrix", KMatrix())[3][0], 13);
     EXPECT_EQ(first("big", uint64_t()), ~uint64_t());
     EXPECT_EQ(first("small", uint8_t()), 200);
+    EXPECT_TRUE(std::ranges::equal(root.FindAttribute("hex")->GetValues<uint64_t>(), std::vector<uint64_t>{16, 255}));
+    EXPECT_EQ(first("turn", QuaternionStorage()).w, 1);
     EXPECT_EQ(root.FindAttribute("points")->GetValues<Vector2D>()[1], Vector2D(3, 4));
     EXPECT_TRUE(root.FindAttribute("none")->GetValues<int32_t>().empty());
     EXPECT_EQ(root.FindAttribute("words")->GetStrings()[1], "\\b");
@@ -122,6 +125,9 @@ TEST(DmxText, BrokenFilesAreRefusedWithTheirLine) {
         const char* message;
     } cases[] = {
         {"\"A\" { \"b\" \"int\" \"x\" }", "a.dmx(2) : Error reading attribute \"b\"\n\n"},
+        {"\"A\" { \"b\" \"uint8\" \"256\" }", "a.dmx(2) : Error reading attribute \"b\"\n\n"},
+        {"\"A\" { \"b\" \"uint8\" \"-1\" }", "a.dmx(2) : Error reading attribute \"b\"\n\n"},
+        {"\"A\" { \"b\" \"time\" \"1e9\" }", "a.dmx(2) : Error reading attribute \"b\"\n\n"},
         {"\"A\"\n{\n// c\n\"b\" \"B\" { \"c\" }",
          "a.dmx(5) : Expecting attribute type for attribute c, didn't find it!\nA, \n"},
         {"\"A\" { \"b\" \"int\" \"1\" \"b\" \"int\" \"1\" }",
