@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <fcntl.h>
 #include <filesystem>
+#include <mutex>
 #include <sys/stat.h>
 #include <system_error>
 #include <unistd.h>
@@ -136,26 +137,20 @@ FileWriter::FileWriter(std::string_view path) : m_Path(path), m_Target(FollowLin
     static const bool canNameLater = access("/proc/self/fd", F_OK) == 0;
     const std::string folder = m_Target.substr(0, m_Target.rfind('/') + 1);
     if (canNameLater) m_nFile = open(folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0666);
-    if (m_nFile < 0)
-        MakeTemporary([&](const char* name) {
-            m_nFile = open(name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-            return m_nFile >= 0;
-        });
-    if (m_nFile < 0 || (exists && fchmod(m_nFile, old.st_mode & 07777) != 0)) Fail("write", errno);
-}
-
-// Tries names beside the target until `make` succeeds, or fails for another reason than that the name is taken.
-template <class Make> bool FileWriter::MakeTemporary(Make make) {
-    static std::atomic<int> counter;
-    const std::string start = m_Target.substr(0, m_Target.rfind('/') + 1) + ".write-" + std::to_string(getpid()) + '-';
-    std::string name;
-    bool isMade;
-    do {
-        name = start + std::to_string(++counter) + ".tmp";
-        isMade = make(name.c_str());
-    } while (!isMade && errno == EEXIST);
-    if (isMade) m_Temporary = name;
-    return isMade;
+    if (m_nFile < 0) {
+        static std::atomic<int> counter;
+        const std::string start = folder + ".write-" + std::to_string(getpid()) + '-';
+        do {
+            m_Temporary = start + std::to_string(++counter) + ".tmp";
+            m_nFile = open(m_Temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+        } while (m_nFile < 0 && errno == EEXIST);
+    }
+    if (m_nFile < 0) {
+        m_Temporary.clear();
+        Fail("write", errno);
+    } else if (exists && fchmod(m_nFile, old.st_mode & 07777) != 0) {
+        Fail("write", errno);
+    }
 }
 
 FileWriter::~FileWriter() {
@@ -188,15 +183,7 @@ bool FileWriter::Commit(bool failIfExists) {
     if (!m_Error.empty()) return false;
     // Network disks only say here that something wasn't written.
     if (close(dup(m_nFile)) != 0) return Fail("write", errno);
-    if (m_Temporary.empty()) {
-        const std::string unnamed = "/proc/self/fd/" + std::to_string(m_nFile);
-        const auto giveName = [&](const char* name) {
-            return linkat(AT_FDCWD, unnamed.c_str(), AT_FDCWD, name, AT_SYMLINK_FOLLOW) == 0;
-        };
-        if (giveName(m_Target.c_str())) return true;
-        // Only a rename replaces a file, and that needs a name.
-        if (errno != EEXIST || failIfExists || !MakeTemporary(giveName)) return Fail("write", errno);
-    }
+    if (m_Temporary.empty()) return NameFile(failIfExists);
     int result =
         renameat2(AT_FDCWD, m_Temporary.c_str(), AT_FDCWD, m_Target.c_str(), failIfExists ? RENAME_NOREPLACE : 0);
     // Some file systems don't know the flag.
@@ -205,6 +192,28 @@ bool FileWriter::Commit(bool failIfExists) {
     if (result != 0) return Fail("write", errno);
     m_Temporary.clear();
     return true;
+}
+
+// For a file that has no name yet.
+bool FileWriter::NameFile(bool failIfExists) {
+    const std::string unnamed = "/proc/self/fd/" + std::to_string(m_nFile);
+    const auto link = [&](const std::string& name) {
+        return linkat(AT_FDCWD, unnamed.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0;
+    };
+    if (link(m_Target)) return true;
+    if (errno != EEXIST || failIfExists) return Fail("write", errno);
+    // Only a rename replaces a file, and that needs a name for a moment. Each file always gets the same one, so that it
+    // takes away what a program left that was killed in this moment.
+    const size_t slash = m_Target.rfind('/') + 1;
+    const std::string name = m_Target.substr(0, slash) + ".write-" +
+                             std::to_string(std::hash<std::string>()(m_Target.substr(slash))) + ".tmp";
+    static std::mutex mutex;
+    const std::lock_guard lock(mutex);
+    unlink(name.c_str());
+    if (link(name) && rename(name.c_str(), m_Target.c_str()) == 0) return true;
+    Fail("write", errno);
+    unlink(name.c_str());
+    return false;
 }
 
 bool SetFileWritable(std::string_view path, bool isWritable) {

@@ -60,7 +60,7 @@ public:
 
 private:
     bool Fail(const char* what, int code);
-    template <class Make> bool MakeTemporary(Make make);
+    bool NameFile(bool failIfExists);
 
     // As asked; native: the file, and the one beside it, which mostly has no name before the end.
     std::string m_Path, m_Target, m_Temporary, m_Error;

@@ -305,6 +305,8 @@ TEST(MoveAssets, AMapThatIsOpenMustBeClosedFirst) {
     EXPECT_NE(refused.report.find("The file is open in an editor. Close it and try again."), std::string::npos);
     EXPECT_EQ(refused.report.find("==>a.kmap<br>"), std::string::npos) << "it could be changed";
     EXPECT_EQ(camp.Snapshot(), before);
+    EXPECT_TRUE(Transfer({"maps/b.kmap"}, Settings(true, false), "copied", false).succeeded)
+        << "nobody has the copy open";
 
     g_pDataModel->RemoveFileId(open);
     const Outcome outcome = Move({"smartprops/tent.ksmart"}, Settings(true, false));
