@@ -4,11 +4,10 @@
 
 std::unique_ptr<CLogLayerSampleData> CDmeLogLayer::CreateSampleData() const {
     return WithLayer(*this, []<class T>(const CDmeTypedLogLayer<T>& layer) -> std::unique_ptr<CLogLayerSampleData> {
-        const LogCurve<T> curve = GetLogCurve(layer);
         auto data = std::make_unique<CTypedLogLayerSampleData<T>>();
         data->m_Times = layer.m_Times.Get();
         data->m_CurveTypes = layer.m_CurveTypes.Get();
-        for (int key = 0; key < curve.Count(); ++key) data->m_Values.push_back(curve.GetKeyValue(key));
+        data->m_Values = GetLogCurve(layer).GetKeyValues();
         return data;
     });
 }
@@ -58,10 +57,11 @@ template <class T>
 static CTypedLogLayerSampleData<T> CopyKeys(const CDmeTypedLogLayer<T>& layer, int first, int end, DmeTime_t offset) {
     CTypedLogLayerSampleData<T> keys;
     const LogCurve<T> curve = GetLogCurve(layer);
+    const CUtlVector<T> values = curve.GetKeyValues();
     const bool hasCurveTypes = curve.info && layer.m_CurveTypes.Count() == layer.GetKeyCount();
-    for (int key = first; key < end; ++key) {
+    for (int key = first; key < std::min(end, values.Count()); ++key) {
         keys.m_Times.push_back(curve.times[key] + offset);
-        keys.m_Values.push_back(curve.GetKeyValue(key));
+        keys.m_Values.push_back(values[key]);
         if (hasCurveTypes) keys.m_CurveTypes.push_back(curve.curveTypes[key]);
     }
     return keys;

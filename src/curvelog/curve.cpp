@@ -87,6 +87,12 @@ template <class T> CurvePoint<T> LogCurve<T>::GetPoint(int key) const requires k
     return point;
 }
 
+template <class T> bool LogCurve<T>::IsKeyOrActiveEdge(int key) const requires kIsCurved<T> {
+    if (key >= 0 && key < Count()) return true;
+    const auto* edges = ElementCast<CDmeTypedCurveInfo<T>>(info);
+    return edges && edges->m_bUseEdgeInfo && (key < 0 ? edges->m_bLeftEdgeActive : edges->m_bRightEdgeActive);
+}
+
 // The keys are the one before the time, the one after it, and their neighbours.
 template <class T> T LogCurve<T>::FollowCurve(DmeTime_t time, const int (&keys)[4]) const requires kIsCurved<T> {
     const DmeTime_t rightEdge = GetRightEdgeTime<T>(info);
@@ -94,7 +100,10 @@ template <class T> T LogCurve<T>::FollowCurve(DmeTime_t time, const int (&keys)[
         return std::is_same_v<T, float> ? GetEdgeValue(true) : DmValueType<T>::Default();
     if (rightEdge == DmeTime_t() && keys[2] >= Count()) return Count() ? GetKeyValue(Count() - 1) : emptyValue;
 
-    const CurvePoint<T> points[]{GetPoint(keys[0]), GetPoint(keys[1]), GetPoint(keys[2]), GetPoint(keys[3])};
+    CurvePoint<T> points[]{GetPoint(keys[0]), GetPoint(keys[1]), GetPoint(keys[2]), GetPoint(keys[3])};
+    // The curve doesn't bend towards what isn't there, nor towards the other side of a step, a tick away.
+    if (!IsKeyOrActiveEdge(keys[0]) || points[1].time <= AddTicks(points[0].time, 1)) points[0] = points[1];
+    if (!IsKeyOrActiveEdge(keys[3]) || points[3].time <= AddTicks(points[2].time, 1)) points[3] = points[2];
     const bool isForward = points[1].time < points[2].time;
     const T value = InterpolateCurveSegment(
         points, isForward ? time.GetFractionBetween(points[1].time, points[2].time, false) : 0.0f);
@@ -115,6 +124,19 @@ template <class T> T LogCurve<T>::GetKeyValue(int key) const {
         return FromChannels<T>(channels);
     }
     return ZeroValue<T>();
+}
+
+template <class T> CUtlVector<T> LogCurve<T>::GetKeyValues() const {
+    CUtlVector<T> all;
+    if constexpr (kIsCompressible<T>)
+        if (compressed) {
+            std::vector<Vector> channels(times.size());
+            DecompressChannels(*compressed, 0, channels);
+            for (const Vector& key : channels) all.push_back(FromChannels<T>(key));
+            return all;
+        }
+    for (int key = 0; key < Count(); ++key) all.push_back(GetKeyValue(key));
+    return all;
 }
 
 template <class T> T LogCurve<T>::GetValue(DmeTime_t time, int* hint) const {
@@ -145,6 +167,8 @@ template <class T> LogCurve<T> GetLogCurve(const CDmeTypedLogLayer<T>& layer) {
                       .curveTypes = layer.m_CurveTypes,
                       .compressed = layer.IsCompressed() ? &layer.m_Compressed.Get() : nullptr,
                       .info = log ? log->m_CurveInfo.Get() : nullptr};
+    // Changes of single arrays may leave times without a value.
+    if (!curve.compressed) curve.times = curve.times.first(std::min(curve.times.size(), curve.values.size()));
     if (log && curve.times.empty()) curve.emptyValue = log->GetEmptyValue();
     return curve;
 }

@@ -28,6 +28,7 @@ template <class T> struct LogCurve {
         return type || !info ? type : info->m_nDefaultCurveType.Get();
     }
     T GetKeyValue(int key) const;
+    CUtlVector<T> GetKeyValues() const; // of all keys: compressed ones can only be read from the beginning
     T GetValue(DmeTime_t time, int* hint = nullptr) const; // the hint moves to the key that was found
     T GetValueSkippingKey(int key) const;                  // which has neighbours
     // Whether its neighbours reproduce a key within the tolerance. Where curve types change, they don't.
@@ -37,6 +38,7 @@ private:
     // Beyond the keys, the edges of the curve info.
     CurvePoint<T> GetPoint(int key) const requires kIsCurved<T>;
     T GetEdgeValue(bool right) const requires kIsCurved<T>;
+    bool IsKeyOrActiveEdge(int key) const requires kIsCurved<T>;
     T FollowCurve(DmeTime_t time, const int (&keys)[4]) const requires kIsCurved<T>;
     T BlendKeys(DmeTime_t time, int key, int next) const;
 };

@@ -12,6 +12,7 @@ inline constexpr int64_t kMostSamples = 1 << 24; // more are a mistake of the ca
 
 // Replaces all keys. Of a layer that is compressed, the old values go as well.
 template <class T> void StoreKeys(CDmeTypedLogLayer<T>& layer, CTypedLogLayerSampleData<T>& keys) {
+    if (!layer.CanChangeKeys()) return;
     layer.m_Compressed = CUtlBinaryBlock();
     layer.m_Values.SwapArray(keys.m_Values);
     layer.m_Times.SwapArray(keys.m_Times);

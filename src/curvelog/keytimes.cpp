@@ -13,7 +13,19 @@ void CDmeLogLayer::ShiftKeyTimes(DmeTime_t offset) {
 }
 
 void CDmeLogLayer::ScaleKeyTimes(float scale) {
-    if (scale < 0) CopyReversedLayer(*this, {}); // the last key comes first
+    if (scale == 1) return; // late times would be rounded
+    if (scale < 0) {
+        CopyReversedLayer(*this, {}); // the last key comes first
+        std::swap(m_bLeftInfinite, m_bRightInfinite);
+        // What arrived at a key now leaves it.
+        const CDmeCurveInfo* info = GetCurveInfo();
+        std::vector<int32_t> types(m_CurveTypes.begin(), m_CurveTypes.end());
+        for (int32_t& type : types) {
+            const uint32_t old = type || !info ? type : info->m_nDefaultCurveType.Get();
+            type = int32_t((old & ~0xffffu) | (old >> 8 & 0xff) | (old & 0xff) << 8);
+        }
+        m_CurveTypes.SetMultiple(0, types);
+    }
     ChangeTimes(*this, [scale = std::abs(scale)](DmeTime_t& time) { time *= scale; });
     EnforceIncreasingTimes(0, -1);
 }

@@ -22,6 +22,12 @@ CDmeCurveInfo* CDmeLogLayer::GetCurveInfo() const {
     return log ? log->m_CurveInfo.Get() : nullptr;
 }
 
+bool CDmeLogLayer::CanChangeKeys() const {
+    const auto isReadOnly = [](const auto& array) { return array.GetAttribute()->IsFlagSet(DMATTRIBUTE_READ_ONLY); };
+    return !isReadOnly(m_Times) && !isReadOnly(m_CurveTypes) &&
+           WithLayer(*this, [&](const auto& layer) { return !isReadOnly(layer.m_Values); });
+}
+
 bool CDmeLogLayer::PrepareCurveTypes() {
     const bool hasCurveTypes = GetCurveInfo();
     if (hasCurveTypes) m_CurveTypes.SetCount(GetKeyCount());
@@ -126,6 +132,7 @@ uint32_t CDmeLogLayer::ComputeKeyCRC() const {
 
 template <class T>
 int CDmeTypedLogLayer<T>::InsertKey(DmeTime_t time, const T& value, int curveType, int64_t tolerance) {
+    if (!CanChangeKeys()) return -1;
     Decompress();
     if (tolerance >= 0)
         if (const int key = FindKeyWithinTolerance(time, tolerance); key >= 0) return key;
@@ -151,6 +158,7 @@ template <class T> void CDmeTypedLogLayer<T>::SetKeyValue(int key, const T& valu
 
 template <class T>
 void CDmeTypedLogLayer<T>::AppendKey(DmeTime_t time, const T& value, int curveType, bool removeRedundant) {
+    if (!CanChangeKeys()) return;
     const T copy = value; // which may be in this layer
     RemoveKeysAtOrAfter(time);
     const bool hasCurveTypes = PrepareCurveTypes();
@@ -243,6 +251,7 @@ CDmeLogLayer::TimeSelectionKeys CDmeLogLayer::InsertTimeSelectionKeys(const DmeT
 // --- Removing keys --------------------------------------------------------------------------------------
 
 void CDmeLogLayer::RemoveKeys(int first, int count) {
+    if (!CanChangeKeys()) return;
     Decompress();
     const bool hasCurveTypes = PrepareCurveTypes();
     m_Times.RemoveMultiple(first, count);
@@ -258,6 +267,7 @@ void CDmeLogLayer::RemoveKeysAtOrAfter(DmeTime_t time) {
 }
 
 void CDmeLogLayer::ClearKeys() {
+    if (!CanChangeKeys()) return;
     Decompress();
     m_Times.RemoveAll();
     WithLayer(*this, [](auto& layer) { layer.m_Values.RemoveAll(); });
@@ -287,15 +297,8 @@ void CDmeLogLayer::Compress() {
 void CDmeLogLayer::Decompress() {
     if (!IsCompressed()) return;
     const CUndoScope undo("CDmeTypedLogLayer::Decompress", nullptr, kCompressionChain);
-    WithLayer(*this, [this]<class T>(CDmeTypedLogLayer<T>& layer) {
-        CUtlVector<T> values;
-        if constexpr (kIsCompressible<T>) {
-            std::vector<Vector> channels(GetKeyCount());
-            DecompressChannels(layer.m_Compressed, 0, channels);
-            for (const Vector& key : channels) values.push_back(FromChannels<T>(key));
-        } else {
-            values.assign(GetKeyCount(), ZeroValue<T>());
-        }
+    WithLayer(*this, []<class T>(CDmeTypedLogLayer<T>& layer) {
+        CUtlVector<T> values = GetLogCurve(layer).GetKeyValues();
         layer.m_Values.SwapArray(values);
         layer.m_Compressed = CUtlBinaryBlock();
     });

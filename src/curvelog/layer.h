@@ -174,6 +174,8 @@ class CDmeLogLayer : public CDmElement {
     bool IsCompressed() const { return GetCompressedSize() > 0; }
     virtual int GetCompressedSize() const = 0;
 
+    // Whether nobody has made one of its arrays read-only. Else nothing may be added or removed.
+    bool CanChangeKeys() const;
     // For whoever adds or removes keys: gives each key a curve type while the log has a curve info, and tells whether
     // it has one. Documents may hold too few.
     bool PrepareCurveTypes();

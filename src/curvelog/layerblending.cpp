@@ -22,15 +22,6 @@ void AddKeysWithin(const CDmeTypedLogLayer<T>& source, const DmeTimeSelectionWin
             keys.push_back({time + offset, blendedValue(time, inWindow)});
 }
 
-// Writes new keys into a layer and removes the redundant ones. The first keys go to its end: those that are there from
-// their times on go.
-template <class T>
-void WriteKeys(CDmeTypedLogLayer<T>& out, Keys<T> keys, bool cutFirst, const TimeSelectionBlend_t& blend) {
-    if (cutFirst) out.RemoveKeysAtOrAfter(keys.front().first);
-    SetKeys(out, std::move(keys));
-    if (g_pDmElementFramework->GetPhase() == DmFrameworkPhase_t::Edit) out.RemoveRedundantKeys(false, blend.threshold);
-}
-
 // Components outside the mask are those of the base layer.
 template <class T> void RestoreComponents(CDmeTypedLogLayer<T>& out, const CDmeTypedLogLayer<T>* base, int mask) {
     constexpr bool hasComponents = std::is_same_v<T, Vector> || std::is_same_v<T, QuaternionStorage>;
@@ -38,6 +29,17 @@ template <class T> void RestoreComponents(CDmeTypedLogLayer<T>& out, const CDmeT
     EditValues(out, 0, out.GetKeyCount(), [&](int key, const T& value) {
         return SelectComponents(value, base->GetValue(out.m_Times[key]), mask);
     });
+}
+
+// Writes new keys into a layer and removes the redundant ones. The first keys go to its end: those that are there from
+// their times on go.
+template <class T>
+void WriteKeys(CDmeTypedLogLayer<T>& out, Keys<T> keys, bool cutFirst, const TimeSelectionBlend_t& blend,
+               const CDmeTypedLogLayer<T>* base) {
+    if (cutFirst) out.RemoveKeysAtOrAfter(keys.front().first);
+    SetKeys(out, std::move(keys));
+    RestoreComponents(out, base, blend.componentMask); // first: they may need keys that the others don't
+    if (g_pDmElementFramework->GetPhase() == DmFrameworkPhase_t::Edit) out.RemoveRedundantKeys(false, blend.threshold);
 }
 
 } // namespace
@@ -57,15 +59,16 @@ void CDmeLog::BlendLayersOverTimeSelection(CDmeLogLayer* first, CDmeLogLayer* se
         if (options.copyFirst) AddKeysWithin(*a, blend, {}, keys, options.offset, blendedValue);
         const bool hasFirst = !keys.empty();
         AddKeysWithin(*b, blend, options.offset, keys, options.offset, blendedValue);
-        WriteKeys(*result, std::move(keys), hasFirst, blend);
+        const Layer* base = ElementCast<Layer>(GetLayer(0));
+        WriteKeys(*result, std::move(keys), hasFirst, blend, base);
         if (options.addSelectionKeys) {
             keys.clear();
             for (const DmeTime_t time :
                  {blend.m_falloffLeft, blend.m_holdLeft, blend.m_holdRight, blend.m_falloffRight})
                 keys.push_back({time, blendedValue(time - options.offset, time)});
             SetKeys(*result, std::move(keys));
+            RestoreComponents(*result, base, blend.componentMask);
         }
-        RestoreComponents(*result, ElementCast<Layer>(GetLayer(0)), blend.componentMask);
     });
 }
 
@@ -85,8 +88,7 @@ void CDmeLog::BlendMixedLayersOverTimeSelection(CDmeLogLayer* first, CDmeLogLaye
         if (copyFirst) AddKeysWithin(*a, blend, {}, keys, offset, blendedValue);
         const bool hasFirst = !keys.empty();
         for (const Layer* layer : {b, c}) AddKeysWithin(*layer, blend, offset, keys, offset, blendedValue);
-        WriteKeys(*result, std::move(keys), hasFirst, blend);
-        RestoreComponents(*result, ElementCast<Layer>(GetLayer(0)), blend.componentMask);
+        WriteKeys(*result, std::move(keys), hasFirst, blend, ElementCast<Layer>(GetLayer(0)));
     });
 }
 

@@ -124,11 +124,18 @@ CDmeCurveInfo* CDmeLog::GetOrCreateCurveInfo() {
     }));
     return m_CurveInfo;
 }
-void CDmeLog::SetCurveInfo(const CDmeCurveInfo* curveInfo) { m_CurveInfo = curveInfo; }
+void CDmeLog::SetCurveInfo(const CDmeCurveInfo* curveInfo) {
+    if (m_CurveInfo.Get() == curveInfo) return ResetCurveTypes();
+    m_CurveInfo = curveInfo;
+}
 
 void CDmeLog::OnAttributeChanged(CDmAttribute* attribute) {
     // Undo brings back the keys' own curve types by itself.
-    if (attribute != m_CurveInfo.GetAttribute() || g_pDataModel->IsUnserializing() || g_pDataModel->IsUndoing()) return;
+    if (attribute == m_CurveInfo.GetAttribute() && !g_pDataModel->IsUnserializing() && !g_pDataModel->IsUndoing())
+        ResetCurveTypes();
+}
+
+void CDmeLog::ResetCurveTypes() {
     const CDmeCurveInfo* info = m_CurveInfo;
     ForEachLayer(*this, [&](CDmeLogLayer& layer) {
         const std::vector<int32_t> types(info ? layer.GetKeyCount() : 0, info ? info->m_nDefaultCurveType.Get() : 0);

@@ -109,6 +109,9 @@ class CDmeLog : public CDmElement {
     void ResetToSingleKey(DmeTime_t time, std::span<const LogAttribute_t> sources = {});
     void RemoveRedundantKeys(bool keepFlatEnds, std::optional<float> tolerance = {});
     bool InterpolateValuesOverRange(DmeTime_t start, DmeTime_t end, int componentMask, bool holdEnd, bool holdStart);
+
+private:
+    void ResetCurveTypes();
 };
 
 template <class T> class CDmeTypedLog : public CDmeLog {

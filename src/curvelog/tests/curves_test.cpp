@@ -123,6 +123,21 @@ TEST_F(LogTest, CurvesFollowTheTypesOfTheirKeys) {
     EXPECT_FLOAT_EQ(log->GetValue({22500}), 5) << "on the way there";
 }
 
+// Neither what isn't there beyond the ends bends a curve, nor the other side of a step.
+TEST_F(LogTest, ConstantValuesStayConstant) {
+    const CDisableUndo disableUndo;
+    auto* log = MakeLog<float>({{{10, 0.5f}, {10000, 0.5f}, {20000, 0.5f}, {30000, 0.5f}, {30001, 8}, {40000, 8}}});
+    auto* info = log->GetOrCreateCurveInfo();
+    info->m_flMinValue = -1000, info->m_flMaxValue = 1000;
+    for (const int type :
+         {MakeCurveType(CatmullRomNormalizeX, CatmullRomNormalizeX), info->m_nDefaultCurveType.Get()}) {
+        info->m_nDefaultCurveType = type;
+        log->SetCurveInfo(info);
+        for (int time = 10; time <= 30000; time += 333) EXPECT_NEAR(log->GetValue({time}), 0.5f, 1e-4f) << time;
+        for (int time = 30001; time <= 41000; time += 333) EXPECT_NEAR(log->GetValue({time}), 8, 1e-4f) << time;
+    }
+}
+
 TEST_F(LogTest, EveryCurvedTypeFollowsItsCurve) {
     const CDisableUndo disableUndo;
     auto* vectors = MakeLog<Vector>({{{0, {}}, {100, {1, 2, 0}}, {200, {5, 2, 0}}, {300, {5, 2, 9}}}});

@@ -104,6 +104,29 @@ TEST_F(LogTest, FlatteningKeepsTheValueAtEveryTime) {
     }
 }
 
+TEST_F(LogTest, FlatteningHardlyMovesSmoothCurves) {
+    const CDisableUndo disableUndo;
+    std::minstd_rand random(7);
+    const auto upTo = [&](int end) { return int(random() % end); };
+    for (int round = 0; round < 100; ++round) {
+        std::vector<TestKeys<float>> layers(2 + upTo(3));
+        for (TestKeys<float>& keys : layers) {
+            int time = upTo(20000);
+            for (int i = 2 + upTo(5); i >= 0; --i)
+                keys.push_back({time += 1000 + upTo(9000), 0.2f + 0.6f * float(upTo(1000)) / 1000});
+        }
+        auto* log = MakeLog<float>(layers);
+        CDmeCurveInfo* info = log->GetOrCreateCurveInfo();
+        info->m_flMinValue = -1000, info->m_flMaxValue = 1000;
+        const int start = log->GetLayer(0)->GetStartTime().m_nTicks;
+        std::vector<float> values;
+        for (int time = start; time < 80000; time += 97) values.push_back(log->GetValue({time}));
+        log->FlattenLayers(-1);
+        for (size_t i = 0; i < values.size(); ++i)
+            ASSERT_NEAR(log->GetValue({start + 97 * int(i)}), values[i], 0.06) << round << " " << i;
+    }
+}
+
 TEST_F(LogTest, FlatteningTellsWhatItDoes) {
     const CUndoScope undo("test");
     auto* log = MakeLog<float>({{{0, 0}, {100, 1}, {200, 5}, {300, 3}}, {{120, 10}, {180, 20}}});

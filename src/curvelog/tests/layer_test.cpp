@@ -1,3 +1,4 @@
+#include "curvelog/curvetypes.h"
 #include "logtest.h"
 
 using testing::ElementsAre;
@@ -123,6 +124,21 @@ TEST_F(LogTest, TimesMoveWithoutLosingKeys) {
         c.edit(*layer);
         EXPECT_EQ(KeysOf(*layer), c.expected) << c.what;
     }
+
+    auto* late = MakeLayer({{20000001, 0}, {20000002, 1}, {20000003, 2}});
+    late->ScaleKeyTimes(1);
+    EXPECT_EQ(KeysOf(*late), (Keys{{20000001, 0}, {20000002, 1}, {20000003, 2}}));
+
+    // A mirrored layer plays backwards.
+    auto* log = MakeLog<float>({{{0, 0}, {100, 0}, {200, 1}}});
+    log->GetOrCreateCurveInfo()->m_nDefaultCurveType =
+        MakeCurveType(CurveInterpolation_t::Linear, CurveInterpolation_t::Hold);
+    CDmeFloatLogLayer* mirrored = log->GetTopLayer();
+    mirrored->m_bLeftInfinite = true;
+    EXPECT_EQ(log->GetValue({150}), 0);
+    mirrored->ScaleKeyTimes(-1);
+    EXPECT_EQ(mirrored->GetValue({-150}), 0);
+    EXPECT_TRUE(mirrored->m_bRightInfinite && !mirrored->m_bLeftInfinite);
 
     const std::pair<std::vector<int>, std::vector<int>> repairs[] = {{{0, 5, 5, 9}, {0, 5, 6, 9}},
                                                                      {{0, 5, 5, 6}, {0, 4, 5, 6}},

@@ -201,6 +201,28 @@ TEST_F(LogTest, LayersBlendWithinASelection) {
     blend.componentMask = 1;
     vectors->BlendTopLayerWithLayer(blend, 0);
     EXPECT_EQ(vectors->GetTopLayer()->GetValue({150}), Vector(5, 1, 1));
+
+    // Components outside the mask keep the keys that they alone need.
+    auto* bent = MakeLog<Vector>({{{0, {}}, {100, {10, 0, 0}}, {200, {}}, {300, {}}}, {{0, {}}, {300, {}}}});
+    auto* blended = bent->GetTopLayer();
+    blend.componentMask = 2;
+    bent->BlendLayersOverTimeSelection(bent->GetLayer(0), blended, blended, blend);
+    EXPECT_EQ(blended->GetValue({100}), Vector(10, 0, 0));
+}
+
+TEST_F(LogTest, ArraysThatCannotChangeStayTogether) {
+    const CDisableUndo disableUndo;
+    auto* layer = MakeLayer({{0, 1}, {10, 2}, {20, 3}});
+    layer->m_Times.AddToTail({30}); // by somebody who doesn't know better
+    EXPECT_EQ(layer->GetValue({35}), 3);
+    layer->m_Times.RemoveMultiple(3, 1);
+    layer->m_Values.GetAttribute()->AddFlag(DMATTRIBUTE_READ_ONLY);
+    EXPECT_EQ(layer->InsertKey({5}, 0), -1);
+    layer->AppendKey({50}, 0);
+    layer->RemoveKeys(0, 1);
+    layer->ResampleAtFrameRate({1000, 1});
+    layer->ClearKeys();
+    EXPECT_EQ(KeysOf(*layer), (Keys{{0, 1}, {10, 2}, {20, 3}}));
 }
 
 // Every edit of every type leaves as many values as times, and undo takes all of it back.
