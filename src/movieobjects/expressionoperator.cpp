@@ -8,8 +8,11 @@ ELEMENT_CLASS(CDmeExpressionOperator, CDmeOperator)
 
 void CDmeExpressionOperator::Operate() {
     const std::optional<float> value = EvaluateExpression(m_Expr->String(), [&](std::string_view name) {
-        const CDmAttribute* variable = name == "result" ? nullptr : GetAttribute(name);
-        return variable && variable->GetType() == DmAttributeType_t::Float ? variable->GetValue<float>() : 0;
+        for (CDmAttribute* variable = FirstAttribute(); variable; variable = variable->NextAttribute())
+            if (variable->GetType() == DmAttributeType_t::Float && variable != m_flResult.GetAttribute() &&
+                K_stricmp_fast(variable->GetName(), name) == 0)
+                return variable->GetValue<float>();
+        return 0.0f;
     });
     if (!value && m_Expr->IsValid() && m_ReportedExpr != m_Expr) {
         Warning("The expression \"%.200s\" of '%s' can't be evaluated\n", m_Expr->String(), GetName());

@@ -36,7 +36,8 @@ CDmeVertexData* CDmeMesh::FindOrCreateBaseState(TextView name) {
 void CDmeMesh::SetCurrentBaseState(TextView name) { m_CurrentState = FindBaseState(name); }
 
 void CDmeMesh::OnAttributeChanged(CDmAttribute* attribute) {
-    if (attribute != m_DeltaStates.GetAttribute()) return;
+    if (attribute != m_DeltaStates.GetAttribute() || g_pDataModel->IsUndoing())
+        return; // which restores the weights too
     m_DeltaStateWeights.EnsureCount(m_DeltaStates.Count());
     m_DeltaStateWeightsLagged.EnsureCount(m_DeltaStates.Count());
 }

@@ -38,11 +38,6 @@ void CDmeRigAimConstraintOperator::Operate() {
         QuaternionFastSlerp(m_Slave->m_Orientation.Get(), MultiplyAligned(aim, m_AimOffset.Get()), target.weight);
 }
 
-void CDmeRigAimConstraintOperator::GetInputAttributes(CUtlVector<CDmAttribute*>& attributes) {
-    CDmeRigBaseConstraintOperator::GetInputAttributes(attributes);
-    AddTransformAttributes(GetSlaveDag(), RIG_POSITION, attributes);
-}
-
 void CDmeRigAimConstraintOperator::ClearTargetOffsets() {
     for (int i = 0; i < m_Targets.Count(); ++i)
         if (CDmeConstraintTarget* target = m_Targets.GetElement(i)) {
@@ -114,18 +109,6 @@ void CDmeRigIKConstraintOperator::Operate() {
             if (const CDmeDag* dag = only->m_Target) end->SetAbsOrientation(dag->GetAbsOrientation());
     for (const CDmeDag* joint : {mid, end})
         if (const Vector rest = GetRestPosition(*joint); rest != Vector()) joint->m_Transform->m_Position = rest;
-}
-
-void CDmeRigIKConstraintOperator::GetInputAttributes(CUtlVector<CDmAttribute*>& attributes) {
-    CDmeRigBaseConstraintOperator::GetInputAttributes(attributes);
-    AddAncestorAttributes(GetConstrainedDag(), attributes);
-    for (const CDmeConstraintSlave* joint : GetConstrainedSlaves())
-        if (joint) AddTransformAttributes(joint->m_Target, RIG_POSITION, attributes);
-}
-
-void CDmeRigIKConstraintOperator::GatherInputOperators(CUtlVector<CDmeOperator*>& operators) {
-    if (const CDmeDag* pole = m_PvTarget) pole->GatherOperators(operators);
-    CDmeRigBaseConstraintOperator::GatherInputOperators(operators);
 }
 
 void CDmeRigIKConstraintOperator::OnDestruction() {

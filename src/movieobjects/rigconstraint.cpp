@@ -7,6 +7,7 @@
 #include "movieobjects/rotations.h"
 #include "movieobjects/transformcontrol.h"
 
+#include <algorithm>
 #include <memory_resource>
 
 ELEMENT_CLASS(CDmeConstraintTarget, CDmElement)
@@ -35,33 +36,62 @@ void CDmeRigBaseConstraintOperator::OnDestruction() {
 
 // --- As an operator -------------------------------------------------------------------------------------
 
-void AddTransformAttributes(const CDmeDag* dag, int parts, CUtlVector<CDmAttribute*>& attributes) {
+static void AddTransformAttributes(const CDmeDag* dag, int parts, CUtlVector<CDmAttribute*>& attributes) {
     const CDmeTransform* transform = dag ? dag->m_Transform.Get() : nullptr;
     if (!transform) return;
     if (parts & RIG_POSITION) attributes.push_back(transform->m_Position.GetAttribute());
     if (parts & RIG_ORIENTATION) attributes.push_back(transform->m_Orientation.GetAttribute());
 }
 
-void AddAncestorAttributes(const CDmeDag* dag, CUtlVector<CDmAttribute*>& attributes) {
-    if (!dag) return;
-    for (const CDmeDag* ancestor : dag->GetAncestors())
-        AddTransformAttributes(ancestor, RIG_POSITION | RIG_ORIENTATION, attributes);
+// Of all nodes that the place of this one depends on.
+static void AddAncestorAttributes(const CDmeDag* dag, CUtlVector<CDmAttribute*>& attributes) {
+    std::vector<const CDmeDag*> nodes{dag};
+    for (size_t i = 0; i < nodes.size(); ++i) {
+        if (!nodes[i]) continue;
+        for (const CDmeDag* parent : {nodes[i]->GetPositionParent(), nodes[i]->GetRotationParent()})
+            if (parent && std::ranges::find(nodes, parent) == nodes.end()) {
+                nodes.push_back(parent);
+                AddTransformAttributes(parent, RIG_POSITION | RIG_ORIENTATION, attributes);
+            }
+    }
 }
 
+static void AddValueAttributes(const CDmElement* element, CUtlVector<CDmAttribute*>& attributes) {
+    for (CDmAttribute* a = element ? element->FirstAttribute() : nullptr; a; a = a->NextAttribute())
+        if (a->GetType() != DmAttributeType_t::Element && a->GetType() != DmAttributeType_t::ElementArray)
+            attributes.push_back(a);
+}
+
+CUtlVector<CDmeDag*> CDmeRigBaseConstraintOperator::GetOtherNodes() const {
+    CUtlVector<CDmeDag*> nodes;
+    for (const CDmAttribute* a = FirstAttribute(); a; a = a->NextAttribute())
+        if (a->GetType() == DmAttributeType_t::Element)
+            if (auto* dag = GetValueElement<CDmeDag>(a->GetName())) nodes.push_back(dag);
+    return nodes;
+}
+
+// All that Operate reads.
 void CDmeRigBaseConstraintOperator::GetInputAttributes(CUtlVector<CDmAttribute*>& attributes) {
+    AddValueAttributes(this, attributes);
+    const auto addNode = [&](const CDmeDag* dag, int parts) {
+        AddTransformAttributes(dag, parts, attributes);
+        AddAncestorAttributes(dag, attributes);
+    };
+    for (const CDmeDag* dag : GetOtherNodes()) addNode(dag, RIG_POSITION | RIG_ORIENTATION);
     for (int i = 0; i < m_Targets.Count(); ++i) {
         const CDmeConstraintTarget* target = m_Targets.GetElement(i);
-        const CDmeDag* dag = target ? target->m_Target.Get() : nullptr;
-        if (!dag) continue;
-        AddTransformAttributes(dag, m_Kind.reads, attributes);
-        AddAncestorAttributes(dag, attributes);
-        attributes.push_back(target->m_flTargetWeight.GetAttribute());
+        AddValueAttributes(target, attributes);
+        if (target) addNode(target->m_Target, m_Kind.reads);
     }
-    AddAncestorAttributes(GetSlaveDag(), attributes);
-    if (const CDmeConstraintSlave* slave = m_Slave) {
-        attributes.push_back(slave->m_Position.GetAttribute());
-        attributes.push_back(slave->m_Orientation.GetAttribute());
+    using enum RigConstraintType;
+    const bool pointsJoints = m_Kind.type == Aim || m_Kind.type == IK || m_Kind.type == Spline;
+    for (const CDmeConstraintSlave* slave : GetConstrainedSlaves()) {
+        AddValueAttributes(slave, attributes);
+        addNode(GetDag(slave), pointsJoints ? RIG_POSITION : 0);
     }
+    CUtlVector<CDmAttribute*> written;
+    GetOutputAttributes(written);
+    std::erase_if(attributes, [&](CDmAttribute* attribute) { return written.HasElement(attribute); });
 }
 
 void CDmeRigBaseConstraintOperator::GetOutputAttributes(CUtlVector<CDmAttribute*>& attributes) {
@@ -73,6 +103,7 @@ void CDmeRigBaseConstraintOperator::GatherInputOperators(CUtlVector<CDmeOperator
     for (int i = 0; i < m_Targets.Count(); ++i)
         if (const CDmeConstraintTarget* target = m_Targets.GetElement(i))
             if (const CDmeDag* dag = target->m_Target) dag->GatherOperators(operators);
+    for (const CDmeDag* dag : GetOtherNodes()) dag->GatherOperators(operators);
     CDmeOperator::GatherInputOperators(operators);
 }
 

@@ -90,5 +90,7 @@ protected:
     RigPose_t BlendWithBasePose(const WeightedPose& pose) const; // in the world
 
 private:
+    CUtlVector<CDmeDag*> GetOtherNodes() const; // that it names itself, such as a pole
+
     RigConstraintKind_t m_Kind;
 };

@@ -60,7 +60,6 @@ public:
     FIELD(CDmMemberVar<int32_t>, m_nUpType, 0, .key = "upType") // AimUpType
     END_FIELDS
     void Operate() override;
-    void GetInputAttributes(CUtlVector<CDmAttribute*>& attributes) override;
     void ClearTargetOffsets() override;
     void ConvertUpVectorAxis(bool aboutZ) override;
 };
@@ -70,7 +69,7 @@ public:
 class CDmeRigIKConstraintOperator : public CDmeRigBaseConstraintOperator {
 public:
     CDmeRigIKConstraintOperator()
-        : CDmeRigBaseConstraintOperator({RigConstraintType::IK, RIG_POSITION, RIG_ORIENTATION}) {}
+        : CDmeRigBaseConstraintOperator({RigConstraintType::IK, RIG_POSITION | RIG_ORIENTATION, RIG_ORIENTATION}) {}
     FIELDS(CDmeRigIKConstraintOperator)
     FIELD(CDmMemberVar<QuaternionStorage>, m_StartOffset, {}, .key = "startOffset")
     FIELD(CDmMemberVar<QuaternionStorage>, m_MidOffset, {}, .key = "midOffset")
@@ -84,8 +83,6 @@ public:
           .elementFlags = DMATTRIBUTE_MUST_FOLLOW)
     END_FIELDS
     void Operate() override;
-    void GetInputAttributes(CUtlVector<CDmAttribute*>& attributes) override;
-    void GatherInputOperators(CUtlVector<CDmeOperator*>& operators) override;
     void OnDestruction() override;
 
 protected:

@@ -85,6 +85,27 @@ TEST_F(MeshElementTest, DeltaStatesHaveWeights) {
     EXPECT_EQ(mesh->m_DeltaStateWeights.Count(), 2);
     mesh->m_DeltaStates.RemoveAll();
     EXPECT_EQ(mesh->m_DeltaStateWeightsLagged.Count(), 2);
+
+    // Undo and redo bring back both together.
+    auto* other = Create<CDmeMesh>();
+    g_pDataModel->SetUndoEnabled(true);
+    for (int i = 0; i < 3; ++i) {
+        const CUndoScope add("Add");
+        other->m_DeltaStates.AddToTail(Create<CDmeVertexDeltaData>()->GetHandle());
+    }
+    for (int round = 0; round < 2; ++round) {
+        for (int count = 2; count >= 0; --count) {
+            g_pDataModel->Undo();
+            EXPECT_EQ(other->m_DeltaStates.Count(), count);
+            EXPECT_EQ(other->m_DeltaStateWeights.Count(), count);
+        }
+        for (int count = 1; count <= 3; ++count) {
+            g_pDataModel->Redo();
+            EXPECT_EQ(other->m_DeltaStateWeights.Count(), count);
+        }
+    }
+    g_pDataModel->SetUndoEnabled(false);
+    g_pDataModel->WipeUndo();
 }
 
 // Nobody collects elements that are in no file.

@@ -23,7 +23,7 @@ TEST_F(OperatorTest, FormulasFollowTheirRules) {
         const char* text;
         float value;
     };
-    for (const Case& c : {Case{"a - b", 1.5f},
+    for (const Case& c : {Case{"A - b", 1.5f},   // in any letter case
                           Case{"10 - 4 - 3", 9}, // groups from the right
                           Case{"12 / 6 / 2", 4},
                           Case{"2 + 3 * 4", 14},

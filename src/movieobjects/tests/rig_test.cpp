@@ -139,6 +139,109 @@ TEST_F(RigTest, SplineLaysJointsAlongACurve) {
     ExpectSameRotation(joints[2]->GetAbsOrientation(), m_QuarterTurn);
 }
 
+// Whatever changes, the framework gives what the constraint gives when it is run by hand.
+TEST_F(RigTest, ConstraintsRunWhenAnythingChangesThatTheyRead) {
+    std::vector<CDmElement*> things; // whose values change
+    // Each stands below a parent, which itself takes its place from another one.
+    const auto addNode = [&](const Vector& position, CDmeDag* parent = nullptr) {
+        if (!parent) {
+            parent = AddNode({3, 1, 0}, m_QuarterTurn);
+            CDmeDag* other = AddNode({0, 2, 1});
+            parent->SetValue("overrideParent", other->GetHandle());
+            parent->SetValue("overridePos", true);
+            parent->SetValue("overrideRot", true);
+            things.push_back(parent->m_Transform);
+            things.push_back(other->m_Transform);
+        }
+        CDmeDag* node = AddNode(position, {}, parent);
+        things.push_back(node->m_Transform);
+        return node;
+    };
+    const auto simple = [&]<class Class>(std::type_identity<Class>) -> CDmeRigBaseConstraintOperator* {
+        auto* constraint = Constrain<Class>(addNode({1, 0, 0}));
+        things.push_back(constraint->m_Slave);
+        return constraint;
+    };
+    const std::pair<int, std::function<CDmeRigBaseConstraintOperator*()>> kinds[] = {
+        {2, [&] { return simple(std::type_identity<CDmeRigPointConstraintOperator>()); }},
+        {2, [&] { return simple(std::type_identity<CDmeRigOrientConstraintOperator>()); }},
+        {2, [&] { return simple(std::type_identity<CDmeRigParentConstraintOperator>()); }},
+        {2,
+         [&] {
+             CDmeRigBaseConstraintOperator* aim = simple(std::type_identity<CDmeRigAimConstraintOperator>());
+             static_cast<CDmeRigAimConstraintOperator*>(aim)->m_UpSpaceTarget = addNode({0, 0, 9});
+             static_cast<CDmeRigAimConstraintOperator*>(aim)->m_nUpType = 2;
+             return aim;
+         }},
+        {1,
+         [&] {
+             auto* ik = Create<CDmeRigIKConstraintOperator>();
+             CDmeDag* joint = nullptr;
+             for (CDmeConstraintSlave* slave : {ik->m_StartJoint.Get(), ik->m_MidJoint.Get(), ik->m_EndJoint.Get()}) {
+                 slave->m_Target = joint = addNode({2, 0, 0}, joint);
+                 things.push_back(slave);
+             }
+             ik->m_PvTarget = addNode({0, 0, 9});
+             return ik;
+         }},
+        {4, [&] {
+             auto* spline = Create<CDmeRigSplineConstraintOperator>();
+             spline->m_StartUp = spline->m_EndUp = Vector(0, 0, 1);
+             CDmeDag* joint = nullptr;
+             for (int i = 0; i < 3; ++i) {
+                 auto* slave = Create<CDmeConstraintSlave>();
+                 slave->m_Target = joint = addNode({0, 2, 0}, joint);
+                 spline->m_Slaves.AddToTail(slave->GetHandle());
+             }
+             return spline;
+         }}};
+    for (const auto& [targets, make] : kinds) {
+        things.clear();
+        CDmeRigBaseConstraintOperator* constraint = make();
+        for (int i = 0; i < targets; ++i)
+            things.push_back(AddTarget(constraint, addNode({4.0f * float(i), 2, 1}), 0.4f));
+        things.push_back(constraint);
+        IDmeOperator* const operators[] = {constraint};
+        g_pDmElementFramework->SetOperators(operators);
+        g_pDmElementFramework->Operate();
+        CUtlVector<CDmAttribute*> outputs;
+        constraint->GetOutputAttributes(outputs);
+        for (CDmElement* thing : things)
+            for (CDmAttribute* a = thing->FirstAttribute(); a; a = a->NextAttribute()) {
+                if (outputs.HasElement(a)) continue;
+                g_pDmElementFramework->BeginEdit();
+                if (a->GetType() == DmAttributeType_t::Float)
+                    a->SetValue(a->GetValue<float>() + 0.1f);
+                else if (a->GetType() == DmAttributeType_t::Vector3)
+                    a->SetValue(a->GetValue<Vector>() + Vector(0.3f, 0.2f, 0.5f));
+                else if (a->GetType() == DmAttributeType_t::Quaternion)
+                    a->SetValue(QuaternionStorage(AxisAngleQuaternion(20, VectorNormalized({1, 2, 3}))));
+                else
+                    continue;
+                g_pDmElementFramework->Operate();
+                std::vector<Quaternion> rotations;
+                std::vector<Vector> positions;
+                for (const CDmAttribute* output : outputs)
+                    if (output->GetType() == DmAttributeType_t::Quaternion)
+                        rotations.push_back(output->GetValue<QuaternionStorage>());
+                    else
+                        positions.push_back(output->GetValue<Vector>());
+                g_pDmElementFramework->BeginEdit();
+                constraint->Operate();
+                SCOPED_TRACE(std::string(constraint->GetTypeString()) + ": " + thing->GetTypeString() + ' ' +
+                             a->GetName());
+                size_t rotation = 0, position = 0;
+                for (const CDmAttribute* output : outputs)
+                    if (output->GetType() == DmAttributeType_t::Quaternion)
+                        ExpectSameRotation(rotations[rotation++], output->GetValue<QuaternionStorage>(), 1e-3f);
+                    else
+                        ExpectNear(positions[position++], output->GetValue<Vector>(), 1e-3f);
+            }
+        g_pDmElementFramework->BeginEdit();
+        g_pDmElementFramework->SetOperators({});
+    }
+}
+
 TEST_F(RigTest, ChannelsWriteTheBasePoseMeanwhile) {
     CDmeDag* node = AddNode({1, 2, 3});
     auto* control = Create<CDmeTransformControl>();
