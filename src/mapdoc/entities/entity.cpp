@@ -6,6 +6,7 @@
 #include "mapdoc/helperfactory.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/mapdoc.h"
+#include "mapdoc/properties.h"
 #include "mapdoc/transformoperation.h"
 #include "mapdoc/world/modelhelper.h"
 #include "morv0/parse.h"
@@ -257,14 +258,19 @@ bool CMapEntity::GetPropertyChoices(const char* name, CUtlVector<ToolAttrStringC
     case FGD_ANIMGRAPH: return choices = GetAnimGraphChoices(*this), true;
     case FGD_ANIMGRAPH_ENUM: return choices = GetAnimGraphParameterChoices(*this, name), true;
     case FGD_PARENT_ATTACHMENT: return choices = GetParentAttachmentChoices(*this), true;
-    case FGD_MATERIALGROUP: break;
+    case FGD_MATERIALGROUP: return choices = GetMaterialGroupChoices(*this, *variable), true;
     default: return CMapGameDataNode::GetPropertyChoices(name, choices);
     }
+}
+
+// The editors of some keys show what the model has.
+bool CMapEntity::GetPropertyInfo(const char* name, MapPropertyInfo_t& info) {
+    if (!CMapGameDataNode::GetPropertyInfo(name, info)) return false;
+    const FGDType type = info.type.Innermost();
     const auto* helper = FindHelper<CModelHelper>();
-    const IMapModelInstance* model = helper ? helper->GetInstance() : nullptr;
-    if (model)
-        for (const CUtlString& group : model->GetMaterialGroupNames()) choices.push_back({group, group, {}});
-    if (choices.empty()) choices.push_back({"default", "default", {}});
+    if (helper && helper->GetInstance() &&
+        (type == FGD_BODYGROUPCHOICES || type == FGD_MODELSTATECHOICES || type == FGD_LOD_LEVEL))
+        info.editorHint = helper->GetInstance()->GetModelName();
     return true;
 }
 

@@ -54,6 +54,7 @@ public:
     void PostCloneFixup(CMapNode& clone, const CloneMap& clones) const override;
     void OnAddedToWorld(CMapWorld* world) override;
     void OnRemovedFromWorld(CMapWorld* world) override;
+    bool GetPropertyInfo(const char* name, MapPropertyInfo_t& info) override;
     bool GetPropertyChoices(const char* name, CUtlVector<ToolAttrStringChoice_t>& choices) override;
     bool EvaluateEnableFunction(const char* function) override;
     bool EnableFunctionUses(const char* function, const char* key) override;

@@ -79,17 +79,21 @@ std::unique_ptr<CBaseHelper> CreateModelHelper(const CFGDClassHelper& descriptio
 
 const CMapGameDataNode* CModelHelper::GetEntity() const { return ElementCast<CMapGameDataNode>(GetOwnerNode()); }
 
-bool CModelHelper::SetModel(CMapNode& owner, const char* name) {
-    m_pInstance = nullptr;
+static std::unique_ptr<IMapModelInstance> CreateModel(CMapNode& owner, const char* name, uint32_t flags,
+                                                      const char* defaultAnimation) {
     CResourceName resource;
     const std::string extension(GetFileExtension(name));
     const uint64_t type = ResourceType("kmdl");
     const bool isName = extension.empty() || K_stricmp_fast(extension, "mdl") == 0
                             ? resource.SetForcingType(name, type)
                             : resource.SetWithExtension(name, type);
-    if (g_pMapModelFactory && isName && !resource.IsEmpty())
-        m_pInstance =
-            g_pMapModelFactory->CreateModel(resource.Get(), owner, m_Settings.flags, m_Settings.defaultAnimation.Get());
+    if (!g_pMapModelFactory || !isName || resource.IsEmpty()) return nullptr;
+    return g_pMapModelFactory->CreateModel(resource.Get(), owner, flags, defaultAnimation);
+}
+
+bool CModelHelper::SetModel(CMapNode& owner, const char* name) {
+    m_pInstance = nullptr; // before there is another
+    m_pInstance = CreateModel(owner, name, m_Settings.flags, m_Settings.defaultAnimation.Get());
     if (GetOwnerNode()) {
         OnTransformChanged();
         ApplyAllKeys();
@@ -295,5 +299,17 @@ CUtlVector<ToolAttrStringChoice_t> GetModelAttachmentChoices(const CMapNode& nod
     if (const IMapModelInstance* model = FindModel(node))
         for (const CUtlString& name : model->GetAttachmentNames())
             if (!name.IsEmpty()) choices.push_back({name, name, {}});
+    return choices;
+}
+
+CUtlVector<ToolAttrStringChoice_t> GetMaterialGroupChoices(CMapGameDataNode& node, const CFGDVariable& key) {
+    const char* modelKey = key.m_Metadata.GetMemberString("associated_key");
+    std::unique_ptr<IMapModelInstance> other;
+    if (const char* name = *modelKey ? node.GetKeyValue(modelKey) : nullptr) other = CreateModel(node, name, 0, "");
+    const IMapModelInstance* model = *modelKey ? other.get() : FindModel(node);
+    CUtlVector<ToolAttrStringChoice_t> choices;
+    if (model)
+        for (const CUtlString& group : model->GetMaterialGroupNames()) choices.push_back({group, group, {}});
+    if (choices.empty()) choices.push_back({"default", "default", {}});
     return choices;
 }

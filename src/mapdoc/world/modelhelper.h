@@ -77,3 +77,5 @@ private:
 CUtlVector<ToolAttrStringChoice_t> GetAnimGraphChoices(const CMapNode& node);
 CUtlVector<ToolAttrStringChoice_t> GetAnimGraphParameterChoices(const CMapNode& node, const char* parameter);
 CUtlVector<ToolAttrStringChoice_t> GetModelAttachmentChoices(const CMapNode& node);
+// When the key's metadata name another key with a model, that one's.
+CUtlVector<ToolAttrStringChoice_t> GetMaterialGroupChoices(CMapGameDataNode& node, const CFGDVariable& key);

@@ -19,7 +19,7 @@ struct TestModel final : IMapModelInstance {
     AABB_t GetBounds() const override { return {{-1, -1, 0}, {1, 1, 4}}; }
     std::vector<MapModelDrawCall_t> GetDrawCalls() const override { return {{0, 0, 3, {}}}; }
     std::vector<CUtlString> GetAttachmentNames() const override { return {"hand", "", "head"}; }
-    std::vector<CUtlString> GetMaterialGroupNames() const override { return {}; }
+    std::vector<CUtlString> GetMaterialGroupNames() const override { return {name.c_str()}; }
     CMaterialHandle GetMaterialOfGroup(const CMaterialHandle& material) const override { return material; }
     void SetTransform(const Vector&, const QAngle&, const Vector&) override {}
     void SetTint(const Color& color) override { Note("tint", std::to_string(color.r).c_str()); }
@@ -94,6 +94,12 @@ TEST_F(ModelHelperTest, FollowsTheEntitysKeys) {
     EXPECT_EQ(GetModelAttachmentChoices(*lamp).Count(), 2);
     EXPECT_EQ(GetAnimGraphParameterChoices(*lamp, "mood").Count(), 2);
     EXPECT_STREQ(GetAnimGraphParameterChoices(*lamp, "age")[0].text.Get(), "Missing Parameter");
+    CFGDVariable groups;
+    EXPECT_STREQ(GetMaterialGroupChoices(*lamp, groups)[0].text.Get(), "models/post.kmdl");
+    groups.m_Metadata.SetMemberString("associated_key", "gib");
+    EXPECT_STREQ(GetMaterialGroupChoices(*lamp, groups)[0].text.Get(), "default");
+    lamp->SetKeyValue("gib", "models/gib.kmdl");
+    EXPECT_STREQ(GetMaterialGroupChoices(*lamp, groups)[0].text.Get(), "models/gib.kmdl");
     lamp->DestroyHelpers();
     EXPECT_STREQ(GetAnimGraphParameterChoices(*lamp, "mood")[0].text.Get(), "No Animgraph Selected");
 }
