@@ -1,11 +1,30 @@
 #include "common/p4file.h"
 
+#include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "iface/p4.h"
-#include "morv0/files.h"
+
+// Folders are listed with a '/' behind their names.
+static CUtlString SpellAsOnDisk(TextView path) {
+    std::string spelled;
+    for (const CUtlString& part : K_SplitString(path, "/\\")) {
+        CUtlVector<CUtlString> names;
+        if (!spelled.empty()) g_pFullFileSystem->ListFolder(spelled.c_str(), nullptr, &names);
+        const std::string folder = part + '/';
+        const auto isSpelling = [&](const CUtlString& name) {
+            return !K_stricmp_fast(name, part) || !K_stricmp_fast(name, folder);
+        };
+        const auto found = std::ranges::find_if(names, isSpelling);
+        const bool isExact = names.HasElement(part) || names.HasElement(folder);
+        spelled += isExact || found == names.end() ? folder : *found;
+        if (!spelled.ends_with('/')) spelled += '/';
+    }
+    spelled.pop_back();
+    return spelled;
+}
 
 CP4File::CP4File(TextView path, int depot, int changelist) : m_Path(path), m_nDepot(depot), m_nChangelist(changelist) {
-    if (GetFileStatus(path).exists) m_Path = FromNativePath(ToNativePath(path));
+    if (g_pFullFileSystem && g_pFullFileSystem->FileExists(m_Path.c_str())) m_Path = SpellAsOnDisk(path);
 }
 
 int CP4File::GetStatus() const { return g_pP4 ? g_pP4->GetFileStatus(m_Path.Get(), m_nDepot, m_nChangelist) : -1; }

@@ -2,8 +2,8 @@
 
 #include "copyrename/progress.h"
 #include "iface/assetsystem.h"
+#include "iface/filesystem.h"
 #include "iface/globals.h"
-#include "morv0/files.h"
 #include "morv0/profile.h"
 #include "shiftwell/assetusage.h"
 
@@ -14,7 +14,10 @@ enum { kAll, kOpened }; // the sums of the tree
 
 static double GetSize(const IAsset& asset) {
     const char* compiledFile = asset.GetFilePath(false);
-    return double(GetFileStatus(*compiledFile ? compiledFile : asset.GetFilePath(true)).size);
+    const FileHandle_t file = g_pFullFileSystem->Open(*compiledFile ? compiledFile : asset.GetFilePath(true), "rb");
+    const double size = file ? double(g_pFullFileSystem->Size(file)) : 0;
+    if (file) g_pFullFileSystem->Close(file);
+    return size;
 }
 
 void CQFullAssetTreeModel::Rebuild(const CUtlVector<CUtlString>& openedAssets,

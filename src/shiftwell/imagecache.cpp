@@ -2,12 +2,13 @@
 
 #include "iface/filesystem.h"
 #include "iface/globals.h"
-#include "morv0/files.h"
+#include "morv0/buffer.h"
 #include "morv0/platform.h"
 #include "morv0/random.h"
 #include "morv0/text.h"
 
 #include <algorithm>
+#include <QBuffer>
 #include <QImageReader>
 
 CQtImageCache& GetImageCache() {
@@ -40,18 +41,20 @@ void CQtImageCache::Refresh(const std::string& name, Image& image) {
 
     CBufferString path;
     if (!g_pFullFileSystem->RelativePathToFullPath(name.c_str(), "GAME", &path)) path.clear();
-    const FileStatus status = path.empty() ? FileStatus() : GetFileStatus(path);
-    if (status.time == image.time && status.size == image.fileSize && path == image.path) return;
+    const int64_t time = path.empty() ? 0 : g_pFullFileSystem->GetFileTime(path.c_str());
+    if (time == image.time && path == image.path) return;
     image.path = path;
-    image.time = status.time;
-    image.fileSize = status.size;
+    image.time = time;
 
-    const QString file = QString::fromStdString(ToNativePath(path));
+    CUtlBuffer bytes;
+    if (!path.empty()) g_pFullFileSystem->ReadFile(path.c_str(), nullptr, bytes);
+    QByteArray data = QByteArray::fromRawData(bytes.Base(), int(bytes.Size()));
     image.variants.clear();
     image.original = {};
-    image.original.pixmap = QPixmap(file);
+    image.original.pixmap.loadFromData(data);
     image.original.size = image.original.pixmap.size();
-    QImageReader reader(file); // an icon file holds several sizes
+    QBuffer file(&data);
+    QImageReader reader(&file); // an icon file holds several sizes
     for (QImage frame; reader.read(&frame);) image.original.icon.addPixmap(QPixmap::fromImage(frame));
 }
 

@@ -32,7 +32,7 @@ private:
     };
     struct Image {
         std::string path;
-        int64_t time = 0, fileSize = 0;
+        int64_t time = 0;
         double nextCheck = 0;
         Variant original;
         std::vector<Variant> variants;
