@@ -31,7 +31,7 @@ constexpr size_t kLongestPath = 259;
 
 class FileSystem final : public IFileSystem {
 public:
-    explicit FileSystem(StandInHost& host) : m_Journal(host.GetJournal()) {
+    explicit FileSystem(StandInHost& host) : m_Folder(host.GetWorkspace().folder), m_Journal(host.GetJournal()) {
         auto& paths = m_SearchPaths;
         paths["CONTENTROOT"] = {"c:/content/"};
         paths["GAMEROOT"] = {"c:/game/"};
@@ -234,6 +234,10 @@ public:
         });
     }
 
+    bool GetWorkspaceFolder(CBufferString* out) override {
+        out->Set(m_Folder);
+        return true;
+    }
     void NotifyLoadFailed(bool missing, const char* path) override {
         Warning(missing ? "The file %s is missing\n" : "The file %s can't be used as it is\n", path);
     }
@@ -296,6 +300,7 @@ private:
         return done;
     }
 
+    const std::string m_Folder;
     Journal& m_Journal;
     std::map<std::string, std::vector<std::string>, NoCaseLess> m_SearchPaths; // by id
     std::vector<std::string> m_AllFolders;                                     // for no id

@@ -13,8 +13,11 @@
 #include <string_view>
 #include <vector>
 
-// Set once by the host, before other threads run. Tools that we start inherit it.
+// Where c:/ is, or "" when there is no workspace: its paths then name nothing. To be called while no other thread uses
+// files.
 void SetWorkspaceFolder(std::string_view nativePath);
+// Tools that we start learn the folder from this entry of their environment, "SHIFTWELL_WORKSPACE=/home/ann/castle".
+std::string GetWorkspaceVariable();
 
 // Empty when the path names nothing that may exist.
 std::string ToNativePath(std::string_view path);

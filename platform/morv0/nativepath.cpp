@@ -11,7 +11,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr char kWorkspaceVariable[] = "SHIFTWELL_WORKSPACE"; // how started tools learn the folder
+constexpr char kWorkspaceVariable[] = "SHIFTWELL_WORKSPACE"; // see GetWorkspaceVariable
 
 // The folder as the host named it, and where it really is.
 struct Workspace {
@@ -84,10 +84,9 @@ std::optional<std::string> Below(const std::string& path, const std::string& fol
 
 } // namespace
 
-void SetWorkspaceFolder(std::string_view nativePath) {
-    TheWorkspace() = Workspace(nativePath);
-    setenv(kWorkspaceVariable, TheWorkspace().folder.c_str(), 1);
-}
+void SetWorkspaceFolder(std::string_view nativePath) { TheWorkspace() = Workspace(nativePath); }
+
+std::string GetWorkspaceVariable() { return std::string(kWorkspaceVariable) + '=' + TheWorkspace().folder; }
 
 std::string ToNativePath(std::string_view path) {
     if (path.size() < 2 || path[1] != ':' || path.find('\0') != path.npos) return {};

@@ -36,6 +36,14 @@ int Start(std::span<const std::string> arguments, const Pipe& output, const Pipe
     for (const std::string& argument : arguments) words.push_back(const_cast<char*>(argument.c_str()));
     words.push_back(nullptr);
 
+    // Our own environment stays as it is: the program that we are part of may have another use for it.
+    std::string workspace = GetWorkspaceVariable();
+    const std::string_view name = std::string_view(workspace).substr(0, workspace.find('=') + 1);
+    std::vector<char*> variables{workspace.data()};
+    for (char** variable = environ; *variable; ++variable)
+        if (!std::string_view(*variable).starts_with(name)) variables.push_back(*variable);
+    variables.push_back(nullptr);
+
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_addopen(&actions, 0, "/dev/null", O_RDONLY, 0);
@@ -53,7 +61,7 @@ int Start(std::span<const std::string> arguments, const Pipe& output, const Pipe
     posix_spawnattr_setsigdefault(&attributes, &all);
     posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
 
-    int code = posix_spawnp(&process, program.c_str(), &actions, &attributes, words.data(), environ);
+    int code = posix_spawnp(&process, program.c_str(), &actions, &attributes, words.data(), variables.data());
     posix_spawnattr_destroy(&attributes);
     posix_spawn_file_actions_destroy(&actions);
     return code;

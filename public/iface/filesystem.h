@@ -88,6 +88,10 @@ public:
     // Tells the host that a file it may want to fetch or make is missing, or of no use as it is.
     virtual void NotifyLoadFailed(bool missing, const char* path) = 0;
 
+    // The folder of this machine that c:/ is, such as "/home/ann/castle". Files can only go to the desktop's trash
+    // where it is known. False when the workspace is no such folder.
+    virtual bool GetWorkspaceFolder(CBufferString* out) = 0;
+
 protected:
     ~IFileSystem() = default;
 };

@@ -16,7 +16,8 @@ class IAsset;
 
 class IShiftwellSystem : public IAppSystem {
 public:
-    // Each opens a window that lives until the user closes it. The first three and the graph need an asset.
+    // Each opens a window that lives until the user closes it or the host disconnects. The first three and the graph
+    // need an asset.
     virtual void OpenMoveDialog(const CUtlVector<IAsset*>& assets) = 0;
     virtual void OpenMoveUnusedDialog(const CUtlVector<IAsset*>& assets) = 0;
     virtual void OpenCopyDialog(const CUtlVector<IAsset*>& assets) = 0;

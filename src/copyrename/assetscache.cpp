@@ -6,10 +6,14 @@
 
 #include <algorithm>
 
+static CAssetsCache* s_pCache = nullptr; // not destroyed when the program ends: the host may be gone by then
+
 CAssetsCache& GetAssetsCache() {
-    static auto* cache = new CAssetsCache; // the host may be gone when the program ends
-    return *cache;
+    if (!s_pCache) s_pCache = new CAssetsCache;
+    return *s_pCache;
 }
+
+void ForgetAssetsCache() { delete std::exchange(s_pCache, nullptr); }
 
 CAssetsCache::~CAssetsCache() {
     if (m_bListening && g_pAssetSystem) g_pAssetSystem->RemoveAssetFileListener(this);

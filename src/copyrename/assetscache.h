@@ -94,5 +94,6 @@ private:
     std::unordered_set<int, NameHash, NameEqual> m_Names{0, NameHash{this}, NameEqual{this}};
 };
 
-// The one of the process.
+// The one of the open workspace, made when it is first asked for.
 CAssetsCache& GetAssetsCache();
+void ForgetAssetsCache();

@@ -28,11 +28,17 @@ static std::vector<std::string> ReadDefaultTextures(const std::string& shaderNam
     return textures;
 }
 
+static std::mutex s_Mutex;
+static std::map<std::string, std::vector<std::string>, NoCaseLess> s_Shaders;
+
 const std::vector<std::string>& GetShaderDefaultTextures(const std::string& shaderName) {
-    static std::mutex mutex;
-    static std::map<std::string, std::vector<std::string>, NoCaseLess> shaders;
-    std::lock_guard lock(mutex);
-    auto [shader, isNew] = shaders.try_emplace(shaderName);
+    std::lock_guard lock(s_Mutex);
+    auto [shader, isNew] = s_Shaders.try_emplace(shaderName);
     if (isNew) shader->second = ReadDefaultTextures(shaderName);
     return shader->second;
+}
+
+void ForgetShaderDefaults() {
+    std::lock_guard lock(s_Mutex);
+    s_Shaders.clear();
 }

@@ -2,7 +2,7 @@
 // The host's interfaces, as the globals of iface/globals.h that every part of the module uses.
 //
 // They are filled when the host connects the app system and emptied when it disconnects. Connects may be nested:
-// a disconnect empties what was first filled at the level that it leaves.
+// a disconnect empties what was first filled at the level that it leaves, and the last one empties all.
 
 #include "iface/appsystem.h"
 
@@ -11,6 +11,7 @@
 // Asks the factories in order; an interface comes from the first that knows it.
 void ConnectInterfaceSingletons(std::span<const CreateInterfaceFn> factories);
 void DisconnectInterfaceSingletons();
+int GetConnectDepth(); // how many connects are open
 // Asks again for one interface, or for all when the name is null. A null answer empties the global.
 void ReconnectInterfaceSingletons(CreateInterfaceFn factory, const char* versionName);
 

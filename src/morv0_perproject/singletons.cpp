@@ -130,11 +130,11 @@ static_assert(std::size(kRows) == 109);
 constexpr int kNotRecorded = -1;
 
 constinit int s_ConnectDepth = 0;
-// The depth at which each global was first filled. A disconnect doesn't forget it.
+// The connect that first filled each global, counted from 0 for the outermost one.
 constinit auto s_RecordedAt = [] {
-    std::array<int, std::size(kRows)> depths{};
-    depths.fill(kNotRecorded);
-    return depths;
+    std::array<int, std::size(kRows)> levels{};
+    levels.fill(kNotRecorded);
+    return levels;
 }();
 
 void* Get(const InterfaceSingletonRow_t& row) {
@@ -148,12 +148,12 @@ void Set(const InterfaceSingletonRow_t& row, void* value) {
 }
 
 // The first answer counts; without any the global becomes null.
-void Ask(std::span<const CreateInterfaceFn> factories, size_t index) {
+void Ask(std::span<const CreateInterfaceFn> factories, size_t index, int level) {
     void* answer = nullptr;
     for (CreateInterfaceFn factory : factories)
         if (!answer) answer = factory(kRows[index].versionName, nullptr);
     Set(kRows[index], answer);
-    if (answer && s_RecordedAt[index] == kNotRecorded) s_RecordedAt[index] = s_ConnectDepth;
+    if (answer && s_RecordedAt[index] == kNotRecorded) s_RecordedAt[index] = level;
 }
 
 } // namespace
@@ -162,7 +162,7 @@ void ConnectInterfaceSingletons(std::span<const CreateInterfaceFn> factories) {
     // The first connect leaves alone what the host set before. Later ones follow a host that has changed.
     const bool first = std::ranges::count(s_RecordedAt, kNotRecorded) == std::ssize(s_RecordedAt);
     for (size_t i = 0; i < std::size(kRows); ++i)
-        if (!first || !Get(kRows[i])) Ask(factories, i);
+        if (!first || !Get(kRows[i])) Ask(factories, i, s_ConnectDepth);
     ++s_ConnectDepth;
     RunPostConnectCallbacks();
 }
@@ -171,11 +171,18 @@ void DisconnectInterfaceSingletons() {
     if (s_ConnectDepth == 0) return; // a disconnect too many must not shift the levels of later connects
     --s_ConnectDepth;
     for (size_t i = 0; i < std::size(kRows); ++i)
-        if (s_RecordedAt[i] == s_ConnectDepth) Set(kRows[i], nullptr);
+        if (s_ConnectDepth == 0 || s_RecordedAt[i] == s_ConnectDepth) {
+            Set(kRows[i], nullptr);
+            s_RecordedAt[i] = kNotRecorded;
+        }
 }
 
+int GetConnectDepth() { return s_ConnectDepth; }
+
 void ReconnectInterfaceSingletons(CreateInterfaceFn factory, const char* versionName) {
+    // What comes now goes with the connect that is open.
+    const int level = std::max(0, s_ConnectDepth - 1);
     for (size_t i = 0; i < std::size(kRows); ++i)
-        if (!versionName || !std::strcmp(kRows[i].versionName, versionName)) Ask({&factory, 1}, i);
+        if (!versionName || !std::strcmp(kRows[i].versionName, versionName)) Ask({&factory, 1}, i, level);
     RunPostConnectCallbacks();
 }

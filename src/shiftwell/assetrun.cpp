@@ -209,6 +209,7 @@ bool CAssetRun::CompileEntry(const CopyRenameFileEntry_t& entry) {
 
 AssetRunResult_t CAssetRun::Finish() {
     const RunTexts& texts = kTexts[int(m_Kind)];
+    if (m_Kind != AssetRunKind::Copy) ReportMissingTools(m_Report);
     m_Report.AppendFormat(texts.count, m_nDone, m_Request.entries.Count());
     if (!m_bOk) {
         m_Report.Append("<h2><font color=red>ERRORS REPORTED!</font></h2>\n");

@@ -45,7 +45,7 @@ void CQCombinedAssetTree::FillMenu(QMenu* menu, const QModelIndex& index) {
         menu->addSeparator();
     };
     const CUtlVector<IAsset*> assets = GetSelectedAssets(index);
-    if (!assets.empty()) {
+    if (!assets.empty() && g_pAssetBrowserSystem) {
         g_pAssetBrowserSystem->AddAssetActions(menu, assets);
         menu->addSeparator();
         addNote(" ");

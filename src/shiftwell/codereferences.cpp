@@ -19,8 +19,9 @@ static std::unordered_map<std::string, CUtlVector<CUtlString>> s_PlacesByAsset; 
 // What the tool prints; nothing when it can't be run.
 static std::optional<CUtlString> RunTallowin() {
     const std::string tool = ComposeFileName(GetFileFolder(Plat_GetExecutablePathUTF8()), "tallowin");
-    const char* game = g_pApplication->GetGameName();
+    const char* game = g_pApplication ? g_pApplication->GetGameName() : "";
     CUtlString output;
+    if (!g_pProcessUtils) return std::nullopt; // see ReportMissingTools
     if (g_pProcessUtils->Run({tool, "-game_res_kv3", game}, &output) != -1) return output;
     constexpr uint32_t kRed = 0xff0000ff;
     LoggingSystem_Log({.color = kRed},
@@ -67,6 +68,11 @@ const CModuleManifests& GetModuleManifests() {
     return *s_Manifests;
 }
 
+void ForgetModuleManifests() {
+    s_Manifests.reset();
+    s_PlacesByAsset.clear();
+}
+
 CUtlVector<CUtlString> FindCodeReferences(TextView assetName) {
     auto found = s_PlacesByAsset.find(GetAssetNameKey(assetName));
     return found == s_PlacesByAsset.end() ? CUtlVector<CUtlString>() : found->second;
@@ -86,4 +92,11 @@ int ReportCodeReferences(CBufferString& report, const char* action, TextView ass
     for (const CUtlString& place : places) report.AppendFormat("&nbsp;&nbsp;&nbsp;&nbsp;%s<br>\n", place.c_str());
     report.Append("<br></font>\n");
     return places.Count();
+}
+
+void ReportMissingTools(CBufferString& report) {
+    if (!g_pProcessUtils)
+        report.Append(
+            "<br><font color = yellow>WARNING: This host starts no tools, so it isn't known whether the game's "
+            "code refers to the files.<br></font>\n");
 }

@@ -25,6 +25,7 @@ struct CModuleManifests {
 void LoadModuleManifests();
 // Loads them the first time. Empty when the tool is missing.
 const CModuleManifests& GetModuleManifests();
+void ForgetModuleManifests();
 
 // The places that name the asset, as "file:line". Finds none before the manifests are loaded.
 CUtlVector<CUtlString> FindCodeReferences(TextView assetName);
@@ -32,3 +33,6 @@ CUtlVector<CUtlString> FindCodeReferences(TextView assetName);
 // Warns of these places, as in "WARNING: Renaming …", which `action` begins. `needsFix` is "will" or "may". Answers how
 // many there are.
 int ReportCodeReferences(CBufferString& report, const char* action, TextView assetName, const char* needsFix = "will");
+
+// Warns when nobody can be asked for them.
+void ReportMissingTools(CBufferString& report);

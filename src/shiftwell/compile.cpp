@@ -23,6 +23,10 @@ public:
 } // namespace
 
 bool CompileForReport(const CUtlString& path, const CUtlString& changelistDescription, CBufferString* report) {
+    if (!g_pResourceCompilerSystem) {
+        report->Append("<font color=yellow>Not compiled: this host has no resource compiler.</font><br>\n");
+        return true;
+    }
     ResourceCompileOptions_t options;
     options.changelistDescription = changelistDescription.c_str();
     CTextBufferLoggingListener log;

@@ -26,7 +26,8 @@ void CQMarkGraphView::OpenMenu(const QPoint& globalPosition) {
     menu.setPalette(palette);
     FillMenu(&menu, handler);
     menu.addSeparator();
-    const std::unique_ptr<QMenu> hostMenu(g_pAssetBrowserSystem->CreateAssetContextMenu({asset}));
+    const std::unique_ptr<QMenu> hostMenu(g_pAssetBrowserSystem ? g_pAssetBrowserSystem->CreateAssetContextMenu({asset})
+                                                                : nullptr);
     if (hostMenu) {
         hostMenu->setTitle(tr("Additional Actions"));
         menu.addMenu(hostMenu.get());

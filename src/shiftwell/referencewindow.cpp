@@ -74,7 +74,7 @@ void CQCombinedAssetGraphView::mouseDoubleClickEvent(QMouseEvent* event) {
 
 void CQCombinedAssetGraphView::contextMenuEvent(QContextMenuEvent* event) {
     const CQAssetGraphItem* item = ItemAt(event->pos());
-    if (!item) return;
+    if (!item || !g_pAssetBrowserSystem) return;
     const std::unique_ptr<QMenu> menu(
         g_pAssetBrowserSystem->CreateAssetContextMenu({m_pWindow->GetGraph().assets[item->m_nBox]}));
     if (menu) menu->exec(event->globalPos());

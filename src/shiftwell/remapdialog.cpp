@@ -8,6 +8,7 @@
 
 #include <QDialogButtonBox>
 #include <QLabel>
+#include <QPushButton>
 #include <QVBoxLayout>
 
 static QLabel* MakeLabel(const QString& text, int pixelSize) {
@@ -29,13 +30,24 @@ CQRemapDialog::CQRemapDialog(CCopyRename_Base* handler, TextView current, IRemap
     auto* layout = new QVBoxLayout(this);
 
     layout->addWidget(MakeLabel(tr(" Replace: "), 26));
-    m_pPreview = g_pAssetPreviewSystem->CreateAssetPreview(this);
-    m_pPreview->SetAsset(g_pAssetSystem->FindAsset(name.c_str()));
-    m_pPreview->GetWidget()->setMinimumSize(386, 386);
-    layout->addWidget(m_pPreview->GetWidget());
+    if (g_pAssetPreviewSystem) {
+        m_pPreview = g_pAssetPreviewSystem->CreateAssetPreview(this);
+        m_pPreview->SetAsset(g_pAssetSystem->FindAsset(name.c_str()));
+        m_pPreview->GetWidget()->setMinimumSize(386, 386);
+        layout->addWidget(m_pPreview->GetWidget());
+    }
     layout->addWidget(MakeLabel(QString(" %1 ").arg(name.c_str()), 12));
 
     layout->addWidget(MakeLabel(tr(" With: "), 26));
+    auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
+    connect(buttons, &QDialogButtonBox::accepted, this, &CQRemapDialog::accept);
+    connect(buttons, &QDialogButtonBox::rejected, this, &CQRemapDialog::reject);
+    if (!g_pAssetBrowserSystem) {
+        layout->addWidget(MakeLabel(tr(" This host has no asset browser to choose from. "), 12));
+        layout->addWidget(buttons);
+        buttons->button(QDialogButtonBox::Ok)->setEnabled(false);
+        return;
+    }
     // Files of the same name elsewhere are likely ones.
     const AssetBrowserFilter_t filter{shortName, {g_pAssetSystem->GetAssetTypeForExtension(extension.c_str())}};
     m_pBrowser = g_pAssetBrowserSystem->CreateAssetBrowser(this, filter, shortName.c_str());
@@ -46,10 +58,6 @@ CQRemapDialog::CQRemapDialog(CCopyRename_Base* handler, TextView current, IRemap
     m_pBrowser->SelectAsset(g_pAssetSystem->FindAsset(selected.c_str()), true);
     m_pBrowser->RefreshBrowser();
     layout->addWidget(browser);
-
-    auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
-    connect(buttons, &QDialogButtonBox::accepted, this, &CQRemapDialog::accept);
-    connect(buttons, &QDialogButtonBox::rejected, this, &CQRemapDialog::reject);
     layout->addWidget(buttons);
 }
 

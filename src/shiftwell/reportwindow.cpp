@@ -1,6 +1,7 @@
 #include "shiftwell/reportwindow.h"
 
 #include "morv0/text.h"
+#include "shiftwell/openwindows.h"
 
 #include <QScrollBar>
 #include <QTextBlock>
@@ -55,8 +56,7 @@ void ShowReportWindow(const char* title, const CBufferString& html) {
     std::vector<QString> parts = SplitReport(ReplaceText(html, "&nbspFrom", "&nbsp;From")); // it obeys no half entities
     window->setHtml(parts.back());
     parts.pop_back();
-    window->show();
-    window->raise();
+    OpenWindow(window);
     // The verdict stands at the end. How long the text is shows once the window has its place.
     QTimer::singleShot(0, window, [window, parts = std::move(parts)]() mutable {
         window->verticalScrollBar()->triggerAction(QScrollBar::SliderToMaximum);

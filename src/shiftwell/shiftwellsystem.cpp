@@ -1,19 +1,27 @@
 #include "shiftwell/shiftwellsystem.h"
 
+#include "copyrename/assetscache.h"
+#include "copyrename/shaderdefaults.h"
 #include "curvelog/log.h"
 #include "formatupdaters/datamodeltier.h"
+#include "iface/filesystem.h"
+#include "iface/globals.h"
+#include "mapdoc/editoroptions.h"
 #include "mathlib/mathlib.h"
 #include "modeldoc/nodetype.h"
-#include "morv0/logging.h"
+#include "morv0/files.h"
 #include "morv0_perproject/interfaces.h"
 #include "morv0_perproject/resourcemanifests.h"
 #include "movieobjects/movieobjects.h"
 #include "shiftwell/batch.h"
+#include "shiftwell/codereferences.h"
 #include "shiftwell/deletedialog.h"
 #include "shiftwell/destination.h"
+#include "shiftwell/imagecache.h"
 #include "shiftwell/ishiftwellsystem.h"
 #include "shiftwell/libraries.h"
 #include "shiftwell/moveunuseddialog.h"
+#include "shiftwell/openwindows.h"
 #include "shiftwell/referencewindow.h"
 #include "shiftwell/renamedialog.h"
 #include "shiftwell/replacedialog.h"
@@ -21,18 +29,39 @@
 
 namespace {
 
-void OpenRenameDialog(const CUtlVector<IAsset*>& assets, bool isMove) {
-    if (assets.empty()) return;
-    auto* dialog = new CQRenameDialog(assets, isMove); // deletes itself
-    dialog->raise();
-    dialog->show();
+// An asset that was deleted since the user chose it may come as null.
+CUtlVector<IAsset*> WithoutNulls(CUtlVector<IAsset*> assets) {
+    std::erase(assets, nullptr);
+    return assets;
 }
 
 template <class Dialog> void OpenGraphDialog(const CUtlVector<IAsset*>& assets) {
-    auto* dialog = new Dialog; // deletes itself
-    dialog->SetAssets(assets);
-    dialog->raise();
-    dialog->show();
+    auto* dialog = new Dialog;
+    dialog->SetAssets(WithoutNulls(assets));
+    OpenWindow(dialog);
+}
+
+// Opens the window unless there are no assets.
+template <class Dialog> void OpenAssetDialog(const CUtlVector<IAsset*>& handles, auto... arguments) {
+    const CUtlVector<IAsset*> assets = WithoutNulls(handles);
+    if (!assets.empty()) OpenWindow(new Dialog(assets, arguments...));
+}
+
+// c:/ is the folder of the host's workspace, for what the host's file system doesn't do: the trash, links and tools.
+void FindWorkspaceFolder() {
+    CBufferString folder;
+    if (!g_pFullFileSystem || !g_pFullFileSystem->GetWorkspaceFolder(&folder)) folder.clear();
+    SetWorkspaceFolder(folder);
+}
+
+// The next host may have files of the same names.
+void ForgetWorkspace() {
+    CloseAllWindows();
+    ForgetAssetsCache();
+    ForgetModuleManifests();
+    ForgetShaderDefaults();
+    GetImageCache().Flush();
+    SetWorkspaceFolder("");
 }
 
 class CShiftwellSystem final : public IShiftwellSystem {
@@ -41,6 +70,7 @@ public:
 
     bool Connect(CreateInterfaceFn factory) override {
         ConnectInterfaceSingletons({&factory, 1});
+        FindWorkspaceFolder();
         ConnectResourceManifests();
         ConnectDataModelTier(factory);
         g_pDataModel->AddElementClasses(g_MovieObjectClasses);
@@ -48,6 +78,7 @@ public:
         return true;
     }
     void Disconnect() override {
+        if (GetConnectDepth() == 1) ForgetWorkspace();
         DisconnectDataModelTier();
         DisconnectResourceManifests();
         DisconnectInterfaceSingletons();
@@ -58,6 +89,8 @@ public:
         if (const int result = InitDataModelTier(); result != 1) return result;
         MathLib_Init();
         if (!IsModelDocLibInitialized()) InitModelDocLib(); // a process has one game
+        InitMapDocLib(GetAllMapTypes());
+        GetEditorOptions().Init();
         return 1;
     }
     void Shutdown() override {
@@ -77,35 +110,30 @@ public:
     int GetTier() override { return 3; }
     void Reconnect(CreateInterfaceFn factory, const char* versionName) override {
         ReconnectInterfaceSingletons(factory, versionName);
+        FindWorkspaceFolder();
         ConnectResourceManifests();
     }
     bool IsSingleton() override { return true; }
     int GetBuildType() override { return 2; }
 
-    void OpenMoveDialog(const CUtlVector<IAsset*>& assets) override { OpenRenameDialog(assets, true); }
+    void OpenMoveDialog(const CUtlVector<IAsset*>& assets) override { OpenAssetDialog<CQRenameDialog>(assets, true); }
     void OpenMoveUnusedDialog(const CUtlVector<IAsset*>& assets) override {
-        if (assets.empty()) return;
-        auto* dialog = new CQMoveUnusedDialog(assets); // deletes itself
-        dialog->raise();
-        dialog->show();
+        OpenAssetDialog<CQMoveUnusedDialog>(assets);
     }
-    void OpenCopyDialog(const CUtlVector<IAsset*>& assets) override { OpenRenameDialog(assets, false); }
+    void OpenCopyDialog(const CUtlVector<IAsset*>& assets) override { OpenAssetDialog<CQRenameDialog>(assets, false); }
     void OpenDeleteDialog(const CUtlVector<IAsset*>& assets) override { OpenGraphDialog<CQAssetDeleteDialog>(assets); }
     void OpenReplaceDialog(const CUtlVector<IAsset*>& assets) override {
         OpenGraphDialog<CQAssetReplaceDialog>(assets);
     }
     void OpenStatsDialog(const CUtlVector<IAsset*>& assets) override {
-        if (assets.empty()) return;
-        auto* dialog = new CQAssetStatsDialog(assets); // deletes itself
-        dialog->raise();
-        dialog->show();
+        OpenWindow(new CQAssetStatsDialog(WithoutNulls(assets)));
     }
-    void OpenReferenceGraph(const CUtlVector<IAsset*>& assets) override {
+    void OpenReferenceGraph(const CUtlVector<IAsset*>& handles) override {
+        const CUtlVector<IAsset*> assets = WithoutNulls(handles);
         if (assets.empty()) return;
-        auto* window = new CQCombinedAssetReferenceVisualization; // deletes itself
+        auto* window = new CQCombinedAssetReferenceVisualization;
         window->ShowAsset(assets.front());
-        window->raise();
-        window->show();
+        OpenWindow(window);
     }
 
     void GetModName(CUtlString* out) override { GetContentModName(out); }

@@ -7,6 +7,7 @@
 #include "shiftwell/filterbox.h"
 #include "shiftwell/imagecache.h"
 #include "shiftwell/messagebox.h"
+#include "shiftwell/openwindows.h"
 #include "shiftwell/statsgraph.h"
 #include "shiftwell/statsgridview.h"
 #include "shiftwell/statslistview.h"
@@ -37,7 +38,7 @@ static constexpr struct {
 // --- The window -----------------------------------------------------------------------------------------
 
 CQAssetStatsDialog::CQAssetStatsDialog(const CUtlVector<IAsset*>& assets)
-    : m_pTree(std::make_shared<CStatsTree>(assets[0])), m_pAsset(assets[0]) {
+    : m_pAsset(assets.empty() ? nullptr : assets[0]), m_pTree(std::make_shared<CStatsTree>(m_pAsset)) {
     setAttribute(Qt::WA_DeleteOnClose);
     setWindowTitle(tr("Asset Statistics (%1).")
                        .arg(assets.Count() == 1 ? QString(m_pAsset->GetDisplayName())
@@ -110,6 +111,7 @@ QWidget* CQAssetStatsDialog::CreateHead() {
 // --- Reading the assets ---------------------------------------------------------------------------------
 
 void CQAssetStatsDialog::Begin() {
+    if (!m_pAsset) return; // the window stays empty
     if (!m_pTree->GetRoot()) {
         ShowMessageBox(this,
                        QMessageBox::Information,
@@ -246,9 +248,7 @@ void CQAssetStatsDialog::ShowMenu(int row) {
         menu.addSeparator();
     }
     add("game:tools/images/common/curve_tangent_spline.png", tr("Dependency Graph"), [&] {
-        auto* graph = new CQStatsGraph(m_pTree, stats); // deletes itself
-        graph->raise();
-        graph->show();
+        OpenWindow(new CQStatsGraph(m_pTree, stats));
     });
     AddStatsActions(menu, stats);
     menu.exec(QCursor::pos());

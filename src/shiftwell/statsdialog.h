@@ -35,8 +35,8 @@ private:
     void Refresh(bool resizeColumns = false);
     void ShowMenu(int row); // of the table; -1 for what is selected in the grid
 
+    IAsset* const m_pAsset;                    // null: there is nothing to show
     const std::shared_ptr<CStatsTree> m_pTree; // graphs may need it longer
-    IAsset* const m_pAsset;
     StatsRows m_Rows;
     std::unique_ptr<CProgressThread> m_pProgress; // while assets are read
 

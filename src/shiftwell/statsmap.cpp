@@ -1,7 +1,6 @@
 #include "datamodel/datamodel.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
-#include "mapdoc/editoroptions.h"
 #include "mapdoc/gamedatanode.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/mesh/mapmesh.h"
@@ -11,7 +10,6 @@
 #include "morv0/logging.h"
 #include "polygonmesh/facepolygons.h"
 #include "polygonmesh/materialfaces.h"
-#include "shiftwell/libraries.h"
 #include "shiftwell/statsgather.h"
 
 #include <algorithm>
@@ -129,10 +127,6 @@ private:
 } // namespace
 
 void GatherMap(CStatsTree& tree, CStats_Base& stats) {
-    if (!g_pDataModel->HasElementFactory(CMapNode::s_classInfo.Name())) { // this is the first map
-        InitMapDocLib(GetAllMapTypes());
-        GetEditorOptions().Init();
-    }
     const CDisableUndo noUndo;
     CMapDoc document(MAPDOC_NOT_INTERACTIVE | MAPDOC_NO_PREFABS);
     const char* path = stats.asset->GetFilePath(true);

@@ -26,6 +26,7 @@ TEST(Process, TellsHowItEnded) {
     ProcessResult result = RunProcess(std::vector<std::string>{"c:/Tool"});
     EXPECT_EQ(result.exitCode, 3);
     EXPECT_EQ(result.output, workspace.path + "\n");
+    EXPECT_FALSE(std::getenv("SHIFTWELL_WORKSPACE"));
     EXPECT_EQ(result.errors, "bad\n");
     EXPECT_FALSE(result.Succeeded());
 

@@ -43,10 +43,14 @@ TEST(InterfaceSingletons, LiveFromConnectToDisconnect) {
     DisconnectInterfaceSingletons();
     EXPECT_EQ(Files(), nullptr);
 
-    ConnectInterfaceSingletons(both);
+    // What came by a reconnect goes too.
+    ConnectInterfaceSingletons(files);
+    ReconnectInterfaceSingletons(DepotHost, "KP4003");
     EXPECT_EQ(Files(), &s_Files);
+    EXPECT_EQ(Depot(), &s_Depot);
     DisconnectInterfaceSingletons();
     EXPECT_EQ(Files(), nullptr);
+    EXPECT_EQ(Depot(), nullptr);
 }
 
 struct Callback : CPostConnectCallback {

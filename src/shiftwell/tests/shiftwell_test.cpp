@@ -1,10 +1,16 @@
+#include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "iface/schemasystem.h"
+#include "morv0/tests/temp_folder.h"
 #include "shiftwell/ishiftwellsystem.h"
 #include "standin/testworkspace.h"
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <QApplication>
+#include <QTimer>
+#include <QWidget>
+#include <span>
 
 namespace {
 
@@ -74,6 +80,98 @@ TEST(ShiftwellSystem, StartsAndEndsTwice) {
         System().Shutdown();
         System().Disconnect();
     }
+}
+
+// --- Other hosts ----------------------------------------------------------------------------------------
+
+// A host that has only what the library can't do without.
+void* OfferThreeInterfaces(const char* name, int* returnCode) {
+    for (const auto& needed : std::span(System().GetDependencies(), 3))
+        if (!std::strcmp(needed.interfaceVersion, name)) return StandInHost::CreateInterface(name, returnCode);
+    return nullptr;
+}
+
+std::string Particles(const std::string& child) {
+    return "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
+           "format:kpcf57:version{4f75132e-4f5d-493c-958e-3bb4328089ba} -->\n{\n\tm_hChild = resource:\"" +
+           child + "\"\n}\n";
+}
+
+std::string MoveLeaf() {
+    CopyRenameBatch_t batch;
+    batch.bExecute = batch.bCompile = true;
+    CopyRenameFileBase_t& file = *batch.entries.emplace(batch.entries.end());
+    file.sourceName = "leaf.kpcf";
+    file.destinationName = "autumn/leaf.kpcf";
+    file.sourcePath = "c:/content/village/leaf.kpcf";
+    file.destinationPath = "c:/content/village/autumn/leaf.kpcf";
+    file.bMove = true;
+    CBufferString report;
+    CopyRenameResult_t result{.report = &report};
+    System().CopyOrMoveAssets(&batch, &result);
+    EXPECT_TRUE(result.bSuccess) << report;
+    return report;
+}
+
+// Both have files of the same names, but only in the second one does the tree refer to the leaf.
+TEST(Workspaces, ShareNothing) {
+    const TempFolder first, second;
+    for (const TempFolder* folder : {&first, &second}) {
+        folder->Put("content/village/leaf.kpcf", Particles(folder->path));
+        folder->Put("content/village/tree.kpcf", Particles(folder == &first ? "" : "leaf.kpcf"));
+        folder->Put("game/village/readme.txt", "");
+    }
+    for (const TempFolder* folder : {&first, &second}) {
+        CUtlString error;
+        const std::unique_ptr<StandInHost> host = StandInHost::Open(folder->path, {}, &error);
+        ASSERT_TRUE(host) << error;
+        ASSERT_TRUE(System().Connect(&OfferThreeInterfaces));
+        EXPECT_EQ(System().Init(), 1);
+        const std::string report = MoveLeaf();
+        for (const char* missing : {"no resource compiler", "starts no tools"})
+            EXPECT_NE(report.find(missing), report.npos) << report;
+        EXPECT_EQ(folder->Get("content/village/autumn/leaf.kpcf"), Particles(folder->path));
+        EXPECT_FALSE(std::filesystem::exists(folder->path + "/content/village/leaf.kpcf"));
+        if (folder == &first) EXPECT_EQ(second.Get("content/village/leaf.kpcf"), Particles(second.path));
+        System().Shutdown();
+        System().Disconnect();
+    }
+    EXPECT_EQ(first.Get("content/village/tree.kpcf"), Particles(""));
+    EXPECT_EQ(second.Get("content/village/tree.kpcf"), Particles("autumn/leaf.kpcf"));
+    EXPECT_FALSE(std::getenv("SHIFTWELL_WORKSPACE"));
+}
+
+TEST(Workspaces, WindowsCloseWithTheConnection) {
+    int argc = 0;
+    QApplication application(argc, nullptr);
+    QTimer boxes; // confirms what the windows have to say
+    QObject::connect(&boxes, &QTimer::timeout, [] {
+        if (QWidget* box = QApplication::activeModalWidget()) box->close();
+    });
+    boxes.start(0);
+    const TestWorkspace workspace{{"content/village/leaf.kpcf", Particles("")},
+                                  {"content/village/tree.kpcf", Particles("leaf.kpcf")}};
+    ASSERT_TRUE(System().Connect(&OfferThreeInterfaces));
+    EXPECT_EQ(System().Init(), 1);
+    IAsset* leaf = g_pAssetSystem->FindAsset("leaf.kpcf");
+    for (const CUtlVector<IAsset*>& assets : {CUtlVector<IAsset*>{nullptr, leaf}, CUtlVector<IAsset*>{nullptr}}) {
+        const int windows = assets.Count() == 2 ? 7 : 3; // delete, replace and statistics open without assets
+        System().OpenMoveDialog(assets);
+        System().OpenMoveUnusedDialog(assets);
+        System().OpenCopyDialog(assets);
+        System().OpenDeleteDialog(assets);
+        System().OpenReplaceDialog(assets);
+        System().OpenStatsDialog(assets);
+        System().OpenReferenceGraph(assets);
+        EXPECT_EQ(std::ranges::count_if(QApplication::topLevelWidgets(), &QWidget::isVisible), windows);
+        for (int i = 0; i < 20; ++i) QApplication::processEvents();
+        System().Shutdown();
+        System().Disconnect();
+        for (int i = 0; i < 20; ++i) QApplication::processEvents();
+        EXPECT_TRUE(QApplication::topLevelWidgets().empty());
+        System().Connect(&OfferThreeInterfaces);
+    }
+    System().Disconnect();
 }
 
 class Connected : public testing::Test {

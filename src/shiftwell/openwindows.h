@@ -1,0 +1,8 @@
+#pragma once
+// The windows that we have opened. They need the host, so that none may outlive the connection to it.
+
+class QWidget;
+
+// Shows a new window, which has to delete itself when it is closed.
+void OpenWindow(QWidget* window);
+void CloseAllWindows();
