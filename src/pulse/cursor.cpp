@@ -52,6 +52,19 @@ void PulseCursorFrame_t::ScatterRegisters(const KeyValues3& map, const KeyValues
                     *table.FindMember(map.GetMemberNameWithHash(i), nullptr, &missing));
 }
 
+// Its instance knows a cursor that runs, and ends it when the graph goes.
+class CPulseExecCursor::RunningScope {
+public:
+    explicit RunningScope(CPulseExecCursor& cursor) : m_List(cursor.m_Instance.m_RunningCursors) {
+        m_List.push_back(&cursor);
+    }
+    ~RunningScope() { m_List.pop_back(); } // cursors run within one another
+    RunningScope(const RunningScope&) = delete;
+
+private:
+    std::vector<CPulseExecCursor*>& m_List;
+};
+
 // --- Life -----------------------------------------------------------------------------------------------
 
 CPulseExecCursor::CPulseExecCursor(CBasePulseGraphInstance& instance) : m_Instance(instance) {
@@ -76,15 +89,19 @@ void CPulseExecCursor::EndRun(std::unique_ptr<CPulseExecCursor> cursor) {
     CPulseExecCursor& same = *cursor;
     const bool waits = same.m_nState == PULSE_CURSOR_YIELDED;
     if (waits) instance.Park(std::move(cursor));
-    if (IPulseInstanceObserver* observer = instance.GetObserver())
-        waits ? observer->OnCursorYielded(same) : observer->OnCursorFinished(same);
+    instance.TellObserver([&](IPulseInstanceObserver& observer) {
+        waits ? observer.OnCursorYielded(same) : observer.OnCursorFinished(same);
+    });
 }
 
 void CPulseExecCursor::Resume(int chunk, int instruction) {
     std::unique_ptr<CPulseExecCursor> self = m_Instance.Unpark(*this);
     if (!self) return;
-    if (IPulseInstanceObserver* observer = m_Instance.GetObserver()) observer->OnCursorResumed(*this);
-    m_nState = PULSE_CURSOR_RUNNING;
+    {
+        const RunningScope running(*this);
+        m_Instance.TellObserver([&](IPulseInstanceObserver& observer) { observer.OnCursorResumed(*this); });
+    }
+    if (m_nState == PULSE_CURSOR_YIELDED) m_nState = PULSE_CURSOR_RUNNING;
     m_pYieldingCell = nullptr;
     Run(chunk, instruction);
     EndRun(std::move(self));
@@ -155,10 +172,25 @@ void CPulseExecCursor::SpawnCursorAtOutflow(const CPulse_OutflowConnection& outf
 // An instruction may run other cursors, also of other instances, and these again. All that happens within one call by
 // the host shares these limits.
 static constexpr int kMaxNestedRuns = 200, kMaxInstructions = 10'000'000;
-static thread_local struct {
+struct RunLimits {
     int nestedRuns = 0;
     int instructionsLeft = 0;
-} t_Run;
+};
+static thread_local RunLimits t_Run;
+
+// What the host does meanwhile begins anew.
+void CBasePulseGraphInstance::TellObserver(const std::function<void(IPulseInstanceObserver&)>& tell) const {
+    if (!m_pObserver) return;
+    const RunLimits outer = std::exchange(t_Run, {});
+    tell(*m_pObserver);
+    t_Run = outer;
+}
+
+void CPulseExecCursor::End() {
+    m_nState = PULSE_CURSOR_FINISHED;
+    m_Callers.clear();
+    m_Frame = {};
+}
 
 void CPulseExecCursor::RunInstructions() {
     if (t_Run.nestedRuns == 0) t_Run.instructionsLeft = kMaxInstructions;
@@ -167,6 +199,7 @@ void CPulseExecCursor::RunInstructions() {
         t_Run.instructionsLeft = 0;
     }
     ++t_Run.nestedRuns;
+    const RunningScope running(*this);
     m_bAdvance = true;
     while (m_nState == PULSE_CURSOR_RUNNING) {
         if (t_Run.instructionsLeft <= 0) {
@@ -191,20 +224,22 @@ void CPulseExecCursor::ExecuteInstruction() {
     if (row && row->run) row->run(*this, *instruction);
 }
 
-// False when the debugger made the cursor leave its method, which was this step.
+// False when the debugger made the cursor leave its method, which was this step, or ended it.
 bool CPulseExecCursor::CheckBreakpoint() {
-    IPulseInstanceObserver* observer = m_Instance.GetObserver();
-    if (!observer || !m_Frame.m_pChunk) return true;
+    if (!m_Instance.GetObserver() || !m_Frame.m_pChunk) return true;
     if (!m_Frame.m_pChunk->m_InstructionEditorIDs.IsValidIndex(m_Frame.m_nInstruction)) return true;
     const int node = m_Frame.m_pChunk->GetEditorID(m_Frame.m_nInstruction), depth = int(m_Callers.size());
-    observer->OnInstructionReached(m_Instance, node);
+    m_Instance.TellObserver([&](IPulseInstanceObserver& told) { told.OnInstructionReached(m_Instance, node); });
+    if (m_nState != PULSE_CURSOR_RUNNING) return false;
     if (node == m_nStopNode || node == -1) return true;
 
     const bool steps = m_nStepMode == PULSE_STEP_INTO || (m_nStepMode == PULSE_STEP_OVER && depth == m_nStopDepth) ||
                        (m_nStepMode == PULSE_STEP_OUT && depth < m_nStopDepth);
     const IPulseBreakpointInstance* breakpoint = steps ? nullptr : GetDefinition().FindBreakpoint(uint32_t(node));
     if (!steps && !(breakpoint && breakpoint->IsEnabled())) return true;
-    const PulseStepMode_t mode = observer->OnCursorStopped(*this, node);
+    PulseStepMode_t mode = PULSE_RUN;
+    m_Instance.TellObserver([&](IPulseInstanceObserver& told) { mode = told.OnCursorStopped(*this, node); });
+    if (m_nState != PULSE_CURSOR_RUNNING) return false;
     if (mode == PULSE_RETURN) {
         Return();
         return false;

@@ -101,8 +101,10 @@ public:
 
 private:
     friend CBasePulseGraphInstance;
+    class RunningScope;
 
     const CPulseGraphDef& GetDefinition() const;
+    void End(); // at once, wherever it runs
     void RunInstructions();
     void ExecuteInstruction();
     bool CheckBreakpoint();

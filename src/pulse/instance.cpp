@@ -70,7 +70,7 @@ bool CBasePulseGraphInstance::InitInstance_Internal(const KeyValues3& state, IPu
     m_bInitialised = true;
     if (!m_bRegistered) g_pPulseSystem->RegisterInstance(this);
     m_bRegistered = true;
-    if (reloading && m_pObserver) m_pObserver->OnInstanceReloaded(*this);
+    if (reloading) TellObserver([&](IPulseInstanceObserver& observer) { observer.OnInstanceReloaded(*this); });
     return true;
 }
 
@@ -83,6 +83,7 @@ void CBasePulseGraphInstance::Shutdown(bool reloading) {
              reloading ? "Reloading" : "NotReloading",
              static_cast<void*>(this),
              GetDefinitionName());
+    for (CPulseExecCursor* cursor : m_RunningCursors) cursor->End();
     m_State = {};
     m_YieldedCursors.clear();
     m_bInitialised = false;
@@ -161,7 +162,7 @@ void* CBasePulseGraphInstance::GetCellInstanceState(const CPulseCell_Base& cell)
 }
 
 void CBasePulseGraphInstance::DebugLog(const char* text) {
-    if (m_pObserver) m_pObserver->OnDebugLog(*this, text);
+    TellObserver([&](IPulseInstanceObserver& observer) { observer.OnDebugLog(*this, text); });
     Msg("PulseDebugLog: %s\n", text);
 }
 

@@ -15,6 +15,7 @@
 #include "pulse/symbols.h"
 #include "schemalib/decl.h"
 
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -60,6 +61,8 @@ public:
 
     void SetObserver(IPulseInstanceObserver* observer) { m_pObserver = observer; }
     IPulseInstanceObserver* GetObserver() const { return m_pObserver; }
+    // Calls `tell` with the observer, if there is one. A running cursor may have ended afterwards.
+    void TellObserver(const std::function<void(IPulseInstanceObserver&)>& tell) const;
     const CPulseGraphDef* GetDefinition() const; // null when there is none or it isn't loaded
     const char* GetDefinitionName() const { return m_hDefinition.GetName(); }
     virtual void GetDebugName(CBufferString& name) const;
@@ -103,6 +106,7 @@ private:
 
     CResourceHandle m_hDefinition;
     std::vector<std::unique_ptr<CPulseExecCursor>> m_YieldedCursors;
+    std::vector<CPulseExecCursor*> m_RunningCursors; // of whoever called them
     uint64_t m_nWaits = 0;
     bool m_bInitialised = false;
     bool m_bRegistered = false; // with the host's Pulse system

@@ -47,6 +47,7 @@ static void CallFunction(CPulseExecCursor& cursor, Instruction instruction, cons
     cursor.GetFrame().GatherRegisters(map.m_Inparams, arguments);
     PulseCall_t call{cursor.GetInstance(), cursor, cell, arguments, results};
     instruction.m_pFunction->call(call);
+    if (cursor.GetState() == PULSE_CURSOR_FINISHED) return; // perhaps together with the graph
     cursor.GetFrame().ScatterRegisters(map.m_Outparams, results);
 }
 static void InvokeCell(CPulseExecCursor& cursor, Instruction instruction) {

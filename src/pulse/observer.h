@@ -13,6 +13,8 @@ enum PulseStepMode_t : int {
     PULSE_RETURN = 4,    // leaves the method at once
 };
 
+// Each of these may use the instance, reload its graph and shut it down, and call methods: the calls have limits of
+// their own. It must not delete the instance.
 class IPulseInstanceObserver {
 public:
     virtual void OnInstanceReloaded(CBasePulseGraphInstance&) {}

@@ -85,8 +85,10 @@ CUtlString CPulseCell_Outflow_SimultaneousParallel::GetDescription() const {
 }
 
 void CPulseCell_Outflow_SimultaneousParallel::Run(PulseCall_t& call) const {
-    for (const CPulse_OutflowConnection& outflow : m_Outputs) call.cursor.SpawnCursorAtOutflow(outflow);
-    call.cursor.Return();
+    const auto outputs = m_Outputs; // the others may end the graph, with this cell
+    for (const CPulse_OutflowConnection& outflow : outputs)
+        if (call.cursor.GetState() == PULSE_CURSOR_RUNNING) call.cursor.SpawnCursorAtOutflow(outflow);
+    if (call.cursor.GetState() == PULSE_CURSOR_RUNNING) call.cursor.Return();
 }
 
 void CPulseCell_Outflow_TestRandomYesNo::Run(PulseCall_t& call) const {

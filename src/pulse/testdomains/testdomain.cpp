@@ -105,7 +105,7 @@ double CPulseGraphInstance_TestDomain::GetCurrentTime(PulseSymbol_t* clock) cons
 void CPulseGraphInstance_TestDomain::OnPublicOutputFired(int output) {
     const char* name = GetDefinition()->GetPublicOutputName(output);
     AddTracepoint(("public_output::" + std::string(name)).c_str());
-    if (IPulseInstanceObserver* observer = GetObserver()) observer->OnPublicOutput(*this, name);
+    TellObserver([&](IPulseInstanceObserver& observer) { observer.OnPublicOutput(*this, name); });
 }
 
 // --- Cursors with a number ------------------------------------------------------------------------------

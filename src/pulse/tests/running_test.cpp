@@ -167,13 +167,68 @@ TEST(PulseGraphs, RunInTheirDomainAndItsHeirs) {
 struct Debugger final : IPulseInstanceObserver {
     PulseStepMode_t OnCursorStopped(CPulseExecCursor&, int node) override {
         stops += std::to_string(node) + " ";
+        if (onStop) onStop();
         return node == returnFrom ? PULSE_RETURN : mode;
     }
     void OnCursorFinished(CPulseExecCursor&) override { stops += "end"; }
     PulseStepMode_t mode = PULSE_RUN;
     int returnFrom = -1;
     std::string stops;
+    std::function<void()> onStop;
 };
+
+// A debugger stops the first of three cursors that a cell starts.
+TEST(PulseDebugger, CanDoAnythingWhileACursorIsStopped) {
+    const std::string endless = R"({ _class = "CPulseCell_Inflow_Method" m_MethodName = "Forever" m_EntryChunk = 2
+                                     m_nEditorNodeID = 2 m_RegisterMap = { m_Outparams = { } } })";
+    const std::string outflows =
+        R"({ _class = "CPulseCell_Outflow_SimultaneousParallel" m_nEditorNodeID = 3 m_Outputs = [
+        { m_SourceOutflowName = "a" m_nDestChunk = 1 m_nInstruction = 0 }
+        { m_SourceOutflowName = "b" m_nDestChunk = 1 m_nInstruction = 0 } ] })";
+    const std::string members = R"(
+        m_InvokeBindings = [ { m_FuncName = "Run" m_nCellIndex = 2 m_nSrcChunk = 0 m_nSrcInstruction = 1 } ]
+        m_Chunks = [ { m_Registers = [ { m_nReg = 0 m_Type = "PVAL_INT" } ] m_Instructions = [ { m_nCode = "NOP" }
+                         { m_nCode = "CELL_INVOKE" m_nInvokeBindingIndex = 0 } { m_nCode = "RETURN_VOID" } ]
+                       m_InstructionEditorIDs = [ 10, 11, 12 ] }
+                     { m_Instructions = [ { m_nCode = "NOP" } { m_nCode = "RETURN_VOID" } ]
+                       m_InstructionEditorIDs = [ 20, 21 ] }
+                     { m_Instructions = [ { m_nCode = "JUMP" m_nDestInstruction = 0 } ] m_InstructionEditorIDs = [ -1 ] } ])";
+    const auto run = [&](const std::function<void(TestGraph<>&, Debugger&)>& onStop) {
+        TestGraph<> graph(members, endless + outflows);
+        EXPECT_TRUE(graph.runs);
+        bool created;
+        graph.definition.AddBreakpoint(20, &created);
+        Debugger debugger;
+        debugger.onStop = [&, isFirst = true]() mutable {
+            if (std::exchange(isFirst, false)) onStop(graph, debugger);
+        };
+        graph.instance.SetObserver(&debugger);
+        graph.Call("Go");
+        return debugger.stops;
+    };
+    EXPECT_EQ(run([](auto&, auto&) {}), "20 end20 endend");
+    EXPECT_EQ(run([](auto& graph, auto&) { graph.instance.Shutdown(); }), "20 endend");
+    CPulseGraphDef changed;
+    EXPECT_EQ(run([&](auto& graph, auto&) {
+                  KeyValues3 saved;
+                  graph.instance.StartGraphReload(saved);
+                  CUtlString error;
+                  EXPECT_TRUE(changed.Load(FromText(GraphText(members, endless + outflows)), &error)) << error;
+                  graph.resource.data = static_cast<IPulseGraphDef*>(&changed);
+                  graph.definition.~CPulseGraphDef();
+                  new (&graph.definition) CPulseGraphDef;
+                  graph.instance.EndGraphReload(saved);
+              }),
+              "20 endend");
+    CaughtLog log;
+    EXPECT_EQ(run([](auto& graph, Debugger& debugger) {
+                  graph.instance.SetObserver(nullptr);
+                  graph.Call("Forever"); // is stopped itself, and nobody else
+                  graph.instance.SetObserver(&debugger);
+              }),
+              "20 end20 endend");
+    EXPECT_NE(log.text.find("never waits"), std::string::npos);
+}
 
 TEST(PulseDebugger, StopsCursorsAtNodes) {
     const struct {
