@@ -87,7 +87,7 @@ public:
     }
 
     void GetAllAssets(CUtlVector<IAsset*>* out, bool withCompiledOnly) override {
-        Scan();
+        FindNewFiles();
         const size_t first = out->size();
         {
             std::shared_lock lock(m_Mutex);
@@ -162,6 +162,20 @@ private:
                 });
             for (const WorkspaceMod& mod : m_Mods) ReadTags("c:/content/" + mod.name + "/asset_tags.txt");
         });
+    }
+
+    // Other programs don't tell of theirs.
+    void FindNewFiles() {
+        Scan();
+        std::vector<std::string> found;
+        for (const WorkspaceMod& mod : m_Mods) {
+            const std::string folder = "c:/content/" + mod.name;
+            ListFilesBelow(folder, [&](std::string_view path) {
+                const Asset* known = IsHidden(path) ? nullptr : Find(LowerText(path));
+                if (!IsHidden(path) && !(known && known->m_bHasSource)) found.push_back(ComposeFileName(folder, path));
+            });
+        }
+        for (const std::string& path : found) NotifyPathChanged(path.c_str());
     }
 
     static bool IsHidden(std::string_view path) { return path[0] == '.' || path.find("/.") != path.npos; }
