@@ -2,6 +2,7 @@
 
 #include "iface/filesystem.h"
 #include "iface/globals.h"
+#include "morv0/files.h"
 
 #include <algorithm>
 
@@ -96,6 +97,8 @@ std::optional<ModPath_t> SplitPathAtGameOrContentFolder(TextView path) {
     }
     return {};
 }
+
+std::string FromScenePath(TextView path) { return path.starts_with('/') ? FromNativePath(path) : std::string(path); }
 
 std::optional<std::string> SkipGameOrContentRoot(TextView path) {
     std::optional<std::string> rest = MakeRelativePath(path, SearchPath("GAMEROOT"));

@@ -43,6 +43,9 @@ std::optional<ModPath_t> FindSearchPathForFile(TextView fullPath, const char* pa
 // The same below the innermost folder that is named "content" or "game", for files outside the workspace too.
 std::optional<ModPath_t> SplitPathAtGameOrContentFolder(TextView path);
 
+// A path as a scene of any machine has it: one that was saved on Linux is native.
+std::string FromScenePath(TextView path);
+
 // "village/maps/square.kmap", or nothing when the path lies in neither tree.
 std::optional<std::string> SkipGameOrContentRoot(TextView path);
 // "maps\square.kmap", likewise.

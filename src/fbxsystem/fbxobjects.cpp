@@ -43,7 +43,8 @@ static std::string GetText(const CFbxParseNode& node, std::string_view childName
 }
 
 std::string GetFbxTexturePath(const CFbxParseNode& texture, const std::string& scenePath) {
-    const std::string path = GetText(texture, "FileName"), relative = GetText(texture, "RelativeFilename");
+    const std::string path = FromScenePath(GetText(texture, "FileName")),
+                      relative = GetText(texture, "RelativeFilename");
     if (relative.empty() || g_pFullFileSystem->FileExists(path.c_str())) return path;
     if (ClassifyAssetPath(path) != ASSET_PATH_EXTERNAL || ClassifyAssetPath(scenePath) != ASSET_PATH_CONTENT)
         return path;
