@@ -2,7 +2,9 @@
 
 #include "copyrename/filekinds.h"
 #include "copyrename/names.h"
+#include "iface/filesystem.h"
 #include "iface/globals.h"
+#include "morv0/buffer.h"
 
 #include <algorithm>
 
@@ -47,6 +49,22 @@ CUtlVector<CUtlString> CAssetsCache::GetReferrers(TextView name) const {
     CUtlVector<CUtlString> names;
     if (const int index = FindIndex(name); index >= 0)
         for (int parent : m_Entries[index].parents) names.push_back(m_Entries[parent].name);
+    return names;
+}
+
+CUtlVector<CUtlString> CAssetsCache::GetReferences(TextView name) const {
+    CUtlVector<CUtlString> names;
+    if (const int index = FindIndex(name); index >= 0)
+        for (int child : m_Entries[index].children) names.push_back(m_Entries[child].name);
+    return names;
+}
+
+CUtlVector<CUtlString> CAssetsCache::GetUnknownFiles() const {
+    CUtlVector<CUtlString> names;
+    for (const CacheFile_t& entry : m_Entries)
+        if (CUtlBuffer file; entry.isBroken && entry.children.empty() &&
+                             !g_pFullFileSystem->ReadFile(entry.name.c_str(), "CONTENT", file, 1))
+            names.push_back(entry.name);
     return names;
 }
 

@@ -21,9 +21,8 @@ struct CacheFile_t {
     uint32_t flags = 0;       // marks of the views; not kept in the file
     bool isLinked = false;    // it belongs to another file, such as a mip image
     bool canRefer = false;    // files of this kind can refer to others
-    bool isPartial = false;   // its document's library was missing, so some references may be unknown
     bool isContent = false;   // the asset system lists it
-    bool isChecked = false;   // its time was compared since the program started
+    bool isBroken = false;    // it couldn't be read: `children` are what it named before, and what it seems to name
     CUtlVector<int> children; // indices of the files that it names, ascending
     CUtlVector<int> parents;  // indices of those that name it, ascending
 
@@ -37,8 +36,9 @@ public:
     CAssetsCache(const CAssetsCache&) = delete;
 
     // Examines what has changed, and asks for patience first when that is much. Without `parent` it never asks. The
-    // user may stop it: see IsUpToDate afterwards.
-    void UpdateCacheWithUI(QWidget* parent, bool force = false);
+    // user may stop it: see IsUpToDate afterwards. Call it when an operation begins, and again before its first change:
+    // other programs save files at any time, and looking for them takes a moment for the whole content.
+    void UpdateCacheWithUI(QWidget* parent);
     bool IsUpToDate() const { return m_State == State::UpToDate; }
     // Reads the graph as the last update left it, which UpdateCacheWithUI does by itself. Who is named by whom is only
     // known after that.
@@ -50,13 +50,17 @@ public:
     CacheFile_t* FindEntryOrNull(TextView name) { return GetEntry(FindIndex(name)); }
     // The names of the files that refer to this one.
     CUtlVector<CUtlString> GetReferrers(TextView name) const;
+    // The names of the files that it refers to.
+    CUtlVector<CUtlString> GetReferences(TextView name) const;
+    // Files that can't even be opened, and of which nothing is known from before: they may refer to any other.
+    CUtlVector<CUtlString> GetUnknownFiles() const;
 
     // A cache of its own with the names and flags of some entries.
     std::unique_ptr<CAssetsCache> CreateFilteredCopy(const std::function<bool(const CacheFile_t&)>& filter) const;
     int FindOrAddEntry(TextView name);
 
 private:
-    enum class State { NotLoaded, Loaded, NeedsUpdate, UpToDate };
+    enum class State { NotLoaded, NeedsUpdate, UpToDate };
 
     void OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& changes) override;
     int FindIndex(TextView name) const; // or -1
@@ -67,7 +71,8 @@ private:
     // Each answers false when the user stopped it.
     bool CheckTimestamps(CCopyRename_LoadContext& context);
     bool UpdateEntries(CCopyRename_LoadContext& context);
-    void UpdateFromHandler(const CCopyRename_Base& handler);
+    using HandlerIndices = std::vector<std::pair<const CCopyRename_Base*, int>>; // their entries, sorted
+    void UpdateFromHandler(const CCopyRename_Base& handler, int index, const HandlerIndices& indices);
 
     bool ReadEntries(std::string_view data);
     bool SaveCacheFile() const;

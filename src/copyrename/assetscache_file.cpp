@@ -1,14 +1,13 @@
 // The file that keeps the graph. All numbers are little-endian:
 //
 //   int32 version (2), int32 number of entries, then for each entry
-//   uint8 1 when it can refer to others, int32 its index, uint8 bits (1 linked, 2 partial), its name with a zero byte,
-//   int64 file time, and when it can refer to others: int32 number of children, int32 index of each.
+//   uint8 1 when it can refer to others, int32 its index, uint8 1 when it is linked plus twice the number of the rules
+//   by which its references were found, its name with a zero byte, int64 file time, and when it can refer to others:
+//   int32 number of children, int32 index of each.
 //
 // Version 1 has no indices of the entries.
 
 #include "copyrename/assetscache.h"
-#include "copyrename/filekinds.h"
-#include "copyrename/handlermap.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "morv0/buffer.h"
@@ -18,6 +17,8 @@
 #include <cstring>
 
 static constexpr const char* kFileName = "{mod}dev/move_assetcache_temp.data";
+// Raise it when handlers find references that they didn't find before: all files are examined once more then.
+static constexpr uint8_t kListingRules = 2;
 
 namespace {
 
@@ -59,22 +60,6 @@ template <class T> void Append(std::string& out, T value) {
     out.append(reinterpret_cast<const char*>(&value), sizeof(T));
 }
 
-// Whether files of a kind are examined by their library by now.
-class Libraries {
-public:
-    bool Has(const FileKind_t* kind) {
-        const auto [place, isNew] = m_Known.try_emplace(kind);
-        if (isNew) {
-            CCopyRename_HandlerMap handlers(nullptr);
-            place->second = kind->create({"", &handlers, kind})->IsListingFinal();
-        }
-        return place->second;
-    }
-
-private:
-    std::unordered_map<const FileKind_t*, bool> m_Known;
-};
-
 } // namespace
 
 bool CAssetsCache::SaveCacheFile() const {
@@ -85,7 +70,7 @@ bool CAssetsCache::SaveCacheFile() const {
         const CacheFile_t& entry = m_Entries[i];
         Append<uint8_t>(data, entry.canRefer);
         Append<int32_t>(data, i);
-        Append<uint8_t>(data, uint8_t(entry.isLinked | entry.isPartial << 1));
+        Append<uint8_t>(data, uint8_t(entry.isLinked | kListingRules << 1));
         data.append(entry.name.c_str(), entry.name.size() + 1);
         Append<int64_t>(data, entry.fileTime);
         if (!entry.canRefer) continue;
@@ -108,13 +93,13 @@ void CAssetsCache::LoadCacheFile() {
             std::erase_if(entry.children, [&](int child) { return !m_Entries.IsValidIndex(child); });
         }
     }
-    m_State = State::Loaded;
+    m_State = State::NeedsUpdate;
+    RebuildParents();
     Msg("ZURE (INFO) Load Cache %.2f\n", Plat_FloatTime() - start);
 }
 
 bool CAssetsCache::ReadEntries(std::string_view data) {
     Reader reader(data);
-    Libraries libraries;
     const int version = reader.Read<int32_t>();
     if (version != 1 && version != 2) return false;
     const int count = reader.ReadCount(version == 1 ? 11 : 15);
@@ -133,10 +118,9 @@ bool CAssetsCache::ReadEntries(std::string_view data) {
         if (FindOrAddEntry(name) != i) return false;
         CacheFile_t& entry = m_Entries[i];
         entry.isLinked = bits & 1;
-        entry.isPartial = bits & 2;
         // Kinds of files come and go with the program's versions.
-        if (entry.canRefer != hasChildren || (entry.isPartial && libraries.Has(FindFileKind(entry.name)))) continue;
-        entry.fileTime = fileTime;
+        if (entry.canRefer != hasChildren) continue;
+        if (bits >> 1 == kListingRules) entry.fileTime = fileTime;
         entry.children.resize(childCount);
         if (childCount > 0) std::memcpy(entry.children.data(), children, childCount * sizeof(int32_t));
         if (std::erase_if(entry.children, [&](int child) { return child < 0 || child >= count; }) > 0)

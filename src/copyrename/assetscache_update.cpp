@@ -38,32 +38,31 @@ void Tell(QWidget* parent, const char* title, const QString& text) {
 
 } // namespace
 
-void CAssetsCache::UpdateCacheWithUI(QWidget* parent, bool force) {
-    if (IsUpToDate() && !force) return;
+void CAssetsCache::UpdateCacheWithUI(QWidget* parent) {
     const ToolsStallMonitorScope stallMonitor("UpdateCacheWithUI", 5000ms);
     Msg("ZURE CAssetsCache::UpdateCacheWithUI\n");
     const double start = Plat_FloatTime();
 
     CCopyRename_LoadContext context("");
-    context.SetProgressTitle("Update Dependencies");
     if (m_State == State::NotLoaded) {
+        context.SetProgressTitle("Update Dependencies");
         context.SetProgressText("Loading Dependency Data");
         LoadCacheFile();
+        context.SetProgressText("Checking timestamps");
     }
     CUtlVector<IAsset*> assets;
     g_pAssetSystem->GetAllAssets(&assets, false);
     for (const IAsset* asset : assets) AddContentFile(asset->GetName());
-    if (m_State == State::Loaded && !CheckTimestamps(context)) return;
+    if (!CheckTimestamps(context)) return;
 
     // Files of the content count twice. The limits are made for that.
     int toExamine = 0;
     for (const CacheFile_t& entry : m_Entries)
-        if (!entry.IsValid()) toExamine += 1 + entry.isContent;
+        if (!entry.IsValid() && !entry.isBroken) toExamine += 1 + entry.isContent;
     const bool isSilent = toExamine < 500;
     if (!isSilent) {
         context.EndLoadProgress();
         Tell(parent, "Update Content Dependencies", QString(kWhy) + (toExamine > assets.Count() / 2 ? kAll : kMany));
-        context.SetProgressTitle("Update Dependencies");
     }
     if (!UpdateEntries(context) || isSilent) return;
     context.EndLoadProgress();
@@ -77,7 +76,6 @@ void CAssetsCache::UpdateCacheWithUI(QWidget* parent, bool force) {
 }
 
 bool CAssetsCache::CheckTimestamps(CCopyRename_LoadContext& context) {
-    context.SetProgressText("Checking timestamps");
     constexpr int kBlock = 4096;
     std::vector<int64_t> times(kBlock);
     for (int begin = 0; begin < m_Entries.Count(); begin += kBlock) {
@@ -85,32 +83,37 @@ bool CAssetsCache::CheckTimestamps(CCopyRename_LoadContext& context) {
         context.SetProgressCounts(begin, m_Entries.Count());
         const int count = std::min(kBlock, m_Entries.Count() - begin);
         ParallelFor(count, [&](int i) {
-            const CacheFile_t& entry = m_Entries[begin + i];
-            if (entry.IsValid()) times[i] = g_pFullFileSystem->GetFileTime(entry.name.c_str(), "CONTENT");
+            times[i] = g_pFullFileSystem->GetFileTime(m_Entries[begin + i].name.c_str(), "CONTENT");
         });
         for (int i = 0; i < count; ++i) {
             CacheFile_t& entry = m_Entries[begin + i];
-            if (std::exchange(entry.isChecked, true) || !entry.IsValid() || entry.fileTime == times[i]) continue;
+            if (entry.fileTime == times[i] || (!entry.IsValid() && times[i] != 0)) continue;
             m_bDirty = true;
             // What belongs to an image doesn't depend on its content.
             const bool isExamined = entry.canRefer && times[i] != 0 && !IsBitmapExtension(GetFileExtension(entry.name));
             entry.fileTime = isExamined ? -1 : times[i];
-            if (times[i] == 0) entry.children.clear();
+            if (times[i] != 0) continue;
+            entry.children.clear();
+            entry.isBroken = false;
         }
     }
     context.SetProgressCounts(0, 0);
-    RebuildParents();
-    m_State = State::NeedsUpdate;
     if (!std::exchange(m_bListening, true)) g_pAssetSystem->AddAssetFileListener(this);
     return true;
 }
 
 bool CAssetsCache::UpdateEntries(CCopyRename_LoadContext& context) {
+    // Models take over the materials of their scenes.
+    for (int i = 0; i < m_Entries.Count(); ++i)
+        if (!m_Entries[i].IsValid() && FindFileKind(m_Entries[i].name)->role == FileRole::SceneFile)
+            for (int parent : m_Entries[i].parents) m_Entries[parent].fileTime = -1;
+
     // Images come last: most of them are named by other files, which bring them along.
     std::vector<std::tuple<bool, std::string, int>> files;
     for (int i = 0; i < m_Entries.Count(); ++i)
         if (const std::string name = K_UnqualifiedFileName(m_Entries[i].name); !m_Entries[i].IsValid())
             files.emplace_back(IsBitmapExtension(GetFileExtension(name)), name, i);
+    if (files.empty() && !m_bDirty) return m_State = State::UpToDate, true;
     std::ranges::sort(files);
 
     // Workers ask this. The entries don't change before all are done.
@@ -121,59 +124,61 @@ bool CAssetsCache::UpdateEntries(CCopyRename_LoadContext& context) {
     size_t begun = 0;
     const auto next = [&]() -> CCopyRename_Base* {
         if (begun == files.size()) return nullptr;
-        const int index = std::get<int>(files[begun++]);
-        CCopyRename_Base* handler = context.GetHandlers().GetOrCreateHandler(m_Entries[index].name).handler;
-        handler->m_nCacheIndex = index;
-        return handler;
+        return context.GetHandlers().GetOrCreateHandler(m_Entries[std::get<int>(files[begun++])].name).handler;
     };
+    const double start = Plat_FloatTime();
     const auto report = [&] {
+        // For a few files a window would only flicker.
+        if (begun == 0 || (files.size() < 10 && Plat_FloatTime() < start + 0.5)) return;
+        context.SetProgressTitle("Update Dependencies");
         context.SetProgressCounts(int(begun), int(files.size()));
-        if (begun > 0) context.SetProgressText(std::get<std::string>(files[begun - 1]));
+        context.SetProgressText(std::get<std::string>(files[begun - 1]));
     };
-    const bool isFinished = context.LoadFiles(next, report);
+    const bool isFinished = files.empty() || context.LoadFiles(next, report);
 
-    const CUtlVector<CCopyRename_Base*> handlers = context.GetAllHandlers();
-    for (CCopyRename_Base* handler : handlers)
-        if (handler->m_nCacheIndex < 0 && !handler->m_sFileName.empty())
-            handler->m_nCacheIndex = FindOrAddEntry(handler->m_sFileName);
-    for (const CCopyRename_Base* handler : handlers) UpdateFromHandler(*handler);
+    HandlerIndices indices;
+    for (const CCopyRename_Base* handler : context.GetAllHandlers())
+        if (!handler->m_sFileName.empty()) indices.emplace_back(handler, FindOrAddEntry(handler->m_sFileName));
+    std::ranges::sort(indices);
+    for (const auto& [handler, index] : indices) UpdateFromHandler(*handler, index, indices);
     RebuildParents();
-    if (isFinished && std::ranges::all_of(m_Entries, &CacheFile_t::IsValid)) m_State = State::UpToDate;
+    m_State = isFinished ? State::UpToDate : State::NeedsUpdate;
     if (m_bDirty) m_bDirty = !SaveCacheFile();
     return IsUpToDate();
 }
 
-void CAssetsCache::UpdateFromHandler(const CCopyRename_Base& handler) {
-    const bool isListed = handler.m_nState >= ECopyRenameState::Listed && !handler.m_bMainThreadLoadPending;
-    if (!isListed || handler.m_nCacheIndex < 0) return;
+void CAssetsCache::UpdateFromHandler(const CCopyRename_Base& handler, int index, const HandlerIndices& indices) {
+    if (handler.m_nState < ECopyRenameState::Listed || handler.m_bMainThreadLoadPending) return;
 
     CUtlVector<int> children;
-    // A handler that lost its name to a linked file has no index.
-    for (const CCopyRename_Base* child : handler.GetDirectChildren())
-        children.push_back(child->m_nCacheIndex >= 0 ? child->m_nCacheIndex : FindOrAddEntry(child->m_sFileName));
-    for (const CCopyRename_Base* file : handler.GetDirectAdditionalFiles()) {
-        const int known = m_Entries.Count(), index = FindOrAddEntry(file->m_sFileName);
-        if (index == known) // the asset system doesn't list it, so nobody else asks for its time
-            m_Entries[index].fileTime = g_pFullFileSystem->GetFileTime(file->m_sFileName.c_str(), "CONTENT");
-        children.push_back(index);
+    for (const CCopyRename_Base* child : handler.GetDirectChildren()) {
+        const auto found = std::ranges::lower_bound(indices, child, {}, &HandlerIndices::value_type::first);
+        // One that lost its name to a linked file isn't among them.
+        const bool isKnown = found != indices.end() && found->first == child;
+        children.push_back(isKnown ? found->second : FindOrAddEntry(child->m_sFileName));
     }
-    CacheFile_t& entry = m_Entries[handler.m_nCacheIndex];
-    if (handler.m_bListingFailed) // it still refers to what it did
+    for (const CCopyRename_Base* file : handler.GetDirectAdditionalFiles()) {
+        const int known = m_Entries.Count(), child = FindOrAddEntry(file->m_sFileName);
+        if (child == known) // the asset system doesn't list it, so nobody else asks for its time
+            m_Entries[child].fileTime = g_pFullFileSystem->GetFileTime(file->m_sFileName.c_str(), "CONTENT");
+        children.push_back(child);
+    }
+    CacheFile_t& entry = m_Entries[index];
+    entry.isBroken = handler.m_bListingFailed;
+    if (entry.isBroken) // it still refers to what it did
         children.insert(children.end(), entry.children.begin(), entry.children.end());
     std::ranges::sort(children);
     const auto [doubles, end] = std::ranges::unique(children);
     children.erase(doubles, end);
 
-    const int64_t fileTime = handler.m_nFileTime >= 0
-                                 ? handler.m_nFileTime
-                                 : g_pFullFileSystem->GetFileTime(handler.m_sFileName.c_str(), "CONTENT");
-    const bool isPartial = !handler.IsListingFinal();
-    if (entry.fileTime == fileTime && entry.children == children && entry.isLinked == handler.IsLinked() &&
-        entry.isPartial == isPartial)
-        return;
+    int64_t fileTime = handler.m_nFileTime;
+    if (entry.isBroken)
+        fileTime = -1; // so that it is read again
+    else if (fileTime < 0)
+        fileTime = g_pFullFileSystem->GetFileTime(handler.m_sFileName.c_str(), "CONTENT");
+    if (entry.fileTime == fileTime && entry.children == children && entry.isLinked == handler.IsLinked()) return;
     entry.fileTime = fileTime;
     entry.children = std::move(children);
     entry.isLinked = handler.IsLinked();
-    entry.isPartial = isPartial;
     m_bDirty = true;
 }

@@ -4,9 +4,9 @@
 #include "common/resourcename.h"
 #include "copyrename/create.h"
 #include "copyrename/elementdocument.h"
-#include "copyrename/fixup.h"
 #include "copyrename/names.h"
 #include "copyrename/scenefile.h"
+#include "datamodel/graph.h"
 #include "morv0/logging.h"
 
 namespace {
@@ -27,16 +27,43 @@ std::string GetMaterialName(std::string_view text) {
     return "materials/error.kmat";
 }
 
+class CCopyRename_DMX final : public CCopyRename_SceneFile {
+public:
+    using CCopyRename_SceneFile::CCopyRename_SceneFile;
+    bool FixupReferences(CReferenceVisitor& visit) override;
+    void AddMaterialName(std::string_view name) {
+        if (!name.empty()) AddMaterial(GetMaterialName(name));
+    }
+
+private:
+    void ListSources(const CDmxElement* root);
+    void ListMaterials(const CDmxElement* model);
+};
+
+// --- The whole document ---
+
 class SceneDocument final : public CElementDocument {
     bool VisitReferences(CReferenceVisitor& visit) override;
 };
 
+constexpr char kMaterialElement[] = "DmeMaterial", kMaterialName[] = "mtlName";
+
+std::string GetMaterial(const CDmElement& element) {
+    if (K_stricmp_fast(element.GetTypeString(), kMaterialElement) != 0) return "";
+    return element.GetValue<CUtlSymbolLarge>(kMaterialName).String();
+}
+
 bool SceneDocument::VisitReferences(CReferenceVisitor& visit) {
-    if (K_stricmp_fast(m_pRoot->GetTypeString(), "DmeModel") != 0 && !m_pRoot->GetValueElement("model") &&
-        !m_pRoot->GetValueElement("skeleton")) {
+    CDmElement* model = K_stricmp_fast(m_pRoot->GetTypeString(), "DmeModel") == 0 ? m_pRoot : nullptr;
+    if (!model) model = m_pRoot->GetValueElement("model");
+    if (!model) model = m_pRoot->GetValueElement("skeleton");
+    if (!model && !visit.IsListing()) {
         visit.Report("<font color = red>&nbsp;&nbsp;ERROR: No CDmeModel found in {path}!\n");
         return false;
     }
+    if (visit.IsListing())
+        for (const CDmElement* element : DmWalk(model).Collect())
+            static_cast<CCopyRename_DMX&>(visit.m_Handler).AddMaterialName(GetMaterial(*element));
     // Names that were not listed stay as they are, so every element may be asked.
     for (CDmElement* element : GetElements()) {
         if (const CDmElement* makefile = element->GetValueElement("makefile"))
@@ -45,40 +72,26 @@ bool SceneDocument::VisitReferences(CReferenceVisitor& visit) {
                     if (const std::optional<CUtlString> newName = visit.VisitSourceFile(source->GetName()))
                         source->SetName(*newName);
         // Else the model that names the scene rewrites its materials.
-        if (!visit.m_Handler.m_bMaterialsListed || K_stricmp_fast(element->GetTypeString(), "DmeMaterial") != 0)
-            continue;
-        const std::string material = element->GetValue<CUtlSymbolLarge>("mtlName").String();
+        if (visit.IsListing() || !visit.m_Handler.m_bMaterialsListed) continue;
+        const std::string material = GetMaterial(*element);
         if (material.empty()) continue;
         if (const std::optional<CUtlString> newName = visit(GetMaterialName(material)))
-            element->SetValue("mtlName", newName->c_str());
+            element->SetValue(kMaterialName, newName->c_str());
     }
     return true;
 }
 
-class CCopyRename_DMX final : public CCopyRename_SceneFile {
-public:
-    using CCopyRename_SceneFile::CCopyRename_SceneFile;
-    bool FixupReferences(CReferenceVisitor& visit) override;
-
-private:
-    void ListSources(const CDmxElement* root);
-    void ListMaterials(const CDmxElement* model);
-};
+// --- A quick look ---
 
 bool CCopyRename_DMX::FixupReferences(CReferenceVisitor& visit) {
-    if (!visit.IsListing()) return FixupDocument(visit, kTexts, NewElementDocument<SceneDocument>);
-    CDmxContext file;
-    if (!UnserializeDMX(visit.GetPath().c_str(), nullptr, &file)) {
-        Msg("ZURE ERROR L2Threaded dmx open failed %s\n", visit.GetPath().c_str());
-        return false;
-    }
-    m_Materials.RemoveAll();
-    const CDmxElement* root = file.GetRoot();
-    if (!root) return true;
-    ListSources(root);
-    const CDmxElement* model = root->type == "DmeModel" ? root : root->FindElement("model");
-    ListMaterials(model ? model : root->FindElement("skeleton"));
-    return true;
+    if (visit.IsListing()) m_Materials.RemoveAll();
+    return FixupElementFile(visit, kTexts, NewElementDocument<SceneDocument>, [&](const CDmxContext& file) {
+        const CDmxElement* root = file.GetRoot();
+        if (!root) return;
+        ListSources(root);
+        const CDmxElement* model = root->type == "DmeModel" ? root : root->FindElement("model");
+        ListMaterials(model ? model : root->FindElement("skeleton"));
+    });
 }
 
 void CCopyRename_DMX::ListSources(const CDmxElement* root) {
@@ -97,8 +110,7 @@ void CCopyRename_DMX::ListSources(const CDmxElement* root) {
 
 void CCopyRename_DMX::ListMaterials(const CDmxElement* model) {
     VisitDmxElements(model, [&](const CDmxElement& element) {
-        const std::string_view material = element.type == "DmeMaterial" ? element.FindString("mtlName") : "";
-        if (!material.empty()) AddMaterial(GetMaterialName(material));
+        if (element.type == kMaterialElement) AddMaterialName(element.FindString(kMaterialName));
     });
 }
 

@@ -14,6 +14,3 @@ public:
 };
 
 using NewDocumentFn = std::unique_ptr<IReferenceDocument> (*)();
-// For the library of maps. While it is missing, the elements of a map are read and rewritten without knowing more of
-// them.
-inline NewDocumentFn g_pNewMapDocument = nullptr;

@@ -2,6 +2,7 @@
 
 #include "datamodel/framework.h"
 #include "datamodel/graph.h"
+#include "datamodel/light/dmx.h"
 #include "formatupdaters/datamodeltier.h"
 #include "morv0/logging.h"
 
@@ -68,6 +69,16 @@ bool CElementDocument::Save(const char* path, CUtlString* error) {
     if (g_pDataModel->SaveToFile(path, nullptr, m_Header.encoding, format, m_pRoot)) return true;
     *error = warnings.GetReport();
     return false;
+}
+
+bool FixupElementFile(CReferenceVisitor& visit, const FixupTexts_t& texts, NewDocumentFn newDocument,
+                      const std::function<void(const CDmxContext& file)>& list) {
+    if (visit.IsListing()) {
+        CDmxContext file;
+        if (UnserializeDMX(visit.GetPath().c_str(), nullptr, &file)) return list(file), true;
+        if (!ThreadInMainThread()) return false;
+    }
+    return FixupDocument(visit, texts, newDocument);
 }
 
 std::vector<CDmElement*> CElementDocument::GetElements() const {

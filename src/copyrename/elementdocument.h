@@ -1,7 +1,9 @@
 #pragma once
 
-#include "copyrename/document.h"
+#include "copyrename/fixup.h"
 #include "datamodel/element.h"
+
+class CDmxContext;
 
 // An element file, loaded into the data model while its references are rewritten. A kind of file says where those are.
 class CElementDocument : public IReferenceDocument {
@@ -28,3 +30,8 @@ bool IsOpenInEditor(TextView path);
 template <class Document> std::unique_ptr<IReferenceDocument> NewElementDocument() {
     return std::make_unique<Document>();
 }
+
+// For FixupReferences of element files. `list` shows the visitor what the light reader has found, which any worker can
+// do. What that reader refuses is listed by the document that would rewrite it, on the main thread.
+bool FixupElementFile(CReferenceVisitor& visit, const FixupTexts_t& texts, NewDocumentFn newDocument,
+                      const std::function<void(const CDmxContext& file)>& list);

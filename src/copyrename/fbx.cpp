@@ -120,7 +120,7 @@ private:
             if (lastSaved) *lastSaved = path;
             visit.NoteChange();
         };
-        if (!IsSameAssetName(ToModRelativeName(original), m_sFileName)) {
+        if (!IsSameAssetName(ToModRelativeName(FromScenePath(original)), m_sFileName)) {
             visit.m_Report.AppendFormat("<br>&nbsp;&nbsp;&nbsp;&nbsp;Fixing Original_Filename: %s<br> "
                                         "&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;To: %s<br>\n",
                                         original.c_str(),

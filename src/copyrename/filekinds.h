@@ -36,6 +36,7 @@ struct FileKind_t {
     FileRole role = FileRole::Asset;
     bool isMaterialOrModel = false;
     bool listedByWorkers = true; // else on the main thread
+    bool hasDocument = false;    // the main thread can list files that workers can't
 
     // References to such files keep leading to the original when this file is copied.
     std::string_view keptChildren = {};

@@ -1,11 +1,13 @@
 #include "copyrename/handler.h"
 
+#include "copyrename/assetscache.h"
 #include "copyrename/handlermap.h"
 #include "copyrename/names.h"
 #include "copyrename/visitor.h"
 #include "iface/assetsystem.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
+#include "morv0/buffer.h"
 
 CCopyRename_Base::CCopyRename_Base(const HandlerOrigin_t& origin)
     : m_sFileName(NormalizeFileName(origin.name)), m_Kind(*origin.kind), m_Handlers(*origin.handlers) {}
@@ -47,7 +49,7 @@ bool CCopyRename_Base::IsContentFileMissing() const {
 
 bool CCopyRename_Base::Load() {
     ListReferences();
-    return true;
+    return !m_bListingFailed;
 }
 
 void CCopyRename_Base::ListReferences() {
@@ -67,21 +69,41 @@ void CCopyRename_Base::ListReferences() {
     file.handler = this;
     CBufferString report;
     CReferenceVisitor visit(*this, request, file, report);
-    m_bListingFailed = !FixupReferences(visit);
+    // After a worker has failed.
+    const bool isHopeless = m_bListingFailed && !m_Kind.hasDocument;
+    m_bListingFailed = isHopeless || !FixupReferences(visit);
     if (m_bListingFailed) {
-        // A file that can't be read now still refers to what it did, and moving that would break it.
-        std::lock_guard lock(m_Mutex);
-        std::swap(known, m_Children);
-        for (CCopyRename_Base* child : known) m_Children.Add(child);
+        {
+            std::lock_guard lock(m_Mutex);
+            std::swap(known, m_Children);
+            for (CCopyRename_Base* child : known) m_Children.Add(child);
+        }
+        if (!ThreadInMainThread()) return; // which tries it once more
+        GuessReferences();
     }
     m_bMainThreadLoadPending = false;
     if (m_nState != ECopyRenameState::Complete) m_nState = ECopyRenameState::Listed;
 }
 
-void CCopyRename_Base::ContinueOnMainThread() {
-    m_bMainThreadLoadPending = IsListingFinal(); // else its library isn't there to find more
-    m_nState = ECopyRenameState::Listed;
-    if (m_bMainThreadLoadPending) m_Handlers.WaitForMainThread(this);
+// A file that can't be read now still refers to what it did, and to the assets whose names stand in it. Moving or
+// deleting these would break it.
+void CCopyRename_Base::GuessReferences() {
+    for (const CUtlString& name : GetAssetsCache().GetReferences(m_sFileName))
+        AddChildReference(name, EReferenceKind::Required);
+    CUtlBuffer file;
+    // What a scene names is for the models to follow.
+    if (IsDCCFile() || !g_pFullFileSystem->ReadFile(m_sContentPath.c_str(), nullptr, file)) return;
+    const auto add = [&](std::string_view name) {
+        const IAsset* asset = g_pAssetSystem->FindAsset(NormalizeFileName(name).c_str());
+        if (asset) AddChildReference(asset->GetName(), EReferenceKind::Required);
+        return asset != nullptr;
+    };
+    ForEachFileName(file.View(), [&](std::string_view name) {
+        if (!IsPathSeparator(name.front()))
+            return void(add(name) || add(ComposeFileName(GetFileFolder(m_sFileName), name)));
+        // Behind "c:" or "ref:" some of its folders may be those of the asset.
+        while (!name.empty() && !add(name)) name.remove_prefix(std::min(name.find_first_of("/\\", 1), name.size()));
+    });
 }
 
 // --- References ---
@@ -190,7 +212,7 @@ std::string CCopyRename_Base::ResolveRelativeReference(TextView reference) const
 
 std::string CCopyRename_Base::ResolveDCCFilePath(TextView reference, CBufferString& report,
                                                  const CopyRenameRequest_t* request) const {
-    std::string path(reference);
+    std::string path = FromScenePath(reference);
     FixupPathName(path, '/');
     if (const std::optional<ModPath_t> mod = FindModInWorkspace(path)) return mod->rest;
 
@@ -202,12 +224,14 @@ std::string CCopyRename_Base::ResolveDCCFilePath(TextView reference, CBufferStri
                    return NormalizeFileName(entry.sourcePath) == name;
                });
     };
-    if (!path.starts_with('/') && g_pFullFileSystem->FileExists(path.c_str())) return path;
+    // A native path may lead to another workspace on this machine.
+    if (!reference.starts_with('/') && g_pFullFileSystem->FileExists(path.c_str())) return path;
     const std::optional<ModPath_t> there = FindMod(path), here = FindMod(m_sContentPath);
     if (there && here)
         for (const std::string& mod : {here->mod, there->mod})
             if (std::string candidate = ComposeFileName(here->root, mod + '/' + there->rest); exists(candidate))
                 return candidate;
+    if (g_pFullFileSystem->FileExists(path.c_str())) return path;
     report.AppendFormat("<font color = yellow>&nbsp;&nbsp;WARNING: Missing DCC File %s<br></font>\n", path.c_str());
     return path;
 }
@@ -235,5 +259,6 @@ void CCopyRename_Base::CopySettingsFrom(const CCopyRename_Base& other) {
     m_nReferenceKind = other.m_nReferenceKind.load();
     m_bHasLinkedFiles = other.m_bHasLinkedFiles.load();
     m_bMaterialsListed = other.m_bMaterialsListed;
+    m_bListingFailed = other.m_bListingFailed.load();
     m_bMainThreadLoadPending = other.m_bMainThreadLoadPending.load();
 }

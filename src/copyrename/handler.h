@@ -117,15 +117,15 @@ public:
 
     // --- For handlers ---
 
-    // Reads the file and lists its references, on a worker thread. False when the main thread must do it instead. Most
-    // handlers need no own one: this lists by FixupReferences.
+    // Reads the file and lists its references, on a worker thread. When it answers false, it is called once more on the
+    // main thread, which can do more. Most handlers need no own one: this lists by FixupReferences.
     virtual bool Load();
-    // The file is waited for until IsReadyForMainThreadLoad, then its references are listed once more, by
-    // FixupReferences on the main thread. For the end of Load.
-    void ContinueOnMainThread();
+    // A handler whose Load needs other files first hands itself to WaitForMainThread of its handler map. It is loaded
+    // once more when it is ready.
     virtual bool IsReadyForMainThreadLoad() const { return true; }
     std::atomic<bool> m_bMainThreadLoadPending = false;
-    std::atomic<bool> m_bListingFailed = false; // the file couldn't be read: more references may be in it
+    // The file couldn't be read. Its children are those that it had before, and what its text seems to name.
+    std::atomic<bool> m_bListingFailed = false;
 
     // Walks over the document and asks `visit` for every reference in it. See fixup.h for what all have in common.
     virtual bool FixupReferences(CReferenceVisitor& visit) = 0;
@@ -151,8 +151,6 @@ public:
     virtual void CopySettingsFrom(const CCopyRename_Base& other);
     // False for a file that can't be written any more: it counts as rewritten only when none of its references change.
     virtual bool CanRewrite() const { return true; }
-    // False while a library is missing that would find more references: the file is examined again once it is there.
-    virtual bool IsListingFinal() const { return true; }
 
     // Behind GetChildren and GetAdditionalFiles.
     virtual void CollectChildren(HandlerList& out, HandlerVisitSet& visited);
@@ -162,12 +160,11 @@ public:
     void ListReferences();
     void ResolveFileName();
 
-    int m_nCacheIndex = -1; // for the dependency cache alone: the file's entry
-
 private:
     friend class CCopyRename_HandlerMap;
     friend class CCopyRename_LoadContext;
     FileOp GetDefaultAction(TextView childName) const;
+    void GuessReferences();
     void AddChild(CCopyRename_Base* child);
     void AddAdditionalFile(CCopyRename_Base* file);
     CCopyRename_Base* FindBrokenPrefabChild() const;

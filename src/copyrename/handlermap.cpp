@@ -138,6 +138,7 @@ void CCopyRename_HandlerMap::ListOnMainThread(CCopyRename_Base* handler) {
 
 void CCopyRename_HandlerMap::StartJob(CCopyRename_Base* handler) {
     handler->m_nState = ECopyRenameState::Resolving;
+    handler->m_bListingFailed = false;
     ++m_nJobsStarted;
     m_pPool->AddJob("Add Children.", [self = shared_from_this(), handler] { self->RunJob(handler); });
 }

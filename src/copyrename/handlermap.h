@@ -43,6 +43,9 @@ public:
     // the main thread.
     CCopyRename_Base* CloneHandler(const CCopyRename_Base& source);
 
+    // Reads a file once more that has changed since. No job may run.
+    void Reload(CCopyRename_Base* handler) { StartJob(handler); }
+
     // Has its references listed once more by the main thread, as soon as it is ready.
     void WaitForMainThread(CCopyRename_Base* handler);
     // The same at once, for a file of which more became known.

@@ -54,7 +54,7 @@ bool CCopyRename_LoadContext::ProcessLoadingStep() {
 void CCopyRename_LoadContext::ListOnMainThread(CCopyRename_Base* handler) {
     if (m_pProgress) m_pProgress->SetDetail(K_UnqualifiedFileName(handler->m_sFileName));
     handler->m_nState = ECopyRenameState::Queued;
-    handler->ListReferences();
+    handler->Load();
     ++m_pHandlers->m_nReferencesListed;
 }
 

@@ -1,12 +1,13 @@
-// Maps. The light reader finds their references at once, on a worker thread. The map's own library, where it is there,
-// knows them exactly and rewrites them; until then the bare elements do.
+// Maps. Any text of any element may name a file: nodes of dozens of types do, and those of types to come will.
 
 #include "copyrename/create.h"
 #include "copyrename/elementdocument.h"
-#include "copyrename/fixup.h"
 #include "copyrename/names.h"
 #include "datamodel/light/dmx.h"
-#include "morv0/logging.h"
+#include "iface/assetsystem.h"
+#include "iface/globals.h"
+#include "mapdoc/editoroptions.h"
+#include "mapdoc/scriptkeys.h"
 
 #include <algorithm>
 
@@ -19,103 +20,125 @@ constexpr FixupTexts_t kTexts{
     .writeFailed = "<font color=red>&nbsp;&nbsp;ERROR: Failed to save kmap: {path}</font><br>\n",
 };
 
-// Elements of these types, and all below them, name resources in texts of any name.
-constexpr std::string_view kOwners[] = {"CMapEntity",
-                                        "CMapPrefab",
-                                        "CMapMesh",
-                                        "CMapPath",
-                                        "CDmePolygonMesh",
-                                        "CMapVariableSet",
-                                        "CMapTerrainDetail",
-                                        "EditGameClassProps",
-                                        "CMapSmartProp",
-                                        "CMapTileSet"};
-// These repeat what other elements say.
-constexpr std::string_view kCopies[] = {"CMapProxyInstance", "CMapGroupProxy"};
 // Texts whose names contain these are files, also of kinds that nobody knows.
 constexpr std::string_view kFileAttributes[] = {"targetMapPath", "postprocessing", "skyname"};
+// The elements that hold the keys of entities.
+constexpr std::string_view kKeysElement = "EditGameClassProps", kClassKey = "classname";
 
-bool Contains(std::string_view text, std::string_view part) { return K_stristr_fast(text, part) != text.npos; }
-bool IsFileAttribute(std::string_view name) {
-    return std::ranges::any_of(kFileAttributes, [&](std::string_view part) { return Contains(name, part); });
+bool IsFile(std::string_view attribute, std::string_view name) {
+    const std::string extension = GetFileExtension(name);
+    if (extension.empty()) return false;
+    if (IsHandledExtension(extension)) return true;
+    if (std::ranges::any_of(kFileAttributes, [&](auto part) { return K_stristr_fast(attribute, part) != part.npos; }))
+        return true;
+    // Most texts with a dot are numbers.
+    const bool isNumber =
+        std::ranges::none_of(extension, [](char c) { return LowerChar(c) >= 'a' && LowerChar(c) <= 'z'; });
+    return !isNumber && g_pAssetSystem->FindAsset(NormalizeFileName(ToModRelativeName(name)).c_str());
 }
 
-// Every text that names a moved file follows it. So do the copies that were not listed, and the list of all files that
-// the map uses.
+// Says of each text of a map whether it names files, and asks the visitor for them. Whoever lists the references and
+// whoever rewrites them show it the same texts.
+class MapTexts {
+public:
+    explicit MapTexts(CReferenceVisitor& visit) : m_Visit(visit) {}
+
+    // The element whose texts come next. `className` is what its "classname" says.
+    void BeginElement(std::string_view type, std::string_view className) {
+        m_pScriptKeys = type == kKeysElement ? &FindScriptKeys(std::string(className)) : nullptr;
+    }
+
+    // The text that takes this one's place; nothing when it stays.
+    std::optional<CUtlString> Visit(std::string_view attribute, std::string_view text) {
+        const auto isSame = [&](std::string_view key) { return K_stricmp_fast(key, attribute) == 0; };
+        if (m_pScriptKeys && std::ranges::any_of(*m_pScriptKeys, isSame)) return VisitScripts(text);
+
+        // Before a name may stand "ref://", and behind it the "_c" of compiled files or a colon and a part of the file.
+        constexpr std::string_view kPrefix = "ref://", kCompiled = "_c";
+        const size_t begin = StartsWithNoCase(text, kPrefix) ? kPrefix.size() : 0;
+        size_t end = std::min(text.find(':', begin + 2), text.size()); // behind that of a drive
+        if (text.substr(begin, end - begin).ends_with(kCompiled)) end -= kCompiled.size();
+        if (!IsFile(attribute, text.substr(begin, end - begin))) return std::nullopt;
+        std::optional<CUtlString> newText = m_Visit(text.substr(0, end));
+        if (newText) *newText += text.substr(end);
+        return newText;
+    }
+
+    bool IsOk() const { return m_bOk; } // else the report says what can't be named
+
+private:
+    const std::vector<std::string_view>& FindScriptKeys(const std::string& className) {
+        const auto [keys, isNew] = m_ScriptKeys.try_emplace(className);
+        const CFGDClass* entityClass = isNew ? GetEditorOptions().GetGameData().FindClass(className) : nullptr;
+        if (entityClass)
+            for (const CFGDVariable* variable : entityClass->m_Variables)
+                if (IsScriptKeyType(variable->m_Type.type)) keys->second.push_back(variable->m_Name);
+        return keys->second;
+    }
+
+    std::optional<CUtlString> VisitScripts(std::string_view text) {
+        CUtlString scripts(text);
+        const bool hasChanged = ReplaceScripts(scripts, [&](CUtlString& path) {
+            const std::optional<CUtlString> newPath = m_Visit(path);
+            if (!newPath) return false;
+            if (!CanKeysNameScript(*newPath)) {
+                m_bOk = false;
+                m_Visit.m_Report.AppendFormat("<font color=red>&nbsp;&nbsp;ERROR: Entities name the script %s, and "
+                                              "they can't name it as %s.</font><br>\n",
+                                              path.c_str(),
+                                              newPath->c_str());
+            }
+            path = *newPath;
+            return true;
+        });
+        return hasChanged ? std::optional(scripts) : std::nullopt;
+    }
+
+    CReferenceVisitor& m_Visit;
+    std::unordered_map<std::string, std::vector<std::string_view>> m_ScriptKeys; // by the class of entities
+    const std::vector<std::string_view>* m_pScriptKeys = nullptr;                // of the element
+    bool m_bOk = true;
+};
+
+// The elements alone lose nothing that the library of maps doesn't know.
 class MapElements final : public CElementDocument {
     bool VisitReferences(CReferenceVisitor& visit) override {
-        const auto getNewName = [&](const CDmAttribute& attribute, CUtlSymbolLarge value) -> std::optional<CUtlString> {
-            const std::string_view text = value.String();
-            const bool isName = IsHandledExtension(GetFileExtension(text)) || IsFileAttribute(attribute.GetName());
-            return isName ? visit(text) : std::nullopt;
-        };
-        for (const CDmElement* element : GetElements())
+        MapTexts texts(visit);
+        for (const CDmElement* element : GetElements()) {
+            texts.BeginElement(element->GetTypeString(), element->GetValue<CUtlSymbolLarge>(kClassKey).String());
             for (CDmAttribute* a = element->FirstAttribute(); a; a = a->NextAttribute()) {
                 if (a->GetType() == DmAttributeType_t::String)
-                    if (const std::optional<CUtlString> newName = getNewName(*a, a->GetValue<CUtlSymbolLarge>()))
-                        a->SetValue(newName->c_str());
-                CDmArrayRef<CUtlSymbolLarge> texts(a);
-                for (int i = 0; i < texts.Count(); ++i)
-                    if (const std::optional<CUtlString> newName = getNewName(*a, texts[i]))
-                        texts.Set(i, g_pDataModel->GetSymbol(*newName));
+                    if (const auto newText = texts.Visit(a->GetName(), a->GetValue<CUtlSymbolLarge>().String()))
+                        a->SetValue(newText->c_str());
+                CDmArrayRef<CUtlSymbolLarge> items(a);
+                for (int i = 0; i < items.Count(); ++i)
+                    if (const auto newText = texts.Visit(a->GetName(), items[i].String()))
+                        items.Set(i, g_pDataModel->GetSymbol(*newText));
             }
-        return true;
+        }
+        return texts.IsOk();
     }
 };
 
-void ListText(CReferenceVisitor& visit, std::string_view text, bool anyKind) {
-    const std::string name = NormalizeFileName(text);
-    const std::string extension = GetFileExtension(name);
-    if (name.size() >= 4 && !extension.empty() && (anyKind || IsHandledExtension(extension))) visit(text);
-}
-
-void ListElement(CReferenceVisitor& visit, const CDmxElement& element, bool namesResources, const DmxNextFn& next) {
-    for (const CDmxAttribute& attribute : element.attributes) {
-        // Also for the attributes after this one.
-        namesResources |= Contains(attribute.name, "materials") || attribute.name == "tileSetMapNames";
-        const bool isFile = attribute.type == DmAttributeType_t::String && IsFileAttribute(attribute.name);
-        if (isFile || namesResources)
-            for (const std::string_view text : attribute.GetStrings()) ListText(visit, text, isFile);
-        for (const CDmxElement* child : attribute.GetElements())
-            if (attribute.type == DmAttributeType_t::Element ||
-                (child && !Contains(child->type, "CDmeNodeInstanceData")))
-                next(child, namesResources);
-    }
-}
-
-bool ListQuickly(CReferenceVisitor& visit) {
-    CDmxContext file;
-    if (!UnserializeDMX(visit.GetPath().c_str(), nullptr, &file)) {
-        Warning("ZURE ERROR dmx open map failed %s\n", visit.GetPath().c_str());
-        return false;
-    }
-    VisitDmxElements(file.GetRoot(), false, [&](const CDmxElement& element, bool state, const DmxNextFn& next) {
-        if (std::ranges::find(kCopies, element.type) == std::end(kCopies))
-            ListElement(visit, element, state || std::ranges::find(kOwners, element.type) != std::end(kOwners), next);
-    });
-    return true;
+void ListMap(CReferenceVisitor& visit, const CDmxContext& map) {
+    MapTexts texts(visit);
+    for (const CDmxElement* root : {map.GetRoot(), map.GetPrefixElement()})
+        VisitDmxElements(root, [&](const CDmxElement& element) {
+            texts.BeginElement(element.type, element.FindString(kClassKey));
+            for (const CDmxAttribute& attribute : element.attributes)
+                for (const std::string_view text : attribute.GetStrings()) texts.Visit(attribute.name, text);
+        });
 }
 
 class CCopyRename_Map final : public CCopyRename_Base {
 public:
     using CCopyRename_Base::CCopyRename_Base;
-    bool IsListingFinal() const override { return g_pNewMapDocument; }
-    bool Load() override;
-    bool FixupReferences(CReferenceVisitor& visit) override;
+    bool FixupReferences(CReferenceVisitor& visit) override {
+        return FixupElementFile(
+            visit, kTexts, NewElementDocument<MapElements>, [&](const CDmxContext& map) { ListMap(visit, map); });
+    }
     void CollectChildren(HandlerList& out, HandlerVisitSet& visited) override;
 };
-
-bool CCopyRename_Map::Load() {
-    ListReferences();
-    ContinueOnMainThread();
-    return true;
-}
-
-bool CCopyRename_Map::FixupReferences(CReferenceVisitor& visit) {
-    // The flag is set while the file waits for its second listing, which is done with the document.
-    if (visit.IsListing() && !m_bMainThreadLoadPending) return ListQuickly(visit);
-    return FixupDocument(visit, kTexts, g_pNewMapDocument ? g_pNewMapDocument : NewElementDocument<MapElements>);
-}
 
 void CCopyRename_Map::CollectChildren(HandlerList& out, HandlerVisitSet& visited) {
     HandlerList own;

@@ -1,6 +1,7 @@
 // Models. Their texts tell at once which files they name. What materials come with their meshes is known when the scene
 // files are loaded.
 
+#include "copyrename/assetscache.h"
 #include "copyrename/create.h"
 #include "copyrename/fixup.h"
 #include "copyrename/handlermap.h"
@@ -49,6 +50,15 @@ void VisitEventKeys(KeyValues3& keys, bool isOptional, const VisitReferenceFn& v
     });
 }
 
+// The other names in texture generators are those of files that they write.
+void VisitGeneratorInputs(KeyValues3& generators, bool isOptional, const VisitReferenceFn& visit) {
+    VisitKV3Strings(generators, [&](KeyValues3& text, const char* key) {
+        const std::string name = NormalizeFileName(text.GetString());
+        if (!name.empty() && (!K_stricmp_fast(key, "ao_map") || !K_stricmp_fast(key, "normal_map")))
+            visit({text, name, isOptional, true});
+    });
+}
+
 void VisitReferences(KeyValues3& value, bool isOptional, const VisitReferenceFn& visit) {
     const auto visitText = [&](KeyValues3& text, const char* key) {
         if (IsNote(key)) return;
@@ -60,7 +70,8 @@ void VisitReferences(KeyValues3& value, bool isOptional, const VisitReferenceFn&
             visit({text, name, isOptional, isMarked || IsHandledExtension(extension)});
     };
     VisitKV3Strings(value, visitText, [&](KeyValues3& table) {
-        if (IsClass(table, "TextureGeneratorList") || IsClass(table, "AnimOrder")) return false;
+        if (IsClass(table, "AnimOrder")) return false;
+        if (IsClass(table, "TextureGeneratorList")) return VisitGeneratorInputs(table, isOptional, visit), false;
         const bool isDisabled = isOptional || table.GetMemberBool("disabled");
         if (IsClass(table, "AnimEvent")) {
             if (KeyValues3* keys = table.FindMember("event_keys")) VisitEventKeys(*keys, isDisabled, visit);
@@ -91,7 +102,7 @@ public:
     bool CanRewrite() const override { return !m_bObsoleteFormat; }
 
     bool Load() override {
-        ListReferences();
+        if (!CCopyRename_Base::Load()) return false;
         if (!m_pDocument) return true;
         m_bMainThreadLoadPending = true;
         m_Handlers.WaitForMainThread(this);
@@ -107,19 +118,21 @@ public:
 
     bool FixupReferences(CReferenceVisitor& visit) override {
         if (!visit.IsListing())
-            return FixupKV3File(visit, kTexts, g_KV3Format_ModelDoc, [&](KeyValues3& root) {
-                NameFileMeshMaterials(visit, root, m_MeshMaterials);
-                VisitReferences(root, false, [&](const Reference& reference) {
-                    if (const std::optional<CUtlString> newName = visit(reference.name))
-                        reference.text.SetString(*newName, reference.text.GetSpecificType());
-                });
-            });
+            return CheckLostMaterials(visit) &&
+                   FixupKV3File(visit, kTexts, g_KV3Format_ModelDoc, [&](KeyValues3& root) {
+                       NameFileMeshMaterials(visit, root, m_MeshMaterials);
+                       VisitReferences(root, false, [&](const Reference& reference) {
+                           if (const std::optional<CUtlString> newName = visit(reference.name))
+                               reference.text.SetString(*newName, reference.text.GetSpecificType());
+                       });
+                   });
         if (!m_pDocument)
             return FixupFile(
                 visit, kTexts, [&](std::string& content, CBufferString&) { return ReadDocument(content); });
         ListTexts(*m_pDocument->Root());
         m_MeshMaterials = ListFileMeshMaterials(*this, *m_pDocument->Root());
         m_pDocument.reset();
+        ListLostMaterials();
         return true;
     }
 
@@ -128,6 +141,7 @@ public:
         if (const auto* model = dynamic_cast<const CCopyRename_Modeldoc*>(&other)) {
             m_bObsoleteFormat = model->m_bObsoleteFormat;
             m_MeshMaterials = model->m_MeshMaterials;
+            m_LostMaterials = model->m_LostMaterials;
         }
     }
 
@@ -164,8 +178,32 @@ private:
         });
     }
 
+    // While a scene can't be read, nobody knows which of its names are those of the materials that the model had.
+    void ListLostMaterials() {
+        m_LostMaterials.RemoveAll();
+        const CUtlVector<CCopyRename_Base*> children = GetDirectChildren();
+        if (std::ranges::none_of(children, [](auto* child) { return child->IsDCCFile() && child->m_bListingFailed; }))
+            return;
+        for (const CUtlString& name : GetAssetsCache().GetReferences(m_sFileName))
+            if (HasExtension("kmat", GetFileExtension(name)) && !children.HasElement(m_Handlers.FindHandler(name))) {
+                m_LostMaterials.push_back(name);
+                AddChildReference(name, EReferenceKind::Optional);
+            }
+    }
+
+    bool CheckLostMaterials(CReferenceVisitor& visit) const {
+        for (const CUtlString& name : m_LostMaterials)
+            if (visit.FindMovedFile(name)) {
+                visit.Report("<font color = red>&nbsp;&nbsp;ERROR: A scene of {name} can't be read, and may use " +
+                             name + ".</font><br>\n");
+                return false;
+            }
+        return true;
+    }
+
     std::unique_ptr<CKeyValues3Context> m_pDocument; // until the scene files are loaded
     CUtlVector<MeshMaterial_t> m_MeshMaterials;
+    CUtlVector<CUtlString> m_LostMaterials;
     bool m_bObsoleteFormat = false;
 };
 

@@ -177,13 +177,12 @@ private:
 // --- Naming them in the document ---
 
 // The first node of the class below this one, or null.
-KeyValues3* FindNode(KeyValues3& node, TextView nodeClass, bool onlyEnabled) {
+KeyValues3* FindNode(KeyValues3& node, TextView nodeClass) {
     KeyValues3* children = node.FindMember("children");
     for (int i = 0; children && i < children->GetArrayElementCount(); ++i) {
         KeyValues3& child = *children->GetArrayElement(i);
-        if (onlyEnabled && child.GetMemberBool("disabled")) continue;
         if (IsClass(child, {nodeClass})) return &child;
-        if (KeyValues3* found = FindNode(child, nodeClass, onlyEnabled)) return found;
+        if (KeyValues3* found = FindNode(child, nodeClass)) return found;
     }
     return nullptr;
 }
@@ -194,10 +193,14 @@ KeyValues3& AddNode(KeyValues3& parent, TextView nodeClass) {
     return node;
 }
 
-void AddRemap(KeyValues3& group, const CUtlString& from, const CUtlString& to) {
+void AddRemap(KeyValues3& group, const CUtlString& from, const CUtlString& to, bool replace) {
     KeyValues3& remaps = *group.FindOrCreateMember("remaps");
-    for (int i = 0; i < remaps.GetArrayElementCount(); ++i)
-        if (IsSameAssetName(SetExtension(remaps.GetArrayElement(i)->GetMemberString("from"), "kmat"), from)) return;
+    for (int i = 0; i < remaps.GetArrayElementCount(); ++i) {
+        KeyValues3& remap = *remaps.GetArrayElement(i);
+        if (!IsSameAssetName(SetExtension(remap.GetMemberString("from"), "kmat"), from)) continue;
+        if (replace) remap.SetMemberString("to", to);
+        return;
+    }
     KeyValues3& remap = *remaps.ArrayAddToTail();
     remap.SetMemberString("from", from);
     remap.SetMemberString("to", to);
@@ -225,18 +228,27 @@ void NameFileMeshMaterials(CReferenceVisitor& visit, KeyValues3& document,
     KeyValues3* root = document.FindMember("rootNode");
     if (note.empty() || !root) return;
 
-    KeyValues3* list = FindNode(*root, "MaterialGroupList", false); // left out of files while it is empty
+    KeyValues3* list = FindNode(*root, "MaterialGroupList"); // left out of files while it is empty
     if (!list) list = &AddNode(*root, "MaterialGroupList");
     if (list->GetMemberBool("disabled")) list->SetMemberBool("disabled", false);
-    KeyValues3* group = FindNode(*root, "DefaultMaterialGroup", true);
+    KeyValues3* group = FindNode(*root, "DefaultMaterialGroup");
+    // What a disabled one says about the materials had no effect, and must not get one now.
+    const bool wasDisabled = group && group->GetMemberBool("disabled");
+    if (wasDisabled) {
+        group->SetMemberBool("disabled", false);
+        if (group->GetMemberBool("use_global_default")) group->SetMemberBool("use_global_default", false);
+    }
     if (!group) {
         group = &AddNode(*list, "DefaultMaterialGroup");
         group->SetMemberString("note", note);
         visit.m_Report.Append("<font color = yellow>&nbsp;&nbsp;&nbsp;&nbsp;Adding DefaultMaterialGroup.<br></font>\n");
     }
     for (const MeshMaterial_t& material : materials) {
-        AddRemap(*group, material.name, material.file);
-        if (!material.alternateName.empty() && visit.FindMovedFile(material.file))
-            AddRemap(*group, material.alternateName, material.file);
+        const bool isMoved = visit.FindMovedFile(material.file);
+        // A model compiles although its mesh names a material that nobody has, but not when it names one itself.
+        if (!isMoved && !g_pAssetSystem->FindAsset(material.file.c_str())) continue;
+        AddRemap(*group, material.name, material.file, wasDisabled);
+        if (!material.alternateName.empty() && isMoved)
+            AddRemap(*group, material.alternateName, material.file, wasDisabled);
     }
 }

@@ -45,6 +45,21 @@ bool IsSameAssetName(TextView a, TextView b) {
     return nameA == nameB || (K_IsAbsolutePath(a) && K_IsAbsolutePath(b) && GetAssetNameKey(a) == GetAssetNameKey(b));
 }
 
+void ForEachFileName(std::string_view data, const std::function<void(std::string_view)>& found) {
+    const auto isLetter = [](char c) { return LowerChar(c) >= 'a' && LowerChar(c) <= 'z'; };
+    const auto isInName = [&](char c) {
+        return isLetter(c) || (c >= '0' && c <= '9') || std::string_view("_-+$./\\").find(c) != std::string_view::npos;
+    };
+    for (size_t begin = 0, end; begin < data.size(); begin = end + 1) {
+        for (end = begin; end < data.size() && isInName(data[end]);) ++end;
+        std::string_view name = data.substr(begin, end - begin);
+        while (name.ends_with('.')) name.remove_suffix(1); // of a sentence
+        // Numbers have a dot, too.
+        const size_t dot = name.rfind('.');
+        if (dot != name.npos && std::ranges::any_of(name.substr(dot), isLetter)) found(name);
+    }
+}
+
 std::optional<SliceName> ParseFirstSliceName(TextView name) {
     const std::string stem = StripExtension(name);
     const size_t last = stem.find_last_not_of('0');

@@ -3,6 +3,7 @@
 
 #include "common/contentpaths.h"
 
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -21,6 +22,9 @@ std::string ToModRelativeName(TextView path);
 bool IsSameAssetName(TextView a, TextView b);
 // Equal for two names exactly when these mean the same asset: the key for tables.
 std::string GetAssetNameKey(TextView name);
+
+// Calls `found` with all that looks like the name of a file, in bytes of any kind.
+void ForEachFileName(std::string_view data, const std::function<void(std::string_view name)>& found);
 
 // For the slices of a volume texture, "smoke_z000.tga", "smoke_z001.tga" …: the name without its number, and how many
 // digits that has.

@@ -6,6 +6,8 @@
 #include "morv0/profile.h"
 #include "morv0/text.h"
 
+#include <algorithm>
+
 using namespace std::chrono_literals;
 
 // Also decides by default what happens to each file. The first one to name it counts, from the root on: workers come
@@ -42,11 +44,44 @@ void CCopyRename_LoadContext::AddHandlersToRoot(const CUtlVector<CCopyRename_Bas
     m_bParentsRequested = false;
 }
 
+// Other programs save files while a window is open.
+static bool HasChangedSince(const CCopyRename_Base& file) {
+    const bool wasRead = file.m_nState >= ECopyRenameState::Listed && file.m_nFileTime > 0 && !file.IsBitmap();
+    const CacheFile_t* entry = wasRead ? GetAssetsCache().FindEntryOrNull(file.m_sFileName) : nullptr;
+    if (entry && entry->canRefer && (file.m_bListingFailed || entry->fileTime != file.m_nFileTime)) return true;
+    // Models take over the materials of their scenes.
+    return file.IsMaterialOrModel() && std::ranges::any_of(file.GetDirectChildren(), [](const CCopyRename_Base* child) {
+               return child->IsDCCFile() && HasChangedSince(*child);
+           });
+}
+
 void CCopyRename_LoadContext::UpdateParentLinks() {
     const ToolsStallMonitorScope stallMonitor("UpdateParentLinks", 5000ms);
     m_bAbort = false;
     Msg("ZURE UpdateParentLinks\n");
     SetProgressTitle("Load parent assets");
+
+    const auto load = [&](int count, const std::function<CCopyRename_Base*(int)>& begin) {
+        int begun = 0;
+        CCopyRename_Base* last = nullptr;
+        const auto next = [&] { return begun == count ? nullptr : last = begin(begun++); };
+        const auto report = [&] {
+            SetProgressCounts(begun, count);
+            if (last) SetProgressText(K_UnqualifiedFileName(last->m_sFileName));
+        };
+        return LoadFiles(next, report);
+    };
+    // What else the files name that are read here is of no interest.
+    m_pHandlers->SetOpenRule([](const std::string&) { return false; });
+
+    CUtlVector<CCopyRename_Base*> files;
+    for (CCopyRename_Base* handler : GetAllHandlers())
+        if (HasChangedSince(*handler)) files.push_back(handler);
+    std::ranges::stable_partition(files, &CCopyRename_Base::IsDCCFile); // models wait for scenes that are begun
+    bool isLoaded = load(files.Count(), [&](int i) { return m_pHandlers->Reload(files[i]), files[i]; });
+    for (const CCopyRename_Base* file : files)
+        for (CCopyRename_Base* child : file->GetDirectChildren())
+            if (file->m_bFindParents && !child->m_bFindParents) child->m_nFileAction = FileOp::Keep; // nobody was asked
 
     // Only what leaves its place has to be followed.
     CUtlOrderedSet<CUtlString> names;
@@ -63,25 +98,20 @@ void CCopyRename_LoadContext::UpdateParentLinks() {
         follow(*handler);
         for (const CCopyRename_Base* file : handler->GetDirectAdditionalFiles()) follow(*file);
     }
-
-    // What else the parents name is of no interest.
-    m_pHandlers->SetOpenRule([](const std::string&) { return false; });
-    CUtlVector<CCopyRename_Base*> parents;
-    const auto next = [&]() -> CCopyRename_Base* {
-        if (parents.Count() == names.Count()) return nullptr;
-        return parents.emplace_back(m_pHandlers->GetOrCreateHandler(names[parents.Count()]).handler);
-    };
-    const auto report = [&] {
-        SetProgressCounts(parents.Count(), names.Count());
-        if (!parents.empty()) SetProgressText(K_UnqualifiedFileName(parents.back()->m_sFileName));
-    };
-    const bool isLoaded = LoadFiles(next, report);
+    isLoaded = isLoaded && load(names.Count(), [&](int i) {
+                   return files.emplace_back(m_pHandlers->GetOrCreateHandler(names[i]).handler);
+               });
     m_pHandlers->SetOpenRule(nullptr);
     SetProgressCounts(0, 0);
     if (!isLoaded) return;
 
-    for (CCopyRename_Base* parent : parents) parent->UpdateState();
-    for (CCopyRename_Base* parent : GetAllHandlers()) {
+    for (CCopyRename_Base* file : files) file->UpdateState();
+    const CUtlVector<CCopyRename_Base*> all = GetAllHandlers();
+    for (CCopyRename_Base* parent : all) {
+        parent->m_Parents.RemoveAll();
+        for (CCopyRename_Base* file : parent->GetDirectAdditionalFiles()) file->m_Parents.RemoveAll();
+    }
+    for (CCopyRename_Base* parent : all) {
         for (CCopyRename_Base* child : parent->GetDirectChildren()) {
             child->m_Parents.Add(parent);
             if (child->m_nFileAction == FileOp::Unset)

@@ -14,23 +14,22 @@ class CCopyRename_SMD final : public CCopyRename_SceneFile, CSmdParseContext {
 public:
     using CCopyRename_SceneFile::CCopyRename_SceneFile;
 
-    bool Load() override {
-        m_nFileTime = g_pFullFileSystem->GetFileTime(m_sFileName.c_str(), "CONTENT");
-        CUtlBuffer text;
-        if (!g_pFullFileSystem->ReadFile(m_sContentPath.c_str(), nullptr, text)) return false;
-        SetFileName(m_sContentPath);
-        if (!CSmdParser{.m_bFullParse = false}.Parse(*this, text.View())) return false;
-        m_nState = ECopyRenameState::Complete;
-        return true;
-    }
-
     bool FixupReferences(CReferenceVisitor& visit) override {
+        if (visit.IsListing()) return ListMaterials(visit.GetPath());
         visit.Report(
             "<font color = yellow>Warning: No fixup currently performed for SMD files:<br>{path}<br><br>\n</font>\n");
         return true;
     }
 
 private:
+    bool ListMaterials(const CUtlString& path) {
+        m_Materials.RemoveAll();
+        CUtlBuffer text;
+        if (!g_pFullFileSystem->ReadFile(path.c_str(), nullptr, text)) return false;
+        SetFileName(path);
+        return CSmdParser{.m_bFullParse = false}.Parse(*this, text.View());
+    }
+
     bool HandleTriangleMaterial(const std::string& name) override {
         AddMaterial(name);
         return true;

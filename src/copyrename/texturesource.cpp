@@ -2,9 +2,7 @@
 
 #include "copyrename/create.h"
 #include "copyrename/elementdocument.h"
-#include "copyrename/fixup.h"
 #include "datamodel/light/dmx.h"
-#include "morv0/logging.h"
 
 namespace {
 
@@ -31,21 +29,14 @@ class TextureDocument final : public CElementDocument {
 class CCopyRename_KTEX final : public CCopyRename_Base {
 public:
     using CCopyRename_Base::CCopyRename_Base;
-    bool FixupReferences(CReferenceVisitor& visit) override;
-};
-
-bool CCopyRename_KTEX::FixupReferences(CReferenceVisitor& visit) {
-    if (!visit.IsListing()) return FixupDocument(visit, kTexts, NewElementDocument<TextureDocument>);
-    CDmxContext file;
-    if (!UnserializeDMX(visit.GetPath().c_str(), nullptr, &file)) {
-        Msg("ZURE ERROR dmx open failed %s\n", visit.GetPath().c_str());
-        return false;
+    bool FixupReferences(CReferenceVisitor& visit) override {
+        return FixupElementFile(visit, kTexts, NewElementDocument<TextureDocument>, [&](const CDmxContext& file) {
+            VisitDmxElements(file.GetRoot(), [&](const CDmxElement& element) {
+                if (K_stricmp_fast(element.type, kImageElement) == 0) visit(element.FindString(kImageName));
+            });
+        });
     }
-    VisitDmxElements(file.GetRoot(), [&](const CDmxElement& element) {
-        if (K_stricmp_fast(element.type, kImageElement) == 0) visit(element.FindString(kImageName));
-    });
-    return true;
-}
+};
 
 } // namespace
 

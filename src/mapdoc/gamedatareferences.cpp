@@ -5,6 +5,7 @@
 #include "mapdoc/gamedatanode.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/resources.h"
+#include "mapdoc/scriptkeys.h"
 #include "morv0/parse.h"
 
 static bool IsEntityName(FGDType type) {
@@ -76,18 +77,23 @@ void CMapGameDataNode::RemapReferences(const CloneMap& clones, bool dropOthers) 
 
 // --- Resources ------------------------------------------------------------------------------------------
 
-// Scripts are named without their folder and extension.
-static bool ProcessScripts(IMapResourceReplacementTable& table, CUtlString& list) {
-    static constexpr std::string_view kFolder = "scripts/kscripts/";
+static constexpr std::string_view kScriptFolder = "scripts/kscripts/", kScriptExtension = "lua";
+
+bool CanKeysNameScript(TextView path) {
+    return K_stristr_fast(path, kScriptFolder) != std::string_view::npos &&
+           K_stricmp_fast(GetFileExtension(path), kScriptExtension) == 0;
+}
+
+bool ReplaceScripts(CUtlString& text, const std::function<bool(CUtlString& path)>& replace) {
     bool changed = false;
     CUtlString result;
-    for (const CUtlString& word : K_SplitString(list, " ")) {
-        const bool isPath = K_stristr_fast(word, kFolder) != std::string_view::npos;
-        CUtlString path = SetExtension((isPath ? "" : std::string(kFolder)) + word, ".lua");
-        changed |= ProcessResourceText(table, MAPRESOURCE_USED, path);
+    for (const CUtlString& word : K_SplitString(text, " ")) {
+        const bool isPath = K_stristr_fast(word, kScriptFolder) != std::string_view::npos;
+        CUtlString path = SetExtension((isPath ? "" : std::string(kScriptFolder)) + word, kScriptExtension);
+        changed |= replace(path);
         result += path + " ";
     }
-    if (changed) list = result;
+    if (changed) text = result;
     return changed;
 }
 
@@ -101,7 +107,9 @@ void CMapGameDataNode::ProcessResources(IMapResourceReplacementTable& table) {
         // Only a name, which the game may not load; but it must follow its file.
         case FGD_RESOURCE_NAME: return ProcessResourceText(table, MAPRESOURCE_NOT_NEEDED, text);
         case FGD_SCRIPT:
-        case FGD_SCRIPTLIST: return ProcessScripts(table, text);
+        case FGD_SCRIPTLIST:
+            return ReplaceScripts(text,
+                                  [&](CUtlString& path) { return ProcessResourceText(table, MAPRESOURCE_USED, path); });
         default: return false;
         }
     });

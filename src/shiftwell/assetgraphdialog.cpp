@@ -78,15 +78,14 @@ void CQAssetGraphDialog::PostContinueLoad() {
 void CQAssetGraphDialog::ContinueLoad() {
     if (CAssetRun::IsActive()) return PostContinueLoad();
     if (m_nTurnsBeforeLoad > 0) return --m_nTurnsBeforeLoad, PostContinueLoad();
-    GetAssetsCache().UpdateCacheWithUI(this);
-    if (!GetAssetsCache().IsUpToDate()) m_pLoadContext->StopLoading();
     switch (ContinueLoading(*m_pLoadContext)) {
     case LoadStep::Loading: return PostContinueLoad();
     case LoadStep::Stopped: close(); return;
     case LoadStep::Ready: break;
     }
-    m_pLoadContext->UpdateParentLinks();
-    if (!m_pLoadContext->GetRootHandler()) {
+    GetAssetsCache().UpdateCacheWithUI(this);
+    if (GetAssetsCache().IsUpToDate()) m_pLoadContext->UpdateParentLinks();
+    if (!GetAssetsCache().IsUpToDate() || !m_pLoadContext->GetRootHandler()) {
         close();
         return;
     }

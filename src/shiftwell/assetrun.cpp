@@ -10,6 +10,7 @@
 #include "shiftwell/compile.h"
 #include "shiftwell/fileoperations.h"
 #include "shiftwell/messagebox.h"
+#include "shiftwell/renamenotes.h"
 #include "shiftwell/reportwindow.h"
 #include "shiftwell/waitcursor.h"
 
@@ -55,6 +56,7 @@ CAssetRun::CAssetRun(AssetRunKind kind, CopyRenameRequest_t& request, QWidget* p
     ++s_nActive;
     m_Report.Append("<tt>");
     if (!request.bExecute) m_Report.Append(kPreview);
+    if (kind != AssetRunKind::Copy) m_Report.Append(DescribeUnknownFiles());
 }
 
 CAssetRun::~CAssetRun() {

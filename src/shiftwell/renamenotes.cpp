@@ -1,6 +1,7 @@
 #include "shiftwell/renamenotes.h"
 
 #include "common/contentpaths.h"
+#include "copyrename/assetscache.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "morv0/logging.h"
@@ -73,7 +74,19 @@ CUtlString DescribeMovedReferences(const RenameList& list, int referringFiles) {
         text += CUtlString::CreateFormatted("%d additional asset references to moved assets were found.<br>"
                                             "They were added to the end of the Files list.<br>",
                                             referringFiles);
-    return text + "<br>Run Preview for more details.</h3>";
+    return text + DescribeUnknownFiles() + "<br>Run Preview for more details.</h3>";
+}
+
+CUtlString DescribeUnknownFiles() {
+    constexpr int kNamed = 10;
+    const CUtlVector<CUtlString> names = GetAssetsCache().GetUnknownFiles();
+    if (names.empty()) return "";
+    CUtlString text = "<font color = yellow>WARNING: Nobody knows what these files refer to, since they can't be "
+                      "opened. Their references won't follow:<br>\n";
+    for (int i = 0; i < std::min(kNamed, names.Count()); ++i) text += "&nbsp;&nbsp;" + names[i] + "<br>\n";
+    if (names.Count() > kNamed)
+        text += CUtlString::CreateFormatted("&nbsp;&nbsp;and %d others<br>\n", names.Count() - kNamed);
+    return text + "</font>";
 }
 
 CUtlString ListMods(const RenameList& list) {

@@ -11,5 +11,7 @@ CUtlString DescribeBrokenReferences(CCopyRename_Base& root);
 CUtlString DescribeModMismatch(const CUtlVector<IAsset*>& assets);
 // Who refers to the moved files: the game's code, and the files that were added to the list for it.
 CUtlString DescribeMovedReferences(const RenameList& list, int referringFiles);
+// Files that can't be opened and never could: they may refer to any other, and can't follow.
+CUtlString DescribeUnknownFiles();
 // The mods of the listed files, for one line of text.
 CUtlString ListMods(const RenameList& list);

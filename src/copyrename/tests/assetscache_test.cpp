@@ -3,6 +3,7 @@
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "list_handler.h"
+#include "moves.h"
 #include "shiftwell/messagebox.h"
 #include "standin/testworkspace.h"
 #include "virtual_display.h"
@@ -66,12 +67,13 @@ TEST(AssetsCache, ReadsOnlyWhatHasChanged) {
         EXPECT_EQ(Update(cache), 0);
         EXPECT_EQ(Graph(cache), graph);
     }
-    content.Write("content/village/101.kdata", "broken");
+    content.Write("content/village/101.kdata", "<<< broken: c:/content/village/105.kdata, Wood_mip1.tga.");
     g_pFullFileSystem->RemoveFile("c:/content/village/102.kdata");
     content.Reopen();
     CAssetsCache cache;
     EXPECT_EQ(Update(cache), 1);
-    EXPECT_EQ(Graph(cache)["101.kdata"], graph["101.kdata"]) << "a file that can't be read still refers to what it did";
+    EXPECT_EQ(Graph(cache)["101.kdata"], "104.kdata 105.kdata 107.kdata <- 123.kdata wood.tga wood_mip1.tga ")
+        << "a file that can't be read still refers to what it did, and to what its text names";
     EXPECT_EQ(cache.FindEntryOrNull("102.kdata")->fileTime, 0);
     EXPECT_TRUE(cache.FindEntryOrNull("102.kdata")->children.empty());
 
@@ -81,19 +83,20 @@ TEST(AssetsCache, ReadsOnlyWhatHasChanged) {
     g_pAssetSystem->NotifyPathChanged("c:/content/village/103.kdata");
     g_pAssetSystem->NotifyPathChanged("c:/content/village/wood.txt");
     EXPECT_FALSE(cache.IsUpToDate());
-    EXPECT_EQ(Update(cache), 1);
+    EXPECT_EQ(Update(cache), 2) << "and the file that couldn't be read";
     EXPECT_EQ(Graph(cache)["new.kdata"], "<- 103.kdata ");
     EXPECT_EQ(Graph(cache)["wood.txt"], "<- wood.tga ");
 }
 
-TEST(AssetsCache, ExaminesDocumentsAgainOnceTheirLibraryIsThere) {
-    Content content;
-    g_bListsCanBeRewritten = false;
-    CAssetsCache without, again, with;
-    EXPECT_EQ(Update(without), 40);
-    EXPECT_EQ(Update(again), 0);
-    g_bListsCanBeRewritten = true;
-    EXPECT_EQ(Update(with), 40);
+// Files of older versions of the program: one byte of each entry says how its references were found.
+TEST(AssetsCache, ExaminesAgainWhatWasListedByOtherRules) {
+    const Content content;
+    CAssetsCache first, second;
+    Update(first);
+    std::string data = content.Read(kFile);
+    for (size_t at = 0; (at = data.find(".kdata", at)) != data.npos; ++at) data[at - 4] = 2;
+    content.Write(kFile, data);
+    EXPECT_EQ(Update(second), 40);
 }
 
 TEST(AssetsCache, SurvivesADamagedFile) {
@@ -180,7 +183,7 @@ TEST(ParentLinks, LeadToAllThatReferToAMovedFile) {
 
     context.FindHandler("wood.tga")->m_nFileAction = FileOp::Move;
     context.UpdateParentLinks();
-    EXPECT_EQ(Names(wood->m_Parents), "wall.kdata door.kdata ");
+    EXPECT_EQ(Names(wood->m_Parents), "door.kdata wall.kdata ");
     EXPECT_EQ(context.FindHandler("far.kdata")->m_nState, ECopyRenameState::Cached);
     EXPECT_FALSE(context.FindHandler("farther.kdata")) << "it has nothing to do with the move";
     EXPECT_TRUE(context.GetRootHandler());
@@ -191,14 +194,42 @@ TEST(ParentLinks, LeadToFilesThatWereOnlyNamedSoFar) {
                                   {"content/village/door.kdata", "wood.tga\n"},
                                   {"content/village/house.kdata", "wall.kdata\ndoor.kdata\n"},
                                   {"content/village/wood.tga", ""}};
-    GetAssetsCache().UpdateCacheWithUI(nullptr, true);
+    GetAssetsCache().UpdateCacheWithUI(nullptr);
     CCopyRename_LoadContext context("wall.kdata");
     FinishLoading(context);
     context.GetRootHandler()->m_nFileAction = FileOp::Move;
     context.UpdateParentLinks(); // brings the house, which names the door
     context.FindHandler("wood.tga")->m_nFileAction = FileOp::Move;
     context.UpdateParentLinks();
-    EXPECT_EQ(Names(context.FindHandler("wood.tga")->m_Parents), "wall.kdata door.kdata ");
+    EXPECT_EQ(Names(context.FindHandler("wood.tga")->m_Parents), "door.kdata wall.kdata ");
+}
+
+TEST(ParentLinks, LeadToWhatOtherProgramsHaveSavedMeanwhile) {
+    const TestWorkspace workspace{{"content/village/wall.kdata", "door.kdata\n"},
+                                  {"content/village/door.kdata", "brass.kdata\n"},
+                                  {"content/village/brass.kdata", ""},
+                                  {"content/village/wood.tga", ""}};
+    GetAssetsCache().UpdateCacheWithUI(nullptr);
+    CCopyRename_LoadContext context({g_pAssetSystem->FindAsset("wall.kdata"), g_pAssetSystem->FindAsset("wood.tga")});
+    FinishLoading(context);
+    context.FindHandler("wood.tga")->m_nFileAction = FileOp::Move;
+
+    workspace.Write("content/village/door.kdata", "wood.tga\nbrass.kdata\nlock.kdata\n");
+    workspace.Write("content/village/roof.kdata", "wood.tga\n");
+    GetAssetsCache().UpdateCacheWithUI(nullptr);
+    context.UpdateParentLinks();
+    EXPECT_EQ(Names(context.FindHandler("wood.tga")->m_Parents), "door.kdata roof.kdata ");
+    EXPECT_EQ(context.FindHandler("lock.kdata")->GetFileAction(), FileOp::Keep) << "the user never saw it";
+
+    workspace.Write("content/village/door.kdata", "brass.kdata\n");
+    workspace.Write("content/village/roof.kdata", "<<<<< broken wood.tga\n");
+    GetAssetsCache().UpdateCacheWithUI(nullptr);
+    context.UpdateParentLinks();
+    EXPECT_EQ(Names(context.FindHandler("wood.tga")->m_Parents), "roof.kdata ");
+    const RewriteResult refused =
+        RewriteReferences(context, "roof.kdata", MoveFiles(context, {{"wood.tga", "oak.tga"}}));
+    EXPECT_FALSE(refused.success);
+    EXPECT_NE(refused.report.find("UNREADABLE"), std::string::npos) << refused.report;
 }
 
 // Such as the scene of a modelling application, from which several models were exported.
@@ -206,7 +237,7 @@ TEST(ParentLinks, LeadToAllThatNameASourceFile) {
     const TestWorkspace workspace{{"content/village/oak.kdata", "+trees.ma\n"},
                                   {"content/village/elm.kdata", "+trees.ma\n"},
                                   {"content/village/trees.ma", ""}};
-    GetAssetsCache().UpdateCacheWithUI(nullptr, true);
+    GetAssetsCache().UpdateCacheWithUI(nullptr);
     for (const char* chosen : {"trees.ma", "oak.kdata"}) {
         CCopyRename_LoadContext context(chosen);
         FinishLoading(context);

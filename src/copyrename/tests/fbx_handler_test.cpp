@@ -65,6 +65,12 @@ TEST(FbxHandler, FindsTheFilesOfMaterials) {
          "C: \"OO\",1,11\nC: \"OP\",2,1, \"DiffuseColor\"",
          "materials/iron.kmat or grey.kmat\n"},
         {R"(Texture: 2, "Texture::t", "" {
+			FileName: "/home/ann/content/village/materials/iron_color.tga"
+		}
+		Material: 1, "Material::grey", "" {)",
+         "C: \"OO\",1,11\nC: \"OP\",2,1, \"DiffuseColor\"",
+         "materials/iron.kmat or grey.kmat\n"},
+        {R"(Texture: 2, "Texture::t", "" {
 			FileName: "d:/ann/wood.tga"
 			RelativeFilename: "..\materials\wood.tga"
 		}
@@ -95,20 +101,24 @@ TEST(FbxHandler, FindsTheFilesOfMaterials) {
 }
 
 TEST(FbxHandler, FollowsItsSourceFiles) {
-    const TestWorkspace workspace{
-        {"content/village/models/box.fbx", Scene("", "", "d:/ann/content/village/art/high.fbx")},
-        {"content/village/art/high.fbx", ""},
-        {"content/village/art/box.ma", ""}};
-    CCopyRename_LoadContext context("models/box.fbx");
-    FinishLoading(context);
-    EXPECT_EQ(Names(context.GetRootHandler()->GetDirectAdditionalFiles()), "art/high.fbx art/box.ma ");
+    // As Windows and Linux name them.
+    for (const char* folder : {"d:/ann", "/home/ann"}) {
+        const std::string scene = Scene("", "", "d:/ann/content/village/art/high.fbx");
+        const TestWorkspace workspace{{"content/village/models/box.fbx", ReplaceText(scene, "d:/ann", folder)},
+                                      {"content/village/art/high.fbx", ""},
+                                      {"content/village/art/box.ma", ""}};
+        CCopyRename_LoadContext context("models/box.fbx");
+        FinishLoading(context);
+        EXPECT_EQ(Names(context.GetRootHandler()->GetDirectAdditionalFiles()), "art/high.fbx art/box.ma ");
 
-    const CopyRenameRequest_t request =
-        MoveFiles(context, {{"art/high.fbx", "art/b/high.fbx"}, {"art/box.ma", "art/b/box.ma"}});
-    EXPECT_TRUE(RewriteReferences(context, "models/box.fbx", request).success);
-    const std::string text = workspace.Read("content/village/models/box.fbx");
-    EXPECT_NE(text.find(R"("Original|FileName", "KString", "", "", "c:/content/village/art/b/high.fbx")"), text.npos);
-    EXPECT_NE(text.find(R"(NativeFile", "KString", "", "", "c:/content/village/art/b/box.ma")"), text.npos) << text;
+        const CopyRenameRequest_t request =
+            MoveFiles(context, {{"art/high.fbx", "art/b/high.fbx"}, {"art/box.ma", "art/b/box.ma"}});
+        EXPECT_TRUE(RewriteReferences(context, "models/box.fbx", request).success);
+        const std::string text = workspace.Read("content/village/models/box.fbx");
+        EXPECT_NE(text.find(R"("Original|FileName", "KString", "", "", "c:/content/village/art/b/high.fbx")"),
+                  text.npos);
+        EXPECT_NE(text.find(R"(NativeFile", "KString", "", "", "c:/content/village/art/b/box.ma")"), text.npos) << text;
+    }
 }
 
 TEST(FbxHandler, KnowsItsOwnPathAgain) {

@@ -1,6 +1,7 @@
 #include "list_handler.h"
 
 #include "copyrename/fixup.h"
+#include "copyrename/handlermap.h"
 
 #include <algorithm>
 
@@ -20,13 +21,14 @@ class ListHandler final : public CCopyRename_Base {
 public:
     using CCopyRename_Base::CCopyRename_Base;
     bool CanRewrite() const override { return g_bListsCanBeRewritten; }
-    bool IsListingFinal() const override { return g_bListsCanBeRewritten; }
     bool IsReadyForMainThreadLoad() const override {
         return std::ranges::none_of(GetDirectChildren(), &CCopyRename_Base::IsLoadPending);
     }
     bool Load() override {
-        ListReferences();
-        if (m_sFileName.starts_with("doc")) ContinueOnMainThread();
+        if (!CCopyRename_Base::Load()) return false;
+        if (!m_sFileName.starts_with("doc") || std::exchange(m_bHasWaited, true)) return true;
+        m_bMainThreadLoadPending = true;
+        m_Handlers.WaitForMainThread(this);
         return true;
     }
     bool FixupReferences(CReferenceVisitor& visit) override {
@@ -48,6 +50,9 @@ public:
             return true;
         });
     }
+
+private:
+    bool m_bHasWaited = false;
 };
 
 } // namespace

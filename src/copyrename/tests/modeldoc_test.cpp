@@ -1,3 +1,4 @@
+#include "copyrename/assetscache.h"
 #include "list_handler.h"
 #include "morv0/kv3text.h"
 #include "moves.h"
@@ -41,9 +42,11 @@ TEST(Model, RefersToWhatItsTextsName) {
     EXPECT_EQ(ListModel(R"({ _class = "AnimFile" source_filename = "Anims\\Walk.dmx" note = "was b.dmx" },
                            { _class = "X" path = resource:"sounds/step.ksnd" size = "1.5" snapshot = "a.ksnap" },
                            { _class = "AnimOrder" names = [ "skipped.dmx" ] },
+                           { _class = "TextureGeneratorList" children = [
+                             { output = "written.tga" ao_map = "occlusion.png" normal_map = "bumps.tga" } ] },
                            { _class = "AnimEvent" other = "skipped.kpcf"
                              event_keys = { effect_name = "explosion_big" FeEffectName = "no" sound = "boom.kpcf" } })"),
-              "anims/walk.dmx sounds/step.ksnd a.ksnap explosion_big.kpcf ");
+              "anims/walk.dmx sounds/step.ksnd a.ksnap occlusion.png bumps.tga explosion_big.kpcf ");
 }
 
 TEST(Model, RefersToTheMaterialsOfItsScenes) {
@@ -98,10 +101,18 @@ TEST(Model, LeadsToMovedFiles) {
               { _class = "ReplaceMeshMaterials" remaps = [ { from = "red.kmat" to = "skin/body.kmat" } ] } ] } ] },
             { _class = "MaterialGroupList" children = [ { _class = "DefaultMaterialGroup"
               remaps = [ { from = "body.kmat" to = "skin/body.kmat" } ] } ] })"},
+        // Nothing of what a disabled group says may come into effect.
+        {R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "c.smd" } ] },
+            { _class = "MaterialGroupList" children = [ { _class = "DefaultMaterialGroup" disabled = true
+              use_global_default = true remaps = [ { from = "body.kmat" to = "red.kmat" } ] } ] })",
+         R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "c.smd" } ] },
+            { _class = "MaterialGroupList" children = [ { _class = "DefaultMaterialGroup" disabled = false
+              use_global_default = false remaps = [ { from = "body.kmat" to = "skin/body.kmat" } ] } ] })"},
     };
     for (const auto& [before, after] : kCases) {
         const TestWorkspace workspace{{"content/village/a.kmdl", Model(before)},
                                       {"content/village/a.smd", Scene({"body", "red"})},
+                                      {"content/village/c.smd", Scene({"body", "without_a_file"})},
                                       {"content/village/body.kmat", ""},
                                       {"content/village/red.kmat", ""}};
         CCopyRename_LoadContext context("a.kmdl"), copies("");
@@ -120,6 +131,32 @@ TEST(Model, LeadsToMovedFiles) {
         EXPECT_TRUE(LoadKV3(&actual, nullptr, workspace.Read("content/village/a.kmdl"), g_KV3Format_ModelDoc));
         EXPECT_TRUE(actual.Root()->IsEqual(*expected.Root())) << workspace.Read("content/village/a.kmdl");
     }
+}
+
+TEST(Model, KeepsTheMaterialsOfASceneThatCantBeRead) {
+    const TestWorkspace workspace{
+        {"content/village/lamp.kmdl",
+         Model(R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "lamp.smd" } ] })")},
+        {"content/village/lamp.smd", Scene({"brass"})},
+        {"content/village/brass.kmat", ""}};
+    GetAssetsCache().UpdateCacheWithUI(nullptr);
+    EXPECT_EQ(GetAssetsCache().GetReferrers("brass.kmat"), CUtlVector<CUtlString>{"lamp.kmdl"});
+    std::string noScene;
+    for (int line = 0; line < 200; ++line) noScene += "<<<<<<< HEAD\n";
+    workspace.Write("content/village/lamp.smd", noScene);
+    GetAssetsCache().UpdateCacheWithUI(nullptr);
+    EXPECT_EQ(GetAssetsCache().GetReferrers("brass.kmat"), CUtlVector<CUtlString>{"lamp.kmdl"});
+    CCopyRename_LoadContext context("lamp.kmdl");
+    FinishLoading(context);
+    const RewriteResult refused =
+        RewriteReferences(context, "lamp.kmdl", MoveFiles(context, {{"brass.kmat", "x.kmat"}}));
+    EXPECT_FALSE(refused.success);
+    EXPECT_NE(refused.report.find("A scene of lamp.kmdl can't be read"), std::string::npos) << refused.report;
+
+    workspace.Write("content/village/lamp.smd", Scene({"iron"}));
+    GetAssetsCache().UpdateCacheWithUI(nullptr);
+    EXPECT_EQ(GetAssetsCache().GetReferrers("brass.kmat"), CUtlVector<CUtlString>{});
+    EXPECT_EQ(GetAssetsCache().GetReferrers("iron.kmat"), CUtlVector<CUtlString>{"lamp.kmdl"});
 }
 
 TEST(Model, OfAnOlderFormatIsListedAndNamedAsSuch) {

@@ -21,7 +21,7 @@ struct Files : TestWorkspace {
         : TestWorkspace({{"content/village/other.txt", ""}}) {
         for (const auto& [name, content] : files) Write("content/village/" + name, content);
         Reopen();
-        GetAssetsCache().UpdateCacheWithUI(nullptr, true);
+        GetAssetsCache().UpdateCacheWithUI(nullptr);
         CUtlVector<IAsset*> assets;
         for (const char* name : chosen) assets.push_back(g_pAssetSystem->FindAsset(name));
         context = std::make_unique<CCopyRename_LoadContext>(assets);

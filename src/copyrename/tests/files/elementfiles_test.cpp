@@ -57,22 +57,17 @@ constexpr char kMap[] = R"(<!-- dmx encoding keyvalues2 4 format kmap 35 -->
 }
 )";
 
+constexpr char kMapReferences[] = "props/unseen.kmdl sky/day.anything props/old.kmdl props/below.kmdl props/proxy.kmat "
+                                  "props/instance.kmat props/before.kmat props/after.kmat props/z.kmat ";
+
 TEST(ElementFiles, OnlyMovedNamesChange) {
     const struct {
         const char *name, *content, *references, *from, *to;
     } cases[] = {
         {"a.ktex", kTexture, "art/old.tga ", "art/old.tga", "art/new.tga"},
         {"a.dmx", kScene, "+crate.ma ", "crate.ma", "sources/box.ma"},
-        {"a.kmap",
-         kMap,
-         "sky/day.anything props/old.kmdl props/below.kmdl props/after.kmat props/z.kmat ",
-         "props/old.kmdl",
-         "props/new.kmdl"},
-        {"a.kmap",
-         kMap,
-         "sky/day.anything props/old.kmdl props/below.kmdl props/after.kmat props/z.kmat ",
-         "sky/day.anything",
-         "sky/night.anything"},
+        {"a.kmap", kMap, kMapReferences, "props/old.kmdl", "props/new.kmdl"},
+        {"a.kmap", kMap, kMapReferences, "sky/day.anything", "sky/night.anything"},
     };
     for (const auto& c : cases) {
         const TestWorkspace workspace{{std::string("content/village/") + c.name, c.content}};
@@ -84,6 +79,64 @@ TEST(ElementFiles, OnlyMovedNamesChange) {
         const MoveResult result = MoveFiles(workspace, c.name, {{c.from, c.to}});
         EXPECT_EQ(result.content, ReplaceText(before, c.from, c.to)) << result.report;
     }
+}
+
+// Whatever element it stands in, and whatever stands around it.
+TEST(ElementFiles, MapsNameFilesInManyForms) {
+    static constexpr struct {
+        const char *attribute, *text, *from, *to, *result;
+    } kCases[] = {
+        {"x", "Props\\\\Old.kmdl", "props/old.kmdl", "props/new.kmdl", "props/new.kmdl"},
+        {"x", "ref://props/old.kmdl", "props/old.kmdl", "props/new.kmdl", "ref://props/new.kmdl"},
+        {"model", "props/old.kmdl_c", "props/old.kmdl", "props/new.kmdl", "props/new.kmdl_c"},
+        {"m_MeshResourceName",
+         "props/old.kmdl:old_body.kmesh",
+         "props/old.kmdl",
+         "props/new.kmdl",
+         "props/new.kmdl:old_body.kmesh"},
+        {"x", "c:/content/village/props/old.kmdl", "props/old.kmdl", "props/new.kmdl", "props/new.kmdl"},
+        {"pulse", "graphs/door.kpulse", "graphs/door.kpulse", "graphs/gate.kpulse", "graphs/gate.kpulse"},
+        {"skyname", "sky/day.anything", "sky/day.anything", "sky/night.anything", "sky/night.anything"},
+        {"x", "sky/day.anything", "sky/day.anything", "sky/night.anything", "sky/day.anything"}, // no such file
+        {"x", "1.5", "1.5", "2.5", "1.5"},
+    };
+    for (const auto& c : kCases)
+        for (const char* element : {"EditGameClassProps", "CMapGroupProxy", "CMapSomethingNew"}) {
+            const auto map = [&](const char* text) {
+                return std::string("<!-- dmx encoding keyvalues2_noids 4 format kmap 35 -->\n\"CMapRootElement\"\n{\n"
+                                   "\t\"world\" \"") +
+                       element + "\"\n\t{\n\t\t\"" + c.attribute + "\" \"string\" \"" + text + "\"\n\t}\n}\n";
+            };
+            const TestWorkspace workspace{{"content/village/a.kmap", map(c.text)},
+                                          {"content/village/b.kmap", map(c.result)},
+                                          {"content/village/graphs/door.kpulse", ""}};
+            const MoveResult moved = MoveFiles(workspace, "a.kmap", {{c.from, c.to}});
+            EXPECT_EQ(moved.content, MoveFiles(workspace, "b.kmap", {}).content) << moved.report;
+        }
+}
+
+// The light reader refuses some files that the data model can read.
+TEST(ElementFiles, FollowInEveryEncoding) {
+    const struct {
+        const char *name, *content, *reference;
+    } cases[] = {
+        {"a.ktex", kTexture, "art/old.tga"}, {"a.dmx", kScene, "crate.ma"}, {"a.kmap", kMap, "props/old.kmdl"}};
+    InitDataModelTier();
+    for (const auto& c : cases)
+        for (const char* encoding : {"keyvalues2", "keyvalues2_flat", "keyvalues2_noids", "binary", "binary_seqids"}) {
+            const std::string path = std::string("c:/content/village/") + c.name;
+            const TestWorkspace workspace{{std::string("content/village/") + c.name, c.content}};
+            CDmElement* root = nullptr;
+            const DmFileId_t file = g_pDataModel->RestoreFromFile(path.c_str(), nullptr, "", &root);
+            ASSERT_TRUE(root && g_pDataModel->SaveToFile(
+                                    path.c_str(), nullptr, encoding, g_pDataModel->GetFileFormat(file), root));
+            g_pDataModel->RemoveFileId(file);
+            const MoveResult result = MoveFiles(workspace, c.name, {{c.reference, "moved.file"}});
+            EXPECT_NE(result.content.find("moved.file"), std::string::npos) << encoding << result.report;
+            EXPECT_EQ(result.content.find(c.reference), std::string::npos) << encoding << result.report;
+        }
+    const TestWorkspace workspace{{"content/village/a.ktex", ReplaceText(kTexture, "\"m_name\"", "\"m_fileName\"")}};
+    EXPECT_EQ(MoveFiles(workspace, "a.ktex", {}).references, "art/old.tga ") << "an attribute twice";
 }
 
 TEST(ElementFiles, SourcesMayLieBesideTheirScene) {

@@ -1,0 +1,102 @@
+#include "copyrename/tests/files/moving.h"
+#include "mapdoc/editoroptions.h"
+#include "mapdoc/mapdoc.h"
+#include "mapdoc/memberattributes.h"
+#include "mapdoc/mesh/mapmesh.h"
+#include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/mesh/meshstreams.h"
+#include "movieobjects/movieobjects.h"
+#include "polygonmesh/tests/testmesh.h"
+#include "shiftwell/libraries.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// A map that nobody has written yet.
+class Village : public TestWorkspace {
+public:
+    Village()
+        : TestWorkspace{{"gameinfo.gi", R"("GameInfo" { "mods" { "village" "" } "Tolmer" { "fgd" "village.fgd" } })"},
+                        {"game/village/village.fgd", R"(
+                             @PointClass = logic_wave [ wave(script) : "Wave"  helpers(scriptlist) : "Helpers" ])"},
+                        {"content/village/maps/readme.txt", ""}} {
+        static const bool isFirst = [] {
+            g_pDataModel->AddElementClasses(g_MovieObjectClasses); // the meshes
+            InitMapDocLib(GetAllMapTypes());
+            GetEditorOptions().Init();
+            return true;
+        }();
+        (void)isFirst;
+    }
+};
+
+// Whoever adds a member that names a file has it followed, too.
+TEST(Maps, LeadToAllThatNodesAreMadeFrom) {
+    const Village village;
+    CMapDoc map(MAPDOC_NO_PREFABS);
+    ASSERT_TRUE(map.NewMap("maps/types.kmap"));
+    std::vector<std::pair<std::string, std::string>> names; // of a property, of the file that it was given
+    for (const ClassInfo* type : GetMapNodeTypes()) {
+        if (type->isAbstract || type == &CMapWorld::s_classInfo) continue;
+        const CUndoScope undo("Create");
+        CMapNode* node = map.CreateNodeOfType(type->Name(), "tested");
+        ASSERT_TRUE(node) << type->Name();
+        if (!node->IsNodeValid()) map.CreateNode<CMapNode>("owner")->AddChild(node);
+        if (auto* mesh = dynamic_cast<CMapMesh*>(node)) { // a mesh without faces has no materials
+            mesh->GetPolyMesh() = MakeGrid(1, 1);
+            EnsureStandardStreams(mesh->GetPolyMesh());
+            AssignMaterialToFaces(mesh->GetPolyMesh(), mesh->GetPolyMesh().GetAllFaces(), "parts/wall.kmat");
+        }
+        CUtlVector<CUtlString> properties;
+        node->GetPropertyNames(properties);
+        for (const CUtlString& property : properties) {
+            CFGDVariableType valueType;
+            node->GetPropertyType(property.c_str(), valueType);
+            if (valueType.type != FGD_RESOURCE || property == "Materials") continue; // the first is "Material"
+            const std::string extension = valueType.parameter.substr(0, valueType.parameter.find(','));
+            const std::string file =
+                "parts/" + std::to_string(names.size()) + '.' + (extension.empty() ? "png" : extension);
+            node->SetPropertyValue(property.c_str(), file.c_str());
+            ForEachMember(*node, [&](const FieldInfo& field, char* part) {
+                if (property == field.Key() && field.type->kind == TypeKind::Resource)
+                    field.type->resource->setName(part + field.offset, file.c_str());
+            });
+            names.emplace_back(type->Name() + (' ' + property), file);
+        }
+    }
+    EXPECT_GT(names.size(), 20u);
+    ASSERT_TRUE(map.SaveMapFile("maps/types.kmap", MapEncoding::Text));
+    // The list at its beginning is made by the nodes, which may forget some.
+    std::string text = village.Read("content/village/maps/types.kmap");
+    const size_t list = text.find('[', text.find("\"map_asset_references\""));
+    village.Write("content/village/maps/types.kmap", text.erase(list + 1, text.find(']', list) - list - 1));
+    const std::string references = ' ' + MoveFiles(village, "maps/types.kmap", {}).references;
+    for (const auto& [property, file] : names)
+        EXPECT_NE(references.find(' ' + file + ' '), references.npos) << property;
+}
+
+// Keys name scripts by their names alone, and only the game's data says which keys do.
+TEST(Maps, NameScriptsInTheirOwnWay) {
+    const auto map = [](const char* wave, const char* helpers) {
+        return std::string("<!-- dmx encoding keyvalues2_noids 4 format kmap 35 -->\n\"CMapRootElement\"\n{\n"
+                           "\t\"entity_properties\" \"EditGameClassProps\"\n\t{\n"
+                           "\t\t\"classname\" \"string\" \"logic_wave\"\n\t\t\"wave\" \"string\" \"") +
+               wave + "\"\n\t\t\"helpers\" \"string\" \"" + helpers + "\"\n\t\t\"note\" \"string\" \"first\"\n\t}\n}\n";
+    };
+    const Village village;
+    village.Write("content/village/maps/a.kmap", map("first", "second first"));
+    village.Write(
+        "content/village/maps/b.kmap",
+        map("scripts/kscripts/new/first.lua ", "scripts/kscripts/second.lua scripts/kscripts/new/first.lua "));
+    const MoveResult moved =
+        MoveFiles(village, "maps/a.kmap", {{"scripts/kscripts/first.lua", "scripts/kscripts/new/first.lua"}});
+    EXPECT_EQ(moved.references, "scripts/kscripts/second.lua scripts/kscripts/first.lua ");
+    EXPECT_EQ(moved.content, MoveFiles(village, "maps/b.kmap", {}).content) << moved.report;
+
+    const MoveResult refused = MoveFiles(village, "maps/b.kmap", {{"scripts/kscripts/second.lua", "old/second.lua"}});
+    EXPECT_FALSE(refused.success);
+    EXPECT_NE(refused.report.find("they can't name it as old/second.lua"), refused.report.npos) << refused.report;
+}
+
+} // namespace
