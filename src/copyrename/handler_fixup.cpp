@@ -45,7 +45,14 @@ bool CCopyRename_Base::CanFixup(const CopyRenameRequest_t& request, CBufferStrin
 
     CBufferString lines;
     CReferenceVisitor visit(*this, request, file, lines, true);
-    if (CanRewrite() ? FixupReferences(visit) : CheckUnchanged(*this, visit)) return true;
+    const bool canRewrite = CanRewrite() ? FixupReferences(visit) : CheckUnchanged(*this, visit);
+    // What a scene names is for its models to follow.
+    if (canRewrite && (!m_bListingFailed || IsDCCFile())) return true;
+    if (canRewrite)
+        lines.AppendFormat(
+            "<font color=red>&nbsp;&nbsp;ERROR: %s couldn't be read before. Now it can, so try again.</font>"
+            "<br>\n",
+            m_sFileName.c_str());
     report.Append(lines);
     return false;
 }
