@@ -53,7 +53,8 @@ static bool CheckEntry(CAssetRun& run, const CopyRenameRequest_t& request, const
         return DeleteContentFile(settings, file, report, nullptr);
     };
     run.m_Report.AppendFormat("&nbsp;&nbsp;DELETE: %s<br>\n", entry.sourcePath.c_str());
-    return CheckRemapTarget(run, entry) && CheckFileOperation(deleteFile, request, entry, &run.m_Report);
+    return CheckRemapTarget(run, entry) && CheckTrash(request, entry, &run.m_Report) &&
+           CheckFileOperation(deleteFile, request, entry, &run.m_Report);
 }
 
 static bool ReportDanglingReferences(const CCopyRename_Base& handler, CBufferString& report) {

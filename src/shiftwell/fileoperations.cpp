@@ -19,7 +19,7 @@ static constexpr char kDestinationExists[] = "Destination path already exists - 
 
 bool IsPerforceAvailable() { return g_pP4 && g_pP4->IsAvailable(); }
 
-bool IsFileInPerforce(const char* path) {
+static bool IsFileInPerforce(const char* path) {
     return g_pP4 && g_pP4->IsFileKnown(path) && g_pP4->GetFileState(path) != P4_STATE_NOT_IN_DEPOT;
 }
 
@@ -280,6 +280,13 @@ bool DeleteContentFile(const CopyRenameSettings_t& settings, const CopyRenameFil
 
 // --- Before the first change ---
 
+bool CheckTrash(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report) {
+    return settings.bUsePerforce || file.sourcePath.empty() || !ToNativePath(file.sourcePath).empty() ||
+           Fail(report,
+                "There is no trash for this file, since its workspace is no folder of this machine",
+                file.sourcePath);
+}
+
 bool CheckFileOperation(FileOperation_t operation, const CopyRenameSettings_t& settings,
                         const CopyRenameFileBase_t& file, CBufferString* report) {
     CopyRenameSettings_t preview = settings;
@@ -298,8 +305,15 @@ const char* DescribeConflict(DestinationConflict conflict) {
 }
 
 std::vector<DestinationConflict> FindDestinationConflicts(std::span<const CopyRenameFileBase_t* const> files) {
-    // Equal for paths that lead to one file.
-    const auto getKey = [](const CUtlString& path) { return LowerText(ResolveLinks(path)); };
+    // Equal for paths that lead to one file. Links are unknown where the workspace is no folder of this machine.
+    const auto getKey = [](const CUtlString& path) {
+        std::string key = ResolveLinks(path);
+        if (key.empty()) {
+            key = path;
+            FixupPathName(key, '/');
+        }
+        return LowerText(key);
+    };
     struct Place {
         int lastUse = -1; // by a file that comes from there
         bool isLeft = false;

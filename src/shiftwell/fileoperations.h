@@ -10,7 +10,6 @@
 
 // Whether version control is there and answers.
 bool IsPerforceAvailable();
-bool IsFileInPerforce(const char* path);
 
 // Copies sourcePath to destinationPath. Where both are one file, it is opened for writing instead.
 bool CopyContentFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report);
@@ -31,6 +30,8 @@ bool RemoveMovedFile(const CopyRenameSettings_t& settings, const CopyRenameFileB
 bool DeleteContentFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report,
                        const char* changelistDescription);
 
+// Whether sourcePath can go to the trash, which it does without version control.
+bool CheckTrash(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report);
 // Whether an operation can be carried out, as far as the disk tells. Ask before the first change. Only the lines of one
 // that can't are added to the report.
 using FileOperation_t = bool (*)(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file,

@@ -86,6 +86,7 @@ private:
         // Another program may have removed it since it was loaded, or a run that was stopped has moved it.
         if (!g_pFullFileSystem->FileExists(entry.sourcePath.c_str()))
             return fail("Source File Does Not Exist", entry.sourcePath);
+        if (entry.bMove && !CheckTrash(m_Request, entry, &m_Report)) return false;
         return CheckFileOperation(entry.bEditOnly ? EditFileInPlace : CopyContentFile, m_Request, entry, &m_Report) &&
                (!m_bRenames || entry.handler->CanFixup(MovesFor(entry), m_Report));
     }

@@ -7,8 +7,10 @@
 #include "formatupdaters/datamodeltier.h"
 #include "iface/globals.h"
 #include "lost_perforce.h"
+#include "morv0/files.h"
 #include "shiftwell/batch.h"
 #include "shiftwell/destination.h"
+#include "shiftwell/fileoperations.h"
 #include "standin/testworkspace.h"
 
 #include <filesystem>
@@ -243,6 +245,21 @@ TEST(MoveAssets, WhatCantBeDoneMovesNothing) {
             for (const std::string& file : c.files) EXPECT_TRUE(camp.Has(file.substr(0, file.find('>')))) << file;
             EXPECT_EQ(camp.FindMissingFiles(), "");
         }
+}
+
+// The stand-in finds its files by this folder too, so only the questions that need no file are asked.
+TEST(MoveAssets, WithoutAFolderOfThisMachineThereIsNoTrashButTheSameConflicts) {
+    CopyRenameFileBase_t a, b;
+    a.sourcePath = "c:/content/village/a.kmat";
+    b.sourcePath = "c:/content/village/b.kmat";
+    a.destinationPath = "c:/content/village/x.kmat";
+    b.destinationPath = "c:\\content\\village\\X.kmat";
+    SetWorkspaceFolder("");
+    CBufferString report;
+    EXPECT_FALSE(CheckTrash({}, a, &report));
+    EXPECT_NE(report.find("There is no trash"), report.npos);
+    const CopyRenameFileBase_t* files[] = {&a, &b};
+    EXPECT_EQ(FindDestinationConflicts(files)[1], DestinationConflict::Taken);
 }
 
 TEST(MoveAssets, AFileMayTakeThePlaceThatAnEarlierOneLeaves) {
