@@ -24,8 +24,6 @@ void DmWalk::AddReferences(const CDmElement& referrer) {
     std::reverse(m_Steps.begin() + first, m_Steps.end());
 }
 
-constexpr uint32_t kHandlePlace = (1 << 23) - 1;
-
 bool DmWalk::Visit(DmElementHandle_t element) {
     const uint32_t place = element.value & kHandlePlace;
     if (place >= m_Visited.size()) m_Visited.resize(std::max<size_t>(place + 1, m_Visited.size() * 2));

@@ -13,6 +13,9 @@
 #include <functional>
 #include <vector>
 
+// The part of an element's handle that no other element has meanwhile.
+inline constexpr uint32_t kHandlePlace = (1 << 23) - 1;
+
 struct DmWalkOptions_t {
     DmTraversalDepth_t depth = DmTraversalDepth_t::All;
     bool sameFileOnly = false;                            // leaves out references to elements of another file

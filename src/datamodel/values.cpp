@@ -7,23 +7,33 @@
 
 // --- Parts of texts -------------------------------------------------------------------------------------
 
-// Ten decimals without zeros at the end: what every element text has, so that unchanged documents stay the same. Small
-// numbers get as many as they need to be the same again.
-static std::string FloatToText(float value) {
-    char text[96];
-    char* end = std::to_chars(text, std::end(text), value, std::chars_format::fixed, 10).ptr;
-    if (!std::isfinite(value)) return {text, end};
-    if (float read = 0; std::abs(value) < 0.1f && (std::from_chars(text, end, read), read != value))
-        return {text, std::to_chars(text, std::end(text), value, std::chars_format::fixed).ptr};
-    while (end[-1] == '0') --end;
-    if (end[-1] == '.') --end;
-    return {text, end};
+template <class... Arguments> static void AppendNumber(std::string& text, Arguments... arguments) {
+    char digits[96];
+    text.append(digits, std::to_chars(digits, std::end(digits), arguments...).ptr);
 }
 
-static std::string FloatsToText(const float* values, int count) {
-    std::string text;
-    for (int i = 0; i < count; ++i) text += (i ? " " : "") + FloatToText(values[i]);
-    return text;
+// Ten decimals without zeros at the end: what every element text has, so that unchanged documents stay the same. Small
+// numbers get as many as they need to be the same again.
+static void AppendFloat(std::string& text, float value) {
+    if (value == std::trunc(value) && std::abs(value) < 1e9f && !std::signbit(value))
+        return AppendNumber(text, int32_t(value));
+    const size_t start = text.size();
+    AppendNumber(text, value, std::chars_format::fixed, 10);
+    if (!std::isfinite(value)) return;
+    if (float read = 0; std::abs(value) < 0.1f &&
+                        (std::from_chars(text.data() + start, text.data() + text.size(), read), read != value)) {
+        text.resize(start);
+        return AppendNumber(text, value, std::chars_format::fixed);
+    }
+    text.resize(text.find_last_not_of('0') + 1);
+    if (text.back() == '.') text.pop_back();
+}
+
+static void AppendFloats(std::string& text, const float* values, int count) {
+    for (int i = 0; i < count; ++i) {
+        if (i > 0) text += ' ';
+        AppendFloat(text, values[i]);
+    }
 }
 
 // All of them or none.
@@ -41,14 +51,13 @@ static int HexDigit(char c) {
     return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
 }
 
-static void WriteHexText(CUtlBuffer& buffer, const CUtlBinaryBlock& block) {
-    std::string text;
+static void AppendHexText(std::string& text, const CUtlBinaryBlock& block) {
     for (size_t i = 0; i < block.size(); ++i) {
         if (i % 40 == 0) text += '\n';
         text += "0123456789ABCDEF"[block[i] >> 4];
         text += "0123456789ABCDEF"[block[i] & 15];
     }
-    buffer.PutString(text + '\n');
+    text += '\n';
 }
 
 static bool ReadHexText(CUtlBuffer& buffer, CUtlBinaryBlock& block) {
@@ -68,29 +77,44 @@ static bool ReadHexText(CUtlBuffer& buffer, CUtlBinaryBlock& block) {
 
 // --- As text --------------------------------------------------------------------------------------------
 
-template <class T> static void WriteText(CUtlBuffer& buffer, const T& value) {
+template <class T> void AppendDmValue(std::string& text, const T& value) {
     if constexpr (std::is_same_v<T, KMatrix>) {
-        std::string text = "\n";
-        for (const auto& row : value.m) text += FloatsToText(row, 4) + '\n';
-        buffer.PutString(text);
+        text += '\n';
+        for (const auto& row : value.m) {
+            AppendFloats(text, row, 4);
+            text += '\n';
+        }
     } else if constexpr (DmValueType<T>::floatCount > 0)
-        buffer.PutString(FloatsToText(reinterpret_cast<const float*>(&value), DmValueType<T>::floatCount));
+        AppendFloats(text, reinterpret_cast<const float*>(&value), DmValueType<T>::floatCount);
     else if constexpr (std::is_same_v<T, DmElementHandle_t>)
-        buffer.PutInt(int32_t(value.value));
+        AppendNumber(text, int32_t(value.value));
     else if constexpr (std::is_same_v<T, CUtlSymbolLarge>)
-        buffer.PutString(value.String());
+        text += value.String();
     else if constexpr (std::is_same_v<T, CUtlBinaryBlock>)
-        WriteHexText(buffer, value);
+        AppendHexText(text, value);
     else if constexpr (std::is_same_v<T, DmeTime_t>) {
         // From the ticks themselves, since a float can't tell late ones apart.
         const int64_t ticks = std::abs(int64_t(value.m_nTicks));
-        buffer.Printf("%s%lld.%04d", value.m_nTicks < 0 ? "-" : "", (long long)(ticks / 10000), int(ticks % 10000));
+        if (value.m_nTicks < 0) text += '-';
+        AppendNumber(text, ticks / 10000);
+        text += '.';
+        text += std::to_string(10000 + ticks % 10000).substr(1); // all four digits
     } else if constexpr (std::is_same_v<T, Color>)
-        buffer.Printf("%d %d %d %d", value.r, value.g, value.b, value.a);
-    else if constexpr (std::is_same_v<T, uint64_t>)
-        buffer.Printf("0x%llx", (unsigned long long)value);
-    else
-        buffer.PutInt(value);
+        for (int i = 0; i < 4; ++i) {
+            if (i > 0) text += ' ';
+            AppendNumber(text, int(value[i]));
+        }
+    else if constexpr (std::is_same_v<T, uint64_t>) {
+        text += "0x";
+        AppendNumber(text, value, 16);
+    } else
+        AppendNumber(text, int(value));
+}
+
+template <class T> static void WriteText(CUtlBuffer& buffer, const T& value) {
+    std::string text;
+    AppendDmValue(text, value);
+    buffer.PutString(text);
 }
 
 template <class T> static bool ReadText(CUtlBuffer& buffer, T& value) {
@@ -248,6 +272,7 @@ template <class T> bool ReadDmValue(CUtlBuffer& buffer, T& value) {
 }
 
 #define FUNCTIONS(T, ...)                                                                                              \
+    template void AppendDmValue(std::string&, const T&);                                                               \
     template void WriteDmValue(CUtlBuffer&, const T&);                                                                 \
     template void WriteDmValue(CUtlBuffer&, const CUtlVector<T>&);                                                     \
     template bool ReadDmValue(CUtlBuffer&, T&);                                                                        \

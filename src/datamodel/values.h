@@ -32,6 +32,8 @@ template <class T> struct DmArrayValue<CUtlVector<T>> { using Type = T; };
 // end.
 template <class T> void WriteDmValue(CUtlBuffer& buffer, const T& value);
 template <class T> bool ReadDmValue(CUtlBuffer& buffer, T& value);
+// The text of a single value, at the end of others.
+template <class T> void AppendDmValue(std::string& text, const T& value);
 
 template <class T> constexpr bool kIsMultiLineText = std::is_same_v<T, CUtlBinaryBlock> || std::is_same_v<T, KMatrix>;
 

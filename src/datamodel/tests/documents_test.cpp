@@ -148,6 +148,11 @@ TEST_F(DocumentTest, TextIsLaidOutForPeople) {
 )";
     std::string written = Write(a, "keyvalues2_noids");
     EXPECT_EQ(written, expected);
+    CUtlBuffer file; // where each line ends with a carriage return, too
+    EXPECT_TRUE(g_pDataModel->Serialize(file, "keyvalues2_noids", "test", a->GetHandle()));
+    std::string inFile;
+    for (const char c : expected) inFile += c == '\n' ? std::string("\r\n") : std::string(1, c);
+    EXPECT_EQ(file.View(), inFile);
     CDmElement* read = Read(written);
     ASSERT_TRUE(read);
     EXPECT_STREQ(read->GetValueElement("$prefix_attribute$")->GetValue<CUtlSymbolLarge>("about").String(), "all");
