@@ -88,8 +88,6 @@ public:
         m_bGraphWritable = permissions & 2;
     }
     Color GetDisplayColor() const; // shows who may write it
-
-    int m_nComponentUseCount = 0; // the document removes the parameter of a component with its last use
 };
 
 class CBoolAnimParameter final : public CAnimParameterBase {

@@ -3,6 +3,7 @@
 
 #include "morv0/refcount.h"
 #include "reflection/typeinfo.h"
+#include "schemalib/ownedptr.h"
 #include "schemalib/storedform.h"
 
 class CAnimGraphSettingsGroup : public Reflection::Object, public CRefMT, public RemembersStoredForm {
@@ -28,7 +29,7 @@ class CAnimGraphSettingsManager : public CRefMT, public RemembersStoredForm {
 public:
     CAnimGraphSettingsManager(); // with one group, the network settings
     FIELDS(CAnimGraphSettingsManager)
-    FIELD(CUtlVector<CSmartPtr<CAnimGraphSettingsGroup>>, m_settingsGroups) // may hold null
+    FIELD(CUtlVector<COwnedPtr<CAnimGraphSettingsGroup>>, m_settingsGroups) // may hold null
     END_ROOT
 
     // The first group of that class; null when there is none.

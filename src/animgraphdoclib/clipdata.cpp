@@ -24,7 +24,3 @@ CUtlVector<CAnimGraphDoc_ClipData*> CAnimGraphDoc_ClipDataManager::GetAllClipDat
         if (m_itemTable.IsOccupied(slot) && m_itemTable.Value(slot)) clips.push_back(m_itemTable.Value(slot).Get());
     return clips;
 }
-
-void CAnimGraphDoc_ClipDataManager::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
-    for (CAnimGraphDoc_ClipData* clip : GetAllClipData()) clip->SetOwner(owner);
-}

@@ -6,9 +6,10 @@
 class CAnimGraphDoc_ClipData : public CAnimGraphDoc_Object, public IAnimGraphDoc_TagSpanContainer {
 public:
     FIELDS(CAnimGraphDoc_ClipData)
-    FIELD(CUtlVector<CSmartPtr<CAnimGraphDoc_TagSpan>>, m_tagSpans, {}, .hidden = true)
+    FIELD(TagSpans, m_tagSpans, {}, .hidden = true)
     FIELD(CUtlString, m_clipName, {}, .label = "Sequence", .metadata = {{"MPropertyAttributeChoiceName", "Sequence"}})
     END_FIELDS
+    HOLDS_OBJECTS(CAnimGraphDoc_ClipData)
 
     const CUtlString& GetClipName() const { return m_clipName; }
     TagSpans& GetTagSpans() override { return m_tagSpans; }
@@ -16,7 +17,7 @@ public:
 
 class CAnimGraphDoc_ClipDataManager : public Reflection::Object {
 public:
-    using ClipTable = CUtlHashtable<CUtlString, CSmartPtr<CAnimGraphDoc_ClipData>>;
+    using ClipTable = CUtlHashtable<CUtlString, COwnedPtr<CAnimGraphDoc_ClipData>>;
 
     FIELDS(CAnimGraphDoc_ClipDataManager)
     FIELD(ClipTable, m_itemTable) // by name, whose letter case counts; may hold null
@@ -24,5 +25,4 @@ public:
 
     CAnimGraphDoc_ClipData* FindClipData(std::string_view clipName) const; // null when there is none
     CUtlVector<CAnimGraphDoc_ClipData*> GetAllClipData() const;            // without null
-    void SetOwner(CAnimGraphDoc_DocumentContext* owner);
 };

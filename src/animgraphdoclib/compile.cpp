@@ -4,17 +4,19 @@
 #include "animgraphdoclib/compilecontext.h"
 #include "animgraphdoclib/subgraphnode.h"
 #include "animgraphdoclib/unknownclasses.h"
-#include "createbyname.h"
 #include "modeldata/animskeleton.h"
 #include "modeldata/model.h"
 
 #include <algorithm>
 
-// Running graphs don't keep the document's file. What they don't know themselves stays as the file has it.
+// Running graphs don't keep the document's file. What this version doesn't know stays as the file has it.
+template <class T> static void ForgetFile(T& object) {
+    if (!dynamic_cast<CUnknownAnimTag*>(&object) && !dynamic_cast<CUnknownAnimGraphSettings*>(&object))
+        object.m_pStored = nullptr;
+}
 template <class T> static T* CompileCopy(const T& object) {
     T* copy = CloneAs(object);
-    if (copy && !dynamic_cast<CUnknownAnimTag*>(copy) && !dynamic_cast<CUnknownAnimGraphSettings*>(copy))
-        copy->m_pStored = nullptr;
+    if (copy) ForgetFile(*copy);
     return copy;
 }
 
@@ -134,8 +136,8 @@ CSmartPtr<CAnimUpdateSharedData> CompileAnimGraph(const CAnimGraphDoc_Graph& doc
     if (document.m_pSettingsManager) {
         data->m_settings = *document.m_pSettingsManager;
         data->m_settings.m_pStored = nullptr;
-        for (CSmartPtr<CAnimGraphSettingsGroup>& group : data->m_settings.m_settingsGroups)
-            if (group) group = CompileCopy(*group);
+        for (const auto& group : data->m_settings.m_settingsGroups)
+            if (group) ForgetFile(*group);
     }
     data->m_pParamListUpdater = CompileParameters(document.GetParameterManager());
     data->m_pTagManagerUpdater = CompileTags(document.GetTagManager());

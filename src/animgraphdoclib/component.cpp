@@ -1,9 +1,8 @@
 #include "animgraphdoclib/component.h"
 
 #include "animgraphdoclib/attributes.h"
+#include "animgraphdoclib/factories.h"
 #include "animgraphdoclib/graph.h"
-#include "classes.h"
-#include "reflection/factory.h"
 
 static void Reflect(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::Icon({"game:tools/images/animgraph_editor/animgraph_icon_component.png"}));
@@ -19,8 +18,6 @@ static void ReflectManager(Reflection::CTypeInfo& type) {
             {&Manager::GetCreatableComponentTypes, &Manager::AddComponent, &Manager::RemoveComponent}));
 }
 REFLECTED_CLASS(CAnimGraphDoc_ComponentManager, Reflection::Object, .storesClassName = true, .reflect = ReflectManager)
-
-static constexpr Reflection::CTypeFactory<CAnimGraphDoc_Component> g_ComponentFactory{g_AnimGraphDocComponentClasses};
 
 // --- Output parameters ----------------------------------------------------------------------------------
 
@@ -42,32 +39,38 @@ AnimParamID CAnimGraphDoc_Component::AddOutputParameter(const char* name, AnimPa
         parameter->SetGroup(group);
         parameter->m_componentName = GetTypeInfo().GetName();
     }
-    ++parameter->m_nComponentUseCount;
     return id;
 }
 
 void CAnimGraphDoc_Component::RemoveOutputParameter(AnimParamID id) {
     if (!GetGraph()) return;
+    auto hasOtherWriter = [this](const CAnimGraphDoc_SubGraph& subGraph) {
+        return std::ranges::any_of(subGraph.m_componentManager.m_components, [this](const auto& other) {
+            return other && other != this && &other->GetClassInfo() == &GetClassInfo();
+        });
+    };
+    if (hasOtherWriter(*GetGraph())) return;
+    for (const CAnimGraphDoc_SubGraph* subGraph : GetGraph()->GetSubGraphManager().GetLoadedSubGraphs())
+        if (hasOtherWriter(*subGraph)) return;
     CAnimGraphDoc_ParameterManager& parameters = GetGraph()->GetParameterManager();
-    CAnimParameterBase* parameter = parameters.GetParameterByID(id);
-    if (parameter && --parameter->m_nComponentUseCount < 1) parameters.RemoveParameter(parameter);
+    parameters.RemoveParameter(parameters.GetParameterByID(id));
 }
 
 // --- The components of a graph --------------------------------------------------------------------------
 
 CAnimGraphDoc_Component* CAnimGraphDoc_ComponentManager::AddComponent(const char* className) {
-    const ClassInfo* info = Reflection::FindCreatableClass(g_AnimGraphDocComponentClasses, className);
+    const ClassInfo* info = Reflection::FindCreatableClass(g_AnimGraphDocComponentClasses, className, true);
     if (!info) return nullptr;
     auto isOfClass = [&](const auto& component) { return component && &component->GetClassInfo() == info; };
     if (Reflection::GetTypeInfo(*info).HasAttribute<Attribute::AnimGraph::LimitOne>() &&
         std::ranges::any_of(m_components, isOfClass))
         return nullptr;
 
-    CSmartPtr<CAnimGraphDoc_Component> component(g_ComponentFactory.Create(className));
+    CSmartPtr<CAnimGraphDoc_Component> component(g_AnimGraphDocComponentFactory.Create(className));
     component->m_id = NewAnimID<AnimComponentID>([&](AnimComponentID id) {
         return std::ranges::any_of(m_components, [&](const auto& other) { return other && other->m_id == id; });
     });
-    component->SetOwner(m_pOwner);
+    component->SetOwner(GetOwner());
     m_components.push_back(component);
     component->CreateOutputParameters();
     return component.Get();
@@ -82,16 +85,5 @@ void CAnimGraphDoc_ComponentManager::RemoveComponent(CAnimGraphDoc_Component* co
 
 std::vector<const Reflection::CTypeInfo*>
 CAnimGraphDoc_ComponentManager::GetCreatableComponentTypes(bool includeDeprecated) const {
-    return g_ComponentFactory.GetRegisteredTypes(includeDeprecated);
-}
-
-void CAnimGraphDoc_ComponentManager::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
-    m_pOwner = owner;
-    for (const CSmartPtr<CAnimGraphDoc_Component>& component : m_components)
-        if (component) component->SetOwner(owner);
-}
-
-void CAnimGraphDoc_ComponentManager::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-    for (const CSmartPtr<CAnimGraphDoc_Component>& component : m_components)
-        if (component) component->CollectUsedIDs(used);
+    return g_AnimGraphDocComponentFactory.GetRegisteredTypes(includeDeprecated);
 }

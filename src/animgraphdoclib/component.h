@@ -22,7 +22,6 @@ public:
     // The component of the running graph; null when there is nothing to run. Its id, network mode and whether it starts
     // enabled are set by the caller, and its name where Compile left it empty.
     virtual CSmartPtr<CAnimComponentUpdater> Compile(CAnimGraphDoc_CompileContext& context) const = 0;
-    virtual bool UpgradeData(void* /*data*/) { return false; } // as CAnimGraphDoc_Node has it
 
     // After the component was added to a document, and before it is removed: the parameters that it writes come and go.
     virtual void CreateOutputParameters() {}
@@ -33,7 +32,7 @@ public:
 
 protected:
     // A parameter that components of this class write, made when the graph has none yet. All components of the class
-    // share it, and the last one to remove it deletes it. Invalid outside of a graph.
+    // share it, and it goes with the last one. Invalid outside of a graph.
     AnimParamID AddOutputParameter(const char* name, AnimParamType_t type, const char* subGroup = "");
     void RemoveOutputParameter(AnimParamID id);
 };
@@ -41,11 +40,12 @@ protected:
 // Output parameters are found again by their name and their component's class.
 AnimParamID MakeOutputParamID(std::string_view name, const Reflection::CTypeInfo& componentClass);
 
-class CAnimGraphDoc_ComponentManager : public Reflection::Object {
+class CAnimGraphDoc_ComponentManager : public Reflection::Object, public AnimGraphDocList {
 public:
     FIELDS(CAnimGraphDoc_ComponentManager)
-    FIELD(CUtlVector<CSmartPtr<CAnimGraphDoc_Component>>, m_components, {}, .published = "components") // may hold null
+    FIELD(CUtlVector<COwnedPtr<CAnimGraphDoc_Component>>, m_components, {}, .published = "components") // may hold null
     END_FIELDS
+    HOLDS_OBJECTS(CAnimGraphDoc_ComponentManager)
 
     // Null for a class that isn't there, and for a second component where only one is allowed.
     CAnimGraphDoc_Component* AddComponent(const char* className);
@@ -55,9 +55,8 @@ public:
         return m_components.IsValidIndex(index) ? m_components[index].Get() : nullptr;
     }
 
-    void SetOwner(CAnimGraphDoc_DocumentContext* owner);
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const;
-
-private:
-    CAnimGraphDoc_DocumentContext* m_pOwner = nullptr;
+    CAnimGraphDoc_DocumentContext* GetOwner() const { return m_pOwner.Get(); }
+    void SetOwner(CAnimGraphDoc_DocumentContext* owner) { m_pOwner.Set(owner), SetOwnerOfParts(*this, owner); }
+    void LinkParts() {}
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const { CollectIDsOfParts(*this, used); }
 };

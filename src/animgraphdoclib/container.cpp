@@ -82,13 +82,15 @@ CUtlString CAnimGraphDoc_GroupInputNode::GetOutputName(int output) const {
 
 CAnimGraphDoc_NodeConnection CAnimGraphDoc_GroupInputNode::GetProxyItemInputConnection(int item,
                                                                                        CAnimNodePath& path) const {
-    if (!m_pContainer) return m_proxyItems[item].m_inputConnection;
+    const CAnimGraphDoc_ContainerNodeBase* container = m_pContainer.Get();
+    if (!container) return m_proxyItems[item].m_inputConnection;
     if (!path.Ids().empty()) path.m_path[--path.m_nCount] = {};
-    return m_pContainer->GetInputConnection(item);
+    return container->GetInputConnection(item);
 }
 void CAnimGraphDoc_GroupInputNode::SetProxyItemInputConnection(int item,
                                                                const CAnimGraphDoc_NodeConnection& connection) {
-    if (m_pContainer) m_pContainer->SetInputConnection(item, connection);
+    if (CAnimGraphDoc_ContainerNodeBase* container = m_pContainer.Get())
+        container->SetInputConnection(item, connection);
 }
 
 // Several containers may share the graph around this node, and only the path tells which is meant.
@@ -136,17 +138,7 @@ void CAnimGraphDoc_ContainerNodeBase::LinkBoundaryNodes() {
     if (!nodes) return;
     RepairID<CAnimGraphDoc_GroupInputNode>(*nodes, m_inputNodeID);
     RepairID<CAnimGraphDoc_GroupOutputNode>(*nodes, m_outputNodeID);
-    if (CAnimGraphDoc_GroupInputNode* input = FindInputNode()) input->m_pContainer = this;
-}
-
-void CAnimGraphDoc_ContainerNodeBase::UnlinkInputNode() {
-    CAnimGraphDoc_GroupInputNode* input = FindInputNode();
-    if (input && input->m_pContainer == this) input->m_pContainer = nullptr;
-}
-
-void CAnimGraphDoc_ContainerNodeBase::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
-    CAnimGraphDoc_Node::SetOwner(owner);
-    if (CAnimGraphDoc_NodeManager* nodes = GetNodeManager()) nodes->SetOwner(owner);
+    if (CAnimGraphDoc_GroupInputNode* input = FindInputNode()) input->m_pContainer.Set(this);
 }
 
 int CAnimGraphDoc_ContainerNodeBase::GetOutputCount() const {
@@ -216,20 +208,4 @@ CAnimGraphDoc_GroupNode::CAnimGraphDoc_GroupNode() {
     m_inputNodeID = input->m_nNodeID;
     m_outputNodeID = output->m_nNodeID;
     LinkBoundaryNodes();
-}
-
-CAnimGraphDoc_GroupNode::CAnimGraphDoc_GroupNode(const CAnimGraphDoc_GroupNode& other)
-    : CAnimGraphDoc_ContainerNodeBase(other), m_nodeMgr(other.m_nodeMgr) {
-    LinkBoundaryNodes();
-}
-CAnimGraphDoc_GroupNode& CAnimGraphDoc_GroupNode::operator=(const CAnimGraphDoc_GroupNode& other) {
-    CAnimGraphDoc_ContainerNodeBase::operator=(other);
-    m_nodeMgr = other.m_nodeMgr;
-    m_nodeMgr.SetOwner(GetOwner());
-    LinkBoundaryNodes();
-    return *this;
-}
-
-void CAnimGraphDoc_GroupNode::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-    if (used.m_bNested) m_nodeMgr.CollectUsedIDs(used);
 }

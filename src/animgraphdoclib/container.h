@@ -83,7 +83,7 @@ public:
     void SetProxyItemInputConnection(int item, const CAnimGraphDoc_NodeConnection& connection) override;
     bool ResolveConnection(CAnimGraphDoc_NodeConnection& connection, CAnimNodePath& path) const override;
 
-    CAnimGraphDoc_ContainerNodeBase* m_pContainer = nullptr; // around it; a sub-graph's is the one that came last
+    AnimGraphDocPointerUp<CAnimGraphDoc_ContainerNodeBase> m_pContainer; // a sub-graph's is the one that came last
 };
 
 class CAnimGraphDoc_GroupOutputNode final : public CAnimGraphDoc_ProxyNodeBase {
@@ -102,7 +102,9 @@ public:
 
 // --- Containers -----------------------------------------------------------------------------------------
 
-class CAnimGraphDoc_ContainerNodeBase : public CAnimGraphDoc_Node, public IAnimGraphDoc_ProxyNode {
+class CAnimGraphDoc_ContainerNodeBase : public CAnimGraphDoc_Node,
+                                        public IAnimGraphDoc_ProxyNode,
+                                        public AnimGraphDocTarget {
 public:
     using ConnectionMap = CUtlHashtable<AnimNodeOutputID, CAnimGraphDoc_NodeConnection>;
 
@@ -126,7 +128,6 @@ public:
     void SetInputConnection(int input, const CAnimGraphDoc_NodeConnection& connection) override;
     CUtlString GetInputName(int input) const override;
     CSmartPtr<CAnimUpdateNodeBase> Compile(CAnimGraphDoc_CompileContext&) const override { return {}; }
-    void SetOwner(CAnimGraphDoc_DocumentContext* owner) override;
 
     int GetProxyItemCount() const override { return GetOutputCount(); }
     AnimNodeOutputID AddProxyItem(const CUtlString& name) override;
@@ -147,9 +148,7 @@ public:
     CAnimGraphDoc_NodeConnection FindInputConnection(AnimNodeOutputID id) const;
     // Finds the input and the output node again, and links the input node to this one.
     void LinkBoundaryNodes();
-
-protected:
-    void UnlinkInputNode(); // before the graph inside goes, or this node
+    void LinkParts() override { LinkBoundaryNodes(); }
 
 private:
     CAnimGraphDoc_GroupInputNode* FindInputNode() const;
@@ -159,15 +158,12 @@ private:
 class CAnimGraphDoc_GroupNode final : public CAnimGraphDoc_ContainerNodeBase {
 public:
     CAnimGraphDoc_GroupNode(); // with an input and an output node
-    CAnimGraphDoc_GroupNode(const CAnimGraphDoc_GroupNode& other);
-    ~CAnimGraphDoc_GroupNode() override { UnlinkInputNode(); }
-    CAnimGraphDoc_GroupNode& operator=(const CAnimGraphDoc_GroupNode& other);
 
     FIELDS(CAnimGraphDoc_GroupNode)
     FIELD(CAnimGraphDoc_NodeManager, m_nodeMgr, {}, .hidden = true)
     END_FIELDS
+    HOLDS_OBJECTS(CAnimGraphDoc_GroupNode)
 
     CAnimGraphDoc_NodeManager* GetNodeManager() override { return &m_nodeMgr; }
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
     void OnLoaded(CKV3TransferLoadContext&) { LinkBoundaryNodes(); }
 };

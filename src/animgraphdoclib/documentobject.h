@@ -7,19 +7,66 @@
 //
 //     REFLECTED_CLASS(CAnimGraphDoc_Action, Reflection::Object, KEEPS_STORED_FORM(CAnimGraphDoc_Action))
 //
+// Members own other objects by COwnedPtr, and the class says so below its fields:
+//
+//     class CAnimGraphDoc_Playlist : public CAnimGraphDoc_Node {
+//     public:
+//         FIELDS(CAnimGraphDoc_Playlist)
+//         FIELD(CUtlVector<COwnedPtr<CAnimGraphDoc_Action>>, m_actions)
+//         END_FIELDS
+//         HOLDS_OBJECTS(CAnimGraphDoc_Playlist)
+//     };
+//
 // A family also has a class that stands for those which this version doesn't know: unknownclasses.h.
 
 #include "animgraph/ids.h"
-#include "morv0/refcount.h"
 #include "reflection/typeinfo.h"
+#include "schemalib/ownedptr.h"
+#include "schemalib/serialize.h"
 #include "schemalib/storedform.h"
+
+#include <unordered_set>
 
 class CAnimGraphDoc_Graph;
 class CAnimGraphDoc_SubGraphManager;
 class CAnimGraphLogManager;
+class CModel;
+
+// --- Pointers up ----------------------------------------------------------------------------------------
+
+// The base of what others point up to.
+class AnimGraphDocTarget {
+public:
+    AnimGraphDocTarget() = default;
+    AnimGraphDocTarget(const AnimGraphDocTarget&) {}
+    AnimGraphDocTarget& operator=(const AnimGraphDocTarget&) { return *this; }
+
+private:
+    template <class T> friend class AnimGraphDocPointerUp;
+    const std::shared_ptr<const bool> m_pToken = std::make_shared<bool>(true);
+};
+
+// To what an object lies in; null once that is gone. A copied object is in the same place, as far as it knows. One that
+// another is assigned to stays where it is.
+template <class T> class AnimGraphDocPointerUp {
+public:
+    AnimGraphDocPointerUp() = default;
+    AnimGraphDocPointerUp(const AnimGraphDocPointerUp&) = default;
+    AnimGraphDocPointerUp& operator=(const AnimGraphDocPointerUp&) { return *this; }
+
+    void Set(T* target) {
+        m_pTarget = target;
+        m_pToken = target ? static_cast<const AnimGraphDocTarget*>(target)->m_pToken : nullptr;
+    }
+    T* Get() const { return m_pToken.expired() ? nullptr : m_pTarget; }
+
+private:
+    T* m_pTarget = nullptr;
+    std::weak_ptr<const bool> m_pToken;
+};
 
 // The way from any object to its document.
-struct CAnimGraphDoc_DocumentContext {
+struct CAnimGraphDoc_DocumentContext : AnimGraphDocTarget {
     explicit CAnimGraphDoc_DocumentContext(CAnimGraphDoc_Graph& graph);
     ~CAnimGraphDoc_DocumentContext();
 
@@ -28,6 +75,8 @@ struct CAnimGraphDoc_DocumentContext {
     const CSmartPtr<CAnimGraphDoc_SubGraphManager> m_pSubGraphManager;
 };
 
+// --- Objects --------------------------------------------------------------------------------------------
+
 // Ids that somebody uses, each once, in the order in which they were found.
 struct AnimGraphDocUsedIDs {
     struct Hash {
@@ -35,8 +84,8 @@ struct AnimGraphDocUsedIDs {
     };
     CUtlOrderedSet<AnimParamID, Hash> m_Parameters;
     CUtlOrderedSet<AnimTagID, Hash> m_Tags;
-    bool m_bNested = true; // also what the nodes inside of containers use
-    bool m_bGroups = true; // also all of the groups that sub-graphs refer to
+    bool m_bSubGraphs = true; // also what the sub-graphs inside use
+    bool m_bGroups = true;    // also all of the groups that sub-graphs refer to
 
     // An invalid id is none.
     void Add(AnimParamID id) {
@@ -45,22 +94,51 @@ struct AnimGraphDocUsedIDs {
     void Add(AnimTagID id) {
         if (id.IsValid()) m_Tags.Add(id);
     }
+    // A member that is switched off, before the base collects those of the object.
+    void Ignore(const AnimID& member) { m_Ignored.insert(&member); }
+
+    std::unordered_set<const AnimID*> m_Ignored;
 };
 
 class CAnimGraphDoc_Object : public Reflection::Object, public CRefMT, public RemembersStoredForm {
 public:
-    // Null outside of a document. Whoever holds other objects passes the owner on to them, after its base has it.
-    virtual void SetOwner(CAnimGraphDoc_DocumentContext* owner) { m_pOwner = owner; }
-    CAnimGraphDoc_DocumentContext* GetOwner() const { return m_pOwner; }
-    CAnimGraphDoc_Graph* GetGraph() const { return m_pOwner ? &m_pOwner->m_Graph : nullptr; }
+    // Null outside of a document. All that the object holds gets the owner too.
+    virtual void SetOwner(CAnimGraphDoc_DocumentContext* owner);
+    CAnimGraphDoc_DocumentContext* GetOwner() const { return m_pOwner.Get(); }
+    CAnimGraphDoc_Graph* GetGraph() const { return GetOwner() ? &GetOwner()->m_Graph : nullptr; }
+    // Sets other pointers up in what the object holds, whenever that may have changed.
+    virtual void LinkParts() {}
 
-    // Adds the declared members of the types AnimParamID and AnimTagID. An override adds what stands elsewhere: in
-    // values, lists or texts.
+    // Adds the parameters and tags that declared members name, also inside of what the object holds. An override adds
+    // those in texts, and ignores what is switched off.
     virtual void CollectUsedIDs(AnimGraphDocUsedIDs& used) const;
 
+    // Brings members of old files into their present form; true when something changed. Some need the model.
+    virtual bool UpgradeData(const CModel* model);
+
 private:
-    CAnimGraphDoc_DocumentContext* m_pOwner = nullptr;
+    AnimGraphDocPointerUp<CAnimGraphDoc_DocumentContext> m_pOwner;
 };
+
+// Members that make objects themselves, such as lists, know the document too.
+struct AnimGraphDocList {
+    AnimGraphDocPointerUp<CAnimGraphDoc_DocumentContext> m_pOwner;
+};
+
+// The same for all that lies in something which is no such object.
+void SetOwnerOfParts(ObjectRef holder, CAnimGraphDoc_DocumentContext* owner);
+void CollectIDsOfParts(ObjectRef holder, AnimGraphDocUsedIDs& used);
+bool UpgradeParts(ObjectRef holder, const CModel* model);
+
+// For the functions of holders that add to their lists. Null stays out of them.
+template <class T> T* AddPart(CUtlVector<COwnedPtr<T>>& list, T* object, CAnimGraphDoc_DocumentContext* owner) {
+    if (!object) return nullptr;
+    list.push_back(object);
+    object->SetOwner(owner);
+    return object;
+}
+
+template <class T> T* CloneAs(const T& object) { return static_cast<T*>(object.Clone(Reflection::GetTypeID<T>())); }
 
 // What people call an object: its own name, else that of its class.
 CUtlString GetAnimGraphDocObjectName(const Reflection::Object& object);
@@ -69,6 +147,24 @@ CUtlString GetAnimGraphDocObjectName(const Reflection::Object& object);
 template <class ID, class IsUsed> ID NewAnimID(const IsUsed& isUsed);
 
 // ---------------------------------------------------------------------------------------------------------------
+
+// Copies bring objects along that know their former place.
+template <class Class> class AnimGraphDocCopyHook {
+public:
+    AnimGraphDocCopyHook() = default;
+    AnimGraphDocCopyHook(const AnimGraphDocCopyHook&) { GetHolder().LinkParts(); }
+    AnimGraphDocCopyHook& operator=(const AnimGraphDocCopyHook&) {
+        GetHolder().SetOwner(GetHolder().GetOwner());
+        return *this;
+    }
+
+private:
+    Class& GetHolder() {
+        return *reinterpret_cast<Class*>(reinterpret_cast<char*>(this) - offsetof(Class, m_CopyHook));
+    }
+};
+// After all other members, since it is copied last.
+#define HOLDS_OBJECTS(Class) AnimGraphDocCopyHook<Class> m_CopyHook;
 
 int RandomInt(int min, int max);
 

@@ -16,8 +16,4 @@ public:
 
     bool IsConstant() const { return m_eSource == EAnimValueSource::Constant; }
     bool IsParameter() const { return m_eSource == EAnimValueSource::Parameter; }
-
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-        if (IsParameter()) used.Add(m_paramID);
-    }
 };

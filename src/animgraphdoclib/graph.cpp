@@ -1,8 +1,7 @@
 #include "animgraphdoclib/graph.h"
 
+#include "animgraphdoclib/graphwalk.h"
 #include "animgraphdoclib/logmanager.h"
-#include "animgraphdoclib/subgraphnode.h"
-#include "createbyname.h"
 
 REFLECTED_CLASS(CAnimGraphDoc_SubGraph, Reflection::Object, KEEPS_STORED_FORM(CAnimGraphDoc_SubGraph))
 
@@ -16,56 +15,56 @@ CLASS(CAnimGraphDoc_Graph, CAnimGraphDoc_SubGraph, .load = CALL(CAnimGraphDoc_Gr
 // --- Sub-graphs -----------------------------------------------------------------------------------------
 
 void CAnimGraphDoc_SubGraph::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
-    m_pOwner = owner;
-    m_nodeManager.SetOwner(owner);
-    m_componentManager.SetOwner(owner);
+    m_pOwner.Set(owner);
+    SetOwnerOfParts(*this, owner);
 }
 
 void CAnimGraphDoc_SubGraph::ResolveSubGraphs(CUtlVector<CUtlString>& errors) {
-    if (m_pOwner) m_pOwner->m_pSubGraphManager->LoadNodeSubGraphs(m_nodeManager, errors);
+    if (GetOwner()) GetOwner()->m_pSubGraphManager->LoadNodeSubGraphs(m_nodeManager, errors);
 }
 
 void CAnimGraphDoc_SubGraph::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
     m_nodeManager.CollectUsedIDs(used);
     m_componentManager.CollectUsedIDs(used);
-    if (!used.m_bGroups || !m_pOwner) return;
-    for (const CSmartPtr<CAnimParameterBase>& parameter : m_pOwner->m_Graph.GetParameterManager().m_Parameters)
+    if (!used.m_bGroups || !GetOwner()) return;
+    for (const CSmartPtr<CAnimParameterBase>& parameter : GetOwner()->m_Graph.GetParameterManager().m_Parameters)
         if (parameter && m_referencedParamGroups.HasElement(parameter->GetGroup())) used.Add(parameter->m_id);
-    for (const CSmartPtr<CAnimTagBase>& tag : m_pOwner->m_Graph.GetTagManager().m_tags)
+    for (const CSmartPtr<CAnimTagBase>& tag : GetOwner()->m_Graph.GetTagManager().m_tags)
         if (m_referencedTagGroups.HasElement(tag->GetGroup())) used.Add(tag->m_tagID);
 }
 
 // Makes the list hold a copy of each wanted object of the graph. Those that are there already keep their places.
 template <class T, class ID, class IsWanted>
-static void RefreshList(CUtlVector<CSmartPtr<T>>& local, const CUtlVector<CSmartPtr<T>>& all, ID T::*id,
+static void RefreshList(CUtlVector<COwnedPtr<T>>& local, const CUtlVector<COwnedPtr<T>>& all, ID T::*id,
                         const IsWanted& isWanted) {
-    std::map<ID, CSmartPtr<T>> copies;
-    CUtlVector<ID> order;
-    for (const CSmartPtr<T>& object : all) {
-        if (!object || !isWanted((*object).*id)) continue;
-        if (copies.try_emplace((*object).*id, CloneAs(*object)).second) order.push_back((*object).*id);
-    }
-    CUtlVector<CSmartPtr<T>> refreshed;
-    auto take = [&](ID which) {
-        if (auto copy = copies.extract(which)) refreshed.push_back(copy.mapped());
+    std::map<ID, const COwnedPtr<T>*> wanted;
+    for (const COwnedPtr<T>& object : all)
+        if (object && isWanted((*object).*id)) wanted.try_emplace((*object).*id, &object);
+    CUtlVector<COwnedPtr<T>> refreshed;
+    auto take = [&](const CUtlVector<COwnedPtr<T>>& order) {
+        for (const COwnedPtr<T>& object : order) {
+            const auto found = object ? wanted.find((*object).*id) : wanted.end();
+            if (found == wanted.end()) continue;
+            refreshed.push_back(*found->second);
+            wanted.erase(found);
+        }
     };
-    for (const CSmartPtr<T>& object : local)
-        if (object) take((*object).*id);
-    for (ID which : order) take(which);
+    take(local);
+    take(all);
     local = std::move(refreshed);
 }
 
 void CAnimGraphDoc_SubGraph::RefreshLocalParametersAndTags() {
-    if (!m_pOwner) return;
-    const CAnimGraphDoc_Graph& graph = m_pOwner->m_Graph;
-    const bool keepsAll = &graph == this;
+    if (!GetOwner()) return;
+    const CAnimGraphDoc_Graph& graph = GetOwner()->m_Graph;
     AnimGraphDocUsedIDs used, inside;
-    if (!keepsAll) CollectUsedIDs(used);
-    for (const CAnimGraphDoc_ContainerNodeBase* container : m_nodeManager.GetContainerNodes())
-        if (dynamic_cast<const CAnimGraphDoc_SubGraphNode*>(container)) container->CollectUsedIDs(inside);
-
-    auto isWanted = [&](const auto& usedHere, const auto& usedInside) {
-        return [&, keepsAll](auto id) { return (keepsAll || usedHere.HasElement(id)) && !usedInside.HasElement(id); };
+    used.m_bSubGraphs = inside.m_bSubGraphs = false;
+    CollectUsedIDs(used);
+    ForEachSubGraph(*this, [&](const CAnimGraphDoc_SubGraph& subGraph) {
+        if (&subGraph != this) subGraph.CollectUsedIDs(inside);
+    });
+    auto isWanted = [keepsAll = &graph == this](const auto& usedHere, const auto& usedInside) {
+        return [&, keepsAll](auto id) { return usedHere.HasElement(id) || (keepsAll && !usedInside.HasElement(id)); };
     };
     RefreshList(m_localParameters,
                 graph.GetParameterManager().m_Parameters,
@@ -87,34 +86,32 @@ CAnimGraphDoc_Graph::~CAnimGraphDoc_Graph() = default;
 
 CAnimGraphDoc_Graph& CAnimGraphDoc_Graph::operator=(const CAnimGraphDoc_Graph& other) {
     if (this == &other) return *this;
+    // What nodes and components refer to comes first.
+    *m_pParameterManager = *other.m_pParameterManager;
+    *m_pTagManager = *other.m_pTagManager;
+    m_pScriptEditManager = other.m_pScriptEditManager;
     CAnimGraphDoc_SubGraph::operator=(other);
     m_pSettingsManager = other.m_pSettingsManager;
     m_clipDataManager = other.m_clipDataManager;
     m_modelName = other.m_modelName;
     m_previewModelName = other.m_previewModelName;
-    m_pScriptEditManager = other.m_pScriptEditManager;
-    m_pParameterManager = other.m_pParameterManager;
-    m_pTagManager = other.m_pTagManager;
-    // What knows its document can't be shared between two.
-    for (CSmartPtr<CAnimGraphDoc_Component>& component : m_componentManager.m_components)
-        if (component) component = CloneAs(*component);
-    for (int slot = 0; slot < m_clipDataManager.m_itemTable.SlotCount(); ++slot)
-        if (CSmartPtr<CAnimGraphDoc_ClipData>& clip = m_clipDataManager.m_itemTable.Value(slot)) clip = CloneAs(*clip);
     SetOwner(m_pContext.get());
     return *this;
 }
 
-void CAnimGraphDoc_Graph::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
-    m_clipDataManager.SetOwner(owner);
-    CAnimGraphDoc_SubGraph::SetOwner(owner);
+void CAnimGraphDoc_Graph::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
+    CAnimGraphDoc_SubGraph::CollectUsedIDs(used);
+    CollectIDsOfParts(m_clipDataManager, used);
 }
 
 void CAnimGraphDoc_Graph::ResolveSubGraphs(CUtlVector<CUtlString>& errors) {
     CAnimGraphDoc_SubGraph::ResolveSubGraphs(errors);
     GetSubGraphManager().ApplyAllSubGraphs();
+    UpgradeData(nullptr); // which may need parameters of the sub-graphs
 }
 
 void CAnimGraphDoc_Graph::OnLoaded(CKV3TransferLoadContext&) {
     GetSubGraphManager().MergeLocalParametersAndTags(*this);
     SetOwner(m_pContext.get());
+    UpgradeData(nullptr);
 }

@@ -22,36 +22,40 @@ public:
     FIELD(CAnimGraphDoc_NodeManager, m_nodeManager)
     FIELD(CAnimGraphDoc_ComponentManager, m_componentManager)
     // What the file says of parameters and tags: copies of the graph's. May hold null.
-    FIELD(CUtlVector<CSmartPtr<CAnimParameterBase>>, m_localParameters)
-    FIELD(CUtlVector<CSmartPtr<CAnimTagBase>>, m_localTags)
+    FIELD(CUtlVector<COwnedPtr<CAnimParameterBase>>, m_localParameters)
+    FIELD(CUtlVector<COwnedPtr<CAnimTagBase>>, m_localTags)
     FIELD(CUtlVector<CUtlString>, m_referencedParamGroups) // everything in these groups counts as used
     FIELD(CUtlVector<CUtlString>, m_referencedTagGroups)
     END_FIELDS
 
-    virtual void SetOwner(CAnimGraphDoc_DocumentContext* owner);
-    CAnimGraphDoc_DocumentContext* GetOwner() const { return m_pOwner; }
+    void SetOwner(CAnimGraphDoc_DocumentContext* owner);
+    CAnimGraphDoc_DocumentContext* GetOwner() const { return m_pOwner.Get(); }
 
     // Before saving: makes the local parameters and tags copies of what the graph has now. A sub-graph keeps those that
-    // it uses, a graph keeps all; what a sub-graph inside uses is left to that one's file.
+    // it uses itself, a graph all but those that only the sub-graphs inside use, whose files have them.
     void RefreshLocalParametersAndTags();
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const;
+    virtual void CollectUsedIDs(AnimGraphDocUsedIDs& used) const;
+
+    // Brings all that old files say into its present form; true when something changed. Loading does so as far as that
+    // is possible without the model. Whoever has it calls this again before compiling.
+    bool UpgradeData(const CModel* model) { return UpgradeParts(*this, model); }
 
     // Loads the files of all sub-graphs inside. Each error is a text of its own.
     virtual void ResolveSubGraphs(CUtlVector<CUtlString>& errors);
 
 private:
-    CAnimGraphDoc_DocumentContext* m_pOwner = nullptr;
+    AnimGraphDocPointerUp<CAnimGraphDoc_DocumentContext> m_pOwner;
 };
 
 class CAnimGraphDoc_Graph final : public CAnimGraphDoc_SubGraph {
 public:
     CAnimGraphDoc_Graph();
     ~CAnimGraphDoc_Graph() override;
-    // Nodes are copied; components, parameters, tags, settings and clip data are shared from then on.
+    // The copy only shares the texts of script files.
     CAnimGraphDoc_Graph& operator=(const CAnimGraphDoc_Graph& other);
 
     FIELDS(CAnimGraphDoc_Graph)
-    FIELD(CSmartPtr<CAnimGraphSettingsManager>, m_pSettingsManager, new CAnimGraphSettingsManager) // may be null
+    FIELD(COwnedPtr<CAnimGraphSettingsManager>, m_pSettingsManager, new CAnimGraphSettingsManager) // may be null
     FIELD(CAnimGraphDoc_ClipDataManager, m_clipDataManager)
     FIELD(CUtlString, m_modelName) // the model that the graph is made for
     FIELD(CUtlString, m_previewModelName)
@@ -63,7 +67,7 @@ public:
     CAnimGraphDoc_SubGraphManager& GetSubGraphManager() const { return *m_pContext->m_pSubGraphManager; }
     CAnimGraphLogManager& GetLogManager() const { return *m_pContext->m_pLogManager; }
 
-    void SetOwner(CAnimGraphDoc_DocumentContext* owner) override;
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
     void ResolveSubGraphs(CUtlVector<CUtlString>& errors) override;
     void OnLoaded(CKV3TransferLoadContext&); // brings the managers up to date with the local lists
 

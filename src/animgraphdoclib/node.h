@@ -67,8 +67,6 @@ public:
     // The node of the running graph; its path, name and network mode are set by the caller. Null for nodes that are
     // only there for people.
     virtual CSmartPtr<CAnimUpdateNodeBase> Compile(CAnimGraphDoc_CompileContext& context) const = 0;
-    // Brings members of old files into their present form; true when something changed.
-    virtual bool UpgradeData(void* /*data*/) { return false; }
 
 private:
     struct Input;

@@ -1,24 +1,21 @@
 #include "animgraphdoclib/nodemanager.h"
 
 #include "animgraphdoclib/container.h"
-#include "classes.h"
-#include "reflection/factory.h"
+#include "animgraphdoclib/factories.h"
+#include "animgraphdoclib/motion/motionnodebuilder.h"
+#include "animgraphdoclib/parametermanager.h"
 
 REFLECTED_CLASS(CAnimGraphDoc_NodeManager, void, .storesClassName = true,
                 .load = CALL(CAnimGraphDoc_NodeManager::OnLoaded))
 
-static constexpr Reflection::CTypeFactory<CAnimGraphDoc_Node> g_NodeFactory{g_AnimGraphDocNodeClasses};
-
-CAnimGraphDoc_NodeManager& CAnimGraphDoc_NodeManager::operator=(const CAnimGraphDoc_NodeManager& other) {
-    if (this == &other) return *this;
-    m_nodes.RemoveAll();
-    m_pOwner = other.m_pOwner;
-    CopyFrom(other);
-    return *this;
-}
-
 void CAnimGraphDoc_NodeManager::CopyFrom(const CAnimGraphDoc_NodeManager& other) {
     for (const CAnimGraphDoc_Node* node : other.GetNodes()) AddNodeCopy(*node);
+}
+
+// Also to the nodes inside of a group.
+static void SetParamProviderOf(CAnimGraphDoc_Node& node, const IAnimGraphDoc_ParameterProvider* provider) {
+    if (auto* builder = dynamic_cast<CAnimGraphDoc_MotionNodeBuilder*>(&node)) builder->SetParamProvider(provider);
+    if (auto* group = dynamic_cast<CAnimGraphDoc_GroupNode*>(&node)) group->m_nodeMgr.SetParamProvider(provider);
 }
 
 // --- Adding and removing --------------------------------------------------------------------------------
@@ -26,23 +23,26 @@ void CAnimGraphDoc_NodeManager::CopyFrom(const CAnimGraphDoc_NodeManager& other)
 CAnimGraphDoc_Node* CAnimGraphDoc_NodeManager::AddNode(CAnimGraphDoc_Node* node) {
     if (!node) return nullptr;
     node->m_nNodeID = GenerateUniqueNodeID();
-    node->SetOwner(m_pOwner);
+    return TakeNode(node);
+}
+
+// Whatever it knew of its former place is gone.
+CAnimGraphDoc_Node* CAnimGraphDoc_NodeManager::TakeNode(CAnimGraphDoc_Node* node) {
     m_nodes.Value(m_nodes.FindOrInsert(node->m_nNodeID, HashKey(node->m_nNodeID))) = node;
+    SetParamProviderOf(*node, m_pParamProvider.Get());
+    node->SetOwner(GetOwner());
     return node;
 }
 
 CAnimGraphDoc_Node* CAnimGraphDoc_NodeManager::CreateNode(const char* className) {
-    return AddNode(g_NodeFactory.Create(className));
+    return AddNode(g_AnimGraphDocNodeFactory.Create(className));
 }
 
 CAnimGraphDoc_Node* CAnimGraphDoc_NodeManager::AddNodeCopy(const CAnimGraphDoc_Node& source) {
     const AnimNodeID id = source.m_nNodeID;
     if (m_nodes.Find(id, HashKey(id)) >= 0) return nullptr;
     auto* copy = static_cast<CAnimGraphDoc_Node*>(source.Clone(Reflection::GetTypeID<CAnimGraphDoc_Node>()));
-    if (!copy) return nullptr;
-    copy->SetOwner(m_pOwner);
-    m_nodes.Value(m_nodes.FindOrInsert(id, HashKey(id))) = copy;
-    return copy;
+    return copy ? TakeNode(copy) : nullptr;
 }
 
 void CAnimGraphDoc_NodeManager::RemoveNode(AnimNodeID id) { m_nodes.Remove(id, HashKey(id)); }
@@ -51,8 +51,9 @@ AnimNodeID CAnimGraphDoc_NodeManager::GenerateUniqueNodeID() const {
     return NewAnimID<AnimNodeID>([this](AnimNodeID id) { return FindNode(id); });
 }
 
-std::vector<const Reflection::CTypeInfo*> CAnimGraphDoc_NodeManager::GetCreatableNodeTypes(bool includeDeprecated) {
-    return g_NodeFactory.GetRegisteredTypes(includeDeprecated);
+std::vector<const Reflection::CTypeInfo*>
+CAnimGraphDoc_NodeManager::GetCreatableNodeTypes(bool includeDeprecated) const {
+    return g_AnimGraphDocNodeFactory.GetRegisteredTypes(includeDeprecated);
 }
 
 // --- Finding --------------------------------------------------------------------------------------------
@@ -79,12 +80,16 @@ CUtlVector<CAnimGraphDoc_ContainerNodeBase*> CAnimGraphDoc_NodeManager::GetConta
 // --- Everything -----------------------------------------------------------------------------------------
 
 void CAnimGraphDoc_NodeManager::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
-    m_pOwner = owner;
-    for (CAnimGraphDoc_Node* node : GetNodes()) node->SetOwner(owner);
+    m_pOwner.Set(owner);
+    LinkParts();
+    SetOwnerOfParts(*this, owner);
 }
 
-void CAnimGraphDoc_NodeManager::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-    for (const CAnimGraphDoc_Node* node : GetNodes()) node->CollectUsedIDs(used);
+void CAnimGraphDoc_NodeManager::LinkParts() { SetParamProvider(m_pParamProvider.Get()); }
+
+void CAnimGraphDoc_NodeManager::SetParamProvider(const IAnimGraphDoc_ParameterProvider* provider) {
+    m_pParamProvider.Set(provider);
+    for (CAnimGraphDoc_Node* node : GetNodes()) SetParamProviderOf(*node, provider);
 }
 
 void CAnimGraphDoc_NodeManager::OnLoaded(CKV3TransferLoadContext&) {

@@ -4,25 +4,28 @@
 #include "animgraphdoclib/node.h"
 
 class CAnimGraphDoc_ContainerNodeBase;
+class IAnimGraphDoc_ParameterProvider;
 
-class CAnimGraphDoc_NodeManager {
+class CAnimGraphDoc_NodeManager : public AnimGraphDocList {
 public:
-    using NodeTable = CUtlHashtable<AnimNodeID, CSmartPtr<CAnimGraphDoc_Node>>;
-
-    CAnimGraphDoc_NodeManager() = default;
-    // A copy has nodes of its own, with the same ids.
-    CAnimGraphDoc_NodeManager(const CAnimGraphDoc_NodeManager& other) : m_pOwner(other.m_pOwner) { CopyFrom(other); }
-    CAnimGraphDoc_NodeManager& operator=(const CAnimGraphDoc_NodeManager& other);
+    using NodeTable = CUtlHashtable<AnimNodeID, COwnedPtr<CAnimGraphDoc_Node>>;
 
     FIELDS(CAnimGraphDoc_NodeManager)
     FIELD(NodeTable, m_nodes, {}, .hidden = true)
-    END_FIELDS
+    END_ROOT
+    AnimGraphDocPointerUp<const IAnimGraphDoc_ParameterProvider> m_pParamProvider; // for SetParamProvider
+    HOLDS_OBJECTS(CAnimGraphDoc_NodeManager)
+
+    CAnimGraphDoc_NodeManager() = default;
+    CAnimGraphDoc_NodeManager(const CAnimGraphDoc_NodeManager&) = default; // with the same ids
+    CAnimGraphDoc_NodeManager& operator=(const CAnimGraphDoc_NodeManager&) = default;
+    virtual ~CAnimGraphDoc_NodeManager() = default;
 
     // Null for a class that isn't there.
-    CAnimGraphDoc_Node* CreateNode(const char* className);
+    virtual CAnimGraphDoc_Node* CreateNode(const char* className);
     template <class Node> Node* CreateNode() { return static_cast<Node*>(AddNode(new Node)); }
     // The copy keeps the id of the node. Null when the id is taken.
-    CAnimGraphDoc_Node* AddNodeCopy(const CAnimGraphDoc_Node& source);
+    virtual CAnimGraphDoc_Node* AddNodeCopy(const CAnimGraphDoc_Node& source);
     void CopyFrom(const CAnimGraphDoc_NodeManager& other); // adds copies of the nodes whose id is free
     void RemoveNode(AnimNodeID id);
 
@@ -33,14 +36,20 @@ public:
     CUtlVector<CAnimGraphDoc_Node*> GetNodes() const;
     CUtlVector<CAnimGraphDoc_ContainerNodeBase*> GetContainerNodes() const;
     AnimNodeID GenerateUniqueNodeID() const;
-    static std::vector<const Reflection::CTypeInfo*> GetCreatableNodeTypes(bool includeDeprecated);
+    // What editors offer here.
+    virtual std::vector<const Reflection::CTypeInfo*> GetCreatableNodeTypes(bool includeDeprecated) const;
 
+    CAnimGraphDoc_DocumentContext* GetOwner() const { return m_pOwner.Get(); }
     void SetOwner(CAnimGraphDoc_DocumentContext* owner);
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const;
+    void LinkParts();
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const { CollectIDsOfParts(*this, used); }
+
+    // What the nodes choose parameters from, where that isn't the graph: a motion. Null outside of one.
+    void SetParamProvider(const IAnimGraphDoc_ParameterProvider* provider);
 
     void OnLoaded(CKV3TransferLoadContext&); // drops what couldn't be loaded
 
 private:
     CAnimGraphDoc_Node* AddNode(CAnimGraphDoc_Node* node);
-    CAnimGraphDoc_DocumentContext* m_pOwner = nullptr;
+    CAnimGraphDoc_Node* TakeNode(CAnimGraphDoc_Node* node);
 };

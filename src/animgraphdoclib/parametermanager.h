@@ -15,7 +15,7 @@ struct AnimGraphDocParameter_t {
 };
 
 // Whoever has parameters that members of nodes can name.
-class IAnimGraphDoc_ParameterProvider {
+class IAnimGraphDoc_ParameterProvider : public AnimGraphDocTarget {
 public:
     FIELDS(IAnimGraphDoc_ParameterProvider)
     END_ROOT
@@ -33,7 +33,7 @@ class CAnimGraphDoc_ParameterManager : public Reflection::Object,
                                        public CRefMT {
 public:
     FIELDS(CAnimGraphDoc_ParameterManager)
-    FIELD(CUtlVector<CSmartPtr<CAnimParameterBase>>, m_Parameters, {}, .label = "Parameters",
+    FIELD(CUtlVector<COwnedPtr<CAnimParameterBase>>, m_Parameters, {}, .label = "Parameters",
           .published = "parameters") // may hold null
     END_FIELDS
 
@@ -46,7 +46,9 @@ public:
     void ReplaceParameterAt(int index, const CAnimParameterBase& source);
     void RemoveParameter(CAnimParameterBase* parameter) { m_Index.Remove(m_Parameters, parameter); }
 
-    CAnimParameterBase* GetParameterByID(AnimParamID id) const { return m_Index.Find(id); } // null when there is none
+    CAnimParameterBase* GetParameterByID(AnimParamID id) const {
+        return m_Index.Find(m_Parameters, id);
+    } // null when there is none
     CAnimParameterBase* GetParameter(int index) const { return m_Parameters[index].Get(); }
     std::vector<const Reflection::CTypeInfo*> GetParameterTypes(bool includeDeprecated) const;
 

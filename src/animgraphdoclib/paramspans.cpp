@@ -25,35 +25,18 @@ CLASS(IAnimGraphDoc_ParamSpanContainer, void)
 // --- Spans ----------------------------------------------------------------------------------------------
 
 const CAnimParameterBase* CAnimGraphDoc_ParamSpanSample::GetParameter() const {
-    return m_pSpan ? m_pSpan->GetParameter() : nullptr;
+    return m_pSpan.Get() ? m_pSpan.Get()->GetParameter() : nullptr;
 }
 
-CAnimGraphDoc_ParamSpan::CAnimGraphDoc_ParamSpan(const CAnimGraphDoc_ParamSpan& other) : CAnimGraphDoc_Object(other) {
-    *this = other;
-}
-CAnimGraphDoc_ParamSpan& CAnimGraphDoc_ParamSpan::operator=(const CAnimGraphDoc_ParamSpan& other) {
-    CAnimGraphDoc_Object::operator=(other);
-    m_samples = other.m_samples;
-    m_id = other.m_id;
-    m_flStartCycle = other.m_flStartCycle;
-    m_flEndCycle = other.m_flEndCycle;
-    LinkSamples();
-    return *this;
-}
-
-void CAnimGraphDoc_ParamSpan::LinkSamples(int) {
-    for (CAnimGraphDoc_ParamSpanSample& sample : m_samples) sample.m_pSpan = this;
-}
-void CAnimGraphDoc_ParamSpan::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
-    CAnimGraphDoc_Object::SetOwner(owner);
-    LinkSamples();
+void CAnimGraphDoc_ParamSpan::LinkParts() {
+    for (CAnimGraphDoc_ParamSpanSample& sample : m_samples) sample.m_pSpan.Set(this);
 }
 
 CAnimGraphDoc_ParamSpanSample& CAnimGraphDoc_ParamSpan::AddSample(const CAnimVariant& value, float cycle) {
     CAnimGraphDoc_ParamSpanSample& sample = m_samples.emplace_back();
     sample.m_value = value;
     sample.m_flCycle = cycle;
-    sample.m_pSpan = this;
+    sample.m_pSpan.Set(this);
     return sample;
 }
 
@@ -78,10 +61,6 @@ CAnimGraphDoc_ParamSpan* IAnimGraphDoc_ParamSpanContainer::AddParamSpan(AnimPara
 }
 void IAnimGraphDoc_ParamSpanContainer::RemoveParamSpan(const CAnimGraphDoc_ParamSpan* span) {
     if (span) GetParamSpans().FindAndRemove(span);
-}
-void IAnimGraphDoc_ParamSpanContainer::CollectParamIDs(AnimGraphDocUsedIDs& used) const {
-    for (const CSmartPtr<CAnimGraphDoc_ParamSpan>& span : GetParamSpans())
-        if (span) used.Add(span->m_id);
 }
 
 // --- Compiling ------------------------------------------------------------------------------------------

@@ -16,14 +16,12 @@ struct CAnimGraphDoc_ParamSpanSample {
     END_FIELDS
 
     const CAnimParameterBase* GetParameter() const; // the span's
-    const CAnimGraphDoc_ParamSpan* m_pSpan = nullptr;
+    AnimGraphDocPointerUp<const CAnimGraphDoc_ParamSpan> m_pSpan;
 };
 
-class CAnimGraphDoc_ParamSpan : public CAnimGraphDoc_Object {
+class CAnimGraphDoc_ParamSpan : public CAnimGraphDoc_Object, public AnimGraphDocTarget {
 public:
     explicit CAnimGraphDoc_ParamSpan(AnimParamID parameter = {}) : m_id(parameter) {}
-    CAnimGraphDoc_ParamSpan(const CAnimGraphDoc_ParamSpan& other);
-    CAnimGraphDoc_ParamSpan& operator=(const CAnimGraphDoc_ParamSpan& other);
 
     // The cycles are shares of the animation's length.
     FIELDS(CAnimGraphDoc_ParamSpan)
@@ -33,19 +31,20 @@ public:
     FIELD(float, m_flStartCycle, 0, .label = "Start Cycle", .max = 1, .published = "startCycle")
     FIELD(float, m_flEndCycle, 1, .label = "End Cycle", .max = 1, .published = "endCycle")
     END_FIELDS
+    HOLDS_OBJECTS(CAnimGraphDoc_ParamSpan)
 
     CAnimGraphDoc_ParamSpanSample& AddSample(const CAnimVariant& value = {}, float cycle = 0);
     const CAnimParameterBase* GetParameter() const; // null when the document has none of that id
     CUtlString GetName() const;
     Color GetColor() const;
 
-    void SetOwner(CAnimGraphDoc_DocumentContext* owner) override;
-    void LinkSamples(int = 0); // after samples were added by other means
+    void LinkParts() override;
+    void LinkSamples(int) { LinkParts(); } // after samples were added by other means
 };
 
 class IAnimGraphDoc_ParamSpanContainer {
 public:
-    using ParamSpans = CUtlVector<CSmartPtr<CAnimGraphDoc_ParamSpan>>;
+    using ParamSpans = CUtlVector<COwnedPtr<CAnimGraphDoc_ParamSpan>>;
 
     FIELDS(IAnimGraphDoc_ParamSpanContainer)
     END_ROOT
@@ -56,7 +55,6 @@ public:
     }
     CAnimGraphDoc_ParamSpan* AddParamSpan(AnimParamID parameter);
     void RemoveParamSpan(const CAnimGraphDoc_ParamSpan* span);
-    void CollectParamIDs(AnimGraphDocUsedIDs& used) const;
 
 protected:
     ~IAnimGraphDoc_ParamSpanContainer() = default;

@@ -38,14 +38,33 @@ CAnimGraphDoc_SubGraphHandle CAnimGraphDoc_SubGraphManager::LoadAnimGraphFile(co
     const std::optional<std::string> text = ReadContentFile(name, errors);
     std::unique_ptr<CAnimGraphDoc_SubGraph> subGraph = text ? LoadAnimGraphFromKV3(*text, false, errors) : nullptr;
     if (!subGraph) return {};
-    subGraph->SetOwner(&m_Owner);
-    MergeLocalParametersAndTags(*subGraph);
-    m_SubGraphs[name].subGraph = std::move(subGraph);
-    CAnimGraphDoc_SubGraphHandle handle = MakeHandle(name);
+    const CAnimGraphDoc_SubGraphHandle handle = Add(name, std::move(subGraph));
     m_Loading.push_back(name);
     LoadNodeSubGraphs(handle.m_pSubGraph->m_nodeManager, errors);
     m_Loading.pop_back();
     return handle;
+}
+
+CAnimGraphDoc_SubGraphHandle CAnimGraphDoc_SubGraphManager::Add(const CUtlString& name,
+                                                                std::unique_ptr<CAnimGraphDoc_SubGraph> subGraph) {
+    // Components make the parameters that are missing, so that the file's come first.
+    MergeLocalParametersAndTags(*subGraph);
+    CAnimGraphDoc_SubGraph& added = *subGraph;
+    m_SubGraphs[name].subGraph = std::move(subGraph);
+    CAnimGraphDoc_SubGraphHandle handle = MakeHandle(name);
+    added.SetOwner(m_pOwner.Get());
+    added.UpgradeData(nullptr);
+    return handle;
+}
+
+CAnimGraphDoc_SubGraphHandle CAnimGraphDoc_SubGraphManager::TakeSubGraph(const CAnimGraphDoc_SubGraphHandle& subGraph) {
+    if (!subGraph) return subGraph;
+    const auto found = m_SubGraphs.find(subGraph.m_FileName);
+    if (found != m_SubGraphs.end())
+        return found->second.subGraph.get() == subGraph.m_pSubGraph ? subGraph : MakeHandle(subGraph.m_FileName);
+    auto copy = std::make_unique<CAnimGraphDoc_SubGraph>(*subGraph.m_pSubGraph);
+    copy->RefreshLocalParametersAndTags(); // to what its document has now
+    return Add(subGraph.m_FileName, std::move(copy));
 }
 
 void CAnimGraphDoc_SubGraphManager::LoadNodeSubGraphs(CAnimGraphDoc_NodeManager& nodes,
@@ -69,8 +88,9 @@ CUtlVector<CAnimGraphDoc_SubGraph*> CAnimGraphDoc_SubGraphManager::GetLoadedSubG
 // --- Parameters and tags --------------------------------------------------------------------------------
 
 void CAnimGraphDoc_SubGraphManager::MergeLocalParametersAndTags(const CAnimGraphDoc_SubGraph& subGraph) {
-    CAnimGraphDoc_ParameterManager& parameters = m_Owner.m_Graph.GetParameterManager();
-    CAnimGraphDoc_TagManager& tags = m_Owner.m_Graph.GetTagManager();
+    if (!m_pOwner.Get()) return;
+    CAnimGraphDoc_ParameterManager& parameters = m_pOwner.Get()->m_Graph.GetParameterManager();
+    CAnimGraphDoc_TagManager& tags = m_pOwner.Get()->m_Graph.GetTagManager();
     for (const CSmartPtr<CAnimParameterBase>& parameter : subGraph.m_localParameters)
         if (parameter && !parameters.GetParameterByID(parameter->m_id)) parameters.AddParameterCopy(*parameter);
     for (const CSmartPtr<CAnimTagBase>& tag : subGraph.m_localTags)
@@ -78,8 +98,9 @@ void CAnimGraphDoc_SubGraphManager::MergeLocalParametersAndTags(const CAnimGraph
 }
 
 void CAnimGraphDoc_SubGraphManager::ApplySubGraphParametersAndTags(const CAnimGraphDoc_SubGraph& subGraph) {
-    CAnimGraphDoc_ParameterManager& parameters = m_Owner.m_Graph.GetParameterManager();
-    CAnimGraphDoc_TagManager& tags = m_Owner.m_Graph.GetTagManager();
+    if (!m_pOwner.Get()) return;
+    CAnimGraphDoc_ParameterManager& parameters = m_pOwner.Get()->m_Graph.GetParameterManager();
+    CAnimGraphDoc_TagManager& tags = m_pOwner.Get()->m_Graph.GetTagManager();
     for (const CSmartPtr<CAnimParameterBase>& parameter : subGraph.m_localParameters)
         if (const auto* known = parameter ? parameters.GetParameterByID(parameter->m_id) : nullptr)
             parameters.ReplaceParameterAt(parameters.m_Parameters.Find(known), *parameter);
@@ -90,7 +111,8 @@ void CAnimGraphDoc_SubGraphManager::ApplySubGraphParametersAndTags(const CAnimGr
 }
 
 void CAnimGraphDoc_SubGraphManager::ApplyAllSubGraphs() {
-    CAnimGraphDoc_SubGraph& graph = m_Owner.m_Graph;
+    if (!m_pOwner.Get()) return;
+    CAnimGraphDoc_SubGraph& graph = m_pOwner.Get()->m_Graph;
     ForEachSubGraph(graph, [&](const CAnimGraphDoc_SubGraph& subGraph) {
         if (&subGraph != &graph) ApplySubGraphParametersAndTags(subGraph);
     });

@@ -1,16 +1,13 @@
 #pragma once
 // The sub-graph files that a document uses. Each is loaded once, and kept while somebody holds a handle to it.
 
-#include "morv0/refcount.h"
-#include "morv0/strings.h"
-#include "morv0/vector.h"
+#include "animgraphdoclib/documentobject.h"
 
 #include <map>
 #include <memory>
 
 class CAnimGraphDoc_NodeManager;
 class CAnimGraphDoc_SubGraph;
-struct CAnimGraphDoc_DocumentContext;
 
 struct CAnimGraphDoc_SubGraphHandle {
     CAnimGraphDoc_SubGraph* m_pSubGraph = nullptr; // null when the file couldn't be loaded
@@ -22,12 +19,15 @@ struct CAnimGraphDoc_SubGraphHandle {
 
 class CAnimGraphDoc_SubGraphManager : public CRefMT {
 public:
-    explicit CAnimGraphDoc_SubGraphManager(CAnimGraphDoc_DocumentContext& owner) : m_Owner(owner) {}
+    explicit CAnimGraphDoc_SubGraphManager(CAnimGraphDoc_DocumentContext& owner) { m_pOwner.Set(&owner); }
     ~CAnimGraphDoc_SubGraphManager() override;
 
     // The name is relative to the content folders. Each error is a text of its own; an empty name is none. The
     // sub-graphs inside are loaded too, except for one that would contain itself.
     CAnimGraphDoc_SubGraphHandle LoadAnimGraphFile(const CUtlString& name, CUtlVector<CUtlString>& errors);
+    // The same sub-graph in this document, which the handle may not be from: the file's when it is loaded already, else
+    // a copy. Nothing is read, so that what wasn't saved yet is there too.
+    CAnimGraphDoc_SubGraphHandle TakeSubGraph(const CAnimGraphDoc_SubGraphHandle& subGraph);
     // Loads the files of all sub-graph nodes at this level and below.
     void LoadNodeSubGraphs(CAnimGraphDoc_NodeManager& nodes, CUtlVector<CUtlString>& errors);
     CUtlVector<CAnimGraphDoc_SubGraph*> GetLoadedSubGraphs() const;
@@ -43,10 +43,11 @@ private:
         std::unique_ptr<CAnimGraphDoc_SubGraph> subGraph;
         int useCount = 0;
     };
+    CAnimGraphDoc_SubGraphHandle Add(const CUtlString& name, std::unique_ptr<CAnimGraphDoc_SubGraph> subGraph);
     CAnimGraphDoc_SubGraphHandle MakeHandle(const CUtlString& name);
     void ReleaseSubGraph(const CUtlString& name);
 
-    CAnimGraphDoc_DocumentContext& m_Owner; // gone when only handles keep the manager
+    AnimGraphDocPointerUp<CAnimGraphDoc_DocumentContext> m_pOwner; // gone when only handles keep the manager
     std::map<CUtlString, Entry> m_SubGraphs;
     CUtlVector<CUtlString> m_Loading; // from the outermost file on
 };

@@ -17,11 +17,16 @@ CAnimGraphDoc_NodeManager* CAnimGraphDoc_SubGraphNode::GetNodeManager() {
 }
 
 void CAnimGraphDoc_SubGraphNode::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-    if (m_subGraph && used.m_bNested) m_subGraph.m_pSubGraph->CollectUsedIDs(used);
+    CAnimGraphDoc_ContainerNodeBase::CollectUsedIDs(used);
+    if (m_subGraph && used.m_bSubGraphs) m_subGraph.m_pSubGraph->CollectUsedIDs(used);
+}
+
+void CAnimGraphDoc_SubGraphNode::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
+    if (owner) m_subGraph = owner->m_pSubGraphManager->TakeSubGraph(m_subGraph);
+    CAnimGraphDoc_ContainerNodeBase::SetOwner(owner);
 }
 
 void CAnimGraphDoc_SubGraphNode::SetSubGraph(const CAnimGraphDoc_SubGraphHandle& subGraph) {
-    UnlinkInputNode();
     m_subGraph = subGraph;
     LinkBoundaryNodes();
 }

@@ -8,11 +8,6 @@ class CAnimGraphDoc_SubGraphNode final : public CAnimGraphDoc_ContainerNodeBase 
 public:
     using NameMap = CUtlHashtable<CUtlString, CUtlString>;
 
-    CAnimGraphDoc_SubGraphNode() = default;
-    CAnimGraphDoc_SubGraphNode(const CAnimGraphDoc_SubGraphNode&) = default; // shares the loaded sub-graph
-    CAnimGraphDoc_SubGraphNode& operator=(const CAnimGraphDoc_SubGraphNode&) = default;
-    ~CAnimGraphDoc_SubGraphNode() override { UnlinkInputNode(); }
-
     FIELDS(CAnimGraphDoc_SubGraphNode)
     FIELD(CUtlString, m_subGraphFilename, {}, .label = "SubGraph File",
           .changed = CHANGED(self.OnSubGraphFilenameChanged()),
@@ -22,6 +17,7 @@ public:
 
     CUtlString GetName() const override; // the file's while the user has given none
     CAnimGraphDoc_NodeManager* GetNodeManager() override;
+    void SetOwner(CAnimGraphDoc_DocumentContext* owner) override; // takes the sub-graph along
     void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
 
     // The file's name alone changes; the old sub-graph stays until the next of these.

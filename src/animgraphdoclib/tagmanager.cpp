@@ -1,7 +1,7 @@
 #include "animgraphdoclib/tagmanager.h"
 
 #include "animgraph/tagtypes.h"
-#include "createbyname.h"
+#include "animgraphdoclib/factories.h"
 #include "reflection/attributes.h"
 
 static void Reflect(Reflection::CTypeInfo& type) {
@@ -14,7 +14,7 @@ CLASS(CAnimGraphDoc_TagManager, Reflection::Object, .load = CALL(CAnimGraphDoc_T
       .reflect = Reflect)
 
 CAnimTagBase* CAnimGraphDoc_TagManager::AddTag(const char* className) {
-    auto* tag = CreateByName<CAnimTagBase>(g_AnimTagClasses, className);
+    auto* tag = g_AnimGraphDocTagFactory.Create(className);
     if (tag) tag->m_tagID = m_Index.NewID();
     return m_Index.Add(m_tags, tag);
 }
@@ -26,11 +26,11 @@ void CAnimGraphDoc_TagManager::ReplaceTagAt(int index, const CAnimTagBase& sourc
 }
 
 std::vector<const Reflection::CTypeInfo*> CAnimGraphDoc_TagManager::GetTagTypes(bool includeDeprecated) const {
-    return Reflection::GetRegisteredTypes(g_AnimTagClasses, includeDeprecated);
+    return g_AnimGraphDocTagFactory.GetRegisteredTypes(includeDeprecated);
 }
 
 void CAnimGraphDoc_TagManager::OnLoaded(CKV3TransferLoadContext&) {
-    std::erase_if(m_tags, [](const CSmartPtr<CAnimTagBase>& tag) { return !tag; });
+    std::erase_if(m_tags, [](const auto& tag) { return !tag; });
     m_Index.Rebuild(m_tags);
 }
 
@@ -48,8 +48,4 @@ CAnimGraphDoc_TagSpan* IAnimGraphDoc_TagSpanContainer::AddTagSpan(AnimTagID tag)
 }
 void IAnimGraphDoc_TagSpanContainer::RemoveTagSpan(const CAnimGraphDoc_TagSpan* span) {
     if (span) GetTagSpans().FindAndRemove(span);
-}
-void IAnimGraphDoc_TagSpanContainer::CollectTagIDs(AnimGraphDocUsedIDs& used) const {
-    for (const CSmartPtr<CAnimGraphDoc_TagSpan>& span : GetTagSpans())
-        if (span) used.Add(span->m_id);
 }

@@ -7,7 +7,7 @@
 class CAnimGraphDoc_TagManager : public Reflection::Object, public CRefMT {
 public:
     FIELDS(CAnimGraphDoc_TagManager)
-    FIELD(CUtlVector<CSmartPtr<CAnimTagBase>>, m_tags, {}, .label = "Tags", .published = "tags")
+    FIELD(CUtlVector<COwnedPtr<CAnimTagBase>>, m_tags, {}, .label = "Tags", .published = "tags")
     END_FIELDS
 
     CAnimTagBase* AddTag(const char* className); // null for a class that isn't there
@@ -16,7 +16,7 @@ public:
     void ReplaceTagAt(int index, const CAnimTagBase& source);
     void RemoveTag(CAnimTagBase* tag) { m_Index.Remove(m_tags, tag); }
 
-    CAnimTagBase* GetTagByID(AnimTagID id) const { return m_Index.Find(id); } // null when there is none
+    CAnimTagBase* GetTagByID(AnimTagID id) const { return m_Index.Find(m_tags, id); } // null when there is none
     CAnimTagBase* GetTag(int index) const { return m_tags[index].Get(); }
     int GetTagCount() const { return m_tags.Count(); }
     std::vector<const Reflection::CTypeInfo*> GetTagTypes(bool includeDeprecated) const;
@@ -40,7 +40,7 @@ public:
 // Whoever plays or describes an animation.
 class IAnimGraphDoc_TagSpanContainer {
 public:
-    using TagSpans = CUtlVector<CSmartPtr<CAnimGraphDoc_TagSpan>>;
+    using TagSpans = CUtlVector<COwnedPtr<CAnimGraphDoc_TagSpan>>;
 
     FIELDS(IAnimGraphDoc_TagSpanContainer)
     END_ROOT
@@ -49,7 +49,6 @@ public:
     const TagSpans& GetTagSpans() const { return const_cast<IAnimGraphDoc_TagSpanContainer*>(this)->GetTagSpans(); }
     CAnimGraphDoc_TagSpan* AddTagSpan(AnimTagID tag);
     void RemoveTagSpan(const CAnimGraphDoc_TagSpan* span);
-    void CollectTagIDs(AnimGraphDocUsedIDs& used) const;
 
 protected:
     ~IAnimGraphDoc_TagSpanContainer() = default;

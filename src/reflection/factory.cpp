@@ -1,15 +1,18 @@
 #include "reflection/factory.h"
 
+#include "morv0/text.h"
 #include "reflection/attributes.h"
 
 #include <cassert>
 
 namespace Reflection {
 
-const ClassInfo* FindCreatableClass(const ClassList& classes, std::string_view name) {
+const ClassInfo* FindCreatableClass(const ClassList& classes, std::string_view name, bool exactCase) {
+    constexpr NoCaseEqual isSameName;
     const ClassInfo* found = nullptr;
     for (const ClassListRow& row : classes.classes)
-        if (const ClassInfo* info = row.Get(); info && info->Name() == name) {
+        if (const ClassInfo* info = row.Get();
+            info && (exactCase ? info->Name() == name : isSameName(info->Name(), name))) {
             assert(!found);
             found = info;
         }

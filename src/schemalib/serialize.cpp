@@ -189,9 +189,10 @@ bool ObjectsAreEqual(ObjectRef object, ObjectRef other) {
 
 void* CloneObject(const ClassInfo& declaredClass, const void* object) {
     ObjectRef source = FindWholeObject(declaredClass, object);
-    void* clone = source.info->operate(ClassOperation::Allocate, nullptr);
+    auto* copy = source.info->options.copy;
+    void* clone = copy ? copy(source.object, nullptr) : source.info->operate(ClassOperation::Allocate, nullptr);
     if (!clone) return nullptr;
-    CopyClass(clone, source.object, *source.info);
+    if (!copy) CopyClass(clone, source.object, *source.info);
     return CastToBase(clone, *source.info, declaredClass);
 }
 

@@ -2,6 +2,7 @@
 
 #include "animgraph/components/actions.h"
 #include "animgraphdoclib/attributes.h"
+#include "animgraphdoclib/factories.h"
 
 static void Reflect(Reflection::CTypeInfo& type) {
     using Component = CActionComponent;
@@ -14,25 +15,13 @@ REFLECTED_CLASS(CActionComponent, CAnimGraphDoc_Component, .label = "Action Comp
                 .icon = "game:tools/images/animgraph_editor/animgraph_icon_action.png", .reflect = Reflect)
 
 CAnimGraphDoc_Action* CActionComponent::AddAction(const char* className) {
-    CAnimGraphDoc_Action* action = CreateAnimGraphDocAction(className, GetOwner());
-    if (action) m_actions.push_back(action);
-    return action;
+    return AddPart(m_actions, g_AnimGraphDocActionFactory.Create(className), GetOwner());
 }
 void CActionComponent::RemoveAction(CAnimGraphDoc_Action* action) {
     if (action) m_actions.FindAndRemove(action);
 }
 std::vector<const Reflection::CTypeInfo*> CActionComponent::GetActionTypes(bool) const {
-    return GetAnimGraphDocActionTypes();
-}
-
-void CActionComponent::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
-    CAnimGraphDoc_Component::SetOwner(owner);
-    for (const CSmartPtr<CAnimGraphDoc_Action>& action : m_actions)
-        if (action) action->SetOwner(owner);
-}
-void CActionComponent::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-    for (const CSmartPtr<CAnimGraphDoc_Action>& action : m_actions)
-        if (action) action->CollectUsedIDs(used);
+    return g_AnimGraphDocActionFactory.GetRegisteredTypes(false);
 }
 
 CSmartPtr<CAnimComponentUpdater> CActionComponent::Compile(CAnimGraphDoc_CompileContext& context) const {

@@ -7,10 +7,11 @@
 class CActionComponent final : public CAnimGraphDoc_Component {
 public:
     FIELDS(CActionComponent)
-    FIELD(CUtlVector<CSmartPtr<CAnimGraphDoc_Action>>, m_actions, {}, .label = "Actions", .published = "actions",
+    FIELD(CUtlVector<COwnedPtr<CAnimGraphDoc_Action>>, m_actions, {}, .label = "Actions", .published = "actions",
           .metadata = {{"MPropertyAutoExpandSelf"}}) // may hold null
     FIELD(CUtlString, m_sName, "Action Component", .label = "Name", .published = "name")
     END_FIELDS
+    HOLDS_OBJECTS(CActionComponent)
 
     const CUtlString& GetName() const { return m_sName; }
     void SetName(const CUtlString& name) { m_sName = name; }
@@ -19,6 +20,4 @@ public:
     std::vector<const Reflection::CTypeInfo*> GetActionTypes(bool includeDeprecated) const; // never those
 
     CSmartPtr<CAnimComponentUpdater> Compile(CAnimGraphDoc_CompileContext& context) const override;
-    void SetOwner(CAnimGraphDoc_DocumentContext* owner) override;
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
 };

@@ -1,11 +1,9 @@
 #include "animgraphdoclib/components/actions.h"
 
-#include "../classes.h"
 #include "../embeddedfields.h"
 #include "animgraphdoclib/attributes.h"
 #include "animgraphdoclib/compilecontext.h"
 #include "animgraphdoclib/unknownclasses.h"
-#include "reflection/factory.h"
 
 #define ACTION_ICON(name) "game:tools/images/animgraph_editor/animgraph_" name ".png"
 #define ACTION_CLASS(Class, label_, icon_)                                                                             \
@@ -63,16 +61,6 @@ CUtlVector<Attribute::UI::Choice_t> CAnimGraphDoc_EmitTagAction::GetTagChoices()
 }
 CUtlVector<Attribute::UI::Choice_t> CAnimGraphDoc_ToggleComponentAction::GetComponentChoices() const {
     return ::GetComponentChoices(GetGraph());
-}
-
-CAnimGraphDoc_Action* CreateAnimGraphDocAction(const char* className, CAnimGraphDoc_DocumentContext* owner) {
-    static constexpr Reflection::CTypeFactory<CAnimGraphDoc_Action> factory{g_AnimGraphDocActionClasses};
-    CAnimGraphDoc_Action* action = factory.Create(className);
-    if (action) action->SetOwner(owner);
-    return action;
-}
-std::vector<const Reflection::CTypeInfo*> GetAnimGraphDocActionTypes() {
-    return Reflection::GetRegisteredTypes(g_AnimGraphDocActionClasses, false);
 }
 
 void CAnimGraphDoc_ExpressionAction::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {

@@ -1,8 +1,7 @@
 #pragma once
 // Commands that a graph gives itself while it runs. States, single frames and the action component hold them.
 //
-// Holders pass their owner on with SetOwner, and name themselves when they compile, so that messages say where an
-// action is.
+// Holders name themselves when they compile, so that messages say where an action is.
 
 #include "animgraph/actions.h"
 #include "animgraphdoclib/documentobject.h"
@@ -19,10 +18,6 @@ public:
     virtual CSmartPtr<CAnimActionUpdater> Compile(CAnimGraphDoc_CompileContext& context,
                                                   const Reflection::Object& holder) const = 0;
 };
-
-// For the lists of holders. Null for a class that isn't there.
-CAnimGraphDoc_Action* CreateAnimGraphDocAction(const char* className, CAnimGraphDoc_DocumentContext* owner);
-std::vector<const Reflection::CTypeInfo*> GetAnimGraphDocActionTypes();
 
 class CAnimGraphDoc_SetParameterAction final : public CAnimGraphDoc_Action {
 public:

@@ -10,7 +10,11 @@ REFLECTED_CLASS(CDampedValueComponent, CAnimGraphDoc_Component, .label = "Damped
                 .icon = "game:tools/images/animgraph_editor/animgraph_icon_spring.png")
 
 void CDampedValueComponent::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-    for (const CDampedValueItem& item : m_items) used.Add(item.GetInput());
+    for (const CDampedValueItem& item : m_items)
+        for (const AnimParamID* id :
+             {&item.m_floatParamIn, &item.m_floatParamOut, &item.m_vectorParamIn, &item.m_vectorParamOut})
+            if (*id != item.GetInput() && *id != item.GetOutput()) used.Ignore(*id);
+    CAnimGraphDoc_Component::CollectUsedIDs(used);
 }
 
 CSmartPtr<CAnimComponentUpdater> CDampedValueComponent::Compile(CAnimGraphDoc_CompileContext& context) const {

@@ -40,5 +40,5 @@ public:
     END_FIELDS
 
     CSmartPtr<CAnimComponentUpdater> Compile(CAnimGraphDoc_CompileContext& context) const override;
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override; // without those that are only written
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override; // those of the chosen type
 };

@@ -1,4 +1,3 @@
-#include "../classes.h"
 #include "../embeddedfields.h"
 #include "animgraph/components/pathmotor.h"
 #include "animgraph/components/playerinputmotor.h"

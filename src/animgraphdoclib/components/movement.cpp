@@ -1,14 +1,13 @@
 #include "animgraphdoclib/components/movement.h"
 
-#include "../classes.h"
 #include "../embeddedfields.h"
 #include "animgraphdoclib/attributes.h"
 #include "animgraphdoclib/compilecontext.h"
+#include "animgraphdoclib/factories.h"
 #include "iface/application.h"
 #include "iface/globals.h"
 #include "modeldata/model.h"
 #include "morv0/keyvalues.h"
-#include "reflection/factory.h"
 
 static void Reflect(Reflection::CTypeInfo& type) {
     using Component = CMovementComponent;
@@ -66,8 +65,10 @@ AnimParamID CMovementComponent::GetOutputParamID(MovementParam param) {
 }
 
 void CMovementComponent::CreateOutputParameters() {
+    if (!GetGraph()) return;
+    CAnimGraphDoc_ParameterManager& parameters = GetGraph()->GetParameterManager();
     for (const char* obsolete : {"Body Vector", "Body Heading", "Force Body Facing"})
-        RemoveOutputParameter(MakeOutputParamID(obsolete, GetTypeInfo()));
+        parameters.RemoveParameter(parameters.GetParameterByID(MakeOutputParamID(obsolete, GetTypeInfo())));
     for (size_t i = 0; i < std::size(kOutputs); ++i)
         m_paramIDs[i] = AddOutputParameter(kOutputs[i].name, kOutputs[i].type, kOutputs[i].group);
 }
@@ -78,25 +79,20 @@ void CMovementComponent::RemoveOutputParameters() {
 // --- Motors ---------------------------------------------------------------------------------------------
 
 CAnimGraphDoc_Motor* CMovementComponent::AddMotor(const char* className) {
-    static constexpr Reflection::CTypeFactory<CAnimGraphDoc_Motor> factory{g_AnimGraphDocMotorClasses};
-    CAnimGraphDoc_Motor* motor = factory.Create(className);
-    if (!motor) return nullptr;
-    motor->m_bDefault = m_motors.IsEmpty();
-    motor->SetOwner(GetOwner());
-    m_motors.push_back(motor);
+    const bool isFirst = m_motors.IsEmpty();
+    CAnimGraphDoc_Motor* motor = AddPart(m_motors, g_AnimGraphDocMotorFactory.Create(className), GetOwner());
+    if (motor) motor->m_bDefault = isFirst;
     return motor;
 }
 void CMovementComponent::RemoveMotor(CAnimGraphDoc_Motor* motor) {
     if (motor) m_motors.FindAndRemove(motor);
 }
 std::vector<const Reflection::CTypeInfo*> CMovementComponent::GetMotorTypes(bool includeDeprecated) const {
-    return Reflection::GetRegisteredTypes(g_AnimGraphDocMotorClasses, includeDeprecated);
+    return g_AnimGraphDocMotorFactory.GetRegisteredTypes(includeDeprecated);
 }
 
 void CMovementComponent::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
     CAnimGraphDoc_Component::SetOwner(owner);
-    for (const CSmartPtr<CAnimGraphDoc_Motor>& motor : m_motors)
-        if (motor) motor->SetOwner(owner);
     CreateOutputParameters();
 }
 

@@ -77,7 +77,7 @@ public:
     FIELDS(CMovementComponent)
     FIELD(CUtlVector<CMovementMode>, m_moveModes, {}, .label = "Movement Modes", .published = "moveModes",
           .metadata = {{"MPropertyAutoExpandSelf"}}) // without any, the model has them
-    FIELD(CUtlVector<CSmartPtr<CAnimGraphDoc_Motor>>, m_motors, {}, .label = "Motors", .published = "Motors",
+    FIELD(CUtlVector<COwnedPtr<CAnimGraphDoc_Motor>>, m_motors, {}, .label = "Motors", .published = "Motors",
           .metadata = {{"MPropertyAutoExpandSelf"}}) // may hold null
     FIELD(bool, m_bNetworkPath, true, .label = "Network Path", .published = "networkpath")
     FIELD(FacingMode, m_eDefaultFacingMode, {}, .label = "Default Mode", .group = "Facing",
@@ -86,6 +86,7 @@ public:
     FIELD(bool, m_bNetworkFacing, true, .label = "Network Facing", .group = "Facing", .published = "networkFacing")
     FIELD(AnimParamID[int(MovementParam::Count)], m_paramIDs)
     END_FIELDS
+    HOLDS_OBJECTS(CMovementComponent)
 
     // The parameter that the component writes, wherever there is one.
     static AnimParamID GetOutputParamID(MovementParam param);

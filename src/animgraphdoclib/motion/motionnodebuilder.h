@@ -2,9 +2,9 @@
 // Nodes that may also stand in a motion graph, where they become motions to choose from instead of running nodes.
 
 #include "animgraphdoclib/nodemanager.h"
+#include "animgraphdoclib/parametermanager.h"
 
 class CMotionNode; // animgraph/motionmatching/motiongraph.h
-class IAnimGraphDoc_ParameterProvider;
 
 class CAnimGraphDoc_MotionNodeBuilder {
 public:
@@ -16,12 +16,12 @@ public:
                                                    const CAnimGraphDoc_NodeManager& nodes) const = 0;
 
     // The motion graph's parameters; null outside of one.
-    const IAnimGraphDoc_ParameterProvider* GetParameterProvider() const { return m_pParameterProvider; }
-    void SetParameterProvider(const IAnimGraphDoc_ParameterProvider* provider) { m_pParameterProvider = provider; }
+    const IAnimGraphDoc_ParameterProvider* GetParameterProvider() const { return m_pParamProvider.Get(); }
+    void SetParamProvider(const IAnimGraphDoc_ParameterProvider* provider) { m_pParamProvider.Set(provider); }
 
 protected:
     ~CAnimGraphDoc_MotionNodeBuilder() = default;
 
 private:
-    const IAnimGraphDoc_ParameterProvider* m_pParameterProvider = nullptr;
+    AnimGraphDocPointerUp<const IAnimGraphDoc_ParameterProvider> m_pParamProvider;
 };

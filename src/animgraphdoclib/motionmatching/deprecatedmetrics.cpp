@@ -52,9 +52,10 @@ void CAnimGraphDoc_TimeRemainingMetric::ComputeFeatures(CMotionSampleContext& sa
 }
 
 bool CAnimGraphDoc_TimeRemainingMetric::ConvertDeprecated(const CAnimGraphDoc_MotionMatchingNode& node,
-                                                          const CModel& model) const {
+                                                          const CModel* model) const {
+    if (m_bFilterByTimeRemaining && !model) return false;
     if (m_bFilterByTimeRemaining)
-        ForEachEndingSequence(node, model, [&](CAnimGraphDoc_SequenceMotionItem& motion, const ISequence& sequence) {
+        ForEachEndingSequence(node, *model, [&](CAnimGraphDoc_SequenceMotionItem& motion, const ISequence& sequence) {
             const float duration = sequence.GetDuration();
             motion.AddBlockSpan(std::max((duration - m_flMinTimeRemaining) / duration, 0.0f),
                                 std::min(m_flMinTimeRemaining, duration) / duration);
@@ -95,10 +96,11 @@ static std::vector<float> GetStanceCycles(const ISequence& sequence, const CUtlV
 }
 
 bool CAnimGraphDoc_StepsRemainingMetric::ConvertDeprecated(const CAnimGraphDoc_MotionMatchingNode& node,
-                                                           const CModel& model) const {
-    const CUtlVector<int32_t> feet = FindFeet(model, m_feet, SameFootName::Last);
+                                                           const CModel* model) const {
+    if (!model) return false;
+    const CUtlVector<int32_t> feet = FindFeet(*model, m_feet, SameFootName::Last);
     const float steps = std::ceil(m_flMinStepsRemaining);
-    ForEachEndingSequence(node, model, [&](CAnimGraphDoc_SequenceMotionItem& motion, const ISequence& sequence) {
+    ForEachEndingSequence(node, *model, [&](CAnimGraphDoc_SequenceMotionItem& motion, const ISequence& sequence) {
         if (sequence.GetMovement(0, 1).Position().LengthSqr() == 0) return;
         const std::vector<float> cycles = GetStanceCycles(sequence, feet);
         if (!(steps > 0 && steps < float(cycles.size()))) return;
@@ -117,6 +119,6 @@ void CAnimGraphDoc_BlockSelectionMetric::ComputeFeatures(CMotionSampleContext&, 
     out[0] = 0;
 }
 bool CAnimGraphDoc_BlockSelectionMetric::ConvertDeprecated(const CAnimGraphDoc_MotionMatchingNode&,
-                                                           const CModel&) const {
+                                                           const CModel*) const {
     return true;
 }

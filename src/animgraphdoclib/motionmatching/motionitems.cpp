@@ -1,12 +1,11 @@
 #include "animgraphdoclib/motionmatching/motionitems.h"
 
 #include "animgraph/motionmatching/motiongraph.h"
-#include "animgraphdoclib/classes.h"
 #include "animgraphdoclib/compilecontext.h"
+#include "animgraphdoclib/factories.h"
 #include "animgraphdoclib/graphwalk.h"
 #include "animgraphdoclib/nodes/finalpose.h"
 #include "modeldata/model.h"
-#include "reflection/factory.h"
 
 REFLECTED_CLASS(CAnimGraphDoc_MotionItem, Reflection::Object,
                 .bases = BASES(CAnimGraphDoc_MotionItem, Reflection::Object, IAnimGraphDoc_TagSpanContainer,
@@ -19,26 +18,19 @@ REFLECTED_CLASS(CAnimGraphDoc_MotionNodeManager, CAnimGraphDoc_NodeManager)
 // --- All motions ----------------------------------------------------------------------------------------
 
 void CAnimGraphDoc_MotionItem::AddBlockSpan(float startCycle, float duration) {
-    CSmartPtr<CAnimGraphDoc_TagSpan> span(new CAnimGraphDoc_TagSpan);
-    span->SetOwner(GetOwner());
+    CAnimGraphDoc_TagSpan* span = AddPart(m_blockSpans, new CAnimGraphDoc_TagSpan, GetOwner());
     span->m_fStartCycle = startCycle;
     span->m_fDuration = duration;
-    m_blockSpans.push_back(span);
-}
-
-void CAnimGraphDoc_MotionItem::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
-    CAnimGraphDoc_Object::SetOwner(owner);
-    for (const TagSpans* spans : {&m_blockSpans, &m_tagSpans})
-        for (const CSmartPtr<CAnimGraphDoc_TagSpan>& span : *spans)
-            if (span) span->SetOwner(owner);
-    for (const CSmartPtr<CAnimGraphDoc_ParamSpan>& span : m_paramSpans)
-        if (span) span->SetOwner(owner);
 }
 
 void CAnimGraphDoc_MotionItem::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-    CAnimGraphDoc_Object::CollectUsedIDs(used);
-    CollectTagIDs(used);
-    CollectParamIDs(used);
+    AnimGraphDocUsedIDs all;
+    all.m_bSubGraphs = used.m_bSubGraphs;
+    all.m_bGroups = used.m_bGroups;
+    CAnimGraphDoc_Object::CollectUsedIDs(all);
+    for (AnimTagID tag : all.m_Tags) used.Add(tag);
+    for (AnimParamID parameter : all.m_Parameters)
+        if (m_paramManager.GetParameterIndex(parameter) == -1) used.Add(parameter);
 }
 
 // Spans whose tag doesn't exist stay in the list, without a tag.
@@ -86,50 +78,17 @@ CSmartPtr<CMotionGraph> CAnimGraphDoc_SequenceMotionItem::BuildMotionGraph(CAnim
 
 // --- The nodes of a motion graph ------------------------------------------------------------------------
 
-CAnimGraphDoc_MotionNodeManager&
-CAnimGraphDoc_MotionNodeManager::operator=(const CAnimGraphDoc_MotionNodeManager& other) {
-    CAnimGraphDoc_NodeManager::operator=(other);
-    if (this != &other) SetParameterProvider(nullptr);
-    return *this;
-}
-
 std::vector<const Reflection::CTypeInfo*>
-CAnimGraphDoc_MotionNodeManager::GetCreatableNodeTypes(bool includeDeprecated) {
-    return Reflection::GetRegisteredTypes(g_AnimGraphDocMotionNodeClasses, includeDeprecated);
-}
-
-CAnimGraphDoc_Node* CAnimGraphDoc_MotionNodeManager::Provide(CAnimGraphDoc_Node* node) const {
-    if (auto* builder = dynamic_cast<CAnimGraphDoc_MotionNodeBuilder*>(node))
-        builder->SetParameterProvider(m_pParameterProvider);
-    return node;
-}
-
-void CAnimGraphDoc_MotionNodeManager::SetParameterProvider(const IAnimGraphDoc_ParameterProvider* provider) {
-    m_pParameterProvider = provider;
-    ForEachNode(*this, [this](CAnimGraphDoc_Node& node, const CAnimNodePath&) { Provide(&node); });
+CAnimGraphDoc_MotionNodeManager::GetCreatableNodeTypes(bool includeDeprecated) const {
+    return g_AnimGraphDocMotionNodeFactory.GetRegisteredTypes(includeDeprecated);
 }
 
 // --- Motion graphs --------------------------------------------------------------------------------------
-
-void CAnimGraphDoc_GraphMotionItem::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
-    CAnimGraphDoc_MotionItem::SetOwner(owner);
-    m_nodeManager.SetOwner(owner);
-    m_nodeManager.SetParameterProvider(&m_paramManager);
-}
 
 void CAnimGraphDoc_GraphMotionItem::CollectSequences(AnimGraphDocSequenceUses& uses) const {
     ForEachNode(m_nodeManager, [&](const CAnimGraphDoc_Node& node, const CAnimNodePath&) {
         if (auto* user = dynamic_cast<const IAnimGraphDoc_SequenceUser*>(&node)) user->CollectSequences(uses);
     });
-}
-
-void CAnimGraphDoc_GraphMotionItem::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-    CAnimGraphDoc_MotionItem::CollectUsedIDs(used);
-    AnimGraphDocUsedIDs byNodes;
-    m_nodeManager.CollectUsedIDs(byNodes);
-    for (AnimTagID tag : byNodes.m_Tags) used.Add(tag);
-    for (AnimParamID parameter : byNodes.m_Parameters) // which may be the motion's own
-        if (m_paramManager.GetParameterIndex(parameter) == -1) used.Add(parameter);
 }
 
 // What is connected to the first final pose.

@@ -19,6 +19,7 @@ public:
     FIELD(ParamSpans, m_paramSpans)
     FIELD(bool, m_bLoop)
     END_FIELDS
+    HOLDS_OBJECTS(CAnimGraphDoc_MotionItem)
 
     virtual CUtlString GetName() const = 0;
     virtual void CollectSequences(AnimGraphDocSequenceUses& uses) const = 0;
@@ -31,8 +32,7 @@ public:
     ParamSpans& GetParamSpans() override { return m_paramSpans; }
     void AddBlockSpan(float startCycle, float duration);
 
-    void SetOwner(CAnimGraphDoc_DocumentContext* owner) override;
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override; // without the motion's own parameters
 
 protected:
     CSmartPtr<CMotionGraph> CreateMotionGraph(CAnimGraphDoc_CompileContext& context) const; // without a root
@@ -55,32 +55,10 @@ public:
 // Its nodes choose from the motion's parameters instead of the graph's.
 class CAnimGraphDoc_MotionNodeManager : public CAnimGraphDoc_NodeManager {
 public:
-    CAnimGraphDoc_MotionNodeManager() = default;
-    // Copies have no parameters until they are told whose.
-    CAnimGraphDoc_MotionNodeManager(const CAnimGraphDoc_MotionNodeManager& other) : CAnimGraphDoc_NodeManager(other) {
-        SetParameterProvider(nullptr);
-    }
-    CAnimGraphDoc_MotionNodeManager& operator=(const CAnimGraphDoc_MotionNodeManager& other);
-
     FIELDS(CAnimGraphDoc_MotionNodeManager)
     END_FIELDS
 
-    CAnimGraphDoc_Node* CreateNode(const char* className) {
-        return Provide(CAnimGraphDoc_NodeManager::CreateNode(className));
-    }
-    template <class Node> Node* CreateNode() {
-        return static_cast<Node*>(Provide(CAnimGraphDoc_NodeManager::CreateNode<Node>()));
-    }
-    CAnimGraphDoc_Node* AddNodeCopy(const CAnimGraphDoc_Node& source) {
-        return Provide(CAnimGraphDoc_NodeManager::AddNodeCopy(source));
-    }
-    static std::vector<const Reflection::CTypeInfo*> GetCreatableNodeTypes(bool includeDeprecated);
-
-    void SetParameterProvider(const IAnimGraphDoc_ParameterProvider* provider);
-
-private:
-    CAnimGraphDoc_Node* Provide(CAnimGraphDoc_Node* node) const;
-    const IAnimGraphDoc_ParameterProvider* m_pParameterProvider = nullptr;
+    std::vector<const Reflection::CTypeInfo*> GetCreatableNodeTypes(bool includeDeprecated) const override;
 };
 
 class CAnimGraphDoc_GraphMotionItem final : public CAnimGraphDoc_MotionItem {
@@ -89,11 +67,15 @@ public:
     FIELD(CUtlString, m_name, "New Graph")
     FIELD(CAnimGraphDoc_MotionNodeManager, m_nodeManager)
     END_FIELDS
+    HOLDS_OBJECTS(CAnimGraphDoc_GraphMotionItem)
+
+    CAnimGraphDoc_GraphMotionItem() { LinkParts(); }
+    CAnimGraphDoc_GraphMotionItem(const CAnimGraphDoc_GraphMotionItem&) = default;
+    CAnimGraphDoc_GraphMotionItem& operator=(const CAnimGraphDoc_GraphMotionItem&) = default;
 
     CUtlString GetName() const override { return m_name; }
     void CollectSequences(AnimGraphDocSequenceUses& uses) const override;
     CSmartPtr<CMotionGraph> BuildMotionGraph(CAnimGraphDoc_CompileContext& context,
                                              const Reflection::Object& node) const override;
-    void SetOwner(CAnimGraphDoc_DocumentContext* owner) override;
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
+    void LinkParts() override { m_nodeManager.SetParamProvider(&m_paramManager); }
 };

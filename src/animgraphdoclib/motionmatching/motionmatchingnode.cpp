@@ -3,6 +3,7 @@
 #include "animgraph/attributes.h"
 #include "animgraphdoclib/attributes.h"
 #include "animgraphdoclib/components/movement.h"
+#include "animgraphdoclib/factories.h"
 #include "modeldata/model.h"
 
 static void ReflectGroup(Reflection::CTypeInfo& type) {
@@ -15,37 +16,28 @@ REFLECTED_CLASS(CAnimGraphDoc_MotionMatchingNode, CAnimGraphDoc_Node, .label = "
                 .bases = BASES(CAnimGraphDoc_MotionMatchingNode, CAnimGraphDoc_Node, IAnimGraphDoc_SequenceUser),
                 .metadata = {{"Color", 0x6c7cbaff}}, .reflect = ReflectRequiredComponent<CMovementComponent>)
 
-// --- Groups ---------------------------------------------------------------------------------------------
+// --- Editing --------------------------------------------------------------------------------------------
 
-void CAnimGraphDoc_MotionItemGroup::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
-    CAnimGraphDoc_Object::SetOwner(owner);
-    m_conditions.SetOwner(owner);
-    for (const CSmartPtr<CAnimGraphDoc_MotionItem>& motion : m_motions)
-        if (motion) motion->SetOwner(owner);
+CAnimGraphDoc_MotionItem* CAnimGraphDoc_MotionItemGroup::AddMotion(const char* className) {
+    return AddPart(m_motions, g_AnimGraphDocMotionItemFactory.Create(className), GetOwner());
+}
+void CAnimGraphDoc_MotionItemGroup::RemoveMotion(const CAnimGraphDoc_MotionItem* motion) {
+    if (motion) m_motions.FindAndRemove(motion);
+}
+CAnimGraphDoc_MotionItemGroup* CAnimGraphDoc_MotionMatchingNode::AddGroup() {
+    return AddPart(m_groups, new CAnimGraphDoc_MotionItemGroup, GetOwner());
+}
+void CAnimGraphDoc_MotionMatchingNode::RemoveGroup(const CAnimGraphDoc_MotionItemGroup* group) {
+    if (group) m_groups.FindAndRemove(group);
+}
+CAnimGraphDoc_MotionMetric* CAnimGraphDoc_MotionMatchingNode::AddMetric(const char* className) {
+    return AddPart(m_metrics, g_AnimGraphDocMotionMetricFactory.Create(className), GetOwner());
+}
+void CAnimGraphDoc_MotionMatchingNode::RemoveMetric(const CAnimGraphDoc_MotionMetric* metric) {
+    if (metric) m_metrics.FindAndRemove(metric);
 }
 
-void CAnimGraphDoc_MotionItemGroup::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-    m_conditions.CollectUsedIDs(used);
-    for (const CSmartPtr<CAnimGraphDoc_MotionItem>& motion : m_motions)
-        if (motion) motion->CollectUsedIDs(used);
-}
-
-// --- The node -------------------------------------------------------------------------------------------
-
-void CAnimGraphDoc_MotionMatchingNode::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
-    CAnimGraphDoc_Node::SetOwner(owner);
-    for (const CSmartPtr<CAnimGraphDoc_MotionItemGroup>& group : m_groups)
-        if (group) group->SetOwner(owner);
-    for (const CSmartPtr<CAnimGraphDoc_MotionMetric>& metric : m_metrics)
-        if (metric) metric->SetOwner(owner);
-}
-
-void CAnimGraphDoc_MotionMatchingNode::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-    for (const CSmartPtr<CAnimGraphDoc_MotionMetric>& metric : m_metrics)
-        if (metric) metric->CollectUsedIDs(used);
-    for (const CSmartPtr<CAnimGraphDoc_MotionItemGroup>& group : m_groups)
-        if (group) group->CollectUsedIDs(used);
-}
+// --- What it has ----------------------------------------------------------------------------------------
 
 void CAnimGraphDoc_MotionMatchingNode::CollectSequences(AnimGraphDocSequenceUses& uses) const {
     for (const CSmartPtr<CAnimGraphDoc_MotionItemGroup>& group : m_groups) {
@@ -55,15 +47,12 @@ void CAnimGraphDoc_MotionMatchingNode::CollectSequences(AnimGraphDocSequenceUses
     }
 }
 
-bool CAnimGraphDoc_MotionMatchingNode::ConvertDeprecatedMetrics(const CModel& model) {
-    return std::erase_if(m_metrics, [&](const CSmartPtr<CAnimGraphDoc_MotionMetric>& metric) {
-        return metric && metric->ConvertDeprecated(*this, model);
-    });
+bool CAnimGraphDoc_MotionMatchingNode::ConvertDeprecatedMetrics(const CModel* model) {
+    return std::erase_if(m_metrics,
+                         [&](const auto& metric) { return metric && metric->ConvertDeprecated(*this, model); });
 }
 
-bool CAnimGraphDoc_MotionMatchingNode::UpgradeData(void* model) {
-    bool isChanged = model && ConvertDeprecatedMetrics(*static_cast<const CModel*>(model));
-    for (const CSmartPtr<CAnimGraphDoc_MotionItemGroup>& group : m_groups)
-        if (group && group->m_conditions.FixupData(model)) isChanged = true;
-    return isChanged;
+bool CAnimGraphDoc_MotionMatchingNode::UpgradeData(const CModel* model) {
+    const bool isConverted = ConvertDeprecatedMetrics(model);
+    return CAnimGraphDoc_Node::UpgradeData(model) || isConverted;
 }

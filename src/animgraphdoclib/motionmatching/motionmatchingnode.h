@@ -11,14 +11,15 @@
 class CAnimGraphDoc_MotionItemGroup : public CAnimGraphDoc_Object {
 public:
     FIELDS(CAnimGraphDoc_MotionItemGroup)
-    FIELD(CUtlVector<CSmartPtr<CAnimGraphDoc_MotionItem>>, m_motions) // may hold null
+    FIELD(CUtlVector<COwnedPtr<CAnimGraphDoc_MotionItem>>, m_motions) // may hold null
     FIELD(CUtlString, m_name, "Unnamed Group", .label = "Name", .published = "name")
     FIELD(CAnimGraphDoc_ConditionContainer, m_conditions, {}, .label = "Activation Conditions",
           .published = "conditions")
     END_FIELDS
+    HOLDS_OBJECTS(CAnimGraphDoc_MotionItemGroup)
 
-    void SetOwner(CAnimGraphDoc_DocumentContext* owner) override;
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
+    CAnimGraphDoc_MotionItem* AddMotion(const char* className); // null for a class that isn't there
+    void RemoveMotion(const CAnimGraphDoc_MotionItem* motion);
 };
 
 #define WITH_GOAL_ASSIST .group = "Goal Assist", .state = STATE(self.m_bGoalAssist ? Editable : Hidden)
@@ -26,12 +27,12 @@ public:
     .group = "Distance Scaling", .state = STATE(self.m_bEnableDistanceScaling ? Editable : Hidden)
 #define WITHOUT_CONSTANT_SEARCH .group = "Search Frequency", .state = STATE(self.m_bSearchEveryTick ? Hidden : Editable)
 
-// Copies share their groups and metrics. Both lists may hold null.
+// The lists may hold null.
 class CAnimGraphDoc_MotionMatchingNode final : public CAnimGraphDoc_Node, public IAnimGraphDoc_SequenceUser {
 public:
     FIELDS(CAnimGraphDoc_MotionMatchingNode)
-    FIELD(CUtlVector<CSmartPtr<CAnimGraphDoc_MotionItemGroup>>, m_groups, {}, .hidden = true)
-    FIELD(CUtlVector<CSmartPtr<CAnimGraphDoc_MotionMetric>>, m_metrics, {}, .hidden = true)
+    FIELD(CUtlVector<COwnedPtr<CAnimGraphDoc_MotionItemGroup>>, m_groups, {}, .hidden = true)
+    FIELD(CUtlVector<COwnedPtr<CAnimGraphDoc_MotionMetric>>, m_metrics, {}, .hidden = true)
     FIELD(CBlendCurve, m_blendCurve, {}, .hidden = true)
     // The same seed makes the same database of the same motions.
     FIELD(int32_t, m_nRandomSeed, RandomInt(0, 0x7fffffff), .hidden = true)
@@ -57,17 +58,21 @@ public:
     FIELD(float, m_flDistanceScale_MinScale, 0.5f, .label = "Minimum Speed Scale", WITH_DISTANCE_SCALING)
     FIELD(CAnimInputDamping, m_distanceScale_Damping, {}, .label = "Damping", WITH_DISTANCE_SCALING)
     END_FIELDS
+    HOLDS_OBJECTS(CAnimGraphDoc_MotionMatchingNode)
+
+    CAnimGraphDoc_MotionItemGroup* AddGroup();
+    void RemoveGroup(const CAnimGraphDoc_MotionItemGroup* group);
+    CAnimGraphDoc_MotionMetric* AddMetric(const char* className); // null for a class that isn't there
+    void RemoveMetric(const CAnimGraphDoc_MotionMetric* metric);
 
     // Null, with an error in the log, when it couldn't choose anything.
     CSmartPtr<CAnimUpdateNodeBase> Compile(CAnimGraphDoc_CompileContext& context) const override;
 
-    // Removes metrics that only former versions had. True when there were any.
-    bool ConvertDeprecatedMetrics(const CModel& model);
-    bool UpgradeData(void* model) override; // the CModel
+    // Removes metrics that only former versions had, most of which need the model for that. True when there were any.
+    bool ConvertDeprecatedMetrics(const CModel* model);
+    bool UpgradeData(const CModel* model) override;
 
     void CollectSequences(AnimGraphDocSequenceUses& uses) const override;
-    void SetOwner(CAnimGraphDoc_DocumentContext* owner) override;
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
 };
 
 #undef WITH_GOAL_ASSIST

@@ -51,8 +51,9 @@ public:
     virtual void ComputeFeatures(CMotionSampleContext& sample, float cycle, std::span<float> out) const = 0;
     CSmartPtr<CMotionMetricEvaluator> CreateEvaluator(const MotionMetricSource& source) const; // may be null
 
-    // For metrics of former versions: moves their settings into the node's motions. True: the metric can go.
-    virtual bool ConvertDeprecated(const CAnimGraphDoc_MotionMatchingNode&, const CModel&) const { return false; }
+    // For metrics of former versions: moves their settings into the node's motions. True: the metric can go. The model
+    // may be null.
+    virtual bool ConvertDeprecated(const CAnimGraphDoc_MotionMatchingNode&, const CModel*) const { return false; }
 
 protected:
     virtual CMotionMetricEvaluator* MakeEvaluator(const MotionMetricSource& source) const = 0;

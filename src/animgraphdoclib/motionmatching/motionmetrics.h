@@ -128,7 +128,7 @@ public:
 // --- Only in old files. Blocked parts of the motions have taken their place ---------------------------------
 
 #define CONVERTED                                                                                                      \
-    bool ConvertDeprecated(const CAnimGraphDoc_MotionMatchingNode& node, const CModel& model) const override;
+    bool ConvertDeprecated(const CAnimGraphDoc_MotionMatchingNode& node, const CModel* model) const override;
 
 class CAnimGraphDoc_TimeRemainingMetric final : public CAnimGraphDoc_MotionMetric {
 public:

@@ -18,11 +18,10 @@ public:
     void SetName(const CUtlString& name) { m_name = name; }
 };
 
-// Copies share their parameters.
 class CAnimGraphDoc_MotionParameterManager : public Reflection::Object, public IAnimGraphDoc_ParameterProvider {
 public:
     FIELDS(CAnimGraphDoc_MotionParameterManager)
-    FIELD(CUtlVector<CSmartPtr<CAnimGraphDoc_MotionParameter>>, m_params, {}, .label = "Parameters",
+    FIELD(CUtlVector<COwnedPtr<CAnimGraphDoc_MotionParameter>>, m_params, {}, .label = "Parameters",
           .published = "params") // may hold null
     END_FIELDS
 

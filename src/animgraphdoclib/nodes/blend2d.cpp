@@ -1,25 +1,13 @@
-#include "animgraph/nodes/blend2d.h"
+#include "animgraphdoclib/nodes/blend2d.h"
 
-#include "animgraphdoclib/nodes/sequenceuser.h"
-#include "animgraphdoclib/paramspans.h"
+#include "animgraph/nodes/blend2d.h"
+#include "animgraphdoclib/factories.h"
 #include "animgraphdoclib/unknownclasses.h"
 #include "modeldata/sequence.h"
 #include "nodehelpers.h"
 
 // --- What lies on the plane -----------------------------------------------------------------------------
 
-class CAnimGraphDoc_Blend2DItem : public CAnimGraphDoc_Object {
-public:
-    FIELDS(CAnimGraphDoc_Blend2DItem)
-    FIELD(Vector2D, m_blendValue, {}, .label = "Blend Value") // its place
-    FIELD(bool, m_bUseCustomDuration, false, .label = "Use Custom Duration", .group = "+Duration Override",
-          .changed = CHANGED(2))
-    FIELD(float, m_flCustomDuration, 0, .label = "Custom Duration", .group = "+Duration Override",
-          .state = STATE(self.m_bUseCustomDuration ? Editable : Hidden))
-    END_FIELDS
-
-    virtual void Compile(CAnimGraphDoc_CompileContext& context, BlendItem_t& item) const = 0; // call the base's first
-};
 REFLECTED_CLASS(CAnimGraphDoc_Blend2DItem, Reflection::Object, .label = "Blend Item",
                 KEEPS_STORED_FORM(CAnimGraphDoc_Blend2DItem))
 
@@ -40,39 +28,10 @@ public:
 };
 UNKNOWN_CLASS(CAnimGraphDoc_UnknownBlend2DItem, CAnimGraphDoc_Blend2DItem)
 
-class CAnimGraphDoc_NodeBlend2DItem final : public CAnimGraphDoc_Blend2DItem {
-public:
-    FIELDS(CAnimGraphDoc_NodeBlend2DItem)
-    FIELD(CAnimGraphDoc_NodeConnection, m_inputConnection, {}, .hidden = true)
-    FIELD(CUtlString, m_name, "<Unnamed Item>", .label = "Name")
-    END_FIELDS
-
-    void Compile(CAnimGraphDoc_CompileContext& context, BlendItem_t& item) const override {
-        CAnimGraphDoc_Blend2DItem::Compile(context, item);
-        item.m_pChild.m_nodeIndex = context.CompileChildNode(m_inputConnection);
-    }
-};
 static void ReflectNodeItem(Reflection::CTypeInfo& type) { type.AddAttribute(Attribute::FriendlyName("Node Item")); }
 REFLECTED_CLASS(CAnimGraphDoc_NodeBlend2DItem, CAnimGraphDoc_Blend2DItem, .label = "Node Blend Item",
                 .icon = "game:tools/images/animgraph_editor/search_result_node.png", .reflect = ReflectNodeItem)
 
-class CAnimGraphDoc_SequenceBlend2DItem final : public CAnimGraphDoc_Blend2DItem,
-                                                public IAnimGraphDoc_TagSpanContainer {
-public:
-    FIELDS(CAnimGraphDoc_SequenceBlend2DItem)
-    FIELD(TagSpans, m_tagSpans, {}, .hidden = true)
-    FIELD(CUtlString, m_sequenceName, {}, .label = "Sequence", .metadata = {ChoiceOf("Sequence")})
-    END_FIELDS
-
-    void GetLabel(CUtlString& label) const { label = m_sequenceName; }
-    TagSpans& GetTagSpans() override { return m_tagSpans; }
-    void SetOwner(CAnimGraphDoc_DocumentContext* owner) override {
-        CAnimGraphDoc_Blend2DItem::SetOwner(owner);
-        SetOwnerOfAll(m_tagSpans, owner);
-    }
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override { CollectTagIDs(used); }
-    void Compile(CAnimGraphDoc_CompileContext& context, BlendItem_t& item) const override;
-};
 static void ReflectSequenceItem(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::FriendlyName("Anim Clip Item"));
 }
@@ -92,49 +51,13 @@ void CAnimGraphDoc_SequenceBlend2DItem::Compile(CAnimGraphDoc_CompileContext& co
     CompileClipTagSpans(clipName, *this, context, item.m_tags, "Clip Span has invalid tag");
 }
 
+void CAnimGraphDoc_NodeBlend2DItem::Compile(CAnimGraphDoc_CompileContext& context, BlendItem_t& item) const {
+    CAnimGraphDoc_Blend2DItem::Compile(context, item);
+    item.m_pChild.m_nodeIndex = context.CompileChildNode(m_inputConnection);
+}
+
 // --- The node -------------------------------------------------------------------------------------------
 
-// Blends animations and children that lie on a plane, by how close a point is to each.
-class CAnimGraphDoc_Blend2DNode final : public CAnimGraphDoc_Node,
-                                        public IAnimGraphDoc_TagSpanContainer,
-                                        public IAnimGraphDoc_SequenceUser,
-                                        public IAnimGraphDoc_ParamSpanContainer {
-public:
-    FIELDS(CAnimGraphDoc_Blend2DNode)
-    FIELD(CUtlVector<CSmartPtr<CAnimGraphDoc_Blend2DItem>>, m_items, {}, .hidden = true) // may hold null
-    FIELD(TagSpans, m_tagSpans, {}, .hidden = true)
-    FIELD(ParamSpans, m_paramSpans, {}, .hidden = true)
-    FIELD(AnimValueSource, m_blendSourceX, AnimValueSource::Parameter, .label = "Horizontal Axis",
-          .state = STATE(GetSourceState(self.m_blendSourceX)), .changed = CHANGED(2))
-    FIELD(AnimParamID, m_paramX, {}, .label = "Horizontal Parameter", .metadata = {ChoiceOf("FloatParameter")})
-    FIELD(AnimValueSource, m_blendSourceY, AnimValueSource::Parameter, .label = "Vertical Axis",
-          .state = STATE(GetSourceState(self.m_blendSourceY)), .changed = CHANGED(2))
-    FIELD(AnimParamID, m_paramY, {}, .label = "Vertical Parameter", .metadata = {ChoiceOf("FloatParameter")})
-    FIELD(bool, m_bLoop, true, .label = "Loop")
-    FIELD(bool, m_bLockBlendOnReset, false, .label = "Lock Blend on Reset")
-    FIELD(bool, m_bLockWhenWaning, true, .label = "Lock Blend When Waning")
-    FIELD(float, m_playbackSpeed, 1, .label = "Playback Speed")
-    FIELD(CAnimInputDamping, m_damping, {}, .label = "Damping")
-    FIELD(bool, m_bAnimEventsAndTagsOnMostWeightedOnly, false,
-          .label = "AnimEvents and Tags Exclusive To Most Weighted")
-    END_FIELDS
-
-    // The inputs are the items that are nodes.
-    int GetInputCount() const override;
-    CAnimGraphDoc_NodeConnection GetInputConnection(int input) const override;
-    void SetInputConnection(int input, const CAnimGraphDoc_NodeConnection& connection) override;
-    CUtlString GetInputName(int input) const override;
-
-    TagSpans& GetTagSpans() override { return m_tagSpans; }
-    ParamSpans& GetParamSpans() override { return m_paramSpans; }
-    void SetOwner(CAnimGraphDoc_DocumentContext* owner) override;
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
-    void CollectSequences(AnimGraphDocSequenceUses& uses) const override;
-    CSmartPtr<CAnimUpdateNodeBase> Compile(CAnimGraphDoc_CompileContext& context) const override;
-
-private:
-    CAnimGraphDoc_NodeBlend2DItem* FindInput(int input) const; // null when there is none
-};
 REFLECTED_CLASS(CAnimGraphDoc_Blend2DNode, CAnimGraphDoc_Node, .label = "Blend 2D",
                 .bases = BASES(CAnimGraphDoc_Blend2DNode, CAnimGraphDoc_Node, IAnimGraphDoc_TagSpanContainer,
                                IAnimGraphDoc_SequenceUser, IAnimGraphDoc_ParamSpanContainer),
@@ -161,21 +84,18 @@ CUtlString CAnimGraphDoc_Blend2DNode::GetInputName(int input) const {
     return item ? item->m_name : CUtlString("Invalid Input");
 }
 
-void CAnimGraphDoc_Blend2DNode::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
-    CAnimGraphDoc_Node::SetOwner(owner);
-    SetOwnerOfAll(m_items, owner);
-    SetOwnerOfAll(m_tagSpans, owner);
-    SetOwnerOfAll(m_paramSpans, owner);
+CAnimGraphDoc_Blend2DItem* CAnimGraphDoc_Blend2DNode::AddItem(const char* className) {
+    return AddPart(m_items, g_AnimGraphDocBlend2DItemFactory.Create(className), GetOwner());
+}
+void CAnimGraphDoc_Blend2DNode::RemoveItem(const CAnimGraphDoc_Blend2DItem* item) {
+    if (item) m_items.FindAndRemove(item);
 }
 
 void CAnimGraphDoc_Blend2DNode::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
     // The parameter of an axis that follows something else isn't used.
-    if (m_blendSourceX == AnimValueSource::Parameter) used.Add(m_paramX);
-    if (m_blendSourceY == AnimValueSource::Parameter) used.Add(m_paramY);
-    CollectParamIDs(used);
-    CollectTagIDs(used);
-    for (const auto& item : m_items)
-        if (item) item->CollectUsedIDs(used);
+    if (m_blendSourceX != AnimValueSource::Parameter) used.Ignore(m_paramX);
+    if (m_blendSourceY != AnimValueSource::Parameter) used.Ignore(m_paramY);
+    CAnimGraphDoc_Node::CollectUsedIDs(used);
 }
 
 void CAnimGraphDoc_Blend2DNode::CollectSequences(AnimGraphDocSequenceUses& uses) const {

@@ -10,16 +10,15 @@ class CAnimGraphDoc_CycleControlClipNode final : public CAnimGraphDoc_Node,
                                                  public IAnimGraphDoc_SequencePreviewSource {
 public:
     FIELDS(CAnimGraphDoc_CycleControlClipNode)
-    FIELD(CUtlVector<CSmartPtr<CAnimGraphDoc_TagSpan>>, m_tagSpans, {}, .hidden = true)
+    FIELD(TagSpans, m_tagSpans, {}, .hidden = true)
     FIELD(CUtlString, m_sequenceName, {}, .label = "Sequence", .metadata = {ChoiceOf("Sequence")})
     FIELD(AnimValueSource, m_valueSource, AnimValueSource::Parameter, .label = "Blend Source",
           .state = STATE(GetSourceState(self.m_valueSource)), .changed = CHANGED(2))
     FIELD(AnimParamID, m_param, {}, .label = "Parameter", .metadata = {ChoiceOf("FloatParameter")})
     END_FIELDS
+    HOLDS_OBJECTS(CAnimGraphDoc_CycleControlClipNode)
 
     CUtlString GetName() const override; // the animation's
-    void SetOwner(CAnimGraphDoc_DocumentContext* owner) override;
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
     CSmartPtr<CAnimUpdateNodeBase> Compile(CAnimGraphDoc_CompileContext& context) const override;
 
     TagSpans& GetTagSpans() override { return m_tagSpans; }
@@ -37,16 +36,6 @@ REFLECTED_CLASS(CAnimGraphDoc_CycleControlClipNode, CAnimGraphDoc_Node, .label =
 
 CUtlString CAnimGraphDoc_CycleControlClipNode::GetName() const {
     return m_sequenceName.IsEmpty() ? CAnimGraphDoc_Node::GetName() : m_sequenceName;
-}
-
-void CAnimGraphDoc_CycleControlClipNode::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
-    CAnimGraphDoc_Node::SetOwner(owner);
-    SetOwnerOfAll(m_tagSpans, owner);
-}
-
-void CAnimGraphDoc_CycleControlClipNode::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-    CAnimGraphDoc_Node::CollectUsedIDs(used);
-    CollectTagIDs(used);
 }
 
 CSmartPtr<CAnimUpdateNodeBase>

@@ -91,7 +91,6 @@ public:
 
     bool UsesTwoBones() const { return m_ikSolverType == IKSolverType::IKSOLVER_TwoBone; }
     bool DropsHips() const { return m_bEnableGroundTracing && m_bApplyHipDrop; } // down to where the ground is
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
     CSmartPtr<CAnimUpdateNodeBase> Compile(CAnimGraphDoc_CompileContext& context) const override;
 
 private:
@@ -101,14 +100,6 @@ private:
 };
 REFLECTED_CLASS(CAnimGraphDoc_FootLockNode, CAnimGraphDoc_Node, .label = "Stride Retargeting",
                 .metadata = {{"Color", 0x4e7b30ff}})
-
-void CAnimGraphDoc_FootLockNode::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-    CAnimGraphDoc_Node::CollectUsedIDs(used);
-    for (const CFootLockItem& item : m_items) {
-        used.Add(item.m_disableTagID);
-        used.Add(item.m_footstepLandedTag);
-    }
-}
 
 void CAnimGraphDoc_FootLockNode::CompileSettings(const CAnimGraphDoc_CompileContext& context,
                                                  FootLockPoseOpFixedSettings& settings) const {

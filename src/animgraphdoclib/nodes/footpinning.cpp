@@ -45,11 +45,11 @@ REFLECTED_CLASS(CAnimGraphDoc_FootPinningNode, CAnimGraphDoc_Node, .label = "Foo
                 .metadata = {{"Color", 0x4e7b30ff}})
 
 void CAnimGraphDoc_FootPinningNode::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-    CAnimGraphDoc_Node::CollectUsedIDs(used);
     for (const CFootPinningItem& item : m_items) {
-        if (m_eTimingSource == FootPinningTimingSource::Tag) used.Add(item.m_tag);
-        if (m_eTimingSource == FootPinningTimingSource::Parameter) used.Add(item.m_param);
+        if (m_eTimingSource != FootPinningTimingSource::Tag) used.Ignore(item.m_tag);
+        if (m_eTimingSource != FootPinningTimingSource::Parameter) used.Ignore(item.m_param);
     }
+    CAnimGraphDoc_Node::CollectUsedIDs(used);
 }
 
 FootFixedData_t CAnimGraphDoc_FootPinningNode::CompileItem(const CFootPinningItem& item,

@@ -22,17 +22,10 @@ public:
     FIELD(CUtlVector<CFootStepTriggerItem>, m_items, {}, .label = "Feet", .metadata = {{"MPropertyAutoExpandSelf"}})
     END_FIELDS
 
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
     CSmartPtr<CAnimUpdateNodeBase> Compile(CAnimGraphDoc_CompileContext& context) const override;
 };
 REFLECTED_CLASS(CAnimGraphDoc_FootStepTriggerNode, CAnimGraphDoc_Node, .label = "Foot Step Trigger",
                 .metadata = {{"Color", 0x4b4a0bff}})
-
-void CAnimGraphDoc_FootStepTriggerNode::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-    CAnimGraphDoc_Node::CollectUsedIDs(used);
-    for (const CFootStepTriggerItem& item : m_items)
-        for (AnimTagID tag : item.m_tags) used.Add(tag);
-}
 
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_FootStepTriggerNode::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CFootStepTriggerUpdateNode> node(new CFootStepTriggerUpdateNode);

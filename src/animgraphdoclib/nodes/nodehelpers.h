@@ -24,13 +24,6 @@ constexpr Metadata ChoiceOf(const char* kind) { return {"MPropertyAttributeChoic
         return list.IsValidIndex(input) ? list[input].m_name : CUtlString("Invalid");                                  \
     }
 
-// For nodes and items that hold others: null ones are passed over.
-template <class Object>
-void SetOwnerOfAll(const CUtlVector<CSmartPtr<Object>>& objects, CAnimGraphDoc_DocumentContext* owner) {
-    for (const CSmartPtr<Object>& object : objects)
-        if (object) object->SetOwner(owner);
-}
-
 // For .state: nodes follow parameters, so that editors show other sources only where a document has one.
 constexpr FieldState GetSourceState(AnimValueSource source) {
     return source == AnimValueSource::Parameter ? FieldState::Hidden : FieldState::Editable;

@@ -47,7 +47,6 @@ public:
         if (m_children.IsValidIndex(input)) m_children[input] = connection;
     }
     CUtlString GetInputName(int input) const override;
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
     CSmartPtr<CAnimUpdateNodeBase> Compile(CAnimGraphDoc_CompileContext& context) const override;
 
 private:
@@ -92,12 +91,6 @@ CUtlString CAnimGraphDoc_SelectorNode::GetName() const {
     const bool isNamed = !m_sName.IsEmpty() && m_sName != "Unnamed";
     const CAnimParameterBase* parameter = FindParameter();
     return isNamed || !parameter ? CAnimGraphDoc_Node::GetName() : "Selector: " + parameter->GetName();
-}
-
-void CAnimGraphDoc_SelectorNode::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-    CAnimGraphDoc_Node::CollectUsedIDs(used);
-    for (AnimTagID tag : m_tags) used.Add(tag);
-    m_blendDuration.CollectUsedIDs(used);
 }
 
 // --- Compiling ------------------------------------------------------------------------------------------

@@ -20,20 +20,6 @@ static CUtlVector<TagSpan_t> CompileTags(const CAnimGraphDoc_SequenceNode& node,
     return tags;
 }
 
-void CAnimGraphDoc_SequenceNode::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
-    CAnimGraphDoc_Node::SetOwner(owner);
-    for (const CSmartPtr<CAnimGraphDoc_TagSpan>& span : m_tagSpans)
-        if (span) span->SetOwner(owner);
-    for (const CSmartPtr<CAnimGraphDoc_ParamSpan>& span : m_paramSpans)
-        if (span) span->SetOwner(owner);
-}
-
-void CAnimGraphDoc_SequenceNode::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-    CAnimGraphDoc_Node::CollectUsedIDs(used);
-    CollectTagIDs(used);
-    CollectParamIDs(used);
-}
-
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_SequenceNode::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CSequenceUpdateNode> node(new CSequenceUpdateNode);
     return FillSequenceUpdateNode(context, *node) ? node : nullptr;

@@ -22,12 +22,11 @@ public:
     FIELD(float, m_playbackSpeed, 1, .label = "Playback Speed")
     FIELD(bool, m_bLoop, false, .label = "Loop")
     END_FIELDS
+    HOLDS_OBJECTS(CAnimGraphDoc_SequenceNode)
 
     CUtlString GetName() const override { // the animation's, when there is one
         return m_sequenceName.IsEmpty() ? CAnimGraphDoc_Node::GetName() : m_sequenceName;
     }
-    void SetOwner(CAnimGraphDoc_DocumentContext* owner) override;
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
     CSmartPtr<CAnimUpdateNodeBase> Compile(CAnimGraphDoc_CompileContext& context) const override;
     CSmartPtr<CMotionNode> BuildMotionNode(CAnimGraphDoc_CompileContext& context,
                                            const CAnimGraphDoc_NodeManager& nodes) const override;

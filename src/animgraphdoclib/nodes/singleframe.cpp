@@ -2,6 +2,7 @@
 
 #include "animgraphdoclib/attributes.h"
 #include "animgraphdoclib/components/actions.h"
+#include "animgraphdoclib/factories.h"
 #include "animgraphdoclib/nodes/sequenceuser.h"
 #include "nodehelpers.h"
 
@@ -22,18 +23,19 @@ public:
           .changed = CHANGED(2), .published = "eFrameSelection")
     FIELD(int32_t, m_nFrameIndex, 0, .label = "Frame Index", .state = STATE(self.HidesFrame() ? Hidden : Editable),
           .published = "nFrameIndex")
-    FIELD(CUtlVector<CSmartPtr<CAnimGraphDoc_Action>>, m_actions, {}, .published = "actions") // may hold null
+    FIELD(CUtlVector<COwnedPtr<CAnimGraphDoc_Action>>, m_actions, {}, .published = "actions") // may hold null
     END_FIELDS
+    HOLDS_OBJECTS(CAnimGraphDoc_SingleFrameNode)
 
     bool HidesFrame() const { return m_eFrameSelection != SingleFrameSelection::SpecificFrame; }
 
-    std::vector<const Reflection::CTypeInfo*> GetActionTypes(bool) const { return GetAnimGraphDocActionTypes(); }
+    std::vector<const Reflection::CTypeInfo*> GetActionTypes(bool) const {
+        return g_AnimGraphDocActionFactory.GetRegisteredTypes(false);
+    }
     CAnimGraphDoc_Action* AddAction(const char* className); // null for a class that isn't there
     void RemoveAction(CAnimGraphDoc_Action* action) { m_actions.FindAndRemove(action); }
 
     CUtlString GetName() const override; // the animation's and the frame's, when there is one
-    void SetOwner(CAnimGraphDoc_DocumentContext* owner) override;
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
     void CollectSequences(AnimGraphDocSequenceUses& uses) const override { uses.Add(m_sequenceName); }
     const CUtlString& GetPreviewSequenceName() const override { return m_sequenceName; }
     bool IsSingleFramePreview() const override { return true; }
@@ -70,21 +72,8 @@ CUtlString CAnimGraphDoc_SingleFrameNode::GetName() const {
 // --- Actions --------------------------------------------------------------------------------------------
 
 CAnimGraphDoc_Action* CAnimGraphDoc_SingleFrameNode::AddAction(const char* className) {
-    CAnimGraphDoc_Action* action = CreateAnimGraphDocAction(className, GetOwner());
-    if (action) m_actions.push_back(action);
-    return action;
+    return AddPart(m_actions, g_AnimGraphDocActionFactory.Create(className), GetOwner());
 }
-void CAnimGraphDoc_SingleFrameNode::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
-    CAnimGraphDoc_Node::SetOwner(owner);
-    for (const CSmartPtr<CAnimGraphDoc_Action>& action : m_actions)
-        if (action) action->SetOwner(owner);
-}
-void CAnimGraphDoc_SingleFrameNode::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-    CAnimGraphDoc_Node::CollectUsedIDs(used);
-    for (const CSmartPtr<CAnimGraphDoc_Action>& action : m_actions)
-        if (action) action->CollectUsedIDs(used);
-}
-
 // --- Compiling ------------------------------------------------------------------------------------------
 
 int CAnimGraphDoc_SingleFrameNode::GetFrame(int lastFrame) const {

@@ -55,15 +55,15 @@ REFLECTED_CLASS(CAnimGraphDoc_SolveIKChainNode, CAnimGraphDoc_Node, .label = "So
                 .metadata = {{"Color", 0x28601cff}})
 
 void CAnimGraphDoc_SolveIKChainNode::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-    CAnimGraphDoc_Node::CollectUsedIDs(used);
     for (const CSolveIKChainAnimNodeChainData& chain : m_IkChains) {
         const IKTargetSettings_t& target = chain.m_OverrideTargetSettings;
-        if (!chain.IsOverride(chain.m_TargetSettingSource) ||
-            target.m_TargetSource != IKTargetSource::IKTARGETSOURCE_AnimgraphParameter)
+        if (chain.IsOverride(chain.m_TargetSettingSource) &&
+            target.m_TargetSource == IKTargetSource::IKTARGETSOURCE_AnimgraphParameter)
             continue;
-        used.Add(target.m_AnimgraphParameterNamePosition);
-        used.Add(target.m_AnimgraphParameterNameOrientation);
+        used.Ignore(target.m_AnimgraphParameterNamePosition);
+        used.Ignore(target.m_AnimgraphParameterNameOrientation);
     }
+    CAnimGraphDoc_Node::CollectUsedIDs(used);
 }
 
 CAnimParamHandle CAnimGraphDoc_SolveIKChainNode::CompileParameter(AnimParamID id, const char* error,

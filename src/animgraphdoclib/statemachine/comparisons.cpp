@@ -159,7 +159,7 @@ static CAnimVariant ParseValue(const CAnimParameterBase& parameter, const CUtlSt
     return {};
 }
 
-bool CAnimGraphDoc_ParameterCondition::FixupData(void*) {
+bool CAnimGraphDoc_ParameterCondition::UpgradeData(const CModel*) {
     const CAnimParameterBase* parameter = GetParameter();
     const AnimParamType_t type = m_comparisonValue.GetType();
     const bool hasValue = FormatValue(m_comparisonValue) || type == AnimParamType_t::ANIMPARAM_VECTOR ||
@@ -193,7 +193,7 @@ std::optional<std::string> CAnimGraphDoc_TimeCondition::BuildExpression(CAnimGra
     return "GetTimeInState() " + std::string(GetComparisonString(m_comparisonOp)) + " (" + m_comparisonString + ")";
 }
 
-bool CAnimGraphDoc_TimeCondition::FixupData(void*) {
+bool CAnimGraphDoc_TimeCondition::UpgradeData(const CModel*) {
     if (!GetGraph() || !IsIntegerText(m_comparisonString)) return false;
     // A whole number was the id of a parameter once.
     const AnimParamID id(uint32_t(K_atoi(m_comparisonString)));

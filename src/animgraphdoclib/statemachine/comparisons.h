@@ -21,7 +21,7 @@ public:
 
     std::optional<std::string> BuildExpression(CAnimGraphDoc_CompileContext& context,
                                                const CAnimGraphDoc_StateTransition* transition) const override;
-    bool FixupData(void* data) override;
+    bool UpgradeData(const CModel* model) override;
     CUtlString GetIcon() const override;
     std::optional<Color> GetColor() const override;
 };
@@ -56,7 +56,7 @@ public:
 
     std::optional<std::string> BuildExpression(CAnimGraphDoc_CompileContext& context,
                                                const CAnimGraphDoc_StateTransition* transition) const override;
-    bool FixupData(void* data) override;
+    bool UpgradeData(const CModel* model) override;
 };
 
 // A label, an operator and an expression in one line, for conditions that compare with an expression.

@@ -1,8 +1,7 @@
 #include "animgraphdoclib/statemachine/conditions.h"
 
-#include "../classes.h"
-#include "../createbyname.h"
 #include "animgraphdoclib/compilecontext.h"
+#include "animgraphdoclib/factories.h"
 #include "animgraphdoclib/unknownclasses.h"
 #include "reflection/attributes.h"
 
@@ -47,48 +46,14 @@ std::optional<Color> CAnimGraphDoc_Condition::GetColor() const {
 
 // --- Lists ----------------------------------------------------------------------------------------------
 
-CAnimGraphDoc_ConditionContainer::CAnimGraphDoc_ConditionContainer(const CAnimGraphDoc_ConditionContainer& other)
-    : Reflection::Object(other), m_pListOwner(other.m_pListOwner) {
-    for (const CSmartPtr<CAnimGraphDoc_Condition>& condition : other.m_conditions)
-        m_conditions.push_back(condition ? CloneAs(*condition) : nullptr);
-}
-CAnimGraphDoc_ConditionContainer&
-CAnimGraphDoc_ConditionContainer::operator=(const CAnimGraphDoc_ConditionContainer& other) {
-    CAnimGraphDoc_ConditionContainer copy(other);
-    m_conditions.swap(copy.m_conditions);
-    m_pListOwner = other.m_pListOwner;
-    return *this;
-}
-
 CAnimGraphDoc_Condition* CAnimGraphDoc_ConditionContainer::AddCondition(const char* className) {
-    static constexpr Reflection::CTypeFactory<CAnimGraphDoc_Condition> factory{g_AnimGraphDocConditionClasses};
-    CAnimGraphDoc_Condition* condition = factory.Create(className);
-    if (!condition) return nullptr;
-    condition->SetOwner(m_pListOwner);
-    m_conditions.push_back(condition);
-    return condition;
+    return AddPart(m_conditions, g_AnimGraphDocConditionFactory.Create(className), GetOwner());
 }
 void CAnimGraphDoc_ConditionContainer::RemoveCondition(CAnimGraphDoc_Condition* condition) {
     if (condition) m_conditions.FindAndRemove(condition);
 }
 std::vector<const Reflection::CTypeInfo*> CAnimGraphDoc_ConditionContainer::GetConditionTypes(bool) const {
-    return Reflection::GetRegisteredTypes(g_AnimGraphDocConditionClasses, false);
-}
-
-void CAnimGraphDoc_ConditionContainer::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
-    m_pListOwner = owner;
-    for (const CSmartPtr<CAnimGraphDoc_Condition>& condition : m_conditions)
-        if (condition) condition->SetOwner(owner);
-}
-void CAnimGraphDoc_ConditionContainer::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-    for (const CSmartPtr<CAnimGraphDoc_Condition>& condition : m_conditions)
-        if (condition) condition->CollectUsedIDs(used);
-}
-bool CAnimGraphDoc_ConditionContainer::FixupData(void* data) {
-    bool changed = false;
-    for (const CSmartPtr<CAnimGraphDoc_Condition>& condition : m_conditions)
-        if (condition) changed |= condition->FixupData(data);
-    return changed;
+    return g_AnimGraphDocConditionFactory.GetRegisteredTypes(false);
 }
 
 static void AppendExpression(std::string& text, const char* op, const std::string& expression) {
@@ -107,14 +72,6 @@ std::string CAnimGraphDoc_ConditionContainer::BuildExpression(CAnimGraphDoc_Comp
 }
 
 // --- Groups ---------------------------------------------------------------------------------------------
-
-void AnimGraphDocConditionGroup::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
-    CAnimGraphDoc_Condition::SetOwner(owner);
-    CAnimGraphDoc_ConditionContainer::SetOwner(owner);
-}
-void AnimGraphDocConditionGroup::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-    CAnimGraphDoc_ConditionContainer::CollectUsedIDs(used);
-}
 
 std::optional<std::string>
 AnimGraphDocConditionGroup::JoinExpressions(const char* op, CAnimGraphDoc_CompileContext& context,

@@ -20,49 +20,41 @@ public:
     // any depth, is null for conditions elsewhere.
     virtual std::optional<std::string> BuildExpression(CAnimGraphDoc_CompileContext& context,
                                                        const CAnimGraphDoc_StateTransition* transition) const = 0;
-    // Brings members of old files into their present form; true when something changed.
-    virtual bool FixupData(void* /*data*/) { return false; }
 
     // How editors show what the condition is about. Both may have no answer.
     virtual CUtlString GetIcon() const { return {}; }
     virtual std::optional<Color> GetColor() const;
 };
 
-// All of them have to be true. Copies have conditions of their own.
-class CAnimGraphDoc_ConditionContainer : public Reflection::Object {
+// All of them have to be true.
+class CAnimGraphDoc_ConditionContainer : public Reflection::Object, public AnimGraphDocList {
 public:
-    CAnimGraphDoc_ConditionContainer() = default;
-    CAnimGraphDoc_ConditionContainer(const CAnimGraphDoc_ConditionContainer& other);
-    CAnimGraphDoc_ConditionContainer& operator=(const CAnimGraphDoc_ConditionContainer& other);
-
     FIELDS(CAnimGraphDoc_ConditionContainer)
-    FIELD(CUtlVector<CSmartPtr<CAnimGraphDoc_Condition>>, m_conditions, {}, .label = "Conditions",
+    FIELD(CUtlVector<COwnedPtr<CAnimGraphDoc_Condition>>, m_conditions, {}, .label = "Conditions",
           .published = "conditions",
           .metadata = {{"MPropertySuppressField"}, {"MPropertyAutoExpandSelf"}}) // may hold null
     END_FIELDS
+    HOLDS_OBJECTS(CAnimGraphDoc_ConditionContainer)
 
     CAnimGraphDoc_Condition* AddCondition(const char* className); // null for a class that isn't there
     void RemoveCondition(CAnimGraphDoc_Condition* condition);
     std::vector<const Reflection::CTypeInfo*> GetConditionTypes(bool includeDeprecated) const; // never those
 
-    void SetOwner(CAnimGraphDoc_DocumentContext* owner);
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const;
+    CAnimGraphDoc_DocumentContext* GetOwner() const { return m_pOwner.Get(); }
+    void SetOwner(CAnimGraphDoc_DocumentContext* owner) { m_pOwner.Set(owner), SetOwnerOfParts(*this, owner); }
+    void LinkParts() {}
+
     // "true" for an empty list. Conditions without an expression are left out; empty when that leaves none.
     std::string BuildExpression(CAnimGraphDoc_CompileContext& context,
                                 const CAnimGraphDoc_StateTransition* transition) const;
-    bool FixupData(void* data);
-
-private:
-    CAnimGraphDoc_DocumentContext* m_pListOwner = nullptr; // of conditions that are added
 };
 
 // --- Groups. One without an expression has none as soon as one of its conditions has none -------------------
 
 class AnimGraphDocConditionGroup : public CAnimGraphDoc_Condition, public CAnimGraphDoc_ConditionContainer {
 public:
-    void SetOwner(CAnimGraphDoc_DocumentContext* owner) override;
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
-    bool FixupData(void* data) override { return CAnimGraphDoc_ConditionContainer::FixupData(data); }
+    using CAnimGraphDoc_Condition::GetOwner, CAnimGraphDoc_Condition::SetOwner;
+    void LinkParts() override { AnimGraphDocList::m_pOwner.Set(GetOwner()); }
 
 protected:
     std::optional<std::string> JoinExpressions(const char* op, CAnimGraphDoc_CompileContext& context,

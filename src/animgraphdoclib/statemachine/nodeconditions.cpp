@@ -139,7 +139,7 @@ std::optional<std::string> CAnimGraphDoc_CycleCondition::BuildExpression(CAnimGr
     return "GetCycle() " + std::string(GetComparisonString(m_comparisonOp)) + " " + m_comparisonString;
 }
 
-bool CAnimGraphDoc_CycleCondition::FixupData(void*) {
+bool CAnimGraphDoc_CycleCondition::UpgradeData(const CModel*) {
     if (!m_comparisonString.IsEmpty()) return false;
     if (m_comparisonValueType == ComparisonValueType::COMPARISONVALUETYPE_FIXEDVALUE) {
         m_comparisonString = CUtlString::CreateFormatted("%g", double(m_comparisonValue));

@@ -71,5 +71,5 @@ public:
 
     std::optional<std::string> BuildExpression(CAnimGraphDoc_CompileContext& context,
                                                const CAnimGraphDoc_StateTransition* transition) const override;
-    bool FixupData(void* data) override;
+    bool UpgradeData(const CModel* model) override;
 };

@@ -1,9 +1,9 @@
 #include "animgraphdoclib/statemachine/statemachine.h"
 
-#include "../createbyname.h"
 #include "../loadcontext.h"
 #include "animgraphdoclib/attributes.h"
 #include "animgraphdoclib/compilecontext.h"
+#include "animgraphdoclib/factories.h"
 #include "animgraphdoclib/unknownclasses.h"
 #include "morv0/logging.h"
 
@@ -58,9 +58,6 @@ UNKNOWN_CLASS(CAnimGraphDoc_UnknownState, CAnimGraphDoc_State)
 
 // --- Transitions ----------------------------------------------------------------------------------------
 
-const CAnimGraphDoc_StateMachine* CAnimGraphDoc_StateTransition::GetStateMachine() const {
-    return m_State.state ? m_State.state->GetStateMachine() : nullptr;
-}
 const CAnimGraphDoc_State* CAnimGraphDoc_StateTransition::GetSrcState() const {
     return GetStateMachine() ? GetStateMachine()->FindState(m_srcState) : nullptr;
 }
@@ -75,20 +72,7 @@ CUtlString CAnimGraphDoc_StateTransition::GetDisplayName() const {
     return name(GetSrcState()) + " -> " + name(GetDestState());
 }
 
-void CAnimGraphDoc_StateTransition::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
-    CAnimGraphDoc_Object::SetOwner(owner);
-    m_conditionList.SetOwner(owner);
-    if (m_State.state) m_srcState = m_State.state->m_stateID;
-}
-
 // --- Actions --------------------------------------------------------------------------------------------
-
-CStateAction::CStateAction(const CStateAction& other) : Reflection::Object(other) { *this = other; }
-CStateAction& CStateAction::operator=(const CStateAction& other) {
-    m_pAction = other.m_pAction ? CloneAs(*other.m_pAction) : nullptr;
-    m_eBehavior = other.m_eBehavior;
-    return *this;
-}
 
 CUtlString CStateAction::GetDisplayName() const {
     return m_pAction ? m_pAction->GetTypeInfo().GetFriendlyName() : GetTypeInfo().GetFriendlyName();
@@ -100,45 +84,28 @@ const char* CStateAction::GetIcon() const {
 
 // --- States ---------------------------------------------------------------------------------------------
 
-CAnimGraphDoc_State::CAnimGraphDoc_State(const CAnimGraphDoc_State& other) : CAnimGraphDoc_Object(other) {
-    *this = other;
-}
-CAnimGraphDoc_State& CAnimGraphDoc_State::operator=(const CAnimGraphDoc_State& other) {
-    if (this == &other) return *this;
-    CAnimGraphDoc_Object::operator=(other);
-    m_transitions.RemoveAll();
-    for (const CSmartPtr<CAnimGraphDoc_StateTransition>& transition : other.m_transitions)
-        m_transitions.push_back(transition ? CloneAs(*transition) : nullptr);
-    m_actions = other.m_actions;
-    m_name = other.m_name;
-    m_stateID = other.m_stateID;
-    m_position = other.m_position;
-    m_bIsStartState = other.m_bIsStartState;
-    m_bIsEndtState = other.m_bIsEndtState;
-    m_bIsPassthrough = other.m_bIsPassthrough;
-    SetOwner(GetOwner());
-    return *this;
-}
-CAnimGraphDoc_State::~CAnimGraphDoc_State() {
-    for (const CSmartPtr<CAnimGraphDoc_StateTransition>& transition : m_transitions)
-        if (transition) transition->m_State.state = nullptr; // somebody may still hold it
-}
-
 CSmartPtr<CAnimGraphDoc_StateTransition> CAnimGraphDoc_State::CreateTransition() const {
     CSmartPtr<CAnimGraphDoc_StateTransition> transition(new CAnimGraphDoc_StateTransition);
     transition->m_srcState = m_stateID;
     return transition;
 }
+CAnimGraphDoc_StateTransition* CAnimGraphDoc_State::AddTransition(AnimStateID destination,
+                                                                  CSmartPtr<CAnimGraphDoc_StateTransition> transition) {
+    if (!transition) transition = CreateTransition();
+    transition->m_destState = destination;
+    m_transitions.push_back(transition);
+    LinkParts();
+    transition->SetOwner(GetOwner());
+    return transition.Get();
+}
 void CAnimGraphDoc_State::RemoveTransition(const CAnimGraphDoc_StateTransition* transition) {
-    const int index = transition ? m_transitions.Find(transition) : -1;
-    if (index < 0) return;
-    m_transitions[index]->m_State.state = nullptr;
-    m_transitions.Remove(index);
+    if (transition) m_transitions.FindAndRemove(transition);
 }
 
 CStateAction* CAnimGraphDoc_State::AddAction(const char* className) {
-    CAnimGraphDoc_Action* action = CreateAnimGraphDocAction(className, GetOwner());
+    CAnimGraphDoc_Action* action = g_AnimGraphDocActionFactory.Create(className);
     if (!action) return nullptr;
+    action->SetOwner(GetOwner());
     CStateAction& place = m_actions.emplace_back();
     place.m_pAction = action;
     return &place;
@@ -148,41 +115,18 @@ void CAnimGraphDoc_State::RemoveAction(CStateAction* action) {
         if (&m_actions[i] == action) return m_actions.Remove(i);
 }
 std::vector<const Reflection::CTypeInfo*> CAnimGraphDoc_State::GetActionTypes(bool) const {
-    return GetAnimGraphDocActionTypes();
+    return g_AnimGraphDocActionFactory.GetRegisteredTypes(false);
 }
 
-void CAnimGraphDoc_State::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
-    CAnimGraphDoc_Object::SetOwner(owner);
-    for (const CSmartPtr<CAnimGraphDoc_StateTransition>& transition : m_transitions) {
+void CAnimGraphDoc_State::LinkParts() {
+    for (const auto& transition : m_transitions) {
         if (!transition) continue;
-        transition->m_State.state = this;
-        transition->SetOwner(owner);
+        transition->m_pStateMachine.Set(GetStateMachine());
+        transition->m_srcState = m_stateID;
     }
-    for (const CStateAction& action : m_actions)
-        if (action.m_pAction) action.m_pAction->SetOwner(owner);
-}
-void CAnimGraphDoc_State::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-    for (const CStateAction& action : m_actions)
-        if (action.m_pAction) action.m_pAction->CollectUsedIDs(used);
-    for (const CSmartPtr<CAnimGraphDoc_StateTransition>& transition : m_transitions)
-        if (transition) transition->CollectUsedIDs(used);
 }
 
 // --- State machines -------------------------------------------------------------------------------------
-
-CAnimGraphDoc_StateMachine::CAnimGraphDoc_StateMachine(const CAnimGraphDoc_StateMachine& other) { *this = other; }
-CAnimGraphDoc_StateMachine& CAnimGraphDoc_StateMachine::operator=(const CAnimGraphDoc_StateMachine& other) {
-    States copies;
-    for (const CSmartPtr<CAnimGraphDoc_State>& state : other.m_states)
-        copies.push_back(state ? CloneAs(*state) : nullptr);
-    m_states.swap(copies);
-    SetStatesOwner(m_pStatesOwner);
-    return *this;
-}
-CAnimGraphDoc_StateMachine::~CAnimGraphDoc_StateMachine() {
-    for (const CSmartPtr<CAnimGraphDoc_State>& state : m_states)
-        if (state) state->m_pStateMachine = nullptr; // somebody may still hold it
-}
 
 const CAnimGraphDoc_Object& CAnimGraphDoc_StateMachine::GetHolder() const {
     return dynamic_cast<const CAnimGraphDoc_Object&>(*this);
@@ -199,24 +143,25 @@ CAnimGraphDoc_State* CAnimGraphDoc_StateMachine::FindState(AnimStateID id) const
 }
 CSmartPtr<CAnimGraphDoc_State> CAnimGraphDoc_StateMachine::CreateState() const { return new CAnimGraphDoc_State; }
 
-void CAnimGraphDoc_StateMachine::SetStatesOwner(CAnimGraphDoc_DocumentContext* owner) {
-    m_pStatesOwner = owner;
-    for (const CSmartPtr<CAnimGraphDoc_State>& state : m_states) {
+CAnimGraphDoc_State* CAnimGraphDoc_StateMachine::AddState(CSmartPtr<CAnimGraphDoc_State> state) {
+    if (!state) state = CreateState();
+    if (!state->m_stateID.IsValid() || FindState(state->m_stateID))
+        state->m_stateID = NewAnimID<AnimStateID>([this](AnimStateID id) { return FindState(id); });
+    m_states.push_back(state);
+    LinkStates();
+    state->SetOwner(GetHolder().GetOwner());
+    return state.Get();
+}
+void CAnimGraphDoc_StateMachine::RemoveState(const CAnimGraphDoc_State* state) {
+    if (state) m_states.FindAndRemove(state);
+}
+
+void CAnimGraphDoc_StateMachine::LinkStates() {
+    for (const auto& state : m_states) {
         if (!state) continue;
-        state->m_pStateMachine = this;
-        state->SetOwner(owner);
+        state->m_pStateMachine.Set(this);
+        state->LinkParts();
     }
-}
-void CAnimGraphDoc_StateMachine::CollectIDsOfStates(AnimGraphDocUsedIDs& used) const {
-    for (const CSmartPtr<CAnimGraphDoc_State>& state : m_states)
-        if (state) state->CollectUsedIDs(used);
-}
-bool CAnimGraphDoc_StateMachine::FixupData(void* data) {
-    bool changed = false;
-    for (const CSmartPtr<CAnimGraphDoc_State>& state : m_states)
-        for (int i = 0; state && i < state->m_transitions.Count(); ++i)
-            if (state->m_transitions[i]) changed |= state->m_transitions[i]->m_conditionList.FixupData(data);
-    return changed;
 }
 
 // --- The clipboard --------------------------------------------------------------------------------------
@@ -226,7 +171,7 @@ static CSmartPtr<CAnimGraphDoc_State> ConvertState(const CAnimGraphDoc_State& so
                                                    CSmartPtr<CAnimGraphDoc_State> state) {
     if (&state->GetClassInfo() == &source.GetClassInfo()) return CloneAs(source);
     *state = source; // what all states have
-    for (CSmartPtr<CAnimGraphDoc_StateTransition>& transition : state->m_transitions) {
+    for (auto& transition : state->m_transitions) {
         CSmartPtr<CAnimGraphDoc_StateTransition> converted = state->CreateTransition();
         if (!transition || &transition->GetClassInfo() == &converted->GetClassInfo()) continue;
         *converted = *transition;
@@ -235,33 +180,31 @@ static CSmartPtr<CAnimGraphDoc_State> ConvertState(const CAnimGraphDoc_State& so
     return state;
 }
 
-bool CAnimGraphDoc_StateMachine::PasteStates(std::string_view text, States& added) {
+bool CAnimGraphDoc_StateMachine::PasteStates(std::string_view text, CUtlVector<CSmartPtr<CAnimGraphDoc_State>>& added) {
     auto file = std::make_shared<CKeyValues3Context>();
     if (!LoadKV3(file.get(), nullptr, text)) return false;
     AnimGraphDocReader reader(file);
     const auto list = LoadNewObject<CAnimGraphDoc_StateList>(*file->Root(), reader.m_Context);
     if (!list) return Warning("LoadKV3Object error: %s\n", reader.m_Context.m_ErrorText.Get()), false;
 
-    States pasted;
-    std::vector<AnimStateID> formerIDs;
-    for (const CSmartPtr<CAnimGraphDoc_State>& source : list->m_states) {
+    std::map<AnimStateID, CAnimGraphDoc_State*> pasted; // by their former ids
+    const int first = added.Count();
+    for (const auto& source : list->m_states) {
         if (!source) continue;
-        CSmartPtr<CAnimGraphDoc_State> state = ConvertState(*source, CreateState());
-        formerIDs.push_back(state->m_stateID);
-        state->m_stateID = NewAnimID<AnimStateID>([this](AnimStateID id) { return FindState(id); });
-        pasted.push_back(state);
-        m_states.push_back(state);
+        const CSmartPtr<CAnimGraphDoc_State> state = ConvertState(*source, CreateState());
+        const AnimStateID formerID = std::exchange(state->m_stateID, {});
+        pasted.try_emplace(formerID, AddState(state));
+        added.push_back(state);
     }
-    for (const CSmartPtr<CAnimGraphDoc_State>& state : pasted)
-        std::erase_if(state->m_transitions, [&](const CSmartPtr<CAnimGraphDoc_StateTransition>& transition) {
-            for (int i = 0; transition && transition->m_destState.IsValid() && i < pasted.Count(); ++i)
-                if (pasted[i] != state && formerIDs[i] == transition->m_destState)
-                    return transition->m_destState = pasted[i]->m_stateID, false;
-            return true;
+    for (int i = first; i < added.Count(); ++i)
+        std::erase_if(added[i]->m_transitions, [&](const auto& transition) {
+            const auto destination = transition ? pasted.find(transition->m_destState) : pasted.end();
+            if (destination == pasted.end() || !destination->first.IsValid() || destination->second == added[i].Get())
+                return true;
+            transition->m_destState = destination->second->m_stateID;
+            return false;
         });
-    SetStatesOwner(m_pStatesOwner);
-    added.insert(added.end(), pasted.begin(), pasted.end());
-    return !pasted.IsEmpty();
+    return added.Count() > first;
 }
 
 // --- Compiling ------------------------------------------------------------------------------------------

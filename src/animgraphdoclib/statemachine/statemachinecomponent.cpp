@@ -13,11 +13,6 @@ REFLECTED_CLASS(CStateMachineComponent, CAnimGraphDoc_Component, .label = "State
                 .bases = BASES(CStateMachineComponent, CAnimGraphDoc_Component, CAnimGraphDoc_StateMachine),
                 .reflect = Reflect)
 
-void CStateMachineComponent::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
-    CAnimGraphDoc_Component::SetOwner(owner);
-    SetStatesOwner(owner);
-}
-
 CSmartPtr<CAnimComponentUpdater> CStateMachineComponent::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CStateMachineComponentUpdater> updater(new CStateMachineComponentUpdater);
     updater->m_name = m_sName;

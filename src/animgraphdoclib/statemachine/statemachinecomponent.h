@@ -25,13 +25,12 @@ public:
     FIELD_OF_SECOND_BASE(m_states, .hidden = true)
     FIELD(CUtlString, m_sName, "Unnamed", .label = "Name", .metadata = {{"MPropertySortPriority", 100}})
     END_FIELDS
+    HOLDS_OBJECTS(CStateMachineComponent)
 
     const CUtlString& GetName() const { return m_sName; }
     void SetName(const CUtlString& name) { m_sName = name; }
     CSmartPtr<CAnimGraphDoc_State> CreateState() const override { return new CAnimGraphDoc_ComponentState; }
 
     CSmartPtr<CAnimComponentUpdater> Compile(CAnimGraphDoc_CompileContext& context) const override;
-    void SetOwner(CAnimGraphDoc_DocumentContext* owner) override;
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override { CollectIDsOfStates(used); }
-    bool UpgradeData(void* data) override { return FixupData(data); }
+    void LinkParts() override { LinkStates(); }
 };

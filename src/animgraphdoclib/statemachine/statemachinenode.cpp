@@ -16,8 +16,7 @@ REFLECTED_CLASS(CAnimGraphDoc_StateMachineNode, CAnimGraphDoc_Node, .label = "St
                 .metadata = {{"Color", 0x2d3b5bff}})
 
 void CAnimGraphDoc_NodeStateTransition::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-    m_blendDuration.CollectUsedIDs(used);
-    if (!HasNoFixedCycle()) m_flFixedCycleValue.CollectUsedIDs(used);
+    if (HasNoFixedCycle()) used.Ignore(m_flFixedCycleValue.m_paramID);
     CAnimGraphDoc_StateTransition::CollectUsedIDs(used);
 }
 
@@ -44,12 +43,8 @@ CUtlString CAnimGraphDoc_StateMachineNode::GetInputName(int input) const {
     return m_states.IsValidIndex(input) && m_states[input] ? m_states[input]->m_name : CUtlString();
 }
 
-void CAnimGraphDoc_StateMachineNode::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
-    CAnimGraphDoc_Node::SetOwner(owner);
-    SetStatesOwner(owner);
-}
-
-bool CAnimGraphDoc_StateMachineNode::PasteStates(std::string_view text, States& added) {
+bool CAnimGraphDoc_StateMachineNode::PasteStates(std::string_view text,
+                                                 CUtlVector<CSmartPtr<CAnimGraphDoc_State>>& added) {
     const int first = m_states.Count();
     const bool success = CAnimGraphDoc_StateMachine::PasteStates(text, added);
     for (int i = first; i < m_states.Count(); ++i) SetInputConnection(i, {});

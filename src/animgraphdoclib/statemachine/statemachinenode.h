@@ -41,6 +41,7 @@ public:
     FIELD(bool, m_bBlockWaningTags, false, .label = "Block Tags from Waning States")
     FIELD(bool, m_bLockStateWhenWaning, false, .label = "Lock State when Waning")
     END_FIELDS
+    HOLDS_OBJECTS(CAnimGraphDoc_StateMachineNode)
 
     // An input for each state.
     int GetInputCount() const override { return m_states.Count(); }
@@ -49,10 +50,9 @@ public:
     CUtlString GetInputName(int input) const override;
 
     CSmartPtr<CAnimGraphDoc_State> CreateState() const override { return new CAnimGraphDoc_NodeState; }
-    bool PasteStates(std::string_view text, States& added) override; // they play nothing yet
+    bool PasteStates(std::string_view text,
+                     CUtlVector<CSmartPtr<CAnimGraphDoc_State>>& added) override; // they play nothing yet
 
     CSmartPtr<CAnimUpdateNodeBase> Compile(CAnimGraphDoc_CompileContext& context) const override;
-    void SetOwner(CAnimGraphDoc_DocumentContext* owner) override;
-    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override { CollectIDsOfStates(used); }
-    bool UpgradeData(void* data) override { return FixupData(data); }
+    void LinkParts() override { LinkStates(); }
 };

@@ -161,7 +161,7 @@ TEST_F(AnimGraphDocCompile, TagsAndTheirSpans) {
     CAnimGraphDoc_TagSpan* span = clip.AddTagSpan(tag->m_tagID);
     clip.GetTagSpans().push_back(nullptr);
     AnimGraphDocUsedIDs used;
-    clip.CollectTagIDs(used);
+    clip.CollectUsedIDs(used);
     EXPECT_TRUE(used.m_Tags.HasElement(tag->m_tagID));
     clip.RemoveTagSpan(span);
     clip.RemoveTagSpan(nullptr);
@@ -169,18 +169,18 @@ TEST_F(AnimGraphDocCompile, TagsAndTheirSpans) {
 }
 
 TEST_F(AnimGraphDocCompile, ComponentsOfAClassShareTheirOutput) {
-    CTestSpeedComponent first, second;
-    for (CTestSpeedComponent* component : {&first, &second}) {
-        component->SetOwner(graph->GetOwner());
-        component->CreateOutputParameters();
-    }
+    auto& components = graph->m_componentManager;
+    CTestSpeedComponent &first = *new CTestSpeedComponent, &second = *new CTestSpeedComponent;
+    for (CTestSpeedComponent* component : {&first, &second})
+        AddPart<CAnimGraphDoc_Component>(components.m_components, component, graph->GetOwner())
+            ->CreateOutputParameters();
     ASSERT_EQ(parameters.GetParameterCount(), 1);
     EXPECT_EQ(first.m_speedParam, second.m_speedParam);
     EXPECT_EQ(first.m_speedParam.m_id, CUtlStringToken("SpeedCTestSpeedComponent").m_nHashCode);
     EXPECT_EQ(parameters.GetParameter(0)->GetGroup(), "Speed Component/Motion");
-    first.RemoveOutputParameters();
+    components.RemoveComponent(&first);
     EXPECT_EQ(parameters.GetParameterCount(), 1);
-    second.RemoveOutputParameters();
+    components.RemoveComponent(&second);
     EXPECT_EQ(parameters.GetParameterCount(), 0);
     EXPECT_FALSE(graph->m_componentManager.AddComponent("CNoSuchComponent"));
 }

@@ -96,7 +96,7 @@ TEST_F(AnimGraphDocGroups, FindTheirBoundaryAgain) {
     EXPECT_EQ(group->m_inputNodeID, input->m_nNodeID);
     const CSmartPtr<CAnimGraphDoc_Node> keep(input);
     graph->m_nodeManager.RemoveNode(group->m_nNodeID);
-    EXPECT_FALSE(input->m_pContainer);
+    EXPECT_FALSE(input->m_pContainer.Get());
 }
 
 TEST_F(AnimGraphDocGroups, SortItemsByTheHeightOfTheirNodes) {

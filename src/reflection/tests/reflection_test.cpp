@@ -200,7 +200,8 @@ TEST(TypeFactory, MakesObjectsByTheNameOfTheirClass) {
     ASSERT_TRUE(group);
     EXPECT_TRUE(dynamic_cast<CTestGroup*>(group.get()));
     EXPECT_EQ(kFactory.Create("CFuture"), nullptr);
-    EXPECT_EQ(kFactory.Create("ctestgroup"), nullptr);
+    EXPECT_TRUE(std::unique_ptr<CTestNode>(kFactory.Create("ctestgroup")));
+    EXPECT_EQ((CTypeFactory<CTestNode>{kNodeList, true}).Create("ctestgroup"), nullptr);
     EXPECT_EQ(kFactory.GetRegisteredTypes(true).size(), 2u);
     EXPECT_EQ(kFactory.GetRegisteredTypes(false), std::vector{&GetTypeInfo<CTestNode>()});
 }

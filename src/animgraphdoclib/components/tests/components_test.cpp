@@ -89,7 +89,6 @@ TEST_F(DocumentComponents, OutputsComeAndGo) {
     const auto slopeUpdater = CompileComponent<CSlopeComponentUpdater>();
     EXPECT_TRUE(slopeUpdater->m_hSlopeAngleFront.IsValid() && slopeUpdater->m_hSlopeNormal_WorldSpace.IsValid());
     EXPECT_EQ(slopeUpdater->m_flTraceDistance, 36);
-    slope->RemoveOutputParameters(); // once for each time that the owner was set, and once for being made
     graph->m_componentManager.RemoveComponent(slope);
     EXPECT_EQ(parameters.GetParameterCount(), before);
 
@@ -120,7 +119,7 @@ TEST_F(DocumentComponents, DampedValuesFollowParameters) {
     EXPECT_EQ(compiled->m_pParamListUpdater->FindParameter(out)->m_eNetworkSetting, AnimParamNetworkSetting::Never);
     AnimGraphDocUsedIDs used;
     component.CollectUsedIDs(used);
-    EXPECT_EQ(used.m_Parameters.Count(), 1);
+    EXPECT_EQ(used.m_Parameters.Count(), 2); // without what the type has switched off
 }
 
 // --- Components that ask the model ------------------------------------------------------------------------

@@ -59,19 +59,23 @@ TEST_F(MotionGraphs, BeginWithWhatIsConnectedToTheFinalPose) {
 }
 
 TEST_F(MotionGraphs, NodesChooseFromTheMotionsParameters) {
-    auto* sequence = nodes.CreateNode<CAnimGraphDoc_SequenceNode>();
-    EXPECT_EQ(sequence->GetParameterProvider(), nullptr);
-    node.SetOwner(document->GetOwner());
+    CAnimGraphDoc_NodeManager& manager = nodes; // as views have it
+    auto* sequence = dynamic_cast<CAnimGraphDoc_SequenceNode*>(manager.CreateNode("CAnimGraphDoc_SequenceNode"));
+    ASSERT_TRUE(sequence);
     EXPECT_EQ(sequence->GetParameterProvider(), &motion.m_paramManager);
-    EXPECT_EQ(nodes.CreateNode<CAnimGraphDoc_SequenceNode>()->GetParameterProvider(), &motion.m_paramManager);
+    EXPECT_EQ(manager.GetCreatableNodeTypes(false).size(), 3u);
 
-    CAnimGraphDoc_GraphMotionItem copy(motion); // has no parameters before it has an owner
+    const CAnimGraphDoc_GraphMotionItem copy(motion);
     const AnimNodeID id = sequence->m_nNodeID;
-    EXPECT_EQ(copy.m_nodeManager.FindNode<CAnimGraphDoc_SequenceNode>(id)->GetParameterProvider(), nullptr);
-    EXPECT_EQ(copy.m_nodeManager.CreateNode<CAnimGraphDoc_SequenceNode>()->GetParameterProvider(), nullptr);
-    copy.SetOwner(document->GetOwner());
     EXPECT_EQ(copy.m_nodeManager.FindNode<CAnimGraphDoc_SequenceNode>(id)->GetParameterProvider(),
               &copy.m_paramManager);
+
+    // Outside of the motion there are the graph's.
+    auto* taken = dynamic_cast<CAnimGraphDoc_SequenceNode*>(document->m_nodeManager.AddNodeCopy(*sequence));
+    EXPECT_EQ(taken->GetParameterProvider(), nullptr);
+    const CSmartPtr<CAnimGraphDoc_Node> held(sequence);
+    node.m_groups.clear();
+    EXPECT_EQ(sequence->GetParameterProvider(), nullptr);
 }
 
 TEST_F(MotionGraphs, TagsOfTheirNodesAreUsed) {
@@ -93,28 +97,21 @@ TEST_F(MotionTest, ParametersHaveIdsOfTheirOwn) {
     EXPECT_NE(a->m_id, b->m_id);
     EXPECT_EQ(parameters.GetParameterIndex(b->m_id), 1);
     EXPECT_EQ(parameters.DescribeParameter(1).m_eType, AnimParamType_t::ANIMPARAM_FLOAT);
-    CAnimGraphDoc_MotionParameterManager copy = parameters, other;
-    EXPECT_EQ(copy.m_params[0].Get(), a);
+    CAnimGraphDoc_MotionParameterManager other;
     CAnimGraphDoc_MotionParameter* foreign = other.AddParameter();
     parameters.RemoveParameter(foreign);
     parameters.RemoveParameter(a);
-    EXPECT_THAT(parameters.m_params, ElementsAre(b));
+    ASSERT_EQ(parameters.m_params.Count(), 1);
+    EXPECT_EQ(parameters.m_params[0], b);
 }
 
-TEST_F(MotionTest, CopiesShareGroupsAndMetrics) {
-    CAnimGraphDoc_MotionItemGroup& group = AddGroup();
-    AddMetric<CAnimGraphDoc_CurrentVelocityMetric>();
-    auto* copy = document->m_nodeManager.CreateNode<CAnimGraphDoc_MotionMatchingNode>();
-    EXPECT_GE(copy->m_nRandomSeed, 0);
-    *copy = node;
-    EXPECT_EQ(copy->m_groups[0].Get(), &group);
-    EXPECT_EQ(copy->m_metrics[0].Get(), node.m_metrics[0].Get());
-
+TEST_F(MotionTest, CountsTheAnimationsThatItUses) {
+    CAnimGraphDoc_MotionItemGroup& group = *node.AddGroup();
     AddMotion(group, "walk");
     AddMotion(group, "walk");
     AddMotion(group, "");
     AnimGraphDocSequenceUses uses;
-    copy->CollectSequences(uses);
+    node.CollectSequences(uses);
     EXPECT_EQ(uses.m_Counts.Count(), 2);
     auto count = [&](const char* name) { return uses.m_Counts.Value(uses.m_Counts.Find(name, HashString(name))); };
     EXPECT_EQ(count("walk"), 2);
@@ -163,5 +160,4 @@ TEST(MotionClasses, AreOfferedInOrder) {
     EXPECT_EQ(metrics.front(), "Foot Cycle Metric");
     EXPECT_EQ(metrics.back(), "Foot Position Metric");
     EXPECT_THAT(names(g_AnimGraphDocMotionItemClasses, false), ElementsAre("Sequence", "Motion Graph"));
-    EXPECT_EQ(CAnimGraphDoc_MotionNodeManager::GetCreatableNodeTypes(false).size(), 3u);
 }

@@ -50,11 +50,7 @@ struct MotionTest : testing::Test, IAnimGraphLogListener {
         model.m_Sequences.push_back(CSmartPtr<ISequence>(sequence));
         return *sequence;
     }
-    CAnimGraphDoc_MotionItemGroup& AddGroup() {
-        auto* group = new CAnimGraphDoc_MotionItemGroup;
-        node.m_groups.push_back(CSmartPtr<CAnimGraphDoc_MotionItemGroup>(group));
-        return *group;
-    }
+    CAnimGraphDoc_MotionItemGroup& AddGroup() { return *node.AddGroup(); }
     static CAnimGraphDoc_SequenceMotionItem& AddMotion(CAnimGraphDoc_MotionItemGroup& group, const char* sequence) {
         auto* motion = new CAnimGraphDoc_SequenceMotionItem;
         motion->m_sequenceName = sequence;

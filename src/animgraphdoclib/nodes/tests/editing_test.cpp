@@ -116,7 +116,7 @@ TEST_F(NodeCompileTest, BlendsBecomeMotions) {
     EXPECT_FALSE(build());
     EXPECT_THAT(messages, ElementsAreArray({"2 Blend 1D: Blend Node set to invalid parameter"}));
 
-    builder.SetParameterProvider(&graph->GetParameterManager());
+    builder.SetParamProvider(&graph->GetParameterManager());
     const CSmartPtr<CMotionNode> motion = build();
     const auto* blend = dynamic_cast<const CMotionNodeBlend1D*>(motion.Get());
     ASSERT_TRUE(blend);

@@ -13,16 +13,11 @@ struct DocumentConditions : DocumentTest {
 
     DocumentConditions() {
         for (const char* name : {"Idle", "Walk"}) {
-            CAnimGraphDoc_State& state = *node.m_states.emplace_back(node.CreateState());
-            state.m_name = name;
-            state.m_stateID = AnimStateID(node.m_states.Count());
+            node.AddState()->m_name = name;
         }
         CAnimGraphDoc_State& idle = *node.m_states[0];
         idle.m_bIsStartState = true;
-        idle.m_transitions.push_back(idle.CreateTransition());
-        transition = static_cast<CAnimGraphDoc_NodeStateTransition*>(idle.m_transitions[0].Get());
-        transition->m_destState = AnimStateID(2);
-        node.SetOwner(node.GetOwner());
+        transition = static_cast<CAnimGraphDoc_NodeStateTransition*>(idle.AddTransition(node.m_states[1]->m_stateID));
     }
     template <class Condition> Condition* Add(CAnimGraphDoc_ConditionContainer& list) {
         return static_cast<Condition*>(list.AddCondition(Condition::s_classInfo.Name()));

@@ -12,14 +12,14 @@ struct DocumentStateMachine : DocumentTest {
     // States with the ids 1, 2, …, and transitions between them.
     static void Fill(CAnimGraphDoc_StateMachine& machine, int states, std::vector<std::pair<int, int>> transitions) {
         for (int i = 1; i <= states; ++i) {
-            CAnimGraphDoc_State& state = *machine.m_states.emplace_back(machine.CreateState());
-            state.m_stateID = AnimStateID(i);
+            const CSmartPtr<CAnimGraphDoc_State> made = machine.CreateState();
+            made->m_stateID = AnimStateID(i);
+            CAnimGraphDoc_State& state = *machine.AddState(made);
             state.m_name = std::string(1, char('A' + i - 1));
             state.m_bIsStartState = i == 1;
         }
         for (auto [from, to] : transitions) {
-            CAnimGraphDoc_State& state = *machine.FindState(AnimStateID(from));
-            state.m_transitions.emplace_back(state.CreateTransition())->m_destState = AnimStateID(to);
+            machine.FindState(AnimStateID(from))->AddTransition(AnimStateID(to));
         }
     }
     static std::vector<std::string> GetTransitions(const CAnimGraphDoc_StateMachine& machine) {
@@ -32,7 +32,6 @@ struct DocumentStateMachine : DocumentTest {
 
 TEST_F(DocumentStateMachine, NumbersStatesAndTransitions) {
     Fill(component, 3, {{1, 2}, {1, 3}, {3, 1}, {3, 9}});
-    component.SetOwner(component.GetOwner());
     EXPECT_THAT(GetTransitions(component), ElementsAre("A -> B", "A -> C", "C -> A", "C -> <Unknown State>"));
     component.m_states[0]->m_transitions[1]->SetEnabled(false);
     component.m_states[2]->m_bIsEndtState = true;
@@ -128,7 +127,7 @@ TEST_F(DocumentStateMachine, PastedStatesGetNewIds) {
     std::string text;
     ASSERT_TRUE(SaveObject(list, value));
     ASSERT_TRUE(SaveKV3(g_KV3Encoding_Text, g_KV3Format_Generic, value, nullptr, &text));
-    CAnimGraphDoc_StateMachine::States added;
+    CUtlVector<CSmartPtr<CAnimGraphDoc_State>> added;
     EXPECT_TRUE(node.PasteStates(text, added));
     EXPECT_TRUE(node.PasteStates(text, added)); // states of the node's own class
     EXPECT_THAT(GetTransitions(node), ElementsAre("A -> B", "B -> A", "A -> B", "B -> A"));
@@ -176,7 +175,7 @@ TEST_F(DocumentStateMachine, FilesKeepWhatThisVersionDoesNotKnow) {
     text.clear();
     ASSERT_TRUE(SaveObject(copied, saved));
     ASSERT_TRUE(SaveKV3(g_KV3Encoding_Text, g_KV3Format_Generic, saved, nullptr, &text));
-    CAnimGraphDoc_StateMachine::States added;
+    CUtlVector<CSmartPtr<CAnimGraphDoc_State>> added;
     ASSERT_TRUE(node.PasteStates(text, added));
     text.clear();
     ASSERT_TRUE(SaveAnimGraphToKV3(*graph, saved));

@@ -1,0 +1,173 @@
+// Copies of a document, and parts of it that somebody still holds, go their own ways.
+
+#include "animgraphdoclib/compile.h"
+#include "animgraphdoclib/components/movement.h"
+#include "animgraphdoclib/graphfile.h"
+#include "animgraphdoclib/motionmatching/motionmatchingnode.h"
+#include "animgraphdoclib/nodes/blend2d.h"
+#include "animgraphdoclib/nodes/sequence.h"
+#include "animgraphdoclib/statemachine/statemachinenode.h"
+#include "animgraphdoclib/subgraphnode.h"
+#include "schemalib/testing/all_classes.h"
+#include "standin/testworkspace.h"
+
+struct AnimGraphDocCopies : testing::Test {
+    TestWorkspace workspace{
+        {"content/village/inner.ksubgrph",
+         "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
+         "format:animgraph27:version{b058fa1e-3b40-478f-b497-e4623b7bfc02} -->\n"
+         "{ _class = \"CAnimGraphDoc_SubGraph\" m_nodeManager = { m_nodes = [ { key = { m_id = 1 } value = { "
+         "_class = \"CAnimGraphDoc_SequenceNode\" m_nNodeID = { m_id = 1 } } } ] } }"}};
+    std::unique_ptr<CAnimGraphDoc_Graph> graph = CreateAnimGraphDoc();
+    CAnimGraphDoc_NodeManager& nodes = graph->m_nodeManager;
+    AnimParamID speed = graph->GetParameterManager().AddParameter("CFloatAnimParameter")->m_id;
+    CAnimGraphDoc_SubGraphNode* subGraph = nodes.CreateNode<CAnimGraphDoc_SubGraphNode>();
+    CAnimGraphDoc_StateMachineNode* machine = nodes.CreateNode<CAnimGraphDoc_StateMachineNode>();
+    CAnimGraphDoc_Blend2DNode* blend = nodes.CreateNode<CAnimGraphDoc_Blend2DNode>();
+    CAnimGraphDoc_MotionMatchingNode* matching = nodes.CreateNode<CAnimGraphDoc_MotionMatchingNode>();
+    CAnimGraphDoc_SequenceNode* sequence = nodes.CreateNode<CAnimGraphDoc_SequenceNode>();
+
+    AnimGraphDocCopies() {
+        graph->GetParameterManager().GetParameter(0)->SetName("Speed");
+        subGraph->SetSubGraphFilename("inner.ksubgrph");
+        CUtlVector<CUtlString> errors;
+        graph->ResolveSubGraphs(errors);
+        EXPECT_TRUE(errors.IsEmpty());
+        const AnimStateID walk = machine->AddState()->m_stateID;
+        CAnimGraphDoc_State* idle = machine->AddState();
+        idle->AddTransition(walk)->m_conditionList.AddCondition("CAnimGraphDoc_TimeCondition");
+        idle->AddAction("CAnimGraphDoc_ExpressionAction");
+        blend->AddItem("CAnimGraphDoc_NodeBlend2DItem");
+        blend->SetInputConnection(0, ConnectionTo(7));
+        auto* movement = static_cast<CMovementComponent*>(graph->m_componentManager.AddComponent("CMovementComponent"));
+        movement->AddMotor("CAnimGraphDoc_PathMotor");
+        matching->AddMetric("CAnimGraphDoc_PathMetric");
+        CAnimGraphDoc_MotionItemGroup* group = matching->AddGroup();
+        group->AddMotion("CAnimGraphDoc_SequenceMotionItem");
+        group->m_conditions.AddCondition("CAnimGraphDoc_ParameterCondition");
+        sequence->AddParamSpan(speed);
+    }
+    static CAnimGraphDoc_NodeConnection ConnectionTo(uint32_t node) {
+        return {AnimNodeID(node), AnimNodeOutputID(node)};
+    }
+    static std::string Save(const CAnimGraphDoc_Graph& document) {
+        KeyValues3 saved;
+        EXPECT_TRUE(SaveAnimGraphToKV3(document, saved));
+        return all_classes::Text(saved);
+    }
+};
+
+TEST_F(AnimGraphDocCopies, HaveNothingInCommonWithTheOriginal) {
+    graph->RefreshLocalParametersAndTags();
+    const std::string before = Save(*graph);
+    auto copy = CreateAnimGraphDoc();
+    *copy = *graph;
+    EXPECT_EQ(Save(*copy), before);
+
+    auto& otherNodes = copy->m_nodeManager;
+    otherNodes.FindNode(blend->m_nNodeID)->SetInputConnection(0, ConnectionTo(99));
+    auto& otherMachine = *otherNodes.FindNode<CAnimGraphDoc_StateMachineNode>(machine->m_nNodeID);
+    otherMachine.m_states[1]->m_transitions[0]->m_conditionList.m_conditions.clear();
+    otherMachine.m_states[1]->m_actions[0].m_pAction = nullptr;
+    auto& otherMatching = *otherNodes.FindNode<CAnimGraphDoc_MotionMatchingNode>(matching->m_nNodeID);
+    otherMatching.m_metrics[0]->m_flWeight = 7;
+    otherMatching.m_groups[0]->m_motions[0]->m_bLoop = true;
+    otherNodes.FindNode<CAnimGraphDoc_SequenceNode>(sequence->m_nNodeID)->m_paramSpans[0]->m_flStartCycle = 0.5f;
+    dynamic_cast<CMovementComponent&>(*copy->m_componentManager.GetComponent(0)).m_motors[0]->m_name = "Changed";
+    copy->m_pSettingsManager->m_settingsGroups.clear();
+    copy->GetParameterManager().RemoveParameter(copy->GetParameterManager().GetParameterByID(speed));
+    auto* otherSubGraph = otherNodes.FindNode<CAnimGraphDoc_SubGraphNode>(subGraph->m_nNodeID)->GetSubGraph();
+    ASSERT_TRUE(otherSubGraph);
+    otherSubGraph->m_nodeManager.RemoveNode(AnimNodeID(1));
+    EXPECT_EQ(subGraph->GetSubGraph()->m_nodeManager.GetNodeCount(), 1);
+    EXPECT_TRUE(graph->GetParameterManager().GetParameterByID(speed));
+    graph->RefreshLocalParametersAndTags();
+    EXPECT_EQ(Save(*graph), before);
+
+    const std::string changed = Save(*copy);
+    graph.reset();
+    EXPECT_EQ(Save(*copy), changed);
+    EXPECT_TRUE(CompileAnimGraph(*copy, nullptr));
+}
+
+// "=" between objects of two documents.
+TEST_F(AnimGraphDocCopies, StayInTheirOwnDocument) {
+    auto other = CreateAnimGraphDoc();
+    auto* state = other->m_nodeManager.CreateNode<CAnimGraphDoc_StateMachineNode>()->AddState();
+    auto* clip = other->m_nodeManager.CreateNode<CAnimGraphDoc_SequenceNode>();
+    auto* match = other->m_nodeManager.CreateNode<CAnimGraphDoc_MotionMatchingNode>();
+    *state = *machine->m_states[1];
+    *clip = *sequence;
+    *match = *matching;
+    for (const CAnimGraphDoc_Object* part : std::initializer_list<const CAnimGraphDoc_Object*>{
+             state->m_transitions[0].Get(),
+             state->m_transitions[0]->m_conditionList.m_conditions[0].Get(),
+             state->m_actions[0].m_pAction.Get(),
+             clip->m_paramSpans[0].Get(),
+             match->m_metrics[0].Get(),
+             match->m_groups[0]->m_motions[0].Get(),
+             match->m_groups[0]->m_conditions.m_conditions[0].Get()})
+        EXPECT_EQ(part->GetGraph(), other.get()) << part->GetClassInfo().Name();
+}
+
+TEST_F(AnimGraphDocCopies, WhatAnUndoListHoldsOutlivesTheDocument) {
+    auto* group = nodes.CreateNode<CAnimGraphDoc_GroupNode>();
+    const CSmartPtr<CAnimGraphDoc_GroupInputNode> input(
+        group->m_nodeMgr.FindNode<CAnimGraphDoc_GroupInputNode>(group->m_inputNodeID));
+    input->AddProxyItem("Pose");
+    const CSmartPtr<CAnimGraphDoc_StateTransition> transition = machine->m_states[1]->m_transitions[0];
+    const CSmartPtr<CAnimGraphDoc_State> state = machine->m_states[1];
+    const CSmartPtr<CAnimGraphDoc_State> clone = CloneAs(*state);
+    const CSmartPtr<CAnimGraphDoc_ParamSpan> span = sequence->m_paramSpans[0];
+    const CAnimGraphDoc_SubGraphHandle file = [&] {
+        CUtlVector<CUtlString> errors;
+        return graph->GetSubGraphManager().LoadAnimGraphFile("inner.ksubgrph", errors);
+    }();
+    EXPECT_EQ(transition->GetDisplayName(), "Unnamed -> Unnamed");
+    EXPECT_EQ(clone->m_transitions[0]->GetDisplayName(), "Unnamed -> Unnamed");
+    EXPECT_EQ(span->GetName(), "Set Speed");
+    graph.reset();
+
+    for (const auto& held : {state, clone})
+        EXPECT_EQ(held->m_transitions[0]->GetDisplayName(), "<Unknown State> -> <Unknown State>");
+    EXPECT_EQ(span->GetName(), "Set Invalid Parameter");
+    CAnimNodePath path;
+    EXPECT_FALSE(input->GetProxyItemInputConnection(0, path).IsValid());
+    file.m_pSubGraph->RefreshLocalParametersAndTags();
+}
+
+// What a graph and a sub-graph both use is in both files.
+TEST_F(AnimGraphDocCopies, FilesHaveTheParametersThatTheyUseThemselves) {
+    const AnimParamID inner = graph->GetParameterManager().AddParameter("CFloatAnimParameter")->m_id;
+    auto* clip = subGraph->GetSubGraph()->m_nodeManager.FindNode<CAnimGraphDoc_SequenceNode>(AnimNodeID(1));
+    clip->AddParamSpan(speed);
+    clip->AddParamSpan(inner);
+    auto has = [](const CAnimGraphDoc_SubGraph& document, AnimParamID id) {
+        return std::ranges::any_of(document.m_localParameters, [id](const auto& local) { return local->m_id == id; });
+    };
+    graph->RefreshLocalParametersAndTags();
+    subGraph->GetSubGraph()->RefreshLocalParametersAndTags();
+    EXPECT_TRUE(has(*graph, speed));
+    EXPECT_FALSE(has(*graph, inner));
+    EXPECT_TRUE(has(*subGraph->GetSubGraph(), speed) && has(*subGraph->GetSubGraph(), inner));
+}
+
+TEST_F(AnimGraphDocCopies, OldConditionsAndMetricsAreBroughtUpToDate) {
+    auto* condition = static_cast<CAnimGraphDoc_Condition*>(
+        machine->m_states[1]->m_transitions[0]->m_conditionList.AddCondition("canimgraphdoc_cyclecondition"));
+    ASSERT_TRUE(condition); // names compare without regard to case
+    matching->AddMetric("CAnimGraphDoc_BlockSelectionMetric");
+    std::string text = Save(*graph);
+    const std::string value = "m_comparisonValue = 0.0";
+    text.replace(text.find(value, text.find("CAnimGraphDoc_CycleCondition")), value.size(), "m_comparisonValue = 0.75");
+    CUtlVector<CUtlString> errors;
+    const auto loaded = LoadAnimGraphFromKV3("<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
+                                             "format:animgraph27:version{b058fa1e-3b40-478f-b497-e4623b7bfc02} -->\n" +
+                                                 text,
+                                             false,
+                                             errors);
+    ASSERT_TRUE(loaded) << errors[0];
+    const std::string saved = Save(dynamic_cast<CAnimGraphDoc_Graph&>(*loaded));
+    EXPECT_NE(saved.find("m_comparisonString = \"0.75\""), saved.npos);
+    EXPECT_EQ(saved.find("BlockSelection"), saved.npos);
+}
