@@ -28,11 +28,22 @@ static void LoadEach(CFGDGameData& gameData, std::string_view paths, bool (*load
     }
 }
 
+std::optional<KeyValues> ReadEditorSection(const KeyValues* gameInfo) {
+    const KeyValues* present = gameInfo ? gameInfo->FindKey("Tolmer") : nullptr;
+    if (!present) return std::nullopt;
+    KeyValues section(*present), file("");
+    constexpr const char* kFile = "scripts/tolmerinfo.txt";
+    if (g_pFullFileSystem && g_pFullFileSystem->FileExists(kFile, "GAME") &&
+        file.LoadFromFile(g_pFullFileSystem, kFile, "GAME") && !file.SubKeys().empty())
+        section.MergeFrom(file.SubKeys().front());
+    return section;
+}
+
 bool LoadEditorFGDFiles(CFGDGameData& gameData, CUtlString* error) {
     const auto fail = [error](const char* message) { return *error = message, false; };
     const KeyValues* config = g_pApplication ? g_pApplication->GetGameConfig() : nullptr;
     if (!config) return fail("The gameinfo.gi file is missing or incomplete!\n");
-    const KeyValues* section = config->FindKey("Tolmer");
+    const std::optional<KeyValues> section = ReadEditorSection(config);
     if (!section) return fail("Failed to find the Tolmer block in the gameinfo.gi file!\n");
 
     std::vector<CUtlString> paths;

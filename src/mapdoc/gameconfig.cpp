@@ -1,10 +1,9 @@
 #include "mapdoc/gameconfig.h"
 
+#include "fgdlib/parser.h"
 #include "iface/application.h"
-#include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "mapdoc/fieldtext.h"
-#include "morv0/keyvalues.h"
 #include "morv0/parse.h"
 #include "morv0/platform.h"
 
@@ -41,15 +40,10 @@ static void CleanPath(CUtlString& path) {
 
 CEditorGameConfig CEditorGameConfig::Read(const KeyValues* gameInfo) {
     CEditorGameConfig config;
-    const KeyValues* tolmer = gameInfo ? gameInfo->FindKey("Tolmer") : nullptr;
-    if (tolmer) {
-        KeyValues section(*tolmer), file("");
-        if (g_pFullFileSystem && g_pFullFileSystem->FileExists("scripts/tolmerinfo.txt", "GAME") &&
-            file.LoadFromFile(g_pFullFileSystem, "scripts/tolmerinfo.txt", "GAME") && !file.SubKeys().empty())
-            section.MergeFrom(file.SubKeys().front());
-        for (const KeyValues& key : section.SubKeys())
+    if (const std::optional<KeyValues> section = ReadEditorSection(gameInfo)) {
+        for (const KeyValues& key : section->SubKeys())
             SetFieldFromText(s_classInfo, &config, key.GetName(), key.GetString());
-        if (!section.FindKey("UsesBakedLightingPerVertex"))
+        if (!section->FindKey("UsesBakedLightingPerVertex"))
             config.m_bUsesBakedLightingPerVertex = config.m_bUsesBakedLighting;
     }
     if (!std::isfinite(config.m_flDefaultTextureScale) || config.m_flDefaultTextureScale == 0)

@@ -77,14 +77,15 @@ TEST_F(EntityTest, TagsOfTheUsersOwnAreListed) {
 }
 
 TEST_F(EntityTest, TheGamesDataCanBeReadAgain) {
-    m_Workspace.Write("game/village/village.fgd",
-                      std::string(kEntities) + "@PointClass = light_new : \"New\" [ glow(float) : \"Glow\" : \"2\" ]");
+    constexpr const char* kMoreSettings = "game/village/scripts/tolmerinfo.txt";
+    m_Workspace.Write(kMoreSettings, R"("TolmerInfo" { "fgd_files" { "new.fgd" "" } })");
+    m_Workspace.Write("game/village/new.fgd", R"(@PointClass = light_new : "New" [ glow(float) : "Glow" : "2" ])");
     EXPECT_TRUE(GetEditorOptions().Init());
     ASSERT_TRUE(m_Lamp.GetGameClass());
     EXPECT_EQ(&m_Lamp.GetGameClass()->m_Owner, &GetEditorOptions().GetGameData());
     EXPECT_TRUE(m_Lamp.ChangeGameClass("light_new"));
     EXPECT_STREQ(m_Lamp.GetKeyValue("glow"), "2");
-    m_Workspace.Write("game/village/village.fgd", kEntities);
+    m_Workspace.Write(kMoreSettings, R"("TolmerInfo" { })");
     EXPECT_TRUE(GetEditorOptions().Init());
     EXPECT_FALSE(m_Lamp.GetGameClass());
 }
