@@ -21,8 +21,10 @@ static void TakeFrames(CAnimFrameData& destination, const CAnimFrameData& source
 void ExtractFrameRange(CAnimFrameData& destination, const CAnimFrameData& source, int start, int end) {
     const int last = source.GetFrameCount() - 1;
     if (end < 0) end = last;
+    start = std::max(start, 0);
+    end = int(std::min<int64_t>(end, int64_t(start) + kMaxAnimFrames - 1));
     CUtlVector<int> frames;
-    for (int frame = std::max(start, 0); frame <= end; ++frame) frames.push_back(std::min(frame, last));
+    for (int64_t frame = start; frame <= end; ++frame) frames.push_back(int(std::min<int64_t>(frame, last)));
     TakeFrames(destination, source, frames);
 }
 
@@ -52,6 +54,14 @@ CUtlVector<int> BuildAnimFrameRemap(int sourceFrameCount, int start, int end, co
             errorText->AppendFormat("Ignoring Empty Hold Frame :: %d, Count :: %d, Count Must Be > 0", frame, count);
         }
     }
+    int64_t length = int64_t(end) - start + 1;
+    for (const auto& [frame, count] : usable) length += count;
+    if (length > kMaxAnimFrames) {
+        if (errorText)
+            errorText->Format(
+                "The animation would have %lld frames, the limit is %d", (long long)length, kMaxAnimFrames);
+        return {};
+    }
     CUtlVector<int> frames;
     for (int frame = start; frame <= end; ++frame) {
         const auto hold = usable.find(frame);
@@ -63,7 +73,7 @@ CUtlVector<int> BuildAnimFrameRemap(int sourceFrameCount, int start, int end, co
 void ExtractFrameRangeWithHolds(CAnimFrameData& destination, const CAnimFrameData& source, int start, int end,
                                 const AnimHoldFrames& holds, CBufferString* errorText) {
     const CUtlVector<int> frames = BuildAnimFrameRemap(source.GetFrameCount(), start, end, holds, errorText);
-    if (holds.empty())
+    if (holds.empty() && !frames.empty())
         ExtractFrameRange(destination, source, start, end);
     else
         TakeFrames(destination, source, frames);

@@ -9,7 +9,8 @@
 #include <map>
 
 // Takes the frames from `start` to `end`, both included. A negative start is 0, and a negative end is the last frame.
-// Beyond the last frame it is repeated.
+// Beyond the last frame it is repeated, as far as an animation may be long.
+constexpr int kMaxAnimFrames = 1000000;
 void ExtractFrameRange(CAnimFrameData& destination, const CAnimFrameData& source, int start, int end);
 
 // The same with some frames repeated: for the number of a source frame, how often it comes again. What can't be done is
@@ -17,7 +18,7 @@ void ExtractFrameRange(CAnimFrameData& destination, const CAnimFrameData& source
 using AnimHoldFrames = std::map<int, int>;
 void ExtractFrameRangeWithHolds(CAnimFrameData& destination, const CAnimFrameData& source, int start, int end,
                                 const AnimHoldFrames& holds, CBufferString* errorText);
-// The source's frame for each frame of the result; none when there is nothing to take.
+// The source's frame for each frame of the result; none when there is nothing to take, or far too much.
 CUtlVector<int> BuildAnimFrameRemap(int sourceFrameCount, int start, int end, const AnimHoldFrames& holds,
                                     CBufferString* errorText);
 

@@ -5,6 +5,7 @@
 #include "morv0/hash.h"
 
 #include <algorithm>
+#include <set>
 
 CBoneList::CBoneList(const CModelSkeleton& model) {
     for (int i = 0; i < model.GetNumBones(); ++i)
@@ -18,6 +19,7 @@ int CBoneList::FindBone(TextView name) const {
 }
 
 bool CBoneList::IsDescendantOf(int bone, int ancestor) const {
+    if (!m_Bones.IsValidIndex(bone)) return false;
     for (int i = m_Bones[bone].parent; i >= 0; i = m_Bones[i].parent)
         if (i == ancestor) return true;
     return false;
@@ -84,7 +86,8 @@ bool CBoneList::RenameBone(TextView from, TextView to) {
 }
 
 bool CBoneList::SetParent(int bone, int parent) {
-    if (parent == bone || (parent >= 0 && IsDescendantOf(parent, bone))) return false;
+    if (!m_Bones.IsValidIndex(bone) || (parent != -1 && !m_Bones.IsValidIndex(parent))) return false;
+    if (parent == bone || IsDescendantOf(parent, bone)) return false;
     if (parent == m_Bones[bone].parent) return true;
     const CTransform place = GetModelTransform(bone);
     m_Bones[bone].parent = parent;
@@ -93,8 +96,8 @@ bool CBoneList::SetParent(int bone, int parent) {
 }
 
 void CBoneList::RemoveBones(std::span<const int> bones, bool keepPlaces) {
-    CUtlVector<int> descending(bones.begin(), bones.end());
-    std::ranges::sort(descending, std::greater());
+    std::set<int, std::greater<>> descending(bones.begin(), bones.end());
+    std::erase_if(descending, [this](int bone) { return !m_Bones.IsValidIndex(bone); });
     for (const int removed : descending) {
         const Bone_t gone = m_Bones[removed];
         m_Bones.Remove(removed);
@@ -124,7 +127,7 @@ void CBoneList::ScaleAndMirror(const CScaleAndMirrorSettings& settings) {
 }
 
 CTransform CBoneList::GetModelTransform(int bone) const {
-    if (bone < 0) return {};
+    if (!m_Bones.IsValidIndex(bone)) return {};
     CTransform place = m_Bones[bone].transform;
     for (int i = m_Bones[bone].parent; i >= 0; i = m_Bones[i].parent)
         place = ConcatCTransforms(m_Bones[i].transform, place);
@@ -138,6 +141,7 @@ CUtlVector<CTransform> CBoneList::GetModelTransforms() const {
 }
 
 void CBoneList::SetModelTransform(int bone, const CTransform& transform) {
+    if (!m_Bones.IsValidIndex(bone)) return;
     const CTransform parent = GetModelTransform(m_Bones[bone].parent);
     m_Bones[bone].transform = ConcatCTransforms(InvertCTransform(parent), transform);
 }

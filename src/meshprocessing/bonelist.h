@@ -63,7 +63,7 @@ public:
 
     // --- Places in the model ------------------------------------------------------------------------------
 
-    CTransform GetModelTransform(int bone) const; // the identity for -1
+    CTransform GetModelTransform(int bone) const; // the identity for a bone that isn't there
     CUtlVector<CTransform> GetModelTransforms() const;
     // What stands below the bone moves with it.
     void SetModelTransform(int bone, const CTransform& transform);

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 CLASS(CAnimFoot, void)
-CLASS(CAnimSkeleton, void)
+CLASS(CAnimSkeleton, void, .storesClassName = true)
 
 CAnimSkeleton::CAnimSkeleton(const CModel& model) {
     const int count = model.GetNumBones();

@@ -8,7 +8,7 @@
 
 CLASS(CConstraintTarget, void)
 CLASS(CConstraintSlave, void)
-CLASS(CBoneConstraintBase, void)
+CLASS(CBoneConstraintBase, void, .storesClassName = true, .load = CALL(CBoneConstraintBase::OnLoaded))
 CLASS(CBaseConstraint, CBoneConstraintBase)
 CLASS(CPointConstraint, CBaseConstraint)
 CLASS(COrientConstraint, CBaseConstraint)
@@ -49,6 +49,13 @@ CTransform CConstraintTarget::GetTransform(const CModel& model, std::span<const 
     return m_Offset;
 }
 
+// Existing models expect that the offset from an attachment on several bones doesn't turn with it.
+Vector CConstraintTarget::GetPosition(const CModel& model, std::span<const CTransform> bones) const {
+    if (m_nBone < 0 && m_nAttachment)
+        return model.ComputeAttachmentTransform(m_nAttachment, bones).position + m_vOffset;
+    return GetTransform(model, bones).position;
+}
+
 bool CConstraintSlave::Bind(const CModel& model) {
     m_nBone = model.FindBoneIndexByToken(BindName(m_sName, m_nBoneHash));
     m_Descendants = model.GetBoneDescendants(m_nBone);
@@ -86,7 +93,10 @@ const char* CBoneConstraintBase::GetConstraintTypeName() const {
 }
 
 bool CBoneConstraintBase::Bind(const CModel& model) {
-    if (m_Binding == Binding::None) m_Binding = BindToModel(model) ? Binding::Bound : Binding::Failed;
+    if (m_Binding == Binding::None) {
+        m_NeededBones.clear();
+        m_Binding = BindToModel(model) ? Binding::Bound : Binding::Failed;
+    }
     return m_Binding == Binding::Bound;
 }
 
@@ -97,6 +107,12 @@ bool CBoneConstraintBase::IsActiveForBoneMask(BoneMask mask) const {
 
 ConstraintResult CBoneConstraintBase::Solve(const CModel& model, std::span<CTransform> bones,
                                             std::span<float> morphWeights, BoneMask mask) {
+    // Slaves may have come after binding, by a copy of the members.
+    const auto isBound = [](const CConstraintSlave& slave) { return slave.m_nBone >= 0; };
+    if (m_Binding == Binding::Bound && !std::ranges::all_of(GetSlaves(), isBound)) {
+        m_Binding = Binding::None;
+        Bind(model);
+    }
     const bool isWholePose = bones.size() >= size_t(model.GetNumBones());
     if (!isWholePose || !IsActiveForBoneMask(mask)) return ConstraintResult::Nothing;
     return SolveBound(model, bones, morphWeights);
@@ -148,6 +164,18 @@ WeightedTransform BlendTargets(std::span<const CConstraintTarget> targets, const
     return sum;
 }
 
+std::pair<Vector, float> BlendPositions(std::span<const CConstraintTarget> targets, const CModel& model,
+                                        std::span<const CTransform> bones) {
+    Vector position;
+    float weight = 0;
+    for (const CConstraintTarget& target : targets) {
+        position += target.m_flWeight * target.GetPosition(model, bones);
+        weight += target.m_flWeight;
+    }
+    if (weight != 0) position /= weight;
+    return {position, weight};
+}
+
 // Weights this close to 0 or 1 count as such.
 constexpr float kWeightTolerance = 0.0001f;
 
@@ -190,9 +218,9 @@ Quaternion Inverse(Quaternion q) {
 // --- Following ------------------------------------------------------------------------------------------
 
 ConstraintResult CPointConstraint::SolveBound(const CModel& model, std::span<CTransform> bones, std::span<float>) {
-    const auto [target, targetWeight] = BlendTargets(m_targets, model, bones);
+    const auto [target, targetWeight] = BlendPositions(m_targets, model, bones);
     return MoveSlaves(m_slaves, targetWeight, bones, [&](auto&, CTransform bone, float weight) {
-        bone.position = weight == 1 ? target.position : VectorLerp(bone.position, target.position, weight);
+        bone.position = weight == 1 ? target : VectorLerp(bone.position, target, weight);
         return bone;
     });
 }
@@ -207,11 +235,12 @@ ConstraintResult COrientConstraint::SolveBound(const CModel& model, std::span<CT
 
 ConstraintResult CParentConstraint::SolveBound(const CModel& model, std::span<CTransform> bones, std::span<float>) {
     const auto [target, targetWeight] = BlendTargets(m_targets, model, bones);
-    return MoveSlaves(m_slaves, targetWeight, bones, [&](auto& slave, CTransform bone, float weight) {
+    MoveSlaves(m_slaves, targetWeight, bones, [&](auto& slave, CTransform bone, float weight) {
         if (weight == 1) return target;
         CTransformNlerp(bone, bone, target, slave.m_flWeight);
         return bone;
     });
+    return ConstraintResult::Bones; // also when no slave has a weight
 }
 
 ConstraintResult CAimConstraint::SolveBound(const CModel& model, std::span<CTransform> bones, std::span<float>) {
@@ -222,10 +251,10 @@ ConstraintResult CAimConstraint::SolveBound(const CModel& model, std::span<CTran
     if (needsUpObject) upObject = aims.back().GetTransform(model, bones);
     if (aims.size() > 1) aims = aims.first(aims.size() - 1);
 
-    const auto [target, targetWeight] = BlendTargets(aims, model, bones);
+    const auto [target, targetWeight] = BlendPositions(aims, model, bones);
     return MoveSlaves(m_slaves, targetWeight, bones, [&](auto& slave, CTransform bone, float weight) {
         const CTransform parent = ParentTransform(model, bones, slave.m_nBone);
-        const Quaternion aim = ComputeAimConstraintRotation(target.position,
+        const Quaternion aim = ComputeAimConstraintRotation(target,
                                                             parent,
                                                             InvertCTransform(parent).TransformPoint(bone.position),
                                                             m_vUpVector,

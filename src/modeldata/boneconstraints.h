@@ -27,6 +27,7 @@ struct CConstraintTarget {
 
     bool Bind(const CModel& model);
     CTransform GetTransform(const CModel& model, std::span<const CTransform> bones) const;
+    Vector GetPosition(const CModel& model, std::span<const CTransform> bones) const; // which isn't always that one's
 
     // After binding: below the bone, else below the attachment, else in the model itself.
     CTransform m_Offset;
@@ -71,6 +72,7 @@ public:
     ConstraintResult Solve(const CModel& model, std::span<CTransform> bones, std::span<float> morphWeights = {},
                            BoneMask mask = {});
     bool IsActiveForBoneMask(BoneMask mask) const;
+    void OnLoaded(CKV3TransferLoadContext&) { m_Binding = Binding::None; }
 
 protected:
     CBoneConstraintBase() = default;

@@ -249,7 +249,7 @@ void SkeletonBuilder::Finish(const CUtlString& rootBone, uint8_t lodMask, CModel
 
 void AddAttachments(const CRenderMesh& mesh, CModel& model) {
     for (const auto& [key, attachment] : mesh.m_attachments) {
-        const CUtlStringToken name(key.text);
+        const CUtlStringToken name(key);
         if (model.FindAttachment(name)) continue;
         CModel::Attachment_t added{name, attachment};
         for (int i = 0; i < 3; ++i)
@@ -275,7 +275,7 @@ CUtlVector<uint16_t> MakeRemap(const CRenderMesh& mesh, const CModel& model) {
         remap.push_back(uint16_t(model.FindMorphIndex(controller.m_szName)));
 
     // Hitboxes count through all sets, which are in the order of their first one.
-    std::vector<const std::pair<const CaselessName, CHitBoxSet>*> sets;
+    std::vector<const CMeshHitBoxSets::value_type*> sets;
     for (const auto& set : mesh.m_hitboxsets)
         if (!set.second.m_HitBoxes.empty()) sets.push_back(&set);
     std::ranges::stable_sort(sets, {}, [](const auto* set) { return set->second.m_HitBoxes[0].m_nHitBoxIndex; });
@@ -287,7 +287,7 @@ CUtlVector<uint16_t> MakeRemap(const CRenderMesh& mesh, const CModel& model) {
                                   LogSeverity::Warning,
                                   "Hitbox indexing is incorrect for set %s, hitbox %s. Hitboxes will not be setup "
                                   "properly.\n",
-                                  set->first.text.Get(),
+                                  set->first.Get(),
                                   hitbox.m_name.Get());
             addBone(BoneName(hitbox.m_sBoneName, hitbox.m_nBoneNameHash));
         }

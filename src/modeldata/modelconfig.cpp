@@ -1,7 +1,7 @@
 #include "modeldata/modelconfig.h"
 
 ENUM_ROWS(ModelConfigAttachmentType_t, MODEL_CONFIG_ATTACHMENT_TYPES)
-CLASS(CModelConfigElement, void)
+CLASS(CModelConfigElement, void, .storesClassName = true)
 CLASS(CModelConfigElement_AttachedModel, CModelConfigElement)
 CLASS(CModelConfigElement_UserPick, CModelConfigElement)
 CLASS(CModelConfigElement_RandomPick, CModelConfigElement)

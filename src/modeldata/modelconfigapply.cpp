@@ -1,5 +1,6 @@
 #include "modeldata/modelconfigapply.h"
 
+#include "modeldata/modelstate.h"
 #include "morv0/random.h"
 
 #include <algorithm>
@@ -8,10 +9,15 @@
 
 namespace {
 
+struct Walk {
+    std::vector<const CModelConfig*> open; // that are being visited, each picked by the one before
+    int visits = 0;
+};
+
 struct Context {
     const CModelConfigList& list;
     const KeyValues3& state;
-    int depth = 1; // of configurations that were picked by others
+    Walk& walk;
 };
 
 } // namespace
@@ -62,32 +68,23 @@ template <auto Visit, class AnyContext> bool VisitConfig(std::string_view name, 
     auto config = std::ranges::find_if(
         configs, [&](auto& other) { return other && K_stricmp_fast(other->m_ConfigName, name) == 0; });
     if (config == configs.end()) return false;
+    // Configurations may pick one another in a circle, and each of them several others.
+    constexpr size_t kMaxDepth = 10;
+    constexpr int kMaxVisits = 10000;
+    Walk& walk = context.walk;
+    if (walk.open.size() >= kMaxDepth || ++walk.visits > kMaxVisits ||
+        std::ranges::find(walk.open, config->get()) != walk.open.end())
+        return false;
+    walk.open.push_back(config->get());
     VisitElements<Visit>((*config)->m_Elements, "", context);
+    walk.open.pop_back();
     return true;
-}
-
-template <auto Visit, class AnyContext> bool VisitPickedConfig(std::string_view name, AnyContext& context) {
-    constexpr int maxDepth = 10; // configurations may pick one another in a circle
-    if (context.depth >= maxDepth) return false;
-    ++context.depth;
-    const bool found = VisitConfig<Visit>(name, context);
-    --context.depth;
-    return found;
 }
 
 // The choice that the state holds, else the first. There is one.
 const CUtlString& CurrentChoice(const CUtlVector<CUtlString>& choices, const KeyValues3& state,
                                 const std::string& key) {
     return choices[std::max(choices.Find(std::string_view(state.GetMemberString(key))), 0)];
-}
-
-void SetBodygroup(CUtlVector<ModelConfigBodygroupChoice_t>& choices, const CUtlString& group, int choice) {
-    auto place =
-        std::ranges::find_if(choices, [&](auto& other) { return K_stricmp_fast(other.m_GroupName, group) == 0; });
-    if (place != choices.end())
-        place->m_nChoice = choice;
-    else
-        choices.push_back({group, choice});
 }
 
 // Elements of one name share what users choose for the models that they attach.
@@ -101,7 +98,8 @@ std::string MaterialGroupKey(const CModelConfigElement& element) { return elemen
 std::optional<ModelConfigResult_t> ApplyModelConfig(const CModelConfigList& list, std::string_view name,
                                                     const KeyValues3& state, KeyValues3* newState) {
     ModelConfigResult_t result;
-    ModelConfigApplyContext_t context{{list, state}, result, newState};
+    Walk walk;
+    ModelConfigApplyContext_t context{{list, state, walk}, result, newState};
     if (!VisitConfig<&CModelConfigElement::Apply>(name, context)) return std::nullopt;
     return result;
 }
@@ -125,12 +123,12 @@ void CModelConfigElement_RandomColor::Apply(ModelConfigApplyContext_t& context, 
 }
 
 void CModelConfigElement_SetBodygroup::Apply(ModelConfigApplyContext_t& context, const std::string&) const {
-    SetBodygroup(context.Target().m_Bodygroups, m_GroupName, m_nChoice);
+    SetBodyGroupChoice(context.Target().m_Bodygroups, m_GroupName, m_nChoice);
 }
 
 void CModelConfigElement_SetBodygroupOnAttachedModels::Apply(ModelConfigApplyContext_t& context,
                                                              const std::string&) const {
-    SetBodygroup(context.Target().m_BodygroupsOnAttachedModels, m_GroupName, m_nChoice);
+    SetBodyGroupChoice(context.Target().m_BodygroupsOnAttachedModels, m_GroupName, m_nChoice);
 }
 
 void CModelConfigElement_Command::Apply(ModelConfigApplyContext_t& context, const std::string&) const {
@@ -141,7 +139,7 @@ void CModelConfigElement_UserPick::Apply(ModelConfigApplyContext_t& context, con
     if (m_Choices.empty()) return;
     const CUtlString& choice = CurrentChoice(m_Choices, context.state, key);
     if (context.newState) context.newState->SetMemberString(key, choice);
-    VisitPickedConfig<&CModelConfigElement::Apply>(choice, context);
+    VisitConfig<&CModelConfigElement::Apply>(choice, context);
 }
 
 void CModelConfigElement_RandomPick::Apply(ModelConfigApplyContext_t& context, const std::string& key) const {
@@ -150,7 +148,7 @@ void CModelConfigElement_RandomPick::Apply(ModelConfigApplyContext_t& context, c
     int choice = context.state.GetMemberInt(key, -1);
     if (!m_Choices.IsValidIndex(choice)) choice = RandomInt(0, m_Choices.Count() - 1);
     if (context.newState) context.newState->SetMemberInt(key, choice);
-    VisitPickedConfig<&CModelConfigElement::Apply>(m_Choices[choice], context);
+    VisitConfig<&CModelConfigElement::Apply>(m_Choices[choice], context);
 }
 
 void CModelConfigElement_AttachedModel::Apply(ModelConfigApplyContext_t& context, const std::string& key) const {
@@ -186,7 +184,8 @@ template <class Rule> void Combine(ModelConfigAffectedState_t& to, const ModelCo
 
 void GetModelConfigAffectedState(const CModelConfigList& list, std::string_view name, const KeyValues3& state,
                                  ModelConfigAffectedState_t& affected) {
-    ModelConfigAffectedContext_t context{{list, state}, affected};
+    Walk walk;
+    ModelConfigAffectedContext_t context{{list, state, walk}, affected};
     VisitConfig<&CModelConfigElement::CollectAffectedState>(name, context);
 }
 
@@ -217,8 +216,7 @@ void CModelConfigElement_SetBodygroup::CollectAffectedState(ModelConfigAffectedC
 void CModelConfigElement_UserPick::CollectAffectedState(ModelConfigAffectedContext_t& context,
                                                         const std::string& key) const {
     if (!m_Choices.empty())
-        VisitPickedConfig<&CModelConfigElement::CollectAffectedState>(CurrentChoice(m_Choices, context.state, key),
-                                                                      context);
+        VisitConfig<&CModelConfigElement::CollectAffectedState>(CurrentChoice(m_Choices, context.state, key), context);
 }
 
 void CModelConfigElement_RandomPick::CollectAffectedState(ModelConfigAffectedContext_t& context,
@@ -227,7 +225,7 @@ void CModelConfigElement_RandomPick::CollectAffectedState(ModelConfigAffectedCon
     for (const CUtlString& choice : m_Choices) {
         ModelConfigAffectedState_t one;
         ModelConfigAffectedContext_t oneContext{context, one};
-        if (!VisitPickedConfig<&CModelConfigElement::CollectAffectedState>(choice, oneContext)) continue;
+        if (!VisitConfig<&CModelConfigElement::CollectAffectedState>(choice, oneContext)) continue;
         if (all)
             Combine(*all, one, &OneOrTheOther);
         else
@@ -242,7 +240,8 @@ CUtlVector<ModelConfigUserOption_t> GetModelConfigUserOptions(const CModelConfig
                                                               const KeyValues3& state,
                                                               const GetMaterialGroups_t& getMaterialGroups) {
     CUtlVector<ModelConfigUserOption_t> options;
-    ModelConfigOptionContext_t context{{list, state}, options, getMaterialGroups};
+    Walk walk;
+    ModelConfigOptionContext_t context{{list, state, walk}, options, getMaterialGroups};
     VisitConfig<&CModelConfigElement::CollectUserOptions>(name, context);
     return options;
 }
@@ -259,8 +258,7 @@ void CModelConfigElement_UserPick::CollectUserOptions(ModelConfigOptionContext_t
     context.options.push_back(
         {.m_Label = m_ElementName, .m_Key = key, .m_Text = context.state.GetMemberString(key), .m_Choices = m_Choices});
     if (!m_Choices.empty())
-        VisitPickedConfig<&CModelConfigElement::CollectUserOptions>(CurrentChoice(m_Choices, context.state, key),
-                                                                    context);
+        VisitConfig<&CModelConfigElement::CollectUserOptions>(CurrentChoice(m_Choices, context.state, key), context);
 }
 
 void CModelConfigElement_AttachedModel::CollectUserOptions(ModelConfigOptionContext_t& context,

@@ -137,6 +137,7 @@ bool CBoneConstraintPoseSpaceMorph::BindToModel(const CModel& model) {
     m_vAttachment = model.GetAttachmentInfluence(attachment, 0).position;
     m_NeededBones = {parent, m_nBone};
 
+    m_Morphs.clear();
     for (const CUtlString& name : m_outputMorph) {
         m_Morphs.push_back(model.FindMorphIndex(name));
         if (m_Morphs.back() < 0) return false;

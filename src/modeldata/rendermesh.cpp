@@ -1,8 +1,10 @@
 #include "modeldata/rendermesh.h"
 
 #include "morv0/keyvalues3.h"
-#include "morv0/text.h"
 #include "schemalib/serialize.h"
+#include "schemalib/values.h"
+
+#include <algorithm>
 
 ENUM_ROWS(RenderPrimitiveType_t, RENDER_PRIMITIVE_TYPES)
 ENUM_ROWS(MeshDrawPrimitiveFlags_t, STORED_DRAW_FLAGS)
@@ -13,7 +15,7 @@ CLASS(PackedAABB_t, void)
 CLASS(CDrawCullingData, void)
 CLASS(CMeshletDescriptor, void)
 CLASS(CSceneObjectData, void)
-CLASS(CRenderMesh, void)
+CLASS(CRenderMesh, void, .storesClassName = true)
 
 // --- Draw flags -----------------------------------------------------------------------------------------
 
@@ -104,12 +106,44 @@ std::span<const CFlexController> CRenderMesh::GetFlexControllers() const {
     return static_cast<const CMorphSetData*>(morphs->data)->m_FlexControllers;
 }
 
-// --- Names ----------------------------------------------------------------------------------------------
+// --- Parts by name --------------------------------------------------------------------------------------
 
-bool CaselessName::operator<(const CaselessName& other) const { return K_stricmp_fast(text, other.text) < 0; }
-bool CaselessName::operator==(const CaselessName& other) const { return K_stricmp_fast(text, other.text) == 0; }
-void ChangeValue(CaselessName& name) { name.text += "x"; }
-void SaveValue(const CaselessName& name, KeyValues3& stored, CKV3TransferSaveContext&) { stored.SetString(name.text); }
-void LoadValue(CaselessName& name, const KeyValues3& stored, CKV3TransferLoadContext&) {
-    name.text = stored.GetString();
+template <class Part> bool CMeshParts<Part>::IsEqual(const CMeshParts& other) const {
+    return std::ranges::equal(*this, other, [](const auto& a, const auto& b) {
+        return a.first == b.first && ValuesAreEqual(TypeOf<Part>::type, &a.second, &b.second);
+    });
+}
+
+template <class Part>
+static void SaveParts(const CMeshParts<Part>& parts, KeyValues3& stored, CKV3TransferSaveContext& context) {
+    stored.SetToEmptyArray();
+    for (const auto& [name, part] : parts) {
+        KeyValues3& entry = *stored.ArrayAddToTail();
+        entry.SetMemberString("key", name);
+        SaveValue(TypeOf<Part>::type, &part, *entry.AddMember("value"), context);
+    }
+}
+
+template <class Part>
+static void LoadParts(CMeshParts<Part>& parts, const KeyValues3& stored, CKV3TransferLoadContext& context) {
+    parts.clear();
+    for (int i = 0; i < stored.GetArrayElementCount(); ++i) {
+        const KeyValues3& entry = *stored.GetArrayElement(i);
+        const KeyValues3* value = entry.FindMember("value");
+        if (!value) continue;
+        LoadValue(TypeOf<Part>::type, &parts.emplace(entry.GetMemberString("key"), Part())->second, *value, context);
+    }
+}
+
+void SaveValue(const CMeshAttachments& parts, KeyValues3& stored, CKV3TransferSaveContext& context) {
+    SaveParts(parts, stored, context);
+}
+void LoadValue(CMeshAttachments& parts, const KeyValues3& stored, CKV3TransferLoadContext& context) {
+    LoadParts(parts, stored, context);
+}
+void SaveValue(const CMeshHitBoxSets& parts, KeyValues3& stored, CKV3TransferSaveContext& context) {
+    SaveParts(parts, stored, context);
+}
+void LoadValue(CMeshHitBoxSets& parts, const KeyValues3& stored, CKV3TransferLoadContext& context) {
+    LoadParts(parts, stored, context);
 }

@@ -9,6 +9,7 @@
 #include "modeldata/renderskeleton.h"
 #include "modeldata/resourcehandle.h"
 #include "morv0/refcount.h"
+#include "morv0/text.h"
 #include "schemalib/decl.h"
 
 #include <cfloat>
@@ -125,24 +126,24 @@ struct CSceneObjectData {
     END_FIELDS
 };
 
-// The key of a map that doesn't tell "Head" from "head".
-struct CaselessName {
-    CUtlString text;
-    bool operator<(const CaselessName& other) const;
-    bool operator==(const CaselessName& other) const;
+// What a mesh has under a name, in any letter case. Two may have the same.
+template <class Part> struct CMeshParts : std::multimap<CUtlString, Part, NoCaseLess> {
+    bool IsEqual(const CMeshParts& other) const;
 };
-void ChangeValue(CaselessName& name);
-CUSTOM_TYPE(CaselessName)
+struct CMeshAttachments : CMeshParts<CAttachment> {};
+struct CMeshHitBoxSets : CMeshParts<CHitBoxSet> {};
+inline void ChangeValue(CMeshAttachments& parts) { parts.emplace("x", CAttachment()); }
+inline void ChangeValue(CMeshHitBoxSets& parts) { parts.emplace("x", CHitBoxSet()); }
+CUSTOM_TYPE(CMeshAttachments)
+CUSTOM_TYPE(CMeshHitBoxSets)
 
 class CRenderMesh : public CRefMT {
-    using Attachments = std::map<CaselessName, CAttachment>;
-    using HitBoxSets = std::map<CaselessName, CHitBoxSet>;
     FIELDS(CRenderMesh)
     FIELD(CUtlVector<CSceneObjectData>, m_sceneObjects)
     FIELD(CUtlVector<std::unique_ptr<CBoneConstraintBase>>, m_constraints)
     FIELD(CRenderSkeleton, m_skeleton)
-    FIELD(Attachments, m_attachments)
-    FIELD(HitBoxSets, m_hitboxsets)
+    FIELD(CMeshAttachments, m_attachments)
+    FIELD(CMeshHitBoxSets, m_hitboxsets)
     FIELD(CStrongHandle<InfoForResourceTypeCMorphSetData>, m_morphSet)
     END_ROOT
 

@@ -78,3 +78,16 @@ TEST(BoneList, ChecksumsTellListsApart) {
     other.RenameBone("leg", "foot");
     EXPECT_NE(bones.GetChecksum(), other.GetChecksum());
 }
+
+TEST(BoneList, IgnoresBonesThatAreNotThere) {
+    CBoneList bones = MakeArm();
+    const CUtlString before = bones.GetText();
+    EXPECT_FALSE(bones.SetParent(0, 7));
+    EXPECT_FALSE(bones.SetParent(7, 0));
+    bones.RemoveBones(std::vector{5, -1}, false);
+    bones.SetModelTransform(9, {{1, 2, 3}, 1, {}});
+    EXPECT_EQ(bones.GetText(), before);
+    EXPECT_TRUE(Near(bones.GetModelTransform(9), {}));
+    bones.RemoveBones(std::vector{3, 3}, false);
+    EXPECT_EQ(bones.Count(), 3);
+}

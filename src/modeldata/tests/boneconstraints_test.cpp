@@ -51,6 +51,27 @@ TEST(BoneConstraints, WithoutWeightNothingMoves) {
     EXPECT_EQ(pose, MakeTestPose());
 }
 
+TEST(BoneConstraints, AreBoundAgainWhenTheirMembersChange) {
+    const std::string toGoal = R"({ m_targets = [ { m_sName = "goal" m_flWeight = 1.0 } ]
+                                    m_slaves = [ { m_sName = "arm" m_flWeight = 1.0 } ] })";
+    const CModel model = MakeTestModel();
+    CPointConstraint bound, other;
+    Read(bound, toGoal);
+    Read(other, toGoal);
+    ASSERT_TRUE(bound.Bind(model));
+    const auto solve = [&] {
+        std::vector<CTransform> pose = MakeTestPose();
+        bound.Solve(model, pose, {});
+        return pose[ARM].position;
+    };
+    bound.m_slaves = other.m_slaves;
+    bound.m_targets = other.m_targets;
+    EXPECT_EQ(solve(), Vector(0, 20, 10));
+    Read(bound, toGoal);
+    ASSERT_TRUE(bound.Bind(model));
+    EXPECT_EQ(solve(), Vector(0, 20, 10));
+}
+
 TEST(BoneConstraints, OrientAndParentTurnTheBoneWithAllBelowIt) {
     std::vector<CTransform> pose = MakeTestPose();
     pose[GOAL].orientation = kQuarterTurn;

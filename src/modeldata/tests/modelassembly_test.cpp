@@ -49,7 +49,7 @@ TEST(ModelAssembly, BonesOfAllMeshesBecomeOneSkeleton) {
 TEST(ModelAssembly, BonesThatAreNeededMostComeFirst) {
     const auto fine = MakeMesh({{"root", "", {}}, {"finger", "root", {}}, {"ring", "finger", {}}, {"hip", "root", {}}});
     const auto coarse = MakeMesh({{"root", "", {}}, {"hip", "root", {}}});
-    CAttachment& eye = fine->m_attachments[CaselessName{"eye"}];
+    CAttachment& eye = fine->m_attachments.emplace("eye", CAttachment())->second;
     eye.m_nInfluences = 2;
     eye.m_influenceNames[0] = "ring";
     eye.m_influenceNames[1] = "hip";
@@ -108,7 +108,7 @@ TEST(ModelAssembly, WhatIsWrongInAMeshIsLoggedOrMended) {
     // Two bones hang on each other, and one on itself.
     const auto mesh = MakeMesh({{"a", "b", {1, 0, 0}}, {"b", "a", {2, 0, 0}}, {"c", "c", {3, 0, 0}}, {"", "", {}}});
     for (const char* set : {"body", "head"}) {
-        CHitBox& hitbox = mesh->m_hitboxsets[CaselessName{set}].m_HitBoxes.emplace_back();
+        CHitBox& hitbox = mesh->m_hitboxsets.emplace(set, CHitBoxSet())->second.m_HitBoxes.emplace_back();
         hitbox.m_name = set;
         hitbox.m_sBoneName = "c";
     }

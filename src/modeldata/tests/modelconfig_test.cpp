@@ -91,8 +91,23 @@ TEST(ModelConfig, PicksFollowTheStateAndAreKept) {
 TEST(ModelConfig, CirclesEnd) {
     CModelConfigList list;
     Read(list, kConfigs);
-    EXPECT_EQ(ApplyModelConfig(list, "circle", KeyValues3())->m_Model.m_MaterialGroupsOnAttachedModels.size(), 10u);
-    EXPECT_EQ(GetModelConfigUserOptions(list, "circle", KeyValues3(), {}).size(), 10u);
+    EXPECT_EQ(ApplyModelConfig(list, "circle", KeyValues3())->m_Model.m_MaterialGroupsOnAttachedModels.size(), 1u);
+    EXPECT_EQ(GetModelConfigUserOptions(list, "circle", KeyValues3(), {}).size(), 1u);
+
+    // Each picks the next one ten times over, and itself.
+    CModelConfigList many;
+    for (int i = 0; i < 40; ++i) {
+        auto& config = *many.m_Configs.emplace_back(std::make_unique<CModelConfig>());
+        config.m_ConfigName = std::to_string(i);
+        for (int k = 0; k < 20; ++k) {
+            auto pick = std::make_unique<CModelConfigElement_UserPick>();
+            pick->m_Choices = {std::to_string(k < 10 ? i + 1 : i)};
+            config.m_Elements.push_back(std::move(pick));
+        }
+    }
+    EXPECT_TRUE(ApplyModelConfig(many, "0", KeyValues3()));
+    ModelConfigAffectedState_t affected;
+    GetModelConfigAffectedState(many, "0", KeyValues3(), affected);
 }
 
 TEST(ModelConfig, TellsWhatItChanges) {

@@ -95,15 +95,21 @@ TEST(RenderMesh, HoldsAttachmentsByNameAndAllConstraints) {
                                                 m_influenceFlags = [ "attachment_influence_flags_none", "other" ] } }
                           { key = "A" value = { } }
                           { key = "without a value" } ]
+        m_hitboxsets = [ { key = "body" value = { m_name = "1" } }
+                         { key = "BODY" value = { m_name = "2" } }
+                         { value = { m_name = "3" } } ]
         m_constraints = [ null { _class = "CBoneConstraintPoseSpaceMorph" m_sBoneName = "hand" } ] })";
     CRenderMesh mesh;
     Read(mesh, text);
     ASSERT_EQ(mesh.m_attachments.size(), 2u);
-    EXPECT_EQ(mesh.m_attachments.begin()->first.text, "A");
-    const CAttachment& b = mesh.m_attachments[CaselessName{"B"}];
+    EXPECT_EQ(mesh.m_attachments.begin()->first, "A");
+    const CAttachment& b = mesh.m_attachments.find("B")->second;
     EXPECT_EQ(b.m_influenceNames[0], "hand");
     EXPECT_EQ(b.m_influenceNames[1], "");
     EXPECT_THAT(b.m_bInfluenceRootTransform, testing::ElementsAre(false, true, true));
+    std::string sets;
+    for (const auto& [name, set] : mesh.m_hitboxsets) sets += name + set.m_name + " ";
+    EXPECT_EQ(sets, "3 body1 BODY2 ") << "none is lost";
     ASSERT_EQ(mesh.m_constraints.size(), 2u);
     EXPECT_FALSE(mesh.m_constraints[0]);
     EXPECT_EQ(mesh.m_constraints[1]->GetTargets().size(), 0u);
