@@ -1,14 +1,17 @@
 // Makes the schema system's records from declarations.
 
+#include "morv0/fatal.h"
 #include "morv0/parse.h"
 #include "schemalib/classinfo.h"
 #include "schemalib/decl.h"
 #include "schemalib/serialize.h"
 
 #include <algorithm>
+#include <array>
 #include <deque>
 #include <mutex>
 #include <unordered_map>
+#include <utility>
 
 namespace {
 
@@ -88,9 +91,25 @@ SchemaMetadata_t DescribeField(const FieldInfo& field, MetadataList& list) {
     return list.entries;
 }
 
+// Hosts ask for the defaults of a class by a function without arguments, so each class takes one of these.
+constexpr size_t kMaxClasses = 4096;
+const ClassInfo* s_ClassesWithDefaults[kMaxClasses];
+template <size_t Index> const KeyValues3* AnswerDefaults() { return GetClassDefaults(*s_ClassesWithDefaults[Index]); }
+using DefaultsFunction = const KeyValues3* (*)();
+constexpr auto kDefaultsFunctions = []<size_t... Index>(std::index_sequence<Index...>) {
+    return std::array<DefaultsFunction, kMaxClasses>{&AnswerDefaults<Index>...};
+}
+(std::make_index_sequence<kMaxClasses>());
+
+const DefaultsFunction& TakeDefaultsFunction(const ClassInfo& info) {
+    static size_t count = 0;
+    if (count == kMaxClasses) Plat_FatalErrorFunc("Too many classes for kMaxClasses");
+    s_ClassesWithDefaults[count] = &info;
+    return kDefaultsFunctions[count++];
+}
+
 SchemaMetadata_t DescribeClass(const ClassInfo& info, MetadataList& list) {
-    // Its value is the declaration, for GetClassDefaults.
-    if (!info.options.missingMembersAreNull) list.entries.push_back({"MGetKV3ClassDefaults", &info});
+    if (!info.options.missingMembersAreNull) list.AddFunction("MGetKV3ClassDefaults", TakeDefaultsFunction(info));
     list.AddText("MPropertyFriendlyName", info.options.label);
     list.AddText("MPropertyDescription", info.options.help);
     list.AddFunction("MPropertyElementNameFn", info.options.elementLabel);

@@ -2,6 +2,7 @@
 
 #include "iface/globals.h"
 #include "sample_classes.h"
+#include "schemalib/serialize.h"
 #include "standin/testworkspace.h"
 
 #include <gtest/gtest.h>
@@ -25,6 +26,10 @@ TEST(SchemaClassInfo, DescribesDeclaredClasses) {
     EXPECT_EQ(GetSchemaClassInfo(CPieceId::s_classInfo).m_nFlags & 0xff, SCHEMA_CLASS_PLAIN | SCHEMA_CLASS_CREATABLE);
     EXPECT_EQ(*static_cast<const int64_t*>(FindSchemaMetadataValue(piece.m_Metadata, "MKDataNodeType")), 1);
     EXPECT_TRUE(HasSchemaMetadata(piece.m_Metadata, "MKDataRoot"));
+    using GetDefaults = const KeyValues3* (*)();
+    const void* getDefaults = FindSchemaMetadataValue(piece.m_Metadata, "MGetKV3ClassDefaults");
+    ASSERT_TRUE(getDefaults);
+    EXPECT_EQ((*static_cast<const GetDefaults*>(getDefaults))(), GetClassDefaults(CPieceNode::s_classInfo));
 
     EXPECT_TRUE(piece.IsBaseAtZeroOffset(&node));
     EXPECT_FALSE(group.IsBaseAtZeroOffset(&node)); // an interface comes first
