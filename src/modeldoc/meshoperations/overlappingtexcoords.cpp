@@ -3,6 +3,8 @@
 #include "modeldoc/meshoperations/selecting.h"
 
 #include <algorithm>
+#include <cfloat>
+#include <tuple>
 
 MODEL_NODE(
     Select_Faces_With_Overlapping_UVs, CModelDocMeshModifier_MeshOpSelectFacesWithOverlappingUVs,
@@ -14,9 +16,19 @@ namespace {
 
 struct TextureTriangle {
     Vector2D corners[3];
-    float minX, maxX;
     int face;
+    float minX = 0, maxX = 0;
 };
+
+// How many triangles lie beside one another along an axis.
+float MeasureCrowding(const std::vector<TextureTriangle>& triangles, float Vector2D::*axis) {
+    float lowest = FLT_MAX, highest = -FLT_MAX, sum = 0;
+    for (const auto& [corners, face, minX, maxX] : triangles) {
+        const auto [min, max] = std::minmax({corners[0].*axis, corners[1].*axis, corners[2].*axis});
+        lowest = std::min(lowest, min), highest = std::max(highest, max), sum += max - min;
+    }
+    return sum / (highest - lowest);
+}
 
 // Whether one side of `a` has all of `b` beyond it.
 bool IsBesides(const TextureTriangle& a, const TextureTriangle& b) {
@@ -60,9 +72,14 @@ void CModelDocMeshModifier_MeshOpSelectFacesWithOverlappingUVs::ApplyOperation(M
             // A little smaller, so that neighbours don't touch.
             const Vector2D center = (a + b + c) * (1 / 3.0f);
             for (Vector2D& corner : triangle.corners) corner = corner - (corner - center) * 0.01f;
-            triangle.minX = std::min({a.x, b.x, c.x});
-            triangle.maxX = std::max({a.x, b.x, c.x});
         }
+    const bool isColumn = MeasureCrowding(triangles, &Vector2D::y) < MeasureCrowding(triangles, &Vector2D::x);
+    for (TextureTriangle& triangle : triangles) {
+        if (isColumn)
+            for (Vector2D& corner : triangle.corners) std::swap(corner.x, corner.y);
+        const auto& [a, b, c] = triangle.corners;
+        std::tie(triangle.minX, triangle.maxX) = std::minmax({a.x, b.x, c.x});
+    }
     std::ranges::stable_sort(triangles, {}, &TextureTriangle::minX);
 
     std::vector<bool> overlaps(faces.size());

@@ -12,6 +12,7 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <unordered_set>
 
 ENUM_ROWS(ParametricMeshOpSelectionBehaviorMode_t, MESHOP_SELECTION_MODES, .anyCase = true)
 ENUM_ROWS(ParametricMeshOpSelectionConversion_t, MESHOP_CONVERSIONS, .anyCase = true)
@@ -221,16 +222,24 @@ void CModelDocMeshModifier_MeshOpSelectionGrowOrShrink::ApplyOperation(MeshOpRun
         if (m_bAffectFaces)
             GrowInRings(m_Selection.m_Faces, stepCount, [&](auto ring) { return GrowFaceSelection(mesh, ring); });
     } else if (m_nGrowOrShrink == selection_shrink) {
-        const auto shrink = [&](auto& selected, const auto& step) {
+        const auto shrink = [&](auto& selected, auto step, auto invert, auto grow) {
+            if (m_bIterateToElement) { // what nothing outside is connected with stays
+                auto reached = invert(mesh, selected);
+                GrowInRings(reached, INT64_MAX, [&](auto ring) { return grow(mesh, ring); });
+                const std::unordered_set<std::decay_t<decltype(selected[0])>> gone(reached.begin(), reached.end());
+                std::erase_if(selected, [&](auto element) { return gone.contains(element); });
+                return;
+            }
             int before = -1;
-            for (int64_t i = 0; i < stepCount && selected.Count() != before; ++i) {
+            for (int i = 0; i < m_nIterations && selected.Count() != before; ++i) {
                 before = selected.Count();
                 selected = step(mesh, selected);
             }
         };
-        if (m_bAffectVertices) shrink(m_Selection.m_Vertices, ShrinkVertexSelection);
-        if (m_bAffectEdges) shrink(m_Selection.m_Edges, ShrinkEdgeSelection);
-        if (m_bAffectFaces) shrink(m_Selection.m_Faces, ShrinkFaceSelection);
+        if (m_bAffectVertices)
+            shrink(m_Selection.m_Vertices, ShrinkVertexSelection, InvertVertexSelection, GrowVertexSelection);
+        if (m_bAffectEdges) shrink(m_Selection.m_Edges, ShrinkEdgeSelection, InvertEdgeSelection, GrowEdgeSelection);
+        if (m_bAffectFaces) shrink(m_Selection.m_Faces, ShrinkFaceSelection, InvertFaceSelection, GrowFaceSelection);
     }
 }
 

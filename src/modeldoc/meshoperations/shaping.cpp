@@ -83,8 +83,7 @@ static CPolygonMeshData BuildHullMesh(const CQuickHull& hull, const char* materi
 
     const int positions = mesh.m_Vertices.m_Streams.AddStream("position", MeshStreamType::Position3D);
     constexpr BoneWeight_t firstBone{0, 1};
-    if (!bindPose.IsEmpty())
-        mesh.m_Vertices.m_Streams.AddStream("boneIndicesAndWeights", MeshStreamType::BoneIndexAndWeight, 0, &firstBone);
+    mesh.m_Vertices.m_Streams.AddStream("boneIndicesAndWeights", MeshStreamType::BoneIndexAndWeight, 0, &firstBone);
 
     const CUtlVector<VertexHandle_t> vertices = mesh.AddVertices(hull.m_Vertices.Count());
     for (int i = 0; i < vertices.Count(); ++i)

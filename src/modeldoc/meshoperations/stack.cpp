@@ -2,10 +2,12 @@
 
 #include "iface/filesystem.h"
 #include "iface/globals.h"
+#include "modeldoc/members.h"
 #include "modeldoc/modeldoc.h"
 #include "morv0/logging.h"
 
 #include <set>
+#include <string>
 
 MODEL_NODE(Mesh_Operation_Stack, CModelDocMeshModifier_MeshOpStack, CModelDocBaseParametricMeshOp,
            .name = "Mesh Operation Stack", .parents = {"RenderMeshFile", "RenderMeshAppendFile"},
@@ -38,15 +40,14 @@ struct SettingsText {
     std::set<const CModelDocNode*> done;
 
     void Add(CModelDocNode& node) {
-        text += node.GetTypeName();
+        text += node.GetTypeName() + GetModelNodeMembersText(node);
         for (IBaseToolAttr* attribute : node.GetStaticAttributes()) {
-            CUtlString value;
-            if (IToolAttr_Value* facet = attribute->AsValue()) facet->GetValueAsString(node.GetPath(), &value);
-            text += "\n" + value;
-            if (attribute->GetEditKind() == EDIT_RESOURCE && !value.empty() && g_pFullFileSystem)
-                text += " " + std::to_string(g_pFullFileSystem->GetFileTime(value.Get(), "CONTENT"));
+            CUtlString file;
+            if (attribute->GetEditKind() != EDIT_RESOURCE || !g_pFullFileSystem) continue;
+            if (IToolAttr_Value* facet = attribute->AsValue()) facet->GetValueAsString(node.GetPath(), &file);
+            if (!file.empty()) text += std::to_string(g_pFullFileSystem->GetFileTime(file.Get(), "CONTENT")) + "\n";
         }
-        text += "\n{";
+        text += "{";
     }
     void AddTree(CModelDocBaseParametricMeshOp& top) {
         if (!done.insert(&top).second) return;

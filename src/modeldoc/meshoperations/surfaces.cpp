@@ -57,11 +57,14 @@ void CModelDocMeshModifier_MeshOpAssignVertexPivotData::ApplyOperation(MeshOpRun
     const int positions = mesh.m_Vertices.m_Streams.FindStreamByType(MeshStreamType::Position3D);
     if (positions < 0 || mesh.m_Faces.Count() == 0) return;
     CMeshStreamSet& streams = mesh.m_FaceVertices.m_Streams;
-    int stream = streams.FindStreamByName(m_strOutputFaceVertexStreamName);
-    if (stream < 0) stream = streams.AddStream(m_strOutputFaceVertexStreamName, MeshStreamType::GenericVector4D);
-    if (streams.GetStream(stream).GetBaseDataType() != MeshValueType::Vector4D)
-        return run.errors.ReportWarning(
-            this, "Output stream %s already exists in an unsupported format.", m_strOutputFaceVertexStreamName.Get());
+    if (const int existing = streams.FindStreamByName(m_strOutputFaceVertexStreamName); existing >= 0) {
+        if (streams.GetStream(existing).GetBaseDataType() != MeshValueType::Vector4D)
+            run.errors.ReportWarning(this,
+                                     "Output stream %s already exists in an unsupported format.",
+                                     m_strOutputFaceVertexStreamName.Get());
+        return; // the mesh came with its own
+    }
+    const int stream = streams.AddStream(m_strOutputFaceVertexStreamName, MeshStreamType::GenericVector4D);
 
     struct Piece {
         CUtlVector<HalfEdgeHandle_t> corners;

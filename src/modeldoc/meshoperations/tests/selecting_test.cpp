@@ -58,6 +58,11 @@ TEST_F(MeshOperations, Select) {
               grow_or_shrink = "selection_shrink" } ] } ] } ] })",
          "0 vertices, 0 edges, 16 faces",
          ""},
+        {R"({ _class = "Select Face by Trace" selection_mode = 1 position = [ 1.5, 1.5, 9 ] angle = [ 90, 0, 0 ]
+              children = [ { _class = "Selection Grow or Shrink" affect_faces = true iterate_to_element = true
+              grow_or_shrink = "selection_shrink" } ] })",
+         "25 vertices, 40 edges, 0 faces",
+         ""},
         {R"({ _class = "Select None" children = [ { _class = "Select Face by Trace" position = [ 1.5, 1.5, 9 ]
               angle = [ 90, 0, 0 ] children = [ { _class = "Select Faces by Material" } ] } ] })",
          "0 vertices, 0 edges, 16 faces",

@@ -88,6 +88,10 @@ TEST_F(MeshOperations, BuildAConvexHull) {
     EXPECT_EQ(mesh.GetStringCount(), 1);
     EXPECT_GE(mesh.m_FaceVertices.m_Streams.FindStreamByType(MeshStreamType::TangentAndFlip), 0);
 
+    m_Bones.Clear();
+    Run(mesh);
+    EXPECT_GE(mesh.m_Vertices.m_Streams.FindStreamByType(MeshStreamType::BoneIndexAndWeight), 0);
+
     GridMesh flat(1, 1);
     flat.RemoveVertex(flat.v[0], false);
     Run(flat);

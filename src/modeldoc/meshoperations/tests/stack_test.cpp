@@ -22,6 +22,11 @@ TEST_F(MeshOperations, StacksRememberTheirResult) {
     bone->Set(&CModelDocMeshModifier_MeshOpAddBone::m_strBoneName, "tail");
     EXPECT_TRUE(run(2)) << "another setting";
     EXPECT_EQ(m_Bones[0].name, "tail");
+    for (const float x : {1000.501f, 1000.504f}) {
+        bone->Set(&CModelDocMeshModifier_MeshOpAddBone::m_vecPosition, Vector(x, 0, 0));
+        run(2);
+        EXPECT_EQ(m_Bones[0].transform.position.x, x);
+    }
 }
 
 TEST_F(MeshOperations, MessagesComeWithEveryRun) {

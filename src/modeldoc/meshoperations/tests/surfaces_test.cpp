@@ -52,6 +52,10 @@ TEST_F(MeshOperations, WriteDataOfCorners) {
          "texcoord$4",
          "generic_vector_4d: 1 0.5 0 0, 1 0.5 0 0, 1 0.5 0 0, 1 0.5 0 0,",
          "generic_vector_4d: 1 0.5 0 0, 1 0.5 0 0, 1 0.5 0 0, 1 0.5 0 0,"},
+        {R"(_class = "Assign Vertex Pivot Data" output_stream_name = "pivots")", // which the mesh came with
+         "pivots",
+         "generic_vector_4d: 0 0 0 0, 0 0 0 0, 0 0 0 0, 0 0 0 0,",
+         "generic_vector_4d: 0 0 0 0, 0 0 0 0, 0 0 0 0, 0 0 0 0,"},
         {R"(_class = "Bake Texture to Vertex Data" use_flat_color = true flat_color = [ 255, 51, 0, 0 ]
             input_stream_name = "texcoord" output_stream_name = "texcoord" output_R = "channel_skip"
             output_G = "channel_g")",
@@ -74,6 +78,7 @@ TEST_F(MeshOperations, WriteDataOfCorners) {
         mesh.AddTexcoords();
         const Color paint{10, 10, 10, 10};
         mesh.m_FaceVertices.m_Streams.AddStream("paint", MeshStreamType::ColorInt, 0, &paint);
+        mesh.m_FaceVertices.m_Streams.AddStream("pivots", MeshStreamType::GenericVector4D);
         Run(mesh);
         EXPECT_EQ(Messages(), "");
         EXPECT_EQ(GetValues(mesh, mesh.f[0], row.stream), row.first);
