@@ -1,6 +1,7 @@
 #include "modeldoc/bone.h"
 
 #include "mathlib/quaternion.h"
+#include "modeldoc/editorsupport.h"
 
 #include <cmath>
 
@@ -43,8 +44,8 @@ void CModelDocBone::CreateHelpers(IModelDocHelperFactory& factory) {
     AddHelper(factory, "bone", parameters);
 }
 
-void CModelDocBone::PickInitialValues(KeyValues3& prompts) const {
-    prompts.AddMember("name_prompt")->SetMemberString("wizard_prompt", "New bone name:");
+void CModelDocBone::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddWizardStep(steps, "New bone name:", "name_prompt");
 }
 
 bool CModelDocBone::GetDisplayText(CUtlString* text, int column) const {

@@ -42,6 +42,6 @@ public:
 
     void Translate(const Vector& delta) override; // moves bones without a parent bone
     void CreateHelpers(IModelDocHelperFactory& factory) override;
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
     bool GetDisplayText(CUtlString* text, int column) const override;
 };

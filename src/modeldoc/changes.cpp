@@ -142,6 +142,7 @@ bool CModelDoc::ApplyHistory(bool redo) {
     };
     for (const CUndoRecord& record : group->m_Records)
         takeNamesLater(static_cast<CModelDocNode*>(record.m_pObject)->GetDocument());
+    RemoveFromSelectionSets(std::vector<CModelDocNode*>(created.begin(), created.end()));
     for (CModelDocNode* node : created) {
         if (CModelDoc* document = node->GetDocument()) document->UnregisterNode(node, ADD_RESTORED);
         node->SetHeldByUndo(true);

@@ -7,15 +7,16 @@
 #include <algorithm>
 
 int CModelDocChildDocumentRegistry::Register(const char* path, IModelDocumentReference* reference, bool notify) {
-    CBufferString fullPath;
-    if (!*path || !g_pFullFileSystem || !g_pFullFileSystem->RelativePathToFullPath(path, "CONTENT", &fullPath))
-        return -1;
+    CBufferString found;
+    if (!*path || !g_pFullFileSystem || !g_pFullFileSystem->RelativePathToFullPath(path, "CONTENT", &found)) return -1;
+    CUtlString fullPath = found.Get();
+    FixSlashes(fullPath); // so that no file is loaded twice
     auto place = std::ranges::find_if(m_Documents,
                                       [&](const auto& child) { return K_stricmp_fast(child->m_Path, fullPath) == 0; });
     if (place == m_Documents.end()) {
         m_Documents.push_back(std::make_unique<ModelDocChildDocument_t>());
         place = m_Documents.end() - 1;
-        (*place)->m_Path = fullPath.Get();
+        (*place)->m_Path = fullPath;
     }
     const int index = int(place - m_Documents.begin());
     ModelDocChildDocument_t& child = **place;

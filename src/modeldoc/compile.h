@@ -62,9 +62,21 @@ struct ModelDocCompileExpansion {
     CUtlVector<CUtlString> m_Dependencies = {}; // files that the result depends on
 
     CModelDocErrorList& GetErrors(); // one that nobody reads, when the host has none
-    ModelDocCompileStatus_t Produce(CModelDocNode* node) {
-        m_Nodes.push_back(node);
-        m_bProduced = true;
-        return MODELDOC_COMPILE_PRODUCED;
+
+    // A new node for what `maker` stands for. Null, and an error, when the document can't have it.
+    template <class Node> Node* Create(CModelDocNode& maker, const char* name = "", CModelDocNode* parent = nullptr) {
+        return static_cast<Node*>(Create(Node::s_classInfo.Name(), maker, name, parent));
     }
+    CModelDocNode* Create(const ModelDocClassID& type, CModelDocNode& maker, const char* name, CModelDocNode* parent);
+    // Makes the node that takes another one's place. It has that one's name at once, or `name` when there is none, and
+    // gets the children when it is produced.
+    template <class Node>
+    Node* Replace(CModelDocNode& replaced, CModelDocNode* parent = nullptr, const char* name = "") {
+        return static_cast<Node*>(Replace(Node::s_classInfo.Name(), replaced, parent, name));
+    }
+    CModelDocNode* Replace(const ModelDocClassID& type, CModelDocNode& replaced, CModelDocNode* parent,
+                           const char* name);
+    ModelDocCompileStatus_t Produce(CModelDocNode* node);
+
+    CModelDocNode *m_pReplaced = nullptr, *m_pReplacement = nullptr; // the last
 };

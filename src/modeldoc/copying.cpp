@@ -14,14 +14,18 @@ static bool IsExcluded(const CModelDocNode& node, const CModelDoc::ClassList* ex
 // An empty node like that one, also of a type that this version doesn't know.
 CModelDocNode* CModelDoc::CreateCopy(const CModelDocNode& node, CModelDocNode* parent, uint32_t flags) {
     const ModelDocNodeTypeInfo_t& type = node.GetTypeDescriptor();
-    if (type.names != NAMES_UNKNOWN) return CreateNode(type.GetClassID(), node.GetName(), parent, flags);
+    if (type.names != NAMES_UNKNOWN) {
+        // Files may hold names that nobody could type.
+        const bool isOdd = flags & CREATE_EXACT_NAME && !IsValidModelDocName(node.GetName());
+        CModelDocNode* copy = CreateNode(type.GetClassID(), isOdd ? "" : node.GetName(), parent, flags);
+        if (copy && isOdd) GiveName(copy, node.GetName());
+        return copy;
+    }
     if (!parent || parent->GetDocument() != this || parent->GetLinkSourceDocument()) return nullptr;
     CModelDocNode* copy = CreateModelDocNode(type);
     copy->m_Name = node.GetName();
     AddNode(copy);
-    parent->InsertChild(copy, parent->GetChildCount());
-    if (CUndoHistory* history = GetRecordingHistory()) history->AddNewObjectElement(copy);
-    return copy;
+    return AnnounceNewNode(copy, parent, true);
 }
 
 bool CModelDoc::PasteNodes(const CModelDocNodeSet& nodes, CModelDocNode* givenParent, uint32_t flags, CUtlString* error,
@@ -48,8 +52,9 @@ bool CModelDoc::PasteNodes(const CModelDocNodeSet& nodes, CModelDocNode* givenPa
         if (!parent) return fail("Failed to find parent for node", node);
         CModelDocNode* copy = CreateCopy(*node, parent, flags);
         if (!copy) return fail("Failed to copy node", node);
+        const CModelDocAtomHandle handle = copy->GetHandle(); // listeners may delete it
         (copy->IsLinked() ? copy->GetLinkSource() : copy)->CopySubtreeFrom(*node);
-        if (created) created->Add(copy);
+        if (created && handle.Resolve()) created->Add(copy);
     }
     return true;
 }
@@ -125,7 +130,11 @@ void CModelDoc::CreateLinkedTreeRecursive(CModelDocNode* source, CModelDocNode* 
 
 CModelDocSourceScope::CModelDocSourceScope(CModelDoc& document, CModelDocNode* node)
     : m_Document(document), m_pPrevious(document.m_pCurrentSource) {
+    ++document.m_nSourceScopes;
     if (document.IsSourceTracking()) document.m_pCurrentSource = node->GetEffectiveSourceNode();
 }
 
-CModelDocSourceScope::~CModelDocSourceScope() { m_Document.m_pCurrentSource = m_pPrevious; }
+CModelDocSourceScope::~CModelDocSourceScope() {
+    --m_Document.m_nSourceScopes;
+    m_Document.m_pCurrentSource = m_pPrevious;
+}

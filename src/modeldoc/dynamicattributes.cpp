@@ -61,6 +61,7 @@ public:
     bool SetValueFromString(const ToolAttrPath& path, const char* text) override {
         CModelDocNode* node = GetNode(path);
         if (!node) return false;
+        if (node->GetDynamicAttributeAsString(GetPlainName(), m_Type) == text) return true;
         path.NotifyPreChange(this);
         node->SetDynamicAttributeFromString(GetPlainName(), text, m_Type);
         path.NotifyChanged(this);
@@ -99,7 +100,15 @@ void CModelDocNode::GetTableLocalization(const ToolAttrPath&, CUtlString* tokenS
     key->Format("modeldocnode.%s", GetTypeName());
 }
 
+bool CModelDocNode::GetTableNameAndHelp(const ToolAttrPath&, CUtlString* name, CUtlString* help) {
+    *name = GetTypeName();
+    *help = GetTypeDescriptor().description;
+    return true;
+}
+
 IBaseToolAttr* CModelDocNode::AddDynamicAttribute(const char* name, int type) {
+    const KeyValues3* present = m_DynamicAttributes.FindMember(name);
+    if (present && GetStoredType(*present) == type) return GetDynamicAttribute(name, type);
     MarkModified();
     KeyValues3& value = *m_DynamicAttributes.FindOrCreateMember(name);
     const CUtlString text = GetDynamicAttributeAsString(name, GetStoredType(value));

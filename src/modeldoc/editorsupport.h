@@ -5,7 +5,7 @@
 
 // For members with a number out of a few: kJiggleTypes.choices = ListChoices<kTexts>, where the texts are an array.
 template <const auto& Texts> void ListChoices(const void*, CUtlVector<ToolAttrIntChoice_t>& choices) {
-    for (const char* text : Texts) choices.push_back({choices.Count(), text, "", 0});
+    for (const char* text : Texts) choices.push_back({choices.Count(), text, "", uint64_t(choices.Count())});
 }
 
 // The parameters of a helper in the viewport. They name the attributes that it shows and changes:
@@ -13,59 +13,42 @@ template <const auto& Texts> void ListChoices(const void*, CUtlVector<ToolAttrIn
 //     AddHelper(factory, "locator_axis", HelperParameters(R"({ transform = { bone_key = "parent_bone" } })"));
 KeyValues3 HelperParameters(const char* text);
 
-// --- Questions before a node is made (CModelDocNode::PickInitialValues), in the order of the calls ------
+// --- Questions before a node is made (CModelDocNode::GetCreationWizardSteps) ------------------------------
 
-inline KeyValues3& AskUser(KeyValues3& prompts, const char* question, const char* text) {
-    KeyValues3& parameters = *prompts.AddMember(question);
-    parameters.SetMemberString("wizard_prompt", text);
-    return parameters;
+struct ModelDocWizardStep_t {
+    CUtlString m_Kind;
+    KeyValues3 m_Parameters{KV3BasicType::Table};
+};
+
+// All append a question, and return its parameters.
+inline KeyValues3& AddWizardStep(CUtlVector<ModelDocWizardStep_t>& steps, const char* prompt, const char* kind) {
+    ModelDocWizardStep_t& step = steps.emplace_back();
+    step.m_Kind = kind;
+    step.m_Parameters.SetMemberString("wizard_prompt", prompt);
+    return step.m_Parameters;
 }
 
-inline void AskForName(KeyValues3& prompts, const char* text) { AskUser(prompts, "name_prompt", text); }
-
-inline void AskForParent(KeyValues3& prompts, const char* text, bool allowNone) {
-    AskUser(prompts, "parent_picker", text).SetMemberBool("allow_none", allowNone);
-}
-
-// The name of another node, for one of its members.
-inline void AskForReference(KeyValues3& prompts, const char* text, const char* member, int kind, bool allowNone) {
-    KeyValues3& parameters = AskUser(prompts, "attribute_picker", text);
-    parameters.SetMemberString("target_attribute", member);
-    parameters.SetMemberInt("pick_type", kind);
-    parameters.SetMemberBool("allow_none", allowNone);
-}
-
-// `type` is the member's editor: EDIT_SOURCE_FILE and so on.
-inline void AskForFile(KeyValues3& prompts, const char* text, const char* member, ModelDocEditKind_t type,
-                       bool namesNode) {
-    KeyValues3& parameters = AskUser(prompts, "file_browse", text);
-    parameters.SetMemberString("target_attribute", member);
-    parameters.SetMemberInt("file_type", type);
-    parameters.SetMemberBool("autofill_name", namesNode);
-}
+// `fileType` is the member's editor: EDIT_SOURCE_FILE and so on.
+KeyValues3& AddFileBrowseWizardStep(CUtlVector<ModelDocWizardStep_t>& steps, const char* prompt, const char* member,
+                                    ModelDocEditKind_t fileType, bool namesNode);
 
 // The members for the four frames of a range; without them the node has functions for its frames.
 struct FrameRangeMembers_t {
     const char *start = "", *peak = "", *tail = "", *end = "";
 };
-inline void AskForFrameRange(KeyValues3& prompts, const char* text, const FrameRangeMembers_t& members = {},
-                             bool asCycles = false) {
-    KeyValues3& parameters = AskUser(prompts, "frame_range", text);
-    parameters.SetMemberString("start_attr", members.start);
-    parameters.SetMemberString("peak_attr", members.peak);
-    parameters.SetMemberString("tail_attr", members.tail);
-    parameters.SetMemberString("end_attr", members.end);
-    parameters.SetMemberBool("set_as_cycles", asCycles);
-}
+KeyValues3& AddFrameRangeWizardStep(CUtlVector<ModelDocWizardStep_t>& steps, const char* prompt,
+                                    const FrameRangeMembers_t& members = {}, bool asCycles = false);
+
+KeyValues3& AddParentPickerWizardStep(CUtlVector<ModelDocWizardStep_t>& steps, const char* prompt, bool allowNone);
+
+// The name of another node, for one of the members. The kind is a ModelDocReference_t.
+KeyValues3& AddAttributePickerWizardStep(CUtlVector<ModelDocWizardStep_t>& steps, const char* prompt,
+                                         const char* member, int kind, bool allowNone);
 
 // --- Nodes with a list of names that the editor can fill --------------------------------------------------
 
-// Asks which nodes the list gets at first: all of that kind.
-inline void AskForListContent(KeyValues3& prompts, const char* member, int kind) {
-    KeyValues3& parameters = *prompts.AddMember("set_array_attr_from_pick_type");
-    parameters.SetMemberString("target_attribute", member);
-    parameters.SetMemberInt("pick_type", kind);
-}
+// Which nodes the list gets at first: all of that kind.
+void AddListContentWizardStep(CUtlVector<ModelDocWizardStep_t>& steps, const char* member, int kind);
 
 enum ModelDocListButton_t : int { LIST_BUTTON_CLEAR, LIST_BUTTON_POPULATE }; // the second one is for the editor to do
 CUtlVector<CModelDocNode::Button_t> GetListButtons();

@@ -6,8 +6,8 @@
 #include "iface/application.h"
 #include "iface/globals.h"
 #include "iface/toolservice.h"
+#include "modeldoc/utilities.h"
 #include "morv0/keyvalues.h"
-#include "morv0/logging.h"
 
 #include <algorithm>
 
@@ -18,18 +18,22 @@ CFGDGameData& GetModelGameData() {
     return gameData;
 }
 
+static void WarnModelDoc(const std::string& text) {
+    LoggingSystem_Log(GetModelDocLog(), LogSeverity::Warning, "%s", text.c_str());
+}
+
 void LoadModelGameData() {
     const KeyValues* config = g_pApplication ? g_pApplication->GetGameConfig() : nullptr;
     const KeyValues* section = config ? config->FindKey("ModelDoc") : nullptr;
     if (!section) return;
     const CUtlString path = section->GetString("models_gamedata");
     if (path.empty())
-        return Warning("WARNING: No 'models_ModelDocGameData' FGD was specified in the 'ModelDoc' section of "
-                       "gameinfo.gi.\n");
+        return WarnModelDoc("WARNING: No 'models_ModelDocGameData' FGD was specified in the 'ModelDoc' section of "
+                            "gameinfo.gi.\n");
     FGDErrors_t errors;
     const bool loaded = LoadFGDFiles(GetModelGameData(), {&path, 1}, errors);
-    for (const CUtlString& line : errors.lines) Warning("%s\n", line.c_str());
-    if (!loaded) return Warning("WARNING: Unable to load the FGD file '%s'.\n", path.Get());
+    for (const CUtlString& line : errors.lines) WarnModelDoc(line + "\n");
+    if (!loaded) return WarnModelDoc("WARNING: Unable to load the FGD file '" + path + "'.\n");
 
     // Events that only the game's code knows.
     CUtlVector<CUtlString> events;

@@ -53,14 +53,17 @@ bool WriteModelNodeMember(CModelDocNode& node, const FieldInfo& field, void* obj
 
 void SaveModelNodeMembers(const CModelDocNode& node, CKV3TransferSaveContext& context) {
     void* object = WholeObject(node);
-    ForEachMember(node.GetClassInfo(), object, [&](const FieldInfo& field, char* part) {
-        if (!IsStored(field)) return;
-        const char* defaults = FindDefaults(node, object, part);
-        if (field.options.flags & TOOLATTR_SAVED_WHEN_CHANGED && defaults && MembersAreEqual(field, part, defaults))
-            return;
-        KeyValues3& stored = AddSavedMember(context, field.Key());
-        ReadMember(field, part, [&](const void* value) { SaveValue(GetStoredType(field), value, stored, context); });
-    });
+    // Attributes stand before the members that users don't see, also before those of base classes.
+    for (const bool isAttribute : {true, false})
+        ForEachMember(node.GetClassInfo(), object, [&](const FieldInfo& field, char* part) {
+            if (!IsStored(field) || (field.options.label != nullptr) != isAttribute) return;
+            const char* defaults = FindDefaults(node, object, part);
+            if (field.options.flags & TOOLATTR_SAVED_WHEN_CHANGED && defaults && MembersAreEqual(field, part, defaults))
+                return;
+            KeyValues3& stored = AddSavedMember(context, field.Key());
+            ReadMember(
+                field, part, [&](const void* value) { SaveValue(GetStoredType(field), value, stored, context); });
+        });
 }
 
 std::string GetModelNodeMembersText(const CModelDocNode& node) {

@@ -74,13 +74,21 @@ CModelDocNode* CModelDoc::FindNodeByName(ModelDocNames_t names, const char* name
 }
 
 CModelDocNode* CModelDoc::FindNodeByQualifiedName(const char* name) const {
-    const std::optional<ModelDocQualifiedName> parsed = ParseNameWithNamespace(name);
+    const std::optional<ModelDocQualifiedName> parsed = ParseNameWithNamespace(name, true);
     return parsed ? FindNodeByName(parsed->names, std::string(parsed->name).c_str()) : nullptr;
 }
 
 CModelDocNode* CModelDoc::FindSingletonNode(const ModelDocClassID& type) const {
     const auto found = m_Singletons.find(type.m_Token);
     return found == m_Singletons.end() ? nullptr : found->second;
+}
+
+CUtlVector<CUtlString> CModelDoc::GetUnknownTypes() const {
+    CUtlVector<CUtlString> types;
+    for (const CModelDocNode* node : m_Nodes)
+        if (node->GetNameNamespace() == NAMES_UNKNOWN && !types.HasElement(node->GetTypeName()))
+            types.emplace_back(node->GetTypeName());
+    return types;
 }
 
 void CModelDoc::FindNodesOfClass(const ModelDocClassID& type, CUtlVector<CModelDocNode*>* out) const {
@@ -185,11 +193,12 @@ void CModelDoc::UnregisterNodeName(CModelDocNode* node) {
 
 void CModelDoc::RegisterAllNames() {
     for (NameTable& names : m_Names) names.clear();
-    // Nodes of this document have their names before links, and links before those that had to give way.
-    const auto rank = [](const CModelDocNode* node) { return node->IsLinked() ? 1 + int(node->IsNameShadowed()) : 0; };
-    CUtlVector<CModelDocNode*> nodes = m_Nodes;
-    std::ranges::stable_sort(nodes, {}, rank);
-    for (CModelDocNode* node : nodes) {
+    // Nodes of this document have their names before links, and of these the first in the tree.
+    std::vector<std::pair<std::vector<int>, CModelDocNode*>> nodes;
+    for (CModelDocNode* node : m_Nodes)
+        nodes.emplace_back(node->IsLinked() ? GetTreePosition(node) : std::vector<int>(), node);
+    std::ranges::stable_sort(nodes, {}, &decltype(nodes)::value_type::first);
+    for (const auto& [position, node] : nodes) {
         if (RegisterNodeName(node, node->GetName())) continue;
         node->m_Name = MakeUniqueNodeName(node->GetNameNamespace(), node->GetName()); // it was a link
         RegisterNodeName(node, node->GetName());
@@ -219,12 +228,23 @@ bool CModelDoc::RenameNode(CModelDocNode* node, const char* newName, bool keepEx
     if (node->IsSingleton() || node->m_pDocument != this || !IsValidModelDocName(newName)) return false;
     const CUtlString name =
         keepExact || !*newName ? CUtlString(newName) : MakeUniqueNodeName(node->GetNameNamespace(), newName, node);
-    if (!RegisterNodeName(node, name.Get())) return false;
+    return GiveName(node, name.Get());
+}
+
+bool CModelDoc::GiveName(CModelDocNode* node, const char* name) {
+    if (!RegisterNodeName(node, name)) return false;
     const CUtlString oldName = node->GetName();
-    node->SetName(name.Get());
+    node->SetName(name);
     if (node->IsA("Bone")) node->MarkDirty(MODELDOC_BONE_NAME);
     SendEvent(ModelDocEvent_NodeRenamed_t{node, oldName.Get(), node->GetName()});
     return true;
+}
+
+// Files may hold names that nobody could type: they go as they are.
+void CModelDoc::MoveName(CModelDocNode& from, CModelDocNode& to) {
+    const CUtlString name = from.GetName();
+    GiveName(&from, "");
+    GiveName(&to, name.Get());
 }
 
 // --- Adding and removing --------------------------------------------------------------------------------
@@ -288,7 +308,7 @@ void CModelDoc::RemoveNode(CModelDocNode* node) {
 }
 
 void CModelDoc::UnregisterNode(CModelDocNode* node, uint32_t flags) {
-    RemoveFromSelectionSets(node);
+    RemoveFromSelectionSets({&node, 1});
     m_Nodes.FastRemove(m_Nodes.Find(node));
     if (node->IsNameShadowed())
         SetLinkedNodeShadowed(node, false);
@@ -303,11 +323,11 @@ void CModelDoc::UnregisterNode(CModelDocNode* node, uint32_t flags) {
     m_PendingChanges.erase(node);
 }
 
-void CModelDoc::RemoveFromSelectionSets(CModelDocNode* node) {
-    if (CModelDocPrimarySelectionSet* selection = GetPrimarySelectionSet()) selection->RemoveReferencesToAtom(node);
+void CModelDoc::RemoveFromSelectionSets(std::span<CModelDocNode* const> nodes) {
+    if (CModelDocPrimarySelectionSet* selection = GetPrimarySelectionSet()) selection->RemoveReferencesTo(nodes);
     if (const CModelDocNode* list = GetSelectionSetList())
         for (CModelDocSelectionSet* set : list->GetChildrenOfType<CModelDocSelectionSet>(ModelDocDepth::Folders))
-            if (set != node) set->RemoveReferencesToAtom(node);
+            if (std::ranges::find(nodes, set) == nodes.end()) set->RemoveReferencesTo(nodes);
 }
 
 // --- Making nodes ---------------------------------------------------------------------------------------
@@ -318,43 +338,63 @@ CModelDocNode* CModelDoc::GetOrCreateSingletonNode(const ModelDocClassID& type) 
 }
 
 CModelDocNode* CModelDoc::CreateNode(const ModelDocClassID& typeName, const char* name, CModelDocNode* parent,
-                                     uint32_t flags) {
+                                     uint32_t flags, CUtlString* error) {
     const ModelDocNodeTypeInfo_t* type = FindModelDocNodeType(typeName);
     CModelDoc* linked = parent ? parent->GetLinkSourceDocument() : nullptr;
-    if (!type || !linked) return CreateNodeInternal(typeName, name, parent, flags);
+    if (!type || !linked) return CreateNodeInternal(typeName, name, parent, flags, error);
 
     // What is made below a prefab belongs to its document, and shows up here as a link.
     CUtlString unique = name;
     if (!(flags & CREATE_EXACT_NAME) && !unique.empty()) unique = linked->MakeUniqueNodeName(type->names, name);
     CModelDocNode* source = parent->GetLinkSource();
     if (source && source->GetDocument() != linked) source = nullptr;
-    CModelDocNode* node = linked->CreateNode(typeName, unique.Get(), source, flags);
+    CModelDocNode* node = linked->CreateNode(typeName, unique.Get(), source, flags, error);
     return node ? node->FindLinkedNodeUnder(parent) : nullptr;
 }
 
 CModelDocNode* CModelDoc::CreateNodeInternal(const ModelDocClassID& typeName, const char* wantedName,
-                                             CModelDocNode* parent, uint32_t flags) {
-    if (!(flags & CREATE_INTERNAL) && IsSourceTracking() != (m_pCurrentSource != nullptr)) return nullptr;
+                                             CModelDocNode* parent, uint32_t flags, CUtlString* error) {
+    const auto refuse = [&](const CUtlString& reason) {
+        if (error) *error = reason;
+        return nullptr;
+    };
+    if (!(flags & CREATE_INTERNAL) && IsSourceTracking() && m_nSourceScopes == 0)
+        return refuse("Nodes of this document are made on behalf of others only");
     const ModelDocNodeTypeInfo_t* type = FindModelDocNodeType(typeName);
-    if (!type || type->kind == MODELDOC_ABSTRACT || (parent && parent->m_pDocument != this)) return nullptr;
+    if (!type || type->kind == MODELDOC_ABSTRACT) return refuse("This game has no such type of nodes");
+    if (parent && parent->m_pDocument != this) return refuse("The parent belongs to another document");
     CUtlString name = type->kind == MODELDOC_SINGLETON ? "" : wantedName;
     if (!name.empty() && !(flags & CREATE_EXACT_NAME)) name = MakeUniqueNodeName(type->names, name.Get());
-    if (!FindRefusal(*type, name.Get(), false).empty()) return nullptr;
+    if (const CUtlString refusal = FindRefusal(*type, name.Get(), false); !refusal.empty()) return refuse(refusal);
 
     CModelDocNode* node = CreateModelDocNode(*type);
     node->m_Name = name;
     if (!parent && m_pRoot) parent = FindDefaultParent(typeName);
     const bool notify = !(m_nStateFlags & NO_NODE_EVENTS);
-    if (!AddNode(node, nullptr, notify)) {
+    if (!AddNode(node, error, notify)) {
         delete node;
         return nullptr;
     }
-    if (parent) parent->InsertChild(node, parent->GetChildCount(), notify);
+    return AnnounceNewNode(node, parent, notify);
+}
+
+// Null when a listener has deleted it.
+CModelDocNode* CModelDoc::AnnounceNewNode(CModelDocNode* node, CModelDocNode* parent, bool notify) {
+    const CModelDocAtomHandle handle = node->GetHandle();
+    if (parent) parent->InsertChild(node, parent->GetChildCount(), false);
     if (CUndoHistory* history = GetRecordingHistory()) history->AddNewObjectElement(node);
-    return node;
+    if (parent && notify) parent->NotifyChildListChanged(parent->GetChildCount() - 1);
+    return handle.Resolve() && node->m_pDocument == this ? node : nullptr;
 }
 
 // --- Deleting and moving --------------------------------------------------------------------------------
+
+// With all below them that goes along: singletons stay, also those that stand in a folder.
+static void CollectLeaving(CModelDocNode* node, CUtlVector<CModelDocNode*>& leaving) {
+    if (node->IsSingleton()) return;
+    leaving.push_back(node);
+    for (CModelDocNode* child : node->GetChildren()) CollectLeaving(child, leaving);
+}
 
 bool CModelDoc::DeleteNodes(std::span<CModelDocNode* const> nodes) {
     CUtlVector<CModelDocNode*> ordinary;
@@ -364,13 +404,11 @@ bool CModelDoc::DeleteNodes(std::span<CModelDocNode* const> nodes) {
         std::ranges::any_of(nodes, [](const CModelDocNode* node) { return node && node->IsSingleton(); });
 
     const CUtlVector<CModelDocNode*> topmost = CModelDocNode::GetTopmostNodes(ordinary);
-    CUtlVector<CModelDocNode*> all;
-    for (CModelDocNode* node : topmost) {
-        all.push_back(node);
-        node->GetChildrenOfClass("Node", ModelDocDepth::All, FIND_APPEND, all);
-    }
-    CModelDocPrimarySelectionSet* selection = GetPrimarySelectionSet();
-    if (selection && !all.empty()) selection->SetNodes(all, SELECTION_SET_REMOVE);
+    CUtlVector<CModelDocNode*> leaving;
+    for (CModelDocNode* node : topmost) CollectLeaving(node, leaving);
+    if (CModelDocPrimarySelectionSet* selection = GetPrimarySelectionSet(); selection && !leaving.empty())
+        selection->SetNodes(leaving, SELECTION_SET_REMOVE); // which listeners hear of
+    RemoveFromSelectionSets(leaving);
     // From the end on, since those behind a node hear that their place has changed.
     for (CModelDocNode* node : std::views::reverse(topmost)) DeleteNode(node);
     return !hasSingletons;

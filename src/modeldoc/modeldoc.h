@@ -70,14 +70,17 @@ public:
     CModelDocNode* FindNodeByQualifiedName(const char* name) const; // "Bone:pelvis"
     CModelDocNode* FindSingletonNode(const ModelDocClassID& type) const;
     void FindNodesOfClass(const ModelDocClassID& type, CUtlVector<CModelDocNode*>* out) const; // replaces `out`
+    // Whose nodes this version or game only keeps: a model is compiled without them. Each once.
+    CUtlVector<CUtlString> GetUnknownTypes() const;
     CModelDocPrimarySelectionSet* GetPrimarySelectionSet() const;
     CModelDocNode* GetSelectionSetList() const { return FindSingletonNode("SelectionSetList"); }
 
     // --- Making and changing nodes ----------------------------------------------------------------------
 
-    // At the end of the parent's children, or of the list where such nodes belong. Null when there can be no such node.
+    // At the end of the parent's children, or of the list where such nodes belong. Null when there can be no such node;
+    // `error` says why.
     CModelDocNode* CreateNode(const ModelDocClassID& type, const char* name = "", CModelDocNode* parent = nullptr,
-                              uint32_t flags = 0);
+                              uint32_t flags = 0, CUtlString* error = nullptr);
     template <class Node> Node* Create(const char* name = "", CModelDocNode* parent = nullptr, uint32_t flags = 0) {
         return dynamic_cast<Node*>(CreateNode(Node::s_classInfo.Name(), name, parent, flags));
     }
@@ -95,6 +98,7 @@ public:
     // False for singletons and invalid names. A taken name becomes a free one, or is refused with `keepExact`.
     bool RenameNode(CModelDocNode* node, const char* name, bool keepExact = false);
     bool SetNodeNameExact(CModelDocNode* node, const char* name) { return RenameNode(node, name, true); }
+    void MoveName(CModelDocNode& from, CModelDocNode& to); // of the same kind; the first one has none then
 
     // With all below them. Singletons stay, and the answer is false then.
     bool DeleteNodes(std::span<CModelDocNode* const> nodes);
@@ -175,13 +179,15 @@ private:
     CUndoHistory* GetRecordingHistory(); // for a change that is about to come; null when nothing records it
 
     CModelDocNode* CreateNodeInternal(const ModelDocClassID& type, const char* name, CModelDocNode* parent,
-                                      uint32_t flags);
+                                      uint32_t flags, CUtlString* error = nullptr);
+    CModelDocNode* AnnounceNewNode(CModelDocNode* node, CModelDocNode* parent, bool notify);
     CUtlString FindRefusal(const ModelDocNodeTypeInfo_t& type, const char* name, bool isLinked) const;
     CModelDocNode* CreateCopy(const CModelDocNode& node, CModelDocNode* parent, uint32_t flags = 0);
     bool RegisterNode(CModelDocNode* node, uint32_t flags);
     void RemoveNode(CModelDocNode* node); // with all below it
     void UnregisterNode(CModelDocNode* node, uint32_t flags);
     bool RegisterNodeName(CModelDocNode* node, const char* name);
+    bool GiveName(CModelDocNode* node, const char* name); // false when it is taken
     void UnregisterNodeName(CModelDocNode* node);
     void RegisterAllNames(); // after NAMES_LATER
     void SetLinkedNodeShadowed(CModelDocNode* node, bool shadowed);
@@ -189,7 +195,7 @@ private:
     bool DeleteInThisDocument(CModelDocNode* node);
     void EnsureRootAndSingletons();
     void Reset();
-    void RemoveFromSelectionSets(CModelDocNode* node);
+    void RemoveFromSelectionSets(std::span<CModelDocNode* const> nodes);
     void CreateLinkedTreeRecursive(CModelDocNode* source, CModelDocNode* destination);
 
     NameTable* FindNameTable(ModelDocNames_t names) {
@@ -212,7 +218,8 @@ private:
     std::unique_ptr<CUndoHistory> m_pUndo, m_pRedo;
     IModelDocHelperFactory* m_pHelperFactory = nullptr;
     uint32_t m_nCreateFlags;
-    CModelDocNode* m_pCurrentSource = nullptr;
+    CModelDocNode* m_pCurrentSource = nullptr; // null when it is gone
+    int m_nSourceScopes = 0;
     CModelDoc* m_pParent;
     std::unique_ptr<CModelDocChildDocumentRegistry> m_pChildDocuments;
     std::shared_ptr<const KeyValues3> m_pStored; // what its file said; null for new documents

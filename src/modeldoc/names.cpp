@@ -28,16 +28,16 @@ CUtlString MakeValidModelDocName(std::string_view text) {
     return name;
 }
 
-std::optional<ModelDocQualifiedName> ParseNameWithNamespace(const char* text) {
+std::optional<ModelDocQualifiedName> ParseNameWithNamespace(const char* text, bool anyName) {
     std::string_view name = text ? text : "";
     const size_t colon = name.find(':');
     if (colon == name.npos) {
-        if (!IsValidModelDocName(name)) return {};
+        if (!anyName && !IsValidModelDocName(name)) return {};
         return ModelDocQualifiedName{NAMES_GENERAL, name};
     }
     const std::string_view prefix = name.substr(0, colon);
     name.remove_prefix(colon + 1);
-    if (prefix.empty() || !IsValidModelDocName(name)) return {}; // a second colon isn't valid either
+    if (prefix.empty() || (!anyName && !IsValidModelDocName(name))) return {}; // a second colon isn't valid either
     // The beginning of a kind's name is enough: "B:pelvis".
     for (int names = 1; names < NAMES_COUNT; ++names)
         if (K_stricmp_fast(std::string_view(kNamespaces[names]).substr(0, prefix.size()), prefix) == 0)

@@ -20,6 +20,8 @@ class IModelDocCompileContext;
 struct CModelDocNameRemapTable;
 struct CScaleAndMirrorSettings;
 struct ModelDocCompileExpansion;
+struct ModelDocPlaces_t;
+struct ModelDocWizardStep_t;
 struct matrix3x4_t;
 enum ModelDocCompileStatus_t : int;
 
@@ -221,8 +223,10 @@ public:
     virtual void OnRemovedFromDocument(CModelDoc* /*document*/) {}
     virtual bool ShouldMarkDirty(uint32_t /*flags*/) const { return true; }
     virtual void Validate(CModelDocErrorList& /*errors*/, int /*pass*/) const {}
-    virtual void Translate(const Vector& /*delta*/) {}
-    virtual void ApplyScaleAndMirror(const CScaleAndMirrorSettings& /*settings*/) {}
+    // Its places, angles and sizes (placement.h), which is all that most types need to move with the model.
+    virtual ModelDocPlaces_t GetPlaces();
+    virtual void Translate(const Vector& delta);
+    virtual void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings);
     virtual bool RemapReferences(const CModelDocNameRemapTable& table); // to other nodes; whether any changed
     virtual const char* GetTargetName() const { return nullptr; }
     virtual void SetTargetName(const char* /*name*/) {}
@@ -237,8 +241,8 @@ public:
     virtual bool GetPreviewTitle(CUtlString* /*title*/) const { return false; }
     virtual CUtlString GetSuggestedName() const { return {}; }
     virtual void ApplyAutomaticName() {}
-    // What a user is asked before such a node is made: tables of parameters by the names of the questions.
-    virtual void PickInitialValues(KeyValues3& /*prompts*/) const {}
+    // What a user is asked before such a node is made: appends the questions in their order (editorsupport.h).
+    virtual void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& /*steps*/) const {}
     struct Button_t {
         CUtlString label, tooltip, icon;
         int id;
@@ -255,9 +259,9 @@ public:
     // When the host compiles the model: see compile.h. First all nodes are expanded, then they make their data.
     virtual ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out);
     virtual ModelDocCompileStatus_t GenerateData(IModelDocCompileContext& context, ModelDocCompileExpansion& out);
-    // Which kind of source, and which kind of data, the host has to watch. 0: none. Some name a file.
+    // The stages in which the host calls them, the small ones first. 0: never. Some name a file that it has to watch.
     virtual int GetSourceReference(CUtlString* /*file*/) const { return 0; }
-    virtual int GetGeneratedDataKind(CUtlString* /*file*/) const { return 0; }
+    virtual int GetApplyPhase(CUtlString* /*file*/) const { return 0; }
 
     // --- Attributes that users add: an editor sees them with a "$" before their name ------------------------
 
@@ -269,6 +273,7 @@ public:
     void SetDynamicAttributeFromString(const char* name, const char* text, int type);
     void GetAttributes(const ToolAttrPath& path, CUtlVector<IBaseToolAttr*>& attributes) override;
     void GetTableLocalization(const ToolAttrPath& path, CUtlString* tokenSet, CUtlString* key) override;
+    bool GetTableNameAndHelp(const ToolAttrPath& path, CUtlString* name, CUtlString* help) override;
 
     // --- Selection: in the document's primary selection set -------------------------------------------------
 
@@ -335,7 +340,8 @@ struct ModelDocQualifiedName {
     ModelDocNames_t names;
     std::string_view name;
 };
-std::optional<ModelDocQualifiedName> ParseNameWithNamespace(const char* text);
+// `anyName` also takes names that nobody could type, which files may hold.
+std::optional<ModelDocQualifiedName> ParseNameWithNamespace(const char* text, bool anyName = false);
 const char* GetNameNamespaceName(int names); // "Bone"; "INVALID" when there is no such kind
 // Names consist of letters, digits, "_" and "@". The empty one is valid.
 bool IsValidModelDocName(std::string_view name);

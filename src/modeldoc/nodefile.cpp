@@ -9,6 +9,7 @@
 #include "modeldoc/quietscope.h"
 #include "morv0/buffer.h"
 #include "morv0/kv3text.h"
+#include "morv0/logging.h"
 #include "schemalib/storedform.h"
 
 static constexpr CKV3MemberName kBaseMembers[] = {"_class", "name", "note", "dynamic_attributes", "children"};
@@ -85,6 +86,10 @@ void CModelDocNode::LoadKV3(CKV3TransferLoadContext& context) {
     m_TakenMembers.clear();
 
     for (const CUtlVector<CModelDocNode*> former = std::exchange(m_Children, {}); CModelDocNode * child : former) {
+        if (child->IsLinked()) { // these are a prefab's to change
+            m_Children.push_back(child);
+            continue;
+        }
         child->m_pParent = nullptr;
         child->DestroyDetached(true);
     }
@@ -135,7 +140,8 @@ void CModelDocNode::CopyValuesFrom(const CModelDocNode& source) {
     document.Root()->RemoveMember("children");
 
     MarkModified();
-    const CUtlVector<CModelDocNode*> children = m_Children;
+    CUtlVector<CModelDocNode*> children = m_Children;
+    std::erase_if(children, [](const CModelDocNode* child) { return child->IsLinked(); });
     if (m_pDocument) m_pDocument->DeleteNodes(children);
     CKV3TransferLoadContext load;
     load.PushObject(document.Root());
@@ -179,6 +185,8 @@ bool CModelDoc::LoadFromFile(const char* path, CUtlString* error) {
     if (!g_pFullFileSystem->ReadFile(path, nullptr, buffer)) return Fail(error, "Failed to read file: %s\n", path);
     const int64_t time = g_pFullFileSystem->GetFileTime(path);
     if (!LoadFromText(buffer.View(), error)) return false;
+    for (const CUtlString& type : GetUnknownTypes())
+        Warning("%s: this game has no nodes of the type '%s'; the model is compiled without them\n", path, type.Get());
     m_nFileTime = time;
     return true;
 }

@@ -93,6 +93,7 @@ enum ModelDocReference_t : uint8_t {
     REFERENCE_CLOTH_NODE = 21,
     REFERENCE_CLOTH_NODE_2 = 22,
     REFERENCE_SCALE_SET = 24,
+    REFERENCE_OF_BASE = 255, // that of the base type
 };
 
 // What a game switches on in the "ModelDoc" section of its gameinfo.gi.
@@ -115,7 +116,7 @@ struct ModelDocNodeTypeInfo_t {
     const char* name = nullptr; // in documents, where that isn't the row's name
     ModelDocNodeKind_t kind = MODELDOC_ORDINARY;
     ModelDocNames_t names = NAMES_OF_BASE;
-    ModelDocReference_t reference = REFERENCE_NONE; // others refer to its nodes by name, as this kind
+    ModelDocReference_t reference = REFERENCE_OF_BASE; // others refer to its nodes by name, as this kind
     uint32_t features = 0;               // the game needs one of them, or of those of the base type; 0: always there
     const char* parents[8] = {};         // types that its nodes may stand under, beside those of the base type
     const char* excludedParents[6] = {}; // not these of the base type

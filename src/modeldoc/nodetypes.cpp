@@ -50,12 +50,16 @@ CModelDocNodeTypes::CModelDocNodeTypes(uint32_t features) {
         type.base = base;
         if (!type.classInfo) type.classInfo = base ? base->classInfo : &CModelDocNode::s_classInfo;
         if (type.names == NAMES_OF_BASE) type.names = base ? base->names : NAMES_GENERAL;
+        if (type.reference == REFERENCE_OF_BASE) type.reference = base ? base->reference : REFERENCE_NONE;
         if (base) type.features |= base->features;
         if (features & FEATURE_ANIMGRAPH_FORCE) type.traits |= type.forcedTraits;
     };
     for (ModelDocNodeTypeInfo_t& type : m_All) inherit(inherit, type);
     for (const ModelDocNodeTypeInfo_t& type : m_All)
-        if (!type.features || type.features & features) m_Registered.push_back(&type);
+        if (!type.features || type.features & features) {
+            m_Registered.push_back(&type);
+            m_ByName.emplace(type.token, &type);
+        }
 }
 
 CModelDocNodeTypes::~CModelDocNodeTypes() {
@@ -68,8 +72,8 @@ void CModelDocNodeTypes::MakeDefaults() {
 }
 
 const ModelDocNodeTypeInfo_t* CModelDocNodeTypes::Find(CUtlStringToken type) const {
-    const auto found = std::ranges::find(m_Registered, type, &ModelDocNodeTypeInfo_t::token);
-    return found == m_Registered.end() ? nullptr : *found;
+    const auto found = m_ByName.find(type);
+    return found == m_ByName.end() ? nullptr : found->second;
 }
 
 // --- The library ----------------------------------------------------------------------------------------

@@ -5,6 +5,7 @@
 #include "toolattr/attributetable.h"
 
 #include <deque>
+#include <map>
 
 class CModelDocNodeTypes {
 public:
@@ -19,6 +20,7 @@ public:
 private:
     std::deque<ModelDocNodeTypeInfo_t> m_All; // also those that the game doesn't have: they are bases of others
     std::vector<const ModelDocNodeTypeInfo_t*> m_Registered;
+    std::map<CUtlStringToken, const ModelDocNodeTypeInfo_t*> m_ByName; // the same
 };
 
 // "ANIMGRAPH;acl" as ModelDocFeatures_t. Unknown words mean nothing.

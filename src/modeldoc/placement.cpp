@@ -31,8 +31,48 @@ void ModelDocPlacement::Convert(const CScaleAndMirrorSettings& settings, Vector&
         settings.TransformAngles(origin, angles);
 }
 
-void SortCorners(Vector& mins, Vector& maxs) {
-    const Vector corner = mins;
-    mins = VectorMin(corner, maxs);
-    maxs = VectorMax(corner, maxs);
+// --- What follows the model -----------------------------------------------------------------------------
+
+void ModelDocPlaces_t::Translate(const Vector& delta) const {
+    if (!m_Parent.IsInModelSpace()) return;
+    for (Vector* point : m_Points) *point += delta;
+}
+
+void ModelDocPlaces_t::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) const {
+    if (m_pAngles)
+        m_Parent.Convert(settings, *m_Points[0], *m_pAngles);
+    else
+        for (Vector* point : m_Points) m_Parent.Convert(settings, *point);
+    for (float* size : m_Sizes) *size *= settings.m_flScale;
+    if (!m_bIsBox) return;
+    const Vector a = *m_Points[0], b = *m_Points[1]; // a mirrored box has them the wrong way round
+    *m_Points[0] = VectorMin(a, b);
+    *m_Points[1] = VectorMax(a, b);
+}
+
+void ModelDocPlaces_t::Move(const CTransform& change) const {
+    for (Vector* point : m_Points) *point = change.TransformPoint(*point);
+    if (m_pAngles) *m_pAngles = QuaternionAngles(QuaternionMultiply(change.orientation, AngleQuaternion(*m_pAngles)));
+}
+
+ModelDocPlaces_t CModelDocNode::GetPlaces() { return {}; }
+
+void CModelDocNode::Translate(const Vector& delta) {
+    const ModelDocPlaces_t places = GetPlaces();
+    if (places.m_Points.empty() || !places.m_Parent.IsInModelSpace()) return;
+    MarkModified();
+    places.Translate(delta);
+    OnMembersChanged(false);
+}
+
+void CModelDocNode::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
+    const ModelDocPlaces_t places = GetPlaces();
+    if (places.m_Points.empty() && places.m_Sizes.empty()) return;
+    MarkModified();
+    places.ApplyScaleAndMirror(settings);
+    OnMembersChanged(false);
+}
+
+CUtlString DescribeOnBone(const char* kind, const CUtlString& boneName) {
+    return boneName.empty() ? CUtlString(kind) : CUtlString::CreateFormatted("%s: %s", kind, boneName.Get());
 }

@@ -1,5 +1,9 @@
 #pragma once
-// Places that are given relative to a bone, or an attachment, which a node names.
+// Places that are given relative to a bone, or an attachment, which a node names, and how they follow the model:
+//
+//     ModelDocPlaces_t GetPlaces() override {
+//         return {ModelDocPlacement::OfBone(*this, m_ParentBoneName.Get()), {&m_vCenter}, nullptr, {&m_flRadius}};
+//     }
 
 #include "meshprocessing/scaleandmirror.h"
 #include "modeldoc/node.h"
@@ -22,5 +26,18 @@ private:
     bool m_bIsBone = false;
 };
 
-// After its corners were converted: a mirrored box has them the wrong way round.
-void SortCorners(Vector& mins, Vector& maxs);
+// Those members of a node that are places, angles and sizes.
+struct ModelDocPlaces_t {
+    ModelDocPlacement m_Parent = {}; // that they are relative to
+    CUtlVector<Vector*> m_Points = {};
+    QAngle* m_pAngles = nullptr; // of the frame whose origin is the first point
+    CUtlVector<float*> m_Sizes = {};
+    bool m_bIsBox = false; // the two points are its corners, and stay the lowest and the highest
+
+    void Translate(const Vector& delta) const; // only what hangs on nothing moves by itself
+    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) const;
+    void Move(const CTransform& change) const;
+};
+
+// "Box: spine_1", or "Box"
+CUtlString DescribeOnBone(const char* kind, const CUtlString& boneName);

@@ -4,6 +4,7 @@
 #include "schemalib/transfer.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 MODEL_NODE(SelectionSet, CModelDocSelectionSet, CModelDocNode, .parents = {"SelectionSetList"}, .icon = "selection_set")
 MODEL_NODE(PrimarySelectionSet, CModelDocPrimarySelectionSet, CModelDocSelectionSet, .kind = MODELDOC_SINGLETON,
@@ -85,13 +86,16 @@ void CModelDocSelectionSet::Clear() {
     m_Members.RemoveAll();
 }
 
-void CModelDocSelectionSet::RemoveReferencesToAtom(const CModelDocAtom* atom) {
-    const auto refersToIt = [&](const CModelDocAtomReference& reference) {
-        return reference.m_hAtom == atom->GetHandle();
+void CModelDocSelectionSet::RemoveReferencesTo(std::span<CModelDocNode* const> nodes) {
+    if (m_Members.IsEmpty()) return;
+    std::unordered_set<uint32_t> serials;
+    for (const CModelDocNode* node : nodes) serials.insert(node->GetHandle().m_nSerial);
+    const auto refersToOne = [&](const CModelDocAtomReference& reference) {
+        return serials.contains(reference.m_hAtom.m_nSerial);
     };
-    if (std::ranges::none_of(m_Members, refersToIt)) return;
+    if (std::ranges::none_of(m_Members, refersToOne)) return;
     const UpdateScope update(*this);
-    m_Members.RemoveIf(refersToIt);
+    m_Members.RemoveIf(refersToOne);
 }
 
 bool CModelDocSelectionSet::HasPartReferenceTo(const CModelDocAtom* atom) const {

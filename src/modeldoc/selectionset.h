@@ -22,7 +22,7 @@ public:
     bool SetNodes(std::span<CModelDocNode* const> nodes, SelectionSetMode_t mode);
     bool SetReferences(std::span<const CModelDocAtomReference> references, SelectionSetMode_t mode);
     void Clear();
-    void RemoveReferencesToAtom(const CModelDocAtom* atom); // no event tells of it
+    void RemoveReferencesTo(std::span<CModelDocNode* const> nodes); // no event tells of it
 
     const References& GetMembers() const { return m_Members; }
     void GetNodes(CUtlVector<CModelDocNode*>& nodes) const;

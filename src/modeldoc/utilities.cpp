@@ -3,6 +3,7 @@
 #include "animframes/animframes.h"
 #include "iface/globals.h"
 #include "iface/modeldocutils.h"
+#include "meshprocessing/bonelist.h"
 #include "meshprocessing/scaleandmirror.h"
 #include "modeldoc/bone.h"
 #include "modeldoc/errorlist.h"
@@ -103,21 +104,19 @@ void StripBonePrefixFromStreams(CAnimFrameData& animation, CModelDocErrorList& e
     }
 }
 
-void StripBonePrefixFromMesh(CPolygonMeshData& mesh,
-                             const std::function<bool(const char* from, const char* to)>& renameBone,
-                             CModelDocErrorList& errors) {
+void StripBonePrefixFromMesh(CPolygonMeshData& mesh, CBoneList& bindPose, CModelDocErrorList& errors) {
     const CUtlVector<CUtlString> names = mesh.GetStringList();
     for (const CUtlString& name : names) {
         const std::optional<CUtlString> newName = StripBonePrefix(name.Get(), errors);
         if (!newName) return;
         if (newName->empty()) continue;
-        const bool inBindPose = renameBone(name.Get(), newName->Get());
-        if (inBindPose && mesh.RenameString(name, *newName)) continue;
+        const bool isFree = bindPose.FindBone(name) < 0 || bindPose.RenameBone(name, *newName);
+        if (isFree && mesh.RenameString(name, *newName)) continue;
         return errors.ReportError(nullptr,
                                   "Cannot strip prefix from bone '%s', bone '%s' already exists in the %s",
                                   name.Get(),
                                   newName->Get(),
-                                  inBindPose ? "mesh" : "bind pose");
+                                  isFree ? "mesh" : "bind pose");
     }
 }
 

@@ -2,10 +2,10 @@
 // What nodes of many types need of model documents.
 
 #include "modeldoc/modeldoc.h"
-
-#include <functional>
+#include "morv0/logging.h"
 
 class CAnimFrameData;
+class CBoneList;
 class CModelDocErrorList;
 
 // Those of the type in a list of the document and in its folders. None when there is no such list.
@@ -13,6 +13,8 @@ CUtlVector<CModelDocNode*> GetListedNodes(const CModelDoc& document, const char*
 
 // Unless it is empty, or there already in any letter case.
 void AppendNewName(CUtlVector<CUtlString>& names, const CUtlString& name);
+
+inline LoggingChannelID_t GetModelDocLog() { return LoggingSystem_RegisterLoggingChannel("ModelDoc"); }
 
 // --- Places ---------------------------------------------------------------------------------------------
 
@@ -40,11 +42,9 @@ void MergeMorphRules(const CModelDoc& source, CModelDoc& destination, const CMod
                      CModelDocErrorList& errors);
 
 // Bones of old skeletons begin with "BraskBiped_" or "BraskBiped.", which their names here don't. Both stop at the
-// first name that can't be shortened, with an error. `renameBone` renames one in the bind pose, or answers false.
+// first name that can't be shortened, with an error. Those of the bind pose change with the mesh.
 void StripBonePrefixFromStreams(CAnimFrameData& animation, CModelDocErrorList& errors);
-void StripBonePrefixFromMesh(CPolygonMeshData& mesh,
-                             const std::function<bool(const char* from, const char* to)>& renameBone,
-                             CModelDocErrorList& errors);
+void StripBonePrefixFromMesh(CPolygonMeshData& mesh, CBoneList& bindPose, CModelDocErrorList& errors);
 
 // --- Animation graphs -----------------------------------------------------------------------------------
 

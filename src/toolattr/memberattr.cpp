@@ -134,12 +134,20 @@ bool CMemberToolAttr::CopyValue(const ToolAttrPath& source, const ToolAttrPath& 
     return m_Options.flags & TOOLATTR_NOT_COPIED || CValueToolAttr::CopyValue(source, target);
 }
 
+// The defaults of types win over what one object had.
+bool CMemberToolAttr::CaptureSnapshot(const ToolAttrPath& path) {
+    return !(m_Family.findDefaults && m_bOfRoot) && CValueToolAttr::CaptureSnapshot(path);
+}
+
 bool CMemberToolAttr::ListChoices(const ToolAttrPath& path, CUtlVector<ToolAttrIntChoice_t>& choices) const {
     const EnumInfo* names = GetNames();
     if (names)
         for (const EnumRow& row : names->rows)
             if (!row.suppressed)
-                choices.push_back({int32_t(row.value), row.label ? row.label : row.name, row.help ? row.help : "", 0});
+                choices.push_back({int32_t(row.value),
+                                   row.label ? row.label : row.name,
+                                   row.help ? row.help : "",
+                                   uint64_t(row.value)});
     if (m_Hooks.choices) m_Hooks.choices(FindObject(path), choices);
     return names || m_Hooks.choices;
 }

@@ -108,6 +108,7 @@ public:
     int GetSortPriority() override { return m_Metadata.GetMemberInt("sort_priority"); }
     int GetValueState(const ToolAttrPath& path) override;
     void SetValueState(const ToolAttrPath& path, bool state) override;
+    bool CaptureSnapshot(const ToolAttrPath& path) override;
     bool CopyValue(const ToolAttrPath& source, const ToolAttrPath& target) override;
     void GetCustomCommands(CUtlVector<ToolAttrCommandInfo_t>& commands) override;
     bool RunCustomCommand(const ToolAttrPath& path, const char* id) override;

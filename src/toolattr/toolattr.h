@@ -175,7 +175,7 @@ public:
     virtual void GetMemberPath(const ToolAttrPath& path, ToolAttrPath* memberPath) { *memberPath = path; }
     virtual void GetAttributes(const ToolAttrPath& memberPath, CUtlVector<IBaseToolAttr*>& attributes) = 0;
     virtual void GetTableLocalization(const ToolAttrPath&, CUtlString* /*tokenSet*/, CUtlString* /*key*/) {}
-    virtual bool GetReserved0() { return false; }
+    virtual bool GetTableNameAndHelp(const ToolAttrPath&, CUtlString* /*name*/, CUtlString* /*help*/) { return false; }
     virtual bool GetElementName(const ToolAttrPath&, CUtlString*) { return false; }
     virtual const char* GetReservedText() { return ""; }
     virtual bool GetReserved1() { return false; }

@@ -70,8 +70,8 @@ bool CModelDocAnimBaseParams::GetDisplayText(CUtlString* text, int) const {
     return true;
 }
 
-void CModelDocAnimBaseParams::PickInitialValues(KeyValues3& prompts) const {
-    AskForName(prompts, "New animation name:");
+void CModelDocAnimBaseParams::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddWizardStep(steps, "New animation name:", "name_prompt");
 }
 
 // --- Frames ---------------------------------------------------------------------------------------------

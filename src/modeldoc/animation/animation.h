@@ -70,7 +70,7 @@ public:
 
     void Validate(CModelDocErrorList& errors, int pass) const override;
     bool GetDisplayText(CUtlString* text, int column) const override;
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };
 
 // How many streams of each kind an animation has.

@@ -53,8 +53,8 @@ void CModelDocAnimFile::GetTagOptions(CUtlVector<CUtlString>& tags) const {
     tags.emplace_back("DontGenerateFootstepEvents");
 }
 
-void CModelDocAnimFile::PickInitialValues(KeyValues3& prompts) const {
-    AskForFile(prompts, "Pick the source animation file", "source_filename", EDIT_ANIMATION_FILE, true);
+void CModelDocAnimFile::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddFileBrowseWizardStep(steps, "Pick the source animation file", "source_filename", EDIT_ANIMATION_FILE, true);
 }
 
 int CModelDocAnimFile::GetSourceReference(CUtlString* file) const {
@@ -67,8 +67,8 @@ bool CModelDocGeoCacheAnimFile::GetDisplayText(CUtlString* text, int) const {
     return !text->empty();
 }
 
-void CModelDocGeoCacheAnimFile::PickInitialValues(KeyValues3& prompts) const {
-    AskForFile(prompts, "Pick the source geo cache file", "source_filename", EDIT_GEOMETRY_CACHE_FILE, true);
+void CModelDocGeoCacheAnimFile::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddFileBrowseWizardStep(steps, "Pick the source geo cache file", "source_filename", EDIT_GEOMETRY_CACHE_FILE, true);
 }
 
 // --- Frames ---------------------------------------------------------------------------------------------
@@ -81,6 +81,16 @@ const CModelDocAnim* GetOnlyAnimation(const CModelDoc* file, CModelDocErrorList&
                          animations.empty() ? "No animation data found in source file"
                                             : "Multi-take source animations not supported");
     return nullptr;
+}
+
+bool CModelDocAnimFile::CheckLength(const CModelDocAnim& take, CModelDocErrorList& errors) const {
+    const int64_t end = m_nEndFrame < 0 ? take.m_Frames.GetFrameCount() - 1 : m_nEndFrame;
+    int64_t length = end - std::max(m_nStartFrame, 0) + 1;
+    for (const AnimHoldFrame_t& hold : m_AnimHoldList) length += hold.m_nFrameCount;
+    if (length <= kMaxAnimFrames) return true;
+    errors.ReportError(
+        this, "The animation would have %s frames, the limit is %d", std::to_string(length).c_str(), kMaxAnimFrames);
+    return false;
 }
 
 void CModelDocAnimFile::TakeFrames(const CModelDocAnim& take, CModelDocAnim& animation,
@@ -129,13 +139,9 @@ ModelDocCompileStatus_t CModelDocAnimFile::PrepareCompile(IModelDocCompileContex
     CModelDocErrorList& errors = out.GetErrors();
     const CModelDocCompileSource source(context, m_SourceFilename.Get(), GetSourceLoadMode(), &errors);
     const CModelDocAnim* take = source.GetDocument() ? GetOnlyAnimation(source.GetDocument(), errors) : nullptr;
-    if (!take) return MODELDOC_COMPILE_FAILED;
-    auto* animation = document->Create<CModelDocAnim>(take->GetName());
-    if (!animation) {
-        errors.ReportError(
-            this, "Couldn't create an animation with the name \"%s\", likely already exists", take->GetName());
-        return MODELDOC_COMPILE_FAILED;
-    }
+    if (!take || !CheckLength(*take, errors)) return MODELDOC_COMPILE_FAILED;
+    auto* animation = out.Replace<CModelDocAnim>(*this, nullptr, take->GetName());
+    if (!animation) return MODELDOC_COMPILE_FAILED;
 
     TakeFrames(*take, *animation, errors);
     animation->CModelDocNode::CopyFrom(*this, 0);
@@ -144,13 +150,13 @@ ModelDocCompileStatus_t CModelDocAnimFile::PrepareCompile(IModelDocCompileContex
     if (GetParent()->IsFolder() && !animation->m_bHidden)
         if (auto* folder = document->Create<CModelDocGesturonMarkupFolder>("", animation))
             folder->Set(&CModelDocGesturonMarkupFolder::m_sFolderName, GetParent()->GetName());
-    animation->TakeChildrenFrom(*this);
+    out.Produce(animation); // modifiers among the children count
 
     if (!m_bImportBoneScales) animation->m_Frames.SetBoneScale(1);
     if (m_bReverse) animation->m_Frames.Reverse();
     ApplyAnimModifiers(*animation, animation->m_Frames, errors);
     StripBonePrefixFromStreams(animation->m_Frames, errors);
-    return out.Produce(animation);
+    return MODELDOC_COMPILE_PRODUCED;
 }
 
 ModelDocCompileStatus_t CModelDocAnimFileReverse::PrepareCompile(IModelDocCompileContext& context,

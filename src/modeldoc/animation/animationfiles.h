@@ -52,7 +52,7 @@ public:
     }
     bool IsAttributeHiddenByNode(IBaseToolAttr& attribute) const override;
     void GetTagOptions(CUtlVector<CUtlString>& tags) const override;
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
     int GetSourceReference(CUtlString* file) const override;
     ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
 
@@ -60,6 +60,7 @@ protected:
     virtual ModelDocLoadMode_t GetSourceLoadMode() const { return MODELDOC_LOAD_ANIMATIONS; }
 
 private:
+    bool CheckLength(const CModelDocAnim& take, CModelDocErrorList& errors) const;
     void TakeFrames(const CModelDocAnim& take, CModelDocAnim& animation, CModelDocErrorList& errors) const;
 };
 
@@ -79,7 +80,7 @@ public:
          .editor = EDIT_GEOMETRY_CACHE_FILE) // in place of that of other files
     END_FIELDS
     bool GetDisplayText(CUtlString* text, int column) const override;
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 
 protected:
     ModelDocLoadMode_t GetSourceLoadMode() const override { return MODELDOC_LOAD_GEOMETRY_CACHE; }

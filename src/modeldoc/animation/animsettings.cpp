@@ -12,7 +12,8 @@ MODEL_NODE(AnimGameplayTiming, CModelDocAnimGameplayTiming, CModelDocNode, .pare
            .icon = "animgameplaytiming")
 MODEL_NODE(AnimOrder, CModelDocAnimOrder, CModelDocNode, .features = FEATURE_TREL, .parents = {"AnimationList"},
            .icon = "animorder", .description = "Controls the order of sequences in the compiled model")
-ENUM_ROWS(AclCompressionLevel_t, ACL_COMPRESSION_LEVELS, .anyCase = true)
+ENUM_ROWS(AclCompressionLevel_t, ACL_COMPRESSION_LEVELS, .anyCase = true,
+          .fallback = int(AclCompressionLevel_t::medium))
 MODEL_NODE(AclParameters, CModelDocAclParameters, CModelDocNode, .features = FEATURE_ACL,
            .parents = {"AnimationList", "AnimMarkupTarget"}, .icon = "acl",
            .description = "Parameters which control the ACL compression for animation.")
@@ -33,8 +34,8 @@ bool CModelDocAnimGameplayTiming::GetDisplayText(CUtlString* text, int) const {
 
 // --- The order of animations ----------------------------------------------------------------------------
 
-void CModelDocAnimOrder::PickInitialValues(KeyValues3& prompts) const {
-    AskForListContent(prompts, "anim_order", REFERENCE_ANIMATION);
+void CModelDocAnimOrder::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddListContentWizardStep(steps, "anim_order", REFERENCE_ANIMATION);
 }
 
 void CModelDocAnimOrder::GetCustomButtons(CUtlVector<Button_t>& buttons) const { buttons = GetListButtons(); }

@@ -36,7 +36,7 @@ public:
     END_FIELDS
 
     void GetCustomEditors(CUtlVector<CUtlString>& names) const override { names.emplace_back("AnimOrder"); }
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
     void GetCustomButtons(CUtlVector<Button_t>& buttons) const override;
     bool ExecuteCustomButton(int id) override;
 };

@@ -23,8 +23,8 @@ void CModelDocPoseParam::Validate(CModelDocErrorList& errors, int) const {
     CheckAnimGraphReplacement(*this, "graph parameters", errors);
 }
 
-void CModelDocPoseParam::PickInitialValues(KeyValues3& prompts) const {
-    AskForName(prompts, "New pose parameter name:");
+void CModelDocPoseParam::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddWizardStep(steps, "New pose parameter name:", "name_prompt");
 }
 
 static void CheckReferencedAnimations(const CModelDocAnimBase& blend, const char* none, CModelDocErrorList& errors) {

@@ -13,7 +13,7 @@ public:
     FIELD(float, m_flLoop, 0, .key = "poseparam_loop", .label = "Loop")
     END_FIELDS
     void Validate(CModelDocErrorList& errors, int pass) const override;
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };
 
 // An animation, and the value of the pose parameter at which it plays alone.

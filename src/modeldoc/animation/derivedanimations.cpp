@@ -65,8 +65,8 @@ ModelDocCompileStatus_t CModelDocAnimFrame::GenerateData(IModelDocCompileContext
         return MODELDOC_COMPILE_FAILED;
     }
     const CModelDocSourceScope scope(*GetDocument(), this);
-    auto* animation = GetDocument()->Create<CModelDocAnim>(GetName());
-    if (!animation) return errors.ReportError(this, "Couldn't create new animation"), MODELDOC_COMPILE_FAILED;
+    auto* animation = out.Replace<CModelDocAnim>(*this);
+    if (!animation) return MODELDOC_COMPILE_FAILED;
 
     animation->CopyFromAnim(*source, 0, CAnimFrameData::COPY_SETTINGS);
     animation->CModelDocNode::CopyFrom(*this, 0);
@@ -75,7 +75,6 @@ ModelDocCompileStatus_t CModelDocAnimFrame::GenerateData(IModelDocCompileContext
                       : m_eFrameType == ModelDocFrameReference_t::LastFrame ? count - 1
                                                                             : m_nFrame;
     if (frame >= 0 && frame < count) ExtractFrameRange(animation->m_Frames, source->m_Frames, frame, frame);
-    animation->TakeChildrenFrom(*this);
     return out.Produce(animation);
 }
 

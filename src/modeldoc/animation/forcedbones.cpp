@@ -63,9 +63,9 @@ void CModelDocAnimForceBonePositionRange::CreateHelpers(IModelDocHelperFactory& 
     AddHelper(factory, "locator_axis", HelperParameters(kPlaceHelper));
 }
 
-void CModelDocAnimForceBoneScaleLerpBase::PickInitialValues(KeyValues3& prompts) const {
-    AskForFrameRange(prompts, "Specify the force bone scale frame range:");
-    prompts.FindMember("frame_range")->SetMemberBool("prefer_full_timeline_default", true);
+void CModelDocAnimForceBoneScaleLerpBase::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddFrameRangeWizardStep(steps, "Specify the force bone scale frame range:")
+        .SetMemberBool("prefer_full_timeline_default", true);
 }
 
 void CModelDocAnimForceBoneScaleSet::Validate(CModelDocErrorList& errors, int pass) const {

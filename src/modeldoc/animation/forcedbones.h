@@ -86,7 +86,7 @@ public:
     FIELD(int32_t, m_nEndFrame, 0, .key = "end_frame", .label = "End Frame Number",
           .help = "At this frame the scale is the start scale again.  Frames after it are left as they are.")
     END_FIELDS
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 
 protected:
     CUtlVector<int32_t*> GetFrameMembers() override {

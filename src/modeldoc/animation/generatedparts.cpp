@@ -4,50 +4,69 @@
 #include "modeldoc/editorsupport.h"
 #include "morv0/keyvalues.h"
 
-CModelDocAnimFile& AddHiddenFile(CModelDocNode& folder, const char* name, const CUtlString& file, int start, int end) {
-    auto& part = AddPart<CModelDocAnimFile>(folder, name);
-    part.m_SourceFilename = file;
-    part.m_nStartFrame = start;
-    part.m_nEndFrame = end;
-    part.m_bHidden = true;
+CModelDocAnimFile* AddHiddenFile(ModelDocCompileExpansion& out, CModelDocNode& folder, const char* name,
+                                 const CUtlString& file, int start, int end) {
+    auto* part = AddPart<CModelDocAnimFile>(out, folder, name);
+    if (!part) return nullptr;
+    part->m_SourceFilename = file;
+    part->m_nStartFrame = start;
+    part->m_nEndFrame = end;
+    part->m_bHidden = true;
     return part;
 }
 
-void AddSubtraction(CModelDocAnimFile& part, const CModelDocAnimFile& reference) {
-    AddPart<CModelDocAnimSubtract>(part).m_sAnimName = reference.GetName();
+CModelDocNode* AddSubtraction(ModelDocCompileExpansion& out, CModelDocAnimFile& part,
+                              const CModelDocAnimFile& reference) {
+    auto* subtraction = AddPart<CModelDocAnimSubtract>(out, part);
+    if (subtraction) subtraction->m_sAnimName = reference.GetName();
+    return subtraction;
 }
 
-void AddSplineDelta(CModelDocAnimFile& part) { AddPart<CModelDocAnimLinearDelta>(part).m_bSpline = true; }
-
-void AddAutoCycle(CModelDocAnimFile& part) {
-    AddPart<CModelDocAnimCycleOverride>(part).m_eCycleType = AnimCycleType_t::AutoCycle;
+CModelDocNode* AddSplineDelta(ModelDocCompileExpansion& out, CModelDocAnimFile& part) {
+    auto* delta = AddPart<CModelDocAnimLinearDelta>(out, part);
+    if (delta) delta->m_bSpline = true;
+    return delta;
 }
 
-void AddSmoothLoop(CModelDocAnimFile& part) {
-    auto& loop = AddPart<CModelDocAnimSmoothLoop>(part);
-    loop.m_nFramesFromEnd = loop.m_nFramesFromStart = 2;
+CModelDocNode* AddAutoCycle(ModelDocCompileExpansion& out, CModelDocAnimFile& part) {
+    auto* cycle = AddPart<CModelDocAnimCycleOverride>(out, part);
+    if (cycle) cycle->m_eCycleType = AnimCycleType_t::AutoCycle;
+    return cycle;
 }
 
-void AddBlendLayer(CModelDocEmptyAnim& animation, const CModelDocAnimFile& part, const BlendRange_t& range) {
-    auto& layer = AddPart<CModelDocAnimBlendLayer>(animation);
-    layer.m_sAnimName = part.GetName();
-    layer.m_nStartFrame = range.start;
-    layer.m_nPeakFrame = range.peak;
-    layer.m_nTailFrame = range.tail;
-    layer.m_nEndFrame = range.end;
-    layer.m_bSpline = range.isSpline;
-    layer.m_bXFade = range.isCrossfade;
+CModelDocNode* AddSmoothLoop(ModelDocCompileExpansion& out, CModelDocAnimFile& part) {
+    auto* loop = AddPart<CModelDocAnimSmoothLoop>(out, part);
+    if (loop) loop->m_nFramesFromEnd = loop->m_nFramesFromStart = 2;
+    return loop;
 }
 
-void AddFootLock(CModelDocEmptyAnim& animation, const char* ikChain) {
-    if (!FindModelDocNodeType("AnimIkLockLocal")) return; // not every game has it
-    AddPart<CModelDocAnimIkLockLocal>(animation).m_sIkChainName = ikChain;
+CModelDocNode* AddBlendLayer(ModelDocCompileExpansion& out, CModelDocEmptyAnim& animation,
+                             const CModelDocAnimFile& part, const BlendRange_t& range) {
+    auto* layer = AddPart<CModelDocAnimBlendLayer>(out, animation);
+    if (!layer) return nullptr;
+    layer->m_sAnimName = part.GetName();
+    layer->m_nStartFrame = range.start;
+    layer->m_nPeakFrame = range.peak;
+    layer->m_nTailFrame = range.tail;
+    layer->m_nEndFrame = range.end;
+    layer->m_bSpline = range.isSpline;
+    layer->m_bXFade = range.isCrossfade;
+    return layer;
 }
 
-void AddGesturonKeys(CModelDocEmptyAnim& animation, const KeyValues& keys) {
+bool AddFootLock(ModelDocCompileExpansion& out, CModelDocEmptyAnim& animation, const char* ikChain) {
+    if (!FindModelDocNodeType("AnimIkLockLocal")) return true; // not every game has it
+    auto* lock = AddPart<CModelDocAnimIkLockLocal>(out, animation);
+    if (lock) lock->m_sIkChainName = ikChain;
+    return lock;
+}
+
+CModelDocNode* AddGesturonKeys(ModelDocCompileExpansion& out, CModelDocEmptyAnim& animation, const KeyValues& keys) {
+    auto* node = AddPart<CModelDocRawGameKeys>(out, animation);
     std::string text;
     keys.SaveToText(&text);
-    AddPart<CModelDocRawGameKeys>(animation).m_sKeyValueText = text;
+    if (node) node->m_sKeyValueText = text;
+    return node;
 }
 
 std::optional<int> CountFramesOfFile(IModelDocCompileContext& context, const CUtlString& file,
@@ -64,6 +83,6 @@ int ReferToAnimationFile(const CUtlString& name, CUtlString* out) {
     return kAnimationSource;
 }
 
-void AskForAnimationFile(KeyValues3& prompts) {
-    AskForFile(prompts, "Pick the source animation file", "source_filename", EDIT_ANIMATION_FILE, true);
+void AddAnimationFileWizardStep(CUtlVector<ModelDocWizardStep_t>& steps) {
+    AddFileBrowseWizardStep(steps, "Pick the source animation file", "source_filename", EDIT_ANIMATION_FILE, true);
 }

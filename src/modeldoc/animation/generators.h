@@ -29,11 +29,12 @@ public:
     END_FIELDS
 
     int GetSourceReference(CUtlString* file) const override;
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
     ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
 
 private:
-    void CreateCopy(const char* suffix, AnimGestureType_t type) const;
+    CModelDocNode* AddCopy(ModelDocCompileExpansion& out, const char* name, const char* suffix,
+                           AnimGestureType_t type) const;
 };
 
 // A way into a posture, a loop there, and the way out.
@@ -55,7 +56,7 @@ public:
     END_FIELDS
 
     int GetSourceReference(CUtlString* file) const override;
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
     ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
 };
 
@@ -70,7 +71,7 @@ public:
 
     const char* GetReferenceName(int kind) const override; // also as the pose parameter that it makes
     int GetSourceReference(CUtlString* file) const override;
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
     ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
 };
 
@@ -92,6 +93,6 @@ public:
     END_FIELDS
 
     int GetSourceReference(CUtlString* file) const override;
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
     ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
 };

@@ -13,7 +13,9 @@ int CModelDocAnimGesture::GetSourceReference(CUtlString* file) const {
     return ReferToAnimationFile(m_SourceFilename, file);
 }
 
-void CModelDocAnimGesture::PickInitialValues(KeyValues3& prompts) const { AskForAnimationFile(prompts); }
+void CModelDocAnimGesture::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddAnimationFileWizardStep(steps);
+}
 
 // --- The parts of a gesture -----------------------------------------------------------------------------
 
@@ -88,19 +90,22 @@ std::span<const GesturePart_t> GetParts(const CModelDocAnimGesture& gesture) {
 }
 
 // `zero`: the part that the others are compared with; null for itself.
-CModelDocAnimFile& AddGesturePart(const CModelDocAnimGesture& gesture, CModelDocNode& folder, const GesturePart_t& row,
-                                  std::span<const int> marks, const CModelDocAnimFile* zero) {
+CModelDocAnimFile* AddGesturePart(ModelDocCompileExpansion& out, const CModelDocAnimGesture& gesture,
+                                  CModelDocNode& folder, const GesturePart_t& row, std::span<const int> marks,
+                                  const CModelDocAnimFile* zero) {
     constexpr const char* kSuffixes[] = {"", "_delta", "_spline_delta"};
     const auto name = CUtlString::CreateFormatted("%s%s%s", gesture.GetName(), row.name, kSuffixes[row.kind]);
-    auto& part = AddHiddenFile(folder, name.Get(), gesture.m_SourceFilename, marks[row.start], marks[row.end]);
-    part.m_sWeightListName = kWeightLists[int(gesture.m_nGestureType)][row.bones];
-    part.m_bDelta = row.kind != POSES;
-    part.m_bLooping = row.loops;
-    if (row.loops) part.m_flFrameRate = float(gesture.m_nLoopFPS);
-    if (row.loops && gesture.m_bAutoCycle) AddAutoCycle(part);
-    if (row.kind == OFFSETS) AddSubtraction(part, *zero);
-    if (row.kind == CHANGES && part.m_nEndFrame > 2) AddSplineDelta(part);
-    if (row.kind == CHANGES && row.loops && part.m_nEndFrame >= 5) AddSmoothLoop(part);
+    CModelDocAnimFile* part =
+        AddHiddenFile(out, folder, name.Get(), gesture.m_SourceFilename, marks[row.start], marks[row.end]);
+    if (!part) return nullptr;
+    part->m_sWeightListName = kWeightLists[int(gesture.m_nGestureType)][row.bones];
+    part->m_bDelta = row.kind != POSES;
+    part->m_bLooping = row.loops;
+    if (row.loops) part->m_flFrameRate = float(gesture.m_nLoopFPS);
+    if (row.loops && gesture.m_bAutoCycle && !AddAutoCycle(out, *part)) return nullptr;
+    if (row.kind == OFFSETS && !AddSubtraction(out, *part, *zero)) return nullptr;
+    if (row.kind == CHANGES && part->m_nEndFrame > 2 && !AddSplineDelta(out, *part)) return nullptr;
+    if (row.kind == CHANGES && row.loops && part->m_nEndFrame >= 5 && !AddSmoothLoop(out, *part)) return nullptr;
     return part;
 }
 
@@ -115,24 +120,31 @@ ModelDocCompileStatus_t CModelDocAnimGesture::PrepareCompile(IModelDocCompileCon
     if (!frameCount) return MODELDOC_COMPILE_FAILED;
     if (m_nAccentFrame == -1) Set(&CModelDocAnimGesture::m_nAccentFrame, std::midpoint(m_nInFrame, m_nLoopStartFrame));
 
-    auto& folder = AddPart<CModelDocFolder>(*GetParent(), CUtlString::CreateFormatted("%s_folder", GetName()).Get());
-    auto& composed = AddPart<CModelDocEmptyAnim>(*GetParent());
-    composed.Set(&CModelDocEmptyAnim::m_nFrameCount, *frameCount);
-
+    auto* folder =
+        AddPart<CModelDocFolder>(out, *GetParent(), CUtlString::CreateFormatted("%s_folder", GetName()).Get());
+    if (!folder) return MODELDOC_COMPILE_FAILED;
     const int marks[MARK_COUNT] = {
         0, m_nInFrame, m_nAccentFrame, m_nLoopStartFrame, m_nLoopEndFrame, m_nOutFrame, m_nLastFrame};
-    const auto& zero = AddGesturePart(*this, folder, {"_zero", POSES, SPINE}, marks, nullptr);
+    const CModelDocAnimFile* zero = AddGesturePart(out, *this, *folder, {"_zero", POSES, SPINE}, marks, nullptr);
+    if (!zero) return MODELDOC_COMPILE_FAILED;
     const std::span<const GesturePart_t> parts = GetParts(*this);
     std::vector<std::pair<const GesturePart_t*, const CModelDocAnimFile*>> layers(parts.size());
-    for (const GesturePart_t& part : parts)
-        layers[part.layer] = {&part, &AddGesturePart(*this, folder, part, marks, &zero)};
-    for (const auto& [row, part] : layers)
-        AddBlendLayer(
-            composed,
-            *part,
-            {marks[row->from], marks[row->peak], marks[row->tail], marks[row->to], row->isSpline, row->isCrossfade});
-    AddFootLock(composed, "left_leg_IKChain");
-    AddFootLock(composed, "right_leg_IKChain");
+    for (const GesturePart_t& row : parts) {
+        const CModelDocAnimFile* part = AddGesturePart(out, *this, *folder, row, marks, zero);
+        if (!part) return MODELDOC_COMPILE_FAILED;
+        layers[row.layer] = {&row, part};
+    }
+
+    auto* composed = out.Replace<CModelDocEmptyAnim>(*this, GetParent());
+    if (!composed) return MODELDOC_COMPILE_FAILED;
+    composed->Set(&CModelDocEmptyAnim::m_nFrameCount, *frameCount);
+    for (const auto& [row, part] : layers) {
+        const BlendRange_t range{
+            marks[row->from], marks[row->peak], marks[row->tail], marks[row->to], row->isSpline, row->isCrossfade};
+        if (!AddBlendLayer(out, *composed, *part, range)) return MODELDOC_COMPILE_FAILED;
+    }
+    for (const char* leg : {"left_leg_IKChain", "right_leg_IKChain"})
+        if (!AddFootLock(out, *composed, leg)) return MODELDOC_COMPILE_FAILED;
 
     KeyValues keys("gesturon");
     keys.SetString("type", "gesture");
@@ -146,20 +158,24 @@ ModelDocCompileStatus_t CModelDocAnimGesture::PrepareCompile(IModelDocCompileCon
     keys.SetInt("tags/loop", m_nLoopStartFrame);
     keys.SetInt("tags/end", m_nLoopEndFrame);
     if (!m_bIgnoreOutro || m_nGestureType != AnimGestureType_t::Head) keys.SetInt("tags/out", m_nOutFrame);
-    AddGesturonKeys(composed, keys);
+    if (!AddGesturonKeys(out, *composed, keys)) return MODELDOC_COMPILE_FAILED;
 
-    composed.TakeChildrenFrom(*this);
-    out.Produce(&composed);
-    out.Produce(&folder);
-    if (m_bCreateLeft) CreateCopy("_left", AnimGestureType_t::Left);
-    if (m_bCreateRight) CreateCopy("_right", AnimGestureType_t::Right);
+    out.Produce(composed);
+    out.Produce(folder);
+    if (m_bCreateLeft && !AddCopy(out, composed->GetName(), "_left", AnimGestureType_t::Left))
+        return MODELDOC_COMPILE_FAILED;
+    if (m_bCreateRight && !AddCopy(out, composed->GetName(), "_right", AnimGestureType_t::Right))
+        return MODELDOC_COMPILE_FAILED;
     return MODELDOC_COMPILE_PRODUCED;
 }
 
 // The host finds and expands it like any other gesture.
-void CModelDocAnimGesture::CreateCopy(const char* suffix, AnimGestureType_t type) const {
-    auto& copy = AddPart<CModelDocAnimGesture>(*GetParent(), (CUtlString(GetName()) + suffix).c_str());
-    copy.CopyFrom(*this, 0);
-    copy.m_nGestureType = type;
-    copy.m_bCreateLeft = copy.m_bCreateRight = false;
+CModelDocNode* CModelDocAnimGesture::AddCopy(ModelDocCompileExpansion& out, const char* name, const char* suffix,
+                                             AnimGestureType_t type) const {
+    auto* copy = AddPart<CModelDocAnimGesture>(out, *GetParent(), (CUtlString(name) + suffix).c_str());
+    if (!copy) return nullptr;
+    copy->CopyFrom(*this, 0);
+    copy->m_nGestureType = type;
+    copy->m_bCreateLeft = copy->m_bCreateRight = false;
+    return copy;
 }

@@ -46,36 +46,36 @@ constinit const EnumInfo enumInfo_AnimCycleType_t{
 
 // --- What a user is asked -------------------------------------------------------------------------------
 
-void CModelDocAnimLayerBase::PickInitialValues(KeyValues3& prompts) const {
-    AskForReference(prompts, "Pick the animaton to overlay:", "anim_name", REFERENCE_ANIMATION, false);
+void CModelDocAnimLayerBase::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddAttributePickerWizardStep(steps, "Pick the animaton to overlay:", "anim_name", REFERENCE_ANIMATION, false);
 }
 
-void CModelDocAnimBlendLayer::PickInitialValues(KeyValues3& prompts) const {
-    CModelDocAnimLayerBase::PickInitialValues(prompts);
-    AskForFrameRange(
-        prompts, "Pick the influence frame range:", {"start_frame", "peak_frame", "tail_frame", "end_frame"});
+void CModelDocAnimBlendLayer::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    CModelDocAnimLayerBase::GetCreationWizardSteps(steps);
+    AddFrameRangeWizardStep(
+        steps, "Pick the influence frame range:", {"start_frame", "peak_frame", "tail_frame", "end_frame"});
 }
 
-void CModelDocAnimBlendLayerPoseParam::PickInitialValues(KeyValues3& prompts) const {
-    CModelDocAnimLayerBase::PickInitialValues(prompts);
-    AskForReference(prompts,
-                    "Pick the pose parameter that will drive the cycle:",
-                    "pose_param_name",
-                    REFERENCE_POSE_PARAMETER,
-                    false);
-    AskForFrameRange(
-        prompts, "Pick the influence frame range:", {"start_cycle", "peak_cycle", "tail_cycle", "end_cycle"}, true);
+void CModelDocAnimBlendLayerPoseParam::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    CModelDocAnimLayerBase::GetCreationWizardSteps(steps);
+    AddAttributePickerWizardStep(steps,
+                                 "Pick the pose parameter that will drive the cycle:",
+                                 "pose_param_name",
+                                 REFERENCE_POSE_PARAMETER,
+                                 false);
+    AddFrameRangeWizardStep(
+        steps, "Pick the influence frame range:", {"start_cycle", "peak_cycle", "tail_cycle", "end_cycle"}, true);
 }
 
-void CModelDocAnimCycleOverride::PickInitialValues(KeyValues3& prompts) const {
-    CModelDocAnimMarkupBase::PickInitialValues(prompts);
-    AskForReference(prompts,
-                    "Pick the pose param that will drive the animation cycle:",
-                    "pose_param_name",
-                    REFERENCE_POSE_PARAMETER,
-                    false);
+void CModelDocAnimCycleOverride::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    CModelDocAnimMarkupBase::GetCreationWizardSteps(steps);
+    AddAttributePickerWizardStep(steps,
+                                 "Pick the pose param that will drive the animation cycle:",
+                                 "pose_param_name",
+                                 REFERENCE_POSE_PARAMETER,
+                                 false);
 }
 
-void CModelDocAnimIkLockLocal::PickInitialValues(KeyValues3& prompts) const {
-    AskForReference(prompts, "Pick the IK Chain to lock:", "ik_chain_name", REFERENCE_IK_CHAIN, false);
+void CModelDocAnimIkLockLocal::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddAttributePickerWizardStep(steps, "Pick the IK Chain to lock:", "ik_chain_name", REFERENCE_IK_CHAIN, false);
 }

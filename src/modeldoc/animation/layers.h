@@ -8,7 +8,7 @@ public:
     FIELDS(CModelDocAnimLayerBase)
     FIELD(CUtlString, m_sAnimName, {}, .key = "anim_name", .label = "Anim Name", .editor = EDIT_ANIMATION)
     END_FIELDS
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };
 
 class CModelDocAnimBlendLayerBase : public CModelDocAnimLayerBase {
@@ -30,7 +30,7 @@ public:
     FIELD(int32_t, m_nTailFrame, -1, .key = "tail_frame", .label = "Tail Frame")
     FIELD(int32_t, m_nEndFrame, -1, .key = "end_frame", .label = "End Frame")
     END_FIELDS
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };
 
 // The same over the range of a pose parameter.
@@ -44,7 +44,7 @@ public:
     FIELD(float, m_flTailCycle, 1, .key = "tail_cycle", .label = "Tail Cycle")
     FIELD(float, m_flEndCycle, 1, .key = "end_cycle", .label = "End Cycle")
     END_FIELDS
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };
 
 enum class AnimCycleType_t : int32_t { PoseToCycle, AutoCycle };
@@ -59,7 +59,7 @@ public:
           .editor = EDIT_POSE_PARAMETER)
     END_FIELDS
 
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };
 
 // Keeps the end of an IK chain where it is while the animation plays.
@@ -70,5 +70,5 @@ public:
     FIELD(float, m_flTranslationWeight, 1, .key = "translation_weight", .label = "Translation Weight")
     FIELD(float, m_flRotationWeight, 1, .key = "rotation_weight", .label = "Rotation Weight")
     END_FIELDS
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };

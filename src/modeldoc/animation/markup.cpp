@@ -32,8 +32,8 @@ float CModelDocAnimMarkupBase::GetFrameRate(float fallback) const {
     return fallback;
 }
 
-void CModelDocAnimMarkupBase::PickInitialValues(KeyValues3& prompts) const {
-    AskForFrameRange(prompts, "Pick the markup frame range:");
+void CModelDocAnimMarkupBase::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddFrameRangeWizardStep(steps, "Pick the markup frame range:");
 }
 
 static void WarnAboutAnimGraph(const CModelDocNode& node, const char* reason, CModelDocErrorList& errors) {

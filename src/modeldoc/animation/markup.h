@@ -19,7 +19,7 @@ public:
     // That of the animation it belongs to, which not all of them know.
     float GetFrameRate(float fallback) const;
 
-    void PickInitialValues(KeyValues3& prompts) const override; // asks for the frames
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override; // asks for the frames
     void Validate(CModelDocErrorList& errors, int pass) const override;
 
 protected:

@@ -48,8 +48,8 @@ MODEL_NODE(MorphDominator, CModelDocMorphDominator, CModelDocNode, .parents = {"
 MODEL_NODE(MorphSuppressedShape, CModelDocMorphSuppressedShape, CModelDocNode, .parents = {"MorphDominator"},
            .icon = "morph_suppressed_shape", .description = "A morph Shape which Shapes a set of weighted shapes..")
 
-void CModelDocMorphControl::PickInitialValues(KeyValues3& prompts) const {
-    AskForName(prompts, "New morph control name:");
+void CModelDocMorphControl::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddWizardStep(steps, "New morph control name:", "name_prompt");
 }
 
 CUtlString CModelDocMorphControlPair::BuildPairName() const {

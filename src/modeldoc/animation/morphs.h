@@ -17,7 +17,7 @@ public:
                   "the user",
           .hidden = true)
     END_FIELDS
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };
 
 class CModelDocMorphRule final : public CModelDocNode {

@@ -39,9 +39,9 @@ constinit const char CModelDocExtractMotion::kMotionTypeHelp[] =
     "the animation.<br>\n\t<b>Uniform</b>: Extract motion from every frame in the animation.<br>\n\t<b>Specified</b>: "
     "Specify the frame ranges with which to extract motion.<br>\n\t";
 
-void CModelDocAnimAlign::PickInitialValues(KeyValues3& prompts) const {
-    AskForReference(prompts, "Pick the animation to align to:", "align_to_anim", REFERENCE_ANIMATION, false);
-    AskForReference(prompts, "Pick the bone to align:", "bone", REFERENCE_BONE, false);
+void CModelDocAnimAlign::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddAttributePickerWizardStep(steps, "Pick the animation to align to:", "align_to_anim", REFERENCE_ANIMATION, false);
+    AddAttributePickerWizardStep(steps, "Pick the bone to align:", "bone", REFERENCE_BONE, false);
 }
 
 bool CModelDocAnimDiscardMotion::RemapReferences(const CModelDocNameRemapTable& table) {

@@ -72,7 +72,7 @@ public:
           .state = STATE(self.m_eAlignToFrameType == ModelDocFrameReference_t::Number ? Editable : ReadOnly))
     FIELD(CUtlString, m_sBoneName, {}, .key = "bone", .label = "Bone Name", .editor = EDIT_BONE)
     END_FIELDS
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };
 
 class CModelDocAnimOffset final : public CModelDocAnimMarkupBase {

@@ -34,20 +34,21 @@ int CModelDocAnimTurn::GetSourceReference(CUtlString* file) const {
     return ReferToAnimationFile(m_SourceFilename, file);
 }
 
-void CModelDocAnimTurn::PickInitialValues(KeyValues3& prompts) const {
-    AskForAnimationFile(prompts);
-    KeyValues3& parameters = *prompts.AddMember("set_initial_value");
-    parameters.SetMemberString("target_attribute", "pose_param_name");
-    parameters.SetMemberString("initial_value", "turn");
+void CModelDocAnimTurn::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddAnimationFileWizardStep(steps);
+    ModelDocWizardStep_t& step = steps.emplace_back();
+    step.m_Kind = "set_initial_value";
+    step.m_Parameters.SetMemberString("target_attribute", "pose_param_name");
+    step.m_Parameters.SetMemberString("initial_value", "turn");
 }
 
 // The parameter from -1 to 1, which may be there already. Null when it has another range.
-static const CModelDocPoseParam* GetTurnParameter(const CModelDocNode& turn, const char* name,
-                                                  CModelDocErrorList& errors) {
+static const CModelDocPoseParam* GetTurnParameter(ModelDocCompileExpansion& out, const CModelDocNode& turn,
+                                                  const char* name) {
     CModelDocNode& list = *turn.GetDocument()->GetOrCreateSingletonNode("PoseParamList");
     if (const auto* parameter = dynamic_cast<CModelDocPoseParam*>(list.FindChildByName(name, true))) {
         if (parameter->m_flMin == -1 && parameter->m_flMax == 1) return parameter;
-        errors.ReportError(
+        out.GetErrors().ReportError(
             &turn,
             "PoseParam( %s ) node already defined but expected [ min, max ] == [ -1, 1 ], got [ %g, %g ]",
             name,
@@ -55,10 +56,11 @@ static const CModelDocPoseParam* GetTurnParameter(const CModelDocNode& turn, con
             double(parameter->m_flMax));
         return nullptr;
     }
-    auto& parameter = AddPart<CModelDocPoseParam>(list, name);
-    parameter.m_flMin = -1;
-    parameter.m_flMax = 1;
-    return &parameter;
+    auto* parameter = AddPart<CModelDocPoseParam>(out, list, name);
+    if (!parameter) return nullptr;
+    parameter->m_flMin = -1;
+    parameter->m_flMax = 1;
+    return parameter;
 }
 
 static constexpr struct {
@@ -80,14 +82,16 @@ ModelDocCompileStatus_t CModelDocAnimTurn::PrepareCompile(IModelDocCompileContex
                            take->m_Frames.GetFrameCount());
         return MODELDOC_COMPILE_FAILED;
     }
-    const CModelDocPoseParam* parameter = GetTurnParameter(*this, m_sPoseParamName.Get(), errors);
+    const CModelDocPoseParam* parameter = GetTurnParameter(out, *this, m_sPoseParamName.Get());
     if (!parameter) return MODELDOC_COMPILE_FAILED;
 
     CModelDocNode& list = *GetDocument()->GetOrCreateSingletonNode("AnimationList");
-    auto& blend = AddPart<CModelDoc1DBlend>(list, GetName());
-    blend.m_sPoseParamName = parameter->GetName();
-    blend.m_bDelta = true;
-    out.Produce(&blend);
+    const CUtlString name = GetName();
+    auto* blend = out.Replace<CModelDoc1DBlend>(*this, &list);
+    if (!blend) return MODELDOC_COMPILE_FAILED;
+    blend->m_sPoseParamName = parameter->GetName();
+    blend->m_bDelta = true;
+    out.Produce(blend);
 
     const auto getPose = [&](CAnimFrameData& pose, int frame) {
         pose.CopyFrom(take->m_Frames, CAnimFrameData::COPY_SETTINGS);
@@ -99,21 +103,23 @@ ModelDocCompileStatus_t CModelDocAnimTurn::PrepareCompile(IModelDocCompileContex
     std::string file = GetModRelativePath(m_SourceFilename).value_or(m_SourceFilename);
     FixSlashes(file);
     for (int i = 0; i < 3; ++i) {
-        auto& pose = AddPart<CModelDocAnim>(list, CUtlString::CreateFormatted("@%s_lookFrame_%d", GetName(), i).Get());
-        pose.SetNote(CUtlString::CreateFormatted(
-                         "%s pose, i.e. frame %d from the 3 frame turn animation file with frame 1 subtracted :: %s",
-                         kTurnPoses[i].note,
-                         i,
-                         file.c_str())
-                         .Get());
-        pose.m_bHidden = true;
-        pose.m_flFadeInTime = pose.m_flFadeOutTime = 0;
-        getPose(pose.m_Frames, i);
-        SubtractFrame(pose.m_Frames, center, 0);
-        ConvertToModelSpace(pose.m_Frames);
-        pose.m_Frames.m_bAuxiliary = false;
-        out.Produce(&pose);
-        blend.AddBlendItem(pose.GetName(), kTurnPoses[i].weight);
+        const auto poseName = CUtlString::CreateFormatted("@%s_lookFrame_%d", name.Get(), i);
+        auto* pose = AddPart<CModelDocAnim>(out, list, poseName.Get());
+        if (!pose) return MODELDOC_COMPILE_FAILED;
+        pose->SetNote(CUtlString::CreateFormatted(
+                          "%s pose, i.e. frame %d from the 3 frame turn animation file with frame 1 subtracted :: %s",
+                          kTurnPoses[i].note,
+                          i,
+                          file.c_str())
+                          .Get());
+        pose->m_bHidden = true;
+        pose->m_flFadeInTime = pose->m_flFadeOutTime = 0;
+        getPose(pose->m_Frames, i);
+        SubtractFrame(pose->m_Frames, center, 0);
+        ConvertToModelSpace(pose->m_Frames);
+        pose->m_Frames.m_bAuxiliary = false;
+        out.Produce(pose);
+        blend->AddBlendItem(pose->GetName(), kTurnPoses[i].weight);
     }
     return MODELDOC_COMPILE_PRODUCED;
 }
@@ -124,61 +130,66 @@ int CModelDoc2DBlendFromAnimation::GetSourceReference(CUtlString* file) const {
     return ReferToAnimationFile(m_SourceFilename, file);
 }
 
-void CModelDoc2DBlendFromAnimation::PickInitialValues(KeyValues3& prompts) const {
-    AskForAnimationFile(prompts);
-    AskForReference(
-        prompts, "Pick the horizontal pose parameter:", "horizontal_pose_param_name", REFERENCE_POSE_PARAMETER, false);
-    AskForReference(
-        prompts, "Pick the vertical pose parameter:", "vertical_pose_param_name", REFERENCE_POSE_PARAMETER, false);
+void CModelDoc2DBlendFromAnimation::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddAnimationFileWizardStep(steps);
+    AddAttributePickerWizardStep(
+        steps, "Pick the horizontal pose parameter:", "horizontal_pose_param_name", REFERENCE_POSE_PARAMETER, false);
+    AddAttributePickerWizardStep(
+        steps, "Pick the vertical pose parameter:", "vertical_pose_param_name", REFERENCE_POSE_PARAMETER, false);
 }
 
 ModelDocCompileStatus_t CModelDoc2DBlendFromAnimation::PrepareCompile(IModelDocCompileContext&,
                                                                       ModelDocCompileExpansion& out) {
     if (!GetDocument()) return MODELDOC_COMPILE_FAILED;
     const CModelDocSourceScope scope(*GetDocument(), this);
-    auto& folder = AddPart<CModelDocFolder>(*GetParent(), CUtlString::CreateFormatted("%s_folder", GetName()).Get());
-    auto& blend = AddPart<CModelDoc2DBlend>(folder, GetName());
-    blend.m_bDelta = true;
-    blend.m_sWeightListName = m_sWeightListName;
+    const CUtlString name = GetName();
+    auto* folder = AddPart<CModelDocFolder>(out, *GetParent(), (name + "_folder").c_str());
+    auto* blend = folder ? out.Replace<CModelDoc2DBlend>(*this, folder) : nullptr;
+    if (!blend) return MODELDOC_COMPILE_FAILED;
+    blend->m_bDelta = true;
+    blend->m_sWeightListName = m_sWeightListName;
 
     const auto findParameter = [&](const CUtlString& name) {
         return dynamic_cast<const CModelDocPoseParam*>(GetDocument()->FindNodeByName(NAMES_GENERAL, name.Get()));
     };
     if (const CModelDocPoseParam* rows = findParameter(m_sVerticalParameter)) {
-        blend.SetRowPoseParamName(m_sVerticalParameter.Get());
+        blend->SetRowPoseParamName(m_sVerticalParameter.Get());
         const float low = rows->m_flMin, high = rows->m_flMax, third = (high - low) * 0.33333334f;
-        blend.AddRow(low);
-        if (m_bHasUpFrame) blend.AddRow(low + third);
-        blend.AddRow(m_bHasUpFrame ? high - third : high - (high - low) * 0.5f);
-        blend.AddRow(high);
+        blend->AddRow(low);
+        if (m_bHasUpFrame) blend->AddRow(low + third);
+        blend->AddRow(m_bHasUpFrame ? high - third : high - (high - low) * 0.5f);
+        blend->AddRow(high);
     }
     if (const CModelDocPoseParam* columns = findParameter(m_sHorizontalParameter)) {
-        blend.SetColumnPoseParamName(m_sHorizontalParameter.Get());
+        blend->SetColumnPoseParamName(m_sHorizontalParameter.Get());
         const float low = columns->m_flMin, high = columns->m_flMax;
-        for (const float weight : {low, high - (high - low) * 0.5f, high}) blend.AddColumn(weight);
+        for (const float weight : {low, high - (high - low) * 0.5f, high}) blend->AddColumn(weight);
     }
-    if (m_bAutoLayer) GetDocument()->CreateNode("AnimAutoLayer", GetName(), &blend);
+    if (m_bAutoLayer && !out.Create("AnimAutoLayer", *this, name.Get(), blend)) return MODELDOC_COMPILE_FAILED;
 
-    const auto addPose = [&](const char* suffix, int frame) -> CModelDocAnimFile& {
-        const auto name = CUtlString::CreateFormatted("@%s_%s", GetName(), suffix);
-        auto& pose = AddHiddenFile(folder, name.Get(), m_SourceFilename, frame, frame);
-        pose.m_bHidden = false;
-        pose.m_sWeightListName = m_sWeightListName;
+    const CModelDocAnimFile* center = nullptr;
+    const auto addPose = [&](const char* suffix, int frame) -> CModelDocAnimFile* {
+        const auto poseName = CUtlString::CreateFormatted("@%s_%s", name.Get(), suffix);
+        CModelDocAnimFile* pose = AddHiddenFile(out, *folder, poseName.Get(), m_SourceFilename, frame, frame);
+        if (!pose || (center && !AddSubtraction(out, *pose, *center))) return nullptr;
+        pose->m_bHidden = false;
+        pose->m_sWeightListName = m_sWeightListName;
         return pose;
     };
-    const CModelDocAnimFile& center = addPose("zero", 4);
+    center = addPose("zero", 4);
+    if (!center) return MODELDOC_COMPILE_FAILED;
     const int firstRow = m_bHasUpFrame ? 1 : 0;
     for (int frame = 8; frame >= 0; --frame) {
-        CModelDocAnimFile& pose = addPose(CUtlString::CreateFormatted("%d", frame).Get(), frame);
-        AddSubtraction(pose, center);
+        const CModelDocAnimFile* pose = addPose(CUtlString::CreateFormatted("%d", frame).Get(), frame);
+        if (!pose) return MODELDOC_COMPILE_FAILED;
         const int row = 2 - frame / 3, column = m_bRightToLeft ? frame % 3 : 2 - frame % 3;
-        blend.SetBlendAnim(firstRow + row, column, pose.GetName());
+        blend->SetBlendAnim(firstRow + row, column, pose->GetName());
     }
     if (m_bHasUpFrame) {
-        CModelDocAnimFile& up = addPose("up", 10);
-        AddSubtraction(up, center);
-        for (int column = 0; column < 3; ++column) blend.SetBlendAnim(0, column, up.GetName());
+        const CModelDocAnimFile* up = addPose("up", 10);
+        if (!up) return MODELDOC_COMPILE_FAILED;
+        for (int column = 0; column < 3; ++column) blend->SetBlendAnim(0, column, up->GetName());
     }
-    out.Produce(&blend);
-    return out.Produce(&folder);
+    out.Produce(blend);
+    return out.Produce(folder);
 }

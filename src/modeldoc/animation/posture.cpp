@@ -10,7 +10,9 @@ int CModelDocAnimPosture::GetSourceReference(CUtlString* file) const {
     return ReferToAnimationFile(m_SourceFilename, file);
 }
 
-void CModelDocAnimPosture::PickInitialValues(KeyValues3& prompts) const { AskForAnimationFile(prompts); }
+void CModelDocAnimPosture::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddAnimationFileWizardStep(steps);
+}
 
 ModelDocCompileStatus_t CModelDocAnimPosture::PrepareCompile(IModelDocCompileContext& context,
                                                              ModelDocCompileExpansion& out) {
@@ -20,38 +22,46 @@ ModelDocCompileStatus_t CModelDocAnimPosture::PrepareCompile(IModelDocCompileCon
         m_nLastFrame != -1 ? m_nLastFrame : CountFramesOfFile(context, m_SourceFilename, out.GetErrors());
     if (!frameCount) return MODELDOC_COMPILE_FAILED;
 
-    const auto makeName = [](const char* name, const char* suffix) {
-        return CUtlString::CreateFormatted("@%s%s", name, suffix);
+    const CUtlString name = GetName(); // which the composed animation gets
+    const auto addFile = [&](CModelDocNode& folder, const char* suffix, int start, int end) {
+        const auto fileName = CUtlString::CreateFormatted("@%s%s", name.Get(), suffix);
+        return AddHiddenFile(out, folder, fileName.Get(), m_SourceFilename, start, end);
     };
-    auto& folder = AddPart<CModelDocFolder>(*GetParent(), CUtlString::CreateFormatted("%s_folder", GetName()).Get());
-    const auto addTransition = [&](const char* suffix, int start, int end) -> const CModelDocAnimFile& {
-        auto& part = AddHiddenFile(folder, makeName(GetName(), suffix).Get(), m_SourceFilename, start, end);
-        if (!m_bWithHands) part.m_sWeightListName = "posture_nohands";
-        part.m_bDelta = true;
-        AddSplineDelta(part);
+    const auto addTransition =
+        [&](CModelDocNode& folder, const char* suffix, int start, int end) -> const CModelDocAnimFile* {
+        CModelDocAnimFile* part = addFile(folder, suffix, start, end);
+        if (!part || !AddSplineDelta(out, *part)) return nullptr;
+        if (!m_bWithHands) part->m_sWeightListName = "posture_nohands";
+        part->m_bDelta = true;
         return part;
     };
 
-    const CModelDocAnimFile& in = addTransition("_in_spline_delta", 0, m_nLoopStartFrame);
-    auto& loop =
-        AddHiddenFile(folder, makeName(GetName(), "_loop").Get(), m_SourceFilename, m_nLoopStartFrame, m_nLoopEndFrame);
+    auto* folder = AddPart<CModelDocFolder>(out, *GetParent(), (name + "_folder").c_str());
+    if (!folder) return MODELDOC_COMPILE_FAILED;
+    const CModelDocAnimFile* in = addTransition(*folder, "_in_spline_delta", 0, m_nLoopStartFrame);
+    CModelDocAnimFile* loop = in ? addFile(*folder, "_loop", m_nLoopStartFrame, m_nLoopEndFrame) : nullptr;
+    if (!loop) return MODELDOC_COMPILE_FAILED;
     if (m_bAdditive) {
-        loop.m_bDelta = true;
-        AddSubtraction(loop, AddHiddenFile(folder, makeName(loop.GetName(), "_zero").Get(), m_SourceFilename, 0, 0));
+        loop->m_bDelta = true;
+        const CUtlString zeroName = CUtlString::CreateFormatted("@%s_zero", loop->GetName());
+        const CModelDocAnimFile* zero = AddHiddenFile(out, *folder, zeroName.Get(), m_SourceFilename, 0, 0);
+        if (!zero || !AddSubtraction(out, *loop, *zero)) return MODELDOC_COMPILE_FAILED;
     }
-    loop.m_bLooping = true;
-    loop.m_flFrameRate = float(m_nLoopFPS);
-    if (m_bAutoCycle) AddAutoCycle(loop);
-    if (loop.m_nEndFrame > 4) AddSmoothLoop(loop);
-    const CModelDocAnimFile& outro = addTransition("_out_spline_delta", m_nLoopEndFrame, m_nLastFrame);
+    loop->m_bLooping = true;
+    loop->m_flFrameRate = float(m_nLoopFPS);
+    if (m_bAutoCycle && !AddAutoCycle(out, *loop)) return MODELDOC_COMPILE_FAILED;
+    if (loop->m_nEndFrame > 4 && !AddSmoothLoop(out, *loop)) return MODELDOC_COMPILE_FAILED;
+    const CModelDocAnimFile* outro = addTransition(*folder, "_out_spline_delta", m_nLoopEndFrame, m_nLastFrame);
+    auto* composed = outro ? out.Replace<CModelDocEmptyAnim>(*this, GetParent()) : nullptr;
+    if (!composed) return MODELDOC_COMPILE_FAILED;
 
-    auto& composed = AddPart<CModelDocEmptyAnim>(*GetParent());
-    composed.Set(&CModelDocEmptyAnim::m_nFrameCount, *frameCount);
-    AddBlendLayer(composed, loop, {0, m_nLoopStartFrame, m_nLoopEndFrame, m_nLastFrame, true});
-    AddBlendLayer(composed, in, {0, 0, m_nLoopStartFrame, m_nLoopStartFrame});
-    AddBlendLayer(composed, outro, {m_nLoopEndFrame, m_nLoopEndFrame, m_nLastFrame, m_nLastFrame});
-    if (m_bLockLeftFoot) AddFootLock(composed, "left_leg_IKChain");
-    if (m_bLockRightFoot) AddFootLock(composed, "right_leg_IKChain");
+    composed->Set(&CModelDocEmptyAnim::m_nFrameCount, *frameCount);
+    if (!AddBlendLayer(out, *composed, *loop, {0, m_nLoopStartFrame, m_nLoopEndFrame, m_nLastFrame, true}) ||
+        !AddBlendLayer(out, *composed, *in, {0, 0, m_nLoopStartFrame, m_nLoopStartFrame}) ||
+        !AddBlendLayer(out, *composed, *outro, {m_nLoopEndFrame, m_nLoopEndFrame, m_nLastFrame, m_nLastFrame}) ||
+        (m_bLockLeftFoot && !AddFootLock(out, *composed, "left_leg_IKChain")) ||
+        (m_bLockRightFoot && !AddFootLock(out, *composed, "right_leg_IKChain")))
+        return MODELDOC_COMPILE_FAILED;
 
     KeyValues keys("gesturon");
     keys.SetString("type", "posture");
@@ -60,9 +70,8 @@ ModelDocCompileStatus_t CModelDocAnimPosture::PrepareCompile(IModelDocCompileCon
     keys.SetInt("tags/apex", m_nApexFrame);
     keys.SetInt("tags/loop", m_nLoopStartFrame);
     keys.SetInt("tags/end", m_nLoopEndFrame);
-    AddGesturonKeys(composed, keys);
+    if (!AddGesturonKeys(out, *composed, keys)) return MODELDOC_COMPILE_FAILED;
 
-    composed.TakeChildrenFrom(*this);
-    out.Produce(&composed);
-    return out.Produce(&folder);
+    out.Produce(composed);
+    return out.Produce(folder);
 }

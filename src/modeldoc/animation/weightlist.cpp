@@ -9,7 +9,9 @@ MODEL_NODE(WeightList, CModelDocWeightList, CModelDocNode, .names = NAMES_WEIGHT
                           "for blending or other animation operations.",
            .traits = MODELDOC_TRAIT_1)
 
-void CModelDocWeightList::PickInitialValues(KeyValues3& prompts) const { AskForName(prompts, "New weightlist name:"); }
+void CModelDocWeightList::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddWizardStep(steps, "New weightlist name:", "name_prompt");
+}
 
 void CModelDocWeightList::LoadKV3(CKV3TransferLoadContext& context) {
     CModelDocNode::LoadKV3(context);

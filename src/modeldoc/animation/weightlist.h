@@ -26,6 +26,6 @@ public:
     void LoadKV3(CKV3TransferLoadContext& context) override;
     void GetCustomEditors(CUtlVector<CUtlString>& names) const override { names.emplace_back("WeightListEditor"); }
     void CreateHelpers(IModelDocHelperFactory& factory) override { AddHelper(factory, "weightlist"); }
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
     bool RemapReferences(const CModelDocNameRemapTable& table) override;
 };

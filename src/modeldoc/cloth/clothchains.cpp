@@ -13,8 +13,8 @@ MODEL_NODE(ClothSelfCollisionCluster, CModelDocClothSelfCollisionCluster, CModel
 MODEL_NODE(ImportedCloth, CModelDocImportedCloth, CModelDocClothTableNode, .parents = {"Softbody"},
            .icon = CLOTH_CHAIN_IMAGE, .description = "Imported Tessaline Cloth")
 
-void CModelDocClothChain::PickInitialValues(KeyValues3& prompts) const {
-    KeyValues3& parameters = AskUser(prompts, "cloth_chain_picker", "Pick the root of the chain");
+void CModelDocClothChain::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    KeyValues3& parameters = AddWizardStep(steps, "Pick the root of the chain", "cloth_chain_picker");
     parameters.SetMemberString("target_attribute", "root_bone");
     parameters.SetMemberInt("pick_type", REFERENCE_BONE);
 }
@@ -35,6 +35,6 @@ bool CModelDocClothSelfCollisionCluster::RemapReferences(const CModelDocNameRema
     return any;
 }
 
-void CModelDocImportedCloth::PickInitialValues(KeyValues3& prompts) const {
-    prompts.AddMember("wizard_import_legacy_cloth")->SetToEmptyTable();
+void CModelDocImportedCloth::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    steps.emplace_back().m_Kind = "wizard_import_legacy_cloth";
 }

@@ -24,7 +24,7 @@ public:
 
     const char* GetTargetName() const override { return m_RootBone.Get(); }
     void SetTargetName(const char* name) override { Set(&CModelDocClothChain::m_RootBone, name); }
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };
 
 // Its joints keep away from each other.
@@ -49,5 +49,5 @@ public:
     FIELD(KeyValues3, m_BoneAttributes, KeyValues3(), .key = "bone_attrs")
     FIELD(KeyValues3, m_RodAttributes, KeyValues3(), .key = "rod_attrs")
     END_FIELDS
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };

@@ -99,7 +99,7 @@ ModelDocCompileStatus_t CModelDocClothEffectAnimEvent::GenerateData(IModelDocCom
     return MODELDOC_COMPILE_NOTHING; // the host finds the event by itself
 }
 
-void CModelDocClothEffectAnimEvent::PickInitialValues(KeyValues3& prompts) const {
-    AskForReference(prompts, "Pick the cloth effect:", "effect_name", REFERENCE_WIND_EFFECT, false);
-    CModelDocAnimMarkupBase::PickInitialValues(prompts);
+void CModelDocClothEffectAnimEvent::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddAttributePickerWizardStep(steps, "Pick the cloth effect:", "effect_name", REFERENCE_WIND_EFFECT, false);
+    CModelDocAnimMarkupBase::GetCreationWizardSteps(steps);
 }

@@ -143,7 +143,7 @@ public:
 
     bool GetMarkupFlag() const override { return false; }
     ModelDocCompileStatus_t GenerateData(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 
 private:
     CUtlVector<int32_t*> GetFrameMembers() override;

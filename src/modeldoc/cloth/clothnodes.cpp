@@ -81,8 +81,8 @@ void CModelDocClothNode::ApplyAutomaticName() {
     GetDocument()->RenameNode(this, name.Get());
 }
 
-void CModelDocClothNode::PickInitialValues(KeyValues3& prompts) const {
-    AskForReference(prompts, "Pick the target bone:", "cloth_node_root_bone", REFERENCE_BONE, true);
+void CModelDocClothNode::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddAttributePickerWizardStep(steps, "Pick the target bone:", "cloth_node_root_bone", REFERENCE_BONE, true);
 }
 
 // --- Springs, triangles and quads -----------------------------------------------------------------------
@@ -93,8 +93,8 @@ void CModelDocClothElement::CreateHelpers(IModelDocHelperFactory& factory) {
     AddHelper(factory, "ClothElement", parameters);
 }
 
-void CModelDocClothElement::AskForNodes(KeyValues3& prompts) const {
-    KeyValues3& parameters = AskUser(prompts, "attribute_picker", "Pick Target Cloth Nodes:");
+void CModelDocClothElement::AddNodePickerWizardStep(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    KeyValues3& parameters = AddWizardStep(steps, "Pick Target Cloth Nodes:", "attribute_picker");
     parameters.SetMemberString("target_attribute", "cloth_node_0");
     parameters.SetMemberInt("picks_expected", m_nNodeCount);
     parameters.SetMemberInt("allow_none", 1);
@@ -105,24 +105,21 @@ void CModelDocClothStiffHinge::CreateHelpers(IModelDocHelperFactory& factory) {
     AddHelper(factory, "ClothElement", HelperParameters("{ nodeCount = 3 showStatic = false }"));
 }
 
-void CModelDocClothStiffHinge::PickInitialValues(KeyValues3& prompts) const {
-    *prompts.AddMember("multi_attribute_picker") =
-        HelperParameters(R"({ wizard_title = "Hinge, Base, Base" wizard_prompt = "Pick 3 target cloth nodes"
-            target_attributes = [ "cloth_node_0", "cloth_node_1", "cloth_node_2" ] pick_type = 21 allow_none = false })");
+void CModelDocClothStiffHinge::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    steps.push_back({"multi_attribute_picker", HelperParameters(R"({ wizard_title = "Hinge, Base, Base"
+        wizard_prompt = "Pick 3 target cloth nodes" target_attributes = [ "cloth_node_0", "cloth_node_1", "cloth_node_2" ]
+        pick_type = 21 allow_none = false })")});
 }
 
 // --- Others ---------------------------------------------------------------------------------------------
 
-void CModelDocClothChainAlignment::PickInitialValues(KeyValues3& prompts) const {
-    AskForReference(prompts, "Pick the target bone:", "cloth_base_bone", REFERENCE_BONE, true);
-}
-
-void CModelDocClothVertexMap::SaveKV3(CKV3TransferSaveContext& context) const {
-    CModelDocNode::SaveKV3(context);
-    AddSavedMember(context, "volumetric_solve").SetFloat(m_flWeight);
+void CModelDocClothChainAlignment::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddAttributePickerWizardStep(steps, "Pick the target bone:", "cloth_base_bone", REFERENCE_BONE, true);
 }
 
 void CModelDocClothVertexMap::LoadKV3(CKV3TransferLoadContext& context) {
     CModelDocNode::LoadKV3(context);
-    if (const KeyValues3* weight = TakeMember(context, "volumetric_solve")) m_flWeight = weight->GetFloat();
+    // Files may have only one of the two.
+    const KeyValues3* weight = context.CurrentObject()->FindMember("weight");
+    if (weight && !context.CurrentObject()->FindMember("volumetric_solve")) m_flWeight = weight->GetFloat();
 }

@@ -4,6 +4,7 @@
 #include "mathlib/color.h"
 #include "modeldoc/bone.h"
 #include "modeldoc/nodefields.h"
+#include "modeldoc/placement.h"
 #include "schemalib/platform_types.h"
 
 class CModelDocClothNode final : public CModelDocTransform {
@@ -68,13 +69,19 @@ public:
                m_bClothCollisionLayer3;
     }
 
+    ModelDocPlaces_t GetPlaces() override {
+        return {ModelDocPlacement::OfBone(*this, m_ClothNodeRootBone.Get()),
+                {&m_vOrigin},
+                &m_vAngles,
+                {&m_flStrayRadius, &m_flCollisionRadius}};
+    }
     const char* GetTargetName() const override { return m_ClothNodeRootBone.Get(); }
     void SetTargetName(const char* name) override { Set(&CModelDocClothNode::m_ClothNodeRootBone, name); }
     const char* GetReferenceName(int kind) const override;
     void CreateHelpers(IModelDocHelperFactory& factory) override;
     bool GetDisplayText(CUtlString* text, int column) const override;
     void ApplyAutomaticName() override; // "tail_clothNode", "tail_clothNode_1"
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };
 
 // --- Springs, triangles and quads: between cloth nodes, which they name -----------------------------------
@@ -84,22 +91,19 @@ public:
     FIELDS(CModelDocClothElement)
     END_FIELDS
 
-    const char* GetTargetName() const override { return m_FirstNode.Get(); }
-    void SetTargetName(const char* name) override { MarkModified(), m_FirstNode = name; }
     void CreateHelpers(IModelDocHelperFactory& factory) override;
 
 protected:
-    CModelDocClothElement(CUtlString& firstNode, int nodeCount) : m_FirstNode(firstNode), m_nNodeCount(nodeCount) {}
-    void AskForNodes(KeyValues3& prompts) const;
+    explicit CModelDocClothElement(int nodeCount) : m_nNodeCount(nodeCount) {}
+    void AddNodePickerWizardStep(CUtlVector<ModelDocWizardStep_t>& steps) const;
 
 private:
-    CUtlString& m_FirstNode; // a member of the derived class
     const int m_nNodeCount;
 };
 
 class CModelDocClothSpring final : public CModelDocClothElement {
 public:
-    CModelDocClothSpring() : CModelDocClothElement(m_Node0, 2) {}
+    CModelDocClothSpring() : CModelDocClothElement(2) {}
 
     FIELDS(CModelDocClothSpring)
     FIELD(CUtlString, m_Node0, {}, .key = "cloth_node_0", .label = "Cloth Node 0", .editor = EDIT_CLOTH_NODE)
@@ -118,12 +122,18 @@ public:
           .state = SHOWN_IF(self.m_bEnableAdvancedParameters))
     FIELD(Color, m_Color, Color(128, 255, 128, 255), .key = "color", .label = "Debug Draw Color")
     END_FIELDS
-    void PickInitialValues(KeyValues3& prompts) const override { AskForNodes(prompts); }
+
+    const char* GetTargetName() const override { return m_Node0.Get(); }
+    void SetTargetName(const char* name) override { Set(&CModelDocClothSpring::m_Node0, name); }
+    ModelDocPlaces_t GetPlaces() override { return {.m_Sizes = {&m_flMinLength, &m_flMaxLength}}; }
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override {
+        AddNodePickerWizardStep(steps);
+    }
 };
 
 class CModelDocClothTri final : public CModelDocClothElement {
 public:
-    CModelDocClothTri() : CModelDocClothElement(m_Node0, 3) {}
+    CModelDocClothTri() : CModelDocClothElement(3) {}
 
     FIELDS(CModelDocClothTri)
     FIELD(CUtlString, m_Node0, {}, .key = "cloth_node_0", .label = "Cloth Node 0", .editor = EDIT_CLOTH_NODE)
@@ -132,12 +142,17 @@ public:
     FIELD(float, m_flStiffness, 1, .key = "stiffness", .label = "Stiffness", .group = "Simulation")
     FIELD(int32_t, m_nExtraIterations, 0, .key = "extra_iterations", .label = "Extra Iterations", .group = "Simulation")
     END_FIELDS
-    void PickInitialValues(KeyValues3& prompts) const override { AskForNodes(prompts); }
+
+    const char* GetTargetName() const override { return m_Node0.Get(); }
+    void SetTargetName(const char* name) override { Set(&CModelDocClothTri::m_Node0, name); }
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override {
+        AddNodePickerWizardStep(steps);
+    }
 };
 
 class CModelDocClothQuad final : public CModelDocClothElement {
 public:
-    CModelDocClothQuad() : CModelDocClothElement(m_Node0, 4) {}
+    CModelDocClothQuad() : CModelDocClothElement(4) {}
 
     FIELDS(CModelDocClothQuad)
     FIELD(CUtlString, m_Node0, {}, .key = "cloth_node_0", .label = "Cloth Node 0", .editor = EDIT_CLOTH_NODE)
@@ -147,6 +162,9 @@ public:
     FIELD(float, m_flStiffness, 1, .key = "stiffness", .label = "Stiffness", .group = "Simulation")
     FIELD(int32_t, m_nExtraIterations, 0, .key = "extra_iterations", .label = "Extra Iterations", .group = "Simulation")
     END_FIELDS
+
+    const char* GetTargetName() const override { return m_Node0.Get(); }
+    void SetTargetName(const char* name) override { Set(&CModelDocClothQuad::m_Node0, name); }
 };
 
 // Keeps the angle at a cloth node, the hinge, between two others.
@@ -163,7 +181,7 @@ public:
     const char* GetTargetName() const override { return m_Node0.Get(); }
     void SetTargetName(const char* name) override { Set(&CModelDocClothStiffHinge::m_Node0, name); }
     void CreateHelpers(IModelDocHelperFactory& factory) override;
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };
 
 // --- Bones ----------------------------------------------------------------------------------------------
@@ -187,7 +205,7 @@ public:
 
     const char* GetTargetName() const override { return m_BaseBone.Get(); }
     void SetTargetName(const char* name) override { Set(&CModelDocClothChainAlignment::m_BaseBone, name); }
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };
 
 // --- A value for each of some cloth nodes -----------------------------------------------------------------
@@ -205,7 +223,7 @@ public:
     FIELD(CUtlString, m_Aliases, {}, .key = "aliases", .label = "Tags")
     FIELD(Color, m_Color, Color(255, 255, 255, 255), .key = "color", .label = "Debug Draw Color")
     // The weight under another name, which files have beside it.
-    PROP(float, "volumetric_solve", GetWeight, SetWeight, .label = "Weight", .notStored = true, .min = 0, .max = 1)
+    PROP(float, "volumetric_solve", GetWeight, SetWeight, .label = "Weight", .min = 0, .max = 1)
     FIELD(CUtlString, m_ScaleSourceNode, {}, .key = "scale_source_node", .label = "Scale Source Node",
           .editor = EDIT_NODE_OF_LIST)
     FIELD(ClothVertexMapData, m_Data, {}, .key = "data")
@@ -213,7 +231,6 @@ public:
 
     float GetWeight() const { return m_flWeight; }
     void SetWeight(float weight) { Set(&CModelDocClothVertexMap::m_flWeight, weight); }
-    void SaveKV3(CKV3TransferSaveContext& context) const override;
     void LoadKV3(CKV3TransferLoadContext& context) override;
     void GetCustomEditors(CUtlVector<CUtlString>& names) const override { names.emplace_back("ClothNodeListEditor"); }
 };

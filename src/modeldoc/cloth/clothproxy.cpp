@@ -42,8 +42,8 @@ bool CModelDocClothProxyMeshFile::GetDisplayText(CUtlString* text, int) const {
     return true;
 }
 
-void CModelDocClothProxyMeshFile::PickInitialValues(KeyValues3& prompts) const {
-    AskForFile(prompts, "Pick the source proxy mesh", "filename", EDIT_SOURCE_FILE, true);
+void CModelDocClothProxyMeshFile::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddFileBrowseWizardStep(steps, "Pick the source proxy mesh", "filename", EDIT_SOURCE_FILE, true);
 }
 
 static void ChangePaintMaps(CPolygonMeshData& mesh, const CModelDocClothProxyMeshFile& file,

@@ -36,18 +36,19 @@ public:
           .max = 4)
     FIELD(float, m_flClothCollisionRadiusScale, 1, .key = "cloth_collision_radius_scale",
           .label = "Cloth Collision Radius Scale", .min = 0, .max = 4)
-    FIELD(float, m_flClothGroundCollisionScale, 1, .key = "cloth_ground_collision_scale")
+    FIELD(float, m_flClothGroundCollisionScale, 1, .key = "cloth_ground_collision_scale", .label = "", .hidden = true)
     FIELD(float, m_flClothGroundFrictionScale, 1, .key = "cloth_ground_friction_scale",
           .label = "Cloth Ground Friction Scale", .min = 0, .max = 4)
-    FIELD(float, m_flClothUseRodsScale, 1, .key = "cloth_use_rods_scale")
+    FIELD(float, m_flClothUseRodsScale, 1, .key = "cloth_use_rods_scale", .label = "", .hidden = true)
     FIELD(float, m_flClothMakeRodsScale, 1, .key = "cloth_make_rods_scale", .label = "Cloth Make Rods Scale",
           .hidden = true)
-    FIELD(float, m_flClothAnchorFreeRotateScale, 1, .key = "cloth_anchor_free_rotate_scale")
-    FIELD(float, m_flClothVolumetricScale, 1, .key = "cloth_volumetric_scale")
-    FIELD(float, m_flClothSuspendersScale, 1, .key = "cloth_suspenders_scale")
+    FIELD(float, m_flClothAnchorFreeRotateScale, 1, .key = "cloth_anchor_free_rotate_scale", .label = "",
+          .hidden = true)
+    FIELD(float, m_flClothVolumetricScale, 1, .key = "cloth_volumetric_scale", .label = "", .hidden = true)
+    FIELD(float, m_flClothSuspendersScale, 1, .key = "cloth_suspenders_scale", .label = "", .hidden = true)
     FIELD(float, m_flClothBendStiffnessScale, 1, .key = "cloth_bend_stiffness_scale",
           .label = "Cloth Bend Stiffness Scale", .min = 0, .max = 4)
-    FIELD(float, m_flClothStrayRadiusInvScale, 1, .key = "cloth_stray_radius_inv_scale")
+    FIELD(float, m_flClothStrayRadiusInvScale, 1, .key = "cloth_stray_radius_inv_scale", .label = "", .hidden = true)
     FIELD(float, m_flClothStrayRadiusScale, 1, .key = "cloth_stray_radius_scale", .label = "Cloth Stray Radius Scale",
           .min = 0, .max = 1)
     FIELD(float, m_flClothStrayRadiusStretchinessScale, 1, .key = "cloth_stray_radius_stretchiness_scale",
@@ -67,7 +68,7 @@ public:
         names.emplace_back("MeshFileReferenceEditor");
     }
     bool GetDisplayText(CUtlString* text, int column) const override;
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };
 
 // Documents are saved without its mesh, its bones and its settings, which only the compile needs.

@@ -13,16 +13,6 @@ MODEL_NODE(ClothShapeSphere, CModelDocClothShapeSphere, CModelDocClothShape, .ic
 MODEL_NODE(ClothShapeBox, CModelDocClothShapeBox, CModelDocClothShape, .icon = "cloth_box",
            .description = "A box shape which cloth collides with.", .replacements = {"ClothShapeReplacements"})
 
-void CModelDocClothShape::Translate(const Vector& delta) {
-    MarkModified();
-    GetPrimitive().Translate(ModelDocPlacement::OfBone(*this, m_ParentBoneName.Get()), delta);
-}
-
-void CModelDocClothShape::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
-    MarkModified();
-    GetPrimitive().ApplyScaleAndMirror(ModelDocPlacement::OfBone(*this, m_ParentBoneName.Get()), settings);
-}
-
 bool CModelDocClothShape::GetDisplayText(CUtlString* text, int) const {
     *text = DescribeOnBone(GetKind().text, m_ParentBoneName);
     return true;
@@ -33,8 +23,8 @@ void CModelDocClothShape::ApplyAutomaticName() {
     if (GetDocument()) GetDocument()->RenameNode(this, MakeValidModelDocName(name).Get());
 }
 
-void CModelDocClothShape::PickInitialValues(KeyValues3& prompts) const {
-    AskForReference(prompts, "Pick the target bone:", "parent_bone", REFERENCE_BONE, true);
+void CModelDocClothShape::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddAttributePickerWizardStep(steps, "Pick the target bone:", "parent_bone", REFERENCE_BONE, true);
 }
 
 void CModelDocClothShapeCapsule::CreateHelpers(IModelDocHelperFactory& factory) {

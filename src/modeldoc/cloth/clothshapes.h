@@ -2,8 +2,8 @@
 // What a model's cloth collides with: simple shapes that follow its bones.
 
 #include "mathlib/decl_types.h"
-#include "modeldoc/boneprimitive.h"
 #include "modeldoc/nodefields.h"
+#include "modeldoc/placement.h"
 
 class CModelDocClothShape : public CModelDocNode {
 public:
@@ -31,20 +31,18 @@ public:
     bool HasVertexMap() const { return !m_sVertexMapName.empty(); }
     const char* GetTargetName() const override { return m_ParentBoneName.Get(); }
     void SetTargetName(const char* name) override { Set(&CModelDocClothShape::m_ParentBoneName, name); }
-    void Translate(const Vector& delta) override;
-    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
     bool GetDisplayText(CUtlString* text, int column) const override;
     void ApplyAutomaticName() override; // that of its bone, with the kind
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 
 protected:
+    ModelDocPlacement GetPlacement() const { return ModelDocPlacement::OfBone(*this, m_ParentBoneName.Get()); }
     struct Kind_t {
         const char *text, *nameEnding;
     };
 
 private:
     virtual Kind_t GetKind() const = 0;
-    virtual ModelDocPrimitive_t GetPrimitive() = 0;
 };
 
 class CModelDocClothShapeCapsule final : public CModelDocClothShape {
@@ -59,8 +57,8 @@ public:
 
 private:
     Kind_t GetKind() const override { return {"Cloth capsule", "clothCapsule"}; }
-    ModelDocPrimitive_t GetPrimitive() override {
-        return {{&m_vPoint0, &m_vPoint1}, nullptr, {&m_flRadius0, &m_flRadius1}};
+    ModelDocPlaces_t GetPlaces() override {
+        return {GetPlacement(), {&m_vPoint0, &m_vPoint1}, nullptr, {&m_flRadius0, &m_flRadius1}};
     }
 };
 
@@ -74,7 +72,7 @@ public:
 
 private:
     Kind_t GetKind() const override { return {"Cloth sphere", "clothSphere"}; }
-    ModelDocPrimitive_t GetPrimitive() override { return {{&m_vCenter}, nullptr, {&m_flRadius}}; }
+    ModelDocPlaces_t GetPlaces() override { return {GetPlacement(), {&m_vCenter}, nullptr, {&m_flRadius}}; }
 };
 
 class CModelDocClothShapeBox final : public CModelDocClothShape {
@@ -88,7 +86,7 @@ public:
 
 private:
     Kind_t GetKind() const override { return {"Cloth box", "clothBox"}; }
-    ModelDocPrimitive_t GetPrimitive() override {
-        return {{&m_vOrigin}, &m_vAngles, {&m_vDimensions.x, &m_vDimensions.y, &m_vDimensions.z}};
+    ModelDocPlaces_t GetPlaces() override {
+        return {GetPlacement(), {&m_vOrigin}, &m_vAngles, {&m_vDimensions.x, &m_vDimensions.y, &m_vDimensions.z}};
     }
 };

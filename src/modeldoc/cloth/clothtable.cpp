@@ -2,9 +2,9 @@
 
 #include "modeldoc/editorsupport.h"
 
-int CAuthClothLog::GetLog(uint32_t kind, uint64_t id, int32_t index, CBufferString* out) const {
+int CAuthClothDataTable::GetLog(uint32_t kind, uint64_t id, int32_t index, CBufferString* out) const {
     int count = 0;
-    for (const Entry_t& entry : m_Entries) {
+    for (const AuthClothLog_t::Entry_t& entry : m_Log.m_Entries) {
         if (entry.kind != kind || entry.id != id || entry.index != index) continue;
         if (count++ > 0) out->Append("\n");
         out->Append(entry.text);

@@ -6,12 +6,17 @@
 #include "schemalib/type.h"
 
 // What the compile has to say about parts of a table. The keys mean something to whoever adds the entries.
-class CAuthClothLog {
+class IClothChainLogSource {
 public:
-    CAuthClothLog() = default;
-    CAuthClothLog(const CAuthClothLog&) {} // copies of a table begin without a log, and keep their own
-    CAuthClothLog& operator=(const CAuthClothLog&) { return *this; }
+    virtual ~IClothChainLogSource() = default;
+    // Appends the texts with these keys, a line each, and returns how many there are.
+    virtual int GetLog(uint32_t /*kind*/, uint64_t /*id*/, int32_t /*index*/, CBufferString* /*out*/) const {
+        return 0;
+    }
+};
 
+// Copies of a table begin without a log, and keep their own.
+struct AuthClothLog_t {
     struct Entry_t {
         uint32_t kind = 0;
         uint64_t id = 0;
@@ -19,18 +24,21 @@ public:
         CUtlString text;
     };
     CUtlVector<Entry_t> m_Entries;
-    // Appends the texts with these keys, a line each, and returns how many there are.
-    int GetLog(uint32_t kind, uint64_t id, int32_t index, CBufferString* out) const;
+
+    AuthClothLog_t() = default;
+    AuthClothLog_t(const AuthClothLog_t&) {}
+    AuthClothLog_t& operator=(const AuthClothLog_t&) { return *this; }
 };
 
-class CAuthClothDataTable {
+class CAuthClothDataTable : public IClothChainLogSource {
 public:
     KeyValues3 m_Joints{KV3BasicType::Array};     // a table each: values by the names of the columns
     KeyValues3 m_Attributes{KV3BasicType::Table}; // the columns: "display", "show", "ui_order", "default", limits
     KeyValues3 m_Selection{KV3BasicType::Array};
     int32_t m_nVersion = 0;
-    CAuthClothLog m_Log;
+    AuthClothLog_t m_Log;
 
+    int GetLog(uint32_t kind, uint64_t id, int32_t index, CBufferString* out) const override;
     bool IsEqual(const CAuthClothDataTable& other) const;
 
 protected:

@@ -88,11 +88,6 @@ void CModelDocAnimConstraintBoneInput::CreateHelpers(IModelDocHelperFactory& fac
     AddHelper(factory, "locator_axis", HelperParameters(kOnBone));
 }
 
-void CModelDocAnimConstraintBoneInput::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
-    MarkModified();
-    ModelDocPlacement::OfBone(*this, m_ParentBoneName.Get()).Convert(settings, m_vRelativeOrigin, m_aRelativeAngles);
-}
-
 void CModelDocAnimConstraintBoneInput::Validate(CModelDocErrorList& errors, int) const {
     if (m_ParentBoneName.empty()) errors.ReportWarning(this, "Constraint missing parent bone");
 }
@@ -109,12 +104,6 @@ void CModelDocAnimConstraintAttachmentInput::CreateHelpers(IModelDocHelperFactor
                   angles_key = "relative_angles" } })"));
 }
 
-void CModelDocAnimConstraintAttachmentInput::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
-    MarkModified();
-    ModelDocPlacement::OfAttachment(*this, m_ParentAttachmentName.Get())
-        .Convert(settings, m_vRelativeOrigin, m_aRelativeAngles);
-}
-
 bool CModelDocAnimConstraintAttachmentInput::GetDisplayText(CUtlString* text, int) const {
     SetPlaceText(text, "Attachment Input", m_ParentAttachmentName);
     return true;
@@ -122,11 +111,6 @@ bool CModelDocAnimConstraintAttachmentInput::GetDisplayText(CUtlString* text, in
 
 void CModelDocAnimConstraintSlave::CreateHelpers(IModelDocHelperFactory& factory) {
     AddHelper(factory, "locator_axis", HelperParameters(kOnBone));
-}
-
-void CModelDocAnimConstraintSlave::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
-    MarkModified();
-    ModelDocPlacement::OfBone(*this, m_ParentBoneName.Get()).Convert(settings, m_vRelativeOrigin, m_aRelativeAngles);
 }
 
 bool CModelDocAnimConstraintSlave::GetDisplayText(CUtlString* text, int) const {

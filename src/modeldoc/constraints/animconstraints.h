@@ -3,7 +3,7 @@
 // stand below the constraint, as nodes.
 
 #include "mathlib/decl_types.h"
-#include "modeldoc/node.h"
+#include "modeldoc/placement.h"
 
 class CModelDocAnimConstraintBase : public CModelDocNode {
 public:
@@ -31,7 +31,9 @@ public:
     END_FIELDS
 
     void CreateHelpers(IModelDocHelperFactory& factory) override;
-    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
+    ModelDocPlaces_t GetPlaces() override {
+        return {ModelDocPlacement::OfBone(*this, m_ParentBoneName.Get()), {&m_vRelativeOrigin}, &m_aRelativeAngles};
+    }
     void Validate(CModelDocErrorList& errors, int pass) const override;
     bool GetDisplayText(CUtlString* text, int column) const override;
 };
@@ -47,7 +49,11 @@ public:
     END_FIELDS
 
     void CreateHelpers(IModelDocHelperFactory& factory) override;
-    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
+    ModelDocPlaces_t GetPlaces() override {
+        return {ModelDocPlacement::OfAttachment(*this, m_ParentAttachmentName.Get()),
+                {&m_vRelativeOrigin},
+                &m_aRelativeAngles};
+    }
     bool GetDisplayText(CUtlString* text, int column) const override;
 };
 
@@ -61,7 +67,9 @@ public:
     END_FIELDS
 
     void CreateHelpers(IModelDocHelperFactory& factory) override;
-    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
+    ModelDocPlaces_t GetPlaces() override {
+        return {ModelDocPlacement::OfBone(*this, m_ParentBoneName.Get()), {&m_vRelativeOrigin}, &m_aRelativeAngles};
+    }
     bool GetDisplayText(CUtlString* text, int column) const override;
 };
 

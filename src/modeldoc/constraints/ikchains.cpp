@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <cmath>
 
-ENUM_ROWS(ModelDocIKSolver_t, IK_SOLVERS, .anyCase = true, .fallback = 1)
+ENUM_ROWS(ModelDocIKSolver_t, IK_SOLVERS, .fallback = 1)
 static constexpr EnumRow kTargets[] = {{0, "Bone"}, {1, "Animgraph Parameter"}};
 constinit const EnumInfo enumInfo_ModelDocIKTarget_t{
     "ModelDocIKTarget_t", sizeof(ModelDocIKTarget_t), kTargets, {.anyCase = true}};
@@ -111,7 +111,9 @@ void CModelDocIKChain::Validate(CModelDocErrorList& errors, int) const {
         errors.ReportError(this, "Invalid bone specified for default target settings.");
 }
 
-void CModelDocIKChain::PickInitialValues(KeyValues3& prompts) const { prompts.AddMember("wizard_createikchain"); }
+void CModelDocIKChain::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    steps.emplace_back().m_Kind = "wizard_createikchain";
+}
 
 void CModelDocIKChainJoint::Validate(CModelDocErrorList& errors, int pass) const {
     if (pass != 1 || !GetDocument()) return;

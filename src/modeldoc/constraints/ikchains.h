@@ -73,7 +73,7 @@ public:
     void LoadKV3(CKV3TransferLoadContext& context) override;
     void Validate(CModelDocErrorList& errors, int pass) const override;
     void CreateHelpers(IModelDocHelperFactory& factory) override { AddHelper(factory, "ikchain"); }
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };
 
 class CModelDocIKChainJoint final : public CModelDocNode {

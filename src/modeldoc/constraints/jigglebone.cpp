@@ -5,7 +5,8 @@
 
 #include <algorithm>
 
-MODEL_NODE(JiggleBone, CModelDocJiggleBone, CModelDocNode, .parents = {"JiggleBoneList"}, .icon = "jiggle_bone",
+MODEL_NODE(JiggleBone, CModelDocJiggleBone, CModelDocNode, .parents = {"JiggleBoneList"},
+           .icon = "game:tools/images/modeldoc_editor/outliner_icon_jiggle_bone.png",
            .description = "Jiggle bone. Implemented through cloth.", .traits = MODELDOC_TRAIT_6)
 
 static constexpr const char* kTypeTexts[] = {"Rigid", "Flexible", "Neither"};
@@ -31,15 +32,8 @@ void CModelDocJiggleBone::CreateHelpers(IModelDocHelperFactory& factory) {
                   point0_key = "point0" point1_key = "point1" transform = { bone_key = "jiggle_root_bone" } })"));
 }
 
-void CModelDocJiggleBone::PickInitialValues(KeyValues3& prompts) const {
-    AskForReference(prompts, "Pick the target bone:", "jiggle_root_bone", REFERENCE_BONE, true);
-}
-
-void CModelDocJiggleBone::Translate(const Vector& delta) {
-    if (!ModelDocPlacement::OfBone(*this, m_jiggleRootBone.Get()).IsInModelSpace()) return;
-    MarkModified();
-    m_vPoint0 += delta;
-    m_vPoint1 += delta;
+void CModelDocJiggleBone::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddAttributePickerWizardStep(steps, "Pick the target bone:", "jiggle_root_bone", REFERENCE_BONE, true);
 }
 
 void CModelDocJiggleBone::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {

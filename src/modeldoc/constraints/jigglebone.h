@@ -2,7 +2,7 @@
 // A bone that swings and springs by itself while the model moves. Games do that with cloth.
 
 #include "mathlib/decl_types.h"
-#include "modeldoc/node.h"
+#include "modeldoc/placement.h"
 
 // Angles are in degrees, the points in the space of the bone.
 class CModelDocJiggleBone final : public CModelDocNode {
@@ -67,7 +67,9 @@ public:
     const char* GetTargetName() const override { return m_jiggleRootBone.Get(); }
     void SetTargetName(const char* name) override { Set(&CModelDocJiggleBone::m_jiggleRootBone, name); }
     void CreateHelpers(IModelDocHelperFactory& factory) override;
-    void PickInitialValues(KeyValues3& prompts) const override;
-    void Translate(const Vector& delta) override;
-    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
+    ModelDocPlaces_t GetPlaces() override {
+        return {ModelDocPlacement::OfBone(*this, m_jiggleRootBone.Get()), {&m_vPoint0, &m_vPoint1}};
+    }
+    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override; // only its limits
 };

@@ -11,8 +11,8 @@ MODEL_NODE(MovementSettings, CModelDocMovementSettings, CModelDocGameData, .feat
            .description = "Settings for the character's speeds in different situations and movement settings for the "
                           "nav system and animgraph")
 
-void CModelDocLookAtChain::PickInitialValues(KeyValues3& prompts) const {
-    AskForName(prompts, "New lookat chain name:");
+void CModelDocLookAtChain::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddWizardStep(steps, "New lookat chain name:", "name_prompt");
 }
 
 void CModelDocLookAtChain::WriteModelKeyValues(KeyValues3& keyValues) const {

@@ -12,7 +12,7 @@ public:
     END_FIELDS
 
     void GetCustomEditors(CUtlVector<CUtlString>& names) const override { names.emplace_back("LookAtChainEditor"); }
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
     void WriteModelKeyValues(KeyValues3& keyValues) const override;
 };
 

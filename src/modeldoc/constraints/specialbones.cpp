@@ -6,11 +6,10 @@
 
 #include <set>
 
-MODEL_NODE(DefineBone, CModelDocDefineBone, CModelDocBone, .reference = REFERENCE_BONE, .excludedParents = {"Bone"},
-           .icon = "bone", .description = "Skeleton component.", .traits = MODELDOC_TRAIT_1,
-           .replacements = {"BoneReplacements"})
+MODEL_NODE(DefineBone, CModelDocDefineBone, CModelDocBone, .excludedParents = {"Bone"}, .icon = "bone",
+           .description = "Skeleton component.", .traits = MODELDOC_TRAIT_1, .replacements = {"BoneReplacements"})
 // Nobody refers to these by name.
-PLAIN_MODEL_NODE(DriverBone, "Bone", .parents = {"Skeleton", "Bone"}, .icon = "bone",
+PLAIN_MODEL_NODE(DriverBone, "Bone", .reference = REFERENCE_NONE, .parents = {"Skeleton", "Bone"}, .icon = "bone",
                  .description = "Skeleton component.", .traits = MODELDOC_TRAIT_1 | MODELDOC_TRAIT_2)
 MODEL_NODE(BoneMarkup, CModelDocBoneMarkup, CModelDocNode, .parents = {"BoneMarkupList"}, .icon = "bone_markup",
            .description = "Bone flags markup data", .traits = MODELDOC_TRAIT_6)
@@ -51,9 +50,9 @@ void CModelDocDefineBone::CreateHelpers(IModelDocHelperFactory& factory) {
     AddHelper(factory, "bone", HelperParameters(R"({ is_bone_node = true bone_key = "parent_bone" })"));
 }
 
-void CModelDocDefineBone::PickInitialValues(KeyValues3& prompts) const {
-    AskForName(prompts, "New bone name:");
-    AskForReference(prompts, "Pick the parent bone for the bone:", "parent_bone", REFERENCE_BONE, true);
+void CModelDocDefineBone::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddWizardStep(steps, "New bone name:", "name_prompt");
+    AddAttributePickerWizardStep(steps, "Pick the parent bone for the bone:", "parent_bone", REFERENCE_BONE, true);
 }
 
 ModelDocCompileStatus_t CModelDocDefineBone::PrepareCompile(IModelDocCompileContext&, ModelDocCompileExpansion& out) {
@@ -61,23 +60,17 @@ ModelDocCompileStatus_t CModelDocDefineBone::PrepareCompile(IModelDocCompileCont
     CModelDocBone* parent = GetParentBone();
     if (!parent || parent->IsLinked()) return MODELDOC_COMPILE_NOT_POSSIBLE;
     const CModelDocSourceScope scope(*GetDocument(), this);
-    const CUtlString name = GetName();
-    GetDocument()->RenameNode(this, ""); // the ordinary bone is to have it
-    auto* bone = GetDocument()->Create<CModelDocBone>(name.Get(), parent, CREATE_EXACT_NAME);
-    if (!bone) {
-        GetDocument()->RenameNode(this, name.Get());
-        return MODELDOC_COMPILE_FAILED;
-    }
+    auto* bone = out.Replace<CModelDocBone>(*this, parent);
+    if (!bone) return MODELDOC_COMPILE_FAILED;
     bone->CopyFrom(*this, 0);
-    bone->TakeChildrenFrom(*this);
     out.m_bTreeChanged = true;
     return out.Produce(bone);
 }
 
 // --- Markup ---------------------------------------------------------------------------------------------
 
-void CModelDocBoneMarkup::PickInitialValues(KeyValues3& prompts) const {
-    AskForReference(prompts, "Pick the target bone:", "target_bone", REFERENCE_BONE, true);
+void CModelDocBoneMarkup::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddAttributePickerWizardStep(steps, "Pick the target bone:", "target_bone", REFERENCE_BONE, true);
 }
 
 bool CModelDocBoneMarkup::GetDisplayText(CUtlString* text, int) const {

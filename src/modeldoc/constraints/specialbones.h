@@ -14,7 +14,7 @@ public:
     CModelDocBone* GetParentBone() const override; // null also when it would be its own ancestor
     void Validate(CModelDocErrorList& errors, int pass) const override;
     void CreateHelpers(IModelDocHelperFactory& factory) override;
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
     ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
 
 private:
@@ -34,6 +34,6 @@ public:
 
     const char* GetTargetName() const override { return m_TargetBone.Get(); }
     void SetTargetName(const char* name) override { Set(&CModelDocBoneMarkup::m_TargetBone, name); }
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
     bool GetDisplayText(CUtlString* text, int column) const override;
 };

@@ -24,15 +24,6 @@ MODEL_NODE(Attachment_Preview_Model, CModelDocAttachmentPreviewModel, CModelDocN
            .description = "Helper for previewing how a model may attach to the given attachment. Does NOT affect the "
                           "compiled model.")
 
-void CModelDocAttachmentBase::Translate(const Vector& delta) {
-    if (GetPlacement().IsInModelSpace()) Set(&CModelDocAttachmentBase::m_vRelativeOrigin, m_vRelativeOrigin + delta);
-}
-
-void CModelDocAttachmentBase::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
-    MarkModified();
-    GetPlacement().Convert(settings, m_vRelativeOrigin, m_aRelativeAngles);
-}
-
 void CModelDocAttachment::GetBoneNames(CUtlVector<CUtlString>& names) const {
     CUtlVector<const CModelDocAttachmentBase*> influences;
     influences.push_back(this);
@@ -46,9 +37,10 @@ void CModelDocAttachment::GetBoneNames(CUtlVector<CUtlString>& names) const {
     for (const CModelDocAttachmentBase* influence : influences) AppendNewName(names, influence->m_ParentBoneName);
 }
 
-void CModelDocAttachment::PickInitialValues(KeyValues3& prompts) const {
-    AskForName(prompts, "New attachment name:");
-    AskForReference(prompts, "Pick the parent bone for the attachment:", "parent_bone", REFERENCE_BONE, true);
+void CModelDocAttachment::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddWizardStep(steps, "New attachment name:", "name_prompt");
+    AddAttributePickerWizardStep(
+        steps, "Pick the parent bone for the attachment:", "parent_bone", REFERENCE_BONE, true);
 }
 
 const CModelDocAttachment* FindAttachment(const CModelDoc* document, const char* name) {

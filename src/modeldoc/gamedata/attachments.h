@@ -13,8 +13,7 @@ public:
     FIELD(float, m_flWeight, 1, .key = "weight", .label = "Weight")
     END_FIELDS
 
-    void Translate(const Vector& delta) override;
-    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
+    ModelDocPlaces_t GetPlaces() override { return {GetPlacement(), {&m_vRelativeOrigin}, &m_aRelativeAngles}; }
 };
 
 // Nodes of the type "AttachmentInfluence" below it are further bones that it follows.
@@ -28,7 +27,7 @@ public:
     void GetBoneNames(CUtlVector<CUtlString>& names) const;
 
     void CreateHelpers(IModelDocHelperFactory& factory) override { AddHelper(factory, "attachment"); }
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };
 
 // Null when there is none of that name.

@@ -31,4 +31,6 @@ bool CModelDocBodyGroupChoice::GetDisplayText(CUtlString* text, int) const {
     return true;
 }
 
-void CModelDocBodyGroup::PickInitialValues(KeyValues3& prompts) const { AskForName(prompts, "New bodygroup name:"); }
+void CModelDocBodyGroup::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddWizardStep(steps, "New bodygroup name:", "name_prompt");
+}

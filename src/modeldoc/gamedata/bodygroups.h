@@ -34,5 +34,5 @@ public:
                   "with an _@#, output it as is.  Mainly for import compatibility.")
     END_FIELDS
 
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };

@@ -15,16 +15,3 @@ PLAIN_MODEL_NODE(Bounds_View, "Bounds", .name = "Bounds View", .parents = {"Mode
 void CModelDocBounds::CreateHelpers(IModelDocHelperFactory& factory) {
     AddHelper(factory, "box", HelperParameters(R"({ min_key = "mins" max_key = "maxs" transform_gizmo = true })"));
 }
-
-void CModelDocBounds::Translate(const Vector& delta) {
-    MarkModified();
-    m_vMinBounds += delta;
-    m_vMaxBounds += delta;
-}
-
-void CModelDocBounds::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
-    MarkModified();
-    m_vMinBounds = settings.TransformPoint(m_vMinBounds);
-    m_vMaxBounds = settings.TransformPoint(m_vMaxBounds);
-    SortCorners(m_vMinBounds, m_vMaxBounds);
-}

@@ -2,7 +2,7 @@
 // Bounds of a model that its author gives, instead of those of its hulls and meshes.
 
 #include "mathlib/decl_types.h"
-#include "modeldoc/node.h"
+#include "modeldoc/placement.h"
 
 class CModelDocBounds : public CModelDocNode {
 public:
@@ -12,6 +12,5 @@ public:
     END_FIELDS
 
     void CreateHelpers(IModelDocHelperFactory& factory) override;
-    void Translate(const Vector& delta) override;
-    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
+    ModelDocPlaces_t GetPlaces() override { return {.m_Points = {&m_vMinBounds, &m_vMaxBounds}, .m_bIsBox = true}; }
 };

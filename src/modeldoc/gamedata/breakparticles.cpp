@@ -147,15 +147,6 @@ ModelDocCompileStatus_t CModelDocBreakPieceSimpleParticles::PrepareCompile(IMode
     return MODELDOC_COMPILE_PRODUCED;
 }
 
-void CModelDocBreakPieceSimpleParticles::Translate(const Vector& delta) {
-    Set(&CModelDocBreakPieceSimpleParticles::m_vOrigin, m_vOrigin + delta);
-}
-
-void CModelDocBreakPieceSimpleParticles::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
-    MarkModified();
-    settings.TransformAngles(m_vOrigin, m_vAngles);
-}
-
 // --- For the editor -------------------------------------------------------------------------------------
 
 bool CModelDocBreakPieceSimpleParticles::GetPreviewTitle(CUtlString* title) const {
@@ -163,6 +154,6 @@ bool CModelDocBreakPieceSimpleParticles::GetPreviewTitle(CUtlString* title) cons
     return true;
 }
 
-void CModelDocBreakPieceSimpleParticles::PickInitialValues(KeyValues3& prompts) const {
-    AskForReference(prompts, "Pick the source mesh file", "filename", EDIT_SOURCE_FILE, true);
+void CModelDocBreakPieceSimpleParticles::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddAttributePickerWizardStep(steps, "Pick the source mesh file", "filename", EDIT_SOURCE_FILE, true);
 }

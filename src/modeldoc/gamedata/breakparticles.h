@@ -6,6 +6,7 @@
 
 #include "modeldoc/bone.h"
 #include "modeldoc/meshnodes/meshsource.h"
+#include "modeldoc/placement.h"
 #include "polygonmesh/polygonmeshdata.h"
 
 class CModelDocBreakPieceSimpleParticles final : public CModelDocNode, public IModelDocNodeWithFileAndImportFilter {
@@ -44,10 +45,9 @@ public:
     std::optional<std::vector<CPolygonMeshData>> LoadParticleMeshes(IModelDocCompileContext& context) const;
 
     ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
-    void Translate(const Vector& delta) override;
-    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
+    ModelDocPlaces_t GetPlaces() override { return {{}, {&m_vOrigin}, &m_vAngles}; }
     void GetCustomEditors(CUtlVector<CUtlString>& names) const override { names.emplace_back("ImportFilterEditor"); }
     bool GetPreviewTitle(CUtlString* title) const override;
     void CreateHelpers(IModelDocHelperFactory& factory) override { AddHelper(factory, "meshfilereference"); }
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };

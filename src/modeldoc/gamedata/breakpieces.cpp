@@ -28,19 +28,10 @@ const char* CModelDocBaseBreakPiece::GetReferenceName(int kind) const {
     return GetParent() && GetParent()->IsExactClass("BreakPieceList") ? CModelDocNode::GetReferenceName(kind) : nullptr;
 }
 
-static ModelDocPlacement GetPlacement(const CModelDocBaseBreakPiece& piece) {
-    if (piece.IsPlacedOnBone()) return ModelDocPlacement::OfBone(piece, piece.m_PlacementBone.Get());
-    if (piece.IsPlacedOnAttachment()) return ModelDocPlacement::OfAttachment(piece, piece.m_PlacementAttach.Get());
-    return {};
-}
-
-void CModelDocBaseBreakPiece::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
-    MarkModified();
-    GetPlacement(*this).Convert(settings, m_vOffset);
-}
-
-void CModelDocBreakPieceExternal::Translate(const Vector& delta) {
-    if (GetPlacement(*this).IsInModelSpace()) Set(&CModelDocBreakPieceExternal::m_vOffset, m_vOffset + delta);
+ModelDocPlaces_t CModelDocBaseBreakPiece::GetPlaces() {
+    if (IsPlacedOnBone()) return {ModelDocPlacement::OfBone(*this, m_PlacementBone.Get()), {&m_vOffset}};
+    if (IsPlacedOnAttachment()) return {ModelDocPlacement::OfAttachment(*this, m_PlacementAttach.Get()), {&m_vOffset}};
+    return {.m_Points = {&m_vOffset}};
 }
 
 void CModelDocBreakPieceExternal::CreateHelpers(IModelDocHelperFactory& factory) {

@@ -63,7 +63,7 @@ public:
 
     // Only pieces directly in the list can be referred to.
     const char* GetReferenceName(int kind) const override;
-    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
+    ModelDocPlaces_t GetPlaces() override;
 
 private:
     void KeepDerived(bool) {}
@@ -83,7 +83,6 @@ public:
     END_FIELDS
 
     void CreateHelpers(IModelDocHelperFactory& factory) override;
-    void Translate(const Vector& delta) override;
     void WriteModelKeyValues(KeyValues3& keyValues) const override;
 };
 
@@ -104,10 +103,11 @@ public:
           .editor = EDIT_SURFACE_PROPERTY)
     END_FIELDS
 
+    void Translate(const Vector&) override {} // what is below it moves
     void GetCustomEditors(CUtlVector<CUtlString>& names) const override { names.emplace_back("ChildDocumentViewer"); }
     bool GetPreviewTitle(CUtlString* title) const override;
     ModelDocCompileStatus_t GenerateData(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
-    int GetGeneratedDataKind(CUtlString*) const override { return 3; }
+    int GetApplyPhase(CUtlString*) const override { return 3; }
 
 private:
     CModelDocBreakPieceExternal* BuildModel(const char* modelPath, const CUtlVector<CModelDocNode*>& renderNodes,

@@ -16,7 +16,7 @@ PLAIN_MODEL_NODE(BaseConfigElementWithNestedConfigs, "ConfigElement", .kind = MO
 
 // Several types may have one class, which is named after the first.
 #define CONFIG_ELEMENT_TYPE(Type, Class, BaseType, image)                                                              \
-    static constexpr ModelDocNodeTypeInfo_t modelNodeRow_##Type{.reference = REFERENCE_CONFIG_PICK, .icon = image};    \
+    static constexpr ModelDocNodeTypeInfo_t modelNodeRow_##Type{.icon = image};                                        \
     MODEL_NODE_TYPE(Type, &Class::s_classInfo, BaseType)
 #define CONFIG_ELEMENT(Type, Class, BaseType, image)                                                                   \
     CLASS(Class, CModelDocConfigElement, .name = #Type)                                                                \
@@ -37,8 +37,7 @@ CONFIG_ELEMENT_TYPE(ConfigSetMaterialGroupOnAttachedModels, CModelDocConfigEleme
 CONFIG_ELEMENT(ConfigSetRenderColor, CModelDocConfigElement_SetRenderColor, "ConfigElement", "config_setrendercolor")
 ENUM_ROWS(ModelDocAttachmentType_t, MODELDOC_ATTACHMENT_TYPES, .anyCase = true, .fallback = 1)
 MODEL_NODE(ConfigAttachedModel, CModelDocConfigElement_AttachedModel, CModelDocConfigElement,
-           .reference = REFERENCE_CONFIG_PICK, .features = FEATURE_EDITORCONFIG, .parents = {"EditorDynamicConfig"},
-           .icon = "config_attachedmodel")
+           .features = FEATURE_EDITORCONFIG, .parents = {"EditorDynamicConfig"}, .icon = "config_attachedmodel")
 
 template <class Record> static Record& AddRecord(const CModelDocNode& node, CModelDocBaseConfigNode::Elements& out) {
     auto record = std::make_unique<Record>();

@@ -13,18 +13,16 @@ MODEL_NODE(BaseConfigNode, CModelDocBaseConfigNode, CModelDocNode, .kind = MODEL
 #define INSIDE_CONFIGS                                                                                                 \
     .parents = {"SpawnConfig", "ConfigGroup", "BaseConfigElementWithNestedConfigs", "ConfigAttachedModel"}
 
-MODEL_NODE(ConfigGroup, CModelDocConfigGroup, CModelDocBaseConfigNode, .reference = REFERENCE_CONFIG_PICK,
-           INSIDE_CONFIGS, .icon = "config_group")
-MODEL_NODE(ConfigReference, CModelDocConfigReference, CModelDocBaseConfigNode, .reference = REFERENCE_CONFIG_PICK,
-           INSIDE_CONFIGS, .icon = "config_reference")
+MODEL_NODE(ConfigGroup, CModelDocConfigGroup, CModelDocBaseConfigNode, INSIDE_CONFIGS, .icon = "config_group")
+MODEL_NODE(ConfigReference, CModelDocConfigReference, CModelDocBaseConfigNode, INSIDE_CONFIGS,
+           .icon = "config_reference")
 MODEL_NODE(SpawnConfig, CModelDocSpawnConfig, CModelDocConfigGroup, .kind = MODELDOC_SINGLETON,
-           .reference = REFERENCE_CONFIG_PICK, .features = FEATURE_EDITORCONFIG, .parents = {"RootNode"},
-           .icon = "spawn_config")
-MODEL_NODE(DynamicConfig, CModelDocDynamicConfig, CModelDocConfigGroup, .reference = REFERENCE_CONFIG_PICK,
-           .features = FEATURE_EDITORCONFIG, .parents = {"DynamicConfigList"}, .icon = "dynamic_config",
-           .traits = MODELDOC_TRAIT_1, .replacements = {"DynamicConfigReplacements"})
-PLAIN_MODEL_NODE(EditorDynamicConfig, "DynamicConfig", .reference = REFERENCE_CONFIG_PICK,
-                 .parents = {"DynamicConfigList"}, .icon = "editor_dynamic_config", .traits = MODELDOC_TRAIT_1,
+           .features = FEATURE_EDITORCONFIG, .parents = {"RootNode"}, .icon = "spawn_config")
+MODEL_NODE(DynamicConfig, CModelDocDynamicConfig, CModelDocConfigGroup, .features = FEATURE_EDITORCONFIG,
+           .parents = {"DynamicConfigList"}, .icon = "dynamic_config", .traits = MODELDOC_TRAIT_1,
+           .replacements = {"DynamicConfigReplacements"})
+PLAIN_MODEL_NODE(EditorDynamicConfig, "DynamicConfig", .parents = {"DynamicConfigList"},
+                 .icon = "editor_dynamic_config", .traits = MODELDOC_TRAIT_1,
                  .replacements = {"DynamicConfigReplacements"})
 
 // --- What is in a configuration -------------------------------------------------------------------------
@@ -80,6 +78,11 @@ static auto FollowReference(const CModelDocConfigReference& reference, Context& 
 }
 
 void CModelDocConfigReference::AddConfigElements(ModelConfigBuildContext& context, Elements& out) const {
+    // Two references in each configuration to the next one double the elements each time.
+    constexpr int kMostReferences = 10000, kMostElements = 100000;
+    if (++context.m_nFollowed > kMostReferences || out.Count() > kMostElements)
+        return context.m_Errors.ReportError(
+            this, "Config reference '%s' makes the config too large", m_ConfigReference.Get());
     FollowReference(*this, context, [&](const CModelDocBaseConfigNode& target) {
         target.AddConfigElements(context, out);
         return true;
@@ -87,8 +90,13 @@ void CModelDocConfigReference::AddConfigElements(ModelConfigBuildContext& contex
 }
 
 bool CModelDocConfigReference::ValidateConfig(ModelConfigValidation& validation) const {
-    return FollowReference(
-        *this, validation, [&](const CModelDocBaseConfigNode& target) { return target.ValidateConfig(validation); });
+    return FollowReference(*this, validation, [&](const CModelDocBaseConfigNode& target) {
+        const auto known = validation.m_Results.find(&target); // each is looked at once
+        if (known != validation.m_Results.end()) return known->second;
+        const bool isValid = target.ValidateConfig(validation);
+        validation.m_Results[&target] = isValid;
+        return isValid;
+    });
 }
 
 bool CModelDocConfigReference::GetDisplayText(CUtlString* text, int) const {
@@ -117,7 +125,9 @@ CModelConfig* ModelConfigBuildContext::Build(const CModelDocBaseConfigNode& node
     config->m_ConfigName = name;
     m_ByNode.emplace(&node, config);
     m_Errors.m_ContextNodes.push_back(&node);
+    const int followed = std::exchange(m_nFollowed, 0);
     node.AddConfigElements(*this, config->m_Elements);
+    m_nFollowed = followed;
     m_Errors.m_ContextNodes.pop_back();
     return config;
 }

@@ -29,11 +29,13 @@ struct ModelConfigBuildContext {
     std::set<CUtlString> m_Names = {};
     int m_nUnnamed = 0;
     CUtlVector<const CModelDocNode*> m_OpenReferences = {}; // that are being followed
+    int m_nFollowed = 0;                                    // references for the configuration that is being built
 };
 
 struct ModelConfigValidation {
     CModelDocErrorList& m_Errors;
     CUtlVector<const CModelDocNode*> m_OpenReferences = {};
+    std::map<const CModelDocNode*, bool> m_Results = {}; // of what was referred to
 };
 
 class CModelDocBaseConfigNode : public CModelDocNode {

@@ -26,7 +26,9 @@ PLAIN_MODEL_NODE(HitboxSet_Auto, "HitboxSet", .icon = "hitbox_set_auto",
                  .description = "A hitbox set that is auto-populated from the model skeleton during compile.)",
                  .traits = MODELDOC_TRAIT_1)
 
-void CModelDocHitboxSet::PickInitialValues(KeyValues3& prompts) const { AskForName(prompts, "New Hitbox Set Name:"); }
+void CModelDocHitboxSet::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddWizardStep(steps, "New Hitbox Set Name:", "name_prompt");
+}
 
 // The host fills automatic sets.
 ModelDocCompileStatus_t CModelDocHitboxSet::GenerateData(IModelDocCompileContext&, ModelDocCompileExpansion&) {
@@ -43,9 +45,9 @@ const ToolAttrHooks CModelDocHitboxBase::kGroups{.choices = [](const void*, CUtl
     for (int i = 0; i < std::min(groups.Count(), names.Count()); ++i) choices.push_back({groups[i], names[i], "", 0});
 }};
 
-void CModelDocHitboxBase::PickInitialValues(KeyValues3& prompts) const {
-    AskForReference(prompts, "Pick the parent bone for the hitbox:", "parent_bone", REFERENCE_BONE, false);
-    AskForParent(prompts, "Pick the parent hitbox set:", false);
+void CModelDocHitboxBase::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddAttributePickerWizardStep(steps, "Pick the parent bone for the hitbox:", "parent_bone", REFERENCE_BONE, false);
+    AddParentPickerWizardStep(steps, "Pick the parent hitbox set:", false);
 }
 
 bool CModelDocHitboxBase::GetDisplayText(CUtlString* text, int column) const {
@@ -63,21 +65,6 @@ void CModelDocHitbox::CreateHelpers(IModelDocHelperFactory& factory) {
         factory, "box", HelperParameters(R"({ min_key = "hitbox_mins" max_key = "hitbox_maxs" transform_gizmo = true
                   draw_bone_name = true
                   transform = { bone_key = "parent_bone" translation_only_key = "translation_only" } })"));
-}
-
-void CModelDocHitbox::Translate(const Vector& delta) {
-    if (!GetPlacement().IsInModelSpace()) return;
-    MarkModified();
-    m_vMins += delta;
-    m_vMaxs += delta;
-}
-
-void CModelDocHitbox::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
-    MarkModified();
-    const ModelDocPlacement placement = GetPlacement();
-    placement.Convert(settings, m_vMins);
-    placement.Convert(settings, m_vMaxs);
-    SortCorners(m_vMins, m_vMaxs);
 }
 
 // Boxes around round shapes are a little smaller: their corners would stand out.
@@ -107,21 +94,6 @@ void CModelDocHitboxCapsule::CreateHelpers(IModelDocHelperFactory& factory) {
                   transform = { bone_key = "parent_bone" translation_only_key = "translation_only" } })"));
 }
 
-void CModelDocHitboxCapsule::Translate(const Vector& delta) {
-    if (!GetPlacement().IsInModelSpace()) return;
-    MarkModified();
-    m_vPoint0 += delta;
-    m_vPoint1 += delta;
-}
-
-void CModelDocHitboxCapsule::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
-    MarkModified();
-    const ModelDocPlacement placement = GetPlacement();
-    placement.Convert(settings, m_vPoint0);
-    placement.Convert(settings, m_vPoint1);
-    m_flRadius *= settings.m_flScale;
-}
-
 void CModelDocHitboxCapsule::OnConvertedFrom(const CModelDocNode& source) {
     const auto* box = dynamic_cast<const CModelDocHitbox*>(&source);
     if (!box) return;
@@ -142,18 +114,6 @@ void CModelDocHitboxCapsule::OnConvertedFrom(const CModelDocNode& source) {
 void CModelDocHitboxSphere::CreateHelpers(IModelDocHelperFactory& factory) {
     AddHelper(factory, "sphere", HelperParameters(R"({ radius_key = "radius" center_key = "center"
                   transform = { bone_key = "parent_bone" translation_only_key = "translation_only" } })"));
-}
-
-void CModelDocHitboxSphere::Translate(const Vector& delta) {
-    if (!GetPlacement().IsInModelSpace()) return;
-    MarkModified();
-    m_vCenter += delta;
-}
-
-void CModelDocHitboxSphere::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
-    MarkModified();
-    GetPlacement().Convert(settings, m_vCenter);
-    m_flRadius *= settings.m_flScale;
 }
 
 void CModelDocHitboxSphere::OnConvertedFrom(const CModelDocNode& source) {

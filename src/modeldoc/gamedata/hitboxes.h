@@ -19,7 +19,7 @@ public:
     FIELD(int32_t, m_nGroupId, 0, .key = "group_id", .label = "Group ID", .editor = EDIT_CHOICES, .hooks = &kGroups)
     END_FIELDS
 
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
     bool GetDisplayText(CUtlString* text, int column) const override;
 };
 
@@ -31,8 +31,9 @@ public:
     END_FIELDS
 
     void CreateHelpers(IModelDocHelperFactory& factory) override;
-    void Translate(const Vector& delta) override;
-    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
+    ModelDocPlaces_t GetPlaces() override {
+        return {.m_Parent = GetPlacement(), .m_Points = {&m_vMins, &m_vMaxs}, .m_bIsBox = true};
+    }
     void OnConvertedFrom(const CModelDocNode& source) override;
 };
 
@@ -45,8 +46,7 @@ public:
     END_FIELDS
 
     void CreateHelpers(IModelDocHelperFactory& factory) override;
-    void Translate(const Vector& delta) override;
-    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
+    ModelDocPlaces_t GetPlaces() override { return {GetPlacement(), {&m_vPoint0, &m_vPoint1}, nullptr, {&m_flRadius}}; }
     void OnConvertedFrom(const CModelDocNode& source) override;
 };
 
@@ -58,8 +58,7 @@ public:
     END_FIELDS
 
     void CreateHelpers(IModelDocHelperFactory& factory) override;
-    void Translate(const Vector& delta) override;
-    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
+    ModelDocPlaces_t GetPlaces() override { return {GetPlacement(), {&m_vCenter}, nullptr, {&m_flRadius}}; }
     void OnConvertedFrom(const CModelDocNode& source) override;
 };
 
@@ -67,6 +66,6 @@ class CModelDocHitboxSet : public CModelDocNode {
 public:
     FIELDS(CModelDocHitboxSet)
     END_FIELDS
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
     ModelDocCompileStatus_t GenerateData(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
 };

@@ -26,8 +26,8 @@ const MaterialRemap_t* FindMaterialRemap(std::span<const MaterialRemap_t> remaps
     return found == remaps.end() ? nullptr : &*found;
 }
 
-void CModelDocMaterialGroup::PickInitialValues(KeyValues3& prompts) const {
-    AskForName(prompts, "New material group name:");
+void CModelDocMaterialGroup::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddWizardStep(steps, "New material group name:", "name_prompt");
 }
 
 void CModelDocMeshModifier_MaterialReplace::Apply(CPolygonMeshData& mesh, CBoneList&, CModelDocErrorList&) {

@@ -30,7 +30,7 @@ class CModelDocMaterialGroup final : public CModelDocBaseMaterialRemap {
 public:
     FIELDS(CModelDocMaterialGroup)
     END_FIELDS
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };
 
 class CModelDocMeshModifier_MaterialReplace final : public CModelDocBaseMeshModifier {

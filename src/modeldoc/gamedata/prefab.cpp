@@ -177,8 +177,8 @@ bool CModelDocPrefab::GetDisplayText(CUtlString* text, int) const {
     return true;
 }
 
-void CModelDocPrefab::PickInitialValues(KeyValues3& prompts) const {
-    AskForReference(prompts, "Pick the target prefab file", "target_file", EDIT_TARGET_FILE, false);
+void CModelDocPrefab::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddAttributePickerWizardStep(steps, "Pick the target prefab file", "target_file", EDIT_TARGET_FILE, false);
 }
 
 // --- When the model is compiled -------------------------------------------------------------------------

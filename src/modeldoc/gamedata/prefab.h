@@ -21,7 +21,7 @@ public:
     void OnCreatedByUser() override;
     void OnMembersChanged(bool byUndo) override;
     bool GetDisplayText(CUtlString* text, int column) const override;
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 
     // Makes ordinary nodes of the links, behind this one.
     ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;

@@ -7,7 +7,9 @@ MODEL_NODE(ScaleSet, CModelDocScaleSet, CModelDocNode, .names = NAMES_SCALE_SET,
            .description = "A set of bone scale multipliers. Used to create alternate proportions for skeletal meshes.",
            .traits = MODELDOC_TRAIT_1)
 
-void CModelDocScaleSet::PickInitialValues(KeyValues3& prompts) const { AskForName(prompts, "New scaleset name:"); }
+void CModelDocScaleSet::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddWizardStep(steps, "New scaleset name:", "name_prompt");
+}
 
 bool CModelDocScaleSet::RemapReferences(const CModelDocNameRemapTable& table) {
     ModelDocBoneScales_t scales = m_BoneScales;

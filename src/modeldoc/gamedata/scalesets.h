@@ -21,6 +21,6 @@ public:
     END_FIELDS
 
     void GetCustomEditors(CUtlVector<CUtlString>& names) const override { names.emplace_back("ScaleSetEditor"); }
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
     bool RemapReferences(const CModelDocNameRemapTable& table) override;
 };

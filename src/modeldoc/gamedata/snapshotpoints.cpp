@@ -68,7 +68,8 @@ public:
                     Warn("Cannot find skinned bone %s in model", mesh.GetString(weight.bone));
         if (settings.weightedBone.empty()) return;
         m_nWeightedBone = bindPose.FindBone(settings.weightedBone);
-        if (m_nWeightedBone < 0) Warn("Couldn't find weighted bone \"%s\"", settings.weightedBone.Get());
+        if (m_nWeightedBone < 0)
+            Warn("Couldn't find weighted bone \"%s\" (%s)", settings.weightedBone.Get(), settings.label.Get());
         if (m_Weights.empty())
             Warn("Weighted bone \"%s\" specified but no weights in model", settings.weightedBone.Get());
     }
@@ -239,7 +240,7 @@ std::optional<CPolygonMeshData> ExtractSnapshotPoints(const CPolygonMeshData& so
     if (settings.localSpaceBone.empty()) return out;
     const int bone = bindPose.FindBone(settings.localSpaceBone);
     if (bone < 0) {
-        Warn("Couldn't find local bone \"%s\"", settings.localSpaceBone.Get());
+        Warn("Couldn't find local bone \"%s\" (%s)", settings.localSpaceBone.Get(), settings.label.Get());
         return out;
     }
     const CTransform toBone = InvertCTransform(bindPose.GetModelTransform(bone));

@@ -8,6 +8,7 @@
 #include "polygonmesh/polygonmeshdata.h"
 
 struct SnapshotSettings_t {
+    CUtlString label = {};          // what warnings about bones call it
     CUtlString weightedBone = {};   // only vertices that follow it become points
     CUtlString localSpaceBone = {}; // positions are in its space instead of the model's
     bool normals = false;

@@ -61,8 +61,7 @@ static bool LoadSource(const CModelDocKSNAPFile& node, IModelDocCompileContext& 
         AppendPolygonMeshData(loaded, *part->GetMeshData());
     CBoneList bones = GatherSkeleton(*imported);
     ApplyMeshModifiers(node, loaded, bones, errors);
-    StripBonePrefixFromMesh(
-        loaded, [&](const char* from, const char* to) { return bones.RenameBone(from, to); }, errors);
+    StripBonePrefixFromMesh(loaded, bones, errors);
     AppendPolygonMeshData(mesh, loaded);
     return true;
 }
@@ -134,7 +133,7 @@ bool CModelDocKSNAPFile::GetDisplayText(CUtlString* text, int) const {
     return true;
 }
 
-int CModelDocKSNAPFile::GetGeneratedDataKind(CUtlString* file) const {
+int CModelDocKSNAPFile::GetApplyPhase(CUtlString* file) const {
     if (file) *file = m_Filename;
     return 1;
 }
@@ -226,12 +225,4 @@ void CModelDocKSNAPParticle::CreateHelpers(IModelDocHelperFactory& factory) {
     AddHelper(factory,
               "locator_axis",
               HelperParameters(R"({ transform = { origin_key = "origin" angles_key = "angles" } })"));
-}
-
-void CModelDocKSNAPParticle::Translate(const Vector& delta) {
-    Set(&CModelDocKSNAPParticle::m_vOrigin, m_vOrigin + delta);
-}
-
-void CModelDocKSNAPParticle::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
-    Set(&CModelDocKSNAPParticle::m_vOrigin, settings.TransformPoint(m_vOrigin));
 }

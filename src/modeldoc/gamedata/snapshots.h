@@ -10,6 +10,7 @@
 #include "meshprocessing/bonelist.h"
 #include "modeldoc/compile.h"
 #include "modeldoc/meshnodes/meshsource.h"
+#include "modeldoc/placement.h"
 #include "polygonmesh/polygonmeshdata.h"
 
 class CModelDocKSNAPBase : public CModelDocNode {
@@ -91,7 +92,7 @@ public:
     ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
     ModelDocCompileStatus_t GenerateData(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
     int GetSourceReference(CUtlString*) const override { return 10; }
-    int GetGeneratedDataKind(CUtlString* file) const override;
+    int GetApplyPhase(CUtlString* file) const override;
 
 private:
     bool m_bLoaded = false;
@@ -132,6 +133,5 @@ public:
     END_FIELDS
 
     void CreateHelpers(IModelDocHelperFactory& factory) override;
-    void Translate(const Vector& delta) override;
-    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
+    ModelDocPlaces_t GetPlaces() override { return {.m_Points = {&m_vOrigin}}; }
 };

@@ -124,6 +124,7 @@ void CModelDocMeshModifier_RemoveBoneKeepChildren::Apply(CPolygonMeshData& mesh,
 
 void CModelDocMeshModifier_RemoveUnskinnedBones::Apply(CPolygonMeshData& mesh, CBoneList& bindPose,
                                                        CModelDocErrorList&) {
+    if (bindPose.IsEmpty()) return; // the mesh may be skinned all the same
     const CUtlVector<int> unused = FindUnusedBones(mesh, 0);
     std::vector<bool> isNeeded(bindPose.Count()); // by itself, or by one below it
     for (int bone = 0; bone < bindPose.Count(); ++bone)

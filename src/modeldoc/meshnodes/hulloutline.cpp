@@ -7,6 +7,10 @@
 #include <algorithm>
 #include <unordered_map>
 
+bool IsTooComplexForRuntime(const CQuickHull& hull) {
+    return std::max({hull.m_Faces.Count(), hull.m_HalfEdges.Count(), hull.m_Vertices.Count()}) > kMaxHullElements;
+}
+
 void CHullTriangleList::Clear() {
     m_Triangles.clear();
     m_Edges.clear();
@@ -31,7 +35,7 @@ void CHullTriangleList::AddHull(const CQuickHull& hull) {
         }
     }
     for (const QuickHullVertex_t& vertex : hull.m_Vertices) m_Vertices.push_back(vertex.position);
-    m_bOverLimit = std::max({hull.m_Faces.Count(), hull.m_HalfEdges.Count(), hull.m_Vertices.Count()}) > 256;
+    m_bOverLimit = IsTooComplexForRuntime(hull);
 }
 
 void CHullTriangleList::AddMesh(const CPolygonMeshData& mesh) {

@@ -29,10 +29,14 @@ public:
     CUtlVector<Triangle_t> m_Triangles;
     CUtlVector<Edge_t> m_Edges;
     CUtlVector<Vector> m_Vertices; // of hulls
-    bool m_bOverLimit = false;     // the last hull has more than 256 faces, edges or vertices
+    bool m_bOverLimit = false;     // the last hull is more than games can collide with
     CUtlString m_Name;
 
     void Clear(); // keeps the name
     void AddHull(const CQuickHull& hull);
     void AddMesh(const CPolygonMeshData& mesh);
 };
+
+// Games number the vertices, face edges and faces of a hull with a byte each.
+constexpr int kMaxHullElements = 256;
+bool IsTooComplexForRuntime(const CQuickHull& hull);

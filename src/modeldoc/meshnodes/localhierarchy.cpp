@@ -6,9 +6,9 @@ MODEL_NODE(LocalHierarchy, CModelDocLocalHierarchy, CModelDocAnimMarkupBase, .ic
            .description = "A frame range where a bone is encoded using a different parent (To preserve precision when "
                           "animating an object switching hands, being dropped, etc.)")
 
-void CModelDocLocalHierarchy::PickInitialValues(KeyValues3& prompts) const {
-    AskForFrameRange(prompts, "Specify the local hierarchy frame range:");
-    prompts.FindMember("frame_range")->SetMemberBool("prefer_full_timeline_default", true);
+void CModelDocLocalHierarchy::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddFrameRangeWizardStep(steps, "Specify the local hierarchy frame range:")
+        .SetMemberBool("prefer_full_timeline_default", true);
 }
 
 bool CModelDocLocalHierarchy::GetDisplayText(CUtlString* text, int) const {

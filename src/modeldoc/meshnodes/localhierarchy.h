@@ -15,7 +15,7 @@ public:
     FIELD(int32_t, m_nEndFrame, 0, .key = "end_frame", .label = "End Frame", .editor = EDIT_FRAME)
     END_FIELDS
 
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
     bool GetDisplayText(CUtlString* text, int column) const override;
 
 protected:

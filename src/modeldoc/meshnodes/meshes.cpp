@@ -27,7 +27,8 @@ int CModelDocMeshHolder::AppendMeshes(CUtlVector<CPolygonMeshData*>& meshes) con
 void CModelDocMeshHolder::CopyFrom(const CModelDocNode& source, uint32_t flags) {
     CModelDocNode::CopyFrom(source, flags);
     const auto* other = dynamic_cast<const CModelDocMeshHolder*>(&source);
-    if (other && other->GetClassInfo().DerivesFrom(GetClassInfo())) m_Meshes = other->m_Meshes;
+    const auto isSingle = [](const CModelDocMeshHolder* node) { return dynamic_cast<const CModelDocMesh*>(node); };
+    if (other && !isSingle(other) == !isSingle(this)) m_Meshes = other->m_Meshes;
 }
 
 void CModelDocMeshHolder::Translate(const Vector& delta) {

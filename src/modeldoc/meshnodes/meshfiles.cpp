@@ -40,13 +40,6 @@ static CBoneList GatherScaledSkeleton(const CModelDoc& imported, float scale) {
     return bones;
 }
 
-static void StripBonePrefix(CPolygonMeshData& mesh, CBoneList& bones, CModelDocErrorList& errors) {
-    const auto renameBone = [&](const char* from, const char* to) {
-        return bones.FindBone(from) < 0 || bones.RenameBone(from, to);
-    };
-    StripBonePrefixFromMesh(mesh, renameBone, errors);
-}
-
 // --- Meshes ---------------------------------------------------------------------------------------------
 
 bool CModelDocRenderMeshFileBase::LoadMeshFromFile(IModelDocCompileContext& context, CPolygonMeshData& mesh,
@@ -74,7 +67,7 @@ bool CModelDocRenderMeshFileBase::LoadMeshFromFile(IModelDocCompileContext& cont
     const bool isAppended = dynamic_cast<CModelDocRenderMeshAppendFile*>(this);
     ApplyMeshModifiers(
         *this, mesh, bones, errors, isAppended ? MeshModifierScope_t::Own : MeshModifierScope_t::OwnAndAbove);
-    StripBonePrefix(mesh, bones, errors);
+    StripBonePrefixFromMesh(mesh, bones, errors);
     if (!target) return true;
 
     AddSkeletonBones(bones, *target, false, *imported);
@@ -93,13 +86,9 @@ ModelDocCompileStatus_t CModelDocRenderMeshFile::PrepareCompile(IModelDocCompile
     CPolygonMeshData mesh;
     if (!LoadMeshFromFile(context, mesh, out.GetErrors(), document)) return MODELDOC_COMPILE_FAILED;
 
-    // Others refer to the mesh by the name of this node.
-    const CUtlString name = GetName();
-    document->RenameNode(this, "");
-    auto* node = document->Create<CModelDocRenderMesh>(name.Get());
-    if (!node) return document->RenameNode(this, name.Get()), MODELDOC_COMPILE_FAILED;
+    auto* node = out.Replace<CModelDocRenderMesh>(*this);
+    if (!node) return MODELDOC_COMPILE_FAILED;
     *node->GetMeshDataForModify() = std::move(mesh);
-    node->TakeChildrenFrom(*this);
     return out.Produce(node);
 }
 
@@ -119,7 +108,7 @@ ModelDocCompileStatus_t CModelDocSkeletonFile::PrepareCompile(IModelDocCompileCo
     CPolygonMeshData mesh; // modifiers expect one that knows the bones
     for (const CBoneList::Bone_t& bone : bones) mesh.AddString(bone.name);
     ApplyMeshModifiers(*this, mesh, bones, errors);
-    StripBonePrefix(mesh, bones, errors);
+    StripBonePrefixFromMesh(mesh, bones, errors);
     AddSkeletonBones(bones, *document, true, *imported);
     return MODELDOC_COMPILE_PRODUCED;
 }
@@ -143,8 +132,8 @@ bool CModelDocRenderMeshFileBase::GetDisplayText(CUtlString* text, int) const {
     return true;
 }
 
-void CModelDocRenderMeshFileBase::PickInitialValues(KeyValues3& prompts) const {
-    AskForFile(prompts, "Pick the source mesh file", "filename", EDIT_SOURCE_FILE, true);
+void CModelDocRenderMeshFileBase::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddFileBrowseWizardStep(steps, "Pick the source mesh file", "filename", EDIT_SOURCE_FILE, true);
 }
 
 bool CModelDocRenderMeshFile::GetPreviewTitle(CUtlString* title) const {
@@ -162,8 +151,8 @@ void CModelDocGeoCacheMeshFile::GetAttributes(const ToolAttrPath& path, CUtlVect
     std::erase_if(attributes, isOther);
 }
 
-void CModelDocGeoCacheMeshFile::PickInitialValues(KeyValues3& prompts) const {
-    AskForFile(prompts, "Pick the source geo cache file", "filename", EDIT_GEOMETRY_CACHE_FILE, true);
+void CModelDocGeoCacheMeshFile::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddFileBrowseWizardStep(steps, "Pick the source geo cache file", "filename", EDIT_GEOMETRY_CACHE_FILE, true);
 }
 
 int CModelDocSkeletonFile::GetSourceReference(CUtlString* file) const {
@@ -181,6 +170,6 @@ bool CModelDocSkeletonFile::GetDisplayText(CUtlString* text, int) const {
     return true;
 }
 
-void CModelDocSkeletonFile::PickInitialValues(KeyValues3& prompts) const {
-    AskForFile(prompts, "Pick the source file", "filename", EDIT_SOURCE_FILE, true);
+void CModelDocSkeletonFile::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddFileBrowseWizardStep(steps, "Pick the source file", "filename", EDIT_SOURCE_FILE, true);
 }

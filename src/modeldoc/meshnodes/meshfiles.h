@@ -30,7 +30,7 @@ public:
     void GetCustomEditors(CUtlVector<CUtlString>& names) const override;
     int GetSourceReference(CUtlString* file) const override;
     bool GetDisplayText(CUtlString* text, int column) const override;
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };
 
 // Adds the meshes of a further file to those of the render mesh file above it.
@@ -62,7 +62,7 @@ public:
     int GetLoadMode() const override { return 4; }
     // The file is edited in another way than that of other mesh files.
     void GetAttributes(const ToolAttrPath& path, CUtlVector<IBaseToolAttr*>& attributes) override;
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 
 private:
     CUtlString GetFile() const { return m_Filename; }
@@ -83,7 +83,7 @@ public:
     int GetSourceReference(CUtlString* file) const override;
     bool GetPreviewTitle(CUtlString* title) const override;
     bool GetDisplayText(CUtlString* text, int column) const override;
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };
 
 // How the meshes of the file above it are built.

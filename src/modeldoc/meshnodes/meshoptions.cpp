@@ -38,6 +38,6 @@ bool CModelDocMeshDrawOrder::ExecuteCustomButton(int id) {
     return id != LIST_BUTTON_POPULATE;
 }
 
-void CModelDocMeshDrawOrder::PickInitialValues(KeyValues3& prompts) const {
-    AskForListContent(prompts, "draw_order", 12);
+void CModelDocMeshDrawOrder::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddListContentWizardStep(steps, "draw_order", 12);
 }

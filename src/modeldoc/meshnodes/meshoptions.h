@@ -40,7 +40,7 @@ public:
     void GetCustomEditors(CUtlVector<CUtlString>& names) const override { names.emplace_back("MeshDrawOrder"); }
     void GetCustomButtons(CUtlVector<Button_t>& buttons) const override;
     bool ExecuteCustomButton(int id) override; // filling the list is for the editor
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };
 
 struct MeshSortMaterialOption_t {

@@ -14,7 +14,7 @@ public:
 
     bool IsModelModifier() const override { return true; }
     ModelDocCompileStatus_t GenerateData(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
-    int GetGeneratedDataKind(CUtlString*) const override { return 1; }
+    int GetApplyPhase(CUtlString*) const override { return 1; }
 };
 
 #define MODEL_MODIFIER_APPLY void Apply(CModelDoc& document, CModelDocErrorList& errors) const override;

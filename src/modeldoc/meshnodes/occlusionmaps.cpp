@@ -8,6 +8,8 @@
 #include "meshprocessing/spheresampling.h"
 #include "modeldoc/errorlist.h"
 #include "modeldoc/meshnodes/texturegenerators.h"
+#include "morv0/logging.h"
+#include "morv0/platform.h"
 #include "morv0/threads.h"
 #include "texturespace.h"
 
@@ -41,6 +43,23 @@ std::vector<SurfacePixel> FindSurfacePixels(const FloatBitMap_t& positions) {
                 pixels.push_back(
                     {x, y, {positions.GetFloat(0, x, y), positions.GetFloat(1, x, y), positions.GetFloat(2, x, y)}});
     return pixels;
+}
+
+// Calls runJob(first, count) for all points, on many threads.
+template <class RunJob>
+void TracePoints(size_t pointCount, const char* what, const char* jobName, int tracesPerPoint, const RunJob& runJob) {
+    const double start = Plat_FloatTime();
+    const auto run = [&](int job) {
+        const size_t first = size_t(job) * kPointsPerJob;
+        runJob(first, std::min(pointCount - first, size_t(kPointsPerJob)));
+    };
+    ParallelFor(int((pointCount + kPointsPerJob - 1) / kPointsPerJob), run, jobName);
+    DevMsg("Computed %s for %i pixels in %.3f (%i pixels per job, %i total traces)\n",
+           what,
+           int(pointCount),
+           Plat_FloatTime() - start,
+           kPointsPerJob,
+           int(pointCount) * tracesPerPoint);
 }
 
 constexpr const char* kNoPixels =
@@ -165,13 +184,10 @@ CUtlString CModelDocTextureGenerator_CavityMap::MakeImage(const Source_t& source
     if (const int rayCount = m_nNumSamples / 2; rayCount > 0) {
         RayTracingEnvironment environment;
         AddPolygonMeshToRayTracer(source.wholeMesh, environment, false);
-        const int jobCount = int((pixels.size() + kPointsPerJob - 1) / kPointsPerJob);
-        const auto runJob = [&](int job) {
+        TracePoints(pixels.size(), "Cavity Map", "ComputeCavityMap", m_nNumSamples, [&](size_t first, size_t count) {
             CavityTracer tracer(environment, rayCount, m_flSurfaceOffset, m_flTraceDistance);
-            const size_t first = size_t(job) * kPointsPerJob, end = std::min(first + kPointsPerJob, pixels.size());
-            for (size_t i = first; i < end; ++i) values[i] = tracer.Measure(pixels[i].position);
-        };
-        ParallelFor(jobCount, runJob, "ComputeCavityMap");
+            for (size_t i = first; i < first + count; ++i) values[i] = tracer.Measure(pixels[i].position);
+        });
     }
 
     FloatBitMap_t occlusion;
@@ -281,12 +297,10 @@ CUtlString CModelDocTextureGenerator_PointOcclusionMap::MakeImage(const Source_t
     AddPolygonMeshToRayTracer(source.wholeMesh, environment, true);
     std::vector<LitPoint_t> lit(points.size());
     const float brightness = std::clamp(m_flBrightness, 0.001f, 1000.0f);
-    const auto runJob = [&](int job) {
-        const size_t first = size_t(job) * kPointsPerJob,
-                     count = std::min(points.size() - first, size_t(kPointsPerJob));
+    const auto runJob = [&](size_t first, size_t count) {
         TraceLight(environment, m_vecPosition, brightness, std::span(points).subspan(first, count), &lit[first]);
     };
-    ParallelFor(int((points.size() + kPointsPerJob - 1) / kPointsPerJob), runJob, "ComputePointOcclusionMap");
+    TracePoints(points.size(), "PointOcclusionMap", "ComputePointOcclusionMap", 1, runJob);
 
     for (int channel = 0; channel < 3; ++channel) image.FillChannel(channel, 0);
     for (const LitPoint_t& point : lit)

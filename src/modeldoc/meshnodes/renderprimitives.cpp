@@ -12,11 +12,11 @@ MODEL_NODE(Primitive, CModelDocRenderPrimitive, CModelDocNode, .kind = MODELDOC_
            .reference = REFERENCE_RENDER_MESH, .parents = {"RenderMeshList", "BreakPieceEmbedded"},
            .traits = MODELDOC_TRAIT_6)
 MODEL_NODE(RenderPrimitiveBox, CModelDocRenderPrimitiveBox, CModelDocRenderPrimitive, .names = NAMES_RENDER_MESH,
-           .reference = REFERENCE_RENDER_MESH, .icon = "primitive_box",
+           .icon = "primitive_box",
            .description = "A node which generates a box mesh based on the specified parameters.",
            .traits = MODELDOC_TRAIT_7)
 MODEL_NODE(RenderPrimitiveSphere, CModelDocRenderPrimitiveSphere, CModelDocRenderPrimitive, .names = NAMES_RENDER_MESH,
-           .reference = REFERENCE_RENDER_MESH, .icon = "primitive_sphere",
+           .icon = "primitive_sphere",
            .description = "A node which generates a sphere mesh based on the specified parameters.",
            .traits = MODELDOC_TRAIT_7)
 
@@ -60,11 +60,6 @@ void CModelDocRenderPrimitive::GetTransform(matrix3x4_t* out) const {
     *out = GetMatrix(ConcatCTransforms(bone, {m_vOrigin, 1, AngleQuaternion(m_vAngles)}));
 }
 
-void CModelDocRenderPrimitive::Translate(const Vector& delta) {
-    if (!FindBoneTransform(GetDocument(), m_ParentBoneName.Get(), nullptr))
-        Set(&CModelDocRenderPrimitive::m_vOrigin, m_vOrigin + delta);
-}
-
 void CModelDocRenderPrimitive::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
     CTransform bone;
     const bool hasBone = FindBoneTransform(GetDocument(), m_ParentBoneName.Get(), &bone);
@@ -100,8 +95,8 @@ bool CModelDocRenderPrimitive::GetPreviewTitle(CUtlString* title) const {
     return true;
 }
 
-void CModelDocRenderPrimitive::PickInitialValues(KeyValues3& prompts) const {
-    AskForReference(prompts, "Pick the parent bone:", "parent_bone", REFERENCE_BONE, true);
+void CModelDocRenderPrimitive::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddAttributePickerWizardStep(steps, "Pick the parent bone:", "parent_bone", REFERENCE_BONE, true);
 }
 
 void CModelDocRenderPrimitiveBox::CreateHelpers(IModelDocHelperFactory& factory) {
@@ -109,9 +104,9 @@ void CModelDocRenderPrimitiveBox::CreateHelpers(IModelDocHelperFactory& factory)
     AddHelper(factory, "box", HelperParameters("{ " PLACE " dimensions_key = \"dimensions\" draw_surface = false }"));
 }
 
-void CModelDocRenderPrimitiveBox::PickInitialValues(KeyValues3& prompts) const {
-    AskForName(prompts, "New box mesh name:");
-    CModelDocRenderPrimitive::PickInitialValues(prompts);
+void CModelDocRenderPrimitiveBox::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddWizardStep(steps, "New box mesh name:", "name_prompt");
+    CModelDocRenderPrimitive::GetCreationWizardSteps(steps);
 }
 
 void CModelDocRenderPrimitiveSphere::CreateHelpers(IModelDocHelperFactory& factory) {
@@ -119,7 +114,7 @@ void CModelDocRenderPrimitiveSphere::CreateHelpers(IModelDocHelperFactory& facto
     AddHelper(factory, "sphere", HelperParameters("{ " PLACE " radius_key = \"radius\" draw_surface = false }"));
 }
 
-void CModelDocRenderPrimitiveSphere::PickInitialValues(KeyValues3& prompts) const {
-    AskForName(prompts, "New sphere mesh name:");
-    CModelDocRenderPrimitive::PickInitialValues(prompts);
+void CModelDocRenderPrimitiveSphere::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddWizardStep(steps, "New sphere mesh name:", "name_prompt");
+    CModelDocRenderPrimitive::GetCreationWizardSteps(steps);
 }

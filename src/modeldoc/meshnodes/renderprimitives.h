@@ -3,6 +3,7 @@
 
 #include "mathlib/decl_types.h"
 #include "modeldoc/nodefields.h"
+#include "modeldoc/placement.h"
 #include "polygonmesh/polygonmeshdata.h"
 
 class CModelDocRenderPrimitive : public CModelDocNode {
@@ -25,13 +26,15 @@ public:
     const CPolygonMeshData* GetMeshData() const override { return &m_Mesh; } // around the node's own origin
     int GetMeshList(CUtlVector<CPolygonMeshData*>& meshes) override { return meshes.push_back(&m_Mesh), 1; }
     void GetTransform(matrix3x4_t* out) const override;
-    void Translate(const Vector& delta) override;
+    ModelDocPlaces_t GetPlaces() override {
+        return {ModelDocPlacement::OfBone(*this, m_ParentBoneName.Get()), {&m_vOrigin}, &m_vAngles};
+    }
     void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
     void OnAddedToDocument(uint32_t) override { RebuildMesh(); }
     void OnMembersChanged(bool) override { RebuildMesh(); }
     void CreateHelpers(IModelDocHelperFactory& factory) override;
     bool GetPreviewTitle(CUtlString* title) const override;
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 
 protected:
     virtual std::vector<float> GetShape() const = 0;
@@ -62,7 +65,7 @@ public:
     END_FIELDS
 
     void CreateHelpers(IModelDocHelperFactory& factory) override;
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 
 private:
     std::vector<float> GetShape() const override {
@@ -86,7 +89,7 @@ public:
     END_FIELDS
 
     void CreateHelpers(IModelDocHelperFactory& factory) override;
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 
 private:
     std::vector<float> GetShape() const override {

@@ -9,6 +9,7 @@
 #include "modeldoc/meshnodes/meshfiles.h"
 #include "modeldoc/utilities.h"
 #include "polygonmesh/polygonmeshdata.h"
+#include "texturespace.h"
 
 #include <algorithm>
 
@@ -34,14 +35,19 @@ bool CModelDocBaseTextureGenerator::Generate(const char* modelPath, CModelDocErr
 
 CUtlString CModelDocBaseTextureGenerator::TryToGenerate(const char* modelPath, CModelDocErrorList& errors,
                                                         const CModelDoc* document) const {
-    const CPolygonMeshData* wholeMesh = nullptr;
-    CUtlString path, error = FindSourceMesh(document ? document : GetDocument(), wholeMesh);
+    constexpr int kLargest = 16384;
+    if (m_nOutputResolution > kLargest)
+        return CUtlString::CreateFormatted(
+            "TextureGenerator can't make an image of %d pixels: the limit is %d", m_nOutputResolution, kLargest);
+    const CPolygonMeshData* found = nullptr;
+    CUtlString path, error = FindSourceMesh(document ? document : GetDocument(), found, errors);
     if (error.empty()) error = BuildOutputPath(modelPath, path);
     if (!error.empty()) return error;
-    CPolygonMeshData mesh = *wholeMesh;
+    const CPolygonMeshData wholeMesh = WithCornerData(*found);
+    CPolygonMeshData mesh = wholeMesh;
     ApplyMaterialFilter(mesh);
     FloatBitMap_t image;
-    error = MakeImage({*wholeMesh, mesh, errors}, image);
+    error = MakeImage({wholeMesh, mesh, errors}, image);
     return error.empty() ? WriteImage(image, path) : error;
 }
 
@@ -49,13 +55,15 @@ static CUtlString WithName(const char* format, std::string_view name) { return R
 
 // --- The mesh -------------------------------------------------------------------------------------------
 
-CUtlString CModelDocBaseTextureGenerator::FindSourceMesh(const CModelDoc* document,
-                                                         const CPolygonMeshData*& mesh) const {
+CUtlString CModelDocBaseTextureGenerator::FindSourceMesh(const CModelDoc* document, const CPolygonMeshData*& mesh,
+                                                         CModelDocErrorList& errors) const {
     CUtlVector<ModelDocNamedMesh_t> meshes;
     if (!document || !GetNamedMeshes(*document, meshes)) return "TextureGenerator requires a valid mesh node.";
     const int found = FindNamedMesh(meshes, m_strMeshNodeName.Get());
     if (found < 0) return WithName("TextureGenerator failed to locate mesh named '%s'.", m_strMeshNodeName);
-    if (meshes[found].m_Meshes.Count() != 1) return "TextureGenerator does not handle multi-mesh nodes";
+    if (meshes[found].m_Meshes.Count() > 1)
+        errors.ReportError(this, "TextureGenerator does not handle multi-mesh nodes");
+    if (meshes[found].m_Meshes.Count() != 1) return "TextureGenerator empty or invalid mesh set.";
     mesh = meshes[found].m_Meshes[0];
     return {};
 }
@@ -88,7 +96,11 @@ CUtlString CModelDocBaseTextureGenerator::BuildOutputPath(const char* modelPath,
                                            wanted,
                                            wanted);
 
-    std::string full = ComposeFileName(GetFileFolder(modelPath), SetExtension(name, wanted));
+    // Beside the model, whichever of the content folders has it.
+    CBufferString model;
+    if (K_IsAbsolutePath(modelPath) || !g_pFullFileSystem->RelativePathToFullPath(modelPath, "CONTENT", &model))
+        model.Set(modelPath);
+    std::string full = ComposeFileName(GetFileFolder(model.Get()), SetExtension(name, wanted));
     if (!K_IsAbsolutePath(full)) full = contentFolder + full;
     FixSlashes(full);
     // A model from elsewhere must not write beyond the content.

@@ -37,7 +37,7 @@ public:
     ModelDocCompileStatus_t GenerateData(IModelDocCompileContext&, ModelDocCompileExpansion&) override {
         return MODELDOC_COMPILE_DONE; // not with the model
     }
-    int GetGeneratedDataKind(CUtlString*) const override { return 10; }
+    int GetApplyPhase(CUtlString*) const override { return 10; }
 
 protected:
     struct Source_t {
@@ -51,7 +51,8 @@ protected:
 
 private:
     CUtlString TryToGenerate(const char* modelPath, CModelDocErrorList& errors, const CModelDoc* document) const;
-    CUtlString FindSourceMesh(const CModelDoc* document, const CPolygonMeshData*& mesh) const;
+    CUtlString FindSourceMesh(const CModelDoc* document, const CPolygonMeshData*& mesh,
+                              CModelDocErrorList& errors) const;
     CUtlString BuildOutputPath(const char* modelPath, CUtlString& path) const;
     void ApplyMaterialFilter(CPolygonMeshData& mesh) const;
     CUtlString WriteImage(const FloatBitMap_t& image, const CUtlString& path) const;

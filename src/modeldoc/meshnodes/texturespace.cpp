@@ -12,6 +12,22 @@ Vector TexturePoint_t::BlendPosition(const CPolygonMeshData& mesh, int positionS
     return position;
 }
 
+CPolygonMeshData WithCornerData(CPolygonMeshData mesh) {
+    CUtlVector<int> vertexOfCorner(mesh.m_FaceVertices.Count());
+    for (const HalfEdgeHandle_t corner : mesh.m_FaceVertices.GetAllHandles())
+        vertexOfCorner[mesh.m_FaceVertices.GetElementDataIndex(corner)] =
+            mesh.m_Vertices.GetElementDataIndex(mesh.GetHalfEdgeVertex(corner));
+    CMeshStreamSet& corners = mesh.m_FaceVertices.m_Streams;
+    for (const CMeshDataStream* stream : mesh.m_Vertices.m_Streams.GetAllStreams()) {
+        const MeshStreamType type = stream->GetType();
+        if (type == MeshStreamType::Position3D || type == MeshStreamType::BoneIndexAndWeight) continue;
+        if (corners.FindStreamByType(type) >= 0 || corners.FindStreamByName(stream->GetName()) >= 0) continue;
+        const int added = corners.AddStream(stream->GetName(), type, stream->GetFlags());
+        corners.GetStream(added).CopyValuesFrom(0, *stream, vertexOfCorner);
+    }
+    return mesh;
+}
+
 void DrawInTextureSpace(const CPolygonMeshData& mesh, FloatBitMap_t& image,
                         const std::function<Vector(const TexturePoint_t& point, int x, int y)>& shade) {
     const int texcoords = mesh.m_FaceVertices.m_Streams.FindStreamByType(MeshStreamType::Texcoord2D);

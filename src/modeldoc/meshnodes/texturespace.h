@@ -21,6 +21,9 @@ struct TexturePoint_t {
     Vector BlendPosition(const CPolygonMeshData& mesh, int positionStream) const;
 };
 
+// What only the vertices have (texture coordinates, normals, colours), for the corners, too.
+CPolygonMeshData WithCornerData(CPolygonMeshData mesh);
+
 // Calls `shade` for the middle of every pixel that a triangle covers, and gives the pixel that colour and an alpha of
 // 1. Pixel rows follow the second coordinate, from 0 on.
 void DrawInTextureSpace(const CPolygonMeshData& mesh, FloatBitMap_t& image,

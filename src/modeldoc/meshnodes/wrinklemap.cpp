@@ -1,6 +1,6 @@
 #include "meshprocessing/adjacency.h"
 #include "modeldoc/meshnodes/streammodifiers.h"
-#include "morv0/logging.h"
+#include "modeldoc/utilities.h"
 
 #include <algorithm>
 #include <cmath>
@@ -39,10 +39,8 @@ struct Range {
     void Add(const Range& other) { Add(other.min), Add(other.max); }
 };
 
-LoggingChannelID_t GetLogChannel() { return LoggingSystem_RegisterLoggingChannel("ModelDoc"); }
-
 void LogRanges(const char* what, const Range& changes, const Range& wrinkles, const char* name) {
-    LoggingSystem_Log(GetLogChannel(),
+    LoggingSystem_Log(GetModelDocLog(),
                       LogSeverity::Message,
                       "%s Min/Max :: %8.4f, %8.4f R :: %8.4f %8.4f C :: %8.4f %8.4f%s%s\n",
                       what,
@@ -80,9 +78,9 @@ void CModelDocMeshModifier_ComputeWrinkleMap::Apply(CPolygonMeshData& mesh, CBon
 
     if (m_bSpewStats) {
         const char* parent = GetParent() ? GetParent()->GetName() : "";
-        LoggingSystem_Log(GetLogChannel(), LogSeverity::Message, "Wrinkle Mesh :: %s\n", parent);
+        LoggingSystem_Log(GetModelDocLog(), LogSeverity::Message, "Wrinkle Mesh :: %s\n", parent);
         LoggingSystem_Log(
-            GetLogChannel(), LogSeverity::Message, "User  Neg/Pos :: %8.4f, %8.4f\n", m_flNegScale, m_flPosScale);
+            GetModelDocLog(), LogSeverity::Message, "User  Neg/Pos :: %8.4f, %8.4f\n", m_flNegScale, m_flPosScale);
     }
 
     Range allChanges, allWrinkles;

@@ -38,19 +38,15 @@ std::optional<CQuickHull> CModelDocPhysicsHullFromRender::BuildHull() const {
         for (const char* type : {"RenderMesh", "Primitive"})
             for (const CModelDocNode* node : GetListedNodes(*document, "RenderMeshList", type))
                 AppendPositions(*node, points);
-    return BuildHullFromPoints(
-        points,
-        {.m_flMergeAngle = m_flFaceMergeAngle, .m_nMaxVertices = m_nMaxHullVertices, .m_nAlgorithm = m_nOptAlgo});
+    return BuildHullFromPoints(points, GetHullSettings(*this));
 }
 
 std::optional<CQuickHull> CModelDocPhysicsHullFromPoints::BuildHull() const {
-    return BuildHullFromPoints(
-        GatherHullPoints(*this),
-        {.m_flMergeAngle = m_flFaceMergeAngle, .m_nMaxVertices = m_nMaxHullVertices, .m_nAlgorithm = m_nOptAlgo});
+    return BuildHullFromPoints(GatherHullPoints(*this), GetHullSettings(*this));
 }
 
-bool CModelDocHullBuilder::BuildPreview(IModelDocCompileContext&, PhysicsShapePreview_t& out) {
-    out = {};
+bool CModelDocHullBuilder::BuildCollisionMesh(IModelDocCompileContext&, CHullTriangleList& out) {
+    out.Clear();
     if (const std::optional<CQuickHull> hull = BuildHull()) out.AddHull(*hull);
     return true;
 }
@@ -61,9 +57,12 @@ bool CModelDocHullBuilder::ReparentToBone(const char* boneName, const CBoneList&
 }
 
 ModelDocCompileStatus_t CModelDocHullBuilder::GenerateData(IModelDocCompileContext&, ModelDocCompileExpansion& out) {
-    if (const std::optional<CQuickHull> hull = BuildHull())
-        for (CModelDocPhysicsShape_Hull* shape : CreateHullShapes(*this, "", {&*hull, 1}, out.m_pErrors))
-            out.Produce(shape);
+    if (!GetDocument()) return MODELDOC_COMPILE_FAILED;
+    const std::optional<CQuickHull> hull = BuildHull();
+    if (!hull) return MODELDOC_COMPILE_PRODUCED;
+    const auto shapes = CreateHullShapes(*this, "", {&*hull, 1}, out);
+    if (!shapes) return MODELDOC_COMPILE_FAILED;
+    for (CModelDocPhysicsShape_Hull* shape : *shapes) out.Produce(shape);
     return MODELDOC_COMPILE_PRODUCED;
 }
 
@@ -86,19 +85,17 @@ static bool CheckHullForRuntime(const CModelDocNode& node, const CUtlVector<Vect
     return false;
 }
 
-CUtlVector<CModelDocPhysicsShape_Hull*> CreateHullShapes(CModelDocBasePhysicsShape& source, const char* name,
-                                                         std::span<const CQuickHull> hulls,
-                                                         CModelDocErrorList* errors) {
+std::optional<CUtlVector<CModelDocPhysicsShape_Hull*>> CreateHullShapes(CModelDocBasePhysicsShape& source,
+                                                                        const char* name,
+                                                                        std::span<const CQuickHull> hulls,
+                                                                        ModelDocCompileExpansion& out) {
     CUtlVector<CModelDocPhysicsShape_Hull*> shapes;
-    CModelDoc* document = source.GetDocument();
-    if (!document) return shapes;
-    const CModelDocSourceScope scope(*document, &source);
-    CModelDocErrorList unread;
+    const CModelDocSourceScope scope(*source.GetDocument(), &source);
     for (const CQuickHull& hull : hulls) {
         const CUtlVector<Vector> vertices = hull.Positions();
-        if (!CheckHullForRuntime(source, vertices, errors ? *errors : unread)) continue;
-        auto* shape = document->Create<CModelDocPhysicsShape_Hull>(name);
-        if (!shape) continue;
+        if (!CheckHullForRuntime(source, vertices, out.GetErrors())) continue;
+        auto* shape = out.Create<CModelDocPhysicsShape_Hull>(source, name);
+        if (!shape) return {};
         shape->CopyBodyFrom(source);
         shape->m_HullVertices = vertices;
         shapes.push_back(shape);

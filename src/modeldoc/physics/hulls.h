@@ -7,6 +7,13 @@
 #include "modeldoc/physics/shapes.h"
 #include "modeldoc/utilities.h"
 
+// Three types have these settings, each under names of its own for translators.
+template <class Node> HullSimplificationParams_t GetHullSettings(const Node& node) {
+    return {.m_flMergeAngle = node.m_flFaceMergeAngle,
+            .m_nMaxVertices = node.m_nMaxHullVertices,
+            .m_nAlgorithm = node.m_nOptAlgo};
+}
+
 class CModelDocHullBuilder : public CModelDocBasePhysicsShape {
 public:
     FIELDS(CModelDocHullBuilder)
@@ -14,11 +21,11 @@ public:
 
     virtual std::optional<CQuickHull> BuildHull() const = 0; // none without enough points
 
-    bool BuildPreview(IModelDocCompileContext& files, PhysicsShapePreview_t& out) override;
+    bool BuildCollisionMesh(IModelDocCompileContext& files, CHullTriangleList& out) override;
     bool ReparentToBone(const char* boneName, const CBoneList& bones) override; // always true
     void CreateHelpers(IModelDocHelperFactory& factory) override { AddHelper(factory, "physicspreview"); }
     ModelDocCompileStatus_t GenerateData(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
-    int GetGeneratedDataKind(CUtlString*) const override { return 3; }
+    int GetApplyPhase(CUtlString*) const override { return 3; }
 };
 
 class CModelDocPhysicsHullFromRender final : public CModelDocHullBuilder {
@@ -63,6 +70,9 @@ public:
     END_FIELDS
 
     void AppendVertices(CUtlVector<Vector>& vertices) const; // none while it is disabled
+    ModelDocPlaces_t GetPlaces() override {
+        return {{}, {&m_vecPosition}, &m_angAngle, {&m_vecScaleXYZ.x, &m_vecScaleXYZ.y, &m_vecScaleXYZ.z}};
+    }
     void CreateHelpers(IModelDocHelperFactory& factory) override;
     void Validate(CModelDocErrorList& errors, int pass) const override;
     void OnMembersChanged(bool byUndo) override; // the hull changes with it
@@ -78,5 +88,8 @@ CUtlVector<Vector> GatherHullPoints(const CModelDocNode& hull);
 
 // A hull shape for each hull that a game can use; there are warnings about the others. They get the bone and the
 // material of `source`, and the name.
-CUtlVector<CModelDocPhysicsShape_Hull*> CreateHullShapes(CModelDocBasePhysicsShape& source, const char* name,
-                                                         std::span<const CQuickHull> hulls, CModelDocErrorList* errors);
+// Nothing, and an error, when the document can't have one.
+std::optional<CUtlVector<CModelDocPhysicsShape_Hull*>> CreateHullShapes(CModelDocBasePhysicsShape& source,
+                                                                        const char* name,
+                                                                        std::span<const CQuickHull> hulls,
+                                                                        ModelDocCompileExpansion& out);

@@ -1,6 +1,5 @@
 #include "modeldoc/physics/joints.h"
 
-#include "modeldoc/boneprimitive.h"
 #include "modeldoc/editorsupport.h"
 #include "modeldoc/utilities.h"
 
@@ -38,8 +37,8 @@ bool CModelDocPhysicsBodyMarkup::GetDisplayText(CUtlString* text, int) const {
     return true;
 }
 
-void CModelDocPhysicsBodyMarkup::PickInitialValues(KeyValues3& prompts) const {
-    AskForReference(prompts, "Pick the target body:", "target_body", REFERENCE_PHYSICS_BODY, true);
+void CModelDocPhysicsBodyMarkup::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddAttributePickerWizardStep(steps, "Pick the target body:", "target_body", REFERENCE_PHYSICS_BODY, true);
 }
 
 // --- All joints -----------------------------------------------------------------------------------------
@@ -50,17 +49,6 @@ CTransform CModelDocBasePhysicsJoint::GetAnchorTransform() const {
     CTransform bone;
     FindBoneTransform(GetDocument(), m_ParentBody.Get(), &bone);
     return ConcatCTransforms(bone, {m_vAnchorOrigin, 1, AngleQuaternion(m_aAnchorAngles)});
-}
-
-void CModelDocBasePhysicsJoint::Translate(const Vector& delta) {
-    if (FindBoneTransform(GetDocument(), m_ParentBody.Get(), nullptr)) return; // it moves with the bone
-    MarkModified();
-    m_vAnchorOrigin += delta;
-}
-
-void CModelDocBasePhysicsJoint::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
-    MarkModified();
-    ModelDocPlacement::OfBone(*this, m_ParentBody.Get()).Convert(settings, m_vAnchorOrigin, m_aAnchorAngles);
 }
 
 void CModelDocBasePhysicsJoint::CreateHelpers(IModelDocHelperFactory& factory) {
@@ -74,10 +62,17 @@ bool CModelDocBasePhysicsJoint::GetDisplayText(CUtlString* text, int) const {
 
 // --- Kinds ----------------------------------------------------------------------------------------------
 
+// In a mirror, things turn the other way round.
+static void MirrorRange(const CScaleAndMirrorSettings& settings, float& min, float& max) {
+    if (settings.FlipsWinding()) min = -std::exchange(max, -min);
+    if (min > max) std::swap(min, max);
+}
+
 void CModelDocPhysicsJoint_Conical::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
     const CTransform anchor = GetAnchorTransform();
     CModelDocBasePhysicsJoint::ApplyScaleAndMirror(settings);
     m_SwingOffsetAngle = settings.TransformQAngleRelativeToParent(anchor, m_SwingOffsetAngle, false);
+    MirrorRange(settings, m_flMinTwistAngle, m_flMaxTwistAngle);
 }
 
 void CModelDocPhysicsJoint_Conical::CreateHelpers(IModelDocHelperFactory& factory) {
@@ -89,11 +84,9 @@ void CModelDocPhysicsJoint_Conical::CreateHelpers(IModelDocHelperFactory& factor
                   min_twist_angle = "min_twist_angle" max_twist_angle = "max_twist_angle" })"));
 }
 
-// In a mirror, things turn the other way round.
 void CModelDocPhysicsJoint_Revolute::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
     CModelDocBasePhysicsJoint::ApplyScaleAndMirror(settings);
-    if (settings.FlipsWinding()) m_flMinAngle = -std::exchange(m_flMaxAngle, -m_flMinAngle);
-    if (m_flMinAngle > m_flMaxAngle) std::swap(m_flMinAngle, m_flMaxAngle);
+    MirrorRange(settings, m_flMinAngle, m_flMaxAngle);
 }
 
 void CModelDocPhysicsJoint_Revolute::CreateHelpers(IModelDocHelperFactory& factory) {

@@ -19,11 +19,14 @@ public:
     FIELD(Vector, m_vMassCenterOverride, {}, .key = "mass_center_override", .label = "Center Of Mass")
     END_FIELDS
 
+    ModelDocPlaces_t GetPlaces() override {
+        return {ModelDocPlacement::OfBone(*this, m_TargetBody.Get()), {&m_vMassCenterOverride}};
+    }
     const char* GetTargetName() const override { return m_TargetBody.Get(); }
     void SetTargetName(const char* name) override { Set(&CModelDocPhysicsBodyMarkup::m_TargetBody, name); }
     void CreateHelpers(IModelDocHelperFactory& factory) override;
     bool GetDisplayText(CUtlString* text, int column) const override;
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };
 
 // The anchor is relative to the bone of the parent body.
@@ -39,8 +42,9 @@ public:
     END_FIELDS
 
     CTransform GetAnchorTransform() const; // in the model
-    void Translate(const Vector& delta) override;
-    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
+    ModelDocPlaces_t GetPlaces() override {
+        return {ModelDocPlacement::OfBone(*this, m_ParentBody.Get()), {&m_vAnchorOrigin}, &m_aAnchorAngles};
+    }
     void CreateHelpers(IModelDocHelperFactory& factory) override;
     bool GetDisplayText(CUtlString* text, int column) const override;
 };

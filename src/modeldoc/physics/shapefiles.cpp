@@ -43,12 +43,12 @@ static CUtlVector<const CPolygonMeshData*> SelectMeshes(const CModelDocPhysicsFi
     return meshes;
 }
 
-bool CModelDocPhysicsFile::BuildPreview(IModelDocCompileContext& files, PhysicsShapePreview_t& out) {
+bool CModelDocPhysicsFile::BuildCollisionMesh(IModelDocCompileContext& files, CHullTriangleList& out) {
     const CModelDocCompileSource source(files, GetFileName(), MODELDOC_LOAD_MESHES);
     if (!source.GetDocument()) return false;
-    out = {};
+    out.Clear();
     AddToPreview(SelectMeshes(*this, *source.GetDocument(), nullptr), out);
-    out.m_SourceFile = m_Filename;
+    out.m_Name = m_Filename;
     return true;
 }
 
@@ -59,7 +59,9 @@ ModelDocCompileStatus_t CModelDocPhysicsFile::PrepareCompile(IModelDocCompileCon
     const CModelDocCompileSource source(context, GetFileName(), MODELDOC_LOAD_MESHES, out.m_pErrors);
     if (!source.GetDocument()) return MODELDOC_COMPILE_FAILED;
     const SourceMeshes meshes = SelectMeshes(*this, *source.GetDocument(), out.m_pErrors);
-    for (CModelDocBasePhysicsShapeWithTransform* shape : CreateShapes(meshes, out.m_pErrors)) {
+    const std::optional<Shapes> shapes = CreateShapes(meshes, out);
+    if (!shapes) return MODELDOC_COMPILE_FAILED;
+    for (CModelDocBasePhysicsShapeWithTransform* shape : *shapes) {
         shape->CopyBodyFrom(*this);
         shape->CopyPlacementFrom(*this);
         out.Produce(shape);
@@ -95,15 +97,14 @@ bool CModelDocPhysicsFile::GetPreviewTitle(CUtlString* title) const {
     return true;
 }
 
-void CModelDocPhysicsFile::PickInitialValues(KeyValues3& prompts) const {
-    AskForFile(prompts, "Pick the source mesh file", "filename", EDIT_SOURCE_FILE, true);
+void CModelDocPhysicsFile::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddFileBrowseWizardStep(steps, "Pick the source mesh file", "filename", EDIT_SOURCE_FILE, true);
 }
 
 // --- Hulls ----------------------------------------------------------------------------------------------
 
 CUtlVector<CQuickHull> CModelDocPhysicsHullFile::BuildHulls(const SourceMeshes& meshes) const {
-    const HullSimplificationParams_t settings{
-        .m_flMergeAngle = m_flFaceMergeAngle, .m_nMaxVertices = m_nMaxHullVertices, .m_nAlgorithm = m_nOptAlgo};
+    const HullSimplificationParams_t settings = GetHullSettings(*this);
     const bool isSingle = !IsPerElement() && m_nImportMode != HullImportMode_t::HullPerMesh;
     CUtlVector<CQuickHull> hulls;
     BuildHullsFromMeshes(hulls, meshes, isSingle ? HullImportMode_t::SingleHull : m_nImportMode, settings);
@@ -120,14 +121,22 @@ CUtlVector<CQuickHull> CModelDocPhysicsHullFile::BuildHulls(const SourceMeshes& 
     return hulls;
 }
 
-void CModelDocPhysicsHullFile::AddToPreview(const SourceMeshes& meshes, PhysicsShapePreview_t& out) const {
+// The hulls of a file that has gone go, too.
+bool CModelDocPhysicsHullFile::BuildCollisionMesh(IModelDocCompileContext& files, CHullTriangleList& out) {
+    if (!CModelDocPhysicsFile::BuildCollisionMesh(files, out)) out.Clear();
+    return true;
+}
+
+void CModelDocPhysicsHullFile::AddToPreview(const SourceMeshes& meshes, CHullTriangleList& out) const {
     for (const CQuickHull& hull : BuildHulls(meshes)) out.AddHull(hull);
 }
 
-auto CModelDocPhysicsHullFile::CreateShapes(const SourceMeshes& meshes, CModelDocErrorList* errors) -> Shapes {
+auto CModelDocPhysicsHullFile::CreateShapes(const SourceMeshes& meshes, ModelDocCompileExpansion& out)
+    -> std::optional<Shapes> {
     const CUtlString name = CUtlString::CreateFormatted("%s_hull_shape", GetName());
-    const auto shapes = CreateHullShapes(*this, name.Get(), BuildHulls(meshes), errors);
-    return {shapes.begin(), shapes.end()};
+    const auto shapes = CreateHullShapes(*this, name.Get(), BuildHulls(meshes), out);
+    if (!shapes) return {};
+    return Shapes(shapes->begin(), shapes->end());
 }
 
 // --- Meshes ---------------------------------------------------------------------------------------------
@@ -160,33 +169,49 @@ static CPolygonMeshData SimplifyMesh(const CPolygonMeshData& source, float maxEr
     return mesh;
 }
 
-CPolygonMeshData CModelDocPhysicsMeshFile::BuildMesh(const SourceMeshes& meshes) const {
+// Positions and materials, which is all that counts. What else meshes have need not go together.
+static CPolygonMeshData StripMesh(CPolygonMeshData mesh) {
+    CMeshStreamSet& streams = mesh.m_Vertices.m_Streams;
+    const CMeshDataStream* positions = &streams.GetStream(streams.FindStreamByType(MeshStreamType::Position3D));
+    for (int i = streams.GetStreamCount(); i-- > 0;)
+        if (&streams.GetStream(i) != positions) streams.RemoveStream(i);
+    streams.RenameStream(0, "position");
+    const auto removeData = [](auto& table) { table.m_Streams.RemoveAllStreams(), table.m_Morphs.Purge(); };
+    removeData(mesh.m_FaceVertices);
+    removeData(mesh.m_Edges);
+    removeData(mesh.m_Faces);
+    mesh.m_Vertices.m_Morphs.Purge();
+    return mesh;
+}
+
+std::optional<CPolygonMeshData> CModelDocPhysicsMeshFile::BuildMesh(const SourceMeshes& meshes) const {
     const int maxVertices = m_nMaxMeshVertices >= 3 ? m_nMaxMeshVertices : INT_MAX;
     CPolygonMeshData merged;
-    for (const CPolygonMeshData* mesh : meshes) {
-        const bool isTooLarge = m_nMaxMeshVertices > 0 && mesh->m_Vertices.Count() > m_nMaxMeshVertices;
-        if (!isTooLarge && !(m_flQemError > 0)) {
-            AppendPolygonMeshData(merged, *mesh);
-            continue;
-        }
-        CPolygonMeshData simplified = SimplifyMesh(*mesh, m_flQemError * m_flQemError, maxVertices);
-        for (int i = 0; i < simplified.GetMaterialCount(); ++i) // spelt as it is there already
-            if (const auto same = merged.FindMaterialsByName(simplified.GetMaterialName(i)); !same.empty())
-                simplified.SetMaterialName(i, merged.GetMaterialName(same[0]));
-        AppendPolygonMeshData(merged, simplified);
+    for (const CPolygonMeshData* source : meshes) {
+        const bool isTooLarge = m_nMaxMeshVertices > 0 && source->m_Vertices.Count() > m_nMaxMeshVertices;
+        const bool isSimplified = isTooLarge || m_flQemError > 0;
+        CPolygonMeshData mesh =
+            StripMesh(isSimplified ? SimplifyMesh(*source, m_flQemError * m_flQemError, maxVertices) : *source);
+        for (int i = 0; isSimplified && i < mesh.GetMaterialCount(); ++i) // spelt as it is there already
+            if (const auto same = merged.FindMaterialsByName(mesh.GetMaterialName(i)); !same.empty())
+                mesh.SetMaterialName(i, merged.GetMaterialName(same[0]));
+        if (!AppendPolygonMeshData(merged, mesh)) return {};
     }
     if (m_flImportScale != 1) ScalePolygonMeshData(merged, {m_flImportScale, m_flImportScale, m_flImportScale});
     return merged;
 }
 
-void CModelDocPhysicsMeshFile::AddToPreview(const SourceMeshes& meshes, PhysicsShapePreview_t& out) const {
-    out.AddMesh(BuildMesh(meshes));
+void CModelDocPhysicsMeshFile::AddToPreview(const SourceMeshes& meshes, CHullTriangleList& out) const {
+    if (const std::optional<CPolygonMeshData> mesh = BuildMesh(meshes)) out.AddMesh(*mesh);
 }
 
-auto CModelDocPhysicsMeshFile::CreateShapes(const SourceMeshes& meshes, CModelDocErrorList*) -> Shapes {
+auto CModelDocPhysicsMeshFile::CreateShapes(const SourceMeshes& meshes, ModelDocCompileExpansion& out)
+    -> std::optional<Shapes> {
+    std::optional<CPolygonMeshData> mesh = BuildMesh(meshes);
+    if (!mesh) out.GetErrors().ReportError(this, "'%s' is too large for a physics mesh", m_Filename.Get());
     const CUtlString name = CUtlString::CreateFormatted("%s_mesh_shape", GetName());
-    auto* shape = GetDocument()->Create<CModelDocPhysicsShape_Mesh>(name.Get());
+    auto* shape = mesh ? out.Create<CModelDocPhysicsShape_Mesh>(*this, name.Get()) : nullptr;
     if (!shape) return {};
-    *shape->GetMeshDataForModify() = BuildMesh(meshes);
-    return {shape};
+    *shape->GetMeshDataForModify() = std::move(*mesh);
+    return Shapes{shape};
 }

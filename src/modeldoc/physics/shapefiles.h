@@ -21,14 +21,14 @@ public:
     ModelDocImportFilter_t& GetImportFilterForModify() override { return MarkModified(), m_ImportFilter; }
     bool LoadMesh(IModelDocCompileContext& context, CPolygonMeshData& mesh, CModelDocErrorList& errors) override;
 
-    bool BuildPreview(IModelDocCompileContext& files, PhysicsShapePreview_t& out) override;
+    bool BuildCollisionMesh(IModelDocCompileContext& files, CHullTriangleList& out) override;
     ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
     int GetSourceReference(CUtlString* file) const override;
     void GetCustomEditors(CUtlVector<CUtlString>& names) const override;
     void CreateHelpers(IModelDocHelperFactory& factory) override;
     bool GetDisplayText(CUtlString* text, int column) const override;
     bool GetPreviewTitle(CUtlString* title) const override;
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 
 protected:
     using SourceMeshes = CUtlVector<const CPolygonMeshData*>;
@@ -36,8 +36,8 @@ protected:
 
 private:
     // The meshes that the filter selects, in their own size.
-    virtual void AddToPreview(const SourceMeshes& meshes, PhysicsShapePreview_t& out) const = 0;
-    virtual Shapes CreateShapes(const SourceMeshes& meshes, CModelDocErrorList* errors) = 0;
+    virtual void AddToPreview(const SourceMeshes& meshes, CHullTriangleList& out) const = 0;
+    virtual std::optional<Shapes> CreateShapes(const SourceMeshes& meshes, ModelDocCompileExpansion& out) = 0;
 };
 
 ENUM_INFO(HullImportMode_t)
@@ -59,11 +59,12 @@ public:
     END_FIELDS
 
     bool IsPerElement() const { return m_nImportMode == HullImportMode_t::HullPerElement; }
+    bool BuildCollisionMesh(IModelDocCompileContext& files, CHullTriangleList& out) override;
 
 private:
     CUtlVector<CQuickHull> BuildHulls(const SourceMeshes& meshes) const;
-    void AddToPreview(const SourceMeshes& meshes, PhysicsShapePreview_t& out) const override;
-    Shapes CreateShapes(const SourceMeshes& meshes, CModelDocErrorList* errors) override;
+    void AddToPreview(const SourceMeshes& meshes, CHullTriangleList& out) const override;
+    std::optional<Shapes> CreateShapes(const SourceMeshes& meshes, ModelDocCompileExpansion& out) override;
 };
 
 class CModelDocPhysicsMeshFile final : public CModelDocPhysicsFile {
@@ -75,7 +76,7 @@ public:
     END_FIELDS
 
 private:
-    CPolygonMeshData BuildMesh(const SourceMeshes& meshes) const;
-    void AddToPreview(const SourceMeshes& meshes, PhysicsShapePreview_t& out) const override;
-    Shapes CreateShapes(const SourceMeshes& meshes, CModelDocErrorList* errors) override;
+    std::optional<CPolygonMeshData> BuildMesh(const SourceMeshes& meshes) const; // nothing when it gets too large
+    void AddToPreview(const SourceMeshes& meshes, CHullTriangleList& out) const override;
+    std::optional<Shapes> CreateShapes(const SourceMeshes& meshes, ModelDocCompileExpansion& out) override;
 };

@@ -54,8 +54,8 @@ const char* CModelDocBasePhysicsShape::GetReferenceName(int kind) const {
     return kind == REFERENCE_PHYSICS_SHAPE ? GetName() : nullptr;
 }
 
-void CModelDocBasePhysicsShape::PickInitialValues(KeyValues3& prompts) const {
-    AskForReference(prompts, "Pick the target bone:", "parent_bone", REFERENCE_BONE, true);
+void CModelDocBasePhysicsShape::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
+    AddAttributePickerWizardStep(steps, "Pick the target bone:", "parent_bone", REFERENCE_BONE, true);
 }
 
 // From places relative to one bone to the same ones relative to another; a bone that isn't there is the model's origin.
@@ -72,18 +72,8 @@ bool CModelDocPhysicsPrimitive::ReparentToBone(const char* boneName, const CBone
     if (!change) return false;
     MarkModified();
     m_ParentBoneName = boneName;
-    GetPrimitive().Move(*change);
+    GetPlaces().Move(*change);
     return true;
-}
-
-void CModelDocPhysicsPrimitive::Translate(const Vector& delta) {
-    MarkModified();
-    GetPrimitive().Translate(GetPlacement(), delta);
-}
-
-void CModelDocPhysicsPrimitive::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
-    MarkModified();
-    GetPrimitive().ApplyScaleAndMirror(GetPlacement(), settings);
 }
 
 bool CModelDocPhysicsPrimitive::GetDisplayText(CUtlString* text, int) const {
@@ -124,18 +114,25 @@ void CModelDocBasePhysicsShapeWithTransform::CopyPlacementFrom(const CModelDocBa
 }
 
 bool CModelDocBasePhysicsShapeWithTransform::ReparentToBone(const char* boneName, const CBoneList& bones) {
-    const std::optional<CTransform> change = FindChangeOfBone(bones, m_ParentBoneName, boneName);
-    if (!change) return false;
+    const int from = bones.FindBone(m_ParentBoneName), to = bones.FindBone(boneName);
+    if (from == to) return false;
+    const CTransform frame = GetFrame(bones.GetModelTransform(from)), bone = bones.GetModelTransform(to);
+    const CTransform offset = ConcatCTransforms(InvertCTransform(bone), frame);
     MarkModified();
     m_ParentBoneName = boneName;
-    SetOffset(ConcatCTransforms(*change, GetOffset()));
+    SetOffset(m_bRecenterOnParentBone ? offset : ConcatCTransforms(offset, bone));
     return true;
 }
 
+// The bone takes the frame of the shape along. Without recentering, the geometry's own place counts, too.
 void CModelDocBasePhysicsShapeWithTransform::Translate(const Vector& delta) {
-    if (FindBoneTransform(GetDocument(), m_ParentBoneName.Get(), nullptr)) return; // it moves with the bone
+    const bool hasBone = FindBoneTransform(GetDocument(), m_ParentBoneName.Get(), nullptr);
+    if (hasBone && m_bRecenterOnParentBone) return;
     MarkModified();
-    m_vOffsetOrigin += delta;
+    if (hasBone)
+        TransformGeometry(TransformMatrix(Quaternion(), VectorAligned(delta)), false);
+    else
+        m_vOffsetOrigin += delta;
 }
 
 // Without recentering, geometry stays where its file has it as long as there is no offset.
@@ -170,10 +167,10 @@ void CModelDocBasePhysicsShapeWithTransform::ApplyScaleAndMirror(const CScaleAnd
 
 // --- Hulls ----------------------------------------------------------------------------------------------
 
-bool CModelDocPhysicsShape_Hull::BuildPreview(IModelDocCompileContext&, PhysicsShapePreview_t& out) {
+bool CModelDocPhysicsShape_Hull::BuildCollisionMesh(IModelDocCompileContext&, CHullTriangleList& out) {
     CQuickHull hull;
     if (m_HullVertices.Count() < 4 || !hull.Construct(m_HullVertices)) return false;
-    out = {};
+    out.Clear();
     out.AddHull(hull);
     return true;
 }
@@ -195,8 +192,8 @@ void CModelDocPhysicsShape_Mesh::CopyFrom(const CModelDocNode& source, uint32_t 
     if (const auto* other = dynamic_cast<const CModelDocPhysicsShape_Mesh*>(&source)) m_pMesh = other->m_pMesh;
 }
 
-bool CModelDocPhysicsShape_Mesh::BuildPreview(IModelDocCompileContext&, PhysicsShapePreview_t& out) {
-    out = {};
+bool CModelDocPhysicsShape_Mesh::BuildCollisionMesh(IModelDocCompileContext&, CHullTriangleList& out) {
+    out.Clear();
     out.AddMesh(*m_pMesh);
     return true;
 }

@@ -5,9 +5,9 @@
 
 #include "mathlib/decl_types.h"
 #include "meshprocessing/bonelist.h"
-#include "modeldoc/boneprimitive.h"
+#include "modeldoc/meshnodes/hulloutline.h"
 #include "modeldoc/nodefields.h"
-#include "modeldoc/physics/shapepreview.h"
+#include "modeldoc/placement.h"
 #include "polygonmesh/polygonmeshdata.h"
 
 class IModelDocCompileContext;
@@ -31,7 +31,7 @@ public:
 
     // Fills the preview, in the space of the shape. False, and nothing changes, for shapes that have none; editors draw
     // those by their members. `files` opens the file of a shape that comes from one.
-    virtual bool BuildPreview(IModelDocCompileContext& files, PhysicsShapePreview_t& out) = 0;
+    virtual bool BuildCollisionMesh(IModelDocCompileContext& files, CHullTriangleList& out) = 0;
     // The shape stays where it is in the model. False, and nothing changes, when it can't move to that bone. A name
     // that no bone has stands for none.
     virtual bool ReparentToBone(const char* boneName, const CBoneList& bones) = 0;
@@ -43,7 +43,7 @@ public:
     void SetTargetName(const char* name) override { Set(&CModelDocBasePhysicsShape::m_ParentBoneName, name); }
     const char* GetReferenceName(int kind) const override;
     void GetCustomEditors(CUtlVector<CUtlString>& names) const override { names.emplace_back("PhysicsShapeEditor"); }
-    void PickInitialValues(KeyValues3& prompts) const override;
+    void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 
 protected:
     ModelDocPlacement GetPlacement() const { return ModelDocPlacement::OfBone(*this, m_ParentBoneName.Get()); }
@@ -56,15 +56,12 @@ public:
     FIELDS(CModelDocPhysicsPrimitive)
     END_FIELDS
 
-    bool BuildPreview(IModelDocCompileContext&, PhysicsShapePreview_t&) override { return false; }
+    bool BuildCollisionMesh(IModelDocCompileContext&, CHullTriangleList&) override { return false; }
     bool ReparentToBone(const char* boneName, const CBoneList& bones) override;
-    void Translate(const Vector& delta) override;
-    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
     bool GetDisplayText(CUtlString* text, int column) const override;
 
 private:
     virtual const char* GetKind() const = 0;
-    virtual ModelDocPrimitive_t GetPrimitive() = 0;
 };
 
 class CModelDocPhysicsShape_Box final : public CModelDocPhysicsPrimitive {
@@ -78,8 +75,8 @@ public:
 
 private:
     const char* GetKind() const override { return "Box"; }
-    ModelDocPrimitive_t GetPrimitive() override {
-        return {{&m_vOrigin}, &m_vAngles, {&m_vDimensions.x, &m_vDimensions.y, &m_vDimensions.z}};
+    ModelDocPlaces_t GetPlaces() override {
+        return {GetPlacement(), {&m_vOrigin}, &m_vAngles, {&m_vDimensions.x, &m_vDimensions.y, &m_vDimensions.z}};
     }
 };
 
@@ -95,7 +92,7 @@ public:
 
 private:
     const char* GetKind() const override { return "Capsule"; }
-    ModelDocPrimitive_t GetPrimitive() override { return {{&m_vPoint0, &m_vPoint1}, nullptr, {&m_flRadius}}; }
+    ModelDocPlaces_t GetPlaces() override { return {GetPlacement(), {&m_vPoint0, &m_vPoint1}, nullptr, {&m_flRadius}}; }
 };
 
 class CModelDocPhysicsShape_Sphere final : public CModelDocPhysicsPrimitive {
@@ -108,7 +105,7 @@ public:
 
 private:
     const char* GetKind() const override { return "Sphere"; }
-    ModelDocPrimitive_t GetPrimitive() override { return {{&m_vCenter}, nullptr, {&m_flRadius}}; }
+    ModelDocPlaces_t GetPlaces() override { return {GetPlacement(), {&m_vCenter}, nullptr, {&m_flRadius}}; }
 };
 
 // --- Hulls and meshes: their geometry has a space of its own, which the offset turns and moves -----------
@@ -145,7 +142,7 @@ public:
     FIELD(CUtlVector<Vector>, m_HullVertices, {}, .key = "hull_vertices") // in any order; the hull is what they span
     END_FIELDS
 
-    bool BuildPreview(IModelDocCompileContext& files, PhysicsShapePreview_t& out) override;
+    bool BuildCollisionMesh(IModelDocCompileContext& files, CHullTriangleList& out) override;
     void CreateHelpers(IModelDocHelperFactory& factory) override { AddHelper(factory, "physicspreview"); }
 
 private:
@@ -161,7 +158,7 @@ public:
     const CPolygonMeshData* GetMeshData() const override { return m_pMesh.get(); }
     CPolygonMeshData* GetMeshDataForModify() override;
     void CopyFrom(const CModelDocNode& source, uint32_t flags) override;
-    bool BuildPreview(IModelDocCompileContext& files, PhysicsShapePreview_t& out) override;
+    bool BuildCollisionMesh(IModelDocCompileContext& files, CHullTriangleList& out) override;
     void CreateHelpers(IModelDocHelperFactory& factory) override { AddHelper(factory, "physicspreview"); }
 
 private:

@@ -241,6 +241,30 @@ TEST_F(ModelDocument, TellsItsListeners) {
     EXPECT_EQ(log, "");
 }
 
+TEST_F(ModelDocument, ForgetsNewNodesThatAListenerDeletes) {
+    for (uint32_t flags : {uint32_t(MODELDOC_NO_UNDO), 0u}) {
+        CModelDoc document(flags);
+        document.BeginUndoGroup("Create");
+        const std::string before = SaveModelText(document);
+        CToolEventDispatcher host;
+        host.AddListener(ModelDocEvent_NodesChildListChanged_t::kID,
+                         {&document, [](void* owner, const void* data) {
+                              const auto& event = *static_cast<const ModelDocEvent_NodesChildListChanged_t*>(data);
+                              if (event.nodes[0]->GetChildCount() == 1)
+                                  static_cast<CModelDoc*>(owner)->DeleteNode(event.nodes[0]->GetChild(0));
+                          }});
+        document.SetEventParent(&host);
+        EXPECT_EQ(document.CreateNode("Bone", "a"), nullptr);
+        CModelDocNodeSet nodes, created;
+        nodes.Add(Bone("b"));
+        document.PasteNodes(nodes, nullptr, 0, nullptr, &created);
+        EXPECT_TRUE(created.IsEmpty());
+        EXPECT_EQ(SaveModelText(document), before);
+        document.Undo();
+        EXPECT_EQ(SaveModelText(document), before);
+    }
+}
+
 TEST_F(ModelDocument, AsksTheEditorForHelpers) {
     struct Helper : IModelDocHelper {
         explicit Helper(std::string& log) : log(log) {}

@@ -160,6 +160,20 @@ TEST_F(ModelFile, FindsMembersOfSelectionSetsByName) {
     EXPECT_NE(text.find("\"Bone:b\",\n\t\t\t\t\t\t\t\"n\","), std::string::npos) << text;
     EXPECT_EQ(Load(text), "");
     EXPECT_EQ(SaveModelText(m_Document), text);
+
+    // Names that nobody could type.
+    const std::string odd = ReplaceText(text, "\"b\"", "\"arm.L\"", true);
+    EXPECT_EQ(Load(ReplaceText(odd, "Bone:b", "Bone:arm.L", true)), "");
+    EXPECT_NE(SaveModelText(m_Document).find("\"Bone:arm.L\""), std::string::npos);
+    EXPECT_EQ(SaveModelText(*m_Document.Clone(MODELDOC_NO_UNDO)), SaveModelText(m_Document));
+}
+
+TEST_F(ModelFile, TellsWhichTypesItDoesNotHave) {
+    EXPECT_EQ(Load(ModelText(R"({ _class = "Skeletn" children = [ { _class = "Bone" name = "b" } ] },
+                                { _class = "Folder" children = [ { _class = "Skeletn" }, { _class = "Fin" } ] })")),
+              "");
+    EXPECT_EQ(m_Document.GetUnknownTypes(), (CUtlVector<CUtlString>{"Skeletn", "Fin"}));
+    EXPECT_EQ(CModelDoc().GetUnknownTypes(), CUtlVector<CUtlString>());
 }
 
 TEST_F(ModelFile, SaysWhatIsWrong) {

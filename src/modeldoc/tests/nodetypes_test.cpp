@@ -1,7 +1,10 @@
+#include "modeldoc/editorsupport.h"
 #include "modeldoc/nodetypes.h"
 #include "testdocument.h"
 
 #include <algorithm>
+#include <map>
+#include <memory>
 
 namespace {
 
@@ -33,6 +36,31 @@ TEST_F(ModelNodeTypes, TakeFromTheirBaseWhatTheyDoNotSay) {
     EXPECT_LT(place("TestNode"), place("Bone"));
     EXPECT_LT(place("Bone"), place("RootNode"));
     EXPECT_LT(place("RootNode"), place("Node"));
+}
+
+TEST_F(ModelNodeTypes, AskBeforeTheyAreMade) {
+    std::map<std::string, std::string> questions;
+    for (const ModelDocNodeTypeInfo_t* type : GetModelDocNodeTypes()) {
+        const std::unique_ptr<CModelDocNode> node(CreateNodeOfClass(type->name));
+        if (!node) continue;
+        CUtlVector<ModelDocWizardStep_t> steps;
+        node->GetCreationWizardSteps(steps);
+        for (const ModelDocWizardStep_t& step : steps) {
+            const std::string member = step.m_Parameters.GetMemberString("target_attribute", "");
+            EXPECT_TRUE(member.empty() || node->FindAttribute(member.c_str())) << type->name << " " << member;
+            questions[type->name] += step.m_Kind + (member.empty() ? "" : " " + member) + "; ";
+        }
+    }
+    const std::pair<const char*, const char*> expected[] = {
+        {"AnimAlign", "attribute_picker align_to_anim; attribute_picker bone; "},
+        {"AnimTurn", "file_browse source_filename; set_initial_value pose_param_name; "},
+        {"Attachment", "name_prompt; attribute_picker parent_bone; "},
+        {"AnimEvent", "frame_range; "},
+        {"Hitbox", "attribute_picker parent_bone; parent_picker; "},
+        {"MeshDrawOrder", "set_array_attr_from_pick_type draw_order; "},
+        {"Folder", ""},
+    };
+    for (const auto& [type, steps] : expected) EXPECT_EQ(questions[type], steps) << type;
 }
 
 TEST_F(ModelNodeTypes, DependOnTheFeaturesOfTheGame) {

@@ -140,6 +140,26 @@ TEST_F(Animations, SayWhyAFileHasNone) {
     }
 }
 
+TEST_F(Animations, EndBeforeTheyFillTheMemory) {
+    CModelDoc source;
+    AddAnimation(source, "walk", 3);
+    const struct {
+        int endFrame;
+        CUtlVector<AnimHoldFrame_t> holds;
+    } cases[] = {{INT32_MAX, {}}, {-1, {{1, INT32_MAX}, {1, INT32_MAX}}}};
+    for (const auto& test : cases) {
+        TestCompile compile;
+        compile.files = {{"walk.fbx", &source}};
+        auto* file = m_Document.Create<CModelDocAnimFile>("walk");
+        file->m_SourceFilename = "walk.fbx";
+        file->m_nEndFrame = test.endFrame;
+        file->m_AnimHoldList = test.holds;
+        EXPECT_EQ(file->PrepareCompile(compile, compile.out), MODELDOC_COMPILE_FAILED);
+        ASSERT_EQ(compile.errors.m_Errors.Count(), 1);
+        EXPECT_EQ(compile.errors.m_Errors[0].m_pNode, file);
+    }
+}
+
 // --- Derived animations ---------------------------------------------------------------------------------
 
 TEST_F(Animations, ConsistOfOneFrame) {

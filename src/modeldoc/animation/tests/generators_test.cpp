@@ -197,6 +197,48 @@ TEST_F(AnimationGenerators, BlendThreePosesIntoATurn) {
     EXPECT_EQ(m_Compile.openFiles, 0);
 }
 
+// Others name these animations, whatever the take in the file is called.
+TEST_F(AnimationGenerators, GiveTheirNamesToWhatTheyMake) {
+    MakeFile(36);
+    m_File.FindNodeByName(NAMES_ANIM, "take")->SetName("sit");
+    auto* sit = MakeGesture<CModelDocAnimPosture>("sit");
+    auto* walk = m_Document.Create<CModelDocAnimFile>("walk");
+    auto* pose = m_Document.Create<CModelDocAnimFrame>("pose");
+    CModelDocNode* proxy = m_Document.CreateNode("AnimProxy", "walk");
+    CModelDocNode* markup = m_Document.CreateNode("AnimEvent", "", proxy);
+    walk->m_SourceFilename = "take.fbx";
+    pose->m_sSrcAnimName = "@sit_loop";
+
+    // As the host has it: a copy, whose original may be closed.
+    const std::unique_ptr<CModelDoc> original = m_Document.Clone(MODELDOC_NO_UNDO);
+    for (bool isOpen : {true, false}) {
+        auto source = original->Clone(MODELDOC_NO_UNDO);
+        const std::unique_ptr<CModelDoc> copy = source->Clone(MODELDOC_NO_UNDO | MODELDOC_TRACKS_SOURCES);
+        if (!isOpen) source.reset();
+        TestCompile compile;
+        compile.files = m_Compile.files;
+        for (int i = 0; i < copy->GetNodeCount(); ++i) { // and those that they make
+            CModelDocNode* node = copy->GetNode(i);
+            if (!node->IsA("AnimPosture") && !node->IsA("AnimFile")) continue;
+            EXPECT_EQ(node->PrepareCompile(compile, compile.out), MODELDOC_COMPILE_PRODUCED) << node->GetTypeName();
+        }
+        EXPECT_EQ(compile.FirstError(), "");
+        const CModelDocNode* composed = copy->FindNodeByName(NAMES_ANIM, "sit");
+        ASSERT_TRUE(composed && composed->IsA("EmptyAnim"));
+        for (const auto* layer : composed->GetChildrenOfType<CModelDocAnimBlendLayer>(ModelDocDepth::Direct))
+            EXPECT_TRUE(FindAnimation(copy.get(), layer->m_sAnimName.Get())) << layer->m_sAnimName;
+        CModelDocNode* copiedPose = copy->FindNodeByName(NAMES_ANIM, "pose");
+        EXPECT_EQ(copiedPose->GenerateData(compile, compile.out), MODELDOC_COMPILE_PRODUCED) << compile.FirstError();
+        const CModelDocAnim* frame = FindAnimation(copy.get(), "pose");
+        ASSERT_TRUE(frame);
+        EXPECT_EQ(frame->m_Frames.GetStream(0).GetFrame<CTransform>(0).position.x, 21 * 21);
+        EXPECT_EQ(copy->FindNodeByName(NAMES_ANIM_PROXY, "walk")->GenerateData(compile, compile.out),
+                  MODELDOC_COMPILE_PRODUCED);
+        EXPECT_EQ(FindAnimation(copy.get(), "walk")->GetChildCount(), 1);
+    }
+    EXPECT_TRUE(sit && markup);
+}
+
 TEST_F(AnimationGenerators, RefuseTurnsOfOtherLengths) {
     MakeFile(4);
     auto* turn = m_Document.Create<CModelDocAnimTurn>("look");

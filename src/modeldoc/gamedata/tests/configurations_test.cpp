@@ -2,6 +2,8 @@
 #include "modeldoc/tests/testcompile.h"
 #include "schemalib/serialize.h"
 
+#include <gmock/gmock.h>
+
 namespace {
 
 class ModelConfigurations : public ModelDocTest {
@@ -85,6 +87,19 @@ TEST_F(ModelConfigurations, ReportWhatIsWrong) {
     auto& model = Add<CModelDocConfigElement_AttachedModel>("ConfigAttachedModel", "", &config);
     model.Set(&CModelDocConfigElement_AttachedModel::m_bUserSpecifiedColor, true);
     EXPECT_EQ(validate(), "User-specified color/materialgroup requires a node name\n");
+}
+
+TEST_F(ModelConfigurations, EndEvenIfEachRefersTwiceToTheNext) {
+    std::vector<CModelDocBaseConfigNode*> configs;
+    for (int i = 0; i <= 40; ++i) configs.push_back(&Add("DynamicConfig", std::to_string(i).c_str()));
+    for (int i = 0; i < 80; ++i)
+        Add<CModelDocConfigReference>("ConfigReference", "", configs[i / 2])
+            .Set(&CModelDocConfigReference::m_ConfigReference, std::to_string(i / 2 + 1).c_str());
+    Add("ConfigCommand", "", configs[40]);
+    configs[0]->Validate(m_Errors, 0);
+    EXPECT_EQ(Errors(), "");
+    Build(*configs[0]);
+    EXPECT_THAT(Errors(), testing::StartsWith("Config reference '"));
 }
 
 TEST_F(ModelConfigurations, AttachModelsAsTheirTypeSays) {

@@ -47,6 +47,16 @@ TEST_F(ModelGameNodes, ReplaceTheMaterialsOfMeshes) {
     EXPECT_EQ(skin->m_Remaps, standard->m_Remaps);
 }
 
+TEST_F(ModelGameNodes, KeepMaterialsThatTheyCantUse) {
+    CModelDoc document;
+    const std::string text = ModelText(R"({ _class = "RenderMeshList" children = [ {
+        _class = "ReplaceMeshMaterials" remaps = [ { from = "c:/art/wood.kmat" to = "materials/stone.kmat" } ] } ] })");
+    CUtlString error;
+    ASSERT_TRUE(document.LoadFromText(text, &error)) << error;
+    const std::string saved = SaveModelText(document);
+    EXPECT_NE(saved.find("from = \"c:/art/wood.kmat\""), std::string::npos) << saved;
+}
+
 // --- Body groups ----------------------------------------------------------------------------------------
 
 TEST_F(ModelGameNodes, NumberTheChoicesOfABodyGroup) {

@@ -103,6 +103,32 @@ TEST_F(ModelPrefabs, ComeBackWithUndo) {
     EXPECT_EQ(Bones(*m_Document.FindSingletonNode("PrefabList")), "Prefab(hip(knee))");
 }
 
+TEST_F(ModelPrefabs, TakeTheValuesOfAnother) {
+    CModelDocPrefab &first = AddPrefab("models/leg.kmdl"), &second = AddPrefab("models/arm.kmdl");
+    const std::string leg = SaveModelText(File(0)), arm = SaveModelText(File(1));
+    m_Document.BeginUndoGroup("Take values");
+    first.CopyValuesFrom(second);
+    EXPECT_EQ(Bones(first), "hand");
+    m_Document.BeginUndoGroup("Make a bone");
+    ASSERT_TRUE(m_Document.CreateNode("Bone", "thumb", &first));
+    EXPECT_EQ(Bones(second), "hand thumb");
+    EXPECT_EQ(SaveModelText(File(0)), leg);
+    EXPECT_NE(SaveModelText(File(1)).find("thumb"), std::string::npos);
+    EXPECT_TRUE(m_Document.Undo());
+    EXPECT_TRUE(m_Document.Undo());
+    EXPECT_EQ(Bones(first), "hip(knee)");
+    EXPECT_EQ(SaveModelText(File(0)), leg);
+    EXPECT_EQ(SaveModelText(File(1)), arm);
+}
+
+TEST_F(ModelPrefabs, LoadAFileOnceHoweverItIsWritten) {
+    ASSERT_TRUE(m_Document.LoadFromText(ModelText(R"({ _class = "PrefabList" children = [
+        { _class = "Prefab" target_file = "models\\leg.kmdl" }, { _class = "Prefab" target_file = "/models/leg.kmdl " } ] })")));
+    const CModelDocNode& list = *m_Document.FindSingletonNode("PrefabList");
+    EXPECT_EQ(Bones(list), "Prefab(hip(knee)) Prefab(hip(knee))");
+    EXPECT_EQ(m_Document.GetChildDocuments()->GetDocuments().size(), 1u);
+}
+
 TEST_F(ModelPrefabs, ShowAFileOnceThatLeadsBackToItself) {
     EXPECT_EQ(Bones(AddPrefab("models/loop.kmdl")), "own Prefab");
 }

@@ -1,9 +1,13 @@
 #include "importer.h"
 #include "meshprocessing/meshtransform.h"
 #include "modeldoc/bone.h"
+#include "modeldoc/cloth/clothnodes.h"
 #include "modeldoc/gamedata/attachments.h"
+#include "modeldoc/gamedata/hitboxes.h"
 #include "modeldoc/meshnodes/modelmodifiers.h"
 #include "modeldoc/meshnodes/renderprimitives.h"
+#include "modeldoc/physics/hulls.h"
+#include "modeldoc/physics/joints.h"
 
 namespace {
 
@@ -86,6 +90,69 @@ TEST_F(ModelModifiers, ScaleAndMirror) {
     EXPECT_NEAR((getCenter() - Vector(0, -8, 0)).Length(), 0, 1e-4f);
     EXPECT_EQ(box->m_vDimensions, Vector(20, 20, 20)) << "its next mesh is as large";
     EXPECT_NEAR(ComputePositionBounds(*box->GetMeshData()).maxs.x, 10, 1e-4f);
+}
+
+// Where things are in the model, on a bone and on none.
+TEST_F(ModelModifiers, TakeEverythingAlong) {
+    auto* bone = m_Document.Create<CModelDocBone>("arm");
+    bone->SetOrigin({0, 3, 0});
+    bone->SetAngles({0, 90, 0});
+    struct Part {
+        const char* name;
+        std::function<Vector()> getPlace;
+    };
+    std::vector<Part> parts;
+    for (const char* parent : {"arm", ""}) {
+        const auto add = [&]<class Node, class Owner>(Node* node, Vector Owner::*place) {
+            node->SetTargetName(parent);
+            node->*place = {1, 2, 3};
+            const bool isOnBone = *parent;
+            parts.push_back({node->GetTypeName(), [=] {
+                                 return isOnBone ? bone->GetWorldTransform().TransformPoint(node->*place)
+                                                 : node->*place;
+                             }});
+        };
+        add(m_Document.Create<CModelDocClothNode>("c"), &CModelDocClothNode::m_vOrigin);
+        add(m_Document.Create<CModelDocPhysicsBodyMarkup>(), &CModelDocPhysicsBodyMarkup::m_vMassCenterOverride);
+        add(m_Document.Create<CModelDocHitboxSphere>("", m_Document.CreateNode("HitboxSet")),
+            &CModelDocHitboxSphere::m_vCenter);
+        auto* joint = m_Document.Create<CModelDocPhysicsJoint_Conical>();
+        joint->m_ParentBody = parent;
+        joint->m_vAnchorOrigin = {1, 2, 3};
+        parts.push_back({joint->GetTypeName(), [=] { return joint->GetAnchorTransform().position; }});
+        auto* hull = m_Document.Create<CModelDocPhysicsShape_Hull>();
+        hull->SetTargetName(parent);
+        hull->m_HullVertices = {{1, 2, 3}};
+        parts.push_back({hull->GetTypeName(), [=] {
+                             const CTransform frame = *parent ? bone->GetWorldTransform() : CTransform();
+                             const CTransform offset{hull->m_vOffsetOrigin, 1, AngleQuaternion(hull->m_aOffsetAngles)};
+                             return ConcatCTransforms(ConcatCTransforms(frame, offset), InvertCTransform(frame))
+                                 .TransformPoint(hull->m_HullVertices[0]);
+                         }});
+    }
+    auto* points = m_Document.CreateNode("PhysicsHullFromPoints");
+    auto* point = m_Document.Create<CModelDocPhysicsHullFromPoints_Point>("", points);
+    point->m_vecPosition = {1, 2, 3};
+    parts.push_back({point->GetTypeName(), [=] { return point->m_vecPosition; }});
+
+    std::vector<Vector> places;
+    for (const Part& part : parts) places.push_back(part.getPlace());
+    const auto expectAll = [&](auto follow) {
+        for (size_t i = 0; i < parts.size(); ++i) {
+            places[i] = follow(places[i]);
+            EXPECT_NEAR((parts[i].getPlace() - places[i]).Length(), 0, 1e-3f) << parts[i].name << " " << i;
+        }
+    };
+    auto* translate = Add<CModelDocModelModifier_Translate>();
+    translate->m_vTranslation = {100, 0, 0};
+    Apply(translate);
+    expectAll([](const Vector& place) { return place + Vector(100, 0, 0); });
+    auto* scale = Add<CModelDocModelModifier_ScaleAndMirror>();
+    scale->m_flScale = 2;
+    scale->m_bMirrorX = true;
+    Apply(scale);
+    expectAll([](const Vector& place) { return Vector(-2, 2, 2) * place; });
+    EXPECT_EQ(point->m_vecScaleXYZ, Vector(2, 2, 2));
 }
 
 TEST_F(ModelModifiers, ReplaceResourceNames) {

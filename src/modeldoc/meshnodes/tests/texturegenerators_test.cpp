@@ -1,4 +1,6 @@
 #include "bitmap/floatbitmap.h"
+#include "iface/filesystem.h"
+#include "iface/globals.h"
 #include "importer.h"
 #include "meshprocessing/cornernormals.h"
 #include "meshprocessing/meshtransform.h"
@@ -48,7 +50,7 @@ protected:
         return text;
     }
 
-    const TestWorkspace m_Workspace{{"content/village/props/crate.kmdl", ""}};
+    const TestWorkspace m_Workspace{{"content/village/props/crate.kmdl", ""}, {"content/core/props/barrel.kmdl", ""}};
     CModelDoc m_Document;
 };
 
@@ -106,6 +108,31 @@ TEST_F(TextureGenerators, CheckTheirFiles) {
     EXPECT_EQ(generate(""), "TextureGenerator output filename is empty.\n");
     generator->m_strMeshNodeName = "circle";
     EXPECT_EQ(generate("out"), "TextureGenerator failed to locate mesh named 'circle'.\n");
+}
+
+TEST_F(TextureGenerators, WriteBesideTheModel) {
+    CModelDocErrorList errors;
+    EXPECT_TRUE(Add<CModelDocTextureGenerator_PositionMap>()->Generate("props/barrel.kmdl", errors));
+    EXPECT_TRUE(g_pFullFileSystem->FileExists("c:/content/core/props/barrel_pos.pfm"));
+}
+
+TEST_F(TextureGenerators, TakeWhatOnlyVerticesHave) {
+    SetMesh(BuildSphereRenderPrimitive({5, 5, 5}, 1, 16, 16, {1, 1, "wood", ""}));
+    for (CModelDocBaseTextureGenerator* generator :
+         {static_cast<CModelDocBaseTextureGenerator*>(Add<CModelDocTextureGenerator_PositionMap>()),
+          static_cast<CModelDocBaseTextureGenerator*>(Add<CModelDocTextureGenerator_CavityMap>())}) {
+        generator->m_strFilename = "ball";
+        const std::string pixels =
+            Generate(*generator, ("ball" + std::string(generator->GetOutputExtension())).c_str());
+        EXPECT_EQ(pixels.substr(0, 2), "4:") << pixels;
+        EXPECT_EQ(pixels.find("4: 0.00 0.00 0.00"), std::string::npos) << pixels;
+    }
+}
+
+TEST_F(TextureGenerators, RefuseImagesThatNoMemoryHolds) {
+    auto* generator = Add<CModelDocTextureGenerator_ObjectSpaceNormalMap>();
+    generator->m_nOutputResolution = 70000;
+    EXPECT_EQ(Generate(*generator, ""), "TextureGenerator can't make an image of 70000 pixels: the limit is 16384\n");
 }
 
 } // namespace

@@ -109,10 +109,9 @@ TEST_F(ModelCloth, ClustersFollowRenamedBones) {
     EXPECT_STREQ(node->m_Cluster.m_Joints.GetArrayElement(1)->GetMemberString("joint_name"), "spine");
     EXPECT_FALSE(node->RemapReferences(table));
 
-    CAuthClothLog& log = node->m_Cluster.m_Log;
-    log.m_Entries = {{1, 2, 3, "a"}, {1, 2, 4, "other"}, {1, 2, 3, "b"}};
+    node->m_Cluster.m_Log.m_Entries = {{1, 2, 3, "a"}, {1, 2, 4, "other"}, {1, 2, 3, "b"}};
     CBufferString text;
-    EXPECT_EQ(log.GetLog(1, 2, 3, &text), 2);
+    EXPECT_EQ(node->m_Cluster.GetLog(1, 2, 3, &text), 2);
     EXPECT_EQ(text, "a\nb");
 }
 

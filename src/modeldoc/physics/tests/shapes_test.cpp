@@ -98,6 +98,18 @@ TEST_F(ModelPhysics, ShapesKeepTheirPlaceOnAnotherBone) {
     CUtlString text;
     EXPECT_TRUE(box->GetDisplayText(&text, 0));
     EXPECT_EQ(text, "Box: world");
+
+    // The hull's place in the model is that of its file; only the offset changes that.
+    for (bool recenters : {false, true}) {
+        auto* hull = document.Create<CModelDocPhysicsShape_Hull>();
+        hull->m_bRecenterOnParentBone = recenters;
+        hull->m_ParentBoneName = "arm";
+        hull->m_vOffsetOrigin = {1, 0, 0};
+        EXPECT_TRUE(hull->ReparentToBone("hand", bones));
+        ExpectNear(hull->m_vOffsetOrigin, recenters ? Vector(1, -5, 0) : Vector(1, 0, 0));
+        EXPECT_TRUE(hull->ReparentToBone("", bones));
+        ExpectNear(hull->m_vOffsetOrigin, recenters ? Vector(10, 1, 0) : Vector(0, 1, 0));
+    }
 }
 
 // --- Hulls ----------------------------------------------------------------------------------------------
@@ -131,10 +143,10 @@ TEST_F(ModelPhysics, HullsFromPointsFollowTheirPoints) {
     CModelDocNode* folder = document.CreateNode("Folder", "", hull);
     auto* point = document.Create<CModelDocPhysicsHullFromPoints_Point>("", folder);
     point->m_vecScaleXYZ = {2, 4, 6};
-    PhysicsShapePreview_t preview;
-    EXPECT_TRUE(hull->BuildPreview(compile, preview));
+    CHullTriangleList preview;
+    EXPECT_TRUE(hull->BuildCollisionMesh(compile, preview));
     EXPECT_EQ(preview.m_Vertices.Count(), 8);
-    EXPECT_EQ(preview.m_Triangles.Count(), 12 * 3);
+    EXPECT_EQ(preview.m_Triangles.Count(), 12);
     EXPECT_EQ(GatherHullPoints(*hull)[1], Vector(1, 2, 3));
 
     document.GetPendingChanges().clear();
@@ -142,14 +154,13 @@ TEST_F(ModelPhysics, HullsFromPointsFollowTheirPoints) {
     EXPECT_TRUE(document.GetPendingChanges()[hull] & MODELDOC_CHILDREN) << "the preview has to be built again";
     EXPECT_EQ(GatherHullPoints(*hull).Count(), 7);
     folder->SetDisabled(true);
-    EXPECT_TRUE(hull->BuildPreview(compile, preview));
+    EXPECT_TRUE(hull->BuildCollisionMesh(compile, preview));
     EXPECT_TRUE(preview.m_Vertices.empty());
 }
 
 TEST_F(ModelPhysics, HullsThatNoGameCanUseGetAWarning) {
     CModelDoc document;
     auto* source = document.Create<CModelDocPhysicsHullFromPoints>();
-    CModelDocErrorList errors;
     CUtlVector<Vector> sphere;
     for (int i = 0; i < 400; ++i) {
         const float z = (i + 0.5f) / 200 - 1, angle = float(i) * 2.4f, radius = std::sqrt(1 - z * z);
@@ -158,9 +169,10 @@ TEST_F(ModelPhysics, HullsThatNoGameCanUseGetAWarning) {
     CQuickHull complex, simple;
     ASSERT_TRUE(complex.Construct(sphere));
     ASSERT_TRUE(simple.Construct(std::to_array<Vector>({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}})));
-    EXPECT_EQ(CreateHullShapes(*source, "a", std::to_array({complex, simple, simple}), &errors).Count(), 2);
-    ASSERT_EQ(errors.m_Warnings.Count(), 1);
-    EXPECT_EQ(errors.m_Warnings[0].m_Text.find("Hull Too Complex for Runtime (400 verts"), 0u);
+    TestCompile compile;
+    EXPECT_EQ(CreateHullShapes(*source, "a", std::to_array({complex, simple, simple}), compile.out)->Count(), 2);
+    ASSERT_EQ(compile.errors.m_Warnings.Count(), 1);
+    EXPECT_EQ(compile.errors.m_Warnings[0].m_Text.find("Hull Too Complex for Runtime (400 verts"), 0u);
 }
 
 // --- Files ----------------------------------------------------------------------------------------------
@@ -211,13 +223,23 @@ TEST_F(ModelPhysicsFiles, MakeHullsInEveryMode) {
     for (const auto& [mode, vertices, warnings] :
          {std::tuple(HullImportMode_t::SingleHull, 9, 0), std::tuple(HullImportMode_t::HullPerMesh, 8, 1)}) {
         file->m_nImportMode = mode;
-        PhysicsShapePreview_t preview;
-        EXPECT_TRUE(file->BuildPreview(compile, preview));
+        CHullTriangleList preview;
+        EXPECT_TRUE(file->BuildCollisionMesh(compile, preview));
         EXPECT_EQ(preview.m_Vertices.Count(), vertices);
         CModelDocErrorList errors;
         point->Validate(errors, 0);
         EXPECT_EQ(errors.m_Warnings.Count(), warnings);
+
+        TestCompile empty;
+        EXPECT_TRUE(file->BuildCollisionMesh(empty, preview));
+        EXPECT_TRUE(preview.m_Vertices.empty()) << "the file has gone";
     }
+}
+
+TEST_F(ModelPhysicsFiles, AreSavedWithTheirFilterBehindAllSettings) {
+    AddFile<CModelDocPhysicsHullFile>();
+    const std::string text = SaveModelText(document);
+    EXPECT_LT(text.find("optimization_algorithm"), text.find("import_filter"));
 }
 
 TEST_F(ModelPhysicsFiles, MakeMeshesAsSimpleAsAllowed) {
@@ -244,8 +266,8 @@ TEST_F(ModelPhysicsFiles, MakeMeshesAsSimpleAsAllowed) {
     EXPECT_LE(bounds.maxs.x, 10.5f);
 
     file->SetFileName("gone.fbx");
-    PhysicsShapePreview_t preview;
-    EXPECT_FALSE(file->BuildPreview(compile, preview));
+    CHullTriangleList preview;
+    EXPECT_FALSE(file->BuildCollisionMesh(compile, preview));
     EXPECT_EQ(file->PrepareCompile(compile, compile.out), MODELDOC_COMPILE_FAILED);
 }
 
