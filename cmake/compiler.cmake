@@ -7,8 +7,14 @@ set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_C_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 
+set(DEBUGGER OFF CACHE BOOL "Build for a debugger: each line as it stands, and all variables")
+set(optimization -O2 -g1)
+if(DEBUGGER)
+    set(optimization -O0 -g)
+endif()
+
 # Results must repeat on every machine: no contraction to fused instructions, and never -ffast-math.
-add_compile_options(-O2 -g1 -fPIC -msse4.1 -mcx16 -ffp-contract=off -Wall -Wextra
+add_compile_options(${optimization} -fPIC -msse4.1 -mcx16 -ffp-contract=off -Wall -Wextra
     $<$<COMPILE_LANGUAGE:CXX>:-Wno-invalid-offsetof>)
 add_link_options(-fuse-ld=mold)
 include_directories(platform public host src)

@@ -19,8 +19,15 @@ class CBoneSetup;
     ROW(Add)                                                                                                           \
     ROW(Subtract)                                                                                                      \
     ROW(Scale)                                                                                                         \
-    ROW(Copy) ROW(Blend) ROW(Worldspace) ROW(IKLockInPlace) ROW(IKRestoreAll) ROW(FetchCycle) ROW(FetchFrame)          \
-        ROW(CallSequence) ROW(Transform)
+    ROW(Copy)                                                                                                          \
+    ROW(Blend)                                                                                                         \
+    ROW(Worldspace)                                                                                                    \
+    ROW(IKLockInPlace)                                                                                                 \
+    ROW(IKRestoreAll)                                                                                                  \
+    ROW(FetchCycle)                                                                                                    \
+    ROW(FetchFrame)                                                                                                    \
+    ROW(CallSequence)                                                                                                  \
+    ROW(Transform)
 
 struct BoneSetupOp_t {
 #define ROW(name) name,

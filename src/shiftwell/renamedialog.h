@@ -72,7 +72,7 @@ private:
     HandlerVisitSet m_MovedFiles; // when the list was made, which holds the files that refer to them
 
     CopyRenameSettings_t m_Settings; // of the run that goes on
-    int m_nTurnsToWait = 3; // before the next step of loading or running
+    int m_nTurnsToWait = 3;          // before the next step of loading or running
     bool m_bIsLoaded = false;
     bool m_bRebuildPending = false;
     bool m_bFilterIsNew = false;

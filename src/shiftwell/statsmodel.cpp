@@ -75,8 +75,9 @@ void GatherModel(CStatsTree& tree, CStats_Base& stats) {
 
     // Geometry keeps its material where the replacement doesn't exist.
     for (auto* node : root.GetChildrenOfType<CModelDocMeshModifier_MaterialReplace>(ModelDocDepth::All))
-        std::erase_if(node->m_Remaps,
-                      [](const MaterialRemap_t& remap) { return !g_pAssetSystem->FindAsset(remap.m_To.GetName().c_str()); });
+        std::erase_if(node->m_Remaps, [](const MaterialRemap_t& remap) {
+            return !g_pAssetSystem->FindAsset(remap.m_To.GetName().c_str());
+        });
 
     SceneMeshes scenes;
     for (auto* file : root.GetChildrenOfType<CModelDocRenderMeshFile>(ModelDocDepth::All)) {
