@@ -1,6 +1,5 @@
 # Recognizers that ANTLR makes from the grammars of a folder: NAME.tokens with the numbers of the words, NAMELexer.g and
-# NAMEParser.g. Sets `out` to the sources, which are C++ so that a grammar's actions may be. What they declare for other
-# files is exported from the library; their own names are static.
+# NAMEParser.g. Sets `out` to the sources, which are C++ so that a grammar's actions may be.
 function(shiftwell_grammar out name)
     set(folder ${CMAKE_CURRENT_BINARY_DIR}/grammar)
     set(sources)
@@ -13,6 +12,6 @@ function(shiftwell_grammar out name)
         list(APPEND sources ${folder}/${name}${half}.c)
     endforeach()
     set_source_files_properties(${sources} PROPERTIES LANGUAGE CXX SKIP_PRECOMPILE_HEADERS ON
-        COMPILE_OPTIONS "-x;c++;-w;-fvisibility=default;-I${folder}")
+        COMPILE_OPTIONS "-x;c++;-w;-I${folder}")
     set(${out} ${sources} PARENT_SCOPE)
 endfunction()

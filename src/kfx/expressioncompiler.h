@@ -1,9 +1,8 @@
 #pragma once
 // Receives an expression of a shader file, piece by piece, and makes a program of it.
 //
-// The grammars kfxexpr (a shader's values) and compiletargetexpr (conditions for compile targets) read the text. Other
-// modules reach them through the exports kfxexprLexerNew, kfxexprParserNew and so on. Their user pointer is the
-// compiler:
+// The grammars kfxexpr (a shader's values) and compiletargetexpr (conditions for compile targets) read the text. Others
+// reach them through kfxexprLexerNew, kfxexprParserNew and so on. Their user pointer is the compiler:
 //
 //     Recognizer run(text, "expression", kfxexprLexerNew, kfxexprParserNew);
 //     run.parser->pParser->rec->state->userp = &compiler;

@@ -1,7 +1,10 @@
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "iface/schemasystem.h"
+#include "morv0/logging.h"
+#include "morv0/process.h"
 #include "morv0/tests/temp_folder.h"
+#include "morv0/text.h"
 #include "shiftwell/ishiftwellsystem.h"
 #include "standin/testworkspace.h"
 
@@ -57,6 +60,27 @@ TEST(Library, AnswersBuildProperties) {
     EXPECT_EQ(value.kind, 1);
 }
 
+// Anything else could clash with what the host has of the same name.
+TEST(Library, ExportsWhatHostsCallAndItsLog) {
+    const ProcessResult symbols = RunProcess(std::vector<std::string>{"nm", "-DC", "--defined-only", LIBRARY});
+    ASSERT_TRUE(symbols.Succeeded()) << symbols.failure << symbols.errors;
+    std::vector<std::string> functions;
+    for (const CUtlString& line : K_SplitString(symbols.output, "\n")) {
+        const std::string name = line.substr(line.find(' ', line.find(' ') + 1) + 1);
+        if (!name.starts_with("LoggingSystem_") && !name.ends_with("ILoggingListener")) functions.push_back(name);
+    }
+    std::ranges::sort(functions);
+    EXPECT_EQ(functions,
+              (std::vector<std::string>{"BinaryProperties_GetValue",
+                                        "CreateInterface",
+                                        "DevMsg(char const*, ...)",
+                                        "GetResourceManifestCount",
+                                        "GetResourceManifests",
+                                        "InstallSchemaBindings",
+                                        "Msg(char const*, ...)",
+                                        "Warning(char const*, ...)"}));
+}
+
 // The first connect of the process installs them, so this test runs before all others that connect.
 TEST(Library, DescribesItsClassesAndResourcesToTheHost) {
     TestWorkspace workspace({});
@@ -97,7 +121,7 @@ std::string Particles(const std::string& child) {
            child + "\"\n}\n";
 }
 
-std::string MoveLeaf() {
+std::pair<bool, std::string> MoveLeaf() {
     CopyRenameBatch_t batch;
     batch.bExecute = batch.bCompile = true;
     CopyRenameFileBase_t& file = *batch.entries.emplace(batch.entries.end());
@@ -109,8 +133,7 @@ std::string MoveLeaf() {
     CBufferString report;
     CopyRenameResult_t result{.report = &report};
     System().CopyOrMoveAssets(&batch, &result);
-    EXPECT_TRUE(result.bSuccess) << report;
-    return report;
+    return {result.bSuccess, report};
 }
 
 // Both have files of the same names, but only in the second one does the tree refer to the leaf.
@@ -127,7 +150,8 @@ TEST(Workspaces, ShareNothing) {
         ASSERT_TRUE(host) << error;
         ASSERT_TRUE(System().Connect(&OfferThreeInterfaces));
         EXPECT_EQ(System().Init(), 1);
-        const std::string report = MoveLeaf();
+        const auto [succeeded, report] = MoveLeaf();
+        EXPECT_TRUE(succeeded) << report;
         for (const char* missing : {"no resource compiler", "starts no tools"})
             EXPECT_NE(report.find(missing), report.npos) << report;
         EXPECT_EQ(folder->Get("content/village/autumn/leaf.kpcf"), Particles(folder->path));
@@ -139,6 +163,18 @@ TEST(Workspaces, ShareNothing) {
     EXPECT_EQ(first.Get("content/village/tree.kpcf"), Particles(""));
     EXPECT_EQ(second.Get("content/village/tree.kpcf"), Particles("autumn/leaf.kpcf"));
     EXPECT_FALSE(std::getenv("SHIFTWELL_WORKSPACE"));
+}
+
+// Without the folder behind c:/ there is no trash, which shows before the first change.
+TEST(Workspaces, AMoveNeedsToKnowTheFolder) {
+    const TestWorkspace workspace({{"content/village/leaf.kpcf", Particles("")}}, false, {.namesFolder = false});
+    System().Connect(&OfferThreeInterfaces);
+    const auto [succeeded, report] = MoveLeaf();
+    EXPECT_FALSE(succeeded);
+    EXPECT_NE(report.find("can't go to the trash"), report.npos) << report;
+    EXPECT_EQ(workspace.Read("content/village/leaf.kpcf"), Particles(""));
+    EXPECT_EQ(workspace.Read("content/village/autumn/leaf.kpcf"), "");
+    System().Disconnect();
 }
 
 TEST(Workspaces, WindowsCloseWithTheConnection) {
@@ -223,6 +259,33 @@ TEST_F(Connected, ComposesDestinations) {
         EXPECT_EQ(name, c.name);
         EXPECT_EQ(to, c.path) << c.name;
     }
+}
+
+TEST_F(Connected, SharesItsLogWithTheHost) {
+    struct Listener : ILoggingListener {
+        void Log(const LoggingContext_t&, const char* message) override { text += message; }
+        std::string text;
+    } listener;
+    LoggingSystem_PushLoggingState();
+    LoggingSystem_RegisterLoggingListener(&listener);
+    EXPECT_EQ(System().Init(), 1);
+    LoggingSystem_PopLoggingState();
+    EXPECT_NE(listener.text.find("gameinfo.gi"), std::string::npos) << listener.text;
+
+    // What the host's compiler says stands in the report.
+    m_Workspace.Write("content/mymod/tree.kpcf", Particles("missing.kpcf"));
+    CopyRenameBatch_t batch;
+    batch.bExecute = batch.bCompile = true;
+    CopyRenameFileBase_t& file = *batch.entries.emplace(batch.entries.end());
+    file.sourceName = "tree.kpcf";
+    file.destinationName = "oak.kpcf";
+    file.sourcePath = "c:/content/mymod/tree.kpcf";
+    file.destinationPath = "c:/content/mymod/oak.kpcf";
+    CBufferString report;
+    CopyRenameResult_t result{.report = &report};
+    System().CopyFixupAndCompile(&batch, &result);
+    EXPECT_NE(report.find("oak.kpcf: refers to "), std::string::npos) << report;
+    System().Shutdown();
 }
 
 TEST_F(Connected, RunsABatch) {
