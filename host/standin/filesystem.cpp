@@ -31,7 +31,8 @@ constexpr size_t kLongestPath = 259;
 
 class FileSystem final : public IFileSystem {
 public:
-    explicit FileSystem(StandInHost& host) : m_Folder(host.GetWorkspace().folder), m_Journal(host.GetJournal()) {
+    explicit FileSystem(StandInHost& host)
+        : m_Folder(host.GetOptions().namesFolder ? host.GetWorkspace().folder : ""), m_Journal(host.GetJournal()) {
         auto& paths = m_SearchPaths;
         paths["CONTENTROOT"] = {"c:/content/"};
         paths["GAMEROOT"] = {"c:/game/"};
@@ -236,7 +237,7 @@ public:
 
     bool GetWorkspaceFolder(CBufferString* out) override {
         out->Set(m_Folder);
-        return true;
+        return !m_Folder.empty();
     }
     void NotifyLoadFailed(bool missing, const char* path) override {
         Warning(missing ? "The file %s is missing\n" : "The file %s can't be used as it is\n", path);

@@ -20,6 +20,7 @@
 
 struct StandInOptions {
     bool readOnlyMods = true;   // -noreadonlyassets makes it false
+    bool namesFolder = true;    // IFileSystem::GetWorkspaceFolder answers
     bool versionControl = true; // used when the workspace has a depot, see standin/p4.h
 };
 

@@ -63,12 +63,22 @@ public:
     PROP(float, "Tile height scale", GetTileHeightScale, SetTileHeightScale, .label = "Tile height scale",
          .notStored = true)
     TILE_SET_FILE(0)
-    // clang-format off
-    TILE_SET_FILE(1) TILE_SET_FILE(2) TILE_SET_FILE(3) TILE_SET_FILE(4) TILE_SET_FILE(5)
-    TILE_SET_FILE(6) TILE_SET_FILE(7) TILE_SET_FILE(8) TILE_SET_FILE(9) TILE_SET_FILE(10)
-    TILE_SET_FILE(11) TILE_SET_FILE(12) TILE_SET_FILE(13) TILE_SET_FILE(14) TILE_SET_FILE(15)
-        // clang-format on
-        END_FIELDS
+    TILE_SET_FILE(1)
+    TILE_SET_FILE(2)
+    TILE_SET_FILE(3)
+    TILE_SET_FILE(4)
+    TILE_SET_FILE(5)
+    TILE_SET_FILE(6)
+    TILE_SET_FILE(7)
+    TILE_SET_FILE(8)
+    TILE_SET_FILE(9)
+    TILE_SET_FILE(10)
+    TILE_SET_FILE(11)
+    TILE_SET_FILE(12)
+    TILE_SET_FILE(13)
+    TILE_SET_FILE(14)
+    TILE_SET_FILE(15)
+    END_FIELDS
 #undef TILE_SET_FILE
 
     float GetTileHeightScale() const { return m_flTileHeightScale; }
@@ -78,16 +88,11 @@ public:
 #define TILE_SET_FILE(i)                                                                                               \
     CUtlString GetTileSetFile##i() const { return GetTileSetFile(i); }                                                 \
     void SetTileSetFile##i(const CUtlString& path) { SetTileSetFile(i, path.c_str()); }
-    TILE_SET_FILE(0)
-    TILE_SET_FILE(1)
-    TILE_SET_FILE(2)
-    TILE_SET_FILE(3)
-    TILE_SET_FILE(4)
-    TILE_SET_FILE(5)
-    TILE_SET_FILE(6)
-    TILE_SET_FILE(7)
-    TILE_SET_FILE(8) TILE_SET_FILE(9) TILE_SET_FILE(10) TILE_SET_FILE(11) TILE_SET_FILE(12) TILE_SET_FILE(13)
-        TILE_SET_FILE(14) TILE_SET_FILE(15)
+    // clang-format off
+    TILE_SET_FILE(0) TILE_SET_FILE(1) TILE_SET_FILE(2) TILE_SET_FILE(3) TILE_SET_FILE(4) TILE_SET_FILE(5)
+    TILE_SET_FILE(6) TILE_SET_FILE(7) TILE_SET_FILE(8) TILE_SET_FILE(9) TILE_SET_FILE(10) TILE_SET_FILE(11)
+    TILE_SET_FILE(12) TILE_SET_FILE(13) TILE_SET_FILE(14) TILE_SET_FILE(15)
+    // clang-format on
 #undef TILE_SET_FILE
 
         // --- Faces ------------------------------------------------------------------------------------------------

@@ -171,7 +171,7 @@ TEST(Workspaces, AMoveNeedsToKnowTheFolder) {
     System().Connect(&OfferThreeInterfaces);
     const auto [succeeded, report] = MoveLeaf();
     EXPECT_FALSE(succeeded);
-    EXPECT_NE(report.find("can't go to the trash"), report.npos) << report;
+    EXPECT_NE(report.find("There is no trash for this file"), report.npos) << report;
     EXPECT_EQ(workspace.Read("content/village/leaf.kpcf"), Particles(""));
     EXPECT_EQ(workspace.Read("content/village/autumn/leaf.kpcf"), "");
     System().Disconnect();
