@@ -2,30 +2,36 @@
 
 #include <algorithm>
 #include <charconv>
-#include <unordered_set>
+#include <utility>
 
-std::string MakeUniqueName(TextView baseName, std::span<const CUtlString> existingNames, int maxLength) {
-    const std::unordered_set<std::string_view, NoCaseHash, NoCaseEqual> taken(existingNames.begin(),
-                                                                              existingNames.end());
-    if (!taken.contains(baseName)) return std::string(baseName);
+std::string MakeUniqueName(const std::string& baseName, const std::function<bool(const std::string&)>& isTaken,
+                           int maxLength) {
+    if (!isTaken(baseName)) return baseName;
 
     // Leading zeros stay with the stem, and so do the first of more digits than a number can hold.
     constexpr size_t kMaxDigits = 18;
     size_t digits = baseName.size() - (baseName.find_last_not_of("0123456789") + 1);
     digits = std::min(digits, kMaxDigits);
     while (digits > 0 && baseName[baseName.size() - digits] == '0') --digits;
-    std::string_view stem = baseName.substr(0, baseName.size() - digits);
-    int64_t number = 0;
-    std::from_chars(baseName.data() + stem.size(), baseName.data() + baseName.size(), number);
+    std::string_view stem = std::string_view(baseName).substr(0, baseName.size() - digits);
+    int64_t taken = 0;
+    std::from_chars(baseName.data() + stem.size(), baseName.data() + baseName.size(), taken);
     if (baseName == "0") stem = {};
+    const auto compose = [&](int64_t number) {
+        const std::string suffix = std::to_string(number);
+        const int room = maxLength > 0 ? std::max<int>(maxLength - 1 - int(suffix.size()), 0) : int(stem.size());
+        return std::string(FirstBytes(stem, room)) + suffix;
+    };
 
-    for (size_t tries = 0; tries <= taken.size(); ++tries) {
-        const std::string suffix = std::to_string(++number);
-        if (maxLength > 0) stem = FirstBytes(stem, std::max<int>(maxLength - 1 - int(suffix.size()), 0));
-        std::string name = std::string(stem) + suffix;
-        if (!taken.contains(name)) return name;
+    // Thousands may want the same name: then not every number is tried.
+    int64_t free = taken + 1;
+    for (int64_t tries = 0, step = 1; isTaken(compose(free)); step = ++tries < 100 ? 1 : step * 2)
+        taken = std::exchange(free, free + step);
+    while (free - taken > 1) {
+        const int64_t middle = (taken + free) / 2;
+        (isTaken(compose(middle)) ? taken : free) = middle;
     }
-    return "";
+    return compose(free);
 }
 
 std::string_view FirstBytes(std::string_view text, size_t size) {

@@ -3,11 +3,12 @@
 
 #include "morv0/text.h"
 
-#include <span>
+#include <functional>
 
 // "Box" when it is free, else "Box1" and on. A number at the end counts on: after "Box007" comes "Box008". The
 // beginning is cut where the name would reach `maxLength` characters; 0 is no limit.
-std::string MakeUniqueName(TextView baseName, std::span<const CUtlString> existingNames, int maxLength = 0);
+std::string MakeUniqueName(const std::string& baseName, const std::function<bool(const std::string&)>& isTaken,
+                           int maxLength = 0);
 
 // At most that many bytes of a text; no character is cut in two.
 std::string_view FirstBytes(std::string_view text, size_t size);

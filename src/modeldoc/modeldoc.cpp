@@ -138,12 +138,11 @@ CModelDocNode* CModelDoc::FindCommonParent(std::span<CModelDocNode* const> nodes
 CUtlString CModelDoc::MakeUniqueNodeName(ModelDocNames_t names, const char* name, const CModelDocNode* except) const {
     const CUtlString valid = MakeValidModelDocName(name ? name : "");
     if (names < 0 || names >= NAMES_COUNT) return valid;
-    const CModelDocNode* holder = FindNodeByName(names, valid.Get());
-    if (!valid.empty() && (!holder || holder == except)) return valid;
-    std::vector<CUtlString> taken;
-    for (const auto& [token, node] : m_Names[names])
-        if (node != except) taken.push_back(node->GetName());
-    return MakeUniqueName(valid.empty() ? "Node" : valid, taken);
+    const auto isTaken = [&](const std::string& wanted) {
+        const CModelDocNode* holder = FindNodeByName(names, wanted.c_str());
+        return holder && holder != except;
+    };
+    return MakeUniqueName(valid.empty() ? "Node" : valid, isTaken);
 }
 
 bool CModelDoc::RegisterNodeName(CModelDocNode* node, const char* name) {

@@ -5,6 +5,7 @@
 #include "standin/testworkspace.h"
 
 #include <gtest/gtest.h>
+#include <unordered_set>
 
 TEST(Names, AreMadeUnique) {
     const struct {
@@ -26,7 +27,17 @@ TEST(Names, AreMadeUnique) {
         {"Longest", {"Longest"}, "Longes1", 8},
         {"Tür", {"Tür"}, "T1", 4}, // a letter of two bytes isn't cut in half
     };
-    for (const auto& [base, taken, name, maxLength] : cases) EXPECT_EQ(MakeUniqueName(base, taken, maxLength), name);
+    for (const auto& test : cases) {
+        const auto isTaken = [&](const std::string& name) {
+            return std::ranges::any_of(test.taken,
+                                       [&](const CUtlString& other) { return !K_stricmp_fast(other, name); });
+        };
+        EXPECT_EQ(MakeUniqueName(test.base, isTaken, test.maxLength), test.name);
+    }
+    std::unordered_set<std::string> taken;
+    for (int i = 0; i < 5000; ++i)
+        taken.insert(MakeUniqueName("Bone", [&](auto& name) { return taken.contains(name); }));
+    EXPECT_TRUE(taken.contains("Bone4999")) << "no number is left out";
 }
 
 TEST(Names, SortAndSplit) {
