@@ -1,5 +1,5 @@
-// The dependency cache on a large content: 50,000 KV3 files that are all new, the same at the next start, and reading a
-// graph of 500,000 files with 5 million references, next to the same rows in SQLite.
+// The dependency cache on a large content: 50,000 KV3 files that are all new, the same at the next start and at the
+// next operation, and reading a graph of 500,000 files with 5 million references, next to the same rows in SQLite.
 //
 // For a measure of the first, search the same files for a name: `rg -l NAME FOLDER`. The folder is printed, and kept
 // when KEEP_CONTENT is set.
@@ -74,6 +74,16 @@ void StartAgain(benchmark::State& state) {
     for (auto _ : state) CAssetsCache().UpdateCacheWithUI(nullptr);
 }
 BENCHMARK(StartAgain)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
+
+// What every operation begins with.
+void LookForChanges(benchmark::State& state) {
+    const Content content;
+    const Silence silence;
+    CAssetsCache cache;
+    cache.UpdateCacheWithUI(nullptr);
+    for (auto _ : state) cache.UpdateCacheWithUI(nullptr);
+}
+BENCHMARK(LookForChanges)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 
 // --- A large graph ---
 

@@ -94,7 +94,6 @@ void CAssetsCache::LoadCacheFile() {
         }
     }
     m_State = State::NeedsUpdate;
-    RebuildParents();
     Msg("ZURE (INFO) Load Cache %.2f\n", Plat_FloatTime() - start);
 }
 

@@ -48,6 +48,7 @@ void CAssetsCache::UpdateCacheWithUI(QWidget* parent) {
         context.SetProgressTitle("Update Dependencies");
         context.SetProgressText("Loading Dependency Data");
         LoadCacheFile();
+        RebuildParents();
         context.SetProgressText("Checking timestamps");
     }
     CUtlVector<IAsset*> assets;
