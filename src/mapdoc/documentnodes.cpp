@@ -55,13 +55,14 @@ bool CMapDoc::AddNode(CMapNode* node, CMapNode* parent) {
     return parent && parent->GetMapDoc() == this && parent->AddChild(node);
 }
 
-// What only instances in this tree show would be left behind in the map, where nobody has put it.
+// What the last instance of it in this tree shows would be left behind in the map, where nobody has put it. Previews of
+// proxies show what the user has put somewhere, and so do instances of another map's nodes.
 static std::vector<DmElementHandle_t> FindNodesShownOnlyBy(CMapNode& top) {
     std::vector<DmElementHandle_t> found;
     const auto add = [&](const CMapNode& node) {
-        if (!node.IsInstance()) return;
+        if (node.GetInstanceKind() != MapInstanceKind::Regular) return;
         const CMapNode* target = static_cast<const CMapInstance&>(node).GetTarget();
-        if (!target || target->IsWorld() || target->HasAncestor(&top)) return;
+        if (!target || target->GetParentWorld() != node.GetParentWorld() || target->HasAncestor(&top)) return;
         const bool isShownElsewhere = std::ranges::any_of(
             target->GetReferencingInstances(MAPINSTANCE_REGULAR),
             [&](const CMapInstance* instance) { return instance->GetMapDoc() && !instance->HasAncestor(&top); });
@@ -76,8 +77,10 @@ void CMapDoc::DeleteNode(CMapNode* node, bool prune) {
     CMapNode* parent = node ? node->GetParent() : nullptr;
     if (!parent || node->GetMapDoc() != this) return;
     const std::vector<DmElementHandle_t> shown = FindNodesShownOnlyBy(*node);
+    std::vector<DmElementHandle_t> tree{node->GetHandle()};
+    for (const CMapNode* child : node->GetAllChildren()) tree.push_back(child->GetHandle());
     parent->RemoveChild(node);
-    g_pDataModel->DestroyElement(node->GetHandle()); // undo brings it back
+    for (const DmElementHandle_t handle : tree) g_pDataModel->DestroyElement(handle); // undo brings them back
     for (const DmElementHandle_t handle : shown) DeleteNode(g_pDataModel->GetElement<CMapNode>(handle), prune);
     const bool isEmptyGroup = parent->IsGroup() && parent->GetChildNodes().empty();
     if (prune && isEmptyGroup && parent->GetInstanceReferenceCount() == 0) DeleteNode(parent, true);
@@ -98,7 +101,7 @@ static CMapNode* CloneTree(const CMapNode& source, DmFileId_t file, uint32_t fla
     if (!clone) return nullptr;
     clones.emplace(&source, clone);
     source.ForEachChildNode([&](CMapNode& child) {
-        if (!child.IsInstanceProxy()) clone->AddChild(CloneTree(child, file, flags, clones));
+        if (child.GetInstanceKind() != MapInstanceKind::Proxy) clone->AddChild(CloneTree(child, file, flags, clones));
     });
     return clone;
 }

@@ -8,6 +8,8 @@
 #include "mapdoc/kv3elements.h"
 #include "mapdoc/mapassetclasses.h"
 #include "mapdoc/mapdoc.h"
+#include "morv0/keyvalues.h"
+#include "morv0/kv3text.h"
 #include "morv0/logging.h"
 #include "morv0/parse.h"
 #include "schemalib/platform_types.h"
@@ -359,6 +361,12 @@ void CMapGameDataNode::SetKeyTag(const char* key, const char* tag, bool on) {
 
 void CMapGameDataNode::RemoveKey(const char* key) {
     if (CEditGameClassProps* keys = m_EntityProperties) keys->RemoveKey(key);
+}
+
+void CMapGameDataNode::WriteNestedKeys(KeyValues& keys) const {
+    for (int i = 0; i < m_NestedKeys.GetMemberCount(); ++i)
+        if (std::string text; SaveKV3Text_NoHeader(*m_NestedKeys.GetMember(i), nullptr, &text))
+            keys.SetString(m_NestedKeys.GetMemberName(i), text);
 }
 
 // --- Copies and files -----------------------------------------------------------------------------------

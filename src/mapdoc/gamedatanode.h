@@ -95,6 +95,7 @@ public:
 
     // A table for each such asset, and for what nobody declares any more.
     const KeyValues3& GetNestedKeys() const { return m_NestedKeys; }
+    void WriteNestedKeys(KeyValues& keys) const; // each as text, for the map's build
     KeyValues3& GetNestedKeysForModify() { return MarkModified(), m_NestedKeys; }
     struct AssetKey_t {
         const CFGDVariable* variable; // its value names the asset

@@ -35,9 +35,8 @@ public:
     virtual void AddBounds(AABB_t& /*full*/, AABB_t& /*world*/, AABB_t& /*local*/, AABB_t& /*content*/) const {}
     virtual void HitTest(CHitTestQuery& /*query*/, const matrix3x4_t& /*transform*/) {}
     virtual void ProcessResources(IMapResourceReplacementTable& /*table*/) {}
-    // Which interactive transforms it allows: four bits.
-    virtual int GetTransformCapabilities() const { return 15; }
-    virtual bool IsPersistent() const { return false; } // stays when others are made again
+    virtual int GetTransformCapabilities() const { return 15; } // MapTransformCapability_t
+    virtual bool IsPersistent() const { return false; }         // stays when others are made again
 
 private:
     friend class CMapNode;

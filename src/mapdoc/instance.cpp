@@ -8,6 +8,12 @@ CLASS(CMapInstance, CMapEntityIONode, .label = "Instance")
 
 static constexpr Vector kEmptyExtent(16, 16, 16); // of one that shows nothing
 
+bool CMapInstance::SetTarget(CMapNode* target) {
+    if (target && IsInside(target)) return false;
+    m_Target = target;
+    return true;
+}
+
 matrix3x4_t CMapInstance::GetContentTransform() const {
     matrix3x4_t transform = GetTransformMatrix();
     if (const CMapNode* target = GetTarget())
@@ -125,7 +131,8 @@ CUtlVector<CMapInstance*> CMapNode::GetReferencingInstances(MapNodeReferrers_t k
     for (CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(GetHandle())) {
         auto* instance = ElementCast<CMapInstance>(attribute.GetOwner());
         if (!instance || instance->m_Target.GetAttribute() != &attribute) continue;
-        if (kind == MAPINSTANCE_ANY || instance->IsProxyOfInstance() == (kind == MAPINSTANCE_PROXY))
+        if (kind == MAPINSTANCE_ANY ||
+            (instance->GetInstanceKind() == MapInstanceKind::Proxy) == (kind == MAPINSTANCE_PROXY))
             instances.push_back(instance);
     }
     return instances;

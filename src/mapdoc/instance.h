@@ -16,7 +16,7 @@ public:
 
     CMapNode* GetTarget() const { return m_Target; }                               // null when there is none
     CMapWorld* GetTargetWorld() const { return ElementCast<CMapWorld>(m_Target); } // null when it is no world
-    void SetTarget(CMapNode* target) { m_Target = target; }
+    bool SetTarget(CMapNode* target);        // false, and nothing changes: the instance would show itself
     matrix3x4_t GetContentTransform() const; // from where the target stands to where it is shown
 
     // The same for any node: one of another map, or that others show in their world, is copied into this one.
@@ -27,15 +27,14 @@ public:
     virtual CMapNode* CollapseToGroup();
 
     // While it is open for editing, the target stands where the instance shows it. Other instances of it are closed.
-    virtual bool CanOpen() const { return !IsProxyOfInstance(); }
+    virtual bool CanOpen() const { return GetInstanceKind() != MapInstanceKind::Proxy; }
     bool IsOpen() const { return m_bOpen; }
     void SetOpen(bool open);
     virtual CMapRootElement* GetScopeRootElement() const { return nullptr; } // of a map of its own
     virtual CUtlString GetScopeName() const;                                 // for the way that leads there
 
-    // Proxies repeat what another instance shows, and don't take the target's place.
-    virtual bool IsProxyOfInstance() const { return false; }
-    bool IsInstance() const override { return true; }
+    MapInstanceKind GetInstanceKind() const override { return MapInstanceKind::Regular; }
+    int GetTransformCapabilities() const override { return MAPTRANSFORM_MOVE | MAPTRANSFORM_ROTATE; }
     bool IsContainerNode() const override { return true; }
     CUtlString GetDisplayName() const override;
     Color GetRenderColor() const override { return m_TintColor; }

@@ -28,8 +28,7 @@ bool CMapInstance::ShowNode(CMapNode& node) {
     } else if (node.GetParentWorld() != world && !world->AddChild(&node)) {
         return false;
     }
-    SetTarget(target);
-    return true;
+    return SetTarget(target);
 }
 
 bool CMapInstance::AddContent(CMapNode* node) {

@@ -90,12 +90,16 @@ void CMapDoc::SetRootElement(CMapRootElement* root) {
 
 // Nodes of which nothing is left. Without them, their parents may be empty.
 void CMapDoc::RemoveInvalidNodes() {
-    for (bool found = true; std::exchange(found, false);)
-        for (CMapNode* node : GetWorld()->GetAllChildren(MAPWALK_SKIP_WORLDS, true))
-            if (!node->IsNodeValid()) {
+    for (bool found = true; std::exchange(found, false);) {
+        std::vector<DmElementHandle_t> handles; // one may go with another
+        for (const CMapNode* node : GetWorld()->GetAllChildren(MAPWALK_SKIP_WORLDS, true))
+            handles.push_back(node->GetHandle());
+        for (const DmElementHandle_t handle : handles)
+            if (auto* node = g_pDataModel->GetElement<CMapNode>(handle); node && !node->IsNodeValid()) {
                 DeleteNode(node, false);
                 found = true;
             }
+    }
 }
 
 // The game may say which materials have taken the place of others: two names a line.

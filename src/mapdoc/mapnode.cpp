@@ -281,6 +281,12 @@ void CMapNode::RequestProceduralUpdate() {
     if (document) m_bProceduralUpdateQueued = document->AddProceduralNode(this);
 }
 
+int CMapNode::GetTransformCapabilities() const {
+    int allowed = MAPTRANSFORM_ALL;
+    for (const auto& helper : m_Helpers) allowed &= helper->GetTransformCapabilities();
+    return allowed;
+}
+
 CUtlString CMapNode::GetDisplayName() const {
     const ClassInfo& info = GetClassInfo();
     return info.options.label ? info.options.label : GetTypeString();

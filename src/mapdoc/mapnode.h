@@ -34,13 +34,17 @@ class CMapWorld;
 class CUtlBuffer;
 class IMapProceduralJob;
 class IMapResourceReplacementTable;
+class KeyValues;
 class RayTracingEnvironment;
+struct BuilderMeshRecord_t;
 struct CFGDVariableType;
+struct CUtlStringToken;
 struct KMatrix;
 struct MapEntityRecord_t;
 struct MapPropertyInfo_t;
 struct MapTriangleQuery_t;
 struct MapTriangles_t;
+struct StaticOverlayInstance_t;
 
 extern const ToolAttrFamily g_MapNodeAttributes;
 
@@ -69,7 +73,21 @@ enum MapNodeWalk_t : uint32_t {
     MAPWALK_SKIP_INSTANCE_PROXIES = 16,
 };
 
+// Proxy instances repeat what a proxy node stands for, and belong to it.
+enum class MapInstanceKind { None, Regular, Proxy };
 enum MapNodeReferrers_t : int { MAPINSTANCE_REGULAR = 0, MAPINSTANCE_PROXY = 1, MAPINSTANCE_ANY = 3 };
+
+// Which transforms the user can make in a viewport.
+enum MapTransformCapability_t : int {
+    MAPTRANSFORM_MOVE = 1,
+    MAPTRANSFORM_ROTATE = 2,
+    MAPTRANSFORM_SCALE = 4,
+    MAPTRANSFORM_SCALE_BY_AXIS = 8,
+    MAPTRANSFORM_ALL = 15,
+};
+
+// What the build takes of a mesh: what is seen, and what one collides with where that is another mesh.
+enum class MapMeshPart { Rendered, Collision };
 
 class CMapNode : public CDmElement, public IToolAttrNotifyRoot, public CToolAttrTable {
 public:
@@ -261,6 +279,8 @@ public:
     void SetForceHidden(bool hidden) { Set(&CMapNode::m_bForceHidden, hidden); }
     bool IsEditorOnly() const { return m_bEditorOnly || IsAlwaysEditorOnly(); }
     void SetEditorOnly(bool editorOnly) { Set(&CMapNode::m_bEditorOnly, editorOnly); }
+    // Those that it and all its helpers allow.
+    virtual int GetTransformCapabilities() const;
     // What is drawn of it has changed.
     virtual void InvalidateRenderables();
     // Work for the document's next frame: CreateProceduralUpdateJobs.
@@ -315,8 +335,8 @@ public:
     virtual CUtlString GetDisplayName() const; // for lists
     virtual bool IsWorld() const { return false; }
     virtual bool IsGroup() const { return false; }
-    virtual bool IsInstance() const { return false; }
-    virtual bool IsInstanceProxy() const { return false; }
+    virtual MapInstanceKind GetInstanceKind() const { return MapInstanceKind::None; }
+    bool IsInstance() const { return GetInstanceKind() != MapInstanceKind::None; }
     virtual bool IsContainerNode() const { return false; }
     virtual bool IsNodeValid() const { return true; } // false: nothing is left of it, as of an empty group
     virtual bool IsEquivalentTo(const CMapNode& /*other*/) const { return false; } // it shows the same
@@ -328,8 +348,6 @@ public:
     virtual bool CanClone() const { return true; }
     virtual bool LoadsIfNested() const { return true; } // is there when its map is a prefab of a prefab
     virtual int GetChildInsertIndex(const CMapNode* /*child*/) const { return -1; } // -1: at the end
-    // What the game sees of it, for the map's build: itself, or what it generates.
-    virtual void CollectEntityRecords(std::vector<MapEntityRecord_t>& /*records*/) const {}
     // After a copy of it, with copies of its children, was placed. The map leads from each source to its copy.
     using CloneMap = std::unordered_map<const CMapNode*, CMapNode*>;
     virtual void PostCloneFixup(CMapNode& /*clone*/, const CloneMap& /*clones*/) const {}
@@ -384,6 +402,21 @@ public:
     virtual bool IsVisOccluder() const { return true; }
     virtual Color GetRenderColor() const { return {255, 255, 255, 255}; }
     virtual std::optional<Color> GetGroupColor() const { return {}; }
+
+    // --- For the map's build: buildanswers.cpp ----------------------------------------------------------------
+    // Each type answers for itself, at any time: what it generates is brought up to date first.
+
+    // As an entity of the game. False, with nothing written, for what the game never sees as one.
+    virtual bool WriteEntityKeyValues(KeyValues& /*keys*/) const { return false; }
+    virtual void CollectEntityRecords(std::vector<MapEntityRecord_t>& /*records*/) const {} // itself, or its parts
+    virtual bool MustExistAtRuntime() const { return false; } // it isn't baked into the map
+    virtual CUtlString GetLayerName() const { return {}; }    // that it and all below it are built into
+    virtual CUtlString GetWorldLayerName() const { return {}; }
+    virtual CUtlString GetLightingOriginName() const { return {}; }
+    virtual CUtlStringToken GetLightGroupToken() const; // 0 for the default group
+    virtual CUtlVector<CUtlString> GetMeshMaterials() const { return {}; }
+    virtual std::optional<BuilderMeshRecord_t> GetBuilderMesh(MapMeshPart part, bool inNodeSpace) const;
+    virtual std::vector<StaticOverlayInstance_t> GetStaticOverlays(); // of a decal: one for each material
 
     // --- For the data model and attributes --------------------------------------------------------------------
 

@@ -6,6 +6,7 @@
 
 #include "mapdoc/worldraytrace.h"
 #include "morv0/keyvalues.h"
+#include "morv0/logging.h"
 #include "morv0/parse.h"
 #include "morv0/text.h"
 
@@ -51,13 +52,40 @@ void CMapWorld::SetOriginAndAngles(const Vector& origin, const QAngle& angles) {
 
 // --- Loading --------------------------------------------------------------------------------------------
 
+// Merged and older files may have instances that show themselves, and such whose target is nowhere in the map.
+void CMapWorld::MendInstances() {
+    std::vector<DmElementHandle_t> children(m_Children.begin(), m_Children.end());
+    for (CMapInstance* instance : GetAllChildrenOfType<CMapInstance>(MAPWALK_SKIP_WORLDS)) {
+        CMapNode* target = instance->GetTarget();
+        if (target && instance->IsInside(target)) {
+            Warning("%s: instance %i can't show what it is a part of.\n",
+                    g_pDataModel->GetFileName(GetFileId()),
+                    int(instance->m_nNodeID));
+            instance->SetTarget(nullptr);
+        } else if (target && !target->GetOwningWorld()) {
+            if (instance->GetInstanceKind() == MapInstanceKind::Proxy) { // a deleted node
+                instance->SetTarget(nullptr);
+                continue;
+            }
+            while (target->m_pParent) target = target->m_pParent;
+            target->m_pParent = this;
+            children.push_back(target->GetHandle());
+        }
+    }
+    if (int(children.size()) != m_Children.Count()) SetWrittenChildren(children);
+}
+
 void CMapWorld::PostLoadFromFile() {
     CMapGameDataNode::PostLoadFromFile();
+    MendInstances();
     SetGameClassName("worldspawn");
     const auto report = [](MapLoadStage_t stage, int i, int count) { // a hundred times
         if (i % std::max(count / 100, 1) == 0) ReportMapLoadProgress(stage, float(i) / float(count));
     };
-    const auto countOn = [](int& next, int taken) { next = std::max(next, std::min(taken, INT_MAX - 1) + 1); };
+    constexpr int kMaxID = INT_MAX / 2; // so that there are always further ones
+    const auto countOn = [](int& next, int taken) {
+        if (taken < kMaxID) next = std::max(next, taken + 1);
+    };
     const CUtlVector<CMapNode*> nodes = GetAllChildren();
     for (int i = 0; i < nodes.Count(); ++i) {
         nodes[i]->PostLoadFromFile();
@@ -69,7 +97,8 @@ void CMapWorld::PostLoadFromFile() {
     m_nNodeID = 1;
     std::unordered_set<int> ids; // merged files may have some twice
     for (CMapNode* node : GetAllChildren(MAPWALK_SKIP_WORLDS, true))
-        if (node->m_nNodeID > 1 && !ids.insert(node->m_nNodeID).second) node->m_nNodeID = 0;
+        if (node->m_nNodeID > 1 && (node->m_nNodeID >= kMaxID || !ids.insert(node->m_nNodeID).second))
+            node->m_nNodeID = 0;
     const CUtlVector<CMapNode*> children = GetChildNodes();
     for (int i = 0; i < children.Count(); ++i) {
         AssignIdentity(children[i]);
@@ -232,8 +261,10 @@ CUtlVector<CMapGameDataNode*> CMapWorld::FindEntitiesByKeyValue(const char* key,
     });
 }
 
-void CMapWorld::ExportKeyValues(KeyValues& keys) const {
+bool CMapWorld::WriteEntityKeyValues(KeyValues& keys) const {
     for (const auto& [key, value] : GetAllKeyValues())
         if (K_stricmp_fast(key, "connections") != 0) keys.SetString(key, value);
+    WriteNestedKeys(keys);
     if (GetMapUsageType() == "background") keys.SetInt("backgroundMap", 1);
+    return true;
 }

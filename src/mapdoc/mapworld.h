@@ -38,6 +38,7 @@ public:
 
     bool IsWorld() const override { return true; }
     bool IsContainerNode() const override { return true; }
+    bool WriteEntityKeyValues(KeyValues& keys) const override;
     CUtlString GetDisplayName() const override { return "World"; }
     void SetOrigin(const Vector& origin) override; // with all that it holds
     void SetAngles(const QAngle& angles) override;
@@ -65,13 +66,13 @@ public:
     CUtlVector<CMapWorld*> GetSubWorlds() const;                 // of the prefabs in it, each once
     int TakeNextEntityNodeID() { return m_nNextEntityNodeID++; } // for the key "nodeid" of AI nodes
 
-    CMapWorldRayTracing& GetRayTracing();        // worldraytrace.h
-    void ExportKeyValues(KeyValues& keys) const; // as the map builder wants the world's
+    CMapWorldRayTracing& GetRayTracing(); // worldraytrace.h
 
 private:
     friend class CMapDoc;
     friend class CMapNode;
 
+    void MendInstances();
     void AddTree(CMapNode* node);
     void RemoveTree(CMapNode* node);
     void AssignIdentity(CMapNode* node); // and to all below it

@@ -2,6 +2,7 @@
 
 #include "iface/filesystem.h"
 #include "iface/globals.h"
+#include "mapdoc/entities/entityrecord.h"
 #include "mapdoc/mapfiles.h"
 #include "mapdoc/properties.h"
 #include "mapdoc/resources.h"
@@ -333,6 +334,12 @@ bool CMapPrefab::WriteEntityKeyValues(KeyValues& keys) const {
     keys.SetInt("fixupNames", m_bFixupEntityNames);
     keys.SetString("targetMapName", StripExtension(path));
     return true;
+}
+
+void CMapPrefab::CollectEntityRecords(std::vector<MapEntityRecord_t>& records) const {
+    MapEntityRecord_t record{
+        .className = "point_prefab", .model = {}, .origin = GetOrigin(), .angles = GetAngles(), .scales = GetScales()};
+    if (WriteEntityKeyValues(record.keyValues)) records.push_back(std::move(record));
 }
 
 // Templates of the game name what they make copies of.

@@ -63,15 +63,16 @@ public:
     CMapNode* CollapseToGroup() override;
     // What entity names inside the prefab begin with.
     CUtlString GetEntityNamePrefix() const;
-    // For the map's build. False: the prefab becomes a part of the map.
-    bool WriteEntityKeyValues(KeyValues& keys) const;
-    bool MustExistAtRuntime() const;
 
     const char* GetTargetName() const override { return m_TargetName.Get(); }
     void SetTargetName(const char* name) override { Set(&CMapPrefab::m_TargetName, name); }
     CMapRootElement* GetScopeRootElement() const override { return m_pTargetRoot; }
     CUtlString GetScopeName() const override { return GetDisplayName(); }
     CUtlString GetDisplayName() const override;
+    bool WriteEntityKeyValues(KeyValues& keys) const override; // false: it becomes a part of the map
+    bool MustExistAtRuntime() const override;
+    void CollectEntityRecords(std::vector<MapEntityRecord_t>& records) const override;
+    bool IsVisOccluder() const override { return !m_bVisExclude; }
     bool LoadsIfNested() const override { return m_bLoadIfNested; }
     void OnDestruction() override;
     void CopyFrom(const CMapNode& source, uint32_t flags) override;

@@ -62,7 +62,7 @@ static bool IsSkipped(const CMapNode& node, uint32_t walk) {
     const auto* world = node.IsWorld() ? static_cast<const CMapWorld*>(&node) : nullptr;
     return (walk & MAPWALK_SKIP_WORLDS && world) ||
            (walk & MAPWALK_SKIP_TILE_WORLDS && world && world->HasTileObjects()) ||
-           (walk & MAPWALK_SKIP_INSTANCE_PROXIES && node.IsInstanceProxy()) ||
+           (walk & MAPWALK_SKIP_INSTANCE_PROXIES && node.GetInstanceKind() == MapInstanceKind::Proxy) ||
            (walk & MAPWALK_SKIP_INSTANCE_TARGETS && node.GetInstanceReferenceCount() > 0);
 }
 

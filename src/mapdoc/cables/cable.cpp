@@ -49,12 +49,12 @@ TubeMesh_t CMapCable::BuildCollisionMesh() const {
     return {.indices = std::move(simple.indices), .positions = std::move(simple.positions)};
 }
 
-std::optional<BuilderMeshRecord_t> CMapCable::ConvertForBuilder(Part part, bool inOwnSpace) const {
-    if (part == Part::Collision && !m_bCollisionEnabled) return {};
-    TubeMesh_t tube = part == Part::Rendered ? BuildRenderMesh() : BuildCollisionMesh();
+std::optional<BuilderMeshRecord_t> CMapCable::GetBuilderMesh(MapMeshPart part, bool inNodeSpace) const {
+    if (part == MapMeshPart::Collision && !m_bCollisionEnabled) return {};
+    TubeMesh_t tube = part == MapMeshPart::Rendered ? BuildRenderMesh() : BuildCollisionMesh();
     if (tube.indices.empty()) return {};
-    if (part == Part::Collision) tube = {.indices = tube.indices, .positions = tube.positions};
-    if (const matrix3x4_t toWorld = GetTransformMatrix(); !inOwnSpace) {
+    if (part == MapMeshPart::Collision) tube = {.indices = tube.indices, .positions = tube.positions};
+    if (const matrix3x4_t toWorld = GetTransformMatrix(); !inNodeSpace) {
         for (Vector& position : tube.positions) position = toWorld.TransformVector(position);
         for (Vector& normal : tube.normals) normal = toWorld.RotateVector(normal);
         for (Vector4D& tangent : tube.tangents) {

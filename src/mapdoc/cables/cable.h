@@ -52,9 +52,7 @@ public:
     TubeMesh_t BuildRenderMesh() const; // in the path's own space; nothing for fewer than two nodes
     TubeMesh_t BuildCollisionMesh() const override;
     bool HasStaticCollision() const override { return m_bCollisionEnabled; }
-    enum class Part { Rendered, Collision };
-    // For the map's build. Nothing when there is no such part.
-    std::optional<BuilderMeshRecord_t> ConvertForBuilder(Part part, bool inOwnSpace) const;
+    std::optional<BuilderMeshRecord_t> GetBuilderMesh(MapMeshPart part, bool inNodeSpace) const override;
     bool IsDynamic() const { return K_stricmp_fast(GetGameClassName(), "cable_dynamic") == 0; }
     // Of the entity that a dynamic cable becomes; none when it has a single one.
     CUtlVector<CUtlString> GetEntityMaterials() const;

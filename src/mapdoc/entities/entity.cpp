@@ -107,6 +107,11 @@ std::optional<Vector> CMapEntity::GetLightingOrigin() const {
     return entities.empty() ? std::nullopt : std::optional(entities[0]->GetOrigin());
 }
 
+CUtlString CMapEntity::GetLightingOriginName() const {
+    const char* name = GetKeyValue("lightingorigin");
+    return name ? name : "";
+}
+
 CUtlStringToken CMapEntity::GetLightGroupToken() const {
     const char* group = GetKeyValue("lightgroup");
     return group && *group && K_stricmp_fast(group, "default") != 0 ? CUtlStringToken(group) : CUtlStringToken();

@@ -18,15 +18,15 @@ public:
     Color GetEntityColor() const; // for lines and names
     // Where it is lit, if that is another entity's place.
     virtual std::optional<Vector> GetLightingOrigin() const;
-    CUtlStringToken GetLightGroupToken() const; // 0 for the default group
 
     enum class ChildMeshes { None, PartsOfEntity, PartsOfWorld };
     ChildMeshes GetChildMeshes() const; // how the visible ones are built
 
-    // For the map's build. False, with nothing written, for entities that the game never sees.
-    virtual bool WriteEntityKeyValues(KeyValues& keys) const;
+    bool WriteEntityKeyValues(KeyValues& keys) const override;
     std::optional<MapEntityRecord_t> MakeRecord() const;
     void CollectEntityRecords(std::vector<MapEntityRecord_t>& records) const override;
+    CUtlString GetLightingOriginName() const override;
+    CUtlStringToken GetLightGroupToken() const override;
 
     void SetGameClassName(const char* name, bool fixKeys = false) override;
     void OnKeyValueChanged(const char* key, const char* value) override;

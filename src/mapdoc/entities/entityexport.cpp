@@ -3,7 +3,6 @@
 #include "mapdoc/entities/entity.h"
 
 #include "mapdoc/world/modelhelper.h"
-#include "morv0/kv3text.h"
 
 // Keys whose class says that they are numbers reach the game as such.
 static std::string NormalizeKeyValue(const CMapGameDataNode& entity, const char* key, const char* value) {
@@ -52,10 +51,7 @@ bool CMapEntity::WriteEntityKeyValues(KeyValues& keys) const {
             if (const char* key = entry.GetMemberString("key"); *key)
                 keys.SetString(key, entry.GetMemberString("value"));
         }
-    const KeyValues3& nested = GetNestedKeys();
-    for (int i = 0; i < nested.GetMemberCount(); ++i)
-        if (std::string text; SaveKV3Text_NoHeader(*nested.GetMember(i), nullptr, &text))
-            keys.SetString(nested.GetMemberName(i), text);
+    WriteNestedKeys(keys);
     return true;
 }
 

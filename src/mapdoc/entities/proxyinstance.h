@@ -9,8 +9,8 @@ public:
     FIELD(CDmMemberElement<CMapNode>, m_SourceProxy, {}, .key = "sourceProxy", .elementFlags = DMATTRIBUTE_NEVER_FOLLOW)
     END_FIELDS
 
-    bool IsProxyOfInstance() const override { return true; }
-    bool IsInstanceProxy() const override { return true; }
+    MapInstanceKind GetInstanceKind() const override { return MapInstanceKind::Proxy; }
+    int GetTransformCapabilities() const override { return 0; }
     bool CanSetPivot() const override { return false; }
     bool ShouldSaveToFile() const override { return !m_SourceProxy || m_SourceProxy->SavesPreview(); }
     // Directly in the world, it is left over unless a proxy has it as its preview.

@@ -20,12 +20,12 @@ CUtlString CMapSpawnGroup::GetDisplayName() const {
 }
 
 CUtlString CMapWorldLayer::GetDisplayName() const {
-    const CUtlString name = GetWorldLayerName();
+    const CUtlString name = GetOwnLayerName();
     return CUtlString::CreateFormatted("World Layer <%s>", name.IsEmpty() ? "unnamed" : name.Get());
 }
 
-void CMapWorldLayer::SetWorldLayerName(const CUtlString& name) {
-    if (name == GetWorldLayerName()) return;
+void CMapWorldLayer::SetOwnLayerName(const CUtlString& name) {
+    if (name == GetOwnLayerName()) return;
     m_WorldLayerName = g_pDataModel->GetSymbol(name);
     if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapNodeDescriptionChanged, this);
 }
@@ -33,7 +33,7 @@ void CMapWorldLayer::SetWorldLayerName(const CUtlString& name) {
 void CMapWorldLayer::OnAddedToMapDoc(CMapDoc* document) {
     CMapSpawnGroup::OnAddedToMapDoc(document);
     const CMapWorld* world = document->GetWorld();
-    const CUtlString name = GetWorldLayerName();
+    const CUtlString name = GetOwnLayerName();
     m_bLeftOut = !world || name.IsEmpty() ||
                  std::ranges::none_of(world->FindEntitiesByKeyValue("layerName", name.Get()),
                                       [](const CMapGameDataNode* entity) {

@@ -24,7 +24,7 @@ public:
     FIELDS(CMapSpawnGroup)
     END_FIELDS
 
-    virtual CUtlString GetLayerName() const { return CUtlString("map_sg_") + GetName(); }
+    CUtlString GetLayerName() const override { return CUtlString("map_sg_") + GetName(); }
     CUtlString GetDisplayName() const override;
 };
 
@@ -33,12 +33,13 @@ class CMapWorldLayer : public CMapSpawnGroup {
 public:
     FIELDS(CMapWorldLayer)
     FIELD(CDmMemberVar<CUtlSymbolLarge>, m_WorldLayerName, {}, .key = "worldLayerName")
-    PROP(CUtlString, "Layer Name", GetWorldLayerName, SetWorldLayerName, .label = "Layer Name", .notStored = true)
+    PROP(CUtlString, "Layer Name", GetOwnLayerName, SetOwnLayerName, .label = "Layer Name", .notStored = true)
     END_FIELDS
 
-    CUtlString GetWorldLayerName() const { return m_WorldLayerName->String(); }
-    void SetWorldLayerName(const CUtlString& name);
-    CUtlString GetLayerName() const override { return "world_layer_" + GetWorldLayerName(); }
+    CUtlString GetOwnLayerName() const { return m_WorldLayerName->String(); }
+    void SetOwnLayerName(const CUtlString& name);
+    CUtlString GetLayerName() const override { return "world_layer_" + GetOwnLayerName(); }
+    CUtlString GetWorldLayerName() const override { return GetLayerName(); }
     CUtlString GetDisplayName() const override;
     bool ExcludedFromHitTest() const override { return m_bLeftOut; }
     void OnAddedToMapDoc(CMapDoc* document) override;

@@ -1,10 +1,6 @@
 #include "mapdoc/mapbuild/mapnodeprovider.h"
 
-#include "mapdoc/cables/cable.h"
-#include "mapdoc/entities/entity.h"
 #include "mapdoc/mapbuild/bakedlighting.h"
-#include "mapdoc/mesh/mapmesh.h"
-#include "mapdoc/overlays/staticoverlay.h"
 
 class CMapNodeDataProvider final : public ITolmerMapNode {
 public:
@@ -16,6 +12,7 @@ public:
         return child && child->IsVisible() && !child->GetInstanceReferenceCount() ? m_Providers.Get(child) : nullptr;
     }
     int GetNodeID() const override { return m_Node.m_nNodeID; }
+    CUtlVector<int> GetNodeIDPath() const override { return m_Node.GetNodeIDPath(); }
 
     Vector GetOrigin() const override { return m_Node.GetOrigin(); }
     QAngle GetAngles() const override { return m_Node.GetAngles(); }
@@ -27,53 +24,29 @@ public:
     bool ExcludedFromHitTest() const override { return m_Node.ExcludedFromHitTest(); }
 
     const char* GetEntityClassName() const override {
-        const auto* entity = GetEntity();
+        const auto* entity = ElementCast<CMapGameDataNode>(m_Node.GetEntityNode());
         return entity ? entity->GetGameClassName() : nullptr;
     }
-    bool GetEntityKeyValues(KeyValues& keys) const override {
-        const auto* entity = ElementCast<CMapEntity>(&m_Node);
-        return entity && entity->WriteEntityKeyValues(keys);
-    }
+    bool GetEntityKeyValues(KeyValues& keys) const override { return m_Node.WriteEntityKeyValues(keys); }
     std::vector<MapEntityRecord_t> GetEntityRecords() const override {
         std::vector<MapEntityRecord_t> records;
         m_Node.CollectEntityRecords(records);
         return records;
     }
-    CUtlString GetLightingOriginName() const override {
-        if (const CMapMeshBase* mesh = GetMesh()) return mesh->m_CubeMapName;
-        const auto* entity = GetEntity();
-        const char* name = entity ? entity->GetKeyValue("lightingorigin") : nullptr;
-        return name ? name : "";
-    }
-    CUtlStringToken GetLightGroup() const override {
-        if (const CMapMeshBase* mesh = GetMesh()) return mesh->GetLightGroupToken();
-        const auto* entity = ElementCast<CMapEntity>(&m_Node);
-        return entity ? entity->GetLightGroupToken() : CUtlStringToken();
-    }
+    bool MustExistAtRuntime() const override { return m_Node.MustExistAtRuntime(); }
+    CUtlString GetLayerName() const override { return m_Node.GetLayerName(); }
+    CUtlString GetWorldLayerName() const override { return m_Node.GetWorldLayerName(); }
+    CUtlString GetLightingOriginName() const override { return m_Node.GetLightingOriginName(); }
+    CUtlStringToken GetLightGroup() const override { return m_Node.GetLightGroupToken(); }
     std::optional<MapLight_t> GetEntityLight() const override {
         const auto* entity = ElementCast<CMapGameDataNode>(&m_Node);
         return entity ? ReadMapLight(*entity) : std::nullopt;
     }
-    CUtlVector<CUtlString> GetMeshMaterials() const override {
-        CUtlVector<CUtlString> names;
-        if (const CMapMeshBase* mesh = GetMesh())
-            for (const CTolmerPolyMesh::MaterialSlot& slot : mesh->GetPolyMesh().GetMaterialSlots())
-                if (!std::ranges::count(names, slot.name)) names.push_back(slot.name);
-        return names;
+    CUtlVector<CUtlString> GetMeshMaterials() const override { return m_Node.GetMeshMaterials(); }
+    std::optional<BuilderMeshRecord_t> GetMesh(MapMeshPart part, bool inNodeSpace) const override {
+        return m_Node.GetBuilderMesh(part, inNodeSpace);
     }
-    std::optional<BuilderMeshRecord_t> GetMesh(MeshPart part, bool inNodeSpace) const override {
-        const bool isRendered = part == MeshPart::Rendered;
-        if (const auto* cable = ElementCast<CMapCable>(&m_Node))
-            return cable->ConvertForBuilder(isRendered ? CMapCable::Part::Rendered : CMapCable::Part::Collision,
-                                            inNodeSpace);
-        const auto* mesh = ElementCast<CMapMesh>(&m_Node);
-        if (!mesh || !isRendered || ElementCast<CMapStaticOverlay>(&m_Node)) return {};
-        return ConvertMeshForBuilder(*mesh, {.inNodeSpace = inNodeSpace});
-    }
-    std::vector<StaticOverlayInstance_t> GetStaticOverlays() override {
-        auto* overlay = ElementCast<CMapStaticOverlay>(&m_Node);
-        return overlay ? overlay->GetBuildRecords() : std::vector<StaticOverlayInstance_t>();
-    }
+    std::vector<StaticOverlayInstance_t> GetStaticOverlays() override { return m_Node.GetStaticOverlays(); }
     void SerializeAuxiliaryDataFiles(CUtlVector<CUtlString>& names, CUtlVector<CUtlBuffer>& data) const override {
         m_Node.SerializeAuxiliaryDataFiles(names, data);
     }
@@ -96,8 +69,6 @@ public:
     }
 
 private:
-    const CMapGameDataNode* GetEntity() const { return ElementCast<CMapGameDataNode>(m_Node.GetEntityNode()); }
-    const CMapMeshBase* GetMesh() const { return ElementCast<CMapMeshBase>(m_Node.GetMeshNode()); }
     CMapWorld* GetWorld() const { return m_Node.GetMapDoc() ? m_Node.GetMapDoc()->GetWorld() : nullptr; }
 
     CMapNode& m_Node;

@@ -21,6 +21,7 @@ public:
     // Null for those that are hidden, that only instances show, and that are no nodes.
     virtual ITolmerMapNode* GetChild(int index) = 0;
     virtual int GetNodeID() const = 0;
+    virtual CUtlVector<int> GetNodeIDPath() const = 0; // through the instances that its ancestors were copied from
 
     virtual Vector GetOrigin() const = 0;
     virtual QAngle GetAngles() const = 0;
@@ -30,15 +31,17 @@ public:
 
     virtual const char* GetEntityClassName() const = 0; // of the entity that it belongs to; null when it is none's
     virtual bool GetEntityKeyValues(KeyValues& keys) const = 0;
-    // Of an entity, or of the parts of a smart prop.
+    // Of an entity, of a prefab that is loaded at runtime, or of the parts of a smart prop.
     virtual std::vector<MapEntityRecord_t> GetEntityRecords() const = 0;
+    virtual bool MustExistAtRuntime() const = 0;      // it isn't baked into the map
+    virtual CUtlString GetLayerName() const = 0;      // that it and all below it are built into; "" for none
+    virtual CUtlString GetWorldLayerName() const = 0; // the same, if the game switches it by its name
     virtual CUtlString GetLightingOriginName() const = 0;
     virtual CUtlStringToken GetLightGroup() const = 0;
     virtual std::optional<MapLight_t> GetEntityLight() const = 0;
     virtual CUtlVector<CUtlString> GetMeshMaterials() const = 0;
     // What is seen of a mesh or cable, or what one collides with where that is another mesh. Nothing for other nodes.
-    enum class MeshPart { Rendered, Collision };
-    virtual std::optional<BuilderMeshRecord_t> GetMesh(MeshPart part, bool inNodeSpace) const = 0;
+    virtual std::optional<BuilderMeshRecord_t> GetMesh(MapMeshPart part, bool inNodeSpace) const = 0;
     virtual std::vector<StaticOverlayInstance_t> GetStaticOverlays() = 0; // of a decal: one for each material
     virtual void SerializeAuxiliaryDataFiles(CUtlVector<CUtlString>& names, CUtlVector<CUtlBuffer>& data) const = 0;
 

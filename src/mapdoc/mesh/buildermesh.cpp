@@ -64,3 +64,8 @@ std::optional<BuilderMeshRecord_t> ConvertMeshForBuilder(const CMapMesh& node, c
     DestroyElementRecursive(element, DmTraversalDepth_t::NotNeverFollow);
     return written ? std::optional(std::move(record)) : std::nullopt;
 }
+
+std::optional<BuilderMeshRecord_t> CMapMesh::GetBuilderMesh(MapMeshPart part, bool inNodeSpace) const {
+    if (part != MapMeshPart::Rendered) return {};
+    return ConvertMeshForBuilder(*this, {.inNodeSpace = inNodeSpace});
+}

@@ -80,7 +80,6 @@ public:
     void SetBakeLighting(const bool& bake);      // without it, what was baked goes
     // Where the mesh is lit, in the world; nothing: wherever it is.
     std::optional<Vector> GetLightingOrigin() const;
-    CUtlStringToken GetLightGroupToken() const { return CUtlStringToken(m_LightGroup.Get()); }
     // What ray tracers have to know of the node: the flags of its environment.
     uint32_t ComputeBuildFlags() const;
     // Hides faces with materials for tools, as the user has chosen.
@@ -102,6 +101,9 @@ public:
     CUtlString GetMaterialAtFace(FaceHandle_t face, const InstanceIDs& instances = {}) const;
 
     CMapNode* GetMeshNode() override { return this; }
+    CUtlString GetLightingOriginName() const override { return m_CubeMapName; }
+    CUtlStringToken GetLightGroupToken() const override { return CUtlStringToken(m_LightGroup.Get()); }
+    CUtlVector<CUtlString> GetMeshMaterials() const override;
     bool UsesScale() const override { return false; }
     bool IsVisOccluder() const override { return !m_bVisExclude; }
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
@@ -196,6 +198,7 @@ public:
     void BakeTransform() override;
     bool IsNodeValid() const override;
     bool IsEquivalentTo(const CMapNode& other) const override;
+    std::optional<BuilderMeshRecord_t> GetBuilderMesh(MapMeshPart part, bool inNodeSpace) const override;
     CUtlString GetDisplayName() const override;
     Color GetRenderColor() const override { return {m_TintColor.r, m_TintColor.g, m_TintColor.b, m_nRenderAmt}; }
     void PreSaveToFile() override;

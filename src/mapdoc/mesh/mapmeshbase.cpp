@@ -61,6 +61,13 @@ std::optional<Vector> CMapMeshBase::GetLightingOrigin() const {
     return entities.empty() ? std::nullopt : std::optional(entities[0]->GetOrigin());
 }
 
+CUtlVector<CUtlString> CMapMeshBase::GetMeshMaterials() const {
+    CUtlVector<CUtlString> names;
+    for (const CTolmerPolyMesh::MaterialSlot& slot : m_Mesh.GetMaterialSlots())
+        if (!std::ranges::count(names, slot.name)) names.push_back(slot.name);
+    return names;
+}
+
 uint32_t CMapMeshBase::ComputeBuildFlags() const {
     enum : uint32_t {
         OCCLUDER = 0x8,

@@ -136,7 +136,9 @@ static void Gather(const CMapNode& node, const MapTriangleQuery_t& query, Gather
     }
     node.ForEachChildNode([&](CMapNode& child) {
         // Through instances, proxies have previews of their own, which stand below one another.
-        if (depth > 0 && child.IsInstanceProxy() && !node.IsInstanceProxy()) return;
+        if (depth > 0 && child.GetInstanceKind() == MapInstanceKind::Proxy &&
+            node.GetInstanceKind() != MapInstanceKind::Proxy)
+            return;
         if (TouchesBox(child, query) && child.GetInstanceReferenceCount() == 0) // else instances show it
             Gather(child, query, which, depth, out);
     });

@@ -1,5 +1,7 @@
 #include "mapdoc/overlays/staticoverlay.h"
 
+#include "mapdoc/mesh/buildermesh.h"
+
 #include "mapdoc/mesh/meshfaces.h"
 #include "morv0/parse.h"
 #include "polygonmesh/facepolygons.h"
@@ -255,7 +257,9 @@ void CMapStaticOverlay::SetBakedLighting(View_t& view, std::span<const Vector4D>
 
 // --- For the map's build --------------------------------------------------------------------------------
 
-std::vector<StaticOverlayInstance_t> CMapStaticOverlay::GetBuildRecords() {
+std::optional<BuilderMeshRecord_t> CMapStaticOverlay::GetBuilderMesh(MapMeshPart, bool) const { return {}; }
+
+std::vector<StaticOverlayInstance_t> CMapStaticOverlay::GetStaticOverlays() {
     SyncViews();
     std::vector<StaticOverlayInstance_t> records;
     if (m_Views.size() != 1) return records;

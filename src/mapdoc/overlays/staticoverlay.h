@@ -73,7 +73,8 @@ public:
     void RequestProjection();
 
     // For the map's build, one for each material. Nothing for overlays that are seen in several places, or in none.
-    std::vector<StaticOverlayInstance_t> GetBuildRecords();
+    std::vector<StaticOverlayInstance_t> GetStaticOverlays() override;
+    std::optional<BuilderMeshRecord_t> GetBuilderMesh(MapMeshPart part, bool inNodeSpace) const override;
 
     CUtlString GetDisplayName() const override { return "Static Overlay"; }
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;                  // with all that it may reach

@@ -183,9 +183,7 @@ void CMapSelection::Clear() {
 bool CMapSelection::CanTransform() const {
     return std::ranges::all_of(GetItems(), [](const MapItem_t& item) {
         const CMapNode* node = item.GetNode();
-        return node && !node->IsTransformLocked() && std::ranges::all_of(node->GetHelpers(), [](const auto& helper) {
-                   return helper->GetTransformCapabilities() != 0;
-               });
+        return node && !node->IsTransformLocked() && node->GetTransformCapabilities() != 0;
     });
 }
 

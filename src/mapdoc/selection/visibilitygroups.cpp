@@ -136,7 +136,7 @@ bool CMapVisibilityGroups::Contains(const Group& group, const CMapNode& node) co
 }
 
 bool CMapVisibilityGroups::IsNodeShown(const CMapNode& node) const {
-    return !m_bAnyHidden || node.IsInstanceProxy() || std::ranges::none_of(m_Groups, [&](const Group& group) {
-        return !IsGroupVisible(group) && Contains(group, node);
-    });
+    return !m_bAnyHidden || node.GetInstanceKind() == MapInstanceKind::Proxy ||
+           std::ranges::none_of(m_Groups,
+                                [&](const Group& group) { return !IsGroupVisible(group) && Contains(group, node); });
 }

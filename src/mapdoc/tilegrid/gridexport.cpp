@@ -91,7 +91,7 @@ void CMapTrelTileGrid::ExportLayer(int index) {
         target = document.CreateNode<CMapGroup>("", GetParent());
     } else {
         auto* worldLayer = document.CreateNode<CMapWorldLayer>("", GetParent());
-        if (worldLayer) worldLayer->SetWorldLayerName(GetLayer(index).name);
+        if (worldLayer) worldLayer->SetOwnLayerName(GetLayer(index).name);
         target = worldLayer;
     }
     if (!target) return;

@@ -75,10 +75,10 @@ TEST_F(OverlayTest, IsProjectedWhereverItIsSeen) {
     auto* second = Make<CMapInstance>("second");
     second->SetTarget(group);
     EXPECT_NEAR(Project(), 2, 1e-3f);
-    EXPECT_TRUE(overlay->GetBuildRecords().empty()) << "there are two of it";
+    EXPECT_TRUE(overlay->GetStaticOverlays().empty()) << "there are two of it";
     m_Map.DeleteNode(second);
     Project();
-    EXPECT_EQ(overlay->GetBuildRecords().size(), 1u);
+    EXPECT_EQ(overlay->GetStaticOverlays().size(), 1u);
 }
 
 TEST_F(OverlayTest, TheBuilderGetsItsPolygons) {
@@ -86,7 +86,7 @@ TEST_F(OverlayTest, TheBuilderGetsItsPolygons) {
     overlay->SetRenderOrder(-3);
     overlay->Set(&CMapMesh::m_TintColor, Color{255, 128, 0, 255});
     overlay->SetMaterialName("materials/b.kmat");
-    const std::vector<StaticOverlayInstance_t> records = overlay->GetBuildRecords();
+    const std::vector<StaticOverlayInstance_t> records = overlay->GetStaticOverlays();
     ASSERT_EQ(records.size(), 1u);
     EXPECT_STREQ(records[0].m_MaterialName.Get(), "materials/b.kmat");
     EXPECT_EQ(records[0].m_nRenderOrder, 0);
@@ -96,7 +96,7 @@ TEST_F(OverlayTest, TheBuilderGetsItsPolygons) {
     EXPECT_EQ(records[0].m_Pieces[0].texCoords.Count(), 4);
 
     CMapNodeProviders providers;
-    using Part = ITolmerMapNode::MeshPart;
+    using Part = MapMeshPart;
     EXPECT_EQ(providers.Get(overlay)->GetStaticOverlays().size(), 1u);
     EXPECT_FALSE(providers.Get(overlay)->GetMesh(Part::Rendered, false)) << "it is no mesh of the map";
     EXPECT_TRUE(providers.Get(floor)->GetMesh(Part::Rendered, false));

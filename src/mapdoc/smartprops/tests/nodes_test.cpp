@@ -57,7 +57,7 @@ TEST_F(SpecialNodesTest, LayersAreShownByTheirEntity) {
     lamp->SetKeyValue("spawnflags", "0");
     auto* layer = Make<CMapWorldLayer>("layer");
     EXPECT_STREQ(layer->GetDisplayName().Get(), "World Layer <unnamed>");
-    layer->SetWorldLayerName("winter");
+    layer->SetOwnLayerName("winter");
     EXPECT_STREQ(layer->GetLayerName().Get(), "world_layer_winter");
     EXPECT_TRUE(layer->ExcludedFromHitTest());
     layer->OnAddedToMapDoc(&m_Map);

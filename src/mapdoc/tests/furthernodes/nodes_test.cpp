@@ -253,10 +253,10 @@ TEST_F(CableTest, TubesFollowThePath) {
     const int exact = cable->BuildCollisionMesh().indices.Count();
     cable->Set(&CMapCable::m_flPhysicsSimplificationError, 2);
     EXPECT_LT(cable->BuildCollisionMesh().indices.Count(), exact);
-    EXPECT_TRUE(cable->ConvertForBuilder(CMapCable::Part::Rendered, false));
-    EXPECT_TRUE(cable->ConvertForBuilder(CMapCable::Part::Collision, true));
+    EXPECT_TRUE(cable->GetBuilderMesh(MapMeshPart::Rendered, false));
+    EXPECT_TRUE(cable->GetBuilderMesh(MapMeshPart::Collision, true));
     cable->Set(&CMapCable::m_bCollisionEnabled, false);
-    EXPECT_FALSE(cable->ConvertForBuilder(CMapCable::Part::Collision, true));
+    EXPECT_FALSE(cable->GetBuilderMesh(MapMeshPart::Collision, true));
 }
 
 TEST_F(CableTest, SettingsStayWithinWhatMakesATube) {

@@ -380,7 +380,7 @@ TEST_F(GridTilesTest, BecomesOrdinaryNodesForTheBuild) {
     EXPECT_EQ(m_Map.GetWorld()->GetAllChildrenOfType<CMapMesh>(MAPWALK_SKIP_WORLDS).Count(), 2 * 16);
     const auto layers = m_Map.GetWorld()->GetAllChildrenOfType<CMapWorldLayer>(MAPWALK_SKIP_WORLDS);
     ASSERT_EQ(layers.Count(), 1);
-    EXPECT_STREQ(layers[0]->GetWorldLayerName().Get(), "cave");
+    EXPECT_STREQ(layers[0]->GetOwnLayerName().Get(), "cave");
     EXPECT_EQ(m_Map.GetWorld()->GetAllChildrenOfType<CMapTrelGridnavMarkup>().Count(), 1);
     EXPECT_EQ(m_Map.GetWorld()->GetAllChildrenOfType<CMapGlobalTileGridMaps>().Count(), 1);
     EXPECT_EQ(grid->GetActiveLayerIndex(), 0);

@@ -96,7 +96,7 @@ TEST_F(WorldTest, HasATypeOfMap) {
     }
     World().SetKeyValue("skyname", "night");
     KeyValues keys("world");
-    World().ExportKeyValues(keys);
+    EXPECT_TRUE(World().WriteEntityKeyValues(keys));
     EXPECT_EQ(keys.GetInt("backgroundMap"), 1);
     EXPECT_STREQ(keys.GetString("skyname"), "night");
 }
