@@ -34,6 +34,15 @@ protected:
     ~IDmElementFactoryListener() = default;
 };
 
+// Hears of the edits of one file: what undo records, and undo itself. Several may be reported as one.
+class IDmFileListener {
+public:
+    virtual void OnFileEdited() = 0;
+
+protected:
+    ~IDmFileListener() = default;
+};
+
 enum class DmUnloadMode_t {
     Destroy,          // the handle goes with the element
     Reserve,          // the handle waits for an element with the same id
@@ -147,6 +156,10 @@ public:
     void DestroyFileTree(DmFileId_t file);
     // Whether elements of the file are destroyed when nothing refers to them, as they are at first.
     void SetFileOrphanCheck(DmFileId_t file, bool check);
+
+    void SetFileListener(DmFileId_t file, IDmFileListener* listener);
+    // For elements that have more than attributes.
+    void NotifyFileEdited(DmFileId_t file);
 
     // --- Undo ---
 

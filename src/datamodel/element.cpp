@@ -236,6 +236,7 @@ void CDmElement::ClearDirty() {
 
 // Referrers hear of changes of structure only, and each is in the framework's list once.
 void CDmElement::NotifyChange(uint32_t kinds) {
+    g_pDataModel->NotifyFileEdited(m_FileId);
     if (g_pDataModel->IsSuppressingNotify()) return;
     static std::vector<std::pair<CDmElement*, uint32_t>> waiting; // kept for its memory; nobody else runs meanwhile
     waiting.push_back({this, kinds});

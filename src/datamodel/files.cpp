@@ -85,6 +85,14 @@ void CDataModel::SetFileOrphanCheck(DmFileId_t id, bool check) {
     if (DmFileRecord_t* file = m_Files.Get(id)) file->orphanCheck = check;
 }
 
+void CDataModel::SetFileListener(DmFileId_t id, IDmFileListener* listener) {
+    if (DmFileRecord_t* file = m_Files.Get(id)) file->listener = listener;
+}
+void CDataModel::NotifyFileEdited(DmFileId_t id) {
+    const DmFileRecord_t* file = IsUndoEnabled() || IsUndoing() ? m_Files.Get(id) : nullptr;
+    if (file && file->listener) file->listener->OnFileEdited();
+}
+
 // --- Closing --------------------------------------------------------------------------------------------
 
 void CDataModel::UnloadFileElements(DmFileId_t id, DmUnloadMode_t mode) {

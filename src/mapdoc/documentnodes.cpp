@@ -9,7 +9,11 @@ static void FireObjectEvent(const CMapDoc& document, const ToolEventID& event, C
 }
 
 void CMapDoc::ActivateNodeTree(CMapNode* top) {
-    const auto activate = [this](auto& self, CMapNode& node) -> void {
+    const int count = IsLoading() && top == GetWorld() ? top->GetAllChildren().Count() + 1 : 0;
+    int joined = 0;
+    const auto activate = [&](auto& self, CMapNode& node) -> void {
+        if (count > 0 && joined++ % std::max(count / 100, 1) == 0)
+            ReportMapLoadProgress(MAPLOAD_JOIN, float(joined - 1) / float(count));
         const CUtlVector<CMapNode*> children = node.GetChildNodes(); // those that it adds now are told by themselves
         node.OnAddedToMapDoc(this);
         for (CMapNode* child : children) self(self, *child);

@@ -12,7 +12,15 @@ class CMapRootElement;
 // Loading. Prefabs that are loaded meanwhile report to the document that is loaded.
 inline constexpr ToolEventID kMapLoadPushScope("EventMapLoadPushScope_t"); // the text, a const char*
 inline constexpr ToolEventID kMapLoadPopScope("EventMapLoadPopScope_t");
-enum MapLoadStage_t : int { MAPLOAD_NODES = 4, MAPLOAD_TREE = 6 };
+enum MapLoadStage_t : int {
+    MAPLOAD_BEGIN = 2,
+    MAPLOAD_READ = 3,
+    MAPLOAD_NODES = 4,
+    MAPLOAD_TREE = 6,
+    MAPLOAD_JOIN = 10, // the document
+    MAPLOAD_GENERATE = 12,
+    MAPLOAD_END = 13,
+};
 struct EventMapLoadProgress_t {
     MapLoadStage_t stage;
     float fraction;
@@ -23,6 +31,7 @@ inline constexpr ToolEventID kDocumentLoaded("EventDocumentLoaded_t");     // th
 inline constexpr ToolEventID kDocumentUnloaded("EventDocumentUnloaded_t"); // the CMapDoc
 
 // The document
+inline constexpr ToolEventID kMapDocumentModified("EventMapDocumentModified_t");
 inline constexpr ToolEventID kMapFilenameChanged("EventMapFilenameChanged_t"); // a const char*
 inline constexpr ToolEventID kAssetReferencesChanged("EventDocumentAssetReferencesChanged_t");
 

@@ -29,7 +29,7 @@ public:
     // While it is open for editing, the target stands where the instance shows it. Other instances of it are closed.
     virtual bool CanOpen() const { return GetInstanceKind() != MapInstanceKind::Proxy; }
     bool IsOpen() const { return m_bOpen; }
-    void SetOpen(bool open);
+    virtual void SetOpen(bool open);
     virtual CMapRootElement* GetScopeRootElement() const { return nullptr; } // of a map of its own
     virtual CUtlString GetScopeName() const;                                 // for the way that leads there
 
@@ -55,10 +55,13 @@ public:
     void OnAddedToMapDoc(CMapDoc* document) override;
     void OnRemovedFromMapDoc(CMapDoc* document) override;
 
+protected:
+    void PlaceTarget(const Vector& origin, const QAngle& angles);
+    bool IsPlacingTarget() const { return m_bPlacing; } // which is no edit of what is shown
+
 private:
     void TellContent(); // that it is seen at other places
-    void PlaceTarget(const Vector& origin, const QAngle& angles);
-    bool m_bOpen = false;
+    bool m_bOpen = false, m_bPlacing = false;
 };
 
 // All paths through which the node is seen.

@@ -82,9 +82,11 @@ CMapNode* CMapInstance::CollapseToGroup() {
 void CMapInstance::PlaceTarget(const Vector& origin, const QAngle& angles) {
     CMapNode* target = GetTarget();
     if (!target) return;
+    m_bPlacing = true;
     target->BeginTransform(1);
     target->SetOriginAndAngles(origin, angles);
     target->EndTransform();
+    m_bPlacing = false;
 }
 
 void CMapInstance::SetOpen(bool open) {

@@ -3,12 +3,11 @@
 #include "iface/application.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
-#include "mapdoc/mapfiles.h"
 #include "mapdoc/resources.h"
 #include "morv0/buffer.h"
 #include "morv0/keyvalues.h"
 
-CMapDoc::CMapDoc(uint32_t flags) : m_nFlags(flags), m_nDisplay(SHOW_PREFABS) {
+CMapDoc::CMapDoc(uint32_t flags, IMapDocHost* host) : m_nFlags(flags), m_pHost(host), m_nDisplay(SHOW_PREFABS) {
     if (!HasFlag(MAPDOC_NOT_INTERACTIVE)) m_nDisplay |= SHOW_WORLD_LAYERS;
 }
 
@@ -25,7 +24,7 @@ void CMapDoc::FireEvent(const ToolEventID& event, const void* data) const { m_Ev
 
 bool CMapDoc::NewMap(const char* path) {
     m_bLoading = true;
-    const bool made = OpenNewMapFile(*this, path);
+    const bool made = g_pMapFileManager->OpenNewMapFile(*this, path);
     m_bLoading = false;
     return made;
 }
@@ -43,15 +42,25 @@ bool CMapDoc::LoadMapFile(const char* path) {
     FireEvent(kMapLoadPushScope, message.c_str());
     m_bLoading = true;
     CMapDoc* const outer = std::exchange(s_pLoadedDocument, s_pLoadedDocument ? s_pLoadedDocument : this);
-    const bool loaded = OpenMapFile(*this, path);
+    ReportMapLoadProgress(MAPLOAD_BEGIN, 0);
+    const bool loaded = g_pMapFileManager->OpenMapFile(*this, path);
+    ReportMapLoadProgress(MAPLOAD_END, 0);
     s_pLoadedDocument = outer;
     m_bLoading = false;
     FireEvent(kMapLoadPopScope);
     return loaded;
 }
 
-bool CMapDoc::SaveMapFile(const char* path, MapEncoding encoding) { return ::SaveMapFile(*this, path, encoding); }
-void CMapDoc::ReleaseMapFile() { CloseMapFile(*this); }
+bool CMapDoc::SaveMapFile(const char* path, MapEncoding encoding) {
+    const bool saved = g_pMapFileManager->SaveMapFile(*this, encoding, path);
+    return (path || g_pMapFileManager->SaveEditedMaps(*this)) && saved;
+}
+void CMapDoc::ReleaseMapFile() { g_pMapFileManager->RemoveReference(*this); }
+
+void CMapDoc::OnMapModified() {
+    if (m_pHost) m_pHost->OnDocumentModified(*this);
+    FireEvent(kMapDocumentModified, this);
+}
 
 void CMapDoc::SetFileName(const char* fullPath) {
     if (m_FileName == fullPath) return;
@@ -59,12 +68,9 @@ void CMapDoc::SetFileName(const char* fullPath) {
     FireEvent(kMapFilenameChanged, fullPath);
 }
 
-void CMapDoc::PreSave() { m_pRoot->PrepareForSave(); }
-void CMapDoc::PostSave() { m_pRoot->CleanUpAfterSave(); }
-
-void CMapDoc::SetRootElement(CMapRootElement* root) {
+void CMapDoc::SetRootElement(CMapRootElement* root, MapDataReason) {
     if (m_pRoot) {
-        GetWorld()->ShowInDocument(nullptr);
+        GetWorld()->SetHolder(nullptr);
         m_PerFrameObjects.clear();
         m_ProceduralNodes.clear();
         m_VisibilityQueue.clear();
@@ -76,11 +82,13 @@ void CMapDoc::SetRootElement(CMapRootElement* root) {
     if (!root) return;
     m_pRoot = root;
     CMapWorld& world = *GetWorld();
-    world.ShowInDocument(this);
+    world.SetHolder(this);
     RemoveInvalidNodes();
     TranslateMaterials();
     if (!HasFlag(MAPDOC_NO_CONVERSIONS)) ConvertModelStates();
+    ReportMapLoadProgress(MAPLOAD_GENERATE, 0);
     UpdateDirtyProceduralObjects();
+    ReportMapLoadProgress(MAPLOAD_GENERATE, 1);
     world.UpdateBounds();
     UpdateActiveHistory();
     FireEvent(kDocumentLoaded, this);

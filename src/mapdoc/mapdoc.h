@@ -12,6 +12,7 @@
 // RemoveChild, and with undo; the document hears of that by itself. Everything happens on one thread.
 
 #include "mapdoc/events.h"
+#include "mapdoc/mapfilemanager.h"
 #include "mapdoc/rootelement.h"
 
 enum MapDocFlags_t : uint32_t {
@@ -21,20 +22,15 @@ enum MapDocFlags_t : uint32_t {
     MAPDOC_NO_CONVERSIONS = 16, // entities keep the properties of older games
 };
 
-// For SaveMapFile.
-enum class MapEncoding { Binary, Text };
-
-// Everything that shows a file of a map: documents and prefabs. Each file is loaded once.
-class IMapFileReference {
+// The editor that has the document. Without one, it hears nothing and takes no trees that were edited elsewhere.
+class IMapDocHost {
 public:
-    virtual void SetRootElement(CMapRootElement* root) = 0; // null: the file is closed
-    virtual void SetFileName(const char* /*fullPath*/) {}
-    virtual bool IsEditOpen() const { return false; } // only one of them may edit the file
-    virtual void PreSave() = 0;
-    virtual void PostSave() = 0;
+    virtual void OnDocumentModified(CMapDoc& document) = 0; // its own map, or one that is edited in it
+    // Whether the document's map and those of its prefabs are replaced now, since they were edited elsewhere.
+    virtual bool AcceptsReferenceUpdates(const CMapDoc& document) = 0;
 
 protected:
-    ~IMapFileReference() = default;
+    ~IMapDocHost() = default;
 };
 
 // What has changed is drawn again by whoever shows the map.
@@ -79,7 +75,7 @@ public:
 
 class CMapDoc final : public IMapFileReference {
 public:
-    explicit CMapDoc(uint32_t flags = 0);
+    explicit CMapDoc(uint32_t flags = 0, IMapDocHost* host = nullptr); // which must live longer
     ~CMapDoc();
     CMapDoc(const CMapDoc&) = delete;
     CMapDoc& operator=(const CMapDoc&) = delete;
@@ -91,16 +87,22 @@ public:
 
     // --- Files: mapdoc.cpp ------------------------------------------------------------------------------
 
-    bool NewMap(const char* path); // an empty one; nothing is written
-    bool LoadMapFile(const char* path);
-    // Under another name when a path is given, which doesn't change the document's. False: nothing was written.
+    bool NewMap(const char* path);      // an empty one; nothing is written
+    bool LoadMapFile(const char* path); // false, after a warning: what was open stays as it was
+    // Under another name when a path is given, which doesn't change the document's. Else with the maps of prefabs that
+    // were edited here. False, after a warning: something wasn't written.
     bool SaveMapFile(const char* path = nullptr, MapEncoding encoding = MapEncoding::Binary);
     void ReleaseMapFile();
+    bool HasUnsavedChanges() const { return g_pMapFileManager->HasUnsavedChanges(*this); }
     bool IsLoading() const { return m_bLoading; }
     const char* GetFileName() const { return m_FileName.Get(); } // the full path
 
     CMapRootElement* GetRootElement() const { return m_pRoot; }
     CMapWorld* GetWorld() const; // null while no map is open
+
+    // Whether newer trees of its map and its prefabs' are welcome now: the host knows.
+    bool AcceptsReferenceUpdates() const override { return m_pHost && m_pHost->AcceptsReferenceUpdates(*this); }
+    void OnMapModified(); // for CMapRootElement::MarkDocumentModified
 
     // --- Nodes: documentnodes.cpp -----------------------------------------------------------------------
 
@@ -170,11 +172,10 @@ private:
     friend class CMapNode;
     friend class CMapWorld;
 
-    void SetRootElement(CMapRootElement* root) override;
+    void SetRootElement(CMapRootElement* root, MapDataReason reason) override;
     void SetFileName(const char* fullPath) override;
+    CMapDoc* GetHolderDocument() const override { return const_cast<CMapDoc*>(this); }
     bool IsEditOpen() const override { return true; }
-    void PreSave() override;
-    void PostSave() override;
 
     void ActivateNodeTree(CMapNode* node);
     void DeactivateNodeTree(CMapNode* node);
@@ -189,6 +190,7 @@ private:
     void ConvertModelStates();
 
     const uint32_t m_nFlags;
+    IMapDocHost* const m_pHost;
     uint32_t m_nDisplay;
     CMapRootElement* m_pRoot = nullptr;
     CUtlString m_FileName;

@@ -113,6 +113,7 @@ private:
         if (!node) return;
         const std::unique_ptr<CMapNode> state = std::exchange(m_pState, CaptureState(*node));
         node->ReturnToState(*state, *m_pState);
+        g_pDataModel->NotifyFileEdited(node->GetFileId());
     }
     const CDmUndoRef m_hNode;
     std::unique_ptr<CMapNode> m_pState;
@@ -124,6 +125,7 @@ void KeepStateForRedo(CMapNode& node) {
 
 void CMapNode::MarkModified() {
     if (m_bLoading || !GetHandle() || !g_pDataModel->UndoEnabledForElement(this)) return;
+    g_pDataModel->NotifyFileEdited(GetFileId());
     const uint64_t step = g_pDataModel->GetOpenStep();
     if (step && step == m_nModifiedInStep) return;
     m_nModifiedInStep = step;

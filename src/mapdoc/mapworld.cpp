@@ -108,11 +108,11 @@ void CMapWorld::PostLoadFromFile() {
     for (CMapNode* node : GetAllChildren()) node->RefreshAfterLoadOrUndo();
 }
 
-void CMapWorld::ShowInDocument(CMapDoc* document) {
-    if (m_pMapDoc == document) return;
-    if (m_pMapDoc) m_pMapDoc->DeactivateNodeTree(this);
-    m_pMapDoc = document;
-    if (document) document->ActivateNodeTree(this);
+void CMapWorld::SetHolder(IMapFileReference* holder) {
+    if (m_pHolder == holder) return;
+    if (CMapDoc* document = GetMapDoc()) document->DeactivateNodeTree(this);
+    m_pHolder = holder;
+    if (CMapDoc* document = GetMapDoc()) document->ActivateNodeTree(this);
 }
 
 // --- What is in it --------------------------------------------------------------------------------------

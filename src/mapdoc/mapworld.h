@@ -4,6 +4,7 @@
 #include "mapdoc/gamedatanode.h"
 
 class CMapWorldRayTracing;
+class IMapFileReference;
 class KeyValues;
 
 class CMapWorld : public CMapGameDataNode {
@@ -45,8 +46,9 @@ public:
     void SetOriginAndAngles(const Vector& origin, const QAngle& angles) override;
     void PostLoadFromFile() override;
 
-    // For maps that are shown in another one: its nodes join that document. Null: they leave it.
-    void ShowInDocument(CMapDoc* document);
+    // Its nodes join the holder's document. Null: they leave it.
+    void SetHolder(IMapFileReference* holder);
+    IMapFileReference* GetHolder() const { return m_pHolder; }
 
     // --- What is in it: nodes of prefabs are in worlds of their own -------------------------------------------
 
@@ -79,7 +81,7 @@ private:
     void OnNodeRenamed(const CMapNode& node);
     void OnNodeChangedInWorld(const CMapNode& node);
 
-    CMapDoc* m_pMapDoc = nullptr; // that edits the map, or shows it in a prefab
+    IMapFileReference* m_pHolder = nullptr;
     std::unordered_map<uint64_t, DmElementHandle_t> m_NodesByReferenceID;
     std::unordered_map<int, DmElementHandle_t> m_NodesByID;
     std::unordered_map<std::string, DmElementHandle_t> m_NodesByName; // in lower case

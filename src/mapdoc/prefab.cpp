@@ -3,7 +3,7 @@
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "mapdoc/entities/entityrecord.h"
-#include "mapdoc/mapfiles.h"
+#include "mapdoc/mapdoc.h"
 #include "mapdoc/properties.h"
 #include "mapdoc/resources.h"
 #include "morv0/logging.h"
@@ -31,6 +31,7 @@ void CMapPrefab::SetTargetMapPath(const CUtlString& path) {
     const std::string newPath = ContentPath(path);
     if (!K_stricmp_fast(newPath, m_TargetMapPath)) return;
     MarkModified();
+    m_bTakesDefaults = m_TargetMapPath.IsEmpty();
     m_TargetMapPath = newPath;
     ReloadTarget();
 }
@@ -40,6 +41,13 @@ void CMapPrefab::SetLoadIfNested(const bool& load) {
     MarkModified();
     m_bLoadIfNested = load;
     if (IsNested()) ReloadTarget();
+}
+
+void CMapPrefab::SetLoadAtRuntime(const bool& load) {
+    if (m_bLoadAtRuntime == load) return;
+    MarkModified();
+    m_bLoadAtRuntime = load;
+    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapTopologyChanged, this);
 }
 
 void CMapPrefab::ReloadTarget() {
@@ -53,23 +61,7 @@ void CMapPrefab::ReloadTarget() {
 
 bool CMapPrefab::IsNested() const {
     const CMapWorld* world = GetParentWorld();
-    return world && !world->GetReferencingInstances().empty();
-}
-
-// Whether the file shows this prefab already.
-bool CMapPrefab::WouldCreateCycle(const char* path) const {
-    const std::string wanted = ContentPath(path);
-    std::vector<const CMapNode*> open{this};
-    std::vector<const CMapWorld*> seen;
-    while (!open.empty()) {
-        const CMapWorld* world = open.back()->GetParentWorld();
-        open.pop_back();
-        if (!world || std::ranges::count(seen, world)) continue;
-        seen.push_back(world);
-        if (!K_stricmp_fast(ContentPath(g_pDataModel->GetFileName(world->GetFileId())), wanted)) return true;
-        for (const CMapInstance* instance : world->GetReferencingInstances()) open.push_back(instance);
-    }
-    return false;
+    return world && GetMapDoc() && world->GetHolder() != GetMapDoc();
 }
 
 void CMapPrefab::LoadTarget() {
@@ -79,32 +71,55 @@ void CMapPrefab::LoadTarget() {
     const CUtlString message =
         CUtlString::CreateFormatted("Loading prefab: %s", K_UnqualifiedFileName(m_TargetMapPath).c_str());
     document->FireEvent(kMapLoadPushScope, message.c_str());
-    const bool isCycle = WouldCreateCycle(m_TargetMapPath.c_str());
+    const bool isCycle = g_pMapFileManager->IsShownIn(m_TargetMapPath.c_str(), *this);
     if (isCycle) Warning("%s can't be a prefab inside of itself.\n", m_TargetMapPath.c_str());
-    if (isCycle || !OpenMapFile(*this, m_TargetMapPath.c_str())) OpenMapFile(*this, "maps/error.kmap");
+    if (isCycle || !g_pMapFileManager->OpenMapFile(*this, m_TargetMapPath.c_str()))
+        g_pMapFileManager->OpenMapFile(*this, "maps/error.kmap");
     document->FireEvent(kMapLoadPopScope);
 }
 
-void CMapPrefab::ReleaseTarget() { CloseMapFile(*this); }
+void CMapPrefab::ReleaseTarget() { g_pMapFileManager->RemoveReference(*this); }
 
-// Other documents and prefabs may show the same world. It belongs to the first of them.
-void CMapPrefab::SetRootElement(CMapRootElement* root) {
-    const CDisableUndo disableUndo; // what is shown is no change of the map
+void CMapPrefab::ShowTarget(CMapRootElement* root) {
+    if (m_pTargetRoot) m_pTargetRoot->m_World->SetHolder(nullptr); // prefabs in it may come back as well
+    const CDisableUndo disableUndo;                                // what is shown is no change of the map
     m_pTargetRoot = root;
     SetTarget(root ? root->m_World.Get() : nullptr);
     if (!root) return;
-    if (!root->m_World->GetMapDoc()) root->m_World->ShowInDocument(GetMapDoc());
-    ApplyVariableOverrides();
+    root->m_World->SetHolder(this);
+    ApplyVariables();
+    if (IsOpen()) PlaceTarget(GetOrigin(), GetAngles());
+}
+
+void CMapPrefab::SetRootElement(CMapRootElement* root, MapDataReason) {
+    m_pKeptRoot = nullptr;
+    if (root && std::exchange(m_bTakesDefaults, false)) m_bFixupEntityNames = root->m_World->m_bFixupEntityNames;
+    ShowTarget(root);
 }
 
 void CMapPrefab::OnAddedToMapDoc(CMapDoc* document) {
     CMapInstance::OnAddedToMapDoc(document);
-    LoadTarget();
+    g_pMapFileManager->SetReferenceActive(*this, true);
+    if (m_pKeptRoot)
+        ShowTarget(std::exchange(m_pKeptRoot, nullptr));
+    else
+        LoadTarget();
 }
 
 void CMapPrefab::OnRemovedFromMapDoc(CMapDoc* document) {
     CMapInstance::OnRemovedFromMapDoc(document);
-    ReleaseTarget();
+    const bool mayComeBack = g_pDataModel->UndoEnabledForElement(this) || g_pDataModel->IsUndoing();
+    if (!mayComeBack) return ReleaseTarget();
+    g_pMapFileManager->SetReferenceActive(*this, false);
+    CMapRootElement* root = m_pTargetRoot;
+    ShowTarget(nullptr);
+    m_pKeptRoot = root;
+}
+
+void CMapPrefab::SetOpen(bool open) {
+    const bool wasOpen = IsOpen();
+    CMapInstance::SetOpen(open);
+    if (wasOpen && !IsOpen()) g_pMapFileManager->UpdateReferences(*this);
 }
 
 // The file says which map it is by its path alone.
@@ -121,14 +136,13 @@ void CMapPrefab::PostLoadFromFile() {
     SetTarget(nullptr);
 }
 
-// The map is saved with its own values, not with those of this prefab.
+// The map is saved where it stands by itself. Its own values are there already.
 void CMapPrefab::PreSave() {
-    m_pTargetRoot->m_Variables->ApplyAllVariables(*m_pTargetRoot->m_World);
-    m_pTargetRoot->PrepareForSave();
+    if (IsOpen()) PlaceTarget({}, {});
 }
 void CMapPrefab::PostSave() {
-    m_pTargetRoot->CleanUpAfterSave();
-    ApplyVariableOverrides();
+    ApplyVariables();
+    if (IsOpen()) PlaceTarget(GetOrigin(), GetAngles());
 }
 
 void CMapPrefab::CopyFrom(const CMapNode& source, uint32_t flags) {
@@ -157,8 +171,13 @@ CUtlString CMapPrefab::GetDisplayName() const {
     return CUtlString::CreateFormatted("Prefab (%s)", m_TargetMapPath.c_str());
 }
 
+CUtlString CMapPrefab::GetScopeName() const {
+    const std::string file = K_UnqualifiedFileName(m_TargetMapPath);
+    return file.empty() ? CUtlString::CreateFormatted("Prefab: %i", int(m_nNodeID)) : "Prefab: " + file;
+}
+
 CUtlString CMapPrefab::GetEntityNamePrefix() const {
-    if (m_bUseTargetNameAsPrefix && !m_TargetName.IsEmpty()) return m_TargetName + "_";
+    if (GetUseTargetNameAsPrefix()) return m_TargetName + "_";
     CUtlString prefix;
     for (const int id : GetNodeIDPath()) prefix += std::to_string(id) + "_";
     return prefix;
@@ -194,8 +213,6 @@ void CMapPrefab::SetVariableOverride(const char* name, const char* value) {
         m_VariableOverrideNames.AddToTail(g_pDataModel->GetSymbol(name));
         m_VariableOverrideValues.AddToTail(g_pDataModel->GetSymbol(value));
     }
-    const CDisableUndo disableUndo; // the nodes belong to another file
-    if (m_pTargetRoot) ApplyOverride(*m_pTargetRoot, name, value);
 }
 
 void CMapPrefab::RemoveVariableOverride(const char* name) {
@@ -203,15 +220,21 @@ void CMapPrefab::RemoveVariableOverride(const char* name) {
     if (index < 0) return;
     m_VariableOverrideNames.Remove(index);
     m_VariableOverrideValues.Remove(index);
-    if (CUtlString value; GetPropertyValue(name, value)) {
-        const CDisableUndo disableUndo;
-        ApplyOverride(*m_pTargetRoot, name, value.c_str());
-    }
 }
 
-void CMapPrefab::ApplyVariableOverrides() {
+// Whoever has changed them: the user, or undo.
+void CMapPrefab::OnAttributeChanged(CDmAttribute* attribute) {
+    CMapInstance::OnAttributeChanged(attribute);
+    if (attribute == m_VariableOverrideNames.GetAttribute() || attribute == m_VariableOverrideValues.GetAttribute())
+        ApplyVariables();
+}
+
+// First the map's own values. Those for variables that it no longer has are kept: it may be the error map that is
+// shown.
+void CMapPrefab::ApplyVariables() {
     if (!m_pTargetRoot) return;
-    const CDisableUndo disableUndo;
+    const CDisableUndo disableUndo; // the nodes belong to another file
+    m_pTargetRoot->m_Variables->ApplyAllVariables(*m_pTargetRoot->m_World);
     for (int i = 0; i < std::min(m_VariableOverrideNames.Count(), m_VariableOverrideValues.Count()); ++i)
         if (FindVariable(m_VariableOverrideNames[i].String()))
             ApplyOverride(*m_pTargetRoot, m_VariableOverrideNames[i].String(), m_VariableOverrideValues[i].String());

@@ -1,5 +1,5 @@
 #pragma once
-// Another map inside of this one. Each file is loaded once, however many prefabs show it.
+// Another map inside of this one. Each prefab has a copy of the map's nodes, with values of its own for its variables.
 
 #include "mapdoc/instance.h"
 
@@ -7,8 +7,10 @@ class CMapPrefab : public CMapInstance, public IMapFileReference {
 public:
     FIELDS(CMapPrefab)
     // The values that this prefab gives to variables and choice groups of its map.
-    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_VariableOverrideNames, {}, .key = "variableOverrideNames")
-    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_VariableOverrideValues, {}, .key = "variableOverrideValues")
+    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_VariableOverrideNames, {}, .key = "variableOverrideNames",
+          .elementFlags = DMATTRIBUTE_NOTIFY)
+    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_VariableOverrideValues, {}, .key = "variableOverrideValues",
+          .elementFlags = DMATTRIBUTE_NOTIFY)
 
     FIELD(CUtlString, m_TargetMapPath, {}, .key = "Map File", .label = "Map File",
           .help = "Specifies the map file whose contents will be referenced by this prefab.", .editor = EDIT_RESOURCE,
@@ -45,14 +47,19 @@ public:
                   "Additionally this requires support for dynamic loading of maps by the game, which may not be "
                   "supported by all games and game systems. Do not use without checking to see if this is fully "
                   "supported by the game you are working on.",
-          .flags = TOOLATTR_HIDDEN_IN_BASIC_VIEW)
+          .flags = TOOLATTR_HIDDEN_IN_BASIC_VIEW, .set = SETTER(SetLoadAtRuntime))
     END_FIELDS
 
     // Below the content folder. Setting another one loads that map.
     const char* GetTargetMapPath() const { return m_TargetMapPath.Get(); }
     void SetTargetMapPath(const CUtlString& path);
     void SetLoadIfNested(const bool& load);
-    CMapRootElement* GetTargetRoot() const { return m_pTargetRoot; } // null while it isn't loaded
+    void SetLoadAtRuntime(const bool& load);
+    // Only then does the flag mean something.
+    bool GetUseTargetNameAsPrefix() const {
+        return m_bUseTargetNameAsPrefix && m_bFixupEntityNames && !m_TargetName.IsEmpty();
+    }
+    CMapRootElement* GetTargetRoot() const { return m_pTargetRoot; } // null while it isn't shown
     bool IsNested() const;                                           // in the map of another prefab
 
     const char* GetVariableOverride(const char* name) const; // null when there is none
@@ -67,7 +74,8 @@ public:
     const char* GetTargetName() const override { return m_TargetName.Get(); }
     void SetTargetName(const char* name) override { Set(&CMapPrefab::m_TargetName, name); }
     CMapRootElement* GetScopeRootElement() const override { return m_pTargetRoot; }
-    CUtlString GetScopeName() const override { return GetDisplayName(); }
+    CUtlString GetScopeName() const override;
+    void SetOpen(bool open) override;
     CUtlString GetDisplayName() const override;
     bool WriteEntityKeyValues(KeyValues& keys) const override; // false: it becomes a part of the map
     bool MustExistAtRuntime() const override;
@@ -81,6 +89,7 @@ public:
     void PreSaveToFile() override;
     void PostSaveToFile() override;
     void PostLoadFromFile() override;
+    void OnAttributeChanged(CDmAttribute* attribute) override;
     void ProcessResources(IMapResourceReplacementTable& table) override;
     bool HasProperty(const char* name) override;
     void GetPropertyNames(CUtlVector<CUtlString>& names) override;
@@ -91,14 +100,17 @@ public:
     bool GetPropertyChoices(const char* name, CUtlVector<ToolAttrStringChoice_t>& choices) override;
 
 private:
-    void SetRootElement(CMapRootElement* root) override;
+    void SetRootElement(CMapRootElement* root, MapDataReason reason) override;
+    CMapDoc* GetHolderDocument() const override { return GetMapDoc(); }
+    bool AcceptsReferenceUpdates() const override { return !IsOpen() && IMapFileReference::AcceptsReferenceUpdates(); }
+    bool IsEditOpen() const override { return IsOpen() && !IsPlacingTarget(); }
     void PreSave() override;
     void PostSave() override;
+    void ShowTarget(CMapRootElement* root);
     void LoadTarget();
     void ReleaseTarget();
     void ReloadTarget();
-    bool WouldCreateCycle(const char* path) const;
-    void ApplyVariableOverrides();
+    void ApplyVariables();
     struct Variable_t {
         CFGDVariableType type;
         const char* value;                    // in its own map
@@ -107,4 +119,7 @@ private:
     std::optional<Variable_t> FindVariable(const char* name) const; // of the map that is shown
 
     CMapRootElement* m_pTargetRoot = nullptr;
+    // Out of the document, it may come back by undo, and then has the same tree again.
+    CMapRootElement* m_pKeptRoot = nullptr;
+    bool m_bTakesDefaults = false; // of the map, when it is loaded: the prefab had none before
 };

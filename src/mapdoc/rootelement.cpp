@@ -12,7 +12,16 @@ CLASS(CMapRootElement, CDmElement)
 
 static constexpr int kEditorVersion = 400;
 
+IMapFileReference* CMapRootElement::GetHolder() const { return m_World ? m_World->GetHolder() : nullptr; }
 CMapDoc* CMapRootElement::GetMapDoc() const { return m_World ? m_World->GetMapDoc() : nullptr; }
+
+void CMapRootElement::MarkDocumentModified() {
+    IMapFileReference* holder = GetHolder();
+    CMapDoc* document = holder && holder->IsEditOpen() ? holder->GetHolderDocument() : nullptr;
+    if (!document || document->IsLoading()) return;
+    g_pMapFileManager->NotifyReferenceModified(*holder);
+    document->OnMapModified();
+}
 
 template <class Element> static void AddMissing(CDmMemberElement<Element>& member, const char* name, DmFileId_t file) {
     if (!member) member = g_pDataModel->CreateElement<Element>(name, file);
@@ -61,6 +70,7 @@ CDmElement* CMapRootElement::FindNodeInstanceData(const CMapInstancePath& path, 
 void CMapRootElement::PrepareForSave() {
     m_nEditorVersion = kEditorVersion;
     m_nEditorBuild = GetBuildNumber();
+    m_Variables->ApplyAllVariables(*m_World);
     WriteAssetReferences();
     m_World->PreSaveToFile();
     m_VisibilityMgr->PreSaveToFile();

@@ -24,7 +24,7 @@ class CStoredCameras : public CDmElement {
 
 #define MAP_OWNED .flags = DMMEMBER_NEW_ELEMENT, .elementFlags = DMATTRIBUTE_MUST_FOLLOW
 
-class CMapRootElement : public CDmElement {
+class CMapRootElement : public CDmElement, public IDmFileListener {
 public:
     FIELDS(CMapRootElement)
     FIELD(CDmMemberVar<bool>, m_bIsPrefab, false, .key = "isprefab")
@@ -44,9 +44,14 @@ public:
     FIELD(CDmMemberElementArray<CDmElement>, m_NodeInstanceData, {}, .key = "nodeInstanceData")
     END_FIELDS
 
-    CMapDoc* GetMapDoc() const; // that edits it; null when there is none
+    IMapFileReference* GetHolder() const; // whose tree it is; null while nobody has it
+    CMapDoc* GetMapDoc() const;           // where that is shown
+    // After an edit. Others who hold the file can take it now.
+    void MarkDocumentModified();
+    void OnFileEdited() override { MarkDocumentModified(); }
 
-    // Around a file operation: fills what older files lack, and brings members into the elements and out of them.
+    // Around a file operation: fills what older files lack, and brings members into the elements and out of them. The
+    // file has the map's own values of its variables.
     void FinishLoad();
     void PrepareForSave();
     void CleanUpAfterSave();

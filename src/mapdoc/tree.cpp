@@ -37,7 +37,8 @@ CMapWorld* CMapNode::GetParentWorld() const { return m_pParent ? m_pParent->GetO
 CMapDoc* CMapNode::GetMapDoc() const {
     const CMapNode* top = this;
     while (top->m_pParent) top = top->m_pParent;
-    return top->IsWorld() ? static_cast<const CMapWorld*>(top)->m_pMapDoc : nullptr;
+    const IMapFileReference* holder = top->IsWorld() ? static_cast<const CMapWorld*>(top)->GetHolder() : nullptr;
+    return holder ? holder->GetHolderDocument() : nullptr;
 }
 
 CMapRootElement* CMapNode::GetRootElement() const {
@@ -156,17 +157,24 @@ void CMapNode::LinkRead(CMapNode* child) {
         child->m_pParent = this;
 }
 
-// Destroyed by itself, a node is still named by its parent's children.
+// A node that is destroyed is still named by its parent's children. Either may be gone for good before the other.
 void CMapNode::OnRemovedToUndo() {
     if (GetMapDoc() && m_pParent) m_pParent->Detach(this);
+    m_pParent = nullptr;
 }
 
 void CMapNode::OnRestoredFromUndo() {
     RefreshAfterUndo();
     if (m_pParent) return;
-    for (CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(GetHandle()))
-        if (auto* parent = ElementCast<CMapNode>(attribute.GetOwner()); parent && parent->GetMapDoc())
-            if (&attribute == parent->m_Children.GetAttribute()) return parent->Attach(this);
+    for (int i = 0; i < m_Children.Count(); ++i)
+        if (CMapNode* child = m_Children.GetElement(i); child && !child->m_pParent) child->m_pParent = this;
+    for (CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(GetHandle())) {
+        auto* parent = ElementCast<CMapNode>(attribute.GetOwner());
+        if (!parent || &attribute != parent->m_Children.GetAttribute()) continue;
+        if (parent->GetMapDoc()) return parent->Attach(this);
+        m_pParent = parent;
+        return;
+    }
 }
 
 // --- Worlds and documents -------------------------------------------------------------------------------

@@ -1,6 +1,6 @@
 #include "mapdoc/terrain/prefab.h"
 
-#include "mapdoc/mapfiles.h"
+#include "mapdoc/mapdoc.h"
 #include "mapdoc/terrain/terrain.h"
 #include "morv0/logging.h"
 
@@ -20,48 +20,35 @@ void CMapTerrainPrefab::LoadTarget() {
     const CMapDoc* document = GetMapDoc();
     if (!document || document->HasFlag(MAPDOC_NO_PREFABS)) return;
     m_LoadedPath = m_TargetMapPath;
-    if (!m_TargetMapPath.IsEmpty()) OpenMapFile(*this, m_TargetMapPath.Get()); // which warns
+    if (m_TargetMapPath.IsEmpty()) return;
+    if (g_pMapFileManager->IsShownIn(m_TargetMapPath.Get(), *this))
+        Warning("%s can't be a terrain inside of itself.\n", m_TargetMapPath.Get());
+    else
+        g_pMapFileManager->OpenMapFile(*this, m_TargetMapPath.Get()); // which warns
 }
 
 void CMapTerrainPrefab::ReleaseTarget() {
-    CloseMapFile(*this);
+    g_pMapFileManager->RemoveReference(*this);
     m_LoadedPath = {};
 }
 
-// Others may show the same map. Its terrain is in the place of the first of them, and reads what comes in there.
-void CMapTerrainPrefab::PassTerrainOn() {
-    const DmElementHandle_t handle = std::exchange(m_hTerrain, {});
-    auto* terrain = g_pDataModel->GetElement<CMapTerrain>(handle);
-    if (!terrain || terrain->GetPrefab() != this) return;
-    terrain->SetPrefab(nullptr);
-    const CMapDoc* document = GetMapDoc();
-    if (!document || !document->GetWorld()) return;
-    for (CMapTerrainPrefab* other : document->GetWorld()->GetAllChildrenOfType<CMapTerrainPrefab>())
-        if (other->m_hTerrain == handle) return terrain->SetPrefab(other);
-}
-
-void CMapTerrainPrefab::SetRootElement(CMapRootElement* root) {
+void CMapTerrainPrefab::SetRootElement(CMapRootElement* root, MapDataReason) {
     const CDisableUndo disableUndo; // what is shown is no change of the map
-    PassTerrainOn();
+    if (m_pTargetRoot) m_pTargetRoot->m_World->SetHolder(nullptr);
     m_pTargetRoot = root;
-    CMapWorld* world = root ? root->m_World.Get() : nullptr;
-    if (!world) return;
-    const CUtlVector<CMapNode*> nodes = world->GetChildNodes();
+    m_hTerrain = {};
+    if (!root) return;
+    const CUtlVector<CMapNode*> nodes = root->m_World->GetChildNodes();
     const auto found = std::ranges::find_if(nodes, [](CMapNode* node) { return ElementCast<CMapTerrain>(node); });
-    auto* terrain = found == nodes.end() ? nullptr : static_cast<CMapTerrain*>(*found);
-    for (const CMapNode* node = this; node && terrain; node = GetNodeAroundInTerrain(*node))
-        if (node == terrain) return Warning("%s can't be a terrain inside of itself.\n", m_TargetMapPath.Get());
-    if (terrain) {
+    if (found != nodes.end()) {
+        auto* terrain = static_cast<CMapTerrain*>(*found);
         m_hTerrain = terrain->GetHandle();
-        if (!terrain->GetPrefab()) terrain->SetPrefab(this);
+        terrain->SetPrefab(this);
     }
-    if (!world->GetMapDoc()) world->ShowInDocument(GetMapDoc());
+    root->m_World->SetHolder(this);
     SyncInputs();
     QueueUpdate();
 }
-
-void CMapTerrainPrefab::PreSave() { m_pTargetRoot->PrepareForSave(); }
-void CMapTerrainPrefab::PostSave() { m_pTargetRoot->CleanUpAfterSave(); }
 
 // --- When it is loaded ----------------------------------------------------------------------------------
 

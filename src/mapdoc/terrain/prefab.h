@@ -21,12 +21,10 @@ public:
     void OnNodeChanged(MapNodeChange_t change) override;
 
 private:
-    void SetRootElement(CMapRootElement* root) override;
-    void PreSave() override;
-    void PostSave() override;
+    void SetRootElement(CMapRootElement* root, MapDataReason reason) override;
+    CMapDoc* GetHolderDocument() const override { return GetMapDoc(); }
     void LoadTarget();
     void ReleaseTarget();
-    void PassTerrainOn();
 
     CMapRootElement* m_pTargetRoot = nullptr;
     DmElementHandle_t m_hTerrain;

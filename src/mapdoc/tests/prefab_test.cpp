@@ -72,32 +72,135 @@ TEST_F(PrefabTest, TheSampleMapOpensAndKeepsItsAssets) {
     EXPECT_NE(text.find("\"CMapEntity\""), text.npos);
 }
 
-TEST_F(PrefabTest, OneDocumentEditsAMapThatOthersShow) {
-    CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
-    CMapDoc room, second;
+TEST_F(PrefabTest, EachHolderHasValuesOfItsOwn) {
+    CMapPrefab &small = Make(m_Map, "maps/room.kmap"), &large = Make(m_Map, "MAPS/Room.kmap");
+    small.SetVariableOverride("size", "4");
+    large.SetVariableOverride("size", "9");
+    CMapDoc room;
     ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
-    EXPECT_EQ(room.GetWorld(), prefab.GetTargetWorld());
-    EXPECT_FALSE(second.LoadMapFile("maps/room.kmap"));
+    EXPECT_EQ(Radius(*small.GetTargetWorld()), "4");
+    EXPECT_EQ(Radius(*large.GetTargetWorld()), "9");
+    EXPECT_EQ(Radius(*room.GetWorld()), "3");
     EXPECT_EQ(room.GetWorld()->GetMapDoc(), &room);
-    room.ReleaseMapFile();
-    ASSERT_TRUE(prefab.GetTargetWorld());
-    EXPECT_EQ(prefab.GetTargetWorld()->GetMapDoc(), &m_Map);
-    EXPECT_EQ(Radius(*prefab.GetTargetWorld()), "5");
+    EXPECT_EQ(small.GetTargetWorld()->GetMapDoc(), &m_Map);
+
+    // Whoever saves the room writes the same.
+    const auto read = [this] { return m_Workspace.Read("content/village/maps/room.kmap"); };
+    ASSERT_TRUE(room.SaveMapFile(nullptr, MapEncoding::Text));
+    EXPECT_NE(read().find("\"radius\" \"string\" \"3\""), std::string::npos);
+    ASSERT_TRUE(g_pMapFileManager->SaveMapFile(large, MapEncoding::Text));
+    EXPECT_NE(read().find("\"radius\" \"string\" \"3\""), std::string::npos);
+    EXPECT_EQ(Radius(*large.GetTargetWorld()), "9");
+    large.RemoveVariableOverride("size");
+    EXPECT_EQ(Radius(*large.GetTargetWorld()), "3");
 }
 
-TEST_F(PrefabTest, ADeletedPrefabComesBackWithItsMap) {
+TEST_F(PrefabTest, UndoAlsoTakesBackWhatTheValuesDid) {
     g_pDataModel->PopUndo();
     g_pDataModel->PushUndo("Make");
-    const CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
+    CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
+    prefab.SetVariableOverride("size", "4");
+    g_pDataModel->PopUndo();
+    g_pDataModel->PushUndo("Change");
+    prefab.SetVariableOverride("size", "8");
+    g_pDataModel->PopUndo();
+    EXPECT_EQ(Radius(*prefab.GetTargetWorld()), "8");
+    g_pDataModel->Undo();
+    EXPECT_EQ(Radius(*prefab.GetTargetWorld()), "4");
+    g_pDataModel->Redo();
+    EXPECT_EQ(Radius(*prefab.GetTargetWorld()), "8");
+    g_pDataModel->PushUndo("Test");
+}
+
+struct Host : IMapDocHost {
+    void OnDocumentModified(CMapDoc&) override { ++changes; }
+    bool AcceptsReferenceUpdates(const CMapDoc&) override { return accepts; }
+    int changes = 0;
+    bool accepts = true;
+};
+
+Vector LampAt(const CMapNode& parent) { return parent.GetAllChildrenOfType<CMapGameDataNode>()[0]->GetOrigin(); }
+
+TEST_F(PrefabTest, WhatIsEditedInPlaceReachesTheFileAndTheOthers) {
+    Host host;
+    CMapDoc town(0, &host), room(0, &host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    CMapPrefab &open = Make(town, "maps/room.kmap"), &other = Make(town, "maps/room.kmap");
+    ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
+    open.SetOrigin({1000, 0, 0});
+    open.SetOpen(true);
+    EXPECT_EQ(LampAt(*open.GetTargetWorld()), Vector(1001, 0, 0));
+    EXPECT_FALSE(g_pMapFileManager->HasUnsavedChanges(open)) << "opening it is no edit";
+    open.GetTargetWorld()->GetChildNodes()[0]->SetOrigin({1011, 0, 0});
+    EXPECT_TRUE(g_pMapFileManager->HasUnsavedChanges(open));
+
+    // Saving the room while it is open doesn't lose the place, or the edit.
+    CMapDoc tool(MAPDOC_NOT_INTERACTIVE);
+    ASSERT_TRUE(tool.LoadMapFile("maps/room.kmap"));
+    EXPECT_EQ(LampAt(*tool.GetWorld()), Vector(11, 0, 0));
+    EXPECT_EQ(LampAt(*room.GetWorld()), Vector(1, 0, 0));
+    open.SetOpen(false);
+    EXPECT_EQ(LampAt(*room.GetWorld()), Vector(11, 0, 0));
+    EXPECT_EQ(LampAt(*other.GetTargetWorld()), Vector(11, 0, 0));
+    EXPECT_TRUE(room.HasUnsavedChanges());
+    ASSERT_TRUE(town.SaveMapFile());
+    EXPECT_FALSE(room.HasUnsavedChanges()) << "the town's prefabs are saved with it";
+    room.ReleaseMapFile();
+    tool.ReleaseMapFile();
+    town.ReleaseMapFile();
+    ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
+    EXPECT_EQ(LampAt(*room.GetWorld()), Vector(11, 0, 0));
+    EXPECT_EQ(room.GetWorld()->GetOrigin(), Vector());
+}
+
+TEST_F(PrefabTest, EditsInTwoPlacesAreNotReplaced) {
+    Host host;
+    CMapDoc town(0, &host), room(0, &host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    CMapPrefab& prefab = Make(town, "maps/room.kmap");
+    ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
+    EXPECT_FALSE(room.HasUnsavedChanges());
+    host.changes = 0;
+    room.GetWorld()->GetChildNodes()[0]->SetOrigin({5, 0, 0});
+    EXPECT_TRUE(room.HasUnsavedChanges());
+    EXPECT_GT(host.changes, 0);
+    EXPECT_FALSE(g_pMapFileManager->PushReferenceChanges(prefab)) << "it has an older tree";
+    prefab.SetOpen(true);
+    prefab.GetTargetWorld()->GetChildNodes()[0]->SetOrigin({7, 0, 0});
+    prefab.SetOpen(false);
+    EXPECT_EQ(LampAt(*room.GetWorld()), Vector(5, 0, 0));
+    EXPECT_EQ(LampAt(*prefab.GetTargetWorld()), Vector(7, 0, 0));
+    EXPECT_TRUE(room.HasUnsavedChanges());
+}
+
+TEST_F(PrefabTest, OnlyOneEditorHasAMapButToolsMayReadIt) {
+    CMapDoc room, second, tool(MAPDOC_NOT_INTERACTIVE);
+    ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
+    EXPECT_FALSE(second.LoadMapFile("maps/room.kmap"));
+    EXPECT_TRUE(tool.LoadMapFile("maps/room.kmap"));
+    // What can't be opened leaves the open map alone, and so does the open map itself.
+    const CMapWorld* world = room.GetWorld();
+    for (const char* path : {"maps/missing.kmap", "maps/readme.txt", "maps/room.kmap"}) {
+        EXPECT_FALSE(room.LoadMapFile(path)) << path;
+        EXPECT_EQ(room.GetWorld(), world) << path;
+    }
+}
+
+TEST_F(PrefabTest, ADeletedPrefabComesBackAsItWas) {
+    g_pDataModel->PopUndo();
+    g_pDataModel->PushUndo("Make");
+    CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
+    prefab.SetOpen(true);
+    prefab.GetTargetWorld()->GetChildNodes()[0]->SetOrigin({2, 0, 0});
+    prefab.SetOpen(false);
     g_pDataModel->PopUndo();
     g_pDataModel->PushUndo("Delete");
-    m_Map.DeleteNode(const_cast<CMapPrefab*>(&prefab));
+    m_Map.DeleteNode(&prefab);
     g_pDataModel->PopUndo();
     EXPECT_FALSE(prefab.GetTargetWorld());
-    EXPECT_FALSE(g_pDataModel->FindFileId("maps/room.kmap"));
     g_pDataModel->Undo();
     ASSERT_TRUE(prefab.GetTargetWorld());
-    EXPECT_EQ(Radius(*prefab.GetTargetWorld()), "5");
+    EXPECT_EQ(LampAt(*prefab.GetTargetWorld()), Vector(2, 0, 0));
     g_pDataModel->PushUndo("Test");
 }
 

@@ -4,6 +4,7 @@
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "mapdoc/editoroptions.h"
+#include "mapdoc/instance.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/memberattributes.h"
 #include "mapdoc/tests/linkedtypes.h"
@@ -194,6 +195,8 @@ inline void TestAllMapNodeTypes(void (*fill)(CMapNode& node) = nullptr,
             if (fill && node) fill(*node);
             // Some nodes belong to others, and are dropped where they stand alone.
             if (node && !node->IsNodeValid()) map.CreateNode<CMapNode>("owner")->AddChild(node);
+            if (node && node->GetInstanceKind() == MapInstanceKind::Proxy)
+                static_cast<CMapInstance*>(node)->SetTarget(map.CreateNode<CMapNode>("shown"));
         }
         ASSERT_TRUE(node);
         const std::string fresh = tellMembers(*node);

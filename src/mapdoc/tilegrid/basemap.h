@@ -1,13 +1,12 @@
 #pragma once
 // The map that a map with a tile grid is an override of.
 
-#include "mapdoc/mapfiles.h"
 #include "mapdoc/tilegrid/treltilegrid.h"
 
 class CMapTrelTileGrid::CBaseMap final : public IMapFileReference {
 public:
-    explicit CBaseMap(const char* path) { OpenMapFile(*this, path); }
-    ~CBaseMap() { CloseMapFile(*this); }
+    explicit CBaseMap(const char* path) { g_pMapFileManager->OpenMapFile(*this, path); }
+    ~CBaseMap() { g_pMapFileManager->RemoveReference(*this); }
 
     const CMapTrelTileGrid* FindGrid() const { // null: there is none
         if (!m_pRoot || !m_pRoot->m_World) return nullptr;
@@ -16,9 +15,8 @@ public:
     }
 
 private:
-    void SetRootElement(CMapRootElement* root) override { m_pRoot = root; }
-    void PreSave() override { m_pRoot->PrepareForSave(); }
-    void PostSave() override { m_pRoot->CleanUpAfterSave(); }
+    void SetRootElement(CMapRootElement* root, MapDataReason) override { m_pRoot = root; }
+    CMapDoc* GetHolderDocument() const override { return nullptr; } // nobody sees it
 
     CMapRootElement* m_pRoot = nullptr;
 };

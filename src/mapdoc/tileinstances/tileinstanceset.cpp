@@ -316,13 +316,13 @@ void CTileWorld::Open(CMapDoc* document) {
     Close();
     auto* world = g_pDataModel->CreateElement<CMapWorld>("", DmFileId_t()); // which saves it nowhere
     m_hWorld = world->GetHandle();
-    world->ShowInDocument(document);
+    world->SetHolder(document);
 }
 
 void CTileWorld::Close() {
     const CDisableUndo disableUndo;
     if (CMapWorld* world = Get()) {
-        world->ShowInDocument(nullptr);
+        world->SetHolder(nullptr);
         for (CMapNode* node : world->GetAllChildren()) g_pDataModel->DestroyElement(node->GetHandle());
         g_pDataModel->DestroyElement(m_hWorld);
     }

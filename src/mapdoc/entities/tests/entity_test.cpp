@@ -215,6 +215,8 @@ TEST_F(EntityTest, ProxiesNeedAnOwner) {
     EXPECT_FALSE(proxy->IsNodeValid());
     EXPECT_FALSE(proxy->CanOpen());
     m_Map.CreateNode<CMapGroup>("group")->AddChild(proxy);
+    EXPECT_FALSE(proxy->IsNodeValid()) << "it shows nothing";
+    proxy->SetTarget(m_Map.CreateNode<CMapNode>("shown"));
     EXPECT_TRUE(proxy->IsNodeValid());
 }
 

@@ -82,6 +82,7 @@ TEST_F(MapMeshTest, IsSavedAsAPolygonMesh) {
     EXPECT_EQ(GetFaceFlags(same.GetPolyMesh(), same.GetPolyMesh().GetAllFaces()[0]), 2u) << "only this one is kept";
     EXPECT_FLOAT_EQ(same.m_flSmoothingAngle, 40);
     ASSERT_TRUE(loaded.SaveMapFile("maps/copy.kmap"));
+    loaded.ReleaseMapFile();
     ASSERT_TRUE(loaded.LoadMapFile("maps/copy.kmap"));
     ExpectSame(WorldPositions(OnlyMesh(loaded)), WorldPositions(*node));
 }
@@ -100,6 +101,7 @@ TEST_F(MapMeshTest, DamagedMeshesStayInTheFile) {
     EXPECT_NE(log.text.find("Mesh \"mesh\" can't be read; its data is kept."), std::string::npos) << log.text;
     EXPECT_TRUE(OnlyMesh(loaded).IsNodeValid());
     EXPECT_NE(SaveText(loaded, "maps/damaged.kmap").find("\"vertexDataIndices\" \"int_array\""), std::string::npos);
+    loaded.ReleaseMapFile();
     ASSERT_TRUE(loaded.LoadMapFile("maps/damaged.kmap"));
     EXPECT_TRUE(OnlyMesh(loaded).m_MeshData);
 }

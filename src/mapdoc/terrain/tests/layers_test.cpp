@@ -300,11 +300,12 @@ TEST_F(TerrainTest, PrefabsShowTheTerrainOfAnotherMap) {
     m_Map.FrameUpdate();
     EXPECT_EQ(ground->BuildCompileMesh(true).Position(0).z, 50);
 
-    // Another one that shows the same map takes the first one's place when that goes.
+    // Another one that shows the same map has a terrain of its own.
     auto* second = Add<CMapTerrainPrefab>();
     second->Set(&CMapTerrainPrefab::m_TargetMapPath, "maps/hills.kmap");
-    auto* terrain = static_cast<CMapTerrain*>(prefab->GetContentNode());
-    EXPECT_EQ(terrain->GetPrefab(), prefab);
+    const auto getTerrain = [](const CMapTerrainPrefab& of) { return static_cast<CMapTerrain*>(of.GetContentNode()); };
+    EXPECT_EQ(getTerrain(*prefab)->GetPrefab(), prefab);
+    EXPECT_EQ(getTerrain(*second)->GetPrefab(), second);
 
     CMapResourceRegistrationTable resources;
     prefab->ProcessResources(resources);
@@ -313,6 +314,6 @@ TEST_F(TerrainTest, PrefabsShowTheTerrainOfAnotherMap) {
     ASSERT_TRUE(m_Map.SaveMapFile());
     prefab->Set(&CMapTerrainPrefab::m_TargetMapPath, "maps/test.kmap"); // this one
     EXPECT_FALSE(prefab->GetContentNode());
-    EXPECT_EQ(terrain->GetPrefab(), second);
+    EXPECT_TRUE(getTerrain(*second));
     m_Map.FrameUpdate();
 }

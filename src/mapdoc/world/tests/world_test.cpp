@@ -77,13 +77,15 @@ TEST_F(WorldTest, NodesWithTheSameNumberGetAnother) {
     b->m_nNodeID = a->m_nNodeID;
     ASSERT_TRUE(m_Map.SaveMapFile("maps/twice.kmap"));
     CMapDoc loaded;
-    float progress = -1;
+    std::vector<int> stages;
     loaded.GetEventDispatcher().AddListener(
-        kMapLoadProgress, {&progress, [](void* out, const void* event) {
-                               *static_cast<float*>(out) = static_cast<const EventMapLoadProgress_t*>(event)->fraction;
+        kMapLoadProgress, {&stages, [](void* out, const void* event) {
+                               auto& reported = *static_cast<std::vector<int>*>(out);
+                               const MapLoadStage_t stage = static_cast<const EventMapLoadProgress_t*>(event)->stage;
+                               if (reported.empty() || reported.back() != stage) reported.push_back(stage);
                            }});
     ASSERT_TRUE(loaded.LoadMapFile("maps/twice.kmap"));
-    EXPECT_FLOAT_EQ(progress, 0.5f) << "before the second of two nodes";
+    EXPECT_THAT(stages, testing::ElementsAre(2, 3, 4, 6, 10, 12, 13));
     const CMapWorld& world = *loaded.GetWorld();
     EXPECT_NE(world.FindNodeByName("a")->m_nNodeID, world.FindNodeByName("b")->m_nNodeID);
 }

@@ -1,0 +1,360 @@
+#include "mapdoc/mapfilemanager.h"
+
+#include "common/contentpaths.h"
+#include "datamodel/framework.h"
+#include "formatupdaters/datamodeltier.h"
+#include "iface/filesystem.h"
+#include "iface/globals.h"
+#include "mapdoc/mapdoc.h"
+#include "morv0/logging.h"
+
+struct CMapFileManager::Holder {
+    IMapFileReference* reference;
+    CMapRootElement* root;
+    DmFileId_t elements;
+    uint64_t changes; // of the file, as far as its tree has them
+    bool isActive = true;
+    bool hasOwnEdits = false;  // since the newest tree was last saved
+    bool hasLostEdits = false; // which the newest tree doesn't have
+};
+
+struct CMapFileManager::MapFile {
+    std::string path;
+    std::vector<Holder> holders;
+    uint64_t changes = 0, savedChanges = 0;
+    MapEncoding encoding = MapEncoding::Binary; // on disk
+};
+
+CMapFileManager::CMapFileManager() = default;
+CMapFileManager::~CMapFileManager() = default;
+CMapFileManager* const g_pMapFileManager = new CMapFileManager;
+
+bool IMapFileReference::AcceptsReferenceUpdates() const {
+    const CMapDoc* document = GetHolderDocument();
+    return document && document->AcceptsReferenceUpdates();
+}
+
+// --- Finding --------------------------------------------------------------------------------------------
+
+static std::string FullContentPath(const char* path) {
+    CBufferString full;
+    std::string text = path;
+    if (g_pFullFileSystem->RelativePathToFullPath(path, "CONTENT", &full)) {
+        text = full.Get();
+    } else if (!K_IsAbsolutePath(path)) { // a new file belongs to the active mod
+        const CUtlVector<CUtlString> folders = GetSearchPathList("CONTENT");
+        if (!folders.empty()) text = ComposeFileName(folders[0], path);
+    }
+    FixupPathName(text, '/');
+    return text;
+}
+
+CMapFileManager::MapFile* CMapFileManager::FindFile(const std::string& fullPath) const {
+    const auto found =
+        std::ranges::find_if(m_Files, [&](const auto& file) { return !K_stricmp_fast(file->path, fullPath); });
+    return found == m_Files.end() ? nullptr : found->get();
+}
+
+CMapFileManager::MapFile& CMapFileManager::FindOrAddFile(const std::string& fullPath) {
+    if (MapFile* file = FindFile(fullPath)) return *file;
+    m_Files.push_back(std::make_unique<MapFile>(MapFile{.path = fullPath, .holders = {}}));
+    m_Events.Fire(kMapFileOpened, fullPath.c_str());
+    return *m_Files.back();
+}
+
+void CMapFileManager::CloseWithoutHolders(const std::string& fullPath) {
+    const MapFile* file = FindFile(fullPath);
+    if (!file || !file->holders.empty()) return;
+    m_Events.Fire(kMapFileClosed, fullPath.c_str());
+    std::erase_if(m_Files, [&](const auto& other) { return other.get() == file; });
+}
+
+CMapFileManager::Place CMapFileManager::Find(const IMapFileReference& reference) const {
+    for (const auto& file : m_Files)
+        for (Holder& holder : file->holders)
+            if (holder.reference == &reference) return {file.get(), &holder};
+    return {};
+}
+
+const char* CMapFileManager::GetFilePath(const IMapFileReference& reference) const {
+    const Place place = Find(reference);
+    return place.file ? place.file->path.c_str() : nullptr;
+}
+
+bool CMapFileManager::IsShownIn(const char* path, const CMapNode& node) const {
+    const std::string fullPath = FullContentPath(path);
+    const CMapNode* level = &node;
+    while (level) {
+        const CMapWorld* world = level->GetOwningWorld();
+        const IMapFileReference* holder = world ? world->GetHolder() : nullptr;
+        const char* file = holder ? GetFilePath(*holder) : nullptr;
+        if (file && !K_stricmp_fast(file, fullPath)) return true;
+        level = dynamic_cast<const CMapNode*>(holder); // null for documents, which nothing is around
+    }
+    return false;
+}
+
+// --- Trees ----------------------------------------------------------------------------------------------
+
+// Elements can only be made then.
+static void BeginEditing() {
+    if (g_pDmElementFramework->GetPhase() != DmFrameworkPhase_t::Edit) g_pDmElementFramework->BeginEdit();
+}
+
+// Files of the data model hold one tree each.
+static std::string MakeUniqueFileName(const std::string& path) {
+    static int s_nNext = 0;
+    std::string name;
+    do name = path + std::to_string(s_nNext++);
+    while (g_pDataModel->FindFileId(name));
+    return name;
+}
+
+static void OwnFile(DmFileId_t file, CMapRootElement& root) {
+    g_pDataModel->SetFileFormat(file, "kmap");
+    g_pDataModel->SetFileRoot(file, root.GetHandle());
+    g_pDataModel->MarkFileLoaded(file);
+}
+
+// Through memory, so that the copy is what one gets who loads the file.
+static CMapRootElement* CopyTree(IMapFileReference& reference, CMapRootElement& root, const std::string& path) {
+    CUtlBuffer buffer;
+    reference.PreSave();
+    root.PrepareForSave();
+    const bool written = g_pDataModel->Serialize(buffer, "binary", "kmap", root.GetHandle());
+    root.CleanUpAfterSave();
+    reference.PostSave();
+    DmElementHandle_t copy;
+    if (!written || !g_pDataModel->Unserialize(buffer, "binary", "kmap", MakeUniqueFileName(path),
+                                               DmIdConflictPolicy_t::AllNewIds, &copy)) {
+        Warning("%s can't be copied for another holder.\n", path.c_str());
+        return nullptr;
+    }
+    return g_pDataModel->GetElement<CMapRootElement>(copy);
+}
+
+static CMapRootElement* ReadTree(const std::string& path, MapEncoding& encoding) {
+    if (K_stricmp_fast(GetFileExtension(path), "kmf") == 0) {
+        Warning("Do not load kmf files in tolmer, import to a kmap first!\n");
+        return nullptr;
+    }
+    ReportMapLoadProgress(MAPLOAD_READ, 0);
+    // Somebody may still hold an older tree that was read from there.
+    const DmFileId_t taken = g_pDataModel->FindFileId(path);
+    const DmElementHandle_t oldRoot = g_pDataModel->GetFileRoot(taken);
+    CDmElement* element = nullptr;
+    DmxHeader_t header;
+    // A copy of a map has the same ids, and must not share elements with it.
+    const DmFileId_t file =
+        g_pDataModel->RestoreFromFile(path, nullptr, "", &element, DmIdConflictPolicy_t::NewId, &header);
+    if (!file) return nullptr; // the data model has said why
+    auto* root = ElementCast<CMapRootElement>(element);
+    if (!root || !root->m_World) {
+        Warning("%s is no map: it has no world.\n", path.c_str());
+        if (!oldRoot)
+            g_pDataModel->RemoveFileId(file);
+        else if (element)
+            DestroyElementRecursive(element);
+        if (oldRoot) g_pDataModel->SetFileRoot(file, oldRoot);
+        return nullptr;
+    }
+    if (K_stricmp_fast(header.format, "kmap") != 0)
+        Warning("%s was upconverted from an unspecified format (\"%s\").\n", path.c_str(), header.format.c_str());
+    encoding = header.encoding == "keyvalues2" ? MapEncoding::Text : MapEncoding::Binary;
+    if (oldRoot) {
+        const DmFileId_t own = g_pDataModel->FindOrCreateFileId(MakeUniqueFileName(path));
+        root->SetFileId(own, DmTraversalDepth_t::All, true);
+        OwnFile(own, *root);
+        g_pDataModel->SetFileRoot(file, oldRoot);
+    }
+    return root;
+}
+
+CMapRootElement* CMapFileManager::LoadOrCopy(MapFile& file) {
+    const CDisableUndo disableUndo;
+    BeginEditing();
+    for (Holder& holder : file.holders)
+        if (holder.isActive && holder.changes == file.changes)
+            return CopyTree(*holder.reference, *holder.root, file.path);
+    CMapRootElement* root = ReadTree(file.path, file.encoding);
+    if (root) file.savedChanges = ++file.changes;
+    return root;
+}
+
+// --- Holders --------------------------------------------------------------------------------------------
+
+void CMapFileManager::AddHolder(IMapFileReference& reference, CMapRootElement& root, const std::string& fullPath) {
+    const CDisableUndo disableUndo;
+    root.FinishLoad();
+    RemoveReference(reference);
+    MapFile& file = FindOrAddFile(fullPath); // that may have closed it
+    file.holders.push_back({&reference, &root, root.GetFileId(), file.changes});
+    reference.SetFileName(fullPath.c_str());
+    g_pDataModel->SetFileListener(root.GetFileId(), &root);
+    reference.SetRootElement(&root, MapDataReason::Opened);
+}
+
+// Beside it, tools may read and write the map.
+static bool IsEditorDocument(const IMapFileReference& reference) {
+    const CMapDoc* document = reference.GetHolderDocument();
+    return document && document == &reference && document->IsFullEditorDocument();
+}
+
+bool CMapFileManager::OpenMapFile(IMapFileReference& reference, const char* path) {
+    InitDataModelTier();
+    const std::string fullPath = FullContentPath(path);
+    if (const MapFile* open = FindFile(fullPath)) {
+        if (Find(reference).file == open) return false;
+        const auto isEditor = [](const Holder& holder) { return IsEditorDocument(*holder.reference); };
+        if (IsEditorDocument(reference) && std::ranges::any_of(open->holders, isEditor)) {
+            Warning("%s is open in another document already.\n", path);
+            return false;
+        }
+    }
+    CMapRootElement* root = LoadOrCopy(FindOrAddFile(fullPath));
+    if (root)
+        AddHolder(reference, *root, fullPath);
+    else
+        CloseWithoutHolders(fullPath);
+    return root;
+}
+
+bool CMapFileManager::OpenNewMapFile(IMapFileReference& reference, const char* path) {
+    InitDataModelTier();
+    const std::string fullPath = FullContentPath(path);
+    if (FindFile(fullPath)) {
+        Warning("%s is open already.\n", path);
+        return false;
+    }
+    const CDisableUndo disableUndo;
+    BeginEditing();
+    const DmFileId_t file = g_pDataModel->FindOrCreateFileId(fullPath);
+    auto* root = g_pDataModel->CreateElement<CMapRootElement>("", file);
+    if (!root) return false;
+    OwnFile(file, *root);
+    AddHolder(reference, *root, fullPath);
+    return true;
+}
+
+bool CMapFileManager::RemoveReference(IMapFileReference& reference) {
+    const Place place = Find(reference);
+    if (!place.file) return false;
+    const CDisableUndo disableUndo;
+    const std::string path = place.file->path;
+    const DmFileId_t elements = place.holder->elements;
+    place.file->holders.erase(place.file->holders.begin() + (place.holder - place.file->holders.data()));
+    reference.SetRootElement(nullptr, MapDataReason::Closed); // this may close other files, of prefabs
+    g_pDataModel->RemoveFileId(elements);
+    CloseWithoutHolders(path);
+    return true;
+}
+
+void CMapFileManager::SetReferenceActive(const IMapFileReference& reference, bool active) {
+    if (const Place place = Find(reference); place.holder) place.holder->isActive = active;
+}
+
+// --- Changes --------------------------------------------------------------------------------------------
+
+void CMapFileManager::NotifyReferenceModified(IMapFileReference& reference) {
+    const auto [file, holder] = Find(reference);
+    if (!file || !reference.IsEditOpen()) return;
+    // Edits in two places don't come together. Those that this tree never got stay where they are.
+    if (holder->changes != file->changes)
+        for (Holder& other : file->holders)
+            other.hasLostEdits |= other.hasOwnEdits && other.changes == file->changes;
+    holder->changes = ++file->changes;
+    holder->hasOwnEdits = true;
+    holder->hasLostEdits = false;
+}
+
+bool CMapFileManager::HasUnsavedChanges(const IMapFileReference& reference) const {
+    const auto [file, holder] = Find(reference);
+    return file && (holder->hasLostEdits || holder->changes > file->savedChanges);
+}
+
+bool CMapFileManager::PushReferenceChanges(IMapFileReference& reference) {
+    const auto [file, holder] = Find(reference);
+    if (!file || holder->changes != file->changes) return false;
+    UpdateReferences(reference);
+    return true;
+}
+
+void CMapFileManager::UpdateReferences(const IMapFileReference& reference) {
+    MapFile* file = Find(reference).file;
+    if (!file) return;
+    const std::string path = file->path;
+    std::vector<IMapFileReference*> outdated;
+    for (const Holder& holder : file->holders) {
+        if (holder.changes == file->changes || !holder.reference->AcceptsReferenceUpdates()) continue;
+        if (holder.hasLostEdits)
+            Warning("%s was edited in two places. One of them keeps its own edits.\n", path.c_str());
+        else
+            outdated.push_back(holder.reference);
+    }
+    const CDisableUndo disableUndo;
+    for (IMapFileReference* other : outdated) {
+        file = FindFile(path);
+        CMapRootElement* root = file ? LoadOrCopy(*file) : nullptr;
+        if (!root) return;
+        root->FinishLoad();
+        Holder* holder = Find(*other).holder;
+        if (!holder) { // it went with what another one had shown
+            g_pDataModel->RemoveFileId(root->GetFileId());
+            continue;
+        }
+        const DmFileId_t oldElements = std::exchange(holder->elements, root->GetFileId());
+        holder->root = root;
+        holder->changes = file->changes;
+        holder->hasOwnEdits = false;
+        other->SetRootElement(nullptr, MapDataReason::Closed);
+        g_pDataModel->RemoveFileId(oldElements);
+        g_pDataModel->SetFileListener(root->GetFileId(), root);
+        other->SetRootElement(root, MapDataReason::Updated);
+    }
+}
+
+// --- Saving ---------------------------------------------------------------------------------------------
+
+bool CMapFileManager::SaveMapFile(IMapFileReference& reference, MapEncoding encoding, const char* path) {
+    const Place place = Find(reference);
+    if (!place.file) {
+        Warning("There is no open map to save.\n");
+        return false;
+    }
+    const std::string target = path ? FullContentPath(path) : place.file->path;
+    if (g_pFullFileSystem->IsFileInReadOnlySearchPath(target.c_str())) {
+        Warning("%s lies in a folder that the tools must not change.\n", target.c_str());
+        return false;
+    }
+    CMapRootElement& root = *place.holder->root;
+    {
+        const CDisableUndo disableUndo;
+        reference.PreSave();
+        root.PrepareForSave();
+        const bool saved = g_pDataModel->SaveToFile(
+            target, nullptr, encoding == MapEncoding::Text ? "keyvalues2" : "binary", "kmap", &root);
+        root.CleanUpAfterSave();
+        reference.PostSave();
+        if (!saved) return false;
+    }
+    const auto [file, holder] = Find(reference);
+    if (!file || K_stricmp_fast(target, file->path) != 0) return true;
+    file->savedChanges = holder->changes;
+    file->encoding = encoding;
+    for (Holder& other : file->holders)
+        if (other.changes == holder->changes) other.hasOwnEdits = other.hasLostEdits = false;
+    PushReferenceChanges(reference);
+    return true;
+}
+
+bool CMapFileManager::SaveEditedMaps(const CMapDoc& document) {
+    std::vector<std::pair<IMapFileReference*, MapEncoding>> edited;
+    for (const auto& file : m_Files)
+        for (const Holder& holder : file->holders)
+            if (holder.hasOwnEdits && holder.changes == file->changes && holder.reference != &document &&
+                holder.reference->GetHolderDocument() == &document)
+                edited.emplace_back(holder.reference, file->encoding);
+    bool saved = true;
+    for (const auto& [reference, encoding] : edited) saved &= SaveMapFile(*reference, encoding);
+    return saved;
+}

@@ -1,0 +1,106 @@
+#pragma once
+// The map files that are open, and who holds them: documents, prefabs, tile objects, and whoever else reads a map.
+//
+// Each holder has a tree of nodes of its own. The first one gets what is on disk, and every further one a copy of the
+// newest tree. That is the tree of whoever has edited the map last; the others get a copy when they take one.
+//
+//     if (!g_pMapFileManager->OpenMapFile(*this, "maps/room.kmap")) return; // a warning has said why
+//     …
+//     g_pMapFileManager->RemoveReference(*this);
+
+#include "common/toolevents.h"
+
+#include <memory>
+#include <string>
+#include <vector>
+
+class CMapDoc;
+class CMapNode;
+class CMapRootElement;
+
+// For SaveMapFile.
+enum class MapEncoding { Binary, Text };
+
+// Why a holder gets another root.
+enum class MapDataReason : int {
+    Opened = 1,
+    Updated = 2, // the map was edited elsewhere
+    Closed = 3,  // the root is null: the old one is about to go
+};
+
+class IMapFileReference {
+public:
+    // The holder shows the root's world in its document (CMapWorld::SetHolder), and takes the old one out of it.
+    virtual void SetRootElement(CMapRootElement* root, MapDataReason reason) = 0;
+    virtual void SetFileName(const char* /*fullPath*/) {}
+    virtual CMapDoc* GetHolderDocument() const = 0; // itself, or where it is shown; null while it is nowhere
+    // Whether it takes a newer tree now. Documents ask their host.
+    virtual bool AcceptsReferenceUpdates() const;
+    // Whether changes of its tree are edits of the map. Others only show the map.
+    virtual bool IsEditOpen() const { return false; }
+    // Around the moment when its tree has the map's own values and place, to be copied or written.
+    virtual void PreSave() {}
+    virtual void PostSave() {}
+
+protected:
+    ~IMapFileReference() = default;
+};
+
+inline constexpr ToolEventID kMapFileOpened("EventMapFileOpened_t"); // the full path, a const char*
+inline constexpr ToolEventID kMapFileClosed("EventMapFileClosed_t"); // the same
+
+class CMapFileManager {
+public:
+    CMapFileManager();
+    ~CMapFileManager();
+
+    // The reference leaves the file that it had. False, after a warning, when the file can't be read or is no map, and
+    // when the reference has it already: then nothing changes. Only one full editor document may have a file.
+    bool OpenMapFile(IMapFileReference& reference, const char* path);
+    // The same with an empty map, which isn't on disk yet.
+    bool OpenNewMapFile(IMapFileReference& reference, const char* path);
+    bool RemoveReference(IMapFileReference& reference); // false: it had none
+    // Its tree goes where the file came from, or to another path. The old file stays as it was when that fails.
+    bool SaveMapFile(IMapFileReference& reference, MapEncoding encoding, const char* path = nullptr);
+
+    const char* GetFilePath(const IMapFileReference& reference) const; // the full one; null: it has no file
+    // Whether the file holds the node, directly or through prefabs. It can't be shown there.
+    bool IsShownIn(const char* path, const CMapNode& node) const;
+    // Whether the newest edits of the file are in this tree, and nowhere on disk.
+    bool HasUnsavedChanges(const IMapFileReference& reference) const;
+
+    // Of all others in the document, as prefabs that were open: if they have the newest edits of their files.
+    bool SaveEditedMaps(const CMapDoc& document);
+
+    // After an edit: it has the newest tree now.
+    void NotifyReferenceModified(IMapFileReference& reference);
+    // Gives the newest tree to all who take it. False when the reference doesn't have it. Who has edits of its own that
+    // nobody else has keeps them.
+    bool PushReferenceChanges(IMapFileReference& reference);
+    // Gives it to all holders of that file who take it, also to this one.
+    void UpdateReferences(const IMapFileReference& reference);
+    // Those that aren't shown, as deleted prefabs that undo keeps, are never copied.
+    void SetReferenceActive(const IMapFileReference& reference, bool active);
+
+    CToolEventDispatcher& GetEventDispatcher() { return m_Events; }
+
+private:
+    struct Holder;
+    struct MapFile;
+    struct Place { // null: there is none
+        MapFile* file = nullptr;
+        Holder* holder = nullptr;
+    };
+    Place Find(const IMapFileReference& reference) const;
+    MapFile* FindFile(const std::string& fullPath) const;
+    MapFile& FindOrAddFile(const std::string& fullPath);
+    void CloseWithoutHolders(const std::string& fullPath);
+    CMapRootElement* LoadOrCopy(MapFile& file);
+    void AddHolder(IMapFileReference& reference, CMapRootElement& root, const std::string& fullPath);
+
+    std::vector<std::unique_ptr<MapFile>> m_Files;
+    CToolEventDispatcher m_Events;
+};
+
+// Made before main begins, and never destroyed.
+extern CMapFileManager* const g_pMapFileManager;
