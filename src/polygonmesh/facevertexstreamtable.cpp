@@ -170,7 +170,7 @@ void CPolygonMeshFaceVertexStreamTable::SetLayout(const CPolygonMeshStreamLayout
     for (PolygonMeshStreamId_t id : m_SubdivisionLayout.GetUsedStreamIds()) {
         if (subdivisionLayout.HasStream(id)) continue;
         for (int i = 0; i < GetElementCount(); ++i) FreePatch(id, i);
-        m_Patches[id.Index()].Purge();
+        m_Patches.Free(id.Index());
     }
     m_SubdivisionLayout = subdivisionLayout;
     MatchPatchesToLayout();
@@ -244,7 +244,7 @@ void CPolygonMeshFaceVertexStreamTable::SetElementCount(int count) {
 
 void CPolygonMeshFaceVertexStreamTable::ClearElements() {
     m_Pools.Clear();
-    for (auto& patches : m_Patches) patches.clear();
+    for (PolygonMeshStreamId_t id : m_SubdivisionLayout.GetUsedStreamIds()) m_Patches[id.Index()].clear();
     m_Levels.clear();
     m_nSubdivided = 0;
     Base::ClearElements();

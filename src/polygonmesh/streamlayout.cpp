@@ -66,7 +66,7 @@ PolygonMeshStreamId_t CPolygonMeshStreamLayout::CreateStream(MeshValueKind kind,
 
 void CPolygonMeshStreamLayout::RemoveStream(PolygonMeshStreamId_t id) {
     if (!HasStream(id)) return;
-    m_Streams[id.Index()] = {};
+    m_Streams.Free(id.Index());
     m_UsedStreams.Set(id, false);
     std::ranges::replace(m_Semantics, id, PolygonMeshStreamId_t{});
     Pack();

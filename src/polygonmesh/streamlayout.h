@@ -9,6 +9,7 @@
 #include "polygonmesh/valuestore.h"
 
 #include <bit>
+#include <memory>
 
 enum class MeshValueKind : uint8_t { Float, Vector2D, Vector, Vector4D, Int, Count };
 inline constexpr int kMeshValueKinds = int(MeshValueKind::Count), kMeshSlotsPerKind = 6;
@@ -54,6 +55,49 @@ public:
     Iterator end() const { return {0}; }
 
 private:
+    uint32_t m_nBits = 0;
+};
+
+// Something for each stream. Most meshes have few of them, and a map has thousands of meshes: what isn't used takes no
+// memory, and reads as empty.
+template <class T> class MeshStreamSlots {
+public:
+    MeshStreamSlots() = default;
+    MeshStreamSlots(MeshStreamSlots&&) noexcept = default;
+    MeshStreamSlots(const MeshStreamSlots& other) { *this = other; }
+    MeshStreamSlots& operator=(MeshStreamSlots&&) noexcept = default;
+    MeshStreamSlots& operator=(const MeshStreamSlots& other) {
+        if (this == &other) return *this;
+        std::vector<std::unique_ptr<T>> copies;
+        copies.reserve(other.m_Slots.size());
+        for (const auto& slot : other.m_Slots) copies.push_back(std::make_unique<T>(*slot));
+        m_Slots = std::move(copies);
+        m_nBits = other.m_nBits;
+        return *this;
+    }
+
+    const T& operator[](int index) const {
+        static const T none{};
+        return IsUsed(index) ? *m_Slots[Place(index)] : none;
+    }
+    T& operator[](int index) { // which is used from now on
+        if (!IsUsed(index)) {
+            m_Slots.insert(m_Slots.begin() + Place(index), std::make_unique<T>());
+            m_nBits |= 1u << index;
+        }
+        return *m_Slots[Place(index)];
+    }
+    void Free(int index) {
+        if (!IsUsed(index)) return;
+        m_Slots.erase(m_Slots.begin() + Place(index));
+        m_nBits &= ~(1u << index);
+    }
+
+private:
+    bool IsUsed(int index) const { return m_nBits >> index & 1; }
+    int Place(int index) const { return std::popcount(m_nBits & ((1u << index) - 1)); }
+
+    std::vector<std::unique_ptr<T>> m_Slots;
     uint32_t m_nBits = 0;
 };
 
@@ -149,7 +193,7 @@ public:
 private:
     void Pack();
 
-    std::array<PolygonMeshStreamDesc_t, kMeshStreamSlots> m_Streams;
+    MeshStreamSlots<PolygonMeshStreamDesc_t> m_Streams;
     std::array<PolygonMeshStreamId_t, int(MeshSemantic::Count)> m_Semantics;
     PolygonMeshStreamSet_t m_UsedStreams;
     int m_nPackedSize = 0;

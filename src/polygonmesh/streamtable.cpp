@@ -47,9 +47,11 @@ void CPolygonMeshStreamTable::MatchStreamsToLayout() {
         if (isUsed == m_UsedStreams.Contains(id)) continue;
         m_UsedStreams.Set(id, isUsed);
         m_OpenStreams.Set(id, false);
-        const MeshValueType type = isUsed ? GetMeshValueType(MeshValueKind(id.kind)) : MeshValueType::Invalid;
-        m_Streams[i] = CPolygonMeshValueStore(type, m_Layout[id].defaultValue.data());
-        if (isUsed) m_Streams[i].SetValueCount(GetElementCount());
+        m_Streams.Free(i);
+        if (!isUsed) continue;
+        m_Streams[i] =
+            CPolygonMeshValueStore(GetMeshValueType(MeshValueKind(id.kind)), m_Layout[id].defaultValue.data());
+        m_Streams[i].SetValueCount(GetElementCount());
     }
     CountChange();
 }

@@ -109,7 +109,7 @@ private:
     void MatchStreamsToLayout();
 
     CPolygonMeshStreamLayout m_Layout;
-    std::array<CPolygonMeshValueStore, kMeshStreamSlots> m_Streams;
+    MeshStreamSlots<CPolygonMeshValueStore> m_Streams;
     PolygonMeshStreamSet_t m_UsedStreams, m_OpenStreams;
     CUtlVector<uint32_t> m_Owners; // the ids of their handles
     std::array<uint64_t, kMeshChangeClasses> m_ChangeCounters{};
@@ -233,6 +233,6 @@ private:
     PolygonMeshStreamSet_t m_OpenSubdivisionStreams;
     int m_nSubdivided = 0;
     CUtlVector<uint8_t> m_Levels;
-    std::array<CUtlVector<void*>, kMeshStreamSlots> m_Patches; // of streams in use: one for each element, or null
+    MeshStreamSlots<CUtlVector<void*>> m_Patches; // one for each element, or null
     CSubdivisionPatchPools m_Pools;
 };

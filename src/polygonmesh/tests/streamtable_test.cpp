@@ -1,3 +1,4 @@
+#include "polygonmesh/polygonmesh.h"
 #include "polygonmesh/streamtable.h"
 
 #include "mathlib/vector.h"
@@ -159,6 +160,9 @@ CPolygonMeshFaceVertexStreamTable MakeCorners(std::initializer_list<int> levels,
 CUtlVector<float> Heights(const CPolygonMeshFaceVertexStreamTable& table, int corner) {
     return ToVector(table.GetPatch<float>(table.GetSubdivisionLayout().FindStream("height", 0), corner));
 }
+
+// Maps have thousands of them.
+TEST(StreamTable, StreamsThatAMeshDoesNotHaveTakeNoMemory) { EXPECT_LT(sizeof(CPolygonMesh), 2500u); }
 
 } // namespace
 
