@@ -58,6 +58,13 @@ protected:
     CMapDoc m_Map;
 };
 
+// Some nodes belong to others, or show them, and are dropped where they stand alone.
+inline void GiveWhatItNeeds(CMapDoc& map, CMapNode& node) {
+    if (node.GetInstanceKind() == MapInstanceKind::Proxy)
+        static_cast<CMapInstance&>(node).SetTarget(map.CreateNode<CMapNode>("shown"));
+    if (!node.IsNodeValid()) map.CreateNode<CMapNode>("owner")->AddChild(&node);
+}
+
 // Edits a node of every type in every way, takes that back and does it again. Each time, the node must answer like the
 // same node that was saved and read again. `describe` adds what only the test program knows to ask.
 inline void TestUndoOfAllMapNodeTypes(void (*fill)(CMapNode& node), std::string (*describe)(CMapNode& node)) {
@@ -136,7 +143,7 @@ inline void TestUndoOfAllMapNodeTypes(void (*fill)(CMapNode& node), std::string 
             node = map.CreateNodeOfType(type->Name(), "tested");
             if (fill && node) fill(*node);
             if (node && node->HasProperty("Show Preview")) node->SetPropertyValue("Show Preview", "0"); // of nothing
-            if (node && !node->IsNodeValid()) map.CreateNode<CMapNode>("owner")->AddChild(node);
+            if (node) GiveWhatItNeeds(map, *node);
         }
         ASSERT_TRUE(node);
         for (const auto& [name, edit] : kEdits) {
@@ -193,10 +200,7 @@ inline void TestAllMapNodeTypes(void (*fill)(CMapNode& node) = nullptr,
             const CUndoScope undo("Create");
             node = map.CreateNodeOfType(type->Name(), "tested");
             if (fill && node) fill(*node);
-            // Some nodes belong to others, and are dropped where they stand alone.
-            if (node && !node->IsNodeValid()) map.CreateNode<CMapNode>("owner")->AddChild(node);
-            if (node && node->GetInstanceKind() == MapInstanceKind::Proxy)
-                static_cast<CMapInstance*>(node)->SetTarget(map.CreateNode<CMapNode>("shown"));
+            if (node) GiveWhatItNeeds(map, *node);
         }
         ASSERT_TRUE(node);
         const std::string fresh = tellMembers(*node);
