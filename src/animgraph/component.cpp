@@ -10,7 +10,7 @@ REFLECTED_CLASS(CAnimComponentUpdater, Reflection::Object)
 
 static void ReflectInstance(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::Icon({"game:tools/images/animgraph_editor/animgraph_icon_component.png"}));
-    type.AddAttribute(Attribute::IsEnabled(&CAnimComponentInstance::IsEnabled));
+    type.AddAttribute(Attribute::IsEnabled({&CAnimComponentInstance::IsEnabled, &CAnimComponentInstance::SetEnabled}));
     type.AddAttribute(Attribute::ObjectName(&CAnimComponentInstance::GetName));
 }
 CLASS(CAnimComponentInstance, Reflection::Object, .reflect = ReflectInstance)

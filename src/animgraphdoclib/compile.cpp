@@ -108,21 +108,18 @@ static void CompileNodes(CAnimGraphDoc_CompileContext& context) {
 
 static CSmartPtr<CAnimScriptManager> CompileScripts(CAnimGraphDoc_CompileContext& context) {
     CSmartPtr<CAnimScriptManager> scripts(new CAnimScriptManager);
-    const CAnimParameterManagerUpdater& parameters = *context.GetSharedData().m_pParamListUpdater;
     for (const AnimGraphDocScript_t& script : context.GetScripts()) {
-        ScriptInfo_t& info = scripts->m_scriptInfo.emplace_back();
+        ScriptInfo_t& info = scripts->m_scriptInfo.emplace_back(); // scripts can't write parameters
         info.m_code = script.m_Code;
         info.m_eScriptType = script.m_eType;
         CUtlVector<CUtlString> errors;
         if (auto text = context.GetGraph().GetScriptEditManager().GetScriptFile(script.m_FileName, errors))
             info.m_code = *text;
-        for (const CUtlString& error : errors) context.Error(script.m_pObject, "%s", error.Get());
-        for (int i = 0; i < parameters.GetCount(); ++i) {
-            const CAnimParameterBase& parameter = *parameters.GetParameter(i);
-            const bool isNamed =
-                std::string_view(info.m_code).find(parameter.GetLookupName()) != std::string_view::npos;
-            if (isNamed && parameter.m_bGraphWritable) info.m_paramsModified.push_back(parameters.GetHandle(i));
-        }
+        CGenericExprProgram program;
+        std::string error;
+        if (!info.m_code.IsEmpty() && !context.GetScriptCompiler().Compile(info.m_code, &program, &error))
+            errors.push_back("Its script can't be compiled: " + CUtlString(error));
+        for (const CUtlString& text : errors) context.Error(script.m_pObject, "%s", text.Get());
     }
     return scripts;
 }

@@ -3,6 +3,7 @@
 #include "modeldata/model.h"
 #include "modeldata/sequence.h"
 
+#include <algorithm>
 #include <cstdarg>
 
 // --- Nodes ----------------------------------------------------------------------------------------------
@@ -66,10 +67,13 @@ int CAnimGraphDoc_CompileContext::GetTagIndex(AnimTagID id) const {
     return tags && id.IsValid() ? tags->FindTagIndex(id) : -1;
 }
 
-const CAnimComponentUpdater* CAnimGraphDoc_CompileContext::FindComponentUpdater(AnimComponentID id) const {
-    for (const CSmartPtr<CAnimComponentUpdater>& component : m_SharedData.m_components)
-        if (component && component->m_id == id) return component.Get();
-    return nullptr;
+bool CAnimGraphDoc_CompileContext::HasComponent(AnimComponentID id) const {
+    auto has = [id](const CAnimGraphDoc_SubGraph& subGraph) {
+        return std::ranges::any_of(subGraph.m_componentManager.m_components,
+                                   [id](const auto& component) { return component && component->m_id == id; });
+    };
+    return id.IsValid() && (has(m_Graph) || std::ranges::any_of(m_Graph.GetSubGraphManager().GetLoadedSubGraphs(),
+                                                                [&](const auto* subGraph) { return has(*subGraph); }));
 }
 
 // --- The model ------------------------------------------------------------------------------------------

@@ -11,9 +11,12 @@
 // Problems never stop the compile. They go to the document's log with the name of the object that has them.
 
 #include "animgraph/graph.h"
+#include "animgraph/scripts.h"
 #include "animgraphdoclib/floatvalue.h"
 #include "animgraphdoclib/graphwalk.h"
 #include "animgraphdoclib/logmanager.h"
+
+#include <optional>
 
 class CModel;
 class ISequence;
@@ -55,7 +58,7 @@ public:
     void CheckParameterNetworked(AnimParamID id); // the node needs it on clients too
     AnimGraphDocFloat_t CompileFloatValue(const CFloatAnimValue& value, const Reflection::Object& object);
     int GetTagIndex(AnimTagID id) const;
-    const CAnimComponentUpdater* FindComponentUpdater(AnimComponentID id) const;
+    bool HasComponent(AnimComponentID id) const; // compiled already or not
     template <class Component> const Component* FindComponentOfClass() const {
         return m_SharedData.FindComponentOfClass<Component>();
     }
@@ -76,6 +79,11 @@ public:
     AnimScriptHandle AddScriptFile(const Reflection::Object& object, AnimScriptType type, const CUtlString& fileName);
     AnimScriptHandle AddScriptCode(const Reflection::Object& object, AnimScriptType type, const CUtlString& code);
     const CUtlVector<AnimGraphDocScript_t>& GetScripts() const { return m_Scripts; }
+    // Knows the graph's parameters and tags.
+    const CAnimScriptCompiler& GetScriptCompiler() {
+        if (!m_ScriptCompiler) m_ScriptCompiler.emplace(m_SharedData);
+        return *m_ScriptCompiler;
+    }
 
     // --- Messages. The object may be null -------------------------------------------------------------------
 
@@ -98,4 +106,5 @@ private:
     NameMap m_AnimNameMap;
     CAnimNodePath m_CurrentPath;
     CUtlVector<AnimGraphDocScript_t> m_Scripts;
+    std::optional<CAnimScriptCompiler> m_ScriptCompiler; // made at first use
 };

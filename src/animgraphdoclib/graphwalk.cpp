@@ -1,5 +1,6 @@
 #include "animgraphdoclib/graphwalk.h"
 
+#include "animgraph/scripts.h"
 #include "animgraphdoclib/container.h"
 #include "animgraphdoclib/subgraphnode.h"
 
@@ -87,10 +88,25 @@ void ForEachSubGraph(CAnimGraphDoc_SubGraph& subGraph, const std::function<void(
 }
 
 void CollectIDsNamedInText(std::string_view text, const CAnimGraphDoc_Graph& graph, AnimGraphDocUsedIDs& used) {
-    for (const CSmartPtr<CAnimParameterBase>& parameter : graph.GetParameterManager().m_Parameters)
-        if (parameter && text.find(parameter->GetName()) != text.npos) used.Add(parameter->m_id);
-    for (const CSmartPtr<CAnimTagBase>& tag : graph.GetTagManager().m_tags)
-        if (tag && text.find(tag->GetName()) != text.npos) used.Add(tag->m_tagID);
+    const auto& parameters = graph.GetParameterManager().m_Parameters;
+    const auto& tags = graph.GetTagManager().m_tags;
+    CAnimScriptNames names;
+    // Script files may have names as people typed them, in quotes.
+    auto isTyped = [text](const CUtlString& name) { return !name.IsEmpty() && text.find(name) != text.npos; };
+    for (int i = 0; i < parameters.Count(); ++i) {
+        if (!parameters[i]) continue;
+        names.Add(*parameters[i], i);
+        if (isTyped(parameters[i]->GetName())) used.Add(parameters[i]->m_id);
+    }
+    for (int i = 0; i < tags.Count(); ++i) {
+        if (!tags[i]) continue;
+        names.Add(*tags[i], i);
+        if (isTyped(tags[i]->GetName())) used.Add(tags[i]->m_tagID);
+    }
+    for (const CAnimScriptNames::Place_t& place : names.Find(text)) {
+        if (place.parameter >= 0) used.Add(parameters[place.parameter]->m_id);
+        if (place.tag >= 0) used.Add(tags[place.tag]->m_tagID);
+    }
 }
 
 // --- Choices --------------------------------------------------------------------------------------------

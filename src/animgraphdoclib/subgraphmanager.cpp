@@ -7,6 +7,10 @@
 
 CAnimGraphDoc_SubGraphManager::~CAnimGraphDoc_SubGraphManager() = default;
 
+CUtlString MakeCircleError(const CUtlString& subGraphFile) {
+    return CUtlString::CreateFormatted("Sub-graph contains itself: %s", subGraphFile.Get());
+}
+
 // --- Files ----------------------------------------------------------------------------------------------
 
 CAnimGraphDoc_SubGraphHandle CAnimGraphDoc_SubGraphManager::MakeHandle(const CUtlString& name) {
@@ -30,7 +34,7 @@ CAnimGraphDoc_SubGraphHandle CAnimGraphDoc_SubGraphManager::LoadAnimGraphFile(co
                                                                               CUtlVector<CUtlString>& errors) {
     if (name.IsEmpty()) return {};
     if (m_Loading.HasElement(name)) {
-        errors.push_back(CUtlString::CreateFormatted("Sub-graph contains itself: %s", name.Get()));
+        errors.push_back(MakeCircleError(name));
         return {};
     }
     if (m_SubGraphs.contains(name)) return MakeHandle(name);
@@ -71,8 +75,8 @@ void CAnimGraphDoc_SubGraphManager::LoadNodeSubGraphs(CAnimGraphDoc_NodeManager&
                                                       CUtlVector<CUtlString>& errors) {
     for (CAnimGraphDoc_ContainerNodeBase* container : nodes.GetContainerNodes()) {
         if (auto* node = dynamic_cast<CAnimGraphDoc_SubGraphNode*>(container)) {
-            if (const CAnimGraphDoc_SubGraphHandle subGraph = LoadAnimGraphFile(node->m_subGraphFilename, errors))
-                node->SetSubGraph(subGraph);
+            const CAnimGraphDoc_SubGraphHandle subGraph = LoadAnimGraphFile(node->m_subGraphFilename, errors);
+            if (subGraph && !node->SetSubGraph(subGraph)) errors.push_back(MakeCircleError(node->m_subGraphFilename));
         } else if (CAnimGraphDoc_NodeManager* inside = container->GetNodeManager()) {
             LoadNodeSubGraphs(*inside, errors);
         }

@@ -17,6 +17,8 @@ struct CAnimGraphDoc_SubGraphHandle {
     explicit operator bool() const { return m_pSubGraph; }
 };
 
+CUtlString MakeCircleError(const CUtlString& subGraphFile); // for one that would contain itself
+
 class CAnimGraphDoc_SubGraphManager : public CRefMT {
 public:
     explicit CAnimGraphDoc_SubGraphManager(CAnimGraphDoc_DocumentContext& owner) { m_pOwner.Set(&owner); }

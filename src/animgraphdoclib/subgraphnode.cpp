@@ -26,27 +26,23 @@ void CAnimGraphDoc_SubGraphNode::SetOwner(CAnimGraphDoc_DocumentContext* owner) 
     CAnimGraphDoc_ContainerNodeBase::SetOwner(owner);
 }
 
-void CAnimGraphDoc_SubGraphNode::SetSubGraph(const CAnimGraphDoc_SubGraphHandle& subGraph) {
-    m_subGraph = subGraph;
+bool CAnimGraphDoc_SubGraphNode::SetSubGraph(const CAnimGraphDoc_SubGraphHandle& subGraph) {
+    bool containsThis = false;
+    if (subGraph && subGraph.m_pSubGraph != GetSubGraph())
+        ForEachNode(*subGraph.m_pSubGraph,
+                    [&](const CAnimGraphDoc_Node& node, const CAnimNodePath&) { containsThis |= &node == this; });
+    m_subGraph = containsThis ? CAnimGraphDoc_SubGraphHandle() : subGraph;
     LinkBoundaryNodes();
+    return !containsThis;
 }
 
 void CAnimGraphDoc_SubGraphNode::ReloadSubGraph() {
-    CAnimGraphDoc_SubGraphHandle subGraph;
-    if (const CAnimGraphDoc_Graph* graph = GetGraph()) {
-        CUtlVector<CUtlString> errors;
-        subGraph = graph->GetSubGraphManager().LoadAnimGraphFile(m_subGraphFilename, errors);
-        bool containsThis = false;
-        if (subGraph)
-            ForEachNode(*subGraph.m_pSubGraph,
-                        [&](const CAnimGraphDoc_Node& node, const CAnimNodePath&) { containsThis |= &node == this; });
-        if (containsThis) {
-            errors.push_back(CUtlString::CreateFormatted("Sub-graph contains itself: %s", m_subGraphFilename.Get()));
-            subGraph = {};
-        }
-        const CAnimNodePath path = GetNodePath(*graph, *this);
-        for (const CUtlString& error : errors)
-            graph->GetLogManager().SendLogMessage(AnimGraphLogSeverity::Error, path, GetName() + ": " + error + "\n");
-    }
-    SetSubGraph(subGraph);
+    const CAnimGraphDoc_Graph* graph = GetGraph();
+    if (!graph) return void(SetSubGraph({}));
+    CUtlVector<CUtlString> errors;
+    if (!SetSubGraph(graph->GetSubGraphManager().LoadAnimGraphFile(m_subGraphFilename, errors)))
+        errors.push_back(MakeCircleError(m_subGraphFilename));
+    const CAnimNodePath path = GetNodePath(*graph, *this);
+    for (const CUtlString& error : errors)
+        graph->GetLogManager().SendLogMessage(AnimGraphLogSeverity::Error, path, GetName() + ": " + error + "\n");
 }

@@ -22,7 +22,8 @@ public:
 
     // The file's name alone changes; the old sub-graph stays until the next of these.
     void SetSubGraphFilename(const CUtlString& name) { m_subGraphFilename = name; }
-    void SetSubGraph(const CAnimGraphDoc_SubGraphHandle& subGraph);
+    // False, and the node has none, when the sub-graph would contain itself.
+    bool SetSubGraph(const CAnimGraphDoc_SubGraphHandle& subGraph);
     void ReloadSubGraph(); // errors go to the document's log
     int OnSubGraphFilenameChanged() { return ReloadSubGraph(), 1; }
     CAnimGraphDoc_SubGraph* GetSubGraph() const { return m_subGraph.m_pSubGraph; }

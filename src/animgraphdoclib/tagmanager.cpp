@@ -47,5 +47,8 @@ CAnimGraphDoc_TagSpan* IAnimGraphDoc_TagSpanContainer::AddTagSpan(AnimTagID tag)
     return span.Get();
 }
 void IAnimGraphDoc_TagSpanContainer::RemoveTagSpan(const CAnimGraphDoc_TagSpan* span) {
-    if (span) GetTagSpans().FindAndRemove(span);
+    if (!span) return;
+    std::erase_if(GetTagSpans(), [held = CSmartPtr<const CAnimGraphDoc_TagSpan>(span)](const auto& other) {
+        return other.Get() == held.Get();
+    });
 }

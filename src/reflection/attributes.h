@@ -92,6 +92,21 @@ struct TextAccess {
     std::function<bool(const CValueRef& owner, const CUtlString& text)> set; // may be empty
 };
 
+// Whether an object is switched on, which may be changed.
+struct SwitchAccess {
+    SwitchAccess() = default;
+    template <class C, class Argument>
+    SwitchAccess(bool (C::*getter)() const, void (C::*setter)(Argument))
+        : get(getter), set([setter](const CValueRef& owner, bool value) {
+              auto* object = owner.Write<C>();
+              if (object) (object->*setter)(value);
+              return object != nullptr;
+          }) {}
+
+    Getter<bool> get;
+    std::function<bool(const CValueRef& owner, bool value)> set;
+};
+
 struct IconFile {
     const char* path = "";
     bool flag = false;
@@ -157,7 +172,7 @@ using Description = AttributeClass<"Attribute::Description", const char*>;
 using FriendlyName = AttributeClass<"Attribute::FriendlyName", const char*>;
 using Group = AttributeClass<"Attribute::Group", const char*>;
 using Icon = AttributeClass<"Attribute::Icon", IconFile>;
-using IsEnabled = AttributeClass<"Attribute::IsEnabled", Getter<bool>>;
+using IsEnabled = AttributeClass<"Attribute::IsEnabled", SwitchAccess>;
 using ObjectColor = AttributeClass<"Attribute::ObjectColor", Getter<::Color>>;
 using ObjectGroup = AttributeClass<"Attribute::ObjectGroup", TextAccess>;
 using ObjectIcon = AttributeClass<"Attribute::ObjectIcon", Getter<const char*>>;

@@ -261,18 +261,20 @@ bool KeyHasText(const TypeInfo& key) { return key.kind == TypeKind::Text || key.
 void SaveMap(const TypeInfo& type, const void* value, KeyValues3& stored, CKV3TransferSaveContext& context) {
     std::vector<MapEntry> entries = SortedEntries(type, value);
     if (KeyHasText(*type.key)) {
+        std::vector<KeyValues3*> places;
         stored.SetToEmptyTableReserved(int(entries.size()));
         for (const MapEntry& entry : entries) {
             KeyValues3 key;
             SaveValue(*type.key, entry.key, key, context);
             CUtlString name;
             key.ToUtlString(&name);
-            SaveValue(*type.element, entry.value, *stored.FindOrCreateMember(name), context);
+            places.push_back(stored.FindOrCreateMember(name));
         }
-        if (stored.GetMemberCount() != int(entries.size())) // keys that differ in letter case only
-            context.ReportFormattedError(
-                "Only wrote %d (of %d) values when saving map!", stored.GetMemberCount(), int(entries.size()));
-        return;
+        // Tables can't hold keys that differ in letter case only, but arrays can.
+        if (stored.GetMemberCount() == int(entries.size())) {
+            for (size_t i = 0; i < entries.size(); ++i) SaveValue(*type.element, entries[i].value, *places[i], context);
+            return;
+        }
     }
     stored.SetToEmptyArray();
     stored.SetArrayElementCount(int(entries.size()));
@@ -281,6 +283,15 @@ void SaveMap(const TypeInfo& type, const void* value, KeyValues3& stored, CKV3Tr
         SaveValue(*type.key, entries[i].key, *entry.AddMember("key"), context);
         SaveValue(*type.element, entries[i].value, *entry.AddMember("value"), context);
     }
+}
+
+// An id in the name of a member stands for the object with that id.
+void MakeStoredKey(const TypeInfo& type, const char* name, KeyValues3& key) {
+    const ClassInfo* info = type.kind == TypeKind::Class ? type.classInfo : nullptr;
+    while (info && info->fields.empty()) info = info->base;
+    if (!info) return key.SetStringExternal(name);
+    key.SetToEmptyTable();
+    key.FindOrCreateMember(info->fields[0].Key())->SetString(name);
 }
 
 void LoadMapEntry(const TypeInfo& type, void* map, const KeyValues3& storedKey, const KeyValues3& storedValue,
@@ -304,7 +315,7 @@ void LoadMap(const TypeInfo& type, void* value, const KeyValues3& stored, CKV3Tr
     }
     for (int i = 0; i < stored.GetMemberCount(); ++i) {
         KeyValues3 key;
-        key.SetStringExternal(stored.GetMemberName(i));
+        MakeStoredKey(*type.key, stored.GetMemberName(i), key);
         LoadMapEntry(type, value, key, *stored.GetMember(i), context);
     }
 }

@@ -90,15 +90,14 @@ struct StateNodeQueries final : IAnimStateQueries {
     float GetStateWeight(int state) override {
         return node.m_stateData.IsValidIndex(state) ? node.GetStateWeights(context)[state] : 0;
     }
-    // How far the character gets in a cycle. Scripts don't say which transition they ask for, so the target is known
-    // only where a single one leads out of the state.
-    float GetTotalTranslation(bool ofTargetState) override {
+    // How far the character gets in a cycle.
+    float GetTotalTranslation(int transition) override {
         const CAnimStateMachineUpdater& machine = node.m_stateMachine;
         int state = machine.GetCurrentStateIndex(context);
-        if (ofTargetState) {
+        if (transition >= 0) {
             const CUtlVector<int32_t>& ways = machine.m_states[state].m_transitionIndices;
-            const bool isKnown = ways.Count() == 1 && machine.m_transitions.IsValidIndex(ways[0]);
-            state = isKnown ? machine.m_transitions[ways[0]].m_destStateIndex : -1;
+            const int way = ways.IsValidIndex(transition) ? ways[transition] : -1;
+            state = machine.m_transitions.IsValidIndex(way) ? machine.m_transitions[way].m_destStateIndex : -1;
         }
         if (!node.m_stateData.IsValidIndex(state) || !node.m_stateData[state].m_pChild) return 0;
         return node.m_stateData[state].m_pChild->GetFullCycleMotion(context).Position().Length();

@@ -361,6 +361,55 @@ TEST(GraphInstance, ScriptsReadAndWriteParameters) {
     EXPECT_EQ(scripts.Evaluate(AnimScriptHandle()), 0);
 }
 
+TEST(GraphInstance, ScriptsTakeAnyName) {
+    struct Case {
+        const char *name, *script;
+    } cases[] = {{"Höhe", "Höhe > 2.5"},
+                 {"2D Speed", "2D_Speed*2 > 5"},
+                 {"Speed 1.5", "Speed_1.5 > (2.5)"},
+                 {"Speed#2", "max(Speed#2, 1) > 2.5"},
+                 {"Speed", "speed > 2.5 ? 1 : 0"},
+                 {"Max", "max(Max, 1.5) > 2.5"}};
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        TestGraph test;
+        test.AddNode("root");
+        auto* parameter = new CFloatAnimParameter;
+        parameter->m_name = c.name;
+        const CAnimParamHandle handle = test.AddParameter(parameter);
+        auto* tag = new CStringAnimTag;
+        tag->m_name = "Fuß";
+        test.graph->m_pTagManagerUpdater->m_tags = {tag};
+        test.graph->m_scriptManager = new CAnimScriptManager;
+        for (const char* code : {c.script, "IsTagActive(TAG_FUß) + 1"})
+            test.graph->m_scriptManager->m_scriptInfo.emplace_back().m_code = code;
+        CSmartPtr<CAnimationGraphInstance> instance = test.Start();
+        CAnimScriptRunner& scripts = instance->GetContext().GetScriptRunner();
+        for (float value : {2.0f, 3.0f}) {
+            instance->GetContext().SetParameterValue(handle, value);
+            EXPECT_EQ(scripts.Evaluate(AnimScriptHandle(0)), value > 2.5f);
+        }
+        EXPECT_EQ(scripts.Evaluate(AnimScriptHandle(1)), 1);
+    }
+}
+
+// Each transition's conditions mean the state that it leads to.
+TEST(GraphInstance, ScriptsAskForTheTargetOfTheirTransition) {
+    TestGraph test;
+    test.AddNode("root");
+    test.graph->m_scriptManager = new CAnimScriptManager;
+    test.graph->m_scriptManager->m_scriptInfo.emplace_back().m_code =
+        "(GetTotalTranslation_TargetState() > 5) ? 0 : ((GetTotalTranslation_TargetState() > 5) ? 1 : (-1))";
+    CSmartPtr<CAnimationGraphInstance> instance = test.Start();
+    struct Machine : IAnimStateQueries {
+        float GetTimeInState() override { return 0; }
+        float GetTotalTranslation(int transition) override { return transition == far ? 10 : 1; }
+        int far = 0;
+    } machine;
+    for (machine.far = 0; machine.far < 2; ++machine.far)
+        EXPECT_EQ(instance->GetContext().GetScriptRunner().Evaluate(AnimScriptHandle(0), &machine), machine.far);
+}
+
 // --- State ----------------------------------------------------------------------------------------------
 
 TEST(GraphInstance, StateSurvivesChangesOfTheGraph) {

@@ -95,7 +95,7 @@ CSmartPtr<CAnimActionUpdater> CAnimGraphDoc_EmitTagAction::Compile(CAnimGraphDoc
 
 CSmartPtr<CAnimActionUpdater> CAnimGraphDoc_ToggleComponentAction::Compile(CAnimGraphDoc_CompileContext& context,
                                                                            const Reflection::Object&) const {
-    if (!m_componentID.IsValid() || !context.FindComponentUpdater(m_componentID))
+    if (!context.HasComponent(m_componentID))
         context.Error(this, "Toggle Component Action does not have a valid component");
     CSmartPtr<CToggleComponentActionUpdater> action(new CToggleComponentActionUpdater);
     action->m_componentID = m_componentID;

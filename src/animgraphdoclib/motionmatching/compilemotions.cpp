@@ -53,8 +53,14 @@ static int CountSamples(float duration, float secondsPerSample) {
 static bool CompileMotions(const CAnimGraphDoc_MotionMatchingNode& node, int groupIndex, int dimensions,
                            CAnimGraphDoc_CompileContext& context, CMotionGraphGroup& group) {
     const CAnimGraphDoc_MotionItemGroup& source = *node.m_groups[groupIndex];
-    group.m_hIsActiveScript = context.AddScriptCode(
-        source, AnimScriptType::ANIMSCRIPT_FUSE_GENERAL, source.m_conditions.BuildExpression(context, nullptr));
+    std::string conditions = source.m_conditions.BuildExpression(context, nullptr);
+    if (conditions.empty()) {
+        context.Error(&node,
+                      "The motions of group %s never play, since what its conditions ask for doesn't exist",
+                      source.m_name.Get());
+        conditions = "false";
+    }
+    group.m_hIsActiveScript = context.AddScriptCode(source, AnimScriptType::ANIMSCRIPT_FUSE_GENERAL, conditions);
     group.m_motionGraphs.SetCount(source.m_motions.Count());
     int64_t samples = 0;
     for (int i = 0; i < source.m_motions.Count(); ++i) {
@@ -157,10 +163,20 @@ static void Normalize(std::span<FeatureTable> tables, size_t dimensions, CMotion
 
 // --- Databases ------------------------------------------------------------------------------------------
 
-static std::vector<bool> FindBlockedSamples(const CMotionGraphGroup& group,
-                                            const CAnimGraphDoc_MotionItemGroup& source) {
+// A motion whose animation the model doesn't have would be a character that stands still in its bind pose.
+static bool HasAnimation(const CMotionGraph& graph, const CModel& model) {
+    auto* sequence = dynamic_cast<const CMotionNodeSequence*>(graph.m_pRootNode.Get());
+    return !sequence || model.IsValidSequence(sequence->m_hSequence);
+}
+
+static std::vector<bool> FindBlockedSamples(const CMotionGraphGroup& group, const CAnimGraphDoc_MotionItemGroup& source,
+                                            const CModel& model) {
     std::vector<bool> blocked;
     for (const CMotionGraphConfig& config : group.m_motionGraphConfigs) {
+        if (!HasAnimation(*group.m_motionGraphs[config.m_nMotionIndex.m_nMotion], model)) {
+            blocked.insert(blocked.end(), config.m_nSampleCount, true);
+            continue;
+        }
         const auto& spans = source.m_motions[config.m_nMotionIndex.m_nMotion]->m_blockSpans;
         for (int i = 0; i < config.m_nSampleCount; ++i) {
             const float cycle = GetSampleCycle(config, i);
@@ -251,7 +267,8 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_MotionMatchingNode::Compile(CAnimGr
     const RepeatableRandomNumbers random(m_nRandomSeed);
     for (int i = 0; i < groups.Count(); ++i) {
         if (!m_groups[i]) continue;
-        if (!groups[i].m_searchDB.Build(tables[i], dimensions, FindBlockedSamples(groups[i], *m_groups[i])))
+        if (!groups[i].m_searchDB.Build(
+                tables[i], dimensions, FindBlockedSamples(groups[i], *m_groups[i], *context.GetModel())))
             context.Error(this, "Group %s has more motion than can be searched", m_groups[i]->m_name.Get());
     }
     return node;

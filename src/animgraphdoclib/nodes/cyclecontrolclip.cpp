@@ -46,8 +46,7 @@ CAnimGraphDoc_CycleControlClipNode::Compile(CAnimGraphDoc_CompileContext& contex
     if (m_valueSource == AnimValueSource::Parameter && !node->m_paramIndex.IsValid())
         context.Error(this, "Cycle Control Clip node is missing its control parameter");
     CompileTagSpans(m_tagSpans, *this, context, node->m_tags, "Node Span has invalid tag");
-    CompileClipTagSpans(
-        context.RemapAnimName(m_sequenceName), *this, context, node->m_tags, "Clip Span has invalid tag");
+    CompileClipTagSpans(m_sequenceName, *this, context, node->m_tags, "Clip Span has invalid tag");
 
     const int sequence = context.FindSequenceIndex(m_sequenceName);
     const ISequence* animation = context.GetSequence(sequence);

@@ -12,7 +12,7 @@
 static void ReflectTransition(Reflection::CTypeInfo& type) {
     using Transition = CAnimGraphDoc_StateTransition;
     type.AddAttribute(Attribute::ObjectName(&Transition::GetDisplayName));
-    type.AddAttribute(Attribute::IsEnabled(&Transition::IsEnabled));
+    type.AddAttribute(Attribute::IsEnabled({&Transition::IsEnabled, &Transition::SetEnabled}));
     type.AddAttribute(Attribute::AnimGraph::UseReflectionEditor());
     type.FindField("disable")->AddAttribute(Attribute::UI::Hidden());
     type.FindField("conditions")->AddAttribute(Attribute::UI::Embed());
@@ -211,10 +211,21 @@ bool CAnimGraphDoc_StateMachine::PasteStates(std::string_view text, CUtlVector<C
 
 std::string CAnimGraphDoc_State::BuildTransitionExpression(CAnimGraphDoc_CompileContext& context) const {
     std::vector<std::string> conditions; // in their order, which is that of the messages
-    for (const CSmartPtr<CAnimGraphDoc_StateTransition>& transition : m_transitions)
-        conditions.push_back(transition && transition->IsEnabled()
-                                 ? transition->m_conditionList.BuildExpression(context, transition.Get())
-                                 : "false");
+    for (const CSmartPtr<CAnimGraphDoc_StateTransition>& transition : m_transitions) {
+        std::string& text = conditions.emplace_back("false");
+        if (!transition || !transition->IsEnabled()) continue;
+        text = transition->m_conditionList.BuildExpression(context, transition.Get());
+        // All transitions of the state are one script, which has to be valid for the others' sake.
+        CGenericExprProgram program;
+        std::string error;
+        if (text.empty() || context.GetScriptCompiler().Compile(text, &program, &error)) continue;
+        const CAnimGraphDoc_StateMachine* machine = GetStateMachine();
+        context.Error(machine ? &machine->GetHolder() : nullptr,
+                      "The transition %s is never taken, since its conditions can't be compiled: %s",
+                      transition->GetDisplayName().Get(),
+                      error.c_str());
+        text = "false";
+    }
     std::string text = "-1";
     for (size_t i = conditions.size(); i-- > 0;) {
         const std::string index = std::to_string(i);

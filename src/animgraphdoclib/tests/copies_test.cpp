@@ -141,7 +141,11 @@ TEST_F(AnimGraphDocCopies, FilesHaveTheParametersThatTheyUseThemselves) {
     const AnimParamID inner = graph->GetParameterManager().AddParameter("CFloatAnimParameter")->m_id;
     auto* clip = subGraph->GetSubGraph()->m_nodeManager.FindNode<CAnimGraphDoc_SequenceNode>(AnimNodeID(1));
     clip->AddParamSpan(speed);
-    clip->AddParamSpan(inner);
+    graph->GetParameterManager().GetParameterByID(inner)->SetName("Walk Speed");
+    auto* actions = subGraph->GetSubGraph()->m_nodeManager.CreateNode<CAnimGraphDoc_StateMachineNode>()->AddState();
+    auto& action =
+        dynamic_cast<CAnimGraphDoc_ExpressionAction&>(*actions->AddAction("CAnimGraphDoc_ExpressionAction")->m_pAction);
+    action.m_expression = "Walk_Speed * 2"; // as expressions call it
     auto has = [](const CAnimGraphDoc_SubGraph& document, AnimParamID id) {
         return std::ranges::any_of(document.m_localParameters, [id](const auto& local) { return local->m_id == id; });
     };

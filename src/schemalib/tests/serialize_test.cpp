@@ -166,14 +166,14 @@ TEST(LoadObject, ReadsWholeFiles) {
     EXPECT_NE(error, "");
 }
 
-TEST(SaveObject, FailsAsAWhole) {
-    CPieceNode piece;
-    piece.m_ByName = {{"a", 1}, {"A", 2}}; // one member in a document
+TEST(SaveObject, KeepsKeysThatDifferInLetterCase) {
+    CPieceNode piece, loaded;
+    piece.m_ByName = {{"a", 1}, {"A", 2}}; // one member in a table
     KeyValues3 value;
     CUtlString error;
-    EXPECT_FALSE(SaveObject(piece, value, &error));
-    EXPECT_EQ(error, "Only wrote 1 (of 2) values when saving map!");
-    EXPECT_TRUE(value.IsNull());
+    EXPECT_TRUE(SaveObject(piece, value, &error)) << error;
+    EXPECT_TRUE(LoadObject(loaded, value, &error)) << error;
+    EXPECT_EQ(loaded.m_ByName, piece.m_ByName);
 }
 
 TEST(SaveObject, ReportsMembersThatAreThereAlready) {

@@ -60,6 +60,16 @@ TEST_F(DocumentStateMachine, NumbersStatesAndTransitions) {
     EXPECT_FALSE(isPulse(1));
 }
 
+TEST_F(DocumentStateMachine, ABadConditionStopsItsOwnTransitionAlone) {
+    Fill(component, 3, {{1, 2}, {1, 3}});
+    Fill(node, 1, {});
+    component.m_states[0]->m_transitions[0]->m_conditionList.AddCondition("CAnimGraphDoc_TimeCondition");
+    const auto data = Compile();
+    ASSERT_EQ(messages.size(), 1u);
+    EXPECT_THAT(messages[0], HasSubstr("The transition A -> B is never taken"));
+    EXPECT_EQ(data->m_scriptManager->m_scriptInfo[0].m_code, "false ? 0 : (true ? 1 : (-1))");
+}
+
 TEST_F(DocumentStateMachine, HasOneStartState) {
     Compile();
     EXPECT_THAT(messages,
