@@ -6,7 +6,8 @@
 #   shiftwell_program(NAME …)    a program, at the top of the build folder
 #
 # All take the same words:
-#   NEEDS module…       the modules that it uses; what these need follows by itself
+#   NEEDS module…       the modules that it uses; what these need follows by itself. The build stops at an include of
+#                       a module that a module doesn't name here, and at modules that need each other
 #   PACKAGES target…    libraries, as cmake/packages.cmake lists them; whoever needs the module gets them too
 #   SOURCES file…       these instead of all *.cpp of the folder and below
 #   WITH file…          these too, named as in an include: "polygonmesh/tests/testmesh.cpp"
@@ -161,6 +162,39 @@ function(shiftwell_link)
         target_link_options(shiftwell PRIVATE -Wl,--no-undefined -Wl,--version-script=${exports})
         set_target_properties(shiftwell PROPERTIES LINK_DEPENDS ${exports})
     endif()
+endfunction()
+
+function(shiftwell_check_needs)
+    set(rows "")
+    foreach(kind module test bench program)
+        get_property(all GLOBAL PROPERTY shiftwell_${kind})
+        foreach(name IN LISTS all)
+            get_target_property(folder ${name} SOURCE_DIR)
+            get_target_property(needs ${name} shiftwell_needs)
+            cmake_path(RELATIVE_PATH folder BASE_DIRECTORY ${CMAKE_SOURCE_DIR})
+            list(JOIN needs " " needs)
+            if(kind STREQUAL module)
+                string(APPEND rows "${folder} ${name} ${needs}\n")
+            else()
+                string(APPEND rows "${folder} -\n")
+                add_dependencies(${name} check_needs)
+            endif()
+        endforeach()
+    endforeach()
+    file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/modules.txt CONTENT "${rows}")
+
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR}
+        platform/*.h platform/*.cpp src/*.h src/*.cpp host/*.h host/*.cpp)
+    list(JOIN sources "\n" lines)
+    file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/sources.txt CONTENT "${lines}\n")
+    set(done ${CMAKE_BINARY_DIR}/needs.checked)
+    set(check ${CMAKE_SOURCE_DIR}/cmake/check_needs.awk)
+    add_custom_command(OUTPUT ${done}
+        COMMAND xargs awk -f ${check} ${CMAKE_BINARY_DIR}/modules.txt < ${CMAKE_BINARY_DIR}/sources.txt
+        COMMAND touch ${done}
+        DEPENDS ${sources} ${check} ${CMAKE_BINARY_DIR}/modules.txt ${CMAKE_BINARY_DIR}/sources.txt
+        WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} COMMENT "Checking what modules need")
+    add_custom_target(check_needs ALL DEPENDS ${done})
 endfunction()
 
 function(shiftwell_add_to_ctest name)

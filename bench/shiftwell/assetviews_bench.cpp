@@ -6,7 +6,7 @@
 #include "iface/globals.h"
 #include "morv0/logging.h"
 #include "shiftwell/deletedialog.h"
-#include "shiftwell/messagebox.h"
+#include "copyrename/messagebox.h"
 #include "shiftwell/moveunuseddialog.h"
 #include "shiftwell/referencewindow.h"
 #include "standin/testworkspace.h"

@@ -6,7 +6,7 @@
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "morv0/logging.h"
-#include "shiftwell/messagebox.h"
+#include "copyrename/messagebox.h"
 #include "shiftwell/renamedialog.h"
 #include "standin/testworkspace.h"
 

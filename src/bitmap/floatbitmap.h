@@ -13,7 +13,7 @@
 // already; 2 it is sRGB; 3 to 6 it is to be raised to 1.8, 2, 2.2 or 1.
 
 #include "bitmap/imageformat.h"
-#include "common/soacontainer.h"
+#include "bitmap/soacontainer.h"
 
 #include <array>
 #include <string>

@@ -2,13 +2,13 @@
 
 #include "copyrename/assetscache.h"
 #include "copyrename/loadcontext.h"
+#include "copyrename/messagebox.h"
 #include "copyrename/names.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "morv0/logging.h"
 #include "morv0/platform.h"
 #include "morv0/profile.h"
-#include "shiftwell/messagebox.h"
 
 #include <algorithm>
 

@@ -1,10 +1,10 @@
 #include "shiftwell/assetgraphdialog.h"
 
 #include "copyrename/assetscache.h"
+#include "copyrename/messagebox.h"
 #include "shiftwell/assetrun.h"
 #include "shiftwell/imagecache.h"
 #include "shiftwell/loadstep.h"
-#include "shiftwell/messagebox.h"
 
 #include <QCheckBox>
 #include <QHBoxLayout>

@@ -1,6 +1,7 @@
 #include "shiftwell/assetrun.h"
 
 #include "copyrename/handler.h"
+#include "copyrename/messagebox.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "iface/p4.h"
@@ -9,7 +10,6 @@
 #include "shiftwell/codereferences.h"
 #include "shiftwell/compile.h"
 #include "shiftwell/fileoperations.h"
-#include "shiftwell/messagebox.h"
 #include "shiftwell/renamenotes.h"
 #include "shiftwell/reportwindow.h"
 #include "shiftwell/waitcursor.h"

@@ -1,12 +1,12 @@
 #include "shiftwell/moveunuseddialog.h"
 
+#include "copyrename/messagebox.h"
 #include "iface/globals.h"
 #include "morv0/commandline.h"
 #include "morv0/logging.h"
 #include "morv0/platform.h"
 #include "shiftwell/assettreeview.h"
 #include "shiftwell/imagecache.h"
-#include "shiftwell/messagebox.h"
 #include "shiftwell/openedfiles.h"
 #include "shiftwell/reportwindow.h"
 #include "shiftwell/usagereport.h"

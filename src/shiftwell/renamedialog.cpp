@@ -2,6 +2,7 @@
 
 #include "common/contentpaths.h"
 #include "copyrename/assetscache.h"
+#include "copyrename/messagebox.h"
 #include "iface/assetsystem.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
@@ -10,7 +11,6 @@
 #include "shiftwell/codereferences.h"
 #include "shiftwell/filterbox.h"
 #include "shiftwell/loadstep.h"
-#include "shiftwell/messagebox.h"
 #include "shiftwell/moveset.h"
 #include "shiftwell/renamelistview.h"
 #include "shiftwell/renamenotes.h"

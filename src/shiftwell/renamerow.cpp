@@ -1,6 +1,6 @@
 #include "shiftwell/renamerow.h"
 
-#include "shiftwell/messagebox.h"
+#include "copyrename/messagebox.h"
 
 #include <QButtonGroup>
 #include <QEvent>

@@ -1,10 +1,10 @@
 #include "shiftwell/replacedialog.h"
 
 #include "copyrename/filekinds.h"
+#include "copyrename/messagebox.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "shiftwell/deletemarks.h"
-#include "shiftwell/messagebox.h"
 #include "shiftwell/replacerun.h"
 
 #include <algorithm>

@@ -1,12 +1,12 @@
 #include "shiftwell/statsdialog.h"
 
+#include "copyrename/messagebox.h"
 #include "iface/assetsystem.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "morv0/profile.h"
 #include "shiftwell/filterbox.h"
 #include "shiftwell/imagecache.h"
-#include "shiftwell/messagebox.h"
 #include "shiftwell/openwindows.h"
 #include "shiftwell/statsgraph.h"
 #include "shiftwell/statsgridview.h"

@@ -1,10 +1,10 @@
 #include "copyrename/assetscache.h"
 
+#include "copyrename/messagebox.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "list_handler.h"
 #include "moves.h"
-#include "shiftwell/messagebox.h"
 #include "standin/testworkspace.h"
 #include "virtual_display.h"
 

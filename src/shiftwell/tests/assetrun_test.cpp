@@ -1,6 +1,6 @@
 #include "shiftwell/assetrun.h"
 
-#include "shiftwell/messagebox.h"
+#include "copyrename/messagebox.h"
 #include "standin/testworkspace.h"
 
 #include <gtest/gtest.h>

@@ -2,10 +2,10 @@
 
 #include "shiftwell/assetusage.h"
 
+#include "copyrename/messagebox.h"
 #include "fresh_cache.h"
 #include "iface/globals.h"
 #include "shiftwell/assettreeview.h"
-#include "shiftwell/messagebox.h"
 #include "shiftwell/moveunuseddialog.h"
 #include "shiftwell/openedfiles.h"
 #include "standin/testworkspace.h"

@@ -1,12 +1,12 @@
 // The delete and replace windows, driven as a user does it. Data definitions are lists of references here.
 
+#include "copyrename/messagebox.h"
 #include "fresh_cache.h"
 #include "iface/assetbrowser.h"
 #include "iface/assetsystem.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "shiftwell/deletedialog.h"
-#include "shiftwell/messagebox.h"
 #include "shiftwell/replacedialog.h"
 #include "standin/testworkspace.h"
 

@@ -2,12 +2,12 @@
 
 #include "shiftwell/renamedialog.h"
 
+#include "copyrename/messagebox.h"
 #include "fresh_cache.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "lost_perforce.h"
 #include "shiftwell/filterbox.h"
-#include "shiftwell/messagebox.h"
 #include "shiftwell/renamelistview.h"
 #include "shiftwell/renamerow.h"
 #include "standin/testworkspace.h"

@@ -1,6 +1,6 @@
-#include "common/soacontainer.h"
+#include "bitmap/soacontainer.h"
 
-#include "logcapture.h"
+#include "common/tests/logcapture.h"
 #include "morv0/threads.h"
 
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "common/soacontainer.h"
+#include "bitmap/soacontainer.h"
 
 #include "morv0/logging.h"
 #include "morv0/threads.h"
