@@ -1,7 +1,7 @@
 // What nodes say to the map's build unless their type says more.
 
+#include "mapdoc/buildrecords.h"
 #include "mapdoc/mapnode.h"
-#include "mapdoc/mesh/buildermesh.h"
 #include "polygonmesh/staticoverlay.h"
 
 CUtlStringToken CMapNode::GetLightGroupToken() const { return {}; }

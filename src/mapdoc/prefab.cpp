@@ -2,7 +2,7 @@
 
 #include "iface/filesystem.h"
 #include "iface/globals.h"
-#include "mapdoc/entities/entityrecord.h"
+#include "mapdoc/buildrecords.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/properties.h"
 #include "mapdoc/resources.h"

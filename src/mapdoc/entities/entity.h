@@ -1,7 +1,7 @@
 #pragma once
 // Things that the game makes when it loads the map: lights, doors, sounds, props. The game's data says what there are.
 
-#include "mapdoc/entities/entityrecord.h"
+#include "mapdoc/buildrecords.h"
 #include "mapdoc/gamedatanode.h"
 
 class CMapEntity : public CMapGameDataNode {

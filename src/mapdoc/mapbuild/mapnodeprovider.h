@@ -6,7 +6,7 @@
 //     for (int i = 0; i < world->GetChildCount(); ++i)
 //         if (ITolmerMapNode* node = world->GetChild(i)) …
 
-#include "mapdoc/entities/entityrecord.h"
+#include "mapdoc/buildrecords.h"
 #include "mapdoc/lights/lights.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/mesh/buildermesh.h"

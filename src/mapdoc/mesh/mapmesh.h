@@ -7,6 +7,7 @@
 //     OffsetFacesAlongNormal(node->GetPolyMesh(), faces, 8);
 
 #include "fgdlib/types.h"
+#include "mapdoc/buildrecords.h"
 #include "mapdoc/mapnode.h"
 #include "mapdoc/mesh/meshraytrace.h"
 #include "mapdoc/mesh/tolmerpolymesh.h"
@@ -133,8 +134,6 @@ private:
     };
     mutable std::shared_ptr<MeshState_t> m_pMeshState;
 };
-
-enum class MapPhysicsType_t : int { None, Default, ConvexSingle, ConvexMulti, Mesh };
 
 class CMapMesh : public CMapMeshBase, private ITolmerMeshChangeListener {
 public:

@@ -1,6 +1,6 @@
 // The single models of a smart prop: under the mouse, and for the map's build.
 
-#include "mapdoc/entities/entityrecord.h"
+#include "mapdoc/buildrecords.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/smartprops/smartprop.h"
 

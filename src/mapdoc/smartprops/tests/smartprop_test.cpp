@@ -1,4 +1,4 @@
-#include "mapdoc/entities/entityrecord.h"
+#include "mapdoc/buildrecords.h"
 #include "mapdoc/kv3elements.h"
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/mesh/meshfaces.h"
