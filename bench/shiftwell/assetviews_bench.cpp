@@ -2,11 +2,11 @@
 // one shared image, and to two others. What is measured is the time until a window can be used.
 
 #include "copyrename/assetscache.h"
+#include "copyrename/messagebox.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "morv0/logging.h"
 #include "shiftwell/deletedialog.h"
-#include "copyrename/messagebox.h"
 #include "shiftwell/moveunuseddialog.h"
 #include "shiftwell/referencewindow.h"
 #include "standin/testworkspace.h"

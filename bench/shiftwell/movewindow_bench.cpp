@@ -3,10 +3,10 @@
 // result can be scrolled. "still" is the longest time in which the windows took no click once the list was there.
 
 #include "copyrename/assetscache.h"
+#include "copyrename/messagebox.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "morv0/logging.h"
-#include "copyrename/messagebox.h"
 #include "shiftwell/renamedialog.h"
 #include "standin/testworkspace.h"
 

@@ -125,8 +125,8 @@ static CMapRootElement* CopyTree(IMapFileReference& reference, CMapRootElement& 
     root.CleanUpAfterSave();
     reference.PostSave();
     DmElementHandle_t copy;
-    if (!written || !g_pDataModel->Unserialize(buffer, "binary", "kmap", MakeUniqueFileName(path),
-                                               DmIdConflictPolicy_t::AllNewIds, &copy)) {
+    if (!written || !g_pDataModel->Unserialize(
+                        buffer, "binary", "kmap", MakeUniqueFileName(path), DmIdConflictPolicy_t::AllNewIds, &copy)) {
         Warning("%s can't be copied for another holder.\n", path.c_str());
         return nullptr;
     }
@@ -260,8 +260,7 @@ void CMapFileManager::NotifyReferenceModified(IMapFileReference& reference) {
     if (!file || !reference.IsEditOpen()) return;
     // Edits in two places don't come together. Those that this tree never got stay where they are.
     if (holder->changes != file->changes)
-        for (Holder& other : file->holders)
-            other.hasLostEdits |= other.hasOwnEdits && other.changes == file->changes;
+        for (Holder& other : file->holders) other.hasLostEdits |= other.hasOwnEdits && other.changes == file->changes;
     holder->changes = ++file->changes;
     holder->hasOwnEdits = true;
     holder->hasLostEdits = false;

@@ -8,6 +8,7 @@
 #include <unistd.h>
 #include <xcb/xcb.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstdlib>
 #include <string>
@@ -17,8 +18,9 @@
 class VirtualDisplay {
 public:
     VirtualDisplay() {
-        // Another one that ends just now may take the socket of this one along.
-        for (int i = 0; i < 5 && !m_bRunning; ++i) {
+        // Others that start or end just now may take the place of this one.
+        for (int i = 0; i < 60 && !m_bRunning; ++i) {
+            if (i) std::this_thread::sleep_for(std::chrono::milliseconds(50 * std::min(i, 10)));
             Stop();
             Start();
             xcb_connection_t* connection = xcb_connect(nullptr, nullptr);
