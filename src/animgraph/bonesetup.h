@@ -147,23 +147,56 @@ private:
     std::unique_ptr<CBoneSetup> m_pSetup;
 };
 
-// A sequence that plays one compressed animation of its model.
-class CClipSequence final : public ISequence {
-public:
-    // `clip` is its place in the model's animation data.
-    CClipSequence(const AnimationClip_t& animation, int clip, float framesPerSecond, bool looping);
+// What a sequence answers, apart from its pose. Whoever loads the model fills it in.
+struct SequenceInfo_t {
+    CUtlString m_sName{};
+    int m_nFrameCount = 0;
+    float m_flDuration = 0; // seconds
+    float m_flFadeInTime = 0, m_flFadeOutTime = 0;
+    bool m_bLooping = false;
+    bool m_bHidden = false; // from previews
+    CUtlVector<SequenceActivity_t> m_Activities{};
+    CUtlVector<SequenceEvent_t> m_Events{}; // with their numbers: ResolveSequenceEvents
+    CUtlVector<CFootMotion> m_FootMotions{};
+    // Where the character is at each frame, as seen from where it begins. With fewer than two, it doesn't move.
+    CUtlVector<PositionAndYaw_t> m_RootMotion{};
+};
 
-    const char* GetName() const override { return m_sName.Get(); }
-    bool IsLooping() const override { return m_bLooping; }
-    float GetDuration() const override { return m_flDuration; }
-    int GetFrameCount() const override { return m_nFrameCount; }
-    void Record(CAnimationBucket& bucket, float cycle, float weight) const override;
-    bool Sample(const CModel& model, float cycle, std::span<CTransform> transforms,
-                std::span<float> morphs) const override;
+// A sequence of a loaded model. Derived ones record the pose.
+class CModelSequence : public ISequence {
+public:
+    explicit CModelSequence(SequenceInfo_t info) : m_Info(std::move(info)) {}
+
+    const char* GetName() const override { return m_Info.m_sName.Get(); }
+    bool IsLooping() const override { return m_Info.m_bLooping; }
+    float GetDuration() const override { return m_Info.m_flDuration; }
+    int GetFrameCount() const override { return m_Info.m_nFrameCount; }
+    float GetFadeInTime() const override { return m_Info.m_flFadeInTime; }
+    float GetFadeOutTime() const override { return m_Info.m_flFadeOutTime; }
+    bool IsHiddenFromPreview() const override { return m_Info.m_bHidden; }
+    std::span<const SequenceActivity_t> GetActivities() const override { return m_Info.m_Activities; }
+    PositionAndYaw_t GetMovement(float from, float to) const override;
+    Vector GetVelocity(float cycle) const override;
+    std::span<const CFootMotion> GetFootMotions() const override { return m_Info.m_FootMotions; }
+    std::span<const SequenceEvent_t> GetEvents() const override { return m_Info.m_Events; }
 
 private:
-    const CUtlString m_sName;
-    const int m_nClip, m_nFrameCount;
-    const float m_flDuration;
-    const bool m_bLooping;
+    PositionAndYaw_t GetRoot(float cycle) const;
+    const SequenceInfo_t m_Info;
 };
+
+// Plays one compressed animation of its model.
+class CClipSequence final : public CModelSequence {
+public:
+    // `clip` is its place in the model's animation data.
+    CClipSequence(SequenceInfo_t info, int clip) : CModelSequence(std::move(info)), m_nClip(clip) {}
+    void Record(CAnimationBucket& bucket, float cycle, float weight) const override;
+
+private:
+    const int m_nClip;
+};
+
+// The pose of one of the model's sequences, relative to the parent bones. What it leaves alone is as in the bind pose,
+// and so is everything for a sequence that the model doesn't have.
+void SampleSequence(const CModel& model, int sequence, float cycle, std::span<CTransform> transforms,
+                    std::span<float> morphs);

@@ -1,6 +1,6 @@
 #include "animgraph/staticposes.h"
 
-#include "modeldata/model.h"
+#include "animgraph/bonesetup.h"
 
 CLASS(CCachedPose, void, .storesClassName = true)
 CLASS(CStaticPoseCache, void)
@@ -24,7 +24,7 @@ CPoseHandle CStaticPoseCacheBuilder::AddPose(int sequence, float cycle) {
     pose.m_morphWeights.resize(m_nMorphCount);
     pose.m_hSequence = sequence;
     pose.m_flCycle = cycle;
-    m_pModel->GetSequence(sequence).Sample(*m_pModel, cycle, pose.m_transforms, pose.m_morphWeights);
+    SampleSequence(*m_pModel, sequence, cycle, pose.m_transforms, pose.m_morphWeights);
     m_poses.push_back(std::move(pose));
     return {uint16_t(m_poses.Count() - 1), PoseType_t::POSETYPE_STATIC};
 }

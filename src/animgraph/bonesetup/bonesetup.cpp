@@ -299,29 +299,3 @@ CBoneSetupHandle::~CBoneSetupHandle() {
     const std::lock_guard lock(s_Free.mutex);
     s_Free.setups.push_back(std::move(m_pSetup));
 }
-
-// --- Sequences ------------------------------------------------------------------------------------------
-
-CClipSequence::CClipSequence(const AnimationClip_t& animation, int clip, float framesPerSecond, bool looping)
-    : m_sName(animation.m_sName), m_nClip(clip), m_nFrameCount(animation.m_nFrameCount),
-      m_flDuration(framesPerSecond > 0 ? float(std::max(m_nFrameCount - 1, 0)) / framesPerSecond : 0),
-      m_bLooping(looping) {}
-
-void CClipSequence::Record(CAnimationBucket& bucket, float cycle, float weight) const {
-    CAnimationBucket fetched(bucket.GetOwner());
-    fetched.FetchCycle(m_nClip, cycle);
-    bucket.Slerp(fetched, 0, weight);
-}
-
-bool CClipSequence::Sample(const CModel& model, float cycle, std::span<CTransform> transforms,
-                           std::span<float> morphs) const {
-    const CModelAnimationData* data = model.GetAnimationData();
-    if (!data || !data->m_Clips.IsValidIndex(m_nClip)) return false;
-    const CBoneSetupHandle setup(&model);
-    setup->BeginSetup();
-    Record(setup->GetRootBucket(), cycle, 1);
-    setup->Evaluate(0);
-    setup->GetResultPose().GetBoneTransforms(transforms);
-    setup->GetResultPose().ReadFloatControllers(morphs);
-    return true;
-}

@@ -1,11 +1,13 @@
 #include "animgraph/poses/sampling.h"
 
+#include "animgraph/bonesetup.h"
+
 void SampleSequence(CPoseEvaluationContext& context, CAnimPose& pose, int sequence, float cycle) {
+    pose.SetToBindPose();
     const CModel* model = context.GetModel();
-    pose.SetToBindPose(); // for bones and morphs that the animation leaves alone
     if (!model || !model->IsValidSequence(sequence)) return;
     const std::span<float> morphs = context.AreMorphsWanted() ? pose.WriteMorphWeights() : std::span<float>();
-    if (!model->GetSequence(sequence).Sample(*model, cycle, pose.WriteLocalTransforms(), morphs)) pose.SetToBindPose();
+    SampleSequence(*model, sequence, cycle, pose.WriteLocalTransforms(), morphs);
 }
 
 CSmartPtr<CAnimPose> CFetchCyclePoseOperation::Execute(CPoseEvaluationContext& context) const {

@@ -69,7 +69,9 @@ public:
         clip.m_ElementMap = {element};
         clip.m_LODMasks = {1};
         const int index = data->m_Clips.AddToTail(clip);
-        model.m_Sequences.push_back(CSmartPtr<ISequence>(new CClipSequence(clip, index, 30, false)));
+        model.m_Sequences.push_back(CSmartPtr<ISequence>(new CClipSequence(
+            {.m_sName = name, .m_nFrameCount = clip.m_nFrameCount, .m_flDuration = float(frames.size() - 1) / 30},
+            index)));
         return data->m_Clips.back();
     }
     void Finish() { ASSERT_TRUE(model.SetAnimationData(data)); }

@@ -8,7 +8,7 @@ namespace {
 
 std::vector<CTransform> Sample(const AnimatedModel& test, int sequence, float cycle, std::vector<float> morphs = {}) {
     std::vector<CTransform> pose(BONE_COUNT);
-    EXPECT_TRUE(test.model.GetSequence(sequence).Sample(test.model, cycle, pose, morphs));
+    SampleSequence(test.model, sequence, cycle, pose, morphs);
     return pose;
 }
 
@@ -52,8 +52,33 @@ TEST(BoneSetup, SequencesBlendBetweenCompressedFrames) {
     EXPECT_NEAR(QuaternionAngleDiff(Sample(test, 1, 0.5f)[FOOT].orientation, TurnZ(45)), 0, 0.1f);
     std::vector<float> morphs{7, 7};
     std::vector<CTransform> pose(BONE_COUNT);
-    test.model.GetSequence(2).Sample(test.model, 0.25f, pose, morphs);
-    EXPECT_EQ(morphs, (std::vector<float>{0.25f, 7}));
+    SampleSequence(test.model, 2, 0.25f, pose, morphs);
+    EXPECT_EQ(morphs, (std::vector<float>{0.25f, 0}));
+}
+
+TEST(BoneSetup, SequencesMoveTheCharacterAsTheirFramesSay) {
+    // Two units ahead, then one more on a curve to the left.
+    const CClipSequence turn({.m_flDuration = 2, .m_RootMotion = {{}, {2, 0, 0, 0}, {2, 1, 0, 90}}}, 0);
+    struct Case {
+        float from, to;
+        PositionAndYaw_t movement;
+    };
+    const Case cases[] = {
+        {0, 0.25f, {1, 0, 0, 0}},
+        {0, 1, {2, 1, 0, 90}},
+        {1, 0, {-1, 2, 0, -90}},
+        {0.5f, 1, {0, 1, 0, 90}},
+        {0.5f, 1.25f, {0, 2, 0, 90}}, // into the next loop, which begins to the left
+        {-0.5f, 0, {0, 1, 0, 90}},
+        {0, 4, {0, 0, 0, 360}},
+        {0, NAN, {}},
+    };
+    for (const Case& c : cases) {
+        const PositionAndYaw_t difference = turn.GetMovement(c.from, c.to) - c.movement;
+        EXPECT_NEAR(difference.Position().Length() + std::abs(difference.yaw), 0, 1e-4f) << c.from << " to " << c.to;
+    }
+    EXPECT_EQ(turn.GetVelocity(0.25f), Vector(2, 0, 0));
+    EXPECT_EQ(CClipSequence({}, 0).GetMovement(0, 1), PositionAndYaw_t()) << "one that stands still";
 }
 
 TEST(BoneSetup, LongAnimationsHaveTheirFramesInBlocks) {
