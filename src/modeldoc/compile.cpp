@@ -1,7 +1,5 @@
 #include "modeldoc/compile.h"
 
-#include "modeldoc/errorlist.h"
-
 CModelDocErrorList& ModelDocCompileExpansion::GetErrors() {
     thread_local CModelDocErrorList unread;
     return m_pErrors ? *m_pErrors : unread = {};
@@ -32,10 +30,10 @@ ModelDocCompileStatus_t ModelDocCompileExpansion::Produce(CModelDocNode* node) {
     return MODELDOC_COMPILE_PRODUCED;
 }
 
-ModelDocCompileStatus_t CModelDocNode::PrepareCompile(IModelDocCompileContext&, ModelDocCompileExpansion&) {
+ModelDocCompileStatus_t CModelDocNode::PrepareCompile(IModelDocMeshFileLoader&, ModelDocCompileExpansion&) {
     return MODELDOC_COMPILE_NOTHING;
 }
 
-ModelDocCompileStatus_t CModelDocNode::GenerateData(IModelDocCompileContext&, ModelDocCompileExpansion&) {
+ModelDocCompileStatus_t CModelDocNode::GenerateData(IModelDocMeshFileLoader&, ModelDocCompileExpansion&) {
     return MODELDOC_COMPILE_NOTHING;
 }

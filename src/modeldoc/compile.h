@@ -1,12 +1,12 @@
 #pragma once
-// What nodes do when the host compiles their model: they make the nodes and the data that they stand for.
+// What nodes do when their model is compiled: they make the nodes and the data that they stand for.
 //
 // The host works on a copy of the document. It calls PrepareCompile for each node, and for those that this makes, and
 // then GenerateData.
 
+#include "iface/modeldocutils.h"
+#include "modeldoc/errorlist.h"
 #include "modeldoc/modeldoc.h"
-
-class CModelDocErrorList;
 
 enum ModelDocCompileStatus_t : int {
     MODELDOC_COMPILE_NOTHING = 0, // there is nothing to do
@@ -14,17 +14,6 @@ enum ModelDocCompileStatus_t : int {
     MODELDOC_COMPILE_DONE = 2,
     MODELDOC_COMPILE_NOT_POSSIBLE = 3, // the node stays as it is
     MODELDOC_COMPILE_FAILED = 4,
-};
-
-// The host's: opens the files that nodes name.
-class IModelDocCompileContext {
-public:
-    virtual int OpenSource(const char* path, int loadMode, CModelDocErrorList* errors) = 0; // -1 on failure
-    virtual const CModelDoc* GetDocument(int source) = 0;
-    virtual void ReleaseSource(int source) = 0;
-
-protected:
-    ~IModelDocCompileContext() = default;
 };
 
 enum ModelDocLoadMode_t : int {
@@ -36,18 +25,18 @@ enum ModelDocLoadMode_t : int {
 // An open file; released at the end.
 class CModelDocCompileSource {
 public:
-    CModelDocCompileSource(IModelDocCompileContext& context, const char* path, int loadMode,
+    CModelDocCompileSource(IModelDocMeshFileLoader& files, const char* path, uint32_t loadMode,
                            CModelDocErrorList* errors = nullptr)
-        : m_Context(context), m_nSource(context.OpenSource(path, loadMode, errors)) {}
+        : m_Files(files), m_nSource(files.Load(path, loadMode, errors)) {}
     ~CModelDocCompileSource() {
-        if (m_nSource >= 0) m_Context.ReleaseSource(m_nSource);
+        if (m_nSource >= 0) m_Files.Release(m_nSource);
     }
     CModelDocCompileSource(const CModelDocCompileSource&) = delete;
 
-    const CModelDoc* GetDocument() const { return m_nSource >= 0 ? m_Context.GetDocument(m_nSource) : nullptr; }
+    const CModelDoc* GetDocument() const { return m_nSource >= 0 ? m_Files.GetDocument(m_nSource) : nullptr; }
 
 private:
-    IModelDocCompileContext& m_Context;
+    IModelDocMeshFileLoader& m_Files;
     const int m_nSource;
 };
 

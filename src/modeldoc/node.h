@@ -16,7 +16,7 @@
 class CModelDoc;
 class CModelDocErrorList;
 class CPolygonMeshData;
-class IModelDocCompileContext;
+class IModelDocMeshFileLoader;
 struct CModelDocNameRemapTable;
 struct CScaleAndMirrorSettings;
 struct ModelDocCompileExpansion;
@@ -257,8 +257,8 @@ public:
     virtual void OnConvertedFrom(const CModelDocNode& /*source*/) {}
 
     // When the host compiles the model: see compile.h. First all nodes are expanded, then they make their data.
-    virtual ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out);
-    virtual ModelDocCompileStatus_t GenerateData(IModelDocCompileContext& context, ModelDocCompileExpansion& out);
+    virtual ModelDocCompileStatus_t PrepareCompile(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out);
+    virtual ModelDocCompileStatus_t GenerateData(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out);
     // The stages in which the host calls them, the small ones first. 0: never. Some name a file that it has to watch.
     virtual int GetSourceReference(CUtlString* /*file*/) const { return 0; }
     virtual int GetApplyPhase(CUtlString* /*file*/) const { return 0; }

@@ -75,13 +75,13 @@ void ReadMesh(const CDmxElement& element, CPolygonMeshData& mesh) {
 
 } // namespace
 
-int SceneMeshes::OpenSource(const char* path, int, CModelDocErrorList* errors) {
+int SceneMeshes::Load(const char* path, uint32_t, IModelDocErrorHandler* errors, int) {
     CDmxContext file;
     CBufferString fullPath;
     const bool isElementFile = K_stricmp_fast(GetFileExtension(path), "dmx") == 0;
     if (!isElementFile || !g_pFullFileSystem->RelativePathToFullPath(path, "CONTENT", &fullPath) ||
         !UnserializeDMX(fullPath.c_str(), nullptr, &file)) {
-        if (errors) errors->ReportError(nullptr, "%s: the meshes of this file can't be read", path);
+        if (errors) errors->AddError(nullptr, (std::string(path) + ": the meshes of this file can't be read").c_str());
         return -1;
     }
     CModelDoc& document = *m_Sources.emplace_back(std::make_unique<CModelDoc>(MODELDOC_NO_UNDO));

@@ -4,11 +4,11 @@
 
 #include "modeldoc/compile.h"
 
-class SceneMeshes final : public IModelDocCompileContext {
+class SceneMeshes final : public IModelDocMeshFileLoader {
 public:
-    int OpenSource(const char* path, int loadMode, CModelDocErrorList* errors) override;
+    int Load(const char* path, uint32_t loadMode, IModelDocErrorHandler* errors, int) override;
     const CModelDoc* GetDocument(int source) override { return m_Sources[source].get(); }
-    void ReleaseSource(int source) override { m_Sources[source].reset(); }
+    void Release(int source) override { m_Sources[source].reset(); }
 
 private:
     std::vector<std::unique_ptr<CModelDoc>> m_Sources;

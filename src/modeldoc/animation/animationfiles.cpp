@@ -131,7 +131,7 @@ static void MakeBoneNamesValid(const CModelDocNode& node, CAnimFrameData& frames
     for (const auto& [stream, name] : renamed) stream->SetName(name);
 }
 
-ModelDocCompileStatus_t CModelDocAnimFile::PrepareCompile(IModelDocCompileContext& context,
+ModelDocCompileStatus_t CModelDocAnimFile::PrepareCompile(IModelDocMeshFileLoader& context,
                                                           ModelDocCompileExpansion& out) {
     CModelDoc* document = GetDocument();
     if (!document) return MODELDOC_COMPILE_FAILED;
@@ -159,7 +159,7 @@ ModelDocCompileStatus_t CModelDocAnimFile::PrepareCompile(IModelDocCompileContex
     return MODELDOC_COMPILE_PRODUCED;
 }
 
-ModelDocCompileStatus_t CModelDocAnimFileReverse::PrepareCompile(IModelDocCompileContext& context,
+ModelDocCompileStatus_t CModelDocAnimFileReverse::PrepareCompile(IModelDocMeshFileLoader& context,
                                                                  ModelDocCompileExpansion& out) {
     const int first = out.m_Nodes.Count();
     const ModelDocCompileStatus_t status = CModelDocAnimFile::PrepareCompile(context, out);

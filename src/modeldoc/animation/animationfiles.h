@@ -54,7 +54,7 @@ public:
     void GetTagOptions(CUtlVector<CUtlString>& tags) const override;
     void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
     int GetSourceReference(CUtlString* file) const override;
-    ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t PrepareCompile(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
 
 protected:
     virtual ModelDocLoadMode_t GetSourceLoadMode() const { return MODELDOC_LOAD_ANIMATIONS; }
@@ -69,7 +69,7 @@ class CModelDocAnimFileReverse final : public CModelDocAnimFile {
 public:
     FIELDS(CModelDocAnimFileReverse)
     END_FIELDS
-    ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t PrepareCompile(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
 };
 
 // From a file that holds the meshes of each frame.

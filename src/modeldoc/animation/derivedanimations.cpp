@@ -57,7 +57,7 @@ void CModelDocAnimFrame::Validate(CModelDocErrorList& errors, int pass) const {
                            m_nFrame);
 }
 
-ModelDocCompileStatus_t CModelDocAnimFrame::GenerateData(IModelDocCompileContext&, ModelDocCompileExpansion& out) {
+ModelDocCompileStatus_t CModelDocAnimFrame::GenerateData(IModelDocMeshFileLoader&, ModelDocCompileExpansion& out) {
     CModelDocErrorList& errors = out.GetErrors();
     const CModelDocAnim* source = FindAnimation(GetDocument(), m_sSrcAnimName.Get());
     if (!source) {
@@ -104,7 +104,7 @@ void CModelDocAnimCrossfade::FinishFilteredAnim(int pass) {
 
 // --- Proxies --------------------------------------------------------------------------------------------
 
-ModelDocCompileStatus_t CModelDocAnimProxy::GenerateData(IModelDocCompileContext&, ModelDocCompileExpansion& out) {
+ModelDocCompileStatus_t CModelDocAnimProxy::GenerateData(IModelDocMeshFileLoader&, ModelDocCompileExpansion& out) {
     if (CModelDocAnim* animation = FindAnimation(GetDocument(), GetName()))
         return animation->TakeChildrenFrom(*this), MODELDOC_COMPILE_PRODUCED;
     out.GetErrors().ReportError(this, "AnimProxy never found sequence matching '%s'", GetName());

@@ -39,7 +39,7 @@ public:
     END_FIELDS
 
     void Validate(CModelDocErrorList& errors, int pass) const override;
-    ModelDocCompileStatus_t GenerateData(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t GenerateData(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
 };
 
 // The end of one animation blended into the start of another.
@@ -64,7 +64,7 @@ class CModelDocAnimProxy final : public CModelDocAnimMarkupTarget {
 public:
     FIELDS(CModelDocAnimProxy)
     END_FIELDS
-    ModelDocCompileStatus_t GenerateData(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t GenerateData(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
 };
 
 // The game adds the animations of another model.

@@ -69,7 +69,7 @@ CModelDocNode* AddGesturonKeys(ModelDocCompileExpansion& out, CModelDocEmptyAnim
     return node;
 }
 
-std::optional<int> CountFramesOfFile(IModelDocCompileContext& context, const CUtlString& file,
+std::optional<int> CountFramesOfFile(IModelDocMeshFileLoader& context, const CUtlString& file,
                                      CModelDocErrorList& errors) {
     const CModelDocCompileSource source(context, file.Get(), MODELDOC_LOAD_ANIMATIONS, &errors);
     const CModelDocAnim* take = source.GetDocument() ? GetOnlyAnimation(source.GetDocument(), errors) : nullptr;

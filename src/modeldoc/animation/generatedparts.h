@@ -40,7 +40,7 @@ CModelDocNode* AddGesturonKeys(ModelDocCompileExpansion& out, CModelDocEmptyAnim
                                const KeyValues& keys); // for the facial-animation tool
 
 // The frames of the only animation in the file; nothing, with a message, when it can't be read.
-std::optional<int> CountFramesOfFile(IModelDocCompileContext& context, const CUtlString& file,
+std::optional<int> CountFramesOfFile(IModelDocMeshFileLoader& context, const CUtlString& file,
                                      CModelDocErrorList& errors);
 
 // What all generators answer the host and ask the user about their file.

@@ -30,7 +30,7 @@ public:
 
     int GetSourceReference(CUtlString* file) const override;
     void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
-    ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t PrepareCompile(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
 
 private:
     CModelDocNode* AddCopy(ModelDocCompileExpansion& out, const char* name, const char* suffix,
@@ -57,7 +57,7 @@ public:
 
     int GetSourceReference(CUtlString* file) const override;
     void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
-    ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t PrepareCompile(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
 };
 
 // Three poses that are blended by a pose parameter: looking left, straight on, and right.
@@ -72,7 +72,7 @@ public:
     const char* GetReferenceName(int kind) const override; // also as the pose parameter that it makes
     int GetSourceReference(CUtlString* file) const override;
     void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
-    ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t PrepareCompile(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
 };
 
 // A grid of poses that two pose parameters blend: frames 0 to 8, the last row first, and frame 10 for looking up.
@@ -94,5 +94,5 @@ public:
 
     int GetSourceReference(CUtlString* file) const override;
     void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
-    ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t PrepareCompile(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
 };

@@ -111,7 +111,7 @@ CModelDocAnimFile* AddGesturePart(ModelDocCompileExpansion& out, const CModelDoc
 
 } // namespace
 
-ModelDocCompileStatus_t CModelDocAnimGesture::PrepareCompile(IModelDocCompileContext& context,
+ModelDocCompileStatus_t CModelDocAnimGesture::PrepareCompile(IModelDocMeshFileLoader& context,
                                                              ModelDocCompileExpansion& out) {
     if (!GetDocument()) return MODELDOC_COMPILE_FAILED;
     const CModelDocSourceScope scope(*GetDocument(), this);

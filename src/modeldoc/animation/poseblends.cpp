@@ -68,7 +68,7 @@ static constexpr struct {
     float weight;
 } kTurnPoses[] = {{"Left", -1}, {"Center", 0}, {"Right", 1}};
 
-ModelDocCompileStatus_t CModelDocAnimTurn::PrepareCompile(IModelDocCompileContext& context,
+ModelDocCompileStatus_t CModelDocAnimTurn::PrepareCompile(IModelDocMeshFileLoader& context,
                                                           ModelDocCompileExpansion& out) {
     if (!GetDocument()) return MODELDOC_COMPILE_FAILED;
     const CModelDocSourceScope scope(*GetDocument(), this);
@@ -138,7 +138,7 @@ void CModelDoc2DBlendFromAnimation::GetCreationWizardSteps(CUtlVector<ModelDocWi
         steps, "Pick the vertical pose parameter:", "vertical_pose_param_name", REFERENCE_POSE_PARAMETER, false);
 }
 
-ModelDocCompileStatus_t CModelDoc2DBlendFromAnimation::PrepareCompile(IModelDocCompileContext&,
+ModelDocCompileStatus_t CModelDoc2DBlendFromAnimation::PrepareCompile(IModelDocMeshFileLoader&,
                                                                       ModelDocCompileExpansion& out) {
     if (!GetDocument()) return MODELDOC_COMPILE_FAILED;
     const CModelDocSourceScope scope(*GetDocument(), this);

@@ -14,7 +14,7 @@ void CModelDocAnimPosture::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_
     AddAnimationFileWizardStep(steps);
 }
 
-ModelDocCompileStatus_t CModelDocAnimPosture::PrepareCompile(IModelDocCompileContext& context,
+ModelDocCompileStatus_t CModelDocAnimPosture::PrepareCompile(IModelDocMeshFileLoader& context,
                                                              ModelDocCompileExpansion& out) {
     if (!GetDocument()) return MODELDOC_COMPILE_FAILED;
     const CModelDocSourceScope scope(*GetDocument(), this);

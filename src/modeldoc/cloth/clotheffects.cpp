@@ -69,7 +69,7 @@ CUtlVector<int32_t*> CModelDocClothEffectAnimEvent::GetFrameMembers() {
     return {&m_nStartFrame, &m_nPeakFrame, &m_nTailFrame, &m_nEndFrame};
 }
 
-ModelDocCompileStatus_t CModelDocClothEffectAnimEvent::GenerateData(IModelDocCompileContext&,
+ModelDocCompileStatus_t CModelDocClothEffectAnimEvent::GenerateData(IModelDocMeshFileLoader&,
                                                                     ModelDocCompileExpansion& out) {
     if (!GetDocument()) return MODELDOC_COMPILE_FAILED;
     if (m_sEffectName.empty()) {

@@ -142,7 +142,7 @@ public:
     END_FIELDS
 
     bool GetMarkupFlag() const override { return false; }
-    ModelDocCompileStatus_t GenerateData(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t GenerateData(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
     void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 
 private:

@@ -24,7 +24,7 @@ MODEL_NODE(ClothProxyMorphLayer, CModelDocClothProxyMorphLayer, CModelDocMesh,
 
 // --- Files ----------------------------------------------------------------------------------------------
 
-bool CModelDocClothProxyMeshFile::LoadMesh(IModelDocCompileContext& context, CPolygonMeshData& mesh,
+bool CModelDocClothProxyMeshFile::LoadMesh(IModelDocMeshFileLoader& context, CPolygonMeshData& mesh,
                                            CModelDocErrorList& errors) {
     const CModelDocCompileSource source(context, GetFileName(), MODELDOC_LOAD_MESHES, &errors);
     if (!source.GetDocument()) return false;
@@ -82,7 +82,7 @@ static void ChangePaintMaps(CPolygonMeshData& mesh, const CModelDocClothProxyMes
     for (const ClothPaintMapChange_t& change : changes) ChangePaintMap(mesh, change, &file, errors);
 }
 
-ModelDocCompileStatus_t CModelDocClothProxyMeshFile::PrepareCompile(IModelDocCompileContext& context,
+ModelDocCompileStatus_t CModelDocClothProxyMeshFile::PrepareCompile(IModelDocMeshFileLoader& context,
                                                                     ModelDocCompileExpansion& out) {
     CModelDoc* document = GetDocument();
     if (!document) return MODELDOC_COMPILE_FAILED;

@@ -60,9 +60,9 @@ public:
     void SetFileName(const char* path) override { Set(&CModelDocClothProxyMeshFile::m_Filename, path); }
     const ModelDocImportFilter_t& GetImportFilter() const override { return m_ImportFilter; }
     ModelDocImportFilter_t& GetImportFilterForModify() override { return MarkModified(), m_ImportFilter; }
-    bool LoadMesh(IModelDocCompileContext& context, CPolygonMeshData& mesh, CModelDocErrorList& errors) override;
+    bool LoadMesh(IModelDocMeshFileLoader& context, CPolygonMeshData& mesh, CModelDocErrorList& errors) override;
 
-    ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t PrepareCompile(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
     int GetSourceReference(CUtlString* file) const override;
     void GetCustomEditors(CUtlVector<CUtlString>& names) const override {
         names.emplace_back("MeshFileReferenceEditor");

@@ -16,7 +16,7 @@ MODEL_NODE(Foot, CModelDocFoot, CModelDocNode, .names = NAMES_FEET, .reference =
 
 // --- Measuring a foot -----------------------------------------------------------------------------------
 
-ModelDocCompileStatus_t CModelDocFoot::GenerateData(IModelDocCompileContext&, ModelDocCompileExpansion&) {
+ModelDocCompileStatus_t CModelDocFoot::GenerateData(IModelDocMeshFileLoader&, ModelDocCompileExpansion&) {
     const CModelDocNode* skeleton = GetDocument() ? GetDocument()->FindSingletonNode("Skeleton") : nullptr;
     if (!skeleton) return MODELDOC_COMPILE_DONE;
     const CModelDocBone* ankle = nullptr;

@@ -32,5 +32,5 @@ public:
     END_FIELDS
 
     void CreateHelpers(IModelDocHelperFactory& factory) override;
-    ModelDocCompileStatus_t GenerateData(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t GenerateData(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
 };

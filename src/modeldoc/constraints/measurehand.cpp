@@ -149,7 +149,7 @@ float MeasureFinger(const CFingerChain& finger, const Skeleton& skeleton, const 
 
 } // namespace
 
-ModelDocCompileStatus_t CModelDocSkeletalInputSettings::GenerateData(IModelDocCompileContext&,
+ModelDocCompileStatus_t CModelDocSkeletalInputSettings::GenerateData(IModelDocMeshFileLoader&,
                                                                      ModelDocCompileExpansion& out) {
     CModelDocErrorList& errors = out.GetErrors();
     CollectSettings();

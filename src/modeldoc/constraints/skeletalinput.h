@@ -62,7 +62,7 @@ public:
     END_FIELDS
     CVrSkeletalInputSettings m_Settings; // what GenerateData has measured in the bind pose
 
-    ModelDocCompileStatus_t GenerateData(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t GenerateData(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
     void WriteModelKeyValues(KeyValues3& keyValues) const override;
 
 private:

@@ -55,7 +55,7 @@ void CModelDocDefineBone::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t
     AddAttributePickerWizardStep(steps, "Pick the parent bone for the bone:", "parent_bone", REFERENCE_BONE, true);
 }
 
-ModelDocCompileStatus_t CModelDocDefineBone::PrepareCompile(IModelDocCompileContext&, ModelDocCompileExpansion& out) {
+ModelDocCompileStatus_t CModelDocDefineBone::PrepareCompile(IModelDocMeshFileLoader&, ModelDocCompileExpansion& out) {
     if (!GetDocument()) return MODELDOC_COMPILE_FAILED;
     CModelDocBone* parent = GetParentBone();
     if (!parent || parent->IsLinked()) return MODELDOC_COMPILE_NOT_POSSIBLE;

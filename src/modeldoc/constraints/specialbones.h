@@ -15,7 +15,7 @@ public:
     void Validate(CModelDocErrorList& errors, int pass) const override;
     void CreateHelpers(IModelDocHelperFactory& factory) override;
     void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
-    ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t PrepareCompile(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
 
 private:
     CModelDocBone* FindNamedParent() const;

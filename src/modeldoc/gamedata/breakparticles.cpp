@@ -25,7 +25,7 @@ MODEL_NODE(BreakPieceSimpleParticles, CModelDocBreakPieceSimpleParticles, CModel
 // --- The meshes -----------------------------------------------------------------------------------------
 
 std::optional<std::vector<CPolygonMeshData>>
-CModelDocBreakPieceSimpleParticles::LoadParticleMeshes(IModelDocCompileContext& context) const {
+CModelDocBreakPieceSimpleParticles::LoadParticleMeshes(IModelDocMeshFileLoader& context) const {
     const CModelDocCompileSource source(context, m_Filename.Get(), MODELDOC_LOAD_MESHES);
     if (!source.GetDocument()) return {};
     std::vector<CPolygonMeshData> meshes;
@@ -45,7 +45,7 @@ CModelDocBreakPieceSimpleParticles::LoadParticleMeshes(IModelDocCompileContext& 
     return meshes;
 }
 
-bool CModelDocBreakPieceSimpleParticles::LoadMesh(IModelDocCompileContext& context, CPolygonMeshData& mesh,
+bool CModelDocBreakPieceSimpleParticles::LoadMesh(IModelDocMeshFileLoader& context, CPolygonMeshData& mesh,
                                                   CModelDocErrorList&) {
     const std::optional<std::vector<CPolygonMeshData>> meshes = LoadParticleMeshes(context);
     if (!meshes) return false;
@@ -85,7 +85,7 @@ int AddChoice(CModelDoc& helperModel, const CPolygonMeshData& mesh, const Vector
 
 } // namespace
 
-ModelDocCompileStatus_t CModelDocBreakPieceSimpleParticles::PrepareCompile(IModelDocCompileContext& context,
+ModelDocCompileStatus_t CModelDocBreakPieceSimpleParticles::PrepareCompile(IModelDocMeshFileLoader& context,
                                                                            ModelDocCompileExpansion& out) {
     if (FindAncestorOfClass("BreakPiece")) return MODELDOC_COMPILE_DONE; // that piece's model has a copy of it
     if (!GetDocument()) return MODELDOC_COMPILE_FAILED;

@@ -40,11 +40,11 @@ public:
     void SetFileName(const char* path) override { Set(&CModelDocBreakPieceSimpleParticles::m_Filename, path); }
     const ModelDocImportFilter_t& GetImportFilter() const override { return m_ImportFilter; }
     ModelDocImportFilter_t& GetImportFilterForModify() override { return MarkModified(), m_ImportFilter; }
-    bool LoadMesh(IModelDocCompileContext& context, CPolygonMeshData& mesh, CModelDocErrorList& errors) override;
+    bool LoadMesh(IModelDocMeshFileLoader& context, CPolygonMeshData& mesh, CModelDocErrorList& errors) override;
     // A mesh for each particle; nothing when the file can't be loaded.
-    std::optional<std::vector<CPolygonMeshData>> LoadParticleMeshes(IModelDocCompileContext& context) const;
+    std::optional<std::vector<CPolygonMeshData>> LoadParticleMeshes(IModelDocMeshFileLoader& context) const;
 
-    ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t PrepareCompile(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
     ModelDocPlaces_t GetPlaces() override { return {{}, {&m_vOrigin}, &m_vAngles}; }
     void GetCustomEditors(CUtlVector<CUtlString>& names) const override { names.emplace_back("ImportFilterEditor"); }
     bool GetPreviewTitle(CUtlString* title) const override;

@@ -19,7 +19,7 @@ bool CModelDocBreakPieceEmbedded::GetPreviewTitle(CUtlString* title) const {
     return true;
 }
 
-ModelDocCompileStatus_t CModelDocBreakPieceEmbedded::GenerateData(IModelDocCompileContext&,
+ModelDocCompileStatus_t CModelDocBreakPieceEmbedded::GenerateData(IModelDocMeshFileLoader&,
                                                                   ModelDocCompileExpansion& out) {
     if (!GetDocument()) return MODELDOC_COMPILE_FAILED;
     CUtlVector<CModelDocNode*> renderNodes;

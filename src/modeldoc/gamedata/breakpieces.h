@@ -106,7 +106,7 @@ public:
     void Translate(const Vector&) override {} // what is below it moves
     void GetCustomEditors(CUtlVector<CUtlString>& names) const override { names.emplace_back("ChildDocumentViewer"); }
     bool GetPreviewTitle(CUtlString* title) const override;
-    ModelDocCompileStatus_t GenerateData(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t GenerateData(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
     int GetApplyPhase(CUtlString*) const override { return 3; }
 
 private:

@@ -31,7 +31,7 @@ void CModelDocHitboxSet::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>
 }
 
 // The host fills automatic sets.
-ModelDocCompileStatus_t CModelDocHitboxSet::GenerateData(IModelDocCompileContext&, ModelDocCompileExpansion&) {
+ModelDocCompileStatus_t CModelDocHitboxSet::GenerateData(IModelDocMeshFileLoader&, ModelDocCompileExpansion&) {
     return IsExactClass("HitboxSet_Auto") ? MODELDOC_COMPILE_DONE : MODELDOC_COMPILE_NOTHING;
 }
 

@@ -67,5 +67,5 @@ public:
     FIELDS(CModelDocHitboxSet)
     END_FIELDS
     void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
-    ModelDocCompileStatus_t GenerateData(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t GenerateData(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
 };

@@ -218,7 +218,7 @@ struct Merge {
 
 } // namespace
 
-ModelDocCompileStatus_t CModelDocPrefab::PrepareCompile(IModelDocCompileContext&, ModelDocCompileExpansion& out) {
+ModelDocCompileStatus_t CModelDocPrefab::PrepareCompile(IModelDocMeshFileLoader&, ModelDocCompileExpansion& out) {
     out.m_Name = StripExtension(K_UnqualifiedFileName(m_TargetFile));
     if (!GetDocument()) return MODELDOC_COMPILE_FAILED;
     const bool isGlobal = GetParent() && GetParent()->IsExactClass("PrefabList");

@@ -24,7 +24,7 @@ public:
     void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 
     // Makes ordinary nodes of the links, behind this one.
-    ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t PrepareCompile(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
     int GetSourceReference(CUtlString*) const override { return 10; }
 
 private:

@@ -51,7 +51,7 @@ void CModelDocKSNAP::CopyFrom(const CModelDocNode& source, uint32_t flags) {
 
 // --- From a file ----------------------------------------------------------------------------------------
 
-static bool LoadSource(const CModelDocKSNAPFile& node, IModelDocCompileContext& context, CPolygonMeshData& mesh,
+static bool LoadSource(const CModelDocKSNAPFile& node, IModelDocMeshFileLoader& context, CPolygonMeshData& mesh,
                        CModelDocErrorList& errors) {
     const CModelDocCompileSource source(context, node.GetFileName(), MODELDOC_LOAD_MESHES);
     const CModelDoc* imported = source.GetDocument();
@@ -66,12 +66,12 @@ static bool LoadSource(const CModelDocKSNAPFile& node, IModelDocCompileContext& 
     return true;
 }
 
-bool CModelDocKSNAPFile::LoadMesh(IModelDocCompileContext& context, CPolygonMeshData& mesh,
+bool CModelDocKSNAPFile::LoadMesh(IModelDocMeshFileLoader& context, CPolygonMeshData& mesh,
                                   CModelDocErrorList& errors) {
     return LoadSource(*this, context, mesh, errors);
 }
 
-ModelDocCompileStatus_t CModelDocKSNAPFile::PrepareCompile(IModelDocCompileContext& context,
+ModelDocCompileStatus_t CModelDocKSNAPFile::PrepareCompile(IModelDocMeshFileLoader& context,
                                                            ModelDocCompileExpansion& out) {
     if (m_bLoaded) return MODELDOC_COMPILE_DONE;
     m_bLoaded = true;
@@ -91,7 +91,7 @@ ModelDocCompileStatus_t CModelDocKSNAPFile::PrepareCompile(IModelDocCompileConte
     return LoadSource(*this, context, m_Mesh, errors) ? MODELDOC_COMPILE_DONE : MODELDOC_COMPILE_FAILED;
 }
 
-ModelDocCompileStatus_t CModelDocKSNAPFile::GenerateData(IModelDocCompileContext&, ModelDocCompileExpansion& out) {
+ModelDocCompileStatus_t CModelDocKSNAPFile::GenerateData(IModelDocMeshFileLoader&, ModelDocCompileExpansion& out) {
     if (!GetDocument()) return MODELDOC_COMPILE_FAILED;
     const SnapshotSettings_t settings{.weightedBone = m_WeightedBone,
                                       .localSpaceBone = m_LocalSpaceBone,
@@ -168,7 +168,7 @@ CUtlString CModelDocKSNAPEmpty::GetOutputName(const char* modelPath) const {
     return m_OverrideOutputResourceName.empty() ? GetDefaultOutputName(modelPath) : m_OverrideOutputResourceName;
 }
 
-ModelDocCompileStatus_t CModelDocKSNAPEmpty::PrepareCompile(IModelDocCompileContext&, ModelDocCompileExpansion& out) {
+ModelDocCompileStatus_t CModelDocKSNAPEmpty::PrepareCompile(IModelDocMeshFileLoader&, ModelDocCompileExpansion& out) {
     if (!GetDocument()) return MODELDOC_COMPILE_FAILED;
     const CModelDocSourceScope scope(*GetDocument(), this);
     auto* snapshot = GetDocument()->Create<CModelDocKSNAP>("", GetParent());
@@ -185,7 +185,7 @@ ModelDocCompileStatus_t CModelDocKSNAPEmpty::PrepareCompile(IModelDocCompileCont
     return out.Produce(snapshot);
 }
 
-ModelDocCompileStatus_t CModelDocKSNAP::GenerateData(IModelDocCompileContext&, ModelDocCompileExpansion& out) {
+ModelDocCompileStatus_t CModelDocKSNAP::GenerateData(IModelDocMeshFileLoader&, ModelDocCompileExpansion& out) {
     const CMeshStreamSet& streams = m_Points.m_Vertices.m_Streams;
     if (streams.FindStreamByName("position") < 0) {
         if (out.m_pErrors) out.m_pErrors->ReportError(this, "No 'position' data stream for KSNAP!");

@@ -39,7 +39,7 @@ public:
     void CopyFrom(const CModelDocNode& source, uint32_t flags) override;
     void CreateHelpers(IModelDocHelperFactory& factory) override { AddHelper(factory, "meshstreams"); }
     // Makes points of the particles below it, which go.
-    ModelDocCompileStatus_t GenerateData(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t GenerateData(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
 };
 
 // The vertices of a mesh file.
@@ -77,7 +77,7 @@ public:
     void SetFileName(const char* path) override { Set(&CModelDocKSNAPFile::m_Filename, path); }
     const ModelDocImportFilter_t& GetImportFilter() const override { return m_ImportFilter; }
     ModelDocImportFilter_t& GetImportFilterForModify() override { return MarkModified(), m_ImportFilter; }
-    bool LoadMesh(IModelDocCompileContext& context, CPolygonMeshData& mesh, CModelDocErrorList& errors) override;
+    bool LoadMesh(IModelDocMeshFileLoader& context, CPolygonMeshData& mesh, CModelDocErrorList& errors) override;
 
     void Validate(CModelDocErrorList& errors, int pass) const override;
     void GetCustomEditors(CUtlVector<CUtlString>& names) const override { names.emplace_back("ImportFilterEditor"); }
@@ -89,8 +89,8 @@ public:
     bool RemapReferences(const CModelDocNameRemapTable& table) override;
 
     // Loads the file; then makes the node with the points.
-    ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
-    ModelDocCompileStatus_t GenerateData(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t PrepareCompile(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t GenerateData(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
     int GetSourceReference(CUtlString*) const override { return 10; }
     int GetApplyPhase(CUtlString* file) const override;
 
@@ -109,7 +109,7 @@ public:
     END_FIELDS
 
     CUtlString GetOutputName(const char* modelPath) const;
-    ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t PrepareCompile(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
 };
 
 class CModelDocKSNAPParticle final : public CModelDocNode {

@@ -42,7 +42,7 @@ static CBoneList GatherScaledSkeleton(const CModelDoc& imported, float scale) {
 
 // --- Meshes ---------------------------------------------------------------------------------------------
 
-bool CModelDocRenderMeshFileBase::LoadMeshFromFile(IModelDocCompileContext& context, CPolygonMeshData& mesh,
+bool CModelDocRenderMeshFileBase::LoadMeshFromFile(IModelDocMeshFileLoader& context, CPolygonMeshData& mesh,
                                                    CModelDocErrorList& errors, CModelDoc* target) {
     const CModelDocCompileSource source(context, GetFileName(), GetLoadMode(), &errors);
     const CModelDoc* imported = source.GetDocument();
@@ -78,7 +78,7 @@ bool CModelDocRenderMeshFileBase::LoadMeshFromFile(IModelDocCompileContext& cont
     return true;
 }
 
-ModelDocCompileStatus_t CModelDocRenderMeshFile::PrepareCompile(IModelDocCompileContext& context,
+ModelDocCompileStatus_t CModelDocRenderMeshFile::PrepareCompile(IModelDocMeshFileLoader& context,
                                                                 ModelDocCompileExpansion& out) {
     CModelDoc* document = GetDocument();
     if (!document) return MODELDOC_COMPILE_FAILED;
@@ -94,7 +94,7 @@ ModelDocCompileStatus_t CModelDocRenderMeshFile::PrepareCompile(IModelDocCompile
 
 // --- Skeletons ------------------------------------------------------------------------------------------
 
-ModelDocCompileStatus_t CModelDocSkeletonFile::PrepareCompile(IModelDocCompileContext& context,
+ModelDocCompileStatus_t CModelDocSkeletonFile::PrepareCompile(IModelDocMeshFileLoader& context,
                                                               ModelDocCompileExpansion& out) {
     CModelDoc* document = GetDocument();
     if (!document) return MODELDOC_COMPILE_FAILED;

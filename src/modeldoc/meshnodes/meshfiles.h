@@ -19,11 +19,11 @@ public:
     void SetFileName(const char* path) override { Set(&CModelDocRenderMeshFileBase::m_Filename, path); }
     const ModelDocImportFilter_t& GetImportFilter() const override { return m_ImportFilter; }
     ModelDocImportFilter_t& GetImportFilterForModify() override { return MarkModified(), m_ImportFilter; }
-    bool LoadMesh(IModelDocCompileContext& context, CPolygonMeshData& mesh, CModelDocErrorList& errors) override {
+    bool LoadMesh(IModelDocMeshFileLoader& context, CPolygonMeshData& mesh, CModelDocErrorList& errors) override {
         return LoadMeshFromFile(context, mesh, errors, nullptr);
     }
     // The target also gets the bones, attachments and morphs of the file, and the mesh follows its skeleton.
-    bool LoadMeshFromFile(IModelDocCompileContext& context, CPolygonMeshData& mesh, CModelDocErrorList& errors,
+    bool LoadMeshFromFile(IModelDocMeshFileLoader& context, CPolygonMeshData& mesh, CModelDocErrorList& errors,
                           CModelDoc* target);
     virtual int GetLoadMode() const { return MODELDOC_LOAD_MESHES; }
 
@@ -46,7 +46,7 @@ public:
     END_FIELDS
 
     // Makes a render mesh, which takes over its name and its children.
-    ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t PrepareCompile(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
     void CreateHelpers(IModelDocHelperFactory& factory) override { AddHelper(factory, "meshfilereference"); }
     bool GetPreviewTitle(CUtlString* title) const override;
     CUtlString GetSuggestedName() const override;
@@ -77,7 +77,7 @@ public:
     FIELD(float, m_flImportScale, 1, .key = "import_scale", .label = "Import Scale")
     END_FIELDS
 
-    ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t PrepareCompile(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
     void GetCustomEditors(CUtlVector<CUtlString>& names) const override { names.emplace_back("RelatedFiles"); }
     void CreateHelpers(IModelDocHelperFactory& factory) override { AddHelper(factory, "skeletonfilereference"); }
     int GetSourceReference(CUtlString* file) const override;

@@ -26,7 +26,7 @@ public:
     virtual const ModelDocImportFilter_t& GetImportFilter() const = 0;
     virtual ModelDocImportFilter_t& GetImportFilterForModify() = 0; // marks the node as modified
     // Adds what the file has to the mesh, as the node's settings and modifiers say. False when it can't be loaded.
-    virtual bool LoadMesh(IModelDocCompileContext& context, CPolygonMeshData& mesh, CModelDocErrorList& errors) = 0;
+    virtual bool LoadMesh(IModelDocMeshFileLoader& context, CPolygonMeshData& mesh, CModelDocErrorList& errors) = 0;
 
 protected:
     ~IModelDocNodeWithFileAndImportFilter() = default;

@@ -23,7 +23,7 @@ MODEL_NODE(ReplaceResourceReferenceSubstring, CModelDocModelModifier_ReplaceReso
 MODEL_NODE(ModelModifier_Translate, CModelDocModelModifier_Translate, CModelDocBaseModelModifier,
            .icon = "model_modifier_translate", .description = "Translate the overall model by the specified vector.")
 
-ModelDocCompileStatus_t CModelDocBaseModelModifier::GenerateData(IModelDocCompileContext&,
+ModelDocCompileStatus_t CModelDocBaseModelModifier::GenerateData(IModelDocMeshFileLoader&,
                                                                  ModelDocCompileExpansion& out) {
     if (GetDocument()) Apply(*GetDocument(), out.GetErrors());
     return MODELDOC_COMPILE_PRODUCED;

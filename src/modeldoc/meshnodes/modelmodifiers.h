@@ -13,7 +13,7 @@ public:
     virtual void Apply(CModelDoc& document, CModelDocErrorList& errors) const = 0;
 
     bool IsModelModifier() const override { return true; }
-    ModelDocCompileStatus_t GenerateData(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t GenerateData(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
     int GetApplyPhase(CUtlString*) const override { return 1; }
 };
 

@@ -34,7 +34,7 @@ public:
     void GetCustomEditors(CUtlVector<CUtlString>& names) const override { names.emplace_back("TextureGenerator"); }
     void CreateHelpers(IModelDocHelperFactory& factory) override { AddHelper(factory, "texture_generator_preview"); }
     bool GetPreviewTitle(CUtlString* title) const override { return *title = "Texture Generator Preview", true; }
-    ModelDocCompileStatus_t GenerateData(IModelDocCompileContext&, ModelDocCompileExpansion&) override {
+    ModelDocCompileStatus_t GenerateData(IModelDocMeshFileLoader&, ModelDocCompileExpansion&) override {
         return MODELDOC_COMPILE_DONE; // not with the model
     }
     int GetApplyPhase(CUtlString*) const override { return 10; }

@@ -45,7 +45,7 @@ std::optional<CQuickHull> CModelDocPhysicsHullFromPoints::BuildHull() const {
     return BuildHullFromPoints(GatherHullPoints(*this), GetHullSettings(*this));
 }
 
-bool CModelDocHullBuilder::BuildCollisionMesh(IModelDocCompileContext&, CHullTriangleList& out) {
+bool CModelDocHullBuilder::BuildCollisionMesh(IModelDocMeshFileLoader&, CHullTriangleList& out) {
     out.Clear();
     if (const std::optional<CQuickHull> hull = BuildHull()) out.AddHull(*hull);
     return true;
@@ -56,7 +56,7 @@ bool CModelDocHullBuilder::ReparentToBone(const char* boneName, const CBoneList&
     return true;
 }
 
-ModelDocCompileStatus_t CModelDocHullBuilder::GenerateData(IModelDocCompileContext&, ModelDocCompileExpansion& out) {
+ModelDocCompileStatus_t CModelDocHullBuilder::GenerateData(IModelDocMeshFileLoader&, ModelDocCompileExpansion& out) {
     if (!GetDocument()) return MODELDOC_COMPILE_FAILED;
     const std::optional<CQuickHull> hull = BuildHull();
     if (!hull) return MODELDOC_COMPILE_PRODUCED;

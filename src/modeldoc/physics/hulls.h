@@ -21,10 +21,10 @@ public:
 
     virtual std::optional<CQuickHull> BuildHull() const = 0; // none without enough points
 
-    bool BuildCollisionMesh(IModelDocCompileContext& files, CHullTriangleList& out) override;
+    bool BuildCollisionMesh(IModelDocMeshFileLoader& files, CHullTriangleList& out) override;
     bool ReparentToBone(const char* boneName, const CBoneList& bones) override; // always true
     void CreateHelpers(IModelDocHelperFactory& factory) override { AddHelper(factory, "physicspreview"); }
-    ModelDocCompileStatus_t GenerateData(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    ModelDocCompileStatus_t GenerateData(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
     int GetApplyPhase(CUtlString*) const override { return 3; }
 };
 

@@ -27,7 +27,7 @@ ENUM_ROWS(HullImportMode_t, HULL_IMPORT_MODES, .anyCase = true)
 
 // --- Files ----------------------------------------------------------------------------------------------
 
-bool CModelDocPhysicsFile::LoadMesh(IModelDocCompileContext& context, CPolygonMeshData& mesh,
+bool CModelDocPhysicsFile::LoadMesh(IModelDocMeshFileLoader& context, CPolygonMeshData& mesh,
                                     CModelDocErrorList& errors) {
     const CModelDocCompileSource source(context, GetFileName(), MODELDOC_LOAD_MESHES, &errors);
     if (!source.GetDocument()) return false;
@@ -43,7 +43,7 @@ static CUtlVector<const CPolygonMeshData*> SelectMeshes(const CModelDocPhysicsFi
     return meshes;
 }
 
-bool CModelDocPhysicsFile::BuildCollisionMesh(IModelDocCompileContext& files, CHullTriangleList& out) {
+bool CModelDocPhysicsFile::BuildCollisionMesh(IModelDocMeshFileLoader& files, CHullTriangleList& out) {
     const CModelDocCompileSource source(files, GetFileName(), MODELDOC_LOAD_MESHES);
     if (!source.GetDocument()) return false;
     out.Clear();
@@ -52,7 +52,7 @@ bool CModelDocPhysicsFile::BuildCollisionMesh(IModelDocCompileContext& files, CH
     return true;
 }
 
-ModelDocCompileStatus_t CModelDocPhysicsFile::PrepareCompile(IModelDocCompileContext& context,
+ModelDocCompileStatus_t CModelDocPhysicsFile::PrepareCompile(IModelDocMeshFileLoader& context,
                                                              ModelDocCompileExpansion& out) {
     if (!GetDocument()) return MODELDOC_COMPILE_FAILED;
     const CModelDocSourceScope scope(*GetDocument(), this);
@@ -122,7 +122,7 @@ CUtlVector<CQuickHull> CModelDocPhysicsHullFile::BuildHulls(const SourceMeshes& 
 }
 
 // The hulls of a file that has gone go, too.
-bool CModelDocPhysicsHullFile::BuildCollisionMesh(IModelDocCompileContext& files, CHullTriangleList& out) {
+bool CModelDocPhysicsHullFile::BuildCollisionMesh(IModelDocMeshFileLoader& files, CHullTriangleList& out) {
     if (!CModelDocPhysicsFile::BuildCollisionMesh(files, out)) out.Clear();
     return true;
 }

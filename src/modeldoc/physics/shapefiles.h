@@ -19,10 +19,10 @@ public:
     void SetFileName(const char* path) override { Set(&CModelDocPhysicsFile::m_Filename, path); }
     const ModelDocImportFilter_t& GetImportFilter() const override { return m_ImportFilter; }
     ModelDocImportFilter_t& GetImportFilterForModify() override { return MarkModified(), m_ImportFilter; }
-    bool LoadMesh(IModelDocCompileContext& context, CPolygonMeshData& mesh, CModelDocErrorList& errors) override;
+    bool LoadMesh(IModelDocMeshFileLoader& context, CPolygonMeshData& mesh, CModelDocErrorList& errors) override;
 
-    bool BuildCollisionMesh(IModelDocCompileContext& files, CHullTriangleList& out) override;
-    ModelDocCompileStatus_t PrepareCompile(IModelDocCompileContext& context, ModelDocCompileExpansion& out) override;
+    bool BuildCollisionMesh(IModelDocMeshFileLoader& files, CHullTriangleList& out) override;
+    ModelDocCompileStatus_t PrepareCompile(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
     int GetSourceReference(CUtlString* file) const override;
     void GetCustomEditors(CUtlVector<CUtlString>& names) const override;
     void CreateHelpers(IModelDocHelperFactory& factory) override;
@@ -59,7 +59,7 @@ public:
     END_FIELDS
 
     bool IsPerElement() const { return m_nImportMode == HullImportMode_t::HullPerElement; }
-    bool BuildCollisionMesh(IModelDocCompileContext& files, CHullTriangleList& out) override;
+    bool BuildCollisionMesh(IModelDocMeshFileLoader& files, CHullTriangleList& out) override;
 
 private:
     CUtlVector<CQuickHull> BuildHulls(const SourceMeshes& meshes) const;

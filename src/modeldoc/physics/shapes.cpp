@@ -167,7 +167,7 @@ void CModelDocBasePhysicsShapeWithTransform::ApplyScaleAndMirror(const CScaleAnd
 
 // --- Hulls ----------------------------------------------------------------------------------------------
 
-bool CModelDocPhysicsShape_Hull::BuildCollisionMesh(IModelDocCompileContext&, CHullTriangleList& out) {
+bool CModelDocPhysicsShape_Hull::BuildCollisionMesh(IModelDocMeshFileLoader&, CHullTriangleList& out) {
     CQuickHull hull;
     if (m_HullVertices.Count() < 4 || !hull.Construct(m_HullVertices)) return false;
     out.Clear();
@@ -192,7 +192,7 @@ void CModelDocPhysicsShape_Mesh::CopyFrom(const CModelDocNode& source, uint32_t 
     if (const auto* other = dynamic_cast<const CModelDocPhysicsShape_Mesh*>(&source)) m_pMesh = other->m_pMesh;
 }
 
-bool CModelDocPhysicsShape_Mesh::BuildCollisionMesh(IModelDocCompileContext&, CHullTriangleList& out) {
+bool CModelDocPhysicsShape_Mesh::BuildCollisionMesh(IModelDocMeshFileLoader&, CHullTriangleList& out) {
     out.Clear();
     out.AddMesh(*m_pMesh);
     return true;

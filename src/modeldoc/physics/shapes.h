@@ -10,7 +10,7 @@
 #include "modeldoc/placement.h"
 #include "polygonmesh/polygonmeshdata.h"
 
-class IModelDocCompileContext;
+class IModelDocMeshFileLoader;
 
 class CModelDocBasePhysicsShape : public CModelDocNode {
 public:
@@ -31,7 +31,7 @@ public:
 
     // Fills the preview, in the space of the shape. False, and nothing changes, for shapes that have none; editors draw
     // those by their members. `files` opens the file of a shape that comes from one.
-    virtual bool BuildCollisionMesh(IModelDocCompileContext& files, CHullTriangleList& out) = 0;
+    virtual bool BuildCollisionMesh(IModelDocMeshFileLoader& files, CHullTriangleList& out) = 0;
     // The shape stays where it is in the model. False, and nothing changes, when it can't move to that bone. A name
     // that no bone has stands for none.
     virtual bool ReparentToBone(const char* boneName, const CBoneList& bones) = 0;
@@ -56,7 +56,7 @@ public:
     FIELDS(CModelDocPhysicsPrimitive)
     END_FIELDS
 
-    bool BuildCollisionMesh(IModelDocCompileContext&, CHullTriangleList&) override { return false; }
+    bool BuildCollisionMesh(IModelDocMeshFileLoader&, CHullTriangleList&) override { return false; }
     bool ReparentToBone(const char* boneName, const CBoneList& bones) override;
     bool GetDisplayText(CUtlString* text, int column) const override;
 
@@ -142,7 +142,7 @@ public:
     FIELD(CUtlVector<Vector>, m_HullVertices, {}, .key = "hull_vertices") // in any order; the hull is what they span
     END_FIELDS
 
-    bool BuildCollisionMesh(IModelDocCompileContext& files, CHullTriangleList& out) override;
+    bool BuildCollisionMesh(IModelDocMeshFileLoader& files, CHullTriangleList& out) override;
     void CreateHelpers(IModelDocHelperFactory& factory) override { AddHelper(factory, "physicspreview"); }
 
 private:
@@ -158,7 +158,7 @@ public:
     const CPolygonMeshData* GetMeshData() const override { return m_pMesh.get(); }
     CPolygonMeshData* GetMeshDataForModify() override;
     void CopyFrom(const CModelDocNode& source, uint32_t flags) override;
-    bool BuildCollisionMesh(IModelDocCompileContext& files, CHullTriangleList& out) override;
+    bool BuildCollisionMesh(IModelDocMeshFileLoader& files, CHullTriangleList& out) override;
     void CreateHelpers(IModelDocHelperFactory& factory) override { AddHelper(factory, "physicspreview"); }
 
 private:

@@ -69,6 +69,7 @@ TEST_F(ModelDocUtilities, KnowModelsThatAGraphAnimates) {
         bool GetArchetypeAttribute(const char* archetype, const char* attribute) override {
             return archetype == std::string_view("old") && attribute == std::string_view("animgraph_attribute");
         }
+        IModelDocMeshFileLoader* GetMeshFileLoader() override { return nullptr; }
     } host;
     auto* root = static_cast<CModelDocRoot*>(m_Document.GetRootNode());
     EXPECT_FALSE(RequiresAnimGraphCompatibility(root));

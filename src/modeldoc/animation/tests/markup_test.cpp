@@ -78,6 +78,7 @@ TEST_F(AnimationMarkup, HasTheFrameRateOfItsAnimation) {
 TEST_F(AnimationMarkup, WarnsWhereAnAnimationGraphReplacesIt) {
     struct : IModelDocUtils {
         bool GetArchetypeAttribute(const char* archetype, const char*) override { return !strcmp(archetype, "prop"); }
+        IModelDocMeshFileLoader* GetMeshFileLoader() override { return nullptr; }
     } utils;
     g_pModelDocUtils = &utils;
     auto* pose = m_Document.Create<CModelDocEmptyAnim>("pose");

@@ -9,19 +9,19 @@
 
 #include <map>
 
-class TestImporter final : public IModelDocCompileContext {
+class TestImporter final : public IModelDocMeshFileLoader {
 public:
     CModelDoc& AddFile(const char* path) { return *(m_Files[path] = std::make_unique<CModelDoc>(MODELDOC_NO_UNDO)); }
 
-    int OpenSource(const char* path, int loadMode, CModelDocErrorList*) override {
+    int Load(const char* path, uint32_t loadMode, IModelDocErrorHandler*, int) override {
         const auto found = m_Files.find(path);
         if (found == m_Files.end()) return -1;
-        m_nLastMode = loadMode;
+        m_nLastMode = int(loadMode);
         ++m_nOpen;
         return int(std::distance(m_Files.begin(), found));
     }
     const CModelDoc* GetDocument(int source) override { return std::next(m_Files.begin(), source)->second.get(); }
-    void ReleaseSource(int) override { --m_nOpen; }
+    void Release(int) override { --m_nOpen; }
 
     std::map<std::string, std::unique_ptr<CModelDoc>> m_Files;
     int m_nOpen = 0, m_nLastMode = 0;

@@ -1,0 +1,32 @@
+#pragma once
+// Model documents become models that graphs, previews and physics can use.
+//
+//     CModelDocErrorList errors;
+//     const auto loaded = LoadModel(document, "models/crate.kmdl", GetMeshFileLoader(), errors);
+//     if (!loaded) … // the errors say why
+//     graph.Play(loaded->m_Model);
+//
+// Models that others name come from the host's resource system, which loads each once: FindLoadedModel.
+
+#include "modeldata/model.h"
+#include "modeldata/physicsaggregate.h"
+#include "polygonmesh/polygonmeshdata.h"
+
+class CModelDoc;
+class CModelDocErrorList;
+class IModelDocMeshFileLoader;
+
+struct LoadedModel_t {
+    CModel m_Model;
+    PermModelData_t m_Data;                                       // flags, bounds, configurations, key values
+    CUtlVector<std::shared_ptr<const CPolygonMeshData>> m_Meshes; // of m_Model.m_Meshes, in their order
+    KPhysXAggregateData_t m_Physics;                              // what m_Model.m_hPhysicsData leads to
+    CUtlVector<CUtlString> m_Dependencies;                        // files that it was made of
+};
+
+// Null, and an error, when a node can't be compiled. The document stays as it is.
+std::shared_ptr<const LoadedModel_t> LoadModel(const CModelDoc& document, const char* path,
+                                               IModelDocMeshFileLoader& files, CModelDocErrorList& errors);
+
+// What a loaded resource was made with. Null when there is no such model, or the host loads models by itself.
+std::shared_ptr<const LoadedModel_t> FindLoadedModel(const CStrongHandle<InfoForResourceTypeCModel>& model);
