@@ -115,9 +115,7 @@ void CMapInstance::SetOriginAndAngles(const Vector& origin, const QAngle& angles
 }
 
 void CMapInstance::DoTransform(const KMatrix& matrix, bool withChildren) {
-    matrix3x4_t turn;
-    for (int row = 0; row < 3; ++row) std::copy_n(matrix[row], 4, turn[row]);
-    CMapEntityIONode::SetAngles(GetTransformedAngles(turn));
+    CMapEntityIONode::SetAngles(GetTransformedAngles(matrix));
     CMapEntityIONode::DoTransform(matrix, withChildren);
     if (m_bOpen) PlaceTarget(GetOrigin(), GetAngles());
 }

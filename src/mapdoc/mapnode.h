@@ -201,8 +201,8 @@ public:
     matrix3x4_t GetInverseTransformMatrix() const;
     matrix3x4_t GetScaledTransformMatrix() const;
     matrix3x4_t GetInverseScaledTransformMatrix() const;
-    // Its angles after turning it by the matrix, around the world's axes or its own.
-    QAngle GetTransformedAngles(const matrix3x4_t& matrix, bool aroundOwnAxes = false) const;
+    // Its angles after the turn that is in the matrix, around the world's axes or its own. What scales turns nothing.
+    QAngle GetTransformedAngles(const KMatrix& matrix, bool aroundOwnAxes = false) const;
 
     // Moves the node by the matrix, and its children as well. Types with an orientation turn themselves.
     virtual void DoTransform(const KMatrix& matrix, bool withChildren = true);

@@ -1,7 +1,6 @@
 #include "mapdoc/mapnode.h"
 #include "mapdoc/transformoperation.h"
 #include "mathlib/geometry.h"
-#include "mathlib/kmatrix.h"
 
 // --- The node's own -------------------------------------------------------------------------------------
 
@@ -74,9 +73,10 @@ matrix3x4_t CMapNode::GetInverseScaledTransformMatrix() const {
     return inverse;
 }
 
-QAngle CMapNode::GetTransformedAngles(const matrix3x4_t& matrix, bool aroundOwnAxes) const {
-    matrix3x4_t turn, own, result;
-    AngleMatrix(MatrixAngles(matrix), turn); // without scale and position
+QAngle CMapNode::GetTransformedAngles(const KMatrix& matrix, bool aroundOwnAxes) const {
+    const matrix3x4_t turn = ExtractRotation(AffinePart(matrix));
+    if (turn.Column(0).x + turn.Column(1).y + turn.Column(2).z > 3 - 1e-6f) return m_angAngles;
+    matrix3x4_t own, result;
     AngleMatrix(m_angAngles, own);
     aroundOwnAxes ? ConcatTransforms(own, turn, result) : ConcatTransforms(turn, own, result);
     return MatrixAngles(result);

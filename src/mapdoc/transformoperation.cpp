@@ -1,5 +1,8 @@
 #include "mapdoc/transformoperation.h"
 
+#include "mapdoc/mapnode.h"
+#include "mathlib/quaternion.h"
+
 #include <numbers>
 
 static matrix3x4_t Translation(const Vector& v) {
@@ -36,6 +39,58 @@ matrix3x4_t TransformOperation_t::GetMatrix() const {
     axes.SetColumn(3, {});
     return TransformAboutPoint(TransformInFrame(matrix, axes), center);
 }
+
+int TransformOperation_t::GetRequiredCapabilities() const {
+    if (kind == Move) return MAPTRANSFORM_MOVE;
+    if (kind == Rotate) return MAPTRANSFORM_ROTATE;
+    return scale.x == scale.y && scale.x == scale.z ? MAPTRANSFORM_SCALE : MAPTRANSFORM_SCALE_BY_AXIS;
+}
+
+// --- What a matrix does ---------------------------------------------------------------------------------
+
+// The nearest rotation, by Newton's method: each round takes the mean of the matrix and its inverse transpose.
+matrix3x4_t ExtractRotation(const matrix3x4_t& matrix) {
+    Vector axes[3]{matrix.Column(0), matrix.Column(1), matrix.Column(2)};
+    const float size = std::sqrt(axes[0].LengthSqr() + axes[1].LengthSqr() + axes[2].LengthSqr());
+    if (!(size > 0) || !std::isfinite(size)) return {};
+    const bool isMirrored = DotProduct(CrossProduct(axes[0], axes[1]), axes[2]) < 0;
+    for (Vector& axis : axes) axis /= isMirrored ? -size : size;
+    const auto blend = [&](float own, float others) { // with the cofactors
+        const Vector x = CrossProduct(axes[1], axes[2]), y = CrossProduct(axes[2], axes[0]),
+                     z = CrossProduct(axes[0], axes[1]);
+        axes[0] = axes[0] * own + x * others;
+        axes[1] = axes[1] * own + y * others;
+        axes[2] = axes[2] * own + z * others;
+    };
+    blend(1, 1); // a flat matrix gets its missing axis; the rotation stays the same
+    for (int round = 0; round < 40; ++round) {
+        const float volume = DotProduct(CrossProduct(axes[0], axes[1]), axes[2]);
+        if (!(volume > 1e-30f)) return {}; // flattened to a line, which has no direction around it
+        if (std::abs(volume - 1) < 1e-6f && round > 0) break;
+        blend(0.5f, 0.5f / volume);
+    }
+    matrix3x4_t rotation;
+    MatrixInitialize(rotation, {}, axes[0], axes[1], axes[2]);
+    if (!isMirrored) return rotation;
+    // Its negative is half a turn too far around the mirror's normal.
+    const Quaternion q = MatrixQuaternion(rotation);
+    const float length = q.XYZ().Length();
+    if (length < 1e-4f) return {};
+    const Vector axis = q.XYZ() * (-q.w / length);
+    return QuaternionMatrix({axis.x, axis.y, axis.z, length}, {});
+}
+
+Vector ComputeStretch(const matrix3x4_t& matrix, const matrix3x4_t& frame) {
+    return MatrixColumnLengths(matrix * frame);
+}
+
+matrix3x4_t AffinePart(const KMatrix& matrix) {
+    matrix3x4_t affine;
+    for (int row = 0; row < 3; ++row) std::copy_n(matrix[row], 4, affine[row]);
+    return affine;
+}
+
+// --- Poses ----------------------------------------------------------------------------------------------
 
 matrix3x4_t ExactPoseMatrix(const QAngle& angles, const Vector& origin) {
     struct SinCos {

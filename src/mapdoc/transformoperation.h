@@ -18,8 +18,16 @@ struct TransformOperation_t {
     matrix3x4_t frame{}; // whose axes these follow, unless it is local
     Vector center{};     // stays where it is, unless it is local
 
-    matrix3x4_t GetMatrix() const; // in the world, or in the frame of each thing
+    matrix3x4_t GetMatrix() const;       // in the world, or in the frame of each thing
+    int GetRequiredCapabilities() const; // MapTransformCapability_t
 };
+
+// The turn in a matrix that may also stretch, shear, flatten and mirror: what is left without it is symmetrical. So
+// scaling alone turns nothing, along whatever axes.
+matrix3x4_t ExtractRotation(const matrix3x4_t& matrix);
+// How much longer each of the frame's axes becomes.
+Vector ComputeStretch(const matrix3x4_t& matrix, const matrix3x4_t& frame);
+matrix3x4_t AffinePart(const KMatrix& matrix); // without what projects
 
 // What the matrix does in a frame, as it is seen in the world.
 matrix3x4_t TransformInFrame(const matrix3x4_t& matrix, const matrix3x4_t& frame);

@@ -2,8 +2,8 @@
 
 #include "mapdoc/helperfactory.h"
 #include "mapdoc/instance.h"
+#include "mapdoc/transformoperation.h"
 #include "mathlib/boxes.h"
-#include "mathlib/kmatrix.h"
 
 CLASS(CMapBox, CMapNode)
 CLASS(CMapCordon, CMapBox, .label = "Cordon")
@@ -17,11 +17,8 @@ AABB_t CMapBox::GetBox() const {
 }
 
 void CMapBox::DoTransform(const KMatrix& matrix, bool withChildren) {
-    matrix3x4_t affine, axes;
-    for (int row = 0; row < 3; ++row) std::copy_n(matrix[row], 4, affine[row]);
-    ConcatTransforms(affine, GetTransformMatrix(), axes);
-    const Vector factors = MatrixColumnLengths(axes); // how much longer its own axes become
-    const QAngle angles = GetTransformedAngles(affine);
+    const Vector factors = ComputeStretch(AffinePart(matrix), GetTransformMatrix());
+    const QAngle angles = GetTransformedAngles(matrix);
     CMapNode::DoTransform(matrix, withChildren);
     SetAngles(angles);
     if ((factors - Vector(1, 1, 1)).Length() > 1e-4f) SetScales(GetScales() * factors);

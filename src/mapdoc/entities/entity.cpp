@@ -208,14 +208,10 @@ void CMapEntity::SetScales(const Vector& scales) {
 }
 
 void CMapEntity::DoTransform(const KMatrix& matrix, bool withChildren) {
-    matrix3x4_t affine;
-    for (int row = 0; row < 3; ++row) std::copy_n(matrix[row], 4, affine[row]);
-    // How much longer its own axes become.
-    matrix3x4_t axes;
-    ConcatTransforms(affine, GetTransformMatrix(), axes);
-    const Vector factors = MatrixColumnLengths(axes);
+    const matrix3x4_t affine = AffinePart(matrix);
+    const Vector factors = ComputeStretch(affine, GetTransformMatrix());
     const bool isScaled = (factors - Vector(1, 1, 1)).Length() > 1e-4f;
-    CMapNode::SetAngles(GetTransformedAngles(affine));
+    CMapNode::SetAngles(GetTransformedAngles(matrix));
     if (isScaled && !IsOfMeshes())
         CMapNode::SetScales({GetScales().x * factors.x, GetScales().y * factors.y, GetScales().z * factors.z});
     TransformPositionKeys(affine);

@@ -42,18 +42,21 @@ void CMapTransform::TransformChildren(const KMatrix& matrix) {
 }
 
 void CMapTransform::DoTransform(const KMatrix& matrix, bool withChildren) {
-    matrix3x4_t affine, axes;
-    for (int row = 0; row < 3; ++row) std::copy_n(matrix[row], 4, affine[row]);
-    ConcatTransforms(affine, GetTransformMatrix(), axes);
-    const Vector factors = MatrixColumnLengths(axes); // how much longer its own axes become
+    const Vector factors = ComputeStretch(AffinePart(matrix), GetTransformMatrix());
     const bool isEven = std::abs(factors.x - factors.y) < 1e-4f && std::abs(factors.x - factors.z) < 1e-4f;
-    const QAngle angles = GetTransformedAngles(affine);
+    const QAngle angles = GetTransformedAngles(matrix);
     CMapNode::DoTransform(matrix, false); // which marks it
     CMapNode::SetAngles(angles);
     const bool isScaled = (factors - Vector(1, 1, 1)).Length() > 1e-4f;
     if (isScaled && (GetScaleMode() == ScaleMode::PerAxis || (GetScaleMode() == ScaleMode::Uniform && isEven)))
         CMapNode::SetScales(GetScales() * factors);
     if (withChildren) TransformChildren(matrix);
+}
+
+int CMapTransform::GetTransformCapabilities() const {
+    static constexpr int kScaling[] = {0, MAPTRANSFORM_SCALE, MAPTRANSFORM_SCALE | MAPTRANSFORM_SCALE_BY_AXIS};
+    return CMapNode::GetTransformCapabilities() &
+           (MAPTRANSFORM_MOVE | MAPTRANSFORM_ROTATE | kScaling[int(GetScaleMode())]);
 }
 
 // --- Locator --------------------------------------------------------------------------------------------

@@ -27,6 +27,7 @@ public:
         SetTransform(origin, angles, GetScales());
     }
     void DoTransform(const KMatrix& matrix, bool withChildren = true) override;
+    int GetTransformCapabilities() const override;
     bool HidesScales() const override { return GetScaleMode() != ScaleMode::PerAxis; }
     bool HidesUniformScale() const override { return GetScaleMode() != ScaleMode::Uniform; }
 

@@ -2,7 +2,6 @@
 
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/helperfactory.h"
-#include "mathlib/kmatrix.h"
 
 CLASS(CMapPhysicsPin, CMapNode, .label = "Physics Pin")
 
@@ -16,9 +15,7 @@ void CMapPhysicsPin::SetAngles(const QAngle& angles) {
 
 void CMapPhysicsPin::DoTransform(const KMatrix& matrix, bool withChildren) {
     if (m_bTransformsSuspended) return InvalidateRenderables();
-    matrix3x4_t turn;
-    for (int row = 0; row < 3; ++row) std::copy_n(matrix[row], 4, turn[row]);
-    CMapNode::SetAngles(GetTransformedAngles(turn));
+    CMapNode::SetAngles(GetTransformedAngles(matrix));
     CMapNode::DoTransform(matrix, withChildren);
 }
 

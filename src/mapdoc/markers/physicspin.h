@@ -31,6 +31,7 @@ public:
     void SetOrigin(const Vector& origin) override;
     void SetAngles(const QAngle& angles) override;
     void DoTransform(const KMatrix& matrix, bool withChildren = true) override;
+    int GetTransformCapabilities() const override { return MAPTRANSFORM_MOVE | MAPTRANSFORM_ROTATE; }
     bool HidesScales() const override { return true; }
     bool IsShownByDocument(const CMapDoc& document) const override;
     CUtlString GetDisplayName() const override;

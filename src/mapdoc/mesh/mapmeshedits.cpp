@@ -8,7 +8,7 @@
 #include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/mesh/meshsubdivision.h"
 #include "mapdoc/mesh/meshtexturing.h"
-#include "mathlib/kmatrix.h"
+#include "mapdoc/transformoperation.h"
 #include "polygonmesh/texcoords.h"
 
 // --- Moving the node ------------------------------------------------------------------------------------
@@ -56,16 +56,14 @@ static bool IsNearIdentity(const matrix3x4_t& matrix) {
 }
 
 void CMapMesh::DoTransform(const KMatrix& matrix, bool withChildren) {
-    matrix3x4_t world, rotation, moved;
-    for (int row = 0; row < 3; ++row) std::copy_n(matrix[row], 4, world[row]);
+    const matrix3x4_t world = AffinePart(matrix);
+    matrix3x4_t moved;
     ConcatTransforms(world, GetTransformMatrix(), moved);
-    MatrixDecomposeScale(world, rotation);
-    rotation.SetColumn(3, {});
 
-    const bool turns = !IsNearIdentity(rotation), scales = !MatrixIsOrthonormal(world);
+    const bool turns = !IsNearIdentity(ExtractRotation(world)), scales = !MatrixIsOrthonormal(world);
     const GeneralOptions_t& options = GetEditorOptions().m_General;
     MoveNode(turns || (scales ? options.m_bScaleLockingTextures : options.m_bLockingTextures), [&] {
-        const QAngle angles = GetTransformedAngles(world);
+        const QAngle angles = GetTransformedAngles(matrix);
         CMapMeshBase::DoTransform(matrix, withChildren);
         if (turns) CMapMeshBase::SetAngles(angles);
         // What position and angles of the node can't express is left to the vertices.

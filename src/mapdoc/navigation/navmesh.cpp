@@ -51,9 +51,7 @@ void CMapNavMesh::CopyFrom(const CMapNode& source, uint32_t flags) {
 }
 
 void CMapNavMesh::DoTransform(const KMatrix& matrix, bool withChildren) {
-    matrix3x4_t turn;
-    for (int row = 0; row < 3; ++row) std::copy_n(matrix[row], 4, turn[row]);
-    const QAngle angles = GetTransformedAngles(turn);
+    const QAngle angles = GetTransformedAngles(matrix);
     CMapNode::DoTransform(matrix, withChildren);
     CMapNode::SetAngles(angles);
 }

@@ -3,7 +3,6 @@
 #include "mapdoc/groups/groups.h"
 #include "mapdoc/helperfactory.h"
 #include "mapdoc/mapdoc.h"
-#include "mathlib/kmatrix.h"
 
 CLASS(CMapProxy, CMapNode, .label = "Proxy")
 CLASS(CMapGroupProxy, CMapProxy, .label = "Group Proxy")
@@ -140,9 +139,7 @@ void CMapProxy::SetAngles(const QAngle& angles) {
 }
 
 void CMapProxy::DoTransform(const KMatrix& matrix, bool withChildren) {
-    matrix3x4_t turn;
-    for (int row = 0; row < 3; ++row) std::copy_n(matrix[row], 4, turn[row]);
-    CMapNode::SetAngles(GetTransformedAngles(turn));
+    CMapNode::SetAngles(GetTransformedAngles(matrix));
     CMapNode::DoTransform(matrix, withChildren);
 }
 

@@ -180,10 +180,9 @@ void CMapSelection::Clear() {
 
 // --- Changing -------------------------------------------------------------------------------------------
 
-bool CMapSelection::CanTransform() const {
-    return std::ranges::all_of(GetItems(), [](const MapItem_t& item) {
-        const CMapNode* node = item.GetNode();
-        return node && !node->IsTransformLocked() && node->GetTransformCapabilities() != 0;
+bool CMapSelection::CanTransform(int required) const {
+    return std::ranges::all_of(GetNodes(GetItems()), [required](const CMapNode* node) {
+        return !node->IsTransformLocked() && (node->GetTransformCapabilities() & required) == required;
     });
 }
 
@@ -203,7 +202,7 @@ void CMapSelection::BeginTransform() {
 }
 
 void CMapSelection::Transform(const TransformOperation_t& operation) {
-    if (!m_TransformStep) return;
+    if (!m_TransformStep || !CanTransform(operation.GetRequiredCapabilities())) return;
     m_BeforeTransform->Restore();
     TransformItems(GetItems(), operation);
     // What turns and grows does so around the pivot.

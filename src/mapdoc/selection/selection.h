@@ -71,9 +71,10 @@ public:
 
     // --- Changing -------------------------------------------------------------------------------------------
 
-    bool CanTransform() const;
-    void BeginTransform(); // the user's step of undo begins here
-    void Transform(const TransformOperation_t& operation);
+    // Whether all of it may be transformed in these ways, as TransformOperation_t::GetRequiredCapabilities says.
+    bool CanTransform(int required = MAPTRANSFORM_MOVE) const;
+    void BeginTransform();                                 // the user's step of undo begins here
+    void Transform(const TransformOperation_t& operation); // nothing happens when that isn't allowed
     void EndTransform(bool cancel = false);
 
     void HideQuickly();

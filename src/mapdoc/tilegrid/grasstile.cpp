@@ -5,7 +5,6 @@
 #include "mapdoc/tilegrid/cellpaint.h"
 #include "mapdoc/worldraytrace.h"
 #include "mathlib/float16.h"
-#include "mathlib/kmatrix.h"
 
 CLASS(CMapGrassTile, CMapNode)
 CLASS(CMapGrassTileCollection, CMapNode)
@@ -38,9 +37,7 @@ void CMapGrassTile::ProcessResources(IMapResourceReplacementTable& table) {
 }
 
 void CMapGrassTile::DoTransform(const KMatrix& matrix, bool withChildren) {
-    matrix3x4_t turn;
-    for (int row = 0; row < 3; ++row) std::copy_n(matrix[row], 4, turn[row]);
-    SetAngles(GetTransformedAngles(turn));
+    SetAngles(GetTransformedAngles(matrix));
     CMapNode::DoTransform(matrix, withChildren);
 }
 

@@ -4,7 +4,6 @@
 #include "mapdoc/resources.h"
 #include "mapdoc/tilegrid/layer.h"
 #include "mapdoc/tiles/tile.h"
-#include "mathlib/kmatrix.h"
 
 CLASS(CMapTileGrid, CMapNode)
 
@@ -57,9 +56,7 @@ void CMapTileGrid::SetOriginAndAngles(const Vector& origin, const QAngle& angles
 }
 
 void CMapTileGrid::DoTransform(const KMatrix& matrix, bool withChildren) {
-    matrix3x4_t turn;
-    for (int row = 0; row < 3; ++row) std::copy_n(matrix[row], 4, turn[row]);
-    SetAngles(GetTransformedAngles(turn));
+    SetAngles(GetTransformedAngles(matrix));
     CMapNode::DoTransform(matrix, withChildren);
 }
 

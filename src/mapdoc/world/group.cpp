@@ -2,7 +2,6 @@
 
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/mapdoc.h"
-#include "mathlib/kmatrix.h"
 #include "morv0/random.h"
 
 CLASS(CMapGroup, CMapNode, .label = "Group")
@@ -48,9 +47,7 @@ void CMapGroup::SetOriginAndAngles(const Vector& origin, const QAngle& angles) {
 }
 
 void CMapGroup::DoTransform(const KMatrix& matrix, bool withChildren) {
-    matrix3x4_t turn;
-    for (int row = 0; row < 3; ++row) std::copy_n(matrix[row], 4, turn[row]);
-    CMapNode::SetAngles(GetTransformedAngles(turn));
+    CMapNode::SetAngles(GetTransformedAngles(matrix));
     CMapNode::DoTransform(matrix, withChildren);
 }
 

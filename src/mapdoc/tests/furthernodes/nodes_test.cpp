@@ -13,6 +13,7 @@
 #include "mapdoc/tiles/tileobject.h"
 #include "mapdoc/transformoperation.h"
 #include "mapdoc/visdata/visdata.h"
+#include "mathlib/tests/near.h"
 #include "morv0/keyvalues.h"
 #include "morv0/kv3text.h"
 
@@ -39,6 +40,70 @@ TEST_F(AllTypesTest, NodesKeepWhatTheySay) {
             for (const auto& slot : mesh->GetPolyMesh().GetMaterialSlots()) text += slot.name + " ";
         return text;
     });
+}
+
+// --- Transforms -----------------------------------------------------------------------------------------
+
+TEST(Transforms, AMatrixTellsItsTurnApart) {
+    const auto scaled = [](const Vector& factors, float degrees) {
+        matrix3x4_t scale, frame;
+        SetScaleMatrix(factors.x, factors.y, factors.z, scale);
+        MatrixBuildRotationAboutAxis(VectorNormalized({1, 2, 3}), degrees, frame);
+        return TransformInFrame(scale, frame);
+    };
+    for (const Vector& factors : {Vector(1, 1, 1),
+                                  Vector(2, 1, 1),
+                                  Vector(0.01f, 1, 500),
+                                  Vector(-1, 1, 1),
+                                  Vector(3, 2, -0.5f),
+                                  Vector(0, 2, 1)})
+        for (const float degrees : {0.0f, 30.0f, 179.0f, 180.0f}) {
+            matrix3x4_t turn, both;
+            MatrixBuildRotationAboutAxis({0, 0, 1}, degrees, turn);
+            const bool isMirrored = factors.x * factors.y * factors.z < 0;
+            ConcatTransforms(turn, scaled(factors, 25), both);
+            const matrix3x4_t found = ExtractRotation(both);
+            EXPECT_TRUE(MatrixIsOrthonormal(found));
+            if (isMirrored && degrees != 0) continue; // turns and mirrorings don't come apart
+            EXPECT_TRUE(Near(found, turn, 1e-3f)) << factors.x << " " << degrees;
+        }
+    EXPECT_EQ(ExtractRotation(scaled({0, 0, 0}, 0)), g_MatrixIdentity);
+}
+
+TEST_F(FurtherNodesTest, ScalingTurnsNothing) {
+    auto* mesh = ElementCast<CMapMesh>(m_Map.CreateNodeOfType("CMapMesh", "mesh"));
+    FillMesh(*mesh);
+    for (CMapNode* node : {static_cast<CMapNode*>(mesh),
+                           m_Map.CreateNodeOfType("CMapCordon", ""),
+                           m_Map.CreateNodeOfType("CMapEntity", ""),
+                           m_Map.CreateNodeOfType("CMapGroup", ""),
+                           m_Map.CreateNodeOfType("CMapGroupProxy", ""),
+                           m_Map.CreateNodeOfType("CMapTransform", "")}) {
+        ASSERT_TRUE(node);
+        node->SetAngles({0, 45, 0});
+        for (int i = 0; i < 2; ++i) {
+            matrix3x4_t scale;
+            SetScaleMatrix(2, 1, 1, scale);
+            node->DoTransform(KMatrixFrom3x4(TransformInFrame(scale, node->GetTransformMatrix())));
+        }
+        EXPECT_EQ(node->GetAngles(), QAngle(0, 45, 0)) << node->GetTypeString();
+    }
+    AABB_t box;
+    for (const VertexHandle_t vertex : mesh->GetPolyMesh().GetAllVertices())
+        box.AddPoint(mesh->GetPolyMesh().GetPosition(vertex));
+    EXPECT_NEAR(box.m_vMaxBounds.x - box.m_vMinBounds.x, 4 * (box.m_vMaxBounds.y - box.m_vMinBounds.y), 1e-3f);
+}
+
+TEST_F(FurtherNodesTest, NodesSayHowTheyAreTransformed) {
+    const struct {
+        const char* type;
+        int allowed;
+    } cases[] = {{"CMapGroup", 15}, {"CMapLocator", 3}, {"CMapPhysicsPin", 3}, {"CMapInstance", 3}, {"CMapCordon", 15}};
+    for (const auto& [type, allowed] : cases) {
+        const CMapNode* node = m_Map.CreateNodeOfType(type, "");
+        ASSERT_TRUE(node) << type;
+        EXPECT_EQ(node->GetTransformCapabilities(), allowed) << type;
+    }
 }
 
 // --- Boxes ----------------------------------------------------------------------------------------------
