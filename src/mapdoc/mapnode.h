@@ -31,7 +31,6 @@ class CMapDoc;
 class CMapInstance;
 class CMapRootElement;
 class CMapWorld;
-class CUtlBuffer;
 class IMapProceduralJob;
 class IMapResourceReplacementTable;
 class KeyValues;
@@ -39,12 +38,17 @@ class RayTracingEnvironment;
 struct BuilderMeshRecord_t;
 struct CFGDVariableType;
 struct CUtlStringToken;
+struct GlobalMapImages_t;
 struct KMatrix;
+struct MapAuxiliaryFile_t;
 struct MapEntityRecord_t;
+struct MapModelRecord_t;
 struct MapPropertyInfo_t;
 struct MapTriangleQuery_t;
 struct MapTriangles_t;
+struct ParticleSnapshot_t;
 struct StaticOverlayInstance_t;
+struct TerrainGrassTileData_t;
 
 extern const ToolAttrFamily g_MapNodeAttributes;
 
@@ -125,6 +129,7 @@ public:
           .flags = MAPMEMBER_NOT_DRAWN,
           .state = STATE(self.HidesTransform() || self.IsAlwaysEditorOnly() ? Hidden : Editable),
           .metadata = {{"serialization_name", "editorOnly"}})
+    FIELD(CUtlString, m_ParticleSnapshotFile, {}, .key = "particleSnapshotFile", .notStored = true)
     END_FIELDS
 
     // --- Changes ----------------------------------------------------------------------------------------
@@ -323,10 +328,6 @@ public:
     const KeyValues3* FindUnknownData(const CKV3MemberName& name) const {
         return m_pUnknownData ? m_pUnknownData->FindMember(name) : nullptr;
     }
-    // Files that are written beside the map.
-    virtual void SerializeAuxiliaryDataFiles(CUtlVector<CUtlString>& /*names*/,
-                                             CUtlVector<CUtlBuffer>& /*data*/) const {}
-
     // Shows the table all names of resources that the node has; those that it changes are stored.
     virtual void ProcessResources(IMapResourceReplacementTable& table);
 
@@ -404,11 +405,15 @@ public:
     virtual std::optional<Color> GetGroupColor() const { return {}; }
 
     // --- For the map's build: buildanswers.cpp ----------------------------------------------------------------
-    // Each type answers for itself, at any time: what it generates is brought up to date first.
+    // Each type answers for itself. Who asks brings the document up to date first, as CMapNodeProviders does.
 
+    // Makes the nodes that only a built map has. Not in a document that people edit.
+    virtual void PrepareForCompile() {}
     // As an entity of the game. False, with nothing written, for what the game never sees as one.
     virtual bool WriteEntityKeyValues(KeyValues& /*keys*/) const { return false; }
     virtual void CollectEntityRecords(std::vector<MapEntityRecord_t>& /*records*/) const {} // itself, or its parts
+    // The models that one sees of it through the instances.
+    virtual void CollectModels(std::span<CMapInstance* const> path, std::vector<MapModelRecord_t>& models) const;
     virtual bool MustExistAtRuntime() const { return false; } // it isn't baked into the map
     virtual CUtlString GetLayerName() const { return {}; }    // that it and all below it are built into
     virtual CUtlString GetWorldLayerName() const { return {}; }
@@ -416,7 +421,14 @@ public:
     virtual CUtlStringToken GetLightGroupToken() const; // 0 for the default group
     virtual CUtlVector<CUtlString> GetMeshMaterials() const { return {}; }
     virtual std::optional<BuilderMeshRecord_t> GetBuilderMesh(MapMeshPart part, bool inNodeSpace) const;
-    virtual std::vector<StaticOverlayInstance_t> GetStaticOverlays(); // of a decal: one for each material
+    virtual bool IsMeshOfEntity() const { return false; } // its mesh is its entity's, and no part of the world
+    virtual CUtlVector<CUtlString> GetEntityMaterials() const { return {}; } // of that entity; none: those of the mesh
+    virtual std::vector<StaticOverlayInstance_t> GetStaticOverlays();        // of a decal: one for each material
+    virtual void CollectGrass(std::vector<TerrainGrassTileData_t>& /*tiles*/) const {}
+    virtual std::optional<GlobalMapImages_t> GetGlobalMapImages() const;
+    virtual ParticleSnapshot_t GetParticleSnapshot() const; // where particles can begin, in its own space
+    // Files that are written beside the map. The particle snapshot is one for nodes that have a name for it.
+    virtual void SerializeAuxiliaryDataFiles(std::vector<MapAuxiliaryFile_t>& files) const;
 
     // --- For the data model and attributes --------------------------------------------------------------------
 

@@ -360,9 +360,14 @@ bool CMapPrefab::WriteEntityKeyValues(KeyValues& keys) const {
 }
 
 void CMapPrefab::CollectEntityRecords(std::vector<MapEntityRecord_t>& records) const {
-    MapEntityRecord_t record{
-        .className = "point_prefab", .model = {}, .origin = GetOrigin(), .angles = GetAngles(), .scales = GetScales()};
-    if (WriteEntityKeyValues(record.keyValues)) records.push_back(std::move(record));
+    KeyValues keys("entity");
+    if (!WriteEntityKeyValues(keys)) return;
+    MapEntityRecord_t& record = records.emplace_back();
+    record.className = "point_prefab";
+    record.origin = GetOrigin();
+    record.angles = GetAngles();
+    record.scales = GetScales();
+    record.keyValues = MakeRecordKeys(keys);
 }
 
 // Templates of the game name what they make copies of.

@@ -4,7 +4,6 @@
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/resources.h"
 #include "meshprocessing/quadricsimplifier.h"
-#include "movieobjects/mesh.h"
 
 ENUM_ROWS(PathTextureOrientation_t, CABLE_TEXTURE_ORIENTATIONS)
 CLASS(CMapCable, CMapPath, .label = "Cable")
@@ -54,34 +53,18 @@ std::optional<BuilderMeshRecord_t> CMapCable::GetBuilderMesh(MapMeshPart part, b
     TubeMesh_t tube = part == MapMeshPart::Rendered ? BuildRenderMesh() : BuildCollisionMesh();
     if (tube.indices.empty()) return {};
     if (part == MapMeshPart::Collision) tube = {.indices = tube.indices, .positions = tube.positions};
-    if (const matrix3x4_t toWorld = GetTransformMatrix(); !inNodeSpace) {
-        for (Vector& position : tube.positions) position = toWorld.TransformVector(position);
-        for (Vector& normal : tube.normals) normal = toWorld.RotateVector(normal);
-        for (Vector4D& tangent : tube.tangents) {
-            const Vector turned = toWorld.RotateVector({tangent.x, tangent.y, tangent.z});
-            tangent = {turned.x, turned.y, turned.z, tangent.w};
-        }
-    }
-
     BuilderMeshRecord_t record;
     record.renderColor = m_TintColor;
     record.collisionType = m_bCollisionEnabled ? MapPhysicsType_t::Mesh : MapPhysicsType_t::None;
-    record.simplificationErrorSq = m_flPhysicsSimplificationError;
-    const CDisableUndo disableUndo;
-    auto* mesh = g_pDataModel->CreateElement<CDmeMesh>("");
-    if (!mesh) return {};
-    StoreTubeMesh(tube, m_MaterialName, *mesh);
-    mesh->SetValue("CollisionType", int(record.collisionType));
-    mesh->SetValue("physicsSimplificationError", float(m_flPhysicsSimplificationError));
-    const bool written = g_pDataModel->Serialize(record.mesh, "binary", "dmx", mesh->GetHandle());
-    DestroyElementRecursive(mesh);
-    return written ? std::optional(std::move(record)) : std::nullopt;
+    record.simplificationError = m_flPhysicsSimplificationError;
+    if (!StoreBuilderMesh(std::move(tube), m_MaterialName, inNodeSpace, record)) return {};
+    return record;
 }
 
 // --- The entity -----------------------------------------------------------------------------------------
 
 CUtlVector<CUtlString> CMapCable::GetEntityMaterials() const {
-    const char* second = IsDynamic() ? GetKeyValue("secondary_material") : nullptr;
+    const char* second = IsMeshOfEntity() ? GetKeyValue("secondary_material") : nullptr;
     if (!second || !*second) return {};
     return {m_MaterialName, second};
 }

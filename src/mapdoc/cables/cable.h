@@ -53,9 +53,9 @@ public:
     TubeMesh_t BuildCollisionMesh() const override;
     bool HasStaticCollision() const override { return m_bCollisionEnabled; }
     std::optional<BuilderMeshRecord_t> GetBuilderMesh(MapMeshPart part, bool inNodeSpace) const override;
-    bool IsDynamic() const { return K_stricmp_fast(GetGameClassName(), "cable_dynamic") == 0; }
-    // Of the entity that a dynamic cable becomes; none when it has a single one.
-    CUtlVector<CUtlString> GetEntityMaterials() const;
+    bool IsMeshOfEntity() const override { return K_stricmp_fast(GetGameClassName(), "cable_dynamic") == 0; }
+    CUtlVector<CUtlString> GetEntityMaterials() const override;
+    CUtlString GetLightingOriginName() const override { return m_LightingOriginName; }
 
     std::optional<Vector> GetLightingOrigin() const override;
     Color GetRenderColor() const override { return m_TintColor; }

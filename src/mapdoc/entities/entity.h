@@ -23,8 +23,8 @@ public:
     ChildMeshes GetChildMeshes() const; // how the visible ones are built
 
     bool WriteEntityKeyValues(KeyValues& keys) const override;
-    std::optional<MapEntityRecord_t> MakeRecord() const;
     void CollectEntityRecords(std::vector<MapEntityRecord_t>& records) const override;
+    void CollectModels(std::span<CMapInstance* const> path, std::vector<MapModelRecord_t>& models) const override;
     CUtlString GetLightingOriginName() const override;
     CUtlStringToken GetLightGroupToken() const override;
 

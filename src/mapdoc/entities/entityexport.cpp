@@ -2,6 +2,8 @@
 
 #include "mapdoc/entities/entity.h"
 
+#include "mapdoc/instance.h"
+#include "mapdoc/world/extravertexdata.h"
 #include "mapdoc/world/modelhelper.h"
 
 // Keys whose class says that they are numbers reach the game as such.
@@ -11,6 +13,48 @@ static std::string NormalizeKeyValue(const CMapGameDataNode& entity, const char*
     if (type == FGD_BOOLEAN) return entity.GetKeyValueBool(key) ? "1" : "0";
     if (type == FGD_INTEGER) return std::to_string(entity.GetKeyValueInt(key));
     return value;
+}
+
+// Of those that the user can pose: the element has them as it was read.
+static std::vector<MapBone_t> GetPosedBones(const CMapGameDataNode& entity) {
+    const CFGDClass* base = entity.GetGameClass();
+    while (base && K_stricmp_fast(base->m_Name, "PosableSkeleton") != 0)
+        base = base->m_Bases.empty() ? nullptr : base->m_Bases[0];
+    if (!base) return {};
+    const auto find = [&]<class T>(const char* name, DmAttributeType_t type, const T*) -> std::span<const T> {
+        const CDmAttribute* attribute = entity.GetAttribute(name);
+        if (!attribute || attribute->GetType() != type) return {};
+        return attribute->GetValue<CUtlVector<T>>();
+    };
+    const auto names = find("boneNames", DmAttributeType_t::StringArray, static_cast<CUtlSymbolLarge*>(nullptr));
+    const auto positions = find("bonePositions", DmAttributeType_t::Vector3Array, static_cast<Vector*>(nullptr));
+    const auto rotations =
+        find("boneRotations", DmAttributeType_t::QuaternionArray, static_cast<QuaternionStorage*>(nullptr));
+    std::vector<MapBone_t> bones(names.size());
+    for (size_t i = 0; i < bones.size(); ++i) {
+        bones[i].name = names[i].String();
+        if (i < positions.size()) bones[i].transform.position = positions[i];
+        if (i < rotations.size()) bones[i].transform.orientation = rotations[i];
+    }
+    return bones;
+}
+
+static void WriteBones(const CMapGameDataNode& entity, KeyValues& keys) {
+    std::string text;
+    for (const auto& [name, transform] : GetPosedBones(entity)) {
+        const auto& [position, scale, turn] = transform;
+        text += CUtlString::CreateFormatted("%s: %f %f %f %f %f %f %f;",
+                                            name.Get(),
+                                            position.x,
+                                            position.y,
+                                            position.z,
+                                            turn.x,
+                                            turn.y,
+                                            turn.z,
+                                            turn.w)
+                    .Get();
+    }
+    if (!text.empty()) keys.SetString("boneTransforms", text);
 }
 
 static void WriteConnections(const CMapEntityIONode& node, KeyValues& keys) {
@@ -44,6 +88,7 @@ bool CMapEntity::WriteEntityKeyValues(KeyValues& keys) const {
         }
     }
     WriteConnections(*this, keys);
+    WriteBones(*this, keys);
 
     if (const KeyValues3* fixed = gameClass->m_Metadata.FindMember("class_game_keys"))
         for (int i = 0; i < fixed->GetArrayElementCount(); ++i) {
@@ -55,21 +100,62 @@ bool CMapEntity::WriteEntityKeyValues(KeyValues& keys) const {
     return true;
 }
 
-std::optional<MapEntityRecord_t> CMapEntity::MakeRecord() const {
-    MapEntityRecord_t record{.className = GetGameClassName(),
-                             .model = {},
-                             .origin = GetOrigin(),
-                             .angles = GetAngles(),
-                             .scales = GetScales()};
-    if (!WriteEntityKeyValues(record.keyValues)) return {};
-    const auto* helper = FindHelper<CModelHelper>();
-    if (const char* model = GetKeyValue("model"))
-        record.model = model;
-    else if (helper && helper->GetInstance())
-        record.model = helper->GetInstance()->GetModelName();
-    return record;
+// What was painted or baked, for as many vertices as the model has.
+static void AddVertexData(const CMapNode& node, const MapModelDrawCall_t& call, const char* material,
+                          MapEntityRecord_t& record) {
+    const CDmExtraVertexData* data = GetExtraVertexData(node);
+    const CDmExtraVertexStream* stream = data ? data->FindStream(call.mesh, call.drawCall) : nullptr;
+    const CDmeVertexData* vertices = stream ? stream->m_VertexData.Get() : nullptr;
+    MapEntityRecord_t::DrawCall result{call.mesh, call.drawCall, material};
+    for (int i = 0; vertices && i < vertices->m_VertexFormat.Count(); ++i) {
+        const char* name = vertices->m_VertexFormat[i].String();
+        const auto values = GetExtraVertexField(node, call.mesh, call.drawCall, name);
+        if (!values || values->empty()) continue;
+        MapEntityRecord_t::VertexStream& field = result.streams.emplace_back();
+        field.name = name;
+        field.values.assign(values->begin(), values->end());
+        field.values.resize(size_t(call.vertexCount));
+    }
+    if (!result.streams.empty()) record.vertexData.push_back(std::move(result));
+}
+
+static void AddModel(const CModelHelper& helper, MapEntityRecord_t& record) {
+    const IMapModelInstance& model = *helper.GetInstance();
+    record.modelState = model.GetModelStateNumber();
+    for (const MapModelDrawCall_t& call : model.GetDrawCalls()) {
+        const CMaterialHandle& other = helper.GetMaterialOverride();
+        if (other && !(other == call.material) && *other.GetName())
+            record.materialOverrides.push_back({call.mesh, call.drawCall, other.GetName()});
+        if (helper.HasFlag(MAPMODEL_EXTRA_VERTEX_DATA))
+            AddVertexData(*helper.GetOwnerNode(), call, helper.ResolveMaterial(call.material).GetName(), record);
+    }
 }
 
 void CMapEntity::CollectEntityRecords(std::vector<MapEntityRecord_t>& records) const {
-    if (std::optional<MapEntityRecord_t> record = MakeRecord()) records.push_back(std::move(*record));
+    KeyValues keys("entity");
+    if (!WriteEntityKeyValues(keys)) return;
+    MapEntityRecord_t& record = records.emplace_back();
+    record.className = GetGameClassName();
+    record.origin = GetOrigin();
+    record.angles = GetAngles();
+    record.scales = GetScales();
+    record.keyValues = MakeRecordKeys(keys);
+    record.bones = GetPosedBones(*this);
+    const auto* helper = FindHelper<CModelHelper>();
+    const IMapModelInstance* model = helper ? helper->GetInstance() : nullptr;
+    if (const char* name = GetKeyValue("model"))
+        record.model = name;
+    else if (model)
+        record.model = model->GetModelName();
+    if (model) AddModel(*helper, record);
+}
+
+void CMapEntity::CollectModels(std::span<CMapInstance* const> path, std::vector<MapModelRecord_t>& models) const {
+    const auto* helper = FindHelper<CModelHelper>();
+    if (!helper || !helper->GetInstance()) return;
+    matrix3x4_t toMap;
+    ConcatTransforms(GetInstancePathTransform({path.begin(), path.end()}, this), GetScaledTransformMatrix(), toMap);
+    MapModelRecord_t& record = models.emplace_back(helper->GetInstance(), GetGameClass());
+    CTransformFromAxes(record.transform, toMap.Column(0), toMap.Column(1), toMap.Column(2), toMap.Position());
+    record.scales = GetScales();
 }

@@ -114,13 +114,6 @@ Vector4D CBakeSkyLightHelper::GetAmbientBounceColor() const {
     return {color.x, color.y, color.z, m_AmbientBounce.a / 255.0f};
 }
 
-const CBakeSkyLightHelper* FindSkyLight(const CMapNode& root) {
-    if (const auto* own = root.FindHelper<CBakeSkyLightHelper>()) return own;
-    for (const CMapNode* node : root.GetAllChildren())
-        if (const auto* helper = node->IsVisible() ? node->FindHelper<CBakeSkyLightHelper>() : nullptr) return helper;
-    return nullptr;
-}
-
 // --- For the game's data --------------------------------------------------------------------------------
 
 std::unique_ptr<CBaseHelper> CreateLightHelper(const CFGDClassHelper&, CMapNode&) {

@@ -4,6 +4,8 @@
 #include "mapdoc/helper.h"
 #include "mapdoc/lights/lights.h"
 
+#include <array>
+
 // --- Lights ---------------------------------------------------------------------------------------------
 
 // How bright a light is at a time in seconds: ten letters a second, "a" is dark and "m" as bright as the light.
@@ -89,5 +91,22 @@ private:
     Color m_SkyColor{}, m_AmbientBounce{};
 };
 
-// The first one in a tree of nodes; null when there is none.
-const CBakeSkyLightHelper* FindSkyLight(const CMapNode& root);
+// These two belong to who draws maps, which attaches them to entities. Baking reads what they hold.
+class CSkyboxHelper : public CBaseHelper {
+public:
+    Vector m_vTint{1, 1, 1};
+    float m_flTintScale = 1;
+};
+class CBakeAmbientOcclusionHelper : public CBaseHelper {
+public:
+    uint8_t m_nMode = 0, m_nFlag = 0; // as in CPathTraceSceneInfoBase::SetAmbientOcclusion
+    std::array<float, 3> m_Values{};
+};
+
+// The first one that is visible in a tree of nodes; null when there is none.
+template <class Helper> const Helper* FindHelperInTree(const CMapNode& root) {
+    if (const auto* own = root.FindHelper<Helper>()) return own;
+    for (const CMapNode* node : root.GetAllChildren())
+        if (const auto* helper = node->IsVisible() ? node->FindHelper<Helper>() : nullptr) return helper;
+    return nullptr;
+}

@@ -54,6 +54,8 @@ static SkySettings FindSky(const CBakeSkyLightHelper& helper) {
     if (entities.empty()) return sky;
     sky.material = entities[0]->GetKeyValue("skyname") ? entities[0]->GetKeyValue("skyname") : "";
     sky.transform = entities[0]->GetTransformMatrix();
+    if (const auto* box = entities[0]->FindHelper<CSkyboxHelper>())
+        for (int i = 0; i < 3; ++i) sky.scale[i] *= box->m_vTint[i] * box->m_flTintScale;
     return sky;
 }
 
@@ -67,7 +69,7 @@ void BuildPathTraceScene(CMapWorld& world, CPathTraceSceneInfoBase& scene, const
             const bool hasShadow = bake.m_nBakedShadowIndex >= 0 && bake.m_nBakedShadowIndex < 8;
             scene.AddLight(light, mode, hasShadow ? uint8_t(bake.m_nBakedShadowIndex) : PATHTRACE_NO_SHADOW_INDEX);
         });
-    if (const CBakeSkyLightHelper* helper = FindSkyLight(world)) {
+    if (const CBakeSkyLightHelper* helper = FindHelperInTree<CBakeSkyLightHelper>(world)) {
         const SkySettings sky = FindSky(*helper);
         if (!sky.material.IsEmpty() && scene.LoadSky(sky.material, helper->GetKeys().m_flSunLightMinBrightness)) {
             scene.SetSkyTransform(sky.transform);
@@ -78,6 +80,10 @@ void BuildPathTraceScene(CMapWorld& world, CPathTraceSceneInfoBase& scene, const
         scene.m_flSkyBounceScale = helper->GetBounceScale();
         scene.m_flSkyDirectScale = helper->GetDirectScale();
         scene.ApplySkyAmbientBounce(helper->GetAmbientBounceColor());
+    }
+    if (const auto* occlusion = FindHelperInTree<CBakeAmbientOcclusionHelper>(world)) {
+        const std::array<float, 3>& values = occlusion->m_Values;
+        scene.SetAmbientOcclusion(occlusion->m_nMode, values[0], values[1], values[2], occlusion->m_nFlag);
     }
     scene.LoadLightCookies();
 }
@@ -125,7 +131,7 @@ static void WriteLight(BarnLightDesc_t light, uint8_t mode, const LightBakeSetti
 void WriteBakedLighting(const CMapWorld& world, KeyValues3& table) {
     KeyValues3& sky = *table.FindOrCreateMember("ibl");
     sky.SetToEmptyTable();
-    if (const CBakeSkyLightHelper* helper = FindSkyLight(world)) WriteSky(*helper, sky);
+    if (const CBakeSkyLightHelper* helper = FindHelperInTree<CBakeSkyLightHelper>(world)) WriteSky(*helper, sky);
     KeyValues3& lights = *table.FindOrCreateMember("lights");
     lights.SetToEmptyArray();
     std::unordered_map<int, int> lightsOfShadow; // each shadow texture numbers its lights

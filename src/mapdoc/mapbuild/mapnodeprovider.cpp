@@ -1,5 +1,6 @@
 #include "mapdoc/mapbuild/mapnodeprovider.h"
 
+#include "mapdoc/instance.h"
 #include "mapdoc/mapbuild/bakedlighting.h"
 
 class CMapNodeDataProvider final : public ITolmerMapNode {
@@ -33,6 +34,11 @@ public:
         m_Node.CollectEntityRecords(records);
         return records;
     }
+    std::vector<MapModelRecord_t> GetModels() const override {
+        std::vector<MapModelRecord_t> models;
+        m_Node.CollectModels({}, models);
+        return models;
+    }
     bool MustExistAtRuntime() const override { return m_Node.MustExistAtRuntime(); }
     CUtlString GetLayerName() const override { return m_Node.GetLayerName(); }
     CUtlString GetWorldLayerName() const override { return m_Node.GetWorldLayerName(); }
@@ -47,8 +53,19 @@ public:
         return m_Node.GetBuilderMesh(part, inNodeSpace);
     }
     std::vector<StaticOverlayInstance_t> GetStaticOverlays() override { return m_Node.GetStaticOverlays(); }
-    void SerializeAuxiliaryDataFiles(CUtlVector<CUtlString>& names, CUtlVector<CUtlBuffer>& data) const override {
-        m_Node.SerializeAuxiliaryDataFiles(names, data);
+    bool IsMeshOfEntity() const override { return m_Node.IsMeshOfEntity(); }
+    CUtlVector<CUtlString> GetEntityMaterials() const override { return m_Node.GetEntityMaterials(); }
+    std::vector<TerrainGrassTileData_t> GetGrass() const override {
+        std::vector<TerrainGrassTileData_t> tiles;
+        m_Node.CollectGrass(tiles);
+        return tiles;
+    }
+    std::optional<GlobalMapImages_t> GetGlobalMapImages() const override { return m_Node.GetGlobalMapImages(); }
+    bool IsVisOccluder() const override { return m_Node.IsVisOccluder(); }
+    std::vector<MapAuxiliaryFile_t> GetAuxiliaryFiles() const override {
+        std::vector<MapAuxiliaryFile_t> files;
+        m_Node.SerializeAuxiliaryDataFiles(files);
+        return files;
     }
 
     bool SetWorldLayersShown(bool shown) override {
@@ -75,11 +92,46 @@ private:
     CMapNodeProviders& m_Providers;
 };
 
+// Some content, such as grass on smart props, follows from what the frame before has generated.
+static void BringUpToDate(CMapDoc& document) {
+    for (int i = 0; i < 2; ++i) document.FrameUpdate();
+}
+
+// Copies may hold further instances. Those that can't be copied stay.
+static void CollapseInstances(CMapDoc& document) {
+    std::unordered_set<DmElementHandle_t> seen;
+    for (bool isNew = true; isNew;) {
+        isNew = false;
+        std::vector<DmElementHandle_t> instances;
+        for (const CMapInstance* instance :
+             document.GetWorld()->GetAllChildrenOfType<CMapInstance>(MAPWALK_SKIP_WORLDS))
+            if (seen.insert(instance->GetHandle()).second) instances.push_back(instance->GetHandle());
+        for (const DmElementHandle_t handle : instances) {
+            auto* instance = g_pDataModel->GetElement<CMapInstance>(handle);
+            if (!instance || instance->GetInstanceKind() != MapInstanceKind::Regular || !instance->IsVisible() ||
+                instance->MustExistAtRuntime())
+                continue;
+            isNew |= instance->CollapseToGroup() != nullptr;
+        }
+    }
+}
+
+bool PrepareMapForCompile(CMapDoc& document) {
+    if (document.IsFullEditorDocument() || !document.GetWorld()) return false;
+    BringUpToDate(document);
+    const CUndoScope undo("Prepare For Compile");
+    for (CMapNode* node : document.GetWorld()->GetAllChildren(MAPWALK_SKIP_WORLDS)) node->PrepareForCompile();
+    CollapseInstances(document);
+    return true;
+}
+
 CMapNodeProviders::CMapNodeProviders() = default;
 CMapNodeProviders::~CMapNodeProviders() = default;
 
 ITolmerMapNode* CMapNodeProviders::Get(CMapNode* node) {
     if (!node) return nullptr;
+    if (CMapDoc* document = node->GetMapDoc(); document && m_Documents.insert(document).second)
+        BringUpToDate(*document);
     std::unique_ptr<CMapNodeDataProvider>& provider = m_Providers[node];
     if (!provider) provider = std::make_unique<CMapNodeDataProvider>(*node, *this);
     return provider.get();

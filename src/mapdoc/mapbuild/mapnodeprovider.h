@@ -1,6 +1,8 @@
 #pragma once
 // The nodes of a map for programs that build it and know nothing of their classes.
 //
+//     CMapDoc document(MAPDOC_NOT_INTERACTIVE);
+//     if (!document.LoadMapFile("maps/forest.kmap") || !PrepareMapForCompile(document)) return;
 //     CMapNodeProviders providers;
 //     ITolmerMapNode* world = providers.Get(document.GetWorld());
 //     for (int i = 0; i < world->GetChildCount(); ++i)
@@ -12,7 +14,13 @@
 #include "mapdoc/mesh/buildermesh.h"
 #include "polygonmesh/staticoverlay.h"
 
+#include <unordered_set>
+
 class CPathTraceSceneInfoBase;
+
+// Puts copies in the place of instances and prefabs, unless the game loads these, and ordinary nodes in that of tile
+// grids. False for documents that people edit.
+bool PrepareMapForCompile(CMapDoc& document);
 
 // Answers come from the node at the time of the call.
 class ITolmerMapNode {
@@ -33,17 +41,23 @@ public:
     virtual bool GetEntityKeyValues(KeyValues& keys) const = 0;
     // Of an entity, of a prefab that is loaded at runtime, or of the parts of a smart prop.
     virtual std::vector<MapEntityRecord_t> GetEntityRecords() const = 0;
-    virtual bool MustExistAtRuntime() const = 0;      // it isn't baked into the map
-    virtual CUtlString GetLayerName() const = 0;      // that it and all below it are built into; "" for none
-    virtual CUtlString GetWorldLayerName() const = 0; // the same, if the game switches it by its name
+    virtual std::vector<MapModelRecord_t> GetModels() const = 0; // where the node stands
+    virtual bool MustExistAtRuntime() const = 0;                 // it isn't baked into the map
+    virtual CUtlString GetLayerName() const = 0;                 // that it and all below it are built into; "" for none
+    virtual CUtlString GetWorldLayerName() const = 0;            // the same, if the game switches it by its name
     virtual CUtlString GetLightingOriginName() const = 0;
     virtual CUtlStringToken GetLightGroup() const = 0;
     virtual std::optional<MapLight_t> GetEntityLight() const = 0;
     virtual CUtlVector<CUtlString> GetMeshMaterials() const = 0;
-    // What is seen of a mesh or cable, or what one collides with where that is another mesh. Nothing for other nodes.
+    // What is seen of it, or what one collides with where that is another mesh. Nothing for nodes without a mesh.
     virtual std::optional<BuilderMeshRecord_t> GetMesh(MapMeshPart part, bool inNodeSpace) const = 0;
+    virtual bool IsMeshOfEntity() const = 0; // the mesh belongs to its entity, and is no part of the world
+    virtual CUtlVector<CUtlString> GetEntityMaterials() const = 0;        // of that entity; none: those of the mesh
     virtual std::vector<StaticOverlayInstance_t> GetStaticOverlays() = 0; // of a decal: one for each material
-    virtual void SerializeAuxiliaryDataFiles(CUtlVector<CUtlString>& names, CUtlVector<CUtlBuffer>& data) const = 0;
+    virtual std::vector<TerrainGrassTileData_t> GetGrass() const = 0;
+    virtual std::optional<GlobalMapImages_t> GetGlobalMapImages() const = 0;
+    virtual bool IsVisOccluder() const = 0; // it counts when the map's visibility is computed
+    virtual std::vector<MapAuxiliaryFile_t> GetAuxiliaryFiles() const = 0; // written beside the map
 
     // Of its document, whichever node is asked. False outside documents.
     virtual bool SetWorldLayersShown(bool shown) = 0;
@@ -55,7 +69,7 @@ protected:
     ~ITolmerMapNode() = default;
 };
 
-// Nodes must live longer than their providers.
+// Nodes must live longer than their providers. The first question about a document brings it up to date, as frames do.
 class CMapNodeProviders {
 public:
     CMapNodeProviders();
@@ -63,5 +77,6 @@ public:
     ITolmerMapNode* Get(CMapNode* node); // the same one each time; null for null
 
 private:
+    std::unordered_set<const CMapDoc*> m_Documents; // that are up to date
     std::unordered_map<CMapNode*, std::unique_ptr<class CMapNodeDataProvider>> m_Providers;
 };

@@ -11,6 +11,6 @@ public:
     END_FIELDS
 
     // The bytes, and beside them where the node stands.
-    void SerializeAuxiliaryDataFiles(CUtlVector<CUtlString>& names, CUtlVector<CUtlBuffer>& data) const override;
+    void SerializeAuxiliaryDataFiles(std::vector<MapAuxiliaryFile_t>& files) const override;
     CUtlString GetDisplayName() const override;
 };

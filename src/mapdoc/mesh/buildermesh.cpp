@@ -44,7 +44,7 @@ std::optional<BuilderMeshRecord_t> ConvertMeshForBuilder(const CMapMesh& node, c
     record.emissiveLightingBoost = node.m_flEmissiveLightingBoost;
     record.bakeLighting = node.m_bBakeLighting;
     record.collisionType = node.GetEffectivePhysicsType();
-    record.simplificationErrorSq = node.GetEffectivePhysicsSimplificationErrorSq();
+    record.simplificationError = node.GetEffectivePhysicsSimplificationErrorSq();
     record.collisionGroup = node.m_PhysicsGroup;
     record.interactsAs = node.m_PhysicsInteractsAs;
     record.interactsWith = node.m_PhysicsInteractsWith;
@@ -58,7 +58,7 @@ std::optional<BuilderMeshRecord_t> ConvertMeshForBuilder(const CMapMesh& node, c
     element->SetValue("interactAs", g_pDataModel->GetSymbol(record.interactsAs));
     element->SetValue("interactWith", g_pDataModel->GetSymbol(record.interactsWith));
     element->SetValue("interactExclude", g_pDataModel->GetSymbol(node.m_PhysicsInteractsExclude));
-    element->SetValue("physicsSimplificationError", record.simplificationErrorSq);
+    element->SetValue("physicsSimplificationError", record.simplificationError);
     if (needsPrecision) element->SetValue("forceHighPrecisionTexcoords", true);
     const bool written = g_pDataModel->Serialize(record.mesh, "binary", "dmx", element->GetHandle());
     DestroyElementRecursive(element, DmTraversalDepth_t::NotNeverFollow);

@@ -105,6 +105,7 @@ public:
     CUtlString GetLightingOriginName() const override { return m_CubeMapName; }
     CUtlStringToken GetLightGroupToken() const override { return CUtlStringToken(m_LightGroup.Get()); }
     CUtlVector<CUtlString> GetMeshMaterials() const override;
+    ParticleSnapshot_t GetParticleSnapshot() const override;
     bool UsesScale() const override { return false; }
     bool IsVisOccluder() const override { return !m_bVisExclude; }
     void CopyFrom(const CMapNode& source, uint32_t flags) override;

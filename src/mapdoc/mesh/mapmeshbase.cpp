@@ -4,6 +4,7 @@
 #include "mapdoc/maptriangles.h"
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/mesh/meshoverlays.h"
 #include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/resources.h"
@@ -67,6 +68,8 @@ CUtlVector<CUtlString> CMapMeshBase::GetMeshMaterials() const {
         if (!std::ranges::count(names, slot.name)) names.push_back(slot.name);
     return names;
 }
+
+ParticleSnapshot_t CMapMeshBase::GetParticleSnapshot() const { return CollectSnapshotPoints(m_Mesh); }
 
 uint32_t CMapMeshBase::ComputeBuildFlags() const {
     enum : uint32_t {

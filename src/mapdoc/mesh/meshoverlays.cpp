@@ -53,10 +53,10 @@ MeshOverlays_t BuildMeshOverlays(const CMapMeshBase& node) {
     return overlays;
 }
 
-MeshSnapshotPoints_t CollectSnapshotPoints(const CPolygonMesh& mesh) {
+ParticleSnapshot_t CollectSnapshotPoints(const CPolygonMesh& mesh) {
     const std::span<const Vector> normals = mesh.m_FaceVertexData.GetValues<Vector>(MeshSemantic::Normal);
     const std::span<const Vector4D> colors = mesh.m_FaceVertexData.GetValues<Vector4D>(MeshSemantic::Color);
-    MeshSnapshotPoints_t points;
+    ParticleSnapshot_t points;
     std::unordered_set<VertexHandle_t> known;
     for (const CUtlVector<HalfEdgeHandle_t>& chain : GroupEdgesIntoChains(mesh, mesh.GetAllEdges()))
         for (const HalfEdgeHandle_t edge : chain)
@@ -66,7 +66,8 @@ MeshSnapshotPoints_t CollectSnapshotPoints(const CPolygonMesh& mesh) {
                 const auto corner = size_t(mesh.GetFaceVertexDataIndex(end));
                 points.positions.push_back(mesh.GetPosition(vertex));
                 if (corner < normals.size()) points.normals.push_back(normals[corner]);
-                if (corner < colors.size()) points.colors.push_back(colors[corner]);
+                if (corner < colors.size())
+                    points.colors.push_back({colors[corner].x, colors[corner].y, colors[corner].z});
             }
     return points;
 }

@@ -18,10 +18,5 @@ struct MeshOverlays_t {
 // As the node's display flags say, with the faces that are highlighted.
 MeshOverlays_t BuildMeshOverlays(const CMapMeshBase& node);
 
-// The places of a mesh where particles can begin: each vertex once, along the lines of its edges. Lists of data that
-// the mesh lacks are empty.
-struct MeshSnapshotPoints_t {
-    CUtlVector<Vector> positions, normals;
-    CUtlVector<Vector4D> colors;
-};
-MeshSnapshotPoints_t CollectSnapshotPoints(const CPolygonMesh& mesh);
+// The places of a mesh where particles can begin: each vertex once, along the lines of its edges.
+ParticleSnapshot_t CollectSnapshotPoints(const CPolygonMesh& mesh);

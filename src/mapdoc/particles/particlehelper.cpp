@@ -65,17 +65,9 @@ CMapNode* CParticleHelper::FindSnapshotNode() const {
     return world && id > 0 ? world->FindNodeByID(id) : nullptr;
 }
 
-MeshSnapshotPoints_t CParticleHelper::GetSnapshotPoints() const {
-    CMapNode* node = FindSnapshotNode();
-    if (const auto* mesh = ElementCast<CMapMeshBase>(node)) return CollectSnapshotPoints(mesh->GetPolyMesh());
-    const auto* pathNode = ElementCast<CMapPathNode>(node);
-    const auto* path = pathNode ? pathNode->GetPath() : ElementCast<CMapPath>(node);
-    if (!path) return {};
-    PathSamples_t samples = path->SampleForParticles();
-    MeshSnapshotPoints_t points;
-    points.positions = std::move(samples.positions);
-    for (const Vector& color : samples.colors) points.colors.push_back({color.x, color.y, color.z, 1});
-    return points;
+ParticleSnapshot_t CParticleHelper::GetSnapshotPoints() const {
+    const CMapNode* node = FindSnapshotNode();
+    return node ? node->GetParticleSnapshot() : ParticleSnapshot_t();
 }
 
 // --- Effects --------------------------------------------------------------------------------------------

@@ -5,9 +5,9 @@
 // begin, in each frame or when it starts, so that both follow the map.
 
 #include "common/resourcename.h"
+#include "mapdoc/buildrecords.h"
 #include "mapdoc/gamedatanode.h"
 #include "mapdoc/instance.h"
-#include "mapdoc/mesh/meshoverlays.h"
 
 #include <map>
 
@@ -42,7 +42,7 @@ public:
     std::optional<matrix3x4_t> GetControlPoint(const CMapInstancePath& path, int index);
     const char* GetSnapshotFile() const; // "" when there is none
     // Of the mesh or path that the entity names, in that one's space; empty when there is none.
-    MeshSnapshotPoints_t GetSnapshotPoints() const;
+    ParticleSnapshot_t GetSnapshotPoints() const;
 
     void OnKeyValueChanged(const char* name, const char* value) override;
     void OnVisibilityChanged() override { SyncEffects(); }

@@ -2,7 +2,6 @@
 
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/paths/tubemesh.h"
-#include "morv0/buffer.h"
 #include "morv0/kv3text.h"
 #include "movieobjects/mesh.h"
 
@@ -168,27 +167,46 @@ TubeMesh_t CMapPath::BuildCollisionMesh() const {
     return BuildTubeMesh(samples.positions, samples.radii);
 }
 
-std::optional<MapCompileMesh_t> CMapPath::ExportCollisionMesh(bool inOwnSpace) const {
-    if (!HasStaticCollision()) return {};
-    TubeMesh_t tube = BuildCollisionMesh();
-    const matrix3x4_t toWorld = GetTransformMatrix();
-    if (!inOwnSpace)
+bool CMapPath::StoreBuilderMesh(TubeMesh_t tube, TextView material, bool inNodeSpace,
+                                BuilderMeshRecord_t& record) const {
+    if (const matrix3x4_t toWorld = GetTransformMatrix(); !inNodeSpace) {
         for (Vector& position : tube.positions) position = toWorld.TransformVector(position);
+        for (Vector& normal : tube.normals) normal = toWorld.RotateVector(normal);
+        for (Vector4D& tangent : tube.tangents) {
+            const Vector turned = toWorld.RotateVector({tangent.x, tangent.y, tangent.z});
+            tangent = {turned.x, turned.y, turned.z, tangent.w};
+        }
+    }
     const CDisableUndo disableUndo;
     auto* mesh = g_pDataModel->CreateElement<CDmeMesh>("");
-    if (!mesh) return {};
-    StoreTubeMesh({.indices = tube.indices, .positions = tube.positions}, "", *mesh);
-    MapCompileMesh_t result;
-    if (const char* surface = GetKeyValue("surface_properties"); surface && *surface) {
-        result.surfaceProperty = surface;
-        mesh->SetValue("PhysicsSurfaceProperties", surface);
-    }
-    CUtlBuffer buffer;
-    const bool written = g_pDataModel->Serialize(buffer, "binary", "dmx", mesh->GetHandle());
+    if (!mesh) return false;
+    StoreTubeMesh(tube, material, *mesh);
+    mesh->SetValue("CollisionType", int(record.collisionType));
+    mesh->SetValue("physicsSimplificationError", record.simplificationError);
+    if (!record.surfaceProperty.IsEmpty())
+        mesh->SetValue("PhysicsSurfaceProperties", g_pDataModel->GetSymbol(record.surfaceProperty));
+    const bool written = g_pDataModel->Serialize(record.mesh, "binary", "dmx", mesh->GetHandle());
     DestroyElementRecursive(mesh);
-    if (!written) return {};
-    result.file = buffer.View();
-    return result;
+    return written;
+}
+
+std::optional<BuilderMeshRecord_t> CMapPath::GetBuilderMesh(MapMeshPart part, bool inNodeSpace) const {
+    if (part != MapMeshPart::Collision || !HasStaticCollision()) return {};
+    const TubeMesh_t tube = BuildCollisionMesh();
+    if (tube.indices.empty()) return {};
+    BuilderMeshRecord_t record;
+    record.collisionType = MapPhysicsType_t::Mesh;
+    if (const char* surface = GetKeyValue("surface_properties")) record.surfaceProperty = surface;
+    if (!StoreBuilderMesh({.indices = tube.indices, .positions = tube.positions}, "", inNodeSpace, record)) return {};
+    return record;
+}
+
+ParticleSnapshot_t CMapPath::GetParticleSnapshot() const {
+    PathSamples_t samples = SamplePath(false, m_flParticleSnapshotSpacing);
+    return {.positions = std::move(samples.positions),
+            .normals = {},
+            .colors = std::move(samples.colors),
+            .radii = std::move(samples.radii)};
 }
 
 // --- The game's keys ------------------------------------------------------------------------------------

@@ -46,6 +46,7 @@ public:
 
     void DoTransform(const KMatrix& matrix, bool withChildren = true) override;
     bool WriteEntityKeyValues(KeyValues& keys) const override;
+    ParticleSnapshot_t GetParticleSnapshot() const override; // that of its path
     CUtlString GetDisplayName() const override;
     Color GetRenderColor() const override;
     float GetSizeHint() const override { return 64; }
@@ -64,11 +65,6 @@ struct PathSamples_t {
     CUtlVector<float> radii;              // as the nodes scale them
     CUtlVector<float> parameters;         // from 0 to 1, the same step for each segment
     CUtlVector<int> nodes;                // the sample at each node
-};
-
-struct MapCompileMesh_t {
-    std::string file; // a binary document with a mesh
-    CUtlString surfaceProperty;
 };
 
 class CMapPath : public CMapEntity {
@@ -96,18 +92,16 @@ public:
     bool GetCurve(Space space, CBezierPath& curve) const; // false, with no curve, for fewer than two nodes
     // With `adaptive`, as many as it takes to follow the curve; else about that far apart. None without a curve.
     PathSamples_t SamplePath(bool adaptive, float spacing) const;
-    // Where particles can begin.
-    PathSamples_t SampleForParticles() const { return SamplePath(false, m_flParticleSnapshotSpacing); }
 
     // --- What things bump into: a tube around the curve, if the keys want it ------------------------------
 
     virtual bool HasStaticCollision() const;
     virtual struct TubeMesh_t BuildCollisionMesh() const; // in the path's own space
-    // For the map's build, in the world or in the path's own space. Nothing when there is no collision.
-    std::optional<MapCompileMesh_t> ExportCollisionMesh(bool inOwnSpace) const;
 
     void SetGameClassName(const char* name, bool fixKeys = false) override;
     bool WriteEntityKeyValues(KeyValues& keys) const override;
+    std::optional<BuilderMeshRecord_t> GetBuilderMesh(MapMeshPart part, bool inNodeSpace) const override;
+    ParticleSnapshot_t GetParticleSnapshot() const override;
     CUtlString GetDisplayName() const override;
     int GetChildInsertIndex(const CMapNode* child) const override;
     bool SelectsAsUnit(int mode) const override { return mode == 0; } // else one takes hold of its nodes
@@ -118,6 +112,9 @@ public:
 
 protected:
     virtual void OnPathChanged(); // its shape, or what its nodes say
+    // Makes a document of the tube, which is in the path's own space. The record says how it is collided with.
+    bool StoreBuilderMesh(struct TubeMesh_t tube, TextView material, bool inNodeSpace,
+                          BuilderMeshRecord_t& record) const;
 
 private:
     const char* GetNodeClass() const;

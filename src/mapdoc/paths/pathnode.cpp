@@ -88,6 +88,11 @@ Vector CMapPathNode::GetColorVector() const {
     return Vector(color.r, color.g, color.b) * (1 / 255.0f);
 }
 
+ParticleSnapshot_t CMapPathNode::GetParticleSnapshot() const {
+    const CMapPath* path = GetPath();
+    return path ? path->GetParticleSnapshot() : ParticleSnapshot_t();
+}
+
 bool CMapPathNode::WriteEntityKeyValues(KeyValues& keys) const {
     if (!CMapEntity::WriteEntityKeyValues(keys)) return false;
     const CMapPath* path = GetPath();

@@ -116,22 +116,22 @@ static void AddDrawCalls(MapEntityRecord_t& record, const IMapModelInstance& mod
     }
 }
 
-static void WriteKeys(const CMapSmartProp& node, const SmartPropOutputInstance_t& part, KeyValues& keys) {
+static void WriteKeys(const CMapSmartProp& node, const SmartPropOutputInstance_t& part, KeyValues3& keys) {
     const auto& [red, green, blue, alpha] = part.tint;
-    keys.SetString("rendercolor", CUtlString::CreateFormatted("%i %i %i", red, green, blue));
-    keys.SetInt("renderamt", alpha * node.m_nRenderAlpha / 255);
+    keys.SetMemberString("rendercolor", CUtlString::CreateFormatted("%i %i %i", red, green, blue));
+    keys.SetMemberInt("renderamt", alpha * node.m_nRenderAlpha / 255);
     if (node.m_flCullDistance > 0) {
-        keys.SetFloat("fademindist", node.m_flFadeStartDistance);
-        keys.SetFloat("fademaxdist", node.m_flCullDistance);
+        keys.SetMemberFloat("fademindist", node.m_flFadeStartDistance);
+        keys.SetMemberFloat("fademaxdist", node.m_flCullDistance);
     }
-    keys.SetString("lightingorigin", node.m_LightingOriginName);
-    keys.SetString("lightgroup", node.m_LightingGroup);
+    keys.SetMemberString("lightingorigin", node.m_LightingOriginName);
+    keys.SetMemberString("lightgroup", node.m_LightingGroup);
     if (node.m_nPropCollisionMode >= SmartPropCollision_t::NotSolid)
-        keys.SetInt("solid", int(node.m_nPropCollisionMode));
-    const std::pair<const char*, int> numbers[] = {
-        {"disableshadows", int(node.m_nDisableShadows)},
-        {"bakelighting", int(node.m_nPropBakedLightingMode)},
-        {"lightmapscalebias", int(node.m_nPropLightmapScaleBias)},
+        keys.SetMemberInt("solid", int(node.m_nPropCollisionMode));
+    keys.SetMemberInt("disableshadows", int(node.m_nDisableShadows));
+    keys.SetMemberInt("bakelighting", int(node.m_nPropBakedLightingMode));
+    keys.SetMemberInt("lightmapscalebias", int(node.m_nPropLightmapScaleBias));
+    const std::pair<const char*, bool> switches[] = {
         {"bakelightdoublesided", node.m_bPropBakeLightingDoubleSided},
         {"precomputelightprobes", node.m_bPropPrecomputeLightProbes},
         {"visoccluder", node.m_bPropIsVisOccluder},
@@ -142,7 +142,7 @@ static void WriteKeys(const CMapSmartProp& node, const SmartPropOutputInstance_t
         {"disablemerging", node.m_bPropDisableMerging},
         {"renderwithdynamic", node.m_bPropRenderWithDynamic},
     };
-    for (const auto& [key, value] : numbers) keys.SetInt(key, value);
+    for (const auto& [key, value] : switches) keys.SetMemberBool(key, value);
 }
 
 void CMapSmartProp::CollectEntityRecords(std::vector<MapEntityRecord_t>& records) const {
@@ -157,7 +157,7 @@ void CMapSmartProp::CollectEntityRecords(std::vector<MapEntityRecord_t>& records
             record.origin = part.transform.position;
             record.angles = QuaternionAngles(part.transform.orientation);
             record.scales = part.GetCombinedScale();
-            record.keyValues.SetString("model", model.GetName());
+            record.keyValues.SetMemberString("model", model.GetName());
             WriteKeys(*this, part, record.keyValues);
             if (view.models[size_t(i)])
                 AddDrawCalls(record, *view.models[size_t(i)], FindVertexData(*this, part.elementPath, model.Get()));

@@ -8,7 +8,7 @@
 CLASS(CMapTerrainGrass, CMapTerrainFeature, .label = "Grass",
       .metadata = {{"terrain_elemment_graph_category", "Features"}})
 
-static constexpr float kTileSize = 256, kSampleDistance = kTileSize / TerrainGrassTile_t::kSide;
+static constexpr float kTileSize = 256, kSampleDistance = kTileSize / TerrainGrassTileData_t::kSide;
 
 void CMapTerrainGrass::GetInputs(CUtlVector<CTerrainInput*>& inputs) {
     inputs.insert(inputs.end(), {&m_HeightInput, &m_DensityInput, &m_TintInput});
@@ -41,9 +41,9 @@ std::vector<Vector2D> GetTerrainGrassTileCenters(const Vector2D& size) {
 
 static uint8_t ToByte(float value) { return value > 0 ? uint8_t(std::min(value, 1.0f) * 255) : 0; }
 
-std::optional<TerrainGrassTile_t> BuildTerrainGrassTile(const TerrainGrassGroup_t& group, const Vector2D& center) {
-    constexpr int kSamples = TerrainGrassTile_t::kSamples, kSide = TerrainGrassTile_t::kSide;
-    TerrainGrassTile_t tile;
+std::optional<TerrainGrassTileData_t> BuildTerrainGrassTile(const TerrainGrassGroup_t& group, const Vector2D& center) {
+    constexpr int kSamples = TerrainGrassTileData_t::kSamples, kSide = TerrainGrassTileData_t::kSide;
+    TerrainGrassTileData_t tile;
     std::array<Vector2D, kSamples> positions;
     for (int i = 0; i < kSamples; ++i)
         positions[i] = {center.x + (float(i % kSide) + 0.5f) * kSampleDistance - kTileSize / 2,
@@ -73,15 +73,15 @@ std::optional<TerrainGrassTile_t> BuildTerrainGrassTile(const TerrainGrassGroup_
     return tile;
 }
 
-std::vector<TerrainGrassTile_t> BuildTerrainGrassTiles(const CMapTerrain& terrain) {
+std::vector<TerrainGrassTileData_t> BuildTerrainGrassTiles(const CMapTerrain& terrain) {
     const matrix3x4_t toWorld = terrain.GetTransformMatrix();
     const std::vector<Vector2D> centers = GetTerrainGrassTileCenters({terrain.GetScales().x, terrain.GetScales().y});
-    std::vector<TerrainGrassTile_t> tiles;
+    std::vector<TerrainGrassTileData_t> tiles;
     int index = 0;
     for (const TerrainGrassGroup_t& group : GroupTerrainGrass(terrain)) {
         const Vector apart = index == 0 ? Vector() : Vector(index & 1 ? -0.25f : 0.25f, index & 2 ? -0.25f : 0.25f, 0);
         for (const Vector2D& center : centers) {
-            std::optional<TerrainGrassTile_t> tile = BuildTerrainGrassTile(group, center);
+            std::optional<TerrainGrassTileData_t> tile = BuildTerrainGrassTile(group, center);
             if (!tile) continue;
             matrix3x4_t moved = tile->transform;
             MatrixInitialize(moved, moved.Position() + apart, {1, 0, 0}, {0, 1, 0}, {0, 0, 1});
@@ -91,4 +91,8 @@ std::vector<TerrainGrassTile_t> BuildTerrainGrassTiles(const CMapTerrain& terrai
         ++index;
     }
     return tiles;
+}
+
+void CMapTerrain::CollectGrass(std::vector<TerrainGrassTileData_t>& tiles) const {
+    for (TerrainGrassTileData_t& tile : BuildTerrainGrassTiles(*this)) tiles.push_back(std::move(tile));
 }

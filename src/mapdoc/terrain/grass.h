@@ -1,10 +1,9 @@
 #pragma once
 // Grass on a terrain. Nothing of it is stored: whoever draws it, or builds the map, asks for its tiles.
 
+#include "mapdoc/buildrecords.h"
 #include "mapdoc/terrain/samples.h"
 #include "mapdoc/terrain/terrainelement.h"
-
-#include <array>
 
 class CMapTerrainGrass : public CMapTerrainFeature {
 public:
@@ -36,19 +35,8 @@ struct TerrainGrassGroup_t {
 };
 std::vector<TerrainGrassGroup_t> GroupTerrainGrass(const CMapTerrain& terrain);
 
-// A square of 256 units with 16 x 16 samples, row by row from the least coordinates on.
-struct TerrainGrassTile_t {
-    static constexpr int kSide = 16, kSamples = kSide * kSide;
-
-    matrix3x4_t transform; // of its centre, at the height of the first sample
-    std::array<CUtlString, 4> materials;
-    std::array<uint16_t, kSamples> heights{};      // half floats above the centre
-    std::array<uint8_t, kSamples * 4> densities{}; // of each material
-    std::array<uint8_t, kSamples * 3> skewBrightness{}, tints{};
-};
-
 std::vector<Vector2D> GetTerrainGrassTileCenters(const Vector2D& terrainSize);
 // In the terrain's space. Nothing when no grass grows there.
-std::optional<TerrainGrassTile_t> BuildTerrainGrassTile(const TerrainGrassGroup_t& group, const Vector2D& center);
+std::optional<TerrainGrassTileData_t> BuildTerrainGrassTile(const TerrainGrassGroup_t& group, const Vector2D& center);
 // All grass of the terrain, in the world. Where groups overlap, they stand a little apart.
-std::vector<TerrainGrassTile_t> BuildTerrainGrassTiles(const CMapTerrain& terrain);
+std::vector<TerrainGrassTileData_t> BuildTerrainGrassTiles(const CMapTerrain& terrain);

@@ -102,10 +102,16 @@ void CMapTerrainGround::Update(TerrainUpdateRecord_t& record) {
     InvalidateRenderables();
 }
 
-CMesh CMapTerrainGround::BuildCompileMesh(bool inOwnSpace) const {
-    CMesh mesh = BuildGroundMesh(GetGrid(), FindSources(), inOwnSpace ? g_MatrixIdentity : GetTransformMatrix());
-    mesh.m_MaterialName.Set(m_MaterialName.Get());
-    return mesh;
+std::optional<BuilderMeshRecord_t> CMapTerrainGround::GetBuilderMesh(MapMeshPart part, bool inNodeSpace) const {
+    const TerrainGroundGrid_t grid = GetGrid();
+    if (part != MapMeshPart::Rendered || grid.quadsX <= 0 || grid.quadsY <= 0) return {};
+    auto mesh = std::make_shared<CMesh>(
+        BuildGroundMesh(grid, FindSources(), inNodeSpace ? g_MatrixIdentity : GetTransformMatrix()));
+    mesh->m_MaterialName.Set(m_MaterialName.Get());
+    BuilderMeshRecord_t record;
+    record.triangles = std::move(mesh);
+    record.collisionType = MapPhysicsType_t::Mesh;
+    return record;
 }
 
 void CMapTerrainGround::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) {

@@ -1,6 +1,7 @@
 #pragma once
 // What one sees and walks on.
 
+#include "mapdoc/buildrecords.h"
 #include "mapdoc/terrain/blocks.h"
 #include "mapdoc/terrain/groundmesh.h"
 #include "mapdoc/terrain/terrainelement.h"
@@ -30,9 +31,10 @@ public:
     };
     std::span<const Block> GetBlocks() const { return m_Blocks; }
     CMesh BuildBlockMesh(const Block& block) const { return BuildGroundMesh(block.grid, FindSources()); }
-    // For the map's build, in the world or in the terrain's own space: all of it as one mesh.
-    CMesh BuildCompileMesh(bool inOwnSpace) const;
 
+    // All of it as one mesh.
+    std::optional<BuilderMeshRecord_t> GetBuilderMesh(MapMeshPart part, bool inNodeSpace) const override;
+    CUtlVector<CUtlString> GetMeshMaterials() const override { return {m_MaterialName}; }
     void GetInputs(CUtlVector<CTerrainInput*>& inputs) override;
     void Update(TerrainUpdateRecord_t& record) override;
     RayTracingEnvironment* UpdateRayTraceGeometry() override { return &m_RayTracing; }

@@ -39,7 +39,7 @@ void CMapGlobalTileGridMaps::MergeFogFlowMap(int width, int height, std::span<co
     MergeFlow(m_FogFlow, width, height, values);
 }
 
-std::optional<CMapGlobalTileGridMaps::Export_t> CMapGlobalTileGridMaps::ExportMapData() const {
+std::optional<GlobalMapImages_t> CMapGlobalTileGridMaps::GetGlobalMapImages() const {
     constexpr uint32_t kGames = 1 << 2 | 1 << 6 | 1 << 7;
     constexpr int64_t kMaxPlaces = 1 << 26;
     const int64_t places = int64_t(m_nWidth) * m_nHeight;
@@ -52,7 +52,8 @@ std::optional<CMapGlobalTileGridMaps::Export_t> CMapGlobalTileGridMaps::ExportMa
             expanded[i / 3 * 4 + i % 3] = values[i];
         return expanded;
     };
-    Export_t result{m_nWidth, m_nHeight, {m_Opacities.begin(), m_Opacities.end()}, expand(m_Flow), expand(m_FogFlow)};
+    GlobalMapImages_t result{
+        m_nWidth, m_nHeight, {m_Opacities.begin(), m_Opacities.end()}, expand(m_Flow), expand(m_FogFlow)};
     result.opacity.resize(size_t(places));
     return result;
 }

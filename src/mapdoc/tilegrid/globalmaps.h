@@ -2,6 +2,7 @@
 // What the tile grids of a map say about fog, flow and grass, as images for the whole map. Grids merge theirs into it
 // when the map is built.
 
+#include "mapdoc/buildrecords.h"
 #include "mapdoc/mapnode.h"
 
 class CMapGlobalTileGridMaps : public CMapNode {
@@ -19,13 +20,8 @@ public:
     void MergeFlowMap(int width, int height, std::span<const uint8_t> values); // the stronger ones win
     void MergeFogFlowMap(int width, int height, std::span<const uint8_t> values);
 
-    struct Export_t {
-        int width, height;
-        std::vector<uint8_t> opacity;       // a byte for each place
-        std::vector<uint8_t> flow, fogFlow; // four, the last one is 0
-    };
-    // For the map's builder. Nothing when the map has no such images, or the game doesn't use them.
-    std::optional<Export_t> ExportMapData() const;
+    // Nothing when the map has no such images, or the game doesn't use them.
+    std::optional<GlobalMapImages_t> GetGlobalMapImages() const override;
 
 private:
     bool SetSize(int width, int height, size_t valueCount, int valuesPerPlace);

@@ -1,5 +1,6 @@
 #include "mapdoc/tilegrid/grasstile.h"
 
+#include "mapdoc/buildrecords.h"
 #include "mapdoc/entities/entity.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/tilegrid/cellpaint.h"
@@ -10,7 +11,7 @@ CLASS(CMapGrassTile, CMapNode)
 CLASS(CMapGrassTileCollection, CMapNode)
 
 static constexpr int kWidth = 16;
-static constexpr int kSamples = TerrainGrassTileData_t::SAMPLES;
+static constexpr int kSamples = TerrainGrassTileData_t::kSamples;
 
 void CMapGrassTile::SetGrass(std::span<const CUtlString> materials, const GrassRaster_t& raster) {
     std::vector<CUtlSymbolLarge> names;
@@ -97,29 +98,28 @@ static float GetFilledHeight(std::span<const float> heights, int sample) {
 
 // --- For the map's builder ------------------------------------------------------------------------------
 
-template <int N> static void StoreBytes(uint8_t (&bytes)[N], const Vector4D& value) {
+template <int N> static void StoreBytes(uint8_t* bytes, const Vector4D& value) {
     for (int i = 0; i < N; ++i) bytes[i] = uint8_t(std::clamp(value[i], 0.0f, 1.0f) * 255);
 }
 
-std::optional<TerrainGrassTileData_t> CMapGrassTile::ExportCompileData() const {
-    if (m_MaterialNames.IsEmpty() || m_Heights.Count() < kSamples) return {};
+void CMapGrassTile::CollectGrass(std::vector<TerrainGrassTileData_t>& tiles) const {
+    if (m_MaterialNames.IsEmpty() || m_Heights.Count() < kSamples) return;
     TerrainGrassTileData_t data;
     data.transform = GetTransformMatrix();
     data.transform.SetColumn(3, data.transform.Position() - data.transform.Column(2) * (m_vecScales.z / 2));
     for (int i = 0; i < std::min(m_MaterialNames.Count(), 4); ++i)
-        snprintf(data.materialNames[i], sizeof(data.materialNames[i]), "%s", m_MaterialNames[i].String());
-    bool hasGround = false, hasGrass = false;
+        data.materials[size_t(i)] = m_MaterialNames[i].String();
+    bool hasGround = false;
     for (int i = 0; i < kSamples; ++i) {
         const bool isGround = m_Heights[i] != NO_GROUND;
         hasGround |= isGround;
-        data.heights[i] = float16::ConvertFloatTo16bits(GetFilledHeight(m_Heights, i));
+        data.heights[size_t(i)] = float16::ConvertFloatTo16bits(GetFilledHeight(m_Heights, i));
         if (isGround && i < m_Densities.Count()) {
-            StoreBytes(data.densities[i], m_Densities[i]);
-            hasGrass |= std::ranges::any_of(data.densities[i], [](uint8_t density) { return density > 0; });
+            StoreBytes<4>(&data.densities[size_t(i) * 4], m_Densities[i]);
         }
-        if (i < m_SkewBrightness.Count()) StoreBytes(data.skewBrightness[i], m_SkewBrightness[i]);
-        if (i < m_Tints.Count()) StoreBytes(data.tints[i], m_Tints[i]);
+        if (i < m_SkewBrightness.Count()) StoreBytes<3>(&data.skewBrightness[size_t(i) * 3], m_SkewBrightness[i]);
+        if (i < m_Tints.Count()) StoreBytes<3>(&data.tints[size_t(i) * 3], m_Tints[i]);
     }
-    if (!hasGround || !hasGrass) return {};
-    return data;
+    const bool hasGrass = std::ranges::any_of(data.densities, [](uint8_t density) { return density > 0; });
+    if (hasGround && hasGrass) tiles.push_back(std::move(data));
 }

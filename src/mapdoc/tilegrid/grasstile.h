@@ -6,19 +6,6 @@
 
 struct GrassRaster_t;
 
-// For the map's builder. Texts end with 0.
-struct TerrainGrassTileData_t {
-    static constexpr int SAMPLES = 256;
-
-    matrix3x4_t transform; // of the bottom of the tile's box
-    char materialNames[4][260] = {};
-    int sampleCount = SAMPLES;
-    uint16_t heights[SAMPLES] = {}; // half floats
-    uint8_t densities[SAMPLES][4] = {};
-    uint8_t skewBrightness[SAMPLES][3] = {};
-    uint8_t tints[SAMPLES][3] = {};
-};
-
 class CMapGrassTile : public CMapNode {
 public:
     static constexpr float SIZE = 256;
@@ -42,8 +29,7 @@ public:
     void SetGrass(std::span<const CUtlString> materials, const GrassRaster_t& raster);
     // Looks for the ground of that world below the top of the box. With `fit`, the box shrinks to what it finds.
     void UpdateHeights(CMapWorld& world, bool fit);
-    // Nothing when there is no grass or no ground.
-    std::optional<TerrainGrassTileData_t> ExportCompileData() const;
+    void CollectGrass(std::vector<TerrainGrassTileData_t>& tiles) const override; // nothing without ground
 
     CUtlString GetDisplayName() const override { return "Grass Tile"; }
     bool UsesScale() const override { return false; }

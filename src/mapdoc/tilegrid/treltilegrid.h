@@ -111,7 +111,7 @@ public:
     // --- For the map's build: gridexport.cpp ------------------------------------------------------------------
 
     // Puts nodes in place of the grid into the document, which is a copy made for the build.
-    void PrepareForCompile();
+    void PrepareForCompile() override;
 
     void SetTileSetMap(int index, const char* path) override;
     float GetVertexHeight(int vertex) const override;

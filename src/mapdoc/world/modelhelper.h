@@ -47,7 +47,9 @@ public:
     bool SetModel(CMapNode& owner, const char* name);
     IMapModelInstance* GetInstance() const { return m_pInstance.get(); } // may be null
     bool IsEditorModel() const { return m_Settings.isEditorModel; }
+    bool HasFlag(MapModelFlags_t flag) const { return m_Settings.flags & flag; }
     const ModelRenderKeys_t& GetRenderKeys() const { return m_RenderKeys; }
+    const CMaterialHandle& GetMaterialOverride() const { return m_MaterialOverride; } // for all of the model, if any
     // What is seen instead of a material of the model: the entity's override, or that of its material group.
     CMaterialHandle ResolveMaterial(const CMaterialHandle& material) const;
 

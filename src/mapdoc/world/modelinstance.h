@@ -60,6 +60,9 @@ public:
 
     virtual void HitTest(CHitTestQuery& query, void* owner) = 0;
 
+    // What SetModelState has chosen, as the game numbers it.
+    virtual uint64_t GetModelStateNumber() const { return 0; }
+
     // For light baking.
     virtual bool WantsBakedLighting() const { return true; } // what the model's game data say
     virtual MapModelVertices_t GetVertices(int /*mesh*/, int /*drawCall*/) const { return {}; }

@@ -239,14 +239,17 @@ TEST_F(EntityTest, TheBuildGetsKeysAndConnections) {
     prop->SetKeyValue("solid", "true");
     prop->SetKeyValue("count", "12abc");
     prop->AddConnection({.outputName = "OnBreak", .targetName = "door", .inputName = "Open"});
-    const std::optional<MapEntityRecord_t> record = prop->MakeRecord();
-    ASSERT_TRUE(record);
-    EXPECT_EQ(record->className, "prop_static");
-    EXPECT_STREQ(record->keyValues.GetString("solid"), "1");
-    EXPECT_STREQ(record->keyValues.GetString("count"), "12");
-    EXPECT_STREQ(record->keyValues.GetString("connections/ConnectionData/inputName"), "Open");
-    EXPECT_FALSE(Make("info_comment")->MakeRecord());
-    EXPECT_FALSE(Make("unknown")->MakeRecord());
+    prop->AddConnection({.outputName = "OnBreak", .targetName = "alarm", .inputName = "Ring"});
+    std::vector<MapEntityRecord_t> records;
+    for (const CMapEntity* entity : {prop, Make("info_comment"), Make("unknown")})
+        entity->CollectEntityRecords(records);
+    ASSERT_EQ(records.size(), 1u);
+    const KeyValues3& keys = records[0].keyValues;
+    EXPECT_EQ(records[0].className, "prop_static");
+    EXPECT_STREQ(keys.GetMemberString("solid"), "1");
+    EXPECT_STREQ(keys.GetMemberString("count"), "12");
+    const KeyValues3* connections = keys.FindMember("connections")->FindMember("ConnectionData");
+    EXPECT_STREQ(connections->GetArrayElement(1)->GetMemberString("inputName"), "Ring");
 }
 
 TEST(TransformOperation, QuarterTurnsAreExact) {

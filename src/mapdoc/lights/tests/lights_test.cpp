@@ -136,9 +136,9 @@ TEST_F(LightTest, HelpersKnowWhatTheirEntitySays) {
                                   {"brightnessscale", "3"},
                                   {"skyambientbounce", "10 20 30 51"},
                                   {"skybouncelight", "0"}});
-    EXPECT_EQ(FindSkyLight(*m_Map.GetWorld()), nullptr);
+    EXPECT_EQ(FindHelperInTree<CBakeSkyLightHelper>(*m_Map.GetWorld()), nullptr);
     sky->AttachHelper(std::make_unique<CBakeSkyLightHelper>());
-    const CBakeSkyLightHelper* found = FindSkyLight(*m_Map.GetWorld());
+    const CBakeSkyLightHelper* found = FindHelperInTree<CBakeSkyLightHelper>(*m_Map.GetWorld());
     ASSERT_TRUE(found);
     EXPECT_EQ(found->GetAmbientColor(), Vector(6, 0, 0));
     EXPECT_NEAR(found->GetAmbientBounceColor().w, 0.2f, 1e-5f);

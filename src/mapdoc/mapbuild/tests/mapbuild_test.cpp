@@ -1,8 +1,14 @@
-#include "mapdoc/entities/entity.h"
+#include "mapdoc/groups/groups.h"
 #include "mapdoc/lights/lighthelpers.h"
 #include "mapdoc/mapbuild/bakedlighting.h"
 #include "mapdoc/mapbuild/mapnodeprovider.h"
+#include "mapdoc/paths/path.h"
+#include "mapdoc/prefab.h"
+#include "mapdoc/terrain/ground.h"
+#include "mapdoc/terrain/paintablelayer.h"
+#include "mapdoc/terrain/terrain.h"
 #include "mapdoc/tests/testmap.h"
+#include "movieobjects/movieobjects.h"
 #include "pathtrace/sceneinfo.h"
 
 #include <gmock/gmock.h>
@@ -57,11 +63,19 @@ TEST_F(MapBuildTest, AnEntityMayTurnTheSky) {
     EXPECT_FALSE(getSky().FindMember("material"));
     light->SetKeyValue("skytexture", "noon");
     EXPECT_STREQ(getSky().GetMemberString("material"), "noon");
-    Make("env_sky", {{"targetname", "noon"}, {"skyname", "materials/noon.kmat"}})->SetOrigin({7, 0, 0});
+    CMapEntity* sky = Make("env_sky", {{"targetname", "noon"}, {"skyname", "materials/noon.kmat"}});
+    sky->SetOrigin({7, 0, 0});
+    auto tint = std::make_unique<CSkyboxHelper>();
+    tint->m_vTint = {1, 0.5f, 0};
+    tint->m_flTintScale = 2;
+    sky->AttachHelper(std::move(tint));
     EXPECT_STREQ(getSky().GetMemberString("material"), "materials/noon.kmat");
     float transform[12];
     EXPECT_TRUE(getSky().FindMember("transform")->GetFloatArray(transform));
     EXPECT_EQ(transform[3], 7);
+    float scale[3];
+    EXPECT_TRUE(getSky().FindMember("scale")->GetFloatArray(scale));
+    EXPECT_THAT(scale, testing::ElementsAre(2, 1, 0));
 }
 
 TEST_F(MapBuildTest, ProvidersAnswerForTheirNodes) {
@@ -81,6 +95,58 @@ TEST_F(MapBuildTest, ProvidersAnswerForTheirNodes) {
     EXPECT_STREQ(keys.GetString("radius"), "5");
     EXPECT_TRUE(providers.Get(hidden)->GetEntityLight());
     EXPECT_FALSE(node->GetEntityLight());
+}
+
+// What was loaded a moment ago, and never shown.
+TEST_F(MapBuildTest, AMapIsBuiltAsTheEditorShowsIt) {
+    g_pDataModel->AddElementClasses(g_MovieObjectClasses); // of meshes
+    CMapWorld& room = *m_Map.GetWorld();
+    room.SetKeyValue("skyname", "sky_night");
+    room.SetMapUsageType("background");
+    Make("light_lamp", {{"targetname", "lamp"}});
+    SaveText(m_Map, "maps/room.kmap");
+    for (const bool loadsAtRuntime : {false, true}) {
+        auto* prefab = m_Map.CreateNode<CMapPrefab>("");
+        prefab->SetTargetMapPath("maps/room.kmap");
+        prefab->SetLoadAtRuntime(loadsAtRuntime);
+        prefab->SetOrigin({loadsAtRuntime ? 9.0f : 7.0f, 0, 0});
+    }
+    auto* group = m_Map.CreateNode<CMapSpawnGroup>("west");
+    auto* path = m_Map.CreateNode<CMapPath>("", group);
+    path->SetKeyValue("static_collision", "1");
+    path->SetKeyValue("radius", "8");
+    for (const float x : {0.0f, 100.0f}) path->AddPathNode()->SetOrigin({x, 0, 0});
+    auto* terrain = m_Map.CreateNode<CMapTerrain>("");
+    terrain->SetScales({64, 64, 100});
+    auto* layer = m_Map.CreateNode<CMapTerrainLayerPaintable>("", terrain);
+    layer->SetSamplesAtPositions({{Vector(-32, -32, 0)}}, {{1.0f}});
+    auto* ground = m_Map.CreateNode<CMapTerrainGround>("", terrain);
+    ground->m_DisplacementInput.Connect(*layer);
+    EXPECT_FALSE(PrepareMapForCompile(m_Map)) << "somebody edits it";
+    SaveText(m_Map, "maps/all.kmap");
+
+    CMapDoc built(MAPDOC_NOT_INTERACTIVE);
+    ASSERT_TRUE(built.LoadMapFile("maps/all.kmap"));
+    ASSERT_TRUE(PrepareMapForCompile(built));
+    CMapNodeProviders providers;
+    std::string found;
+    const auto visit = [&](auto& self, ITolmerMapNode& node) -> void {
+        for (const MapEntityRecord_t& record : node.GetEntityRecords())
+            found += CUtlString::CreateFormatted("%s at %g, ", record.className.Get(), double(record.origin.x)).Get();
+        if (!node.GetLayerName().IsEmpty()) found += node.GetLayerName() + ", ";
+        if (node.GetMesh(MapMeshPart::Collision, false)) found += "collision, ";
+        if (const auto mesh = node.GetMesh(MapMeshPart::Rendered, false); mesh && mesh->triangles)
+            found += CUtlString::CreateFormatted("ground at %g, ", double(mesh->triangles->Position(0).z)).Get();
+        for (int i = 0; i < node.GetChildCount(); ++i)
+            if (ITolmerMapNode* child = node.GetChild(i)) self(self, *child);
+    };
+    ITolmerMapNode* world = providers.Get(built.GetWorld());
+    visit(visit, *world);
+    EXPECT_EQ(found, "light_lamp at 0, point_prefab at 9, map_sg_west, collision, ground at 50, light_lamp at 7, ");
+    KeyValues keys("world");
+    EXPECT_TRUE(world->GetEntityKeyValues(keys));
+    EXPECT_STREQ(keys.GetString("skyname"), "sky_night");
+    EXPECT_EQ(keys.GetInt("backgroundMap"), 1);
 }
 
 } // namespace

@@ -344,7 +344,7 @@ TEST_F(MapMeshTest, IsBuiltAsItIsSeen) {
     for (const bool inNodeSpace : {false, true}) {
         std::optional<BuilderMeshRecord_t> record = ConvertMeshForBuilder(*node, {.inNodeSpace = inNodeSpace});
         ASSERT_TRUE(record);
-        EXPECT_FLOAT_EQ(record->simplificationErrorSq, 0.25f);
+        EXPECT_FLOAT_EQ(record->simplificationError, 0.25f);
         DmElementHandle_t root;
         ASSERT_TRUE(
             g_pDataModel->Unserialize(record->mesh, "binary", "dmx", "built", DmIdConflictPolicy_t::NewId, &root));

@@ -111,7 +111,7 @@ TEST_F(PathTest, SamplesCarryWhatTheNodesSay) {
     CMapPathNode* nodes[] = {AddNode({5, 0, 0}), AddNode({105, 0, 0}), AddNode({115, 0, 0})};
     nodes[0]->SetKeyValue("color_tint", "0 0 0");
     nodes[1]->SetKeyValue("radius_scale", "3");
-    const PathSamples_t samples = path->SampleForParticles();
+    const PathSamples_t samples = path->SamplePath(false, 16);
     ASSERT_EQ(samples.positions.Count(), 10);
     EXPECT_THAT(samples.nodes, ElementsAre(0, 6, 9));
     EXPECT_NEAR(samples.positions[3].x, 50, 1e-3f);
@@ -119,6 +119,7 @@ TEST_F(PathTest, SamplesCarryWhatTheNodesSay) {
     EXPECT_FLOAT_EQ(samples.radii[3], 2);
     EXPECT_FLOAT_EQ(samples.parameters[3], 0.25f);
     EXPECT_FLOAT_EQ(samples.parameters[9], 1);
+    EXPECT_EQ(nodes[2]->GetParticleSnapshot().radii[3], 2) << "that of its path";
 }
 
 TEST_F(PathTest, TheGameGetsTheCurve) {
@@ -147,14 +148,14 @@ TEST_F(PathTest, TheGameGetsTheCurve) {
 TEST_F(PathTest, ATubeIsWhatThingsBumpInto) {
     path->SetInterpolationType(PathInterpolationType_t::Linear);
     AddNode({5, 0, 0}), AddNode({15, 0, 0});
-    EXPECT_FALSE(path->ExportCollisionMesh(false));
+    EXPECT_FALSE(path->GetBuilderMesh(MapMeshPart::Collision, false));
     path->SetGameClassName("pipe");
-    const auto exported = path->ExportCollisionMesh(false);
+    auto exported = path->GetBuilderMesh(MapMeshPart::Collision, false);
     ASSERT_TRUE(exported);
+    EXPECT_FALSE(path->GetBuilderMesh(MapMeshPart::Rendered, false));
     EXPECT_EQ(exported->surfaceProperty, "metal");
-    CUtlBuffer buffer = CUtlBuffer::Reading(exported->file);
     DmElementHandle_t root;
-    ASSERT_TRUE(g_pDataModel->Unserialize(buffer, "binary", "dmx", "tube", DmIdConflictPolicy_t::NewId, &root));
+    ASSERT_TRUE(g_pDataModel->Unserialize(exported->mesh, "binary", "dmx", "tube", DmIdConflictPolicy_t::NewId, &root));
     auto* mesh = g_pDataModel->GetElement<CDmeMesh>(root);
     ASSERT_TRUE(mesh);
     EXPECT_EQ(mesh->ComputeBoundingBox().m_vMaxBounds.z, 8);

@@ -430,10 +430,11 @@ TEST_F(SmartPropTest, TheBuildGetsStaticProps) {
     ASSERT_EQ(records.size(), 2u);
     EXPECT_EQ(records[0].className, "prop_static");
     EXPECT_EQ(records[0].model, "a.kmdl");
-    EXPECT_STREQ(records[0].keyValues.GetString("rendercolor"), "255 255 255");
-    EXPECT_EQ(records[0].keyValues.GetInt("renderamt"), 128);
-    EXPECT_EQ(records[0].keyValues.GetInt("solid", -1), 0);
-    EXPECT_STREQ(records[0].keyValues.GetString("fademaxdist", "none"), "none");
+    EXPECT_STREQ(records[0].keyValues.GetMemberString("rendercolor"), "255 255 255");
+    EXPECT_EQ(records[0].keyValues.GetMemberInt("renderamt"), 128);
+    EXPECT_EQ(records[0].keyValues.GetMemberInt("solid", -1), 0);
+    EXPECT_EQ(records[0].keyValues.FindMember("visoccluder")->GetType(), KV3BasicType::Bool);
+    EXPECT_FALSE(records[0].keyValues.FindMember("fademaxdist"));
     ASSERT_EQ(records[0].vertexData.size(), 1u);
     EXPECT_EQ(records[0].vertexData[0].streams[0].values[0].w, 4);
     EXPECT_TRUE(records[1].vertexData.empty());

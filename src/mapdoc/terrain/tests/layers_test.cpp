@@ -298,7 +298,7 @@ TEST_F(TerrainTest, PrefabsShowTheTerrainOfAnotherMap) {
     EXPECT_EQ(layer->GetTerrain(), m_pTerrain);
     EXPECT_EQ(layer->GetTerrainSize(), Vector2D(1024, 512));
     m_Map.FrameUpdate();
-    EXPECT_EQ(ground->BuildCompileMesh(true).Position(0).z, 50);
+    EXPECT_EQ(ground->GetBuilderMesh(MapMeshPart::Rendered, true)->triangles->Position(0).z, 50);
 
     // Another one that shows the same map has a terrain of its own.
     auto* second = Add<CMapTerrainPrefab>();

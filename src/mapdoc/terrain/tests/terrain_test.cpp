@@ -182,7 +182,7 @@ TEST_F(TerrainTest, GroundFollowsItsLayer) {
     ASSERT_EQ(query.GetResults().size(), 1u);
     EXPECT_NEAR(query.GetResults()[0].position.z, 1025, 0.01f);
 
-    const CMesh mesh = ground->BuildCompileMesh(false);
+    const CMesh mesh = *ground->GetBuilderMesh(MapMeshPart::Rendered, false)->triangles;
     EXPECT_EQ(mesh.VertexCount(), 65 * 33);
     EXPECT_EQ(mesh.TriangleCount(), 64 * 32 * 2);
     EXPECT_EQ(mesh.Position(0), Vector(-512, -256, 1025));
@@ -198,7 +198,7 @@ TEST_F(TerrainTest, GroundFollowsItsLayer) {
     EXPECT_EQ(ground->GetBlocks().size(), 8u);
     ground->Set(&CMapTerrainGround::m_flQuadSize, 0);
     m_Map.FrameUpdate();
-    EXPECT_EQ(ground->BuildCompileMesh(true).TriangleCount(), 0);
+    EXPECT_FALSE(ground->GetBuilderMesh(MapMeshPart::Rendered, true));
 }
 
 TEST(TerrainGround, HasHolesWhereThereIsNoHeight) {
@@ -280,7 +280,7 @@ TEST_F(TerrainTest, GrassIsGroupedAndSampledInTiles) {
     const std::vector<TerrainGrassGroup_t> groups = GroupTerrainGrass(*m_pTerrain);
     ASSERT_EQ(groups.size(), 3u);
     EXPECT_EQ(groups[0].kinds.size(), 4u);
-    const std::vector<TerrainGrassTile_t> tiles = BuildTerrainGrassTiles(*m_pTerrain);
+    const std::vector<TerrainGrassTileData_t> tiles = BuildTerrainGrassTiles(*m_pTerrain);
     ASSERT_EQ(tiles.size(), 3u * 8);
     EXPECT_EQ(tiles[0].transform.Position(), Vector(-384, -128, 0));
     EXPECT_EQ(tiles[0].densities[3], 255);

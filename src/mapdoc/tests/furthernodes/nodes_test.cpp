@@ -210,16 +210,17 @@ TEST_F(FurtherNodesTest, EmptyProbeBoxesStay) {
 TEST_F(FurtherNodesTest, BlobsBecomeFiles) {
     auto* blob = Make<CMapOpaqueDataBlob>();
     blob->m_Path.Set("data/item.bin");
-    CUtlVector<CUtlString> names;
-    CUtlVector<CUtlBuffer> data;
-    blob->SerializeAuxiliaryDataFiles(names, data);
-    EXPECT_TRUE(names.empty()) << "there are no bytes";
+    std::vector<MapAuxiliaryFile_t> files;
+    blob->SerializeAuxiliaryDataFiles(files);
+    EXPECT_TRUE(files.empty()) << "there are no bytes";
     blob->m_Data.CopyArray(std::vector<uint8_t>{1, 0, 3});
     blob->SetOrigin({1, 2.5f, -3});
-    blob->SerializeAuxiliaryDataFiles(names, data);
-    EXPECT_THAT(names, ElementsAre("data/item.bin", "data/item.kv3"));
-    EXPECT_EQ(data[0].View(), std::string_view("\1\0\3", 3));
-    EXPECT_EQ(data[1].View(), R"(origin  {   "x" "1.000000"  "y" "2.500000"  "z" "-3.000000" })");
+    blob->SerializeAuxiliaryDataFiles(files);
+    ASSERT_EQ(files.size(), 2u);
+    EXPECT_EQ(files[0].name, "data/item.bin");
+    EXPECT_EQ(files[1].name, "data/item.kv3");
+    EXPECT_EQ(files[0].data.View(), std::string_view("\1\0\3", 3));
+    EXPECT_EQ(files[1].data.View(), R"(origin  {   "x" "1.000000"  "y" "2.500000"  "z" "-3.000000" })");
     EXPECT_STREQ(blob->GetDisplayName().Get(), "Opaque Data: data/item.bin 3\n");
 }
 

@@ -59,7 +59,7 @@ TEST_F(TileGridTest, NavigationTellsWhatHasChanged) {
 
 TEST_F(TileGridTest, MergesTheImagesOfAllGrids) {
     auto* maps = m_Map.CreateNode<CMapGlobalTileGridMaps>("");
-    EXPECT_FALSE(maps->ExportMapData());
+    EXPECT_FALSE(maps->GetGlobalMapImages());
     maps->MergeOpacity(2, 1, std::array<uint8_t, 2>{200, 50});
     maps->MergeOpacity(2, 1, std::array<uint8_t, 2>{100, 150});
     EXPECT_THAT(maps->m_Opacities.Get(), ElementsAre(100, 50));
@@ -367,7 +367,9 @@ TEST_F(GridTilesTest, PaintIsDataOfTheTilesMeshes) {
     ASSERT_EQ(grass.Count(), 1);
     EXPECT_TRUE(grass[0]->m_bHasGround) << "which are the tiles";
     EXPECT_NEAR(grass[0]->GetOrigin().z, grid->GetOrigin().z, 0.1f);
-    EXPECT_TRUE(grass[0]->ExportCompileData());
+    std::vector<TerrainGrassTileData_t> tiles;
+    grass[0]->CollectGrass(tiles);
+    EXPECT_EQ(tiles.size(), 1u);
     paint(0);
     EXPECT_FALSE(findPaint());
     grid->ChangeLayer("Hide", [](TileGridLayer_t& layer) { layer.cells[0].isHidden = 1; });
@@ -422,21 +424,24 @@ TEST_F(TileGridTest, GrassStandsOnTheGround) {
     ASSERT_TRUE(tile->m_bHasGround);
     EXPECT_NEAR(tile->GetScales().z, 240 / 300.0f * 40 + 16, 0.1f);
     EXPECT_NEAR(tile->m_Heights[0], 8, 0.1f);
-    EXPECT_FALSE(tile->ExportCompileData()) << "there is no grass yet";
+    std::vector<TerrainGrassTileData_t> tiles;
+    tile->CollectGrass(tiles);
+    EXPECT_TRUE(tiles.empty()) << "there is no grass yet";
     GrassRaster_t grass{};
     grass.densities.fill({0.5f, 0, 0, 0});
     tile->SetGrass(std::array<CUtlString, 4>{"materials/grass.kmat"}, grass);
     tile->m_Heights.Set(17, CMapGrassTile::NO_GROUND);
-    const auto data = tile->ExportCompileData();
-    ASSERT_TRUE(data);
-    EXPECT_STREQ(data->materialNames[0], "materials/grass.kmat");
-    EXPECT_EQ(data->densities[0][0], 127);
-    EXPECT_EQ(data->densities[17][0], 0);
-    EXPECT_NE(data->heights[17], 0x7BFF) << "holes are filled";
+    tile->CollectGrass(tiles);
+    ASSERT_EQ(tiles.size(), 1u);
+    EXPECT_EQ(tiles[0].materials[0], "materials/grass.kmat");
+    EXPECT_EQ(tiles[0].densities[0], 127);
+    EXPECT_EQ(tiles[0].densities[17 * 4], 0);
+    EXPECT_NE(tiles[0].heights[17], 0x7BFF) << "holes are filled";
     tile->SetOrigin({5000, 0, 0});
     tile->UpdateHeights(*m_Map.GetWorld(), false);
     EXPECT_FALSE(tile->m_bHasGround);
-    EXPECT_FALSE(tile->ExportCompileData());
+    tile->CollectGrass(tiles);
+    EXPECT_EQ(tiles.size(), 1u);
 }
 
 } // namespace
