@@ -1,5 +1,6 @@
 #include "animgraph/actions.h"
 
+#include "animgraph/graph.h"
 #include "animgraph/updatecontext.h"
 
 REFLECTED_CLASS(CAnimActionUpdater, Reflection::Object)
@@ -30,7 +31,9 @@ void CToggleComponentActionUpdater::Execute(CAnimUpdateContext& context) const {
 }
 
 void CExpressionActionUpdater::Execute(CAnimUpdateContext& context) const {
-    if (m_hScript.IsValid())
+    // One that couldn't be compiled would answer 0.
+    const CAnimScriptManager* scripts = context.GetGraph().m_scriptManager.Get();
+    if (scripts && scripts->GetProgram(m_hScript))
         context.SetParameterValue(m_hParam,
                                   MakeVariantFromFloat(m_eParamType, context.GetScriptRunner().Evaluate(m_hScript)));
 }

@@ -97,6 +97,8 @@ public:
     const CModel* GetModel() const { return m_pModel; }
 
     void BeginSetup(float parameter = 0); // which sequences may ask for
+    // Sequences are then added to a pose, instead of to the model's own.
+    void BeginSetup(float parameter, std::span<const CTransform> transforms, std::span<const float> morphs);
     // False for a sequence that the model doesn't have, and for a model without compressed animations.
     bool AccumulateSequence(int sequence, float cycle, float weight);
     void Evaluate(int lod);

@@ -58,6 +58,7 @@ public:
     // The first bones, as many as there are and fit; only those in the mask, and animated only where the level of
     // detail is.
     void GetBoneTransforms(std::span<CTransform> out, BoneMask mask = {}) const;
+    void UpdateBoneTransforms(std::span<CTransform> transforms) const; // only what animations of the model can move
     void SetBoneTransform(int bone, const CTransform& transform);
     void SetBoneTransforms(std::span<const CTransform> transforms); // of the bones of the level of detail
 

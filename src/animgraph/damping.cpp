@@ -14,17 +14,17 @@ namespace {
 
 constexpr float kClose = 1e-5f;
 
-// How far the value still is from its target after the step.
-float RemainingDistance(const CAnimInputDamping& damping, float distance, float step) {
+// How far the value goes in the step. Counted from the value: of a small step on a long way, nothing would be left.
+float CoveredDistance(const CAnimInputDamping& damping, float distance, float step) {
     switch (damping.m_speedFunction) {
-    case DampingSpeedFunction::Constant: return distance - std::min(step * damping.m_fSpeedScale, distance);
+    case DampingSpeedFunction::Constant: return std::min(step * damping.m_fSpeedScale, distance);
     case DampingSpeedFunction::Spring: {
         // Slows down evenly, and would arrive after `duration`.
         const float strength = std::max(damping.m_fSpeedScale, FLT_MIN), duration = std::sqrt(distance / strength);
-        const float timeLeft = std::min(step, duration) - duration;
-        return strength * timeLeft * timeLeft;
+        if (step >= duration) return distance;
+        return strength * step * (2 * duration - step);
     }
-    default: return 0;
+    default: return distance;
     }
 }
 
@@ -36,7 +36,8 @@ V DampVector(const CAnimInputDamping& damping, const V& current, const V& target
     const V way = current - target;
     const float distance = way.Length();
     if (isClose || distance == 0) return target;
-    return target + way * (RemainingDistance(damping, distance, step) / distance);
+    const float covered = CoveredDistance(damping, distance, step);
+    return covered >= distance ? target : current - way * (covered / distance);
 }
 
 } // namespace
@@ -45,7 +46,8 @@ float CAnimInputDamping::GetDampedValue(float current, float target, float timeS
     const float step = timeStep * timeScale, distance = target - current;
     if ((step == 0 || std::isnan(step)) && m_speedFunction != DampingSpeedFunction::NoDamping) return current;
     if (std::abs(distance) <= kClose) return target;
-    return target - std::copysign(RemainingDistance(*this, std::abs(distance), step), distance);
+    const float covered = CoveredDistance(*this, std::abs(distance), step);
+    return covered >= std::abs(distance) ? target : current + std::copysign(covered, distance);
 }
 
 Vector CAnimInputDamping::GetDampedValue(const Vector& current, const Vector& target, float timeStep,

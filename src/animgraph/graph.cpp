@@ -86,6 +86,13 @@ static bool IsUsable(const CAnimSkeleton& skeleton) {
     return skeleton.m_localSpaceTransforms.size() == count && skeleton.m_modelSpaceTransforms.size() == count;
 }
 
+static void FindChildrenOfBones(CAnimSkeleton& skeleton) { // the file may say anything
+    skeleton.m_children.clear();
+    skeleton.m_children.resize(skeleton.m_parents.size());
+    for (int i = 0; i < skeleton.m_parents.Count(); ++i)
+        if (const int parent = skeleton.m_parents[i]; parent >= 0) skeleton.m_children[parent].push_back(i);
+}
+
 void CAnimUpdateSharedData::Finish(const char* name) {
     std::call_once(m_Finished, [&] {
         CKV3TransferLoadContext problems;
@@ -100,6 +107,7 @@ void CAnimUpdateSharedData::Prepare(IErrorListener& errors) {
         K_StringParseError(&errors, "The skeleton's bones don't fit together");
         m_pUsableSkeleton = nullptr;
     }
+    if (m_pUsableSkeleton) FindChildrenOfBones(*m_pSkeleton);
     FindChildren(errors);
     BreakLoops(errors);
     if (m_pParamListUpdater) m_pParamListUpdater->FindSlots(errors);

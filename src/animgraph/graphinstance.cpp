@@ -41,7 +41,7 @@ CAnimationGraphInstance::CAnimationGraphInstance(const AnimGraphInstanceCreatePa
                                                  &GetGraph(),
                                                  &GetSettings(),
                                                  m_pContext.Get(),
-                                                 params.m_bMorphs},
+                                                 params.m_bIsClient || params.m_bOverrideAuthority},
       m_NodeInstances(GetGraph().m_nodes.size()), m_pDemoManager(std::make_unique<CAnimDemoManager>(*m_pContext)) {
     SetTime(std::isfinite(params.m_flStartTime) ? params.m_flStartTime : 0);
     if (params.m_pNetVarStore && GetGraph().m_settings.IsNetworkingEnabled()) {

@@ -28,7 +28,6 @@ struct AnimGraphInstanceCreateParams_t {
     bool m_bIsClient = false;
     bool m_bIsPredicted = false;
     bool m_bOverrideAuthority = false;
-    bool m_bMorphs = false;             // poses have morph weights too
     float m_flTickInterval = 1.0f / 64; // seconds between two updates
 };
 

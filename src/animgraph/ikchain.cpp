@@ -57,7 +57,10 @@ bool IKChainData::PassesDebugChainFilter() const {
 static void FindBones(IKChainData& chain, const CModel& model) {
     const auto find = [&](IKBoneNameAndIndex_t& bone) { bone.m_nIndex = model.FindBoneIndex(bone.m_Name); };
     for (IKChainJointData& joint : chain.m_Joints) find(joint.m_Bone);
-    find(chain.m_ParentJoint.m_Bone);
+    IKBoneNameAndIndex_t& parent = chain.m_ParentJoint.m_Bone;
+    find(parent);
+    if (parent.m_Name.IsEmpty() && !chain.m_Joints.IsEmpty()) // model documents leave it to us
+        parent.m_nIndex = model.GetBoneParent(chain.m_Joints[0].m_Bone.m_nIndex);
     find(chain.m_DefaultTargetSettings.m_Bone);
 
     IKAttachmentNameAndData_t& end = chain.m_EndEffectorFixedOffsetAttachment;

@@ -170,9 +170,13 @@ void CAnimParameterManagerUpdater::MarkAutoResetParameters(CAnimUpdateContext& c
 }
 
 void CAnimParameterManagerUpdater::ApplyAutoReset(CAnimUpdateContext& context) const {
-    for (int i = 0; i < m_autoResetParams.Count(); ++i)
-        if (context.Get(m_resetPending)[i])
-            SetValue(context, m_autoResetParams[i].m_hParam, m_autoResetParams[i].m_value);
+    for (int i = 0; i < m_autoResetParams.Count(); ++i) {
+        const auto& [handle, value] = m_autoResetParams[i];
+        void* place = context.Get(m_resetPending)[i] ? GetValueAddress(context, handle) : nullptr;
+        if (!place) continue;
+        std::memcpy(place, value.GetData(), value.GetSize()); // also the option 255, which nobody may set
+        MarkChanged(context, handle);
+    }
 }
 
 void CAnimParameterManagerUpdater::SaveValues(CAnimUpdateContext& context, KeyValues3& state) const {
@@ -254,13 +258,16 @@ Color CAnimParameterInstance::GetTypeColor() const {
 CAnimParameterListInstance::CAnimParameterListInstance(CAnimUpdateContext& context) {
     const CAnimParameterManagerUpdater* parameters = context.GetGraph().m_pParamListUpdater.Get();
     for (int i = 0; parameters && i < parameters->GetCount(); ++i)
-        if (const CAnimParameterBase* parameter = parameters->GetParameter(i))
-            m_parameters.push_back(new CAnimParameterInstance(*parameter, parameters->GetHandle(i), context));
+        m_parameters.push_back(
+            parameters->GetParameter(i)
+                ? new CAnimParameterInstance(*parameters->GetParameter(i), parameters->GetHandle(i), context)
+                : nullptr); // places are those of the graph
 }
 
 template <class Matches>
 static CAnimParameterInstance* FindInstance(const CUtlVector<CSmartPtr<CAnimParameterInstance>>& all, Matches matches) {
-    auto found = std::ranges::find_if(all, [&](const auto& instance) { return matches(instance->m_Parameter); });
+    auto found =
+        std::ranges::find_if(all, [&](const auto& instance) { return instance && matches(instance->m_Parameter); });
     return found == all.end() ? nullptr : found->Get();
 }
 CAnimParameterInstance* CAnimParameterListInstance::FindParameterByName(CUtlStringToken name) const {

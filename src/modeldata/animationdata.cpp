@@ -2,6 +2,22 @@
 
 #include <algorithm>
 
+std::vector<float> CModelAnimationData::GetControllerWeights(const WeightList_t& list) const {
+    std::vector<float> weights(m_FloatControllers.size());
+    for (const WeightedChannel_t& weighted : list.m_Channels) {
+        if (!m_Channels.IsValidIndex(weighted.m_nChannel)) continue;
+        std::vector<float> elements(m_Channels[weighted.m_nChannel].m_nElementCount);
+        const ElementList_t& shares = weighted.m_LODs[0];
+        for (int i = 0; i < shares.m_Elements.Count(); ++i) elements[shares.m_Elements[i]] = shares.m_Weights[i];
+        for (size_t i = 0; i < weights.size(); ++i) {
+            const Element_t& element = m_FloatControllers[i];
+            if (element.Exists() && element.m_nChannel == weighted.m_nChannel)
+                weights[i] = elements[element.m_nElement];
+        }
+    }
+    return weights;
+}
+
 // Poses are written by these numbers without another look, so none may lead outside.
 std::string CModelAnimationData::FindFault(int boneCount) const {
     using enum PoseChannelType_t;

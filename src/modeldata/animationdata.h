@@ -81,6 +81,8 @@ struct CModelAnimationData {
         CUtlString m_sName{};
         CUtlVector<float> m_BoneWeights{}; // may be empty
         CUtlVector<WeightedChannel_t> m_Channels{};
+
+        float GetBoneWeight(int bone) const { return m_BoneWeights.IsValidIndex(bone) ? m_BoneWeights[bone] : 0; }
     };
     struct ControllerRemap_t {
         int m_nController = 0, m_nValue = 0;
@@ -93,6 +95,9 @@ struct CModelAnimationData {
     CUtlVector<LOD_t> m_LODs;
     CUtlVector<WeightList_t> m_WeightLists; // the first one has everything, in full
     CUtlVector<AnimationClip_t> m_Clips;    // as many as the model has sequences
+
+    // The share of each float controller, such as a morph, at the highest level of detail.
+    std::vector<float> GetControllerWeights(const WeightList_t& list) const;
 
     // What contradicts itself, for a person to read; empty when the data can be used for a model with so many bones.
     std::string FindFault(int boneCount) const;

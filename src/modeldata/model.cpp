@@ -211,8 +211,14 @@ int CModel::GetDefaultPreviewSequence() const {
     return 0;
 }
 
+const CModelAnimationData::WeightList_t* CModel::GetBoneMask(int mask) const {
+    const bool exists = m_pAnimationData && m_pAnimationData->m_WeightLists.IsValidIndex(mask);
+    return exists ? &m_pAnimationData->m_WeightLists[mask] : nullptr;
+}
+
 int CModel::FindBoneMaskIndex(std::string_view name) const {
-    return FindByName(m_BoneMasks, name, &BoneMask_t::m_sName);
+    using List = CModelAnimationData::WeightList_t;
+    return m_pAnimationData ? FindByName(m_pAnimationData->m_WeightLists, name, &List::m_sName) : -1;
 }
 
 float CModel::GetPoseParameterValue(int parameter, float fraction) const {

@@ -100,16 +100,8 @@ public:
     bool SetAnimationData(std::shared_ptr<const CModelAnimationData> data);
     const CModelAnimationData* GetAnimationData() const { return m_pAnimationData.get(); } // may be null
 
-    // Shares of bones in layers and blends.
-    struct BoneMask_t {
-        struct Bone_t {
-            int m_nBone = -1;
-            float m_flWeight = 0;
-        };
-        CUtlString m_sName{};
-        CUtlVector<Bone_t> m_Bones;
-    };
-    CUtlVector<BoneMask_t> m_BoneMasks;
+    // Shares of bones and morphs in layers and blends. Null for one that doesn't exist.
+    const CModelAnimationData::WeightList_t* GetBoneMask(int mask) const;
     int FindBoneMaskIndex(std::string_view name) const;
 
     struct PoseParameter_t {

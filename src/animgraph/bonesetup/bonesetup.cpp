@@ -114,6 +114,12 @@ void CBoneSetup::BeginSetup(float parameter) {
     for (int i = 0; i < m_Poses[0]->GetChannelCount(); ++i) m_Poses[0]->Write(i);
 }
 
+void CBoneSetup::BeginSetup(float parameter, std::span<const CTransform> transforms, std::span<const float> morphs) {
+    BeginSetup(parameter);
+    m_Poses[0]->SetBoneTransforms(transforms);
+    m_Poses[0]->WriteFloatControllers(morphs);
+}
+
 float CBoneSetup::GetPoseParameter(int parameter) const {
     const bool isKnown = m_pModel && parameter >= 0 && parameter < int(m_PoseParameters.size());
     return isKnown ? m_pModel->GetPoseParameterValue(parameter, m_PoseParameters[parameter]) : 0;

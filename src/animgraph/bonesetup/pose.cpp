@@ -107,6 +107,19 @@ void CBoneSetupPose::GetBoneTransforms(std::span<CTransform> out, BoneMask mask)
     }
 }
 
+void CBoneSetupPose::UpdateBoneTransforms(std::span<CTransform> transforms) const {
+    const CModelAnimationData* data = GetAnimationData();
+    if (!data) return;
+    for (int bone : data->m_LODs[m_nLOD].m_Bones) {
+        if (bone >= int(transforms.size()) || !data->m_Bones.IsValidIndex(bone)) continue;
+        const CModelAnimationData::Bone_t& elements = data->m_Bones[bone];
+        CTransform& transform = transforms[bone];
+        if (const auto* position = Find<Vector>(elements.m_Position)) transform.position = *position;
+        if (const auto* rotation = Find<Quaternion>(elements.m_Rotation)) transform.orientation = *rotation;
+        if (const auto* scale = Find<float>(elements.m_Scale)) transform.scale = *scale;
+    }
+}
+
 void CBoneSetupPose::SetBoneTransform(int bone, const CTransform& transform) {
     const CModelAnimationData* data = GetAnimationData();
     if (!data || !data->m_Bones.IsValidIndex(bone)) return;

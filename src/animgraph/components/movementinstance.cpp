@@ -100,7 +100,11 @@ float CAnimPathInstance::GetPointRadius(int index) const {
 Vector CAnimPathInstance::GetTrailPoint(int index) const {
     return index >= 0 && index < GetTrailCount() ? Get().m_trail[index].position : Vector();
 }
-void CAnimPathInstance::SetPath(std::span<const PathPoint> points) {
+void CAnimPathInstance::SetPath(std::span<const PathPoint> wanted) {
+    std::vector<PathPoint> points(wanted.begin(), wanted.end());
+    std::erase_if(points, [](const PathPoint& point) {
+        return !std::isfinite(point.position.x + point.position.y + point.position.z + point.radius);
+    });
     const float radius = m_Updater.GetParamValue(m_Context, MovementParam::BoundaryRadius).Get<float>();
     Get().Set(m_Context, points, {m_Context.GetSettings().m_startingLocalToWorld.position, radius});
 }

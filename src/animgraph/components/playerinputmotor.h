@@ -47,15 +47,19 @@ public:
     END_FIELDS
 
     PlayerInputMotorInstanceData& GetInstanceData() const { return Motor().GetData(*m_pContext); }
-    void SetInputVectorWS(const Vector& input) { GetInstanceData().m_vInputVectorWS = input; }
+    // These ignore what isn't finite.
+    void SetInputVectorWS(const Vector& input) { SetVector(GetInstanceData().m_vInputVectorWS, input); }
     void SetUseVelocityWS(bool use) { GetInstanceData().m_bUseVelocity = use; }
-    void SetVelocityWS(const Vector& velocity) { GetInstanceData().m_vVelocityWS = velocity; }
+    void SetVelocityWS(const Vector& velocity) { SetVector(GetInstanceData().m_vVelocityWS, velocity); }
     void SetUseAccelerationWS(bool use) { GetInstanceData().m_bUseAcceleration = use; }
-    void SetAccelerationWS(const Vector& acceleration) { GetInstanceData().m_vAccelerationWS = acceleration; }
+    void SetAccelerationWS(const Vector& acceleration) { SetVector(GetInstanceData().m_vAccelerationWS, acceleration); }
     void SetDisablePathPrediction(bool disable) { GetInstanceData().m_bDisablePathPrediction = disable; }
     std::span<const float> GetSampleTimes() const { return Motor().m_sampleTimes; }
 
 private:
+    static void SetVector(Vector& vector, const Vector& value) {
+        if (std::isfinite(value.x) && std::isfinite(value.y) && std::isfinite(value.z)) vector = value;
+    }
     const CPlayerInputAnimMotorUpdater& Motor() const {
         return static_cast<const CPlayerInputAnimMotorUpdater&>(m_Motor);
     }

@@ -2,6 +2,9 @@
 
 #include "animgraph/components/editorinstance.h"
 #include "animgraph/graph.h"
+#include "mathlib/angles.h"
+
+#include <cmath>
 
 REFLECTED_CLASS(CAnimScriptComponentUpdater, CAnimComponentUpdater)
 REFLECTED_CLASS(CCPPScriptComponentUpdater, CAnimComponentUpdater)
@@ -42,7 +45,10 @@ public:
         : m_Component(component), m_Context(context) {}
     float GetDeltaTime() override { return m_Context.GetDeltaTime(); }
     Vector GetWorldPosition() override { return m_Context.GetSettings().m_startingLocalToWorld.position; }
-    float GetWorldYaw() override { return TransformToPositionYaw(m_Context.GetSettings().m_startingLocalToWorld).yaw; }
+    float GetWorldYaw() override { // where it faces, however it is tilted
+        const Vector forward = QuaternionForward(m_Context.GetSettings().m_startingLocalToWorld.orientation);
+        return std::atan2(forward.y, forward.x) * kRadiansToDegrees;
+    }
     float RandomFloat(float min, float max) override { return m_Context.RandomFloat(min, max); }
     bool IsTagActive(const CUtlString& name) override {
         const CAnimTagManagerUpdater* tags = m_Context.GetGraph().m_pTagManagerUpdater.Get();

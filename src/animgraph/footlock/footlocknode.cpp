@@ -62,12 +62,12 @@ void CFootLockUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
     FootLockInstanceData& data = context.Get(m_data);
     const PositionAndYaw_t root = GetRootAfterMovement(context, m_pChildNode.Get());
     const CFootMotionArray feet = PredictFeet(context, m_pChildNode);
-    const CAnimTagManagerUpdater* tags = context.GetGraph().m_pTagManagerUpdater.Get();
     UpdateTiltPlane(context, root);
     for (int i = 0; i < GetFootCount(); ++i) {
         const FootFixedSettings& foot = m_footSettings[i];
-        const bool isReleased = foot.m_nDisableTagIndex != -1 && tags &&
-                                tags->GetStatus(context, foot.m_nDisableTagIndex).m_eState != TagState::Off;
+        // Of the last update: in this one, other branches haven't had their say.
+        const bool isReleased = foot.m_nDisableTagIndex != -1 &&
+                                context.GetPreviousTagStatus(foot.m_nDisableTagIndex).m_eState != TagState::Off;
         float& weight = GetShownFoot(context, i).m_flLockWeight;
         const bool returns = !isReleased && weight == 0;
         const float blend = 5 * context.GetDeltaTime();

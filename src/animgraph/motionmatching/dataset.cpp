@@ -28,8 +28,8 @@ bool CMotionDataSet::IsGroupValid(int index) const {
     const int samples = group.m_searchDB.m_codeIndices.Count();
     if (!group.m_searchDB.IsValid(m_nDimensionCount) || group.m_sampleToConfig.Count() < samples) return false;
     for (int sample = 0; sample < samples; ++sample) {
-        const ConfigIndex config{uint16_t(index), uint16_t(group.m_sampleToConfig[sample])};
-        const MotionClip clip = FindClip(config);
+        const int config = group.GetConfigOfSample(sample);
+        const MotionClip clip = config < 0 ? MotionClip() : FindClip({uint16_t(index), uint16_t(config)});
         if (!clip) return false;
         const int first = clip.m_pConfig->m_nSampleStart, count = clip.m_pConfig->m_nSampleCount;
         if (first < 0 || sample < first || sample - first >= count || count > samples - first) return false;

@@ -23,6 +23,11 @@ public:
     FIELD(CUtlVector<int32_t>, m_sampleToConfig)
     FIELD(AnimScriptHandle, m_hIsActiveScript) // 0: searches leave the group out; no script: they never do
     END_FIELDS
+
+    int GetConfigOfSample(int sample) const { // -1 in damaged data
+        const int config = m_sampleToConfig[sample];
+        return m_motionGraphConfigs.IsValidIndex(config) && config <= 0xffff ? config : -1;
+    }
 };
 
 class CMotionDataSet {

@@ -155,7 +155,7 @@ CMotionMatchingUpdateNode::Candidate CMotionMatchingUpdateNode::FindBestSample(C
         const MotionSearchResult_t found =
             group.m_searchDB.FindNearestSample(view(wanted), m_weights, view(bounds.lower), view(bounds.upper));
         if (found.m_nSample < 0 || !(found.m_flDistance < best.cost)) continue;
-        const int config = group.m_sampleToConfig[found.m_nSample];
+        const int config = group.GetConfigOfSample(found.m_nSample);
         best = {{uint16_t(i), uint16_t(config)},
                 found.m_nSample - group.m_motionGraphConfigs[config].m_nSampleStart,
                 found.m_flDistance};

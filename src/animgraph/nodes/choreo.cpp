@@ -1,7 +1,7 @@
 #include "animgraph/nodes/choreo.h"
 
+#include "animgraph/bonesetup.h"
 #include "animgraph/nodes/children.h"
-#include "animgraph/poses/sampling.h"
 
 CLASS(CAnimationLayer, void)
 REFLECTED_CLASS(CChoreoUpdateNode, CUnaryUpdateNode)
@@ -133,15 +133,30 @@ public:
     }
     CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override {
         CSmartPtr<CAnimPose> pose = context.GetWritablePose(m_hInput);
-        CSmartPtr<CAnimPose> sample = context.AllocatePose();
-        for (const LayerPose& layer : m_Layers) {
-            SampleSequence(context, *sample, layer.sequence, layer.cycle);
-            pose->Blend(*sample, layer.weight, context.AreMorphsWanted());
-        }
+        for (const LayerPose& layer : m_Layers) AddLayer(context, *pose, layer);
         return pose;
     }
 
 private:
+    // A sequence that says what it is made of changes only what it moves. Others are whole poses, and blended in.
+    static void AddLayer(CPoseEvaluationContext& context, CAnimPose& pose, const LayerPose& layer) {
+        const CModel& model = *context.GetModel();
+        const std::span<float> morphs = context.AreMorphsWanted() ? pose.WriteMorphWeights() : std::span<float>();
+        const CSmartPtr<CAnimPose> sample = context.AllocateBindPose();
+        const std::span<float> sampledMorphs = morphs.empty() ? morphs : sample->WriteMorphWeights();
+        if (model.GetSequence(layer.sequence)
+                .Sample(model, layer.cycle, sample->WriteLocalTransforms(), sampledMorphs)) {
+            pose.Blend(*sample, layer.weight, !morphs.empty());
+            return;
+        }
+        const CBoneSetupHandle setup(&model);
+        setup->BeginSetup(context.GetTime(), pose.GetLocalTransforms(), morphs);
+        if (!setup->AccumulateSequence(layer.sequence, layer.cycle, layer.weight)) return;
+        setup->Evaluate(0);
+        setup->GetResultPose().UpdateBoneTransforms(pose.WriteLocalTransforms());
+        setup->GetResultPose().ReadFloatControllers(morphs);
+    }
+
     CPoseHandle m_hInput;
     std::span<const LayerPose> m_Layers; // the lowest first
 };

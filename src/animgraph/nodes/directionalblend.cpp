@@ -38,6 +38,7 @@ void CDirectionalBlendUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder&
 // --- The heading ----------------------------------------------------------------------------------------
 
 HeadingPair_t GetHeadingPair(float heading) {
+    if (std::isnan(heading)) heading = 0;
     const float place = std::clamp((heading + 180) / 45, 0.0f, 8.0f);
     const int before = std::max(int(std::ceil(place)) - 1, 0); // exactly at an animation, it is the second
     const float share = place - float(before);

@@ -46,7 +46,6 @@ void CFootPinningUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
     const CFootMotionArray feet = m_eTimingSource == FootPinningTimingSource::FootMotion
                                       ? PredictFeet(context, m_pChildNode)
                                       : CFootMotionArray();
-    const CAnimTagManagerUpdater* tags = context.GetGraph().m_pTagManagerUpdater.Get();
     for (int i = 0; i < int(states.size()); ++i) { // a foot that the source doesn't know stays as it is
         const FootFixedData_t& foot = m_poseOpFixedData.m_footInfo[i];
         CAnimNetVar<bool>& wanted = states[i].m_bLockRequested;
@@ -58,8 +57,9 @@ void CFootPinningUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
             }
             break;
         case FootPinningTimingSource::Tag:
-            if (foot.m_nTagIndex != -1 && tags)
-                context.Set(wanted, tags->GetStatus(context, foot.m_nTagIndex).m_eState != TagState::Off);
+            // Of the last update: in this one, other branches haven't had their say.
+            if (foot.m_nTagIndex != -1)
+                context.Set(wanted, context.GetPreviousTagStatus(foot.m_nTagIndex).m_eState != TagState::Off);
             break;
         case FootPinningTimingSource::Parameter:
             if (m_params.IsValidIndex(i) && m_params[i].IsValid())

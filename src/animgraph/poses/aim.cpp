@@ -60,7 +60,8 @@ struct Neighbours {
     float share;
 };
 Neighbours FindNeighbours(float angle, float increment) {
-    const float place = std::clamp(increment != 0 ? 1 + angle / increment : 1, 0.0f, 2.0f);
+    const float steps = increment != 0 ? angle / increment : 0;
+    const float place = std::isnan(steps) ? 1 : std::clamp(1 + steps, 0.0f, 2.0f);
     const int first = std::min(int(place), 1);
     return {first, place - float(first)};
 }
@@ -98,7 +99,7 @@ CSmartPtr<CAnimPose> CAimMatrixPoseOperation::Execute(CPoseEvaluationContext& co
         AddPose(*pose, *aim, AdditiveMode::ModelSpace, context.AreMorphsWanted());
         return pose;
     case AimMatrixBlendMode_BoneMask:
-        ApplyBoneMask(*pose, *aim, context.GetModel(), {.mask = m_Settings.m_nBoneMaskIndex});
+        ApplyBoneMask(context, *pose, *aim, {.mask = m_Settings.m_nBoneMaskIndex});
         return pose;
     }
     return aim;

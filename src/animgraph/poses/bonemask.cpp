@@ -4,14 +4,16 @@
 
 ENUM_ROWS(BoneMaskBlendSpace, BONE_MASK_BLEND_SPACES)
 
-void ApplyBoneMask(CAnimPose& pose, const CAnimPose& masked, const CModel* model, const BoneMaskBlend& blend) {
+void ApplyBoneMask(CPoseEvaluationContext& context, CAnimPose& pose, const CAnimPose& masked,
+                   const BoneMaskBlend& blend) {
     using enum BoneMaskBlendSpace;
-    if (!model || !model->m_BoneMasks.IsValidIndex(blend.mask)) return;
+    const CModel* model = context.GetModel();
+    const CModelAnimationData::WeightList_t* mask = model ? model->GetBoneMask(blend.mask) : nullptr;
+    if (!mask) return;
     const int count = std::min(pose.GetLODBoneCount(), masked.GetBoneCount());
-    for (const CModel::BoneMask_t::Bone_t& entry : model->m_BoneMasks[blend.mask].m_Bones) {
-        const int bone = entry.m_nBone;
-        if (bone < 0 || bone >= count) continue;
-        const float t = blend.weight * entry.m_flWeight;
+    for (int bone = 0; bone < count; ++bone) {
+        const float t = blend.weight * mask->GetBoneWeight(bone);
+        if (t == 0) continue;
         CTransform result;
         if (blend.space == BlendSpace_Parent) {
             CTransformSlerpApprox(result, pose.GetLocalTransforms()[bone], masked.GetLocalTransforms()[bone], t);
@@ -28,6 +30,13 @@ void ApplyBoneMask(CAnimPose& pose, const CAnimPose& masked, const CModel* model
         }
         pose.SetModelSpaceTransform(bone, result);
     }
+    if (!context.AreMorphsWanted()) return;
+    const std::vector<float> shares = model->GetAnimationData()->GetControllerWeights(*mask);
+    const std::span<float> morphs = pose.WriteMorphWeights();
+    const std::span<const float> others = masked.GetMorphWeights();
+    for (size_t i = 0; i < std::min({shares.size(), morphs.size(), others.size()}); ++i)
+        if (const float t = blend.weight * shares[i]; t != 0)
+            morphs[i] = t == 1 ? others[i] : morphs[i] + (others[i] - morphs[i]) * t;
 }
 
 CBoneMaskPoseOperation::CBoneMaskPoseOperation(CPoseRecipe& recipe, CPoseHandle base, CPoseHandle masked,
@@ -39,7 +48,6 @@ CBoneMaskPoseOperation::CBoneMaskPoseOperation(CPoseRecipe& recipe, CPoseHandle 
 
 CSmartPtr<CAnimPose> CBoneMaskPoseOperation::Execute(CPoseEvaluationContext& context) const {
     CSmartPtr<CAnimPose> pose = context.GetWritablePose(m_hBase);
-    if (CSmartPtr<const CAnimPose> masked = context.GetPose(m_hMasked))
-        ApplyBoneMask(*pose, *masked, context.GetModel(), m_Blend);
+    if (CSmartPtr<const CAnimPose> masked = context.GetPose(m_hMasked)) ApplyBoneMask(context, *pose, *masked, m_Blend);
     return pose;
 }

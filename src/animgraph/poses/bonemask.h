@@ -16,7 +16,8 @@ struct BoneMaskBlend {
     float weight = 1;
     BoneMaskBlendSpace space = BoneMaskBlendSpace::BlendSpace_Parent;
 };
-void ApplyBoneMask(CAnimPose& pose, const CAnimPose& masked, const CModel* model, const BoneMaskBlend& blend);
+void ApplyBoneMask(CPoseEvaluationContext& context, CAnimPose& pose, const CAnimPose& masked,
+                   const BoneMaskBlend& blend);
 
 class CBoneMaskPoseOperation final : public CPoseOperation {
 public:

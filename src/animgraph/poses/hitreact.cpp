@@ -15,10 +15,8 @@ CHitReactPoseOperation::CHitReactPoseOperation(CPoseRecipe& recipe, CPoseHandle 
 
 float CHitReactPoseOperation::GetBoneWeight(const CPoseEvaluationContext& context, int bone) const {
     const CModel* model = context.GetModel();
-    if (!model || !model->m_BoneMasks.IsValidIndex(m_Settings.m_nWeightListIndex)) return 1;
-    for (const CModel::BoneMask_t::Bone_t& entry : model->m_BoneMasks[m_Settings.m_nWeightListIndex].m_Bones)
-        if (entry.m_nBone == bone) return entry.m_flWeight;
-    return 0;
+    const CModelAnimationData::WeightList_t* mask = model ? model->GetBoneMask(m_Settings.m_nWeightListIndex) : nullptr;
+    return mask ? mask->GetBoneWeight(bone) : 1;
 }
 
 // How far a spring at rest is out some time after an impulse.
@@ -59,7 +57,8 @@ void CHitReactPoseOperation::ApplyHit(const CPoseEvaluationContext& context, CAn
             : 0;
     Quaternion bentSoFar;
     int below = -1; // the bone of the chain that comes next
-    for (int steps = m_Settings.m_nEffectedBoneCount - 1; steps >= 0; --steps) { // from the top down to the hit bone
+    for (int steps = std::min(m_Settings.m_nEffectedBoneCount, pose.GetBoneCount()) - 1; steps >= 0;
+         --steps) { // from the top down to the hit bone
         int bone = hit.m_nHitBoneIndex;
         below = -1;
         for (int i = 0; i < steps; ++i) {

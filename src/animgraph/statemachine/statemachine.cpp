@@ -111,6 +111,7 @@ void CAnimStateMachineUpdater::Update(CAnimUpdateContext& context, IAnimStateQue
         const int transition = ChooseTransition(context, m_states[source], queries ? *queries : timeOnly);
         if (!m_transitions.IsValidIndex(transition)) return;
         const int destination = m_transitions[transition].m_destStateIndex;
+        if (!GetState(destination)) return; // a damaged graph
         if (m_pListener) m_pListener->OnStateChanged(context, destination, transition, pass);
         RunExitActions(context, GetState(source));
         RunEnterActions(context, GetState(destination));

@@ -308,6 +308,17 @@ TEST(GraphInstance, AutoResetParametersKeepTheirValueForOneUpdate) {
     EXPECT_THAT(seen, ElementsAre(true, false, true));
 }
 
+TEST(GraphInstance, ParametersThatWereNoneBecomeNoneAgain) {
+    TestGraph test;
+    test.AddNode("root");
+    const CAnimParamHandle option = test.AddParameter(new CEnumAnimParameter);
+    test.graph->m_pParamListUpdater->m_autoResetParams.push_back({option, uint8_t(255)});
+    CSmartPtr<CAnimationGraphInstance> instance = test.Start();
+    instance->GetContext().SetParameterValue(option, uint8_t(1));
+    for (int i = 0; i < 2; ++i) instance->Update({}, i * 0.1f, (i + 1) * 0.1f);
+    EXPECT_EQ(instance->GetContext().GetParameterValue(option), uint8_t(255));
+}
+
 TEST(GraphInstance, ImpossibleValuesAreIgnored) {
     TestGraph test;
     test.AddNode("root");

@@ -24,7 +24,6 @@ struct Leg {
                     { _class = "CIKJointConstraintData_Hinge" m_flMaxRadians = 0.5 m_HingeAxis = "up" } ] }
                 { m_Bone = { m_Name = "foot" } }
             ]
-            m_ParentJoint = { m_Bone = { m_Name = "hip" } }
             m_DefaultSolverSettings = { m_SolverType = "IKSOLVER_CCD" }
             m_DefaultTargetSettings = { m_TargetSource = "Bone" m_Bone = { m_Name = "foot" }
                                         m_TargetCoordSystem = "model space" }

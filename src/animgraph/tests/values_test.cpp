@@ -99,6 +99,12 @@ TEST(Damping, FollowsItsTarget) {
         if (c.step == 0) continue;
         EXPECT_NEAR(damping.GetDampedValue(Vector(), Vector(0, c.target, 0), c.step).y, c.result, 1e-5f);
     }
+    CAnimInputDamping slow;
+    slow.m_speedFunction = Constant;
+    slow.m_fSpeedScale = 0.05f;
+    float value = 0;
+    for (int i = 0; i < 640; ++i) value = slow.GetDampedValue(value, 10000, 1 / 64.0f);
+    EXPECT_NEAR(value, 0.5f, 1e-3f) << "a far target";
     EXPECT_EQ(CAnimInputDamping().GetDampedValue(Vector(), Vector(1, 0, 0), 0), Vector()) << "unlike a number";
 }
 

@@ -207,10 +207,12 @@ namespace {
 struct DoubleScript final : ICPPScript {
     void Run(ICPPScriptContext& context) override {
         context.SetParameterValue(parameter, context.GetParameterValue(parameter).Get<float>() * 2);
+        yaw = context.GetWorldYaw();
     }
     void Release() override { ++released; }
     CAnimParamHandle parameter;
     int released = 0;
+    float yaw = 0;
 };
 
 struct ScriptHost final : IZephra2Host {
@@ -234,8 +236,10 @@ TEST(CPPScriptComponent, RunsWhatTheHostKnows) {
         test.graph->m_pParamListUpdater->m_parameters[0]->SetName("speed");
         test.AddComponent<CCPPScriptComponentUpdater>().m_scriptsToRun = {MakeGlobalSymbol("unknown"),
                                                                           MakeGlobalSymbol("double")};
+        test.place.orientation = AngleQuaternion({60, 40, 50});
         test.Update();
         EXPECT_EQ(test.Get(speed), 6);
+        EXPECT_NEAR(host.script.yaw, 40, 1e-3f) << "however it is tilted";
     }
     EXPECT_EQ(host.script.released, 1);
     g_pZephra2Host = nullptr;

@@ -148,6 +148,7 @@ TEST(PlayerInputMotor, PredictsThePathOfThePlayer) {
         MovementTest test(motor);
         auto& player = *static_cast<CPlayerInputAnimMotorInstance*>(test.Game().GetActiveMotor());
         player.SetInputVectorWS({0, 0.5f, 0});
+        player.SetInputVectorWS({NAN, 0, 0}); // ignored
         test.Update();
         EXPECT_EQ(test.Path().m_ahead.Count(), 2);
         for (int i = 0; smooth && i < 20; ++i) test.Update();

@@ -180,6 +180,7 @@ TEST(MotionMatching, DamagedDataIsNeverPlayed) {
         [](auto& node) { node.m_dataSet.m_nDimensionCount = 400; },
         [](auto& node) { node.m_dataSet.m_groups[0].m_motionGraphs[0] = nullptr; },
         [](auto& node) { node.m_dataSet.m_groups[0].m_sampleToConfig[3] = 77; },
+        [](auto& node) { node.m_dataSet.m_groups[0].m_sampleToConfig[3] = 65536; },
         [](auto& node) { node.m_dataSet.m_groups[0].m_searchDB.m_codeIndices[3].m_nIndex = ~0u; },
     };
     for (const auto& damage : damages) {

@@ -1,9 +1,11 @@
 #include "animgraph/actions.h"
+#include "animgraph/bonesetup/tests/animatedmodel.h"
 #include "animgraph/nodes/choreo.h"
 #include "animgraph/nodes/cyclecontrol.h"
 #include "animgraph/nodes/cyclecontrolclip.h"
 #include "animgraph/nodes/directplayback.h"
 #include "animgraph/nodes/footadjustment.h"
+#include "animgraph/nodes/sequence.h"
 #include "animgraph/nodes/singleframe.h"
 #include "animgraph/sequencemotion.h"
 #include "nodetest.h"
@@ -182,6 +184,56 @@ TEST(ChoreoNode, StacksLayersByPriority) {
     EXPECT_FALSE(player.IsLayerActive(1)) << "it can be used again after the next update";
     test.Update();
     EXPECT_EQ(player.AddLayer(0, 0), 1);
+}
+
+TEST(ChoreoNode, GesturesChangeOnlyWhatTheyMove) {
+    struct Walk final : ISequence { // raises everything by 5, as whole poses do
+        bool Sample(const CModel& model, float, std::span<CTransform> bones, std::span<float>) const override {
+            for (int i = 0; i < int(bones.size()); ++i)
+                bones[i].position = model.GetBindLocalTransform(i).position + Vector(0, 0, 5);
+            return true;
+        }
+    };
+    struct Gesture final : ISequence { // adds the first animation to what is there
+        void Record(CAnimationBucket& bucket, float cycle, float weight) const override {
+            CAnimationBucket fetched(bucket.GetOwner());
+            fetched.FetchCycle(0, cycle);
+            bucket.Add(fetched, 0, weight);
+        }
+    };
+    AnimatedModel animated;
+    animated.AddClip<Vector>("wave", "CCompressedFullVector3", POSITIONS, FOOT + 1, {{0, 7, 0}}).m_bStartsFromIdentity =
+        true;
+    animated.AddClip<float>("smile", "CCompressedFullFloat", MORPHS, 1, {0.75f});
+    animated.Finish();
+    animated.model.m_Sequences[0] = CSmartPtr<ISequence>(new Gesture);
+    animated.model.m_Sequences.push_back(CSmartPtr<ISequence>(new Walk));
+
+    NodeTest test;
+    test.resource.data = &animated.model;
+    animated.model.m_Morphs.emplace_back().m_szName = "smile";
+    test.graph->m_pSkeleton = new CAnimSkeleton(animated.model);
+    test.params.m_bIsClient = test.params.m_bIsPredicted = true;
+    auto& walk = test.Add<CSequenceUpdateNode>();
+    auto& choreo = test.Add<CChoreoUpdateNode>();
+    choreo.m_pChildNode = ChildOf(walk);
+    const auto places = [&] {
+        test.Update();
+        std::vector<Vector> places;
+        for (const CTransform& bone : test.GetInstance().GetPose({})->GetLocalTransforms())
+            places.push_back(bone.position);
+        return places;
+    };
+    const auto smile = [&] { return test.GetInstance().GetPose({})->GetMorphWeights()[0]; };
+
+    walk.m_hSequence = 0;
+    EXPECT_THAT(places(), ElementsAre(Vector(), Vector(10, 0, 0), Vector(10, 7, 0), Vector(10, 0, 0))) << "alone";
+    walk.m_hSequence = 2;
+    auto& player = *static_cast<CChoreoAnimNodeInstance*>(test.GetInstance().GetNodeInstance(1));
+    player.AddLayer(1, 0);
+    player.AddLayer(0, 1);
+    EXPECT_THAT(places(), ElementsAre(Vector(0, 0, 5), Vector(10, 0, 5), Vector(10, 7, 5), Vector(10, 0, 5)));
+    EXPECT_EQ(smile(), 0.75f);
 }
 
 // --- Turning on the spot --------------------------------------------------------------------------------

@@ -75,9 +75,12 @@ TEST(BoneMaskNode, BlendsOnlyTheBonesOfItsMask) {
         float height;
     } cases[] = {{-1, 1, 10}, {0, 1, 30}, {0, 0.5f, 20}, {1, 1, 10}, {9, 1, 10}};
     NodeTest test;
-    test.model.m_BoneMasks.resize(2);
-    test.model.m_BoneMasks[0].m_Bones = {{0, 0.5f}, {7, 1}};
-    test.model.m_BoneMasks[1].m_Bones = {{1, 1}};
+    const auto data = std::make_shared<CModelAnimationData>();
+    data->m_LODs.resize(1);
+    data->m_Channels = {{PoseChannelType_t::Float, 2}};
+    data->m_FloatControllers = {{1, 0}};
+    data->m_WeightLists = {{"half", {0.5f, 0}, {{0, {{false, {1}, {0.25f}}}}}}, {"head", {0, 1}}};
+    ASSERT_TRUE(test.model.SetAnimationData(data));
     auto &base = test.AddClip(10), &masked = test.AddClip(50);
     auto& node = test.Add<CBoneMaskUpdateNode>();
     node.m_pChild1 = ChildOf(base);

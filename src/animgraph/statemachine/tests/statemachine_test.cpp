@@ -129,6 +129,12 @@ TEST(StateMachine, StatesWithoutAWorkingScriptAreNeverLeft) {
     machine.Start();
     machine.Update(1);
     EXPECT_EQ(machine.State(), 0);
+
+    Machine damaged;
+    damaged.node->m_stateMachine.m_transitions[1].m_destStateIndex = 7;
+    damaged.Start();
+    damaged.Update(1);
+    EXPECT_EQ(damaged.State(), 0) << "there is no state 7";
 }
 
 TEST(StateMachine, PassthroughStatesAreLeftInTheSameUpdate) {

@@ -15,7 +15,10 @@ struct LegModelTest : NodeCompileTest {
             { m_Name = "leg" m_Joints = [ { m_Bone = { m_Name = "thigh" } }, { m_Bone = { m_Name = "calf" } },
                                           { m_Bone = { m_Name = "ankle" } } ] } ] } })"));
         EXPECT_TRUE(model.LoadSettings(chains));
-        model.m_BoneMasks = {{"all", {}}, {"legs", {}}};
+        const auto data = std::make_shared<CModelAnimationData>();
+        data->m_LODs.resize(1);
+        data->m_WeightLists = {{"all"}, {"legs"}};
+        EXPECT_TRUE(model.SetAnimationData(data));
         model.m_Feet.resize(2);
         model.m_Feet[0].m_name = "stump"; // without an ankle
         model.m_Feet[1].m_name = "left";
