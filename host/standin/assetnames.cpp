@@ -11,6 +11,7 @@ constexpr auto kPathCharacters = [] {
     std::array<bool, 256> allowed{};
     for (int c = 'a'; c <= 'z'; ++c) allowed[c] = allowed[c - 'a' + 'A'] = true;
     for (int c = '0'; c <= '9'; ++c) allowed[c] = true;
+    for (int c = 0x80; c < 256; ++c) allowed[c] = true; // letters of other languages
     for (char c : {'_', '-', '.', '/', '\\', '+', '$', '(', ')'}) allowed[uint8_t(c)] = true;
     return allowed;
 }();

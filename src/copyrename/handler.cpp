@@ -98,11 +98,11 @@ void CCopyRename_Base::GuessReferences() {
         if (asset) AddChildReference(asset->GetName(), EReferenceKind::Required);
         return asset != nullptr;
     };
-    ForEachFileName(file.View(), [&](std::string_view name) {
-        if (!IsPathSeparator(name.front()))
-            return void(add(name) || add(ComposeFileName(GetFileFolder(m_sFileName), name)));
+    FindFileNames(file.View(), [&](std::string_view name) {
+        if (!IsPathSeparator(name.front())) return add(name) || add(ComposeFileName(GetFileFolder(m_sFileName), name));
         // Behind "c:" or "ref:" some of its folders may be those of the asset.
         while (!name.empty() && !add(name)) name.remove_prefix(std::min(name.find_first_of("/\\", 1), name.size()));
+        return !name.empty();
     });
 }
 

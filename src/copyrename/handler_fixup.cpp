@@ -31,6 +31,11 @@ static bool CheckUnchanged(CCopyRename_Base& handler, const CReferenceVisitor& v
     return false;
 }
 
+// Nobody has the copy open, and it can be rewritten.
+static bool IsCopyOfOpenFile(const CopyRenameFileEntry_t& file) {
+    return !file.bEditOnly && !file.bMove && IsOpenInEditor(file.sourcePath);
+}
+
 bool CCopyRename_Base::CanFixup(const CopyRenameRequest_t& request, CBufferString& report) {
     if (IsContentFileMissing()) return true;
     CopyRenameFileEntry_t file;
@@ -40,8 +45,7 @@ bool CCopyRename_Base::CanFixup(const CopyRenameRequest_t& request, CBufferStrin
     if (const auto own = std::ranges::find(request.entries, this, &CopyRenameFileEntry_t::handler);
         own != request.entries.end())
         file = *own;
-    // Nobody has the copy open.
-    if (!file.bEditOnly && !file.bMove && IsOpenInEditor(file.sourcePath)) return true;
+    if (IsCopyOfOpenFile(file)) return true;
 
     CBufferString lines;
     CReferenceVisitor visit(*this, request, file, lines, true);
@@ -66,6 +70,7 @@ bool CCopyRename_Base::DoFixup(const CopyRenameRequest_t& request, const CopyRen
         return true;
     }
     if (!CanRewrite()) return CanFixup(request, report);
+    if (!request.bExecute && IsCopyOfOpenFile(file)) return true;
     CReferenceVisitor visit(*this, request, file, report);
     return FixupReferences(visit);
 }

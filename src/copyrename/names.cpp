@@ -45,18 +45,28 @@ bool IsSameAssetName(TextView a, TextView b) {
     return nameA == nameB || (K_IsAbsolutePath(a) && K_IsAbsolutePath(b) && GetAssetNameKey(a) == GetAssetNameKey(b));
 }
 
-void ForEachFileName(std::string_view data, const std::function<void(std::string_view)>& found) {
+void FindFileNames(std::string_view data, const std::function<bool(std::string_view)>& isFile) {
+    constexpr size_t kLongest = 256;
     const auto isLetter = [](char c) { return LowerChar(c) >= 'a' && LowerChar(c) <= 'z'; };
-    const auto isInName = [&](char c) {
-        return isLetter(c) || (c >= '0' && c <= '9') || std::string_view("_-+$./\\").find(c) != std::string_view::npos;
+    const auto isInExtension = [&](char c) { return isLetter(c) || (c >= '0' && c <= '9'); };
+    const auto isInName = [](char c) {
+        return uint8_t(c) >= ' ' && std::string_view("\"<>|*?:").find(c) == std::string_view::npos;
     };
-    for (size_t begin = 0, end; begin < data.size(); begin = end + 1) {
-        for (end = begin; end < data.size() && isInName(data[end]);) ++end;
-        std::string_view name = data.substr(begin, end - begin);
-        while (name.ends_with('.')) name.remove_suffix(1); // of a sentence
+    size_t used = 0; // the end of the last name
+    for (size_t dot = data.find('.'); dot != data.npos; dot = data.find('.', dot + 1)) {
+        size_t begin = dot, end = dot + 1;
+        while (end < data.size() && isInExtension(data[end])) ++end;
         // Numbers have a dot, too.
-        const size_t dot = name.rfind('.');
-        if (dot != name.npos && std::ranges::any_of(name.substr(dot), isLetter)) found(name);
+        if (std::ranges::none_of(data.substr(dot, end - dot), isLetter)) continue;
+        while (begin > used && dot - begin < kLongest && isInName(data[begin - 1])) --begin;
+        // Names may hold blanks, and so may what stands before them.
+        for (std::string_view name = data.substr(begin, end - begin); !name.empty();) {
+            if (isFile(name)) {
+                used = end;
+                break;
+            }
+            name.remove_prefix(std::min(name.find_first_of(" =,;([{'"), name.size() - 1) + 1);
+        }
     }
 }
 

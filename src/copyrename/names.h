@@ -23,8 +23,9 @@ bool IsSameAssetName(TextView a, TextView b);
 // Equal for two names exactly when these mean the same asset: the key for tables.
 std::string GetAssetNameKey(TextView name);
 
-// Calls `found` with all that looks like the name of a file, in bytes of any kind.
-void ForEachFileName(std::string_view data, const std::function<void(std::string_view name)>& found);
+// Asks for all that looks like the name of a file, in bytes of any kind. Names may hold blanks: where `isFile` answers
+// false, it is asked for the same without its first word.
+void FindFileNames(std::string_view data, const std::function<bool(std::string_view name)>& isFile);
 
 // For the slices of a volume texture, "smoke_z000.tga", "smoke_z001.tga" …: the name without its number, and how many
 // digits that has.

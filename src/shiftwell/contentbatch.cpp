@@ -51,8 +51,8 @@ RenameList ListFiles(Files files, CCopyRename_LoadContext& context, CBufferStrin
     return list;
 }
 
-// Answers what stands in the way; "" when the run took place.
-std::string Run(Files files, const CopyRenameSettings_t& settings, CopyRenameResult_t& result) {
+// Answers what stands in the way; "" when the run took place. A preview adds the places that its files leave.
+std::string Run(Files files, const CopyRenameSettings_t& settings, CopyRenameResult_t& result, PathSet& leftPlaces) {
     CUtlVector<IAsset*> assets;
     for (const CopyRenameFileBase_t& file : files) {
         assets.push_back(g_pAssetSystem->FindAsset(file.sourceName.c_str()));
@@ -76,12 +76,51 @@ std::string Run(Files files, const CopyRenameSettings_t& settings, CopyRenameRes
     }
     CopyRenameRequest_t request = MakeRenameRequest(list, settings);
     CAssetRun run(moves ? AssetRunKind::Move : AssetRunKind::Copy, request, nullptr);
-    ProcessRenameRequest(run, request);
+    ProcessRenameRequest(run, request, leftPlaces);
     run.Finish();
+    if (!settings.bExecute)
+        for (const CopyRenameFileEntry_t& entry : request.entries)
+            if (entry.bMove) leftPlaces.insert(entry.sourcePath);
     result.report->Append(run.m_Report);
     result.bSuccess = run.IsOk();
     result.nFixedUp += run.GetDoneCount();
     return "";
+}
+
+void Fail(CopyRenameResult_t& result, const std::string& problem) {
+    result.bSuccess = false;
+    result.report->Append("<font color=red>ERROR: " + problem + "</font><br>\n");
+}
+
+// One run after another.
+void RunAll(std::span<const Files> runs, const CopyRenameSettings_t& settings, CopyRenameResult_t& result) {
+    result.bSuccess = true;
+    result.nFixedUp = 0;
+    PathSet leftPlaces;
+    for (const Files files : runs) {
+        const bool isFirst = files.data() == runs.front().data();
+        const std::string problem = Run(files, settings, result, leftPlaces);
+        if (!problem.empty()) Fail(result, problem + (isFirst ? " Nothing was changed." : ""));
+        if (!result.bSuccess) return;
+    }
+}
+
+// A file may go where an earlier one was. That is only free at the end of a run, so the next one begins there.
+std::vector<Files> SplitIntoRuns(Files all) {
+    std::vector<const CopyRenameFileBase_t*> files;
+    for (const CopyRenameFileBase_t& file : all) files.push_back(&file);
+    const std::vector<DestinationConflict> conflicts = FindDestinationConflicts(files);
+    const bool isPossible = std::ranges::all_of(conflicts, [](DestinationConflict conflict) {
+        return conflict == DestinationConflict::None || conflict == DestinationConflict::LeftAtTheEnd;
+    });
+    if (!isPossible) return {all};
+    std::vector<Files> runs;
+    for (size_t begin = 0, end; begin < all.size(); begin = end) {
+        end = begin + 1;
+        while (end < all.size() && conflicts[end] != DestinationConflict::LeftAtTheEnd) ++end;
+        runs.push_back(all.subspan(begin, end - begin));
+    }
+    return runs;
 }
 
 } // namespace
@@ -89,27 +128,22 @@ std::string Run(Files files, const CopyRenameSettings_t& settings, CopyRenameRes
 void CopyOrMoveAssets(const CopyRenameBatch_t& batch, CopyRenameResult_t& result) {
     result.bSuccess = true;
     result.nFixedUp = 0;
-    const auto fail = [&](const std::string& problem) {
-        result.bSuccess = false;
-        result.report->Append("<font color=red>ERROR: " + problem + " Nothing was changed.</font><br>\n");
-    };
     CopyRenameSettings_t settings = batch;
-    if (!SettlePerforce(settings, nullptr)) return fail("Version control can't be reached.");
+    if (!SettlePerforce(settings, nullptr))
+        return Fail(result, "Version control can't be reached. Nothing was changed.");
 
-    // A file may go where an earlier one was. That is only free at the end of a run, so the next one begins there.
-    std::vector<const CopyRenameFileBase_t*> files;
-    for (const CopyRenameFileBase_t& file : batch.entries) files.push_back(&file);
-    const std::vector<DestinationConflict> conflicts = FindDestinationConflicts(files);
-    const bool isPossible = std::ranges::all_of(conflicts, [](DestinationConflict conflict) {
-        return conflict == DestinationConflict::None || conflict == DestinationConflict::LeftAtTheEnd;
-    });
-    const Files all(batch.entries);
-    for (size_t begin = 0, end; begin < all.size() && result.bSuccess; begin = end) {
-        end = begin + 1;
-        while (end < all.size() && !(isPossible && conflicts[end] == DestinationConflict::LeftAtTheEnd)) ++end;
-        // A preview finds the earlier file where it was.
-        if (begin > 0 && !settings.bExecute) settings.bOverwrite = true;
-        if (const std::string problem = Run(all.subspan(begin, end - begin), settings, result); !problem.empty())
-            return fail(problem);
+    const std::vector<Files> runs = SplitIntoRuns(batch.entries);
+    if (runs.size() > 1 && settings.bExecute) {
+        // What stands in the way of the last one has to be known before the first one changes anything.
+        CopyRenameSettings_t preview = settings;
+        preview.bExecute = false;
+        CBufferString report;
+        CopyRenameResult_t outcome{.report = &report};
+        RunAll(runs, preview, outcome);
+        if (!outcome.bSuccess) {
+            result.report->Append(report);
+            return Fail(result, "Nothing was changed.");
+        }
     }
+    RunAll(runs, settings, result);
 }

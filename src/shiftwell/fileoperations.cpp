@@ -9,6 +9,7 @@
 #include "shiftwell/report.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>
@@ -162,12 +163,19 @@ private:
 
 } // namespace
 
+static bool CheckPlaces(const CopyRenameFileBase_t& file, CBufferString* report) {
+    return CheckValid(file.destinationPath, "Destination", report) &&
+           CheckNotReadOnly(file.destinationPath, "Destination", report) &&
+           (!file.bMove || CheckNotReadOnly(file.sourcePath, "Source", report));
+}
+
+bool CopyToLeftPlace(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report) {
+    return CheckPlaces(file, report) && FileCopy(settings, file, report).Create();
+}
+
 bool CopyContentFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report) {
     const CUtlString &source = file.sourcePath, &destination = file.destinationPath;
-    if (!CheckValid(destination, "Destination", report) || !CheckNotReadOnly(destination, "Destination", report))
-        return false;
-    if (file.bMove && !CheckNotReadOnly(source, "Source", report)) return false;
-
+    if (!CheckPlaces(file, report)) return false;
     FileCopy copy(settings, file, report);
     if (!Exists(destination)) return copy.Create();
     if (!settings.bOverwrite) return Fail(report, kDestinationExists, destination);
@@ -304,16 +312,46 @@ const char* DescribeConflict(DestinationConflict conflict) {
                : "Destination belongs to a file of the same run, which has to move first";
 }
 
-std::vector<DestinationConflict> FindDestinationConflicts(std::span<const CopyRenameFileBase_t* const> files) {
-    // Equal for paths that lead to one file. Links are unknown where the workspace is no folder of this machine.
-    const auto getKey = [](const CUtlString& path) {
-        std::string key = ResolveLinks(path);
-        if (key.empty()) {
-            key = path;
-            FixupPathName(key, '/');
-        }
-        return LowerText(key);
+namespace {
+
+// Texts that are equal for paths that lead to one file. Looks once at each folder: there may be thousands of files.
+class FileKeys {
+public:
+    std::string Get(const CUtlString& path) {
+        std::string key = path;
+        FixupPathName(key, '/');
+        key = LowerText(key);
+        const std::string folder = GetFileFolder(key), name = K_UnqualifiedFileName(key);
+        const auto [found, isNew] = m_Folders.try_emplace(folder);
+        Folder& place = found->second;
+        if (isNew) place = Look(folder);
+        // Links are unknown where the workspace is no folder of this machine.
+        if (place.realPath.empty()) return key;
+        return place.links.contains(name) ? LowerText(ResolveLinks(path)) : place.realPath + '/' + name;
+    }
+
+private:
+    struct Folder {
+        std::string realPath;
+        std::unordered_set<std::string> links; // the files that are links, in lower case
     };
+    static Folder Look(const std::string& path) {
+        const std::string native = ResolveLinks(path);
+        Folder folder{LowerText(native), {}};
+        std::error_code error;
+        for (std::filesystem::directory_iterator entry(native, error), end; !error && entry != end;
+             entry.increment(error))
+            if (entry->is_symlink(error)) folder.links.insert(LowerText(entry->path().filename().string()));
+        return folder;
+    }
+
+    std::unordered_map<std::string, Folder> m_Folders;
+};
+
+} // namespace
+
+std::vector<DestinationConflict> FindDestinationConflicts(std::span<const CopyRenameFileBase_t* const> files) {
+    FileKeys keys;
     struct Place {
         int lastUse = -1; // by a file that comes from there
         bool isLeft = false;
@@ -321,7 +359,7 @@ std::vector<DestinationConflict> FindDestinationConflicts(std::span<const CopyRe
     std::unordered_map<std::string, Place> sources;
     std::vector<std::string> sourceKeys;
     for (int i = 0; i < int(files.size()); ++i) {
-        Place& place = sources[sourceKeys.emplace_back(getKey(files[i]->sourcePath))];
+        Place& place = sources[sourceKeys.emplace_back(keys.Get(files[i]->sourcePath))];
         place.lastUse = i;
         place.isLeft |= files[i]->bMove;
     }
@@ -329,7 +367,7 @@ std::vector<DestinationConflict> FindDestinationConflicts(std::span<const CopyRe
     std::vector<DestinationConflict> conflicts;
     for (int i = 0; i < int(files.size()); ++i) {
         DestinationConflict& conflict = conflicts.emplace_back(DestinationConflict::None);
-        const std::string destination = getKey(files[i]->destinationPath);
+        const std::string destination = keys.Get(files[i]->destinationPath);
         if (destination.empty() || destination == sourceKeys[i]) continue; // the file stays
         const auto place = sources.find(destination);
         if (!taken.insert(destination).second)

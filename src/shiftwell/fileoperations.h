@@ -13,6 +13,8 @@ bool IsPerforceAvailable();
 
 // Copies sourcePath to destinationPath. Where both are one file, it is opened for writing instead.
 bool CopyContentFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report);
+// The same in a preview, where another file still holds a place that it will have left by then.
+bool CopyToLeftPlace(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report);
 // Opens sourcePath for writing.
 bool EditFileInPlace(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report);
 

@@ -30,9 +30,9 @@ CopyRenameRequest_t SelectMoves(const CopyRenameRequest_t& request) {
 // a moved file keeps its old place until nobody names that any more.
 class RenameRun {
 public:
-    RenameRun(CAssetRun& run, CopyRenameRequest_t& request)
+    RenameRun(CAssetRun& run, CopyRenameRequest_t& request, const PathSet& leftPlaces)
         : m_Run(run), m_Report(run.m_Report), m_Request(request), m_Moves(SelectMoves(request)),
-          m_nReportBegin(run.m_Report.size()), m_Files(request.entries.size()) {
+          m_LeftPlaces(leftPlaces), m_nReportBegin(run.m_Report.size()), m_Files(request.entries.size()) {
         m_bRenames = std::ranges::any_of(request.entries, [](const auto& entry) {
             return K_stricmp_fast(entry.sourceName, entry.destinationName) != 0;
         });
@@ -57,6 +57,11 @@ private:
 
     const CopyRenameRequest_t& MovesFor(const CopyRenameFileEntry_t& entry) const {
         return IsRemapOnly(entry) ? m_Moves : m_Request;
+    }
+
+    FileOperation_t GetOperation(const CopyRenameFileEntry_t& entry) const {
+        if (entry.bEditOnly) return EditFileInPlace;
+        return m_LeftPlaces.contains(entry.destinationPath) ? CopyToLeftPlace : CopyContentFile;
     }
 
     // --- Check ---
@@ -87,7 +92,7 @@ private:
         if (!g_pFullFileSystem->FileExists(entry.sourcePath.c_str()))
             return fail("Source File Does Not Exist", entry.sourcePath);
         if (entry.bMove && !CheckTrash(m_Request, entry, &m_Report)) return false;
-        return CheckFileOperation(entry.bEditOnly ? EditFileInPlace : CopyContentFile, m_Request, entry, &m_Report) &&
+        return CheckFileOperation(GetOperation(entry), m_Request, entry, &m_Report) &&
                (!m_bRenames || entry.handler->CanFixup(MovesFor(entry), m_Report));
     }
 
@@ -104,7 +109,7 @@ private:
             CopyRenameFileEntry_t& entry = m_Request.entries[row];
             if (!m_Run.BeginFile(entry)) return false;
             Describe(entry);
-            m_Run.Check((entry.bEditOnly ? EditFileInPlace : CopyContentFile)(m_Request, entry, &m_Report));
+            m_Run.Check(GetOperation(entry)(m_Request, entry, &m_Report));
             Keep(m_Files[row].copied);
             ReportCode(entry);
             Keep(m_Files[row].rewritten);
@@ -199,6 +204,7 @@ private:
     CBufferString& m_Report;
     CopyRenameRequest_t& m_Request;
     const CopyRenameRequest_t m_Moves;
+    const PathSet& m_LeftPlaces;
     const size_t m_nReportBegin;
     std::vector<File> m_Files; // one for each entry
     bool m_bRenames;           // else no reference changes, as when assets are copied to another mod
@@ -206,7 +212,7 @@ private:
 
 } // namespace
 
-void ProcessRenameRequest(CAssetRun& run, CopyRenameRequest_t& request) {
-    RenameRun(run, request).Process();
+void ProcessRenameRequest(CAssetRun& run, CopyRenameRequest_t& request, const PathSet& leftPlaces) {
+    RenameRun(run, request, leftPlaces).Process();
     if (request.bCompile) run.CompileFiles();
 }

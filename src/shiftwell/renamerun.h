@@ -6,6 +6,10 @@
 
 #include "shiftwell/assetrun.h"
 
+#include <set>
+
+using PathSet = std::set<std::string, NoCaseLess>;
+
 // Carries out the run's request, the compile included. `request` is the one that the run was made with. Call Finish
-// afterwards.
-void ProcessRenameRequest(CAssetRun& run, CopyRenameRequest_t& request);
+// afterwards. `leftPlaces`: for a preview, the paths that earlier runs will have left.
+void ProcessRenameRequest(CAssetRun& run, CopyRenameRequest_t& request, const PathSet& leftPlaces = {});

@@ -3,6 +3,7 @@
 #include "copyrename/filekinds.h"
 #include "standin/testworkspace.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 
 namespace {
@@ -41,6 +42,21 @@ TEST(Names, OfTheFirstSliceGiveTheOthers) {
     EXPECT_EQ(ParseFirstSliceName("tex/smoke_z00.tga")->Format(123, "png"), "tex/smoke_z123.png");
     for (const char* other : {"smoke_z.tga", "smoke_z001.tga", "smoke000.tga", "000.tga", "smoke.tga", ""})
         EXPECT_FALSE(ParseFirstSliceName(other)) << other;
+}
+
+TEST(Names, AreFoundInWhatCantBeRead) {
+    const std::string data = "<<<<<<< a = resource:\"models/Große Tür.kmdl\" 1.5 uses b.kmat, c.kmat and d.png.\n"
+                             "c:/content/village/e.kmat_c\x01\x02"
+                             "f.v2.dmx";
+    const std::vector<std::string> files = {
+        "models/Große Tür.kmdl", "b.kmat", "c.kmat", "d.png", "/content/village/e.kmat", "f.v2.dmx"};
+    std::vector<std::string> found;
+    FindFileNames(data, [&](std::string_view name) {
+        const bool isFile = std::ranges::find(files, name) != files.end();
+        if (isFile) found.emplace_back(name);
+        return isFile;
+    });
+    EXPECT_EQ(found, files);
 }
 
 TEST(FileKinds, AreFoundByTheWholeExtension) {

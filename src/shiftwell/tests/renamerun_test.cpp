@@ -265,9 +265,20 @@ TEST(MoveAssets, WithoutAFolderOfThisMachineThereIsNoTrashButTheSameConflicts) {
 TEST(MoveAssets, AFileMayTakeThePlaceThatAnEarlierOneLeaves) {
     const Camp camp;
     const auto before = camp.Snapshot();
-    const Outcome outcome =
-        Move({"particles/sparks.kpcf>particles/old.kpcf", "particles/lamp.kpcf>particles/sparks.kpcf"},
-             Settings(true, false));
+    std::vector<std::string> files = {"particles/sparks.kpcf>particles/old.kpcf",
+                                      "particles/lamp.kpcf>particles/sparks.kpcf",
+                                      "materials/ember.kmat>materials/glow.kmat"};
+    for (const bool execute : {false, true}) {
+        const Outcome refused = Move(files, Settings(execute, false));
+        EXPECT_FALSE(refused.succeeded);
+        EXPECT_NE(refused.report.find("already exists - skipping"), std::string::npos) << refused.report;
+        EXPECT_EQ(camp.Snapshot(), before) << "the last file is in the way of all";
+    }
+    files.pop_back();
+    const Outcome preview = Move(files, Settings(false, false));
+    EXPECT_TRUE(preview.succeeded);
+    EXPECT_EQ(preview.report.find("overwrit"), std::string::npos) << preview.report;
+    const Outcome outcome = Move(files, Settings(true, false));
     EXPECT_TRUE(outcome.succeeded) << outcome.report;
     EXPECT_EQ(camp.Content("particles/old.kpcf"), before.at("content/village/particles/sparks.kpcf"));
     EXPECT_EQ(camp.Content("particles/sparks.kpcf"), before.at("content/village/particles/lamp.kpcf"));
