@@ -5,12 +5,14 @@
 //   by which its references were found, its name with a zero byte, int64 file time, and when it can refer to others:
 //   int32 number of children, int32 index of each.
 //
-// Version 1 has no indices of the entries.
+// At the end stands a uint64 hash of all before it: a wrong number among the children would hide who refers to a file.
+// Version 1 has no indices of the entries. What has no hash was written by older programs, and is examined again.
 
 #include "copyrename/assetscache.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "morv0/buffer.h"
+#include "morv0/hash.h"
 #include "morv0/logging.h"
 #include "morv0/platform.h"
 
@@ -26,6 +28,7 @@ class Reader {
 public:
     explicit Reader(std::string_view data) : m_Data(data) {}
     bool IsValid() const { return m_bValid; }
+    size_t GetSizeLeft() const { return m_Data.size(); }
     void Fail() { m_bValid = false; }
 
     template <class T> T Read() {
@@ -77,6 +80,7 @@ bool CAssetsCache::SaveCacheFile() const {
         Append<int32_t>(data, entry.children.Count());
         data.append(reinterpret_cast<const char*>(entry.children.data()), entry.children.size() * sizeof(int32_t));
     }
+    Append<uint64_t>(data, MurmurHash64B(data, 0));
     const bool isSaved = g_pFullFileSystem->WriteFile(kFileName, nullptr, CUtlBuffer::Reading(data));
     if (!isSaved) Warning("The dependencies of the content can't be written to %s\n", kFileName);
     return isSaved;
@@ -126,5 +130,7 @@ bool CAssetsCache::ReadEntries(std::string_view data) {
             entry.fileTime = -1;
     }
     m_bDirty = false;
+    if (reader.GetSizeLeft() > 0) return reader.Read<uint64_t>() == MurmurHash64B(data.substr(0, data.size() - 8), 0);
+    for (CacheFile_t& entry : m_Entries) entry.fileTime = -1;
     return true;
 }

@@ -39,14 +39,16 @@ public:
     }
 
     void Process() {
-        std::vector<CCopyRename_Base*> removed;
-        if (Check() && CopyFiles() && RewriteReferences() && !RemoveMovedFiles(removed))
-            // The window stays open, and goes on with the others when it is asked again.
-            for (CCopyRename_Base* file : removed) file->m_sContentPath.clear();
+        if (Check() && CopyFiles() && RewriteReferences()) RemoveMovedFiles();
         CBufferString files;
         for (const File& file : m_Files)
             for (const std::string& part : {file.copied, file.removed, file.rewritten}) files.Append(part);
         m_Report.insert(m_nReportBegin, files);
+    }
+
+    // The window may stay open, and goes on with the others when it is asked again.
+    void ForgetMovedFiles() const {
+        for (CCopyRename_Base* file : m_Removed) file->m_sContentPath.clear();
     }
 
 private:
@@ -129,18 +131,17 @@ private:
         return true;
     }
 
-    bool RemoveMovedFiles(std::vector<CCopyRename_Base*>& removed) {
+    void RemoveMovedFiles() {
         int number = 0;
         for (const int row : GetRemovalOrder()) {
             const CopyRenameFileEntry_t& entry = m_Request.entries[row];
-            if (!m_Run.ContinueFile("Removing", entry, ++number)) return false;
+            if (!m_Run.ContinueFile("Removing", entry, ++number)) return;
             const bool isRemoved = m_Run.Check(RemoveMovedFile(m_Request, entry, m_Files[row].before, &m_Report));
             Keep(m_Files[row].removed);
             if (!isRemoved) continue; // ends the run with the next file
             m_Run.CountDone();
-            removed.push_back(entry.handler);
+            m_Removed.push_back(entry.handler);
         }
-        return true;
     }
 
     // A file goes before those that it refers to: what is left of a run that ends here is whole, too.
@@ -207,12 +208,15 @@ private:
     const PathSet& m_LeftPlaces;
     const size_t m_nReportBegin;
     std::vector<File> m_Files; // one for each entry
-    bool m_bRenames;           // else no reference changes, as when assets are copied to another mod
+    std::vector<CCopyRename_Base*> m_Removed;
+    bool m_bRenames; // else no reference changes, as when assets are copied to another mod
 };
 
 } // namespace
 
 void ProcessRenameRequest(CAssetRun& run, CopyRenameRequest_t& request, const PathSet& leftPlaces) {
-    RenameRun(run, request, leftPlaces).Process();
+    RenameRun steps(run, request, leftPlaces);
+    steps.Process();
     if (request.bCompile) run.CompileFiles();
+    if (request.bExecute) steps.ForgetMovedFiles();
 }

@@ -4,16 +4,16 @@
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "list_handler.h"
+#include "morv0/hash.h"
 #include "moves.h"
 #include "standin/testworkspace.h"
 #include "virtual_display.h"
 
-#include <map>
-#include <set>
-
-#include <QApplication>
-
+#include <cstring>
 #include <gtest/gtest.h>
+#include <map>
+#include <QApplication>
+#include <set>
 
 namespace {
 
@@ -95,6 +95,8 @@ TEST(AssetsCache, ExaminesAgainWhatWasListedByOtherRules) {
     Update(first);
     std::string data = content.Read(kFile);
     for (size_t at = 0; (at = data.find(".kdata", at)) != data.npos; ++at) data[at - 4] = 2;
+    const uint64_t hash = MurmurHash64B(data.substr(0, data.size() - 8), 0);
+    std::memcpy(&data[data.size() - 8], &hash, 8);
     content.Write(kFile, data);
     EXPECT_EQ(Update(second), 40);
 }
@@ -113,12 +115,12 @@ TEST(AssetsCache, SurvivesADamagedFile) {
         return std::ranges::all_of(graph, [&](const auto& file) { return found[file.first] == file.second; });
     };
     for (size_t length = 0; length < whole.size(); length += 37) ASSERT_TRUE(hasFoundAll(whole.substr(0, length)));
-    // The number of files, and that of the first one's references, which follows its name and time.
-    for (size_t at : {size_t(4), whole.find(".kdata") + 7 + 8})
-        ASSERT_TRUE(hasFoundAll(std::string(whole).replace(at, 4, "\xff\xff\xff\x7f")));
-    // Other bytes may lead to a wrong graph, but no further.
-    for (size_t at = 0; at + 4 < whole.size(); at += 41)
-        hasFoundAll(std::string(whole).replace(at, 4, "\xff\xff\xff\x7f"));
+    // The number of files, that of the first one's references, which follows its name and time, and anything else.
+    std::vector<size_t> places = {4, whole.find(".kdata") + 7 + 8};
+    for (size_t at = 0; at + 4 < whole.size(); at += 41) places.push_back(at);
+    for (size_t at : places)
+        for (const std::string bytes : {std::string("\xff\xff\xff\x7f"), std::string(4, '\0')})
+            ASSERT_TRUE(hasFoundAll(std::string(whole).replace(at, 4, bytes))) << at;
 }
 
 TEST(AssetsCache, GoesOnWhereItWasStopped) {
