@@ -174,7 +174,9 @@ void CMapGameDataNode::SetGameClassName(const char* name, bool fixKeys) {
         const char* key = variable->m_Name.c_str();
         const auto isNamed = [key](const char* text) { return K_stricmp_fast(key, text) == 0; };
         if (isNamed("angles")) {
-            if (GetAngles() == QAngle()) SetPropertyValue("angles", variable->GetDefaultValueText().c_str());
+            // An entity of a file stands as it was saved.
+            if (!fixKeys && GetAngles() == QAngle())
+                SetPropertyValue("angles", variable->GetDefaultValueText().c_str());
         } else if (!isNamed("origin") && !isNamed("scales") && !GetKeyValue(key)) {
             SetKeyValue(key, variable->GetDefaultValueText().c_str());
         }

@@ -4,6 +4,7 @@
 #include "mathlib/vector.h"
 #include "schemalib/platform_types.h"
 
+#include <algorithm>
 #include <climits>
 
 namespace {
@@ -134,12 +135,26 @@ void Store(const KeyValues3& value, TextView name, CDmElement& element) {
     }
 }
 
-void Load(const CDmAttribute& attribute, KeyValues3& value);
+// The elements that the one being read is in. Damaged files have some that hold themselves.
+using Path = std::vector<const CDmElement*>;
+void Load(const CDmAttribute& attribute, KeyValues3& value, Path& path);
 
-void LoadElement(const CDmElement& element, TextView name, KeyValues3& value) {
+struct PathScope {
+    Path& path;
+    bool isNew;
+    PathScope(Path& path, const CDmElement& element)
+        : path(path), isNew(path.size() < 64 && std::ranges::find(path, &element) == path.end()) {
+        path.push_back(&element);
+    }
+    ~PathScope() { path.pop_back(); }
+};
+
+void LoadElement(const CDmElement& element, TextView name, KeyValues3& value, Path& path) {
+    const PathScope scope(path, element);
+    if (!scope.isNew) return;
     const CDmAttribute* inner = element.GetAttribute("value");
     if (inner && element.HasAttribute("flags", DmAttributeType_t::UInt64)) {
-        Load(*inner, value);
+        Load(*inner, value, path);
         if (element.GetValue<uint64_t>("flags") == kResourceNameFlags && value.IsString())
             value.SetString(std::string(value.GetString()), KV3SpecificType::ResourceName);
         return;
@@ -151,7 +166,7 @@ void LoadElement(const CDmElement& element, TextView name, KeyValues3& value) {
     if (*element.GetName() && name != element.GetName()) value.SetMemberString("name", element.GetName());
     for (auto a = attributes.rbegin(); a != attributes.rend(); ++a) {
         const char* member = (*a)->GetName();
-        Load(**a, *value.AddMember(TextView(member) == kNameMember ? "name" : member));
+        Load(**a, *value.AddMember(TextView(member) == kNameMember ? "name" : member), path);
     }
 }
 
@@ -160,10 +175,11 @@ template <class T, class Set> void LoadArray(const CDmAttribute& attribute, KeyV
     for (const auto& item : attribute.GetValue<CUtlVector<T>>()) set(*value.ArrayAddToTail(), item);
 }
 
-void Load(const CDmAttribute& attribute, KeyValues3& value) {
+void Load(const CDmAttribute& attribute, KeyValues3& value, Path& path) {
     switch (attribute.GetType()) {
     case DmAttributeType_t::Element:
-        if (const CDmElement* element = attribute.GetValueElement()) LoadElement(*element, attribute.GetName(), value);
+        if (const CDmElement* element = attribute.GetValueElement())
+            LoadElement(*element, attribute.GetName(), value, path);
         return;
     case DmAttributeType_t::ElementArray: {
         const std::span<const DmElementHandle_t> items = attribute.GetReferences();
@@ -171,7 +187,8 @@ void Load(const CDmAttribute& attribute, KeyValues3& value) {
         for (size_t i = 0; i < items.size(); ++i)
             if (const CDmElement* item = g_pDataModel->GetElement(items[i]))
                 if (const CDmAttribute* inner = item->GetAttribute("value"))
-                    Load(*inner, *value.GetArrayElement(int(i)));
+                    if (const PathScope scope(path, *item); scope.isNew)
+                        Load(*inner, *value.GetArrayElement(int(i)), path);
         return;
     }
     case DmAttributeType_t::Int: return value.SetInt(attribute.GetValue<int>(), KV3SpecificType::Int32);
@@ -223,7 +240,8 @@ void StoreKV3ToAttribute(const KeyValues3& value, TextView name, CDmElement& ele
 
 bool LoadAttributeToKV3(const CDmElement& element, TextView name, KeyValues3& value) {
     const CDmAttribute* attribute = element.GetAttribute(name);
-    if (attribute) Load(*attribute, value);
+    Path path;
+    if (attribute) Load(*attribute, value, path);
     return attribute;
 }
 

@@ -31,15 +31,16 @@ static void SetBallShape(ShadowLight_t& light, const matrix3x4_t& place, float r
 // Nothing for lights whose shadows aren't baked.
 static std::optional<ShadowLight_t> MakeShadowLight(const LightInstance_t& instance) {
     constexpr int kShadowsBaked = 3;
-    ShadowLight_t light{.light = instance, .settings = ReadLightBakeSettings(*instance.entity)};
+    const std::optional<MapLight_t> classic = ReadMapLight(*instance.entity); // knows the mode that its keys amount to
+    ShadowLight_t light{.light = instance,
+                        .settings = classic ? classic->bake : ReadLightBakeSettings(*instance.entity)};
     if (light.settings.m_nDirectLight != kShadowsBaked) return {};
+    if (classic ? !classic->castsShadows : light.settings.m_nCastShadows == 0) return {};
     matrix3x4_t place;
     ConcatTransforms(
         GetInstancePathTransform(instance.path, instance.entity), instance.entity->GetTransformMatrix(), place);
     const auto own = [](LightShape_t shape) { return std::make_shared<const LightShape_t>(std::move(shape)); };
 
-    const std::optional<MapLight_t> classic = ReadMapLight(*instance.entity);
-    if (classic ? !classic->castsShadows : light.settings.m_nCastShadows == 0) return {};
     light.description = BuildBarnLights(*instance.entity, instance.path);
     if (light.description.empty()) return {};
     const BarnLightDesc_t& description = light.description[0];
@@ -97,10 +98,11 @@ void FindOverlaps(std::span<ShadowLight_t> lights) {
         }
 }
 
-int AssignShadowSlots(std::span<ShadowLight_t> lights) {
+ShadowSlots_t AssignShadowSlots(std::span<ShadowLight_t> lights) {
     constexpr int kDirectionalSlots = 3; // one is left for the others
     std::vector<int> pending;
-    int directional = 0, failed = 0;
+    int directional = 0;
+    ShadowSlots_t result;
     for (int i = 0; i < int(lights.size()); ++i) {
         ShadowLight_t& light = lights[size_t(i)];
         const bool isFirst = light.isDirectional && directional < kDirectionalSlots;
@@ -119,9 +121,10 @@ int AssignShadowSlots(std::span<ShadowLight_t> lights) {
         for (int slot = 0; slot < kShadowSlots && light.slot < 0; ++slot)
             if (std::ranges::none_of(light.overlaps, [&](int k) { return lights[size_t(k)].slot == slot; }))
                 light.slot = slot;
-        failed += light.slot < 0;
+        result.failed += light.slot < 0;
+        result.highest = std::max(result.highest, light.slot);
     }
-    return failed;
+    return result;
 }
 
 // --- The lights of a map --------------------------------------------------------------------------------
@@ -141,6 +144,13 @@ void CComputeBakedShadowAssignment::InvalidateLight(const CMapNode* light) {
     }
 }
 
+// Its rays, which are many, reach as far in another colour.
+static bool HasSameVolume(std::vector<BarnLightDesc_t> a, std::vector<BarnLightDesc_t> b) {
+    for (auto* lights : {&a, &b})
+        for (BarnLightDesc_t& light : *lights) light.m_vColor = {};
+    return a == b;
+}
+
 bool CComputeBakedShadowAssignment::Update() {
     std::vector<ShadowLight_t> lights;
     for (const LightInstance_t& instance : CollectLightInstances(m_World)) {
@@ -151,14 +161,19 @@ bool CComputeBakedShadowAssignment::Update() {
             const LightBakeSettings_t& s = one.settings;
             return std::tuple(s.m_bPrecomputedFieldsValid, s.m_angObbAngles, s.m_vObbOrigin, s.m_vObbExtent);
         };
-        const bool isSame = known && known->description == light->description && known->toWorld == light->toWorld &&
-                            precomputed(*known) == precomputed(*light);
+        const bool isSame = known && HasSameVolume(known->description, light->description) &&
+                            known->toWorld == light->toWorld && precomputed(*known) == precomputed(*light);
         m_bUpToDate &= isSame;
-        lights.push_back(isSame ? *known : std::move(*light));
+        if (isSame) {
+            std::vector<BarnLightDesc_t> description = std::move(light->description);
+            light = *known;
+            light->description = std::move(description);
+        }
+        lights.push_back(std::move(*light));
     }
     m_bUpToDate &= lights.size() == m_Lights.size();
-    if (m_bUpToDate) return false;
     m_Lights = std::move(lights);
+    if (m_bUpToDate) return false;
 
     std::vector<ShadowLight_t*> pending;
     for (ShadowLight_t& light : m_Lights)
@@ -174,16 +189,27 @@ bool CComputeBakedShadowAssignment::Update() {
         });
     }
     FindOverlaps(m_Lights);
-    if (AssignShadowSlots(m_Lights) > 0 && m_bReportsFailures) ReportFailures();
+    const ShadowSlots_t slots = AssignShadowSlots(m_Lights);
+    if (m_bReportsFailures && !m_Lights.empty()) {
+        Msg("Assigned %d Light Shadow Slots, %i failed (max slot %i).\n",
+            int(m_Lights.size()),
+            slots.failed,
+            slots.highest);
+        ReportFailures();
+    }
     m_bUpToDate = true;
     return true;
 }
 
 void CComputeBakedShadowAssignment::ReportFailures() const {
+    const auto getPlace = [](const ShadowLight_t& light) {
+        const CMapGameDataNode& entity = *light.light.entity;
+        return GetInstancePathTransform(light.light.path, &entity).TransformVector(entity.GetOrigin());
+    };
     for (const ShadowLight_t& light : m_Lights) {
         if (light.slot >= 0) continue;
         const CMapGameDataNode& entity = *light.light.entity;
-        const Vector& place = light.sphereCenter;
+        const Vector place = getPlace(light);
         const auto without = std::ranges::count_if(light.overlaps, [&](int i) { return m_Lights[size_t(i)].slot < 0; });
         Warning("Unable to assign light (%s) [%s @ %.1f, %.1f, %.1f] a baked shadow index: has %i overlaps (%i without "
                 "slots), no available shadow slots\n",
@@ -194,5 +220,16 @@ void CComputeBakedShadowAssignment::ReportFailures() const {
                 place.z,
                 int(light.overlaps.size()),
                 int(without));
+        for (size_t i = 0; i < light.overlaps.size(); ++i) {
+            const ShadowLight_t& other = m_Lights[size_t(light.overlaps[i])];
+            const Vector otherPlace = getPlace(other);
+            Warning("\toverlap %i: [%s @ %.1f %.1f %.1f] slot %i\n",
+                    int(i),
+                    other.light.entity->GetGameClassName(),
+                    otherPlace.x,
+                    otherPlace.y,
+                    otherPlace.z,
+                    other.slot);
+        }
     }
 }

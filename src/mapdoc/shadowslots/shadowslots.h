@@ -30,8 +30,11 @@ struct ShadowLight_t {
 };
 
 void FindOverlaps(std::span<ShadowLight_t> lights);
-// By their overlaps. Those with the fewest choices come first. Returns how many got no slot.
-int AssignShadowSlots(std::span<ShadowLight_t> lights);
+struct ShadowSlots_t {
+    int failed = 0, highest = 0; // lights without a slot; the last slot in use, but for the first directional lights
+};
+// By their overlaps. Those with the fewest choices come first.
+ShadowSlots_t AssignShadowSlots(std::span<ShadowLight_t> lights);
 
 class CComputeBakedShadowAssignment {
 public:

@@ -103,6 +103,22 @@ TEST_F(MapFileTest, DamagedFilesAreRefusedOrMended) {
     EXPECT_FALSE(map.SaveMapFile());
     EXPECT_EQ(map.GetWorld(), nullptr);
 
+    // Data inside of itself.
+    m_Workspace.Write("content/village/maps/endless.kmap", MapText(R"(
+        "MapNode"
+        {
+            "id" "elementid" "00000000-0000-0000-0000-000000000001"
+            "nodeData" "DmElement"
+            {
+                "id" "elementid" "00000000-0000-0000-0000-000000000002"
+                "later" "element" "00000000-0000-0000-0000-000000000002"
+                "size" "int" "6"
+            }
+        }
+    )"));
+    ASSERT_TRUE(map.LoadMapFile("maps/endless.kmap"));
+    EXPECT_NE(SaveText(map, "maps/again.kmap").find(R"("size" "int" "6")"), std::string::npos);
+
     // A node inside of itself, and one that is named twice.
     m_Workspace.Write("content/village/maps/circle.kmap", MapText(R"(
         "MapNode"

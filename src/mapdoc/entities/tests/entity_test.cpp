@@ -26,6 +26,7 @@ struct EntityTest : MapDocTest {
                 @PointClass = info_node_link : "Link" [ from(node_dest) : "From"  to(node_dest) : "To" ]
                 @PointClass = info_mxvr_toner_path_node : "Toner" [ target(target_destination) : "Next" ]
                 @PointClass = prop_static : "Prop" [ solid(boolean) : "Solid" : 1  count(integer) : "Count" : 3 ]
+                @PointClass = ceiling_fan : "Fan" [ angles(angle) : "Angles" : "0 90 0" ]
                 @PointClass metadata { editor_only = 1 } = info_comment : "Comment" [ ])");
             FGDErrors_t errors;
             const CUtlString files[] = {"more.fgd"};
@@ -67,6 +68,16 @@ TEST_F(EntityTest, OldMapsHaveThePlaceAmongTheKeys) {
     EXPECT_EQ(same->GetScales(), Vector(2, 2, 2));
     for (const char* key : {"origin", "angles", "scales"}) EXPECT_EQ(same->GetKeyValue(key), nullptr) << key;
     EXPECT_STREQ(same->GetKeyValue("radius"), "5");
+}
+
+TEST_F(EntityTest, ATurnToZeroIsKept) {
+    CMapEntity* fan = Make("ceiling_fan");
+    EXPECT_EQ(fan->GetAngles(), (QAngle{0, 90, 0})) << "as its class says";
+    fan->SetAngles({});
+    SaveText(m_Map, "maps/copy.kmap");
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/copy.kmap"));
+    EXPECT_EQ(loaded.GetWorld()->FindNodeByReferenceID(fan->m_nReferenceID)->GetAngles(), QAngle());
 }
 
 TEST_F(EntityTest, KeysSayWhatItLooksLike) {

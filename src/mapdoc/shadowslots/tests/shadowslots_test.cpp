@@ -50,7 +50,7 @@ TEST(ShadowSlots, LightsThatTouchShareNone) {
     std::vector<ShadowLight_t> lights = MakeLights({0, 15, 30, 100, 5});
     FindOverlaps(lights);
     EXPECT_TRUE(lights[3].overlaps.empty());
-    EXPECT_EQ(AssignShadowSlots(lights), 0);
+    EXPECT_EQ(AssignShadowSlots(lights).failed, 0);
     for (const ShadowLight_t& light : lights) {
         EXPECT_GE(light.slot, 0);
         for (const int i : light.overlaps) EXPECT_NE(lights[size_t(i)].slot, light.slot);
@@ -59,10 +59,10 @@ TEST(ShadowSlots, LightsThatTouchShareNone) {
 
     lights = MakeLights({0, 1, 2, 3, 4});
     FindOverlaps(lights);
-    EXPECT_EQ(AssignShadowSlots(lights), 1) << "there are four slots";
+    EXPECT_EQ(AssignShadowSlots(lights).failed, 1) << "there are four slots";
     lights[1].reach = OrientedBox_t{{}, {500, 0, 0}, {1, 1, 1}}; // behind a wall
     FindOverlaps(lights);
-    EXPECT_EQ(AssignShadowSlots(lights), 0);
+    EXPECT_EQ(AssignShadowSlots(lights).failed, 0);
     for (ShadowLight_t& light : lights) light.isDirectional = true;
     lights.pop_back();
     FindOverlaps(lights);
@@ -91,6 +91,8 @@ TEST_F(ShadowAssignmentTest, FollowsTheLightsOfTheMap) {
     EXPECT_FALSE(assignment.Update());
     ASSERT_TRUE(assignment.FindLight(spot) && assignment.FindLight(omni));
     EXPECT_FALSE(assignment.FindLight(spot)->isReachPending);
+    spot->SetKeyValue("color", "255 0 0");
+    EXPECT_FALSE(assignment.Update()) << "it reaches as far";
     assignment.InvalidateLight(spot);
     EXPECT_TRUE(assignment.Update());
     omni->SetOrigin({5000, 0, 0});
@@ -99,6 +101,18 @@ TEST_F(ShadowAssignmentTest, FollowsTheLightsOfTheMap) {
     m_Map.DeleteNode(omni);
     EXPECT_TRUE(assignment.Update());
     EXPECT_EQ(assignment.GetLights().size(), 1u);
+}
+
+// Lights with a baked index are in mode 3, whichever of the two their key says.
+TEST_F(ShadowAssignmentTest, TakesTheModeThatTheKeysAmountTo) {
+    for (const char* mode : {"1", "3"})
+        for (const bool isIndexed : {true, false}) {
+            CMapGameDataNode* light = MakeLight("light_omni", 0, mode);
+            if (!isIndexed) light->SetKeyValue("baked_light_indexing", "0");
+            CComputeBakedShadowAssignment assignment(*m_Map.GetWorld());
+            assignment.Update();
+            EXPECT_EQ(assignment.FindLight(light) != nullptr, isIndexed) << mode;
+        }
 }
 
 } // namespace
