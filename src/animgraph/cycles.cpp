@@ -1,7 +1,6 @@
 #include "animgraph/cycles.h"
 
 #include <algorithm>
-#include <cfloat>
 #include <cmath>
 
 float WrapCycle(float cycle) {
@@ -24,6 +23,7 @@ static float EndOf(float rate) { return rate >= 0 ? 1 : 0; } // where something 
 
 float CalcCycleFromTimeUnwrapped(float startTime, float time, float rate, float duration, bool looping) {
     if (!(duration > 0)) return EndOf(rate);
+    if (IsEndless(duration)) return startTime;
     const float cycle = std::max(time - startTime, 0.0f) * rate / duration + (rate < 0 ? 1 : 0);
     return looping ? cycle : std::clamp(cycle, 0.0f, 1.0f);
 }
@@ -43,13 +43,13 @@ float CalcCycleFromTimeAndRate(float startTime, float time, float cyclesPerSecon
 float CalcCycleRate(float rate, float duration) { return duration > 0 ? rate / duration : EndOf(rate); }
 
 float CalcCycleZeroTime(float time, float cycle, float rate, float duration) {
-    if (rate == 0) return cycle;
+    if (rate == 0 || IsEndless(duration)) return cycle;
     return time - duration * (rate < 0 ? cycle - 1 : cycle) / rate; // backwards it begins at 1
 }
 
 AdvancedCycle AdvanceCycle(float cycle, float elapsed, float rate, float duration, bool looping) {
     if (!(duration > 0)) return {EndOf(rate), 0, EndOf(rate)};
-    const float unwrapped = cycle + elapsed * rate / duration;
+    const float unwrapped = IsEndless(duration) ? cycle : cycle + elapsed * rate / duration;
     if (!looping) {
         const float limited = std::clamp(unwrapped, 0.0f, 1.0f);
         return {limited, 0, limited};

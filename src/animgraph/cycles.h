@@ -3,6 +3,7 @@
 
 #include "modeldata/feet.h"
 
+#include <cfloat>
 #include <span>
 
 // Into 0 to 1. Exactly 1 stays, larger whole numbers become 0.
@@ -10,7 +11,13 @@ float WrapCycle(float cycle);
 // The shorter way round from a (t = 0) to b (t = 1).
 float BlendCycle(float t, float a, float b, bool wrap = true);
 
-// --- Cycles and time. Without a duration, an animation is at its end, or at its start when played backwards ----
+// How long something takes that stands still, and how long something goes on that never ends.
+inline constexpr float kEndless = FLT_MAX;
+// Also for what was computed from it: a share of an endless time is as endless.
+constexpr bool IsEndless(float seconds) { return !(seconds < 1e30f); }
+
+// --- Cycles and time. Without a duration, an animation is at its end, or at its start when played backwards. ---
+// --- One with an endless duration stands still, and its start time is the cycle.
 
 // When looping, the cycle is wrapped; else it stays from 0 to 1.
 float CalcCycleFromTime(float startTime, float time, float rate, float duration, bool looping);

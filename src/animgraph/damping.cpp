@@ -58,3 +58,21 @@ Vector2D CAnimInputDamping::GetDampedValue(const Vector2D& current, const Vector
                                            float timeScale) const {
     return DampVector<Vector2D, 2>(*this, current, target, timeStep * timeScale);
 }
+
+// --- Blends ---------------------------------------------------------------------------------------------
+
+float CBlendCurve::GetWeight(float t) const {
+    const float rest = 1 - t;
+    return 3 * rest * rest * t * m_flControlPoint1 + 3 * rest * t * t * m_flControlPoint2 + t * t * t;
+}
+
+// The curve runs from 0 to 1, so halving the range always finds a place.
+float CBlendCurve::FindShare(float weight) const {
+    if (!(weight > 0)) return 0;
+    float low = 0, high = 1;
+    for (int i = 0; i < 24; ++i) {
+        const float middle = 0.5f * (low + high);
+        (GetWeight(middle) < weight ? low : high) = middle;
+    }
+    return high;
+}

@@ -27,4 +27,8 @@ struct CBlendCurve {
     FIELD(float, m_flControlPoint1, 0)
     FIELD(float, m_flControlPoint2, 1)
     END_FIELDS
+
+    // The weight of what is blended in, after that share of the time.
+    float GetWeight(float share) const;
+    float FindShare(float weight) const;
 };

@@ -63,6 +63,11 @@ void CNetworkedCycle::Reset(CAnimUpdateContext& context, float cycle, float prev
     Reanchor(context);
 }
 
+void CNetworkedCycle::Resume(CAnimUpdateContext& context) {
+    Reanchor(context);
+    m_nLastUpdateId = context.GetUpdateId();
+}
+
 // The cycle is now what it was, but counts from another time.
 void CNetworkedCycle::Reanchor(CAnimUpdateContext& context) {
     const float previous = GetPreviousCycle();

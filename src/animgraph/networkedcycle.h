@@ -14,8 +14,8 @@ struct CNetworkedCycle {
     FIELD(CAnimNetVar<float>, m_flCycleZeroTime) // while the rate is 0: the cycle itself
     FIELD(CAnimNetVar<float>, m_flCyclesPerSecond, 1.0f)
     FIELD(CAnimNetVar<uint8_t>, m_resetCount)
+    FIELD(bool, m_bLooping)
     END_FIELDS
-    bool m_bLooping = false;
     uint32_t m_nLastUpdateId = 0xffffffff;
 
     static void AddNetVars(CAnimInstanceDataBuilder& builder, CAnimInstanceRecord<CNetworkedCycle> record,
@@ -27,6 +27,7 @@ struct CNetworkedCycle {
     // Without logic, the cycle follows what was received, and the rate doesn't matter.
     void Update(CAnimUpdateContext& context, float cyclesPerSecond, bool evaluateLogic);
     void Reset(CAnimUpdateContext& context, float cycle, float previousCycle); // stands still until the next update
+    void Resume(CAnimUpdateContext& context); // goes on from where it is, in a loaded game
     void SetCycles(float cycle, float previousCycle) {
         m_flCycleUnclamped = cycle;
         m_flPrevCycleUnclamped = previousCycle;

@@ -1,5 +1,6 @@
 #include "animgraph/updatecontext.h"
 
+#include "animgraph/cycles.h"
 #include "animgraph/graph.h"
 #include "animgraph/graphinstance.h"
 #include "schemalib/serialize.h"
@@ -114,9 +115,10 @@ void CAnimUpdateContext::Queue(const CAnimUpdateNodeBase* node, float weight, fl
     else
         record.parents[record.parentCount - 1].weight = 1;
     if (record.isVisited) return;
+    const float timeScale = rate * m_flTimeScale;
     m_Queued.push_back({node,
                         weight * m_flWeight,
-                        std::max(rate, 0.0f) * m_flTimeScale,
+                        timeScale > 0 && !IsEndless(timeScale) ? timeScale : 0,
                         waning || m_bWaning,
                         blockTags || m_bTagsBlocked});
 }

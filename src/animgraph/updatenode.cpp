@@ -134,8 +134,9 @@ void CBinaryUpdateNode::Update(CAnimUpdateContext& context) const {
             if (!*children[i]) continue;
             const CAnimUpdateNodeBase& child = **children[i];
             float distance = target - child.GetCycle(context);
-            if (distance < 0) distance -= std::floor(distance); // forwards, through the end
-            rates[i] = elapsed > 0 ? distance * child.GetDuration(context) / elapsed : 0;
+            if (distance < -1e-4f) distance -= std::floor(distance); // forwards, through the end
+            const float duration = child.GetDuration(context);
+            rates[i] = elapsed > 0 && !IsEndless(duration) ? std::max(distance, 0.0f) * duration / elapsed : 0;
         }
     }
     context.UpdateChild(m_pChild1, 1, rates[0]);

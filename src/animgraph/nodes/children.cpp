@@ -1,7 +1,5 @@
 #include "animgraph/nodes/children.h"
 
-#include "animgraph/cycles.h"
-
 CRootMotion CMotionBlend::GetMeanOfFullLength() const {
     CRootMotion mean = m_Sum;
     const Vector position = VectorNormalized(mean.m_deltaTransform.Position()) * m_flLength;
@@ -26,7 +24,11 @@ void CopyFootTiming(CFootMotionState& to, const CFootMotionState& from) {
     to.m_bFlag = from.m_bFlag;
 }
 
-float GetBlendProgress(const CAnimUpdateContext& context, float startTime, float duration) {
-    const float elapsed = std::max(context.GetTime() - startTime, 0.0f);
-    return AdvanceCycle(0, elapsed, context.GetTimeScale(), duration, false).cycle;
+void CrossFade(std::span<float> weights, int current, float weight) {
+    float others = 0; // added up: as the difference of two sums, little of it would be right
+    for (int i = 0; i < int(weights.size()); ++i)
+        if (i != current) others += weights[i];
+    const bool isAlone = !(others > 0) || weight == 1;
+    for (float& other : weights) other = isAlone ? 0 : other * ((1 - weight) / others);
+    if (current >= 0 && current < int(weights.size())) weights[current] = isAlone ? 1 : weight;
 }

@@ -42,5 +42,5 @@ void CopyFootTiming(CFootMotionState& to, const CFootMotionState& from);
 
 // The weight of what is blended in, from 0 to 1.
 constexpr float SmoothStep(float t) { return t * t * (3 - 2 * t); }
-// How much of a blend that began at startTime is over. One without a duration is.
-float GetBlendProgress(const CAnimUpdateContext& context, float startTime, float duration);
+// Gives that weight to the current child. The others share the rest, in the proportions that they have.
+void CrossFade(std::span<float> weights, int current, float weight);

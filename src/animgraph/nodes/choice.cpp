@@ -23,13 +23,15 @@ void CChoiceUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) 
                           data.m_previousChoice = data.m_currentChoice;
                           context.Set(data.m_currentChoice, choice);
                       });
-    builder.AddNetVar(m_data, &ChoiceInstanceData::m_flClipStartTime, "Choice:m_flClipStartTime");
+    builder.AddNetVar(
+        PartOf(m_data, &ChoiceInstanceData::m_blend), &CAnimProgress::m_flZeroTime, "Choice:m_flClipStartTime");
 }
 
 void CChoiceUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
     ChoiceInstanceData& data = context.Get(m_data); // of a graph that may have had more choices
     if (data.m_currentChoice >= m_children.Count()) context.Set(data.m_currentChoice, 0);
     if (data.m_previousChoice >= m_children.Count()) data.m_previousChoice = 0;
+    data.m_blend.Resume(context);
 }
 
 // --- The choice -----------------------------------------------------------------------------------------
@@ -86,7 +88,7 @@ void CChoiceUpdateNode::Choose(CAnimUpdateContext& context, float startCycle) co
     }
     data.m_previousChoice = current;
     context.Set(data.m_currentChoice, choice);
-    if (choice != current) context.Set(data.m_flClipStartTime, context.GetTime());
+    if (choice != current) data.m_blend.Start(context);
     const CAnimUpdateNodeBase* child = GetCurrentChild(context);
     if (!child) return;
     if (m_bResetChosen && (!m_bDontResetSameSelection || choice != current)) child->Reset(context, startCycle);
@@ -118,9 +120,10 @@ void CChoiceUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
         (!m_children.IsValidIndex(data.m_currentChoice) ||
          (m_choiceChangeMethod != ChoiceChangeMethod::OnReset && HasCycleEnded(context))))
         Choose(context, 0);
+    data.m_blend.Update(context, ShouldEvaluateLogic(context));
     const float blendTime = GetBlendTime(context);
     const bool blends = blendTime > 0 && data.m_previousChoice != -1;
-    data.m_flCurrentWeight = blends ? SmoothStep(GetBlendProgress(context, data.m_flClipStartTime, blendTime)) : 1;
+    data.m_flCurrentWeight = blends ? SmoothStep(data.m_blend.GetShareOf(blendTime)) : 1;
 }
 
 void CChoiceUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
@@ -128,7 +131,7 @@ void CChoiceUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) con
     CAnimUpdateNodeBase::Reset(context, startCycle);
     if (m_choiceChangeMethod == ChoiceChangeMethod::OnCycleEnd) return;
     Choose(context, startCycle);
-    context.Set(context.Get(m_data).m_flClipStartTime, context.GetTime() - GetBlendTime(context)); // the blend is over
+    context.Get(m_data).m_blend.Start(context, std::max(GetBlendTime(context), 0.0f)); // it is over
 }
 
 const CAnimUpdateNodeBase* CChoiceUpdateNode::GetCurrentChild(CAnimUpdateContext& context) const {
@@ -186,7 +189,6 @@ void CChoiceUpdateNode::GetFootMotion(CAnimUpdateContext& context, const Positio
     const CAnimUpdateNodeBase* child = GetCurrentChild(context);
     if (!child) return;
     child->GetCachedFootMotion(context, root, feet);
-    const float start = context.Get(m_data).m_flClipStartTime;
-    if (context.GetPreviousTime() < start && start <= context.GetTime())
+    if (context.Get(m_data).m_blend.HasJustStarted(context))
         for (CFootMotionState& foot : feet.Feet()) foot.m_bFlag = true;
 }

@@ -2,6 +2,7 @@
 // Plays one child after the other, for variety.
 
 #include "animgraph/nodes/switch.h"
+#include "animgraph/progress.h"
 
 #define CHOICE_METHODS(ROW) ROW(WeightedRandom, 0) ROW(WeightedRandomNoRepeat, 1) ROW(Iterate, 2) ROW(IterateRandom, 3)
 ENUM(ChoiceMethod, int32_t, CHOICE_METHODS)
@@ -17,7 +18,7 @@ struct ChoiceInstanceData {
     FIELDS(ChoiceInstanceData)
     FIELD(CAnimNetVar<int32_t>, m_currentChoice, -1)
     FIELD(int32_t, m_previousChoice, -1)
-    FIELD(CAnimNetVar<float>, m_flClipStartTime)
+    FIELD(CAnimProgress, m_blend) // since the choice
     FIELD(float, m_choicePreviousCycle)
     float m_flCurrentWeight = 1; // the previous choice has the rest
     END_FIELDS

@@ -1,6 +1,7 @@
 #include "animgraph/nodes/directplayback.h"
 
 #include "animgraph/cycles.h"
+#include "animgraph/damping.h"
 #include "animgraph/nodes/children.h"
 #include "animgraph/poses/blend.h"
 #include "animgraph/poses/sampling.h"
@@ -29,13 +30,15 @@ void CDirectPlaybackUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& b
                           Play(context, int32_t(played >> 32));
                           context.Set(context.Get(m_data).m_currentSequenceData, played);
                       });
-    builder.AddNetVar(m_data, &Data::m_SequenceCycleZeroTime, "Playback:m_SequenceCycleZeroTime");
+    builder.AddNetVar(PartOf(m_data, &Data::m_blend), &CAnimProgress::m_flZeroTime, "Playback:m_SequenceCycleZeroTime");
     builder.AddNetVar(m_data, &Data::m_flForcedCycle, "Playback:m_flForcedCycle");
 }
 
 void CDirectPlaybackUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
     int32_t& current = context.Get(m_data).m_currentSequenceIndex;
     if (current < 0 || current >= kSlotCount) current = 0;
+    context.Get(m_data).m_blend.Resume(context);
+    for (PlaybackSlot_t& slot : context.Get(m_slots)) slot.m_cycle.Resume(context);
     if (const PlaybackSlot_t* slot = GetCurrentSlot(context))
         context.Get(m_data).m_nTagSetIndex = FindTagSet(GetSequence(context, slot->m_hSequence));
 }
@@ -67,12 +70,18 @@ PlaybackSlot_t& CDirectPlaybackUpdateNode::ChooseSlot(CAnimUpdateContext& contex
         slots, {}, [](const PlaybackSlot_t& slot) { return slot.m_cycle.m_flCycleZeroTime.Get(); });
 }
 
+// What is still visible comes back from the weight that it has.
+void CDirectPlaybackUpdateNode::StartFade(CAnimUpdateContext& context, int slot, float fadeTime) const {
+    const float share = CBlendCurve().FindShare(context.Get(m_slots)[slot].m_flWeight);
+    context.Get(m_data).m_blend.Start(context, share * std::max(fadeTime, 0.0f));
+}
+
 void CDirectPlaybackUpdateNode::Play(CAnimUpdateContext& context, int sequence) const {
     DirectPlaybackInstanceData& data = context.Get(m_data);
     const bool evaluatesLogic = ShouldEvaluateLogic(context);
     if (sequence == -1) {
         if (evaluatesLogic && data.m_currentSequenceIndex != 0) {
-            context.Set(data.m_SequenceCycleZeroTime, context.GetTime());
+            StartFade(context, 0, data.m_flFadeOutTime);
             data.m_bResetPending |= m_bResetOnFinish;
         }
         data.m_currentSequenceIndex = 0;
@@ -88,7 +97,7 @@ void CDirectPlaybackUpdateNode::Play(CAnimUpdateContext& context, int sequence) 
         data.m_nTagSetIndex = FindTagSet(played);
         context.Set(data.m_flForcedCycle, -1);
         if (evaluatesLogic) {
-            context.Set(data.m_SequenceCycleZeroTime, context.GetTime());
+            StartFade(context, data.m_currentSequenceIndex, data.m_flFadeInTime);
             slot.m_cycle.Reset(context, 0, 0);
         }
     }
@@ -112,17 +121,14 @@ void CDirectPlaybackUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
 
 // The current slot fades in, and the others keep their proportions.
 void CDirectPlaybackUpdateNode::UpdateWeights(CAnimUpdateContext& context) const {
-    const DirectPlaybackInstanceData& data = context.Get(m_data);
-    const std::span<PlaybackSlot_t> slots = context.Get(m_slots);
-    PlaybackSlot_t& current = slots[data.m_currentSequenceIndex];
+    DirectPlaybackInstanceData& data = context.Get(m_data);
+    data.m_blend.Update(context, ShouldEvaluateLogic(context));
     const float fade = data.m_currentSequenceIndex == 0 ? data.m_flFadeOutTime : data.m_flFadeInTime;
-    const float weight = SmoothStep(GetBlendProgress(context, data.m_SequenceCycleZeroTime, fade));
-    float others = 0;
-    for (const PlaybackSlot_t& slot : slots)
-        if (&slot != &current) others += slot.m_flWeight;
-    const bool isAlone = weight == 1 || others == 0;
-    for (PlaybackSlot_t& slot : slots) slot.m_flWeight *= isAlone ? 0 : (1 - weight) / others;
-    current.m_flWeight = isAlone ? 1 : weight;
+    const std::span<PlaybackSlot_t> slots = context.Get(m_slots);
+    float weights[kSlotCount];
+    for (int i = 0; i < kSlotCount; ++i) weights[i] = slots[i].m_flWeight;
+    CrossFade(weights, data.m_currentSequenceIndex, SmoothStep(data.m_blend.GetShareOf(fade)));
+    for (int i = 0; i < kSlotCount; ++i) slots[i].m_flWeight = weights[i];
 }
 
 void CDirectPlaybackUpdateNode::PlaySlot(CAnimUpdateContext& context, PlaybackSlot_t& slot) const {
@@ -230,8 +236,7 @@ void CDirectPlaybackUpdateNode::GetFootMotion(CAnimUpdateContext& context, const
             feet[i].m_toNextStance += way;
         }
     }
-    const float start = context.Get(m_data).m_SequenceCycleZeroTime;
-    if (context.GetPreviousTime() < start && start <= context.GetTime())
+    if (context.Get(m_data).m_blend.HasJustStarted(context))
         for (CFootMotionState& foot : feet.Feet()) foot.m_bFlag = true;
 }
 
@@ -261,8 +266,8 @@ void CDirectPlaybackAnimNodeInstance::SetForcedCycle(float cycle) {
         m_pContext->Set(Data().m_flForcedCycle, cycle >= 0 ? std::min(cycle, 1.0f) : 0);
 }
 void CDirectPlaybackAnimNodeInstance::SetSequenceCycleZeroTime(float time) {
-    if (Node().GetCurrentSlot(*m_pContext)) m_pContext->Set(Data().m_SequenceCycleZeroTime, time);
+    if (Node().GetCurrentSlot(*m_pContext)) Data().m_blend.Start(*m_pContext, m_pContext->GetTime() - time);
 }
 float CDirectPlaybackAnimNodeInstance::GetSequenceCycleZeroTime() const {
-    return Node().GetCurrentSlot(*m_pContext) ? Data().m_SequenceCycleZeroTime.Get() : 0;
+    return Node().GetCurrentSlot(*m_pContext) ? Data().m_blend.m_flZeroTime.Get() : 0;
 }

@@ -3,6 +3,7 @@
 
 #include "animgraph/networkedcycle.h"
 #include "animgraph/nodeinstance.h"
+#include "animgraph/progress.h"
 #include "animgraph/tags.h"
 #include "modeldata/sequence.h"
 
@@ -31,9 +32,9 @@ struct DirectPlaybackInstanceData {
     FIELD(CAnimNetVar<uint64_t>, m_currentSequenceData) // its animation; the lower half counts how often one was played
     FIELD(float, m_flFadeInTime, 0.2f)
     FIELD(float, m_flFadeOutTime, 0.2f)
-    FIELD(CAnimNetVar<float>, m_SequenceCycleZeroTime) // when it was started, or stopped
-    FIELD(CAnimNetVar<float>, m_flForcedCycle, -1.0f)  // -1: it plays by itself
-    FIELD(bool, m_bResetPending)                       // of the child
+    FIELD(CAnimProgress, m_blend)                     // since it was started, or stopped
+    FIELD(CAnimNetVar<float>, m_flForcedCycle, -1.0f) // -1: it plays by itself
+    FIELD(bool, m_bResetPending)                      // of the child
     int m_nMovementMode = 0;
     int m_nTagSetIndex = -1;
     END_FIELDS
@@ -64,7 +65,8 @@ private:
     friend class CDirectPlaybackAnimNodeInstance;
     static constexpr int kSlotCount = 4;
 
-    void Play(CAnimUpdateContext& context, int sequence) const;        // -1 goes back to the child
+    void Play(CAnimUpdateContext& context, int sequence) const; // -1 goes back to the child
+    void StartFade(CAnimUpdateContext& context, int slot, float fadeTime) const;
     PlaybackSlot_t& ChooseSlot(CAnimUpdateContext& context) const;     // that is seen least
     PlaybackSlot_t* GetCurrentSlot(CAnimUpdateContext& context) const; // null while the child plays
     const ISequence& GetSequence(const CAnimUpdateContext& context, int sequence) const;

@@ -17,10 +17,14 @@ void CFootAdjustmentUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& b
     if (m_networkMode == AnimNodeNetworkMode::ClientSimulate) return;
     using Data = FootAdjustmentInstanceData;
     builder.AddNetVar(m_data, &Data::m_flTargetHeadingWS, "FootAdjust:m_flTargetHeadingWS");
-    builder.AddNetVar(m_data, &Data::m_flStartTime, "FootAdjust:m_flStartTime");
+    builder.AddNetVar(PartOf(m_data, &Data::m_turn), &CAnimProgress::m_flZeroTime, "FootAdjust:m_flStartTime");
     builder.AddNetVar(m_data, &Data::m_flDuration, "FootAdjust:m_flDuration");
     builder.AddNetVar(m_data, &Data::m_nClipIndex, "FootAdjust:m_nClipIndex");
     builder.AddNetVar(m_data, &Data::m_bReverseOrder, "FootAdjust:m_bReverseOrder");
+}
+
+void CFootAdjustmentUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
+    context.Get(m_data).m_turn.Resume(context);
 }
 
 static float GetHeading(const CAnimUpdateContext& context) {
@@ -42,7 +46,7 @@ void CFootAdjustmentUpdateNode::Reset(CAnimUpdateContext& context, float startCy
 void CFootAdjustmentUpdateNode::Start(CAnimUpdateContext& context) const {
     FootAdjustmentInstanceData& data = context.Get(m_data);
     data.m_flStartHeadingWS = GetHeading(context);
-    context.Set(data.m_flStartTime, context.GetTime());
+    data.m_turn.Start(context);
     context.Set(data.m_flTargetHeadingWS, GetTargetHeading(context));
     context.Set(data.m_nClipIndex, -1);
     const float turn = AngleDiff(data.m_flTargetHeadingWS, data.m_flStartHeadingWS);
@@ -93,15 +97,15 @@ const ISequence* CFootAdjustmentUpdateNode::GetClip(CAnimUpdateContext& context)
 
 void CFootAdjustmentUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     FootAdjustmentInstanceData& data = context.Get(m_data);
-    if (m_facingTarget.IsValid() && ShouldEvaluateLogic(context) &&
-        GetCycleAt(context, context.GetTime()) < data.m_flTrackingEndCycle)
+    data.m_turn.Update(context, ShouldEvaluateLogic(context));
+    if (m_facingTarget.IsValid() && ShouldEvaluateLogic(context) && GetCycle(context) < data.m_flTrackingEndCycle)
         context.Set(data.m_flTargetHeadingWS, GetTargetHeading(context));
 }
 
 // A share of what is left, so that the character arrives in time even when the target has moved.
 float CFootAdjustmentUpdateNode::GetTurn(CAnimUpdateContext& context) const {
     const FootAdjustmentInstanceData& data = context.Get(m_data);
-    const float from = GetCycleAt(context, context.GetPreviousTime()), to = GetCycleAt(context, context.GetTime());
+    const float from = GetPreviousCycle(context), to = GetCycle(context);
     if (from >= 1 || data.m_flDuration <= 0) return 0;
     const float left = AngleDiff(data.m_flTargetHeadingWS, GetHeading(context));
     if (!m_bAnimationDriven) {
@@ -116,15 +120,13 @@ float CFootAdjustmentUpdateNode::GetTurn(CAnimUpdateContext& context) const {
 
 // --- Questions of the parent ----------------------------------------------------------------------------
 
-float CFootAdjustmentUpdateNode::GetTime(CAnimUpdateContext& context) const {
-    return GetLastUpdateId(context) == context.GetUpdateId() ? context.GetTime() : context.GetPreviousTime();
-}
-float CFootAdjustmentUpdateNode::GetCycleAt(CAnimUpdateContext& context, float time) const {
+float CFootAdjustmentUpdateNode::GetPreviousCycle(CAnimUpdateContext& context) const {
     const FootAdjustmentInstanceData& data = context.Get(m_data);
-    return CalcCycleFromTime(data.m_flStartTime, time, context.GetTimeScale(), data.m_flDuration, false);
+    return data.m_turn.GetPreviousShareOf(data.m_flDuration);
 }
 float CFootAdjustmentUpdateNode::GetCycle(CAnimUpdateContext& context) const {
-    return GetCycleAt(context, GetTime(context));
+    const FootAdjustmentInstanceData& data = context.Get(m_data);
+    return data.m_turn.GetShareOf(data.m_flDuration);
 }
 float CFootAdjustmentUpdateNode::GetDuration(CAnimUpdateContext& context) const {
     return context.Get(m_data).m_flDuration;
@@ -132,7 +134,7 @@ float CFootAdjustmentUpdateNode::GetDuration(CAnimUpdateContext& context) const 
 bool CFootAdjustmentUpdateNode::IsFinished(CAnimUpdateContext& context) const { return GetTimeRemaining(context) <= 0; }
 float CFootAdjustmentUpdateNode::GetTimeRemaining(CAnimUpdateContext& context) const {
     const FootAdjustmentInstanceData& data = context.Get(m_data);
-    return data.m_flStartTime + data.m_flDuration - GetTime(context);
+    return data.m_flDuration - data.m_turn.m_flSeconds;
 }
 PositionAndYaw_t CFootAdjustmentUpdateNode::GetFullCycleMotion(CAnimUpdateContext& context) const {
     const FootAdjustmentInstanceData& data = context.Get(m_data);
@@ -150,11 +152,8 @@ CRootMotion CFootAdjustmentUpdateNode::GetMovementInfo(CAnimUpdateContext& conte
 void CFootAdjustmentUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
     CUnaryUpdateNode::UpdatePose(context);
     if (!m_bAnimationDriven || !GetClip(context) || !m_hBasePoseCacheHandle.IsValid()) return;
-    const CPoseHandle clip = RecordSequence(context,
-                                            *this,
-                                            m_clips[context.Get(m_data).m_nClipIndex],
-                                            GetCycle(context),
-                                            GetCycleAt(context, context.GetPreviousTime()));
+    const CPoseHandle clip = RecordSequence(
+        context, *this, m_clips[context.Get(m_data).m_nClipIndex], GetCycle(context), GetPreviousCycle(context));
     const CPoseHandle difference = context.AddPoseOperation<CSubtractPoseOperation>(
         *this, clip, m_hBasePoseCacheHandle, AdditiveMode::WholeTransforms);
     SetPoseHandle(context,
@@ -193,13 +192,7 @@ void CFootAdjustmentUpdateNode::GetFootMotion(CAnimUpdateContext& context, const
     }
     const ISequence* clip = GetClip(context);
     if (!clip || int(clip->GetFootMotions().size()) != feet.Count()) return;
-    SampleFeet(*clip,
-               feet,
-               root,
-               GetCycleAt(context, context.GetTime()),
-               GetCycleAt(context, context.GetPreviousTime()),
-               GetDuration(context),
-               false);
+    SampleFeet(*clip, feet, root, GetCycle(context), GetPreviousCycle(context), GetDuration(context), false);
     for (int i = 0; i < feet.Count(); ++i)
         if (!clip->GetFootMotions()[i].m_bAdditive) feet[i].m_toNextStance = GetMotionToCycleEnd(context, -1);
 }

@@ -1,6 +1,7 @@
 #pragma once
 // Turns a standing character towards a target, with a step of each foot or with an animation that turns about as far.
 
+#include "animgraph/progress.h"
 #include "animgraph/updatenode.h"
 #include "animgraph/variant.h"
 #include "modeldata/sequence.h"
@@ -8,12 +9,12 @@
 struct FootAdjustmentInstanceData {
     FIELDS(FootAdjustmentInstanceData)
     FIELD(float, m_flStartHeadingWS) // headings are in the world
-    FIELD(CAnimNetVar<float>, m_flStartTime)
+    FIELD(CAnimProgress, m_turn)
     FIELD(CAnimNetVar<float>, m_flDuration)
-    CAnimNetVar<float> m_flTargetHeadingWS;
-    CAnimNetVar<int32_t> m_nClipIndex = -1;
-    CAnimNetVar<bool> m_bReverseOrder; // the last foot steps first
-    float m_flTrackingEndCycle = 0;    // until then, the target may still change
+    FIELD(CAnimNetVar<float>, m_flTargetHeadingWS)
+    FIELD(CAnimNetVar<int32_t>, m_nClipIndex, -1)
+    FIELD(CAnimNetVar<bool>, m_bReverseOrder) // the last foot steps first
+    FIELD(float, m_flTrackingEndCycle)        // until then, the target may still change
     END_FIELDS
 };
 
@@ -44,13 +45,13 @@ public:
                        CFootMotionArray& feet) const override;
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
     void Reset(CAnimUpdateContext& context, float startCycle) const override;
+    void RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3& state) const override;
 
 private:
     void Start(CAnimUpdateContext& context) const;
     void ChooseClip(CAnimUpdateContext& context, float turn) const;
     float GetTargetHeading(CAnimUpdateContext& context) const;
-    float GetTime(CAnimUpdateContext& context) const; // of the node's last update
-    float GetCycleAt(CAnimUpdateContext& context, float time) const;
+    float GetPreviousCycle(CAnimUpdateContext& context) const;
     float GetTurn(CAnimUpdateContext& context) const;            // of this update
     const ISequence* GetClip(CAnimUpdateContext& context) const; // null: none was chosen
     void MakeSteps(CAnimUpdateContext& context, CFootMotionArray& feet) const;

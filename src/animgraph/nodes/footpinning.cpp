@@ -1,6 +1,5 @@
 #include "animgraph/nodes/footpinning.h"
 
-#include "animgraph/cycles.h"
 #include "animgraph/graph.h"
 #include "animgraph/nodes/predictedfeet.h"
 
@@ -26,8 +25,7 @@ void CFootPinningUpdateNode::ReleaseFeet(CAnimUpdateContext& context) const {
     for (size_t i = 0; i < feet.size(); ++i) {
         if (m_poseOpFixedData.m_footInfo[int(i)].m_nFootIndex == -1) continue;
         context.Set(feet[i].m_bLockRequested, false);
-        feet[i].m_bPinned = feet[i].m_bLockBroken = false;
-        feet[i].m_flLockTime = -1;
+        feet[i].m_bPinned = feet[i].m_bWasPinned = feet[i].m_bLockBroken = false;
     }
 }
 
@@ -38,6 +36,10 @@ void CFootPinningUpdateNode::Reset(CAnimUpdateContext& context, float startCycle
     InstanceData& data = context.Get(m_data);
     context.Set(data.m_resetCount, uint8_t(data.m_resetCount + 1));
     ReleaseFeet(context);
+}
+
+void CFootPinningUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
+    for (FootPinningFootState_t& foot : context.Get(m_feet)) foot.m_blend.Update(context, true);
 }
 
 void CFootPinningUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
@@ -72,7 +74,7 @@ void CFootPinningUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
 void CFootPinningUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
     SetPoseHandle(context,
                   context.AddPoseOperation<CFootPinningPoseOperation>(
-                      *this, GetPoseOf(m_pChildNode, context), m_poseOpFixedData, m_feet, context.GetTimeScale()));
+                      *this, GetPoseOf(m_pChildNode, context), m_poseOpFixedData, m_feet));
 }
 
 // --- For tools ------------------------------------------------------------------------------------------
@@ -87,10 +89,6 @@ const AnimNodeInstanceKind& CFootPinningUpdateNode::GetInstanceKind() const {
 CFootPinningAnimNodeInstance::PinState CFootPinningAnimNodeInstance::GetFootPinState(int foot) const {
     const FootPinningFootState_t& state = Node().GetFeet(*m_pContext)[foot];
     if (!state.m_bPinned) return PinState::Free;
-    const float progress = CalcCycleFromTime(state.m_flLockTime,
-                                             m_pContext->GetTime(),
-                                             m_pContext->GetTimeScale(),
-                                             Node().m_poseOpFixedData.m_flBlendTime,
-                                             false);
-    return progress >= 1 ? PinState::Pinned : PinState::BlendingIn;
+    return state.m_blend.GetShareOf(Node().m_poseOpFixedData.m_flBlendTime) >= 1 ? PinState::Pinned
+                                                                                 : PinState::BlendingIn;
 }

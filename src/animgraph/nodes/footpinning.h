@@ -20,6 +20,7 @@ public:
     FIELD(bool, m_bResetChild)
     END_FIELDS
 
+    void PreUpdate(CAnimUpdateContext& context) const override;
     void PostUpdate(CAnimUpdateContext& context) const override;
     void UpdatePose(CAnimUpdateContext& context) const override;
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;

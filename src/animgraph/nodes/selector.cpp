@@ -3,7 +3,7 @@
 #include "animgraph/nodes/children.h"
 #include "animgraph/poses/blend.h"
 
-#include <numeric>
+#include <algorithm>
 
 ENUM_ROWS(SelectorTagBehavior_t, SELECTOR_TAG_BEHAVIORS)
 CLASS(CAnimFloatValue, void, .name = "CAnimValue< float >")
@@ -16,7 +16,9 @@ void CSelectorUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder
     m_weights = builder.AddSavedArray<float>("m_weights", m_children.Count());
     const bool neverBlends = !m_flBlendTime.m_hParam.IsValid() && m_flBlendTime.m_constValue <= 0;
     if (m_networkMode == AnimNodeNetworkMode::ClientSimulate || neverBlends) return;
-    builder.AddNetVar(m_data, &SelectorInstanceData::m_currentIndexStartTime, "Selector:m_currentIndexStartTime");
+    builder.AddNetVar(PartOf(m_data, &SelectorInstanceData::m_blend),
+                      &CAnimProgress::m_flZeroTime,
+                      "Selector:m_currentIndexStartTime");
     builder.AddNetVar(m_data,
                       &SelectorInstanceData::m_resetCount,
                       "Selector:m_resetCount",
@@ -24,6 +26,10 @@ void CSelectorUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder
                           context.Set(context.Get(m_data).m_resetCount, count);
                           ShowOnly(context, GetSelectedIndex(context));
                       });
+}
+
+void CSelectorUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
+    context.Get(m_data).m_blend.Resume(context);
 }
 
 // --- The choice -----------------------------------------------------------------------------------------
@@ -53,7 +59,9 @@ void CSelectorUpdateNode::UpdateSelection(CAnimUpdateContext& context) const {
     data.m_previousIndex = data.m_currentIndex;
     data.m_currentIndex = selected;
     if (!ShouldEvaluateLogic(context)) return;
-    context.Set(data.m_currentIndexStartTime, context.GetTime());
+    // A child that is still blending out comes back from the weight that it has.
+    const float share = m_blendCurve.FindShare(context.Get(m_weights)[selected]);
+    data.m_blend.Start(context, share * std::max(m_flBlendTime.GetValue(context), 0.0f));
     if (!m_bResetOnChange || !m_children[selected]) return;
     const bool follows =
         m_bSyncCyclesOnChange && m_children.IsValidIndex(data.m_previousIndex) && m_children[data.m_previousIndex];
@@ -61,20 +69,13 @@ void CSelectorUpdateNode::UpdateSelection(CAnimUpdateContext& context) const {
 }
 
 void CSelectorUpdateNode::UpdateWeights(CAnimUpdateContext& context) const {
-    const SelectorInstanceData& data = context.Get(m_data);
+    SelectorInstanceData& data = context.Get(m_data);
+    data.m_blend.Update(context, ShouldEvaluateLogic(context));
     if (!m_children.IsValidIndex(data.m_currentIndex)) return;
-    const std::span<float> weights = context.Get(m_weights);
-    const float others = std::accumulate(weights.begin(), weights.end(), 0.0f) - weights[data.m_currentIndex];
-    const float t = GetBlendProgress(context, data.m_currentIndexStartTime, m_flBlendTime.GetValue(context));
-    if (!m_children.IsValidIndex(data.m_previousIndex) || !(others > 0) || t == 1) {
-        ShowOnly(context, data.m_currentIndex);
-        return;
-    }
-    const float rest = 1 - t;
-    const float weight = 3 * rest * rest * t * m_blendCurve.m_flControlPoint1 +
-                         3 * rest * t * t * m_blendCurve.m_flControlPoint2 + t * t * t;
-    for (float& other : weights) other *= (1 - weight) / others;
-    weights[data.m_currentIndex] = weight;
+    const float share = data.m_blend.GetShareOf(m_flBlendTime.GetValue(context));
+    CrossFade(context.Get(m_weights),
+              data.m_currentIndex,
+              m_children.IsValidIndex(data.m_previousIndex) ? m_blendCurve.GetWeight(share) : 1);
 }
 
 void CSelectorUpdateNode::UpdateTag(CAnimUpdateContext& context) const {
@@ -93,7 +94,7 @@ void CSelectorUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) c
     if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
     CAnimUpdateNodeBase::Reset(context, startCycle);
     SelectorInstanceData& data = context.Get(m_data);
-    context.Set(data.m_currentIndexStartTime, context.GetTime());
+    data.m_blend.Start(context);
     data.m_currentIndex = GetSelectedIndex(context);
     data.m_previousIndex = -1;
     context.Set(data.m_resetCount, uint8_t(data.m_resetCount + 1));

@@ -3,6 +3,7 @@
 
 #include "animgraph/damping.h"
 #include "animgraph/nodes/switch.h"
+#include "animgraph/progress.h"
 
 // A constant, unless a parameter is named.
 struct CAnimFloatValue {
@@ -24,7 +25,7 @@ ENUM(SelectorTagBehavior_t, int32_t, SELECTOR_TAG_BEHAVIORS)
 
 struct SelectorInstanceData {
     FIELDS(SelectorInstanceData)
-    FIELD(CAnimNetVar<float>, m_currentIndexStartTime)
+    FIELD(CAnimProgress, m_blend) // since the current child was selected
     FIELD(int32_t, m_currentIndex, -1)
     FIELD(int32_t, m_previousIndex, -1) // blends out
     CAnimNetVar<uint8_t> m_resetCount;
@@ -57,6 +58,7 @@ public:
                        CFootMotionArray& feet) const override;
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
     void Reset(CAnimUpdateContext& context, float startCycle) const override;
+    void RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3& state) const override;
 
 private:
     int GetSelectedIndex(const CAnimUpdateContext& context) const; // -1: the parameter names none

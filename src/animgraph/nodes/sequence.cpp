@@ -21,6 +21,10 @@ void CSequenceUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder
         CNetworkedCycle::AddNetVars(builder, m_cycle, m_name);
 }
 
+void CSequenceUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
+    Cycle(context).Resume(context);
+}
+
 // --- Playing --------------------------------------------------------------------------------------------
 
 void CSequenceUpdateNode::PreUpdate(CAnimUpdateContext& context) const {

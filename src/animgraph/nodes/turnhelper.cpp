@@ -1,7 +1,8 @@
 #include "animgraph/nodes/turnhelper.h"
 
-#include "animgraph/cycles.h"
 #include "animgraph/updatecontext.h"
+
+#include <algorithm>
 
 CLASS(TurnHelperInstanceData, void, .name = "TurnHelperNode")
 REFLECTED_CLASS(CTurnHelperUpdateNode, CUnaryUpdateNode)
@@ -17,7 +18,15 @@ void CTurnHelperUpdateNode::Reset(CAnimUpdateContext& context, float startCycle)
     const float animated =
         m_bUseManualTurnOffset ? m_manualTurnOffset : CUnaryUpdateNode::GetFullCycleMotion(context).yaw;
     data.m_turnAmount = context.GetFloatValue(m_facingTarget) - animated;
-    data.m_turnStartTime = context.GetTime() + m_turnStartTimeOffset;
+    data.m_turn.Start(context, -m_turnStartTimeOffset);
+}
+
+void CTurnHelperUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
+    context.Get(m_data).m_turn.Resume(context);
+}
+
+void CTurnHelperUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
+    context.Get(m_data).m_turn.Update(context, true);
 }
 
 void CTurnHelperUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
@@ -29,25 +38,25 @@ void CTurnHelperUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
     duration = limit < 0 ? 0 : std::min(std::max(childDuration - m_turnStartTimeOffset, 0.0f), limit);
 }
 
-float CTurnHelperUpdateNode::GetProgress(CAnimUpdateContext& context, float time) const {
-    const TurnHelperInstanceData& data = context.Get(m_data);
-    return CalcCycleFromTime(data.m_turnStartTime, time, context.GetTimeScale(), data.m_duration, false);
+static float GetShare(float seconds, float duration) {
+    return duration > 0 ? std::clamp(seconds / duration, 0.0f, 1.0f) : 0;
 }
+
 float CTurnHelperUpdateNode::GetTurn(CAnimUpdateContext& context, float from, float to) const {
     const TurnHelperInstanceData& data = context.Get(m_data);
-    return data.m_duration > 0 ? (GetProgress(context, to) - GetProgress(context, from)) * data.m_turnAmount : 0;
+    return (GetShare(to, data.m_duration) - GetShare(from, data.m_duration)) * data.m_turnAmount;
 }
 
 float CTurnHelperUpdateNode::GetCycle(CAnimUpdateContext& context) const {
     if (m_pChildNode) return m_pChildNode->GetCycle(context);
-    const bool isUpdated = GetLastUpdateId(context) == context.GetUpdateId();
-    return GetProgress(context, isUpdated ? context.GetTime() : context.GetPreviousTime());
+    return context.Get(m_data).m_turn.GetShareOf(context.Get(m_data).m_duration);
 }
 float CTurnHelperUpdateNode::GetDuration(CAnimUpdateContext& context) const {
     return m_pChildNode ? m_pChildNode->GetDuration(context) : m_turnDuration;
 }
 bool CTurnHelperUpdateNode::IsFinished(CAnimUpdateContext& context) const {
-    return (!m_pChildNode || m_pChildNode->IsFinished(context)) && GetProgress(context, context.GetPreviousTime()) >= 1;
+    const TurnHelperInstanceData& data = context.Get(m_data);
+    return (!m_pChildNode || m_pChildNode->IsFinished(context)) && data.m_turn.GetPreviousShareOf(data.m_duration) >= 1;
 }
 
 // --- Motion ---------------------------------------------------------------------------------------------
@@ -60,19 +69,20 @@ PositionAndYaw_t CTurnHelperUpdateNode::GetFullCycleMotion(CAnimUpdateContext& c
 PositionAndYaw_t CTurnHelperUpdateNode::GetMotionToCycleEnd(CAnimUpdateContext& context, float fromCycle) const {
     PositionAndYaw_t motion = CUnaryUpdateNode::GetMotionToCycleEnd(context, fromCycle);
     const TurnHelperInstanceData& data = context.Get(m_data);
-    motion.yaw += data.m_turnAmount - GetTurn(context, data.m_turnStartTime, context.GetTime());
+    motion.yaw += data.m_turnAmount - GetTurn(context, 0, data.m_turn.m_flSeconds);
     return motion;
 }
 CRootMotion CTurnHelperUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
     CRootMotion motion = CUnaryUpdateNode::GetMovementInfo(context);
-    motion.m_deltaTransform.yaw += GetTurn(context, context.GetPreviousTime(), context.GetTime());
+    const CAnimProgress& turn = context.Get(m_data).m_turn;
+    motion.m_deltaTransform.yaw += GetTurn(context, turn.m_flPreviousSeconds, turn.m_flSeconds);
     return motion;
 }
 void CTurnHelperUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
                                           CFootMotionArray& feet) const {
     if (!m_pChildNode) return;
     m_pChildNode->GetCachedFootMotion(context, root, feet);
-    const float start = context.GetPreviousTime();
+    const float start = context.Get(m_data).m_turn.m_flPreviousSeconds;
     for (CFootMotionState& foot : feet.Feet())
         foot.m_toNextStance.yaw += GetTurn(context, start, start + foot.GetTimeToStrideEnd());
 }

@@ -3,14 +3,15 @@
 //
 // The turn is planned when the node is reset, and then spread evenly over a window of time.
 
+#include "animgraph/progress.h"
 #include "animgraph/updatenode.h"
 #include "animgraph/valuesources.h"
 
 struct TurnHelperInstanceData {
     FIELDS(TurnHelperInstanceData)
-    FIELD(float, m_turnAmount) // degrees
-    FIELD(float, m_turnStartTime)
-    FIELD(float, m_duration, 1) // seconds
+    FIELD(float, m_turnAmount)   // degrees
+    FIELD(CAnimProgress, m_turn) // below 0 until it begins
+    FIELD(float, m_duration, 1)  // seconds
     END_FIELDS
 };
 
@@ -25,6 +26,7 @@ public:
     FIELD(bool, m_bUseManualTurnOffset)
     END_FIELDS
 
+    void PreUpdate(CAnimUpdateContext& context) const override;
     void PostUpdate(CAnimUpdateContext& context) const override;
     float GetCycle(CAnimUpdateContext& context) const override;
     float GetDuration(CAnimUpdateContext& context) const override;
@@ -36,10 +38,10 @@ public:
                        CFootMotionArray& feet) const override;
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
     void Reset(CAnimUpdateContext& context, float startCycle) const override;
+    void RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3& state) const override;
 
 private:
-    float GetProgress(CAnimUpdateContext& context, float time) const;       // through the window
-    float GetTurn(CAnimUpdateContext& context, float from, float to) const; // between two times
+    float GetTurn(CAnimUpdateContext& context, float from, float to) const; // between two seconds of the turn
 
     CAnimInstanceRecord<TurnHelperInstanceData> m_data;
 };

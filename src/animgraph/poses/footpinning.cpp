@@ -1,6 +1,5 @@
 #include "animgraph/poses/footpinning.h"
 
-#include "animgraph/cycles.h"
 #include "animgraph/ikchain.h"
 #include "animgraph/poses/rotations.h"
 #include "animgraph/updatecontext.h"
@@ -9,8 +8,8 @@ CLASS(FootPinningPoseOpFixedData_t, void)
 
 CFootPinningPoseOperation::CFootPinningPoseOperation(CPoseRecipe& recipe, CPoseHandle input,
                                                      const FootPinningPoseOpFixedData_t& settings,
-                                                     CAnimInstanceArray<FootPinningFootState_t> feet, float rate)
-    : m_hInput(input), m_Settings(settings), m_Feet(feet), m_flRate(rate) {
+                                                     CAnimInstanceArray<FootPinningFootState_t> feet)
+    : m_hInput(input), m_Settings(settings), m_Feet(feet) {
     recipe.Use(input);
 }
 
@@ -77,16 +76,15 @@ void CFootPinningPoseOperation::PlaceFoot(const CPoseEvaluationContext& context,
 
 void CFootPinningPoseOperation::UpdateFoot(const CPoseEvaluationContext& context, CAnimPose& pose,
                                            const FootFixedData_t& foot, FootPinningFootState_t& state) const {
-    const float now = context.GetTime();
     const FootBase_t animated = GetFootBase(context, pose, foot);
-    const float progress = CalcCycleFromTime(state.m_flLockTime, now, m_flRate, m_Settings.m_flBlendTime, false);
+    const float progress = state.m_blend.GetShareOf(m_Settings.m_flBlendTime);
     if (state.m_bPinned)
         PlaceFoot(context,
                   pose,
                   foot,
                   BlendFootBases(state.m_blendSourceFootBase, state.m_pinnedFootBase, progress),
                   progress);
-    else if (progress < 1 && state.m_flLockTime != -1)
+    else if (progress < 1 && state.m_bWasPinned)
         PlaceFoot(context, pose, foot, BlendFootBases(state.m_blendSourceFootBase, animated, progress), 1 - progress);
 
     if (state.m_bPinned && HasBone(pose, foot.m_nIKAnchorBoneIndex)) {
@@ -102,7 +100,8 @@ void CFootPinningPoseOperation::UpdateFoot(const CPoseEvaluationContext& context
     if (wanted == state.m_bPinned) return;
     if (wanted) state.m_pinnedFootBase = animated;
     state.m_bPinned = wanted;
-    state.m_flLockTime = now;
+    state.m_bWasPinned = true;
+    state.m_blend.Start(*context.GetUpdateContext());
     state.m_blendSourceFootBase = GetFootBase(context, pose, foot);
 }
 

@@ -1,8 +1,8 @@
 #pragma once
 // Keeps feet where they stood when somebody asked for it, while the rest of the character moves on.
 
-#include "animgraph/instancedata.h"
 #include "animgraph/poses/footplacement.h"
+#include "animgraph/progress.h"
 
 struct FootPinningPoseOpFixedData_t {
     FIELDS(FootPinningPoseOpFixedData_t)
@@ -20,7 +20,8 @@ struct FootPinningFootState_t {
     CAnimNetVar<bool> m_bLockRequested; // of the node; all else is the pose operation's
     FootBase_t m_pinnedFootBase;
     FootBase_t m_blendSourceFootBase; // where the blend began
-    float m_flLockTime = -1;          // when the foot was pinned, or released
+    CAnimProgress m_blend;            // since the foot was pinned, or released
+    bool m_bWasPinned = false;        // else there is nothing to blend out of
     bool m_bPinned = false;
     bool m_bLockBroken = false; // it stays free until it isn't wanted any more
 };
@@ -28,7 +29,7 @@ struct FootPinningFootState_t {
 class CFootPinningPoseOperation final : public CPoseOperation {
 public:
     CFootPinningPoseOperation(CPoseRecipe& recipe, CPoseHandle input, const FootPinningPoseOpFixedData_t& settings,
-                              CAnimInstanceArray<FootPinningFootState_t> feet, float rate);
+                              CAnimInstanceArray<FootPinningFootState_t> feet);
     CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override;
 
 private:
@@ -42,5 +43,4 @@ private:
     CPoseHandle m_hInput;
     const FootPinningPoseOpFixedData_t& m_Settings;
     CAnimInstanceArray<FootPinningFootState_t> m_Feet;
-    float m_flRate;
 };

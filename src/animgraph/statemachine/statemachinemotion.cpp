@@ -3,7 +3,6 @@
 // Each state has a speed of its own. What a transition would lose or gain at once is kept as a velocity in the world
 // that falls evenly to 0 while the blend lasts, and is added to the motion of the new state.
 
-#include "animgraph/cycles.h"
 #include "animgraph/nodes/children.h"
 #include "animgraph/nodes/directions.h"
 #include "animgraph/statemachine/statemachinenode.h"
@@ -20,12 +19,7 @@ bool CStateMachineUpdateNode::IsTransitionNew(CAnimUpdateContext& context) const
 }
 float CStateMachineUpdateNode::GetVelocityProgress(CAnimUpdateContext& context,
                                                    const CStateNodeTransitionData& transition) const {
-    const StateNodeInstanceData& data = context.Get(m_data);
-    return CalcCycleFromTime(data.m_currentStateStartTime,
-                             context.GetTime(),
-                             data.m_flPlaybackSpeed,
-                             transition.m_blendDuration.GetValue(context),
-                             false);
+    return context.Get(m_data).m_blend.GetShareOf(transition.m_blendDuration.GetValue(context));
 }
 
 void CStateMachineUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
@@ -68,7 +62,7 @@ PositionAndYaw_t CStateMachineUpdateNode::GetMotionToCycleEnd(CAnimUpdateContext
     PositionAndYaw_t motion = CSwitchUpdateNode::GetMotionToCycleEnd(context, fromCycle);
     if (!GetCurrentTransition(context)) return motion;
     const StateNodeInstanceData& data = context.Get(m_data);
-    const float elapsed = std::max(context.GetTime() - data.m_currentStateStartTime, 0.0f);
+    const float elapsed = data.m_blend.m_flSeconds;
     const Vector way = GetStoppingDisplacement(elapsed, GetBlendDuration(context), data.m_vTransitionVelocityDeltaWS);
     return motion + PositionAndYaw_t(DirectionToModel(context, way), 0);
 }
@@ -80,7 +74,7 @@ void CStateMachineUpdateNode::GetFootMotion(CAnimUpdateContext& context, const P
     child->GetCachedFootMotion(context, root, feet);
     if (!GetCurrentTransition(context)) return;
     const StateNodeInstanceData& data = context.Get(m_data);
-    const float elapsed = std::max(context.GetTime() - data.m_currentStateStartTime, 0.0f);
+    const float elapsed = data.m_blend.m_flSeconds;
     const float duration = GetBlendDuration(context);
     for (CFootMotionState& foot : feet.Feet()) {
         const float end = std::min(elapsed + foot.GetTimeToStrideEnd(), duration);

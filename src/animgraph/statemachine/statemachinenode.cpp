@@ -5,8 +5,6 @@
 #include "animgraph/poses/blend.h"
 #include "reflection/attributes.h"
 
-#include <numeric>
-
 ENUM_ROWS(ResetCycleOption, RESET_CYCLE_OPTIONS)
 CLASS(CStateNodeStateData, void)
 CLASS(CStateNodeTransitionData, void)
@@ -35,8 +33,9 @@ void CStateMachineUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& bui
                           ShowOnly(context,
                                    m_stateData.IsValidIndex(current) ? current : m_stateMachine.m_startStateIndex);
                       });
-    builder.AddNetVar(m_data, &StateNodeInstanceData::m_currentStateStartTime, "State:m_currentStateStartTime");
-    builder.AddNetVar(m_data, &StateNodeInstanceData::m_flPlaybackSpeed, "State:m_flPlaybackSpeed");
+    const auto blend = PartOf(m_data, &StateNodeInstanceData::m_blend);
+    builder.AddNetVar(blend, &CAnimProgress::m_flZeroTime, "State:m_currentStateStartTime");
+    builder.AddNetVar(blend, &CAnimProgress::m_flSpeed, "State:m_flPlaybackSpeed");
 }
 
 // --- The current state ----------------------------------------------------------------------------------
@@ -111,13 +110,14 @@ struct StateNodeQueries final : IAnimStateQueries {
 
 void CStateMachineUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     if (!m_stateData.IsValidIndex(m_stateMachine.GetCurrentStateIndex(context))) return;
+    CAnimProgress& blend = context.Get(m_data).m_blend;
+    if (!ShouldEvaluateLogic(context)) blend.Update(context, false, blend.m_flSpeed);
     if (ShouldEvaluateLogic(context)) {
         if (GetLastUpdateId(context) >= context.GetUpdateId() - 1 || WasResetThisUpdate(context))
             m_stateMachine.AdvanceTimeInState(context);
         else // after a pause, a blend goes on where it was
-            context.Set(context.Get(m_data).m_currentStateStartTime,
-                        context.GetTime() - m_stateMachine.GetTimeInState(context));
-        FollowTimeScale(context);
+            blend.Resume(context);
+        blend.Update(context, true);
         if (!m_bLockStateWhenWaning || !context.IsWaning()) {
             StateNodeQueries queries(*this, context);
             m_stateMachine.Update(context, &queries);
@@ -163,7 +163,7 @@ void CStateMachineUpdateNode::Reset(CAnimUpdateContext& context, float startCycl
     m_stateMachine.Reset(context);
     StateNodeInstanceData& data = context.Get(m_data);
     data.m_vTransitionVelocityDeltaWS = {};
-    context.Set(data.m_currentStateStartTime, context.GetTime());
+    data.m_blend.Start(context);
     data.m_transitionStartUpdateId = context.GetUpdateId();
     context.Set(data.m_resetCount, uint8_t(data.m_resetCount + 1));
     ShowOnly(context, m_stateMachine.m_startStateIndex);
@@ -176,24 +176,10 @@ void CStateMachineUpdateNode::SaveInstanceState(CAnimUpdateContext& context, Key
 }
 void CStateMachineUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3& state) const {
     m_stateMachine.RestoreInstanceState(context, state);
+    context.Get(m_data).m_blend.Resume(context);
 }
 
 // --- Weights --------------------------------------------------------------------------------------------
-
-static float EvaluateCurve(const CBlendCurve& curve, float t) {
-    const float rest = 1 - t;
-    return 3 * rest * rest * t * curve.m_flControlPoint1 + 3 * rest * t * t * curve.m_flControlPoint2 + t * t * t;
-}
-
-// Where the curve has that value. It runs from 0 to 1, so halving the range always finds a place.
-static float FindOnCurve(const CBlendCurve& curve, float weight) {
-    float low = 0, high = 1;
-    for (int i = 0; i < 24; ++i) {
-        const float middle = 0.5f * (low + high);
-        (EvaluateCurve(curve, middle) < weight ? low : high) = middle;
-    }
-    return high;
-}
 
 void CStateMachineUpdateNode::ShowOnly(CAnimUpdateContext& context, int state) const {
     const std::span<float> weights = context.Get(m_weights);
@@ -206,41 +192,13 @@ void CStateMachineUpdateNode::UpdateStateWeights(CAnimUpdateContext& context) co
     if (!m_stateData.IsValidIndex(current)) return;
     const std::span<float> weights = context.Get(m_weights);
     const CStateNodeTransitionData* transition = GetCurrentTransition(context);
-    const float progress = transition ? GetTransitionProgress(context) : 1;
-    const float others = std::accumulate(weights.begin(), weights.end(), 0.0f) - weights[current];
-    if (!(others > 0) || progress == 1) {
-        ShowOnly(context, current);
-        return;
-    }
-    const float weight = EvaluateCurve(transition->m_curve, progress);
-    for (float& other : weights) other *= (1 - weight) / others; // they keep their proportions
-    weights[current] = weight;
+    const float share = context.Get(m_data).m_blend.GetShareOf(GetBlendDuration(context));
+    CrossFade(weights, current, transition ? transition->m_curve.GetWeight(share) : 1);
 }
 
 float CStateMachineUpdateNode::GetBlendDuration(CAnimUpdateContext& context) const {
     const CStateNodeTransitionData* transition = GetCurrentTransition(context);
     return transition ? transition->m_blendDuration.GetValue(context) : 0;
-}
-
-float CStateMachineUpdateNode::GetTransitionProgress(CAnimUpdateContext& context) const {
-    const StateNodeInstanceData& data = context.Get(m_data);
-    const float speed = data.m_flPlaybackSpeed, start = data.m_currentStateStartTime;
-    if (!(speed < 0 || speed > 0)) return start > 0 ? std::min(start, 1.0f) : 0;
-    const float duration = GetBlendDuration(context);
-    if (!(duration > 0)) return 1;
-    const float progress = std::max(context.GetTime() - start, 0.0f) * speed / duration;
-    return progress > 0 ? std::min(progress, 1.0f) : 0;
-}
-
-// When the time runs at another speed than before, a blend goes on from where it is.
-void CStateMachineUpdateNode::FollowTimeScale(CAnimUpdateContext& context) const {
-    StateNodeInstanceData& data = context.Get(m_data);
-    const float speed = context.GetTimeScale();
-    if (speed == data.m_flPlaybackSpeed) return;
-    const float progress = GetTransitionProgress(context);
-    const float start = speed == 0 ? progress : context.GetTime() - GetBlendDuration(context) * progress / speed;
-    context.Set(data.m_currentStateStartTime, start);
-    context.Set(data.m_flPlaybackSpeed, speed);
 }
 
 // --- Transitions ----------------------------------------------------------------------------------------
@@ -268,7 +226,7 @@ void CStateMachineUpdateNode::OnStateChanged(CAnimUpdateContext& context, int st
         const CStateNodeTransitionData* former = GetCurrentTransition(context);
         data.m_vTransitionVelocityDeltaWS *= former ? 1 - GetVelocityProgress(context, *former) : 0;
     }
-    context.Set(data.m_currentStateStartTime, context.GetTime());
+    data.m_blend.Start(context);
     data.m_transitionStartUpdateId = context.GetUpdateId();
     if (!m_transitionData.IsValidIndex(transition)) return;
     const CStateNodeTransitionData& taken = m_transitionData[transition];
@@ -277,10 +235,8 @@ void CStateMachineUpdateNode::OnStateChanged(CAnimUpdateContext& context, int st
 
     // A state that is still blending out comes back from the weight that it has.
     const float weight = m_stateData.IsValidIndex(state) ? context.Get(m_weights)[state] : 0;
-    if (!(weight > 0) || data.m_flPlaybackSpeed == 0) return;
-    const float progress = FindOnCurve(taken.m_curve, weight);
-    context.Set(data.m_currentStateStartTime,
-                context.GetTime() - progress * taken.m_blendDuration.GetValue(context) / data.m_flPlaybackSpeed);
+    data.m_blend.Start(context,
+                       taken.m_curve.FindShare(weight) * std::max(taken.m_blendDuration.GetValue(context), 0.0f));
 }
 
 void CStateMachineUpdateNode::OnStateChangeReceived(CAnimUpdateContext& context, int state, int) const {

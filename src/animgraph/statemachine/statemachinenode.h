@@ -7,6 +7,7 @@
 #include "animgraph/damping.h"
 #include "animgraph/nodeinstance.h"
 #include "animgraph/nodes/selector.h"
+#include "animgraph/progress.h"
 #include "animgraph/statemachine.h"
 
 // The cycle at which the child of a new state starts.
@@ -38,12 +39,11 @@ struct CStateNodeTransitionData {
 
 struct StateNodeInstanceData {
     FIELDS(StateNodeInstanceData)
-    FIELD(Vector, m_vTransitionVelocityDeltaWS)        // that the latest transition would lose
-    FIELD(CAnimNetVar<float>, m_currentStateStartTime) // at speed 0: how far the blend is
+    FIELD(Vector, m_vTransitionVelocityDeltaWS) // that the latest transition would lose
+    FIELD(CAnimProgress, m_blend)               // since the latest transition
     FIELD(CAnimNetVar<uint8_t>, m_resetCount)
     END_FIELDS
-    Vector m_vPrevTransitionVelocityDeltaWS;  // the same before that transition
-    CAnimNetVar<float> m_flPlaybackSpeed = 1; // that the start time counts for
+    Vector m_vPrevTransitionVelocityDeltaWS; // the same before that transition
     uint32_t m_transitionStartUpdateId = 0xffffffff;
 };
 
@@ -88,12 +88,10 @@ private:
     const CAnimUpdateNodeBase* GetChildOf(int state) const; // null when there is none
     const CStateNodeTransitionData* GetCurrentTransition(CAnimUpdateContext& context) const;
     float GetBlendDuration(CAnimUpdateContext& context) const; // of the current transition; 0 without one
-    float GetTransitionProgress(CAnimUpdateContext& context) const;
     float GetVelocityProgress(CAnimUpdateContext& context, const CStateNodeTransitionData& transition) const;
     bool IsTransitionNew(CAnimUpdateContext& context) const; // it started in this update
     float GetResetCycle(CAnimUpdateContext& context, int state, const CStateNodeTransitionData& transition) const;
 
-    void FollowTimeScale(CAnimUpdateContext& context) const;
     void UpdateStateWeights(CAnimUpdateContext& context) const;
     void ShowOnly(CAnimUpdateContext& context, int state) const;
 
