@@ -1,6 +1,7 @@
 // What a document puts off until the next frame.
 
 #include "mapdoc/mapdoc.h"
+#include "mapdoc/nodetypes.h"
 #include "morv0/threads.h"
 
 void CMapDoc::FrameUpdate() {
@@ -24,7 +25,13 @@ void CMapDoc::FrameUpdate() {
             std::erase(m_PerFrameObjects, handle);
     UpdateDirtyProceduralObjects();
     world->UpdateBounds();
+    ShowStoredLight();
     DispatchDirtyRegions();
+}
+
+void CMapDoc::ShowStoredLight() {
+    const auto show = GetMapDocTypes().showStoredLight;
+    if (std::exchange(m_bShowStoredLight, false) && show && !HasFlag(MAPDOC_NOT_INTERACTIVE)) show(*this);
 }
 
 void CMapDoc::AddDirtyRegion(const AABB_t& region) {

@@ -91,8 +91,10 @@ void CMapInstance::OnAttributeChanged(CDmAttribute* attribute) {
     CMapNode::OnAttributeChanged(attribute);
     if (attribute != m_Target.GetAttribute()) return;
     OnNodeChanged(MAPNODE_CHANGED);
-    const CMapDoc* document = IsLoading() ? nullptr : GetMapDoc();
-    if (document && !document->IsLoading()) document->FireEvent(kInstanceTargetChanged, this);
+    CMapDoc* document = IsLoading() ? nullptr : GetMapDoc();
+    if (!document || document->IsLoading()) return;
+    document->QueueStoredLight();
+    document->FireEvent(kInstanceTargetChanged, this);
 }
 
 void CMapInstance::TellContent() {
@@ -119,6 +121,7 @@ void CMapInstance::OnNodeChanged(MapNodeChange_t change) {
 void CMapInstance::OnAddedToMapDoc(CMapDoc* document) {
     CMapEntityIONode::OnAddedToMapDoc(document);
     TellContent();
+    document->QueueStoredLight();
 }
 
 void CMapInstance::OnRemovedFromMapDoc(CMapDoc* document) {
@@ -195,19 +198,22 @@ CUtlString FormatNodeIDPath(const CMapInstancePath& path, const CMapNode& node) 
     return text + std::to_string(int(node.m_nNodeID));
 }
 
-SeenNode_t FindNodeByIDPath(const CMapWorld& world, TextView ids) {
-    SeenNode_t seen;
-    const CMapWorld* level = &world;
-    for (const CUtlString& id : K_SplitString(ids, ".")) {
-        if (seen.node) { // so far it was an instance
-            auto* instance = ElementCast<CMapInstance>(seen.node);
-            const CMapNode* target = instance ? instance->GetTarget() : nullptr;
-            if (!target) return {};
+SeenNode_t FindNodeByFullIDPath(const CMapWorld& world, TextView ids) {
+    SeenNode_t seen{const_cast<CMapWorld*>(&world)};
+    for (const CUtlString& text : K_SplitString(ids, ".")) {
+        const int id = K_atoi(text);
+        auto* instance = ElementCast<CMapInstance>(seen.node);
+        CMapNode* target = instance ? instance->GetTarget() : nullptr;
+        CMapNode* child = target ? nullptr : seen.node->GetOwningWorld()->FindNodeByID(id);
+        if (target && target->m_nNodeID == id) {
             seen.path.push_back(instance);
-            level = target->GetOwningWorld();
+            seen.node = target;
+        } else if (child && child->GetParent() == seen.node) {
+            seen.node = child;
+        } else {
+            return {.isGone = !instance && seen.node->GetFileId() == world.GetFileId()};
         }
-        seen.node = level ? level->FindNodeByID(K_atoi(id)) : nullptr;
-        if (!seen.node) return {};
     }
+    if (seen.node == &world) return {.isGone = true};
     return seen;
 }

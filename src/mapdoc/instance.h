@@ -72,10 +72,13 @@ matrix3x4_t GetInstancePathTransform(const CMapInstancePath& path, const CMapNod
 Color GetInstancePathTint(const CMapInstancePath& path);
 Color MultiplyColors(const Color& a, const Color& b);
 
-// The numbers of the instances and of the node itself, as elements are named that belong to one place: "12.4.57".
+// The numbers of the instances and of the node itself, which name one view of it: "12.57".
 CUtlString FormatNodeIDPath(const CMapInstancePath& path, const CMapNode& node);
+
+// In files, places have the numbers of all nodes that lead there, groups and what instances show included: "4.12.9.57".
 struct SeenNode_t {
     CMapNode* node = nullptr; // null: there is none
-    CMapInstancePath path;
+    CMapInstancePath path{};
+    bool isGone = false; // not only while a prefab shows nothing
 };
-SeenNode_t FindNodeByIDPath(const CMapWorld& world, TextView ids);
+SeenNode_t FindNodeByFullIDPath(const CMapWorld& world, TextView ids);

@@ -24,7 +24,8 @@ static constinit const MapHelperType kMapHelpers[] = {
 #undef HELPER
 };
 
-static constinit const MapDocTypes MAP_DOC_TYPES{g_MapDocClasses, kMapHelpers};
+MAP_HELPER_REFERENCE void PreviewStoredLighting(const CMapDoc& document);
+static constinit const MapDocTypes MAP_DOC_TYPES{g_MapDocClasses, kMapHelpers, PreviewStoredLighting};
 
 #undef MAP_HELPER_REFERENCE
 #undef MAP_DOC_TYPES

@@ -90,6 +90,8 @@ void CMapDoc::SetRootElement(CMapRootElement* root, MapDataReason) {
     UpdateDirtyProceduralObjects();
     ReportMapLoadProgress(MAPLOAD_GENERATE, 1);
     world.UpdateBounds();
+    QueueStoredLight();
+    ShowStoredLight();
     UpdateActiveHistory();
     FireEvent(kDocumentLoaded, this);
 }

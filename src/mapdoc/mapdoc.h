@@ -145,6 +145,7 @@ public:
     void RemoveBoundsListener(IBoundingBoxChangeListener* listener) { std::erase(m_BoundsListeners, listener); }
     void AddDirtyRegion(const AABB_t& region); // something has changed there
     void UpdateDirtyProceduralObjects();
+    void QueueStoredLight() { m_bShowStoredLight = true; } // nodes are seen at new places, which may have baked light
     void SetProceduralUpdatesEnabled(bool enabled) { m_bProceduralUpdates = enabled; }
     bool AreProceduralUpdatesEnabled() const { return m_bProceduralUpdates; }
 
@@ -185,6 +186,7 @@ private:
     bool IsVisibleByItself(const CMapNode& node) const; // whatever its parents are
     void FlushVisibilityChanges();
     void DispatchDirtyRegions();
+    void ShowStoredLight(); // when it is wanted
     void RemoveInvalidNodes();
     void TranslateMaterials();
     void ConvertModelStates();
@@ -208,4 +210,5 @@ private:
     bool m_bLoading = false;
     bool m_bProceduralUpdates = true;
     bool m_bRefreshAllVisibility = false;
+    bool m_bShowStoredLight = false;
 };

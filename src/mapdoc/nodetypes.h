@@ -12,6 +12,7 @@ struct MapHelperType {
 struct MapDocTypes {
     const ClassList& classes; // with the elements that nodes own
     std::span<const MapHelperType> helpers;
+    void (*showStoredLight)(const CMapDoc& document) = nullptr; // null: not linked in
 };
 
 // Once, after the data model has started and before any map is opened.

@@ -60,13 +60,6 @@ void CMapRootElement::SelectLostHiddenNodes() {
         m_RootSelectionSet->FindOrCreateSet("Old Auto Hidden")->SelectNodes(hiddenByOldEditors, SelectionMode::Add);
 }
 
-CDmElement* CMapRootElement::FindNodeInstanceData(const CMapInstancePath& path, const CMapNode& node) const {
-    const CUtlString name = FormatNodeIDPath(path, node);
-    for (int i = 0; i < m_NodeInstanceData.Count(); ++i)
-        if (CDmElement* data = m_NodeInstanceData.GetElement(i); data && name == data->GetName()) return data;
-    return nullptr;
-}
-
 void CMapRootElement::PrepareForSave() {
     m_nEditorVersion = kEditorVersion;
     m_nEditorBuild = GetBuildNumber();
@@ -76,9 +69,20 @@ void CMapRootElement::PrepareForSave() {
     m_VisibilityMgr->PreSaveToFile();
     for (CMapSelectionSet* set : m_RootSelectionSet->GetAllSets())
         if (set->m_Data) set->m_Data->PreSaveToFile();
+    // What deleted nodes had isn't written, but undo may need it.
+    const std::span<const DmElementHandle_t> data = m_NodeInstanceData.GetAttribute()->GetReferences();
+    m_InstanceDataBeforeSave.assign(data.begin(), data.end());
+    CUtlVector<DmElementHandle_t> kept;
+    for (const DmElementHandle_t handle : m_InstanceDataBeforeSave)
+        if (const CDmElement* element = g_pDataModel->GetElement(handle);
+            element && !FindNodeByFullIDPath(*m_World, element->GetName()).isGone)
+            kept.push_back(handle);
+    m_NodeInstanceData.CopyArray(kept);
 }
 
 void CMapRootElement::CleanUpAfterSave() {
+    const std::vector<DmElementHandle_t> data = std::exchange(m_InstanceDataBeforeSave, {});
+    m_NodeInstanceData.CopyArray(CUtlVector<DmElementHandle_t>(data.begin(), data.end()));
     m_World->PostSaveToFile();
     m_VisibilityMgr->PostSaveToFile();
     for (CMapSelectionSet* set : m_RootSelectionSet->GetAllSets())

@@ -6,8 +6,6 @@
 #include "mapdoc/savedselection.h"
 #include "mapdoc/visibilitymgr.h"
 
-using CMapInstancePath = std::vector<CMapInstance*>; // instance.h
-
 class CStoredCamera : public CDmElement {
     FIELDS(CStoredCamera)
     FIELD(CDmMemberVar<Vector>, m_vecPosition, Vector(0, -1000, 1000), .key = "position")
@@ -41,7 +39,8 @@ public:
     FIELD(CDmMemberElementArray<CDmElement>, m_ReferencedMeshSnapshots, {}, .key = "m_ReferencedMeshSnapshots")
     FIELD(CDmMemberVar<bool>, m_bIsCordoning, false, .key = "m_bIsCordoning")
     FIELD(CDmMemberVar<bool>, m_bCordonsVisible, false, .key = "m_bCordonsVisible")
-    FIELD(CDmMemberElementArray<CDmElement>, m_NodeInstanceData, {}, .key = "nodeInstanceData")
+    FIELD(CDmMemberElementArray<CDmElement>, m_NodeInstanceData, {},
+          .key = "nodeInstanceData") // named by FindNodeByFullIDPath
     END_FIELDS
 
     IMapFileReference* GetHolder() const; // whose tree it is; null while nobody has it
@@ -56,9 +55,6 @@ public:
     void PrepareForSave();
     void CleanUpAfterSave();
 
-    // What the map's build has found out about the node, as it is seen through these instances. Null: nothing.
-    CDmElement* FindNodeInstanceData(const CMapInstancePath& path, const CMapNode& node) const;
-
     // The steps of who edits this map, as many as the user wants to undo: CMapDoc::Activate.
     CHistory m_History;
     CMapRootElement();
@@ -68,6 +64,9 @@ public:
 
     // All resources of the nodes and variables, for tools that don't know what nodes are.
     void WriteAssetReferences();
+
+private:
+    std::vector<DmElementHandle_t> m_InstanceDataBeforeSave;
 };
 
 #undef MAP_OWNED

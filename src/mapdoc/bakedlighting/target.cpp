@@ -371,8 +371,8 @@ void PreviewStoredLighting(const CMapDoc& document) {
     const CMapRootElement* root = document.GetRootElement();
     for (int i = 0; root && i < root->m_NodeInstanceData.Count(); ++i) {
         const auto* stored = ElementCast<CDmeNodeInstanceData>(root->m_NodeInstanceData.GetElement(i));
-        if (!stored) continue;
-        SeenNode_t seen = FindNodeByIDPath(*document.GetWorld(), stored->GetName());
+        if (!stored || stored->m_Colors.Count() == 0) continue;
+        SeenNode_t seen = FindNodeByFullIDPath(*document.GetWorld(), stored->GetName());
         const VertexLighting_t lighting = stored->GetLighting();
         CBakedLightingTarget(seen.node, std::move(seen.path))
             .PreviewVertexLighting(lighting.colors, lighting.positions, lighting.normals);

@@ -40,7 +40,8 @@ private:
     BakedLightingKind m_Kind = BakedLightingKind::None;
 };
 
-// Shows the light that the map's file has for the places where its nodes are seen. For maps that were just loaded.
+// Shows the light that the map's file has for the places where its nodes are seen. Documents call it when they have
+// read a map, and when nodes are seen at new places.
 void PreviewStoredLighting(const CMapDoc& document);
 
 // As vertex data has it: the normal, and a direction perpendicular to it, in two numbers from 0 to 1 each.

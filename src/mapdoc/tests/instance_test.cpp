@@ -55,16 +55,33 @@ TEST_F(InstanceTest, WhatNobodyShowsAnyMoreGoes) {
 }
 
 TEST_F(InstanceTest, PlacesHaveNames) {
-    const CUtlString name = FormatNodeIDPath({m_Instances[0]}, *m_Inner);
-    const SeenNode_t seen = FindNodeByIDPath(*m_Map.GetWorld(), name);
+    const auto name = [](std::initializer_list<const CMapNode*> nodes) {
+        std::string text;
+        for (const CMapNode* node : nodes) text += (text.empty() ? "" : ".") + std::to_string(int(node->m_nNodeID));
+        return text;
+    };
+    const std::string place = name({m_Instances[0], m_Shown, m_Inner});
+    const SeenNode_t seen = FindNodeByFullIDPath(*m_Map.GetWorld(), place);
     EXPECT_EQ(seen.node, m_Inner);
     EXPECT_EQ(seen.path, CMapInstancePath{m_Instances[0]});
-    EXPECT_EQ(FindNodeByIDPath(*m_Map.GetWorld(), "77.3").node, nullptr);
-    EXPECT_EQ(FindNodeByIDPath(*m_Map.GetWorld(), "").node, nullptr);
+    for (const std::string& none : {std::string("77.3"), std::string(), name({m_Inner})}) {
+        EXPECT_EQ(FindNodeByFullIDPath(*m_Map.GetWorld(), none).node, nullptr) << none;
+        EXPECT_TRUE(FindNodeByFullIDPath(*m_Map.GetWorld(), none).isGone) << none;
+    }
+
+    // What belongs to places is saved as long as there are such places.
+    auto* prefab = m_Map.CreateNode<CMapInstance>("shows nothing now");
     auto& data = m_Map.GetRootElement()->m_NodeInstanceData;
-    data.AddToTail(g_pDataModel->CreateElement<CDmElement>(name, m_Shown->GetFileId())->GetHandle());
-    EXPECT_TRUE(m_Map.GetRootElement()->FindNodeInstanceData({m_Instances[0]}, *m_Inner));
-    EXPECT_FALSE(m_Map.GetRootElement()->FindNodeInstanceData({m_Instances[1]}, *m_Inner));
+    for (const std::string& text : {place, std::string("77.3"), name({prefab}) + ".88"})
+        data.AddToTail(g_pDataModel->CreateElement<CDmElement>(text, m_Shown->GetFileId())->GetHandle());
+    const std::string file = SaveText(m_Map);
+    const auto hasData = [&](const std::string& text) { return file.find('"' + text + '"') != file.npos; };
+    EXPECT_TRUE(hasData(place) && hasData(name({prefab}) + ".88"));
+    EXPECT_FALSE(hasData("77.3"));
+    EXPECT_EQ(data.Count(), 3) << "undo may bring the node back";
+}
+
+TEST_F(InstanceTest, TintsAreLaidOverOneAnother) {
     m_Instances[0]->m_TintColor = {255, 128, 0, 255};
     m_Instances[1]->m_TintColor = {128, 255, 255, 255};
     EXPECT_EQ(GetInstancePathTint({m_Instances[0], m_Instances[1]}), (Color{128, 128, 0, 255}));

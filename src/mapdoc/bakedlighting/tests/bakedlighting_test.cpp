@@ -95,14 +95,26 @@ TEST_F(FurtherNodesTest, StoredLightIsShownWhereItBelongs) {
     auto* instance = Make<CMapInstance>("instance");
     instance->SetTarget(group);
     CMapRootElement* root = m_Map.GetRootElement();
-    for (const CUtlString& name : {FormatNodeIDPath({instance}, *mesh), CUtlString("99.98")}) {
+    const CUtlString place =
+        CUtlString::CreateFormatted("%d.%d.%d", int(instance->m_nNodeID), int(group->m_nNodeID), int(mesh->m_nNodeID));
+    for (const CUtlString& name : {place, CUtlString("99.98")}) {
         auto* stored = g_pDataModel->CreateElement<CDmeNodeInstanceData>(name, root->GetFileId());
         stored->SetLighting({{{1, 0, 0, 1}, {1, 0, 0, 1}, {1, 0, 0, 1}, {1, 0, 0, 1}}, {}, {}});
         root->m_NodeInstanceData.AddToTail(stored->GetHandle());
     }
-    PreviewStoredLighting(m_Map);
+    ASSERT_TRUE(m_Map.SaveMapFile("maps/lit.kmap"));
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/lit.kmap"));
+    const auto* same = ElementCast<CMapMesh>(loaded.GetWorld()->FindNodeByReferenceID(mesh->m_nReferenceID));
+    ASSERT_TRUE(same);
+    EXPECT_TRUE(same->FindInstanceData({instance->m_nNodeID}));
+    EXPECT_FALSE(same->FindInstanceData({}));
+    // Another view of it, which had been seen before.
+    EXPECT_FALSE(mesh->FindInstanceData({instance->m_nNodeID}));
+    instance->SetTarget(nullptr);
+    instance->SetTarget(group);
+    m_Map.FrameUpdate();
     EXPECT_TRUE(mesh->FindInstanceData({instance->m_nNodeID}));
-    EXPECT_FALSE(mesh->FindInstanceData({}));
 }
 
 // A triangle that reads baked light, and another one that doesn't.
