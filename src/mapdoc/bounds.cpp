@@ -46,7 +46,8 @@ void CMapNode::UpdateBounds(bool notify) {
     m_FullBounds.AddBox(m_WorldBounds);
 
     // The outermost node that has changed speaks for those below it, at every place where it is seen.
-    CMapDoc* document = notify && ownChanged && GetInstanceReferenceCount() == 0 ? GetMapDoc() : nullptr;
+    const bool isHeard = notify && ownChanged && NotifiesBoundsListeners();
+    CMapDoc* document = isHeard && GetInstanceReferenceCount() == 0 ? GetMapDoc() : nullptr;
     if (!document || oldBounds.IsEqualWithinTolerance(m_WorldBounds, 0.03125f)) return;
     for (const CMapInstancePath& path : GetInstancePaths(*this)) {
         const matrix3x4_t transform = GetInstancePathTransform(path, this);

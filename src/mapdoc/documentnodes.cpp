@@ -24,7 +24,7 @@ void CMapDoc::ActivateNodeTree(CMapNode* top) {
 }
 
 void CMapDoc::DeactivateNodeTree(CMapNode* top) {
-    if (!m_BoundsListeners.empty() && top->GetWorldBounds().IsValid())
+    if (!m_BoundsListeners.empty() && top->NotifiesBoundsListeners() && top->GetWorldBounds().IsValid())
         for (const CMapInstancePath& path : GetInstancePaths(*top)) {
             const AABB_t box = top->GetWorldBounds();
             AABB_t seen;

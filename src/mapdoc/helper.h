@@ -10,6 +10,8 @@ class CMapNode;
 class CMapWorld;
 class IMapResourceReplacementTable;
 struct AABB_t;
+struct MapTriangleQuery_t;
+struct MapTriangles_t;
 struct matrix3x4_t;
 
 class CBaseHelper {
@@ -34,6 +36,7 @@ public:
 
     virtual void AddBounds(AABB_t& /*full*/, AABB_t& /*world*/, AABB_t& /*local*/, AABB_t& /*content*/) const {}
     virtual void HitTest(CHitTestQuery& /*query*/, const matrix3x4_t& /*transform*/) {}
+    virtual void GetTrianglesInBox(const MapTriangleQuery_t& /*query*/, MapTriangles_t& /*triangles*/) const {}
     virtual void ProcessResources(IMapResourceReplacementTable& /*table*/) {}
     virtual int GetTransformCapabilities() const { return 15; } // MapTransformCapability_t
     virtual bool IsPersistent() const { return false; }         // stays when others are made again

@@ -395,6 +395,7 @@ public:
     virtual void GetTrianglesInBox(const MapTriangleQuery_t& /*query*/, MapTriangles_t& /*triangles*/) const {}
     virtual void GetVertexSnapPoints(CUtlVector<Vector>& /*points*/) const {} // in the world
     virtual bool ExcludedFromHitTest() const { return false; }
+    virtual bool NotifiesBoundsListeners() const { return true; } // false: others never depend on what is there
     virtual bool IsShownByDocument(const CMapDoc& /*document*/) const { return true; } // beside the rules for all nodes
     virtual float GetSizeHint() const { return 16; }
 

@@ -17,3 +17,7 @@ struct MapTriangleQuery_t {
 struct MapTriangles_t { // three entries for each
     CUtlVector<Vector> positions, normals;
 };
+
+// The triangle of the node's own space, when it touches the box. Its normals may be missing.
+void AddTriangle(const MapTriangleQuery_t& query, const Vector (&corners)[3], const Vector* normals,
+                 MapTriangles_t& triangles);

@@ -21,6 +21,15 @@ struct Table {
     std::vector<IBaseToolAttr*> all;
 };
 
+// Whose attributes the class has beside its own.
+const ClassInfo* FindAttributeBase(const ClassInfo& info) {
+    const ClassInfo* base = info.base;
+    for (const Metadata& entry : info.options.metadata)
+        if (entry.name && TextView(entry.name) == "attribute_base")
+            while (base && TextView(base->cppName) != entry.text) base = base->base;
+    return base;
+}
+
 const Table& GetTable(const ClassInfo& info, const ToolAttrFamily& family) {
     static std::recursive_mutex mutex; // a class asks for the table of its base
     static auto& tables = *new std::map<std::pair<const ClassInfo*, const ToolAttrFamily*>,
@@ -29,7 +38,7 @@ const Table& GetTable(const ClassInfo& info, const ToolAttrFamily& family) {
     auto [place, isNew] = tables.try_emplace({&info, &family});
     Table& table = place->second;
     if (!isNew) return table;
-    if (info.base) table.all = GetTable(*info.base, family).all;
+    if (const ClassInfo* base = FindAttributeBase(info)) table.all = GetTable(*base, family).all;
     for (const FieldInfo& field : info.fields) {
         if (!field.options.label) continue;
         std::erase_if(table.all, [&](IBaseToolAttr* other) { return !K_stricmp_fast(other->GetName(), field.Key()); });

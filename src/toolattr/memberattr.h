@@ -54,7 +54,9 @@ public:
     IBaseToolAttr* InsertElement(const ToolAttrPath& path, int index) override;
     void RemoveElements(const ToolAttrPath& path, int index, int count) override;
     void SwapElements(const ToolAttrPath& path, int a, int b) override;
-    bool IsEditable() override { return m_Type.kind == TypeKind::Vector; }
+    bool IsEditable() override {
+        return m_Type.kind == TypeKind::Vector && !GetMetadata()->GetMemberBool("fixed_length");
+    }
     bool GetElementStringChoices(void* context, const ToolAttrPath& path,
                                  CUtlVector<ToolAttrStringChoice_t>& choices) override;
 

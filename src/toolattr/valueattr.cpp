@@ -148,8 +148,15 @@ namespace {
 
 class CElementToolAttr final : public CValueToolAttr, public IValueAccess {
 public:
-    CElementToolAttr(const TypeInfo& arrayType, const ToolAttrFamily& family, const IValueAccess& array, int index)
-        : CValueToolAttr(*arrayType.element, family), m_ArrayType(arrayType), m_Array(array), m_nIndex(index) {}
+    CElementToolAttr(const TypeInfo& arrayType, const ToolAttrFamily& family, const IValueAccess& array,
+                     IBaseToolAttr& list, int index)
+        : CValueToolAttr(*arrayType.element, family), m_ArrayType(arrayType), m_Array(array), m_List(list),
+          m_nIndex(index) {}
+
+    const char* GetName() override { return m_List.GetMetadata()->GetMemberString("element_name"); }
+    const char* GetDisplayName(const ToolAttrPath&) override { return GetName(); }
+    int GetEditKind() override { return *GetName() ? m_List.GetEditKind() : CValueToolAttr::GetEditKind(); }
+    const char* GetEditSubType() override { return *GetName() ? m_List.GetEditSubType() : ""; }
 
     std::shared_ptr<const void> Read(const ToolAttrPath& path) const override {
         std::shared_ptr<const void> array = m_Array.Read(path);
@@ -167,6 +174,7 @@ private:
 
     const TypeInfo& m_ArrayType;
     const IValueAccess& m_Array;
+    IBaseToolAttr& m_List;
     const size_t m_nIndex;
 };
 
@@ -177,7 +185,8 @@ int CValueToolAttr::GetCount(const ToolAttrPath& path) { return int(ElementCount
 IBaseToolAttr* CValueToolAttr::GetElement(const ToolAttrPath&, int index) {
     if (index < 0) return nullptr;
     while (int(m_Elements.size()) <= index)
-        m_Elements.push_back(std::make_unique<CElementToolAttr>(m_Type, m_Family, GetAccess(), int(m_Elements.size())));
+        m_Elements.push_back(
+            std::make_unique<CElementToolAttr>(m_Type, m_Family, GetAccess(), *this, int(m_Elements.size())));
     return m_Elements[index].get();
 }
 

@@ -209,9 +209,11 @@ public:
     void OnParentChanged() override;
     void RefreshAfterLoadOrUndo() override;
 
+protected:
+    void OnMeshChangeComplete(CPolygonMeshChangeScope& change) override;
+
 private:
     void OnMeshBeginChange(CPolygonMeshChangeScope& change) override;
-    void OnMeshChangeComplete(CPolygonMeshChangeScope& change) override;
     void OnMeshMaterialsChanged() override;
 
     bool HasUnreadableMesh() const;

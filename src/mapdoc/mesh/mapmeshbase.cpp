@@ -8,7 +8,6 @@
 #include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/resources.h"
-#include "mathlib/boxes.h"
 #include "polygonmesh/materialfaces.h"
 #include "polygonmesh/meshtriangles.h"
 
@@ -233,18 +232,11 @@ void CMapMeshBase::GetTrianglesInBox(const MapTriangleQuery_t& query, MapTriangl
     if (!query.ignoreBox) faces = CollectFacesTouchingBox(m_Mesh, query.box, query.toSpace, faces);
 
     const BakingTriangles triangles = TriangulateFacesForBaking(m_Mesh, faces);
-    const Vector center = (query.box.m_vMinBounds + query.box.m_vMaxBounds) * 0.5f,
-                 extents = query.box.m_vMaxBounds - center;
     for (int i = 0; i + 2 < triangles.positions.Count(); i += 3) {
-        Vector corners[3];
-        for (int k = 0; k < 3; ++k) corners[k] = query.toSpace.TransformVector(triangles.positions[i + k]);
-        if (!query.ignoreBox && !TriangleIntersectsAABB(center, extents, corners[0], corners[1], corners[2], 0))
-            continue;
-        for (int k = 0; k < 3; ++k) {
-            out.positions.push_back(corners[k]);
-            if (!query.wantsNormals) continue;
-            const bool hasNormals = triangles.normals.IsValidIndex(i + k);
-            out.normals.push_back(hasNormals ? query.toSpace.RotateVector(triangles.normals[i + k]) : Vector());
-        }
+        const bool hasNormals = triangles.normals.IsValidIndex(i + 2);
+        AddTriangle(query,
+                    {triangles.positions[i], triangles.positions[i + 1], triangles.positions[i + 2]},
+                    hasNormals ? &triangles.normals[i] : nullptr,
+                    out);
     }
 }

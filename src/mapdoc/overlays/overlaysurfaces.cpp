@@ -127,6 +127,7 @@ static void Gather(const CMapNode& node, const MapTriangleQuery_t& query, Gather
         MapTriangleQuery_t own = query;
         ConcatTransforms(query.toSpace, node.GetTransformMatrix(), own.toSpace);
         node.GetTrianglesInBox(own, out);
+        for (const auto& helper : node.GetHelpers()) helper->GetTrianglesInBox(own, out);
     }
     if (node.IsInstance()) {
         const auto& instance = static_cast<const CMapInstance&>(node);

@@ -6,31 +6,12 @@
 #include "morv0/parse.h"
 #include "polygonmesh/facepolygons.h"
 
+#include <set>
+
 ENUM_ROWS(StaticOverlayProjectionMode_t, OVERLAY_PROJECTION_MODES)
-CLASS(CMapStaticOverlay, CMapMesh, .label = "Static Overlay")
+CLASS(CMapStaticOverlay, CMapMesh, .label = "Static Overlay", .metadata = {{"attribute_base", "CMapNode"}})
 
 // --- Settings -------------------------------------------------------------------------------------------
-
-template <class T>
-void CMapStaticOverlay::SetProjected(T CMapStaticOverlay::*member, const std::type_identity_t<T>& value) {
-    if (this->*member == value) return;
-    Set(member, value);
-    InvalidateBounds();
-    RequestProjection();
-}
-
-void CMapStaticOverlay::SetProjectionFar(const float& distance) {
-    SetProjected(&CMapStaticOverlay::m_flProjectionFar, distance > 0 ? distance : 0);
-}
-void CMapStaticOverlay::SetProjectOnBackfaces(const bool& project) {
-    SetProjected(&CMapStaticOverlay::m_bProjectOnBackfaces, project);
-}
-void CMapStaticOverlay::SetBackfacingAngle(const float& degrees) {
-    SetProjected(&CMapStaticOverlay::m_flBackfacingAngle, degrees > 0 ? std::min(degrees, 180.0f) : 0);
-}
-void CMapStaticOverlay::SetProjectionMode(const StaticOverlayProjectionMode_t& mode) {
-    SetProjected(&CMapStaticOverlay::m_nProjectionMode, mode);
-}
 
 CUtlVector<CMapNode*> CMapStaticOverlay::GetTargetNodes() const {
     CUtlVector<CMapNode*> nodes;
@@ -68,7 +49,7 @@ void CMapStaticOverlay::SetTargetsText(const CUtlString& nodeIDs) {
     CUtlVector<int> ids;
     for (const CUtlString& id : K_SplitString(nodeIDs, " \t\r\n"))
         if (!id.IsEmpty()) ids.push_back(K_atoi(id));
-    SetProjectionMode(StaticOverlayProjectionMode_t::Targets);
+    Set(&CMapStaticOverlay::m_nProjectionMode, StaticOverlayProjectionMode_t::Targets);
     SetProjectionTargets(ids);
 }
 
@@ -86,6 +67,16 @@ void CMapStaticOverlay::SetMaterialNames(const CUtlVector<CUtlString>& names) {
     m_Mesh.UpdateMaterialTable();
 }
 
+bool CMapStaticOverlay::IsEquivalentTo(const CMapNode& other) const {
+    const auto* overlay = ElementCast<CMapStaticOverlay>(const_cast<CMapNode*>(&other));
+    const auto getNames = [](const CMapStaticOverlay& node) {
+        std::set<std::string> names;
+        for (const CUtlString& name : node.GetMaterialNames()) names.insert(LowerText(name));
+        return names;
+    };
+    return overlay && getNames(*overlay) == getNames(*this);
+}
+
 // --- When it is projected -------------------------------------------------------------------------------
 
 void CMapStaticOverlay::RequestProjection() {
@@ -93,9 +84,18 @@ void CMapStaticOverlay::RequestProjection() {
     RequestProceduralUpdate();
 }
 
-void CMapStaticOverlay::OnNodeChanged(MapNodeChange_t change) {
-    CMapMesh::OnNodeChanged(change);
-    if (change != MAPNODE_DATA_CHANGED && !IsLoading()) RequestProjection();
+// Its colour and order say only how it is drawn.
+void CMapStaticOverlay::OnMemberChanged(const void* member) {
+    CMapMesh::OnMemberChanged(member);
+    const std::initializer_list<const void*> projected{
+        &m_flProjectionFar, &m_bProjectOnBackfaces, &m_flBackfacingAngle, &m_nProjectionMode};
+    if (std::ranges::count(projected, member)) RequestProjection();
+}
+
+// Also when the node moves.
+void CMapStaticOverlay::OnMeshChangeComplete(CPolygonMeshChangeScope& change) {
+    CMapMesh::OnMeshChangeComplete(change);
+    if (!IsLoading()) RequestProjection();
 }
 
 void CMapStaticOverlay::OnNodeItDependsOnChanged(CMapNode* node, MapNodeChange_t change) {

@@ -18,21 +18,25 @@ ENUM(StaticOverlayProjectionMode_t, int32_t, OVERLAY_PROJECTION_MODES)
 class CMapStaticOverlay : public CMapMesh, private IBoundingBoxChangeListener {
 public:
     FIELDS(CMapStaticOverlay)
-    FIELD(int, m_nRenderOrder, 0, .key = "renderOrder", .label = "Render Order", .set = SETTER(SetRenderOrder))
+    PROP(Color, "rendercolor", GetTintColor, SetTintColor, .label = "Color", .notStored = true,
+         .metadata = {{"allow_linking"}})
+    PROP(uint8_t, "renderAmt", GetRenderAmt, SetRenderAmt, .label = "Alpha", .notStored = true, .min = 1, .max = 255)
+    FIELD(int, m_nRenderOrder, 0, .key = "renderOrder", .label = "Render Order", .accept = LIMITED(0, INT_MAX))
     FIELD(bool, m_bDisabledInLowQuality, false, .key = "disabledInLowQuality", .label = "Disable In Low Quality Mode")
-    FIELD(float, m_flProjectionFar, 128, .key = "projectionFar", .label = "Projection Distance", .min = 1, .max = 1000,
-          .set = SETTER(SetProjectionFar))
+    PROP(CUtlString, "lightingOriginName", GetLightingOriginName, SetLightingOriginName, .label = "Lighting Origin",
+         .notStored = true, .metadata = {{"fgd_type", int(FGD_TARGET_DESTINATION)}})
+    FIELD(float, m_flProjectionFar, 128, .key = "projectionFar", .label = "Projection Distance", // 0: without an end
+          .min = 1, .max = 1000, .accept = LIMITED(0, FLT_MAX))
     FIELD(bool, m_bProjectOnBackfaces, false, .key = "projectOnBackFaces", .label = "Project On Backfacing",
-          .set = SETTER(SetProjectOnBackfaces))
+          .flags = TOOLATTR_REBUILD_EDITOR)
     FIELD(float, m_flBackfacingAngle, 90, .key = "backFacingAngle", .label = "Maximum projection angle",
           .help = "Specifies the maximum angle difference between the overlay and triangles the overlay will project "
                   "onto. Value can be between 0 and 180, where 0 means the overlay will only project onto surfaces "
                   "facing the exact same direction as the overlay, and 180 will allow the overlay to project onto "
                   "surfaces facing completely the opposite direction.",
-          .max = 180, .set = SETTER(SetBackfacingAngle),
-          .state = STATE(self.m_bProjectOnBackfaces ? ReadOnly : Editable))
+          .max = 180, .accept = LIMITED(0, 180), .state = STATE(self.m_bProjectOnBackfaces ? ReadOnly : Editable))
     FIELD(StaticOverlayProjectionMode_t, m_nProjectionMode, StaticOverlayProjectionMode_t::All, .key = "projectionMode",
-          .label = "Projection Mode", .editor = EDIT_CHOICES, .set = SETTER(SetProjectionMode))
+          .label = "Projection Mode", .editor = EDIT_CHOICES)
     FIELD(CDmMemberArray<int>, m_ProjectionTargets, {}, .key = "projectionTargets") // ids of nodes of the same map
     PROP(CUtlString, "Projection Targets", GetTargetsText, SetTargetsText, .label = "Projection Targets",
          .notStored = true, .metadata = {{"fgd_type", int(FGD_NODE_ID_LIST)}})
@@ -41,14 +45,17 @@ public:
          .state = STATE(self.GetPolyMesh().GetMaterialCount() == 1 ? Editable : Hidden))
     PROP(CUtlVector<CUtlString>, "Materials", GetMaterialNames, SetMaterialNames, .label = "Materials",
          .notStored = true, .editor = EDIT_RESOURCE, .editorArgument = "kmat, *filterProcedural:overlay=1",
-         .state = STATE(self.GetPolyMesh().GetMaterialCount() > 1 ? Editable : Hidden))
+         .state = STATE(self.GetPolyMesh().GetMaterialCount() > 1 ? Editable : Hidden),
+         .metadata = {{"auto_expand", 1}, {"fixed_length", 1}, {"element_name", "Material"}})
     END_FIELDS
 
-    void SetRenderOrder(const int& order) { Set(&CMapStaticOverlay::m_nRenderOrder, std::max(order, 0)); }
-    void SetProjectionFar(const float& distance); // 0: without an end
-    void SetProjectOnBackfaces(const bool& project);
-    void SetBackfacingAngle(const float& degrees);
-    void SetProjectionMode(const StaticOverlayProjectionMode_t& mode);
+    // Of a mesh, it has these alone.
+    Color GetTintColor() const { return m_TintColor; }
+    void SetTintColor(const Color& color) { Set(&CMapMesh::m_TintColor, color); }
+    uint8_t GetRenderAmt() const { return m_nRenderAmt; }
+    void SetRenderAmt(const uint8_t& alpha) { Set(&CMapMesh::m_nRenderAmt, alpha); }
+    void SetLightingOriginName(const CUtlString& name) { Set(&CMapMeshBase::m_CubeMapName, name); }
+
     void SetProjectionTargets(std::span<const int> nodeIDs);
     CUtlString GetTargetsText() const;
     void SetTargetsText(const CUtlString& nodeIDs); // from now on it lies on these
@@ -82,11 +89,13 @@ public:
     RayTracingEnvironment* UpdateRayTraceGeometry() override { return nullptr; }
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void RemapReferences(const CloneMap& clones, bool dropOthers) override;
-    void OnNodeChanged(MapNodeChange_t change) override;
+    void OnMemberChanged(const void* member) override;
     void OnNodeItDependsOnChanged(CMapNode* node, MapNodeChange_t change) override;
     void OnInstancePathsChanged() override { RequestProceduralUpdate(); }
     void OnAddedToMapDoc(CMapDoc* document) override;
     void OnRemovedFromMapDoc(CMapDoc* document) override;
+    bool IsEquivalentTo(const CMapNode& other) const override;
+    bool NotifiesBoundsListeners() const override { return false; } // so that none wakes another
     void CreateProceduralUpdateJobs(std::vector<std::unique_ptr<IMapProceduralJob>>& jobs) override;
 
 private:
@@ -96,7 +105,7 @@ private:
     void SyncViews();
     void ReplaceTargets(const CUtlVector<int>& nodeIDs);
     CUtlVector<CMapNode*> GetTargetNodes() const;
-    template <class T> void SetProjected(T CMapStaticOverlay::*member, const std::type_identity_t<T>& value);
+    void OnMeshChangeComplete(CPolygonMeshChangeScope& change) override;
 
     std::vector<std::unique_ptr<View_t>> m_Views;
 };

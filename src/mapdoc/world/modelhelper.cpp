@@ -3,6 +3,8 @@
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "mapdoc/fieldtext.h"
+#include "mapdoc/maptriangles.h"
+#include "mapdoc/mesh/materials.h"
 #include "mapdoc/world/extravertexdata.h"
 #include "morv0/kv3text.h"
 #include "morv0/parse.h"
@@ -139,6 +141,31 @@ void CModelHelper::HitTest(CHitTestQuery& query, const matrix3x4_t& transform) {
     query.Transform(inverse);
     m_pInstance->HitTest(query, GetOwnerNode());
     query.Transform(transform);
+}
+
+void CModelHelper::GetTrianglesInBox(const MapTriangleQuery_t& query, MapTriangles_t& triangles) const {
+    if (!m_pInstance || IsEditorModel()) return;
+    MapTriangleQuery_t own = query;
+    MatrixScaleByVector(GetOwnerNode()->GetScales(), own.toSpace);
+    for (const MapModelDrawCall_t& call : m_pInstance->GetDrawCalls()) {
+        const CMaterialHandle material = ResolveMaterial(call.material);
+        if ((query.skipToolMaterials && GetMaterialInt(material, kMaterialIsForTools) != 0) ||
+            (query.skipUntracedMaterials && GetMaterialInt(material, kMaterialIsNotTraced) != 0))
+            continue;
+        const MapModelVertices_t vertices = m_pInstance->GetVertices(call.mesh, call.drawCall);
+        const bool hasNormals = vertices.normals.Count() == vertices.positions.Count();
+        for (int i = 0; i + 2 < vertices.indices.Count(); i += 3) {
+            Vector corners[3], normals[3];
+            bool isValid = true;
+            for (int k = 0; k < 3; ++k) {
+                const int index = vertices.indices[i + k];
+                isValid &= vertices.positions.IsValidIndex(index);
+                if (isValid) corners[k] = vertices.positions[index];
+                if (isValid && hasNormals) normals[k] = vertices.normals[index];
+            }
+            if (isValid) AddTriangle(own, corners, hasNormals ? normals : nullptr, triangles);
+        }
+    }
 }
 
 CMaterialHandle CModelHelper::ResolveMaterial(const CMaterialHandle& material) const {

@@ -57,6 +57,7 @@ public:
     void OnKeyValueChanged(const char* name, const char* value) override;
     void AddBounds(AABB_t& full, AABB_t& world, AABB_t& local, AABB_t& content) const override;
     void HitTest(CHitTestQuery& query, const matrix3x4_t& transform) override;
+    void GetTrianglesInBox(const MapTriangleQuery_t& query, MapTriangles_t& triangles) const override;
 
     // What the entity's keys do.
     void SetLightMode(IMapModelInstance& model, int mode);

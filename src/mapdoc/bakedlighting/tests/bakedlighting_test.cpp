@@ -206,6 +206,20 @@ TEST_F(ModelLightTest, ModelsAreLitAtTheVerticesThatReadIt) {
     EXPECT_TRUE(m_Fields["PerVertexLighting"].empty() && m_Fields["position"].empty());
 }
 
+TEST_F(ModelLightTest, OverlaysLieOnModels) {
+    auto* overlay = Make<CMapStaticOverlay>();
+    FillMesh(*overlay);
+    overlay->SetOrigin({10, 0, 20});
+    const auto isOnModel = [&](StaticOverlayProjectionMode_t mode) {
+        overlay->Set(&CMapStaticOverlay::m_nProjectionMode, mode);
+        m_Map.FrameUpdate();
+        return !GetOverlayTriangles(overlay->GetViews().at(0)->surfaces).positions.empty();
+    };
+    EXPECT_TRUE(isOnModel(StaticOverlayProjectionMode_t::All));
+    EXPECT_TRUE(isOnModel(StaticOverlayProjectionMode_t::Models));
+    EXPECT_FALSE(isOnModel(StaticOverlayProjectionMode_t::WorldGeometry));
+}
+
 TEST(BakedLighting, NormalsArePackedIntoBytes) {
     const struct {
         Vector normal;

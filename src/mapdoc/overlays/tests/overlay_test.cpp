@@ -42,9 +42,9 @@ TEST_F(OverlayTest, LiesOnTheSurfaceBelow) {
 
     floor->SetOrigin({0, 0, -500});
     EXPECT_EQ(Project(), 0) << "what moves away is noticed, and lies too far away";
-    overlay->SetProjectionFar(1000);
+    overlay->Set(&CMapStaticOverlay::m_flProjectionFar, 1000);
     EXPECT_NEAR(Project(), 1, 1e-3f);
-    overlay->SetProjectionMode(StaticOverlayProjectionMode_t::Models);
+    overlay->Set(&CMapStaticOverlay::m_nProjectionMode, StaticOverlayProjectionMode_t::Models);
     EXPECT_EQ(Project(), 0);
 }
 
@@ -81,9 +81,51 @@ TEST_F(OverlayTest, IsProjectedWhereverItIsSeen) {
     EXPECT_EQ(overlay->GetStaticOverlays().size(), 1u);
 }
 
+TEST_F(OverlayTest, IsProjectedOnlyWhenThatChanges) {
+    auto* other = MakeMesh<CMapStaticOverlay>({1, 1, 10}, 1);
+    for (int frame = 0; frame < 2; ++frame) Project(); // the floor has come
+    const auto isDirty = [this] { return overlay->GetViews()[0]->isDirty; };
+    overlay->SetPropertyValue("renderAmt", "100");
+    overlay->SetPropertyValue("rendercolor", "255 0 0");
+    overlay->SetPropertyValue("renderOrder", "7");
+    EXPECT_EQ(overlay->GetRenderColor(), (Color{255, 0, 0, 100}));
+    EXPECT_FALSE(isDirty());
+    other->SetOrigin({1, 1, 20});
+    m_Map.FrameUpdate();
+    EXPECT_FALSE(isDirty());
+    overlay->SetPropertyValue("projectionFar", "5");
+    EXPECT_TRUE(isDirty());
+}
+
+TEST_F(OverlayTest, UsersChooseEachOfItsMaterials) {
+    CTolmerPolyMesh& mesh = overlay->GetPolyMesh();
+    CUtlVector<IBaseToolAttr*> attributes;
+    overlay->GetAttributes(overlay->GetPath(), attributes);
+    EXPECT_FALSE(overlay->HasProperty("Physics Type"));
+    IBaseToolAttr* list = FindToolAttribute(attributes, "Materials", false);
+    ASSERT_TRUE(list);
+    EXPECT_TRUE(list->IsHidden(overlay->GetPath()));
+    {
+        const CPolygonMeshChangeGuard change(mesh, "Second material");
+        mesh = MakeGrid(2, 1);
+        EnsureStandardStreams(mesh);
+        const CUtlVector<FaceHandle_t> faces = mesh.GetAllFaces();
+        AssignMaterialToFaces(mesh, {{faces[0]}}, "materials/a.kmat");
+        AssignMaterialToFaces(mesh, {{faces[1]}}, "materials/b.kmat");
+    }
+    EXPECT_FALSE(list->IsHidden(overlay->GetPath()));
+    IToolAttr_Array* elements = list->AsArray();
+    EXPECT_FALSE(elements->IsEditable() || elements->InsertElement(overlay->GetPath(), 0));
+    IBaseToolAttr* second = elements->GetElement(overlay->GetPath(), 1);
+    EXPECT_STREQ(second->GetName(), "Material");
+    EXPECT_EQ(second->GetEditKind(), EDIT_RESOURCE);
+    EXPECT_TRUE(second->AsValue()->SetValueFromString(overlay->GetPath(), "materials/c.kmat"));
+    EXPECT_THAT(overlay->GetMaterialNames(), ElementsAre("materials/a.kmat", "materials/c.kmat"));
+}
+
 TEST_F(OverlayTest, TheBuilderGetsItsPolygons) {
     Project();
-    overlay->SetRenderOrder(-3);
+    overlay->Set(&CMapStaticOverlay::m_nRenderOrder, -3);
     overlay->Set(&CMapMesh::m_TintColor, Color{255, 128, 0, 255});
     overlay->SetMaterialName("materials/b.kmat");
     const std::vector<StaticOverlayInstance_t> records = overlay->GetStaticOverlays();
