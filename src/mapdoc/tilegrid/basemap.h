@@ -5,7 +5,7 @@
 
 class CMapTrelTileGrid::CBaseMap final : public IMapFileReference {
 public:
-    explicit CBaseMap(const char* path) { g_pMapFileManager->OpenMapFile(*this, path); }
+    CBaseMap(CMapTrelTileGrid& grid, const char* path) : m_Grid(grid) { g_pMapFileManager->OpenMapFile(*this, path); }
     ~CBaseMap() { g_pMapFileManager->RemoveReference(*this); }
 
     const CMapTrelTileGrid* FindGrid() const { // null: there is none
@@ -15,8 +15,14 @@ public:
     }
 
 private:
-    void SetRootElement(CMapRootElement* root, MapDataReason) override { m_pRoot = root; }
-    CMapDoc* GetHolderDocument() const override { return nullptr; } // nobody sees it
+    void SetRootElement(CMapRootElement* root, MapDataReason reason) override {
+        m_pRoot = root;
+        if (reason != MapDataReason::Updated) return;
+        m_Grid.FollowBaseMap();
+        if (CMapRootElement* own = m_Grid.GetRootElement()) own->MarkDocumentModified(); // it has to be saved, too
+    }
+    CMapDoc* GetHolderDocument() const override { return m_Grid.GetMapDoc(); } // where nobody sees it
 
+    CMapTrelTileGrid& m_Grid;
     CMapRootElement* m_pRoot = nullptr;
 };

@@ -185,6 +185,16 @@ std::vector<GrassExclusion_t> CMapTrelTileGrid::GetGrassExclusions(int cell) con
     return circles;
 }
 
+void CMapTrelTileGrid::RemoveGrass(int cell) {
+    const auto found = m_Grass.find(cell);
+    if (found == m_Grass.end()) return;
+    const DmElementHandle_t handle = found->second;
+    m_Grass.erase(found);
+    auto* tile = g_pDataModel->GetElement<CMapGrassTile>(handle);
+    if (tile && tile->GetParent()) tile->GetParent()->RemoveChild(tile);
+    g_pDataModel->DestroyElement(handle);
+}
+
 void CMapTrelTileGrid::UpdateGrass(int cell, const CellBlend_t& blend, const TileGridPathSettings_t& settings,
                                    bool transitions) {
     const TileGridCell_t& record = GetActiveLayer()->cells[size_t(cell)];
@@ -216,16 +226,9 @@ void CMapTrelTileGrid::UpdateGrass(int cell, const CellBlend_t& blend, const Til
     const bool hasGrass = grass && hasMaterial && std::ranges::any_of(grass->densities, [](const Vector4D& density) {
                               return density != Vector4D(0, 0, 0, 0);
                           });
+    if (!hasGrass) return RemoveGrass(cell);
     DmElementHandle_t& handle = m_Grass[cell];
     auto* tile = g_pDataModel->GetElement<CMapGrassTile>(handle);
-    if (!hasGrass) {
-        if (tile) {
-            GetTileWorld()->RemoveChild(tile);
-            g_pDataModel->DestroyElement(handle);
-        }
-        m_Grass.erase(cell);
-        return;
-    }
     if (!tile) {
         tile = g_pDataModel->CreateElement<CMapGrassTile>("", GetTileWorld()->GetFileId());
         handle = tile->GetHandle();

@@ -6,45 +6,65 @@
 #include "mapdoc/tilegrid/objectpoints.h"
 #include "mapdoc/tiles/tile.h"
 
-static constexpr const char* kGround = "Ground";
 static constexpr const char* kObjectSets[] = {"Props", "Trees", "Plants"}; // by TileObjectKind
-static constexpr std::vector<CUtlString> TileSetMapInfo_t::*kTypeLists[] = {
-    &TileSetMapInfo_t::propTypes, &TileSetMapInfo_t::treeTypes, &TileSetMapInfo_t::plantTypes};
 
 CMapTileSet* CMapTrelTileGrid::FindGround(int cell) const {
-    return FindTileSet(GetActiveLayer()->cells[size_t(cell)].tileSet, kGround);
+    return FindTileSet(GetActiveLayer()->cells[size_t(cell)].tileSet, "Ground");
 }
 
 // --- The whole layer ------------------------------------------------------------------------------------
 
-void CMapTrelTileGrid::ShowActiveLayer(const TileGridLayer_t* before) {
-    const CDisableUndo disableUndo; // all of this follows from the layer
+void CMapTrelTileGrid::ShowActiveLayer() {
+    if (g_pDataModel->IsUndoing()) return RefreshAfterUndo(); // layers and maps don't belong together yet
+    const CDisableUndo disableUndo;                           // all of this follows from the layer
+    const TileMapNews_t news = FollowTileSetMaps();
     const TileGridLayer_t* active = GetActiveLayer();
     const int width = active ? active->width : 0, height = active ? active->height : 0;
-    const bool isSameSize = before && active && before->width == width && before->height == height &&
-                            m_Grid.GetWidth() == width && m_Grid.GetHeight() == height &&
-                            m_IsPainted.size() == active->cells.size();
-    if (!isSameSize) {
-        for (size_t cell = 0; cell < m_IsPainted.size(); ++cell) RemovePaint(int(cell));
-        m_Objects.clear();
-        if (active) m_Grid.SetSize(width, height);
-        m_NavData.SetDimensions(GetGridWidth() * kNavPerCell, GetGridHeight() * kNavPerCell);
-    }
+    std::shared_ptr<const TileGridLayer_t> before = std::exchange(m_pShown, nullptr);
+    if (active && (m_Grid.GetWidth() != width || m_Grid.GetHeight() != height)) m_Grid.SetSize(width, height);
+    m_NavData.SetDimensions(GetGridWidth() * kNavPerCell, GetGridHeight() * kNavPerCell);
     if (!active) ClearInstances();
-    if (!active || !GetTileWorld()) return;
-    LayerChanges_t changes = isSameSize ? CompareLayers(*before, *active) : MarkAll(*active);
-    m_IsPainted.resize(active->cells.size());
-    TileGridLayer_t& layer = WriteLayer(m_nActiveLayer);
+    if (active && GetTileWorld()) {
+        const bool isSameSize = before && before->width == width && before->height == height;
+        LayerChanges_t changes = isSameSize ? CompareLayers(*before, *active) : MarkAll(*active);
+        before.reset(); // so that the layer needn't be copied
+        ShowChanges(WriteLayer(m_nActiveLayer), changes, news);
+        m_pShown = m_Layers[size_t(m_nActiveLayer)];
+        OnNodeChanged(MAPNODE_DATA_CHANGED); // for rays through the map
+    }
+    if (std::exchange(m_nShownLayer, m_nActiveLayer) == m_nActiveLayer) return;
+    const EventTileGridActiveLayerChanged_t event{this, m_nActiveLayer};
+    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kTileGridActiveLayerChanged, &event);
+}
+
+void CMapTrelTileGrid::ShowChanges(TileGridLayer_t& layer, LayerChanges_t& changes, const TileMapNews_t& news) {
+    for (size_t cell = 0; cell < layer.cells.size(); ++cell)
+        if (news[layer.cells[cell].tileSet % news.size()] != TileMapNews::None) changes.cells[cell] = true;
+    for (size_t point = 0; point < layer.objects.size(); ++point)
+        if (layer.objects[point].HasType() && news[layer.objects[point].tileSet % news.size()] != TileMapNews::None)
+            changes.objects[point] = true;
+
+    const auto keepsVariation = [&](uint8_t map) {
+        return m_pBaseMap || news[map % news.size()] == TileMapNews::OtherMap;
+    };
     for (int cell = 0; cell < int(layer.cells.size()); ++cell) {
         if (!changes.cells[size_t(cell)]) continue;
-        UpdateCellTile(layer, cell);
+        UpdateCellTile(layer, cell, keepsVariation(layer.cells[size_t(cell)].tileSet));
+        changes.paint[size_t(cell)] = true;
         for (const int point : GetObjectPointsOfCell(layer, cell)) changes.objects[size_t(point)] = true;
     }
-    for (int point = 0; point < int(layer.objects.size()); ++point)
-        if (changes.objects[size_t(point)]) UpdateObject(layer, point);
+    for (int point = 0; point < int(layer.objects.size()); ++point) {
+        if (!changes.objects[size_t(point)]) continue;
+        const bool wasThere = m_Objects.contains(point);
+        UpdateObject(layer, point, keepsVariation(layer.objects[size_t(point)].tileSet));
+        if (!wasThere && !m_Objects.contains(point)) continue;
+        const int cell = GetCellOfObjectPoint(layer, point); // no grass grows below it
+        changes.paint[size_t(cell)] = true;
+        for (const int neighbor : m_Grid.GetCellNeighbors(cell))
+            if (neighbor >= 0) changes.paint[size_t(neighbor)] = true;
+    }
     for (int cell = 0; cell < int(layer.cells.size()); ++cell)
-        if (changes.cells[size_t(cell)] || changes.paint[size_t(cell)]) UpdatePaint(cell);
-    OnNodeChanged(MAPNODE_DATA_CHANGED); // for rays through the map
+        if (changes.paint[size_t(cell)]) UpdatePaint(cell);
 }
 
 void CMapTrelTileGrid::UpdateVisibility() {
@@ -60,24 +80,22 @@ void CMapTrelTileGrid::SetShownObjects(bool props, bool trees, bool plants) {
 
 // --- Cells ----------------------------------------------------------------------------------------------
 
-void CMapTrelTileGrid::UpdateCellTile(TileGridLayer_t& layer, int cell) {
+void CMapTrelTileGrid::UpdateCellTile(TileGridLayer_t& layer, int cell, bool keepVariation) {
     RemovePaint(cell);
     TileGridCell_t& record = layer.cells[size_t(cell)];
     const TileGridCellKey_t key = GetCellKey(layer, cell, m_RampRule);
-    const CMapTileSet* ground = FindTileSet(record.tileSet, kGround);
-    const bool respectVariation = m_pBaseMap != nullptr;
-    if (ground) {
+    if (const CMapTileSet* ground = FindTileSet(record.tileSet, "Ground")) {
         TileInstanceList_t wanted = layer.cellTiles[cell];
         const CMapTile* tile =
             SetCellTiles(cell, record.tileSet, wanted, GetPlaceOfCell(layer, cell)) ? GetCellTile(cell) : nullptr;
-        if (!tile || !FitsCell(*tile, *ground, key, respectVariation)) {
-            const std::vector<TileMatch_t> matches = FindTilesForCell(*ground, key, respectVariation);
+        if (!tile || !FitsCell(*tile, *ground, key, keepVariation)) {
+            const std::vector<TileMatch_t> matches = FindTilesForCell(*ground, key, keepVariation);
             const auto current = std::ranges::find(matches, static_cast<const CMapNode*>(tile), &TileMatch_t::tile);
             const TileMatch_t match = CMapTileSet::ChooseTileMatch(
                 matches, current == matches.end() ? TileMatch_t() : *current, TilePick::KeepOrRandom);
             if (match.tile) {
                 if (match.rotation != TileMatch_t::ANY_ROTATION) record.orientation = uint8_t(match.rotation);
-                wanted.instances = {{.nodeID = match.tile->m_nNodeID}};
+                if (match.tile != tile) wanted.instances = {{.nodeID = match.tile->m_nNodeID}};
                 SetCellTiles(cell, record.tileSet, wanted, GetPlaceOfCell(layer, cell));
                 tile = GetCellTile(cell);
             }
@@ -97,7 +115,7 @@ const CTileInstanceSet* CMapTrelTileGrid::GetObjectTiles(int point) const {
     return found == m_Objects.end() ? nullptr : &found->second;
 }
 
-void CMapTrelTileGrid::UpdateObject(TileGridLayer_t& layer, int point) {
+void CMapTrelTileGrid::UpdateObject(TileGridLayer_t& layer, int point, bool keepVariation) {
     TileGridObject_t& object = layer.objects[size_t(point)];
     const TileObjectKind kind = GetObjectKind(object);
     if (kind == TileObjectKind::None) {
@@ -123,8 +141,8 @@ void CMapTrelTileGrid::UpdateObject(TileGridLayer_t& layer, int point) {
         wanted.isSuppressed = true; // it comes back with its ground
         tiles.SetList(wanted, map);
     } else {
-        const std::vector<CMapNode*> choices = FindObjectsForPoint(
-            *set, object, layer.tileSetMaps[object.tileSet], state.isInWater, m_pBaseMap != nullptr);
+        const std::vector<CMapNode*> choices =
+            FindObjectsForPoint(*set, object, layer.tileSetMaps[object.tileSet], state.isInWater, keepVariation);
         std::vector<float> weights;
         int current = -1;
         for (const CMapNode* choice : choices) {
@@ -174,7 +192,11 @@ void CMapTrelTileGrid::PlaceObject(const TileGridLayer_t& layer, int point) {
 void CMapTrelTileGrid::OnChildChanged(CMapNode* child, MapNodeChange_t change) {
     CMapTileGrid::OnChildChanged(child, change);
     const auto* object = change == MAPNODE_CHANGED ? ElementCast<CMapTileObject>(child) : nullptr;
-    if (object && object->GetTargetWorld() && GetTileWorld()) RefreshTileSetMap(object->m_nTileSetMapIndex);
+    if (!object || !object->GetTargetWorld() || object->m_nTileSetMapIndex < 0 ||
+        object->m_nTileSetMapIndex >= TILE_SET_MAPS)
+        return;
+    m_TileMaps[size_t(object->m_nTileSetMapIndex)].isOutdated = true;
+    if (GetTileWorld()) ShowActiveLayer();
 }
 
 void CMapTrelTileGrid::SetTileSetMap(int index, const char* path) {
@@ -182,91 +204,69 @@ void CMapTrelTileGrid::SetTileSetMap(int index, const char* path) {
     const CUndoScope undo("Choose Tile Set Map");
     MarkModified(); // the cells take tiles and numbers of the other map
     CMapTileGrid::SetTileSetMap(index, path);
-    if (GetTileWorld()) RefreshTileSetMap(index);
-}
-
-void CMapTrelTileGrid::RefreshTileSetMap(int index) {
-    const CMapTileObject* map = GetTileObject(index);
-    if (!map || !map->GetTargetWorld()) return;
-    m_bShowsOtherTiles = g_pDataModel->IsUndoing(); // the step brings back the layers that belong to the map
-    if (m_bShowsOtherTiles) return;
-    const CDisableUndo disableUndo;
-    if (m_Layers.empty()) { // a new grid gets its first tiles
-        m_nActiveLayer = AddLayer("defaultLayer");
-        TileGridLayer_t& layer = WriteLayer(m_nActiveLayer);
-        const CMapTileSet* ground = map->FindTileSet(kGround);
-        const auto matches = ground ? FindTilesForCell(*ground, {}, false) : std::vector<TileMatch_t>();
-        TileInstanceList_t first;
-        if (!matches.empty()) first.instances = {{.nodeID = matches[0].tile->m_nNodeID}};
-        for (int cell = 0; cell < int(layer.cells.size()); ++cell) {
-            layer.cells[size_t(cell)].tileSet = uint8_t(index);
-            layer.cellTiles[cell] = first;
-        }
-        m_IsPainted.resize(layer.cells.size());
-    }
-    if (!GetActiveLayer()) return;
-    UpdateTileSetNames(index);
-    TileGridLayer_t& layer = WriteLayer(m_nActiveLayer);
-    if (m_IsPainted.size() != layer.cells.size()) return ShowActiveLayer(nullptr);
-    for (int cell = 0; cell < int(layer.cells.size()); ++cell)
-        if (layer.cells[size_t(cell)].tileSet == index) UpdateCellTile(layer, cell);
-    for (int point = 0; point < int(layer.objects.size()); ++point)
-        if (layer.objects[size_t(point)].tileSet == index && layer.objects[size_t(point)].HasType())
-            UpdateObject(layer, point);
-    for (int cell = 0; cell < int(layer.cells.size()); ++cell)
-        if (layer.cells[size_t(cell)].tileSet == index) UpdatePaint(cell);
-    OnNodeChanged(MAPNODE_DATA_CHANGED);
 }
 
 void CMapTrelTileGrid::RefreshAfterLoadOrUndo() {
     CMapTileGrid::RefreshAfterLoadOrUndo();
-    if (!std::exchange(m_bShowsOtherTiles, false) || !GetActiveLayer()) return;
-    m_TileSetNames = {}; // the layers have the right numbers
-    for (int i = 0; i < TILE_SET_MAPS; ++i) UpdateTileSetNames(i);
-    ShowActiveLayer(nullptr);
+    if (!GetTileWorld()) return;
+    m_pBaseMap ? FollowBaseMap() : ShowActiveLayer();
 }
 
-// Cells and objects refer to names of the tile set map by number. When the map has changed, the numbers follow.
-void CMapTrelTileGrid::UpdateTileSetNames(int index) {
-    const CMapTileSet* ground = FindTileSet(index, kGround);
-    TileSetNames_t names;
-    if (ground) {
+// In every layer, since they are saved with the numbers that the map has now.
+CMapTrelTileGrid::TileMapNews_t CMapTrelTileGrid::FollowTileSetMaps() {
+    TileMapNews_t news{};
+    int sets = 0, perEdge = 0; // edges count only if all tile sets want it so
+    for (int i = 0; i < TILE_SET_MAPS; ++i) {
+        const CMapTileObject* object = GetTileWorld() ? GetTileObject(i) : nullptr;
+        if (!object || !object->GetTargetWorld()) continue;
+        TileMap_t& map = m_TileMaps[size_t(i)];
+        if (map.isOutdated) {
+            const bool isSame = K_stricmp_fast(map.path, object->GetTargetMapPath()) == 0;
+            news[size_t(i)] = isSame ? TileMapNews::Edited : TileMapNews::OtherMap;
+            map = ReadTileMap(*object);
+            if (m_Layers.empty()) AddDefaultLayer(i);
+        }
+        if (map.hasGround) ++sets, perEdge += map.hasRampsPerEdge;
+        for (int layer = 0; layer < GetLayerCount(); ++layer)
+            if (!HasTileSetNames(GetLayer(layer), i, map.names)) FollowTileSetNames(WriteLayer(layer), i, map.names);
+    }
+    m_RampRule = sets > 0 && perEdge == sets ? RampRule::PerEdge : RampRule::PerTile;
+    return news;
+}
+
+CMapTrelTileGrid::TileMap_t CMapTrelTileGrid::ReadTileMap(const CMapTileObject& object) {
+    TileMap_t map{.path = object.GetTargetMapPath(), .isOutdated = false};
+    const auto readValues = [](const CMapTileSet* set, const char* name) {
+        std::vector<CUtlString> values;
+        if (const CTileSetProperty* property = set ? set->FindProperty(name) : nullptr)
+            for (const CUtlSymbolLarge value : property->m_Values) values.push_back(value.String());
+        return values;
+    };
+    if (const CMapTileSet* ground = object.FindTileSet("Ground")) {
+        map.hasGround = true;
+        map.hasRampsPerEdge = ground->GetRampRuleSet() == 1;
         for (int i = 0; i < ground->m_MaterialSets.Count(); ++i) {
             const CTileSetMaterialSet* set = ground->m_MaterialSets.GetElement(i);
-            names.materialSets.push_back(set ? set->GetName() : "");
+            map.names.materialSets.push_back(set ? set->GetName() : "");
         }
-        if (const CTileSetProperty* paths = ground->FindProperty("customPathType"))
-            for (const CUtlSymbolLarge value : paths->m_Values) names.pathTypes.push_back(value.String());
-        const TileSetNames_t old = std::exchange(m_TileSetNames[size_t(index)], names);
-        const auto follow = [&](const auto& from, const auto& to, uint8_t TileGridCell_t::*number) {
-            if (from.empty() || from == to) return;
-            for (int i = 0; i < GetLayerCount(); ++i)
-                for (TileGridCell_t& cell : WriteLayer(i).cells)
-                    if (cell.tileSet == index) cell.*number = RemapByName(cell.*number, from, to);
-        };
-        follow(old.materialSets, names.materialSets, &TileGridCell_t::materialSet);
-        follow(old.pathTypes, names.pathTypes, &TileGridCell_t::customPathType);
+        map.names.pathTypes = readValues(ground, "customPathType");
     }
+    map.names.propTypes = readValues(object.FindTileSet("Props"), "type");
+    map.names.treeTypes = readValues(object.FindTileSet("Trees"), "type");
+    map.names.plantTypes = readValues(object.FindTileSet("Plants"), "type");
+    return map;
+}
 
+// A new grid has tiles as soon as it has a map with some.
+void CMapTrelTileGrid::AddDefaultLayer(int tileSetMap) {
+    m_nActiveLayer = AddLayer("defaultLayer");
     TileGridLayer_t& layer = WriteLayer(m_nActiveLayer);
-    constexpr uint8_t TileGridObject_t::*kTypes[] = {
-        &TileGridObject_t::propType, &TileGridObject_t::treeType, &TileGridObject_t::plantType};
-    for (size_t kind = 0; kind < 3; ++kind) {
-        std::vector<uint8_t*> types;
-        for (TileGridObject_t& object : layer.objects)
-            if (object.tileSet == index) types.push_back(&(object.*kTypes[kind]));
-        std::vector<CUtlString>& list = layer.tileSetMaps[size_t(index)].*kTypeLists[kind];
-        CompactTypeList(list, types);
-        const CMapTileSet* set = FindTileSet(index, kObjectSets[kind]);
-        const CTileSetProperty* declared = set ? set->FindProperty("type") : nullptr;
-        std::vector<CUtlString> values;
-        for (int i = 0; declared && i < declared->m_Values.Count(); ++i)
-            values.push_back(declared->m_Values[i].String());
-        AddTypeNames(list, values);
+    const CMapTileSet* ground = FindTileSet(tileSetMap, "Ground");
+    const auto matches = ground ? FindTilesForCell(*ground, {}, false) : std::vector<TileMatch_t>();
+    TileInstanceList_t first;
+    if (!matches.empty()) first.instances = {{.nodeID = matches[0].tile->m_nNodeID}};
+    for (int cell = 0; cell < int(layer.cells.size()); ++cell) {
+        layer.cells[size_t(cell)].tileSet = uint8_t(tileSetMap);
+        layer.cellTiles[cell] = first;
     }
-
-    int sets = 0, perEdge = 0; // edges count only if all tile sets want it so
-    for (int i = 0; i < TILE_SET_MAPS; ++i)
-        if (const CMapTileSet* set = FindTileSet(i, kGround)) ++sets, perEdge += set->GetRampRuleSet() == 1;
-    m_RampRule = sets > 0 && perEdge == sets ? RampRule::PerEdge : RampRule::PerTile;
 }

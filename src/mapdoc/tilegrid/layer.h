@@ -64,9 +64,11 @@ struct TileGridBlendSample_t {
     bool operator==(const TileGridBlendSample_t&) const = default;
 };
 
-// The types of objects that a tile set map has. The first one of each list is "none".
+// What cells and objects refer to by number in a tile set map. The first type of objects in each list is "none".
 struct TileSetMapInfo_t {
     std::vector<CUtlString> propTypes{"none"}, treeTypes{"none"}, plantTypes{"none"};
+    // Map files don't have these. Empty: as the tile set has them now.
+    std::vector<CUtlString> materialSets{}, pathTypes{};
     bool operator==(const TileSetMapInfo_t&) const = default;
 };
 

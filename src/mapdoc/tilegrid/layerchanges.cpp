@@ -16,21 +16,30 @@ LayerChanges_t CompareLayers(const TileGridLayer_t& from, const TileGridLayer_t&
     LayerChanges_t changes{
         std::vector<bool>(to.cells.size()), std::vector<bool>(to.objects.size()), std::vector<bool>(to.cells.size())};
     const CTileGridDimensions grid = to.GetGrid();
-    const auto isSame = [](auto a, const auto& b) {
-        a.variationId = b.variationId;
-        return a == b;
-    };
     const auto markAround = [&](int vertex) {
         for (const int cell : grid.GetVertexCells(vertex))
             if (cell >= 0) changes.cells[size_t(cell)] = true;
     };
-    for (size_t i = 0; i < to.cells.size(); ++i) changes.cells[i] = !isSame(from.cells[i], to.cells[i]);
+    for (size_t i = 0; i < to.cells.size(); ++i) changes.cells[i] = from.cells[i] != to.cells[i];
     for (size_t i = 0; i < to.vertices.size(); ++i)
         if (from.vertices[i] != to.vertices[i]) markAround(int(i));
     for (size_t i = 0; i < to.edges.size(); ++i)
         if (from.edges[i] != to.edges[i])
             for (const int vertex : grid.GetEdgeVertices(int(i))) markAround(vertex);
-    for (size_t i = 0; i < to.objects.size(); ++i) changes.objects[i] = !isSame(from.objects[i], to.objects[i]);
+    for (size_t i = 0; i < to.objects.size(); ++i) changes.objects[i] = from.objects[i] != to.objects[i];
+
+    // Which tiles were chosen.
+    const auto compareTiles = [](const auto& before, const auto& after, std::vector<bool>& changed) {
+        const auto mark = [&](const auto& tiles, const auto& others) {
+            for (const auto& [place, list] : tiles)
+                if (const auto other = others.find(place); other == others.end() || !list.HasSameChoices(other->second))
+                    changed[size_t(place)] = true;
+        };
+        mark(before, after);
+        mark(after, before);
+    };
+    compareTiles(from.cellTiles, to.cellTiles, changes.cells);
+    compareTiles(from.objectTiles, to.objectTiles, changes.objects);
 
     std::vector<int> painted;
     for (size_t i = 0; i < to.blend.size(); ++i)
@@ -70,6 +79,55 @@ void AddTypeNames(std::vector<CUtlString>& names, std::span<const CUtlString> ad
 
 uint8_t RemapByName(uint8_t index, std::span<const CUtlString> from, std::span<const CUtlString> to) {
     return index < from.size() ? uint8_t(std::max(FindName(to, from[index]), 0)) : 0;
+}
+
+static constexpr struct {
+    std::vector<CUtlString> TileSetMapInfo_t::*names;
+    uint8_t TileGridObject_t::*number;
+} kObjectTypes[] = {
+    {&TileSetMapInfo_t::propTypes, &TileGridObject_t::propType},
+    {&TileSetMapInfo_t::treeTypes, &TileGridObject_t::treeType},
+    {&TileSetMapInfo_t::plantTypes, &TileGridObject_t::plantType},
+};
+static constexpr struct {
+    std::vector<CUtlString> TileSetMapInfo_t::*names;
+    uint8_t TileGridCell_t::*number;
+} kCellNumbers[] = {
+    {&TileSetMapInfo_t::materialSets, &TileGridCell_t::materialSet},
+    {&TileSetMapInfo_t::pathTypes, &TileGridCell_t::customPathType},
+};
+
+static bool HasAllNames(const std::vector<CUtlString>& list, const std::vector<CUtlString>& names) {
+    return list.size() >= 256 ||
+           std::ranges::all_of(names, [&](const CUtlString& name) { return FindName(list, name) >= 0; });
+}
+
+bool HasTileSetNames(const TileGridLayer_t& layer, int tileSetMap, const TileSetMapInfo_t& names) {
+    const TileSetMapInfo_t& own = layer.tileSetMaps[size_t(tileSetMap)];
+    return std::ranges::all_of(
+               kCellNumbers,
+               [&](const auto& row) { return (names.*row.names).empty() || own.*row.names == names.*row.names; }) &&
+           std::ranges::all_of(kObjectTypes,
+                               [&](const auto& row) { return HasAllNames(own.*row.names, names.*row.names); });
+}
+
+void FollowTileSetNames(TileGridLayer_t& layer, int tileSetMap, const TileSetMapInfo_t& names) {
+    TileSetMapInfo_t& own = layer.tileSetMaps[size_t(tileSetMap)];
+    for (const auto& [list, number] : kCellNumbers) {
+        const std::vector<CUtlString>& now = names.*list;
+        if (now.empty()) continue;
+        const std::vector<CUtlString> before = std::exchange(own.*list, now);
+        for (TileGridCell_t& cell : layer.cells)
+            if (!before.empty() && cell.tileSet == tileSetMap) cell.*number = RemapByName(cell.*number, before, now);
+    }
+    for (const auto& [list, number] : kObjectTypes) {
+        if (HasAllNames(own.*list, names.*list)) continue;
+        std::vector<uint8_t*> types;
+        for (TileGridObject_t& object : layer.objects)
+            if (object.tileSet == tileSetMap) types.push_back(&(object.*number));
+        CompactTypeList(own.*list, types); // which makes room
+        AddTypeNames(own.*list, names.*list);
+    }
 }
 
 // --- Layers of override maps ----------------------------------------------------------------------------

@@ -10,12 +10,17 @@ struct LayerChanges_t {
     bool Any() const;
 };
 LayerChanges_t MarkAll(const TileGridLayer_t& layer);
-// For layers of the same size. Which variation of a tile was chosen doesn't count.
+// For layers of the same size.
 LayerChanges_t CompareLayers(const TileGridLayer_t& from, const TileGridLayer_t& to);
 
 // The ground and its objects become those of the base map's layer. Painting, materials and kinds of paths stay. False
 // when nothing has changed that one sees.
 bool FollowBaseLayer(TileGridLayer_t& layer, const TileGridLayer_t& base);
+
+// The numbers in the layer follow what the tile set map calls its materials, paths and types of objects now. Where
+// `names` has none, nothing is known, and all stays.
+void FollowTileSetNames(TileGridLayer_t& layer, int tileSetMap, const TileSetMapInfo_t& names);
+bool HasTileSetNames(const TileGridLayer_t& layer, int tileSetMap, const TileSetMapInfo_t& names); // nothing to do
 
 // Drops the names that no type refers to, except the first one, and numbers the types anew.
 void CompactTypeList(std::vector<CUtlString>& names, std::span<uint8_t* const> types);

@@ -71,31 +71,26 @@ int CMapTrelTileGrid::AddLayer(const char* name, const TileGridLayer_t* source) 
 void CMapTrelTileGrid::RemoveLayer(int index) {
     if (index < 0 || index >= GetLayerCount()) return;
     MarkModified();
-    const std::shared_ptr<TileGridLayer_t> removed = m_Layers[size_t(index)];
     const bool wasActive = index == m_nActiveLayer;
     m_Layers.erase(m_Layers.begin() + index);
     if (index < m_nActiveLayer || m_nActiveLayer >= GetLayerCount()) --m_nActiveLayer;
+    if (wasActive) m_nShownLayer = -2; // the next one may have its number
     TellLayerList();
-    if (wasActive) ShowActiveLayer(removed.get());
+    ShowActiveLayer();
 }
 
 void CMapTrelTileGrid::SetActiveLayer(int index) {
     if (index == m_nActiveLayer || index < 0 || index >= GetLayerCount()) return;
-    const std::shared_ptr<TileGridLayer_t> before =
-        GetActiveLayer() ? m_Layers[size_t(m_nActiveLayer)] : std::shared_ptr<TileGridLayer_t>();
     m_nActiveLayer = index;
-    ShowActiveLayer(before.get());
-    const EventTileGridActiveLayerChanged_t event{this, index};
-    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kTileGridActiveLayerChanged, &event);
+    ShowActiveLayer();
 }
 
 void CMapTrelTileGrid::ChangeLayer(const char* undoName, const std::function<void(TileGridLayer_t&)>& change) {
     if (!GetActiveLayer()) return;
     const CUndoScope undo(undoName);
     MarkModified();
-    const std::shared_ptr<TileGridLayer_t> before = m_Layers[size_t(m_nActiveLayer)];
     change(WriteLayer(m_nActiveLayer));
-    ShowActiveLayer(before.get());
+    ShowActiveLayer();
 }
 
 void CMapTrelTileGrid::ResizeGrid(int width, int height) {
@@ -109,7 +104,7 @@ void CMapTrelTileGrid::ResizeGrid(int width, int height) {
     m_NavData.SetDimensions(width * kNavPerCell, height * kNavPerCell);
     if (!m_Layers.empty()) m_NavData.SetCells(m_Layers[0]->navFlags);
     CenterOn({0, 0, kHeightStep});
-    ShowActiveLayer(nullptr);
+    ShowActiveLayer();
     if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kTileGridResized, this);
 }
 
@@ -125,8 +120,6 @@ void CMapTrelTileGrid::CopyFrom(const CMapNode& source, uint32_t flags) {
     const auto* grid = dynamic_cast<const CMapTrelTileGrid*>(&source);
     if (!grid || grid == this) return CMapTileGrid::CopyFrom(source, flags);
     if (!(flags & MAPCOPY_STATE)) MarkModified();
-    const std::shared_ptr<TileGridLayer_t> before =
-        GetActiveLayer() ? m_Layers[size_t(m_nActiveLayer)] : std::shared_ptr<TileGridLayer_t>();
     m_Layers = grid->m_Layers;
     m_nActiveLayer = grid->m_nActiveLayer;
     CMapTileGrid::CopyFrom(source, flags);
@@ -134,7 +127,17 @@ void CMapTrelTileGrid::CopyFrom(const CMapNode& source, uint32_t flags) {
     if (!m_Layers.empty()) m_Grid.SetSize(m_Layers[0]->width, m_Layers[0]->height);
     m_NavData.Restore(grid->m_NavData);
     TellLayerList();
-    ShowActiveLayer(before.get());
+    ShowActiveLayer();
+}
+
+void CMapTrelTileGrid::SetCellCount(int count) {
+    const CDisableUndo disableUndo;
+    for (size_t cell = 0; cell < m_IsPainted.size(); ++cell) RemovePaint(int(cell));
+    m_IsPainted.assign(GetHandle() ? size_t(count) : 0, false);
+    while (!m_Grass.empty()) RemoveGrass(m_Grass.begin()->first);
+    m_Objects.clear();
+    m_pShown = nullptr;
+    CMapTileGrid::SetCellCount(count);
 }
 
 // --- In the document ------------------------------------------------------------------------------------
@@ -142,7 +145,7 @@ void CMapTrelTileGrid::CopyFrom(const CMapNode& source, uint32_t flags) {
 void CMapTrelTileGrid::OnAddedToMapDoc(CMapDoc* document) {
     CMapTileGrid::OnAddedToMapDoc(document);
     if (m_nActiveLayer < 0 && !m_Layers.empty()) m_nActiveLayer = 0;
-    ShowActiveLayer(nullptr);
+    ShowActiveLayer();
     if (!GetBaseMap().IsEmpty()) OnAttributeChanged(m_BaseMapPath.GetAttribute());
 }
 
@@ -151,6 +154,7 @@ void CMapTrelTileGrid::OnRemovedFromMapDoc(CMapDoc* document) {
     for (size_t cell = 0; cell < m_IsPainted.size(); ++cell) RemovePaint(int(cell));
     m_Objects.clear();
     m_Grass.clear(); // with the grid's world
+    m_pShown = nullptr;
     CMapTileGrid::OnRemovedFromMapDoc(document);
 }
 
@@ -160,7 +164,7 @@ void CMapTrelTileGrid::OnAttributeChanged(CDmAttribute* attribute) {
     if (!document || document->HasFlag(MAPDOC_NO_PREFABS)) return;
     m_pBaseMap.reset();
     if (GetBaseMap().IsEmpty()) return;
-    m_pBaseMap = std::make_unique<CBaseMap>(GetBaseMap().c_str());
+    m_pBaseMap = std::make_unique<CBaseMap>(*this, GetBaseMap().c_str());
     FollowBaseMap();
 }
 
@@ -169,8 +173,6 @@ void CMapTrelTileGrid::FollowBaseMap() {
     const CMapTrelTileGrid* base = m_pBaseMap ? m_pBaseMap->FindGrid() : nullptr;
     if (!base || base == this || !GetMapDoc()) return;
     const CDisableUndo disableUndo; // it follows what somebody has changed elsewhere
-    const std::shared_ptr<TileGridLayer_t> before =
-        GetActiveLayer() ? m_Layers[size_t(m_nActiveLayer)] : std::shared_ptr<TileGridLayer_t>();
     for (int i = 0; i < base->GetLayerCount(); ++i) {
         if (i < GetLayerCount())
             FollowBaseLayer(WriteLayer(i), base->GetLayer(i));
@@ -183,7 +185,8 @@ void CMapTrelTileGrid::FollowBaseMap() {
     }
     if (!GetActiveLayer()) m_nActiveLayer = m_Layers.empty() ? -1 : 0;
     if (GetOrigin() != base->GetOrigin()) SetOrigin(base->GetOrigin());
-    ShowActiveLayer(before.get());
+    ShowActiveLayer();
+    if (!m_Layers.empty()) m_NavData.SetCells(m_Layers[0]->navFlags);
 }
 
 // --- In map files ---------------------------------------------------------------------------------------

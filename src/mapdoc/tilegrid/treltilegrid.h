@@ -128,6 +128,7 @@ public:
 
 protected:
     void CopyGridDataFrom(IGridData*, bool) override {} // the layers say it all
+    void SetCellCount(int count) override;
     void UpdateVisibility() override;
 
 private:
@@ -138,15 +139,20 @@ private:
 
     // Layers are shared with the states that undo keeps, until one of them changes.
     TileGridLayer_t& WriteLayer(int index);
-    void ShowActiveLayer(const TileGridLayer_t* before); // null: everything is new
-    void RefreshTileSetMap(int index);                   // it has been loaded, or is another one
-    void UpdateTileSetNames(int index);
-    void UpdateCellTile(TileGridLayer_t& layer, int cell);
-    void UpdateObject(TileGridLayer_t& layer, int point);
+    // After any change of the layers or the maps with tile sets. Undo puts it off until the whole step is taken back.
+    void ShowActiveLayer();
+    enum class TileMapNews { None, Edited, OtherMap }; // another map's tiles are chosen by their variations
+    using TileMapNews_t = std::array<TileMapNews, TILE_SET_MAPS>;
+    TileMapNews_t FollowTileSetMaps();
+    void ShowChanges(TileGridLayer_t& layer, LayerChanges_t& changes, const TileMapNews_t& news);
+    void AddDefaultLayer(int tileSetMap);
+    void UpdateCellTile(TileGridLayer_t& layer, int cell, bool keepVariation);
+    void UpdateObject(TileGridLayer_t& layer, int point, bool keepVariation);
     void PlaceObject(const TileGridLayer_t& layer, int point);
 
     void UpdatePaint(int cell);
     void RemovePaint(int cell);
+    void RemoveGrass(int cell);
     void UpdateGrass(int cell, const CellBlend_t& blend, const TileGridPathSettings_t& settings, bool transitions);
     CMapTileSet* FindGround(int cell) const;
     void UpdateImages(int cell, const CellBlend_t& blend);
@@ -159,6 +165,8 @@ private:
 
     std::vector<std::shared_ptr<TileGridLayer_t>> m_Layers;
     int m_nActiveLayer = -1;
+    std::shared_ptr<const TileGridLayer_t> m_pShown; // the layer that is on display, as it was then; null: none
+    int m_nShownLayer = -1;                          // that everybody has heard of
     CTrelGridNavData m_NavData;
 
     // What follows from the active layer.
@@ -167,11 +175,14 @@ private:
     std::vector<bool> m_IsPainted;                      // for each cell: its meshes have data of their own
     TileGridImage_t m_Flow, m_FogFlow, m_FogOpacity;
     std::array<bool, 3> m_ShownObjects{true, true, true};
-    struct TileSetNames_t { // when the map was last seen; what cells refer to by number
-        std::vector<CUtlString> materialSets, pathTypes;
+    struct TileMap_t { // what the grid has read of it
+        CUtlString path{};
+        TileSetMapInfo_t names{};
+        bool hasGround = false, hasRampsPerEdge = false;
+        bool isOutdated = true;
     };
-    std::array<TileSetNames_t, TILE_SET_MAPS> m_TileSetNames;
-    bool m_bShowsOtherTiles = false; // since an undo step has changed a map with tile sets
+    static TileMap_t ReadTileMap(const CMapTileObject& object);
+    std::array<TileMap_t, TILE_SET_MAPS> m_TileMaps;
     RampRule m_RampRule = RampRule::PerTile;
 
     class CBaseMap; // the map that this one is an override of

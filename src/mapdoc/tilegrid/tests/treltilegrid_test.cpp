@@ -70,10 +70,24 @@ TEST_F(TileGridTest, MergesTheImagesOfAllGrids) {
     EXPECT_EQ(maps->m_nWidth, 1) << "that was no image of this size";
 }
 
+// The map once more, in a document that follows what is edited elsewhere.
+struct FollowingDocument final : IMapDocHost {
+    explicit FollowingDocument(CMapDoc& source) {
+        EXPECT_TRUE(source.SaveMapFile("maps/follows.kmap"));
+        EXPECT_TRUE(map.LoadMapFile("maps/follows.kmap"));
+        grid = map.GetWorld()->GetAllChildrenOfType<CMapTrelTileGrid>(MAPWALK_SKIP_WORLDS)[0];
+    }
+    void OnDocumentModified(CMapDoc&) override {}
+    bool AcceptsReferenceUpdates(const CMapDoc&) override { return true; }
+
+    CMapDoc map{0, this};
+    CMapTrelTileGrid* grid;
+};
+
 // --- Layers ---------------------------------------------------------------------------------------------
 
 struct LayerTest : TileGridTest {
-    CMapTrelTileGrid* const grid = m_Map.CreateNode<CMapTrelTileGrid>("grid");
+    CMapTrelTileGrid* grid = m_Map.CreateNode<CMapTrelTileGrid>("grid");
     LayerTest() {
         grid->SetGridWidth(4);
         grid->SetGridHeight(4);
@@ -291,7 +305,8 @@ TEST_F(GridTilesTest, KeepsItsCellsWhenAnotherMapIsTakenBack) {
         CMapDoc other;
         ASSERT_TRUE(other.NewMap("maps/other.kmap"));
         auto* ground = other.CreateNode<CMapTileSet>("Ground");
-        other.CreateNode<CMapNode>("stone", other.CreateNode<CMapTile>("stones", ground));
+        for (const char* name : {"stones", "pebbles", "rocks"})
+            other.CreateNode<CMapNode>("stone", other.CreateNode<CMapTile>(name, ground));
         ground->m_MaterialSets.AddToTail(
             g_pDataModel->CreateElement<CTileSetMaterialSet>("grey", ground->GetFileId())->GetHandle());
         ASSERT_TRUE(other.SaveMapFile());
@@ -315,6 +330,85 @@ TEST_F(GridTilesTest, KeepsItsCellsWhenAnotherMapIsTakenBack) {
         g_pDataModel->Redo();
         EXPECT_EQ(describe(), after);
     }
+    g_pDataModel->PushUndo("Test");
+}
+
+TEST_F(GridTilesTest, FollowsItsTileSetsWhenTheyAreEdited) {
+    CMapDoc tiles;
+    ASSERT_TRUE(tiles.LoadMapFile("maps/tiles.kmap"));
+    grid->ChangeLayer("Paint", [](TileGridLayer_t& layer) { layer.cells[3].materialSet = 1; });
+    grid->AddLayer("cave", grid->GetActiveLayer());
+    const FollowingDocument document(m_Map);
+    grid = document.grid;
+    g_pDataModel->PopUndo();
+    const auto getMaterial = [&](int layer) {
+        const TileGridLayer_t& shown = grid->GetLayer(layer);
+        const std::vector<CUtlString>& names = shown.tileSetMaps[0].materialSets;
+        return std::string(names[shown.cells[3].materialSet]);
+    };
+    grid->ChangeLayer("Raise", [](TileGridLayer_t& layer) { layer.vertices[0].height = 1; });
+    {
+        const CUndoScope change("Edit Tiles");
+        CMapTileSet* ground = FindTileSetByName(tiles, "Ground");
+        ground->m_MaterialSets.InsertBefore(
+            0, g_pDataModel->CreateElement<CTileSetMaterialSet>("new", ground->GetFileId())->GetHandle());
+        const CMapNode* flat = tiles.GetWorld()->FindNodeByName("flat");
+        auto* meadow = tiles.CreateNode<CMapTile>("meadow", ground);
+        tiles.CreateNode<CMapNode>("grass", meadow);
+        tiles.DeleteNode(const_cast<CMapNode*>(flat));
+    }
+    ASSERT_TRUE(tiles.SaveMapFile());
+    EXPECT_STREQ(GetTileName(15), "meadow") << "no cell is left without a tile";
+    EXPECT_EQ(grid->GetLayer(0).cells[3].materialSet, 2);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(getMaterial(0) + getMaterial(1), "drydry");
+        i == 0 ? g_pDataModel->Undo() : g_pDataModel->Redo();
+        EXPECT_STREQ(GetTileName(15), "meadow");
+    }
+    EXPECT_EQ(getMaterial(0) + getMaterial(1), "drydry");
+    g_pDataModel->PushUndo("Test");
+}
+
+TEST_F(GridTilesTest, EachLayerKnowsAllTypesOfObjects) {
+    std::vector<int> shown;
+    const CToolEventRegistration heard(m_Map.GetEventDispatcher(),
+                                       kTileGridActiveLayerChanged,
+                                       {&shown, [](void* list, const void* event) {
+                                            static_cast<std::vector<int>*>(list)->push_back(
+                                                static_cast<const EventTileGridActiveLayerChanged_t*>(event)->layer);
+                                        }});
+    grid->SetActiveLayer(grid->AddLayer("cave"));
+    EXPECT_THAT(grid->GetActiveLayer()->tileSetMaps[0].treeTypes, ElementsAre("none", "oak", "elm"));
+    grid->RemoveLayer(1);
+    EXPECT_THAT(shown, ElementsAre(1, 0));
+    grid->AddLayer("cave");
+    grid->RemoveLayer(0);
+    EXPECT_THAT(shown, ElementsAre(1, 0, 0)) << "another layer, though it has the number";
+}
+
+TEST_F(LayerTest, FollowTheBaseMapWhenItIsEdited) {
+    CMapDoc base;
+    ASSERT_TRUE(base.NewMap("maps/base.kmap"));
+    auto* ground = base.CreateNode<CMapTrelTileGrid>("grid");
+    ground->ResizeGrid(4, 4);
+    ground->AddLayer("ground");
+    ASSERT_TRUE(base.SaveMapFile());
+    grid->ChangeLayer("Paint", [](TileGridLayer_t& layer) { layer.blend[7].path = 3; });
+    const FollowingDocument document(m_Map);
+    grid = document.grid;
+    grid->SetBaseMap("maps/base.kmap");
+    ground->SetActiveLayer(0);
+    ground->ChangeLayer("Raise", [](TileGridLayer_t& layer) { layer.vertices[6].height = 2; });
+    ground->AddLayer("cave");
+    ASSERT_TRUE(base.SaveMapFile());
+    EXPECT_EQ(grid->GetVertexHeight(6), 256);
+    EXPECT_EQ(grid->GetLayerCount(), 2);
+    EXPECT_EQ(grid->GetLayer(0).blend[7].path, 3);
+    g_pDataModel->PopUndo();
+    grid->ChangeLayer("Raise", [](TileGridLayer_t& layer) { layer.blend[7].path = 4; });
+    g_pDataModel->Undo();
+    EXPECT_EQ(grid->GetVertexHeight(6), 256) << "undo gives back what was painted, and no older ground";
+    EXPECT_EQ(grid->GetLayer(0).blend[7].path, 3);
     g_pDataModel->PushUndo("Test");
 }
 
