@@ -138,11 +138,10 @@ std::optional<MapTraceHit_t> CMapWorldRayTracing::TraceLine(const Vector& start,
     return TraceRays({&ray, 1}, excludeFlags)[0];
 }
 
-std::vector<std::vector<RayHit>> CMapWorldRayTracing::TraceRaysAlongDirection(const Vector& direction,
-                                                                              std::span<const Vector> points,
-                                                                              float radius, uint32_t excludeFlags) {
+std::vector<std::vector<RayHit>> TraceRaysAlongDirection(const RayTracingEnvironment& world, const Vector& direction,
+                                                         std::span<const Vector> points, float radius,
+                                                         uint32_t excludeFlags) {
     constexpr float kReach = 32768;
-    Update();
     const Vector along = VectorNormalized(direction);
     Vector offsets[4];
     if (tolmer_world_trace_multisample.GetOrDefault()) {
@@ -161,7 +160,7 @@ std::vector<std::vector<RayHit>> CMapWorldRayTracing::TraceRaysAlongDirection(co
         RayPacket4 rays;
         for (int lane = 0; lane < 4; ++lane) rays.SetRay(lane, points[i] + offsets[lane], along);
         hits.Clear();
-        m_Environment.TraceRayPacketAllHits(rays, hits, query);
+        world.TraceRayPacketAllHits(rays, hits, query);
         hits.BuildLaneLists();
         const int lanes = tolmer_world_trace_multisample.GetOrDefault() ? 4 : 1; // else all are the same
         for (int lane = 0; lane < lanes; ++lane)

@@ -31,11 +31,6 @@ public:
     std::vector<std::optional<MapTraceHit_t>> TraceRays(std::span<const Ray_t> rays, uint32_t excludeFlags = 0);
     std::optional<MapTraceHit_t> TraceLine(const Vector& start, const Vector& direction, float length,
                                            uint32_t excludeFlags = 0);
-    // Everything that lies in that direction from each point, the nearest first. Four rays beside each point are
-    // traced, so that none slips through where triangles meet.
-    std::vector<std::vector<RayHit>> TraceRaysAlongDirection(const Vector& direction, std::span<const Vector> points,
-                                                             float radius, uint32_t excludeFlags = 0);
-
     // All of it, up to date.
     RayTracingEnvironment& Update();
     void MarkChanged(const CMapNode& node); // it has come, gone, moved, or looks different
@@ -49,3 +44,9 @@ private:
     std::unordered_map<DmElementHandle_t, std::vector<RayTracingInstance_t*>> m_Instances;
     std::unordered_set<DmElementHandle_t> m_Changed;
 };
+
+// Everything that lies in that direction from each point, the nearest first. Four rays beside each point are traced, so
+// that none slips through where triangles meet.
+std::vector<std::vector<RayHit>> TraceRaysAlongDirection(const RayTracingEnvironment& world, const Vector& direction,
+                                                         std::span<const Vector> points, float radius,
+                                                         uint32_t excludeFlags = 0);

@@ -59,8 +59,11 @@ matrix3x4_t TerrainSamples_t::GetSurfaceFrame(const Vector& point) const {
     };
     Vector points[] = {point, at(column - 1, row), at(column + 1, row), at(column, row + 1), at(column, row - 1)};
     Displace(points);
-    const Vector along = width > 1 ? VectorNormalized(points[2] - points[1]) : Vector(1, 0, 0);
-    const Vector across = height > 1 ? VectorNormalized(points[4] - points[3]) : Vector(0, 1, 0);
+    const auto slope = [&](const Vector& from, const Vector& to, const Vector& level) { // holes have none
+        const Vector way = (to.IsValid() ? to : points[0]) - (from.IsValid() ? from : points[0]);
+        return way.LengthSqr() > 0 ? VectorNormalized(way) : level;
+    };
+    const Vector along = slope(points[1], points[2], {1, 0, 0}), across = slope(points[3], points[4], {0, 1, 0});
     MatrixInitialize(frame, points[0], along, across, VectorNormalized(CrossProduct(along, across)));
     return frame;
 }

@@ -46,7 +46,8 @@ void CMapTerrain::DoTransform(const KMatrix& matrix, bool withChildren) {
     CMapBox::DoTransform(matrix, withChildren);
     TellTransform();
     if (before.size == GetScales()) return;
-    for (CMapTerrainElement* element : GetTerrainElements(this, true))
+    // Not in groups: a prefab's are paintings of another map.
+    for (CMapTerrainElement* element : GetTerrainElements(this, false))
         if (auto* layer = ElementCast<CMapTerrainLayer>(element)) layer->KeepSamplesInPlace(before);
 }
 

@@ -50,13 +50,19 @@ void CMapTerrainLayerWorldHeight::GetRegionsOfInterest(std::vector<AABB_t>& regi
 }
 
 void CMapTerrainLayerWorldHeight::OnRegionTouched(const AABB_t& region) {
-    m_PendingTiles.insert(int(std::ranges::find(m_Watched, region) - m_Watched.begin()));
+    // The document tells them in their order.
+    const auto next = m_Watched.begin() + ptrdiff_t(m_nTouched < m_Watched.size() ? m_nTouched : 0);
+    auto found = std::find(next, m_Watched.end(), region);
+    if (found == m_Watched.end()) found = std::find(m_Watched.begin(), next, region);
+    m_nTouched = size_t(found - m_Watched.begin());
+    m_PendingTiles.insert(int(m_nTouched));
     RequestProceduralUpdate();
 }
 
 void CMapTerrainLayerWorldHeight::QueueAllTiles() {
     if (!GetMapDoc()) return;
-    for (size_t i = 0; i < GetTileBoxes().size(); ++i) m_PendingTiles.insert(int(i));
+    const int count = int(GetTileBoxes().size());
+    for (int tile = 0; tile < count; ++tile) m_PendingTiles.insert(m_PendingTiles.end(), tile);
     RequestProceduralUpdate();
 }
 

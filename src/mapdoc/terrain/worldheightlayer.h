@@ -42,6 +42,7 @@ private:
     bool m_bTracedMeshesOnly = false;
     std::set<int> m_PendingTiles;
     std::vector<AABB_t> m_Watched;    // the tiles in the world, as the document knows them
+    size_t m_nTouched = 0;            // the last one of these that something has changed in
     std::vector<AABB_t> m_NewHeights; // where heights have changed since the last update
     std::vector<AABB_t> m_UpdateBoxes;
 };

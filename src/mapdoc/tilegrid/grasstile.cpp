@@ -49,7 +49,7 @@ static bool IsGround(const RayHit& hit) {
     return !ElementCast<CMapEntity>(node) && !ElementCast<CMapGrassTile>(node);
 }
 
-void CMapGrassTile::UpdateHeights(CMapWorld& world, bool fit) {
+void CMapGrassTile::UpdateHeights(const RayTracingEnvironment& world, bool fit) {
     constexpr float kStep = SIZE / kWidth;
     const matrix3x4_t toWorld = GetTransformMatrix();
     const Vector up = toWorld.Column(2);
@@ -62,7 +62,7 @@ void CMapGrassTile::UpdateHeights(CMapWorld& world, bool fit) {
     }
     std::vector<float> depths(kSamples, NO_GROUND);
     float nearest = NO_GROUND, farthest = 0;
-    const auto hits = world.GetRayTracing().TraceRaysAlongDirection(-up, starts, 0.014f);
+    const auto hits = TraceRaysAlongDirection(world, -up, starts, 0.014f);
     for (size_t i = 0; i < hits.size(); ++i) {
         const auto ground = std::ranges::find_if(hits[i], IsGround); // the nearest come first
         if (ground == hits[i].end() || ground->distance > reach) continue;

@@ -27,8 +27,8 @@ public:
     void SetNodeName(const CUtlString& name) { RenameNode(name.Get()); }
 
     void SetGrass(std::span<const CUtlString> materials, const GrassRaster_t& raster);
-    // Looks for the ground of that world below the top of the box. With `fit`, the box shrinks to what it finds.
-    void UpdateHeights(CMapWorld& world, bool fit);
+    // Looks for ground below the top of the box. With `fit`, the box shrinks to what it finds.
+    void UpdateHeights(const RayTracingEnvironment& world, bool fit);
     void CollectGrass(std::vector<TerrainGrassTileData_t>& tiles) const override; // nothing without ground
 
     CUtlString GetDisplayName() const override { return "Grass Tile"; }

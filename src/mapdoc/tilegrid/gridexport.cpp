@@ -39,18 +39,22 @@ static void StitchCells(const CTileGridDimensions& grid, std::span<const Nodes> 
     }
 }
 
-// Each body of water becomes one mesh.
+// Each body of water becomes one mesh. A mesh in a cell between two of them belongs to the first one.
 static void MergeWater(CMapDoc& document, const TileGridLayer_t& layer, std::span<const Nodes> cells) {
+    std::vector<const CMapMesh*> done;
     for (const std::vector<int>& body : FindWaterBodies(layer)) {
         CMapMesh* whole = nullptr;
         for (const int cell : body)
             for (CMapMesh* mesh : FindNodes<CMapMesh>(cells[size_t(cell)])) {
-                if (!mesh->GetPolyMesh().AnyMaterialHasIntAttribute(kMaterialMergesAlone, 1) || mesh == whole) continue;
+                if (!mesh->GetPolyMesh().AnyMaterialHasIntAttribute(kMaterialMergesAlone, 1) || mesh == whole ||
+                    std::ranges::count(done, mesh))
+                    continue;
                 if (!whole)
                     whole = mesh;
                 else if (whole->MergeMesh(*mesh, true))
                     document.DeleteNode(mesh, false);
             }
+        if (whole) done.push_back(whole);
     }
 }
 

@@ -18,7 +18,9 @@ void CMapTrelTileGrid::RemovePaint(int cell) {
 
 // --- Paths ----------------------------------------------------------------------------------------------
 
-static TileGridPathSettings_t GetPathSettings(std::span<const ShownMesh_t> meshes) {
+// The sets are those that the cell's materials are taken from and replaced by, or null.
+static TileGridPathSettings_t GetPathSettings(std::span<const ShownMesh_t> meshes, const CTileSetMaterialSet* from,
+                                              const CTileSetMaterialSet* to) {
     TileGridPathSettings_t settings;
     settings.brush = {tolmer_trel_path_falloff.GetOrDefault(), tolmer_trel_path_opacity.GetOrDefault()};
     settings.width = tolmer_trel_path_width.GetOrDefault();
@@ -26,8 +28,10 @@ static TileGridPathSettings_t GetPathSettings(std::span<const ShownMesh_t> meshe
     if (!tolmer_trel_path_use_material_settings.GetOrDefault()) return settings;
     for (const ShownMesh_t& mesh : meshes)
         for (const CTolmerPolyMesh::MaterialSlot& slot : mesh.mesh->GetPolyMesh().GetMaterialSlots()) {
+            const int replaced = from && to ? from->FindMaterial(slot.name.c_str()) : -1;
+            const CMaterialHandle material = replaced < 0 ? slot.material : to->GetMaterial(replaced);
             const auto read = [&](const char* name, auto&... values) {
-                const auto value = GetMaterialNumber(slot.material, CUtlStringToken(name));
+                const auto value = GetMaterialNumber(material, CUtlStringToken(name));
                 if (value) ((values = *value), ...);
                 return value.has_value();
             };
@@ -48,8 +52,25 @@ static TileGridPathSettings_t GetPathSettings(std::span<const ShownMesh_t> meshe
     return settings;
 }
 
+std::unique_ptr<RayTracingEnvironment> CMapTrelTileGrid::MakeGround(int cell) const {
+    auto ground = std::make_unique<RayTracingEnvironment>();
+    const auto add = [&](int at) {
+        if (at < 0) return;
+        for (const ShownMesh_t& shown : GetCell(at).instances.GetMeshes()) {
+            RayTracingEnvironment* mesh = shown.mesh->UpdateRayTraceGeometry();
+            mesh->m_pUserData = static_cast<CMapNode*>(shown.mesh);
+            ground->AddInstance(mesh, shown.toWorld);
+        }
+    };
+    add(cell);
+    for (const int neighbor : m_Grid.GetCellNeighbors(cell)) add(neighbor);
+    ground->UpdateAccelerationStructure();
+    return ground;
+}
+
 // Where the samples of a cell lie, and the steepest ground under each.
-static std::pair<std::vector<Vector>, std::vector<Vector>> TraceSamples(const CMapTrelTileGrid& grid, int cell) {
+static std::pair<std::vector<Vector>, std::vector<Vector>> TraceSamples(const CMapTrelTileGrid& grid, int cell,
+                                                                        const RayTracingEnvironment& ground) {
     constexpr float kTop = 16384, kBeside = 10;
     const auto [x, y] = grid.GetGrid().GetCellCoords(cell);
     const matrix3x4_t toWorld = grid.GetTransformMatrix();
@@ -63,7 +84,7 @@ static std::pair<std::vector<Vector>, std::vector<Vector>> TraceSamples(const CM
                 for (const float dy : {-kBeside, kBeside})
                     starts.push_back({positions.back().x + dx, positions.back().y + dy, kTop});
         }
-    const auto hits = grid.GetTileWorld()->GetRayTracing().TraceRaysAlongDirection({0, 0, -1}, starts, 0.01f);
+    const auto hits = TraceRaysAlongDirection(ground, {0, 0, -1}, starts, 0.01f);
     std::vector<Vector> normals(positions.size(), Vector(0, 0, 1));
     for (size_t i = 0; i < hits.size(); ++i)
         if (!hits[i].empty() && hits[i][0].normal.z < normals[i / 4].z) normals[i / 4] = hits[i][0].normal;
@@ -95,29 +116,29 @@ void CMapTrelTileGrid::UpdatePaint(int cell) {
     if (!blend.HasOverrides() && !mayHavePath && !record.materialSet && !hadPaint)
         return; // as most cells of a large grid
     const std::vector<ShownMesh_t> meshes = GetCell(cell).instances.GetMeshes();
-    const TileGridPathSettings_t settings = GetPathSettings(meshes);
+    const CTileSetMaterialSet *from = nullptr, *to = nullptr;
+    if (ground && record.materialSet && record.materialSet < ground->m_MaterialSets.Count()) {
+        from = ground->m_MaterialSets.GetElement(0);
+        to = ground->m_MaterialSets.GetElement(record.materialSet);
+    }
+    const TileGridPathSettings_t settings = GetPathSettings(meshes, from, to);
     const bool hasPath = mayHavePath && settings.brush.opacity > 0;
     const bool isPainted = blend.HasOverrides() || hasPath;
     if (hasPath) {
-        const auto [positions, normals] = TraceSamples(*this, cell);
+        const auto [positions, normals] = TraceSamples(*this, cell, *MakeGround(cell));
         blend.paths.resize(positions.size());
         DrawCellPaths({positions, normals, blend.paths}, layer, cell, paths, hasWater, settings, GetTransformMatrix());
     }
 
     RemovePaint(cell);
     bool transitions = false;
-    const CTileSetMaterialSet *from = nullptr, *to = nullptr;
-    if (ground && record.materialSet && record.materialSet < ground->m_MaterialSets.Count()) {
-        from = ground->m_MaterialSets.GetElement(0);
-        to = ground->m_MaterialSets.GetElement(record.materialSet);
-    }
     for (const ShownMesh_t& seen : meshes) {
         if (!isPainted && !(from && to)) break;
         MeshInstanceData_t& data = seen.mesh->GetOrCreateInstanceData(seen.id);
         const CTolmerPolyMesh& mesh = seen.mesh->GetPolyMesh();
         bool meshFades = false;
         for (const CTolmerPolyMesh::MaterialSlot& slot : mesh.GetMaterialSlots()) {
-            const int index = from && to ? from->FindMaterial(slot.material) : -1;
+            const int index = from && to ? from->FindMaterial(slot.name.c_str()) : -1;
             const bool isReplaced = index >= 0 && index < to->m_MaterialNames.Count();
             data.materials.push_back(isReplaced ? to->m_MaterialNames[index].String() : "");
             meshFades |= isReplaced && GetMaterialInt(to->GetMaterial(index), kFadesIntoOthers) != 0;
@@ -237,7 +258,7 @@ void CMapTrelTileGrid::UpdateGrass(int cell, const CellBlend_t& blend, const Til
     constexpr float kReach = 32768; // the ground may be anywhere
     tile->SetOriginAndAngles(place, GetAngles());
     tile->SetScales({CMapGrassTile::SIZE, CMapGrassTile::SIZE, kReach});
-    tile->UpdateHeights(*GetTileWorld(), true);
+    tile->UpdateHeights(*MakeGround(cell), true);
     tile->SetGrass(materials, *grass);
 }
 

@@ -23,7 +23,7 @@ struct TileGridImage_t {
 
 class CMapTrelTileGrid : public CMapTileGrid {
 public:
-    static constexpr int MIN_SIZE = 4, MAX_SIZE = 128;
+    static constexpr int MIN_SIZE = 4, MAX_SIZE = 128, DEFAULT_SIZE = 64;
 
     CMapTrelTileGrid();
     ~CMapTrelTileGrid() override;
@@ -36,8 +36,8 @@ public:
     FIELD(CDmMemberVar<CUtlSymbolLarge>, m_BaseMapPath, {}, .key = "baseMapPath", .elementFlags = DMATTRIBUTE_NOTIFY)
     FIELD(CDmMemberVar<bool>, m_bCompileAsOverride, true, .key = "compileAsOverride")
 
-    PROP(int, "Grid Width", GetGridWidth, SetGridWidth, .label = "Grid Width", .notStored = true)
-    PROP(int, "Grid Height", GetGridHeight, SetGridHeight, .label = "Grid Height", .notStored = true)
+    PROP(int, "Grid Width", GetShownWidth, SetGridWidth, .label = "Grid Width", .notStored = true)
+    PROP(int, "Grid Height", GetShownHeight, SetGridHeight, .label = "Grid Height", .notStored = true)
     PROP(CUtlString, "Tile Set File 0", GetTileSetFile0, SetTileSetFile0, .label = "Tile Set File 0", .notStored = true,
          .editor = EDIT_RESOURCE, .editorArgument = "kmap")
     PROP(CUtlString, "Tile Set File 1", GetTileSetFile1, SetTileSetFile1, .label = "Tile Set File 1", .notStored = true,
@@ -62,6 +62,8 @@ public:
 
     int GetGridWidth() const { return m_Grid.GetWidth(); }
     int GetGridHeight() const { return m_Grid.GetHeight(); }
+    int GetShownWidth() const { return GetHandle() ? GetGridWidth() : DEFAULT_SIZE; } // a new node has the defaults
+    int GetShownHeight() const { return GetHandle() ? GetGridHeight() : DEFAULT_SIZE; }
     void SetGridWidth(const int& width) { ResizeGrid(FitSize(width), GetGridHeight()); }
     void SetGridHeight(const int& height) { ResizeGrid(GetGridWidth(), FitSize(height)); }
 #define MAP_FILES(i)                                                                                                   \
@@ -151,6 +153,8 @@ private:
     void PlaceObject(const TileGridLayer_t& layer, int point);
 
     void UpdatePaint(int cell);
+    // The tiles there and around it, without what stands on them.
+    std::unique_ptr<RayTracingEnvironment> MakeGround(int cell) const;
     void RemovePaint(int cell);
     void RemoveGrass(int cell);
     void UpdateGrass(int cell, const CellBlend_t& blend, const TileGridPathSettings_t& settings, bool transitions);

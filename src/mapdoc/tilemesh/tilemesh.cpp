@@ -200,7 +200,7 @@ void CMapTileMesh::ApplyMaterialSet(const TileMeshFace_t& face, const CTileInsta
         if (!from || !to) continue;
         MeshInstanceData_t& data = shown.mesh->GetOrCreateInstanceData(shown.id);
         for (const CTolmerPolyMesh::MaterialSlot& slot : shown.mesh->GetPolyMesh().GetMaterialSlots()) {
-            const int index = from->FindMaterial(slot.material);
+            const int index = from->FindMaterial(slot.name.c_str());
             data.materials.push_back(
                 index >= 0 && index < to->m_MaterialNames.Count() ? to->m_MaterialNames[index].String() : "");
         }

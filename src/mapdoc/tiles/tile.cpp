@@ -98,11 +98,18 @@ void CMapTile::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transf
     matrix3x4_t toQuery, toLocal;
     ConcatTransforms(transform, GetTransformMatrix(), toQuery);
     MatrixInverseGeneral(toQuery, toLocal);
-    const Vector corner(m_vBaseSize->x / 2, m_vBaseSize->y / 2, 0);
-    AABB_t base;
-    base.Init(-corner, corner);
+    const float x = m_vBaseSize->x / 2, y = m_vBaseSize->y / 2;
     query.Transform(toLocal);
-    query.HitTestBox(base, this);
+    for (const Ray_t& ray : std::vector(query.GetRays()))
+        for (const float side : {-1.0f, 1.0f}) { // of the diagonal
+            const float fraction =
+                IntersectRayWithTriangle(ray, {-x, -y, 0}, {x, y, 0}, {side * x, -side * y, 0}, false);
+            if (fraction < 0 || fraction > 1) continue;
+            const Vector start = ray.start + ray.startOffset, delta = ray.delta;
+            query.AddHit(
+                {.owner = this, .fraction = fraction, .position = start + delta * fraction, .normal = {0, 0, 1}});
+            break;
+        }
     query.Transform(toQuery);
 }
 

@@ -51,9 +51,9 @@ CMaterialHandle CTileSetMaterialSet::GetMaterial(int index) const {
     return LoadMaterial(m_MaterialNames[index].String());
 }
 
-int CTileSetMaterialSet::FindMaterial(const CMaterialHandle& material) const {
-    for (int i = 0; material && i < m_MaterialNames.Count(); ++i)
-        if (GetMaterial(i) == material) return i;
+int CTileSetMaterialSet::FindMaterial(const char* name) const {
+    for (int i = 0; *name && i < m_MaterialNames.Count(); ++i)
+        if (K_stricmp_fast(m_MaterialNames[i].String(), name) == 0) return i;
     return -1;
 }
 

@@ -74,8 +74,8 @@ public:
     FIELD(CDmMemberElement<CTileSetGrassParameters>, m_GrassParams, {}, .key = "grassParams", OWNED)
     END_FIELDS
 
-    CMaterialHandle GetMaterial(int index) const;            // empty out of range
-    int FindMaterial(const CMaterialHandle& material) const; // -1: none
+    CMaterialHandle GetMaterial(int index) const; // empty out of range
+    int FindMaterial(const char* name) const;     // -1: none
 };
 
 // --- The set --------------------------------------------------------------------------------------------

@@ -44,6 +44,8 @@ TEST(TerrainSamples, PositionsReadTheNearestSample) {
     const matrix3x4_t frame = samples.GetSurfaceFrame({});
     EXPECT_EQ(frame.Column(0), Vector(1, 0, 0));
     EXPECT_EQ(frame.Column(2), Vector(0, 0, 1));
+    samples.values[size_t(samples.FindNearest(0, 0) + 1) * 3] = std::numeric_limits<float>::quiet_NaN();
+    EXPECT_NEAR(samples.GetSurfaceFrame({}).Column(2).z, 1, 0.001f) << "beside a hole, what is there counts";
 }
 
 // --- Images ---------------------------------------------------------------------------------------------

@@ -114,6 +114,8 @@ TEST_F(LayerTest, HasAnEvenSize) {
     }
     EXPECT_EQ(grid->GetOrigin(), Vector(-512, -512, 128));
     EXPECT_EQ(grid->GetGridNavData().GetWidth(), 16);
+    EXPECT_TRUE(grid->ResetPropertyToDefault("Grid Width"));
+    EXPECT_EQ(grid->GetGridWidth(), 64);
 }
 
 TEST_F(LayerTest, AreSavedUndoneAndCopied) {
@@ -262,7 +264,9 @@ struct GridTilesTest : LayerTest {
         auto* trees = tiles.CreateNode<CMapTileSet>("Trees");
         addProperty(trees, "type", {"oak", "elm"}, TILE_WHOLE);
         addProperty(trees, "size", {"small", "large"}, TILE_WHOLE);
-        tiles.CreateNode<CMapNode>("wood", tiles.CreateNode<CMapTile>("oak", trees));
+        auto* wood = tiles.CreateNode<CMapMesh>("wood", tiles.CreateNode<CMapTile>("oak", trees));
+        wood->GetPolyMesh() = ground->GetAllChildrenOfType<CMapMesh>()[0]->GetPolyMesh();
+        wood->SetOrigin({0, 0, 100});
         EXPECT_TRUE(tiles.SaveMapFile());
         grid->SetTileSetMap(0, "maps/tiles.kmap");
     }
@@ -457,9 +461,11 @@ TEST_F(GridTilesTest, PaintIsDataOfTheTilesMeshes) {
     EXPECT_EQ(findPaint()->cornerStreams.GetStreamsOfKey(0).Count(), 1);
     EXPECT_EQ(grid->GetFlowImage().size, 64);
     EXPECT_EQ(grid->GetFlowImage().texels[0].r, 4) << "a corner of 1 beside samples of 10";
+    grid->ChangeLayer("Plant", [&](TileGridLayer_t& layer) { layer.objects[size_t(0)].treeType = 1; });
+    EXPECT_EQ(grid->GetObjectTiles(0)->GetMeshes().size(), 1u);
     const auto grass = grid->GetTileWorld()->GetAllChildrenOfType<CMapGrassTile>();
     ASSERT_EQ(grass.Count(), 1);
-    EXPECT_TRUE(grass[0]->m_bHasGround) << "which are the tiles";
+    EXPECT_TRUE(grass[0]->m_bHasGround) << "which are the tiles, not the tree";
     EXPECT_NEAR(grass[0]->GetOrigin().z, grid->GetOrigin().z, 0.1f);
     std::vector<TerrainGrassTileData_t> tiles;
     grass[0]->CollectGrass(tiles);
@@ -514,7 +520,7 @@ TEST_F(TileGridTest, GrassStandsOnTheGround) {
     EnsureStandardStreams(mesh->GetPolyMesh());
     AssignMaterialToFaces(mesh->GetPolyMesh(), mesh->GetPolyMesh().GetAllFaces(), "materials/ground.kmat");
     auto* tile = m_Map.CreateNode<CMapGrassTile>("");
-    tile->UpdateHeights(*m_Map.GetWorld(), true);
+    tile->UpdateHeights(m_Map.GetWorld()->GetRayTracing().Update(), true);
     ASSERT_TRUE(tile->m_bHasGround);
     EXPECT_NEAR(tile->GetScales().z, 240 / 300.0f * 40 + 16, 0.1f);
     EXPECT_NEAR(tile->m_Heights[0], 8, 0.1f);
@@ -532,7 +538,7 @@ TEST_F(TileGridTest, GrassStandsOnTheGround) {
     EXPECT_EQ(tiles[0].densities[17 * 4], 0);
     EXPECT_NE(tiles[0].heights[17], 0x7BFF) << "holes are filled";
     tile->SetOrigin({5000, 0, 0});
-    tile->UpdateHeights(*m_Map.GetWorld(), false);
+    tile->UpdateHeights(m_Map.GetWorld()->GetRayTracing().Update(), false);
     EXPECT_FALSE(tile->m_bHasGround);
     tile->CollectGrass(tiles);
     EXPECT_EQ(tiles.size(), 1u);

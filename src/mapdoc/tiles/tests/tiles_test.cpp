@@ -1,4 +1,5 @@
 #include "mapdoc/groups/groups.h"
+#include "mapdoc/hittest.h"
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/properties.h"
 #include "mapdoc/proxies/proxy.h"
@@ -147,6 +148,21 @@ TEST_F(TileTest, ValuesMayLeaveTheChoiceOpen) {
         const TilePropertyRecord_t place{"ground", {CUtlString(wanted)}, TILE_WHOLE, TILE_OF_GRID};
         EXPECT_EQ(tile->Matches({&place, 1}, 0, false), fits) << own << " " << wanted;
     }
+}
+
+TEST_F(TileTest, CanBePickedByItsBase) {
+    tile->SetOrigin({1000, 0, 0});
+    const auto picks = [&](float x, float y) {
+        Ray_t ray;
+        ray.start = VectorAligned{Vector(x, y, 50)};
+        ray.delta = VectorAligned{Vector(0, 0, -100)};
+        CHitTestQuery query(ray, HITTEST_TILE_BASES);
+        HitTestTree(*tile, query);
+        return query.GetResults().size();
+    };
+    EXPECT_EQ(picks(1100, -100), 1u);
+    EXPECT_EQ(picks(900, 100), 1u);
+    EXPECT_EQ(picks(1200, 0), 0u);
 }
 
 TEST_F(TileTest, GetsAnotherValueWhenItsOwnIsGone) {

@@ -140,7 +140,7 @@ TEST_F(WorldTest, RaysBesideAPointFindTheFloor) {
     MakeFloor({0, 0, 0});
     MakeFloor({0, 0, 5});
     const Vector points[] = {{1, 0.5f, 10}, {9, 0, 10}};
-    const auto hits = World().GetRayTracing().TraceRaysAlongDirection({0, 0, -1}, points, 0.1f);
+    const auto hits = TraceRaysAlongDirection(World().GetRayTracing().Update(), {0, 0, -1}, points, 0.1f);
     ASSERT_EQ(hits.size(), 2u);
     EXPECT_GE(hits[0].size(), 8u);
     EXPECT_FLOAT_EQ(hits[0].front().distance, 5);
