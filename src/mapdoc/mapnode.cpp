@@ -119,10 +119,6 @@ private:
     std::unique_ptr<CMapNode> m_pState;
 };
 
-void KeepStateForRedo(CMapNode& node) {
-    if (g_pDataModel->UndoEnabledForElement(&node)) g_pDataModel->AddUndoElement(std::make_unique<CUndoMapNode>(node));
-}
-
 void CMapNode::MarkModified() {
     if (m_bLoading || !GetHandle() || !g_pDataModel->UndoEnabledForElement(this)) return;
     g_pDataModel->NotifyFileEdited(GetFileId());

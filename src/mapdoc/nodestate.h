@@ -21,7 +21,3 @@ private:
     };
     std::vector<PositionKey_t> m_PositionKeys;
 };
-
-// At the end of a step in which the node's display has changed what the user made, as when it shows other tiles: redo
-// brings back the node as it is now, and doesn't let the display choose anew. MarkModified does the same for undo.
-void KeepStateForRedo(CMapNode& node);

@@ -50,19 +50,11 @@ void CMapSmartProp::CreateHelpers() {
 
 // --- The definition -------------------------------------------------------------------------------------
 
-// Nodes keep the library that their definition is from.
-static std::shared_ptr<CSmartPropLibrary> s_pLibrary;
-
 const CSmartPropDefinition* CMapSmartProp::GetDefinition() {
     if (std::exchange(m_bDefinitionLoaded, true)) return m_pDefinition.get();
-    if (!s_pLibrary) s_pLibrary = std::make_shared<CSmartPropLibrary>();
-    CUtlString errors;
-    const CSmartPropDefinition* definition =
-        m_SmartPropFilename.IsEmpty() ? nullptr : s_pLibrary->Load(m_SmartPropFilename.Get(), &errors);
-    if (!errors.IsEmpty()) Warning("%s: %s\n", m_SmartPropFilename.Get(), errors.Get());
-    m_pDefinition = {s_pLibrary, definition};
+    m_pDefinition = FindSmartPropDefinition(m_SmartPropFilename.Get());
     SyncWithDefinition();
-    return definition;
+    return m_pDefinition.get();
 }
 
 void CMapSmartProp::ReloadDefinition() {
@@ -90,17 +82,6 @@ void CMapSmartProp::SyncWithDefinition() {
             m_Parameters.push_back(std::make_unique<CMapSmartPropParameter>(parameter));
     }
     if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapNodeAttributeListChanged, this);
-}
-
-void ReloadSmartProps(CMapDoc& document) {
-    s_pLibrary = nullptr;
-    std::vector<const CMapWorld*> worlds{document.GetWorld()};
-    for (size_t i = 0; i < worlds.size(); ++i) {
-        if (!worlds[i]) continue;
-        for (auto* prop : worlds[i]->GetAllChildrenOfType<CMapSmartProp>()) prop->ReloadDefinition();
-        for (const CMapWorld* world : worlds[i]->GetSubWorlds())
-            if (!std::ranges::count(worlds, world)) worlds.push_back(world);
-    }
 }
 
 // --- Changes --------------------------------------------------------------------------------------------

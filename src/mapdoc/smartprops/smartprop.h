@@ -7,6 +7,7 @@
 #include "mapdoc/instance.h"
 #include "mapdoc/locators/locator.h"
 #include "mapdoc/nodereference.h"
+#include "mapdoc/smartprops/definitions.h"
 #include "mapdoc/world/modelinstance.h"
 #include "smartprops/evaluate.h"
 
@@ -89,7 +90,7 @@ enum class SmartPropCommand_t { Reset, Evaluate, Reroll, Next, Previous, Clear }
 
 // --- The node -------------------------------------------------------------------------------------------
 
-class CMapSmartProp : public CMapTransform {
+class CMapSmartProp : public CMapTransform, public ISmartPropUser {
 public:
     CMapSmartProp();
     ~CMapSmartProp() override;
@@ -182,7 +183,9 @@ public:
     // --- The definition, loaded when it is first needed ----------------------------------------------------
 
     const CSmartPropDefinition* GetDefinition(); // null when there is no such file
-    void ReloadDefinition();                     // the file has changed
+    const char* GetSmartPropName() const override { return m_SmartPropFilename.Get(); }
+    const CSmartPropDefinition* GetCurrentDefinition() const override { return m_pDefinition.get(); }
+    void ReloadDefinition() override; // when it is needed next
     std::span<const std::unique_ptr<CMapSmartPropParameter>> GetParameters();
 
     // --- What the user chose -------------------------------------------------------------------------------
@@ -256,6 +259,3 @@ private:
     bool m_bSettingsChanged = true; // since the last evaluation
     bool m_bUpdatingLocators = false;
 };
-
-// After files of smart props have changed: loads them again, and evaluates all that the document shows.
-void ReloadSmartProps(CMapDoc& document);

@@ -11,9 +11,6 @@
 CLASS(CMapTerrainDetail, CMapTerrainFeature, .label = "Detail Objects",
       .metadata = {{"terrain_elemment_graph_category", "Features"}})
 
-CMapTerrainDetail::CMapTerrainDetail() = default;
-CMapTerrainDetail::~CMapTerrainDetail() = default;
-
 // --- Points ---------------------------------------------------------------------------------------------
 
 std::vector<Vector2D> TerrainDetailPoints_t::Scatter() const {
@@ -74,6 +71,7 @@ void CMapTerrainDetail::Update(TerrainUpdateRecord_t& record) {
         m_Objects.resize(points.size());
         for (size_t i = 0; i < points.size(); ++i) m_Objects[i].point = points[i];
     }
+    if (settings.model != m_Built.model) m_pDefinition = FindSmartPropDefinition(m_ModelName.Get());
     const bool isAll = settings != m_Built || record.readsOtherLayers;
     m_Built = settings;
 
@@ -100,11 +98,8 @@ void CMapTerrainDetail::Update(TerrainUpdateRecord_t& record) {
 void CMapTerrainDetail::PlaceObjects(std::span<Object* const> objects) {
     const CMapTerrainLayer *surface = FindSurface(), *density = m_DensityInput.FindLayer(*this);
     const matrix3x4_t toWorld = GetTransformMatrix();
-    if (!m_pLibrary) m_pLibrary = std::make_unique<CSmartPropLibrary>();
-    CUtlString errors;
-    const CSmartPropDefinition* definition =
-        m_ModelName.IsEmpty() ? nullptr : m_pLibrary->Load(m_ModelName.Get(), &errors);
-    if (!errors.IsEmpty()) Warning("%s: %s\n", m_ModelName.Get(), errors.Get());
+    CSmartPropParameterValues parameters; // as those of a smart prop that nobody has changed
+    if (m_pDefinition) parameters.Sync(m_pDefinition->GetRoot().CollectParameters());
 
     ParallelFor(int(objects.size()), [&](int i) {
         Object& object = *objects[i];
@@ -119,7 +114,7 @@ void CMapTerrainDetail::PlaceObjects(std::span<Object* const> objects) {
         if (density) density->GetSamples().GetValues({&object.point, 1}, 1, {&amount, 1});
         object.isVisible = !(amount <= 0) && frame.Position().IsValid(); // holes have no surface
         object.parts.Clear();
-        if (!definition || !object.isVisible) return;
+        if (!m_pDefinition || !object.isVisible) return;
         SmartPropEvaluationInput_t input;
         CTransformFromAxes(input.objectTransform,
                            object.transform.Column(0),
@@ -128,7 +123,8 @@ void CMapTerrainDetail::PlaceObjects(std::span<Object* const> objects) {
                            object.transform.Position());
         const auto number = uint32_t(&object - m_Objects.data());
         input.startSeed = int32_t(uint32_t(m_nRandomSeed) * 0x9e3779b1 + number);
-        object.parts = EvaluateSmartProp(*definition, input).result;
+        input.parameterValues = &parameters;
+        object.parts = EvaluateSmartProp(*m_pDefinition, input).result;
     });
 
     for (Object* object : objects) {
@@ -147,6 +143,12 @@ void CMapTerrainDetail::PlaceObjects(std::span<Object* const> objects) {
             model->SetMaterialGroup(part.GetMaterialGroup());
         }
     }
+}
+
+void CMapTerrainDetail::ReloadDefinition() {
+    m_pDefinition = nullptr;
+    m_Built = {};
+    QueueUpdate();
 }
 
 void CMapTerrainDetail::OnRemovedFromMapDoc(CMapDoc* document) {

@@ -1,12 +1,11 @@
 #pragma once
 // Smart props all over a terrain: one at each point of a jittered grid, where the density allows it.
 
+#include "mapdoc/smartprops/definitions.h"
 #include "mapdoc/terrain/samples.h"
 #include "mapdoc/terrain/terrainelement.h"
 #include "mapdoc/world/modelinstance.h"
 #include "smartprops/result.h"
-
-class CSmartPropLibrary;
 
 struct TerrainDetailPoints_t {
     Vector2D extent; // of the terrain
@@ -18,7 +17,7 @@ struct TerrainDetailPoints_t {
     std::vector<Vector2D> Scatter() const;
 };
 
-class CMapTerrainDetail : public CMapTerrainFeature {
+class CMapTerrainDetail : public CMapTerrainFeature, public ISmartPropUser {
 public:
     FIELDS(CMapTerrainDetail)
     FIELD(CUtlString, m_ModelName, {}, .key = "modelName", .label = "Model", .editor = EDIT_RESOURCE,
@@ -45,9 +44,6 @@ public:
     FIELD(bool, m_bDrawPoints, false, .key = "drawPoints", .label = "Draw Points", .group = "Debug", .notStored = true)
     END_FIELDS
 
-    CMapTerrainDetail();
-    ~CMapTerrainDetail() override;
-
     struct Object {
         Vector2D point;        // in the terrain's space
         matrix3x4_t transform; // in the world
@@ -64,6 +60,9 @@ public:
     void Update(TerrainUpdateRecord_t& record) override;
     void OnTerrainTransformChanged(const TerrainTransform_t&) override { QueueUpdate(); }
     void OnRemovedFromMapDoc(CMapDoc* document) override;
+    const char* GetSmartPropName() const override { return m_ModelName.Get(); }
+    const CSmartPropDefinition* GetCurrentDefinition() const override { return m_pDefinition.get(); }
+    void ReloadDefinition() override;
 
 private:
     CMapTerrainLayer* FindSurface() const; // the ground's where no other one is connected
@@ -78,5 +77,5 @@ private:
     };
     Settings m_Built;
     std::vector<Object> m_Objects;
-    std::unique_ptr<CSmartPropLibrary> m_pLibrary;
+    std::shared_ptr<const CSmartPropDefinition> m_pDefinition;
 };

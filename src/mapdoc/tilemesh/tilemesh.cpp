@@ -3,7 +3,6 @@
 #include "mapdoc/gameconfig.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/mesh/meshfaces.h"
-#include "mapdoc/nodestate.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/tiles/tile.h"
 
@@ -77,7 +76,6 @@ void CMapTileMesh::SetTileSetFile(int index, const char* path) {
     MarkModified(); // the faces take tiles of the other map
     m_TileSetMapNames.EnsureCount(index + 1);
     m_TileSetMapNames.Set(index, g_pDataModel->GetSymbol(path));
-    KeepStateForRedo(*this);
 }
 
 CMapTileObject* CMapTileMesh::GetTileObject(int index) const {
@@ -102,7 +100,8 @@ void CMapTileMesh::ProcessResources(IMapResourceReplacementTable& table) {
 
 void CMapTileMesh::UpdateFaces(std::span<const FaceHandle_t> faces, TilePick how) {
     if (!m_TileWorld.Get()) return;
-    const CDisableUndo disableUndo; // the node's state has been kept
+    if (g_pDataModel->IsUndoing()) return RefreshAfterUndo(); // faces and maps don't belong together yet
+    const CDisableUndo disableUndo;                           // the node's state has been kept
     std::vector<FaceHandle_t> covered, bare;
     for (const FaceHandle_t face : faces) {
         if (!m_Mesh.IsValid(face)) continue;
@@ -295,6 +294,11 @@ void CMapTileMesh::CopyFrom(const CMapNode& source, uint32_t flags) {
     m_Faces = mesh->m_Faces;
     if (!m_TileWorld.Get()) return;
     std::erase_if(m_Tiles, [&](const auto& entry) { return !m_Mesh.IsValid(entry.first); });
+    UpdateFaces(m_Mesh.GetAllFaces(), TilePick::KeepOrRandom);
+}
+
+void CMapTileMesh::RefreshAfterLoadOrUndo() {
+    CMapMesh::RefreshAfterLoadOrUndo();
     UpdateFaces(m_Mesh.GetAllFaces(), TilePick::KeepOrRandom);
 }
 

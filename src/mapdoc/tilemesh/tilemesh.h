@@ -109,6 +109,7 @@ public:
     bool MergeMesh(const CMapMesh& other, bool weld) override;
     CUtlString GetDisplayName() const override { return "Tile Mesh"; }
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
+    void RefreshAfterLoadOrUndo() override;
     void OnNodeChanged(MapNodeChange_t change) override;
     void OnAttributeChanged(CDmAttribute* attribute) override;
     void OnAddedToMapDoc(CMapDoc* document) override;

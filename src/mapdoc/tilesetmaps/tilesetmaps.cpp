@@ -6,7 +6,7 @@
 struct SharedTileSetMap {
     SharedTileSetMap(CMapDoc& document, const char* path)
         : m_pDocument(&document), m_Path(path),
-          m_OnChanged(document.GetEventDispatcher(), kMapTopologyChanged,
+          m_OnChanged(document.GetEventDispatcher(), kInstanceTargetChanged,
                       {this, [](void* map, const void* node) {
                            static_cast<SharedTileSetMap*>(map)->OnChanged(static_cast<const CMapNode*>(node));
                        }}) {

@@ -1,3 +1,4 @@
+#include "iface/assetsystem.h"
 #include "mapdoc/buildrecords.h"
 #include "mapdoc/kv3elements.h"
 #include "mapdoc/mesh/mapmesh.h"
@@ -73,7 +74,7 @@ struct SmartPropTest : MapDocTest, IMapModelFactory {
     }
     void Write(const std::string& text) {
         m_Workspace.Write("content/village/prop.ksmart", text);
-        ReloadSmartProps(m_Map);
+        g_pAssetSystem->NotifyPathChanged("c:/content/village/prop.ksmart");
     }
     CMapSmartProp* Make(CMapNode* parent = nullptr) {
         auto* prop = m_Map.CreateNode<CMapSmartProp>("prop", parent);
@@ -180,8 +181,7 @@ TEST_F(SmartPropTest, FollowsItsPath) {
     m_Map.FrameUpdate();
     EXPECT_EQ(Places(*prop), "a 0 0 7;a 0 8 7;a 0 16 7;");
 
-    m_Workspace.Write("content/village/prop.ksmart", "broken");
-    ReloadSmartProps(m_Map);
+    Write("broken");
     m_Map.FrameUpdate();
     EXPECT_EQ(prop->m_ShapeReferences[0].Find(*prop), road) << "the file may come back";
     Write(Children(Element("PlaceOnPath", "m_PathName = \"ROAD\"") + Element("PlaceOnPath", "m_PathName = \"Wall\"")));

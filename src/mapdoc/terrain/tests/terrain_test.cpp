@@ -1,3 +1,4 @@
+#include "iface/assetsystem.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/terrain/detail.h"
@@ -267,6 +268,11 @@ TEST_F(TerrainTest, DetailStandsOnTheGroundWhereDensityAllowsIt) {
         }
     }
     EXPECT_EQ(visible, 127);
+
+    m_Workspace.Write("content/village/stone.ksmart", "{ }");
+    g_pAssetSystem->NotifyPathChanged("c:/content/village/stone.ksmart");
+    m_Map.FrameUpdate();
+    EXPECT_EQ(detail->GetObjects()[1].parts.GetInstances().Count(), 0) << "the file has changed";
 }
 
 TEST_F(TerrainTest, GrassIsGroupedAndSampledInTiles) {

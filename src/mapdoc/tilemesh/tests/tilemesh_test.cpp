@@ -160,6 +160,11 @@ TEST_F(TileMeshTest, KeepsItsTilesWhenAnotherMapIsTakenBack) {
         g_pDataModel->Redo();
         EXPECT_EQ(describe(), "        ");
     }
+    mesh->SetTileSetFile(0, "maps/tiles.kmap");
+    const std::string chosen = describe();
+    g_pDataModel->Undo();
+    g_pDataModel->Redo();
+    EXPECT_EQ(describe(), chosen);
 }
 
 TEST_F(TileMeshTest, FollowsItsMesh) {
