@@ -110,7 +110,8 @@ static CMapNode* CloneTree(const CMapNode& source, DmFileId_t file, uint32_t fla
     return clone;
 }
 
-CUtlVector<CMapNode*> CMapDoc::CloneNodes(std::span<CMapNode* const> sources, CMapNode* parent, uint32_t flags) {
+CUtlVector<CMapNode*> CMapDoc::CloneNodes(std::span<CMapNode* const> sources, CMapNode* parent, uint32_t flags,
+                                          CMapNode::CloneMap* made) {
     if (!m_pRoot) return {};
     const CUndoScope undo("Clone Nodes");
     CMapNode::CloneMap clones;
@@ -140,5 +141,6 @@ CUtlVector<CMapNode*> CMapDoc::CloneNodes(std::span<CMapNode* const> sources, CM
             if (const auto clone = clones.find(node); clone != clones.end()) joining.push_back(clone->second);
         if (!joining.empty()) set->SelectNodes(joining, SelectionMode::Add);
     }
+    if (made) *made = std::move(clones);
     return placed;
 }

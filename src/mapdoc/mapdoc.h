@@ -119,8 +119,9 @@ public:
     enum CloneFlags_t : uint32_t { CLONE_SKIP_HIDDEN = 2 };
     // Copies with all below them, next to their sources or below another parent. References between the sources become
     // references between the copies. Types may refuse: then there is one copy less.
-    CUtlVector<CMapNode*> CloneNodes(std::span<CMapNode* const> sources, CMapNode* parent = nullptr,
-                                     uint32_t flags = 0);
+    // `made` gets every copy, also of what is below the sources.
+    CUtlVector<CMapNode*> CloneNodes(std::span<CMapNode* const> sources, CMapNode* parent = nullptr, uint32_t flags = 0,
+                                     CMapNode::CloneMap* made = nullptr);
 
     // --- Undo: history.cpp ----------------------------------------------------------------------------------
 

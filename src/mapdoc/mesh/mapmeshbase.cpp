@@ -3,6 +3,8 @@
 #include "mapdoc/instance.h"
 #include "mapdoc/maptriangles.h"
 #include "mapdoc/mesh/mapmesh.h"
+
+#include "mapdoc/mesh/meshcorners.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshoverlays.h"
 #include "mapdoc/mesh/meshpositions.h"
@@ -135,6 +137,10 @@ const MeshInstanceData_t* CMapMeshBase::FindInstanceData(const InstanceIDs& inst
 
 void CMapMeshBase::ApplyInstanceData(const MeshInstanceData_t& data) {
     const CPolygonMeshChangeGuard change(m_Mesh, "ApplyInstanceData");
+    for (const CMeshInstanceStreamData::Stream* stream : data.cornerStreams.GetStreamsOfKey(kCornerPositionsKey)) {
+        const auto* positions = reinterpret_cast<const Vector*>(stream->values.data());
+        SetMeshCornerPositions(m_Mesh, {positions, stream->values.size() * sizeof(stream->values[0]) / sizeof(Vector)});
+    }
     for (const CMeshInstanceStreamData::Stream* stream : data.cornerStreams.GetStreamsOfKey(0))
         SetFaceVertexStreamData(m_Mesh, stream->id, data.cornerStreams.GetElementCount(), stream->values.data());
     for (int i = 0; i < std::min(data.materials.Count(), m_Mesh.GetMaterialCount()); ++i)

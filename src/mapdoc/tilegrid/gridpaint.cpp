@@ -2,9 +2,9 @@
 
 #include "mapdoc/gameconfig.h"
 #include "mapdoc/mapdoc.h"
+#include "mapdoc/mesh/meshcorners.h"
 #include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/tilegrid/grasstile.h"
-#include "mapdoc/tilegrid/meshcorners.h"
 #include "mapdoc/tilegrid/objectpoints.h"
 #include "mapdoc/tilegrid/tileconvars.h"
 #include "mapdoc/tilegrid/treltilegrid.h"
@@ -171,10 +171,17 @@ void CMapTrelTileGrid::UpdatePaint(int cell) {
         };
         data.cornerStreams.SetElementCount(int(corners.positions.size()));
         for (const auto& [stream, values] : streams) store(GetExtraAttributeStreamId(mesh, stream), 0, values);
-        if (blend.HasHeights() && !seen.mesh->m_bDisableHeightDisplacement)
-            store(mesh.m_VertexData.GetLayout().GetStreamBySemantic(MeshSemantic::Position),
-                  kCornerPositionsKey,
-                  corners.positions);
+        if (!blend.HasHeights() || seen.mesh->m_bDisableHeightDisplacement) continue;
+        store(mesh.m_VertexData.GetLayout().GetStreamBySemantic(MeshSemantic::Position),
+              kCornerPositionsKey,
+              corners.positions);
+        CPolygonMesh raised = mesh; // its light follows the new ground
+        SetMeshCornerPositions(raised, corners.positions);
+        const PolygonMeshStreamId_t normals =
+            raised.m_FaceVertexData.GetLayout().GetStreamBySemantic(MeshSemantic::Normal);
+        if (const std::span<const Vector> values = raised.m_FaceVertexData.GetValues<Vector>(normals);
+            values.size() == corners.positions.size()) // else there are patches, which have normals of their own
+            store(normals, 0, values);
     }
     m_IsPainted[size_t(cell)] = isPainted || (from && to);
     UpdateGrass(cell, blend, settings, transitions);

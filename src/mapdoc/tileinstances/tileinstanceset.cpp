@@ -284,6 +284,7 @@ CMapNode* CTileInstanceSet::CollapseToGroup(CMapNode& parent, CUtlVector<CMapNod
     CMapNode* group = document->CreateNodeOfType("CMapGroup", "", &parent);
     if (!group) return nullptr;
     group->SetOriginAndAngles(parent.GetOrigin(), parent.GetAngles());
+    const std::vector<ShownMesh_t> meshes = GetMeshes();
     for (const CMapPrefabSubInstance* node : GetNodes()) {
         CMapNode* target = node ? node->GetTarget() : nullptr;
         if (!target) continue;
@@ -295,7 +296,14 @@ CMapNode* CTileInstanceSet::CollapseToGroup(CMapNode& parent, CUtlVector<CMapNod
             content.push_back(target);
         CMapNode* part = document->CreateNodeOfType("CMapGroup", "", group);
         part->SetOriginAndAngles(target->GetOrigin(), target->GetAngles());
-        document->CloneNodes(content, part);
+        CMapNode::CloneMap copies;
+        document->CloneNodes(content, part, CMapDoc::CLONE_SKIP_HIDDEN, &copies);
+        for (const ShownMesh_t& shown : meshes) { // as it looks here
+            const bool isOfThis = shown.id.size() == 2 && shown.id[1] == node->m_nNodeID;
+            const MeshInstanceData_t* look = isOfThis ? shown.mesh->FindInstanceData(shown.id) : nullptr;
+            const auto copy = look ? copies.find(shown.mesh) : copies.end();
+            if (copy != copies.end()) static_cast<CMapMeshBase*>(copy->second)->ApplyInstanceData(*look);
+        }
         for (CMapNode* copy : part->GetAllChildrenOfType<CMapProxy>()) document->DeleteNode(copy, false);
         if (part->GetChildNodes().empty()) {
             document->DeleteNode(part, false);

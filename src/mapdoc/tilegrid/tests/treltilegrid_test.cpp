@@ -477,8 +477,17 @@ TEST_F(GridTilesTest, PaintIsDataOfTheTilesMeshes) {
 }
 
 TEST_F(GridTilesTest, BecomesOrdinaryNodesForTheBuild) {
+    grid->ChangeLayer("Paint", [](TileGridLayer_t& layer) {
+        for (TileGridBlendSample_t& sample : layer.blend) sample.height = 138;
+        layer.blend[0].flags = BLEND_COLOR;
+    });
     grid->AddLayer("cave");
     grid->PrepareForCompile();
+    int raised = 0;
+    for (const CMapMesh* mesh : m_Map.GetWorld()->GetAllChildrenOfType<CMapMesh>(MAPWALK_SKIP_WORLDS))
+        for (const Vector& corner : mesh->GetPolyMesh().GetPositions())
+            raised += std::abs(mesh->GetTransformMatrix().TransformVector(corner).z - grid->GetOrigin().z - 10) < 0.01f;
+    EXPECT_EQ(raised, 4) << "the painted tile";
     EXPECT_EQ(m_Map.GetWorld()->GetAllChildrenOfType<CMapMesh>(MAPWALK_SKIP_WORLDS).Count(), 2 * 16);
     const auto layers = m_Map.GetWorld()->GetAllChildrenOfType<CMapWorldLayer>(MAPWALK_SKIP_WORLDS);
     ASSERT_EQ(layers.Count(), 1);

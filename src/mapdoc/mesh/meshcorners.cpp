@@ -1,5 +1,7 @@
-#include "mapdoc/tilegrid/meshcorners.h"
+#include "mapdoc/mesh/meshcorners.h"
 
+#include "mapdoc/mesh/meshpositions.h"
+#include "mapdoc/mesh/meshtexturing.h"
 #include "polygonmesh/subdivision.h"
 
 std::vector<Vector> GetMeshCornerPositions(const CPolygonMesh& mesh) {
@@ -15,6 +17,32 @@ std::vector<Vector> GetMeshCornerPositions(const CPolygonMesh& mesh) {
             positions.insert(positions.end(), patch.begin(), patch.end());
     }
     return positions;
+}
+
+bool SetMeshCornerPositions(CPolygonMesh& mesh, std::span<const Vector> positions) {
+    const CPolygonMeshFaceVertexStreamTable& data = mesh.m_FaceVertexData;
+    std::vector<VertexHandle_t> vertices; // of flat corners
+    std::vector<Vector> places;
+    std::vector<std::pair<HalfEdgeHandle_t, std::span<const Vector>>> patches;
+    size_t next = 0;
+    for (int i = 0; i < data.GetElementCount(); ++i) {
+        const auto corner = data.GetOwner<HalfEdgeHandle_t>(i);
+        const size_t points = size_t(SubdivisionPointCount(data.GetSubdivisionLevel(i)));
+        if (next + std::max<size_t>(points, 1) > positions.size()) return false;
+        if (points == 0) {
+            vertices.push_back(mesh.GetHalfEdgeVertex(corner));
+            places.push_back(positions[next]);
+        } else {
+            patches.emplace_back(corner, positions.subspan(next, points));
+        }
+        next += std::max<size_t>(points, 1);
+    }
+    if (next != positions.size()) return false;
+    SetVertexPositions(mesh, vertices, g_MatrixIdentity, places);
+    for (const auto& [corner, patch] : patches) SetDisplacedPatchPositions(mesh, corner, patch);
+    RecomputeNormals(mesh, mesh.GetAllVertices());
+    RecomputeTangents(mesh, mesh.GetAllVertices());
+    return true;
 }
 
 std::vector<Vector4D> GetMeshCornerValues(const CPolygonMesh& mesh, PolygonMeshStreamId_t stream) {
