@@ -39,7 +39,9 @@ const NavPreview_t& CMapNavData::GetPreview() {
     return m_Preview;
 }
 
-bool CMapNavData::IsShownByDocument(const CMapDoc&) const { return !GetParent() || !GetParent()->GetParentWorld(); }
+bool CMapNavData::IsShownByDocument(const CMapDoc& document) const {
+    return !GetParent() || GetParent() == document.GetWorld();
+}
 
 void CMapNavData::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
     const NavBounds_t bounds = m_pResult->ComputeBounds();

@@ -36,7 +36,7 @@ public:
     FIELD(float, m_flRandomAmount, 1, .key = "randomAmount", .label = "Randomness",
           .help = "0 to 1 value controlling how much random offset is applied to each point. A value of 0 will "
                   "generate a regular grid of points.",
-          .min = 0, .max = 1, .set = SETTER(SetRandomAmount))
+          .min = 0, .max = 1, .accept = LIMITED(0, 1), .set = SETTER(SetRandomAmount))
     FIELD(int32_t, m_nRandomSeed, 1, .key = "randomSeed", .label = "Random Seed",
           .help = "A seed value used when generating the point positions. Changing the value will change the random "
                   "distribution")

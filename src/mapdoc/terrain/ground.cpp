@@ -4,6 +4,7 @@
 #include "mapdoc/mapconvars.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/terrain/layer.h"
+#include "morv0/logging.h"
 #include "morv0/threads.h"
 
 CLASS(CMapTerrainGround, CMapTerrainFeature, .label = "Ground",
@@ -23,19 +24,29 @@ TerrainGroundSources_t CMapTerrainGround::FindSources() const {
     return {find(m_DisplacementInput), {find(m_BlendInputR), find(m_BlendInputG), find(m_BlendInputB)}};
 }
 
-// What is smaller than a quad stays open at the far edges.
+// What is smaller than a quad stays open at the far edges. Where there would be too many, they are larger.
 TerrainGroundGrid_t CMapTerrainGround::GetGrid() const {
+    constexpr double kMostQuads = 1 << 22; // which take a few seconds and some 700 MB
     const Vector2D size = GetTerrainSize();
-    return {CountTerrainCells(size.x, m_flQuadSize),
-            CountTerrainCells(size.y, m_flQuadSize),
-            m_flQuadSize,
+    float quadSize = m_flQuadSize;
+    if (quadSize > 0 && size.x > 0 && size.y > 0)
+        quadSize = std::max({quadSize,
+                             float(std::sqrt(double(size.x) * double(size.y) / kMostQuads)),
+                             std::max(size.x, size.y) / float(kMostTerrainCells)});
+    return {CountTerrainCells(size.x, quadSize),
+            CountTerrainCells(size.y, quadSize),
+            quadSize,
             {size.x * -0.5f, size.y * -0.5f}};
 }
 
 void CMapTerrainGround::LayOutBlocks() {
     const TerrainGroundGrid_t all = GetGrid();
     const auto countBlocks = [](int quads) { return std::max(quads - 1, 0) / kQuadsPerBlock + 1; };
-    m_Layout = {countBlocks(all.quadsX), countBlocks(all.quadsY), all.origin, m_flQuadSize * kQuadsPerBlock};
+    if (all.quadSize > m_flQuadSize)
+        Warning("Terrain: the ground has quads of %g instead of %g, which would be too many.\n",
+                double(all.quadSize),
+                double(m_flQuadSize));
+    m_Layout = {countBlocks(all.quadsX), countBlocks(all.quadsY), all.origin, all.quadSize * kQuadsPerBlock};
     m_flLaidOutQuadSize = m_flQuadSize;
     while (!m_RayTracing.Instances().empty()) m_RayTracing.RemoveInstance(m_RayTracing.Instances().back().get());
     m_Blocks.clear();
@@ -46,7 +57,7 @@ void CMapTerrainGround::LayOutBlocks() {
         block.grid = {
             std::min(all.quadsX - column * kQuadsPerBlock, kQuadsPerBlock),
             std::min(all.quadsY - row * kQuadsPerBlock, kQuadsPerBlock),
-            m_flQuadSize,
+            all.quadSize,
             {all.origin.x + float(column) * m_Layout.blockSize, all.origin.y + float(row) * m_Layout.blockSize}};
         block.rayTracing = std::make_unique<RayTracingEnvironment>();
         block.rayTracing->m_nFlags = RTENV_LARGE_LEAVES | RTENV_NO_COLORS | RTENV_NO_USER_VALUES;

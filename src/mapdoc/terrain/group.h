@@ -7,8 +7,8 @@
 class CMapTerrainGroupBase : public CMapTerrainElement {
 public:
     FIELDS(CMapTerrainGroupBase)
-    FIELD(CUtlVector<CTerrainInput>, m_Inputs, {}, .key = "inputs",
-          .label = "Inputs") // as the elements inside name them
+    FIELD(CUtlVector<CTerrainInput>, m_Inputs, {}, .key = "inputs", .label = "Inputs",
+          .metadata = {{"auto_expand", 1}, {"fixed_length", 1}}) // as the elements inside name them
     END_FIELDS
 
     void GetInputs(CUtlVector<CTerrainInput*>& inputs) override;
@@ -33,7 +33,8 @@ public:
 class CMapTerrainGroupInputs : public CMapTerrainElement {
 public:
     FIELDS(CMapTerrainGroupInputs)
-    FIELD(CUtlVector<CUtlString>, m_ExternalInputs, {}, .key = "externalInputs", .label = "External Inputs")
+    FIELD(CUtlVector<CUtlString>, m_ExternalInputs, {}, .key = "externalInputs", .label = "External Inputs",
+          .metadata = {{"auto_expand", 1}})
     END_FIELDS
     void GetOutputNames(CUtlVector<CUtlString>& names) const override;
     CMapTerrainLayer* FindOutput(const char* name, int depth = 0) const override;

@@ -7,7 +7,7 @@
 #include "mapdoc/terrain/prefab.h"
 #include "mapdoc/terrain/terrain.h"
 
-CLASS(CTerrainInput, void)
+CLASS(CTerrainInput, void, .elementLabel = CALL(CTerrainInput::GetElementLabel))
 CLASS(CMapTerrainElement, CMapNode)
 CLASS(CMapTerrainFeature, CMapTerrainElement, .label = "Terrain Feature")
 

@@ -25,6 +25,7 @@ struct CTerrainInput {
           .editor = EDIT_CHOICES, .hooks = &g_TerrainOutputChoices)
     END_FIELDS
 
+    void GetElementLabel(CUtlString& label) const { label = m_Name; }
     CTerrainInput() = default;
     explicit CTerrainInput(const char* name) : m_Name(name) {}
 

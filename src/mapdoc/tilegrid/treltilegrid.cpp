@@ -105,7 +105,14 @@ void CMapTrelTileGrid::ResizeGrid(int width, int height) {
     if (!m_Layers.empty()) m_NavData.SetCells(m_Layers[0]->navFlags);
     CenterOn({0, 0, kHeightStep});
     ShowActiveLayer();
-    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kTileGridResized, this);
+    const CMapDoc* document = GetMapDoc();
+    if (!document) return;
+    for (CMapGameDataNode* light : document->GetWorld()->FindEntitiesByClass("env_global_light")) {
+        const CDisableUndo disableUndo; // its helper covers the grid, and looks at it again
+        light->SetKeyValue("UpdateGlobalLightHelper", "1");
+        light->RemoveKey("UpdateGlobalLightHelper");
+    }
+    document->FireEvent(kTileGridResized, this);
 }
 
 void CMapTrelTileGrid::SetGridNavCells(std::span<const uint8_t> cells) {

@@ -39,13 +39,13 @@ public:
     PROP(int, "Grid Width", GetShownWidth, SetGridWidth, .label = "Grid Width", .notStored = true)
     PROP(int, "Grid Height", GetShownHeight, SetGridHeight, .label = "Grid Height", .notStored = true)
     PROP(CUtlString, "Tile Set File 0", GetTileSetFile0, SetTileSetFile0, .label = "Tile Set File 0", .notStored = true,
-         .editor = EDIT_RESOURCE, .editorArgument = "kmap")
+         .editor = EDIT_RESOURCE, .editorArgument = "kmap, *extraFilterString=tileset")
     PROP(CUtlString, "Tile Set File 1", GetTileSetFile1, SetTileSetFile1, .label = "Tile Set File 1", .notStored = true,
-         .editor = EDIT_RESOURCE, .editorArgument = "kmap")
+         .editor = EDIT_RESOURCE, .editorArgument = "kmap, *extraFilterString=tileset")
     PROP(CUtlString, "Tile Set File 2", GetTileSetFile2, SetTileSetFile2, .label = "Tile Set File 2", .notStored = true,
-         .editor = EDIT_RESOURCE, .editorArgument = "kmap")
+         .editor = EDIT_RESOURCE, .editorArgument = "kmap, *extraFilterString=tileset")
     PROP(CUtlString, "Tile Set File 3", GetTileSetFile3, SetTileSetFile3, .label = "Tile Set File 3", .notStored = true,
-         .editor = EDIT_RESOURCE, .editorArgument = "kmap")
+         .editor = EDIT_RESOURCE, .editorArgument = "kmap, *extraFilterString=tileset")
     PROP(CUtlString, "Base Map ", GetBaseMap, SetBaseMap, .label = "Base Map ", .notStored = true,
          .editor = EDIT_RESOURCE, .editorArgument = "kmap")
     PROP(bool, "Compile As Override", GetCompileAsOverride, SetCompileAsOverride, .label = "Compile As Override",

@@ -45,6 +45,10 @@ void CMapTileProxy::OnAttributeChanged(CDmAttribute* attribute) {
     const CMapDoc* document = attribute == m_nTargetTileSetNodeID.GetAttribute() ? GetMapDoc() : nullptr;
     if (!document || g_pDataModel->IsUnserializing()) return;
     RebuildHelpers();
+    if (!g_pDataModel->IsUndoing() && GetPreview()) { // which is of the old one
+        RemovePreview();
+        UpdatePreview();
+    }
     document->FireEvent(kMapNodeAttributeListChanged, this);
 }
 

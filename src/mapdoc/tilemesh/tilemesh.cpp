@@ -6,7 +6,7 @@
 #include "mapdoc/resources.h"
 #include "mapdoc/tiles/tile.h"
 
-CLASS(CMapTileMesh, CMapMesh, .label = "Tile Mesh")
+CLASS(CMapTileMesh, CMapMesh, .label = "Tile Mesh", .metadata = {{"attribute_base", "CMapNode"}})
 
 static constexpr const char* kTileSet = "base";
 

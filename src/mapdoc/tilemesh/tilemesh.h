@@ -53,8 +53,11 @@ public:
          .label = "Tile Set File " #i,                                                                                 \
          .notStored = true,                                                                                            \
          .editor = EDIT_RESOURCE,                                                                                      \
-         .editorArgument = "kmap")
+         .editorArgument = "kmap, *extraFilterString=tileset")
     FIELDS(CMapTileMesh)
+    PROP(bool, "Not a Vis Contributor", GetVisExclude, SetVisExclude, .label = "Not a Vis Contributor",
+         .notStored = true)
+    PROP(Color, "tintColor", GetTintColor, SetTintColor, .label = "Tint Color", .notStored = true)
     FIELD(CDmMemberVar<float>, m_flTileHeightScale, 1, .key = "tileHeightScale", .elementFlags = DMATTRIBUTE_NOTIFY)
     FIELD(CDmMemberArray<CUtlSymbolLarge>, m_TileSetMapNames, {}, .key = "tileSetMapNames",
           .elementFlags = DMATTRIBUTE_NOTIFY)
@@ -81,6 +84,10 @@ public:
     END_FIELDS
 #undef TILE_SET_FILE
 
+    bool GetVisExclude() const { return m_bVisExclude; }
+    void SetVisExclude(const bool& exclude) { Set(&CMapMesh::m_bVisExclude, exclude); }
+    Color GetTintColor() const { return m_TintColor; }
+    void SetTintColor(const Color& color) { Set(&CMapMesh::m_TintColor, color); }
     float GetTileHeightScale() const { return m_flTileHeightScale; }
     void SetTileHeightScale(const float& scale) { m_flTileHeightScale = scale; }
     const char* GetTileSetFile(int index) const; // "" when there is none

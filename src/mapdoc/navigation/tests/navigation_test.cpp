@@ -105,6 +105,7 @@ TEST_F(NavigationTest, SettingsOfTheGeneratorAreKept) {
     EXPECT_EQ(same->GetSettings(), settings);
     EXPECT_EQ(node->m_NavData.Get(), nullptr);
     EXPECT_TRUE(node->IsShownByDocument(m_Map));
+    EXPECT_FALSE(same->IsShownByDocument(m_Map)) << "as in a prefab";
     m_Map.CreateNode<CMapNode>("group")->AddChild(node);
     EXPECT_FALSE(node->IsShownByDocument(m_Map));
 }

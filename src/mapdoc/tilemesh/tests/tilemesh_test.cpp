@@ -191,6 +191,9 @@ TEST_F(TileMeshTest, FollowsItsMesh) {
     RemoveFace(mesh->GetPolyMesh(), face, true);
     EXPECT_EQ(mesh->GetTiles(face), nullptr);
 
+    EXPECT_TRUE(mesh->SetPropertyValue("tintColor", "255 0 0"));
+    EXPECT_EQ(mesh->GetRenderColor(), Color(255, 0, 0, 255));
+    EXPECT_FALSE(mesh->HasProperty("Smoothing Angle")) << "tiles have their own";
     CMapResourceReplacementTable table;
     table.AddReplacement("maps/tiles.kmap", "maps/others.kmap");
     mesh->ProcessResources(table);
