@@ -297,7 +297,8 @@ void CSmartPropJob::Finish() {
     }
     if (m_pDefinition && !m_Tasks.empty()) node->m_Settings.m_ElementConfigs = std::move(m_Settings.m_ElementConfigs);
     for (SmartPropView_t& view : node->m_Views) node->LoadModels(view);
-    if (!m_Tasks.empty()) node->SyncLocators();
+    // An open prefab stands in another place, though all that one sees stays where it was.
+    if (!m_Tasks.empty() || node->m_LocatorsPlacedAt != node->GetTransformMatrix()) node->SyncLocators();
     if (const SmartPropView_t* main = node->GetMainView(); main && !m_Tasks.empty()) {
         matrix3x4_t matrix, toNode;
         ConcatTransforms(main->pathTransform, node->GetTransformMatrix(), matrix);

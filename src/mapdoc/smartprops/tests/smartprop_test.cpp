@@ -6,6 +6,7 @@
 #include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/mesh/tests/testmaterials.h"
 #include "mapdoc/paths/path.h"
+#include "mapdoc/prefab.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/smartprops/parameter.h"
 #include "mapdoc/smartprops/smartprop.h"
@@ -286,6 +287,34 @@ TEST_F(SmartPropTest, HandlesMoveParts) {
     Write(Children(Model("a")));
     m_Map.FrameUpdate();
     EXPECT_TRUE(getHandles().empty());
+}
+
+TEST_F(SmartPropTest, HandlesFollowAPrefabThatIsOpen) {
+    Write(Children(Element("Model",
+                           "m_sModelName = \"a.kmdl\" m_nElementID = 1 m_Modifiers = [" +
+                               Modifier("Operation_CreateLocator", "m_LocatorName = \"Handle\" m_vOffset = [5, 0, 0]") +
+                               "]")));
+    Make();
+    ASSERT_TRUE(m_Map.SaveMapFile("maps/room.kmap"));
+    CMapDoc town;
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    auto* room = town.CreateNode<CMapPrefab>("room");
+    room->SetTargetMapPath("maps/room.kmap");
+    room->SetOrigin({2000, 0, 0});
+    town.FrameUpdate();
+    CMapSmartProp* prop = room->GetTargetWorld()->GetAllChildrenOfType<CMapSmartProp>()[0];
+    EXPECT_EQ(Places(*prop), "a 2000 0 0;");
+    const auto getHandle = [&] { return prop->GetAllChildrenOfType<CMapSmartPropLocator>()[0]; };
+    room->SetOpen(true);
+    town.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 2000 0 0;");
+    EXPECT_EQ(getHandle()->GetOrigin(), Vector(2005, 0, 0));
+    getHandle()->SetOrigin({2015, 0, 0});
+    town.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 2010 0 0;");
+    room->SetOpen(false);
+    town.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 2010 0 0;");
 }
 
 TEST_F(SmartPropTest, EditsOfHandlesCanBeUndone) {
