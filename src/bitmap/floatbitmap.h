@@ -20,7 +20,7 @@
 
 enum : uint32_t {
     ENCODE_FLAG_BUILTIN_DXT = 1, // DXT1 and DXT5 quickly instead of well
-    ENCODE_FLAG_PERCEPTUAL = 2,  // DXT errors weigh as the eye sees them, which takes long
+    ENCODE_FLAG_PERCEPTUAL = 2,  // DXT errors weigh as the eye sees them, which takes long; not for normals
 };
 struct FloatBitmapEncodeSettings_t {
     uint32_t m_nFlags = 0;

@@ -133,8 +133,10 @@ void FloatBitMap_t::EncodeBytes(int slice, ImageFormat format, const FloatBitmap
                                 uint8_t* blocks) const {
     const BlockEncoder encode = FindBlockCodec(format)->encode;
     const int width = GetColumns(), height = GetRows();
-    const bool isQuick =
-        settings.m_nFlags & ENCODE_FLAG_BUILTIN_DXT && (format == IMAGE_FORMAT_DXT1 || format == IMAGE_FORMAT_DXT5);
+    FloatBitmapEncodeSettings_t counting = settings; // without what doesn't concern the format
+    if (format != IMAGE_FORMAT_DXT1 && format != IMAGE_FORMAT_DXT5) counting.m_nFlags &= ~ENCODE_FLAG_BUILTIN_DXT;
+    if (format == IMAGE_FORMAT_DXT5_NM) counting.m_nFlags &= ~ENCODE_FLAG_PERCEPTUAL;
+    const bool isQuick = counting.m_nFlags & ENCODE_FLAG_BUILTIN_DXT;
     EncodeImage<uint8_t>(
         width,
         height,
@@ -144,6 +146,6 @@ void FloatBitMap_t::EncodeBytes(int slice, ImageFormat format, const FloatBitmap
             RowToBytes(y, slice, {0, 1, 2, 3}, true, pixels->data());
         },
         [&](const ByteTile& tile, uint8_t* block) {
-            encode(isQuick ? FillSmallTile(tile, width, height) : tile, settings, block);
+            encode(isQuick ? FillSmallTile(tile, width, height) : tile, counting, block);
         });
 }

@@ -206,7 +206,9 @@ float DistanceToFrustum(const KMatrix& fromClip, const Vector& origin, const Vec
 } // namespace
 
 bool SampleLuminaire(const BarnLightDesc_t& light, Vector& point, Vector* normal, float u0, float u1) {
-    if (std::holds_alternative<std::monostate>(light.m_Luminaire)) return false;
+    const bool hasArea = light.m_nLuminaireType != LuminaireType_t::PUNCTUAL &&
+                         light.m_nLuminaireType <= LuminaireType_t::TUBE_WITH_END_CAPS;
+    if (!hasArea || std::holds_alternative<std::monostate>(light.m_Luminaire)) return false;
     const SurfacePoint sample = std::visit([=](const auto& l) { return Sample(l, u0, u1); }, light.m_Luminaire);
     point = sample.point;
     if (normal) *normal = sample.normal;

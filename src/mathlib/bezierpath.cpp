@@ -104,7 +104,11 @@ void ComputePathFrames(const Vector& initialUp, std::span<const Vector> points, 
     if (points.size() < 2) return;
     const size_t segments = points.size() - 1;
     for (size_t i = 0; i < segments; ++i) {
-        const Vector tangent = tangents[i] = VectorNormalized(points[i + 1] - points[i]);
+        // Where two points are in one place the direction stays; at the beginning it is the first that there is.
+        size_t end = i + 1;
+        while (i == 0 && end < segments && points[end] == points[0]) ++end;
+        const Vector step = points[end] - points[i];
+        const Vector tangent = tangents[i] = step == Vector() && i > 0 ? tangents[i - 1] : VectorNormalized(step);
         if (i == 0) {
             const Vector up = VectorNormalized(initialUp);
             normals[0] = up - tangent * DotProduct(up, tangent);

@@ -94,7 +94,7 @@ static AABB_t EntityLightBounds(const EntityLightDesc_t& light) {
     case EntityLightType_t::Orthographic: return OrthographicBounds(light);
     case EntityLightType_t::None: break;
     }
-    return {};
+    return EntityLightDesc_t().m_Bounds;
 }
 
 void FinalizeEntityLight(EntityLightDesc_t& light, float intensityThreshold) {

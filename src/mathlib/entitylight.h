@@ -6,6 +6,8 @@
 
 #include "mathlib/aabb.h"
 
+#include <cfloat>
+
 class CLightView;
 
 enum class EntityLightType_t : int32_t { None, Point, Directional, Spot, Orthographic };
@@ -33,7 +35,8 @@ struct EntityLightDesc_t {
     float m_flConeScale = 1;                                    // 1 / (inner - outer cosine)
     float m_flRangeNormalizer = 0;
     uint32_t m_nFlags = 0; // bits 0 to 2: constant, linear and quadratic attenuation
-    AABB_t m_Bounds;       // what the light can reach
+    // What the light can reach. Without a type that is nothing, at a place where nothing is.
+    AABB_t m_Bounds{{FLT_MAX, FLT_MAX, FLT_MAX}, {FLT_MAX, FLT_MAX, FLT_MAX}};
 };
 
 // Without any attenuation the light has a constant one. The colours are scaled so that the brightness at a distance of

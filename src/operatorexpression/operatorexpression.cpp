@@ -6,6 +6,7 @@
 #include "noise.h"
 
 #include <algorithm>
+#include <vector>
 
 namespace {
 
@@ -126,7 +127,7 @@ void COperatorExpression::Parse(TextView text) {
 }
 
 // Reads the formula from left to right and computes on the way. Where an operator has no right side, the formula ends
-// before it.
+// before it. Long chains of operators and conditions are loops; only what is nested needs the stack.
 class OperatorExpressionEvaluator {
     using Token = COperatorExpression::Token;
     using TokenKind = COperatorExpression::TokenKind;
@@ -134,41 +135,59 @@ class OperatorExpressionEvaluator {
 public:
     explicit OperatorExpressionEvaluator(const COperatorExpression& expression) : m_Expression(expression) {}
 
-    std::optional<float> Conditional() {
-        const std::optional<float> condition = Binary(0);
-        const int end = m_nPosition;
-        if (!condition || !Take("?")) return condition;
-        const std::optional<float> yes = Conditional();
-        if (yes && Take(":"))
-            if (const std::optional<float> no = Conditional()) return IsTrue(*condition) ? yes : no;
-        m_nPosition = end;
-        return condition;
+    std::optional<float> Evaluate() {
+        const std::optional<float> value = Conditional();
+        return m_bIsTooDeep ? std::nullopt : value; // never a part of the formula
     }
 
 private:
+    std::optional<float> Conditional() {
+        const Nesting nesting(*this);
+        if (m_bIsTooDeep) return {};
+        std::optional<float> chosen, condition, yes; // chosen: by the first condition that holds
+        int end = 0;
+        while (const std::optional<float> next = Binary(0)) {
+            if (!chosen && condition && IsTrue(*condition)) chosen = yes;
+            condition = next;
+            end = m_nPosition;
+            if (!Take("?") || !(yes = Conditional()) || !Take(":")) break;
+        }
+        if (condition) m_nPosition = end;
+        return chosen ? chosen : condition;
+    }
+
+    const BinaryOperator_t* TakeOperator(size_t level) {
+        for (const BinaryOperator_t& op : kLevels[level])
+            if (op.compute && Take(op.text)) return &op;
+        return nullptr;
+    }
+
     std::optional<float> Binary(size_t level) {
         if (level == std::size(kLevels)) return Unary();
-        if (m_nDepth >= kMaxDepth) return {};
-        ++m_nDepth;
-        std::optional<float> left = Binary(level + 1);
-        const int end = m_nPosition;
-        if (left)
-            for (const BinaryOperator_t& op : kLevels[level])
-                if (op.compute && Take(op.text)) {
-                    if (const std::optional<float> right = Binary(level))
-                        left = op.compute(*left, *right);
-                    else
-                        m_nPosition = end;
-                    break;
-                }
-        --m_nDepth;
-        return left;
+        const Nesting nesting(*this);
+        if (m_bIsTooDeep) return {};
+        std::optional<float> value = Binary(level + 1);
+        std::vector<std::pair<float, const BinaryOperator_t*>> before; // operators group from the right
+        while (value) {
+            const int end = m_nPosition;
+            const BinaryOperator_t* op = TakeOperator(level);
+            if (!op) break;
+            const std::optional<float> right = Binary(level + 1);
+            if (!right) {
+                m_nPosition = end;
+                break;
+            }
+            before.emplace_back(*value, op);
+            value = right;
+        }
+        for (; !before.empty(); before.pop_back()) value = before.back().second->compute(before.back().first, *value);
+        return value;
     }
 
     std::optional<float> Unary() {
+        const Nesting nesting(*this);
+        if (m_bIsTooDeep) return {};
         const int begin = m_nPosition;
-        if (m_nDepth >= kMaxDepth) return {};
-        ++m_nDepth;
         std::optional<float> value;
         if (Take("+")) {
             value = Unary();
@@ -180,7 +199,6 @@ private:
             value = Primary();
         }
         if (!value) m_nPosition = begin;
-        --m_nDepth;
         return value;
     }
 
@@ -223,8 +241,17 @@ private:
     }
 
     static constexpr int kMaxDepth = 10000; // what a thread's stack has room for
+    struct Nesting {
+        OperatorExpressionEvaluator& evaluator;
+        explicit Nesting(OperatorExpressionEvaluator& e) : evaluator(e) {
+            if (++evaluator.m_nDepth > kMaxDepth) evaluator.m_bIsTooDeep = true;
+        }
+        ~Nesting() { --evaluator.m_nDepth; }
+    };
+
     const COperatorExpression& m_Expression;
     int m_nPosition = 0, m_nDepth = 0;
+    bool m_bIsTooDeep = false;
 };
 
-std::optional<float> COperatorExpression::Evaluate() const { return OperatorExpressionEvaluator(*this).Conditional(); }
+std::optional<float> COperatorExpression::Evaluate() const { return OperatorExpressionEvaluator(*this).Evaluate(); }

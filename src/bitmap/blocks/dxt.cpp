@@ -9,19 +9,25 @@
 
 // --- Encoding ---
 //
-// stb_dxt takes a hundredth of libsquish's time and is nearly as good. The latter is for the highest qualities, for
-// weighted channels, and for colours beside transparent pixels.
+// stb_dxt takes a hundredth of libsquish's time and is nearly as good, and better on soft gradients. The highest
+// qualities and weighted channels take the better block of both; colours beside transparent pixels need the latter.
 
 static bool IsThorough(const FloatBitmapEncodeSettings_t& settings) {
     return !(settings.m_nFlags & ENCODE_FLAG_BUILTIN_DXT) &&
            (settings.m_nFlags & ENCODE_FLAG_PERCEPTUAL || settings.m_nQuality > 2);
 }
 
+struct Weights {
+    float channels[4] = {1, 1, 1, 1};
+    explicit Weights(const FloatBitmapEncodeSettings_t& settings) {
+        if (settings.m_nFlags & ENCODE_FLAG_PERCEPTUAL)
+            channels[0] = 0.3086f, channels[1] = 0.6094f, channels[2] = 0.082f;
+    }
+};
+
 static void EncodeWithSquish(const ByteTile& tile, const FloatBitmapEncodeSettings_t& settings, int format,
                              uint8_t* block) {
-    float weights[] = {0.3086f, 0.6094f, 0.082f};
-    const bool isPerceptual = settings.m_nFlags & ENCODE_FLAG_PERCEPTUAL;
-    squish::Compress(tile[0].data(), block, format | squish::kColourClusterFit, isPerceptual ? weights : nullptr);
+    squish::Compress(tile[0].data(), block, format | squish::kColourClusterFit, Weights(settings).channels);
 }
 
 static void EncodeWithStb(const ByteTile& tile, const FloatBitmapEncodeSettings_t& settings, bool withAlpha,
@@ -30,13 +36,34 @@ static void EncodeWithStb(const ByteTile& tile, const FloatBitmapEncodeSettings_
     stb_compress_dxt_block(block, tile[0].data(), withAlpha, isFast ? STB_DXT_NORMAL : STB_DXT_HIGHQUAL);
 }
 
+static float WeightedError(const ByteTile& tile, BlockDecoder decode, const uint8_t* block, const Weights& weights) {
+    ByteTile decoded;
+    decode(block, decoded);
+    float sum = 0;
+    for (int i = 0; i < 16; ++i)
+        for (int c = 0; c < 4; ++c) {
+            const float error = float(decoded[i][c] - tile[i][c]) * weights.channels[c];
+            sum += error * error;
+        }
+    return sum;
+}
+
+// Replaces a block by that of the thorough encoder, where the settings want it and it is better.
+static void Improve(const ByteTile& tile, const FloatBitmapEncodeSettings_t& settings, int format, BlockDecoder decode,
+                    uint8_t* block) {
+    if (!IsThorough(settings)) return;
+    uint8_t other[16];
+    EncodeWithSquish(tile, settings, format, other);
+    const Weights weights(settings);
+    if (WeightedError(tile, decode, other, weights) < WeightedError(tile, decode, block, weights))
+        std::copy_n(other, format == squish::kDxt1 ? 8 : 16, block);
+}
+
 void EncodeDxt1Block(const ByteTile& tile, const FloatBitmapEncodeSettings_t& settings, uint8_t* block) {
     ByteTile opaque = tile;
     for (Pixel<uint8_t>& pixel : opaque) pixel[3] = 255;
-    if (IsThorough(settings))
-        EncodeWithSquish(opaque, settings, squish::kDxt1, block);
-    else
-        EncodeWithStb(opaque, settings, false, block);
+    EncodeWithStb(opaque, settings, false, block);
+    Improve(opaque, settings, squish::kDxt1, DecodeDxt1Block, block);
 }
 
 void EncodeDxt1AlphaBlock(const ByteTile& tile, const FloatBitmapEncodeSettings_t& settings, uint8_t* block) {
@@ -47,17 +74,15 @@ void EncodeDxt1AlphaBlock(const ByteTile& tile, const FloatBitmapEncodeSettings_
 }
 
 void EncodeDxt3Block(const ByteTile& tile, const FloatBitmapEncodeSettings_t& settings, uint8_t* block) {
-    if (IsThorough(settings)) return EncodeWithSquish(tile, settings, squish::kDxt3, block);
     const auto fourBits = [&](int i) { return (tile[i][3] * 15 + 127) / 255; };
     for (int i = 0; i < 8; ++i) block[i] = uint8_t(fourBits(2 * i) | fourBits(2 * i + 1) << 4);
-    EncodeDxt1Block(tile, settings, block + 8);
+    EncodeWithStb(tile, settings, false, block + 8);
+    Improve(tile, settings, squish::kDxt3, DecodeDxt3Block, block);
 }
 
 void EncodeDxt5Block(const ByteTile& tile, const FloatBitmapEncodeSettings_t& settings, uint8_t* block) {
-    if (IsThorough(settings))
-        EncodeWithSquish(tile, settings, squish::kDxt5, block);
-    else
-        EncodeWithStb(tile, settings, true, block);
+    EncodeWithStb(tile, settings, true, block);
+    Improve(tile, settings, squish::kDxt5, DecodeDxt5Block, block);
 }
 
 void EncodeAti1Block(const ByteTile& tile, const FloatBitmapEncodeSettings_t& settings, uint8_t* block) {

@@ -102,6 +102,7 @@ bool ReadEXR(std::string_view bytes, ImageBuffer_t& image, uint32_t&) try {
     if (!CheckHeader(bytes, header, image)) return false;
     for (int i = 0; i < header.num_channels; ++i)
         if (header.pixel_types[i] == TINYEXR_PIXELTYPE_HALF) header.requested_pixel_types[i] = TINYEXR_PIXELTYPE_FLOAT;
+    header.line_order = 0; // tells only how the file is laid out, but the library would turn lines and tiles over
     file.image.num_channels = header.num_channels; // else the library leaks those of a damaged file
     if (LoadEXRImageFromMemory(&file.image, &header, data, bytes.size(), &file.error) != TINYEXR_SUCCESS)
         return file.Fail("LoadEXRImageFromMemory");

@@ -1,4 +1,5 @@
-// TIFF, through libtiff. Numbers are kept as the file has them; planes are brought together.
+// TIFF, through libtiff. Grey, red, green and blue are kept as the file has them, and planes are brought together. The
+// library itself converts other colours, and brings tiles together, for 8 bits.
 
 #include "bitmap/readers/readers.h"
 
@@ -59,6 +60,44 @@ ImageFormat FormatOf(int sampleFormat, int bits, int samples) {
     return IMAGE_FORMAT_UNKNOWN;
 }
 
+// What the samples mean. Few files say what is usual.
+enum class Colors { PLAIN, INVERTED, OTHER };
+
+Colors ColorsOf(TIFF* tiff, int samples) {
+    uint16_t photometric = samples < 3 ? PHOTOMETRIC_MINISBLACK : PHOTOMETRIC_RGB;
+    TIFFGetField(tiff, TIFFTAG_PHOTOMETRIC, &photometric);
+    if (photometric == PHOTOMETRIC_MINISBLACK || photometric == PHOTOMETRIC_RGB) return Colors::PLAIN;
+    return photometric == PHOTOMETRIC_MINISWHITE ? Colors::INVERTED : Colors::OTHER;
+}
+
+// Turns the first sample of each pixel over, where the greatest value is black.
+void Invert(ImageBuffer_t& image, int bits, bool isFloat) {
+    uint8_t* pixel = image.m_pPixels;
+    for (int64_t i = 0; i < int64_t(image.m_nWidth) * image.m_nHeight; ++i, pixel += image.m_nBytesPerPixel)
+        if (isFloat) {
+            float value;
+            std::memcpy(&value, pixel, sizeof value);
+            value = 1 - value;
+            std::memcpy(pixel, &value, sizeof value);
+        } else {
+            for (int byte = 0; byte < bits / 8; ++byte) pixel[byte] = uint8_t(~pixel[byte]);
+        }
+}
+
+bool ReadConverted(TIFF* tiff, uint32_t width, uint32_t height, ImageBuffer_t& image, uint32_t& channels) {
+    uint16_t extraCount = 0;
+    const uint16_t* extras = nullptr;
+    TIFFGetFieldDefaulted(tiff, TIFFTAG_EXTRASAMPLES, &extraCount, &extras);
+    if (extraCount == 0) channels &= 7;
+    // Else the library would multiply the colours by alpha.
+    std::vector<uint16_t> associated(extraCount, uint16_t(EXTRASAMPLE_ASSOCALPHA));
+    if (extraCount > 0) TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, extraCount, associated.data());
+    if (!image.Init(int(width), int(height), IMAGE_FORMAT_RGBA8888)) return false;
+    auto* const pixels = reinterpret_cast<uint32_t*>(image.m_pPixels); // red comes first in memory
+    constexpr int kStopAtErrors = 1;
+    return TIFFReadRGBAImageOriented(tiff, width, height, pixels, ORIENTATION_TOPLEFT, kStopAtErrors) == 1;
+}
+
 } // namespace
 
 bool ReadTIFF(std::string_view bytes, ImageBuffer_t& image, uint32_t& channels) {
@@ -68,14 +107,17 @@ bool ReadTIFF(std::string_view bytes, ImageBuffer_t& image, uint32_t& channels) 
     uint16_t bits = 0, samples = 0, sampleFormat = 0, planes = 0;
     if (!tiff || !TIFFGetField(tiff.get(), TIFFTAG_IMAGEWIDTH, &width) ||
         !TIFFGetField(tiff.get(), TIFFTAG_IMAGELENGTH, &height) ||
-        !TIFFGetField(tiff.get(), TIFFTAG_BITSPERSAMPLE, &bits) ||
-        !TIFFGetField(tiff.get(), TIFFTAG_SAMPLESPERPIXEL, &samples))
+        !TIFFGetField(tiff.get(), TIFFTAG_BITSPERSAMPLE, &bits))
         return false;
-    // Few files say what is usual.
+    TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_SAMPLESPERPIXEL, &samples);
     TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_SAMPLEFORMAT, &sampleFormat);
     TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_PLANARCONFIG, &planes);
     const ImageFormat format = FormatOf(sampleFormat, bits, samples);
-    if (width > INT32_MAX || height > INT32_MAX || !image.Init(int(width), int(height), format)) return false;
+    if (width > INT32_MAX || height > INT32_MAX || format == IMAGE_FORMAT_UNKNOWN) return false;
+    const Colors colors = ColorsOf(tiff.get(), samples);
+    if (colors == Colors::OTHER || TIFFIsTiled(tiff.get()))
+        return bits == 8 && ReadConverted(tiff.get(), width, height, image, channels);
+    if (!image.Init(int(width), int(height), format)) return false;
     std::memset(image.m_pPixels, 0, size_t(image.m_nStride) * height);
     if (samples % 2) channels &= 7;
 
@@ -92,5 +134,6 @@ bool ReadTIFF(std::string_view bytes, ImageBuffer_t& image, uint32_t& channels) 
             for (uint32_t x = 0; x < width; ++x, out += image.m_nBytesPerPixel)
                 std::memcpy(out, row.data() + x * partBytes, partBytes);
         }
+    if (colors == Colors::INVERTED) Invert(image, bits, sampleFormat == SAMPLEFORMAT_IEEEFP);
     return true;
 }

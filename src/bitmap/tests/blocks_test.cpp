@@ -151,6 +151,31 @@ TEST(Blocks, EveryFormatKeepsImagesOfAnySize) {
             }
 }
 
+TEST(Blocks, HigherQualitiesAreNeverWorse) {
+    ByteTile soft; // a gradient of a few steps
+    for (int i = 0; i < 16; ++i) soft[i] = {uint8_t(100 + i % 4), uint8_t(120 + i / 4), uint8_t(90 + i / 2), 255};
+    for (const ImageFormat format : {IMAGE_FORMAT_DXT1, IMAGE_FORMAT_DXT3, IMAGE_FORMAT_DXT5}) {
+        int errors[2] = {};
+        for (const uint32_t quality : {2u, 4u}) {
+            uint8_t block[16];
+            ByteTile decoded;
+            FindBlockCodec(format)->encode(soft, {0, quality}, block);
+            FindBlockCodec(format)->decode(block, decoded);
+            for (int i = 0; i < 16; ++i)
+                for (int c = 0; c < 3; ++c)
+                    errors[quality / 4] += (decoded[i][c] - soft[i][c]) * (decoded[i][c] - soft[i][c]);
+        }
+        EXPECT_LE(errors[1], errors[0]) << format;
+    }
+}
+
+TEST(Blocks, SettingsCountOnlyWhereTheyBelong) {
+    const FloatBitMap_t bitmap = MakePicture(32, 32);
+    EXPECT_EQ(Encode(bitmap, IMAGE_FORMAT_DXT5_NM, {ENCODE_FLAG_PERCEPTUAL}), Encode(bitmap, IMAGE_FORMAT_DXT5_NM));
+    EXPECT_EQ(Encode(bitmap, IMAGE_FORMAT_DXT3, {ENCODE_FLAG_BUILTIN_DXT}), Encode(bitmap, IMAGE_FORMAT_DXT3));
+    EXPECT_NE(Encode(bitmap, IMAGE_FORMAT_DXT5, {ENCODE_FLAG_PERCEPTUAL}), Encode(bitmap, IMAGE_FORMAT_DXT5));
+}
+
 TEST(Blocks, Bc6hKeepsBrightAndDarkValues) {
     for (const uint32_t quality : {0u, 2u, 4u})
         for (const auto& [width, height] : {std::pair{1, 1}, {5, 3}, {64, 16}}) {

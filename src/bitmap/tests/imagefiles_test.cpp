@@ -60,6 +60,98 @@ TEST(ImageFiles, OnePictureIsTheSameInAllFormats) {
     }
 }
 
+TEST(ImageFiles, TheOrderOfLinesInAnExrChangesNothing) {
+    for (const char* name : {"rock.exr", "rock_tiles.exr"}) {
+        std::string file = ReadPicture(name);
+        const std::string_view field("lineOrder\0lineOrder\0\1\0\0\0", 24);
+        const size_t order = file.find(field) + field.size();
+        ImageBuffer_t expected;
+        uint32_t channels = 15;
+        ASSERT_TRUE(ReadEXR(file, expected, channels)) << name;
+        for (const char value : {1, 2}) { // from the bottom, and none
+            file[order] = value;
+            ImageBuffer_t image;
+            ASSERT_TRUE(ReadEXR(file, image, channels)) << name;
+            EXPECT_TRUE(std::equal(
+                expected.m_pPixels, expected.m_pPixels + expected.m_nStride * expected.m_nHeight, image.m_pPixels))
+                << name << ' ' << int(value);
+        }
+    }
+}
+
+struct TiffField {
+    uint16_t tag;
+    std::vector<uint16_t> values;
+};
+
+// Four pixels in a row, without compression.
+std::string Tiff(std::vector<TiffField> fields, const std::string& pixels) {
+    const auto number = [](uint64_t value, int bytes) {
+        std::string text;
+        for (int i = 0; i < bytes; ++i) text += char(value >> 8 * i);
+        return text;
+    };
+    constexpr int kWidth = 256, kHeight = 257, kPlaceOfPixels = 273, kRows = 278, kSizeOfPixels = 279;
+    fields.insert(fields.end(), {{kWidth, {4}}, {kHeight, {1}}, {kRows, {1}}, {kPlaceOfPixels, {8}}});
+    fields.push_back({kSizeOfPixels, {uint16_t(pixels.size())}});
+    std::ranges::sort(fields, {}, &TiffField::tag);
+    const size_t directory = 8 + pixels.size();
+    std::string entries = number(fields.size(), 2), arrays;
+    for (const auto& [tag, values] : fields) {
+        std::string data;
+        for (const uint16_t value : values) data += number(value, 2);
+        entries += number(tag, 2) + number(3 /* 16 bits */, 2) + number(values.size(), 4);
+        const size_t arraysAt = directory + 2 + fields.size() * 12 + 4;
+        entries += values.size() <= 2 ? data.append(4 - data.size(), '\0') : number(arraysAt + arrays.size(), 4);
+        if (values.size() > 2) arrays += data;
+    }
+    return std::string("II*\0", 4) + number(directory, 4) + pixels + entries + number(0, 4) + arrays;
+}
+
+TEST(ImageFiles, TiffsShowTheSameColoursWhateverTheirNumbersMean) {
+    constexpr int kBits = 258, kColors = 262, kSamples = 277, kPalette = 320;
+    enum { WHITE_IS_ZERO, BLACK_IS_ZERO, RGB, PALETTE, CMYK = 5 };
+    std::vector<uint16_t> palette(3 * 256);
+    palette[7] = 0xFFFF, palette[256 + 7] = 0x8080; // orange
+    const std::string greys("\0\x40\x80\xFF", 4);
+    const struct {
+        const char* what;
+        std::string file;
+        float colors[4][3];
+    } cases[] = {
+        {"grey without what is usual",
+         Tiff({{kBits, {8}}}, greys),
+         {{0, 0, 0}, {64, 64, 64}, {128, 128, 128}, {255, 255, 255}}},
+        {"white is 0",
+         Tiff({{kBits, {8}}, {kColors, {WHITE_IS_ZERO}}}, greys),
+         {{255, 255, 255}, {191, 191, 191}, {127, 127, 127}, {0, 0, 0}}},
+        {"white is 0, in 16 bits",
+         Tiff({{kBits, {16}}, {kColors, {WHITE_IS_ZERO}}}, std::string("\0\0\xFF\xFF\0\0\xFF\xFF", 8)),
+         {{255, 255, 255}, {0, 0, 0}, {255, 255, 255}, {0, 0, 0}}},
+        {"a palette",
+         Tiff({{kBits, {8}}, {kColors, {PALETTE}}, {kPalette, palette}}, std::string("\7\0\7\0", 4)),
+         {{255, 128, 0}, {0, 0, 0}, {255, 128, 0}, {0, 0, 0}}},
+        {"inks",
+         Tiff({{kBits, {8, 8, 8, 8}}, {kColors, {CMYK}}, {kSamples, {4}}},
+              std::string("\0\x7F\xFF\0\0\0\0\0\0\0\0\xFF\xFF\xFF\0\0", 16)),
+         {{255, 128, 0}, {255, 255, 255}, {0, 0, 0}, {0, 0, 255}}},
+    };
+    TestWorkspace workspace{{"content/village/readme.txt", ""}};
+    for (const auto& [what, file, colors] : cases) {
+        workspace.Write("content/village/a.tif", file);
+        FloatBitMap_t bitmap;
+        ASSERT_TRUE(Load(bitmap, "a.tif")) << what;
+        EXPECT_EQ(bitmap.GetChannelMask(), 7u) << what;
+        for (int x = 0; x < 4; ++x)
+            for (int c = 0; c < 3; ++c) EXPECT_NEAR(bitmap.GetFloat(c, x, 0) * 255, colors[x][c], 0.01f) << what << x;
+    }
+    ImageBuffer_t image;
+    uint32_t channels = 15;
+    const std::string inks =
+        Tiff({{kBits, {16, 16, 16, 16}}, {kColors, {CMYK}}, {kSamples, {4}}}, std::string(32, '\0'));
+    EXPECT_FALSE(ReadTIFF(inks, image, channels)) << "of 16 bits";
+}
+
 TEST(ImageFiles, WhatIsCutShortIsRefused) {
     const struct {
         const char* name;

@@ -74,6 +74,17 @@ TEST(BarnLight, UnknownTypesAreSavedAsNumbersAndEqualNothing) {
     EXPECT_FALSE(light == light);
 }
 
+TEST(BarnLight, TheTypeAloneMakesALightPunctual) {
+    BarnLightDesc_t light;
+    SetLuminaireSphere(light, 2);
+    Vector point(7, 7, 7);
+    EXPECT_TRUE(SampleLuminaire(light, point, nullptr, 0.5f, 0.5f));
+    point = {7, 7, 7};
+    light.m_nLuminaireType = LuminaireType_t::PUNCTUAL;
+    EXPECT_FALSE(SampleLuminaire(light, point, nullptr, 0.5f, 0.5f));
+    EXPECT_EQ(point, Vector(7, 7, 7));
+}
+
 TEST(BarnLight, LuminairesKeepTheBrightness) {
     BarnLightDesc_t light;
     light.m_vLightPosition = {10, 0, 0, 4};
@@ -280,6 +291,10 @@ TEST(EntityLight, AttenuationAndReach) {
     EntityLightDesc_t sun = EntityLight(EntityLightType_t::Directional);
     FinalizeEntityLight(sun, 0);
     EXPECT_EQ(sun.m_Bounds, AABB_t({-16384, -16384, -16384}, {16384, 16384, 16384}));
+    EntityLightDesc_t none;
+    FinalizeEntityLight(none, 0);
+    const Vector nowhere(FLT_MAX, FLT_MAX, FLT_MAX);
+    EXPECT_EQ(none.m_Bounds, AABB_t(nowhere, nowhere));
 }
 
 TEST(EntityLight, ViewsSeeWhatRaysReach) {

@@ -127,6 +127,24 @@ TEST(BezierPath, FramesFollowTheLineWithoutTwisting) {
     EXPECT_NEAR(normals[0].Length(), 1, 1e-5f);
 }
 
+TEST(BezierPath, PointsInOnePlaceKeepTheFrame) {
+    const std::vector<Vector> bent = {{0, 0, 0}, {4, 0, 0}, {4, 0, 4}, {4, 4, 4}};
+    Vector normals[4], tangents[4];
+    ComputePathFrames({0, 0, 1}, bent, normals, tangents);
+    for (size_t twice = 0; twice < bent.size(); ++twice) {
+        std::vector<Vector> points = bent;
+        points.insert(points.begin() + long(twice), bent[twice]);
+        Vector otherNormals[5], otherTangents[5];
+        ComputePathFrames({0, 0, 1}, points, otherNormals, otherTangents);
+        for (size_t i = 0; i < 5; ++i) {
+            // The copy has the frame of what came before it, and the first that of the first step.
+            const size_t same = i > twice || (i == twice && i > 0) ? i - 1 : i;
+            EXPECT_TRUE(Near(otherNormals[i], normals[same])) << twice << ' ' << i;
+            EXPECT_TRUE(Near(otherTangents[i], tangents[same])) << twice << ' ' << i;
+        }
+    }
+}
+
 TEST(BezierPath, SavesNodesAsText) {
     const BezierPathNode_t nodes[] = {{{1, 2, 3}, {-1, 0, 0}, {0.5f, 0, 0}}, {}};
     const CUtlString text = SaveBezierPathNodesText(nodes);

@@ -16,6 +16,8 @@ TEST(OperatorExpression, Values) {
         {"7 % 4 >= 3 && !0", 1},
         {"0 ? 1 : 0 ? 2 : 3", 3},
         {"1 ? 2", 1},
+        {"0 ? 1 : 5 ? 7 : 0 ? 8 : 9", 7},
+        {"0 ? 1 : 5 ? 7 : ", 5},
         {"1 2", 1},
         {"1 + min(1)", 1},
         {"1 + ", 1},
@@ -61,10 +63,24 @@ TEST(OperatorExpression, ListsItsVariables) {
     EXPECT_EQ(expression.Evaluate(), 2);
 }
 
-TEST(OperatorExpression, SurvivesEndlessNesting) {
-    EXPECT_FALSE(COperatorExpression(std::string(1000000, '(')).Evaluate());
-    EXPECT_FALSE(COperatorExpression(std::string(1000000, '-')).Evaluate());
-    std::string sum = "1";
-    for (int i = 0; i < 2000; ++i) sum += " + 1";
-    EXPECT_EQ(COperatorExpression(sum).Evaluate(), 2001);
+TEST(OperatorExpression, SurvivesEndlessNestingAndLongChains) {
+    const auto repeated = [](const char* text, const char* end) {
+        std::string formula;
+        for (int i = 0; i < 100000; ++i) formula += text;
+        return formula + end;
+    };
+    const struct {
+        const char *text, *end;
+        std::optional<float> value;
+    } cases[] = {
+        {"(", "", {}},
+        {"-", "1", {}},
+        {"1 ? ", "1", {}},
+        {"1 + (", "1", {}}, // and not the 1 that it begins with
+        {"1 + ", "1", 100001},
+        {"0 ? 2 : ", "1", 1},
+        {"0 ? 2 : ", "", 0},
+    };
+    for (const auto& [text, end, value] : cases)
+        EXPECT_EQ(COperatorExpression(repeated(text, end)).Evaluate(), value) << text << end;
 }
