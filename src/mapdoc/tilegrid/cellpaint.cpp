@@ -20,9 +20,9 @@ CellBlend_t GetCellBlend(const TileGridLayer_t& layer, int cell) {
     CellBlend_t blend;
     const auto [x, y] = layer.GetGrid().GetCellCoords(cell);
     for (int j = 0; j < CellBlend_t::WIDTH; ++j)
-        std::copy_n(layer.blend.begin() + (y * kBlendPerCell + j) * layer.GetBlendWidth() + x * kBlendPerCell,
-                    CellBlend_t::WIDTH,
-                    blend.samples.begin() + j * CellBlend_t::WIDTH);
+        for (int i = 0; i < CellBlend_t::WIDTH; ++i)
+            blend.samples[size_t(j * CellBlend_t::WIDTH + i)] =
+                layer.blend[size_t((y * kBlendPerCell + j) * layer.GetBlendWidth() + x * kBlendPerCell + i)];
     return blend;
 }
 

@@ -7,6 +7,7 @@
 
 #include "datamodel/element.h"
 #include "mapdoc/tilegrid/griddimensions.h"
+#include "mapdoc/tilegrid/sharedarray.h"
 #include "mapdoc/tileinstances/tileinstancelist.h"
 
 #include <unordered_map>
@@ -82,7 +83,7 @@ struct TileGridLayer_t {
     std::vector<TileGridVertex_t> vertices;
     std::vector<uint8_t> edges; // TileGridEdgeFlags_t
     std::vector<TileGridObject_t> objects;
-    std::vector<TileGridBlendSample_t> blend;
+    CSharedArray<TileGridBlendSample_t> blend; // by far the largest
     std::vector<uint8_t> navFlags;
     std::unordered_map<int, TileInstanceList_t> cellTiles, objectTiles; // what was chosen for them
 

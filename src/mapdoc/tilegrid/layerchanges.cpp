@@ -42,8 +42,7 @@ LayerChanges_t CompareLayers(const TileGridLayer_t& from, const TileGridLayer_t&
     compareTiles(from.objectTiles, to.objectTiles, changes.objects);
 
     std::vector<int> painted;
-    for (size_t i = 0; i < to.blend.size(); ++i)
-        if (from.blend[i] != to.blend[i]) painted.push_back(int(i));
+    to.blend.ForEachDifference(from.blend, [&](size_t sample) { painted.push_back(int(sample)); });
     for (const int cell : GetCellsOfBlendSamples(to, painted)) changes.paint[size_t(cell)] = true;
     return changes;
 }

@@ -79,6 +79,20 @@ TEST(TileGridLayer, FindsWhatBelongsTogether) {
     EXPECT_THAT(groups[2].cells, ElementsAre(3));
 }
 
+TEST(SharedArray, CopiesDifferWhereTheyWereWritten) {
+    CSharedArray<int> first;
+    first.assign(5000, 7);
+    CSharedArray<int> second = first;
+    EXPECT_EQ(first, second);
+    second[4999] = 8;
+    second[2000] = 9;
+    second[3] = 7;
+    EXPECT_EQ(first[2000], 7);
+    std::vector<size_t> found;
+    second.ForEachDifference(first, [&](size_t i) { found.push_back(i); });
+    EXPECT_THAT(found, ElementsAre(2000, 4999));
+}
+
 TEST(TileGridLayer, FollowsItsBaseMap) {
     TileGridLayer_t base, own;
     base.Clear(2, 2);
