@@ -3,6 +3,7 @@
 // them may be null even then is said at each interface. A library and the program that loads it have their own.
 
 class IAnimationSystem;
+class IAnimationSystemUtils;
 class IApplication;
 class IAssetBrowserSystem;
 class IAssetPreviewSystem;
@@ -10,8 +11,10 @@ class IAssetSystem;
 class IEngineCVar;
 class IFileSystem;
 class IMaterialSystem2;
+class IMeshSystem;
 class IModelDocUtils;
 class IP4;
+class IParticleSystemMgr;
 class IPhysics2Interface;
 class IProcessUtils;
 class IPulseSystem;
@@ -24,18 +27,22 @@ class ISceneSystem;
 class ISchemaSystem;
 class IToolFramework2;
 class IToolService;
+class IWorldRendererMgr;
 
-inline IAnimationSystem* g_pAnimationSystem = nullptr; // null: the host plays no animations
+inline IAnimationSystem* g_pAnimationSystem = nullptr;           // null: the host plays no animations
+inline IAnimationSystemUtils* g_pAnimationSystemUtils = nullptr; // null: the host poses no models
 inline IApplication* g_pApplication = nullptr;
 inline IAssetBrowserSystem* g_pAssetBrowserSystem = nullptr;
 inline IAssetPreviewSystem* g_pAssetPreviewSystem = nullptr;
 inline IAssetSystem* g_pAssetSystem = nullptr;
 inline IEngineCVar* g_pCVar = nullptr;
 inline IFileSystem* g_pFullFileSystem = nullptr;
-inline IMaterialSystem2* g_pMaterialSystem2 = nullptr; // null: the host has none
-inline IModelDocUtils* g_pModelDocUtils = nullptr;     // null: the host has none
-inline IP4* g_pP4 = nullptr;                           // null: there is no version control
-inline IPhysics2Interface* g_pPhysics = nullptr;       // null: the host has none
+inline IMaterialSystem2* g_pMaterialSystem2 = nullptr;     // null: the host has none
+inline IMeshSystem* g_pMeshSystem = nullptr;               // null: the host draws no models
+inline IModelDocUtils* g_pModelDocUtils = nullptr;         // null: the host has none
+inline IP4* g_pP4 = nullptr;                               // null: there is no version control
+inline IParticleSystemMgr* g_pParticleSystemMgr = nullptr; // null: the host has no particles
+inline IPhysics2Interface* g_pPhysics = nullptr;           // null: the host has none
 inline IProcessUtils* g_pProcessUtils = nullptr;
 inline IPulseSystem* g_pPulseSystem = nullptr;
 inline IRenderDevice* g_pRenderDevice = nullptr; // null: the host draws nothing
@@ -46,4 +53,5 @@ inline IResourceSystem* g_pResourceSystem = nullptr;
 inline ISceneSystem* g_pSceneSystem = nullptr; // null: the host draws nothing
 inline ISchemaSystem* g_pSchemaSystem = nullptr;
 inline IToolFramework2* g_pToolFramework = nullptr;
-inline IToolService* g_pToolService = nullptr; // null: no game is running
+inline IToolService* g_pToolService = nullptr;           // null: no game is running
+inline IWorldRendererMgr* g_pWorldRendererMgr = nullptr; // null: the host draws no grass

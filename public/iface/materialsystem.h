@@ -1,7 +1,10 @@
 #pragma once
 // What loaded materials say about themselves.
 
+#include "iface/vertexformat.h"
 #include "morv0/stringtoken.h"
+
+#include <span>
 
 struct ResourceBinding_t;
 struct Vector;
@@ -22,6 +25,13 @@ public:
     // Such as "PhysicsSurfaceProperties". The text stays as long as the material.
     virtual bool GetString(CUtlStringToken /*name*/, const char** /*value*/) const { return false; }
 
+    // Until then it can't be drawn. One whose loading has failed never gets ready.
+    virtual bool IsReady() const { return true; }
+    // As GetVertexInputs, with what meshes call them.
+    virtual std::span<const ShaderVertexInput_t> GetShaderInputs() const { return {}; }
+    // How many units of a map the texture covers at first.
+    virtual bool GetMappingSize(float* /*width*/, float* /*height*/) const { return false; }
+
 protected:
     ~IMaterial2() = default;
 };
@@ -32,6 +42,8 @@ public:
 
     // The material behind a "kmat" resource; null while it isn't loaded.
     virtual const IMaterial2* GetMaterial(const ResourceBinding_t* resource) = 0;
+    // Gets on with what is loading. False: nothing was left to do.
+    virtual bool ProcessPendingWork() { return false; }
 
 protected:
     ~IMaterialSystem2() = default;

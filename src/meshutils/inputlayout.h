@@ -5,26 +5,11 @@
 //
 // Meshes and shaders have names of their own for the same data: what a mesh calls "texcoord" 1 is "uv1" in a shader.
 
+#include "iface/vertexformat.h"
 #include "meshutils/mesh.h"
 #include "morv0/text.h"
 
 #include <optional>
-
-// Numbered as in DXGI_FORMAT.
-enum VertexFormat_t : int {
-    VERTEX_FORMAT_NONE = 0,
-    VERTEX_FORMAT_FLOAT4 = 2,
-    VERTEX_FORMAT_FLOAT3 = 6,
-    VERTEX_FORMAT_HALF4 = 10,
-    VERTEX_FORMAT_SHORT4 = 14,
-    VERTEX_FORMAT_FLOAT2 = 16,
-    VERTEX_FORMAT_UNORM8X4 = 28,
-    VERTEX_FORMAT_BYTE4 = 30,
-    VERTEX_FORMAT_HALF2 = 34,
-    VERTEX_FORMAT_UNORM16X2 = 35,
-    VERTEX_FORMAT_SHORT2 = 38,
-    VERTEX_FORMAT_FLOAT1 = 41,
-};
 
 struct VertexSemanticAlias_t {
     const char* inputName; // in shaders
@@ -35,21 +20,6 @@ struct VertexSemanticAlias_t {
 };
 // Takes either name, in any letter case; -1 stands for any index. Null when there is none.
 const VertexSemanticAlias_t* FindVertexSemanticAlias(TextView name, int index = -1);
-
-// These two have the form that the renderer takes and gives.
-struct PackedInputLayoutField_t {
-    char semanticName[32] = {};
-    int semanticIndex = 0;
-    VertexFormat_t format = VERTEX_FORMAT_NONE;
-    int offset = 0; // in bytes, within a vertex
-    int slot = 0;
-    int reserved[2] = {};
-};
-struct ShaderVertexInput_t {
-    char inputName[64] = {};
-    char semanticName[64] = {};
-    int semanticIndex = 0;
-};
 
 struct PackedInputLayout {
     CUtlVector<PackedInputLayoutField_t> fields;

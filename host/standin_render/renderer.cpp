@@ -1,0 +1,209 @@
+#include "standin_render/renderer.h"
+
+#include "iface/globals.h"
+
+#include <cstring>
+#include <deque>
+#include <mutex>
+
+namespace {
+
+// Buffers may outlive their device, and take themselves off its list even then.
+struct Counts {
+    std::atomic<int32_t> buffers = 0, textures = 0;
+    std::atomic<size_t> bytes = 0;
+};
+
+class Buffer final : public IRenderBuffer {
+public:
+    Buffer(std::shared_ptr<Counts> counts, const RenderBufferDesc_t& desc, size_t size)
+        : m_pCounts(std::move(counts)), m_Desc(desc), m_Bytes(size) {
+        ++m_pCounts->buffers;
+        m_pCounts->bytes += size;
+    }
+    ~Buffer() override {
+        --m_pCounts->buffers;
+        m_pCounts->bytes -= m_Bytes.size();
+    }
+
+    const RenderBufferDesc_t& GetDesc() const override { return m_Desc; }
+    std::span<const std::byte> GetBytes() const override { return m_Bytes; }
+    bool Write(size_t offset, std::span<const std::byte> bytes) override {
+        if (offset > m_Bytes.size() || bytes.size() > m_Bytes.size() - offset) return false;
+        std::ranges::copy(bytes, m_Bytes.begin() + offset);
+        return true;
+    }
+
+private:
+    std::shared_ptr<Counts> m_pCounts;
+    RenderBufferDesc_t m_Desc;
+    std::vector<std::byte> m_Bytes;
+};
+
+class Texture final : public IRenderTexture {
+public:
+    Texture(std::shared_ptr<Counts> counts, const RenderTextureDesc_t& desc, size_t size)
+        : m_pCounts(std::move(counts)), m_Desc(desc), m_Texels(size) {
+        ++m_pCounts->textures;
+        m_pCounts->bytes += size;
+    }
+    ~Texture() override {
+        --m_pCounts->textures;
+        m_pCounts->bytes -= m_Texels.size();
+    }
+
+    const RenderTextureDesc_t& GetDesc() const override { return m_Desc; }
+    std::vector<std::byte> Read() const override { return m_Texels; }
+    bool Write(std::span<const std::byte> texels) override {
+        if (texels.size() != m_Texels.size()) return false;
+        std::ranges::copy(texels, m_Texels.begin());
+        return true;
+    }
+
+private:
+    std::shared_ptr<Counts> m_pCounts;
+    RenderTextureDesc_t m_Desc;
+    std::vector<std::byte> m_Texels;
+};
+
+size_t GetTexelSize(VertexFormat_t format) {
+    switch (format) {
+    case VERTEX_FORMAT_FLOAT4: return 16;
+    case VERTEX_FORMAT_FLOAT3: return 12;
+    case VERTEX_FORMAT_HALF4:
+    case VERTEX_FORMAT_SHORT4:
+    case VERTEX_FORMAT_FLOAT2: return 8;
+    case VERTEX_FORMAT_NONE: return 0;
+    default: return 4;
+    }
+}
+
+class World final : public ISceneWorld {
+public:
+    World(const char* name, SceneWorldKind_t kind) : m_Name(name), m_Kind(kind) {}
+    const char* GetName() const override { return m_Name.c_str(); }
+    SceneWorldKind_t GetKind() const override { return m_Kind; }
+    std::span<CSceneObject* const> GetObjects() const override { return m_Objects; }
+
+    void Add(std::shared_ptr<CSceneObject> object) {
+        m_Objects.push_back(object.get());
+        m_Owned.push_back(std::move(object));
+    }
+    std::shared_ptr<CSceneObject> Remove(CSceneObject* object) {
+        const auto at = std::ranges::find(m_Objects, object);
+        if (at == m_Objects.end()) return nullptr;
+        const auto owned = m_Owned.begin() + (at - m_Objects.begin());
+        std::shared_ptr<CSceneObject> removed = std::move(*owned);
+        m_Owned.erase(owned);
+        m_Objects.erase(at);
+        return removed;
+    }
+
+private:
+    std::string m_Name;
+    SceneWorldKind_t m_Kind;
+    std::vector<CSceneObject*> m_Objects;
+    std::vector<std::shared_ptr<CSceneObject>> m_Owned; // the same, in the same order
+};
+
+} // namespace
+
+struct StandInRenderer::Device final : IRenderDevice {
+    Vector GetTextureColor(const ResourceBinding_t*) override { return {0.5f, 0.5f, 0.5f}; }
+
+    const RenderInputLayout_t* CreateInputLayout(const char* name,
+                                                 std::span<const PackedInputLayoutField_t> fields) override {
+        std::scoped_lock lock(mutex);
+        for (const RenderInputLayout_t& layout : layouts)
+            if (layout.name == name) return &layout;
+        return &layouts.emplace_back(RenderInputLayout_t{name, {fields.begin(), fields.end()}});
+    }
+
+    RenderBufferPtr CreateBuffer(const RenderBufferDesc_t& desc, std::span<const std::byte> data) override {
+        if (desc.count < 0 || desc.stride < 0) return nullptr;
+        const size_t size = size_t(desc.count) * size_t(desc.stride);
+        if (data.size() > size) return nullptr;
+        auto buffer = std::make_shared<Buffer>(counts, desc, size);
+        buffer->Write(0, data);
+        return buffer;
+    }
+
+    RenderTexturePtr CreateTexture(const RenderTextureDesc_t& desc, std::span<const std::byte> texels) override {
+        constexpr int32_t kMaxSize = 16384;
+        if (desc.width < 1 || desc.height < 1 || desc.width > kMaxSize || desc.height > kMaxSize) return nullptr;
+        auto texture =
+            std::make_shared<Texture>(counts, desc, size_t(desc.width) * desc.height * GetTexelSize(desc.format));
+        return texels.empty() || texture->Write(texels) ? texture : nullptr;
+    }
+
+    RenderMemory_t GetMemory() const override { return {counts->buffers, counts->textures, counts->bytes}; }
+
+    std::mutex mutex;
+    std::deque<RenderInputLayout_t> layouts; // which never move
+    std::shared_ptr<Counts> counts = std::make_shared<Counts>();
+};
+
+struct StandInRenderer::Scenes final : ISceneSystem {
+    const ResourceBinding_t* GetLightCookieTexture(int32_t) override { return nullptr; }
+
+    ISceneWorld* CreateSceneWorld(const char* name, SceneWorldKind_t kind) override {
+        std::scoped_lock lock(mutex);
+        return worlds.emplace_back(std::make_unique<World>(name, kind)).get();
+    }
+    void ReleaseSceneWorld(ISceneWorld* world) override {
+        std::unique_ptr<World> released;
+        std::scoped_lock lock(mutex);
+        const auto at = std::ranges::find(worlds, world, &std::unique_ptr<World>::get);
+        if (at == worlds.end()) return;
+        released = std::move(*at);
+        worlds.erase(at);
+    }
+    CSceneObject* AddObject(std::shared_ptr<CSceneObject> object, ISceneWorld* world) override {
+        std::scoped_lock lock(mutex);
+        const auto at = std::ranges::find(worlds, world, &std::unique_ptr<World>::get);
+        if (!object || at == worlds.end()) return nullptr;
+        object->world = world;
+        object->UpdateBounds();
+        CSceneObject* const added = object.get();
+        (*at)->Add(std::move(object));
+        return added;
+    }
+    void DeleteObject(CSceneObject* object) override {
+        std::shared_ptr<CSceneObject> removed; // goes after the lock, since it may hold the last of others
+        std::scoped_lock lock(mutex);
+        if (object && object->world) removed = static_cast<World*>(object->world)->Remove(object);
+    }
+    void ObjectChanged(CSceneObject& object, SceneObjectChange what) override {
+        if (what == SceneObjectChange::Transform || what == SceneObjectChange::Vertices) object.UpdateBounds();
+    }
+
+    std::mutex mutex;
+    std::vector<std::unique_ptr<World>> worlds;
+};
+
+StandInRenderer::StandInRenderer() : m_pDevice(std::make_unique<Device>()), m_pScenes(std::make_unique<Scenes>()) {
+    g_pRenderDevice = m_pDevice.get();
+    g_pSceneSystem = m_pScenes.get();
+}
+
+StandInRenderer::~StandInRenderer() {
+    m_pScenes->worlds.clear();
+    g_pSceneSystem = nullptr;
+    g_pRenderDevice = nullptr;
+}
+
+std::vector<ISceneWorld*> StandInRenderer::GetWorlds() const {
+    std::vector<ISceneWorld*> worlds;
+    for (const auto& world : m_pScenes->worlds) worlds.push_back(world.get());
+    return worlds;
+}
+
+std::vector<CSceneObject*> StandInRenderer::GetObjects(SceneWorldKind_t kind) const {
+    std::vector<CSceneObject*> objects;
+    for (const ISceneWorld* world : GetWorlds())
+        if (world->GetKind() == kind)
+            objects.insert(objects.end(), world->GetObjects().begin(), world->GetObjects().end());
+    return objects;
+}
+
+RenderMemory_t StandInRenderer::GetMemory() const { return m_pDevice->GetMemory(); }

@@ -1,0 +1,55 @@
+#pragma once
+// Scene objects that belong to one object of a tool, and move, are picked and go with it.
+
+#include "iface/sceneobject.h"
+#include "toolrender/hittest.h"
+
+#include <mutex>
+
+class CModelInstanceSceneObjectContainer;
+
+// Its destructor deletes the scene objects.
+class IToolSceneObjectContainer {
+public:
+    virtual ~IToolSceneObjectContainer() = default;
+    virtual void HitTest(CHitTestQuery& /*query*/) {}
+    virtual void SetTransform(const matrix3x4_t& transform) = 0; // of the tool's object, in the world
+    virtual void CollectObjects(std::vector<CSceneObject*>& objects) const = 0;
+    virtual CModelInstanceSceneObjectContainer* AsModelInstanceContainer() { return nullptr; }
+};
+
+// Places the object, and tells the scene system.
+void SetSceneObjectTransform(CSceneObject& object, const matrix3x4_t& transform);
+
+class CSimpleSceneObjectContainer : public IToolSceneObjectContainer {
+public:
+    // The object stands at `local` below the tool's object, or stays where it is.
+    explicit CSimpleSceneObjectContainer(CSceneObject* object, const matrix3x4_t& local = g_MatrixIdentity,
+                                         bool followsTransform = true)
+        : m_pObject(object), m_Local(local), m_bFollowsTransform(followsTransform) {}
+    ~CSimpleSceneObjectContainer() override;
+
+    void SetTransform(const matrix3x4_t& transform) override;
+    void CollectObjects(std::vector<CSceneObject*>& objects) const override { objects.push_back(m_pObject); }
+
+private:
+    CSceneObject* m_pObject;
+    matrix3x4_t m_Local;
+    bool m_bFollowsTransform;
+};
+
+// What was drawn for one object in one scene world. Containers may come from several threads.
+class CRenderableBinding {
+public:
+    void AddContainer(std::unique_ptr<IToolSceneObjectContainer> container); // null is ignored
+    void SetTransform(const matrix3x4_t& transform);
+    void HitTest(CHitTestQuery& query) const;
+    void CollectObjects(std::vector<CSceneObject*>& objects) const;
+    void Clear();
+    const std::vector<std::unique_ptr<IToolSceneObjectContainer>>& GetContainers() const { return m_Containers; }
+
+private:
+    std::mutex m_Mutex;
+    matrix3x4_t m_Transform;
+    std::vector<std::unique_ptr<IToolSceneObjectContainer>> m_Containers;
+};

@@ -1,0 +1,66 @@
+#pragma once
+// The place of an object in a render world: who owns one is drawn, and drawn again when it says that it has changed.
+//
+//     renderable.Register(this, world);
+//     renderable.Invalidate(); // it looks different; before the next picture, `this` is asked to draw itself
+
+#include "toolrender/callbacks.h"
+#include "toolrender/container.h"
+
+class CToolRenderable;
+class CToolRenderWorld;
+class CToolSceneWorld;
+class CToolViewWorlds;
+
+// Bits of scene worlds, 1 << SceneWorldKind_t.
+inline constexpr uint32_t TOOLWORLDS_TOOLS = 0x20, TOOLWORLDS_SCREEN = 0x10, TOOLWORLDS_ALL = 0xFF;
+
+// What a renderable shows in one scene world.
+struct RenderableWorldBinding_t {
+    CToolSceneWorld& world;
+    CToolRenderable& owner;
+    uint32_t dirty = 0;                                           // reasons to draw it again; 0: none
+    int dirtyIndex = -1;                                          // in the world's list
+    std::vector<std::unique_ptr<CRenderableBinding>> instances{}; // in the order of GetRenderInstances
+};
+
+class CToolRenderable {
+public:
+    enum Flags_t : uint32_t { ENABLED = 1, IN_FIRST_LIST = 4, IN_SECOND_LIST = 8, UPDATES_EACH_FRAME = 16 };
+
+    // `worlds` are those in which it is drawn.
+    explicit CToolRenderable(uint32_t worlds = TOOLWORLDS_TOOLS, uint32_t flags = ENABLED);
+    CToolRenderable(const CToolRenderable&) = delete;
+    ~CToolRenderable();
+
+    void Register(IToolRenderCallbacks* owner, CToolRenderWorld* world); // leaves the world in which it was
+    void Unregister();
+    bool IsRegistered() const { return m_pWorld != nullptr; }
+    IToolRenderCallbacks* GetOwner() const { return m_pOwner; }
+
+    void SetVisible(bool isVisible); // at first it is
+    bool IsVisible() const { return m_nFlags & ENABLED; }
+    uint32_t GetFlags() const { return m_nFlags; }
+    void SetInFirstWorldList(bool isIn);
+    void SetInSecondWorldList(bool isIn);
+
+    // Draws it again in the worlds named, of one view or of all. Nothing happens while it is hidden.
+    void Invalidate(CToolViewWorlds* view = nullptr, uint32_t worlds = TOOLWORLDS_ALL, uint32_t reasons = 1);
+    bool IsDirty(const CToolSceneWorld& world) const;
+    void SetTransform(const matrix3x4_t& transform); // moves what was drawn, without drawing it again
+
+    RenderableWorldBinding_t& GetOrCreateBinding(CToolSceneWorld& world);
+    RenderableWorldBinding_t* FindBinding(const CToolSceneWorld& world) const; // null when it drew nothing there
+    void DestroyBinding(const CToolSceneWorld& world);
+    void ReleaseContainers(); // of all bindings, which stay
+
+    void HitTest(CHitTestQuery& query) const;
+    void CollectObjects(std::vector<CSceneObject*>& objects) const;
+
+private:
+    CToolRenderWorld* m_pWorld = nullptr;
+    IToolRenderCallbacks* m_pOwner = nullptr;
+    uint32_t m_nWorlds, m_nFlags;
+    matrix3x4_t m_Transform;
+    std::vector<std::unique_ptr<RenderableWorldBinding_t>> m_Bindings; // at CToolSceneWorld::GetIndex
+};
