@@ -12,6 +12,11 @@ CMaterialHandle LoadMaterial(TextView name) {
     return g_pResourceSystem->FindOrLoadResource(resource.Get(), "map mesh");
 }
 
+bool IsSameMaterial(TextView name, TextView other) {
+    const auto fix = [](TextView text) { return FixupResourceNameForType(ResourceType("kmat"), text); };
+    return K_stricmp_fast(name, other) == 0 || fix(name) == fix(other);
+}
+
 static const IMaterial2* FindMaterial(const CMaterialHandle& material) {
     return g_pMaterialSystem2 && material ? g_pMaterialSystem2->GetMaterial(material.Get()) : nullptr;
 }

@@ -14,6 +14,7 @@ using CMaterialHandle = CStrongHandle<InfoForResourceTypeIMaterial2>;
 
 // Waits for the material; empty when it can't be loaded, or when the host has no materials.
 CMaterialHandle LoadMaterial(TextView name);
+bool IsSameMaterial(TextView name, TextView other); // however they are written; neither has to exist
 
 // Attributes of compiled materials that have no name there.
 inline constexpr CUtlStringToken kMaterialIsForTools{0xED93BC73u}, kMaterialHidesForBuild{0xAACFCF0Bu},

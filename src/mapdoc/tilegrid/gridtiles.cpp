@@ -209,7 +209,8 @@ void CMapTrelTileGrid::SetTileSetMap(int index, const char* path) {
 void CMapTrelTileGrid::RefreshAfterLoadOrUndo() {
     CMapTileGrid::RefreshAfterLoadOrUndo();
     if (!GetTileWorld()) return;
-    m_pBaseMap ? FollowBaseMap() : ShowActiveLayer();
+    FollowBaseMap(); // if there is one
+    ShowActiveLayer();
 }
 
 // In every layer, since they are saved with the numbers that the map has now.

@@ -15,6 +15,7 @@ LayerChanges_t MarkAll(const TileGridLayer_t& layer) {
 LayerChanges_t CompareLayers(const TileGridLayer_t& from, const TileGridLayer_t& to) {
     LayerChanges_t changes{
         std::vector<bool>(to.cells.size()), std::vector<bool>(to.objects.size()), std::vector<bool>(to.cells.size())};
+    if (&from == &to) return changes;
     const CTileGridDimensions grid = to.GetGrid();
     const auto markAround = [&](int vertex) {
         for (const int cell : grid.GetVertexCells(vertex))

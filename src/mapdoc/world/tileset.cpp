@@ -53,7 +53,7 @@ CMaterialHandle CTileSetMaterialSet::GetMaterial(int index) const {
 
 int CTileSetMaterialSet::FindMaterial(const char* name) const {
     for (int i = 0; *name && i < m_MaterialNames.Count(); ++i)
-        if (K_stricmp_fast(m_MaterialNames[i].String(), name) == 0) return i;
+        if (IsSameMaterial(m_MaterialNames[i].String(), name)) return i;
     return -1;
 }
 

@@ -259,8 +259,10 @@ struct GridTilesTest : LayerTest {
         grass->m_MaterialName0.Set("materials/grass.kmat");
         materials->m_GrassParams = grass;
         ground->m_MaterialSets.AddToTail(materials->GetHandle());
-        ground->m_MaterialSets.AddToTail(
-            g_pDataModel->CreateElement<CTileSetMaterialSet>("dry", ground->GetFileId())->GetHandle());
+        auto* dry = g_pDataModel->CreateElement<CTileSetMaterialSet>("dry", ground->GetFileId());
+        materials->m_MaterialNames.AddToTail(g_pDataModel->GetSymbol("Materials\\ground.kmat"));
+        dry->m_MaterialNames.AddToTail(g_pDataModel->GetSymbol("materials/sand.kmat"));
+        ground->m_MaterialSets.AddToTail(dry->GetHandle());
         auto* trees = tiles.CreateNode<CMapTileSet>("Trees");
         addProperty(trees, "type", {"oak", "elm"}, TILE_WHOLE);
         addProperty(trees, "size", {"small", "large"}, TILE_WHOLE);
@@ -480,9 +482,14 @@ TEST_F(GridTilesTest, BecomesOrdinaryNodesForTheBuild) {
     grid->ChangeLayer("Paint", [](TileGridLayer_t& layer) {
         for (TileGridBlendSample_t& sample : layer.blend) sample.height = 138;
         layer.blend[0].flags = BLEND_COLOR;
+        layer.cells[5].materialSet = 1;
     });
     grid->AddLayer("cave");
     grid->PrepareForCompile();
+    int dry = 0;
+    for (const CMapMesh* mesh : m_Map.GetWorld()->GetAllChildrenOfType<CMapMesh>(MAPWALK_SKIP_WORLDS))
+        dry += TextView(mesh->GetPolyMesh().GetMaterialSlots()[0].name) == "materials/sand.kmat";
+    EXPECT_EQ(dry, 1);
     int raised = 0;
     for (const CMapMesh* mesh : m_Map.GetWorld()->GetAllChildrenOfType<CMapMesh>(MAPWALK_SKIP_WORLDS))
         for (const Vector& corner : mesh->GetPolyMesh().GetPositions())
