@@ -8,8 +8,6 @@
 #include "iface/materialsystem.h"
 #include "iface/resourcesystem.h"
 #include "mathlib/color.h"
-#include "morv0/keyvalues3.h"
-#include "morv0/kv3text.h"
 #include "morv0/logging.h"
 #include "morv0/mathfn.h"
 #include "morv0/stringtoken.h"
@@ -156,11 +154,6 @@ std::optional<FloatBitMap_t> LoadFromImage(const std::string& name) {
     return FloatBitMap_t(&image); // whatever channels the file had
 }
 
-bool IsDocument(const std::string& name) {
-    CKeyValues3Context document;
-    return LoadKV3FromFile(&document, nullptr, g_pFullFileSystem, name.c_str(), "CONTENT");
-}
-
 } // namespace
 
 Vector GetSkyDirection(int x, int y, int width, int height) {
@@ -175,7 +168,7 @@ std::optional<FloatBitMap_t> LoadSkyTexture(TextView textName, float sunThreshol
     if (name.empty()) return {};
     float exposureBias = 0;
     std::optional<FloatBitMap_t> sky;
-    if (EndsWithNoCase(name, ".kmat") && IsDocument(name)) {
+    if (EndsWithNoCase(name, ".kmat") && g_pFullFileSystem->FileExists(name.c_str(), "CONTENT")) {
         sky = LoadFromMaterial(name, &exposureBias);
         if (!sky) Warning("Could not load sky material %s\n", name.c_str());
     } else {

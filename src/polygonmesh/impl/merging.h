@@ -171,15 +171,20 @@ typename CHalfEdgeMesh<V, E, F>::VertexMerge CHalfEdgeMesh<V, E, F>::PlanVertexM
         if (GetHalfEdgeStart(boundary) != v || m_HalfEdges[boundary].face) return plan;
 
     // The vertices lie two steps apart on one boundary: a triangle over the notch between them gives them an edge. It
-    // can be collapsed when the corner of the notch is their only common neighbour.
+    // can be collapsed when the corner of the notch is their only common neighbour, or when the way back along the
+    // boundary is as short, as in the last place of a seam: then the hole of three edges closes with the collapse.
     for (auto [from, to, boundary] : {std::tuple(a, b, boundaryA), std::tuple(b, a, boundaryB)}) {
         const VertexHandle_t corner = m_HalfEdges[boundary].vertex;
         const HalfEdgeHandle_t second = FindHalfEdgeBetweenVertices(corner, to);
         if (!second) continue;
         if (m_HalfEdges[second].face || m_HalfEdges[boundary].next != second) return plan;
+        const HalfEdgeHandle_t third = m_HalfEdges[second].next, fourth = m_HalfEdges[third].next;
+        const VertexHandle_t otherCorner =
+            m_HalfEdges[fourth].next == boundary ? m_HalfEdges[third].vertex : VertexHandle_t{};
         for (HalfEdgeHandle_t h : Ring(from)) {
             const VertexHandle_t neighbour = m_HalfEdges[h].vertex;
-            if (neighbour != corner && FindHalfEdgeBetweenVertices(neighbour, to)) return plan;
+            if (neighbour != corner && neighbour != otherCorner && FindHalfEdgeBetweenVertices(neighbour, to))
+                return plan;
         }
         plan.kind = VertexMerge::FillNotch;
         plan.triangle = {from, corner, to};

@@ -203,6 +203,30 @@ TEST(PolygonMeshEdits, MergesWhatLiesClose) {
         EXPECT_EQ(FindFault(mesh), "") << c.name;
     }
 
+    // Single squares become one surface, and two tubes with eight sides one tube.
+    CPolygonMesh squares, tubes;
+    for (int i = 0; i < 100; ++i) {
+        CPolygonMesh square = MakeGrid(1, 1);
+        for (Vector& position : MeshStreamWriter<Vector>(square.m_VertexData, MeshSemantic::Position).values)
+            position += Vector(float(i % 10), float(i / 10), 0);
+        MergeMesh(squares, square);
+    }
+    for (int end = 0; end < 2; ++end) {
+        CPolygonMesh sheet = MakeGrid(8, 1);
+        for (Vector& position : MeshStreamWriter<Vector>(sheet.m_VertexData, MeshSemantic::Position).values) {
+            const float angle = position.x * 0.7853982f;
+            position = {std::cos(angle), std::sin(angle), position.y + float(end)};
+        }
+        MergeVerticesWithinDistance(sheet, sheet.GetAllVertices(), {0.01f});
+        MergeMesh(tubes, sheet);
+    }
+    for (const auto& [mesh, vertices, openEdges] : {std::tuple(&squares, 121, 40), {&tubes, 24, 16}}) {
+        MergeVerticesWithinDistance(*mesh, mesh->GetAllVertices(), {0.01f});
+        EXPECT_EQ(mesh->GetVertexCount(), vertices);
+        EXPECT_EQ(mesh->GetOpenEdges().Count(), openEdges);
+        EXPECT_EQ(FindFault(*mesh), "");
+    }
+
     for (bool connectThroughFaces : {false, true}) {
         CPolygonMesh mesh = MakeGrid(3, 3);
         const std::array acrossFace{FindVertexAt(mesh, {1, 1, 0}), FindVertexAt(mesh, {2, 2, 0})};
