@@ -122,11 +122,24 @@ std::optional<CQuickHull> ReduceVertices(const HullSimplificationParams_t& param
     }
     constexpr int MAX_TRIANGLES = 85;
     double tolerance = params.m_flDistanceTolerance;
-    QuadricMesh_t mesh = SimplifyTriangles(
-        hull.Positions(), indices, tolerance * tolerance, HullLimit(params.m_nMaxVertices), MAX_TRIANGLES);
+    QuadricMesh_t mesh = SimplifyTriangles(hull.Positions(),
+                                           indices,
+                                           tolerance * tolerance,
+                                           HullLimit(params.m_nMaxVertices),
+                                           MAX_TRIANGLES,
+                                           QuadricMeasure::Sum);
     CQuickHull reduced;
     if (!reduced.Construct(mesh.positions, 1e-6f)) return {};
     return reduced;
+}
+
+// The limits mean something else here than for the other algorithms: they have no upper end, and half-edges are counted
+// in pairs.
+bool IsWithinLimits(const CQuickHull& hull, const HullSimplificationParams_t& params) {
+    const auto limit = [](int value, int least, int factor) { return value >= least ? int64_t(value) * factor : 256; };
+    return hull.m_Faces.Count() <= limit(params.m_nMaxFaces, 4, 1) &&
+           hull.m_HalfEdges.Count() <= limit(params.m_nMaxHalfEdges, 6, 2) &&
+           hull.m_Vertices.Count() <= limit(params.m_nMaxVertices, 4, 1);
 }
 
 } // namespace
@@ -139,7 +152,7 @@ std::optional<CQuickHull> CreateAgglomeratedHull(const HullSimplificationParams_
         CQuickHull result;
         if (!result.ConstructFromPlanes(agglomerator.GetPlanes(target), 1e-6f, {})) return {};
         int faces = result.m_Faces.Count();
-        if (target <= 4 || faces <= 4 || !ExceedsLimits(result, params)) {
+        if (target <= 4 || faces <= 4 || IsWithinLimits(result, params)) {
             result.Translate(agglomerator.m_vCenter);
             return result;
         }

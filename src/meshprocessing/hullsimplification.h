@@ -18,7 +18,8 @@ enum class HullSimplificationAlgorithm_t : int32_t {
 struct HullSimplificationParams_t {
     float m_flMergeAngle = 5;        // degrees; faces that meet at a smaller angle become one
     float m_flDistanceTolerance = 0; // inches that the surface may move by in any case
-    // What the hull may have at most. Values outside of 4 to 255 mean 256.
+    // What the hull may have at most. Values outside of 4 to 255 mean 256. For QEM there is no upper end, and the hull
+    // may have twice as many half-edges, from 6 on.
     int32_t m_nMaxFaces = 0, m_nMaxHalfEdges = 0, m_nMaxVertices = 0;
     HullSimplificationAlgorithm_t m_nAlgorithm = HullSimplificationAlgorithm_t::IFR; // for the caller
     int32_t m_nMaxIterations = 0;                                                    // for the caller of QEM

@@ -18,8 +18,9 @@ using Imath::V3d;
 using Imath::V3f;
 
 constexpr double TINY = DBL_MIN * 1000; // below this a square has no direction any more
-constexpr double BORDER_WEIGHT = 1000;  // how much worse it is to move an open border than a surface
-constexpr double PENALTY = 0.05;        // of the largest error, for ugly triangles
+// How much worse it is to move an open border than a surface.
+constexpr double BorderWeight(QuadricMeasure measure) { return measure == QuadricMeasure::Sum ? 2 : 1000; }
+constexpr double PENALTY = 0.05; // of the largest error, for ugly triangles
 constexpr int GOOD_VALENCE = 6;
 
 V3d Normalized(const V3d& v) { return v.length2() > TINY ? v / std::sqrt(v.length2()) : V3d(0); }
@@ -76,7 +77,7 @@ template <class T> void Erase(std::vector<T>& list, const T& entry) {
 class Simplifier {
 public:
     Simplifier(std::span<const Vector> positions, std::span<const int> indices, double maxError, int maxVertices,
-               int maxTriangles);
+               int maxTriangles, QuadricMeasure measure);
     void Run();
     QuadricMesh_t Result() const;
 
@@ -127,6 +128,7 @@ private:
     void Collapse(int edge);
 
     std::vector<V3d> m_Positions; // of the vertices; most of the time goes into reading them
+    QuadricMeasure m_Measure;
     std::vector<Quadric> m_Quadrics;
     std::vector<Vertex> m_Vertices;
     std::vector<Edge> m_Edges; // the living ones are in the queue
@@ -140,9 +142,9 @@ private:
 };
 
 Simplifier::Simplifier(std::span<const Vector> positions, std::span<const int> indices, double maxError,
-                       int maxVertices, int maxTriangles)
-    : m_Quadrics(positions.size()), m_Vertices(positions.size()), m_flMaxError(maxError), m_nMaxVertices(maxVertices),
-      m_nMaxTriangles(maxTriangles) {
+                       int maxVertices, int maxTriangles, QuadricMeasure measure)
+    : m_Measure(measure), m_Quadrics(positions.size()), m_Vertices(positions.size()), m_flMaxError(maxError),
+      m_nMaxVertices(maxVertices), m_nMaxTriangles(maxTriangles) {
     for (const Vector& p : positions) m_Positions.emplace_back(p.x, p.y, p.z);
     m_Faces.reserve(indices.size() / 3);
     m_Edges.reserve(indices.size() / 2 + 1);
@@ -207,7 +209,7 @@ void Simplifier::HoldBorder(const Edge& edge) {
         V3d normal = Normalized(along.cross(Normalized(Across(Corners(m_Faces[face])))));
         if (normal == V3d(0)) return;
         for (int vertex : {a, b}) {
-            m_Quadrics[vertex].AddPlane(normal, m_Positions[a], BORDER_WEIGHT * along.length2());
+            m_Quadrics[vertex].AddPlane(normal, m_Positions[a], BorderWeight(m_Measure) * along.length2());
             m_Quadrics[vertex].weight += along.length2();
         }
     }
@@ -251,7 +253,7 @@ void Simplifier::FindTarget(Edge& edge) const {
         edge.target = *minimum;
     else
         edge.target = quadric.At(m_Positions[b]) <= quadric.At(m_Positions[a]) ? m_Positions[b] : m_Positions[a];
-    edge.error = quadric.At(edge.target) / quadric.weight;
+    edge.error = quadric.At(edge.target) / (m_Measure == QuadricMeasure::Mean ? quadric.weight : 1);
 }
 
 // DBL_MAX when the edge can't collapse or costs too much. What is quick to find out comes first.
@@ -342,8 +344,8 @@ QuadricMesh_t Simplifier::Result() const {
 } // namespace
 
 QuadricMesh_t SimplifyTriangles(std::span<const Vector> positions, std::span<const int> indices, double maxError,
-                                int maxVertices, int maxTriangles) {
-    Simplifier simplifier(positions, indices, maxError, maxVertices, maxTriangles);
+                                int maxVertices, int maxTriangles, QuadricMeasure measure) {
+    Simplifier simplifier(positions, indices, maxError, maxVertices, maxTriangles, measure);
     simplifier.Run();
     return simplifier.Result();
 }

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <cfloat>
+#include <cmath>
+#include <unordered_map>
 
 using Imath::V3d;
 
@@ -13,14 +15,27 @@ static Vector ToVector(const V3d& v) { return {float(v.x), float(v.y), float(v.z
 // Of points that lie closer than `distance` along each axis, only the first one along X stays.
 static void WeldPoints(std::vector<V3d>& points, const V3d& distance) {
     std::sort(points.begin(), points.end(), [](const V3d& a, const V3d& b) { return a.x < b.x; });
+    if (!(distance.x > 0 && distance.y > 0 && distance.z > 0)) return;
+    // Kept points by cells as wide as the distance: what lies close is in the same cell or in one beside it.
+    const auto cellAlong = [&](const V3d& p, int axis) { return int64_t(std::floor(p[axis] / distance[axis])); };
+    const auto key = [](int64_t x, int64_t y, int64_t z) {
+        return uint64_t(x) * 0x9e3779b97f4a7c15 ^ uint64_t(y) * 0xc2b2ae3d27d4eb4f ^ uint64_t(z) * 0x165667b19e3779f9;
+    };
+    std::unordered_multimap<uint64_t, V3d> cells;
     std::vector<V3d> kept;
-    size_t near = 0; // the first kept point that is close along X
     for (const V3d& p : points) {
-        while (near < kept.size() && p.x - kept[near].x >= distance.x) ++near;
-        bool isDouble = std::any_of(kept.begin() + near, kept.end(), [&](const V3d& q) {
-            return std::abs(p.y - q.y) < distance.y && std::abs(p.z - q.z) < distance.z;
-        });
-        if (!isDouble) kept.push_back(p);
+        const int64_t x = cellAlong(p, 0), y = cellAlong(p, 1), z = cellAlong(p, 2);
+        bool isDouble = false;
+        for (int i = 0; i < 27 && !isDouble; ++i) {
+            const auto [first, last] = cells.equal_range(key(x + i % 3 - 1, y + i / 3 % 3 - 1, z + i / 9 - 1));
+            isDouble = std::any_of(first, last, [&](const auto& entry) {
+                const V3d gap = p - entry.second;
+                return std::abs(gap.x) < distance.x && std::abs(gap.y) < distance.y && std::abs(gap.z) < distance.z;
+            });
+        }
+        if (isDouble) continue;
+        kept.push_back(p);
+        cells.emplace(key(x, y, z), p);
     }
     points = std::move(kept);
 }

@@ -79,6 +79,11 @@ void CPolygonMesh::CopyFaceVertexData(HalfEdgeHandle_t to, HalfEdgeHandle_t from
     m_FaceVertexData.CopyElement(GetFaceVertexDataIndex(to), GetFaceVertexDataIndex(from));
 }
 
+void CPolygonMesh::CopyFaceVertexDataAcrossEdge(HalfEdgeHandle_t to) {
+    CopyFaceVertexData(to, GetOppositeHalfEdge(to));
+    m_FaceVertexData.SetSubdivisionLevel(GetFaceVertexDataIndex(to), 0); // all corners of a face have one level
+}
+
 void CPolygonMesh::RemoveFaceVertexData(HalfEdgeHandle_t halfEdge) {
     m_FaceVertexData.ResetElement(GetFaceVertexDataIndex(halfEdge));
 }

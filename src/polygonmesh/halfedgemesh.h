@@ -53,9 +53,10 @@ public:
     virtual void OnEdgeRemoved(HalfEdgeHandle_t edge) = 0;
     virtual void OnFaceAdded(FaceHandle_t face, FaceHandle_t source) = 0;
     virtual void OnFaceRemoved(FaceHandle_t face) = 0;
-    virtual void OnFaceChanged(FaceHandle_t face) = 0; // its loop is about to change
-    virtual void CopyFaceVertexData(HalfEdgeHandle_t to, HalfEdgeHandle_t from) = 0;
-    virtual void RemoveFaceVertexData(HalfEdgeHandle_t halfEdge) = 0; // it has lost its face
+    virtual void OnFaceChanged(FaceHandle_t face) = 0;                               // its loop is about to change
+    virtual void CopyFaceVertexData(HalfEdgeHandle_t to, HalfEdgeHandle_t from) = 0; // of one face
+    virtual void CopyFaceVertexDataAcrossEdge(HalfEdgeHandle_t to) = 0; // for a new face: all but the displacement
+    virtual void RemoveFaceVertexData(HalfEdgeHandle_t halfEdge) = 0;   // it has lost its face
 
 protected:
     ~ITopologicalDataStore() = default;

@@ -33,33 +33,47 @@ std::optional<MeshFaceFrame> ComputeFaceFrame(const CPolygonMesh& mesh, FaceHand
     return frame;
 }
 
-bool IsSmoothEdge(const CPolygonMesh& mesh, HalfEdgeHandle_t edge, std::span<const uint32_t> edgeSmoothing) {
+// `normals` makes those of both faces, which not every edge needs.
+template <class Normals>
+static bool IsSmooth(const CPolygonMesh& mesh, HalfEdgeHandle_t edge, std::span<const uint32_t> edgeSmoothing,
+                     Normals normals) {
     const auto [face, otherFace] = mesh.GetFacesOfEdge(edge);
     const float cosine = mesh.GetSmoothingAngleCosine();
     if (!face || !otherFace || cosine > 0.99999f) return false;
     const int index = mesh.GetSharedEdgeDataIndex(edge);
     const uint32_t smoothing = index >= 0 && index < int(edgeSmoothing.size()) ? edgeSmoothing[index] : 0;
     if (smoothing & MESH_EDGE_HARD) return false;
-    if (smoothing & MESH_EDGE_SOFT) return true;
-    return cosine < 1e-05f ||
-           DotProduct(ComputeFaceNormal(mesh, face), ComputeFaceNormal(mesh, otherFace)) > cosine + 1e-05f;
+    if (smoothing & MESH_EDGE_SOFT || cosine < 1e-05f) return true;
+    const auto [normal, otherNormal] = normals(face, otherFace);
+    return DotProduct(normal, otherNormal) > cosine + 1e-05f;
+}
+
+bool IsSmoothEdge(const CPolygonMesh& mesh, HalfEdgeHandle_t edge, std::span<const uint32_t> edgeSmoothing) {
+    return IsSmooth(mesh, edge, edgeSmoothing, [&](FaceHandle_t face, FaceHandle_t otherFace) {
+        return std::pair(ComputeFaceNormal(mesh, face), ComputeFaceNormal(mesh, otherFace));
+    });
 }
 
 Vector ComputeVertexNormal(const CPolygonMesh& mesh, HalfEdgeHandle_t corner, std::span<const uint32_t> edgeSmoothing) {
-    // Once around the vertex: the corners in order, and those that lie behind the first and the last hard edge.
-    CUtlVector<HalfEdgeHandle_t> corners;
+    // Once around the vertex: the normals of its corners in order, and those that lie behind the first and the last
+    // hard edge. Each edge leads from the corner before it to its own.
+    CUtlVector<Vector> normals;
+    Vector before = ComputeFaceNormal(mesh, mesh.GetHalfEdgeFace(corner));
     int afterFirst = 0, afterLast = 0;
     for (HalfEdgeHandle_t edge : mesh.Ring(mesh.GetNextHalfEdge(corner))) {
-        corners.push_back(mesh.GetOppositeHalfEdge(edge));
-        if (IsSmoothEdge(mesh, edge, edgeSmoothing)) continue;
-        afterLast = corners.Count() - 1;
-        if (afterFirst == 0) afterFirst = corners.Count();
+        const Vector normal = ComputeFaceNormal(mesh, mesh.GetHalfEdgeFace(mesh.GetOppositeHalfEdge(edge)));
+        normals.push_back(normal);
+        const bool isSmooth =
+            IsSmooth(mesh, edge, edgeSmoothing, [&](FaceHandle_t, FaceHandle_t) { return std::pair(before, normal); });
+        before = normal;
+        if (isSmooth) continue;
+        afterLast = normals.Count() - 1;
+        if (afterFirst == 0) afterFirst = normals.Count();
     }
     // The corner itself comes last, so that its group runs from behind the last hard edge to the first one.
     Vector sum;
-    auto add = [&](int i) { sum += ComputeFaceNormal(mesh, mesh.GetHalfEdgeFace(corners[i])); };
     const bool isWholeCircle = afterFirst == 0 || afterFirst - 1 == afterLast;
-    for (int i = isWholeCircle ? 0 : afterLast; i < corners.Count(); ++i) add(i);
-    for (int i = 0; !isWholeCircle && i < afterFirst - 1; ++i) add(i);
+    for (int i = isWholeCircle ? 0 : afterLast; i < normals.Count(); ++i) sum += normals[i];
+    for (int i = 0; !isWholeCircle && i < afterFirst - 1; ++i) sum += normals[i];
     return VectorNormalized(sum);
 }

@@ -128,6 +128,7 @@ bool CPolygonMesh::BeginChange(CPolygonMeshChangeScope* scope) {
     if (scope->m_bRecord) {
         OnBeginChange(*scope);
         scope->m_Stamps = GetChangeStamps();
+        scope->m_nChangeFlags = 0; // of an earlier change
         scope->m_bOpen = true;
     }
     m_pActiveChangeScope = scope;
@@ -137,17 +138,17 @@ bool CPolygonMesh::BeginChange(CPolygonMeshChangeScope* scope) {
 bool CPolygonMesh::EndChange(CPolygonMeshChangeScope* scope) {
     if (!scope || scope != m_pActiveChangeScope) return false;
     if (scope->m_bRecord) {
-        const std::array<uint64_t, 4> stamps = GetChangeStamps();
-        scope->m_bOpen = false;
-        for (int i = 0; i < 4; ++i)
-            if (stamps[i] != scope->m_Stamps[i]) scope->m_nChangeFlags |= 1u << i;
         if (const auto subdivision = std::exchange(scope->m_pSubdivision, nullptr)) {
             // Faces that only moved took their surface along.
             const CUtlVector<FaceHandle_t> faces =
                 scope->CollectChangedFaces((MESH_FACE_ADDED | MESH_FACE_RESHAPED) & ~MESH_FACE_MOVED);
             RemapSubdivisionFaces(*this, faces, *subdivision);
-            AdaptFacesToDisplacement(*this, faces);
+            AdaptFacesToDisplacement(*this, faces); // which also moves their neighbours' corners
         }
+        scope->m_bOpen = false;
+        const std::array<uint64_t, 4> stamps = GetChangeStamps();
+        for (int i = 0; i < 4; ++i)
+            if (stamps[i] != scope->m_Stamps[i]) scope->m_nChangeFlags |= 1u << i;
         OnChangeComplete(*scope);
     }
     m_pActiveChangeScope = nullptr;

@@ -161,6 +161,7 @@ private:
     void OnFaceRemoved(FaceHandle_t face) override;
     void OnFaceChanged(FaceHandle_t face) override;
     void CopyFaceVertexData(HalfEdgeHandle_t to, HalfEdgeHandle_t from) override;
+    void CopyFaceVertexDataAcrossEdge(HalfEdgeHandle_t to) override;
     void RemoveFaceVertexData(HalfEdgeHandle_t halfEdge) override;
 
     CUtlVector<PolygonMeshMaterial_t> m_Materials;

@@ -47,15 +47,17 @@ FaceHandle_t CPolygonMeshData::AddFace(std::span<const VertexHandle_t> vertices,
     m_Faces[face].material = material;
     m_Faces[face].firstFaceVertex = corner(0);
     for (int i = 0; i < count; ++i) {
-        // The edge is looked for before the corner is linked, since an unfinished corner would be found.
-        const EdgeHandle_t edge = FindOrCreateEdge(vertices[i], vertices[(i + 1) % count]);
         MeshFaceVertexRecord_t& record = m_FaceVertices[corner(i)];
         record.face = face;
-        record.edge = edge;
         record.next = corner(i + 1);
         record.previous = corner(i + count - 1);
         LinkFaceVertexToVertex(corner(i), vertices[i]);
         if (cornersOut) cornersOut->push_back(corner(i));
+    }
+    // Only now, since the loop may come back along one of its own edges.
+    for (int i = 0; i < count; ++i) {
+        const EdgeHandle_t edge = FindOrCreateEdge(vertices[i], vertices[(i + 1) % count]);
+        m_FaceVertices[corner(i)].edge = edge;
     }
     return face;
 }

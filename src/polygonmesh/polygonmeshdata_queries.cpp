@@ -87,7 +87,8 @@ EdgeHandle_t CPolygonMeshData::FindEdge(VertexHandle_t a, VertexHandle_t b) cons
     // Whichever way the faces beside it run, a corner at one end leads to the other.
     auto find = [this](VertexHandle_t from, VertexHandle_t to) -> EdgeHandle_t {
         for (HalfEdgeHandle_t h = m_Vertices[from].firstFaceVertex; h; h = m_FaceVertices[h].nextAtVertex)
-            if (m_FaceVertices[m_FaceVertices[h].next].vertex == to) return m_FaceVertices[h].edge;
+            if (m_FaceVertices[h].edge && m_FaceVertices[m_FaceVertices[h].next].vertex == to)
+                return m_FaceVertices[h].edge;
         return {};
     };
     if (!m_Vertices.IsValid(a) || !m_Vertices.IsValid(b)) return {};

@@ -54,6 +54,12 @@ bool SetFaceVertexStreamData(CPolygonMesh& mesh, std::span<const HalfEdgeHandle_
                              int valueCount, const void* values) {
     CPolygonMeshChangeGuard change(mesh, "SetFaceVertexStreamData");
     CPolygonMeshFaceVertexStreamTable& data = mesh.m_FaceVertexData;
+    const auto countValues = [&](HalfEdgeHandle_t corner) {
+        return std::max(SubdivisionPointCount(data.GetSubdivisionLevel(mesh.GetFaceVertexDataIndex(corner))), 1);
+    };
+    int64_t needed = 0;
+    for (HalfEdgeHandle_t corner : corners) needed += countValues(corner);
+    if (valueCount < needed) return false;
     CPolygonMeshValueStore* stream = data.AcquireStream(id);
     if (!stream) return false;
     const PolygonMeshStreamDesc_t& desc = data.GetLayout()[id];
@@ -64,12 +70,9 @@ bool SetFaceVertexStreamData(CPolygonMesh& mesh, std::span<const HalfEdgeHandle_
     const int valueSize = stream->GetWordCount() * 4;
     for (HalfEdgeHandle_t corner : corners) {
         const int index = mesh.GetFaceVertexDataIndex(corner);
-        const int points = SubdivisionPointCount(data.GetSubdivisionLevel(index));
-        if (valueCount < std::max(points, 1)) break;
         if (data.IsElement(index)) stream->SetValue(index, value);
-        if (hasPatches && points > 0) data.SetPatch(patches, index, value);
-        value += std::max(points, 1) * valueSize;
-        valueCount -= std::max(points, 1);
+        if (hasPatches && data.GetSubdivisionLevel(index) > 0) data.SetPatch(patches, index, value);
+        value += countValues(corner) * valueSize;
     }
     if (hasPatches) data.ReleaseSubdivisionStream(patches);
     return data.ReleaseStream(id);

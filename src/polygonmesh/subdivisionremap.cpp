@@ -282,6 +282,7 @@ void RemapSubdivisionFaces(CPolygonMesh& mesh, std::span<const FaceHandle_t> fac
             RemapPatch(mesh, corner, context, finder, isInPlace);
         }
     }
+    if (faces.empty()) return;
     const auto microseconds = (unsigned long long)((Plat_FloatTime() - start) * 1000000);
     Msg("%lluus(%llums) to remap %i faces\n", microseconds, microseconds / 1000, int(faces.size()));
 }

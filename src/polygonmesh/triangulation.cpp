@@ -75,8 +75,13 @@ public:
         size_t written = 0;
         while (m_Order.size() > 2 && written + 3 <= corners.size()) {
             int best = int(std::ranges::max_element(m_Scores) - m_Scores.begin());
-            // What is left may be a line: the last corners of an edge that has many.
-            if (!(m_Scores[best] > 0) && (written == 0 || !IsLine())) return 0;
+            if (!(m_Scores[best] > 0)) {
+                // What is left may be a line: the last corners of an edge that has many. Else such corners, which
+                // rounding has moved a little, hide all ears from each other.
+                const bool isLine = IsLine();
+                if (!isLine) best = FindFlattestCorner();
+                if (isLine ? written == 0 : best < 0) return 0;
+            }
             int count = int(m_Order.size());
             for (int k : {best + count - 1, best, best + 1}) corners[written++] = m_Order[k % count];
 
@@ -103,6 +108,21 @@ private:
                 std::max(GetTolerance(At(i - 1), At(i)), GetTolerance(At(i), At(i + 1))))
                 return false;
         return true;
+    }
+
+    // The corner that stands out least from the line between its neighbours; -1 when even that would be seen.
+    int FindFlattestCorner() const {
+        constexpr float kUnseen = 1e-3f; // of the line's length
+        int flattest = -1;
+        float least = kUnseen;
+        for (int i = 0; i < int(m_Order.size()); ++i) {
+            const Vector &previous = At(i - 1), &corner = At(i), &next = At(i + 1);
+            const float lengthSqr = (next - previous).LengthSqr();
+            if (DotProduct(previous - corner, next - corner) > 0) continue; // a spike, which isn't flat but sharp
+            const float height = std::abs(Area(previous, corner, next)) / std::max(lengthSqr, kEpsilonSqr);
+            if (height < least) least = height, flattest = i;
+        }
+        return flattest;
     }
 
     // How good it is to cut off the corner: above 0, or -1 when that can't be done. Large ears that leave large

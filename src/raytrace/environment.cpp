@@ -117,6 +117,7 @@ RayTracingInstance_t* RayTracingEnvironment::AddInstance(RayTracingEnvironment* 
     else
         ++link->instances;
     RayTracingInstance_t* instance = m_Instances.emplace_back(new RayTracingInstance_t).get();
+    instance->m_nIndex = m_Instances.Count() - 1;
     instance->m_pEnvironment = child;
     instance->m_nUserValue = userValue;
     SetInstanceTransform(instance, transform);
@@ -143,9 +144,8 @@ void RayTracingEnvironment::SetInstanceTransform(RayTracingInstance_t* instance,
 }
 
 void RayTracingEnvironment::RemoveInstance(RayTracingInstance_t* instance) {
-    int index = m_Instances.Count() - 1;
-    while (index >= 0 && m_Instances[index].get() != instance) --index;
-    if (index < 0) return;
+    const int index = instance ? instance->m_nIndex : -1;
+    if (!m_Instances.IsValidIndex(index) || m_Instances[index].get() != instance) return;
     MarkOutOfDate();
     if (instance->m_pEnvironment) {
         auto& parents = instance->m_pEnvironment->m_Parents;
@@ -154,6 +154,7 @@ void RayTracingEnvironment::RemoveInstance(RayTracingInstance_t* instance) {
     }
     m_InstanceTree.clear(); // it points to the instances
     m_Instances.FastRemove(index);
+    if (index < m_Instances.Count()) m_Instances[index]->m_nIndex = index; // the last one has taken its place
 }
 
 // Whoever contains something out of date is out of date as well, so there is nothing to do twice.

@@ -108,7 +108,8 @@ enum class RayCull : int { None = 0, Front = 1, Back = 2 };
 class ITriangleHitFilter {
 public:
     virtual ~ITriangleHitFilter() = default;
-    // `isHit` has all bits set for the rays that hit the triangle; entries set to 0 take the hit back. `weights` are
+    // The rays are where the triangle is: inside its instance, if it is in one. `isHit` has all bits set for those that
+    // hit the triangle; entries set to 0 take the hit back. `weights` are
     // those of the triangle's corners for each ray. Returns true to take back all hits.
     virtual bool FilterHits(const RayTracingTriangle_t& triangle, const RayPacket4& rays, int32_t isHit[4],
                             const float weights[3][4], int triangleIndex) = 0;
@@ -146,6 +147,7 @@ struct RayTracingInstance_t {
     Vector m_vecColor{1, 1, 1}; // a linear tint for the owner
     // Hits through this instance report m_RemapTo[i] where the triangle's user value is m_RemapFrom[i].
     CUtlVector<uint64_t> m_RemapFrom, m_RemapTo;
+    int m_nIndex = 0; // among its owner's instances
 };
 
 class RayTracingEnvironment {

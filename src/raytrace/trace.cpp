@@ -40,6 +40,14 @@ struct Rays {
         for (int i = 0; i < 3; ++i) inverse[i] = 1 / direction[i];
     }
 
+    RayPacket4 ToPacket() const {
+        RayPacket4 packet;
+        for (int i = 0; i < 3; ++i) {
+            _mm_store_ps(packet.origin[i], origin[i]), _mm_store_ps(packet.direction[i], direction[i]);
+        }
+        return packet;
+    }
+
     // Cuts the rays' intervals down to the box.
     void Clip(const Vector& mins, const Vector& maxs, Float4& tmin, Float4& tmax) const {
         for (int i = 0; i < 3; ++i) {
@@ -214,7 +222,7 @@ template <class Hits> void RayTracer<Hits>::TraceTriangle(const Place& place, co
     if (m_Query.hitFilter && triangle.flags & RTTRI_HIT_FILTER) {
         alignas(16) Float4 weights[3] = {weight0, weight1, weight2};
         if (m_Query.hitFilter->FilterHits(triangle,
-                                          m_Packet,
+                                          place.fromWorld ? rays.ToPacket() : m_Packet,
                                           reinterpret_cast<int32_t*>(&isHit),
                                           reinterpret_cast<const float(*)[4]>(weights),
                                           index) ||

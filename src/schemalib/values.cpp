@@ -78,6 +78,11 @@ void SaveFloats(const TypeInfo& type, const void* value, KeyValues3& stored, CKV
 void LoadFloats(const TypeInfo& type, void* value, const KeyValues3& stored, CKV3TransferLoadContext&) {
     // Older transforms have no scale.
     if (type.storedAs == kStoredAsTransform && stored.GetTransformFromPosQuat(static_cast<CTransform*>(value))) return;
+    if (type.storedAs == kStoredAsTransform && !stored.IsArray()) { // null, or a text: nothing is moved
+        constexpr float identity[] = {0, 0, 0, 1, 0, 0, 0, 1};      // position, scale, rotation
+        memcpy(value, identity, sizeof identity);
+        return;
+    }
     stored.GetFloatArray({static_cast<float*>(value), type.count});
 }
 void CopyFloats(const TypeInfo& type, void* to, const void* from) { memcpy(to, from, type.count * sizeof(float)); }

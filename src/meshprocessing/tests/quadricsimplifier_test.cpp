@@ -64,6 +64,22 @@ TEST(QuadricSimplifier, AFineCubeBecomesAPlainOne) {
     EXPECT_NEAR(Volume(plain), 64.0 * 64 * 64, 1);
 }
 
+TEST(QuadricSimplifier, PhysicsShapesKeepDentsByTheirArea) {
+    QuadricMesh_t dented = MakeCube(4);
+    for (Vector& p : dented.positions) {
+        p *= 10;
+        if (p == Vector(20, 20, 0)) p.z = 0.05f;
+    }
+    const auto keepsDent = [&](double error, QuadricMeasure measure) {
+        const QuadricMesh_t simple =
+            SimplifyTriangles(dented.positions, dented.indices, error * error, INT_MAX, INT_MAX, measure);
+        return std::ranges::any_of(simple.positions, [](const Vector& p) { return p.z > 0.04f && p.z < 0.06f; });
+    };
+    EXPECT_TRUE(keepsDent(0.1, QuadricMeasure::Sum));
+    EXPECT_FALSE(keepsDent(1, QuadricMeasure::Sum));
+    EXPECT_FALSE(keepsDent(0.1, QuadricMeasure::Mean));
+}
+
 TEST(QuadricSimplifier, OpenBordersStay) {
     QuadricMesh_t mesh;
     for (int y = 0; y < 20; ++y)

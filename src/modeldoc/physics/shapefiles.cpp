@@ -155,7 +155,8 @@ static CPolygonMeshData SimplifyMesh(const CPolygonMeshData& source, float maxEr
         if (!AppendFaceTrianglesFromStream(source, source.GetFacesWithMaterial(i), sourceStream, positions, indices) ||
             indices.empty())
             continue;
-        const QuadricMesh_t simplified = SimplifyTriangles(positions, indices, maxError, maxVertices);
+        const QuadricMesh_t simplified =
+            SimplifyTriangles(positions, indices, maxError, maxVertices, INT_MAX, QuadricMeasure::Sum);
         const CUtlVector<VertexHandle_t> vertices = mesh.AddVertices(simplified.positions.Count());
         for (int v = 0; v < vertices.Count(); ++v)
             mesh.m_Vertices.SetValue(stream, vertices[v], simplified.positions[v]);

@@ -159,7 +159,7 @@ FaceHandle_t CHalfEdgeMesh<V, E, F>::AddFace(std::span<const VertexHandle_t> ver
 
     if (m_pDataStore)
         for (HalfEdgeHandle_t h : ring)
-            if (h) m_pDataStore->CopyFaceVertexData(h, m_HalfEdges[h].opposite);
+            if (h) m_pDataStore->CopyFaceVertexDataAcrossEdge(h);
     const FaceHandle_t face = CreateFace({});
     for (int i = 0; i < count; ++i) {
         if (ring[i]) continue;

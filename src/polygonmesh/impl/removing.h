@@ -170,6 +170,7 @@ bool CHalfEdgeMesh<V, E, F>::RemoveVertexFromFace(FaceHandle_t f, HalfEdgeHandle
     if (m_pDataStore) m_pDataStore->OnFaceChanged(f);
     if (!takesHole) {
         AddEdgePair(aToB, bToA, out, inOpposite);
+        if (m_pDataStore) m_pDataStore->RemoveFaceVertexData(bToA); // the open side; the edge's own data stay
         m_HalfEdges[aToB].vertex = b;
         m_HalfEdges[bToA].vertex = a;
     } else if (m_pDataStore) {

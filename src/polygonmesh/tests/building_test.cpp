@@ -193,6 +193,8 @@ TEST(StreamData, SubdividedCornersTakeTheirWholePatch) {
     const int first = mesh.GetFaceVertexDataIndex(corners[0]), last = mesh.GetFaceVertexDataIndex(corners[2]);
     data.SetSubdivisionLevel(first, 1);
     const float values[] = {1, 2, 3, 4, 5, 6};
+    EXPECT_FALSE(SetFaceVertexStreamData(mesh, corners, heights, 5, values));
+    EXPECT_EQ(data.GetValues<float>(heights)[first], 0) << "all or nothing";
     EXPECT_TRUE(SetFaceVertexStreamData(mesh, corners, heights, 6, values));
     EXPECT_EQ(data.GetValues<float>(heights)[first], 1);
     EXPECT_TRUE(std::ranges::equal(data.GetPatch<float>(patches, first), std::array{1, 2, 3, 4}));

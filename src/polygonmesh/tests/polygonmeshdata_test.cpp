@@ -58,6 +58,13 @@ std::string FindFault(const CPolygonMeshData& mesh) {
 
 } // namespace
 
+TEST(PolygonMeshData, AFaceThatComesBackAlongAnEdgeHasItOnce) {
+    CPolygonMeshData mesh;
+    const Vertices v = mesh.AddVertices(4);
+    ASSERT_TRUE(mesh.AddFace(std::array{v[0], v[1], v[0], v[2], v[3]}, 0));
+    EXPECT_EQ(mesh.m_Edges.Count(), 4);
+}
+
 TEST(PolygonMeshData, AnswersAboutNeighbours) {
     const TwoSquares t;
     const auto& [mesh, v, a, b, c, d, e, f, left, right, position, number] = t;

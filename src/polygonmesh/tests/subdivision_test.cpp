@@ -128,6 +128,23 @@ TEST(SubdivisionSurface, StaysWhereItWasCutAfterCut) {
     EXPECT_LT(FindLargestError(mesh, Hill), 0.01f);
 }
 
+TEST(SubdivisionSurface, BelongsToItsOwnFaceAlone) {
+    CPolygonMesh mesh = MakeSurface(2, 1, 2, Flat);
+    CPolygonMeshTopology& topology = mesh.Topology();
+    const VertexHandle_t left = topology.AddVertex(), right = topology.AddVertex();
+    const FaceHandle_t face =
+        topology.AddFace(std::array{FindVertexAt(mesh, {1, 0, 0}), FindVertexAt(mesh, {0, 0, 0}), left, right});
+    ASSERT_TRUE(face);
+    for (HalfEdgeHandle_t corner : mesh.Loop(face)) EXPECT_EQ(GetSubdivisionLevel(mesh, corner), 0);
+
+    // A corner less: the open side of the new edge has no level either.
+    mesh = MakeSurface(2, 1, 2, Flat);
+    mesh.Topology().RemoveVertex(FindVertexAt(mesh, {2, 0, 0}), true);
+    ASSERT_EQ(mesh.GetFaceCount(), 2);
+    for (FaceHandle_t f : mesh.GetAllFaces()) SetFaceSubdivisionLevel(mesh, f, 0);
+    EXPECT_FALSE(mesh.HasSubdivisionLevels());
+}
+
 TEST(SubdivisionSurface, IsMirroredWithTheMesh) {
     for (bool keepSubdivision : {false, true}) {
         CPolygonMesh mesh = MakeSurface(2, 1, 2, Hill);

@@ -54,6 +54,19 @@ TEST(Triangulation, CutsQuadsAlongTheBetterDiagonal) {
     for (const Case& c : cases) EXPECT_EQ(Triangulate(c.points, c.normal), c.corners) << c.name;
 }
 
+// Beside finely sculpted faces one side has many corners, which rounding puts a little off the line.
+TEST(Triangulation, CoversFacesWithManyCornersOnOneSide) {
+    std::mt19937 random(3);
+    std::uniform_real_distribution<float> place(-2000, 2000), size(5, 200), off(-1e-4f, 1e-4f);
+    for (int run = 0; run < 700; ++run) {
+        const Vector origin(place(random), place(random), 0);
+        const float width = size(random), height = size(random);
+        std::vector<Vector> points = {origin + Vector(width, height, 0), origin + Vector(0, height, 0)};
+        for (int i = 0; i <= 32; ++i) points.push_back(origin + Vector(width * float(i) / 32, off(random), 0));
+        ExpectCovered(points);
+    }
+}
+
 TEST(Triangulation, CoversStarsExactly) {
     std::mt19937 random(1);
     std::uniform_real_distribution<float> radius(0.1f, 10);

@@ -93,6 +93,30 @@ TEST(RayTracingEnvironment, AFilterTakesHitsBack) {
     EXPECT_THAT(result.distance, ElementsAre(2, 2, 3, 2));
 }
 
+TEST(RayTracingEnvironment, AFilterSeesTheRaysWhereTheTriangleIs) {
+    struct Filter : ITriangleHitFilter {
+        Vector origin;
+        bool FilterHits(const RayTracingTriangle_t&, const RayPacket4& rays, int32_t[4], const float[3][4],
+                        int) override {
+            origin = {rays.origin[0][0], rays.origin[1][0], rays.origin[2][0]};
+            return false;
+        }
+    } filter;
+    RayTracingEnvironment scene, child;
+    AddSquare(child, 0, RTTRI_HIT_FILTER);
+    child.SetupAccelerationStructure();
+    matrix3x4_t far;
+    far.m[0][3] = 1000;
+    scene.AddInstance(&child, far);
+    scene.SetupAccelerationStructure();
+    RayPacket4 rays;
+    for (int i = 0; i < 4; ++i) rays.SetRay(i, {990, 0.5f, 0.25f}, {1, 0, 0});
+    RayPacketResult result;
+    scene.TraceRayPacket(rays, result, {.hitFilter = &filter});
+    EXPECT_EQ(result.distance[0], 10);
+    EXPECT_EQ(filter.origin, Vector(-10, 0.5f, 0.25f));
+}
+
 TEST(RayTracingEnvironment, AllHitsComeInOrderAndOnce) {
     RayTracingEnvironment scene, child;
     for (int i = 0; i < 40; ++i) AddSquare(scene, float(40 - i)); // crossed by many leaves
