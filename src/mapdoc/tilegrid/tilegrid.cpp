@@ -129,7 +129,7 @@ void CMapTileGrid::SetTileSetMap(int index, const char* path) {
 void CMapTileGrid::OnAddedToWorld(CMapWorld* world) {
     CMapNode::OnAddedToWorld(world);
     for (int i = 0; i < TILE_SET_MAPS; ++i)
-        if (*GetTileSetMap(i)) CMapTileGrid::SetTileSetMap(i, CUtlString(GetTileSetMap(i)).c_str());
+        if (*GetTileSetMap(i) || GetTileObject(i)) CMapTileGrid::SetTileSetMap(i, CUtlString(GetTileSetMap(i)).c_str());
 }
 
 void CMapTileGrid::ProcessResources(IMapResourceReplacementTable& table) {

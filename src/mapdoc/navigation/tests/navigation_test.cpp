@@ -51,6 +51,7 @@ TEST_F(NavigationTest, EditsConnectNeighborsAndCanBeUndone) {
     EXPECT_EQ(node->GetMesh().GetAreaCount(), 2);
     g_pDataModel->Redo();
     EXPECT_EQ(node->GetMesh().GetAreaCount(), 3);
+    EXPECT_EQ(node->GetPreview().areas.vertices[0].color, Color(110, 151, 248, 184));
 
     SaveText(m_Map, "maps/copy.kmap");
     EXPECT_EQ(node->m_NavMeshData.Get(), nullptr);
