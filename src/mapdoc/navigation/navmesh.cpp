@@ -87,6 +87,8 @@ void CMapNavMesh::OnInstanceCollapsed() {
     CMapDoc* document = GetMapDoc();
     CMapWorld* world = GetParentWorld();
     if (!document || !world) return;
+    // Tools take the mesh of the map alone.
+    if (document->HasFlag(MAPDOC_NOT_INTERACTIVE)) return document->DeleteNode(this, false);
     const matrix3x4_t toWorld = GetTransformMatrix();
     const int quadrant = GetYawQuadrant(toWorld);
     if (quadrant < 0) {

@@ -90,6 +90,16 @@ TEST_F(NavigationTest, AMapHasOneMesh) {
     EXPECT_EQ(merged->GetMesh().GetAreaCount(), 4);
 }
 
+TEST_F(NavigationTest, ToolsDontMergeMeshesOfPrefabs) {
+    const CUndoScope undo("Test");
+    CMapDoc tool(MAPDOC_NOT_INTERACTIVE);
+    ASSERT_TRUE(tool.NewMap("maps/tool.kmap"));
+    auto* node = tool.CreateNode<CMapNavMesh>("nav");
+    node->GetMesh().AppendComponents(MakeAreas(1));
+    node->OnInstanceCollapsed();
+    EXPECT_EQ(FindNavMesh(*tool.GetWorld()), nullptr);
+}
+
 TEST_F(NavigationTest, SettingsOfTheGeneratorAreKept) {
     const CUndoScope undo("Test");
     auto* node = m_Map.CreateNode<CMapNavData>("data");

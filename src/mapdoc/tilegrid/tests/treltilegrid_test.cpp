@@ -358,10 +358,9 @@ TEST_F(GridTilesTest, FollowsItsTileSetsWhenTheyAreEdited) {
         CMapTileSet* ground = FindTileSetByName(tiles, "Ground");
         ground->m_MaterialSets.InsertBefore(
             0, g_pDataModel->CreateElement<CTileSetMaterialSet>("new", ground->GetFileId())->GetHandle());
-        const CMapNode* flat = tiles.GetWorld()->FindNodeByName("flat");
         auto* meadow = tiles.CreateNode<CMapTile>("meadow", ground);
         tiles.CreateNode<CMapNode>("grass", meadow);
-        tiles.DeleteNode(const_cast<CMapNode*>(flat));
+        tiles.DeleteNode(tiles.GetWorld()->FindNodeByName("flat"));
     }
     ASSERT_TRUE(tiles.SaveMapFile());
     EXPECT_STREQ(GetTileName(15), "meadow") << "no cell is left without a tile";

@@ -167,6 +167,25 @@ TEST_F(TileMeshTest, KeepsItsTilesWhenAnotherMapIsTakenBack) {
     EXPECT_EQ(describe(), chosen);
 }
 
+TEST_F(TileMeshTest, FollowsItsTileSetsWhenTheyAreEdited) {
+    struct Host final : IMapDocHost {
+        void OnDocumentModified(CMapDoc&) override {}
+        bool AcceptsReferenceUpdates(const CMapDoc&) override { return true; }
+    } host;
+    CMapDoc house(0, &host), tiles;
+    ASSERT_TRUE(house.NewMap("maps/house.kmap"));
+    const CUndoScope undo("Test");
+    CMapTileMesh* mesh = MakeMesh(house, 8);
+    mesh->SetTileSetFile(0, "maps/tiles.kmap");
+    std::vector<std::string> before;
+    for (int face = 0; face < 8; ++face) before.push_back(GetTileName(*mesh, face));
+    ASSERT_TRUE(tiles.LoadMapFile("maps/tiles.kmap"));
+    tiles.DeleteNode(tiles.GetWorld()->FindNodeByName("arch"));
+    ASSERT_TRUE(tiles.SaveMapFile());
+    for (int face = 0; face < 8; ++face)
+        EXPECT_EQ(GetTileName(*mesh, face), "wall") << "before: " << before[size_t(face)];
+}
+
 TEST_F(TileMeshTest, FollowsItsMesh) {
     const CUndoScope undo("Test");
     CMapTileMesh* mesh = MakeMesh(m_Map, 1);
