@@ -96,6 +96,7 @@ private:
         int faceCount = 0, mark = 0;
         V3d target{0};
         double error = 0;
+        bool isCostKnown = false; // else the queue has the least that it may be
 
         int Other(int vertex) const { return vertices[0] + vertices[1] - vertex; }
     };
@@ -124,6 +125,7 @@ private:
         return cost <= m_flMaxError || m_nVertices > m_nMaxVertices || m_nTriangles > m_nMaxTriangles;
     }
     void FindTarget(Edge& edge) const;
+    double FindLeastCost(const Edge& edge) const;
     double FindCost(const Edge& edge);
     void Collapse(int edge);
 
@@ -163,7 +165,7 @@ Simplifier::Simplifier(std::span<const Vector> positions, std::span<const int> i
     m_VertexMarks.resize(m_Vertices.size());
     for (int i = 0; i < int(m_Edges.size()); ++i) {
         FindTarget(m_Edges[i]);
-        m_Queue.Update(i, FindCost(m_Edges[i]));
+        m_Queue.Update(i, FindLeastCost(m_Edges[i]));
     }
 }
 
@@ -256,15 +258,21 @@ void Simplifier::FindTarget(Edge& edge) const {
     edge.error = quadric.At(edge.target) / (m_Measure == QuadricMeasure::Mean ? quadric.weight : 1);
 }
 
-// DBL_MAX when the edge can't collapse or costs too much. What is quick to find out comes first.
-double Simplifier::FindCost(const Edge& edge) {
+// Both give DBL_MAX when the edge can't collapse or costs too much. Most edges never come to the front of the queue, so
+// what takes long waits until then.
+double Simplifier::FindLeastCost(const Edge& edge) const {
     auto [a, b] = edge.vertices;
     const Vertex &first = m_Vertices[a], &second = m_Vertices[b];
     int valence = int(first.spokes.size() + second.spokes.size()) - 2 - edge.faceCount;
     double cost = edge.error + std::max(valence - GOOD_VALENCE, 0) * PENALTY * m_flMaxError;
     bool canCollapse = edge.faceCount == 1 || (edge.faceCount == 2 && !(first.isOnBorder && second.isOnBorder));
-    return canCollapse && IsWanted(cost) && MovesWell(edge, a, cost) && MovesWell(edge, b, cost) &&
-                   CountCommonNeighbours(a, b) <= 2
+    return canCollapse && IsWanted(cost) ? cost : DBL_MAX;
+}
+
+double Simplifier::FindCost(const Edge& edge) {
+    const auto [a, b] = edge.vertices;
+    double cost = FindLeastCost(edge);
+    return cost < DBL_MAX && MovesWell(edge, a, cost) && MovesWell(edge, b, cost) && CountCommonNeighbours(a, b) <= 2
                ? cost
                : DBL_MAX;
 }
@@ -318,13 +326,21 @@ void Simplifier::Collapse(int index) {
     }
     for (const Spoke& spoke : kept.spokes) FindBorder(m_Vertices[spoke.vertex]);
     FindBorder(kept);
-    for (int edge : near)
-        if (m_Queue.Contains(edge)) m_Queue.Update(edge, FindCost(m_Edges[edge]));
+    for (int edge : near) {
+        if (!m_Queue.Contains(edge)) continue;
+        m_Queue.Update(edge, FindLeastCost(m_Edges[edge]));
+        m_Edges[edge].isCostKnown = false;
+    }
 }
 
 void Simplifier::Run() {
-    while (m_nVertices > 4 && !m_Queue.IsEmpty() && m_Queue.TopKey() < DBL_MAX && IsWanted(m_Queue.TopKey()))
-        Collapse(m_Queue.Top());
+    while (m_nVertices > 4 && !m_Queue.IsEmpty() && m_Queue.TopKey() < DBL_MAX && IsWanted(m_Queue.TopKey())) {
+        const int edge = m_Queue.Top();
+        if (std::exchange(m_Edges[edge].isCostKnown, true))
+            Collapse(edge);
+        else
+            m_Queue.Update(edge, FindCost(m_Edges[edge]));
+    }
 }
 
 QuadricMesh_t Simplifier::Result() const {

@@ -1,5 +1,5 @@
+#include "boxtree.h"
 #include "instancetree.h"
-#include "kdtree.h"
 
 #include "morv0/logging.h"
 #include "raytrace/raytrace.h"
@@ -192,7 +192,7 @@ void RayTracingEnvironment::BuildTriangleTree() {
     }
 
     int leafSize = m_bNoSplit ? INT_MAX : m_nFlags & RTENV_LARGE_LEAVES ? 32 : 4;
-    m_pTree = corners.empty() ? nullptr : std::make_unique<RayTracingKDTree>(BuildKDTree(corners, leafSize));
+    m_pTree = corners.empty() ? nullptr : std::make_unique<RayTracingBoxTree>(BuildBoxTree(corners, leafSize));
 }
 
 void RayTracingEnvironment::SetupAccelerationStructure() {

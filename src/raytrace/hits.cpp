@@ -19,7 +19,7 @@ void RayPacketHitList::Clear() {
     for (auto& lane : m_Lanes) lane.clear();
 }
 
-// The search meets a triangle several times where it lies in several leaves.
+// A ray may meet a triangle again while the search follows another ray of the four.
 void RayPacketHitList::BuildLaneLists() {
     auto identity = [](const RayHit& hit) {
         return std::tuple(hit.distance, hit.triangle, hit.environment, hit.instance);

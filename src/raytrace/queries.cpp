@@ -1,4 +1,4 @@
-#include "kdtree.h"
+#include "boxtree.h"
 
 #include "mathlib/boxes.h"
 #include "raytrace/raytrace.h"
@@ -42,15 +42,18 @@ void RayTracingEnvironment::TraceBucket(const RayTracingBatch& batch, RayTracing
     bucket.count = 0;
 }
 
-static void AddTrianglesInBox(CUtlVector<int>& out, const RayTracingKDTree& tree, const RayTracingKDNode_t& node,
+static void AddTrianglesInBox(CUtlVector<int>& out, const RayTracingBoxTree& tree, const RayTracingBoxNode_t& node,
                               const Vector& boxMin, const Vector& boxMax) {
-    if (node.axis == RayTracingKDNode_t::LEAF) {
-        const int* first = tree.triangles.data() + node.first;
-        out.insert(out.end(), first, first + node.count);
-        return;
+    for (int i = 0; i < RayTracingBoxNode_t::CHILDREN && node.count[i] != RayTracingBoxNode_t::NOTHING; ++i) {
+        bool isApart = false;
+        for (int axis = 0; axis < 3; ++axis)
+            isApart |= boxMin[axis] > node.maxs[axis][i] || boxMax[axis] < node.mins[axis][i];
+        if (isApart) continue;
+        if (node.count[i] == RayTracingBoxNode_t::NODE)
+            AddTrianglesInBox(out, tree, tree.nodes[node.first[i]], boxMin, boxMax);
+        const int* first = tree.triangles.data() + node.first[i];
+        out.insert(out.end(), first, first + node.count[i]);
     }
-    if (boxMin[node.axis] <= node.split) AddTrianglesInBox(out, tree, tree.nodes[node.first], boxMin, boxMax);
-    if (boxMax[node.axis] >= node.split) AddTrianglesInBox(out, tree, tree.nodes[node.first + 1], boxMin, boxMax);
 }
 
 void RayTracingEnvironment::GetTrianglesInBox(CUtlVector<int>& out, const Vector& boxMin, const Vector& boxMax,
@@ -59,7 +62,6 @@ void RayTracingEnvironment::GetTrianglesInBox(CUtlVector<int>& out, const Vector
     CUtlVector<int> near;
     AddTrianglesInBox(near, *m_pTree, m_pTree->nodes[0], boxMin, boxMax);
     std::ranges::sort(near);
-    near.erase(std::ranges::unique(near).begin(), near.end());
     Vector center = (boxMin + boxMax) * 0.5f;
     std::ranges::copy_if(near, std::back_inserter(out), [&](int index) {
         const RayTracingTriangle_t& triangle = m_Triangles[index];

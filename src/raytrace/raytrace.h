@@ -25,7 +25,7 @@
 class RayTracingEnvironment;
 struct RayTracingInstance_t;
 struct RayTracingInstanceNode_t;
-struct RayTracingKDTree;
+struct RayTracingBoxTree;
 
 // Options of an environment, set before its first triangle. Queries also compare all bits of m_nFlags with their
 // excludeFlags; the others are free for the owner.
@@ -217,8 +217,8 @@ private:
     void BuildTriangleTree();
     void TraceBucket(const RayTracingBatch& batch, RayTracingBatch::Bucket& bucket) const;
 
-    std::unique_ptr<RayTracingKDTree> m_pTree; // null without triangles
-    std::vector<Vector> m_NewCorners;          // three for each triangle that the tree does not have yet
+    std::unique_ptr<RayTracingBoxTree> m_pTree; // null without triangles
+    std::vector<Vector> m_NewCorners;           // three for each triangle that the tree does not have yet
 
     CUtlVector<std::unique_ptr<RayTracingInstance_t>> m_Instances;
     std::vector<RayTracingInstanceNode_t> m_InstanceTree;

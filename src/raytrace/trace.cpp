@@ -1,11 +1,12 @@
+#include "boxtree.h"
 #include "instancetree.h"
-#include "kdtree.h"
 
 #include "mathlib/lanes.h"
 #include "raytrace/raytrace.h"
 
 #include <algorithm>
 #include <bit>
+#include <cfloat>
 
 namespace {
 
@@ -46,6 +47,21 @@ struct Rays {
             _mm_store_ps(packet.origin[i], origin[i]), _mm_store_ps(packet.direction[i], direction[i]);
         }
         return packet;
+    }
+
+    // Those that run close to one of them, itself included: they meet the same boxes.
+    int FindCompanions(int lane, float reach) const {
+        Float4 along = Splat<Float4>(0), length = along, distance = along;
+        for (int i = 0; i < 3; ++i) {
+            along += direction[i] * direction[i][lane];
+            length += direction[i] * direction[i];
+            const Float4 offset = origin[i] - origin[i][lane];
+            distance += offset * offset;
+        }
+        constexpr float SAME = 0.98f; // the square of the angle's cosine
+        const Mask4 isClose =
+            (along > 0) & (along * along >= SAME * length * length[lane]) & (distance <= reach * reach);
+        return Lanes(isClose) | 1 << lane;
     }
 
     // Cuts the rays' intervals down to the box.
@@ -127,7 +143,9 @@ public:
     void Trace(const Place& place);
 
 private:
-    void TraceTree(const Place& place, const Rays& rays, int octant, Float4 tmin, Float4 tmax);
+    template <class Meet> void WalkTree(const Place& place, const Rays& rays, int lanes, Meet meet);
+    void TraceOne(const Place& place, const Rays& rays, int lane);
+    void TraceTogether(const Place& place, const Rays& rays, int lanes, int octant);
     void TraceTriangle(const Place& place, const Rays& rays, int index);
     void TraceInstances(const Place& place, const Rays& rays, int node);
 
@@ -141,57 +159,108 @@ template <class Hits> void RayTracer<Hits>::Trace(const Place& place) {
     if (environment.m_nFlags & m_Query.excludeFlags) return;
     Rays rays(m_Packet, place.fromWorld);
 
-    // Rays whose directions have the same signs meet the tree's nodes in the same order.
+    // Rays side by side go through the tree together. Others would each have to pass what only one of them meets.
     int signs[3];
     for (int i = 0; i < 3; ++i) signs[i] = _mm_movemask_ps(rays.direction[i]);
     for (int open = environment.m_pTree ? 15 : 0; open;) {
-        int first = std::countr_zero(unsigned(open)), group = open, octant = 0;
+        const RayTracingBoxTree& tree = *environment.m_pTree;
+        const int first = std::countr_zero(unsigned(open));
+        int group = open & rays.FindCompanions(first, (tree.maxs - tree.mins).Length() / 32), octant = 0;
         for (int i = 0; i < 3; ++i) {
-            bool isNegative = signs[i] >> first & 1;
+            const bool isNegative = signs[i] >> first & 1;
             octant |= isNegative << i;
             group &= isNegative ? signs[i] : ~signs[i];
         }
-        Float4 tmin = _mm_loadu_ps(m_Query.tmin), tmax = _mm_loadu_ps(m_Query.tmax);
-        for (int i = 0; i < 4; ++i)
-            if (!(group >> i & 1)) tmax[i] = -INFINITY;
-        TraceTree(place, rays, octant, tmin, tmax);
+        if (group == 1 << first)
+            TraceOne(place, rays, first);
+        else
+            TraceTogether(place, rays, group, octant);
         open &= ~group;
     }
     if (!environment.m_InstanceTree.empty()) TraceInstances(place, rays, 0);
 }
 
+// Visits the nearest boxes first. `meet` tells which boxes of a node the rays go through, and from which distance on.
 template <class Hits>
-void RayTracer<Hits>::TraceTree(const Place& place, const Rays& rays, int octant, Float4 tmin, Float4 tmax) {
+template <class Meet>
+void RayTracer<Hits>::WalkTree(const Place& place, const Rays& rays, int lanes, Meet meet) {
+    using Node = RayTracingBoxNode_t;
     struct Waiting {
-        const RayTracingKDNode_t* node;
-        Float4 tmin, tmax;
-    } stack[RayTracingKDTree::MAX_DEPTH];
+        int first, count;
+        float distance;
+    } stack[RayTracingBoxTree::MAX_DEPTH * Node::CHILDREN];
     int waiting = 0;
 
-    const RayTracingKDTree& tree = *place.environment.m_pTree;
-    const RayTracingKDNode_t* node = tree.nodes.data();
-    rays.Clip(tree.mins, tree.maxs, tmin, tmax);
-    while (true) {
-        if (Lanes(tmin <= Min(tmax, m_Hits.Limit()))) {
-            while (node->axis != RayTracingKDNode_t::LEAF) {
-                int axis = node->axis, farSide = ~octant >> axis & 1;
-                const RayTracingKDNode_t* children = &tree.nodes[node->first];
-                Float4 atSplit = (node->split - rays.origin[axis]) * rays.inverse[axis];
-                Mask4 isActive = tmin <= tmax;
-                bool meetsNear = Lanes(isActive & ~(atSplit < tmin)), meetsFar = Lanes(isActive & ~(atSplit > tmax));
-                node = children + (meetsNear ? !farSide : farSide);
-                if (meetsNear && meetsFar) {
-                    stack[waiting++] = {children + farSide, Max(atSplit, tmin), tmax};
-                    tmax = Min(atSplit, tmax);
-                }
-            }
-            const int* triangles = tree.triangles.data() + node->first;
-            for (int i = 0; i < node->count; ++i) TraceTriangle(place, rays, triangles[i]);
+    const RayTracingBoxTree& tree = *place.environment.m_pTree;
+    for (const Node* node = &tree.nodes[0]; node;) {
+        alignas(16) float distances[Node::CHILDREN];
+        const int begin = waiting;
+        for (unsigned met = meet(*node, distances); met; met &= met - 1) {
+            const int i = std::countr_zero(met);
+            int at = waiting++;
+            for (; at > begin && stack[at - 1].distance < distances[i]; --at) stack[at] = stack[at - 1];
+            stack[at] = {node->first[i], node->count[i], distances[i]};
         }
-        if (waiting == 0) return;
-        const Waiting& next = stack[--waiting];
-        node = next.node, tmin = next.tmin, tmax = next.tmax;
+        node = nullptr;
+        while (waiting > 0 && !node) {
+            const Waiting next = stack[--waiting];
+            if (!(Lanes(next.distance <= m_Hits.Limit()) & lanes)) continue;
+            if (next.count == Node::NODE) node = &tree.nodes[next.first];
+            for (int i = 0; i < next.count; ++i) TraceTriangle(place, rays, tree.triangles[next.first + i]);
+        }
     }
+}
+
+// So that no ray slips through between two boxes by a rounding error.
+static constexpr float BEYOND = 1 + 4 * FLT_EPSILON;
+
+// One ray and four boxes at a time.
+template <class Hits> void RayTracer<Hits>::TraceOne(const Place& place, const Rays& rays, int lane) {
+    Float4 origin[3], inverse[3];
+    for (int i = 0; i < 3; ++i) {
+        origin[i] = Splat<Float4>(rays.origin[i][lane]), inverse[i] = Splat<Float4>(rays.inverse[i][lane]);
+    }
+    WalkTree(place, rays, 1 << lane, [&](const RayTracingBoxNode_t& node, float* distances) {
+        unsigned met = 0;
+        const float end = std::min(m_Query.tmax[lane], m_Hits.Limit()[lane]);
+        for (int i = 0; i < RayTracingBoxNode_t::CHILDREN; i += 4) {
+            Float4 tmin = Splat<Float4>(m_Query.tmin[lane]), tmax = Splat<Float4>(end);
+            for (int axis = 0; axis < 3; ++axis) {
+                const bool isPositive = inverse[axis][0] > 0;
+                const Float4 mins = Load(node.mins[axis] + i), maxs = Load(node.maxs[axis] + i);
+                tmin = Max(((isPositive ? mins : maxs) - origin[axis]) * inverse[axis], tmin);
+                tmax = Min(((isPositive ? maxs : mins) - origin[axis]) * inverse[axis], tmax);
+            }
+            _mm_store_ps(distances + i, tmin);
+            met |= unsigned(Lanes(tmin <= tmax * BEYOND)) << i;
+        }
+        return met;
+    });
+}
+
+// Several rays, whose directions have the same signs, and one box at a time.
+template <class Hits> void RayTracer<Hits>::TraceTogether(const Place& place, const Rays& rays, int lanes, int octant) {
+    const Float4 start = _mm_loadu_ps(m_Query.tmin), end = _mm_loadu_ps(m_Query.tmax);
+    WalkTree(place, rays, lanes, [&](const RayTracingBoxNode_t& node, float* distances) {
+        unsigned met = 0;
+        const Float4 limit = Min(end, m_Hits.Limit());
+        for (int i = 0; i < RayTracingBoxNode_t::CHILDREN && node.count[i] != RayTracingBoxNode_t::NOTHING; ++i) {
+            Float4 tmin = start, tmax = limit;
+            for (int axis = 0; axis < 3; ++axis) {
+                const bool isNegative = octant >> axis & 1;
+                const float near = isNegative ? node.maxs[axis][i] : node.mins[axis][i];
+                const float far = isNegative ? node.mins[axis][i] : node.maxs[axis][i];
+                tmin = Max((near - rays.origin[axis]) * rays.inverse[axis], tmin);
+                tmax = Min((far - rays.origin[axis]) * rays.inverse[axis], tmax);
+            }
+            const Mask4 isMet = tmin <= tmax * BEYOND;
+            if (!(Lanes(isMet) & lanes)) continue;
+            const Float4 from = isMet ? tmin : Splat<Float4>(INFINITY);
+            distances[i] = std::min({from[0], from[1], from[2], from[3]});
+            met |= 1u << i;
+        }
+        return met;
+    });
 }
 
 template <class Hits> void RayTracer<Hits>::TraceTriangle(const Place& place, const Rays& rays, int index) {
