@@ -86,7 +86,8 @@ static void PrintRow(const TypeRow& row) {
         (long long)total,
         total ? (1 - double(usage.data) / double(total)) * 100 : 100);
     std::string columns;
-    for (const int64_t bytes : {usage.outer, usage.inner, usage.datamodel, usage.refs, usage.atts, usage.data})
+    constexpr int64_t kTree = 0; // attributes are a plain list
+    for (const int64_t bytes : {usage.outer, usage.inner, usage.datamodel, usage.refs, kTree, usage.atts, usage.data})
         columns += CUtlString::CreateFormatted("\t%8lld", (long long)bytes);
     constexpr uint32_t kOrange = 0xff00c0ff;
     LoggingSystem_Log({.color = kOrange}, "%s\t%8d", columns.c_str(), usage.attributeCount);
@@ -122,7 +123,7 @@ void DisplayMemoryStats(DmElementHandle_t handle) {
     }
     std::ranges::sort(rows, {}, [](const TypeRow& row) { return std::pair(row.usage.Total(), row.type); });
     Msg("Dm Memory usage: type\t\t\t\tcount\ttotalsize\twastage "
-        "%%\touter\t\tinner\t\tdatamodel\trefs\t\tatts\t\tdata\t(att count)\n");
+        "%%\touter\t\tinner\t\tdatamodel\trefs\t\ttree\t\tatts\t\tdata\t(att count)\n");
     TypeRow totals{.type = "Totals"};
     int64_t largestTwo = 0;
     for (size_t i = 0; i < rows.size(); ++i) {

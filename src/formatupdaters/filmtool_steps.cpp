@@ -20,6 +20,7 @@ static void ConvertTimes(CDmElement& element) {
             float seconds = 0;
             if (!element.HasAttribute(oldName)) {
                 ReportProblem("TimeFrame \"%s\" is missing attribute \"%s\"", element.GetName(), oldName);
+                Warning("*** Setting new attribute \"%s\" to 0\n", newName);
             } else if (!element.HasAttribute(oldName, DmAttributeType_t::Float)) {
                 ReportProblem("TimeFrame \"%s\" has attribute \"%s\" with an unexpected type (expected float)",
                               element.GetName(),

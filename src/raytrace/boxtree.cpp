@@ -11,8 +11,8 @@ namespace {
 
 using Node = RayTracingBoxNode_t;
 
-constexpr int BRANCH = 4096;     // triangles; larger nodes have their children built side by side
-constexpr int BINS = 16;         // places along each axis where a split is tried
+constexpr int BRANCH = 4096;      // triangles; larger nodes have their children built side by side
+constexpr int BINS = 16;          // places along each axis where a split is tried
 constexpr int DEEPEST_SPLIT = 16; // below this, halves keep the tree from growing deeper than it may
 
 struct Box {
@@ -91,9 +91,8 @@ size_t Builder::Split(std::span<int> triangles, int depth) const {
         if (best >= 0) return size_t(std::partition(triangles.begin(), triangles.end(), isBelow) - triangles.begin());
     }
     const size_t half = triangles.size() / 2;
-    std::ranges::nth_element(triangles, triangles.begin() + long(half), {}, [&](int triangle) {
-        return m_Boxes[triangle].Center()[axis];
-    });
+    std::ranges::nth_element(
+        triangles, triangles.begin() + long(half), {}, [&](int triangle) { return m_Boxes[triangle].Center()[axis]; });
     return half;
 }
 
@@ -107,8 +106,7 @@ int Builder::AddNode(std::vector<Node>& nodes, const Part& part, int depth) cons
     for (; count < Node::CHILDREN; ++count) {
         Part* widest = nullptr;
         for (Part& child : std::span(children).first(count))
-            if (int(child.triangles.size()) > m_nLeafSize &&
-                (!widest || weightOf(child) > weightOf(*widest)))
+            if (int(child.triangles.size()) > m_nLeafSize && (!widest || weightOf(child) > weightOf(*widest)))
                 widest = &child;
         if (!widest) break;
         const Part whole = *widest;
