@@ -240,7 +240,7 @@ bool Simplifier::MovesWell(const Edge& edge, int vertex, double& cost) const {
         V3d across = Across(after);
         double square = across.length2(), turn = across.dot(V3d(face.normal));
         if (square < 5e-5 * 5e-5 || turn < 0 || turn * turn < 0.25 * square) return false;
-        cost += std::max(0.0f, Thinness(after, across) - face.thinness) * PENALTY * m_flMaxError;
+        cost += std::max(0.0f, Thinness(after, across) - face.thinness) * PENALTY * std::max(m_flMaxError, 0.0);
         if (!IsWanted(cost)) return false;
     }
     return true;
@@ -264,7 +264,7 @@ double Simplifier::FindLeastCost(const Edge& edge) const {
     auto [a, b] = edge.vertices;
     const Vertex &first = m_Vertices[a], &second = m_Vertices[b];
     int valence = int(first.spokes.size() + second.spokes.size()) - 2 - edge.faceCount;
-    double cost = edge.error + std::max(valence - GOOD_VALENCE, 0) * PENALTY * m_flMaxError;
+    double cost = edge.error + std::max(valence - GOOD_VALENCE, 0) * PENALTY * std::max(m_flMaxError, 0.0);
     bool canCollapse = edge.faceCount == 1 || (edge.faceCount == 2 && !(first.isOnBorder && second.isOnBorder));
     return canCollapse && IsWanted(cost) ? cost : DBL_MAX;
 }

@@ -84,6 +84,12 @@ CDmeDag::Frames CDmeDag::GetParentFrames() const {
     return {forPosition == forRotation ? rotation : GetWorldMatrix(forPosition), rotation};
 }
 
+Vector CDmeDag::PlaceInRotationParent(const Vector& local) const {
+    if (GetPositionParent() == GetRotationParent()) return local;
+    const Frames frames = GetParentFrames();
+    return Inverse(frames.rotation).TransformVector(frames.position.TransformVector(local));
+}
+
 matrix3x4_t CDmeDag::GetParentWorldMatrix() const {
     const CDmeDag* other = GetOverrideParent();
     const bool forPosition = other && GetValue<bool>("overridePos"),

@@ -63,8 +63,10 @@ class CDmeDag : public CDmElement {
     CDmeDag* GetPositionParent() const;
     CDmeDag* GetRotationParent() const;
     matrix3x4_t GetRotationParentWorldMatrix() const;
+    // A place within its position's parent, as its rotation's parent sees it. What turns the node looks from there.
+    Vector PlaceInRotationParent(const Vector& local) const;
     // What takes the local transform to the world. With different parents for position and rotation there is no such
-    // matrix for all places: the result is right for where the node is, and a warning is given.
+    // matrix: the result only keeps the node's position, and a warning is given.
     matrix3x4_t GetParentWorldMatrix() const;
 
     // --- What moves it ---

@@ -29,8 +29,8 @@ void CDmeRigAimConstraintOperator::Operate() {
     const CDmeDag* upObject = m_UpSpaceTarget;
     const CTransform upTransform = upObject ? TransformOf(upObject->GetAbsTransform()) : CTransform();
     const Quaternion aim = ComputeAimConstraintRotation(target.position,
-                                                        TransformOf(dag->GetParentWorldMatrix()),
-                                                        transform->m_Position,
+                                                        TransformOf(dag->GetRotationParentWorldMatrix()),
+                                                        dag->PlaceInRotationParent(transform->m_Position),
                                                         m_UpVector,
                                                         upObject ? &upTransform : nullptr,
                                                         m_nUpType);
@@ -81,8 +81,8 @@ void CDmeRigIKConstraintOperator::Operate() {
     }
     const auto& [start, mid, end] = joints;
     const WeightedPose target = GetWeightedPosition();
-    const matrix3x4_t toParent = Inverse(start->GetParentWorldMatrix());
-    const Vector root = GetBone(*start);
+    const matrix3x4_t toParent = Inverse(start->GetRotationParentWorldMatrix());
+    const Vector root = start->PlaceInRotationParent(GetBone(*start));
     Vector direction = toParent.TransformVector(target.position) - root;
     const float upperLength = GetBone(*mid).Length(), lowerLength = GetBone(*end).Length();
     const float reach = std::min(VectorNormalize(direction), upperLength + lowerLength);

@@ -96,6 +96,32 @@ TEST_F(RigTest, AimPointsWithY) {
     ExpectNear(aim->m_UpVector, {0, 1, 0});
 }
 
+TEST_F(RigTest, AimAndIKReachTheTargetWithOtherParentsForPositionOrRotation) {
+    for (const char* override : {"overridePos", "overrideRot"}) {
+        CDmeDag *parent = AddNode({10, 0, 0}, m_QuarterTurn), *other = AddNode({0, 3, 0});
+        CDmeDag *start = AddNode({0, 0, 5}, {}, parent), *mid = AddNode({1, 0, 0}, {}, start),
+                *end = AddNode({1, 0, 0}, {}, mid), *pointer = AddNode({1, 2, 0}, {}, parent);
+        for (CDmeDag* node : {start, pointer}) {
+            node->SetValue("overrideParent", other->GetHandle());
+            node->SetValue(override, true);
+        }
+        const Vector goal = start->GetAbsPosition() + Vector(0.5f, 1, 0);
+        auto* ik = Create<CDmeRigIKConstraintOperator>();
+        ik->m_StartJoint->m_Target = start;
+        ik->m_MidJoint->m_Target = mid;
+        ik->m_EndJoint->m_Target = end;
+        AddTarget(ik, AddNode(goal));
+        ik->Operate();
+        ExpectNear(end->GetAbsPosition(), goal);
+
+        auto* aim = Constrain<CDmeRigAimConstraintOperator>(pointer);
+        AddTarget(aim, AddNode(goal));
+        aim->Operate();
+        ExpectNear(QuaternionRotate(pointer->GetAbsOrientation(), {0, 1, 0}),
+                   VectorNormalized(goal - pointer->GetAbsPosition()));
+    }
+}
+
 TEST_F(RigTest, IKReachesTheTarget) {
     CDmeDag *start = AddNode({0, 0, 5}), *mid = AddNode({1, 0, 0}, {}, start), *end = AddNode({1, 0, 0}, {}, mid);
     auto* ik = Create<CDmeRigIKConstraintOperator>();
