@@ -58,10 +58,13 @@ void CDmeLog::ScaleTimes(float scale) {
     ChangeBookmarks(*this, [&](DmeTime_t& time) { time *= scale; });
 }
 
-void CDmeLog::ResampleRangeAtInterval(double interval, double offset, bool boundedOnly, DmeTime_t start,
-                                      DmeTime_t end) {
-    ForEachLayer(
-        *this, [&](CDmeLogLayer& layer) { layer.ResampleRangeAtInterval(interval, offset, boundedOnly, start, end); });
+std::optional<CDmeLogLayer::KeyRange> CDmeLog::ResampleRangeAtInterval(double interval, double offset, bool boundedOnly,
+                                                                       DmeTime_t start, DmeTime_t end) {
+    std::optional<CDmeLogLayer::KeyRange> keys;
+    ForEachLayer(*this, [&](CDmeLogLayer& layer) {
+        if (const auto range = layer.ResampleRangeAtInterval(interval, offset, boundedOnly, start, end)) keys = range;
+    });
+    return keys;
 }
 void CDmeLog::ResampleAtFrameRate(DmeFramerate_t rate) {
     ForEachLayer(*this, [&](CDmeLogLayer& layer) { layer.ResampleAtFrameRate(rate); });

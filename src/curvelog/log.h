@@ -91,7 +91,9 @@ class CDmeLog : public CDmElement {
 
     void ShiftTimes(DmeTime_t offset);
     void ScaleTimes(float scale);
-    void ResampleRangeAtInterval(double interval, double offset, bool boundedOnly, DmeTime_t start, DmeTime_t end);
+    // Returns the new keys of the last layer that was changed.
+    std::optional<CDmeLogLayer::KeyRange> ResampleRangeAtInterval(double interval, double offset, bool boundedOnly,
+                                                                  DmeTime_t start, DmeTime_t end);
     void ResampleAtFrameRate(DmeFramerate_t rate);
     void FilterByKeyWindow(int halfWidth);
     void FilterByTimeWindow(DmeTime_t distance);

@@ -229,6 +229,8 @@ TEST_F(LogTest, ResamplingSpacesKeysEvenly) {
     EXPECT_EQ(range->first, 1);
     EXPECT_EQ(range->last, 5);
     EXPECT_FLOAT_EQ(layer->GetKeyValue(4), 1.2f);
+    auto* log = MakeLog<float>({{{0, 0}, {10000, 1}, {20000, 2}}});
+    EXPECT_EQ(log->ResampleRangeAtInterval(0.3, 0, false, {5000}, {15000})->last, 5);
     EXPECT_FALSE(layer->ResampleRangeAtInterval(0.3, 0, true, kSmallestTime, {15000}));
     for (const double interval : {0.0, -1.0, 1e-9, double(NAN)})
         EXPECT_FALSE(layer->ResampleRangeAtInterval(interval, 0, false, {0}, {10})) << interval;
