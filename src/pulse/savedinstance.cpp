@@ -11,6 +11,8 @@
 #include "pulse/pulselog.h"
 #include "pulse/savedstate.h"
 
+#include <algorithm>
+
 static const KeyValues3 g_Missing;
 
 static const KeyValues3& Member(const KeyValues3& table, const CKV3MemberName& name) {
@@ -18,6 +20,17 @@ static const KeyValues3& Member(const KeyValues3& table, const CKV3MemberName& n
 }
 
 // --- Cursors --------------------------------------------------------------------------------------------
+
+// Many ports have one name, such as "retval". Where several such values wait, the node that wrote one tells it apart.
+static std::string NameWithNode(const CPulse_Chunk& chunk, const CPulse_RegisterInfo& info) {
+    return info.m_OriginName.m_Text + "@" + std::to_string(chunk.GetEditorID(info.m_nWrittenByInstruction));
+}
+
+static bool IsNameUnique(const PulseCursorFrame_t& frame, const CPulse_RegisterInfo& info) {
+    return 1 == std::ranges::count_if(frame.m_pChunk->m_Registers, [&](const CPulse_RegisterInfo& other) {
+               return other.IsLiveAt(frame.m_nInstruction) && other.m_OriginName == info.m_OriginName;
+           });
+}
 
 // "node_id" and "port_name" tell where the frame stands, "cell_info" is the business of a cell that a cursor waits at.
 bool CPulseExecCursor::SaveFrame(const PulseCursorFrame_t& frame, KeyValues3& stored,
@@ -46,10 +59,11 @@ bool CPulseExecCursor::SaveFrame(const PulseCursorFrame_t& frame, KeyValues3& st
     KeyValues3& registers = *stored.FindOrCreateMember("registers");
     for (size_t i = 0; i < frame.m_Registers.size(); ++i) {
         const CPulse_RegisterInfo& info = frame.m_pChunk->m_Registers[i];
-        if (info.IsLiveAt(frame.m_nInstruction))
-            info.m_Type.SaveValueToKV3(frame.m_Registers[i],
-                                       *registers.FindOrCreateMember(info.m_OriginName),
-                                       FindService<IPulseInstanceSaveAPI>(context));
+        if (!info.IsLiveAt(frame.m_nInstruction)) continue;
+        const std::string longName = NameWithNode(*frame.m_pChunk, info);
+        const CKV3MemberName name = IsNameUnique(frame, info) ? CKV3MemberName(info.m_OriginName) : longName;
+        info.m_Type.SaveValueToKV3(
+            frame.m_Registers[i], *registers.FindOrCreateMember(name), FindService<IPulseInstanceSaveAPI>(context));
     }
     return true;
 }
@@ -100,10 +114,11 @@ bool CPulseExecCursor::RestoreFrame(PulseCursorFrame_t& frame, const KeyValues3&
     const KeyValues3& registers = Member(stored, "registers");
     for (size_t i = 0; i < frame.m_Registers.size(); ++i) {
         const CPulse_RegisterInfo& info = frame.m_pChunk->m_Registers[i];
-        if (info.IsLiveAt(frame.m_nInstruction))
-            info.m_Type.LoadValueFromKV3(frame.m_Registers[i],
-                                         Member(registers, info.m_OriginName),
-                                         FindService<IPulseInstanceLoadAPI>(context));
+        if (!info.IsLiveAt(frame.m_nInstruction)) continue;
+        const KeyValues3* value = registers.FindMember(NameWithNode(*frame.m_pChunk, info));
+        info.m_Type.LoadValueFromKV3(frame.m_Registers[i],
+                                     value ? *value : Member(registers, info.m_OriginName),
+                                     FindService<IPulseInstanceLoadAPI>(context));
     }
     return true;
 }

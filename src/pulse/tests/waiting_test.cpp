@@ -180,6 +180,32 @@ TEST_F(ReloadTest, CursorsFindTheirPlaceInTheNewGraph) {
     EXPECT_EQ(slept.GetFloat(), 2.5f);
 }
 
+TEST_F(ReloadTest, ValuesOfOneNameAreToldApartByTheirNodes) {
+    instance.StartGraphReload(saved, this);
+    const std::string waiting = R"(x = 2.5 "retval@5" = 11 "retval@7" = 22)";
+    const KeyValues3 state = FromText(ReplaceText(ToText(saved), "x = 2.5", waiting));
+    // The nodes 5 and 7 wrote these. The graph that was changed has one more before them.
+    std::string text = ReplaceText(GraphText(kMembers, kCells),
+                                   R"(m_nWrittenByInstruction = 1 } ]
+          m_Instructions = [ { m_nCode = "NOP" })",
+                                   R"(m_nWrittenByInstruction = 4 }
+                { m_nReg = 2 m_Type = "PVAL_INT" m_OriginName = "retval" m_nWrittenByInstruction = 0 }
+                { m_nReg = 3 m_Type = "PVAL_INT" m_OriginName = "retval" m_nWrittenByInstruction = 1 }
+                { m_nReg = 4 m_Type = "PVAL_INT" m_OriginName = "retval" m_nWrittenByInstruction = 2 } ]
+          m_InstructionEditorIDs = [ 9, 5, 7 ]
+          m_Instructions = [ { m_nCode = "NOP" } { m_nCode = "NOP" } { m_nCode = "NOP" } { m_nCode = "NOP" })");
+    text = ReplaceText(text, "m_nSrcChunk = 0 m_nSrcInstruction = 1", "m_nSrcChunk = 0 m_nSrcInstruction = 4");
+    EXPECT_TRUE(changed.Load(FromText(text), nullptr));
+    resource->data = static_cast<IPulseGraphDef*>(&changed);
+    instance.EndGraphReload(state, this);
+    ASSERT_EQ(instance.GetYieldedCursors().size(), 1u);
+    KeyValues3 again;
+    instance.StartGraphReload(again, this);
+    const std::string result = ToText(again);
+    for (const char* value : {R"("retval@9" = 0)", R"("retval@5" = 11)", R"("retval@7" = 22)"})
+        EXPECT_NE(result.find(value), std::string::npos) << result;
+}
+
 TEST_F(ReloadTest, CursorsWhoseNodeIsGoneAreReported) {
     CaughtLog log;
     Reload(ReplaceText(GraphText(kMembers, kCells), "m_nEditorNodeID = 3 ", "m_nEditorNodeID = 30 "));
