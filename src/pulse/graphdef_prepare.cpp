@@ -8,8 +8,6 @@
 
 #include <algorithm>
 
-extern const ClassList g_PulseClasses;
-
 namespace {
 
 // The first problem is kept. `where` is a function, since most graphs have none.
@@ -81,8 +79,10 @@ std::pair<bool, FoundFunction> FindFunction(const CPulseGraphDef& graph, const P
         return {true, FindIn(cell->GetClassInfo(), "MPulseCellMethodBindings", name)};
     }
     if (!(operands & OPERAND_LIBRARY_FUNCTION)) return {};
-    for (const ClassListRow& row : g_PulseClasses.classes)
-        if (const FoundFunction found = FindIn(*row.Get(), "MPulseLibraryBindings", name); found.function)
+    // The library's class stands before the "!". Hosts have some of their own.
+    const std::string_view wholeName = name;
+    for (const ClassInfo* library : FindClasses(wholeName.substr(0, wholeName.find('!'))))
+        if (const FoundFunction found = FindIn(*library, "MPulseLibraryBindings", name); found.function)
             return {true, found};
     return {true, {}};
 }

@@ -40,3 +40,11 @@ const ClassInfo* FindClass(std::string_view name, const ClassInfo& base) {
         if (it->second->DerivesFrom(base)) return it->second;
     return nullptr;
 }
+
+std::vector<const ClassInfo*> FindClasses(std::string_view name) {
+    Registry& registry = GetRegistry();
+    std::shared_lock lock(registry.mutex);
+    std::vector<const ClassInfo*> found;
+    for (auto [it, last] = registry.classes.equal_range(name); it != last; ++it) found.push_back(it->second);
+    return found;
+}

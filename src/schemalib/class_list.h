@@ -18,6 +18,7 @@
 #include "schemalib/decl.h"
 
 #include <string_view>
+#include <vector>
 
 struct ClassListRow {
     const char* name = nullptr;
@@ -41,3 +42,5 @@ void RegisterClasses(const ClassList& list);
 
 // The class of that name, as documents write it: `base` itself or a registered class that derives from it; else null.
 const ClassInfo* FindClass(std::string_view name, const ClassInfo& base);
+// All registered classes of that name. Families of classes may have one each.
+std::vector<const ClassInfo*> FindClasses(std::string_view name);

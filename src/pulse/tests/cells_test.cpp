@@ -217,3 +217,27 @@ TEST(PulseTurtles, DrawWhileTheirPenIsDown) {
 }
 
 } // namespace
+
+// --- Functions of a host --------------------------------------------------------------------------------
+
+struct CDoorLib {
+    FIELDS(CDoorLib)
+    END_FIELDS
+    static int32_t Open(PulseCall_t&, int32_t degrees) { return degrees * 2; }
+};
+static constexpr PulseBoundFunction_t kDoorFunctions[] = {Bind<&CDoorLib::Open, "degrees">("CDoorLib!Open")};
+static constexpr PulseBindingList_t kDoorLibrary{"TestDomain", kDoorFunctions};
+CLASS(CDoorLib, void, .metadata = {{"MPulseLibraryBindings", kDoorLibrary.domain}})
+
+TEST(PulseLibraries, MayBeTheHosts) {
+    static const ClassInfo* const info = &CDoorLib::s_classInfo;
+    const ClassListRow rows[] = {{"CDoorLib", &info}};
+    RegisterClasses({rows, {}});
+    TestGraph graph(R"(m_InvokeBindings = [ { m_FuncName = "CDoorLib!Open"
+            m_RegisterMap = { m_Inparams = { degrees = 0 } m_Outparams = { retval = 1 } } } ]
+        m_Chunks = [ { m_Registers = [ { m_nReg = 0 m_Type = "PVAL_INT" } { m_nReg = 1 m_Type = "PVAL_INT" } ]
+            m_Instructions = [ { m_nCode = "LIBRARY_INVOKE" m_nInvokeBindingIndex = 0 }
+                               { m_nCode = "RETURN_VALUE" m_nReg0 = 1 } ] } ])");
+    EXPECT_STREQ(graph.definition.GetPrepareError(), "");
+    EXPECT_EQ(graph.Call("Go", "{ x = 45 }").GetInt(), 90);
+}
