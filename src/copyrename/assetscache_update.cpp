@@ -29,11 +29,13 @@ constexpr const char kMany[] =
     "the "
     "process using the stop button on the progress dialog, the partial results will be saved.</h4>";
 
-void Tell(QWidget* parent, const char* title, const QString& text) {
-    if (!parent) return;
+// False when the host has left meanwhile, and this cache with it.
+bool Tell(QWidget* parent, const char* title, const QString& text) {
+    if (!parent) return true;
     parent->setWindowState((parent->windowState() & ~Qt::WindowMinimized) | Qt::WindowActive);
     parent->activateWindow();
     ShowMessageBox(parent, QMessageBox::Question, title, text);
+    return !IsHostGone();
 }
 
 } // namespace
@@ -63,7 +65,9 @@ void CAssetsCache::UpdateCacheWithUI(QWidget* parent) {
     const bool isSilent = toExamine < 500;
     if (!isSilent) {
         context.EndLoadProgress();
-        Tell(parent, "Update Content Dependencies", QString(kWhy) + (toExamine > assets.Count() / 2 ? kAll : kMany));
+        if (!Tell(
+                parent, "Update Content Dependencies", QString(kWhy) + (toExamine > assets.Count() / 2 ? kAll : kMany)))
+            return;
     }
     if (!UpdateEntries(context) || isSilent) return;
     context.EndLoadProgress();

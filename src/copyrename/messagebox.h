@@ -1,6 +1,8 @@
 #pragma once
 // Message boxes that tests can answer.
 
+#include "copyrename/nestedloop.h"
+
 #include <functional>
 #include <QMessageBox>
 
@@ -8,13 +10,15 @@
 using MessageBoxAnswerFn = std::function<QMessageBox::StandardButton(const QString& title, const QString& text)>;
 inline MessageBoxAnswerFn g_MessageBoxAnswer;
 
-// Shows the box until the user presses a button, and answers which.
+// Shows the box until the user presses a button, and answers which. None when the host is gone, and the user with it.
 inline QMessageBox::StandardButton ShowMessageBox(QWidget* parent, QMessageBox::Icon icon, const QString& title,
                                                   const QString& text,
                                                   QMessageBox::StandardButtons buttons = QMessageBox::Ok,
                                                   QMessageBox::StandardButton defaultButton = QMessageBox::NoButton) {
     if (g_MessageBoxAnswer) return g_MessageBoxAnswer(title, text);
+    if (IsHostGone()) return QMessageBox::NoButton;
     QMessageBox box(icon, title, text, buttons, parent);
     box.setDefaultButton(defaultButton);
+    const NestedLoop loop(parent, &box);
     return QMessageBox::StandardButton(box.exec());
 }

@@ -46,7 +46,7 @@ void CCopyRename_LoadContext::AddHandlersToRoot(const CUtlVector<CCopyRename_Bas
 
 // Other programs save files while a window is open.
 static bool HasChangedSince(const CCopyRename_Base& file) {
-    const bool wasRead = file.m_nState >= ECopyRenameState::Listed && file.m_nFileTime > 0 && !file.IsBitmap();
+    const bool wasRead = file.m_nState >= ECopyRenameState::Listed && file.m_nFileTime >= 0 && !file.IsBitmap();
     const CacheFile_t* entry = wasRead ? GetAssetsCache().FindEntryOrNull(file.m_sFileName) : nullptr;
     if (entry && entry->canRefer && (file.m_bListingFailed || entry->fileTime != file.m_nFileTime)) return true;
     // Models take over the materials of their scenes.

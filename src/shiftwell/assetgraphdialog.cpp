@@ -137,7 +137,7 @@ bool CQAssetGraphDialog::RaiseRemapDialog() {
 }
 
 void CQAssetGraphDialog::OpenRemapDialog(CCopyRename_Base* handler) {
-    if (RaiseRemapDialog()) return;
+    if (IsHostGone() || RaiseRemapDialog()) return;
     m_pRemapDialog = new CQRemapDialog(handler, m_Marks.GetRemapTarget(*handler), this);
     m_pRemapDialog->show();
     RaiseRemapDialog(); // else it may open behind the graph

@@ -77,6 +77,7 @@ bool CAssetRun::ShowProgress(const char* action, const CUtlString& name, int num
 
 bool CAssetRun::ShowProgress(const QString& text, int number) {
     if (!m_pParent) return true;
+    if (IsHostGone()) return false;
     if (!m_pProgress) {
         const int last = m_Request.entries.Count() + 1;
         m_pProgress = std::make_unique<QProgressDialog>(QString(), "Cancel", 0, last, m_pParent);
@@ -86,15 +87,15 @@ bool CAssetRun::ShowProgress(const QString& text, int number) {
         m_pWaitCursor = std::make_unique<WaitCursor>();
     }
     m_pProgress->setLabelText(text);
+    const NestedLoop loop(m_pParent, m_pProgress.get());
     // Each change lets the window paint itself and take a click.
     for (int value : {number - 1, number})
         if (!m_pProgress->wasCanceled()) m_pProgress->setValue(value);
-    return !m_pProgress->wasCanceled();
+    return !IsHostGone() && !m_pProgress->wasCanceled();
 }
 
 void CAssetRun::LoadCodeReferences() {
-    ShowProgress("Checking for C++ references...", 1);
-    GetModuleManifests();
+    if (ShowProgress("Checking for C++ references...", 1)) GetModuleManifests();
 }
 
 void CAssetRun::EndProgress() {
@@ -190,8 +191,9 @@ void CAssetRun::CompileFiles() {
 }
 
 bool CAssetRun::CompileEntry(const CopyRenameFileEntry_t& entry) {
-    // The asset system still knows the file by its old name.
+    // The asset system still knows the file by its old name, unless it has seen the move by itself.
     const IAsset* asset = g_pAssetSystem->FindAsset(entry.sourceName.c_str());
+    if (!asset) asset = g_pAssetSystem->FindAsset(entry.destinationName.c_str());
     if (!asset && !entry.handler->IsAdditionalFile()) {
         m_Report.Append("<font color=red>FAILED!<br>\n---- Unable to access file ----<br></font>\n");
         return false;
@@ -210,6 +212,7 @@ bool CAssetRun::CompileEntry(const CopyRenameFileEntry_t& entry) {
 // --- The end ---
 
 AssetRunResult_t CAssetRun::Finish() {
+    if (IsHostGone()) return {false, m_Report};
     const RunTexts& texts = kTexts[int(m_Kind)];
     if (m_Kind != AssetRunKind::Copy) ReportMissingTools(m_Report);
     m_Report.AppendFormat(texts.count, m_nDone, m_Request.entries.Count());
@@ -226,9 +229,9 @@ AssetRunResult_t CAssetRun::Finish() {
 
     if (m_Request.bExecute) NotifyAssetSystem();
     EndProgress();
-    if (m_pParent) {
+    if (m_pParent && !IsHostGone()) {
         if (m_Request.bExecute && m_bOk && IsRename()) ShowDependentsNote();
-        ShowReportWindow(kTexts[int(m_Kind)].resultTitle, m_Report);
+        if (!IsHostGone()) ShowReportWindow(kTexts[int(m_Kind)].resultTitle, m_Report);
     }
     return {m_bOk, m_Report};
 }
@@ -240,6 +243,7 @@ void CAssetRun::NotifyAssetSystem() {
         ++number;
         if (!entry.bProcessed) continue;
         ShowProgress("Updating", entry.sourceName, number); // there is nothing to cancel any more
+        if (IsHostGone()) return;
         if (entry.bMove) g_pAssetSystem->NotifyPathChanged(entry.sourcePath.c_str());
         if (!entry.destinationPath.empty()) g_pAssetSystem->NotifyPathChanged(entry.destinationPath.c_str());
     }

@@ -1,5 +1,6 @@
 #include "shiftwell/assettreeview.h"
 
+#include "copyrename/nestedloop.h"
 #include "iface/assetbrowser.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
@@ -72,5 +73,6 @@ void CQCombinedAssetTree::FillMenu(QMenu* menu, const QModelIndex& index) {
 void CQCombinedAssetTree::contextMenuEvent(QContextMenuEvent* event) {
     QMenu menu;
     FillMenu(&menu, indexAt(event->pos()).siblingAtColumn(0));
+    const NestedLoop loop(this, &menu);
     menu.exec(event->globalPos());
 }

@@ -1,5 +1,6 @@
 #include "shiftwell/deletedialog.h"
 
+#include "copyrename/nestedloop.h"
 #include "shiftwell/deletemarks.h"
 #include "shiftwell/deleterun.h"
 #include "shiftwell/deleteview.h"
@@ -49,6 +50,7 @@ void CQAssetDeleteDialog::RebuildGraph() {
     const CCopyRename_Base& root = *m_pLoadContext->GetRootHandler();
     setWindowTitle(tr("Delete Asset Tree: %1").arg(GetRootName().c_str()));
     ShowGraph(MakeDeleteGraph(GetChosenHandlers(*m_pLoadContext), m_Marks), FileOp::Delete);
+    if (IsHostGone()) return;
     m_pView->AddCaption(root.m_sFileName.c_str(), kNameTop);
     if (root.IsPlaceholder()) return;
     QString message;

@@ -1,5 +1,6 @@
 #include "shiftwell/markview.h"
 
+#include "copyrename/nestedloop.h"
 #include "iface/assetbrowser.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
@@ -32,6 +33,7 @@ void CQMarkGraphView::OpenMenu(const QPoint& globalPosition) {
         hostMenu->setTitle(tr("Additional Actions"));
         menu.addMenu(hostMenu.get());
     }
+    const NestedLoop loop(this, &menu);
     menu.exec(globalPosition);
 }
 

@@ -83,6 +83,7 @@ void CQMoveUnusedDialog::Load() {
                             "initial set of loaded files but not in -tools.\n  </h3> ")
                        : tr("<h3>NOTE: It is necessary to run with -log_opened_files in GAME MODE to collect the "
                             "initial set of loaded files.\n  </h3> "));
+    if (IsHostGone()) return;
     const double start = Plat_FloatTime();
     GetAssetsCache().UpdateCacheWithUI(this);
     if (!GetAssetsCache().IsUpToDate()) {

@@ -1,5 +1,7 @@
 #include "shiftwell/openwindows.h"
 
+#include "copyrename/nestedloop.h"
+
 #include <QPointer>
 #include <QWidget>
 #include <utility>
@@ -16,5 +18,7 @@ void OpenWindow(QWidget* window) {
 
 // At once, since the host is gone before the event loop would do it.
 void CloseAllWindows() {
-    for (const QPointer<QWidget>& window : std::exchange(s_Windows, {})) delete window;
+    NestedLoop::AbandonAll();
+    for (const QPointer<QWidget>& window : std::exchange(s_Windows, {}))
+        if (!NestedLoop::IsWaiting(window)) delete window;
 }

@@ -1,6 +1,7 @@
 #include "shiftwell/referencewindow.h"
 
 #include "copyrename/assetscache.h"
+#include "copyrename/nestedloop.h"
 #include "iface/assetbrowser.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
@@ -77,5 +78,7 @@ void CQCombinedAssetGraphView::contextMenuEvent(QContextMenuEvent* event) {
     if (!item || !g_pAssetBrowserSystem) return;
     const std::unique_ptr<QMenu> menu(
         g_pAssetBrowserSystem->CreateAssetContextMenu({m_pWindow->GetGraph().assets[item->m_nBox]}));
-    if (menu) menu->exec(event->globalPos());
+    if (!menu) return;
+    const NestedLoop loop(this, menu.get());
+    menu->exec(event->globalPos());
 }

@@ -1,6 +1,7 @@
 #include "shiftwell/remapdialog.h"
 
 #include "copyrename/handler.h"
+#include "copyrename/nestedloop.h"
 #include "iface/assetbrowser.h"
 #include "iface/assetpreview.h"
 #include "iface/assetsystem.h"
@@ -62,6 +63,7 @@ CQRemapDialog::CQRemapDialog(CCopyRename_Base* handler, TextView current, IRemap
 }
 
 CQRemapDialog::~CQRemapDialog() {
+    if (IsHostGone()) return; // its widgets go with their parent
     if (m_pBrowser) g_pAssetBrowserSystem->DestroyAssetBrowser(m_pBrowser);
     if (m_pPreview) g_pAssetPreviewSystem->DestroyAssetPreview(m_pPreview);
 }

@@ -156,8 +156,9 @@ void CQRenameDialog::ConnectWidgets() {
     });
 }
 
-void CQRenameDialog::ShowNote(const QString& title, const CUtlString& html) {
+bool CQRenameDialog::ShowNote(const QString& title, const CUtlString& html) {
     if (!html.empty()) ShowMessageBox(this, QMessageBox::Information, title, ToQt(html));
+    return !IsHostGone();
 }
 
 // --- Steps ---
@@ -236,8 +237,9 @@ void CQRenameDialog::ContinueLoadingFiles() {
 void CQRenameDialog::OnFilesLoaded() {
     CCopyRename_Base& root = *m_LoadContext.GetRootHandler();
     m_LoadContext.EndLoadProgress();
-    ShowNote(tr("Copy/Move fixup problem:"), DescribeBrokenReferences(root));
-    ShowNote(tr("WARNING content and game files are in different mods:"), DescribeModMismatch(m_Assets));
+    if (!ShowNote(tr("Copy/Move fixup problem:"), DescribeBrokenReferences(root)) ||
+        !ShowNote(tr("WARNING content and game files are in different mods:"), DescribeModMismatch(m_Assets)))
+        return;
 
     root.m_nFileAction = FileOp::Copy;
     m_pOptions->SetDefaults(m_Assets[0]->GetName(), m_bMove);
@@ -362,8 +364,7 @@ void CQRenameDialog::ToggleFilesBelow(int line) {
 void CQRenameDialog::CheckForMoves() {
     Msg("ZURE CheckForMoves \n");
     m_bMovesChecked = false;
-    ShowNote(tr("Multiple References"), KeepMuchReferencedFiles(m_LoadContext));
-    ReportMovedAssetReferences();
+    if (ShowNote(tr("Multiple References"), KeepMuchReferencedFiles(m_LoadContext))) ReportMovedAssetReferences();
 }
 
 bool CQRenameDialog::FindReferrers() {
@@ -438,6 +439,7 @@ void CQRenameDialog::ProcessFiles() {
         run.Finish();
         isDone = !isPreview && run.IsOk();
     }
+    if (IsHostGone()) return;
     if (isDone && !m_List.lines.empty() && m_List.lines[0].GetOperation() == FileOp::Move) {
         // The files have left the places that this window knows.
         m_bIsLoaded = false;

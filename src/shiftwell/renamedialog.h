@@ -39,7 +39,7 @@ private:
     QLayout* CreateFilesLine();
     QLayout* CreateBottomBar();
     void ConnectWidgets();
-    void ShowNote(const QString& title, const CUtlString& html);
+    bool ShowNote(const QString& title, const CUtlString& html);
 
     void ContinueLoadingFiles();
     void OnFilesLoaded();

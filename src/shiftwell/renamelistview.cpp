@@ -1,5 +1,6 @@
 #include "shiftwell/renamelistview.h"
 
+#include "copyrename/nestedloop.h"
 #include "iface/assetbrowser.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
@@ -139,6 +140,8 @@ void CQRenameListView::ShowAssetMenu(int line) {
     const CCopyRename_Base* file = m_pList->lines[line].handler;
     IAsset* asset = file ? g_pAssetSystem->FindAsset(file->m_sFileName.c_str()) : nullptr;
     if (!asset || !g_pAssetBrowserSystem) return;
-    if (const std::unique_ptr<QMenu> menu(g_pAssetBrowserSystem->CreateAssetContextMenu({asset})); menu)
-        menu->exec(QCursor::pos());
+    const std::unique_ptr<QMenu> menu(g_pAssetBrowserSystem->CreateAssetContextMenu({asset}));
+    if (!menu) return;
+    const NestedLoop loop(this, menu.get());
+    menu->exec(QCursor::pos());
 }

@@ -25,6 +25,7 @@ void CQAssetReplaceDialog::SetAssets(CUtlVector<IAsset*> assets) {
                        tr("Mismatched Assets"),
                        tr("<h3>You can only replace multiple assets of the same type.  Different types "
                           "removed...<br></h3>"));
+    if (IsHostGone()) return;
     Load(assets, FileOp::Replace);
     setWindowTitle(tr("Replace Asset: %1").arg(GetRootName().c_str()));
 }
@@ -53,6 +54,7 @@ void CQAssetReplaceDialog::RebuildGraph() {
     const CCopyRename_Base& first = *replaced.front();
     const CUtlString target = m_Marks.GetRemapTarget(first);
     ShowGraph(MakeReplaceGraph(replaced, m_Marks), FileOp::Replace);
+    if (IsHostGone()) return;
     QString message;
     if (replaced.size() == 1 && first.m_Parents.IsEmpty())
         message = tr("There are NO instances of this asset.");

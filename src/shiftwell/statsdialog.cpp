@@ -127,7 +127,7 @@ void CQAssetStatsDialog::Begin() {
             QMessageBox::Information,
             tr("Missing content source file"),
             tr("<h3>Note: The source file for this asset (%1) is missing.<br>\n  </h3> ").arg(m_pAsset->GetName()));
-    LoadStep();
+    if (!IsHostGone()) LoadStep();
 }
 
 void CQAssetStatsDialog::LoadStep() {
@@ -227,6 +227,7 @@ void CQAssetStatsDialog::ShowMenu(int row) {
         for (const CStats_Base* each : selected)
             if (each->asset) assets.push_back(each->asset);
         AddBrowserActions(menu, assets);
+        const NestedLoop loop(this, &menu);
         menu.exec(QCursor::pos());
         return;
     }
@@ -251,5 +252,6 @@ void CQAssetStatsDialog::ShowMenu(int row) {
         OpenWindow(new CQStatsGraph(m_pTree, stats));
     });
     AddStatsActions(menu, stats);
+    const NestedLoop loop(this, &menu);
     menu.exec(QCursor::pos());
 }

@@ -1,5 +1,6 @@
 #include "shiftwell/statseditors.h"
 
+#include "copyrename/nestedloop.h"
 #include "iface/assetbrowser.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
@@ -56,6 +57,7 @@ static std::vector<CStats_Base*> ChoosePath(CStats_Base& stats, StatsKind kind, 
     if (users.empty()) return {};
     if (users.size() == 1) return FindStatsPath(*users[0], stats);
     CQStatsSelectDialog dialog(stats, kind);
+    const NestedLoop loop(nullptr, &dialog);
     return dialog.exec() == QDialog::Accepted ? dialog.GetChosenPath() : std::vector<CStats_Base*>();
 }
 

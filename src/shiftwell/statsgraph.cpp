@@ -1,5 +1,6 @@
 #include "shiftwell/statsgraph.h"
 
+#include "copyrename/nestedloop.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "iface/toolframework.h"
@@ -84,6 +85,7 @@ void CQStatsGraphView::contextMenuEvent(QContextMenuEvent* event) {
                    QString::fromStdString(K_UnqualifiedFileName(stats.name)))
         ->setEnabled(false);
     AddStatsActions(menu, stats, m_Preferred);
+    const NestedLoop loop(this, &menu);
     menu.exec(event->globalPos());
 }
 

@@ -1,5 +1,6 @@
 #include "shiftwell/statsgridview.h"
 
+#include "copyrename/nestedloop.h"
 #include "iface/assetpreview.h"
 #include "iface/globals.h"
 
@@ -25,7 +26,7 @@ public:
         }
     }
     ~CQStatsGridPanel() override {
-        if (m_pPreview) g_pAssetPreviewSystem->DestroyAssetPreview(m_pPreview);
+        if (m_pPreview && !IsHostGone()) g_pAssetPreviewSystem->DestroyAssetPreview(m_pPreview);
     }
 
     void Show(const CStats_Base* stats, int size) {

@@ -207,7 +207,7 @@ TEST(ParentLinks, LeadToFilesThatWereOnlyNamedSoFar) {
 }
 
 TEST(ParentLinks, LeadToWhatOtherProgramsHaveSavedMeanwhile) {
-    const TestWorkspace workspace{{"content/village/wall.kdata", "door.kdata\n"},
+    const TestWorkspace workspace{{"content/village/wall.kdata", "door.kdata\nstairs.kdata\n"},
                                   {"content/village/door.kdata", "brass.kdata\n"},
                                   {"content/village/brass.kdata", ""},
                                   {"content/village/wood.tga", ""}};
@@ -218,16 +218,17 @@ TEST(ParentLinks, LeadToWhatOtherProgramsHaveSavedMeanwhile) {
 
     workspace.Write("content/village/door.kdata", "wood.tga\nbrass.kdata\nlock.kdata\n");
     workspace.Write("content/village/roof.kdata", "wood.tga\n");
+    workspace.Write("content/village/stairs.kdata", "wood.tga\n"); // there was none
     GetAssetsCache().UpdateCacheWithUI(nullptr);
     context.UpdateParentLinks();
-    EXPECT_EQ(Names(context.FindHandler("wood.tga")->m_Parents), "door.kdata roof.kdata ");
+    EXPECT_EQ(Names(context.FindHandler("wood.tga")->m_Parents), "door.kdata roof.kdata stairs.kdata ");
     EXPECT_EQ(context.FindHandler("lock.kdata")->GetFileAction(), FileOp::Keep) << "the user never saw it";
 
     workspace.Write("content/village/door.kdata", "brass.kdata\n");
     workspace.Write("content/village/roof.kdata", "<<<<< broken wood.tga\n");
     GetAssetsCache().UpdateCacheWithUI(nullptr);
     context.UpdateParentLinks();
-    EXPECT_EQ(Names(context.FindHandler("wood.tga")->m_Parents), "roof.kdata ");
+    EXPECT_EQ(Names(context.FindHandler("wood.tga")->m_Parents), "roof.kdata stairs.kdata ");
     const RewriteResult refused =
         RewriteReferences(context, "roof.kdata", MoveFiles(context, {{"wood.tga", "oak.tga"}}));
     EXPECT_FALSE(refused.success);

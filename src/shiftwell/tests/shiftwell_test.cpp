@@ -9,8 +9,10 @@
 #include "standin/testworkspace.h"
 
 #include <dlfcn.h>
+#include <functional>
 #include <gtest/gtest.h>
 #include <QApplication>
+#include <QPushButton>
 #include <QTimer>
 #include <QWidget>
 #include <span>
@@ -208,6 +210,59 @@ TEST(Workspaces, WindowsCloseWithTheConnection) {
         System().Connect(&OfferThreeInterfaces);
     }
     System().Disconnect();
+}
+
+// Their code comes to its end without the host.
+TEST(Workspaces, AHostMayLeaveWhileAWindowWaitsForTheUser) {
+    int argc = 0;
+    QApplication application(argc, nullptr);
+    const struct {
+        const char* name;
+        std::function<void(IAsset* leaf)> open;
+        const char* button;
+        const char* box; // the title, or the class
+    } cases[] = {
+        {"note", [](IAsset* leaf) { System().OpenMoveUnusedDialog({leaf}); }, "", "Loaded File Info"},
+        {"note of a call",
+         [](IAsset* leaf) {
+             System().OpenReplaceDialog({leaf, g_pAssetSystem->FindAsset("tree.kmat")});
+         },
+         "",
+         "Mismatched Assets"},
+        {"loaded files", [](IAsset* leaf) { System().OpenMoveDialog({leaf}); }, "", "Moved Asset References"},
+        {"deletion", [](IAsset* leaf) { System().OpenDeleteDialog({leaf}); }, "Go!", "QProgressDialog"},
+    };
+    for (const auto& c : cases) {
+        const TestWorkspace workspace{{"content/village/leaf.kpcf", Particles("")},
+                                      {"content/village/tree.kpcf", Particles("leaf.kpcf")},
+                                      {"content/village/tree.kmat", ""}};
+        ASSERT_TRUE(System().Connect(&OfferThreeInterfaces));
+        EXPECT_EQ(System().Init(), 1);
+        bool isConnected = true;
+        std::string boxes;
+        QTimer host;
+        QObject::connect(&host, &QTimer::timeout, [&] {
+            QWidget* box = QApplication::activeModalWidget();
+            if (!box || !isConnected) return;
+            boxes += box->windowTitle().toStdString() + " (" + box->metaObject()->className() + ")\n";
+            if (box->windowTitle() != c.box && !box->inherits(c.box)) return void(box->close());
+            isConnected = false;
+            System().Shutdown();
+            System().Disconnect();
+        });
+        host.start(0);
+        c.open(g_pAssetSystem->FindAsset("leaf.kpcf"));
+        for (int i = 0; i < 1000 && isConnected; ++i) {
+            QApplication::processEvents();
+            for (QWidget* window : QApplication::topLevelWidgets())
+                for (auto* button : window->findChildren<QPushButton*>())
+                    if (*c.button && button->text() == c.button && isConnected) button->click();
+        }
+        EXPECT_FALSE(isConnected) << c.name << ": " << boxes;
+        if (isConnected) System().Disconnect();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        EXPECT_TRUE(QApplication::topLevelWidgets().empty()) << c.name;
+    }
 }
 
 class Connected : public testing::Test {
