@@ -97,6 +97,7 @@ void CDataModel::NotifyFileEdited(DmFileId_t id) {
 
 void CDataModel::UnloadFileElements(DmFileId_t id, DmUnloadMode_t mode) {
     const CDisableUndo disableUndo;
+    SetFileListener(id, nullptr); // which may be one of them
     for (int slot = 0; slot < m_Elements.SlotCount(); ++slot) {
         const DmElementHandle_t handle = m_Elements.At(slot);
         const CDmElement* element = m_Elements.GetEvenIfInvalid(handle);

@@ -440,6 +440,10 @@ TEST_F(SmartPropTest, SurfacesCanBeAllowed) {
     prop->SetOrigin({0.5f, 0.25f, 20});
     m_Map.FrameUpdate();
     EXPECT_EQ(Places(*prop), "a 0.5 0.25 20;");
+
+    undo.reset(); // the host's materials go before the map does
+    g_pDataModel->WipeUndo();
+    EXPECT_TRUE(m_Map.NewMap("maps/empty.kmap"));
 }
 
 TEST_F(SmartPropTest, TheBuildGetsStaticProps) {
