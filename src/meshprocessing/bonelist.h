@@ -58,7 +58,8 @@ public:
     // The children go to the bone's parent: with their place in the model, or with that relative to their parent.
     void RemoveBones(std::span<const int> bones, bool keepPlaces);
     CUtlVector<int> RemoveWithDescendants(int bone); // what their indices were, in ascending order
-    // Of the whole skeleton.
+    // Of the whole skeleton. Bones are also flipped forward here, since a bind pose must agree with the model's
+    // skeleton.
     void ScaleAndMirror(const CScaleAndMirrorSettings& settings);
 
     // --- Places in the model ------------------------------------------------------------------------------

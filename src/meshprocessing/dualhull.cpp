@@ -2,6 +2,7 @@
 #include "hulllimits.h"
 #include "meshprocessing/quadricsimplifier.h"
 
+#include "mathlib/angles.h"
 #include "morv0/mathfn.h"
 
 #include <algorithm>
@@ -9,7 +10,7 @@
 
 namespace {
 
-constexpr float DEGREES = 0.017453292f, STEEP = 1e12f; // a tangent that is as good as infinite
+constexpr float STEEP = 1e12f; // a tangent that is as good as infinite
 
 // Merges the planes of a hull into fewer ones.
 class CDualHullAgglomerator : public CFeAgglomerator {
@@ -147,7 +148,7 @@ bool IsWithinLimits(const CQuickHull& hull, const HullSimplificationParams_t& pa
 std::optional<CQuickHull> CreateAgglomeratedHull(const HullSimplificationParams_t& params, const CQuickHull& hull) {
     std::optional<CQuickHull> reduced = ReduceVertices(params, hull);
     if (!reduced) return {};
-    CDualHullAgglomerator agglomerator(*reduced, K_tanf(params.m_flMergeAngle * DEGREES));
+    CDualHullAgglomerator agglomerator(*reduced, K_tanf(params.m_flMergeAngle * kDegreesToRadians));
     for (int target = HullLimit(params.m_nMaxFaces);;) {
         CQuickHull result;
         if (!result.ConstructFromPlanes(agglomerator.GetPlanes(target), 1e-6f, {})) return {};

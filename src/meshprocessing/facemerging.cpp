@@ -1,14 +1,14 @@
 #include "hulllimits.h"
 #include "indexedheap.h"
 
+#include "mathlib/angles.h"
+
 #include <algorithm>
 #include <cmath>
 #include <compare>
 #include <vector>
 
 namespace {
-
-constexpr float DEGREES = 0.017453292f;
 
 // Where a piece of surface lies, how large it is and where it looks on average.
 struct Moments {
@@ -69,7 +69,7 @@ private:
 };
 
 FaceMerger::FaceMerger(const HullSimplificationParams_t& params, const CQuickHull& hull)
-    : m_Params(params), m_flSineLimit(std::sin(params.m_flMergeAngle * DEGREES)),
+    : m_Params(params), m_flSineLimit(std::sin(params.m_flMergeAngle * kDegreesToRadians)),
       m_flWeldRatio(WeldRatio(hull, params)), m_vCenter(CenterOf(hull)), m_nPatches(hull.m_Faces.Count()) {
     for (const QuickHullFace_t& face : hull.m_Faces) AddPatch(hull, face);
     for (const QuickHullHalfEdge_t& edge : hull.m_HalfEdges) {

@@ -3,6 +3,7 @@
 #include "hulllimits.h"
 #include "indexedheap.h"
 
+#include "mathlib/angles.h"
 #include "mathlib/gjk.h"
 #include "morv0/mathfn.h"
 #include "polygonmesh/halfedgemesh_impl.h"
@@ -14,7 +15,6 @@
 
 namespace {
 
-constexpr float DEGREES = 0.017453292f;
 constexpr float NO_LENGTH = 0.00012207031f; // shorter vectors have no direction
 
 // What the hull loses with a vertex.
@@ -157,7 +157,7 @@ VertexCost VertexReducer::Evaluate(const Vertex& vertex) const {
     if (cost.error > 0.0001f) {
         Vector foot = closest.pointB, axis = VectorNormalized(foot - apex);
         float bend = WidestAngle(positions, apex, axis) - WidestAngle(positions, foot, axis);
-        cost.bend = std::max(0.0f, bend) / DEGREES;
+        cost.bend = std::max(0.0f, bend) / kDegreesToRadians;
     }
     std::vector<Ring> triangles;
     Triangulate(ring, triangles);

@@ -12,8 +12,8 @@
 constexpr int MaxTriangulationSize(size_t pointCount) { return pointCount > 2 ? 3 * (int(pointCount) - 2) : 0; }
 
 // Fills `corners` and returns how many it wrote. The normal points to where the polygon runs counter-clockwise. 0 for a
-// polygon that crosses itself, has no area or runs the other way; quads may run either way. Where there is no room for
-// all triangles, the best ones are written.
+// polygon that crosses itself, has no area or runs the other way; quads may run either way, and crossed ones give two
+// triangles. Where there is no room for all triangles, the best ones are written.
 int TriangulatePolygon(std::span<const Vector> points, const Vector& normal, std::span<int> corners);
 // The same with the polygon's own normal.
 int TriangulatePolygonWithOwnNormal(std::span<const Vector> points, std::span<int> corners);

@@ -2,6 +2,7 @@
 #include "schemalib/platform_types.h"
 #include "schemalib/valuetext.h"
 #include "toolattr/memberattr.h"
+#include "toolattr/walk.h"
 
 // --- Every value ---------------------------------------------------------------------------------------
 
@@ -49,15 +50,8 @@ bool CValueToolAttr::CaptureSnapshot(const ToolAttrPath& path) {
     std::shared_ptr<void> snapshot = MakeValue(m_Type);
     if (!GetDefault(path, snapshot.get())) ::CopyValue(m_Type, snapshot.get(), ReadOrZero(path).get());
     m_Snapshot = snapshot;
-    if (!AsTable()) return true;
-
-    ToolAttrPath memberPath;
-    GetMemberPath(path, &memberPath);
-    CUtlVector<IBaseToolAttr*> members;
-    GetAttributes(memberPath, members);
-    bool captured = true;
-    for (IBaseToolAttr* member : members) captured &= member->CaptureSnapshot(memberPath);
-    return captured;
+    IToolAttr_Table* table = AsTable();
+    return !table || CaptureTableMemberDefaults(path, *table);
 }
 
 bool CValueToolAttr::RestoreSnapshot(const ToolAttrPath& path) {

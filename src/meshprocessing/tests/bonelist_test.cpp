@@ -1,4 +1,5 @@
 #include "meshprocessing/bonelist.h"
+#include "meshprocessing/scaleandmirror.h"
 
 #include "mathlib/tests/near.h"
 #include "modeldata/modelskeleton.h"
@@ -90,4 +91,13 @@ TEST(BoneList, IgnoresBonesThatAreNotThere) {
     EXPECT_TRUE(Near(bones.GetModelTransform(9), {}));
     bones.RemoveBones(std::vector{3, 3}, false);
     EXPECT_EQ(bones.Count(), 3);
+}
+
+TEST(BoneList, FlipsLikeTheSkeleton) {
+    CBoneList bones = MakeArm();
+    const CTransform before = bones.GetModelTransform(1);
+    const CScaleAndMirrorSettings settings{.m_flScale = 2, .m_bFlipBoneForward = true};
+    bones.ScaleAndMirror(settings);
+    EXPECT_TRUE(
+        CTransformsAlmostEqual(bones.GetModelTransform(1), settings.TransformCTransform(before, true), 1e-4f, 1e-4f));
 }
