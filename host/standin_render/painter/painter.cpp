@@ -1,0 +1,307 @@
+#include "standin_render/painter/painter.h"
+
+#include "iface/globals.h"
+#include "iface/materialsystem.h"
+#include "iface/resourcesystem.h"
+#include "iface/sceneobject.h"
+#include "standin_render/painter/glcontext.h"
+#include "standin_render/painter/shaders.h"
+#include "toolrender/layers.h"
+
+#include <array>
+#include <cstring>
+#include <map>
+#include <string_view>
+
+namespace {
+
+// Where the program takes what vertices call so.
+constexpr struct {
+    const char* semantic;
+    GLuint location;
+} kInputs[] = {{"position", 0}, {"normal", 1}, {"texcoord", 2}, {"color", 3}};
+
+constexpr struct {
+    VertexFormat_t format;
+    GLint components;
+    GLenum type;
+    GLboolean isNormalized;
+} kFormats[] = {
+    {VERTEX_FORMAT_FLOAT4, 4, GL_FLOAT, GL_FALSE},
+    {VERTEX_FORMAT_FLOAT3, 3, GL_FLOAT, GL_FALSE},
+    {VERTEX_FORMAT_FLOAT2, 2, GL_FLOAT, GL_FALSE},
+    {VERTEX_FORMAT_FLOAT1, 1, GL_FLOAT, GL_FALSE},
+    {VERTEX_FORMAT_HALF4, 4, GL_HALF_FLOAT, GL_FALSE},
+    {VERTEX_FORMAT_HALF2, 2, GL_HALF_FLOAT, GL_FALSE},
+    {VERTEX_FORMAT_SHORT4, 4, GL_SHORT, GL_FALSE},
+    {VERTEX_FORMAT_SHORT2, 2, GL_SHORT, GL_FALSE},
+    {VERTEX_FORMAT_UNORM8X4, 4, GL_UNSIGNED_BYTE, GL_TRUE},
+    {VERTEX_FORMAT_UNORM16X2, 2, GL_UNSIGNED_SHORT, GL_TRUE},
+};
+
+constexpr std::string_view kHandles[] = {
+    "square", "circle", "cross", "ring", "square_ring", "edged_circle", "diamond", "edged_diamond"};
+
+// As the program numbers them; 0 for materials that draw no handle.
+int GetHandleShape(const CResourceHandle& material) {
+    constexpr std::string_view kFolder = "materials/tools/handle_";
+    std::string_view name = material.GetName();
+    if (!name.starts_with(kFolder)) return 0;
+    name = name.substr(kFolder.size(), name.find('.') - kFolder.size());
+    if (const size_t end = name.rfind("_translucent"); end != name.npos) name = name.substr(0, end);
+    return int(std::ranges::find(kHandles, name) - std::begin(kHandles)) % int(std::size(kHandles)) + 1;
+}
+
+GLenum GetGLPrimitive(RenderPrimitive_t primitive) {
+    return primitive == RENDER_TRIANGLES ? GL_TRIANGLES : primitive == RENDER_LINES ? GL_LINES : GL_POINTS;
+}
+
+// x and y in pixels from the top left.
+KMatrix MakePixelMatrix(int width, int height) {
+    KMatrix matrix;
+    matrix[0][0] = 2 / float(width), matrix[0][3] = -1;
+    matrix[1][1] = -2 / float(height), matrix[1][3] = 1;
+    matrix[2][2] = 0;
+    return matrix;
+}
+
+class Program {
+public:
+    bool Link(std::string* error) {
+        m_Program = glCreateProgram();
+        for (auto [type, source] :
+             {std::pair(GL_VERTEX_SHADER, kVertexShader), {GL_FRAGMENT_SHADER, kFragmentShader}}) {
+            const GLuint shader = glCreateShader(type);
+            glShaderSource(shader, 1, &source, nullptr);
+            glCompileShader(shader);
+            glAttachShader(m_Program, shader);
+            glDeleteShader(shader);
+        }
+        glLinkProgram(m_Program);
+        GLint isLinked = GL_FALSE;
+        glGetProgramiv(m_Program, GL_LINK_STATUS, &isLinked);
+        if (isLinked) return true;
+        char log[1024] = {};
+        glGetProgramInfoLog(m_Program, sizeof log, nullptr, log);
+        *error = std::string("Can't draw pictures: ") + log;
+        return false;
+    }
+    void Use() const { glUseProgram(m_Program); }
+
+    void Set(const char* name, int value) const { glUniform1i(Find(name), value); }
+    void Set(const char* name, float value) const { glUniform1f(Find(name), value); }
+    void Set(const char* name, const Vector4D& v) const { glUniform4f(Find(name), v.x, v.y, v.z, v.w); }
+    void Set(const char* name, const KMatrix& matrix) const {
+        glUniformMatrix4fv(Find(name), 1, GL_TRUE, &matrix.m[0][0]);
+    }
+
+private:
+    GLint Find(const char* name) const { return glGetUniformLocation(m_Program, name); }
+    GLuint m_Program = 0;
+};
+
+} // namespace
+
+struct ScenePainter::State final : IRenderContext {
+    GLContext context;
+    Program program;
+    GLuint vertexArray = 0, vertices = 0, indices = 0;
+    GLuint frame = 0, colorBuffer = 0, depthBuffer = 0;
+    int width = 0, height = 0;
+    std::map<const ResourceBinding_t*, GLuint> textures; // of the picture that is being painted
+    const ToolView_t* view = nullptr;
+
+    bool Open(std::string* error) {
+        if (!context.Open(error) || !program.Link(error)) return false;
+        glCreateVertexArrays(1, &vertexArray);
+        glCreateBuffers(1, &vertices);
+        glCreateBuffers(1, &indices);
+        glCreateFramebuffers(1, &frame);
+        glCreateRenderbuffers(1, &colorBuffer);
+        glCreateRenderbuffers(1, &depthBuffer);
+        return true;
+    }
+
+    void Begin(const ToolView_t& newView, const Color& background) {
+        context.MakeCurrent();
+        view = &newView;
+        if (width != view->width || height != view->height) {
+            width = view->width, height = view->height;
+            glNamedRenderbufferStorage(colorBuffer, GL_RGBA8, width, height);
+            glNamedRenderbufferStorage(depthBuffer, GL_DEPTH_COMPONENT32F, width, height);
+            glNamedFramebufferRenderbuffer(frame, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, colorBuffer);
+            glNamedFramebufferRenderbuffer(frame, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, depthBuffer);
+        }
+        glBindFramebuffer(GL_FRAMEBUFFER, frame);
+        glViewport(0, 0, width, height);
+        glDepthMask(GL_TRUE);
+        glClearColor(float(background.r) / 255, float(background.g) / 255, float(background.b) / 255, 1);
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        glEnable(GL_PROGRAM_POINT_SIZE);
+        glDepthFunc(GL_LEQUAL);
+        glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ZERO, GL_ONE);
+        glBindVertexArray(vertexArray);
+        program.Use();
+    }
+
+    Picture_t End() {
+        Picture_t picture{width, height, std::vector<Color>(size_t(width) * size_t(height))};
+        glPixelStorei(GL_PACK_ALIGNMENT, 1);
+        std::vector<Color> upwards(picture.pixels.size());
+        glReadPixels(0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, upwards.data());
+        for (int y = 0; y < height; ++y)
+            std::copy_n(upwards.begin() + ptrdiff_t(height - 1 - y) * width,
+                        width,
+                        picture.pixels.begin() + ptrdiff_t(y) * width);
+        for (const auto& [material, texture] : textures)
+            if (texture) glDeleteTextures(1, &texture);
+        textures.clear();
+        return picture;
+    }
+
+    void BindInputs(const RenderInputLayout_t& layout, int stride) {
+        glVertexArrayVertexBuffer(vertexArray, 0, vertices, 0, stride);
+        for (const auto& input : kInputs) {
+            const auto field = std::ranges::find_if(layout.fields, [&](const PackedInputLayoutField_t& field) {
+                return field.semanticIndex == 0 && field.slot == 0 &&
+                       std::string_view(field.semanticName) == input.semantic;
+            });
+            const auto* format = std::end(kFormats);
+            if (field != layout.fields.end())
+                format = std::ranges::find(kFormats, field->format, [](const auto& row) { return row.format; });
+            if (format == std::end(kFormats)) {
+                glDisableVertexArrayAttrib(vertexArray, input.location);
+                continue;
+            }
+            glEnableVertexArrayAttrib(vertexArray, input.location);
+            glVertexArrayAttribFormat(vertexArray,
+                                      input.location,
+                                      format->components,
+                                      format->type,
+                                      format->isNormalized,
+                                      GLuint(field->offset));
+            glVertexArrayAttribBinding(vertexArray, input.location, 0);
+        }
+        glVertexAttrib3f(1, 0, 0, 1);
+        glVertexAttrib4f(3, 1, 1, 1, 1);
+    }
+
+    // The colour picture of a material, or 0.
+    GLuint FindTexture(const CResourceHandle& material) {
+        if (!material || !g_pMaterialSystem2 || !g_pRenderDevice) return 0;
+        if (const auto known = textures.find(material.Get()); known != textures.end()) return known->second;
+        GLuint& texture = textures[material.Get()];
+        const IMaterial2* look = g_pMaterialSystem2->GetMaterial(material.Get());
+        const ResourceBinding_t* resource = nullptr;
+        if (!look || !look->GetTexture(CUtlStringToken("TextureColor"), &resource)) return 0;
+        const RenderTexturePtr picture = g_pRenderDevice->FindTexture(resource);
+        if (!picture || picture->GetDesc().format != VERTEX_FORMAT_UNORM8X4) return 0;
+        const RenderTextureDesc_t& desc = picture->GetDesc();
+        glCreateTextures(GL_TEXTURE_2D, 1, &texture);
+        const int levels = int(std::log2(std::max(desc.width, desc.height))) + 1;
+        glTextureStorage2D(texture, levels, GL_RGBA8, desc.width, desc.height);
+        glTextureSubImage2D(
+            texture, 0, 0, 0, desc.width, desc.height, GL_RGBA, GL_UNSIGNED_BYTE, picture->Read().data());
+        glGenerateTextureMipmap(texture);
+        glTextureParameteri(texture, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR);
+        return texture;
+    }
+
+    // What holds for all that is drawn of an object.
+    void SetState(const CSceneObject& object, const CResourceHandle& material, const matrix3x4_t& toWorld) {
+        const bool isOnScreen = object.world && object.world->GetKind() == SCENEWORLD_SCREEN;
+        program.Set("viewProjection", isOnScreen ? MakePixelMatrix(width, height) : view->viewProjection);
+        program.Set("toWorld", KMatrixFrom3x4(toWorld));
+        const Vector camera = view->is2D ? -view->forward : view->origin;
+        program.Set("camera", Vector4D(camera.x, camera.y, camera.z, view->is2D ? 0 : 1));
+
+        const CRenderAttributes& attributes = *object.attributes;
+        const Vector4D* bias = attributes.Find<Vector4D>(RenderAttribute::DEPTH_BIAS);
+        program.Set("depthBias", bias ? bias->x : 0.0f);
+        const Vector4D* overlay = attributes.Find<Vector4D>(RenderAttribute::OVERLAY_COLOR);
+        program.Set("overlay", overlay ? Vector4D(overlay->x, overlay->y, overlay->z, 0.5f) : Vector4D());
+        program.Set("tint",
+                    Vector4D(float(object.tint.r), float(object.tint.g), float(object.tint.b), float(object.tint.a)) *
+                        (1 / 255.0f));
+        program.Set("isShaded", int(!object.GetDesc()));
+        const int shape = GetHandleShape(material);
+        program.Set("shape", shape);
+        program.Set("isHandle", int(shape > 0));
+        const GLuint texture = object.GetDesc() ? 0 : FindTexture(material);
+        program.Set("hasTexture", int(texture != 0));
+        if (texture) glBindTextureUnit(0, texture);
+
+        const int layer = FindToolLayer(object.layer);
+        const bool isOnTop = layer >= TOOLLAYER_OPAQUE_ON_TOP || attributes.GetInt(RenderAttribute::NO_DEPTH_TEST);
+        const bool isBlended =
+            (layer != TOOLLAYER_NONE && layer != TOOLLAYER_OPAQUE && layer != TOOLLAYER_OPAQUE_ON_TOP) ||
+            object.tint.a < 255;
+        (isOnTop ? glDisable : glEnable)(GL_DEPTH_TEST);
+        glDepthMask(isBlended ? GL_FALSE : GL_TRUE);
+        (isBlended ? glEnable : glDisable)(GL_BLEND);
+        glLineWidth(attributes.GetInt(RenderAttribute::THICK_LINES) ? 2 : 1);
+    }
+
+    void Draw(const RenderBatch_t& batch) override {
+        if (!batch.layout || !batch.state || batch.stride <= 0) return;
+        glNamedBufferData(vertices, GLsizeiptr(batch.vertices.size()), batch.vertices.data(), GL_STREAM_DRAW);
+        BindInputs(*batch.layout, batch.stride);
+        SetState(*batch.state, batch.material, g_MatrixIdentity);
+        glDrawArrays(GetGLPrimitive(batch.primitive), 0, GLsizei(batch.vertices.size() / size_t(batch.stride)));
+    }
+
+    void DrawMesh(const CSceneObject& object) {
+        for (const SceneObjectDraw_t& draw : object.draws) {
+            const bool isHidden =
+                !(draw.groups & object.groups) || (draw.lods && !(draw.lods & 1 << std::clamp(object.lod, 0, 7)));
+            if (isHidden || !draw.layout || !draw.vertices || draw.count <= 0 || draw.first < 0) continue;
+            const std::span<const std::byte> bytes = draw.vertices->GetBytes();
+            glNamedBufferData(vertices, GLsizeiptr(bytes.size()), bytes.data(), GL_STREAM_DRAW);
+            BindInputs(*draw.layout, draw.vertices->GetDesc().stride);
+            SetState(object, draw.material, object.transform);
+            const int64_t end = int64_t(draw.first) + draw.count;
+            if (!draw.indices) {
+                if (end <= draw.vertices->GetDesc().count)
+                    glDrawArrays(GetGLPrimitive(draw.primitive), draw.first, draw.count);
+                continue;
+            }
+            const std::span<const std::byte> order = draw.indices->GetBytes();
+            if (end * 4 > int64_t(order.size())) continue;
+            glNamedBufferData(indices, GLsizeiptr(order.size()), order.data(), GL_STREAM_DRAW);
+            glVertexArrayElementBuffer(vertexArray, indices);
+            glDrawElements(GetGLPrimitive(draw.primitive),
+                           draw.count,
+                           GL_UNSIGNED_INT,
+                           reinterpret_cast<const void*>(size_t(draw.first) * 4));
+        }
+    }
+};
+
+ScenePainter::ScenePainter() : m_pState(std::make_unique<State>()) {}
+ScenePainter::~ScenePainter() = default;
+
+std::unique_ptr<ScenePainter> ScenePainter::Create(std::string* error) {
+    std::unique_ptr<ScenePainter> painter(new ScenePainter);
+    return painter->m_pState->Open(error) ? std::move(painter) : nullptr;
+}
+
+Picture_t ScenePainter::Paint(const ToolView_t& view, std::span<ISceneWorld* const> worlds, const Color& background) {
+    struct Layer {
+        std::vector<const CSceneObject*> meshes;
+        std::map<const ISceneObjectDesc*, std::vector<const CSceneObject*>> others;
+    };
+    std::array<Layer, TOOLLAYER_COUNT> layers;
+    for (const ISceneWorld* world : worlds)
+        for (const CSceneObject* object : world->GetObjects()) {
+            if (object->flags & SCENEOBJECT_PICK_ONLY) continue;
+            Layer& layer = layers[size_t(FindToolLayer(object->layer))];
+            (object->GetDesc() ? layer.others[object->GetDesc()] : layer.meshes).push_back(object);
+        }
+
+    m_pState->Begin(view, background);
+    for (const Layer& layer : layers) {
+        for (const CSceneObject* object : layer.meshes) m_pState->DrawMesh(*object);
+        for (const auto& [desc, objects] : layer.others) desc->RenderObjects(*m_pState, objects);
+    }
+    return m_pState->End();
+}

@@ -1,0 +1,70 @@
+#include "standin_render/painter/painter.h"
+
+#include "iface/globals.h"
+#include "standin_render/renderer.h"
+#include "toolrender/rendercontext.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+struct Painter : testing::Test {
+    StandInRenderer renderer;
+    ISceneWorld* world = g_pSceneSystem->CreateSceneWorld("Test", SCENEWORLD_TOOLS);
+    CRenderableBinding binding;
+    std::string error;
+    std::unique_ptr<ScenePainter> painter = ScenePainter::Create(&error);
+    const ToolView_t view = ToolView_t::Perspective({-100, 0, 0}, {}, 90, 64, 64); // 0.32 pixels a unit at the origin
+
+    void SetUp() override { ASSERT_TRUE(painter) << error; }
+    Picture_t Paint() { return painter->Paint(view, std::array{world}, {0, 0, 0, 255}); }
+};
+
+constexpr Color kBlack{0, 0, 0, 255}, kRed{255, 0, 0, 255}, kGreen{0, 255, 0, 255};
+
+TEST_F(Painter, NearThingsHideFarOnesUnlessTheseAreOnTop) {
+    {
+        CToolRenderContext context({.world = world, .binding = &binding, .view = &view});
+        context.DrawQuad({{0, -50, -50}, {0, 50, -50}, {0, 50, 50}, {0, -50, 50}}, kRed);
+        context.DrawQuad({{50, -20, -20}, {50, 20, -20}, {50, 20, 20}, {50, -20, 20}}, kGreen); // behind
+        context.DrawHandle({.size = 3, .color = kGreen, .position = {0, 40, 0}});
+    }
+    Picture_t picture = Paint();
+    EXPECT_EQ(picture.At(32, 32), kRed);
+    EXPECT_EQ(picture.At(4, 32), kBlack);
+    EXPECT_EQ(picture.At(20, 32), kGreen) << "left of the middle, where y is greater";
+    EXPECT_EQ(picture.At(44, 32), kRed);
+
+    {
+        CToolRenderContext context({.world = world, .binding = &binding, .view = &view});
+        ToolModeScope mode(context, TOOLMODE_SHADED_ON_TOP);
+        context.DrawQuad({{50, -20, -20}, {50, 20, -20}, {50, 20, 20}, {50, -20, 20}}, kGreen);
+    }
+    picture = Paint();
+    EXPECT_EQ(picture.At(32, 32), kGreen);
+    EXPECT_EQ(picture.At(40, 32), kRed);
+}
+
+TEST_F(Painter, MeshesStandWhereTheirTransformSays) {
+    const ToolVertex_t corners[] = {{.position = {0, -10, -10}}, {.position = {0, 10, -10}}, {.position = {0, 0, 10}}};
+    const int32_t order[] = {0, 1, 2};
+    auto object = std::make_shared<CSceneObject>();
+    object->transform.SetColumn(3, {0, 30, 0});
+    object->tint = kRed;
+    object->draws.push_back(
+        {.layout = GetColoredVertexLayout(),
+         .vertices = g_pRenderDevice->CreateBuffer({.count = 3, .stride = sizeof(ToolVertex_t), .name = "corners"},
+                                                   std::as_bytes(std::span(corners))),
+         .indices = g_pRenderDevice->CreateBuffer(
+             {.kind = RenderBufferKind::Indices, .count = 3, .stride = 4, .name = "order"},
+             std::as_bytes(std::span(order))),
+         .count = 3,
+         .material = {}});
+    g_pSceneSystem->AddObject(std::move(object), world);
+    const Picture_t picture = Paint();
+    EXPECT_EQ(picture.At(32, 32), kBlack);
+    EXPECT_GT(picture.At(22, 33).r, 100);
+    EXPECT_EQ(picture.At(22, 33).g, 0);
+}
+
+} // namespace
