@@ -63,6 +63,7 @@ public:
     // The members of a structure.
     void GetMemberPath(const ToolAttrPath& path, ToolAttrPath* memberPath) override;
     void GetAttributes(const ToolAttrPath& memberPath, CUtlVector<IBaseToolAttr*>& attributes) override;
+    bool GetElementName(const ToolAttrPath& path, CUtlString* name) override; // as its class's .elementLabel says
 
 protected:
     ~CValueToolAttr() = default;

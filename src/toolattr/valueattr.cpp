@@ -220,6 +220,12 @@ void CValueToolAttr::GetMemberPath(const ToolAttrPath& path, ToolAttrPath* membe
     *memberPath = {path.m_pRoot, m_Type.classInfo->cppName, isInObject ? const_cast<void*>(structure.get()) : nullptr};
 }
 
+bool CValueToolAttr::GetElementName(const ToolAttrPath& path, CUtlString* name) {
+    const auto getLabel = m_Type.classInfo ? m_Type.classInfo->options.elementLabel : nullptr;
+    if (getLabel) getLabel(GetAccess().Read(path).get(), *name);
+    return getLabel && !name->IsEmpty();
+}
+
 void CValueToolAttr::GetAttributes(const ToolAttrPath& memberPath, CUtlVector<IBaseToolAttr*>& attributes) {
     if (memberPath.m_ClassToken != CUtlStringToken(m_Type.classInfo->cppName)) return;
     const std::span<IBaseToolAttr* const> members = GetToolAttributes(*m_Type.classInfo, m_Family);

@@ -118,6 +118,10 @@ TEST_F(TerrainGroupTest, InputsFollowTheNamesInside) {
     auto* layer = Add<CMapTerrainLayerPaintable>();
     SetNames({"Height", "height", "Mask"});
     ASSERT_EQ(GetInputNames(), (std::vector<std::string>{"Height", "Mask"}));
+    IToolAttr_Array* list = m_pGroup->FindAttribute("inputs")->AsArray();
+    CUtlString name;
+    ASSERT_TRUE(list->GetElement(m_pGroup->GetPath(), 1)->AsTable()->GetElementName(m_pGroup->GetPath(), &name));
+    EXPECT_EQ(name, "Mask");
     m_pGroup->MarkModified();
     m_pGroup->m_Inputs[0].Connect(*layer);
     SetNames({"Mask", "Height"});
