@@ -117,9 +117,15 @@ FaceHandle_t CHalfEdgeMesh<V, E, F>::AddFace(std::span<const VertexHandle_t> ver
 
     std::byte buffer[256]; // few faces need more memory
     std::pmr::monotonic_buffer_resource memory(buffer, sizeof(buffer));
-    std::pmr::vector<VertexHandle_t> sorted(vertices.begin(), vertices.end(), &memory);
-    std::ranges::sort(sorted, {}, &VertexHandle_t::id);
-    const bool comesBack = std::ranges::adjacent_find(sorted) != sorted.end();
+    bool comesBack = false;
+    if (count <= 8) { // quicker in pairs
+        for (int i = 0; i < count; ++i)
+            for (int k = i + 1; k < count; ++k) comesBack |= vertices[i] == vertices[k];
+    } else {
+        std::pmr::vector<VertexHandle_t> sorted(vertices.begin(), vertices.end(), &memory);
+        std::ranges::sort(sorted, {}, &VertexHandle_t::id);
+        comesBack = std::ranges::adjacent_find(sorted) != sorted.end();
+    }
     auto isRepeated = [&](VertexHandle_t v) { return comesBack && std::ranges::count(vertices, v) > 1; };
     for (int i = 0; i < count && comesBack; ++i)
         if (vertex(i + count - 1) == vertex(i + 1) && !m_Vertices[vertex(i)].outgoing && !isRepeated(vertex(i)))

@@ -3,6 +3,8 @@
 #include "polygonmesh/halfedgemesh.h"
 
 #include <algorithm>
+#include <memory_resource>
+#include <vector>
 
 // --- Edges ---
 
@@ -16,10 +18,16 @@ template <class V, class E, class F> bool CHalfEdgeMesh<V, E, F>::CanCollapseEdg
     };
     const HalfEdgeHandle_t opposite = m_HalfEdges[h].opposite;
     const auto [start, end] = GetEdgeVertices(h);
+    std::byte buffer[512]; // enough for most vertices
+    std::pmr::monotonic_buffer_resource memory(buffer, sizeof buffer);
+    std::pmr::vector<std::pair<VertexHandle_t, HalfEdgeHandle_t>> aroundEnd(&memory);
+    aroundEnd.reserve(24);
+    for (HalfEdgeHandle_t outgoing : Ring(end)) aroundEnd.emplace_back(m_HalfEdges[outgoing].vertex, outgoing);
     for (HalfEdgeHandle_t first : Ring(start)) {
-        const HalfEdgeHandle_t second =
-            m_HalfEdges[FindHalfEdgeBetweenVertices(end, m_HalfEdges[first].vertex)].opposite;
-        if (!second) continue;
+        const auto common =
+            std::ranges::find(aroundEnd, m_HalfEdges[first].vertex, &decltype(aroundEnd)::value_type::first);
+        if (common == aroundEnd.end()) continue;
+        const HalfEdgeHandle_t second = m_HalfEdges[common->second].opposite;
         if (!isBesideTriangle(opposite, first, second) &&
             !isBesideTriangle(h, m_HalfEdges[second].opposite, m_HalfEdges[first].opposite))
             return false;
