@@ -240,7 +240,7 @@ private:
         return true;
     }
 
-    static constexpr int kMaxDepth = 10000; // what a thread's stack has room for
+    static constexpr int kMaxDepth = 4000; // what a thread's stack has room for
     struct Nesting {
         OperatorExpressionEvaluator& evaluator;
         explicit Nesting(OperatorExpressionEvaluator& e) : evaluator(e) {
