@@ -112,16 +112,17 @@ public:
     }
 
     void FlagGame(const CUtlVector<CUtlString>& openedAssets) {
+        for (const ModuleManifest_t& manifest : GetModuleManifests().m_Manifests)
+            for (const CUtlString& name : manifest.m_Resources)
+                SetFlag(m_Cache.FindEntryOrNull(name), ASSET_NEEDED_BY_GAME);
+        for (const CUtlString& name : openedAssets) FlagOpened(name);
+        // Last, since it goes less deep: what has the flag is passed over above.
         for (int i = 0; i < Count(); ++i) {
             const auto isFolder = [&](const char* folder) { return Entry(i).name.starts_with(folder); };
             if (std::ranges::none_of(kGameFolders, isFolder)) continue;
             Entry(i).flags |= ASSET_NEEDED_BY_GAME;
             for (int child : Entry(i).children) Entry(child).flags |= ASSET_NEEDED_BY_GAME;
         }
-        for (const ModuleManifest_t& manifest : GetModuleManifests().m_Manifests)
-            for (const CUtlString& name : manifest.m_Resources)
-                SetFlag(m_Cache.FindEntryOrNull(name), ASSET_NEEDED_BY_GAME);
-        for (const CUtlString& name : openedAssets) FlagOpened(name);
     }
 
     void FillLists(AssetUsage_t& usage) {

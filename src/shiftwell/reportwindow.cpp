@@ -3,6 +3,7 @@
 #include "morv0/text.h"
 #include "shiftwell/openwindows.h"
 
+#include <algorithm>
 #include <QScrollBar>
 #include <QTextBlock>
 #include <QTextEdit>
@@ -59,7 +60,13 @@ void ShowReportWindow(const char* title, const CBufferString& html) {
     OpenWindow(window);
     // The verdict stands at the end. How long the text is shows once the window has its place.
     QTimer::singleShot(0, window, [window, parts = std::move(parts)]() mutable {
-        window->verticalScrollBar()->triggerAction(QScrollBar::SliderToMaximum);
+        QScrollBar* bar = window->verticalScrollBar();
+        bar->triggerAction(QScrollBar::SliderToMaximum);
+        // It stays there when fonts and margins come later, such as those of the host's style sheet.
+        QObject::connect(bar, &QScrollBar::rangeChanged, bar, [bar, end = bar->maximum()](int, int maximum) mutable {
+            if (bar->value() >= std::min(end, maximum)) bar->setValue(maximum);
+            end = maximum;
+        });
         auto* timer = new QTimer(window);
         QObject::connect(timer, &QTimer::timeout, window, [=, parts = std::move(parts)]() mutable {
             if (parts.empty()) return timer->deleteLater();

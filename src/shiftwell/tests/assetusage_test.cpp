@@ -75,6 +75,16 @@ TEST(AssetUsage, ListsWhatCouldMoveOrGo) {
     EXPECT_TRUE(usage.used->FindEntryOrNull("hat.kdata")->flags & ASSET_NEEDED_BY_GAME);
 }
 
+TEST(AssetUsage, WhatTheGameOpensBringsAllThatItRefersTo) {
+    const TestWorkspace workspace{{"content/village/characters/ann.kdata", "hat.kdata\n"},
+                                  {"content/village/hat.kdata", "feather.kdata\n"},
+                                  {"content/village/feather.kdata", ""}};
+    BuildFreshCache();
+    EXPECT_FALSE(FindAssetUsage({}, {{}, {"/game/village/"}, {}}, {}).used->FindEntryOrNull("feather.kdata"));
+    EXPECT_TRUE(FindAssetUsage({}, {{}, {"/game/village/"}, {}}, {"characters/ann.kdata"})
+                    .used->FindEntryOrNull("feather.kdata"));
+}
+
 TEST(AssetUsage, OpenedFilesAreNamedLikeTheirSources) {
     const Content content;
     const std::string log = content.NativePath("opened_files.txt");

@@ -28,6 +28,9 @@ TEST(ReportWindow, ShowsTheEndOfALongReportFirst) {
     while (!window->document()->firstBlock().text().startsWith("file 0:")) QApplication::processEvents();
     EXPECT_TRUE(window->toPlainText().startsWith(QString::fromStdString(expected)));
     EXPECT_EQ(window->verticalScrollBar()->value(), window->verticalScrollBar()->maximum());
+    window->setStyleSheet("font-size: 40px"); // as the host's may set it, once the window is there
+    while (window->verticalScrollBar()->maximum() < 60'000) QApplication::processEvents();
+    EXPECT_EQ(window->verticalScrollBar()->value(), window->verticalScrollBar()->maximum());
     delete window;
 }
 
