@@ -1,53 +1,6 @@
 #include "mapdoc/hittest.h"
 
 #include "mapdoc/mapnode.h"
-#include "raytrace/raytrace.h"
-
-bool CHitTestQuery::RaysIntersectBox(const AABB_t& box) const {
-    return std::ranges::any_of(m_Rays, [&](const Ray_t& ray) {
-        RayBoxTrace_t trace;
-        return box.ContainsPoint(ray.start) ||
-               IntersectRayWithBox(Vector(ray.start), Vector(ray.delta), box.m_vMinBounds, box.m_vMaxBounds, 0, trace);
-    });
-}
-
-void CHitTestQuery::Transform(const matrix3x4_t& matrix) {
-    for (Ray_t& ray : m_Rays) {
-        ray.start = VectorAligned{matrix.TransformVector(ray.start)};
-        ray.delta = VectorAligned{matrix.RotateVector(ray.delta)};
-        ray.startOffset = VectorAligned{matrix.RotateVector(ray.startOffset)};
-    }
-    for (HitTestResult_t& hit : m_Results) {
-        hit.position = matrix.TransformVector(hit.position);
-        hit.normal = matrix.RotateVector(hit.normal);
-    }
-}
-
-void CHitTestQuery::AddHit(HitTestResult_t hit) {
-    hit.normal = VectorNormalized(hit.normal);
-    m_Results.push_back(std::move(hit));
-}
-
-void CHitTestQuery::AddHitWithPath(HitTestResult_t hit, void* through) {
-    constexpr size_t kMaxPath = 16; // instances that show one another would never end
-    if (through) hit.path.insert(hit.path.begin(), through);
-    if (hit.path.size() > kMaxPath) hit.path.resize(kMaxPath);
-    m_Results.push_back(std::move(hit));
-}
-
-void CHitTestQuery::RemoveHit(int index) {
-    if (index >= 0 && size_t(index) < m_Results.size()) m_Results.erase(m_Results.begin() + index);
-}
-
-void CHitTestQuery::HitTestBox(const AABB_t& box, void* owner) {
-    for (const Ray_t& ray : m_Rays) {
-        RayBoxTrace_t trace;
-        const Vector start = ray.start + ray.startOffset, delta = ray.delta;
-        if (!IntersectRayWithBox(start, delta, box.m_vMinBounds, box.m_vMaxBounds, 0, trace)) continue;
-        const float fraction = trace.startSolid ? 0 : trace.fraction;
-        return AddHit({.owner = owner, .fraction = fraction, .position = start + delta * fraction, .normal = -delta});
-    }
-}
 
 void HitTestTree(CMapNode& node, CHitTestQuery& query, const matrix3x4_t& transform) {
     if (!node.IsVisible() || node.ExcludedFromHitTest()) return;
@@ -56,32 +9,4 @@ void HitTestTree(CMapNode& node, CHitTestQuery& query, const matrix3x4_t& transf
     node.ForEachChildNode([&](CMapNode& child) {
         if (child.GetInstanceReferenceCount() == 0) HitTestTree(child, query, transform); // else instances show it
     });
-}
-
-void CHitTestQuery::TraceRayTracer(const RayTracingEnvironment& environment, void* owner, uint32_t id) {
-    RayTracingBatch batch{.cull = HasFlag(HITTEST_BOTH_SIDES)   ? RayCull::None
-                                  : HasFlag(HITTEST_BACK_SIDES) ? RayCull::Front
-                                                                : RayCull::Back};
-    std::vector<RayHit> hits(m_Rays.size());
-    for (size_t i = 0; i < m_Rays.size(); ++i) {
-        const Vector start = m_Rays[i].start + m_Rays[i].startOffset;
-        environment.AddRayToBatch(batch, start, start + m_Rays[i].delta, &hits[i]);
-    }
-    environment.FlushRayBatch(batch);
-
-    const bool isSingle = HasFlag(HITTEST_SINGLE) || m_Rays.size() == 1;
-    std::vector<HitTestResult_t> parts;
-    for (size_t i = 0; i < m_Rays.size() && !(isSingle && !parts.empty()); ++i) {
-        if (!hits[i].IsHit()) continue;
-        const Vector delta = m_Rays[i].delta;
-        const float fraction = hits[i].distance / delta.Length();
-        auto part = std::ranges::find(parts, hits[i].userValue, &HitTestResult_t::part);
-        if (part == parts.end())
-            part = parts.insert(part, {.owner = owner, .part = hits[i].userValue, .id = id, .fraction = 2});
-        if (fraction >= part->fraction) continue;
-        part->fraction = fraction;
-        part->position = m_Rays[i].start + m_Rays[i].startOffset + delta * fraction;
-        part->normal = hits[i].normal;
-    }
-    for (HitTestResult_t& part : parts) AddHit(std::move(part));
 }

@@ -2,10 +2,7 @@
 
 #include "raytrace/raytrace.h"
 
-// Maps still have the same functions of their own, which are then linked instead.
-#define WEAK [[gnu::weak]]
-
-WEAK bool CHitTestQuery::RaysIntersectBox(const AABB_t& box) const {
+bool CHitTestQuery::RaysIntersectBox(const AABB_t& box) const {
     return std::ranges::any_of(m_Rays, [&](const Ray_t& ray) {
         RayBoxTrace_t trace;
         return box.ContainsPoint(ray.start) ||
@@ -13,7 +10,7 @@ WEAK bool CHitTestQuery::RaysIntersectBox(const AABB_t& box) const {
     });
 }
 
-WEAK void CHitTestQuery::Transform(const matrix3x4_t& matrix) {
+void CHitTestQuery::Transform(const matrix3x4_t& matrix) {
     for (Ray_t& ray : m_Rays) {
         ray.start = VectorAligned{matrix.TransformVector(ray.start)};
         ray.delta = VectorAligned{matrix.RotateVector(ray.delta)};
@@ -25,23 +22,23 @@ WEAK void CHitTestQuery::Transform(const matrix3x4_t& matrix) {
     }
 }
 
-WEAK void CHitTestQuery::AddHit(HitTestResult_t hit) {
+void CHitTestQuery::AddHit(HitTestResult_t hit) {
     hit.normal = VectorNormalized(hit.normal);
     m_Results.push_back(std::move(hit));
 }
 
-WEAK void CHitTestQuery::AddHitWithPath(HitTestResult_t hit, void* through) {
+void CHitTestQuery::AddHitWithPath(HitTestResult_t hit, void* through) {
     constexpr size_t kMaxPath = 16; // instances that show one another would never end
     if (through) hit.path.insert(hit.path.begin(), through);
     if (hit.path.size() > kMaxPath) hit.path.resize(kMaxPath);
     m_Results.push_back(std::move(hit));
 }
 
-WEAK void CHitTestQuery::RemoveHit(int index) {
+void CHitTestQuery::RemoveHit(int index) {
     if (index >= 0 && size_t(index) < m_Results.size()) m_Results.erase(m_Results.begin() + index);
 }
 
-WEAK void CHitTestQuery::HitTestBox(const AABB_t& box, void* owner) {
+void CHitTestQuery::HitTestBox(const AABB_t& box, void* owner) {
     for (const Ray_t& ray : m_Rays) {
         RayBoxTrace_t trace;
         const Vector start = ray.start + ray.startOffset, delta = ray.delta;
@@ -51,7 +48,7 @@ WEAK void CHitTestQuery::HitTestBox(const AABB_t& box, void* owner) {
     }
 }
 
-WEAK void CHitTestQuery::TraceRayTracer(const RayTracingEnvironment& environment, void* owner, uint32_t id) {
+void CHitTestQuery::TraceRayTracer(const RayTracingEnvironment& environment, void* owner, uint32_t id) {
     RayTracingBatch batch{.cull = HasFlag(HITTEST_BOTH_SIDES)   ? RayCull::None
                                   : HasFlag(HITTEST_BACK_SIDES) ? RayCull::Front
                                                                 : RayCull::Back};
