@@ -43,13 +43,20 @@ void AppendTransformed(std::vector<ToolVertex_t>& out, std::span<const ToolVerte
 class VertexListDesc final : public ISceneObjectDesc {
 public:
     void RenderObjects(IRenderContext& context, std::span<const CSceneObject* const> objects) const override {
-        std::vector<const CVertexListSceneObject*> sorted;
-        for (const CSceneObject* object : objects) sorted.push_back(static_cast<const CVertexListSceneObject*>(object));
-        std::ranges::stable_sort(sorted, [](auto* a, auto* b) { return BatchKey(*a) < BatchKey(*b); });
+        // States follow one another as they were first used. Their keys hold addresses, whose order is another one each
+        // time, and would show where surfaces lie in one another.
+        std::map<decltype(BatchKey(std::declval<const CVertexListSceneObject&>())), size_t> ranks;
+        std::vector<std::pair<size_t, const CVertexListSceneObject*>> sorted;
+        for (const CSceneObject* item : objects) {
+            const auto* object = static_cast<const CVertexListSceneObject*>(item);
+            sorted.emplace_back(ranks.try_emplace(BatchKey(*object), ranks.size()).first->second, object);
+        }
+        std::ranges::stable_sort(sorted, {}, [](const auto& entry) { return entry.first; });
 
         const RenderInputLayout_t* layout = GetColoredVertexLayout();
         std::vector<ToolVertex_t> batch;
         const CVertexListSceneObject* state = nullptr;
+        size_t stateRank = 0;
         const auto draw = [&] {
             if (batch.empty()) return;
             context.Draw({.primitive = state->GetParams().primitive,
@@ -60,8 +67,8 @@ public:
                           .state = state});
             batch.clear();
         };
-        for (const CVertexListSceneObject* object : sorted) {
-            if (!state || BatchKey(*state) != BatchKey(*object)) draw(), state = object;
+        for (const auto& [rank, object] : sorted) {
+            if (rank != stateRank) draw(), stateRank = rank;
             const size_t perPrimitive = GetVerticesPerPrimitive(object->GetParams().primitive);
             const size_t capacity =
                 CVertexListSceneObject::MAX_BATCH_BYTES / (sizeof(ToolVertex_t) * perPrimitive) * perPrimitive;

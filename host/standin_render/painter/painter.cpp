@@ -224,9 +224,7 @@ struct ScenePainter::State final : IRenderContext {
                     Vector4D(float(object.tint.r), float(object.tint.g), float(object.tint.b), float(object.tint.a)) *
                         (1 / 255.0f));
         program.Set("isShaded", int(!object.GetDesc()));
-        const int shape = GetHandleShape(material);
-        program.Set("shape", shape);
-        program.Set("isHandle", int(shape > 0));
+        program.Set("shape", GetHandleShape(material));
         const GLuint texture = object.GetDesc() ? 0 : FindTexture(material);
         program.Set("hasTexture", int(texture != 0));
         if (texture) glBindTextureUnit(0, texture);

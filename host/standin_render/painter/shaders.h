@@ -11,7 +11,6 @@ uniform mat4 viewProjection;
 uniform mat4 toWorld;
 uniform vec4 camera;      // w 0: a direction towards the viewer instead
 uniform float depthBias;
-uniform bool isHandle;
 
 out vec3 worldNormal;
 out vec2 uv;
@@ -24,7 +23,7 @@ void main() {
     vec3 nearer = camera.w == 0 ? camera.xyz * 0.5 : (camera.xyz - world.xyz) * 0.001;
     vec4 biased = viewProjection * vec4(world.xyz + nearer * depthBias, 1);
     if (depthBias != 0 && biased.w > 0) gl_Position.z = biased.z / biased.w * gl_Position.w;
-    gl_PointSize = isHandle && texcoord.x > 0 ? texcoord.x : 3;
+    gl_PointSize = texcoord.x > 0 ? texcoord.x : 3; // handles have theirs there
     worldNormal = mat3(toWorld) * normal;
     uv = texcoord.xy;
     vertexColor = color;

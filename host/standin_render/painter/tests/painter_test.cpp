@@ -32,7 +32,7 @@ TEST_F(Painter, NearThingsHideFarOnesUnlessTheseAreOnTop) {
     Picture_t picture = Paint();
     EXPECT_EQ(picture.At(32, 32), kRed);
     EXPECT_EQ(picture.At(4, 32), kBlack);
-    EXPECT_EQ(picture.At(20, 32), kGreen) << "left of the middle, where y is greater";
+    for (int x : {17, 21}) EXPECT_EQ(picture.At(x, 32), kGreen) << "left of the middle, where y is greater";
     EXPECT_EQ(picture.At(44, 32), kRed);
 
     {
