@@ -1,0 +1,3 @@
+#include "modelimport/formats.h"
+
+std::string ReadAlembicScene(const std::string&, Scene&) { return "Alembic archives can't be read yet"; }

@@ -1,0 +1,51 @@
+#include "modelimport/formats.h"
+
+#include "mathlib/matrix.h"
+#include "modeldoc/node.h"
+#include "morv0/text.h"
+
+#include <bit>
+#include <cmath>
+#include <set>
+
+CTransform ToTransform(const matrix3x4_t& matrix) {
+    CTransform transform;
+    CTransformFromAxes(transform, matrix.Column(0), matrix.Column(1), matrix.Column(2), matrix.Position());
+    return transform;
+}
+
+SceneTake* AddTake(Scene& scene, const std::string& name, float frameRate, double seconds) {
+    constexpr double kMaxTransforms = 1 << 25; // 1 GB
+    if (!(frameRate > 0 && frameRate < 10000)) frameRate = 30;
+    const double count = std::round(seconds * frameRate) + 1;
+    if (!(count >= 1 && count * double(scene.bones.size() + 1) <= kMaxTransforms)) return nullptr;
+    std::vector<CTransform> rest;
+    for (const SceneBone& bone : scene.bones) rest.push_back(bone.transform);
+    return &scene.takes.emplace_back(
+        SceneTake{name, frameRate, std::vector<std::vector<CTransform>>(size_t(count), rest)});
+}
+
+void AddDefaultMorphControls(Scene& scene) {
+    std::set<std::string, NoCaseLess> driven;
+    for (const auto& [target, expression] : scene.morphRules) driven.insert(target);
+    for (const SceneMesh& mesh : scene.meshes)
+        for (const SceneMorph& morph : mesh.morphs) {
+            const std::string name = MakeValidModelDocName(morph.name);
+            if (!driven.insert(name).second) continue;
+            scene.morphControls.push_back({.name = name});
+            scene.morphRules.emplace_back(name, name);
+        }
+}
+
+size_t VertexWelder::Hash::operator()(const Vector& v) const {
+    size_t hash = 0;
+    for (const float coordinate : {v.x, v.y, v.z}) // 0 and -0 are equal
+        hash = (hash ^ std::bit_cast<uint32_t>(coordinate + 0.0f)) * 0x9e3779b97f4a7c15u;
+    return hash ^ hash >> 32;
+}
+
+int VertexWelder::FindOrAdd(const Vector& position) {
+    const auto [found, isNew] = m_Vertices.emplace(position, int(m_Mesh.positions.size()));
+    if (isNew) m_Mesh.positions.push_back(position);
+    return found->second;
+}

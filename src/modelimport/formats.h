@@ -1,0 +1,33 @@
+#pragma once
+// The readers of the formats. Each answers what is in the way, or "".
+
+#include "modelimport/scene.h"
+
+#include <unordered_map>
+
+std::string ReadDmxScene(const std::string& path, Scene& scene);
+std::string ReadFbxScene(const std::string& path, Scene& scene);
+std::string ReadSmdScene(const std::string& path, Scene& scene);
+std::string ReadAlembicScene(const std::string& path, Scene& scene);
+
+// --- What several of them do -----------------------------------------------------------------------------
+
+CTransform ToTransform(const matrix3x4_t& matrix);
+// A take in which all bones rest. Null for one of a damaged file, which is too long.
+SceneTake* AddTake(Scene& scene, const std::string& name, float frameRate, double seconds);
+// A control for each morph of the meshes that no rule drives yet, and a rule that makes it follow.
+void AddDefaultMorphControls(Scene& scene);
+
+// Gives equal positions one vertex, in formats that have one for each corner.
+class VertexWelder {
+public:
+    explicit VertexWelder(SceneMesh& mesh) : m_Mesh(mesh) {}
+    int FindOrAdd(const Vector& position); // the vertex
+
+private:
+    struct Hash {
+        size_t operator()(const Vector& v) const;
+    };
+    SceneMesh& m_Mesh;
+    std::unordered_map<Vector, int, Hash> m_Vertices;
+};

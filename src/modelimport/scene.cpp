@@ -1,0 +1,205 @@
+#include "modelimport/scene.h"
+
+#include "meshprocessing/skinningstreams.h"
+#include "modeldoc/animation/animation.h"
+#include "modeldoc/animation/morphs.h"
+#include "modeldoc/meshnodes/meshes.h"
+#include "modeldoc/meshnodes/skeletons.h"
+
+#include <algorithm>
+#include <set>
+
+int SceneMesh::FindOrAddMaterial(const std::string& material) {
+    const auto found = std::ranges::find(materials, material);
+    if (found != materials.end()) return int(found - materials.begin());
+    materials.push_back(material);
+    return int(materials.size()) - 1;
+}
+
+void SceneMesh::AddFace(int material, std::span<const SceneCorner> face) {
+    const auto isMissing = [&](const SceneCorner& corner) {
+        return corner.vertex < 0 || corner.vertex >= int(positions.size());
+    };
+    if (face.size() < 3 || std::ranges::any_of(face, isMissing)) return;
+    corners.insert(corners.end(), face.begin(), face.end());
+    faces.push_back({material, int(face.size())});
+}
+
+int Scene::FindBone(std::string_view name) const {
+    const auto found = std::ranges::find(bones, name, &SceneBone::name);
+    return found == bones.end() ? -1 : int(found - bones.begin());
+}
+
+// --- Places ---------------------------------------------------------------------------------------------
+
+static void TurnUpright(Scene& scene) {
+    const auto turn = [](Vector& v) { v = {v.x, -v.z, v.y}; };
+    for (SceneMesh& mesh : scene.meshes) {
+        for (Vector& position : mesh.positions) turn(position);
+        for (SceneCorner& corner : mesh.corners) turn(corner.normal);
+        for (SceneMorph& morph : mesh.morphs)
+            for (auto& [vertex, move] : morph.moves) turn(move);
+    }
+    CTransform upright;
+    upright.orientation = AxisAngleQuaternion(90, {1, 0, 0});
+    for (size_t i = 0; i < scene.bones.size(); ++i) {
+        if (scene.bones[i].parent >= 0) continue;
+        scene.bones[i].transform = ConcatCTransforms(upright, scene.bones[i].transform);
+        for (SceneTake& take : scene.takes)
+            for (std::vector<CTransform>& frame : take.frames) frame[i] = ConcatCTransforms(upright, frame[i]);
+    }
+}
+
+// Modelling applications often scale the whole skeleton, while the game expects bones of scale 1.
+static void RemoveRestScales(Scene& scene) {
+    std::vector<float> scales;
+    for (const SceneBone& bone : scene.bones) {
+        const float scale = bone.transform.scale * (bone.parent >= 0 ? scales[bone.parent] : 1);
+        scales.push_back(scale > 0 ? scale : 1);
+    }
+    const auto remove = [&](int bone, CTransform& transform) {
+        const int parent = scene.bones[bone].parent;
+        const float parentScale = parent >= 0 ? scales[parent] : 1;
+        transform.position *= parentScale;
+        transform.scale *= parentScale / scales[bone];
+    };
+    for (int i = 0; i < int(scene.bones.size()); ++i) {
+        remove(i, scene.bones[i].transform);
+        for (SceneTake& take : scene.takes)
+            for (std::vector<CTransform>& frame : take.frames) remove(i, frame[i]);
+    }
+}
+
+// --- Nodes ----------------------------------------------------------------------------------------------
+
+// The names that the bones got.
+static std::vector<CUtlString> AddBones(const Scene& scene, CModelDoc& document) {
+    std::vector<CModelDocBone*> nodes;
+    std::vector<CUtlString> names;
+    for (const SceneBone& bone : scene.bones) {
+        CModelDocNode* parent = bone.parent >= 0 ? nodes[bone.parent] : document.FindSingletonNode("Skeleton");
+        const char* type = bone.childMesh.empty() ? "Bone" : "MeshParentTransform";
+        auto* node = dynamic_cast<CModelDocBone*>(
+            document.CreateNode(type, MakeValidModelDocName(bone.name.empty() ? "bone" : bone.name).c_str(), parent));
+        node->SetOrigin(bone.transform.position);
+        node->SetAngles(QuaternionAngles(bone.transform.orientation));
+        node->SetScale(bone.transform.scale);
+        if (auto* place = dynamic_cast<CModelDocMeshParentTransform*>(node))
+            place->Set(&CModelDocMeshParentTransform::m_sChildMeshName, bone.childMesh);
+        nodes.push_back(node);
+        names.emplace_back(node->GetName());
+    }
+    return names;
+}
+
+static void AddWeights(const SceneMesh& source, const std::vector<CUtlString>& boneNames, CPolygonMeshData& mesh) {
+    constexpr size_t kMaxWeights = 8; // of a vertex; more than the game uses
+    size_t count = 0;
+    std::vector<int> strings(boneNames.size(), -1);
+    for (const auto& weights : source.weights) {
+        count = std::max(count, std::min(weights.size(), kMaxWeights));
+        for (const SceneWeight& weight : weights)
+            if (strings[weight.bone] < 0) strings[weight.bone] = mesh.AddString(boneNames[weight.bone]);
+    }
+    for (size_t slot = 0; slot < count; ++slot) AddBoneStream(mesh, int(slot), {-1, 0});
+    const CUtlVector<std::span<BoneWeight_t>> streams = GetBoneWeights(mesh);
+    for (size_t vertex = 0; vertex < source.weights.size(); ++vertex) {
+        std::vector<SceneWeight> weights = source.weights[vertex];
+        std::ranges::stable_sort(weights, std::greater(), &SceneWeight::weight);
+        weights.resize(std::min(weights.size(), kMaxWeights));
+        float sum = 0;
+        for (const SceneWeight& weight : weights) sum += weight.weight;
+        for (size_t slot = 0; slot < weights.size() && sum > 0; ++slot)
+            streams[int(slot)][vertex] = {strings[weights[slot].bone], weights[slot].weight / sum};
+    }
+}
+
+static void FillMesh(const SceneMesh& source, const std::vector<CUtlString>& boneNames, CPolygonMeshData& mesh) {
+    const CUtlVector<VertexHandle_t> vertices = mesh.AddVertices(int(source.positions.size()));
+    const int positions = mesh.m_Vertices.m_Streams.AddStream("position", MeshStreamType::Position3D);
+    for (int i = 0; i < vertices.Count(); ++i) mesh.m_Vertices.SetValue(positions, vertices[i], source.positions[i]);
+    for (const std::string& material : source.materials) mesh.SetMaterialName(mesh.AddMaterial(), material);
+    AddWeights(source, boneNames, mesh);
+
+    CMeshStreamSet& streams = mesh.m_FaceVertices.m_Streams;
+    const int normals = source.hasNormals ? streams.AddStream("normal", MeshStreamType::Normal3D) : -1;
+    const int texCoords = source.hasTexCoords ? streams.AddStream("texcoord", MeshStreamType::Texcoord2D) : -1;
+    const int colors = source.hasColors ? streams.AddStream("color", MeshStreamType::ColorInt) : -1;
+    const SceneCorner* corners = source.corners.data();
+    std::vector<VertexHandle_t> polygon;
+    CUtlVector<HalfEdgeHandle_t> added;
+    for (const SceneMesh::Face& face : source.faces) {
+        polygon.clear(), added.clear();
+        for (int i = 0; i < face.cornerCount; ++i) polygon.push_back(vertices[corners[i].vertex]);
+        mesh.AddFace(polygon, face.material, &added);
+        for (int i = 0; i < added.Count(); ++i) {
+            if (normals >= 0) mesh.m_FaceVertices.SetValue(normals, added[i], corners[i].normal);
+            if (texCoords >= 0) mesh.m_FaceVertices.SetValue(texCoords, added[i], corners[i].texCoord);
+            if (colors >= 0) mesh.m_FaceVertices.SetValue(colors, added[i], corners[i].color);
+        }
+        corners += face.cornerCount;
+    }
+
+    CMeshMorphList& morphs = mesh.m_Vertices.m_Morphs;
+    for (const SceneMorph& source : source.morphs) {
+        const int index = morphs.AddMorph(MakeValidModelDocName(source.name));
+        if (index < 0) continue;
+        CMeshStreamSet& values = morphs[index].m_Values;
+        const int stream = values.AddStream("position", MeshStreamType::Position3D);
+        for (const auto& [vertex, move] : source.moves)
+            if (vertices.IsValidIndex(vertex))
+                values.GetStream(stream).SetValue(morphs[index].AddEntry(vertices[vertex].id), &move);
+    }
+}
+
+static void AddMeshes(const Scene& scene, const std::vector<CUtlString>& boneNames, CModelDoc& document) {
+    std::set<CUtlString, NoCaseLess> taken;
+    for (const SceneMesh& mesh : scene.meshes) {
+        const CUtlString valid = MakeValidModelDocName(mesh.name);
+        CUtlString name = valid;
+        for (int i = 1; !taken.insert(name).second; ++i) name = valid + std::to_string(i);
+        auto* node = document.Create<CModelDocMesh>(name.c_str(), document.GetRootNode());
+        if (name != mesh.name) node->SetSourceName(mesh.name.c_str());
+        FillMesh(mesh, boneNames, *node->GetMeshDataForModify());
+    }
+}
+
+static void AddTakes(const Scene& scene, const std::vector<CUtlString>& boneNames, CModelDoc& document) {
+    for (const SceneTake& take : scene.takes) {
+        auto* node = document.Create<CModelDocAnim>(MakeValidModelDocName(take.name).c_str());
+        if (!node) continue;
+        CAnimFrameData& frames = node->m_Frames;
+        frames.SetFrameRate(take.frameRate);
+        frames.SetFrameCount(int(take.frames.size()));
+        for (size_t i = 0; i < scene.bones.size(); ++i) {
+            if (!scene.bones[i].childMesh.empty()) continue;
+            const int stream = frames.AddStream(boneNames[i], MeshStreamType::Transform, &scene.bones[i].transform);
+            if (const int parent = scene.bones[i].parent; parent >= 0)
+                frames.SetStreamParent(stream, frames.FindStream(boneNames[parent], MeshStreamType::Transform));
+            const std::span<CTransform> values = frames.GetStream(stream).GetValues<CTransform>();
+            for (size_t frame = 0; frame < values.size(); ++frame) values[frame] = take.frames[frame][i];
+        }
+    }
+}
+
+void FillDocument(Scene scene, CModelDoc& document) {
+    if (scene.isYUp) TurnUpright(scene);
+    RemoveRestScales(scene);
+    const std::vector<CUtlString> boneNames = AddBones(scene, document);
+    AddMeshes(scene, boneNames, document);
+    AddTakes(scene, boneNames, document);
+    for (const SceneMorphControl& control : scene.morphControls) {
+        auto* node = document.Create<CModelDocMorphControl>(MakeValidModelDocName(control.name).c_str());
+        if (!node) continue;
+        node->Set(&CModelDocMorphControl::m_bStereo, control.isStereo);
+        node->Set(&CModelDocMorphControl::m_flMin, control.min);
+        node->Set(&CModelDocMorphControl::m_flMax, control.max);
+        node->Set(&CModelDocMorphControl::m_bImplicit, true);
+    }
+    for (const auto& [target, expression] : scene.morphRules)
+        if (auto* node = document.Create<CModelDocMorphRule>(MakeValidModelDocName(target).c_str())) {
+            node->Set(&CModelDocMorphRule::m_target, target);
+            node->Set(&CModelDocMorphRule::m_expression, expression);
+            node->Set(&CModelDocMorphRule::m_bImplicit, true);
+        }
+}

@@ -1,0 +1,81 @@
+#pragma once
+// A scene as its file has it, on the way into a model document. Each format fills one, and FillDocument does the rest.
+
+#include "mathlib/color.h"
+#include "mathlib/transform.h"
+
+#include <span>
+#include <string>
+#include <vector>
+
+class CModelDoc;
+
+struct SceneBone {
+    std::string name;
+    int parent = -1;       // which comes before it
+    CTransform transform;  // below the parent, at rest
+    std::string childMesh; // of a place that only an unskinned mesh hangs on
+};
+
+struct SceneWeight {
+    int bone = -1;
+    float weight = 0;
+};
+
+struct SceneCorner {
+    int vertex = 0;
+    Vector normal;
+    Vector2D texCoord; // from the top
+    Color color{255, 255, 255, 255};
+};
+
+struct SceneMorph {
+    std::string name;
+    std::vector<std::pair<int, Vector>> moves; // by vertex
+};
+
+struct SceneMesh {
+    std::string name;
+    std::vector<std::string> materials;
+    std::vector<Vector> positions;                 // in the model
+    std::vector<std::vector<SceneWeight>> weights; // of each vertex; none at all without skin
+    bool hasNormals = false, hasTexCoords = false, hasColors = false;
+    std::vector<SceneMorph> morphs;
+
+    std::vector<SceneCorner> corners; // of all faces
+    struct Face {
+        int material, cornerCount;
+    };
+    std::vector<Face> faces;
+
+    int FindOrAddMaterial(const std::string& name);
+    // Faces of fewer than three corners, and with vertices that don't exist, are left out.
+    void AddFace(int material, std::span<const SceneCorner> face);
+};
+
+struct SceneTake {
+    std::string name;
+    float frameRate = 30;
+    std::vector<std::vector<CTransform>> frames; // each with the place of every bone below its parent
+};
+
+struct SceneMorphControl {
+    std::string name;
+    bool isStereo = false;
+    float min = 0, max = 1;
+};
+
+struct Scene {
+    bool isYUp = false;
+    std::vector<SceneBone> bones;
+    std::vector<SceneMesh> meshes;
+    std::vector<SceneTake> takes;
+    std::vector<SceneMorphControl> morphControls;
+    std::vector<std::pair<std::string, std::string>> morphRules; // a shape, and the expression that it follows
+
+    int FindBone(std::string_view name) const; // -1 for none
+};
+
+// Z is up in the document. Bones have the scale 1 at rest: what they are scaled by is in their places. Names that
+// nodes can't have become others.
+void FillDocument(Scene scene, CModelDoc& document);

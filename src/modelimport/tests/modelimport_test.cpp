@@ -1,0 +1,292 @@
+#include "modelimport/modelimport.h"
+
+#include "meshprocessing/meshtransform.h"
+#include "meshprocessing/skinning.h"
+#include "modeldoc/animation/animation.h"
+#include "modeldoc/meshnodes/meshes.h"
+#include "modeldoc/meshnodes/skeletons.h"
+#include "modeldoc/tests/testdocument.h"
+
+namespace {
+
+// A square of 10 units that hangs on two bones, the second of which moves up by 4 within two frames.
+constexpr char kSmd[] = R"(version 1
+nodes
+0 "hip" -1
+1 "arm.L" 0
+end
+skeleton
+time 0
+0 1 0 0 0 0 0
+1 0 0 5 0 0 0
+time 2
+1 0 0 9 0 0 0
+end
+triangles
+materials/wood.kmat
+0 0 0 0 0 0 1 0 0 2 0 0.25 1 0.75
+0 10 0 0 0 0 1 1 0
+1 10 10 0 0 0 1 1 1
+materials/wood.kmat
+0 0 0 0 0 0 1 0 0
+1 10 10 0 0 0 1 1 1
+0 0 10 0 0 0 1 0 1
+end
+)";
+
+constexpr char kFbx[] = R"(; FBX 7.4.0 project file
+FBXHeaderExtension:  {
+	FBXHeaderVersion: 1003
+	FBXVersion: 7400
+}
+GlobalSettings:  {
+	Version: 1000
+	Properties70:  {
+		P: "UpAxis", "int", "Integer", "",1
+		P: "TimeMode", "enum", "", "",6
+	}
+}
+Objects:  {
+	Geometry: 1, "Geometry::square", "Mesh" {
+		Vertices: *12 { a: 0,0,0,10,0,0,10,0,-10,0,0,-10 }
+		PolygonVertexIndex: *4 { a: 0,1,2,-4 }
+		GeometryVersion: 124
+		LayerElementMaterial: 0 {
+			MappingInformationType: "AllSame"
+			ReferenceInformationType: "IndexToDirect"
+			Materials: *1 { a: 0 }
+		}
+		Layer: 0 {
+			Version: 100
+			LayerElement:  {
+				Type: "LayerElementMaterial"
+				TypedIndex: 0
+			}
+		}
+	}
+	Model: 2, "Model::square", "Mesh" { Version: 232 }
+	Model: 3, "Model::hip", "LimbNode" {
+		Version: 232
+		Properties70:  {
+			P: "Lcl Translation", "Lcl Translation", "", "A",1,0,0
+			P: "Lcl Scaling", "Lcl Scaling", "", "A",10,10,10
+		}
+	}
+	Model: 4, "Model::arm.L", "LimbNode" {
+		Version: 232
+		Properties70:  {
+			P: "Lcl Translation", "Lcl Translation", "", "A",0,0.5,0
+		}
+	}
+	Material: 5, "Material::wood", "" {
+		Version: 102
+		Properties70:  {
+			P: "kmatPath", "KString", "", "U", "materials/wood.kmat"
+		}
+	}
+	Deformer: 6, "Deformer::", "Skin" { Version: 101 }
+	Deformer: 7, "SubDeformer::", "Cluster" {
+		Version: 100
+		Indexes: *3 { a: 0,1,3 }
+		Weights: *3 { a: 0.25,1,1 }
+		Transform: *16 { a: 0.1,0,0,0,0,0.1,0,0,0,0,0.1,0,-0.1,0,0,1 }
+		TransformLink: *16 { a: 10,0,0,0,0,10,0,0,0,0,10,0,1,0,0,1 }
+	}
+	Deformer: 8, "SubDeformer::", "Cluster" {
+		Version: 100
+		Indexes: *2 { a: 0,2 }
+		Weights: *2 { a: 0.75,1 }
+		Transform: *16 { a: 0.1,0,0,0,0,0.1,0,0,0,0,0.1,0,-0.1,-0.5,0,1 }
+		TransformLink: *16 { a: 10,0,0,0,0,10,0,0,0,0,10,0,1,5,0,1 }
+	}
+	AnimationStack: 9, "AnimStack::wave", "" {
+		Properties70:  {
+			P: "LocalStop", "KTime", "Time", "",3079077200
+		}
+	}
+	AnimationLayer: 10, "AnimLayer::base", "" { }
+	AnimationCurveNode: 11, "AnimCurveNode::T", "" {
+		Properties70:  {
+			P: "d|X", "Number", "", "A",0
+			P: "d|Y", "Number", "", "A",0.5
+			P: "d|Z", "Number", "", "A",0
+		}
+	}
+	AnimationCurve: 12, "AnimCurve::", "" {
+		Default: 0.5
+		KeyVer: 4008
+		KeyTime: *2 { a: 0,3079077200 }
+		KeyValueFloat: *2 { a: 0.5,0.9 }
+	}
+}
+Connections:  {
+	C: "OO",2,0
+	C: "OO",3,0
+	C: "OO",4,3
+	C: "OO",1,2
+	C: "OO",5,2
+	C: "OO",6,1
+	C: "OO",7,6
+	C: "OO",3,7
+	C: "OO",8,6
+	C: "OO",4,8
+	C: "OO",10,9
+	C: "OO",11,10
+	C: "OP",11,4, "Lcl Translation"
+	C: "OP",12,11, "d|Y"
+}
+)";
+
+constexpr char kDmx[] = R"(<!-- dmx encoding keyvalues2 1 format model 22 -->
+"DmElement"
+{
+	"model" "DmeModel"
+	{
+		"upAxis" "string" "Z"
+		"jointList" "element_array" [ "element" "11111111-0000-0000-0000-000000000001", "element" "11111111-0000-0000-0000-000000000002" ]
+		"children" "element_array"
+		[
+			"DmeJoint"
+			{
+				"id" "elementid" "11111111-0000-0000-0000-000000000001"
+				"name" "string" "hip"
+				"transform" "DmeTransform" { "position" "vector3" "1 0 0" }
+				"children" "element_array"
+				[
+					"DmeJoint"
+					{
+						"id" "elementid" "11111111-0000-0000-0000-000000000002"
+						"name" "string" "arm.L"
+						"transform" "DmeTransform"
+						{
+							"id" "elementid" "11111111-0000-0000-0000-000000000003"
+							"position" "vector3" "0 0 5"
+						}
+					}
+				]
+			},
+			"DmeDag"
+			{
+				"name" "string" "square"
+				"shape" "DmeMesh"
+				{
+					"name" "string" "square"
+					"baseStates" "element_array"
+					[
+						"DmeVertexData"
+						{
+							"name" "string" "bind"
+							"jointCount" "int" "2"
+							"position$0" "vector3_array" [ "0 0 0", "10 0 0", "10 10 0", "0 10 0" ]
+							"position$0Indices" "int_array" [ "0", "1", "2", "3" ]
+							"blendweights$0" "float_array" [ "0.25", "0.75", "1", "0", "0", "1", "1", "0" ]
+							"blendindices$0" "int_array" [ "0", "1", "0", "1", "0", "1", "0", "1" ]
+						}
+					]
+					"faceSets" "element_array"
+					[
+						"DmeFaceSet"
+						{
+							"faces" "int_array" [ "0", "1", "2", "3", "-1" ]
+							"material" "DmeMaterial" { "mtlName" "string" "materials/wood.kmat" }
+						}
+					]
+				}
+			}
+		]
+	}
+	"animationList" "DmeAnimationList"
+	{
+		"animations" "element_array"
+		[
+			"DmeChannelsClip"
+			{
+				"name" "string" "wave"
+				"timeFrame" "DmeTimeFrame" { "duration" "time" "0.0667" }
+				"channels" "element_array"
+				[
+					"DmeChannel"
+					{
+						"toElement" "element" "11111111-0000-0000-0000-000000000003"
+						"toAttribute" "string" "position"
+						"log" "DmeVector3Log"
+						{
+							"layers" "element_array"
+							[
+								"DmeVector3LogLayer"
+								{
+									"times" "time_array" [ "0", "0.0667" ]
+									"values" "vector3_array" [ "0 0 5", "0 0 9" ]
+								}
+							]
+						}
+					}
+				]
+			}
+		]
+	}
+}
+)";
+
+using ModelImport = ModelDocTest;
+
+TestWorkspace MakeWorkspace() {
+    return TestWorkspace{{"content/village/models/square.smd", kSmd},
+                         {"content/village/models/square.fbx", kFbx},
+                         {"content/village/models/square.dmx", kDmx},
+                         {"content/village/models/text.fbx", "no scene"},
+                         {"content/village/materials/wood.kmat", ""}};
+}
+
+} // namespace
+
+TEST_F(ModelImport, FormatsGiveTheSameModel) {
+    const TestWorkspace workspace = MakeWorkspace();
+    for (const char* path : {"models/square.dmx", "models/square.fbx", "models/square.smd"}) {
+        SCOPED_TRACE(path);
+        CModelDocErrorList errors;
+        const CModelDocCompileSource source(
+            GetMeshFileLoader(), path, MODELDOC_LOAD_MESHES | MODELDOC_LOAD_ANIMATIONS, &errors);
+        ASSERT_TRUE(source.GetDocument()) << errors.m_Errors[0].m_Text;
+        const CModelDocNode& root = *source.GetDocument()->GetRootNode();
+
+        const auto meshes = root.GetChildrenOfType<CModelDocMesh>(ModelDocDepth::All);
+        ASSERT_EQ(meshes.Count(), 1);
+        const CPolygonMeshData& mesh = *meshes[0]->GetMeshData();
+        EXPECT_STREQ(meshes[0]->GetName(), "square");
+        EXPECT_STREQ(mesh.GetMaterialName(0), "materials/wood.kmat");
+        EXPECT_EQ(mesh.m_Vertices.Count(), 4);
+        const MeshBounds_t bounds = ComputePositionBounds(mesh);
+        EXPECT_LT((bounds.mins - Vector(0, 0, 0)).Length(), 1e-5f);
+        EXPECT_LT((bounds.maxs - Vector(10, 10, 0)).Length(), 1e-5f);
+        const auto weights = GetBoneWeights(mesh);
+        ASSERT_EQ(weights.Count(), 2);
+        EXPECT_STREQ(mesh.GetString(weights[0][0].bone), "arm_L"); // the stronger one first
+        EXPECT_FLOAT_EQ(weights[0][0].weight, 0.75f);
+        EXPECT_FLOAT_EQ(weights[1][0].weight, 0.25f);
+
+        const CBoneList bones = GatherSkeleton(*source.GetDocument());
+        ASSERT_EQ(bones.Count(), 2);
+        EXPECT_LT((bones.GetModelTransform(1).position - Vector(1, 0, 5)).Length(), 1e-4f);
+        EXPECT_NEAR(bones[0].transform.scale, 1, 1e-5f);
+
+        const auto takes = root.GetChildrenOfType<CModelDocAnim>(ModelDocDepth::All);
+        ASSERT_EQ(takes.Count(), 1);
+        const CAnimFrameData& frames = takes[0]->m_Frames;
+        ASSERT_EQ(frames.GetFrameCount(), 3);
+        const int arm = frames.FindStream("arm_L", MeshStreamType::Transform);
+        const Vector first = frames.GetStream(arm).GetFrame<CTransform>(0).position;
+        const Vector last = frames.GetStream(arm).GetFrame<CTransform>(2).position;
+        EXPECT_NEAR((last - first).Length(), 4, 1e-3f);
+    }
+}
+
+TEST_F(ModelImport, WhatCantBeReadIsAnErrorWithTheFile) {
+    const TestWorkspace workspace = MakeWorkspace();
+    for (const char* path : {"", "models/none.fbx", "models/text.fbx", "models/scene.obj"}) {
+        CModelDocErrorList errors;
+        EXPECT_EQ(GetMeshFileLoader().Load(path, MODELDOC_LOAD_MESHES, &errors), -1);
+        ASSERT_EQ(errors.m_Errors.Count(), 1);
+        EXPECT_TRUE(errors.m_Errors[0].m_Text.starts_with(path));
+    }
+}
