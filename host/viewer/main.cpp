@@ -1,0 +1,118 @@
+// shiftwell-view: looks at a map. Drag to turn, with the right button to move, use the wheel to come nearer, and click
+// to learn what something is.
+
+#include "standin/host.h"
+#include "standin_render/painter/painter.h"
+#include "viewer/mapscene.h"
+
+#include <cstdio>
+#include <QApplication>
+#include <QImage>
+#include <QMouseEvent>
+#include <QPainter>
+#include <QWidget>
+#include <string_view>
+
+namespace {
+
+struct Orbit {
+    Vector target;
+    float distance = 1000, yaw = 0.7f, pitch = 0.5f; // of the camera, as seen from the target
+
+    Vector GetDirection() const {
+        return {-std::cos(pitch) * std::cos(yaw), -std::cos(pitch) * std::sin(yaw), std::sin(pitch)};
+    }
+    ToolView_t GetView(int width, int height) const {
+        return ToolView_t::Perspective(target + GetDirection() * distance, target, 60, width, height);
+    }
+};
+
+QImage ToImage(const Picture_t& picture) {
+    return QImage(reinterpret_cast<const uchar*>(picture.pixels.data()),
+                  picture.width,
+                  picture.height,
+                  picture.width * 4,
+                  QImage::Format_RGBA8888)
+        .copy();
+}
+
+class Viewport final : public QWidget {
+public:
+    Viewport(const MapScene& scene, ScenePainter& painter, const Orbit& orbit)
+        : m_Scene(scene), m_Painter(painter), m_Orbit(orbit) {}
+
+protected:
+    void paintEvent(QPaintEvent*) override {
+        const Picture_t picture = m_Painter.Paint(m_Orbit.GetView(width(), height()), m_Scene.GetWorlds());
+        QPainter(this).drawImage(0, 0, ToImage(picture));
+    }
+    void mousePressEvent(QMouseEvent* event) override { m_Pressed = m_Last = event->pos(); }
+    void mouseMoveEvent(QMouseEvent* event) override {
+        const QPoint moved = event->pos() - m_Last;
+        m_Last = event->pos();
+        if (event->buttons() & Qt::RightButton) {
+            const ToolView_t view = m_Orbit.GetView(width(), height());
+            m_Orbit.target -= view.PixelOffsetToWorld(m_Orbit.target, {float(moved.x()), -float(moved.y())});
+        } else {
+            m_Orbit.yaw -= float(moved.x()) * 0.01f;
+            m_Orbit.pitch = std::clamp(m_Orbit.pitch + float(moved.y()) * 0.01f, -1.5f, 1.5f);
+        }
+        update();
+    }
+    void mouseReleaseEvent(QMouseEvent* event) override {
+        if ((event->pos() - m_Pressed).manhattanLength() > 3) return;
+        const Vector2D pixel{float(event->x()), float(event->y())};
+        setWindowTitle(m_Scene.GetNodeAt(m_Orbit.GetView(width(), height()), pixel).c_str());
+    }
+    void wheelEvent(QWheelEvent* event) override {
+        m_Orbit.distance *= std::pow(0.999f, float(event->angleDelta().y()));
+        update();
+    }
+
+private:
+    const MapScene& m_Scene;
+    ScenePainter& m_Painter;
+    Orbit m_Orbit;
+    QPoint m_Pressed, m_Last;
+};
+
+int Fail(const std::string& problem) {
+    std::fprintf(stderr, "shiftwell-view: %s\n", problem.c_str());
+    return 1;
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    const bool makesPicture = argc == 5 && std::string_view(argv[3]) == "--picture";
+    if (argc != 3 && !makesPicture) {
+        std::fputs("shiftwell-view ROOT MAP                  show a map of the workspace, such as maps/village.kmap\n"
+                   "shiftwell-view ROOT MAP --picture FILE   write a picture of it instead\n",
+                   stderr);
+        return 2;
+    }
+    CUtlString problem;
+    const std::unique_ptr<StandInHost> host = StandInHost::Open(argv[1], {}, &problem);
+    if (!host) return Fail(problem);
+    host->FillGlobals();
+    std::string error;
+    const std::unique_ptr<ScenePainter> painter = ScenePainter::Create(&error);
+    if (!painter) return Fail(error);
+
+    MapScene scene;
+    if (!scene.Open(argv[2])) return Fail(std::string("Can't open ") + argv[2]);
+    Orbit orbit;
+    scene.GetBounds().GetCenter(orbit.target);
+    orbit.distance = (scene.GetBounds().m_vMaxBounds - scene.GetBounds().m_vMinBounds).Length();
+    if (makesPicture) {
+        const Picture_t picture = painter->Paint(orbit.GetView(1280, 720), scene.GetWorlds());
+        return ToImage(picture).save(argv[4]) ? 0 : Fail(std::string("Can't write ") + argv[4]);
+    }
+
+    QApplication application(argc, argv);
+    Viewport viewport(scene, *painter, orbit);
+    viewport.resize(1280, 720);
+    viewport.setWindowTitle(argv[2]);
+    viewport.show();
+    return application.exec();
+}
