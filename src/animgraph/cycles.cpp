@@ -34,10 +34,10 @@ float CalcCycleFromTime(float startTime, float time, float rate, float duration,
 }
 
 float CalcCycleFromTimeAndRate(float startTime, float time, float cyclesPerSecond, bool looping) {
-    if (cyclesPerSecond < 0) return 0;
-    if (!(cyclesPerSecond > FLT_MIN && cyclesPerSecond < FLT_MAX)) return 1;
-    const float cycle = std::max(time - startTime, 0.0f) * cyclesPerSecond;
-    return looping ? cycle : std::min(cycle, 1.0f);
+    const float speed = std::abs(cyclesPerSecond);
+    if (!(speed > FLT_MIN && speed < FLT_MAX)) return EndOf(cyclesPerSecond);
+    const float cycle = (time - startTime) * cyclesPerSecond; // backwards, it will be 0 in the future
+    return looping ? cycle : std::clamp(cycle, 0.0f, 1.0f);
 }
 
 float CalcCycleRate(float rate, float duration) { return duration > 0 ? rate / duration : EndOf(rate); }
@@ -57,6 +57,39 @@ AdvancedCycle AdvanceCycle(float cycle, float elapsed, float rate, float duratio
     // Exactly 1 is still the end of a loop, and exactly 0 its start.
     const float loops = unwrapped > 1 || unwrapped < 0 ? std::floor(unwrapped) : 0;
     return {unwrapped - loops, int(std::clamp(loops, -1e9f, 1e9f)), unwrapped};
+}
+
+// --- Steps ----------------------------------------------------------------------------------------------
+
+CycleStep MakeStep(float from, float to) {
+    // The end of a loop stays its end.
+    const float loops = from > 1 ? std::ceil(from) - 1 : from < 0 ? std::floor(from) : 0;
+    return {from - loops, to - loops};
+}
+
+CycleStep MakeLoopingStep(float from, float wrappedTo, float expectedLength) {
+    return MakeStep(from, wrappedTo + std::round(expectedLength - (wrappedTo - from)));
+}
+
+// The loops that a step begins and ends in. An end that is only reached isn't crossed.
+static float FirstLoop(const CycleStep& step) {
+    if (step.to > step.from) return std::floor(step.from);
+    return step.to < step.from || step.from > 0 ? std::ceil(step.from) - 1 : std::floor(step.from);
+}
+static float LastLoop(const CycleStep& step) {
+    if (step.to == step.from) return FirstLoop(step);
+    return step.to > step.from ? std::ceil(step.to) - 1 : std::floor(step.to);
+}
+
+int CountParts(const CycleStep& step) {
+    constexpr float kMost = 1000; // more are as good as endless
+    return std::isfinite(step.GetLength()) ? int(std::min(std::abs(LastLoop(step) - FirstLoop(step)), kMost)) + 1 : 0;
+}
+
+CyclePart GetPart(const CycleStep& step, int index) {
+    const float loop = FirstLoop(step) + float(step.to < step.from ? -index : index);
+    const auto place = [&](float cycle) { return std::clamp(cycle - loop, 0.0f, 1.0f); };
+    return {place(std::min(step.from, step.to)), place(std::max(step.from, step.to)), int(loop)};
 }
 
 // --- Strides --------------------------------------------------------------------------------------------

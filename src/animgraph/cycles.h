@@ -22,7 +22,8 @@ constexpr bool IsEndless(float seconds) { return !(seconds < 1e30f); }
 // When looping, the cycle is wrapped; else it stays from 0 to 1.
 float CalcCycleFromTime(float startTime, float time, float rate, float duration, bool looping);
 float CalcCycleFromTimeUnwrapped(float startTime, float time, float rate, float duration, bool looping);
-float CalcCycleFromTimeAndRate(float startTime, float time, float cyclesPerSecond, bool looping); // not wrapped
+float CalcCycleFromTimeAndRate(float startTime, float time, float cyclesPerSecond,
+                               bool looping); // the cycle was 0 then
 float CalcCycleRate(float rate, float duration);
 // The start time with which the first of these gives the cycle now. For a rate of 0, the cycle itself.
 float CalcCycleZeroTime(float time, float cycle, float rate, float duration);
@@ -33,6 +34,25 @@ struct AdvancedCycle {
     float unwrapped = 0; // not even limited when looping
 };
 AdvancedCycle AdvanceCycle(float cycle, float elapsed, float rate, float duration, bool looping);
+
+// --- What an animation plays in an update ----------------------------------------------------------------------
+
+// Not wrapped: beyond 1 lies the next loop, below 0 the one before. Backwards, `to` is below `from`.
+struct CycleStep {
+    float from = 0, to = 0;
+    float GetLength() const { return to - from; }
+};
+CycleStep MakeStep(float from, float to); // the same step, beginning in the first loop
+// To a cycle that is known only by its place in a loop, by the way that is as long as expected.
+CycleStep MakeLoopingStep(float from, float wrappedTo, float expectedLength);
+
+// The step in one of its loops: from `low` to `high`, which lie from 0 to 1.
+struct CyclePart {
+    float low = 0, high = 0;
+    int loop = 0; // to be added for a place on the step
+};
+int CountParts(const CycleStep& step);
+CyclePart GetPart(const CycleStep& step, int index);
 
 // --- Strides: the steps of a foot in an animation ------------------------------------------------------------
 

@@ -1,6 +1,5 @@
 #include "animgraph/networkedcycle.h"
 
-#include "animgraph/cycles.h"
 #include "animgraph/updatecontext.h"
 
 CLASS(CNetworkedCycle, void)

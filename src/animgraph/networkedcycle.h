@@ -5,6 +5,7 @@
 //     CNetworkedCycle::AddNetVars(builder, PartOf(m_data, &PlayerInstanceData::m_cycle), m_name); // laid out,
 //     data.m_cycle.Update(context, cyclesPerSecond, ShouldEvaluateLogic(context));       // and in each update
 
+#include "animgraph/cycles.h"
 #include "animgraph/instancedata.h"
 
 struct CNetworkedCycle {
@@ -23,6 +24,7 @@ struct CNetworkedCycle {
 
     float GetCycle() const; // these two from 0 to 1
     float GetPreviousCycle() const;
+    CycleStep GetStep() const { return MakeStep(m_flPrevCycleUnclamped, m_flCycleUnclamped); } // of this update
 
     // Without logic, the cycle follows what was received, and the rate doesn't matter.
     void Update(CAnimUpdateContext& context, float cyclesPerSecond, bool evaluateLogic);

@@ -1,6 +1,7 @@
 #pragma once
 // Curves in animations that drive parameters of the graph.
 
+#include "animgraph/cycles.h"
 #include "animgraph/variant.h"
 
 class CAnimUpdateContext;
@@ -29,6 +30,6 @@ struct CParamSpanUpdater {
     FIELD(CUtlVector<ParamSpan_t>, m_spans)
     END_FIELDS
 
-    // Sets the parameters of all curves between two cycles. The new one may lie in another loop: beyond 1 or below 0.
-    void Update(CAnimUpdateContext& context, float fromCycle, float toCycle) const;
+    // Sets the parameters of all curves on the way, as they are at its end.
+    void Update(CAnimUpdateContext& context, const CycleStep& step) const;
 };

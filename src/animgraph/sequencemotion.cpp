@@ -1,12 +1,11 @@
 #include "animgraph/sequencemotion.h"
 
-#include "animgraph/cycles.h"
 #include "animgraph/updatecontext.h"
 
 #include <cmath>
 
-CRootMotion GetSequenceRootMotion(const ISequence& sequence, float cycle, float previousCycle) {
-    return {sequence.GetMovement(previousCycle, cycle), sequence.GetVelocity(WrapCycle(cycle))};
+CRootMotion GetSequenceRootMotion(const ISequence& sequence, const CycleStep& step) {
+    return {sequence.GetMovement(step.from, step.to), sequence.GetVelocity(WrapCycle(step.to))};
 }
 
 // --- Feet -----------------------------------------------------------------------------------------------
@@ -16,34 +15,33 @@ static float StanceOf(std::span<const CFootStride> strides, int stride) {
     return stride < 0 ? -1 : strides[stride % strides.size()].m_definition.m_stanceCycle.m_flCycle;
 }
 
-PositionAndYaw_t GetRootMotionToNextStride(const ISequence& sequence, std::span<const CFootStride> strides, float cycle,
-                                           float previousCycle, bool looping) {
-    const int stride = FindStrideIndex(strides, cycle);
+PositionAndYaw_t GetRootMotionToNextStride(const ISequence& sequence, std::span<const CFootStride> strides,
+                                           const CycleStep& step, bool looping) {
+    const int stride = FindStrideIndex(strides, WrapCycle(step.to));
     if (StanceOf(strides, stride) == -1) return {};
-    const float now = cycle < previousCycle ? cycle + 1 : cycle;
+    const float now = step.to, begin = std::min(step.from, now);
     float next = StanceOf(strides, stride + 1);
-    if (next < previousCycle) next += 1;
-    if (next >= previousCycle && next <= now) next += 1; // this update was there already
+    if (next < begin) next += 1;
+    if (next >= begin && next <= now) next += 1; // this update was there already
     return sequence.GetMovement(now, looping ? next : std::min(next, 1.0f));
 }
 
-CFootMotionState SampleFootMotion(const ISequence& sequence, int index, const PositionAndYaw_t& root, float cycle,
-                                  float previousCycle, float duration, bool looping) {
+CFootMotionState SampleFootMotion(const ISequence& sequence, int index, const PositionAndYaw_t& root,
+                                  const CycleStep& step, float duration, bool looping) {
+    const float cycle = WrapCycle(step.to);
     const std::span<const CFootMotion> feet = sequence.GetFootMotions();
     if (index < 0 || size_t(index) >= feet.size() || feet[index].m_strides.IsEmpty()) return {};
     const std::span<const CFootStride> strides = feet[index].m_strides;
     CFootMotionState foot = MakeFootMotion(strides, cycle);
 
     // One more step of the same length.
-    const float now = cycle < previousCycle ? cycle + 1 : cycle;
-    float ahead = now + (now - previousCycle);
-    if (ahead > 1) ahead = looping ? ahead - 1 : 1;
+    const float next = step.to + step.GetLength(), ahead = looping ? WrapCycle(next) : std::clamp(next, 0.0f, 1.0f);
     const int strideAhead = FindStrideIndex(strides, ahead);
     const float progress = strideAhead < 0 ? -1 : CycleToStrideFraction(strides, strideAhead, ahead);
     foot.m_nextTrajectory =
         progress == -1 ? foot.m_trajectory : SampleFootTrajectory(strides[strideAhead].m_trajectories, progress);
 
-    foot.m_toNextStance = GetRootMotionToNextStride(sequence, strides, cycle, previousCycle, looping);
+    foot.m_toNextStance = GetRootMotionToNextStride(sequence, strides, step, looping);
     foot.m_rootAtNextStance = ConcatPositionYaw(root, foot.m_toNextStance);
     foot.m_rootAtStrideStart = root;
     foot.m_flStrideRate = duration;
@@ -58,13 +56,13 @@ CFootMotionState SampleFootMotion(const ISequence& sequence, int index, const Po
     return foot;
 }
 
-void SampleFeet(const ISequence& sequence, CFootMotionArray& feet, const PositionAndYaw_t& root, float cycle,
-                float previousCycle, float duration, bool looping) {
+void SampleFeet(const ISequence& sequence, CFootMotionArray& feet, const PositionAndYaw_t& root, const CycleStep& step,
+                float duration, bool looping) {
     const std::span<const CFootMotion> motions = sequence.GetFootMotions();
     if (int(motions.size()) != feet.Count()) return;
     for (int i = 0; i < feet.Count(); ++i)
-        feet[i] = motions[i].m_bAdditive ? CFootMotionState()
-                                         : SampleFootMotion(sequence, i, root, cycle, previousCycle, duration, looping);
+        feet[i] =
+            motions[i].m_bAdditive ? CFootMotionState() : SampleFootMotion(sequence, i, root, step, duration, looping);
 }
 
 PositionAndYaw_t GetPointOfStride(const PositionAndYaw_t& facing, const CFootTrajectory& trajectory,

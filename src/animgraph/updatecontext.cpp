@@ -209,82 +209,51 @@ TagStatus_t CAnimUpdateContext::GetPreviousTagStatus(int tag) const {
     return tags ? tags->GetPreviousStatus(self, tag) : TagStatus_t();
 }
 
-namespace {
-
-// The whole loops between two cycles, each as the part of 0 to 1 that is crossed in it. `loop` is what has to be
-// subtracted from a position in that part to get a cycle of the way.
-struct Window {
-    float low, high, loop;
-};
-
-// Ways of more loops than that are as good as endless.
-constexpr int kMaxLoops = 1000;
-
-template <class Function> void ForEachWindow(float from, float to, int count, Function function) {
-    float low = std::min(from, to), high = std::max(from, to);
-    const float step = from > to ? 1.0f : -1.0f;
-    for (int i = 0; i <= std::min(count, kMaxLoops); ++i, low += step, high += step)
-        function(Window{std::clamp(low, 0.0f, 1.0f), std::clamp(high, 0.0f, 1.0f), i * step});
-}
-
-} // namespace
-
-void CAnimUpdateContext::ApplyTagSpans(std::span<const TagSpan_t> spans, float cycle, float previousCycle,
-                                       bool looping) {
-    const float distance = cycle - previousCycle;
-    if (m_bTagsBlocked || spans.empty() || !std::isfinite(distance)) return;
-    ForEachWindow(previousCycle, cycle, int(std::min(std::abs(distance), float(kMaxLoops))), [&](const Window& window) {
+void CAnimUpdateContext::ApplyTagSpans(std::span<const TagSpan_t> spans, const CycleStep& step, bool looping) {
+    if (m_bTagsBlocked || spans.empty()) return;
+    const auto isOnTheWay = [&](float place) {
+        return place >= std::min(step.from, step.to) && place <= std::max(step.from, step.to);
+    };
+    for (int i = 0; i < CountParts(step); ++i) {
+        const CyclePart part = GetPart(step, i);
         for (const TagSpan_t& span : spans) {
-            if (span.m_endCycle < window.low || span.m_startCycle > window.high) continue;
+            if (span.m_endCycle < part.low || span.m_startCycle > part.high) continue;
             float time = GetTime();
-            if (distance != 0) {
-                const float start = span.m_startCycle - window.loop, end = span.m_endCycle - window.loop;
-                auto isOnTheWay = [&](float point) { return point >= previousCycle && point <= cycle; };
-                const float point = !isOnTheWay(start) && isOnTheWay(end) ? end : start;
-                time = GetPreviousTime() + (time - GetPreviousTime()) * (point - previousCycle) / distance;
+            if (step.GetLength() != 0) {
+                const float start = span.m_startCycle + float(part.loop), end = span.m_endCycle + float(part.loop);
+                const float place = !isOnTheWay(start) && isOnTheWay(end) ? end : start;
+                time = GetPreviousTime() + (time - GetPreviousTime()) * (place - step.from) / step.GetLength();
             }
-            const bool isWhole = window.low <= span.m_startCycle && span.m_endCycle <= window.high;
-            if (isWhole && window.low != window.high && (looping || window.high != 1))
+            const bool isWhole = part.low <= span.m_startCycle && span.m_endCycle <= part.high;
+            if (isWhole && part.low != part.high && (looping || part.high != 1))
                 PulseTag(span.m_tagIndex, time);
             else
                 ActivateTag(span.m_tagIndex, time);
         }
-    });
+    }
 }
 
-void CAnimUpdateContext::FireSequenceEvents(int sequence, float cycle, float previousCycle, float direction,
-                                            bool looping) {
+void CAnimUpdateContext::FireSequenceEvents(int sequence, const CycleStep& step, bool looping) {
     const CModel* model = GetModel();
-    if (m_bTagsBlocked || !(cycle < previousCycle || cycle > previousCycle) || !std::isfinite(cycle - previousCycle) ||
-        !model || !model->IsValidSequence(sequence))
-        return;
+    if (m_bTagsBlocked || step.GetLength() == 0 || !model || !model->IsValidSequence(sequence)) return;
     const std::span<const SequenceEvent_t> events = model->GetSequence(sequence).GetEvents();
-    if (events.empty()) return;
-
-    // A wrapped cycle goes on in the next loop.
-    float end = cycle;
-    int loops = 0;
-    if (direction > 0 ? cycle < previousCycle : cycle > previousCycle) {
-        end += direction;
-        loops = 1;
-    } else {
-        const float beyond = direction > 0 ? cycle - 1 : -cycle;
-        if (beyond > 0) loops = int(std::ceil(std::min(beyond, float(kMaxLoops))));
-    }
-    ForEachWindow(previousCycle, end, loops, [&](const Window& window) {
+    for (int i = 0; !events.empty() && i < CountParts(step); ++i) {
+        const CyclePart part = GetPart(step, i);
         for (const SequenceEvent_t& event : events) {
-            const float at = window.loop != 0 && event.m_flCycle == 1 ? 0 : event.m_flCycle;
-            const bool isAtEnd = window.loop == 0 && at == 1 && !looping && window.high == 1;
-            if (!isAtEnd && !(window.low <= at && at < window.high)) continue;
-            const float share = (at - window.loop - previousCycle) / (end - previousCycle);
+            // The end of a loop is the start of the next, and that of the last is reached.
+            const bool isAtEnd = event.m_flCycle == 1;
+            const float at = isAtEnd && looping ? 0 : event.m_flCycle;
+            if (isAtEnd && looping && part.loop == 0 && step.GetLength() > 0) continue;
+            if (!(part.low <= at && at < part.high) && !(isAtEnd && !looping && part.high == 1)) continue;
+            const float share = (at + float(part.loop) - step.from) / step.GetLength();
             const float time = GetPreviousTime() + (GetTime() - GetPreviousTime()) * share;
             m_FiredEvents.push_back({event.m_nId, time, &event.m_data, event.m_nFlags});
         }
-    });
+    }
 }
 
-void CAnimUpdateContext::AddSequenceLayer(int sequence, float cycle, float previousCycle) {
-    m_SequenceLayers.push_back({sequence, cycle, previousCycle, m_flWeight});
+void CAnimUpdateContext::AddSequenceLayer(int sequence, const CycleStep& step) {
+    m_SequenceLayers.push_back({sequence, WrapCycle(step.to), WrapCycle(step.from), m_flWeight});
 }
 
 void CAnimUpdateContext::ExpireFiredEvents() {

@@ -3,6 +3,7 @@
 // tags, and what else the update has found out.
 
 #include "animgraph/component.h"
+#include "animgraph/cycles.h"
 #include "animgraph/posecache.h"
 #include "animgraph/poserecipe.h"
 #include "animgraph/scripts.h"
@@ -85,11 +86,10 @@ public:
     void ActivateTag(int tag, float time); // for this update
     void PulseTag(int tag, float time);    // it began and ended
     TagStatus_t GetPreviousTagStatus(int tag) const;
-    // What an animation crosses on its way from one cycle to another. Cycles may lie beyond 1, in the next loops.
-    void ApplyTagSpans(std::span<const TagSpan_t> spans, float cycle, float previousCycle, bool looping);
-    // `direction` is 1 or -1.
-    void FireSequenceEvents(int sequence, float cycle, float previousCycle, float direction, bool looping);
-    void AddSequenceLayer(int sequence, float cycle, float previousCycle); // for those who watch the graph
+    // What an animation crosses on its way.
+    void ApplyTagSpans(std::span<const TagSpan_t> spans, const CycleStep& step, bool looping);
+    void FireSequenceEvents(int sequence, const CycleStep& step, bool looping);
+    void AddSequenceLayer(int sequence, const CycleStep& step); // for those who watch the graph
     void SetSequenceFinished() { m_bSequenceFinished = true; }
 
     struct FiredEvent {

@@ -23,21 +23,18 @@ CAnimNodePath CMotionNode::GetPath() const {
 
 CPoseHandle CMotionNodeSequence::RecordPoseOperations(const MotionGraphSampleContext& sample,
                                                       CPoseRecipe& recipe) const {
-    return recipe.Add<CFetchCyclePoseOperation>(GetPath(), m_hSequence, sample.m_flCycle);
+    return recipe.Add<CFetchCyclePoseOperation>(GetPath(), m_hSequence, WrapCycle(sample.m_Step.to));
 }
 
 void CMotionNodeSequence::Update(const MotionGraphSampleContext& sample, CAnimUpdateContext& context) const {
-    const float previous = sample.m_flPreviousCycle;
-    const float cycle = sample.m_flCycle + (sample.m_flCycle < previous); // maybe in the next loop
-    const bool loop = sample.m_Graph.m_bLoop;
-    context.FireSequenceEvents(m_hSequence, cycle, previous, m_flPlaybackSpeed < 0 ? -1 : 1, loop);
-    context.ApplyTagSpans(m_tags, cycle, previous, loop);
-    if (m_hSequence != -1) context.AddSequenceLayer(m_hSequence, sample.m_flCycle, previous);
+    context.FireSequenceEvents(m_hSequence, sample.m_Step, sample.m_Graph.m_bLoop);
+    context.ApplyTagSpans(m_tags, sample.m_Step, sample.m_Graph.m_bLoop);
+    if (m_hSequence != -1) context.AddSequenceLayer(m_hSequence, sample.m_Step);
 }
 
 CRootMotion CMotionNodeSequence::GetMovement(const MotionGraphSampleContext& sample) const {
     if (!sample.m_pModel || !sample.m_pModel->IsValidSequence(m_hSequence)) return {};
-    return GetSequenceRootMotion(sample.m_pModel->GetSequence(m_hSequence), sample.m_flCycle, sample.m_flPreviousCycle);
+    return GetSequenceRootMotion(sample.m_pModel->GetSequence(m_hSequence), sample.m_Step);
 }
 
 void CMotionNodeSequence::GetFootMotion(const MotionGraphSampleContext& sample, const PositionAndYaw_t& root,
@@ -46,8 +43,7 @@ void CMotionNodeSequence::GetFootMotion(const MotionGraphSampleContext& sample, 
     SampleFeet(sample.m_pModel->GetSequence(m_hSequence),
                feet,
                root,
-               sample.m_flCycle,
-               sample.m_flPreviousCycle,
+               sample.m_Step,
                sample.m_Config.m_flDuration,
                sample.m_Graph.m_bLoop);
 }
@@ -125,17 +121,13 @@ float CMotionNodeBlend1D::GetDuration(const CModel* model,
 
 // --- Graph ----------------------------------------------------------------------------------------------
 
-static float GetCycleAfterPrevious(const MotionGraphSampleContext& sample) {
-    return sample.m_flCycle + (sample.m_Graph.m_bLoop && sample.m_flCycle < sample.m_flPreviousCycle);
-}
-
 void CMotionGraph::Update(const MotionGraphSampleContext& sample, CAnimUpdateContext& context) const {
-    context.ApplyTagSpans(m_tags, GetCycleAfterPrevious(sample), sample.m_flPreviousCycle, m_bLoop);
+    context.ApplyTagSpans(m_tags, sample.m_Step, m_bLoop);
     if (m_pRootNode) m_pRootNode->Update(sample, context);
 }
 
 void CMotionGraph::UpdateParamSpans(const MotionGraphSampleContext& sample, CAnimUpdateContext& context) const {
-    m_paramSpans.Update(context, sample.m_flPreviousCycle, GetCycleAfterPrevious(sample));
+    m_paramSpans.Update(context, sample.m_Step);
 }
 
 CPoseHandle CMotionGraph::RecordPoseOperations(const MotionGraphSampleContext& sample, CPoseRecipe& recipe) const {

@@ -22,7 +22,7 @@ struct MotionGraphSampleContext {
     const CModel* m_pModel; // may be null
     const CMotionGraph& m_Graph;
     const CMotionGraphConfig& m_Config; // the parameters, and the duration
-    float m_flCycle = 0, m_flPreviousCycle = 0;
+    CycleStep m_Step;                   // where it is now, and where it came from
 };
 
 class CMotionNode : public Reflection::Object, public CRefMT {
@@ -33,7 +33,7 @@ public:
     END_FIELDS
 
     virtual CPoseHandle RecordPoseOperations(const MotionGraphSampleContext& sample, CPoseRecipe& recipe) const = 0;
-    // Fires what lies between the two cycles.
+    // Fires what lies on the way.
     virtual void Update(const MotionGraphSampleContext& sample, CAnimUpdateContext& context) const = 0;
     virtual CRootMotion GetMovement(const MotionGraphSampleContext& sample) const = 0;
     virtual void GetFootMotion(const MotionGraphSampleContext& sample, const PositionAndYaw_t& root,

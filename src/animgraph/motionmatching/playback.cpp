@@ -11,11 +11,12 @@
 MotionGraphSampleContext CMotionMatchingUpdateNode::GetSample(CAnimUpdateContext& context,
                                                               const MotionSelection& selection,
                                                               const MotionClip& clip) const {
+    const float begin = std::max(context.GetPreviousTime(), selection.m_flStartTime.Get()); // not before it played
     return {context.GetModel(),
             *clip.m_pGraph,
             *clip.m_pConfig,
-            selection.GetCycle(clip, context.GetTime()),
-            selection.GetCycle(clip, context.GetPreviousTime())};
+            MakeStep(selection.GetUnwrappedCycle(clip, std::min(begin, context.GetTime())),
+                     selection.GetUnwrappedCycle(clip, context.GetTime()))};
 }
 
 float CMotionMatchingUpdateNode::GetCycle(CAnimUpdateContext& context) const {
@@ -56,7 +57,7 @@ void CMotionMatchingUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
 PositionAndYaw_t CMotionMatchingUpdateNode::GetFullCycleMotion(CAnimUpdateContext& context) const {
     const MotionClip clip = GetClip(GetData(context).m_currentSelection);
     if (!clip) return {};
-    return clip.m_pGraph->GetMovement({context.GetModel(), *clip.m_pGraph, *clip.m_pConfig, 1, 0}).m_deltaTransform;
+    return clip.m_pGraph->GetMovement({context.GetModel(), *clip.m_pGraph, *clip.m_pConfig, {0, 1}}).m_deltaTransform;
 }
 
 static PositionAndYaw_t WithPosition(const PositionAndYaw_t& motion, const Vector& position) {
@@ -69,7 +70,7 @@ PositionAndYaw_t CMotionMatchingUpdateNode::GetMotionToCycleEnd(CAnimUpdateConte
     if (!clip) return {};
     const float from = fromCycle < 0 ? GetCycle(context) : fromCycle;
     const PositionAndYaw_t motion =
-        clip.m_pGraph->GetMovement({context.GetModel(), *clip.m_pGraph, *clip.m_pConfig, 1, from}).m_deltaTransform;
+        clip.m_pGraph->GetMovement({context.GetModel(), *clip.m_pGraph, *clip.m_pConfig, {from, 1}}).m_deltaTransform;
     Vector way = motion.Position();
     if (const float speed = selection.m_flPlaybackSpeed; speed != 0) {
         const float elapsed = std::max(context.GetTime() - selection.m_flStartTime, 0.0f);
@@ -86,12 +87,7 @@ CRootMotion CMotionMatchingUpdateNode::GetMovementInfo(CAnimUpdateContext& conte
     const MotionClip clip = GetClip(selection);
     if (!clip) return {};
     const float time = context.GetTime(), speed = selection.m_flPlaybackSpeed, step = context.GetDeltaTime();
-    const float begin = std::max(context.GetPreviousTime(), selection.m_flStartTime.Get()); // not before it played
-    CRootMotion motion = clip.m_pGraph->GetMovement({context.GetModel(),
-                                                     *clip.m_pGraph,
-                                                     *clip.m_pConfig,
-                                                     selection.GetUnwrappedCycle(clip, time),
-                                                     selection.GetUnwrappedCycle(clip, begin)});
+    CRootMotion motion = clip.m_pGraph->GetMovement(GetSample(context, selection, clip));
     motion.m_vVelocityMS *= speed;
 
     Vector way = motion.m_deltaTransform.Position();

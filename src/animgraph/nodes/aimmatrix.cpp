@@ -37,7 +37,7 @@ void CAimMatrixUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
                                                                     m_opFixedSettings,
                                                                     context.GetTimeScale()));
     constexpr int kBlendedPoses = 4;
-    for (int i = 0; m_hSequence != -1 && i < kBlendedPoses; ++i) context.AddSequenceLayer(m_hSequence, 0, 0);
+    for (int i = 0; m_hSequence != -1 && i < kBlendedPoses; ++i) context.AddSequenceLayer(m_hSequence, {});
 }
 
 void CAimMatrixUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
@@ -58,5 +58,5 @@ void CAimMatrixUpdateNode::GetFootMotion(CAnimUpdateContext& context, const Posi
     else if (m_hSequence == -1 || !model)
         feet = CFootMotionArray(feet.Count());
     else
-        SampleFeet(model->GetSequence(m_hSequence), feet, root, 0, 0, GetDuration(context), false);
+        SampleFeet(model->GetSequence(m_hSequence), feet, root, {}, GetDuration(context), false);
 }

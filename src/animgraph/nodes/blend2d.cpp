@@ -1,6 +1,5 @@
 #include "animgraph/nodes/blend2d.h"
 
-#include "animgraph/cycles.h"
 #include "animgraph/nodes/children.h"
 #include "animgraph/poses/blend.h"
 #include "animgraph/poses/sampling.h"
@@ -15,6 +14,7 @@ CLASS(CBlend2DAnimNodeInstance, CAnimNodeInstanceBase)
 void CBlend2DUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CAnimUpdateNodeBase::AllocateInstanceData(builder);
     m_data = builder.Add<Blend2DInstanceData>();
+    if (m_playbackSpeed < 0) builder.Get(m_data).m_flCycle = 1; // it begins at the end
     if (m_networkMode == AnimNodeNetworkMode::ClientSimulate) return;
     using Data = Blend2DInstanceData;
     builder.AddNetVar(m_data, &Data::m_resetCycleValue, "Blend2D:m_resetCycleValue");
@@ -116,7 +116,7 @@ void CBlend2DUpdateNode::UpdateItems(CAnimUpdateContext& context) const {
     const ActiveBlendItems_t before = std::exchange(data.m_activeItems, FindItems(data.m_dampedValue));
     if (!ShouldEvaluateLogic(context)) return;
     for (int item : data.m_activeItems.Items())
-        if (m_items[item].m_pChild && !before.Has(item)) m_items[item].m_pChild->Reset(context, data.m_flCycle);
+        if (m_items[item].m_pChild && !before.Has(item)) m_items[item].m_pChild->Reset(context, GetCycle(context));
 }
 
 Vector2D CBlend2DUpdateNode::ReadInput(CAnimUpdateContext& context) const {
@@ -151,45 +151,47 @@ void CBlend2DUpdateNode::UpdateDuration(CAnimUpdateContext& context) const {
 // --- The update -----------------------------------------------------------------------------------------
 
 void CBlend2DUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
-    const float unwrappedCycle = ShouldEvaluateLogic(context) ? AdvanceOwnCycle(context) : FollowCycle(context);
-    FireEventsAndTags(context, unwrappedCycle);
-    if (ShouldEvaluateLogic(context)) m_paramSpans.Update(context, context.Get(m_data).m_flPrevCycle, unwrappedCycle);
+    const bool decides = ShouldEvaluateLogic(context);
+    decides ? AdvanceOwnCycle(context) : FollowCycle(context);
+    FireEventsAndTags(context);
+    if (decides) m_paramSpans.Update(context, context.Get(m_data).m_Step);
 }
 
-float CBlend2DUpdateNode::AdvanceOwnCycle(CAnimUpdateContext& context) const {
+void CBlend2DUpdateNode::AdvanceOwnCycle(CAnimUpdateContext& context) const {
     Blend2DInstanceData& data = context.Get(m_data);
     data.m_flPrevCycle = data.m_flCycle;
     const AdvancedCycle advanced =
         AdvanceCycle(data.m_flCycle, context.GetDeltaTime(), data.m_flPlaybackRate, data.m_flDuration, m_bLoop);
     data.m_flCycle = advanced.cycle;
+    data.m_Step = {data.m_flPrevCycle, advanced.unwrapped};
     if (!m_bLockBlendOnReset && !(m_bLockWhenWaning && context.IsWaning())) UpdateBlendValues(context);
     UpdateItems(context);
     UpdateDuration(context);
     if (!data.m_bInputOverride) context.Set(data.m_flPlaybackRate, context.GetTimeScale() * m_playbackSpeed);
     context.Set(data.m_flCycleZeroTime,
                 CalcCycleZeroTime(context.GetTime(), data.m_flCycle, data.m_flPlaybackRate, data.m_flDuration));
-    return advanced.unwrapped;
 }
 
-float CBlend2DUpdateNode::FollowCycle(CAnimUpdateContext& context) const {
+void CBlend2DUpdateNode::FollowCycle(CAnimUpdateContext& context) const {
     Blend2DInstanceData& data = context.Get(m_data);
     data.m_flPrevCycle = data.m_flCycle;
     const bool isDamped = m_damping.m_speedFunction != DampingSpeedFunction::NoDamping;
     if (!isDamped && !m_bLockBlendOnReset && !(m_bLockWhenWaning && context.IsWaning())) UpdateBlendValues(context);
     UpdateItems(context);
-    const float rate = data.m_flPlaybackRate;
-    if (rate == 0) return data.m_flCycle;
+    data.m_Step = {data.m_flCycle, data.m_flCycle};
+    if (data.m_flPlaybackRate == 0) return;
     const auto cycleAt = [&](float time) {
-        return CalcCycleFromTime(data.m_flCycleZeroTime, time, rate, data.m_flDuration, m_bLoop);
+        return CalcCycleFromTimeUnwrapped(
+            data.m_flCycleZeroTime, time, data.m_flPlaybackRate, data.m_flDuration, m_bLoop);
     };
-    if (context.GetSettings().m_bAwaken) data.m_flPrevCycle = cycleAt(context.GetPreviousTime());
-    data.m_flCycle = cycleAt(context.GetTime());
-    const float direction = rate < 0 ? -1 : 1;
-    const bool wrapped = m_bLoop && (data.m_flCycle - data.m_flPrevCycle) * direction < 0;
-    return wrapped ? data.m_flCycle + direction : data.m_flCycle;
+    const float before = cycleAt(context.GetPreviousTime()), now = cycleAt(context.GetTime());
+    if (context.GetSettings().m_bAwaken) data.m_flPrevCycle = WrapCycle(before);
+    data.m_flCycle = WrapCycle(now);
+    data.m_Step = m_bLoop ? MakeLoopingStep(data.m_flPrevCycle, data.m_flCycle, now - before)
+                          : CycleStep{data.m_flPrevCycle, data.m_flCycle};
 }
 
-void CBlend2DUpdateNode::FireEventsAndTags(CAnimUpdateContext& context, float unwrappedCycle) const {
+void CBlend2DUpdateNode::FireEventsAndTags(CAnimUpdateContext& context) const {
     const Blend2DInstanceData& data = context.Get(m_data);
     const ActiveBlendItems_t& active = data.m_activeItems;
     int heaviest = -1; // of the animations
@@ -197,14 +199,13 @@ void CBlend2DUpdateNode::FireEventsAndTags(CAnimUpdateContext& context, float un
         if (m_items[active.m_Items[i]].m_hSequence != -1 &&
             (heaviest == -1 || active.m_Weights[i] >= active.m_Weights[heaviest]))
             heaviest = i;
-    const float direction = context.GetDeltaTime() * data.m_flPlaybackRate < 0 ? -1 : 1;
     for (int i = 0; i < active.m_nCount; ++i) {
         const BlendItem_t& item = m_items[active.m_Items[i]];
         if (item.m_hSequence == -1 || (heaviest != -1 && i != heaviest)) continue;
-        context.FireSequenceEvents(item.m_hSequence, data.m_flCycle, data.m_flPrevCycle, direction, m_bLoop);
-        context.ApplyTagSpans(item.m_tags, unwrappedCycle, data.m_flPrevCycle, m_bLoop);
+        context.FireSequenceEvents(item.m_hSequence, data.m_Step, m_bLoop);
+        context.ApplyTagSpans(item.m_tags, data.m_Step, m_bLoop);
     }
-    context.ApplyTagSpans(m_tags, unwrappedCycle, data.m_flPrevCycle, m_bLoop);
+    context.ApplyTagSpans(m_tags, data.m_Step, m_bLoop);
 }
 
 void CBlend2DUpdateNode::Update(CAnimUpdateContext& context) const {
@@ -227,7 +228,7 @@ void CBlend2DUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
     for (int i = 0; i < data.m_activeItems.m_nCount; ++i) {
         const BlendItem_t& item = m_items[data.m_activeItems.m_Items[i]];
         blend.Add(item.m_pChild ? item.m_pChild->GetPoseHandle(context)
-                                : RecordSequence(context, *this, item.m_hSequence, data.m_flCycle, data.m_flPrevCycle),
+                                : RecordSequence(context, *this, item.m_hSequence, data.m_Step),
                   data.m_activeItems.m_Weights[i]);
     }
     SetPoseHandle(context, blend.Record(context, *this));
@@ -241,10 +242,11 @@ void CBlend2DUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) co
     data.m_dampedValue = data.m_vBlendInput;
     context.Set(data.m_flBlendValueX, data.m_dampedValue.x);
     context.Set(data.m_flBlendValueY, data.m_dampedValue.y);
-    data.m_flCycle = data.m_flPrevCycle = startCycle;
+    const float cycle = m_playbackSpeed < 0 ? 1 - startCycle : startCycle;
+    data.m_flCycle = data.m_flPrevCycle = cycle;
     UpdateItems(context);
     UpdateDuration(context);
-    context.Set(data.m_resetCycleValue, startCycle);
+    context.Set(data.m_resetCycleValue, cycle);
     context.Set(data.m_resetCount, uint8_t(data.m_resetCount + 1));
 }
 
@@ -258,9 +260,12 @@ const CAnimUpdateNodeRef& CBlend2DUpdateNode::GetChild(int index) const {
 bool CBlend2DUpdateNode::IsChildActive(CAnimUpdateContext& context, int index) const {
     return m_nodeItemIndices.IsValidIndex(index) && context.Get(m_data).m_activeItems.Has(m_nodeItemIndices[index]);
 }
-float CBlend2DUpdateNode::GetCycle(CAnimUpdateContext& context) const { return context.Get(m_data).m_flCycle; }
+float CBlend2DUpdateNode::GetCycle(CAnimUpdateContext& context) const {
+    const float cycle = context.Get(m_data).m_flCycle;
+    return m_playbackSpeed < 0 ? 1 - cycle : cycle;
+}
 float CBlend2DUpdateNode::GetDuration(CAnimUpdateContext& context) const { return context.Get(m_data).m_flDuration; }
-bool CBlend2DUpdateNode::IsFinished(CAnimUpdateContext& context) const { return !m_bLoop && GetCycle(context) == 1; }
+bool CBlend2DUpdateNode::IsFinished(CAnimUpdateContext& context) const { return !m_bLoop && GetCycle(context) >= 1; }
 float CBlend2DUpdateNode::GetTimeRemaining(CAnimUpdateContext& context) const {
     return m_bLoop ? FLT_MAX : GetDuration(context) * (1 - GetCycle(context));
 }
@@ -290,21 +295,20 @@ PositionAndYaw_t CBlend2DUpdateNode::GetFullCycleMotion(CAnimUpdateContext& cont
 }
 
 PositionAndYaw_t CBlend2DUpdateNode::GetMotionToCycleEnd(CAnimUpdateContext& context, float fromCycle) const {
-    const float from = fromCycle == -1 ? GetCycle(context) : fromCycle;
+    const float from = fromCycle == -1 ? context.Get(m_data).m_flCycle : fromCycle;
     return BlendMotion(
                context,
                [&](const auto& child) { return child.GetMotionToCycleEnd(context, from); },
-               [&](const ISequence& sequence) { return sequence.GetMovement(from, 1); })
+               [&](const ISequence& sequence) { return sequence.GetMovement(from, m_playbackSpeed < 0 ? 0 : 1); })
         .m_deltaTransform;
 }
 
 CRootMotion CBlend2DUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
     const Blend2DInstanceData& data = context.Get(m_data);
-    const float previous = data.m_flCycle < data.m_flPrevCycle ? data.m_flPrevCycle - 1 : data.m_flPrevCycle;
     return BlendMotion(
         context,
         [&](const auto& child) { return child.GetCachedMovementInfo(context); },
-        [&](const ISequence& sequence) { return GetSequenceRootMotion(sequence, data.m_flCycle, previous); });
+        [&](const ISequence& sequence) { return GetSequenceRootMotion(sequence, data.m_Step); });
 }
 
 void CBlend2DUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
@@ -319,13 +323,8 @@ void CBlend2DUpdateNode::GetFootMotion(CAnimUpdateContext& context, const Positi
         if (!item.m_pChild && !(model && model->IsValidSequence(item.m_hSequence))) continue;
         CFootMotionArray of = GetFeetOf(item.m_pChild, context, root, feet.Count());
         for (int i = 0; !item.m_pChild && i < feet.Count(); ++i)
-            of[i] = SampleFootMotion(model->GetSequence(item.m_hSequence),
-                                     i,
-                                     root,
-                                     data.m_flCycle,
-                                     data.m_flPrevCycle,
-                                     data.m_flDuration,
-                                     m_bLoop);
+            of[i] = SampleFootMotion(
+                model->GetSequence(item.m_hSequence), i, root, data.m_Step, data.m_flDuration, m_bLoop);
         if (isFirst)
             feet = of;
         else

@@ -1,6 +1,7 @@
 #pragma once
 // Blends animations and children that lie on a plane, by how close a point is to each.
 
+#include "animgraph/cycles.h"
 #include "animgraph/damping.h"
 #include "animgraph/nodeinstance.h"
 #include "animgraph/paramspans.h"
@@ -41,6 +42,7 @@ struct Blend2DInstanceData {
     Vector2D m_vBlendInput;
     ActiveBlendItems_t m_activeItems;
     float m_flDuration = 1;
+    CycleStep m_Step;              // of this update
     bool m_bInputOverride = false; // a tool sets point, rate and cycle
     CAnimNetVar<float> m_flBlendValueX, m_flBlendValueY;
     CAnimNetVar<float> m_flPlaybackRate = 1.0f;
@@ -101,9 +103,9 @@ private:
     void UpdateBlendValues(CAnimUpdateContext& context) const;
     void UpdateItems(CAnimUpdateContext& context) const;
     void UpdateDuration(CAnimUpdateContext& context) const;
-    void FireEventsAndTags(CAnimUpdateContext& context, float unwrappedCycle) const;
-    float AdvanceOwnCycle(CAnimUpdateContext& context) const; // these two return it unwrapped
-    float FollowCycle(CAnimUpdateContext& context) const;
+    void FireEventsAndTags(CAnimUpdateContext& context) const;
+    void AdvanceOwnCycle(CAnimUpdateContext& context) const;
+    void FollowCycle(CAnimUpdateContext& context) const;
     template <class AskChild, class AskSequence>
     CRootMotion BlendMotion(CAnimUpdateContext& context, AskChild askChild, AskSequence askSequence) const;
 

@@ -7,6 +7,11 @@ CLASS(CAnimationLayer, void)
 REFLECTED_CLASS(CChoreoUpdateNode, CUnaryUpdateNode)
 CLASS(CChoreoAnimNodeInstance, CAnimNodeInstanceBase)
 
+static bool IsLooping(const CAnimUpdateContext& context, int sequence) {
+    const CModel* model = context.GetModel();
+    return model && model->IsValidSequence(sequence) && model->GetSequence(sequence).IsLooping();
+}
+
 void CChoreoUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);
     m_layers = builder.AddSavedArray<CAnimationLayer>("m_AnimOverlay", CAnimationLayer::kCount);
@@ -29,6 +34,7 @@ void CChoreoUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) 
                           [record](CAnimUpdateContext& context, int32_t sequence) {
                               CAnimationLayer& layer = context.Get(record);
                               layer.m_flPrevCycle = layer.m_flCycle;
+                              layer.m_bLooping = IsLooping(context, sequence);
                               context.Set(layer.m_hSequence, sequence);
                           });
     }
@@ -89,7 +95,6 @@ static bool FadeOut(CAnimUpdateContext& context, std::span<CAnimationLayer> laye
 
 void CChoreoUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     const std::span<CAnimationLayer> layers = GetLayers(context);
-    const float direction = context.GetTimeScale() * context.GetDeltaTime() >= 0 ? 1 : -1;
     for (CAnimationLayer& layer : layers) {
         if (!layer.IsActive()) {
             if (layer.m_nFlags & CAnimationLayer::JUST_RELEASED) {
@@ -110,9 +115,12 @@ void CChoreoUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
             }
         }
         if (!layer.IsActive() && !(layer.m_flWeight > 0)) continue;
-        context.FireSequenceEvents(
-            layer.m_hSequence, layer.m_flCycle, layer.m_flPrevCycle, direction, layer.m_bLooping);
-        context.AddSequenceLayer(layer.m_hSequence, layer.m_flCycle, layer.m_flPrevCycle);
+        // The game moves the cycle, and only forwards: a smaller one lies in the next loop.
+        const float previous = layer.m_flPrevCycle, wrapped = layer.m_flCycle;
+        const CycleStep step = MakeStep(previous, wrapped + (layer.m_bLooping && wrapped < previous));
+        context.FireSequenceEvents(layer.m_hSequence, step, layer.m_bLooping);
+        context.AddSequenceLayer(layer.m_hSequence, step);
+        if (!ShouldEvaluateLogic(context)) layer.m_flPrevCycle = layer.m_flCycle; // nobody else does it here
     }
 }
 
@@ -211,11 +219,10 @@ int CChoreoAnimNodeInstance::AddLayer(int sequence, int priority) {
     if (free == layers.end()) return -1;
     CAnimationLayer& layer = *free;
     PutIn(*m_pContext, layers, layer, priority);
-    const CModel* model = m_pContext->GetModel();
     layer.m_nFlags = CAnimationLayer::ALLOCATED;
     layer.m_flPrevCycle = 0;
     layer.m_bSequenceFinished = false;
-    layer.m_bLooping = model && model->IsValidSequence(sequence) && model->GetSequence(sequence).IsLooping();
+    layer.m_bLooping = IsLooping(*m_pContext, sequence);
     m_pContext->Set(layer.m_flCycle, 0);
     m_pContext->Set(layer.m_hSequence, sequence);
     m_pContext->Set(layer.m_flWeight, 1);

@@ -26,9 +26,8 @@ void CCycleControlClipUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
         context.Set(data.m_flPrevCycle, data.m_flCycle);
         context.Set(data.m_flCycle, GetCycle(context));
     }
-    const float direction = data.m_flCycle < data.m_flPrevCycle ? -1 : 1; // it goes back instead of round
-    context.FireSequenceEvents(m_hSequence, data.m_flCycle, data.m_flPrevCycle, direction, false);
-    context.ApplyTagSpans(m_tags, data.m_flCycle, data.m_flPrevCycle, false);
+    context.FireSequenceEvents(m_hSequence, data.GetStep(), false);
+    context.ApplyTagSpans(m_tags, data.GetStep(), false);
 }
 
 void CCycleControlClipUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
@@ -41,7 +40,7 @@ void CCycleControlClipUpdateNode::Reset(CAnimUpdateContext& context, float start
 
 void CCycleControlClipUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
     const CycleClipInstanceData& data = context.Get(m_data);
-    SetPoseHandle(context, RecordSequence(context, *this, m_hSequence, data.m_flCycle, data.m_flPrevCycle));
+    SetPoseHandle(context, RecordSequence(context, *this, m_hSequence, data.GetStep()));
 }
 
 // --- Motion ---------------------------------------------------------------------------------------------
@@ -64,7 +63,7 @@ PositionAndYaw_t CCycleControlClipUpdateNode::GetMotionToCycleEnd(CAnimUpdateCon
 CRootMotion CCycleControlClipUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
     const ISequence* sequence = GetSequence(context);
     const CycleClipInstanceData& data = context.Get(m_data);
-    return sequence ? GetSequenceRootMotion(*sequence, data.m_flCycle, data.m_flPrevCycle) : CRootMotion();
+    return sequence ? GetSequenceRootMotion(*sequence, data.GetStep()) : CRootMotion();
 }
 
 void CCycleControlClipUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
@@ -72,7 +71,7 @@ void CCycleControlClipUpdateNode::GetFootMotion(CAnimUpdateContext& context, con
     const ISequence* sequence = GetSequence(context);
     const CycleClipInstanceData& data = context.Get(m_data);
     if (sequence)
-        SampleFeet(*sequence, feet, root, data.m_flCycle, data.m_flPrevCycle, m_duration, false);
+        SampleFeet(*sequence, feet, root, data.GetStep(), m_duration, false);
     else if (m_hSequence == -1)
         feet = CFootMotionArray(feet.Count());
 }

@@ -1,6 +1,7 @@
 #pragma once
 // Shows an animation at the cycle that a value gives.
 
+#include "animgraph/cycles.h"
 #include "animgraph/tags.h"
 #include "animgraph/updatenode.h"
 #include "animgraph/valuesources.h"
@@ -12,6 +13,7 @@ struct CycleClipInstanceData {
     FIELD(CAnimNetVar<float>, m_flCycle)
     FIELD(CAnimNetVar<float>, m_flPrevCycle)
     END_FIELDS
+    CycleStep GetStep() const { return {m_flPrevCycle, m_flCycle}; } // it goes back instead of round
 };
 
 class CCycleControlClipUpdateNode : public CLeafUpdateNode {

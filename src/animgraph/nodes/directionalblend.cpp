@@ -1,6 +1,5 @@
 #include "animgraph/nodes/directionalblend.h"
 
-#include "animgraph/cycles.h"
 #include "animgraph/headings.h"
 #include "animgraph/nodes/children.h"
 #include "animgraph/poses/blend.h"
@@ -31,7 +30,8 @@ void CDirectionalBlendUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder&
                       [this](CAnimUpdateContext& context, float time) {
                           Data& data = context.Get(m_data);
                           context.Set(data.m_flCycleZeroTime, time);
-                          data.m_flCycle = data.m_flPlaybackRate == 0 ? time : GetCycleAt(context, context.GetTime());
+                          data.m_flCycle =
+                              data.m_flPlaybackRate == 0 ? time : WrapCycle(GetCycleAt(context, context.GetTime()));
                       });
 }
 
@@ -62,38 +62,44 @@ void CDirectionalBlendUpdateNode::UpdateBlend(CAnimUpdateContext& context) const
 
 float CDirectionalBlendUpdateNode::GetCycleAt(CAnimUpdateContext& context, float time) const {
     const DirectionalBlendInstanceData& data = context.Get(m_data);
-    return WrapCycle(
-        CalcCycleFromTimeUnwrapped(data.m_flCycleZeroTime, time, data.m_flPlaybackRate, GetDuration(context), m_bLoop));
+    return CalcCycleFromTimeUnwrapped(
+        data.m_flCycleZeroTime, time, data.m_flPlaybackRate, GetDuration(context), m_bLoop);
 }
 
 void CDirectionalBlendUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     DirectionalBlendInstanceData& data = context.Get(m_data);
+    const bool decides = ShouldEvaluateLogic(context);
+    const AnimNodeBaseInstanceData_t initial;
+    const bool isNew = GetLastUpdateId(context) == initial.m_nLastUpdateId &&
+                       GetInstanceRecord(context).m_nResetUpdateId == initial.m_nResetUpdateId;
+    if (decides && isNew) Start(context, 0);
     if (!m_bLockBlendOnReset) UpdateBlend(context);
-    const float direction = data.m_flPlaybackRate < 0 ? -1 : 1;
     data.m_flPrevCycle = data.m_flCycle;
+    data.m_Step = {data.m_flCycle, data.m_flCycle};
     if (data.m_flPlaybackRate != 0) {
-        if (!ShouldEvaluateLogic(context) && context.GetSettings().m_bAwaken)
-            data.m_flPrevCycle = GetCycleAt(context, context.GetPreviousTime());
-        data.m_flCycle = GetCycleAt(context, context.GetTime());
+        const float before = GetCycleAt(context, context.GetPreviousTime()),
+                    now = GetCycleAt(context, context.GetTime());
+        if (!decides && context.GetSettings().m_bAwaken) data.m_flPrevCycle = WrapCycle(before);
+        data.m_flCycle = WrapCycle(now);
+        data.m_Step = m_bLoop ? MakeLoopingStep(data.m_flPrevCycle, data.m_flCycle, now - before)
+                              : CycleStep{data.m_flPrevCycle, data.m_flCycle};
     }
     const float rate = context.GetTimeScale() * m_playbackSpeed;
-    if (ShouldEvaluateLogic(context) && rate != data.m_flPlaybackRate) { // it goes on from the same cycle
+    if (decides && rate != data.m_flPlaybackRate) { // it goes on from the same cycle
         context.Set(data.m_flCycleZeroTime,
                     CalcCycleZeroTime(context.GetTime(), data.m_flCycle, rate, GetDuration(context)));
         context.Set(data.m_flPlaybackRate, rate);
     }
     for (int slot : data.m_blend.m_Slots)
-        if (m_hSequences[slot] != -1)
-            context.FireSequenceEvents(m_hSequences[slot], data.m_flCycle, data.m_flPrevCycle, direction, m_bLoop);
+        if (m_hSequences[slot] != -1) context.FireSequenceEvents(m_hSequences[slot], data.m_Step, m_bLoop);
 }
 
 void CDirectionalBlendUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
     const DirectionalBlendInstanceData& data = context.Get(m_data);
     CPoseBlend blend;
     for (int i = 0; i < 2; ++i)
-        blend.Add(
-            RecordSequence(context, *this, m_hSequences[data.m_blend.m_Slots[i]], data.m_flCycle, data.m_flPrevCycle),
-            data.m_blend.m_Weights[i]);
+        blend.Add(RecordSequence(context, *this, m_hSequences[data.m_blend.m_Slots[i]], data.m_Step),
+                  data.m_blend.m_Weights[i]);
     SetPoseHandle(context, blend.Record(context, *this));
 }
 
@@ -104,9 +110,14 @@ void CDirectionalBlendUpdateNode::Reset(CAnimUpdateContext& context, float start
     data.m_dampedValue = ReadHeading(context);
     UpdateBlend(context);
     context.Set(data.m_resetCount, data.m_resetCount + 1);
-    context.Set(data.m_resetCycleValue, startCycle);
-    context.Set(data.m_flPlaybackRate, m_playbackSpeed);
+    Start(context, startCycle);
+}
+
+void CDirectionalBlendUpdateNode::Start(CAnimUpdateContext& context, float startCycle) const {
+    DirectionalBlendInstanceData& data = context.Get(m_data);
     const float cycle = m_playbackSpeed < 0 ? 1 - startCycle : startCycle;
+    context.Set(data.m_resetCycleValue, cycle);
+    context.Set(data.m_flPlaybackRate, m_playbackSpeed);
     data.m_flCycle = data.m_flPrevCycle = cycle;
     context.Set(data.m_flCycleZeroTime,
                 CalcCycleZeroTime(context.GetTime(), cycle, m_playbackSpeed, GetDuration(context)));
@@ -114,12 +125,15 @@ void CDirectionalBlendUpdateNode::Reset(CAnimUpdateContext& context, float start
 
 // --- Questions of the parent ----------------------------------------------------------------------------
 
-float CDirectionalBlendUpdateNode::GetCycle(CAnimUpdateContext& context) const { return context.Get(m_data).m_flCycle; }
+float CDirectionalBlendUpdateNode::GetCycle(CAnimUpdateContext& context) const {
+    const float cycle = context.Get(m_data).m_flCycle;
+    return m_playbackSpeed < 0 ? 1 - cycle : cycle;
+}
 float CDirectionalBlendUpdateNode::GetDuration(CAnimUpdateContext&) const {
     return m_playbackSpeed != 0 ? m_duration / std::abs(m_playbackSpeed) : FLT_MAX;
 }
 bool CDirectionalBlendUpdateNode::IsFinished(CAnimUpdateContext& context) const {
-    return !m_bLoop && GetCycle(context) == 1;
+    return !m_bLoop && GetCycle(context) >= 1;
 }
 float CDirectionalBlendUpdateNode::GetTimeRemaining(CAnimUpdateContext& context) const {
     return m_bLoop ? FLT_MAX : GetDuration(context) * (1 - GetCycle(context));
@@ -136,27 +150,22 @@ PositionAndYaw_t CDirectionalBlendUpdateNode::GetMotionFrom(CAnimUpdateContext& 
     CMotionBlend blend;
     for (int i = 0; i < 2; ++i)
         if (const ISequence* sequence = GetSequence(context, pair.m_Slots[i]))
-            blend.Add(sequence->GetMovement(cycle, 1), pair.m_Weights[i]);
+            blend.Add(sequence->GetMovement(cycle, m_playbackSpeed < 0 ? 0 : 1), pair.m_Weights[i]);
     return blend.GetMeanOfFullLength().m_deltaTransform;
 }
 PositionAndYaw_t CDirectionalBlendUpdateNode::GetFullCycleMotion(CAnimUpdateContext& context) const {
-    return GetMotionFrom(context, 0);
+    return GetMotionFrom(context, m_playbackSpeed < 0 ? 1 : 0);
 }
 PositionAndYaw_t CDirectionalBlendUpdateNode::GetMotionToCycleEnd(CAnimUpdateContext& context, float fromCycle) const {
-    return GetMotionFrom(context, fromCycle == -1 ? GetCycle(context) : fromCycle);
+    return GetMotionFrom(context, fromCycle == -1 ? context.Get(m_data).m_flCycle : fromCycle);
 }
 
 CRootMotion CDirectionalBlendUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
     const DirectionalBlendInstanceData& data = context.Get(m_data);
-    const auto cycleAt = [&](float time) { // from the start, through all loops
-        const float elapsed = std::max(time - data.m_flCycleZeroTime, 0.0f);
-        return AdvanceCycle(0, elapsed, data.m_flPlaybackRate, GetDuration(context), m_bLoop).unwrapped;
-    };
     CMotionBlend blend;
     for (int i = 0; i < 2; ++i)
         if (const ISequence* sequence = GetSequence(context, data.m_blend.m_Slots[i]))
-            blend.Add(GetSequenceRootMotion(*sequence, cycleAt(context.GetTime()), cycleAt(context.GetPreviousTime())),
-                      data.m_blend.m_Weights[i]);
+            blend.Add(GetSequenceRootMotion(*sequence, data.m_Step), data.m_blend.m_Weights[i]);
     return blend.GetMeanOfFullLength();
 }
 
@@ -167,8 +176,8 @@ void CDirectionalBlendUpdateNode::GetFootMotion(CAnimUpdateContext& context, con
         const ISequence* sequence = GetSequence(context, data.m_blend.m_Slots[i]);
         if (!sequence) continue;
         for (int foot = 0; foot < feet.Count(); ++foot) {
-            const CFootMotionState sample = SampleFootMotion(
-                *sequence, foot, root, data.m_flCycle, data.m_flPrevCycle, GetDuration(context), m_bLoop);
+            const CFootMotionState sample =
+                SampleFootMotion(*sequence, foot, root, data.m_Step, GetDuration(context), m_bLoop);
             feet[foot] = i == 0 ? sample : BlendFootMotionCyclic(data.m_blend.m_Weights[1], feet[foot], sample);
         }
     }

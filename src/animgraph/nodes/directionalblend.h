@@ -1,6 +1,7 @@
 #pragma once
 // Blends two of eight animations, each for a heading.
 
+#include "animgraph/cycles.h"
 #include "animgraph/damping.h"
 #include "animgraph/updatenode.h"
 #include "animgraph/valuesources.h"
@@ -24,6 +25,7 @@ struct DirectionalBlendInstanceData {
     FIELD(CAnimNetVar<float>, m_resetCycleValue)
     FIELD(CAnimNetVar<float>, m_resetCount)
     HeadingPair_t m_blend;
+    CycleStep m_Step; // of this update
     END_FIELDS
 };
 
@@ -60,7 +62,8 @@ private:
     void UpdateBlend(CAnimUpdateContext& context) const;
     const ISequence* GetSequence(const CAnimUpdateContext& context, int slot) const; // may be null
     PositionAndYaw_t GetMotionFrom(CAnimUpdateContext& context, float cycle) const;
-    float GetCycleAt(CAnimUpdateContext& context, float time) const;
+    void Start(CAnimUpdateContext& context, float startCycle) const;
+    float GetCycleAt(CAnimUpdateContext& context, float time) const; // not wrapped
 
     CAnimInstanceRecord<DirectionalBlendInstanceData> m_data;
 };

@@ -142,10 +142,9 @@ void CDirectPlaybackUpdateNode::PlaySlot(CAnimUpdateContext& context, PlaybackSl
     else if (&slot == GetCurrentSlot(context))
         cycle.SetCycles(forcedCycle, cycle.m_flCycleUnclamped);
 
-    const float from = cycle.GetPreviousCycle(), to = from + cycle.m_flCycleUnclamped - cycle.m_flPrevCycleUnclamped;
-    context.FireSequenceEvents(slot.m_hSequence, to, from, to < from ? -1 : 1, looping);
+    context.FireSequenceEvents(slot.m_hSequence, cycle.GetStep(), looping);
     if (m_allTags.IsValidIndex(data.m_nTagSetIndex))
-        context.ApplyTagSpans(m_allTags[data.m_nTagSetIndex].m_tags, to, from, false);
+        context.ApplyTagSpans(m_allTags[data.m_nTagSetIndex].m_tags, cycle.GetStep(), false);
 }
 
 void CDirectPlaybackUpdateNode::ReportEnd(CAnimUpdateContext& context) const {
@@ -169,9 +168,7 @@ void CDirectPlaybackUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
     if (slots[0].m_flWeight > 0) blend.Add(GetPoseOf(m_pChildNode, context), slots[0].m_flWeight);
     for (const PlaybackSlot_t& slot : slots.subspan(1))
         if (slot.m_flWeight > 0)
-            blend.Add(RecordSequence(
-                          context, *this, slot.m_hSequence, slot.m_cycle.GetCycle(), slot.m_cycle.GetPreviousCycle()),
-                      slot.m_flWeight);
+            blend.Add(RecordSequence(context, *this, slot.m_hSequence, slot.m_cycle.GetStep()), slot.m_flWeight);
     SetPoseHandle(context, blend.Record(context, *this));
 }
 
@@ -212,10 +209,10 @@ CRootMotion CDirectPlaybackUpdateNode::GetMovementInfo(CAnimUpdateContext& conte
     const PlaybackSlot_t* slot = GetCurrentSlot(context);
     if (!slot || slot->m_hSequence == -1) return {};
     constexpr int kIgnoreLoops = 1;
-    const float cycle = slot->m_cycle.GetCycle();
-    float previous = slot->m_cycle.GetPreviousCycle();
-    if (previous > cycle && data.m_nMovementMode != kIgnoreLoops) previous -= 1;
-    return GetSequenceRootMotion(GetSequence(context, slot->m_hSequence), cycle, previous);
+    const CNetworkedCycle& cycle = slot->m_cycle;
+    return GetSequenceRootMotion(
+        GetSequence(context, slot->m_hSequence),
+        data.m_nMovementMode == kIgnoreLoops ? CycleStep{cycle.GetPreviousCycle(), cycle.GetCycle()} : cycle.GetStep());
 }
 
 void CDirectPlaybackUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
@@ -226,13 +223,8 @@ void CDirectPlaybackUpdateNode::GetFootMotion(CAnimUpdateContext& context, const
         const ISequence& sequence = GetSequence(context, slot->m_hSequence);
         const PositionAndYaw_t way = IsMovingToTarget(context) ? GetWayToTarget(context) : PositionAndYaw_t();
         for (int i = 0; i < feet.Count(); ++i) {
-            feet[i] = SampleFootMotion(sequence,
-                                       i,
-                                       root,
-                                       slot->m_cycle.GetCycle(),
-                                       slot->m_cycle.GetPreviousCycle(),
-                                       sequence.GetDuration(),
-                                       sequence.IsLooping());
+            feet[i] = SampleFootMotion(
+                sequence, i, root, slot->m_cycle.GetStep(), sequence.GetDuration(), sequence.IsLooping());
             feet[i].m_toNextStance += way;
         }
     }

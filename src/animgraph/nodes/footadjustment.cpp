@@ -153,7 +153,7 @@ void CFootAdjustmentUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
     CUnaryUpdateNode::UpdatePose(context);
     if (!m_bAnimationDriven || !GetClip(context) || !m_hBasePoseCacheHandle.IsValid()) return;
     const CPoseHandle clip = RecordSequence(
-        context, *this, m_clips[context.Get(m_data).m_nClipIndex], GetCycle(context), GetPreviousCycle(context));
+        context, *this, m_clips[context.Get(m_data).m_nClipIndex], {GetPreviousCycle(context), GetCycle(context)});
     const CPoseHandle difference = context.AddPoseOperation<CSubtractPoseOperation>(
         *this, clip, m_hBasePoseCacheHandle, AdditiveMode::WholeTransforms);
     SetPoseHandle(context,
@@ -192,7 +192,7 @@ void CFootAdjustmentUpdateNode::GetFootMotion(CAnimUpdateContext& context, const
     }
     const ISequence* clip = GetClip(context);
     if (!clip || int(clip->GetFootMotions().size()) != feet.Count()) return;
-    SampleFeet(*clip, feet, root, GetCycle(context), GetPreviousCycle(context), GetDuration(context), false);
+    SampleFeet(*clip, feet, root, {GetPreviousCycle(context), GetCycle(context)}, GetDuration(context), false);
     for (int i = 0; i < feet.Count(); ++i)
         if (!clip->GetFootMotions()[i].m_bAdditive) feet[i].m_toNextStance = GetMotionToCycleEnd(context, -1);
 }

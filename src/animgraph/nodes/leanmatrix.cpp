@@ -59,7 +59,7 @@ void CLeanMatrixUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
 void CLeanMatrixUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
                                           CFootMotionArray& feet) const {
     if (const ISequence* sequence = FindSequence(context, m_hSequence))
-        SampleFeet(*sequence, feet, root, 0, 0, 0, false);
+        SampleFeet(*sequence, feet, root, {}, 0, false);
     else if (m_hSequence == -1)
         feet = CFootMotionArray(feet.Count());
 }

@@ -17,6 +17,7 @@ void CSequenceUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder
     CLeafUpdateNode::AllocateInstanceData(builder);
     m_cycle = builder.Add<CNetworkedCycle>();
     builder.Get(m_cycle).m_bLooping = m_bLoop;
+    if (m_playbackSpeed < 0) builder.Get(m_cycle).SetCycles(1, 1); // it begins at the end
     if (m_networkMode != AnimNodeNetworkMode::ClientSimulate && std::abs(m_duration) > 0.001f)
         CNetworkedCycle::AddNetVars(builder, m_cycle, m_name);
 }
@@ -31,17 +32,14 @@ void CSequenceUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     CNetworkedCycle& data = Cycle(context);
     const float rate = context.GetTimeScale() * m_playbackSpeed;
     data.Update(context, CalcCycleRate(rate, m_duration), ShouldEvaluateLogic(context));
-    const float direction = context.GetDeltaTime() * rate >= 0 ? 1 : -1;
-    const float previous = data.GetPreviousCycle();
-    const float now = previous + (data.m_flCycleUnclamped - data.m_flPrevCycleUnclamped); // maybe in the next loop
-    context.FireSequenceEvents(m_hSequence, now, previous, direction, m_bLoop);
-    context.ApplyTagSpans(m_tags, now, previous, m_bLoop);
-    if (ShouldEvaluateLogic(context)) m_paramSpans.Update(context, previous, now);
+    const CycleStep step = data.GetStep();
+    context.FireSequenceEvents(m_hSequence, step, m_bLoop);
+    context.ApplyTagSpans(m_tags, step, m_bLoop);
+    if (ShouldEvaluateLogic(context)) m_paramSpans.Update(context, step);
 }
 
 void CSequenceUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
-    const CNetworkedCycle& data = Cycle(context);
-    SetPoseHandle(context, RecordSequence(context, *this, m_hSequence, data.GetCycle(), data.GetPreviousCycle()));
+    SetPoseHandle(context, RecordSequence(context, *this, m_hSequence, Cycle(context).GetStep()));
 }
 
 void CSequenceUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
@@ -79,16 +77,13 @@ PositionAndYaw_t CSequenceUpdateNode::GetMotionToCycleEnd(CAnimUpdateContext& co
 
 CRootMotion CSequenceUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
     const ISequence* sequence = FindSequence(context, m_hSequence);
-    const CNetworkedCycle& data = Cycle(context);
-    return sequence ? GetSequenceRootMotion(*sequence, data.m_flCycleUnclamped, data.m_flPrevCycleUnclamped)
-                    : CRootMotion();
+    return sequence ? GetSequenceRootMotion(*sequence, Cycle(context).GetStep()) : CRootMotion();
 }
 
 void CSequenceUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
                                         CFootMotionArray& feet) const {
-    const CNetworkedCycle& data = Cycle(context);
     if (const ISequence* sequence = FindSequence(context, m_hSequence))
-        SampleFeet(*sequence, feet, root, data.GetCycle(), data.GetPreviousCycle(), GetDuration(context), m_bLoop);
+        SampleFeet(*sequence, feet, root, Cycle(context).GetStep(), GetDuration(context), m_bLoop);
     else if (m_hSequence == -1)
         feet = CFootMotionArray(feet.Count());
 }

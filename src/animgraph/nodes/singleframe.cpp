@@ -13,5 +13,5 @@ void CSingleFrameUpdateNode::GetFootMotion(CAnimUpdateContext& context, const Po
                                            CFootMotionArray& feet) const {
     const CModel* model = context.GetModel();
     if (model && m_hSequence != -1)
-        SampleFeet(model->GetSequence(m_hSequence), feet, root, m_flCycle, m_flCycle, GetDuration(context), false);
+        SampleFeet(model->GetSequence(m_hSequence), feet, root, {m_flCycle, m_flCycle}, GetDuration(context), false);
 }

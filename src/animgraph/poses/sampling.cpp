@@ -16,8 +16,8 @@ CSmartPtr<CAnimPose> CFetchCyclePoseOperation::Execute(CPoseEvaluationContext& c
     return pose;
 }
 
-CPoseHandle RecordSequence(CAnimUpdateContext& context, const CAnimUpdateNodeBase& node, int sequence, float cycle,
-                           float previousCycle) {
-    if (sequence != -1) context.AddSequenceLayer(sequence, cycle, previousCycle);
-    return context.AddPoseOperation<CFetchCyclePoseOperation>(node, sequence, cycle);
+CPoseHandle RecordSequence(CAnimUpdateContext& context, const CAnimUpdateNodeBase& node, int sequence,
+                           const CycleStep& step) {
+    if (sequence != -1) context.AddSequenceLayer(sequence, step);
+    return context.AddPoseOperation<CFetchCyclePoseOperation>(node, sequence, WrapCycle(step.to));
 }

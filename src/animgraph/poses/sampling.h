@@ -17,8 +17,8 @@ private:
 };
 
 // For the UpdatePose of a node that plays an animation: who watches the graph sees it too.
-CPoseHandle RecordSequence(CAnimUpdateContext& context, const CAnimUpdateNodeBase& node, int sequence, float cycle,
-                           float previousCycle);
+CPoseHandle RecordSequence(CAnimUpdateContext& context, const CAnimUpdateNodeBase& node, int sequence,
+                           const CycleStep& step);
 
 // A pose of the graph's file, as the result of an operation.
 class CSingleFramePoseOperation final : public CPoseOperation {

@@ -455,7 +455,7 @@ TEST(GraphInstance, StateSurvivesChangesOfTheGraph) {
 
 TEST(GraphInstance, LayersAreListed) {
     TestGraph test;
-    test.AddNode("root").m_onUpdate = [](CAnimUpdateContext& context) { context.AddSequenceLayer(0, 0.5f, 0.25f); };
+    test.AddNode("root").m_onUpdate = [](CAnimUpdateContext& context) { context.AddSequenceLayer(0, {0.25f, 0.5f}); };
     CSmartPtr<CAnimationGraphInstance> instance = test.Start();
     EXPECT_THAT(instance->GetLayerDescription(false),
                 ElementsAre("Sequence                                     Weight      Cycle"));

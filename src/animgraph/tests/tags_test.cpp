@@ -96,7 +96,7 @@ TEST_F(TagTest, SpansThatAnAnimationCrosses) {
         {0.8f, 1, 0.5f, 1, false, TagState::Active, 0.3f}, // it goes on after the end
         {0.8f, 1, 0.5f, 1, true, TagState::Pulsed, 0.3f},
         {0.2f, 0.4f, 0.3f, 0.3f, false, TagState::Active, 0.5f}, // paused
-        {0.1f, 0.2f, 0.8f, 1.3f, true, TagState::Off, -1},
+        {0.1f, 0.2f, 0.8f, 1.3f, true, TagState::Pulsed, 0.3f},  // in the next loop
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(testing::Message() << c.start << " to " << c.end << " on the way to " << c.cycle);
@@ -104,7 +104,7 @@ TEST_F(TagTest, SpansThatAnAnimationCrosses) {
         time = 0;
         TagStatus_t status;
         Update([&](CAnimUpdateContext& context) {
-            context.ApplyTagSpans(spans, c.cycle, c.previous, c.looping);
+            context.ApplyTagSpans(spans, {c.previous, c.cycle}, c.looping);
             status = test.graph->m_pTagManagerUpdater->GetStatus(context, 1);
         });
         EXPECT_EQ(status.m_eState, c.state);
@@ -121,23 +121,25 @@ TEST_F(TagTest, EventsThatAnAnimationCrosses) {
     for (int i = 0; i < 3; ++i) walk->events[i].m_nId = i, walk->events[i].m_flCycle = std::array{0.1f, 0.9f, 1.0f}[i];
     test.model.m_Sequences.push_back(walk);
     struct Case {
-        float previous, cycle, direction;
+        float previous, cycle;
         bool looping;
         std::vector<int> ids;
     } cases[] = {
-        {0.8f, 0.3f, 1, true, {1, 2, 0}}, // through the end
-        {0, 1, 1, false, {0, 1, 2}},
-        {0, 1, 1, true, {0, 1}}, // the last one belongs to the next loop
-        {0.5f, 0.5f, 1, true, {}},
-        {0.5f, 0.05f, -1, true, {0}},
-        {0.5f, 2.5f, 1, true, {1, 2, 0, 1, 2, 0}},
+        {0.8f, 1.3f, true, {1, 2, 0}}, // through the end
+        {0, 1, false, {0, 1, 2}},
+        {0, 1, true, {0, 1}},  // the last one belongs to the next loop,
+        {1, 1.05f, true, {2}}, // which begins here
+        {0.5f, 0.5f, true, {}},
+        {0.5f, 0.05f, true, {0}},      // backwards,
+        {0.05f, -0.15f, true, {1, 2}}, // through the start
+        {0.5f, 2.5f, true, {1, 2, 0, 1, 2, 0}},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(testing::Message() << c.previous << " to " << c.cycle);
         instance->GetContext().m_FiredEvents.clear();
         Update([&](CAnimUpdateContext& context) {
-            context.FireSequenceEvents(0, c.cycle, c.previous, c.direction, c.looping);
-            context.FireSequenceEvents(5, c.cycle, c.previous, c.direction, c.looping);
+            context.FireSequenceEvents(0, {c.previous, c.cycle}, c.looping);
+            context.FireSequenceEvents(5, {c.previous, c.cycle}, c.looping);
         });
         std::vector<int> ids;
         for (const auto& event : instance->GetContext().m_FiredEvents) ids.push_back(int(event.id));

@@ -57,7 +57,7 @@ TEST(MotionGraph, MovementAndDurationAreThoseOfTheBlend) {
     CMotionGraph graph;
     CMotionGraphConfig config;
     config.m_paramValues[0] = 0.5f;
-    const MotionGraphSampleContext sample{&test.model, graph, config, 0.6f, 0.1f};
+    const MotionGraphSampleContext sample{&test.model, graph, config, {0.1f, 0.6f}};
     EXPECT_EQ(graph.GetDuration(&test.model, config.m_paramValues), -1);
     EXPECT_EQ(graph.GetMovement(sample), CRootMotion());
 
@@ -80,8 +80,8 @@ TEST(MotionGraph, TagsAreFiredOnTheWayThatWasPlayed) {
     } cases[] = {
         {true, 0.2f, 0.4f, false, false},
         {true, 0.2f, 0.6f, true, true},
-        {true, 0.9f, 0.1f, false, false},
-        {false, 0.9f, 0.1f, true, false}, // the graph went back, its animation still goes round
+        {true, 0.9f, 1.1f, false, false},
+        {false, 0.9f, 0.1f, true, true}, // backwards
     };
     for (const Case& c : cases) {
         NodeTest test;
@@ -98,7 +98,7 @@ TEST(MotionGraph, TagsAreFiredOnTheWayThatWasPlayed) {
         test.Update();
         CAnimUpdateContext& context = test.Context();
         context.m_SequenceLayers.clear();
-        graph.Update({&test.model, graph, config, c.cycle, c.previous}, context);
+        graph.Update({&test.model, graph, config, {c.previous, c.cycle}}, context);
         const auto& tags = *test.graph->m_pTagManagerUpdater;
         EXPECT_EQ(tags.GetStatus(context, graphTag).m_eState != TagState{}, c.graphTag) << c.cycle;
         EXPECT_EQ(tags.GetStatus(context, sequenceTag).m_eState != TagState{}, c.sequenceTag) << c.cycle;

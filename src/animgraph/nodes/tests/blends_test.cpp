@@ -199,7 +199,7 @@ TEST(DirectionalBlendNode, TurnsTheShorterWayAndPlaysInBothDirections) {
     const float cycle = node.GetCycle(test.Context());
     test.Update();
     test.Update(0.2f);
-    EXPECT_NEAR(node.GetCycle(test.Context()), cycle + 0.05f - 0.1f, 1e-3f) << "from where it was";
+    EXPECT_NEAR(node.GetCycle(test.Context()), cycle - 0.05f + 0.1f, 1e-3f) << "from where it was";
 }
 
 // --- Choice ---------------------------------------------------------------------------------------------

@@ -284,13 +284,13 @@ TEST(SequenceMotion, SaysWhereAFootStepsNext) {
         stride.m_definition.m_stanceCycle.m_flCycle = stance;
         stride.m_definition.m_vStancePositionMS = {stance, 0, 0};
     }
-    const CFootMotionState state = SampleFootMotion(sequence, 0, {10, 0, 0, 90}, 0.5f, 0.45f, 2, true);
+    const CFootMotionState state = SampleFootMotion(sequence, 0, {10, 0, 0, 90}, {0.45f, 0.5f}, 2, true);
     EXPECT_NEAR(state.m_toNextStance.x, 25, 1e-3f);
     EXPECT_NEAR(state.m_rootAtNextStance.y, 25, 1e-3f);
     EXPECT_NEAR(state.m_rootAtStrideStart.y, -25, 1e-3f);
     EXPECT_NEAR(state.m_flStrideProgress, 0.5f, 1e-5f);
     EXPECT_NEAR(state.m_flStrideRate, 1, 1e-5f) << "half of two seconds";
-    EXPECT_FALSE(SampleFootMotion(sequence, 1, {}, 0.5f, 0.45f, 2, true).IsValid());
+    EXPECT_FALSE(SampleFootMotion(sequence, 1, {}, {0.45f, 0.5f}, 2, true).IsValid());
 
     const Vector ahead = GetPointOfStride({}, {{1, 0, 0}, 0, 0.5f}, {0, 0, 0, 0}, {0, 10, 0, 0}).Position();
     EXPECT_NEAR(ahead.y, 6, 1e-4f) << "half way, and one along the way";

@@ -127,3 +127,50 @@ TEST(BlendNode, GoesOnAfterStandingStill) {
         EXPECT_GT(walk(150, 4), stopped + 0.02f);
     }
 }
+
+// --- Loops and directions -------------------------------------------------------------------------------
+
+TEST(SequenceNode, FiresWhatLiesAtTheStartOfEachLoop) {
+    for (int rate : {20, 30, 60}) {
+        SCOPED_TRACE(rate);
+        NodeTest test;
+        test.AddSequence("walk", 0, 1, true).events = {{.m_nId = 1, .m_flCycle = 0.01f}};
+        const int tag = test.AddTag();
+        auto& clip = test.Add<CSequenceUpdateNode>();
+        clip.m_hSequence = 0;
+        clip.m_duration = 1;
+        clip.m_bLoop = true;
+        clip.m_tags.push_back({tag, 0, 0.02f});
+        size_t events = 0, tags = 0;
+        for (int i = 0; i < 10 * rate + rate / 2; ++i) {
+            test.Context().m_FiredEvents.clear();
+            test.Update(1 / float(rate));
+            events += test.Context().m_FiredEvents.size();
+            tags += test.IsTagActive(tag);
+        }
+        EXPECT_EQ(events, 11);
+        EXPECT_GE(tags, 11);
+    }
+}
+
+TEST(SequenceNode, PlaysBackwards) {
+    for (bool looping : {false, true}) {
+        SCOPED_TRACE(looping);
+        NodeTest test;
+        test.AddSequence("walk", 0, 2, looping).motion = {10, 0, 0, 0};
+        auto& clip = test.Add<CSequenceUpdateNode>();
+        clip.m_hSequence = 0;
+        clip.m_duration = 2;
+        clip.m_playbackSpeed = -1;
+        clip.m_bLoop = looping;
+        test.Update(0.1f);
+        float way = 0;
+        for (int i = 0; i < 30; ++i) {
+            way += clip.GetMovementInfo(test.Context()).m_deltaTransform.x;
+            EXPECT_TRUE(i > 17 || !clip.IsFinished(test.Context()));
+            test.Update(0.1f);
+        }
+        EXPECT_EQ(clip.IsFinished(test.Context()), !looping);
+        EXPECT_NEAR(way, looping ? -14.5f : -10, 0.6f);
+    }
+}
