@@ -45,6 +45,40 @@ TEST_F(Painter, NearThingsHideFarOnesUnlessTheseAreOnTop) {
     EXPECT_EQ(picture.At(40, 32), kRed);
 }
 
+int s_Things[16];
+void* FindThing(uint64_t handle) { return &s_Things[handle]; }
+
+TEST_F(Painter, WhatOneClicksIsWhatOneSees) {
+    {
+        CToolRenderContext context({.world = world, .binding = &binding, .view = &view});
+        for (uint64_t i = 0; i < std::size(s_Things); ++i) {
+            ToolObjectScope object(context, {.handle = i, .find = FindThing});
+            const Vector center(float(i * 37 % 90), float(i * 53 % 120) - 60, float(i * 71 % 120) - 60),
+                half(9, 17, 13);
+            context.SetColor({uint8_t(i + 1), 200, 0, 255});
+            context.DrawSolidBox(center - half, center + half);
+        }
+    }
+    const Picture_t picture = Paint();
+    int compared = 0;
+    for (int y = 1; y < 63; ++y)
+        for (int x = 1; x < 63; ++x) {
+            const Color seen = picture.At(x, y);
+            bool isAtEdge = false;
+            for (int i = 0; i < 9; ++i) isAtEdge |= picture.At(x + i % 3 - 1, y + i / 3 - 1) != seen;
+            if (isAtEdge) continue;
+            Vector start, delta;
+            view.GetRay({float(x) + 0.5f, float(y) + 0.5f}, 1000, &start, &delta);
+            CHitTestQuery query(Ray_t{.start = {start}, .delta = {delta}, .startOffset = {}, .extents = {}});
+            binding.HitTest(query);
+            const auto hit = std::ranges::min_element(query.GetResults(), {}, &HitTestResult_t::fraction);
+            const void* expected = seen == kBlack ? nullptr : &s_Things[seen.r - 1];
+            EXPECT_EQ(hit == query.GetResults().end() ? nullptr : hit->owner, expected) << x << ", " << y;
+            compared += expected != nullptr;
+        }
+    EXPECT_GT(compared, 300);
+}
+
 TEST_F(Painter, MeshesStandWhereTheirTransformSays) {
     const ToolVertex_t corners[] = {{.position = {0, -10, -10}}, {.position = {0, 10, -10}}, {.position = {0, 0, 10}}};
     const int32_t order[] = {0, 1, 2};
