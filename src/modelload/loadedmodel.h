@@ -6,7 +6,10 @@
 //     if (!loaded) … // the errors say why
 //     graph.Play(loaded->m_Model);
 //
-// Models that others name come from the host's resource system, which loads each once: FindLoadedModel.
+// So far a model has its meshes, bones and materials. Attachments, hitboxes, body groups, levels of detail, morphs,
+// animations, settings for the game, physics and cloth are left out.
+//
+// Models that others name will come from the host's resource system, which loads each once: FindLoadedModel.
 
 #include "modeldata/model.h"
 #include "modeldata/physicsaggregate.h"
@@ -28,5 +31,6 @@ struct LoadedModel_t {
 std::shared_ptr<const LoadedModel_t> LoadModel(const CModelDoc& document, const char* path,
                                                IModelDocMeshFileLoader& files, CModelDocErrorList& errors);
 
-// What a loaded resource was made with. Null when there is no such model, or the host loads models by itself.
+// What a loaded resource was made with. Null when there is no such model, or the host loads models by itself: which
+// it is always, as long as no host makes models by this function.
 std::shared_ptr<const LoadedModel_t> FindLoadedModel(const CStrongHandle<InfoForResourceTypeCModel>& model);

@@ -1,10 +1,202 @@
-#include "modeldoc/errorlist.h"
+#include "common/resourcename.h"
+#include "iface/globals.h"
+#include "modeldata/modelassembly.h"
+#include "modeldoc/compile.h"
+#include "modeldoc/gamedata/materialgroups.h"
+#include "modeldoc/meshnodes/skeletons.h"
+#include "modeldoc/utilities.h"
 #include "modelload/loadedmodel.h"
 
-std::shared_ptr<const LoadedModel_t> LoadModel(const CModelDoc&, const char* path, IModelDocMeshFileLoader&,
-                                               CModelDocErrorList& errors) {
-    errors.ReportError(nullptr, "%s: models can't be loaded yet", path);
-    return nullptr;
+#include <set>
+
+namespace {
+
+// --- Nodes that stand for others ------------------------------------------------------------------------
+
+// Makes the meshes and bones that nodes stand for, in a copy of the document.
+class Expansion {
+public:
+    Expansion(CModelDoc& document, const char* path, IModelDocMeshFileLoader& files, CModelDocErrorList& errors)
+        : m_Document(document), m_pPath(path), m_Files(files), m_Errors(errors) {}
+
+    bool Run() {
+        while (CModelDocNode* node = FindNext()) {
+            const ModelDocCompileStatus_t status = Expand(*node, &CModelDocNode::PrepareCompile);
+            if (status == MODELDOC_COMPILE_FAILED) return false;
+            if (status == MODELDOC_COMPILE_NOT_POSSIBLE) { // until another node has made what it needs
+                m_Waiting.insert(node);
+                continue;
+            }
+            node->SetDisabled(true); // what it made stands for it
+            m_Waiting.clear();
+        }
+        for (CModelDocNode* node : m_Waiting)
+            m_Errors.ReportWarning(node, "%s \"%s\" has no parent bone", node->GetTypeName(), node->GetName());
+        for (CModelDocNode* node : GetNodes())
+            if (node->IsModelModifier() && Expand(*node, &CModelDocNode::GenerateData) == MODELDOC_COMPILE_FAILED)
+                return false;
+        return true;
+    }
+    CUtlVector<CUtlString> m_Dependencies;
+
+private:
+    CUtlVector<CModelDocNode*> GetNodes() const {
+        CUtlVector<CModelDocNode*> nodes;
+        m_Document.GetRootNode()->GetChildrenOfClass("Node", ModelDocDepth::All, FIND_ENABLED, nodes);
+        return nodes;
+    }
+
+    // Bones may hang on those of prefabs and files, so these come first.
+    CModelDocNode* FindNext() const {
+        const CUtlVector<CModelDocNode*> nodes = GetNodes();
+        for (const char* type : {"Prefab", "SkeletonFile", "RenderMeshFile", "DefineBone"})
+            for (CModelDocNode* node : nodes)
+                if (node->IsA(type) && !m_Waiting.contains(node)) return node;
+        return nullptr;
+    }
+
+    using Step = ModelDocCompileStatus_t (CModelDocNode::*)(IModelDocMeshFileLoader&, ModelDocCompileExpansion&);
+    ModelDocCompileStatus_t Expand(CModelDocNode& node, Step step) {
+        ModelDocCompileExpansion out{.m_pModelPath = m_pPath, .m_pErrors = &m_Errors};
+        CUtlString file;
+        if (node.GetSourceReference(&file) && !file.empty()) AppendNewName(m_Dependencies, file);
+        const ModelDocCompileStatus_t status = (node.*step)(m_Files, out);
+        for (const CUtlString& name : out.m_Dependencies) AppendNewName(m_Dependencies, name);
+        if (status == MODELDOC_COMPILE_FAILED && !m_Errors.HasErrors())
+            m_Errors.ReportError(&node, "%s \"%s\" can't be compiled", node.GetTypeName(), node.GetName());
+        return status;
+    }
+
+    CModelDoc& m_Document;
+    const char* const m_pPath;
+    IModelDocMeshFileLoader& m_Files;
+    CModelDocErrorList& m_Errors;
+    std::set<CModelDocNode*> m_Waiting;
+};
+
+// --- Materials ------------------------------------------------------------------------------------------
+
+CModel::Material FindMaterial(const CUtlString& name) {
+    const auto resource = FixupResourceNameForType(ResourceType("kmat"), name);
+    if (!resource || resource->empty() || !g_pResourceSystem) return {};
+    return g_pResourceSystem->GetResourceBinding(resource->c_str());
+}
+
+// What the model shows for a material that its meshes name.
+CUtlString GetDefaultMaterial(const CModelDoc& document, const char* material) {
+    for (const auto* group :
+         document.GetRootNode()->GetChildrenOfType<CModelDocDefaultMaterialGroup>(ModelDocDepth::All, FIND_ENABLED)) {
+        if (group->m_bUseGlobalDefault) return group->m_GlobalDefaultMaterial;
+        if (const MaterialRemap_t* remap = FindMaterialRemap(group->m_Remaps, material)) return remap->m_To.GetName();
+    }
+    return material;
+}
+
+void AddMaterialGroups(const CModelDoc& document, const CUtlVector<CUtlString>& meshMaterials, CModel& model) {
+    MaterialGroup_t& first = model.m_MaterialGroups.emplace_back();
+    first.m_name = "default";
+    for (const CUtlString& name : meshMaterials)
+        first.m_materials.push_back(FindMaterial(GetDefaultMaterial(document, name.c_str())));
+    for (const auto* node :
+         document.GetRootNode()->GetChildrenOfType<CModelDocMaterialGroup>(ModelDocDepth::All, FIND_ENABLED)) {
+        MaterialGroup_t& group = model.m_MaterialGroups.emplace_back();
+        group.m_name = node->GetName();
+        for (const CUtlString& name : meshMaterials) {
+            const MaterialRemap_t* remap = FindMaterialRemap(node->m_Remaps, name.c_str());
+            group.m_materials.push_back(
+                FindMaterial(remap ? remap->m_To.GetName() : GetDefaultMaterial(document, name.c_str())));
+        }
+    }
+}
+
+// --- Meshes ---------------------------------------------------------------------------------------------
+
+CModelSkeleton MakeSkeleton(const CBoneList& bones) {
+    CModelSkeleton skeleton;
+    for (const CBoneList::Bone_t& bone : bones)
+        skeleton.m_Bones.push_back({CUtlStringToken(bone.name), bone.parent, bone.name, bone.transform});
+    return skeleton;
+}
+
+// The bones that the mesh is skinned to, with those above them.
+void FillRenderSkeleton(const CPolygonMeshData& mesh, const CBoneList& bones, CRenderSkeleton& skeleton) {
+    std::set<int> used;
+    for (const CUtlString& name : mesh.GetStringList())
+        for (int bone = bones.FindBone(name); bone >= 0; bone = bones[bone].parent) used.insert(bone);
+    for (const int bone : used) { // parents have the smaller numbers
+        const CTransform inverse = InvertCTransform(bones.GetModelTransform(bone));
+        const int parent = bones[bone].parent;
+        RenderSkeletonBone_t& added = skeleton.m_bones.emplace_back();
+        added.m_boneName = bones[bone].name;
+        if (parent >= 0) added.m_parentName = bones[parent].name;
+        added.m_invBindPose = QuaternionMatrixUniformScale(inverse.orientation, inverse.position, inverse.scale);
+        skeleton.m_boneParents.push_back(parent < 0 ? -1 : int(std::distance(used.begin(), used.find(parent))));
+    }
+}
+
+AABB_t GetFaceBounds(const CPolygonMeshData& mesh, std::span<const FaceHandle_t> faces) {
+    const int positions = mesh.m_Vertices.m_Streams.FindStreamByType(MeshStreamType::Position3D);
+    AABB_t bounds;
+    for (const FaceHandle_t face : faces)
+        for (const VertexHandle_t vertex : mesh.GetVerticesOfFace(face))
+            bounds.AddPoint(mesh.m_Vertices.GetValue<Vector>(positions, vertex));
+    return bounds;
+}
+
+CSmartPtr<CRenderMesh> MakeRenderMesh(const CModelDoc& document, const CUtlString& name, const CPolygonMeshData& mesh,
+                                      const CBoneList& bones) {
+    CSmartPtr<CRenderMesh> result(new CRenderMesh);
+    result->m_Name = name;
+    FillRenderSkeleton(mesh, bones, result->m_skeleton);
+    CSceneObjectData& object = result->m_sceneObjects.emplace_back();
+    for (int material = 0; material < mesh.GetMaterialCount(); ++material) {
+        const CUtlVector<FaceHandle_t> faces = mesh.GetFacesWithMaterial(material);
+        if (faces.empty()) continue;
+        object.m_drawCalls.emplace_back().m_material =
+            FindMaterial(GetDefaultMaterial(document, mesh.GetMaterialName(material)));
+        const AABB_t& bounds = object.m_drawBounds.emplace_back(GetFaceBounds(mesh, faces));
+        object.m_vMinBounds = VectorMin(object.m_vMinBounds, bounds.m_vMinBounds);
+        object.m_vMaxBounds = VectorMax(object.m_vMaxBounds, bounds.m_vMaxBounds);
+    }
+    return result;
+}
+
+} // namespace
+
+std::shared_ptr<const LoadedModel_t> LoadModel(const CModelDoc& document, const char* path,
+                                               IModelDocMeshFileLoader& files, CModelDocErrorList& errors) {
+    const std::unique_ptr<CModelDoc> copy = document.Clone(MODELDOC_NO_UNDO);
+    CModelDocErrorList ownErrors;
+    Expansion expansion(*copy, path, files, ownErrors);
+    const bool isWhole = expansion.Run();
+    // The copy's nodes are gone when somebody reads the messages.
+    const auto findOriginal = [&](const CModelDocNode* node) {
+        return node && *node->GetName() ? document.FindNodeByQualifiedName(node->GetNameWithNamespace().c_str())
+                                        : nullptr;
+    };
+    for (const auto& entry : ownErrors.m_Errors) errors.AddError(findOriginal(entry.m_pNode), entry.m_Text.c_str());
+    for (const auto& entry : ownErrors.m_Warnings) errors.AddWarning(findOriginal(entry.m_pNode), entry.m_Text.c_str());
+    if (!isWhole) return nullptr;
+
+    auto loaded = std::make_shared<LoadedModel_t>();
+    const CBoneList bones = GatherSkeleton(*copy);
+    ModelBuildData_t build{.m_sName = path, .m_Skeletons = {MakeSkeleton(bones)}};
+    CUtlVector<CUtlString> materials;
+    CUtlVector<ModelDocNamedMesh_t> nodes;
+    GetNamedMeshes(*copy, nodes);
+    for (const ModelDocNamedMesh_t& node : nodes) {
+        if (node.m_pNode->IsDisabledInHierarchy()) continue;
+        for (const CPolygonMeshData* mesh : node.m_Meshes) {
+            build.m_Meshes.push_back({MakeRenderMesh(*copy, node.m_Name, *mesh, bones)});
+            loaded->m_Meshes.push_back(std::make_shared<CPolygonMeshData>(*mesh));
+            for (int i = 0; i < mesh->GetMaterialCount(); ++i) AppendNewName(materials, mesh->GetMaterialName(i));
+        }
+    }
+    loaded->m_Model = AssembleModel(build);
+    AddMaterialGroups(*copy, materials, loaded->m_Model);
+    loaded->m_Data.m_name = path;
+    loaded->m_Dependencies = expansion.m_Dependencies;
+    return loaded;
 }
 
 std::shared_ptr<const LoadedModel_t> FindLoadedModel(const CStrongHandle<InfoForResourceTypeCModel>&) {
