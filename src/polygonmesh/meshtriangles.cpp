@@ -4,23 +4,20 @@
 #include "polygonmesh/subdivisionnormals.h"
 #include "polygonmesh/triangulation.h"
 
-namespace {
-
-// The first value of each corner in a list of all corners' values.
-CUtlVector<int> GetSampleOffsets(const CPolygonMesh& mesh) {
-    CUtlVector<int> offsets;
-    int next = 0;
-    for (uint8_t level : mesh.m_FaceVertexData.GetSubdivisionLevels()) {
-        offsets.push_back(next);
-        next += std::max(SubdivisionPointCount(level), 1);
-    }
+CUtlVector<int> GetCornerSampleOffsets(const CPolygonMesh& mesh) {
+    CUtlVector<int> offsets{0};
+    for (uint8_t level : mesh.m_FaceVertexData.GetSubdivisionLevels())
+        offsets.push_back(offsets.back() + std::max(SubdivisionPointCount(level), 1));
     return offsets;
 }
+
+namespace {
 
 class FaceTriangulator {
 public:
     FaceTriangulator(const CPolygonMesh& mesh, bool ignoreSubdivision)
-        : m_Mesh(mesh), m_Positions(GetPositionArray(mesh, m_FlatPositions)), m_SampleOffsets(GetSampleOffsets(mesh)),
+        : m_Mesh(mesh), m_Positions(GetPositionArray(mesh, m_FlatPositions)),
+          m_SampleOffsets(GetCornerSampleOffsets(mesh)),
           m_Materials(mesh.m_FaceData.GetValues<int>(MeshSemantic::MaterialIndex)) {
         if (!ignoreSubdivision) m_Levels = mesh.m_FaceVertexData.GetSubdivisionLevels();
     }

@@ -7,6 +7,10 @@
 
 #include "polygonmesh/subdivision.h"
 
+// By face-vertex data index: where the values of each corner begin when every flat corner has one, and each other one
+// has one for each of its grid points. The total is the last.
+CUtlVector<int> GetCornerSampleOffsets(const CPolygonMesh& mesh);
+
 struct MeshTriangles {
     CUtlVector<Vector> positions; // each once
     CUtlVector<int> indices;      // into the positions, three for each triangle

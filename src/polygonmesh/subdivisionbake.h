@@ -10,6 +10,10 @@ enum class SubdivisionPatchData { OfVertices, OfCorners };
 // grid points, and the rest is interpolated.
 CUtlVector<std::byte> SampleSubdivisionPatch(const CPolygonMesh& mesh, HalfEdgeHandle_t corner,
                                              SubdivisionPatchData data, SubdivisionPatchCache* cache = nullptr);
+// The values of a single stream, one after the other.
+CUtlVector<std::byte> SampleSubdivisionPatch(const CPolygonMesh& mesh, HalfEdgeHandle_t corner,
+                                             SubdivisionPatchData data, PolygonMeshStreamId_t stream,
+                                             SubdivisionPatchCache* cache = nullptr);
 
 struct BakedSubdivision {
     CUtlVector<FaceHandle_t> faces;     // the new ones, by handle index

@@ -47,39 +47,62 @@ private:
     SubdivisionGrid<Vector> m_Normals;
 };
 
+const CPolygonMeshStreamTable& GetTable(const CPolygonMesh& mesh, SubdivisionPatchData data) {
+    if (data == SubdivisionPatchData::OfVertices) return mesh.m_VertexData;
+    return mesh.m_FaceVertexData;
+}
+
+// Writes the stream's value at each grid point, `stride` bytes apart.
+void SampleStream(const CPolygonMesh& mesh, HalfEdgeHandle_t corner, SubdivisionPatchData data,
+                  PolygonMeshStreamId_t id, SurfaceSampler& surface, std::byte* out, int stride) {
+    const bool isOfVertices = data == SubdivisionPatchData::OfVertices;
+    const CPolygonMeshStreamTable& table = GetTable(mesh, data);
+    const CPolygonMeshStreamLayout& layout = table.GetLayout();
+    VisitMeshValueKind(id.kind, [&]<class T>() {
+        SubdivisionGrid<T> grid = surface.Get<T>(GetSurfaceValue(layout, id));
+        if (grid.IsEmpty() && layout[id].linkKind == NoSurfaceValue) {
+            const std::span<const T> patch =
+                mesh.m_FaceVertexData.GetPatch<T>(layout[id].subdivisionStream, mesh.GetFaceVertexDataIndex(corner));
+            grid = SubdivisionGrid<T>(int(patch.size()));
+            std::ranges::copy(patch, grid.begin());
+        }
+        if (grid.IsEmpty()) {
+            const std::span<const T> values = table.GetValues<T>(id);
+            grid = SpreadOverPatch<T>(mesh, corner, [&](HalfEdgeHandle_t h) {
+                return values[isOfVertices ? mesh.GetVertexDataIndex(mesh.GetHalfEdgeVertex(h))
+                                           : mesh.GetFaceVertexDataIndex(h)];
+            });
+        }
+        for (const T& value : grid) {
+            std::memcpy(out, &value, sizeof value);
+            out += stride;
+        }
+    });
+}
+
 } // namespace
 
 CUtlVector<std::byte> SampleSubdivisionPatch(const CPolygonMesh& mesh, HalfEdgeHandle_t corner,
                                              SubdivisionPatchData data, SubdivisionPatchCache* cache) {
-    const bool isOfVertices = data == SubdivisionPatchData::OfVertices;
-    const CPolygonMeshStreamTable& table = isOfVertices ? mesh.m_VertexData : mesh.m_FaceVertexData;
-    const CPolygonMeshStreamLayout& layout = table.GetLayout();
+    const CPolygonMeshStreamLayout& layout = GetTable(mesh, data).GetLayout();
+    const int stride = layout.GetPackedSize();
     CUtlVector<std::byte> records;
     if (!mesh.GetHalfEdgeFace(corner)) return records;
-    records.resize(size_t(SubdivisionPointCount(GetSubdivisionLevel(mesh, corner))) * layout.GetPackedSize());
-
+    records.resize(size_t(SubdivisionPointCount(GetSubdivisionLevel(mesh, corner))) * stride);
     SurfaceSampler surface(mesh, corner, cache);
     for (PolygonMeshStreamId_t id : layout.GetUsedStreamIds())
-        VisitMeshValueKind(id.kind, [&]<class T>() {
-            SubdivisionGrid<T> grid = surface.Get<T>(GetSurfaceValue(layout, id));
-            if (grid.IsEmpty() && layout[id].linkKind == NoSurfaceValue) {
-                const std::span<const T> patch = mesh.m_FaceVertexData.GetPatch<T>(layout[id].subdivisionStream,
-                                                                                   mesh.GetFaceVertexDataIndex(corner));
-                grid = SubdivisionGrid<T>(int(patch.size()));
-                std::ranges::copy(patch, grid.begin());
-            }
-            if (grid.IsEmpty()) {
-                const std::span<const T> values = table.GetValues<T>(id);
-                grid = SpreadOverPatch<T>(mesh, corner, [&](HalfEdgeHandle_t h) {
-                    return values[isOfVertices ? mesh.GetVertexDataIndex(mesh.GetHalfEdgeVertex(h))
-                                               : mesh.GetFaceVertexDataIndex(h)];
-                });
-            }
-            std::byte* out = records.data() + layout[id].byteOffset;
-            for (const T& value : grid) {
-                std::memcpy(out, &value, sizeof value);
-                out += layout.GetPackedSize();
-            }
-        });
+        SampleStream(mesh, corner, data, id, surface, records.data() + layout[id].byteOffset, stride);
     return records;
+}
+
+CUtlVector<std::byte> SampleSubdivisionPatch(const CPolygonMesh& mesh, HalfEdgeHandle_t corner,
+                                             SubdivisionPatchData data, PolygonMeshStreamId_t stream,
+                                             SubdivisionPatchCache* cache) {
+    CUtlVector<std::byte> values;
+    if (!mesh.GetHalfEdgeFace(corner) || !GetTable(mesh, data).GetLayout().HasStream(stream)) return values;
+    const int size = StreamDataTypeComponentCount(stream.kind) * 4;
+    values.resize(size_t(SubdivisionPointCount(GetSubdivisionLevel(mesh, corner))) * size);
+    SurfaceSampler surface(mesh, corner, cache);
+    SampleStream(mesh, corner, data, stream, surface, values.data(), size);
+    return values;
 }

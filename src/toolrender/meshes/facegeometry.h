@@ -1,0 +1,60 @@
+#pragma once
+// Faces as the vertices and triangles of buffers. Subdivided faces become grids, one for each corner, which fit their
+// neighbours without cracks: whichever side of an edge is coarser takes the points of the finer one.
+//
+//   CMeshFaceBuilder builder(mesh);
+//   for (FaceHandle_t face : mesh.GetAllFaces()) Append(builder.Build(face));
+
+#include "polygonmesh/subdivisionbake.h"
+
+#include <unordered_map>
+
+struct MeshFaceCounts {
+    int vertices = 0, triangleIndices = 0;
+    int wireIndices = 0; // two for each line
+    int gridIndices = 0; // the same, of lines inside subdivided faces
+};
+
+struct MeshFaceGeometry {
+    CUtlVector<uint32_t> records; // a record for each vertex: all data of the mesh, see GetRecordWord
+    // Between which samples (see samples.h) a vertex lies.
+    CUtlVector<SubdivisionStitchVertex_t> sources;
+    CUtlVector<int> triangles, wire, grid; // numbers of the face's vertices
+    bool hasTriangles = true;              // false: all indices of triangles are 0, since the face crosses itself
+};
+
+// Reads the mesh, which must not change before the builder goes.
+class CMeshFaceBuilder {
+public:
+    explicit CMeshFaceBuilder(const CPolygonMesh& mesh, bool useSubdivision = true);
+
+    int GetRecordWords() const { return m_nVertexWords + m_nCornerWords; }
+    // The first word of a stream in a record.
+    int GetRecordWord(SubdivisionPatchData data, PolygonMeshStreamId_t stream) const;
+
+    // What Build will give; nothing for a face that has gone.
+    MeshFaceCounts Count(FaceHandle_t face) const;
+    // Until the next call.
+    const MeshFaceGeometry& Build(FaceHandle_t face);
+
+private:
+    int GetLevel(FaceHandle_t face) const { return m_Levels.empty() ? 0 : m_Mesh.GetFaceSubdivisionLevel(face); }
+    uint32_t* AddVertex(const SubdivisionStitchVertex_t& source);
+    void Blend(const uint32_t* a, const uint32_t* b, float t, uint32_t* out) const;
+    void BuildFlat(FaceHandle_t face);
+    void BuildSubdivided(FaceHandle_t face, int level);
+    const CUtlVector<SubdivisionStitchVertex_t>& GetStitch(int level, int segmentsAtRow, int segmentsAtColumn);
+
+    const CPolygonMesh& m_Mesh;
+    std::span<const uint8_t> m_Levels; // none: all faces count as flat
+    CUtlVector<int> m_SampleOffsets;
+    int m_nVertexWords, m_nCornerWords;
+    CUtlVector<bool> m_IsFloat; // for each word of a record
+    int m_nPositionWord = -1;
+    SubdivisionPatchCache m_PatchCache;
+    std::unordered_map<int, CUtlVector<SubdivisionStitchVertex_t>> m_Stitches;
+
+    MeshFaceGeometry m_Face;
+    CUtlVector<uint32_t> m_Corners; // records of a flat face
+    CUtlVector<Vector> m_Polygon;
+};
