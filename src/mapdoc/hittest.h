@@ -7,3 +7,8 @@ class CMapNode;
 
 // Asks the node, its helpers and all below it that is visible. The matrix leads from the world to the query's space.
 void HitTestTree(CMapNode& node, CHitTestQuery& query, const matrix3x4_t& transform = g_MatrixIdentity);
+
+// A box in a space of its own; the matrix leads from there to the query's. Through the edges, what is inside can be
+// hit.
+void HitTestBox(CHitTestQuery& query, const AABB_t& box, void* owner, const matrix3x4_t& space);
+void HitTestBoxEdges(CHitTestQuery& query, const AABB_t& box, void* owner, const matrix3x4_t& space);

@@ -53,14 +53,10 @@ void CMapInstance::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& tr
     CMapNode* target = GetTarget();
     matrix3x4_t toQuery;
     if (!target) {
-        matrix3x4_t toLocal;
         ConcatTransforms(transform, GetTransformMatrix(), toQuery);
-        MatrixInverseGeneral(toQuery, toLocal);
         AABB_t box;
         box.Init(-kEmptyExtent, kEmptyExtent);
-        query.Transform(toLocal);
-        query.HitTestBox(box, this);
-        query.Transform(toQuery);
+        HitTestBox(query, box, this, toQuery);
         return;
     }
     constexpr int kMaxDepth = 16; // instances that show one another would never end

@@ -159,6 +159,15 @@ void CMapWorld::RemoveTree(CMapNode* node) {
     node->OnRemovedFromWorld(this);
 }
 
+void CMapWorld::RenameEntity(CMapGameDataNode& entity, const char* name) {
+    const CUtlString oldName = entity.GetTargetName();
+    entity.SetTargetName(name);
+    // Others may have the old name, too.
+    if (!oldName.IsEmpty() && !FindEntitiesByName(oldName.c_str()).empty()) return;
+    RenameTargetReferences(oldName.c_str(), name);
+    for (CMapNode* node : GetAllChildren(MAPWALK_SKIP_WORLDS)) node->RenameTargetReferences(oldName.c_str(), name);
+}
+
 CMapNode* CMapWorld::FindNodeByReferenceID(uint64_t id) const {
     const auto found = m_NodesByReferenceID.find(id);
     return found == m_NodesByReferenceID.end() ? nullptr : g_pDataModel->GetElement<CMapNode>(found->second);

@@ -59,6 +59,8 @@ public:
     CUtlString MakeUniqueNodeName(const char* name) const;
     // The same for the names by which entities find each other. Without a name, it is "entity".
     CUtlString MakeUniqueEntityName(const char* name, std::span<const CUtlString> reserved = {}) const;
+    // With all that refers to it in this world. Another value for the key "targetname" changes nothing but that.
+    void RenameEntity(CMapGameDataNode& entity, const char* name);
     // In any letter case and with wildcards.
     CUtlVector<CMapGameDataNode*> FindEntitiesByName(const char* name) const;
     CUtlVector<CMapGameDataNode*> FindEntitiesByClass(const char* gameClass) const;

@@ -1,6 +1,7 @@
 #include "mapdoc/boxes/box.h"
 
 #include "mapdoc/helperfactory.h"
+#include "mapdoc/hittest.h"
 #include "mapdoc/instance.h"
 #include "mapdoc/transformoperation.h"
 #include "mathlib/boxes.h"
@@ -35,6 +36,12 @@ void CMapBox::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
 // --- Cordons --------------------------------------------------------------------------------------------
 
 void CMapCordon::CreateHelpers() { AttachEditorModel(*this, "models/editor/cordon_helper.kmdl"); }
+
+void CMapCordon::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) {
+    matrix3x4_t toQuery;
+    ConcatTransforms(transform, GetTransformMatrix(), toQuery);
+    HitTestBoxEdges(query, GetBox(), this, toQuery);
+}
 
 void CMapCordon::OnNodeChanged(MapNodeChange_t change) {
     CMapBox::OnNodeChanged(change);

@@ -40,9 +40,5 @@ void CAlignedBoxHelper::AddBounds(AABB_t& full, AABB_t& world, AABB_t& local, AA
 }
 
 void CAlignedBoxHelper::HitTest(CHitTestQuery& query, const matrix3x4_t& transform) {
-    matrix3x4_t inverse;
-    MatrixInverseGeneral(transform, inverse);
-    query.Transform(inverse);
-    query.HitTestBox(GetWorldBox(), GetOwnerNode());
-    query.Transform(transform);
+    HitTestBox(query, GetWorldBox(), GetOwnerNode(), transform);
 }

@@ -2,6 +2,7 @@
 
 #include "iface/filesystem.h"
 #include "iface/globals.h"
+#include "mapdoc/hittest.h"
 #include "mathlib/matrix.h"
 #include "morv0/strings.h"
 #include "morv0/text.h"
@@ -38,6 +39,13 @@ void CImagePlaneNode::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
     TransformAABB(GetTransformMatrix(), -half, half, placed.m_vMinBounds, placed.m_vMaxBounds);
     local.AddBox(box);
     world.AddBox(placed);
+}
+
+void CImagePlaneNode::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) {
+    const Vector half(8, 8, 8);
+    AABB_t box;
+    box.Init(GetOrigin() - half, GetOrigin() + half);
+    HitTestBox(query, box, this, transform);
 }
 
 void CImagePlaneNode::OnAttributeChanged(CDmAttribute* attribute) {

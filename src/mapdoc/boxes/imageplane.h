@@ -24,5 +24,6 @@ public:
     bool IsAlwaysEditorOnly() const override { return true; }
     CUtlString GetDisplayName() const override;
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override; // it is flat, whatever its size says
+    void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override; // a cube in its middle
     void OnAttributeChanged(CDmAttribute* attribute) override;
 };

@@ -63,4 +63,7 @@ public:
     void OnAddedToMapDoc(CMapDoc* document) override;
     void AddNamePrefix(const char* prefix, std::span<const CUtlString> inside = {}) override;
     void ProcessResources(IMapResourceReplacementTable& table) override;
+
+protected:
+    TubeMesh_t BuildPickMesh() const override { return BuildRenderMesh(); }
 };

@@ -158,14 +158,9 @@ void CMapEntity::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
 }
 
 void CMapEntity::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) {
-    const std::optional<AABB_t> box = GetOwnBox();
-    if (!box) return;
-    matrix3x4_t toQuery = transform, toBox;
+    matrix3x4_t toQuery = transform; // it doesn't turn
     toQuery.SetColumn(3, transform.TransformVector(GetOrigin()));
-    MatrixInverseGeneral(toQuery, toBox);
-    query.Transform(toBox);
-    query.HitTestBox(*box, this);
-    query.Transform(toQuery);
+    if (const std::optional<AABB_t> box = GetOwnBox()) HitTestBox(query, *box, this, toQuery);
 }
 
 RayTracingEnvironment* CMapEntity::UpdateRayTraceGeometry() {

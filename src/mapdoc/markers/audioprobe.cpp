@@ -1,5 +1,6 @@
 #include "mapdoc/markers/audioprobe.h"
 
+#include "mapdoc/hittest.h"
 #include "mathlib/matrix.h"
 
 CLASS(CDriskAudioProbeNode, CMapNode, .label = "Audio Probe")
@@ -9,6 +10,13 @@ void CDriskAudioProbeNode::ComputeOwnBounds(AABB_t& world, AABB_t& local) const 
     const Vector extent(m_flRadius, m_flRadius, m_flRadius);
     local.AddBox(-extent, extent);
     world.AddBox(GetOrigin() - extent, GetOrigin() + extent);
+}
+
+void CDriskAudioProbeNode::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) {
+    const Vector extent(m_flRadius, m_flRadius, m_flRadius);
+    AABB_t box;
+    box.Init(GetOrigin() - extent, GetOrigin() + extent);
+    HitTestBox(query, box, this, transform);
 }
 
 void CDriskAudioProbeNode::OnAttributeChanged(CDmAttribute* attribute) {
@@ -22,6 +30,14 @@ void CDriskAudioProbeBoxNode::ComputeOwnBounds(AABB_t& world, AABB_t& local) con
     TransformAABB(GetTransformMatrix(), -half, half, placed.m_vMinBounds, placed.m_vMaxBounds);
     local.AddBox(-half, half);
     world.AddBox(placed);
+}
+
+void CDriskAudioProbeBoxNode::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) {
+    matrix3x4_t toQuery;
+    ConcatTransforms(transform, GetTransformMatrix(), toQuery);
+    AABB_t box;
+    box.Init(m_vSize.Get() * -0.5f, m_vSize.Get() * 0.5f);
+    HitTestBoxEdges(query, box, this, toQuery);
 }
 
 void CDriskAudioProbeBoxNode::OnAttributeChanged(CDmAttribute* attribute) {

@@ -14,6 +14,7 @@ public:
     void SetRadius(const float& radius) { m_flRadius = radius; }
     CUtlString GetDisplayName() const override { return "Drisk Audio Probe"; }
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
+    void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
     void OnAttributeChanged(CDmAttribute* attribute) override;
 };
 
@@ -40,5 +41,6 @@ public:
     bool IsNodeValid() const override { return true; }
     CUtlString GetDisplayName() const override { return "Drisk Audio Probe Box"; }
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
+    void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
     void OnAttributeChanged(CDmAttribute* attribute) override;
 };

@@ -1,7 +1,8 @@
 #include "mapdoc/overlays/staticoverlay.h"
 
+#include "mapdoc/gameconfig.h"
+#include "mapdoc/hittest.h"
 #include "mapdoc/mesh/buildermesh.h"
-
 #include "mapdoc/mesh/meshfaces.h"
 #include "morv0/parse.h"
 #include "polygonmesh/facepolygons.h"
@@ -168,6 +169,16 @@ void CMapStaticOverlay::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
         local.AddPoint(point);
         world.AddPoint(toWorld.TransformVector(point));
     }
+}
+
+void CMapStaticOverlay::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) {
+    CMapMesh::HitTestOwnContent(query, transform);
+    const float half = GetEditorGameConfig().m_flOverlayBoxSize / 2;
+    AABB_t marker;
+    marker.Init({-half, -half, -half}, {half, half, half});
+    matrix3x4_t toQuery;
+    ConcatTransforms(transform, GetTransformMatrix(), toQuery);
+    HitTestBox(query, marker, this, toQuery);
 }
 
 // --- The projection -------------------------------------------------------------------------------------

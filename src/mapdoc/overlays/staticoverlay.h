@@ -85,6 +85,7 @@ public:
 
     CUtlString GetDisplayName() const override { return "Static Overlay"; }
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;                  // with all that it may reach
+    void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override; // also its marker
     void GetTrianglesInBox(const MapTriangleQuery_t&, MapTriangles_t&) const override {} // none lies on another
     RayTracingEnvironment* UpdateRayTraceGeometry() override { return nullptr; }
     void CopyFrom(const CMapNode& source, uint32_t flags) override;

@@ -1,9 +1,11 @@
 #include "mapdoc/paths/path.h"
 
+#include "mapdoc/hittest.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/paths/tubemesh.h"
 #include "morv0/kv3text.h"
 #include "movieobjects/mesh.h"
+#include "raytrace/raytrace.h"
 
 ENUM_ROWS(PathInterpolationType_t, PATH_INTERPOLATIONS)
 CLASS(CMapPath, CMapEntity, .label = "Path")
@@ -153,6 +155,36 @@ void CMapPath::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
     for (const auto& [space, box] : {std::pair(Space::World, &world), std::pair(Space::Path, &local)})
         for (const auto& [position, in, out] : GetControlPoints(space))
             for (const Vector& point : {position, position + in, position + out}) box->AddPoint(point);
+}
+
+// --- Clicks ---------------------------------------------------------------------------------------------
+
+TubeMesh_t CMapPath::BuildPickMesh() const {
+    const PathSamples_t samples = SamplePath(true, 5);
+    const CUtlVector<float> radii(size_t(samples.positions.Count()), 1.0f);
+    return BuildTubeMesh(samples.positions, radii, {.sides = 4});
+}
+
+void CMapPath::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) {
+    if (!m_pPickMesh) {
+        m_pPickMesh = std::make_unique<RayTracingEnvironment>();
+        const TubeMesh_t tube = BuildPickMesh();
+        const auto corner = [&](int i) { return tube.positions[tube.indices[i]]; };
+        for (int i = 0; i + 2 < tube.indices.Count(); i += 3)
+            m_pPickMesh->AddTriangle(0, corner(i), corner(i + 1), corner(i + 2), {1, 1, 1});
+        m_pPickMesh->SetupAccelerationStructure();
+    }
+    matrix3x4_t toQuery, toPath;
+    ConcatTransforms(transform, GetTransformMatrix(), toQuery);
+    MatrixInvertRigid(toQuery, toPath);
+    query.Transform(toPath);
+    query.TraceRayTracer(*m_pPickMesh, this);
+    query.Transform(toQuery);
+}
+
+void CMapPath::OnNodeChanged(MapNodeChange_t change) {
+    CMapEntity::OnNodeChanged(change);
+    m_pPickMesh = nullptr;
 }
 
 // --- Collision ------------------------------------------------------------------------------------------

@@ -108,14 +108,17 @@ public:
     void OnChildAdded(CMapNode* child) override;
     void OnChildChanged(CMapNode* child, MapNodeChange_t change) override;
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
-    void HitTestOwnContent(CHitTestQuery&, const matrix3x4_t&) override {} // it has no box; its nodes are there
+    void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override; // the curve; it has no box
+    void OnNodeChanged(MapNodeChange_t change) override;
 
 protected:
-    virtual void OnPathChanged(); // its shape, or what its nodes say
+    virtual void OnPathChanged();                    // its shape, or what its nodes say
+    virtual struct TubeMesh_t BuildPickMesh() const; // where the user can click it, in the path's own space
     // Makes a document of the tube, which is in the path's own space. The record says how it is collided with.
     bool StoreBuilderMesh(struct TubeMesh_t tube, TextView material, bool inNodeSpace,
                           BuilderMeshRecord_t& record) const;
 
 private:
     const char* GetNodeClass() const;
+    std::unique_ptr<RayTracingEnvironment> m_pPickMesh; // null: it has changed
 };

@@ -41,31 +41,56 @@ void TransformItems(std::span<const MapItem_t> items, const TransformOperation_t
 
 // --- The grid -------------------------------------------------------------------------------------------
 
-static Vector SnapToGrid(const Vector& point, float gridSize) {
-    const auto snap = [gridSize](float value) { return std::round(value / gridSize) * gridSize; };
-    return {snap(point.x), snap(point.y), snap(point.z)};
-}
+namespace {
 
-static void SnapVertices(CMapMesh& mesh, const std::vector<VertexHandle_t>& vertices, float gridSize) {
-    const matrix3x4_t toWorld = mesh.GetTransformMatrix();
+struct Grid {
+    float size;
+    matrix3x4_t toWorld, fromWorld;
+
+    // Halves go up, so that what is as wide as the grid stays so.
+    Vector Snap(const Vector& point) const { // in the grid's space
+        const auto snap = [this](float value) { return std::floor(value / size + 0.5f) * size; };
+        return {snap(point.x), snap(point.y), snap(point.z)};
+    }
+    matrix3x4_t From(const CMapMesh& mesh) const {
+        matrix3x4_t matrix;
+        ConcatTransforms(fromWorld, mesh.GetTransformMatrix(), matrix);
+        return matrix;
+    }
+    matrix3x4_t To(const CMapMesh& mesh) const {
+        matrix3x4_t matrix;
+        ConcatTransforms(mesh.GetInverseTransformMatrix(), toWorld, matrix);
+        return matrix;
+    }
+    matrix3x4_t MakeMove(const Vector& offset) const { // in the world
+        matrix3x4_t move;
+        move.SetColumn(3, toWorld.RotateVector(offset));
+        return move;
+    }
+};
+
+} // namespace
+
+static void SnapVertices(CMapMesh& mesh, const std::vector<VertexHandle_t>& vertices, const Grid& grid) {
+    const matrix3x4_t toGrid = grid.From(mesh);
     std::vector<Vector> positions;
     for (const VertexHandle_t vertex : vertices)
-        positions.push_back(SnapToGrid(toWorld.TransformVector(mesh.GetPolyMesh().GetPosition(vertex)), gridSize));
-    SetVertexPositions(mesh.GetPolyMesh(), vertices, mesh.GetInverseTransformMatrix(), positions);
+        positions.push_back(grid.Snap(toGrid.TransformVector(mesh.GetPolyMesh().GetPosition(vertex))));
+    SetVertexPositions(mesh.GetPolyMesh(), vertices, grid.To(mesh), positions);
 }
 
 // Each edge comes to lie on the line through the grid point that is nearest to its first end, along the axis that it
 // runs along most. Edges that share a vertex pull at one another; a few rounds settle that.
-static void SnapEdges(CMapMesh& mesh, const std::vector<HalfEdgeHandle_t>& edges, float gridSize) {
-    const matrix3x4_t toWorld = mesh.GetTransformMatrix(), toLocal = mesh.GetInverseTransformMatrix();
+static void SnapEdges(CMapMesh& mesh, const std::vector<HalfEdgeHandle_t>& edges, const Grid& grid) {
+    const matrix3x4_t toGrid = grid.From(mesh), toLocal = grid.To(mesh);
     bool changed = true;
     for (size_t round = 0; changed && round < edges.size(); ++round) {
         changed = false;
         for (const HalfEdgeHandle_t edge : edges) {
-            const auto [start, end] = GetEdgeEndPositions(mesh.GetPolyMesh(), edge, toWorld);
+            const auto [start, end] = GetEdgeEndPositions(mesh.GetPolyMesh(), edge, toGrid);
             const Vector delta = end - start, size{std::abs(delta.x), std::abs(delta.y), std::abs(delta.z)};
             const int axis = size.z > std::max(size.x, size.y) ? 2 : size.x > size.y ? 0 : 1;
-            Vector positions[2]{SnapToGrid(start, gridSize), SnapToGrid(start, gridSize)};
+            Vector positions[2]{grid.Snap(start), grid.Snap(start)};
             positions[0][axis] = start[axis];
             positions[1][axis] = end[axis];
             if ((positions[0] - start).Length() <= 0.001f && (positions[1] - end).Length() <= 0.001f) continue;
@@ -77,35 +102,33 @@ static void SnapEdges(CMapMesh& mesh, const std::vector<HalfEdgeHandle_t>& edges
     }
 }
 
-static void SnapFaces(CMapMesh& mesh, const std::vector<FaceHandle_t>& faces, float gridSize) {
-    const matrix3x4_t toWorld = mesh.GetTransformMatrix();
+static void SnapFaces(CMapMesh& mesh, const std::vector<FaceHandle_t>& faces, const Grid& grid) {
+    const matrix3x4_t toGrid = grid.From(mesh);
     for (const CUtlVector<FaceHandle_t>& island : FindFaceIslands(mesh.GetPolyMesh(), faces)) {
         const CUtlVector<VertexHandle_t> vertices = FindVerticesOfFaces(mesh.GetPolyMesh(), island);
         std::optional<Vector> shortest;
         for (const VertexHandle_t vertex : vertices) {
-            const Vector position = toWorld.TransformVector(mesh.GetPolyMesh().GetPosition(vertex));
-            const Vector offset = SnapToGrid(position, gridSize) - position;
+            const Vector position = toGrid.TransformVector(mesh.GetPolyMesh().GetPosition(vertex));
+            const Vector offset = grid.Snap(position) - position;
             if (!shortest || offset.Length() < shortest->Length()) shortest = offset;
         }
-        if (!shortest || *shortest == Vector()) continue;
-        matrix3x4_t move;
-        move.SetColumn(3, *shortest);
-        TransformVertices(mesh, vertices, move);
+        if (shortest && *shortest != Vector()) TransformVertices(mesh, vertices, grid.MakeMove(*shortest));
     }
 }
 
-void SnapItemsToGrid(std::span<const MapItem_t> items, float gridSize) {
-    if (!(gridSize > 0)) return;
+void SnapItemsToGrid(std::span<const MapItem_t> items, float gridSize, const matrix3x4_t& gridToWorld) {
+    Grid grid{gridSize, gridToWorld, {}};
+    if (!(gridSize > 0) || !MatrixInverseGeneral(gridToWorld, grid.fromWorld)) return;
     if (const std::vector<CMapNode*> nodes = GetNodes(items); !nodes.empty()) {
-        matrix3x4_t move;
-        move.SetColumn(3, SnapToGrid(nodes[0]->GetOrigin(), gridSize) - nodes[0]->GetOrigin());
+        const Vector origin = grid.fromWorld.TransformVector(nodes[0]->GetOrigin());
+        const matrix3x4_t move = grid.MakeMove(grid.Snap(origin) - origin);
         for (CMapNode* node : nodes) TransformNode(*node, move);
     }
     for (const MeshParts_t& parts : GroupByMesh(items)) {
         const CUtlVector<VertexHandle_t> vertices = parts.GetAllVertices();
-        if (!parts.vertices.empty()) SnapVertices(*parts.mesh, parts.vertices, gridSize);
-        if (!parts.edges.empty()) SnapEdges(*parts.mesh, parts.edges, gridSize);
-        if (!parts.faces.empty()) SnapFaces(*parts.mesh, parts.faces, gridSize);
+        if (!parts.vertices.empty()) SnapVertices(*parts.mesh, parts.vertices, grid);
+        if (!parts.edges.empty()) SnapEdges(*parts.mesh, parts.edges, grid);
+        if (!parts.faces.empty()) SnapFaces(*parts.mesh, parts.faces, grid);
         MergeVerticesWithinDistance(parts.mesh->GetPolyMesh(), vertices, {.distance = 0.001f});
     }
 }

@@ -14,7 +14,7 @@ static MapItemKind GetKind(MapSelectionMode mode) {
 // --- The set of a mode ----------------------------------------------------------------------------------
 
 bool CMapItemSet::CanSelectItem(const MapItem_t& item) const {
-    if (!item.Exists() || (m_nMode != MapSelectionMode::Mixed && item.kind != GetKind(m_nMode))) return false;
+    if (!item.IsVisible() || (m_nMode != MapSelectionMode::Mixed && item.kind != GetKind(m_nMode))) return false;
     const CMapNode* node = item.GetNode();
     if (!node->IsInActiveEditScope()) return false;
     for (const CMapNode* above = node->GetParent(); above; above = above->GetParent())
@@ -84,6 +84,20 @@ void CMapSelection::MarkSelectedNodes(bool selected) {
     for (CMapNode* node : GetNodes(GetItems())) node->SetSelectionState(selected);
 }
 
+// What the nodes at the ends of the trees select: of a group, its members.
+static MapItems_t FindTargets(std::span<const MapItem_t> items, MapSelectionMode mode) {
+    MapItems_t targets;
+    std::unordered_set<MapItem_t> seen;
+    for (CMapNode* top : GetNodes(items)) {
+        CUtlVector<CMapNode*> nodes = top->GetAllChildren();
+        nodes.push_back(top);
+        for (CMapNode* node : nodes)
+            if (const CMapNode* target = node->GetChildNodes().empty() ? node->GetSelectionTarget(int(mode)) : nullptr)
+                if (seen.insert(*target).second) targets.emplace_back(*target);
+    }
+    return targets;
+}
+
 void CMapSelection::SetMode(MapSelectionMode mode, std::optional<MapItemConversion> convert) {
     if (mode == m_nMode) return;
     const MapItems_t before(GetItems().begin(), GetItems().end());
@@ -92,10 +106,7 @@ void CMapSelection::SetMode(MapSelectionMode mode, std::optional<MapItemConversi
     MarkSelectedNodes(true);
     if (convert && mode != MapSelectionMode::Mixed)
         if (std::optional<MapItems_t> items = ConvertItems(before, GetKind(mode), *convert)) {
-            if (IsNodeMode(mode))
-                for (MapItem_t& item : *items)
-                    if (const CMapNode* target = item.GetNode()->GetSelectionTarget(int(mode))) item = *target;
-            GetActiveSet().Select(*items, SelectionMode::Replace);
+            GetActiveSet().Select(IsNodeMode(mode) ? FindTargets(*items, mode) : *items, SelectionMode::Replace);
         }
     m_Document.FireEvent(kSelectionChanged, this);
 }
@@ -194,6 +205,7 @@ static std::vector<CMapNode*> GetTouchedNodes(std::span<const MapItem_t> items) 
 
 void CMapSelection::BeginTransform() {
     if (m_TransformStep) return;
+    RemoveHiddenItems(*this);
     const std::vector<CMapNode*> nodes = GetTouchedNodes(GetItems());
     m_TransformStep.emplace("Transform");
     m_BeforeTransform.emplace(nodes);
@@ -245,6 +257,7 @@ void CMapSelection::ShowQuicklyHidden(CMapWorld* world) {
 void CMapSelection::Delete() {
     const CUndoScope undo("Delete");
     RecordForUndo();
+    RemoveHiddenItems(*this); // that were hidden since
     DeleteItems(m_Document, MapItems_t(GetItems().begin(), GetItems().end()));
     RemoveGoneItems(*this, nullptr);
 }

@@ -136,7 +136,9 @@ bool CMapVisibilityGroups::Contains(const Group& group, const CMapNode& node) co
 }
 
 bool CMapVisibilityGroups::IsNodeShown(const CMapNode& node) const {
-    return !m_bAnyHidden || node.GetInstanceKind() == MapInstanceKind::Proxy ||
-           std::ranges::none_of(m_Groups,
-                                [&](const Group& group) { return !IsGroupVisible(group) && Contains(group, node); });
+    const CMapWorld* world = node.GetOwningWorld();
+    return !m_bAnyHidden || (world && world->HasTileObjects()) || // the grid that shows the tiles is what counts
+           node.GetInstanceKind() == MapInstanceKind::Proxy || std::ranges::none_of(m_Groups, [&](const Group& group) {
+               return !IsGroupVisible(group) && Contains(group, node);
+           });
 }

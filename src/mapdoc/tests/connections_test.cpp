@@ -83,6 +83,13 @@ TEST_F(ConnectionTest, NamesInConnectionsFollowTheirEntity) {
     lamp->AddConnection({.outputName = "A", .targetName = "door1", .inputName = "B", .overrideParam = "door1"});
     lamp->RenameTargetReferences("door1", "gate1");
     EXPECT_THAT(Describe(*lamp), ElementsAre("A gate1.B(gate1) 0 -1"));
+
+    // An editor renames an entity with all that refers to it, unless another one has the name as well.
+    CMapGameDataNode *gate = MakeEntity("gate1"), *second = MakeEntity("gate1");
+    m_Map.GetWorld()->RenameEntity(*second, "barrier");
+    EXPECT_THAT(Describe(*lamp), ElementsAre("A gate1.B(gate1) 0 -1"));
+    m_Map.GetWorld()->RenameEntity(*gate, "hatch");
+    EXPECT_THAT(Describe(*lamp), ElementsAre("A hatch.B(hatch) 0 -1"));
 }
 
 // --- Saved selections -----------------------------------------------------------------------------------

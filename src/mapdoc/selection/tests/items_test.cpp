@@ -108,6 +108,17 @@ TEST_F(ItemTest, TheGridAttracts) {
     EXPECT_EQ(m_Mesh->GetPolyMesh().GetVertexCount(), 23) << "two became one";
     SnapItemsToGrid(std::array{MapItem_t(*m_Mesh)}, 1);
     EXPECT_EQ(m_Mesh->GetOrigin(), Vector());
+    matrix3x4_t grid;
+    grid.SetColumn(3, {1, 0, 0});
+    const struct {
+        float x, snapped;
+        matrix3x4_t grid{};
+    } cases[] = {{-8, 0}, {8, 16}, {-9, -16}, {8, 1, grid}};
+    for (const auto& c : cases) {
+        m_Mesh->SetOrigin({c.x, 0, 0});
+        SnapItemsToGrid(std::array{MapItem_t(*m_Mesh)}, 16, c.grid);
+        EXPECT_EQ(m_Mesh->GetOrigin().x, c.snapped) << c.x;
+    }
 }
 
 TEST_F(ItemTest, EmptyMeshesGoWithTheirLastFace) {

@@ -106,6 +106,25 @@ TEST_F(DocumentSelectionTest, WhatIsHiddenOrGoneIsNotSelected) {
     EXPECT_TRUE(m_Selection.GetItems().empty());
 }
 
+TEST_F(DocumentSelectionTest, HiddenFacesOutliveTheOthers) {
+    const auto left = std::array{Find(m_Other, MapItemKind::Face, 0.5f, 0.5f)},
+               right = std::array{Find(m_Other, MapItemKind::Face, 1.5f, 0.5f)};
+    m_Selection.SetMode(MapSelectionMode::Faces);
+    SetItemsHidden(right, true);
+    m_Selection.Select(left, Replace);
+    m_Selection.Grow();
+    EXPECT_EQ(m_Selection.GetItems().size(), 1u);
+    SetItemsHidden(left, true); // while it is selected
+    m_Selection.Delete();
+    EXPECT_EQ(m_Other->GetPolyMesh().GetFaceCount(), 2);
+}
+
+TEST_F(DocumentSelectionTest, ObjectsOfAGroupTakeItsPlace) {
+    m_Selection.PickNode(m_Inner, Replace);
+    m_Selection.SetMode(MapSelectionMode::Objects, MapItemConversion::Inside);
+    EXPECT_THAT(Selected(), ElementsAre(m_Inner, m_Other));
+}
+
 struct SelectionUndoTest : MapDocTest {};
 
 TEST_F(SelectionUndoTest, UndoSelectsAgainWhatWasDeleted) {

@@ -5,11 +5,14 @@
 #include "mapdoc/boxes/imageplane.h"
 #include "mapdoc/cables/cable.h"
 #include "mapdoc/helperfactory.h"
+#include "mapdoc/hittest.h"
 #include "mapdoc/instance.h"
 #include "mapdoc/markers/audioprobe.h"
 #include "mapdoc/markers/datablob.h"
 #include "mapdoc/markers/physicspin.h"
 #include "mapdoc/navlinks/navlink.h"
+#include "mapdoc/overlays/staticoverlay.h"
+#include "mapdoc/paths/path.h"
 #include "mapdoc/tiles/tileobject.h"
 #include "mapdoc/transformoperation.h"
 #include "mapdoc/visdata/visdata.h"
@@ -280,6 +283,39 @@ TEST_F(FurtherNodesTest, SelectedClustersShowWhatTheySee) {
     ASSERT_EQ(data->GetShownSegments().size(), 1u);
     EXPECT_EQ(data->GetShownSegments()[0].end.x, 22);
     EXPECT_NE(clusters[0]->GetRenderColor(), clusters[1]->GetRenderColor());
+}
+
+// What a ray straight down finds at these places.
+TEST_F(FurtherNodesTest, NodesWithoutAMeshCanBeClicked) {
+    Make<CMapCordon>("cordon")->SetScales({100, 100, 100});
+    Make<CImagePlaneNode>("plane")->SetOrigin({1000, 0, 0});
+    Make<CDriskAudioProbeNode>("probe")->SetOrigin({2000, 0, 0});
+    Make<CDriskAudioProbeBoxNode>("probe box")->SetOrigin({3000, 0, 0});
+    auto* overlay = Make<CMapStaticOverlay>("overlay");
+    FillMesh(*overlay);
+    overlay->SetOrigin({4000, 0, 0});
+    auto* path = Make<CMapPath>("path");
+    for (const float x : {5000.0f, 5100.0f}) path->AddPathNode()->SetOrigin({x, 0, 0});
+    m_Map.FrameUpdate();
+    const struct {
+        float x, y;
+        const char* name;
+    } cases[] = {{50, 10, "cordon"},
+                 {0, 0, ""},
+                 {1005, 5, "plane"},
+                 {1020, 0, ""},
+                 {2010, 0, "probe"},
+                 {3032, 0, "probe box"},
+                 {3000, 0, ""},
+                 {3995, 0, "overlay"},
+                 {5050, 0, "path"},
+                 {5050, 20, ""}};
+    for (const auto& c : cases) {
+        CHitTestQuery query({.start = {{c.x, c.y, 500}}, .delta = {{0, 0, -1000}}, .startOffset = {}, .extents = {}});
+        HitTestTree(*m_Map.GetWorld(), query);
+        const auto& hits = query.GetResults();
+        EXPECT_STREQ(hits.empty() ? "" : static_cast<CMapNode*>(hits[0].owner)->GetName(), c.name) << c.x;
+    }
 }
 
 // --- Cables ---------------------------------------------------------------------------------------------
