@@ -4,9 +4,9 @@
 #include "modeldoc/errorlist.h"
 #include "modeldoc/gamedata/materialgroups.h"
 #include "modeldoc/meshnodes/meshfiles.h"
+#include "modelimport/modelimport.h"
 #include "morv0/logging.h"
 #include "polygonmesh/facepolygon.h"
-#include "shiftwell/scenemeshes.h"
 #include "shiftwell/statsgather.h"
 
 #include <algorithm>
@@ -79,11 +79,10 @@ void GatherModel(CStatsTree& tree, CStats_Base& stats) {
             return !g_pAssetSystem->FindAsset(remap.m_To.GetName().c_str());
         });
 
-    SceneMeshes scenes;
     for (auto* file : root.GetChildrenOfType<CModelDocRenderMeshFile>(ModelDocDepth::All)) {
         CPolygonMeshData mesh;
         CModelDocErrorList errors;
-        if (file->LoadMesh(scenes, mesh, errors))
+        if (file->LoadMesh(GetMeshFileLoader(), mesh, errors))
             AddMeshes(tree, stats, *file, mesh, defaultGroups.empty() ? nullptr : defaultGroups[0]);
         else
             stats.note = "Meshes Not Loaded";
