@@ -50,8 +50,9 @@ struct SceneObjectDraw_t {
     RenderPrimitive_t primitive = RENDER_TRIANGLES;
     const RenderInputLayout_t* layout = nullptr;
     RenderBufferPtr vertices;
-    RenderBufferPtr indices;      // null: the vertices in their order
-    int32_t first = 0, count = 0; // indices, or vertices
+    RenderBufferPtr moreVertices{}; // what the layout has in slot 1
+    RenderBufferPtr indices;        // null: the vertices in their order
+    int32_t first = 0, count = 0;   // indices, or vertices
     CResourceHandle material;
     uint64_t groups = ~0ull; // of the model's meshes; drawn when the object has one of them
     uint8_t lods = 0;        // a bit for each level of detail; 0: all

@@ -71,28 +71,6 @@ int CMeshFaceBuilder::GetRecordWord(SubdivisionPatchData data, PolygonMeshStream
     return m_nVertexWords + m_Mesh.m_FaceVertexData.GetLayout()[stream].byteOffset / 4;
 }
 
-MeshFaceCounts CMeshFaceBuilder::Count(FaceHandle_t face) const {
-    const int level = GetLevel(face);
-    MeshFaceCounts counts;
-    int corners = 0, border = 0;
-    for (HalfEdgeHandle_t h : m_Mesh.Loop(face)) {
-        const int segments = 1 << std::max(level, GetOppositeSubdivisionLevel(m_Mesh, h, m_Levels));
-        ++corners;
-        border += segments;
-        counts.vertices += level > 0 ? segments - (1 << level) : segments;
-    }
-    counts.wireIndices = 2 * border;
-    if (level == 0) {
-        counts.triangleIndices = MaxTriangulationSize(size_t(counts.vertices));
-        return counts;
-    }
-    const int segments = SubdivisionSegments(level);
-    counts.vertices += corners * SubdivisionPointCount(level);
-    counts.triangleIndices = 3 * (corners * 2 * segments * (segments - 1) + border);
-    counts.gridIndices = 4 * segments * segments * corners;
-    return counts;
-}
-
 const MeshFaceGeometry& CMeshFaceBuilder::Build(FaceHandle_t face) {
     for (auto* list : {&m_Face.triangles, &m_Face.wire, &m_Face.grid}) list->clear();
     m_Face.records.clear();

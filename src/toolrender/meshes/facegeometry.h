@@ -9,18 +9,13 @@
 
 #include <unordered_map>
 
-struct MeshFaceCounts {
-    int vertices = 0, triangleIndices = 0;
-    int wireIndices = 0; // two for each line
-    int gridIndices = 0; // the same, of lines inside subdivided faces
-};
-
 struct MeshFaceGeometry {
     CUtlVector<uint32_t> records; // a record for each vertex: all data of the mesh, see GetRecordWord
     // Between which samples (see samples.h) a vertex lies.
     CUtlVector<SubdivisionStitchVertex_t> sources;
-    CUtlVector<int> triangles, wire, grid; // numbers of the face's vertices
-    bool hasTriangles = true;              // false: all indices of triangles are 0, since the face crosses itself
+    // Numbers of the face's vertices: three for each triangle, two for each line on its border and inside of it.
+    CUtlVector<int> triangles, wire, grid;
+    bool hasTriangles = true; // false: all indices of triangles are 0, since the face crosses itself
 };
 
 // Reads the mesh, which must not change before the builder goes.
@@ -32,9 +27,7 @@ public:
     // The first word of a stream in a record.
     int GetRecordWord(SubdivisionPatchData data, PolygonMeshStreamId_t stream) const;
 
-    // What Build will give; nothing for a face that has gone.
-    MeshFaceCounts Count(FaceHandle_t face) const;
-    // Until the next call.
+    // Until the next call. Nothing for a face that has gone.
     const MeshFaceGeometry& Build(FaceHandle_t face);
 
 private:

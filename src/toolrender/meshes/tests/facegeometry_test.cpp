@@ -25,16 +25,13 @@ TEST(MeshFaceBuilder, HasTheCountsOfEachLevel) {
         CPolygonMesh mesh = MakeCross(c.level, c.neighbours);
         const FaceHandle_t face = mesh.GetAllFaces()[0];
         CMeshFaceBuilder builder(mesh);
-        const MeshFaceCounts counts = builder.Count(face);
-        EXPECT_EQ((std::array{counts.vertices, counts.triangleIndices, counts.wireIndices, counts.gridIndices}),
-                  c.counts);
         const MeshFaceGeometry& built = builder.Build(face);
         EXPECT_TRUE(built.hasTriangles);
         EXPECT_EQ((std::array{built.sources.Count(), built.triangles.Count(), built.wire.Count(), built.grid.Count()}),
                   c.counts);
-        EXPECT_EQ(built.records.Count(), counts.vertices * builder.GetRecordWords());
+        EXPECT_EQ(built.records.Count(), built.sources.Count() * builder.GetRecordWords());
         for (const auto* indices : {&built.triangles, &built.wire, &built.grid})
-            EXPECT_THAT(*indices, Each(testing::AllOf(testing::Ge(0), testing::Lt(counts.vertices))));
+            EXPECT_THAT(*indices, Each(testing::AllOf(testing::Ge(0), testing::Lt(built.sources.Count()))));
     }
 }
 

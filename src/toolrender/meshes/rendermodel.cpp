@@ -1,0 +1,51 @@
+#include "toolrender/meshes/rendermodel.h"
+
+#include "iface/globals.h"
+#include "iface/meshsystem.h"
+
+CResourceHandle CreateMeshRenderModel(const CPolygonMeshRenderData& renderData,
+                                      const CPolygonMeshInstanceRenderData* instance, CUtlVector<int>* drawOfBatch) {
+    const CUtlVector<MeshRenderBatch_t>& batches = renderData.GetBatches();
+    if (drawOfBatch) drawOfBatch->assign(batches.size(), -1);
+    RenderModelMesh_t mesh{"CPolygonMeshRenderData", {}, renderData.GetBounds()};
+    for (int i = 0; i < batches.Count(); ++i) {
+        const MeshRenderBatch_t& batch = batches[i];
+        if (batch.wanted.flags & MESHMATERIAL_HIDDEN || batch.faceCount == 0) continue;
+        if (drawOfBatch) (*drawOfBatch)[i] = int(mesh.draws.size());
+        const auto getVertices = [&](int stream) {
+            const RenderBufferPtr own = instance ? instance->GetVertices(renderData, i, stream) : nullptr;
+            return own ? own : batch.streams[stream].vertices;
+        };
+        const CResourceHandle replaced = instance ? instance->GetMaterialOverride(i) : CResourceHandle();
+        mesh.draws.push_back({.layout = batch.layout,
+                              .vertices = getVertices(0),
+                              .moreVertices = getVertices(1),
+                              .indices = batch.indices,
+                              .count = batch.indexCount,
+                              .material = replaced ? replaced : batch.material});
+    }
+    if (mesh.draws.empty() || !g_pMeshSystem) return {};
+    return g_pMeshSystem->CreateModel("CPolygonMeshRenderData_Model", {std::move(mesh)});
+}
+
+CSceneObject* CreateMeshOverlay(const CPolygonMeshRenderData& renderData, MeshOverlayKind kind,
+                                const CResourceHandle& material, ISceneWorld* world, uint64_t flags) {
+    const MeshFaceBuffers_t all{renderData.GetOverlayVertices(), renderData.GetOverlayIndices(kind)};
+    return CreateMeshOverlay(renderData, all, kind, material, world, flags);
+}
+
+CSceneObject* CreateMeshOverlay(const CPolygonMeshRenderData& renderData, const MeshFaceBuffers_t& faces,
+                                MeshOverlayKind kind, const CResourceHandle& material, ISceneWorld* world,
+                                uint64_t flags) {
+    if (!faces.vertices || !faces.indices || !g_pSceneSystem) return nullptr;
+    auto object = std::make_shared<CSceneObject>();
+    object->draws = {{.primitive = kind == MeshOverlayKind::Triangles ? RENDER_TRIANGLES : RENDER_LINES,
+                      .layout = CPolygonMeshRenderData::GetOverlayLayout(),
+                      .vertices = faces.vertices,
+                      .indices = faces.indices,
+                      .count = faces.indices->GetDesc().count,
+                      .material = material}};
+    object->localBounds = renderData.GetBounds();
+    object->flags = flags;
+    return g_pSceneSystem->AddObject(std::move(object), world);
+}

@@ -1,0 +1,18 @@
+#pragma once
+// Scene objects and models made of a mesh's buffers.
+
+#include "iface/scenesystem.h"
+#include "toolrender/meshes/instancerenderdata.h"
+
+// A model with a draw for each material that is to be seen, as an instance of the mesh shows it. Empty when there is
+// none, or when the host draws no models. `drawOfBatch` gets each batch's draw, or -1.
+CResourceHandle CreateMeshRenderModel(const CPolygonMeshRenderData& renderData,
+                                      const CPolygonMeshInstanceRenderData* instance = nullptr,
+                                      CUtlVector<int>* drawOfBatch = nullptr);
+
+// The whole mesh, or those of its faces that BuildBuffersForFaces was asked for. Null when there is nothing to draw.
+CSceneObject* CreateMeshOverlay(const CPolygonMeshRenderData& renderData, MeshOverlayKind kind,
+                                const CResourceHandle& material, ISceneWorld* world, uint64_t flags = 0);
+CSceneObject* CreateMeshOverlay(const CPolygonMeshRenderData& renderData, const MeshFaceBuffers_t& faces,
+                                MeshOverlayKind kind, const CResourceHandle& material, ISceneWorld* world,
+                                uint64_t flags = 0);
