@@ -14,7 +14,7 @@ static constexpr int kMaxLoops = 100;         // a loop that hardly moves would 
 CSequenceDistanceHelper::CSequenceDistanceHelper(const CMotionGraph& graph, const CMotionGraphConfig& config,
                                                  const CModel& model) {
     auto getDistance = [&](float from, float to) {
-        return graph.GetMovement({&model, graph, config, to, from}).m_deltaTransform.Position().Length();
+        return graph.GetMovement({&model, graph, config, {from, to}}).m_deltaTransform.Position().Length();
     };
     const float samples = std::ceil(config.m_flDuration * kSamplesPerSecond);
     if (!(samples >= 2 && samples <= kMaxSamples) || getDistance(1, 0) == 0) return;
@@ -90,19 +90,19 @@ void CMotionSampleContext::SetMotion(const CMotionGraph& graph, const CMotionGra
 }
 
 CRootMotion CMotionSampleContext::GetRootMotion(float fromCycle, float toCycle) const {
-    return m_pGraph->GetMovement({&m_Model, *m_pGraph, *m_pConfig, toCycle, fromCycle});
+    return m_pGraph->GetMovement({&m_Model, *m_pGraph, *m_pConfig, {fromCycle, toCycle}});
 }
 
 CFootMotionArray CMotionSampleContext::SampleFootMotion(float cycle) const {
     CFootMotionArray feet(m_Model.m_Feet.Count());
-    m_pGraph->GetFootMotion({&m_Model, *m_pGraph, *m_pConfig, cycle, cycle}, {}, feet);
+    m_pGraph->GetFootMotion({&m_Model, *m_pGraph, *m_pConfig, {cycle, cycle}}, {}, feet);
     return feet;
 }
 
 CSmartPtr<CAnimPose> CMotionSampleContext::SamplePose(float cycle) {
     m_Recipe.Reset();
     const CPoseHandle result =
-        m_pGraph->RecordPoseOperations({&m_Model, *m_pGraph, *m_pConfig, cycle, cycle}, m_Recipe);
+        m_pGraph->RecordPoseOperations({&m_Model, *m_pGraph, *m_pConfig, {cycle, cycle}}, m_Recipe);
     CPoseEvaluationContext evaluation(m_Recipe, m_Resources, &m_Model);
     CSmartPtr<CAnimPose> pose = evaluation.Execute(result);
     return pose ? pose : evaluation.AllocateBindPose();
