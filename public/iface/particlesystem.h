@@ -107,6 +107,7 @@ public:
     virtual void SetFallbackParameters(float base, float multiplier, float simulationMultiplier,
                                        float simulationThresholdMs) = 0;
     virtual void SetLevelSettings(int cpu, int gpu) = 0;
+    virtual void ReportSimulationTime(float seconds) = 0;                           // what one step of a document took
     virtual void DumpParticleList(const char* nameFilter, bool simulatingOnly) = 0; // into the log; null: all
 
 protected:
