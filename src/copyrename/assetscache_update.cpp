@@ -108,10 +108,18 @@ bool CAssetsCache::CheckTimestamps(CCopyRename_LoadContext& context) {
 }
 
 bool CAssetsCache::UpdateEntries(CCopyRename_LoadContext& context) {
-    // Models take over the materials of their scenes.
+    // Models take over the materials of their scenes and prefabs.
+    std::vector<int> lenders;
     for (int i = 0; i < m_Entries.Count(); ++i)
-        if (!m_Entries[i].IsValid() && FindFileKind(m_Entries[i].name)->role == FileRole::SceneFile)
-            for (int parent : m_Entries[i].parents) m_Entries[parent].fileTime = -1;
+        if (!m_Entries[i].IsValid() && FindFileKind(m_Entries[i].name)->lendsMaterials) lenders.push_back(i);
+    while (!lenders.empty()) {
+        const int lender = lenders.back();
+        lenders.pop_back();
+        for (int parent : m_Entries[lender].parents)
+            if (std::exchange(m_Entries[parent].fileTime, -1) != -1 &&
+                FindFileKind(m_Entries[parent].name)->lendsMaterials)
+                lenders.push_back(parent);
+    }
 
     // Images come last: most of them are named by other files, which bring them along.
     std::vector<std::tuple<bool, std::string, int>> files;

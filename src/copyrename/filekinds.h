@@ -35,6 +35,7 @@ struct FileKind_t {
     CreateHandlerFn create = nullptr; // null for the kinds that the handler map makes itself
     FileRole role = FileRole::Asset;
     bool isMaterialOrModel = false;
+    bool lendsMaterials = false; // models take over the materials that it names
     bool listedByWorkers = true; // else on the main thread
     bool hasDocument = false;    // the main thread can list files that workers can't
 

@@ -13,6 +13,7 @@
 #include <unordered_set>
 
 class CReferenceVisitor;
+struct ModelMaterials_t;
 
 enum class ECopyRenameState : int32_t {
     New,
@@ -144,6 +145,9 @@ public:
     virtual const CUtlVector<SceneMaterial_t>* GetMaterialList() const { return nullptr; }
     // A model has made them children of the scene file, which may rewrite them from then on.
     bool m_bMaterialsListed = false;
+    // What the meshes of a model or its prefab bring along, for the main thread; null until its scenes are listed, and
+    // for all other files.
+    virtual const ModelMaterials_t* GetModelMaterials() const { return nullptr; }
 
     // References that are never reported as broken.
     virtual bool IsIgnoredReference(TextView reference) const;

@@ -109,18 +109,28 @@ public:
         return true;
     }
 
-    // Not all children: models may name each other.
+    // Not all children: models may name each other, and so may prefabs.
     bool IsReadyForMainThreadLoad() const override {
-        return std::ranges::all_of(GetDirectChildren(), [](const CCopyRename_Base* child) {
+        bool isReady = std::ranges::all_of(GetDirectChildren(), [](const CCopyRename_Base* child) {
             return !child->IsDCCFile() || child->m_nState >= ECopyRenameState::Listed;
         });
+        if (isReady && IsMaterialOrModel())
+            VisitPrefabs(m_Handlers, m_Materials.prefabs, [&](const CCopyRename_Base& prefab, bool) {
+                isReady &= prefab.GetModelMaterials() || !IsModel(prefab);
+            });
+        return isReady;
+    }
+
+    // The document is there from before its state tells that it is read until the scenes are listed, too.
+    const ModelMaterials_t* GetModelMaterials() const override {
+        return m_nState >= ECopyRenameState::Listed && !m_pDocument ? &m_Materials : nullptr;
     }
 
     bool FixupReferences(CReferenceVisitor& visit) override {
         if (!visit.IsListing())
             return CheckLostMaterials(visit) &&
                    FixupKV3File(visit, kTexts, g_KV3Format_ModelDoc, [&](KeyValues3& root) {
-                       NameFileMeshMaterials(visit, root, m_MeshMaterials);
+                       if (IsMaterialOrModel()) NameFileMeshMaterials(visit, root, m_Materials.materials);
                        VisitReferences(root, false, [&](const Reference& reference) {
                            if (const std::optional<CUtlString> newName = visit(reference.name))
                                reference.text.SetString(*newName, reference.text.GetSpecificType());
@@ -130,7 +140,7 @@ public:
             return FixupFile(
                 visit, kTexts, [&](std::string& content, CBufferString&) { return ReadDocument(content); });
         ListTexts(*m_pDocument->Root());
-        m_MeshMaterials = ListFileMeshMaterials(*this, *m_pDocument->Root());
+        ListFileMeshMaterials(*this, *m_pDocument->Root(), m_Materials);
         m_pDocument.reset();
         ListLostMaterials();
         return true;
@@ -140,7 +150,7 @@ public:
         CCopyRename_Base::CopySettingsFrom(other);
         if (const auto* model = dynamic_cast<const CCopyRename_Modeldoc*>(&other)) {
             m_bObsoleteFormat = model->m_bObsoleteFormat;
-            m_MeshMaterials = model->m_MeshMaterials;
+            m_Materials = model->m_Materials;
             m_LostMaterials = model->m_LostMaterials;
         }
     }
@@ -165,8 +175,10 @@ private:
         if (m_bObsoleteFormat && !LoadKV3(document.get(), nullptr, content, g_KV3Format_Generic, m_sContentPath))
             return m_bObsoleteFormat = false;
         ListTexts(*document->Root());
+        m_Materials = {.prefabs = ListPrefabs(*document->Root())};
         const bool hasScenes = std::ranges::any_of(GetDirectChildren(), &CCopyRename_Base::IsDCCFile);
-        if (hasScenes && !m_bObsoleteFormat && IsMaterialOrModel()) m_pDocument = std::move(document);
+        if (!m_bObsoleteFormat && (hasScenes || !m_Materials.prefabs.empty() || !IsMaterialOrModel()))
+            m_pDocument = std::move(document);
         return true;
     }
 
@@ -178,12 +190,23 @@ private:
         });
     }
 
-    // While a scene can't be read, nobody knows which of its names are those of the materials that the model had.
+    static bool HasUnreadableScene(const CCopyRename_Base& file) {
+        return std::ranges::any_of(file.GetDirectChildren(), [](const CCopyRename_Base* child) {
+            return child->IsDCCFile() && child->m_bListingFailed;
+        });
+    }
+
+    // While a scene can't be read, nobody knows which of its names are those of the materials that the model had. The
+    // same goes for a prefab.
     void ListLostMaterials() {
         m_LostMaterials.RemoveAll();
+        if (!IsMaterialOrModel()) return;
+        bool areLost = HasUnreadableScene(*this);
+        VisitPrefabs(m_Handlers, m_Materials.prefabs, [&](const CCopyRename_Base& prefab, bool) {
+            areLost |= prefab.m_bListingFailed || HasUnreadableScene(prefab);
+        });
+        if (!areLost) return;
         const CUtlVector<CCopyRename_Base*> children = GetDirectChildren();
-        if (std::ranges::none_of(children, [](auto* child) { return child->IsDCCFile() && child->m_bListingFailed; }))
-            return;
         for (const CUtlString& name : GetAssetsCache().GetReferences(m_sFileName))
             if (HasExtension("kmat", GetFileExtension(name)) && !children.HasElement(m_Handlers.FindHandler(name))) {
                 m_LostMaterials.push_back(name);
@@ -194,15 +217,16 @@ private:
     bool CheckLostMaterials(CReferenceVisitor& visit) const {
         for (const CUtlString& name : m_LostMaterials)
             if (visit.FindMovedFile(name)) {
-                visit.Report("<font color = red>&nbsp;&nbsp;ERROR: A scene of {name} can't be read, and may use " +
-                             name + ".</font><br>\n");
+                visit.Report(
+                    "<font color = red>&nbsp;&nbsp;ERROR: A scene or prefab of {name} can't be read, and may use " +
+                    name + ".</font><br>\n");
                 return false;
             }
         return true;
     }
 
     std::unique_ptr<CKeyValues3Context> m_pDocument; // until the scene files are loaded
-    CUtlVector<MeshMaterial_t> m_MeshMaterials;
+    ModelMaterials_t m_Materials;
     CUtlVector<CUtlString> m_LostMaterials;
     bool m_bObsoleteFormat = false;
 };

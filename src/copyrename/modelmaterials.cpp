@@ -9,24 +9,18 @@
 
 #include <algorithm>
 
+void MaterialRemapSet::AddRemapPair(const std::string& from, const std::string& to) {
+    if (!assignToAll && !Map(from)) pairs.emplace_back(from, to);
+}
+
+const std::string* MaterialRemapSet::Map(TextView material) const {
+    if (assignToAll) return &*assignToAll;
+    for (const auto& [from, to] : pairs)
+        if (IsSameAssetName(from, material)) return &to;
+    return nullptr;
+}
+
 namespace {
-
-// What a model puts in the place of its materials.
-struct MaterialRemapSet {
-    std::vector<std::pair<std::string, std::string>> pairs; // from, to
-    std::optional<std::string> assignToAll;
-    bool partialAssign = false; // some faces get another material, so the mesh's own may be used or not
-
-    void AddRemapPair(const std::string& from, const std::string& to) {
-        if (!assignToAll && !Map(from)) pairs.emplace_back(from, to);
-    }
-    const std::string* Map(TextView material) const {
-        if (assignToAll) return &*assignToAll;
-        for (const auto& [from, to] : pairs)
-            if (IsSameAssetName(from, material)) return &to;
-        return nullptr;
-    }
-};
 
 bool IsClass(const KeyValues3& node, std::initializer_list<TextView> classes) {
     const char* name = node.GetMemberString("_class");
@@ -98,27 +92,34 @@ std::string ResolveMaterialInSearchPath(const std::string& name, const std::stri
 
 class MaterialLister {
 public:
-    MaterialLister(CCopyRename_Base& model, const KeyValues3& root) : m_Model(model) {
+    MaterialLister(CCopyRename_Base& model, const KeyValues3& root, ModelMaterials_t& out)
+        : m_Model(model), m_Out(out) {
         VisitNodesBelow(root, false, [&](const KeyValues3& node, bool isDisabled) {
-            if (IsClass(node, {"MaterialGroupList"})) ReadMaterialGroups(node, isDisabled, m_DefaultRemap);
+            if (IsClass(node, {"MaterialGroupList"})) ReadMaterialGroups(node, isDisabled, out.defaultRemap);
+        });
+        if (!model.IsMaterialOrModel()) return;
+        VisitPrefabs(model.m_Handlers, out.prefabs, [&](const CCopyRename_Base& prefab, bool isDisabled) {
+            const ModelMaterials_t* shown = isDisabled ? nullptr : prefab.GetModelMaterials();
+            if (!shown) return;
+            for (const auto& [from, to] : shown->defaultRemap.pairs) out.defaultRemap.AddRemapPair(from, to);
+            if (!out.defaultRemap.assignToAll) out.defaultRemap.assignToAll = shown->defaultRemap.assignToAll;
         });
     }
 
-    CUtlVector<MeshMaterial_t> List(const KeyValues3& root) {
-        ListBelow(root, false);
-        return std::move(m_Materials);
-    }
+    void List(const KeyValues3& root) { ListBelow(root, false); }
 
 private:
     // The pieces of a breakable model stand deeper than other meshes, each with replacements of its own.
     void ListBelow(const KeyValues3& node, bool isDisabled) {
-        if (m_DefaultRemap.assignToAll) return;
+        if (m_Out.defaultRemap.assignToAll) return;
         VisitChildren(node, isDisabled, [&](const KeyValues3& child, bool isChildDisabled) {
             MaterialRemapSet remaps;
             CollectMaterialRemaps(child, isChildDisabled, remaps);
             VisitNodesBelow(child, isChildDisabled, [&](const KeyValues3& mesh, bool isMeshDisabled) {
                 if (IsMesh(mesh) || IsAppendFile(mesh)) ListMesh(mesh, isMeshDisabled, remaps);
+                if (IsClass(mesh, {"Prefab"})) ListPrefab(mesh, isMeshDisabled, remaps);
             });
+            if (IsClass(child, {"Prefab"})) ListPrefab(child, isChildDisabled, remaps);
             if (IsClass(child, {"BreakPieceEmbedded"})) TakeOverMaterials(child);
             if (!IsClass(child, {"RenderMeshList", "MaterialGroupList", "Prefab"})) ListBelow(child, isChildDisabled);
         });
@@ -138,24 +139,41 @@ private:
             if (searchPath.empty() && IsClass(node, {"RenderMeshMarkup"}))
                 searchPath = node.GetMemberString("material_search_path");
         });
-        const EReferenceKind kind =
-            isDisabled || remaps.partialAssign ? EReferenceKind::Optional : EReferenceKind::Required;
         for (const SceneMaterial_t& material : *scene->GetMaterialList()) {
             const std::string* replaced = remaps.Map(material.name);
             const std::string name = replaced ? *replaced : material.name;
-            if (m_DefaultRemap.Map(name)) continue;
-            const std::string file = ResolveMaterialInSearchPath(name, searchPath);
-            m_Model.AddChildReference(file, kind);
-            if (!replaced) AddMaterial({name, file, material.alternateName});
+            AddMaterial({name,
+                         ResolveMaterialInSearchPath(name, searchPath),
+                         material.alternateName,
+                         isDisabled || remaps.partialAssign},
+                        replaced);
         }
     }
 
-    void AddMaterial(const MeshMaterial_t& material) {
-        const auto known = std::ranges::find(m_Materials, material.name, &MeshMaterial_t::name);
-        if (known == m_Materials.end())
-            m_Materials.push_back(material);
-        else if (known->alternateName.empty())
-            known->alternateName = material.alternateName;
+    // What it replaces is named in its own document.
+    void ListPrefab(const KeyValues3& node, bool isDisabled, const MaterialRemapSet& remaps) {
+        if (!m_Model.IsMaterialOrModel()) return;
+        const CUtlVector<ModelMaterials_t::Prefab_t> shown{{node.GetMemberString("target_file"), isDisabled}};
+        VisitPrefabs(m_Model.m_Handlers, shown, [&](const CCopyRename_Base& prefab, bool isPrefabDisabled) {
+            const ModelMaterials_t* known = prefab.GetModelMaterials();
+            if (!known) return;
+            for (MeshMaterial_t material : known->materials) {
+                material.isOptional |= isPrefabDisabled || remaps.partialAssign;
+                if (!remaps.Map(material.name)) AddMaterial(material, false);
+            }
+        });
+    }
+
+    void AddMaterial(const MeshMaterial_t& material, bool isNamedInDocument) {
+        if (m_Out.defaultRemap.Map(material.name)) return;
+        if (m_Model.IsMaterialOrModel())
+            m_Model.AddChildReference(material.file,
+                                      material.isOptional ? EReferenceKind::Optional : EReferenceKind::Required);
+        if (isNamedInDocument) return;
+        const auto known = std::ranges::find(m_Out.materials, material.name, &MeshMaterial_t::name);
+        if (known == m_Out.materials.end()) return m_Out.materials.push_back(material);
+        if (known->alternateName.empty()) known->alternateName = material.alternateName;
+        known->isOptional &= material.isOptional;
     }
 
     // Such a mesh has no replacements: its scene file itself must follow when a material moves.
@@ -170,8 +188,7 @@ private:
     }
 
     CCopyRename_Base& m_Model;
-    MaterialRemapSet m_DefaultRemap;
-    CUtlVector<MeshMaterial_t> m_Materials;
+    ModelMaterials_t& m_Out;
 };
 
 // --- Naming them in the document ---
@@ -208,9 +225,37 @@ void AddRemap(KeyValues3& group, const CUtlString& from, const CUtlString& to, b
 
 } // namespace
 
-CUtlVector<MeshMaterial_t> ListFileMeshMaterials(CCopyRename_Base& model, const KeyValues3& document) {
-    const KeyValues3* root = document.FindMember("rootNode");
-    return root ? MaterialLister(model, *root).List(*root) : CUtlVector<MeshMaterial_t>();
+CUtlVector<ModelMaterials_t::Prefab_t> ListPrefabs(const KeyValues3& document) {
+    CUtlVector<ModelMaterials_t::Prefab_t> prefabs;
+    if (const KeyValues3* root = document.FindMember("rootNode"))
+        VisitNodesBelow(*root, false, [&](const KeyValues3& node, bool isDisabled) {
+            if (IsClass(node, {"Prefab"})) prefabs.push_back({node.GetMemberString("target_file"), isDisabled});
+        });
+    return prefabs;
+}
+
+void VisitPrefabs(const CCopyRename_HandlerMap& handlers, const CUtlVector<ModelMaterials_t::Prefab_t>& prefabs,
+                  const VisitPrefabFn& visit) {
+    std::deque<const CCopyRename_Base*> enabled, disabled;
+    const auto add = [&](const CUtlVector<ModelMaterials_t::Prefab_t>& shown, bool isDisabled) {
+        for (const ModelMaterials_t::Prefab_t& prefab : shown)
+            if (const CCopyRename_Base* file = handlers.FindHandler(prefab.file))
+                (isDisabled || prefab.isDisabled ? disabled : enabled).push_back(file);
+    };
+    HandlerVisitSet visited; // prefabs may show each other
+    for (add(prefabs, false); !enabled.empty() || !disabled.empty();) {
+        const bool isDisabled = enabled.empty();
+        std::deque<const CCopyRename_Base*>& open = isDisabled ? disabled : enabled;
+        const CCopyRename_Base* file = open.front();
+        open.pop_front();
+        if (!visited.insert(file).second) continue;
+        visit(*file, isDisabled);
+        if (const ModelMaterials_t* shown = file->GetModelMaterials()) add(shown->prefabs, isDisabled);
+    }
+}
+
+void ListFileMeshMaterials(CCopyRename_Base& model, const KeyValues3& document, ModelMaterials_t& out) {
+    if (const KeyValues3* root = document.FindMember("rootNode")) MaterialLister(model, *root, out).List(*root);
 }
 
 void NameFileMeshMaterials(CReferenceVisitor& visit, KeyValues3& document,

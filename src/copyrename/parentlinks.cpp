@@ -45,13 +45,15 @@ void CCopyRename_LoadContext::AddHandlersToRoot(const CUtlVector<CCopyRename_Bas
 }
 
 // Other programs save files while a window is open.
-static bool HasChangedSince(const CCopyRename_Base& file) {
+static bool HasChangedSince(const CCopyRename_Base& file, HandlerVisitSet& visited) {
+    if (!visited.insert(&file).second) return false;
     const bool wasRead = file.m_nState >= ECopyRenameState::Listed && file.m_nFileTime >= 0 && !file.IsBitmap();
     const CacheFile_t* entry = wasRead ? GetAssetsCache().FindEntryOrNull(file.m_sFileName) : nullptr;
     if (entry && entry->canRefer && (file.m_bListingFailed || entry->fileTime != file.m_nFileTime)) return true;
-    // Models take over the materials of their scenes.
-    return file.IsMaterialOrModel() && std::ranges::any_of(file.GetDirectChildren(), [](const CCopyRename_Base* child) {
-               return child->IsDCCFile() && HasChangedSince(*child);
+    // Models take over the materials of their scenes and prefabs.
+    return (file.IsMaterialOrModel() || file.m_Kind.lendsMaterials) &&
+           std::ranges::any_of(file.GetDirectChildren(), [&](const CCopyRename_Base* child) {
+               return child->m_Kind.lendsMaterials && HasChangedSince(*child, visited);
            });
 }
 
@@ -76,8 +78,11 @@ void CCopyRename_LoadContext::UpdateParentLinks() {
 
     CUtlVector<CCopyRename_Base*> files;
     for (CCopyRename_Base* handler : GetAllHandlers())
-        if (HasChangedSince(*handler)) files.push_back(handler);
-    std::ranges::stable_partition(files, &CCopyRename_Base::IsDCCFile); // models wait for scenes that are begun
+        if (HandlerVisitSet visited; HasChangedSince(*handler, visited)) files.push_back(handler);
+    // Models wait for prefabs that are begun, and both for scenes.
+    std::ranges::stable_sort(files, std::greater(), [](const CCopyRename_Base* file) {
+        return file->m_Kind.lendsMaterials + file->IsDCCFile();
+    });
     bool isLoaded = load(files.Count(), [&](int i) { return m_pHandlers->Reload(files[i]), files[i]; });
     for (const CCopyRename_Base* file : files)
         for (CCopyRename_Base* child : file->GetDirectChildren())

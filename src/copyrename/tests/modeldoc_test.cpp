@@ -151,12 +151,57 @@ TEST(Model, KeepsTheMaterialsOfASceneThatCantBeRead) {
     const RewriteResult refused =
         RewriteReferences(context, "lamp.kmdl", MoveFiles(context, {{"brass.kmat", "x.kmat"}}));
     EXPECT_FALSE(refused.success);
-    EXPECT_NE(refused.report.find("A scene of lamp.kmdl can't be read"), std::string::npos) << refused.report;
+    EXPECT_NE(refused.report.find("A scene or prefab of lamp.kmdl can't be read"), std::string::npos) << refused.report;
 
     workspace.Write("content/village/lamp.smd", Scene({"iron"}));
     GetAssetsCache().UpdateCacheWithUI(nullptr);
     EXPECT_EQ(GetAssetsCache().GetReferrers("brass.kmat"), CUtlVector<CUtlString>{});
     EXPECT_EQ(GetAssetsCache().GetReferrers("iron.kmat"), CUtlVector<CUtlString>{"lamp.kmdl"});
+}
+
+TEST(Model, TakesOverTheMaterialsOfItsPrefabs) {
+    ForgetAssetsCache();
+    // The foot shows the ring, which shows the foot again. What the foot replaces counts for the whole model.
+    const TestWorkspace workspace{
+        {"content/village/lamp.kmdl", Model(R"({ _class = "Prefab" target_file = "foot.kmdl_prefab" })")},
+        {"content/village/gate.kmdl",
+         Model(R"({ _class = "Prefab" target_file = "ring.kmdl_prefab" disabled = true })")},
+        {"content/village/foot.kmdl_prefab",
+         Model(R"({ _class = "PrefabList" children = [ { _class = "Prefab" target_file = "ring.kmdl_prefab" } ] },
+                  { _class = "MaterialGroupList" children = [ { _class = "DefaultMaterialGroup"
+                    remaps = [ { from = "iron" to = "steel.kmat" } ] } ] })")},
+        {"content/village/ring.kmdl_prefab",
+         Model(R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "ring.smd" } ] },
+                  { _class = "PrefabList" children = [ { _class = "Prefab" target_file = "foot.kmdl_prefab" } ] })")},
+        {"content/village/ring.smd", Scene({"brass", "iron"})},
+        {"content/village/disc.smd", Scene({"iron"})},
+        {"content/village/brass.kmat", ""},
+        {"content/village/iron.kmat", ""},
+        {"content/village/steel.kmat", ""}};
+    const auto referrers = [](const char* name) {
+        GetAssetsCache().UpdateCacheWithUI(nullptr);
+        std::string names;
+        for (const CUtlString& referrer : GetAssetsCache().GetReferrers(name)) names += referrer + ' ';
+        return names;
+    };
+    EXPECT_EQ(referrers("brass.kmat"), "gate.kmdl lamp.kmdl ");
+    EXPECT_EQ(referrers("iron.kmat"), "gate.kmdl ");
+    EXPECT_EQ(referrers("steel.kmat"), "foot.kmdl_prefab ");
+    CCopyRename_LoadContext context("gate.kmdl");
+    FinishLoading(context);
+    EXPECT_EQ(context.FindHandler("brass.kmat")->m_nReferenceKind, EReferenceKind::Optional);
+
+    // Changes of the scene and of the prefab reach the models.
+    workspace.Write("content/village/ring.smd", Scene({"steel"}));
+    EXPECT_EQ(referrers("brass.kmat"), "");
+    EXPECT_EQ(referrers("steel.kmat"), "foot.kmdl_prefab gate.kmdl lamp.kmdl ");
+    workspace.Write("content/village/ring.kmdl_prefab", "<<<<<<< HEAD");
+    EXPECT_EQ(referrers("steel.kmat"), "foot.kmdl_prefab gate.kmdl lamp.kmdl ");
+    workspace.Write(
+        "content/village/ring.kmdl_prefab",
+        Model(R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "disc.smd" } ] })"));
+    EXPECT_EQ(referrers("steel.kmat"), "foot.kmdl_prefab ");
+    EXPECT_EQ(referrers("iron.kmat"), "gate.kmdl ");
 }
 
 TEST(Model, OfAnOlderFormatIsListedAndNamedAsSuch) {

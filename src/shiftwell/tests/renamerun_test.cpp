@@ -157,6 +157,37 @@ TEST(MoveAssets, EveryReferenceFollows) {
     }
 }
 
+// Neither of them names the material: it comes with the mesh of a prefab that another one shows.
+TEST(MoveAssets, ModelsFollowTheMaterialsOfTheirPrefabs) {
+    const Camp camp;
+    const auto write = [&](const char* name, const std::string& nodes) {
+        camp.Write(std::string("content/village/models/") + name,
+                   Document("modeldoc32:version{c5dcef98-b629-46ab-88e3-a17c005c935e}",
+                            "rootNode = { _class = \"RootNode\" children = [ " + nodes + " ] }\n"));
+    };
+    const std::string mesh =
+        R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "models/lid.smd" } ] })";
+    write("lid.kmdl_prefab", mesh);
+    write("pot.kmdl_prefab", R"({ _class = "Prefab" target_file = "models/lid.kmdl_prefab" })");
+    write("kettle.kmdl", R"({ _class = "Prefab" target_file = "models/pot.kmdl_prefab" })");
+    write("pan.kmdl", R"({ _class = "Prefab" target_file = "models/lid.kmdl_prefab" })");
+    camp.Write("content/village/models/lid.smd",
+               "version 1\nnodes\n0 \"root\" -1\nend\nskeleton\ntime 0\n0 0 0 0 0 0 0\nend\ntriangles\n"
+               "materials/glow\n0 0 0 0 0 0 1 0 0\n0 1 0 0 0 0 1 1 0\n0 0 1 0 0 0 1 0 1\nend\n");
+    const auto before = camp.Snapshot();
+    const Outcome outcome = Move({"materials/glow.kmat"}, Settings(true, false));
+    EXPECT_TRUE(outcome.succeeded) << outcome.report;
+    for (const char* model : {"models/kettle.kmdl", "models/pan.kmdl"}) {
+        static const std::regex pair("from = \"materials/glow.kmat\"\\s+to = (resource:)?\"moved/glow.kmat\"");
+        EXPECT_TRUE(std::regex_search(camp.Content(model), pair)) << camp.Content(model);
+    }
+    for (const char* prefab : {"models/lid.kmdl_prefab", "models/pot.kmdl_prefab"})
+        EXPECT_EQ(camp.Content(prefab), before.at(std::string("content/village/") + prefab));
+
+    EXPECT_TRUE(Move({"moved/glow.kmat"}, Settings(true, false), "again").succeeded);
+    EXPECT_NE(camp.Content("models/kettle.kmdl").find("again/glow.kmat"), std::string::npos);
+}
+
 TEST(MoveAssets, VersionControlSeesEveryStepInOneChangelist) {
     const Camp camp(true);
     camp.Host().GetJournal().Clear();
