@@ -16,8 +16,11 @@ struct Counts {
 
 class Buffer final : public IRenderBuffer {
 public:
-    Buffer(std::shared_ptr<Counts> counts, const RenderBufferDesc_t& desc, size_t size)
-        : m_pCounts(std::move(counts)), m_Desc(desc), m_Bytes(size) {
+    Buffer(std::shared_ptr<Counts> counts, const RenderBufferDesc_t& desc, std::span<const std::byte> data, size_t size)
+        : m_pCounts(std::move(counts)), m_Desc(desc) {
+        m_Bytes.reserve(size);
+        m_Bytes.assign(data.begin(), data.end());
+        m_Bytes.resize(size);
         ++m_pCounts->buffers;
         m_pCounts->bytes += size;
     }
@@ -123,9 +126,7 @@ struct StandInRenderer::Device final : IRenderDevice {
         if (desc.count < 0 || desc.stride < 0) return nullptr;
         const size_t size = size_t(desc.count) * size_t(desc.stride);
         if (data.size() > size) return nullptr;
-        auto buffer = std::make_shared<Buffer>(counts, desc, size);
-        buffer->Write(0, data);
-        return buffer;
+        return std::make_shared<Buffer>(counts, desc, data, size);
     }
 
     RenderTexturePtr CreateTexture(const RenderTextureDesc_t& desc, std::span<const std::byte> texels) override {

@@ -58,8 +58,15 @@ CMeshFaceBuilder::CMeshFaceBuilder(const CPolygonMesh& mesh, bool useSubdivision
     for (SubdivisionPatchData data : {SubdivisionPatchData::OfVertices, SubdivisionPatchData::OfCorners}) {
         const bool isOfVertices = data == SubdivisionPatchData::OfVertices;
         const auto& layout = isOfVertices ? mesh.m_VertexData.GetLayout() : mesh.m_FaceVertexData.GetLayout();
-        for (PolygonMeshStreamId_t id : layout.GetUsedStreamIds())
-            if (MeshValueKind(id.kind) == MeshValueKind::Int) m_IsFloat[GetRecordWord(data, id)] = false;
+        for (PolygonMeshStreamId_t id : layout.GetUsedStreamIds()) {
+            const int to = GetRecordWord(data, id);
+            if (MeshValueKind(id.kind) == MeshValueKind::Int) m_IsFloat[to] = false;
+            const CPolygonMeshStreamTable& table = isOfVertices ? mesh.m_VertexData : mesh.m_FaceVertexData;
+            VisitMeshValueKind(id.kind, [&]<class T>() {
+                const auto* values = reinterpret_cast<const std::byte*>(table.GetValues<T>(id).data());
+                m_Columns.push_back({values, isOfVertices, int(sizeof(T)) / 4, to});
+            });
+        }
     }
     const PolygonMeshStreamId_t position = mesh.m_VertexData.GetLayout().GetStreamBySemantic(MeshSemantic::Position);
     if (position.IsValid() && MeshValueKind(position.kind) == MeshValueKind::Vector)
@@ -94,40 +101,44 @@ uint32_t* CMeshFaceBuilder::AddVertex(const SubdivisionStitchVertex_t& source) {
 
 void CMeshFaceBuilder::BuildFlat(FaceHandle_t face) {
     const int words = GetRecordWords();
-    auto copy = [](const CPolygonMeshStreamTable& table, int index, uint32_t* out) {
-        for (PolygonMeshStreamId_t id : table.GetLayout().GetUsedStreamIds())
-            VisitMeshValueKind(id.kind, [&]<class T>() {
-                std::memcpy(out + table.GetLayout()[id].byteOffset / 4, &table.GetValues<T>(id)[index], sizeof(T));
-            });
-    };
     m_Corners.clear();
+    m_CornerSamples.clear();
+    m_CornerSegments.clear();
+    bool hasFinerNeighbours = false;
     for (HalfEdgeHandle_t corner : m_Mesh.Loop(face)) {
+        const int indices[] = {m_Mesh.GetFaceVertexDataIndex(corner),
+                               m_Mesh.GetVertexDataIndex(m_Mesh.GetHalfEdgeVertex(corner))};
         m_Corners.resize(m_Corners.size() + size_t(words));
         uint32_t* record = m_Corners.data() + m_Corners.size() - words;
-        copy(m_Mesh.m_VertexData, m_Mesh.GetVertexDataIndex(m_Mesh.GetHalfEdgeVertex(corner)), record);
-        copy(m_Mesh.m_FaceVertexData, m_Mesh.GetFaceVertexDataIndex(corner), record + m_nVertexWords);
+        for (const Column& column : m_Columns) {
+            const std::byte* value = column.values + size_t(indices[column.isOfVertices]) * column.words * 4;
+            for (int word = 0; word < column.words; ++word) std::memcpy(record + column.to + word, value + word * 4, 4);
+        }
+        m_CornerSamples.push_back(m_SampleOffsets[indices[0]]);
+        // The points that a subdivided neighbour has on the edge to the next corner.
+        const int level =
+            m_Levels.empty() ? 0 : GetOppositeSubdivisionLevel(m_Mesh, m_Mesh.GetNextHalfEdge(corner), m_Levels);
+        m_CornerSegments.push_back(1 << level);
+        hasFinerNeighbours |= level > 0;
     }
 
-    const int corners = words > 0 ? m_Corners.Count() / words : 0;
-    int i = 0;
-    for (HalfEdgeHandle_t corner : m_Mesh.Loop(face)) {
-        const HalfEdgeHandle_t next = m_Mesh.GetNextHalfEdge(corner);
-        const int from = m_SampleOffsets[m_Mesh.GetFaceVertexDataIndex(corner)];
-        const int to = m_SampleOffsets[m_Mesh.GetFaceVertexDataIndex(next)];
-        // The points that a subdivided neighbour has on the edge between them.
-        const int segments = 1 << GetOppositeSubdivisionLevel(m_Mesh, next, m_Levels);
-        for (int k = 0; k < segments; ++k) {
-            const float t = float(k) / float(segments);
-            uint32_t* out =
-                AddVertex(k == 0 ? SubdivisionStitchVertex_t{from, from, 0} : SubdivisionStitchVertex_t{from, to, t});
-            Blend(&m_Corners[i * words], &m_Corners[(i + 1) % corners * words], t, out);
+    const int corners = m_CornerSamples.Count();
+    if (!hasFinerNeighbours) {
+        std::swap(m_Face.records, m_Corners);
+        for (int sample : m_CornerSamples) m_Face.sources.push_back({sample, sample, 0});
+    }
+    for (int i = 0; i < corners && hasFinerNeighbours; ++i) {
+        const int next = (i + 1) % corners, from = m_CornerSamples[i], to = m_CornerSamples[next];
+        for (int k = 0; k < m_CornerSegments[i]; ++k) {
+            const float t = float(k) / float(m_CornerSegments[i]);
+            uint32_t* out = AddVertex({from, k == 0 ? from : to, t});
+            Blend(&m_Corners[i * words], &m_Corners[next * words], t, out);
         }
-        ++i;
     }
 
     const int count = m_Face.sources.Count();
     for (int k = 0; k < count; ++k)
-        for (int point : {(k + count - 1) % count, k}) m_Face.wire.push_back(point);
+        for (int point : {(k > 0 ? k : count) - 1, k}) m_Face.wire.push_back(point);
 
     m_Polygon.clear();
     for (int k = 0; k < count && m_nPositionWord >= 0; ++k) {

@@ -43,11 +43,20 @@ private:
     CUtlVector<int> m_SampleOffsets;
     int m_nVertexWords, m_nCornerWords;
     CUtlVector<bool> m_IsFloat; // for each word of a record
+    struct Column {
+        const std::byte* values;
+        bool isOfVertices;
+        int words, to; // their place in a record
+    };
+    CUtlVector<Column> m_Columns; // all streams
     int m_nPositionWord = -1;
     SubdivisionPatchCache m_PatchCache;
     std::unordered_map<int, CUtlVector<SubdivisionStitchVertex_t>> m_Stitches;
 
     MeshFaceGeometry m_Face;
-    CUtlVector<uint32_t> m_Corners; // records of a flat face
+    // Of a flat face, before neighbours add points: records, samples, and how many segments lie at the edge behind
+    // each.
+    CUtlVector<uint32_t> m_Corners;
+    CUtlVector<int> m_CornerSamples, m_CornerSegments;
     CUtlVector<Vector> m_Polygon;
 };

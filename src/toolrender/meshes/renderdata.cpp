@@ -145,10 +145,18 @@ void CPolygonMeshRenderData::BuildBatch(const CPolygonMesh& mesh, CMeshFaceBuild
         if (const auto found = FindWords(mesh, builder, name, to, count)) overlayCopies.push_back(*found);
     const std::optional<WordCopy> texcoord = FindWords(mesh, builder, "texcoord", 0, 2);
 
+    // Room for what faces have on average. Growing step by step takes longer than all the rest.
     const int words = builder.GetRecordWords();
+    const size_t corners = faces.size() * size_t(mesh.m_FaceVertexData.GetElementCount()) / size_t(mesh.GetFaceCount());
     CUtlVector<uint32_t> vertices[2];
     CUtlVector<int> indices;
     std::vector<float> densities;
+    for (int slot = 0; slot < 2; ++slot) vertices[slot].reserve(corners * size_t(batch.streams[slot].stride) / 4);
+    batch.sources.reserve(corners);
+    m_Vertices.reserve(m_Vertices.size() + corners);
+    indices.reserve((corners - faces.size()) * 3);
+    densities.reserve(corners - faces.size());
+    for (CUtlVector<int>& list : std::span(m_Indices).first(2)) list.reserve(list.size() + corners * 2);
     for (FaceHandle_t face : faces) {
         const MeshFaceGeometry& built = builder.Build(face);
         if (!built.hasTriangles) m_FailedFaces.push_back(face);

@@ -17,6 +17,7 @@
 
 enum MeshRenderMaterialFlags_t : uint32_t {
     MESHMATERIAL_HIDDEN = 3, // with one of the bits, the material's faces aren't part of models
+    MESHMATERIAL_MARKED = 4, // for MeshBatchRenderFlags_t
 };
 struct MeshRenderMaterial_t {
     CResourceHandle material; // none: its faces aren't drawn

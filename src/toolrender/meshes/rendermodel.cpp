@@ -1,6 +1,7 @@
 #include "toolrender/meshes/rendermodel.h"
 
 #include "iface/globals.h"
+#include "iface/materialsystem.h"
 #include "iface/meshsystem.h"
 
 CResourceHandle CreateMeshRenderModel(const CPolygonMeshRenderData& renderData,
@@ -26,6 +27,21 @@ CResourceHandle CreateMeshRenderModel(const CPolygonMeshRenderData& renderData,
     }
     if (mesh.draws.empty() || !g_pMeshSystem) return {};
     return g_pMeshSystem->CreateModel("CPolygonMeshRenderData_Model", {std::move(mesh)});
+}
+
+MeshBatchRenderFlags_t GetBatchMaterialRenderFlags(const CPolygonMeshRenderData& renderData, int batch) {
+    const CUtlVector<MeshRenderBatch_t>& batches = renderData.GetBatches();
+    if (!batches.IsValidIndex(batch) || !batches[batch].material) return {};
+    const IMaterial2* material =
+        g_pMaterialSystem2 ? g_pMaterialSystem2->GetMaterial(batches[batch].material.Get()) : nullptr;
+    // Compiled materials have no names for some attributes.
+    const auto has = [material](CUtlStringToken attribute) {
+        int32_t value = 0;
+        return material && material->GetInt(attribute, &value) && value != 0;
+    };
+    return {.isNoDraw = has(CUtlStringToken("mapbuilder.nodraw")) || has(CUtlStringToken(0x203BC99Du)),
+            .hidesForBuild = has(CUtlStringToken(0xAACFCF0Bu)),
+            .isMarked = (batches[batch].wanted.flags & MESHMATERIAL_MARKED) != 0};
 }
 
 CSceneObject* CreateMeshOverlay(const CPolygonMeshRenderData& renderData, MeshOverlayKind kind,

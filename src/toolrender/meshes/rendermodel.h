@@ -10,6 +10,13 @@ CResourceHandle CreateMeshRenderModel(const CPolygonMeshRenderData& renderData,
                                       const CPolygonMeshInstanceRenderData* instance = nullptr,
                                       CUtlVector<int>* drawOfBatch = nullptr);
 
+// What decides on the flags of the objects that show a batch. All false without a material.
+struct MeshBatchRenderFlags_t {
+    bool isNoDraw = false, hidesForBuild = false; // as the material says
+    bool isMarked = false;                        // by whoever gave the material
+};
+MeshBatchRenderFlags_t GetBatchMaterialRenderFlags(const CPolygonMeshRenderData& renderData, int batch);
+
 // The whole mesh, or those of its faces that BuildBuffersForFaces was asked for. Null when there is nothing to draw.
 CSceneObject* CreateMeshOverlay(const CPolygonMeshRenderData& renderData, MeshOverlayKind kind,
                                 const CResourceHandle& material, ISceneWorld* world, uint64_t flags = 0);

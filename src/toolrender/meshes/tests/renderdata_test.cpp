@@ -20,9 +20,13 @@ namespace {
 
 struct Material final : IMaterial2 {
     std::vector<ShaderVertexInput_t> inputs;
-    int pendingWork = 0; // until it is ready; negative: for ever
+    int pendingWork = 0;       // until it is ready; negative: for ever
+    CUtlStringToken attribute; // is 1, and there are no others
 
-    bool GetInt(CUtlStringToken, int32_t*) const override { return false; }
+    bool GetInt(CUtlStringToken name, int32_t* value) const override {
+        if (name == attribute) *value = 1;
+        return name == attribute;
+    }
     bool GetFloat(CUtlStringToken, float*) const override { return false; }
     bool GetVector(CUtlStringToken, Vector*) const override { return false; }
     bool GetTexture(CUtlStringToken, const ResourceBinding_t**) const override { return false; }
@@ -238,7 +242,11 @@ TEST(PolygonMeshInstanceRenderData, ReplacesWhatAnInstanceHasOfItsOwn) {
     instance.UpdateRenderData(mesh, data, streams);
     EXPECT_FALSE(instance.GetVertices(data, 0, 1));
 
-    const MeshRenderMaterial_t hidden{&host.resources[0], 1};
+    const MeshRenderMaterial_t hidden{&host.resources[0], 1 | MESHMATERIAL_MARKED};
     data.Update(mesh, {&hidden, 1});
     EXPECT_FALSE(CreateMeshRenderModel(data));
+    host.materials[0].attribute = CUtlStringToken("mapbuilder.nodraw");
+    const MeshBatchRenderFlags_t flags = GetBatchMaterialRenderFlags(data, 0);
+    EXPECT_TRUE(flags.isNoDraw && flags.isMarked && !flags.hidesForBuild);
+    EXPECT_FALSE(GetBatchMaterialRenderFlags(data, 1).isMarked);
 }
