@@ -26,6 +26,7 @@
 #include "shiftwell/renamedialog.h"
 #include "shiftwell/replacedialog.h"
 #include "shiftwell/statsdialog.h"
+#include "texturesource/texturesource.h"
 
 namespace {
 
@@ -75,6 +76,7 @@ public:
         ConnectDataModelTier(factory);
         g_pDataModel->AddElementClasses(g_MovieObjectClasses);
         g_pDataModel->AddElementClasses(g_CurveLogClasses);
+        g_pDataModel->AddElementClasses(g_TextureSourceClasses);
         return true;
     }
     void Disconnect() override {
