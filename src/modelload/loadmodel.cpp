@@ -6,6 +6,7 @@
 #include "modeldoc/meshnodes/skeletons.h"
 #include "modeldoc/utilities.h"
 #include "modelload/loadedmodel.h"
+#include "modelload/sequences.h"
 
 #include <set>
 
@@ -13,7 +14,7 @@ namespace {
 
 // --- Nodes that stand for others ------------------------------------------------------------------------
 
-// Makes the meshes and bones that nodes stand for, in a copy of the document.
+// Makes the meshes, bones and animations that nodes stand for, in a copy of the document.
 class Expansion {
 public:
     Expansion(CModelDoc& document, const char* path, IModelDocMeshFileLoader& files, CModelDocErrorList& errors)
@@ -49,7 +50,7 @@ private:
     // Bones may hang on those of prefabs and files, so these come first.
     CModelDocNode* FindNext() const {
         const CUtlVector<CModelDocNode*> nodes = GetNodes();
-        for (const char* type : {"Prefab", "SkeletonFile", "RenderMeshFile", "DefineBone"})
+        for (const char* type : {"Prefab", "SkeletonFile", "RenderMeshFile", "DefineBone", "AnimFile"})
             for (CModelDocNode* node : nodes)
                 if (node->IsA(type) && !m_Waiting.contains(node)) return node;
         return nullptr;
@@ -161,6 +162,27 @@ CSmartPtr<CRenderMesh> MakeRenderMesh(const CModelDoc& document, const CUtlStrin
     return result;
 }
 
+// Of a document in which no node stands for others any more.
+void FillModel(const CModelDoc& document, const char* path, LoadedModel_t& loaded, CModelDocErrorList& errors) {
+    const CBoneList bones = GatherSkeleton(document);
+    ModelBuildData_t build{.m_sName = path, .m_Skeletons = {MakeSkeleton(bones)}};
+    CUtlVector<CUtlString> materials;
+    CUtlVector<ModelDocNamedMesh_t> nodes;
+    GetNamedMeshes(document, nodes);
+    for (const ModelDocNamedMesh_t& node : nodes) {
+        if (node.m_pNode->IsDisabledInHierarchy()) continue;
+        for (const CPolygonMeshData* mesh : node.m_Meshes) {
+            build.m_Meshes.push_back({MakeRenderMesh(document, node.m_Name, *mesh, bones)});
+            loaded.m_Meshes.push_back(std::make_shared<CPolygonMeshData>(*mesh));
+            for (int i = 0; i < mesh->GetMaterialCount(); ++i) AppendNewName(materials, mesh->GetMaterialName(i));
+        }
+    }
+    loaded.m_Model = AssembleModel(build);
+    AddMaterialGroups(document, materials, loaded.m_Model);
+    loaded.m_Data.m_name = path;
+    AddSequences(document, bones, loaded.m_Model, errors);
+}
+
 } // namespace
 
 std::shared_ptr<const LoadedModel_t> LoadModel(const CModelDoc& document, const char* path,
@@ -168,7 +190,10 @@ std::shared_ptr<const LoadedModel_t> LoadModel(const CModelDoc& document, const 
     const std::unique_ptr<CModelDoc> copy = document.Clone(MODELDOC_NO_UNDO);
     CModelDocErrorList ownErrors;
     Expansion expansion(*copy, path, files, ownErrors);
-    const bool isWhole = expansion.Run();
+    auto loaded = std::make_shared<LoadedModel_t>();
+    if (expansion.Run()) FillModel(*copy, path, *loaded, ownErrors);
+    loaded->m_Dependencies = expansion.m_Dependencies;
+
     // The copy's nodes are gone when somebody reads the messages.
     const auto findOriginal = [&](const CModelDocNode* node) {
         return node && *node->GetName() ? document.FindNodeByQualifiedName(node->GetNameWithNamespace().c_str())
@@ -176,27 +201,7 @@ std::shared_ptr<const LoadedModel_t> LoadModel(const CModelDoc& document, const 
     };
     for (const auto& entry : ownErrors.m_Errors) errors.AddError(findOriginal(entry.m_pNode), entry.m_Text.c_str());
     for (const auto& entry : ownErrors.m_Warnings) errors.AddWarning(findOriginal(entry.m_pNode), entry.m_Text.c_str());
-    if (!isWhole) return nullptr;
-
-    auto loaded = std::make_shared<LoadedModel_t>();
-    const CBoneList bones = GatherSkeleton(*copy);
-    ModelBuildData_t build{.m_sName = path, .m_Skeletons = {MakeSkeleton(bones)}};
-    CUtlVector<CUtlString> materials;
-    CUtlVector<ModelDocNamedMesh_t> nodes;
-    GetNamedMeshes(*copy, nodes);
-    for (const ModelDocNamedMesh_t& node : nodes) {
-        if (node.m_pNode->IsDisabledInHierarchy()) continue;
-        for (const CPolygonMeshData* mesh : node.m_Meshes) {
-            build.m_Meshes.push_back({MakeRenderMesh(*copy, node.m_Name, *mesh, bones)});
-            loaded->m_Meshes.push_back(std::make_shared<CPolygonMeshData>(*mesh));
-            for (int i = 0; i < mesh->GetMaterialCount(); ++i) AppendNewName(materials, mesh->GetMaterialName(i));
-        }
-    }
-    loaded->m_Model = AssembleModel(build);
-    AddMaterialGroups(*copy, materials, loaded->m_Model);
-    loaded->m_Data.m_name = path;
-    loaded->m_Dependencies = expansion.m_Dependencies;
-    return loaded;
+    return ownErrors.HasErrors() ? nullptr : loaded;
 }
 
 std::shared_ptr<const LoadedModel_t> FindLoadedModel(const CStrongHandle<InfoForResourceTypeCModel>&) {

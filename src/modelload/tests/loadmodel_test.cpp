@@ -1,3 +1,4 @@
+#include "animgraph/bonesetup.h"
 #include "modeldoc/errorlist.h"
 #include "modeldoc/tests/testdocument.h"
 #include "modelimport/modelimport.h"
@@ -5,7 +6,7 @@
 
 namespace {
 
-constexpr char kTriangle[] = R"(version 1
+const std::string kBones = R"(version 1
 nodes
 0 "hip" -1
 1 "arm" 0
@@ -14,12 +15,20 @@ skeleton
 time 0
 0 1 0 0 0 0 0
 1 0 0 5 0 0 0
-end
+)";
+const std::string kTriangle = kBones + R"(end
 triangles
 materials/wood.kmat
 1 0 0 0 0 0 1 0 0
 1 10 0 0 0 0 1 1 0
 1 10 20 0 0 0 1 1 1
+end
+)";
+// The arm moves up by 4 within two frames.
+const std::string kWave = kBones + R"(time 1
+1 0 0 7 0 0 0
+time 2
+1 0 0 9 0 0 0
 end
 )";
 
@@ -79,4 +88,55 @@ TEST_F(LoadModelTest, AMeshFileThatIsMissingIsAnError) {
     EXPECT_FALSE(LoadModel(document, "models/triangle.kmdl", GetMeshFileLoader(), errors));
     ASSERT_EQ(errors.m_Errors.Count(), 1);
     EXPECT_NE(errors.m_Errors[0].m_Text.find("models/none.smd"), CUtlString::npos);
+}
+
+TEST_F(LoadModelTest, AnimationsOfFilesBecomeSequences) {
+    const TestWorkspace workspace{{"content/village/models/wave.smd", kWave}};
+    CModelDoc document;
+    CUtlString error;
+    ASSERT_TRUE(document.LoadFromText(ModelText(R"(
+        { _class = "Skeleton" children = [ { _class = "Bone" name = "hip" children = [
+            { _class = "Bone" name = "arm" origin = [ 0.0, 0.0, 5.0 ] children = [
+                { _class = "Bone" name = "hand" origin = [ 0.0, 3.0, 0.0 ] } ] } ] } ] },
+        { _class = "AnimationList" children = [
+            { _class = "AnimFileReverse" name = "lower" source_filename = "models/wave.smd" hidden = true },
+            { _class = "AnimFile" name = "none" source_filename = "models/none.smd" disabled = true },
+            { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" looping = true framerate = 10.0
+                fade_in_time = 0.5 activity_name = "ACT_WAVE" activity_weight = 3 children = [
+                { _class = "ActivityModifier" activity_name = "happy" },
+                { _class = "AnimEvent" event_class = "AE_SOUND" event_frame = 1 event_keys = { name = "hello" } } ] },
+            { _class = "AnimOrder" anim_order = [ "gone", "WAVE" ] } ] })"),
+                                      &error))
+        << error;
+    CModelDocErrorList errors;
+    const auto loaded = LoadModel(document, "models/waving.kmdl", GetMeshFileLoader(), errors);
+    ASSERT_TRUE(loaded) << errors.m_Errors[0].m_Text;
+    const CModel& model = loaded->m_Model;
+    ASSERT_EQ(model.m_Sequences.Count(), 2);
+
+    const ISequence& wave = model.GetSequence(0);
+    EXPECT_STREQ(wave.GetName(), "wave");
+    EXPECT_EQ(wave.GetFrameCount(), 3);
+    EXPECT_FLOAT_EQ(wave.GetDuration(), 0.2f);
+    EXPECT_EQ(wave.GetFadeInTime(), 0.5f);
+    EXPECT_TRUE(wave.IsLooping());
+    ASSERT_EQ(wave.GetActivities().size(), 2);
+    EXPECT_EQ(wave.GetActivities()[0].m_sName, "ACT_WAVE");
+    EXPECT_EQ(wave.GetActivities()[0].m_flWeight, 3);
+    EXPECT_EQ(wave.GetActivities()[1].m_sName, "happy");
+    ASSERT_EQ(wave.GetEvents().size(), 1);
+    EXPECT_EQ(wave.GetEvents()[0].m_sName, "AE_SOUND");
+    EXPECT_EQ(wave.GetEvents()[0].m_flCycle, 0.5f);
+    EXPECT_STREQ(wave.GetEvents()[0].m_data.GetMemberString("name"), "hello");
+    EXPECT_TRUE(model.GetSequence(1).IsHiddenFromPreview());
+
+    std::vector<CTransform> pose(model.GetNumBones());
+    const auto getHeight = [&](int sequence, float cycle, const char* bone) {
+        SampleSequence(model, sequence, cycle, pose, {});
+        return pose[model.FindBoneIndex(bone)].position.z;
+    };
+    EXPECT_NEAR(getHeight(0, 0.25f, "arm"), 6, 0.01f);
+    EXPECT_NEAR(getHeight(0, 1, "arm"), 9, 0.01f);
+    EXPECT_NEAR(getHeight(1, 0, "arm"), 9, 0.01f);
+    EXPECT_EQ(pose[model.FindBoneIndex("hand")].position, Vector(0, 3, 0)); // the file doesn't have it
 }

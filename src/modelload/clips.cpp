@@ -1,0 +1,122 @@
+#include "modelload/clips.h"
+
+#include <map>
+#include <numeric>
+
+namespace {
+
+// With these, a segment stays within its 64 KB in every form.
+constexpr int kFramesPerBlock = 100;
+constexpr size_t kElementsPerSegment = 32;
+
+// Elements count from 1.
+enum Channel { POSITIONS, ROTATIONS, SCALES, CHANNEL_COUNT };
+constexpr struct {
+    PoseChannelType_t type, compressedType;
+} kChannels[CHANNEL_COUNT] = {
+    {PoseChannelType_t::Vector, PoseChannelType_t::Vector},
+    {PoseChannelType_t::Quaternion, PoseChannelType_t::Quaternion},
+    {PoseChannelType_t::Factor, PoseChannelType_t::Float},
+};
+
+void AppendValue(const CTransform& transform, int channel, std::vector<uint8_t>& bytes) {
+    const auto append = [&](const auto& value) {
+        const auto* first = reinterpret_cast<const uint8_t*>(&value);
+        bytes.insert(bytes.end(), first, first + sizeof value);
+    };
+    switch (channel) {
+    case POSITIONS: append(transform.position); break;
+    case ROTATIONS: append(transform.orientation); break;
+    case SCALES: append(transform.scale); break;
+    }
+}
+
+// The smallest forms of each type come first, and the last one keeps everything.
+const CompressedForm_t* ChooseForm(PoseChannelType_t type, std::span<const uint8_t> values, bool isExact) {
+    const CompressedForm_t* form = nullptr;
+    for (const CompressedForm_t& candidate : GetCompressedForms()) {
+        if (candidate.m_nType != type) continue;
+        form = &candidate;
+        if (IsCompressible(candidate, values, isExact ? 0 : 1)) break;
+    }
+    return form;
+}
+
+using ElementValues = std::vector<std::vector<uint8_t>>; // all frames of each element
+
+void AddBlock(const ElementValues (&values)[CHANNEL_COUNT], int first, int count, bool isExact, AnimationClip_t& clip,
+              AnimationDataBlock_t& data) {
+    CUtlVector<int>& segments = clip.m_FrameBlocks.emplace_back();
+    if (count <= 0) return;
+    for (int channel = 0; channel < CHANNEL_COUNT; ++channel) {
+        const size_t size = GetPoseValueSize(kChannels[channel].type);
+        std::map<const CompressedForm_t*, std::vector<CompressorInput_t>> elements;
+        for (size_t i = 0; i < values[channel].size(); ++i) {
+            const auto frames = std::span(values[channel][i]).subspan(first * size, count * size);
+            elements[ChooseForm(kChannels[channel].compressedType, frames, isExact)].push_back({int(i) + 1, frames});
+        }
+        for (const auto& [form, all] : elements)
+            for (size_t i = 0; i < all.size(); i += kElementsPerSegment) {
+                const auto some = std::span(all).subspan(i, std::min(kElementsPerSegment, all.size() - i));
+                segments.push_back(data.m_Segments.Count());
+                data.m_Segments.push_back({.m_nChannel = channel, .m_Bytes = *CompressSegment(*form, some)});
+            }
+    }
+}
+
+} // namespace
+
+CModelAnimationData MakeAnimationData(const CModel& model) {
+    CModelAnimationData data;
+    const int bones = model.GetNumBones();
+    CModelAnimationData::LOD_t& lod = data.m_LODs.emplace_back();
+    lod.m_AnimatedBones.resize((bones + 31) / 32);
+    for (int bone = 0; bone < bones; ++bone) {
+        const int element = bone + 1;
+        data.m_Bones.push_back({{element, POSITIONS}, {element, ROTATIONS}, {element, SCALES}});
+        lod.m_AnimatedBones[bone / 32] |= 1u << bone % 32;
+        lod.m_Bones.push_back(bone);
+    }
+
+    CModelAnimationData::WeightList_t& everything = data.m_WeightLists.emplace_back();
+    everything.m_BoneWeights.assign(bones, 1);
+    CModelAnimationData::ElementList_t elements{true, CUtlVector<int>(bones), CUtlVector<float>(bones, 1)};
+    std::iota(elements.m_Elements.begin(), elements.m_Elements.end(), 1);
+    for (int channel = 0; channel < CHANNEL_COUNT; ++channel) {
+        std::vector<uint8_t> defaults;
+        AppendValue({}, channel, defaults);
+        for (int bone = 0; bone < bones; ++bone) AppendValue(model.GetBindLocalTransform(bone), channel, defaults);
+        data.m_Channels.push_back({kChannels[channel].type, bones + 1, defaults});
+        everything.m_Channels.push_back({channel, {elements}});
+    }
+    return data;
+}
+
+AnimationClip_t CompressClip(const CUtlString& name, const CAnimFrameData& frames, const CModel& model, bool isExact) {
+    const int count = frames.GetFrameCount();
+    auto data = std::make_shared<AnimationDataBlock_t>();
+    data->m_sName = model.m_sName;
+    for (const CompressedForm_t& form : GetCompressedForms()) data->m_Forms.push_back(CUtlString(form.m_pszName));
+
+    ElementValues values[CHANNEL_COUNT];
+    for (int bone = 0; bone < model.GetNumBones(); ++bone) {
+        const int stream = frames.FindStream(model.m_Bones[bone].m_sName, MeshStreamType::Transform);
+        for (int channel = 0; channel < CHANNEL_COUNT; ++channel) {
+            std::vector<uint8_t>& bytes = values[channel].emplace_back();
+            for (int frame = 0; frame < count; ++frame)
+                AppendValue(frames.GetStream(stream).GetFrame<CTransform>(frame), channel, bytes);
+        }
+    }
+
+    AnimationClip_t clip{.m_sName = name, .m_nFrameCount = count, .m_nFramesPerBlock = kFramesPerBlock};
+    // Each block ends with the first frame of the next one, and the last frame has one more for itself.
+    for (int first = 0; first <= count; first += kFramesPerBlock)
+        AddBlock(values, first, std::min(kFramesPerBlock + 1, count - first), isExact, clip, *data);
+    if (count > kFramesPerBlock) AddBlock(values, count - 1, 1, isExact, clip, *data);
+    clip.m_pData = data;
+    clip.m_ChannelMap = {POSITIONS, ROTATIONS, SCALES};
+    clip.m_ElementMap.resize(model.GetNumBones() + 1);
+    std::iota(clip.m_ElementMap.begin(), clip.m_ElementMap.end(), 0);
+    clip.m_LODMasks = {~0u};
+    return clip;
+}

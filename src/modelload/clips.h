@@ -1,0 +1,12 @@
+#pragma once
+// The compressed frames of a loaded model's animations.
+
+#include "animframes/animframes.h"
+#include "modeldata/model.h"
+
+// What animations can move in the model: all of its bones. There are no clips yet.
+CModelAnimationData MakeAnimationData(const CModel& model);
+
+// The frames have a stream for each bone of the model, relative to the parent bones. Unless they have to stay exact,
+// places may differ by a thousandth of a unit, and rotations by a hundredth of a degree.
+AnimationClip_t CompressClip(const CUtlString& name, const CAnimFrameData& frames, const CModel& model, bool isExact);

@@ -1,0 +1,12 @@
+#pragma once
+// The animations of a loaded model.
+
+#include "modeldata/model.h"
+
+class CBoneList;
+class CModelDoc;
+class CModelDocErrorList;
+
+// Gives the model, which has its bones, a sequence for each animation with frames, in the order that the document asks
+// for.
+void AddSequences(const CModelDoc& document, const CBoneList& bones, CModel& model, CModelDocErrorList& errors);
