@@ -49,7 +49,7 @@ void CMapNode::UpdateBounds(bool notify) {
     const bool isHeard = notify && ownChanged && NotifiesBoundsListeners();
     CMapDoc* document = isHeard && GetInstanceReferenceCount() == 0 ? GetMapDoc() : nullptr;
     if (!document || oldBounds.IsEqualWithinTolerance(m_WorldBounds, 0.03125f)) return;
-    for (const CMapInstancePath& path : GetInstancePaths(*this)) {
+    for (const CMapInstancePath& path : GetInstancePaths()) {
         const matrix3x4_t transform = GetInstancePathTransform(path, this);
         for (const AABB_t& box : {oldBounds, m_WorldBounds}) {
             AABB_t seen;

@@ -25,7 +25,7 @@ void CMapDoc::ActivateNodeTree(CMapNode* top) {
 
 void CMapDoc::DeactivateNodeTree(CMapNode* top) {
     if (!m_BoundsListeners.empty() && top->NotifiesBoundsListeners() && top->GetWorldBounds().IsValid())
-        for (const CMapInstancePath& path : GetInstancePaths(*top)) {
+        for (const CMapInstancePath& path : top->GetInstancePaths()) {
             const AABB_t box = top->GetWorldBounds();
             AABB_t seen;
             TransformAABB(GetInstancePathTransform(path, top),

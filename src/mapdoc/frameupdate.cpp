@@ -1,15 +1,13 @@
 // What a document puts off until the next frame.
 
-#include "mapdoc/mapdoc.h"
+#include "mapdoc/editscopes.h"
 #include "mapdoc/nodetypes.h"
 #include "morv0/threads.h"
 
-void CMapDoc::FrameUpdate() {
+void CMapDoc::FrameUpdate(float elapsed) {
     ProcessNotifyList();
-    if (std::exchange(m_bRefreshAllVisibility, false)) {
-        m_VisibilityQueue.clear();
-        if (CMapWorld* world = GetWorld()) UpdateNodeVisibility(world);
-    }
+    m_pEditScopes->TellChanges();
+    if (m_bRefreshAllVisibility) UpdateAllVisibility();
     for (const DmElementHandle_t handle : std::exchange(m_VisibilityQueue, {}))
         if (auto* node = g_pDataModel->GetElement<CMapNode>(handle)) UpdateNodeVisibility(node);
     FlushVisibilityChanges();
@@ -27,6 +25,9 @@ void CMapDoc::FrameUpdate() {
     world->UpdateBounds();
     ShowStoredLight();
     DispatchDirtyRegions();
+    for (const auto& service : m_Services)
+        if (service) service->OnFrameUpdate();
+    if (m_pView) m_pView->OnFrameUpdate(elapsed);
 }
 
 void CMapDoc::ShowStoredLight() {

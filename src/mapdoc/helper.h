@@ -8,6 +8,7 @@ class CHitTestQuery;
 class CMapDoc;
 class CMapNode;
 class CMapWorld;
+class CToolRenderContext;
 class IMapResourceReplacementTable;
 struct AABB_t;
 struct MapTriangleQuery_t;
@@ -33,6 +34,11 @@ public:
     virtual void OnRemovedFromWorld(CMapWorld* /*world*/) {}
     virtual void OnRemovedFromMapDoc(CMapDoc* /*document*/) {}
     virtual void InvalidateRenderables() {}
+
+    // As those of nodes.
+    virtual void PreRender(CToolRenderContext& /*context*/) {}
+    virtual void Render(CToolRenderContext& /*context*/) {}
+    virtual void PostRender() {}
 
     virtual void AddBounds(AABB_t& /*full*/, AABB_t& /*world*/, AABB_t& /*local*/, AABB_t& /*content*/) const {}
     virtual void HitTest(CHitTestQuery& /*query*/, const matrix3x4_t& /*transform*/) {}

@@ -10,15 +10,9 @@ void CMapDoc::Activate() {
     UpdateActiveHistory();
 }
 
-void CMapDoc::SetEditedRoot(const CMapRootElement* root) {
-    m_hEditedRoot = root ? root->GetHandle() : DmElementHandle_t();
-    UpdateActiveHistory();
-}
-
 void CMapDoc::UpdateActiveHistory() const {
     if (s_pActive != this) return;
-    CMapRootElement* edited = g_pDataModel->GetElement<CMapRootElement>(m_hEditedRoot);
-    if (!edited) edited = m_pRoot;
+    CMapRootElement* edited = GetActiveRootElement();
     CHistory* history = edited ? &edited->m_History : nullptr;
     if (history == g_pDataModel->GetActiveHistory()) return;
     g_pDataModel->SetActiveHistory(history);

@@ -90,6 +90,7 @@ void CMapInstance::OnAttributeChanged(CDmAttribute* attribute) {
     CMapDoc* document = IsLoading() ? nullptr : GetMapDoc();
     if (!document || document->IsLoading()) return;
     document->QueueStoredLight();
+    TellScope();
     document->FireEvent(kInstanceTargetChanged, this);
 }
 
@@ -109,6 +110,12 @@ void CMapInstance::TellContent() {
     }
 }
 
+// Only through instances can their content be edited, and what they have shown is free again.
+void CMapInstance::TellScope() {
+    if (GetTarget()) GetMapDoc()->UpdateNodeVisibility(GetTarget());
+    GetMapDoc()->QueueVisibilityRefresh(nullptr);
+}
+
 void CMapInstance::OnNodeChanged(MapNodeChange_t change) {
     CMapEntityIONode::OnNodeChanged(change);
     if (change != MAPNODE_DATA_CHANGED && !IsLoading() && GetMapDoc()) TellContent();
@@ -118,26 +125,37 @@ void CMapInstance::OnAddedToMapDoc(CMapDoc* document) {
     CMapEntityIONode::OnAddedToMapDoc(document);
     TellContent();
     document->QueueStoredLight();
+    if (GetTarget() && !document->IsLoading()) TellScope();
 }
 
 void CMapInstance::OnRemovedFromMapDoc(CMapDoc* document) {
     CMapEntityIONode::OnRemovedFromMapDoc(document);
     TellContent();
+    if (GetTarget()) document->QueueVisibilityRefresh(nullptr);
 }
 
-CUtlVector<CMapInstance*> CMapNode::GetReferencingInstances(MapNodeReferrers_t kind) const {
-    CUtlVector<CMapInstance*> instances;
-    for (CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(GetHandle())) {
+template <class Call>
+static void ForEachReferencingInstance(const CMapNode& node, MapNodeReferrers_t kind, Call&& call) {
+    for (CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(node.GetHandle())) {
         auto* instance = ElementCast<CMapInstance>(attribute.GetOwner());
         if (!instance || instance->m_Target.GetAttribute() != &attribute) continue;
         if (kind == MAPINSTANCE_ANY ||
             (instance->GetInstanceKind() == MapInstanceKind::Proxy) == (kind == MAPINSTANCE_PROXY))
-            instances.push_back(instance);
+            call(*instance);
     }
+}
+
+CUtlVector<CMapInstance*> CMapNode::GetReferencingInstances(MapNodeReferrers_t kind) const {
+    CUtlVector<CMapInstance*> instances;
+    ForEachReferencingInstance(*this, kind, [&](CMapInstance& instance) { instances.push_back(&instance); });
     return instances;
 }
 
-int CMapNode::GetInstanceReferenceCount(MapNodeReferrers_t kind) const { return GetReferencingInstances(kind).Count(); }
+int CMapNode::GetInstanceReferenceCount(MapNodeReferrers_t kind) const {
+    int count = 0;
+    ForEachReferencingInstance(*this, kind, [&](CMapInstance&) { ++count; });
+    return count;
+}
 
 bool CMapNode::IsInsideInstanceTarget(MapNodeReferrers_t kind) const {
     for (const CMapNode* node = this; node; node = node->m_pParent)
@@ -152,21 +170,60 @@ CUtlVector<int> CMapNode::GetNodeIDPath() const {
     return path;
 }
 
-std::vector<CMapInstancePath> GetInstancePaths(CMapNode& node) {
+// Up to the world, or to what instances show: then the node is seen through these alone.
+std::vector<CMapInstancePath> CMapNode::GetInstancePaths(MapPaths which) const {
+    if (which == MapPaths::Visible && !m_bVisible) return {};
     std::vector<CMapInstancePath> paths;
-    CUtlVector<CMapInstance*> instances;
-    bool isShownByInstancesOnly = false;
-    for (const CMapNode* level = &node; level && !isShownByInstancesOnly; level = level->GetParent()) {
-        const CUtlVector<CMapInstance*> ofLevel = level->GetReferencingInstances();
-        instances.insert(instances.end(), ofLevel.begin(), ofLevel.end());
-        isShownByInstancesOnly = level->GetInstanceReferenceCount() > 0;
-    }
-    if (!isShownByInstancesOnly) paths.emplace_back();
-    for (CMapInstance* instance : instances)
-        for (CMapInstancePath& path : GetInstancePaths(*instance)) paths.push_back(std::move(path));
-    if (auto* self = ElementCast<CMapInstance>(&node))
-        for (CMapInstancePath& path : paths) path.push_back(self);
+    bool isSeenDirectly = true;
+    for (const CMapNode* level = this; level && isSeenDirectly; level = level->m_pParent)
+        for (const CMapInstance* instance : level->GetReferencingInstances()) {
+            if (instance->GetInstanceKind() == MapInstanceKind::Regular) isSeenDirectly = false;
+            for (CMapInstancePath& path : instance->GetInstancePaths(which)) paths.push_back(std::move(path));
+        }
+    if (isSeenDirectly) paths.emplace(paths.begin());
+    if (IsInstance())
+        for (CMapInstancePath& path : paths) path.push_back(static_cast<CMapInstance*>(const_cast<CMapNode*>(this)));
     return paths;
+}
+
+static void GatherBelow(const CMapNode& node, const CMapInstancePath& path, bool withProxyInstances,
+                        std::vector<SeenNode_t>& seen) {
+    const auto add = [&](CMapNode& found, const CMapInstancePath& through) {
+        seen.push_back({&found, through});
+        GatherBelow(found, through, withProxyInstances, seen);
+    };
+    node.ForEachChildNode([&](CMapNode& child) {
+        const bool isLeftOut = !withProxyInstances && child.GetInstanceKind() == MapInstanceKind::Proxy;
+        if (!isLeftOut && child.GetInstanceReferenceCount() == 0) add(child, path);
+    });
+    auto* instance = ElementCast<CMapInstance>(const_cast<CMapNode*>(&node));
+    if (!instance || !instance->GetTarget()) return;
+    CMapInstancePath inner = path;
+    inner.push_back(instance);
+    add(*instance->GetTarget(), inner);
+}
+
+std::vector<SeenNode_t> CMapNode::GatherDescendantsWithInstancePaths(bool withProxyInstances) const {
+    std::vector<SeenNode_t> seen;
+    if (!IsInsideInstanceTarget()) GatherBelow(*this, {}, withProxyInstances, seen);
+    return seen;
+}
+
+CMapInstancePathState ComputeInstancePathState(const CMapInstancePath& path, const CMapNode& node,
+                                               const CMapInstancePath& activePath) {
+    CMapInstancePathState state;
+    state.m_PathTransform = GetInstancePathTransform(path, &node);
+    state.m_TintColor = GetInstancePathTint(path);
+    state.m_bInsideActivePath = !activePath.empty() && path.size() >= activePath.size() &&
+                                std::equal(activePath.begin(), activePath.end(), path.begin());
+    const CMapNode* active = activePath.empty() ? nullptr : activePath.back()->GetTarget();
+    for (const CMapInstance* instance : path) {
+        const CMapNode* target = instance->GetTarget();
+        if (target && !state.m_DisplayColor && (activePath.empty() || instance->HasAncestor(active)))
+            state.m_DisplayColor = target->GetGroupColor();
+        state.m_bAnyInstanceSelected |= instance->IsSelected();
+    }
+    return state;
 }
 
 matrix3x4_t GetInstancePathTransform(const CMapInstancePath& path, const CMapNode* node) {

@@ -4,10 +4,24 @@
 #include "mapdoc/entityionode.h"
 #include "mapdoc/mapdoc.h"
 
-// Through which instances a node is seen, the outermost first. Empty: directly.
-using CMapInstancePath = std::vector<CMapInstance*>;
+// What can be opened so that its content is edited in place: CEditScopeStack.
+class IMapEditScope {
+public:
+    virtual CMapNode& GetScopeNode() = 0;
+    // What is edited is below this node. Null while there is nothing.
+    virtual CMapNode* GetScopeContent() const = 0;
+    virtual CMapRootElement* GetScopeRootElement() const { return nullptr; } // of a map of its own
+    virtual CUtlString GetScopeName() const = 0;                             // for the way that leads there
+    virtual const char* GetScopeIcon() const = 0;
+    virtual bool CanOpen() const = 0;
+    virtual bool IsOpen() const = 0;
+    virtual void SetOpen(bool open) = 0;
 
-class CMapInstance : public CMapEntityIONode {
+protected:
+    ~IMapEditScope() = default;
+};
+
+class CMapInstance : public CMapEntityIONode, public IMapEditScope {
 public:
     FIELDS(CMapInstance)
     FIELD(CDmMemberElement<CMapNode>, m_Target, {}, .key = "target", .elementFlags = DMATTRIBUTE_NOTIFY)
@@ -27,11 +41,14 @@ public:
     virtual CMapNode* CollapseToGroup();
 
     // While it is open for editing, the target stands where the instance shows it. Other instances of it are closed.
-    virtual bool CanOpen() const { return GetInstanceKind() != MapInstanceKind::Proxy; }
-    bool IsOpen() const { return m_bOpen; }
-    virtual void SetOpen(bool open);
-    virtual CMapRootElement* GetScopeRootElement() const { return nullptr; } // of a map of its own
-    virtual CUtlString GetScopeName() const;                                 // for the way that leads there
+    IMapEditScope* GetEditScope() override { return this; }
+    CMapNode& GetScopeNode() override { return *this; }
+    CMapNode* GetScopeContent() const override { return GetTarget(); }
+    CUtlString GetScopeName() const override;
+    const char* GetScopeIcon() const override { return "game:tools/images/tolmer/instance_path_instance.png"; }
+    bool CanOpen() const override { return GetInstanceKind() != MapInstanceKind::Proxy; }
+    bool IsOpen() const override { return m_bOpen; }
+    void SetOpen(bool open) override;
 
     MapInstanceKind GetInstanceKind() const override { return MapInstanceKind::Regular; }
     int GetTransformCapabilities() const override { return MAPTRANSFORM_MOVE | MAPTRANSFORM_ROTATE; }
@@ -61,16 +78,26 @@ protected:
 
 private:
     void TellContent(); // that it is seen at other places
+    void TellScope();
     bool m_bOpen = false, m_bPlacing = false;
 };
 
-// All paths through which the node is seen.
-std::vector<CMapInstancePath> GetInstancePaths(CMapNode& node);
 // From where the node is to where it is seen.
 matrix3x4_t GetInstancePathTransform(const CMapInstancePath& path, const CMapNode* node);
 // The colours of all these instances, one upon the other.
 Color GetInstancePathTint(const CMapInstancePath& path);
 Color MultiplyColors(const Color& a, const Color& b);
+
+// How a node is drawn where instances show it.
+struct CMapInstancePathState {
+    matrix3x4_t m_PathTransform; // from where the node is to where it is seen
+    Color m_TintColor{255, 255, 255, 255};
+    std::optional<Color> m_DisplayColor{}; // of the outermost group on the way that has one
+    bool m_bAnyInstanceSelected = false;
+    bool m_bInsideActivePath = false; // it can be edited: CEditScopeStack::GetActivePath
+};
+CMapInstancePathState ComputeInstancePathState(const CMapInstancePath& path, const CMapNode& node,
+                                               const CMapInstancePath& activePath);
 
 // The numbers of the instances and of the node itself, which name one view of it: "12.57".
 CUtlString FormatNodeIDPath(const CMapInstancePath& path, const CMapNode& node);

@@ -1,6 +1,7 @@
 // Defines `const MapDocTypes MAP_DOC_TYPES`, the types that InitMapDocLib takes. No #pragma once: see
 // make_class_list.h, also for ONLY_LINKED_CLASSES.
 
+#include "mapdoc/mapdoc.h"
 #include "mapdoc/nodetypes.h"
 
 #ifdef ONLY_LINKED_CLASSES
@@ -25,7 +26,13 @@ static constinit const MapHelperType kMapHelpers[] = {
 };
 
 MAP_HELPER_REFERENCE void PreviewStoredLighting(const CMapDoc& document);
-static constinit const MapDocTypes MAP_DOC_TYPES{g_MapDocClasses, kMapHelpers, PreviewStoredLighting};
+MAP_HELPER_REFERENCE std::unique_ptr<IMapDocService> CreateMapSelection(CMapDoc& document);
+MAP_HELPER_REFERENCE std::unique_ptr<IMapDocService> CreateAutoVisGroupMgr(CMapDoc& document);
+MAP_HELPER_REFERENCE std::unique_ptr<IMapDocService> CreateCordonMgr(CMapDoc& document);
+static constinit const MapDocServiceFactory kMapServices[] = {
+    CreateMapSelection, CreateAutoVisGroupMgr, CreateCordonMgr};
+
+static constinit const MapDocTypes MAP_DOC_TYPES{g_MapDocClasses, kMapHelpers, kMapServices, PreviewStoredLighting};
 
 #undef MAP_HELPER_REFERENCE
 #undef MAP_DOC_TYPES

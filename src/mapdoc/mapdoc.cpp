@@ -1,14 +1,20 @@
 #include "mapdoc/mapdoc.h"
 
+#include "mapdoc/editscopes.h"
+
 #include "iface/application.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
+#include "mapdoc/nodetypes.h"
 #include "mapdoc/resources.h"
 #include "morv0/buffer.h"
 #include "morv0/keyvalues.h"
 
-CMapDoc::CMapDoc(uint32_t flags, IMapDocHost* host) : m_nFlags(flags), m_pHost(host), m_nDisplay(SHOW_PREFABS) {
+CMapDoc::CMapDoc(uint32_t flags, IMapDocHost* host)
+    : m_nFlags(flags), m_pHost(host), m_nDisplay(SHOW_PREFABS),
+      m_pEditScopes(std::make_unique<CEditScopeStack>(*this)) {
     if (!HasFlag(MAPDOC_NOT_INTERACTIVE)) m_nDisplay |= SHOW_WORLD_LAYERS;
+    for (const auto create : GetMapDocTypes().services) m_Services.push_back(create ? create(*this) : nullptr);
 }
 
 CMapDoc::~CMapDoc() {
@@ -17,6 +23,18 @@ CMapDoc::~CMapDoc() {
 }
 
 CMapWorld* CMapDoc::GetWorld() const { return m_pRoot ? m_pRoot->m_World.Get() : nullptr; }
+
+CMapRootElement* CMapDoc::GetActiveRootElement() const {
+    const std::vector<IMapEditScope*> scopes = m_pEditScopes->GetScopes();
+    for (auto scope = scopes.rbegin(); scope != scopes.rend(); ++scope)
+        if (CMapRootElement* root = (*scope)->GetScopeRootElement()) return root;
+    return m_pRoot;
+}
+
+CMapWorld* CMapDoc::GetActiveWorld() const {
+    const CMapRootElement* root = GetActiveRootElement();
+    return root ? root->m_World.Get() : nullptr;
+}
 
 void CMapDoc::FireEvent(const ToolEventID& event, const void* data) const { m_Events.Fire(event, data); }
 
@@ -77,6 +95,7 @@ void CMapDoc::SetRootElement(CMapRootElement* root, MapDataReason) {
         m_VisibilityChanges.clear();
         m_NotifyList.clear();
         m_pRoot = nullptr;
+        m_pEditScopes->Forget();
         FireEvent(kDocumentUnloaded, this);
     }
     if (!root) return;

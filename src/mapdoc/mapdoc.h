@@ -15,6 +15,11 @@
 #include "mapdoc/mapfilemanager.h"
 #include "mapdoc/rootelement.h"
 
+class CAutoVisGroupMgr;
+class CCordonMgr;
+class CEditScopeStack;
+class CMapSelection;
+
 enum MapDocFlags_t : uint32_t {
     MAPDOC_NOT_INTERACTIVE = 1, // for tools: hides what only editors need
     MAPDOC_NO_PREFABS = 4,      // prefabs don't load their maps
@@ -39,19 +44,22 @@ public:
     virtual void OnNodeAdded(CMapNode* node) = 0;
     virtual void OnNodeRemoved(CMapNode* node) = 0;
     virtual void OnRenderablesChanged(CMapNode* node) = 0;
+    virtual void OnFrameUpdate(float /*elapsed*/) {} // at the end of CMapDoc::FrameUpdate
 
 protected:
     ~IMapDocView() = default;
 };
 
-// Hides nodes by rules of its own. When these change: CMapDoc::QueueVisibilityRefresh.
-class IMapVisibilityFilter {
+// What a document has for its whole life, though other modules make it: make_types.h.
+class IMapDocService {
 public:
-    virtual bool IsNodeShown(const CMapNode& node) const = 0;
-
-protected:
-    ~IMapVisibilityFilter() = default;
+    virtual ~IMapDocService() = default;
+    // Hides nodes by rules of its own. When these change: CMapDoc::QueueVisibilityRefresh.
+    virtual bool IsNodeShown(const CMapNode& /*node*/) const { return true; }
+    virtual void OnFrameUpdate() {} // at the end of CMapDoc::FrameUpdate
+    virtual void OnEditScopeClosing(IMapEditScope& /*scope*/) {}
 };
+enum class MapDocService { Selection, AutoVisGroups, Cordons };
 
 // Watches regions of the map, to hear when something has come, gone or moved there.
 class IBoundingBoxChangeListener {
@@ -123,12 +131,20 @@ public:
     CUtlVector<CMapNode*> CloneNodes(std::span<CMapNode* const> sources, CMapNode* parent = nullptr, uint32_t flags = 0,
                                      CMapNode::CloneMap* made = nullptr);
 
+    // --- What belongs to it ---------------------------------------------------------------------------------
+
+    CMapSelection& GetSelection() const;        // selection/selection.h
+    CAutoVisGroupMgr* GetAutoVisGroups() const; // selection/visibilitygroups.h; null where nobody edits the map
+    CCordonMgr& GetCordons() const;             // selection/cordoning.h
+    CEditScopeStack& GetEditScopes() const { return *m_pEditScopes; } // editscopes.h
+    // Of the innermost open prefab, or its own. New nodes go into what is open.
+    CMapRootElement* GetActiveRootElement() const;
+    CMapWorld* GetActiveWorld() const; // null while no map is open
+
     // --- Undo: history.cpp ----------------------------------------------------------------------------------
 
     // The user works in this document now. Undo takes back what was done here, and nothing of other documents.
     void Activate();
-    // For edit scopes: the map that is edited, which has its own steps. Null: the document's.
-    void SetEditedRoot(const CMapRootElement* root);
 
     // --- Events -------------------------------------------------------------------------------------------
 
@@ -139,8 +155,8 @@ public:
 
     // --- Frames: frameupdate.cpp ----------------------------------------------------------------------------
 
-    // Does what has been put off: visibility, bounds, generated content.
-    void FrameUpdate();
+    // Does what has been put off: visibility, bounds, generated content. Seconds since the last time, for what moves.
+    void FrameUpdate(float elapsed = 0);
     void AddPerFrameObject(CMapNode* node); // its OnFrameUpdate is called
     void AddBoundsListener(IBoundingBoxChangeListener* listener) { m_BoundsListeners.push_back(listener); }
     void RemoveBoundsListener(IBoundingBoxChangeListener* listener) { std::erase(m_BoundsListeners, listener); }
@@ -159,11 +175,10 @@ public:
     };
     bool IsDisplayed(DisplaySwitch_t what) const { return m_nDisplay & what; }
     void SetDisplayed(DisplaySwitch_t what, bool on);
-    void AddVisibilityFilter(const IMapVisibilityFilter* filter) { m_VisibilityFilters.push_back(filter); }
-    void RemoveVisibilityFilter(const IMapVisibilityFilter* filter) { std::erase(m_VisibilityFilters, filter); }
     bool IsNodeVisible(const CMapNode* node) const; // by the rules, with its ancestors
-    void UpdateNodeVisibility(CMapNode* node);      // and of all below it
-    void QueueVisibilityRefresh(CMapNode* node);    // null: of all
+    // Whether it is visible, and whether it can be edited now; and of all below it.
+    void UpdateNodeVisibility(CMapNode* node);
+    void QueueVisibilityRefresh(CMapNode* node); // null: of all
     // Hides or shows them for the user, as one change.
     void SetNodesHidden(std::span<CMapNode* const> nodes, bool hidden);
     // Of the entities that the game's data puts into such a group ("global(fog)"), the one that counts: it is visible,
@@ -171,6 +186,7 @@ public:
     CMapGameDataNode* FindActiveEntity(const char* globalGroup) const;
 
 private:
+    friend class CEditScopeStack;
     friend class CMapNode;
     friend class CMapWorld;
 
@@ -179,12 +195,18 @@ private:
     CMapDoc* GetHolderDocument() const override { return const_cast<CMapDoc*>(this); }
     bool IsEditOpen() const override { return true; }
 
+    template <class Service> Service* GetService(MapDocService which) const {
+        return size_t(which) < m_Services.size() ? static_cast<Service*>(m_Services[size_t(which)].get()) : nullptr;
+    }
     void ActivateNodeTree(CMapNode* node);
     void DeactivateNodeTree(CMapNode* node);
     bool AddProceduralNode(CMapNode* node); // false: there are no such updates
     void AddToNotifyList(CMapNode* node, MapNodeChange_t change);
     void ProcessNotifyList();
-    bool IsVisibleByItself(const CMapNode& node) const; // whatever its parents are
+    bool IsVisibleByItself(const CMapNode& node) const;    // whatever its parents are
+    bool IsBelowActiveScope(const CMapNode* parent) const; // what is below it can be edited
+    std::vector<CMapWorld*> GetAllWorlds() const;          // with those of prefabs, also nested ones
+    void UpdateAllVisibility();
     void FlushVisibilityChanges();
     void DispatchDirtyRegions();
     void ShowStoredLight(); // when it is wanted
@@ -199,7 +221,8 @@ private:
     CUtlString m_FileName;
     mutable CToolEventDispatcher m_Events;
     IMapDocView* m_pView = nullptr;
-    std::vector<const IMapVisibilityFilter*> m_VisibilityFilters;
+    std::unique_ptr<CEditScopeStack> m_pEditScopes;
+    std::vector<std::unique_ptr<IMapDocService>> m_Services; // in the order of MapDocService; some may be null
     std::vector<DmElementHandle_t> m_PerFrameObjects, m_ProceduralNodes, m_VisibilityQueue;
     std::vector<std::pair<DmElementHandle_t, MapNodeChange_t>> m_NotifyList;
     std::vector<IBoundingBoxChangeListener*> m_BoundsListeners;
@@ -207,7 +230,6 @@ private:
     std::unordered_map<CMapNode*, bool> m_VisibilityChanges; // since the last event
     void UpdateActiveHistory() const;
     static inline const CMapDoc* s_pActive = nullptr;
-    DmElementHandle_t m_hEditedRoot; // of an open prefab; else none
     bool m_bLoading = false;
     bool m_bProceduralUpdates = true;
     bool m_bRefreshAllVisibility = false;

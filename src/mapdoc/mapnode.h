@@ -31,6 +31,8 @@ class CMapDoc;
 class CMapInstance;
 class CMapRootElement;
 class CMapWorld;
+class CToolRenderContext;
+class IMapEditScope;
 class IMapProceduralJob;
 class IMapResourceReplacementTable;
 class KeyValues;
@@ -47,10 +49,14 @@ struct MapPropertyInfo_t;
 struct MapTriangleQuery_t;
 struct MapTriangles_t;
 struct ParticleSnapshot_t;
+struct SeenNode_t;
 struct StaticOverlayInstance_t;
 struct TerrainGrassTileData_t;
 
 extern const ToolAttrFamily g_MapNodeAttributes;
+
+// Through which instances a node is seen, the outermost first. Empty: directly.
+using CMapInstancePath = std::vector<CMapInstance*>;
 
 // What has happened to a node, from itself to its parents and its document.
 enum MapNodeChange_t : int {
@@ -80,6 +86,7 @@ enum MapNodeWalk_t : uint32_t {
 // Proxy instances repeat what a proxy node stands for, and belong to it.
 enum class MapInstanceKind { None, Regular, Proxy };
 enum MapNodeReferrers_t : int { MAPINSTANCE_REGULAR = 0, MAPINSTANCE_PROXY = 1, MAPINSTANCE_ANY = 3 };
+enum class MapPaths { All, Visible };
 
 // Which transforms the user can make in a viewport.
 enum MapTransformCapability_t : int {
@@ -267,6 +274,12 @@ public:
     int GetInstanceReferenceCount(MapNodeReferrers_t kind = MAPINSTANCE_REGULAR) const;
     CUtlVector<CMapInstance*> GetReferencingInstances(MapNodeReferrers_t kind = MAPINSTANCE_ANY) const;
     bool IsInsideInstanceTarget(MapNodeReferrers_t kind = MAPINSTANCE_REGULAR) const; // it or an ancestor
+    // All ways in which the node is seen. What is hidden, or shown by hidden instances alone, has no visible one.
+    std::vector<CMapInstancePath> GetInstancePaths(MapPaths which = MapPaths::All) const;
+    // Everything that is seen below the node, at every place, with what instances show. Nothing for what instances show
+    // itself: there it is found through them.
+    std::vector<SeenNode_t> GatherDescendantsWithInstancePaths(bool withProxyInstances = true) const;
+    virtual IMapEditScope* GetEditScope() { return nullptr; } // instance.h; null: it can't be opened for editing
 
     // --- State of the editor ------------------------------------------------------------------------------
 
@@ -385,6 +398,12 @@ public:
     virtual void SetPivotPosition(const Vector& /*position*/) {}
     virtual bool CanBakeTransform() const { return false; }
     virtual void BakeTransform() {}
+
+    // Drawing (toolrender), when something has changed: first what is drawn gets ready, then it is drawn for each view,
+    // and at last it lets go what it doesn't need until the next change.
+    virtual void PreRender(CToolRenderContext& /*context*/) {}
+    virtual void Render(CToolRenderContext& /*context*/) {}
+    virtual void PostRender() {}
 
     // Grows the boxes by the node's own geometry, in the world and in its own space.
     virtual void ComputeOwnBounds(AABB_t& /*world*/, AABB_t& /*local*/) const {}

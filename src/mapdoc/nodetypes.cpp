@@ -18,7 +18,7 @@ static const MapDocTypes* s_pTypes = nullptr;
 
 const MapDocTypes& GetMapDocTypes() {
     static constexpr ClassList noClasses{};
-    static constexpr MapDocTypes none{noClasses, {}};
+    static constexpr MapDocTypes none{noClasses, {}, {}};
     return s_pTypes ? *s_pTypes : none;
 }
 

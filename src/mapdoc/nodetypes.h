@@ -4,6 +4,9 @@
 #include "mapdoc/helperfactory.h"
 #include "schemalib/class_list.h"
 
+class IMapDocService;
+using MapDocServiceFactory = std::unique_ptr<IMapDocService> (*)(CMapDoc& document);
+
 struct MapHelperType {
     const char* name;                                                                            // in the game's data
     std::unique_ptr<CBaseHelper> (*create)(const CFGDClassHelper& description, CMapNode& owner); // null: not linked in
@@ -12,6 +15,8 @@ struct MapHelperType {
 struct MapDocTypes {
     const ClassList& classes; // with the elements that nodes own
     std::span<const MapHelperType> helpers;
+    // In the order of MapDocService. Null: not linked in; and what they make may be null.
+    std::span<const MapDocServiceFactory> services;
     void (*showStoredLight)(const CMapDoc& document) = nullptr; // null: not linked in
 };
 

@@ -75,6 +75,7 @@ public:
     void SetTargetName(const char* name) override { Set(&CMapPrefab::m_TargetName, name); }
     CMapRootElement* GetScopeRootElement() const override { return m_pTargetRoot; }
     CUtlString GetScopeName() const override;
+    const char* GetScopeIcon() const override { return "game:tools/images/tolmer/instance_path_prefab.png"; }
     void SetOpen(bool open) override;
     CUtlString GetDisplayName() const override;
     bool WriteEntityKeyValues(KeyValues& keys) const override; // false: it becomes a part of the map

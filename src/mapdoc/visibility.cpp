@@ -1,5 +1,5 @@
 #include "mapdoc/editoroptions.h"
-#include "mapdoc/mapdoc.h"
+#include "mapdoc/editscopes.h"
 
 void CMapDoc::SetDisplayed(DisplaySwitch_t what, bool on) {
     if (IsDisplayed(what) == on) return;
@@ -20,23 +20,54 @@ bool CMapDoc::IsVisibleByItself(const CMapNode& node) const {
                                       (GetEditorOptions().m_General.m_bShowGameObjectsOnly && !node.IsSelected());
     if (showsGameObjectsOnly && node.IsEditorOnly()) return false;
     if (IsDisplayed(IGNORE_VISIBILITY_GROUPS)) return true;
-    const auto isShownBy = [&node](const IMapVisibilityFilter* filter) { return filter->IsNodeShown(node); };
-    if (!std::ranges::all_of(m_VisibilityFilters, isShownBy)) return false;
+    const auto isShownBy = [&node](const auto& service) { return !service || service->IsNodeShown(node); };
+    if (!std::ranges::all_of(m_Services, isShownBy)) return false;
     const CMapRootElement* root = node.GetRootElement();
     const CVisibilityMgr* visibility = root ? root->m_VisibilityMgr.Get() : nullptr;
     return !visibility || visibility->IsNodeShown(&node);
 }
 
+// What is open can be edited, or else all that no instance shows. Nodes that instances show are content of these alone.
+bool CMapDoc::IsBelowActiveScope(const CMapNode* parent) const {
+    const IMapEditScope* open = m_pEditScopes->GetInnermost();
+    const CMapNode* content = open ? open->GetScopeContent() : nullptr;
+    for (const CMapNode* level = parent; level; level = level->GetParent()) {
+        if (level == content) return true;
+        if (level->GetInstanceReferenceCount() > 0) return false;
+    }
+    return !open;
+}
+
 void CMapDoc::UpdateNodeVisibility(CMapNode* top) {
-    const auto update = [this](auto& self, CMapNode& node, bool isParentVisible) -> void {
+    const IMapEditScope* open = m_pEditScopes->GetInnermost();
+    const CMapNode* content = open ? open->GetScopeContent() : nullptr;
+    const auto update = [&](auto& self, CMapNode& node, bool isParentVisible, bool isEdited) -> void {
+        const bool isContent = &node == content;
+        isEdited = isEdited && !isContent && node.GetInstanceReferenceCount() == 0;
+        node.SetInActiveEditScope(isEdited);
         const bool visible = isParentVisible && IsVisibleByItself(node);
         if (visible != node.IsVisible()) {
             node.SetVisible(visible);
             m_VisibilityChanges[&node] = visible;
         }
-        node.ForEachChildNode([&](CMapNode& child) { self(self, child, visible); });
+        node.ForEachChildNode([&](CMapNode& child) { self(self, child, visible, isEdited || isContent); });
     };
-    update(update, *top, !top->GetParent() || IsNodeVisible(top->GetParent()));
+    update(update, *top, !top->GetParent() || IsNodeVisible(top->GetParent()), IsBelowActiveScope(top->GetParent()));
+}
+
+std::vector<CMapWorld*> CMapDoc::GetAllWorlds() const {
+    std::vector<CMapWorld*> worlds;
+    if (CMapWorld* world = GetWorld()) worlds.push_back(world);
+    for (size_t i = 0; i < worlds.size(); ++i) // grows
+        for (CMapWorld* inner : worlds[i]->GetSubWorlds())
+            if (!std::ranges::count(worlds, inner)) worlds.push_back(inner);
+    return worlds;
+}
+
+void CMapDoc::UpdateAllVisibility() {
+    m_bRefreshAllVisibility = false;
+    m_VisibilityQueue.clear();
+    for (CMapWorld* world : GetAllWorlds()) UpdateNodeVisibility(world);
 }
 
 void CMapDoc::QueueVisibilityRefresh(CMapNode* node) {

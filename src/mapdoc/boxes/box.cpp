@@ -51,7 +51,7 @@ void CMapCordon::OnNodeChanged(MapNodeChange_t change) {
 
 bool CMapCordon::ContainsNode(CMapNode& node) const {
     const AABB_t box = GetBox(), other = node.GetWorldBounds();
-    return std::ranges::any_of(GetInstancePaths(node), [&](const CMapInstancePath& path) {
+    return std::ranges::any_of(node.GetInstancePaths(), [&](const CMapInstancePath& path) {
         matrix3x4_t cordon;
         MatrixInverseGeneral(GetInstancePathTransform(path, &node), cordon); // as seen from where the node really is
         ConcatTransforms(cordon, GetTransformMatrix(), cordon);

@@ -191,7 +191,7 @@ CMapStaticOverlay::View_t* CMapStaticOverlay::FindView(const CMapInstancePath& p
 
 void CMapStaticOverlay::SyncViews() {
     std::vector<std::unique_ptr<View_t>> views;
-    for (CMapInstancePath& path : GetInstancePaths(*this)) {
+    for (CMapInstancePath& path : GetInstancePaths()) {
         const auto known = std::ranges::find_if(m_Views, [&](const auto& view) { return view && view->path == path; });
         views.push_back(known == m_Views.end() ? std::make_unique<View_t>() : std::move(*known));
         views.back()->path = std::move(path);

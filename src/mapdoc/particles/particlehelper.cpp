@@ -77,7 +77,7 @@ void CParticleHelper::SyncEffects() {
     const bool isShown = owner && owner->GetMapDoc() && owner->IsVisible() && g_pMapParticleFactory;
     std::vector<Effect> effects;
     if (isShown && !m_Definition.IsEmpty())
-        for (CMapInstancePath& path : GetInstancePaths(*owner)) {
+        for (CMapInstancePath& path : owner->GetInstancePaths()) {
             const auto old = std::ranges::find(m_Effects, path, &Effect::path);
             if (old != m_Effects.end())
                 effects.push_back(std::move(*old));

@@ -1,29 +1,28 @@
 #include "mapdoc/selection/cordoning.h"
 
-CMapCordoning::CMapCordoning(CMapDoc& document)
+CCordonMgr::CCordonMgr(CMapDoc& document)
     : m_Document(document), m_OnChanged(document.GetEventDispatcher(), kCordonChange, ListenerOfThis()),
       m_OnAdded(document.GetEventDispatcher(), kObjectAdded, ListenerOfThis()),
       m_OnRemoved(document.GetEventDispatcher(), kObjectRemoved, ListenerOfThis()),
       m_OnUnloaded(document.GetEventDispatcher(), kDocumentUnloaded,
-                   {this, [](void* self, const void*) { static_cast<CMapCordoning*>(self)->m_Cordons.reset(); }}) {
-    document.AddVisibilityFilter(this);
-    document.QueueVisibilityRefresh(nullptr);
-}
+                   {this, [](void* self, const void*) { static_cast<CCordonMgr*>(self)->m_Cordons.reset(); }}) {}
 
-CMapCordoning::~CMapCordoning() { m_Document.RemoveVisibilityFilter(this); }
+CCordonMgr& CMapDoc::GetCordons() const { return *GetService<CCordonMgr>(MapDocService::Cordons); }
 
-ToolEventListener CMapCordoning::ListenerOfThis() {
+std::unique_ptr<IMapDocService> CreateCordonMgr(CMapDoc& document) { return std::make_unique<CCordonMgr>(document); }
+
+ToolEventListener CCordonMgr::ListenerOfThis() {
     return {this, [](void* self, const void* node) {
-                static_cast<CMapCordoning*>(self)->OnCordonsChanged(static_cast<const CMapNode*>(node));
+                static_cast<CCordonMgr*>(self)->OnCordonsChanged(static_cast<const CMapNode*>(node));
             }};
 }
 
-bool CMapCordoning::IsOn() const {
+bool CCordonMgr::IsOn() const {
     const CMapRootElement* root = m_Document.GetRootElement();
     return root && root->m_bIsCordoning;
 }
 
-void CMapCordoning::SetOn(bool on) {
+void CCordonMgr::SetOn(bool on) {
     CMapRootElement* root = m_Document.GetRootElement();
     if (!root || IsOn() == on) return;
     const CUndoScope undo("Cordoning");
@@ -32,7 +31,7 @@ void CMapCordoning::SetOn(bool on) {
     m_Document.QueueVisibilityRefresh(nullptr);
 }
 
-void CMapCordoning::OnCordonsChanged(const CMapNode* changed) {
+void CCordonMgr::OnCordonsChanged(const CMapNode* changed) {
     const bool hasCordon =
         ElementCast<CMapCordon>(const_cast<CMapNode*>(changed)) || !changed->GetAllChildrenOfType<CMapCordon>().empty();
     if (!hasCordon) return;
@@ -41,7 +40,7 @@ void CMapCordoning::OnCordonsChanged(const CMapNode* changed) {
 }
 
 // Groups are as visible as what they hold.
-bool CMapCordoning::IsNodeShown(const CMapNode& node) const {
+bool CCordonMgr::IsNodeShown(const CMapNode& node) const {
     if (!IsOn() || node.IsWorld() || node.IsGroup()) return true;
     if (!m_Cordons) m_Cordons = GetActiveCordons(m_Document);
     return IsInsideCordons(const_cast<CMapNode&>(node), *m_Cordons);

@@ -4,10 +4,9 @@
 #include "mapdoc/boxes/box.h"
 #include "mapdoc/mapdoc.h"
 
-class CMapCordoning final : private IMapVisibilityFilter {
+class CCordonMgr final : public IMapDocService {
 public:
-    explicit CMapCordoning(CMapDoc& document); // which must live longer
-    ~CMapCordoning();
+    explicit CCordonMgr(CMapDoc& document);
 
     bool IsOn() const;
     void SetOn(bool on); // saved with the map

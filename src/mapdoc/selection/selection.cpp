@@ -1,6 +1,6 @@
 #include "mapdoc/selection/selection.h"
 
-#include "mapdoc/selection/editscopes.h"
+#include "mapdoc/editscopes.h"
 
 static bool IsNodeMode(MapSelectionMode mode) { return mode <= MapSelectionMode::EntityParts; }
 
@@ -79,6 +79,12 @@ CMapSelection::CMapSelection(CMapDoc& document)
 }
 
 CMapSelection::~CMapSelection() { *m_pSelf = nullptr; }
+
+CMapSelection& CMapDoc::GetSelection() const { return *GetService<CMapSelection>(MapDocService::Selection); }
+
+std::unique_ptr<IMapDocService> CreateMapSelection(CMapDoc& document) {
+    return std::make_unique<CMapSelection>(document);
+}
 
 void CMapSelection::MarkSelectedNodes(bool selected) {
     for (CMapNode* node : GetNodes(GetItems())) node->SetSelectionState(selected);
@@ -252,6 +258,11 @@ void CMapSelection::ShowQuicklyHidden(CMapWorld* world) {
     const CUndoScope undo("Show");
     ShowAllItems(*world, HideReason::Quickly);
     m_Document.FireEvent(kSelectionQuickHide, this);
+}
+
+// What was hidden quickly in a map that the user leaves is shown again.
+void CMapSelection::OnEditScopeClosing(IMapEditScope& scope) {
+    if (auto* world = ElementCast<CMapWorld>(scope.GetScopeContent())) ShowAllItems(*world, HideReason::Quickly);
 }
 
 void CMapSelection::Delete() {

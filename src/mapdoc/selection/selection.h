@@ -1,7 +1,7 @@
 #pragma once
 // What the user has selected in a map. Each mode has a selection of its own; one of them is active.
 //
-//     CMapSelection selection(document);
+//     CMapSelection& selection = document.GetSelection();
 //     selection.PickNode(clicked, SelectionMode::Toggle); // its group, its faces, as the mode has it
 //     selection.BeginTransform();
 //     selection.Transform(operation); … selection.Transform(operation); // each time from the beginning
@@ -39,10 +39,10 @@ private:
     const MapSelectionMode m_nMode;
 };
 
-class CMapSelection {
+class CMapSelection final : public IMapDocService {
 public:
-    explicit CMapSelection(CMapDoc& document); // which must live longer
-    ~CMapSelection();
+    explicit CMapSelection(CMapDoc& document);
+    ~CMapSelection() override;
     CMapSelection(const CMapSelection&) = delete;
 
     CMapDoc& GetDocument() const { return m_Document; }
@@ -95,6 +95,7 @@ private:
     void RestoreState(const State& state);
     MapItems_t GetCandidates() const;
     void MarkSelectedNodes(bool selected);
+    void OnEditScopeClosing(IMapEditScope& scope) override;
 
     CMapDoc& m_Document;
     MapSelectionMode m_nMode = MapSelectionMode::Groups;

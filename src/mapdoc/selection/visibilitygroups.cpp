@@ -7,7 +7,7 @@
 #include "mapdoc/resources.h"
 #include "morv0/logging.h"
 
-using Filter = CMapVisibilityGroups::Filter;
+using Filter = CAutoVisGroupMgr::Filter;
 
 static constexpr struct {
     const char *group, *parent;
@@ -30,18 +30,23 @@ static constexpr struct {
                        {"Probe Boxes", "Drisk Audio", Filter::NodeClass, "CDriskAudioProbeBoxNode"},
                        {"Probes", "Drisk Audio", Filter::NodeClass, "CDriskAudioProbeNode"}};
 
-CMapVisibilityGroups::CMapVisibilityGroups(CMapDoc& document) : m_Document(document) {
+CAutoVisGroupMgr::CAutoVisGroupMgr(CMapDoc& document) : m_Document(document) {
     for (const auto& row : kDefaultFilters) {
         Group& group = FindOrCreateGroup(row.group, row.parent);
         (row.isException ? group.exceptions : group.filters).push_back({row.kind, row.name});
     }
     AddGroupsOfGame();
-    document.AddVisibilityFilter(this);
 }
 
-CMapVisibilityGroups::~CMapVisibilityGroups() { m_Document.RemoveVisibilityFilter(this); }
+CAutoVisGroupMgr* CMapDoc::GetAutoVisGroups() const {
+    return GetService<CAutoVisGroupMgr>(MapDocService::AutoVisGroups);
+}
 
-void CMapVisibilityGroups::AddGroupsOfGame() {
+std::unique_ptr<IMapDocService> CreateAutoVisGroupMgr(CMapDoc& document) {
+    return document.IsFullEditorDocument() ? std::make_unique<CAutoVisGroupMgr>(document) : nullptr;
+}
+
+void CAutoVisGroupMgr::AddGroupsOfGame() {
     for (const CFGDVisGroupFilter& filter : GetEditorOptions().GetGameData().m_VisGroupFilters) {
         const KeyValues3& keys = filter.specification;
         const bool isMaterial = filter.type == CFGDVisGroupFilter::TOOLS_MATERIAL;
@@ -63,13 +68,13 @@ void CMapVisibilityGroups::AddGroupsOfGame() {
 
 // --- Groups ---------------------------------------------------------------------------------------------
 
-const CMapVisibilityGroups::Group* CMapVisibilityGroups::FindGroup(TextView name) const {
+const CAutoVisGroupMgr::Group* CAutoVisGroupMgr::FindGroup(TextView name) const {
     const auto found =
         std::ranges::find_if(m_Groups, [&](const Group& group) { return !K_stricmp_fast(group.name, name); });
     return found == m_Groups.end() ? nullptr : &*found;
 }
 
-CMapVisibilityGroups::Group& CMapVisibilityGroups::FindOrCreateGroup(const CUtlString& name, const CUtlString& parent) {
+CAutoVisGroupMgr::Group& CAutoVisGroupMgr::FindOrCreateGroup(const CUtlString& name, const CUtlString& parent) {
     if (const Group* group = FindGroup(name)) return const_cast<Group&>(*group);
     // A game may name a group as its own parent.
     const bool hasParent = !parent.IsEmpty() && K_stricmp_fast(parent, name) != 0;
@@ -77,12 +82,12 @@ CMapVisibilityGroups::Group& CMapVisibilityGroups::FindOrCreateGroup(const CUtlS
     return m_Groups.emplace_back(Group{name, hasParent ? parent : CUtlString(), {}, {}});
 }
 
-bool CMapVisibilityGroups::IsGroupVisible(const Group& group) const {
+bool CAutoVisGroupMgr::IsGroupVisible(const Group& group) const {
     const Group* parent = group.parent.IsEmpty() ? nullptr : FindGroup(group.parent);
     return group.isVisible && (!parent || IsGroupVisible(*parent));
 }
 
-bool CMapVisibilityGroups::SetGroupVisible(TextView name, bool visible) {
+bool CAutoVisGroupMgr::SetGroupVisible(TextView name, bool visible) {
     const Group* group = FindGroup(name);
     if (!group) return false;
     const_cast<Group*>(group)->isVisible = visible;
@@ -130,12 +135,12 @@ static bool Accepts(const Filter& filter, const CMapNode& node) {
     return false;
 }
 
-bool CMapVisibilityGroups::Contains(const Group& group, const CMapNode& node) const {
+bool CAutoVisGroupMgr::Contains(const Group& group, const CMapNode& node) const {
     const auto accepts = [&node](const Filter& filter) { return Accepts(filter, node); };
     return std::ranges::any_of(group.filters, accepts) && std::ranges::none_of(group.exceptions, accepts);
 }
 
-bool CMapVisibilityGroups::IsNodeShown(const CMapNode& node) const {
+bool CAutoVisGroupMgr::IsNodeShown(const CMapNode& node) const {
     const CMapWorld* world = node.GetOwningWorld();
     return !m_bAnyHidden || (world && world->HasTileObjects()) || // the grid that shows the tiles is what counts
            node.GetInstanceKind() == MapInstanceKind::Proxy || std::ranges::none_of(m_Groups, [&](const Group& group) {

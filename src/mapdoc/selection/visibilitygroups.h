@@ -3,7 +3,7 @@
 
 #include "mapdoc/mapdoc.h"
 
-class CMapVisibilityGroups final : private IMapVisibilityFilter {
+class CAutoVisGroupMgr final : public IMapDocService {
 public:
     struct Filter {
         enum Kind { NodeClass, EntityTag, ToolsMaterial, AssetTag } kind;
@@ -16,8 +16,7 @@ public:
         bool isVisible = true;
     };
 
-    explicit CMapVisibilityGroups(CMapDoc& document); // which must live longer
-    ~CMapVisibilityGroups();
+    explicit CAutoVisGroupMgr(CMapDoc& document);
 
     std::span<const Group> GetGroups() const { return m_Groups; } // parents come first
     const Group* FindGroup(TextView name) const;                  // in any letter case; null when there is none

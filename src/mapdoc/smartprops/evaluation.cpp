@@ -153,7 +153,7 @@ SmartPropView_t* CMapSmartProp::GetMainView() {
 // What is still seen in the same way keeps its result.
 void CSmartPropJob::PrepareViews(CMapSmartProp& node) {
     std::vector<SmartPropView_t> views;
-    for (CMapInstancePath& path : GetInstancePaths(node)) {
+    for (CMapInstancePath& path : node.GetInstancePaths()) {
         const auto old = std::ranges::find(node.m_Views, path, &SmartPropView_t::path);
         views.push_back(old == node.m_Views.end() ? SmartPropView_t() : std::move(*old));
         views.back().path = std::move(path);

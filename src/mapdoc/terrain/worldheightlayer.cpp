@@ -31,7 +31,7 @@ std::vector<AABB_t> CMapTerrainLayerWorldHeight::GetTileBoxes() const {
 
 // Where the terrain is seen; the first place counts when instances show it at several.
 static matrix3x4_t GetTransformInWorld(CMapTerrain& terrain) {
-    const std::vector<CMapInstancePath> paths = GetInstancePaths(terrain);
+    const std::vector<CMapInstancePath> paths = terrain.GetInstancePaths();
     matrix3x4_t matrix = terrain.GetTransformMatrix();
     if (!paths.empty()) ConcatTransforms(GetInstancePathTransform(paths[0], &terrain), matrix, matrix);
     return matrix;

@@ -202,12 +202,12 @@ TEST_F(NodeTest, HiddenNodesAreRememberedAndHideWhatIsBelow) {
 TEST_F(NodeTest, NodesAreSeenThroughInstances) {
     CMapNode *shown = Make("shown"), *inner = Make("inner", shown);
     auto *a = Make<CMapInstance>("a"), *b = Make<CMapInstance>("b");
-    EXPECT_EQ(GetInstancePaths(*inner), (std::vector<CMapInstancePath>{{}}));
+    EXPECT_EQ(inner->GetInstancePaths(), (std::vector<CMapInstancePath>{{}}));
     const CUndoScope undo("Show");
     a->SetTarget(shown);
     b->SetTarget(shown);
     EXPECT_EQ(shown->GetInstanceReferenceCount(), 2);
-    EXPECT_EQ(GetInstancePaths(*inner).size(), 2u);
+    EXPECT_EQ(inner->GetInstancePaths().size(), 2u);
     EXPECT_FALSE(shown->AddChild(a)) << "would show itself";
     EXPECT_EQ(m_Map.GetWorld()->GetAllChildren(MAPWALK_SKIP_INSTANCE_TARGETS).Count(), 2);
 }

@@ -18,15 +18,7 @@
 // An empty map in a workspace of its own, whose game knows a few entities.
 class MapDocTest : public testing::Test {
 protected:
-    MapDocTest() {
-        static const bool isFirst = [] {
-            InitMapDocLib(GetLinkedMapTypes());
-            GetEditorOptions().Init();
-            return true;
-        }();
-        (void)isFirst;
-        EXPECT_TRUE(m_Map.NewMap("maps/test.kmap"));
-    }
+    MapDocTest() { EXPECT_TRUE(m_Map.NewMap("maps/test.kmap")); }
     ~MapDocTest() override { g_pDataModel->WipeUndo(); }
 
     static constexpr const char* kEntities = R"(
@@ -55,6 +47,10 @@ protected:
             "ModelStateAutoConversionEntities" { "1" "light_lamp" } } })"},
         {"game/village/village.fgd", kEntities},
         {"content/village/maps/readme.txt", ""}};
+    const bool m_bKnowsTypes = [] {
+        static const bool isFirst = (InitMapDocLib(GetLinkedMapTypes()), GetEditorOptions().Init(), true);
+        return isFirst;
+    }();
     CMapDoc m_Map;
 };
 

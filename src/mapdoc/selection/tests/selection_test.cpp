@@ -1,8 +1,7 @@
-#include "mapdoc/instance.h"
+#include "mapdoc/editscopes.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/selection/clipboard.h"
 #include "mapdoc/selection/cordoning.h"
-#include "mapdoc/selection/editscopes.h"
 #include "mapdoc/selection/lightoverlaps.h"
 #include "mapdoc/selection/visibilitygroups.h"
 
@@ -16,7 +15,7 @@ using enum SelectionMode;
 struct DocumentSelectionTest : SelectionTest {
     std::vector<CMapNode*> Selected() const { return GetNodes(m_Selection.GetItems()); }
 
-    CMapSelection m_Selection{m_Map};
+    CMapSelection& m_Selection = m_Map.GetSelection();
     CMapGroup* const m_Group = m_Map.CreateNode<CMapGroup>("group");
     CMapMesh* const m_Inner = MakeMesh("inner", 1, 1, m_Group);
     CMapMesh* const m_Other = MakeMesh("other", 2, 1, m_Group);
@@ -55,11 +54,14 @@ TEST_F(DocumentSelectionTest, MembersGoWithTheirGroup) {
 
 TEST_F(DocumentSelectionTest, ListenersHearOfTheActiveSelectionOnce) {
     std::string events;
-    const auto listen = [&](const ToolEventID& event, void (*note)(void*, const void*)) {
-        m_Map.GetEventDispatcher().AddListener(event, {&events, note});
-    };
-    listen(kSelectionChanged, [](void* out, const void*) { *static_cast<std::string*>(out) += "c"; });
-    listen(kSelectionPivotChanged, [](void* out, const void*) { *static_cast<std::string*>(out) += "p"; });
+    CToolEventDispatcher& dispatcher = m_Map.GetEventDispatcher();
+    const CToolEventRegistration onSelection(
+        dispatcher,
+        kSelectionChanged,
+        {&events, [](void*out, const void*) { *static_cast<std::string*>(out) += "c"; }}),
+        onPivot(dispatcher, kSelectionPivotChanged, {&events, [](void*out, const void*) {
+                                                         *static_cast<std::string*>(out) += "p";
+                                                     }});
     m_Alone->SetOrigin({5, 0, 0});
     {
         const CSelectionChange change(m_Selection.GetActiveSet());
@@ -128,7 +130,7 @@ TEST_F(DocumentSelectionTest, ObjectsOfAGroupTakeItsPlace) {
 struct SelectionUndoTest : MapDocTest {};
 
 TEST_F(SelectionUndoTest, UndoSelectsAgainWhatWasDeleted) {
-    CMapSelection selection(m_Map);
+    CMapSelection& selection = m_Map.GetSelection();
     CMapNode* node = nullptr;
     {
         const CUndoScope undo("Create");
@@ -144,8 +146,8 @@ TEST_F(SelectionUndoTest, UndoSelectsAgainWhatWasDeleted) {
 }
 
 TEST_F(SelectionUndoTest, OnlyTheOpenInstanceCanBeEdited) {
-    CMapSelection selection(m_Map);
-    CMapEditScopes scopes(m_Map);
+    CMapSelection& selection = m_Map.GetSelection();
+    CEditScopeStack& scopes = m_Map.GetEditScopes();
     CMapNode *outside, *inside;
     CMapInstance* instance;
     {
@@ -168,11 +170,11 @@ TEST_F(SelectionUndoTest, OnlyTheOpenInstanceCanBeEdited) {
     EXPECT_TRUE(selection.PickNode(outside, Replace));
     g_pDataModel->Redo();
     EXPECT_TRUE(instance->IsOpen());
-    EXPECT_EQ(scopes.GetScopes(), CMapInstancePath{instance});
+    EXPECT_EQ(scopes.GetActivePath(), CMapInstancePath{instance});
 }
 
 TEST_F(DocumentSelectionTest, KindsOfNodesAreHidden) {
-    CMapVisibilityGroups groups(m_Map);
+    CAutoVisGroupMgr& groups = *m_Map.GetAutoVisGroups();
     AssignMaterialToFaces(
         m_Alone->GetPolyMesh(), m_Alone->GetPolyMesh().GetAllFaces(), "materials/tools/toolsclip.kmat");
     EXPECT_TRUE(groups.Contains(*groups.FindGroup("tool brushes"), *m_Alone));
@@ -190,7 +192,7 @@ TEST_F(DocumentSelectionTest, KindsOfNodesAreHidden) {
 }
 
 TEST_F(DocumentSelectionTest, CordonsHideWhatIsOutside) {
-    CMapCordoning cordoning(m_Map);
+    CCordonMgr& cordoning = m_Map.GetCordons();
     auto* cordon = m_Map.CreateNode<CMapCordon>("cordon");
     m_Alone->SetOrigin({2000, 0, 0});
     const auto isVisible = [&] {

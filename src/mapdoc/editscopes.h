@@ -1,0 +1,41 @@
+#pragma once
+// What the user has opened to edit it in place, one inside the other: instances, prefabs and their like. What is
+// outside of the innermost can't be selected meanwhile.
+
+#include "mapdoc/instance.h"
+
+inline constexpr ToolEventID kActiveEditScopeChanged("EventActiveEditScopeChanged_t"); // the CEditScopeStack
+struct EventActiveInstanceChanged_t {
+    CMapInstance *previous, *active; // null: none
+};
+inline constexpr ToolEventID kActiveInstanceChanged("EventActiveInstanceChanged_t");
+inline constexpr ToolEventID kActiveRootChanged("EventActiveMapRootElementChanged_t"); // the CMapRootElement
+
+class CEditScopeStack {
+public:
+    explicit CEditScopeStack(CMapDoc& document);
+    ~CEditScopeStack();
+    CEditScopeStack(const CEditScopeStack&) = delete;
+
+    std::vector<IMapEditScope*> GetScopes() const; // the outermost first
+    IMapEditScope* GetInnermost() const;           // null: nothing is open
+    CMapInstancePath GetActivePath() const;        // the instances among them
+    CMapInstance* GetActiveInstance() const;       // the innermost of these; null: there is none
+    // Closes those that aren't among them, and opens the others. One that can't be opened ends the list. Is undone as
+    // any other change.
+    void SetScopes(const std::vector<IMapEditScope*>& scopes);
+
+private:
+    friend class CMapDoc;
+    friend class CUndoEditScopes;
+    void Apply(std::vector<DmElementHandle_t> scopes);
+    void TellChanges(); // also of what has left the map, or has come back
+    void Forget();      // the map is closed
+
+    CMapDoc& m_Document;
+    std::vector<DmElementHandle_t> m_Scopes; // some may be out of the map until undo brings them back
+    std::vector<IMapEditScope*> m_Told;      // only to compare
+    CMapInstance* m_pToldInstance = nullptr;
+    CMapRootElement* m_pToldRoot = nullptr;
+    const std::shared_ptr<CEditScopeStack*> m_pSelf; // for undo; null once it is gone
+};
