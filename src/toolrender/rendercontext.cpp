@@ -26,8 +26,10 @@ CToolRenderContext::CToolRenderContext(const Target_t& target)
 
 CToolRenderContext::~CToolRenderContext() { Flush(); }
 
-void CToolRenderContext::AddContainer(std::unique_ptr<IToolSceneObjectContainer> container) {
-    if (m_Target.binding) m_Target.binding->AddContainer(std::move(container));
+bool CToolRenderContext::AddContainer(std::unique_ptr<IToolSceneObjectContainer> container) {
+    if (!m_Target.binding || !container) return false;
+    m_Target.binding->AddContainer(std::move(container));
+    return true;
 }
 
 void CToolRenderContext::BeginObject(const ToolHitOwner_t& owner) {

@@ -19,6 +19,7 @@
 
 #include <map>
 
+class CTagVisualization;
 class CVertexListSceneObject;
 
 enum ToolRenderMode_t : int {
@@ -46,6 +47,7 @@ class IToolRenderPass {
 public:
     virtual bool IsSelectionPass() const { return false; } // it asks what is where
     virtual bool ShowsObject(uint64_t /*object*/, uint64_t /*part*/, uint64_t /*value*/) const { return true; }
+    virtual CTagVisualization* GetTagVisualization() const { return nullptr; } // null: things have their own colours
 
 protected:
     ~IToolRenderPass() = default;
@@ -95,8 +97,11 @@ public:
     bool ShowsObject(uint64_t object, uint64_t part = 0, uint64_t value = 0) const {
         return !m_Target.pass || m_Target.pass->ShowsObject(object, part, value);
     }
-    // For scene objects that callers make themselves.
-    void AddContainer(std::unique_ptr<IToolSceneObjectContainer> container);
+    CTagVisualization* GetTagVisualization() const {
+        return m_Target.pass ? m_Target.pass->GetTagVisualization() : nullptr;
+    }
+    // For scene objects that callers make themselves. False when nothing is drawn here: then the container has gone.
+    bool AddContainer(std::unique_ptr<IToolSceneObjectContainer> container);
 
     // --- State. Scopes below undo what they begin -----------------------------------------------------------
 

@@ -1,0 +1,132 @@
+#include "toolrender/meshcontainer.h"
+
+#include "iface/globals.h"
+#include "toolrender/tagcolors.h"
+
+static void Changed(CSceneObject& object, SceneObjectChange what) {
+    if (g_pSceneSystem) g_pSceneSystem->ObjectChanged(object, what);
+}
+
+static Vector4D AsVector(const Color& color) {
+    return {color.r / 255.0f, color.g / 255.0f, color.b / 255.0f, color.a / 255.0f};
+}
+
+CMeshSceneObjectContainer* CMeshSceneObjectContainer::Draw(CToolRenderContext& context,
+                                                           const MeshSceneObjectDesc_t& desc) {
+    if (!g_pSceneSystem || !desc.draw.vertices || desc.draw.count < 1) return nullptr;
+    const CToolRenderContext::ObjectState_t state = context.GetSceneObjectState();
+    const bool isInContextMaterial = !desc.draw.material;
+    auto object = std::make_shared<CSceneObject>();
+    object->draws = {desc.draw};
+    object->draws[0].primitive =
+        CToolRenderContext::IsWireRenderMode(context.GetRenderMode()) ? RENDER_LINES : RENDER_TRIANGLES;
+    if (isInContextMaterial) object->draws[0].material = context.GetMaterialState().material;
+    object->localBounds = desc.bounds;
+    object->flags = state.flags | desc.flags;
+    object->layer = state.layer;
+    CSceneObject* const added = g_pSceneSystem->AddObject(std::move(object), context.GetSceneWorld());
+    return Add(context, {&added, 1}, isInContextMaterial);
+}
+
+CMeshSceneObjectContainer* CMeshSceneObjectContainer::Add(CToolRenderContext& context,
+                                                          std::span<CSceneObject* const> objects,
+                                                          bool isInContextMaterial) {
+    std::unique_ptr<CMeshSceneObjectContainer> container(
+        new CMeshSceneObjectContainer(objects, context.GetTransform()));
+    if (container->m_Objects.empty()) return nullptr;
+    if (isInContextMaterial) container->m_pAttributes->SetParent(context.GetMaterialState().attributes);
+    const float bias = context.GetDepthBias();
+    container->m_pAttributes->Set(RenderAttribute::DEPTH_BIAS, Vector4D(bias, bias, bias, bias));
+    container->SetTintColor(context.GetColor(), 1);
+    container->ApplyTagVisualizationColors(context.GetTagVisualization());
+    CMeshSceneObjectContainer* const added = container.get();
+    return context.AddContainer(std::move(container)) ? added : nullptr;
+}
+
+CMeshSceneObjectContainer::CMeshSceneObjectContainer(std::span<CSceneObject* const> objects, const matrix3x4_t& local)
+    : m_Local(local) {
+    m_pAttributes->Set(CUtlStringToken(0xDFE11103u), 1);
+    for (CSceneObject* object : objects) {
+        if (!object) continue;
+        object->attributes->SetParent(m_pAttributes);
+        m_Objects.push_back(object);
+    }
+}
+
+CMeshSceneObjectContainer::~CMeshSceneObjectContainer() {
+    if (!g_pSceneSystem) return;
+    for (CSceneObject* object : m_Objects) g_pSceneSystem->DeleteObject(object);
+}
+
+void CMeshSceneObjectContainer::SetTransform(const matrix3x4_t& transform) {
+    matrix3x4_t placed;
+    ConcatTransforms(transform, m_Local, placed);
+    for (CSceneObject* object : m_Objects) SetSceneObjectTransform(*object, placed);
+}
+
+void CMeshSceneObjectContainer::CollectObjects(std::vector<CSceneObject*>& objects) const {
+    objects.insert(objects.end(), m_Objects.begin(), m_Objects.end());
+}
+
+void CMeshSceneObjectContainer::SetObjectFlags(uint64_t flagsToSet, uint64_t flagsToClear) {
+    for (CSceneObject* object : m_Objects) {
+        const uint64_t flags = (object->flags & ~flagsToClear) | flagsToSet;
+        if (flags == object->flags) continue;
+        object->flags = flags;
+        Changed(*object, SceneObjectChange::Flags);
+    }
+}
+
+void CMeshSceneObjectContainer::SetTintColor(const Color& color, float weight, uint8_t alpha) {
+    m_pAttributes->Set(RenderAttribute::TINT, AsVector(color));
+    m_pAttributes->Set(RenderAttribute::TINT_WEIGHT, Vector4D(weight, weight, weight, weight));
+    for (CSceneObject* object : m_Objects) object->tint = {color.r, color.g, color.b, alpha};
+    AttributesChanged();
+}
+
+void CMeshSceneObjectContainer::SetFadeDistances(float start, float end) {
+    constexpr float kEndless = 1e10f;
+    const auto square = [](float distance) {
+        return distance >= kEndless ? CSceneObject::NO_FADE : distance * distance;
+    };
+    if (start < 0) start = std::max(start + end, 0.0f);
+    for (CSceneObject* object : m_Objects) {
+        object->fadeStart = end > 0 ? square(start) : CSceneObject::NO_FADE;
+        object->fadeEnd = end > 0 ? square(end) : CSceneObject::NO_FADE;
+    }
+    AttributesChanged();
+}
+
+void CMeshSceneObjectContainer::SetLightGroup(CUtlStringToken group) {
+    for (CSceneObject* object : m_Objects) // which may have one from its model
+        object->attributes->Set(RenderAttribute::LIGHT_GROUP, int32_t(group.m_nHashCode));
+    AttributesChanged();
+}
+
+void CMeshSceneObjectContainer::SetRenderOrder(int order) {
+    m_pAttributes->Set(CUtlStringToken("renderOrder"), order);
+    AttributesChanged();
+}
+
+void CMeshSceneObjectContainer::SetLineWidth(float width) {
+    m_pAttributes->Set(RenderAttribute::THICK_LINES, int32_t(width > 0));
+    if (width > 0) m_pAttributes->Set(RenderAttribute::LINE_WIDTH, Vector4D(width, width, width, width));
+    AttributesChanged();
+}
+
+void CMeshSceneObjectContainer::ApplyTagVisualizationColors(CTagVisualization* tags) {
+    if (!tags || !tags->isEnabled) return;
+    for (CSceneObject* object : m_Objects) {
+        if (object->draws.empty()) continue;
+        const CResourceHandle& material = object->draws.front().material;
+        if (!std::ranges::all_of(object->draws, [&](const auto& draw) { return draw.material == material; })) continue;
+        Vector4D color = AsVector(tags->GetColor(material.GetName()));
+        color.w = 0;
+        object->attributes->Set(RenderAttribute::OVERLAY_COLOR, color);
+        Changed(*object, SceneObjectChange::Attributes);
+    }
+}
+
+void CMeshSceneObjectContainer::AttributesChanged() {
+    for (CSceneObject* object : m_Objects) Changed(*object, SceneObjectChange::Attributes);
+}
