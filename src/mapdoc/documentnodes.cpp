@@ -1,6 +1,6 @@
 // Nodes come into the document and leave it.
 
-#include "mapdoc/instance.h"
+#include "mapdoc/editscopes.h"
 
 static void FireObjectEvent(const CMapDoc& document, const ToolEventID& event, CMapNode* node) {
     if (document.IsLoading()) return;
@@ -55,7 +55,7 @@ CMapNode* CMapDoc::CreateNodeOfType(const char* type, const char* name, CMapNode
 }
 
 bool CMapDoc::AddNode(CMapNode* node, CMapNode* parent) {
-    if (!parent) parent = GetWorld();
+    if (!parent) parent = m_pEditScopes->GetEditedContent();
     return parent && parent->GetMapDoc() == this && parent->AddChild(node);
 }
 

@@ -32,6 +32,11 @@ CMapInstance* CEditScopeStack::GetActiveInstance() const {
     return path.empty() ? nullptr : path.back();
 }
 
+CMapNode* CEditScopeStack::GetEditedContent() const {
+    const IMapEditScope* scope = GetInnermost();
+    return scope ? scope->GetScopeContent() : m_Document.GetWorld();
+}
+
 void CEditScopeStack::Forget() {
     m_Scopes.clear();
     m_Told.clear();

@@ -21,6 +21,8 @@ public:
     IMapEditScope* GetInnermost() const;           // null: nothing is open
     CMapInstancePath GetActivePath() const;        // the instances among them
     CMapInstance* GetActiveInstance() const;       // the innermost of these; null: there is none
+    // What is edited is below this node, and new nodes go there. Null while no map is open.
+    CMapNode* GetEditedContent() const;
     // Closes those that aren't among them, and opens the others. One that can't be opened ends the list. Is undone as
     // any other change.
     void SetScopes(const std::vector<IMapEditScope*>& scopes);

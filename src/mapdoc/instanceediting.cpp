@@ -116,7 +116,8 @@ void CMapInstance::SetOriginAndAngles(const Vector& origin, const QAngle& angles
 
 void CMapInstance::DoTransform(const KMatrix& matrix, bool withChildren) {
     CMapEntityIONode::SetAngles(GetTransformedAngles(matrix));
-    CMapEntityIONode::DoTransform(matrix, withChildren);
+    // Below a preview are those of what it shows; nothing else that is below an instance belongs to its place.
+    CMapEntityIONode::DoTransform(matrix, withChildren && GetInstanceKind() == MapInstanceKind::Proxy);
     if (m_bOpen) PlaceTarget(GetOrigin(), GetAngles());
 }
 

@@ -267,7 +267,9 @@ void CMapNode::SetSelectionState(int state) {
 
 CMapNode* CMapNode::GetSelectionTarget(int mode) {
     if (!m_bInActiveEditScope) return nullptr;
-    CMapNode* target = nullptr; // the outermost wins
+    if (GetInstanceKind() == MapInstanceKind::Proxy && m_pParent && !m_pParent->IsWorld())
+        return m_pParent->GetSelectionTarget(mode); // the preview is the proxy's
+    CMapNode* target = nullptr;                     // the outermost wins
     for (CMapNode* node = m_pParent; node; node = node->m_pParent)
         if (node->SelectsAsUnit(mode)) target = node;
     if (target) return target;

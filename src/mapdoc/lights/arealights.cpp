@@ -180,7 +180,8 @@ std::vector<LightInstance_t> CollectLightInstances(const CMapWorld& top) {
             const std::string_view gameClass = entity->GetGameClassName();
             const bool hasArea = gameClass == "light_barn" || gameClass == "light_rect" || gameClass == "light_omni2";
             if (!hasArea && GetEntityLightType(*entity) == EntityLightType_t::None) continue;
-            for (CMapInstancePath& path : entity->GetInstancePaths()) lights.push_back({entity, std::move(path)});
+            for (CMapInstancePath& path : entity->GetInstancePaths(MapPaths::Visible))
+                lights.push_back({entity, std::move(path)});
         }
         for (const CMapWorld* inner : worlds[i]->GetSubWorlds())
             if (!std::ranges::count(worlds, inner)) worlds.push_back(inner);

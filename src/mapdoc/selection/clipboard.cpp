@@ -1,6 +1,6 @@
 #include "mapdoc/selection/clipboard.h"
 
-#include "mapdoc/instance.h"
+#include "mapdoc/editscopes.h"
 
 // Nobody edits this map, and its prefabs needn't be there.
 CMapClipboard::CMapClipboard() : m_Document(MAPDOC_NOT_INTERACTIVE | MAPDOC_NO_PREFABS) {}
@@ -72,7 +72,8 @@ CUtlVector<CMapNode*> CMapClipboard::Paste(CMapDoc& document, const matrix3x4_t&
         else if (copy)
             sources.push_back(copy);
     }
-    CUtlVector<CMapNode*> pasted = document.CloneNodes(sources, parent ? parent : document.GetWorld());
+    if (!parent) parent = document.GetEditScopes().GetEditedContent();
+    CUtlVector<CMapNode*> pasted = document.CloneNodes(sources, parent);
     for (CMapNode* top : pasted) {
         const auto show = [&](CMapNode* node) {
             auto* instance = ElementCast<CMapInstance>(node);

@@ -132,7 +132,7 @@ bool CMapSelection::PickNode(CMapNode* node, SelectionMode mode) {
     return changed;
 }
 
-// All that could be selected in this mode: where something is selected, else anywhere.
+// All that could be selected in this mode: of the meshes with selected parts, or of what is open for editing.
 MapItems_t CMapSelection::GetCandidates() const {
     const std::span<const MapItem_t> items = GetItems();
     if (!IsNodeMode(m_nMode)) {
@@ -140,12 +140,11 @@ MapItems_t CMapSelection::GetCandidates() const {
         for (const MeshParts_t& parts : GroupByMesh(items)) meshes.push_back(parts.mesh);
         return GetPartsOfNodes(meshes, GetKind(m_nMode));
     }
-    const CMapWorld* world = items.empty() || !items[0].Exists() ? nullptr : items[0].GetNode()->GetOwningWorld();
-    if (!world) world = m_Document.GetWorld();
+    const CMapNode* content = m_Document.GetEditScopes().GetEditedContent();
     MapItems_t candidates;
     std::unordered_set<MapItem_t> seen;
-    if (world)
-        for (CMapNode* node : world->GetAllChildren(MAPWALK_SKIP_WORLDS | MAPWALK_SKIP_INSTANCE_TARGETS))
+    if (content)
+        for (CMapNode* node : content->GetAllChildren(MAPWALK_SKIP_WORLDS | MAPWALK_SKIP_INSTANCE_TARGETS))
             if (const CMapNode* target = node->GetSelectionTarget(int(m_nMode)); target && target->IsVisible())
                 if (seen.insert(*target).second) candidates.emplace_back(*target);
     return candidates;
@@ -253,7 +252,7 @@ void CMapSelection::HideQuickly() {
 }
 
 void CMapSelection::ShowQuicklyHidden(CMapWorld* world) {
-    if (!world) world = m_Document.GetWorld();
+    if (!world) world = m_Document.GetActiveWorld();
     if (!world) return;
     const CUndoScope undo("Show");
     ShowAllItems(*world, HideReason::Quickly);

@@ -78,7 +78,7 @@ public:
     void EndTransform(bool cancel = false);
 
     void HideQuickly();
-    void ShowQuicklyHidden(CMapWorld* world = nullptr); // null: in all of the map
+    void ShowQuicklyHidden(CMapWorld* world = nullptr); // null: in the map that is edited
     void Delete();
 
     // Within an undo scope, before a change of the selection that belongs to the step.

@@ -15,7 +15,7 @@ struct SharedTileSetMap {
         object->m_bManaged = true;
         object->SetTargetMapPath(path);
         m_hTileObject = object->GetHandle();
-        if (!document.AddNode(object)) g_pDataModel->DestroyElement(m_hTileObject);
+        if (!document.AddNode(object, document.GetWorld())) g_pDataModel->DestroyElement(m_hTileObject);
     }
     ~SharedTileSetMap() {
         const CDisableUndo disableUndo;

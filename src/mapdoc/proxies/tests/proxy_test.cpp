@@ -20,6 +20,7 @@ TEST_F(ProxyTest, AGroupProxyShowsAMemberOfItsGroup) {
     CMapNode* shown = proxy->GetPreview()->GetTarget();
     EXPECT_TRUE(shown == a || shown == b);
     EXPECT_EQ(proxy->GetPreview()->GetOrigin(), Vector(7, 0, 0));
+    EXPECT_EQ(proxy->GetPreview()->GetSelectionTarget(0), proxy);
 
     EXPECT_EQ(proxy->ChooseTarget(TilePick::Next, b), a);
     EXPECT_EQ(proxy->ChooseTarget(TilePick::Previous, a), b);

@@ -164,6 +164,14 @@ TEST_F(SelectionUndoTest, OnlyTheOpenInstanceCanBeEdited) {
     EXPECT_EQ(scopes.GetActiveInstance(), instance);
     EXPECT_FALSE(selection.PickNode(outside, Replace));
     EXPECT_TRUE(selection.Select(std::array{MapItem_t(*inside)}, Replace));
+    selection.Clear();
+    selection.SelectAll();
+    EXPECT_THAT(GetNodes(selection.GetItems()), ElementsAre(inside));
+    {
+        const CUndoScope undo("Create");
+        EXPECT_EQ(m_Map.CreateNode<CMapNode>("new")->GetParent(), instance->GetTarget());
+    }
+    g_pDataModel->Undo();
     g_pDataModel->Undo();
     EXPECT_FALSE(instance->IsOpen());
     EXPECT_TRUE(scopes.GetScopes().empty());
