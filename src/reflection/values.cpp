@@ -32,6 +32,10 @@ bool CTypeInfo::Assign(const CValueRef& to, const CValueRef& from) const {
     void* target = to.IsConst() ? nullptr : to.As(m_Id);
     const void* source = from.As(m_Id);
     if (!target || !source) return false;
+    // These can be copied, but not changed.
+    if (m_Id == Reflection::GetTypeID<Attribute::Color>() ||
+        m_Id == Reflection::GetTypeID<Attribute::UI::EditTextBox>())
+        return false;
     if (m_Type.kind != TypeKind::Class)
         CopyValue(m_Type, target, source);
     else if (m_Type.classInfo->options.copy)

@@ -193,6 +193,13 @@ TEST(Objects, AreCopiedWhole) {
         static_cast<Attribute::UI::EditSlider*>(slider.Clone(slider.GetTypeInfo().GetTypeID())));
     EXPECT_EQ(other->m_Value.maximum, 5);
     EXPECT_EQ(Attribute::ArrayOperator().Clone(GetTypeID<Attribute::ArrayOperator>()), nullptr);
+
+    const auto isAssigned = [](const auto& from, auto to) {
+        return from.GetTypeInfo().Assign(CValueRef::To(to), CValueRef::To(from));
+    };
+    EXPECT_TRUE(isAssigned(slider, Attribute::UI::EditSlider()));
+    EXPECT_FALSE(isAssigned(Attribute::Color(), Attribute::Color()));
+    EXPECT_FALSE(isAssigned(Attribute::UI::EditTextBox(), Attribute::UI::EditTextBox()));
 }
 
 TEST(TypeFactory, MakesObjectsByTheNameOfTheirClass) {
