@@ -6,8 +6,8 @@
 //     if (!loaded) … // the errors say why
 //     graph.Play(loaded->m_Model);
 //
-// So far a model has its meshes, bones, materials and the animations of files. Markup that changes their frames,
-// blends, attachments, hitboxes, body groups, levels of detail, morphs, settings for the game, physics and cloth are
+// So far a model has its meshes with body groups and levels of detail, bones, materials, attachments, hitboxes, bounds
+// and the animations of files. Markup that changes frames, blends, morphs, settings for the game, physics and cloth are
 // left out.
 //
 // Models that others name will come from the host's resource system, which loads each once: FindLoadedModel.

@@ -6,6 +6,7 @@
 #include "modeldoc/meshnodes/skeletons.h"
 #include "modeldoc/utilities.h"
 #include "modelload/loadedmodel.h"
+#include "modelload/meshparts.h"
 #include "modelload/sequences.h"
 
 #include <set>
@@ -177,7 +178,14 @@ void FillModel(const CModelDoc& document, const char* path, LoadedModel_t& loade
             for (int i = 0; i < mesh->GetMaterialCount(); ++i) AppendNewName(materials, mesh->GetMaterialName(i));
         }
     }
+    if (!build.m_Meshes.empty()) {
+        AddAttachments(document, *build.m_Meshes[0].m_pMesh, errors);
+        AddHitBoxSets(document, *build.m_Meshes[0].m_pMesh, errors);
+    }
+    SetLevelsOfDetail(document, build.m_Meshes, loaded.m_Data, errors);
     loaded.m_Model = AssembleModel(build);
+    AddBodyGroups(document, loaded.m_Model, loaded.m_Data, errors);
+    AddModelInfo(document, loaded.m_Model, loaded.m_Data.m_modelInfo);
     AddMaterialGroups(document, materials, loaded.m_Model);
     loaded.m_Data.m_name = path;
     AddSequences(document, bones, loaded.m_Model, errors);

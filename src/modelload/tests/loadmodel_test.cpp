@@ -1,8 +1,10 @@
 #include "animgraph/bonesetup.h"
+#include "modeldata/modelstate.h"
 #include "modeldoc/errorlist.h"
 #include "modeldoc/tests/testdocument.h"
 #include "modelimport/modelimport.h"
 #include "modelload/loadedmodel.h"
+#include "modelload/meshparts.h"
 
 namespace {
 
@@ -139,4 +141,92 @@ TEST_F(LoadModelTest, AnimationsOfFilesBecomeSequences) {
     EXPECT_NEAR(getHeight(0, 1, "arm"), 9, 0.01f);
     EXPECT_NEAR(getHeight(1, 0, "arm"), 9, 0.01f);
     EXPECT_EQ(pose[model.FindBoneIndex("hand")].position, Vector(0, 3, 0)); // the file doesn't have it
+}
+
+TEST_F(LoadModelTest, AModelHasWhatHangsOnItsBones) {
+    const TestWorkspace workspace{{"content/village/models/triangle.smd", kTriangle}};
+    CModelDoc document;
+    ASSERT_TRUE(document.LoadFromText(ModelText(R"(
+        { _class = "RenderMeshFile" name = "body" filename = "models/triangle.smd" },
+        { _class = "Attachment" name = "grip" parent_bone = "hip" relative_origin = [ 8.0, 0.0, 0.0 ] children = [
+            { _class = "AttachmentInfluence" parent_bone = "arm" weight = 3.0 } ] },
+        { _class = "Attachment" name = "origin" relative_angles = [ 0.0, 90.0, 0.0 ] weight = 0.0 },
+        { _class = "HitboxSet" name = "shots" children = [
+            { _class = "HitboxCapsule" name = "upper" parent_bone = "arm" radius = 3.0 point1 = [ 0.0, 0.0, 7.0 ] },
+            { _class = "Hitbox" parent_bone = "hip" group_id = 4 } ] },
+        { _class = "HitboxSet" name = "all" children = [
+            { _class = "HitboxSphere" parent_bone = "arm" center = [ 1.0, 2.0, 3.0 ] } ] })")));
+    CModelDocErrorList errors;
+    const auto loaded = LoadModel(document, "models/triangle.kmdl", GetMeshFileLoader(), errors);
+    ASSERT_TRUE(loaded) << errors.m_Errors[0].m_Text;
+    const CModel& model = loaded->m_Model;
+
+    std::vector<CTransform> bones(model.GetNumBones());
+    for (int i = 0; i < model.GetNumBones(); ++i) bones[i] = model.GetBindModelTransform({}, i);
+    const auto getPlace = [&](const char* name) {
+        return model.ComputeAttachmentTransform(
+            model.FindAttachment(CUtlStringToken(name)), bones, {{0, 0, 100}, 1, {}});
+    };
+    EXPECT_EQ(getPlace("grip").position, Vector(3, 0, 3.75f)); // a quarter of (9, 0, 0), the rest of (1, 0, 5)
+    EXPECT_EQ(getPlace("origin").position, Vector(0, 0, 100));
+    EXPECT_NEAR(QuaternionAngles(getPlace("origin").orientation).y, 90, 0.01f);
+
+    const CMeshHitBoxSets& sets = model.GetRenderMesh(0)->m_hitboxsets;
+    ASSERT_EQ(sets.size(), 2);
+    const CHitBoxSet& shots = sets.find("shots")->second;
+    ASSERT_EQ(shots.m_HitBoxes.Count(), 2);
+    EXPECT_EQ(shots.m_HitBoxes[0].m_nShapeType, HITBOX_CAPSULE);
+    EXPECT_EQ(shots.m_HitBoxes[0].m_vMaxBounds, Vector(0, 0, 7));
+    EXPECT_EQ(shots.m_HitBoxes[0].m_flShapeRadius, 3);
+    EXPECT_EQ(shots.m_HitBoxes[1].m_nShapeType, HITBOX_BOX);
+    EXPECT_EQ(shots.m_HitBoxes[1].m_nGroupId, 4);
+    const CHitBox& sphere = sets.find("all")->second.m_HitBoxes[0];
+    EXPECT_EQ(sphere.m_nShapeType, HITBOX_SPHERE);
+    EXPECT_EQ(sphere.m_nHitBoxIndex, 2);
+    EXPECT_EQ(model.m_Meshes[0].m_Remap.back(), model.FindBoneIndex("arm"));
+}
+
+TEST_F(LoadModelTest, BodyGroupsAndLevelsOfDetailChooseMeshes) {
+    const TestWorkspace workspace{{"content/village/models/triangle.smd", kTriangle}};
+    std::string meshes;
+    for (const char* name : {"body", "hat", "cap", "coarse"})
+        meshes += CUtlString::CreateFormatted(
+            R"({ _class = "RenderMeshFile" name = "%s" filename = "models/triangle.smd" }, )", name);
+    CModelDoc document;
+    ASSERT_TRUE(document.LoadFromText(ModelText(meshes + R"(
+        { _class = "BodyGroup" name = "head" hidden_in_tools = true children = [
+            { _class = "BodyGroupChoice" meshes = [ "HAT" ] }, { _class = "BodyGroupChoice" meshes = [ "cap" ] },
+            { _class = "BodyGroupChoice" } ] },
+        { _class = "LODGroupList" children = [
+            { _class = "LODGroup" meshes = [ "body" ] },
+            { _class = "LODGroupAll" meshes = [ "hat" ] },
+            { _class = "LODGroup" meshes = [ "coarse" ] switch_threshold = 30.0 } ] },
+        { _class = "ModelDataList" children = [
+            { _class = "Bounds Hull" mins = [ -5.0, -6.0, 0.0 ] maxs = [ 5.0, 6.0, 7.0 ] },
+            { _class = "ModelDataFlags" no_forced_fade = true } ] })")));
+    CModelDocErrorList errors;
+    const auto loaded = LoadModel(document, "models/triangle.kmdl", GetMeshFileLoader(), errors);
+    ASSERT_TRUE(loaded) << errors.m_Errors[0].m_Text;
+    const CModel& model = loaded->m_Model;
+
+    const auto getShown = [&](const BodyGroupChoices_t& choices, int level) {
+        std::string names;
+        for (const CModel::Mesh_t& mesh : model.m_Meshes)
+            if (mesh.m_nGroupMask & ComputeMeshGroupMask(&model, choices) && mesh.m_nLODMask >> level & 1)
+                names += mesh.m_pMesh->m_Name + " ";
+        return names;
+    };
+    EXPECT_EQ(getShown({}, 0), "body hat ");
+    EXPECT_EQ(getShown({{"head", 1}}, 0), "body cap ");
+    EXPECT_EQ(getShown({{"head", 2}}, 0), "body ");
+    EXPECT_EQ(getShown({}, 1), "hat coarse ");
+    EXPECT_EQ(model.GetMaxLODLevel(), 1);
+    EXPECT_EQ(loaded->m_Data.m_lodGroupSwitchDistances, (CUtlVector<float>{0, 30}));
+    EXPECT_EQ(loaded->m_Data.m_BodyGroupsHiddenInTools, CUtlVector<CUtlString>{"head"});
+
+    const PermModelInfo_t& info = loaded->m_Data.m_modelInfo;
+    EXPECT_EQ(info.m_vHullMax, Vector(5, 6, 7));
+    EXPECT_EQ(info.m_vViewMax, Vector(10, 20, 0));
+    EXPECT_TRUE(info.m_nFlags & uint32_t(PermModelInfo_t_FlagEnum::FLAG_NO_FORCED_FADE));
+    EXPECT_FALSE(info.m_nFlags & uint32_t(PermModelInfo_t_FlagEnum::FLAG_DO_NOT_CAST_SHADOWS));
 }

@@ -1,0 +1,22 @@
+#pragma once
+// What a loaded model has on its bones and says about its meshes.
+
+#include "modeldata/model.h"
+
+class CModelDoc;
+class CModelDocErrorList;
+
+// Shapes as CHitBox::m_nShapeType has them. The bounds of a capsule are its two points, and those of a sphere both its
+// center.
+enum HitBoxShape_t : uint8_t { HITBOX_BOX, HITBOX_SPHERE, HITBOX_CAPSULE };
+
+void AddAttachments(const CModelDoc& document, CRenderMesh& mesh, CModelDocErrorList& errors);
+void AddHitBoxSets(const CModelDoc& document, CRenderMesh& mesh, CModelDocErrorList& errors);
+
+// Which meshes each choice of a body group shows, and which each level of detail.
+void AddBodyGroups(const CModelDoc& document, CModel& model, PermModelData_t& data, CModelDocErrorList& errors);
+void SetLevelsOfDetail(const CModelDoc& document, std::span<CModel::Mesh_t> meshes, PermModelData_t& data,
+                       CModelDocErrorList& errors);
+
+// Bounds that the document doesn't give are those of the meshes.
+void AddModelInfo(const CModelDoc& document, const CModel& model, PermModelInfo_t& info);
