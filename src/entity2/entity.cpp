@@ -40,7 +40,13 @@ CLASS(EntComponentInfo_t, void)
 CLASS(CEntityComponentHelper, void)
 CLASS(IHandleEntity, void)
 CLASS(CEntityComponent, void)
-CLASS(CScriptComponent, CEntityComponent)
+
+static void* CopyScriptComponent(const void* from, void* to) {
+    const auto& source = *static_cast<const CScriptComponent*>(from);
+    if (!to) return new CScriptComponent(source);
+    return &(*static_cast<CScriptComponent*>(to) = source);
+}
+CLASS(CScriptComponent, CEntityComponent, .copy = &CopyScriptComponent)
 CLASS(CEntityInstance, IHandleEntity,
       .metadata = {{"MNetworkVarNames", "m_pEntity"}, {"MNetworkVarNames", "m_CScriptComponent"}})
 CLASS(CEntityIdentity, void, .metadata = {{"MNetworkVarNames", "m_nameStringableIndex"}})
@@ -58,6 +64,14 @@ EntComponentInfo_t CScriptComponent::s_EntComponentInfo{
 CUtlSymbolLarge InternEntityText(TextView text) {
     static auto& texts = *new CUtlSymbolTableLarge(TextCase::Ignored); // entities may outlive every static object
     return text.empty() ? CUtlSymbolLarge() : texts.AddString(text);
+}
+
+std::shared_ptr<void> HoldScript(void* object, ScriptObject kind) {
+    return {object, [kind](void* script) {
+                IEntityScripts* scripts = g_pEntitySystem ? g_pEntitySystem->scripts : nullptr;
+                if (!script || !scripts) return; // the game took them with it
+                kind == ScriptObject::Scope ? scripts->ReleaseScope(script) : scripts->ReleaseHandle(script);
+            }};
 }
 
 // --- Handles --------------------------------------------------------------------------------------------

@@ -9,6 +9,7 @@
 #include "entity2/variant.h"
 
 #include <map>
+#include <memory>
 #include <vector>
 
 class CEntityIdentity;
@@ -59,6 +60,9 @@ struct CScriptComponent : CEntityComponent {
         CVariant value;
     };
     std::vector<Variable> m_Variables;
+    // See HoldScript. Copies share them.
+    std::shared_ptr<void> m_ScriptScope;
+    std::vector<std::shared_ptr<void>> m_ScriptHandles;
 };
 
 class CEntityInstance : public IHandleEntity {
@@ -124,11 +128,26 @@ protected:
     ~IEntityNameStringTable() = default;
 };
 
+// The scripts of the game's entities.
+class IEntityScripts {
+public:
+    virtual void ReleaseScope(void* scope) = 0;
+    virtual void ReleaseHandle(void* handle) = 0;
+
+protected:
+    ~IEntityScripts() = default;
+};
+
 struct CEntitySystem {
     std::vector<CEntityIdentity*> identities; // by index; null where there is none
     bool isShuttingDown = false;
     bool sendsNames = false;                       // names are kept equal on all machines, with the help of
     IEntityNameStringTable* nameStrings = nullptr; // this table
     std::map<const char*, std::vector<CEntityHandle>> handlesByName; // names are symbols
+    IEntityScripts* scripts = nullptr;
 };
 inline CEntitySystem* g_pEntitySystem = nullptr;
+
+// The game gets a script's scope or handle back when the last component that holds it is gone.
+enum class ScriptObject { Scope, Handle };
+std::shared_ptr<void> HoldScript(void* object, ScriptObject kind);

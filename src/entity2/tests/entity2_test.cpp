@@ -5,6 +5,7 @@
 #include "morv0/logging.h"
 #include "morv0_perproject/schemainstall.h"
 #include "schemalib/classinfo.h"
+#include "schemalib/serialize.h"
 #include "standin/testworkspace.h"
 
 #include <deque>
@@ -270,6 +271,36 @@ TEST_F(Entities, AreFoundByName) {
     LogCapture log;
     m_Gate.SetEntityName(gate);
     EXPECT_NE(log.text.find("no entity name string table"), std::string::npos);
+}
+
+TEST(ScriptComponent, GivesItsScriptsBackOnce) {
+    struct : IEntityScripts {
+        void ReleaseScope(void* scope) override {
+            released += "scope" + std::to_string(*static_cast<int*>(scope)) + ' ';
+        }
+        void ReleaseHandle(void* handle) override { released += std::to_string(*static_cast<int*>(handle)) + ' '; }
+        std::string released;
+    } scripts;
+    CEntitySystem game{.scripts = &scripts};
+    g_pEntitySystem = &game;
+    int objects[] = {0, 1, 2};
+    auto component = std::make_unique<CScriptComponent>();
+    component->m_ScriptScope = HoldScript(&objects[0], ScriptObject::Scope);
+    component->m_ScriptHandles = {HoldScript(&objects[1], ScriptObject::Handle)};
+    const int32_t value = 7;
+    component->m_Variables.push_back({5, CVariant(FIELDTYPE_INTEGER, &value)});
+    const ClassInfo& info = component->GetClassInfo();
+    auto* copy = static_cast<CScriptComponent*>(CloneObject(info, component.get()));
+    component.reset();
+    EXPECT_EQ(scripts.released, "");
+    ASSERT_EQ(copy->m_Variables.size(), 1u);
+    EXPECT_EQ(copy->m_Variables[0].value.GetType(), FIELDTYPE_INTEGER);
+    DeleteObject(info, copy);
+    EXPECT_EQ(scripts.released, "1 scope0 ");
+    auto late = HoldScript(&objects[2], ScriptObject::Handle);
+    g_pEntitySystem = nullptr;
+    late.reset();
+    EXPECT_EQ(scripts.released, "1 scope0 ");
 }
 
 TEST(EntitySchema, IsInstalled) {
