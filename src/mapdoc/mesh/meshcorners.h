@@ -4,8 +4,6 @@
 
 #include "polygonmesh/polygonmesh.h"
 
-inline constexpr int kCornerPositionsKey = 1; // of CMeshInstanceStreamData: positions of corners, not of vertices
-
 std::vector<Vector> GetMeshCornerPositions(const CPolygonMesh& mesh);
 // Moves the mesh there, with its normals and tangents. False, and nothing changes, when that isn't one for each.
 bool SetMeshCornerPositions(CPolygonMesh& mesh, std::span<const Vector> positions);

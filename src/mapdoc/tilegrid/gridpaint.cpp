@@ -9,6 +9,7 @@
 #include "mapdoc/tilegrid/tileconvars.h"
 #include "mapdoc/tilegrid/treltilegrid.h"
 #include "mapdoc/worldraytrace.h"
+#include "toolrender/meshes/samples.h"
 
 void CMapTrelTileGrid::RemovePaint(int cell) {
     if (size_t(cell) >= m_IsPainted.size() || !m_IsPainted[size_t(cell)]) return;
@@ -173,7 +174,7 @@ void CMapTrelTileGrid::UpdatePaint(int cell) {
         for (const auto& [stream, values] : streams) store(GetExtraAttributeStreamId(mesh, stream), 0, values);
         if (!blend.HasHeights() || seen.mesh->m_bDisableHeightDisplacement) continue;
         store(mesh.m_VertexData.GetLayout().GetStreamBySemantic(MeshSemantic::Position),
-              kCornerPositionsKey,
+              MESH_INSTANCE_VERTEX_DATA,
               corners.positions);
         CPolygonMesh raised = mesh; // its light follows the new ground
         SetMeshCornerPositions(raised, corners.positions);

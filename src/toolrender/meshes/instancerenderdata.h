@@ -5,10 +5,6 @@
 #include "polygonmesh/streamdata.h"
 #include "toolrender/meshes/renderdata.h"
 
-// The keys of an instance's streams in CMeshInstanceStreamData: whether they stand for data of corners or of vertices.
-// Either way there is a value for each sample (see samples.h).
-inline constexpr int MESH_INSTANCE_CORNER_DATA = 0, MESH_INSTANCE_VERTEX_DATA = 1;
-
 class CPolygonMeshInstanceRenderData {
 public:
     // Does nothing while the mesh, its buffers and the streams stay the same. Bring the buffers up to date first: until

@@ -7,6 +7,10 @@
 
 #include "polygonmesh/subdivisionbake.h"
 
+// The keys of an instance's streams in CMeshInstanceStreamData: whether they stand for data of corners or of vertices.
+// Either way there is a value for each sample.
+inline constexpr int MESH_INSTANCE_CORNER_DATA = 0, MESH_INSTANCE_VERTEX_DATA = 1;
+
 // The words of all values, one after the other, whatever their kind. Nothing when the mesh has no such stream. Data of
 // vertices stand at each corner that ends there.
 std::optional<CUtlVector<uint32_t>> GetStreamSamples(const CPolygonMesh& mesh, SubdivisionPatchData data,

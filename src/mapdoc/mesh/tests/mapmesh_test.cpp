@@ -4,9 +4,11 @@
 #include "mapdoc/maptriangles.h"
 #include "mapdoc/mesh/buildermesh.h"
 #include "mapdoc/mesh/mapmesh.h"
+#include "mapdoc/mesh/meshcorners.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshoverlays.h"
 #include "mapdoc/mesh/meshpositions.h"
+#include "mapdoc/mesh/meshrendering.h"
 #include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/mesh/meshtexturing.h"
 #include "mapdoc/resources.h"
@@ -15,6 +17,9 @@
 #include "movieobjects/meshconversion.h"
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/tests/testmesh.h"
+#include "standin_render/renderer.h"
+#include "testmaterials.h"
+#include "toolrender/meshes/samples.h"
 
 namespace {
 
@@ -407,3 +412,42 @@ TEST_F(MapMeshTest, IsHitAndMeasuredWhereItStands) {
 }
 
 } // namespace
+
+// --- Buffers --------------------------------------------------------------------------------------------
+
+struct MapMeshRenderingTest : MapMeshTest {
+    ~MapMeshRenderingTest() override {
+        m_Map.ReleaseMapFile(); // which holds materials
+        g_pDataModel->WipeUndo();
+    }
+    TestMaterials m_Materials;
+    StandInRenderer m_Renderer;
+};
+
+TEST_F(MapMeshRenderingTest, GivesEachViewItsOwnDataAndMaterials) {
+    for (const char* name : {"materials/a.kmat", "materials/b.kmat"}) m_Materials.materials[name] = {};
+    CMapMesh* node = Make();
+    const CTolmerPolyMesh& mesh = node->GetPolyMesh();
+    CMapMeshRenderData data;
+    ASSERT_TRUE(data.Update(*node));
+    ASSERT_EQ(data.GetRenderData().GetBatches().Count(), 1);
+    EXPECT_EQ(data.GetRenderData().GetBatches()[0].faceCount, 2);
+
+    const CMapMeshBase::InstanceIDs view = {7};
+    EXPECT_FALSE(data.UpdateInstance(*node, view));
+    MeshInstanceData_t& own = node->GetOrCreateInstanceData(view);
+    own.materials.push_back("materials/b.kmat");
+    const PolygonMeshStreamId_t positions = mesh.m_VertexData.GetLayout().GetStreamBySemantic(MeshSemantic::Position);
+    const CUtlVector<uint32_t> words = GetStreamSamples(mesh, SubdivisionPatchData::OfVertices, positions).value();
+    own.cornerStreams.SetElementCount(int(GetMeshCornerPositions(mesh).size()));
+    ASSERT_TRUE(own.cornerStreams.SetValues(positions, MESH_INSTANCE_VERTEX_DATA, words));
+    const CPolygonMeshInstanceRenderData* instance = data.UpdateInstance(*node, view);
+    ASSERT_TRUE(instance);
+    EXPECT_STREQ(instance->GetMaterialOverride(0).GetName(), "materials/b.kmat");
+    EXPECT_TRUE(instance->GetVertices(data.GetRenderData(), 0, 0));
+
+    node->RemoveInstanceData(view);
+    EXPECT_FALSE(data.UpdateInstance(*node, view));
+    node->GetPolyMesh().SetMaterialFlags(0, 1); // hidden
+    EXPECT_FALSE(data.Update(*node));
+}
