@@ -24,13 +24,14 @@
     ROW(g_NavConVars)                                                                                                  \
     ROW(g_AnimGraphConVars)                                                                                            \
     ROW(g_ModelDataConVars)                                                                                            \
+    ROW(g_ParticleConVars)                                                                                             \
     ROW(g_TileConVars)
 
 #define DECLARE_CLASSES(name, list) extern const ClassList list;
 SCHEMA_LIBRARIES(DECLARE_CLASSES)
 #define DECLARE_CONVARS(table) extern const std::span<const ConVarRow> table;
 CONVAR_TABLES(DECLARE_CONVARS)
-extern const std::span<ConCommandRow> g_ModelDataCommands;
+extern const std::span<ConCommandRow> g_ModelDataCommands, g_ParticleCommands;
 
 std::span<const SchemaLibrary> GetSchemaLibraries() {
 #define SCHEMA_LIBRARY(name, list) {name, &list},
@@ -40,7 +41,8 @@ std::span<const SchemaLibrary> GetSchemaLibraries() {
 
 std::span<const ConVarTable> GetConVarTables() {
 #define CONVAR_TABLE_ROW(table) {table, {}},
-    static const ConVarTable tables[] = {{{}, g_ModelDataCommands}, CONVAR_TABLES(CONVAR_TABLE_ROW)};
+    static const ConVarTable tables[] = {
+        {{}, g_ModelDataCommands}, {{}, g_ParticleCommands}, CONVAR_TABLES(CONVAR_TABLE_ROW)};
     return tables;
 }
 

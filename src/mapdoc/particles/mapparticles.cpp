@@ -1,0 +1,80 @@
+#include "mapdoc/particles/mapparticles.h"
+
+#include "iface/globals.h"
+#include "iface/resourcesystem.h"
+#include "particleslib/particleproperty.h"
+
+namespace {
+
+class MapParticleEffect final : public IMapParticleEffect, private IParticlePropertyOuter {
+public:
+    MapParticleEffect(CParticleMgr& manager, CResourceHandle definition, CParticleHelper& helper,
+                      const CMapInstancePath& path)
+        : m_Definition(std::move(definition)), m_Helper(helper), m_Path(path), m_Property(manager, this) {}
+
+    bool Play() {
+        CNewParticleEffect* effect = m_Property.Create(m_Definition, {});
+        if (!effect) return false;
+        m_pLink = effect->GetLink();
+        AttachControlPoints(effect);
+        return true;
+    }
+
+    void Restart() override {
+        CNewParticleEffect* effect = m_pLink->load();
+        if (!effect || effect->IsRemoved()) return void(Play()); // it had come to its end
+        AttachControlPoints(effect);
+        effect->Restart();
+    }
+
+    std::optional<matrix3x4_t> GetControlPoint(int point) { return m_Helper.GetControlPoint(m_Path, point); }
+
+private:
+    uint64_t GetOwner() override { return reinterpret_cast<uintptr_t>(this); }
+
+    void AttachControlPoints(CNewParticleEffect* effect) {
+        for (int point = 0; point < CParticleHelper::CONTROL_POINT_COUNT; ++point)
+            if (GetControlPoint(point))
+                m_Property.SetControlPoint(effect, point, GetOwner(), {});
+            else
+                m_Property.ClearControlPoint(effect, point);
+    }
+
+    const CResourceHandle m_Definition;
+    CParticleHelper& m_Helper;
+    const CMapInstancePath m_Path;
+    CParticleProperty m_Property;
+    ParticleEffectLink m_pLink;
+};
+
+} // namespace
+
+CMapParticles::CMapParticles(ISceneWorld* world) : m_pWorld(world) {
+    m_Manager.Init(this);
+    g_pMapParticleFactory = this;
+}
+
+CMapParticles::~CMapParticles() {
+    g_pMapParticleFactory = nullptr;
+    m_Manager.Shutdown();
+}
+
+void CMapParticles::Update(float seconds) {
+    m_Manager.RemoveMarkedEffects();
+    m_Manager.PrepareUpdate();
+    m_Manager.Update(seconds);
+}
+
+std::unique_ptr<IMapParticleEffect> CMapParticles::CreateEffect(const char* definition, CParticleHelper& helper,
+                                                                const CMapInstancePath& path) {
+    if (!g_pResourceSystem) return nullptr;
+    CResourceHandle resource = g_pResourceSystem->FindOrLoadResource(definition, "CMapParticles");
+    if (!resource) resource = g_pResourceSystem->GetResourceBinding(definition); // the log then names it
+    auto effect = std::make_unique<MapParticleEffect>(m_Manager, std::move(resource), helper, path);
+    return effect->Play() ? std::move(effect) : nullptr;
+}
+
+std::optional<matrix3x4_t> CMapParticles::GetControlPointTransform(const CResourceHandle&,
+                                                                   const ParticleControlPoint_t& point) {
+    return reinterpret_cast<MapParticleEffect*>(point.entity)->GetControlPoint(point.point);
+}

@@ -1,0 +1,51 @@
+#include "iface/materialsystem.h"
+#include "mapdoc/helperfactory.h"
+#include "mapdoc/particles/mapparticles.h"
+#include "mapdoc/tests/testmap.h"
+#include "morv0_perproject/convar.h"
+#include "standin_particles/particles.h"
+
+extern const std::span<const ConVarRow> g_ParticleConVars;
+
+namespace {
+
+// Without materials nothing is drawn, and so nothing moves.
+struct MaterialsAndVariables final : IMaterialSystem2 {
+    MaterialsAndVariables() {
+        g_pMaterialSystem2 = this;
+        RegisterConVars(*g_pCVar, g_ParticleConVars, 0);
+    }
+    ~MaterialsAndVariables() {
+        UnregisterConVars(g_pCVar, g_ParticleConVars);
+        g_pMaterialSystem2 = nullptr;
+    }
+    const IMaterial2* GetMaterial(const ResourceBinding_t*) override { return nullptr; }
+};
+
+TEST_F(MapDocTest, ParticlesStandWhereTheirEntityIsSeen) {
+    MaterialsAndVariables host;
+    StandInParticles system;
+    CMapParticles particles(nullptr);
+    m_Workspace.Write("content/village/particles/fire.kpcf",
+                      "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
+                      "format:kpcf57:version{4f75132e-4f5d-493c-958e-3bb4328089ba} -->\n{ emitter = { rate = 9.0 } }");
+    const CUndoScope undo{"Test"};
+    auto* fire = m_Map.CreateNode<CMapGameDataNode>("");
+    fire->AttachHelper(CreateMapHelper({"particle", {}, KeyValues3()}, *fire, MapHelperLevel::ForEditing));
+    fire->SetKeyValue("effect_name", "particles/fire.kpcf");
+    fire->SetKeyValue("data_cp", "5");
+    fire->SetKeyValue("data_cp_value", "1 2 3");
+    ASSERT_EQ(particles.GetManager().GetEffects().size(), 1u);
+    const IParticleCollection& shown = particles.GetManager().GetEffects()[0]->GetParticles();
+    fire->SetOrigin({10, 20, 30});
+    particles.Update(0.1f);
+    EXPECT_EQ(shown.GetControlPointPosition(0), Vector(10, 20, 30));
+    EXPECT_EQ(shown.GetControlPointPosition(5), Vector(1, 2, 3));
+
+    fire->SetKeyValue("effect_name", "particles/missing.kpcf");
+    for (int i = 0; i < 3; ++i) particles.Update(0.1f);
+    EXPECT_TRUE(particles.GetManager().GetEffects().empty());
+    fire->DestroyHelpers();
+}
+
+} // namespace
