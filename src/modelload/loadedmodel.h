@@ -7,8 +7,8 @@
 //     graph.Play(loaded->m_Model);
 //
 // So far a model has its meshes with body groups and levels of detail, bones, materials, attachments, hitboxes, bounds
-// and the animations of files. Markup that changes frames, blends, morphs, settings for the game, physics and cloth are
-// left out.
+// and the animations of files, with their motion extracted. Blends, morphs, settings for the game, physics and cloth
+// are left out.
 //
 // Models that others name will come from the host's resource system, which loads each once: FindLoadedModel.
 

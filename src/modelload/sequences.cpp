@@ -8,6 +8,7 @@
 #include "modeldoc/animation/derivedanimations.h"
 #include "modeldoc/meshnodes/skeletons.h"
 #include "modelload/clips.h"
+#include "modelload/framemarkup.h"
 
 #include <algorithm>
 
@@ -79,9 +80,14 @@ void AddSequences(const CModelDoc& document, const CBoneList& bones, CModel& mod
     for (const CModelDocAnim* animation : animations) {
         const CModelDocAnim* made = FindAnimation(&complete, animation->GetName());
         if (!made) continue; // there is an error
-        const int clip = data->m_Clips.AddToTail(
-            CompressClip(animation->GetName(), made->m_Frames, model, animation->m_bDisableCompression));
-        model.m_Sequences.push_back(CSmartPtr<ISequence>(new CClipSequence(GetInfo(*animation, made->m_Frames), clip)));
+        CAnimFrameData frames;
+        frames.CopyFrom(made->m_Frames);
+        const CUtlVector<PositionAndYaw_t> motion = ApplyFrameMarkup(*animation, complete, frames, errors);
+        SequenceInfo_t info = GetInfo(*animation, frames);
+        info.m_RootMotion = motion;
+        const int clip =
+            data->m_Clips.AddToTail(CompressClip(info.m_sName, frames, model, animation->m_bDisableCompression));
+        model.m_Sequences.push_back(CSmartPtr<ISequence>(new CClipSequence(std::move(info), clip)));
     }
     model.SetAnimationData(data);
 }

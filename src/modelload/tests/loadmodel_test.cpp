@@ -230,3 +230,50 @@ TEST_F(LoadModelTest, BodyGroupsAndLevelsOfDetailChooseMeshes) {
     EXPECT_TRUE(info.m_nFlags & uint32_t(PermModelInfo_t_FlagEnum::FLAG_NO_FORCED_FADE));
     EXPECT_FALSE(info.m_nFlags & uint32_t(PermModelInfo_t_FlagEnum::FLAG_DO_NOT_CAST_SHADOWS));
 }
+
+TEST_F(LoadModelTest, MarkupChangesTheFramesOfAnimations) {
+    // The hip goes 8 units along X and up by 1, and turns left.
+    const TestWorkspace workspace{{"content/village/models/walk.smd", kBones + R"(time 1
+0 5 0 0.5 0 0 0.785398
+time 2
+0 9 0 1 0 0 1.570796
+end
+)"}};
+    CModelDoc document;
+    ASSERT_TRUE(document.LoadFromText(ModelText(R"(
+        { _class = "Skeleton" children = [ { _class = "Bone" name = "hip" children = [
+            { _class = "Bone" name = "arm" origin = [ 0.0, 0.0, 5.0 ] } ] } ] },
+        { _class = "AnimationList" children = [
+            { _class = "AnimFile" name = "walk" source_filename = "models/walk.smd" framerate = 2.0 children = [
+                { _class = "ExtractMotion" extract_rz = true },
+                { _class = "AnimOffset" rotation_xyz = [ 0.0, 0.0, 90.0 ] } ] },
+            { _class = "AnimFile" name = "delta" source_filename = "models/walk.smd" children = [
+                { _class = "AnimSubtract" anim_name = "walk" frame = 1 } ] },
+            { _class = "AnimFile" name = "aligned" source_filename = "models/walk.smd" children = [
+                { _class = "AnimAlign" } ] } ] })")));
+    CModelDocErrorList errors;
+    const auto loaded = LoadModel(document, "models/walking.kmdl", GetMeshFileLoader(), errors);
+    ASSERT_TRUE(loaded) << errors.m_Errors[0].m_Text;
+    ASSERT_EQ(errors.m_Warnings.Count(), 1);
+    EXPECT_EQ(errors.m_Warnings[0].m_Text, "AnimAlign doesn't change loaded animations yet");
+
+    const CModel& model = loaded->m_Model;
+    std::vector<CTransform> pose(model.GetNumBones());
+    const auto getHip = [&](int sequence, float cycle) {
+        SampleSequence(model, sequence, cycle, pose, {});
+        return pose[model.FindBoneIndex("hip")];
+    };
+    const auto expectNear = [](const Vector& a, const Vector& b) { EXPECT_LT((a - b).Length(), 0.01f) << a.x << a.y; };
+    for (const float cycle : {0.0f, 0.5f, 1.0f}) {
+        SCOPED_TRACE(cycle);
+        const CTransform hip = getHip(0, cycle);
+        expectNear(hip.position, {0, 1, cycle}); // the motion upwards stays
+        EXPECT_NEAR(QuaternionAngles(hip.orientation).y, 90, 0.1f);
+        // With the motion, the hip is where the offset has put it.
+        const PositionAndYaw_t moved = model.GetSequence(0).GetMovement(0, cycle);
+        expectNear(moved.TransformPoint(hip.position), {0, 1 + 8 * cycle, cycle});
+        EXPECT_NEAR(moved.yaw, 90 * cycle, 0.1f);
+    }
+    expectNear(getHip(1, 0).position, {-4, 0, -0.5f});
+    expectNear(getHip(1, 0.5f).position, {0, 0, 0});
+}
