@@ -4,26 +4,33 @@
 #include "iface/materialsystem.h"
 #include "iface/meshsystem.h"
 
+std::optional<SceneObjectDraw_t> GetMeshBatchDraw(const CPolygonMeshRenderData& renderData, int index,
+                                                  const CPolygonMeshInstanceRenderData* instance) {
+    const MeshRenderBatch_t& batch = renderData.GetBatches()[index];
+    if (batch.wanted.flags & MESHMATERIAL_HIDDEN || batch.faceCount == 0) return std::nullopt;
+    const auto getVertices = [&](int stream) {
+        const RenderBufferPtr own = instance ? instance->GetVertices(renderData, index, stream) : nullptr;
+        return own ? own : batch.streams[stream].vertices;
+    };
+    const CResourceHandle replaced = instance ? instance->GetMaterialOverride(index) : CResourceHandle();
+    return SceneObjectDraw_t{.layout = batch.layout,
+                             .vertices = getVertices(0),
+                             .moreVertices = getVertices(1),
+                             .indices = batch.indices,
+                             .count = batch.indexCount,
+                             .material = replaced ? replaced : batch.material};
+}
+
 CResourceHandle CreateMeshRenderModel(const CPolygonMeshRenderData& renderData,
                                       const CPolygonMeshInstanceRenderData* instance, CUtlVector<int>* drawOfBatch) {
-    const CUtlVector<MeshRenderBatch_t>& batches = renderData.GetBatches();
-    if (drawOfBatch) drawOfBatch->assign(batches.size(), -1);
+    const int batchCount = renderData.GetBatches().Count();
+    if (drawOfBatch) drawOfBatch->assign(size_t(batchCount), -1);
     RenderModelMesh_t mesh{"CPolygonMeshRenderData", {}, renderData.GetBounds()};
-    for (int i = 0; i < batches.Count(); ++i) {
-        const MeshRenderBatch_t& batch = batches[i];
-        if (batch.wanted.flags & MESHMATERIAL_HIDDEN || batch.faceCount == 0) continue;
+    for (int i = 0; i < batchCount; ++i) {
+        std::optional<SceneObjectDraw_t> draw = GetMeshBatchDraw(renderData, i, instance);
+        if (!draw) continue;
         if (drawOfBatch) (*drawOfBatch)[i] = int(mesh.draws.size());
-        const auto getVertices = [&](int stream) {
-            const RenderBufferPtr own = instance ? instance->GetVertices(renderData, i, stream) : nullptr;
-            return own ? own : batch.streams[stream].vertices;
-        };
-        const CResourceHandle replaced = instance ? instance->GetMaterialOverride(i) : CResourceHandle();
-        mesh.draws.push_back({.layout = batch.layout,
-                              .vertices = getVertices(0),
-                              .moreVertices = getVertices(1),
-                              .indices = batch.indices,
-                              .count = batch.indexCount,
-                              .material = replaced ? replaced : batch.material});
+        mesh.draws.push_back(std::move(*draw));
     }
     if (mesh.draws.empty() || !g_pMeshSystem) return {};
     return g_pMeshSystem->CreateModel("CPolygonMeshRenderData_Model", {std::move(mesh)});

@@ -1,8 +1,13 @@
 #pragma once
 // Scene objects and models made of a mesh's buffers.
 
+#include "iface/sceneobject.h"
 #include "iface/scenesystem.h"
 #include "toolrender/meshes/instancerenderdata.h"
+
+// What an instance of the mesh, or the mesh itself, shows of a batch. Nothing for one that isn't to be seen.
+std::optional<SceneObjectDraw_t> GetMeshBatchDraw(const CPolygonMeshRenderData& renderData, int batch,
+                                                  const CPolygonMeshInstanceRenderData* instance = nullptr);
 
 // A model with a draw for each material that is to be seen, as an instance of the mesh shows it. Empty when there is
 // none, or when the host draws no models. `drawOfBatch` gets each batch's draw, or -1.
