@@ -78,18 +78,26 @@ CModelAnimationData MakeAnimationData(const CModel& model) {
         lod.m_Bones.push_back(bone);
     }
 
-    CModelAnimationData::WeightList_t& everything = data.m_WeightLists.emplace_back();
-    everything.m_BoneWeights.assign(bones, 1);
-    CModelAnimationData::ElementList_t elements{true, CUtlVector<int>(bones), CUtlVector<float>(bones, 1)};
-    std::iota(elements.m_Elements.begin(), elements.m_Elements.end(), 1);
     for (int channel = 0; channel < CHANNEL_COUNT; ++channel) {
         std::vector<uint8_t> defaults;
         AppendValue({}, channel, defaults);
         for (int bone = 0; bone < bones; ++bone) AppendValue(model.GetBindLocalTransform(bone), channel, defaults);
         data.m_Channels.push_back({kChannels[channel].type, bones + 1, defaults});
-        everything.m_Channels.push_back({channel, {elements}});
     }
+    AddWeightList("", CUtlVector<float>(bones, 1), data); // the first list has everything
     return data;
+}
+
+void AddWeightList(const CUtlString& name, const CUtlVector<float>& boneWeights, CModelAnimationData& data) {
+    CModelAnimationData::ElementList_t elements{true};
+    for (int bone = 0; bone < boneWeights.Count(); ++bone) {
+        if (boneWeights[bone] == 0) continue;
+        elements.m_bAllWeightsAreOne &= boneWeights[bone] == 1;
+        elements.m_Elements.push_back(bone + 1);
+        elements.m_Weights.push_back(boneWeights[bone]);
+    }
+    CModelAnimationData::WeightList_t& list = data.m_WeightLists.emplace_back(name, boneWeights);
+    for (int channel = 0; channel < CHANNEL_COUNT; ++channel) list.m_Channels.push_back({channel, {elements}});
 }
 
 AnimationClip_t CompressClip(const CUtlString& name, const CAnimFrameData& frames, const CModel& model, bool isExact) {

@@ -7,6 +7,9 @@
 // What animations can move in the model: all of its bones. There are no clips yet.
 CModelAnimationData MakeAnimationData(const CModel& model);
 
+// A share for each bone of the model.
+void AddWeightList(const CUtlString& name, const CUtlVector<float>& boneWeights, CModelAnimationData& data);
+
 // The frames have a stream for each bone of the model, relative to the parent bones. Unless they have to stay exact,
 // places may differ by a thousandth of a unit, and rotations by a hundredth of a degree.
 AnimationClip_t CompressClip(const CUtlString& name, const CAnimFrameData& frames, const CModel& model, bool isExact);

@@ -6,9 +6,9 @@
 //     if (!loaded) … // the errors say why
 //     graph.Play(loaded->m_Model);
 //
-// So far a model has its meshes with body groups and levels of detail, bones, materials, attachments, hitboxes, bounds
-// and the animations of files, with their motion extracted. Blends, morphs, settings for the game, physics and cloth
-// are left out.
+// So far a model has its meshes with body groups and levels of detail, bones, materials, attachments, hitboxes, bounds,
+// the animations of files with their motion extracted, weight lists and the settings for the game. Blends, morphs,
+// configurations, constraints, physics and cloth are left out.
 //
 // Models that others name will come from the host's resource system, which loads each once: FindLoadedModel.
 

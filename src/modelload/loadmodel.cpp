@@ -8,6 +8,7 @@
 #include "modelload/loadedmodel.h"
 #include "modelload/meshparts.h"
 #include "modelload/sequences.h"
+#include "morv0/kv3text.h"
 
 #include <set>
 
@@ -37,6 +38,13 @@ public:
         for (CModelDocNode* node : GetNodes())
             if (node->IsModelModifier() && Expand(*node, &CModelDocNode::GenerateData) == MODELDOC_COMPILE_FAILED)
                 return false;
+        for (const char* type : {"AnimFrame", "AnimProxy", "Foot", "SkeletalInputSettings"})
+            for (CModelDocNode* node : GetNodes()) {
+                if (!node->IsExactClass(type)) continue;
+                const ModelDocCompileStatus_t status = Expand(*node, &CModelDocNode::GenerateData);
+                if (status == MODELDOC_COMPILE_FAILED) return false;
+                if (status == MODELDOC_COMPILE_PRODUCED) node->SetDisabled(true);
+            }
         return true;
     }
     CUtlVector<CUtlString> m_Dependencies;
@@ -163,6 +171,20 @@ CSmartPtr<CRenderMesh> MakeRenderMesh(const CModelDoc& document, const CUtlStrin
     return result;
 }
 
+void AddSettings(const CModelDoc& document, LoadedModel_t& loaded, CModelDocErrorList& errors) {
+    KeyValues3 settings(KV3BasicType::Table);
+    for (const auto* node : document.GetRootNode()->GetChildrenOfType<CModelDocNode>(ModelDocDepth::All, FIND_ENABLED))
+        node->WriteModelKeyValues(settings);
+    if (!loaded.m_Model.LoadSettings(settings))
+        errors.ReportWarning(nullptr, "Some of the settings for the game can't be read: see the log");
+    CUtlString problem;
+    std::string text;
+    if (SaveKV3Text_NoHeader(settings, &problem, &text))
+        loaded.m_Data.m_modelInfo.m_keyValueText = text;
+    else
+        errors.ReportError(nullptr, "The settings for the game can't be stored: %s", problem.c_str());
+}
+
 // Of a document in which no node stands for others any more.
 void FillModel(const CModelDoc& document, const char* path, LoadedModel_t& loaded, CModelDocErrorList& errors) {
     const CBoneList bones = GatherSkeleton(document);
@@ -188,6 +210,7 @@ void FillModel(const CModelDoc& document, const char* path, LoadedModel_t& loade
     AddModelInfo(document, loaded.m_Model, loaded.m_Data.m_modelInfo);
     AddMaterialGroups(document, materials, loaded.m_Model);
     loaded.m_Data.m_name = path;
+    AddSettings(document, loaded, errors);
     AddSequences(document, bones, loaded.m_Model, errors);
 }
 

@@ -6,6 +6,7 @@
 #include "modeldoc/animation/animevents.h"
 #include "modeldoc/animation/animsettings.h"
 #include "modeldoc/animation/derivedanimations.h"
+#include "modeldoc/animation/weightlist.h"
 #include "modeldoc/meshnodes/skeletons.h"
 #include "modelload/clips.h"
 #include "modelload/framemarkup.h"
@@ -70,6 +71,16 @@ SequenceInfo_t GetInfo(const CModelDocAnim& animation, const CAnimFrameData& fra
     return info;
 }
 
+void AddWeightLists(const CModelDoc& document, const CModel& model, CModelAnimationData& data) {
+    for (const auto* node :
+         document.GetRootNode()->GetChildrenOfType<CModelDocWeightList>(ModelDocDepth::All, FIND_ENABLED)) {
+        CUtlVector<float> weights(model.GetNumBones(), node->m_flDefaultWeight);
+        for (const auto& [bone, weight] : node->m_BoneWeights.m_Weights)
+            if (const int index = model.FindBoneIndex(bone.c_str()); index >= 0) weights[index] = weight;
+        AddWeightList(node->GetName(), weights, data);
+    }
+}
+
 } // namespace
 
 void AddSequences(const CModelDoc& document, const CBoneList& bones, CModel& model, CModelDocErrorList& errors) {
@@ -77,6 +88,7 @@ void AddSequences(const CModelDoc& document, const CBoneList& bones, CModel& mod
     CModelDoc complete(MODELDOC_NO_UNDO);
     CompleteAnimations(animations, bones, complete, errors);
     auto data = std::make_shared<CModelAnimationData>(MakeAnimationData(model));
+    AddWeightLists(document, model, *data);
     for (const CModelDocAnim* animation : animations) {
         const CModelDocAnim* made = FindAnimation(&complete, animation->GetName());
         if (!made) continue; // there is an error

@@ -277,3 +277,39 @@ end
     expectNear(getHip(1, 0).position, {-4, 0, -0.5f});
     expectNear(getHip(1, 0.5f).position, {0, 0, 0});
 }
+
+TEST_F(LoadModelTest, GraphsFindTheSettingsOfAModel) {
+    const TestWorkspace workspace{{"content/village/models/wave.smd", kWave}};
+    CModelDoc document;
+    ASSERT_TRUE(document.LoadFromText(ModelText(R"(
+        { _class = "Skeleton" children = [ { _class = "Bone" name = "hip" children = [
+            { _class = "Bone" name = "arm" origin = [ 0.0, 0.0, 5.0 ] } ] } ] },
+        { _class = "AnimationList" children = [
+            { _class = "AnimFrame" name = "raised" src_anim_name = "wave" frame_type = "LastFrame" },
+            { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" } ] },
+        { _class = "WeightListList" children = [
+            { _class = "WeightList" name = "upper" default_weight = 0.0 weights = [ { bone = "ARM" weight = 0.5 } ] } ] },
+        { _class = "GameDataList" children = [
+            { _class = "MovementSettings" movementsettings = { runspeed = 200 } },
+            { _class = "Feet" children = [
+                { _class = "Foot" name = "left" anklebone = "hip" balloffset = [ 0.0, 10.0, 0.0 ] } ] } ] })")));
+    CModelDocErrorList errors;
+    const auto loaded = LoadModel(document, "models/waving.kmdl", GetMeshFileLoader(), errors);
+    ASSERT_TRUE(loaded) << errors.m_Errors[0].m_Text;
+    const CModel& model = loaded->m_Model;
+    EXPECT_EQ(model.GetMovementSettings().m_flRunSpeed, 200);
+    EXPECT_NE(loaded->m_Data.m_modelInfo.m_keyValueText.find("MovementSettings"), CUtlString::npos);
+    ASSERT_EQ(model.GetFootCount(), 1);
+
+    const CModelAnimationData::WeightList_t* upper = model.GetBoneMask(model.FindBoneMaskIndex("upper"));
+    ASSERT_TRUE(upper);
+    EXPECT_EQ(upper->GetBoneWeight(model.FindBoneIndex("arm")), 0.5f);
+    EXPECT_EQ(upper->GetBoneWeight(model.FindBoneIndex("hip")), 0);
+
+    const int raised = model.LookupSequence("raised");
+    ASSERT_GE(raised, 0);
+    EXPECT_EQ(model.GetSequence(raised).GetFrameCount(), 1);
+    std::vector<CTransform> pose(model.GetNumBones());
+    SampleSequence(model, raised, 0, pose, {});
+    EXPECT_NEAR(pose[model.FindBoneIndex("arm")].position.z, 9, 0.01f);
+}
