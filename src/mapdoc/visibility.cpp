@@ -34,6 +34,7 @@ bool CMapDoc::IsBelowActiveScope(const CMapNode* parent) const {
     for (const CMapNode* level = parent; level; level = level->GetParent()) {
         if (level == content) return true;
         if (level->GetInstanceReferenceCount() > 0) return false;
+        if (!level->GetParent() && level != GetWorld()) return false; // of another map, which something else shows
     }
     return !open;
 }
@@ -52,7 +53,7 @@ void CMapDoc::UpdateNodeVisibility(CMapNode* top) {
         }
         node.ForEachChildNode([&](CMapNode& child) { self(self, child, visible, isEdited || isContent); });
     };
-    update(update, *top, !top->GetParent() || IsNodeVisible(top->GetParent()), IsBelowActiveScope(top->GetParent()));
+    update(update, *top, !top->GetParent() || IsNodeVisible(top->GetParent()), IsBelowActiveScope(top));
 }
 
 std::vector<CMapWorld*> CMapDoc::GetAllWorlds() const {

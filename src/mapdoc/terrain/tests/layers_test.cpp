@@ -293,6 +293,7 @@ TEST_F(TerrainTest, PrefabsShowTheTerrainOfAnotherMap) {
     auto* ground = Add<CMapTerrainGround>();
     prefab->Set(&CMapTerrainPrefab::m_TargetMapPath, "maps/hills.kmap");
     ASSERT_TRUE(prefab->GetContentNode());
+    EXPECT_FALSE(prefab->GetContentNode()->IsInActiveEditScope()) << "it belongs to another map";
     EXPECT_EQ(prefab->GetScopeName(), "Terrain Prefab: hills.kmap");
     Connect(*ground, &CMapTerrainGround::m_DisplacementInput, *prefab, "Height");
     const CMapTerrainLayer* layer = ground->m_DisplacementInput.FindLayer(*ground);
