@@ -7,8 +7,8 @@
 //     graph.Play(loaded->m_Model);
 //
 // So far a model has its meshes with body groups and levels of detail, bones, materials, attachments, hitboxes, bounds,
-// the animations of files with their motion extracted, weight lists and the settings for the game. Blends, morphs,
-// configurations, constraints, physics and cloth are left out.
+// the animations of files with their motion extracted, weight lists, configurations and the settings for the game.
+// Blends, morphs, constraints, physics and cloth are left out.
 //
 // Models that others name will come from the host's resource system, which loads each once: FindLoadedModel.
 

@@ -2,6 +2,7 @@
 #include "iface/globals.h"
 #include "modeldata/modelassembly.h"
 #include "modeldoc/compile.h"
+#include "modeldoc/gamedata/configurations.h"
 #include "modeldoc/gamedata/materialgroups.h"
 #include "modeldoc/meshnodes/skeletons.h"
 #include "modeldoc/utilities.h"
@@ -185,6 +186,22 @@ void AddSettings(const CModelDoc& document, LoadedModel_t& loaded, CModelDocErro
         errors.ReportError(nullptr, "The settings for the game can't be stored: %s", problem.c_str());
 }
 
+void AddConfigurations(const CModelDoc& document, PermModelData_t& data, CModelDocErrorList& errors) {
+    auto list = std::make_unique<CModelConfigList>();
+    ModelConfigBuildContext context{errors};
+    for (const auto* node :
+         document.GetRootNode()->GetChildrenOfType<CModelDocBaseConfigNode>(ModelDocDepth::All, FIND_ENABLED)) {
+        const auto* spawn = dynamic_cast<const CModelDocSpawnConfig*>(node);
+        if ((!spawn && !node->IsExactClass("DynamicConfig")) || node->GetConfigNodes().empty()) continue;
+        if (CModelConfig* config = context.Build(*node)) config->m_bTopLevel = true;
+        if (!spawn) continue;
+        list->m_bHideMaterialGroupInTools = spawn->m_bHideMaterialGroupInTools;
+        list->m_bHideRenderColorInTools = spawn->m_bHideRenderColorInTools;
+    }
+    for (auto& config : context.m_Configs) list->m_Configs.push_back(std::move(config));
+    if (!list->m_Configs.empty()) data.m_pModelConfigList = std::move(list);
+}
+
 // Of a document in which no node stands for others any more.
 void FillModel(const CModelDoc& document, const char* path, LoadedModel_t& loaded, CModelDocErrorList& errors) {
     const CBoneList bones = GatherSkeleton(document);
@@ -211,6 +228,7 @@ void FillModel(const CModelDoc& document, const char* path, LoadedModel_t& loade
     AddMaterialGroups(document, materials, loaded.m_Model);
     loaded.m_Data.m_name = path;
     AddSettings(document, loaded, errors);
+    AddConfigurations(document, loaded.m_Data, errors);
     AddSequences(document, bones, loaded.m_Model, errors);
 }
 

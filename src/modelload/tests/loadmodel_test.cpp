@@ -186,7 +186,7 @@ TEST_F(LoadModelTest, AModelHasWhatHangsOnItsBones) {
     EXPECT_EQ(model.m_Meshes[0].m_Remap.back(), model.FindBoneIndex("arm"));
 }
 
-TEST_F(LoadModelTest, BodyGroupsAndLevelsOfDetailChooseMeshes) {
+TEST_F(LoadModelTest, BodyGroupsLevelsOfDetailAndConfigurationsChooseMeshes) {
     const TestWorkspace workspace{{"content/village/models/triangle.smd", kTriangle}};
     std::string meshes;
     for (const char* name : {"body", "hat", "cap", "coarse"})
@@ -203,7 +203,12 @@ TEST_F(LoadModelTest, BodyGroupsAndLevelsOfDetailChooseMeshes) {
             { _class = "LODGroup" meshes = [ "coarse" ] switch_threshold = 30.0 } ] },
         { _class = "ModelDataList" children = [
             { _class = "Bounds Hull" mins = [ -5.0, -6.0, 0.0 ] maxs = [ 5.0, 6.0, 7.0 ] },
-            { _class = "ModelDataFlags" no_forced_fade = true } ] })")));
+            { _class = "ModelDataFlags" no_forced_fade = true } ] },
+        { _class = "SpawnConfig" hide_rendercolor_in_tools = true children = [ { _class = "ConfigReference"
+            config_reference = "capped" } ] },
+        { _class = "DynamicConfigList" children = [
+            { _class = "DynamicConfig" name = "capped" children = [ { _class = "ConfigSetBodygroup" } ] },
+            { _class = "EditorDynamicConfig" name = "hidden" children = [ { _class = "ConfigSetBodygroup" } ] } ] })")));
     CModelDocErrorList errors;
     const auto loaded = LoadModel(document, "models/triangle.kmdl", GetMeshFileLoader(), errors);
     ASSERT_TRUE(loaded) << errors.m_Errors[0].m_Text;
@@ -223,6 +228,15 @@ TEST_F(LoadModelTest, BodyGroupsAndLevelsOfDetailChooseMeshes) {
     EXPECT_EQ(model.GetMaxLODLevel(), 1);
     EXPECT_EQ(loaded->m_Data.m_lodGroupSwitchDistances, (CUtlVector<float>{0, 30}));
     EXPECT_EQ(loaded->m_Data.m_BodyGroupsHiddenInTools, CUtlVector<CUtlString>{"head"});
+
+    ASSERT_TRUE(loaded->m_Data.m_pModelConfigList);
+    const CModelConfigList& configs = *loaded->m_Data.m_pModelConfigList;
+    EXPECT_TRUE(configs.m_bHideRenderColorInTools);
+    ASSERT_EQ(configs.m_Configs.Count(), 2);
+    for (const auto& config : configs.m_Configs) {
+        EXPECT_TRUE(config->m_bTopLevel);
+        EXPECT_EQ(config->m_Elements.Count(), 1);
+    }
 
     const PermModelInfo_t& info = loaded->m_Data.m_modelInfo;
     EXPECT_EQ(info.m_vHullMax, Vector(5, 6, 7));
