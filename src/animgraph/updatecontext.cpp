@@ -335,11 +335,12 @@ void CAnimUpdateContext::SaveState(KeyValues3& state) {
 void CAnimUpdateContext::RestoreState(const KeyValues3& state) {
     if (const KeyValues3* finished = state.FindMember("m_bSequenceFinished")) m_bSequenceFinished = finished->GetBool();
     if (const KeyValues3* settings = state.FindMember("PerTickSettings")) {
+        const float now = GetTime();
         LoadObject(m_Settings, *settings);
-        if (!(m_Settings.m_flPrevAnimTime >= 0)) { // the step stays as long as it was
-            m_Settings.m_flNextAnimTime -= m_Settings.m_flPrevAnimTime;
-            m_Settings.m_flPrevAnimTime = 0;
-        }
+        const float saved = m_Settings.m_flNextAnimTime, step = saved - m_Settings.m_flPrevAnimTime;
+        m_Settings.m_flPrevAnimTime = std::max(now - step, 0.0f); // the step stays as long as it was
+        m_Settings.m_flNextAnimTime = m_Settings.m_flPrevAnimTime + step;
+        m_flClockShift = GetTime() - saved;
     }
     const KeyValues3 *parameters = state.FindMember("Parameters"), *tags = state.FindMember("Tags");
     if (parameters && m_pGraph->m_pParamListUpdater) m_pGraph->m_pParamListUpdater->RestoreValues(*this, *parameters);

@@ -31,6 +31,8 @@ public:
     float GetDeltaTime() const;                          // from 0 to 0.2
     float GetTimeScale() const { return m_flTimeScale; } // at which the current node plays
     uint32_t GetUpdateId() const { return m_Settings.m_updateID; }
+    // While a saved game is loaded, whose clock was another one: makes a moment of that clock one of this.
+    void MoveToThisClock(float& moment) const { moment += m_flClockShift; }
 
     // --- The graph and the character ---------------------------------------------------------------------
 
@@ -157,6 +159,7 @@ private:
     const AnimModelHandle m_hModel;
     CAnimUpdateInstanceData m_InstanceData;
     PerTickSettings_t& m_Settings; // in the instance data
+    float m_flClockShift = 0;      // from the clock of the saved game
     CUniformRandomStreamImpl m_Random;
     CPoseRecipe m_Recipe;
     CAnimScriptRunner m_Scripts;

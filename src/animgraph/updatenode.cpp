@@ -11,6 +11,7 @@
 ENUM_ROWS(AnimNodeNetworkMode, ANIM_NODE_NETWORK_MODES)
 ENUM_ROWS(BinaryNodeTiming, BINARY_NODE_TIMINGS)
 ENUM_ROWS(BinaryNodeChildOption, BINARY_NODE_CHILDREN)
+CLASS(AnimNodeBaseInstanceData_t, void)
 CLASS(CAnimUpdateNodeRef, void)
 REFLECTED_CLASS(CAnimUpdateNodeBase, Reflection::Object)
 REFLECTED_CLASS(CLeafUpdateNode, CAnimUpdateNodeBase)

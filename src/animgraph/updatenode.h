@@ -55,11 +55,13 @@ struct CAnimUpdateNodeRef {
 };
 
 struct AnimNodeBaseInstanceData_t {
-    uint32_t m_nLastUpdateId = 0xffffffff; // of the last update that reached the node
-    uint16_t m_nResetUpdateId = 0xffff;    // the low bits of the update that reset it last
-    bool m_bInProgress = false;            // between its Update and its PostUpdate
+    FIELDS(AnimNodeBaseInstanceData_t)
+    FIELD(uint32_t, m_nLastUpdateId, 0xffffffff) // of the last update that reached the node
+    FIELD(uint16_t, m_nResetUpdateId, 0xffff)    // the low bits of the update that reset it last
+    bool m_bInProgress = false;                  // between its Update and its PostUpdate
     bool m_bBlendingOut = false;
     CPoseHandle m_hPose; // the node's result
+    END_FIELDS
 };
 
 class CAnimUpdateNodeBase : public Reflection::Object, public CRefMT {

@@ -19,7 +19,8 @@ void CMotionMatchingUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& b
     CLeafUpdateNode::AllocateInstanceData(builder);
     m_data = builder.Add<MotionMatchingInstanceData>();
     const CAnimSkeleton* skeleton = builder.m_Graph.GetSkeleton().Get();
-    m_boneOffsets = builder.AddArray<CTransform>(skeleton ? skeleton->m_localSpaceTransforms.Count() : 0);
+    m_boneOffsets =
+        builder.AddSavedArray<CTransform>("m_boneOffsets", skeleton ? skeleton->m_localSpaceTransforms.Count() : 0);
     m_activeGroups = builder.AddArray<bool>(m_dataSet.m_groups.Count());
     if (m_networkMode != AnimNodeNetworkMode::ClientSimulate) AddNetVars(builder);
 
@@ -76,6 +77,11 @@ void CMotionMatchingUpdateNode::Reset(CAnimUpdateContext& context, float startCy
     CLeafUpdateNode::Reset(context, startCycle);
     Data(context).m_currentSelection.Assign(context, {});
     Data(context).m_previousSelection.Assign(context, {});
+}
+
+void CMotionMatchingUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
+    Data(context).m_currentSelection.Resume(context);
+    Data(context).m_previousSelection.Resume(context);
 }
 
 const AnimNodeInstanceKind& CMotionMatchingUpdateNode::GetInstanceKind() const {

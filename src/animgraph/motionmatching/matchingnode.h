@@ -41,6 +41,7 @@ public:
 
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
     void Reset(CAnimUpdateContext& context, float startCycle) const override;
+    void RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3& state) const override;
     void PreUpdate(CAnimUpdateContext& context) const override;
     void UpdatePose(CAnimUpdateContext& context) const override;
     float GetCycle(CAnimUpdateContext& context) const override;

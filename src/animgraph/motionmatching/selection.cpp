@@ -6,6 +6,7 @@
 #include <algorithm>
 
 CLASS(NetVarConfigIndex, void)
+CLASS(RotationCorrection_t, void)
 CLASS(MotionSelection, void)
 CLASS(MotionMatchingInstanceData, void, .name = "MotionMatchingNode")
 
@@ -42,6 +43,15 @@ void MotionSelection::Assign(CAnimUpdateContext& context, const MotionSelection&
     m_flDistanceScaleWeight = from.m_flDistanceScaleWeight;
     m_correction = from.m_correction;
     m_vecVelocityCorrection = from.m_vecVelocityCorrection;
+}
+
+void MotionSelection::Resume(CAnimUpdateContext& context) {
+    if (m_flPlaybackSpeed == 0) return; // then they are no times
+    float zero = m_flCycleZeroTime, start = m_flStartTime;
+    context.MoveToThisClock(zero);
+    context.MoveToThisClock(start);
+    context.Set(m_flCycleZeroTime, zero);
+    context.Set(m_flStartTime, start);
 }
 
 float MotionSelection::GetCycle(const MotionClip& clip, float time) const {

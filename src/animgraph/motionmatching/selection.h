@@ -6,10 +6,12 @@
 
 // Turns a character more or less than its motion does, over a distance or over a time. Degrees.
 struct RotationCorrection_t {
-    float m_flOffset = 0;    // still to turn beside the motion
-    float m_flScale = 1;     // of the motion's own turn, until then
-    float m_flDistance = -1; // above 0: over that way
-    float m_flTime = -1;     // else, above 0: over that time
+    FIELDS(RotationCorrection_t)
+    FIELD(float, m_flOffset)       // still to turn beside the motion
+    FIELD(float, m_flScale, 1)     // of the motion's own turn, until then
+    FIELD(float, m_flDistance, -1) // above 0: over that way
+    FIELD(float, m_flTime, -1)     // else, above 0: over that time
+    END_FIELDS
 
     bool IsInForce() const { return m_flDistance > 0 || m_flTime >= 0; }
     // What the motion's turn over that way and time becomes.
@@ -34,13 +36,15 @@ struct MotionSelection {
           1.0f)                              // 0: frozen, and the times are the cycle and the blend's progress
     FIELD(CAnimNetVar<float>, m_flStartTime) // of the blend from the motion before
     FIELD(int32_t, m_nSample, -1)            // that was found, in its configuration
-    float m_flDistanceScale = 1, m_flDistanceScaleWeight = 0;
-    RotationCorrection_t m_correction;
-    Vector m_vecVelocityCorrection; // in the world, fades out during the blend
+    FIELD(float, m_flDistanceScale, 1)
+    FIELD(float, m_flDistanceScaleWeight)
+    FIELD(RotationCorrection_t, m_correction)
+    FIELD(Vector, m_vecVelocityCorrection) // in the world, fades out during the blend
     END_FIELDS
 
     // Networked values are marked when they change.
     void Assign(CAnimUpdateContext& context, const MotionSelection& from);
+    void Resume(CAnimUpdateContext& context); // goes on from where it is, in a loaded game
 
     // The clip is the selection's own.
     float GetCycle(const MotionClip& clip, float time) const;
@@ -54,11 +58,11 @@ struct MotionMatchingInstanceData {
     FIELDS(MotionMatchingInstanceData)
     FIELD(MotionSelection, m_currentSelection)
     FIELD(MotionSelection, m_previousSelection) // shown in the update of the switch only
-    CTransform m_transform;                     // of the character after this update
-    Vector m_vecVelocity;                       // in the world, at normal speed
+    FIELD(CTransform, m_transform)              // of the character after this update
+    FIELD(Vector, m_vecVelocity)                // in the world, at normal speed
+    FIELD(uint32_t, m_nSelectionUpdateId)       // of the last switch
     CAnimNetVar<uint8_t> m_nSelectionChangeCount;
-    uint32_t m_nSelectionUpdateId = 0; // of the last switch
-    struct CachedFeatures {            // of a sample that was used lately
+    struct CachedFeatures { // of a sample that was used lately
         ConfigIndex m_config;
         int m_nSample = -1;
         int64_t m_nLastUse = -1;

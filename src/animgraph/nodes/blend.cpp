@@ -174,6 +174,12 @@ void CBlendUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) cons
     data.m_flCycle = CalcCycleFromTime(data.m_flCycleZeroTime, context.GetTime(), 1, data.m_flDuration, m_bLoop);
 }
 
+void CBlendUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
+    BlendNodeInstanceData& data = context.Get(m_data);
+    data.m_flCycleZeroTime =
+        CalcCycleZeroTime(context.GetTime(), data.m_flCycle, data.m_flPlaybackRate, data.m_flDuration);
+}
+
 // --- Questions of the parent ----------------------------------------------------------------------------
 
 bool CBlendUpdateNode::IsChildActive(CAnimUpdateContext& context, int index) const {

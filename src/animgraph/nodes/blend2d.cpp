@@ -148,6 +148,13 @@ void CBlend2DUpdateNode::UpdateDuration(CAnimUpdateContext& context) const {
     data.m_flDuration = m_playbackSpeed != 0 ? sum / std::abs(m_playbackSpeed) : FLT_MAX;
 }
 
+void CBlend2DUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
+    Blend2DInstanceData& data = context.Get(m_data);
+    data.m_activeItems = FindItems(data.m_dampedValue);
+    context.Set(data.m_flCycleZeroTime,
+                CalcCycleZeroTime(context.GetTime(), data.m_flCycle, data.m_flPlaybackRate, data.m_flDuration));
+}
+
 // --- The update -----------------------------------------------------------------------------------------
 
 void CBlend2DUpdateNode::PreUpdate(CAnimUpdateContext& context) const {

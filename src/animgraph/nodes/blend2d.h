@@ -39,13 +39,13 @@ struct Blend2DInstanceData {
     FIELD(Vector2D, m_dampedValue) // the point that counts
     FIELD(float, m_flCycle)
     FIELD(float, m_flPrevCycle)
+    FIELD(float, m_flDuration, 1)
+    FIELD(CAnimNetVar<float>, m_flPlaybackRate, 1.0f)
     Vector2D m_vBlendInput;
     ActiveBlendItems_t m_activeItems;
-    float m_flDuration = 1;
     CycleStep m_Step;              // of this update
     bool m_bInputOverride = false; // a tool sets point, rate and cycle
     CAnimNetVar<float> m_flBlendValueX, m_flBlendValueY;
-    CAnimNetVar<float> m_flPlaybackRate = 1.0f;
     CAnimNetVar<float> m_flCycleZeroTime; // when the cycle was 0; the cycle itself while the rate is 0
     CAnimNetVar<float> m_resetCycleValue;
     CAnimNetVar<uint8_t> m_resetCount;
@@ -90,6 +90,7 @@ public:
                        CFootMotionArray& feet) const override;
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
     void Reset(CAnimUpdateContext& context, float startCycle) const override;
+    void RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3& state) const override;
     const AnimNodeInstanceKind& GetInstanceKind() const override;
 
     // The up to six items that count most at a point of the plane.

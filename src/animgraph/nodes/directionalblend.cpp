@@ -123,6 +123,13 @@ void CDirectionalBlendUpdateNode::Start(CAnimUpdateContext& context, float start
                 CalcCycleZeroTime(context.GetTime(), cycle, m_playbackSpeed, GetDuration(context)));
 }
 
+void CDirectionalBlendUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
+    DirectionalBlendInstanceData& data = context.Get(m_data);
+    data.m_blend = GetHeadingPair(data.m_dampedValue);
+    context.Set(data.m_flCycleZeroTime,
+                CalcCycleZeroTime(context.GetTime(), data.m_flCycle, data.m_flPlaybackRate, GetDuration(context)));
+}
+
 // --- Questions of the parent ----------------------------------------------------------------------------
 
 float CDirectionalBlendUpdateNode::GetCycle(CAnimUpdateContext& context) const {

@@ -38,6 +38,7 @@ void CDirectPlaybackUpdateNode::RestoreInstanceState(CAnimUpdateContext& context
     int32_t& current = context.Get(m_data).m_currentSequenceIndex;
     if (current < 0 || current >= kSlotCount) current = 0;
     context.Get(m_data).m_blend.Resume(context);
+    context.MoveToThisClock(context.Get(m_data).m_flInterpEndTime);
     for (PlaybackSlot_t& slot : context.Get(m_slots)) slot.m_cycle.Resume(context);
     if (const PlaybackSlot_t* slot = GetCurrentSlot(context))
         context.Get(m_data).m_nTagSetIndex = FindTagSet(GetSequence(context, slot->m_hSequence));

@@ -35,7 +35,7 @@ struct DirectPlaybackInstanceData {
     FIELD(CAnimProgress, m_blend)                     // since it was started, or stopped
     FIELD(CAnimNetVar<float>, m_flForcedCycle, -1.0f) // -1: it plays by itself
     FIELD(bool, m_bResetPending)                      // of the child
-    int m_nMovementMode = 0;
+    FIELD(int32_t, m_nMovementMode)
     int m_nTagSetIndex = -1;
     END_FIELDS
 };

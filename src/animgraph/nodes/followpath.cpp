@@ -37,6 +37,10 @@ void CFollowPathUpdateNode::Reset(CAnimUpdateContext& context, float startCycle)
     context.Set(data.m_flPredictionScale, 1);
 }
 
+void CFollowPathUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
+    context.MoveToThisClock(context.Get(m_data).m_flLastPathTime);
+}
+
 void CFollowPathUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     const CMovementComponentUpdater* movement = FindMovement(context);
     if (!movement) return;

@@ -40,6 +40,7 @@ public:
                        CFootMotionArray& feet) const override;
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
     void Reset(CAnimUpdateContext& context, float startCycle) const override;
+    void RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3& state) const override;
 
 private:
     // Where a step of that length ends on the path, as the root sees it.

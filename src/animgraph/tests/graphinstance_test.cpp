@@ -431,13 +431,15 @@ TEST(GraphInstance, StateSurvivesChangesOfTheGraph) {
         each->AddNode("root", {0});
         each->AddParameter(new CFloatAnimParameter);
     }
-    CSmartPtr<CAnimationGraphInstance> instance = test.Start(), other = changed.Start(), same = test.Start();
+    CSmartPtr<CAnimationGraphInstance> instance = test.Start(), other = changed.Start({.m_flStartTime = 20}),
+                                       same = test.Start();
     const CAnimParamHandle speed{AnimParamType_t::ANIMPARAM_FLOAT, 0};
     for (int i = 0; i < 3; ++i) instance->Update(At(5), i * 0.1f, (i + 1) * 0.1f);
     instance->GetContext().SetParameterValue(speed, 0.75f);
 
     other->RestoreState(instance->SaveState());
-    EXPECT_FLOAT_EQ(other->GetContext().GetTime(), 0.3f);
+    EXPECT_EQ(other->GetContext().GetTime(), 20) << "the clock is the new one's";
+    EXPECT_NEAR(other->GetContext().GetPreviousTime(), 19.9f, 1e-4f);
     EXPECT_EQ(other->GetContext().GetParameterValue(speed), 0.75f);
     EXPECT_EQ(other->GetSettings().m_startingLocalToWorld.position, Vector(5, 0, 0));
     for (int i : {0, 1}) {
