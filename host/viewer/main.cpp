@@ -38,10 +38,16 @@ QImage ToImage(const Picture_t& picture) {
 
 class Viewport final : public QWidget {
 public:
-    Viewport(const MapScene& scene, ScenePainter& painter, const Orbit& orbit)
-        : m_Scene(scene), m_Painter(painter), m_Orbit(orbit) {}
+    Viewport(MapScene& scene, ScenePainter& painter, const Orbit& orbit)
+        : m_Scene(scene), m_Painter(painter), m_Orbit(orbit) {
+        startTimer(100);
+    }
 
 protected:
+    void timerEvent(QTimerEvent*) override {
+        m_Scene.MoveParticles(0.1f);
+        update();
+    }
     void paintEvent(QPaintEvent*) override {
         const Picture_t picture = m_Painter.Paint(m_Orbit.GetView(width(), height()), m_Scene.GetWorlds());
         QPainter(this).drawImage(0, 0, ToImage(picture));
@@ -70,7 +76,7 @@ protected:
     }
 
 private:
-    const MapScene& m_Scene;
+    MapScene& m_Scene;
     ScenePainter& m_Painter;
     Orbit m_Orbit;
     QPoint m_Pressed, m_Last;
@@ -105,6 +111,7 @@ int main(int argc, char** argv) {
     scene.GetBounds().GetCenter(orbit.target);
     orbit.distance = (scene.GetBounds().m_vMaxBounds - scene.GetBounds().m_vMinBounds).Length();
     if (makesPicture) {
+        for (int i = 0; i < 50; ++i) scene.MoveParticles(0.1f); // so that smoke has risen
         const Picture_t picture = painter->Paint(orbit.GetView(1280, 720), scene.GetWorlds());
         return ToImage(picture).save(argv[4]) ? 0 : Fail(std::string("Can't write ") + argv[4]);
     }

@@ -1,17 +1,26 @@
 #include "viewer/mapscene.h"
 
 #include "iface/globals.h"
+#include "iface/materialsystem.h"
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/maptriangles.h"
 #include "mapdoc/mapworld.h"
 #include "mapdoc/overlays/overlaysurfaces.h"
+#include "morv0_perproject/convar.h"
 #include "toolrender/rendercontext.h"
 
 #define ONLY_LINKED_CLASSES
 #define MAP_DOC_TYPES s_MapTypes
 #include "mapdoc/make_types.h"
 
+extern const std::span<const ConVarRow> g_ParticleConVars;
+
 namespace {
+
+// Particles move only on hosts that have materials.
+struct NoMaterials final : IMaterialSystem2 {
+    const IMaterial2* GetMaterial(const ResourceBinding_t*) override { return nullptr; }
+} s_NoMaterials;
 
 void* FindNode(uint64_t handle) {
     DmElementHandle_t element;
@@ -28,14 +37,22 @@ Color GetNodeColor(int index) {
 
 } // namespace
 
-MapScene::~MapScene() { m_Drawn.Clear(); }
+MapScene::~MapScene() {
+    m_Drawn.Clear();
+    UnregisterConVars(g_pCVar, g_ParticleConVars);
+}
+
+void MapScene::MoveParticles(float seconds) { m_Effects->Update(seconds); }
 
 bool MapScene::Open(const char* map) {
     InitMapDocLib(s_MapTypes);
     GetEditorOptions().Init();
+    if (!g_pMaterialSystem2) g_pMaterialSystem2 = &s_NoMaterials;
+    RegisterConVars(*g_pCVar, g_ParticleConVars, 0);
+    m_pWorld = g_pSceneSystem->CreateSceneWorld("Map", SCENEWORLD_TOOLS);
+    m_Effects.emplace(m_pWorld);
     if (!m_Document.LoadMapFile(map)) return false;
     m_Document.GetWorld()->UpdateBounds();
-    m_pWorld = g_pSceneSystem->CreateSceneWorld("Map", SCENEWORLD_TOOLS);
 
     CToolRenderContext context({.world = m_pWorld, .binding = &m_Drawn});
     int index = 0;
