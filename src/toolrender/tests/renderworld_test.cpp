@@ -9,7 +9,7 @@
 
 namespace {
 
-// Draws a box at its place, once for each instance, and keeps a buffer that it fills once.
+// Draws a box at its place, once for each instance.
 struct TestObject : IToolRenderCallbacks {
     explicit TestObject(uint32_t worlds = TOOLWORLDS_TOOLS, uint32_t flags = CToolRenderable::ENABLED)
         : renderable(worlds, flags) {}

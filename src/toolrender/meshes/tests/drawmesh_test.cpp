@@ -3,6 +3,7 @@
 #include "iface/globals.h"
 #include "standin_render/renderer.h"
 #include "testmeshes.h"
+#include "toolrender/renderworld.h"
 
 #include <gtest/gtest.h>
 
@@ -47,4 +48,35 @@ TEST(DrawMesh, ShowsEachMaterialAndOverlaysInTheContextsMaterial) {
     EXPECT_GT(renderer.GetMemory().buffers, buffers); // those of the single face
     binding.Clear();
     EXPECT_EQ(renderer.GetMemory().buffers, buffers);
+}
+
+TEST(DrawMesh, FillsNoBufferWhenItsOwnerMoves) {
+    struct Owner : IToolRenderCallbacks {
+        void Render(CToolRenderContext& context) override {
+            data.Update(mesh, {&material, 1});
+            ToolTransformScope scope(context, place);
+            DrawMesh(context, data);
+        }
+        ResourceBinding_t resource;
+        MeshRenderMaterial_t material{&resource};
+        CPolygonMesh mesh = MakeCube(4);
+        CPolygonMeshRenderData data;
+        matrix3x4_t place;
+    };
+    StandInRenderer renderer;
+    CToolRenderWorld world("Test");
+    CToolViewWorlds view(world, "View");
+    Owner owner;
+    CToolRenderable renderable;
+    renderable.Register(&owner, &world);
+    const auto draw = [&] {
+        renderable.Invalidate();
+        world.UpdateRenderables();
+        return renderer.GetObjects(SCENEWORLD_TOOLS).at(0);
+    };
+    const RenderBufferPtr vertices = draw()->draws.at(0).vertices;
+    owner.place.SetColumn(3, {100, 0, 0});
+    const CSceneObject* moved = draw();
+    EXPECT_EQ(moved->bounds.m_vMinBounds, Vector(98, -2, -2));
+    EXPECT_EQ(moved->draws.at(0).vertices, vertices);
 }
