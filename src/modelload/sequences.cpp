@@ -45,6 +45,14 @@ void CompleteAnimations(Animations animations, const CBoneList& bones, CModelDoc
     for (CModelDocAnim* animation : complete) ConvertToLocalSpace(animation->m_Frames);
 }
 
+void ReportMissing(const CModelDoc& document, CModelDocErrorList& errors) {
+    for (const auto* node :
+         document.GetRootNode()->GetChildrenOfType<CModelDocAnimBase>(ModelDocDepth::All, FIND_ENABLED))
+        if (!dynamic_cast<const CModelDocAnim*>(node))
+            errors.ReportWarning(
+                node, "%s \"%s\" doesn't become part of loaded models yet", node->GetTypeName(), node->GetName());
+}
+
 template <class Node> CUtlVector<Node*> GetMarkup(const CModelDocAnim& animation) {
     return animation.GetChildrenOfType<Node>(ModelDocDepth::Folders, FIND_ENABLED);
 }
@@ -84,6 +92,7 @@ void AddWeightLists(const CModelDoc& document, const CModel& model, CModelAnimat
 } // namespace
 
 void AddSequences(const CModelDoc& document, const CBoneList& bones, CModel& model, CModelDocErrorList& errors) {
+    ReportMissing(document, errors);
     const Animations animations = GetAnimationsInOrder(document);
     CModelDoc complete(MODELDOC_NO_UNDO);
     CompleteAnimations(animations, bones, complete, errors);

@@ -264,12 +264,14 @@ end
             { _class = "AnimFile" name = "delta" source_filename = "models/walk.smd" children = [
                 { _class = "AnimSubtract" anim_name = "walk" frame = 1 } ] },
             { _class = "AnimFile" name = "aligned" source_filename = "models/walk.smd" children = [
-                { _class = "AnimAlign" } ] } ] })")));
+                { _class = "AnimAlign" } ] },
+            { _class = "EmptyAnim" name = "layers" } ] })")));
     CModelDocErrorList errors;
     const auto loaded = LoadModel(document, "models/walking.kmdl", GetMeshFileLoader(), errors);
     ASSERT_TRUE(loaded) << errors.m_Errors[0].m_Text;
-    ASSERT_EQ(errors.m_Warnings.Count(), 1);
-    EXPECT_EQ(errors.m_Warnings[0].m_Text, "AnimAlign doesn't change loaded animations yet");
+    ASSERT_EQ(errors.m_Warnings.Count(), 2);
+    EXPECT_EQ(errors.m_Warnings[0].m_Text, "EmptyAnim \"layers\" doesn't become part of loaded models yet");
+    EXPECT_EQ(errors.m_Warnings[1].m_Text, "AnimAlign doesn't change loaded animations yet");
 
     const CModel& model = loaded->m_Model;
     std::vector<CTransform> pose(model.GetNumBones());
