@@ -111,7 +111,7 @@ static CMapNode* CloneTree(const CMapNode& source, DmFileId_t file, uint32_t fla
 }
 
 CUtlVector<CMapNode*> CMapDoc::CloneNodes(std::span<CMapNode* const> sources, CMapNode* parent, uint32_t flags,
-                                          CMapNode::CloneMap* made) {
+                                          CMapNode::CloneMap* made, const Vector& displacement) {
     if (!m_pRoot) return {};
     const CUndoScope undo("Clone Nodes");
     CMapNode::CloneMap clones;
@@ -120,6 +120,7 @@ CUtlVector<CMapNode*> CMapDoc::CloneNodes(std::span<CMapNode* const> sources, CM
     for (const CMapNode* source : sources) {
         CMapNode* clone = source ? CloneTree(*source, m_pRoot->GetFileId(), flags, clones) : nullptr;
         if (!clone) continue;
+        source->PrePlacementCloneFixup(*clone, displacement);
         if (!AddNode(clone, parent ? parent : source->GetParent())) {
             g_pDataModel->DestroyElement(clone->GetHandle());
             continue;

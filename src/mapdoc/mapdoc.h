@@ -127,9 +127,10 @@ public:
     enum CloneFlags_t : uint32_t { CLONE_SKIP_HIDDEN = 2 };
     // Copies with all below them, next to their sources or below another parent. References between the sources become
     // references between the copies. Types may refuse: then there is one copy less.
-    // `made` gets every copy, also of what is below the sources.
+    // `made` gets every copy, also of what is below the sources. The displacement is how far the user drags the copies:
+    // it decides on which side of its source a path has one. The copies themselves aren't moved.
     CUtlVector<CMapNode*> CloneNodes(std::span<CMapNode* const> sources, CMapNode* parent = nullptr, uint32_t flags = 0,
-                                     CMapNode::CloneMap* made = nullptr);
+                                     CMapNode::CloneMap* made = nullptr, const Vector& displacement = {});
 
     // --- What belongs to it ---------------------------------------------------------------------------------
 

@@ -362,6 +362,8 @@ public:
     virtual bool CanClone() const { return true; }
     virtual bool LoadsIfNested() const { return true; } // is there when its map is a prefab of a prefab
     virtual int GetChildInsertIndex(const CMapNode* /*child*/) const { return -1; } // -1: at the end
+    // Before a copy is placed, which the user drags this far.
+    virtual void PrePlacementCloneFixup(CMapNode& /*clone*/, const Vector& /*displacement*/) const {}
     // After a copy of it, with copies of its children, was placed. The map leads from each source to its copy.
     using CloneMap = std::unordered_map<const CMapNode*, CMapNode*>;
     virtual void PostCloneFixup(CMapNode& /*clone*/, const CloneMap& /*clones*/) const {}

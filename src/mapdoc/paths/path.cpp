@@ -44,7 +44,6 @@ CMapPathNode* CMapPath::AddPathNode(const CMapPathNode* source) {
     auto* node = g_pDataModel->CreateElement<CMapPathNode>("", GetFileId());
     if (!node) return nullptr;
     if (source) node->CopyFrom(*source, 0);
-    node->m_hSource = {};
     document->AddNode(node, this);
     const char* nodeClass = GetGameClass() ? GetGameClass()->m_Metadata.GetMemberString("node_entity_class") : "";
     if (*nodeClass) node->SetGameClassName(nodeClass);
@@ -55,7 +54,7 @@ int CMapPath::GetChildInsertIndex(const CMapNode* child) const {
     const auto* node = ElementCast<CMapPathNode>(const_cast<CMapNode*>(child));
     const CMapNode* source = node ? g_pDataModel->GetElement<CMapNode>(node->m_hSource) : nullptr;
     const int index = GetChildIndex(source);
-    return index < 0 ? -1 : index + 1;
+    return index < 0 ? -1 : index + !node->m_bBeforeSource;
 }
 
 void CMapPath::OnChildAdded(CMapNode* child) {

@@ -52,11 +52,13 @@ public:
     float GetSizeHint() const override { return 64; }
     void InvalidateRenderables() override;
     void CreateHelpers() override;
-    void CopyFrom(const CMapNode& source, uint32_t flags) override;
+    void PrePlacementCloneFixup(CMapNode& clone, const Vector& displacement) const override;
 
 private:
     friend CMapPath;
-    DmElementHandle_t m_hSource; // that it was copied from: a copy for the same path goes behind it
+    // Until it is placed: what it was copied from, beside which it belongs in the same path.
+    DmElementHandle_t m_hSource;
+    bool m_bBeforeSource = false;
 };
 
 // Points along a path, in its own space.

@@ -115,7 +115,15 @@ void CMapPathNode::InvalidateRenderables() {
     if (CMapPath* path = GetPath()) path->InvalidateRenderables();
 }
 
-void CMapPathNode::CopyFrom(const CMapNode& source, uint32_t flags) {
-    CMapEntity::CopyFrom(source, flags);
-    if (!(flags & MAPCOPY_STATE)) m_hSource = source.GetHandle();
+// A copy that is dragged towards the previous node belongs between the two, so that the path doesn't turn back.
+void CMapPathNode::PrePlacementCloneFixup(CMapNode& clone, const Vector& displacement) const {
+    auto* copy = ElementCast<CMapPathNode>(&clone);
+    const CMapPath* path = GetPath();
+    if (!copy || !path) return;
+    const auto awayFrom = [&](const CMapPathNode* neighbor) {
+        if (!neighbor) return 0.0f;
+        return DotProduct(VectorNormalized(displacement), VectorNormalized(GetOrigin() - neighbor->GetOrigin()));
+    };
+    copy->m_hSource = GetHandle();
+    copy->m_bBeforeSource = awayFrom(path->GetPreviousPathNode(this)) < awayFrom(path->GetNextPathNode(this));
 }

@@ -151,8 +151,9 @@ void DeleteItems(CMapDoc& document, std::span<const MapItem_t> items) {
     document.DeleteNodes(gone);
 }
 
-CUtlVector<CMapNode*> CopyItems(CMapDoc& document, std::span<const MapItem_t> items, CMapNode* parent) {
-    CUtlVector<CMapNode*> copies = document.CloneNodes(GetNodes(items), parent);
+CUtlVector<CMapNode*> CopyItems(CMapDoc& document, std::span<const MapItem_t> items, CMapNode* parent,
+                                const Vector& displacement) {
+    CUtlVector<CMapNode*> copies = document.CloneNodes(GetNodes(items), parent, 0, nullptr, displacement);
     for (const MeshParts_t& parts : GroupByMesh(items)) {
         if (parts.faces.empty()) continue;
         CMapNode* const source[] = {parts.mesh};

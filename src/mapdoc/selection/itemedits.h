@@ -14,8 +14,10 @@ void SnapItemsToGrid(std::span<const MapItem_t> items, float gridSize,
 
 // Meshes of which nothing is left go as well.
 void DeleteItems(CMapDoc& document, std::span<const MapItem_t> items);
-// Below the parent, which may be of another document. Selected faces get meshes of their own.
-CUtlVector<CMapNode*> CopyItems(CMapDoc& document, std::span<const MapItem_t> items, CMapNode* parent = nullptr);
+// Below the parent, which may be of another document. Selected faces get meshes of their own. The displacement is that
+// of CMapDoc::CloneNodes.
+CUtlVector<CMapNode*> CopyItems(CMapDoc& document, std::span<const MapItem_t> items, CMapNode* parent = nullptr,
+                                const Vector& displacement = {});
 
 enum class HideReason { ByUser, Quickly }; // the map isn't saved with what is hidden quickly
 void SetItemsHidden(std::span<const MapItem_t> items, bool hidden, HideReason reason = HideReason::ByUser);

@@ -66,6 +66,21 @@ TEST_F(PathTest, ACopiedNodeFollowsItsSource) {
     EXPECT_EQ(path->GetPathNodes().back(), last);
 }
 
+TEST_F(PathTest, ADraggedCopyDoesNotTurnThePathBack) {
+    const struct {
+        int source;
+        float displacement;
+        int expected; // place of the copy
+    } cases[] = {{0, -50, 0}, {0, 50, 1}, {1, -50, 1}, {1, 50, 2}, {2, -50, 2}, {2, 50, 3}};
+    for (const float x : {0.0f, 100.0f, 200.0f}) AddNode({x, 0, 0});
+    for (const auto& c : cases) {
+        CMapNode* const sources[] = {path->GetPathNodes()[c.source]};
+        CMapNode* copy = m_Map.CloneNodes(sources, nullptr, 0, nullptr, {c.displacement, 0, 0})[0];
+        EXPECT_EQ(path->GetPathNodes().Find(copy), c.expected) << c.source << " by " << c.displacement;
+        m_Map.DeleteNode(copy);
+    }
+}
+
 TEST_F(PathTest, TangentsKeepTheCurveWhenTheirTypeChanges) {
     path->SetInterpolationType(PathInterpolationType_t::Bezier);
     CMapPathNode *a = AddNode({}), *b = AddNode({9, 0, 12});
