@@ -157,7 +157,10 @@ void CMapSelectionSet::FireEvent(const ToolEventID& event) const {
 
 // These come with undo, too.
 void CSelectionSetDataElement::OnAttributeChanged(CDmAttribute*) {
-    if (m_bSaving) return;
+    if (!m_bSaving) FireContentsChanged();
+}
+
+void CSelectionSetDataElement::FireContentsChanged() const {
     for (CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(GetHandle()))
         if (const auto* set = ElementCast<CMapSelectionSet>(attribute.GetOwner()))
             set->FireEvent(kSelectionSetContentsChanged);

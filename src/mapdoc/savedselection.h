@@ -17,6 +17,7 @@ public:
     virtual void PreSaveToFile() { m_bSaving = true; } // as for nodes
     virtual void PostSaveToFile() { m_bSaving = false; }
     virtual void PostLoadFromFile() {}
+    void FireContentsChanged() const; // for the sets that have it
     void OnAttributeChanged(CDmAttribute* attribute) override;
 
 private:

@@ -1,7 +1,10 @@
 // Parents and children. Who is whose child is said by the attribute "children" alone, which files and undo change, too.
 
 #include "mapdoc/instance.h"
+#include "mapdoc/savedselection.h"
 #include "morv0/logging.h"
+
+#include <set>
 
 // --- Looking around -------------------------------------------------------------------------------------
 
@@ -121,13 +124,29 @@ void CMapNode::OnAttributeArrayElementRemoved(CDmAttribute* attribute, int first
         if (CMapNode* child = m_Children.GetElement(i)) Detach(child);
 }
 
+// Saved selections keep nodes that are deleted, but don't show them.
+static void TellSavedSelections(const CMapNode& top) {
+    std::set<const CObjectSelectionSetDataElement*> selections;
+    const auto collect = [&](auto& self, const CMapNode& node) -> void {
+        for (const CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(node.GetHandle()))
+            if (const auto* selection = ElementCast<CObjectSelectionSetDataElement>(attribute.GetOwner()))
+                selections.insert(selection);
+        node.ForEachChildNode([&](const CMapNode& child) { self(self, child); });
+    };
+    collect(collect, top);
+    for (const CObjectSelectionSetDataElement* selection : selections) selection->FireContentsChanged();
+}
+
 void CMapNode::Attach(CMapNode* child) {
     if (child->m_pParent) return; // it is there already
     child->m_pParent = this;
     child->OnParentChanged();
     if (!child->m_bMoving) {
         if (CMapWorld* world = GetOwningWorld()) world->AddTree(child);
-        if (CMapDoc* document = GetMapDoc()) document->ActivateNodeTree(child);
+        if (CMapDoc* document = GetMapDoc()) {
+            document->ActivateNodeTree(child);
+            if (!document->IsLoading()) TellSavedSelections(*child);
+        }
     } else if (CMapDoc* document = GetMapDoc()) {
         document->UpdateNodeVisibility(child); // it may be below something hidden now
     }
@@ -144,6 +163,8 @@ void CMapNode::Detach(CMapNode* child) {
     }
     child->m_pParent = nullptr;
     child->OnParentChanged();
+    if (const CMapDoc* document = GetMapDoc(); document && !child->m_bMoving && !document->IsLoading())
+        TellSavedSelections(*child);
     OnChildRemoved(child);
     for (const auto& helper : m_Helpers) helper->OnChildrenChanged();
     OnNodeChanged(MAPNODE_CHILDREN_CHANGED);

@@ -108,7 +108,15 @@ TEST_F(SavedSelectionTest, SetsFollowTheirNodes) {
     m_Map.CloneNodes(std::span(both, 1));
     EXPECT_EQ(set->GetNodes().Count(), 3) << "with the copy";
     const uint64_t doorID = door->m_nReferenceID;
+    std::vector<int> counts;
+    const ToolEventListener listener{&counts, [](void* out, const void* changed) {
+                                         static_cast<std::vector<int>*>(out)->push_back(
+                                             static_cast<const CMapSelectionSet*>(changed)->GetNodes().Count());
+                                     }};
+    m_Map.GetEventDispatcher().AddListener(kSelectionSetContentsChanged, listener);
     m_Map.DeleteNode(lamp);
+    m_Map.GetEventDispatcher().RemoveListener(kSelectionSetContentsChanged, listener);
+    EXPECT_EQ(counts, std::vector<int>{2});
     SaveText(m_Map, "maps/copy.kmap");
     EXPECT_EQ(set->GetNodes().Count(), 2);
     CMapDoc loaded;
