@@ -1,4 +1,4 @@
-#include "mapdoc/mapnode.h"
+#include "mapdoc/mapworld.h"
 #include "mapdoc/transformoperation.h"
 #include "mathlib/geometry.h"
 
@@ -126,6 +126,7 @@ void CMapNode::TransformChildrenByDelta(const Vector& oldOrigin, const QAngle& o
 
 void CMapNode::BeginTransform(int state) {
     m_nTransformState = state;
+    if (CMapWorld* world = GetOwningWorld()) world->OnNodeChangedInWorld(*this); // rays may leave out what is dragged
     ForEachChildNode([state](CMapNode& child) { child.BeginTransform(state); });
 }
 

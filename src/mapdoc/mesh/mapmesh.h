@@ -145,7 +145,7 @@ public:
          .metadata = {{"sort_priority", 200}})
     FIELD(float, m_flSmoothingAngle, 40, .key = "Smoothing Angle", .label = "Smoothing Angle",
           .set = SETTER(SetSmoothingAngle), .metadata = {{"serialization_name", "smoothingAngle"}})
-    FIELD(uint8_t, m_nRenderAmt, 255, .key = "Alpha", .label = "Alpha",
+    FIELD(int, m_nRenderAmt, 255, .key = "Alpha", .label = "Alpha", .accept = LIMITED(0, 255),
           .metadata = {{"serialization_name", "renderAmt"}, {"fgd_type", int(FGD_FLOAT)}})
     FIELD(Color, m_TintColor, Color(255, 255, 255, 255), .key = "rendercolor", .label = "Color",
           .metadata = {{"serialization_name", "tintColor"}})
@@ -200,7 +200,9 @@ public:
     bool IsEquivalentTo(const CMapNode& other) const override;
     std::optional<BuilderMeshRecord_t> GetBuilderMesh(MapMeshPart part, bool inNodeSpace) const override;
     CUtlString GetDisplayName() const override;
-    Color GetRenderColor() const override { return {m_TintColor.r, m_TintColor.g, m_TintColor.b, m_nRenderAmt}; }
+    Color GetRenderColor() const override {
+        return {m_TintColor.r, m_TintColor.g, m_TintColor.b, uint8_t(m_nRenderAmt)};
+    }
     void PreSaveToFile() override;
     void PostSaveToFile() override;
     void PostLoadFromFile() override;

@@ -80,8 +80,12 @@ uint32_t CMapMeshBase::ComputeBuildFlags() const {
         NO_BAKED_SHADOWS = 0x2000,
         OF_ENTITY = 0x4000,
         NO_SHADOWS = 0xA000,
+        IN_TILE_SET = 0x1000000,
+        DRAGGED = 0x2000000, // with a transform state of 1; the next bit is for 2
     };
     uint32_t flags = 0;
+    if (const CMapWorld* world = GetParentWorld(); world && world->HasTileObjects()) flags |= IN_TILE_SET;
+    if (const int state = GetTransformState(); state == 1 || state == 2) flags |= DRAGGED * state;
     if (const auto* entity = ElementCast<CMapGameDataNode>(GetParent()); entity && !entity->IsWorld()) {
         flags |= OF_ENTITY;
         if (entity->GetKeyValueInt("krad_brush_cast_shadows", 1) == 0)

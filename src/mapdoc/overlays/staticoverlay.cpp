@@ -276,7 +276,7 @@ std::vector<StaticOverlayInstance_t> CMapStaticOverlay::GetStaticOverlays() {
     if (m_Views.size() != 1) return records;
     const View_t& view = *m_Views[0];
     Color color = MultiplyColors(GetRenderColor(), GetInstancePathTint(view.path));
-    color.a = m_nRenderAmt;
+    color.a = uint8_t(m_nRenderAmt);
     for (const OverlaySurface_t& surface : view.surfaces) {
         StaticOverlayInstance_t& record = records.emplace_back();
         record.m_nProjectionMode = int(m_nProjectionMode);

@@ -20,7 +20,7 @@ public:
     FIELDS(CMapStaticOverlay)
     PROP(Color, "rendercolor", GetTintColor, SetTintColor, .label = "Color", .notStored = true,
          .metadata = {{"allow_linking"}})
-    PROP(uint8_t, "renderAmt", GetRenderAmt, SetRenderAmt, .label = "Alpha", .notStored = true, .min = 1, .max = 255)
+    PROP(int, "renderAmt", GetRenderAmt, SetRenderAmt, .label = "Alpha", .notStored = true, .min = 1, .max = 255)
     FIELD(int, m_nRenderOrder, 0, .key = "renderOrder", .label = "Render Order", .accept = LIMITED(0, INT_MAX))
     FIELD(bool, m_bDisabledInLowQuality, false, .key = "disabledInLowQuality", .label = "Disable In Low Quality Mode")
     PROP(CUtlString, "lightingOriginName", GetLightingOriginName, SetLightingOriginName, .label = "Lighting Origin",
@@ -52,8 +52,8 @@ public:
     // Of a mesh, it has these alone.
     Color GetTintColor() const { return m_TintColor; }
     void SetTintColor(const Color& color) { Set(&CMapMesh::m_TintColor, color); }
-    uint8_t GetRenderAmt() const { return m_nRenderAmt; }
-    void SetRenderAmt(const uint8_t& alpha) { Set(&CMapMesh::m_nRenderAmt, alpha); }
+    int GetRenderAmt() const { return m_nRenderAmt; }
+    void SetRenderAmt(const int& alpha) { Set(&CMapMesh::m_nRenderAmt, alpha); }
     void SetLightingOriginName(const CUtlString& name) { Set(&CMapMeshBase::m_CubeMapName, name); }
 
     void SetProjectionTargets(std::span<const int> nodeIDs);

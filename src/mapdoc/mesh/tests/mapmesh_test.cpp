@@ -13,6 +13,7 @@
 #include "mapdoc/mesh/meshtexturing.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/tests/testmap.h"
+#include "mapdoc/worldraytrace.h"
 #include "mathlib/kmatrix.h"
 #include "movieobjects/meshconversion.h"
 #include "movieobjects/movieobjects.h"
@@ -245,6 +246,20 @@ TEST_F(MapMeshTest, BelongsToItsEntity) {
     EXPECT_EQ(node->ComputeBuildFlags(), 0xE000u);
 }
 
+TEST_F(MapMeshTest, RaysCanLeaveOutWhatTheUserDrags) {
+    CMapMesh* node = Make();
+    const auto isHit = [&] {
+        return m_Map.GetWorld()->GetRayTracing().TraceLine({0.5f, 0.5f, 100}, {0, 0, -1}, 200, 0x2000000).has_value();
+    };
+    EXPECT_TRUE(isHit());
+    node->BeginTransform(1);
+    EXPECT_FALSE(isHit());
+    node->EndTransform();
+    EXPECT_TRUE(isHit());
+    m_Map.GetWorld()->SetHasTileObjects(true);
+    EXPECT_EQ(node->ComputeBuildFlags(), 0x1000000u);
+}
+
 TEST_F(MapMeshTest, HasPropertiesOfItsOwn) {
     CMapMesh* node = Make();
     const CUndoScope undo("Edit");
@@ -256,6 +271,8 @@ TEST_F(MapMeshTest, HasPropertiesOfItsOwn) {
         {"Cast Shadows", "kDisableShadows_All", "kDisableShadows_All"},
         {"Cast Shadows", "sometimes", "kDisableShadows_All"},
         {"Alpha", "127.9", "127"},
+        {"Alpha", "300", "255"},
+        {"Alpha", "-5", "0"},
         {"Name", "wall", "wall"},
         {"Smoothing Angle", "60", "60"},
     };
