@@ -64,6 +64,7 @@ bool CCopyRename_LoadContext::ProcessWaiting(double endTime) {
     const CCopyRename_HandlerMap::WorkCounts counts = handlers.Count();
     // Models that name each other would wait for ever: when only they are left, one of them goes first.
     const bool isStuck = counts.waiting == counts.ForMainThread() && counts.OpenJobs() == 0;
+    if (!isStuck) m_nWaitingInVain = 0;
     bool didWork = false;
     for (int turn = 0; turn < counts.waiting && Plat_FloatTime() <= endTime; ++turn) {
         CCopyRename_Base* handler = handlers.Take(handlers.m_Waiting);
@@ -72,7 +73,7 @@ bool CCopyRename_LoadContext::ProcessWaiting(double endTime) {
             ListOnMainThread(handler);
             didWork = true;
         } else {
-            ++m_nWaitingInVain;
+            m_nWaitingInVain += isStuck; // a job that is open may be what it waits for
             handlers.WaitForMainThread(handler);
         }
     }
