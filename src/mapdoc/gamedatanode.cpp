@@ -2,6 +2,7 @@
 
 #include "mapdoc/gamedatanode.h"
 
+#include "entity2/keyvalues.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "mapdoc/editoroptions.h"
@@ -289,6 +290,15 @@ std::vector<std::pair<const char*, const char*>> CMapGameDataNode::GetAllKeyValu
                 all.emplace_back(attribute.GetName(), attribute.GetValue<CUtlSymbolLarge>().String());
         });
     return all;
+}
+
+void CMapGameDataNode::WriteEntityKeyValues(EntityKeyValueStore& keys) const {
+    if (KeyValues3* origin = keys.FindOrCreateKey("origin"))
+        origin->SetFloatArray(std::span(&GetOrigin().x, 3), KV3SpecificType::Vector);
+    if (KeyValues3* angles = keys.FindOrCreateKey("angles"))
+        angles->SetFloatArray(std::span(&GetAngles().x, 3), KV3SpecificType::QAngle);
+    for (const auto& [name, value] : GetAllKeyValues())
+        if (KeyValues3* key = keys.FindOrCreateKey(name)) key->SetString(value);
 }
 
 const char* CMapGameDataNode::GetTargetName() const {

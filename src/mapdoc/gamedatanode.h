@@ -8,6 +8,8 @@
 #include "fgdlib/gamedata.h"
 #include "mapdoc/entityionode.h"
 
+class EntityKeyValueStore;
+
 class CEditGameClassProps : public CDmElement {
 public:
     FIELDS(CEditGameClassProps)
@@ -71,6 +73,8 @@ public:
     void RemoveKey(const char* key);
     // In the order of the file.
     std::vector<std::pair<const char*, const char*>> GetAllKeyValues() const;
+    // The same as entities get them: with the node's position and angles as numbers.
+    void WriteEntityKeyValues(EntityKeyValueStore& keys) const;
 
     const char* GetTargetName() const override;
     void SetTargetName(const char* name) override { SetKeyValue("targetname", name); }

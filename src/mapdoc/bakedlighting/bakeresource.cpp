@@ -1,6 +1,7 @@
 #include "mapdoc/bakedlighting/bakeresource.h"
 
 #include "common/contentpaths.h"
+#include "entity2/keyvalues.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "mapdoc/editoroptions.h"
@@ -42,13 +43,12 @@ CUtlString GetBakedResourcePath(TextView prefix, TextView mapFile, const CMapIns
 }
 
 KeyValues3 CBakeResourceHelper::GetPreviewParameters(const CMapInstancePath& path) const {
-    KeyValues3 parameters(KV3BasicType::Table);
     const auto* entity = ElementCast<CMapGameDataNode>(GetOwnerNode());
-    if (!entity) return parameters;
+    if (!entity) return KeyValues3(KV3BasicType::Table);
+    EntityKeyValueStore keys;
+    entity->WriteEntityKeyValues(keys);
+    KeyValues3 parameters = keys.GetKeys();
     const auto set = [&](const char* name) -> KeyValues3& { return *parameters.FindOrCreateMember(name); };
-    set("origin").SetFloatArray(std::span(&entity->GetOrigin().x, 3), KV3SpecificType::Vector);
-    set("angles").SetFloatArray(std::span(&entity->GetAngles().x, 3), KV3SpecificType::QAngle);
-    for (const auto& [key, value] : entity->GetAllKeyValues()) set(key).SetString(value);
     set("is_selected_in_tolmer").SetBool(entity->IsSelected());
     set("show_lpv_sample_grid").SetBool(GetEditorOptions().m_General.m_bShowLPVSampleGrid);
     if (const char* resource = entity->GetKeyValue(m_Key.Get()); resource && *resource) return parameters;

@@ -256,6 +256,7 @@ TEST_F(FurtherNodesTest, BakedResourcesHaveTheirOwnFolder) {
     const std::string path = parameters.GetMemberString("cubemap");
     EXPECT_TRUE(path.ends_with("/maps/test_baked/probe_" + std::to_string(int(entity->m_nNodeID)) + ".dat")) << path;
     EXPECT_TRUE(parameters.GetMemberBool("tolmer_preview_lighting"));
+    EXPECT_EQ(parameters.FindMember("angles")->GetSpecificType(), KV3SpecificType::QAngle);
     entity->SetKeyValue("cubemap", "own.dat");
     EXPECT_STREQ(helper->GetPreviewParameters({}).GetMemberString("cubemap"), "own.dat");
 }
