@@ -19,6 +19,7 @@ std::string AssetTreeNode_t::GetPath() const {
 }
 
 AssetTreeNode_t* AssetTree::FindOrAddFolder(std::string_view path) {
+    if (path.ends_with('/')) path.remove_suffix(1);
     if (path.empty()) return m_pRoot.get();
     if (auto known = m_Folders.find(std::string(path)); known != m_Folders.end()) return known->second;
     const size_t slash = path.rfind('/');

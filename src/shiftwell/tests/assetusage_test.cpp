@@ -139,6 +139,8 @@ TEST_F(MoveUnused, TreesKeepWhatIsExpandedAndSelected) {
             used.GetEntry(used.FindOrAddEntry(name))->flags = ASSET_EXCLUDED | ASSET_USED_BY_MAP;
         model.Rebuild(used);
     };
+    AssetTree paths;
+    EXPECT_EQ(paths.FindOrAddFolder("square/"), paths.FindOrAddFolder("square"));
     rebuild({"characters/ann.kdata", "lamp.kdata", "square/old.kdata"});
     tree.expandAll();
     const QModelIndex village = model.index(0, 0);
