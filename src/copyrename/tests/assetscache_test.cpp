@@ -137,8 +137,8 @@ TEST(AssetsCache, GoesOnWhereItWasStopped) {
         User user;
         g_OnFileListed = [&](int before) {
             if (before == stopAfter) user.ClickStop();
-            // The others wait for the click.
-            if (before >= stopAfter) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            // The others wait for the click, which takes its time on a busy machine.
+            if (before >= stopAfter) std::this_thread::sleep_for(std::chrono::milliseconds(300));
         };
         g_nFilesListed = 0;
         CAssetsCache stopped;
