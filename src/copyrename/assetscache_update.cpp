@@ -111,13 +111,13 @@ bool CAssetsCache::UpdateEntries(CCopyRename_LoadContext& context) {
     // Models take over the materials of their scenes and prefabs.
     std::vector<int> lenders;
     for (int i = 0; i < m_Entries.Count(); ++i)
-        if (!m_Entries[i].IsValid() && FindFileKind(m_Entries[i].name)->lendsMaterials) lenders.push_back(i);
+        if (!m_Entries[i].IsValid() && FindFileKind(m_Entries[i].name)->LendsMaterials()) lenders.push_back(i);
     while (!lenders.empty()) {
         const int lender = lenders.back();
         lenders.pop_back();
         for (int parent : m_Entries[lender].parents)
             if (std::exchange(m_Entries[parent].fileTime, -1) != -1 &&
-                FindFileKind(m_Entries[parent].name)->lendsMaterials)
+                FindFileKind(m_Entries[parent].name)->LendsMaterials())
                 lenders.push_back(parent);
     }
 

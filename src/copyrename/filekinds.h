@@ -35,7 +35,7 @@ struct FileKind_t {
     CreateHandlerFn create = nullptr; // null for the kinds that the handler map makes itself
     FileRole role = FileRole::Asset;
     bool isMaterialOrModel = false;
-    bool lendsMaterials = false; // models take over the materials that it names
+    bool isModelPrefab = false;
     bool listedByWorkers = true; // else on the main thread
     bool hasDocument = false;    // the main thread can list files that workers can't
 
@@ -46,6 +46,9 @@ struct FileKind_t {
     // GetChildren also gives what children with these extensions refer to.
     std::string_view followedChildren = {};
     bool withLinkedFiles = false; // and the files that belong to the children
+
+    // Models take over the materials that it names.
+    bool LendsMaterials() const { return isModelPrefab || role == FileRole::SceneFile; }
 };
 
 // By the extension of the name, in any case. Never null: there is a kind for all other files.

@@ -175,7 +175,8 @@ private:
         if (m_bObsoleteFormat && !LoadKV3(document.get(), nullptr, content, g_KV3Format_Generic, m_sContentPath))
             return m_bObsoleteFormat = false;
         ListTexts(*document->Root());
-        m_Materials = {.prefabs = ListPrefabs(*document->Root())};
+        m_Materials = {};
+        m_Materials.prefabs = ListPrefabs(*document->Root());
         const bool hasScenes = std::ranges::any_of(GetDirectChildren(), &CCopyRename_Base::IsDCCFile);
         if (!m_bObsoleteFormat && (hasScenes || !m_Materials.prefabs.empty() || !IsMaterialOrModel()))
             m_pDocument = std::move(document);

@@ -51,9 +51,9 @@ static bool HasChangedSince(const CCopyRename_Base& file, HandlerVisitSet& visit
     const CacheFile_t* entry = wasRead ? GetAssetsCache().FindEntryOrNull(file.m_sFileName) : nullptr;
     if (entry && entry->canRefer && (file.m_bListingFailed || entry->fileTime != file.m_nFileTime)) return true;
     // Models take over the materials of their scenes and prefabs.
-    return (file.IsMaterialOrModel() || file.m_Kind.lendsMaterials) &&
+    return (file.IsMaterialOrModel() || file.m_Kind.LendsMaterials()) &&
            std::ranges::any_of(file.GetDirectChildren(), [&](const CCopyRename_Base* child) {
-               return child->m_Kind.lendsMaterials && HasChangedSince(*child, visited);
+               return child->m_Kind.LendsMaterials() && HasChangedSince(*child, visited);
            });
 }
 
@@ -81,7 +81,7 @@ void CCopyRename_LoadContext::UpdateParentLinks() {
         if (HandlerVisitSet visited; HasChangedSince(*handler, visited)) files.push_back(handler);
     // Models wait for prefabs that are begun, and both for scenes.
     std::ranges::stable_sort(files, std::greater(), [](const CCopyRename_Base* file) {
-        return file->m_Kind.lendsMaterials + file->IsDCCFile();
+        return file->m_Kind.LendsMaterials() + file->IsDCCFile();
     });
     bool isLoaded = load(files.Count(), [&](int i) { return m_pHandlers->Reload(files[i]), files[i]; });
     for (const CCopyRename_Base* file : files)

@@ -1,5 +1,6 @@
 #include "mapdoc/editscopes.h"
 
+#include "datamodel/undoexchange.h"
 CEditScopeStack::CEditScopeStack(CMapDoc& document)
     : m_Document(document), m_pSelf(std::make_shared<CEditScopeStack*>(this)) {}
 
@@ -64,30 +65,16 @@ void CEditScopeStack::Apply(std::vector<DmElementHandle_t> scopes) {
     TellChanges();
 }
 
-// The instances are opened and closed by their own part of the step.
-class CUndoEditScopes final : public IUndoElement {
-public:
-    CUndoEditScopes(std::shared_ptr<CEditScopeStack*> scopes, std::vector<DmElementHandle_t> state)
-        : m_pScopes(std::move(scopes)), m_State(std::move(state)) {}
-    void Undo() override { Exchange(); }
-    void Redo() override { Exchange(); }
-    const char* GetDesc() const override { return "CUndoEditScopes"; }
-
-private:
-    void Exchange() {
-        CEditScopeStack* scopes = *m_pScopes;
-        if (scopes) scopes->Apply(std::exchange(m_State, scopes->m_Scopes));
-    }
-    const std::shared_ptr<CEditScopeStack*> m_pScopes;
-    std::vector<DmElementHandle_t> m_State;
-};
-
 void CEditScopeStack::SetScopes(const std::vector<IMapEditScope*>& wanted) {
     const std::vector<IMapEditScope*> old = GetScopes();
     if (wanted == old) return;
     const CUndoScope undo("Edit Scope");
     if (g_pDataModel->IsUndoEnabled())
-        g_pDataModel->AddUndoElement(std::make_unique<CUndoEditScopes>(m_pSelf, m_Scopes));
+        // The instances are opened and closed by their own part of the step.
+        g_pDataModel->AddUndoElement(
+            std::make_unique<CUndoExchange>("CUndoEditScopes", [self = m_pSelf, state = m_Scopes]() mutable {
+                if (CEditScopeStack* scopes = *self) scopes->Apply(std::exchange(state, scopes->m_Scopes));
+            }));
     for (auto scope = old.rbegin(); scope != old.rend(); ++scope)
         if (!std::ranges::count(wanted, *scope)) {
             for (const auto& service : m_Document.m_Services)

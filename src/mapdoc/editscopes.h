@@ -29,7 +29,6 @@ public:
 
 private:
     friend class CMapDoc;
-    friend class CUndoEditScopes;
     void Apply(std::vector<DmElementHandle_t> scopes);
     void TellChanges(); // also of what has left the map, or has come back
     void Forget();      // the map is closed

@@ -1,5 +1,6 @@
 #include "mapdoc/selection/selection.h"
 
+#include "datamodel/undoexchange.h"
 #include "mapdoc/editscopes.h"
 
 static bool IsNodeMode(MapSelectionMode mode) { return mode <= MapSelectionMode::EntityParts; }
@@ -288,24 +289,11 @@ void CMapSelection::RestoreState(const State& state) {
     }
 }
 
-class CUndoSelection final : public IUndoElement {
-public:
-    CUndoSelection(std::shared_ptr<CMapSelection*> selection, CMapSelection::State state)
-        : m_pSelection(std::move(selection)), m_State(std::move(state)) {}
-    void Undo() override { Exchange(); }
-    void Redo() override { Exchange(); }
-    const char* GetDesc() const override { return "CUndoSelection"; }
-
-private:
-    void Exchange() {
-        CMapSelection* selection = *m_pSelection;
-        if (selection) selection->RestoreState(std::exchange(m_State, selection->CaptureState()));
-    }
-    const std::shared_ptr<CMapSelection*> m_pSelection;
-    CMapSelection::State m_State;
-};
-
 void CMapSelection::RecordForUndo() {
     if (g_pDataModel->IsUndoEnabled())
-        g_pDataModel->AddUndoElement(std::make_unique<CUndoSelection>(m_pSelf, CaptureState()));
+        g_pDataModel->AddUndoElement(
+            std::make_unique<CUndoExchange>("CUndoSelection", [self = m_pSelf, state = CaptureState()]() mutable {
+                if (CMapSelection* selection = *self)
+                    selection->RestoreState(std::exchange(state, selection->CaptureState()));
+            }));
 }

@@ -86,7 +86,6 @@ public:
 
 private:
     friend class CMapItemSet;
-    friend class CUndoSelection;
     struct State {
         MapSelectionMode mode;
         std::vector<std::pair<MapItems_t, Vector>> sets; // with their pivots
