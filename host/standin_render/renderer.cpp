@@ -1,10 +1,14 @@
 #include "standin_render/renderer.h"
 
+#include "bitmap/floatbitmap.h"
+#include "iface/filesystem.h"
 #include "iface/globals.h"
+#include "mathlib/decl_types.h"
 
 #include <cstring>
 #include <deque>
 #include <mutex>
+#include <unordered_map>
 
 namespace {
 
@@ -112,7 +116,36 @@ private:
 } // namespace
 
 struct StandInRenderer::Device final : IRenderDevice {
-    Vector GetTextureColor(const ResourceBinding_t*) override { return {0.5f, 0.5f, 0.5f}; }
+    Vector GetTextureColor(const ResourceBinding_t* resource) override {
+        const RenderTexturePtr texture = FindTexture(resource);
+        if (!texture) return {0.5f, 0.5f, 0.5f};
+        const std::vector<std::byte> texels = texture->Read();
+        Vector sum;
+        for (size_t i = 0; i < texels.size(); i += 4)
+            for (int channel = 0; channel < 3; ++channel)
+                sum[channel] += SrgbToLinear(float(texels[i + size_t(channel)]) / 255);
+        return sum / (float(texels.size()) / 4);
+    }
+
+    // Resources of the stand-in host that are pictures.
+    RenderTexturePtr FindTexture(const ResourceBinding_t* resource) override {
+        if (!resource || !g_pFullFileSystem) return nullptr;
+        std::scoped_lock lock(mutex);
+        std::weak_ptr<IRenderTexture>& known = textures[resource->name];
+        if (const RenderTexturePtr texture = known.lock()) return texture;
+        CBufferString path;
+        FloatBitMap_t picture;
+        if (!g_pFullFileSystem->RelativePathToFullPath(resource->name, "CONTENT", &path) ||
+            !picture.LoadFromFile(path.Get(), 2))
+            return nullptr;
+        const int width = picture.GetColumns(), height = picture.GetRows();
+        std::vector<std::byte> texels(size_t(width) * size_t(height) * 4);
+        if (!picture.WriteToBuffer(texels.data(), texels.size(), IMAGE_FORMAT_RGBA8888, {})) return nullptr;
+        const RenderTexturePtr texture =
+            CreateTexture({.width = width, .height = height, .name = resource->name}, texels);
+        known = texture;
+        return texture;
+    }
 
     const RenderInputLayout_t* CreateInputLayout(const char* name,
                                                  std::span<const PackedInputLayoutField_t> fields) override {
@@ -141,6 +174,7 @@ struct StandInRenderer::Device final : IRenderDevice {
 
     std::mutex mutex;
     std::deque<RenderInputLayout_t> layouts; // which never move
+    std::unordered_map<std::string, std::weak_ptr<IRenderTexture>> textures;
     std::shared_ptr<Counts> counts = std::make_shared<Counts>();
 };
 

@@ -3,7 +3,7 @@
 
 #include "standin/host.h"
 #include "standin_render/painter/painter.h"
-#include "viewer/mapscene.h"
+#include "viewer/scene/mapscene.h"
 
 #include <cstdio>
 #include <QApplication>
@@ -45,11 +45,12 @@ public:
 
 protected:
     void timerEvent(QTimerEvent*) override {
-        m_Scene.MoveParticles(0.1f);
+        m_Scene.Update(0.1f);
         update();
     }
     void paintEvent(QPaintEvent*) override {
-        const Picture_t picture = m_Painter.Paint(m_Orbit.GetView(width(), height()), m_Scene.GetWorlds());
+        const ToolView_t camera = m_Orbit.GetView(width(), height());
+        const Picture_t picture = m_Painter.Paint(camera, m_Scene.GetWorlds(camera));
         QPainter(this).drawImage(0, 0, ToImage(picture));
     }
     void mousePressEvent(QMouseEvent* event) override { m_Pressed = m_Last = event->pos(); }
@@ -68,7 +69,8 @@ protected:
     void mouseReleaseEvent(QMouseEvent* event) override {
         if ((event->pos() - m_Pressed).manhattanLength() > 3) return;
         const Vector2D pixel{float(event->x()), float(event->y())};
-        setWindowTitle(m_Scene.GetNodeAt(m_Orbit.GetView(width(), height()), pixel).c_str());
+        const CMapNode* node = m_Scene.FindNodeAt(m_Orbit.GetView(width(), height()), pixel);
+        setWindowTitle(node ? node->GetDisplayName().c_str() : "");
     }
     void wheelEvent(QWheelEvent* event) override {
         m_Orbit.distance *= std::pow(0.999f, float(event->angleDelta().y()));
@@ -111,8 +113,9 @@ int main(int argc, char** argv) {
     scene.GetBounds().GetCenter(orbit.target);
     orbit.distance = (scene.GetBounds().m_vMaxBounds - scene.GetBounds().m_vMinBounds).Length();
     if (makesPicture) {
-        for (int i = 0; i < 50; ++i) scene.MoveParticles(0.1f); // so that smoke has risen
-        const Picture_t picture = painter->Paint(orbit.GetView(1280, 720), scene.GetWorlds());
+        for (int i = 0; i < 50; ++i) scene.Update(0.1f); // so that smoke has risen
+        const ToolView_t camera = orbit.GetView(1280, 720);
+        const Picture_t picture = painter->Paint(camera, scene.GetWorlds(camera));
         return ToImage(picture).save(argv[4]) ? 0 : Fail(std::string("Can't write ") + argv[4]);
     }
 

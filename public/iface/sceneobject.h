@@ -60,6 +60,10 @@ struct SceneObjectDraw_t {
 
 // Bits that tools and renderers both know. The others are the game's, and are handed on.
 enum SceneObjectFlags_t : uint64_t {
+    // Of meshes and models in an editor. With none of them, something else is edited in place.
+    SCENEOBJECT_SELECTED_OUTSIDE = 0x200000, // of what is edited, or as part of an instance
+    SCENEOBJECT_SELECTED = 0x400000,
+    SCENEOBJECT_EDITABLE = 0x800000,
     SCENEOBJECT_HAS_VERTICES = 1ull << 59,
     SCENEOBJECT_PICK_ONLY = 1ull << 60, // can be hit, and isn't seen
     SCENEOBJECT_OF_TOOLS = 1ull << 61,

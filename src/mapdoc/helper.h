@@ -4,6 +4,8 @@
 // A node makes its helpers when it joins a document and destroys them when it leaves. Helpers hear what happens to
 // their node, and read the rest from it.
 
+#include <cstdint>
+
 class CHitTestQuery;
 class CMapDoc;
 class CMapNode;
@@ -17,6 +19,9 @@ struct matrix3x4_t;
 
 class CBaseHelper {
 public:
+    // In which scene worlds something is drawn, a sum of 1 << SceneWorldKind_t.
+    static constexpr uint32_t DRAWN_BY_TOOLS = 0x20;
+
     CBaseHelper() = default;
     CBaseHelper(const CBaseHelper&) = delete;
     virtual ~CBaseHelper() = default;
@@ -35,10 +40,13 @@ public:
     virtual void OnRemovedFromMapDoc(CMapDoc* /*document*/) {}
     virtual void InvalidateRenderables() {}
 
-    // As those of nodes.
+    // As those of nodes, after which they are called. To be drawn again: the node's InvalidateRenderables.
     virtual void PreRender(CToolRenderContext& /*context*/) {}
     virtual void Render(CToolRenderContext& /*context*/) {}
     virtual void PostRender() {}
+    virtual uint32_t GetSceneWorlds() const { return DRAWN_BY_TOOLS; }
+    virtual bool IsOnlyForEditors() const { return false; } // not drawn while one looks at the game's objects alone
+    virtual void UpdateFrame(float /*seconds*/) {}          // while somebody draws the map, for what moves by itself
 
     virtual void AddBounds(AABB_t& /*full*/, AABB_t& /*world*/, AABB_t& /*local*/, AABB_t& /*content*/) const {}
     virtual void HitTest(CHitTestQuery& /*query*/, const matrix3x4_t& /*transform*/) {}

@@ -2,6 +2,7 @@
 
 #include "mapdoc/instance.h"
 #include "mapdoc/hittest.h"
+#include "mapdoc/nodedrawing.h"
 #include "morv0/parse.h"
 
 CLASS(CMapInstance, CMapEntityIONode, .label = "Instance")
@@ -76,6 +77,15 @@ void CMapInstance::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& tr
             query.AddHit(std::move(hit));
         }
     }
+}
+
+// What it shows draws itself.
+void CMapInstance::Render(CToolRenderContext& context) {
+    if (GetTarget()) return;
+    const ToolTransformScope place(context, GetTransformMatrix());
+    AABB_t box;
+    box.Init(-kEmptyExtent, kEmptyExtent);
+    DrawNodeBox(context, *this, box, GetRenderColor());
 }
 
 void CMapInstance::RemapReferences(const CloneMap& clones, bool dropOthers) {

@@ -65,6 +65,7 @@ public:
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void AddInstanceContentBounds(AABB_t& full) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
+    void Render(CToolRenderContext& context) override;
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void RemapReferences(const CloneMap& clones, bool dropOthers) override;
     void OnAttributeChanged(CDmAttribute* attribute) override;

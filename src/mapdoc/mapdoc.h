@@ -19,6 +19,7 @@ class CAutoVisGroupMgr;
 class CCordonMgr;
 class CEditScopeStack;
 class CMapSelection;
+class IMapParticleFactory;
 
 enum MapDocFlags_t : uint32_t {
     MAPDOC_NOT_INTERACTIVE = 1, // for tools: hides what only editors need
@@ -44,7 +45,8 @@ public:
     virtual void OnNodeAdded(CMapNode* node) = 0;
     virtual void OnNodeRemoved(CMapNode* node) = 0;
     virtual void OnRenderablesChanged(CMapNode* node) = 0;
-    virtual void OnFrameUpdate(float /*elapsed*/) {} // at the end of CMapDoc::FrameUpdate
+    virtual void OnFrameUpdate(float /*elapsed*/) {}                      // at the end of CMapDoc::FrameUpdate
+    virtual IMapParticleFactory* GetParticleFactory() { return nullptr; } // null: it shows no particles
 
 protected:
     ~IMapDocView() = default;

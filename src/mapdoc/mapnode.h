@@ -401,11 +401,12 @@ public:
     virtual bool CanBakeTransform() const { return false; }
     virtual void BakeTransform() {}
 
-    // Drawing (toolrender), when something has changed: first what is drawn gets ready, then it is drawn for each view,
-    // and at last it lets go what it doesn't need until the next change.
+    // Drawing, when something has changed; rendering/README.md tells more. For each view, what is drawn first gets
+    // ready, then it is drawn for each way in which the node is seen, and at last it lets go what isn't needed.
     virtual void PreRender(CToolRenderContext& /*context*/) {}
     virtual void Render(CToolRenderContext& /*context*/) {}
     virtual void PostRender() {}
+    virtual uint32_t GetSceneWorlds() const { return CBaseHelper::DRAWN_BY_TOOLS; } // in which it is drawn
 
     // Grows the boxes by the node's own geometry, in the world and in its own space.
     virtual void ComputeOwnBounds(AABB_t& /*world*/, AABB_t& /*local*/) const {}

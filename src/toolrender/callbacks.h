@@ -12,6 +12,8 @@ class CToolRenderContext;
 // One of the ways in which an object is seen. Who shows objects through others derives from it.
 struct ToolRenderInstance_t {
     virtual ~ToolRenderInstance_t() = default;
+    // Through which objects a ray then hits it, the outermost first. False when one of them has gone.
+    virtual bool GetHitPath(std::vector<void*>& /*path*/) const { return true; }
     matrix3x4_t transform; // from the object's world into the one that is shown
     Color tint{255, 255, 255, 255};
 };

@@ -68,6 +68,20 @@ void CMeshSceneObjectContainer::CollectObjects(std::vector<CSceneObject*>& objec
     objects.insert(objects.end(), m_Objects.begin(), m_Objects.end());
 }
 
+void CMeshSceneObjectContainer::HitTest(CHitTestQuery& query) {
+    if (!m_HitTest) return;
+    const Vector margin(1, 1, 1); // of flat ones
+    AABB_t box;
+    for (const CSceneObject* object : m_Objects)
+        box.AddBox(object->bounds.m_vMinBounds - margin, object->bounds.m_vMaxBounds + margin);
+    const matrix3x4_t toWorld = m_Objects.front()->transform;
+    matrix3x4_t toLocal;
+    if (!query.RaysIntersectBox(box) || !MatrixInverseGeneral(toWorld, toLocal)) return;
+    query.Transform(toLocal);
+    m_HitTest(query);
+    query.Transform(toWorld);
+}
+
 void CMeshSceneObjectContainer::SetObjectFlags(uint64_t flagsToSet, uint64_t flagsToClear) {
     for (CSceneObject* object : m_Objects) {
         const uint64_t flags = (object->flags & ~flagsToClear) | flagsToSet;
@@ -103,10 +117,12 @@ void CMeshSceneObjectContainer::SetLightGroup(CUtlStringToken group) {
     AttributesChanged();
 }
 
-void CMeshSceneObjectContainer::SetRenderOrder(int order) {
-    m_pAttributes->Set(CUtlStringToken("renderOrder"), order);
+void CMeshSceneObjectContainer::SetAttribute(CUtlStringToken name, CRenderAttributes::Value value) {
+    m_pAttributes->Set(name, std::move(value));
     AttributesChanged();
 }
+
+void CMeshSceneObjectContainer::SetRenderOrder(int order) { SetAttribute(CUtlStringToken("renderOrder"), order); }
 
 void CMeshSceneObjectContainer::SetLineWidth(float width) {
     m_pAttributes->Set(RenderAttribute::THICK_LINES, int32_t(width > 0));

@@ -7,6 +7,8 @@
 
 #include "toolrender/rendercontext.h"
 
+#include <functional>
+
 class CTagVisualization;
 
 struct MeshSceneObjectDesc_t {
@@ -29,6 +31,10 @@ public:
 
     void SetTransform(const matrix3x4_t& transform) override;
     void CollectObjects(std::vector<CSceneObject*>& objects) const override;
+    void HitTest(CHitTestQuery& query) override;
+    // Adds what the rays hit, which come in the mesh's own space. Without it, they pass the mesh. Its owner may have
+    // gone by then.
+    void SetHitTest(std::function<void(CHitTestQuery&)> test) { m_HitTest = std::move(test); }
 
     void SetObjectFlags(uint64_t flagsToSet, uint64_t flagsToClear);
     void SetTintColor(const Color& color, float weight, uint8_t alpha = 255); // weight 0: no tint
@@ -36,7 +42,8 @@ public:
     void SetFadeDistances(float start, float end);
     void SetLightGroup(CUtlStringToken group);
     void SetRenderOrder(int order);
-    void SetLineWidth(float width); // 0: thin lines
+    void SetAttribute(CUtlStringToken name, CRenderAttributes::Value value); // of all, for their shaders
+    void SetLineWidth(float width);                                          // 0: thin lines
     // Objects of a single material get the colour of its tags. Null, or a disabled one: nothing happens.
     void ApplyTagVisualizationColors(CTagVisualization* tags);
 
@@ -47,4 +54,5 @@ private:
     std::vector<CSceneObject*> m_Objects;
     std::shared_ptr<CRenderAttributes> m_pAttributes = std::make_shared<CRenderAttributes>(); // the parent of theirs
     matrix3x4_t m_Local;
+    std::function<void(CHitTestQuery&)> m_HitTest;
 };

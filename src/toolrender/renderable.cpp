@@ -4,9 +4,9 @@
 
 RenderableWorldBinding_t::~RenderableWorldBinding_t() { world.RemoveDirty(*this); }
 
-CRenderableBinding& RenderableWorldBinding_t::AddInstance(const matrix3x4_t& transform) {
+CRenderableBinding& RenderableWorldBinding_t::AddInstance(std::unique_ptr<const ToolRenderInstance_t> seen) {
     Instance_t& instance = *instances.emplace_back(std::make_unique<Instance_t>());
-    instance.transform = transform;
+    instance.seen = std::move(seen);
     Place(instance);
     return instance.drawn;
 }
@@ -19,7 +19,7 @@ void RenderableWorldBinding_t::UpdateTransform() {
 void RenderableWorldBinding_t::Place(Instance_t& instance) const {
     if (world.GetKind() == SCENEWORLD_SCREEN) return;
     matrix3x4_t placed;
-    ConcatTransforms(instance.transform, owner.GetTransform(), placed);
+    ConcatTransforms(instance.seen->transform, owner.GetTransform(), placed);
     instance.drawn.SetTransform(placed);
 }
 
@@ -47,6 +47,14 @@ void CToolRenderable::Unregister() {
     m_Bindings.clear();
     m_pWorld = nullptr;
     m_pOwner = nullptr;
+}
+
+void CToolRenderable::SetWorlds(uint32_t worlds) {
+    const uint32_t left = m_nWorlds & ~worlds;
+    m_nWorlds = worlds;
+    if (!left) return;
+    for (auto& binding : m_Bindings)
+        if (binding && left & 1u << binding->world.GetKind()) binding.reset();
 }
 
 void CToolRenderable::SetVisible(bool isVisible) {
@@ -133,7 +141,16 @@ void CToolRenderable::HitTest(CHitTestQuery& query, const CToolViewWorlds* view)
     for (const auto& binding : m_Bindings) {
         if (!binding || (view && binding->world.GetView() && binding->world.GetView() != view)) continue;
         binding->common.HitTest(query);
-        for (const auto& instance : binding->instances) instance->drawn.HitTest(query);
+        for (const auto& instance : binding->instances) {
+            CHitTestQuery hits(query.GetRays(), query.GetFlags());
+            instance->drawn.HitTest(hits);
+            std::vector<void*> path;
+            if (hits.GetResults().empty() || !instance->seen->GetHitPath(path)) continue;
+            for (HitTestResult_t hit : hits.GetResults()) {
+                hit.path.insert(hit.path.begin(), path.begin(), path.end());
+                query.AddHit(std::move(hit));
+            }
+        }
     }
 }
 

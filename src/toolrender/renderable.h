@@ -19,13 +19,13 @@ inline constexpr uint32_t TOOLWORLDS_TOOLS = 0x20, TOOLWORLDS_SCREEN = 0x10, TOO
 // What a renderable shows in one scene world.
 struct RenderableWorldBinding_t {
     struct Instance_t {
-        matrix3x4_t transform; // as GetRenderInstances gave it
+        std::unique_ptr<const ToolRenderInstance_t> seen; // from GetRenderInstances
         CRenderableBinding drawn;
     };
     RenderableWorldBinding_t(CToolSceneWorld& itsWorld, CToolRenderable& itsOwner) : world(itsWorld), owner(itsOwner) {}
     ~RenderableWorldBinding_t();
 
-    CRenderableBinding& AddInstance(const matrix3x4_t& transform);
+    CRenderableBinding& AddInstance(std::unique_ptr<const ToolRenderInstance_t> seen);
     void UpdateTransform(); // places all as the owner's says; what stands on the screen stays there
     void Clear();
 
@@ -54,6 +54,7 @@ public:
     bool IsRegistered() const { return m_pWorld != nullptr; }
     IToolRenderCallbacks* GetOwner() const { return m_pOwner; }
 
+    void SetWorlds(uint32_t worlds); // in which it is drawn from the next time on
     void SetVisible(bool isVisible); // at first it is; only while it is registered
     bool IsVisible() const { return m_nFlags & ENABLED; }
     uint32_t GetFlags() const { return m_nFlags; }

@@ -57,9 +57,9 @@ static void Draw(RenderableWorldBinding_t& binding) {
     }
     ToolRenderInstances instances;
     callbacks.GetRenderInstances(instances);
-    for (const auto& instance : instances) {
-        target.binding = &binding.AddInstance(instance->transform);
+    for (auto& instance : instances) {
         target.instance = instance.get();
+        target.binding = &binding.AddInstance(std::move(instance));
         CToolRenderContext context(target);
         callbacks.Render(context);
     }

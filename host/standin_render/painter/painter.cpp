@@ -8,6 +8,7 @@
 #include "standin_render/painter/shaders.h"
 #include "toolrender/layers.h"
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <map>
@@ -54,6 +55,18 @@ int GetHandleShape(const CResourceHandle& material) {
 
 GLenum GetGLPrimitive(RenderPrimitive_t primitive) {
     return primitive == RENDER_TRIANGLES ? GL_TRIANGLES : primitive == RENDER_LINES ? GL_LINES : GL_POINTS;
+}
+
+Vector4D AsVector(const Color& color) {
+    return Vector4D(float(color.r), float(color.g), float(color.b), float(color.a)) * (1 / 255.0f);
+}
+
+constexpr Vector4D kSelected(1, 0.72f, 0.18f, 0.4f), kSelectedOutside(1, 0.72f, 0.18f, 0.2f);
+
+bool IsMirrored(const matrix3x4_t& matrix) {
+    Vector x, y, z;
+    MatrixGetColumns(matrix, &x, &y, &z);
+    return DotProduct(CrossProduct(x, y), z) < 0;
 }
 
 // x and y in pixels from the top left.
@@ -108,8 +121,14 @@ struct ScenePainter::State final : IRenderContext {
     GLuint vertexArray = 0, vertices = 0, indices = 0;
     GLuint frame = 0, colorBuffer = 0, depthBuffer = 0;
     int width = 0, height = 0;
-    std::map<const ResourceBinding_t*, GLuint> textures; // of the picture that is being painted
+    struct Texture {
+        RenderTexturePtr source; // else it could be another one at the same address
+        GLuint texture = 0;
+        bool isInPicture = true;
+    };
+    std::map<const IRenderTexture*, Texture> textures; // of the last picture
     const ToolView_t* view = nullptr;
+    std::optional<Color> plainColor; // everything is drawn in it, but no lines
 
     bool Open(std::string* error) {
         if (!context.Open(error) || !program.Link(error)) return false;
@@ -153,9 +172,11 @@ struct ScenePainter::State final : IRenderContext {
             std::copy_n(upwards.begin() + ptrdiff_t(height - 1 - y) * width,
                         width,
                         picture.pixels.begin() + ptrdiff_t(y) * width);
-        for (const auto& [material, texture] : textures)
-            if (texture) glDeleteTextures(1, &texture);
-        textures.clear();
+        std::erase_if(textures, [](const auto& entry) {
+            if (!entry.second.isInPicture) glDeleteTextures(1, &entry.second.texture);
+            return !entry.second.isInPicture;
+        });
+        for (auto& [source, texture] : textures) texture.isInPicture = false;
         return picture;
     }
 
@@ -189,14 +210,16 @@ struct ScenePainter::State final : IRenderContext {
     // The colour picture of a material, or 0.
     GLuint FindTexture(const CResourceHandle& material) {
         if (!material || !g_pMaterialSystem2 || !g_pRenderDevice) return 0;
-        if (const auto known = textures.find(material.Get()); known != textures.end()) return known->second;
-        GLuint& texture = textures[material.Get()];
         const IMaterial2* look = g_pMaterialSystem2->GetMaterial(material.Get());
         const ResourceBinding_t* resource = nullptr;
         if (!look || !look->GetTexture(CUtlStringToken("TextureColor"), &resource)) return 0;
         const RenderTexturePtr picture = g_pRenderDevice->FindTexture(resource);
         if (!picture || picture->GetDesc().format != VERTEX_FORMAT_UNORM8X4) return 0;
         const RenderTextureDesc_t& desc = picture->GetDesc();
+        const auto [entry, isNew] = textures.try_emplace(picture.get(), Texture{picture});
+        entry->second.isInPicture = true;
+        GLuint& texture = entry->second.texture;
+        if (!isNew) return texture;
         glCreateTextures(GL_TEXTURE_2D, 1, &texture);
         const int levels = int(std::log2(std::max(desc.width, desc.height))) + 1;
         glTextureStorage2D(texture, levels, GL_RGBA8, desc.width, desc.height);
@@ -219,10 +242,12 @@ struct ScenePainter::State final : IRenderContext {
         const Vector4D* bias = attributes.Find<Vector4D>(RenderAttribute::DEPTH_BIAS);
         program.Set("depthBias", bias ? bias->x : 0.0f);
         const Vector4D* overlay = attributes.Find<Vector4D>(RenderAttribute::OVERLAY_COLOR);
-        program.Set("overlay", overlay ? Vector4D(overlay->x, overlay->y, overlay->z, 0.5f) : Vector4D());
-        program.Set("tint",
-                    Vector4D(float(object.tint.r), float(object.tint.g), float(object.tint.b), float(object.tint.a)) *
-                        (1 / 255.0f));
+        program.Set("overlay",
+                    overlay                                       ? Vector4D(overlay->x, overlay->y, overlay->z, 0.5f)
+                    : object.flags & SCENEOBJECT_SELECTED         ? kSelected
+                    : object.flags & SCENEOBJECT_SELECTED_OUTSIDE ? kSelectedOutside
+                                                                  : Vector4D());
+        program.Set("tint", AsVector(object.tint));
         program.Set("isShaded", int(!object.GetDesc()));
         program.Set("shape", GetHandleShape(material));
         const GLuint texture = object.GetDesc() ? 0 : FindTexture(material);
@@ -236,12 +261,17 @@ struct ScenePainter::State final : IRenderContext {
             object.tint.a < 255;
         (isOnTop ? glDisable : glEnable)(GL_DEPTH_TEST);
         glDepthMask(isBlended ? GL_FALSE : GL_TRUE);
-        (isBlended ? glEnable : glDisable)(GL_BLEND);
+        (isBlended && !plainColor ? glEnable : glDisable)(GL_BLEND);
+        program.Set("plainColor", plainColor ? AsVector(*plainColor) : Vector4D());
+        // Tools draw surfaces that have two sides.
+        (object.GetDesc() ? glDisable : glEnable)(GL_CULL_FACE);
+        glFrontFace(IsMirrored(toWorld) ? GL_CW : GL_CCW);
         glLineWidth(attributes.GetInt(RenderAttribute::THICK_LINES) ? 2 : 1);
     }
 
     void Draw(const RenderBatch_t& batch) override {
         if (!batch.layout || !batch.state || batch.stride <= 0) return;
+        if (plainColor && batch.primitive == RENDER_LINES) return;
         glNamedBufferData(vertices, GLsizeiptr(batch.vertices.size()), batch.vertices.data(), GL_STREAM_DRAW);
         BindInputs(*batch.layout, batch.stride);
         SetState(*batch.state, batch.material, g_MatrixIdentity);
@@ -252,6 +282,7 @@ struct ScenePainter::State final : IRenderContext {
         for (const SceneObjectDraw_t& draw : object.draws) {
             const bool isHidden =
                 !(draw.groups & object.groups) || (draw.lods && !(draw.lods & 1 << std::clamp(object.lod, 0, 7)));
+            if (plainColor && draw.primitive == RENDER_LINES) continue;
             if (isHidden || !draw.layout || !draw.vertices || draw.count <= 0 || draw.first < 0) continue;
             const std::span<const std::byte> bytes = draw.vertices->GetBytes();
             glNamedBufferData(vertices, GLsizeiptr(bytes.size()), bytes.data(), GL_STREAM_DRAW);
@@ -283,23 +314,51 @@ std::unique_ptr<ScenePainter> ScenePainter::Create(std::string* error) {
     return painter->m_pState->Open(error) ? std::move(painter) : nullptr;
 }
 
-Picture_t ScenePainter::Paint(const ToolView_t& view, std::span<ISceneWorld* const> worlds, const Color& background) {
-    struct Layer {
-        std::vector<const CSceneObject*> meshes;
-        std::map<const ISceneObjectDesc*, std::vector<const CSceneObject*>> others;
-    };
-    std::array<Layer, TOOLLAYER_COUNT> layers;
+// In the order in which renderers draw them.
+template <class Call> static void ForEachLayer(std::span<ISceneWorld* const> worlds, Call&& call) {
+    std::array<std::vector<const CSceneObject*>, TOOLLAYER_COUNT> layers;
     for (const ISceneWorld* world : worlds)
-        for (const CSceneObject* object : world->GetObjects()) {
-            if (object->flags & SCENEOBJECT_PICK_ONLY) continue;
-            Layer& layer = layers[size_t(FindToolLayer(object->layer))];
-            (object->GetDesc() ? layer.others[object->GetDesc()] : layer.meshes).push_back(object);
-        }
-
-    m_pState->Begin(view, background);
-    for (const Layer& layer : layers) {
-        for (const CSceneObject* object : layer.meshes) m_pState->DrawMesh(*object);
-        for (const auto& [desc, objects] : layer.others) desc->RenderObjects(*m_pState, objects);
+        for (const CSceneObject* object : world->GetObjects())
+            if (!(object->flags & SCENEOBJECT_PICK_ONLY))
+                layers[size_t(FindToolLayer(object->layer))].push_back(object);
+    for (auto& layer : layers) {
+        std::ranges::stable_partition(layer, [](const CSceneObject* object) { return !object->GetDesc(); });
+        call(layer);
     }
+}
+
+Picture_t ScenePainter::Paint(const ToolView_t& view, std::span<ISceneWorld* const> worlds, const Color& background) {
+    m_pState->Begin(view, background);
+    ForEachLayer(worlds, [&](std::span<const CSceneObject* const> objects) {
+        std::map<const ISceneObjectDesc*, std::vector<const CSceneObject*>> others;
+        for (const CSceneObject* object : objects)
+            if (object->GetDesc())
+                others[object->GetDesc()].push_back(object);
+            else
+                m_pState->DrawMesh(*object);
+        for (const auto& [desc, drawn] : others) desc->RenderObjects(*m_pState, drawn);
+    });
     return m_pState->End();
+}
+
+std::vector<const CSceneObject*> ScenePainter::FindVisibleObjects(const ToolView_t& view,
+                                                                  std::span<ISceneWorld* const> worlds) {
+    std::vector<const CSceneObject*> drawn{nullptr}; // by the number that is its colour
+    m_pState->Begin(view, {0, 0, 0, 0});
+    ForEachLayer(worlds, [&](std::span<const CSceneObject* const> objects) {
+        for (const CSceneObject* object : objects) {
+            const size_t number = drawn.size();
+            m_pState->plainColor = Color{uint8_t(number), uint8_t(number >> 8), uint8_t(number >> 16), 255};
+            drawn.push_back(object);
+            if (object->GetDesc())
+                object->GetDesc()->RenderObjects(*m_pState, {&object, 1});
+            else
+                m_pState->DrawMesh(*object);
+        }
+    });
+    m_pState->plainColor.reset();
+    std::vector<const CSceneObject*> seen;
+    for (const Color& pixel : m_pState->End().pixels)
+        seen.push_back(drawn[size_t(pixel.r) | size_t(pixel.g) << 8 | size_t(pixel.b) << 16]);
+    return seen;
 }

@@ -31,6 +31,9 @@ public:
     Picture_t Paint(const ToolView_t& view, std::span<ISceneWorld* const> worlds,
                     const Color& background = {96, 104, 112, 255});
 
+    // Which object one sees at each pixel, in rows from the top; null where there is none. Lines are nothing.
+    std::vector<const CSceneObject*> FindVisibleObjects(const ToolView_t& view, std::span<ISceneWorld* const> worlds);
+
 private:
     ScenePainter();
     struct State;

@@ -41,6 +41,7 @@ uniform bool isShaded;
 uniform bool hasTexture;
 uniform sampler2D colorTexture;
 uniform int shape;        // of a handle, 0: none
+uniform vec4 plainColor;  // a 1: everything is drawn in it
 
 out vec4 outColor;
 
@@ -76,6 +77,6 @@ void main() {
     }
     color.rgb = mix(color.rgb, overlay.rgb, overlay.a);
     if (color.a <= 0) discard;
-    outColor = color;
+    outColor = plainColor.a > 0 ? plainColor : color;
 }
 )";

@@ -60,12 +60,6 @@ LitCorners_t GetLitCorners(const CPolygonMesh& mesh) {
     return lit;
 }
 
-CMapMeshBase::InstanceIDs GetInstanceIDs(const CMapInstancePath& path) {
-    CMapMeshBase::InstanceIDs ids;
-    for (const CMapInstance* instance : path) ids.push_back(instance->m_nNodeID);
-    return ids;
-}
-
 MapTriangles_t GetMeshVertices(const Seen_t& seen) {
     const CPolygonMesh& mesh = MeshOf(seen).GetPolyMesh();
     const LitCorners_t corners = GetLitCorners(mesh);
@@ -113,7 +107,7 @@ bool PreviewMeshLighting(const Seen_t& seen, std::span<const Vector4D> lighting,
     for (size_t i = 0; i < lighting.size(); ++i) values[size_t(corners.values[i])] = lighting[i];
     const PolygonMeshStreamId_t stream =
         AddExtraAttributeStream(node.GetPolyMesh(), ExtraMeshStream::PerVertexLighting);
-    CMeshInstanceStreamData& data = node.GetOrCreateInstanceData(GetInstanceIDs(seen.path)).cornerStreams;
+    CMeshInstanceStreamData& data = node.GetOrCreateInstanceData(CMapMeshBase::GetInstanceIDs(seen.path)).cornerStreams;
     data.SetElementCount(corners.valueCount);
     const bool isSet = data.SetValues(stream, 0, {reinterpret_cast<const uint32_t*>(values.data()), values.size() * 4});
     node.InvalidateRenderables();
@@ -125,7 +119,7 @@ void ClearMeshLighting(const Seen_t& seen) {
     const PolygonMeshStreamId_t stream =
         GetExtraAttributeStreamId(node.GetPolyMesh(), ExtraMeshStream::PerVertexLighting);
     if (!stream.IsValid()) return;
-    const CMapMeshBase::InstanceIDs ids = GetInstanceIDs(seen.path);
+    const CMapMeshBase::InstanceIDs ids = CMapMeshBase::GetInstanceIDs(seen.path);
     if (node.FindInstanceData(ids)) node.GetOrCreateInstanceData(ids).cornerStreams.RemoveStream(stream, 0);
     const std::vector<Vector4D> dark(size_t(GetLitCorners(node.GetPolyMesh()).valueCount));
     SetFaceVertexStreamData(node.GetPolyMesh(), stream, int(dark.size()), dark.data());

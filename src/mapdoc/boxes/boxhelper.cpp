@@ -2,6 +2,7 @@
 
 #include "mapdoc/helperfactory.h"
 #include "mapdoc/hittest.h"
+#include "mapdoc/nodedrawing.h"
 #include "morv0/parse.h"
 
 std::unique_ptr<CBaseHelper> CreateAlignedBoxHelper(const CFGDClassHelper& description, CMapNode&) {
@@ -37,6 +38,20 @@ void CAlignedBoxHelper::AddBounds(AABB_t& full, AABB_t& world, AABB_t& local, AA
     if (IsDrivenByKeys()) return;
     world.AddBox(box);
     content.AddBox(box);
+}
+
+void CAlignedBoxHelper::Render(CToolRenderContext& context) {
+    const AABB_t box = GetWorldBox();
+    Color color = GetOwnerNode()->GetRenderColor();
+    color.a = 255;
+    if (!IsDrivenByKeys()) return DrawNodeBox(context, *GetOwnerNode(), box, color);
+    {
+        const ToolModeScope wire(context, TOOLMODE_WIRE);
+        context.SetColor(color);
+        context.DrawWireBox(box.m_vMinBounds, box.m_vMaxBounds);
+    }
+    const ToolModeScope pick(context, TOOLMODE_PICK_ONLY);
+    context.DrawSolidBox(box.m_vMinBounds, box.m_vMaxBounds);
 }
 
 void CAlignedBoxHelper::HitTest(CHitTestQuery& query, const matrix3x4_t& transform) {

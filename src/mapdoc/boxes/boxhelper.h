@@ -18,6 +18,8 @@ public:
     void OnKeyValueChanged(const char* name, const char* value) override;
     void AddBounds(AABB_t& full, AABB_t& world, AABB_t& local, AABB_t& content) const override;
     void HitTest(CHitTestQuery& query, const matrix3x4_t& transform) override;
+    void Render(CToolRenderContext& context) override;
+    bool IsOnlyForEditors() const override { return true; }
     int GetTransformCapabilities() const override { return 3; } // it isn't scaled
 
 private:

@@ -6,6 +6,7 @@
 #include "mapdoc/helperfactory.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/mapdoc.h"
+#include "mapdoc/nodedrawing.h"
 #include "mapdoc/properties.h"
 #include "mapdoc/transformoperation.h"
 #include "mapdoc/world/modelhelper.h"
@@ -161,6 +162,26 @@ void CMapEntity::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& tran
     matrix3x4_t toQuery = transform; // it doesn't turn
     toQuery.SetColumn(3, transform.TransformVector(GetOrigin()));
     if (const std::optional<AABB_t> box = GetOwnBox()) HitTestBox(query, *box, this, toQuery);
+}
+
+void CMapEntity::Render(CToolRenderContext& context) {
+    if (const std::optional<AABB_t> box = GetOwnBox()) {
+        matrix3x4_t place; // it doesn't turn
+        place.SetColumn(3, GetOrigin());
+        const ToolTransformScope scope(context, place);
+        DrawNodeBox(context, *this, *box, GetEntityColor());
+    }
+    if (!context.Is2DView()) return;
+    if (IsSelected()) {
+        const ToolModeScope wire(context, TOOLMODE_WIRE);
+        const Vector forward = GetTransformMatrix().RotateVector({1, 0, 0});
+        context.DrawLine(GetOrigin(), GetOrigin() + forward * 24, {255, 255, 0, 255});
+    }
+    if (!GetEditorOptions().m_View2D.m_bShowEntityNames) return;
+    const std::string text = TrimText(std::string(GetTargetName()) + " " + GetGameClassName());
+    context.SetLayer(TOOLLAYER_OVERLAY_0 + 1);
+    if (!text.empty()) context.DrawText(text.c_str(), GetOrigin(), {0, 12}, GetEntityColor());
+    context.SetLayer(0);
 }
 
 RayTracingEnvironment* CMapEntity::UpdateRayTraceGeometry() {

@@ -48,6 +48,7 @@ public:
     Color GetRenderColor() const override;
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
+    void Render(CToolRenderContext& context) override;
     RayTracingEnvironment* UpdateRayTraceGeometry() override; // of its model
     void CreateHelpers() override;
     void PostLoadFromFile() override;

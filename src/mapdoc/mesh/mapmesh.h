@@ -39,8 +39,15 @@ struct MeshInstanceData_t {
 
 extern const ToolAttrHooks g_CastShadowsHooks, g_PhysicsTypeHooks;
 
+class CMapInstance;
+
+class CMapMeshRenderData;
+
 class CMapMeshBase : public CMapNode {
 public:
+    CMapMeshBase();
+    ~CMapMeshBase() override;
+
     FIELDS(CMapMeshBase)
     FIELD(CDmMemberVar<int>, m_nDisableShadows, 0, .key = "disableShadows", .elementFlags = DMATTRIBUTE_NOTIFY)
     PROP(CUtlString, "Cast Shadows", GetCastShadows, SetCastShadows, .label = "Cast Shadows", .notStored = true,
@@ -93,6 +100,7 @@ public:
 
     // By the numbers of the instances through which it is seen, the outermost first.
     using InstanceIDs = std::vector<int>;
+    static InstanceIDs GetInstanceIDs(std::span<CMapInstance* const> path);
     const MeshInstanceData_t* FindInstanceData(const InstanceIDs& instances) const; // null: there is none
     MeshInstanceData_t& GetOrCreateInstanceData(const InstanceIDs& instances) { return m_InstanceData[instances]; }
     void RemoveInstanceData(const InstanceIDs& instances) { m_InstanceData.erase(instances); }
@@ -110,6 +118,9 @@ public:
     bool IsVisOccluder() const override { return !m_bVisExclude; }
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void OnAddedToWorld(CMapWorld* world) override;
+    void OnRemovedFromMapDoc(CMapDoc* document) override;
+    void PreRender(CToolRenderContext& context) override;
+    void Render(CToolRenderContext& context) override;
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
     void GetTrianglesInBox(const MapTriangleQuery_t& query, MapTriangles_t& triangles) const override;
@@ -125,7 +136,10 @@ protected:
     CMeshRayTraceCache m_RayTrace;
 
 private:
+    void DrawSurface(CToolRenderContext& context);
+
     std::map<InstanceIDs, MeshInstanceData_t> m_InstanceData;
+    std::unique_ptr<CMapMeshRenderData> m_pRenderData; // null until the node is drawn
     CUtlVector<FaceHandle_t> m_HighlightedFaces;
     uint32_t m_nDisplayFlags = 0;
     // The mesh as undo keeps it. Several states may share one, which gets its copy when the mesh changes.

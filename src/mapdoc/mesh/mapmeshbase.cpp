@@ -135,6 +135,12 @@ void CMapMeshBase::SetHighlightedFaces(std::span<const FaceHandle_t> faces) {
     InvalidateRenderables();
 }
 
+CMapMeshBase::InstanceIDs CMapMeshBase::GetInstanceIDs(std::span<CMapInstance* const> path) {
+    InstanceIDs ids;
+    for (const CMapInstance* instance : path) ids.push_back(instance->m_nNodeID);
+    return ids;
+}
+
 const MeshInstanceData_t* CMapMeshBase::FindInstanceData(const InstanceIDs& instances) const {
     const auto found = m_InstanceData.find(instances);
     return found == m_InstanceData.end() ? nullptr : &found->second;

@@ -203,8 +203,10 @@ void CMapMesh::OnMeshChangeComplete(CPolygonMeshChangeScope& change) {
         UpdateTextures(change);
         const int32_t shaped = int32_t(MESH_FACE_ADDED | MESH_FACE_MOVED | MESH_FACE_SMOOTHING) | MAPFACE_LOADED |
                                int32_t(GetTextureCoordinateSetChangeFlags(kAllTexcoordSets));
-        const bool allRetextured = m_Move != NodeMove::None;
-        RecomputeTangentsOfFaces(m_Mesh, allRetextured ? m_Mesh.GetAllFaces() : change.CollectChangedFaces(shaped));
+        const bool allRetextured = m_Move == NodeMove::TexturesStayInWorld;
+        const CUtlVector<FaceHandle_t> turned =
+            allRetextured ? m_Mesh.GetAllFaces() : change.CollectChangedFaces(shaped);
+        if (!turned.empty()) RecomputeTangentsOfFaces(m_Mesh, turned); // else renderers keep their buffers
         if (change.GetChangeFlags() & MESH_CHANGES_CLASS8) RefreshMaterialHideFlags();
     }
     ForgetMeshState();

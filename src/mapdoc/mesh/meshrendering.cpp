@@ -1,5 +1,9 @@
 #include "mapdoc/mesh/meshrendering.h"
 
+#include "mapdoc/mesh/meshoverlays.h"
+#include "mapdoc/nodedrawing.h"
+#include "toolrender/meshes/drawmesh.h"
+
 bool CMapMeshRenderData::Update(const CMapMeshBase& node, bool showsSubdivision) {
     const CTolmerPolyMesh& mesh = node.GetPolyMesh();
     std::vector<MeshRenderMaterial_t> materials;
@@ -28,4 +32,78 @@ const CPolygonMeshInstanceRenderData* CMapMeshRenderData::UpdateInstance(const C
     }
     instance.renderData.UpdateRenderData(node.GetPolyMesh(), m_RenderData, data->cornerStreams);
     return &instance.renderData;
+}
+
+// --- How the node draws itself --------------------------------------------------------------------------
+
+CMapMeshBase::CMapMeshBase() = default;
+CMapMeshBase::~CMapMeshBase() = default;
+
+void CMapMeshBase::OnRemovedFromMapDoc(CMapDoc* document) {
+    CMapNode::OnRemovedFromMapDoc(document);
+    m_pRenderData = nullptr;
+}
+
+void CMapMeshBase::PreRender(CToolRenderContext&) {
+    if (!m_pRenderData) m_pRenderData = std::make_unique<CMapMeshRenderData>();
+    m_pRenderData->Update(*this);
+}
+
+// What the renderer is told of the mesh: bits of its scene objects, which only the game's renderer knows.
+static void ApplyRenderKeys(const CMapMeshBase& node, CMeshSceneObjectContainer& mesh) {
+    constexpr uint64_t kHasLightingOrigin = 0x4000000000, kInCubemaps = 0x1000000, kShadows = 0xC000000,
+                       kNoBakedShadows = 0x8000000, kNoRealtimeShadows = 0x4000000, kCastsShadows = 0x40000000000,
+                       kStatic = 0x2000000000, kEmissive = 0x200000000000;
+    uint64_t set = 0, clear = 0;
+    if (node.GetLightingOrigin()) set |= kHasLightingOrigin;
+    if (node.m_bRenderToCubemaps) set |= kInCubemaps;
+    if (node.m_bRenderWithDynamic) clear |= kStatic;
+    if (node.m_bEmissiveLighting) set |= kEmissive;
+    switch (uint8_t(node.m_nDisableShadows)) {
+    case DISABLE_NO_SHADOWS: clear |= kShadows; break;
+    case DISABLE_ALL_SHADOWS: clear |= kCastsShadows; break;
+    case DISABLE_BAKED_SHADOWS: clear |= kShadows, set |= kNoBakedShadows; break;
+    case DISABLE_REALTIME_SHADOWS: clear |= kShadows, set |= kNoRealtimeShadows; break;
+    }
+    mesh.SetObjectFlags(set, clear);
+    mesh.SetLightGroup(node.GetLightGroupToken());
+    mesh.SetFadeDistances(node.m_flFadeMinDist, node.m_flFadeMaxDist);
+    const float boost = node.m_flEmissiveLightingBoost;
+    if (node.m_bEmissiveLighting && boost != 1)
+        mesh.SetAttribute(CUtlStringToken(0x473326FDu), Vector4D(boost, boost, boost, boost));
+}
+
+void CMapMeshBase::Render(CToolRenderContext& context) {
+    const CPolygonMeshRenderData& data = m_pRenderData->GetRenderData();
+    if (!context.IsSelectionPass()) DrawSurface(context);
+    {
+        const ToolTransformScope place(context, GetTransformMatrix());
+        const ToolModeScope wires(context, TOOLMODE_WIRE);
+        context.SetColor(GetLineColor(*this, context));
+        if (context.IsSelectionPass() || m_nDisplayFlags & MESHDISPLAY_WIREFRAME)
+            DrawMeshOverlay(context, data, MeshOverlayKind::Wires);
+    }
+    const MeshOverlays_t overlays = BuildMeshOverlays(*this);
+    const ToolModeScope lines(context, TOOLMODE_WIRE);
+    for (const MeshOverlays_t::Line& line : overlays.lines)
+        context.DrawLine(line.from, line.to, line.fromColor, line.toColor);
+    for (const MeshOverlays_t::Point& point : overlays.points)
+        context.DrawHandle({.size = 3, .color = point.color, .position = point.position});
+}
+
+void CMapMeshBase::DrawSurface(CToolRenderContext& context) {
+    const MapRenderInstance_t* instance = GetMapRenderInstance(context);
+    const CPolygonMeshInstanceRenderData* own =
+        m_pRenderData->UpdateInstance(*this, GetInstanceIDs(instance ? instance->path : CMapInstancePath()));
+    const ToolTransformScope place(context, GetTransformMatrix());
+    CMeshSceneObjectContainer* mesh =
+        DrawMesh(context, m_pRenderData->GetRenderData(), own, GetStateFlags(*this, context));
+    if (!mesh) return;
+    const Color color = GetSurfaceColor(*this, context);
+    mesh->SetTintColor(color, 1, color.a);
+    ApplyRenderKeys(*this, *mesh);
+    mesh->SetHitTest([handle = GetHandle()](CHitTestQuery& query) {
+        if (auto* node = g_pDataModel->GetElement<CMapMeshBase>(handle))
+            node->m_RayTrace.TraceRays(node->m_Mesh, query, node);
+    });
 }

@@ -1,6 +1,5 @@
 #pragma once
-// The buffers of a mesh node, as it is seen directly and through instances. Whoever draws the node keeps them, so maps
-// that are only read have none.
+// The buffers of a mesh node, as it is seen directly and through instances. Maps that nobody draws have none.
 //
 //     CMapMeshRenderData data;
 //     if (data.Update(node)) Show(CreateMeshRenderModel(data.GetRenderData(), data.UpdateInstance(node, instances)));

@@ -49,15 +49,9 @@ private:
 
 } // namespace
 
-CMapParticles::CMapParticles(ISceneWorld* world) : m_pWorld(world) {
-    m_Manager.Init(this);
-    g_pMapParticleFactory = this;
-}
+CMapParticles::CMapParticles(ISceneWorld* world) : m_pWorld(world) { m_Manager.Init(this); }
 
-CMapParticles::~CMapParticles() {
-    g_pMapParticleFactory = nullptr;
-    m_Manager.Shutdown();
-}
+CMapParticles::~CMapParticles() { m_Manager.Shutdown(); }
 
 void CMapParticles::Update(float seconds) {
     m_Manager.RemoveMarkedEffects();

@@ -1,8 +1,8 @@
 #pragma once
-// Plays the particle systems that the entities of maps show.
+// Plays the particle systems that the entities of a map show. Whoever shows the map has one: IMapDocView.
 //
-//     CMapParticles particles(world); // is g_pMapParticleFactory; made before the maps, and goes after them
-//     particles.Update(seconds);      // in each frame, on the maps' thread
+//     CMapParticles particles(world);
+//     particles.Update(seconds); // in each frame, on the map's thread
 
 #include "mapdoc/particles/particlehelper.h"
 #include "particleslib/particlemgr.h"

@@ -74,15 +74,16 @@ ParticleSnapshot_t CParticleHelper::GetSnapshotPoints() const {
 
 void CParticleHelper::SyncEffects() {
     CMapNode* owner = GetOwnerNode();
-    const bool isShown = owner && owner->GetMapDoc() && owner->IsVisible() && g_pMapParticleFactory;
+    IMapDocView* view = owner && owner->GetMapDoc() && owner->IsVisible() ? owner->GetMapDoc()->GetView() : nullptr;
+    IMapParticleFactory* factory = view ? view->GetParticleFactory() : nullptr;
     std::vector<Effect> effects;
-    if (isShown && !m_Definition.IsEmpty())
+    if (factory && !m_Definition.IsEmpty())
         for (CMapInstancePath& path : owner->GetInstancePaths()) {
             const auto old = std::ranges::find(m_Effects, path, &Effect::path);
             if (old != m_Effects.end())
                 effects.push_back(std::move(*old));
             else
-                effects.push_back({path, g_pMapParticleFactory->CreateEffect(m_Definition.Get(), *this, path)});
+                effects.push_back({path, factory->CreateEffect(m_Definition.Get(), *this, path)});
         }
     m_Effects = std::move(effects);
 }

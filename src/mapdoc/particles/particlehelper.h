@@ -19,7 +19,7 @@ public:
     virtual void Restart() = 0;
 };
 
-class IMapParticleFactory {
+class IMapParticleFactory { // of who shows the document: IMapDocView
 public:
     // Null when there is no such particle system. The effect doesn't outlive its helper.
     virtual std::unique_ptr<IMapParticleEffect> CreateEffect(const char* definition, CParticleHelper& helper,
@@ -28,7 +28,6 @@ public:
 protected:
     ~IMapParticleFactory() = default;
 };
-inline IMapParticleFactory* g_pMapParticleFactory = nullptr; // null: nobody draws particles
 
 class CParticleHelper final : public CBaseHelper {
 public:

@@ -54,6 +54,13 @@ protected:
     CMapDoc m_Map;
 };
 
+// Shows nothing; tests add what they listen to.
+struct TestMapView : IMapDocView {
+    void OnNodeAdded(CMapNode*) override {}
+    void OnNodeRemoved(CMapNode*) override {}
+    void OnRenderablesChanged(CMapNode*) override {}
+};
+
 // Some nodes belong to others, or show them, and are dropped where they stand alone.
 inline void GiveWhatItNeeds(CMapDoc& map, CMapNode& node) {
     if (node.GetInstanceKind() == MapInstanceKind::Proxy)

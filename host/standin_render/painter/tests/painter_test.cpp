@@ -81,7 +81,7 @@ TEST_F(Painter, WhatOneClicksIsWhatOneSees) {
 
 TEST_F(Painter, MeshesStandWhereTheirTransformSays) {
     const ToolVertex_t corners[] = {{.position = {0, -10, -10}}, {.position = {0, 10, -10}}, {.position = {0, 0, 10}}};
-    const int32_t order[] = {0, 1, 2};
+    const int32_t order[] = {0, 2, 1}; // one sees only fronts
     auto object = std::make_shared<CSceneObject>();
     object->transform.SetColumn(3, {0, 30, 0});
     object->tint = kRed;

@@ -25,7 +25,12 @@ struct MaterialsAndVariables final : IMaterialSystem2 {
 TEST_F(MapDocTest, ParticlesStandWhereTheirEntityIsSeen) {
     MaterialsAndVariables host;
     StandInParticles system;
-    CMapParticles particles(nullptr);
+    struct View final : TestMapView {
+        CMapParticles particles{nullptr};
+        IMapParticleFactory* GetParticleFactory() override { return &particles; }
+    } view;
+    CMapParticles& particles = view.particles;
+    m_Map.SetView(&view);
     m_Workspace.Write("content/village/particles/fire.kpcf",
                       "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
                       "format:kpcf57:version{4f75132e-4f5d-493c-958e-3bb4328089ba} -->\n{ emitter = { rate = 9.0 } }");
@@ -46,6 +51,7 @@ TEST_F(MapDocTest, ParticlesStandWhereTheirEntityIsSeen) {
     for (int i = 0; i < 3; ++i) particles.Update(0.1f);
     EXPECT_TRUE(particles.GetManager().GetEffects().empty());
     fire->DestroyHelpers();
+    m_Map.SetView(nullptr);
 }
 
 } // namespace

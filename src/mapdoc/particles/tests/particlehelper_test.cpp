@@ -7,7 +7,7 @@
 
 namespace {
 
-struct ParticleHelperTest : MapDocTest, IMapParticleFactory {
+struct ParticleHelperTest : MapDocTest, TestMapView, IMapParticleFactory {
     struct Effect final : IMapParticleEffect {
         Effect(ParticleHelperTest& test, const char* name) : test(test) { ++test.running, test.started = name; }
         ~Effect() override { --test.running; }
@@ -17,14 +17,15 @@ struct ParticleHelperTest : MapDocTest, IMapParticleFactory {
     ParticleHelperTest() {
         static const bool isFirst = (g_pDataModel->AddElementClasses(g_MovieObjectClasses), true);
         (void)isFirst;
-        g_pMapParticleFactory = this;
+        m_Map.SetView(this);
         fire->AttachHelper(CreateMapHelper({"particle", {}, KeyValues3()}, *fire, MapHelperLevel::ForEditing));
         helper = fire->FindHelper<CParticleHelper>();
     }
     ~ParticleHelperTest() override {
         fire->DestroyHelpers();
-        g_pMapParticleFactory = nullptr;
+        m_Map.SetView(nullptr);
     }
+    IMapParticleFactory* GetParticleFactory() override { return this; }
     std::unique_ptr<IMapParticleEffect> CreateEffect(const char* definition, CParticleHelper&,
                                                      const CMapInstancePath&) override {
         return std::make_unique<Effect>(*this, definition);

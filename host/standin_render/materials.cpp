@@ -1,0 +1,81 @@
+#include "standin_render/materials.h"
+
+#include "iface/filesystem.h"
+#include "iface/globals.h"
+#include "iface/renderdevice.h"
+#include "mathlib/vector.h"
+#include "modeldata/resourcehandle.h"
+#include "morv0/keyvalues.h"
+#include "morv0/parse.h"
+
+namespace {
+
+class Material final : public IMaterial2 {
+public:
+    explicit Material(const KeyValues& layer) {
+        for (const KeyValues& key : layer.SubKeys()) {
+            if (key.IsBlock()) continue;
+            Value& value = m_Values[CUtlStringToken(key.GetName())];
+            value.text = key.GetString();
+            // A picture, or a colour that stands for one.
+            if (g_pResourceSystem && TextView(key.GetName()).starts_with("Texture") && !value.text.starts_with('['))
+                value.texture = g_pResourceSystem->GetResourceBinding(value.text.c_str());
+        }
+    }
+
+    bool GetInt(CUtlStringToken name, int32_t* value) const override {
+        float number = 0;
+        return GetFloat(name, &number) && (*value = int32_t(number), true);
+    }
+    bool GetFloat(CUtlStringToken name, float* value) const override { return Scan(name, std::span(value, 1)); }
+    bool GetVector(CUtlStringToken name, Vector* value) const override {
+        float numbers[3];
+        return Scan(name, numbers) && (*value = {numbers[0], numbers[1], numbers[2]}, true);
+    }
+    bool GetTexture(CUtlStringToken name, const ResourceBinding_t** value) const override {
+        const auto found = m_Values.find(name);
+        return found != m_Values.end() && found->second.texture && (*value = found->second.texture.Get(), true);
+    }
+    bool GetString(CUtlStringToken name, const char** value) const override {
+        const auto found = m_Values.find(name);
+        return found != m_Values.end() && (*value = found->second.text.c_str(), true);
+    }
+    bool GetTextureSize(int32_t* width, int32_t* height) const override {
+        const ResourceBinding_t* texture = nullptr;
+        if (!g_pRenderDevice || !GetTexture(CUtlStringToken("TextureColor"), &texture)) return false;
+        const RenderTexturePtr picture = g_pRenderDevice->FindTexture(texture);
+        if (!picture) return false;
+        *width = picture->GetDesc().width, *height = picture->GetDesc().height;
+        return true;
+    }
+
+private:
+    struct Value {
+        std::string text;
+        CResourceHandle texture;
+    };
+    // "1 0.5 0", or in brackets.
+    bool Scan(CUtlStringToken name, std::span<float> numbers) const {
+        const auto found = m_Values.find(name);
+        if (found == m_Values.end()) return false;
+        const std::string& text = found->second.text;
+        return ScanFloats(text.c_str() + text.starts_with('['), numbers) == int(numbers.size());
+    }
+    std::unordered_map<CUtlStringToken, Value> m_Values;
+};
+
+} // namespace
+
+StandInMaterials::StandInMaterials() { g_pMaterialSystem2 = this; }
+StandInMaterials::~StandInMaterials() { g_pMaterialSystem2 = nullptr; }
+
+const IMaterial2* StandInMaterials::GetMaterial(const ResourceBinding_t* resource) {
+    if (!resource || !g_pFullFileSystem) return nullptr;
+    std::scoped_lock lock(m_Mutex);
+    const auto [known, isNew] = m_Materials.try_emplace(resource->name);
+    if (!isNew) return known->second.get();
+    KeyValues file("");
+    if (file.LoadFromFile(g_pFullFileSystem, resource->name, "CONTENT") && !file.SubKeys().empty())
+        known->second = std::make_shared<Material>(file.SubKeys().front());
+    return known->second.get();
+}

@@ -1,0 +1,49 @@
+#include "viewer/scene/mapscene.h"
+
+#include "iface/globals.h"
+#include "mapdoc/editoroptions.h"
+#include "mapdoc/mapworld.h"
+#include "morv0_perproject/convar.h"
+
+#define ONLY_LINKED_CLASSES
+#define MAP_DOC_TYPES s_MapTypes
+#include "mapdoc/make_types.h"
+
+extern const std::span<const ConVarRow> g_ParticleConVars;
+
+MapScene::~MapScene() { UnregisterConVars(g_pCVar, g_ParticleConVars); }
+
+bool MapScene::Open(const char* map) {
+    InitMapDocLib(s_MapTypes);
+    GetEditorOptions().Init();
+    RegisterConVars(*g_pCVar, g_ParticleConVars, 0);
+    if (!m_Document.LoadMapFile(map)) return false;
+    m_Drawn.emplace(m_Document);
+    m_View.emplace(m_Drawn->GetRenderWorld(), "Viewer");
+    Update(0);
+    return true;
+}
+
+void MapScene::Update(float seconds) { m_Document.FrameUpdate(seconds); }
+
+std::vector<ISceneWorld*> MapScene::GetWorlds(const ToolView_t& camera) {
+    m_View->camera = camera;
+    m_Drawn->UpdateRenderables();
+    return m_View->GetSceneWorlds();
+}
+
+AABB_t MapScene::GetBounds() const {
+    AABB_t bounds = m_Document.GetWorld()->GetFullBounds();
+    if (!bounds.IsValid()) bounds.Init({-64, -64, -64}, {64, 64, 64}); // an empty map
+    return bounds;
+}
+
+CMapNode* MapScene::FindNodeAt(const ToolView_t& camera, const Vector2D& pixel, uint32_t flags) const {
+    Vector start, delta;
+    camera.GetRay(pixel, 262144, &start, &delta);
+    CHitTestQuery query(Ray_t{.start = {start}, .delta = {delta}, .startOffset = {}, .extents = {}}, flags);
+    m_Drawn->HitTest(query, &*m_View);
+    const auto& hits = query.GetResults();
+    const auto nearest = std::ranges::min_element(hits, {}, &HitTestResult_t::fraction);
+    return nearest == hits.end() ? nullptr : static_cast<CMapNode*>(nearest->owner);
+}

@@ -1,0 +1,29 @@
+#pragma once
+// A map as the viewer shows it.
+
+#include "mapdoc/rendering/mapdocrenderer.h"
+#include "standin_particles/particles.h"
+#include "standin_render/materials.h"
+#include "standin_render/renderer.h"
+
+class MapScene {
+public:
+    ~MapScene();
+    bool Open(const char* map); // false, after a warning
+    void Update(float seconds); // for what moves by itself
+    // What the painter shows for the camera.
+    std::vector<ISceneWorld*> GetWorlds(const ToolView_t& camera);
+    AABB_t GetBounds() const;
+    // What is nearest below the pixel; null when nothing is there. For the flags see HitTestFlags_t.
+    CMapNode* FindNodeAt(const ToolView_t& camera, const Vector2D& pixel, uint32_t flags = 0) const;
+    CMapDoc& GetDocument() { return m_Document; }
+    const CMapDocRenderer& GetRenderer() const { return *m_Drawn; }
+
+private:
+    StandInRenderer m_Renderer;
+    StandInMaterials m_Materials;
+    StandInParticles m_Particles;
+    CMapDoc m_Document;
+    std::optional<CMapDocRenderer> m_Drawn; // goes before the document
+    std::optional<CToolViewWorlds> m_View;
+};

@@ -1,0 +1,186 @@
+#include "mapdoc/rendering/mapdocrenderer.h"
+
+#include "mapdoc/editoroptions.h"
+#include "mapdoc/editscopes.h"
+#include "mapdoc/mapconvars.h"
+#include "mapdoc/mapworld.h"
+
+class CMapDocRenderer::NodeRenderer final : public IToolRenderCallbacks {
+public:
+    NodeRenderer(CMapDocRenderer& renderer, CMapNode& node) : m_Renderer(renderer), m_Node(node) {
+        renderable.Register(this, &renderer.m_RenderWorld);
+    }
+
+    void Invalidate() {
+        uint32_t worlds = m_Node.GetSceneWorlds();
+        for (const auto& helper : m_Node.GetHelpers()) worlds |= helper->GetSceneWorlds();
+        renderable.SetWorlds(worlds);
+        renderable.SetVisible(m_Node.IsVisible());
+        renderable.Invalidate();
+    }
+    void UpdateFrame(float seconds) override {
+        for (const auto& helper : m_Node.GetHelpers()) helper->UpdateFrame(seconds);
+    }
+
+    CToolRenderable renderable;
+    DmElementHandle_t content; // what an instance showed when it last told of a change
+
+private:
+    void GetRenderInstances(ToolRenderInstances& instances) override {
+        const CMapInstancePath active = m_Renderer.m_Document.GetEditScopes().GetActivePath();
+        for (const CMapInstancePath& path : m_Node.GetInstancePaths(MapPaths::Visible))
+            instances.push_back(std::make_unique<MapRenderInstance_t>(m_Node, path, active));
+    }
+    void PreRender(CToolRenderContext& context) override {
+        ForEachIn(context, [&](auto& drawn) { drawn.PreRender(context); });
+    }
+    void Render(CToolRenderContext& context) override {
+        const ToolObjectScope object(context, GetHitOwner(m_Node));
+        ForEachIn(context, [&](auto& drawn) { drawn.Render(context); });
+        if (m_Renderer.m_bDrawsBounds && context.GetKind() == SCENEWORLD_TOOLS) DrawBounds(context);
+    }
+    void PostRender() override {
+        m_Node.PostRender();
+        for (const auto& helper : m_Node.GetHelpers()) helper->PostRender();
+    }
+
+    // The node and its helpers, if they draw something in the context's world.
+    template <class Call> void ForEachIn(const CToolRenderContext& context, Call&& call) {
+        const uint32_t world = 1u << context.GetKind();
+        if (m_Node.GetSceneWorlds() & world) call(m_Node);
+        const bool isLikeGame = m_Renderer.m_Document.HasFlag(MAPDOC_PREVIEW) ||
+                                (GetEditorOptions().m_General.m_bShowGameObjectsOnly && !m_Node.IsSelected());
+        for (const auto& helper : m_Node.GetHelpers())
+            if (helper->GetSceneWorlds() & world && !(isLikeGame && helper->IsOnlyForEditors())) call(*helper);
+    }
+
+    void DrawBounds(CToolRenderContext& context) const {
+        const auto draw = [&](const AABB_t& box, const Color& color) {
+            if (!box.IsValid()) return;
+            context.SetColor(color);
+            context.DrawWireBox(box.m_vMinBounds, box.m_vMaxBounds);
+        };
+        const ToolModeScope mode(context, TOOLMODE_WIRE_THICK);
+        draw(m_Node.GetWorldBounds(), {255, 32, 32, 255});
+        const ToolTransformScope place(context, m_Node.GetTransformMatrix());
+        draw(m_Node.GetLocalBounds(), {32, 32, 255, 255});
+    }
+
+    CMapDocRenderer& m_Renderer;
+    CMapNode& m_Node;
+};
+
+static ISceneWorld* GetParticleWorld(const CToolRenderWorld& world) {
+    return world.GetWorld(SCENEWORLD_PARTICLES)->GetSceneWorld();
+}
+
+CMapDocRenderer::CMapDocRenderer(CMapDoc& document)
+    : m_Document(document), m_Particles(GetParticleWorld(m_RenderWorld)) {
+    document.SetView(this);
+    std::vector<CMapWorld*> worlds;
+    if (CMapWorld* world = document.GetWorld()) worlds.push_back(world);
+    for (size_t i = 0; i < worlds.size(); ++i) { // grows
+        CUtlVector<CMapNode*> nodes = worlds[i]->GetAllChildren();
+        nodes.push_back(worlds[i]);
+        for (CMapNode* node : nodes) OnNodeAdded(node);
+        for (CMapWorld* inner : worlds[i]->GetSubWorlds())
+            if (!std::ranges::count(worlds, inner)) worlds.push_back(inner);
+    }
+    for (const auto& [node, renderer] : m_Nodes)
+        for (const auto& helper : node->GetHelpers()) helper->OnVisibilityChanged(); // their particles are seen now
+}
+
+CMapDocRenderer::~CMapDocRenderer() {
+    m_Document.SetView(nullptr);
+    for (const auto& [node, renderer] : m_Nodes)
+        for (const auto& helper : node->GetHelpers()) helper->OnVisibilityChanged();
+}
+
+void CMapDocRenderer::OnNodeAdded(CMapNode* node) {
+    std::unique_ptr<NodeRenderer>& renderer = m_Nodes[node];
+    if (!renderer) renderer = std::make_unique<NodeRenderer>(*this, *node);
+    OnRenderablesChanged(node);
+}
+
+void CMapDocRenderer::OnNodeRemoved(CMapNode* node) {
+    const auto found = m_Nodes.find(node);
+    if (found == m_Nodes.end()) return;
+    m_MovedContent.push_back(found->second->content);
+    m_Nodes.erase(found);
+}
+
+void CMapDocRenderer::OnRenderablesChanged(CMapNode* node) {
+    const auto found = m_Nodes.find(node);
+    if (found == m_Nodes.end()) return;
+    found->second->Invalidate();
+    if (!node->IsInstance()) return;
+    const CMapNode* content = static_cast<CMapInstance*>(node)->GetTarget();
+    m_MovedContent.push_back(
+        std::exchange(found->second->content, content ? content->GetHandle() : DmElementHandle_t()));
+    m_MovedContent.push_back(found->second->content);
+}
+
+// With what instances in it show.
+void CMapDocRenderer::InvalidateMovedContent() {
+    std::vector<DmElementHandle_t> open = std::exchange(m_MovedContent, {});
+    std::unordered_set<const CMapNode*> known;
+    for (size_t i = 0; i < open.size(); ++i) { // grows
+        auto* content = g_pDataModel->GetElement<CMapNode>(open[i]);
+        if (!content || !known.insert(content).second) continue;
+        CUtlVector<CMapNode*> nodes = content->GetAllChildren();
+        nodes.push_back(content);
+        for (const CMapNode* node : nodes) {
+            const auto found = m_Nodes.find(node);
+            if (found == m_Nodes.end()) continue;
+            found->second->Invalidate();
+            if (found->second->content) open.push_back(found->second->content);
+        }
+    }
+}
+
+void CMapDocRenderer::InvalidateAll() {
+    for (const auto& [node, renderer] : m_Nodes) renderer->Invalidate();
+}
+
+void CMapDocRenderer::OnFrameUpdate(float elapsed) {
+    std::vector<const CMapNode*> nodes; // helpers may change the map
+    for (const auto& [node, renderer] : m_Nodes)
+        if (!node->GetHelpers().empty()) nodes.push_back(node);
+    for (const CMapNode* node : nodes)
+        if (const auto found = m_Nodes.find(node); found != m_Nodes.end()) found->second->UpdateFrame(elapsed);
+    m_RenderWorld.RunFrameCallbacks(elapsed);
+    m_Particles.Update(elapsed);
+}
+
+void CMapDocRenderer::UpdateRenderables() {
+    InvalidateMovedContent();
+    const CMapInstancePath active = m_Document.GetEditScopes().GetActivePath();
+    const bool drawsBounds = tolmer_draw_bounds.Get();
+    const bool hasOtherScope = std::exchange(m_ActivePath, active) != active;
+    if (std::exchange(m_bDrawsBounds, drawsBounds) != drawsBounds || hasOtherScope) InvalidateAll();
+    m_RenderWorld.UpdateRenderables();
+}
+
+void CMapDocRenderer::HitTest(CHitTestQuery& query, const CToolViewWorlds* view) const {
+    CHitTestQuery drawn(query.GetRays(), query.GetFlags());
+    m_RenderWorld.HitTest(drawn, view);
+    for (HitTestResult_t hit : drawn.GetResults()) {
+        const auto isExcluded = [](const CMapNode* node) {
+            while (node && !node->ExcludedFromHitTest()) node = node->GetParent();
+            return node != nullptr;
+        };
+        if (isExcluded(static_cast<const CMapNode*>(hit.owner))) continue;
+        const auto closed = std::ranges::find_if(
+            hit.path, [](void* instance) { return !static_cast<const CMapInstance*>(instance)->IsOpen(); });
+        if (closed != hit.path.end() && !query.HasFlag(HITTEST_ENTER_INSTANCES)) {
+            hit.owner = *closed;
+            hit.part = 0;
+            hit.path.erase(closed, hit.path.end());
+        }
+        query.AddHit(std::move(hit));
+    }
+}
+
+void CMapDocRenderer::ForEachNode(const std::function<void(const CMapNode&, const CToolRenderable&)>& call) const {
+    for (const auto& [node, renderer] : m_Nodes) call(*node, renderer->renderable);
+}

@@ -1,0 +1,49 @@
+#pragma once
+// Draws a map that is open: its nodes draw themselves when they have changed. README.md tells how they do that.
+//
+//     CMapDocRenderer renderer(document);
+//     CToolViewWorlds view(renderer.GetRenderWorld(), "Left");
+//     …
+//     document.FrameUpdate(seconds);
+//     renderer.UpdateRenderables(); // before each picture
+//     for (ISceneWorld* scene : view.GetSceneWorlds()) … // what the picture shows
+
+#include "mapdoc/nodedrawing.h"
+#include "mapdoc/particles/mapparticles.h"
+#include "toolrender/renderworld.h"
+
+#include <functional>
+
+class CMapDocRenderer final : public IMapDocView {
+public:
+    explicit CMapDocRenderer(CMapDoc& document); // which has no other view, and must live longer
+    ~CMapDocRenderer();
+    CMapDocRenderer(const CMapDocRenderer&) = delete;
+
+    CToolRenderWorld& GetRenderWorld() { return m_RenderWorld; }
+    void UpdateRenderables();
+    // The nodes that were drawn where the rays are, of one view or of all. An instance that isn't open is hit instead
+    // of what it shows, unless the query says otherwise.
+    void HitTest(CHitTestQuery& query, const CToolViewWorlds* view = nullptr) const;
+    // All nodes of the document, with what was drawn of them.
+    void ForEachNode(const std::function<void(const CMapNode&, const CToolRenderable&)>& call) const;
+
+private:
+    class NodeRenderer;
+
+    void OnNodeAdded(CMapNode* node) override;
+    void OnNodeRemoved(CMapNode* node) override;
+    void OnRenderablesChanged(CMapNode* node) override;
+    void OnFrameUpdate(float elapsed) override;
+    IMapParticleFactory* GetParticleFactory() override { return &m_Particles; }
+    void InvalidateMovedContent();
+    void InvalidateAll();
+
+    CMapDoc& m_Document;
+    CToolRenderWorld m_RenderWorld{"Tolmer"};
+    CMapParticles m_Particles;
+    std::unordered_map<const CMapNode*, std::unique_ptr<NodeRenderer>> m_Nodes;
+    std::vector<DmElementHandle_t> m_MovedContent; // what instances show at other places than before, or no longer
+    CMapInstancePath m_ActivePath;                 // only to compare
+    bool m_bDrawsBounds = false;
+};

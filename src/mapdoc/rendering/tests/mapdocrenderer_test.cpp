@@ -1,0 +1,139 @@
+#include "mapdoc/entities/entity.h"
+#include "mapdoc/mesh/mapmesh.h"
+#include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/mesh/meshstreams.h"
+#include "mapdoc/rendering/mapdocrenderer.h"
+#include "mapdoc/tests/testmap.h"
+#include "movieobjects/movieobjects.h"
+#include "polygonmesh/tests/testmesh.h"
+#include "standin_render/materials.h"
+#include "standin_render/renderer.h"
+
+namespace {
+
+struct MapDocRendererTest : MapDocTest {
+    MapDocRendererTest() {
+        static const bool isFirst = (g_pDataModel->AddElementClasses(g_MovieObjectClasses), true);
+        (void)isFirst;
+        m_Workspace.Write("content/village/materials/a.kmat", "Layer0 { shader \"village_surface.kfx\" }");
+        Update();
+    }
+    void Update() {
+        m_Map.FrameUpdate(0.1f);
+        m_Drawn->UpdateRenderables();
+    }
+    CMapMesh* MakeSquare(const Vector& origin, CMapNode* parent = nullptr) {
+        auto* node = m_Map.CreateNode<CMapMesh>("square", parent); // from 0 to 1, looking up
+        CTolmerPolyMesh& mesh = node->GetPolyMesh();
+        {
+            const CPolygonMeshChangeGuard change(mesh, "Make");
+            mesh = MakeGrid(1, 1);
+            EnsureStandardStreams(mesh);
+            AssignMaterialToFaces(mesh, mesh.GetAllFaces(), "materials/a.kmat");
+            mesh.MarkAllFacesChanged(MESH_FACE_ADDED);
+        }
+        node->SetOrigin(origin);
+        return node;
+    }
+    std::vector<CSceneObject*> GetObjects(const CMapNode* node) const {
+        std::vector<CSceneObject*> objects;
+        m_Drawn->ForEachNode([&](const CMapNode& drawn, const CToolRenderable& renderable) {
+            if (&drawn == node) renderable.CollectObjects(objects);
+        });
+        return objects;
+    }
+    // What is hit from above, and through which instances.
+    std::vector<void*> Pick(float x, float y, uint32_t flags = 0) const {
+        CHitTestQuery query(Ray_t{.start = {{x, y, 500}}, .delta = {{0, 0, -1000}}, .startOffset = {}, .extents = {}},
+                            flags);
+        m_Drawn->HitTest(query);
+        const auto nearest = std::ranges::min_element(query.GetResults(), {}, &HitTestResult_t::fraction);
+        if (nearest == query.GetResults().end()) return {};
+        std::vector<void*> found = nearest->path;
+        found.push_back(nearest->owner);
+        return found;
+    }
+
+    const CUndoScope undo{"Test"};
+    StandInRenderer m_Renderer;
+    StandInMaterials m_Materials;
+    std::optional<CMapDocRenderer> m_Drawn{m_Map};
+    CToolViewWorlds m_View{m_Drawn->GetRenderWorld(), "View"};
+};
+using Hit = std::vector<void*>;
+
+TEST_F(MapDocRendererTest, OnlyWhatHasChangedIsDrawnAgain) {
+    CMapMesh* squares[] = {MakeSquare({0, 0, 0}), MakeSquare({10, 0, 0})};
+    Update();
+    const std::vector<CSceneObject*> before[] = {GetObjects(squares[0]), GetObjects(squares[1])};
+    ASSERT_EQ(before[0].size(), 1u);
+    const RenderBufferPtr vertices = before[0][0]->draws[0].vertices;
+    EXPECT_TRUE(vertices);
+    Update();
+    EXPECT_EQ(GetObjects(squares[0]), before[0]);
+
+    squares[0]->SetOrigin({0, 50, 0});
+    Update();
+    EXPECT_EQ(GetObjects(squares[1]), before[1]);
+    ASSERT_EQ(GetObjects(squares[0]).size(), 1u);
+    EXPECT_EQ(GetObjects(squares[0])[0]->transform.Position(), Vector(0, 50, 0));
+    EXPECT_EQ(GetObjects(squares[0])[0]->draws[0].vertices, vertices) << "its shape is the same";
+
+    squares[0]->SetVisible(false);
+    Update();
+    EXPECT_TRUE(GetObjects(squares[0]).empty());
+}
+
+TEST_F(MapDocRendererTest, InstancesShowTheirContentWhereTheyAre) {
+    auto* group = m_Map.CreateNode<CMapNode>("group");
+    CMapMesh* square = MakeSquare({0, 0, 0}, group);
+    CMapInstance* instances[] = {m_Map.CreateNode<CMapInstance>("a"), m_Map.CreateNode<CMapInstance>("b")};
+    Update();
+    EXPECT_EQ(Pick(0.5f, 0.5f), Hit{instances[0]}) << "the box of one that shows nothing lies above";
+    for (CMapInstance* instance : instances) instance->SetTarget(group);
+    instances[0]->SetOrigin({100, 0, 0});
+    instances[1]->SetOrigin({200, 0, 0});
+    Update();
+    EXPECT_EQ(GetObjects(square).size(), 2u);
+    EXPECT_EQ(Pick(0.5f, 0.5f), Hit{}) << "only instances show it";
+    EXPECT_EQ(Pick(100.5f, 0.5f), Hit{instances[0]});
+    EXPECT_EQ(Pick(200.5f, 0.5f, HITTEST_ENTER_INSTANCES), (Hit{instances[1], square}));
+
+    instances[0]->SetOrigin({150, 0, 0});
+    instances[1]->SetVisible(false);
+    EXPECT_EQ(Pick(200.5f, 0.5f), Hit{instances[1]}) << "as long as one sees it there";
+    Update();
+    EXPECT_EQ(Pick(100.5f, 0.5f), Hit{});
+    EXPECT_EQ(Pick(150.5f, 0.5f), Hit{instances[0]});
+    EXPECT_EQ(Pick(200.5f, 0.5f), Hit{});
+
+    m_Map.DeleteNode(instances[1]);
+    instances[0]->SetTarget(nullptr);
+    Update();
+    EXPECT_EQ(Pick(0.5f, 0.5f), Hit{square}) << "it is free again";
+}
+
+TEST_F(MapDocRendererTest, NothingStaysOfWhatHasGone) {
+    CMapMesh* square = MakeSquare({0, 0, 0});
+    Update();
+    EXPECT_GT(m_Renderer.GetMemory().buffers, 0);
+    m_Map.DeleteNode(square);
+    EXPECT_EQ(Pick(0.5f, 0.5f), Hit{}) << "also before the next picture";
+    Update();
+    EXPECT_EQ(m_Renderer.GetMemory().buffers, 0);
+    EXPECT_TRUE(m_Renderer.GetObjects(SCENEWORLD_TOOLS).empty());
+
+    MakeSquare({0, 0, 0});
+    auto* lamp = m_Map.CreateNode<CMapEntity>("");
+    lamp->SetOrigin({50, 0, 0});
+    Update();
+    EXPECT_EQ(Pick(50, 0), Hit{lamp});
+    m_Drawn.reset(); // the map stays open
+    EXPECT_TRUE(m_Renderer.GetObjects(SCENEWORLD_TOOLS).empty());
+    m_Drawn.emplace(m_Map);
+    const CToolViewWorlds view(m_Drawn->GetRenderWorld(), "View");
+    Update();
+    EXPECT_EQ(Pick(50, 0), Hit{lamp}) << "a map can be open before somebody shows it";
+}
+
+} // namespace
