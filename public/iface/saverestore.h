@@ -1,5 +1,6 @@
 #pragma once
-// Saved games. The host asks for each member of a special type to be written and read by its own operations.
+// Saved games. The host asks for each member of a special type to be written and read by its own operations. Whole
+// records are written as blocks with a name and a table of their members, so that a later version can read them.
 
 #include <cstdint>
 
@@ -14,8 +15,10 @@ enum FieldType_t : uint8_t {
     FIELDTYPE_BOOLEAN = 6,
     FIELDTYPE_CHARACTER = 8,
     FIELDTYPE_COLOR = 9,
+    FIELDTYPE_EMBEDDED = 10, // a record in the record
     FIELDTYPE_EHANDLE = 13,
     FIELDTYPE_POSITION_VECTOR = 14,
+    FIELDTYPE_TIME = 15, // a float: seconds on the game's clock, which loading moves to the clock of then
     FIELDTYPE_VECTOR2D = 25,
     FIELDTYPE_INT64 = 26,
     FIELDTYPE_VECTOR4D = 27,
@@ -33,6 +36,18 @@ enum FieldType_t : uint8_t {
     FIELDTYPE_JS_OBJECT = 50,
     FIELDTYPE_JS_ARRAY = 51,
     FIELDTYPE_JS_RAW_ARGS = 52,
+    FIELDTYPE_UINT8 = 57,
+};
+
+// A member of a record.
+struct SaveRestoreField_t {
+    FieldType_t type = FIELDTYPE_VOID;
+    const char* name = nullptr;
+    uint32_t offset = 0;                        // in the record
+    uint32_t size = 0;                          // of one value
+    int count = 1;                              // how many there are, one after the other
+    const SaveRestoreField_t* fields = nullptr; // of an embedded record
+    int fieldCount = 0;
 };
 
 class ISave {
@@ -43,6 +58,8 @@ public:
     virtual void StartBlock() = 0;
     virtual void EndBlock() = 0;
     virtual const char* GetString(uint32_t number) = 0; // see IRestore::AddString
+    virtual void StartNamedBlock(const char* name) = 0; // EndBlock ends it
+    virtual void WriteFields(const char* name, const void* record, const SaveRestoreField_t* fields, int count) = 0;
 
 protected:
     ~ISave() = default;
@@ -57,6 +74,10 @@ public:
     virtual void EndBlock() = 0;
     // Texts by number, for values that are 32 bits wide.
     virtual uint32_t AddString(const char* text) = 0;
+    // These are false, and nothing is read, when what comes next has another name. Members that weren't saved, or in
+    // another number, stay as they are.
+    virtual bool EnterBlock(const char* name) = 0;
+    virtual bool ReadFields(const char* name, void* record, const SaveRestoreField_t* fields, int count) = 0;
 
 protected:
     ~IRestore() = default;

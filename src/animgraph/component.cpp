@@ -6,6 +6,7 @@
 
 ENUM_ROWS(AnimValueSource, ANIM_VALUE_SOURCES)
 ENUM_ROWS(AnimVectorSource, ANIM_VECTOR_SOURCES)
+CLASS(AnimComponentInstanceData_t, void)
 REFLECTED_CLASS(CAnimComponentUpdater, Reflection::Object)
 
 static void ReflectInstance(Reflection::CTypeInfo& type) {
@@ -16,13 +17,13 @@ static void ReflectInstance(Reflection::CTypeInfo& type) {
 CLASS(CAnimComponentInstance, Reflection::Object, .reflect = ReflectInstance)
 
 void CAnimComponentUpdater::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
-    m_enabled = builder.Add<bool>(m_bStartEnabled);
+    m_baseData = builder.Add<AnimComponentInstanceData_t>({m_bStartEnabled});
 }
 
-bool CAnimComponentUpdater::IsEnabled(CAnimUpdateContext& context) const { return context.Get(m_enabled); }
+bool CAnimComponentUpdater::IsEnabled(CAnimUpdateContext& context) const { return context.Get(m_baseData).m_bEnabled; }
 
 void CAnimComponentUpdater::SetEnabled(CAnimUpdateContext& context, bool enabled) const {
-    bool& current = context.Get(m_enabled);
+    bool& current = context.Get(m_baseData).m_bEnabled;
     if (current == enabled) return;
     current = enabled;
     OnEnabledChanged(context, enabled);

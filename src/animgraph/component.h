@@ -11,6 +11,12 @@
 
 class CAnimComponentInstance;
 
+struct AnimComponentInstanceData_t {
+    FIELDS(AnimComponentInstanceData_t)
+    FIELD(bool, m_bEnabled)
+    END_FIELDS
+};
+
 class CAnimComponentUpdater : public Reflection::Object, public CRefMT {
 public:
     FIELDS(CAnimComponentUpdater)
@@ -33,9 +39,9 @@ public:
 
     // Overrides call their base first.
     virtual void AllocateInstanceData(CAnimInstanceDataBuilder& builder);
-    // Only for what isn't in a declared record.
-    virtual void SaveInstanceState(CAnimUpdateContext&, KeyValues3& /*state*/) const {}
-    virtual void RestoreInstanceState(CAnimUpdateContext&, const KeyValues3& /*state*/) const {}
+    // The data has come from a saved game or a replay: it may say anything, and the time is another one. Makes anew
+    // what follows from other members, and corrects indices.
+    virtual void RestoreInstanceState(CAnimUpdateContext&) const {}
 
     bool IsEnabled(CAnimUpdateContext& context) const;
     void SetEnabled(CAnimUpdateContext& context, bool enabled) const;
@@ -47,7 +53,7 @@ public:
     void SetParameterValue(CAnimUpdateContext& context, CAnimParamHandle handle, const CAnimVariant& value) const;
 
 private:
-    CAnimInstanceRecord<bool> m_enabled;
+    CAnimInstanceRecord<AnimComponentInstanceData_t> m_baseData;
 };
 
 class CAnimComponentInstance : public Reflection::Object, public CRefMT {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+CLASS(CycleStep, void)
+
 float WrapCycle(float cycle) {
     if (cycle > 1) return cycle - std::floor(cycle);
     return cycle < 0 ? cycle - std::trunc(cycle) + 1 : cycle;

@@ -39,7 +39,10 @@ AdvancedCycle AdvanceCycle(float cycle, float elapsed, float rate, float duratio
 
 // Not wrapped: beyond 1 lies the next loop, below 0 the one before. Backwards, `to` is below `from`.
 struct CycleStep {
-    float from = 0, to = 0;
+    FIELDS(CycleStep)
+    FIELD(float, from)
+    FIELD(float, to)
+    END_FIELDS
     float GetLength() const { return to - from; }
 };
 CycleStep MakeStep(float from, float to); // the same step, beginning in the first loop

@@ -7,8 +7,8 @@
 //     replay->StartRecording(); // the instance records in its updates,
 //     replay->StartPlayback();  // and now shows the frames instead of running the graph
 //
-// One thread at a time uses a replay. It can be saved as a document; only load what comes from the same graph, whose
-// memory it holds.
+// One thread at a time uses a replay. It can be saved as a document. A frame that another graph has recorded, or an
+// earlier version of this one, isn't shown.
 
 #include "mathlib/decl_types.h"
 #include "morv0/refcount.h"
@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <optional>
 
 class CAnimationGraphInstance;
 
@@ -87,8 +88,10 @@ public:
     void BeginFrame(CAnimationGraphInstance& instance);                 // before the graph runs
     void CaptureInstanceState(const CAnimationGraphInstance& instance); // after it, and after its pose was made
     void SetCurrentTransform(const CTransform& transform);              // while recording
-    void ApplyInstanceData(CAnimationGraphInstance& instance) const;
-    void ApplyInputs(CAnimationGraphInstance& instance) const;
+    // False when there is no such frame of this graph; then nothing has changed. With a time, the clock stands there
+    // now.
+    bool ApplyInstanceData(CAnimationGraphInstance& instance, std::optional<float> time = {}) const;
+    bool ApplyInputs(CAnimationGraphInstance& instance) const;
     void AdvancePlayback(float elapsed);
     bool IsFrameResimulationRequested() const { return m_bResimulationRequested; }
     void ClearFrameResimulationRequest() { m_bResimulationRequested = false; }

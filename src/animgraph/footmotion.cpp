@@ -4,6 +4,8 @@
 
 #include <cmath>
 
+ENUM_ROWS(FootPhase, FOOT_PHASES)
+
 CFootMotionState MakeFootMotion(std::span<const CFootStride> strides, float cycle) {
     CFootMotionState foot;
     const int index = FindStrideIndex(strides, cycle);

@@ -6,7 +6,8 @@
 
 #include <span>
 
-enum class FootPhase : int32_t { None = -1, Stance, Lift, Off, Strike };
+#define FOOT_PHASES(ROW) ROW(None, -1) ROW(Stance, 0) ROW(Lift, 1) ROW(Off, 2) ROW(Strike, 3)
+ENUM(FootPhase, int32_t, FOOT_PHASES)
 
 struct CFootMotionState {
     PositionAndYaw_t m_toNextStance;     // how the root moves until the foot plants again

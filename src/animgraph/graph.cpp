@@ -118,6 +118,7 @@ void CAnimUpdateSharedData::Prepare(IErrorListener& errors) {
         if (!owner) return;
         const uint32_t start = m_pLayout->GetSize();
         m_pLayout->SetOwner(owner.Get());
+        m_pLayout->Distinguish(owner->GetClassInfo().Name());
         owner->AllocateInstanceData(*m_pLayout);
         if (isReplayInput) m_ReplayInputs.push_back({start, m_pLayout->GetSize() - start});
     };
@@ -127,6 +128,7 @@ void CAnimUpdateSharedData::Prepare(IErrorListener& errors) {
     using Attribute::AnimGraph::ReplayInputProvider;
     for (const CSmartPtr<CAnimComponentUpdater>& component : m_components)
         layOut(component, component && component->GetTypeInfo().FindAttribute<ReplayInputProvider>());
+    m_pLayout->Finish();
 }
 
 // --- A graph and its model ------------------------------------------------------------------------------

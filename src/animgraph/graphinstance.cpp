@@ -42,7 +42,7 @@ CAnimationGraphInstance::CAnimationGraphInstance(const AnimGraphInstanceCreatePa
                                                  &GetSettings(),
                                                  m_pContext.Get(),
                                                  params.m_bIsClient || params.m_bOverrideAuthority},
-      m_NodeInstances(GetGraph().m_nodes.size()), m_pDemoManager(std::make_unique<CAnimDemoManager>(*m_pContext)) {
+      m_NodeInstances(GetGraph().m_nodes.size()) {
     SetTime(std::isfinite(params.m_flStartTime) ? params.m_flStartTime : 0);
     if (params.m_pNetVarStore && GetGraph().m_settings.IsNetworkingEnabled()) {
         m_pNetVarStore = params.m_pNetVarStore;
@@ -124,10 +124,10 @@ void CAnimationGraphInstance::Update(const CTransform& transform, float previous
 void CAnimationGraphInstance::RunGraph(const CAnimUpdateNodeBase* root, bool poseOnly) {
     m_bPoseDirty = true;
     const float previousTime = m_pContext->GetPreviousTime(), time = m_pContext->GetTime();
-    if (m_pDemoManager->IsPlayingBack()) {
+    if (m_pContext->m_pDemoManager->IsPlayingBack()) {
         m_pContext->m_PoseCache.Clear();
         m_pContext->ExpireFiredEvents();
-        m_pDemoManager->PlaybackEvents(previousTime, time);
+        m_pContext->m_pDemoManager->PlaybackEvents(previousTime, time);
         return;
     }
     m_pContext->Update(root, poseOnly);
@@ -135,7 +135,7 @@ void CAnimationGraphInstance::RunGraph(const CAnimUpdateNodeBase* root, bool pos
     m_pContext->ExpireFiredEvents();
     m_pTagManager->DropOldEvents();
     m_bTagDispatchDirty = true;
-    if (m_pDemoManager->IsRecording()) m_pDemoManager->RecordEvents(previousTime, time);
+    if (m_pContext->m_pDemoManager->IsRecording()) m_pContext->m_pDemoManager->RecordEvents(previousTime, time);
 }
 
 void CAnimationGraphInstance::SetTime(float time) {
@@ -184,9 +184,9 @@ CSmartPtr<CAnimPose> CAnimationGraphInstance::GetPose(const CTransform& finalTra
     const bool isReplaying = m_pDebugReplay && m_pDebugReplay->IsPlaying();
     const bool isReadOnly = isReplaying && !m_pDebugReplay->IsFrameResimulationRequested();
     CPoseEvaluationContext evaluation(m_pContext->GetPoseRecipe(), m_PoseResources, m_pContext->GetModel(), isReadOnly);
-    if (m_pDemoManager->IsPlayingBack()) {
+    if (m_pContext->m_pDemoManager->IsPlayingBack()) {
         m_pPose = evaluation.AllocatePose();
-        m_pDemoManager->ApplyToPose(evaluation, *m_pPose, time);
+        m_pContext->m_pDemoManager->ApplyToPose(evaluation, *m_pPose, time);
     } else {
         m_pPose = evaluation.Execute();
         if (!m_pPose) m_pPose = evaluation.AllocateBindPose(); // no node had one
@@ -196,7 +196,8 @@ CSmartPtr<CAnimPose> CAnimationGraphInstance::GetPose(const CTransform& finalTra
     if (!GetSettings().m_bIsClient && !poses.IsEmpty() && poses.GetNewest().m_flTime == time) poses.DropNewest();
     poses.Push({finalTransform, m_pPose, time});
     if (m_pDebugReplay && m_pDebugReplay->IsRecording()) m_pDebugReplay->CaptureInstanceState(*this);
-    if (m_pDemoManager->IsRecording() && !isReplaying) m_pDemoManager->RecordPose(*m_pPose, time);
+    if (m_pContext->m_pDemoManager->IsRecording() && !isReplaying)
+        m_pContext->m_pDemoManager->RecordPose(*m_pPose, time);
     return m_pPose;
 }
 
@@ -242,15 +243,17 @@ CAnimationGraphInstance::ReplayStep CAnimationGraphInstance::TakeReplayStep(floa
     const int frame = replay ? replay->GetCurrentFrame() : 0;
     if (replay && replay->IsFrameResimulationRequested()) {
         replay->ClearFrameResimulationRequest();
-        if (frame > 0 && frame < replay->GetFrameCount()) {
-            m_pContext->m_PoseCache.Clear();
-            previousTime = replay->GetFrameTime(frame - 1);
-            time = replay->GetFrameTime(frame);
+        const float start = replay->GetFrameTime(frame - 1), end = replay->GetFrameTime(frame);
+        if (frame > 0 && frame < replay->GetFrameCount() && std::isfinite(start) && std::isfinite(end)) {
             replay->SetCurrentFrame(frame - 1);
-            replay->ApplyInstanceData(*this);
+            const bool isKnown = replay->ApplyInstanceData(*this);
             replay->SetCurrentFrame(frame);
-            replay->ApplyInputs(*this);
-            return ReplayStep::Resimulation;
+            if (isKnown && replay->ApplyInputs(*this)) {
+                m_pContext->m_PoseCache.Clear();
+                previousTime = start;
+                time = end;
+                return ReplayStep::Resimulation;
+            }
         }
     }
     if (replay && replay->IsPlaying()) {
@@ -262,7 +265,7 @@ CAnimationGraphInstance::ReplayStep CAnimationGraphInstance::TakeReplayStep(floa
     }
     if (std::exchange(m_bWasReplaying, false) && replay && replay->GetFrameCount() > 0) {
         replay->SetCurrentFrame(replay->GetFrameCount() - 1); // go on where the recording ended
-        replay->ApplyInstanceData(*this);
+        replay->ApplyInstanceData(*this, previousTime);
     }
     return ReplayStep::None;
 }
@@ -355,36 +358,4 @@ CUtlVector<CUtlString> CAnimationGraphInstance::GetLayerDescription(bool include
     lines.push_back("");
     DescribeNode(*root, *m_pContext, 0, lines);
     return lines;
-}
-
-// --- State ----------------------------------------------------------------------------------------------
-
-KeyValues3 CAnimationGraphInstance::SaveState() {
-    KeyValues3 state;
-    m_pContext->SaveState(state);
-    state.FindOrCreateMember("version")->SetInt(1);
-    state.FindOrCreateMember("m_bTagDispatchDirty")->SetBool(m_bTagDispatchDirty);
-    return state;
-}
-
-void CAnimationGraphInstance::RestoreState(const KeyValues3& state) {
-    const KeyValues3 *version = state.FindMember("version"), *dirty = state.FindMember("m_bTagDispatchDirty");
-    if (version && version->GetInt() == 1) {
-        m_pContext->RestoreState(state);
-        if (dirty) m_bTagDispatchDirty = dirty->GetBool();
-    }
-    m_pContext->GetInstanceData().m_NetVarChanges.m_bSendAll = true;
-}
-
-std::vector<std::byte> CAnimationGraphInstance::SaveInstanceData() const {
-    const std::span<const std::byte> data = m_pContext->GetInstanceData().GetBytes();
-    return {data.begin(), data.end()};
-}
-
-bool CAnimationGraphInstance::RestoreInstanceData(std::span<const std::byte> data) {
-    const std::span<std::byte> own = m_pContext->GetInstanceData().GetBytes();
-    if (data.size() != own.size()) return false;
-    std::ranges::copy(data, own.begin());
-    m_pContext->GetInstanceData().m_NetVarChanges.m_bSendAll = true;
-    return true;
 }

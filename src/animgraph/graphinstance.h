@@ -110,14 +110,16 @@ public:
 
     // --- State -------------------------------------------------------------------------------------------
 
-    KeyValues3 SaveState(); // for saved games: survives changes of the graph as long as its nodes are there
-    void RestoreState(const KeyValues3& state);
-    std::vector<std::byte> SaveInstanceData() const;           // for this graph alone
-    bool RestoreInstanceData(std::span<const std::byte> data); // false when the data is of another graph
+    // For saved games: what is in them survives changes of the graph as long as its nodes are there.
+    void SaveDebugSnapshot(ISave& save);
+    void RestoreDebugSnapshot(IRestore& restore);
+    std::vector<std::byte> SaveInstanceData() const; // for this graph alone
+    // False when the data is of another graph. The clock stands at `time` now, or where it was when they were saved.
+    bool RestoreInstanceData(std::span<const std::byte> data, std::optional<float> time = {});
 
     // --- Recordings --------------------------------------------------------------------------------------
 
-    CAnimDemoManager& GetDemoManager() const { return *m_pDemoManager; } // animgraph/demomanager.h
+    CAnimDemoManager& GetDemoManager() const { return *m_pContext->m_pDemoManager; } // animgraph/demomanager.h
 
     // animgraph/debugreplay.h; null: there is none.
     CAnimGraphDebugReplay* GetDebugReplay() const { return m_pDebugReplay.Get(); }
@@ -145,7 +147,6 @@ private:
     std::vector<CSmartPtr<CAnimNodeInstanceBase>> m_NodeInstances;
     std::vector<IAnimGraphSequenceFinishedListener*> m_SequenceFinishedListeners;
     CSmartPtr<CAnimPose> m_pPose;
-    const std::unique_ptr<CAnimDemoManager> m_pDemoManager;
     CSmartPtr<CAnimGraphDebugReplay> m_pDebugReplay;
     bool m_bWasReplaying = false;     // the last update showed a recorded frame
     bool m_bPoseDirty = false;        // there was an update since the last pose

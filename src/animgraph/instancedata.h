@@ -4,10 +4,11 @@
 // Compiled nodes are shared by all characters and never change. A node reserves its record once, and finds it through
 // the context afterwards:
 //
-//     struct MoverInstanceData { // only plain values: records are copied byte by byte
+//     struct MoverInstanceData { // only plain values, all of them declared: records are copied byte by byte
 //         FIELDS(MoverInstanceData)
-//         FIELD(float, m_dampedValue)      // in saved games
-//         CAnimNetVar<float> m_rotation;   // not saved, but follows the server
+//         FIELD(float, m_dampedValue)                               // in saved games
+//         FIELD(CAnimNetVar<float>, m_rotation)                     // as well, and it follows the server
+//         FIELD(float, m_flFacing, 0, .notStored = true)            // every update finds it anew
 //         END_FIELDS
 //     };
 //     CAnimInstanceRecord<MoverInstanceData> m_data; // an ordinary member of the node
@@ -17,9 +18,15 @@
 //         m_data = builder.Add<MoverInstanceData>();
 //     }
 //     MoverInstanceData& data = context.Get(m_data);
+//
+// Records may come back from outside: from a saved game, or from a replay of which a file has kept the bytes. Then
+// numbers that are none, and values that an enumeration doesn't have, become the initial ones, and RestoreInstanceState
+// of each node and component does the rest.
 
+#include "animgraph/moment.h"
 #include "animgraph/netvars.h"
 #include "animgraph/rootmotion.h"
+#include "animgraph/savetable.h"
 
 #include <cstddef>
 #include <unordered_map>
@@ -51,20 +58,24 @@ struct PerTickSettings_t {
     FIELD(CRootMotion, m_rootMotion)
     FIELD(uint32_t, m_updateID)
     FIELD(float, m_flLastTimeStep)
-    FIELD(float, m_flPrevAnimTime)
-    FIELD(float, m_flNextAnimTime)
+    FIELD(AnimMoment_t, m_flPrevAnimTime)
+    FIELD(AnimMoment_t, m_flNextAnimTime)
     FIELD(bool, m_bAwaken)
     FIELD(bool, m_bTeleported)
     FIELD(bool, m_bIsClient)    // receives what the server decides
     FIELD(bool, m_bIsPredicted) // but decides by itself until then
-    uint32_t m_nRandomSeed = 0;
-    int32_t m_nLOD = 0; // -1: level of detail is off
-    float m_flInstanceParam = 0;
-    float m_flTickInterval = 1.0f / 64; // seconds between two updates of the game
-    bool m_bKeepDemoFrames = false;     // recordings stay in memory, and can be played without loading them
-    bool m_bLargeTimeStep = false;      // cycles start anew: the update began only shortly before its end
-    bool m_bGraphNetworked = false;
-    bool m_bOverrideAuthority = false; // components decide and parameters accept all writes, whatever the role
+    FIELD(uint32_t, m_nRandomSeed, 0, .notStored = true)
+    FIELD(int32_t, m_nLOD, 0, .notStored = true) // -1: level of detail is off
+    FIELD(float, m_flInstanceParam, 0, .notStored = true)
+    FIELD(float, m_flTickInterval, 1.0f / 64, .notStored = true) // seconds between two updates of the game
+    FIELD(bool, m_bKeepDemoFrames, false,
+          .notStored = true) // recordings stay in memory, and can be played without loading them
+    FIELD(bool, m_bLargeTimeStep, false,
+          .notStored = true) // cycles start anew: the update began only shortly before its end
+    FIELD(bool, m_bGraphNetworked, false, .notStored = true)
+    FIELD(bool, m_bOverrideAuthority, false,
+          .notStored = true) // components decide and parameters accept all writes, whatever the role
+    FIELD(uint64_t, m_nLayout, 0, .notStored = true) // tells the blocks of different graphs apart
     END_FIELDS
 
     void SetTimes(float previousTime, float time);
@@ -102,23 +113,23 @@ class CAnimInstanceDataBuilder {
 public:
     explicit CAnimInstanceDataBuilder(const CAnimUpdateSharedData& graph);
 
-    // A declared record is part of saved games, under the name of its class.
-    template <class T> CAnimInstanceRecord<T> Add(const T& initial = {}) {
-        static_assert(std::is_trivially_copyable_v<T>, "records are copied byte by byte");
-        uint32_t offset = Allocate(&initial, sizeof(T), alignof(T), 1);
-        if constexpr (requires { T::s_classInfo; }) AddSaved({T::s_classInfo.Name(), &TypeOf<T>::type, offset, 0});
-        return {offset};
+    // A record is part of saved games, under the name of its class.
+    template <class T> CAnimInstanceRecord<T> Add(const T& initial = T()) {
+        const CAnimInstanceArray<T> record = AddArray<T>(1, initial);
+        AddSaved({T::s_classInfo.Name(), record.m_nOffset, sizeof(T), 0, m_SaveTables.Get(T::s_classInfo)});
+        return {record.m_nOffset};
     }
     // Arrays are saved when they have a name.
-    template <class T> CAnimInstanceArray<T> AddArray(int count, const T& initial = {}) {
-        static_assert(std::is_trivially_copyable_v<T>, "records are copied byte by byte");
-        return {Allocate(&initial, sizeof(T), alignof(T), uint32_t(count)), uint32_t(count)};
+    template <class T> CAnimInstanceArray<T> AddArray(int count, const T& initial = T()) {
+        static_assert(std::is_trivially_copyable_v<T> && !std::is_pointer_v<T>, "records are copied byte by byte");
+        return {Allocate(TypeOf<T>::type, count, &initial), uint32_t(count)};
     }
-    template <class T> CAnimInstanceArray<T> AddSavedArray(const char* name, int count, const T& initial = {}) {
-        CAnimInstanceArray<T> array = AddArray(count, initial);
-        AddSaved({name, &TypeOf<T>::type, array.m_nOffset, array.m_nCount});
+    template <class T> CAnimInstanceArray<T> AddSavedArray(const char* name, int count, const T& initial = T()) {
+        const CAnimInstanceArray<T> array = AddArray(count, initial);
+        AddSaved({name, array.m_nOffset, sizeof(T), count, m_SaveTables.GetForArray(TypeOf<T>::type)});
         return array;
     }
+    uint32_t AddValues(const TypeInfo& type, int count) { return Allocate(type, count, nullptr); } // 0, and not saved
     // The initial values, until the next Add.
     template <class T> T& Get(CAnimInstanceRecord<T> record) { return *reinterpret_cast<T*>(At(record.m_nOffset)); }
     template <class T> std::span<T> Get(CAnimInstanceArray<T> array) {
@@ -135,30 +146,43 @@ public:
             received = [callback = std::move(callback)](CAnimUpdateContext& context, const void* value) {
                 callback(context, *static_cast<const T*>(value));
             };
-        CAnimNetVar<T>& var = Get(record).*variable;
-        var.m_nNumber = AddNetVarAt(&var.m_Value, kAnimNetVarType<T>, name, std::move(received), options);
+        AddNetVarAt(&(Get(record).*variable), kAnimNetVarType<T>, name, std::move(received), options);
     }
-    // For a value in the initial data that is no CAnimNetVar; the caller marks its changes by the number.
-    uint32_t AddNetVarAt(const void* value, AnimNetVarType type, CUtlString name, AnimNetVarCallback callback = {},
-                         AnimNetVarOptions options = {});
+    // For a value in the initial data that is no CAnimNetVar.
+    void AddNetVarAt(const void* value, AnimNetVarType type, CUtlString name, AnimNetVarCallback callback = {},
+                     AnimNetVarOptions options = {});
 
     struct SavedRecord {
         const char* name;
-        const TypeInfo* type;
         uint32_t offset;
-        uint32_t count; // of an array's elements; 0 for a record
+        uint32_t size; // of an element
+        int count;     // of an array's elements; 0 for a record
+        std::span<const SaveRestoreField_t> fields;
     };
-    // What was laid out since then belongs to that node or component.
+    // What is laid out from then on belongs to that node or component.
     void SetOwner(const void* owner) { m_pOwner = owner; }
+    // Blocks of this graph can't be taken for those of one where this is another text or number.
+    void Distinguish(std::string_view text, uint32_t number = 0);
     std::span<const SavedRecord> GetSavedRecords(const void* owner) const;
+    void Finish(); // all is laid out
     std::span<const AnimInstanceBlock_t> GetInitialData() const { return m_Blocks; }
     uint32_t GetSize() const { return uint32_t(m_nSize); } // of what has been laid out so far
+
+    // Whether the bytes were written by a graph with the same records.
+    bool IsOfThisLayout(std::span<const std::byte> data) const;
+    // Makes what came from outside sound, and moves all moments by that many seconds.
+    void Repair(CAnimUpdateInstanceData& data, float clockShift) const;
 
     const CAnimUpdateSharedData& m_Graph; // loaded, but not laid out yet
     CAnimNetVarRegistry m_NetVars;
 
 private:
-    uint32_t Allocate(const void* initial, size_t size, size_t alignment, uint32_t count);
+    struct Values { // of one type, one after the other
+        const TypeInfo* type;
+        uint32_t offset, count;
+    };
+    uint32_t Allocate(const TypeInfo& type, int count, const void* initial); // null: all bytes are 0
+    void Describe(const TypeInfo& type, uint32_t offset);
     void AddSaved(SavedRecord record) { m_Saved[m_pOwner].push_back(record); }
     std::byte* At(uint32_t offset) { return reinterpret_cast<std::byte*>(m_Blocks.data()) + offset; }
 
@@ -166,4 +190,7 @@ private:
     size_t m_nSize = 0;
     const void* m_pOwner = nullptr;
     std::unordered_map<const void*, std::vector<SavedRecord>> m_Saved;
+    CSaveTables m_SaveTables;
+    std::vector<Values> m_Values; // that could be unsound
+    uint64_t m_nLayout = ~0ull;   // a checksum of all that was described
 };

@@ -6,7 +6,7 @@
 struct LookData_t {
     FIELDS(LookData_t)
     FIELD(CAnimNetVar<Vector>, m_vLookTarget) // in the world
-    float m_flLastYaw = 0;
+    FIELD(float, m_flLastYaw)
     END_FIELDS
 };
 

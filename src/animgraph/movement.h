@@ -73,7 +73,7 @@ struct MovementData_t {
     FIELD(CAnimNetVar<bool>, m_bOnGround, true)
     FIELD(CAnimNetVar<bool>, m_bForceFacing)
     FIELD(CAnimNetVar<float>, m_flBoundaryRadius, 100.0f)
-    CAnimNetVar<int32_t> m_nMovementMode; // -1: the game sets the speed
+    FIELD(CAnimNetVar<int32_t>, m_nMovementMode) // -1: the game sets the speed
     END_FIELDS
 };
 

@@ -4,6 +4,10 @@
 #include "animgraph/updatecontext.h"
 #include "mathlib/splines.h"
 
+CLASS(NetworkedPathPoint, void)
+CLASS(CPathPointRing, void)
+CLASS(MovementPath_t, void, .name = "Path")
+
 // --- The points -----------------------------------------------------------------------------------------
 
 // Both numbers may come from another machine.

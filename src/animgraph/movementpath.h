@@ -11,14 +11,21 @@ struct PathPoint {
 };
 
 struct NetworkedPathPoint {
-    CAnimNetVar<Vector> m_vPosition;
-    CAnimNetVar<float> m_flRadius = -1.0f;
+    FIELDS(NetworkedPathPoint)
+    FIELD(CAnimNetVar<Vector>, m_vPosition)
+    FIELD(CAnimNetVar<float>, m_flRadius, -1.0f)
+    END_FIELDS
 };
 
 // The latest fifteen points. Number 0 is the oldest.
 class CPathPointRing {
 public:
     static constexpr int kMaxCount = 15;
+    FIELDS(CPathPointRing)
+    FIELD(NetworkedPathPoint[kMaxCount], m_points)
+    FIELD(CAnimNetVar<int32_t>, m_startIndex)
+    FIELD(CAnimNetVar<int32_t>, m_count)
+    END_FIELDS
 
     int Count() const;
     bool IsEmpty() const { return Count() == 0; }
@@ -35,14 +42,13 @@ public:
 
 private:
     int GetSlot(int index) const;
-
-    NetworkedPathPoint m_points[kMaxCount];
-    CAnimNetVar<int32_t> m_startIndex, m_count;
 };
 
 struct MovementPath_t {
-    CPathPointRing m_ahead; // the last point is the goal
-    CPathPointRing m_trail;
+    FIELDS(MovementPath_t)
+    FIELD(CPathPointRing, m_ahead) // the last point is the goal
+    FIELD(CPathPointRing, m_trail)
+    END_FIELDS
 
     bool IsEmpty() const { return m_ahead.IsEmpty(); }
     Vector GetGoal() const { return IsEmpty() ? Vector() : m_ahead.Last(); }

@@ -10,13 +10,21 @@
 
 // --- What a compiled graph has --------------------------------------------------------------------------
 
-uint32_t CAnimNetVarRegistry::Add(AnimNetVarInfo info) {
-    std::vector<uint32_t>& numbers = m_Numbers[info.m_Options.bank == 1][int(info.m_nType)];
-    if (numbers.size() >= kMaxCount) return kNoNetVar;
+void CAnimNetVarRegistry::Add(AnimNetVarInfo info) {
+    const int bank = info.m_Options.bank == 1;
+    std::vector<uint32_t>& numbers = m_Numbers[bank][int(info.m_nType)];
+    if (numbers.size() >= kMaxCount) return;
+    const auto number = uint32_t(m_Vars.size());
     info.m_nIndex = uint16_t(numbers.size());
-    numbers.push_back(uint32_t(m_Vars.size()));
+    numbers.push_back(number);
+    if (info.m_Options.readOption1 || info.m_Options.readOption2) m_AlwaysRead[bank].push_back(number);
+    m_NumbersAt[info.m_nDataOffset] = number;
     m_Vars.push_back(std::move(info));
-    return numbers.back();
+}
+
+uint32_t CAnimNetVarRegistry::FindNumberAt(uint32_t dataOffset) const {
+    const auto found = m_NumbersAt.find(dataOffset);
+    return found == m_NumbersAt.end() ? kNoNetVar : found->second;
 }
 
 uint32_t CAnimNetVarRegistry::FindNumber(int bank, AnimNetVarType type, int index) const {
@@ -121,11 +129,12 @@ void CAnimNetVarBinding::ReceiveChanges(bool all) {
 
         // In the order of their registration, which callbacks may rely on.
         std::vector<uint32_t> numbers;
-        for (uint32_t i = 0; i < vars.size(); ++i)
-            if (vars[i].m_Options.bank == bank &&
-                (readAll || vars[i].m_Options.readOption1 || vars[i].m_Options.readOption2))
-                numbers.push_back(i);
-        if (!readAll) {
+        if (readAll) {
+            for (uint32_t i = 0; i < vars.size(); ++i)
+                if (vars[i].m_Options.bank == bank) numbers.push_back(i);
+        } else {
+            const std::span<const uint32_t> always = m_Registry.GetAlwaysRead(bank);
+            numbers.assign(always.begin(), always.end());
             for (const AnimNetVarChange_t& change : changes) {
                 const uint32_t number = m_Registry.FindNumber(bank, change.m_nType, change.m_nIndex);
                 if (number != kNoNetVar) numbers.push_back(number);

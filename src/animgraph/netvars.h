@@ -14,6 +14,7 @@
 
 #include <functional>
 #include <span>
+#include <unordered_map>
 #include <vector>
 
 class CAnimUpdateContext;
@@ -45,11 +46,9 @@ public:
 
 private:
     friend CAnimUpdateContext;
-    friend class CAnimInstanceDataBuilder;
-    T m_Value; // first, where documents expect it
-    uint32_t m_nNumber = kNoNetVar;
+    T m_Value;
 };
-template <class T> struct TypeOf<CAnimNetVar<T>> : TypeOf<T> {}; // the value alone is saved
+template <class T> struct TypeOf<CAnimNetVar<T>> : TypeOf<T> {};
 
 // --- What a compiled graph has --------------------------------------------------------------------------
 
@@ -76,13 +75,14 @@ public:
     static constexpr int kBankCount = 2;
     static constexpr int kMaxCount = 32767; // of a type and bank
 
-    // The number of the new variable; kNoNetVar, and nothing added, when there are too many of its type.
-    uint32_t Add(AnimNetVarInfo info);
+    void Add(AnimNetVarInfo info); // does nothing when there are too many of its type
 
     std::span<const AnimNetVarInfo> GetVars() const { return m_Vars; } // by number, as they were registered
     int GetVarCount(int bank, AnimNetVarType type) const { return int(Numbers(bank, type).size()); }
     const AnimNetVarInfo* FindVar(int bank, AnimNetVarType type, int index) const; // null when there is none
     uint32_t FindNumber(int bank, AnimNetVarType type, int index) const;
+    uint32_t FindNumberAt(uint32_t dataOffset) const; // kNoNetVar for a value that isn't sent
+    std::span<const uint32_t> GetAlwaysRead(int bank) const { return m_AlwaysRead[bank == 1]; }
 
 private:
     const std::vector<uint32_t>& Numbers(int bank, AnimNetVarType type) const {
@@ -91,6 +91,8 @@ private:
     }
     std::vector<AnimNetVarInfo> m_Vars;
     std::vector<uint32_t> m_Numbers[kBankCount][kAnimNetVarTypeCount];
+    std::vector<uint32_t> m_AlwaysRead[kBankCount];
+    std::unordered_map<uint32_t, uint32_t> m_NumbersAt; // by offset
 };
 
 // Which variables of an instance have changed since the last exchange, each once and in the order of their changes.

@@ -2,7 +2,7 @@
 
 #include "animgraph/updatecontext.h"
 
-CLASS(CNetworkedCycle, void)
+CLASS(CNetworkedCycle, void, .name = "NetworkedCycle")
 
 void CNetworkedCycle::AddNetVars(CAnimInstanceDataBuilder& builder, CAnimInstanceRecord<CNetworkedCycle> record,
                                  const CUtlString& prefix) {
@@ -24,6 +24,7 @@ void CNetworkedCycle::AddNetVars(CAnimInstanceDataBuilder& builder, CAnimInstanc
                           context.Set(cycle.m_resetCount, count);
                           const float now = cycle.GetCycleAt(context.GetPreviousTime());
                           cycle.SetCycles(now, now);
+                          cycle.m_bResetArrived = true;
                           cycle.m_nLastUpdateId = context.GetUpdateId();
                       });
 }
@@ -53,6 +54,7 @@ void CNetworkedCycle::Update(CAnimUpdateContext& context, float cyclesPerSecond,
         m_flCycleUnclamped = GetCycleAt(context.GetTime());
     }
     m_nLastUpdateId = context.GetUpdateId();
+    m_bResetArrived = false;
 }
 
 void CNetworkedCycle::Reset(CAnimUpdateContext& context, float cycle, float previousCycle) {

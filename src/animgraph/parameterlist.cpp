@@ -90,32 +90,38 @@ void CAnimParameterManagerUpdater::AllocateInstanceData(CAnimInstanceDataBuilder
                                                                          AnimNetVarType::Vector,
                                                                          AnimNetVarType::Quaternion,
                                                                          AnimNetVarType::Count};
-    struct alignas(4) Word {
-        uint8_t bytes[4] = {};
-    };
-    for (int type = 0; type < kAnimParamTypeCount; ++type) {
-        const uint32_t size = kAnimParamSizes[type] * uint32_t(m_slots[type].size());
-        m_values[type] = {builder.AddArray<Word>(int(size + 3) / 4).m_nOffset, size};
-    }
+    static constexpr const TypeInfo* kTypes[kAnimParamTypeCount] = {nullptr,
+                                                                    &TypeOf<bool>::type,
+                                                                    &TypeOf<uint8_t>::type,
+                                                                    &TypeOf<int32_t>::type,
+                                                                    &TypeOf<float>::type,
+                                                                    &TypeOf<Vector>::type,
+                                                                    &TypeOf<Quaternion>::type,
+                                                                    nullptr};
+    for (int type = 0; type < kAnimParamTypeCount; ++type)
+        if (kTypes[type]) {
+            const int count = int(m_slots[type].size());
+            m_values[type] = {builder.AddValues(*kTypes[type], count), kAnimParamSizes[type] * uint32_t(count)};
+        }
     m_resetPending = builder.AddArray<bool>(m_autoResetParams.Count());
-    m_resetNetVars.assign(m_autoResetParams.size(), kNoNetVar);
 
     for (int type = 0; type < kAnimParamTypeCount; ++type)
         for (size_t i = 0; i < m_slots[type].size(); ++i) {
-            Slot& slot = m_slots[type][i];
+            const Slot& slot = m_slots[type][i];
             if (!slot.parameter) continue;
             const CAnimParameterBase& parameter = *slot.parameter;
+            builder.Distinguish(parameter.GetName(), parameter.m_id.m_id);
             void* value = builder.Get(m_values[type]).data() + i * kAnimParamSizes[type];
             std::memcpy(value, parameter.GetDefaultValue().GetData(), kAnimParamSizes[type]);
 
             const bool isWanted =
                 parameter.m_bNetworkingRequested || parameter.m_eNetworkSetting == AnimParamNetworkSetting::Always;
             if (!isWanted || !parameter.CanBeNetworked()) continue;
-            slot.netVar = builder.AddNetVarAt(value, kNetVarTypes[type], "Parameter:" + parameter.GetName());
+            builder.AddNetVarAt(value, kNetVarTypes[type], "Parameter:" + parameter.GetName());
             if (slot.autoReset >= 0)
-                m_resetNetVars[slot.autoReset] = builder.AddNetVarAt(&builder.Get(m_resetPending)[slot.autoReset],
-                                                                     AnimNetVarType::Bool,
-                                                                     "AutoReset:" + parameter.GetName());
+                builder.AddNetVarAt(&builder.Get(m_resetPending)[slot.autoReset],
+                                    AnimNetVarType::Bool,
+                                    "AutoReset:" + parameter.GetName());
         }
 }
 
@@ -151,13 +157,13 @@ void CAnimParameterManagerUpdater::SetValue(CAnimUpdateContext& context, CAnimPa
 void CAnimParameterManagerUpdater::MarkChanged(CAnimUpdateContext& context, CAnimParamHandle handle) const {
     const Slot* slot = FindSlot(handle);
     if (!slot) return;
-    context.GetInstanceData().m_NetVarChanges.Mark(slot->netVar);
+    context.MarkChanged(GetValueAddress(context, handle));
     if (slot->autoReset >= 0) SetResetPending(context, slot->autoReset, false);
 }
 
 void CAnimParameterManagerUpdater::SetResetPending(CAnimUpdateContext& context, int entry, bool pending) const {
     context.Get(m_resetPending)[entry] = pending;
-    context.GetInstanceData().m_NetVarChanges.Mark(m_resetNetVars[entry]);
+    context.MarkChanged(&context.Get(m_resetPending)[entry]);
 }
 
 void CAnimParameterManagerUpdater::MarkAutoResetParameters(CAnimUpdateContext& context) const {
@@ -179,26 +185,46 @@ void CAnimParameterManagerUpdater::ApplyAutoReset(CAnimUpdateContext& context) c
     }
 }
 
-void CAnimParameterManagerUpdater::SaveValues(CAnimUpdateContext& context, KeyValues3& state) const {
-    CKV3TransferSaveContext transfer;
-    state.SetToEmptyTable();
-    for (int i = 0; i < GetCount(); ++i) {
-        const CAnimVariant value = GetValue(context, GetHandle(i));
-        if (value.GetSize() > 0)
-            SaveValue(value, *state.FindOrCreateMember(std::to_string(m_parameters[i]->m_id.m_id)), transfer);
-    }
-}
+namespace {
 
-void CAnimParameterManagerUpdater::RestoreValues(CAnimUpdateContext& context, const KeyValues3& state) const {
-    CKV3TransferLoadContext transfer;
+struct SavedValue_t {
+    uint32_t m_id = 0;
+    uint8_t m_type = 0;
+    uint8_t m_data[16] = {};
+};
+constexpr SaveRestoreField_t kSavedValueFields[] = {
+    {FIELDTYPE_UINT32, "m_id", offsetof(SavedValue_t, m_id), sizeof(uint32_t)},
+    {FIELDTYPE_UINT8, "m_nType", offsetof(SavedValue_t, m_type), 1},
+    {FIELDTYPE_UINT8, "m_data", offsetof(SavedValue_t, m_data), 1, 16},
+};
+
+} // namespace
+
+void CAnimParameterManagerUpdater::SaveValues(CAnimUpdateContext& context, ISave& save) const {
+    save.StartNamedBlock("ParamList");
+    save.WriteInt(GetCount());
     for (int i = 0; i < GetCount(); ++i) {
         const CAnimParameterBase* parameter = GetParameter(i);
-        const KeyValues3* stored = parameter ? state.FindMember(std::to_string(parameter->m_id.m_id)) : nullptr;
-        if (!stored) continue;
-        CAnimVariant value;
-        LoadValue(value, *stored, transfer);
-        SetValue(context, GetHandle(i), value);
+        const CAnimVariant value = GetValue(context, GetHandle(i));
+        SavedValue_t saved{parameter ? parameter->m_id.m_id : AnimParamID().m_id, uint8_t(value.GetType())};
+        std::memcpy(saved.m_data, value.GetData(), value.GetSize());
+        save.WriteFields("Param", &saved, kSavedValueFields, int(std::size(kSavedValueFields)));
     }
+    save.EndBlock();
+}
+
+void CAnimParameterManagerUpdater::RestoreValues(CAnimUpdateContext& context, IRestore& restore) const {
+    if (!restore.EnterBlock("ParamList")) return;
+    const int count = restore.ReadInt();
+    SavedValue_t saved;
+    for (int i = 0;
+         i < count && restore.ReadFields("Param", &saved, kSavedValueFields, int(std::size(kSavedValueFields)));
+         ++i) {
+        const CAnimParamHandle handle = GetHandle(AnimParamID(saved.m_id)); // the graph may have changed since
+        if (saved.m_type == uint8_t(handle.m_type))
+            SetValue(context, handle, CAnimVariant(handle.m_type, saved.m_data));
+    }
+    restore.EndBlock();
 }
 
 // --- For the game and for editors -----------------------------------------------------------------------

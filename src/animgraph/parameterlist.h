@@ -57,8 +57,8 @@ public:
     void MarkAutoResetParameters(CAnimUpdateContext& context) const; // at the end of an update
     void ApplyAutoReset(CAnimUpdateContext& context) const;          // at its start
 
-    void SaveValues(CAnimUpdateContext& context, KeyValues3& state) const;
-    void RestoreValues(CAnimUpdateContext& context, const KeyValues3& state) const;
+    void SaveValues(CAnimUpdateContext& context, ISave& save) const;
+    void RestoreValues(CAnimUpdateContext& context, IRestore& restore) const;
 
     // Once, when the graph is loaded. A handle that doesn't fit its parameter has no value.
     void FindSlots(IErrorListener& errors);
@@ -68,7 +68,6 @@ private:
     struct Slot { // of a value
         const CAnimParameterBase* parameter = nullptr;
         int autoReset = -1; // in m_autoResetParams
-        uint32_t netVar = kNoNetVar;
     };
     int FindIndex(AnimParamID id) const;
     const Slot* FindSlot(CAnimParamHandle handle) const;
@@ -77,7 +76,6 @@ private:
     std::vector<Slot> m_slots[kAnimParamTypeCount];            // by type and index of the handle
     CAnimInstanceArray<uint8_t> m_values[kAnimParamTypeCount]; // the bytes of all values of a type
     CAnimInstanceArray<bool> m_resetPending;
-    std::vector<uint32_t> m_resetNetVars;
 };
 
 // --- For the game and for editors -----------------------------------------------------------------------

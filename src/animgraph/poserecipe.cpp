@@ -71,8 +71,8 @@ CSmartPtr<CAnimPose> CPoseEvaluationContext::GetWritablePose(CPoseHandle handle)
 
 CSmartPtr<CAnimPose> CPoseEvaluationContext::MakeStaticPose(CPoseHandle handle) {
     const CCachedPose* cached = GetCachedPose(handle);
-    if (!cached) return AllocateBindPose();
-    CSmartPtr<CAnimPose> pose = AllocatePose();
+    CSmartPtr<CAnimPose> pose = AllocateBindPose(); // which bones keep that the file says nothing of
+    if (!cached) return pose;
     const size_t bones = std::min<size_t>(pose->GetLODBoneCount(), cached->m_transforms.size());
     std::copy_n(cached->m_transforms.begin(), bones, pose->WriteLocalTransforms().begin());
     if (AreMorphsWanted()) {
@@ -100,7 +100,7 @@ const CCachedPose* CPoseEvaluationContext::GetCachedPose(CPoseHandle handle) con
 }
 
 float CPoseEvaluationContext::GetTime() const {
-    return m_Resources.m_pSettings ? m_Resources.m_pSettings->m_flNextAnimTime : 0;
+    return m_Resources.m_pSettings ? float(m_Resources.m_pSettings->m_flNextAnimTime) : 0;
 }
 float CPoseEvaluationContext::GetDeltaTime() const {
     return m_Resources.m_pSettings ? GetTime() - m_Resources.m_pSettings->m_flPrevAnimTime : 0;

@@ -18,8 +18,9 @@ struct CAnimProgress {
     FIELD(float, m_flSeconds)
     FIELD(float, m_flPreviousSeconds) // when this update began
     FIELD(CAnimNetVar<float>, m_flSpeed, 1.0f)
-    CAnimNetVar<float> m_flZeroTime; // when the seconds were 0; the seconds themselves while the speed is 0
-    float m_flUpdateTime = 0;        // that the seconds are of
+    // When the seconds were 0; the seconds themselves while the speed is 0.
+    FIELD(CAnimNetVar<float>, m_flZeroTime, 0.0f, .notStored = true)
+    FIELD(AnimMoment_t, m_flUpdateTime) // that the seconds are of
     END_FIELDS
 
     void Start(CAnimUpdateContext& context, float seconds = 0);

@@ -55,6 +55,7 @@ struct CStateMachineInstanceData {
     FIELD(float, m_flTimeInState)                             // seconds
     FIELD(CAnimNetVar<int32_t>, m_currentTransitionIndex, -1) // the last one taken; -1: still in the start state
     FIELD(int32_t, m_prevStateIndex, -1)
+    FIELD(uint32_t, m_nCurrentStateID, AnimStateID().m_id, .key = "CurrentStateID")
     END_FIELDS
 };
 
@@ -101,12 +102,11 @@ public:
     };
     std::optional<LastTransition> GetLastTransition(CAnimUpdateContext& context) const;
 
-    // For the owner's functions of the same name. The record itself is saved with the owner's others.
-    void SaveInstanceState(CAnimUpdateContext& context, KeyValues3& state) const;
-    void RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3& state) const;
+    void RestoreInstanceState(CAnimUpdateContext& context) const; // for the owner's function of the same name
 
 private:
     int GetStateAfter(int transition) const;
+    void SetCurrentTransition(CAnimUpdateContext& context, int transition) const;
     void OnCurrentTransitionChanged(CAnimUpdateContext& context, int transition) const;
 
     CAnimInstanceRecord<CStateMachineInstanceData> m_data;

@@ -6,13 +6,15 @@
 
 #include <algorithm>
 
+ENUM_ROWS(TagState, TAG_STATES)
+CLASS(TagStatus_t, void)
 REFLECTED_CLASS(CAnimTagManagerUpdater, Reflection::Object)
 
 // --- The tags of a graph --------------------------------------------------------------------------------
 
 void CAnimTagManagerUpdater::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
-    m_current = builder.AddArray<TagStatus_t>(GetCount());
-    m_previous = builder.AddArray<TagStatus_t>(GetCount());
+    m_current = builder.AddSavedArray<TagStatus_t>("TagStatus", GetCount());
+    m_previous = builder.AddSavedArray<TagStatus_t>("PreviousTagStatus", GetCount());
 }
 
 int CAnimTagManagerUpdater::FindTagIndex(AnimTagID id) const {
@@ -41,31 +43,8 @@ void CAnimTagManagerUpdater::SetStatus(CAnimUpdateContext& context, int tag, Tag
     if (tag < 0 || tag >= GetCount()) return;
     TagStatus_t& status = context.Get(m_current)[tag];
     if (state == TagState::Pulsed && status.m_eState == TagState::Active) return;
-    status = {state, status.m_eState == TagState::Off ? time : std::min(time, status.m_flTime)};
-}
-
-void CAnimTagManagerUpdater::SaveStatus(CAnimUpdateContext& context, KeyValues3& state) const {
-    state.SetToEmptyTable();
-    for (auto [name, array] : {std::pair("current", m_current), std::pair("previous", m_previous)}) {
-        std::vector<float> values; // state and time of each
-        for (const TagStatus_t& status : context.Get(array)) {
-            values.push_back(float(status.m_eState));
-            values.push_back(status.m_flTime);
-        }
-        state.FindOrCreateMember(name)->SetFloatArray(values);
-    }
-}
-
-void CAnimTagManagerUpdater::RestoreStatus(CAnimUpdateContext& context, const KeyValues3& state) const {
-    for (auto [name, array] : {std::pair("current", m_current), std::pair("previous", m_previous)}) {
-        const KeyValues3* stored = state.FindMember(name);
-        std::vector<float> values(2 * GetCount());
-        if (!stored || stored->GetArrayElementCount() != int(values.size())) continue; // the graph has changed
-        stored->GetFloatArray(values);
-        const std::span<TagStatus_t> statuses = context.Get(array);
-        for (size_t i = 0; i < statuses.size(); ++i)
-            statuses[i] = {TagState(std::clamp(values[2 * i], 0.0f, 2.0f)), values[2 * i + 1]};
-    }
+    const float earliest = status.m_eState == TagState::Off ? time : std::min(time, float(status.m_flTime));
+    status = {state, earliest};
 }
 
 std::vector<CAnimTagManagerUpdater::Change> CAnimTagManagerUpdater::GetChanges(CAnimUpdateContext& context) const {

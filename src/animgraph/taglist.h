@@ -34,9 +34,6 @@ public:
     // An active tag stays active, and the earliest time counts.
     void SetStatus(CAnimUpdateContext& context, int tag, TagState state, float time) const;
 
-    void SaveStatus(CAnimUpdateContext& context, KeyValues3& state) const;
-    void RestoreStatus(CAnimUpdateContext& context, const KeyValues3& state) const;
-
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder);
 
 private:

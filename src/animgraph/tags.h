@@ -4,6 +4,7 @@
 // A tag carries data only. What happens while it is active is up to those who listen for its class.
 
 #include "animgraph/ids.h"
+#include "animgraph/moment.h"
 #include "morv0/refcount.h"
 #include "reflection/typeinfo.h"
 #include "schemalib/storedform.h"
@@ -36,12 +37,11 @@ struct TagSpan_t {
     END_FIELDS
 };
 
-enum class TagState : uint8_t {
-    Off,
-    Active,
-    Pulsed // began and ended within the update
-};
+#define TAG_STATES(ROW) ROW(Off, 0) ROW(Active, 1) ROW(Pulsed, 2) /* began and ended within the update */
+ENUM(TagState, uint8_t, TAG_STATES)
 struct TagStatus_t {
-    TagState m_eState = TagState::Off;
-    float m_flTime = -1; // the earliest of the update
+    FIELDS(TagStatus_t)
+    FIELD(TagState, m_eState)
+    FIELD(AnimMoment_t, m_flTime, -1) // the earliest of the update
+    END_FIELDS
 };

@@ -1,9 +1,9 @@
 #include "animgraph/updatecontext.h"
 
 #include "animgraph/cycles.h"
+#include "animgraph/demomanager.h"
 #include "animgraph/graph.h"
 #include "animgraph/graphinstance.h"
-#include "schemalib/serialize.h"
 
 #include <algorithm>
 #include <cmath>
@@ -22,7 +22,9 @@ CAnimUpdateContext::CAnimUpdateContext(const AnimGraphInstanceCreateParams_t& pa
     m_Settings.m_flInstanceParam = params.m_flInstanceParam;
     m_Settings.m_nRandomSeed = params.m_nRandomSeed;
     m_Settings.m_flTickInterval = params.m_flTickInterval;
+    m_pDemoManager = std::make_unique<CAnimDemoManager>(*this);
 }
+CAnimUpdateContext::~CAnimUpdateContext() = default;
 
 const CModel* CAnimUpdateContext::GetModel() const {
     const ResourceBinding_t* resource = m_hModel.Get();
@@ -42,11 +44,17 @@ void CAnimUpdateContext::SetTimes(float previousTime, float time) {
     m_Random.SetSeed(int(std::clamp(seed, -2147483648.0, 2147483647.0)));
 }
 
+void CAnimUpdateContext::MarkChanged(const void* value) {
+    const std::span<const std::byte> data = m_InstanceData.GetBytes();
+    const size_t offset = size_t(reinterpret_cast<uintptr_t>(value) - reinterpret_cast<uintptr_t>(data.data()));
+    if (offset < data.size())
+        m_InstanceData.m_NetVarChanges.Mark(m_pGraph->GetInstanceLayout()->m_NetVars.FindNumberAt(uint32_t(offset)));
+}
+
 // --- Inputs ---------------------------------------------------------------------------------------------
 
-template <class Function> void CAnimUpdateContext::ForEachComponent(Function function) const {
-    for (const CSmartPtr<CAnimComponentUpdater>& component : m_pGraph->m_components)
-        if (component) function(*component);
+std::span<const CSmartPtr<CAnimComponentUpdater>> CAnimUpdateContext::GetComponents() const {
+    return m_pGraph->m_components;
 }
 
 CAnimVariant CAnimUpdateContext::GetParameterValue(CAnimParamHandle handle) const {
@@ -258,105 +266,4 @@ void CAnimUpdateContext::AddSequenceLayer(int sequence, const CycleStep& step) {
 
 void CAnimUpdateContext::ExpireFiredEvents() {
     std::erase_if(m_FiredEvents, [&](const FiredEvent& event) { return GetTime() - event.time > 1; });
-}
-
-// --- Saved games ----------------------------------------------------------------------------------------
-
-namespace {
-
-template <class Owner> void SaveRecords(const Owner* owner, CAnimUpdateContext& context, KeyValues3& state) {
-    CKV3TransferSaveContext transfer;
-    std::byte* data = context.GetInstanceData().GetBytes().data();
-    for (const auto& record : context.GetGraph().GetInstanceLayout()->GetSavedRecords(owner)) {
-        KeyValues3& stored = *state.FindOrCreateMember(std::string(record.name));
-        if (record.count == 0) {
-            SaveValue(*record.type, data + record.offset, stored, transfer);
-            continue;
-        }
-        stored.SetToEmptyArray();
-        stored.SetArrayElementCount(int(record.count));
-        for (uint32_t i = 0; i < record.count; ++i)
-            SaveValue(
-                *record.type, data + record.offset + i * record.type->size, *stored.GetArrayElement(int(i)), transfer);
-    }
-    if constexpr (requires { owner->SaveInstanceState(context, state); }) owner->SaveInstanceState(context, state);
-}
-
-template <class Owner> void RestoreRecords(const Owner* owner, CAnimUpdateContext& context, const KeyValues3& state) {
-    CKV3TransferLoadContext transfer;
-    std::byte* data = context.GetInstanceData().GetBytes().data();
-    for (const auto& record : context.GetGraph().GetInstanceLayout()->GetSavedRecords(owner)) {
-        const KeyValues3* stored = state.FindMember(std::string(record.name));
-        if (!stored) continue;
-        if (record.count == 0)
-            LoadValue(*record.type, data + record.offset, *stored, transfer);
-        else if (stored->GetArrayElementCount() == int(record.count)) // else the graph has changed
-            for (uint32_t i = 0; i < record.count; ++i)
-                LoadValue(*record.type,
-                          data + record.offset + i * record.type->size,
-                          *stored->GetArrayElement(int(i)),
-                          transfer);
-    }
-    if constexpr (requires { owner->RestoreInstanceState(context, state); })
-        owner->RestoreInstanceState(context, state);
-}
-
-} // namespace
-
-void CAnimUpdateContext::SaveState(KeyValues3& state) {
-    state.SetToEmptyTable();
-    state.FindOrCreateMember("m_bSequenceFinished")->SetBool(m_bSequenceFinished);
-    SaveObject(m_Settings, *state.FindOrCreateMember("PerTickSettings"));
-    if (m_pGraph->m_pParamListUpdater)
-        m_pGraph->m_pParamListUpdater->SaveValues(*this, *state.FindOrCreateMember("Parameters"));
-    if (m_pGraph->m_pTagManagerUpdater)
-        m_pGraph->m_pTagManagerUpdater->SaveStatus(*this, *state.FindOrCreateMember("Tags"));
-
-    KeyValues3& components = *state.FindOrCreateMember("Components");
-    components.SetToEmptyTable();
-    ForEachComponent([&](const CAnimComponentUpdater& component) {
-        SaveRecords(&component, *this, *components.FindOrCreateMember(std::to_string(component.m_id.m_id)));
-    });
-    KeyValues3& nodes = *state.FindOrCreateMember("Nodes");
-    nodes.SetToEmptyArray();
-    nodes.SetArrayElementCount(m_pGraph->m_nodes.Count());
-    for (int i = 0; i < m_pGraph->m_nodes.Count(); ++i) {
-        const CAnimUpdateNodeBase* node = m_pGraph->m_nodes[i].Get();
-        if (!node) continue;
-        KeyValues3& stored = *nodes.GetArrayElement(i);
-        stored.SetToEmptyTable();
-        SaveObject(node->m_nodePath, *stored.FindOrCreateMember("path"));
-        KeyValues3& records = *stored.FindOrCreateMember("state");
-        records.SetToEmptyTable();
-        SaveRecords(node, *this, records);
-    }
-}
-
-void CAnimUpdateContext::RestoreState(const KeyValues3& state) {
-    if (const KeyValues3* finished = state.FindMember("m_bSequenceFinished")) m_bSequenceFinished = finished->GetBool();
-    if (const KeyValues3* settings = state.FindMember("PerTickSettings")) {
-        const float now = GetTime();
-        LoadObject(m_Settings, *settings);
-        const float saved = m_Settings.m_flNextAnimTime, step = saved - m_Settings.m_flPrevAnimTime;
-        m_Settings.m_flPrevAnimTime = std::max(now - step, 0.0f); // the step stays as long as it was
-        m_Settings.m_flNextAnimTime = m_Settings.m_flPrevAnimTime + step;
-        m_flClockShift = GetTime() - saved;
-    }
-    const KeyValues3 *parameters = state.FindMember("Parameters"), *tags = state.FindMember("Tags");
-    if (parameters && m_pGraph->m_pParamListUpdater) m_pGraph->m_pParamListUpdater->RestoreValues(*this, *parameters);
-    if (tags && m_pGraph->m_pTagManagerUpdater) m_pGraph->m_pTagManagerUpdater->RestoreStatus(*this, *tags);
-    if (const KeyValues3* components = state.FindMember("Components"))
-        ForEachComponent([&](const CAnimComponentUpdater& component) {
-            const KeyValues3* stored = components->FindMember(std::to_string(component.m_id.m_id));
-            if (stored) RestoreRecords(&component, *this, *stored);
-        });
-    const KeyValues3* nodes = state.FindMember("Nodes");
-    for (int i = 0; nodes && i < nodes->GetArrayElementCount(); ++i) {
-        const KeyValues3 &stored = *nodes->GetArrayElement(i), *path = stored.FindMember("path");
-        CAnimNodePath nodePath;
-        if (path) LoadObject(nodePath, *path);
-        const CAnimUpdateNodeBase* node = m_pGraph->GetNodeByPath(nodePath);
-        const KeyValues3* records = stored.FindMember("state");
-        if (node && records) RestoreRecords(node, *this, *records);
-    }
 }

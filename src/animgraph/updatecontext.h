@@ -13,9 +13,14 @@
 #include "modeldata/resourcehandle.h"
 #include "morv0/random.h"
 
+#include <map>
+#include <memory>
+#include <optional>
+
 class CAnimDemoManager;
 class IAnimationDebugRenderer;
 class IAnimGraphTraceQuery;
+class IVRInputSource;
 struct AnimGraphInstanceCreateParams_t;
 
 using AnimModelHandle = CStrongHandle<InfoForResourceTypeCModel>;
@@ -23,6 +28,7 @@ using AnimModelHandle = CStrongHandle<InfoForResourceTypeCModel>;
 class CAnimUpdateContext final : public CRefMT {
 public:
     CAnimUpdateContext(const AnimGraphInstanceCreateParams_t& params, CSmartPtr<const CAnimUpdateSharedData> graph);
+    ~CAnimUpdateContext() override;
 
     // --- Time --------------------------------------------------------------------------------------------
 
@@ -31,8 +37,6 @@ public:
     float GetDeltaTime() const;                          // from 0 to 0.2
     float GetTimeScale() const { return m_flTimeScale; } // at which the current node plays
     uint32_t GetUpdateId() const { return m_Settings.m_updateID; }
-    // While a saved game is loaded, whose clock was another one: makes a moment of that clock one of this.
-    void MoveToThisClock(float& moment) const { moment += m_flClockShift; }
 
     // --- The graph and the character ---------------------------------------------------------------------
 
@@ -47,8 +51,9 @@ public:
     template <class T> void Set(CAnimNetVar<T>& variable, const std::type_identity_t<T>& value) {
         if (variable.m_Value == value) return;
         variable.m_Value = value;
-        m_InstanceData.m_NetVarChanges.Mark(variable.m_nNumber);
+        MarkChanged(&variable);
     }
+    void MarkChanged(const void* value); // in the character's data, by who has written there
     CAnimUpdateInstanceData& GetInstanceData() { return m_InstanceData; }
 
     // The same numbers for the same character and time.
@@ -112,10 +117,11 @@ public:
     IAnimGraphTraceQuery* const m_pTraceQuery;           // finds the ground; may be null
     IAnimationDebugRenderer* m_pDebugRenderer = nullptr; // null: nobody wants to see anything
     const CSmartPtr<CAnimationGraphVisualizationManager> m_pVisualization{new CAnimationGraphVisualizationManager};
-    CAnimDemoManager* m_pDemoManager = nullptr;  // of the running graph
-    CPoseCache m_PoseCache;                      // the latest poses
-    std::vector<FiredEvent> m_FiredEvents;       // of the last second
-    std::vector<SequenceLayer> m_SequenceLayers; // of the last update
+    std::unique_ptr<CAnimDemoManager> m_pDemoManager;                         // never null
+    std::map<const CAnimComponentUpdater*, IVRInputSource*> m_VRInputSources; // as far as the game has attached some
+    CPoseCache m_PoseCache;                                                   // the latest poses
+    std::vector<FiredEvent> m_FiredEvents;                                    // of the last second
+    std::vector<SequenceLayer> m_SequenceLayers;                              // of the last update
     bool m_bSequenceFinished = false;
 
     // --- For the graph instance --------------------------------------------------------------------------
@@ -125,8 +131,12 @@ public:
     // `poseOnly` computes the pose again from the data as it is: nothing is decided.
     void Update(const CAnimUpdateNodeBase* root, bool poseOnly);
     void ExpireFiredEvents();
-    void SaveState(KeyValues3& state);
-    void RestoreState(const KeyValues3& state);
+    void SaveState(ISave& save);
+    void RestoreState(IRestore& restore);
+    void SaveNodeState(const CAnimUpdateNodeBase& node, ISave& save);
+    void RestoreNodeState(const CAnimUpdateNodeBase& node, IRestore& restore);
+    // After the data came from outside. The clock stands at `time` now, or where the data says.
+    void BringIntoOrder(std::optional<float> time = {});
 
 private:
     friend CAnimUpdateNodeBase;
@@ -153,13 +163,16 @@ private:
     NodeRecord& RecordOf(const CAnimUpdateNodeBase& node); // of this update
     void Queue(const CAnimUpdateNodeBase* node, float weight, float rate, bool waning, bool blockTags);
     void MoveQueuedToStack();
-    template <class Function> void ForEachComponent(Function function) const;
+    template <class Function> void ForEachComponent(Function function) const {
+        for (const CSmartPtr<CAnimComponentUpdater>& component : GetComponents())
+            if (component) function(*component);
+    }
+    std::span<const CSmartPtr<CAnimComponentUpdater>> GetComponents() const;
 
     const CSmartPtr<const CAnimUpdateSharedData> m_pGraph;
     const AnimModelHandle m_hModel;
     CAnimUpdateInstanceData m_InstanceData;
     PerTickSettings_t& m_Settings; // in the instance data
-    float m_flClockShift = 0;      // from the clock of the saved game
     CUniformRandomStreamImpl m_Random;
     CPoseRecipe m_Recipe;
     CAnimScriptRunner m_Scripts;

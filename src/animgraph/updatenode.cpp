@@ -21,6 +21,7 @@ REFLECTED_CLASS(CBinaryUpdateNode, CAnimUpdateNodeBase)
 // --- All nodes ------------------------------------------------------------------------------------------
 
 void CAnimUpdateNodeBase::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
+    for (AnimNodeID id : m_nodePath.Ids()) builder.Distinguish("node", id.m_id);
     m_baseData = builder.Add<AnimNodeBaseInstanceData_t>();
 }
 

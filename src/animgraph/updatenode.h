@@ -23,7 +23,7 @@
 #include <cfloat>
 
 class CAnimUpdateNodeBase;
-class KeyValues3;
+
 struct AnimNodeInstanceKind;
 
 #define ANIM_NODE_NETWORK_MODES(ROW)                                                                                   \
@@ -58,9 +58,9 @@ struct AnimNodeBaseInstanceData_t {
     FIELDS(AnimNodeBaseInstanceData_t)
     FIELD(uint32_t, m_nLastUpdateId, 0xffffffff) // of the last update that reached the node
     FIELD(uint16_t, m_nResetUpdateId, 0xffff)    // the low bits of the update that reset it last
-    bool m_bInProgress = false;                  // between its Update and its PostUpdate
-    bool m_bBlendingOut = false;
-    CPoseHandle m_hPose; // the node's result
+    FIELD(bool, m_bBlendingOut)
+    FIELD(bool, m_bInProgress, false, .notStored = true) // between its Update and its PostUpdate
+    FIELD(CPoseHandle, m_hPose, {}, .notStored = true)   // the node's result
     END_FIELDS
 };
 
@@ -109,9 +109,9 @@ public:
     // Overrides call their base first.
     virtual void AllocateInstanceData(CAnimInstanceDataBuilder& builder);
     virtual void Reset(CAnimUpdateContext& context, float startCycle) const;
-    // Only for what isn't in a declared record.
-    virtual void SaveInstanceState(CAnimUpdateContext&, KeyValues3& /*state*/) const {}
-    virtual void RestoreInstanceState(CAnimUpdateContext&, const KeyValues3& /*state*/) const {}
+    // The data has come from a saved game or a replay: it may say anything, and the time is another one. Makes anew
+    // what follows from other members, and corrects indices.
+    virtual void RestoreInstanceState(CAnimUpdateContext&) const {}
     virtual void OnInstanceEvent(CAnimUpdateContext&, uint64_t) const {}
 
     AnimNodeBaseInstanceData_t& GetInstanceRecord(CAnimUpdateContext& context) const;

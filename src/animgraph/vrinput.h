@@ -40,11 +40,7 @@ public:
     CSmartPtr<CAnimComponentInstance> CreateInstance(CAnimUpdateContext& context) const override;
     void PreUpdate(CAnimUpdateContext& context) const override;
     bool GetFloatValue(CAnimUpdateContext& context, AnimValueSource source, float& value) const override;
-    void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
     IVRInputSource*& GetSource(CAnimUpdateContext& context) const; // null: none is attached
-
-private:
-    CAnimInstanceRecord<IVRInputSource*> m_source;
 };
 
 class CVRInputComponentInstance final : public CAnimComponentInstance {

@@ -2,6 +2,8 @@
 
 #include "morv0/mathfn.h"
 
+CLASS(SmoothedDirection_t, void)
+
 // x'' = -2·omega·x' - omega²·x has a solution in closed form.
 template <class T> static void Advance(T& offset, T& velocity, float dt, float omega) {
     if (!(dt > 0) || !(omega >= 0.0001f)) return;

@@ -4,7 +4,9 @@
 // A step is exact: two short ones lead to the same place as a long one. omega tells how fast the target is reached;
 // below 0.0001 nothing moves. The caller keeps the value and its velocity.
 
+#include "mathlib/decl_types.h"
 #include "mathlib/vector.h"
+#include "schemalib/decl.h"
 
 #include <cstdint>
 
@@ -28,10 +30,12 @@ struct SmoothedDirection_t {
     explicit SmoothedDirection_t(float rate) : rate(rate) {}
     const Vector& Update(float dt); // moves `current` towards `target` and returns it
 
-    Vector input;
-    Vector current{0, 0, 1}; // has length 1
-    Vector velocity;
-    Vector target;
-    bool flag = true;
-    float rate;
+    FIELDS(SmoothedDirection_t)
+    FIELD(Vector, input)
+    FIELD(Vector, current, Vector(0, 0, 1)) // has length 1
+    FIELD(Vector, velocity)
+    FIELD(Vector, target)
+    FIELD(bool, flag, true)
+    FIELD(float, rate)
+    END_FIELDS
 };

@@ -8,9 +8,9 @@ struct PlayerInputMotorInstanceData {
     FIELD(Vector, m_vInputVectorWS) // length 1: full speed
     FIELD(Vector, m_vVelocityWS)
     FIELD(Vector, m_vAccelerationWS)
-    bool m_bUseVelocity = false; // these two: the game sets it
-    bool m_bUseAcceleration = false;
-    bool m_bDisablePathPrediction = false;
+    FIELD(bool, m_bUseVelocity) // these two: the game sets it
+    FIELD(bool, m_bUseAcceleration)
+    FIELD(bool, m_bDisablePathPrediction)
     END_FIELDS
 };
 

@@ -4,6 +4,7 @@
 #include "animgraph/graph.h"
 
 CLASS(WeightList, void)
+CLASS(RagdollInstanceData, void, .name = "RagdollData")
 REFLECTED_CLASS(CRagdollComponentUpdater, CAnimComponentUpdater)
 
 static void ReflectPreview(Reflection::CTypeInfo& type) {
@@ -30,8 +31,8 @@ CSmartPtr<CAnimComponentInstance> CRagdollComponentUpdater::CreateInstance(CAnim
 }
 void CRagdollComponentUpdater::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CAnimComponentUpdater::AllocateInstanceData(builder);
-    m_weights = builder.AddArray<float>(m_boneIndices.Count());
-    m_poseControl = builder.Add<RagdollPoseControl>();
+    m_weights = builder.AddSavedArray<float>("m_weights", m_boneIndices.Count());
+    m_data = builder.Add<RagdollInstanceData>();
 }
 int CRagdollComponentUpdater::FindWeightListIndex(const CUtlString& name) const {
     const auto found = std::ranges::find(m_weightLists, name, &WeightList::m_name);
@@ -41,7 +42,7 @@ std::span<float> CRagdollComponentUpdater::GetWeights(CAnimUpdateContext& contex
     return context.Get(m_weights);
 }
 RagdollPoseControl CRagdollComponentUpdater::GetPoseControl(CAnimUpdateContext& context) const {
-    return context.Get(m_poseControl);
+    return context.Get(m_data).m_ePoseControl;
 }
 
 void CRagdollComponentUpdater::PostUpdate(CAnimUpdateContext& context) const {
@@ -56,7 +57,7 @@ void CRagdollComponentUpdater::PostUpdate(CAnimUpdateContext& context) const {
             for (size_t i = 0; i < std::min(weights.size(), list.size()); ++i)
                 weights[i] = std::clamp(weights[i] + share * list[i], 0.0f, 1.0f);
         }
-        if (!node->IsBlendingOut(context)) context.Get(m_poseControl) = node->m_poseControlMethod;
+        if (!node->IsBlendingOut(context)) context.Get(m_data).m_ePoseControl = node->m_poseControlMethod;
     }
 }
 

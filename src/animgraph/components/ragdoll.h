@@ -12,6 +12,12 @@ struct WeightList {
     END_FIELDS
 };
 
+struct RagdollInstanceData {
+    FIELDS(RagdollInstanceData)
+    FIELD(RagdollPoseControl, m_ePoseControl)
+    END_FIELDS
+};
+
 class CRagdollComponentUpdater : public CAnimComponentUpdater {
 public:
     FIELDS(CRagdollComponentUpdater)
@@ -33,7 +39,7 @@ public:
 
 private:
     CAnimInstanceArray<float> m_weights;
-    CAnimInstanceRecord<RagdollPoseControl> m_poseControl;
+    CAnimInstanceRecord<RagdollInstanceData> m_data;
 };
 
 // The weight of one body, for the graph's editor.

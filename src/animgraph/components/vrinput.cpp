@@ -21,12 +21,8 @@ static constexpr CAnimParamHandle Updater::*kHandles[] = {&Updater::m_FingerCurl
 CSmartPtr<CAnimComponentInstance> CVRInputComponentUpdater::CreateInstance(CAnimUpdateContext& context) const {
     return new CVRInputComponentInstance(*this, context);
 }
-void CVRInputComponentUpdater::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
-    CAnimComponentUpdater::AllocateInstanceData(builder);
-    m_source = builder.Add<IVRInputSource*>(nullptr);
-}
 IVRInputSource*& CVRInputComponentUpdater::GetSource(CAnimUpdateContext& context) const {
-    return context.Get(m_source);
+    return context.m_VRInputSources[this];
 }
 
 void CVRInputComponentUpdater::PreUpdate(CAnimUpdateContext& context) const {

@@ -84,22 +84,26 @@ void CAnimGraphDebugReplay::CaptureInstanceState(const CAnimationGraphInstance& 
     frame->m_timeStamp = instance.GetContext().GetTime();
 }
 
-void CAnimGraphDebugReplay::ApplyInstanceData(CAnimationGraphInstance& instance) const {
-    if (const CAnimReplayFrame* frame = GetFrame(m_nCurrentFrame))
-        instance.RestoreInstanceData(std::as_bytes(std::span(frame->m_instanceData)));
+bool CAnimGraphDebugReplay::ApplyInstanceData(CAnimationGraphInstance& instance, std::optional<float> time) const {
+    const CAnimReplayFrame* frame = GetFrame(m_nCurrentFrame);
+    return frame && instance.RestoreInstanceData(std::as_bytes(std::span(frame->m_instanceData)), time);
 }
 
-void CAnimGraphDebugReplay::ApplyInputs(CAnimationGraphInstance& instance) const {
+bool CAnimGraphDebugReplay::ApplyInputs(CAnimationGraphInstance& instance) const {
     const CAnimReplayFrame* frame = GetFrame(m_nCurrentFrame);
-    if (!frame) return;
-    const std::span<std::byte> data = instance.GetContext().GetInstanceData().GetBytes();
     const std::span<const CAnimUpdateSharedData::DataRange> ranges = instance.GetGraph().GetReplayInputRanges();
-    for (size_t i = 0; i < std::min(ranges.size(), frame->m_inputDataBlocks.size()); ++i) {
+    if (!frame || frame->m_inputDataBlocks.size() != ranges.size() ||
+        !instance.GetGraph().GetInstanceLayout()->IsOfThisLayout(std::as_bytes(std::span(frame->m_instanceData))))
+        return false;
+    const std::span<std::byte> data = instance.GetContext().GetInstanceData().GetBytes();
+    for (size_t i = 0; i < ranges.size(); ++i) {
         const CUtlBinaryBlock& block = frame->m_inputDataBlocks[i];
-        if (block.size() == ranges[i].size) // else the frame is another graph's
+        if (block.size() == ranges[i].size) // else the file is damaged
             std::ranges::copy(std::as_bytes(std::span(block)), data.subspan(ranges[i].offset).begin());
     }
     instance.GetSettings().m_startingLocalToWorld = frame->m_startingLocalToWorldTransform;
+    instance.GetContext().BringIntoOrder();
+    return true;
 }
 
 // --- Recording and playback -----------------------------------------------------------------------------

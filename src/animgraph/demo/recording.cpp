@@ -32,7 +32,6 @@ struct CAnimDemoManager::Block {
 
 CAnimDemoManager::CAnimDemoManager(CAnimUpdateContext& context)
     : m_Context(context), m_pData(std::make_unique<DemoData_t>()), m_pBlock(std::make_unique<Block>()) {
-    context.m_pDemoManager = this;
     const auto* component = context.GetGraph().FindComponentOfClass<CDemoSettingsComponentUpdater>();
     if (!component) return;
     m_Settings = component->m_settings;
@@ -43,7 +42,7 @@ CAnimDemoManager::CAnimDemoManager(CAnimUpdateContext& context)
         model->IsValidSequence(m_nBaseSequence) ? model->GetSequence(m_nBaseSequence).GetFrameCount() : 0;
     if (frames > 0) m_flBaseCycle = std::clamp(float(m_Settings.m_nBaseSequenceFrame) / float(frames), 0.0f, 1.0f);
 }
-CAnimDemoManager::~CAnimDemoManager() { m_Context.m_pDemoManager = nullptr; }
+CAnimDemoManager::~CAnimDemoManager() = default;
 
 // --- The stream -----------------------------------------------------------------------------------------
 

@@ -9,14 +9,18 @@
 ENUM_ROWS(FootLockSubVisualization, FOOT_LOCK_SUB_VISUALIZATIONS)
 CLASS(TraceSettings_t, void)
 CLASS(FootFixedSettings, void)
+CLASS(DampedValue, void)
+CLASS(FootPlacement, void)
+CLASS(FootStep_t, void)
+CLASS(FootLockInstanceData, void, .name = "FootLockNode")
 REFLECTED_CLASS(CFootLockUpdateNode, CUnaryUpdateNode)
 CLASS(CFootLockAnimNodeInstance, CAnimNodeInstanceBase)
 
 void CFootLockUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);
     m_poseData = builder.Add<FootLockPoseData_t>();
-    m_feet = builder.AddArray<FootLockFootState_t>(GetFootCount());
-    m_steps = builder.AddArray<FootStep_t>(GetFootCount());
+    m_feet = builder.AddSavedArray<FootLockFootState_t>("m_feet", GetFootCount());
+    m_steps = builder.AddSavedArray<FootStep_t>("m_steps", GetFootCount());
     m_data = builder.Add<FootLockInstanceData>();
     builder.Get(m_data).m_tiltPitch.strength = m_flTiltPlanePitchSpringStrength;
     builder.Get(m_data).m_tiltRoll.strength = m_flTiltPlaneRollSpringStrength;
@@ -46,11 +50,6 @@ void CFootLockUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) c
     if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
     CAnimUpdateNodeBase::Reset(context, startCycle);
     if (m_pChildNode && m_bResetChild) m_pChildNode->Reset(context, startCycle);
-    RestoreInstanceState(context, KeyValues3());
-}
-
-// Where feet stood is not saved: they find the ground again.
-void CFootLockUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
     FootLockInstanceData& data = context.Get(m_data);
     context.Set(data.m_resetCount, uint8_t(data.m_resetCount + 1));
     RequestReset(context);

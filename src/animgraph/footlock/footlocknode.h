@@ -38,11 +38,14 @@ struct FootFixedSettings {
 ENUM(FootLockSubVisualization, int32_t, FOOT_LOCK_SUB_VISUALIZATIONS)
 
 struct FootLockInstanceData {
-    CAnimNetVar<uint8_t> m_resetCount;
-    bool m_bResetPending = true;         // all feet stand where the animation has them in the next update
-    DampedValue m_tiltPitch, m_tiltRoll; // degrees
-    Vector m_vHipShift;
-    float m_flRootHeight = 0; // damped
+    FIELDS(FootLockInstanceData)
+    FIELD(CAnimNetVar<uint8_t>, m_resetCount)
+    FIELD(bool, m_bResetPending, true) // all feet stand where the animation has them in the next update
+    FIELD(DampedValue, m_tiltPitch)    // degrees
+    FIELD(DampedValue, m_tiltRoll)
+    FIELD(Vector, m_vHipShift)
+    FIELD(float, m_flRootHeight) // damped
+    END_FIELDS
 };
 
 class CFootLockUpdateNode final : public CUnaryUpdateNode {
@@ -74,7 +77,6 @@ public:
     void UpdatePose(CAnimUpdateContext& context) const override;
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
     void Reset(CAnimUpdateContext& context, float startCycle) const override;
-    void RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3& state) const override;
     const AnimNodeInstanceKind& GetInstanceKind() const override;
 
     int GetFootCount() const { return m_footSettings.Count(); }

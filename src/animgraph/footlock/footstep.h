@@ -12,8 +12,12 @@ struct FootLockFootState_t;
 
 // A number that follows a target without overshooting it.
 struct DampedValue {
-    float value = 0, target = 0, velocity = 0;
-    float strength = 5;
+    FIELDS(DampedValue)
+    FIELD(float, value)
+    FIELD(float, target)
+    FIELD(float, velocity)
+    FIELD(float, strength, 5)
+    END_FIELDS
 
     void Snap(float to) { value = target = to, velocity = 0; }
     float Update(float step) {
@@ -24,10 +28,12 @@ struct DampedValue {
 
 // A place in the world where a foot can stand.
 struct FootPlacement {
-    PositionAndYaw_t root; // of the character that stands there
-    Vector position;
-    Vector normal{0, 0, 1}; // of the ground
-    float yawOffset = 0;    // of the foot, from the root
+    FIELDS(FootPlacement)
+    FIELD(PositionAndYaw_t, root) // of the character that stands there
+    FIELD(Vector, position)
+    FIELD(Vector, normal, Vector(0, 0, 1)) // of the ground
+    FIELD(float, yawOffset)                // of the foot, from the root
+    END_FIELDS
 
     float GetYaw() const { return root.yaw + yawOffset; }
     Vector GetHeelToToe(float length) const; // along the ground
@@ -38,25 +44,27 @@ void TraceGround(CAnimUpdateContext& context, const FootFixedSettings& settings,
 Vector GetSlopeNormal(CAnimUpdateContext& context); // in the world
 
 struct FootStep_t {
-    FootPlacement m_current;         // where the animation would put the foot next
-    FootPlacement m_lock;            // where it goes, or stands,
-    FootPlacement m_previous;        // and where it comes from
-    PositionAndYaw_t m_root;         // of the character in the last update
-    DampedValue m_height;            // of the current placement, while the foot stands,
-    SmoothedDirection_t m_normal{5}; // and the ground there
-    Vector m_vMidpoint;              // of the animated stride, seen from the root
-    Vector m_vToStrideStart;
-    CFootTrajectory m_step;                     // how far the foot is
-    CFootTrajectory m_nextStep;                 // at the end of the frame
-    float m_flBlendStart = 0, m_flBlendEnd = 0; // the times of both
-    FootPhase m_nPhase = FootPhase::Stance;
-    bool m_bPlanted = true;
-    bool m_bHold = true; // the foot stays where it is, whatever the animation does
-
+    FIELDS(FootStep_t)
+    FIELD(FootPlacement, m_current)                              // where the animation would put the foot next
+    FIELD(FootPlacement, m_lock)                                 // where it goes, or stands,
+    FIELD(FootPlacement, m_previous)                             // and where it comes from
+    FIELD(PositionAndYaw_t, m_root)                              // of the character in the last update
+    FIELD(DampedValue, m_height)                                 // of the current placement, while the foot stands,
+    FIELD(SmoothedDirection_t, m_normal, SmoothedDirection_t(5)) // and the ground there
+    FIELD(Vector, m_vMidpoint)                                   // of the animated stride, seen from the root
+    FIELD(Vector, m_vToStrideStart)
+    FIELD(CFootTrajectory, m_step)      // how far the foot is
+    FIELD(CFootTrajectory, m_nextStep)  // at the end of the frame
+    FIELD(AnimMoment_t, m_flBlendStart) // the times of both
+    FIELD(AnimMoment_t, m_flBlendEnd)
+    FIELD(FootPhase, m_nPhase, FootPhase::Stance)
+    FIELD(bool, m_bPlanted, true)
+    FIELD(bool, m_bHold, true) // the foot stays where it is, whatever the animation does
     // What was seen when the lock changed, and fades.
-    Vector m_vPositionOffset;
-    float m_flYawOffset = 0;
-    float m_flOffsetStart = 0;
+    FIELD(Vector, m_vPositionOffset)
+    FIELD(float, m_flYawOffset)
+    FIELD(AnimMoment_t, m_flOffsetStart)
+    END_FIELDS
 };
 
 class CFootStepper {

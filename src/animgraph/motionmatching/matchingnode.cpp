@@ -53,33 +53,48 @@ void CMotionMatchingUpdateNode::AddNetVars(CAnimInstanceDataBuilder& builder) {
                       "MotionMatching:SelectionChangeCount",
                       [this](CAnimUpdateContext& context, uint8_t count) {
                           MotionMatchingInstanceData& data = Data(context);
-                          data.m_previousSelection.Assign(context, data.m_currentSelection);
+                          data.m_previousSelection = data.m_currentSelection;
                           context.Set(data.m_nSelectionChangeCount, count);
                       });
     builder.AddNetVar(PartOf(selection, &MotionSelection::m_nConfigIndex),
                       &NetVarConfigIndex::m_index,
                       "MotionMatching:clipIndex.index");
-    builder.AddNetVar(selection, &MotionSelection::m_flCycleZeroTime, "MotionMatching:cycleZeroTime");
-    builder.AddNetVar(selection, &MotionSelection::m_flPlaybackSpeed, "MotionMatching:playbackRate");
-    builder.AddNetVar(selection,
-                      &MotionSelection::m_flStartTime,
+    const auto playing = PartOf(selection, &MotionSelection::m_playing);
+    const auto blend = PartOf(selection, &MotionSelection::m_blend);
+    builder.AddNetVar(playing, &CAnimProgress::m_flZeroTime, "MotionMatching:cycleZeroTime");
+    builder.AddNetVar(playing, &CAnimProgress::m_flSpeed, "MotionMatching:playbackRate");
+    builder.AddNetVar(blend,
+                      &CAnimProgress::m_flZeroTime,
                       "MotionMatching:startTime",
-                      [this](CAnimUpdateContext& context, float time) {
+                      [this, blend](CAnimUpdateContext& context, float time) {
                           MotionMatchingInstanceData& data = Data(context);
-                          context.Set(data.m_currentSelection.m_flStartTime, time);
+                          context.Set(context.Get(blend).m_flZeroTime, time);
+                          data.m_currentSelection.Update(context, false);
                           data.m_nSelectionUpdateId = context.GetUpdateId() + 1; // the next update shows the switch
                           data.m_currentSelection.m_vecVelocityCorrection = GetVelocityCorrection(context);
                       });
 }
 
+// What the server decides is marked as changed.
+void CMotionMatchingUpdateNode::Select(CAnimUpdateContext& context, const MotionSelection& selection) const {
+    MotionMatchingInstanceData& data = Data(context);
+    data.m_previousSelection = std::exchange(data.m_currentSelection, selection);
+    const MotionSelection& current = data.m_currentSelection;
+    for (const void* value : std::initializer_list<const void*>{&current.m_nConfigIndex.m_index,
+                                                                &current.m_playing.m_flZeroTime,
+                                                                &current.m_playing.m_flSpeed,
+                                                                &current.m_blend.m_flZeroTime})
+        context.MarkChanged(value);
+}
+
 void CMotionMatchingUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
     if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
     CLeafUpdateNode::Reset(context, startCycle);
-    Data(context).m_currentSelection.Assign(context, {});
-    Data(context).m_previousSelection.Assign(context, {});
+    Select(context, {});
+    Data(context).m_previousSelection = {};
 }
 
-void CMotionMatchingUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
+void CMotionMatchingUpdateNode::RestoreInstanceState(CAnimUpdateContext& context) const {
     Data(context).m_currentSelection.Resume(context);
     Data(context).m_previousSelection.Resume(context);
 }
@@ -97,14 +112,15 @@ bool CMotionMatchingUpdateNode::IsGroupActive(CAnimUpdateContext& context, int g
 void CMotionMatchingUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     MotionMatchingInstanceData& data = Data(context);
     const bool decides = ShouldEvaluateLogic(context);
+    data.m_currentSelection.Update(context, decides);
+    if (!decides) data.m_previousSelection.Update(context, false);
     if (decides) {
         const CRootMotion motion = GetCachedMovementInfo(context);
         data.m_transform =
             ConcatCTransforms(context.GetSettings().m_startingLocalToWorld, motion.m_deltaTransform.ToTransform());
         data.m_vecVelocity = QuaternionRotate(data.m_transform.orientation, motion.m_vVelocityMS);
-        if (const float speed = data.m_currentSelection.m_flPlaybackSpeed; speed != 0) data.m_vecVelocity /= speed;
+        if (const float speed = data.m_currentSelection.m_playing.m_flSpeed; speed != 0) data.m_vecVelocity /= speed;
         if (ShouldSearch(context)) SearchAndSelect(context);
-        FollowTimeScale(context);
     }
     UpdateDistanceScale(context);
     if (const MotionClip clip = GetClip(data.m_currentSelection)) {
@@ -112,24 +128,6 @@ void CMotionMatchingUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
         clip.m_pGraph->Update(sample, context);
         if (decides) clip.m_pGraph->UpdateParamSpans(sample, context);
     }
-}
-
-// Cycle and blend go on from where they are.
-void CMotionMatchingUpdateNode::FollowTimeScale(CAnimUpdateContext& context) const {
-    MotionSelection& selection = Data(context).m_currentSelection;
-    const MotionClip clip = GetClip(selection);
-    const float speed = context.GetTimeScale(), oldSpeed = selection.m_flPlaybackSpeed, time = context.GetTime();
-    if (!clip || speed == oldSpeed) return;
-    const float cycle = selection.GetCycle(clip, time);
-    const float progress = selection.GetBlendProgress(clip, m_flBlendTime, time);
-    if (speed == 0) {
-        context.Set(selection.m_flCycleZeroTime, cycle);
-        context.Set(selection.m_flStartTime, progress);
-    } else {
-        context.Set(selection.m_flCycleZeroTime, time - cycle * clip.GetDuration() / speed);
-        if (oldSpeed == 0) context.Set(selection.m_flStartTime, time - progress * m_flBlendTime);
-    }
-    context.Set(selection.m_flPlaybackSpeed, speed);
 }
 
 void CMotionMatchingUpdateNode::UpdateDistanceScale(CAnimUpdateContext& context) const {

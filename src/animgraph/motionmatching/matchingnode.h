@@ -41,7 +41,7 @@ public:
 
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
     void Reset(CAnimUpdateContext& context, float startCycle) const override;
-    void RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3& state) const override;
+    void RestoreInstanceState(CAnimUpdateContext& context) const override;
     void PreUpdate(CAnimUpdateContext& context) const override;
     void UpdatePose(CAnimUpdateContext& context) const override;
     float GetCycle(CAnimUpdateContext& context) const override;
@@ -87,6 +87,7 @@ private:
 
     bool ShouldSearch(CAnimUpdateContext& context) const;
     void SearchAndSelect(CAnimUpdateContext& context) const;
+    void Select(CAnimUpdateContext& context, const MotionSelection& selection) const;
     Candidate FindBestSample(CAnimUpdateContext& context, const MotionFeatures& wanted) const;
     Bounds GetBounds(CAnimUpdateContext& context) const;
     float GetCostOfGoingOn(CAnimUpdateContext& context, const MotionFeatures& current,
@@ -96,7 +97,6 @@ private:
                                                const MotionFeatures& wanted) const;
     Vector GetVelocityCorrection(CAnimUpdateContext& context) const;
     const MotionFeatures& GetCachedFeatures(CAnimUpdateContext& context, ConfigIndex config, int sample) const;
-    void FollowTimeScale(CAnimUpdateContext& context) const;
     void UpdateDistanceScale(CAnimUpdateContext& context) const;
 
     CAnimInstanceRecord<MotionMatchingInstanceData> m_data;

@@ -198,8 +198,7 @@ RotationCorrection_t CFutureFacingMetricEvaluator::ComputeCorrection(const Motio
     const MotionSelection& selection = input.data.m_currentSelection;
     const MotionClip clip = input.dataSet.FindClip(selection.m_nConfigIndex.Get());
     if (clip && !clip.IsLooping())
-        correction.m_flTime =
-            std::min(m_flTime, (1 - selection.GetCycle(clip, input.context.GetTime())) * clip.GetDuration());
+        correction.m_flTime = std::min(m_flTime, (1 - selection.GetCycle(clip)) * clip.GetDuration());
     return correction;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+CLASS(MotionGraphInstanceData_t, void, .name = "MotionGraphNode")
 REFLECTED_CLASS(CMotionGraphUpdateNode, CLeafUpdateNode)
 CLASS(CMotionGraphPreviewNodeInstance, CAnimNodeInstanceBase)
 

@@ -6,8 +6,10 @@
 #include "animgraph/updatecontext.h"
 
 struct MotionGraphInstanceData_t {
-    float m_Parameters[kMaxMotionParameters] = {};
-    float m_flCycle = 0;
+    FIELDS(MotionGraphInstanceData_t)
+    FIELD(float[kMaxMotionParameters], m_Parameters)
+    FIELD(float, m_flCycle)
+    END_FIELDS
 };
 
 class CMotionGraphUpdateNode final : public CLeafUpdateNode {

@@ -11,17 +11,12 @@
 MotionGraphSampleContext CMotionMatchingUpdateNode::GetSample(CAnimUpdateContext& context,
                                                               const MotionSelection& selection,
                                                               const MotionClip& clip) const {
-    const float begin = std::max(context.GetPreviousTime(), selection.m_flStartTime.Get()); // not before it played
-    return {context.GetModel(),
-            *clip.m_pGraph,
-            *clip.m_pConfig,
-            MakeStep(selection.GetUnwrappedCycle(clip, std::min(begin, context.GetTime())),
-                     selection.GetUnwrappedCycle(clip, context.GetTime()))};
+    return {context.GetModel(), *clip.m_pGraph, *clip.m_pConfig, selection.GetStep(clip)};
 }
 
 float CMotionMatchingUpdateNode::GetCycle(CAnimUpdateContext& context) const {
     const MotionSelection& selection = GetData(context).m_currentSelection;
-    return selection.GetCycle(GetClip(selection), context.GetTime());
+    return selection.GetCycle(GetClip(selection));
 }
 
 float CMotionMatchingUpdateNode::GetDuration(CAnimUpdateContext& context) const {
@@ -41,7 +36,7 @@ void CMotionMatchingUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
         const MotionClip clip = GetClip(selection);
         if (!clip) return Part();
         return Part{clip.m_pGraph->RecordPoseOperations(GetSample(context, selection, clip), context.GetPoseRecipe()),
-                    selection.GetBlendProgress(clip, m_flBlendTime, context.GetTime())};
+                    selection.m_blend.GetShareOf(m_flBlendTime)};
     };
     if (!GetClip(data.m_currentSelection)) return;
     const Part current = record(data.m_currentSelection);
@@ -72,12 +67,9 @@ PositionAndYaw_t CMotionMatchingUpdateNode::GetMotionToCycleEnd(CAnimUpdateConte
     const PositionAndYaw_t motion =
         clip.m_pGraph->GetMovement({context.GetModel(), *clip.m_pGraph, *clip.m_pConfig, {from, 1}}).m_deltaTransform;
     Vector way = motion.Position();
-    if (const float speed = selection.m_flPlaybackSpeed; speed != 0) {
-        const float elapsed = std::max(context.GetTime() - selection.m_flStartTime, 0.0f);
-        const Vector correction =
-            GetStoppingDisplacement(elapsed, m_flBlendTime, selection.m_vecVelocityCorrection * speed);
-        way += RotateIntoFrame(context.GetSettings().m_startingLocalToWorld.orientation, correction);
-    }
+    const Vector correction =
+        GetStoppingDisplacement(selection.m_blend.m_flSeconds, m_flBlendTime, selection.m_vecVelocityCorrection);
+    way += RotateIntoFrame(context.GetSettings().m_startingLocalToWorld.orientation, correction);
     return WithPosition(motion, selection.ScaleDistance(way));
 }
 
@@ -86,7 +78,7 @@ CRootMotion CMotionMatchingUpdateNode::GetMovementInfo(CAnimUpdateContext& conte
     MotionSelection& selection = data.m_currentSelection;
     const MotionClip clip = GetClip(selection);
     if (!clip) return {};
-    const float time = context.GetTime(), speed = selection.m_flPlaybackSpeed, step = context.GetDeltaTime();
+    const float speed = selection.m_playing.m_flSpeed, step = context.GetDeltaTime();
     CRootMotion motion = clip.m_pGraph->GetMovement(GetSample(context, selection, clip));
     motion.m_vVelocityMS *= speed;
 
@@ -95,8 +87,7 @@ CRootMotion CMotionMatchingUpdateNode::GetMovementInfo(CAnimUpdateContext& conte
     const float yaw = selection.m_correction.Apply(motion.m_deltaTransform.yaw, length, step);
     selection.m_correction.Consume(length, step);
 
-    const float progress = CalcCycleFromTime(selection.m_flStartTime, time, speed, m_flBlendTime, false);
-    if (progress < 1) {
+    if (const float progress = selection.m_blend.GetShareOf(m_flBlendTime); progress < 1) {
         const Vector velocity = selection.m_vecVelocityCorrection * (speed * (1 - progress));
         way += RotateIntoFrame(context.GetSettings().m_startingLocalToWorld.orientation, velocity * step);
         motion.m_vVelocityMS += RotateIntoFrame(data.m_transform.orientation, velocity);
@@ -115,21 +106,19 @@ void CMotionMatchingUpdateNode::GetFootMotion(CAnimUpdateContext& context, const
     if (!clip) return;
     clip.m_pGraph->GetFootMotion(GetSample(context, selection, clip), root, feet);
 
-    const float time = context.GetTime(), speed = selection.m_flPlaybackSpeed, start = selection.m_flStartTime;
-    const float elapsed = std::max(time - start, 0.0f);
-    const float blendTime = speed == 0 ? FLT_MAX : m_flBlendTime;
+    const float speed = selection.m_playing.m_flSpeed, elapsed = selection.m_blend.m_flSeconds;
     const bool isBlended = bool(GetClip(data.m_previousSelection));
     for (CFootMotionState& foot : feet.Feet()) {
         foot.m_flStrideRate *= speed;
         const float timeLeft = foot.GetTimeToStrideEnd();
         Vector way = foot.m_toNextStance.Position();
-        if (isBlended && elapsed < blendTime)
+        if (isBlended && elapsed < m_flBlendTime)
             way += VectorYawRotate(GetStoppingDisplacementOver(elapsed,
-                                                               std::min(elapsed + timeLeft, blendTime),
-                                                               blendTime,
-                                                               selection.m_vecVelocityCorrection * speed),
+                                                               std::min(elapsed + timeLeft * speed, m_flBlendTime),
+                                                               m_flBlendTime,
+                                                               selection.m_vecVelocityCorrection),
                                    -root.yaw);
-        if (isBlended && context.GetPreviousTime() < start && start <= time) foot.m_bFlag = true;
+        if (isBlended && selection.m_blend.HasJustStarted(context)) foot.m_bFlag = true;
         const float yaw = selection.m_correction.Apply(foot.m_toNextStance.yaw, way.Length(), timeLeft);
         foot.m_toNextStance = {selection.ScaleDistance(way), yaw};
     }

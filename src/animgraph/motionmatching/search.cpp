@@ -41,16 +41,12 @@ bool CMotionMatchingUpdateNode::ShouldSearch(CAnimUpdateContext& context) const 
     if (context.IsWaning() && m_bLockClipWhenWaning) return false;
     if (m_bSearchEveryTick) return true;
 
-    const float time = context.GetTime(), zero = selection.m_flCycleZeroTime;
     if (m_flSearchInterval > 0) {
-        const float intervals = std::trunc((time - zero) / m_flSearchInterval);
-        const float before = std::trunc((context.GetPreviousTime() - zero) / m_flSearchInterval);
+        const float intervals = std::trunc(selection.m_playing.m_flSeconds / m_flSearchInterval);
+        const float before = std::trunc(selection.m_playing.m_flPreviousSeconds / m_flSearchInterval);
         if (intervals > 1 && intervals > before) return true;
     }
-    if (m_bSearchWhenClipEnds && !clip.IsLooping()) {
-        const float margin = selection.m_flPlaybackSpeed == 0 ? FLT_MAX : m_flBlendTime;
-        if (selection.GetTimeRemaining(clip, time) <= margin) return true;
-    }
+    if (m_bSearchWhenClipEnds && !clip.IsLooping() && selection.GetTimeRemaining(clip) <= m_flBlendTime) return true;
     const auto* movement = context.GetGraph().FindComponentOfClass<CMovementComponentUpdater>();
     return m_bSearchWhenGoalChanges && movement && movement->GetData(context).m_bGoalChanged;
 }
@@ -169,7 +165,7 @@ float CMotionMatchingUpdateNode::GetCostOfGoingOn(CAnimUpdateContext& context, c
     const MotionClip clip = GetClip(selection);
     if (!clip || !IsGroupActive(context, selection.m_nConfigIndex.Get().m_nGroup)) return FLT_MAX;
     if (clip.IsLooping()) return ComputeCost(current, wanted);
-    if (selection.GetTimeRemaining(clip, context.GetTime()) <= m_flSampleRate) return FLT_MAX;
+    if (selection.GetTimeRemaining(clip) <= m_flSampleRate) return FLT_MAX;
     const auto* movement = context.GetGraph().FindComponentOfClass<CMovementComponentUpdater>();
     if (m_bGoalAssist && movement && !movement->GetPath(context).IsEmpty()) {
         const float goal = movement->GetData(context).m_flGoalDistance;
@@ -183,13 +179,13 @@ MotionSelection CMotionMatchingUpdateNode::MakeSelection(CAnimUpdateContext& con
                                                          const Candidate& candidate) const {
     const CMotionGraphConfig& config = *m_dataSet.FindConfig(candidate.config);
     const float cycle = config.m_nSampleCount > 1 ? float(candidate.sample) / float(config.m_nSampleCount - 1) : 0;
-    const float speed = context.GetTimeScale(), time = context.GetTime();
     MotionSelection selection;
     selection.m_nSample = candidate.sample;
     context.Set(selection.m_nConfigIndex.m_index, NetVarConfigIndex::Pack(candidate.config));
-    context.Set(selection.m_flPlaybackSpeed, speed);
-    context.Set(selection.m_flCycleZeroTime, speed == 0 ? cycle : time - config.m_flDuration * cycle / speed);
-    context.Set(selection.m_flStartTime, time);
+    for (CAnimProgress* progress : {&selection.m_playing, &selection.m_blend})
+        context.Set(progress->m_flSpeed, context.GetTimeScale());
+    selection.m_playing.Start(context, cycle * config.m_flDuration);
+    selection.m_blend.Start(context);
     return selection;
 }
 
@@ -210,13 +206,12 @@ void CMotionMatchingUpdateNode::SearchAndSelect(CAnimUpdateContext& context) con
     const MotionSelection selection = MakeSelection(context, candidate);
     if (costOfGoingOn < FLT_MAX) {
         if (std::sqrt(candidate.cost) + m_flSelectionThreshold >= std::sqrt(costOfGoingOn)) return;
-        const float shift = selection.m_flCycleZeroTime - data.m_currentSelection.m_flCycleZeroTime;
+        const float shift = selection.m_playing.m_flSeconds - data.m_currentSelection.m_playing.m_flSeconds;
         if (candidate.config == data.m_currentSelection.m_nConfigIndex.Get() &&
             std::abs(shift) < m_flReselectionTimeWindow)
             return;
     }
-    data.m_previousSelection.Assign(context, data.m_currentSelection);
-    data.m_currentSelection.Assign(context, selection);
+    Select(context, selection);
     if (m_bEnableRotationCorrection)
         data.m_currentSelection.m_correction =
             GetRotationCorrection(context, GetSampleFeatures(candidate.config, candidate.sample), wanted);

@@ -8,6 +8,7 @@
 CLASS(NetVarConfigIndex, void)
 CLASS(RotationCorrection_t, void)
 CLASS(MotionSelection, void)
+CLASS(CachedMotionFeatures, void)
 CLASS(MotionMatchingInstanceData, void, .name = "MotionMatchingNode")
 
 // --- Rotation correction --------------------------------------------------------------------------------
@@ -33,48 +34,34 @@ void RotationCorrection_t::Consume(float distance, float time) {
 
 // --- Selection ------------------------------------------------------------------------------------------
 
-void MotionSelection::Assign(CAnimUpdateContext& context, const MotionSelection& from) {
-    context.Set(m_nConfigIndex.m_index, from.m_nConfigIndex.m_index);
-    context.Set(m_flCycleZeroTime, from.m_flCycleZeroTime);
-    context.Set(m_flPlaybackSpeed, from.m_flPlaybackSpeed);
-    context.Set(m_flStartTime, from.m_flStartTime);
-    m_nSample = from.m_nSample;
-    m_flDistanceScale = from.m_flDistanceScale;
-    m_flDistanceScaleWeight = from.m_flDistanceScaleWeight;
-    m_correction = from.m_correction;
-    m_vecVelocityCorrection = from.m_vecVelocityCorrection;
+void MotionSelection::Update(CAnimUpdateContext& context, bool decides) {
+    const float speed = decides ? context.GetTimeScale() : m_playing.m_flSpeed.Get();
+    m_playing.Update(context, decides, speed);
+    m_blend.Update(context, decides, speed);
 }
 
 void MotionSelection::Resume(CAnimUpdateContext& context) {
-    if (m_flPlaybackSpeed == 0) return; // then they are no times
-    float zero = m_flCycleZeroTime, start = m_flStartTime;
-    context.MoveToThisClock(zero);
-    context.MoveToThisClock(start);
-    context.Set(m_flCycleZeroTime, zero);
-    context.Set(m_flStartTime, start);
+    m_playing.Resume(context);
+    m_blend.Resume(context);
 }
 
-float MotionSelection::GetCycle(const MotionClip& clip, float time) const {
-    if (!clip) return 0;
-    if (m_flPlaybackSpeed == 0) return m_flCycleZeroTime;
-    return CalcCycleFromTime(m_flCycleZeroTime, time, m_flPlaybackSpeed, clip.GetDuration(), clip.IsLooping());
+// Not wrapped when the motion loops.
+static float GetCycleAt(const MotionClip& clip, float seconds) {
+    const float duration = clip.GetDuration(), cycle = duration > 0 ? seconds / duration : 1;
+    return clip.IsLooping() ? cycle : std::clamp(cycle, 0.0f, 1.0f);
 }
 
-float MotionSelection::GetUnwrappedCycle(const MotionClip& clip, float time) const {
-    if (!clip) return 0;
-    if (m_flPlaybackSpeed == 0) return m_flCycleZeroTime;
-    return CalcCycleFromTimeUnwrapped(m_flCycleZeroTime, time, m_flPlaybackSpeed, clip.GetDuration(), clip.IsLooping());
+float MotionSelection::GetCycle(const MotionClip& clip) const {
+    return clip ? WrapCycle(GetCycleAt(clip, m_playing.m_flSeconds)) : 0;
 }
 
-float MotionSelection::GetBlendProgress(const MotionClip& clip, float blendTime, float time) const {
-    if (!clip) return 1;
-    if (m_flPlaybackSpeed == 0) return m_flStartTime;
-    return std::max(0.0f, CalcCycleFromTime(m_flStartTime, time, 1, blendTime, false));
+CycleStep MotionSelection::GetStep(const MotionClip& clip) const {
+    return MakeStep(GetCycleAt(clip, m_playing.m_flPreviousSeconds), GetCycleAt(clip, m_playing.m_flSeconds));
 }
 
-float MotionSelection::GetTimeRemaining(const MotionClip& clip, float time) const {
-    if (m_flPlaybackSpeed == 0) return FLT_MAX;
-    return clip.GetDuration() / m_flPlaybackSpeed - (time - m_flCycleZeroTime);
+float MotionSelection::GetTimeRemaining(const MotionClip& clip) const {
+    const float speed = m_playing.m_flSpeed;
+    return speed > 0 ? (clip.GetDuration() - m_playing.m_flSeconds) / speed : FLT_MAX;
 }
 
 Vector MotionSelection::ScaleDistance(const Vector& way) const {

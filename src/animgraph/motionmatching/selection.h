@@ -1,8 +1,8 @@
 #pragma once
 // The motion that a character plays by motion matching, since when, and how it is bent towards what is wanted.
 
-#include "animgraph/instancedata.h"
 #include "animgraph/motionmatching/dataset.h"
+#include "animgraph/progress.h"
 
 // Turns a character more or less than its motion does, over a distance or over a time. Degrees.
 struct RotationCorrection_t {
@@ -31,27 +31,33 @@ struct NetVarConfigIndex {
 struct MotionSelection {
     FIELDS(MotionSelection)
     FIELD(NetVarConfigIndex, m_nConfigIndex)
-    FIELD(CAnimNetVar<float>, m_flCycleZeroTime) // when the cycle was 0
-    FIELD(CAnimNetVar<float>, m_flPlaybackSpeed,
-          1.0f)                              // 0: frozen, and the times are the cycle and the blend's progress
-    FIELD(CAnimNetVar<float>, m_flStartTime) // of the blend from the motion before
-    FIELD(int32_t, m_nSample, -1)            // that was found, in its configuration
+    FIELD(CAnimProgress, m_playing) // since the motion's cycle was 0
+    FIELD(CAnimProgress, m_blend)   // from the motion before
+    FIELD(int32_t, m_nSample, -1)   // that was found, in its configuration
     FIELD(float, m_flDistanceScale, 1)
     FIELD(float, m_flDistanceScaleWeight)
     FIELD(RotationCorrection_t, m_correction)
     FIELD(Vector, m_vecVelocityCorrection) // in the world, fades out during the blend
     END_FIELDS
 
-    // Networked values are marked when they change.
-    void Assign(CAnimUpdateContext& context, const MotionSelection& from);
+    void Update(CAnimUpdateContext& context, bool decides);
     void Resume(CAnimUpdateContext& context); // goes on from where it is, in a loaded game
 
     // The clip is the selection's own.
-    float GetCycle(const MotionClip& clip, float time) const;
-    float GetUnwrappedCycle(const MotionClip& clip, float time) const; // goes on after 1 when the motion loops
-    float GetBlendProgress(const MotionClip& clip, float blendTime, float time) const; // from 0 to 1
-    float GetTimeRemaining(const MotionClip& clip, float time) const; // until cycle 1; FLT_MAX when frozen
+    float GetCycle(const MotionClip& clip) const;
+    CycleStep GetStep(const MotionClip& clip) const;      // of this update, not before the motion played
+    float GetTimeRemaining(const MotionClip& clip) const; // until cycle 1, at this speed; FLT_MAX when it stands still
     Vector ScaleDistance(const Vector& way) const;
+};
+
+// The features of a sample that was used lately.
+struct CachedMotionFeatures {
+    FIELDS(CachedMotionFeatures)
+    FIELD(ConfigIndex, m_config)
+    FIELD(int32_t, m_nSample, -1)
+    FIELD(int64_t, m_nLastUse, -1)
+    FIELD(MotionFeatures, m_Features)
+    END_FIELDS
 };
 
 struct MotionMatchingInstanceData {
@@ -61,12 +67,7 @@ struct MotionMatchingInstanceData {
     FIELD(CTransform, m_transform)              // of the character after this update
     FIELD(Vector, m_vecVelocity)                // in the world, at normal speed
     FIELD(uint32_t, m_nSelectionUpdateId)       // of the last switch
-    CAnimNetVar<uint8_t> m_nSelectionChangeCount;
-    struct CachedFeatures { // of a sample that was used lately
-        ConfigIndex m_config;
-        int m_nSample = -1;
-        int64_t m_nLastUse = -1;
-        MotionFeatures m_Features{};
-    } m_featureCache[2];
+    FIELD(CAnimNetVar<uint8_t>, m_nSelectionChangeCount)
+    FIELD(CachedMotionFeatures[2], m_featureCache, {}, .notStored = true)
     END_FIELDS
 };

@@ -3,6 +3,7 @@
 #include "animgraph/nodes/children.h"
 #include "animgraph/sequencemotion.h"
 
+CLASS(AimMatrixInstanceData, void, .name = "AimMatrixNode")
 REFLECTED_CLASS(CAimMatrixUpdateNode, CUnaryUpdateNode)
 
 void CAimMatrixUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {

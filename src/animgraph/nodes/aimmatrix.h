@@ -7,8 +7,10 @@
 #include "animgraph/variant.h"
 
 struct AimMatrixInstanceData {
-    AimState_t m_aim;
-    CAnimNetVar<uint8_t> m_resetCount;
+    FIELDS(AimMatrixInstanceData)
+    FIELD(AimState_t, m_aim)
+    FIELD(CAnimNetVar<uint8_t>, m_resetCount)
+    END_FIELDS
 };
 
 class CAimMatrixUpdateNode : public CUnaryUpdateNode {

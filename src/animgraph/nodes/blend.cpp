@@ -97,26 +97,14 @@ void CBlendUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     const bool evaluatesLogic = ShouldEvaluateLogic(context), ownsCycle = evaluatesLogic && m_bSyncCycles;
     if (!evaluatesLogic && IsDamped()) return; // the value comes from the server
 
-    const float now = context.GetTime(), durationBefore = data.m_flDuration;
-    const auto keepCycle = [&](float rate) {
-        data.m_flCycleZeroTime = CalcCycleZeroTime(now, data.m_flCycle, rate, data.m_flDuration);
-    };
-    if (ownsCycle && data.m_flPlaybackRate != 0) {
+    if (ownsCycle) {
         const bool wasSkipped =
             GetLastUpdateId(context) + 1 < context.GetUpdateId() || context.GetSettings().m_bLargeTimeStep;
-        if (wasSkipped && !WasResetThisUpdate(context))
-            keepCycle(data.m_flPlaybackRate);
-        else
-            data.m_flCycle =
-                CalcCycleFromTime(data.m_flCycleZeroTime, now, data.m_flPlaybackRate, durationBefore, m_bLoop);
+        if (wasSkipped && !WasResetThisUpdate(context)) data.m_cycle.Resume(context);
+        data.m_cycle.Play(context, m_bLoop, true);
     }
     if (!m_bLockBlendOnReset && !(m_bLockWhenWaning && context.IsWaning())) UpdateBlendValue(context);
-
-    // Another rate or duration goes on from the same cycle.
-    const float rate = context.GetTimeScale();
-    if (!ownsCycle || (rate == data.m_flPlaybackRate && data.m_flDuration == durationBefore)) return;
-    keepCycle(rate);
-    data.m_flPlaybackRate = rate;
+    if (ownsCycle) data.m_cycle.SetRate(context, context.GetTimeScale(), data.m_cycle.m_flDuration);
 }
 
 void CBlendUpdateNode::UpdateBlendValue(CAnimUpdateContext& context) const {
@@ -129,7 +117,7 @@ void CBlendUpdateNode::UpdateBlendValue(CAnimUpdateContext& context) const {
     if (m_bSyncCycles && ShouldEvaluateLogic(context)) {
         const Pair before = GetPair(context);
         for (const Share& share : GetPairAt(position))
-            if (!before.Has(share.child)) share.child->Reset(context, data.m_flCycle);
+            if (!before.Has(share.child)) share.child->Reset(context, data.m_cycle.m_flCycle);
     }
     context.Set(data.m_flBlendValue, position);
     UpdateDuration(context);
@@ -143,7 +131,7 @@ void CBlendUpdateNode::UpdateDuration(CAnimUpdateContext& context) const {
         sum += share.weight * (isSpeed ? share.child->GetFullCycleMotion(context).Position().Length()
                                        : share.child->GetDuration(context));
     if (isSpeed) sum = std::abs(data.m_dampedValue) > 0.001f ? sum / data.m_dampedValue : FLT_MAX;
-    data.m_flDuration = sum;
+    data.m_cycle.SetRate(context, data.m_cycle.m_flPlaybackRate, sum);
 }
 
 void CBlendUpdateNode::Update(CAnimUpdateContext& context) const {
@@ -164,20 +152,16 @@ void CBlendUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) cons
     CAnimUpdateNodeBase::Reset(context, startCycle);
     BlendNodeInstanceData& data = context.Get(m_data);
     data.m_dampedValue = context.GetFloatValue(m_blendValueSource, m_paramIndex);
-    data.m_flCycle = startCycle;
+    data.m_cycle.m_flCycle = startCycle;
     context.Set(data.m_resetCount, uint8_t(data.m_resetCount + 1));
     context.Set(data.m_flBlendValue, FindPosition(context, data.m_dampedValue));
     for (const Share& share : GetPair(context)) share.child->Reset(context, startCycle);
-    if (!m_bSyncCycles) return;
-    data.m_flPlaybackRate = 1;
-    data.m_flCycleZeroTime = context.GetTime() - data.m_flDuration * startCycle;
-    data.m_flCycle = CalcCycleFromTime(data.m_flCycleZeroTime, context.GetTime(), 1, data.m_flDuration, m_bLoop);
+    data.m_cycle.SetRate(context, 1, data.m_cycle.m_flDuration);
+    data.m_cycle.Start(context, startCycle);
 }
 
-void CBlendUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
-    BlendNodeInstanceData& data = context.Get(m_data);
-    data.m_flCycleZeroTime =
-        CalcCycleZeroTime(context.GetTime(), data.m_flCycle, data.m_flPlaybackRate, data.m_flDuration);
+void CBlendUpdateNode::RestoreInstanceState(CAnimUpdateContext& context) const {
+    context.Get(m_data).m_cycle.Resume(context);
 }
 
 // --- Questions of the parent ----------------------------------------------------------------------------
@@ -185,8 +169,10 @@ void CBlendUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const K
 bool CBlendUpdateNode::IsChildActive(CAnimUpdateContext& context, int index) const {
     return m_children.IsValidIndex(index) && m_children[index] && GetPair(context).Has(m_children[index]);
 }
-float CBlendUpdateNode::GetCycle(CAnimUpdateContext& context) const { return context.Get(m_data).m_flCycle; }
-float CBlendUpdateNode::GetDuration(CAnimUpdateContext& context) const { return context.Get(m_data).m_flDuration; }
+float CBlendUpdateNode::GetCycle(CAnimUpdateContext& context) const { return context.Get(m_data).m_cycle.m_flCycle; }
+float CBlendUpdateNode::GetDuration(CAnimUpdateContext& context) const {
+    return context.Get(m_data).m_cycle.m_flDuration;
+}
 
 bool CBlendUpdateNode::IsFinished(CAnimUpdateContext& context) const {
     return std::ranges::all_of(GetPair(context), [&](const Share& share) { return share.child->IsFinished(context); });

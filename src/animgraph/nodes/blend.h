@@ -1,6 +1,7 @@
 #pragma once
 // Blends the two children between whose keys a value lies.
 
+#include "animgraph/blendcycle.h"
 #include "animgraph/damping.h"
 #include "animgraph/updatenode.h"
 #include "animgraph/valuesources.h"
@@ -17,12 +18,9 @@ ENUM(BlendKeyType, int32_t, BLEND_KEY_TYPES)
 struct BlendNodeInstanceData {
     FIELDS(BlendNodeInstanceData)
     FIELD(float, m_dampedValue)
-    FIELD(float, m_flCycle)
-    FIELD(float, m_flCycleZeroTime) // when the cycle was 0
-    FIELD(float, m_flPlaybackRate, 1)
+    FIELD(CBlendCycle, m_cycle)
     FIELD(CAnimNetVar<float>, m_flBlendValue) // a place in m_sortedOrder
-    FIELD(float, m_flDuration, 1)
-    CAnimNetVar<uint8_t> m_resetCount;
+    FIELD(CAnimNetVar<uint8_t>, m_resetCount)
     END_FIELDS
 };
 
@@ -60,7 +58,7 @@ public:
                        CFootMotionArray& feet) const override;
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
     void Reset(CAnimUpdateContext& context, float startCycle) const override;
-    void RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3& state) const override;
+    void RestoreInstanceState(CAnimUpdateContext& context) const override;
 
 private:
     struct Share {

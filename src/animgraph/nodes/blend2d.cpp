@@ -7,6 +7,7 @@
 
 ENUM_ROWS(Blend2DMode, BLEND_2D_MODES)
 CLASS(BlendItem_t, void)
+CLASS(ActiveBlendItems_t, void)
 CLASS(Blend2DInstanceData, void, .name = "GridBlendNode")
 REFLECTED_CLASS(CBlend2DUpdateNode, CAnimUpdateNodeBase)
 CLASS(CBlend2DAnimNodeInstance, CAnimNodeInstanceBase)
@@ -14,7 +15,7 @@ CLASS(CBlend2DAnimNodeInstance, CAnimNodeInstanceBase)
 void CBlend2DUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CAnimUpdateNodeBase::AllocateInstanceData(builder);
     m_data = builder.Add<Blend2DInstanceData>();
-    if (m_playbackSpeed < 0) builder.Get(m_data).m_flCycle = 1; // it begins at the end
+    if (m_playbackSpeed < 0) builder.Get(m_data).m_cycle.m_flCycle = 1; // it begins at the end
     if (m_networkMode == AnimNodeNetworkMode::ClientSimulate) return;
     using Data = Blend2DInstanceData;
     builder.AddNetVar(m_data, &Data::m_resetCycleValue, "Blend2D:m_resetCycleValue");
@@ -22,10 +23,11 @@ void CBlend2DUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder)
         m_data, &Data::m_resetCount, "Blend2D:m_resetCount", [this](CAnimUpdateContext& context, uint8_t count) {
             Data& data = context.Get(m_data);
             context.Set(data.m_resetCount, count);
-            data.m_flCycle = data.m_flPrevCycle = data.m_resetCycleValue;
+            data.m_cycle.m_flCycle = data.m_cycle.m_flPrevCycle = data.m_resetCycleValue;
             if (m_damping.m_speedFunction == DampingSpeedFunction::NoDamping) UpdateBlendValues(context);
         });
-    builder.AddNetVar(m_data, &Data::m_flPlaybackRate, "Blend2D:m_flPlaybackRate");
+    const auto cycle = PartOf(m_data, &Data::m_cycle);
+    builder.AddNetVar(cycle, &CBlendCycle::m_flPlaybackRate, "Blend2D:m_flPlaybackRate");
     if (m_damping.m_speedFunction != DampingSpeedFunction::NoDamping) {
         builder.AddNetVar(
             m_data, &Data::m_flBlendValueX, "Blend2D:m_flBlendValueX", [this](CAnimUpdateContext& context, float x) {
@@ -38,17 +40,14 @@ void CBlend2DUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder)
                 context.Get(m_data).m_dampedValue.y = y;
             });
     }
-    builder.AddNetVar(
-        m_data, &Data::m_flCycleZeroTime, "Blend2D:m_flCycleZeroTime", [this](CAnimUpdateContext& context, float time) {
-            Data& data = context.Get(m_data);
-            context.Set(data.m_flCycleZeroTime, time);
-            UpdateItems(context);
-            UpdateDuration(context);
-            data.m_flCycle =
-                data.m_flPlaybackRate == 0
-                    ? time
-                    : CalcCycleFromTime(time, context.GetTime(), data.m_flPlaybackRate, data.m_flDuration, m_bLoop);
-        });
+    builder.AddNetVar(cycle,
+                      &CBlendCycle::m_flCycleZeroTime,
+                      "Blend2D:m_flCycleZeroTime",
+                      [this, cycle](CAnimUpdateContext& context, float time) {
+                          UpdateItems(context);
+                          context.Get(cycle).m_flDuration = FindDuration(context);
+                          context.Get(cycle).Receive(context, time, m_bLoop);
+                      });
 }
 
 // --- Which items ----------------------------------------------------------------------------------------
@@ -130,14 +129,14 @@ void CBlend2DUpdateNode::UpdateBlendValues(CAnimUpdateContext& context) const {
     } else {
         data.m_vBlendInput = ReadInput(context);
         data.m_dampedValue = m_damping.GetDampedValue(
-            data.m_dampedValue, data.m_vBlendInput, context.GetDeltaTime(), data.m_flPlaybackRate);
+            data.m_dampedValue, data.m_vBlendInput, context.GetDeltaTime(), data.m_cycle.m_flPlaybackRate);
     }
     context.Set(data.m_flBlendValueX, data.m_dampedValue.x);
     context.Set(data.m_flBlendValueY, data.m_dampedValue.y);
 }
 
-void CBlend2DUpdateNode::UpdateDuration(CAnimUpdateContext& context) const {
-    Blend2DInstanceData& data = context.Get(m_data);
+float CBlend2DUpdateNode::FindDuration(CAnimUpdateContext& context) const {
+    const Blend2DInstanceData& data = context.Get(m_data);
     float sum = 0;
     for (int i = 0; i < data.m_activeItems.m_nCount; ++i) {
         const BlendItem_t& item = m_items[data.m_activeItems.m_Items[i]];
@@ -145,14 +144,13 @@ void CBlend2DUpdateNode::UpdateDuration(CAnimUpdateContext& context) const {
         const float duration = !asksChild ? item.m_flDuration : item.m_pChild ? item.m_pChild->GetDuration(context) : 0;
         sum += data.m_activeItems.m_Weights[i] * duration;
     }
-    data.m_flDuration = m_playbackSpeed != 0 ? sum / std::abs(m_playbackSpeed) : FLT_MAX;
+    return m_playbackSpeed != 0 ? sum / std::abs(m_playbackSpeed) : FLT_MAX;
 }
 
-void CBlend2DUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
+void CBlend2DUpdateNode::RestoreInstanceState(CAnimUpdateContext& context) const {
     Blend2DInstanceData& data = context.Get(m_data);
     data.m_activeItems = FindItems(data.m_dampedValue);
-    context.Set(data.m_flCycleZeroTime,
-                CalcCycleZeroTime(context.GetTime(), data.m_flCycle, data.m_flPlaybackRate, data.m_flDuration));
+    data.m_cycle.Resume(context);
 }
 
 // --- The update -----------------------------------------------------------------------------------------
@@ -161,41 +159,26 @@ void CBlend2DUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     const bool decides = ShouldEvaluateLogic(context);
     decides ? AdvanceOwnCycle(context) : FollowCycle(context);
     FireEventsAndTags(context);
-    if (decides) m_paramSpans.Update(context, context.Get(m_data).m_Step);
+    if (decides) m_paramSpans.Update(context, context.Get(m_data).m_cycle.m_Step);
 }
 
 void CBlend2DUpdateNode::AdvanceOwnCycle(CAnimUpdateContext& context) const {
     Blend2DInstanceData& data = context.Get(m_data);
-    data.m_flPrevCycle = data.m_flCycle;
-    const AdvancedCycle advanced =
-        AdvanceCycle(data.m_flCycle, context.GetDeltaTime(), data.m_flPlaybackRate, data.m_flDuration, m_bLoop);
-    data.m_flCycle = advanced.cycle;
-    data.m_Step = {data.m_flPrevCycle, advanced.unwrapped};
+    data.m_cycle.Advance(context, m_bLoop);
     if (!m_bLockBlendOnReset && !(m_bLockWhenWaning && context.IsWaning())) UpdateBlendValues(context);
     UpdateItems(context);
-    UpdateDuration(context);
-    if (!data.m_bInputOverride) context.Set(data.m_flPlaybackRate, context.GetTimeScale() * m_playbackSpeed);
-    context.Set(data.m_flCycleZeroTime,
-                CalcCycleZeroTime(context.GetTime(), data.m_flCycle, data.m_flPlaybackRate, data.m_flDuration));
+    data.m_cycle.SetRate(context,
+                         data.m_bInputOverride ? data.m_cycle.m_flPlaybackRate.Get()
+                                               : context.GetTimeScale() * m_playbackSpeed,
+                         FindDuration(context));
+    data.m_cycle.Resume(context); // clients follow the clock
 }
 
 void CBlend2DUpdateNode::FollowCycle(CAnimUpdateContext& context) const {
-    Blend2DInstanceData& data = context.Get(m_data);
-    data.m_flPrevCycle = data.m_flCycle;
     const bool isDamped = m_damping.m_speedFunction != DampingSpeedFunction::NoDamping;
     if (!isDamped && !m_bLockBlendOnReset && !(m_bLockWhenWaning && context.IsWaning())) UpdateBlendValues(context);
     UpdateItems(context);
-    data.m_Step = {data.m_flCycle, data.m_flCycle};
-    if (data.m_flPlaybackRate == 0) return;
-    const auto cycleAt = [&](float time) {
-        return CalcCycleFromTimeUnwrapped(
-            data.m_flCycleZeroTime, time, data.m_flPlaybackRate, data.m_flDuration, m_bLoop);
-    };
-    const float before = cycleAt(context.GetPreviousTime()), now = cycleAt(context.GetTime());
-    if (context.GetSettings().m_bAwaken) data.m_flPrevCycle = WrapCycle(before);
-    data.m_flCycle = WrapCycle(now);
-    data.m_Step = m_bLoop ? MakeLoopingStep(data.m_flPrevCycle, data.m_flCycle, now - before)
-                          : CycleStep{data.m_flPrevCycle, data.m_flCycle};
+    context.Get(m_data).m_cycle.Play(context, m_bLoop, false);
 }
 
 void CBlend2DUpdateNode::FireEventsAndTags(CAnimUpdateContext& context) const {
@@ -209,10 +192,10 @@ void CBlend2DUpdateNode::FireEventsAndTags(CAnimUpdateContext& context) const {
     for (int i = 0; i < active.m_nCount; ++i) {
         const BlendItem_t& item = m_items[active.m_Items[i]];
         if (item.m_hSequence == -1 || (heaviest != -1 && i != heaviest)) continue;
-        context.FireSequenceEvents(item.m_hSequence, data.m_Step, m_bLoop);
-        context.ApplyTagSpans(item.m_tags, data.m_Step, m_bLoop);
+        context.FireSequenceEvents(item.m_hSequence, data.m_cycle.m_Step, m_bLoop);
+        context.ApplyTagSpans(item.m_tags, data.m_cycle.m_Step, m_bLoop);
     }
-    context.ApplyTagSpans(m_tags, data.m_Step, m_bLoop);
+    context.ApplyTagSpans(m_tags, data.m_cycle.m_Step, m_bLoop);
 }
 
 void CBlend2DUpdateNode::Update(CAnimUpdateContext& context) const {
@@ -222,8 +205,8 @@ void CBlend2DUpdateNode::Update(CAnimUpdateContext& context) const {
         if (!item.m_pChild) continue;
         float rate = 1;
         if (ShouldEvaluateLogic(context) && !item.m_bUseCustomDuration) {
-            rate = data.m_flDuration > 0 ? item.m_pChild->GetDuration(context) / data.m_flDuration : 0;
-            if (data.m_bInputOverride) rate *= data.m_flPlaybackRate;
+            rate = data.m_cycle.m_flDuration > 0 ? item.m_pChild->GetDuration(context) / data.m_cycle.m_flDuration : 0;
+            if (data.m_bInputOverride) rate *= data.m_cycle.m_flPlaybackRate;
         }
         context.UpdateChild(item.m_pChild, data.m_activeItems.m_Weights[i], rate);
     }
@@ -235,7 +218,7 @@ void CBlend2DUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
     for (int i = 0; i < data.m_activeItems.m_nCount; ++i) {
         const BlendItem_t& item = m_items[data.m_activeItems.m_Items[i]];
         blend.Add(item.m_pChild ? item.m_pChild->GetPoseHandle(context)
-                                : RecordSequence(context, *this, item.m_hSequence, data.m_Step),
+                                : RecordSequence(context, *this, item.m_hSequence, data.m_cycle.m_Step),
                   data.m_activeItems.m_Weights[i]);
     }
     SetPoseHandle(context, blend.Record(context, *this));
@@ -250,9 +233,10 @@ void CBlend2DUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) co
     context.Set(data.m_flBlendValueX, data.m_dampedValue.x);
     context.Set(data.m_flBlendValueY, data.m_dampedValue.y);
     const float cycle = m_playbackSpeed < 0 ? 1 - startCycle : startCycle;
-    data.m_flCycle = data.m_flPrevCycle = cycle;
+    data.m_cycle.m_flCycle = cycle;
     UpdateItems(context);
-    UpdateDuration(context);
+    data.m_cycle.m_flDuration = FindDuration(context);
+    data.m_cycle.Start(context, cycle);
     context.Set(data.m_resetCycleValue, cycle);
     context.Set(data.m_resetCount, uint8_t(data.m_resetCount + 1));
 }
@@ -268,10 +252,12 @@ bool CBlend2DUpdateNode::IsChildActive(CAnimUpdateContext& context, int index) c
     return m_nodeItemIndices.IsValidIndex(index) && context.Get(m_data).m_activeItems.Has(m_nodeItemIndices[index]);
 }
 float CBlend2DUpdateNode::GetCycle(CAnimUpdateContext& context) const {
-    const float cycle = context.Get(m_data).m_flCycle;
+    const float cycle = context.Get(m_data).m_cycle.m_flCycle;
     return m_playbackSpeed < 0 ? 1 - cycle : cycle;
 }
-float CBlend2DUpdateNode::GetDuration(CAnimUpdateContext& context) const { return context.Get(m_data).m_flDuration; }
+float CBlend2DUpdateNode::GetDuration(CAnimUpdateContext& context) const {
+    return context.Get(m_data).m_cycle.m_flDuration;
+}
 bool CBlend2DUpdateNode::IsFinished(CAnimUpdateContext& context) const { return !m_bLoop && GetCycle(context) >= 1; }
 float CBlend2DUpdateNode::GetTimeRemaining(CAnimUpdateContext& context) const {
     return m_bLoop ? FLT_MAX : GetDuration(context) * (1 - GetCycle(context));
@@ -302,7 +288,7 @@ PositionAndYaw_t CBlend2DUpdateNode::GetFullCycleMotion(CAnimUpdateContext& cont
 }
 
 PositionAndYaw_t CBlend2DUpdateNode::GetMotionToCycleEnd(CAnimUpdateContext& context, float fromCycle) const {
-    const float from = fromCycle == -1 ? context.Get(m_data).m_flCycle : fromCycle;
+    const float from = fromCycle == -1 ? context.Get(m_data).m_cycle.m_flCycle : fromCycle;
     return BlendMotion(
                context,
                [&](const auto& child) { return child.GetMotionToCycleEnd(context, from); },
@@ -315,7 +301,7 @@ CRootMotion CBlend2DUpdateNode::GetMovementInfo(CAnimUpdateContext& context) con
     return BlendMotion(
         context,
         [&](const auto& child) { return child.GetCachedMovementInfo(context); },
-        [&](const ISequence& sequence) { return GetSequenceRootMotion(sequence, data.m_Step); });
+        [&](const ISequence& sequence) { return GetSequenceRootMotion(sequence, data.m_cycle.m_Step); });
 }
 
 void CBlend2DUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
@@ -331,7 +317,7 @@ void CBlend2DUpdateNode::GetFootMotion(CAnimUpdateContext& context, const Positi
         CFootMotionArray of = GetFeetOf(item.m_pChild, context, root, feet.Count());
         for (int i = 0; !item.m_pChild && i < feet.Count(); ++i)
             of[i] = SampleFootMotion(
-                model->GetSequence(item.m_hSequence), i, root, data.m_Step, data.m_flDuration, m_bLoop);
+                model->GetSequence(item.m_hSequence), i, root, data.m_cycle.m_Step, data.m_cycle.m_flDuration, m_bLoop);
         if (isFirst)
             feet = of;
         else
@@ -348,4 +334,4 @@ const AnimNodeInstanceKind& CBlend2DUpdateNode::GetInstanceKind() const {
 Blend2DInstanceData& CBlend2DAnimNodeInstance::Data() const {
     return m_pContext->Get(static_cast<const CBlend2DUpdateNode&>(m_Node).m_data);
 }
-void CBlend2DAnimNodeInstance::SetPlaybackRate(float rate) { m_pContext->Set(Data().m_flPlaybackRate, rate); }
+void CBlend2DAnimNodeInstance::SetPlaybackRate(float rate) { m_pContext->Set(Data().m_cycle.m_flPlaybackRate, rate); }

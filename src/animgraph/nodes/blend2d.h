@@ -1,7 +1,7 @@
 #pragma once
 // Blends animations and children that lie on a plane, by how close a point is to each.
 
-#include "animgraph/cycles.h"
+#include "animgraph/blendcycle.h"
 #include "animgraph/damping.h"
 #include "animgraph/nodeinstance.h"
 #include "animgraph/paramspans.h"
@@ -26,9 +26,11 @@ ENUM(Blend2DMode, int32_t, BLEND_2D_MODES)
 
 struct ActiveBlendItems_t {
     static constexpr int kMaxCount = 6;
-    int m_Items[kMaxCount] = {-1, -1, -1, -1, -1, -1};
-    float m_Weights[kMaxCount] = {};
-    int m_nCount = 0;
+    FIELDS(ActiveBlendItems_t)
+    FIELD(int32_t[kMaxCount], m_Items)
+    FIELD(float[kMaxCount], m_Weights)
+    FIELD(int32_t, m_nCount)
+    END_FIELDS
 
     std::span<const int> Items() const { return {m_Items, size_t(m_nCount)}; }
     bool Has(int item) const { return std::ranges::find(Items(), item) != Items().end(); }
@@ -37,18 +39,14 @@ struct ActiveBlendItems_t {
 struct Blend2DInstanceData {
     FIELDS(Blend2DInstanceData)
     FIELD(Vector2D, m_dampedValue) // the point that counts
-    FIELD(float, m_flCycle)
-    FIELD(float, m_flPrevCycle)
-    FIELD(float, m_flDuration, 1)
-    FIELD(CAnimNetVar<float>, m_flPlaybackRate, 1.0f)
-    Vector2D m_vBlendInput;
-    ActiveBlendItems_t m_activeItems;
-    CycleStep m_Step;              // of this update
-    bool m_bInputOverride = false; // a tool sets point, rate and cycle
-    CAnimNetVar<float> m_flBlendValueX, m_flBlendValueY;
-    CAnimNetVar<float> m_flCycleZeroTime; // when the cycle was 0; the cycle itself while the rate is 0
-    CAnimNetVar<float> m_resetCycleValue;
-    CAnimNetVar<uint8_t> m_resetCount;
+    FIELD(CBlendCycle, m_cycle)
+    FIELD(Vector2D, m_vBlendInput)
+    FIELD(ActiveBlendItems_t, m_activeItems)
+    FIELD(bool, m_bInputOverride) // a tool sets point, rate and cycle
+    FIELD(CAnimNetVar<float>, m_flBlendValueX)
+    FIELD(CAnimNetVar<float>, m_flBlendValueY)
+    FIELD(CAnimNetVar<float>, m_resetCycleValue)
+    FIELD(CAnimNetVar<uint8_t>, m_resetCount)
     END_FIELDS
 };
 
@@ -90,7 +88,7 @@ public:
                        CFootMotionArray& feet) const override;
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
     void Reset(CAnimUpdateContext& context, float startCycle) const override;
-    void RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3& state) const override;
+    void RestoreInstanceState(CAnimUpdateContext& context) const override;
     const AnimNodeInstanceKind& GetInstanceKind() const override;
 
     // The up to six items that count most at a point of the plane.
@@ -103,7 +101,7 @@ private:
     Vector2D ReadInput(CAnimUpdateContext& context) const;
     void UpdateBlendValues(CAnimUpdateContext& context) const;
     void UpdateItems(CAnimUpdateContext& context) const;
-    void UpdateDuration(CAnimUpdateContext& context) const;
+    float FindDuration(CAnimUpdateContext& context) const;
     void FireEventsAndTags(CAnimUpdateContext& context) const;
     void AdvanceOwnCycle(CAnimUpdateContext& context) const;
     void FollowCycle(CAnimUpdateContext& context) const;
@@ -125,7 +123,7 @@ public:
     Vector2D GetTargetBlendValue() const { return Data().m_vBlendInput; }
     void SetTargetBlendValue(const Vector2D& value) { Data().m_vBlendInput = value; }
     Vector2D GetCurrentBlendValue() const { return Data().m_dampedValue; }
-    void SetCycle(float cycle) { Data().m_flCycle = cycle; }
+    void SetCycle(float cycle) { Data().m_cycle.m_flCycle = cycle; }
     void SetPlaybackRate(float rate);
     const ActiveBlendItems_t& GetActiveItems() const { return Data().m_activeItems; }
 

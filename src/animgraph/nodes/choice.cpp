@@ -13,7 +13,7 @@ REFLECTED_CLASS(CChoiceUpdateNode, CAnimUpdateNodeBase)
 void CChoiceUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CAnimUpdateNodeBase::AllocateInstanceData(builder);
     m_data = builder.Add<ChoiceInstanceData>();
-    m_used = builder.AddArray<bool>(m_children.Count());
+    m_used = builder.AddSavedArray<bool>("m_used", m_children.Count());
     if (m_networkMode == AnimNodeNetworkMode::ClientSimulate) return;
     builder.AddNetVar(m_data,
                       &ChoiceInstanceData::m_currentChoice,
@@ -27,7 +27,7 @@ void CChoiceUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) 
         PartOf(m_data, &ChoiceInstanceData::m_blend), &CAnimProgress::m_flZeroTime, "Choice:m_flClipStartTime");
 }
 
-void CChoiceUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
+void CChoiceUpdateNode::RestoreInstanceState(CAnimUpdateContext& context) const {
     ChoiceInstanceData& data = context.Get(m_data); // of a graph that may have had more choices
     if (data.m_currentChoice >= m_children.Count()) context.Set(data.m_currentChoice, 0);
     if (data.m_previousChoice >= m_children.Count()) data.m_previousChoice = 0;

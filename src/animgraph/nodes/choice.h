@@ -20,7 +20,7 @@ struct ChoiceInstanceData {
     FIELD(int32_t, m_previousChoice, -1)
     FIELD(CAnimProgress, m_blend) // since the choice
     FIELD(float, m_choicePreviousCycle)
-    float m_flCurrentWeight = 1; // the previous choice has the rest
+    FIELD(float, m_flCurrentWeight, 1) // the previous choice has the rest
     END_FIELDS
 };
 
@@ -51,7 +51,7 @@ public:
                        CFootMotionArray& feet) const override;
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
     void Reset(CAnimUpdateContext& context, float startCycle) const override;
-    void RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3& state) const override;
+    void RestoreInstanceState(CAnimUpdateContext& context) const override;
 
 private:
     const CAnimUpdateNodeBase* GetCurrentChild(CAnimUpdateContext& context) const override;

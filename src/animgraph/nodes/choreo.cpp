@@ -4,6 +4,7 @@
 #include "animgraph/nodes/children.h"
 
 CLASS(CAnimationLayer, void)
+CLASS(ChoreoInstanceData, void, .name = "ChoreoNode")
 REFLECTED_CLASS(CChoreoUpdateNode, CUnaryUpdateNode)
 CLASS(CChoreoAnimNodeInstance, CAnimNodeInstanceBase)
 
@@ -14,9 +15,11 @@ static bool IsLooping(const CAnimUpdateContext& context, int sequence) {
 
 void CChoreoUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);
-    m_layers = builder.AddSavedArray<CAnimationLayer>("m_AnimOverlay", CAnimationLayer::kCount);
+    m_data = builder.Add<ChoreoInstanceData>();
+    const CAnimInstanceArray<CAnimationLayer> layers{PartOf(m_data, &ChoreoInstanceData::m_AnimOverlay).m_nOffset,
+                                                     CAnimationLayer::kCount};
     for (int i = 0; m_networkMode != AnimNodeNetworkMode::ClientSimulate && i < CAnimationLayer::kCount; ++i) {
-        const CAnimInstanceRecord<CAnimationLayer> record = ElementOf(m_layers, i);
+        const CAnimInstanceRecord<CAnimationLayer> record = ElementOf(layers, i);
         builder.AddNetVar(record, &CAnimationLayer::m_flWeight, "AnimLayer:m_flWeight", {}, {.readOption1 = true});
         builder.AddNetVar(record, &CAnimationLayer::m_nOrder, "AnimLayer:m_nOrder");
         builder.AddNetVar(record,
@@ -41,7 +44,7 @@ void CChoreoUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) 
 }
 
 std::span<CAnimationLayer> CChoreoUpdateNode::GetLayers(CAnimUpdateContext& context) const {
-    return context.Get(m_layers);
+    return context.Get(m_data).m_AnimOverlay;
 }
 
 // --- The order of layers: 0 to the number of active ones, without gaps ----------------------------------

@@ -25,6 +25,12 @@ struct CAnimationLayer {
     bool IsActive() const { return m_nOrder != kFree; }
 };
 
+struct ChoreoInstanceData {
+    FIELDS(ChoreoInstanceData)
+    FIELD(CAnimationLayer[CAnimationLayer::kCount], m_AnimOverlay)
+    END_FIELDS
+};
+
 class CChoreoUpdateNode : public CUnaryUpdateNode {
 public:
     FIELDS(CChoreoUpdateNode)
@@ -38,7 +44,7 @@ public:
     std::span<CAnimationLayer> GetLayers(CAnimUpdateContext& context) const;
 
 private:
-    CAnimInstanceArray<CAnimationLayer> m_layers;
+    CAnimInstanceRecord<ChoreoInstanceData> m_data;
 };
 
 // For the game, which moves the cycles itself. Layers that aren't active, or don't exist, answer 0 and stay as they

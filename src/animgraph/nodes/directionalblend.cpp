@@ -6,12 +6,14 @@
 #include "animgraph/poses/sampling.h"
 #include "animgraph/sequencemotion.h"
 
+CLASS(HeadingPair_t, void)
 CLASS(DirectionalBlendInstanceData, void, .name = "DirectionalBlendNode")
 REFLECTED_CLASS(CDirectionalBlendUpdateNode, CLeafUpdateNode)
 
 void CDirectionalBlendUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CLeafUpdateNode::AllocateInstanceData(builder);
     m_data = builder.Add<DirectionalBlendInstanceData>();
+    builder.Get(m_data).m_cycle.m_flDuration = GetCycleDuration();
     if (m_networkMode == AnimNodeNetworkMode::ClientSimulate) return;
     using Data = DirectionalBlendInstanceData;
     builder.AddNetVar(m_data, &Data::m_resetCycleValue, "DirBlend:m_resetCycleValue");
@@ -19,20 +21,17 @@ void CDirectionalBlendUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder&
         m_data, &Data::m_resetCount, "DirBlend:m_resetCount", [this](CAnimUpdateContext& context, float count) {
             Data& data = context.Get(m_data);
             context.Set(data.m_resetCount, count);
-            data.m_flPrevCycle = data.m_resetCycleValue;
+            data.m_cycle.m_flPrevCycle = data.m_resetCycleValue;
             data.m_dampedValue = ReadHeading(context);
             if (m_bLockBlendOnReset) UpdateBlend(context);
         });
-    builder.AddNetVar(m_data, &Data::m_flPlaybackRate, "DirBlend:m_flPlaybackRate");
-    builder.AddNetVar(m_data,
-                      &Data::m_flCycleZeroTime,
-                      "DirBlend:m_flCycleZeroTime",
-                      [this](CAnimUpdateContext& context, float time) {
-                          Data& data = context.Get(m_data);
-                          context.Set(data.m_flCycleZeroTime, time);
-                          data.m_flCycle =
-                              data.m_flPlaybackRate == 0 ? time : WrapCycle(GetCycleAt(context, context.GetTime()));
-                      });
+    const auto cycle = PartOf(m_data, &Data::m_cycle);
+    builder.AddNetVar(cycle, &CBlendCycle::m_flPlaybackRate, "DirBlend:m_flPlaybackRate");
+    builder.AddNetVar(
+        cycle,
+        &CBlendCycle::m_flCycleZeroTime,
+        "DirBlend:m_flCycleZeroTime",
+        [this, cycle](CAnimUpdateContext& context, float time) { context.Get(cycle).Receive(context, time, m_bLoop); });
 }
 
 // --- The heading ----------------------------------------------------------------------------------------
@@ -60,12 +59,6 @@ void CDirectionalBlendUpdateNode::UpdateBlend(CAnimUpdateContext& context) const
 
 // --- The update -----------------------------------------------------------------------------------------
 
-float CDirectionalBlendUpdateNode::GetCycleAt(CAnimUpdateContext& context, float time) const {
-    const DirectionalBlendInstanceData& data = context.Get(m_data);
-    return CalcCycleFromTimeUnwrapped(
-        data.m_flCycleZeroTime, time, data.m_flPlaybackRate, GetDuration(context), m_bLoop);
-}
-
 void CDirectionalBlendUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     DirectionalBlendInstanceData& data = context.Get(m_data);
     const bool decides = ShouldEvaluateLogic(context);
@@ -74,31 +67,17 @@ void CDirectionalBlendUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
                        GetInstanceRecord(context).m_nResetUpdateId == initial.m_nResetUpdateId;
     if (decides && isNew) Start(context, 0);
     if (!m_bLockBlendOnReset) UpdateBlend(context);
-    data.m_flPrevCycle = data.m_flCycle;
-    data.m_Step = {data.m_flCycle, data.m_flCycle};
-    if (data.m_flPlaybackRate != 0) {
-        const float before = GetCycleAt(context, context.GetPreviousTime()),
-                    now = GetCycleAt(context, context.GetTime());
-        if (!decides && context.GetSettings().m_bAwaken) data.m_flPrevCycle = WrapCycle(before);
-        data.m_flCycle = WrapCycle(now);
-        data.m_Step = m_bLoop ? MakeLoopingStep(data.m_flPrevCycle, data.m_flCycle, now - before)
-                              : CycleStep{data.m_flPrevCycle, data.m_flCycle};
-    }
-    const float rate = context.GetTimeScale() * m_playbackSpeed;
-    if (decides && rate != data.m_flPlaybackRate) { // it goes on from the same cycle
-        context.Set(data.m_flCycleZeroTime,
-                    CalcCycleZeroTime(context.GetTime(), data.m_flCycle, rate, GetDuration(context)));
-        context.Set(data.m_flPlaybackRate, rate);
-    }
+    data.m_cycle.Play(context, m_bLoop, decides);
+    if (decides) data.m_cycle.SetRate(context, context.GetTimeScale() * m_playbackSpeed, GetDuration(context));
     for (int slot : data.m_blend.m_Slots)
-        if (m_hSequences[slot] != -1) context.FireSequenceEvents(m_hSequences[slot], data.m_Step, m_bLoop);
+        if (m_hSequences[slot] != -1) context.FireSequenceEvents(m_hSequences[slot], data.m_cycle.m_Step, m_bLoop);
 }
 
 void CDirectionalBlendUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
     const DirectionalBlendInstanceData& data = context.Get(m_data);
     CPoseBlend blend;
     for (int i = 0; i < 2; ++i)
-        blend.Add(RecordSequence(context, *this, m_hSequences[data.m_blend.m_Slots[i]], data.m_Step),
+        blend.Add(RecordSequence(context, *this, m_hSequences[data.m_blend.m_Slots[i]], data.m_cycle.m_Step),
                   data.m_blend.m_Weights[i]);
     SetPoseHandle(context, blend.Record(context, *this));
 }
@@ -117,26 +96,25 @@ void CDirectionalBlendUpdateNode::Start(CAnimUpdateContext& context, float start
     DirectionalBlendInstanceData& data = context.Get(m_data);
     const float cycle = m_playbackSpeed < 0 ? 1 - startCycle : startCycle;
     context.Set(data.m_resetCycleValue, cycle);
-    context.Set(data.m_flPlaybackRate, m_playbackSpeed);
-    data.m_flCycle = data.m_flPrevCycle = cycle;
-    context.Set(data.m_flCycleZeroTime,
-                CalcCycleZeroTime(context.GetTime(), cycle, m_playbackSpeed, GetDuration(context)));
+    data.m_cycle.SetRate(context, m_playbackSpeed, GetDuration(context));
+    data.m_cycle.Start(context, cycle);
 }
 
-void CDirectionalBlendUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
+void CDirectionalBlendUpdateNode::RestoreInstanceState(CAnimUpdateContext& context) const {
     DirectionalBlendInstanceData& data = context.Get(m_data);
+    data.m_dampedValue = WrapHeading(data.m_dampedValue);
     data.m_blend = GetHeadingPair(data.m_dampedValue);
-    context.Set(data.m_flCycleZeroTime,
-                CalcCycleZeroTime(context.GetTime(), data.m_flCycle, data.m_flPlaybackRate, GetDuration(context)));
+    data.m_cycle.Resume(context);
 }
 
 // --- Questions of the parent ----------------------------------------------------------------------------
 
 float CDirectionalBlendUpdateNode::GetCycle(CAnimUpdateContext& context) const {
-    const float cycle = context.Get(m_data).m_flCycle;
+    const float cycle = context.Get(m_data).m_cycle.m_flCycle;
     return m_playbackSpeed < 0 ? 1 - cycle : cycle;
 }
-float CDirectionalBlendUpdateNode::GetDuration(CAnimUpdateContext&) const {
+float CDirectionalBlendUpdateNode::GetDuration(CAnimUpdateContext&) const { return GetCycleDuration(); }
+float CDirectionalBlendUpdateNode::GetCycleDuration() const {
     return m_playbackSpeed != 0 ? m_duration / std::abs(m_playbackSpeed) : FLT_MAX;
 }
 bool CDirectionalBlendUpdateNode::IsFinished(CAnimUpdateContext& context) const {
@@ -164,7 +142,7 @@ PositionAndYaw_t CDirectionalBlendUpdateNode::GetFullCycleMotion(CAnimUpdateCont
     return GetMotionFrom(context, m_playbackSpeed < 0 ? 1 : 0);
 }
 PositionAndYaw_t CDirectionalBlendUpdateNode::GetMotionToCycleEnd(CAnimUpdateContext& context, float fromCycle) const {
-    return GetMotionFrom(context, fromCycle == -1 ? context.Get(m_data).m_flCycle : fromCycle);
+    return GetMotionFrom(context, fromCycle == -1 ? context.Get(m_data).m_cycle.m_flCycle : fromCycle);
 }
 
 CRootMotion CDirectionalBlendUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
@@ -172,7 +150,7 @@ CRootMotion CDirectionalBlendUpdateNode::GetMovementInfo(CAnimUpdateContext& con
     CMotionBlend blend;
     for (int i = 0; i < 2; ++i)
         if (const ISequence* sequence = GetSequence(context, data.m_blend.m_Slots[i]))
-            blend.Add(GetSequenceRootMotion(*sequence, data.m_Step), data.m_blend.m_Weights[i]);
+            blend.Add(GetSequenceRootMotion(*sequence, data.m_cycle.m_Step), data.m_blend.m_Weights[i]);
     return blend.GetMeanOfFullLength();
 }
 
@@ -184,7 +162,7 @@ void CDirectionalBlendUpdateNode::GetFootMotion(CAnimUpdateContext& context, con
         if (!sequence) continue;
         for (int foot = 0; foot < feet.Count(); ++foot) {
             const CFootMotionState sample =
-                SampleFootMotion(*sequence, foot, root, data.m_Step, GetDuration(context), m_bLoop);
+                SampleFootMotion(*sequence, foot, root, data.m_cycle.m_Step, GetDuration(context), m_bLoop);
             feet[foot] = i == 0 ? sample : BlendFootMotionCyclic(data.m_blend.m_Weights[1], feet[foot], sample);
         }
     }

@@ -1,7 +1,7 @@
 #pragma once
 // Blends two of eight animations, each for a heading.
 
-#include "animgraph/cycles.h"
+#include "animgraph/blendcycle.h"
 #include "animgraph/damping.h"
 #include "animgraph/updatenode.h"
 #include "animgraph/valuesources.h"
@@ -10,22 +10,22 @@
 
 // The animations that a heading lies between. Number 0 is for -180 degrees, the next for -135, and so on.
 struct HeadingPair_t {
-    int m_Slots[2] = {0, 1};
-    float m_Weights[2] = {1, 0};
+    using Slots = std::array<int32_t, 2>;
+    using Weights = std::array<float, 2>;
+    FIELDS(HeadingPair_t)
+    FIELD(Slots, m_Slots, (Slots{0, 1}))
+    FIELD(Weights, m_Weights, (Weights{1, 0}))
+    END_FIELDS
 };
 HeadingPair_t GetHeadingPair(float heading); // from -180 to 180
 
 struct DirectionalBlendInstanceData {
     FIELDS(DirectionalBlendInstanceData)
     FIELD(float, m_dampedValue) // the heading
-    FIELD(float, m_flCycle)
-    FIELD(float, m_flPrevCycle)
-    FIELD(CAnimNetVar<float>, m_flPlaybackRate, 1.0f)
-    FIELD(CAnimNetVar<float>, m_flCycleZeroTime) // when the cycle was 0; the cycle itself while the rate is 0
+    FIELD(CBlendCycle, m_cycle)
     FIELD(CAnimNetVar<float>, m_resetCycleValue)
     FIELD(CAnimNetVar<float>, m_resetCount)
-    HeadingPair_t m_blend;
-    CycleStep m_Step; // of this update
+    FIELD(HeadingPair_t, m_blend)
     END_FIELDS
 };
 
@@ -56,7 +56,7 @@ public:
                        CFootMotionArray& feet) const override;
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
     void Reset(CAnimUpdateContext& context, float startCycle) const override;
-    void RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3& state) const override;
+    void RestoreInstanceState(CAnimUpdateContext& context) const override;
 
 private:
     float ReadHeading(CAnimUpdateContext& context) const;
@@ -64,7 +64,7 @@ private:
     const ISequence* GetSequence(const CAnimUpdateContext& context, int slot) const; // may be null
     PositionAndYaw_t GetMotionFrom(CAnimUpdateContext& context, float cycle) const;
     void Start(CAnimUpdateContext& context, float startCycle) const;
-    float GetCycleAt(CAnimUpdateContext& context, float time) const; // not wrapped
+    float GetCycleDuration() const; // at the playback speed
 
     CAnimInstanceRecord<DirectionalBlendInstanceData> m_data;
 };

@@ -34,11 +34,10 @@ void CDirectPlaybackUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& b
     builder.AddNetVar(m_data, &Data::m_flForcedCycle, "Playback:m_flForcedCycle");
 }
 
-void CDirectPlaybackUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
+void CDirectPlaybackUpdateNode::RestoreInstanceState(CAnimUpdateContext& context) const {
     int32_t& current = context.Get(m_data).m_currentSequenceIndex;
     if (current < 0 || current >= kSlotCount) current = 0;
     context.Get(m_data).m_blend.Resume(context);
-    context.MoveToThisClock(context.Get(m_data).m_flInterpEndTime);
     for (PlaybackSlot_t& slot : context.Get(m_slots)) slot.m_cycle.Resume(context);
     if (const PlaybackSlot_t* slot = GetCurrentSlot(context))
         context.Get(m_data).m_nTagSetIndex = FindTagSet(GetSequence(context, slot->m_hSequence));
@@ -66,9 +65,11 @@ int CDirectPlaybackUpdateNode::FindTagSet(const ISequence& sequence) const {
 PlaybackSlot_t& CDirectPlaybackUpdateNode::ChooseSlot(CAnimUpdateContext& context) const {
     const std::span<PlaybackSlot_t> slots = context.Get(m_slots).subspan(1);
     if (ShouldEvaluateLogic(context)) return *std::ranges::min_element(slots, {}, &PlaybackSlot_t::m_flWeight);
-    // The slot whose cycle the server has started last: a client may not have seen all that was played before.
-    return *std::ranges::max_element(
-        slots, {}, [](const PlaybackSlot_t& slot) { return slot.m_cycle.m_flCycleZeroTime.Get(); });
+    // The slot whose cycle the server has just started. A client that joins later hears of all at once: then the
+    // latest.
+    return *std::ranges::max_element(slots, {}, [](const PlaybackSlot_t& slot) {
+        return std::pair(slot.m_cycle.m_bResetArrived, slot.m_cycle.m_flCycleZeroTime.Get());
+    });
 }
 
 // What is still visible comes back from the weight that it has.

@@ -27,7 +27,7 @@ struct DirectPlaybackInstanceData {
     FIELDS(DirectPlaybackInstanceData)
     FIELD(Vector, m_vTargetPosition) // that the character reaches while the animation fades in
     FIELD(float, m_flTargetFacing)
-    FIELD(float, m_flInterpEndTime, -1)
+    FIELD(AnimMoment_t, m_flInterpEndTime, -1)
     FIELD(int32_t, m_currentSequenceIndex)              // the slot that fades in or plays
     FIELD(CAnimNetVar<uint64_t>, m_currentSequenceData) // its animation; the lower half counts how often one was played
     FIELD(float, m_flFadeInTime, 0.2f)
@@ -36,7 +36,7 @@ struct DirectPlaybackInstanceData {
     FIELD(CAnimNetVar<float>, m_flForcedCycle, -1.0f) // -1: it plays by itself
     FIELD(bool, m_bResetPending)                      // of the child
     FIELD(int32_t, m_nMovementMode)
-    int m_nTagSetIndex = -1;
+    FIELD(int32_t, m_nTagSetIndex, -1)
     END_FIELDS
 };
 
@@ -58,7 +58,7 @@ public:
     void GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
                        CFootMotionArray& feet) const override;
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
-    void RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3& state) const override;
+    void RestoreInstanceState(CAnimUpdateContext& context) const override;
     const AnimNodeInstanceKind& GetInstanceKind() const override;
 
 private:

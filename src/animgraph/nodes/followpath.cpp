@@ -12,7 +12,7 @@ REFLECTED_CLASS(CFollowPathUpdateNode, CUnaryUpdateNode)
 void CFollowPathUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);
     m_data = builder.Add<FollowPathInstanceData>();
-    m_lastSteps = builder.AddArray<PositionAndYaw_t>(CFootMotionArray::kMaxFeet);
+    m_lastSteps = builder.AddSavedArray<PositionAndYaw_t>("m_lastSteps", CFootMotionArray::kMaxFeet);
     if (m_networkMode != AnimNodeNetworkMode::ClientSimulate)
         builder.AddNetVar(m_data,
                           &FollowPathInstanceData::m_flPredictionScale,
@@ -35,10 +35,6 @@ void CFollowPathUpdateNode::Reset(CAnimUpdateContext& context, float startCycle)
     FollowPathInstanceData& data = context.Get(m_data);
     data.m_dampedTurnValue = data.m_flTurnAmount = 0;
     context.Set(data.m_flPredictionScale, 1);
-}
-
-void CFollowPathUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
-    context.MoveToThisClock(context.Get(m_data).m_flLastPathTime);
 }
 
 void CFollowPathUpdateNode::PreUpdate(CAnimUpdateContext& context) const {

@@ -11,7 +11,7 @@ struct FollowPathInstanceData {
     FIELD(float, m_dampedTurnValue) // of this update, in degrees
     FIELD(float, m_flTurnAmount)
     FIELD(CAnimNetVar<float>, m_flPredictionScale, 1.0f) // of what the child does
-    FIELD(float, m_flLastPathTime)                       // when there was a path
+    FIELD(AnimMoment_t, m_flLastPathTime)                // when there was a path
     END_FIELDS
 };
 
@@ -40,7 +40,6 @@ public:
                        CFootMotionArray& feet) const override;
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
     void Reset(CAnimUpdateContext& context, float startCycle) const override;
-    void RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3& state) const override;
 
 private:
     // Where a step of that length ends on the path, as the root sees it.

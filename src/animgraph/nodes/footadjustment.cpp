@@ -23,7 +23,7 @@ void CFootAdjustmentUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& b
     builder.AddNetVar(m_data, &Data::m_bReverseOrder, "FootAdjust:m_bReverseOrder");
 }
 
-void CFootAdjustmentUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
+void CFootAdjustmentUpdateNode::RestoreInstanceState(CAnimUpdateContext& context) const {
     context.Get(m_data).m_turn.Resume(context);
 }
 

@@ -4,18 +4,21 @@
 #include "animgraph/nodes/predictedfeet.h"
 
 ENUM_ROWS(FootPinningTimingSource, FOOT_PINNING_TIMING_SOURCES)
+CLASS(FootPinningInstanceData, void, .name = "FootPinningNode")
 REFLECTED_CLASS(CFootPinningUpdateNode, CUnaryUpdateNode)
 CLASS(CFootPinningAnimNodeInstance, CAnimNodeInstanceBase)
 
 void CFootPinningUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);
-    m_data = builder.Add<InstanceData>();
-    builder.AddNetVar(
-        m_data, &InstanceData::m_resetCount, "FootPinning:ResetCount", [this](CAnimUpdateContext& context, uint8_t n) {
-            context.Set(context.Get(m_data).m_resetCount, n);
-            ReleaseFeet(context);
-        });
-    m_feet = builder.AddArray<FootPinningFootState_t>(m_poseOpFixedData.m_footInfo.Count());
+    m_data = builder.Add<FootPinningInstanceData>();
+    builder.AddNetVar(m_data,
+                      &FootPinningInstanceData::m_resetCount,
+                      "FootPinning:ResetCount",
+                      [this](CAnimUpdateContext& context, uint8_t n) {
+                          context.Set(context.Get(m_data).m_resetCount, n);
+                          ReleaseFeet(context);
+                      });
+    m_feet = builder.AddSavedArray<FootPinningFootState_t>("m_feet", m_poseOpFixedData.m_footInfo.Count());
     for (int i = 0; i < int(m_feet.m_nCount); ++i)
         builder.AddNetVar(ElementOf(m_feet, i), &FootPinningFootState_t::m_bLockRequested, "FootPinning:LockStatus");
 }
@@ -33,7 +36,7 @@ void CFootPinningUpdateNode::Reset(CAnimUpdateContext& context, float startCycle
     if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
     CAnimUpdateNodeBase::Reset(context, startCycle);
     if (m_pChildNode && m_bResetChild) m_pChildNode->Reset(context, startCycle);
-    InstanceData& data = context.Get(m_data);
+    FootPinningInstanceData& data = context.Get(m_data);
     context.Set(data.m_resetCount, uint8_t(data.m_resetCount + 1));
     ReleaseFeet(context);
 }

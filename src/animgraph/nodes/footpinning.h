@@ -11,6 +11,12 @@
     ROW(Parameter, 2)  /* while the foot's parameter is true */
 ENUM(FootPinningTimingSource, int32_t, FOOT_PINNING_TIMING_SOURCES)
 
+struct FootPinningInstanceData {
+    FIELDS(FootPinningInstanceData)
+    FIELD(CAnimNetVar<uint8_t>, m_resetCount)
+    END_FIELDS
+};
+
 class CFootPinningUpdateNode final : public CUnaryUpdateNode {
 public:
     FIELDS(CFootPinningUpdateNode)
@@ -32,10 +38,7 @@ public:
 private:
     void ReleaseFeet(CAnimUpdateContext& context) const;
 
-    struct InstanceData {
-        CAnimNetVar<uint8_t> m_resetCount;
-    };
-    CAnimInstanceRecord<InstanceData> m_data;
+    CAnimInstanceRecord<FootPinningInstanceData> m_data;
     CAnimInstanceArray<FootPinningFootState_t> m_feet;
 };
 

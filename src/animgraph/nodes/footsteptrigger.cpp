@@ -8,7 +8,7 @@ REFLECTED_CLASS(CFootStepTriggerUpdateNode, CUnaryUpdateNode)
 
 void CFootStepTriggerUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);
-    m_progress = builder.AddArray<float>(m_triggers.Count(), 1);
+    m_progress = builder.AddSavedArray<float>("m_progress", m_triggers.Count(), 1);
 }
 
 void CFootStepTriggerUpdateNode::PostUpdate(CAnimUpdateContext& context) const {

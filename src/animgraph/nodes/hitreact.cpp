@@ -2,6 +2,7 @@
 
 #include "animgraph/nodes/children.h"
 
+CLASS(HitReactInstanceData, void, .name = "HitReactNode")
 REFLECTED_CLASS(CHitReactUpdateNode, CUnaryUpdateNode)
 
 static constexpr int kMaxHits = 3;
@@ -9,7 +10,7 @@ static constexpr float kHitLifetime = 3; // seconds
 
 void CHitReactUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);
-    m_hits = builder.AddArray<HitReactHit_t>(kMaxHits);
+    m_hits = builder.AddSavedArray<HitReactHit_t>("m_hits", kMaxHits);
     m_data = builder.Add<HitReactInstanceData>();
     if (m_networkMode == AnimNodeNetworkMode::ClientSimulate) return;
     builder.AddNetVar(m_data,

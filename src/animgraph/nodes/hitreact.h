@@ -6,9 +6,11 @@
 #include "animgraph/variant.h"
 
 struct HitReactInstanceData {
-    CAnimNetVar<uint8_t> m_resetCount;
-    CAnimNetVar<uint8_t> m_hitCount;
-    uint8_t m_nSeenHits = 0; // of the server's
+    FIELDS(HitReactInstanceData)
+    FIELD(CAnimNetVar<uint8_t>, m_resetCount)
+    FIELD(CAnimNetVar<uint8_t>, m_hitCount)
+    FIELD(uint8_t, m_nSeenHits) // of the server's
+    END_FIELDS
 };
 
 class CHitReactUpdateNode final : public CUnaryUpdateNode {

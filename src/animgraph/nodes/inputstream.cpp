@@ -3,6 +3,8 @@
 #include "animgraph/graph.h"
 #include "animgraph/updatecontext.h"
 
+ENUM_ROWS(PoseStreamSpace, POSE_STREAM_SPACES)
+CLASS(InputStreamInstanceData, void, .name = "InputStreamNode")
 REFLECTED_CLASS(CInputStreamUpdateNode, CLeafUpdateNode)
 CLASS(CInputStreamAnimNodeInstance, CAnimNodeInstanceBase)
 
@@ -38,21 +40,21 @@ private:
 void CInputStreamUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CLeafUpdateNode::AllocateInstanceData(builder);
     const CSmartPtr<CAnimSkeleton> skeleton = builder.m_Graph.GetSkeleton();
-    m_bones = builder.AddArray<CTransform>(skeleton ? skeleton->m_parents.Count() : 0);
-    m_space = builder.Add(PoseStreamSpace::None);
+    m_bones = builder.AddSavedArray<CTransform>("m_bones", skeleton ? skeleton->m_parents.Count() : 0);
+    m_data = builder.Add<InputStreamInstanceData>();
 }
 
 void CInputStreamUpdateNode::SetInputStream(CAnimUpdateContext& context, std::span<const CTransform> bones,
                                             PoseStreamSpace space) const {
     const bool fits = bones.size() == size_t(GetBoneCount());
-    context.Get(m_space) = fits ? space : PoseStreamSpace::None;
+    context.Get(m_data).m_eSpace = fits ? space : PoseStreamSpace::None;
     if (fits) std::ranges::copy(bones, context.Get(m_bones).begin());
 }
 
 void CInputStreamUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
     SetPoseHandle(context,
                   context.AddPoseOperation<CInputStreamPoseOperation>(
-                      *this, std::span<const CTransform>(context.Get(m_bones)), context.Get(m_space)));
+                      *this, std::span<const CTransform>(context.Get(m_bones)), context.Get(m_data).m_eSpace));
 }
 
 const AnimNodeInstanceKind& CInputStreamUpdateNode::GetInstanceKind() const {

@@ -3,7 +3,14 @@
 
 #include "animgraph/nodeinstance.h"
 
-enum class PoseStreamSpace : int32_t { None = -1, Local, Model, World };
+#define POSE_STREAM_SPACES(ROW) ROW(None, -1) ROW(Local, 0) ROW(Model, 1) ROW(World, 2)
+ENUM(PoseStreamSpace, int32_t, POSE_STREAM_SPACES)
+
+struct InputStreamInstanceData {
+    FIELDS(InputStreamInstanceData)
+    FIELD(PoseStreamSpace, m_eSpace, PoseStreamSpace::None)
+    END_FIELDS
+};
 
 class CInputStreamUpdateNode final : public CLeafUpdateNode {
 public:
@@ -20,7 +27,7 @@ public:
 
 private:
     CAnimInstanceArray<CTransform> m_bones;
-    CAnimInstanceRecord<PoseStreamSpace> m_space;
+    CAnimInstanceRecord<InputStreamInstanceData> m_data;
 };
 
 class CInputStreamAnimNodeInstance final : public CAnimNodeInstanceBase {

@@ -2,11 +2,12 @@
 
 #include "animgraph/nodes/children.h"
 
+CLASS(JiggleBoneInstanceData, void, .name = "JiggleBoneNode")
 REFLECTED_CLASS(CJiggleBoneUpdateNode, CUnaryUpdateNode)
 
 void CJiggleBoneUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);
-    m_bones = builder.AddArray<JiggleBoneState_t>(m_opFixedData.m_boneSettings.Count());
+    m_bones = builder.AddSavedArray<JiggleBoneState_t>("m_bones", m_opFixedData.m_boneSettings.Count());
     m_data = builder.Add<JiggleBoneInstanceData>();
     if (m_networkMode == AnimNodeNetworkMode::ClientSimulate) return;
     builder.AddNetVar(m_data,

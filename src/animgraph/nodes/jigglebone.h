@@ -5,8 +5,10 @@
 #include "animgraph/updatenode.h"
 
 struct JiggleBoneInstanceData {
-    CAnimNetVar<uint8_t> m_resetCount;
-    bool m_bReset = true;
+    FIELDS(JiggleBoneInstanceData)
+    FIELD(CAnimNetVar<uint8_t>, m_resetCount)
+    FIELD(bool, m_bReset, true)
+    END_FIELDS
 };
 
 class CJiggleBoneUpdateNode final : public CUnaryUpdateNode {

@@ -2,6 +2,7 @@
 
 #include "animgraph/nodes/children.h"
 
+CLASS(LookAtInstanceData, void, .name = "LookAtNode")
 REFLECTED_CLASS(CLookAtUpdateNode, CUnaryUpdateNode)
 
 void CLookAtUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {

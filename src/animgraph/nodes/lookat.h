@@ -7,8 +7,10 @@
 #include "animgraph/variant.h"
 
 struct LookAtInstanceData {
-    AimState_t m_look;
-    CAnimNetVar<uint8_t> m_resetCount;
+    FIELDS(LookAtInstanceData)
+    FIELD(AimState_t, m_look)
+    FIELD(CAnimNetVar<uint8_t>, m_resetCount)
+    END_FIELDS
 };
 
 class CLookAtUpdateNode final : public CUnaryUpdateNode {

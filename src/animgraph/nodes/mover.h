@@ -12,9 +12,10 @@ struct MoverInstanceData {
     FIELD(Vector, m_vMovement)        // of this update
     FIELD(float, m_rotation)          // of this update; all angles are degrees
     FIELD(float, m_targetOrientation) // the way that the child's motion is turned to
+    FIELD(Vector, m_vVelocity)
+    FIELD(float, m_flFacing) // that the character turns to, seen from it
+    FIELD(float, m_flPrevFacing)
     END_FIELDS
-    Vector m_vVelocity;
-    float m_flFacing = 0, m_flPrevFacing = 0; // that the character turns to, seen from it
 };
 
 class CMoverUpdateNode final : public CUnaryUpdateNode {

@@ -28,7 +28,7 @@ void CSelectorUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder
                       });
 }
 
-void CSelectorUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
+void CSelectorUpdateNode::RestoreInstanceState(CAnimUpdateContext& context) const {
     context.Get(m_data).m_blend.Resume(context);
 }
 

@@ -28,7 +28,7 @@ struct SelectorInstanceData {
     FIELD(CAnimProgress, m_blend) // since the current child was selected
     FIELD(int32_t, m_currentIndex, -1)
     FIELD(int32_t, m_previousIndex, -1) // blends out
-    CAnimNetVar<uint8_t> m_resetCount;
+    FIELD(CAnimNetVar<uint8_t>, m_resetCount)
     END_FIELDS
 };
 
@@ -58,7 +58,7 @@ public:
                        CFootMotionArray& feet) const override;
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
     void Reset(CAnimUpdateContext& context, float startCycle) const override;
-    void RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3& state) const override;
+    void RestoreInstanceState(CAnimUpdateContext& context) const override;
 
 private:
     int GetSelectedIndex(const CAnimUpdateContext& context) const; // -1: the parameter names none

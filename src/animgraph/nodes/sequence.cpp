@@ -22,9 +22,7 @@ void CSequenceUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder
         CNetworkedCycle::AddNetVars(builder, m_cycle, m_name);
 }
 
-void CSequenceUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
-    Cycle(context).Resume(context);
-}
+void CSequenceUpdateNode::RestoreInstanceState(CAnimUpdateContext& context) const { Cycle(context).Resume(context); }
 
 // --- Playing --------------------------------------------------------------------------------------------
 

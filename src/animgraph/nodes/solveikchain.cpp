@@ -116,7 +116,7 @@ private:
 
 void CSolveIKChainUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);
-    m_targets = builder.AddArray<CTransform>(m_targetHandles.Count());
+    m_targets = builder.AddSavedArray<CTransform>("m_targets", m_targetHandles.Count());
 }
 
 void CSolveIKChainUpdateNode::PreUpdate(CAnimUpdateContext& context) const {

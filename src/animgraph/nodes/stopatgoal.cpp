@@ -4,6 +4,7 @@
 #include "animgraph/movement.h"
 #include "animgraph/updatecontext.h"
 
+CLASS(StopAtGoalInstanceData, void, .name = "StopAtGoalNode")
 REFLECTED_CLASS(CStopAtGoalUpdateNode, CUnaryUpdateNode)
 
 void CStopAtGoalUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {

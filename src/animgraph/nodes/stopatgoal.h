@@ -5,8 +5,10 @@
 #include "animgraph/updatenode.h"
 
 struct StopAtGoalInstanceData {
-    float m_flScale = 1; // of the way
-    float m_flWeight = 0;
+    FIELDS(StopAtGoalInstanceData)
+    FIELD(float, m_flScale, 1) // of the way
+    FIELD(float, m_flWeight)
+    END_FIELDS
 };
 
 class CStopAtGoalUpdateNode final : public CUnaryUpdateNode {

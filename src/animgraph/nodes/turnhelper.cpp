@@ -21,7 +21,7 @@ void CTurnHelperUpdateNode::Reset(CAnimUpdateContext& context, float startCycle)
     data.m_turn.Start(context, -m_turnStartTimeOffset);
 }
 
-void CTurnHelperUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3&) const {
+void CTurnHelperUpdateNode::RestoreInstanceState(CAnimUpdateContext& context) const {
     context.Get(m_data).m_turn.Resume(context);
 }
 

@@ -5,7 +5,7 @@
 #include "animgraph/movement.h"
 #include "animgraph/updatecontext.h"
 
-CLASS(WayPointHelperInstanceData, void, .name = "WayPointHelperNode")
+CLASS(WayPointHelperInstanceData, void, .name = "BlendNode")
 REFLECTED_CLASS(CWayPointHelperUpdateNode, CUnaryUpdateNode)
 
 void CWayPointHelperUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {

@@ -9,8 +9,8 @@ struct WayPointHelperInstanceData {
     FIELD(QAngle, m_vRotation)
     FIELD(Vector, m_vWaypointPosWS)
     FIELD(bool, m_bStopUpdatingWaypointPos) // the goal has changed: the animation still ends where it was to end
+    FIELD(bool, m_bHasWaypointPos)          // since the reset
     END_FIELDS
-    bool m_bHasWaypointPos = false; // since the reset
 };
 
 class CWayPointHelperUpdateNode final : public CUnaryUpdateNode {

@@ -5,6 +5,8 @@
 #include "animgraph/poses/bonemask.h"
 
 ENUM_ROWS(AimMatrixBlendMode, AIM_MATRIX_BLEND_MODES)
+CLASS(AimAngles, void)
+CLASS(AimState_t, void)
 CLASS(AimMatrixOpFixedSettings_t, void)
 
 AimAngles GetAimAngles(const Vector& direction) {

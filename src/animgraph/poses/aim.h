@@ -7,18 +7,23 @@
 #include "animgraph/poserecipe.h"
 
 struct AimAngles {
-    float pitch = 0, yaw = 0;
+    FIELDS(AimAngles)
+    FIELD(float, pitch)
+    FIELD(float, yaw)
+    END_FIELDS
 };
 AimAngles GetAimAngles(const Vector& direction); // from -180 to 180; straight ahead for a direction of length 0
 Vector GetAimDirection(const AimAngles& angles);
 
 // What nodes that aim remember. They say where the target is; the pose operations do the rest.
 struct AimState_t {
-    AimAngles m_angles;
-    Vector m_vTarget{1, 0, 0};         // a place in the model, or a direction
-    Vector m_vWorldDirection{1, 0, 0}; // that was aimed at last
-    bool m_bReset = false;             // the next pose aims at the target at once
-    bool m_bHysteresisLocked = false;
+    FIELDS(AimState_t)
+    FIELD(AimAngles, m_angles)
+    FIELD(Vector, m_vTarget, Vector(1, 0, 0))         // a place in the model, or a direction
+    FIELD(Vector, m_vWorldDirection, Vector(1, 0, 0)) // that was aimed at last
+    FIELD(bool, m_bReset)                             // the next pose aims at the target at once
+    FIELD(bool, m_bHysteresisLocked)
+    END_FIELDS
 };
 
 // --- By poses that aim in several directions ------------------------------------------------------------

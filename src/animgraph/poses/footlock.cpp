@@ -7,6 +7,8 @@
 #include "animgraph/updatecontext.h"
 #include "mathlib/roots.h"
 
+CLASS(FootLockPoseData_t, void)
+CLASS(FootLockFootState_t, void)
 CLASS(FootLockPoseOpFixedSettings, void)
 
 CFootLockPoseOperation::CFootLockPoseOperation(CPoseRecipe& recipe, CPoseHandle input,

@@ -31,19 +31,23 @@ struct FootLockPoseOpFixedSettings {
 
 // What the node says, except for what is marked as the pose operation's.
 struct FootLockPoseData_t {
-    Vector m_vHipShift; // in the world
-    Vector m_vTiltPlaneNormal{0, 0, 1};
-    float m_flTiltPlaneDistance = 0;
-    float m_flRootHeightOffset = 0;
-    bool m_bFirstUpdate = true; // both
-    float m_flHipOffset = 0;    // the operation's
+    FIELDS(FootLockPoseData_t)
+    FIELD(Vector, m_vHipShift) // in the world
+    FIELD(Vector, m_vTiltPlaneNormal, Vector(0, 0, 1))
+    FIELD(float, m_flTiltPlaneDistance)
+    FIELD(float, m_flRootHeightOffset)
+    FIELD(bool, m_bFirstUpdate, true) // both
+    FIELD(float, m_flHipOffset)       // the operation's
+    END_FIELDS
 };
 struct FootLockFootState_t {
-    FootBase_t m_footBase;
-    float m_flLockWeight = 0;
-    bool m_bCanLock = false;       // again, when the lock is broken
-    float m_flLockBreakWeight = 1; // these two are the operation's
-    bool m_bLocked = true;
+    FIELDS(FootLockFootState_t)
+    FIELD(FootBase_t, m_footBase)
+    FIELD(float, m_flLockWeight)
+    FIELD(bool, m_bCanLock)              // again, when the lock is broken
+    FIELD(float, m_flLockBreakWeight, 1) // these two are the operation's
+    FIELD(bool, m_bLocked, true)
+    END_FIELDS
 };
 
 class CFootLockPoseOperation final : public CPoseOperation {

@@ -4,6 +4,7 @@
 #include "animgraph/poses/rotations.h"
 #include "animgraph/updatecontext.h"
 
+CLASS(FootPinningFootState_t, void)
 CLASS(FootPinningPoseOpFixedData_t, void)
 
 CFootPinningPoseOperation::CFootPinningPoseOperation(CPoseRecipe& recipe, CPoseHandle input,

@@ -17,13 +17,15 @@ struct FootPinningPoseOpFixedData_t {
 };
 
 struct FootPinningFootState_t {
-    CAnimNetVar<bool> m_bLockRequested; // of the node; all else is the pose operation's
-    FootBase_t m_pinnedFootBase;
-    FootBase_t m_blendSourceFootBase; // where the blend began
-    CAnimProgress m_blend;            // since the foot was pinned, or released
-    bool m_bWasPinned = false;        // else there is nothing to blend out of
-    bool m_bPinned = false;
-    bool m_bLockBroken = false; // it stays free until it isn't wanted any more
+    FIELDS(FootPinningFootState_t)
+    FIELD(CAnimNetVar<bool>, m_bLockRequested) // of the node; all else is the pose operation's
+    FIELD(FootBase_t, m_pinnedFootBase)
+    FIELD(FootBase_t, m_blendSourceFootBase) // where the blend began
+    FIELD(CAnimProgress, m_blend)            // since the foot was pinned, or released
+    FIELD(bool, m_bWasPinned)                // else there is nothing to blend out of
+    FIELD(bool, m_bPinned)
+    FIELD(bool, m_bLockBroken) // it stays free until it isn't wanted any more
+    END_FIELDS
 };
 
 class CFootPinningPoseOperation final : public CPoseOperation {

@@ -6,6 +6,7 @@
 #include "animgraph/poses/twoboneik.h"
 #include "mathlib/ray.h"
 
+CLASS(FootBase_t, void)
 CLASS(FootFixedData_t, void)
 
 static const Vector kUp(0, 0, 1);

@@ -24,10 +24,12 @@ struct FootFixedData_t {
 
 // Where a foot stands in the world.
 struct FootBase_t {
-    Vector m_vToePosition;
-    Vector m_vHeelToToe{1, 0, 0};
-    Vector m_vGroundNormal{0, 0, 1};
-    float m_flPhase = 0; // of the step, from 0 to 1: the foot moves freely in the middle
+    FIELDS(FootBase_t)
+    FIELD(Vector, m_vToePosition)
+    FIELD(Vector, m_vHeelToToe, Vector(1, 0, 0))
+    FIELD(Vector, m_vGroundNormal, Vector(0, 0, 1))
+    FIELD(float, m_flPhase) // of the step, from 0 to 1: the foot moves freely in the middle
+    END_FIELDS
 };
 
 // The transforms of ankles are in the model. `world` is where the model is.

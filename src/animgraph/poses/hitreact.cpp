@@ -5,6 +5,7 @@
 #include "mathlib/springs.h"
 
 CLASS(HitReactFixedSettings_t, void)
+CLASS(HitReactHit_t, void)
 
 CHitReactPoseOperation::CHitReactPoseOperation(CPoseRecipe& recipe, CPoseHandle input,
                                                const HitReactFixedSettings_t& settings,

@@ -29,11 +29,13 @@ struct HitReactFixedSettings_t {
 };
 
 struct HitReactHit_t {
-    Vector m_vOffset;             // seen from the bone
-    Vector m_vDirection{1, 0, 0}; // in the world
-    int32_t m_nHitBoneIndex = -1;
-    float m_flStrength = 0; // from 0 to 1
-    float m_flHitTime = -1; // -1: there was no hit
+    FIELDS(HitReactHit_t)
+    FIELD(Vector, m_vOffset)                     // seen from the bone
+    FIELD(Vector, m_vDirection, Vector(1, 0, 0)) // in the world
+    FIELD(int32_t, m_nHitBoneIndex, -1)          // -1: there was no hit
+    FIELD(float, m_flStrength)                   // from 0 to 1
+    FIELD(AnimMoment_t, m_flHitTime, -1)
+    END_FIELDS
 };
 
 class CHitReactPoseOperation final : public CPoseOperation {

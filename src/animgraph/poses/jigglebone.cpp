@@ -3,6 +3,7 @@
 #include "animgraph/updatecontext.h"
 
 ENUM_ROWS(JiggleBoneSimSpace, JIGGLE_BONE_SIM_SPACES)
+CLASS(JiggleBoneState_t, void)
 CLASS(JiggleBoneSettings_t, void)
 CLASS(JiggleBoneSettingsList_t, void)
 

@@ -28,8 +28,12 @@ struct JiggleBoneSettingsList_t {
 };
 
 struct JiggleBoneState_t { // in the bone's space
-    Vector m_vPosition, m_vVelocity;
-    Vector m_vPrevGoal, m_vPrevGoalVelocity; // of the animation, in the pose before
+    FIELDS(JiggleBoneState_t)
+    FIELD(Vector, m_vPosition)
+    FIELD(Vector, m_vVelocity)
+    FIELD(Vector, m_vPrevGoal) // these two of the animation, in the pose before
+    FIELD(Vector, m_vPrevGoalVelocity)
+    END_FIELDS
 };
 
 class CJiggleBonePoseOperation final : public CPoseOperation {

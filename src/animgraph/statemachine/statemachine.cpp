@@ -16,6 +16,8 @@ void CAnimStateMachineUpdater::AllocateInstanceData(CAnimInstanceDataBuilder& bu
                                                     const IStateChangeListener* listener) {
     m_pListener = listener;
     m_data = builder.Add<CStateMachineInstanceData>();
+    if (const CStateUpdateData* start = GetState(m_startStateIndex))
+        builder.Get(m_data).m_nCurrentStateID = start->m_stateID.m_id;
     if (isNetworked)
         builder.AddNetVar(m_data,
                           &CStateMachineInstanceData::m_currentTransitionIndex,
@@ -116,7 +118,7 @@ void CAnimStateMachineUpdater::Update(CAnimUpdateContext& context, IAnimStateQue
         RunExitActions(context, GetState(source));
         RunEnterActions(context, GetState(destination));
         data.m_prevStateIndex = source;
-        context.Set(data.m_currentTransitionIndex, transition);
+        SetCurrentTransition(context, transition);
         data.m_flTimeInState = 0;
         const CStateUpdateData* entered = GetState(destination);
         if (destination == source || !entered || !entered->m_bIsPassthrough) return;
@@ -127,11 +129,18 @@ void CAnimStateMachineUpdater::AdvanceTimeInState(CAnimUpdateContext& context) c
     context.Get(m_data).m_flTimeInState += context.GetDeltaTime();
 }
 
+void CAnimStateMachineUpdater::SetCurrentTransition(CAnimUpdateContext& context, int transition) const {
+    CStateMachineInstanceData& data = context.Get(m_data);
+    context.Set(data.m_currentTransitionIndex, transition);
+    const CStateUpdateData* state = GetState(GetStateAfter(transition));
+    data.m_nCurrentStateID = state ? state->m_stateID.m_id : AnimStateID().m_id;
+}
+
 void CAnimStateMachineUpdater::OnCurrentTransitionChanged(CAnimUpdateContext& context, int transition) const {
     CStateMachineInstanceData& data = context.Get(m_data);
     const int state = GetStateAfter(transition);
     data.m_prevStateIndex = GetCurrentStateIndex(context);
-    context.Set(data.m_currentTransitionIndex, transition);
+    SetCurrentTransition(context, transition);
     RunExitActions(context, GetState(data.m_prevStateIndex));
     RunEnterActions(context, GetState(state));
     if (m_pListener) m_pListener->OnStateChangeReceived(context, state, transition);
@@ -139,33 +148,23 @@ void CAnimStateMachineUpdater::OnCurrentTransitionChanged(CAnimUpdateContext& co
 
 void CAnimStateMachineUpdater::Reset(CAnimUpdateContext& context) const {
     CStateMachineInstanceData& data = context.Get(m_data);
-    context.Set(data.m_currentTransitionIndex, -1);
+    SetCurrentTransition(context, -1);
     data.m_flTimeInState = 0;
     RunEnterActions(context, GetState(m_startStateIndex));
 }
 
 // --- Saved games ----------------------------------------------------------------------------------------
 
-static constexpr CKV3MemberName kCurrentStateID("CurrentStateID");
-
-void CAnimStateMachineUpdater::SaveInstanceState(CAnimUpdateContext& context, KeyValues3& state) const {
-    if (const CStateUpdateData* current = GetCurrentState(context))
-        state.SetMemberUInt(kCurrentStateID, current->m_stateID.m_id);
-}
-
 // The graph may have changed since: the state counts, not the number of the transition into it.
-void CAnimStateMachineUpdater::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3& state) const {
-    const KeyValues3* stored = state.FindMember(kCurrentStateID);
-    const AnimStateID id(stored ? uint32_t(stored->GetUInt64()) : AnimStateID().m_id);
-    if (!id.IsValid()) return;
-    CAnimNetVar<int32_t>& transition = context.Get(m_data).m_currentTransitionIndex;
+void CAnimStateMachineUpdater::RestoreInstanceState(CAnimUpdateContext& context) const {
+    CStateMachineInstanceData& data = context.Get(m_data);
+    if (!GetState(data.m_prevStateIndex)) data.m_prevStateIndex = -1;
+    const CStateUpdateData* current = GetCurrentState(context);
+    const AnimStateID id(data.m_nCurrentStateID);
+    if (current && current->m_stateID == id) return;
     const auto saved = std::ranges::find(m_states, id, &CStateUpdateData::m_stateID);
-    if (saved == m_states.end()) {
-        context.Set(transition, -1);
-        return;
-    }
-    const int index = int(saved - m_states.begin());
-    if (index == GetCurrentStateIndex(context)) return;
-    const auto into = std::ranges::find(m_transitions, index, &CTransitionUpdateData::m_destStateIndex);
-    if (into != m_transitions.end()) context.Set(transition, int(into - m_transitions.begin()));
+    const auto into = std::ranges::find(m_transitions,
+                                        saved == m_states.end() ? -1 : int(saved - m_states.begin()),
+                                        &CTransitionUpdateData::m_destStateIndex);
+    SetCurrentTransition(context, into == m_transitions.end() ? -1 : int(into - m_transitions.begin()));
 }

@@ -171,11 +171,8 @@ void CStateMachineUpdateNode::Reset(CAnimUpdateContext& context, float startCycl
     if (child && ShouldEvaluateLogic(context)) child->Reset(context, startCycle);
 }
 
-void CStateMachineUpdateNode::SaveInstanceState(CAnimUpdateContext& context, KeyValues3& state) const {
-    m_stateMachine.SaveInstanceState(context, state);
-}
-void CStateMachineUpdateNode::RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3& state) const {
-    m_stateMachine.RestoreInstanceState(context, state);
+void CStateMachineUpdateNode::RestoreInstanceState(CAnimUpdateContext& context) const {
+    m_stateMachine.RestoreInstanceState(context);
     context.Get(m_data).m_blend.Resume(context);
 }
 

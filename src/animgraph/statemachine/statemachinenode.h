@@ -42,9 +42,9 @@ struct StateNodeInstanceData {
     FIELD(Vector, m_vTransitionVelocityDeltaWS) // that the latest transition would lose
     FIELD(CAnimProgress, m_blend)               // since the latest transition
     FIELD(CAnimNetVar<uint8_t>, m_resetCount)
+    FIELD(Vector, m_vPrevTransitionVelocityDeltaWS) // the same before that transition
+    FIELD(uint32_t, m_transitionStartUpdateId, 0xffffffff)
     END_FIELDS
-    Vector m_vPrevTransitionVelocityDeltaWS; // the same before that transition
-    uint32_t m_transitionStartUpdateId = 0xffffffff;
 };
 
 class CStateMachineUpdateNode final : public CSwitchUpdateNode, public IStateChangeListener {
@@ -73,8 +73,7 @@ public:
                        CFootMotionArray& feet) const override;
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
     void Reset(CAnimUpdateContext& context, float startCycle) const override;
-    void SaveInstanceState(CAnimUpdateContext& context, KeyValues3& state) const override;
-    void RestoreInstanceState(CAnimUpdateContext& context, const KeyValues3& state) const override;
+    void RestoreInstanceState(CAnimUpdateContext& context) const override;
     const AnimNodeInstanceKind& GetInstanceKind() const override;
     CUtlString DescribeState(CAnimUpdateContext& context) const override; // "Locomotion:Walk"
 

@@ -1,6 +1,7 @@
 #include "testgraph.h"
 
 #include "animgraph/tagtypes.h"
+#include "standin/savedgame.h"
 
 #include <cmath>
 #include <gmock/gmock.h>
@@ -437,7 +438,10 @@ TEST(GraphInstance, StateSurvivesChangesOfTheGraph) {
     for (int i = 0; i < 3; ++i) instance->Update(At(5), i * 0.1f, (i + 1) * 0.1f);
     instance->GetContext().SetParameterValue(speed, 0.75f);
 
-    other->RestoreState(instance->SaveState());
+    SavedGame game;
+    instance->SaveDebugSnapshot(game);
+    game.Load(20);
+    other->RestoreDebugSnapshot(game);
     EXPECT_EQ(other->GetContext().GetTime(), 20) << "the clock is the new one's";
     EXPECT_NEAR(other->GetContext().GetPreviousTime(), 19.9f, 1e-4f);
     EXPECT_EQ(other->GetContext().GetParameterValue(speed), 0.75f);
@@ -453,6 +457,13 @@ TEST(GraphInstance, StateSurvivesChangesOfTheGraph) {
     EXPECT_TRUE(same->RestoreInstanceData(data));
     EXPECT_EQ(same->SaveInstanceData(), data);
     EXPECT_FALSE(same->RestoreInstanceData(std::span(data).first(8)));
+
+    // Another graph may take as many bytes.
+    TestGraph stranger;
+    stranger.AddNode("child");
+    stranger.AddNode("root", {0});
+    stranger.AddParameter(new CIntAnimParameter);
+    EXPECT_FALSE(stranger.Start()->RestoreInstanceData(data));
 }
 
 TEST(GraphInstance, LayersAreListed) {

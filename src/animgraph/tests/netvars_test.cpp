@@ -1,3 +1,4 @@
+#include "standin/savedgame.h"
 #include "testgraph.h"
 
 #include <gmock/gmock.h>
@@ -68,7 +69,10 @@ TEST(NetVars, TheServerSendsWhatHasChanged) {
 
     store.log.clear();
     node.m_onUpdate = {};
-    instance->RestoreState(instance->SaveState());
+    SavedGame game;
+    instance->SaveDebugSnapshot(game);
+    game.Load();
+    instance->RestoreDebugSnapshot(game);
     instance->Update({}, 0.2f, 0.3f);
     EXPECT_THAT(store.log, ElementsAre("set 6:0", "set 6:1")) << "all, after a restored game";
 

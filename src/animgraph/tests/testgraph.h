@@ -9,7 +9,7 @@
 struct TestNodeData {
     FIELDS(TestNodeData)
     FIELD(int32_t, m_nUpdates)
-    CAnimNetVar<float> m_flSpeed;
+    FIELD(CAnimNetVar<float>, m_flSpeed)
     END_FIELDS
 };
 

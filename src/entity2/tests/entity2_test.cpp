@@ -6,9 +6,9 @@
 #include "morv0_perproject/schemainstall.h"
 #include "schemalib/classinfo.h"
 #include "schemalib/serialize.h"
+#include "standin/savedgame.h"
 #include "standin/testworkspace.h"
 
-#include <deque>
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -91,43 +91,6 @@ TEST(Variant, CopiesOwnWhatTheyPointTo) {
 
 // --- Saved games ----------------------------------------------------------------------------------------
 
-size_t ValueSize(FieldType_t type) {
-    if (type == FIELDTYPE_UINT64) return 8;
-    return type == FIELDTYPE_VECTOR || type == FIELDTYPE_POSITION_VECTOR ? 12 : 4;
-}
-
-// A queue of what was written.
-struct SavedGame final : ISave, IRestore {
-    void WriteInt(int32_t value) override { ints.push_back(value); }
-    void WriteField(const char*, FieldType_t type, const void* value) override {
-        if (type == FIELDTYPE_STRING)
-            texts.push_back(*static_cast<const char* const*>(value));
-        else
-            std::memcpy(fields.emplace_back().data(), value, ValueSize(type));
-    }
-    int32_t ReadInt() override { return Take(ints); }
-    void ReadField(const char*, FieldType_t type, void* value) override {
-        if (type == FIELDTYPE_STRING)
-            *static_cast<const char**>(value) = kept.emplace_back(Take(texts)).c_str();
-        else
-            std::memcpy(value, Take(fields).data(), ValueSize(type));
-    }
-    void StartBlock() override {}
-    void EndBlock() override {}
-    const char* GetString(uint32_t number) override { return kept[number].c_str(); }
-    uint32_t AddString(const char* text) override { return kept.push_back(text), uint32_t(kept.size() - 1); }
-
-    template <class T> static T Take(std::deque<T>& queue) {
-        T value = queue.front();
-        queue.pop_front();
-        return value;
-    }
-    std::deque<int32_t> ints;
-    std::deque<std::string> texts;
-    std::deque<std::array<char, 16>> fields;
-    std::deque<std::string> kept;
-};
-
 TEST(SavedGames, KeepVariants) {
     const float floats[] = {1, 2, 3};
     const uint64_t large = 1ull << 40;
@@ -140,6 +103,7 @@ TEST(SavedGames, KeepVariants) {
         SavedGame game;
         CVariant saved = variant, restored(FIELDTYPE_VECTOR, floats);
         ops.Save({"value", &saved, 1}, game);
+        game.Load();
         ops.Restore({"value", &restored, 1}, game);
         const bool isText = variant.GetType() == FIELDTYPE_CSTRING;
         EXPECT_EQ(restored.GetType(), isText ? FIELDTYPE_STRING : variant.GetType());
@@ -156,7 +120,8 @@ TEST(SavedGames, KeepVariants) {
     CVariant script(FIELDTYPE_HSCRIPT, &large);
     ops.Save({"value", &script, 1}, game);
     EXPECT_EQ(log.text, "Bad type 31 in saved CVariant\n");
-    game.ints.push_back(0x100 + FIELDTYPE_VECTOR);
+    game.WriteInt(0x100 + FIELDTYPE_VECTOR);
+    game.Load();
     for (int i = 0; i < 2; ++i) {
         ops.Restore({"value", &script, 1}, game);
         EXPECT_EQ(script.GetType(), FIELDTYPE_VOID);
@@ -174,6 +139,7 @@ TEST(SavedGames, KeepAttributes) {
     ISaveRestoreOps& ops = GetAttributeDictSaveOps();
     EXPECT_TRUE(ops.IsEmpty({"", &restored, 1}));
     ops.Save({"", &dictionary, 1}, game);
+    game.Load();
     ops.Restore({"", &restored, 1}, game);
     uint32_t value = 0;
     EXPECT_TRUE(restored->Find(7, &value));

@@ -11,6 +11,7 @@
 #include "animgraph/look.h"
 #include "animgraph/nodes/tests/nodetest.h"
 #include "animgraph/vrinput.h"
+#include "standin/savedgame.h"
 
 using testing::ElementsAre;
 
@@ -77,9 +78,11 @@ TEST(DampedValueComponent, FollowsItsInputs) {
     test.Update(0.1f);
     EXPECT_NEAR(test.Get(component.m_items[0].m_hParamOut), 5.2f, 1e-4f) << "from its default";
     EXPECT_EQ(test.Context().GetParameterValue(component.m_items[1].m_hParamOut).Get<Vector>(), Vector(1, 2, 3));
-    const KeyValues3 state = test.GetInstance().SaveState();
+    SavedGame game;
+    test.GetInstance().SaveDebugSnapshot(game);
     test.Update(0.1f);
-    test.GetInstance().RestoreState(state);
+    game.Load();
+    test.GetInstance().RestoreDebugSnapshot(game);
     test.Update(0.1f);
     EXPECT_NEAR(test.Get(component.m_items[0].m_hParamOut), 5.4f, 1e-3f);
 }

@@ -85,6 +85,21 @@ TEST_F(ReplayTest, RunsAFrameAgainWithWhatItHadThen) {
     EXPECT_FALSE(replay->IsFrameResimulationRequested());
 }
 
+TEST_F(ReplayTest, FramesOfAnEarlierGraphAreNotShown) {
+    Record(3);
+    TestGraph changed;
+    changed.AddNode("root");
+    for (int i = 0; i < 2; ++i) changed.AddParameter(new CFloatAnimParameter);
+    CSmartPtr<CAnimationGraphInstance> other = changed.Start();
+    other->SetDebugReplay(replay);
+    replay->SetCurrentFrame(2);
+    replay->StartPlayback();
+    replay->RequestFrameResimulation();
+    other->Update({}, 1, 1.1f);
+    EXPECT_EQ(other->GetContext().GetParameterValue(parameter).Get<float>(), 0);
+    EXPECT_FALSE(replay->ApplyInputs(*other));
+}
+
 TEST_F(ReplayTest, KeepsTheLatestFrames) {
     EXPECT_EQ(replay->GetFrameCapacity(), 6000);
     replay->SetFrameCapacity(3);

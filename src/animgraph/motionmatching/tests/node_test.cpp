@@ -6,6 +6,7 @@
 #include "animgraph/nodes/speedscale.h"
 #include "schemalib/class_list.h"
 #include "schemalib/serialize.h"
+#include "standin/savedgame.h"
 
 using testing::Each;
 using testing::ElementsAre;
@@ -230,11 +231,45 @@ TEST(MotionMatching, APausedMotionGoesOnWhereItWas) {
     test.Update(0.1f);
     cycleAfter(1, 0.1f);
     const float cycle = cycleAfter(1, 0.1f);
-    const float paused = cycleAfter(0, 0.1f); // the update of the change still plays at the old speed
-    EXPECT_NEAR(paused, cycle + 0.1f, 0.001f);
-    EXPECT_NEAR(cycleAfter(0, 0.2f), paused, 0.001f);
-    EXPECT_NEAR(cycleAfter(0.5f, 0.1f), paused, 0.001f);
-    EXPECT_NEAR(cycleAfter(0.5f, 0.1f), paused + 0.05f, 0.001f);
+    EXPECT_NEAR(cycleAfter(0, 0.1f), cycle, 0.001f);
+    EXPECT_NEAR(cycleAfter(0, 0.2f), cycle, 0.001f);
+    EXPECT_NEAR(cycleAfter(0.5f, 0.1f), cycle + 0.05f, 0.001f);
+    EXPECT_NEAR(cycleAfter(0.5f, 0.1f), cycle + 0.1f, 0.001f);
+}
+
+TEST(MotionMatching, ALoadedGameGoesOnInTheMiddleOfABlend) {
+    MatchingTest test;
+    test.time = 1000;
+    test.AddGroup();
+    test.AddMotion(0, {100, 0, 0, 0});
+    test.AddMotion(10, {300, 0, 0, 0});
+    test.node.m_flBlendTime = 1;
+    auto& slow = test.Add<CSpeedScaleUpdateNode>();
+    slow.m_pChildNode = ChildOf(test.node);
+    slow.m_paramIndex = test.AddParameter(new CFloatAnimParameter);
+    test.SetParameter(slow.m_paramIndex, 0.25f);
+    constexpr float kStep = 1 / 32.0f; // exact on both clocks
+    for (int i = 0; i < 40; ++i) test.Update(kStep), test.GetHeight();
+    CTestMetric::s_wanted = 10;
+    while (test.Playing() != 1) test.Update(kStep), test.GetHeight();
+    for (int i = 0; i < 10; ++i) test.Update(kStep), test.GetHeight();
+
+    test.params.m_flStartTime = 10;
+    CSmartPtr<CAnimationGraphInstance> loaded = test.binding.CreateInstance(test.params);
+    SavedGame game;
+    test.GetInstance().SaveDebugSnapshot(game);
+    game.Load(10);
+    loaded->RestoreDebugSnapshot(game);
+    for (int i = 0; i < 100; ++i) {
+        SCOPED_TRACE(i);
+        test.Update(kStep);
+        loaded->Update(test.place, 10 + float(i) * kStep, 10 + float(i + 1) * kStep);
+        ASSERT_NEAR(loaded->GetPose({})->GetLocalTransforms()[0].position.z, test.GetHeight(), 0.1f);
+        for (CAnimationGraphInstance* each : {&test.GetInstance(), loaded.Get()}) each->UpdateRootMotion();
+        ASSERT_NEAR(loaded->GetSettings().m_rootMotion.m_deltaTransform.x,
+                    test.GetInstance().GetSettings().m_rootMotion.m_deltaTransform.x,
+                    0.01f);
+    }
 }
 
 TEST(MotionMatching, TheMotionEndsAtTheGoal) {
@@ -282,7 +317,7 @@ TEST(MotionMatching, ClientsShowTheSwitchOfTheServer) {
     EXPECT_EQ(test.node.GetData(context).m_previousSelection.m_nConfigIndex.Get(), (ConfigIndex{0, 0}));
     const float start = 12;
     vars[4].m_callback(context, &start);
-    EXPECT_EQ(test.Selection().m_flStartTime, 12);
+    EXPECT_EQ(test.Selection().m_blend.m_flZeroTime, 12);
     EXPECT_EQ(test.node.GetData(context).m_nSelectionUpdateId, context.GetUpdateId() + 1);
 }
 

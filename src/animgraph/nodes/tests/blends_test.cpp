@@ -4,6 +4,7 @@
 #include "animgraph/nodes/directionalblend.h"
 #include "animgraph/nodes/selector.h"
 #include "nodetest.h"
+#include "standin/savedgame.h"
 
 using testing::ElementsAre;
 using testing::Pointwise;
@@ -254,6 +255,9 @@ TEST(ChoiceNode, BlendsIntoTheNextChildAndRemembersIt) {
     EXPECT_TRUE(test.clips[0]->isWaning);
 
     ChoiceTest restored(ChoiceMethod::Iterate);
-    restored.GetInstance().RestoreState(test.GetInstance().SaveState());
+    SavedGame game;
+    test.GetInstance().SaveDebugSnapshot(game);
+    game.Load();
+    restored.GetInstance().RestoreDebugSnapshot(game);
     EXPECT_TRUE(restored.choice->IsChildActive(restored.Context(), 1));
 }

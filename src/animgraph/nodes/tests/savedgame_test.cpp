@@ -1,20 +1,44 @@
-// A game that is loaded goes on as if it had never been left, though the clock is another one.
+// What comes back from outside: a game that is loaded goes on as if it had never been left, though the clock is another
+// one, and damaged recordings do no harm.
 
+#include "animgraph/components/dampedvalue.h"
+#include "animgraph/components/pathmotor.h"
+#include "animgraph/components/slope.h"
+#include "animgraph/debugreplay.h"
+#include "animgraph/footlock/footlocknode.h"
+#include "animgraph/look.h"
+#include "animgraph/movement.h"
+#include "animgraph/nodes/aimmatrix.h"
 #include "animgraph/nodes/blend.h"
 #include "animgraph/nodes/blend2d.h"
 #include "animgraph/nodes/choice.h"
+#include "animgraph/nodes/choreo.h"
 #include "animgraph/nodes/directionalblend.h"
 #include "animgraph/nodes/directplayback.h"
+#include "animgraph/nodes/followpath.h"
 #include "animgraph/nodes/footadjustment.h"
+#include "animgraph/nodes/footpinning.h"
+#include "animgraph/nodes/hitreact.h"
+#include "animgraph/nodes/inputstream.h"
+#include "animgraph/nodes/jigglebone.h"
+#include "animgraph/nodes/leanmatrix.h"
+#include "animgraph/nodes/lookat.h"
+#include "animgraph/nodes/mover.h"
 #include "animgraph/nodes/selector.h"
 #include "animgraph/nodes/sequence.h"
 #include "animgraph/nodes/speedscale.h"
+#include "animgraph/nodes/stopatgoal.h"
 #include "animgraph/nodes/turnhelper.h"
+#include "animgraph/nodes/waypointhelper.h"
+#include "animgraph/statemachine/statemachinenode.h"
+#include "morv0/kv3text.h"
+#include "morv0/random.h"
 #include "nodetest.h"
+#include "standin/savedgame.h"
 
 namespace {
 
-// In slow motion. The switch is thrown shortly before the game is saved.
+// A character with one leg, in slow motion. The switch is thrown shortly before the game is saved.
 struct SavedGameTest : NodeTest {
     SavedGameTest() {
         time = 1000;
@@ -24,8 +48,41 @@ struct SavedGameTest : NodeTest {
         parameter->m_fMinValue = -1000;
         parameter->m_fMaxValue = 1000;
         value = AddParameter(parameter);
+        target = AddParameter(new CVectorAnimParameter);
         for (int i = 0; i < 8; ++i) AddSequence("clip", 10.0f * float(i), 0.7f, true).motion = {10, float(i), 0, 30};
         AddSequence("gesture", 50, 2).fade = 0.4f;
+
+        model.m_Bones.clear();
+        const std::pair<const char*, Vector> bones[] = {
+            {"hips", {0, 0, 20}}, {"thigh", {0, 0, -1}}, {"calf", {-4, 0, -9}}, {"ankle", {4, 0, -9}}};
+        for (int i = 0; i < 4; ++i)
+            model.m_Bones.push_back({CUtlStringToken(bones[i].first), i - 1, bones[i].first, {bones[i].second, 1, {}}});
+        KeyValues3 settings;
+        LoadKV3Text_NoHeader(&settings, nullptr, R"({ ikdata = { m_IKChains = [ { m_Name = "leg" m_Joints = [
+            { m_Bone = { m_Name = "thigh" } }, { m_Bone = { m_Name = "calf" } }, { m_Bone = { m_Name = "ankle" } } ]
+            } ] } })");
+        EXPECT_TRUE(model.LoadSettings(settings));
+        model.m_Feet.resize(1);
+        graph->m_pSkeleton = new CAnimSkeleton(model);
+        graph->m_pStaticPoseCache = new CStaticPoseCache;
+        for (int i = 0; i < 9; ++i)
+            graph->m_pStaticPoseCache->m_poses.emplace_back().m_transforms = {CTransform{{0, 0, float(i) * 9}, 1, {}}};
+
+        movement = new CMovementComponentUpdater;
+        movement->m_movementModes.emplace_back().m_flSpeed = 10;
+        CSmartPtr<CDampedPathAnimMotorUpdater> motor(new CDampedPathAnimMotorUpdater);
+        motor->m_bDefault = true;
+        movement->m_motors.push_back(motor);
+        auto* damped = new CDampedValueComponentUpdater;
+        damped->m_items.resize(1);
+        damped->m_items[0] = {
+            .m_damping = kSlowly, .m_hParamIn = value, .m_hParamOut = AddParameter(new CFloatAnimParameter)};
+        for (CAnimComponentUpdater* component : std::initializer_list<CAnimComponentUpdater*>{
+                 movement, damped, new CLookComponentUpdater, new CSlopeComponentUpdater}) {
+            component->m_bStartEnabled = true;
+            component->m_id = AnimComponentID(graph->m_components.Count());
+            graph->m_components.push_back(CSmartPtr<CAnimComponentUpdater>(component));
+        }
     }
     CSequenceUpdateNode& AddLoop(int sequence) {
         auto& clip = Add<CSequenceUpdateNode>();
@@ -40,17 +97,49 @@ struct SavedGameTest : NodeTest {
         if constexpr (requires { node.m_children; }) node.m_children = {ChildOf(first), ChildOf(second)};
         return node;
     }
-    CAnimParamHandle slow, change, value;
+    template <class Node> Node& AddAboveOne() {
+        auto& child = AddLoop(1);
+        Node& node = Add<Node>();
+        node.m_pChildNode = ChildOf(child);
+        return node;
+    }
+    void SetPath(float length) {
+        const PathPoint points[] = {{{length, 0, 0}, 5}, {{length, length, 0}, 5}};
+        static_cast<CMovementComponentInstance*>(GetInstance().GetComponentManager().GetComponent(0))
+            ->GetPath()
+            .SetPath(points);
+    }
+    static FootFixedData_t GetFoot() {
+        FootFixedData_t foot;
+        foot.m_vToeOffset = {3, 0, -1};
+        foot.m_vHeelOffset = {-1, 0, -1};
+        foot.m_nTargetBoneIndex = foot.m_nAnkleBoneIndex = 3;
+        foot.m_nIKAnchorBoneIndex = 1;
+        foot.m_ikChainIndex = foot.m_nFootIndex = 0;
+        foot.m_flMaxIKLength = 19.5f;
+        return foot;
+    }
+    template <class Instance> Instance& Game() {
+        return *static_cast<Instance*>(GetInstance().GetNodeInstance(graph->m_nodes.Count() - 2));
+    }
+
+    static constexpr CAnimInputDamping kSlowly{.m_speedFunction = DampingSpeedFunction::Constant, .m_fSpeedScale = 20};
+    CMovementComponentUpdater* movement;
+    CAnimParamHandle slow, change, value, target;
 };
 
 // What one sees of a character.
 struct Look {
-    float height;
+    std::vector<Vector> bones; // in the model
     CRootMotion motion;
 };
 Look LookAt(CAnimationGraphInstance& instance) {
+    Look look;
     instance.UpdateRootMotion();
-    return {instance.GetPose({})->GetLocalTransforms()[0].position.z, instance.GetSettings().m_rootMotion};
+    const CSmartPtr<CAnimPose> pose = instance.GetPose({});
+    for (int i = 0; i < pose->GetBoneCount(); ++i) look.bones.push_back(pose->GetModelSpaceTransform(i).position);
+    look.motion = instance.GetSettings().m_rootMotion;
+    return look;
 }
 
 struct Case {
@@ -135,23 +224,177 @@ const Case kCases[] = {
          node.m_flTurnTimeMin = node.m_flTurnTimeMax = 0.8f;
      },
      [](SavedGameTest& test) { test.graph->m_nodes[1]->Reset(test.Context(), 0); }},
+    {"gestures",
+     [](SavedGameTest& test) { test.AddAboveOne<CChoreoUpdateNode>(); },
+     [](SavedGameTest& test) {
+         auto& game = test.Game<CChoreoAnimNodeInstance>();
+         game.AddLayer(8, 0);
+         game.SetLayerCycles(0, 0.5f, 0.5f);
+         game.AddLayer(3, 1);
+         game.KillLayer(1, 1, 0.5f);
+     }},
+    {"mover",
+     [](SavedGameTest& test) {
+         auto& node = test.AddAboveOne<CMoverUpdateNode>();
+         node.m_damping = test.kSlowly;
+         node.m_facingTarget = AnimValueSource::Parameter;
+         node.m_hTurnToFaceParam = test.value;
+         node.m_bApplyRotation = node.m_bOrientMovement = true;
+     }},
+    {"way-point helper",
+     [](SavedGameTest& test) {
+         auto& node = test.AddAboveOne<CWayPointHelperUpdateNode>();
+         node.m_flEndCycle = 1;
+         node.m_bPreventUndershoot = true;
+     },
+     [](SavedGameTest& test) { test.SetPath(40); }},
+    {"path",
+     [](SavedGameTest& test) {
+         auto& node = test.AddAboveOne<CFollowPathUpdateNode>();
+         node.m_turnDamping = test.kSlowly;
+         node.m_bTurnToFace = node.m_bScaleSpeed = true;
+     },
+     [](SavedGameTest& test) { test.SetPath(40); }},
+    {"stop at goal",
+     [](SavedGameTest& test) {
+         auto& node = test.AddAboveOne<CStopAtGoalUpdateNode>();
+         node.m_flOuterRadius = 100;
+         node.m_flInnerRadius = 20;
+         node.m_flMinScale = 0.5f;
+         node.m_flMaxScale = 2;
+         node.m_damping = test.kSlowly;
+     },
+     [](SavedGameTest& test) { test.SetPath(40); }},
+    {"foot lock",
+     [](SavedGameTest& test) {
+         auto& node = test.AddAboveOne<CFootLockUpdateNode>();
+         node.m_opFixedSettings.m_footInfo = {test.GetFoot()};
+         node.m_footSettings.resize(1);
+         node.m_footSettings[0].m_nFootIndex = 0;
+         node.m_footSettings[0].m_flFootBaseLength = 4;
+         node.m_flBlendTime = 1;
+         node.m_bEnableRootHeightDamping = true;
+         node.m_rootHeightDamping = test.kSlowly;
+         node.m_flMaxRootHeightOffset = 50;
+     },
+     [](SavedGameTest& test) {
+         test.place.position = {3, 2, -8};
+     }},
+    {"foot pinning",
+     [](SavedGameTest& test) {
+         auto& node = test.AddAboveOne<CFootPinningUpdateNode>();
+         node.m_poseOpFixedData.m_footInfo = {test.GetFoot()};
+         node.m_poseOpFixedData.m_flBlendTime = 1;
+         node.m_eTimingSource = FootPinningTimingSource::Parameter;
+         node.m_params = {test.change};
+     },
+     [](SavedGameTest& test) {
+         test.place.position = {3, 0, 0};
+     }},
+    {"jiggle bone",
+     [](SavedGameTest& test) {
+         test.AddAboveOne<CJiggleBoneUpdateNode>().m_opFixedData.m_boneSettings = {
+             {1, 3, 0.02f, 0.01f, {9, 9, 9}, {-9, -9, -9}, JiggleBoneSimSpace::SimSpace_World}};
+     }},
+    {"hit",
+     [](SavedGameTest& test) {
+         auto& node = test.AddAboveOne<CHitReactUpdateNode>();
+         node.m_opFixedSettings.m_nEffectedBoneCount = 2;
+         node.m_opFixedSettings.m_flMinImpactForce = 50;
+         node.m_opFixedSettings.m_flSpringStrength = 3;
+         node.m_opFixedSettings.m_flPropagationScale = 1;
+         node.m_triggerParam = test.change;
+         node.m_flMinDelayBetweenHits = 2;
+         node.m_hitBoneParam = test.AddParameter(new CIntAnimParameter);
+         static_cast<CIntAnimParameter&>(*test.graph->m_pParamListUpdater->m_parameters.back()).m_defaultValue = 2;
+         node.m_hitOffsetParam = node.m_hitDirectionParam = test.target;
+         node.m_hitStrengthParam = test.slow;
+     }},
+    {"look at",
+     [](SavedGameTest& test) {
+         auto& node = test.AddAboveOne<CLookAtUpdateNode>();
+         node.m_opFixedSettings.m_attachment = CAnimAttachment(2, Vector());
+         node.m_opFixedSettings.m_bones = {{1, 1}, {2, 0.5f}};
+         node.m_opFixedSettings.m_damping = test.kSlowly;
+         node.m_target = AnimVectorSource::VectorParameter;
+         node.m_paramIndex = test.target;
+     }},
+    {"aim matrix",
+     [](SavedGameTest& test) {
+         auto& node = test.AddAboveOne<CAimMatrixUpdateNode>();
+         node.m_paramIndex = test.target;
+         node.m_opFixedSettings.m_attachment = CAnimAttachment(CAnimAttachment::kModel, {});
+         node.m_opFixedSettings.m_damping = test.kSlowly;
+         for (int i = 0; i < 9; ++i)
+             node.m_opFixedSettings.m_poseCacheHandles[i] = {uint16_t(i), PoseType_t::POSETYPE_STATIC};
+     }},
+    {"lean matrix",
+     [](SavedGameTest& test) {
+         auto& node = test.Add<CLeanMatrixUpdateNode>();
+         for (int i = 0; i < 9; ++i) node.m_poses[i] = {uint16_t(i), PoseType_t::POSETYPE_STATIC};
+         node.m_paramIndex = test.target;
+         node.m_blendSource = AnimVectorSource::VectorParameter;
+         node.m_verticalAxis = {1, 0, 0};
+         node.m_horizontalAxis = {0, 1, 0};
+         node.m_flMaxValue = 50;
+         node.m_damping = test.kSlowly;
+     }},
+    {"state machine",
+     [](SavedGameTest& test) {
+         auto &first = test.AddLoop(1), &second = test.AddLoop(7);
+         auto& node = test.Add<CStateMachineUpdateNode>();
+         test.graph->m_scriptManager = new CAnimScriptManager;
+         test.graph->m_scriptManager->m_scriptInfo.emplace_back().m_code = "changed ? 0 : -1";
+         test.graph->m_pParamListUpdater->m_parameters[1]->m_name = "changed";
+         node.m_stateMachine.m_startStateIndex = 0;
+         node.m_stateMachine.m_transitions = {{0, 1, 0}};
+         node.m_stateMachine.m_states.resize(2);
+         for (int i = 0; i < 2; ++i) {
+             node.m_stateMachine.m_states[i].m_stateID = AnimStateID(100 + i);
+             node.m_stateData.emplace_back().m_pChild = ChildOf(i == 0 ? first : second);
+         }
+         node.m_stateMachine.m_states[0].m_hScript = AnimScriptHandle(0);
+         node.m_stateMachine.m_states[0].m_transitionIndices = {0};
+         node.m_transitionData.emplace_back().m_blendDuration.m_constValue = 0.5f;
+     }},
 };
 
 void ExpectSameFuture(SavedGameTest& test, CAnimationGraphInstance& loaded, float step) {
-    float lowest = FLT_MAX, highest = -FLT_MAX;
+    Look first = LookAt(test.GetInstance());
+    bool hasMoved = false;
     for (int i = 0; i < 100; ++i) {
         SCOPED_TRACE(i);
         test.Update(step);
         const float time = loaded.GetContext().GetTime();
         loaded.Update(test.place, time, time + step);
         const Look expected = LookAt(test.GetInstance()), found = LookAt(loaded);
-        ASSERT_NEAR(found.height, expected.height, 0.05f);
+        for (size_t bone = 0; bone < expected.bones.size(); ++bone) {
+            ASSERT_LT((found.bones[bone] - expected.bones[bone]).Length(), 0.05f) << "bone " << bone;
+            hasMoved = hasMoved || (first.bones[bone] - expected.bones[bone]).Length() > 0.1f;
+        }
         ASSERT_NEAR(found.motion.m_deltaTransform.x, expected.motion.m_deltaTransform.x, 0.01f);
         ASSERT_NEAR(found.motion.m_deltaTransform.yaw, expected.motion.m_deltaTransform.yaw, 0.05f);
-        lowest = std::min(lowest, expected.height);
-        highest = std::max(highest, expected.height);
     }
-    EXPECT_GT(highest, lowest) << "something happens";
+    EXPECT_TRUE(hasMoved) << "something happens";
+}
+
+constexpr float kStep = 1 / 32.0f; // exact on both clocks
+
+// Until shortly after the switch was thrown.
+void Play(SavedGameTest& test, const Case& c) {
+    c.build(test);
+    const CAnimUpdateNodeRef node = ChildOf(*test.graph->m_nodes.back());
+    auto& scale = test.Add<CSpeedScaleUpdateNode>();
+    scale.m_pChildNode = node;
+    scale.m_paramIndex = test.slow;
+    test.SetParameter(test.slow, 0.25f);
+    test.SetParameter(test.target, Vector(1, 0, 0));
+    for (int i = 0; i < 100; ++i) test.Update(kStep), test.GetHeight();
+    test.SetParameter(test.change, true);
+    test.SetParameter(test.value, 70.0f);
+    test.SetParameter(test.target, Vector(30, 40, 5));
+    c.act(test);
+    for (int i = 0; i < 20; ++i) test.Update(kStep), test.GetHeight();
 }
 
 } // namespace
@@ -160,23 +403,41 @@ TEST(SavedGame, GoesOnUnderAnotherClock) {
     for (const Case& c : kCases) {
         SCOPED_TRACE(c.name);
         SavedGameTest test;
-        c.build(test);
-        const CAnimUpdateNodeRef node = ChildOf(*test.graph->m_nodes.back());
-        auto& scale = test.Add<CSpeedScaleUpdateNode>();
-        scale.m_pChildNode = node;
-        scale.m_paramIndex = test.slow;
-        test.SetParameter(test.slow, 0.25f);
-        constexpr float kStep = 1 / 32.0f; // exact on both clocks
-        for (int i = 0; i < 100; ++i) test.Update(kStep);
-        test.SetParameter(test.change, true);
-        test.SetParameter(test.value, 70.0f);
-        c.act(test);
-        for (int i = 0; i < 20; ++i) test.Update(kStep);
-
+        Play(test, c);
         test.params.m_flStartTime = 10;
         CSmartPtr<CAnimationGraphInstance> loaded = test.binding.CreateInstance(test.params);
-        loaded->RestoreState(test.GetInstance().SaveState());
+        SavedGame game;
+        game.m_flTime = test.time;
+        test.GetInstance().SaveDebugSnapshot(game);
+        game.Load(10);
+        loaded->RestoreDebugSnapshot(game);
         EXPECT_EQ(loaded->GetContext().GetTime(), 10);
         ExpectSameFuture(test, *loaded, kStep);
+    }
+}
+
+// Whatever the numbers are, the character goes on, and has a pose again as soon as it starts anew.
+TEST(Replay, SurvivesDamage) {
+    CUniformRandomStreamImpl random;
+    random.SetSeed(1);
+    for (const Case& c : kCases) {
+        SCOPED_TRACE(c.name);
+        SavedGameTest test;
+        Play(test, c);
+        CAnimationGraphInstance& instance = test.GetInstance();
+        const std::vector<std::byte> sound = instance.SaveInstanceData();
+        for (int recording = 0; recording < 60; ++recording) {
+            std::vector<std::byte> damaged = sound;
+            for (int i = 0; i < 4; ++i) {
+                const float numbers[] = {NAN, INFINITY, -INFINITY, 3e38f, -1e30f, 1e9f, 0, random.RandomFloat(-9, 9)};
+                const int place = random.RandomInt(0, int(damaged.size() / sizeof(float)) - 1);
+                std::memcpy(&damaged[size_t(place) * sizeof(float)], &numbers[random.RandomInt(0, 7)], sizeof(float));
+            }
+            instance.RestoreInstanceData(damaged, test.time); // false where the graph's mark was hit
+            for (int i = 0; i < 3; ++i) test.Update(kStep), LookAt(instance);
+        }
+        ASSERT_TRUE(instance.RestoreInstanceData(sound, test.time));
+        test.Update(kStep);
+        for (const Vector& bone : LookAt(instance).bones) EXPECT_TRUE(std::isfinite(bone.LengthSqr()));
     }
 }

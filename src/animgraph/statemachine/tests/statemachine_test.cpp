@@ -2,6 +2,7 @@
 
 #include "animgraph/parameters.h"
 #include "animgraph/statemachine/statemachinenode.h"
+#include "standin/savedgame.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -259,18 +260,21 @@ TEST(StateMachine, SavedGamesNameTheState) {
     Machine machine;
     machine.Start();
     machine.Update(2);
-    const KeyValues3 saved = machine.instance->SaveState();
+    SavedGame saved;
+    machine.instance->SaveDebugSnapshot(saved);
 
     Machine changed; // the ways have other numbers now
     std::swap(changed.node->m_stateMachine.m_states[1].m_stateID, changed.node->m_stateMachine.m_states[2].m_stateID);
     changed.Start();
-    changed.instance->RestoreState(saved);
+    saved.Load();
+    changed.instance->RestoreDebugSnapshot(saved);
     EXPECT_EQ(changed.State(), 1);
 
     Machine without;
     without.node->m_stateMachine.m_states[2].m_stateID = AnimStateID(7);
     without.Start();
-    without.instance->RestoreState(saved);
+    saved.Load();
+    without.instance->RestoreDebugSnapshot(saved);
     EXPECT_EQ(without.State(), 0);
 }
 

@@ -1,3 +1,4 @@
 #include "testclip.h"
 
+CLASS(TestClipData, void)
 REFLECTED_CLASS(CTestClip, CLeafUpdateNode)

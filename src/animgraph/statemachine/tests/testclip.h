@@ -6,8 +6,11 @@
 #include "animgraph/updatecontext.h"
 
 struct TestClipData {
-    float cycle = 0, timeScale = 0;
-    int resets = 0;
+    FIELDS(TestClipData)
+    FIELD(float, cycle)
+    FIELD(float, timeScale)
+    FIELD(int32_t, resets)
+    END_FIELDS
 };
 
 class CTestClip final : public CLeafUpdateNode {

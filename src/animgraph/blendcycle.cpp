@@ -1,0 +1,49 @@
+#include "animgraph/blendcycle.h"
+
+#include "animgraph/updatecontext.h"
+
+CLASS(CBlendCycle, void)
+
+float CBlendCycle::GetCycleAt(float time, bool looping) const {
+    if (m_flPlaybackRate == 0) return m_flCycleZeroTime;
+    return CalcCycleFromTimeUnwrapped(m_flCycleZeroTime, time, m_flPlaybackRate, m_flDuration, looping);
+}
+
+void CBlendCycle::Start(CAnimUpdateContext& context, float cycle) {
+    m_flCycle = m_flPrevCycle = cycle;
+    Resume(context);
+}
+
+void CBlendCycle::Play(CAnimUpdateContext& context, bool looping, bool decides) {
+    m_flPrevCycle = m_flCycle;
+    m_Step = {m_flCycle, m_flCycle};
+    if (m_flPlaybackRate == 0) return;
+    const float before = GetCycleAt(context.GetPreviousTime(), looping), now = GetCycleAt(context.GetTime(), looping);
+    if (!decides && context.GetSettings().m_bAwaken) m_flPrevCycle = WrapCycle(before);
+    m_flCycle = WrapCycle(now);
+    m_Step = looping ? MakeLoopingStep(m_flPrevCycle, m_flCycle, now - before) : CycleStep{m_flPrevCycle, m_flCycle};
+}
+
+void CBlendCycle::Advance(CAnimUpdateContext& context, bool looping) {
+    m_flPrevCycle = m_flCycle;
+    const AdvancedCycle advanced =
+        AdvanceCycle(m_flCycle, context.GetDeltaTime(), m_flPlaybackRate, m_flDuration, looping);
+    m_flCycle = advanced.cycle;
+    m_Step = {m_flPrevCycle, advanced.unwrapped};
+}
+
+void CBlendCycle::SetRate(CAnimUpdateContext& context, float rate, float duration) {
+    if (rate == m_flPlaybackRate && duration == m_flDuration) return;
+    context.Set(m_flPlaybackRate, rate);
+    m_flDuration = duration;
+    Resume(context);
+}
+
+void CBlendCycle::Resume(CAnimUpdateContext& context) {
+    context.Set(m_flCycleZeroTime, CalcCycleZeroTime(context.GetTime(), m_flCycle, m_flPlaybackRate, m_flDuration));
+}
+
+void CBlendCycle::Receive(CAnimUpdateContext& context, float zeroTime, bool looping) {
+    context.Set(m_flCycleZeroTime, zeroTime);
+    m_flCycle = WrapCycle(GetCycleAt(context.GetTime(), looping));
+}

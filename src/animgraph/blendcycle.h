@@ -1,0 +1,30 @@
+#pragma once
+// The cycle of a blend, whose duration changes with what is blended. Changes of rate and duration keep the cycle.
+//
+//     data.m_cycle.Play(context, m_bLoop, decides);                  // in each update,
+//     if (decides) data.m_cycle.SetRate(context, rate, newDuration); // and from now on
+
+#include "animgraph/cycles.h"
+#include "animgraph/instancedata.h"
+
+struct CBlendCycle {
+    FIELDS(CBlendCycle)
+    FIELD(float, m_flCycle)
+    FIELD(float, m_flPrevCycle)   // when this update began
+    FIELD(float, m_flDuration, 1) // at the rate 1
+    FIELD(CAnimNetVar<float>, m_flPlaybackRate, 1.0f)
+    FIELD(CAnimNetVar<float>, m_flCycleZeroTime) // when the cycle was 0; the cycle itself while it stands still
+    FIELD(CycleStep, m_Step)                     // of this update
+    END_FIELDS
+
+    void Start(CAnimUpdateContext& context, float cycle);
+    // To where the cycle is by the clock. Who doesn't decide takes the start of the step from there too after a sleep.
+    void Play(CAnimUpdateContext& context, bool looping, bool decides);
+    void Advance(CAnimUpdateContext& context, bool looping); // by this update's step, whatever the clock said before
+    void SetRate(CAnimUpdateContext& context, float rate, float duration);
+    void Resume(CAnimUpdateContext& context); // goes on from where it is, after a pause or in a loaded game
+    void Receive(CAnimUpdateContext& context, float zeroTime, bool looping);
+
+private:
+    float GetCycleAt(float time, bool looping) const;
+};
