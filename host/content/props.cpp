@@ -2,7 +2,8 @@
 
 #include "content/element_text.h"
 
-#include <cstdio>
+#include <array>
+#include <cmath>
 #include <map>
 #include <vector>
 
@@ -41,10 +42,19 @@ std::string Corner(const PropBox& box, int bits) {
     return Numbers({x, bits & 4 ? middle + (y - middle) * box.top : y, z});
 }
 
+// One for each corner of a side, whose normal is along the axis. Pictures show 64 units of a surface.
+std::array<std::string, 4> SideTexcoords(const PropBox& box, size_t axis) {
+    const auto repeats = [&](size_t along) {
+        return std::max(std::round((box.high[along] - box.low[along]) / 32), 1.0f) / 2;
+    };
+    const float u = repeats(axis == 0 ? 1 : 0), v = repeats(axis == 2 ? 1 : 2);
+    return {Numbers({0, 0}), Numbers({u, 0}), Numbers({u, v}), Numbers({0, v})};
+}
+
 } // namespace
 
-std::string PropScene(const Prop& prop) {
-    std::vector<std::string> positions, normals, positionIndices, normalIndices, texcoordIndices;
+std::string PropMesh(const Prop& prop) {
+    std::vector<std::string> positions, normals, texcoords, positionIndices, normalIndices, texcoordIndices;
     std::map<std::string, std::vector<std::string>> faces; // by material
     for (const auto& side : kSides) normals.push_back(Numbers({side.normal[0], side.normal[1], side.normal[2]}));
 
@@ -52,11 +62,13 @@ std::string PropScene(const Prop& prop) {
         const size_t firstPosition = positions.size();
         for (int bits = 0; bits < 8; ++bits) positions.push_back(Corner(box, bits));
         for (size_t side = 0; side < std::size(kSides); ++side) {
+            const size_t firstTexcoord = texcoords.size();
+            for (const std::string& texcoord : SideTexcoords(box, side / 2)) texcoords.push_back(texcoord);
             for (int i = 0; i < 4; ++i) {
                 faces[box.material].push_back(std::to_string(positionIndices.size()));
                 positionIndices.push_back(std::to_string(firstPosition + size_t(kSides[side].corners[i])));
                 normalIndices.push_back(std::to_string(side));
-                texcoordIndices.push_back(std::to_string(i));
+                texcoordIndices.push_back(std::to_string(firstTexcoord + size_t(i)));
             }
             faces[box.material].push_back("-1");
         }
@@ -79,12 +91,15 @@ std::string PropScene(const Prop& prop) {
                                           Values("position$0Indices", "int", positionIndices),
                                           Values("normal$0", "vector3", normals),
                                           Values("normal$0Indices", "int", normalIndices),
-                                          Values("texcoord$0", "vector2", {"0 0", "1 0", "1 1", "0 1"}),
+                                          Values("texcoord$0", "vector2", texcoords),
                                           Values("texcoord$0Indices", "int", texcoordIndices)});
-    const std::string mesh = Element(
+    return Element(
         "DmeMesh",
         {Value("name", "string", prop.name), Children("baseStates", {vertices}), Children("faceSets", faceSets)});
-    const std::string dag = Element("DmeDag", {Value("name", "string", prop.name), Child("shape", mesh)});
+}
+
+std::string PropScene(const Prop& prop) {
+    const std::string dag = Element("DmeDag", {Value("name", "string", prop.name), Child("shape", PropMesh(prop))});
     const std::string model = Element(
         "DmeModel", {Value("name", "string", prop.name), Value("upAxis", "string", "Z"), Children("children", {dag})});
     return ElementDocument("model", 22, Element("DmElement", {Value("name", "string", "root"), Child("model", model)}));

@@ -15,6 +15,8 @@ struct Prop {
     std::span<const PropBox> boxes;
 };
 
+// As an element, for documents that hold meshes.
+std::string PropMesh(const Prop& prop);
 // The scene file that an artist would export, and the model that refers to it.
 std::string PropScene(const Prop& prop);
 std::string PropModel(const Prop& prop);

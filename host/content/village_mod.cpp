@@ -77,6 +77,18 @@ constexpr Prop kProps[] = {
     {"cart", kCart},
 };
 
+// Built in the map itself, around the village. Each box is a mesh.
+constexpr PropBox kWalls[] = {
+    {"stone_wall", {-512, 496, 0}, {512, 512, 56}},
+    {"stone_wall", {-512, -496, 0}, {-496, 496, 56}},
+    {"stone_wall", {496, -496, 0}, {512, 496, 56}},
+    {"stone_wall", {-512, -512, 0}, {-90, -496, 56}},
+    {"stone_wall", {90, -512, 0}, {512, -496, 56}},
+    {"wood_dark", {-90, -516, 0}, {-74, -492, 130}},
+    {"wood_dark", {74, -516, 0}, {90, -492, 130}},
+    {"roof_tiles", {-100, -528, 130}, {100, -480, 160}, 0.05f},
+};
+
 // What stands in a map: the entity's class, the key that names its asset, and where it is.
 struct Placement {
     const char* entityClass;
@@ -96,6 +108,8 @@ constexpr Placement kVillage[] = {
     {"effect_particles", "effect", "particles/village/falling_leaves.kpcf", "0 0 260"},
     {"env_postprocessing", "postprocessing", "postprocessing/village/evening.kpost", "0 0 64"},
     {"npc_cart", "class_data", "scripts/delivery_cart.kdata", "180 -260 0"},
+    {"light_environment", "color", "255 244 220", "0 0 400", "50 60 0"},
+    {"light_omni", "color", "255 170 80", "0 -505 110"},
 };
 constexpr Placement kMarketSquare[] = {
     {"prop_smart", "smartprop", "smartprops/village/market.ksmart", "0 0 0"},
@@ -113,9 +127,14 @@ std::string Entity(const Placement& placement) {
                                    Value(placement.key, "string", placement.asset)}))});
 }
 
+std::string MeshNode(const PropBox& box) {
+    return Element("CMapMesh", {Child("dmemesh", PropMesh({"wall", {&box, 1}}))});
+}
+
 // `prefab` is another map that is placed in this one; it may be empty.
-std::string MapText(std::span<const Placement> placements, const std::string& prefab) {
+std::string MapText(std::span<const Placement> placements, std::span<const PropBox> meshes, const std::string& prefab) {
     std::vector<std::string> nodes;
+    for (const PropBox& box : meshes) nodes.push_back(MeshNode(box));
     for (const Placement& placement : placements) nodes.push_back(Entity(placement));
     if (!prefab.empty())
         nodes.push_back(
@@ -183,7 +202,7 @@ std::vector<ContentFile> VillageMod() {
         add(std::string("models/village/") + prop.name + ".dmx", PropScene(prop));
         add(std::string("models/village/") + prop.name + ".kmdl", PropModel(prop));
     }
-    add("maps/village.kmap", MapText(kVillage, "maps/prefabs/market_square.kmap"));
-    add("maps/prefabs/market_square.kmap", MapText(kMarketSquare, ""));
+    add("maps/village.kmap", MapText(kVillage, kWalls, "maps/prefabs/market_square.kmap"));
+    add("maps/prefabs/market_square.kmap", MapText(kMarketSquare, {}, ""));
     return files;
 }

@@ -3,6 +3,7 @@
 #include "bitmap/floatbitmap.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
+#include "iface/resourcesystem.h"
 #include "mathlib/decl_types.h"
 
 #include <cstring>
@@ -136,7 +137,7 @@ struct StandInRenderer::Device final : IRenderDevice {
         CBufferString path;
         FloatBitMap_t picture;
         if (!g_pFullFileSystem->RelativePathToFullPath(resource->name, "CONTENT", &path) ||
-            !picture.LoadFromFile(path.Get(), 2))
+            !picture.LoadFromFile(path.Get(), 0)) // as the file has it
             return nullptr;
         const int width = picture.GetColumns(), height = picture.GetRows();
         std::vector<std::byte> texels(size_t(width) * size_t(height) * 4);
@@ -179,7 +180,18 @@ struct StandInRenderer::Device final : IRenderDevice {
 };
 
 struct StandInRenderer::Scenes final : ISceneSystem {
-    const ResourceBinding_t* GetLightCookieTexture(int32_t) override { return nullptr; }
+    const ResourceBinding_t* GetLightCookieTexture(int32_t cookie) override {
+        std::scoped_lock lock(mutex);
+        return cookie >= 0 && size_t(cookie) < cookies.size() ? cookies[size_t(cookie)].Get() : nullptr;
+    }
+    int32_t FindOrAddLightCookie(const char* name) override {
+        const CResourceHandle texture = g_pResourceSystem ? g_pResourceSystem->GetResourceBinding(name) : nullptr;
+        if (!texture || !g_pRenderDevice->FindTexture(texture.Get())) return -1;
+        std::scoped_lock lock(mutex);
+        const auto cookie = std::ranges::find(cookies, texture) - cookies.begin();
+        if (size_t(cookie) == cookies.size()) cookies.push_back(texture);
+        return int32_t(cookie);
+    }
 
     ISceneWorld* CreateSceneWorld(const char* name, SceneWorldKind_t kind) override {
         std::scoped_lock lock(mutex);
@@ -214,6 +226,7 @@ struct StandInRenderer::Scenes final : ISceneSystem {
 
     std::mutex mutex;
     std::vector<std::unique_ptr<World>> worlds;
+    std::vector<CResourceHandle> cookies;
 };
 
 StandInRenderer::StandInRenderer() : m_pDevice(std::make_unique<Device>()), m_pScenes(std::make_unique<Scenes>()) {

@@ -119,7 +119,10 @@ class CLightSceneObject final : public CSceneObject {
 public:
     SceneLightKind kind = SceneLightKind::Point;
     Vector color;                          // linear, with the brightness
+    Vector attenuation{1, 0, 0};           // constant, linear and quadratic: the colour is divided by their sum
     float range = 0;                       // 0: without end
-    float innerAngle = 0, outerAngle = 90; // degrees from the middle; spots shine along the transform's x axis
+    float innerAngle = 0, outerAngle = 90; // degrees from the middle; all but points shine along the transform's x axis
     RenderTexturePtr cookie;
+    bool castsShadows = false;
+    float shadowFadeStart = NO_FADE, shadowFadeEnd = NO_FADE; // as fadeStart
 };

@@ -64,9 +64,30 @@ Vector4D AsVector(const Color& color) {
 constexpr Vector4D kSelected(1, 0.72f, 0.18f, 0.4f), kSelectedOutside(1, 0.72f, 0.18f, 0.2f);
 
 bool IsMirrored(const matrix3x4_t& matrix) {
-    Vector x, y, z;
-    MatrixGetColumns(matrix, &x, &y, &z);
-    return DotProduct(CrossProduct(x, y), z) < 0;
+    return DotProduct(CrossProduct(matrix.Column(0), matrix.Column(1)), matrix.Column(2)) < 0;
+}
+
+// As the program has it.
+struct Light {
+    Vector4D position, direction, color, attenuation, cone;
+};
+constexpr size_t kMaxLights = 32;
+
+Vector4D WithW(const Vector& v, float w) { return {v.x, v.y, v.z, w}; }
+
+Light MakeLight(const CLightSceneObject& light) {
+    constexpr float kFar = 1e9f;
+    const auto cosine = [](float degrees) { return std::cos(degrees * 0.0174532925f); };
+    const bool isParallel = light.kind == SceneLightKind::Directional, isSpot = light.kind == SceneLightKind::Spot;
+    return {.position = WithW(light.transform.Position(), isParallel ? 0 : 1),
+            .direction = WithW(light.transform.Column(0), light.range > 0 ? light.range : kFar),
+            .color = WithW(light.color, 0),
+            .attenuation = WithW(light.attenuation, 0),
+            // One that shines everywhere has a cone that is full in every direction.
+            .cone = {isSpot ? std::max(cosine(light.innerAngle), cosine(light.outerAngle) + 0.001f) : -2.0f,
+                     isSpot ? cosine(light.outerAngle) : -3.0f,
+                     0,
+                     0}};
 }
 
 // x and y in pixels from the top left.
@@ -118,7 +139,7 @@ private:
 struct ScenePainter::State final : IRenderContext {
     GLContext context;
     Program program;
-    GLuint vertexArray = 0, vertices = 0, indices = 0;
+    GLuint vertexArray = 0, vertices = 0, indices = 0, lights = 0;
     GLuint frame = 0, colorBuffer = 0, depthBuffer = 0;
     int width = 0, height = 0;
     struct Texture {
@@ -135,6 +156,7 @@ struct ScenePainter::State final : IRenderContext {
         glCreateVertexArrays(1, &vertexArray);
         glCreateBuffers(1, &vertices);
         glCreateBuffers(1, &indices);
+        glCreateBuffers(1, &lights);
         glCreateFramebuffers(1, &frame);
         glCreateRenderbuffers(1, &colorBuffer);
         glCreateRenderbuffers(1, &depthBuffer);
@@ -178,6 +200,27 @@ struct ScenePainter::State final : IRenderContext {
         });
         for (auto& [source, texture] : textures) texture.isInPicture = false;
         return picture;
+    }
+
+    // The nearest ones.
+    void SetLights(std::span<ISceneWorld* const> worlds) {
+        std::vector<const CLightSceneObject*> found;
+        for (const ISceneWorld* world : worlds)
+            for (const CSceneObject* object : world->GetObjects())
+                if (const auto* light = dynamic_cast<const CLightSceneObject*>(object)) found.push_back(light);
+        const auto distance = [&](const CLightSceneObject* light) {
+            return light->kind == SceneLightKind::Directional
+                       ? 0
+                       : (light->transform.Position() - view->origin).LengthSqr();
+        };
+        std::ranges::stable_sort(found, {}, distance);
+        found.resize(std::min(found.size(), kMaxLights));
+        std::vector<Light> uniforms;
+        for (const CLightSceneObject* light : found) uniforms.push_back(MakeLight(*light));
+        uniforms.resize(kMaxLights);
+        glNamedBufferData(lights, GLsizeiptr(sizeof(Light) * kMaxLights), uniforms.data(), GL_STREAM_DRAW);
+        glBindBufferBase(GL_UNIFORM_BUFFER, 0, lights);
+        program.Set("lightCount", int(found.size()));
     }
 
     void BindInputs(const RenderInputLayout_t& layout, int stride) {
@@ -329,6 +372,7 @@ template <class Call> static void ForEachLayer(std::span<ISceneWorld* const> wor
 
 Picture_t ScenePainter::Paint(const ToolView_t& view, std::span<ISceneWorld* const> worlds, const Color& background) {
     m_pState->Begin(view, background);
+    m_pState->SetLights(worlds);
     ForEachLayer(worlds, [&](std::span<const CSceneObject* const> objects) {
         std::map<const ISceneObjectDesc*, std::vector<const CSceneObject*>> others;
         for (const CSceneObject* object : objects)

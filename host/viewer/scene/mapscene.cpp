@@ -4,6 +4,7 @@
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/mapworld.h"
 #include "morv0_perproject/convar.h"
+#include "movieobjects/movieobjects.h"
 
 #define ONLY_LINKED_CLASSES
 #define MAP_DOC_TYPES s_MapTypes
@@ -14,6 +15,7 @@ extern const std::span<const ConVarRow> g_ParticleConVars;
 MapScene::~MapScene() { UnregisterConVars(g_pCVar, g_ParticleConVars); }
 
 bool MapScene::Open(const char* map) {
+    g_pDataModel->AddElementClasses(g_MovieObjectClasses);
     InitMapDocLib(s_MapTypes);
     GetEditorOptions().Init();
     RegisterConVars(*g_pCVar, g_ParticleConVars, 0);

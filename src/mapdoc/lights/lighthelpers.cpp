@@ -44,6 +44,7 @@ LightFade_t GetLightFade(float minDistance, float maxDistance) {
 
 void CLightHelper::OnKeyValueChanged(const char* name, const char* value) {
     SetFieldFromText(LightPreviewKeys_t::s_classInfo, &m_Keys, name, value);
+    GetOwnerNode()->InvalidateRenderables(); // most keys are read when the light is shown
 }
 
 // The first two styles only flicker when a pattern says so.

@@ -1,10 +1,13 @@
 #pragma once
 // What lights look like in a viewport, and what the map's sky is.
 
+#include "iface/scenesystem.h"
 #include "mapdoc/helper.h"
 #include "mapdoc/lights/lights.h"
 
 #include <array>
+
+class CLightSceneObject;
 
 // --- Lights ---------------------------------------------------------------------------------------------
 
@@ -40,7 +43,7 @@ struct LightTruncation_t {
 };
 std::optional<LightTruncation_t> FindLightTruncation(const EntityLightDesc_t& light); // nothing when it can't be seen
 
-// Whoever draws the map asks it for the light.
+// Shows the light of an entity: lightdrawing.cpp.
 class CLightHelper final : public CBaseHelper {
 public:
     const LightPreviewKeys_t& GetKeys() const { return m_Keys; }
@@ -53,9 +56,22 @@ public:
 
     void OnKeyValueChanged(const char* name, const char* value) override;
     int GetTransformCapabilities() const override { return 3; } // it isn't scaled
+    uint32_t GetSceneWorlds() const override { return DRAWN_BY_TOOLS | 1u << SCENEWORLD_DIRECT_LIGHT; }
+    void Render(CToolRenderContext& context) override;
+    void UpdateFrame(float seconds) override;
 
 private:
+    struct ShownLight_t {
+        CLightSceneObject* object;
+        Vector color;
+        void SetBrightness(float brightness);
+    };
+    class Container;
+    void DrawTruncation(CToolRenderContext& context) const;
+
     LightPreviewKeys_t m_Keys;
+    float m_flTime = 0, m_flBrightness = 1;             // of the pattern
+    std::vector<std::weak_ptr<ShownLight_t>> m_Shown{}; // each lasts as long as it is seen
 };
 
 // --- The sky --------------------------------------------------------------------------------------------

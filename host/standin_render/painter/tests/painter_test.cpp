@@ -95,10 +95,20 @@ TEST_F(Painter, MeshesStandWhereTheirTransformSays) {
          .count = 3,
          .material = {}});
     g_pSceneSystem->AddObject(std::move(object), world);
-    const Picture_t picture = Paint();
-    EXPECT_EQ(picture.At(32, 32), kBlack);
-    EXPECT_GT(picture.At(22, 33).r, 100);
-    EXPECT_EQ(picture.At(22, 33).g, 0);
+    const Color unlit = Paint().At(22, 33);
+    EXPECT_EQ(Paint().At(32, 32), kBlack);
+    EXPECT_GT(unlit.r, 100);
+    EXPECT_EQ(unlit.g, 0);
+
+    auto lamp = std::make_shared<CLightSceneObject>();
+    lamp->color = {100, 100, 100};
+    lamp->attenuation = {0, 0, 1};
+    lamp->transform.SetColumn(3, {-5, 30, 0});
+    CLightSceneObject* const light = lamp.get();
+    g_pSceneSystem->AddObject(std::move(lamp), world);
+    EXPECT_GT(Paint().At(22, 33).r, unlit.r);
+    light->range = 2;
+    EXPECT_LT(Paint().At(22, 33).r, unlit.r) << "lamps are seen in a darker surrounding";
 }
 
 } // namespace

@@ -1,6 +1,8 @@
 #include "mapdoc/lights/lighthelpers.h"
 #include "mapdoc/tests/testmap.h"
 #include "raytrace/raytrace.h"
+#include "standin_render/renderer.h"
+#include "toolrender/rendercontext.h"
 
 namespace {
 
@@ -114,6 +116,40 @@ TEST_F(LightTest, RangesCutOffWhatCanBeSeen) {
     ASSERT_TRUE(truncation);
     EXPECT_GT(truncation->idealRange, 10);
     EXPECT_FALSE(FindLightTruncation(ReadMapLight(*Make("light_directional"))->light));
+}
+
+TEST_F(LightTest, ViewportsShowTheLightAndItsFlicker) {
+    const StandInRenderer renderer;
+    CMapGameDataNode* light = Make("light_spot", {{"range", "300"}, {"brightness", "2"}, {"outerconeangle", "30"}});
+    light->SetOriginAndAngles({10, 20, 30}, {90, 0, 0});
+    light->AttachHelper(std::make_unique<CLightHelper>());
+    CBaseHelper& helper = *light->GetHelpers()[0];
+    CRenderableBinding drawn;
+    const auto draw = [&]() -> const CLightSceneObject* {
+        drawn.Clear();
+        CToolRenderContext context({.world = g_pSceneSystem->CreateSceneWorld("Light", SCENEWORLD_DIRECT_LIGHT),
+                                    .binding = &drawn,
+                                    .kind = SCENEWORLD_DIRECT_LIGHT});
+        helper.Render(context);
+        const std::vector<CSceneObject*> objects = renderer.GetObjects(SCENEWORLD_DIRECT_LIGHT);
+        return objects.empty() ? nullptr : dynamic_cast<const CLightSceneObject*>(objects[0]);
+    };
+    const CLightSceneObject* shown = draw();
+    ASSERT_TRUE(shown);
+    EXPECT_EQ(shown->kind, SceneLightKind::Spot);
+    EXPECT_EQ(shown->transform.Position(), Vector(10, 20, 30));
+    EXPECT_NEAR(shown->transform.Column(0).z, -1, 1e-5f) << "it looks down";
+    EXPECT_EQ(shown->outerAngle, 30);
+    const float bright = shown->color.x;
+    EXPECT_GT(bright, 0);
+
+    light->SetKeyValue("pattern", "ggg");
+    helper.UpdateFrame(0.1f);
+    EXPECT_NEAR(shown->color.x, bright / 2, bright * 1e-3f);
+    EXPECT_NEAR(draw()->color.x, bright / 2, bright * 1e-3f) << "drawn again while it is dim";
+    light->SetKeyValue("enabled", "0");
+    EXPECT_FALSE(draw());
+    helper.UpdateFrame(1);
 }
 
 TEST_F(LightTest, HelpersKnowWhatTheirEntitySays) {
