@@ -90,6 +90,12 @@ Light MakeLight(const CLightSceneObject& light) {
                      0}};
 }
 
+// 0 for what is none.
+int GetDecalOrder(const CSceneObject& object) {
+    const int32_t* order = object.attributes->Find<int32_t>(CUtlStringToken("renderOrder"));
+    return order ? std::max(*order, 0) + 1 : 0;
+}
+
 // x and y in pixels from the top left.
 KMatrix MakePixelMatrix(int width, int height) {
     KMatrix matrix;
@@ -283,7 +289,7 @@ struct ScenePainter::State final : IRenderContext {
 
         const CRenderAttributes& attributes = *object.attributes;
         const Vector4D* bias = attributes.Find<Vector4D>(RenderAttribute::DEPTH_BIAS);
-        program.Set("depthBias", bias ? bias->x : 0.0f);
+        program.Set("depthBias", (bias ? bias->x : 0.0f) + float(GetDecalOrder(object) > 0));
         const Vector4D* overlay = attributes.Find<Vector4D>(RenderAttribute::OVERLAY_COLOR);
         program.Set("overlay",
                     overlay                                       ? Vector4D(overlay->x, overlay->y, overlay->z, 0.5f)
@@ -357,7 +363,7 @@ std::unique_ptr<ScenePainter> ScenePainter::Create(std::string* error) {
     return painter->m_pState->Open(error) ? std::move(painter) : nullptr;
 }
 
-// In the order in which renderers draw them.
+// In the order in which renderers draw them: generated vertices last, and decals over what they lie on.
 template <class Call> static void ForEachLayer(std::span<ISceneWorld* const> worlds, Call&& call) {
     std::array<std::vector<const CSceneObject*>, TOOLLAYER_COUNT> layers;
     for (const ISceneWorld* world : worlds)
@@ -365,7 +371,9 @@ template <class Call> static void ForEachLayer(std::span<ISceneWorld* const> wor
             if (!(object->flags & SCENEOBJECT_PICK_ONLY))
                 layers[size_t(FindToolLayer(object->layer))].push_back(object);
     for (auto& layer : layers) {
-        std::ranges::stable_partition(layer, [](const CSceneObject* object) { return !object->GetDesc(); });
+        std::ranges::stable_sort(layer, {}, [](const CSceneObject* object) {
+            return std::pair(object->GetDesc() != nullptr, GetDecalOrder(*object));
+        });
         call(layer);
     }
 }

@@ -87,6 +87,7 @@ void LightOverlaySurfaces(std::span<OverlaySurface_t> surfaces, std::span<const 
     };
     for (OverlaySurface_t& surface : surfaces) {
         surface.lighting.clear();
+        surface.drawn.reset();
         if (count == 0) continue;
         for (const Vector& point : surface.projection.positions) surface.lighting.push_back(lightAt(point));
     }

@@ -4,6 +4,7 @@
 #include "mapdoc/maptriangles.h"
 #include "mapdoc/mesh/materials.h"
 #include "polygonmesh/overlayprojection.h"
+#include "toolrender/meshes/plainmesh.h"
 
 class CMapNode;
 class CPolygonMesh;
@@ -13,8 +14,9 @@ struct OverlaySurface_t {
     int material = 0;                        // of the mesh
     CUtlVector<CMeshFacePolygon> polygons{}; // the decal's own, where they are seen
     ProjectedOverlay projection{};
-    CUtlVector<Vector> normals{};    // of each projected point
-    CUtlVector<Vector4D> lighting{}; // of each projected point, as LinearToRgbm has it; or none
+    CUtlVector<Vector> normals{};                 // of each projected point
+    CUtlVector<Vector4D> lighting{};              // of each projected point, as LinearToRgbm has it; or none
+    std::optional<MeshSceneObjectDesc_t> drawn{}; // its buffers, since it was first drawn like that
 };
 
 // With their polygons, not projected yet. Materials without faces have none.

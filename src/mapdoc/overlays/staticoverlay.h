@@ -86,6 +86,8 @@ public:
     CUtlString GetDisplayName() const override { return "Static Overlay"; }
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;                  // with all that it may reach
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override; // also its marker
+    void PreRender(CToolRenderContext& context) override;
+    void Render(CToolRenderContext& context) override;
     void GetTrianglesInBox(const MapTriangleQuery_t&, MapTriangles_t&) const override {} // none lies on another
     RayTracingEnvironment* UpdateRayTraceGeometry() override { return nullptr; }
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
@@ -103,6 +105,8 @@ private:
     void GetRegionsOfInterest(std::vector<AABB_t>& regions) override;
     void OnRegionTouched(const AABB_t& region) override;
     AABB_t GetRegion(const View_t& view) const;
+    void DrawSurfaces(CToolRenderContext& context, View_t& view, const matrix3x4_t& seenAt);
+    void DrawReach(CToolRenderContext& context) const;
     void SyncViews();
     void ReplaceTargets(const CUtlVector<int>& nodeIDs);
     CUtlVector<CMapNode*> GetTargetNodes() const;

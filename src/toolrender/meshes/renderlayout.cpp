@@ -14,17 +14,6 @@ const IMaterial2* FindReadyMaterial(const CResourceHandle& material) {
     return found && found->IsReady() ? found : nullptr;
 }
 
-const IMaterial2* WaitForMaterial(const CResourceHandle& material) {
-    if (!g_pMaterialSystem2 || !material) return nullptr;
-    for (;;) {
-        if (const IMaterial2* ready = FindReadyMaterial(material)) return ready;
-        const bool hasFailed =
-            g_pResourceHandleUtils && g_pResourceHandleUtils->GetStatus(material.Get()) == RESOURCE_FAILED;
-        // A material that nobody loads any more would be waited for without end.
-        if (hasFailed || !g_pMaterialSystem2->ProcessPendingWork()) return nullptr;
-    }
-}
-
 bool IsSameInput(const ShaderVertexInput_t& a, const ShaderVertexInput_t& b) {
     return a.semanticIndex == b.semanticIndex && K_stricmp_fast(a.semanticName, b.semanticName) == 0 &&
            K_stricmp_fast(a.inputName, b.inputName) == 0;
@@ -78,6 +67,17 @@ MeshBatchStream_t MakeStream(const CPolygonMesh& mesh, int slot, std::span<const
 }
 
 } // namespace
+
+const IMaterial2* WaitForMaterial(const CResourceHandle& material) {
+    if (!g_pMaterialSystem2 || !material) return nullptr;
+    for (;;) {
+        if (const IMaterial2* ready = FindReadyMaterial(material)) return ready;
+        const bool hasFailed =
+            g_pResourceHandleUtils && g_pResourceHandleUtils->GetStatus(material.Get()) == RESOURCE_FAILED;
+        // A material that nobody loads any more would be waited for without end.
+        if (hasFailed || !g_pMaterialSystem2->ProcessPendingWork()) return nullptr;
+    }
+}
 
 MeshRenderBatch_t MakeMeshBatch(const CPolygonMesh& mesh, const MeshRenderMaterial_t& wanted) {
     MeshRenderBatch_t batch;

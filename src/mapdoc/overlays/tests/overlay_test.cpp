@@ -2,8 +2,10 @@
 
 #include "mapdoc/mapbuild/mapnodeprovider.h"
 #include "mapdoc/overlays/staticoverlay.h"
+#include "mapdoc/rendering/mapdocrenderer.h"
 #include "mapdoc/world/group.h"
 #include "mathlib/color.h"
+#include "standin_render/renderer.h"
 
 #include <gmock/gmock.h>
 
@@ -46,6 +48,37 @@ TEST_F(OverlayTest, LiesOnTheSurfaceBelow) {
     EXPECT_NEAR(Project(), 1, 1e-3f);
     overlay->Set(&CMapStaticOverlay::m_nProjectionMode, StaticOverlayProjectionMode_t::Models);
     EXPECT_EQ(Project(), 0);
+}
+
+TEST_F(OverlayTest, IsDrawnWhereItLies) {
+    const StandInRenderer renderer;
+    CMapDocRenderer drawn(m_Map);
+    const CToolViewWorlds view(drawn.GetRenderWorld(), "View");
+    const auto findSurface = [&]() -> const CSceneObject* {
+        Project();
+        drawn.UpdateRenderables();
+        const CSceneObject* found = nullptr;
+        drawn.ForEachNode([&](const CMapNode& node, const CToolRenderable& renderable) {
+            std::vector<CSceneObject*> objects;
+            if (&node == overlay) renderable.CollectObjects(objects);
+            for (const CSceneObject* object : objects)
+                if (!object->draws.empty()) found = object;
+        });
+        return found;
+    };
+    Project(); // the floor is new in the first frame
+    const CSceneObject* surface = findSurface();
+    ASSERT_TRUE(surface);
+    ExpectNear(surface->bounds.m_vMinBounds, {1, 1, 0});
+    ExpectNear(surface->bounds.m_vMaxBounds, {2, 2, 0});
+    const RenderBufferPtr vertices = surface->draws[0].vertices;
+    overlay->SetTintColor({255, 0, 0, 255});
+    EXPECT_EQ(findSurface()->draws[0].vertices, vertices) << "another colour needs no other buffers";
+
+    auto* instance = Make<CMapInstance>();
+    instance->SetTarget(overlay);
+    instance->SetOrigin({2, 1, 10});
+    ExpectNear(findSurface()->bounds.m_vMinBounds, {2, 1, 0});
 }
 
 TEST_F(OverlayTest, LiesOnItsTargetsAlone) {

@@ -1,0 +1,136 @@
+// What a viewport shows of a decal: where it lies, a marker to click at, and how far it may reach.
+
+#include "mapdoc/editoroptions.h"
+#include "mapdoc/gameconfig.h"
+#include "mapdoc/mapconvars.h"
+#include "mapdoc/mapworld.h"
+#include "mapdoc/nodedrawing.h"
+#include "mapdoc/overlays/staticoverlay.h"
+#include "polygonmesh/facepolygons.h"
+#include "polygonmesh/textureframes.h"
+
+namespace {
+
+constexpr Color kOverlayColor{97, 255, 211, 255};
+
+// What shaders of overlays may read, in the order in which MakeMesh writes it.
+constexpr struct {
+    const char* name;
+    int semanticIndex, floats;
+} kVertex[] = {{"position", 0, 3},
+               {"normal", 0, 3},
+               {"tangent", 0, 4},
+               {"texcoord", 0, 2},
+               {"VertexPaintTintColor", 0, 4},
+               {"VertexPaintBlendParams", 0, 4},
+               {"color", 1, 4}}; // light
+
+CMesh MakeMesh(const OverlaySurface_t& surface) {
+    CUtlVector<MeshVertexAttribute_t> attributes;
+    int floats = 0;
+    for (const auto& [name, semanticIndex, count] : kVertex) {
+        MeshVertexAttribute_t& attribute = attributes.emplace_back();
+        attribute.m_Name = name;
+        attribute.m_nSemanticIndex = semanticIndex;
+        attribute.m_nOffset = std::exchange(floats, floats + count);
+        attribute.m_nFloatCount = count;
+    }
+    const ProjectedOverlay& projection = surface.projection;
+    const int count = projection.positions.Count() / 3 * 3;
+    const auto getOr = [count](const CUtlVector<Vector4D>& values, int i, const Vector4D& missing) {
+        return values.Count() >= count ? values[i] : missing;
+    };
+    CMesh mesh;
+    mesh.AllocateMesh(count, count, floats, attributes);
+    for (int i = 0; i < count; ++i) {
+        const int first = i - i % 3;
+        const auto gradients =
+            ComputeTriangleTextureGradients(&projection.positions[first], &projection.texCoords[first])
+                .value_or(TextureGradients{{}, {}});
+        const Vector &position = projection.positions[i], &normal = surface.normals[i];
+        const Vector2D& texcoord = projection.texCoords[i];
+        const Vector4D tangent = ComputeTangentAndFlip(gradients.u, gradients.v, normal),
+                       tint = getOr(projection.firstAttribute, i, {1, 1, 1, 1}),
+                       blend = getOr(projection.secondAttribute, i, {}), light = getOr(surface.lighting, i, {});
+        float* out = mesh.Vertex(i).data();
+        for (const std::span<const float> part : {std::span(&position.x, 3),
+                                                  std::span(&normal.x, 3),
+                                                  std::span(&tangent.x, 4),
+                                                  std::span(&texcoord.x, 2),
+                                                  std::span(&tint.x, 4),
+                                                  std::span(&blend.x, 4),
+                                                  std::span(&light.x, 4)})
+            out = std::ranges::copy(part, out).out;
+        mesh.m_Indices[i] = i;
+    }
+    return mesh;
+}
+
+void DrawDebugTriangles(CToolRenderContext& context, std::span<const Vector> points) {
+    const Vector nearer = context.GetView() ? -context.GetView()->forward : Vector();
+    for (size_t i = 0; i + 2 < points.size(); i += 3) {
+        const Vector corners[] = {points[i] + nearer, points[i + 1] + nearer, points[i + 2] + nearer};
+        {
+            const ToolModeScope fill(context, TOOLMODE_SHADED);
+            context.DrawTriangle(corners[0], corners[1], corners[2], {32, 128, 32, 255});
+        }
+        const ToolModeScope edges(context, TOOLMODE_WIRE_THICK);
+        context.SetColor({64, 255, 64, 255});
+        context.DrawPolyLine(corners, true);
+    }
+}
+
+} // namespace
+
+// The mesh itself isn't seen.
+void CMapStaticOverlay::PreRender(CToolRenderContext&) {}
+
+void CMapStaticOverlay::Render(CToolRenderContext& context) {
+    const MapRenderInstance_t* instance = GetMapRenderInstance(context);
+    if (View_t* view = instance && !context.IsSelectionPass() ? FindView(instance->path) : nullptr)
+        DrawSurfaces(context, *view, instance->transform);
+
+    const CMapWorld* world = GetParentWorld();
+    const ToolTransformScope place(context, GetTransformMatrix());
+    if (!(world && world->HasTileObjects()) && !GetEditorOptions().m_General.m_bShowGameObjectsOnly) {
+        const float half = GetEditorGameConfig().m_flOverlayBoxSize / 2;
+        AABB_t marker;
+        marker.Init({-half, -half, -half}, {half, half, half});
+        DrawNodeBox(context, *this, marker, kOverlayColor);
+    }
+    if (IsSelected() && !context.Is2DView()) DrawReach(context);
+}
+
+void CMapStaticOverlay::DrawSurfaces(CToolRenderContext& context, View_t& view, const matrix3x4_t& seenAt) {
+    matrix3x4_t fromMap; // projections lie where they are seen
+    if (!MatrixInverseGeneral(seenAt, fromMap)) return;
+    const ToolTransformScope place(context, fromMap);
+    const Color color = GetSurfaceColor(*this, context);
+    for (OverlaySurface_t& surface : view.surfaces) {
+        if (!surface.drawn)
+            surface.drawn = MakeMeshBuffers(MakeMesh(surface), GetPolyMesh().GetMaterialResource(surface.material));
+        CMeshSceneObjectContainer* mesh = CMeshSceneObjectContainer::Draw(context, *surface.drawn);
+        if (!mesh) continue;
+        constexpr uint64_t kInCubemaps = 0x1000000;
+        mesh->SetRenderOrder(m_nRenderOrder);
+        mesh->SetTintColor(color, 1, color.a);
+        mesh->SetObjectFlags(kInCubemaps | GetStateFlags(*this, context), 0);
+        if (tolmer_overlay_draw_projection_triangles.Get()) DrawDebugTriangles(context, surface.projection.positions);
+    }
+}
+
+void CMapStaticOverlay::DrawReach(CToolRenderContext& context) const {
+    context.SetColor(kOverlayColor);
+    for (const int mode : {TOOLMODE_WIRE, TOOLMODE_WIRE_TRANSLUCENT_ON_TOP}) {
+        const ToolModeScope lines(context, mode);
+        for (const CMeshFacePolygon& polygon : GetFacePolygons(GetPolyMesh())) {
+            std::vector<Vector> nearEnd(polygon.GetPositions().begin(), polygon.GetPositions().end()), farEnd;
+            for (const Vector& position : nearEnd) {
+                farEnd.push_back(position - polygon.GetNormal() * m_flProjectionFar);
+                context.DrawLine(position, farEnd.back());
+            }
+            context.DrawPolyLine(nearEnd, true);
+            context.DrawPolyLine(farEnd, true);
+        }
+    }
+}
