@@ -76,7 +76,9 @@ public:
     // `module` is a module's file name.
     virtual ISchemaSystemTypeScope* GetTypeScope(const char* module) = 0;
 
-    // `library` names the part of the module that declares them. The records stay the module's own.
+    // `library` names the part of the module that declares them. The records stay the module's own. Atomic types are
+    // templates and the like, which the host knows by their names alone.
+    virtual void InstallAtomicTypes(const char* module, const char* library, std::span<const char* const> names) = 0;
     virtual void InstallEnums(const char* module, const char* library, std::span<CSchemaEnumInfo* const> enums) = 0;
     // False, with the reason, when a base class isn't installed yet; the caller tries again later.
     virtual bool InstallClasses(const char* module, const char* library, std::span<CSchemaClassInfo* const> classes,

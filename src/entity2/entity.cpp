@@ -2,6 +2,7 @@
 
 #include "morv0/logging.h"
 #include "morv0_perproject/logchannels.h"
+#include "schemalib/serialize.h"
 
 #include <algorithm>
 
@@ -30,11 +31,20 @@ struct CNetworkVarChainer {
         END_FIELDS                                                                                                     \
     };                                                                                                                 \
     CLASS(Class, void)
-EMPTY_CLASS(CVariantDefaultAllocator)
 EMPTY_CLASS(EntOutput_t)
 EMPTY_CLASS(EntInput_t)
-EMPTY_CLASS(CEmptyEntityInstance)
 
+struct CEmptyEntityInstance {
+    FIELDS(CEmptyEntityInstance)
+    END_FIELDS
+
+protected:
+    CEmptyEntityInstance() = default;
+};
+CLASS(CEmptyEntityInstance, void)
+
+CLASS(ChangeAccessorFieldPathIndex_t, void)
+CLASS(CVariantDefaultAllocator, void)
 CLASS(CNetworkVarChainer, void)
 CLASS(EntComponentInfo_t, void)
 CLASS(CEntityComponentHelper, void)
@@ -49,7 +59,13 @@ static void* CopyScriptComponent(const void* from, void* to) {
 CLASS(CScriptComponent, CEntityComponent, .copy = &CopyScriptComponent)
 CLASS(CEntityInstance, IHandleEntity,
       .metadata = {{"MNetworkVarNames", "m_pEntity"}, {"MNetworkVarNames", "m_CScriptComponent"}})
-CLASS(CEntityIdentity, void, .metadata = {{"MNetworkVarNames", "m_nameStringableIndex"}})
+
+static void* CopyIdentity(const void* from, void* to) {
+    auto* copy = to ? static_cast<CEntityIdentity*>(to) : new CEntityIdentity;
+    copy->CopyMembers(*static_cast<const CEntityIdentity*>(from));
+    return copy;
+}
+CLASS(CEntityIdentity, void, .metadata = {{"MNetworkVarNames", "m_nameStringableIndex"}}, .copy = &CopyIdentity)
 CLASS(CEntityIOOutput, void)
 
 EntComponentInfo_t CScriptComponent::s_EntComponentInfo{
@@ -60,6 +76,14 @@ EntComponentInfo_t CScriptComponent::s_EntComponentInfo{
     .m_nRuntimeIndex = -1,
     .m_nFlags = 2,
     .m_pBaseClassComponentHelper = nullptr};
+
+CEntityComponentHelper* GetEntityComponentHelpers() {
+    static struct ScriptComponentHelper final : CEntityComponentHelper {
+        ScriptComponentHelper() : CEntityComponentHelper(CScriptComponent::s_EntComponentInfo) {}
+        const ClassInfo& GetComponentClass() const override { return CScriptComponent::s_classInfo; }
+    } helper;
+    return &helper;
+}
 
 CUtlSymbolLarge InternEntityText(TextView text) {
     static auto& texts = *new CUtlSymbolTableLarge(TextCase::Ignored); // entities may outlive every static object
@@ -121,6 +145,11 @@ void CEntityIdentity::SetNameIndex(int32_t index) {
     if (m_pInstance)
         m_pInstance->NetworkStateChanged(offsetof(CEntityIdentity, m_nameStringableIndex), m_PathIndex.m_Value);
     m_nameStringableIndex = index;
+}
+
+void CEntityIdentity::CopyMembers(const CEntityIdentity& other) {
+    SetNameIndex(other.m_nameStringableIndex);
+    CopyClass(this, &other, s_classInfo);
 }
 
 void CEntityIdentity::SetEntityName(CUtlSymbolLarge name, bool force) {

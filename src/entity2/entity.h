@@ -13,33 +13,45 @@
 #include <vector>
 
 class CEntityIdentity;
+struct CEntityComponentHelper;
+struct CScriptComponent;
 
 struct EntComponentInfo_t {
     FIELDS(EntComponentInfo_t)
-    FIELD(const char*, m_pName)
-    FIELD(const char*, m_pCPPClassname)
-    FIELD(const char*, m_pNetworkDataReferencedDescription)
-    FIELD(const char*, m_pNetworkDataReferencedPtrPropDescription)
+    FIELD(Reference<const char>, m_pName, nullptr, .notStored = true)
+    FIELD(Reference<const char>, m_pCPPClassname, nullptr, .notStored = true)
+    FIELD(Reference<const char>, m_pNetworkDataReferencedDescription, nullptr, .notStored = true)
+    FIELD(Reference<const char>, m_pNetworkDataReferencedPtrPropDescription, nullptr, .notStored = true)
     FIELD(int32_t, m_nRuntimeIndex)
     FIELD(uint32_t, m_nFlags)
-    FIELD(CEntityComponentHelper*, m_pBaseClassComponentHelper)
+    FIELD(Reference<CEntityComponentHelper>, m_pBaseClassComponentHelper, nullptr, .notStored = true)
     END_FIELDS
 };
 
+// What the game asks about a class of components before it makes one.
 struct CEntityComponentHelper {
+    virtual ~CEntityComponentHelper() = default;
     FIELDS(CEntityComponentHelper)
     FIELD(uint32_t, m_flags)
-    FIELD(EntComponentInfo_t*, m_pInfo)
+    FIELD(Reference<EntComponentInfo_t>, m_pInfo, nullptr, .notStored = true)
     FIELD(int32_t, m_nPriority, -1)
-    FIELD(CEntityComponentHelper*, m_pNext)
-    END_FIELDS
+    FIELD(Reference<CEntityComponentHelper>, m_pNext, nullptr, .notStored = true)
+    END_ROOT
+    virtual const ClassInfo& GetComponentClass() const = 0;
+
+protected:
+    explicit CEntityComponentHelper(EntComponentInfo_t& info) : m_pInfo(&info) {}
 };
+CEntityComponentHelper* GetEntityComponentHelpers(); // the first of all that this module has
 
 class IHandleEntity {
 public:
     virtual ~IHandleEntity() = default;
     FIELDS(IHandleEntity)
     END_ROOT
+
+protected:
+    IHandleEntity() = default;
 };
 
 class CEntityComponent {
@@ -47,6 +59,10 @@ public:
     virtual ~CEntityComponent() = default;
     FIELDS(CEntityComponent)
     END_ROOT
+    virtual CEntityComponentHelper& GetComponentHelper() const = 0;
+
+protected:
+    CEntityComponent() = default;
 };
 
 struct CScriptComponent : CEntityComponent {
@@ -54,6 +70,7 @@ struct CScriptComponent : CEntityComponent {
     FIELD(CUtlSymbolLarge, m_scriptClassName)
     END_FIELDS
     static EntComponentInfo_t s_EntComponentInfo;
+    CEntityComponentHelper& GetComponentHelper() const override { return *GetEntityComponentHelpers(); }
 
     struct Variable {
         uint32_t key;
@@ -69,12 +86,17 @@ class CEntityInstance : public IHandleEntity {
 public:
     FIELDS(CEntityInstance)
     FIELD(CUtlSymbolLarge, m_iszPrivateKScripts, {}, .metadata = {{"MNetworkDisable"}})
-    FIELD(CEntityIdentity*, m_pEntity, nullptr, .metadata = {{"MNetworkEnable"}, {"MNetworkPriority", 56}})
-    FIELD(CScriptComponent*, m_CScriptComponent, nullptr, .metadata = {{"MNetworkEnable"}, {"MNetworkDisable"}})
+    FIELD(Reference<CEntityIdentity>, m_pEntity, nullptr, .notStored = true,
+          .metadata = {{"MNetworkEnable"}, {"MNetworkPriority", 56}})
+    FIELD(Reference<CScriptComponent>, m_CScriptComponent, nullptr, .notStored = true,
+          .metadata = {{"MNetworkEnable"}, {"MNetworkDisable"}})
     END_FIELDS
 
     // A member of the identity that is sent over the network is about to change.
     virtual void NetworkStateChanged(uint32_t /*offset*/, uint16_t /*pathIndex*/) {}
+
+protected:
+    CEntityInstance() = default;
 };
 
 class CEntityIdentity {
@@ -92,15 +114,16 @@ public:
     FIELD(uint32_t, m_fDataObjectTypes)
     FIELD(ChangeAccessorFieldPathIndex_t, m_PathIndex, {},
           .metadata = {{"MNetworkDisable"}, {"MNetworkChangeAccessorFieldPathIndex"}})
-    FIELD(CEntityIdentity*, m_pPrev)
-    FIELD(CEntityIdentity*, m_pNext)
-    FIELD(CEntityIdentity*, m_pPrevByClass)
-    FIELD(CEntityIdentity*, m_pNextByClass)
+    FIELD(Reference<CEntityIdentity>, m_pPrev, nullptr, .notStored = true)
+    FIELD(Reference<CEntityIdentity>, m_pNext, nullptr, .notStored = true)
+    FIELD(Reference<CEntityIdentity>, m_pPrevByClass, nullptr, .notStored = true)
+    FIELD(Reference<CEntityIdentity>, m_pNextByClass, nullptr, .notStored = true)
     END_FIELDS
 
     // Also where entities are found by name, and in the table of names that is sent to other machines. `force` does all
     // of that for a name that stays the same, too.
     void SetEntityName(CUtlSymbolLarge name, bool force = false);
+    void CopyMembers(const CEntityIdentity& other); // the declared ones
 
     CEntityInstance* m_pInstance = nullptr; // null when it is detached
     CEntityHandle m_Handle;

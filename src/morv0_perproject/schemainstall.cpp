@@ -18,9 +18,11 @@ bool SchemaLibrary::Register(ISchemaSystem& system, int pass, CBufferString* err
         RegisterClasses(*classes);
         ISchemaSystemTypeScope& scope = *system.GetTypeScope(module);
         for (CSchemaClassInfo* info : classInfos) ResolveFieldTypes(*info, scope);
+        DescribeStaticMembers(classes->statics, scope);
         break;
     }
     case 1: {
+        if (!classes->atomicTypes.empty()) system.InstallAtomicTypes(module, name, classes->atomicTypes);
         std::vector<CSchemaEnumInfo*> enumInfos;
         for (const EnumListRow& row : classes->enums)
             if (row.info) enumInfos.push_back(&GetSchemaEnumInfo(*row.info));

@@ -20,6 +20,8 @@
 #include <string_view>
 #include <vector>
 
+class ISchemaSystemTypeScope;
+
 struct ClassListRow {
     const char* name = nullptr;
     const ClassInfo* const* info = nullptr;
@@ -32,10 +34,27 @@ struct EnumListRow {
     const EnumInfo* info = nullptr; // null when the enumeration isn't there
 };
 
+// A static member that the host sees, too: {CClock::s_classInfo, "s_flTime", &CClock::s_flTime}.
+struct StaticMember {
+    const ClassInfo* owner;
+    const char* name;
+    const TypeInfo* type;
+    void* value;
+
+    template <class T>
+    constexpr StaticMember(const ClassInfo& owner, const char* name, T* value)
+        : owner(&owner), name(name), type(&TypeOf<T>::type), value(value) {}
+};
+
 struct ClassList {
     std::span<const ClassListRow> classes;
     std::span<const EnumListRow> enums;
+    std::span<const char* const> atomicTypes = {}; // templates and the like that the host knows by name alone
+    std::span<const StaticMember> statics = {};
 };
+
+// Adds the static members to the records of their classes (classinfo.h).
+void DescribeStaticMembers(std::span<const StaticMember> members, ISchemaSystemTypeScope& scope);
 
 // Makes the classes known by name: documents name the classes of what pointers hold. Doing it twice changes nothing.
 void RegisterClasses(const ClassList& list);

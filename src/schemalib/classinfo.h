@@ -32,6 +32,12 @@ struct SchemaClassField_t {
     SchemaMetadata_t m_Metadata;
 };
 
+struct SchemaStaticField_t {
+    const char* m_pName;
+    const CSchemaType* m_pType; // null until the class is installed
+    void* m_pValue;
+};
+
 struct SchemaBaseClass_t {
     uint32_t m_nOffset;
     const CSchemaClassInfo* m_pClass;
@@ -72,6 +78,7 @@ public:
     int32_t m_nSize = 0;
     uint8_t m_nAlignment = 0; // 255 for abstract classes
     std::span<SchemaClassField_t> m_Fields;
+    std::span<SchemaStaticField_t> m_StaticFields;
     std::span<const SchemaBaseClass_t> m_Bases; // the first is the primary one
     SchemaMetadata_t m_Metadata;
     uint32_t m_nFlags = 0;

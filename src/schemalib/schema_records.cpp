@@ -2,6 +2,7 @@
 
 #include "morv0/fatal.h"
 #include "morv0/parse.h"
+#include "schemalib/class_list.h"
 #include "schemalib/classinfo.h"
 #include "schemalib/decl.h"
 #include "schemalib/serialize.h"
@@ -44,6 +45,7 @@ struct MetadataList {
 struct ClassRecord {
     CSchemaClassInfo info;
     std::vector<SchemaClassField_t> fields;
+    std::vector<SchemaStaticField_t> staticFields;
     std::vector<SchemaBaseClass_t> bases;
     std::deque<MetadataList> metadata;
 };
@@ -69,7 +71,10 @@ void* OperateOnDeclaredClass(const CSchemaClassInfo& info, SchemaClassOperation 
                              const void* source) {
     const ClassInfo& declaration = *info.m_pDeclaration;
     switch (operation) {
-    case SchemaClassOperation::Copy: return CopyClass(instance, source, declaration), instance;
+    case SchemaClassOperation::Copy:
+        if (declaration.isAbstract) return nullptr;
+        if (declaration.options.copy) return declaration.options.copy(source, instance);
+        return CopyClass(instance, source, declaration), instance;
     case SchemaClassOperation::Deduce: return &GetSchemaClassInfo(*FindWholeObject(declaration, instance).info);
     default: return declaration.operate(ClassOperation(operation), instance);
     }
@@ -196,6 +201,18 @@ void ResolveFieldTypes(CSchemaClassInfo& info, ISchemaSystemTypeScope& scope) {
         if (!field.property) info.m_Fields[i++].m_pType = DeclareSchemaType(*field.type, scope);
 }
 
+void DescribeStaticMembers(std::span<const StaticMember> members, ISchemaSystemTypeScope& scope) {
+    Records& records = GetRecords();
+    std::lock_guard lock(records.mutex);
+    for (const StaticMember& member : members) {
+        CSchemaClassInfo& info = GetSchemaClassInfo(*member.owner);
+        std::vector<SchemaStaticField_t>& fields = records.classes.at(member.owner).staticFields;
+        std::erase_if(fields, [&](const SchemaStaticField_t& field) { return field.m_pValue == member.value; });
+        fields.push_back({member.name, DeclareSchemaType(*member.type, scope), member.value});
+        info.m_StaticFields = fields;
+    }
+}
+
 const CSchemaType* DeclareSchemaType(const TypeInfo& type, ISchemaSystemTypeScope& scope) {
     constexpr int builtins[] = {// in the order of TypeKind
                                 SCHEMA_BUILTIN_BOOL,
@@ -227,13 +244,19 @@ const CSchemaType* DeclareSchemaType(const TypeInfo& type, ISchemaSystemTypeScop
                            DeclareSchemaType(*type.element, scope)->name + " >";
         return scope.DeclareAtomicType(name.c_str(), size, alignment);
     }
-    case TypeKind::Custom: // the host may know it as a class without members
-        if (type.classInfo) return scope.DeclareClass(type.classInfo->Name());
+    case TypeKind::Custom: // the host may know it as a pointer, a class without members, or a template over another
+                           // class
+        if (type.element) return scope.GetPointerType(DeclareSchemaType(*type.element, scope));
+        if (type.classInfo) {
+            const CSchemaType* declared = scope.DeclareClass(type.classInfo->Name());
+            const bool isTemplate = type.name && std::string_view(type.name) != type.classInfo->Name();
+            return isTemplate ? scope.DeclareAtomicType(type.name, size, alignment, declared) : declared;
+        }
         [[fallthrough]];
     case TypeKind::Text:
     case TypeKind::Floats:
     case TypeKind::Color:
     case TypeKind::Resource: return scope.DeclareAtomicType(type.name, size, alignment);
-    default: return scope.GetBuiltinType(builtins[size_t(type.kind)]);
+    default: return scope.GetBuiltinType(type.name ? SCHEMA_BUILTIN_CHAR : builtins[size_t(type.kind)]);
     }
 }

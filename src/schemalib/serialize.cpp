@@ -208,7 +208,8 @@ const KeyValues3* GetClassDefaults(const ClassInfo& info) {
     std::lock_guard lock(mutex);
     if (state.savedDefaults.IsNull()) {
         KeyValues3& saved = state.savedDefaults;
-        SaveObject({state.defaults, info}, saved);
+        CKV3TransferSaveContext context;
+        SaveObjectValue({state.defaults, info}, info.isPolymorphic, saved, context);
         // Readers on several threads would otherwise unpack short arrays at the same time.
         for (CKeyValues3Iterator it(&saved); it.IsValid(); it.Advance()) it.Current()->GetArrayBase();
     }

@@ -283,6 +283,33 @@ TEST(EntitySchema, IsInstalled) {
     EXPECT_EQ(scope.FindClass("CEntityIOOutput")->m_Fields[0].m_pType->name,
               "CVariantBase< CVariantDefaultAllocator >");
     EXPECT_EQ(scope.FindEnum("EntityIOTargetType_t")->m_Enumerators.size(), 4u);
+
+    // A host follows pointers from one class to the next.
+    const CSchemaClassInfo* instance = scope.FindClass("CEntityInstance");
+    EXPECT_EQ(instance->m_Fields[1].m_pType->inner->classInfo, identity);
+    EXPECT_EQ(identity->m_Fields[8].m_pType->inner->classInfo, identity);
+    EXPECT_EQ(instance->m_pOperate(*instance, SchemaClassOperation::Allocate, nullptr, nullptr), nullptr);
+    const SchemaStaticField_t& component = scope.FindClass("CScriptComponent")->m_StaticFields[0];
+    EXPECT_EQ(component.m_pType->classInfo, scope.FindClass("EntComponentInfo_t"));
+    EXPECT_STREQ(static_cast<const EntComponentInfo_t*>(component.m_pValue)->m_pName, "ScriptComponent");
+    const CEntityComponentHelper& helper = CScriptComponent().GetComponentHelper();
+    EXPECT_EQ(helper.m_pInfo, component.m_pValue);
+    EXPECT_EQ(&helper.GetComponentClass(), &CScriptComponent::s_classInfo);
+    EXPECT_FALSE(helper.m_pNext);
+}
+
+TEST(EntitySchema, CopiesOfIdentitiesSendTheirNames) {
+    struct : CEntityInstance {
+        void NetworkStateChanged(uint32_t, uint16_t) override { ++changes; }
+        int changes = 0;
+    } instance;
+    CEntityIdentity source, target;
+    source.m_nameStringableIndex = 3;
+    target.m_pInstance = &instance;
+    const CSchemaClassInfo& info = GetSchemaClassInfo(CEntityIdentity::s_classInfo);
+    for (int i = 0; i < 2; ++i) info.m_pOperate(info, SchemaClassOperation::Copy, &target, &source);
+    EXPECT_EQ(target.m_nameStringableIndex, 3);
+    EXPECT_EQ(instance.changes, 1);
 }
 
 } // namespace

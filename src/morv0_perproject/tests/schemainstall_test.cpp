@@ -24,6 +24,9 @@ namespace {
 struct SchemaSystem final : ISchemaSystem, ISchemaSystemTypeScope {
     bool IsReady() override { return true; }
     ISchemaSystemTypeScope* GetTypeScope(const char*) override { return log += "types ", this; }
+    void InstallAtomicTypes(const char*, const char* library, std::span<const char* const> names) override {
+        log += std::string(library) + ":" + names[0] + " ";
+    }
     void InstallEnums(const char*, const char* library, std::span<CSchemaEnumInfo* const> enums) override {
         log += std::string(library) + ":" + (enums.empty() ? "none " : enums[0]->m_pName + std::string(" "));
     }
@@ -55,14 +58,16 @@ struct SchemaSystem final : ISchemaSystem, ISchemaSystemTypeScope {
 
 constexpr ClassListRow kClasses[] = {{"CWall", nullptr}, {"CGate", &classInfo_CGate}};
 constexpr EnumListRow kEnums[] = {{"GateState_t", &enumInfo_GateState_t}};
-constexpr ClassList kCastle{kClasses, kEnums}, kEmpty{};
+constexpr const char* kAtomicTypes[] = {"CStone"};
+constexpr ClassList kCastle{kClasses, kEnums, kAtomicTypes}, kEmpty{};
 constexpr SchemaLibrary kLibraries[] = {{"castle", &kCastle}, {"moat", &kEmpty}};
 
 TEST(SchemaInstallation, InstallsWhatIsLinkedInInFourPasses) {
     SchemaSystem system;
     RegisterAllSchemaData(system, kLibraries);
-    EXPECT_EQ(system.log,
-              "types types castle:GateState_t moat:none castle:CGate moat:none finish finish shiftwell.dll");
+    EXPECT_EQ(
+        system.log,
+        "types types castle:CStone castle:GateState_t moat:none castle:CGate moat:none finish finish shiftwell.dll");
 }
 
 TEST(SchemaInstallation, RepeatsAPassUntilAllLibrariesAreComplete) {
@@ -70,7 +75,8 @@ TEST(SchemaInstallation, RepeatsAPassUntilAllLibrariesAreComplete) {
     system.refusals = 3;
     RegisterAllSchemaData(system, kLibraries);
     EXPECT_EQ(system.log,
-              "types types castle:GateState_t moat:none castle:CGate moat:none castle:CGate moat:none castle:CGate "
+              "types types castle:CStone castle:GateState_t moat:none castle:CGate moat:none castle:CGate moat:none "
+              "castle:CGate "
               "moat:none finish finish shiftwell.dll");
 }
 

@@ -95,7 +95,9 @@ inline void ExpectRoundTrip(const ClassInfo& info, const ClassList& list) {
     if (info.options.missingMembersAreNull) return;
     value.SetToEmptyTable();
     EXPECT_TRUE(LoadObject(loaded, value, &error)) << error;
-    EXPECT_EQ(SavedText(loaded), Text(*GetClassDefaults(info))) << "loaded from an empty table";
+    CKV3TransferSaveContext context;
+    SaveObjectValue(loaded, info.isPolymorphic, value, context);
+    EXPECT_EQ(Text(value), Text(*GetClassDefaults(info))) << "loaded from an empty table";
 }
 
 } // namespace all_classes
