@@ -14,7 +14,7 @@ public:
     // Resumes the cursors whose time has come on that clock, the earliest first.
     void RunWakes(CUtlSymbolLarge clock, double now);
 
-    const std::set<CBasePulseGraphInstance*>& GetInstances() const { return m_Instances; }
+    const std::set<IPulseGraphInstance*>& GetInstances() const { return m_Instances; }
     const std::set<const CPulseExecCursor*>& GetCursors() const { return m_Cursors; }
 
     CUtlSymbolTableLarge* GetSymbolTable() override { return &m_Symbols; }
@@ -22,8 +22,8 @@ public:
                             int instruction) override;
     bool GetCursorWakeTime(const CPulseExecCursor* cursor, double* time) override;
     void CancelCursorWake(const CPulseExecCursor* cursor) override { m_Wakes.erase(cursor); }
-    void RegisterInstance(CBasePulseGraphInstance* instance) override { m_Instances.insert(instance); }
-    void UnregisterInstance(CBasePulseGraphInstance* instance) override { m_Instances.erase(instance); }
+    void RegisterInstance(IPulseGraphInstance* instance) override { m_Instances.insert(instance); }
+    void UnregisterInstance(IPulseGraphInstance* instance) override { m_Instances.erase(instance); }
     void RegisterCursor(CPulseExecCursor* cursor) override { m_Cursors.insert(cursor); }
     void UnregisterCursor(CPulseExecCursor* cursor) override { m_Cursors.erase(cursor), m_Wakes.erase(cursor); }
     void OnBreakpointsChanged(uint64_t) override {} // this host has no debugger
@@ -37,7 +37,7 @@ private:
     };
     CUtlSymbolTableLarge m_Symbols{TextCase::Ignored};
     std::map<const CPulseExecCursor*, Wake> m_Wakes;
-    std::set<CBasePulseGraphInstance*> m_Instances;
+    std::set<IPulseGraphInstance*> m_Instances;
     std::set<const CPulseExecCursor*> m_Cursors;
 };
 

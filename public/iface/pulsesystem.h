@@ -6,7 +6,7 @@
 
 #include <cstdint>
 
-class CBasePulseGraphInstance;
+class IPulseGraphInstance;
 class CPulseExecCursor;
 
 class IPulseSystem {
@@ -22,8 +22,8 @@ public:
     virtual bool GetCursorWakeTime(const CPulseExecCursor* cursor, double* time) = 0; // false: it has no wake
     virtual void CancelCursorWake(const CPulseExecCursor* cursor) = 0;
 
-    virtual void RegisterInstance(CBasePulseGraphInstance* instance) = 0;
-    virtual void UnregisterInstance(CBasePulseGraphInstance* instance) = 0;
+    virtual void RegisterInstance(IPulseGraphInstance* instance) = 0;
+    virtual void UnregisterInstance(IPulseGraphInstance* instance) = 0;
     virtual void RegisterCursor(CPulseExecCursor* cursor) = 0;
     virtual void UnregisterCursor(CPulseExecCursor* cursor) = 0; // its wake is forgotten too
 

@@ -4,9 +4,8 @@
 // The classes of a domain carry it in their declarations, as records that the runtime and the host's editor read:
 //
 //     static constexpr PulseDomainInfo_t kDomain{"Doors", "Doors", "Graphs that open and close."};
-//     CLASS(CDoorGraphInstance, CBasePulseGraphInstance, .metadata = {{"MPulseInstanceDomainInfo", kDomain.name}})
-//
-// A record begins with the domain's name. Who knows the record finds it at the address of that text.
+//     CLASS(CDoorGraphInstance, CBasePulseGraphInstance, .metadata = {{"MPulseInstanceDomainInfo", kDomain.name}},
+//           .copy = &CopyPulseInstance<CDoorGraphInstance>)
 
 #include "pulse/binding.h"
 
@@ -15,7 +14,7 @@ struct PulseGraphHook_t { // a method of the graph that the host calls by itself
     const char* displayName;
     const char* description;
     std::span<const PulseBoundArg_t> arguments = {};
-    PulseValueType_t returnType = PulseValueType_t::PVAL_INVALID;
+    PulseBoundType_t returnType = {};
 };
 
 struct PulseDomainInfo_t { // "MPulseInstanceDomainInfo", of instances
@@ -36,9 +35,8 @@ struct PulseBindingList_t { // "MPulseCellMethodBindings" of cells, "MPulseLibra
     }
 };
 
-// The record of the class itself, or null.
-template <class Record> const Record* FindPulseRecord(const ClassInfo& info, std::string_view name) {
-    for (const Metadata& entry : info.options.metadata)
-        if (entry.name && entry.name == name) return reinterpret_cast<const Record*>(entry.text);
-    return nullptr;
-}
+// The records of the class itself; null for a class without one. Each begins with a name, to which the declaration
+// leads.
+const PulseDomainInfo_t* FindPulseDomain(const ClassInfo& instance);
+const PulseBindingList_t* FindPulseCellMethods(const ClassInfo& cell);
+const PulseBindingList_t* FindPulseLibrary(const ClassInfo& library);

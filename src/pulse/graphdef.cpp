@@ -4,6 +4,7 @@
 #include "iface/pulsesystem.h"
 #include "morv0/logging.h"
 #include "pulse/savedstate.h"
+#include "schemalib/classinfo.h"
 #include "schemalib/serialize.h"
 
 #include <algorithm>
@@ -15,7 +16,14 @@ CLASS(CPulse_PublicOutput, void)
 CLASS(CPulse_OutputConnection, void)
 CLASS(CPulse_InvokeBinding, void)
 CLASS(CPulse_CallInfo, void)
-CLASS(CPulseGraphDef, void, .load = CALL(CPulseGraphDef::OnLoaded))
+
+static void* CopyGraph(const void* from, void* to) {
+    auto* copy = to ? static_cast<CPulseGraphDef*>(to) : new CPulseGraphDef;
+    CopyClass(copy, from, CPulseGraphDef::s_classInfo);
+    copy->Prepare();
+    return copy;
+}
+CLASS(CPulseGraphDef, void, .load = CALL(CPulseGraphDef::OnLoaded), .copy = &CopyGraph)
 
 static std::atomic<uint64_t> s_nLastGraphID = 0;
 
@@ -58,11 +66,17 @@ const CPulseCell_Base* CPulseGraphDef::FindCellByEditorNodeID(int editorNode) co
     return nullptr;
 }
 
-const CPulseCell_Inflow_Method* CPulseGraphDef::FindMethodCell(PulseSymbol_t name) const {
-    for (const auto& cell : m_Cells)
-        if (auto* method = CellAs<CPulseCell_Inflow_Method>(cell.get()); method && method->m_MethodName == name)
-            return method;
+template <class Cell>
+static const Cell* FindNamedCell(const CPulseGraphDef& graph, PulseSymbol_t Cell::*nameOf, PulseSymbol_t name) {
+    for (const auto& cell : graph.m_Cells)
+        if (auto* found = CellAs<Cell>(cell.get()); found && found->*nameOf == name) return found;
     return nullptr;
+}
+const CPulseCell_Inflow_Method* CPulseGraphDef::FindMethodCell(PulseSymbol_t name) const {
+    return FindNamedCell(*this, &CPulseCell_Inflow_Method::m_MethodName, name);
+}
+const CPulseCell_Inflow_GraphHook* CPulseGraphDef::FindGraphHookCell(PulseSymbol_t name) const {
+    return FindNamedCell(*this, &CPulseCell_Inflow_GraphHook::m_HookName, name);
 }
 
 const CPulseCell_Inflow_Method* CPulseGraphDef::FindCalledMethod(const CPulse_CallInfo& callInfo) const {
@@ -91,11 +105,10 @@ CPulseGraphDef::GetYieldingInvokeForInstruction(int chunk, int instruction,
     return *cell ? binding : nullptr;
 }
 
-std::vector<const CPulseCell_Base*> CPulseGraphDef::FindCellsOfClass(const ClassInfo& info) const {
-    std::vector<const CPulseCell_Base*> cells;
+void CPulseGraphDef::FindCellsOfClass(const CSchemaClassInfo& cellClass,
+                                      std::vector<const CPulseCell_Base*>& cells) const {
     for (const auto& cell : m_Cells)
-        if (cell && cell->GetClassInfo().DerivesFrom(info)) cells.push_back(cell.get());
-    return cells;
+        if (cell && cell->GetClassInfo().DerivesFrom(*cellClass.m_pDeclaration)) cells.push_back(cell.get());
 }
 
 // --- What the graph offers ------------------------------------------------------------------------------

@@ -112,6 +112,7 @@ public:
     const CPulse_CallInfo* FindCallInfo(int editorNode, PulseSymbol_t port) const;
     const CPulseCell_Base* FindCellByEditorNodeID(int editorNode) const;
     const CPulseCell_Inflow_Method* FindMethodCell(PulseSymbol_t name) const;
+    const CPulseCell_Inflow_GraphHook* FindGraphHookCell(PulseSymbol_t name) const;
     // The method that a call info calls.
     const CPulseCell_Inflow_Method* FindCalledMethod(const CPulse_CallInfo& callInfo) const;
     // The binding through which a method of a cell is called, when cursors can wait at that cell.
@@ -119,7 +120,6 @@ public:
                                                    const CPulseCell_BaseYieldingInflow** cell) const;
     const CPulse_InvokeBinding* GetYieldingInvokeForInstruction(int chunk, int instruction,
                                                                 const CPulseCell_BaseYieldingInflow** cell) const;
-    std::vector<const CPulseCell_Base*> FindCellsOfClass(const ClassInfo& info) const;
 
     // --- What instances keep ----------------------------------------------------------------------------
 
@@ -147,6 +147,7 @@ public:
     void RemoveBreakpoint(IPulseBreakpointInstance* breakpoint) override;
     IPulseBreakpointInstance* FindBreakpoint(uint32_t id) const override;
     void GetAllBreakpoints(std::vector<IPulseBreakpointInstance*>& breakpoints) const override;
+    void FindCellsOfClass(const CSchemaClassInfo& cellClass, std::vector<const CPulseCell_Base*>& cells) const override;
 
     void OnLoaded(CKV3TransferLoadContext&) { Prepare(); }
 

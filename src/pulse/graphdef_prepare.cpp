@@ -62,8 +62,7 @@ struct FoundFunction {
     const PulseBoundFunction_t* function = nullptr;
 };
 
-FoundFunction FindIn(const ClassInfo& info, const char* listName, const char* name) {
-    auto* list = FindPulseRecord<PulseBindingList_t>(info, listName);
+FoundFunction FindIn(const PulseBindingList_t* list, const char* name) {
     return {list, list ? list->Find(name) : nullptr};
 }
 
@@ -76,14 +75,13 @@ std::pair<bool, FoundFunction> FindFunction(const CPulseGraphDef& graph, const P
     if (operands & OPERAND_CELL_FUNCTION) {
         const CPulseCell_Base* cell = graph.GetCell(binding->m_nCellIndex);
         if (!cell) return {};
-        return {true, FindIn(cell->GetClassInfo(), "MPulseCellMethodBindings", name)};
+        return {true, FindIn(FindPulseCellMethods(cell->GetClassInfo()), name)};
     }
     if (!(operands & OPERAND_LIBRARY_FUNCTION)) return {};
     // The library's class stands before the "!". Hosts have some of their own.
     const std::string_view wholeName = name;
     for (const ClassInfo* library : FindClasses(wholeName.substr(0, wholeName.find('!'))))
-        if (const FoundFunction found = FindIn(*library, "MPulseLibraryBindings", name); found.function)
-            return {true, found};
+        if (const FoundFunction found = FindIn(FindPulseLibrary(*library), name); found.function) return {true, found};
     return {true, {}};
 }
 

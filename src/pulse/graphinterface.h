@@ -1,10 +1,26 @@
 #pragma once
-// A compiled Pulse graph as the host and its tools see it. The data of a loaded "kpulse" resource is an IPulseGraphDef.
+// Compiled and running Pulse graphs as the host and its tools see them, without linking anything of this module.
+//
+// The data of a loaded "kpulse" resource is an IPulseGraphDef. An instance runs a graph. It is made through the schema
+// system, as an object of the class that serves the graph's domain:
+//
+//     CSchemaClassInfo* doors = scope->FindClass("CPulseGraphInstance_Doors");
+//     std::unique_ptr<IPulseGraphInstance> instance(static_cast<IPulseGraphInstance*>(
+//         doors->m_pOperate(*doors, SchemaClassOperation::Allocate, nullptr, nullptr)));
+//     if (instance->InitInstance(g_pResourceSystem->FindOrLoadResource("scripts/door.kpulse", "door")))
+//         instance->InvokeMethod("Open", &arguments, &result);
 
 #include "pulse/symbols.h"
 #include "pulse/valuetype.h"
 
 #include <vector>
+
+class CPulseCell_Base;
+class CSchemaClassInfo;
+class IPulseInstanceLoadAPI;
+class IPulseInstanceObserver;
+class IPulseReloadListener;
+struct ResourceBinding_t;
 
 // One thing that a graph offers to the entities and tools around it.
 struct PulseInterfacePart_t {
@@ -61,4 +77,42 @@ public:
     virtual void RemoveBreakpoint(IPulseBreakpointInstance* breakpoint) = 0;
     virtual IPulseBreakpointInstance* FindBreakpoint(uint32_t id) const = 0;
     virtual void GetAllBreakpoints(std::vector<IPulseBreakpointInstance*>& breakpoints) const = 0;
+
+    // All cells of the class and of those that derive from it, for example "CPulseCell_Inflow_GraphHook". The schema
+    // tells their members. They live as long as the definition.
+    virtual void FindCellsOfClass(const CSchemaClassInfo& cellClass,
+                                  std::vector<const CPulseCell_Base*>& cells) const = 0;
+};
+
+// One thread at a time uses an instance.
+class IPulseGraphInstance {
+public:
+    virtual ~IPulseGraphInstance() = default;
+
+    // False, with the reason in the log, when the graph is damaged or made for another domain. `state` may hold values
+    // of variables by name; the others get their defaults.
+    virtual bool InitInstance(ResourceBinding_t* graph, const KeyValues3* state = nullptr,
+                              IPulseInstanceLoadAPI* api = nullptr, int instanceNumber = 0) = 0;
+    virtual void Shutdown() = 0; // ends all cursors
+
+    // When the graph changes: the first saves the instance, the host replaces the resource's data, and the second goes
+    // on with the new graph.
+    virtual void StartGraphReload(KeyValues3& savedState, IPulseReloadListener* listener = nullptr) = 0;
+    virtual void EndGraphReload(const KeyValues3& savedState, IPulseReloadListener* listener = nullptr) = 0;
+
+    // Each runs the graph until it ends or waits. Arguments are a table by name. False when the graph has no such
+    // entry. A hook has the whole name of its record ("CPulseGraphInstance_TestDomain!Graph_GenerateInt"). Whatever
+    // handles an event or an output runs, in the order of the graph.
+    virtual bool InvokeMethod(const char* name, const KeyValues3* arguments = nullptr,
+                              KeyValues3* result = nullptr) = 0;
+    virtual bool CallGraphHook(const char* name, const KeyValues3* arguments = nullptr,
+                               KeyValues3* result = nullptr) = 0;
+    virtual bool FireEvent(const char* name, const KeyValues3* arguments = nullptr) = 0;
+    virtual bool FireEntityOutput(const char* entity, const char* output, const KeyValues3* arguments = nullptr) = 0;
+
+    // By IPulseGraphDef::FindVariableByName. Nothing happens for a variable that doesn't exist.
+    virtual void GetVariableValue(int index, KeyValues3& value) const = 0;
+    virtual void SetVariableValue(int index, const KeyValues3& value) = 0;
+
+    virtual void SetObserver(IPulseInstanceObserver* observer) = 0; // null for none
 };

@@ -16,7 +16,8 @@ const LoggingChannelID_t LOG_PULSE = LoggingSystem_RegisterLoggingChannel("Pulse
 
 static constexpr PulseDomainInfo_t kDomain{"BaseDomain", "Base Pulse Domain"};
 CLASS(CBasePulseGraphInstance, void,
-      .metadata = {{"MPulseInstanceDomainInfo", kDomain.name}, {"MPulseDomainHiddenInTool"}})
+      .metadata = {{"MPulseInstanceDomainInfo", kDomain.name}, {"MPulseDomainHiddenInTool"}},
+      .copy = &CopyPulseInstance<CBasePulseGraphInstance>)
 
 // --- Life -----------------------------------------------------------------------------------------------
 
@@ -34,13 +35,25 @@ const CPulseGraphDef* CBasePulseGraphInstance::GetDefinition() const {
     return resource ? static_cast<const CPulseGraphDef*>(static_cast<IPulseGraphDef*>(resource->data)) : nullptr;
 }
 
-bool CBasePulseGraphInstance::InitInstance(const CResourceHandle& definition, const KeyValues3* state,
+bool CBasePulseGraphInstance::InitInstance(ResourceBinding_t* graph, const KeyValues3* state,
                                            IPulseInstanceLoadAPI* api, int instanceNumber) {
     static const KeyValues3 none;
     Shutdown(false);
-    m_hDefinition = definition;
+    m_hDefinition = graph;
     m_nInstanceNumber = instanceNumber;
     return InitInstance_Internal(state ? *state : none, api, false);
+}
+
+void CBasePulseGraphInstance::CopyFrom(const CBasePulseGraphInstance& other) {
+    if (this == &other) return;
+    Shutdown(false);
+    m_hDefinition = other.m_hDefinition;
+    m_nInstanceNumber = other.m_nInstanceNumber;
+    const CPulseGraphDef* definition = other.m_bInitialised ? other.GetDefinition() : nullptr;
+    if (!definition) return;
+    KeyValues3 state;
+    definition->SaveInstanceStateToKV3(other.m_State, state, nullptr);
+    InitInstance_Internal(state, nullptr, false);
 }
 
 // Cells and functions rely on the instance and the cursors of their own domain.
@@ -95,15 +108,59 @@ void CBasePulseGraphInstance::GetDebugName(CBufferString& name) const {
 
 // --- Running --------------------------------------------------------------------------------------------
 
-bool CBasePulseGraphInstance::InvokeMethod(PulseSymbol_t name, const KeyValues3* arguments, KeyValues3* result) {
-    const CPulseGraphDef* definition = m_bInitialised ? GetDefinition() : nullptr;
-    const CPulseCell_Inflow_Method* method = definition ? definition->FindMethodCell(name) : nullptr;
-    if (!method) return false;
-    if (method->m_EntryChunk == -1) return true;
+void CBasePulseGraphInstance::RunEntryPoint(const CPulseCell_Inflow_BaseEntrypoint& cell, const KeyValues3* arguments,
+                                            KeyValues3* result) {
+    if (cell.m_EntryChunk == -1) return;
     std::unique_ptr<CPulseExecCursor> cursor = CreateCursor(nullptr);
-    cursor->Run(method->m_EntryChunk, 0, {arguments, &method->m_RegisterMap.m_Outparams, result});
+    cursor->Run(cell.m_EntryChunk, 0, {arguments, &cell.m_RegisterMap.m_Outparams, result});
     CPulseExecCursor::EndRun(std::move(cursor));
-    return true;
+}
+
+bool CBasePulseGraphInstance::InvokeMethod(const char* name, const KeyValues3* arguments, KeyValues3* result) {
+    const CPulseGraphDef* definition = m_bInitialised ? GetDefinition() : nullptr;
+    const CPulseCell_Inflow_Method* method = definition ? definition->FindMethodCell(MakePulseSymbol(name)) : nullptr;
+    if (method) RunEntryPoint(*method, arguments, result);
+    return method;
+}
+
+bool CBasePulseGraphInstance::CallGraphHook(const char* name, const KeyValues3* arguments, KeyValues3* result) {
+    const CPulseGraphDef* definition = m_bInitialised ? GetDefinition() : nullptr;
+    const CPulseCell_Inflow_GraphHook* hook =
+        definition ? definition->FindGraphHookCell(MakePulseSymbol(name)) : nullptr;
+    if (hook) RunEntryPoint(*hook, arguments, result);
+    return hook;
+}
+
+// Each of them may end the instance or put another graph in place of this one.
+template <class Cell, class Fits>
+bool CBasePulseGraphInstance::RunAllEntryPoints(const KeyValues3* arguments, Fits&& fits) {
+    const CPulseGraphDef* definition = m_bInitialised ? GetDefinition() : nullptr;
+    if (!definition) return false;
+    const uint64_t graph = definition->GetGraphID();
+    bool found = false;
+    for (int i = 0; i < definition->m_Cells.Count(); ++i) {
+        const CPulseCell_Base* cell = definition->GetCell(i);
+        if (!cell || !cell->GetClassInfo().DerivesFrom(Cell::s_classInfo)) continue;
+        auto& entry = static_cast<const Cell&>(*cell);
+        if (!fits(entry)) continue;
+        found = true;
+        RunEntryPoint(entry, arguments, nullptr);
+        definition = m_bInitialised ? GetDefinition() : nullptr;
+        if (!definition || definition->GetGraphID() != graph) break;
+    }
+    return found;
+}
+
+bool CBasePulseGraphInstance::FireEvent(const char* name, const KeyValues3* arguments) {
+    return RunAllEntryPoints<CPulseCell_Inflow_EventHandler>(
+        arguments, [event = MakePulseSymbol(name)](auto& cell) { return cell.m_EventName == event; });
+}
+
+bool CBasePulseGraphInstance::FireEntityOutput(const char* entity, const char* output, const KeyValues3* arguments) {
+    return RunAllEntryPoints<CPulseCell_Inflow_EntOutputHandler>(
+        arguments, [entity = MakePulseSymbol(entity), output = MakePulseSymbol(output)](auto& cell) {
+            return cell.m_SourceEntity == entity && cell.m_SourceOutput == output;
+        });
 }
 
 std::unique_ptr<CPulseExecCursor> CBasePulseGraphInstance::CreateCursor(const CPulseExecCursor*) {
@@ -168,21 +225,17 @@ void CBasePulseGraphInstance::DebugLog(const char* text) {
 
 // --- The domain -----------------------------------------------------------------------------------------
 
-static const PulseDomainInfo_t* FindDomain(const ClassInfo& info) {
-    return FindPulseRecord<PulseDomainInfo_t>(info, "MPulseInstanceDomainInfo");
-}
-
 bool CBasePulseGraphInstance::IsDomain(const char* domain) const {
     for (const ClassInfo* info = &GetClassInfo(); info; info = info->base)
-        if (const PulseDomainInfo_t* record = FindDomain(*info); record && !K_stricmp_fast(record->name, domain))
+        if (const PulseDomainInfo_t* record = FindPulseDomain(*info); record && !K_stricmp_fast(record->name, domain))
             return true;
     return false;
 }
 
 PulseSymbol_t CBasePulseGraphInstance::GetDomainIdentifier() const {
     const ClassInfo* info = &GetClassInfo();
-    while (!FindDomain(*info)) info = info->base; // the base has one
-    return MakePulseSymbol(FindDomain(*info)->name);
+    while (!FindPulseDomain(*info)) info = info->base; // the base has one
+    return MakePulseSymbol(FindPulseDomain(*info)->name);
 }
 
 double CBasePulseGraphInstance::GetCurrentTime(PulseSymbol_t* clock) const {

@@ -4,27 +4,20 @@
 // The host makes an instance of the class that serves the graph's domain, initialises it, and calls the graph's
 // methods. One thread at a time uses an instance with its cursors.
 //
-//     CResourceHandle door = g_pResourceSystem->FindOrLoadResource("scripts/door.kpulse", "door");
-//     if (instance.InitInstance(door)) instance.InvokeMethod(MakePulseSymbol("Open"), &arguments, &result);
-//
-// When the graph changes, StartGraphReload saves the instance, the host replaces the resource's data, and
-// EndGraphReload goes on with the new graph.
+// Hosts that link nothing of this module use it as the IPulseGraphInstance that it is (pulse/graphinterface.h).
 
 #include "modeldata/resourcehandle.h"
 #include "morv0/keyvalues3.h"
-#include "pulse/symbols.h"
+#include "pulse/graphinterface.h"
 #include "schemalib/decl.h"
 
 #include <functional>
 #include <memory>
 #include <vector>
 
-class CPulseCell_Base;
+class CPulseCell_Inflow_BaseEntrypoint;
 class CPulseExecCursor;
 class CPulseGraphDef;
-class IPulseInstanceLoadAPI;
-class IPulseInstanceObserver;
-class IPulseReloadListener;
 
 // What an instance keeps for its graph.
 struct PulseInstanceState_t {
@@ -32,10 +25,10 @@ struct PulseInstanceState_t {
     std::vector<std::shared_ptr<void>> cells; // of those cells that keep something for each instance
 };
 
-class CBasePulseGraphInstance {
+class CBasePulseGraphInstance : public IPulseGraphInstance {
 public:
     CBasePulseGraphInstance();
-    virtual ~CBasePulseGraphInstance();
+    ~CBasePulseGraphInstance() override;
     CBasePulseGraphInstance(const CBasePulseGraphInstance&) = delete;
 
     FIELDS(CBasePulseGraphInstance)
@@ -43,23 +36,29 @@ public:
 
     // --- For the host -----------------------------------------------------------------------------------
 
-    // False, with the reason in the log, when the graph is damaged or made for another domain. `state` may hold values
-    // of variables by name; the others get their defaults.
-    bool InitInstance(const CResourceHandle& definition, const KeyValues3* state = nullptr,
-                      IPulseInstanceLoadAPI* api = nullptr, int instanceNumber = 0);
-    void Shutdown() { Shutdown(false); } // ends all cursors
+    bool InitInstance(ResourceBinding_t* graph, const KeyValues3* state = nullptr, IPulseInstanceLoadAPI* api = nullptr,
+                      int instanceNumber = 0) override;
+    void Shutdown() override { Shutdown(false); }
+    void StartGraphReload(KeyValues3& savedState, IPulseReloadListener* listener = nullptr) override;
+    void EndGraphReload(const KeyValues3& savedState, IPulseReloadListener* listener = nullptr) override;
 
-    // Runs a method until it ends or waits. False when the graph has none of that name.
-    bool InvokeMethod(PulseSymbol_t name, const KeyValues3* arguments = nullptr, KeyValues3* result = nullptr);
+    bool InvokeMethod(const char* name, const KeyValues3* arguments = nullptr, KeyValues3* result = nullptr) override;
+    bool CallGraphHook(const char* name, const KeyValues3* arguments = nullptr, KeyValues3* result = nullptr) override;
+    bool FireEvent(const char* name, const KeyValues3* arguments = nullptr) override;
+    bool FireEntityOutput(const char* entity, const char* output, const KeyValues3* arguments = nullptr) override;
 
-    void StartGraphReload(KeyValues3& savedState, IPulseReloadListener* listener = nullptr);
-    void EndGraphReload(const KeyValues3& savedState, IPulseReloadListener* listener = nullptr);
+    void GetVariableValue(int index, KeyValues3& value) const override;
+    void SetVariableValue(int index, const KeyValues3& value) override;
+    void SetObserver(IPulseInstanceObserver* observer) override { m_pObserver = observer; }
 
     // The whole instance, as members of the context's current table.
     virtual void SaveInstance(CKV3TransferSaveContext& context) const;
     virtual void LoadInstance(CKV3TransferLoadContext& context, bool reloading);
 
-    void SetObserver(IPulseInstanceObserver* observer) { m_pObserver = observer; }
+    // Runs the same graph with the same variables from now on, but without the other's cursors and observer. Classes
+    // that have more to copy have a CopyFrom of their own, which calls this one.
+    void CopyFrom(const CBasePulseGraphInstance& other);
+
     IPulseInstanceObserver* GetObserver() const { return m_pObserver; }
     // Calls `tell` with the observer, if there is one. A running cursor may have ended afterwards.
     void TellObserver(const std::function<void(IPulseInstanceObserver&)>& tell) const;
@@ -83,9 +82,6 @@ public:
 
     // --- For cells and instructions ---------------------------------------------------------------------
 
-    // Nothing happens for a variable that doesn't exist.
-    void GetVariableValue(int index, KeyValues3& value) const;
-    void SetVariableValue(int index, const KeyValues3& value);
     void* GetCellInstanceState(const CPulseCell_Base& cell); // null for cells that keep none
 
     // Those that wait at the cell now. One that waits there again is left alone.
@@ -100,6 +96,8 @@ private:
 
     bool InitInstance_Internal(const KeyValues3& state, IPulseInstanceLoadAPI* api, bool reloading);
     void Shutdown(bool reloading);
+    void RunEntryPoint(const CPulseCell_Inflow_BaseEntrypoint& cell, const KeyValues3* arguments, KeyValues3* result);
+    template <class Cell, class Fits> bool RunAllEntryPoints(const KeyValues3* arguments, Fits&& fits);
     void Park(std::unique_ptr<CPulseExecCursor> cursor);
     std::unique_ptr<CPulseExecCursor> Unpark(const CPulseExecCursor& cursor); // null when it doesn't wait
     template <class Use> void ForCursorsWaitingAt(const CPulseCell_Base& cell, Use&& use);
@@ -114,3 +112,10 @@ private:
     IPulseInstanceObserver* m_pObserver = nullptr;
     PulseInstanceState_t m_State;
 };
+
+// For .copy in the declarations of instances, which can't be copied member by member.
+template <class Instance> void* CopyPulseInstance(const void* from, void* to) {
+    auto* copy = to ? static_cast<Instance*>(to) : new Instance;
+    copy->CopyFrom(*static_cast<const Instance*>(from));
+    return copy;
+}

@@ -1,7 +1,7 @@
 #pragma once
 // How a debugger or the host watches a running graph.
 
-class CBasePulseGraphInstance;
+class IPulseGraphInstance;
 class CPulseExecCursor;
 
 // Where a cursor stops next. Breakpoints are honoured only with PULSE_RUN.
@@ -17,14 +17,14 @@ enum PulseStepMode_t : int {
 // their own. It must not delete the instance.
 class IPulseInstanceObserver {
 public:
-    virtual void OnInstanceReloaded(CBasePulseGraphInstance&) {}
-    virtual void OnInstructionReached(CBasePulseGraphInstance&, int /*editorNode*/) {}
+    virtual void OnInstanceReloaded(IPulseGraphInstance&) {}
+    virtual void OnInstructionReached(IPulseGraphInstance&, int /*editorNode*/) {}
     virtual PulseStepMode_t OnCursorStopped(CPulseExecCursor&, int /*editorNode*/) { return PULSE_RUN; }
     virtual void OnCursorYielded(CPulseExecCursor&) {}
     virtual void OnCursorResumed(CPulseExecCursor&) {}
     virtual void OnCursorFinished(CPulseExecCursor&) {}
-    virtual void OnDebugLog(CBasePulseGraphInstance&, const char* /*text*/) {}
-    virtual void OnPublicOutput(CBasePulseGraphInstance&, const char* /*name*/) {}
+    virtual void OnDebugLog(IPulseGraphInstance&, const char* /*text*/) {}
+    virtual void OnPublicOutput(IPulseGraphInstance&, const char* /*name*/) {}
 
 protected:
     ~IPulseInstanceObserver() = default;

@@ -3,7 +3,7 @@
 
 #include "schemalib/transfer.h"
 
-class CBasePulseGraphInstance;
+class IPulseGraphInstance;
 
 class IPulseInstanceSaveAPI {
 public:
@@ -30,7 +30,7 @@ class IPulseReloadListener {
 public:
     static constexpr uint32_t ID = TransferInterfaceID("PRld");
     // A cursor waited at that editor node, which the new graph doesn't have.
-    virtual void OnCursorRestoreFailed(CBasePulseGraphInstance& instance, int editorNode) = 0;
+    virtual void OnCursorRestoreFailed(IPulseGraphInstance& instance, int editorNode) = 0;
 
 protected:
     ~IPulseReloadListener() = default;

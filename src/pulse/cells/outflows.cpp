@@ -8,9 +8,9 @@
 #include <numeric>
 
 // All of them have one method.
-template <auto Run, PulseParameterName... Names>
+template <auto Run, PulseParameter... Names>
 static constexpr PulseBoundFunction_t kRun[] = {Bind<Run, Names...>("Run")};
-template <auto Run, PulseParameterName... Names>
+template <auto Run, PulseParameter... Names>
 static constexpr PulseBindingList_t kMethods{"BaseDomain", kRun<Run, Names...>};
 
 #define OUTFLOW_CELL(Class, ...)                                                                                       \

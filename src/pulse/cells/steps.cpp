@@ -31,7 +31,7 @@ void CPulseCell_Step_CallExternalMethod::Run(PulseCall_t& call) const {
     KeyValues3 arguments(KV3BasicType::Table), result;
     for (const CPulseRuntimeMethodArg& expected : m_ExpectedArgs)
         *arguments.FindOrCreateMember(expected.m_Name) = argument(expected.m_Name);
-    target->InvokeMethod(m_MethodName, &arguments, &result);
+    target->InvokeMethod(m_MethodName.String(), &arguments, &result);
     *call.results.FindOrCreateMember("retval") = result;
 }
 

@@ -5,12 +5,13 @@
 #include "pulse/graphdef.h"
 #include "pulse/observer.h"
 #include "pulse/savedstate.h"
+#include "schemalib/serialize.h"
 
 using enum PulseValueType_t;
 
 // --- What the domains offer -----------------------------------------------------------------------------
 
-static constexpr PulseBoundArg_t kValue[] = {{"nValue", PVAL_INT}}, kParam[] = {{"nParam", PVAL_INT}};
+static constexpr PulseBoundArg_t kValue[] = {{"nValue", "", PVAL_INT}}, kParam[] = {{"nParam", "", PVAL_INT}};
 
 static constexpr PulseGraphHook_t kHooks[] = {{"CPulseGraphInstance_TestDomain!Graph_HandleInt",
                                                "HandleInt",
@@ -53,11 +54,19 @@ static constexpr PulseBoundFunction_t kFunctions[] = {
 static constexpr PulseBindingList_t kLibrary{"TestDomain_Derived", kFunctions};
 
 PULSE_INDEX_CLASS(PulseTestEHandle_t)
-CLASS(CPulseGraphInstance_TestDomain, CBasePulseGraphInstance, .metadata = {{"MPulseInstanceDomainInfo", kDomain.name}})
+CLASS(CPulseGraphInstance_TestDomain, CBasePulseGraphInstance, .metadata = {{"MPulseInstanceDomainInfo", kDomain.name}},
+      .copy = &CopyPulseInstance<CPulseGraphInstance_TestDomain>)
 CLASS(CPulseGraphInstance_TestDomain_Derived, CPulseGraphInstance_TestDomain,
-      .metadata = {{"MPulseInstanceDomainInfo", kDerivedDomain.name}, {"MPulseDomainHiddenInTool"}})
+      .metadata = {{"MPulseInstanceDomainInfo", kDerivedDomain.name}, {"MPulseDomainHiddenInTool"}},
+      .copy = &CopyPulseInstance<CPulseGraphInstance_TestDomain_Derived>)
 CLASS(CPulseTestFuncs_DerivedDomain, void, .help = "Test functions for the derived test domain.",
       .metadata = {{"MPulseLibraryBindings", kLibrary.domain}})
+
+void CPulseGraphInstance_TestDomain::CopyFrom(const CPulseGraphInstance_TestDomain& other) {
+    CBasePulseGraphInstance::CopyFrom(other);
+    CopyClass(this, &other, s_classInfo);
+    m_FakeEntities = other.m_FakeEntities;
+}
 
 // --- Fake entities --------------------------------------------------------------------------------------
 

@@ -30,6 +30,8 @@ public:
     END_FIELDS
     static inline double s_flExplicitCurTime = 0;
 
+    void CopyFrom(const CPulseGraphInstance_TestDomain& other);
+
     int CreateFakeEntity(const char* className, const char* name, CBasePulseGraphInstance* graph = nullptr);
     void DestroyFakeEntity(int handle);                           // which is never used again
     const PulseTestFakeEntity_t* GetFakeEntity(int handle) const; // null for a destroyed one

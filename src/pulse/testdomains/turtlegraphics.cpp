@@ -12,7 +12,7 @@ static constexpr PulseDomainInfo_t kDomain{
     "A testing-only domain that draws on a 2D canvas with a LOGO-like 'turtle' cursor.",
     kHooks};
 
-template <auto Function, PulseParameterName... Names>
+template <auto Function, PulseParameter... Names>
 static constexpr PulseBoundFunction_t BindTurtle(const char* name, const char* displayName, const char* description) {
     return Bind<Function, Names...>(name, description, {1, 1, 0, 0, 0}, displayName);
 }
@@ -28,7 +28,8 @@ static constexpr PulseBoundFunction_t kFunctions[] = {
 static constexpr PulseBindingList_t kLibrary{"TurtleGraphics", kFunctions};
 
 CLASS(CPulseGraphInstance_TurtleGraphics, CBasePulseGraphInstance,
-      .metadata = {{"MPulseInstanceDomainInfo", kDomain.name}})
+      .metadata = {{"MPulseInstanceDomainInfo", kDomain.name}},
+      .copy = &CopyPulseInstance<CPulseGraphInstance_TurtleGraphics>)
 CLASS(CPulseTurtleGraphicsLib, void, .metadata = {{"MPulseLibraryBindings", kLibrary.domain}})
 
 std::unique_ptr<CPulseExecCursor> CPulseGraphInstance_TurtleGraphics::CreateCursor(const CPulseExecCursor*) {

@@ -25,6 +25,10 @@ public:
     FIELDS(CPulseGraphInstance_TurtleGraphics)
     END_FIELDS
 
+    void CopyFrom(const CPulseGraphInstance_TurtleGraphics& other) {
+        CBasePulseGraphInstance::CopyFrom(other);
+        m_Lines = other.m_Lines;
+    }
     std::unique_ptr<CPulseExecCursor> CreateCursor(const CPulseExecCursor* cause) override;
     double GetCurrentTime(PulseSymbol_t* clock) const override;
     void AddLine(const PulseTurtleLine_t& line);

@@ -23,7 +23,7 @@ int CallCell(TestGraph<>& graph, const char* arguments = "null", KeyValues3* res
     const KeyValues3 table = FromText(arguments);
     KeyValues3 unused;
     PulseCall_t call{graph.instance, cursor, cell, table, results ? *results : unused};
-    FindPulseRecord<PulseBindingList_t>(cell->GetClassInfo(), "MPulseCellMethodBindings")->Find(method)->call(call);
+    FindPulseCellMethods(cell->GetClassInfo())->Find(method)->call(call);
     return cursor.GetFrame().m_nChunk;
 }
 
@@ -104,7 +104,7 @@ TEST(PulseCells, CallMethodsOfOtherGraphs) {
                  nullptr);
     ResourceBinding_t resource{.data = static_cast<IPulseGraphDef*>(&answers)};
     CPulseGraphInstance_TestDomain other;
-    ASSERT_TRUE(other.InitInstance(CResourceHandle(&resource)));
+    ASSERT_TRUE(other.InitInstance(&resource));
 
     CaughtLog log;
     KeyValues3 results;
@@ -206,9 +206,11 @@ TEST(PulseTurtles, DrawWhileTheirPenIsDown) {
     TestGraph<CPulseGraphInstance_TurtleGraphics> graph(
         "m_InvokeBindings = [ " + bindings + " ] m_Chunks = [ { m_Registers = [ { m_nReg = 0 } ] m_Instructions = [ " +
             code + " ] } ]",
-        "",
+        R"({ _class = "CPulseCell_Inflow_GraphHook" m_HookName = "CPulseGraphInstance_TurtleGraphics!Graph_Go"
+             m_EntryChunk = 0 m_RegisterMap = { m_Outparams = { x = 0 } } })",
         "TurtleGraphics");
-    graph.Call("Go", "{ x = 3 }");
+    const KeyValues3 arguments = FromText("{ x = 3 }");
+    EXPECT_TRUE(graph.instance.CallGraphHook("CPulseGraphInstance_TurtleGraphics!Graph_Go", &arguments));
     ASSERT_EQ(graph.instance.m_Lines.size(), 2u);
     EXPECT_EQ(graph.instance.m_Lines[0].end, Vector2D(3, 0));
     EXPECT_EQ(graph.instance.m_Lines[0].color, (Color{255, 255, 255, 255}));
@@ -223,9 +225,14 @@ TEST(PulseTurtles, DrawWhileTheirPenIsDown) {
 struct CDoorLib {
     FIELDS(CDoorLib)
     END_FIELDS
-    static int32_t Open(PulseCall_t&, int32_t degrees) { return degrees * 2; }
+    static int32_t Open(PulseCall_t&, std::vector<PulseEntityOf_t<"prop_door">> doors) {
+        int32_t sum = 0;
+        for (PulseEntityHandle_t door : doors) sum += door.value;
+        return sum;
+    }
 };
-static constexpr PulseBoundFunction_t kDoorFunctions[] = {Bind<&CDoorLib::Open, "degrees">("CDoorLib!Open")};
+static constexpr PulseBoundFunction_t kDoorFunctions[] = {
+    Bind<&CDoorLib::Open, PulseParameter("hDoors", "All that open")>("CDoorLib!Open")};
 static constexpr PulseBindingList_t kDoorLibrary{"TestDomain", kDoorFunctions};
 CLASS(CDoorLib, void, .metadata = {{"MPulseLibraryBindings", kDoorLibrary.domain}})
 
@@ -234,10 +241,14 @@ TEST(PulseLibraries, MayBeTheHosts) {
     const ClassListRow rows[] = {{"CDoorLib", &info}};
     RegisterClasses({rows, {}});
     TestGraph graph(R"(m_InvokeBindings = [ { m_FuncName = "CDoorLib!Open"
-            m_RegisterMap = { m_Inparams = { degrees = 0 } m_Outparams = { retval = 1 } } } ]
-        m_Chunks = [ { m_Registers = [ { m_nReg = 0 m_Type = "PVAL_INT" } { m_nReg = 1 m_Type = "PVAL_INT" } ]
+            m_RegisterMap = { m_Inparams = { hDoors = 0 } m_Outparams = { retval = 1 } } } ]
+        m_Chunks = [ { m_Registers = [ { m_nReg = 0 m_Type = "PVAL_EHANDLE:prop_door[]" } { m_nReg = 1 m_Type = "PVAL_INT" } ]
             m_Instructions = [ { m_nCode = "LIBRARY_INVOKE" m_nInvokeBindingIndex = 0 }
                                { m_nCode = "RETURN_VALUE" m_nReg0 = 1 } ] } ])");
     EXPECT_STREQ(graph.definition.GetPrepareError(), "");
-    EXPECT_EQ(graph.Call("Go", "{ x = 45 }").GetInt(), 90);
+    EXPECT_EQ(graph.Call("Go", "{ x = [ 40, 5 ] }").GetInt(), 45);
+    const PulseBoundArg_t& doors = kDoorFunctions[0].arguments[0];
+    EXPECT_STREQ(doors.description, "All that open");
+    EXPECT_EQ(CPulseValueFullType(doors.type.type, doors.type.subtype, doors.type.isArray).ToString(),
+              "PVAL_EHANDLE:prop_door[]");
 }

@@ -20,7 +20,7 @@ TEST(Pulse, TheHostKnowsTheLibrary) {
     ISchemaSystemTypeScope& scope = *g_pSchemaSystem->GetTypeScope("shiftwell.dll");
     const CSchemaClassInfo* wait = scope.FindClass("CPulseCell_Inflow_Wait");
     ASSERT_TRUE(wait);
-    // An editor reads the methods of a cell from its record, which begins with the domain.
+    // An editor reads the methods of a cell from its record.
     const void* value = FindSchemaMetadataValue(wait->m_Metadata, "MPulseCellMethodBindings");
     ASSERT_TRUE(value);
     const auto& methods = **static_cast<const PulseBindingList_t* const*>(value);
@@ -28,10 +28,10 @@ TEST(Pulse, TheHostKnowsTheLibrary) {
     ASSERT_EQ(methods.functions.size(), 3u);
     const PulseBoundFunction_t& function = methods.functions[0];
     EXPECT_STREQ(function.name, "Wait");
-    EXPECT_EQ(function.returnType, PulseValueType_t::PVAL_INVALID);
+    EXPECT_EQ(function.returnType.type, PulseValueType_t::PVAL_INVALID);
     ASSERT_EQ(function.arguments.size(), 1u);
     EXPECT_STREQ(function.arguments[0].name, "flDurationSec");
-    EXPECT_EQ(function.arguments[0].type, PulseValueType_t::PVAL_FLOAT);
+    EXPECT_EQ(function.arguments[0].type.type, PulseValueType_t::PVAL_FLOAT);
 }
 
 TEST(PulseValueTypes, HaveATextForm) {

@@ -1,6 +1,7 @@
 #include "testgraph.h"
 
 #include "pulse/cells/waits.h"
+#include "schemalib/classinfo.h"
 
 namespace {
 
@@ -101,7 +102,9 @@ TEST_F(GraphDefTest, FindsItsParts) {
         EXPECT_EQ(graph.GetVariableType(index).ToString(), "PVAL_INVALID");
     }
     EXPECT_EQ(graph.FindCellByEditorNodeID(6), graph.GetCell(3));
-    EXPECT_EQ(graph.FindCellsOfClass(CPulseCell_BaseFlow::s_classInfo).size(), 3u);
+    std::vector<const CPulseCell_Base*> cells;
+    graph.FindCellsOfClass(GetSchemaClassInfo(CPulseCell_BaseFlow::s_classInfo), cells);
+    EXPECT_EQ(cells.size(), 3u);
     EXPECT_TRUE(graph.GetCallInfoForInstruction(1, 1));
     EXPECT_FALSE(graph.GetCallInfoForInstruction(1, 0));
     const CPulseCell_BaseYieldingInflow* cell = nullptr;
@@ -120,6 +123,36 @@ TEST_F(GraphDefTest, KeepsItsGapsWhenItIsSaved) {
     CPulseGraphDef loaded;
     ASSERT_TRUE(loaded.Load(saved, &error)) << error;
     EXPECT_TRUE(ObjectsAreEqual(graph, loaded));
+}
+
+// Instances share the copy, not the original, which may go.
+TEST(PulseGraphs, RunAsCopiesToo) {
+    TestGraph<> graph(R"(m_Vars = [ { m_Name = "Count" m_Type = "PVAL_INT" } ] m_Chunks = [ {
+        m_Registers = [ { m_nReg = 0 m_Type = "PVAL_INT" } ]
+        m_Instructions = [ { m_nCode = "GET_VAR_REG_INT" m_nReg0 = 0 m_nVar = 0 }
+                           { m_nCode = "RETURN_VALUE" m_nReg0 = 0 } ] } ])");
+    const CSchemaClassInfo& definitions = GetSchemaClassInfo(CPulseGraphDef::s_classInfo);
+    const std::unique_ptr<CPulseGraphDef> copy(
+        static_cast<CPulseGraphDef*>(definitions.CopyInstance(&graph.definition)));
+    EXPECT_STREQ(copy->GetPrepareError(), "");
+    graph.resource.data = static_cast<IPulseGraphDef*>(copy.get());
+    EXPECT_TRUE(graph.instance.InitInstance(&graph.resource));
+
+    KeyValues3 five;
+    five.SetInt(5);
+    graph.instance.SetVariableValue(0, five);
+    const int chest = graph.instance.CreateFakeEntity("prop", "chest");
+    graph.instance.AddTracepoint("Made");
+    const CSchemaClassInfo& instances = GetSchemaClassInfo(graph.instance.GetClassInfo());
+    const std::unique_ptr<CPulseGraphInstance_TestDomain> other(
+        static_cast<CPulseGraphInstance_TestDomain*>(instances.CopyInstance(&graph.instance)));
+    graph.instance.Shutdown();
+    KeyValues3 result;
+    EXPECT_TRUE(other->InvokeMethod("Go", nullptr, &result));
+    EXPECT_EQ(result.GetInt(), 5);
+    ASSERT_TRUE(other->GetFakeEntity(chest));
+    EXPECT_EQ(other->m_Tracepoints.size(), 1u);
+    EXPECT_EQ(graph.System().GetInstances().size(), 1u);
 }
 
 } // namespace

@@ -88,7 +88,42 @@ TEST(PulseCode, CallsMethods) {
     graph.instance.GetVariableValue(0, result);
     EXPECT_EQ(result.GetInt(), 40); // which came back from the method
     KeyValues3 none;
-    EXPECT_FALSE(graph.instance.InvokeMethod(MakePulseSymbol("Gone"), nullptr, &none));
+    EXPECT_FALSE(graph.instance.InvokeMethod("Gone", nullptr, &none));
+}
+
+TEST(PulseGraphs, AreEnteredByNameFromOutside) {
+    const auto entry = [](const char* kind, const char* names, int chunk) {
+        return "{ _class = \"CPulseCell_Inflow_" + std::string(kind) + "\" " + names +
+               " m_EntryChunk = " + std::to_string(chunk) + " m_RegisterMap = { m_Outparams = { x = 0 } } } ";
+    };
+    // Each chunk notes its digit and returns what it is given.
+    std::string chunks;
+    for (const char* digit : {"1", "2", "3", "4"})
+        chunks += Chunk(
+            R"({ m_nCode = "SET_REGISTER_LIT_STR" m_nReg0 = 2 m_LiteralString = ")" + std::string(digit) +
+            R"(" } { m_nCode = "CELL_INVOKE" m_nInvokeBindingIndex = 0 } { m_nCode = "RETURN_VALUE" m_nReg0 = 0 })");
+    TestGraph<> graph("m_InvokeBindings = [ { m_nCellIndex = 5 m_FuncName = \"Run\" "
+                      "m_RegisterMap = { m_Inparams = { pTraceString = 2 } } } ] m_Chunks = [ " +
+                          chunks + "]",
+                      entry("EventHandler", "m_EventName = \"Rain\"", 1) +
+                          entry("EntOutputHandler", "m_SourceEntity = \"door\" m_SourceOutput = \"OnOpen\"", 2) +
+                          entry("EventHandler", "m_EventName = \"Rain\"", 3) +
+                          entry("GraphHook", "m_HookName = \"CDomain!Graph_Count\"", 0) +
+                          "{ _class = \"CPulseCell_Step_TestDomainTracepoint\" }");
+    ASSERT_TRUE(graph.runs);
+    const KeyValues3 arguments = FromText("{ x = 7 }");
+    KeyValues3 result;
+    EXPECT_TRUE(graph.instance.FireEvent("rain", &arguments));
+    EXPECT_TRUE(graph.instance.FireEntityOutput("Door", "OnOpen"));
+    EXPECT_TRUE(graph.instance.CallGraphHook("CDomain!Graph_Count", &arguments, &result));
+    EXPECT_EQ(result.GetInt(), 7);
+    std::string trace;
+    for (const CUtlString& text : graph.instance.m_Tracepoints) trace += text;
+    EXPECT_EQ(trace, "2431");
+
+    EXPECT_FALSE(graph.instance.FireEvent("Snow"));
+    EXPECT_FALSE(graph.instance.FireEntityOutput("door", "OnClose"));
+    EXPECT_FALSE(graph.instance.CallGraphHook("Count"));
 }
 
 TEST(PulseCode, IsStoppedWhenItNeverEnds) {
@@ -147,7 +182,7 @@ TEST(PulseGraphs, AreCheckedBeforeTheyRun) {
         TestGraph<> graph(members, cells);
         EXPECT_FALSE(graph.runs);
         EXPECT_NE(log.text.find(problem), std::string::npos) << problem << ": " << log.text;
-        EXPECT_FALSE(graph.instance.InvokeMethod(MakePulseSymbol("Go")));
+        EXPECT_FALSE(graph.instance.InvokeMethod("Go"));
     }
 }
 

@@ -61,12 +61,12 @@ template <class Instance = CPulseGraphInstance_TestDomain> struct TestGraph {
         RegisterClasses(g_PulseClasses);
         CUtlString error;
         EXPECT_TRUE(definition.Load(FromText(GraphText(members, cells, domain)), &error)) << error;
-        runs = instance.InitInstance(CResourceHandle(&resource));
+        runs = instance.InitInstance(&resource);
     }
     KeyValues3 Call(const char* method, const char* arguments = "null") {
         KeyValues3 result;
         const KeyValues3 table = FromText(arguments);
-        EXPECT_TRUE(instance.InvokeMethod(MakePulseSymbol(method), &table, &result));
+        EXPECT_TRUE(instance.InvokeMethod(method, &table, &result));
         return result;
     }
     StandInPulseSystem& System() { return static_cast<StandInPulseSystem&>(*g_pPulseSystem); }

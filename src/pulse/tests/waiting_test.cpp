@@ -127,7 +127,7 @@ struct ReloadTest : testing::Test, IPulseReloadListener {
         instance.m_bExplicitTimeStepping = true;
         CPulseGraphInstance_TestDomain::s_flExplicitCurTime = 100;
         const KeyValues3 arguments = FromText("{ x = 2.5 }");
-        EXPECT_TRUE(instance.InvokeMethod(MakePulseSymbol("Go"), &arguments));
+        EXPECT_TRUE(instance.InvokeMethod("Go", &arguments));
         static_cast<CTestDomainDerived_Cursor&>(*instance.GetYieldedCursors()[0]).m_nCursorValueA = 7;
     }
     // Puts another graph in the place of the first.
@@ -137,7 +137,7 @@ struct ReloadTest : testing::Test, IPulseReloadListener {
         resource->data = static_cast<IPulseGraphDef*>(&changed);
         instance.EndGraphReload(saved, this);
     }
-    void OnCursorRestoreFailed(CBasePulseGraphInstance&, int node) override { lost += std::to_string(node) + " "; }
+    void OnCursorRestoreFailed(IPulseGraphInstance&, int node) override { lost += std::to_string(node) + " "; }
 
     const char* name = "scripts/sleeper.kpulse";
     TestWorkspace workspace{{"content/village/scripts/sleeper.kpulse",
@@ -219,7 +219,7 @@ TEST_F(ReloadTest, AGraphThatCantRunEndsTheCursors) {
     Reload(GraphText("m_Chunks = [ {} ]", "", "TurtleGraphics"));
     EXPECT_NE(log.text.find("1 waiting cursors are lost"), std::string::npos) << log.text;
     EXPECT_TRUE(instance.GetYieldedCursors().empty());
-    EXPECT_FALSE(instance.InvokeMethod(MakePulseSymbol("Go")));
+    EXPECT_FALSE(instance.InvokeMethod("Go"));
     auto& system = static_cast<StandInPulseSystem&>(*g_pPulseSystem);
     EXPECT_EQ(system.GetInstances().size(), 1u);
     instance.Shutdown();
