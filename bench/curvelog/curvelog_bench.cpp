@@ -13,7 +13,7 @@ public:
     Recording() : m_File(g_pDataModel->FindOrCreateFileId("z:/bench.dmx")) {
         g_pDataModel->AddElementClasses(g_CurveLogClasses);
         const CDisableUndo disableUndo;
-        m_pLog = ElementCast<CDmeTypedLog<T>>(CreateLog(DmValueType<T>::type, m_File));
+        m_pLog = ElementCast<CDmeTypedLog<T>>(CreateLogForAttributeType(DmValueType<T>::type, m_File));
     }
     ~Recording() {
         g_pDataModel->RemoveFileId(m_File);

@@ -90,23 +90,62 @@ CUtlBinaryBlock CompressChannels(std::span<const Vector> keys, float smallestRan
     return block;
 }
 
-void DecompressChannels(const CUtlBinaryBlock& block, int first, std::span<Vector> keys) {
+// --- Reading --------------------------------------------------------------------------------------------
+
+static constexpr int kKeysPerPlace = 64;
+
+static BlockHeader ReadHeader(const CUtlBinaryBlock& block) {
     BlockHeader header;
     if (block.size() >= sizeof(header)) std::memcpy(&header, block.data(), sizeof(header));
+    return header;
+}
+static CompressedPlace_t GetFirstPlace(const BlockHeader& header) {
+    return {{{sizeof(header), 0}, {header.laterStreams[0], 0}, {header.laterStreams[1], 0}}};
+}
+
+// Calls `use` with the run, how many numbers it stores and for how many keys they are, until it answers false or the
+// stream ends.
+template <class Use> static void ForEachRun(const CUtlBinaryBlock& block, size_t run, Use&& use) {
+    while (run + 2 <= block.size()) {
+        const int stored = block[run], covered = block[run + 1];
+        if (stored == 0 || covered == 0 || run + 2 + 2 * stored > block.size() || !use(run, stored, covered)) return;
+        run += 2 + 2 * stored;
+    }
+}
+
+std::vector<CompressedPlace_t> FindCompressedPlaces(const CUtlBinaryBlock& block, int keyCount) {
+    std::vector<CompressedPlace_t> places((keyCount + kKeysPerPlace - 1) / kKeysPerPlace,
+                                          GetFirstPlace(ReadHeader(block)));
+    for (int channel = 0; channel < 3 && !places.empty(); ++channel) {
+        int key = 0;
+        size_t next = 0;
+        ForEachRun(block, places[0].streams[channel].run, [&](size_t run, int, int covered) {
+            for (; next < places.size() && int(next) * kKeysPerPlace < key + covered; ++next)
+                places[next].streams[channel] = {uint32_t(run), key};
+            key += covered;
+            return next < places.size();
+        });
+    }
+    return places;
+}
+
+void DecompressChannels(const CUtlBinaryBlock& block, int first, std::span<Vector> keys,
+                        std::span<const CompressedPlace_t> places) {
+    const BlockHeader header = ReadHeader(block);
     std::ranges::fill(keys, Vector(header.base[0], header.base[1], header.base[2]));
     const int end = first + int(keys.size());
+    const size_t place = size_t(first) / kKeysPerPlace;
+    const CompressedPlace_t start = place < places.size() ? places[place] : GetFirstPlace(header);
     for (int channel = 0; channel < 3; ++channel) {
-        size_t run = channel == 0 ? sizeof(header) : header.laterStreams[channel - 1];
-        for (int key = 0; key < end && run + 2 <= block.size();) { // the run's first
-            const int stored = block[run], covered = block[run + 1];
-            if (stored == 0 || covered == 0 || run + 2 + 2 * stored > block.size()) break;
+        int key = start.streams[channel].key; // the run's first
+        ForEachRun(block, start.streams[channel].run, [&](size_t run, int stored, int covered) {
             for (int i = std::max(first, key); i < std::min(end, key + covered); ++i) {
                 int16_t number;
                 std::memcpy(&number, &block[run + 2 + 2 * std::min(i - key, stored - 1)], 2);
                 keys[i - first][channel] += float(number) * header.steps[channel];
             }
             key += covered;
-            run += 2 + 2 * stored;
-        }
+            return key < end;
+        });
     }
 }

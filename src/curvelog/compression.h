@@ -6,7 +6,7 @@
 // the second and the third stream, and the streams. A stream consists of runs: how many numbers are stored (a byte),
 // for how many keys (a byte), and the numbers. The last one stands for all keys that have none of their own.
 
-#include "curvelog/valuetypes.h"
+#include "curvelog/layer.h"
 
 #include <span>
 
@@ -20,5 +20,8 @@ template <class T> T FromChannels(const Vector& channels);
 // are never smaller than what a range from -smallestRange to smallestRange needs.
 CUtlBinaryBlock CompressChannels(std::span<const Vector> keys, float smallestRange, float tolerance);
 
-// The keys from `first` on. Those that the block doesn't have are as the first key.
-void DecompressChannels(const CUtlBinaryBlock& block, int first, std::span<Vector> keys);
+// The keys from `first` on. Those that the block doesn't have are as the first key. Without places, all before them are
+// passed over one by one.
+void DecompressChannels(const CUtlBinaryBlock& block, int first, std::span<Vector> keys,
+                        std::span<const CompressedPlace_t> places = {});
+std::vector<CompressedPlace_t> FindCompressedPlaces(const CUtlBinaryBlock& block, int keyCount);

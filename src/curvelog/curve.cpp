@@ -120,7 +120,8 @@ template <class T> T LogCurve<T>::GetKeyValue(int key) const {
     if (!compressed) return values[key];
     if constexpr (kIsCompressible<T>) {
         Vector channels;
-        DecompressChannels(*compressed, key, {&channels, 1});
+        if (compressedPlaces->empty()) *compressedPlaces = FindCompressedPlaces(*compressed, Count());
+        DecompressChannels(*compressed, key, {&channels, 1}, *compressedPlaces);
         return FromChannels<T>(channels);
     }
     return ZeroValue<T>();
@@ -166,6 +167,7 @@ template <class T> LogCurve<T> GetLogCurve(const CDmeTypedLogLayer<T>& layer) {
                       .values = layer.m_Values,
                       .curveTypes = layer.m_CurveTypes,
                       .compressed = layer.IsCompressed() ? &layer.m_Compressed.Get() : nullptr,
+                      .compressedPlaces = &layer.m_CompressedPlaces,
                       .info = log ? log->m_CurveInfo.Get() : nullptr};
     // Changes of single arrays may leave times without a value.
     if (!curve.compressed) curve.times = curve.times.first(std::min(curve.times.size(), curve.values.size()));

@@ -19,8 +19,9 @@ template <class T> struct LogCurve {
     std::span<const VectorElement<T>> values = {};
     std::span<const int32_t> curveTypes = {};    // keys without one have the default type
     const CUtlBinaryBlock* compressed = nullptr; // then there are no values
-    CDmeCurveInfo* info = nullptr;               // null: without curve types
-    T emptyValue = DmValueType<T>::Default();    // without keys
+    std::vector<CompressedPlace_t>* compressedPlaces = nullptr;
+    CDmeCurveInfo* info = nullptr;            // null: without curve types
+    T emptyValue = DmValueType<T>::Default(); // without keys
 
     int Count() const { return int(times.size()); }
     int GetCurveType(int key) const {

@@ -40,6 +40,15 @@ public:
     CUtlVector<T> m_Values;
 };
 
+// Where reading compressed values can begin: in each of three streams a run of numbers, and the first key that it is
+// for.
+struct CompressedPlace_t {
+    struct {
+        uint32_t run;
+        int32_t key;
+    } streams[3];
+};
+
 class CDmeLogLayer : public CDmElement {
     FIELDS(CDmeLogLayer)
     FIELD(CDmMemberArray<DmeTime_t>, m_Times, {}, .key = "times")
@@ -190,9 +199,11 @@ private:
 template <class T> class CDmeTypedLogLayer : public CDmeLogLayer {
     FIELDS(CDmeTypedLogLayer)
     FIELD(CDmMemberArray<T>, m_Values, {}, .key = "values") // none while they are compressed
-    FIELD(CDmMemberVar<CUtlBinaryBlock>, m_Compressed, {}, .key = "compressed", .elementFlags = 0x10000)
+    FIELD(CDmMemberVar<CUtlBinaryBlock>, m_Compressed, {}, .key = "compressed",
+          .elementFlags = 0x10000 | DMATTRIBUTE_NOTIFY)
     END_FIELDS
     using Value = VectorElement<T>;
+    void OnAttributeChanged(CDmAttribute*) override { m_CompressedPlaces.clear(); }
 
     DmAttributeType_t GetDataType() const override { return DmValueType<T>::type; }
     int GetCompressedSize() const override { return m_Compressed.Get().Length(); }
@@ -209,6 +220,8 @@ template <class T> class CDmeTypedLogLayer : public CDmeLogLayer {
     void SetKeyValue(int key, const T& value);
     // At the end: see AppendKeyFromAttribute.
     void AppendKey(DmeTime_t time, const T& value, int curveType = 0, bool removeRedundant = true);
+
+    mutable std::vector<CompressedPlace_t> m_CompressedPlaces; // for LogCurve, which finds them when it needs them
 };
 
 // CDmeFloatLogLayer and so on.

@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-CDmeLog* CreateLog(DmAttributeType_t type, DmFileId_t file) {
+CDmeLog* CreateLogForAttributeType(DmAttributeType_t type, DmFileId_t file) {
     return WithLogType(IsArrayType(type) ? ValueTypeOf(type) : type, [&]<class T>(std::type_identity<T>) -> CDmeLog* {
         return g_pDataModel->CreateElement<CDmeTypedLog<T>>(LogValueType<T>::elementName, file);
     });

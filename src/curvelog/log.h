@@ -1,7 +1,7 @@
 #pragma once
 // Logs record how a value changes over time.
 //
-//     CDmeLog* log = CreateLog(DmAttributeType_t::Float, file);
+//     CDmeLog* log = CreateLogForAttributeType(DmAttributeType_t::Float, file);
 //     log->AppendKeyFromAttribute(time, {attribute}, 0); // records
 //     log->GetValueToAttribute(time, {attribute});       // plays back
 //
@@ -139,7 +139,7 @@ LOG_VALUE_TYPES(LOG)
 #undef LOG
 
 // For the values of an attribute, or of an array of them. Null when there are no logs of that type.
-CDmeLog* CreateLog(DmAttributeType_t type, DmFileId_t file = {});
+CDmeLog* CreateLogForAttributeType(DmAttributeType_t type, DmFileId_t file = {});
 
 // For AddElementClasses.
 extern const ClassList g_CurveLogClasses;

@@ -1,20 +1,15 @@
 #include "curvelog/rotations.h"
 
+#include "mathlib/transform.h"
+
 #include <cmath>
 
 static float Dot(const Quaternion& p, const Quaternion& q) { return p.x * q.x + p.y * q.y + p.z * q.z + p.w * q.w; }
 
-// A straight blend turns fastest in the middle. Polynomials in the cosine between the two bend t so that the turn
-// becomes nearly even.
 Quaternion QuaternionFastSlerp(const Quaternion& p, const Quaternion& q, float t) {
-    const float dot = Dot(p, q), cosine = std::abs(dot), h = t - 0.5f;
-    const float a = ((3.55645f - 1.43519f * cosine) * cosine - 3.2452f) * cosine + 1.0904f;
-    const float b = (0.215638f * cosine - 1.06021f) * cosine + 0.848013f;
-    const float bent = (a * h * h + b) * h * ((t - 1) * t) + t;
-    const float ofP = 1 - bent, ofQ = dot > 0 ? bent : -bent;
-    Quaternion blend{ofP * p.x + ofQ * q.x, ofP * p.y + ofQ * q.y, ofP * p.z + ofQ * q.z, ofP * p.w + ofQ * q.w};
-    QuaternionNormalize(blend);
-    return blend;
+    CTransform blend;
+    CTransformSlerpApprox(blend, {{}, 1, p}, {{}, 1, q}, t);
+    return blend.orientation;
 }
 
 QAngle QAngleFastSlerp(const QAngle& a, const QAngle& b, float t) {

@@ -12,13 +12,6 @@
 #include <span>
 #include <vector>
 
-inline DmeTime_t TimeFromTicks(double ticks) { // towards 0
-    return {int32_t(std::clamp(ticks, double(kSmallestTime.m_nTicks), double(kLargestTime.m_nTicks)))};
-}
-inline DmeTime_t AddTicks(DmeTime_t time, int64_t ticks) { return TimeFromTicks(double(time.m_nTicks + ticks)); }
-inline DmeTime_t operator+(DmeTime_t a, DmeTime_t b) { return AddTicks(a, b.m_nTicks); }
-inline DmeTime_t operator-(DmeTime_t a, DmeTime_t b) { return AddTicks(a, -int64_t(b.m_nTicks)); }
-
 inline uint8_t RoundToByte(float x) { return uint8_t(std::lrint(std::clamp(x, 0.0f, 255.0f))); }
 
 // All bytes 0. What can't be read from a compressed layer is this.

@@ -2,7 +2,6 @@
 
 #include "movieobjects/attributereference.h"
 #include "movieobjects/elementlinks.h"
-#include "movieobjects/times.h"
 
 ELEMENT_CLASS(CDmeChannel, CDmeOperator)
 
@@ -12,7 +11,7 @@ static CDmAttribute* FindAttribute(const CDmElement* element, CUtlSymbolLarge na
     return element && name.IsValid() ? element->GetAttribute(name) : nullptr;
 }
 
-void CDmeChannel::SetNewLog(DmAttributeType_t type) { m_Log = CreateLog(type, GetFileId()); }
+void CDmeChannel::SetNewLog(DmAttributeType_t type) { m_Log = CreateLogForAttributeType(type, GetFileId()); }
 
 LogAttribute_t CDmeChannel::GetSource() {
     CDmAttribute* source = FindAttribute(m_FromElement, m_FromAttribute);
@@ -124,7 +123,7 @@ void CDmeChannel::ShiftSampleTimes(DmeTime_t offset) {
     if (!curve) return;
     if (CDmeLog* log = GetEditedLog(curve, m_Log)) log->ShiftTimes(offset);
     // Those of the tangents count from their key.
-    ChangeCurveTimes(curve, "keysTime_", [&](DmeTime_t time) { return ShiftTime(time, offset); });
+    ChangeCurveTimes(curve, "keysTime_", [&](DmeTime_t time) { return time + offset; });
 }
 
 void CDmeChannel::ScaleSampleTimes(float scale) {
@@ -133,7 +132,7 @@ void CDmeChannel::ScaleSampleTimes(float scale) {
     if (!curve) return;
     if (CDmeLog* log = GetEditedLog(curve, m_Log)) log->ScaleTimes(scale);
     for (const char* kind : {"keysTime_", "keysInTime_", "keysOutTime_"})
-        ChangeCurveTimes(curve, kind, [&](DmeTime_t time) { return ScaleTime(time, scale); });
+        ChangeCurveTimes(curve, kind, [&](DmeTime_t time) { return time * scale; });
 }
 
 void CDmeChannel::ScaleSampleValues(float offset, float scale) {

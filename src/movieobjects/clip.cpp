@@ -3,7 +3,6 @@
 #include "movieobjects/channel.h"
 #include "movieobjects/elementlinks.h"
 #include "movieobjects/sound.h"
-#include "movieobjects/times.h"
 #include "movieobjects/track.h"
 
 #include <cmath>
@@ -23,7 +22,7 @@ DmeTime_t CDmeClip::GetStartTime() const {
 
 DmeTime_t CDmeClip::GetEndTime() const {
     const CDmeTimeFrame* frame = m_TimeFrame;
-    return frame ? ShiftTime(frame->m_Start, frame->m_Duration) : DmeTime_t();
+    return frame ? frame->m_Start + frame->m_Duration : DmeTime_t();
 }
 
 // --- Clips inside ---------------------------------------------------------------------------------------
@@ -77,9 +76,9 @@ void CDmeClip::BakeTimeScale(bool recursive) {
     ScaleContentTimes(1 / scale);
     for (CDmeClip* clip : GetSubClips()) {
         if (CDmeTimeFrame* inner = clip->m_TimeFrame) {
-            inner->m_Start = DivideTime(inner->m_Start, scale);
-            inner->m_Duration = std::max(DivideTime(inner->m_Duration, scale), DmeTime_t());
-            inner->m_Offset = DivideTime(inner->m_Offset, scale);
+            inner->m_Start = inner->m_Start / scale;
+            inner->m_Duration = std::max(inner->m_Duration / scale, DmeTime_t());
+            inner->m_Offset = inner->m_Offset / scale;
             inner->m_flScale = inner->m_flScale * scale;
         }
         if (recursive) clip->BakeTimeScale(true);
@@ -89,17 +88,16 @@ void CDmeClip::BakeTimeScale(bool recursive) {
 void CDmeClip::SetTimeOffsetKeepingSubClips(DmeTime_t offset) {
     CDmeTimeFrame* frame = m_TimeFrame;
     if (!frame) return;
-    const DmeTime_t earlier = ScaleTime(ShiftTime(frame->m_Offset, NegateTime(offset)), frame->m_flScale);
+    const DmeTime_t earlier = (frame->m_Offset - offset) * frame->m_flScale;
     frame->m_Offset = offset;
     for (const CDmeClip* clip : GetSubClips())
-        if (CDmeTimeFrame* inner = clip->m_TimeFrame) inner->m_Start = ShiftTime(inner->m_Start, NegateTime(earlier));
+        if (CDmeTimeFrame* inner = clip->m_TimeFrame) inner->m_Start = inner->m_Start - earlier;
 }
 
 void CDmeClip::BakeTimeOffset(bool recursive) {
     const CTurn turn(m_bIsInTurn);
     if (!turn) return;
-    if (const CDmeTimeFrame* frame = m_TimeFrame)
-        ShiftContentTimes(NegateTime(ScaleTime(frame->m_Offset, frame->m_flScale)));
+    if (const CDmeTimeFrame* frame = m_TimeFrame) ShiftContentTimes(DmeTime_t() - frame->m_Offset * frame->m_flScale);
     SetTimeOffsetKeepingSubClips({});
     if (!recursive) return;
     for (CDmeClip* clip : GetSubClips()) clip->BakeTimeOffset(true);
@@ -116,6 +114,6 @@ void CDmeChannelsClip::ShiftContentTimes(DmeTime_t offset) {
 }
 
 void CDmeSoundClip::ScaleContentTimes(float scale) {
-    m_FadeIn = ScaleTime(m_FadeIn, scale);
-    m_FadeOut = ScaleTime(m_FadeOut, scale);
+    m_FadeIn = m_FadeIn * scale;
+    m_FadeOut = m_FadeOut * scale;
 }

@@ -5,6 +5,8 @@
 #include "movieobjects/mesh.h"
 #include "movieobjects/rotations.h"
 
+#include <unordered_map>
+
 ELEMENT_CLASS(CDmeTransform, CDmElement)
 ELEMENT_CLASS(CDmeDag, CDmElement)
 
@@ -72,7 +74,19 @@ CDmeDag* CDmeDag::GetRotationParent() const {
     return parent && GetValue<bool>("overrideRot") ? parent : GetParent();
 }
 
-static matrix3x4_t GetWorldMatrix(const CDmeDag* node) { return node ? node->GetAbsTransform() : matrix3x4_t(); }
+struct KnownPlaces {
+    std::unordered_map<const CDmeDag*, matrix3x4_t> matrices;
+};
+
+static matrix3x4_t GetWorldMatrix(const CDmeDag* node) {
+    if (!node) return {};
+    KnownPlaces* known = CSharedInCall<KnownPlaces>::Get();
+    if (!known) return node->GetAbsTransform();
+    if (const auto found = known->matrices.find(node); found != known->matrices.end()) return found->second;
+    const matrix3x4_t matrix = node->GetAbsTransform();
+    known->matrices.emplace(node, matrix);
+    return matrix;
+}
 
 matrix3x4_t CDmeDag::GetRotationParentWorldMatrix() const { return GetWorldMatrix(GetRotationParent()); }
 
@@ -80,8 +94,12 @@ CDmeDag::Frames CDmeDag::GetParentFrames() const {
     const CTurn turn(m_bIsInTurn);
     if (!turn) return {}; // it is its own ancestor
     const CDmeDag *forPosition = GetPositionParent(), *forRotation = GetRotationParent();
-    const matrix3x4_t rotation = GetWorldMatrix(forRotation);
-    return {forPosition == forRotation ? rotation : GetWorldMatrix(forPosition), rotation};
+    if (forPosition == forRotation) {
+        const matrix3x4_t both = GetWorldMatrix(forPosition);
+        return {both, both};
+    }
+    const CSharedInCall<KnownPlaces> places;
+    return {GetWorldMatrix(forPosition), GetWorldMatrix(forRotation)};
 }
 
 Vector CDmeDag::PlaceInRotationParent(const Vector& local) const {

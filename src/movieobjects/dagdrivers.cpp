@@ -6,6 +6,8 @@
 #include "movieobjects/rigconstraint.h"
 #include "movieobjects/transformcontrol.h"
 
+#include <unordered_set>
+
 CUtlVector<CDmeChannel*> CDmeDag::FindDrivingChannels() const {
     CUtlVector<CDmeChannel*> channels;
     if (const CDmeTransform* transform = m_Transform) channels = FindReferrers<CDmeChannel>(*transform);
@@ -20,9 +22,14 @@ CDmeTransformControl* CDmeDag::FindTransformControl() const {
     return nullptr;
 }
 
+struct GatheredNodes {
+    std::unordered_set<const CDmeDag*> nodes;
+};
+
 void CDmeDag::GatherOperators(CUtlVector<CDmeOperator*>& operators) const {
     const CTurn turn(m_bIsInTurn);
-    if (!turn) return;
+    const CSharedInCall<GatheredNodes> gathered;
+    if (!turn || !gathered.Get()->nodes.insert(this).second) return;
     if (const CDmeDag* other = GetOverrideParent()) other->GatherOperators(operators);
     if (const CDmeDag* parent = GetParent()) parent->GatherOperators(operators);
     if (const CDmeTransform* transform = m_Transform) CDmeOperator::GatherOperatorsReferencing(*transform, operators);

@@ -51,6 +51,25 @@ private:
     const bool m_bBegan;
 };
 
+// What a call has found out, for all the calls that it leads to: ways through a document may meet again at every
+// element. Each use has a type of its own.
+template <class Known> class CSharedInCall {
+public:
+    CSharedInCall() : m_bBegan(!s_pKnown) {
+        if (m_bBegan) s_pKnown = &m_Known;
+    }
+    ~CSharedInCall() {
+        if (m_bBegan) s_pKnown = nullptr;
+    }
+    CSharedInCall(const CSharedInCall&) = delete;
+    static Known* Get() { return s_pKnown; } // null outside of such a call
+
+private:
+    static inline thread_local Known* s_pKnown = nullptr;
+    Known m_Known;
+    const bool m_bBegan;
+};
+
 // For OnDestruction. Elements of files go when nothing refers to them any more; others only when somebody destroys
 // them, so an owner takes along what only it refers to.
 void DestroyOwnedElements(std::initializer_list<const CDmAttribute*> attributes);

@@ -5,7 +5,6 @@
 #include "movieobjects/channel.h"
 #include "movieobjects/elementlinks.h"
 #include "movieobjects/expressionoperator.h"
-#include "movieobjects/times.h"
 
 #include <unordered_set>
 
@@ -17,14 +16,14 @@ ELEMENT_CLASS(CDmeFilmClip, CDmeClip)
 
 void CDmeBookmarkSet::ShiftTimes(DmeTime_t offset) {
     for (int i = 0; i < m_Bookmarks.Count(); ++i)
-        if (CDmeBookmark* bookmark = m_Bookmarks.GetElement(i)) bookmark->m_Time = ShiftTime(bookmark->m_Time, offset);
+        if (CDmeBookmark* bookmark = m_Bookmarks.GetElement(i)) bookmark->m_Time = bookmark->m_Time + offset;
 }
 
 void CDmeBookmarkSet::ScaleTimes(float scale) {
     for (int i = 0; i < m_Bookmarks.Count(); ++i)
         if (CDmeBookmark* bookmark = m_Bookmarks.GetElement(i)) {
-            bookmark->m_Time = ScaleTime(bookmark->m_Time, scale);
-            bookmark->m_Duration = ScaleTime(bookmark->m_Duration, scale);
+            bookmark->m_Time = bookmark->m_Time * scale;
+            bookmark->m_Duration = bookmark->m_Duration * scale;
         }
 }
 
@@ -53,8 +52,8 @@ static void ScaleParticleSpeeds(CDmElement* scene, float scale) {
 void CDmeFilmClip::ScaleContentTimes(float scale) {
     for (int i = 0; i < m_BookmarkSets.Count(); ++i)
         if (CDmeBookmarkSet* bookmarks = m_BookmarkSets.GetElement(i)) bookmarks->ScaleTimes(scale);
-    m_FadeIn = ScaleTime(m_FadeIn, scale);
-    m_FadeOut = ScaleTime(m_FadeOut, scale);
+    m_FadeIn = m_FadeIn * scale;
+    m_FadeOut = m_FadeOut * scale;
     ScaleParticleSpeeds(m_Scene, 1 / scale);
 }
 

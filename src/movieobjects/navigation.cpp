@@ -44,7 +44,7 @@ template <class T, class GetValue> static void SetArray(CDmArrayRef<T>& array, s
     array.CopyArray(values);
 }
 
-void CDmeNavData::SetSettings(const CNavGenParams& settings) {
+void CDmeNavData::SetFromSettings(const CNavGenParams& settings) {
 #define SET(member) member = settings.member;
     NAV_SETTINGS(SET)
 #undef SET

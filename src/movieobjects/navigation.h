@@ -38,10 +38,10 @@ class CDmeNavData : public CDmElement {
     FIELD(CDmMemberVar<bool>, m_bVertexNormals, false, .key = "settingsVertexAttributeVertexNormal")
     END_FIELDS
 
-    void SetSettings(const CNavGenParams& settings);
+    void SetFromSettings(const CNavGenParams& settings);
     // With the hulls that the names ask for, as ResolveAgentHulls chooses them; those stored here where it doesn't.
     CNavGenParams GetSettings() const;
-    void OnConstruction() override { SetSettings({}); }
+    void OnConstruction() override { SetFromSettings({}); }
 };
 
 // An edited navigation mesh, as the arrays of NavEditMeshArrays_t.

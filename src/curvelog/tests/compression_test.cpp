@@ -32,3 +32,20 @@ TEST(Compression, DamagedBlocksAreReadSafely) {
     DecompressChannels(block, 0, read);
     EXPECT_NEAR(read[299].x, keys[299].x, 0.004f);
 }
+
+TEST(Compression, SingleKeysAreReadFromTheNearestPlace) {
+    std::vector<Vector> keys(1000), all(1000);
+    for (size_t i = 0; i < keys.size(); ++i) // long and short runs
+        keys[i] = {float(i * i % 100), i < 600 ? 5.0f : float(i % 7 / 3), float(i / 300)};
+    const CUtlBinaryBlock whole = CompressChannels(keys, 128, 0.1f);
+    for (const size_t size : {whole.size(), whole.size() / 2}) {
+        const CUtlBinaryBlock block(whole.begin(), whole.begin() + size);
+        DecompressChannels(block, 0, all);
+        const std::vector<CompressedPlace_t> places = FindCompressedPlaces(block, 1000);
+        for (int i = 999; i >= 0; --i) {
+            Vector key;
+            DecompressChannels(block, i, {&key, 1}, places);
+            ASSERT_EQ(key, all[i]) << i;
+        }
+    }
+}

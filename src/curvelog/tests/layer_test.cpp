@@ -309,6 +309,11 @@ TEST_F(LogTest, CompressedLayersKeepTheirValues) {
     EXPECT_TRUE(rotations->IsCompressed());
     for (const int i : {0, 254, 255, 256, 599})
         EXPECT_LT(QuaternionAngleDiff(rotations->GetValue({i}), AngleQuaternion({0, float(i), 0})), 0.1f) << i;
+    auto* other = MakeLayer<QuaternionStorage>({});
+    for (int i = 0; i < 600; ++i) other->SetKey({i}, AngleQuaternion({0, float(-i), 0}));
+    other->Compress();
+    rotations->CopyLayer(*other);
+    EXPECT_LT(QuaternionAngleDiff(rotations->GetValue({599}), AngleQuaternion({0, -599, 0})), 0.1f);
 
     auto* far = MakeLayer<Vector>({{0, {}}, {1, {4000, 0, 0}}, {2, {}}});
     auto* floats = MakeLayer({{0, 1}, {1, 5}, {2, 3}});

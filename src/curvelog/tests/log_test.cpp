@@ -13,7 +13,7 @@ TEST_F(LogTest, EveryTypeOfValueHasItsClasses) {
     const CDisableUndo disableUndo;
     std::string types;
     for (int code = 0; code <= 50; ++code) {
-        CDmeLog* log = CreateLog(DmAttributeType_t(code));
+        CDmeLog* log = CreateLogForAttributeType(DmAttributeType_t(code));
         if (!log) continue;
         types += std::to_string(code) + " ";
         const CDmeLogLayer* layer = log->GetTopLayer();

@@ -34,7 +34,7 @@ protected:
     // A log of the document with a layer for each list of keys.
     template <class T> CDmeTypedLog<T>* MakeLog(const std::vector<TestKeys<T>>& layers) {
         const CDisableUndo disableUndo;
-        auto* log = static_cast<CDmeTypedLog<T>*>(CreateLog(DmValueType<T>::type, m_File));
+        auto* log = static_cast<CDmeTypedLog<T>*>(CreateLogForAttributeType(DmValueType<T>::type, m_File));
         m_pRoot->SetValue("log" + std::to_string(m_nLogs++), log->GetHandle());
         for (size_t i = 0; i < layers.size(); ++i) {
             if (i > 0) log->AddNewLayer();

@@ -62,7 +62,7 @@ TEST_F(ChannelTest, RecordsAndPlays) {
 }
 
 TEST_F(ChannelTest, SamplesMoveWithTheirCurve) {
-    auto* log = ElementCast<CDmeFloatLog>(CreateLog(DmAttributeType_t::Float, m_File));
+    auto* log = ElementCast<CDmeFloatLog>(CreateLogForAttributeType(DmAttributeType_t::Float, m_File));
     m_pChannel->m_Log = log;
     auto* layer = ElementCast<CDmeFloatLogLayer>(log->GetTopLayer());
     layer->AppendKey({100}, 1);

@@ -122,7 +122,7 @@ TEST_F(ClipTest, FilmClipsTakeTheirOwnTimesAlong) {
     film->m_Scene->m_Children.SwapArray(children); // as documents are read
     auto* channel = Create<CDmeChannel>();
     channel->SetOutput(particles, "simulationTimeScale");
-    auto* speed = ElementCast<CDmeFloatLog>(CreateLog(DmAttributeType_t::Float, m_File));
+    auto* speed = ElementCast<CDmeFloatLog>(CreateLogForAttributeType(DmAttributeType_t::Float, m_File));
     channel->m_Log = speed;
     ElementCast<CDmeFloatLogLayer>(speed->GetTopLayer())->AppendKey({0}, 3);
 

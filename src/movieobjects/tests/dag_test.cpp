@@ -58,6 +58,21 @@ TEST_F(DagTest, PositionAndRotationMayHaveOtherParents) {
     ExpectSameRotation(child->GetAbsOrientation(), m_QuarterTurn);
 }
 
+// Each node asks its parent and its grandparent, who ask theirs.
+TEST_F(DagTest, WaysUpThatMeetAgainAreGoneOnce) {
+    std::vector<CDmeDag*> chain{AddNode({1, 0, 0}), AddNode({1, 0, 0})};
+    chain[0]->m_Children.AddToTail(chain[1]->GetHandle());
+    while (chain.size() < 90) {
+        chain.push_back(AddNode({1, 0, 0}, {}, chain.back()));
+        chain.back()->SetValue("overrideParent", chain[chain.size() - 3]->GetHandle());
+        chain.back()->SetValue("overridePos", true);
+    }
+    ExpectNear(chain.back()->GetAbsPosition(), {46, 0, 0});
+    CUtlVector<CDmeOperator*> operators;
+    chain.back()->GatherOperators(operators);
+    EXPECT_TRUE(operators.empty());
+}
+
 TEST_F(DagTest, ScaleIsKeptWhereItBelongs) {
     struct Case {
         Vector scale;

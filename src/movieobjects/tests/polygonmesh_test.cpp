@@ -178,7 +178,7 @@ TEST_F(PolygonMeshElementTest, NavigationIsStored) {
     settings.m_bUseProjectDefaults = false;
     settings.m_nEdgeMaxLen = 7;
     settings.m_vecHulls = {{.m_flRadius = 3}, {.m_bEnabled = false, .m_nMaxSlope = 20}};
-    data->SetSettings(settings);
+    data->SetFromSettings(settings);
     EXPECT_EQ(data->GetSettings().m_vecHulls, settings.m_vecHulls);
     EXPECT_EQ(data->GetSettings().m_nEdgeMaxLen, 7);
     data->m_nHulls = 50; // more than there are
