@@ -97,11 +97,10 @@ int CNavMeshHolder::GetDebugPolygonVertexCount(int stage, int polygon) const {
     const NavDebugPolygon_t* found = FindPolygon(stage, polygon);
     return found ? found->vertices.Count() : 0;
 }
-Vector CNavMeshHolder::GetDebugPolygonVertex(int stage, int polygon, int corner) const {
+const Vector* CNavMeshHolder::GetDebugPolygonVertex(int stage, int polygon, int corner) const {
     const NavDebugPolygon_t* found = FindPolygon(stage, polygon);
     const int32_t* vertex = found ? Find(found->vertices, corner) : nullptr;
-    const Vector* position = vertex ? Find(m_debugStages[stage].vertices, *vertex) : nullptr;
-    return position ? *position : Vector();
+    return vertex ? Find(m_debugStages[stage].vertices, *vertex) : nullptr;
 }
 uint8_t CNavMeshHolder::GetDebugPolygonTag(int stage, int polygon) const {
     const NavDebugPolygon_t* found = FindPolygon(stage, polygon);

@@ -55,7 +55,7 @@ public:
 
     int GetDebugStagePolygonCount(int stage) const;
     int GetDebugPolygonVertexCount(int stage, int polygon) const;
-    Vector GetDebugPolygonVertex(int stage, int polygon, int corner) const;
+    const Vector* GetDebugPolygonVertex(int stage, int polygon, int corner) const;
     uint8_t GetDebugPolygonTag(int stage, int polygon) const;
 
 private:

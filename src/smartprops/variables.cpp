@@ -9,23 +9,26 @@
 CLASS(CSmartPropParameter, void, .metadata = {NODE_METADATA})
 CLASS(CSmartPropVariable, CSmartPropParameter,
       .metadata = {NODE_METADATA, {"MKDataOutlinerNameExpr", "m_VariableName"}})
-CLASS(CSmartPropVariable_String, CSmartPropVariable, .label = "String")
-CLASS(CSmartPropVariable_Bool, CSmartPropVariable, .label = "Boolean")
-CLASS(CSmartPropVariable_Int, CSmartPropVariable, .label = "Integer")
-CLASS(CSmartPropVariable_Float, CSmartPropVariable, .label = "Float")
-CLASS(CSmartPropVariable_Vector2D, CSmartPropVariable, .label = "Vector 2D")
-CLASS(CSmartPropVariable_Vector3D, CSmartPropVariable, .label = "Vector 3D")
-CLASS(CSmartPropVariable_Vector4D, CSmartPropVariable, .label = "Vector 4D")
-CLASS(CSmartPropVariable_Color, CSmartPropVariable, .label = "Color")
-CLASS(CSmartPropVariable_Angles, CSmartPropVariable, .label = "Angles")
-CLASS(CSmartPropVariable_MaterialGroup, CSmartPropVariable, .label = "Material Group")
-CLASS(CSmartPropVariable_Model, CSmartPropVariable, .label = "Model")
+
+#define TYPE(type) .flags = uint32_t(SmartPropDataType_t::type)
+CLASS(CSmartPropVariable_String, CSmartPropVariable, .label = "String", TYPE(STRING))
+CLASS(CSmartPropVariable_Bool, CSmartPropVariable, .label = "Boolean", TYPE(BOOL))
+CLASS(CSmartPropVariable_Int, CSmartPropVariable, .label = "Integer", TYPE(INTEGER))
+CLASS(CSmartPropVariable_Float, CSmartPropVariable, .label = "Float", TYPE(FLOAT))
+CLASS(CSmartPropVariable_Vector2D, CSmartPropVariable, .label = "Vector 2D", TYPE(VECTOR2))
+CLASS(CSmartPropVariable_Vector3D, CSmartPropVariable, .label = "Vector 3D", TYPE(VECTOR3))
+CLASS(CSmartPropVariable_Vector4D, CSmartPropVariable, .label = "Vector 4D", TYPE(VECTOR4))
+CLASS(CSmartPropVariable_Color, CSmartPropVariable, .label = "Color", TYPE(COLOR))
+CLASS(CSmartPropVariable_Angles, CSmartPropVariable, .label = "Angles", TYPE(ANGLES))
+CLASS(CSmartPropVariable_MaterialGroup, CSmartPropVariable, .label = "Material Group", TYPE(STRING))
+CLASS(CSmartPropVariable_Model, CSmartPropVariable, .label = "Model", TYPE(STRING))
 
 #define DEFINE_MODE_VARIABLE(Enum, Attribute, Variable, name, description)                                             \
     CLASS(Variable,                                                                                                    \
           CSmartPropVariable,                                                                                          \
           .label = name,                                                                                               \
           .help = description,                                                                                         \
+          TYPE(STRING),                                                                                                \
           .metadata = {{"MKDataClassGroup", "Enumerator Types"}})
 SMARTPROP_MODES(DEFINE_MODE_VARIABLE)
 
@@ -40,20 +43,7 @@ static const FieldInfo& FindDefaultValue(const CSmartPropVariable& variable) {
 }
 
 SmartPropDataType_t CSmartPropVariable::GetDataType() const {
-    constexpr std::pair<const TypeInfo*, SmartPropDataType_t> types[] = {
-        {&TypeOf<bool>::type, SmartPropDataType_t::BOOL},
-        {&TypeOf<int32_t>::type, SmartPropDataType_t::INTEGER},
-        {&TypeOf<float>::type, SmartPropDataType_t::FLOAT},
-        {&TypeOf<Vector2D>::type, SmartPropDataType_t::VECTOR2},
-        {&TypeOf<Vector>::type, SmartPropDataType_t::VECTOR3},
-        {&TypeOf<Vector4D>::type, SmartPropDataType_t::VECTOR4},
-        {&TypeOf<Color>::type, SmartPropDataType_t::COLOR},
-        {&TypeOf<QAngle>::type, SmartPropDataType_t::ANGLES},
-    };
-    const TypeInfo* type = FindDefaultValue(*this).type;
-    for (auto [memberType, dataType] : types)
-        if (type == memberType) return dataType;
-    return SmartPropDataType_t::STRING; // also the names of modes and resources
+    return SmartPropDataType_t(GetClassInfo().options.flags);
 }
 
 SmartPropParameterKind_t CSmartPropVariable::GetParameterKind() const {

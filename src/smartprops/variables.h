@@ -65,7 +65,7 @@ public:
 
 // --- Variables ------------------------------------------------------------------------------------------
 
-// Derived classes only declare members: m_DefaultValue, whose type is that of the variable, and what else editors need.
+// Derived classes only declare members, m_DefaultValue and what else editors need, and in their options the data type.
 class CSmartPropVariable : public CSmartPropParameter {
 public:
     FIELDS(CSmartPropVariable)

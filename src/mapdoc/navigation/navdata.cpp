@@ -32,10 +32,7 @@ void CMapNavData::ShowStage(int stage) {
 }
 
 const NavPreview_t& CMapNavData::GetPreview() {
-    if (std::exchange(m_bPreviewOutdated, false))
-        m_Preview = m_pResult->m_debugStages.IsValidIndex(m_nStage)
-                        ? BuildNavPreview(m_pResult->m_debugStages[m_nStage])
-                        : BuildNavPreview(m_pResult->GetMesh());
+    if (std::exchange(m_bPreviewOutdated, false)) m_Preview = BuildNavPreview(*m_pResult, m_nStage);
     return m_Preview;
 }
 
@@ -73,7 +70,7 @@ void CMapNavData::PreSaveToFile() {
     CMapNode::PreSaveToFile();
     if (!m_NavData) m_NavData = g_pDataModel->CreateElement<CDmeNavData>("navData", GetFileId());
     if (m_NavData)
-        m_NavData->SetSettings(m_Settings);
+        m_NavData->SetFromSettings(m_Settings);
     else
         Warning("Settings of \"%s\" can't be saved: their type of data isn't known.\n", GetName());
 }

@@ -87,7 +87,7 @@ static void AddConnection(NavPreview_t& preview, const CNavArea& area, int side,
 }
 
 // To the side of the area that faces the ladder most.
-static void AddLadder(NavPreviewLayer_t& layer, const CNavLadder& ladder) {
+static void AddLadder(NavPreviewLayer_t& layer, const CNavMeshHolder& holder, int ladder) {
     static constexpr Color kSlots[CNavLadder::SLOT_COUNT] = {{0, 255, 0, 255},
                                                              {255, 0, 0, 255},
                                                              {0, 0, 255, 255},
@@ -95,15 +95,15 @@ static void AddLadder(NavPreviewLayer_t& layer, const CNavLadder& ladder) {
                                                              {0, 255, 0, 255},
                                                              {255, 0, 0, 255},
                                                              {0, 0, 255, 255}};
-    for (int slot = 0; slot < CNavLadder::SLOT_COUNT; ++slot) {
-        const CNavArea* area = ladder.GetConnection(slot);
-        if (!area) continue;
-        const Vector point = slot < CNavLadder::TOP_SLOT_COUNT ? ladder.m_top : ladder.m_bottom;
+    for (NavLadderConnectionIterator i(holder, ladder); !i.IsDone(); i.Next()) {
+        const int area = i.GetAreaIndex();
+        const bool isTop = i.GetSlot() < CNavLadder::TOP_SLOT_COUNT;
+        const Vector point = isTop ? holder.GetLadderTop(ladder) : holder.GetLadderBottom(ladder);
         float best = 0;
         Vector middle, along, outward;
-        for (int side = 0; side < area->GetSideCount(); ++side) {
-            const CNavPoly::Side edge = area->GetSide(side);
-            const Vector faces = VectorNormalized(CrossProduct(edge.end - edge.start, area->m_normal));
+        for (int side = 0; side < holder.GetAreaCornerCount(area); ++side) {
+            const CNavPoly::Side edge = holder.GetAreaEdge(area, side);
+            const Vector faces = VectorNormalized(CrossProduct(edge.end - edge.start, holder.GetAreaNormal(area)));
             const float score = DotProduct(VectorNormalized(point - edge.start), faces);
             if (score <= best) continue;
             best = score;
@@ -111,43 +111,50 @@ static void AddLadder(NavPreviewLayer_t& layer, const CNavLadder& ladder) {
             along = VectorNormalized(edge.end - edge.start);
             outward = faces;
         }
-        if (best > 0) AddArrow(layer, point, middle, along, -outward, kSlots[slot]);
+        if (best > 0) AddArrow(layer, point, middle, along, -outward, kSlots[i.GetSlot()]);
     }
 }
 
-NavPreview_t BuildNavPreview(const CNavMesh& mesh) {
-    NavPreview_t preview;
-    for (const auto& area : mesh.GetAreas()) {
-        const NavCorners_t corners = area->GetCorners();
-        preview.areas.AddPolygon({corners.begin(), corners.end()},
-                                 area->m_attributeFlags & NAV_MARKED ? kMarkedArea : kArea);
-        for (int side = 0; side < corners.count; ++side) {
-            std::vector<Segment> shared;
-            for (const NavConnect_t& connection : area->m_connect[side]) {
+static void AddArea(NavPreview_t& preview, const CNavMeshHolder& holder, int index) {
+    const CNavArea& area = *holder.GetMesh().GetAreas()[index];
+    std::vector<Vector> corners;
+    for (int side = 0; side < holder.GetAreaCornerCount(index); ++side) {
+        const CNavPoly::Side edge = holder.GetAreaEdge(index, side);
+        corners.push_back(edge.start);
+        std::vector<Segment> shared;
+        if (const CUtlVector<NavConnect_t>* connections = holder.GetAreaSideConnections(index, side))
+            for (const NavConnect_t& connection : *connections) {
                 if (!connection.m_area || connection.m_edge >= connection.m_area->GetSideCount()) continue;
-                AddConnection(preview, *area, side, connection);
-                if (!LeadsBack(*area, side, connection)) continue;
-                const NavPortal_t portal = area->ComputePortal(*connection.m_area, side, connection.m_edge);
+                AddConnection(preview, area, side, connection);
+                if (!LeadsBack(area, side, connection)) continue;
+                const NavPortal_t portal = area.ComputePortal(*connection.m_area, side, connection.m_edge);
                 shared.push_back({portal.first, portal.second});
             }
-            const CNavPoly::Side edge = area->GetSide(side);
-            AddSide(preview, {edge.start, edge.end}, shared);
-        }
+        AddSide(preview, {edge.start, edge.end}, shared);
     }
-    for (const auto& ladder : mesh.GetLadders()) AddLadder(preview.outerConnections, *ladder);
-    return preview;
+    preview.areas.AddPolygon(corners, holder.GetAreaAttributes(index) & NAV_MARKED ? kMarkedArea : kArea);
 }
 
-NavPreview_t BuildNavPreview(const NavDebugStage_t& stage) {
-    NavPreview_t preview;
-    for (const NavDebugPolygon_t& polygon : stage.polygons) {
+static void AddStage(NavPreview_t& preview, const CNavMeshHolder& holder, int stage) {
+    for (int polygon = 0; polygon < holder.GetDebugStagePolygonCount(stage); ++polygon) {
         std::vector<Vector> corners;
-        for (const int32_t vertex : polygon.vertices)
-            if (stage.vertices.IsValidIndex(vertex)) corners.push_back(stage.vertices[vertex]);
-        preview.areas.AddPolygon(corners, polygon.tag ? kMarkedArea : kArea);
+        for (int i = 0; i < holder.GetDebugPolygonVertexCount(stage, polygon); ++i)
+            if (const Vector* corner = holder.GetDebugPolygonVertex(stage, polygon, i)) corners.push_back(*corner);
+        preview.areas.AddPolygon(corners, holder.GetDebugPolygonTag(stage, polygon) ? kMarkedArea : kArea);
         for (size_t i = 0; i < corners.size(); ++i)
             preview.outerEdges.AddLine(corners[i], corners[(i + 1) % corners.size()], kEdge);
     }
+}
+
+NavPreview_t BuildNavPreview(const CNavMeshHolder& holder, int stage) {
+    NavPreview_t preview;
+    if (holder.m_debugStages.IsValidIndex(stage)) {
+        AddStage(preview, holder, stage);
+        return preview;
+    }
+    for (int area = 0; area < holder.GetAreaCount(); ++area) AddArea(preview, holder, area);
+    for (int ladder = 0; ladder < holder.GetLadderCount(); ++ladder)
+        AddLadder(preview.outerConnections, holder, ladder);
     return preview;
 }
 

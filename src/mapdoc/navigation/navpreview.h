@@ -6,8 +6,7 @@
 #include "morv0/vector.h"
 
 class CNavEditMesh;
-class CNavMesh;
-struct NavDebugStage_t;
+class CNavMeshHolder;
 
 struct NavPreviewLayer_t {
     struct Vertex {
@@ -28,6 +27,6 @@ struct NavPreview_t {
     NavPreviewLayer_t innerConnections, outerConnections; // both ways and close by; and all others
 };
 
-NavPreview_t BuildNavPreview(const CNavMesh& mesh); // a generated one, with its ladders
+// A step of the generator: polygons and their sides. Without one of that number, the generated mesh with its ladders.
+NavPreview_t BuildNavPreview(const CNavMeshHolder& holder, int stage = -1);
 NavPreview_t BuildNavPreview(const CNavEditMesh& mesh, const Color& areaColor);
-NavPreview_t BuildNavPreview(const NavDebugStage_t& stage); // a step of the generator: polygons and their sides

@@ -385,8 +385,8 @@ TEST(NavMeshHolder, AnswersByIndex) {
 
     EXPECT_EQ(holder.GetDebugStagePolygonCount(0), 1);
     EXPECT_EQ(holder.GetDebugPolygonVertexCount(0, 0), 3);
-    EXPECT_EQ(holder.GetDebugPolygonVertex(0, 0, 0), Vector(0, 0, 50));
-    EXPECT_EQ(holder.GetDebugPolygonVertex(0, 0, 3), Vector());
+    EXPECT_EQ(*holder.GetDebugPolygonVertex(0, 0, 0), Vector(0, 0, 50));
+    EXPECT_FALSE(holder.GetDebugPolygonVertex(0, 0, 3));
     EXPECT_EQ(holder.GetDebugPolygonTag(0, 0), 7);
     EXPECT_EQ(holder.GetDebugPolygonTag(0, 1) + holder.GetDebugStagePolygonCount(1), 0);
     EXPECT_EQ(holder.ComputeBounds().maxs, Vector(20, 10, 50));

@@ -4,15 +4,10 @@
 #include "smartprops/elements/distributions.h"
 #include "smartprops/elements/placeinradius.h"
 
-class CSmartPropElement_Layout2DCircle_experimental : public CSmartPropElement_PlaceInSphere {
-public:
-    CSmartPropElement_Layout2DCircle_experimental() {
-        m_PlacementMode = SmartPropRadiusPlacementMode_t::CIRCLE;
-        m_nCountMin = m_nCountMax = 32;
-        m_flPositionRadiusOuter = 100;
-    }
+#include <algorithm>
 
-    FIELDS(CSmartPropElement_Layout2DCircle_experimental)
+struct TracedPlacement : CSmartPropElement_PlaceInSphere {
+    FIELDS(TracedPlacement)
     FIELD(CSmartPropAttributeBool, m_bTraceEnabled, {},
           .help = "Trace outwards from center to prevent children from penetrating solid scene geometry.")
     FIELD(CSmartPropAttributeFloat, m_flTraceHeightBias, 32, // not used
@@ -30,12 +25,32 @@ public:
     FIELD(CSmartPropAttributeFloat, m_flTraceAccumulateRetroBiasMax, 32,
           .help = "Back off accumulated hits by at most this distance.",
           .metadata = {{"MPropertySuppressExpr", "m_bTraceAllowAccumulate == false && m_PlacementMode == SPHERE"}})
-    END_FIELDS
+    DECL_END_FIELDS(const ClassInfo& GetClassInfo() const override = 0)
+};
+
+class CSmartPropElement_Layout2DCircle_experimental : public TracedPlacement {
+public:
+    CSmartPropElement_Layout2DCircle_experimental() {
+        m_PlacementMode = SmartPropRadiusPlacementMode_t::CIRCLE;
+        m_nCountMin = m_nCountMax = 32;
+        m_flPositionRadiusOuter = 100;
+    }
+    static const ClassInfo s_classInfo;
+    const ClassInfo& GetClassInfo() const override;
 
 protected:
     std::vector<Vector> GeneratePositions(CSmartPropEvaluationContext& context, int count) const override;
 };
-CLASS(CSmartPropElement_Layout2DCircle_experimental, CSmartPropElement_PlaceInSphere, .label = "Layout Circle (Test)",
+
+// For editors all members are its own, and it is a group like the element that it shares them with.
+template <> constexpr auto MakeFieldTable<CSmartPropElement_Layout2DCircle_experimental>() {
+    constexpr auto placement = MakeFieldTable<CSmartPropElement_PlaceInSphere>();
+    constexpr auto traces = MakeFieldTable<TracedPlacement>();
+    std::array<FieldInfo, placement.size() + traces.size()> all;
+    std::ranges::copy(traces, std::ranges::copy(placement, all.begin()).out);
+    return all;
+}
+CLASS(CSmartPropElement_Layout2DCircle_experimental, CSmartPropElement_Group, .label = "Layout Circle (Test)",
       .help = "An element which places multiple instances of its child elements within a radius.",
       .metadata = {{"MKDataExperimentalNodeSet", "smartprops"}})
 

@@ -143,18 +143,18 @@ TEST(NavPreview, DrawsGeneratedAreas) {
     right.connections[3] = {{0, 1}};
     right.isMarked = true;
     generated.polygons = {left, right};
-    CNavMesh mesh;
-    ASSERT_TRUE(mesh.ConstructFromGeneratedData(generated));
-    const NavPreview_t preview = BuildNavPreview(mesh);
+    CNavMeshHolder holder;
+    ASSERT_TRUE(holder.GetMesh().ConstructFromGeneratedData(generated));
+    const NavPreview_t preview = BuildNavPreview(holder);
     EXPECT_EQ(preview.areas.vertices.back().color, (Color{255, 0, 0, 100}));
     EXPECT_EQ(preview.innerEdges.lines.Count(), 4);
     EXPECT_EQ(preview.outerEdges.lines.Count(), 2 * 8) << "half of both sides is a border";
     EXPECT_EQ(preview.innerConnections.lines.Count() + preview.outerConnections.lines.Count(), 16);
 
-    NavDebugStage_t stage;
+    NavDebugStage_t& stage = *holder.m_debugStages.emplace(holder.m_debugStages.end());
     stage.vertices = generated.vertices;
     stage.polygons = {{{0, 1, 2, 3}, 1}, {{0, 1, 99}, 0}};
-    EXPECT_EQ(BuildNavPreview(stage).areas.triangles.Count(), 6) << "corners that aren't there are left out";
+    EXPECT_EQ(BuildNavPreview(holder, 0).areas.triangles.Count(), 6) << "corners that aren't there are left out";
 }
 
 } // namespace
