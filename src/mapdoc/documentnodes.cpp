@@ -133,9 +133,12 @@ CUtlVector<CMapNode*> CMapDoc::CloneNodes(std::span<CMapNode* const> sources, CM
         source->PostCloneFixup(*clone, clones);
     }
     CVisibilityMgr* visibility = m_pRoot->m_VisibilityMgr;
-    for (const auto& [source, clone] : clones)
-        if (const int hidden = visibility ? visibility->GetHiddenFlags(source) : 0)
+    for (const auto& [source, clone] : clones) {
+        const CMapRootElement* root = source->GetRootElement(); // perhaps of another map
+        const CVisibilityMgr* known = root ? root->m_VisibilityMgr.Get() : nullptr;
+        if (const int hidden = known && visibility ? known->GetHiddenFlags(source) : 0)
             visibility->SetHiddenFlags(clone, hidden);
+    }
     for (CMapSelectionSet* set : m_pRoot->m_RootSelectionSet->GetAllSets()) {
         std::vector<CMapNode*> joining;
         for (const CMapNode* node : set->GetNodes())

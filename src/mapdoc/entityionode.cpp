@@ -124,6 +124,10 @@ bool CanPrefixEntityName(const char* name) {
            !GetEditorOptions().GetGameData().FindClass(name);
 }
 
+CUtlString WithPrefix(const char* prefix, const CUtlString& name) {
+    return CanPrefixEntityName(name.c_str()) ? CUtlString(prefix + name) : name;
+}
+
 CUtlString RenameEntityReference(const char* reference, const char* oldName, const char* newName) {
     const std::string_view text = reference;
     if (text.empty() || K_CompareNameWithWildcards(reference, oldName) != 0) return reference;
@@ -133,8 +137,36 @@ CUtlString RenameEntityReference(const char* reference, const char* oldName, con
     return star == 0 ? CUtlString(reference) : CUtlString(std::string(newName).substr(0, star) + "*");
 }
 
-void CMapEntityIONode::RenameTargetReferences(const char* oldName, const char* newName) {
+bool IsEntityNameType(FGDType type) {
+    return type == FGD_TARGET_DESTINATION || type == FGD_TARGET_NAME_OR_CLASS || type == FGD_NPCCLASS ||
+           type == FGD_FILTERCLASS || type == FGD_POINTENTITYCLASS;
+}
+
+// Properties such as the place where a mesh is lit.
+template <class Rename> static void RenameInProperties(CMapNode& node, const Rename& rename) {
+    for (IBaseToolAttr* attribute : GetToolAttributes(node.GetClassInfo(), g_MapNodeAttributes)) {
+        IToolAttr_Value* value = attribute->AsValue();
+        if (!value || !IsEntityNameType(FGDType(attribute->GetMetadata()->GetMemberInt("fgd_type", FGD_NONE))))
+            continue;
+        CUtlString name;
+        value->GetValueAsString(node.GetPath(), &name);
+        if (const CUtlString renamed = rename(name); renamed != name)
+            value->SetValueFromString(node.GetPath(), renamed.c_str());
+    }
+}
+
+void CMapNode::ReplaceTargetName(const char* oldName, const char* newName) {
+    RenameInProperties(*this,
+                       [&](const CUtlString& name) { return RenameEntityReference(name.c_str(), oldName, newName); });
+}
+
+void CMapNode::AddNamePrefix(const char* prefix, std::span<const CUtlString>) {
+    RenameInProperties(*this, [&](const CUtlString& name) { return WithPrefix(prefix, name); });
+}
+
+void CMapEntityIONode::ReplaceTargetName(const char* oldName, const char* newName) {
     if (!*oldName || TextView(oldName) == newName) return;
+    CMapNode::ReplaceTargetName(oldName, newName);
     for (CDmeConnectionData* connection : GetConnections())
         for (CDmMemberVar<CUtlSymbolLarge>* name : {&connection->m_TargetName, &connection->m_OverrideParam})
             *name = RenameEntityReference(name->Get().String(), oldName, newName).c_str();
@@ -154,12 +186,12 @@ static void CheckParameter(const CMapEntityIONode& node, const MapEntityConnecti
 }
 
 void CMapEntityIONode::AddNamePrefix(const char* prefix, std::span<const CUtlString> inside) {
-    if (CanPrefixEntityName(GetTargetName())) SetTargetName((std::string(prefix) + GetTargetName()).c_str());
+    CMapNode::AddNamePrefix(prefix, inside);
+    if (CanPrefixEntityName(GetTargetName())) SetTargetName(WithPrefix(prefix, GetTargetName()).c_str());
     for (CDmeConnectionData* connection : GetConnections()) {
         const MapEntityConnection_t old = connection->Get();
         MapEntityConnection_t changed = old;
-        if (!connection->m_bKeepsTargetName && CanPrefixEntityName(old.targetName.c_str()))
-            changed.targetName = prefix + old.targetName;
+        if (!connection->m_bKeepsTargetName) changed.targetName = WithPrefix(prefix, old.targetName);
         const auto isParameter = [&](const CUtlString& name) { return !K_stricmp_fast(name, old.overrideParam); };
         if (CanPrefixEntityName(old.overrideParam.c_str()) && std::ranges::any_of(inside, isParameter)) {
             changed.overrideParam = prefix + old.overrideParam;
@@ -173,15 +205,27 @@ void CMapEntityIONode::AddNamePrefix(const char* prefix, std::span<const CUtlStr
 }
 
 void AddEntityNamePrefix(CMapNode& root, const char* prefix) {
-    CUtlVector<CMapEntityIONode*> nodes = root.GetAllChildrenOfType<CMapEntityIONode>(MAPWALK_SKIP_WORLDS);
-    if (auto* self = ElementCast<CMapEntityIONode>(&root)) nodes.push_back(self);
+    CUtlVector<CMapNode*> nodes = root.GetAllChildren(MAPWALK_SKIP_WORLDS);
+    nodes.push_back(&root);
     std::vector<CUtlString> names;
-    for (const CMapEntityIONode* node : nodes)
-        if (*node->GetTargetName()) names.emplace_back(node->GetTargetName());
-    for (CMapEntityIONode* node : nodes) node->AddNamePrefix(prefix, names);
+    for (CMapNode* node : nodes)
+        if (const auto* named = ElementCast<CMapEntityIONode>(node); named && *named->GetTargetName())
+            names.emplace_back(named->GetTargetName());
+    for (CMapNode* node : nodes) node->AddNamePrefix(prefix, names);
 }
 
 // --- Relays ---------------------------------------------------------------------------------------------
+
+MapEntityConnection_t JoinConnections(const MapEntityConnection_t& first, const MapEntityConnection_t& second) {
+    MapEntityConnection_t joined = second;
+    joined.outputName = first.outputName;
+    joined.targetType = ENTITY_IO_TARGET_ENTITYNAME_OR_CLASSNAME;
+    joined.delay = first.delay + second.delay;
+    if (second.overrideParam.IsEmpty()) joined.overrideParam = first.overrideParam;
+    if (second.timesToFire <= 0 || (first.timesToFire > 0 && first.timesToFire < second.timesToFire))
+        joined.timesToFire = first.timesToFire > 0 ? first.timesToFire : -1;
+    return joined;
+}
 
 namespace {
 
@@ -194,7 +238,8 @@ class CRelayTracer {
 public:
     explicit CRelayTracer(const CMapWorld& world) : m_World(world) {
         for (CMapEntityIONode* node : world.GetAllChildrenOfType<CMapEntityIONode>())
-            if (node->m_RelayPlugData && node->m_RelayPlugData->m_Names.Count() > 0 && *node->GetTargetName())
+            if (const CDmePlugList* plugs = node->m_RelayPlugData; // those of prefabs lead into other maps
+                plugs && plugs->m_Names.Count() > 0 && *node->GetTargetName())
                 m_Relays.push_back(node);
     }
 
@@ -218,13 +263,7 @@ public:
 private:
     void Follow(const MapEntityConnection_t& in, const MapEntityConnection_t& out, bool keepsName,
                 std::vector<DirectConnection>& direct) {
-        MapEntityConnection_t merged = out;
-        merged.outputName = in.outputName;
-        merged.targetType = ENTITY_IO_TARGET_ENTITYNAME_OR_CLASSNAME;
-        merged.delay = in.delay + out.delay;
-        if (out.overrideParam.IsEmpty()) merged.overrideParam = in.overrideParam;
-        if (out.timesToFire <= 0 || (in.timesToFire > 0 && in.timesToFire < out.timesToFire))
-            merged.timesToFire = in.timesToFire > 0 ? in.timesToFire : -1;
+        MapEntityConnection_t merged = JoinConnections(in, out);
         Trace(merged, keepsName, direct);
         for (const CMapGameDataNode* target : m_World.FindEntitiesByName(out.targetName.c_str()))
             if (!target->HasRelayPlug(out.inputName.c_str())) {

@@ -4,6 +4,7 @@
 // A connection says which input of which entities an output fires. A relay plug is an input by which nodes outside of a
 // map or group reach the ones inside: what it gets goes on through the node's own connections from the plug's name.
 
+#include "fgdlib/types.h"
 #include "mapdoc/mapnode.h"
 
 class CFGDGameData;
@@ -81,23 +82,29 @@ public:
 
     // --- Relay plugs ---------------------------------------------------------------------------------------------
 
-    bool HasRelayPlug(const char* name) const { return m_RelayPlugData && m_RelayPlugData->Find(name) >= 0; }
+    virtual const CDmePlugList* GetRelayPlugs() const { return m_RelayPlugData; } // null when there are none
+    bool HasRelayPlug(const char* name) const {
+        const CDmePlugList* plugs = GetRelayPlugs();
+        return plugs && plugs->Find(name) >= 0;
+    }
     // Without a name it gets one. False when there is one of that name.
     bool AddRelayPlug(const char* name = nullptr, const char* description = "");
     bool RemoveRelayPlug(const char* name);
 
-    // Gives the node, and what its connections refer to, names that begin with the prefix. `inside` are the names of
-    // all entities that get it: parameters may name them.
-    virtual void AddNamePrefix(const char* prefix, std::span<const CUtlString> inside = {});
-    void RenameTargetReferences(const char* oldName, const char* newName) override;
+    void AddNamePrefix(const char* prefix, std::span<const CUtlString> inside = {}) override;
+    void ReplaceTargetName(const char* oldName, const char* newName) override;
 };
 
 // For the nodes of another map that become a part of this one.
 void AddEntityNamePrefix(CMapNode& root, const char* prefix);
 // "!activator", "@lamp" and classes of the game mean the same everywhere.
 bool CanPrefixEntityName(const char* name);
+CUtlString WithPrefix(const char* prefix, const CUtlString& name); // if it can have one
+bool IsEntityNameType(FGDType type); // of keys and properties
 // The reference as it is after an entity got another name; references may end in '*'.
 CUtlString RenameEntityReference(const char* reference, const char* oldName, const char* newName);
 
+// What the first connection does when it fires the second one.
+MapEntityConnection_t JoinConnections(const MapEntityConnection_t& first, const MapEntityConnection_t& second);
 // Connects everything below the root directly that was connected through relay plugs.
 void CollapseRelayConnections(CMapNode& root);

@@ -321,6 +321,8 @@ void CMapGameDataNode::SetKeyValue(const char* key, const char* value) {
 }
 
 void CMapGameDataNode::OnAttributeChanged(CDmAttribute* attribute) {
+    if (attribute == m_EntityProperties.GetAttribute() || !K_stricmp_fast(attribute->GetName(), "targetname"))
+        if (CMapWorld* world = GetParentWorld()) world->ForgetEntityNames();
     if (attribute->GetOwner() == this) return CMapEntityIONode::OnAttributeChanged(attribute);
     const CEditGameClassProps* keys = m_EntityProperties;
     if (IsLoading() || !keys || attribute->GetOwner() != keys || keys->IsNameAttribute(attribute)) return;
@@ -342,8 +344,8 @@ void CMapGameDataNode::OnPropertyChangedByVariable(const char* name, const char*
     CMapWorld* world = K_stricmp_fast(name, "targetname") == 0 ? GetOwningWorld() : nullptr;
     if (!world) return;
     for (auto* node : world->GetAllChildrenOfType<CMapEntityIONode>())
-        node->CMapEntityIONode::RenameTargetReferences(oldValue, newValue);
-    world->CMapEntityIONode::RenameTargetReferences(oldValue, newValue);
+        node->CMapEntityIONode::ReplaceTargetName(oldValue, newValue);
+    world->CMapEntityIONode::ReplaceTargetName(oldValue, newValue);
 }
 
 void CMapGameDataNode::SetKeyValueInt(const char* key, int value) { SetKeyValue(key, std::to_string(value).c_str()); }

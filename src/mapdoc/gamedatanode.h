@@ -127,7 +127,7 @@ public:
     void PostLoadFromFile() override;
     void ProcessResources(IMapResourceReplacementTable& table) override;
     void RemapReferences(const CloneMap& clones, bool dropOthers) override;
-    void RenameTargetReferences(const char* oldName, const char* newName) override;
+    void ReplaceTargetName(const char* oldName, const char* newName) override;
 
 private:
     void FindGameClass();

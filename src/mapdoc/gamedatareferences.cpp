@@ -8,11 +8,6 @@
 #include "mapdoc/scriptkeys.h"
 #include "morv0/parse.h"
 
-static bool IsEntityName(FGDType type) {
-    return type == FGD_TARGET_DESTINATION || type == FGD_TARGET_NAME_OR_CLASS || type == FGD_NPCCLASS ||
-           type == FGD_FILTERCLASS || type == FGD_POINTENTITYCLASS;
-}
-
 // Calls `visit` with each key that the class declares and the node has, and stores the texts for which it returns true.
 template <class Visit> void CMapGameDataNode::ForEachKey(const Visit& visit) {
     if (!m_pClass) return;
@@ -28,18 +23,18 @@ template <class Visit> void CMapGameDataNode::ForEachKey(const Visit& visit) {
 void CMapGameDataNode::AddNamePrefix(const char* prefix, std::span<const CUtlString> inside) {
     CMapEntityIONode::AddNamePrefix(prefix, inside);
     ForEachKey([&](FGDType type, CUtlString& text) {
-        if (!IsEntityName(type) || !CanPrefixEntityName(text.c_str())) return false;
+        if (!IsEntityNameType(type) || !CanPrefixEntityName(text.c_str())) return false;
         text = prefix + text;
         return true;
     });
 }
 
-void CMapGameDataNode::RenameTargetReferences(const char* oldName, const char* newName) {
+void CMapGameDataNode::ReplaceTargetName(const char* oldName, const char* newName) {
     if (!*oldName || TextView(oldName) == newName) return;
-    CMapEntityIONode::RenameTargetReferences(oldName, newName);
+    CMapEntityIONode::ReplaceTargetName(oldName, newName);
     const CFGDGameData& gameData = GetEditorOptions().GetGameData();
     ForEachKey([&](FGDType type, CUtlString& text) {
-        if (!IsEntityName(type) || gameData.FindClass(text)) return false;
+        if (!IsEntityNameType(type) || gameData.FindClass(text)) return false;
         CUtlString renamed = RenameEntityReference(text.c_str(), oldName, newName);
         std::swap(text, renamed);
         return text != renamed;

@@ -301,6 +301,7 @@ public:
     virtual int GetTransformCapabilities() const;
     // What is drawn of it has changed.
     virtual void InvalidateRenderables();
+    virtual void OnDisplayOptionsChanged(); // CEditorOptions::GetDisplayState
     // Work for the document's next frame: CreateProceduralUpdateJobs.
     void RequestProceduralUpdate();
 
@@ -369,7 +370,10 @@ public:
     virtual void PostCloneFixup(CMapNode& /*clone*/, const CloneMap& /*clones*/) const {}
     // Changes references to nodes that were copied. Without a copy, `dropOthers` takes the reference away.
     virtual void RemapReferences(const CloneMap& /*clones*/, bool /*dropOthers*/) {}
-    virtual void RenameTargetReferences(const char* /*oldName*/, const char* /*newName*/) {} // names of entities
+    // Names of entities that the node has are changed: everywhere those of one entity, or of all that are copied out of
+    // another map. `inside` are the names that these have: parameters of connections may be such a name.
+    virtual void ReplaceTargetName(const char* oldName, const char* newName);
+    virtual void AddNamePrefix(const char* prefix, std::span<const CUtlString> inside = {});
 
     virtual void OnAddedToWorld(CMapWorld* world);
     virtual void OnRemovedFromWorld(CMapWorld* world);

@@ -145,6 +145,7 @@ void CMapWorld::AddTree(CMapNode* node) {
     m_NodesByReferenceID.emplace(node->m_nReferenceID, node->GetHandle());
     m_NodesByID.emplace(node->m_nNodeID, node->GetHandle());
     if (*node->GetName()) m_NodesByName.insert_or_assign(LowerText(node->GetName()), node->GetHandle());
+    ForgetEntityNames();
     OnNodeChangedInWorld(*node);
     node->OnAddedToWorld(this);
     if (!node->IsWorld()) node->ForEachChildNode([this](CMapNode& child) { AddTree(&child); });
@@ -155,6 +156,7 @@ void CMapWorld::RemoveTree(CMapNode* node) {
     if (FindNodeByReferenceID(node->m_nReferenceID) == node) m_NodesByReferenceID.erase(node->m_nReferenceID);
     if (FindNodeByID(node->m_nNodeID) == node) m_NodesByID.erase(node->m_nNodeID);
     if (FindNodeByName(node->GetName()) == node) m_NodesByName.erase(LowerText(node->GetName()));
+    ForgetEntityNames();
     OnNodeChangedInWorld(*node);
     node->OnRemovedFromWorld(this);
 }
@@ -164,8 +166,8 @@ void CMapWorld::RenameEntity(CMapGameDataNode& entity, const char* name) {
     entity.SetTargetName(name);
     // Others may have the old name, too.
     if (!oldName.IsEmpty() && !FindEntitiesByName(oldName.c_str()).empty()) return;
-    RenameTargetReferences(oldName.c_str(), name);
-    for (CMapNode* node : GetAllChildren(MAPWALK_SKIP_WORLDS)) node->RenameTargetReferences(oldName.c_str(), name);
+    ReplaceTargetName(oldName.c_str(), name);
+    for (CMapNode* node : GetAllChildren(MAPWALK_SKIP_WORLDS)) node->ReplaceTargetName(oldName.c_str(), name);
 }
 
 CMapNode* CMapWorld::FindNodeByReferenceID(uint64_t id) const {
@@ -254,9 +256,21 @@ template <class Test> static CUtlVector<CMapGameDataNode*> FindEntities(const CM
 }
 
 CUtlVector<CMapGameDataNode*> CMapWorld::FindEntitiesByName(const char* name) const {
-    return FindEntities(*this, [name](const CMapGameDataNode& node) {
-        return *node.GetTargetName() && K_CompareNameWithWildcards(name, node.GetTargetName()) == 0;
-    });
+    if (std::string_view(name).find('*') != std::string_view::npos)
+        return FindEntities(*this, [name](const CMapGameDataNode& node) {
+            return *node.GetTargetName() && K_CompareNameWithWildcards(name, node.GetTargetName()) == 0;
+        });
+    if (!m_EntitiesByName) {
+        m_EntitiesByName.emplace();
+        for (const auto* node : GetAllChildrenOfType<CMapGameDataNode>(MAPWALK_SKIP_WORLDS))
+            if (*node->GetTargetName())
+                (*m_EntitiesByName)[LowerText(node->GetTargetName())].push_back(node->GetHandle());
+    }
+    CUtlVector<CMapGameDataNode*> entities;
+    if (const auto found = m_EntitiesByName->find(LowerText(name)); found != m_EntitiesByName->end())
+        for (const DmElementHandle_t handle : found->second)
+            if (auto* entity = g_pDataModel->GetElement<CMapGameDataNode>(handle)) entities.push_back(entity);
+    return entities;
 }
 
 CUtlVector<CMapGameDataNode*> CMapWorld::FindEntitiesByClass(const char* gameClass) const {

@@ -72,6 +72,8 @@ public:
 
     CMapWorldRayTracing& GetRayTracing(); // worldraytrace.h
 
+    void ForgetEntityNames() { m_EntitiesByName.reset(); } // for entities that get another one
+
 private:
     friend class CMapDoc;
     friend class CMapNode;
@@ -87,6 +89,8 @@ private:
     std::unordered_map<uint64_t, DmElementHandle_t> m_NodesByReferenceID;
     std::unordered_map<int, DmElementHandle_t> m_NodesByID;
     std::unordered_map<std::string, DmElementHandle_t> m_NodesByName; // in lower case
+    // In lower case, in the order of the tree. Nothing: it is found out when somebody asks.
+    mutable std::optional<std::unordered_map<std::string, std::vector<DmElementHandle_t>>> m_EntitiesByName;
     int m_nNextNodeID = 2, m_nNextEntityNodeID = 1;
     std::unique_ptr<CMapWorldRayTracing> m_pRayTracing; // null until somebody asks
     bool m_bHasTileObjects = false;

@@ -314,7 +314,49 @@ bool CMapPrefab::GetPropertyChoices(const char* name, CUtlVector<ToolAttrStringC
     return false;
 }
 
+// --- Its inputs, and names ------------------------------------------------------------------------------
+
+const CDmePlugList* CMapPrefab::GetRelayPlugs() const {
+    return m_pTargetRoot ? m_pTargetRoot->m_World->GetRelayPlugs() : nullptr;
+}
+
+void CMapPrefab::AddNamePrefix(const char* prefix, std::span<const CUtlString> inside) {
+    CMapInstance::AddNamePrefix(prefix, inside);
+    for (int i = 0; i < std::min(m_VariableOverrideNames.Count(), m_VariableOverrideValues.Count()); ++i) {
+        const std::optional<Variable_t> variable = FindVariable(m_VariableOverrideNames[i].String());
+        const CUtlString value = m_VariableOverrideValues[i].String();
+        if (variable && IsEntityNameType(variable->type.type))
+            m_VariableOverrideValues.Set(i, g_pDataModel->GetSymbol(WithPrefix(prefix, value)));
+    }
+}
+
 // --- Without the other map ------------------------------------------------------------------------------
+
+// What fires the prefab's inputs in the world fires what is behind them, or the entity that stands for the whole
+// prefab.
+void CMapPrefab::ConnectContentDirectly(CMapWorld& world, const char* prefix) const {
+    const CMapWorld& content = *m_pTargetRoot->m_World;
+    const auto* standIn = ElementCast<CMapGameDataNode>(content.FindNodeByName("_prefab_interface"));
+    CUtlVector<CMapEntityIONode*> nodes = world.GetAllChildrenOfType<CMapEntityIONode>(MAPWALK_SKIP_WORLDS);
+    nodes.push_back(&world);
+    for (CMapEntityIONode* node : nodes)
+        for (CDmeConnectionData* element : node->GetConnections()) {
+            const MapEntityConnection_t connection = element->Get();
+            if (K_CompareNameWithWildcards(connection.targetName.c_str(), m_TargetName.c_str()) != 0) continue;
+            if (!HasRelayPlug(connection.inputName.c_str())) {
+                if (standIn) element->m_TargetName = WithPrefix(prefix, standIn->GetTargetName()).c_str();
+                continue;
+            }
+            for (const CDmeConnectionData* inner : content.GetConnections()) {
+                if (K_stricmp_fast(inner->m_OutputName.Get().String(), connection.inputName) != 0) continue;
+                MapEntityConnection_t joined = JoinConnections(connection, inner->Get());
+                joined.targetName = WithPrefix(prefix, joined.targetName);
+                if (!node->FindConnection(joined)) node->AddConnection(joined);
+            }
+            // Others may have the name, too.
+            if (!K_stricmp_fast(connection.targetName, m_TargetName)) node->RemoveConnection(element);
+        }
+}
 
 CMapNode* CMapPrefab::CollapseToGroup() {
     CMapDoc* document = GetMapDoc();
@@ -324,7 +366,22 @@ CMapNode* CMapPrefab::CollapseToGroup() {
     if (!group) return nullptr;
     group->SetOriginAndAngles(GetOrigin(), GetAngles());
     const CMapWorld& world = *m_pTargetRoot->m_World;
-    document->CloneNodes(world.GetChildNodes(), group);
+    group->SetSourceInstanceID(GetEffectiveNodeID());
+    CloneMap copies;
+    document->CloneNodes(world.GetChildNodes(), group, 0, &copies);
+    for (const CMapSelectionSet* set : m_pTargetRoot->m_RootSelectionSet->GetAllSets()) {
+        std::vector<CMapNode*> members;
+        for (const CMapNode* node : set->GetNodes())
+            if (const auto copy = copies.find(node); copy != copies.end()) members.push_back(copy->second);
+        if (!members.empty())
+            GetRootElement()
+                ->m_RootSelectionSet->FindOrCreateSet(set->GetSetName())
+                ->SelectNodes(members, SelectionMode::Add);
+    }
+    CUtlVector<CMapNode*> unseen; // of prefabs in prefabs
+    for (CMapNode* node : group->GetAllChildren(MAPWALK_SKIP_WORLDS))
+        if (!node->LoadsIfNested()) unseen.push_back(node);
+    document->DeleteNodes(unseen, false);
 
     matrix3x4_t toPrefab;
     ConcatTransforms(GetTransformMatrix(), world.GetInverseTransformMatrix(), toPrefab);
@@ -340,7 +397,15 @@ CMapNode* CMapPrefab::CollapseToGroup() {
             CMapVariableSet::ApplyVariable(*group, name, value);
     }
     for (CMapNode* node : group->GetAllChildren()) node->ClearVariableBindings(); // to variables of the other map
-    if (m_bFixupEntityNames) AddEntityNamePrefix(*group, GetEntityNamePrefix().c_str());
+    const CUtlString prefix = m_bFixupEntityNames ? GetEntityNamePrefix() : "";
+    if (m_bFixupEntityNames) AddEntityNamePrefix(*group, prefix.c_str());
+    if (!m_TargetName.IsEmpty()) ConnectContentDirectly(*GetParentWorld(), prefix.c_str());
+    if (m_bVisExclude)
+        for (CMapNode* node : group->GetAllChildren(MAPWALK_SKIP_WORLDS)) {
+            if (auto* entity = ElementCast<CMapGameDataNode>(node)) entity->SetKeyValue("visoccluder", "0");
+            for (const char* name : {"Not a Vis Contributor", "visexclude"})
+                if (node->HasProperty(name)) node->SetPropertyValue(name, "1");
+        }
     document->DeleteNode(this, false);
     for (CMapNode* node : group->GetAllChildren(MAPWALK_SKIP_WORLDS)) node->OnInstanceCollapsed();
     return group;

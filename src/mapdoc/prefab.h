@@ -73,6 +73,8 @@ public:
 
     const char* GetTargetName() const override { return m_TargetName.Get(); }
     void SetTargetName(const char* name) override { Set(&CMapPrefab::m_TargetName, name); }
+    const CDmePlugList* GetRelayPlugs() const override; // those of its map
+    void AddNamePrefix(const char* prefix, std::span<const CUtlString> inside = {}) override;
     CMapRootElement* GetScopeRootElement() const override { return m_pTargetRoot; }
     CUtlString GetScopeName() const override;
     const char* GetScopeIcon() const override { return "game:tools/images/tolmer/instance_path_prefab.png"; }
@@ -112,6 +114,7 @@ private:
     void ReleaseTarget();
     void ReloadTarget();
     void ApplyVariables();
+    void ConnectContentDirectly(CMapWorld& world, const char* prefix) const;
     struct Variable_t {
         CFGDVariableType type;
         const char* value;                    // in its own map

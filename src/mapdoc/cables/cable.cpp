@@ -81,12 +81,6 @@ void CMapCable::OnAddedToMapDoc(CMapDoc* document) {
     if (!*GetGameClassName() && !g_pDataModel->IsUndoing()) SetGameClassName("cable_static");
 }
 
-void CMapCable::AddNamePrefix(const char* prefix, std::span<const CUtlString> inside) {
-    if (CanPrefixEntityName(m_LightingOriginName.Get()))
-        Set(&CMapCable::m_LightingOriginName, prefix + m_LightingOriginName);
-    CMapPath::AddNamePrefix(prefix, inside);
-}
-
 void CMapCable::ProcessResources(IMapResourceReplacementTable& table) {
     CMapPath::ProcessResources(table);
     CUtlString name = m_MaterialName;

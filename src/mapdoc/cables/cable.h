@@ -61,7 +61,6 @@ public:
     Color GetRenderColor() const override { return m_TintColor; }
     CUtlString GetDisplayName() const override { return "Path Cable"; }
     void OnAddedToMapDoc(CMapDoc* document) override;
-    void AddNamePrefix(const char* prefix, std::span<const CUtlString> inside = {}) override;
     void ProcessResources(IMapResourceReplacementTable& table) override;
 
 protected:

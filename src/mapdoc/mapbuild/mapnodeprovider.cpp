@@ -44,7 +44,7 @@ public:
     CUtlString GetWorldLayerName() const override { return m_Node.GetWorldLayerName(); }
     CUtlString GetLightingOriginName() const override { return m_Node.GetLightingOriginName(); }
     CUtlStringToken GetLightGroup() const override { return m_Node.GetLightGroupToken(); }
-    std::optional<MapLight_t> GetEntityLight() const override {
+    std::optional<MapLight_t> BuildEntityLight() const override {
         const auto* entity = ElementCast<CMapGameDataNode>(&m_Node);
         return entity ? ReadMapLight(*entity) : std::nullopt;
     }
@@ -68,7 +68,7 @@ public:
         return files;
     }
 
-    bool SetWorldLayersShown(bool shown) override {
+    bool SetShowFlaggedWorldLayers(bool shown) override {
         CMapDoc* document = m_Node.GetMapDoc();
         if (document) document->SetDisplayed(CMapDoc::SHOW_WORLD_LAYERS, shown);
         return document;

@@ -47,7 +47,7 @@ public:
     virtual CUtlString GetWorldLayerName() const = 0;            // the same, if the game switches it by its name
     virtual CUtlString GetLightingOriginName() const = 0;
     virtual CUtlStringToken GetLightGroup() const = 0;
-    virtual std::optional<MapLight_t> GetEntityLight() const = 0;
+    virtual std::optional<MapLight_t> BuildEntityLight() const = 0;
     virtual CUtlVector<CUtlString> GetMeshMaterials() const = 0;
     // What is seen of it, or what one collides with where that is another mesh. Nothing for nodes without a mesh.
     virtual std::optional<BuilderMeshRecord_t> GetMesh(MapMeshPart part, bool inNodeSpace) const = 0;
@@ -60,7 +60,7 @@ public:
     virtual std::vector<MapAuxiliaryFile_t> GetAuxiliaryFiles() const = 0; // written beside the map
 
     // Of its document, whichever node is asked. False outside documents.
-    virtual bool SetWorldLayersShown(bool shown) = 0;
+    virtual bool SetShowFlaggedWorldLayers(bool shown) = 0;
     virtual bool BuildPathTraceScene(CPathTraceSceneInfoBase& scene, const RayTracingEnvironment* environment,
                                      bool bounceOnly) = 0;
     virtual bool GetBakedLightingKV3(KeyValues3& table) = 0;

@@ -206,6 +206,41 @@ TEST_F(PrefabTest, ADeletedPrefabComesBackAsItWas) {
 
 TEST_F(PrefabTest, AMapIsNeverInsideOfItself) { EXPECT_FALSE(Make(m_Map, "maps/test.kmap").GetTargetWorld()); }
 
+TEST_F(PrefabTest, ItsInputsReachWhatIsInside) {
+    {
+        CMapDoc room;
+        ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
+        const CDisableUndo disableUndo;
+        room.GetWorld()->AddRelayPlug("open");
+        room.GetWorld()->AddConnection({.outputName = "open", .targetName = "lamp", .inputName = "TurnOn", .delay = 1});
+        room.SetNodesHidden(room.GetWorld()->GetChildNodes(), true);
+        room.GetRootElement()->m_RootSelectionSet->CreateSet("lights")->SelectNodes(room.GetWorld()->GetChildNodes(),
+                                                                                    SelectionMode::Add);
+        ASSERT_TRUE(room.SaveMapFile());
+    }
+    CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
+    prefab.SetTargetName("room1");
+    prefab.m_bVisExclude = true;
+    EXPECT_TRUE(prefab.GetInputType("OPEN"));
+    EXPECT_FALSE(prefab.GetInputType("close"));
+    auto* button = m_Map.CreateNode<CMapGameDataNode>("button");
+    button->AddConnection({.outputName = "OnPressed", .targetName = "room1", .inputName = "open", .delay = 2});
+    button->AddConnection({.outputName = "OnPressed", .targetName = "door", .inputName = "open"});
+
+    const CMapNode* group = prefab.CollapseToGroup();
+    ASSERT_TRUE(group);
+    ASSERT_EQ(button->GetConnections().Count(), 2);
+    EXPECT_TRUE(button->FindConnection({.outputName = "OnPressed", .targetName = "door", .inputName = "open"}));
+    EXPECT_TRUE(
+        button->FindConnection({.outputName = "OnPressed", .targetName = "2_lamp", .inputName = "TurnOn", .delay = 3}));
+    const CMapNode* lamp = group->GetChildNodes()[0];
+    EXPECT_FALSE(lamp->IsVisible()) << "it was hidden in the room";
+    const CMapSelectionSet* lights = m_Map.GetRootElement()->m_RootSelectionSet->FindSet("lights");
+    ASSERT_TRUE(lights);
+    EXPECT_EQ(lights->GetNodes()[0], lamp);
+    EXPECT_STREQ(static_cast<const CMapGameDataNode*>(lamp)->GetKeyValue("visoccluder"), "0");
+}
+
 TEST_F(PrefabTest, BecomesAGroup) {
     CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
     prefab.SetVariableOverride("size", "6");

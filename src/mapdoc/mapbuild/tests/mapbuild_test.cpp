@@ -93,8 +93,8 @@ TEST_F(MapBuildTest, ProvidersAnswerForTheirNodes) {
     KeyValues keys("entity");
     EXPECT_TRUE(node->GetEntityKeyValues(keys));
     EXPECT_STREQ(keys.GetString("radius"), "5");
-    EXPECT_TRUE(providers.Get(hidden)->GetEntityLight());
-    EXPECT_FALSE(node->GetEntityLight());
+    EXPECT_TRUE(providers.Get(hidden)->BuildEntityLight());
+    EXPECT_FALSE(node->BuildEntityLight());
 }
 
 // What was loaded a moment ago, and never shown.
