@@ -1,6 +1,6 @@
 #include "mapdoc/nodereference.h"
 
-CLASS(CMapNodeReference, void)
+CLASS(CMapNodeReference, void, .elementLabel = CALL(CMapNodeReference::GetElementLabel))
 
 CMapNode* CMapNodeReference::FindNode(const CMapNode& owner) const {
     if (m_nTargetReferenceID)
@@ -9,8 +9,15 @@ CMapNode* CMapNodeReference::FindNode(const CMapNode& owner) const {
     return nullptr;
 }
 
-void CMapNodeReference::SetTargetNodeID(const CMapNode& owner, int id) {
-    if (const CMapWorld* world = owner.GetOwningWorld()) SetTarget(world->FindNodeByID(id));
+int CMapNodeReference::GetTargetNodeID() const {
+    const auto* owner = g_pDataModel->GetElement<CMapNode>(m_hOwner);
+    const CMapNode* target = owner ? FindNode(*owner) : nullptr;
+    return target ? int(target->m_nNodeID) : 0;
+}
+
+void CMapNodeReference::SetTargetNodeID(const int& id) {
+    const auto* owner = g_pDataModel->GetElement<CMapNode>(m_hOwner);
+    if (const CMapWorld* world = owner ? owner->GetOwningWorld() : nullptr) SetTarget(world->FindNodeByID(id));
 }
 
 void CMapNodeReference::Remap(const CMapNode::CloneMap& clones, bool dropOthers) {

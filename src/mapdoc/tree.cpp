@@ -203,10 +203,14 @@ void CMapNode::OnRestoredFromUndo() {
 void CMapNode::OnAddedToWorld(CMapWorld* world) {
     for (const auto& helper : m_Helpers) helper->OnAddedToWorld(world);
     InvalidateBounds();
+    CMapDoc* document = m_DependentNodes.empty() ? nullptr : GetMapDoc();
+    if (document) document->AddToNotifyList(this, MAPNODE_CHANGED); // undo has brought it back
 }
 
 void CMapNode::OnRemovedFromWorld(CMapWorld* world) {
-    m_DependentNodes.clear();
+    for (const DmElementHandle_t dependent : std::vector(m_DependentNodes))
+        if (auto* follower = g_pDataModel->GetElement<CMapNode>(dependent); follower && follower->GetMapDoc())
+            follower->OnNodeItDependsOnChanged(this, MAPNODE_CHANGED);
     for (const auto& helper : m_Helpers) helper->OnRemovedFromWorld(world);
 }
 

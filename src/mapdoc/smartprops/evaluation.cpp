@@ -1,15 +1,9 @@
 // Smart props in a document's frame: what they are evaluated for, and what is done with the result.
 
-#include "iface/globals.h"
-#include "iface/materialsystem.h"
 #include "mapdoc/paths/path.h"
 #include "mapdoc/smartprops/smartprop.h"
-#include "mapdoc/worldraytrace.h"
-#include "morv0/commandline.h"
+#include "mapdoc/smartprops/surroundings.h"
 #include "morv0/random.h"
-#include "schemalib/serialize.h"
-
-#include <mutex>
 
 static CTransform ToCTransform(const matrix3x4_t& matrix) {
     CTransform transform;
@@ -19,74 +13,6 @@ static CTransform ToCTransform(const matrix3x4_t& matrix) {
 
 namespace {
 
-// Maps that are ready to be traced. While smart props are evaluated nothing else changes there, so the first of them
-// that asks prepares a map for all.
-class CPreparedWorlds {
-public:
-    // The same for all jobs of a frame. Called on the document's thread.
-    static std::shared_ptr<CPreparedWorlds> GetCurrent() {
-        static std::weak_ptr<CPreparedWorlds> s_pCurrent;
-        std::shared_ptr<CPreparedWorlds> current = s_pCurrent.lock();
-        if (!current) s_pCurrent = current = std::make_shared<CPreparedWorlds>();
-        return current;
-    }
-    const RayTracingEnvironment& Get(CMapWorld& world) {
-        const std::lock_guard lock(m_Mutex);
-        const RayTracingEnvironment*& environment = m_Environments[&world];
-        if (!environment) environment = &world.GetRayTracing().Update();
-        return *environment;
-    }
-
-private:
-    std::mutex m_Mutex;
-    std::unordered_map<CMapWorld*, const RayTracingEnvironment*> m_Environments;
-};
-
-// The map around a smart prop.
-class CMapSurroundings final : public CSmartPropEvaluator {
-public:
-    CMapSurroundings(CPreparedWorlds& worlds, CMapWorld& world, const matrix3x4_t& toView)
-        : m_Worlds(worlds), m_World(world), m_ToView(toView) {
-        MatrixInverseGeneral(toView, m_ToWorld);
-    }
-
-    bool TraceRay(const SmartPropTraceRay_t& ray, SmartPropTraceResult_t& result) override {
-        if (!m_pEnvironment) m_pEnvironment = &m_Worlds.Get(m_World);
-        static constexpr uint32_t kExcluded[] = {
-            0x100, 0x1000, 0x20, 0x1, 0x8000000, 0x4000, 0x8}; // by the query's bits
-        RayTracingBatch batch{.cull = RayCull::Back};
-        for (size_t i = 0; i < std::size(kExcluded); ++i)
-            if (ray.flags >> i & 1) batch.excludeFlags |= kExcluded[i];
-        const Vector start = m_ToWorld.TransformVector(ray.start), along = m_ToWorld.RotateVector(ray.direction);
-        RayHit hit;
-        m_pEnvironment->AddRayToBatch(batch, start, start + along * ray.length, &hit);
-        m_pEnvironment->FlushRayBatch(batch);
-        if (!hit.IsHit()) return false;
-        result = {m_ToView.TransformVector(start + VectorNormalized(along) * hit.distance),
-                  VectorNormalized(m_ToView.RotateVector(hit.normal)),
-                  hit.userValue};
-        return true;
-    }
-    bool IsExperimentalEnabled() override {
-        static const bool isEnabled = CommandLine().HasParm("-experimental_smartprops");
-        return isEnabled;
-    }
-    CUtlString GetSurfaceProperty(uint64_t surfaceMaterial) override {
-        const auto* resource = reinterpret_cast<const ResourceBinding_t*>(surfaceMaterial);
-        const IMaterial2* material =
-            resource && g_pMaterialSystem2 ? g_pMaterialSystem2->GetMaterial(resource) : nullptr;
-        const char* name = "";
-        return material && material->GetString(CUtlStringToken("PhysicsSurfaceProperties"), &name) ? name : "";
-    }
-
-private:
-    CPreparedWorlds& m_Worlds;
-    CMapWorld& m_World;
-    const matrix3x4_t m_ToView; // from the world to where the smart prop is seen
-    matrix3x4_t m_ToWorld;
-    const RayTracingEnvironment* m_pEnvironment = nullptr;
-};
-
 struct PathShape final : ISmartPropShape {
     SmartPropShapeType_t GetShapeType() const override { return SmartPropShapeType_t::Path; }
     const CBezierPath& GetPath() const override { return curve; }
@@ -94,19 +20,6 @@ struct PathShape final : ISmartPropShape {
     CTransform transform; // of the path's node
     CBezierPath curve;    // in its space
 };
-
-// What designers have marked nodes with: the node itself counts more than those around it, and instances most.
-CMarkupAttributes CollectMarkup(const CMapNode& node, const CMapInstancePath& path) {
-    CMarkupAttributes all;
-    const auto merge = [&all](const CMapNode& marked, bool keepExisting) {
-        const KeyValues3* stored = marked.FindUnknownData("markupAttributes");
-        CMarkupAttributes attributes;
-        if (stored && LoadObject(attributes, *stored)) all.MergeAttributes(attributes, keepExisting);
-    };
-    for (const CMapNode* level = &node; level; level = level->GetParent()) merge(*level, true);
-    for (const CMapInstance* instance : path) merge(*instance, false);
-    return all;
-}
 
 } // namespace
 
@@ -131,7 +44,6 @@ private:
     void PrepareViews(CMapSmartProp& node);
 
     const DmElementHandle_t m_hNode;
-    const std::shared_ptr<CPreparedWorlds> m_pWorlds = CPreparedWorlds::GetCurrent();
     const CSmartPropDefinition* m_pDefinition = nullptr;
     CSmartPropInstanceData m_Settings;
     std::vector<SmartPropConfigurationCommand_t> m_Commands;
@@ -198,11 +110,11 @@ void CSmartPropJob::Prepare() {
         view.transform = transform;
         view.tint = node->m_TintColor;
         // Another map is traced where it stands, whatever instances do with it.
-        auto surroundings = std::make_unique<CMapSurroundings>(
-            *m_pWorlds, *world, node->m_bConstrainToPrefab ? pathMatrix : g_MatrixIdentity);
+        auto surroundings =
+            std::make_unique<CMapSurroundings>(*world, node->m_bConstrainToPrefab ? pathMatrix : g_MatrixIdentity);
         Task task{i,
                   {},
-                  CollectMarkup(*node, view.path),
+                  CollectMarkupAttributes(*node, view.path),
                   std::move(surroundings),
                   ToCTransform(pathMatrix),
                   nodeTransform,
@@ -265,21 +177,21 @@ AABB_t SmartPropView_t::ComputeBounds(const matrix3x4_t& toBox) const {
     return bounds;
 }
 
-void CMapSmartProp::LoadModels(SmartPropView_t& view) {
-    const CUtlVector<SmartPropOutputInstance_t>& parts = view.result.GetInstances();
-    view.models.resize(parts.size());
+void LoadSmartPropModels(const CSmartPropEvaluationResult& result, CMapNode& owner, int alpha, MapModels_t& models) {
+    const CUtlVector<SmartPropOutputInstance_t>& parts = result.GetInstances();
+    models.resize(parts.size());
     for (int i = 0; i < parts.Count(); ++i) {
         const SmartPropOutputInstance_t& part = parts[i];
-        std::unique_ptr<IMapModelInstance>& model = view.models[i];
-        const char* name = view.result.GetInstanceModel(part).Get();
+        std::unique_ptr<IMapModelInstance>& model = models[size_t(i)];
+        const char* name = result.GetInstanceModel(part).Get();
         if (!model || K_stricmp_fast(model->GetModelName(), name) != 0)
             model = *name && g_pMapModelFactory
                         ? g_pMapModelFactory->CreateModel(
-                              name, *this, MAPMODEL_CASTS_SHADOWS | MAPMODEL_DEFAULT | MAPMODEL_OF_GAME, "")
+                              name, owner, MAPMODEL_CASTS_SHADOWS | MAPMODEL_DEFAULT | MAPMODEL_OF_GAME, "")
                         : nullptr;
         if (!model) continue;
         Color tint = part.tint;
-        tint.a = uint8_t(tint.a * std::clamp(m_nRenderAlpha, 0, 255) / 255);
+        tint.a = uint8_t(tint.a * alpha / 255);
         model->SetTransform(
             part.transform.position, QuaternionAngles(part.transform.orientation), part.GetCombinedScale());
         model->SetTint(tint);
@@ -296,7 +208,8 @@ void CSmartPropJob::Finish() {
         view.locators = std::move(task.evaluation.locators);
     }
     if (m_pDefinition && !m_Tasks.empty()) node->m_Settings.m_ElementConfigs = std::move(m_Settings.m_ElementConfigs);
-    for (SmartPropView_t& view : node->m_Views) node->LoadModels(view);
+    for (SmartPropView_t& view : node->m_Views)
+        LoadSmartPropModels(view.result, *node, std::clamp(node->m_nRenderAlpha, 0, 255), view.models);
     // An open prefab stands in another place, though all that one sees stays where it was.
     if (!m_Tasks.empty() || node->m_LocatorsPlacedAt != node->GetTransformMatrix()) node->SyncLocators();
     if (const SmartPropView_t* main = node->GetMainView(); main && !m_Tasks.empty()) {

@@ -76,6 +76,7 @@ void CMapSmartProp::SyncWithDefinition() {
             shapes.back().m_Name = name;
         }
         m_ShapeReferences = std::move(shapes);
+        OwnShapeReferences();
         const CUtlVector<SmartPropParameterDesc_t> parameters = root.CollectParameters();
         m_Settings.m_ParameterValues.Sync(parameters);
         for (const SmartPropParameterDesc_t& parameter : parameters)
@@ -113,12 +114,24 @@ void CMapSmartProp::SetConstrainedToPrefab(const bool& constrained) {
 
 void CMapSmartProp::SetShapeReferences(const CUtlVector<CMapNodeReference>& references) {
     Set(&CMapSmartProp::m_ShapeReferences, references);
-    QueueEvaluation();
 }
 
 void CMapSmartProp::OnNodeChanged(MapNodeChange_t change) {
     CMapTransform::OnNodeChanged(change);
     if (!IsLoading() && change != MAPNODE_DATA_CHANGED) RequestProceduralUpdate();
+}
+
+void CMapSmartProp::OnMemberChanged(const void* member) {
+    CMapTransform::OnMemberChanged(member);
+    if (member != &m_ShapeReferences) return;
+    OwnShapeReferences();
+    QueueEvaluation();
+}
+
+// The user has chosen another shape: a member of a member.
+void CMapSmartProp::OnChanged(const ToolAttrPath& path, IBaseToolAttr* attribute) {
+    CMapTransform::OnChanged(path, attribute);
+    if (path.m_ClassToken == CUtlStringToken(CMapNodeReference::s_classInfo.cppName)) QueueEvaluation();
 }
 
 void CMapSmartProp::OnInstancePathsChanged() {
@@ -204,6 +217,7 @@ void CMapSmartProp::CopyFrom(const CMapNode& source, uint32_t flags) {
         m_bSettingsChanged = true;
     }
     CMapTransform::CopyFrom(source, flags);
+    OwnShapeReferences();
     if (!(oldName == m_SmartPropFilename)) m_bDefinitionLoaded = false;
 }
 

@@ -68,13 +68,17 @@ struct SmartPropElementVertexData_t {
 
 // --- What comes of it -----------------------------------------------------------------------------------
 
+// Of the parts of a result, one for each. Null for handles, and where nobody draws maps.
+using MapModels_t = std::vector<std::unique_ptr<IMapModelInstance>>;
+// Makes those that are missing, and brings all up to date. The alpha is at most 255.
+void LoadSmartPropModels(const CSmartPropEvaluationResult& result, CMapNode& owner, int alpha, MapModels_t& models);
+
 // As it is seen through one chain of instances.
 struct SmartPropView_t {
     CMapInstancePath path;
     CSmartPropEvaluationResult result;       // where it is seen
     CUtlVector<SmartPropLocator_t> locators; // in the node's own space
-    // One for each instance of the result. Null for handles, and where nobody draws maps.
-    std::vector<std::unique_ptr<IMapModelInstance>> models;
+    MapModels_t models;
 
     // What it was evaluated for.
     bool isEvaluated = false;
@@ -227,6 +231,8 @@ public:
     void ProcessResources(IMapResourceReplacementTable& table) override;
     void RemapReferences(const CloneMap& clones, bool dropOthers) override;
     void OnNodeChanged(MapNodeChange_t change) override;
+    void OnMemberChanged(const void* member) override;
+    void OnChanged(const ToolAttrPath& path, IBaseToolAttr* attribute) override;
     void OnAddedToMapDoc(CMapDoc* document) override;
     void OnRemovedFromMapDoc(CMapDoc* document) override;
     void OnInstancePathsChanged() override;
@@ -242,10 +248,12 @@ private:
     friend class CSmartPropJob;
 
     void SyncWithDefinition();
+    void OwnShapeReferences() {
+        for (CMapNodeReference& reference : m_ShapeReferences) reference.SetOwner(*this);
+    }
     SmartPropView_t* GetMainView(); // the one that the user edits; null when there is none
     void SyncLocators();
     void TakeOverLocator(const CMapSmartPropLocator& locator);
-    void LoadModels(SmartPropView_t& view);
 
     CSmartPropInstanceData m_Settings;
     std::shared_ptr<const CSmartPropDefinition> m_pDefinition;

@@ -1,5 +1,6 @@
 #include "mapdoc/terrain/compositeattribute.h"
 
+#include "mapdoc/mapdoc.h"
 #include "morv0/kv3text.h"
 #include "schemalib/valuetext.h"
 
@@ -104,8 +105,10 @@ bool CCompositeAttribute::RemoveValue(const ToolAttrPath& path) {
     if (!FindStored(path, GetName())) return true;
     const CUtlString name = GetName(); // the attribute may go with its value
     FindLayer(path)->MarkModified();
-    FindLayer(path)->m_ShaderValues.RemoveMember(name.Get());
-    FindLayer(path)->OnNodeChanged(MAPNODE_CHANGED);
+    CMapTerrainLayerComposite& layer = *FindLayer(path);
+    layer.m_ShaderValues.RemoveMember(name.Get());
+    layer.OnNodeChanged(MAPNODE_CHANGED);
+    if (const CMapDoc* document = layer.GetMapDoc()) document->FireEvent(kMapNodeAttributeListChanged, &layer);
     return true;
 }
 

@@ -21,6 +21,9 @@ public:
     const char* GetDisplayName(const ToolAttrPath&) override { return m_Label.Get(); }
     bool GetDisplayNameAndHelp(CUtlString* name, CUtlString* help) override;
     bool RemoveValue(const ToolAttrPath& path) override;
+    bool QueryFlag(const ToolAttrPath&, bool* flag) override { // it can be removed
+        return *flag = m_Parameter.type == CompositeParameter_t::UNKNOWN;
+    }
     bool MatchesSnapshot(const ToolAttrPath& path, bool* valid) override;
     bool RestoreSnapshot(const ToolAttrPath& path) override;
     bool CopyValue(const ToolAttrPath& source, const ToolAttrPath& target) override;

@@ -3,6 +3,7 @@
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "mapdoc/kv3elements.h"
+#include "mapdoc/mapdoc.h"
 #include "mapdoc/mesh/materials.h"
 #include "mapdoc/terrain/compositeattribute.h"
 #include "morv0/logging.h"
@@ -18,8 +19,8 @@ CMapTerrainLayerComposite::~CMapTerrainLayerComposite() = default;
 
 static constexpr std::string_view kModePrefix = "materials/tools/terrain/composite_";
 
-CUtlVector<CUtlString> FindCompositeModes() {
-    CUtlVector<CUtlString> modes;
+CUtlVector<ToolAttrStringChoice_t> FindCompositeModes() {
+    CUtlVector<ToolAttrStringChoice_t> modes;
     CUtlVector<IAsset*> assets;
     if (g_pAssetSystem) g_pAssetSystem->GetAllAssets(&assets);
     for (const IAsset* asset : assets) {
@@ -29,18 +30,19 @@ CUtlVector<CUtlString> FindCompositeModes() {
         if (GetFileExtension(name) != "kmat" || !asset->GetModIndex(&mod) ||
             K_stricmp_fast(g_pAssetSystem->GetModName(mod), "core") != 0)
             continue;
-        if (GetMaterialInt(LoadMaterial(name), CUtlStringToken("terrain_composite")) == 0) continue;
+        const CMaterialHandle material = LoadMaterial(name);
+        if (GetMaterialInt(material, CUtlStringToken("terrain_composite")) == 0) continue;
         name = StripExtension(name).substr(kModePrefix.size());
         if (name.empty()) continue;
         if (name[0] >= 'a' && name[0] <= 'z') name[0] -= 'a' - 'A';
-        modes.push_back(name);
+        modes.push_back({name, name, GetMaterialText(material, CUtlStringToken("composite_description"))});
     }
     return modes;
 }
 
 const ToolAttrHooks g_CompositeModeChoices{
     .textChoices = [](void*, const ToolAttrPath&, IBaseToolAttr*, CUtlVector<ToolAttrStringChoice_t>& choices) {
-        for (const CUtlString& mode : FindCompositeModes()) choices.push_back({mode, mode, {}});
+        choices = FindCompositeModes();
         return true;
     }};
 
@@ -70,8 +72,12 @@ std::vector<CCompositeAttribute*> CMapTerrainLayerComposite::GetShaderAttributes
         m_Attributes.clear();
         m_AttributesOf = material;
         if (g_pTerrainCompositor && !material.IsEmpty())
-            for (CompositeParameter_t& parameter : g_pTerrainCompositor->GetParameters(material.Get()))
+            for (CompositeParameter_t& parameter : g_pTerrainCompositor->GetParameters(material.Get())) {
+                // Stored, so that the map stays as it is when the material gets other defaults.
+                if (parameter.type != CompositeParameter_t::TEXTURE && !m_ShaderValues.FindMember(parameter.name.Get()))
+                    *m_ShaderValues.FindOrCreateMember(parameter.name.Get()) = parameter.defaultValue;
                 m_Attributes.push_back(std::make_unique<CCompositeAttribute>(std::move(parameter)));
+            }
     }
     const auto addMissing = [this](const CUtlString& name, CompositeParameter_t::Type type) {
         const bool isThere = std::ranges::any_of(
@@ -91,6 +97,12 @@ std::vector<CCompositeAttribute*> CMapTerrainLayerComposite::GetShaderAttributes
             m_ShaderValues.FindMember(attribute->GetName()))
             shown.push_back(attribute.get());
     return shown;
+}
+
+void CMapTerrainLayerComposite::OnMemberChanged(const void* member) {
+    CMapTerrainLayer::OnMemberChanged(member);
+    const CMapDoc* document = member == &m_CompositeMode ? GetMapDoc() : nullptr;
+    if (document) document->FireEvent(kMapNodeAttributeListChanged, this);
 }
 
 void CMapTerrainLayerComposite::GetAttributes(const ToolAttrPath& path, CUtlVector<IBaseToolAttr*>& attributes) {
@@ -154,6 +166,7 @@ static constexpr const char* kShaderAttributes = "shaderAttributes";
 
 void CMapTerrainLayerComposite::PreSaveToFile() {
     CMapTerrainLayer::PreSaveToFile();
+    GetShaderAttributes(); // which adds the values of a new mode
     KeyValues3 stored = m_ShaderValues;
     for (const CTerrainInput& input : m_TextureInputs) {
         KeyValues3& source = *stored.FindOrCreateMember(input.m_Name.Get());

@@ -34,6 +34,7 @@ public:
     void SetCreateParameter(const char* mode) override { Set(&CMapTerrainLayerComposite::m_CompositeMode, mode); }
     void GetInputs(CUtlVector<CTerrainInput*>& inputs) override;
     void Update(TerrainUpdateRecord_t& record) override;
+    void OnMemberChanged(const void* member) override;
     void GetAttributes(const ToolAttrPath& path, CUtlVector<IBaseToolAttr*>& attributes) override;
     void GetPropertyNames(CUtlVector<CUtlString>& names) override;
     IBaseToolAttr* FindAttribute(const char* name) override;
@@ -52,4 +53,4 @@ private:
 };
 
 // What the content has: "Blend" for "materials/tools/terrain/composite_blend.kmat" and so on.
-CUtlVector<CUtlString> FindCompositeModes();
+CUtlVector<ToolAttrStringChoice_t> FindCompositeModes();

@@ -1,12 +1,12 @@
 #include "mapdoc/terrain/detail.h"
 
+#include "mapdoc/smartprops/surroundings.h"
 #include "mapdoc/terrain/blocks.h"
 #include "mapdoc/terrain/layer.h"
 #include "mapdoc/terrain/terrain.h"
 #include "morv0/logging.h"
 #include "morv0/random.h"
 #include "morv0/threads.h"
-#include "smartprops/evaluate.h"
 
 CLASS(CMapTerrainDetail, CMapTerrainFeature, .label = "Detail Objects",
       .metadata = {{"terrain_elemment_graph_category", "Features"}})
@@ -81,37 +81,55 @@ void CMapTerrainDetail::Update(TerrainUpdateRecord_t& record) {
         reach = std::max(GetTerrainSize().x / float(surface->GetSamples().width),
                          GetTerrainSize().y / float(surface->GetSamples().height));
     const std::vector<AABB_t> regions = record.GetSourceRegions();
-    std::vector<Object*> touched;
     for (Object& object : m_Objects) {
         const auto [x, y] = object.point;
-        if (isAll || std::ranges::any_of(regions, [&](const AABB_t& region) {
-                return x >= region.m_vMinBounds.x - reach && x <= region.m_vMaxBounds.x + reach &&
-                       y >= region.m_vMinBounds.y - reach && y <= region.m_vMaxBounds.y + reach;
-            }))
-            touched.push_back(&object);
+        object.needsPlacing |= isAll || std::ranges::any_of(regions, [&](const AABB_t& region) {
+                                   return x >= region.m_vMinBounds.x - reach && x <= region.m_vMaxBounds.x + reach &&
+                                          y >= region.m_vMinBounds.y - reach && y <= region.m_vMaxBounds.y + reach;
+                               });
     }
-    if (touched.empty() && !isAll) return;
-    PlaceObjects(touched);
-    InvalidateRenderables();
+    // When all of the terrain is up to date: smart props look for the ground.
+    if (isAll || std::ranges::count(m_Objects, true, &Object::needsPlacing) > 0) RequestProceduralUpdate();
 }
 
-void CMapTerrainDetail::PlaceObjects(std::span<Object* const> objects) {
-    const CMapTerrainLayer *surface = FindSurface(), *density = m_DensityInput.FindLayer(*this);
-    const matrix3x4_t toWorld = GetTransformMatrix();
-    CSmartPropParameterValues parameters; // as those of a smart prop that nobody has changed
-    if (m_pDefinition) parameters.Sync(m_pDefinition->GetRoot().CollectParameters());
+// Each object is a smart prop that nobody has changed.
+class CTerrainDetailJob final : public IMapProceduralJob {
+public:
+    explicit CTerrainDetailJob(CMapTerrainDetail& node) : m_hNode(node.GetHandle()) {}
 
-    ParallelFor(int(objects.size()), [&](int i) {
-        Object& object = *objects[i];
+    void Prepare() override {
+        m_pNode = g_pDataModel->GetElement<CMapTerrainDetail>(m_hNode);
+        if (!m_pNode || !m_pNode->GetMapDoc()) return;
+        for (CMapTerrainDetail::Object& object : m_pNode->m_Objects)
+            if (std::exchange(object.needsPlacing, false)) m_Objects.push_back(&object);
+        m_pSurface = m_pNode->FindSurface();
+        m_pDensity = m_pNode->m_DensityInput.FindLayer(*m_pNode);
+        m_Surroundings.emplace(*m_pNode->GetOwningWorld()); // a prefab's ground is where its own map has it
+        m_Markup = CollectMarkupAttributes(*m_pNode, {});
+        m_pDefinition = m_pNode->m_pDefinition;
+        if (m_pDefinition) m_Parameters.Sync(m_pDefinition->GetRoot().CollectParameters());
+    }
+    void Execute() override {
+        ParallelFor(m_Objects.size(), [this](size_t i) { Place(*m_Objects[i]); });
+    }
+    void Finish() override {
+        if (m_Objects.empty()) return;
+        for (CMapTerrainDetail::Object* object : m_Objects)
+            LoadSmartPropModels(object->parts, *m_pNode, 255, object->models);
+        m_pNode->InvalidateRenderables();
+    }
+
+private:
+    void Place(CMapTerrainDetail::Object& object) {
         const Vector point(object.point.x, object.point.y, 0);
         matrix3x4_t frame;
         MatrixInitialize(frame, point, {1, 0, 0}, {0, 1, 0}, {0, 0, 1});
-        if (surface) frame = surface->GetSamples().GetSurfaceFrame(point);
-        ConcatTransforms(toWorld, frame, frame);
+        if (m_pSurface) frame = m_pSurface->GetSamples().GetSurfaceFrame(point);
+        ConcatTransforms(m_pNode->GetTransformMatrix(), frame, frame);
         AngleMatrixWithPosition(
-            m_bOrientToSurface ? MatrixAngles(frame) : QAngle(), frame.Position(), object.transform);
+            m_pNode->m_bOrientToSurface ? MatrixAngles(frame) : QAngle(), frame.Position(), object.transform);
         float amount = 1;
-        if (density) density->GetSamples().GetValues({&object.point, 1}, 1, {&amount, 1});
+        if (m_pDensity) m_pDensity->GetSamples().GetValues({&object.point, 1}, 1, {&amount, 1});
         object.isVisible = !(amount <= 0) && frame.Position().IsValid(); // holes have no surface
         object.parts.Clear();
         if (!m_pDefinition || !object.isVisible) return;
@@ -121,28 +139,26 @@ void CMapTerrainDetail::PlaceObjects(std::span<Object* const> objects) {
                            object.transform.Column(1),
                            object.transform.Column(2),
                            object.transform.Position());
-        const auto number = uint32_t(&object - m_Objects.data());
-        input.startSeed = int32_t(uint32_t(m_nRandomSeed) * 0x9e3779b1 + number);
-        input.parameterValues = &parameters;
+        const auto number = uint32_t(&object - m_pNode->m_Objects.data());
+        input.startSeed = int32_t(uint32_t(m_pNode->m_nRandomSeed) * 0x9e3779b1 + number);
+        input.parameterValues = &m_Parameters;
+        input.evaluator = &*m_Surroundings;
+        input.markupAttributes = &m_Markup;
         object.parts = EvaluateSmartProp(*m_pDefinition, input).result;
-    });
-
-    for (Object* object : objects) {
-        const CUtlVector<SmartPropOutputInstance_t>& parts = object->parts.GetInstances();
-        object->models.resize(g_pMapModelFactory ? parts.size() : 0);
-        for (size_t i = 0; i < object->models.size(); ++i) {
-            const SmartPropOutputInstance_t& part = parts[int(i)];
-            std::unique_ptr<IMapModelInstance>& model = object->models[i];
-            const char* name = object->parts.GetInstanceModel(part).Get();
-            if (!model || K_stricmp_fast(model->GetModelName(), name) != 0)
-                model = g_pMapModelFactory->CreateModel(name, *this, MAPMODEL_CASTS_SHADOWS | MAPMODEL_DEFAULT, "");
-            if (!model) continue;
-            model->SetTransform(
-                part.transform.position, QuaternionAngles(part.transform.orientation), part.GetCombinedScale());
-            model->SetTint(part.tint);
-            model->SetMaterialGroup(part.GetMaterialGroup());
-        }
     }
+
+    const DmElementHandle_t m_hNode;
+    CMapTerrainDetail* m_pNode = nullptr;
+    std::vector<CMapTerrainDetail::Object*> m_Objects;
+    const CMapTerrainLayer *m_pSurface = nullptr, *m_pDensity = nullptr;
+    std::optional<CMapSurroundings> m_Surroundings;
+    CMarkupAttributes m_Markup;
+    CSmartPropParameterValues m_Parameters;
+    std::shared_ptr<const CSmartPropDefinition> m_pDefinition;
+};
+
+void CMapTerrainDetail::CreateProceduralUpdateJobs(std::vector<std::unique_ptr<IMapProceduralJob>>& jobs) {
+    jobs.push_back(std::make_unique<CTerrainDetailJob>(*this));
 }
 
 void CMapTerrainDetail::ReloadDefinition() {

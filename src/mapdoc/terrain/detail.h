@@ -1,11 +1,9 @@
 #pragma once
 // Smart props all over a terrain: one at each point of a jittered grid, where the density allows it.
 
-#include "mapdoc/smartprops/definitions.h"
+#include "mapdoc/smartprops/smartprop.h"
 #include "mapdoc/terrain/samples.h"
 #include "mapdoc/terrain/terrainelement.h"
-#include "mapdoc/world/modelinstance.h"
-#include "smartprops/result.h"
 
 struct TerrainDetailPoints_t {
     Vector2D extent; // of the terrain
@@ -48,8 +46,9 @@ public:
         Vector2D point;        // in the terrain's space
         matrix3x4_t transform; // in the world
         bool isVisible = false;
-        CSmartPropEvaluationResult parts;                       // empty while it isn't visible
-        std::vector<std::unique_ptr<IMapModelInstance>> models; // of the parts; null where nobody draws maps
+        CSmartPropEvaluationResult parts; // empty while it isn't visible
+        MapModels_t models;
+        bool needsPlacing = true;
     };
     std::span<const Object> GetObjects() const { return m_Objects; }
     CUtlVector<Vector> GetPointsOnSurface() const; // for m_bDrawPoints, in the terrain's space
@@ -63,10 +62,11 @@ public:
     const char* GetSmartPropName() const override { return m_ModelName.Get(); }
     const CSmartPropDefinition* GetCurrentDefinition() const override { return m_pDefinition.get(); }
     void ReloadDefinition() override;
+    void CreateProceduralUpdateJobs(std::vector<std::unique_ptr<IMapProceduralJob>>& jobs) override;
 
 private:
+    friend class CTerrainDetailJob;
     CMapTerrainLayer* FindSurface() const; // the ground's where no other one is connected
-    void PlaceObjects(std::span<Object* const> objects);
 
     struct Settings { // what the objects were made for
         TerrainDetailPoints_t points;

@@ -91,13 +91,17 @@ void CMapTerrainLayerPaintable::KeepSamplesInPlace(const TerrainTransform_t& bef
 
 void CMapTerrainLayerPaintable::Update(TerrainUpdateRecord_t& record) {
     m_UpdateBoxes.clear();
-    const bool isNewForm = SetSampleForm(GetWidth(), GetHeight(), m_Painting.GetChannels()) ||
-                           m_Published.GetValueCount() != m_Painting.GetValueCount();
-    if (isNewForm) {
-        m_Samples.values = m_Painting.GetValues();
+    const auto form = [](const CTerrainPainting& painting) {
+        return std::tuple(painting.GetWidth(), painting.GetHeight(), painting.GetChannels());
+    };
+    const bool isNewForm = form(m_Painting) != form(m_Published);
+    std::tie(m_Samples.width, m_Samples.height, m_Samples.channels) = form(m_Painting);
+    if (isNewForm) { // a blank one may be large, and needs no values
+        m_Samples.values = m_Painting.IsBlank() ? std::vector<float>() : m_Painting.GetValues();
         m_UpdateBoxes = {GetWholeRegion()};
     } else {
         const std::vector<CTerrainPainting::Area> areas = m_Painting.FindChanges(m_Published);
+        if (!areas.empty()) m_Samples.values.resize(m_Painting.GetValueCount());
         const AABB_t whole = GetWholeRegion();
         const float stepX = GetTerrainSize().x / float(GetWidth()), stepY = GetTerrainSize().y / float(GetHeight());
         for (const CTerrainPainting::Area& area : areas) {

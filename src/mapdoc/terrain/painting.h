@@ -4,6 +4,7 @@
 
 #include "mathlib/aabb.h"
 
+#include <algorithm>
 #include <memory>
 #include <span>
 #include <vector>
@@ -17,6 +18,7 @@ public:
     int GetWidth() const { return m_nWidth; }
     int GetHeight() const { return m_nHeight; }
     int GetChannels() const { return m_nChannels; }
+    bool IsBlank() const { return std::ranges::count(m_Tiles, nullptr) == GetTileCount(); } // all are 0
     size_t GetValueCount() const { return size_t(m_nWidth) * m_nHeight * m_nChannels; }
 
     // Row by row, all channels of a sample side by side.

@@ -10,6 +10,6 @@ CUtlVector<TerrainElementPreset_t> GetTerrainElementPresets(const ClassInfo& typ
         presets.push_back({"Paintable Layer (Color)", "3"});
     }
     if (&type == &CMapTerrainLayerComposite::s_classInfo)
-        for (const CUtlString& mode : FindCompositeModes()) presets.push_back({mode, mode});
+        for (const ToolAttrStringChoice_t& mode : FindCompositeModes()) presets.push_back({mode.text, mode.value});
     return presets;
 }

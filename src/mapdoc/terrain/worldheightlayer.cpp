@@ -41,21 +41,14 @@ void CMapTerrainLayerWorldHeight::GetRegionsOfInterest(std::vector<AABB_t>& regi
     CMapTerrain* terrain = GetTerrain();
     if (!terrain) return;
     const matrix3x4_t toWorld = GetTransformInWorld(*terrain);
-    m_Watched = GetTileBoxes();
-    for (AABB_t& box : m_Watched) {
-        const AABB_t local = box;
-        TransformAABB(toWorld, local.m_vMinBounds, local.m_vMaxBounds, box.m_vMinBounds, box.m_vMaxBounds);
+    for (const AABB_t& tile : GetTileBoxes()) {
+        AABB_t& region = regions.emplace_back();
+        TransformAABB(toWorld, tile.m_vMinBounds, tile.m_vMaxBounds, region.m_vMinBounds, region.m_vMaxBounds);
     }
-    regions.insert(regions.end(), m_Watched.begin(), m_Watched.end());
 }
 
-void CMapTerrainLayerWorldHeight::OnRegionTouched(const AABB_t& region) {
-    // The document tells them in their order.
-    const auto next = m_Watched.begin() + ptrdiff_t(m_nTouched < m_Watched.size() ? m_nTouched : 0);
-    auto found = std::find(next, m_Watched.end(), region);
-    if (found == m_Watched.end()) found = std::find(m_Watched.begin(), next, region);
-    m_nTouched = size_t(found - m_Watched.begin());
-    m_PendingTiles.insert(int(m_nTouched));
+void CMapTerrainLayerWorldHeight::OnRegionTouched(size_t index) {
+    m_PendingTiles.insert(int(index));
     RequestProceduralUpdate();
 }
 

@@ -35,14 +35,12 @@ public:
 private:
     friend class CTerrainHeightJob;
     void GetRegionsOfInterest(std::vector<AABB_t>& regions) override;
-    void OnRegionTouched(const AABB_t& region) override;
+    void OnRegionTouched(size_t index) override;
     void QueueAllTiles();
 
     float m_flTracedSpacing = 0;
     bool m_bTracedMeshesOnly = false;
     std::set<int> m_PendingTiles;
-    std::vector<AABB_t> m_Watched;    // the tiles in the world, as the document knows them
-    size_t m_nTouched = 0;            // the last one of these that something has changed in
     std::vector<AABB_t> m_NewHeights; // where heights have changed since the last update
     std::vector<AABB_t> m_UpdateBoxes;
 };

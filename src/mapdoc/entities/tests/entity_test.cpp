@@ -239,7 +239,10 @@ TEST_F(EntityTest, ReferencesFindTheirNode) {
     EXPECT_EQ(reference.Find<CMapGroup>(*a), nullptr);
     reference.Remap({{b, a}}, false);
     EXPECT_EQ(reference.Find(*b), a);
-    reference.SetTargetNodeID(*a, 12345);
+    reference.SetOwner(*a);
+    reference.SetTargetNodeID(b->m_nNodeID);
+    EXPECT_EQ(reference.GetTargetNodeID(), b->m_nNodeID);
+    reference.SetTargetNodeID(12345);
     EXPECT_EQ(reference, CMapNodeReference());
 }
 

@@ -122,7 +122,7 @@ TEST_F(TerrainTest, PaintingIsStoredAndUndone) {
 
     g_pDataModel->Undo();
     m_Map.FrameUpdate();
-    EXPECT_THAT(layer->GetSamples().values, ElementsAre(0, 0, 0, 0));
+    EXPECT_THAT(layer->GetSamples().values, testing::Each(0));
     g_pDataModel->Redo();
     m_Map.FrameUpdate();
     EXPECT_THAT(layer->GetSamples().values, ElementsAre(1, 2, 3, 4));
@@ -267,6 +267,10 @@ TEST_F(TerrainTest, CompositesAreRenderedFromOtherLayers) {
     // Another material leaves the values for when this one comes back.
     layer->SetCreateParameter("Other");
     EXPECT_TRUE(layer->GetPropertyValue("strength", value));
+    IBaseToolAttr* color = layer->FindAttribute("color");
+    bool canBeRemoved = false;
+    ASSERT_TRUE(color && color->QueryFlag(layer->GetPath(), &canBeRemoved)) << "defaults are stored, too";
+    EXPECT_TRUE(color->RemoveValue(layer->GetPath()));
     EXPECT_FALSE(layer->GetPropertyValue("color", value));
     layer->SetCreateParameter("Add");
     EXPECT_TRUE(layer->GetPropertyValue("strength", value));

@@ -1,6 +1,8 @@
 #include "iface/assetsystem.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/mesh/mapmesh.h"
+#include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/terrain/detail.h"
 #include "mapdoc/terrain/grass.h"
 #include "mapdoc/terrain/ground.h"
@@ -277,6 +279,29 @@ TEST_F(TerrainTest, DetailStandsOnTheGroundWhereDensityAllowsIt) {
     g_pAssetSystem->NotifyPathChanged("c:/content/village/stone.ksmart");
     m_Map.FrameUpdate();
     EXPECT_EQ(detail->GetObjects()[1].parts.GetInstances().Count(), 0) << "the file has changed";
+}
+
+TEST_F(TerrainTest, DetailMeetsWhatTheMapHasAroundIt) {
+    RegisterClasses(g_SmartPropClasses);
+    auto* floor = m_Map.CreateNode<CMapMesh>("floor");
+    floor->GetPolyMesh() = MakeGrid(2, 2);
+    EnsureStandardStreams(floor->GetPolyMesh());
+    AssignMaterialToFaces(floor->GetPolyMesh(), floor->GetPolyMesh().GetAllFaces(), "materials/a.kmat");
+    floor->SetScales({600, 600, 1});
+    floor->SetOrigin({-600, -600, -20});
+    m_Workspace.Write(
+        "content/village/fern.ksmart",
+        "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
+        "format:smartprop2:version{4dddb66e-c6ed-4bd0-a4ef-afb45a02acc2} -->\n"
+        "{ m_Children = [{ _class = \"CSmartPropElement_Model\" m_sModelName = \"fern.kmdl\" m_Modifiers = ["
+        "{ _class = \"CSmartPropOperation_TraceInDirection\" m_flTraceLength = 100 }] }] }");
+    auto* detail = Add<CMapTerrainDetail>();
+    detail->Set(&CMapTerrainDetail::m_ModelName, "fern.ksmart");
+    m_Map.FrameUpdate();
+    const CMapTerrainDetail::Object& object = detail->GetObjects()[0];
+    ASSERT_EQ(object.parts.GetInstances().Count(), 1);
+    EXPECT_EQ(object.transform.Position().z, 0);
+    EXPECT_EQ(object.parts.GetInstances()[0].transform.position.z, -20);
 }
 
 TEST_F(TerrainTest, GrassIsGroupedAndSampledInTiles) {
