@@ -30,10 +30,16 @@ Vector CMapItemSet::GetItemPosition(const MapItem_t& item) const {
     return center;
 }
 
+static void MarkSelected(std::span<const MapItem_t> items, bool selected) {
+    for (CMapNode* node : GetNodes(items)) node->SetSelectionState(selected);
+    for (const MeshParts_t& parts : GroupByMesh(items))
+        for (const FaceHandle_t face : parts.faces) parts.mesh->OnFaceSelected(face, selected);
+}
+
 void CMapItemSet::OnItemsChanged(std::span<const MapItem_t> added, std::span<const MapItem_t> removed) {
     if (m_Owner.GetMode() != m_nMode) return;
-    for (CMapNode* node : GetNodes(removed)) node->SetSelectionState(0);
-    for (CMapNode* node : GetNodes(added)) node->SetSelectionState(1);
+    MarkSelected(removed, false);
+    MarkSelected(added, true);
     m_Owner.m_Document.FireEvent(kSelectionChanged, &m_Owner);
 }
 void CMapItemSet::OnBoundsChanged() {
@@ -87,10 +93,6 @@ std::unique_ptr<IMapDocService> CreateMapSelection(CMapDoc& document) {
     return std::make_unique<CMapSelection>(document);
 }
 
-void CMapSelection::MarkSelectedNodes(bool selected) {
-    for (CMapNode* node : GetNodes(GetItems())) node->SetSelectionState(selected);
-}
-
 // What the nodes at the ends of the trees select: of a group, its members.
 static MapItems_t FindTargets(std::span<const MapItem_t> items, MapSelectionMode mode) {
     MapItems_t targets;
@@ -108,9 +110,9 @@ static MapItems_t FindTargets(std::span<const MapItem_t> items, MapSelectionMode
 void CMapSelection::SetMode(MapSelectionMode mode, std::optional<MapItemConversion> convert) {
     if (mode == m_nMode) return;
     const MapItems_t before(GetItems().begin(), GetItems().end());
-    MarkSelectedNodes(false);
+    MarkSelected(before, false);
     m_nMode = mode;
-    MarkSelectedNodes(true);
+    MarkSelected(GetItems(), true);
     if (convert && mode != MapSelectionMode::Mixed)
         if (std::optional<MapItems_t> items = ConvertItems(before, GetKind(mode), *convert)) {
             GetActiveSet().Select(IsNodeMode(mode) ? FindTargets(*items, mode) : *items, SelectionMode::Replace);

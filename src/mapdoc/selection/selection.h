@@ -93,7 +93,6 @@ private:
     State CaptureState() const;
     void RestoreState(const State& state);
     MapItems_t GetCandidates() const;
-    void MarkSelectedNodes(bool selected);
     void OnEditScopeClosing(IMapEditScope& scope) override;
 
     CMapDoc& m_Document;

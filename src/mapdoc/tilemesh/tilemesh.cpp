@@ -8,6 +8,8 @@
 
 CLASS(CMapTileMesh, CMapMesh, .label = "Tile Mesh", .metadata = {{"attribute_base", "CMapNode"}})
 
+CLASS(CTileMeshFace, void)
+
 static constexpr const char* kTileSet = "base";
 
 // --- What a face asks for -------------------------------------------------------------------------------
@@ -62,6 +64,45 @@ void CMapTileMesh::ChooseTiles(std::span<const FaceHandle_t> faces, TilePick how
     const CUndoScope undo("Choose Tiles");
     MarkModified();
     UpdateFaces(faces, how);
+}
+
+void CMapTileMesh::HighlightTile(FaceHandle_t face, int part) {
+    const auto tiles = m_Tiles.find(face);
+    if (tiles == m_Tiles.end()) return;
+    tiles->second.SetHighlightedInstance(part);
+    CMapMesh::InvalidateRenderables();
+}
+
+void CMapTileMesh::OnFaceSelected(FaceHandle_t face, bool selected) {
+    selected ? void(m_SelectedFaces.insert(face)) : void(m_SelectedFaces.erase(face));
+    const auto tiles = m_Tiles.find(face);
+    if (tiles != m_Tiles.end()) tiles->second.SetSelectionState(GetTileSelectionState(face));
+}
+
+// --- The properties of a face ---------------------------------------------------------------------------
+
+CTileMeshFace::CTileMeshFace(CMapTileMesh& mesh, FaceHandle_t face) : m_hMesh(mesh.GetHandle()), m_Face(face) {}
+
+CMapTileMesh* CTileMeshFace::GetMesh() const {
+    auto* mesh = g_pDataModel->GetElement<CMapTileMesh>(m_hMesh);
+    return mesh && mesh->GetPolyMesh().IsValid(m_Face) ? mesh : nullptr;
+}
+
+ToolAttrPath CTileMeshFace::GetPath() { return {GetMesh(), s_classInfo.cppName, this}; }
+
+Color CTileMeshFace::GetTintColor() const {
+    const CMapTileMesh* mesh = GetMesh();
+    return mesh ? mesh->GetFace(m_Face).tint : TileMeshFace_t().tint;
+}
+
+void CTileMeshFace::SetTintColor(const Color& color) {
+    if (CMapTileMesh* mesh = GetMesh())
+        mesh->ChangeFaces({&m_Face, 1}, [&color](TileMeshFace_t& data) { data.tint = color; });
+}
+
+void CTileMeshFace::GetAttributes(const ToolAttrPath&, CUtlVector<IBaseToolAttr*>& attributes) {
+    const std::span<IBaseToolAttr* const> own = GetToolAttributes(s_classInfo, g_MapNodeAttributes);
+    attributes.insert(attributes.end(), own.begin(), own.end());
 }
 
 // --- Maps with tile sets --------------------------------------------------------------------------------
@@ -162,6 +203,7 @@ void CMapTileMesh::UpdateFace(FaceHandle_t face, TilePick how) {
     tiles.Init(m_TileWorld.Get(), *this);
     tiles.SetTintColor(data.tint);
     tiles.SetVisible(AreTilesVisible(face));
+    tiles.SetSelectionState(GetTileSelectionState(face));
     tiles.ShowList(data.tiles, object, place);
     data.tiles = tiles.GetList();
     PlaceFace(face);
@@ -228,6 +270,7 @@ void CMapTileMesh::OnFacesChanged(const CPolygonMeshChangeScope& change) {
     for (const FaceHandle_t face : change.GetRemovedFaces()) {
         m_Tiles.erase(face);
         m_Faces.erase(face);
+        m_SelectedFaces.erase(face);
     }
     std::vector<FaceHandle_t> made;
     for (const auto& [face, source] : change.GetFaceOrigins()) {
@@ -346,10 +389,10 @@ void CMapTileMesh::InvalidateRenderables() {
     CMapMesh::InvalidateRenderables();
     CMapWorld* world = m_TileWorld.Get();
     if (!world) return;
-    world->SetSelectionState(GetSelectionState());
     world->SetVisible(IsVisible());
     for (auto& [face, tiles] : m_Tiles) {
         tiles.SetVisible(AreTilesVisible(face));
+        tiles.SetSelectionState(GetTileSelectionState(face));
         tiles.ApplyTint();
     }
 }

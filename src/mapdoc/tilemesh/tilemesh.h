@@ -11,6 +11,8 @@
 #include "mapdoc/tilemesh/tilefaces.h"
 #include "mapdoc/tilesetmaps/tilesetmaps.h"
 
+class CMapTileMesh;
+
 // The data of the faces as maps keep it, with an entry in the first four for each face.
 class CDmeTileMesh : public CDmElement {
 public:
@@ -38,6 +40,31 @@ struct TileMeshFace_t {
 
     const char* GetProperty(const char* name) const;       // null when there is none
     void SetProperty(const char* name, const char* value); // null takes it away
+};
+
+// The properties of one face, for property panels:
+//
+//     CTileMeshFace properties(*mesh, face);
+//     CUtlVector<IBaseToolAttr*> attributes;
+//     properties.GetAttributes(properties.GetPath(), attributes);
+class CTileMeshFace final : public IToolAttr_Table {
+public:
+    CTileMeshFace() = default;
+    CTileMeshFace(CMapTileMesh& mesh, FaceHandle_t face);
+
+    FIELDS(CTileMeshFace)
+    PROP(Color, "tintColor", GetTintColor, SetTintColor, .label = "Tint Color", .notStored = true)
+    END_ROOT
+
+    ToolAttrPath GetPath();
+    Color GetTintColor() const;
+    void SetTintColor(const Color& color); // nothing happens when the mesh or the face is gone
+    void GetAttributes(const ToolAttrPath& path, CUtlVector<IBaseToolAttr*>& attributes) override;
+
+private:
+    CMapTileMesh* GetMesh() const;
+    DmElementHandle_t m_hMesh;
+    FaceHandle_t m_Face;
 };
 
 class CMapTileMesh : public CMapMesh {
@@ -109,11 +136,14 @@ public:
     // Changes what the faces are asked for, as one step of the user. Another tile set brings its own materials.
     void ChangeFaces(std::span<const FaceHandle_t> faces, const std::function<void(TileMeshFace_t&)>& change);
     void ChooseTiles(std::span<const FaceHandle_t> faces, TilePick how);
+    // A part of the face's tile with all that belongs to it; 0 is the whole tile, and -1 nothing.
+    void HighlightTile(FaceHandle_t face, int part);
 
     // As older maps have them beside the mesh.
     void LoadFaces(const CDmeTileMesh& element);
 
     bool MergeMesh(const CMapMesh& other, bool weld) override;
+    void OnFaceSelected(FaceHandle_t face, bool selected) override;
     CUtlString GetDisplayName() const override { return "Tile Mesh"; }
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void RefreshAfterLoadOrUndo() override;
@@ -137,12 +167,16 @@ private:
     void UpdateFaces(std::span<const FaceHandle_t> faces, TilePick how);
     void UpdateFace(FaceHandle_t face, TilePick how);
     bool AreTilesVisible(FaceHandle_t face) const;
+    int GetTileSelectionState(FaceHandle_t face) const {
+        return m_SelectedFaces.contains(face) ? 1 : GetSelectionState();
+    }
     void PlaceFace(FaceHandle_t face);
     void ApplyMaterialSet(const TileMeshFace_t& face, const CTileInstanceSet& tiles) const;
     void SaveFaces(CDmeTileMesh& element) const;
 
     std::unordered_map<FaceHandle_t, TileMeshFace_t> m_Faces;
     std::unordered_map<FaceHandle_t, CTileInstanceSet> m_Tiles;
+    std::unordered_set<FaceHandle_t> m_SelectedFaces;
     std::vector<std::unique_ptr<CTileSetMapUse>> m_TileSetMaps; // while it is in a document
     CTileWorld m_TileWorld;
     matrix3x4_t m_PlacedAt; // where the node was when its tiles were placed

@@ -169,7 +169,9 @@ void CTilePropertyValues::CreateHelpers() const {
         for (int i = 0; i < kTileComponents; ++i) {
             if (!(kComponents[i].type & uint32_t(property->m_nComponentTypeFlags))) continue;
             description.parameters = {
-                MakePropertyName(property->GetName(), i),
+                "0", // of the node's tile sets
+                property->GetName(),
+                kComponents[i].name,
                 CUtlString::CreateFormatted("%f", double(property->m_flHelperOffset)),
                 CUtlString::CreateFormatted("%i %i %i %i", color.r, color.g, color.b, color.a),
             };

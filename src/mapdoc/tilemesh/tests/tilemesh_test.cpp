@@ -140,6 +140,36 @@ TEST_F(TileMeshTest, FacesKeepTheirTiles) {
     EXPECT_FALSE(meshes[0]->m_TileMeshData);
 }
 
+TEST_F(TileMeshTest, AFaceHasPropertiesAndIsSelectedWithItsTile) {
+    CMapTileMesh* mesh;
+    {
+        const CUndoScope undo("Create");
+        mesh = MakeMesh(m_Map, 2);
+        mesh->SetTileSetFile(0, "maps/tiles.kmap");
+    }
+    const FaceHandle_t face = mesh->GetPolyMesh().GetAllFaces()[1];
+    const auto getTint = [&] { return mesh->GetTiles(face)->GetNodes()[0]->m_TintColor; };
+    CTileMeshFace properties(*mesh, face);
+    CUtlVector<IBaseToolAttr*> attributes;
+    properties.GetAttributes(properties.GetPath(), attributes);
+    ASSERT_EQ(attributes.Count(), 1);
+    {
+        const CUndoScope undo("Edit");
+        EXPECT_TRUE(attributes[0]->AsValue()->SetValueFromString(properties.GetPath(), "10 20 30"));
+    }
+    EXPECT_EQ(getTint(), Color(10, 20, 30, 255));
+    g_pDataModel->Undo();
+    EXPECT_EQ(getTint(), Color(255, 255, 255, 255));
+
+    mesh->OnFaceSelected(face, true);
+    mesh->ChooseTiles({&face, 1}, TilePick::Next);
+    mesh->InvalidateRenderables();
+    EXPECT_TRUE(mesh->GetTiles(face)->GetNodes()[0]->IsSelected());
+    EXPECT_FALSE(mesh->GetTiles(mesh->GetPolyMesh().GetAllFaces()[0])->GetNodes()[0]->IsSelected());
+    mesh->OnFaceSelected(face, false);
+    EXPECT_FALSE(mesh->GetTiles(face)->GetNodes()[0]->IsSelected());
+}
+
 TEST_F(TileMeshTest, KeepsItsTilesWhenAnotherMapIsTakenBack) {
     CMapTileMesh* mesh;
     {
