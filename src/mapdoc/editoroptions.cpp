@@ -68,6 +68,23 @@ bool CEditorOptions::Init(const KeyValues3* stored) {
     return hasEntities;
 }
 
+uint32_t CEditorOptions::GetDisplayState() const {
+    const bool options[]{m_General.m_bShowHelpers,
+                         m_General.m_bShowGameObjectsOnly,
+                         m_General.m_bShowNoDrawBrushes,
+                         m_General.m_bShowCollisionModels,
+                         m_General.m_bShowDetailObjects,
+                         m_General.m_bShowGrass,
+                         m_View2D.m_bUsegroupcolors,
+                         m_View2D.m_bShowMeshTiles,
+                         m_View3D.m_bShowMeshTiles,
+                         m_bShowVisBlockersOnly,
+                         m_bShowParticles};
+    uint32_t state = 0;
+    for (const bool option : options) state = state << 1 | uint32_t(option);
+    return state;
+}
+
 void CEditorOptions::ApplyOptions(const KeyValues3& table) {
     const auto find = [&](const CKV3MemberName& category) -> const KeyValues3& {
         const KeyValues3* found = table.FindMember(category);

@@ -286,6 +286,13 @@ public:
     TileGridOptions_t m_TileGrid;
     EditorColorSet_t m_Colors, m_CustomColors; // those in use, and the user's own
 
+    // Chosen anew in each session.
+    bool m_bShowVisBlockersOnly = false; // what the map's visibility is computed from
+    bool m_bShowParticles = true;
+
+    // The options that decide what open maps show. These follow in their next frame, whoever has changed one.
+    uint32_t GetDisplayState() const;
+
 private:
     // The last one counts. Deleted nodes that undo keeps, and views of properties, still know the classes of others.
     std::vector<std::unique_ptr<CFGDGameData>> m_GameData = MakeFirst();

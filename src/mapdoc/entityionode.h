@@ -100,7 +100,7 @@ void AddEntityNamePrefix(CMapNode& root, const char* prefix);
 // "!activator", "@lamp" and classes of the game mean the same everywhere.
 bool CanPrefixEntityName(const char* name);
 CUtlString WithPrefix(const char* prefix, const CUtlString& name); // if it can have one
-bool IsEntityNameType(FGDType type); // of keys and properties
+bool IsEntityNameType(FGDType type);                               // of keys and properties
 // The reference as it is after an entity got another name; references may end in '*'.
 CUtlString RenameEntityReference(const char* reference, const char* oldName, const char* newName);
 

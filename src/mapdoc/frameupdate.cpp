@@ -6,6 +6,7 @@
 
 void CMapDoc::FrameUpdate(float elapsed) {
     ProcessNotifyList();
+    FollowOptions();
     m_pEditScopes->TellChanges();
     if (m_bRefreshAllVisibility) UpdateAllVisibility();
     for (const DmElementHandle_t handle : std::exchange(m_VisibilityQueue, {}))
@@ -45,10 +46,11 @@ void CMapDoc::DispatchDirtyRegions() {
     for (IBoundingBoxChangeListener* listener : std::vector(m_BoundsListeners)) {
         std::vector<AABB_t> regions;
         listener->GetRegionsOfInterest(regions);
-        for (const AABB_t& region : regions)
-            if (std::ranges::any_of(
-                    dirty, [&](const AABB_t& box) { return region.IntersectsBox(box.m_vMinBounds, box.m_vMaxBounds); }))
-                listener->OnRegionTouched(region);
+        for (size_t i = 0; i < regions.size(); ++i)
+            if (std::ranges::any_of(dirty, [&](const AABB_t& box) {
+                    return regions[i].IntersectsBox(box.m_vMinBounds, box.m_vMaxBounds);
+                }))
+                listener->OnRegionTouched(i);
     }
 }
 

@@ -1,5 +1,6 @@
 #include "mapdoc/mapdoc.h"
 
+#include "mapdoc/editoroptions.h"
 #include "mapdoc/editscopes.h"
 
 #include "iface/application.h"
@@ -11,8 +12,8 @@
 #include "morv0/keyvalues.h"
 
 CMapDoc::CMapDoc(uint32_t flags, IMapDocHost* host)
-    : m_nFlags(flags), m_pHost(host), m_nDisplay(SHOW_PREFABS),
-      m_pEditScopes(std::make_unique<CEditScopeStack>(*this)) {
+    : m_nFlags(flags), m_pHost(host), m_nDisplay(SHOW_PREFABS | SHOW_NAV_MARKUP),
+      m_nDisplayOptions(GetEditorOptions().GetDisplayState()), m_pEditScopes(std::make_unique<CEditScopeStack>(*this)) {
     if (!HasFlag(MAPDOC_NOT_INTERACTIVE)) m_nDisplay |= SHOW_WORLD_LAYERS;
     for (const auto create : GetMapDocTypes().services) m_Services.push_back(create ? create(*this) : nullptr);
 }

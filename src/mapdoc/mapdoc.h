@@ -67,7 +67,7 @@ enum class MapDocService { Selection, AutoVisGroups, Cordons };
 class IBoundingBoxChangeListener {
 public:
     virtual void GetRegionsOfInterest(std::vector<AABB_t>& regions) = 0;
-    virtual void OnRegionTouched(const AABB_t& region) = 0; // once a frame
+    virtual void OnRegionTouched(size_t index) = 0; // of the regions that it has just said; once a frame
 
 protected:
     ~IBoundingBoxChangeListener() = default;
@@ -175,6 +175,7 @@ public:
         SHOW_PREFABS = 1,
         SHOW_WORLD_LAYERS = 2, // those that are left out of hit tests
         IGNORE_VISIBILITY_GROUPS = 4,
+        SHOW_NAV_MARKUP = 8, // entities that say where characters can walk
     };
     bool IsDisplayed(DisplaySwitch_t what) const { return m_nDisplay & what; }
     void SetDisplayed(DisplaySwitch_t what, bool on);
@@ -210,6 +211,7 @@ private:
     bool IsBelowActiveScope(const CMapNode* parent) const; // what is below it can be edited
     std::vector<CMapWorld*> GetAllWorlds() const;          // with those of prefabs, also nested ones
     void UpdateAllVisibility();
+    void FollowOptions();
     void FlushVisibilityChanges();
     void DispatchDirtyRegions();
     void ShowStoredLight(); // when it is wanted
@@ -220,6 +222,7 @@ private:
     const uint32_t m_nFlags;
     IMapDocHost* const m_pHost;
     uint32_t m_nDisplay;
+    uint32_t m_nDisplayOptions; // as they were in the last frame
     CMapRootElement* m_pRoot = nullptr;
     CUtlString m_FileName;
     mutable CToolEventDispatcher m_Events;

@@ -224,6 +224,11 @@ void CMapNode::InvalidateRenderables() {
     if (document && document->GetView()) document->GetView()->OnRenderablesChanged(this);
 }
 
+void CMapNode::OnDisplayOptionsChanged() {
+    InvalidateRenderables();
+    for (const auto& helper : m_Helpers) helper->OnVisibilityChanged();
+}
+
 // --- Dependent nodes ------------------------------------------------------------------------------------
 
 void CMapNode::AddDependentNode(CMapNode* node) {

@@ -16,6 +16,11 @@ bool CMapDoc::IsVisibleByItself(const CMapNode& node) const {
     if (!IsDisplayed(SHOW_PREFABS) && node.GetClassInfo().Name() == TextView("CMapPrefab")) return false;
     if (!IsDisplayed(SHOW_WORLD_LAYERS) && node.ExcludedFromHitTest()) return false;
     if (!node.IsShownByDocument(*this)) return false;
+    if (!IsDisplayed(SHOW_NAV_MARKUP) && !HasFlag(MAPDOC_NOT_INTERACTIVE))
+        if (const auto* entity = ElementCast<CMapGameDataNode>(const_cast<CMapNode*>(&node));
+            entity && entity->GameClassMatches("func_nav_markup"))
+            return false;
+    if (GetEditorOptions().m_bShowVisBlockersOnly && !node.IsWorld() && !node.IsVisOccluder()) return false;
     const bool showsGameObjectsOnly = HasFlag(MAPDOC_NOT_INTERACTIVE) || HasFlag(MAPDOC_PREVIEW) ||
                                       (GetEditorOptions().m_General.m_bShowGameObjectsOnly && !node.IsSelected());
     if (showsGameObjectsOnly && node.IsEditorOnly()) return false;
@@ -69,6 +74,14 @@ void CMapDoc::UpdateAllVisibility() {
     m_bRefreshAllVisibility = false;
     m_VisibilityQueue.clear();
     for (CMapWorld* world : GetAllWorlds()) UpdateNodeVisibility(world);
+}
+
+void CMapDoc::FollowOptions() {
+    const uint32_t options = GetEditorOptions().GetDisplayState();
+    if (std::exchange(m_nDisplayOptions, options) == options) return;
+    m_bRefreshAllVisibility = true;
+    for (const CMapWorld* world : GetAllWorlds())
+        for (CMapNode* node : world->GetAllChildren(MAPWALK_SKIP_WORLDS)) node->OnDisplayOptionsChanged();
 }
 
 void CMapDoc::QueueVisibilityRefresh(CMapNode* node) {

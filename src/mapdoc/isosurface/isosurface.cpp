@@ -4,6 +4,8 @@
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/resources.h"
+#include "morv0/logging.h"
+#include "morv0/platform.h"
 #include "polygonmesh/textureframes.h"
 
 CLASS(CMapIsoSurface, CMapNode)
@@ -93,6 +95,8 @@ private:
     AABB_t m_Box;
     std::vector<std::unique_ptr<Shape>> m_Shapes;
     CMapIsoSurface::Result_t m_Result;
+    const double m_flStart = Plat_FloatTime();
+    double m_flScan = 0, m_flExtract = 0, m_flConstruct = 0; // how long these took
 };
 
 void CMapIsoSurface::CreateProceduralUpdateJobs(std::vector<std::unique_ptr<IMapProceduralJob>>& jobs) {
@@ -130,8 +134,17 @@ void CIsoSurfaceJob::Prepare() {
 void CIsoSurfaceJob::Execute() {
     if (m_Shapes.empty()) return;
     CIsosurfaceBuilder volume(m_nResolution, m_Box.m_vMinBounds, m_Box.m_vMaxBounds);
+    double last = Plat_FloatTime();
+    const auto lap = [&last] {
+        const double now = Plat_FloatTime();
+        return now - std::exchange(last, now);
+    };
     for (const auto& shape : m_Shapes) volume.AddShape(shape->environment, shape->subtracts);
-    m_Result.surface = MakeIsosurfaceGeometry(volume.BuildMesh(m_bBlocky));
+    m_flScan = lap();
+    IsosurfaceMesh mesh = volume.BuildMesh(m_bBlocky);
+    m_flExtract = lap();
+    m_Result.surface = MakeIsosurfaceGeometry(std::move(mesh));
+    m_flConstruct = lap();
     if (!m_bKeepsGrid) return;
     volume.GetLatticePoints(m_Result.pointsInside, m_Result.pointsOutside);
     m_Result.cells = volume.GetActiveCellBoxes();
@@ -142,5 +155,12 @@ void CIsoSurfaceJob::Finish() {
     auto* node = g_pDataModel->GetElement<CMapIsoSurface>(m_hNode);
     if (!node) return;
     node->m_Result = std::move(m_Result);
+    const auto ms = [](double seconds) { return int(seconds * 1000); };
+    Msg("Took %ims to rebuild surface mesh\n  %ims to scan inputs\n  %ims to extract surface\n  %ims to construct "
+        "mesh\n",
+        ms(Plat_FloatTime() - m_flStart),
+        ms(m_flScan),
+        ms(m_flExtract),
+        ms(m_flConstruct));
     node->InvalidateRenderables();
 }

@@ -21,6 +21,7 @@ struct AreaLightKeys_t {
     FIELD(float, m_flFarSkirt, 0, .key = "skirt")
     FIELD(int, m_nColorMode, 0, .key = "colormode")
     FIELD(float, m_flColorTemperature, 0, .key = "colortemperature")
+    FIELD(float, m_flWindowShape, 1, .key = "shape") // of a window: from a rectangle to an ellipse
     FIELD(float, m_flSoftX, 0.25f, .key = "soft_x")
     FIELD(float, m_flSoftY, 0.25f, .key = "soft_y")
     FIELD(CUtlString, m_Cookie, {}, .key = "lightcookie")
@@ -74,7 +75,7 @@ Vector ColorTemperatureToLinear(float kelvin) {
 }
 
 // A window in the middle of its light: it shines from behind through it.
-static BarnLightDesc_t MakeBarnLight(const CMapGameDataNode& entity, const AreaLightKeys_t& keys, const Vector& color) {
+static BarnLightDesc_t MakeBarnLight(const AreaLightKeys_t& keys, const Vector& color) {
     const BarnWindow_t window{keys.m_vSize.x, keys.m_vSize.y, keys.m_vSize.z};
     BarnLightDesc_t light;
     light.m_mToClipSpace = ComputeBarnToClipMatrix(window, keys.m_flRange, keys.m_vShear);
@@ -83,7 +84,7 @@ static BarnLightDesc_t MakeBarnLight(const CMapGameDataNode& entity, const AreaL
     light.m_vLightPosition = ComputeBarnLightPosition(window, keys.m_flRange, keys.m_vShear);
     const auto inner = [](float softness) { return std::clamp(1 - softness, 0.0f, 0.9999999f); };
     light.m_vInnerRadius = {inner(keys.m_flSoftX), inner(keys.m_flSoftY)};
-    light.m_flShape = BarnShapeFromKey(entity.GetKeyValueFloat("shape", 1));
+    light.m_flShape = BarnShapeFromKey(keys.m_flWindowShape);
     light.m_vSkirt = ComputeBarnSkirt(keys.m_flNearSkirt, keys.m_flFarSkirt, window, keys.m_flRange);
     light.m_nCookie = FindLightCookie(keys.m_Cookie.c_str());
     const float solidAngle = BarnLightWindowSolidAngle(light.m_mFromClipSpace, light.m_vLightPosition, kPerLumen);
@@ -160,12 +161,12 @@ std::vector<BarnLightDesc_t> BuildBarnLights(const CMapGameDataNode& entity, con
                           : keys.m_nColorMode == 1 ? ColorTemperatureToLinear(keys.m_flColorTemperature)
                                                    : Vector()) *
                          keys.m_flBrightnessScale;
-    const std::string_view gameClass = entity.GetGameClassName();
+    const auto isOfClass = [&](const char* name) { return !K_stricmp_fast(entity.GetGameClassName(), name); };
     const int shape = entity.GetKeyValueInt("shape");
     std::vector<BarnLightDesc_t> lights;
-    if (gameClass == "light_barn") lights.push_back(MakeBarnLight(entity, keys, color));
-    if (gameClass == "light_rect") lights = MakePanelLights(keys, shape, color, cubeFaces);
-    if (gameClass == "light_omni2") lights = MakeBallLights(keys, shape, color, cubeFaces);
+    if (isOfClass("light_barn")) lights.push_back(MakeBarnLight(keys, color));
+    if (isOfClass("light_rect")) lights = MakePanelLights(keys, shape, color, cubeFaces);
+    if (isOfClass("light_omni2")) lights = MakeBallLights(keys, shape, color, cubeFaces);
     matrix3x4_t toWorld;
     ConcatTransforms(place, entity.GetTransformMatrix(), toWorld);
     for (BarnLightDesc_t& light : lights) light = TransformBarnLightDesc(light, toWorld);

@@ -104,7 +104,8 @@ std::optional<MapLight_t> ReadMapLight(const CMapGameDataNode& entity, const mat
     const auto keys = ReadEntityKeys<EntityLightKeys_t>(entity);
     result.bake = ReadLightBakeSettings(entity);
     result.render = ReadEntityKeys<LightRenderKeys_t>(entity);
-    if (!entity.GetKeyValue("numcascades")) result.render.m_nCascades = isOfClass("light_environment") ? 3 : 1;
+    if (const char* text = entity.GetKeyValue("numcascades"); !text || !*text)
+        result.render.m_nCascades = isOfClass("light_environment") ? 3 : 1;
     result.castsShadows = !light.m_bCapsule && result.bake.m_nCastShadows;
 
     const float brightness = keys.m_flBrightness * keys.m_flBrightnessScale;

@@ -62,7 +62,7 @@ struct LightRenderKeys_t {
 // A point, capsule, spot, directional or orthographic light.
 struct MapLight_t {
     EntityLightDesc_t light;
-    LightBakeSettings_t bake;
+    LightBakeSettings_t bake; // whose direct light is 3 when the game knows it by an index, whatever the key says
     LightRenderKeys_t render;
     bool castsShadows = false;
     bool usesBakedLightIndex = false;

@@ -2,6 +2,7 @@
 
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/helperfactory.h"
+#include "mapdoc/mapdoc.h"
 
 CLASS(CMapPhysicsPin, CMapNode, .label = "Physics Pin")
 
@@ -19,7 +20,11 @@ void CMapPhysicsPin::DoTransform(const KMatrix& matrix, bool withChildren) {
     CMapNode::DoTransform(matrix, withChildren);
 }
 
-bool CMapPhysicsPin::IsShownByDocument(const CMapDoc&) const { return GetEditorOptions().m_General.m_bShowHelpers; }
+bool CMapPhysicsPin::IsShownByDocument(const CMapDoc& document) const {
+    const GeneralOptions_t& options = GetEditorOptions().m_General;
+    return options.m_bShowHelpers && (!options.m_bShowGameObjectsOnly || IsSelected()) &&
+           !document.HasFlag(MAPDOC_PREVIEW);
+}
 
 CUtlString CMapPhysicsPin::GetDisplayName() const {
     const char* body = m_TargetBodyName->String();

@@ -90,13 +90,14 @@ public:
     std::optional<Vector> GetLightingOrigin() const;
     // What ray tracers have to know of the node: the flags of its environment.
     uint32_t ComputeBuildFlags() const;
-    // Hides faces with materials for tools, as the user has chosen.
+    // Hides faces with materials that the user doesn't want to see: those for tools, or what one can see through.
     void RefreshMaterialHideFlags();
 
     uint32_t GetDisplayFlags() const { return m_nDisplayFlags; }
     void SetDisplayFlags(uint32_t flags);
     const CUtlVector<FaceHandle_t>& GetHighlightedFaces() const { return m_HighlightedFaces; }
     void SetHighlightedFaces(std::span<const FaceHandle_t> faces);
+    virtual void OnFaceSelected(FaceHandle_t /*face*/, bool /*selected*/) {} // by the user
 
     // By the numbers of the instances through which it is seen, the outermost first.
     using InstanceIDs = std::vector<int>;
@@ -121,6 +122,7 @@ public:
     void OnRemovedFromMapDoc(CMapDoc* document) override;
     void PreRender(CToolRenderContext& context) override;
     void Render(CToolRenderContext& context) override;
+    void OnDisplayOptionsChanged() override;
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
     void GetTrianglesInBox(const MapTriangleQuery_t& query, MapTriangles_t& triangles) const override;

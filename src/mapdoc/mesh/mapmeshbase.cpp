@@ -102,11 +102,15 @@ uint32_t CMapMeshBase::ComputeBuildFlags() const {
 // --- Materials ------------------------------------------------------------------------------------------
 
 void CMapMeshBase::RefreshMaterialHideFlags() {
-    const bool hidesTools = !GetEditorOptions().m_General.m_bShowNoDrawBrushes;
+    const bool showsBlockers = GetEditorOptions().m_bShowVisBlockersOnly;
+    const CMapWorld* world = GetParentWorld();
+    const bool hidesTools = !GetEditorOptions().m_General.m_bShowNoDrawBrushes ||
+                            (!showsBlockers && world && world->HasTileObjects()); // which are seen as they are built
     for (int i = 0; i < m_Mesh.GetMaterialCount(); ++i) {
         const CMaterialHandle material = m_Mesh.GetMaterialResource(i);
         const uint32_t bit = GetMaterialInt(material, kMaterialHidesForBuild) != 0 ? 4 : 1;
-        const bool hide = hidesTools && GetMaterialInt(material, kMaterialIsForTools) != 0;
+        const bool hide = (hidesTools && GetMaterialInt(material, kMaterialIsForTools) != 0) ||
+                          (showsBlockers && !IsVisBlockingMaterial(material));
         if (hide == ((m_Mesh.GetMaterialFlags(i) & bit) != 0)) continue;
         hide ? m_Mesh.SetMaterialFlags(i, bit) : m_Mesh.ClearMaterialFlags(i, bit);
     }
@@ -122,6 +126,8 @@ void CMapMeshBase::ProcessResources(IMapResourceReplacementTable& table) {
             changes.emplace_back(name, GetFacesWithMaterial(m_Mesh, i));
     }
     for (const auto& [name, faces] : changes) AssignMaterialToFaces(m_Mesh, faces, name.Get());
+    for (auto& [view, data] : m_InstanceData)
+        for (CUtlString& name : data.materials) ProcessResourceText(table, MAPRESOURCE_USED, name);
 }
 
 // --- Views ----------------------------------------------------------------------------------------------
@@ -202,6 +208,11 @@ void CMapMeshBase::CopyFrom(const CMapNode& source, uint32_t flags) {
 void CMapMeshBase::OnAddedToWorld(CMapWorld* world) {
     CMapNode::OnAddedToWorld(world);
     RefreshMaterialHideFlags();
+}
+
+void CMapMeshBase::OnDisplayOptionsChanged() {
+    RefreshMaterialHideFlags();
+    CMapNode::OnDisplayOptionsChanged();
 }
 
 RayTracingEnvironment* CMapMeshBase::UpdateRayTraceGeometry() {

@@ -27,6 +27,12 @@ int GetMaterialInt(const CMaterialHandle& material, CUtlStringToken attribute) {
     return found && found->GetInt(attribute, &value) ? value : 0;
 }
 
+const char* GetMaterialText(const CMaterialHandle& material, CUtlStringToken attribute) {
+    const char* text = "";
+    const IMaterial2* found = FindMaterial(material);
+    return found && found->GetString(attribute, &text) ? text : "";
+}
+
 std::optional<float> GetMaterialNumber(const CMaterialHandle& material, CUtlStringToken attribute) {
     const IMaterial2* found = FindMaterial(material);
     float number = 0;

@@ -19,7 +19,8 @@ bool IsSameMaterial(TextView name, TextView other); // however they are written;
 // Attributes of compiled materials that have no name there.
 inline constexpr CUtlStringToken kMaterialIsForTools{0xED93BC73u}, kMaterialHidesForBuild{0xAACFCF0Bu},
     kMaterialBlocksNothing{0x0016903Bu}, kMaterialMergesAlone{0xB63029BDu}, kMaterialIsNotTraced{0x3073C054u};
-int GetMaterialInt(const CMaterialHandle& material, CUtlStringToken attribute); // 0 when there is none
+int GetMaterialInt(const CMaterialHandle& material, CUtlStringToken attribute);          // 0 when there is none
+const char* GetMaterialText(const CMaterialHandle& material, CUtlStringToken attribute); // "" when there is none
 std::optional<float> GetMaterialNumber(const CMaterialHandle& material, CUtlStringToken attribute); // of any kind
 
 enum MapMaterialFlags_t : uint16_t {

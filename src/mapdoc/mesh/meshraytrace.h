@@ -2,35 +2,27 @@
 // Rays and boxes against the faces of a map's mesh, displaced surfaces included.
 
 #include "mapdoc/mesh/tolmerpolymesh.h"
-#include "mathlib/color.h"
 #include "mathlib/matrix.h"
-#include "mathlib/ray.h"
-#include "raytrace/raytrace.h"
+#include "meshutils/meshraytracing.h"
 
 class CHitTestQuery;
 
-// The triangles of all faces that aren't hidden. Their ids are those of the faces' handles, their user values the
-// materials (ResourceBinding_t*).
-void BuildMeshRayTracingEnvironment(const CTolmerPolyMesh& mesh, const Color& color,
-                                    RayTracingEnvironment& environment);
-
-// Keeps the triangles of a mesh for as long as it doesn't change.
+// Keeps the triangles of a mesh for as long as it doesn't change. Their ids are those of the faces' handles, their user
+// values the materials (ResourceBinding_t*). Hidden faces have none.
 class CMeshRayTraceCache {
 public:
     // True when the mesh had changed.
     bool Update(const CTolmerPolyMesh& mesh);
-    void SetColor(const Color& color); // of the triangles
-    void SetFlags(uint32_t flags);     // that queries may exclude
+    void SetColor(const Color& color) { m_Rays.SetColor(color); } // of the triangles
+    void SetFlags(uint32_t flags);                                // that queries may exclude
 
-    RayTracingEnvironment& GetEnvironment() { return m_Environment; }
+    RayTracingEnvironment& GetEnvironment() { return m_Rays.GetEnvironment(); }
 
     // Adds what the rays hit to the query; of several rays, each face once. The faces' handles are the parts.
     bool TraceRays(const CTolmerPolyMesh& mesh, CHitTestQuery& query, void* owner);
 
 private:
-    RayTracingEnvironment m_Environment;
-    uint64_t m_nStamp = ~uint64_t(0);
-    Color m_Color{255, 255, 255, 255};
+    CMeshRayTracingCache m_Rays;
 };
 
 // Those whose box, after moving it by the matrix, overlaps the box or that have a point in it.

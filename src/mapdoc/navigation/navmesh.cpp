@@ -58,10 +58,15 @@ void CMapNavMesh::DoTransform(const KMatrix& matrix, bool withChildren) {
 
 // --- One for each map -----------------------------------------------------------------------------------
 
-CMapNavMesh* FindNavMesh(const CMapWorld& world, const CMapNavMesh* except) {
+static CUtlVector<CMapNavMesh*> FindNavMeshes(const CMapWorld& world, const CMapNavMesh* except) {
     CUtlVector<CMapNavMesh*> found =
         world.GetAllChildrenOfType<CMapNavMesh>(MAPWALK_SKIP_WORLDS | MAPWALK_SKIP_INSTANCE_TARGETS);
     found.FindAndRemove(except);
+    return found;
+}
+
+CMapNavMesh* FindNavMesh(const CMapWorld& world, const CMapNavMesh* except) {
+    const CUtlVector<CMapNavMesh*> found = FindNavMeshes(world, except);
     if (found.Count() > 1)
         Warning("WARNING: Map %s has more than one nav mesh. Maps can have at most one nav mesh. Look for nodes "
                 "starting with \"nav\" and delete them\n",
@@ -75,7 +80,8 @@ static bool IsOverridden(const CMapNavMesh& node, int depth = 0) {
     if (!world || depth > 16) return false; // maps that show one another
     for (const CMapInstance* instance : world->GetReferencingInstances()) {
         const CMapWorld* outer = instance->GetParentWorld();
-        const CMapNavMesh* other = outer ? FindNavMesh(*outer, &node) : nullptr;
+        const CUtlVector<CMapNavMesh*> others = outer ? FindNavMeshes(*outer, &node) : CUtlVector<CMapNavMesh*>();
+        const CMapNavMesh* other = others.empty() ? nullptr : others[0];
         if (other && (other->GetMesh().GetAreaCount() > 0 || IsOverridden(*other, depth + 1))) return true;
     }
     return false;

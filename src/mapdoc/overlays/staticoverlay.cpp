@@ -152,8 +152,8 @@ void CMapStaticOverlay::GetRegionsOfInterest(std::vector<AABB_t>& regions) {
     for (const auto& view : m_Views) regions.push_back(GetRegion(*view));
 }
 
-void CMapStaticOverlay::OnRegionTouched(const AABB_t& region) {
-    for (const auto& view : m_Views) view->isDirty |= GetRegion(*view) == region;
+void CMapStaticOverlay::OnRegionTouched(size_t index) {
+    m_Views[index]->isDirty = true;
     RequestProceduralUpdate();
 }
 

@@ -103,7 +103,7 @@ public:
 
 private:
     void GetRegionsOfInterest(std::vector<AABB_t>& regions) override;
-    void OnRegionTouched(const AABB_t& region) override;
+    void OnRegionTouched(size_t index) override;
     AABB_t GetRegion(const View_t& view) const;
     void DrawSurfaces(CToolRenderContext& context, View_t& view, const matrix3x4_t& seenAt);
     void DrawReach(CToolRenderContext& context) const;

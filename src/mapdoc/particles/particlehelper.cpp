@@ -1,5 +1,6 @@
 #include "mapdoc/particles/particlehelper.h"
 
+#include "mapdoc/editoroptions.h"
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/paths/path.h"
 #include "morv0/parse.h"
@@ -74,7 +75,8 @@ ParticleSnapshot_t CParticleHelper::GetSnapshotPoints() const {
 
 void CParticleHelper::SyncEffects() {
     CMapNode* owner = GetOwnerNode();
-    IMapDocView* view = owner && owner->GetMapDoc() && owner->IsVisible() ? owner->GetMapDoc()->GetView() : nullptr;
+    const bool isShown = owner && owner->GetMapDoc() && owner->IsVisible() && GetEditorOptions().m_bShowParticles;
+    IMapDocView* view = isShown ? owner->GetMapDoc()->GetView() : nullptr;
     IMapParticleFactory* factory = view ? view->GetParticleFactory() : nullptr;
     std::vector<Effect> effects;
     if (factory && !m_Definition.IsEmpty())

@@ -19,7 +19,7 @@ struct LightTest : MapDocTest {
 
 TEST_F(LightTest, KeysBecomeLights) {
     EXPECT_FALSE(ReadMapLight(*Make("light_lamp")));
-    EXPECT_EQ(ReadMapLight(*Make("light_environment"))->render.m_nCascades, 3);
+    EXPECT_EQ(ReadMapLight(*Make("light_environment", {{"numcascades", ""}}))->render.m_nCascades, 3);
     EXPECT_EQ(ReadMapLight(*Make("light_directional"))->render.m_nCascades, 1);
     for (const auto& [text, range] : {std::pair("0", 1.0f), std::pair("100000", 56755.84f), std::pair("", 1024.0f)})
         EXPECT_EQ(ReadMapLight(*Make("light_omni", {{"range", text}}))->light.m_flRange, range);
@@ -57,6 +57,7 @@ TEST_F(LightTest, LightsWithAnAreaStandInTheWorld) {
     EXPECT_TRUE(BuildBarnLights(*Make("light_lamp")).empty());
     const auto dark = BuildBarnLights(*Make("light_barn", {{"brightness_units", "4"}, {"brightness_candelas", "5"}}));
     EXPECT_EQ(dark[0].m_vColor, Vector());
+    EXPECT_EQ(BuildBarnLights(*Make("Light_Barn", {{"shape", ""}}))[0].m_flShape, 1);
     EXPECT_EQ(ColorTemperatureToLinear(6600), Vector(1, 1, 1));
     EXPECT_EQ(ColorTemperatureToLinear(1000).z, 0);
 }

@@ -468,3 +468,22 @@ TEST_F(MapMeshRenderingTest, GivesEachViewItsOwnDataAndMaterials) {
     node->GetPolyMesh().SetMaterialFlags(0, 1); // hidden
     EXPECT_FALSE(data.Update(*node));
 }
+
+TEST_F(MapMeshRenderingTest, HidesMaterialsAsSoonAsTheOptionsSaySo) {
+    m_Materials.materials["materials/a.kmat"].ints[kMaterialIsForTools] = 1;
+    m_Materials.materials["materials/b.kmat"].ints[CUtlStringToken("translucent")] = 1;
+    const CMapMesh *tools = Make(), *glass = Make();
+    const_cast<CMapMesh*>(glass)->GetPolyMesh().SetWholeMeshOverrideMaterial("materials/b.kmat");
+    CEditorOptions& options = GetEditorOptions();
+    const struct {
+        bool showsTools, showsBlockersOnly, hidesTools, hidesGlass;
+    } cases[] = {{true, false, false, false}, {false, false, true, false}, {true, true, false, true}, {true}};
+    for (const auto& row : cases) {
+        options.m_General.m_bShowNoDrawBrushes = row.showsTools;
+        options.m_bShowVisBlockersOnly = row.showsBlockersOnly;
+        m_Map.FrameUpdate();
+        const auto isHidden = [](const CMapMesh& node) { return (node.GetPolyMesh().GetMaterialFlags(0) & 1) != 0; };
+        EXPECT_EQ(isHidden(*tools), row.hidesTools) << &row - cases;
+        EXPECT_EQ(isHidden(*glass), row.hidesGlass) << &row - cases;
+    }
+}
