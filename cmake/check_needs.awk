@@ -7,7 +7,7 @@
 # these needs nothing of their modules.
 BEGIN {
     split("mathlib/color.h mathlib/quaternion.h mathlib/transform.h mathlib/vector.h " \
-          "common/recognizer.h pulse/cursor.h pulse/graphinterface.h schemalib/classinfo.h", headers)
+          "common/recognizer.h modelload/modelinterface.h pulse/cursor.h pulse/graphinterface.h schemalib/classinfo.h", headers)
     for (i in headers) plain[headers[i]]
 }
 

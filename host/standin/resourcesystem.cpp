@@ -1,6 +1,7 @@
 #include "standin/resourcesystem.h"
 
 #include "iface/filesystem.h"
+#include "modelload/modelinterface.h"
 #include "morv0/buffer.h"
 #include "morv0/kv3text.h"
 #include "morv0/logging.h"
@@ -16,20 +17,29 @@
 
 namespace {
 
-struct LoadedResource : ResourceBinding_t {
-    CKeyValues3Context values;             // what `data` points to for resources that are KV3 documents …
-    std::string bytes;                     // … and for all others
-    std::unique_ptr<IPulseGraphDef> graph; // … except for Pulse graphs
+// What the data of a resource points to.
+struct ResourceData {
+    CKeyValues3Context values;             // of KV3 documents …
+    std::string bytes;                     // … and of all others,
+    std::unique_ptr<IPulseGraphDef> graph; // except for those that are objects of the library
+    std::unique_ptr<IModelResource> model;
 };
 
-// The module that has the class makes the graph. Null when there is none, or when the document is damaged.
-std::unique_ptr<IPulseGraphDef> LoadGraph(ISchemaSystem& schema, const KeyValues3& document, const char* name) {
-    CSchemaClassInfo* info = schema.GetTypeScope("")->FindClass("CPulseGraphDef");
+struct LoadedResource : ResourceBinding_t {
+    std::unique_ptr<ResourceData> loaded;
+};
+
+// The module that has the class makes the object, of a KV3 document or its text. Null when there is no such module, or
+// when the source is damaged.
+template <class Object>
+std::unique_ptr<Object> MakeObject(ISchemaSystem& schema, const char* className, const char* name,
+                                   const auto&... source) {
+    CSchemaClassInfo* info = schema.GetTypeScope("")->FindClass(className);
     if (!info) return nullptr;
-    void* object = info->m_pOperate(*info, SchemaClassOperation::Allocate, nullptr, nullptr);
-    std::unique_ptr<IPulseGraphDef> graph(static_cast<IPulseGraphDef*>(object));
+    void* made = info->m_pOperate(*info, SchemaClassOperation::Allocate, nullptr, nullptr);
+    std::unique_ptr<Object> object(static_cast<Object*>(made));
     CUtlString error;
-    if (graph->Load(document, &error)) return graph;
+    if (object->Load(source..., &error)) return object;
     Warning("%s: %s\n", name, error.c_str());
     return nullptr;
 }
@@ -50,29 +60,24 @@ public:
     }
 
     ResourceBinding_t* FindOrLoadResource(const char* name, const char* owner) override {
-        std::scoped_lock lock(m_Mutex);
+        if (ResourceBinding_t* loaded = FindResource(name)) return loaded;
         const std::string key = NormalName(name);
-        if (auto found = m_Resources.find(key); found != m_Resources.end() && found->second.data) return &found->second;
-        std::string bytes;
-        if (!Read(key, &bytes)) {
+        auto loaded = std::make_unique<ResourceData>();
+        if (!Read(key, &loaded->bytes)) {
             DevMsg("%s: can't load %s\n", owner, key.c_str());
             return nullptr;
         }
-        LoadedResource& resource = GetBinding(key);
-        resource.bytes = std::move(bytes);
-        const bool isDocument = LoadKV3(&resource.values, nullptr, resource.bytes);
-        const bool isGraph = EndsWithNoCase(key, ".kpulse");
-        if (isDocument && isGraph)
-            resource.graph = LoadGraph(*m_Host.Get<ISchemaSystem>(), *resource.values.Root(), resource.name);
-        // Whoever loads data files counts on a document, and whoever loads graphs on a graph.
-        if (isGraph ? !resource.graph : !isDocument && EndsWithNoCase(key, ".kdata")) {
+        void* data = Load(*loaded, key); // outside the lock, since a model asks for its materials
+        if (!data) {
             DevMsg("%s: %s is damaged\n", owner, key.c_str());
-            if (resource.referenceCount == 0) m_Resources.erase(key);
             return nullptr;
         }
-        resource.data = isGraph      ? static_cast<void*>(resource.graph.get())
-                        : isDocument ? static_cast<void*>(&resource.values)
-                                     : &resource.bytes;
+        std::scoped_lock lock(m_Mutex);
+        LoadedResource& resource = GetBinding(key);
+        if (!resource.data) { // no other thread was faster
+            resource.loaded = std::move(loaded);
+            resource.data = data;
+        }
         return &resource;
     }
 
@@ -82,11 +87,30 @@ public:
     void Withdraw(const CResourceName&, CResourceHandleList*) override {}
 
     void Release(const ResourceBinding_t* resource) {
+        std::map<std::string, LoadedResource>::node_type released; // after the lock: a model releases its materials
         std::scoped_lock lock(m_Mutex);
-        if (resource->referenceCount == 0) m_Resources.erase(std::string(resource->name));
+        if (resource->referenceCount == 0) released = m_Resources.extract(std::string(resource->name));
     }
 
 private:
+    // Null when whoever loads such a resource couldn't use it.
+    void* Load(ResourceData& data, const std::string& name) {
+        ISchemaSystem& schema = *m_Host.Get<ISchemaSystem>();
+        const std::string_view type = GetFileExtension(name);
+        if (type == "kmdl") {
+            data.model = MakeObject<IModelResource>(schema, "CModelResource", name.c_str(), data.bytes, name.c_str());
+            return data.model ? data.model->GetData() : nullptr;
+        }
+        const bool isDocument = LoadKV3(&data.values, nullptr, data.bytes);
+        if (type == "kpulse") {
+            if (isDocument)
+                data.graph = MakeObject<IPulseGraphDef>(schema, "CPulseGraphDef", name.c_str(), *data.values.Root());
+            return data.graph.get();
+        }
+        if (isDocument) return &data.values;
+        return type == "kdata" ? nullptr : &data.bytes;
+    }
+
     LoadedResource& GetBinding(const std::string& key) {
         auto [place, isNew] = m_Resources.try_emplace(key);
         place->second.name = place->first.c_str();

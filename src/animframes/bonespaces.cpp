@@ -46,8 +46,10 @@ void Subtract(CTransform& value, const CTransform& reference) {
 }
 
 template <class T> void SubtractFrom(CAnimFrameStream& stream, const CAnimFrameStream& reference) {
-    const T value = reference.GetFrame<T>(0);
-    for (T& frame : stream.GetValues<T>()) Subtract(frame, value);
+    const std::span<T> values = stream.GetValues<T>();
+    const std::span<const T> references = reference.GetValues<T>();
+    for (size_t i = 0; i < values.size() && !references.empty(); ++i)
+        Subtract(values[i], references[std::min(i, references.size() - 1)]);
 }
 
 void SubtractFrom(CAnimFrameStream& stream, const CAnimFrameStream& reference) {
@@ -65,15 +67,20 @@ void SubtractFrom(CAnimFrameStream& stream, const CAnimFrameStream& reference) {
 
 } // namespace
 
+bool SubtractFrames(CAnimFrameData& animation, const CAnimFrameData& reference) {
+    if (animation.m_bModelSpace || reference.m_bModelSpace) return false;
+    for (CAnimFrameStream* stream : animation.GetStreams())
+        if (const int match = reference.FindStream(stream->GetName(), stream->GetType()); match >= 0)
+            SubtractFrom(*stream, reference.GetStream(match));
+    return true;
+}
+
 bool SubtractFrame(CAnimFrameData& animation, const CAnimFrameData& reference, int frame) {
     if (animation.m_bModelSpace || reference.m_bModelSpace) return false;
     frame = std::clamp(frame, 0, std::max(reference.GetFrameCount() - 1, 0));
     CAnimFrameData pose;
     ExtractFrameRange(pose, reference, frame, frame);
-    for (CAnimFrameStream* stream : animation.GetStreams())
-        if (const int match = pose.FindStream(stream->GetName(), stream->GetType()); match >= 0)
-            SubtractFrom(*stream, pose.GetStream(match));
-    return true;
+    return SubtractFrames(animation, pose);
 }
 
 void TransformRootBones(CAnimFrameData& animation, const CTransform& transform) {

@@ -2,6 +2,7 @@
 
 #include "animgraph/attributes.h"
 #include "animgraph/graphinstance.h"
+#include "modeldata/resourcedata.h"
 #include "morv0/logging.h"
 #include "morv0/parse.h"
 #include "schemalib/transfer.h"
@@ -135,8 +136,7 @@ void CAnimUpdateSharedData::Prepare(IErrorListener& errors) {
 
 CSmartPtr<CAnimationGraphInstance>
 CAnimGraphModelBinding::CreateInstance(const AnimGraphInstanceCreateParams_t& params) const {
-    const ResourceBinding_t* model = params.m_hModel.Get();
-    if (!model || !model->data || !m_pSharedData) return nullptr;
+    if (!GetResourceData(params.m_hModel) || !m_pSharedData) return nullptr;
     m_pSharedData->Finish(m_modelName.Get());
     return new CAnimationGraphInstance(params, m_pSharedData);
 }

@@ -4,6 +4,7 @@
 #include "animgraph/demomanager.h"
 #include "animgraph/graph.h"
 #include "animgraph/graphinstance.h"
+#include "modeldata/resourcedata.h"
 
 #include <algorithm>
 #include <cmath>
@@ -26,10 +27,7 @@ CAnimUpdateContext::CAnimUpdateContext(const AnimGraphInstanceCreateParams_t& pa
 }
 CAnimUpdateContext::~CAnimUpdateContext() = default;
 
-const CModel* CAnimUpdateContext::GetModel() const {
-    const ResourceBinding_t* resource = m_hModel.Get();
-    return resource ? static_cast<const CModel*>(resource->data) : nullptr;
-}
+const CModel* CAnimUpdateContext::GetModel() const { return GetResourceData(m_hModel); }
 
 // --- Time -----------------------------------------------------------------------------------------------
 

@@ -1,5 +1,6 @@
 #include "modeldata/rendermesh.h"
 
+#include "modeldata/resourcedata.h"
 #include "morv0/keyvalues3.h"
 #include "schemalib/serialize.h"
 #include "schemalib/values.h"
@@ -101,9 +102,8 @@ AABB_t CRenderMesh::GetBounds() const {
 }
 
 std::span<const CFlexController> CRenderMesh::GetFlexControllers() const {
-    const ResourceBinding_t* morphs = m_morphSet.Get();
-    if (!morphs || !morphs->data) return {};
-    return static_cast<const CMorphSetData*>(morphs->data)->m_FlexControllers;
+    const CMorphSetData* morphs = GetResourceData(m_morphSet);
+    return morphs ? std::span<const CFlexController>(morphs->m_FlexControllers) : std::span<const CFlexController>();
 }
 
 // --- Parts by name --------------------------------------------------------------------------------------

@@ -10,24 +10,26 @@ constexpr int kFramesPerBlock = 100;
 constexpr size_t kElementsPerSegment = 32;
 
 // Elements count from 1.
-enum Channel { POSITIONS, ROTATIONS, SCALES, CHANNEL_COUNT };
+enum Channel { POSITIONS, ROTATIONS, SCALES, MORPHS, CHANNEL_COUNT };
 constexpr struct {
     PoseChannelType_t type, compressedType;
 } kChannels[CHANNEL_COUNT] = {
     {PoseChannelType_t::Vector, PoseChannelType_t::Vector},
     {PoseChannelType_t::Quaternion, PoseChannelType_t::Quaternion},
     {PoseChannelType_t::Factor, PoseChannelType_t::Float},
+    {PoseChannelType_t::Float, PoseChannelType_t::Float},
 };
 
+template <class T> void Append(const T& value, std::vector<uint8_t>& bytes) {
+    const auto* first = reinterpret_cast<const uint8_t*>(&value);
+    bytes.insert(bytes.end(), first, first + sizeof value);
+}
+
 void AppendValue(const CTransform& transform, int channel, std::vector<uint8_t>& bytes) {
-    const auto append = [&](const auto& value) {
-        const auto* first = reinterpret_cast<const uint8_t*>(&value);
-        bytes.insert(bytes.end(), first, first + sizeof value);
-    };
     switch (channel) {
-    case POSITIONS: append(transform.position); break;
-    case ROTATIONS: append(transform.orientation); break;
-    case SCALES: append(transform.scale); break;
+    case POSITIONS: Append(transform.position, bytes); break;
+    case ROTATIONS: Append(transform.orientation, bytes); break;
+    case SCALES: Append(transform.scale, bytes); break;
     }
 }
 
@@ -78,26 +80,37 @@ CModelAnimationData MakeAnimationData(const CModel& model) {
         lod.m_Bones.push_back(bone);
     }
 
-    for (int channel = 0; channel < CHANNEL_COUNT; ++channel) {
+    for (const int channel : {POSITIONS, ROTATIONS, SCALES}) {
         std::vector<uint8_t> defaults;
         AppendValue({}, channel, defaults);
         for (int bone = 0; bone < bones; ++bone) AppendValue(model.GetBindLocalTransform(bone), channel, defaults);
         data.m_Channels.push_back({kChannels[channel].type, bones + 1, defaults});
     }
-    AddWeightList("", CUtlVector<float>(bones, 1), data); // the first list has everything
+    const int morphs = model.m_Morphs.Count();
+    data.m_Channels.push_back({kChannels[MORPHS].type, morphs + 1});
+    for (int morph = 0; morph < morphs; ++morph) data.m_FloatControllers.push_back({morph + 1, MORPHS});
+    // The first list has everything.
+    AddWeightList("", CUtlVector<float>(bones, 1), CUtlVector<float>(morphs, 1), data);
     return data;
 }
 
-void AddWeightList(const CUtlString& name, const CUtlVector<float>& boneWeights, CModelAnimationData& data) {
+static CModelAnimationData::ElementList_t MakeElementList(const CUtlVector<float>& weights) {
     CModelAnimationData::ElementList_t elements{true};
-    for (int bone = 0; bone < boneWeights.Count(); ++bone) {
-        if (boneWeights[bone] == 0) continue;
-        elements.m_bAllWeightsAreOne &= boneWeights[bone] == 1;
-        elements.m_Elements.push_back(bone + 1);
-        elements.m_Weights.push_back(boneWeights[bone]);
+    for (int i = 0; i < weights.Count(); ++i) {
+        if (weights[i] == 0) continue;
+        elements.m_bAllWeightsAreOne &= weights[i] == 1;
+        elements.m_Elements.push_back(i + 1);
+        elements.m_Weights.push_back(weights[i]);
     }
+    return elements;
+}
+
+void AddWeightList(const CUtlString& name, const CUtlVector<float>& boneWeights, const CUtlVector<float>& morphWeights,
+                   CModelAnimationData& data) {
     CModelAnimationData::WeightList_t& list = data.m_WeightLists.emplace_back(name, boneWeights);
-    for (int channel = 0; channel < CHANNEL_COUNT; ++channel) list.m_Channels.push_back({channel, {elements}});
+    for (const int channel : {POSITIONS, ROTATIONS, SCALES})
+        list.m_Channels.push_back({channel, {MakeElementList(boneWeights)}});
+    list.m_Channels.push_back({MORPHS, {MakeElementList(morphWeights)}});
 }
 
 AnimationClip_t CompressClip(const CUtlString& name, const CAnimFrameData& frames, const CModel& model, bool isExact) {
@@ -109,11 +122,20 @@ AnimationClip_t CompressClip(const CUtlString& name, const CAnimFrameData& frame
     ElementValues values[CHANNEL_COUNT];
     for (int bone = 0; bone < model.GetNumBones(); ++bone) {
         const int stream = frames.FindStream(model.m_Bones[bone].m_sName, MeshStreamType::Transform);
-        for (int channel = 0; channel < CHANNEL_COUNT; ++channel) {
+        for (const int channel : {POSITIONS, ROTATIONS, SCALES}) {
             std::vector<uint8_t>& bytes = values[channel].emplace_back();
             for (int frame = 0; frame < count; ++frame)
                 AppendValue(frames.GetStream(stream).GetFrame<CTransform>(frame), channel, bytes);
         }
+    }
+    for (const CFlexController& morph : model.m_Morphs) {
+        int stream = frames.FindStream(morph.m_szName, MeshStreamType::Morph);
+        for (const std::string_view side : {"right_", "left_"}) // both follow their control
+            if (stream < 0 && morph.m_szName.starts_with(side))
+                stream = frames.FindStream(morph.m_szName.substr(side.size()), MeshStreamType::Morph);
+        std::vector<uint8_t>& bytes = values[MORPHS].emplace_back();
+        for (int frame = 0; frame < count; ++frame)
+            Append(stream < 0 ? 0 : frames.GetStream(stream).GetFrame<float>(frame), bytes);
     }
 
     AnimationClip_t clip{.m_sName = name, .m_nFrameCount = count, .m_nFramesPerBlock = kFramesPerBlock};
@@ -122,8 +144,8 @@ AnimationClip_t CompressClip(const CUtlString& name, const CAnimFrameData& frame
         AddBlock(values, first, std::min(kFramesPerBlock + 1, count - first), isExact, clip, *data);
     if (count > kFramesPerBlock) AddBlock(values, count - 1, 1, isExact, clip, *data);
     clip.m_pData = data;
-    clip.m_ChannelMap = {POSITIONS, ROTATIONS, SCALES};
-    clip.m_ElementMap.resize(model.GetNumBones() + 1);
+    clip.m_ChannelMap = {POSITIONS, ROTATIONS, SCALES, MORPHS};
+    clip.m_ElementMap.resize(std::max(model.GetNumBones(), model.m_Morphs.Count()) + 1);
     std::iota(clip.m_ElementMap.begin(), clip.m_ElementMap.end(), 0);
     clip.m_LODMasks = {~0u};
     return clip;

@@ -4,11 +4,12 @@
 #include "animframes/animframes.h"
 #include "modeldata/model.h"
 
-// What animations can move in the model: all of its bones. There are no clips yet.
+// What animations can move in the model: all of its bones and morphs. There are no clips yet.
 CModelAnimationData MakeAnimationData(const CModel& model);
 
-// A share for each bone of the model.
-void AddWeightList(const CUtlString& name, const CUtlVector<float>& boneWeights, CModelAnimationData& data);
+// A share for each bone and each morph of the model.
+void AddWeightList(const CUtlString& name, const CUtlVector<float>& boneWeights, const CUtlVector<float>& morphWeights,
+                   CModelAnimationData& data);
 
 // The frames have a stream for each bone of the model, relative to the parent bones. Unless they have to stay exact,
 // places may differ by a thousandth of a unit, and rotations by a hundredth of a degree.

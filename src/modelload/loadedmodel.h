@@ -6,11 +6,10 @@
 //     if (!loaded) … // the errors say why
 //     graph.Play(loaded->m_Model);
 //
-// So far a model has its meshes with body groups and levels of detail, bones, materials, attachments, hitboxes, bounds,
-// the animations of files with their motion extracted, weight lists, configurations and the settings for the game.
-// Blends, morphs, constraints, physics and cloth are left out.
+// What the model's animations are made of stands in composedsequence.h, its bodies in physics.h and its cloth in
+// cloth.h. Break pieces and particle snapshots are files of their own, which the host's compiler writes.
 //
-// Models that others name will come from the host's resource system, which loads each once: FindLoadedModel.
+// Models that others name come from the host's resource system, which loads each once (modelload/modelinterface.h).
 
 #include "modeldata/model.h"
 #include "modeldata/physicsaggregate.h"
@@ -32,6 +31,5 @@ struct LoadedModel_t {
 std::shared_ptr<const LoadedModel_t> LoadModel(const CModelDoc& document, const char* path,
                                                IModelDocMeshFileLoader& files, CModelDocErrorList& errors);
 
-// What a loaded resource was made with. Null when there is no such model, or the host loads models by itself: which
-// it is always, as long as no host makes models by this function.
+// What a loaded resource was made with. Null when it isn't loaded, or when the host makes models in a way of its own.
 std::shared_ptr<const LoadedModel_t> FindLoadedModel(const CStrongHandle<InfoForResourceTypeCModel>& model);

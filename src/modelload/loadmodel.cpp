@@ -6,8 +6,11 @@
 #include "modeldoc/gamedata/materialgroups.h"
 #include "modeldoc/meshnodes/skeletons.h"
 #include "modeldoc/utilities.h"
+#include "modelload/cloth.h"
 #include "modelload/loadedmodel.h"
 #include "modelload/meshparts.h"
+#include "modelload/morphs.h"
+#include "modelload/physics.h"
 #include "modelload/sequences.h"
 #include "morv0/kv3text.h"
 
@@ -39,7 +42,13 @@ public:
         for (CModelDocNode* node : GetNodes())
             if (node->IsModelModifier() && Expand(*node, &CModelDocNode::GenerateData) == MODELDOC_COMPILE_FAILED)
                 return false;
-        for (const char* type : {"AnimFrame", "AnimProxy", "Foot", "SkeletalInputSettings"})
+        for (const char* type : {"AnimFrame",
+                                 "AnimProxy",
+                                 "ClothEffectAnimEvent",
+                                 "Foot",
+                                 "SkeletalInputSettings",
+                                 "PhysicsHullFromRender",
+                                 "PhysicsHullFromPoints"})
             for (CModelDocNode* node : GetNodes()) {
                 if (!node->IsExactClass(type)) continue;
                 const ModelDocCompileStatus_t status = Expand(*node, &CModelDocNode::GenerateData);
@@ -57,10 +66,20 @@ private:
         return nodes;
     }
 
-    // Bones may hang on those of prefabs and files, so these come first.
+    // Bones may hang on those of prefabs and files, so these come first. Some animations are made of parts of files.
     CModelDocNode* FindNext() const {
         const CUtlVector<CModelDocNode*> nodes = GetNodes();
-        for (const char* type : {"Prefab", "SkeletonFile", "RenderMeshFile", "DefineBone", "AnimFile"})
+        for (const char* type : {"Prefab",
+                                 "SkeletonFile",
+                                 "RenderMeshFile",
+                                 "DefineBone",
+                                 "AnimGesture",
+                                 "AnimPosture",
+                                 "AnimTurn",
+                                 "2DBlendFromAnimation",
+                                 "AnimFile",
+                                 "PhysicsFile",
+                                 "ClothProxyMeshFile"})
             for (CModelDocNode* node : nodes)
                 if (node->IsA(type) && !m_Waiting.contains(node)) return node;
         return nullptr;
@@ -202,8 +221,28 @@ void AddConfigurations(const CModelDoc& document, PermModelData_t& data, CModelD
     if (!list->m_Configs.empty()) data.m_pModelConfigList = std::move(list);
 }
 
+// Data of the model that handles lead to as if it were a resource of the host. One reference stays, so that no host
+// releases it.
+struct OwnResource {
+    CUtlString name;
+    ResourceBinding_t binding{.referenceCount = 1};
+
+    ResourceBinding_t* Fill(const char* path, const char* extension, void* data) {
+        name = SetExtension(path, extension);
+        binding.name = name.c_str();
+        binding.data = data;
+        return &binding;
+    }
+};
+// These outlive the handles.
+struct OwnResources {
+    CSmartPtr<CMorphSetData> m_pMorphs;
+    OwnResource m_MorphResource, m_PhysicsResource;
+};
+struct CompleteModel : OwnResources, LoadedModel_t {};
+
 // Of a document in which no node stands for others any more.
-void FillModel(const CModelDoc& document, const char* path, LoadedModel_t& loaded, CModelDocErrorList& errors) {
+void FillModel(const CModelDoc& document, const char* path, CompleteModel& loaded, CModelDocErrorList& errors) {
     const CBoneList bones = GatherSkeleton(document);
     ModelBuildData_t build{.m_sName = path, .m_Skeletons = {MakeSkeleton(bones)}};
     CUtlVector<CUtlString> materials;
@@ -218,11 +257,19 @@ void FillModel(const CModelDoc& document, const char* path, LoadedModel_t& loade
         }
     }
     if (!build.m_Meshes.empty()) {
+        if ((loaded.m_pMorphs = MakeMorphSet(document, errors)))
+            build.m_Meshes[0].m_pMesh->m_morphSet = loaded.m_MorphResource.Fill(path, "kmorf", loaded.m_pMorphs.Get());
         AddAttachments(document, *build.m_Meshes[0].m_pMesh, errors);
-        AddHitBoxSets(document, *build.m_Meshes[0].m_pMesh, errors);
+        AddConstraints(document, bones, *build.m_Meshes[0].m_pMesh);
+        AddHitBoxSets(document, bones, loaded.m_Meshes, *build.m_Meshes[0].m_pMesh);
     }
+    AddPhysics(document, bones, loaded.m_Physics, errors);
+    loaded.m_Physics.m_pFeModel = MakeCloth(document, bones, errors);
+    if (!loaded.m_Physics.m_parts.empty() || loaded.m_Physics.m_pFeModel) build.m_pPhysics = &loaded.m_Physics;
     SetLevelsOfDetail(document, build.m_Meshes, loaded.m_Data, errors);
     loaded.m_Model = AssembleModel(build);
+    if (build.m_pPhysics)
+        loaded.m_Model.m_hPhysicsData = loaded.m_PhysicsResource.Fill(path, "kphys", &loaded.m_Physics);
     AddBodyGroups(document, loaded.m_Model, loaded.m_Data, errors);
     AddModelInfo(document, loaded.m_Model, loaded.m_Data.m_modelInfo);
     AddMaterialGroups(document, materials, loaded.m_Model);
@@ -239,7 +286,7 @@ std::shared_ptr<const LoadedModel_t> LoadModel(const CModelDoc& document, const 
     const std::unique_ptr<CModelDoc> copy = document.Clone(MODELDOC_NO_UNDO);
     CModelDocErrorList ownErrors;
     Expansion expansion(*copy, path, files, ownErrors);
-    auto loaded = std::make_shared<LoadedModel_t>();
+    auto loaded = std::make_shared<CompleteModel>();
     if (expansion.Run()) FillModel(*copy, path, *loaded, ownErrors);
     loaded->m_Dependencies = expansion.m_Dependencies;
 
@@ -251,8 +298,4 @@ std::shared_ptr<const LoadedModel_t> LoadModel(const CModelDoc& document, const 
     for (const auto& entry : ownErrors.m_Errors) errors.AddError(findOriginal(entry.m_pNode), entry.m_Text.c_str());
     for (const auto& entry : ownErrors.m_Warnings) errors.AddWarning(findOriginal(entry.m_pNode), entry.m_Text.c_str());
     return ownErrors.HasErrors() ? nullptr : loaded;
-}
-
-std::shared_ptr<const LoadedModel_t> FindLoadedModel(const CStrongHandle<InfoForResourceTypeCModel>&) {
-    return nullptr;
 }

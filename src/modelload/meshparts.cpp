@@ -1,5 +1,7 @@
 #include "modelload/meshparts.h"
 
+#include "meshprocessing/bonelist.h"
+#include "meshprocessing/skinning.h"
 #include "modeldata/modelstate.h"
 #include "modeldoc/errorlist.h"
 #include "modeldoc/gamedata/attachments.h"
@@ -71,19 +73,55 @@ static CHitBox MakeHitBox(const CModelDocHitboxBase& node) {
     return hitbox;
 }
 
-void AddHitBoxSets(const CModelDoc& document, CRenderMesh& mesh, CModelDocErrorList& errors) {
+// What hangs on each bone more than on any other, as that bone sees it.
+static std::vector<AABB_t> GetBoundsOfBones(const CBoneList& bones,
+                                            std::span<const std::shared_ptr<const CPolygonMeshData>> meshes) {
+    std::vector<AABB_t> bounds(bones.Count());
+    std::vector<CTransform> toBones;
+    for (int bone = 0; bone < bones.Count(); ++bone) toBones.push_back(InvertCTransform(bones.GetModelTransform(bone)));
+    for (const auto& mesh : meshes) {
+        const CMeshStreamSet& streams = mesh->m_Vertices.m_Streams;
+        const int positions = streams.FindStreamByType(MeshStreamType::Position3D);
+        const CUtlVector<std::span<const BoneWeight_t>> weights = GetBoneWeights(*mesh);
+        std::vector<int> boneOfString;
+        for (const CUtlString& name : mesh->GetStringList()) boneOfString.push_back(bones.FindBone(name));
+        for (const VertexHandle_t vertex : mesh->m_Vertices.GetAllHandles()) {
+            const int index = mesh->m_Vertices.GetElementDataIndex(vertex);
+            BoneWeight_t heaviest{-1, 0};
+            for (const std::span<const BoneWeight_t>& slot : weights)
+                if (slot[index].weight > heaviest.weight) heaviest = slot[index];
+            const bool isKnown = heaviest.bone >= 0 && heaviest.bone < int(boneOfString.size());
+            const int bone = isKnown ? boneOfString[heaviest.bone] : -1;
+            if (bone >= 0)
+                bounds[bone].AddPoint(
+                    toBones[bone].TransformPoint(mesh->m_Vertices.GetValue<Vector>(positions, vertex)));
+        }
+    }
+    return bounds;
+}
+
+void AddHitBoxSets(const CModelDoc& document, const CBoneList& bones,
+                   std::span<const std::shared_ptr<const CPolygonMeshData>> meshes, CRenderMesh& mesh) {
     int count = 0; // models number the hitboxes of all sets
     for (const auto* node : GetNodes<CModelDocHitboxSet>(document)) {
-        if (node->IsExactClass("HitboxSet_Auto"))
-            errors.ReportWarning(
-                node, "Hitboxes can't be made from the skeleton yet: \"%s\" only has its own", node->GetName());
         CHitBoxSet set;
         set.m_name = node->GetName();
         set.m_nNameHash = CUtlStringToken(set.m_name).m_nHashCode;
-        for (const auto* hitbox : node->GetChildrenOfType<CModelDocHitboxBase>(ModelDocDepth::All, FIND_ENABLED)) {
+        for (const auto* hitbox : node->GetChildrenOfType<CModelDocHitboxBase>(ModelDocDepth::All, FIND_ENABLED))
             set.m_HitBoxes.push_back(MakeHitBox(*hitbox));
-            set.m_HitBoxes.back().m_nHitBoxIndex = uint16_t(count++);
+        if (node->IsExactClass("HitboxSet_Auto")) {
+            const std::vector<AABB_t> bounds = GetBoundsOfBones(bones, meshes);
+            for (int bone = 0; bone < bones.Count(); ++bone) {
+                if (!bounds[bone].IsValid()) continue;
+                CModelDocHitbox box;
+                box.m_ParentBoneName = bones[bone].name;
+                box.m_vMins = bounds[bone].m_vMinBounds;
+                box.m_vMaxs = bounds[bone].m_vMaxBounds;
+                set.m_HitBoxes.push_back(MakeHitBox(box));
+                set.m_HitBoxes.back().m_name = bones[bone].name;
+            }
         }
+        for (CHitBox& hitbox : set.m_HitBoxes) hitbox.m_nHitBoxIndex = uint16_t(count++);
         mesh.m_hitboxsets.emplace(set.m_name, set);
     }
 }

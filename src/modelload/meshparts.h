@@ -2,7 +2,9 @@
 // What a loaded model has on its bones and says about its meshes.
 
 #include "modeldata/model.h"
+#include "polygonmesh/polygonmeshdata.h"
 
+class CBoneList;
 class CModelDoc;
 class CModelDocErrorList;
 
@@ -11,7 +13,10 @@ class CModelDocErrorList;
 enum HitBoxShape_t : uint8_t { HITBOX_BOX, HITBOX_SPHERE, HITBOX_CAPSULE };
 
 void AddAttachments(const CModelDoc& document, CRenderMesh& mesh, CModelDocErrorList& errors);
-void AddHitBoxSets(const CModelDoc& document, CRenderMesh& mesh, CModelDocErrorList& errors);
+void AddConstraints(const CModelDoc& document, const CBoneList& bones, CRenderMesh& mesh);
+// Automatic sets get a box for each bone that the meshes are skinned to.
+void AddHitBoxSets(const CModelDoc& document, const CBoneList& bones,
+                   std::span<const std::shared_ptr<const CPolygonMeshData>> meshes, CRenderMesh& mesh);
 
 // Which meshes each choice of a body group shows, and which each level of detail.
 void AddBodyGroups(const CModelDoc& document, CModel& model, PermModelData_t& data, CModelDocErrorList& errors);

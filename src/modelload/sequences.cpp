@@ -1,30 +1,41 @@
 #include "modelload/sequences.h"
 
 #include "animframes/bonespaces.h"
-#include "animgraph/bonesetup.h"
+#include "iface/globals.h"
 #include "modeldata/activities.h"
 #include "modeldoc/animation/animevents.h"
 #include "modeldoc/animation/animsettings.h"
+#include "modeldoc/animation/blends.h"
 #include "modeldoc/animation/derivedanimations.h"
+#include "modeldoc/animation/layers.h"
 #include "modeldoc/animation/weightlist.h"
+#include "modeldoc/constraints/ikchains.h"
 #include "modeldoc/meshnodes/skeletons.h"
 #include "modelload/clips.h"
-#include "modelload/framemarkup.h"
+#include "modelload/composedsequence.h"
+#include "modelload/footmotions.h"
+#include "modelload/markup/framemarkup.h"
 
 #include <algorithm>
 
 namespace {
 
-using Animations = CUtlVector<CModelDocAnim*>;
+using Animation = CModelDocAnimBaseParams;
+
+template <class Node> CUtlVector<Node*> GetNodes(const CModelDoc& document) {
+    return document.GetRootNode()->GetChildrenOfType<Node>(ModelDocDepth::All, FIND_ENABLED);
+}
+template <class Node> CUtlVector<Node*> GetMarkup(const Animation& animation) {
+    return animation.GetChildrenOfType<Node>(ModelDocDepth::Folders, FIND_ENABLED);
+}
 
 // Those that "AnimOrder" names come first.
-Animations GetAnimationsInOrder(const CModelDoc& document) {
-    const CModelDocNode& root = *document.GetRootNode();
-    Animations animations = root.GetChildrenOfType<CModelDocAnim>(ModelDocDepth::All, FIND_ENABLED);
+CUtlVector<Animation*> GetAnimationsInOrder(const CModelDoc& document) {
+    CUtlVector<Animation*> animations = GetNodes<Animation>(document);
     auto next = animations.begin();
-    for (const auto* order : root.GetChildrenOfType<CModelDocAnimOrder>(ModelDocDepth::All, FIND_ENABLED))
+    for (const auto* order : GetNodes<CModelDocAnimOrder>(document))
         for (const CUtlString& name : order->m_animOrder) {
-            const auto found = std::find_if(next, animations.end(), [&](const CModelDocAnim* animation) {
+            const auto found = std::find_if(next, animations.end(), [&](const Animation* animation) {
                 return K_stricmp_fast(animation->GetName(), name.c_str()) == 0;
             });
             if (found != animations.end()) std::rotate(next, found, found + 1), ++next;
@@ -33,11 +44,14 @@ Animations GetAnimationsInOrder(const CModelDoc& document) {
 }
 
 // Makes animations in the target that have a stream for each bone.
-void CompleteAnimations(Animations animations, const CBoneList& bones, CModelDoc& target, CModelDocErrorList& errors) {
+void CompleteAnimations(std::span<Animation* const> all, const CBoneList& bones, CModelDoc& target,
+                        CModelDocErrorList& errors) {
+    CUtlVector<CModelDocAnim*> animations, complete;
+    for (Animation* animation : all)
+        if (auto* withFrames = dynamic_cast<CModelDocAnim*>(animation)) animations.push_back(withFrames);
     // Crossfades look for the animations that they blend.
     std::ranges::stable_partition(
         animations, [](const auto* animation) { return !dynamic_cast<const CModelDocAnimCrossfade*>(animation); });
-    Animations complete;
     for (CModelDocAnim* animation : animations)
         if (auto* made = animation->CreateFilteredAnim(animation->GetName(), &bones, target, errors, nullptr))
             complete.push_back(made);
@@ -45,70 +59,244 @@ void CompleteAnimations(Animations animations, const CBoneList& bones, CModelDoc
     for (CModelDocAnim* animation : complete) ConvertToLocalSpace(animation->m_Frames);
 }
 
-void ReportMissing(const CModelDoc& document, CModelDocErrorList& errors) {
-    for (const auto* node :
-         document.GetRootNode()->GetChildrenOfType<CModelDocAnimBase>(ModelDocDepth::All, FIND_ENABLED))
-        if (!dynamic_cast<const CModelDocAnim*>(node))
-            errors.ReportWarning(
-                node, "%s \"%s\" doesn't become part of loaded models yet", node->GetTypeName(), node->GetName());
-}
+// --- One sequence for each animation --------------------------------------------------------------------
 
-template <class Node> CUtlVector<Node*> GetMarkup(const CModelDocAnim& animation) {
-    return animation.GetChildrenOfType<Node>(ModelDocDepth::Folders, FIND_ENABLED);
-}
+class SequenceBuilder {
+public:
+    SequenceBuilder(const CModelDoc& document, CModel& model, CModelDocErrorList& errors)
+        : m_Document(document), m_Model(model), m_Errors(errors), m_Animations(GetAnimationsInOrder(document)),
+          m_Infos(m_Animations.Count()), m_Parts(m_Animations.Count()) {}
 
-SequenceInfo_t GetInfo(const CModelDocAnim& animation, const CAnimFrameData& frames) {
-    const int last = std::max(frames.GetFrameCount() - 1, 0);
-    SequenceInfo_t info{.m_sName = animation.GetName(),
-                        .m_nFrameCount = frames.GetFrameCount(),
-                        .m_flDuration = frames.GetFrameRate() > 0 ? float(last) / frames.GetFrameRate() : 0,
-                        .m_flFadeInTime = animation.m_flFadeInTime,
-                        .m_flFadeOutTime = animation.m_flFadeOutTime,
-                        .m_bLooping = animation.m_bLooping,
-                        .m_bHidden = animation.m_bHidden};
-    if (!animation.m_sActivityName.empty()) {
-        info.m_Activities.push_back({animation.m_sActivityName, float(animation.m_nActivityWeight)});
-        for (const auto* modifier : GetMarkup<CModelDocActivityModifier>(animation))
-            info.m_Activities.push_back({modifier->m_sActivityName, float(modifier->m_nActivityWeight)});
+    void Run(const CBoneList& bones, CModelAnimationData& data) {
+        CModelDoc complete(MODELDOC_NO_UNDO);
+        CompleteAnimations(m_Animations, bones, complete, m_Errors);
+        for (int i = 0; i < m_Animations.Count(); ++i) AddClip(i, complete, data);
+        for (int i = 0; i < m_Animations.Count(); ++i) AddBlend(i);
+        for (int i = 0; i < m_Animations.Count(); ++i) {
+            DescribePlaying(*m_Animations[i], data, m_Parts[i]);
+            AddLayers(*m_Animations[i], m_Infos[i], m_Parts[i]);
+            m_Model.m_Sequences.push_back(
+                CSmartPtr<ISequence>(new CComposedSequence(std::move(m_Infos[i]), std::move(m_Parts[i]))));
+        }
     }
-    for (const auto* event : GetMarkup<CModelDocAnimEvent>(animation))
-        info.m_Events.push_back({.m_flCycle = last ? float(event->m_nFrame) / float(last) : 0,
-                                 .m_data = event->m_EventKeys,
-                                 .m_sName = event->m_EventClass});
-    ResolveSequenceEvents(info.m_Events);
-    return info;
-}
+
+private:
+    // -1, and a warning, when there is none.
+    int FindSequence(const Animation& user, const CUtlString& name) {
+        const auto found = std::ranges::find_if(m_Animations, [&](const Animation* animation) {
+            return K_stricmp_fast(animation->GetName(), name.c_str()) == 0;
+        });
+        if (found != m_Animations.end()) return int(found - m_Animations.begin());
+        Warn(user, "animation", name);
+        return -1;
+    }
+    int FindParameter(const Animation& user, const CUtlString& name) {
+        const int found = FindByName(m_Model.m_PoseParameters, name, &CModel::PoseParameter_t::m_sName);
+        if (found < 0) Warn(user, "pose parameter", name);
+        return found;
+    }
+    void Warn(const Animation& user, const char* what, const CUtlString& name) {
+        m_Errors.ReportWarning(&user, "There is no %s \"%s\" for \"%s\"", what, name.c_str(), user.GetName());
+    }
+
+    // --- Frames ------------------------------------------------------------------------------------------
+
+    void AddClip(int sequence, const CModelDoc& complete, CModelAnimationData& data) {
+        const Animation& animation = *m_Animations[sequence];
+        CAnimFrameData frames;
+        CUtlVector<PositionAndYaw_t> motion;
+        if (const CModelDocAnim* made = FindAnimation(&complete, animation.GetName())) {
+            frames.CopyFrom(made->m_Frames);
+            motion = ApplyFrameMarkup(static_cast<const CModelDocAnim&>(animation), complete, frames, m_Errors);
+        } else if (dynamic_cast<const CModelDocAnimBindPose*>(&animation)) {
+            frames.SetFrameCount(1);
+            for (const CModelSkeleton::Bone_t& bone : m_Model.m_Bones)
+                frames.AddStream(bone.m_sName, MeshStreamType::Transform, &bone.m_BindPose);
+        }
+        int frameCount = frames.GetFrameCount();
+        float frameRate = frames.GetFrameRate();
+        if (const auto* empty = dynamic_cast<const CModelDocEmptyAnim*>(&animation))
+            frameCount = empty->m_nFrameCount, frameRate = float(empty->m_nFrameRate);
+        m_Infos[sequence] = GetInfo(animation, frameCount, frameRate);
+        m_Infos[sequence].m_RootMotion = motion;
+        if (!frames.GetFrameCount()) return;
+        m_Infos[sequence].m_FootMotions = MakeFootMotions(m_Model.m_Feet, animation, frames, motion);
+        m_Parts[sequence].m_Clips = {data.m_Clips.AddToTail(
+            CompressClip(animation.GetName(), frames, m_Model, animation.m_bDisableCompression))};
+    }
+
+    static SequenceInfo_t GetInfo(const Animation& animation, int frameCount, float frameRate) {
+        const int last = std::max(frameCount - 1, 0);
+        SequenceInfo_t info{.m_sName = animation.GetName(),
+                            .m_nFrameCount = frameCount,
+                            .m_flDuration = frameRate > 0 ? float(last) / frameRate : 0,
+                            .m_flFadeInTime = animation.m_flFadeInTime,
+                            .m_flFadeOutTime = animation.m_flFadeOutTime,
+                            .m_bLooping = animation.m_bLooping,
+                            .m_bHidden = animation.m_bHidden};
+        if (!animation.m_sActivityName.empty()) {
+            info.m_Activities.push_back({animation.m_sActivityName, float(animation.m_nActivityWeight)});
+            for (const auto* modifier : GetMarkup<CModelDocActivityModifier>(animation))
+                info.m_Activities.push_back({modifier->m_sActivityName, float(modifier->m_nActivityWeight)});
+        }
+        for (const auto* event : GetMarkup<CModelDocAnimEvent>(animation))
+            info.m_Events.push_back({.m_flCycle = last ? float(event->m_nFrame) / float(last) : 0,
+                                     .m_data = event->m_EventKeys,
+                                     .m_sName = event->m_EventClass});
+        ResolveSequenceEvents(info.m_Events);
+        return info;
+    }
+
+    // --- Blends ------------------------------------------------------------------------------------------
+
+    // A blend lasts as long as its first animation, moves like it and has its events.
+    void AddBlend(int sequence) {
+        const Animation& animation = *m_Animations[sequence];
+        CUtlVector<CUtlString> names; // row by row
+        SequenceParts_t& parts = m_Parts[sequence];
+        bool hasAllEvents = false;
+        if (const auto* line = dynamic_cast<const CModelDoc1DBlend*>(&animation)) {
+            CUtlVector<ModelDocBlendItem_t> items = line->m_BlendList;
+            std::ranges::stable_sort(items, {}, &ModelDocBlendItem_t::m_flWeight);
+            parts.m_Columns = {FindParameter(animation, line->m_sPoseParamName), {}};
+            for (const ModelDocBlendItem_t& item : items) {
+                names.push_back(item.m_Name);
+                parts.m_Columns.m_Values.push_back(item.m_flWeight);
+            }
+            hasAllEvents = line->m_bBlendAnimEvents;
+        } else if (const auto* grid = dynamic_cast<const CModelDoc2DBlend*>(&animation)) {
+            parts.m_Rows = {FindParameter(animation, grid->m_sRowPoseParamName), grid->m_RowWeights};
+            parts.m_Columns = {FindParameter(animation, grid->m_sColumnPoseParamName), grid->m_ColumnWeights};
+            for (int row = 0; row < grid->m_RowWeights.Count(); ++row)
+                for (int column = 0; column < grid->m_ColumnWeights.Count(); ++column) {
+                    const CUtlVector<CUtlVector<CUtlString>>& all = grid->m_BlendAnims;
+                    const bool isThere = all.IsValidIndex(row) && all[row].IsValidIndex(column);
+                    names.push_back(isThere ? all[row][column] : CUtlString());
+                }
+            hasAllEvents = grid->m_bBlendAnimEvents;
+        } else {
+            return;
+        }
+
+        for (const CUtlString& name : names) {
+            const int blended = FindSequence(animation, name);
+            if (blended < 0 || m_Parts[blended].m_Clips.Count() != 1) {
+                if (blended >= 0)
+                    m_Errors.ReportWarning(
+                        &animation, "\"%s\" has no frames for \"%s\" to blend", name.c_str(), animation.GetName());
+                parts.m_Clips.clear(); // it can't play
+                return;
+            }
+            const SequenceInfo_t& part = m_Infos[blended];
+            SequenceInfo_t& info = m_Infos[sequence];
+            if (parts.m_Clips.empty()) {
+                info.m_nFrameCount = part.m_nFrameCount;
+                info.m_flDuration = part.m_flDuration;
+                info.m_RootMotion = part.m_RootMotion;
+                info.m_FootMotions = part.m_FootMotions;
+            }
+            if (parts.m_Clips.empty() || hasAllEvents)
+                for (const SequenceEvent_t& event : part.m_Events) info.m_Events.push_back(event);
+            parts.m_Clips.push_back(m_Parts[blended].m_Clips[0]);
+        }
+    }
+
+    // --- How it is played --------------------------------------------------------------------------------
+
+    void DescribePlaying(const Animation& animation, const CModelAnimationData& data, SequenceParts_t& parts) {
+        if (animation.m_bDelta)
+            parts.m_nMode = SequenceParts_t::ADD;
+        else if (animation.m_bWorldSpace)
+            parts.m_nMode = SequenceParts_t::WORLD_SPACE;
+        if (!animation.m_sWeightListName.empty()) {
+            const int list = FindByName(
+                data.m_WeightLists, animation.m_sWeightListName, &CModelAnimationData::WeightList_t::m_sName);
+            if (list < 0) Warn(animation, "weight list", animation.m_sWeightListName);
+            parts.m_nWeightList = std::max(list, 0);
+        }
+        for (const auto* markup : GetMarkup<CModelDocAnimCycleOverride>(animation)) {
+            const bool isAutomatic = markup->m_eCycleType == AnimCycleType_t::AutoCycle;
+            parts.m_nCycle = isAutomatic ? SequenceParts_t::FROM_TIME : SequenceParts_t::FROM_PARAMETER;
+            if (!isAutomatic) parts.m_nCycleParameter = FindParameter(animation, markup->m_sPoseParamName);
+        }
+        for (const auto* markup : GetMarkup<CModelDocAnimIkLockLocal>(animation)) {
+            const auto* chain = dynamic_cast<CModelDocIKChain*>(
+                m_Document.FindNodeByName(NAMES_IK_CHAIN, markup->m_sIkChainName.Get()));
+            const auto joints = chain ? chain->GetJoints() : CUtlVector<CModelDocIKChainJoint*>();
+            const int bone = joints.empty() ? -1 : m_Model.FindBoneIndex(joints.back()->m_BoneName.Get());
+            if (bone < 0)
+                Warn(animation, "IK chain", markup->m_sIkChainName);
+            else
+                parts.m_IKLocks.push_back({bone,
+                                           markup->m_flTranslationWeight,
+                                           markup->m_flRotationWeight,
+                                           chain->m_bDoBonesOrientAlongPositiveX});
+        }
+    }
+
+    void AddLayers(const Animation& animation, const SequenceInfo_t& info, SequenceParts_t& parts) {
+        for (const auto* markup : GetMarkup<CModelDocAnimLayerBase>(animation)) {
+            SequenceLayer_t layer{.m_nSequence = FindSequence(animation, markup->m_sAnimName)};
+            if (layer.m_nSequence < 0) continue;
+            const auto setRange = [&](float start, float peak, float tail, float end) {
+                layer.m_flStart = start, layer.m_flPeak = peak, layer.m_flTail = tail, layer.m_flEnd = end;
+            };
+            if (const auto* blend = dynamic_cast<const CModelDocAnimBlendLayerBase*>(markup)) {
+                layer.m_bSpline = blend->m_bSpline;
+                layer.m_bCrossfade = blend->m_bXFade;
+                layer.m_bFullWeight = blend->m_bNoBlend;
+                layer.m_bLocal = blend->m_bLocalSpace;
+            }
+            if (const auto* range = dynamic_cast<const CModelDocAnimBlendLayer*>(markup)) {
+                const float last = float(std::max(info.m_nFrameCount - 1, 1));
+                setRange(float(range->m_nStartFrame) / last,
+                         float(range->m_nPeakFrame) / last,
+                         float(range->m_nTailFrame) / last,
+                         float(range->m_nEndFrame) / last);
+            } else if (const auto* driven = dynamic_cast<const CModelDocAnimBlendLayerPoseParam*>(markup)) {
+                layer.m_nParameter = FindParameter(animation, driven->m_sPoseParamName);
+                if (layer.m_nParameter < 0) continue;
+                setRange(driven->m_flStartCycle, driven->m_flPeakCycle, driven->m_flTailCycle, driven->m_flEndCycle);
+            }
+            parts.m_Layers.push_back(layer);
+        }
+    }
+
+    template <class T> static int FindByName(const CUtlVector<T>& list, const CUtlString& name, CUtlString T::*member) {
+        for (int i = 0; i < list.Count(); ++i)
+            if (K_stricmp_fast((list[i].*member).c_str(), name.c_str()) == 0) return i;
+        return -1;
+    }
+
+    const CModelDoc& m_Document;
+    CModel& m_Model;
+    CModelDocErrorList& m_Errors;
+    const CUtlVector<Animation*> m_Animations;
+    CUtlVector<SequenceInfo_t> m_Infos; // one each
+    CUtlVector<SequenceParts_t> m_Parts;
+};
 
 void AddWeightLists(const CModelDoc& document, const CModel& model, CModelAnimationData& data) {
-    for (const auto* node :
-         document.GetRootNode()->GetChildrenOfType<CModelDocWeightList>(ModelDocDepth::All, FIND_ENABLED)) {
+    for (const auto* node : GetNodes<CModelDocWeightList>(document)) {
         CUtlVector<float> weights(model.GetNumBones(), node->m_flDefaultWeight);
         for (const auto& [bone, weight] : node->m_BoneWeights.m_Weights)
             if (const int index = model.FindBoneIndex(bone.c_str()); index >= 0) weights[index] = weight;
-        AddWeightList(node->GetName(), weights, data);
+        // Below 0, the list says nothing of morphs.
+        const float master = node->m_flMasterMorphWeight;
+        CUtlVector<float> morphWeights(model.m_Morphs.Count(), master < 0 ? 1 : master);
+        for (const auto& [morph, weight] : node->m_MorphWeights.m_Weights)
+            if (const int index = model.FindMorphIndex(morph); index >= 0) morphWeights[index] = weight;
+        AddWeightList(node->GetName(), weights, morphWeights, data);
     }
 }
 
 } // namespace
 
 void AddSequences(const CModelDoc& document, const CBoneList& bones, CModel& model, CModelDocErrorList& errors) {
-    ReportMissing(document, errors);
-    const Animations animations = GetAnimationsInOrder(document);
-    CModelDoc complete(MODELDOC_NO_UNDO);
-    CompleteAnimations(animations, bones, complete, errors);
+    for (const auto* node : GetNodes<CModelDocPoseParam>(document))
+        model.m_PoseParameters.push_back({node->GetName(), node->m_flMin, node->m_flMax});
     auto data = std::make_shared<CModelAnimationData>(MakeAnimationData(model));
     AddWeightLists(document, model, *data);
-    for (const CModelDocAnim* animation : animations) {
-        const CModelDocAnim* made = FindAnimation(&complete, animation->GetName());
-        if (!made) continue; // there is an error
-        CAnimFrameData frames;
-        frames.CopyFrom(made->m_Frames);
-        const CUtlVector<PositionAndYaw_t> motion = ApplyFrameMarkup(*animation, complete, frames, errors);
-        SequenceInfo_t info = GetInfo(*animation, frames);
-        info.m_RootMotion = motion;
-        const int clip =
-            data->m_Clips.AddToTail(CompressClip(info.m_sName, frames, model, animation->m_bDisableCompression));
-        model.m_Sequences.push_back(CSmartPtr<ISequence>(new CClipSequence(std::move(info), clip)));
-    }
+    SequenceBuilder(document, model, errors).Run(bones, *data);
     model.SetAnimationData(data);
 }

@@ -7,6 +7,6 @@ class CBoneList;
 class CModelDoc;
 class CModelDocErrorList;
 
-// Gives the model, which has its bones, a sequence for each animation with frames, in the order that the document asks
-// for.
+// Gives the model, which has its bones, its pose parameters and a sequence for each animation, in the order that the
+// document asks for.
 void AddSequences(const CModelDoc& document, const CBoneList& bones, CModel& model, CModelDocErrorList& errors);

@@ -13,6 +13,7 @@
     ROW("smartprops", g_SmartPropClasses)                                                                              \
     ROW("pulse_runtime_lib", g_PulseClasses)                                                                           \
     ROW("modellib", g_ModelDataClasses)                                                                                \
+    ROW("modelloadlib", g_ModelLoadClasses)                                                                            \
     ROW("animgraphlib", g_AnimGraphClasses)                                                                            \
     ROW("animgraphdoclib", g_AnimGraphDocClasses)
 

@@ -6,6 +6,7 @@
 #include "animgraphdoclib/compilecontext.h"
 #include "modeldata/model.h"
 #include "modeldata/physicsaggregate.h"
+#include "modeldata/resourcedata.h"
 
 static void ReflectWeight(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::ObjectName(&CRigidBodyWeight::GetName));
@@ -30,8 +31,7 @@ REFLECTED_CLASS(CRagdollComponent, CAnimGraphDoc_Component, .label = "Ragdoll Co
 
 // The names of the bodies that the model falls down with, in their order. They are those of its bones.
 static std::span<const CUtlString> GetRagdollBodies(const CModel* model) {
-    const ResourceBinding_t* resource = model ? model->m_hPhysicsData.Get() : nullptr;
-    auto* physics = resource ? static_cast<const KPhysXAggregateData_t*>(resource->data) : nullptr;
+    const KPhysXAggregateData_t* physics = model ? GetResourceData(model->m_hPhysicsData) : nullptr;
     if (!physics || physics->m_parts.IsEmpty() || physics->m_joints.IsEmpty()) return {};
     return std::span(physics->m_boneNames).first(std::min(physics->m_parts.size(), physics->m_boneNames.size()));
 }

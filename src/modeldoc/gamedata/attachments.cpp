@@ -3,7 +3,7 @@
 #include "common/resourcename.h"
 #include "iface/globals.h"
 #include "modeldata/model.h"
-#include "modeldata/resourcehandle.h"
+#include "modeldata/resourcedata.h"
 #include "modeldoc/editorsupport.h"
 #include "modeldoc/utilities.h"
 
@@ -54,8 +54,9 @@ bool GetAttachmentChoices(const char* modelName, CUtlVector<ToolAttrStringChoice
     CResourceName name;
     if (!*modelName || !name.Set(modelName) || !name.HasResourceType(ResourceType("kmdl")) || !g_pResourceSystem)
         return false;
-    const CResourceHandle model = g_pResourceSystem->FindOrLoadResource(name.Get(), "GetLocalAttachPointOffsetChoices");
-    const auto* data = static_cast<const CModel*>(model ? model.Get()->data : nullptr);
+    const CStrongHandle<InfoForResourceTypeCModel> model =
+        g_pResourceSystem->FindOrLoadResource(name.Get(), "GetLocalAttachPointOffsetChoices");
+    const CModel* data = GetResourceData(model);
     if (!data) return false;
     for (const CModel::Attachment_t& attachment : data->m_Attachments)
         choices.push_back({attachment.m_Attachment.m_name, attachment.m_Attachment.m_name, "", 0});

@@ -127,13 +127,13 @@ public:
     void Translate(const Vector& delta) override;
     void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
     void CopyPlacementFrom(const CModelDocBasePhysicsShapeWithTransform& other);
+    CTransform GetFrame(const CTransform& bone) const; // of the geometry, in the model
 
 private:
     // The geometry, if the node has any, in its own space.
     virtual void TransformGeometry(const matrix3x4_t& /*matrix*/, bool /*isMirrored*/) {}
     CTransform GetOffset() const { return {m_vOffsetOrigin, 1, AngleQuaternion(m_aOffsetAngles)}; }
     void SetOffset(const CTransform& offset);
-    CTransform GetFrame(const CTransform& bone) const; // of the geometry, in the model
 };
 
 class CModelDocPhysicsShape_Hull final : public CModelDocBasePhysicsShapeWithTransform {

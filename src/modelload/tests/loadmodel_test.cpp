@@ -1,42 +1,10 @@
-#include "animgraph/bonesetup.h"
-#include "modeldata/modelstate.h"
-#include "modeldoc/errorlist.h"
-#include "modeldoc/tests/testdocument.h"
-#include "modelimport/modelimport.h"
-#include "modelload/loadedmodel.h"
 #include "modelload/meshparts.h"
 
-namespace {
-
-const std::string kBones = R"(version 1
-nodes
-0 "hip" -1
-1 "arm" 0
-end
-skeleton
-time 0
-0 1 0 0 0 0 0
-1 0 0 5 0 0 0
-)";
-const std::string kTriangle = kBones + R"(end
-triangles
-materials/wood.kmat
-1 0 0 0 0 0 1 0 0
-1 10 0 0 0 0 1 1 0
-1 10 20 0 0 0 1 1 1
-end
-)";
-// The arm moves up by 4 within two frames.
-const std::string kWave = kBones + R"(time 1
-1 0 0 7 0 0 0
-time 2
-1 0 0 9 0 0 0
-end
-)";
+#include "animgraph/bonesetup.h"
+#include "modeldata/modelstate.h"
+#include "testmodel.h"
 
 using LoadModelTest = ModelDocTest;
-
-} // namespace
 
 TEST_F(LoadModelTest, ADocumentBecomesAModelWithMeshesBonesAndMaterials) {
     const TestWorkspace workspace{{"content/village/models/triangle.smd", kTriangle}};
@@ -92,57 +60,6 @@ TEST_F(LoadModelTest, AMeshFileThatIsMissingIsAnError) {
     EXPECT_NE(errors.m_Errors[0].m_Text.find("models/none.smd"), CUtlString::npos);
 }
 
-TEST_F(LoadModelTest, AnimationsOfFilesBecomeSequences) {
-    const TestWorkspace workspace{{"content/village/models/wave.smd", kWave}};
-    CModelDoc document;
-    CUtlString error;
-    ASSERT_TRUE(document.LoadFromText(ModelText(R"(
-        { _class = "Skeleton" children = [ { _class = "Bone" name = "hip" children = [
-            { _class = "Bone" name = "arm" origin = [ 0.0, 0.0, 5.0 ] children = [
-                { _class = "Bone" name = "hand" origin = [ 0.0, 3.0, 0.0 ] } ] } ] } ] },
-        { _class = "AnimationList" children = [
-            { _class = "AnimFileReverse" name = "lower" source_filename = "models/wave.smd" hidden = true },
-            { _class = "AnimFile" name = "none" source_filename = "models/none.smd" disabled = true },
-            { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" looping = true framerate = 10.0
-                fade_in_time = 0.5 activity_name = "ACT_WAVE" activity_weight = 3 children = [
-                { _class = "ActivityModifier" activity_name = "happy" },
-                { _class = "AnimEvent" event_class = "AE_SOUND" event_frame = 1 event_keys = { name = "hello" } } ] },
-            { _class = "AnimOrder" anim_order = [ "gone", "WAVE" ] } ] })"),
-                                      &error))
-        << error;
-    CModelDocErrorList errors;
-    const auto loaded = LoadModel(document, "models/waving.kmdl", GetMeshFileLoader(), errors);
-    ASSERT_TRUE(loaded) << errors.m_Errors[0].m_Text;
-    const CModel& model = loaded->m_Model;
-    ASSERT_EQ(model.m_Sequences.Count(), 2);
-
-    const ISequence& wave = model.GetSequence(0);
-    EXPECT_STREQ(wave.GetName(), "wave");
-    EXPECT_EQ(wave.GetFrameCount(), 3);
-    EXPECT_FLOAT_EQ(wave.GetDuration(), 0.2f);
-    EXPECT_EQ(wave.GetFadeInTime(), 0.5f);
-    EXPECT_TRUE(wave.IsLooping());
-    ASSERT_EQ(wave.GetActivities().size(), 2);
-    EXPECT_EQ(wave.GetActivities()[0].m_sName, "ACT_WAVE");
-    EXPECT_EQ(wave.GetActivities()[0].m_flWeight, 3);
-    EXPECT_EQ(wave.GetActivities()[1].m_sName, "happy");
-    ASSERT_EQ(wave.GetEvents().size(), 1);
-    EXPECT_EQ(wave.GetEvents()[0].m_sName, "AE_SOUND");
-    EXPECT_EQ(wave.GetEvents()[0].m_flCycle, 0.5f);
-    EXPECT_STREQ(wave.GetEvents()[0].m_data.GetMemberString("name"), "hello");
-    EXPECT_TRUE(model.GetSequence(1).IsHiddenFromPreview());
-
-    std::vector<CTransform> pose(model.GetNumBones());
-    const auto getHeight = [&](int sequence, float cycle, const char* bone) {
-        SampleSequence(model, sequence, cycle, pose, {});
-        return pose[model.FindBoneIndex(bone)].position.z;
-    };
-    EXPECT_NEAR(getHeight(0, 0.25f, "arm"), 6, 0.01f);
-    EXPECT_NEAR(getHeight(0, 1, "arm"), 9, 0.01f);
-    EXPECT_NEAR(getHeight(1, 0, "arm"), 9, 0.01f);
-    EXPECT_EQ(pose[model.FindBoneIndex("hand")].position, Vector(0, 3, 0)); // the file doesn't have it
-}
-
 TEST_F(LoadModelTest, AModelHasWhatHangsOnItsBones) {
     const TestWorkspace workspace{{"content/village/models/triangle.smd", kTriangle}};
     CModelDoc document;
@@ -155,7 +72,11 @@ TEST_F(LoadModelTest, AModelHasWhatHangsOnItsBones) {
             { _class = "HitboxCapsule" name = "upper" parent_bone = "arm" radius = 3.0 point1 = [ 0.0, 0.0, 7.0 ] },
             { _class = "Hitbox" parent_bone = "hip" group_id = 4 } ] },
         { _class = "HitboxSet" name = "all" children = [
-            { _class = "HitboxSphere" parent_bone = "arm" center = [ 1.0, 2.0, 3.0 ] } ] })")));
+            { _class = "HitboxSphere" parent_bone = "arm" center = [ 1.0, 2.0, 3.0 ] } ] },
+        { _class = "HitboxSet_Auto" name = "auto" },
+        { _class = "AnimConstraintPoint" name = "follow" children = [
+            { _class = "AnimConstraintBoneInput" parent_bone = "hip" relative_origin = [ 0.0, 0.0, 2.0 ] },
+            { _class = "AnimConstraintSlave" parent_bone = "arm" } ] })")));
     CModelDocErrorList errors;
     const auto loaded = LoadModel(document, "models/triangle.kmdl", GetMeshFileLoader(), errors);
     ASSERT_TRUE(loaded) << errors.m_Errors[0].m_Text;
@@ -172,7 +93,7 @@ TEST_F(LoadModelTest, AModelHasWhatHangsOnItsBones) {
     EXPECT_NEAR(QuaternionAngles(getPlace("origin").orientation).y, 90, 0.01f);
 
     const CMeshHitBoxSets& sets = model.GetRenderMesh(0)->m_hitboxsets;
-    ASSERT_EQ(sets.size(), 2);
+    ASSERT_EQ(sets.size(), 3);
     const CHitBoxSet& shots = sets.find("shots")->second;
     ASSERT_EQ(shots.m_HitBoxes.Count(), 2);
     EXPECT_EQ(shots.m_HitBoxes[0].m_nShapeType, HITBOX_CAPSULE);
@@ -184,6 +105,17 @@ TEST_F(LoadModelTest, AModelHasWhatHangsOnItsBones) {
     EXPECT_EQ(sphere.m_nShapeType, HITBOX_SPHERE);
     EXPECT_EQ(sphere.m_nHitBoxIndex, 2);
     EXPECT_EQ(model.m_Meshes[0].m_Remap.back(), model.FindBoneIndex("arm"));
+    const CHitBoxSet& automatic = sets.find("auto")->second; // around what is skinned to each bone
+    ASSERT_EQ(automatic.m_HitBoxes.Count(), 1);
+    EXPECT_EQ(automatic.m_HitBoxes[0].m_sBoneName, "arm");
+    EXPECT_EQ(automatic.m_HitBoxes[0].m_vMinBounds, Vector(-1, 0, -5));
+    EXPECT_EQ(automatic.m_HitBoxes[0].m_vMaxBounds, Vector(9, 20, -5));
+
+    ASSERT_EQ(model.GetRenderMesh(0)->m_constraints.Count(), 1);
+    CBoneConstraintBase& follow = *model.GetRenderMesh(0)->m_constraints[0];
+    ASSERT_TRUE(follow.Bind(model));
+    follow.Solve(model, bones);
+    EXPECT_EQ(bones[model.FindBoneIndex("arm")].position, Vector(1, 0, 2));
 }
 
 TEST_F(LoadModelTest, BodyGroupsLevelsOfDetailAndConfigurationsChooseMeshes) {
@@ -243,55 +175,6 @@ TEST_F(LoadModelTest, BodyGroupsLevelsOfDetailAndConfigurationsChooseMeshes) {
     EXPECT_EQ(info.m_vViewMax, Vector(10, 20, 0));
     EXPECT_TRUE(info.m_nFlags & uint32_t(PermModelInfo_t_FlagEnum::FLAG_NO_FORCED_FADE));
     EXPECT_FALSE(info.m_nFlags & uint32_t(PermModelInfo_t_FlagEnum::FLAG_DO_NOT_CAST_SHADOWS));
-}
-
-TEST_F(LoadModelTest, MarkupChangesTheFramesOfAnimations) {
-    // The hip goes 8 units along X and up by 1, and turns left.
-    const TestWorkspace workspace{{"content/village/models/walk.smd", kBones + R"(time 1
-0 5 0 0.5 0 0 0.785398
-time 2
-0 9 0 1 0 0 1.570796
-end
-)"}};
-    CModelDoc document;
-    ASSERT_TRUE(document.LoadFromText(ModelText(R"(
-        { _class = "Skeleton" children = [ { _class = "Bone" name = "hip" children = [
-            { _class = "Bone" name = "arm" origin = [ 0.0, 0.0, 5.0 ] } ] } ] },
-        { _class = "AnimationList" children = [
-            { _class = "AnimFile" name = "walk" source_filename = "models/walk.smd" framerate = 2.0 children = [
-                { _class = "ExtractMotion" extract_rz = true },
-                { _class = "AnimOffset" rotation_xyz = [ 0.0, 0.0, 90.0 ] } ] },
-            { _class = "AnimFile" name = "delta" source_filename = "models/walk.smd" children = [
-                { _class = "AnimSubtract" anim_name = "walk" frame = 1 } ] },
-            { _class = "AnimFile" name = "aligned" source_filename = "models/walk.smd" children = [
-                { _class = "AnimAlign" } ] },
-            { _class = "EmptyAnim" name = "layers" } ] })")));
-    CModelDocErrorList errors;
-    const auto loaded = LoadModel(document, "models/walking.kmdl", GetMeshFileLoader(), errors);
-    ASSERT_TRUE(loaded) << errors.m_Errors[0].m_Text;
-    ASSERT_EQ(errors.m_Warnings.Count(), 2);
-    EXPECT_EQ(errors.m_Warnings[0].m_Text, "EmptyAnim \"layers\" doesn't become part of loaded models yet");
-    EXPECT_EQ(errors.m_Warnings[1].m_Text, "AnimAlign doesn't change loaded animations yet");
-
-    const CModel& model = loaded->m_Model;
-    std::vector<CTransform> pose(model.GetNumBones());
-    const auto getHip = [&](int sequence, float cycle) {
-        SampleSequence(model, sequence, cycle, pose, {});
-        return pose[model.FindBoneIndex("hip")];
-    };
-    const auto expectNear = [](const Vector& a, const Vector& b) { EXPECT_LT((a - b).Length(), 0.01f) << a.x << a.y; };
-    for (const float cycle : {0.0f, 0.5f, 1.0f}) {
-        SCOPED_TRACE(cycle);
-        const CTransform hip = getHip(0, cycle);
-        expectNear(hip.position, {0, 1, cycle}); // the motion upwards stays
-        EXPECT_NEAR(QuaternionAngles(hip.orientation).y, 90, 0.1f);
-        // With the motion, the hip is where the offset has put it.
-        const PositionAndYaw_t moved = model.GetSequence(0).GetMovement(0, cycle);
-        expectNear(moved.TransformPoint(hip.position), {0, 1 + 8 * cycle, cycle});
-        EXPECT_NEAR(moved.yaw, 90 * cycle, 0.1f);
-    }
-    expectNear(getHip(1, 0).position, {-4, 0, -0.5f});
-    expectNear(getHip(1, 0.5f).position, {0, 0, 0});
 }
 
 TEST_F(LoadModelTest, GraphsFindTheSettingsOfAModel) {

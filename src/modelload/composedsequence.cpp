@@ -1,0 +1,95 @@
+#include "modelload/composedsequence.h"
+
+#include <algorithm>
+#include <cmath>
+
+// From 0 to 1 within its range.
+static float GetFraction(const CAnimationBucket& bucket, int parameter) {
+    const std::span<const float> values = bucket.GetOwner().GetPoseParameters();
+    return parameter >= 0 && parameter < int(values.size()) ? values[parameter] : 0;
+}
+
+// --- Blends ---------------------------------------------------------------------------------------------
+
+// The two neighbours of the parameter's value, and how far it is from the first one to the second.
+struct AxisPlace_t {
+    int from = 0, to = 0;
+    float share = 0;
+};
+
+static AxisPlace_t FindPlace(const SequenceAxis_t& axis, float value) {
+    const CUtlVector<float>& values = axis.m_Values;
+    const int to = int(std::ranges::upper_bound(values, value) - values.begin());
+    if (to == 0) return {};
+    if (to == values.Count()) return {to - 1, to - 1};
+    return {to - 1, to, (value - values[to - 1]) / (values[to] - values[to - 1])};
+}
+
+void CComposedSequence::RecordClips(CAnimationBucket& bucket, float cycle) const {
+    const CBoneSetup& setup = bucket.GetOwner();
+    const AxisPlace_t row = FindPlace(m_Parts.m_Rows, setup.GetPoseParameter(m_Parts.m_Rows.m_nParameter));
+    const AxisPlace_t column = FindPlace(m_Parts.m_Columns, setup.GetPoseParameter(m_Parts.m_Columns.m_nParameter));
+    const auto fetchRow = [&](CAnimationBucket& target, int number) {
+        const int first = number * m_Parts.m_Columns.m_Values.Count();
+        target.FetchCycle(m_Parts.m_Clips[first + column.from], cycle);
+        if (column.share <= 0) return;
+        CAnimationBucket other(bucket.GetOwner());
+        other.FetchCycle(m_Parts.m_Clips[first + column.to], cycle);
+        target.Slerp(other, 0, column.share);
+    };
+    fetchRow(bucket, row.from);
+    if (row.share <= 0) return;
+    CAnimationBucket other(bucket.GetOwner());
+    fetchRow(other, row.to);
+    bucket.Slerp(other, 0, row.share);
+}
+
+// --- Layers ---------------------------------------------------------------------------------------------
+
+void CComposedSequence::RecordLayer(const SequenceLayer_t& layer, CAnimationBucket& bucket, float cycle,
+                                    float weight) const {
+    if (layer.m_flStart >= layer.m_flEnd) {
+        bucket.CallSequence(layer.m_nSequence, cycle, layer.m_bFullWeight ? 1 : weight);
+        return;
+    }
+    const float place = layer.m_nParameter >= 0 ? GetFraction(bucket, layer.m_nParameter) : cycle;
+    if (place < layer.m_flStart || place > layer.m_flEnd) return;
+    float share = 1;
+    if (place < layer.m_flPeak)
+        share = (place - layer.m_flStart) / (layer.m_flPeak - layer.m_flStart);
+    else if (place > layer.m_flTail)
+        share = (layer.m_flEnd - place) / (layer.m_flEnd - layer.m_flTail);
+    if (layer.m_bSpline) share = share * share * (3 - 2 * share);
+    float layerWeight = layer.m_bFullWeight ? share : share * weight;
+    if (layer.m_bCrossfade && place > layer.m_flTail && layerWeight > 0)
+        layerWeight = share * weight / (1 - weight + share * weight);
+    if (layerWeight > 0)
+        bucket.CallSequence(
+            layer.m_nSequence, (place - layer.m_flStart) / (layer.m_flEnd - layer.m_flStart), layerWeight);
+}
+
+void CComposedSequence::Record(CAnimationBucket& bucket, float cycle, float weight) const {
+    if (m_Parts.m_nCycle == SequenceParts_t::FROM_PARAMETER) cycle = GetFraction(bucket, m_Parts.m_nCycleParameter);
+    if (m_Parts.m_nCycle == SequenceParts_t::FROM_TIME && GetDuration() > 0) {
+        const float loops = bucket.GetOwner().GetSetupParameter() / GetDuration();
+        cycle = loops - std::floor(loops);
+    }
+    for (const SequenceIKLock_t& lock : m_Parts.m_IKLocks)
+        bucket.IKLockInPlace(
+            lock.m_nBone, lock.m_flWeight * weight, lock.m_flRotationWeight * weight, lock.m_bPositiveAxis);
+
+    if (!m_Parts.m_Clips.empty()) {
+        CAnimationBucket own(bucket.GetOwner());
+        RecordClips(own, cycle);
+        for (const SequenceLayer_t& layer : m_Parts.m_Layers)
+            if (layer.m_bLocal) RecordLayer(layer, own, cycle, 1);
+        switch (m_Parts.m_nMode) {
+        case SequenceParts_t::BLEND: bucket.Slerp(own, m_Parts.m_nWeightList, weight); break;
+        case SequenceParts_t::ADD: bucket.Add(own, m_Parts.m_nWeightList, weight); break;
+        case SequenceParts_t::WORLD_SPACE: bucket.Worldspace(own, m_Parts.m_nWeightList, weight); break;
+        }
+    }
+    for (const SequenceLayer_t& layer : m_Parts.m_Layers)
+        if (!layer.m_bLocal || m_Parts.m_Clips.empty()) RecordLayer(layer, bucket, cycle, weight);
+    if (!m_Parts.m_IKLocks.empty()) bucket.IKRestoreAll();
+}

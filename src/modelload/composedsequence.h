@@ -1,0 +1,56 @@
+#pragma once
+// Sequences that are made of several animations: blended along pose parameters, and with others on top.
+
+#include "animgraph/bonesetup.h"
+
+// A pose parameter along which clips stand.
+struct SequenceAxis_t {
+    int m_nParameter = -1;            // of the model
+    CUtlVector<float> m_Values = {0}; // where each clip plays alone, ascending
+};
+
+// Another sequence that plays on top: fully from the peak to the tail, and less towards start and end. With the same
+// start and end it always plays, in step.
+struct SequenceLayer_t {
+    int m_nSequence = -1;
+    int m_nParameter = -1; // the range is that of this pose parameter; -1: of the cycle. Both run from 0 to 1
+    float m_flStart = 0, m_flPeak = 0, m_flTail = 0, m_flEnd = 0;
+    bool m_bSpline = false;
+    bool m_bCrossfade = false;  // what fades out makes room for what is below
+    bool m_bFullWeight = false; // also while the sequence itself is faded
+    bool m_bLocal = false;      // changes the pose of the sequence, before that is put on others
+};
+
+struct SequenceIKLock_t {
+    int m_nBone = -1; // where the limb ends
+    float m_flWeight = 1, m_flRotationWeight = 1;
+    bool m_bPositiveAxis = true; // the bones of the limb point along X
+};
+
+struct SequenceParts_t {
+    // Row by row, as numbers of the model's clips. Without any, only the layers play.
+    CUtlVector<int> m_Clips{};
+    SequenceAxis_t m_Rows{}, m_Columns{};
+
+    enum Mode { BLEND, ADD, WORLD_SPACE } m_nMode = BLEND; // how it is put on what plays already
+    int m_nWeightList = 0;
+
+    enum Cycle { AS_PLAYED, FROM_PARAMETER, FROM_TIME } m_nCycle = AS_PLAYED;
+    int m_nCycleParameter = -1;
+
+    CUtlVector<SequenceLayer_t> m_Layers{};
+    CUtlVector<SequenceIKLock_t> m_IKLocks{};
+};
+
+class CComposedSequence final : public CModelSequence {
+public:
+    CComposedSequence(SequenceInfo_t info, SequenceParts_t parts)
+        : CModelSequence(std::move(info)), m_Parts(std::move(parts)) {}
+    void Record(CAnimationBucket& bucket, float cycle, float weight) const override;
+
+private:
+    void RecordClips(CAnimationBucket& bucket, float cycle) const;
+    void RecordLayer(const SequenceLayer_t& layer, CAnimationBucket& bucket, float cycle, float weight) const;
+
+    const SequenceParts_t m_Parts;
+};

@@ -1,0 +1,24 @@
+#pragma once
+// The bodies and joints of a loaded model.
+
+#include "modeldata/physicsaggregate.h"
+
+class CBoneList;
+class CModelDoc;
+class CModelDocErrorList;
+
+// A part for each bone that has shapes, and the joints between them. Parts are numbered as the bones are, and that of
+// shapes without a bone comes first. Hulls and meshes are made by the host's physics: without it, parts have none.
+void AddPhysics(const CModelDoc& document, const CBoneList& bones, KPhysXAggregateData_t& physics,
+                CModelDocErrorList& errors);
+
+// The kinds of joints, as KPhysXJoint_t::m_nType has them.
+enum PhysicsJointType_t : uint16_t {
+    JOINT_NULL,
+    JOINT_SPHERICAL,
+    JOINT_CONICAL,
+    JOINT_REVOLUTE,
+    JOINT_PRISMATIC,
+    JOINT_WHEEL,
+    JOINT_WELD,
+};

@@ -1,0 +1,301 @@
+#include "modelload/sequences.h"
+
+#include "animgraph/bonesetup.h"
+#include "modeldata/resourcedata.h"
+#include "testmodel.h"
+
+#include <gmock/gmock.h>
+
+using SequencesTest = ModelDocTest;
+
+TEST_F(SequencesTest, ComeFromFiles) {
+    const TestWorkspace workspace{{"content/village/models/wave.smd", kWave}};
+    CModelDoc document;
+    CUtlString error;
+    ASSERT_TRUE(document.LoadFromText(ModelText(R"(
+        { _class = "Skeleton" children = [ { _class = "Bone" name = "hip" children = [
+            { _class = "Bone" name = "arm" origin = [ 0.0, 0.0, 5.0 ] children = [
+                { _class = "Bone" name = "hand" origin = [ 0.0, 3.0, 0.0 ] } ] } ] } ] },
+        { _class = "AnimationList" children = [
+            { _class = "AnimFileReverse" name = "lower" source_filename = "models/wave.smd" hidden = true },
+            { _class = "AnimFile" name = "none" source_filename = "models/none.smd" disabled = true },
+            { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" looping = true framerate = 10.0
+                fade_in_time = 0.5 activity_name = "ACT_WAVE" activity_weight = 3 children = [
+                { _class = "ActivityModifier" activity_name = "happy" },
+                { _class = "AnimEvent" event_class = "AE_SOUND" event_frame = 1 event_keys = { name = "hello" } } ] },
+            { _class = "AnimOrder" anim_order = [ "gone", "WAVE" ] } ] })"),
+                                      &error))
+        << error;
+    CModelDocErrorList errors;
+    const auto loaded = LoadModel(document, "models/waving.kmdl", GetMeshFileLoader(), errors);
+    ASSERT_TRUE(loaded) << errors.m_Errors[0].m_Text;
+    const CModel& model = loaded->m_Model;
+    ASSERT_EQ(model.m_Sequences.Count(), 2);
+
+    const ISequence& wave = model.GetSequence(0);
+    EXPECT_STREQ(wave.GetName(), "wave");
+    EXPECT_EQ(wave.GetFrameCount(), 3);
+    EXPECT_FLOAT_EQ(wave.GetDuration(), 0.2f);
+    EXPECT_EQ(wave.GetFadeInTime(), 0.5f);
+    EXPECT_TRUE(wave.IsLooping());
+    ASSERT_EQ(wave.GetActivities().size(), 2);
+    EXPECT_EQ(wave.GetActivities()[0].m_sName, "ACT_WAVE");
+    EXPECT_EQ(wave.GetActivities()[0].m_flWeight, 3);
+    EXPECT_EQ(wave.GetActivities()[1].m_sName, "happy");
+    ASSERT_EQ(wave.GetEvents().size(), 1);
+    EXPECT_EQ(wave.GetEvents()[0].m_sName, "AE_SOUND");
+    EXPECT_EQ(wave.GetEvents()[0].m_flCycle, 0.5f);
+    EXPECT_STREQ(wave.GetEvents()[0].m_data.GetMemberString("name"), "hello");
+    EXPECT_TRUE(model.GetSequence(1).IsHiddenFromPreview());
+
+    std::vector<CTransform> pose(model.GetNumBones());
+    const auto getHeight = [&](int sequence, float cycle, const char* bone) {
+        SampleSequence(model, sequence, cycle, pose, {});
+        return pose[model.FindBoneIndex(bone)].position.z;
+    };
+    EXPECT_NEAR(getHeight(0, 0.25f, "arm"), 6, 0.01f);
+    EXPECT_NEAR(getHeight(0, 1, "arm"), 9, 0.01f);
+    EXPECT_NEAR(getHeight(1, 0, "arm"), 9, 0.01f);
+    EXPECT_EQ(pose[model.FindBoneIndex("hand")].position, Vector(0, 3, 0)); // the file doesn't have it
+}
+
+TEST_F(SequencesTest, LeaveTheirMotionToTheGame) {
+    // The hip goes 8 units along X and up by 1, and turns left.
+    const TestWorkspace workspace{{"content/village/models/walk.smd", kBones + R"(time 1
+0 5 0 0.5 0 0 0.785398
+time 2
+0 9 0 1 0 0 1.570796
+end
+)"}};
+    CModelDoc document;
+    ASSERT_TRUE(document.LoadFromText(ModelText(R"(
+        { _class = "Skeleton" children = [ { _class = "Bone" name = "hip" children = [
+            { _class = "Bone" name = "arm" origin = [ 0.0, 0.0, 5.0 ] } ] } ] },
+        { _class = "AnimationList" children = [
+            { _class = "AnimFile" name = "walk" source_filename = "models/walk.smd" framerate = 2.0 children = [
+                { _class = "ExtractMotion" extract_rz = true },
+                { _class = "AnimOffset" rotation_xyz = [ 0.0, 0.0, 90.0 ] } ] },
+            { _class = "AnimFile" name = "delta" source_filename = "models/walk.smd" children = [
+                { _class = "AnimSubtract" anim_name = "walk" frame = 1 } ] },
+ ] })")));
+    CModelDocErrorList errors;
+    const auto loaded = LoadModel(document, "models/walking.kmdl", GetMeshFileLoader(), errors);
+    ASSERT_TRUE(loaded) << errors.m_Errors[0].m_Text;
+
+    const CModel& model = loaded->m_Model;
+    std::vector<CTransform> pose(model.GetNumBones());
+    const auto getHip = [&](int sequence, float cycle) {
+        SampleSequence(model, sequence, cycle, pose, {});
+        return pose[model.FindBoneIndex("hip")];
+    };
+    const auto expectNear = [](const Vector& a, const Vector& b) { EXPECT_LT((a - b).Length(), 0.01f) << a.x << a.y; };
+    for (const float cycle : {0.0f, 0.5f, 1.0f}) {
+        SCOPED_TRACE(cycle);
+        const CTransform hip = getHip(0, cycle);
+        expectNear(hip.position, {0, 1, cycle}); // the motion upwards stays
+        EXPECT_NEAR(QuaternionAngles(hip.orientation).y, 90, 0.1f);
+        // With the motion, the hip is where the offset has put it.
+        const PositionAndYaw_t moved = model.GetSequence(0).GetMovement(0, cycle);
+        expectNear(moved.TransformPoint(hip.position), {0, 1 + 8 * cycle, cycle});
+        EXPECT_NEAR(moved.yaw, 90 * cycle, 0.1f);
+    }
+    expectNear(getHip(1, 0).position, {-4, 0, -0.5f});
+    expectNear(getHip(1, 0.5f).position, {0, 0, 0});
+}
+
+namespace {
+
+using testing::ElementsAre;
+using testing::FloatNear;
+using testing::Pointwise;
+
+// How high a bone is on its parent while the sequences play, one on top of the other.
+float GetHeight(const CModel& model, std::initializer_list<const char*> sequences, float cycle,
+                const std::vector<float>& poseParameters = {}, const char* bone = "arm", float time = 0) {
+    const CBoneSetupHandle setup(&model);
+    setup->BeginSetup(time);
+    setup->SetPoseParameters(poseParameters);
+    for (const char* sequence : sequences)
+        EXPECT_TRUE(setup->AccumulateSequence(model.LookupSequence(sequence), cycle, 1)) << sequence;
+    setup->Evaluate(0);
+    std::vector<CTransform> pose(model.GetNumBones());
+    setup->GetResultPose().GetBoneTransforms(pose);
+    return pose[model.FindBoneIndex(bone)].position.z;
+}
+
+// The arm is at 0, 1, 4 and 5.
+const std::string kSteps = R"(version 1
+nodes
+0 "hip" -1
+1 "arm" 0
+end
+skeleton
+time 0
+0 1 0 0 0 0 0
+1 0 0 0 0 0 0
+time 1
+1 0 0 1 0 0 0
+time 2
+1 0 0 4 0 0 0
+time 3
+1 0 0 5 0 0 0
+end
+)";
+
+} // namespace
+
+TEST_F(SequencesTest, AreChangedByTheirMarkup) {
+    const TestWorkspace workspace{{"content/village/models/steps.smd", kSteps},
+                                  {"content/village/models/wave.smd", kWave}};
+    const struct {
+        const char* markup;
+        std::vector<float> heights;
+        const char* bone = "arm";
+    } cases[] = {
+        {R"(_class = "AnimStartLoop" start_loop_frame = 1)", {1, 4, 0, 1}},
+        {R"(_class = "AnimSmoothLoop" frames_from_start = 1 frames_from_end = -1)", {2.5f, 1, 4, 2.5f}},
+        {R"(_class = "AnimLinearDelta")", {0, -2 / 3.0f, 2 / 3.0f, 0}},
+        {R"(_class = "AnimSubtract" anim_name = "steps" frame = 1)", {-1, 0, 3, 4}},
+        {R"(_class = "AnimSubtractModelSpace" anim_name = "steps" frame = 1)", {-1, 0, 3, 4}},
+        {R"(_class = "DiscardMotion" discard_tz = true bone_names = [ "ARM" ])", {0, 0, 0, 0}},
+        {R"(_class = "AnimForceBonePosition" bone = "arm" translation = [ 0.0, 0.0, 7.0 ])", {7, 7, 7, 7}},
+        {R"(_class = "AnimForceBonePositionRange" bone = "arm" translation = [ 0.0, 0.0, 8.0 ]
+            start_frame = 0 peak_frame = 2 tail_frame = 2 end_frame = 3)",
+         {0, 4.5f, 8, 5}},
+        {R"(_class = "AnimAlign" align_tz = true align_to_anim = "wave" align_to_frame_type = "LastFrame" bone = "arm"
+            frame = 2)",
+         {5, 5, 5, 5},
+         "hip"},
+        {R"(_class = "AnimForceBoneScaleLerp" bone = "hip" end_frame = 3 tail_frame = 3 peak_scale = 2.0)",
+         {0, 1, 4, 5}}, // which isn't seen from below
+    };
+    std::string animations;
+    for (size_t i = 0; i < std::size(cases); ++i)
+        animations += CUtlString::CreateFormatted(R"({ _class = "AnimFile" name = "case%d"
+                source_filename = "models/steps.smd" children = [ { %s } ] }, )",
+                                                  int(i),
+                                                  cases[i].markup);
+    const auto loaded = LoadTestModel(kSkeleton + R"({ _class = "AnimationList" children = [
+        { _class = "AnimFile" name = "steps" source_filename = "models/steps.smd" },
+        { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" }, )" +
+                                      animations + "] }");
+    ASSERT_TRUE(loaded);
+    for (size_t i = 0; i < std::size(cases); ++i) {
+        SCOPED_TRACE(cases[i].markup);
+        const CUtlString name = CUtlString::CreateFormatted("case%d", int(i));
+        std::vector<float> heights;
+        for (int frame = 0; frame < 4; ++frame)
+            heights.push_back(GetHeight(loaded->m_Model, {name.c_str()}, float(frame) / 3, {}, cases[i].bone));
+        EXPECT_THAT(heights, Pointwise(FloatNear(0.01f), cases[i].heights));
+    }
+}
+
+TEST_F(SequencesTest, BlendAlongPoseParametersAndPlayInLayers) {
+    const TestWorkspace workspace{{"content/village/models/steps.smd", kSteps}};
+    const auto frame = [](const char* name, int number, const char* more = "") {
+        return CUtlString::CreateFormatted(R"({ _class = "AnimFile" name = "%s" start_frame = %d end_frame = %d
+            source_filename = "models/steps.smd" %s }, )",
+                                           name,
+                                           number,
+                                           number,
+                                           more);
+    };
+    const char* lift = R"(delta = true weight_list_name = "half" children = [
+        { _class = "AnimSubtract" anim_name = "low" } ])";
+    const auto loaded = LoadTestModel(kSkeleton + R"({ _class = "PoseParamList" children = [
+            { _class = "PoseParam" name = "turn" poseparam_min = -1.0 }, { _class = "PoseParam" name = "lean" } ] },
+        { _class = "WeightListList" children = [ { _class = "WeightList" name = "half" default_weight = 0.5 } ] },
+        { _class = "AnimationList" children = [ )" +
+                                      frame("low", 0) + frame("high", 2) + frame("lift", 2, lift) + R"(
+            { _class = "AnimBindPose" name = "bind" },
+            { _class = "1DBlend" name = "line" poseParam = "TURN" blendList = [
+                { name = "high" weight = 1.0 }, { name = "low" weight = -1.0 } ] },
+            { _class = "2DBlend" name = "grid" row_pose_param_name = "lean" col_pose_param_name = "turn"
+                row_weight_list = [ 0.0, 1.0 ] col_weight_list = [ -1.0, 1.0 ]
+                blend_anim_list = [ [ "low", "high" ], [ "high", "low" ] ] },
+            { _class = "EmptyAnim" name = "layered" frame_count = 11 children = [
+                { _class = "AnimAddLayer" anim_name = "low" },
+                { _class = "AnimBlendLayer" anim_name = "high" start_frame = 0 peak_frame = 4 tail_frame = 6
+                    end_frame = 10 } ] },
+            { _class = "AnimFile" name = "driven" source_filename = "models/steps.smd" children = [
+                { _class = "AnimCycleOverride" pose_param_name = "lean" } ] },
+            { _class = "AnimFile" name = "automatic" source_filename = "models/steps.smd" framerate = 1.0 children = [
+                { _class = "AnimCycleOverride" cycle_type = "Auto Cycle" } ] } ] })");
+    ASSERT_TRUE(loaded);
+    const CModel& model = loaded->m_Model;
+    const auto expectNear = [](float height, float expected) { EXPECT_NEAR(height, expected, 0.01f); };
+    expectNear(GetHeight(model, {"bind"}, 0), 5);
+    expectNear(GetHeight(model, {"low", "lift"}, 0), 2); // half of 4
+    expectNear(GetHeight(model, {"line"}, 0, {0.25f, 0}), 1);
+    expectNear(GetHeight(model, {"grid"}, 0, {1, 0}), 4);
+    expectNear(GetHeight(model, {"grid"}, 0, {1, 0.75f}), 1);
+    expectNear(GetHeight(model, {"layered"}, 0.2f), 2);
+    expectNear(GetHeight(model, {"layered"}, 0.5f), 4);
+    expectNear(GetHeight(model, {"layered"}, 1), 0);
+    expectNear(GetHeight(model, {"driven"}, 0, {0, 1}), 5);
+    expectNear(GetHeight(model, {"automatic"}, 0, {}, "arm", 5), 4); // after one loop of 3 seconds
+}
+
+TEST_F(SequencesTest, AreMadeOfPartsOfOneFile) {
+    const TestWorkspace workspace{{"content/village/models/steps.smd", kSteps}};
+    CUtlVector<ModelDocErrorEntry_t> warnings; // of weight lists and legs that this model doesn't have
+    const auto loaded = LoadTestModel(kSkeleton + R"({ _class = "AnimationList" children = [
+        { _class = "AnimPosture" name = "sit" source_filename = "models/steps.smd" loop_start_frame = 1
+            loop_end_frame = 2 last_frame = 3 auto_cycle = false } ] })",
+                                      &warnings);
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(loaded->m_Model.m_Sequences.Count(), 4);
+    EXPECT_NEAR(GetHeight(loaded->m_Model, {"sit"}, 0.5f), 2, 0.01f); // a third of the loop
+}
+
+TEST_F(SequencesTest, KnowTheStepsOfFeet) {
+    // The arm is a foot, which stands while the hip goes on, and then swings forward.
+    constexpr int kPlaces[][2] = {{0, 0}, {0, 0}, {0, 0}, {0, 0}, {4, 4}, {8, 6}, {12, 4}, {16, 0}, {16, 0}};
+    std::string walk = kSteps.substr(0, kSteps.find("time 0"));
+    for (int i = 0; i < int(std::size(kPlaces)); ++i)
+        walk += CUtlString::CreateFormatted(
+            "time %d\n0 %d 0 0 0 0 0\n1 %d 0 %d 0 0 0\n", i, 2 * i, kPlaces[i][0] - 2 * i, kPlaces[i][1]);
+    const TestWorkspace workspace{{"content/village/models/walk.smd", walk + "end\n"}};
+    const auto loaded = LoadTestModel(kSkeleton + R"({ _class = "AnimationList" children = [
+            { _class = "AnimFile" name = "walk" source_filename = "models/walk.smd" looping = true children = [
+                { _class = "ExtractMotion" } ] } ] },
+        { _class = "GameDataList" children = [ { _class = "Feet" children = [
+            { _class = "Foot" name = "only" anklebone = "arm" heeloffset = [ -1.0, 0.0, 0.0 ] } ] } ] })");
+    ASSERT_TRUE(loaded);
+    const std::span<const CFootMotion> feet = loaded->m_Model.GetSequence(0).GetFootMotions();
+    ASSERT_EQ(feet.size(), 1u);
+    ASSERT_EQ(feet[0].m_strides.Count(), 1);
+    const CFootStride& stride = feet[0].m_strides[0];
+    EXPECT_EQ(stride.m_definition.m_vToStrideStartPos, Vector(-16, 0, 0));
+    const float phases[] = {stride.m_definition.m_footLiftCycle.m_flCycle,
+                            stride.m_definition.m_footOffCycle.m_flCycle,
+                            stride.m_definition.m_footStrikeCycle.m_flCycle,
+                            stride.m_definition.m_footLandCycle.m_flCycle};
+    EXPECT_TRUE(std::ranges::is_sorted(phases)) << phases[0] << phases[1] << phases[2] << phases[3];
+    const auto& way = stride.m_trajectories.m_trajectories;
+    EXPECT_EQ(std::ranges::max(way, {}, [](const CFootTrajectory& point) { return point.m_vOffset.z; }).m_vOffset.z, 6);
+    EXPECT_EQ(way.back().m_flProgression, 1);
+}
+
+TEST_F(SequencesTest, MoveMorphsWhichShapesFollow) {
+    const TestWorkspace workspace{{"content/village/models/triangle.smd", kTriangle}};
+    const auto loaded = LoadTestModel(R"(
+        { _class = "RenderMeshFile" name = "body" filename = "models/triangle.smd" },
+        { _class = "MorphControlList" children = [
+            { _class = "MorphControl" name = "smile" max_value = 1.0 },
+            { _class = "MorphControl" name = "blink" max_value = 1.0 stereo = true } ] },
+        { _class = "MorphRuleList" children = [
+            { _class = "MorphRule" target = "grin" expression = "max(0, -smile) * 2" } ] })");
+    ASSERT_TRUE(loaded);
+    const CModel& model = loaded->m_Model;
+    ASSERT_EQ(model.m_Morphs.Count(), 3);
+    EXPECT_EQ(model.m_Morphs[1].m_szName, "right_blink");
+    const CMorphSetData* morphs = GetResourceData(model.GetRenderMesh(0)->m_morphSet);
+    ASSERT_TRUE(morphs);
+    ASSERT_EQ(morphs->m_FlexRules.Count(), 1);
+    std::vector<FlexOpCode_t> codes;
+    for (const CFlexOp& operation : morphs->m_FlexRules[0].m_FlexOps) codes.push_back(operation.m_OpCode);
+    using enum FlexOpCode_t;
+    EXPECT_THAT(codes,
+                ElementsAre(FLEX_OP_CONST, FLEX_OP_FETCH1, FLEX_OP_NEG, FLEX_OP_MAX, FLEX_OP_CONST, FLEX_OP_MUL));
+}
