@@ -116,7 +116,7 @@ TEST(Stats, ModelsHaveTheGeometryOfTheirScenes) {
     EXPECT_NEAR(chest.area, 12, 1e-3);
     ASSERT_EQ(chest.children.size(), 2u);
     EXPECT_EQ(chest.children[0]->triangles, 12);
-    EXPECT_NEAR(chest.children[0]->texcoordArea, 6, 1e-3);
+    EXPECT_NEAR(chest.children[0]->texcoordArea, 1.5, 1e-3); // half a picture along each edge
     EXPECT_EQ(Find(*tree, "wood.ktex").triangles, 12);
     EXPECT_EQ(chest.memory, Find(*tree, "wood.ktex").memory + Find(*tree, "iron.ktex").memory);
 }
