@@ -7,12 +7,36 @@
 #include <cstring>
 #include <malloc.h>
 #include <new>
+#include <sys/mman.h>
 #include <utility>
 
-void* CMemAlloc::Alloc(size_t size) { return std::malloc(size); }
+// The first touch of each small page costs more than most of what is done with a large block, so these ask for large
+// pages. free takes them back like all others.
+static constexpr size_t kLargeBlock = 4 << 20, kLargePage = 2 << 20;
+
+void* CMemAlloc::Alloc(size_t size) {
+    if (size < kLargeBlock) return std::malloc(size);
+    void* block = nullptr;
+    if (posix_memalign(&block, kLargePage, size) != 0) return nullptr;
+    madvise(block, size, MADV_HUGEPAGE); // a system without them has small ones
+    return block;
+}
 void* CMemAlloc::Realloc(void* block, size_t size) { return std::realloc(block, size); }
 void CMemAlloc::Free(void* block) { std::free(block); }
 size_t CMemAlloc::GetSize(void* block) { return malloc_usable_size(block); }
+
+// For all of the program or library. Only `new` is replaced: blocks may be deleted by Qt and the host, who use free.
+// The sanitizers have operators of their own.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+void* operator new(size_t size) {
+    while (true) {
+        if (void* block = g_MemAlloc.Alloc(size ? size : 1)) return block;
+        const std::new_handler handler = std::get_new_handler();
+        if (!handler) throw std::bad_alloc();
+        handler();
+    }
+}
+#endif
 
 static size_t RoundUp(size_t size, size_t alignment) { return (size + alignment - 1) / alignment * alignment; }
 

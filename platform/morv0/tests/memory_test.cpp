@@ -58,3 +58,16 @@ TEST(SmartPtr, TheLastReferenceDeletes) {
     base = nullptr;
     EXPECT_EQ(alive, 0);
 }
+
+TEST(MemAlloc, LargeBlocksBeginAtLargePages) {
+    constexpr size_t size = 5 << 20, largePage = 2 << 20;
+    auto* block = static_cast<char*>(g_MemAlloc.Alloc(size));
+    ASSERT_TRUE(block);
+    EXPECT_EQ(uintptr_t(block) % largePage, 0u);
+    EXPECT_GE(g_MemAlloc.GetSize(block), size);
+    block[0] = 'a', block[size - 1] = 'z';
+    block = static_cast<char*>(g_MemAlloc.Realloc(block, 2 * size));
+    EXPECT_EQ(block[0], 'a');
+    EXPECT_EQ(block[size - 1], 'z');
+    g_MemAlloc.Free(block);
+}
