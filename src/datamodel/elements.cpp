@@ -4,6 +4,7 @@
 #include "datamodel/element.h"
 #include "datamodel/framework.h"
 #include "datamodel/listeners.h"
+#include "datamodel/partowner.h"
 #include "schemalib/serialize.h"
 
 // An element that was made or destroyed. While it is out of the document, only the record keeps it.
@@ -98,8 +99,9 @@ CUtlMemoryPoolBase& CDataModel::GetElementPool(const ClassInfo& info) {
 static bool CanDestroyElements() { return g_pDmElementFramework->GetPhase() <= DmFrameworkPhase_t::OrphanSearch; }
 
 void CDataModel::DestroyElement(DmElementHandle_t handle) {
-    const CDmElement* element = GetElement(handle);
+    CDmElement* element = GetElement(handle);
     if (!element || !CanDestroyElements()) return;
+    if (auto* owner = dynamic_cast<IDmPartOwner*>(element)) owner->DestroyParts();
     if (!UndoEnabledForElement(element)) return UnloadElement(handle, DmUnloadMode_t::Destroy);
     if (MayBeOrphaned(handle)) RequestOrphanSearch();
     auto record = std::make_unique<CUndoElementPresence>("CUndoDestroyElement", handle, true);

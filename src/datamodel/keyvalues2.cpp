@@ -29,6 +29,16 @@ private:
 
 } // namespace
 
+std::string DescribeTypeTrail(std::span<const std::string_view> types, size_t openCount) {
+    constexpr size_t kLongest = 64;
+    std::string trail;
+    for (size_t i = 0; i + 1 < types.size() && i < kLongest; ++i) {
+        const std::string type(types[i]);
+        trail += i < openCount ? type + ", " : "(*" + type + "*), ";
+    }
+    return trail;
+}
+
 std::unique_ptr<IDmSerializer> MakeKeyValues2Serializer(KeyValues2Mode mode) {
     return std::make_unique<CDmSerializerKeyValues2>(mode);
 }

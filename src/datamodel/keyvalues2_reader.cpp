@@ -97,7 +97,6 @@ private:
         bool isPrefix;
         CDmAttribute* array = nullptr; // whose elements come next
         bool hasItems = false;         // in that array
-        std::string type;
     };
     // A reference: to be set when all elements are there.
     struct Reference {
@@ -116,11 +115,13 @@ private:
         va_start(arguments, format);
         const std::string message = FormatText(format, arguments);
         va_end(arguments);
-        std::string context;
-        for (const OpenedElement& element : m_Open) context += (context.empty() ? "" : ", ") + element.type;
         const char* file = g_pDataModel->GetFileName(m_Options.file);
-        Warning("%s(%d) : %s\n", file ? file : "", m_Tokens.Line(), message.c_str());
-        if (!context.empty()) Warning("  in %.200s\n", context.c_str());
+        const std::vector<std::string_view> trail(m_Trail.begin(), m_Trail.end());
+        Warning("%s(%d) : %s\n%s\n",
+                file ? file : "",
+                m_Tokens.Line(),
+                message.c_str(),
+                DescribeTypeTrail(trail, m_Open.size()).c_str());
         return false;
     }
     bool Fail(const char* message, const Token& token) {
@@ -140,7 +141,9 @@ private:
         const int index = int(m_Elements.size());
         m_Elements.push_back(handle);
         if (attribute) m_References.push_back({attribute, index, {}});
-        m_Open.push_back({.index = index, .isPrefix = isPrefix, .type = std::string(type)});
+        m_Trail.resize(std::max(m_Trail.size(), m_Open.size() + 1));
+        m_Trail[m_Open.size()] = type;
+        m_Open.push_back({.index = index, .isPrefix = isPrefix});
         return m_Tokens.Next().kind == '{' || Fail("Expecting '{', didn't find it!");
     }
 
@@ -308,6 +311,7 @@ private:
     const DmReadOptions_t& m_Options;
     std::vector<DmElementHandle_t> m_Elements; // in the order in which they begin
     std::vector<OpenedElement> m_Open;         // each inside the one before it
+    std::vector<std::string> m_Trail;          // their types, and those of the last ones below them
     std::vector<Reference> m_References;
     std::unordered_map<DmElementId_t, DmElementId_t> m_NewIds;           // by the id in the document
     std::unordered_map<DmElementHandle_t, DmElementHandle_t> m_Replaced; // by elements with the same id from before

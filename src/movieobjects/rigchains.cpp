@@ -111,11 +111,6 @@ void CDmeRigIKConstraintOperator::Operate() {
         if (const Vector rest = GetRestPosition(*joint); rest != Vector()) joint->m_Transform->m_Position = rest;
 }
 
-void CDmeRigIKConstraintOperator::OnDestruction() {
-    DestroyOwnedElements({m_StartJoint.GetAttribute(), m_MidJoint.GetAttribute(), m_EndJoint.GetAttribute()});
-    CDmeRigBaseConstraintOperator::OnDestruction();
-}
-
 // --- Spline ---------------------------------------------------------------------------------------------
 
 CUtlVector<CDmeConstraintSlave*> CDmeRigSplineConstraintOperator::GetConstrainedSlaves() const {
@@ -159,9 +154,4 @@ void CDmeRigSplineConstraintOperator::Operate() {
         const Quaternion offset = i < m_SlaveOffsets.Count() ? Quaternion(m_SlaveOffsets[i]) : Quaternion();
         transform->m_Orientation = MultiplyAligned(aim, offset);
     }
-}
-
-void CDmeRigSplineConstraintOperator::OnDestruction() {
-    DestroyOwnedElements({m_Slaves.GetAttribute()});
-    CDmeRigBaseConstraintOperator::OnDestruction();
 }

@@ -30,8 +30,14 @@ bool CDmeRigBaseConstraintOperator::HasSlaveNamed(TextView name) const {
     return dag && K_stricmp_fast(dag->GetName(), name) == 0;
 }
 
-void CDmeRigBaseConstraintOperator::OnDestruction() {
-    DestroyOwnedElements({m_Slave.GetAttribute(), m_Targets.GetAttribute()});
+void CDmeRigBaseConstraintOperator::DestroyParts() {
+    CUtlVector<CDmElement*> parts{m_Slave.Get()};
+    for (CDmeConstraintSlave* slave : GetConstrainedSlaves()) parts.push_back(slave);
+    for (int i = 0; i < m_Targets.Count(); ++i) parts.push_back(m_Targets.GetElement(i));
+    CUtlVector<DmElementHandle_t> handles; // some stand there twice
+    for (const CDmElement* part : parts)
+        if (part) handles.push_back(part->GetHandle());
+    for (const DmElementHandle_t part : handles) g_pDataModel->DestroyElement(part);
 }
 
 // --- As an operator -------------------------------------------------------------------------------------

@@ -5,6 +5,7 @@
 // animation says. While the constraint is in use, the channels that would write the node's transform write that pose,
 // which the constraint's slave keeps.
 
+#include "datamodel/partowner.h"
 #include "movieobjects/operator.h"
 
 class CDmeDag;
@@ -41,7 +42,7 @@ struct RigPose_t {
     Quaternion orientation;
 };
 
-class CDmeRigBaseConstraintOperator : public CDmeOperator {
+class CDmeRigBaseConstraintOperator : public CDmeOperator, public IDmPartOwner {
 public:
     CDmeRigBaseConstraintOperator() = default;
 
@@ -57,7 +58,8 @@ public:
     CDmeDag* GetConstrainedDag() const;              // of several, the first
     virtual bool HasSlaveNamed(TextView name) const; // in any case
 
-    // Moves the channels from the transforms to the base poses, and back.
+    // Moves the channels from the transforms to the base poses, and back. A constraint that is destroyed takes its
+    // slaves along: whoever wants the nodes to keep their animation restores the channels first.
     void RedirectChannelsToSlave();
     void RestoreChannelsToTransform();
 
@@ -71,7 +73,7 @@ public:
     void GetInputAttributes(CUtlVector<CDmAttribute*>& attributes) override;
     void GetOutputAttributes(CUtlVector<CDmAttribute*>& attributes) override;
     void GatherInputOperators(CUtlVector<CDmeOperator*>& operators) override;
-    void OnDestruction() override;
+    void DestroyParts() override;
 
 protected:
     explicit CDmeRigBaseConstraintOperator(const RigConstraintKind_t& kind) : m_Kind(kind) {}

@@ -75,8 +75,3 @@ bool CDmeRigTwistConstraintOperator::HasSlaveNamed(TextView name) const {
 }
 
 void CDmeRigTwistConstraintOperator::ConvertUpVectorAxis(bool aboutZ) { m_UpVector = TurnUpVector(m_UpVector, aboutZ); }
-
-void CDmeRigTwistConstraintOperator::OnDestruction() {
-    DestroyOwnedElements({m_TwistJoints.GetAttribute()});
-    CDmeRigBaseConstraintOperator::OnDestruction();
-}

@@ -83,7 +83,6 @@ public:
           .elementFlags = DMATTRIBUTE_MUST_FOLLOW)
     END_FIELDS
     void Operate() override;
-    void OnDestruction() override;
 
 protected:
     CUtlVector<CDmeConstraintSlave*> GetConstrainedSlaves() const override;
@@ -101,7 +100,6 @@ public:
     FIELD(CDmMemberVar<Vector>, m_EndUp, {}, .key = "endUp")     // as the last one does
     END_FIELDS
     void Operate() override;
-    void OnDestruction() override;
 
 protected:
     CUtlVector<CDmeConstraintSlave*> GetConstrainedSlaves() const override;
@@ -129,7 +127,6 @@ public:
     bool HasSlaveNamed(TextView name) const override; // the joint's own name, not that of its node
     RigPose_t ComputeTargetOffset(const CDmeConstraintTarget&, bool) const override { return {}; }
     void ConvertUpVectorAxis(bool aboutZ) override;
-    void OnDestruction() override;
 
 protected:
     CUtlVector<CDmeConstraintSlave*> GetConstrainedSlaves() const override;

@@ -3,6 +3,7 @@
 #include "datamodel/light/records.h"
 
 #include "common/serializevalue.h"
+#include "datamodel/keyvalues2.h"
 #include "morv0/logging.h"
 #include "morv0/parse.h"
 
@@ -109,12 +110,12 @@ bool TextReader::Fail(const char* format, ...) {
     const std::string message = FormatText(format, arguments);
     va_end(arguments);
 
-    std::string trail;
-    constexpr size_t kLongestTrail = 64;
-    for (size_t i = 0; i + 1 < m_Trail.size() && i < kLongestTrail; ++i)
-        trail += i < m_Open.size() ? std::string(m_Trail[i]) + ", " : "(*" + std::string(m_Trail[i]) + "*), ";
     const auto line = std::ranges::count(m_Data.substr(0, m_nPosition), '\n') + 1;
-    Warning("%s(%d) : %s\n%s\n", std::string(m_FileName).c_str(), int(line), message.c_str(), trail.c_str());
+    Warning("%s(%d) : %s\n%s\n",
+            std::string(m_FileName).c_str(),
+            int(line),
+            message.c_str(),
+            DescribeTypeTrail(m_Trail, m_Open.size()).c_str());
     return false;
 }
 

@@ -290,3 +290,28 @@ TEST_F(RigTest, ChannelsWriteTheBasePoseMeanwhile) {
     EXPECT_EQ(channel->m_ToElement.Get(), node->m_Transform.Get());
     ExpectNear(control->m_ValuePosition, {7, 8, 9});
 }
+
+TEST_F(RigTest, ADeletedConstraintTakesItsPartsAlong) {
+    CDmeDag* node = AddNode({1, 2, 3});
+    auto* channel = Create<CDmeChannel>();
+    channel->SetOutput(node->m_Transform, "position");
+    auto* point = Constrain<CDmeRigPointConstraintOperator>(node);
+    const DmElementHandle_t slave = point->m_Slave->GetHandle(), constraint = point->GetHandle(),
+                            target = AddTarget(point, AddNode({}))->GetHandle();
+    g_pDataModel->SetUndoEnabled(true);
+    {
+        const CUndoScope step("Delete");
+        g_pDataModel->DestroyElement(constraint);
+    }
+    for (int i = 0; i < 2; ++i) {
+        for (const DmElementHandle_t gone : {constraint, slave, target}) EXPECT_FALSE(g_pDataModel->GetElement(gone));
+        EXPECT_FALSE(channel->m_ToElement.Get());
+        g_pDataModel->Undo();
+        EXPECT_EQ(point->m_Slave->GetHandle(), slave);
+        EXPECT_EQ(channel->m_ToElement.Get(), g_pDataModel->GetElement(slave));
+        EXPECT_EQ(point->m_Targets.GetElement(0), g_pDataModel->GetElement(target));
+        g_pDataModel->Redo();
+    }
+    g_pDataModel->SetUndoEnabled(false);
+    g_pDataModel->WipeUndo();
+}
