@@ -228,7 +228,7 @@ public:
     VertexHandle_t AddVertex(VertexHandle_t source = {});
     bool AddVertices(int count); // all or none; their records are the last ones
     // A new face through the vertices, in order. It takes the open sides of edges that are there and adds the others.
-    // The loop may go to a vertex without edges and back: that edge ends inside the face.
+    // The loop may go along a new edge and back: to a vertex without edges inside the face, or to the rim of a hole.
     FaceHandle_t AddFace(std::span<const VertexHandle_t> vertices, PolygonMeshAddFaceResult_t* result = nullptr);
     // Puts a new vertex on the edge. h then ends there.
     VertexHandle_t SplitEdge(HalfEdgeHandle_t h);

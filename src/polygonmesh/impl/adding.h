@@ -96,24 +96,81 @@ HalfEdgeHandle_t CHalfEdgeMesh<V, E, F>::SplitFace(HalfEdgeHandle_t h1, HalfEdge
     return GetEdgeOfHalfEdge(toB);
 }
 
-template <class V, class E, class F>
-FaceHandle_t CHalfEdgeMesh<V, E, F>::AddFace(std::span<const VertexHandle_t> vertices,
-                                             PolygonMeshAddFaceResult_t* resultOut) {
-    PolygonMeshAddFaceResult_t scratch;
-    PolygonMeshAddFaceResult_t& result = resultOut ? *resultOut : scratch;
+// --- Faces ----------------------------------------------------------------------------------------------
+
+// The half-edges along the vertices, as far as they exist. False, with the reason, when no face can lie there.
+template <class Mesh>
+bool FindRingForFace(const Mesh& mesh, std::span<const VertexHandle_t> vertices, bool comesBack,
+                     std::span<HalfEdgeHandle_t> ring, PolygonMeshAddFaceResult_t& result) {
     auto refuse = [&result](AddFaceResult code,
                             VertexHandle_t vertex = {},
                             HalfEdgeHandle_t edge = {},
                             HalfEdgeHandle_t secondEdge = {}) {
         result = {code, {}, vertex, edge, secondEdge};
-        return FaceHandle_t{};
+        return false;
     };
-
     const int count = int(vertices.size());
     auto vertex = [&](int i) { return vertices[i % count]; };
-    if (count < 3) return refuse(AddFaceResult::TooFewVertices);
+    for (int i = 0; i < count; ++i) ring[i] = mesh.FindHalfEdgeBetweenVertices(vertex(i), vertex(i + 1));
+    for (int i = 0; i < count; ++i) {
+        const VertexHandle_t end = vertex(i + 1);
+        const HalfEdgeHandle_t next = ring[(i + 1) % count];
+        if (ring[i]) {
+            if (mesh.m_HalfEdges[ring[i]].face)
+                return refuse(AddFaceResult::EdgeIsTaken, {}, mesh.GetEdgeOfHalfEdge(ring[i]));
+        } else if (mesh.m_HalfEdges.IsValid(mesh.m_Vertices[end].outgoing) && (!next || mesh.m_HalfEdges[next].face)) {
+            // No edge tells which gap between the vertex's faces to take: there must be exactly one.
+            const int gaps = mesh.CountOpenOutgoingHalfEdges(end);
+            if (gaps == 0) return refuse(AddFaceResult::VertexIsClosed, end);
+            if (gaps > 1 && !next) return refuse(AddFaceResult::VertexIsAmbiguous, {}, mesh.GetEdgeOfVertex(end));
+        }
+    }
+    for (int i = 0; i < count; ++i) {
+        const HalfEdgeHandle_t next = ring[(i + 1) % count];
+        if (ring[i] && next && mesh.m_HalfEdges[ring[i]].next != next)
+            return refuse(
+                AddFaceResult::EdgesAreSeparated, {}, mesh.GetEdgeOfHalfEdge(ring[i]), mesh.GetEdgeOfHalfEdge(next));
+    }
+
+    // Where the loop comes by again, only the edges that are there can tell which corner lies beside which.
+    for (int i = 0; i < count && comesBack; ++i) {
+        if (std::ranges::count(vertices, vertex(i + 1)) == 1) continue;
+        if (!ring[i] || !ring[(i + 1) % count])
+            return refuse(AddFaceResult::VertexIsAmbiguous, {}, mesh.GetEdgeOfVertex(vertex(i + 1)));
+        if (std::ranges::count(ring, ring[i]) > 1)
+            return refuse(AddFaceResult::EdgeIsTaken, {}, mesh.GetEdgeOfHalfEdge(ring[i]));
+    }
+    return true;
+}
+
+// An edge that nothing has yet, and that the loop of a new face goes along and, after `length` vertices, comes back on.
+struct FaceBridge {
+    int end = 0;    // the number of the vertex that it leads to
+    int length = 0; // 0: there is none
+};
+// Of several the one that comes back soonest.
+template <class Mesh> FaceBridge FindFaceBridge(const Mesh& mesh, std::span<const VertexHandle_t> vertices) {
+    const int count = int(vertices.size());
+    auto vertex = [&](int i) { return vertices[i % count]; };
+    for (int length = 1; length + 2 < count; ++length)
+        for (int i = 0; i < count; ++i)
+            if (vertex(i) == vertex(i + length + 1) && vertex(i + 1) == vertex(i + length) &&
+                !mesh.FindHalfEdgeBetweenVertices(vertex(i), vertex(i + 1)) &&
+                (length > 1 || !mesh.m_Vertices[vertex(i + 1)].outgoing))
+                return {(i + 1) % count, length};
+    return {};
+}
+
+template <class V, class E, class F>
+FaceHandle_t CHalfEdgeMesh<V, E, F>::AddFace(std::span<const VertexHandle_t> vertices,
+                                             PolygonMeshAddFaceResult_t* resultOut) {
+    PolygonMeshAddFaceResult_t scratch;
+    PolygonMeshAddFaceResult_t& result = resultOut ? *resultOut : scratch;
+    result = {AddFaceResult::TooFewVertices, {}, {}, {}, {}};
+    const int count = int(vertices.size());
+    if (count < 3) return {};
     for (int i = 0; i < count; ++i)
-        if (!m_Vertices.IsValid(vertex(i)) || vertex(i) == vertex(i + 1)) return refuse(AddFaceResult::TooFewVertices);
+        if (!m_Vertices.IsValid(vertices[i]) || vertices[i] == vertices[(i + 1) % count]) return {};
 
     std::byte buffer[256]; // few faces need more memory
     std::pmr::monotonic_buffer_resource memory(buffer, sizeof(buffer));
@@ -126,43 +183,16 @@ FaceHandle_t CHalfEdgeMesh<V, E, F>::AddFace(std::span<const VertexHandle_t> ver
         std::ranges::sort(sorted, {}, &VertexHandle_t::id);
         comesBack = std::ranges::adjacent_find(sorted) != sorted.end();
     }
-    auto isRepeated = [&](VertexHandle_t v) { return comesBack && std::ranges::count(vertices, v) > 1; };
-    for (int i = 0; i < count && comesBack; ++i)
-        if (vertex(i + count - 1) == vertex(i + 1) && !m_Vertices[vertex(i)].outgoing && !isRepeated(vertex(i)))
-            return AddFaceWithDeadEnd(vertices, i, result);
+    if (comesBack)
+        if (const FaceBridge bridge = FindFaceBridge(*this, vertices); bridge.length > 0)
+            return AddFaceWithDeadEnd(vertices, bridge.end, result);
 
-    // A ring of half-edges along the vertices, as far as they exist.
     std::pmr::vector<HalfEdgeHandle_t> ring(count, &memory);
-    for (int i = 0; i < count; ++i) ring[i] = FindHalfEdgeBetweenVertices(vertex(i), vertex(i + 1));
-    for (int i = 0; i < count; ++i) {
-        const VertexHandle_t end = vertex(i + 1);
-        const HalfEdgeHandle_t next = ring[(i + 1) % count];
-        if (ring[i]) {
-            if (m_HalfEdges[ring[i]].face) return refuse(AddFaceResult::EdgeIsTaken, {}, GetEdgeOfHalfEdge(ring[i]));
-        } else if (m_HalfEdges.IsValid(m_Vertices[end].outgoing) && (!next || m_HalfEdges[next].face)) {
-            // No edge tells which gap between the vertex's faces to take: there must be exactly one.
-            const int gaps = CountOpenOutgoingHalfEdges(end);
-            if (gaps == 0) return refuse(AddFaceResult::VertexIsClosed, end);
-            if (gaps > 1 && !next) return refuse(AddFaceResult::VertexIsAmbiguous, {}, GetEdgeOfVertex(end));
-        }
+    if (!FindRingForFace(*this, vertices, comesBack, ring, result)) return {};
+    if (!m_Faces.HasRoomFor(1) || !m_HalfEdges.HasRoomFor(2 * int64_t(count))) {
+        result = {AddFaceResult::TooManyElements, {}, {}, {}, {}};
+        return {};
     }
-    for (int i = 0; i < count; ++i) {
-        const HalfEdgeHandle_t next = ring[(i + 1) % count];
-        if (ring[i] && next && m_HalfEdges[ring[i]].next != next)
-            return refuse(AddFaceResult::EdgesAreSeparated, {}, GetEdgeOfHalfEdge(ring[i]), GetEdgeOfHalfEdge(next));
-    }
-
-    // Where the loop comes by again, only the edges that are there can tell which corner lies beside which.
-    for (int i = 0; i < count && comesBack; ++i) {
-        if (!isRepeated(vertex(i + 1))) continue;
-        if (!ring[i] || !ring[(i + 1) % count])
-            return refuse(AddFaceResult::VertexIsAmbiguous, {}, GetEdgeOfVertex(vertex(i + 1)));
-        if (std::ranges::count(ring, ring[i]) > 1)
-            return refuse(AddFaceResult::EdgeIsTaken, {}, GetEdgeOfHalfEdge(ring[i]));
-    }
-    if (!m_Faces.HasRoomFor(1) || !m_HalfEdges.HasRoomFor(2 * int64_t(count)))
-        return refuse(AddFaceResult::TooManyElements);
-
     if (m_pDataStore)
         for (HalfEdgeHandle_t h : ring)
             if (h) m_pDataStore->CopyFaceVertexDataAcrossEdge(h);
@@ -171,25 +201,35 @@ FaceHandle_t CHalfEdgeMesh<V, E, F>::AddFace(std::span<const VertexHandle_t> ver
         if (ring[i]) continue;
         HalfEdgeHandle_t back;
         AddEdgePair(ring[i], back, {}, {});
-        m_HalfEdges[ring[i]].vertex = vertex(i + 1);
-        m_HalfEdges[back].vertex = vertex(i);
+        m_HalfEdges[ring[i]].vertex = vertices[(i + 1) % count];
+        m_HalfEdges[back].vertex = vertices[i];
     }
     SetFaceLoop(face, ring);
     result = {AddFaceResult::Success, face, {}, {}, {}};
     return face;
 }
 
-// The edge to the vertex with the number `tip` ends inside the face, which is made without it first.
+// The edge to the vertex with the number `tip` has the new face on both sides: it ends inside, or leads to the rim of a
+// hole. The face is made without them first, and the rim as a face of its own, which then becomes part of the other.
 template <class V, class E, class F>
 FaceHandle_t CHalfEdgeMesh<V, E, F>::AddFaceWithDeadEnd(std::span<const VertexHandle_t> vertices, int tip,
                                                         PolygonMeshAddFaceResult_t& result) {
-    const int count = int(vertices.size());
-    if (!m_HalfEdges.HasRoomFor(2 * int64_t(count))) {
+    const int count = int(vertices.size()), length = FindFaceBridge(*this, vertices).length;
+    CUtlVector<VertexHandle_t> rim, others; // the others up to the one that the edge begins at
+    for (int i = 0; i + 1 < length; ++i) rim.push_back(vertices[(tip + i) % count]);
+    for (int i = length + 1; i < count; ++i) others.push_back(vertices[(tip + i) % count]);
+
+    std::vector<HalfEdgeHandle_t> ring(rim.size());
+    const auto isOther = [&](VertexHandle_t v) { return others.HasElement(v); };
+    if (isOther(vertices[tip]) || std::ranges::any_of(rim, isOther) || rim.Count() == 2) {
+        result = {AddFaceResult::VertexIsAmbiguous, {}, {}, GetEdgeOfVertex(vertices[tip]), {}};
+        return {};
+    }
+    if (!rim.IsEmpty() && !FindRingForFace(*this, rim, true, ring, result)) return {};
+    if (!m_HalfEdges.HasRoomFor(2 * int64_t(count)) || !m_Faces.HasRoomFor(2)) {
         result = {AddFaceResult::TooManyElements, {}, {}, {}, {}};
         return {};
     }
-    CUtlVector<VertexHandle_t> others; // up to the one that the edge begins at
-    for (int i = 2; i < count; ++i) others.push_back(vertices[(tip + i) % count]);
     const FaceHandle_t face = AddFace(others, &result);
     if (!face) return {};
 
@@ -199,9 +239,17 @@ FaceHandle_t CHalfEdgeMesh<V, E, F>::AddFaceWithDeadEnd(std::span<const VertexHa
     m_HalfEdges[there].vertex = vertices[tip];
     m_HalfEdges[back].vertex = others.back();
     m_HalfEdges[there].face = m_HalfEdges[back].face = face;
+    if (rim.IsEmpty()) {
+        m_Vertices[vertices[tip]].outgoing = back;
+    } else {
+        const FaceHandle_t inner = AddFace(rim);
+        const HalfEdgeHandle_t last = m_Faces[inner].firstHalfEdge; // ends at the tip
+        for (HalfEdgeHandle_t h : Cycle(last)) m_HalfEdges[h].face = face;
+        m_HalfEdges[there].next = std::exchange(m_HalfEdges[last].next, back);
+        FreeFace(inner);
+    }
     m_HalfEdges[before].next = there;
     m_HalfEdges[back].next = after;
-    m_Vertices[vertices[tip]].outgoing = back;
 
     HalfEdgeHandle_t first = there;
     for (int i = tip; i < count; ++i) first = m_HalfEdges[first].next;

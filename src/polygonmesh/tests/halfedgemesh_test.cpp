@@ -64,7 +64,7 @@ TEST(HalfEdgeMesh, FacesAreRefusedForAReason) {
 
 TEST(HalfEdgeMesh, FacesFromAnyLoopLeaveASoundMesh) {
     // Loops that pass a vertex again may hold an edge that ends inside the face, or be impossible.
-    int withDeadEnd = 0;
+    int withDeadEnd = 0, withHole = 0;
     for (uint32_t seed = 0; seed < 500; ++seed) {
         std::mt19937 random(seed);
         CPolygonMesh mesh = MakeGrid(2, 2);
@@ -74,15 +74,40 @@ TEST(HalfEdgeMesh, FacesFromAnyLoopLeaveASoundMesh) {
             CUtlVector<VertexHandle_t> loop;
             for (uint32_t i = 0, count = 3 + random() % 4; i < count; ++i)
                 loop.push_back(vertices[int(random() % vertices.size())]);
+            const bool hasHole = step % 4 == 0;
+            if (hasHole) { // two triangles, and the way from one to the other and back
+                loop.clear();
+                for (int i = 0; i < 6; ++i) loop.push_back(vertices[int(random() % vertices.size())]);
+                loop = {loop[0], loop[1], loop[2], loop[0], loop[3], loop[4], loop[5], loop[3]};
+                std::ranges::rotate(loop, loop.begin() + random() % 8);
+            }
             const FaceHandle_t face = mesh.Topology().AddFace(loop);
             ASSERT_EQ(FindFault(mesh), "") << "seed " << seed << ", step " << step;
             if (!face) continue;
             EXPECT_EQ(mesh.GetFaceVertexCount(face), loop.Count());
             EXPECT_EQ(mesh.GetHalfEdgeVertex(mesh.GetFirstHalfEdgeOfFace(face)), loop[0]);
+            withHole += hasHole;
             withDeadEnd += std::ranges::any_of(loop, [&](VertexHandle_t v) { return std::ranges::count(loop, v) > 1; });
         }
     }
     EXPECT_GT(withDeadEnd, 50);
+    EXPECT_GT(withHole, 50);
+}
+
+TEST(HalfEdgeMesh, AFaceGoesAroundAnother) {
+    CPolygonMesh mesh = MakeGrid(1, 1);
+    CUtlVector<VertexHandle_t> loop;
+    for (const auto& [x, y] : {std::pair(0, 0), {0, 1}, {1, 1}, {1, 0}, {0, 0}}) // on the outer side of the square
+        loop.push_back(FindVertexAt(mesh, {float(x), float(y), 0}));
+    for (int i = 0; i < 4; ++i) loop.push_back(mesh.Topology().AddVertex());
+    loop.push_back(loop[5]);
+    const FaceHandle_t face = mesh.Topology().AddFace(loop);
+    ASSERT_TRUE(face);
+    EXPECT_EQ(FindFault(mesh), "");
+    EXPECT_EQ(mesh.GetFaceVertexCount(face), 10);
+    for (HalfEdgeHandle_t h : mesh.GetAllHalfEdges())
+        if (mesh.GetHalfEdgeFace(h) != face && mesh.GetHalfEdgeFace(h))
+            EXPECT_EQ(mesh.GetHalfEdgeFace(mesh.GetOppositeHalfEdge(h)), face);
 }
 
 TEST(HalfEdgeMesh, AnswersAboutNeighbours) {
