@@ -1,6 +1,5 @@
 // Scenes of the FBX format. They name materials, and the files that they were made from.
 
-#include "common/resourcename.h"
 #include "copyrename/create.h"
 #include "copyrename/fbxmaterials.h"
 #include "copyrename/fixup.h"
@@ -46,7 +45,7 @@ public:
 private:
     void ListMaterials(FbxFile& scene) {
         m_Materials.clear();
-        for (const FbxMaterial_t& material : ListFbxMaterials(scene, m_sContentPath, IsMaterialFile))
+        for (const FbxMaterial_t& material : ListFbxMaterials(scene, m_sContentPath))
             AddMaterial(material.path, material.alternateName);
         for (SceneMaterial_t& material : m_Materials)
             if (std::ranges::find(m_Materials, material.alternateName, &SceneMaterial_t::name) != m_Materials.end())
@@ -55,18 +54,13 @@ private:
 
     void RenameMaterials(CReferenceVisitor& visit, FbxFile& scene) {
         // The request may have taken the file away by now, and the scene still means that one.
-        const auto exists = [&](const std::string& name) { return IsMaterialFile(name) || visit.FindMovedFile(name); };
-        for (const FbxMaterial_t& material : ListFbxMaterials(scene, m_sContentPath, exists)) {
+        const auto isMoved = [&](const std::string& name) { return visit.FindMovedFile(name) != nullptr; };
+        for (const FbxMaterial_t& material : ListFbxMaterials(scene, m_sContentPath, isMoved)) {
             const std::optional<CUtlString> newPath = visit(material.path);
             if (!newPath) continue;
             for (FbxParseValue_t* name : material.names) name->text = StripExtension(*newPath);
             if (material.pathProperty) material.pathProperty->text = *newPath;
         }
-    }
-
-    static bool IsMaterialFile(const std::string& name) {
-        return !K_IsAbsolutePath(name) &&
-               (ResolveResourceFile(name, ResourceFile::Source) || ResolveResourceFile(name, ResourceFile::Compiled));
     }
 
     // --- Where the scene came from ---

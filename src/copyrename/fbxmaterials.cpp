@@ -1,7 +1,7 @@
 #include "copyrename/fbxmaterials.h"
 
 #include "copyrename/names.h"
-#include "fbxsystem/fbxobjects.h"
+#include "fbxsystem/fbxsystem.h"
 
 #include <algorithm>
 #include <unordered_set>
@@ -50,51 +50,9 @@ bool IsConnectedToScene(const FbxObjects& scene, std::string_view name) {
 
 // --- Which file a material is ---
 
-FbxParseValue_t* FindPathProperty(CFbxParseNode& material) {
-    for (CFbxParseNode& list : material.children) {
-        if (!IsFbxPropertyList(list)) continue;
-        for (CFbxParseNode& property : list.children) {
-            if (K_stricmp_fast(property.name, "P") != 0 || property.values.size() < 5) continue;
-            const std::string& name = property.values[0].text;
-            const bool isPath = K_stricmp_fast(name, "kmatPath") == 0 || K_stricmp_fast(name, "FBX_kmatPath") == 0;
-            if (isPath && !property.values[4].text.empty()) return &property.values[4];
-        }
-    }
-    return nullptr;
-}
-
 std::string GetMaterialName(std::string_view path) {
     if (const size_t classEnd = path.find("::"); classEnd != path.npos) path.remove_prefix(classEnd + 2);
     return path.empty() ? "" : NormalizeFileName(SetExtension(path, "kmat"));
-}
-
-// Those that lead to the material's colour, also through a layered texture.
-void CollectMaterialTextures(const FbxObjects& scene, int64_t id, bool throughLayers,
-                             std::unordered_set<int64_t>& out) {
-    const auto found = scene.connectionsByParent.find(id);
-    if (found == scene.connectionsByParent.end()) return;
-    for (const CFbxParseNode* connection : found->second) {
-        const std::vector<FbxParseValue_t>& values = connection->values;
-        const bool isColor = values[0].text == "OP" && values.size() >= 4 && values[3].text == "DiffuseColor";
-        if (values[0].text != "OO" && !isColor) continue;
-        out.insert(GetFbxChild(*connection));
-        if (throughLayers) CollectMaterialTextures(scene, GetFbxChild(*connection), false, out);
-    }
-}
-
-std::string FindMaterialOfTexture(const FbxObjects& scene, int64_t materialId, const std::string& scenePath,
-                                  const std::function<bool(const std::string&)>& exists) {
-    std::unordered_set<int64_t> ids;
-    if (materialId != 0) CollectMaterialTextures(scene, materialId, true, ids);
-    for (const CFbxParseNode* texture : scene.textures) {
-        if (!ids.contains(GetFbxId(*texture))) continue;
-        const std::string path = GetFbxTexturePath(*texture, scenePath);
-        if (path.empty()) continue;
-        const std::string name = GetMaterialName(ToModRelativeName(path));
-        for (const std::string& candidate : {name, ReplaceText(name, "_color.", ".")})
-            if (exists(candidate)) return candidate;
-    }
-    return "";
 }
 
 // --- One material ---
@@ -113,7 +71,9 @@ void CollectMentions(const FbxObjects& scene, FbxMaterial_t& material) {
 } // namespace
 
 std::vector<FbxMaterial_t> ListFbxMaterials(FbxFile& file, const std::string& scenePath,
-                                            const std::function<bool(const std::string&)>& exists) {
+                                            const std::function<bool(const std::string&)>& isMoved) {
+    CDmFbxSerializer files;
+    files.m_IsMovedMaterial = isMoved;
     const FbxObjects scene(file.root);
     const bool hasNumbers = file.version >= 7000;
 
@@ -127,14 +87,17 @@ std::vector<FbxMaterial_t> ListFbxMaterials(FbxFile& file, const std::string& sc
         FbxMaterial_t& material = materials.emplace_back();
         material.names = {&name};
         if (!hasNumbers) CollectMentions(scene, material);
-        material.pathProperty = FindPathProperty(*node);
+        material.pathProperty = FindFbxMaterialPath(*node);
         if (material.pathProperty) {
             material.path = NormalizeFileName(material.pathProperty->text);
             continue;
         }
         const std::string byName = GetMaterialName(name.text);
-        const std::string byTexture = FindMaterialOfTexture(scene, hasNumbers ? GetFbxId(*node) : 0, scenePath, exists);
-        const bool isTexture = !byTexture.empty() && !exists(byName);
+        CUtlString found;
+        CUtlVector<CUtlString> tried;
+        const bool hasTexture = files.GetMaterialPathFromTextures(&found, scene, scenePath, *node, &tried);
+        const std::string byTexture = hasTexture ? NormalizeFileName(found) : "";
+        const bool isTexture = hasTexture && !files.FindMaterialByName(&found, byName, &tried);
         material.path = isTexture ? byTexture : byName;
         material.alternateName = isTexture ? byName : byTexture;
         if (material.alternateName == material.path) material.alternateName.clear();

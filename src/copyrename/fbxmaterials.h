@@ -14,7 +14,7 @@ struct FbxMaterial_t {
     FbxParseValue_t* pathProperty = nullptr;
 };
 
-// A material says itself which file it is, or has the name of one, or its texture lies beside one. `exists` tells which
-// names are material files. Materials that no mesh uses are left out.
+// A material says itself which file it is, or has the name of one, or its texture lies beside one. `isMoved` tells
+// which files were there until now. Materials that no mesh uses are left out.
 std::vector<FbxMaterial_t> ListFbxMaterials(FbxFile& file, const std::string& scenePath,
-                                            const std::function<bool(const std::string&)>& exists);
+                                            const std::function<bool(const std::string&)>& isMoved = {});

@@ -33,5 +33,12 @@ bool IsFbxPropertyList(const CFbxParseNode& node);
 // The record with an object's property: its name, type and so on, and from index 4 its value. Null when there is none.
 CFbxParseNode* FindFbxProperty(CFbxParseNode& object, std::string_view name);
 
+// The path that a material says it stands for, among its properties. Null when it has none; those that are there but
+// say nothing are added to `empty`.
+FbxParseValue_t* FindFbxMaterialPath(CFbxParseNode& material, std::vector<const CFbxParseNode*>* empty = nullptr);
+// Those of the material's colour: the layers when there are any, else the textures that are connected directly. Before
+// version 7 these are connected to the model.
+FbxObjects::Nodes GetFbxColorTextures(const FbxObjects& objects, const CFbxParseNode& material);
+
 // Where the texture of a scene is on this machine: scenes name files of others, and where these lay beside the scene.
 std::string GetFbxTexturePath(const CFbxParseNode& texture, const std::string& scenePath);

@@ -55,7 +55,8 @@ static std::string GetMaterialResourceName(TextView name) {
 bool CDmFbxSerializer::FindMaterialByName(CUtlString* out, TextView name, CUtlVector<CUtlString>* tried) const {
     if (name.empty()) return false;
     const auto find = [&](const std::string& resource, ResourceFile kind) {
-        if (K_IsAbsolutePath(resource) || !ResolveResourceFile(resource, kind)) return false;
+        const bool isMoved = m_IsMovedMaterial && kind == ResourceFile::Source && m_IsMovedMaterial(resource);
+        if (K_IsAbsolutePath(resource) || !(isMoved || ResolveResourceFile(resource, kind))) return false;
         *out = resource;
         return true;
     };
@@ -71,9 +72,17 @@ bool CDmFbxSerializer::FindMaterialByName(CUtlString* out, TextView name, CUtlVe
     return false;
 }
 
-bool CDmFbxSerializer::GetMaterialPathFromTexture(CUtlString* out, const FbxScene& scene, const CFbxParseNode& texture,
-                                                  CUtlVector<CUtlString>* tried) const {
-    std::string path = GetFbxTexturePath(texture, scene.path);
+bool CDmFbxSerializer::GetMaterialPathFromTextures(CUtlString* out, const FbxObjects& objects,
+                                                   const std::string& scenePath, const CFbxParseNode& material,
+                                                   CUtlVector<CUtlString>* tried) const {
+    return std::ranges::any_of(GetFbxColorTextures(objects, material), [&](const CFbxParseNode* texture) {
+        return GetMaterialPathFromTexture(out, scenePath, *texture, tried);
+    });
+}
+
+bool CDmFbxSerializer::GetMaterialPathFromTexture(CUtlString* out, const std::string& scenePath,
+                                                  const CFbxParseNode& texture, CUtlVector<CUtlString>* tried) const {
+    std::string path = GetFbxTexturePath(texture, scenePath);
     if (path.empty()) return false;
     if (!K_UnicodeValidate(path)) path = K_UnicodeRepair(path);
     if (K_IsAbsolutePath(path))
@@ -84,33 +93,6 @@ bool CDmFbxSerializer::GetMaterialPathFromTexture(CUtlString* out, const FbxScen
     return suffix != name.npos && FindMaterialByName(out, name.substr(0, suffix) + ".kmat", tried);
 }
 
-// Those of the material's colour: the layers when there are any, else the textures that are connected directly.
-static FbxObjects::Nodes GetColorTextures(const FbxObjects& objects, int64_t material) {
-    const auto getSources = [&](int64_t parent, bool isMaterial) {
-        std::vector<int64_t> sources;
-        const auto found = objects.connectionsByParent.find(parent);
-        if (found == objects.connectionsByParent.end()) return sources;
-        for (const CFbxParseNode* connection : found->second) {
-            const std::vector<FbxParseValue_t>& values = connection->values;
-            const bool isColor = values[0].text == "OP" && values.size() >= 4 && values[3].text == "DiffuseColor";
-            if (!isMaterial || isColor) sources.push_back(GetFbxChild(*connection));
-        }
-        return sources;
-    };
-    std::vector<int64_t> sources = getSources(material, true), layers;
-    for (const int64_t source : sources)
-        if (objects.layeredTextures.contains(source))
-            for (const int64_t layer : getSources(source, false)) layers.push_back(layer);
-    const bool isLayered =
-        std::ranges::any_of(sources, [&](int64_t id) { return objects.layeredTextures.contains(id); });
-
-    FbxObjects::Nodes textures;
-    for (const int64_t source : isLayered ? layers : sources)
-        for (CFbxParseNode* texture : objects.textures)
-            if (GetFbxId(*texture) == source) textures.push_back(texture);
-    return textures;
-}
-
 bool CDmFbxSerializer::GetMaterialPath(CUtlString* out, const FbxScene& scene, CFbxParseNode* material,
                                        CUtlVector<CUtlString>* tried) const {
     if (!material) {
@@ -119,26 +101,22 @@ bool CDmFbxSerializer::GetMaterialPath(CUtlString* out, const FbxScene& scene, C
     }
     const auto name = std::ranges::find(material->values, true, &FbxParseValue_t::isString);
     const std::string fullName = name == material->values.end() ? "" : name->text;
-    for (const char* propertyName : {"kmatPath", "FBX_kmatPath"}) {
-        const CFbxParseNode* property = FindFbxProperty(*material, propertyName);
-        if (!property) continue;
-        const bool isText = property->values.size() >= 5 && property->values[4].isString;
-        if (isText && !property->values[4].text.empty()) {
-            *out = property->values[4].text;
-            FixSlashes(*out);
-            return true;
-        }
+    std::vector<const CFbxParseNode*> empty;
+    const FbxParseValue_t* path = FindFbxMaterialPath(*material, &empty);
+    for (const CFbxParseNode* property : empty) {
+        const bool isText = property->values.back().isString && property->values.size() >= 4;
         tried->push_back(CUtlString::CreateFormatted("FBXSurfaceMaterial( %s ).%s found but %s",
                                                      fullName.c_str(),
-                                                     propertyName,
+                                                     property->values[0].text.c_str(),
                                                      isText ? "empty" : "not a string attribute"));
+    }
+    if (path) {
+        *out = path->text;
+        FixSlashes(*out);
+        return true;
     }
     const size_t namespaceEnd = fullName.rfind("::");
     if (FindMaterialByName(out, namespaceEnd == fullName.npos ? fullName : fullName.substr(namespaceEnd + 2), tried))
         return true;
-    // Before version 7 textures aren't connected by numbers.
-    if (scene.file.version < 7000) return false;
-    return std::ranges::any_of(GetColorTextures(scene.objects, GetFbxId(*material)), [&](const CFbxParseNode* texture) {
-        return GetMaterialPathFromTexture(out, scene, *texture, tried);
-    });
+    return GetMaterialPathFromTextures(out, scene.objects, scene.path, *material, tried);
 }

@@ -10,6 +10,7 @@
 #include "morv0/text.h"
 #include "morv0/vector.h"
 
+#include <functional>
 #include <memory>
 
 struct FbxScene {
@@ -22,6 +23,8 @@ class CDmFbxSerializer {
 public:
     // Where materials are looked for besides the game's own folders.
     CUtlVector<CUtlString> m_MaterialFolders;
+    // Tells materials that the scene still means although their files are gone by now.
+    std::function<bool(const std::string& name)> m_IsMovedMaterial;
 
     // Null, with a message on the channel "FbxSystem", when the file can't be read. The time mode is one of the
     // format's numbers, 6 when the scene has none.
@@ -34,6 +37,8 @@ public:
                          CUtlVector<CUtlString>* tried) const;
     // Source files first, then compiled ones.
     bool FindMaterialByName(CUtlString* out, TextView name, CUtlVector<CUtlString>* tried) const;
-    bool GetMaterialPathFromTexture(CUtlString* out, const FbxScene& scene, const CFbxParseNode& texture,
+    bool GetMaterialPathFromTexture(CUtlString* out, const std::string& scenePath, const CFbxParseNode& texture,
                                     CUtlVector<CUtlString>* tried) const;
+    bool GetMaterialPathFromTextures(CUtlString* out, const FbxObjects& objects, const std::string& scenePath,
+                                     const CFbxParseNode& material, CUtlVector<CUtlString>* tried) const;
 };

@@ -199,4 +199,37 @@ Connections:  {
     EXPECT_EQ(workspace.Read("content/village/old.fbx"), ReplaceText(scene, "Material::wood", "Material::oak"));
 }
 
+// Textures are those of the model there, and paths stand one place earlier.
+TEST(FbxHandler, FindsTheFilesOfMaterialsInOldFiles) {
+    const std::string scene = R"(; FBX 6.1.0 project file
+FBXHeaderExtension:  {
+	FBXVersion: 6100
+}
+Objects:  {
+	Model: "Model::gate", "Mesh" {
+	}
+	Material: "Material::grey", "" {
+	}
+	Material: "Material::x", "" {
+		Properties60:  {
+			Property: "kmatPath", "KString", "", "materials\any.kmat"
+		}
+	}
+	Texture: "Texture::t", "TextureVideoClip" {
+		FileName: "d:/ann/content/village/materials/iron_color.tga"
+	}
+}
+Connections:  {
+	Connect: "OO", "Model::gate", "Model::Scene"
+	Connect: "OO", "Material::grey", "Model::gate"
+	Connect: "OO", "Material::x", "Model::Scene"
+	Connect: "OO", "Texture::t", "Model::gate"
+}
+)";
+    const TestWorkspace workspace{{"content/village/old.fbx", scene}, {"content/village/materials/iron.kmat", ""}};
+    CCopyRename_LoadContext context("old.fbx");
+    FinishLoading(context);
+    EXPECT_EQ(DescribeMaterials(*context.GetRootHandler()), "materials/iron.kmat or grey.kmat\nmaterials/any.kmat\n");
+}
+
 } // namespace
