@@ -70,7 +70,7 @@ private:
 
 FaceMerger::FaceMerger(const HullSimplificationParams_t& params, const CQuickHull& hull)
     : m_Params(params), m_flSineLimit(std::sin(params.m_flMergeAngle * kDegreesToRadians)),
-      m_flWeldRatio(WeldRatio(hull, params)), m_vCenter(CenterOf(hull)), m_nPatches(hull.m_Faces.Count()) {
+      m_flWeldRatio(GetWeldRatio(hull, params)), m_vCenter(CenterOf(hull)), m_nPatches(hull.m_Faces.Count()) {
     for (const QuickHullFace_t& face : hull.m_Faces) AddPatch(hull, face);
     for (const QuickHullHalfEdge_t& edge : hull.m_HalfEdges) {
         int neighbour = hull.m_HalfEdges[edge.twin].face, index = int(m_Borders.size());

@@ -20,10 +20,15 @@ inline Vector CenterOf(const CQuickHull& hull) {
 }
 
 // The tolerance as CQuickHull takes it.
-inline float WeldRatio(const CQuickHull& hull, const HullSimplificationParams_t& params) {
-    Vector mins = hull.m_vInteriorPoint, maxs = mins;
-    for (const QuickHullVertex_t& vertex : hull.m_Vertices)
-        mins = VectorMin(mins, vertex.position), maxs = VectorMax(maxs, vertex.position);
-    Vector size = maxs - mins;
-    return params.m_flDistanceTolerance / std::max({size.x, size.y, size.z, params.m_flDistanceTolerance});
+inline float GetWeldRatio(std::span<const Vector> points, float tolerance) {
+    Vector mins = points[0], maxs = points[0];
+    for (const Vector& p : points) mins = VectorMin(mins, p), maxs = VectorMax(maxs, p);
+    const Vector size = maxs - mins;
+    tolerance = std::max(tolerance, 1.1920929e-5f);
+    return tolerance / std::max({size.x, size.y, size.z, tolerance});
+}
+inline float GetWeldRatio(const CQuickHull& hull, const HullSimplificationParams_t& params) {
+    CUtlVector<Vector> points{hull.m_vInteriorPoint};
+    for (const QuickHullVertex_t& vertex : hull.m_Vertices) points.push_back(vertex.position);
+    return GetWeldRatio(points, params.m_flDistanceTolerance);
 }

@@ -1,20 +1,9 @@
 #include "meshprocessing/meshhulls.h"
 
+#include "hulllimits.h"
 #include "meshprocessing/adjacency.h"
 
 namespace {
-
-// The tolerance as CQuickHull takes it.
-float GetWeldRatio(std::span<const Vector> points, float tolerance) {
-    Vector mins = points[0], maxs = points[0];
-    for (const Vector& p : points) {
-        mins = VectorMin(mins, p);
-        maxs = VectorMax(maxs, p);
-    }
-    const Vector size = maxs - mins;
-    tolerance = std::max(tolerance, 1.1920929e-5f);
-    return tolerance / std::max({size.x, size.y, size.z, tolerance});
-}
 
 using Simplify = std::optional<CQuickHull> (*)(const HullSimplificationParams_t&, const CQuickHull&);
 

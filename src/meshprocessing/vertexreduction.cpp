@@ -214,12 +214,12 @@ std::optional<CQuickHull> CreateVertexReducedHull(const HullSimplificationParams
     for (int pass = 0; pass < 3; ++pass) {
         std::vector<Vector> positions = VertexReducer(params, result).Run();
         if (positions.size() == result.m_Vertices.size()) break;
-        if (!result.Construct(positions, WeldRatio(result, params))) return {};
+        if (!result.Construct(positions, GetWeldRatio(result, params))) return {};
     }
     float maxDisplacement = hullivr_faceisland_merge_disp.GetOrDefault();
     if (maxDisplacement > FLT_EPSILON) {
         auto positions = StraightenFaceIslands(result, maxDisplacement, hullivr_faceisland_merge_tan.GetOrDefault());
-        if (!result.Construct(positions, WeldRatio(result, params))) return {};
+        if (!result.Construct(positions, GetWeldRatio(result, params))) return {};
     }
     return result;
 }
