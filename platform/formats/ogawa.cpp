@@ -1,5 +1,7 @@
 #include "formats/ogawa.h"
 
+#include "morv0/text.h"
+
 #include <algorithm>
 #include <cstring>
 
@@ -11,7 +13,8 @@ namespace {
 constexpr uint64_t IS_DATA = 1ull << 63;
 constexpr int MAX_DEPTH = 500;              // of objects or of properties
 constexpr uint64_t MAX_TEXT_SIZE = 1 << 26; // of one sample
-constexpr uint64_t KEY_SIZE = 16;           // a hash before each sample
+constexpr uint64_t MAX_NUMBERS_SIZE = 1 << 30;
+constexpr uint64_t KEY_SIZE = 16; // a hash before each sample
 
 using Group = std::vector<uint64_t>;
 
@@ -162,6 +165,7 @@ private:
         int width = 1 << std::min(bits(2, 2), 2u); // of the numbers that follow
         if (property.kind != OgawaProperty::Kind::Compound) {
             property.isText = bits(4, 4) == TEXT && bits(12, 8) == 1;
+            property.numberType = uint8_t(bits(4, 4));
             cursor.Number(width);                    // samples
             if (bits(9, 1)) cursor.Bytes(2 * width); // the first and last that differ
             if (bits(8, 1)) cursor.Number(width);    // time sampling
@@ -215,6 +219,44 @@ std::vector<std::string> ReadOgawaTexts(const OgawaSource& source, const OgawaPr
         rest.remove_prefix(std::min(text.size() + 1, rest.size()));
     }
     return texts;
+}
+
+template <class T> constexpr uint8_t NUMBER_TYPE = 0;
+template <> constexpr uint8_t NUMBER_TYPE<uint8_t> = 1;
+template <> constexpr uint8_t NUMBER_TYPE<uint32_t> = 5;
+template <> constexpr uint8_t NUMBER_TYPE<int32_t> = 6;
+template <> constexpr uint8_t NUMBER_TYPE<float> = 10;
+template <> constexpr uint8_t NUMBER_TYPE<double> = 11;
+
+template <class T> std::vector<T> ReadOgawaNumbers(const OgawaSource& source, const OgawaProperty& property) {
+    if (property.kind == OgawaProperty::Kind::Compound || property.numberType != NUMBER_TYPE<T>) return {};
+    Reader reader(source);
+    Group samples = reader.ReadGroup(property.group);
+    std::string data = samples.empty() ? "" : reader.ReadData(samples[0], MAX_NUMBERS_SIZE);
+    if (reader.HasFailed() || data.size() <= KEY_SIZE) return {};
+    std::vector<T> numbers((data.size() - KEY_SIZE) / sizeof(T));
+    std::memcpy(numbers.data(), data.data() + KEY_SIZE, numbers.size() * sizeof(T));
+    return numbers;
+}
+template std::vector<uint8_t> ReadOgawaNumbers(const OgawaSource&, const OgawaProperty&);
+template std::vector<uint32_t> ReadOgawaNumbers(const OgawaSource&, const OgawaProperty&);
+template std::vector<int32_t> ReadOgawaNumbers(const OgawaSource&, const OgawaProperty&);
+template std::vector<float> ReadOgawaNumbers(const OgawaSource&, const OgawaProperty&);
+template std::vector<double> ReadOgawaNumbers(const OgawaSource&, const OgawaProperty&);
+
+std::optional<std::string> FindAlembicMaterial(const OgawaSource& source, const OgawaProperty* schema) {
+    for (const char* list : {".userProperties", ".arbGeomParams"}) {
+        const OgawaProperty* properties = schema ? schema->FindChild(list) : nullptr;
+        if (!properties) continue;
+        for (const OgawaProperty& property : properties->children) {
+            bool isMaterial =
+                K_stricmp_fast(property.name, "kmat") == 0 || K_stricmp_fast(property.name, "fbx_kmatPath") == 0;
+            if (!isMaterial || (!property.isText && property.kind != OgawaProperty::Kind::Compound)) continue;
+            std::vector<std::string> texts = ReadOgawaTexts(source, property);
+            return texts.empty() ? "" : texts[0];
+        }
+    }
+    return {};
 }
 
 const OgawaProperty* OgawaProperty::FindChild(std::string_view childName) const {

@@ -1,5 +1,5 @@
 #pragma once
-// Alembic archives of the Ogawa kind: their objects and properties, without geometry.
+// Alembic archives of the Ogawa kind: their objects and properties.
 //
 // Archives can be larger than the memory, so the reader asks for the bytes that it needs. Samples are only read when
 // they are asked for.
@@ -21,6 +21,7 @@ struct OgawaProperty {
     std::string name;
     Kind kind = Kind::Compound;
     bool isText = false;                 // a string, or an array of strings
+    uint8_t numberType = 0;              // of other samples: ReadOgawaNumbers
     std::vector<OgawaProperty> children; // of a compound
 
     uint64_t group = 0; // where the samples are
@@ -54,3 +55,10 @@ std::string GetOgawaMetadata(std::string_view metadata, std::string_view key);
 
 // The texts of the property's first sample. Empty when it holds no texts, or a table of more than one dimension.
 std::vector<std::string> ReadOgawaTexts(const OgawaSource& source, const OgawaProperty& property);
+
+// The numbers of the property's first sample, those of vectors one after the other. Empty when they are no T.
+template <class T> std::vector<T> ReadOgawaNumbers(const OgawaSource& source, const OgawaProperty& property);
+
+// The material that a mesh or a set of its faces names in its parameters; `schema` is their ".geom" or ".faceset", and
+// may be null. Nothing when it names none.
+std::optional<std::string> FindAlembicMaterial(const OgawaSource& source, const OgawaProperty* schema);

@@ -96,28 +96,16 @@ private:
             if (!texts.empty()) return;
         }
         // One for each set of faces, or for the whole mesh.
+        const auto findMaterial = [&](const OgawaProperty* schema) {
+            return FindAlembicMaterial(source, schema).value_or(kErrorMaterial);
+        };
         bool hasFaceSets = false;
         for (const OgawaObject& child : mesh.children) {
             if (!child.HasSchema("AbcGeom_FaceSet_v1")) continue;
-            AddMaterial(FindMaterial(source, child.properties.FindChild(".faceset")));
+            AddMaterial(findMaterial(child.properties.FindChild(".faceset")));
             hasFaceSets = true;
         }
-        if (!hasFaceSets) AddMaterial(FindMaterial(source, geometry));
-    }
-
-    static std::string FindMaterial(const OgawaSource& source, const OgawaProperty* schema) {
-        for (const char* list : {".userProperties", ".arbGeomParams"}) {
-            const OgawaProperty* properties = schema ? schema->FindChild(list) : nullptr;
-            if (!properties) continue;
-            for (const OgawaProperty& property : properties->children) {
-                const bool isMaterial =
-                    K_stricmp_fast(property.name, "kmat") == 0 || K_stricmp_fast(property.name, "fbx_kmatPath") == 0;
-                if (!isMaterial || (!property.isText && property.kind != OgawaProperty::Kind::Compound)) continue;
-                const std::vector<std::string> texts = ReadOgawaTexts(source, property);
-                return texts.empty() ? "" : texts[0];
-            }
-        }
-        return kErrorMaterial;
+        if (!hasFaceSets) AddMaterial(findMaterial(geometry));
     }
 };
 

@@ -1,3 +1,199 @@
-#include "modelimport/formats.h"
+// Alembic archives: meshes where they are in the first frame. They have neither bones nor weights.
 
-std::string ReadAlembicScene(const std::string&, Scene&) { return "Alembic archives can't be read yet"; }
+#include "formats/ogawa.h"
+#include "iface/filesystem.h"
+#include "iface/globals.h"
+#include "mathlib/matrix.h"
+#include "modelimport/formats.h"
+#include "morv0/buffer.h"
+
+#include <numeric>
+
+namespace {
+
+class AlembicReader {
+public:
+    AlembicReader(const OgawaSource& source, Scene& scene) : m_Source(source), m_Scene(scene) {}
+
+    // `bone` stands for the place that the object hangs on; -1 for the model.
+    void ReadChildren(const OgawaObject& object, int bone, const matrix3x4_t& place) {
+        for (const OgawaObject& child : object.children) {
+            if (child.HasSchema("AbcGeom_PolyMesh_v1")) ReadMesh(child, place);
+            if (child.HasSchema("AbcGeom_Xform_v3"))
+                ReadPlace(child, bone, place);
+            else
+                ReadChildren(child, bone, place);
+        }
+    }
+
+private:
+    template <class T> std::vector<T> Read(const OgawaProperty* parent, const char* name) const {
+        const OgawaProperty* property = parent ? parent->FindChild(name) : nullptr;
+        return property ? ReadOgawaNumbers<T>(m_Source, *property) : std::vector<T>();
+    }
+
+    // --- Places ------------------------------------------------------------------------------------------
+
+    // Operations are stored as they are read: "move, turn, scale" scales first.
+    matrix3x4_t GetMatrix(const OgawaProperty* transform) const {
+        enum Operation { SCALE, TRANSLATE, ROTATE, MATRIX, ROTATE_X, ROTATE_Y, ROTATE_Z, COUNT };
+        constexpr size_t kValueCounts[COUNT] = {3, 3, 4, 16, 1, 1, 1};
+        const std::vector<double> values = Read<double>(transform, ".vals");
+        matrix3x4_t result;
+        const double* v = values.data();
+        for (const uint8_t stored : Read<uint8_t>(transform, ".ops")) {
+            const int operation = stored >> 4; // the rest is a hint for editors
+            if (operation >= COUNT || size_t(values.data() + values.size() - v) < kValueCounts[operation]) break;
+            const auto number = [&](int i) { return float(v[i]); };
+            matrix3x4_t matrix;
+            switch (operation) {
+            case SCALE: MatrixScaleByVector({number(0), number(1), number(2)}, matrix); break;
+            case TRANSLATE: matrix.SetColumn(3, {number(0), number(1), number(2)}); break;
+            case ROTATE:
+                matrix = QuaternionMatrix(
+                    AxisAngleQuaternion(number(3), VectorNormalized({number(0), number(1), number(2)})), {});
+                break;
+            case MATRIX:
+                for (int column = 0; column < 4; ++column)
+                    matrix.SetColumn(column, {number(column * 4), number(column * 4 + 1), number(column * 4 + 2)});
+                break;
+            default: {
+                Vector axis;
+                axis[operation - ROTATE_X] = 1;
+                matrix = QuaternionMatrix(AxisAngleQuaternion(number(0), axis), {});
+            }
+            }
+            ConcatTransforms(result, matrix, result);
+            v += kValueCounts[operation];
+        }
+        return result;
+    }
+
+    void ReadPlace(const OgawaObject& object, int bone, const matrix3x4_t& parentPlace) {
+        const OgawaProperty* transform = object.properties.FindChild(".xform");
+        const std::vector<uint8_t> inherits = Read<uint8_t>(transform, ".inherits");
+        matrix3x4_t place = GetMatrix(transform);
+        if (inherits.empty() || inherits[0]) ConcatTransforms(parentPlace, place, place);
+        for (const OgawaObject& child : object.children) {
+            if (!child.HasSchema("AbcGeom_PolyMesh_v1")) continue;
+            const CTransform inModel = ToTransform(place);
+            const CTransform local = bone < 0 ? inModel : ConcatCTransforms(InvertCTransform(m_Places[bone]), inModel);
+            m_Scene.bones.push_back({object.name, bone, local, child.name});
+            m_Places.push_back(inModel);
+            bone = int(m_Scene.bones.size()) - 1;
+            break;
+        }
+        ReadChildren(object, bone, place);
+    }
+
+    // --- Meshes ------------------------------------------------------------------------------------------
+
+    // Values that belong to vertices or to corners, and may be listed once with a number for each of these.
+    struct Values {
+        std::vector<float> numbers;
+        std::vector<uint32_t> indices;
+        int width = 0;
+        bool isOfCorners = false;
+
+        const float* Get(size_t vertex, size_t corner) const {
+            size_t index = isOfCorners ? corner : vertex;
+            if (!indices.empty()) index = index < indices.size() ? indices[index] : SIZE_MAX;
+            return index < numbers.size() / width ? &numbers[index * width] : nullptr;
+        }
+    };
+    Values ReadValues(const OgawaProperty* geometry, const char* name, int width, size_t cornerCount) const {
+        const OgawaProperty* property = geometry ? geometry->FindChild(name) : nullptr;
+        if (!property) return {{}, {}, width};
+        Values values{Read<float>(geometry, name), {}, width};
+        if (property->kind == OgawaProperty::Kind::Compound)
+            values = {Read<float>(property, ".vals"), Read<uint32_t>(property, ".indices"), width};
+        const size_t count = values.indices.empty() ? values.numbers.size() / width : values.indices.size();
+        values.isOfCorners = count == cornerCount;
+        return values;
+    }
+
+    // For each face; sets of faces come before what the mesh says.
+    std::vector<int> ReadMaterials(const OgawaObject& object, size_t faceCount, SceneMesh& mesh) const {
+        const OgawaProperty* geometry = object.properties.FindChild(".geom");
+        const OgawaProperty* parameters = geometry ? geometry->FindChild(".arbGeomParams") : nullptr;
+        const OgawaProperty* indexed = parameters ? parameters->FindChild("kmat") : nullptr;
+        if (const OgawaProperty* values = indexed ? indexed->FindChild(".vals") : nullptr) {
+            const std::vector<std::string> names = ReadOgawaTexts(m_Source, *values);
+            const std::vector<uint32_t> indices = Read<uint32_t>(indexed, ".indices");
+            std::vector<int> materials(faceCount);
+            for (size_t face = 0; face < std::min(faceCount, indices.size()); ++face)
+                if (indices[face] < names.size()) materials[face] = mesh.FindOrAddMaterial(names[indices[face]]);
+            if (!mesh.materials.empty()) return materials;
+        }
+        std::vector<int> materials(faceCount, -1);
+        for (const OgawaObject& child : object.children) {
+            if (!child.HasSchema("AbcGeom_FaceSet_v1")) continue;
+            const OgawaProperty* faces = child.properties.FindChild(".faceset");
+            const int material = mesh.FindOrAddMaterial(FindAlembicMaterial(m_Source, faces).value_or(child.name));
+            for (const int32_t face : Read<int32_t>(faces, ".faces"))
+                if (face >= 0 && size_t(face) < faceCount) materials[face] = material;
+        }
+        if (std::ranges::count(materials, -1)) {
+            const int rest = mesh.FindOrAddMaterial(FindAlembicMaterial(m_Source, geometry).value_or(""));
+            std::ranges::replace(materials, -1, rest);
+        }
+        return materials;
+    }
+
+    void ReadMesh(const OgawaObject& object, const matrix3x4_t& place) {
+        const OgawaProperty* geometry = object.properties.FindChild(".geom");
+        const std::vector<float> positions = Read<float>(geometry, "P");
+        const std::vector<int32_t> indices = Read<int32_t>(geometry, ".faceIndices"),
+                                   counts = Read<int32_t>(geometry, ".faceCounts");
+        const Values normals = ReadValues(geometry, "N", 3, indices.size());
+        const Values texCoords = ReadValues(geometry, "uv", 2, indices.size());
+        matrix3x4_t normalMatrix;
+        if (!MatrixInverseTranspose(place, normalMatrix)) normalMatrix = {};
+
+        SceneMesh& mesh = m_Scene.meshes.emplace_back();
+        mesh.name = object.name;
+        mesh.hasNormals = !normals.numbers.empty();
+        mesh.texCoordSets = !texCoords.numbers.empty();
+        for (size_t i = 0; i + 2 < positions.size(); i += 3)
+            mesh.positions.push_back(place.TransformVector({positions[i], positions[i + 1], positions[i + 2]}));
+        const std::vector<int> materials = ReadMaterials(object, counts.size(), mesh);
+        std::vector<SceneCorner> face;
+        size_t first = 0;
+        for (size_t i = 0; i < counts.size(); ++i) {
+            if (counts[i] < 0 || first + size_t(counts[i]) > indices.size()) return; // a damaged file
+            face.clear();
+            for (size_t corner = first + size_t(counts[i]); corner-- > first;) { // they run clockwise here
+                SceneCorner& added = face.emplace_back();
+                added.vertex = indices[corner];
+                if (const float* normal = normals.Get(size_t(added.vertex), corner))
+                    added.normal = VectorNormalized(normalMatrix.RotateVector({normal[0], normal[1], normal[2]}));
+                if (const float* uv = texCoords.Get(size_t(added.vertex), corner))
+                    added.texCoords[0] = {uv[0], 1 - uv[1]};
+            }
+            mesh.AddFace(materials[i], face);
+            first += size_t(counts[i]);
+        }
+    }
+
+    const OgawaSource& m_Source;
+    Scene& m_Scene;
+    std::vector<CTransform> m_Places; // of the bones in the model
+};
+
+} // namespace
+
+std::string ReadAlembicScene(const std::string& path, Scene& scene) {
+    CUtlBuffer file;
+    if (!g_pFullFileSystem->ReadFile(path.c_str(), nullptr, file)) return "it can't be read";
+    const std::string_view bytes = file.View();
+    const OgawaSource source{bytes.size(), [&](uint64_t offset, uint64_t size) {
+                                 return offset > bytes.size() ? std::string() : std::string(bytes.substr(offset, size));
+                             }};
+    const OgawaResult result = ReadOgawa(source);
+    if (!result.archive)
+        return result.error == OgawaError::AnotherKind ? "it is an archive of the older kind, HDF5"
+                                                       : "it is no Alembic archive, or a damaged one";
+    scene.isYUp = true;
+    AlembicReader(source, scene).ReadChildren(result.archive->top, -1, {});
+    return {};
+}

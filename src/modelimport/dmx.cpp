@@ -37,8 +37,9 @@ CTransform GetTransform(const CDmxElement* transform) {
 // The values of one kind that the corners have, as the file stores them: each value once, and an index for each corner.
 template <class T> struct CornerValues {
     // Newer files leave out the "$0" of the first set.
-    CornerValues(const CDmxElement& vertices, const std::string& name) {
-        for (const std::string& key : {name + "$0", name}) {
+    CornerValues(const CDmxElement& vertices, const std::string& name, int set = 0) {
+        for (const std::string& key : {name + '$' + std::to_string(set), name}) {
+            if (set > 0 && key == name) return;
             if (const CDmxAttribute* attribute = vertices.FindAttribute(key)) values = attribute->GetValues<T>();
             if (const CDmxAttribute* attribute = vertices.FindAttribute(key + "Indices"))
                 indices = attribute->GetValues<int32_t>();
@@ -115,9 +116,13 @@ private:
             if (!child) continue;
             const CDmxElement* transform = child->FindElement("transform");
             const CTransform local = GetTransform(transform), childPlace = ConcatCTransforms(place, local);
-            const CDmxElement* mesh = child->FindElement("shape");
-            if (mesh && mesh->type != "DmeMesh") mesh = nullptr;
+            const CDmxElement* shape = child->FindElement("shape");
+            const CDmxElement* mesh = shape && shape->type == "DmeMesh" ? shape : nullptr;
             if (mesh) m_Meshes.emplace_back(mesh, childPlace);
+            if (shape && shape->type == "DmeAttachment") {
+                m_Scene.attachments.push_back({GetName(*shape), parent, local});
+                continue;
+            }
 
             const CDmxElement* vertices = mesh ? FindBindState(*mesh) : nullptr;
             const bool isJoint = child->type == "DmeJoint" || std::ranges::count(m_Joints, child) > 0;
@@ -145,20 +150,28 @@ private:
         mesh.name = GetName(element);
         if (IsSkinned(*vertices)) place = {}; // it stands in the model already
         const CornerValues<Vector> positions(*vertices, "position"), normals(*vertices, "normal");
-        const CornerValues<Vector2D> texCoords(*vertices, "texcoord");
+        std::vector<CornerValues<Vector2D>> texCoords;
+        for (int set = 0; set < kMaxTexCoordSets; ++set) {
+            const CornerValues<Vector2D> values(*vertices, "texcoord", set);
+            if (values.indices.empty()) break;
+            texCoords.push_back(values);
+        }
         const CornerValues<Color> colors(*vertices, "color");
         mesh.hasNormals = !normals.indices.empty();
-        mesh.hasTexCoords = !texCoords.indices.empty();
+        mesh.texCoordSets = int(texCoords.size());
         mesh.hasColors = !colors.indices.empty();
         for (const Vector& position : positions.values) mesh.positions.push_back(place.TransformPoint(position));
         if (IsSkinned(*vertices)) ReadWeights(*vertices, mesh);
 
         const bool isFlipped = GetValue<bool>(vertices, "flipVCoordinates", false);
         const auto readCorner = [&](int corner) {
-            Vector2D texCoord = texCoords.Get(corner);
-            if (isFlipped) texCoord.y = 1 - texCoord.y;
             const Vector normal = QuaternionRotate(place.orientation, normals.Get(corner));
-            return SceneCorner{positions.GetIndex(corner), normal, texCoord, colors.Get(corner)};
+            SceneCorner result{positions.GetIndex(corner), normal, {}, colors.Get(corner)};
+            for (size_t set = 0; set < texCoords.size(); ++set) {
+                result.texCoords[set] = texCoords[set].Get(corner);
+                if (isFlipped) result.texCoords[set].y = 1 - result.texCoords[set].y;
+            }
+            return result;
         };
         for (const CDmxElement* faceSet : GetElements(&element, "faceSets")) {
             const CDmxAttribute* faces = faceSet ? faceSet->FindAttribute("faces") : nullptr;

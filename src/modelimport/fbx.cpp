@@ -142,7 +142,7 @@ private:
             ReadMorphs(part, vertices, place, mesh);
 
             mesh.hasNormals |= part.HasNormals();
-            mesh.hasTexCoords |= part.HasTextureCoords(0);
+            mesh.texCoordSets = std::max(mesh.texCoordSets, std::min(int(part.GetNumUVChannels()), kMaxTexCoordSets));
             mesh.hasColors |= part.HasVertexColors(0);
             const int material = mesh.FindOrAddMaterial(
                 part.mMaterialIndex < m_Materials.size() ? m_Materials[part.mMaterialIndex] : "");
@@ -155,8 +155,10 @@ private:
                     corner.vertex = vertices[index];
                     if (part.HasNormals())
                         corner.normal = VectorNormalized(normalMatrix.RotateVector(ToVector(part.mNormals[index])));
-                    if (part.HasTextureCoords(0))
-                        corner.texCoord = {part.mTextureCoords[0][index].x, 1 - part.mTextureCoords[0][index].y};
+                    for (int set = 0; set < kMaxTexCoordSets && part.HasTextureCoords(unsigned(set)); ++set) {
+                        const aiVector3D& uv = part.mTextureCoords[set][index];
+                        corner.texCoords[set] = {uv.x, 1 - uv.y};
+                    }
                     if (part.HasVertexColors(0)) {
                         const aiColor4D& color = part.mColors[0][index];
                         const auto toByte = [](float value) {

@@ -3,6 +3,7 @@
 #include "meshprocessing/skinningstreams.h"
 #include "modeldoc/animation/animation.h"
 #include "modeldoc/animation/morphs.h"
+#include "modeldoc/gamedata/attachments.h"
 #include "modeldoc/meshnodes/meshes.h"
 #include "modeldoc/meshnodes/skeletons.h"
 
@@ -48,6 +49,8 @@ static void TurnUpright(Scene& scene) {
         for (SceneTake& take : scene.takes)
             for (std::vector<CTransform>& frame : take.frames) frame[i] = ConcatCTransforms(upright, frame[i]);
     }
+    for (SceneAttachment& attachment : scene.attachments)
+        if (attachment.bone < 0) attachment.transform = ConcatCTransforms(upright, attachment.transform);
 }
 
 // Modelling applications often scale the whole skeleton, while the game expects bones of scale 1.
@@ -68,6 +71,8 @@ static void RemoveRestScales(Scene& scene) {
         for (SceneTake& take : scene.takes)
             for (std::vector<CTransform>& frame : take.frames) remove(i, frame[i]);
     }
+    for (SceneAttachment& attachment : scene.attachments)
+        if (attachment.bone >= 0) attachment.transform.position *= scales[attachment.bone];
 }
 
 // --- Nodes ----------------------------------------------------------------------------------------------
@@ -123,7 +128,10 @@ static void FillMesh(const SceneMesh& source, const std::vector<CUtlString>& bon
 
     CMeshStreamSet& streams = mesh.m_FaceVertices.m_Streams;
     const int normals = source.hasNormals ? streams.AddStream("normal", MeshStreamType::Normal3D) : -1;
-    const int texCoords = source.hasTexCoords ? streams.AddStream("texcoord", MeshStreamType::Texcoord2D) : -1;
+    std::vector<int> texCoords; // "texcoord", "texcoord1" and so on
+    for (int set = 0; set < source.texCoordSets; ++set)
+        texCoords.push_back(
+            streams.AddStream("texcoord" + (set ? std::to_string(set) : ""), MeshStreamType::Texcoord2D));
     const int colors = source.hasColors ? streams.AddStream("color", MeshStreamType::ColorInt) : -1;
     const SceneCorner* corners = source.corners.data();
     std::vector<VertexHandle_t> polygon;
@@ -134,7 +142,8 @@ static void FillMesh(const SceneMesh& source, const std::vector<CUtlString>& bon
         mesh.AddFace(polygon, face.material, &added);
         for (int i = 0; i < added.Count(); ++i) {
             if (normals >= 0) mesh.m_FaceVertices.SetValue(normals, added[i], corners[i].normal);
-            if (texCoords >= 0) mesh.m_FaceVertices.SetValue(texCoords, added[i], corners[i].texCoord);
+            for (size_t set = 0; set < texCoords.size(); ++set)
+                mesh.m_FaceVertices.SetValue(texCoords[set], added[i], corners[i].texCoords[set]);
             if (colors >= 0) mesh.m_FaceVertices.SetValue(colors, added[i], corners[i].color);
         }
         corners += face.cornerCount;
@@ -186,6 +195,13 @@ void FillDocument(Scene scene, CModelDoc& document) {
     if (scene.isYUp) TurnUpright(scene);
     RemoveRestScales(scene);
     const std::vector<CUtlString> boneNames = AddBones(scene, document);
+    for (const SceneAttachment& attachment : scene.attachments) {
+        auto* node = document.Create<CModelDocAttachment>(MakeValidModelDocName(attachment.name).c_str());
+        if (!node) continue;
+        if (attachment.bone >= 0) node->Set(&CModelDocAttachment::m_ParentBoneName, boneNames[attachment.bone]);
+        node->Set(&CModelDocAttachment::m_vRelativeOrigin, attachment.transform.position);
+        node->Set(&CModelDocAttachment::m_aRelativeAngles, QuaternionAngles(attachment.transform.orientation));
+    }
     AddMeshes(scene, boneNames, document);
     AddTakes(scene, boneNames, document);
     for (const SceneMorphControl& control : scene.morphControls) {

@@ -4,6 +4,7 @@
 #include "mathlib/color.h"
 #include "mathlib/transform.h"
 
+#include <array>
 #include <span>
 #include <string>
 #include <vector>
@@ -17,15 +18,24 @@ struct SceneBone {
     std::string childMesh; // of a place that only an unskinned mesh hangs on
 };
 
+// A place on a bone that the game can use.
+struct SceneAttachment {
+    std::string name;
+    int bone = -1;
+    CTransform transform; // below the bone
+};
+
 struct SceneWeight {
     int bone = -1;
     float weight = 0;
 };
 
+constexpr int kMaxTexCoordSets = 4;
+
 struct SceneCorner {
     int vertex = 0;
     Vector normal;
-    Vector2D texCoord; // from the top
+    std::array<Vector2D, kMaxTexCoordSets> texCoords; // from the top
     Color color{255, 255, 255, 255};
 };
 
@@ -39,7 +49,8 @@ struct SceneMesh {
     std::vector<std::string> materials;
     std::vector<Vector> positions;                 // in the model
     std::vector<std::vector<SceneWeight>> weights; // of each vertex; none at all without skin
-    bool hasNormals = false, hasTexCoords = false, hasColors = false;
+    bool hasNormals = false, hasColors = false;
+    int texCoordSets = 0;
     std::vector<SceneMorph> morphs;
 
     std::vector<SceneCorner> corners; // of all faces
@@ -68,6 +79,7 @@ struct SceneMorphControl {
 struct Scene {
     bool isYUp = false;
     std::vector<SceneBone> bones;
+    std::vector<SceneAttachment> attachments;
     std::vector<SceneMesh> meshes;
     std::vector<SceneTake> takes;
     std::vector<SceneMorphControl> morphControls;

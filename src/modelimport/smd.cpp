@@ -21,7 +21,8 @@ public:
             m_Scene.bones.push_back({bone.m_Name, bone.m_nParent, ToTransform(bone.m_Transform), {}});
         if (!m_Mesh.faces.empty()) {
             m_Mesh.name = m_Name;
-            m_Mesh.hasNormals = m_Mesh.hasTexCoords = true;
+            m_Mesh.hasNormals = true;
+            m_Mesh.texCoordSets = 1;
             m_Scene.meshes.push_back(std::move(m_Mesh));
         }
         if (m_Frames.empty()) return;
@@ -61,7 +62,7 @@ private:
     }
     bool HandleTriangleVertex(int bone, const Vector& position, const Vector& normal, const Vector2D& uv) override {
         const int vertex = m_Welder.FindOrAdd(position);
-        m_Triangle.push_back({vertex, normal, {uv.x, 1 - uv.y}});
+        m_Triangle.push_back({vertex, normal, {Vector2D(uv.x, 1 - uv.y)}});
         m_Weights = {{bone, 1}};
         m_bOwnWeights = false;
         return true;

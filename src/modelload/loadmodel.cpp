@@ -1,6 +1,7 @@
 #include "common/resourcename.h"
 #include "iface/globals.h"
 #include "modeldata/modelassembly.h"
+#include "modeldoc/animation/derivedanimations.h"
 #include "modeldoc/compile.h"
 #include "modeldoc/gamedata/configurations.h"
 #include "modeldoc/gamedata/materialgroups.h"
@@ -106,11 +107,13 @@ private:
 
 // --- Materials ------------------------------------------------------------------------------------------
 
-CModel::Material FindMaterial(const CUtlString& name) {
-    const auto resource = FixupResourceNameForType(ResourceType("kmat"), name);
-    if (!resource || resource->empty() || !g_pResourceSystem) return {};
+// Null without a host, and for no name.
+ResourceBinding_t* FindResource(uint64_t type, const CUtlString& name) {
+    const auto resource = FixupResourceNameForType(type, name);
+    if (!resource || resource->empty() || !g_pResourceSystem) return nullptr;
     return g_pResourceSystem->GetResourceBinding(resource->c_str());
 }
+CModel::Material FindMaterial(const CUtlString& name) { return FindResource(ResourceType("kmat"), name); }
 
 // What the model shows for a material that its meshes name.
 CUtlString GetDefaultMaterial(const CModelDoc& document, const char* material) {
@@ -277,6 +280,9 @@ void FillModel(const CModelDoc& document, const char* path, CompleteModel& loade
     AddSettings(document, loaded, errors);
     AddConfigurations(document, loaded.m_Data, errors);
     AddSequences(document, bones, loaded.m_Model, errors);
+    for (const auto* node :
+         document.GetRootNode()->GetChildrenOfType<CModelDocAnimIncludeModel>(ModelDocDepth::All, FIND_ENABLED))
+        loaded.m_Data.m_refAnimIncludeModels.emplace_back(FindResource(ResourceType("kmdl"), node->m_Model));
 }
 
 } // namespace

@@ -10,6 +10,7 @@
 #include "modeldoc/animation/layers.h"
 #include "modeldoc/animation/weightlist.h"
 #include "modeldoc/constraints/ikchains.h"
+#include "modeldoc/meshnodes/localhierarchy.h"
 #include "modeldoc/meshnodes/skeletons.h"
 #include "modelload/clips.h"
 #include "modelload/composedsequence.h"
@@ -121,8 +122,15 @@ private:
         m_Infos[sequence].m_RootMotion = motion;
         if (!frames.GetFrameCount()) return;
         m_Infos[sequence].m_FootMotions = MakeFootMotions(m_Model.m_Feet, animation, frames, motion);
-        m_Parts[sequence].m_Clips = {data.m_Clips.AddToTail(
-            CompressClip(animation.GetName(), frames, m_Model, animation.m_bDisableCompression))};
+        AnimationClip_t clip = CompressClip(animation.GetName(), frames, m_Model, animation.m_bDisableCompression);
+        for (const auto* markup : GetMarkup<CModelDocLocalHierarchy>(animation))
+            clip.m_LocalHierarchy.push_back({markup->m_BoneName,
+                                             markup->m_NewParentBoneName,
+                                             markup->m_nStartFrame,
+                                             markup->m_nPeakFrame,
+                                             markup->m_nTailFrame,
+                                             markup->m_nEndFrame});
+        m_Parts[sequence].m_Clips = {data.m_Clips.AddToTail(clip)};
     }
 
     static SequenceInfo_t GetInfo(const Animation& animation, int frameCount, float frameRate) {

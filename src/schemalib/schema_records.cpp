@@ -255,8 +255,18 @@ const CSchemaType* DeclareSchemaType(const TypeInfo& type, ISchemaSystemTypeScop
         [[fallthrough]];
     case TypeKind::Text:
     case TypeKind::Floats:
-    case TypeKind::Color:
-    case TypeKind::Resource: return scope.DeclareAtomicType(type.name, size, alignment);
+    case TypeKind::Color: return scope.DeclareAtomicType(type.name, size, alignment);
+    case TypeKind::Resource: {
+        // "CStrongHandle< InfoForResourceTypeCModel >" is a template over a class.
+        const std::string_view name = type.name, begin = "< ", end = " >";
+        const size_t bracket = name.find(begin);
+        const CSchemaType* resource = nullptr;
+        if (bracket != name.npos && name.ends_with(end)) {
+            const std::string_view argument = name.substr(bracket + begin.size());
+            resource = scope.DeclareClass(std::string(argument.substr(0, argument.size() - end.size())).c_str());
+        }
+        return scope.DeclareAtomicType(type.name, size, alignment, resource);
+    }
     default: return scope.GetBuiltinType(type.name ? SCHEMA_BUILTIN_CHAR : builtins[size_t(type.kind)]);
     }
 }

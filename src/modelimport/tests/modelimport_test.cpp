@@ -3,9 +3,11 @@
 #include "meshprocessing/meshtransform.h"
 #include "meshprocessing/skinning.h"
 #include "modeldoc/animation/animation.h"
+#include "modeldoc/gamedata/attachments.h"
 #include "modeldoc/meshnodes/meshes.h"
 #include "modeldoc/meshnodes/skeletons.h"
 #include "modeldoc/tests/testdocument.h"
+#include "morv0/files.h"
 
 namespace {
 
@@ -162,6 +164,14 @@ constexpr char kDmx[] = R"(<!-- dmx encoding keyvalues2 1 format model 22 -->
 							"id" "elementid" "11111111-0000-0000-0000-000000000003"
 							"position" "vector3" "0 0 5"
 						}
+						"children" "element_array"
+						[
+							"DmeDag"
+							{
+								"transform" "DmeTransform" { "position" "vector3" "0 0 2" }
+								"shape" "DmeAttachment" { "name" "string" "grip" }
+							}
+						]
 					}
 				]
 			},
@@ -179,6 +189,10 @@ constexpr char kDmx[] = R"(<!-- dmx encoding keyvalues2 1 format model 22 -->
 							"jointCount" "int" "2"
 							"position$0" "vector3_array" [ "0 0 0", "10 0 0", "10 10 0", "0 10 0" ]
 							"position$0Indices" "int_array" [ "0", "1", "2", "3" ]
+							"texcoord$0" "vector2_array" [ "0 0" ]
+							"texcoord$0Indices" "int_array" [ "0", "0", "0", "0" ]
+							"texcoord$1" "vector2_array" [ "0.25 0.5" ]
+							"texcoord$1Indices" "int_array" [ "0", "0", "0", "0" ]
 							"blendweights$0" "float_array" [ "0.25", "0.75", "1", "0", "0", "1", "1", "0" ]
 							"blendindices$0" "int_array" [ "0", "1", "0", "1", "0", "1", "0", "1" ]
 						}
@@ -278,6 +292,56 @@ TEST_F(ModelImport, FormatsGiveTheSameModel) {
         const Vector first = frames.GetStream(arm).GetFrame<CTransform>(0).position;
         const Vector last = frames.GetStream(arm).GetFrame<CTransform>(2).position;
         EXPECT_NEAR((last - first).Length(), 4, 1e-3f);
+    }
+}
+
+TEST_F(ModelImport, ElementFilesHaveAttachmentsAndFurtherTextureCoordinates) {
+    const TestWorkspace workspace = MakeWorkspace();
+    CModelDocErrorList errors;
+    const CModelDocCompileSource source(GetMeshFileLoader(), "models/square.dmx", MODELDOC_LOAD_MESHES, &errors);
+    ASSERT_TRUE(source.GetDocument());
+    const CModelDocAttachment* grip = FindAttachment(source.GetDocument(), "grip");
+    ASSERT_TRUE(grip);
+    EXPECT_EQ(grip->m_ParentBoneName, "arm_L");
+    EXPECT_EQ(grip->m_vRelativeOrigin, Vector(0, 0, 2));
+    const CPolygonMeshData& mesh =
+        *source.GetDocument()->GetRootNode()->GetChildrenOfType<CModelDocMesh>(ModelDocDepth::All)[0]->GetMeshData();
+    const int second = mesh.m_FaceVertices.m_Streams.FindStreamByName("texcoord1");
+    ASSERT_GE(second, 0);
+    EXPECT_EQ(mesh.m_FaceVertices.m_Streams.GetStream(second).GetValues<Vector2D>()[0], Vector2D(0.25f, 0.5f));
+}
+
+TEST_F(ModelImport, AlembicMeshesStandWhereTheyBegin) {
+    // Boxes from -1 to 1, whose faces have materials one by one or in sets.
+    const auto read = [](const char* name) {
+        return ReadWholeFile(FromNativePath(std::string("../../../platform/formats/tests/alembic/") + name)).value();
+    };
+    const TestWorkspace workspace{{"content/village/models/tree.abc", read("indexed.abc")},
+                                  {"content/village/models/crate.abc", read("facesets.abc")}};
+    const struct {
+        const char* file;
+        CUtlVector<CUtlString> materials;
+        int facesOfFirst;
+    } cases[] = {
+        {"models/tree.abc", {"materials/tree/bark.kmat", "materials/tree/leaf", "Materials/Tree/Bark.kmat"}, 2},
+        {"models/crate.abc", {"materials/crate/wood.kmat", "materials\\crate\\iron.tga"}, 3},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.file);
+        CModelDocErrorList errors;
+        const CModelDocCompileSource source(GetMeshFileLoader(), c.file, MODELDOC_LOAD_MESHES, &errors);
+        ASSERT_TRUE(source.GetDocument()) << errors.m_Errors[0].m_Text;
+        const CPolygonMeshData& mesh = *source.GetDocument()
+                                            ->GetRootNode()
+                                            ->GetChildrenOfType<CModelDocMesh>(ModelDocDepth::All)[0]
+                                            ->GetMeshData();
+        EXPECT_EQ(mesh.m_Vertices.Count(), 8);
+        EXPECT_EQ(mesh.m_Faces.Count(), 6);
+        CUtlVector<CUtlString> materials;
+        for (int i = 0; i < mesh.GetMaterialCount(); ++i) materials.push_back(mesh.GetMaterialName(i));
+        EXPECT_EQ(materials, c.materials);
+        EXPECT_EQ(mesh.GetFacesWithMaterial(0).Count(), c.facesOfFirst);
+        EXPECT_LT((ComputePositionBounds(mesh).maxs - Vector(1, 1, 1)).Length(), 1e-5f);
     }
 }
 

@@ -213,6 +213,7 @@ TEST_F(SequencesTest, BlendAlongPoseParametersAndPlayInLayers) {
             { _class = "2DBlend" name = "grid" row_pose_param_name = "lean" col_pose_param_name = "turn"
                 row_weight_list = [ 0.0, 1.0 ] col_weight_list = [ -1.0, 1.0 ]
                 blend_anim_list = [ [ "low", "high" ], [ "high", "low" ] ] },
+            { _class = "AnimIncludeModel" model = "models/other.kmdl" },
             { _class = "EmptyAnim" name = "layered" frame_count = 11 children = [
                 { _class = "AnimAddLayer" anim_name = "low" },
                 { _class = "AnimBlendLayer" anim_name = "high" start_frame = 0 peak_frame = 4 tail_frame = 6
@@ -224,6 +225,8 @@ TEST_F(SequencesTest, BlendAlongPoseParametersAndPlayInLayers) {
     ASSERT_TRUE(loaded);
     const CModel& model = loaded->m_Model;
     const auto expectNear = [](float height, float expected) { EXPECT_NEAR(height, expected, 0.01f); };
+    ASSERT_EQ(loaded->m_Data.m_refAnimIncludeModels.Count(), 1);
+    EXPECT_STREQ(loaded->m_Data.m_refAnimIncludeModels[0].GetName(), "models/other.kmdl");
     expectNear(GetHeight(model, {"bind"}, 0), 5);
     expectNear(GetHeight(model, {"low", "lift"}, 0), 2); // half of 4
     expectNear(GetHeight(model, {"line"}, 0, {0.25f, 0}), 1);
