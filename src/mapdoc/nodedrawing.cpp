@@ -61,7 +61,7 @@ uint64_t GetStateFlags(const CMapNode& node, const CToolRenderContext& context) 
     const bool isEdited = instance ? instance->isEdited : node.IsInActiveEditScope();
     if (instance && instance->state.m_bAnyInstanceSelected) return SCENEOBJECT_SELECTED_OUTSIDE;
     if (node.IsSelected()) return isEdited ? SCENEOBJECT_SELECTED : SCENEOBJECT_SELECTED_OUTSIDE;
-    return isEdited ? SCENEOBJECT_EDITABLE : 0;
+    return isEdited ? uint64_t(SCENEOBJECT_EDITABLE) : 0;
 }
 
 void DrawNodeBox(CToolRenderContext& context, const CMapNode& node, const AABB_t& box, const Color& color) {

@@ -160,7 +160,7 @@ void CToolRenderContext::DrawSolidTube(std::span<const Vector> points, float sta
 
 void CToolRenderContext::DrawThickLine(const Vector& start, const Vector& end, float width, bool isInPixels,
                                        const Color& color, bool isTwoSided) {
-    const ToolView_t* view = m_Target.view;
+    const ToolView_t* view = GetView();
     if (!view) return DrawLine(start, end, color); // nothing to turn to
     Vector ends[2] = {GetTransform().TransformVector(start), GetTransform().TransformVector(end)};
     if (!view->is2D) {

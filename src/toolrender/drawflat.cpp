@@ -27,7 +27,7 @@ void CToolRenderContext::DrawHandle(const Vector& position, bool isOnTop, bool h
 
 void CToolRenderContext::DrawHandle(const ToolHandle_t& handle) {
     if (handle.shape <= ToolHandleShape::None || handle.shape > ToolHandleShape::EdgedDiamond) return;
-    const ToolView_t* view = m_Target.kind == SCENEWORLD_SCREEN ? nullptr : m_Target.view;
+    const ToolView_t* view = m_Target.kind == SCENEWORLD_SCREEN ? nullptr : GetView();
     matrix3x4_t toLocal;
     MatrixInverseGeneral(GetTransform(), toLocal);
     const auto getPixelOffset = [&](const Vector& position, const Vector2D& pixels) {

@@ -33,6 +33,7 @@ struct RenderableWorldBinding_t {
     CToolRenderable& owner;
     uint32_t dirty = 0;                                 // reasons to draw it again; 0: none
     int dirtyIndex = -1;                                // in the world's list
+    bool dependsOnView = false;                         // is drawn again when the camera moves
     CRenderableBinding common;                          // from PreRender
     std::vector<std::unique_ptr<Instance_t>> instances; // from Render
 

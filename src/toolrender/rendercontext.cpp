@@ -86,6 +86,11 @@ void CToolRenderContext::PopTransform() {
     m_Transforms.pop_back();
 }
 
+float CToolRenderContext::GetWorldSizeOfPixels(const Vector& point, float pixels) const {
+    const ToolView_t* view = GetView();
+    return view ? view->PixelOffsetToWorld(GetTransform().TransformVector(point), {pixels, 0}).Length() : pixels;
+}
+
 void CToolRenderContext::SetDepthBias(float bias) {
     if (bias == m_flDepthBias) return;
     FlushLines(); // their material depends on whether there is one

@@ -90,7 +90,9 @@ public:
 
     ISceneWorld* GetSceneWorld() const { return m_Target.world; }
     SceneWorldKind_t GetKind() const { return m_Target.kind; }
-    const ToolView_t* GetView() const { return m_Target.view; }
+    // Null: in perspective, and nothing depends on the view. Who asks is drawn again when the camera moves.
+    const ToolView_t* GetView() const { return m_bUsesView = true, m_Target.view; }
+    bool UsesView() const { return m_bUsesView; }
     const ToolRenderInstance_t* GetInstance() const { return m_Target.instance; }
     bool Is2DView() const { return m_Target.view && m_Target.view->is2D; }
     bool IsSelectionPass() const { return m_Target.pass && m_Target.pass->IsSelectionPass(); }
@@ -139,6 +141,9 @@ public:
     const ToolRenderState_t& GetMaterialState() const { return m_State; }
     // Gives everything drawn so far its place in the world.
     void Flush();
+
+    // How long something is that covers so many pixels there; as many units without a view.
+    float GetWorldSizeOfPixels(const Vector& point, float pixels) const;
 
     // --- Points and handles, which have the same size on the screen everywhere --------------------------------
 
@@ -214,6 +219,7 @@ private:
     void UpdateMaterialState();
 
     Target_t m_Target;
+    mutable bool m_bUsesView = false;
     std::vector<int> m_Modes;
     std::vector<matrix3x4_t> m_Transforms;
     ToolRenderState_t m_State;

@@ -41,6 +41,7 @@ void CToolSceneWorld::RemoveDirty(RenderableWorldBinding_t& binding) {
 
 static void Draw(RenderableWorldBinding_t& binding) {
     binding.Clear();
+    binding.dependsOnView = false;
     if (!binding.owner.IsVisible()) return;
 
     const CToolSceneWorld& world = binding.world;
@@ -54,6 +55,7 @@ static void Draw(RenderableWorldBinding_t& binding) {
     {
         CToolRenderContext context(target);
         callbacks.PreRender(context);
+        binding.dependsOnView |= context.UsesView();
     }
     ToolRenderInstances instances;
     callbacks.GetRenderInstances(instances);
@@ -62,6 +64,7 @@ static void Draw(RenderableWorldBinding_t& binding) {
         target.binding = &binding.AddInstance(std::move(instance));
         CToolRenderContext context(target);
         callbacks.Render(context);
+        binding.dependsOnView |= context.UsesView();
     }
     callbacks.PostRender();
 }
@@ -155,6 +158,14 @@ void CToolRenderWorld::RunFrameCallbacks(float seconds) {
 
 void CToolRenderWorld::UpdateRenderables() {
     if (m_bUpdating) return; // an object that draws itself has no use for the others
+    for (CToolViewWorlds* view : m_Views) {
+        if (std::exchange(view->m_DrawnCamera, view->camera) == view->camera) continue;
+        for (const CToolRenderable* renderable : m_Renderables)
+            for (const auto& world : view->m_Worlds)
+                if (RenderableWorldBinding_t* binding = renderable->FindBinding(*world);
+                    binding && binding->dependsOnView)
+                    world->Invalidate(*binding, 1);
+    }
     m_bUpdating = true;
     for (const auto& world : m_Worlds) world->Update();
     for (const CToolViewWorlds* view : m_Views)

@@ -67,6 +67,7 @@ private:
     CToolRenderWorld* m_pWorld; // null once it has gone
     int m_nIndex = 0;
     std::vector<std::unique_ptr<CToolSceneWorld>> m_Worlds;
+    ToolView_t m_DrawnCamera; // for which objects last drew themselves
 };
 
 class CToolRenderWorld {

@@ -9,6 +9,7 @@ struct ToolView_t {
     Vector forward{1, 0, 0}, left{0, 1, 0}, up{0, 0, 1};
     int width = 1, height = 1; // in pixels
     bool is2D = false;         // seen along an axis, without perspective
+    bool operator==(const ToolView_t&) const = default;
 
     static ToolView_t Perspective(const Vector& origin, const Vector& target, float fovDegrees, int width, int height);
     // What lies `unitsPerPixel` apart is a pixel apart. The forward vector follows an axis.

@@ -256,13 +256,17 @@ struct ScenePainter::State final : IRenderContext {
         glVertexAttrib4f(3, 1, 1, 1, 1);
     }
 
-    // The colour picture of a material, or 0.
-    GLuint FindTexture(const CResourceHandle& material) {
-        if (!material || !g_pMaterialSystem2 || !g_pRenderDevice) return 0;
+    // What an object shows itself, or else the colour picture of its material; null: none.
+    static RenderTexturePtr FindPicture(const CSceneObject& object, const CResourceHandle& material) {
+        if (const auto* own = object.attributes->Find<RenderTexturePtr>(RenderAttribute::IMAGE_TEXTURE)) return *own;
+        if (!material || !g_pMaterialSystem2 || !g_pRenderDevice) return nullptr;
         const IMaterial2* look = g_pMaterialSystem2->GetMaterial(material.Get());
         const ResourceBinding_t* resource = nullptr;
-        if (!look || !look->GetTexture(CUtlStringToken("TextureColor"), &resource)) return 0;
-        const RenderTexturePtr picture = g_pRenderDevice->FindTexture(resource);
+        if (!look || !look->GetTexture(CUtlStringToken("TextureColor"), &resource)) return nullptr;
+        return g_pRenderDevice->FindTexture(resource);
+    }
+
+    GLuint FindTexture(const RenderTexturePtr& picture) {
         if (!picture || picture->GetDesc().format != VERTEX_FORMAT_UNORM8X4) return 0;
         const RenderTextureDesc_t& desc = picture->GetDesc();
         const auto [entry, isNew] = textures.try_emplace(picture.get(), Texture{picture});
@@ -296,18 +300,19 @@ struct ScenePainter::State final : IRenderContext {
                     : object.flags & SCENEOBJECT_SELECTED         ? kSelected
                     : object.flags & SCENEOBJECT_SELECTED_OUTSIDE ? kSelectedOutside
                                                                   : Vector4D());
-        program.Set("tint", AsVector(object.tint));
+        Vector4D tint = AsVector(object.tint);
+        if (const auto* opacity = attributes.Find<Vector4D>(RenderAttribute::IMAGE_OPACITY)) tint.w *= opacity->x;
+        program.Set("tint", tint);
         program.Set("isShaded", int(!object.GetDesc()));
         program.Set("shape", GetHandleShape(material));
-        const GLuint texture = object.GetDesc() ? 0 : FindTexture(material);
+        const GLuint texture = object.GetDesc() ? 0 : FindTexture(FindPicture(object, material));
         program.Set("hasTexture", int(texture != 0));
         if (texture) glBindTextureUnit(0, texture);
 
         const int layer = FindToolLayer(object.layer);
         const bool isOnTop = layer >= TOOLLAYER_OPAQUE_ON_TOP || attributes.GetInt(RenderAttribute::NO_DEPTH_TEST);
         const bool isBlended =
-            (layer != TOOLLAYER_NONE && layer != TOOLLAYER_OPAQUE && layer != TOOLLAYER_OPAQUE_ON_TOP) ||
-            object.tint.a < 255;
+            (layer != TOOLLAYER_NONE && layer != TOOLLAYER_OPAQUE && layer != TOOLLAYER_OPAQUE_ON_TOP) || tint.w < 1;
         (isOnTop ? glDisable : glEnable)(GL_DEPTH_TEST);
         glDepthMask(isBlended ? GL_FALSE : GL_TRUE);
         (isBlended && !plainColor ? glEnable : glDisable)(GL_BLEND);

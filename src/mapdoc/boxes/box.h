@@ -30,6 +30,7 @@ public:
     bool ContainsNode(CMapNode& node) const; // a part of it is enough, wherever instances show it
     void CreateHelpers() override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
+    void Render(CToolRenderContext& context) override;
     void OnNodeChanged(MapNodeChange_t change) override;
 };
 

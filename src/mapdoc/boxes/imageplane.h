@@ -25,5 +25,6 @@ public:
     CUtlString GetDisplayName() const override;
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override; // it is flat, whatever its size says
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override; // a cube in its middle
+    void Render(CToolRenderContext& context) override;
     void OnAttributeChanged(CDmAttribute* attribute) override;
 };

@@ -4,6 +4,7 @@
 #include "mapdoc/mesh/buildermesh.h"
 #include "mapdoc/paths/path.h"
 #include "mapdoc/paths/tubemesh.h"
+#include "toolrender/meshes/plainmesh.h"
 
 #define CABLE_TEXTURE_ORIENTATIONS(ROW)                                                                                \
     ROW(Horizontal, 0, "Horizontal (U along path)") ROW(Vertical, 1, "Vertical (V along path)")
@@ -63,6 +64,14 @@ public:
     void OnAddedToMapDoc(CMapDoc* document) override;
     void ProcessResources(IMapResourceReplacementTable& table) override;
 
+    void OnMemberChanged(const void* member) override;
+    void OnRemovedFromMapDoc(CMapDoc* document) override;
+    void Render(CToolRenderContext& context) override;
+
 protected:
     TubeMesh_t BuildPickMesh() const override { return BuildRenderMesh(); }
+    void OnPathChanged() override;
+
+private:
+    std::optional<MeshSceneObjectDesc_t> m_Tube; // since it was first drawn like that
 };

@@ -162,5 +162,6 @@ void CIsoSurfaceJob::Finish() {
         ms(m_flScan),
         ms(m_flExtract),
         ms(m_flConstruct));
+    node->m_Drawn.reset();
     node->InvalidateRenderables();
 }

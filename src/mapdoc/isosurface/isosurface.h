@@ -3,6 +3,7 @@
 
 #include "mapdoc/mapnode.h"
 #include "meshutils/isosurface.h"
+#include "toolrender/meshes/plainmesh.h"
 
 // The surface with all that a renderer wants: tangents, and the vertices of triangles and lines.
 struct IsosurfaceGeometry_t {
@@ -61,9 +62,13 @@ public:
     void OnChildChanged(CMapNode* child, MapNodeChange_t change) override;
     void OnAddedToMapDoc(CMapDoc* document) override;
     void ProcessResources(IMapResourceReplacementTable& table) override;
+    void OnRemovedFromMapDoc(CMapDoc* document) override;
+    void Render(CToolRenderContext& context) override;
     void CreateProceduralUpdateJobs(std::vector<std::unique_ptr<IMapProceduralJob>>& jobs) override;
 
 private:
     friend class CIsoSurfaceJob;
+    void HitTestSurface(CHitTestQuery& query);
     Result_t m_Result;
+    std::optional<MeshSceneObjectDesc_t> m_Drawn; // its surface, since it was first drawn like that
 };

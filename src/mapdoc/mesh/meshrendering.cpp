@@ -73,7 +73,14 @@ static void ApplyRenderKeys(const CMapMeshBase& node, CMeshSceneObjectContainer&
         mesh.SetAttribute(CUtlStringToken(0x473326FDu), Vector4D(boost, boost, boost, boost));
 }
 
+// There one sees the surface that is made of it.
+static bool IsPartOfIsosurface(const CMapNode& node) {
+    const CMapNode* parent = node.GetParent();
+    return parent && parent->GetClassInfo().Name() == TextView("CMapIsoSurface");
+}
+
 void CMapMeshBase::Render(CToolRenderContext& context) {
+    if (IsPartOfIsosurface(*this)) return;
     const CPolygonMeshRenderData& data = m_pRenderData->GetRenderData();
     if (!context.IsSelectionPass()) DrawSurface(context);
     {

@@ -13,35 +13,23 @@ namespace {
 
 constexpr Color kOverlayColor{97, 255, 211, 255};
 
-// What shaders of overlays may read, in the order in which MakeMesh writes it.
-constexpr struct {
-    const char* name;
-    int semanticIndex, floats;
-} kVertex[] = {{"position", 0, 3},
-               {"normal", 0, 3},
-               {"tangent", 0, 4},
-               {"texcoord", 0, 2},
-               {"VertexPaintTintColor", 0, 4},
-               {"VertexPaintBlendParams", 0, 4},
-               {"color", 1, 4}}; // light
-
 CMesh MakeMesh(const OverlaySurface_t& surface) {
-    CUtlVector<MeshVertexAttribute_t> attributes;
-    int floats = 0;
-    for (const auto& [name, semanticIndex, count] : kVertex) {
-        MeshVertexAttribute_t& attribute = attributes.emplace_back();
-        attribute.m_Name = name;
-        attribute.m_nSemanticIndex = semanticIndex;
-        attribute.m_nOffset = std::exchange(floats, floats + count);
-        attribute.m_nFloatCount = count;
-    }
     const ProjectedOverlay& projection = surface.projection;
     const int count = projection.positions.Count() / 3 * 3;
     const auto getOr = [count](const CUtlVector<Vector4D>& values, int i, const Vector4D& missing) {
         return values.Count() >= count ? values[i] : missing;
     };
     CMesh mesh;
-    mesh.AllocateMesh(count, count, floats, attributes);
+    mesh.AllocateMesh(count,
+                      count,
+                      24,
+                      MakeVertexAttributes({{"position", 3},
+                                            {"normal", 3},
+                                            {"tangent", 4},
+                                            {"texcoord", 2},
+                                            {"VertexPaintTintColor", 4},
+                                            {"VertexPaintBlendParams", 4},
+                                            {"color", 4, 1}})); // the light
     for (int i = 0; i < count; ++i) {
         const int first = i - i % 3;
         const auto gradients =

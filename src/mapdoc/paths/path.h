@@ -50,6 +50,7 @@ public:
     CUtlString GetDisplayName() const override;
     Color GetRenderColor() const override;
     float GetSizeHint() const override { return 64; }
+    void Render(CToolRenderContext& context) override;
     void InvalidateRenderables() override;
     void CreateHelpers() override;
     void PrePlacementCloneFixup(CMapNode& clone, const Vector& displacement) const override;
@@ -112,8 +113,11 @@ public:
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override; // the curve; it has no box
     void OnNodeChanged(MapNodeChange_t change) override;
+    void Render(CToolRenderContext& context) override;
 
 protected:
+    void DrawCurve(CToolRenderContext& context, bool showsLine, bool canBeClicked) const;
+    void DrawCollision(CToolRenderContext& context) const;
     virtual void OnPathChanged();                    // its shape, or what its nodes say
     virtual struct TubeMesh_t BuildPickMesh() const; // where the user can click it, in the path's own space
     // Makes a document of the tube, which is in the path's own space. The record says how it is collided with.

@@ -40,6 +40,7 @@ TerrainGroundGrid_t CMapTerrainGround::GetGrid() const {
 }
 
 void CMapTerrainGround::LayOutBlocks() {
+    m_Drawn.clear();
     const TerrainGroundGrid_t all = GetGrid();
     const auto countBlocks = [](int quads) { return std::max(quads - 1, 0) / kQuadsPerBlock + 1; };
     if (all.quadSize > m_flQuadSize)

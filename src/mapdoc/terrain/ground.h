@@ -6,6 +6,7 @@
 #include "mapdoc/terrain/groundmesh.h"
 #include "mapdoc/terrain/terrainelement.h"
 #include "raytrace/raytrace.h"
+#include "toolrender/meshes/plainmesh.h"
 
 class CMapTerrainGround : public CMapTerrainFeature {
 public:
@@ -39,6 +40,8 @@ public:
     void Update(TerrainUpdateRecord_t& record) override;
     RayTracingEnvironment* UpdateRayTraceGeometry() override { return &m_RayTracing; }
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
+    void Render(CToolRenderContext& context) override;
+    void OnRemovedFromMapDoc(CMapDoc* document) override;
     void OnTerrainTransformChanged(const TerrainTransform_t&) override { QueueUpdate(); }
 
 private:
@@ -51,4 +54,9 @@ private:
     Vector m_vBuiltSize;
     RayTracingEnvironment m_RayTracing; // holds those of the blocks
     std::vector<Block> m_Blocks;        // goes first
+    struct DrawnBlock {
+        uint32_t revision = 0;
+        MeshSceneObjectDesc_t mesh;
+    };
+    std::vector<DrawnBlock> m_Drawn; // as many as there are blocks, since it was drawn
 };

@@ -29,6 +29,7 @@ public:
     void OnNodeChanged(MapNodeChange_t change) override;
     void OnAddedToMapDoc(CMapDoc* document) override;
     void OnFrameUpdate() override;
+    void Render(CToolRenderContext& context) override;
     void CollectGrass(std::vector<TerrainGrassTileData_t>& tiles) const override;
 
 private:

@@ -96,6 +96,24 @@ TEST_F(ToolRenderWorld, OnlyWhatChangedIsDrawnAgain) {
     EXPECT_TRUE(Hit(5000).empty());
 }
 
+TEST_F(ToolRenderWorld, WhatLooksAtTheViewFollowsTheCamera) {
+    struct Line final : TestObject {
+        void Render(CToolRenderContext& context) override {
+            ++renders;
+            context.DrawThickLine({0, 0, 0}, {0, 0, 50}, 4, true, {255, 0, 0, 255});
+        }
+    } line;
+    TestObject box;
+    CToolViewWorlds view(*world, "Moving"), still(*world, "Still");
+    for (TestObject* object : {static_cast<TestObject*>(&line), &box}) Show(*object);
+    world->UpdateRenderables();
+    view.camera = ToolView_t::Perspective({-200, 0, 0}, {}, 60, 640, 480);
+    world->UpdateRenderables();
+    world->UpdateRenderables();
+    EXPECT_EQ(line.renders, 3) << "once for each view, and once more for the one that moved";
+    EXPECT_EQ(box.renders, 2);
+}
+
 TEST_F(ToolRenderWorld, TransformsMoveWhatWasDrawnInEachInstance) {
     CToolViewWorlds view(*world, "View");
     TestObject object;

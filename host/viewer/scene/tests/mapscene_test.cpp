@@ -1,11 +1,16 @@
 #include "content/content.h"
+#include "mapdoc/boxes/box.h"
+#include "mapdoc/cables/cable.h"
 #include "mapdoc/mapworld.h"
+#include "mapdoc/terrain/ground.h"
+#include "mapdoc/terrain/terrain.h"
 #include "standin/host.h"
 #include "standin_render/painter/painter.h"
 #include "viewer/scene/mapscene.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
+#include <set>
 
 namespace {
 
@@ -33,22 +38,24 @@ struct Village : testing::Test {
     std::optional<MapScene> scene;
 };
 
-TEST_F(Village, WhatOneClicksIsWhatOneSees) {
+// How often each node was seen and clicked. Those in `wide` are clicked beside what one sees of them, too.
+using Clicks = std::unordered_map<const CMapNode*, int>;
+Clicks CompareClicks(MapScene& scene, const ToolView_t& camera, const std::set<const CMapNode*>& wide = {}) {
+    Clicks clicked;
     std::string error;
     const std::unique_ptr<ScenePainter> painter = ScenePainter::Create(&error);
-    ASSERT_TRUE(painter) << error;
-    const ToolView_t camera = ToolView_t::Perspective({-700, -600, 500}, {0, 0, 50}, 60, 640, 480);
-    std::vector<ISceneWorld*> worlds = scene->GetWorlds(camera);
+    EXPECT_TRUE(painter) << error;
+    if (!painter) return clicked;
+    std::vector<ISceneWorld*> worlds = scene.GetWorlds(camera);
     std::erase_if(worlds, [](const ISceneWorld* world) { return world->GetKind() == SCENEWORLD_PARTICLES; });
     const std::vector<const CSceneObject*> seen = painter->FindVisibleObjects(camera, worlds);
     std::unordered_map<const CSceneObject*, const CMapNode*> nodes{{nullptr, nullptr}};
-    scene->GetRenderer().ForEachNode([&](const CMapNode& node, const CToolRenderable& renderable) {
+    scene.GetRenderer().ForEachNode([&](const CMapNode& node, const CToolRenderable& renderable) {
         std::vector<CSceneObject*> objects;
         renderable.CollectObjects(objects);
         for (const CSceneObject* object : objects) nodes[object] = &node;
     });
 
-    std::unordered_map<const CMapNode*, int> clicked;
     for (int y = 1; y + 1 < camera.height; y += 4)
         for (int x = 1; x + 1 < camera.width; x += 4) {
             const auto nodeAt = [&](int column, int row) {
@@ -59,10 +66,45 @@ TEST_F(Village, WhatOneClicksIsWhatOneSees) {
             for (int i = 0; i < 9; ++i) isAtEdge |= nodeAt(x + i % 3 - 1, y + i / 3 - 1) != node;
             if (isAtEdge) continue;
             const Vector2D pixel{float(x) + 0.5f, float(y) + 0.5f};
-            ASSERT_EQ(scene->FindNodeAt(camera, pixel, HITTEST_ENTER_INSTANCES), node) << x << ", " << y;
-            ++clicked[node];
+            const CMapNode* hit = scene.FindNodeAt(camera, pixel, HITTEST_ENTER_INSTANCES);
+            EXPECT_TRUE(hit == node || wide.contains(hit))
+                << x << ", " << y << ": " << (node ? node->GetDisplayName() : "nothing") << " is seen, and "
+                << (hit ? hit->GetDisplayName() : "nothing") << " was clicked";
+            clicked[node] += hit == node;
         }
+    return clicked;
+}
+
+TEST_F(Village, WhatOneClicksIsWhatOneSees) {
+    const Clicks clicked = CompareClicks(*scene, ToolView_t::Perspective({-700, -600, 500}, {0, 0, 50}, 60, 640, 480));
     EXPECT_GT(clicked.size(), 5u) << "nodes, and the sky";
+}
+
+TEST_F(Village, OtherNodesAreSeenAndClickedAsWell) {
+    const CUndoScope undo("Test");
+    CMapDoc& map = scene->GetDocument();
+    auto* terrain = map.CreateNode<CMapTerrain>("terrain");
+    terrain->SetScales({2000, 2000, 100});
+    terrain->SetOrigin({0, 0, -40});
+    const CMapNode* ground = map.CreateNode<CMapTerrainGround>("ground", terrain);
+    auto* cable = map.CreateNode<CMapCable>("cable");
+    cable->Set(&CMapCable::m_flRadius, 12);
+    std::set<const CMapNode*> wide;
+    for (const Vector& place : {Vector(-300, -100, 100), {0, 0, 200}, {300, -100, 100}}) {
+        CMapPathNode* node = cable->AddPathNode();
+        node->SetOrigin(place);
+        node->SetKeyValue("radius_scale", "1");
+        wide.insert(node);
+    }
+    auto* cordon = map.CreateNode<CMapCordon>("cordon");
+    cordon->SetScales({900, 900, 300});
+    cordon->SetSelectionState(1);
+    wide.insert(cordon);
+    for (int i = 0; i < 3; ++i) scene->Update(0.1f);
+    const Clicks clicked =
+        CompareClicks(*scene, ToolView_t::Perspective({-700, -600, 500}, {0, 0, 50}, 60, 640, 480), wide);
+    for (const CMapNode* node : {ground, static_cast<const CMapNode*>(cable)})
+        EXPECT_GT(clicked.contains(node) ? clicked.at(node) : 0, 10) << node->GetDisplayName();
 }
 
 } // namespace

@@ -1,0 +1,82 @@
+// The surface in viewports, and how it came about.
+
+#include "mapdoc/isosurface/isosurface.h"
+#include "mapdoc/mesh/materials.h"
+#include "mapdoc/nodedrawing.h"
+#include "mathlib/ray.h"
+
+static CMesh MakeMesh(const IsosurfaceGeometry_t& surface) {
+    CMesh mesh;
+    // The members of a vertex lie in this order.
+    mesh.SetVertexData(surface.vertices.Count(),
+                       surface.vertices.empty() ? nullptr : &surface.vertices[0].position.x,
+                       int(sizeof(IsosurfaceVertex_t) / sizeof(float)),
+                       surface.triangles,
+                       12,
+                       MakeVertexAttributes({{"position", 3}, {"normal", 3}, {"tangent", 4}, {"texcoord", 2}}));
+    return mesh;
+}
+
+void CMapIsoSurface::OnRemovedFromMapDoc(CMapDoc* document) {
+    CMapNode::OnRemovedFromMapDoc(document);
+    m_Drawn.reset();
+}
+
+// In the node's own space.
+void CMapIsoSurface::HitTestSurface(CHitTestQuery& query) {
+    const auto& [vertices, triangles, lines, bounds] = m_Result.surface;
+    const std::vector<Ray_t> rays = query.GetRays();
+    for (int i = 0; i + 2 < triangles.Count(); i += 3) {
+        const Vector &a = vertices[triangles[i]].position, &b = vertices[triangles[i + 1]].position,
+                     &c = vertices[triangles[i + 2]].position;
+        for (const Ray_t& ray : rays)
+            if (const float fraction = IntersectRayWithTriangle(ray, a, b, c, false); fraction >= 0)
+                query.AddHit({.owner = static_cast<CMapNode*>(this),
+                              .fraction = fraction,
+                              .position = ray.start + ray.delta * fraction,
+                              .normal = CrossProduct(b - a, c - a)});
+    }
+}
+
+void CMapIsoSurface::Render(CToolRenderContext& context) {
+    const ToolTransformScope place(context, GetTransformMatrix());
+    if (!m_bHideSurface && !context.IsSelectionPass()) {
+        const CMaterialHandle material = LoadMaterial(GetMaterialName());
+        if (!m_Drawn || m_Drawn->draw.material != material)
+            m_Drawn = MakeMeshBuffers(MakeMesh(m_Result.surface), material);
+        const ToolModeScope shaded(context, TOOLMODE_SHADED);
+        MeshSceneObjectDesc_t surface = *m_Drawn;
+        surface.flags = GetStateFlags(*this, context);
+        if (auto* mesh = CMeshSceneObjectContainer::Draw(context, surface)) {
+            mesh->SetTintColor({255, 255, 255, 255}, 0);
+            mesh->SetHitTest([handle = GetHandle()](CHitTestQuery& query) {
+                if (auto* node = g_pDataModel->GetElement<CMapIsoSurface>(handle)) node->HitTestSurface(query);
+            });
+        }
+    }
+    if (m_bDrawWireframe || context.IsSelectionPass()) {
+        const ToolModeScope wires(context, TOOLMODE_WIRE_THICK);
+        const CUtlVector<int>& lines = m_Result.surface.lines;
+        for (int i = 0; i + 1 < lines.Count(); i += 2)
+            context.DrawLine(m_Result.surface.vertices[lines[i]].position,
+                             m_Result.surface.vertices[lines[i + 1]].position,
+                             {255, 255, 255, 255});
+    }
+
+    const ToolModeScope lines(context, TOOLMODE_WIRE);
+    const auto drawPoint = [&](const Vector& position, ToolHandleShape shape, float size, const Color& color) {
+        context.DrawHandle({.size = size, .shape = shape, .color = color, .position = position});
+    };
+    constexpr Color kAxes[] = {{255, 32, 32, 255}, {32, 255, 32, 255}, {32, 32, 255, 255}};
+    for (int axis = 0; axis < 3; ++axis)
+        for (const auto& [start, end] : m_Result.rays[axis]) {
+            drawPoint(start, ToolHandleShape::Square, 3, kAxes[axis]);
+            context.DrawLine(start, end, kAxes[axis]);
+            drawPoint(end, ToolHandleShape::Circle, 3, kAxes[axis]);
+        }
+    for (const Vector& point : m_Result.pointsInside)
+        drawPoint(point, ToolHandleShape::Square, 4, {255, 255, 255, 255});
+    for (const Vector& point : m_Result.pointsOutside) drawPoint(point, ToolHandleShape::Ring, 4, {255, 255, 255, 255});
+    context.SetColor({192, 192, 144, 255});
+    for (const auto& [mins, maxs] : m_Result.cells) context.DrawWireBox(mins, maxs);
+}
