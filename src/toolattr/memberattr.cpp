@@ -123,11 +123,17 @@ void CMemberToolAttr::SetValueState(const ToolAttrPath& path, bool state) {
 bool CMemberToolAttr::GetDefault(const ToolAttrPath& path, void* value) const {
     const void* object = m_Hooks.defaultValue ? FindObject(path) : nullptr;
     if (object && m_Hooks.defaultValue(object, value)) return true;
-    if (!m_Family.findDefaults || !m_bOfRoot || !path.m_pObject) return false;
-    const std::shared_ptr<const void> own =
-        Read({nullptr, m_Family.root->cppName, m_Family.findDefaults(path.m_pObject)});
-    if (own) ::CopyValue(m_Type, value, own.get());
-    return own != nullptr;
+    if (!m_Family.findDefaults || !path.m_pObject) return false;
+    const auto copyFrom = [&](void* defaults, const ClassInfo& info) {
+        const std::shared_ptr<const void> own = Read({nullptr, info.cppName, defaults});
+        if (own) ::CopyValue(m_Type, value, own.get());
+        return own != nullptr;
+    };
+    if (m_bOfRoot) return copyFrom(m_Family.findDefaults(path.m_pObject), *m_Family.root);
+    void* structure = m_Owner.operate(ClassOperation::Allocate, nullptr); // a new one; null: it can't be made
+    const bool hasDefault = structure && copyFrom(structure, m_Owner);
+    if (structure) m_Owner.operate(ClassOperation::Delete, structure);
+    return hasDefault;
 }
 
 bool CMemberToolAttr::CopyValue(const ToolAttrPath& source, const ToolAttrPath& target) {

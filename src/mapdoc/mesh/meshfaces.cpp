@@ -37,10 +37,6 @@ const char* GetFaceMaterialName(const CPolygonMesh& mesh, FaceHandle_t face) {
     return mesh.GetMaterialName(GetFaceMaterialIndex(mesh, face));
 }
 
-CMaterialHandle GetFaceMaterialResource(const CTolmerPolyMesh& mesh, FaceHandle_t face) {
-    return mesh.GetMaterialResource(GetFaceMaterialIndex(mesh, face));
-}
-
 CUtlVector<FaceHandle_t> GetFacesWithMaterial(const CPolygonMesh& mesh, int material) {
     CUtlVector<FaceHandle_t> faces;
     for (const FaceHandle_t face : mesh.GetAllFaces())

@@ -12,7 +12,6 @@ void BakeWholeMeshOverrideMaterial(CTolmerPolyMesh& mesh, bool force);
 
 int GetFaceMaterialIndex(const CPolygonMesh& mesh, FaceHandle_t face);        // -1: it has none
 const char* GetFaceMaterialName(const CPolygonMesh& mesh, FaceHandle_t face); // its own, not the override; null: none
-CMaterialHandle GetFaceMaterialResource(const CTolmerPolyMesh& mesh, FaceHandle_t face);
 CUtlVector<FaceHandle_t> GetFacesWithMaterial(const CPolygonMesh& mesh, int material); // -1: those without one
 
 // --- Flags ----------------------------------------------------------------------------------------------

@@ -97,19 +97,6 @@ void TransformGeometry(CPolygonMesh& mesh, const matrix3x4_t& transform) {
         }
 }
 
-void SnapVerticesToGrid(CPolygonMesh& mesh, float gridSize, bool openEdgesOnly) {
-    if (!(gridSize > 0)) return;
-    const CUtlVector<VertexHandle_t> vertices =
-        openEdgesOnly ? FindVerticesOfEdges(mesh, mesh.GetOpenEdges()) : mesh.GetAllVertices();
-    const PositionWriter positions{mesh.m_VertexData, MeshSemantic::Position};
-    if (!positions) return;
-    for (const VertexHandle_t vertex : vertices) {
-        Vector& position = positions.values[size_t(mesh.GetVertexDataIndex(vertex))];
-        for (int axis = 0; axis < 3; ++axis)
-            position[axis] = std::floor(position[axis] * (1 / gridSize) + 0.5f) * gridSize;
-    }
-}
-
 // --- Measuring ------------------------------------------------------------------------------------------
 
 MeshBounds_t GetMeshBounds(const CTolmerPolyMesh& mesh, const matrix3x4_t& transform) {

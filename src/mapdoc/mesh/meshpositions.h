@@ -19,9 +19,8 @@ void SetVertexPositions(CPolygonMesh& mesh, std::span<const VertexHandle_t> vert
 // Pushes the faces out. Where several meet, vertices stay on the planes of all of them as far as that is possible.
 void OffsetFacesAlongNormal(CPolygonMesh& mesh, std::span<const FaceHandle_t> faces, float distance);
 
-// These are no changes, for meshes that nobody looks at yet.
-void TransformGeometry(CPolygonMesh& mesh, const matrix3x4_t& transform); // with normals and tangents
-void SnapVerticesToGrid(CPolygonMesh& mesh, float gridSize, bool openEdgesOnly);
+// With normals and tangents. No change, for meshes that nobody looks at yet.
+void TransformGeometry(CPolygonMesh& mesh, const matrix3x4_t& transform);
 
 // --- Measuring ------------------------------------------------------------------------------------------
 

@@ -15,7 +15,10 @@ CMapTileSet* CMapTileObject::FindTileSet(const char* name) const {
 void CMapTileObject::OnAttributeChanged(CDmAttribute* attribute) {
     CMapPrefab::OnAttributeChanged(attribute);
     if (attribute != m_Target.GetAttribute()) return;
-    if (CMapWorld* world = GetTargetWorld()) world->SetHasTileObjects(true);
+    CMapWorld* world = GetTargetWorld();
+    if (!world || world->HasTileObjects()) return;
+    world->SetHasTileObjects(true);
+    for (CMapNode* node : world->GetAllChildren(MAPWALK_SKIP_WORLDS)) node->OnDisplayOptionsChanged();
 }
 
 void CMapTileObject::CopyFrom(const CMapNode& source, uint32_t flags) {

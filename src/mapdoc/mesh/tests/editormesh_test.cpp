@@ -207,18 +207,6 @@ TEST(EditorMesh, MirrorImagesLookOutwards) {
     }
 }
 
-TEST(EditorMesh, SnapsToTheGrid) {
-    CTolmerPolyMesh mesh = MakeFloor(1, 1);
-    const auto vertices = mesh.GetAllVertices();
-    SetVertexPositions(
-        mesh, vertices, g_MatrixIdentity, std::array{Vector(7.9f, 8, -8), Vector(-8.1f, 24, 0), Vector(), Vector()});
-    SnapVerticesToGrid(mesh, 16, false);
-    EXPECT_EQ(mesh.GetPosition(vertices[0]), Vector(0, 16, 0));
-    EXPECT_EQ(mesh.GetPosition(vertices[1]), Vector(-16, 32, 0));
-    SnapVerticesToGrid(mesh, 0, false);
-    EXPECT_EQ(mesh.GetPosition(vertices[1]), Vector(-16, 32, 0));
-}
-
 TEST(EditorMesh, PutsHandlesOnTheSelection) {
     CTolmerPolyMesh mesh = MakeFloor(3, 3);
     RemoveFace(mesh, mesh.GetAllFaces()[4], false);

@@ -10,6 +10,7 @@
 #include "mapdoc/markers/audioprobe.h"
 #include "mapdoc/markers/datablob.h"
 #include "mapdoc/markers/physicspin.h"
+#include "mapdoc/markers/testnode.h"
 #include "mapdoc/navlinks/navlink.h"
 #include "mapdoc/overlays/staticoverlay.h"
 #include "mapdoc/paths/path.h"
@@ -200,6 +201,21 @@ TEST_F(FurtherNodesTest, PinsStayWhileTheirParentIsSimulated) {
     pin->SetTransformsSuspended(false);
     pin->DoTransform(move);
     EXPECT_EQ(pin->GetOrigin(), Vector(6, 5, 5));
+}
+
+TEST_F(FurtherNodesTest, MembersOfStructuresHaveDefaults) {
+    auto* node = Make<CMapTestNode>();
+    IToolAttr_Table* table = node->FindAttribute("EmbeddedStruct")->AsTable();
+    ToolAttrPath path;
+    CUtlVector<IBaseToolAttr*> members;
+    table->GetMemberPath(node->GetPath(), &path);
+    table->GetAttributes(path, members);
+    IBaseToolAttr* number = FindToolAttribute(members, "int", false);
+    EXPECT_TRUE(number->MatchesSnapshot(path, nullptr));
+    number->AsValue()->SetValueFromString(path, "9");
+    EXPECT_FALSE(number->MatchesSnapshot(path, nullptr));
+    EXPECT_TRUE(number->RestoreSnapshot(path));
+    EXPECT_EQ(node->m_EmbeddedStruct.m_Int, 7);
 }
 
 TEST_F(FurtherNodesTest, EmptyProbeBoxesStay) {

@@ -1,6 +1,8 @@
 #include "mapdoc/groups/groups.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/mesh/mapmesh.h"
+#include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/mesh/tests/testmaterials.h"
 #include "mapdoc/properties.h"
 #include "mapdoc/proxies/proxy.h"
 #include "mapdoc/resources.h"
@@ -239,6 +241,25 @@ TEST_F(TilePlacingTest, ATileObjectIsNothingByItself) {
     EXPECT_FALSE(object->ShouldSaveToFile());
     EXPECT_FALSE(object->FindTileSet("base")->GetChildNodes().empty());
     EXPECT_FALSE(static_cast<CMapTile*>(object->FindTileSet("base")->GetChildNodes()[0])->IsShownAsTile());
+}
+
+TEST_F(TileTest, AreShownWithoutFacesThatAreOnlyForTools) {
+    TestMaterials materials;
+    materials.materials["materials/clip.kmat"].ints[kMaterialIsForTools] = 1;
+    const CDisableUndo disableUndo;
+    CMapDoc tiles, house;
+    ASSERT_TRUE(tiles.NewMap("maps/clipped.kmap"));
+    auto* mesh = tiles.CreateNode<CMapMesh>("mesh");
+    mesh->GetPolyMesh() = MakeGrid(1, 1);
+    AssignMaterialToFaces(mesh->GetPolyMesh(), mesh->GetPolyMesh().GetAllFaces(), "materials/clip.kmat");
+    ASSERT_TRUE(tiles.SaveMapFile());
+    ASSERT_TRUE(house.NewMap("maps/house.kmap"));
+    auto* object = house.CreateNode<CMapTileObject>("");
+    object->SetTargetMapPath("maps/clipped.kmap");
+    const auto shown = object->GetTargetWorld()->GetAllChildrenOfType<CMapMesh>();
+    ASSERT_EQ(shown.Count(), 1);
+    EXPECT_TRUE(shown[0]->GetPolyMesh().GetMaterialFlags(0) & 1);
+    EXPECT_FALSE(mesh->GetPolyMesh().GetMaterialFlags(0) & 1);
 }
 
 TEST_F(TilePlacingTest, ShowsTheTileAndWhatItsProxiesChoose) {
