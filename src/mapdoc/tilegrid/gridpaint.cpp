@@ -13,7 +13,7 @@
 
 void CMapTrelTileGrid::RemovePaint(int cell) {
     if (size_t(cell) >= m_IsPainted.size() || !m_IsPainted[size_t(cell)]) return;
-    for (const ShownMesh_t& mesh : GetCell(cell).instances.GetMeshes()) mesh.mesh->RemoveInstanceData(mesh.id);
+    GetCell(cell).instances.ForgetLook();
     m_IsPainted[size_t(cell)] = false;
 }
 

@@ -135,8 +135,13 @@ static void RemoveNode(DmElementHandle_t handle) {
     g_pDataModel->DestroyElement(handle);
 }
 
+void CTileInstanceSet::ForgetLook() const {
+    for (const ShownMesh_t& shown : GetMeshes()) shown.mesh->RemoveInstanceData(shown.id);
+}
+
 void CTileInstanceSet::RemoveNodes() {
     if (!g_pDataModel) return;
+    ForgetLook();
     const CDisableUndo disableUndo;
     for (const DmElementHandle_t node : std::exchange(m_Nodes, {})) RemoveNode(node);
     m_Deformations.clear();

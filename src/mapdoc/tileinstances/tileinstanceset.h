@@ -43,6 +43,7 @@ public:
     CUtlVector<CMapPrefabSubInstance*> GetNodes() const; // one for each entry of the list
 
     std::vector<ShownMesh_t> GetMeshes() const;
+    void ForgetLook() const; // what these meshes have of their own here
 
     enum class Keep { Nothing, Names, All }; // of the choices that proxies have made
     // False, and nothing changes: there is no such tile.

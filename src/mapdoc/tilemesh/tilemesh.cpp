@@ -204,6 +204,7 @@ void CMapTileMesh::UpdateFace(FaceHandle_t face, TilePick how) {
     tiles.SetTintColor(data.tint);
     tiles.SetVisible(AreTilesVisible(face));
     tiles.SetSelectionState(GetTileSelectionState(face));
+    tiles.ForgetLook();
     tiles.ShowList(data.tiles, object, place);
     data.tiles = tiles.GetList();
     PlaceFace(face);
@@ -233,12 +234,11 @@ void CMapTileMesh::PlaceFace(FaceHandle_t face) {
 // The materials of the tile set's first set become those of the face's.
 void CMapTileMesh::ApplyMaterialSet(const TileMeshFace_t& face, const CTileInstanceSet& tiles) const {
     const CMapTileSet* set = GetTileSet(face.tileSet);
-    const bool isOther = set && face.materialSet > 0 && face.materialSet < set->m_MaterialSets.Count();
-    const CTileSetMaterialSet* from = isOther ? set->m_MaterialSets.GetElement(0) : nullptr;
-    const CTileSetMaterialSet* to = isOther ? set->m_MaterialSets.GetElement(face.materialSet) : nullptr;
+    if (!set || face.materialSet <= 0 || face.materialSet >= set->m_MaterialSets.Count()) return;
+    const CTileSetMaterialSet *from = set->m_MaterialSets.GetElement(0),
+                              *to = set->m_MaterialSets.GetElement(face.materialSet);
+    if (!from || !to) return;
     for (const ShownMesh_t& shown : tiles.GetMeshes()) {
-        shown.mesh->RemoveInstanceData(shown.id);
-        if (!from || !to) continue;
         MeshInstanceData_t& data = shown.mesh->GetOrCreateInstanceData(shown.id);
         for (const CTolmerPolyMesh::MaterialSlot& slot : shown.mesh->GetPolyMesh().GetMaterialSlots()) {
             const int index = from->FindMaterial(slot.name.c_str());
