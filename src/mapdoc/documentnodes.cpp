@@ -77,17 +77,26 @@ static std::vector<DmElementHandle_t> FindNodesShownOnlyBy(CMapNode& top) {
     return found;
 }
 
+// An entity that was made of meshes, and has none left.
+static bool IsEmptyBrushEntity(const CMapNode& node) {
+    const auto* entity = ElementCast<CMapGameDataNode>(const_cast<CMapNode*>(&node));
+    const CFGDClass* gameClass = entity && !entity->IsWorld() ? entity->GetGameClass() : nullptr;
+    return gameClass && gameClass->m_nType == FGDCLASS_SOLID &&
+           std::ranges::none_of(node.GetChildNodes(), [](CMapNode* child) { return child->GetMeshNode(); });
+}
+
 void CMapDoc::DeleteNode(CMapNode* node, bool prune) {
     CMapNode* parent = node ? node->GetParent() : nullptr;
     if (!parent || node->GetMapDoc() != this) return;
+    const bool isMesh = node->GetMeshNode();
     const std::vector<DmElementHandle_t> shown = FindNodesShownOnlyBy(*node);
     std::vector<DmElementHandle_t> tree{node->GetHandle()};
     for (const CMapNode* child : node->GetAllChildren()) tree.push_back(child->GetHandle());
     parent->RemoveChild(node);
     for (const DmElementHandle_t handle : tree) g_pDataModel->DestroyElement(handle); // undo brings them back
     for (const DmElementHandle_t handle : shown) DeleteNode(g_pDataModel->GetElement<CMapNode>(handle), prune);
-    const bool isEmptyGroup = parent->IsGroup() && parent->GetChildNodes().empty();
-    if (prune && isEmptyGroup && parent->GetInstanceReferenceCount() == 0) DeleteNode(parent, true);
+    const bool isEmpty = parent->IsGroup() ? parent->GetChildNodes().empty() : isMesh && IsEmptyBrushEntity(*parent);
+    if (prune && isEmpty && parent->GetInstanceReferenceCount() == 0) DeleteNode(parent, true);
 }
 
 void CMapDoc::DeleteNodes(std::span<CMapNode* const> nodes, bool prune) {

@@ -53,6 +53,20 @@ TEST_F(EntityTest, AllTypesOfNodes) {
     });
 }
 
+TEST_F(EntityTest, GoesWithItsLastMesh) {
+    CMapEntity* door = Make("func_door");
+    CMapNode* meshes[2];
+    for (CMapNode*& mesh : meshes) {
+        mesh = m_Map.CreateNode<CMapMesh>("", door);
+        static_cast<CMapMesh*>(mesh)->GetPolyMesh() = MakeGrid(1, 1);
+    }
+    const DmElementHandle_t handle = door->GetHandle();
+    m_Map.DeleteNode(meshes[0]);
+    EXPECT_TRUE(g_pDataModel->GetElement(handle));
+    m_Map.DeleteNode(meshes[1]);
+    EXPECT_FALSE(g_pDataModel->GetElement(handle));
+}
+
 TEST_F(EntityTest, OldMapsHaveThePlaceAmongTheKeys) {
     CMapEntity* lamp = Make("light_lamp");
     lamp->SetKeyValue("origin", "10 20 30");
