@@ -1,7 +1,9 @@
 #include "fgdlib/parser.h"
 #include "mapdoc/entities/entity.h"
 #include "mapdoc/entities/proxyinstance.h"
+#include "mapdoc/graphconnections.h"
 #include "mapdoc/hittest.h"
+#include "mapdoc/mapassetclasses.h"
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/nodereference.h"
 #include "mapdoc/nodestate.h"
@@ -23,6 +25,9 @@ struct EntityTest : MapDocTest {
                 @SolidClass = func_door : "Door" [ targetname(target_source) : "Name" ]
                 @PointClass size(-4 -4 0, 4 4 72) color(0 200 0) = path_corner [ target(target_destination) : "Next" ]
                 @PointClass = info_node : "Node" [ ]
+                @PointClass = point_pulse : "Graph" [
+                    targetname(target_source) : "Name"
+                    graph(resource:kpulse) { asset_specific_keys_destination = "graph_keys" } : "Graph" ]
                 @PointClass = info_node_link : "Link" [ from(node_dest) : "From"  to(node_dest) : "To" ]
                 @PointClass = info_mxvr_toner_path_node : "Toner" [ target(target_destination) : "Next" ]
                 @PointClass = prop_static : "Prop" [ solid(boolean) : "Solid" : 1  count(integer) : "Count" : 3 ]
@@ -258,6 +263,24 @@ TEST_F(EntityTest, ReferencesFindTheirNode) {
     EXPECT_EQ(reference.GetTargetNodeID(), b->m_nNodeID);
     reference.SetTargetNodeID(12345);
     EXPECT_EQ(reference, CMapNodeReference());
+}
+
+TEST_F(EntityTest, GraphsAddToWhatOutputsDo) {
+    CResourceName name;
+    ASSERT_TRUE(name.Set("pulse/gate.kpulse"));
+    CFGDClass& graph = GetMapAssetClasses().FindOrCreateClass(name);
+    graph.m_Bindings = {{"", "OnOpened", "bell", "Ring", "3"}};
+    graph.m_OutputHandlers = {{"button", "OnPressed", "", "Open", ""}, {"door", "OnPressed", "", "Close", ""}};
+    CMapEntity* gate = Make("point_pulse", "gate");
+    gate->SetKeyValue("graph", "pulse/gate.kpulse");
+    const std::vector<GraphConnection_t> own = FindGraphConnections(*gate),
+                                         others = FindGraphConnections(*Make("func_door", "button"));
+    ASSERT_TRUE(own.size() == 1 && others.size() == 1);
+    EXPECT_TRUE(own[0].connection.DoesTheSameAs(
+        {.outputName = "OnOpened", .targetName = "bell", .inputName = "Ring", .overrideParam = "3"}));
+    EXPECT_TRUE(
+        others[0].connection.DoesTheSameAs({.outputName = "OnPressed", .targetName = "gate", .inputName = "Open"}));
+    EXPECT_EQ(others[0].graphOwner, gate);
 }
 
 // --- The map's build ------------------------------------------------------------------------------------

@@ -477,7 +477,10 @@ TEST_F(MapMeshRenderingTest, HidesMaterialsAsSoonAsTheOptionsSaySo) {
     CEditorOptions& options = GetEditorOptions();
     const struct {
         bool showsTools, showsBlockersOnly, hidesTools, hidesGlass;
-    } cases[] = {{true, false, false, false}, {false, false, true, false}, {true, true, false, true}, {true, false, false, false}};
+    } cases[] = {{true, false, false, false},
+                 {false, false, true, false},
+                 {true, true, false, true},
+                 {true, false, false, false}};
     for (const auto& row : cases) {
         options.m_General.m_bShowNoDrawBrushes = row.showsTools;
         options.m_bShowVisBlockersOnly = row.showsBlockersOnly;
