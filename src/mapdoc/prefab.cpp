@@ -10,7 +10,7 @@
 
 CLASS(CMapPrefab, CMapInstance, .label = "Prefab")
 
-static std::string ContentPath(TextView path) {
+std::string GetContentPathOfMap(TextView path) {
     CBufferString relative;
     std::string text(path);
     if (g_pFullFileSystem && g_pFullFileSystem->FullPathToRelativePath(text.c_str(), "CONTENT", &relative))
@@ -28,7 +28,7 @@ void CMapPrefab::OnDestruction() {
 // --- The map that it shows ------------------------------------------------------------------------------
 
 void CMapPrefab::SetTargetMapPath(const CUtlString& path) {
-    const std::string newPath = ContentPath(path);
+    const std::string newPath = GetContentPathOfMap(path);
     if (!K_stricmp_fast(newPath, m_TargetMapPath)) return;
     MarkModified();
     m_bTakesDefaults = m_TargetMapPath.IsEmpty();

@@ -3,6 +3,9 @@
 
 #include "mapdoc/instance.h"
 
+// "maps/room.kmap", however the user has written it.
+std::string GetContentPathOfMap(TextView path);
+
 class CMapPrefab : public CMapInstance, public IMapFileReference {
 public:
     FIELDS(CMapPrefab)

@@ -111,7 +111,8 @@ const char* CMapTileMesh::GetTileSetFile(int index) const {
     return index >= 0 && index < m_TileSetMapNames.Count() ? m_TileSetMapNames[index].String() : "";
 }
 
-void CMapTileMesh::SetTileSetFile(int index, const char* path) {
+void CMapTileMesh::SetTileSetFile(int index, const char* typed) {
+    const std::string path = GetContentPathOfMap(typed);
     if (index < 0 || K_stricmp_fast(GetTileSetFile(index), path) == 0) return;
     const CUndoScope undo("Choose Tile Set Map");
     MarkModified(); // the faces take tiles of the other map
