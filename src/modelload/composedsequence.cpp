@@ -69,6 +69,8 @@ void CComposedSequence::RecordLayer(const SequenceLayer_t& layer, CAnimationBuck
 }
 
 void CComposedSequence::Record(CAnimationBucket& bucket, float cycle, float weight) const {
+    const std::vector<BoneSetupOp_t>& operations = bucket.GetOwner().GetOperations();
+    const bool isPart = !operations.empty() && operations.back().m_nDepth > 0; // the last one calls this sequence
     if (m_Parts.m_nCycle == SequenceParts_t::FROM_PARAMETER) cycle = GetFraction(bucket, m_Parts.m_nCycleParameter);
     if (m_Parts.m_nCycle == SequenceParts_t::FROM_TIME && GetDuration() > 0) {
         const float loops = bucket.GetOwner().GetSetupParameter() / GetDuration();
@@ -91,5 +93,7 @@ void CComposedSequence::Record(CAnimationBucket& bucket, float cycle, float weig
     }
     for (const SequenceLayer_t& layer : m_Parts.m_Layers)
         if (!layer.m_bLocal || m_Parts.m_Clips.empty()) RecordLayer(layer, bucket, cycle, weight);
+    if (!isPart)
+        for (const int sequence : m_Parts.m_AutoLayers) bucket.CallSequence(sequence, cycle, weight);
     if (!m_Parts.m_IKLocks.empty()) bucket.IKRestoreAll();
 }

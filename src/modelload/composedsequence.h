@@ -39,6 +39,7 @@ struct SequenceParts_t {
     int m_nCycleParameter = -1;
 
     CUtlVector<SequenceLayer_t> m_Layers{};
+    CUtlVector<int> m_AutoLayers{}; // sequences that play on everything, unless it is part of something else
     CUtlVector<SequenceIKLock_t> m_IKLocks{};
 };
 

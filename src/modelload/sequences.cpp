@@ -73,7 +73,11 @@ public:
         CompleteAnimations(m_Animations, bones, complete, m_Errors);
         for (int i = 0; i < m_Animations.Count(); ++i) AddClip(i, complete, data);
         for (int i = 0; i < m_Animations.Count(); ++i) AddBlend(i);
+        CUtlVector<int> autoLayers;
+        for (int i = 0; i < m_Animations.Count(); ++i)
+            if (PlaysOnEverything(*m_Animations[i])) autoLayers.push_back(i);
         for (int i = 0; i < m_Animations.Count(); ++i) {
+            if (!PlaysOnEverything(*m_Animations[i])) m_Parts[i].m_AutoLayers = autoLayers;
             DescribePlaying(*m_Animations[i], data, m_Parts[i]);
             AddLayers(*m_Animations[i], m_Infos[i], m_Parts[i]);
             m_Model.m_Sequences.push_back(
@@ -210,6 +214,11 @@ private:
     }
 
     // --- How it is played --------------------------------------------------------------------------------
+
+    static bool PlaysOnEverything(const Animation& animation) {
+        return std::ranges::any_of(GetMarkup<CModelDocAnimMarkupBase>(animation),
+                                   [](const CModelDocNode* markup) { return markup->IsExactClass("AnimAutoLayer"); });
+    }
 
     void DescribePlaying(const Animation& animation, const CModelAnimationData& data, SequenceParts_t& parts) {
         if (animation.m_bDelta)

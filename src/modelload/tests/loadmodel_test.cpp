@@ -212,3 +212,33 @@ TEST_F(LoadModelTest, GraphsFindTheSettingsOfAModel) {
     SampleSequence(model, raised, 0, pose, {});
     EXPECT_NEAR(pose[model.FindBoneIndex("arm")].position.z, 9, 0.01f);
 }
+
+// Whatever a document holds, loading it ends with a model or with an error.
+TEST_F(LoadModelTest, NodesWithOddValuesAreReported) {
+    const TestWorkspace workspace{{"content/village/models/wave.smd", kWave}};
+    for (const ModelDocNodeTypeInfo_t* type : GetModelDocNodeTypes()) {
+        if (type->kind == MODELDOC_ABSTRACT) continue;
+        SCOPED_TRACE(type->name);
+        CModelDoc document;
+        ASSERT_TRUE(document.LoadFromText(ModelText(kSkeleton + R"({ _class = "AnimationList" children = [
+            { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" } ] })")));
+        CModelDocNode* animation = document.FindNodeByName(NAMES_ANIM, "wave");
+        CModelDocNode* node = type->kind == MODELDOC_SINGLETON
+                                  ? document.FindSingletonNode(type->GetClassID())
+                                  : document.CreateNode(type->GetClassID(),
+                                                        "tested",
+                                                        type->IsA(CUtlStringToken("AnimMarkupBase"))
+                                                            ? animation
+                                                            : document.FindSingletonNode("ScratchArea"));
+        ASSERT_TRUE(node);
+        ObjectRef object(*node);
+        ObjectChanger(ClassList{}).ChangeObject(object.object, *object.info);
+        CModelDocErrorList errors;
+        const auto loaded = LoadModel(document, "models/odd.kmdl", GetMeshFileLoader(), errors);
+        EXPECT_EQ(!loaded, errors.HasErrors());
+        for (int i = 0; loaded && i < loaded->m_Model.m_Sequences.Count(); ++i) {
+            std::vector<CTransform> pose(loaded->m_Model.GetNumBones());
+            SampleSequence(loaded->m_Model, i, 0.5f, pose, {});
+        }
+    }
+}

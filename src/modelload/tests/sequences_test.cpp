@@ -239,6 +239,19 @@ TEST_F(SequencesTest, BlendAlongPoseParametersAndPlayInLayers) {
     expectNear(GetHeight(model, {"automatic"}, 0, {}, "arm", 5), 4); // after one loop of 3 seconds
 }
 
+TEST_F(SequencesTest, SomePlayOnAllOthers) {
+    const TestWorkspace workspace{{"content/village/models/steps.smd", kSteps}};
+    const auto loaded = LoadTestModel(kSkeleton + R"({ _class = "AnimationList" children = [
+        { _class = "AnimFile" name = "steps" source_filename = "models/steps.smd" },
+        { _class = "EmptyAnim" name = "outer" children = [ { _class = "AnimAddLayer" anim_name = "steps" } ] },
+        { _class = "AnimFile" name = "lift" source_filename = "models/steps.smd" start_frame = 2 end_frame = 2
+            delta = true children = [ { _class = "AnimAutoLayer" },
+                { _class = "AnimSubtract" anim_name = "steps" frame = 1 } ] } ] })");
+    ASSERT_TRUE(loaded);
+    EXPECT_NEAR(GetHeight(loaded->m_Model, {"steps"}, 0), 3, 0.01f);
+    EXPECT_NEAR(GetHeight(loaded->m_Model, {"outer"}, 0), 3, 0.01f); // once
+}
+
 TEST_F(SequencesTest, AreMadeOfPartsOfOneFile) {
     const TestWorkspace workspace{{"content/village/models/steps.smd", kSteps}};
     CUtlVector<ModelDocErrorEntry_t> warnings; // of weight lists and legs that this model doesn't have
