@@ -1,7 +1,9 @@
 #include "modeldata/rendermesh.h"
 
+#include "iface/globals.h"
 #include "modeldata/resourcedata.h"
 #include "morv0/keyvalues3.h"
+#include "schemalib/classinfo.h"
 #include "schemalib/serialize.h"
 #include "schemalib/values.h"
 
@@ -57,13 +59,25 @@ uint16_t DrawFlagsFromValue(const KeyValues3& value) {
     return flags;
 }
 
+// As the host declares them, which may have others than ours. Null without a host.
+static const CSchemaEnumInfo* FindHostPrimitives() {
+    return g_pSchemaSystem ? g_pSchemaSystem->GetTypeScope("")->FindEnum("RenderPrimitiveType_t") : nullptr;
+}
+static constexpr CKV3MemberName kPrimitiveKey = "m_nPrimitiveType";
+
 void CMaterialDrawDescriptor::SaveFlags(CKV3TransferSaveContext& context) const {
+    if (const CSchemaEnumInfo* primitives = FindHostPrimitives())
+        if (const SchemaEnumerator_t* primitive = primitives->FindEnumeratorByValue(int64_t(m_nPrimitiveType)))
+            context.CurrentObject()->SetMemberString(kPrimitiveKey, primitive->m_pName);
     for (const DrawFlagRow& row : kDrawFlags)
         if (m_nFlags & row.flag) context.CurrentObject()->SetMemberBool(row.key, true);
 }
 
 void CMaterialDrawDescriptor::LoadFlags(CKV3TransferLoadContext& context) {
     const KeyValues3& stored = *context.CurrentObject();
+    if (const CSchemaEnumInfo* primitives = FindHostPrimitives())
+        if (const auto* primitive = primitives->FindEnumeratorByName(stored.GetMemberString(kPrimitiveKey)))
+            m_nPrimitiveType = RenderPrimitiveType_t(primitive->m_nValue);
     m_nFlags = 0;
     if (m_vertexBuffers.IsEmpty()) return; // nothing is drawn
     if (m_vertexBuffers.Count() > kMaxVertexBuffers) {

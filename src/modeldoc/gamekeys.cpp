@@ -58,6 +58,10 @@ static const CFGDVariable* FindVariable(const CFGDClass* fgdClass, const char* k
     return fgdClass ? fgdClass->FindVariable(key) : nullptr;
 }
 
+const CFGDVariable* FindModelGameDataVariable(const char* className, const char* key) {
+    return FindVariable(FindModelGameDataClass(className), key);
+}
+
 bool GetGameKeyText(const CFGDClass* fgdClass, const KeyValues3& keys, const char* key, CUtlString* text) {
     text->clear();
     const KeyValues3* value = keys.FindMember(key);

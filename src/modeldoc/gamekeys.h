@@ -9,7 +9,8 @@
 void LoadModelGameData();
 CFGDGameData& GetModelGameData();
 
-const CFGDClass* FindModelGameDataClass(const char* name); // exact; null when there is none
+const CFGDClass* FindModelGameDataClass(const char* name);                             // exact; null when there is none
+const CFGDVariable* FindModelGameDataVariable(const char* className, const char* key); // the key in any letter case
 // What the header of a class says under a name; null for null and when it says nothing.
 const CFGDClassHelper* FindClassHelper(const CFGDClass* fgdClass, const char* name);
 

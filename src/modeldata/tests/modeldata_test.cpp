@@ -37,6 +37,22 @@ TEST(ModelData, ACommandTellsTheTimeOfConversions) {
     EXPECT_EQ(log.text, "Model conversion: 4 conversions in 0.500sec (125.000ms each)\n");
 }
 
+TEST(RenderMesh, TakesTheNamesOfPrimitivesFromTheHost) {
+    const TestWorkspace workspace({});
+    CSchemaEnumInfo& host = *g_pSchemaSystem->GetTypeScope("")->FindEnum("RenderPrimitiveType_t");
+    const SchemaEnumerator_t primitives[] = {{"HOST_LINES", 1, {}}, {"HOST_TRIANGLES", 5, {}}};
+    const auto before = std::exchange(host.m_Enumerators, primitives);
+    CMaterialDrawDescriptor lines, loaded;
+    lines.m_nPrimitiveType = RenderPrimitiveType_t::LINES;
+    KeyValues3 saved;
+    EXPECT_TRUE(SaveObject(lines, saved));
+    EXPECT_STREQ(saved.GetMemberString("m_nPrimitiveType"), "HOST_LINES");
+    CUtlString error;
+    EXPECT_TRUE(LoadObject(loaded, saved, &error)) << error;
+    EXPECT_EQ(loaded.m_nPrimitiveType, RenderPrimitiveType_t::LINES);
+    host.m_Enumerators = before;
+}
+
 TEST(RenderMesh, ReadsDrawFlagsInAllForms) {
     struct Case {
         const char* stored;

@@ -164,6 +164,23 @@ void ConvertKey(KeyValues3& value, FGDType type, const CScaleAndMirrorSettings& 
 
 } // namespace
 
+bool CModelDocGenericGameData::GetVectorGameKey(const char* key, Vector* value) const {
+    CUtlString text;
+    float numbers[4]; // a fourth one would make it something else
+    if (!GetGameKeyText(key, &text) || ScanFloats(text, numbers) != 3) return false;
+    *value = {numbers[0], numbers[1], numbers[2]};
+    return true;
+}
+
+bool CModelDocGenericGameData::SetVectorGameKey(const char* key, const Vector& value) {
+    Vector former;
+    if (!GetVectorGameKey(key, &former)) return false;
+    if (value != former)
+        SetGameKeyText(
+            key, CUtlString::CreateFormatted("%g %g %g", double(value.x), double(value.y), double(value.z)).c_str());
+    return true;
+}
+
 void CModelDocGenericGameData::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
     const CFGDClass* fgdClass = GetKeyClass();
     if (!fgdClass) return;

@@ -1,6 +1,7 @@
 #pragma once
 // Nodes with data that the game reads from the compiled model.
 
+#include "mathlib/vector.h"
 #include "modeldoc/gamekeys.h"
 #include "schemalib/platform_types.h"
 
@@ -28,6 +29,9 @@ public:
     // As the class has its keys. False when it has no such key; a key that the node hasn't got isn't made.
     bool GetGameKeyText(const char* key, CUtlString* text) const;
     void SetGameKeyText(const char* key, const char* text);
+    // Three numbers. False, and nothing changes, for a key that holds something else.
+    bool GetVectorGameKey(const char* key, Vector* value) const;
+    bool SetVectorGameKey(const char* key, const Vector& value);
 
     const CFGDClass* GetKeyClass() const override { return FindModelGameDataClass(m_GameClass.Get()); }
     KeyValues3& GetKeys() override { return m_GameKeys; }

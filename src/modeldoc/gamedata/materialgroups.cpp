@@ -35,3 +35,39 @@ void CModelDocMeshModifier_MaterialReplace::Apply(CPolygonMeshData& mesh, CBoneL
         if (const MaterialRemap_t* remap = FindMaterialRemap(m_Remaps, mesh.GetMaterialName(i)))
             mesh.SetMaterialName(i, remap->m_To.GetName());
 }
+
+// --- For editors ----------------------------------------------------------------------------------------
+
+std::optional<CModelDocMaterialRemapList> CModelDocMaterialRemapList::Find(CModelDocNode& node) {
+    if (auto* group = dynamic_cast<CModelDocBaseMaterialRemap*>(&node))
+        return CModelDocMaterialRemapList(node, group->m_Remaps);
+    if (auto* modifier = dynamic_cast<CModelDocMeshModifier_MaterialReplace*>(&node))
+        return CModelDocMaterialRemapList(node, modifier->m_Remaps);
+    return {};
+}
+
+int CModelDocMaterialRemapList::FindRemap(const char* material) const {
+    const MaterialRemap_t* remap = FindMaterialRemap(m_Remaps, material);
+    return remap ? int(remap - m_Remaps.data()) : -1;
+}
+
+int CModelDocMaterialRemapList::AddRemap(const char* from, const char* to) {
+    SetCount(GetCount() + 1);
+    SetRemapFrom(GetCount() - 1, from);
+    SetRemapTo(GetCount() - 1, to);
+    return GetCount() - 1;
+}
+
+void CModelDocMaterialRemapList::SetCount(int count) {
+    if (count == GetCount() || count < 0) return;
+    m_Owner.MarkModified();
+    m_Remaps.resize(count);
+}
+
+void CModelDocMaterialRemapList::SetName(CResourceName& name, const char* material) {
+    CResourceName wanted;
+    wanted.SetForcingType(material, ResourceType("kmat"));
+    if (wanted == name) return;
+    m_Owner.MarkModified();
+    name = wanted;
+}

@@ -4,6 +4,7 @@
 #include "modeldoc/materialremap.h"
 #include "modeldoc/meshmodifier.h"
 
+#include <optional>
 #include <span>
 
 // Of several remaps of a material the first one counts; null when there is none.
@@ -41,4 +42,28 @@ public:
 
     void GetCustomEditors(CUtlVector<CUtlString>& names) const override { names.emplace_back("MaterialGroupEditor"); }
     void Apply(CPolygonMeshData& mesh, CBoneList& bindPose, CModelDocErrorList& errors) override;
+};
+
+// The remaps of a node, whichever type it has: for editors. What they change is recorded for undo.
+class CModelDocMaterialRemapList {
+public:
+    static std::optional<CModelDocMaterialRemapList> Find(CModelDocNode& node); // nothing for one that has none
+
+    int GetCount() const { return m_Remaps.Count(); }
+    CUtlString GetRemapFrom(int index) const { return m_Remaps[index].m_From.GetName(); }
+    CUtlString GetRemapTo(int index) const { return m_Remaps[index].m_To.GetName(); }
+    int FindRemap(const char* material) const; // the first one's index; -1 when there is none
+
+    int AddRemap(const char* from, const char* to); // its index
+    void SetRemapFrom(int index, const char* material) { SetName(m_Remaps[index].m_From, material); }
+    void SetRemapTo(int index, const char* material) { SetName(m_Remaps[index].m_To, material); }
+    void SetCount(int count); // new ones are empty
+
+private:
+    CModelDocMaterialRemapList(CModelDocNode& owner, CUtlVector<MaterialRemap_t>& remaps)
+        : m_Owner(owner), m_Remaps(remaps) {}
+    void SetName(CResourceName& name, const char* material);
+
+    CModelDocNode& m_Owner;
+    CUtlVector<MaterialRemap_t>& m_Remaps;
 };

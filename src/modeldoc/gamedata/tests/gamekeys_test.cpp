@@ -88,6 +88,13 @@ TEST_F(ModelGameKeys, ReachTheModelAsTheClassSays) {
 
 TEST_F(ModelGameKeys, ChangeWithTheModel) {
     CModelDocGenericGameData& node = Add("door");
+    Vector handle;
+    EXPECT_TRUE(node.GetVectorGameKey("handle", &handle));
+    EXPECT_EQ(handle, Vector(1, 2, 3));
+    EXPECT_FALSE(node.SetVectorGameKey("size", handle)); // which has two numbers
+    EXPECT_TRUE(node.SetVectorGameKey("handle", {1, 2, 3.5f}));
+    EXPECT_EQ(Text(node, "handle"), "1 2 3.5");
+    node.SetVectorGameKey("handle", handle);
     node.ApplyScaleAndMirror({.m_flScale = 2});
     EXPECT_EQ(Text(node, "angle"), "180");
     EXPECT_EQ(Text(node, "handle"), "2 4 6");

@@ -45,6 +45,17 @@ TEST_F(ModelGameNodes, ReplaceTheMaterialsOfMeshes) {
     standard->Set(&CModelDocDefaultMaterialGroup::m_Remaps, modifier->m_Remaps);
     skin->CopyFrom(*standard, 0);
     EXPECT_EQ(skin->m_Remaps, standard->m_Remaps);
+
+    for (CModelDocNode* node : std::initializer_list<CModelDocNode*>{modifier, skin}) {
+        auto remaps = CModelDocMaterialRemapList::Find(*node);
+        ASSERT_TRUE(remaps);
+        document.BeginUndoGroup("Replace");
+        EXPECT_EQ(remaps->AddRemap("materials/Brick", "materials/clay.kmat"), 2);
+        EXPECT_EQ(remaps->FindRemap("materials/brick.kmat"), 2);
+        EXPECT_TRUE(document.Undo());
+        EXPECT_EQ(remaps->GetCount(), 2);
+    }
+    EXPECT_FALSE(CModelDocMaterialRemapList::Find(*document.GetRootNode()));
 }
 
 TEST_F(ModelGameNodes, KeepMaterialsThatTheyCantUse) {
