@@ -20,7 +20,7 @@ public:
     virtual bool SetAnimGraphParameter(const char* name, const char* value) = 0;
     virtual std::vector<std::string> GetAnimGraphParameterValues(const char* name) const = 0; // those to choose from
 
-    // Returns how the root has moved meanwhile.
+    // Returns where the animation has led the root since its loop began.
     virtual matrix3x4_t Update(float seconds, int32_t lod) = 0;
     virtual ModelPoseOutput_t GetAnimationOutput() const = 0; // until the next update
 };

@@ -22,8 +22,8 @@ struct MeshGeometry_t {
 class IMeshRayTracing {
 public:
     virtual ~IMeshRayTracing() = default;
-    virtual const RayTracingEnvironment& GetEnvironment() const = 0; // in the model's space, in its bind pose
-    virtual int GetDrawCall(uint32_t userValue) const = 0;           // that of a hit triangle
+    virtual RayTracingEnvironment& GetEnvironment() = 0;   // in the model's space, in its bind pose
+    virtual int GetDrawCall(uint32_t userValue) const = 0; // that of a hit triangle
 };
 
 struct RenderModelMesh_t {
@@ -43,8 +43,8 @@ public:
     // A model that no file has, for as long as somebody holds it.
     virtual CResourceHandle CreateModel(const char* name, std::vector<RenderModelMesh_t> meshes) = 0;
 
-    // By draw calls; empty for a mesh that the model doesn't have.
-    virtual std::vector<MeshGeometry_t> GetGeometry(const CResourceHandle& model, int mesh) = 0;
+    // By draw calls, for as long as the model is loaded; empty for a mesh that it doesn't have.
+    virtual std::span<const MeshGeometry_t> GetGeometry(const CResourceHandle& model, int mesh) = 0;
     virtual std::shared_ptr<IMeshRayTracing> GetRayTracing(const CResourceHandle& model, int mesh) = 0;
 
     // Materials with the same number may be drawn together.

@@ -59,6 +59,10 @@ public:
     // normal form. The caller takes a reference before its next call of the resource system.
     virtual ResourceBinding_t* GetResourceBinding(const char* name) = 0;
 
+    // Of hosts that reload changed resources. Each listener is told until it is removed.
+    virtual void AddListener(IToolsResourceListener* /*listener*/) {}
+    virtual void RemoveListener(IToolsResourceListener* /*listener*/) {}
+
 protected:
     ~IResourceSystem() = default;
 };

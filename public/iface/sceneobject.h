@@ -97,7 +97,7 @@ public:
     uint64_t groups = ~0ull;                      // of SceneObjectDraw_t
     int32_t lod = -1;                             // -1: as the distance has it
     std::shared_ptr<CRenderAttributes> attributes = std::make_shared<CRenderAttributes>();
-    std::vector<matrix3x4_t> bones;  // from the bind pose into the world; empty: `transform` holds
+    std::vector<matrix3x4_t> bones;  // of the model, in the world; empty: `transform` holds
     std::vector<float> morphWeights; // of the model's morph targets
     std::vector<SceneObjectDraw_t> draws;
 };

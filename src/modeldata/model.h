@@ -130,6 +130,11 @@ public:
     int GetPoseDataCount(PoseSection section) const;
     size_t GetPoseDataOffset(PoseSection section) const;
 
+    // --- What users choose from --------------------------------------------------------------------------
+
+    const CModelConfigList* m_pConfigurations = nullptr; // for as long as the model is loaded; null: none
+    CUtlString m_sAnimGraph;                             // its own, or ""
+
     // --- Settings for the game ---------------------------------------------------------------------------
 
     CUtlVector<CFootDefinition> m_Feet;

@@ -5,6 +5,7 @@
 #include "modeldoc/compile.h"
 #include "modeldoc/gamedata/configurations.h"
 #include "modeldoc/gamedata/materialgroups.h"
+#include "modeldoc/lists.h"
 #include "modeldoc/meshnodes/skeletons.h"
 #include "modeldoc/utilities.h"
 #include "modelload/cloth.h"
@@ -279,6 +280,9 @@ void FillModel(const CModelDoc& document, const char* path, CompleteModel& loade
     loaded.m_Data.m_name = path;
     AddSettings(document, loaded, errors);
     AddConfigurations(document, loaded.m_Data, errors);
+    loaded.m_Model.m_pConfigurations = loaded.m_Data.m_pModelConfigList.get();
+    if (const auto* root = dynamic_cast<const CModelDocRoot*>(document.GetRootNode()))
+        loaded.m_Model.m_sAnimGraph = root->m_AnimGraphName;
     AddSequences(document, bones, loaded.m_Model, errors);
     for (const auto* node :
          document.GetRootNode()->GetChildrenOfType<CModelDocAnimIncludeModel>(ModelDocDepth::All, FIND_ENABLED))

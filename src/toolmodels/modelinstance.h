@@ -8,7 +8,6 @@
 //     model.HitTest(query, owner, toWorld);
 
 #include "iface/animationhelper.h"
-#include "iface/physics.h"
 #include "iface/sceneobject.h"
 #include "modeldata/modelstate.h"
 #include "toolrender/callbacks.h"
@@ -17,13 +16,13 @@
 #include <mutex>
 
 class CModelAttachedPreviews;
-class CModelInstanceSceneObjectContainer;
 class CModelRayTracing;
-class CToolRenderable;
+class CToolModelInstance_ConfigNode;
+struct DrawnModelInstance_t;
 
 enum ModelInstanceFlags_t : uint32_t {
     MODELINSTANCE_CASTS_SHADOWS = 0x1,
-    MODELINSTANCE_ONLY_IN_EDITOR = 0x2,
+    MODELINSTANCE_OF_GAME = 0x2, // without it, only the editor shows the model
     MODELINSTANCE_NO_ANIMATION = 0x4,
     MODELINSTANCE_EXTERNAL_POSE = 0x10, // GetExternalPose answers
     MODELINSTANCE_SHOWS_COLLISION = 0x20,
@@ -32,16 +31,24 @@ enum ModelInstanceFlags_t : uint32_t {
     MODELINSTANCE_AFTER_OCCLUSION = 0x100,
 };
 
+// Where some bones are, by their names.
+struct BonePlaces_t {
+    bool areRelative = false; // to their parents; otherwise they are in the model
+    std::vector<std::pair<CUtlStringToken, CTransform>> bones{};
+    bool operator==(const BonePlaces_t&) const = default;
+};
+
 // For one way of showing the instance; what is left out is as the instance has it.
 struct ModelInstanceRenderParams {
-    std::optional<Vector> lightingOrigin;
+    std::optional<Vector> lightingOrigin{};
     uint32_t lightGroup = 0;
-    std::optional<Color> tint;
-    std::optional<CUtlString> materialGroup;
+    std::optional<Color> tint{};
+    std::optional<CUtlString> materialGroup{};
+    uint32_t hitId = 0; // of hits on what is drawn
     bool hasSceneFlag50 = false;
     bool withoutCollision = false;
-    std::optional<float> fadeMin, fadeMax; // distances; 0 at most: it never fades
-    std::optional<int> shadowMode;
+    std::optional<float> fadeMin{}, fadeMax{}; // distances; 0 at most: it never fades
+    std::optional<int> shadowMode{};
     // Takes the place of what the instance answers itself.
     const class IModelInstanceRenderContext* hooks = nullptr;
 };
@@ -68,6 +75,7 @@ public:
     void Init(uint32_t flags, const char* defaultSequence = ""); // once, and first
     void SetModel(const ModelHandle& model);
     const ModelHandle& GetModel() const { return m_hModel; }
+    const CModel* GetModelData() const;                              // null while it isn't loaded
     bool HasFlags(uint32_t flags) const { return m_nFlags & flags; } // any of them
 
     // --- How it looks. Each returns what has changed, a sum of ModelStateChange_t ---------------------------
@@ -77,55 +85,59 @@ public:
     uint32_t SetMaterialGroup(const char* name);
     uint32_t SetRenderColor(Color color);
     const CModelState& GetModelState() const { return m_RequestedState; }
-    const CModelState& GetAppliedModelState(); // with what attached models and configurations do to it
-    void SetForcedLOD(int lod);                // -1: as the distance has it
+    CModelState GetAppliedModelState(); // with what the model's configurations do to it
+    void SetForcedLOD(int lod);         // -1: as the distance has it
     uint64_t GetMeshGroupMask();
     const std::shared_ptr<CRenderAttributes>& GetRenderAttributes() const { return m_pAttributes; }
+    // What the model's configuration `name` attaches and changes, with these choices of the user. "@spawn" is always
+    // shown, and has those of the model state.
+    void ShowConfigPreview(const char* name, bool isShown, const KeyValues3* choices = nullptr);
 
-    // --- Geometry, in its own space unless said otherwise ----------------------------------------------------
+    // --- Geometry, in its own space --------------------------------------------------------------------------
 
-    const AABB_t& GetBounds() const { return m_Bounds; }                   // with the origin
-    std::optional<AABB_t> GetAnimatedBounds(const matrix3x4_t& transform); // of its bones, transformed
+    // Of its meshes in their bind pose, its bones, what it has attached, and the origin.
+    const AABB_t& GetBounds() const { return m_Bounds; }
     std::optional<CTransform> GetAttachmentTransform(const CTransform& base, const char* name); // or that of a bone
-    std::optional<CTransform> GetAttachmentTransform(int index);
-    // Of models that aren't animated. A box that isn't valid takes all.
-    void GetTrianglesInBox(const AABB_t& box, const matrix3x4_t& transform, std::vector<Vector>& positions,
-                           std::vector<Vector>* normals = nullptr);
+    // Its triangles in their bind pose, for rays; null while there are none.
+    RayTracingEnvironment* GetRayTraceGeometry() const;
 
-    // --- Animation ------------------------------------------------------------------------------------------
+    // --- Animation: animation.cpp -----------------------------------------------------------------------------
 
     void SetSequence(const char* name); // or an activity; the default one when there is none
     void ResetSequence();
-    bool SetAnimGraph(const char* name); // "": that of the model. False: nothing has changed
-    void SetAnimGraphParameter(const char* name, const char* value, bool updates = true);
+    // "": that of the model. False when it can't run, or does already; then nothing has changed.
+    bool SetAnimGraph(const char* name);
+    bool HasAnimGraph() const { return m_pAnimation && m_pAnimation->HasAnimGraph(); }
+    void SetAnimGraphParameter(const char* name, const char* value);
+    std::vector<std::string> GetAnimGraphParameterValues(const char* name) const;
     void Update(float seconds);
     std::span<const CTransform> GetBoneTransforms(); // where the bones are now; empty without any
     std::span<const float> GetFlexWeights();
 
-    // --- Drawing and picking --------------------------------------------------------------------------------
+    // --- Drawing and picking: rendering.cpp -------------------------------------------------------------------
 
     void Render(CToolRenderContext& context, const ModelInstanceRenderParams& params = {});
+    // In the space in which the instance stands, which `parent` leads out of.
     void HitTest(CHitTestQuery& query, void* owner, const matrix3x4_t& parent = g_MatrixIdentity);
+    // Without the models that it has attached.
+    void HitTestMeshes(CHitTestQuery& query, void* owner, const matrix3x4_t& toWorld);
 
     // --- What the owner answers -----------------------------------------------------------------------------
 
     virtual matrix3x4_t GetWorldTransform() const { return g_MatrixIdentity; }
     virtual bool IsVisible() const { return true; }
-    virtual CToolRenderable* GetToolRenderable() const { return nullptr; } // that draws it
-    virtual IPhysicsWorld* GetPhysicsWorld() const { return nullptr; }     // for its cloth
-    virtual void GetDebugName(CUtlString& /*name*/) const {}
+    virtual void* GetHitOwner() const { return nullptr; } // whom a ray hits that meets what was drawn; null: nobody
 
     virtual int GetForcedLOD() const { return m_nForcedLOD; }
     virtual bool IsEditorModel() const { return false; } // it never fades
     virtual float GetFadeMinDistance() const { return -1; }
     virtual float GetFadeMaxDistance() const { return -1; }
-    virtual uint8_t GetShadowMode() const { return 0; }
+    virtual int GetShadowMode() const { return 0; }
     virtual bool RenderToCubemaps() const { return true; }
     virtual bool RenderWithDynamic() const { return false; }
     virtual bool DisableInLowQuality() const { return false; }
     virtual bool IsEmissiveLightingEnabled() const { return true; }
     virtual float GetEmissiveLightingBoost() const { return 1; }
-    virtual uint8_t GetSceneObjectFieldBits() const { return 0; }
     virtual uint64_t GetRenderSelectionFlags(CToolRenderContext& /*context*/) const { return 0; }
     virtual std::optional<Color> GetTagVisualizationColor(CToolRenderContext& /*context*/) const { return {}; }
     virtual bool Draw2D(CToolRenderContext& /*context*/) { return false; } // true: it drew something else instead
@@ -134,34 +146,51 @@ public:
     virtual bool IsStaticProp() const { return false; }
     virtual bool ShowsCollision() const { return false; }
     virtual bool ShowsCollisionOnly() const { return false; }
-    virtual bool ShouldSimulateCloth() const { return true; }
     virtual bool ShouldDrawSkeleton() const { return false; }
     virtual bool ShouldDrawRaytraceData() const { return false; }
 
     virtual bool NeedsAnimationHelper() const { return false; }
     virtual bool PreviewMotionExtraction() const { return false; }
-    // By the bones' names, in the model's space; the version tells when it has changed.
-    virtual const class CBoneList* GetExternalPose() const { return nullptr; }
-    virtual int GetExternalPoseVersion() const { return 0; }
+    virtual std::optional<BonePlaces_t> GetExternalPose() const { return {}; } // where its bones are, whatever it plays
     virtual CBaseToolsModelInstance* GetFollowedInstance() const { return nullptr; } // its bones lead those here
     virtual bool FollowsFlexWeights() const { return false; }
 
     virtual void OnModelChanged() {}    // its file was read again
     virtual void OnInstanceChanged() {} // it looks different: draw it again
     virtual void OnBoundsChanged() {}   // the pose is a new one
-    virtual void OnAnimationStarted() {}
-    virtual void OnAnimationStopped() {}
 
 private:
+    friend class CModelAttachedPreviews;
     friend class CModelInstanceManager;
+    friend class CToolModelInstance_ConfigNode;
 
-    uint32_t m_nSerial, m_nGeneration = 0; // containers that were made before a change of the model don't match
+    void ModelChanged();
+    void Reload();
+    void StateChanged(bool isOtherConfig);
+    void UpdateAppliedState();
+    void UpdateGeometry();
+    void UpdateBounds();
+
+    void SetupAnimation();
+    void PlaySequence(int sequence);
+    void UpdatePose();
+    std::optional<BonePlaces_t> GetLeadingPose() const;
+    bool IsAnimatable() const; // its bones may be anywhere
+    void PlaceDrawn(bool hasMoved);
+
+    CSceneObject* CreateSceneObject(CToolRenderContext& context, const ModelInstanceRenderParams& params);
+    void ApplyMaterials(CToolRenderContext& context, const ModelInstanceRenderParams& params, CSceneObject& object);
+    void DrawCollision(CToolRenderContext& context, bool isAlone) const;
+    void DrawSkeleton(CToolRenderContext& context);
+    void DrawTriangles(CToolRenderContext& context);
+
     uint32_t m_nFlags = 0;
     ModelHandle m_hModel;
-    AABB_t m_Bounds;
+    AABB_t m_Bounds{{}, {}};
     std::unique_ptr<CModelRayTracing> m_pRayTracing;
+    std::shared_ptr<DrawnModelInstance_t> m_pDrawn; // what shows the model; another one after a change of it
     std::unique_ptr<CModelAttachedPreviews> m_pPreviews;
-    std::vector<std::unique_ptr<CBaseToolsModelInstance>> m_Children; // models that it has attached
+    std::vector<std::unique_ptr<CToolModelInstance_ConfigNode>> m_Children; // models that it has attached
     int m_nForcedLOD = -1;
     std::shared_ptr<CRenderAttributes> m_pAttributes = std::make_shared<CRenderAttributes>();
 
@@ -174,8 +203,12 @@ private:
     CUtlString m_DefaultSequence, m_Sequence;
     CResourceHandle m_hAnimGraph;
     std::vector<std::pair<CUtlString, CUtlString>> m_GraphParameters;
+    CTransform m_RootMotion;    // of the last update
+    BonePlaces_t m_LeadingPose; // from which m_Pose was made
     std::vector<CTransform> m_Pose;
     std::vector<float> m_FlexWeights;
-    bool m_bPoseDirty = true, m_bFlexWeightsDirty = true;
-    IPhysicsCloth* m_pCloth = nullptr;
+    bool m_bPoseDirty = true;
 };
+
+// Whether the mesh is shown with these groups, at a level of detail.
+bool IsMeshShown(const CModel& model, int mesh, uint64_t groups, int lod = 0);

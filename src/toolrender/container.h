@@ -6,8 +6,6 @@
 
 #include <mutex>
 
-class CModelInstanceSceneObjectContainer;
-
 // Its destructor deletes the scene objects.
 class IToolSceneObjectContainer {
 public:
@@ -15,7 +13,6 @@ public:
     virtual void HitTest(CHitTestQuery& /*query*/) {}
     virtual void SetTransform(const matrix3x4_t& transform) = 0; // of the tool's object, in the world
     virtual void CollectObjects(std::vector<CSceneObject*>& objects) const = 0;
-    virtual CModelInstanceSceneObjectContainer* AsModelInstanceContainer() { return nullptr; }
 };
 
 // Places the object, and tells the scene system.

@@ -3,10 +3,11 @@
 #include "raytrace/raytrace.h"
 
 bool CHitTestQuery::RaysIntersectBox(const AABB_t& box) const {
+    const Vector margin(0.01f, 0.01f, 0.01f); // for what is flat
+    const Vector mins = box.m_vMinBounds - margin, maxs = box.m_vMaxBounds + margin;
     return std::ranges::any_of(m_Rays, [&](const Ray_t& ray) {
         RayBoxTrace_t trace;
-        return box.ContainsPoint(ray.start) ||
-               IntersectRayWithBox(Vector(ray.start), Vector(ray.delta), box.m_vMinBounds, box.m_vMaxBounds, 0, trace);
+        return IntersectRayWithBox(Vector(ray.start), Vector(ray.delta), mins, maxs, 0, trace);
     });
 }
 

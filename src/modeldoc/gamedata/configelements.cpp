@@ -142,7 +142,7 @@ void CModelDocConfigElement_AttachedModel::AddConfigElements(ModelConfigBuildCon
     CResourceName model;
     if (g_pResourceSystem && !m_ModelName.empty() && model.Set(m_ModelName) &&
         model.HasResourceType(ResourceType("kmdl")))
-        record.m_hModel = g_pResourceSystem->FindResource(model.Get());
+        record.m_hModel = g_pResourceSystem->GetResourceBinding(model.Get()); // whoever attaches it loads it
 
     using enum ModelConfigAttachmentType_t;
     if (m_AttachmentType == Type::attach) record.m_AttachmentType = MODEL_CONFIG_ATTACHMENT_BONE_OR_ATTACHMENT;

@@ -60,7 +60,7 @@ struct Host final : IMaterialSystem2, IMeshSystem {
     CSceneObject* CreateModelObject(const CResourceHandle&, const matrix3x4_t&, uint64_t, bool, ISceneWorld*) override {
         return nullptr;
     }
-    std::vector<MeshGeometry_t> GetGeometry(const CResourceHandle&, int) override { return {}; }
+    std::span<const MeshGeometry_t> GetGeometry(const CResourceHandle&, int) override { return {}; }
     std::shared_ptr<IMeshRayTracing> GetRayTracing(const CResourceHandle&, int) override { return nullptr; }
     uint16_t GetSortId(const CResourceHandle&) override { return 0; }
     uint64_t GetDefaultFlags(uint16_t, uint64_t) override { return 0; }

@@ -1,0 +1,125 @@
+#include "standin_render/animation/animation.h"
+
+#include "animgraph/bonesetup.h"
+#include "animgraph/graphinstance.h"
+#include "animgraphdoclib/compile.h"
+#include "animgraphdoclib/graphfile.h"
+#include "iface/globals.h"
+#include "modeldata/resourcedata.h"
+#include "morv0/logging.h"
+
+#include <cstring>
+
+namespace {
+
+class AnimationHelper final : public IAnimationHelper {
+public:
+    explicit AnimationHelper(const CResourceHandle& model) { SetModel(model); }
+
+    void SetModel(const CResourceHandle& model) override {
+        m_hModel = model.Get();
+        m_pGraph = nullptr;
+        m_nSequence = -1;
+        m_Pose.clear();
+        m_Morphs.clear();
+        if (!GetModel()) return;
+        m_Pose.resize(size_t(GetModel()->GetNumBones()));
+        m_Morphs.resize(size_t(GetModel()->m_Morphs.Count()));
+        Pose();
+    }
+    void PlaySequence(int32_t sequence) override {
+        m_nSequence = sequence;
+        m_flTime = 0;
+    }
+    bool SetAnimGraph(const CResourceHandle& graph) override;
+    bool HasAnimGraph() const override { return m_pGraph != nullptr; }
+    bool SetAnimGraphParameter(const char* name, const char* value) override {
+        return m_pGraph && m_pGraph->SetParameterValueFromString(name, value);
+    }
+    std::vector<std::string> GetAnimGraphParameterValues(const char* name) const override {
+        if (!m_pGraph) return {};
+        const CUtlVector<CUtlString> names = m_pGraph->GetParameterValueNames(name);
+        return {names.begin(), names.end()};
+    }
+
+    matrix3x4_t Update(float seconds, int32_t) override {
+        const float before = m_flTime;
+        m_flTime += seconds;
+        if (m_pGraph) m_pGraph->Update({}, before, m_flTime);
+        const CTransform root = Pose();
+        return QuaternionMatrix(root.orientation, root.position);
+    }
+    ModelPoseOutput_t GetAnimationOutput() const override { return {GetModel(), m_Output, int(m_Pose.size())}; }
+
+private:
+    const CModel* GetModel() const { return GetResourceData(m_hModel); }
+
+    // Returns where the animation has led the root.
+    CTransform Pose() {
+        const CModel& model = *GetModel();
+        CTransform root;
+        if (m_pGraph) {
+            if (const CSmartPtr<CAnimPose> pose = m_pGraph->GetPose({})) {
+                std::ranges::copy(
+                    pose->GetLocalTransforms().first(std::min(m_Pose.size(), size_t(pose->GetBoneCount()))),
+                    m_Pose.begin());
+                for (size_t i = 0; i < std::min(m_Morphs.size(), pose->GetMorphWeights().size()); ++i)
+                    m_Morphs[i] = std::isfinite(pose->GetMorphWeights()[i]) ? pose->GetMorphWeights()[i] : 0;
+            }
+        } else {
+            const ISequence& sequence = model.GetSequence(m_nSequence);
+            const float duration = sequence.GetDuration();
+            const float cycle = duration > 0 ? std::fmod(m_flTime, duration) / duration : 0;
+            std::ranges::fill(m_Morphs, 0.0f);
+            SampleSequence(model, m_nSequence, cycle, m_Pose, m_Morphs);
+            root = sequence.GetMovement(0, cycle).ToTransform();
+        }
+        m_Output.assign(model.GetPoseDataOffset(CModel::ANIM_PARAMETERS), {});
+        const auto write = [&](CModel::PoseSection section, const auto& values) {
+            if (!values.empty())
+                std::memcpy(
+                    &m_Output[model.GetPoseDataOffset(section)], values.data(), values.size() * sizeof values[0]);
+        };
+        write(CModel::BONES, m_Pose);
+        write(CModel::MORPHS, m_Morphs);
+        return root;
+    }
+
+    CStrongHandle<InfoForResourceTypeCModel> m_hModel;
+    CSmartPtr<CAnimationGraphInstance> m_pGraph;
+    int m_nSequence = -1;
+    float m_flTime = 0;
+    std::vector<CTransform> m_Pose; // relative to the parent bones
+    std::vector<float> m_Morphs;
+    std::vector<std::byte> m_Output;
+};
+
+bool AnimationHelper::SetAnimGraph(const CResourceHandle& graph) {
+    if (!graph) {
+        m_pGraph = nullptr;
+        return true;
+    }
+    CUtlVector<CUtlString> errors;
+    const std::unique_ptr<CAnimGraphDoc_SubGraph> file = LoadAnimGraphByName(graph.GetName(), true, errors);
+    auto* document = dynamic_cast<CAnimGraphDoc_Graph*>(file.get());
+    if (!document || !GetModel()) return false;
+    if (K_stricmp_fast(document->m_modelName, m_hModel.GetName()) != 0) {
+        Warning("Animgraph Model base mismatch %s, %s\n", m_hModel.GetName(), document->m_modelName.c_str());
+        return false;
+    }
+    const CSmartPtr<CAnimUpdateSharedData> compiled = CompileAnimGraph(*document, GetModel());
+    if (!compiled) return false;
+    m_pGraph = new CAnimationGraphInstance({.m_pszName = graph.GetName(), .m_hModel = m_hModel}, compiled);
+    m_flTime = 0;
+    return true;
+}
+
+} // namespace
+
+StandInAnimation::StandInAnimation() { g_pAnimationSystemUtils = this; }
+StandInAnimation::~StandInAnimation() { g_pAnimationSystemUtils = nullptr; }
+
+std::unique_ptr<IAnimationHelper> StandInAnimation::CreateAnimationHelper(const CResourceHandle& model) {
+    if (!GetResourceData(CStrongHandle<InfoForResourceTypeCModel>(model.Get()))) return nullptr;
+    return std::make_unique<AnimationHelper>(model);
+}

@@ -1,0 +1,64 @@
+#include "standin_render/models/geometry.h"
+
+#include "meshprocessing/facetriangles.h"
+#include "meshprocessing/skinning.h"
+
+namespace {
+
+// The strongest four, which are as many as a vertex has room for.
+void SetBones(const CPolygonMeshData& mesh, const CRenderSkeleton& skeleton, int vertexIndex,
+              MeshGeometryVertex_t& vertex) {
+    std::vector<BoneWeight_t> bones;
+    for (const std::span<const BoneWeight_t> slot : GetBoneWeights(mesh)) {
+        const BoneWeight_t& value = slot[size_t(vertexIndex)];
+        const char* name = value.weight > 0 ? mesh.GetString(value.bone) : nullptr;
+        if (name) bones.push_back({skeleton.FindBone(name), value.weight});
+    }
+    std::ranges::stable_sort(bones, std::greater(), &BoneWeight_t::weight);
+    bones.resize(std::min<size_t>(bones.size(), 4));
+    float sum = 0;
+    for (const BoneWeight_t& bone : bones) sum += bone.weight;
+    for (size_t i = 0; i < bones.size(); ++i) {
+        vertex.bones[i] = bones[i].bone;
+        vertex.weights[i] = bones[i].weight / sum;
+    }
+}
+
+} // namespace
+
+ModelGeometry_t MakeModelGeometry(const CPolygonMeshData& mesh, const CRenderMesh& renderMesh) {
+    ModelGeometry_t geometry;
+    const CMeshStreamSet& cornerStreams = mesh.m_FaceVertices.m_Streams;
+    const int positions = mesh.m_Vertices.m_Streams.FindStreamByType(MeshStreamType::Position3D),
+              normals = cornerStreams.FindStreamByType(MeshStreamType::Normal3D),
+              texcoords = cornerStreams.FindStreamByType(MeshStreamType::Texcoord2D),
+              tangents = cornerStreams.FindStreamByType(MeshStreamType::TangentAndFlip);
+    for (int material = 0; material < mesh.GetMaterialCount(); ++material) {
+        const CUtlVector<FaceHandle_t> faces = mesh.GetFacesWithMaterial(material);
+        const auto triangles = TriangulatePolygonMeshFaces(mesh, faces, positions);
+        if (faces.empty() || !triangles) continue; // the model has no draw call for it
+        const int drawCall = int(geometry.parts.size());
+        MeshGeometry_t& part = geometry.parts.emplace_back();
+        std::vector<ToolVertex_t>& vertices = geometry.vertices.emplace_back();
+        if (!renderMesh.m_sceneObjects.empty() && renderMesh.m_sceneObjects[0].m_drawCalls.IsValidIndex(drawCall))
+            part.material = renderMesh.m_sceneObjects[0].m_drawCalls[drawCall].m_material;
+        for (const HalfEdgeHandle_t corner : triangles->corners) {
+            const VertexHandle_t vertex = mesh.GetHalfEdgeVertex(corner);
+            MeshGeometryVertex_t& point = part.vertices.emplace_back();
+            point.position = mesh.m_Vertices.GetValue<Vector>(positions, vertex);
+            if (normals >= 0) point.normal = mesh.m_FaceVertices.GetValue<Vector>(normals, corner);
+            SetBones(mesh, renderMesh.m_skeleton, mesh.m_Vertices.GetElementDataIndex(vertex), point);
+
+            ToolVertex_t& drawn = vertices.emplace_back();
+            drawn.position = point.position;
+            drawn.normal = point.normal;
+            if (texcoords >= 0) {
+                const Vector2D uv = mesh.m_FaceVertices.GetValue<Vector2D>(texcoords, corner);
+                drawn.texcoord = {uv.x, uv.y, 0};
+            }
+            if (tangents >= 0) drawn.tangent = mesh.m_FaceVertices.GetValue<Vector4D>(tangents, corner);
+        }
+        part.indices.assign(triangles->cornerIndices.begin(), triangles->cornerIndices.end());
+    }
+    return geometry;
+}

@@ -1,0 +1,14 @@
+#pragma once
+// The mesh of a model as triangles.
+
+#include "iface/meshsystem.h"
+#include "modeldata/rendermesh.h"
+#include "polygonmesh/polygonmeshdata.h"
+#include "toolrender/toolmaterials.h"
+
+// By draw calls, and within these by vertices, in one order.
+struct ModelGeometry_t {
+    std::vector<MeshGeometry_t> parts;
+    std::vector<std::vector<ToolVertex_t>> vertices; // as they are drawn
+};
+ModelGeometry_t MakeModelGeometry(const CPolygonMeshData& mesh, const CRenderMesh& renderMesh);

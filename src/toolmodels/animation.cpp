@@ -1,0 +1,197 @@
+// What a model instance plays, and where its bones are.
+
+#include "iface/globals.h"
+#include "toolmodels/drawnmodel.h"
+#include "toolmodels/modelinstance.h"
+#include "toolmodels/previews/configmodel.h"
+
+// --- What it plays --------------------------------------------------------------------------------------
+
+// An activity stands for the first sequence that shows it. -1: there is none.
+static int FindSequence(const CModel& model, const CUtlString& name) {
+    if (name.IsEmpty()) return -1;
+    if (const int sequence = model.LookupSequence(name); sequence >= 0) return sequence;
+    for (int i = 0; i < model.m_Sequences.Count(); ++i)
+        for (const SequenceActivity_t& activity : model.GetSequence(i).GetActivities())
+            if (K_stricmp_fast(activity.m_sName, name) == 0) return i;
+    return -1;
+}
+
+void CBaseToolsModelInstance::SetupAnimation() {
+    const CModel* model = GetModelData();
+    const bool isAnimated =
+        model && (NeedsAnimationHelper() || (!HasFlags(MODELINSTANCE_NO_ANIMATION) && !model->m_Sequences.empty()));
+    const CResourceHandle graph = std::exchange(m_hAnimGraph, {});
+    if (!isAnimated || !g_pAnimationSystemUtils)
+        m_pAnimation = nullptr;
+    else if (m_pAnimation)
+        m_pAnimation->SetModel(m_hModel);
+    else
+        m_pAnimation = g_pAnimationSystemUtils->CreateAnimationHelper(m_hModel);
+    if (!m_pAnimation) return;
+    SetSequence(CUtlString(m_Sequence).Get());
+    if (graph) SetAnimGraph(graph.GetName());
+}
+
+void CBaseToolsModelInstance::SetSequence(const char* name) {
+    const CModel* model = GetModelData();
+    const int sequence = model ? FindSequence(*model, name) : -1;
+    if (sequence < 0) return ResetSequence();
+    m_Sequence = name;
+    PlaySequence(sequence);
+}
+
+void CBaseToolsModelInstance::ResetSequence() {
+    m_Sequence = "";
+    const CModel* model = GetModelData();
+    if (!model) return;
+    const int sequence = FindSequence(*model, m_DefaultSequence);
+    PlaySequence(sequence < 0 ? model->GetDefaultPreviewSequence() : sequence);
+}
+
+void CBaseToolsModelInstance::PlaySequence(int sequence) {
+    if (!m_pAnimation || !GetModelData()->IsValidSequence(sequence)) return;
+    m_pAnimation->SetAnimGraph({});
+    m_hAnimGraph = {};
+    m_pAnimation->PlaySequence(sequence);
+    Update(0);
+}
+
+// Graphs answer with a pose only after time has passed.
+constexpr float kShortestStep = 0.0001f;
+
+bool CBaseToolsModelInstance::SetAnimGraph(const char* name) {
+    if (!m_pAnimation || !g_pResourceSystem) return false;
+    if (!*name) name = GetModelData()->m_sAnimGraph.Get();
+    if (!*name) return false;
+    const CResourceHandle graph = g_pResourceSystem->FindOrLoadResource(name, "ModelInstance");
+    // One that can't run isn't remembered: the file may be mended, and then it can.
+    if (!graph || graph == m_hAnimGraph || !m_pAnimation->SetAnimGraph(graph)) return false;
+    m_hAnimGraph = graph;
+    for (const auto& [parameter, value] : m_GraphParameters)
+        m_pAnimation->SetAnimGraphParameter(parameter.Get(), value.Get());
+    Update(kShortestStep);
+    return true;
+}
+
+void CBaseToolsModelInstance::SetAnimGraphParameter(const char* name, const char* value) {
+    const auto known =
+        std::ranges::find(m_GraphParameters, TextView(name), [](const auto& entry) { return TextView(entry.first); });
+    if (known != m_GraphParameters.end())
+        known->second = value;
+    else
+        m_GraphParameters.emplace_back(name, value);
+    if (!HasAnimGraph()) return;
+    m_pAnimation->SetAnimGraphParameter(name, value);
+    Update(kShortestStep);
+}
+
+std::vector<std::string> CBaseToolsModelInstance::GetAnimGraphParameterValues(const char* name) const {
+    return HasAnimGraph() ? m_pAnimation->GetAnimGraphParameterValues(name) : std::vector<std::string>();
+}
+
+void CBaseToolsModelInstance::Update(float seconds) {
+    const bool isLed = GetFollowedInstance() || HasFlags(MODELINSTANCE_EXTERNAL_POSE);
+    if (!GetModelData() || !IsVisible() || !(m_pAnimation || isLed || !m_Children.empty())) return;
+    {
+        std::scoped_lock lock(m_PoseMutex);
+        if (m_pAnimation) {
+            const matrix3x4_t motion = m_pAnimation->Update(seconds, GetForcedLOD());
+            CTransformFromAxes(m_RootMotion, motion.Column(0), motion.Column(1), motion.Column(2), motion.Position());
+        }
+        m_bPoseDirty = true;
+    }
+    PlaceDrawn(false);
+    for (const auto& child : m_Children) {
+        child->Update(seconds);
+        child->PlaceDrawn(true);
+    }
+    UpdateBounds();
+    OnBoundsChanged();
+    if (ShouldDrawRaytraceData() || ShouldDrawSkeleton()) OnInstanceChanged();
+}
+
+// --- Where its bones are --------------------------------------------------------------------------------
+
+bool CBaseToolsModelInstance::IsAnimatable() const {
+    return m_pAnimation || GetFollowedInstance() || HasFlags(MODELINSTANCE_EXTERNAL_POSE) || NeedsAnimationHelper();
+}
+
+std::optional<BonePlaces_t> CBaseToolsModelInstance::GetLeadingPose() const {
+    CBaseToolsModelInstance* leader = GetFollowedInstance();
+    if (!leader) return HasFlags(MODELINSTANCE_EXTERNAL_POSE) ? GetExternalPose() : std::nullopt;
+    BonePlaces_t places;
+    const CModel* model = leader->GetModelData();
+    const std::span<const CTransform> pose = leader->GetBoneTransforms();
+    for (size_t i = 0; i < pose.size(); ++i) places.bones.emplace_back(model->m_Bones[int(i)].m_Name, pose[i]);
+    return places;
+}
+
+// Bones that nobody leads stay as they are, seen from their parents.
+static void PlaceBones(const CModel& model, const BonePlaces_t& places, std::span<CTransform> pose) {
+    std::unordered_map<uint32_t, const CTransform*> byName;
+    for (const auto& [name, place] : places.bones) byName.emplace(name.m_nHashCode, &place);
+    for (int bone = 0; size_t(bone) < pose.size(); ++bone) {
+        const int parent = model.GetBoneParent(bone);
+        const auto led = byName.find(model.m_Bones[bone].m_Name.m_nHashCode);
+        const bool isLed = led != byName.end();
+        const CTransform place = isLed ? *led->second : model.GetBindLocalTransform(bone);
+        pose[size_t(bone)] =
+            parent < 0 || (isLed && !places.areRelative) ? place : ConcatCTransforms(pose[size_t(parent)], place);
+    }
+}
+
+void CBaseToolsModelInstance::UpdatePose() {
+    const CModel* model = GetModelData();
+    if (!model) return;
+    const size_t bones = size_t(model->GetNumBones()), morphs = size_t(model->m_Morphs.Count());
+    if (m_Pose.size() != bones || m_FlexWeights.size() != morphs) m_bPoseDirty = true;
+    const std::optional<BonePlaces_t> leading = GetLeadingPose();
+    if (leading && *leading != m_LeadingPose) {
+        m_LeadingPose = *leading;
+        m_bPoseDirty = true;
+    }
+    if (!std::exchange(m_bPoseDirty, false)) return;
+
+    m_Pose.resize(bones);
+    m_FlexWeights.assign(morphs, 0);
+    model->ComputeBindPoseTransforms({}, m_Pose);
+    if (m_pAnimation) {
+        const ModelPoseOutput_t output = m_pAnimation->GetAnimationOutput();
+        CalcBoneTransformsFromPose(output, PreviewMotionExtraction() ? m_RootMotion : CTransform(), m_Pose);
+        const size_t offset = model->GetPoseDataOffset(CModel::MORPHS), size = morphs * sizeof(float);
+        if (morphs && offset + size <= output.m_Data.size())
+            std::memcpy(m_FlexWeights.data(), &output.m_Data[offset], size);
+    }
+    if (leading) PlaceBones(*model, *leading, m_Pose);
+    CBaseToolsModelInstance* leader = GetFollowedInstance();
+    if (!leader || !FollowsFlexWeights() || !leader->GetModelData()) return;
+    const std::span<const float> weights = leader->GetFlexWeights();
+    for (size_t i = 0; i < morphs; ++i) {
+        const int of = leader->GetModelData()->FindMorphIndex(model->m_Morphs[int(i)].m_szName);
+        m_FlexWeights[i] = of >= 0 && size_t(of) < weights.size() ? weights[size_t(of)] : 0;
+    }
+}
+
+std::span<const CTransform> CBaseToolsModelInstance::GetBoneTransforms() {
+    std::scoped_lock lock(m_PoseMutex);
+    UpdatePose();
+    return m_Pose;
+}
+
+std::span<const float> CBaseToolsModelInstance::GetFlexWeights() {
+    std::scoped_lock lock(m_PoseMutex);
+    UpdatePose();
+    return m_FlexWeights;
+}
+
+// Brings what was drawn to where the instance is now, without drawing it again.
+void CBaseToolsModelInstance::PlaceDrawn(bool hasMoved) {
+    const CModel* model = GetModelData();
+    std::scoped_lock lock(m_pDrawn->mutex);
+    for (CModelInstanceSceneObjectContainer* container : m_pDrawn->containers) {
+        if (hasMoved) container->SetPlace(GetWorldTransform());
+        if (model && IsAnimatable()) container->SetPose(*model, GetBoneTransforms(), GetFlexWeights());
+    }
+    for (const auto& child : m_Children) child->PlaceDrawn(hasMoved);
+}

@@ -1,0 +1,33 @@
+#pragma once
+// Rays against the meshes of a model in its bind pose. Any thread may ask.
+
+#include "iface/meshsystem.h"
+#include "modeldata/model.h"
+#include "raytrace/raytrace.h"
+#include "toolrender/hittest.h"
+
+#include <mutex>
+
+class CModelRayTracing {
+public:
+    // The triangles are fetched when somebody asks for them, since that takes a while for new models.
+    void SetMeshes(const CStrongHandle<InfoForResourceTypeCModel>& model, uint64_t groups);
+
+    RayTracingEnvironment* GetEnvironment(); // null without triangles
+    // Adds the nearest hit in the model's space, if there is one. Its part is the address of the material's resource.
+    void HitTest(CHitTestQuery& query, void* owner);
+
+private:
+    void Fetch();
+
+    std::mutex m_Mutex;
+    CStrongHandle<InfoForResourceTypeCModel> m_hModel;
+    uint64_t m_nGroups = 0;
+    bool m_bFetched = true;
+    std::vector<std::pair<int, std::shared_ptr<IMeshRayTracing>>> m_Meshes; // by their numbers
+    std::unique_ptr<RayTracingEnvironment> m_pEnvironment;                  // all of them
+};
+
+// The same for a model whose bones are elsewhere.
+void HitTestPosedModel(const CStrongHandle<InfoForResourceTypeCModel>& model, uint64_t groups, int lod,
+                       std::span<const CTransform> pose, CHitTestQuery& query, void* owner);

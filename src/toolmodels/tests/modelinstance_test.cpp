@@ -1,0 +1,197 @@
+#include "toolmodels/modelinstance.h"
+
+#include "iface/globals.h"
+#include "modeldoc/tests/testdocument.h"
+#include "morv0_perproject/schemainstall.h"
+#include "standin_render/animation/animation.h"
+#include "standin_render/models/models.h"
+#include "standin_render/renderer.h"
+#include "toolmodels/instancemanager.h"
+#include "toolrender/rendercontext.h"
+
+extern const ClassList g_ModelLoadClasses;
+
+namespace {
+
+// A square that the arm carries, which first lies at a height of 0.
+const std::string kBones = R"(version 1
+nodes
+0 "hip" -1
+1 "arm" 0
+end
+skeleton
+time 0
+0 0 0 0 0 0 0
+1 0 0 5 0 0 0
+)";
+const std::string kSquare = kBones + R"(end
+triangles
+materials/wood.kmat
+1 -5 -5 0 0 0 1 0 0
+1 5 -5 0 0 0 1 1 0
+1 5 5 0 0 0 1 1 1
+materials/wood.kmat
+1 -5 -5 0 0 0 1 0 0
+1 5 5 0 0 0 1 1 1
+1 -5 5 0 0 0 1 0 1
+end
+)";
+// The arm moves up by 4 within a second.
+const std::string kWave = kBones + R"(time 1
+1 0 0 9 0 0 0
+end
+)";
+
+std::string MeshNode(const char* name) {
+    return CUtlString::CreateFormatted(R"({ _class = "RenderMeshFile" name = "%s" filename = "models/square.smd" }, )",
+                                       name)
+        .Get();
+}
+
+const std::string kLid = ModelText(MeshNode("lid") + R"({ _class = "MaterialGroupList" children = [
+    { _class = "MaterialGroup" name = "winter"
+      remaps = [ { from = "materials/wood.kmat" to = "materials/snow.kmat" } ] } ] })");
+const std::string kCrate = ModelText(MeshNode("body") + MeshNode("hat") + R"(
+    { _class = "BodyGroup" name = "head" children = [
+        { _class = "BodyGroupChoice" }, { _class = "BodyGroupChoice" meshes = [ "hat" ] } ] },
+    { _class = "AnimationList" children = [
+        { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" framerate = 1.0 } ] },
+    { _class = "DynamicConfigList" children = [ { _class = "DynamicConfig" name = "closed" children = [
+        { _class = "ConfigSetBodygroup" group_name = "head" choice = 1 },
+        { _class = "ConfigAttachedModel" model_name = "models/lid.kmdl" attachment_type = "attach" attach_point = "arm"
+          use_additional_offset = true relative_origin = [ 0.0, 0.0, 10.0 ] children = [
+            { _class = "ConfigSetMaterialGroup" material_group = "winter" } ] } ] } ] })");
+
+class CTestModel final : public CBaseToolsModelInstance {
+public:
+    explicit CTestModel(const char* name, uint32_t flags = 0) {
+        Init(flags);
+        SetModel(g_pResourceSystem->FindOrLoadResource(name, "test"));
+    }
+    matrix3x4_t GetWorldTransform() const override { return place; }
+    void* GetHitOwner() const override { return const_cast<CTestModel*>(this); }
+    void OnInstanceChanged() override { ++changes; }
+
+    matrix3x4_t place;
+    int changes = 0;
+};
+
+class ModelInstanceTest : public ModelDocTest {
+protected:
+    ModelInstanceTest() {
+        const SchemaLibrary library[] = {{"modelloadlib", &g_ModelLoadClasses}};
+        RegisterAllSchemaData(*g_pSchemaSystem, library);
+    }
+
+    void Draw(CTestModel& model) {
+        drawn.Clear();
+        CToolRenderContext context({.world = world, .binding = &drawn});
+        model.Render(context);
+    }
+    // How high the model's surface is there; nothing when the ray from above hits nobody.
+    static std::optional<float> GetHeight(const CHitTestQuery& query) {
+        std::optional<float> height;
+        for (const HitTestResult_t& hit : query.GetResults())
+            if (!height || hit.position.z > *height) height = hit.position.z;
+        return height;
+    }
+    static CHitTestQuery RayAt(float x) {
+        return CHitTestQuery(
+            Ray_t{.start = {Vector(x, 1, 100)}, .delta = {Vector(0, 0, -200)}, .startOffset = {}, .extents = {}});
+    }
+    std::optional<float> GetDrawnHeight(float x) const {
+        CHitTestQuery query = RayAt(x);
+        drawn.HitTest(query);
+        return GetHeight(query);
+    }
+    static std::optional<float> GetHeight(CTestModel& model, float x) {
+        CHitTestQuery query = RayAt(x);
+        model.HitTest(query, &model);
+        return GetHeight(query);
+    }
+
+    TestWorkspace workspace{{"content/village/models/square.smd", kSquare},
+                            {"content/village/models/wave.smd", kWave},
+                            {"content/village/models/lid.kmdl", kLid},
+                            {"content/village/models/crate.kmdl", kCrate}};
+    StandInRenderer renderer;
+    StandInModels models;
+    StandInAnimation animation;
+    ISceneWorld* world = g_pSceneSystem->CreateSceneWorld("Test", SCENEWORLD_TOOLS);
+    CRenderableBinding drawn;
+};
+
+} // namespace
+
+TEST_F(ModelInstanceTest, IsDrawnAndHitWhereItStands) {
+    auto lid = std::make_unique<CTestModel>("models/lid.kmdl");
+    EXPECT_EQ(lid->GetBounds(), AABB_t({-5, -5, 0}, {5, 5, 0}));
+    lid->place.SetColumn(3, {20, 0, 7});
+    Draw(*lid);
+    ASSERT_EQ(world->GetObjects().size(), 1u);
+    EXPECT_EQ(world->GetObjects()[0]->bounds, AABB_t({15, -5, 7}, {25, 5, 7}));
+    EXPECT_EQ(GetHeight(*lid, 21), 7);
+    EXPECT_EQ(GetDrawnHeight(21), 7);
+    EXPECT_EQ(GetDrawnHeight(1), std::nullopt);
+    matrix3x4_t moved;
+    moved.SetColumn(3, {-20, 0, 0});
+    drawn.SetTransform(moved); // as seen through an instance
+    EXPECT_EQ(GetDrawnHeight(1), 7);
+
+    lid = nullptr;
+    EXPECT_EQ(GetDrawnHeight(1), std::nullopt);
+    drawn.Clear();
+    EXPECT_TRUE(world->GetObjects().empty());
+}
+
+TEST_F(ModelInstanceTest, WhatIsDrawnFollowsItsBones) {
+    CTestModel crate("models/crate.kmdl");
+    Draw(crate);
+    EXPECT_EQ(GetDrawnHeight(1), 0);
+    crate.SetSequence("wave");
+    crate.Update(0.5f);
+    ASSERT_TRUE(GetDrawnHeight(1));
+    EXPECT_NEAR(*GetDrawnHeight(1), 2, 0.01f);
+    const std::optional<CTransform> arm = crate.GetAttachmentTransform({}, "arm");
+    ASSERT_TRUE(arm);
+    EXPECT_NEAR(arm->position.z, 7, 0.01f);
+
+    const RenderBufferPtr vertices = world->GetObjects()[0]->draws[0].vertices;
+    ASSERT_TRUE(vertices);
+    ToolVertex_t first;
+    std::memcpy(&first, vertices->GetBytes().data(), sizeof first);
+    EXPECT_NEAR(first.position.z, 2, 0.01f);
+}
+
+TEST_F(ModelInstanceTest, ConfigurationsAttachModelsAndChooseWhatIsSeen) {
+    CTestModel crate("models/crate.kmdl");
+    const auto countShown = [&] {
+        size_t count = 0;
+        for (const CSceneObject* object : world->GetObjects())
+            for (const SceneObjectDraw_t& draw : object->draws) count += (draw.groups & object->groups) != 0;
+        return count;
+    };
+    Draw(crate);
+    EXPECT_EQ(countShown(), 1u); // the body
+    crate.ShowConfigPreview("closed", true);
+    Draw(crate);
+    EXPECT_EQ(countShown(), 3u); // with the hat and the lid
+    EXPECT_EQ(GetDrawnHeight(1), 15);
+    ASSERT_EQ(world->GetObjects().size(), 2u);
+    EXPECT_STREQ(world->GetObjects()[1]->draws[0].material.GetName(), "materials/snow.kmat");
+    EXPECT_GE(crate.GetBounds().m_vMaxBounds.z, 15);
+    crate.SetSequence("wave");
+    crate.Update(0.5f);
+    EXPECT_NEAR(GetDrawnHeight(1).value_or(0), 17, 0.01f);
+
+    // The file of the lid alone, then that of the crate, which attaches it again.
+    const int before = crate.changes;
+    CModelInstanceManager::Reload(g_pResourceSystem->FindResource("models/lid.kmdl"));
+    EXPECT_GT(crate.changes, before);
+    CModelInstanceManager::Reload(crate.GetModel().Get());
+    Draw(crate);
+    EXPECT_EQ(countShown(), 3u);
+    crate.ShowConfigPreview("closed", false);
+    Draw(crate);
+    EXPECT_EQ(countShown(), 1u);
+}
