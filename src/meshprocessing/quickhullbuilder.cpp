@@ -20,15 +20,46 @@ bool CQuickHullBuilder::Build() {
 // --- Faces and the points outside of them ----------------------------------------------------------------------
 
 int CQuickHullBuilder::AddTriangle(int a, int b, int c) {
-    int face = int(m_Faces.size()), edge = int(m_HalfEdges.size());
-    m_HalfEdges.push_back({a, face, edge + 1, edge + 2, -1});
-    m_HalfEdges.push_back({b, face, edge + 2, edge, -1});
-    m_HalfEdges.push_back({c, face, edge, edge + 1, -1});
-    m_Faces.push_back({edge});
-    m_Farthest.push_back(-1);
+    const auto take = [](std::vector<int>& unused, auto& all) {
+        if (unused.empty()) {
+            all.emplace_back();
+            return int(all.size()) - 1;
+        }
+        const int index = unused.back();
+        unused.pop_back();
+        return index;
+    };
+    const int face = take(m_UnusedFaces, m_Faces);
+    const int first = take(m_UnusedHalfEdges, m_HalfEdges), second = take(m_UnusedHalfEdges, m_HalfEdges),
+              third = take(m_UnusedHalfEdges, m_HalfEdges);
+    m_HalfEdges[first] = {a, face, second, third, -1};
+    m_HalfEdges[second] = {b, face, third, first, -1};
+    m_HalfEdges[third] = {c, face, first, second, -1};
+    m_Faces[face] = {first};
+    m_Farthest.resize(m_Faces.size());
+    m_Farthest[face] = -1;
+    ++m_nNewFaces;
     FitPlane(face);
     m_Faces[face].isFlipped = Above(m_Faces[face], m_Interior) > 0;
     return face;
+}
+
+// Most faces are replaced while the hull grows.
+void CQuickHullBuilder::FindUnused() {
+    m_nNewFaces = 0;
+    m_UnusedFaces.clear(), m_UnusedHalfEdges.clear();
+    std::vector<bool> isUsed(m_HalfEdges.size());
+    for (int face = 0; face < int(m_Faces.size()); ++face) {
+        if (m_Faces[face].isGone) {
+            m_UnusedFaces.push_back(face);
+            continue;
+        }
+        int edge = m_Faces[face].edge;
+        do isUsed[edge] = true, edge = m_HalfEdges[edge].next;
+        while (edge != m_Faces[face].edge);
+    }
+    for (int edge = 0; edge < int(isUsed.size()); ++edge)
+        if (!isUsed[edge]) m_UnusedHalfEdges.push_back(edge);
 }
 
 // The plane that the corners come closest to. Without an area it has no normal; no edge is convex there then, so the
@@ -134,6 +165,8 @@ bool CQuickHullBuilder::MakeTetrahedron() {
 
 // Replaces all faces that the point sees by a cone of new ones.
 void CQuickHullBuilder::AddPoint(int seenFrom) {
+    constexpr int MANY = 1 << 16; // for fewer, new memory costs less than looking for the old
+    if (m_nNewFaces > std::max(MANY, int(m_Faces.size()) / 2)) FindUnused();
     int eye = m_Farthest[seenFrom];
     std::vector<int> cone;
     int before = -1;
@@ -142,11 +175,11 @@ void CQuickHullBuilder::AddPoint(int seenFrom) {
         if (before >= 0 && m_HalfEdges[before].origin != from) m_bFailed = true;
         int face = AddTriangle(eye, from, to), first = m_Faces[face].edge;
         cone.push_back(face);
-        Link(first + 1, twin);
+        Link(m_HalfEdges[first].next, twin);
         if (before >= 0) Link(before, first);
-        before = first + 2;
+        before = m_HalfEdges[first].prev;
     }
-    if (cone.size() < 3 || m_HalfEdges[before].origin != m_HalfEdges[m_Faces[cone[0]].edge + 1].origin)
+    if (cone.size() < 3 || m_HalfEdges[before].origin != m_HalfEdges[m_HalfEdges[m_Faces[cone[0]].edge].next].origin)
         m_bFailed = true;
     if (m_bFailed) return;
     Link(before, m_Faces[cone[0]].edge);

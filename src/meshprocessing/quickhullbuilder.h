@@ -36,6 +36,7 @@ private:
     int FaceAcross(int edge) const { return m_HalfEdges[m_HalfEdges[edge].twin].face; }
 
     int AddTriangle(int a, int b, int c);
+    void FindUnused();
     void Link(int edge, int twin) { m_HalfEdges[edge].twin = twin, m_HalfEdges[twin].twin = edge; }
     void FitPlane(int face);
     void Wait(int face, int point);
@@ -60,9 +61,11 @@ private:
 
     std::vector<HalfEdge> m_HalfEdges;
     std::vector<Face> m_Faces;
-    std::vector<int> m_NextWaiting; // by point: the next one outside of the same face
-    std::vector<int> m_Orphans;     // points whose face is gone
-    std::vector<int> m_Refitted;    // faces whose plane has changed
-    CIndexedHeap<double> m_Queue;   // faces by their farthest point, negated
-    std::vector<int> m_Farthest;    // by face
+    std::vector<int> m_UnusedHalfEdges, m_UnusedFaces; // new triangles take them first
+    int m_nNewFaces = 0;                               // since these were looked for
+    std::vector<int> m_NextWaiting;                    // by point: the next one outside of the same face
+    std::vector<int> m_Orphans;                        // points whose face is gone
+    std::vector<int> m_Refitted;                       // faces whose plane has changed
+    CIndexedHeap<double> m_Queue;                      // faces by their farthest point, negated
+    std::vector<int> m_Farthest;                       // by face
 };

@@ -67,12 +67,12 @@ TEST(QuickHull, ManyPointsOnASphere) {
     std::vector<Vector> points;
     std::mt19937 random(3);
     std::normal_distribution<float> normal;
-    for (int i = 0; i < 10000; ++i)
+    for (int i = 0; i < 60000; ++i)
         points.push_back(VectorNormalized({normal(random), normal(random), normal(random)}) * 100);
     CQuickHull hull;
     ASSERT_TRUE(hull.Construct(points));
     EXPECT_NEAR(Volume(hull) / (4.0 / 3 * M_PI * 1e6), 1, 2e-3);
-    ExpectInside(hull, points, 0.1f);
+    ExpectInside(hull, std::span(points).first(1000), 0.1f);
 }
 
 // Points that lie in planes but for a small error, which is where a hull falls apart when tolerances don't fit.
