@@ -30,7 +30,7 @@ struct Village : testing::Test {
         std::filesystem::remove_all(folder);
     }
 
-    const std::string folder = [] {
+    const std::string folder = []() -> std::string {
         std::string name = testing::TempDir() + "village-XXXXXX";
         return mkdtemp(name.data());
     }();
