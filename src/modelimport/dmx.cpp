@@ -223,9 +223,9 @@ private:
             const std::span<const std::string_view> raw = names->GetStrings();
             const std::string name = MakeValidModelDocName(GetName(*control));
             const bool isStereo = GetValue<bool>(control, "stereo", false);
-            if (raw.size() == 1) {
+            if (raw.size() == 1 || GetValue<bool>(control, "eyelid", false)) { // both lids close together
                 m_Scene.morphControls.push_back({name, isStereo});
-                expressions[std::string(raw[0])] = name;
+                for (const std::string_view shape : raw) expressions[std::string(shape)] = name;
             } else if (raw.size() == 2) { // one for each direction
                 m_Scene.morphControls.push_back({name, isStereo, -1});
                 expressions[std::string(raw[0])] = "max(0, -" + name + ")";

@@ -6,7 +6,7 @@
 #include "modeldoc/cloth/clothnodes.h"
 #include "modeldoc/cloth/clothshapes.h"
 #include "modeldoc/errorlist.h"
-#include "modeldoc/modeldoc.h"
+#include "modelload/nodes.h"
 
 #include <algorithm>
 #include <cmath>
@@ -15,10 +15,6 @@
 #include <set>
 
 namespace {
-
-template <class Node> CUtlVector<Node*> GetNodes(const CModelDoc& document) {
-    return document.GetRootNode()->GetChildrenOfType<Node>(ModelDocDepth::All, FIND_ENABLED);
-}
 
 struct Particle_t {
     CUtlString name; // of its bone, or its own

@@ -4,8 +4,8 @@
 
 #include "meshprocessing/bonelist.h"
 #include "modeldoc/constraints/posespace.h"
-#include "modeldoc/modeldoc.h"
 #include "modelload/meshparts.h"
+#include "modelload/nodes.h"
 
 namespace {
 
@@ -116,7 +116,6 @@ std::unique_ptr<CBoneConstraintBase> MakeConstraint(const CModelDocAnimConstrain
 } // namespace
 
 void AddConstraints(const CModelDoc& document, const CBoneList& bones, CRenderMesh& mesh) {
-    for (const auto* node :
-         document.GetRootNode()->GetChildrenOfType<CModelDocAnimConstraintBase>(ModelDocDepth::All, FIND_ENABLED))
+    for (const auto* node : GetNodes<CModelDocAnimConstraintBase>(document))
         if (auto constraint = MakeConstraint(*node, bones)) mesh.m_constraints.push_back(std::move(constraint));
 }

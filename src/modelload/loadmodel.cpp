@@ -12,6 +12,7 @@
 #include "modelload/loadedmodel.h"
 #include "modelload/meshparts.h"
 #include "modelload/morphs.h"
+#include "modelload/nodes.h"
 #include "modelload/physics.h"
 #include "modelload/sequences.h"
 #include "morv0/kv3text.h"
@@ -118,8 +119,7 @@ CModel::Material FindMaterial(const CUtlString& name) { return FindResource(Reso
 
 // What the model shows for a material that its meshes name.
 CUtlString GetDefaultMaterial(const CModelDoc& document, const char* material) {
-    for (const auto* group :
-         document.GetRootNode()->GetChildrenOfType<CModelDocDefaultMaterialGroup>(ModelDocDepth::All, FIND_ENABLED)) {
+    for (const auto* group : GetNodes<CModelDocDefaultMaterialGroup>(document)) {
         if (group->m_bUseGlobalDefault) return group->m_GlobalDefaultMaterial;
         if (const MaterialRemap_t* remap = FindMaterialRemap(group->m_Remaps, material)) return remap->m_To.GetName();
     }
@@ -131,8 +131,7 @@ void AddMaterialGroups(const CModelDoc& document, const CUtlVector<CUtlString>& 
     first.m_name = "default";
     for (const CUtlString& name : meshMaterials)
         first.m_materials.push_back(FindMaterial(GetDefaultMaterial(document, name.c_str())));
-    for (const auto* node :
-         document.GetRootNode()->GetChildrenOfType<CModelDocMaterialGroup>(ModelDocDepth::All, FIND_ENABLED)) {
+    for (const auto* node : GetNodes<CModelDocMaterialGroup>(document)) {
         MaterialGroup_t& group = model.m_MaterialGroups.emplace_back();
         group.m_name = node->GetName();
         for (const CUtlString& name : meshMaterials) {
@@ -197,8 +196,7 @@ CSmartPtr<CRenderMesh> MakeRenderMesh(const CModelDoc& document, const CUtlStrin
 
 void AddSettings(const CModelDoc& document, LoadedModel_t& loaded, CModelDocErrorList& errors) {
     KeyValues3 settings(KV3BasicType::Table);
-    for (const auto* node : document.GetRootNode()->GetChildrenOfType<CModelDocNode>(ModelDocDepth::All, FIND_ENABLED))
-        node->WriteModelKeyValues(settings);
+    for (const auto* node : GetNodes<CModelDocNode>(document)) node->WriteModelKeyValues(settings);
     if (!loaded.m_Model.LoadSettings(settings))
         errors.ReportWarning(nullptr, "Some of the settings for the game can't be read: see the log");
     CUtlString problem;
@@ -212,8 +210,7 @@ void AddSettings(const CModelDoc& document, LoadedModel_t& loaded, CModelDocErro
 void AddConfigurations(const CModelDoc& document, PermModelData_t& data, CModelDocErrorList& errors) {
     auto list = std::make_unique<CModelConfigList>();
     ModelConfigBuildContext context{errors};
-    for (const auto* node :
-         document.GetRootNode()->GetChildrenOfType<CModelDocBaseConfigNode>(ModelDocDepth::All, FIND_ENABLED)) {
+    for (const auto* node : GetNodes<CModelDocBaseConfigNode>(document)) {
         const auto* spawn = dynamic_cast<const CModelDocSpawnConfig*>(node);
         if ((!spawn && !node->IsExactClass("DynamicConfig")) || node->GetConfigNodes().empty()) continue;
         if (CModelConfig* config = context.Build(*node)) config->m_bTopLevel = true;
@@ -284,8 +281,7 @@ void FillModel(const CModelDoc& document, const char* path, CompleteModel& loade
     if (const auto* root = dynamic_cast<const CModelDocRoot*>(document.GetRootNode()))
         loaded.m_Model.m_sAnimGraph = root->m_AnimGraphName;
     AddSequences(document, bones, loaded.m_Model, errors);
-    for (const auto* node :
-         document.GetRootNode()->GetChildrenOfType<CModelDocAnimIncludeModel>(ModelDocDepth::All, FIND_ENABLED))
+    for (const auto* node : GetNodes<CModelDocAnimIncludeModel>(document))
         loaded.m_Data.m_refAnimIncludeModels.emplace_back(FindResource(ResourceType("kmdl"), node->m_Model));
 }
 

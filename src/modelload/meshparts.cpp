@@ -8,13 +8,9 @@
 #include "modeldoc/gamedata/bounds.h"
 #include "modeldoc/gamedata/hitboxes.h"
 #include "modeldoc/meshnodes/meshoptions.h"
-#include "modeldoc/modeldoc.h"
+#include "modelload/nodes.h"
 
 #include <algorithm>
-
-template <class Node> static CUtlVector<Node*> GetNodes(const CModelDoc& document) {
-    return document.GetRootNode()->GetChildrenOfType<Node>(ModelDocDepth::All, FIND_ENABLED);
-}
 
 // --- Attachments ----------------------------------------------------------------------------------------
 

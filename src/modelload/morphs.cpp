@@ -2,17 +2,13 @@
 
 #include "modeldoc/animation/morphs.h"
 #include "modeldoc/errorlist.h"
-#include "modeldoc/modeldoc.h"
+#include "modelload/nodes.h"
 #include "morv0/parse.h"
 
 #include <algorithm>
 #include <bit>
 
 namespace {
-
-template <class Node> CUtlVector<Node*> GetNodes(const CModelDoc& document) {
-    return document.GetRootNode()->GetChildrenOfType<Node>(ModelDocDepth::All, FIND_ENABLED);
-}
 
 int FindController(const CMorphSetData& morphs, std::string_view name) {
     for (int i = 0; i < morphs.m_FlexControllers.Count(); ++i)

@@ -5,17 +5,13 @@
 #include "meshprocessing/facetriangles.h"
 #include "modeldata/collisionproperties.h"
 #include "modeldoc/errorlist.h"
-#include "modeldoc/modeldoc.h"
 #include "modeldoc/physics/joints.h"
 #include "modeldoc/physics/shapes.h"
+#include "modelload/nodes.h"
 
 #include <map>
 
 namespace {
-
-template <class Node> CUtlVector<Node*> GetNodes(const CModelDoc& document) {
-    return document.GetRootNode()->GetChildrenOfType<Node>(ModelDocDepth::All, FIND_ENABLED);
-}
 
 constexpr float kRadians = 0.017453293f;
 KPhysXRange_t MakeRange(float min, float max, float unit = 1) {

@@ -16,6 +16,7 @@
 #include "modelload/composedsequence.h"
 #include "modelload/footmotions.h"
 #include "modelload/markup/framemarkup.h"
+#include "modelload/nodes.h"
 
 #include <algorithm>
 
@@ -23,9 +24,6 @@ namespace {
 
 using Animation = CModelDocAnimBaseParams;
 
-template <class Node> CUtlVector<Node*> GetNodes(const CModelDoc& document) {
-    return document.GetRootNode()->GetChildrenOfType<Node>(ModelDocDepth::All, FIND_ENABLED);
-}
 template <class Node> CUtlVector<Node*> GetMarkup(const Animation& animation) {
     return animation.GetChildrenOfType<Node>(ModelDocDepth::Folders, FIND_ENABLED);
 }

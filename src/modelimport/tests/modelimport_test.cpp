@@ -3,6 +3,7 @@
 #include "meshprocessing/meshtransform.h"
 #include "meshprocessing/skinning.h"
 #include "modeldoc/animation/animation.h"
+#include "modeldoc/animation/morphs.h"
 #include "modeldoc/gamedata/attachments.h"
 #include "modeldoc/meshnodes/meshes.h"
 #include "modeldoc/meshnodes/skeletons.h"
@@ -309,6 +310,59 @@ TEST_F(ModelImport, ElementFilesHaveAttachmentsAndFurtherTextureCoordinates) {
     const int second = mesh.m_FaceVertices.m_Streams.FindStreamByName("texcoord1");
     ASSERT_GE(second, 0);
     EXPECT_EQ(mesh.m_FaceVertices.m_Streams.GetStream(second).GetValues<Vector2D>()[0], Vector2D(0.25f, 0.5f));
+}
+
+TEST_F(ModelImport, ShapesFollowTheirControls) {
+    const TestWorkspace workspace{
+        {"content/village/models/face.dmx", R"(<!-- dmx encoding keyvalues2 1 format model 22 -->
+"DmElement"
+{
+	"combinationOperator" "DmeCombinationOperator"
+	{
+		"controls" "element_array"
+		[
+			"DmeCombinationInputControl"
+			{
+				"name" "string" "mood"
+				"rawControlNames" "string_array" [ "frown", "smile" ]
+			},
+			"DmeCombinationInputControl"
+			{
+				"name" "string" "blink"
+				"rawControlNames" "string_array" [ "lower", "upper" ]
+				"eyelid" "bool" "1"
+				"stereo" "bool" "1"
+			}
+		]
+		"targets" "element_array"
+		[
+			"DmeMesh"
+			{
+				"deltaStates" "element_array"
+				[
+					"DmeVertexDeltaData" { "name" "string" "smile_upper" },
+					"DmeVertexDeltaData" { "name" "string" "frown" },
+					"DmeVertexDeltaData" { "name" "string" "lower" }
+				]
+			}
+		]
+	}
+}
+)"}};
+    const CModelDocCompileSource source(GetMeshFileLoader(), "models/face.dmx", MODELDOC_LOAD_MESHES);
+    ASSERT_TRUE(source.GetDocument());
+    const CModelDocNode& root = *source.GetDocument()->GetRootNode();
+    std::map<std::string, std::string> rules;
+    for (const auto* rule : root.GetChildrenOfType<CModelDocMorphRule>(ModelDocDepth::All))
+        rules[rule->m_target] = rule->m_expression;
+    EXPECT_EQ(rules,
+              (std::map<std::string, std::string>{
+                  {"frown", "max(0, -mood)"}, {"lower", "blink"}, {"smile_upper", "max(0, mood) * blink"}}));
+    const auto controls = root.GetChildrenOfType<CModelDocMorphControl>(ModelDocDepth::All);
+    ASSERT_EQ(controls.Count(), 2);
+    EXPECT_EQ(controls[0]->m_flMin, -1);
+    EXPECT_EQ(controls[1]->m_flMin, 0);
+    EXPECT_TRUE(controls[1]->m_bStereo);
 }
 
 TEST_F(ModelImport, AlembicMeshesStandWhereTheyBegin) {
