@@ -17,6 +17,8 @@
     ROW(bool, tolmer_isosurface_subtract, false)                                                                       \
     ROW(int32_t, tolmer_nav_attrib_color, 60)                                                                          \
     ROW(int32_t, tolmer_vis_opacity, 32)                                                                               \
+    ROW(bool, tolmer_draw_model_raytrace_data, false)                                                                  \
+    ROW(bool, tolmer_draw_model_skeleton, false)                                                                       \
     ROW(bool, tolmer_overlay_draw_projection_triangles, false)                                                         \
     ROW(bool, tolmer_draw_overlay_triangles_in_box, false)
 CONVARS(MAP_CONVARS)

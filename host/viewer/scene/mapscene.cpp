@@ -3,7 +3,9 @@
 #include "iface/globals.h"
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/mapworld.h"
+#include "modeldoc/modeldoc.h"
 #include "morv0_perproject/convar.h"
+#include "morv0_perproject/schemainstall.h"
 #include "movieobjects/movieobjects.h"
 
 #define ONLY_LINKED_CLASSES
@@ -11,11 +13,15 @@
 #include "mapdoc/make_types.h"
 
 extern const std::span<const ConVarRow> g_ParticleConVars;
+extern const ClassList g_ModelLoadClasses;
 
 MapScene::~MapScene() { UnregisterConVars(g_pCVar, g_ParticleConVars); }
 
 bool MapScene::Open(const char* map) {
     g_pDataModel->AddElementClasses(g_MovieObjectClasses);
+    const SchemaLibrary models[] = {{"modelloadlib", &g_ModelLoadClasses}};
+    RegisterAllSchemaData(*g_pSchemaSystem, models);
+    if (!IsModelDocLibInitialized()) InitModelDocLib();
     InitMapDocLib(s_MapTypes);
     GetEditorOptions().Init();
     RegisterConVars(*g_pCVar, g_ParticleConVars, 0);

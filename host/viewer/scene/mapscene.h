@@ -2,8 +2,11 @@
 // A map as the viewer shows it.
 
 #include "mapdoc/rendering/mapdocrenderer.h"
+#include "mapdoc/rendering/modelinstance/modelfactory.h"
 #include "standin_particles/particles.h"
+#include "standin_render/animation/animation.h"
 #include "standin_render/materials.h"
+#include "standin_render/models/models.h"
 #include "standin_render/renderer.h"
 
 class MapScene {
@@ -22,7 +25,10 @@ public:
 private:
     StandInRenderer m_Renderer;
     StandInMaterials m_Materials;
+    StandInModels m_Models;
+    StandInAnimation m_Animation;
     StandInParticles m_Particles;
+    CMapModelFactory m_ModelFactory;
     CMapDoc m_Document;
     std::optional<CMapDocRenderer> m_Drawn; // goes before the document
     std::optional<CToolViewWorlds> m_View;

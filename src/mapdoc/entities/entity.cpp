@@ -10,6 +10,7 @@
 #include "mapdoc/properties.h"
 #include "mapdoc/transformoperation.h"
 #include "mapdoc/world/modelhelper.h"
+#include "mapdoc/world/sequencelist.h"
 #include "morv0/parse.h"
 
 CLASS(CMapEntity, CMapGameDataNode, .label = "Entity")
@@ -276,6 +277,7 @@ bool CMapEntity::GetPropertyChoices(const char* name, CUtlVector<ToolAttrStringC
     case FGD_ANIMGRAPH_ENUM: return choices = GetAnimGraphParameterChoices(*this, name), true;
     case FGD_PARENT_ATTACHMENT: return choices = GetParentAttachmentChoices(*this), true;
     case FGD_MATERIALGROUP: return choices = GetMaterialGroupChoices(*this, *variable), true;
+    case FGD_SEQUENCE: return choices = GetSequenceChoices(*this), true;
     default: return CMapGameDataNode::GetPropertyChoices(name, choices);
     }
 }

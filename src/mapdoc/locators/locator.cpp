@@ -106,3 +106,7 @@ void CMapLocator::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& tra
     m_pModel->HitTest(query, this);
     query.Transform(transform);
 }
+
+void CMapLocator::Render(CToolRenderContext& context) {
+    if (m_pModel) m_pModel->Render(context);
+}

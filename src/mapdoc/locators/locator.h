@@ -56,6 +56,7 @@ public:
     void OnRemovedFromMapDoc(CMapDoc* document) override;
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
+    void Render(CToolRenderContext& context) override;
 
 protected:
     ScaleMode m_ScaleMode = ScaleMode::None;

@@ -2,6 +2,7 @@
 
 #include "mapdoc/buildrecords.h"
 #include "mapdoc/hittest.h"
+#include "mapdoc/nodedrawing.h"
 #include "mapdoc/smartprops/smartprop.h"
 
 // --- Under the mouse ------------------------------------------------------------------------------------
@@ -36,6 +37,16 @@ void CMapSmartProp::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& t
             query.AddHit(std::move(hit));
         }
     }
+}
+
+void CMapSmartProp::Render(CToolRenderContext& context) {
+    const MapRenderInstance_t* seen = GetMapRenderInstance(context);
+    const auto view = std::ranges::find(m_Views, seen ? seen->path : CMapInstancePath(), &SmartPropView_t::path);
+    matrix3x4_t toNode;
+    if (view == m_Views.end() || !MatrixInverseGeneral(view->pathTransform, toNode)) return;
+    const ToolTransformScope place(context, toNode); // the models stand where they are seen
+    for (size_t i = 0; i < view->models.size(); ++i)
+        if (view->models[i]) view->models[i]->Render(context, uint32_t(i));
 }
 
 static const SmartPropView_t* FindHitView(const CMapSmartProp& node, const HitTestResult_t& hit) {

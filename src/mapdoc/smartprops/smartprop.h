@@ -243,6 +243,7 @@ public:
     void CreateHelpers() override;
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
+    void Render(CToolRenderContext& context) override;
 
 private:
     friend class CSmartPropJob;

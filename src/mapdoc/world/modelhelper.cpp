@@ -3,11 +3,13 @@
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "mapdoc/fieldtext.h"
+#include "mapdoc/mapconvars.h"
 #include "mapdoc/maptriangles.h"
 #include "mapdoc/mesh/materials.h"
 #include "mapdoc/world/extravertexdata.h"
 #include "morv0/kv3text.h"
 #include "morv0/parse.h"
+#include "toolrender/rendercontext.h"
 
 CLASS(ModelRenderKeys_t, void)
 
@@ -81,8 +83,8 @@ std::unique_ptr<CBaseHelper> CreateModelHelper(const CFGDClassHelper& descriptio
 
 const CMapGameDataNode* CModelHelper::GetEntity() const { return ElementCast<CMapGameDataNode>(GetOwnerNode()); }
 
-static std::unique_ptr<IMapModelInstance> CreateModel(CMapNode& owner, const char* name, uint32_t flags,
-                                                      const char* defaultAnimation) {
+std::unique_ptr<IMapModelInstance> CreateMapModel(CMapNode& owner, const char* name, uint32_t flags,
+                                                  const char* defaultAnimation) {
     CResourceName resource;
     const std::string extension(GetFileExtension(name));
     const uint64_t type = ResourceType("kmdl");
@@ -95,7 +97,7 @@ static std::unique_ptr<IMapModelInstance> CreateModel(CMapNode& owner, const cha
 
 bool CModelHelper::SetModel(CMapNode& owner, const char* name) {
     m_pInstance = nullptr; // before there is another
-    m_pInstance = CreateModel(owner, name, m_Settings.flags, m_Settings.defaultAnimation.Get());
+    m_pInstance = CreateMapModel(owner, name, m_Settings.flags, m_Settings.defaultAnimation.Get());
     if (GetOwnerNode()) {
         OnTransformChanged();
         ApplyAllKeys();
@@ -134,6 +136,17 @@ void CModelHelper::AddBounds(AABB_t& full, AABB_t& world, AABB_t& local, AABB_t&
     local.AddBox(model);
 }
 
+void CModelHelper::Render(CToolRenderContext& context) {
+    if (!m_pInstance) return;
+    m_pInstance->Render(context);
+    const AABB_t box = GetOwnerNode()->GetWorldBounds();
+    if (!tolmer_render_model_bounding_spheres.Get() || !box.IsValid()) return;
+    Vector center;
+    box.GetCenter(center);
+    const ToolModeScope wires(context, TOOLMODE_WIRE);
+    context.DrawWireSphere(center, (box.m_vMaxBounds - center).Length(), 16, 16);
+}
+
 void CModelHelper::HitTest(CHitTestQuery& query, const matrix3x4_t& transform) {
     if (!m_pInstance || !GetOwnerNode()->IsVisible()) return;
     matrix3x4_t inverse;
@@ -148,6 +161,7 @@ void CModelHelper::GetTrianglesInBox(const MapTriangleQuery_t& query, MapTriangl
     MapTriangleQuery_t own = query;
     MatrixScaleByVector(GetOwnerNode()->GetScales(), own.toSpace);
     for (const MapModelDrawCall_t& call : m_pInstance->GetDrawCalls()) {
+        if (!call.isShown) continue;
         const CMaterialHandle material = ResolveMaterial(call.material);
         if ((query.skipToolMaterials && GetMaterialInt(material, kMaterialIsForTools) != 0) ||
             (query.skipUntracedMaterials && GetMaterialInt(material, kMaterialIsNotTraced) != 0))
@@ -228,7 +242,10 @@ void CModelHelper::SetLightMode(IMapModelInstance& model, int mode) {
 }
 
 void CModelHelper::SetMaterialOverride(const char* name) {
-    if (CMaterialHandle material = LoadMaterial(name); material != m_MaterialOverride) m_MaterialOverride = material;
+    const CMaterialHandle material = LoadMaterial(name);
+    if (material == m_MaterialOverride) return;
+    m_MaterialOverride = material;
+    GetOwnerNode()->InvalidateRenderables();
 }
 
 void CModelHelper::SetUsesAnimGraph(bool uses) {
@@ -272,7 +289,9 @@ void CModelHelper::OnKeyValueChanged(const char* name, const char* value) {
     if (K_stricmp_fast(name, "model") == 0) {
         const char* present = m_pInstance ? m_pInstance->GetModelName() : "";
         const bool isFixed = m_Settings.isEditorModel || !m_Settings.modelName.IsEmpty();
-        if (!isFixed && K_stricmp_fast(present, value) != 0) SetModel(*GetOwnerNode(), value);
+        if (isFixed || K_stricmp_fast(present, value) == 0) return;
+        SetModel(*GetOwnerNode(), value);
+        if (m_pInstance) DropOldVertexData();
         return;
     }
     for (const ModelKey& key : kModelKeys)
@@ -282,6 +301,17 @@ void CModelHelper::OnKeyValueChanged(const char* name, const char* value) {
         }
     SetFieldFromText(ModelRenderKeys_t::s_classInfo, &m_RenderKeys, name, value);
     if (uint32_t(m_RenderKeys.m_nObjectCulling) > 4) m_RenderKeys.m_nObjectCulling = 4;
+    GetOwnerNode()->InvalidateRenderables();
+}
+
+// What was painted on another model.
+void CModelHelper::DropOldVertexData() {
+    const std::vector<MapModelDrawCall_t> calls = m_pInstance->GetDrawCalls();
+    DropMismatchedStreams(*GetOwnerNode(), [&](int mesh, int drawCall) {
+        for (const MapModelDrawCall_t& call : calls)
+            if (call.mesh == mesh && call.drawCall == drawCall) return call.vertexCount;
+        return -1;
+    });
 }
 
 // --- Choices --------------------------------------------------------------------------------------------
@@ -332,7 +362,7 @@ CUtlVector<ToolAttrStringChoice_t> GetModelAttachmentChoices(const CMapNode& nod
 CUtlVector<ToolAttrStringChoice_t> GetMaterialGroupChoices(CMapGameDataNode& node, const CFGDVariable& key) {
     const char* modelKey = key.m_Metadata.GetMemberString("associated_key");
     std::unique_ptr<IMapModelInstance> other;
-    if (const char* name = *modelKey ? node.GetKeyValue(modelKey) : nullptr) other = CreateModel(node, name, 0, "");
+    if (const char* name = *modelKey ? node.GetKeyValue(modelKey) : nullptr) other = CreateMapModel(node, name, 0, "");
     const IMapModelInstance* model = *modelKey ? other.get() : FindModel(node);
     CUtlVector<ToolAttrStringChoice_t> choices;
     if (model)

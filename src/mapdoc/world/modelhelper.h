@@ -39,6 +39,10 @@ struct ModelRenderKeys_t {
     int GetShadowMode() const; // as DisableShadows_t
 };
 
+// By a name as users write it: its extension may be missing. Null when there is no such model.
+std::unique_ptr<IMapModelInstance> CreateMapModel(CMapNode& owner, const char* name, uint32_t flags,
+                                                  const char* defaultAnimation);
+
 class CModelHelper final : public CBaseHelper {
 public:
     explicit CModelHelper(const ModelHelperSettings_t& settings) : m_Settings(settings) {}
@@ -47,6 +51,7 @@ public:
     bool SetModel(CMapNode& owner, const char* name);
     IMapModelInstance* GetInstance() const { return m_pInstance.get(); } // may be null
     bool IsEditorModel() const { return m_Settings.isEditorModel; }
+    bool IsOnlyForEditors() const override { return IsEditorModel(); }
     bool HasFlag(MapModelFlags_t flag) const { return m_Settings.flags & flag; }
     const ModelRenderKeys_t& GetRenderKeys() const { return m_RenderKeys; }
     const CMaterialHandle& GetMaterialOverride() const { return m_MaterialOverride; } // for all of the model, if any
@@ -56,6 +61,7 @@ public:
     void OnTransformChanged() override;
     void OnKeyValueChanged(const char* name, const char* value) override;
     void AddBounds(AABB_t& full, AABB_t& world, AABB_t& local, AABB_t& content) const override;
+    void Render(CToolRenderContext& context) override;
     void HitTest(CHitTestQuery& query, const matrix3x4_t& transform) override;
     void GetTrianglesInBox(const MapTriangleQuery_t& query, MapTriangles_t& triangles) const override;
 
@@ -68,6 +74,7 @@ public:
 private:
     const CMapGameDataNode* GetEntity() const;
     void ApplyAllKeys();
+    void DropOldVertexData();
 
     ModelHelperSettings_t m_Settings;
     ModelRenderKeys_t m_RenderKeys;

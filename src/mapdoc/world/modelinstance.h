@@ -8,6 +8,7 @@
 #include "morv0/keyvalues3.h"
 
 class CMapNode;
+class CToolRenderContext;
 
 enum MapModelFlags_t : uint32_t {
     MAPMODEL_CASTS_SHADOWS = 0x1,
@@ -23,6 +24,7 @@ enum MapModelFlags_t : uint32_t {
 struct MapModelDrawCall_t {
     int mesh = 0, drawCall = 0, vertexCount = 0;
     CMaterialHandle material;
+    bool isShown = true; // with the body groups that are chosen
 };
 
 struct MapModelVertices_t { // in the model's own space
@@ -50,6 +52,7 @@ public:
     virtual bool SetBodyGroups(const KeyValues3& choices) = 0; // numbers by the groups' names
     virtual bool SetModelState(const KeyValues3& state) = 0;
 
+    virtual std::vector<CUtlString> GetSequenceNames() const { return {}; } // and those of activities, for users
     virtual void SetDefaultSequence(const char* name) = 0;
     virtual bool HasAnimGraph() const = 0;
     virtual void RunAnimGraph() = 0; // that of the model
@@ -58,6 +61,8 @@ public:
     // Of the running graph. Nothing: none is running.
     virtual std::optional<std::vector<CUtlString>> GetAnimGraphParameterValues(const char* name) const = 0;
 
+    // As its node does, where the node is. What is drawn is hit as the node, with this id.
+    virtual void Render(CToolRenderContext& /*context*/, uint32_t /*hitId*/ = 0) {}
     virtual void HitTest(CHitTestQuery& query, void* owner) = 0;
 
     // What SetModelState has chosen, as the game numbers it.

@@ -32,7 +32,7 @@ struct Village : testing::Test {
 
     const std::string folder = []() -> std::string {
         std::string name = testing::TempDir() + "village-XXXXXX";
-        return mkdtemp(name.data());
+        return std::string(mkdtemp(name.data()));
     }();
     std::unique_ptr<StandInHost> host;
     std::optional<MapScene> scene;

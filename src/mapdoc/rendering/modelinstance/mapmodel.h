@@ -1,0 +1,86 @@
+#pragma once
+// A model as the map shows it for a node.
+
+#include "mapdoc/rendering/modelinstance/vertexfields.h"
+#include "mapdoc/world/modelinstance.h"
+#include "toolmodels/modelinstance.h"
+
+class CModelHelper;
+
+class CTolmerModelInstance final : public CBaseToolsModelInstance, public IMapModelInstance {
+public:
+    explicit CTolmerModelInstance(CMapNode& owner) : m_Owner(owner) {}
+
+    // --- What the node tells it -------------------------------------------------------------------------------
+
+    const char* GetModelName() const override { return GetModel().GetName(); }
+    AABB_t GetBounds() const override { return CBaseToolsModelInstance::GetBounds(); }
+    std::vector<MapModelDrawCall_t> GetDrawCalls() const override;
+    std::vector<CUtlString> GetAttachmentNames() const override;
+    std::vector<CUtlString> GetMaterialGroupNames() const override;
+    CMaterialHandle GetMaterialOfGroup(const CMaterialHandle& material) const override;
+
+    void SetTransform(const Vector& origin, const QAngle& angles, const Vector& scales) override;
+    void SetTint(const Color& color) override { SetRenderColor(color); }
+    void SetLOD(int level) override;
+    bool SetMaterialGroup(const char* name) override { return CBaseToolsModelInstance::SetMaterialGroup(name) != 0; }
+    bool SetBodyGroups(const KeyValues3& choices) override;
+    bool SetModelState(const KeyValues3& state) override;
+
+    std::vector<CUtlString> GetSequenceNames() const override;
+    void SetDefaultSequence(const char* name) override { SetSequence(name); }
+    bool HasAnimGraph() const override;
+    void RunAnimGraph() override { CBaseToolsModelInstance::SetAnimGraph(""); }
+    bool SetAnimGraph(const char* asset) override { return CBaseToolsModelInstance::SetAnimGraph(asset); }
+    void SetAnimGraphParameter(const char* name, const char* value) override {
+        CBaseToolsModelInstance::SetAnimGraphParameter(name, value);
+    }
+    std::optional<std::vector<CUtlString>> GetAnimGraphParameterValues(const char* name) const override;
+
+    void Render(CToolRenderContext& context, uint32_t hitId) override;
+    void HitTest(CHitTestQuery& query, void* owner) override { CBaseToolsModelInstance::HitTest(query, owner); }
+    MapModelVertices_t GetVertices(int mesh, int drawCall) const override;
+    void SetVertexField(const char* view, int mesh, int drawCall, const char* name,
+                        std::span<const Vector4D> values) override;
+    RayTracingEnvironment* GetRayTraceGeometry() override { return CBaseToolsModelInstance::GetRayTraceGeometry(); }
+
+    // --- What drawing asks it -----------------------------------------------------------------------------------
+
+    matrix3x4_t GetWorldTransform() const override { return m_Place; }
+    void* GetHitOwner() const override { return &m_Owner; }
+
+    bool IsEditorModel() const override;
+    float GetFadeMinDistance() const override;
+    float GetFadeMaxDistance() const override;
+    int GetShadowMode() const override;
+    bool RenderToCubemaps() const override;
+    bool RenderWithDynamic() const override;
+    bool DisableInLowQuality() const override;
+    bool IsEmissiveLightingEnabled() const override;
+    float GetEmissiveLightingBoost() const override;
+    uint64_t GetRenderSelectionFlags(CToolRenderContext& context) const override;
+    std::optional<Color> GetTagVisualizationColor(CToolRenderContext& context) const override;
+    bool Draw2D(CToolRenderContext& context) override;
+
+    bool IsNonSolid() const override;
+    bool IsStaticProp() const override;
+    bool ShowsCollision() const override;
+    bool ShouldDrawSkeleton() const override;
+    bool ShouldDrawRaytraceData() const override;
+    bool PreviewMotionExtraction() const override;
+    std::optional<BonePlaces_t> GetExternalPose() const override;
+
+    void OnModelChanged() override;
+    void OnInstanceChanged() override;
+    void OnBoundsChanged() override;
+
+    CResourceHandle RemapMaterial(CToolRenderContext& context, const CResourceHandle& material) const override;
+    void PrepareSceneObject(CToolRenderContext& context, CSceneObject& object) const override;
+
+private:
+    const CModelHelper* GetHelper() const; // of an entity that shows this; null for other nodes
+
+    CMapNode& m_Owner;
+    matrix3x4_t m_Place;
+    std::map<CUtlString, std::vector<ModelVertexField_t>> m_VertexFields; // of single views
+};

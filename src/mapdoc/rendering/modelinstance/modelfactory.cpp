@@ -1,0 +1,16 @@
+#include "mapdoc/rendering/modelinstance/modelfactory.h"
+
+#include "iface/globals.h"
+#include "mapdoc/rendering/modelinstance/mapmodel.h"
+#include "modeldata/resourcedata.h"
+
+std::unique_ptr<IMapModelInstance> CMapModelFactory::CreateModel(const char* name, CMapNode& owner, uint32_t flags,
+                                                                 const char* defaultAnimation) {
+    if (!g_pResourceSystem) return nullptr;
+    const CStrongHandle<InfoForResourceTypeCModel> model = g_pResourceSystem->FindOrLoadResource(name, "Map");
+    if (!GetResourceData(model)) return nullptr;
+    auto instance = std::make_unique<CTolmerModelInstance>(owner);
+    instance->Init(flags, defaultAnimation);
+    instance->SetModel(model);
+    return instance;
+}

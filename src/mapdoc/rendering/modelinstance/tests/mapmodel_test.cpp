@@ -1,0 +1,122 @@
+#include "iface/globals.h"
+#include "mapdoc/helperfactory.h"
+#include "mapdoc/rendering/modelinstance/modelfactory.h"
+#include "mapdoc/tests/testmap.h"
+#include "mapdoc/world/extravertexdata.h"
+#include "mapdoc/world/modelhelper.h"
+#include "modeldoc/modeldoc.h"
+#include "morv0_perproject/schemainstall.h"
+#include "movieobjects/movieobjects.h"
+#include "standin_render/materials.h"
+#include "standin_render/models/models.h"
+#include "standin_render/renderer.h"
+#include "toolrender/rendercontext.h"
+
+extern const ClassList g_ModelLoadClasses;
+
+namespace {
+
+constexpr const char* kTriangle = R"(version 1
+nodes
+0 "root" -1
+end
+skeleton
+time 0
+0 0 0 0 0 0 0
+end
+triangles
+materials/wood.kmat
+0 0 0 0 0 0 1 0 0
+0 10 0 0 0 0 1 1 0
+0 10 20 0 0 0 1 1 1
+end
+)";
+
+std::string ModelWith(const std::string& nodes) {
+    return "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
+           "format:modeldoc32:version{c5dcef98-b629-46ab-88e3-a17c005c935e} -->\n{ rootNode = { _class = \"RootNode\" "
+           "children = [ { _class = \"RenderMeshFile\" name = \"body\" filename = \"models/triangle.smd\" }, " +
+           nodes + " ] } }";
+}
+
+struct MapModelTest : MapDocTest {
+    MapModelTest() {
+        static const bool isFirst = (g_pDataModel->AddElementClasses(g_MovieObjectClasses), true);
+        (void)isFirst;
+        const SchemaLibrary library[] = {{"modelloadlib", &g_ModelLoadClasses}};
+        RegisterAllSchemaData(*g_pSchemaSystem, library);
+        if (!IsModelDocLibInitialized()) InitModelDocLib();
+        m_Workspace.Write("content/village/materials/snow.kmat", "{}");
+        m_Workspace.Write("content/village/models/triangle.smd", kTriangle);
+        m_Workspace.Write("content/village/models/sign.kmdl",
+                          ModelWith(R"({ _class = "MaterialGroupList" children = [ { _class = "MaterialGroup"
+                              name = "winter" remaps = [
+                                  { from = "materials/wood.kmat" to = "materials/snow.kmat" } ] } ] })"));
+        m_Workspace.Write(
+            "content/village/models/two.kmdl",
+            ModelWith(R"({ _class = "RenderMeshFile" name = "other" filename = "models/triangle.smd" })"));
+        lamp->SetKeyValue("model", "models/sign.kmdl");
+        KeyValues3 options(KV3BasicType::Table);
+        options.SetMemberBool("extra_vertex_data", true);
+        lamp->AttachHelper(CreateMapHelper({"studio", {}, options}, *lamp, MapHelperLevel::ForEditing));
+    }
+
+    const CSceneObject& Draw() {
+        drawn.Clear();
+        CToolRenderContext context({.world = world, .binding = &drawn});
+        lamp->FindHelper<CModelHelper>()->Render(context);
+        EXPECT_EQ(world->GetObjects().size(), 1u);
+        return *world->GetObjects()[0];
+    }
+    std::string DrawMaterial() { return Draw().draws.at(0).material.GetName(); }
+
+    StandInRenderer renderer;
+    StandInMaterials materials;
+    StandInModels models;
+    CMapModelFactory factory;
+    ISceneWorld* world = g_pSceneSystem->CreateSceneWorld("Test", SCENEWORLD_TOOLS);
+    CRenderableBinding drawn;
+    CUndoScope undo{"Edit"};
+    CMapGameDataNode* lamp = m_Map.CreateNode<CMapGameDataNode>("");
+};
+
+} // namespace
+
+TEST_F(MapModelTest, LooksAsTheKeysOfItsEntitySay) {
+    ASSERT_TRUE(lamp->FindHelper<CModelHelper>());
+    lamp->SetOrigin({100, 0, 0});
+    EXPECT_EQ(Draw().bounds, AABB_t({100, 0, 0}, {110, 20, 0}));
+    EXPECT_EQ(DrawMaterial(), "materials/wood.kmat");
+    const auto set = [&](const char* key, const char* value) {
+        lamp->SetKeyValue(key, value);
+        lamp->FindHelper<CModelHelper>()->OnKeyValueChanged(key, value);
+    };
+    set("skin", "winter");
+    EXPECT_EQ(DrawMaterial(), "materials/snow.kmat");
+    set("skin", "default");
+    set("materialoverride", "materials/snow.kmat");
+    EXPECT_EQ(DrawMaterial(), "materials/snow.kmat");
+    set("materialoverride", "");
+    EXPECT_EQ(DrawMaterial(), "materials/wood.kmat");
+    set("fademaxdist", "100");
+    set("fademindist", "-30");
+    EXPECT_EQ(Draw().fadeStart, 70 * 70);
+}
+
+TEST_F(MapModelTest, HasThePaintOfItsEntityUntilItIsAnotherModel) {
+    EXPECT_FALSE(Draw().draws[0].moreVertices);
+    const std::vector<Vector4D> colors(3, Vector4D(1, 0, 0, 1));
+    ASSERT_TRUE(SetExtraVertexField(*lamp, 0, 0, "paint$1", colors));
+    const SceneObjectDraw_t& draw = Draw().draws[0];
+    ASSERT_TRUE(draw.moreVertices);
+    EXPECT_EQ(std::memcmp(draw.moreVertices->GetBytes().data(), colors.data(), sizeof(Vector4D) * 3), 0);
+    EXPECT_STREQ(draw.layout->fields.back().semanticName, "paint");
+    EXPECT_EQ(draw.layout->fields.back().semanticIndex, 1);
+
+    ASSERT_TRUE(SetExtraVertexField(*lamp, 1, 0, "paint", colors)); // of a mesh that the model doesn't have
+    lamp->FindHelper<CModelHelper>()->OnKeyValueChanged("model", "models/two.kmdl");
+    EXPECT_TRUE(GetExtraVertexField(*lamp, 0, 0, "paint$1"));
+    lamp->FindHelper<CModelHelper>()->OnKeyValueChanged("model", "models/sign.kmdl");
+    EXPECT_TRUE(GetExtraVertexField(*lamp, 0, 0, "paint$1"));
+    EXPECT_FALSE(GetExtraVertexField(*lamp, 1, 0, "paint"));
+}

@@ -1,0 +1,26 @@
+#include "mapdoc/world/posedbones.h"
+
+#include "mapdoc/gamedatanode.h"
+
+std::vector<MapBone_t> GetPosedBones(const CMapGameDataNode& entity) {
+    const CFGDClass* base = entity.GetGameClass();
+    while (base && K_stricmp_fast(base->m_Name, "PosableSkeleton") != 0)
+        base = base->m_Bases.empty() ? nullptr : base->m_Bases[0];
+    if (!base) return {};
+    const auto find = [&]<class T>(const char* name, DmAttributeType_t type, const T*) -> std::span<const T> {
+        const CDmAttribute* attribute = entity.GetAttribute(name);
+        if (!attribute || attribute->GetType() != type) return {};
+        return attribute->GetValue<CUtlVector<T>>();
+    };
+    const auto names = find("boneNames", DmAttributeType_t::StringArray, static_cast<CUtlSymbolLarge*>(nullptr));
+    const auto positions = find("bonePositions", DmAttributeType_t::Vector3Array, static_cast<Vector*>(nullptr));
+    const auto rotations =
+        find("boneRotations", DmAttributeType_t::QuaternionArray, static_cast<QuaternionStorage*>(nullptr));
+    std::vector<MapBone_t> bones(names.size());
+    for (size_t i = 0; i < bones.size(); ++i) {
+        bones[i].name = names[i].String();
+        if (i < positions.size()) bones[i].transform.position = positions[i];
+        if (i < rotations.size()) bones[i].transform.orientation = rotations[i];
+    }
+    return bones;
+}

@@ -1,0 +1,8 @@
+#pragma once
+
+#include "mapdoc/buildrecords.h"
+
+class CMapGameDataNode;
+
+// How the user has posed the entity's model. None for entities that can't be posed.
+std::vector<MapBone_t> GetPosedBones(const CMapGameDataNode& entity);
