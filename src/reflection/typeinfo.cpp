@@ -6,6 +6,8 @@
 #include "schemalib/serialize.h"
 #include "schemalib/valuetext.h"
 
+#include <array>
+#include <atomic>
 #include <mutex>
 #include <unordered_map>
 
@@ -150,25 +152,38 @@ void AddDeclaredAttributes(CTypeInfo& type, const ClassOptions& options) {
 
 } // namespace
 
-// All records, by what describes the type. They are made one at a time, since each asks for others.
+// All records, by what describes the type. They are made one at a time, since each asks for others. Who asks again
+// finds them without a lock.
 struct TypeRegistry {
+    using Types = std::unordered_map<const void*, std::unique_ptr<CTypeInfo>>;
+
     std::recursive_mutex mutex;
-    std::unordered_map<const void*, std::unique_ptr<CTypeInfo>> types;
+    Types types;
+    int beingMade = 0;
+    std::array<std::atomic<const Types::value_type*>, 4096> recent{}; // only records that refer to nothing unfinished
 
     static TypeRegistry& Get() {
         static TypeRegistry* registry = new TypeRegistry; // editors may ask until the very end
         return *registry;
     }
     const CTypeInfo& GetType(const void* key, const TypeInfo& type) {
+        auto& place = recent[reinterpret_cast<uintptr_t>(key) / alignof(TypeInfo) % recent.size()];
+        const Types::value_type* known = place.load(std::memory_order_acquire);
+        return known && known->first == key ? *known->second : FindOrMake(key, type, place);
+    }
+
+private:
+    const CTypeInfo& FindOrMake(const void* key, const TypeInfo& type, std::atomic<const Types::value_type*>& place) {
         std::lock_guard lock(mutex);
-        std::unique_ptr<CTypeInfo>& place = types[key];
-        if (!place) {
-            CTypeInfo* info = new CTypeInfo(type);
-            place.reset(info); // a class may publish members of its own type
-            info->Fill();
-            return *info;
+        Types::value_type& entry = *types.try_emplace(key).first;
+        if (!entry.second) {
+            entry.second.reset(new CTypeInfo(type)); // before it is filled: a class may publish members of its own type
+            ++beingMade;
+            entry.second->Fill();
+            --beingMade;
         }
-        return *place;
+        if (beingMade == 0) place.store(&entry, std::memory_order_release);
+        return *entry.second;
     }
 };
 
