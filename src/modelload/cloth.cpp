@@ -314,5 +314,11 @@ private:
 
 std::unique_ptr<PhysFeModelDesc_t> MakeCloth(const CModelDoc& document, const CBoneList& bones,
                                              CModelDocErrorList& errors) {
+    for (const auto* node : GetNodes<CModelDocNode>(document))
+        for (const char* type :
+             {"ClothProxyMesh", "ClothSelfCollisionCluster", "ImportedCloth", "ClothEffect", "JiggleBone"})
+            if (node->IsA(type))
+                errors.ReportWarning(
+                    node, "%s \"%s\" doesn't move anything in loaded models yet", node->GetTypeName(), node->GetName());
     return ClothBuilder(document, bones, errors).Run();
 }

@@ -8,6 +8,7 @@
 #include "modeldoc/animation/blends.h"
 #include "modeldoc/animation/derivedanimations.h"
 #include "modeldoc/animation/layers.h"
+#include "modeldoc/animation/materialattributes.h"
 #include "modeldoc/animation/weightlist.h"
 #include "modeldoc/constraints/ikchains.h"
 #include "modeldoc/meshnodes/localhierarchy.h"
@@ -120,6 +121,8 @@ private:
         float frameRate = frames.GetFrameRate();
         if (const auto* empty = dynamic_cast<const CModelDocEmptyAnim*>(&animation))
             frameCount = empty->m_nFrameCount, frameRate = float(empty->m_nFrameRate);
+        for (const auto* markup : GetMarkup<CModelDocAnimMarkupUserAnimation>(animation))
+            m_Errors.ReportWarning(&animation, "%s changes no material in loaded models yet", markup->GetTypeName());
         m_Infos[sequence] = GetInfo(animation, frameCount, frameRate);
         m_Infos[sequence].m_RootMotion = motion;
         if (!frames.GetFrameCount()) return;

@@ -68,6 +68,18 @@ TEST_F(PhysicsTest, EachBoneWithShapesIsABody) {
     EXPECT_EQ(GetResourceData(loaded->m_Model.m_hPhysicsData), &data);
 }
 
+TEST_F(PhysicsTest, ClothThatIsLeftOutIsNamed) {
+    const TestWorkspace workspace{{"content/village/models/wave.smd", kWave}};
+    CUtlVector<ModelDocErrorEntry_t> warnings;
+    const auto loaded = LoadTestModel(
+        kSkeleton + R"({ _class = "JiggleBoneList" children = [ { _class = "JiggleBone" name = "tail" } ] })",
+        &warnings);
+    ASSERT_TRUE(loaded);
+    ASSERT_EQ(warnings.Count(), 1);
+    EXPECT_EQ(warnings[0].m_Text, "JiggleBone \"tail\" doesn't move anything in loaded models yet");
+    EXPECT_FALSE(loaded->m_Physics.m_pFeModel);
+}
+
 TEST_F(PhysicsTest, ClothHangsOnItsStaticNodes) {
     const TestWorkspace workspace{{"content/village/models/wave.smd", kWave}};
     std::string nodes;
