@@ -30,6 +30,11 @@ public:
         : m_Document(document), m_pPath(path), m_Files(files), m_Errors(errors) {}
 
     bool Run() {
+        for (CModelDocNode* node : GetNodes())
+            if (node->IsExactClass("GeoCacheAnimFile")) {
+                m_Errors.ReportWarning(node, "The vertices of \"%s\" don't move in loaded models yet", node->GetName());
+                node->SetDisabled(true);
+            }
         while (CModelDocNode* node = FindNext()) {
             const ModelDocCompileStatus_t status = Expand(*node, &CModelDocNode::PrepareCompile);
             if (status == MODELDOC_COMPILE_FAILED) return false;

@@ -2,6 +2,7 @@
 
 #include "animgraph/bonesetup.h"
 #include "modeldata/modelstate.h"
+#include "morv0/files.h"
 #include "testmodel.h"
 
 using LoadModelTest = ModelDocTest;
@@ -211,6 +212,21 @@ TEST_F(LoadModelTest, GraphsFindTheSettingsOfAModel) {
     std::vector<CTransform> pose(model.GetNumBones());
     SampleSequence(model, raised, 0, pose, {});
     EXPECT_NEAR(pose[model.FindBoneIndex("arm")].position.z, 9, 0.01f);
+}
+
+TEST_F(LoadModelTest, GeometryCachesShowTheirFirstFrame) {
+    const auto archive = ReadWholeFile(FromNativePath("../../../platform/formats/tests/alembic/facesets.abc"));
+    const TestWorkspace workspace{{"content/village/models/crate.abc", archive.value()}};
+    CUtlVector<ModelDocErrorEntry_t> warnings;
+    const auto loaded = LoadTestModel(R"(
+        { _class = "GeoCacheMeshFile" name = "crate" filename = "models/crate.abc" },
+        { _class = "GeoCacheAnimFile" name = "burst" source_filename = "models/crate.abc" })",
+                                      &warnings);
+    ASSERT_TRUE(loaded);
+    ASSERT_EQ(loaded->m_Meshes.Count(), 1);
+    EXPECT_EQ(loaded->m_Meshes[0]->m_Faces.Count(), 12);
+    ASSERT_EQ(warnings.Count(), 1);
+    EXPECT_EQ(warnings[0].m_Text, "The vertices of \"burst\" don't move in loaded models yet");
 }
 
 // Whatever a document holds, loading it ends with a model or with an error.
