@@ -3,6 +3,7 @@
 #include "mapdoc/instance.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/nodedrawing.h"
+#include "mathlib/tiledeform.h"
 #include "morv0/parse.h"
 
 CLASS(CMapInstance, CMapEntityIONode, .label = "Instance")
@@ -232,6 +233,18 @@ CMapInstancePathState ComputeInstancePathState(const CMapInstancePath& path, con
         if (target && !state.m_DisplayColor && (activePath.empty() || instance->HasAncestor(active)))
             state.m_DisplayColor = target->GetGroupColor();
         state.m_bAnyInstanceSelected |= instance->IsSelected();
+    }
+    const auto bending =
+        std::ranges::find_if(path, [](const CMapInstance* instance) { return instance->GetDeformation(); });
+    if (bending != path.end() && *bending != &node) {
+        const matrix3x4_t inner = GetInstancePathTransform({bending + 1, path.end()}, &node);
+        matrix3x4_t outwards;
+        auto bent = std::make_shared<TileDeformation_t>(*(*bending)->GetDeformation());
+        if (MatrixInverseGeneral(inner, outwards)) {
+            ConcatTransforms(bent->intoTile, inner, bent->intoTile);
+            ConcatTransforms(outwards, bent->back, bent->back);
+            state.m_pDeformation = std::move(bent);
+        }
     }
     return state;
 }

@@ -21,6 +21,8 @@ protected:
     ~IMapEditScope() = default;
 };
 
+struct TileDeformation_t; // mathlib/tiledeform.h
+
 class CMapInstance : public CMapEntityIONode, public IMapEditScope {
 public:
     FIELDS(CMapInstance)
@@ -32,6 +34,7 @@ public:
     CMapWorld* GetTargetWorld() const { return ElementCast<CMapWorld>(m_Target); } // null when it is no world
     bool SetTarget(CMapNode* target);        // false, and nothing changes: the instance would show itself
     matrix3x4_t GetContentTransform() const; // from where the target stands to where it is shown
+    virtual const TileDeformation_t* GetDeformation() const { return nullptr; } // in the target's world; null: none
 
     // The same for any node: one of another map, or that others show in their world, is copied into this one.
     bool ShowNode(CMapNode& node);
@@ -96,6 +99,8 @@ struct CMapInstancePathState {
     std::optional<Color> m_DisplayColor{}; // of the outermost group on the way that has one
     bool m_bAnyInstanceSelected = false;
     bool m_bInsideActivePath = false; // it can be edited: CEditScopeStack::GetActivePath
+    // In the node's world, before the path's transform: how the outermost instance bends it that does. Null: none does.
+    std::shared_ptr<const TileDeformation_t> m_pDeformation{};
 };
 CMapInstancePathState ComputeInstancePathState(const CMapInstancePath& path, const CMapNode& node,
                                                const CMapInstancePath& activePath);

@@ -33,3 +33,16 @@ void DrawNodeBox(CToolRenderContext& context, const CMapNode& node, const AABB_t
 
 // Finds the node that was hit by its handle: null when it has gone.
 ToolHitOwner_t GetHitOwner(const CMapNode& node);
+
+// What the node draws meanwhile isn't hit.
+struct UnclickableScope {
+    UnclickableScope(CToolRenderContext& context, const CMapNode& node) : m_Context(context), m_Node(node) {
+        context.EndObject();
+    }
+    ~UnclickableScope() { m_Context.BeginObject(GetHitOwner(m_Node)); }
+    UnclickableScope(const UnclickableScope&) = delete;
+
+private:
+    CToolRenderContext& m_Context;
+    const CMapNode& m_Node;
+};

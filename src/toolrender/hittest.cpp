@@ -49,6 +49,18 @@ void CHitTestQuery::HitTestBox(const AABB_t& box, void* owner) {
     }
 }
 
+void CHitTestQuery::HitTestTriangles(std::span<const Vector> corners, void* owner) {
+    for (size_t i = 0; i + 2 < corners.size(); i += 3)
+        for (const Ray_t& ray : m_Rays) {
+            const float fraction = IntersectRayWithTriangle(ray, corners[i], corners[i + 1], corners[i + 2], false);
+            if (fraction < 0) continue;
+            AddHit({.owner = owner,
+                    .fraction = fraction,
+                    .position = ray.start + ray.startOffset + ray.delta * fraction,
+                    .normal = CrossProduct(corners[i + 1] - corners[i], corners[i + 2] - corners[i])});
+        }
+}
+
 void CHitTestQuery::TraceRayTracer(const RayTracingEnvironment& environment, void* owner, uint32_t id) {
     RayTracingBatch batch{.cull = HasFlag(HITTEST_BOTH_SIDES)   ? RayCull::None
                                   : HasFlag(HITTEST_BACK_SIDES) ? RayCull::Front

@@ -11,6 +11,7 @@
 #include "mathlib/matrix.h"
 #include "mathlib/ray.h"
 
+#include <span>
 #include <vector>
 
 class RayTracingEnvironment;
@@ -50,7 +51,8 @@ public:
     // As seen through another object.
     void AddHitWithPath(HitTestResult_t hit, void* through);
     void RemoveHit(int index);
-    void HitTestBox(const AABB_t& box, void* owner); // the first ray that hits it counts
+    void HitTestBox(const AABB_t& box, void* owner);                     // the first ray that hits it counts
+    void HitTestTriangles(std::span<const Vector> corners, void* owner); // from both sides
     // Triangles with the same user value are one part, and give the nearest hit.
     void TraceRayTracer(const RayTracingEnvironment& environment, void* owner, uint32_t id = 0);
 

@@ -1,6 +1,7 @@
 #include "toolrender/meshcontainer.h"
 
 #include "iface/globals.h"
+#include "mathlib/tiledeform.h"
 #include "toolrender/tagcolors.h"
 
 static void Changed(CSceneObject& object, SceneObjectChange what) {
@@ -59,6 +60,7 @@ CMeshSceneObjectContainer::~CMeshSceneObjectContainer() {
 }
 
 void CMeshSceneObjectContainer::SetTransform(const matrix3x4_t& transform) {
+    m_World = transform;
     matrix3x4_t placed;
     ConcatTransforms(transform, m_Local, placed);
     for (CSceneObject* object : m_Objects) SetSceneObjectTransform(*object, placed);
@@ -114,6 +116,56 @@ void CMeshSceneObjectContainer::SetFadeDistances(float start, float end) {
 void CMeshSceneObjectContainer::SetLightGroup(CUtlStringToken group) {
     for (CSceneObject* object : m_Objects) // which may have one from its model
         object->attributes->Set(RenderAttribute::LIGHT_GROUP, int32_t(group.m_nHashCode));
+    AttributesChanged();
+}
+
+// A box that is bent lies within its points, as far as these are close enough.
+static AABB_t BendBox(const AABB_t& box, const TileDeformation_t& deformation) {
+    constexpr int kSteps = 4;
+    std::vector<Vector> points;
+    const Vector size = box.m_vMaxBounds - box.m_vMinBounds;
+    for (int x = 0; x <= kSteps; ++x)
+        for (int y = 0; y <= kSteps; ++y)
+            for (int z = 0; z <= 1; ++z)
+                points.push_back(box.m_vMinBounds +
+                                 Vector(size.x * float(x) / kSteps, size.y * float(y) / kSteps, size.z * float(z)));
+    DeformPoints(deformation.frame, deformation.intoTile, g_MatrixIdentity, points);
+    AABB_t bent;
+    for (const Vector& point : points) bent.AddPoint(point);
+    return bent;
+}
+
+void CMeshSceneObjectContainer::SetControlFrames(const TileDeformation_t& deformation) {
+    const TileDeformFrame_t& frame = deformation.frame;
+    matrix3x4_t intoTile = deformation.intoTile;
+    if (frame.isMirrored)
+        for (int column = 0; column < 4; ++column) intoTile[0][column] = -intoTile[0][column];
+    std::array<float, 80> values; // the matrix, the tile's size, and a matrix of columns for each corner
+    float* out = std::copy_n(&intoTile[0][0], 12, values.data());
+    for (const float value : {frame.size.x, frame.size.y, 0.0f, 1.0f}) *out++ = value;
+    for (const TileDeformFrame_t::Corner_t& corner : frame.corners)
+        for (int row = 0; row < 4; ++row)
+            for (const float value : {row < 3 ? corner.x[row] : corner.normal.x,
+                                      row < 3 ? corner.y[row] : corner.normal.y,
+                                      row < 3 ? corner.z[row] : corner.normal.z,
+                                      row < 3 ? corner.origin[row] : corner.edgeScale})
+                *out++ = value;
+    m_pAttributes->Set(RenderAttribute::TILE_IS_BENT, 1);
+    m_pAttributes->Set(RenderAttribute::TILE_SIZE, 1);
+    if (frame.isMirrored) {
+        m_pAttributes->Set(RenderAttribute::TILE_IS_MIRRORED, 1);
+        m_pAttributes->Set(RenderAttribute::TILE_MIRROR, 1);
+    }
+    if (g_pRenderDevice)
+        m_pAttributes->Set(RenderAttribute::TILE_FRAME,
+                           g_pRenderDevice->CreateBuffer({.kind = RenderBufferKind::Constants,
+                                                          .count = 1,
+                                                          .stride = int32_t(sizeof values),
+                                                          .name = "Tile frame"},
+                                                         std::as_bytes(std::span(values))));
+    for (CSceneObject* object : m_Objects) object->localBounds = BendBox(object->localBounds, deformation);
+    m_Local = deformation.back;
+    SetTransform(m_World);
     AttributesChanged();
 }
 

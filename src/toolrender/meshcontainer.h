@@ -10,6 +10,7 @@
 #include <functional>
 
 class CTagVisualization;
+struct TileDeformation_t;
 
 struct MeshSceneObjectDesc_t {
     SceneObjectDraw_t
@@ -42,6 +43,8 @@ public:
     void SetFadeDistances(float start, float end);
     void SetLightGroup(CUtlStringToken group);
     void SetRenderOrder(int order);
+    // `intoTile` leads from the mesh, and `back` to where the tool's object stands. Renderers move the vertices.
+    void SetControlFrames(const TileDeformation_t& deformation);
     void SetAttribute(CUtlStringToken name, CRenderAttributes::Value value); // of all, for their shaders
     void SetLineWidth(float width);                                          // 0: thin lines
     // Objects of a single material get the colour of its tags. Null, or a disabled one: nothing happens.
@@ -53,6 +56,6 @@ private:
 
     std::vector<CSceneObject*> m_Objects;
     std::shared_ptr<CRenderAttributes> m_pAttributes = std::make_shared<CRenderAttributes>(); // the parent of theirs
-    matrix3x4_t m_Local;
+    matrix3x4_t m_Local, m_World;
     std::function<void(CHitTestQuery&)> m_HitTest;
 };

@@ -97,6 +97,8 @@ int GetDecalOrder(const CSceneObject& object) {
 }
 
 // x and y in pixels from the top left.
+constexpr int kTileFrameSize = 320; // see CMeshSceneObjectContainer::SetControlFrames
+
 KMatrix MakePixelMatrix(int width, int height) {
     KMatrix matrix;
     matrix[0][0] = 2 / float(width), matrix[0][3] = -1;
@@ -145,7 +147,7 @@ private:
 struct ScenePainter::State final : IRenderContext {
     GLContext context;
     Program program;
-    GLuint vertexArray = 0, vertices = 0, indices = 0, lights = 0;
+    GLuint vertexArray = 0, vertices = 0, indices = 0, lights = 0, tileFrame = 0;
     GLuint frame = 0, colorBuffer = 0, depthBuffer = 0;
     int width = 0, height = 0;
     struct Texture {
@@ -163,6 +165,7 @@ struct ScenePainter::State final : IRenderContext {
         glCreateBuffers(1, &vertices);
         glCreateBuffers(1, &indices);
         glCreateBuffers(1, &lights);
+        glCreateBuffers(1, &tileFrame);
         glCreateFramebuffers(1, &frame);
         glCreateRenderbuffers(1, &colorBuffer);
         glCreateRenderbuffers(1, &depthBuffer);
@@ -317,8 +320,15 @@ struct ScenePainter::State final : IRenderContext {
         glDepthMask(isBlended ? GL_FALSE : GL_TRUE);
         (isBlended && !plainColor ? glEnable : glDisable)(GL_BLEND);
         program.Set("plainColor", plainColor ? AsVector(*plainColor) : Vector4D());
-        // Tools draw surfaces that have two sides.
-        (object.GetDesc() ? glDisable : glEnable)(GL_CULL_FACE);
+        const auto* bend = attributes.Find<RenderBufferPtr>(RenderAttribute::TILE_FRAME);
+        const bool isBent = bend && *bend && (*bend)->GetBytes().size() == kTileFrameSize;
+        program.Set("isBent", int(isBent));
+        if (isBent) {
+            glNamedBufferData(tileFrame, kTileFrameSize, (*bend)->GetBytes().data(), GL_STREAM_DRAW);
+            glBindBufferBase(GL_UNIFORM_BUFFER, 1, tileFrame);
+        }
+        // Tools draw surfaces that have two sides, and what is bent may be turned inside out.
+        (object.GetDesc() || isBent ? glDisable : glEnable)(GL_CULL_FACE);
         glFrontFace(IsMirrored(toWorld) ? GL_CW : GL_CCW);
         glLineWidth(attributes.GetInt(RenderAttribute::THICK_LINES) ? 2 : 1);
     }

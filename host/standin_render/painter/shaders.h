@@ -12,12 +12,45 @@ uniform mat4 toWorld;
 uniform vec4 camera;      // w 0: a direction towards the viewer instead
 uniform float depthBias;
 
+// See CMeshSceneObjectContainer::SetControlFrames.
+uniform bool isBent;
+layout(std140, binding = 1) uniform TileFrame {
+    vec4 intoTile[3], tileSize;
+    vec4 corners[16]; // four rows each
+};
+
+vec3 bend(vec3 point) {
+    vec3 local = vec3(dot(intoTile[0], vec4(point, 1)), dot(intoTile[1], vec4(point, 1)),
+                      dot(intoTile[2], vec4(point, 1)));
+    vec2 at = local.xy / tileSize.xy + 0.5;
+    bvec2 isInside = bvec2(at.x >= 0 && at.x <= 1, at.y >= 0 && at.y <= 1);
+    vec2 eased = smoothstep(0, 1, at);
+    vec3 bent = vec3(0);
+    for (int i = 0; i < 4; ++i) {
+        bool isRight = i == 1 || i == 2, isTop = i >= 2;
+        float scaleX = isInside.x ? corners[isTop ? 11 : 3].w : 1, scaleY = isInside.y ? corners[isRight ? 7 : 15].w : 1;
+        vec2 offset = local.xy - (vec2(isRight, isTop) - 0.5) * tileSize.xy;
+        vec4 around = vec4(offset * vec2(scaleX, scaleY), local.z, 1);
+        vec3 moved = vec3(dot(corners[i * 4], around), dot(corners[i * 4 + 1], around), dot(corners[i * 4 + 2], around));
+        bent += moved * (isRight ? eased.x : 1 - eased.x) * (isTop ? eased.y : 1 - eased.y);
+    }
+    return bent;
+}
+
 out vec3 worldPosition, worldNormal;
 out vec2 uv;
 out vec4 vertexColor;
 
 void main() {
-    vec4 world = toWorld * vec4(position, 1);
+    vec3 place = position, up = normal;
+    if (isBent) {
+        vec3 side = normalize(cross(normal, abs(normal.z) < 0.7 ? vec3(0, 0, 1) : vec3(1, 0, 0)));
+        place = bend(position);
+        vec3 x = bend(position + side * 0.1) - place, y = bend(position + cross(normal, side) * 0.1) - place;
+        up = cross(x, y);
+        if (dot(up, bend(position + normal * 0.1) - place) < 0) up = -up;
+    }
+    vec4 world = toWorld * vec4(place, 1);
     gl_Position = viewProjection * world;
     // Only the depth comes nearer to the viewer.
     vec3 nearer = camera.w == 0 ? camera.xyz * 0.5 : (camera.xyz - world.xyz) * 0.001;
@@ -25,7 +58,7 @@ void main() {
     if (depthBias != 0 && biased.w > 0) gl_Position.z = biased.z / biased.w * gl_Position.w;
     gl_PointSize = texcoord.x > 0 ? texcoord.x : 3; // handles have theirs there
     worldPosition = world.xyz;
-    worldNormal = mat3(toWorld) * normal;
+    worldNormal = mat3(toWorld) * up;
     uv = texcoord.xy;
     vertexColor = color;
 }

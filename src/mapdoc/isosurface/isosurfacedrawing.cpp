@@ -3,7 +3,6 @@
 #include "mapdoc/isosurface/isosurface.h"
 #include "mapdoc/mesh/materials.h"
 #include "mapdoc/nodedrawing.h"
-#include "mathlib/ray.h"
 
 static CMesh MakeMesh(const IsosurfaceGeometry_t& surface) {
     CMesh mesh;
@@ -24,18 +23,9 @@ void CMapIsoSurface::OnRemovedFromMapDoc(CMapDoc* document) {
 
 // In the node's own space.
 void CMapIsoSurface::HitTestSurface(CHitTestQuery& query) {
-    const auto& [vertices, triangles, lines, bounds] = m_Result.surface;
-    const std::vector<Ray_t> rays = query.GetRays();
-    for (int i = 0; i + 2 < triangles.Count(); i += 3) {
-        const Vector &a = vertices[triangles[i]].position, &b = vertices[triangles[i + 1]].position,
-                     &c = vertices[triangles[i + 2]].position;
-        for (const Ray_t& ray : rays)
-            if (const float fraction = IntersectRayWithTriangle(ray, a, b, c, false); fraction >= 0)
-                query.AddHit({.owner = static_cast<CMapNode*>(this),
-                              .fraction = fraction,
-                              .position = ray.start + ray.delta * fraction,
-                              .normal = CrossProduct(b - a, c - a)});
-    }
+    CUtlVector<Vector> corners;
+    for (const int i : m_Result.surface.triangles) corners.push_back(m_Result.surface.vertices[i].position);
+    query.HitTestTriangles(corners, static_cast<CMapNode*>(this));
 }
 
 void CMapIsoSurface::Render(CToolRenderContext& context) {

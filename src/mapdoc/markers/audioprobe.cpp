@@ -1,6 +1,7 @@
 #include "mapdoc/markers/audioprobe.h"
 
 #include "mapdoc/hittest.h"
+#include "mapdoc/nodedrawing.h"
 #include "mathlib/matrix.h"
 
 CLASS(CDriskAudioProbeNode, CMapNode, .label = "Audio Probe")
@@ -17,6 +18,14 @@ void CDriskAudioProbeNode::HitTestOwnContent(CHitTestQuery& query, const matrix3
     AABB_t box;
     box.Init(GetOrigin() - extent, GetOrigin() + extent);
     HitTestBox(query, box, this, transform);
+}
+
+void CDriskAudioProbeNode::Render(CToolRenderContext& context) {
+    const ToolModeScope wire(context, TOOLMODE_WIRE);
+    const Color color = GetLineColor(*this, context);
+    context.DrawWireSphere(GetOrigin(), m_flRadius, 16, 9, &color);
+    const ToolModeScope pick(context, TOOLMODE_PICK_ONLY);
+    context.DrawSolidSphere(GetOrigin(), m_flRadius, 8, 5, color);
 }
 
 void CDriskAudioProbeNode::OnAttributeChanged(CDmAttribute* attribute) {
@@ -38,6 +47,18 @@ void CDriskAudioProbeBoxNode::HitTestOwnContent(CHitTestQuery& query, const matr
     AABB_t box;
     box.Init(m_vSize.Get() * -0.5f, m_vSize.Get() * 0.5f);
     HitTestBoxEdges(query, box, this, toQuery);
+}
+
+void CDriskAudioProbeBoxNode::Render(CToolRenderContext& context) {
+    const ToolTransformScope place(context, GetTransformMatrix());
+    const Vector half = m_vSize.Get() * 0.5f;
+    {
+        const ToolModeScope wire(context, TOOLMODE_WIRE);
+        context.SetColor(GetLineColor(*this, context));
+        context.DrawWireBox(-half, half);
+    }
+    const ToolModeScope pick(context, TOOLMODE_PICK_ONLY);
+    context.DrawThickWireBox(-half, half, 8, true, true); // what is inside can be clicked
 }
 
 void CDriskAudioProbeBoxNode::OnAttributeChanged(CDmAttribute* attribute) {

@@ -15,6 +15,7 @@ public:
     CUtlString GetDisplayName() const override { return "Drisk Audio Probe"; }
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
+    void Render(CToolRenderContext& context) override;
     void OnAttributeChanged(CDmAttribute* attribute) override;
 };
 
@@ -42,5 +43,6 @@ public:
     CUtlString GetDisplayName() const override { return "Drisk Audio Probe Box"; }
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
+    void Render(CToolRenderContext& context) override;
     void OnAttributeChanged(CDmAttribute* attribute) override;
 };

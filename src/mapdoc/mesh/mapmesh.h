@@ -139,6 +139,7 @@ protected:
 
 private:
     void DrawSurface(CToolRenderContext& context);
+    void Bend(class CMeshSceneObjectContainer& mesh, const struct TileDeformation_t& bend) const;
 
     std::map<InstanceIDs, MeshInstanceData_t> m_InstanceData;
     std::unique_ptr<CMapMeshRenderData> m_pRenderData; // null until the node is drawn

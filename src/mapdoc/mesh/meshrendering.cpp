@@ -1,7 +1,9 @@
 #include "mapdoc/mesh/meshrendering.h"
 
+#include "mapdoc/maptriangles.h"
 #include "mapdoc/mesh/meshoverlays.h"
 #include "mapdoc/nodedrawing.h"
+#include "mathlib/tiledeform.h"
 #include "toolrender/meshes/drawmesh.h"
 
 bool CMapMeshRenderData::Update(const CMapMeshBase& node, bool showsSubdivision) {
@@ -79,6 +81,15 @@ static bool IsPartOfIsosurface(const CMapNode& node) {
     return parent && parent->GetClassInfo().Name() == TextView("CMapIsoSurface");
 }
 
+// How the instance bends the node that is drawn, from the node's own space on.
+static std::optional<TileDeformation_t> GetDeformation(const CMapMeshBase& node, const CToolRenderContext& context) {
+    const MapRenderInstance_t* instance = GetMapRenderInstance(context);
+    if (!instance || !instance->state.m_pDeformation) return {};
+    TileDeformation_t bend = *instance->state.m_pDeformation;
+    ConcatTransforms(bend.intoTile, node.GetTransformMatrix(), bend.intoTile);
+    return bend;
+}
+
 void CMapMeshBase::Render(CToolRenderContext& context) {
     if (IsPartOfIsosurface(*this)) return;
     const CPolygonMeshRenderData& data = m_pRenderData->GetRenderData();
@@ -87,8 +98,10 @@ void CMapMeshBase::Render(CToolRenderContext& context) {
         const ToolTransformScope place(context, GetTransformMatrix());
         const ToolModeScope wires(context, TOOLMODE_WIRE);
         context.SetColor(GetLineColor(*this, context));
-        if (context.IsSelectionPass() || m_nDisplayFlags & MESHDISPLAY_WIREFRAME)
-            DrawMeshOverlay(context, data, MeshOverlayKind::Wires);
+        if (context.IsSelectionPass() || m_nDisplayFlags & MESHDISPLAY_WIREFRAME) {
+            CMeshSceneObjectContainer* drawn = DrawMeshOverlay(context, data, MeshOverlayKind::Wires);
+            if (const auto bend = GetDeformation(*this, context); drawn && bend) drawn->SetControlFrames(*bend);
+        }
     }
     const MeshOverlays_t overlays = BuildMeshOverlays(*this);
     const ToolModeScope lines(context, TOOLMODE_WIRE);
@@ -96,6 +109,21 @@ void CMapMeshBase::Render(CToolRenderContext& context) {
         context.DrawLine(line.from, line.to, line.fromColor, line.toColor);
     for (const MeshOverlays_t::Point& point : overlays.points)
         context.DrawHandle({.size = 3, .color = point.color, .position = point.position});
+}
+
+// On a tile whose face isn't flat or rectangular. There, rays hit its triangles as they are bent.
+void CMapMeshBase::Bend(CMeshSceneObjectContainer& mesh, const TileDeformation_t& bend) const {
+    mesh.SetControlFrames(bend);
+    mesh.SetHitTest([handle = GetHandle(), bend](CHitTestQuery& query) {
+        auto* node = g_pDataModel->GetElement<CMapMeshBase>(handle);
+        if (!node) return;
+        MapTriangles_t triangles;
+        MapTriangleQuery_t everything;
+        everything.ignoreBox = true;
+        node->GetTrianglesInBox(everything, triangles);
+        DeformPoints(bend.frame, bend.intoTile, g_MatrixIdentity, triangles.positions);
+        query.HitTestTriangles(triangles.positions, node);
+    });
 }
 
 void CMapMeshBase::DrawSurface(CToolRenderContext& context) {
@@ -109,6 +137,7 @@ void CMapMeshBase::DrawSurface(CToolRenderContext& context) {
     const Color color = GetSurfaceColor(*this, context);
     mesh->SetTintColor(color, 1, color.a);
     ApplyRenderKeys(*this, *mesh);
+    if (const auto bend = GetDeformation(*this, context)) return Bend(*mesh, *bend);
     mesh->SetHitTest([handle = GetHandle()](CHitTestQuery& query) {
         if (auto* node = g_pDataModel->GetElement<CMapMeshBase>(handle))
             node->m_RayTrace.TraceRays(node->m_Mesh, query, node);

@@ -31,6 +31,7 @@ public:
     void DoTransform(const KMatrix& matrix, bool withChildren = true) override;
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
+    void Render(CToolRenderContext& context) override;
     void GetVertexSnapPoints(CUtlVector<Vector>& points) const override; // the corners and the middles of the sides
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void PreSaveToFile() override;
@@ -79,6 +80,7 @@ public:
     bool IsShownByDocument(const CMapDoc& document) const override; // only directly in the map
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override; // the step that is shown
+    void Render(CToolRenderContext& context) override;
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void PreSaveToFile() override;
     void PostSaveToFile() override;

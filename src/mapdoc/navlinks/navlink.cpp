@@ -2,7 +2,10 @@
 
 #include "iface/globals.h"
 #include "iface/resourcesystem.h"
+#include "mapdoc/editoroptions.h"
 #include "mapdoc/mapdoc.h"
+#include "mapdoc/nodedrawing.h"
+#include "mapdoc/world/modelhelper.h"
 #include "morv0/keyvalues.h"
 #include "morv0/keyvalues3.h"
 
@@ -34,6 +37,19 @@ void CMapNavLink::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
         world.AddPoint(corner);
         local.AddPoint(toLocal.TransformVector(corner));
     }
+}
+
+void CMapNavLink::Render(CToolRenderContext& context) {
+    const auto* model = FindHelper<CModelHelper>();
+    if (GetEditorOptions().m_General.m_bShowGameObjectsOnly || (model && model->GetInstance())) return;
+    const std::array<Vector, 4> corners = GetCorners();
+    const Vector strip[4] = {corners[0], corners[1], corners[2], corners[3]};
+    {
+        const ToolModeScope fill(context, TOOLMODE_TRANSLUCENT);
+        context.DrawQuad(strip, {44, 44, 255, uint8_t(IsSelected() ? 100 : 15)}, true);
+    }
+    const ToolModeScope edges(context, TOOLMODE_WIRE_TRANSLUCENT);
+    context.DrawWireQuad(strip, {44, 44, 255, uint8_t(IsSelected() ? 140 : 60)});
 }
 
 // --- Its end --------------------------------------------------------------------------------------------

@@ -35,6 +35,7 @@ public:
     bool SelectsAsUnit(int) const override { return !IsSelected(); }
     bool WriteEntityKeyValues(KeyValues& keys) const override;
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
+    void Render(CToolRenderContext& context) override; // the strip, unless a model is shown
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void OnAddedToMapDoc(CMapDoc* document) override;
     void OnChildChanged(CMapNode* child, MapNodeChange_t change) override;

@@ -15,6 +15,12 @@ void CMapPrefabSubInstance::ResolveTarget() {
     if (target != GetTarget()) SetTarget(target);
 }
 
+void CMapPrefabSubInstance::SetDeformation(std::shared_ptr<const TileDeformation_t> deformation) {
+    const bool isSame = m_pDeformation && deformation ? *m_pDeformation == *deformation : m_pDeformation == deformation;
+    m_pDeformation = std::move(deformation);
+    if (!isSame) InvalidateRenderables();
+}
+
 void CMapPrefabSubInstance::OnAttributeChanged(CDmAttribute* attribute) {
     CMapInstance::OnAttributeChanged(attribute);
     const bool isOfTarget = attribute == m_TargetPrefab.GetAttribute() || attribute == m_nTargetNodeID.GetAttribute();

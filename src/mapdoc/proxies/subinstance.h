@@ -2,6 +2,7 @@
 // Shows a single node of the map of a prefab.
 
 #include "mapdoc/prefab.h"
+#include "mathlib/tiledeform.h"
 
 class CMapPrefabSubInstance : public CMapInstance {
 public:
@@ -13,9 +14,15 @@ public:
 
     // Again, when the prefab's map has been loaded. It happens by itself when one of these two changes.
     void ResolveTarget();
+    // Bends what it shows, in the target's world; null: not at all.
+    void SetDeformation(std::shared_ptr<const TileDeformation_t> deformation);
+    const TileDeformation_t* GetDeformation() const override { return m_pDeformation.get(); }
 
     void OnConstruction() override;
     void OnAttributeChanged(CDmAttribute* attribute) override;
     void OnAddedToMapDoc(CMapDoc* document) override;
     void OnNodeItDependsOnChanged(CMapNode* node, MapNodeChange_t change) override;
+
+private:
+    std::shared_ptr<const TileDeformation_t> m_pDeformation;
 };

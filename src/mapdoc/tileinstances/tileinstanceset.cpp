@@ -13,7 +13,6 @@ CTileInstanceSet& CTileInstanceSet::operator=(CTileInstanceSet&& other) noexcept
     m_hOwner = other.m_hOwner;
     m_List = std::move(other.m_List);
     m_Nodes = std::exchange(other.m_Nodes, {});
-    m_Deformations = std::exchange(other.m_Deformations, {});
     m_Bounds = other.m_Bounds;
     m_TintColor = other.m_TintColor;
     m_nSelectionState = other.m_nSelectionState;
@@ -144,7 +143,6 @@ void CTileInstanceSet::RemoveNodes() {
     ForgetLook();
     const CDisableUndo disableUndo;
     for (const DmElementHandle_t node : std::exchange(m_Nodes, {})) RemoveNode(node);
-    m_Deformations.clear();
     m_Bounds = {};
 }
 
@@ -172,7 +170,6 @@ void CTileInstanceSet::Realize(CMapTileObject* object) {
         node->SetSelectionState(m_nSelectionState);
         i < m_Nodes.size() ? void(m_Nodes[i] = node->GetHandle()) : m_Nodes.push_back(node->GetHandle());
     }
-    m_Deformations.clear();
     ApplyTint();
 }
 
@@ -213,7 +210,6 @@ void CTileInstanceSet::Place(const matrix3x4_t& tileMatrix, const matrix3x4_t& p
                              const TileDeformFrame_t* frame) {
     if (!GetTileNode()) return;
     const CDisableUndo disableUndo;
-    m_Deformations.assign(frame ? m_Nodes.size() : 0, {});
     m_Bounds = {};
     for (size_t i = 0; i < m_Nodes.size(); ++i) {
         auto* node = g_pDataModel->GetElement<CMapPrefabSubInstance>(m_Nodes[i]);
@@ -222,26 +218,24 @@ void CTileInstanceSet::Place(const matrix3x4_t& tileMatrix, const matrix3x4_t& p
         const matrix3x4_t bending = MakeMatrix(instance.bendingAngles, instance.bendingOrigin);
         const matrix3x4_t rigid = MakeMatrix(instance.rigidAngles, instance.rigidOrigin);
         matrix3x4_t place = i == 0 ? tileMatrix : placeMatrix * bending * rigid;
+        std::shared_ptr<const TileDeformation_t> bent; // null: it is rigid
         if (frame) {
             const matrix3x4_t onFace = i == 0 ? g_MatrixIdentity : BendPlace(*frame, bending) * rigid;
             place = placeMatrix * onFace;
             const CMapNode* target = node->GetTarget();
             if (instance.bends && target)
-                m_Deformations[i] = {*frame,
-                                     bending * rigid * target->GetInverseTransformMatrix(),
-                                     target->GetTransformMatrix() * Invert(onFace)};
+                bent = std::make_shared<TileDeformation_t>(
+                    TileDeformation_t{*frame,
+                                      bending * rigid * target->GetInverseTransformMatrix(),
+                                      target->GetTransformMatrix() * Invert(onFace)});
         }
+        node->SetDeformation(std::move(bent));
         QAngle angles = MatrixAngles(place);
         if (instance.staysUpright) angles = {0, angles.y, 0};
         node->SetOriginAndAngles(place.Position(), angles);
         node->UpdateBounds();
         m_Bounds.AddBox(node->GetWorldBounds());
     }
-}
-
-const CTileInstanceSet::Deformation_t* CTileInstanceSet::GetDeformation(int instance) const {
-    if (instance < 0 || size_t(instance) >= m_Deformations.size() || !m_Deformations[size_t(instance)]) return nullptr;
-    return &*m_Deformations[size_t(instance)];
 }
 
 // --- How ------------------------------------------------------------------------------------------------

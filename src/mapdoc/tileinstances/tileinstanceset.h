@@ -10,7 +10,6 @@
 
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/proxies/subinstance.h"
-#include "mapdoc/tileinstances/tiledeform.h"
 #include "mapdoc/tileinstances/tileinstancelist.h"
 #include "mapdoc/tiles/tileobject.h"
 
@@ -62,12 +61,6 @@ public:
     // The tile itself goes to `tile`, and the rest to `place`. With a frame, all that may bend does.
     void Place(const matrix3x4_t& tile, const matrix3x4_t& place, const TileDeformFrame_t* frame = nullptr);
     const AABB_t& GetBounds() const { return m_Bounds; } // in the world, since it was placed
-    // For whoever draws the instance: DeformPoints for what it shows. Null: it is rigid.
-    struct Deformation_t {
-        TileDeformFrame_t frame;
-        matrix3x4_t intoTile, back;
-    };
-    const Deformation_t* GetDeformation(int instance) const;
 
     void SetVisible(bool visible);
     bool IsVisible() const { return m_bVisible; }
@@ -89,7 +82,6 @@ private:
     DmElementHandle_t m_hParent, m_hOwner;
     TileInstanceList_t m_List;
     std::vector<DmElementHandle_t> m_Nodes;
-    std::vector<std::optional<Deformation_t>> m_Deformations; // for each node; empty: all are rigid
     AABB_t m_Bounds;
     Color m_TintColor{255, 255, 255, 255};
     int m_nSelectionState = 0, m_nHighlighted = -1;

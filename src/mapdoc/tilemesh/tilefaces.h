@@ -3,8 +3,8 @@
 // fit it, and how they bend to its shape.
 
 #include "mapdoc/mesh/tolmerpolymesh.h"
-#include "mapdoc/tileinstances/tiledeform.h"
 #include "mapdoc/world/tileset.h"
+#include "mathlib/tiledeform.h"
 
 struct TileFaceQuad_t {
     FaceHandle_t face;

@@ -15,8 +15,10 @@ class CVisSelectionHelper final : public CBaseHelper {
     int GetTransformCapabilities() const override { return 0; }
     void OnSelectionChanged(int) override {
         const auto* cluster = ElementCast<CMapVisCluster>(GetOwnerNode());
-        if (const CMapNode* data = cluster ? cluster->GetParent() : nullptr)
-            data->ForEachChildNode([](CMapNode& other) { other.InvalidateRenderables(); });
+        CMapNode* data = cluster ? cluster->GetParent() : nullptr;
+        if (!data) return;
+        data->InvalidateRenderables();
+        data->ForEachChildNode([](CMapNode& other) { other.InvalidateRenderables(); });
     }
 };
 

@@ -24,6 +24,7 @@ public:
     void CreateHelpers() override;
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
+    void Render(CToolRenderContext& context) override;
 };
 
 class CMapVisData : public CMapNode {
@@ -41,6 +42,7 @@ public:
     std::vector<Segment_t> GetShownSegments() const; // when two clusters are selected, those that run through both
 
     CUtlString GetDisplayName() const override { return "Compiled Vis Data"; }
+    void Render(CToolRenderContext& context) override;
     bool ShouldSaveToFile() const override { return false; }
     void CreateHelpers() override;
 };

@@ -1,7 +1,9 @@
 #include "standin_render/painter/painter.h"
 
 #include "iface/globals.h"
+#include "mathlib/tiledeform.h"
 #include "standin_render/renderer.h"
+#include "toolrender/meshcontainer.h"
 #include "toolrender/rendercontext.h"
 
 #include <gtest/gtest.h>
@@ -109,6 +111,37 @@ TEST_F(Painter, MeshesStandWhereTheirTransformSays) {
     EXPECT_GT(Paint().At(22, 33).r, unlit.r);
     light->range = 2;
     EXPECT_LT(Paint().At(22, 33).r, unlit.r) << "lamps are seen in a darker surrounding";
+}
+
+TEST_F(Painter, MeshesAreBentToTiles) {
+    const ToolVertex_t corners[] = {{.position = {0, -10, -10}, .normal = {-1, 0, 0}},
+                                    {.position = {0, 10, -10}, .normal = {-1, 0, 0}},
+                                    {.position = {0, 10, 10}, .normal = {-1, 0, 0}}};
+    TileDeformation_t bend;
+    bend.frame.size = {20, 20};
+    const matrix3x4_t yzAsXY = {{{0, 1, 0, 0}, {0, 0, 1, 0}, {1, 0, 0, 0}}};
+    const Vector places[] = {{-10, -10, 0}, {80, -10, 0}, {80, 80, 0}, {-10, 10, 0}};
+    for (int i = 0; i < 4; ++i) bend.frame.corners[i].origin = places[i];
+    bend.intoTile = yzAsXY;
+    ASSERT_TRUE(MatrixInverseGeneral(yzAsXY, bend.back));
+    {
+        CToolRenderContext context({.world = world, .binding = &binding, .view = &view});
+        context.SetColor(kRed);
+        auto* mesh = CMeshSceneObjectContainer::Draw(
+            context,
+            {.draw = {.layout = GetColoredVertexLayout(),
+                      .vertices =
+                          g_pRenderDevice->CreateBuffer({.count = 3, .stride = sizeof(ToolVertex_t), .name = "corners"},
+                                                        std::as_bytes(std::span(corners))),
+                      .count = 3,
+                      .material = {}},
+             .bounds = {{0, -10, -10}, {0, 10, 10}}});
+        ASSERT_TRUE(mesh);
+        mesh->SetControlFrames(bend);
+    }
+    const Picture_t picture = Paint();
+    EXPECT_GT(picture.At(10, 20).r, 100) << "between (80, -10) and (80, 80)";
+    EXPECT_EQ(picture.At(31, 30), kBlack);
 }
 
 } // namespace

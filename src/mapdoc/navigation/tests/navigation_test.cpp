@@ -1,10 +1,12 @@
 #include "common/tests/logcapture.h"
 #include "mapdoc/instance.h"
 #include "mapdoc/navigation/navnodes.h"
+#include "mapdoc/nodedrawing.h"
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/world/group.h"
 #include "movieobjects/movieobjects.h"
 #include "navmesh/editmesh.h"
+#include "standin_render/renderer.h"
 
 #include <gmock/gmock.h>
 
@@ -62,6 +64,26 @@ TEST_F(NavigationTest, EditsConnectNeighborsAndCanBeUndone) {
     EXPECT_EQ(same->GetMesh().GetAreaCount(), 3);
     same->UpdateBounds();
     EXPECT_EQ(same->GetWorldBounds().m_vMaxBounds.x, 30);
+}
+
+TEST_F(NavigationTest, OneClicksThroughItsAreasUnlessItIsEdited) {
+    CMapNavMesh* node = MakeMesh(2);
+    const StandInRenderer renderer;
+    for (const bool isActive : {true, false}) {
+        node->SetActive(isActive);
+        ISceneWorld* world = g_pSceneSystem->CreateSceneWorld("Test", SCENEWORLD_TOOLS);
+        const ToolView_t view = ToolView_t::Perspective({0, 0, 100}, {90, 0, 0}, 90, 64, 64);
+        CRenderableBinding binding;
+        {
+            CToolRenderContext context({.world = world, .binding = &binding, .view = &view});
+            const ToolObjectScope object(context, GetHitOwner(*node));
+            node->Render(context);
+        }
+        EXPECT_FALSE(world->GetObjects().empty());
+        CHitTestQuery query(Ray_t{.start = {{15, 5, 100}}, .delta = {{0, 0, -200}}, .startOffset = {}, .extents = {}});
+        binding.HitTest(query);
+        EXPECT_EQ(!query.GetResults().empty(), isActive);
+    }
 }
 
 TEST_F(NavigationTest, AMapHasOneMesh) {

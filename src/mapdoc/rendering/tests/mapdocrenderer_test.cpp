@@ -2,6 +2,7 @@
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshstreams.h"
+#include "mapdoc/proxies/subinstance.h"
 #include "mapdoc/rendering/mapdocrenderer.h"
 #include "mapdoc/tests/testmap.h"
 #include "movieobjects/movieobjects.h"
@@ -111,6 +112,25 @@ TEST_F(MapDocRendererTest, InstancesShowTheirContentWhereTheyAre) {
     instances[0]->SetTarget(nullptr);
     Update();
     EXPECT_EQ(Pick(0.5f, 0.5f), Hit{square}) << "it is free again";
+}
+
+TEST_F(MapDocRendererTest, InstancesCanBendWhatTheyShow) {
+    auto* instance = m_Map.CreateNode<CMapPrefabSubInstance>("bent");
+    instance->SetTarget(MakeSquare({0, 0, 0}));
+    instance->SetOrigin({100, 0, 0});
+    auto bend = std::make_shared<TileDeformation_t>();
+    bend->intoTile.SetColumn(3, {-0.5f, -0.5f, 0});
+    const Vector corners[] = {{0, 0, 0}, {10, 0, 0}, {10, 1, 0}, {0, 1, 0}};
+    for (int i = 0; i < 4; ++i) bend->frame.corners[i].origin = corners[i];
+    instance->SetDeformation(bend);
+    Update();
+    EXPECT_EQ(Pick(100.5f, 0.5f), Hit{instance});
+    EXPECT_EQ(Pick(109.5f, 0.5f), Hit{instance});
+    EXPECT_EQ(Pick(110.5f, 0.5f), Hit{});
+    instance->SetDeformation(nullptr);
+    Update();
+    EXPECT_EQ(Pick(100.5f, 0.5f), Hit{instance});
+    EXPECT_EQ(Pick(109.5f, 0.5f), Hit{});
 }
 
 TEST_F(MapDocRendererTest, NothingStaysOfWhatHasGone) {

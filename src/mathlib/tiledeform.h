@@ -19,6 +19,12 @@ struct TileDeformFrame_t {
     bool operator==(const TileDeformFrame_t&) const = default;
 };
 
-// `intoTile` leads from the points' space to the tile, and `back` from the face to where the points go.
+// How something is bent that stands on such a tile: `intoTile` leads from its space to the tile, and `back` from the
+// face to where it goes.
+struct TileDeformation_t {
+    TileDeformFrame_t frame;
+    matrix3x4_t intoTile, back;
+    bool operator==(const TileDeformation_t&) const = default;
+};
 void DeformPoints(const TileDeformFrame_t& frame, const matrix3x4_t& intoTile, const matrix3x4_t& back,
                   std::span<Vector> points);

@@ -1,4 +1,4 @@
-#include "mapdoc/tileinstances/tiledeform.h"
+#include "mathlib/tiledeform.h"
 
 void DeformPoints(const TileDeformFrame_t& frame, const matrix3x4_t& intoTile, const matrix3x4_t& back,
                   std::span<Vector> points) {
