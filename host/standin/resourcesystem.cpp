@@ -1,5 +1,6 @@
 #include "standin/resourcesystem.h"
 
+#include "iface/assetsystem.h"
 #include "iface/filesystem.h"
 #include "modelload/modelinterface.h"
 #include "morv0/buffer.h"
@@ -27,6 +28,7 @@ struct ResourceData {
 
 struct LoadedResource : ResourceBinding_t {
     std::unique_ptr<ResourceData> loaded;
+    std::vector<std::unique_ptr<ResourceData>> old; // before its file changed: others may still read them
 };
 
 // The module that has the class makes the object, of a KV3 document or its text. Null when there is no such module, or
@@ -44,7 +46,7 @@ std::unique_ptr<Object> MakeObject(ISchemaSystem& schema, const char* className,
     return nullptr;
 }
 
-class ResourceSystem final : public IResourceSystem, private IResourceListTracker {
+class ResourceSystem final : public IResourceSystem, private IResourceListTracker, private IAssetFileListener {
 public:
     explicit ResourceSystem(StandInHost& host) : m_Host(host) {}
 
@@ -86,6 +88,17 @@ public:
     void Announce(const CResourceName&, CResourceHandleList*) override {}
     void Withdraw(const CResourceName&, CResourceHandleList*) override {}
 
+    void AddListener(IToolsResourceListener* listener) override {
+        std::scoped_lock lock(m_Mutex);
+        if (m_Listeners.empty()) m_Host.Get<IAssetSystem>()->AddAssetFileListener(this);
+        m_Listeners.push_back(listener);
+    }
+    void RemoveListener(IToolsResourceListener* listener) override {
+        std::scoped_lock lock(m_Mutex);
+        if (std::erase(m_Listeners, listener) && m_Listeners.empty())
+            m_Host.Get<IAssetSystem>()->RemoveAssetFileListener(this);
+    }
+
     void Release(const ResourceBinding_t* resource) {
         std::map<std::string, LoadedResource>::node_type released; // after the lock: a model releases its materials
         std::scoped_lock lock(m_Mutex);
@@ -93,6 +106,33 @@ public:
     }
 
 private:
+    void OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& changes) override {
+        for (const AssetFileChange_t& change : changes) {
+            ResourceBinding_t* resource = change.kind == 1 ? FindResource(change.asset->GetName()) : nullptr;
+            if (!resource) continue;
+            ++resource->referenceCount;
+            Reload(static_cast<LoadedResource&>(*resource));
+            if (--resource->referenceCount == 0) Release(resource);
+        }
+    }
+    // A file that can't be used leaves the resource as it was.
+    void Reload(LoadedResource& resource) {
+        auto loaded = std::make_unique<ResourceData>();
+        void* data = Read(resource.name, &loaded->bytes) ? Load(*loaded, resource.name) : nullptr;
+        if (!data) return;
+        std::vector<IToolsResourceListener*> listeners;
+        {
+            std::scoped_lock lock(m_Mutex);
+            resource.old.push_back(std::exchange(resource.loaded, std::move(loaded)));
+            resource.data = data;
+            listeners = m_Listeners;
+        }
+        const ResourceChange_t change{.resource = &resource,
+                                      .type = ResourceTypeNumber(GetFileExtension(resource.name)),
+                                      .kind = RESOURCE_RELOADED};
+        for (IToolsResourceListener* listener : listeners) listener->OnResourcesChanged(&change, 1);
+    }
+
     // Null when whoever loads such a resource couldn't use it.
     void* Load(ResourceData& data, const std::string& name) {
         ISchemaSystem& schema = *m_Host.Get<ISchemaSystem>();
@@ -139,6 +179,7 @@ private:
     StandInHost& m_Host;
     std::mutex m_Mutex;
     std::map<std::string, LoadedResource> m_Resources; // never moved, since handles point to them
+    std::vector<IToolsResourceListener*> m_Listeners;
 };
 
 class ResourceHandleUtils final : public IResourceHandleUtils {

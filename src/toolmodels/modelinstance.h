@@ -42,7 +42,7 @@ struct BonePlaces_t {
 struct ModelInstanceRenderParams {
     std::optional<Vector> lightingOrigin{};
     uint32_t lightGroup = 0;
-    std::optional<Color> tint{};
+    std::optional<Color> tint{}, overlay{};
     std::optional<CUtlString> materialGroup{};
     uint32_t hitId = 0; // of hits on what is drawn
     bool hasSceneFlag50 = false;

@@ -119,7 +119,7 @@ CSceneObject* CBaseToolsModelInstance::CreateSceneObject(CToolRenderContext& con
     if (params.lightGroup) attributes.Set(RenderAttribute::LIGHT_GROUP, int32_t(params.lightGroup));
     if (const float boost = GetEmissiveLightingBoost(); IsEmissiveLightingEnabled() && boost != 1)
         attributes.Set(CUtlStringToken("emissiveLightingBoost"), AllOf(boost));
-    if (const std::optional<Color> color = GetTagVisualizationColor(context))
+    if (const std::optional<Color> color = params.overlay ? params.overlay : GetTagVisualizationColor(context))
         attributes.Set(RenderAttribute::OVERLAY_COLOR,
                        Vector4D(color->r / 255.0f, color->g / 255.0f, color->b / 255.0f, 0));
     return object;

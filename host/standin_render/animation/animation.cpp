@@ -4,6 +4,7 @@
 #include "animgraph/graphinstance.h"
 #include "animgraphdoclib/compile.h"
 #include "animgraphdoclib/graphfile.h"
+#include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "modeldata/resourcedata.h"
 #include "morv0/logging.h"
@@ -99,17 +100,25 @@ bool AnimationHelper::SetAnimGraph(const CResourceHandle& graph) {
         m_pGraph = nullptr;
         return true;
     }
+    CBufferString path;
+    if (!GetModel() || !g_pFullFileSystem ||
+        !g_pFullFileSystem->RelativePathToFullPath(graph.GetName(), "CONTENT", &path))
+        return false;
     CUtlVector<CUtlString> errors;
-    const std::unique_ptr<CAnimGraphDoc_SubGraph> file = LoadAnimGraphByName(graph.GetName(), true, errors);
+    const std::unique_ptr<CAnimGraphDoc_SubGraph> file = LoadAnimGraphByName(path.Get(), true, errors);
+    for (const CUtlString& error : errors) Warning("%s: %s\n", graph.GetName(), error.c_str());
     auto* document = dynamic_cast<CAnimGraphDoc_Graph*>(file.get());
-    if (!document || !GetModel()) return false;
+    if (!document) return false;
     if (K_stricmp_fast(document->m_modelName, m_hModel.GetName()) != 0) {
         Warning("Animgraph Model base mismatch %s, %s\n", m_hModel.GetName(), document->m_modelName.c_str());
         return false;
     }
-    const CSmartPtr<CAnimUpdateSharedData> compiled = CompileAnimGraph(*document, GetModel());
-    if (!compiled) return false;
-    m_pGraph = new CAnimationGraphInstance({.m_pszName = graph.GetName(), .m_hModel = m_hModel}, compiled);
+    CAnimGraphModelBinding binding;
+    binding.m_pSharedData = CompileAnimGraph(*document, GetModel());
+    const CSmartPtr<CAnimationGraphInstance> instance =
+        binding.CreateInstance({.m_pszName = graph.GetName(), .m_hModel = m_hModel});
+    if (!instance) return false;
+    m_pGraph = instance;
     m_flTime = 0;
     return true;
 }

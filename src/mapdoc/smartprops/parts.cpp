@@ -46,7 +46,8 @@ void CMapSmartProp::Render(CToolRenderContext& context) {
     if (view == m_Views.end() || !MatrixInverseGeneral(view->pathTransform, toNode)) return;
     const ToolTransformScope place(context, toNode); // the models stand where they are seen
     for (size_t i = 0; i < view->models.size(); ++i)
-        if (view->models[i]) view->models[i]->Render(context, uint32_t(i));
+        if (view->models[i])
+            view->models[i]->Render(context, uint32_t(i), IsHighlighted(view->result.GetInstances()[int(i)]));
 }
 
 static const SmartPropView_t* FindHitView(const CMapSmartProp& node, const HitTestResult_t& hit) {

@@ -62,7 +62,7 @@ public:
     virtual std::optional<std::vector<CUtlString>> GetAnimGraphParameterValues(const char* name) const = 0;
 
     // As its node does, where the node is. What is drawn is hit as the node, with this id.
-    virtual void Render(CToolRenderContext& /*context*/, uint32_t /*hitId*/ = 0) {}
+    virtual void Render(CToolRenderContext& /*context*/, uint32_t /*hitId*/ = 0, bool /*isHighlighted*/ = false) {}
     virtual void HitTest(CHitTestQuery& query, void* owner) = 0;
 
     // What SetModelState has chosen, as the game numbers it.

@@ -1,12 +1,15 @@
 #include "toolmodels/modelinstance.h"
 
+#include "animgraphdoclib/graphfile.h"
+#include "animgraphdoclib/nodes/finalpose.h"
+#include "animgraphdoclib/nodes/sequence.h"
+#include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "modeldoc/tests/testdocument.h"
 #include "morv0_perproject/schemainstall.h"
 #include "standin_render/animation/animation.h"
 #include "standin_render/models/models.h"
 #include "standin_render/renderer.h"
-#include "toolmodels/instancemanager.h"
 #include "toolrender/rendercontext.h"
 
 extern const ClassList g_ModelLoadClasses;
@@ -184,14 +187,53 @@ TEST_F(ModelInstanceTest, ConfigurationsAttachModelsAndChooseWhatIsSeen) {
     crate.Update(0.5f);
     EXPECT_NEAR(GetDrawnHeight(1).value_or(0), 17, 0.01f);
 
-    // The file of the lid alone, then that of the crate, which attaches it again.
-    const int before = crate.changes;
-    CModelInstanceManager::Reload(g_pResourceSystem->FindResource("models/lid.kmdl"));
-    EXPECT_GT(crate.changes, before);
-    CModelInstanceManager::Reload(crate.GetModel().Get());
-    Draw(crate);
-    EXPECT_EQ(countShown(), 3u);
     crate.ShowConfigPreview("closed", false);
     Draw(crate);
     EXPECT_EQ(countShown(), 1u);
+}
+
+TEST_F(ModelInstanceTest, ModelsWhoseFilesChangeAreSeenAnew) {
+    CTestModel crate("models/crate.kmdl");
+    crate.ShowConfigPreview("closed", true);
+    Draw(crate);
+    const auto save = [&](const char* name, const std::string& text) {
+        workspace.Write(std::string("content/village/") + name, text);
+        crate.changes = 0;
+        g_pAssetSystem->NotifyPathChanged((std::string("c:/content/village/") + name).c_str());
+        EXPECT_GT(crate.changes, 0) << name;
+        Draw(crate);
+    };
+    save("models/lid.kmdl", ModelText(MeshNode("lid") + MeshNode("handle")));
+    ASSERT_EQ(world->GetObjects().size(), 2u);
+    EXPECT_EQ(world->GetObjects()[1]->draws.size(), 2u);
+    save("models/crate.kmdl", ModelText(MeshNode("body"))); // without configurations
+    ASSERT_EQ(world->GetObjects().size(), 1u);
+    EXPECT_EQ(GetDrawnHeight(1), 0);
+}
+
+TEST_F(ModelInstanceTest, PlaysGraphsThatWereMadeForItsModel) {
+    const auto save = [](const char* path, const char* model) {
+        const std::unique_ptr<CAnimGraphDoc_Graph> graph = CreateAnimGraphDoc();
+        graph->m_modelName = model;
+        auto* sequence = graph->m_nodeManager.CreateNode<CAnimGraphDoc_SequenceNode>();
+        sequence->m_sequenceName = "wave";
+        auto* root = graph->m_nodeManager.CreateNode<CAnimGraphDoc_RootNode>();
+        root->m_inputConnection.m_nodeID = sequence->m_nNodeID;
+        root->m_inputConnection.m_outputID = sequence->GetOutputID(0);
+        CUtlString error;
+        EXPECT_TRUE(SaveAnimGraphFile(graph.get(), std::string("c:/content/village/") + path, &error)) << error;
+    };
+    save("graphs/crate.kanmgrph", "models/crate.kmdl");
+    save("graphs/lid.kanmgrph", "models/lid.kmdl");
+    CTestModel crate("models/crate.kmdl");
+    EXPECT_FALSE(crate.SetAnimGraph("graphs/lid.kanmgrph"));
+    EXPECT_FALSE(crate.SetAnimGraph("graphs/none.kanmgrph"));
+    EXPECT_TRUE(crate.SetAnimGraph("graphs/crate.kanmgrph"));
+    EXPECT_FALSE(crate.SetAnimGraph("graphs/crate.kanmgrph")); // already
+    for (int i = 0; i < 5; ++i) crate.Update(0.1f);
+    const std::optional<CTransform> arm = crate.GetAttachmentTransform({}, "arm");
+    ASSERT_TRUE(arm);
+    EXPECT_NEAR(arm->position.z, 7, 0.1f);
+    crate.ResetSequence();
+    EXPECT_FALSE(crate.HasAnimGraph());
 }

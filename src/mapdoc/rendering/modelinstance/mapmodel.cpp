@@ -3,8 +3,10 @@
 #include "iface/globals.h"
 #include "iface/meshsystem.h"
 #include "mapdoc/editoroptions.h"
+#include "mapdoc/events.h"
 #include "mapdoc/gamedatanode.h"
 #include "mapdoc/mapconvars.h"
+#include "mapdoc/mapdoc.h"
 #include "mapdoc/nodedrawing.h"
 #include "mapdoc/world/extravertexdata.h"
 #include "mapdoc/world/modelhelper.h"
@@ -145,9 +147,10 @@ static void SetTextureAnimation(const ModelRenderKeys_t& keys, CRenderAttributes
     attributes.Set(kSequence, Vector4D(row, row, row, row));
 }
 
-void CTolmerModelInstance::Render(CToolRenderContext& context, uint32_t hitId) {
+void CTolmerModelInstance::Render(CToolRenderContext& context, uint32_t hitId, bool isHighlighted) {
     if (GetHelper()) SetTextureAnimation(GetHelper()->GetRenderKeys(), *GetRenderAttributes());
     ModelInstanceRenderParams params{.hitId = hitId};
+    if (isHighlighted) params.overlay = Color(0xD8, 0x1C, 0x00, 0xFF);
     // Parts of smart props have their colours already.
     if (GetHelper() && !GetHelper()->HasFlag(MAPMODEL_TINTED_BY_LIGHT))
         params.tint = MultiplyColors(GetAppliedModelState().GetRenderColor(), GetSurfaceColor(m_Owner, context));
@@ -231,7 +234,11 @@ std::optional<BonePlaces_t> CTolmerModelInstance::GetExternalPose() const {
     return places;
 }
 
-void CTolmerModelInstance::OnModelChanged() { m_Owner.InvalidateBounds(); }
+void CTolmerModelInstance::OnModelChanged() {
+    m_Owner.InvalidateBounds();
+    // What users can choose may be something else now.
+    if (const CMapDoc* document = m_Owner.GetMapDoc()) document->FireEvent(kMapNodeAttributeListChanged, &m_Owner);
+}
 void CTolmerModelInstance::OnInstanceChanged() { m_Owner.InvalidateRenderables(); }
 void CTolmerModelInstance::OnBoundsChanged() { m_Owner.InvalidateBounds(); }
 
