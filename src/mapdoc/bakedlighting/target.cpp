@@ -332,8 +332,10 @@ static const Kind_t& KindOf(BakedLightingKind kind) { return kKinds[int(kind)]; 
 CUtlString CBakedLightingTarget::GetDescription() const {
     if (m_Kind == BakedLightingKind::None) return KindOf(m_Kind).description;
     std::string ids = FormatNodeIDPath(m_Path, *m_pNode);
-    if (const IMapModelInstance* model = m_Kind == BakedLightingKind::Model ? GetModel(*m_pNode) : nullptr)
-        ids = "(" + StripExtension(K_UnqualifiedFileName(model->GetModelName())) + ") " + ids;
+    if (m_Kind == BakedLightingKind::Model) {
+        const IMapModelInstance* model = GetModel(*m_pNode);
+        ids = "(" + (model ? StripExtension(K_UnqualifiedFileName(model->GetModelName())) : "") + ") " + ids;
+    }
     return CUtlString::CreateFormatted(KindOf(m_Kind).description, ids.c_str());
 }
 

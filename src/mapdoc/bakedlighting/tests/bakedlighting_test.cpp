@@ -26,6 +26,7 @@ TEST_F(FurtherNodesTest, LightIsBakedForTheseNodes) {
     EXPECT_EQ(model.GetKind(), BakedLightingKind::Model);
     EXPECT_EQ(model.GetBakedLightingType(), BakedLightingType::PerVertex);
     EXPECT_FALSE(model.PreviewVertexLighting(std::vector<Vector4D>(3))) << "it has no model";
+    EXPECT_TRUE(std::string(model.GetDescription().Get()).starts_with("Model () "));
     entity->SetGameClassName("env_light_probe_volume");
     EXPECT_EQ(CBakedLightingTarget(entity).GetBakedLightingType(), BakedLightingType::LightProbeVolume);
     entity->SetKeyValue("light_probe_volume_from_cubemap", "1");
