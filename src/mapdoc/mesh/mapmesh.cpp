@@ -42,7 +42,13 @@ void CMapMesh::PreSaveToFile() {
 void CMapMesh::PostSaveToFile() {
     CMapMeshBase::PostSaveToFile();
     if (HasUnreadableMesh()) return;
-    if (m_MeshData) g_pDataModel->DestroyElement(m_MeshData->GetHandle());
+    DestroyMeshData();
+}
+
+void CMapMesh::DestroyMeshData() {
+    if (!m_MeshData) return;
+    m_MeshData->SetFileId({}, DmTraversalDepth_t::All, true); // outside of files, it takes its parts along
+    g_pDataModel->DestroyElement(m_MeshData->GetHandle());
     m_MeshData = nullptr;
 }
 
@@ -54,8 +60,7 @@ void CMapMesh::PostLoadFromFile() {
         if (HasUnreadableMesh()) {
             Warning("Mesh \"%s\" can't be read; its data is kept.\n", GetName());
         } else if (m_MeshData) {
-            g_pDataModel->DestroyElement(m_MeshData->GetHandle());
-            m_MeshData = nullptr;
+            DestroyMeshData();
             FinishLoadedMesh();
         }
     }

@@ -239,6 +239,7 @@ private:
     void ApplyMaterialOfEntity(); // and none below anything else
     bool ImportDmeMesh();
     void FinishLoadedMesh();
+    void DestroyMeshData();
     void UpdateTextures(const CPolygonMeshChangeScope& change);
     template <class Move> void MoveNode(bool keepTextures, const Move& move);
 

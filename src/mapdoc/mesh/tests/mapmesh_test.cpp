@@ -81,6 +81,9 @@ TEST_F(MapMeshTest, IsSavedAsAPolygonMesh) {
     ASSERT_TRUE(loaded.LoadMapFile("maps/copy.kmap"));
     CMapMesh& same = OnlyMesh(loaded);
     EXPECT_FALSE(same.m_MeshData);
+    g_pDataModel->ForEachElement([](const CDmElement& element) {
+        EXPECT_FALSE(std::string_view(element.GetTypeString()).starts_with("CDmePolygonMesh")) << "left in memory";
+    });
     EXPECT_STREQ(same.GetDisplayName().Get(), "Mesh (2 faces)");
     ExpectSame(WorldPositions(same), WorldPositions(*node));
     EXPECT_EQ(Texcoords(same), Texcoords(*node));
