@@ -41,6 +41,11 @@ struct SequenceParts_t {
     CUtlVector<SequenceLayer_t> m_Layers{};
     CUtlVector<int> m_AutoLayers{}; // sequences that play on everything, unless it is part of something else
     CUtlVector<SequenceIKLock_t> m_IKLocks{};
+
+    bool IsOneClip() const { // which plays as it is
+        return m_Clips.Count() == 1 && m_nMode == BLEND && m_nWeightList == 0 && m_nCycle == AS_PLAYED &&
+               m_Layers.empty() && m_AutoLayers.empty() && m_IKLocks.empty();
+    }
 };
 
 class CComposedSequence final : public CModelSequence {

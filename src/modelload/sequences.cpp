@@ -79,8 +79,10 @@ public:
             if (!PlaysOnEverything(*m_Animations[i])) m_Parts[i].m_AutoLayers = autoLayers;
             DescribePlaying(*m_Animations[i], data, m_Parts[i]);
             AddLayers(*m_Animations[i], m_Infos[i], m_Parts[i]);
-            m_Model.m_Sequences.push_back(
-                CSmartPtr<ISequence>(new CComposedSequence(std::move(m_Infos[i]), std::move(m_Parts[i]))));
+            ISequence* sequence = m_Parts[i].IsOneClip()
+                                      ? static_cast<ISequence*>(new CClipSequence(m_Infos[i], m_Parts[i].m_Clips[0]))
+                                      : new CComposedSequence(m_Infos[i], m_Parts[i]);
+            m_Model.m_Sequences.push_back(CSmartPtr<ISequence>(sequence));
         }
     }
 
