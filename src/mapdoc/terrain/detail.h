@@ -59,6 +59,7 @@ public:
     void Update(TerrainUpdateRecord_t& record) override;
     void OnTerrainTransformChanged(const TerrainTransform_t&) override { QueueUpdate(); }
     void OnRemovedFromMapDoc(CMapDoc* document) override;
+    void Render(CToolRenderContext& context) override;
     const char* GetSmartPropName() const override { return m_ModelName.Get(); }
     const CSmartPropDefinition* GetCurrentDefinition() const override { return m_pDefinition.get(); }
     void ReloadDefinition() override;

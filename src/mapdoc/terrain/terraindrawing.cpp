@@ -1,7 +1,8 @@
-// Terrain in viewports: its ground, and the lines of a selected one.
+// Terrain in viewports: its ground, the objects on it, and the lines of a selected one.
 
 #include "mapdoc/mesh/materials.h"
 #include "mapdoc/nodedrawing.h"
+#include "mapdoc/terrain/detail.h"
 #include "mapdoc/terrain/ground.h"
 #include "mapdoc/terrain/terrain.h"
 
@@ -29,6 +30,16 @@ void CMapTerrainGround::Render(CToolRenderContext& context) {
 void CMapTerrainGround::OnRemovedFromMapDoc(CMapDoc* document) {
     CMapTerrainFeature::OnRemovedFromMapDoc(document);
     m_Drawn.clear();
+}
+
+void CMapTerrainDetail::Render(CToolRenderContext& context) {
+    for (const Object& object : m_Objects)
+        for (const auto& model : object.models)
+            if (model) model->Render(context);
+    const CMapTerrain* terrain = m_bDrawPoints ? GetTerrain() : nullptr;
+    if (!terrain) return;
+    const ToolTransformScope place(context, terrain->GetTransformMatrix());
+    for (const Vector& point : GetPointsOnSurface()) context.DrawSimplePoint(point, {255, 255, 0, 255});
 }
 
 static bool IsAnySelected(const CMapNode& node) {

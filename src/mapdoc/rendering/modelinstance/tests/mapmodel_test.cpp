@@ -1,12 +1,16 @@
+#include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "mapdoc/helperfactory.h"
+#include "mapdoc/rendering/mapdocrenderer.h"
 #include "mapdoc/rendering/modelinstance/modelfactory.h"
+#include "mapdoc/smartprops/smartprop.h"
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/world/extravertexdata.h"
 #include "mapdoc/world/modelhelper.h"
 #include "modeldoc/modeldoc.h"
 #include "morv0_perproject/schemainstall.h"
 #include "movieobjects/movieobjects.h"
+#include "smartprops/tests/testprop.h"
 #include "standin_render/materials.h"
 #include "standin_render/models/models.h"
 #include "standin_render/renderer.h"
@@ -119,4 +123,40 @@ TEST_F(MapModelTest, HasThePaintOfItsEntityUntilItIsAnotherModel) {
     lamp->FindHelper<CModelHelper>()->OnKeyValueChanged("model", "models/sign.kmdl");
     EXPECT_TRUE(GetExtraVertexField(*lamp, 0, 0, "paint$1"));
     EXPECT_FALSE(GetExtraVertexField(*lamp, 1, 0, "paint"));
+}
+
+TEST_F(MapModelTest, PartsOfSmartPropsAreSeenAndHitAtEveryPlace) {
+    static const bool isFirst = (RegisterClasses(g_SmartPropClasses), true);
+    (void)isFirst;
+    m_Workspace.Write("content/village/signs.ksmart",
+                      "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
+                      "format:smartprop2:version{4dddb66e-c6ed-4bd0-a4ef-afb45a02acc2} -->\n{ m_Children = [" +
+                          Model("models/sign") + Model("models/sign", 2) + "] }");
+    g_pAssetSystem->NotifyPathChanged("c:/content/village/signs.ksmart");
+    auto* group = m_Map.CreateNode<CMapNode>("group");
+    auto* prop = m_Map.CreateNode<CMapSmartProp>("prop", group);
+    CSmartPropResourceName name;
+    name.Set("signs.ksmart");
+    prop->SetSmartPropFilename(name);
+    prop->SetOrigin({100, 0, 0});
+    for (const float y : {0.0f, 1000.0f}) {
+        auto* instance = m_Map.CreateNode<CMapInstance>("instance");
+        instance->SetTarget(group);
+        instance->SetOrigin({0, y, 0});
+    }
+    CMapDocRenderer renderer(m_Map);
+    CToolViewWorlds view(renderer.GetRenderWorld(), "Test");
+    m_Map.FrameUpdate();
+    renderer.UpdateRenderables();
+
+    for (const float y : {1.0f, 1001.0f}) {
+        CHitTestQuery query(
+            Ray_t{.start = {Vector(108, y, 50)}, .delta = {Vector(0, 0, -100)}, .startOffset = {}, .extents = {}},
+            HITTEST_ENTER_INSTANCES);
+        renderer.HitTest(query);
+        ASSERT_EQ(query.GetResults().size(), 2u) << y;
+        EXPECT_EQ(query.GetResults()[0].owner, prop);
+        EXPECT_NE(query.GetResults()[0].id, query.GetResults()[1].id);
+        EXPECT_STREQ(prop->GetMaterialAtHit(query.GetResults()[1]).GetName(), "materials/wood.kmat");
+    }
 }
