@@ -75,7 +75,7 @@ static ISceneWorld* GetParticleWorld(const CToolRenderWorld& world) {
 }
 
 CMapDocRenderer::CMapDocRenderer(CMapDoc& document)
-    : m_Document(document), m_Particles(GetParticleWorld(m_RenderWorld)) {
+    : m_Document(document), m_Particles(GetParticleWorld(m_RenderWorld)), m_RayTracing(document, m_RenderWorld) {
     document.SetView(this);
     std::vector<CMapWorld*> worlds;
     if (CMapWorld* world = document.GetWorld()) worlds.push_back(world);
@@ -103,6 +103,7 @@ void CMapDocRenderer::OnNodeAdded(CMapNode* node) {
 }
 
 void CMapDocRenderer::OnNodeRemoved(CMapNode* node) {
+    m_RayTracing.MarkChanged();
     const auto found = m_Nodes.find(node);
     if (found == m_Nodes.end()) return;
     m_MovedContent.push_back(found->second->content);
@@ -110,6 +111,7 @@ void CMapDocRenderer::OnNodeRemoved(CMapNode* node) {
 }
 
 void CMapDocRenderer::OnRenderablesChanged(CMapNode* node) {
+    m_RayTracing.MarkChanged();
     const auto found = m_Nodes.find(node);
     if (found == m_Nodes.end()) return;
     found->second->Invalidate();
@@ -158,6 +160,7 @@ void CMapDocRenderer::UpdateRenderables() {
     const bool drawsBounds = tolmer_draw_bounds.Get();
     const bool hasOtherScope = std::exchange(m_ActivePath, active) != active;
     if (std::exchange(m_bDrawsBounds, drawsBounds) != drawsBounds || hasOtherScope) InvalidateAll();
+    m_RayTracing.Update();
     m_RenderWorld.UpdateRenderables();
 }
 

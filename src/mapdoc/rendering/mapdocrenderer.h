@@ -10,6 +10,7 @@
 
 #include "mapdoc/nodedrawing.h"
 #include "mapdoc/particles/mapparticles.h"
+#include "mapdoc/rendering/raytracingdrawing.h"
 #include "toolrender/renderworld.h"
 
 #include <functional>
@@ -42,6 +43,7 @@ private:
     CMapDoc& m_Document;
     CToolRenderWorld m_RenderWorld{"Tolmer"};
     CMapParticles m_Particles;
+    CDebugDrawRayTracingEnvironment m_RayTracing;
     std::unordered_map<const CMapNode*, std::unique_ptr<NodeRenderer>> m_Nodes;
     std::vector<DmElementHandle_t> m_MovedContent; // what instances show at other places than before, or no longer
     CMapInstancePath m_ActivePath;                 // only to compare

@@ -1,4 +1,6 @@
+#include "iface/globals.h"
 #include "mapdoc/entities/entity.h"
+#include "mapdoc/mapconvars.h"
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshstreams.h"
@@ -9,6 +11,8 @@
 #include "polygonmesh/tests/testmesh.h"
 #include "standin_render/materials.h"
 #include "standin_render/renderer.h"
+
+extern const std::span<const ConVarRow> g_MapConVars;
 
 namespace {
 
@@ -131,6 +135,24 @@ TEST_F(MapDocRendererTest, InstancesCanBendWhatTheyShow) {
     Update();
     EXPECT_EQ(Pick(100.5f, 0.5f), Hit{instance});
     EXPECT_EQ(Pick(109.5f, 0.5f), Hit{});
+}
+
+TEST_F(MapDocRendererTest, ShowsWhatRaysCanHit) {
+    RegisterConVars(*g_pCVar, g_MapConVars, 0);
+    CMapMesh* square = MakeSquare({0, 0, 0});
+    const auto countObjects = [&](int shown) {
+        memcpy(tolmer_raytrace_debug_draw.m_pData->values, &shown, sizeof shown);
+        Update();
+        return m_Renderer.GetObjects(SCENEWORLD_TOOLS).size();
+    };
+    const size_t nodes = countObjects(0), boxes = countObjects(1);
+    EXPECT_GT(boxes, nodes);
+    EXPECT_GT(countObjects(2), boxes);
+    EXPECT_EQ(Pick(0.5f, 0.5f), Hit{square}) << "one clicks through them";
+    m_Map.DeleteNode(square);
+    EXPECT_EQ(countObjects(2), 0u);
+    EXPECT_EQ(countObjects(0), 0u);
+    UnregisterConVars(g_pCVar, g_MapConVars);
 }
 
 TEST_F(MapDocRendererTest, NothingStaysOfWhatHasGone) {
