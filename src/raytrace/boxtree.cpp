@@ -122,8 +122,8 @@ int Builder::AddNode(std::vector<Node>& nodes, const Part& part, int depth) cons
         node.first[i] = isLeaf ? children[i].first : 0;
         node.count[i] = isLeaf ? int(children[i].triangles.size()) : isThere ? Node::NODE : Node::NOTHING;
         for (int axis = 0; axis < 3; ++axis) {
-            node.mins[axis][i] = isThere ? children[i].box.mins[axis] - m_vPadding[axis] : INFINITY;
-            node.maxs[axis][i] = isThere ? children[i].box.maxs[axis] + m_vPadding[axis] : -INFINITY;
+            node.sides[0][axis][i] = isThere ? children[i].box.mins[axis] - m_vPadding[axis] : INFINITY;
+            node.sides[1][axis][i] = isThere ? children[i].box.maxs[axis] + m_vPadding[axis] : -INFINITY;
         }
     }
 

@@ -10,8 +10,9 @@
 struct alignas(16) RayTracingBoxNode_t {
     static constexpr int CHILDREN = 8, NODE = 0, NOTHING = -1;
 
-    // Of each child, side by side, a little larger than what is within. Where there is no child, no ray meets the box.
-    float mins[3][CHILDREN], maxs[3][CHILDREN];
+    // Of each child, side by side: where its box begins on each axis, and where it ends. It is a little larger than
+    // what is within. Where there is no child, no ray meets the box.
+    float sides[2][3][CHILDREN];
     int first[CHILDREN]; // the node, or the first of the triangles
     int count[CHILDREN]; // of triangles, or NODE or NOTHING; what is missing comes last
 };

@@ -47,7 +47,7 @@ static void AddTrianglesInBox(CUtlVector<int>& out, const RayTracingBoxTree& tre
     for (int i = 0; i < RayTracingBoxNode_t::CHILDREN && node.count[i] != RayTracingBoxNode_t::NOTHING; ++i) {
         bool isApart = false;
         for (int axis = 0; axis < 3; ++axis)
-            isApart |= boxMin[axis] > node.maxs[axis][i] || boxMax[axis] < node.mins[axis][i];
+            isApart |= boxMin[axis] > node.sides[1][axis][i] || boxMax[axis] < node.sides[0][axis][i];
         if (isApart) continue;
         if (node.count[i] == RayTracingBoxNode_t::NODE)
             AddTrianglesInBox(out, tree, tree.nodes[node.first[i]], boxMin, boxMax);

@@ -200,6 +200,10 @@ void RayTracer<Hits>::WalkTree(const Place& place, const Rays& rays, int lanes, 
             int at = waiting++;
             for (; at > begin && stack[at - 1].distance < distances[i]; --at) stack[at] = stack[at - 1];
             stack[at] = {node->first[i], node->count[i], distances[i]};
+            if (node->count[i] == Node::NODE)
+                __builtin_prefetch(&tree.nodes[node->first[i]]);
+            else
+                __builtin_prefetch(&tree.triangles[node->first[i]]);
         }
         node = nullptr;
         while (waiting > 0 && !node) {
@@ -217,19 +221,21 @@ static constexpr float BEYOND = 1 + 4 * FLT_EPSILON;
 // One ray and four boxes at a time.
 template <class Hits> void RayTracer<Hits>::TraceOne(const Place& place, const Rays& rays, int lane) {
     Float4 origin[3], inverse[3];
+    size_t near[3]; // the side of boxes that the ray comes to first
     for (int i = 0; i < 3; ++i) {
         origin[i] = Splat<Float4>(rays.origin[i][lane]), inverse[i] = Splat<Float4>(rays.inverse[i][lane]);
+        near[i] = rays.inverse[i][lane] > 0 ? 0 : 1;
     }
     WalkTree(place, rays, 1 << lane, [&](const RayTracingBoxNode_t& node, float* distances) {
         unsigned met = 0;
         const float end = std::min(m_Query.tmax[lane], m_Hits.Limit()[lane]);
         for (int i = 0; i < RayTracingBoxNode_t::CHILDREN; i += 4) {
             Float4 tmin = Splat<Float4>(m_Query.tmin[lane]), tmax = Splat<Float4>(end);
+#pragma GCC unroll 3
             for (int axis = 0; axis < 3; ++axis) {
-                const bool isPositive = inverse[axis][0] > 0;
-                const Float4 mins = Load(node.mins[axis] + i), maxs = Load(node.maxs[axis] + i);
-                tmin = Max(((isPositive ? mins : maxs) - origin[axis]) * inverse[axis], tmin);
-                tmax = Min(((isPositive ? maxs : mins) - origin[axis]) * inverse[axis], tmax);
+                const float *from = node.sides[near[axis]][axis] + i, *to = node.sides[1 - near[axis]][axis] + i;
+                tmin = Max((Load(from) - origin[axis]) * inverse[axis], tmin);
+                tmax = Min((Load(to) - origin[axis]) * inverse[axis], tmax);
             }
             _mm_store_ps(distances + i, tmin);
             met |= unsigned(Lanes(tmin <= tmax * BEYOND)) << i;
@@ -241,17 +247,17 @@ template <class Hits> void RayTracer<Hits>::TraceOne(const Place& place, const R
 // Several rays, whose directions have the same signs, and one box at a time.
 template <class Hits> void RayTracer<Hits>::TraceTogether(const Place& place, const Rays& rays, int lanes, int octant) {
     const Float4 start = _mm_loadu_ps(m_Query.tmin), end = _mm_loadu_ps(m_Query.tmax);
+    const size_t near[] = {size_t(octant & 1), size_t(octant >> 1 & 1), size_t(octant >> 2)};
     WalkTree(place, rays, lanes, [&](const RayTracingBoxNode_t& node, float* distances) {
         unsigned met = 0;
         const Float4 limit = Min(end, m_Hits.Limit());
         for (int i = 0; i < RayTracingBoxNode_t::CHILDREN && node.count[i] != RayTracingBoxNode_t::NOTHING; ++i) {
             Float4 tmin = start, tmax = limit;
+#pragma GCC unroll 3
             for (int axis = 0; axis < 3; ++axis) {
-                const bool isNegative = octant >> axis & 1;
-                const float near = isNegative ? node.maxs[axis][i] : node.mins[axis][i];
-                const float far = isNegative ? node.mins[axis][i] : node.maxs[axis][i];
-                tmin = Max((near - rays.origin[axis]) * rays.inverse[axis], tmin);
-                tmax = Min((far - rays.origin[axis]) * rays.inverse[axis], tmax);
+                const float from = node.sides[near[axis]][axis][i], to = node.sides[1 - near[axis]][axis][i];
+                tmin = Max((from - rays.origin[axis]) * rays.inverse[axis], tmin);
+                tmax = Min((to - rays.origin[axis]) * rays.inverse[axis], tmax);
             }
             const Mask4 isMet = tmin <= tmax * BEYOND;
             if (!(Lanes(isMet) & lanes)) continue;
