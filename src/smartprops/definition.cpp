@@ -127,17 +127,6 @@ CSmartPropLibrary::MakeDefinition(TextView name, std::unique_ptr<CSmartPropRoot>
     return definition;
 }
 
-CSmartPropLibrary::Definitions CSmartPropLibrary::Forget(const CResourceName& name) {
-    // All are asked before the first leaves, since they know each other by their addresses.
-    std::vector<uint64_t> changed;
-    for (const auto& [id, definition] : m_Definitions)
-        if (id == name.GetId() || (definition && definition->ReferencesSmartProp(name))) changed.push_back(id);
-    Definitions old;
-    for (const uint64_t id : changed)
-        if (auto node = m_Definitions.extract(id); node.mapped()) old.push_back(std::move(node.mapped()));
-    return old;
-}
-
 void CSmartPropLibrary::ResolveReferences(CSmartPropDefinition& definition, CUtlString& errors) {
     CSmartPropReferenceTable table(definition.m_Name);
     VisitElements(definition.m_pRoot->m_Children,

@@ -75,11 +75,6 @@ public:
     std::unique_ptr<CSmartPropDefinition> MakeDefinition(TextView name, std::unique_ptr<CSmartPropRoot> root,
                                                          CUtlString* errors = nullptr);
 
-    // After a file has changed: it is read again when it is asked for next, and so are all that lead to it. The old
-    // definitions are the caller's, to be kept until no evaluation uses them any more.
-    using Definitions = std::vector<std::unique_ptr<const CSmartPropDefinition>>;
-    [[nodiscard]] Definitions Forget(const CResourceName& name);
-
 private:
     const CSmartPropDefinition* Load(const CResourceName& name, CUtlString& errors);
     void ResolveReferences(CSmartPropDefinition& definition, CUtlString& errors);

@@ -28,6 +28,7 @@ public:
     void CopyFrom(const CPulseGraphInstance_TurtleGraphics& other) {
         CBasePulseGraphInstance::CopyFrom(other);
         m_Lines = other.m_Lines;
+        m_pListener = other.m_pListener;
     }
     std::unique_ptr<CPulseExecCursor> CreateCursor(const CPulseExecCursor* cause) override;
     double GetCurrentTime(PulseSymbol_t* clock) const override;

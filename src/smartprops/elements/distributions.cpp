@@ -10,7 +10,9 @@
 
 namespace {
 
-constexpr float kPi = std::numbers::pi_v<float>;
+// Layouts of existing maps depend on how each value is rounded: where the number of rings or their shares change, an
+// equal formula in another order gives another layout.
+constexpr float kPi = std::numbers::pi_v<float>, kInversePi = std::numbers::inv_pi_v<float>;
 constexpr float kTwoPi = 2 * kPi, kFourPi = 4 * kPi;
 
 // The whole number in a value, and no more than `limit`, which also stands for what is no number.
@@ -25,7 +27,6 @@ int TakeShare(float share, int& remaining) {
 
 // At least one for each ring, and the rest by their weights.
 std::vector<int> ApportionCountToRings(int count, std::span<const float> weights) {
-    // In this order: layouts of existing maps depend on how the shares are rounded.
     float total = 0;
     for (float weight : weights) total += kTwoPi * weight;
     const float perUnit = 1 / (total / float(count));
@@ -68,8 +69,8 @@ std::vector<Vector> DistributeRegularInCircle(const RadialDistribution_t& distri
     std::vector<Vector> positions;
     if (count < 1) return positions;
     const float inner = std::min(radiusA, radiusB), outer = std::max(radiusA, radiusB);
-    const float area = (outer * outer - inner * inner) * kPi / float(count);
-    const Layers rings(inner, outer, 2 * std::sqrt(area / kPi), count);
+    const float area = float((outer * outer - inner * inner) * std::numbers::pi) / float(count);
+    const Layers rings(inner, outer, 2 * std::sqrt(area * kInversePi), count);
     const std::vector<int> counts = ApportionCountToRings(count, rings.radii);
     float turn = 0; // each ring is turned by half a slot against the one before
     for (size_t ring = 0; ring < counts.size(); ++ring) {
@@ -92,7 +93,7 @@ std::vector<Vector> DistributeRegularInSphere(const RadialDistribution_t& distri
     std::vector<Vector> positions;
     if (count < 1) return positions;
     const float inner = std::min(radiusA, radiusB), outer = std::max(radiusA, radiusB);
-    const float volume = (outer * outer * outer - inner * inner * inner) / float(count);
+    const float volume = (outer * outer * outer - inner * inner * inner) * (1 / float(count));
     const Layers shells(inner, outer, 2 * K_powf(volume, 1 / 3.0f), count);
     float totalArea = 0;
     for (float radius : shells.radii) totalArea += kFourPi * radius * radius;
@@ -104,7 +105,7 @@ std::vector<Vector> DistributeRegularInSphere(const RadialDistribution_t& distri
         const bool isLast = shell + 1 == shells.radii.size();
         const int shellCount = isLast ? remaining + 1 : TakeShare(area * perUnit, remaining);
 
-        const float spacing = 2 * std::sqrt(area / float(shellCount) / kPi);
+        const float spacing = 2 * std::sqrt(area / float(shellCount) * kInversePi);
         const int latitudes = spacing > 0 ? std::min(2 + Truncate(kPi * radius / spacing, shellCount), shellCount) : 1;
         std::vector<float> sines(latitudes), cosines(latitudes); // from the north pole to the south pole
         for (int i = 0; i < latitudes; ++i)

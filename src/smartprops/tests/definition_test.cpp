@@ -132,29 +132,6 @@ TEST(Library, LoadsWhatDefinitionsReferTo) {
               "new 0 0 0, new 0 0 0");
 }
 
-TEST(Library, ReadsChangedFilesAgain) {
-    RegisterClasses(g_SmartPropClasses);
-    TestWorkspace workspace({{"content/village/a.ksmart", File(Nested("b"))},
-                             {"content/village/b.ksmart", File(Model("old"))},
-                             {"content/village/c.ksmart", File(Nested("late"))},
-                             {"content/village/other.ksmart", File(Model("other"))}});
-    CSmartPropLibrary library;
-    const CSmartPropDefinition *a = library.Load("a"), *c = library.Load("c"), *other = library.Load("other");
-    workspace.Write("content/village/b.ksmart", File(Model("new")));
-    workspace.Write("content/village/late.ksmart", File(Model("late")));
-    CResourceName b, late;
-    b.SetWithExtension("b", ResourceType("ksmart"));
-    late.SetWithExtension("late", ResourceType("ksmart"));
-    const CSmartPropLibrary::Definitions old[] = {library.Forget(b), library.Forget(late)};
-    EXPECT_EQ(old[0].size(), 2u);
-    EXPECT_EQ(old[1].size(), 1u) << "there was no such file, but one that names it";
-    EXPECT_EQ(Places(EvaluateSmartProp(*a)), "old 0 0 0");
-    EXPECT_EQ(Places(EvaluateSmartProp(*c)), "");
-    EXPECT_EQ(Places(EvaluateSmartProp(*library.Load("a"))), "new 0 0 0");
-    EXPECT_EQ(Places(EvaluateSmartProp(*library.Load("c"))), "late 0 0 0");
-    EXPECT_EQ(library.Load("other"), other);
-}
-
 TEST(Library, EvaluatesTheSampleContent) {
     RegisterClasses(g_SmartPropClasses);
     std::string folder = testing::TempDir() + "smartprops-XXXXXX";

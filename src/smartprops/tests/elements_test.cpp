@@ -281,10 +281,15 @@ TEST(PlaceInRadius, SpreadsRegularly) {
     });
     const SmartPropEvaluationInput_t input;
     CSmartPropEvaluationContext context(input);
-    std::map<int, int> rings;
-    for (const Vector& position : DistributeRegularInCircle({.radiusB = 100, .count = 39}, {}, context.m_RandomStream))
-        ++rings[int(std::lround(position.Length()))];
-    EXPECT_EQ(rings, (std::map<int, int>{{0, 1}, {33, 6}, {67, 13}, {100, 19}}));
+    const auto countRings = [&](float radius, int count) {
+        const RadialDistribution_t distribution{.radiusB = radius, .count = count};
+        std::map<int, int> rings;
+        for (const Vector& position : DistributeRegularInCircle(distribution, {}, context.m_RandomStream))
+            ++rings[int(std::lround(position.Length()))];
+        return rings;
+    };
+    EXPECT_EQ(countRings(100, 39), (std::map<int, int>{{0, 1}, {33, 6}, {67, 13}, {100, 19}}));
+    EXPECT_EQ(countRings(7, 9).size(), 3u) << "rounding decides between two rings and three";
 }
 
 TEST(LayoutCircle, KeepsOutOfWalls) {
