@@ -3,6 +3,7 @@
 #include "schemalib/serialize.h"
 #include "toolattr/memberattr.h"
 
+#include <algorithm>
 #include <map>
 #include <mutex>
 
@@ -20,6 +21,12 @@ struct Table {
     std::vector<std::unique_ptr<CMemberToolAttr>> own;
     std::vector<IBaseToolAttr*> all;
 };
+
+bool HasOwnAttributesFirst(const ClassInfo& info) {
+    return std::ranges::any_of(info.options.metadata, [](const Metadata& entry) {
+        return entry.name && TextView(entry.name) == "own_attributes_first";
+    });
+}
 
 // Whose attributes the class has beside its own.
 const ClassInfo* FindAttributeBase(const ClassInfo& info) {
@@ -45,6 +52,7 @@ const Table& GetTable(const ClassInfo& info, const ToolAttrFamily& family) {
         table.own.push_back(std::make_unique<CMemberToolAttr>(info, field, family));
         table.all.push_back(table.own.back().get());
     }
+    if (HasOwnAttributesFirst(info)) std::ranges::rotate(table.all, table.all.end() - std::ssize(table.own));
     return table;
 }
 

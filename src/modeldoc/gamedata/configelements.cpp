@@ -28,12 +28,12 @@ CONFIG_ELEMENT_TYPE(ConfigRandomPick, CModelDocConfigElement_Pick, "BaseConfigEl
 CONFIG_ELEMENT(ConfigCommand, CModelDocConfigElement_Command, "ConfigElement", "config_command")
 CONFIG_ELEMENT(ConfigRandomColor, CModelDocConfigElement_RandomColor, "ConfigElement", "config_randomcolor")
 CONFIG_ELEMENT(ConfigSetBodygroup, CModelDocConfigElement_SetBodygroup, "ConfigElement", "config_setbodygroup")
-CONFIG_ELEMENT_TYPE(ConfigSetBodygroupOnAttachedModels, CModelDocConfigElement_SetBodygroup, "ConfigElement",
-                    "config_setbodygroup")
+CONFIG_ELEMENT(ConfigSetBodygroupOnAttachedModels, CModelDocConfigElement_SetBodygroupOnAttachedModels, "ConfigElement",
+               "config_setbodygroup")
 CONFIG_ELEMENT(ConfigSetMaterialGroup, CModelDocConfigElement_SetMaterialGroup, "ConfigElement",
                "config_setmaterialgroup")
-CONFIG_ELEMENT_TYPE(ConfigSetMaterialGroupOnAttachedModels, CModelDocConfigElement_SetMaterialGroup, "ConfigElement",
-                    "config_setmaterialgroup")
+CONFIG_ELEMENT(ConfigSetMaterialGroupOnAttachedModels, CModelDocConfigElement_SetMaterialGroupOnAttachedModels,
+               "ConfigElement", "config_setmaterialgroup")
 CONFIG_ELEMENT(ConfigSetRenderColor, CModelDocConfigElement_SetRenderColor, "ConfigElement", "config_setrendercolor")
 ENUM_ROWS(ModelDocAttachmentType_t, MODELDOC_ATTACHMENT_TYPES, .anyCase = true, .fallback = 1)
 MODEL_NODE(ConfigAttachedModel, CModelDocConfigElement_AttachedModel, CModelDocConfigElement,
@@ -95,20 +95,28 @@ void CModelDocConfigElement_RandomColor::AddConfigElements(ModelConfigBuildConte
     AddRecord<CModelConfigElement_RandomColor>(*this, out).m_Gradient = m_Gradient;
 }
 
+template <class Record> static void AddBodygroupRecord(const auto& node, CModelDocBaseConfigNode::Elements& out) {
+    auto& record = AddRecord<Record>(node, out);
+    record.m_GroupName = node.m_GroupName;
+    record.m_nChoice = node.m_nChoice;
+}
+
 void CModelDocConfigElement_SetBodygroup::AddConfigElements(ModelConfigBuildContext&, Elements& out) const {
-    const auto fill = [this](auto& record) { record.m_GroupName = m_GroupName, record.m_nChoice = m_nChoice; };
-    if (IsExactClass("ConfigSetBodygroup"))
-        fill(AddRecord<CModelConfigElement_SetBodygroup>(*this, out));
-    else
-        fill(AddRecord<CModelConfigElement_SetBodygroupOnAttachedModels>(*this, out));
+    AddBodygroupRecord<CModelConfigElement_SetBodygroup>(*this, out);
+}
+
+void CModelDocConfigElement_SetBodygroupOnAttachedModels::AddConfigElements(ModelConfigBuildContext&,
+                                                                            Elements& out) const {
+    AddBodygroupRecord<CModelConfigElement_SetBodygroupOnAttachedModels>(*this, out);
 }
 
 void CModelDocConfigElement_SetMaterialGroup::AddConfigElements(ModelConfigBuildContext&, Elements& out) const {
-    if (IsExactClass("ConfigSetMaterialGroup"))
-        AddRecord<CModelConfigElement_SetMaterialGroup>(*this, out).m_MaterialGroupName = m_MaterialGroup;
-    else
-        AddRecord<CModelConfigElement_SetMaterialGroupOnAttachedModels>(*this, out).m_MaterialGroupName =
-            m_MaterialGroup;
+    AddRecord<CModelConfigElement_SetMaterialGroup>(*this, out).m_MaterialGroupName = m_MaterialGroup;
+}
+
+void CModelDocConfigElement_SetMaterialGroupOnAttachedModels::AddConfigElements(ModelConfigBuildContext&,
+                                                                                Elements& out) const {
+    AddRecord<CModelConfigElement_SetMaterialGroupOnAttachedModels>(*this, out).m_MaterialGroupName = m_MaterialGroup;
 }
 
 void CModelDocConfigElement_SetRenderColor::AddConfigElements(ModelConfigBuildContext&, Elements& out) const {

@@ -129,7 +129,6 @@ public:
     void AddConfigElements(ModelConfigBuildContext& context, Elements& out) const override;
 };
 
-// The next two act on this model, or on those that are attached to it.
 class CModelDocConfigElement_SetBodygroup final : public CModelDocConfigElement {
 public:
     FIELDS(CModelDocConfigElement_SetBodygroup)
@@ -139,9 +138,26 @@ public:
     void AddConfigElements(ModelConfigBuildContext& context, Elements& out) const override;
 };
 
+class CModelDocConfigElement_SetBodygroupOnAttachedModels final : public CModelDocConfigElement {
+public:
+    FIELDS(CModelDocConfigElement_SetBodygroupOnAttachedModels)
+    FIELD(CUtlString, m_GroupName, {}, .key = "group_name", .label = "Group Name")
+    FIELD(int32_t, m_nChoice, 0, .key = "choice", .label = "Choice")
+    END_FIELDS
+    void AddConfigElements(ModelConfigBuildContext& context, Elements& out) const override;
+};
+
 class CModelDocConfigElement_SetMaterialGroup final : public CModelDocConfigElement {
 public:
     FIELDS(CModelDocConfigElement_SetMaterialGroup)
+    FIELD(CUtlString, m_MaterialGroup, {}, .key = "material_group", .label = "Material Group")
+    END_FIELDS
+    void AddConfigElements(ModelConfigBuildContext& context, Elements& out) const override;
+};
+
+class CModelDocConfigElement_SetMaterialGroupOnAttachedModels final : public CModelDocConfigElement {
+public:
+    FIELDS(CModelDocConfigElement_SetMaterialGroupOnAttachedModels)
     FIELD(CUtlString, m_MaterialGroup, {}, .key = "material_group", .label = "Material Group")
     END_FIELDS
     void AddConfigElements(ModelConfigBuildContext& context, Elements& out) const override;

@@ -17,9 +17,13 @@
 MODEL_NODE(KSNAPBase, CModelDocKSNAPBase, CModelDocNode, .kind = MODELDOC_ABSTRACT, .parents = {"KSNAPList"})
 MODEL_NODE(KSNAP, CModelDocKSNAP, CModelDocKSNAPBase, .parents = {"KSNAPList"}, .icon = "ksnap",
            .traits = MODELDOC_TRAIT_2)
-MODEL_NODE(KSNAPFile, CModelDocKSNAPFile, CModelDocKSNAPBase, .names = NAMES_RENDER_MESH, .icon = "ksnap_file",
-           .description = "Reference to a content file that will resolve to one or more render meshes. (Plus "
-                          "additional document nodes such as skeleton bones etc.)")
+CLASS(CModelDocKSNAPFile, CModelDocKSNAPBase, .name = "KSNAPFile", .metadata = {{"own_attributes_first"}})
+static constexpr ModelDocNodeTypeInfo_t modelNodeRow_KSNAPFile{
+    .names = NAMES_RENDER_MESH,
+    .icon = "ksnap_file",
+    .description = "Reference to a content file that will resolve to one or more render meshes. (Plus additional "
+                   "document nodes such as skeleton bones etc.)"};
+MODEL_NODE_TYPE(KSNAPFile, &CModelDocKSNAPFile::s_classInfo, nullptr)
 MODEL_NODE(KSNAPEmpty, CModelDocKSNAPEmpty, CModelDocKSNAPBase, .parents = {"KSNAPList"}, .icon = "KSNAPEmpty",
            .description = "KSNAP that doesn't load a file and starts off with a set of reasonable default streams",
            .traits = MODELDOC_TRAIT_1)

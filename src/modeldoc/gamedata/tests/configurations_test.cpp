@@ -33,6 +33,14 @@ protected:
     }
 };
 
+TEST_F(ModelConfigurations, ActOnAttachedModelsByElementsOfTheirOwn) {
+    auto& config = Add("DynamicConfig", "torn");
+    auto& part = Add("ConfigSetBodygroupOnAttachedModels", "", &config);
+    Add("ConfigSetMaterialGroupOnAttachedModels", "", &config);
+    EXPECT_EQ(Build(config), "SetBodygroupOnAttachedModels SetMaterialGroupOnAttachedModels");
+    EXPECT_STREQ(part.FindAttribute("choice")->GetLocKey(), "modeldocattr.ConfigSetBodygroupOnAttachedModels.choice");
+}
+
 TEST_F(ModelConfigurations, ListWhatIsInTheirGroupsFoldersAndReferences) {
     auto& config = Add("DynamicConfig", "torn");
     CModelDocNode* folder = m_Document.CreateNode("Folder", "", &config);

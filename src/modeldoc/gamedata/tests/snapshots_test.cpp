@@ -114,6 +114,7 @@ TEST_F(ModelSnapshots, ComeFromMeshFiles) {
     TestCompile compile;
     compile.files["sparks.fbx"] = &file;
     auto* node = document.Create<CModelDocKSNAPFile>("sparks");
+    EXPECT_STREQ(node->GetStaticAttributes()[0]->GetName(), "filename"); // before those of all snapshots
     EXPECT_EQ(node->PrepareCompile(compile, compile.out), MODELDOC_COMPILE_FAILED);
     node = document.Create<CModelDocKSNAPFile>("sparks2");
     node->SetFileName("sparks.fbx");
