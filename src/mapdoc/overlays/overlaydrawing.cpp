@@ -92,6 +92,7 @@ void CMapStaticOverlay::Render(CToolRenderContext& context) {
 void CMapStaticOverlay::DrawSurfaces(CToolRenderContext& context, View_t& view, const matrix3x4_t& seenAt) {
     matrix3x4_t fromMap; // projections lie where they are seen
     if (!MatrixInverseGeneral(seenAt, fromMap)) return;
+    const UnclickableScope unclickable(context, *this); // one clicks at the marker
     const ToolTransformScope place(context, fromMap);
     const Color color = GetSurfaceColor(*this, context);
     for (OverlaySurface_t& surface : view.surfaces) {
@@ -105,6 +106,7 @@ void CMapStaticOverlay::DrawSurfaces(CToolRenderContext& context, View_t& view, 
         mesh->SetObjectFlags(kInCubemaps | GetStateFlags(*this, context), 0);
         if (tolmer_overlay_draw_projection_triangles.Get()) DrawDebugTriangles(context, surface.projection.positions);
     }
+    if (tolmer_draw_overlay_triangles_in_box.Get()) DrawDebugTriangles(context, view.gatheredTriangles);
 }
 
 void CMapStaticOverlay::DrawReach(CToolRenderContext& context) const {

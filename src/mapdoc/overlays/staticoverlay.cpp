@@ -2,6 +2,7 @@
 
 #include "mapdoc/gameconfig.h"
 #include "mapdoc/hittest.h"
+#include "mapdoc/mapconvars.h"
 #include "mapdoc/mesh/buildermesh.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "morv0/parse.h"
@@ -220,6 +221,8 @@ struct ProjectionJob final : IMapProceduralJob {
     }
     void Finish() override {
         view.surfaces = std::move(surfaces);
+        view.gatheredTriangles =
+            tolmer_draw_overlay_triangles_in_box.Get() ? std::move(world.positions) : CUtlVector<Vector>();
         view.isDirty = false;
         overlay.InvalidateRenderables();
     }

@@ -73,6 +73,7 @@ public:
         std::vector<OverlaySurface_t> surfaces;
         CUtlVector<Vector4D> bakedLighting; // at the positions: applied after each projection
         CUtlVector<Vector> bakedPositions;
+        CUtlVector<Vector> gatheredTriangles; // on which it was projected; only while one looks at them
     };
     const std::vector<std::unique_ptr<View_t>>& GetViews() const { return m_Views; }
     View_t* FindView(const CMapInstancePath& path); // null: it isn't seen that way
