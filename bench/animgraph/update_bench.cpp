@@ -112,7 +112,11 @@ void CreateCharacter(benchmark::State& state) {
     resource.data = &model;
     CAnimGraphModelBinding binding;
     binding.m_pSharedData = MakeGraph(63);
-    for (auto _ : state) benchmark::DoNotOptimize(binding.CreateInstance({.m_hModel = AnimModelHandle(&resource)}));
+    for (auto _ : state) {
+        const CSmartPtr<CAnimationGraphInstance> instance =
+            binding.CreateInstance({.m_hModel = AnimModelHandle(&resource)});
+        benchmark::DoNotOptimize(instance.Get());
+    }
 }
 BENCHMARK(CreateCharacter);
 

@@ -14,7 +14,8 @@ static void ReflectInstance(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::IsEnabled({&CAnimComponentInstance::IsEnabled, &CAnimComponentInstance::SetEnabled}));
     type.AddAttribute(Attribute::ObjectName(&CAnimComponentInstance::GetName));
 }
-CLASS(CAnimComponentInstance, Reflection::Object, .reflect = ReflectInstance)
+CLASS(IAnimComponentInstance, Reflection::Object)
+CLASS(CAnimComponentInstance, IAnimComponentInstance, .reflect = ReflectInstance)
 
 void CAnimComponentUpdater::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     m_baseData = builder.Add<AnimComponentInstanceData_t>({m_bStartEnabled});

@@ -5,6 +5,7 @@
 // Like a node, a component serves every character and keeps what it remembers in their instance data. The game talks to
 // a component's CAnimComponentInstance, one for each running graph.
 
+#include "animgraph/icomponents.h"
 #include "animgraph/updatenode.h"
 #include "animgraph/valuesources.h"
 #include "animgraph/variant.h"
@@ -56,17 +57,17 @@ private:
     CAnimInstanceRecord<AnimComponentInstanceData_t> m_baseData;
 };
 
-class CAnimComponentInstance : public Reflection::Object, public CRefMT {
+class CAnimComponentInstance : public IAnimComponentInstance, public CRefMT {
 public:
     CAnimComponentInstance(const CAnimComponentUpdater& updater, CAnimUpdateContext& context);
     ~CAnimComponentInstance() override;
     FIELDS(CAnimComponentInstance)
     END_FIELDS
 
-    AnimComponentID GetComponentID() const { return m_Updater.m_id; }
+    AnimComponentID GetComponentID() const override { return m_Updater.m_id; }
     const CUtlString& GetName() const { return m_Updater.m_name; }
-    bool IsEnabled() const { return m_Updater.IsEnabled(*m_pContext); }
-    void SetEnabled(const bool& enabled) { m_Updater.SetEnabled(*m_pContext, enabled); }
+    bool IsEnabled() const override { return m_Updater.IsEnabled(*m_pContext); }
+    void SetEnabled(const bool& enabled) override { m_Updater.SetEnabled(*m_pContext, enabled); }
 
     const CAnimComponentUpdater& m_Updater;
     const CSmartPtr<CAnimUpdateContext> m_pContext;

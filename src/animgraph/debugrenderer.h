@@ -5,6 +5,9 @@
 #include "mathlib/transform.h"
 #include "morv0/strings.h"
 
+class KeyValues3;
+struct CAnimationGraphVisualizerInfo;
+
 class IAnimationDebugRenderer {
 public:
     virtual void DrawLine(const Vector& from, const Vector& to, Color color, const CUtlString& label) = 0;
@@ -20,6 +23,25 @@ public:
 
 protected:
     ~IAnimationDebugRenderer() = default;
+};
+
+// What a graph draws, and tools with it.
+class IAnimationGraphVisualizationManager : public IAnimationDebugRenderer {
+public:
+    virtual KeyValues3& GetPrimitives() = 0; // debug/primitives.h; only tools fill the list
+    // A text. The first two vectors don't matter.
+    virtual void AddPrimitiveAt(const Vector&, const Vector&, const Vector& position, Color color,
+                                const CUtlString& label) = 0;
+    virtual void AddText(const Vector& position, Color color, const CUtlString& label) = 0;
+    virtual void AddAxis(const CTransform& transform, float size, const CUtlString& label) = 0;
+    virtual void AddAxisAt(const Vector& position, const Quaternion& orientation, float size,
+                           const CUtlString& label) = 0;
+    virtual void ClearPrimitives() = 0;
+    // Null when nobody wants to see that.
+    virtual IAnimationDebugRenderer* GetRenderer(const CAnimationGraphVisualizerInfo& info, int32_t key) = 0;
+
+protected:
+    ~IAnimationGraphVisualizationManager() = default;
 };
 
 // For things that have to be told apart, in this order.

@@ -10,14 +10,11 @@
 // One thread at a time uses a replay. It can be saved as a document. A frame that another graph has recorded, or an
 // earlier version of this one, isn't shown.
 
+#include "animgraph/igraphinstance.h"
 #include "mathlib/decl_types.h"
-#include "morv0/refcount.h"
-#include "schemalib/decl.h"
 #include "schemalib/platform_types.h"
 
 #include <algorithm>
-#include <memory>
-#include <optional>
 
 class CAnimationGraphInstance;
 
@@ -32,21 +29,8 @@ public:
     END_ROOT
 };
 
-class IAnimReplayListener {
-public:
-    virtual void OnFrameRecorded() = 0;
-    virtual void OnPlaybackFrameChanged(int frame) = 0;
-    virtual void OnRecordingStarted() = 0;
-    virtual void OnRecordingStopped() = 0;
-    virtual void OnPlaybackStarted() = 0;
-    virtual void OnPlaybackStopped() = 0;
-
-protected:
-    ~IAnimReplayListener() = default;
-};
-
 // Holds the latest frames. Frame 0 is the oldest of them.
-class CAnimGraphDebugReplay : public CRefMT {
+class CAnimGraphDebugReplay : public IAnimGraphDebugReplay {
 public:
     CAnimGraphDebugReplay() { SetFrameCapacity(6000); }
 
@@ -58,36 +42,39 @@ public:
     FIELD(int32_t, m_frameCount)
     END_ROOT
 
-    // The latest listener is told first. The receipt keeps the replay, and the registration until it goes.
-    using Receipt = std::shared_ptr<void>;
-    [[nodiscard]] Receipt RegisterListener(IAnimReplayListener* listener);
+    [[nodiscard]] AnimReceipt RegisterListener(IAnimReplayListener* listener) override;
+    const CUtlString& GetAnimGraphFileName() const override { return m_animGraphFileName; }
+    void SetAnimGraphFileName(const CUtlString& name) override { m_animGraphFileName = name; }
 
-    bool IsRecording() const { return m_eMode == Mode::Recording; }
-    void StartRecording();
-    bool IsPlaying() const { return m_eMode == Mode::Playing; }
-    void StartPlayback(); // from the current frame on, over and over
-    void Stop();          // either
-    bool IsPaused() const { return m_bPaused; }
-    void SetPaused(bool paused) { m_bPaused = paused; }
+    bool IsRecording() const override { return m_eMode == Mode::Recording; }
+    void StartRecording() override;
+    void StopRecording() override { Stop(); }
+    bool IsPlaying() const override { return m_eMode == Mode::Playing; }
+    void StartPlayback() override;
+    void StopPlayback() override { Stop(); }
+    bool IsPaused() const override { return m_bPaused; }
+    void SetPaused(bool paused) override { m_bPaused = paused; }
 
-    int GetFrameCapacity() const { return m_frameList.Count(); }
-    void SetFrameCapacity(int capacity); // forgets all frames and stops, without telling anybody
+    int GetFrameCapacity() const override { return m_frameList.Count(); }
+    void SetFrameCapacity(int capacity) override;
     // A file may say anything.
-    int GetFrameCount() const { return std::clamp(m_frameCount, 0, GetFrameCapacity()); }
-    int GetCurrentFrame() const { return m_nCurrentFrame; }
-    void SetCurrentFrame(int frame);
-    float GetFrameTime(int frame) const; // 0 for a frame that doesn't exist
-    float GetDuration() const;
-    CTransform GetCurrentTransform() const; // that the pose was made for
+    int GetFrameCount() const override { return std::clamp(m_frameCount, 0, GetFrameCapacity()); }
+    int GetCurrentFrame() const override { return m_nCurrentFrame; }
+    void SetCurrentFrame(int frame) override;
+    float GetFrameTime(int frame) const override;
+    float GetDuration() const override;
+    CTransform GetCurrentTransform() const override;
+    void SetCurrentTransform(const CTransform& transform) override; // while recording
 
     // The next update of the instance is that of the current frame once more. The first frame can't be run again.
-    void RequestFrameResimulation() { m_bResimulationRequested = m_bResimulationRequested || m_nCurrentFrame > 0; }
+    void RequestFrameResimulation() override {
+        m_bResimulationRequested = m_bResimulationRequested || m_nCurrentFrame > 0;
+    }
 
     // --- For the graph instance --------------------------------------------------------------------------
 
     void BeginFrame(CAnimationGraphInstance& instance);                 // before the graph runs
     void CaptureInstanceState(const CAnimationGraphInstance& instance); // after it, and after its pose was made
-    void SetCurrentTransform(const CTransform& transform);              // while recording
     // False when there is no such frame of this graph; then nothing has changed. With a time, the clock stands there
     // now.
     bool ApplyInstanceData(CAnimationGraphInstance& instance, std::optional<float> time = {}) const;
@@ -101,6 +88,7 @@ public:
 private:
     enum class Mode { Idle, Recording, Playing };
 
+    void Stop(); // either
     template <class... Arguments> void Notify(void (IAnimReplayListener::*event)(Arguments...), Arguments... arguments);
     CAnimReplayFrame* GetFrame(int frame) const; // null when there is none
 

@@ -17,33 +17,28 @@ struct DemoData_t;
 struct DemoFrame_t;
 struct DemoTagSpan_t;
 
-class CAnimDemoManager : public Reflection::Object {
+class CAnimDemoManager : public IAnimDemoManager {
 public:
     explicit CAnimDemoManager(CAnimUpdateContext& context);
     ~CAnimDemoManager() override;
     FIELDS(CAnimDemoManager)
     END_FIELDS
 
-    bool IsRecording() const { return m_eState == State::Recording; }
-    // False when the graph names neither bones nor chains of bones.
-    bool StartRecording();
-    int StopRecording(); // returns how many bytes there are
-    std::span<const uint8_t> GetRecordedData() const { return m_Bytes; }
-
-    bool IsPlayingBack() const { return m_eState == State::PlayingBack; }
-    void StartPlayback();
-    void StopPlayback();
-    // False for a damaged recording, of which what lies before the damage is there; and while recording.
-    bool LoadRecordedData(std::span<const uint8_t> bytes);
-
-    // Of what was recorded or loaded; -1 before there is anything.
-    int GetStartTick() const { return m_nStartTick; }
-    int GetEndTick() const { return m_nEndTick; }
+    bool IsRecording() const override { return m_eState == State::Recording; }
+    bool StartRecording() override;
+    int StopRecording() override;
+    bool IsPlayingBack() const override { return m_eState == State::PlayingBack; }
+    void StartPlayback() override;
+    void StopPlayback() override;
+    int GetStartTick() const override { return m_nStartTick; } // of what was recorded or loaded
+    int GetEndTick() const override { return m_nEndTick; }
+    std::span<const uint8_t> GetRecordedData() const override { return m_Bytes; }
+    bool LoadRecordedData(std::span<const uint8_t> bytes) override;
 
     // A finished block is compressed bone by bone, so that no update takes long. The host calls this when it has time;
     // what is left when the next block ends is done then.
-    bool IsProcessing() const { return m_nNextEntry >= 0; }
-    void UpdateProcessing();
+    bool IsProcessing() const override { return m_nNextEntry >= 0; }
+    void UpdateProcessing() override;
 
     // --- For the graph instance --------------------------------------------------------------------------
 

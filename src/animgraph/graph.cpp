@@ -1,14 +1,13 @@
 #include "animgraph/graph.h"
 
 #include "animgraph/attributes.h"
+#include "animgraph/footlock/footlocknode.h"
 #include "animgraph/graphinstance.h"
-#include "modeldata/resourcedata.h"
 #include "morv0/logging.h"
 #include "morv0/parse.h"
 #include "schemalib/transfer.h"
 
 CLASS(CAnimUpdateSharedData, void)
-CLASS(CAnimGraphModelBinding, void)
 
 CAnimUpdateSharedData::CAnimUpdateSharedData() = default;
 CAnimUpdateSharedData::~CAnimUpdateSharedData() = default;
@@ -111,6 +110,8 @@ void CAnimUpdateSharedData::Prepare(IErrorListener& errors) {
     if (m_pUsableSkeleton) FindChildrenOfBones(*m_pSkeleton);
     FindChildren(errors);
     BreakLoops(errors);
+    for (const CSmartPtr<CAnimUpdateNodeBase>& node : m_nodes)
+        if (auto* footLock = dynamic_cast<const CFootLockUpdateNode*>(node.Get())) m_pFootLockNode = footLock;
     if (m_pParamListUpdater) m_pParamListUpdater->FindSlots(errors);
     if (m_scriptManager) m_scriptManager->Compile(*this, errors);
 
@@ -130,13 +131,4 @@ void CAnimUpdateSharedData::Prepare(IErrorListener& errors) {
     for (const CSmartPtr<CAnimComponentUpdater>& component : m_components)
         layOut(component, component && component->GetTypeInfo().FindAttribute<ReplayInputProvider>());
     m_pLayout->Finish();
-}
-
-// --- A graph and its model ------------------------------------------------------------------------------
-
-CSmartPtr<CAnimationGraphInstance>
-CAnimGraphModelBinding::CreateInstance(const AnimGraphInstanceCreateParams_t& params) const {
-    if (!GetResourceData(params.m_hModel) || !m_pSharedData) return nullptr;
-    m_pSharedData->Finish(m_modelName.Get());
-    return new CAnimationGraphInstance(params, m_pSharedData);
 }

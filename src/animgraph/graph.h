@@ -1,5 +1,5 @@
 #pragma once
-// A compiled animation graph, and a graph that belongs to a model.
+// A compiled animation graph.
 
 #include "animgraph/component.h"
 #include "animgraph/parameterlist.h"
@@ -11,8 +11,8 @@
 #include <mutex>
 
 class CAnimationGraphInstance;
+class CFootLockUpdateNode;
 class IErrorListener;
-struct AnimGraphInstanceCreateParams_t;
 
 // All characters share one object, which doesn't change after Finish.
 class CAnimUpdateSharedData : public CRefMT {
@@ -54,10 +54,14 @@ public:
     const CAnimUpdateNodeBase* GetNodeByPath(const CAnimNodePath& path) const { return GetNode(GetNodeIndex(path)); }
     const CAnimUpdateNodeBase* GetRootNode() const { return GetNodeByPath(m_rootNodePath); }
 
-    // The first of that class; null when there is none.
+    // The last one, which places the feet; null when there is none.
+    const CFootLockUpdateNode* GetFootLockNode() const { return m_pFootLockNode; }
+
+    // The first of exactly that class; null when there is none.
     template <class Component> const Component* FindComponentOfClass() const {
         for (const CSmartPtr<CAnimComponentUpdater>& component : m_components)
-            if (auto* found = dynamic_cast<const Component*>(component.Get())) return found;
+            if (component && &component->GetClassInfo() == &Component::s_classInfo)
+                return static_cast<const Component*>(component.Get());
         return nullptr;
     }
 
@@ -67,18 +71,7 @@ private:
     void BreakLoops(IErrorListener& errors);
     std::once_flag m_Finished;
     CSmartPtr<CAnimSkeleton> m_pUsableSkeleton;
+    const CFootLockUpdateNode* m_pFootLockNode = nullptr;
     std::unique_ptr<CAnimInstanceDataBuilder> m_pLayout;
     std::vector<DataRange> m_ReplayInputs;
-};
-
-class CAnimGraphModelBinding : public CRefMT {
-public:
-    FIELDS(CAnimGraphModelBinding)
-    FIELD(CUtlString, m_modelName)
-    FIELD(CSmartPtr<CAnimUpdateSharedData>, m_pSharedData)
-    END_ROOT
-
-    // Null without a graph, and for a model that isn't loaded.
-    CSmartPtr<CAnimationGraphInstance> CreateInstance(const AnimGraphInstanceCreateParams_t& params) const;
-    bool IsNetworkingEnabled() const { return m_pSharedData && m_pSharedData->m_settings.IsNetworkingEnabled(); }
 };

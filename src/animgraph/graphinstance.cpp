@@ -1,8 +1,9 @@
 #include "animgraph/graphinstance.h"
 
-#include "animgraph/debugreplay.h"
-#include "animgraph/demomanager.h"
+#include "modeldata/resourcedata.h"
+#include "morv0/logging.h"
 #include "reflection/attributes.h"
+#include "schemalib/serialize.h"
 
 #include <algorithm>
 #include <cmath>
@@ -10,7 +11,11 @@
 static void ReflectComponents(Reflection::CTypeInfo& type) {
     type.FindField("components")->AddAttribute(Attribute::UI::Edit());
 }
-CLASS(CAnimComponentManagerInstance, Reflection::Object, .reflect = ReflectComponents)
+CLASS(IAnimComponentManagerInstance, Reflection::Object)
+CLASS(CAnimComponentManagerInstance, IAnimComponentManagerInstance, .reflect = ReflectComponents)
+CLASS(IAnimationGraphInstance, Reflection::Object)
+CLASS(CAnimationGraphInstance, IAnimationGraphInstance)
+CLASS(CAnimGraphModelBinding, void)
 
 // --- Components -----------------------------------------------------------------------------------------
 
@@ -28,6 +33,21 @@ CAnimComponentInstance* CAnimComponentManagerInstance::FindComponentById(AnimCom
     auto found =
         std::ranges::find_if(m_components, [&](const auto& each) { return each && each->GetComponentID() == id; });
     return found == m_components.end() ? nullptr : found->Get();
+}
+
+// --- A graph and its model ------------------------------------------------------------------------------
+
+bool CAnimGraphModelBinding::LoadKV3(const KeyValues3& compiled) {
+    CUtlString error;
+    if (LoadObject(*this, compiled, &error)) return true;
+    Warning("This is no animation graph of a model: %s\n", error.Get());
+    return false;
+}
+
+CAnimationGraphInstance* CAnimGraphModelBinding::CreateInstance(const AnimGraphInstanceCreateParams_t& params) const {
+    if (!GetResourceData(params.m_hModel) || !m_pSharedData) return nullptr;
+    m_pSharedData->Finish(m_modelName.Get());
+    return new CAnimationGraphInstance(params, m_pSharedData);
 }
 
 // --- Creation -------------------------------------------------------------------------------------------
@@ -163,8 +183,7 @@ bool CAnimationGraphInstance::DispatchEvents() {
     return true;
 }
 
-CAnimationGraphInstance::Receipt
-CAnimationGraphInstance::RegisterSequenceFinishedListener(IAnimGraphSequenceFinishedListener* listener) {
+AnimReceipt CAnimationGraphInstance::RegisterSequenceFinishedListener(IAnimGraphSequenceFinishedListener* listener) {
     if (!listener) return nullptr;
     m_SequenceFinishedListeners.push_back(listener);
     return {this, [self = CSmartPtr(this), listener](void*) {
@@ -208,9 +227,9 @@ CSmartPtr<CAnimPose> CAnimationGraphInstance::GetPoseForHandle(CPoseHandle handl
     return pose ? pose : evaluation.AllocateBindPose();
 }
 
-CAnimationGraphInstance::PoseAtTime CAnimationGraphInstance::GetPoseAtTime(float time) {
+AnimPoseAtTime_t CAnimationGraphInstance::GetPoseAtTime(float time) {
     const CPoseCache& poses = m_pContext->m_PoseCache;
-    PoseAtTime result{m_PoseResources.m_pPool->Take(), GetSettings().m_finalLocalToWorld};
+    AnimPoseAtTime_t result{m_PoseResources.m_pPool->Take(), GetSettings().m_finalLocalToWorld};
     if (poses.IsEmpty()) {
         result.pose->SetToBindPose();
         return result;
@@ -230,10 +249,16 @@ CAnimationGraphInstance::PoseAtTime CAnimationGraphInstance::GetPoseAtTime(float
     return result;
 }
 
+void CAnimationGraphInstance::AddPoseToCache(const CSmartPtr<CAnimPose>& pose, const CTransform& transform,
+                                             float time) {
+    if (pose) m_pContext->m_PoseCache.PushSorted({transform, pose, time});
+}
+
 // --- Debug replay ---------------------------------------------------------------------------------------
 
-void CAnimationGraphInstance::SetDebugReplay(CSmartPtr<CAnimGraphDebugReplay> replay) {
-    m_pDebugReplay = std::move(replay);
+void CAnimationGraphInstance::SetDebugReplay(IAnimGraphDebugReplay* replay, IAnimReplayProgress* progress) {
+    m_pDebugReplay = dynamic_cast<CAnimGraphDebugReplay*>(replay);
+    if (m_pDebugReplay && progress) ShowAllFrames(*progress);
 }
 
 // Puts the character into the state that a playing or repeated frame begins with. For the latter, the times become
@@ -270,14 +295,16 @@ CAnimationGraphInstance::ReplayStep CAnimationGraphInstance::TakeReplayStep(floa
     return ReplayStep::None;
 }
 
-void CAnimationGraphInstance::VisitReplayFrames(const std::function<void(int frame)>& visitor) {
+void CAnimationGraphInstance::ShowAllFrames(IAnimReplayProgress& progress) {
     const CSmartPtr<CAnimGraphDebugReplay> replay = m_pDebugReplay;
-    for (int i = 0; replay && i < replay->GetFrameCount(); ++i) {
+    progress.OnBegin();
+    for (int i = 0; i < replay->GetFrameCount(); ++i) {
         replay->SetCurrentFrame(i);
         Update(GetSettings().m_prevLocalToWorld, m_pContext->GetTime(), m_pContext->GetTime());
         replay->ApplyInstanceData(*this);
-        visitor(i);
+        progress.OnFrame(i);
     }
+    progress.OnEnd();
 }
 
 // --- Nodes ----------------------------------------------------------------------------------------------
@@ -290,10 +317,11 @@ CAnimNodeInstanceBase* CAnimationGraphInstance::GetNodeInstance(int index) {
     return instance.Get();
 }
 
-CAnimNodeInstanceBase* CAnimationGraphInstance::FindNodeInstance(Reflection::TypeID type) {
-    for (int i = 0; i < GetGraph().m_nodes.Count(); ++i) {
+void* CAnimationGraphInstance::FindNodeInstanceInterface(Reflection::TypeID type) {
+    for (int i = 0; i < GetNodeCount(); ++i) {
         const CAnimUpdateNodeBase* node = GetGraph().GetNode(i);
-        if (node && Reflection::GetTypeInfo(node->GetInstanceKind().info).IsA(type)) return GetNodeInstance(i);
+        if (node && Reflection::GetTypeInfo(node->GetInstanceKind().info).IsA(type))
+            return GetNodeInstance(i)->CastTo(type);
     }
     return nullptr;
 }
@@ -349,7 +377,7 @@ CUtlVector<CUtlString> CAnimationGraphInstance::GetLayerDescription(bool include
     auto add = [&] { lines.push_back(std::string_view(line)); };
     line.Format("%-40.40s %10.10s %10.10s", "Sequence", "Weight", "Cycle"), add();
     const CModel* model = m_pContext->GetModel();
-    for (const CAnimUpdateContext::SequenceLayer& layer : m_pContext->m_SequenceLayers) {
+    for (const AnimSequenceLayer_t& layer : m_pContext->m_SequenceLayers) {
         const char* name = model ? model->GetSequence(layer.sequence).GetName() : "";
         line.Format("%-40.40s %10.2f %10.2f", name, layer.weight, layer.cycle), add();
     }

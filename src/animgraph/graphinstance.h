@@ -1,5 +1,5 @@
 #pragma once
-// An animation graph that runs for one character.
+// An animation graph that runs for one character, and what makes it.
 //
 //     CSmartPtr<CAnimationGraphInstance> instance = binding->CreateInstance({.m_pszName = "guard", .m_hModel = model});
 //     instance->Update(transform, previousTime, time); // each tick
@@ -8,133 +8,139 @@
 //
 // One thread at a time uses an instance.
 
+#include "animgraph/debugreplay.h"
+#include "animgraph/demomanager.h"
 #include "animgraph/graph.h"
 #include "animgraph/nodeinstance.h"
 #include "animgraph/updatecontext.h"
 
-class CAnimDemoManager;
-class CAnimGraphDebugReplay;
-
-struct AnimGraphInstanceCreateParams_t {
-    const char* m_pszName = "";                 // for tools
-    uint32_t m_nOwnerId = 0;                    // of the host
-    CTransform m_transform = {};                // where the character is
-    IAnimNetVarStore* m_pNetVarStore = nullptr; // lives as long as the instance; null without networking
-    IAnimGraphTraceQuery* m_pTraceQuery = nullptr;
-    AnimModelHandle m_hModel = {};
-    float m_flStartTime = 0;
-    float m_flInstanceParam = 0;
-    uint32_t m_nRandomSeed = 0;
-    bool m_bIsClient = false;
-    bool m_bIsPredicted = false;
-    bool m_bOverrideAuthority = false;
-    float m_flTickInterval = 1.0f / 64; // seconds between two updates
-};
-
-class IAnimGraphSequenceFinishedListener {
-public:
-    virtual void OnSequenceFinished() = 0;
-
-protected:
-    ~IAnimGraphSequenceFinishedListener() = default;
-};
-
 // Holds the components' instances.
-class CAnimComponentManagerInstance : public Reflection::Object {
+class CAnimComponentManagerInstance : public IAnimComponentManagerInstance {
 public:
     explicit CAnimComponentManagerInstance(CAnimUpdateContext& context);
     FIELDS(CAnimComponentManagerInstance)
     FIELD(CUtlVector<CSmartPtr<CAnimComponentInstance>>, m_components, {}, .published = "components")
     END_FIELDS
 
-    // Null when there is none. By type, the first that is one or derives from it.
-    CAnimComponentInstance* FindComponentByType(Reflection::TypeID type) const;
-    CAnimComponentInstance* FindComponentById(AnimComponentID id) const;
-    CAnimComponentInstance* GetComponent(int index) const {
+    CAnimComponentInstance* FindComponentByType(Reflection::TypeID type) const override;
+    CAnimComponentInstance* FindComponentById(AnimComponentID id) const override;
+    CAnimComponentInstance* GetComponent(int index) const override {
         return m_components.IsValidIndex(index) ? m_components[index].Get() : nullptr;
     }
 };
 
-class CAnimationGraphInstance : public CRefMT {
+class CAnimationGraphInstance final : public IAnimationGraphInstance {
 public:
     CAnimationGraphInstance(const AnimGraphInstanceCreateParams_t& params,
                             CSmartPtr<const CAnimUpdateSharedData> graph);
     ~CAnimationGraphInstance() override;
-
-    // --- Each tick ---------------------------------------------------------------------------------------
-
-    // A step of a second or more covers only its last tenth. Does nothing for places and times that are no numbers.
-    void Update(const CTransform& transform, float previousTime, float time);
-    void SetTime(float time); // without running the graph
-    // The pose of the last update, for a character that has arrived there. Null before the first update.
-    CSmartPtr<CAnimPose> GetPose(const CTransform& finalTransform);
-    void UpdateRootMotion(); // into GetSettings().m_rootMotion
-    // Tells the listeners what has happened. False when nothing was waiting.
-    bool DispatchEvents();
-
-    // --- Other poses -------------------------------------------------------------------------------------
-
-    CSmartPtr<CAnimPose> GetPoseForHandle(CPoseHandle handle);
-    struct PoseAtTime {
-        CSmartPtr<CAnimPose> pose;
-        CTransform transform;
-    };
-    PoseAtTime GetPoseAtTime(float time); // between the latest poses
-
-    // --- Parts -------------------------------------------------------------------------------------------
+    FIELDS(CAnimationGraphInstance)
+    END_FIELDS
 
     CAnimUpdateContext& GetContext() const { return *m_pContext; }
     PerTickSettings_t& GetSettings() const { return m_pContext->GetSettings(); }
     const CAnimUpdateSharedData& GetGraph() const { return m_pContext->GetGraph(); }
-    CAnimParameterListInstance& GetParameterList() const { return *m_pParameters; }
-    CAnimTagManagerInstance& GetTagManager() const { return *m_pTagManager; }
-    const CAnimComponentManagerInstance& GetComponentManager() const { return m_Components; }
+    CAnimNetVarBinding* GetNetVarBinding() const { return m_pNetVars.get(); } // null: there is none
 
-    // Made when they are first asked for; null for a node that doesn't exist.
-    CAnimNodeInstanceBase* GetNodeInstance(int index);
-    CAnimNodeInstanceBase* GetNodeInstance(const CAnimNodePath& path) {
+    // --- Each tick ---------------------------------------------------------------------------------------
+
+    void Update(const CTransform& transform, float previousTime, float time) override;
+    void AdvanceTime(const CTransform& transform, float time, bool absolute) override {
+        Update(transform, GetTime(), absolute ? time : GetTime() + time);
+    }
+    float GetDeltaTime() const override { return m_pContext->GetDeltaTime(); }
+    float GetTime() const override { return m_pContext->GetTime(); }
+    void SetTime(float time) override;
+    void UpdateRootMotion() override;
+    PositionAndYaw_t GetRootMotionDelta() const override { return GetSettings().m_rootMotion.m_deltaTransform; }
+    Vector GetRootMotionVelocity() const override { return GetSettings().m_rootMotion.m_vVelocityMS; }
+    const CTransform& GetStartingLocalToWorld() const override { return GetSettings().m_startingLocalToWorld; }
+    const CTransform& GetFinalLocalToWorld() const override { return GetSettings().m_finalLocalToWorld; }
+    const CTransform& GetPrevLocalToWorld() const override { return GetSettings().m_prevLocalToWorld; }
+    float GetInstanceParam() const override { return GetSettings().m_flInstanceParam; }
+    void SetInstanceParam(float value) override { GetSettings().m_flInstanceParam = value; }
+    int GetLOD() const override { return GetSettings().m_nLOD; }
+    void SetLOD(int level) override { GetSettings().m_nLOD = level; }
+
+    // --- Poses -------------------------------------------------------------------------------------------
+
+    CSmartPtr<CAnimPose> GetPose(const CTransform& finalTransform) override;
+    CSmartPtr<CAnimPose> GetPoseForHandle(CPoseHandle handle) override;
+    AnimPoseAtTime_t GetPoseAtTime(float time) override;
+    void AddPoseToCache(const CSmartPtr<CAnimPose>& pose, const CTransform& transform, float time) override;
+
+    // --- Parts -------------------------------------------------------------------------------------------
+
+    const CUtlString& GetName() const override { return m_pContext->m_sDebugName; }
+    const CSmartPtr<CAnimSkeleton>& GetSkeleton() const override { return GetGraph().GetSkeleton(); }
+    const AnimModelHandle& GetModel() const override { return m_pContext->GetModelHandle(); }
+    const CAnimGraphSettingsManager& GetSettingsManager() const override { return GetGraph().m_settings; }
+    CAnimParameterListInstance& GetParameterList() const override { return *m_pParameters; }
+    CAnimTagManagerInstance& GetTagManager() const override { return *m_pTagManager; }
+    const CAnimComponentManagerInstance& GetComponentManager() const override { return m_Components; }
+    CAnimationGraphVisualizationManager& GetVisualizationManager() const override {
+        return *m_pContext->m_pVisualization;
+    }
+
+    // Node instances are made when they are first asked for.
+    int GetNodeCount() const override { return GetGraph().m_nodes.Count(); }
+    CAnimNodeInstanceBase* GetNodeInstance(int index) override;
+    CAnimNodeInstanceBase* GetNodeInstance(const CAnimNodePath& path) override {
         return GetNodeInstance(GetGraph().GetNodeIndex(path));
     }
-    CAnimNodeInstanceBase* FindNodeInstance(Reflection::TypeID type); // the first that is one
-    void NotifyNodes(uint64_t value);
+    CAnimNodeInstanceBase* GetRootNodeInstance() override { return GetNodeInstance(GetRootNodePath()); }
+    const CAnimNodePath& GetRootNodePath() const override { return GetGraph().m_rootNodePath; }
+    void* FindNodeInstanceInterface(Reflection::TypeID type) override;
+    void NotifyNodes(uint64_t value) override;
 
-    using Receipt = std::shared_ptr<void>; // keeps the instance, and the registration until it goes
-    [[nodiscard]] Receipt RegisterSequenceFinishedListener(IAnimGraphSequenceFinishedListener* listener);
+    // --- Events ------------------------------------------------------------------------------------------
+
+    bool DispatchEvents() override;
+    std::span<const AnimFiredEvent_t> GetFiredEvents() const override { return m_pContext->m_FiredEvents; }
+    void ClearFiredEvents() override { m_pContext->m_FiredEvents.clear(); }
+    std::span<const AnimSequenceLayer_t> GetSequenceLayers() const override { return m_pContext->m_SequenceLayers; }
+    [[nodiscard]] AnimReceipt RegisterSequenceFinishedListener(IAnimGraphSequenceFinishedListener* listener) override;
 
     // --- Consoles and editors ----------------------------------------------------------------------------
 
-    CUtlVector<CUtlString> GetParameterValueNames(const char* parameter) const; // of bools and options
-    // An empty value is the default. False for a parameter or an option that doesn't exist.
-    bool SetParameterValueFromString(const char* parameter, const char* value);
-    CUtlVector<CUtlString> GetLayerDescription(bool includeStates) const; // lines that say what is playing
+    CUtlVector<CUtlString> GetParameterValueNames(const char* parameter) const override;
+    bool SetParameterValueFromString(const char* parameter, const char* value) override;
+    CUtlVector<CUtlString> GetLayerDescription(bool includeStates) const override;
 
-    // --- State -------------------------------------------------------------------------------------------
+    // --- State and recordings ----------------------------------------------------------------------------
 
-    // For saved games: what is in them survives changes of the graph as long as its nodes are there.
-    void SaveDebugSnapshot(ISave& save);
-    void RestoreDebugSnapshot(IRestore& restore);
-    std::vector<std::byte> SaveInstanceData() const; // for this graph alone
-    // False when the data is of another graph. The clock stands at `time` now, or where it was when they were saved.
-    bool RestoreInstanceData(std::span<const std::byte> data, std::optional<float> time = {});
-
-    // --- Recordings --------------------------------------------------------------------------------------
-
-    CAnimDemoManager& GetDemoManager() const { return *m_pContext->m_pDemoManager; } // animgraph/demomanager.h
-
-    // animgraph/debugreplay.h; null: there is none.
-    CAnimGraphDebugReplay* GetDebugReplay() const { return m_pDebugReplay.Get(); }
-    void SetDebugReplay(CSmartPtr<CAnimGraphDebugReplay> replay);
-    // Puts the character into the state of each recorded frame in turn, and shows it to the visitor.
-    void VisitReplayFrames(const std::function<void(int frame)>& visitor);
+    void SaveDebugSnapshot(ISave& save) override;
+    void RestoreDebugSnapshot(IRestore& restore) override;
+    std::vector<std::byte> SaveInstanceData() const override;
+    bool RestoreInstanceData(std::span<const std::byte> data, std::optional<float> time = {}) override;
+    CAnimDemoManager& GetDemoManager() const override { return *m_pContext->m_pDemoManager; }
+    CAnimGraphDebugReplay* GetDebugReplay() const override { return m_pDebugReplay.Get(); }
+    void SetDebugReplay(IAnimGraphDebugReplay* replay, IAnimReplayProgress* progress = nullptr) override;
 
     // --- Networking --------------------------------------------------------------------------------------
 
-    CAnimNetVarBinding* GetNetVarBinding() const { return m_pNetVars.get(); } // null: there is none
-    void DisableNetworking();
+    bool IsGraphNetworked() const override { return GetSettings().m_bGraphNetworked; }
+    void DisableNetworking() override;
+    bool IsNetworkLayoutCompatible() const override { return !m_pNetVars || m_pNetVars->IsLayoutCompatible(); }
+    void ReceiveNetworkChanges() override {
+        if (m_pNetVars) m_pNetVars->ReceiveChanges(IsPredicted());
+    }
+    void SendNetworkChanges() override {
+        if (m_pNetVars) m_pNetVars->SendChanges(false);
+    }
+    void RegisterNetworkVariables() override {
+        if (m_pNetVars) m_pNetVars->RegisterWithStore();
+    }
+    bool IsPredicted() const override { return GetSettings().m_bIsPredicted; }
+    void SetIsPredicted(bool predicted) override { GetSettings().m_bIsPredicted = predicted; }
+    bool GetNetworkVarName(const char* typeName, int index, CUtlString& name) const override {
+        return m_pNetVars && m_pNetVars->GetVarNameByTypeName(typeName, index, name);
+    }
 
 private:
     enum class ReplayStep { None, Playback, Resimulation };
     ReplayStep TakeReplayStep(float& previousTime, float& time);
+    void ShowAllFrames(IAnimReplayProgress& progress);
     void RunGraph(const CAnimUpdateNodeBase* root, bool poseOnly);
 
     const CSmartPtr<CAnimUpdateContext> m_pContext;
@@ -151,4 +157,40 @@ private:
     bool m_bWasReplaying = false;     // the last update showed a recorded frame
     bool m_bPoseDirty = false;        // there was an update since the last pose
     bool m_bTagDispatchDirty = false; // and since the last DispatchEvents
+};
+
+// A compiled graph that belongs to a model.
+class CAnimGraphModelBinding final : public IAnimGraphModelBinding, public CRefMT {
+public:
+    FIELDS(CAnimGraphModelBinding)
+    FIELD(CUtlString, m_modelName)
+    FIELD(CSmartPtr<CAnimUpdateSharedData>, m_pSharedData)
+    END_ROOT
+
+    CAnimationGraphInstance* CreateInstance(const AnimGraphInstanceCreateParams_t& params) const override;
+    const CUtlString& GetModelName() const override { return m_modelName; }
+    const CAnimSkeleton* GetSkeleton() const override {
+        return m_pSharedData ? m_pSharedData->m_pSkeleton.Get() : nullptr;
+    }
+    bool IsNetworkingEnabled() const override {
+        return m_pSharedData && m_pSharedData->m_settings.IsNetworkingEnabled();
+    }
+    int GetParameterCount() const override { return Parameters() ? Parameters()->GetCount() : 0; }
+    const CAnimParameterBase* GetParameter(int index) const override {
+        return Parameters() ? Parameters()->GetParameter(index) : nullptr;
+    }
+    bool IsParameterReferenced(int index) const override {
+        return GetParameter(index) && GetParameter(index)->m_bIsReferenced;
+    }
+    int GetTagCount() const override { return Tags() ? Tags()->GetCount() : 0; }
+    const CAnimTagBase* GetTag(int index) const override { return Tags() ? Tags()->GetTag(index) : nullptr; }
+    bool LoadKV3(const KeyValues3& compiled) override;
+
+private:
+    const CAnimParameterManagerUpdater* Parameters() const {
+        return m_pSharedData ? m_pSharedData->m_pParamListUpdater.Get() : nullptr;
+    }
+    const CAnimTagManagerUpdater* Tags() const {
+        return m_pSharedData ? m_pSharedData->m_pTagManagerUpdater.Get() : nullptr;
+    }
 };

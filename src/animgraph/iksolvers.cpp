@@ -298,7 +298,8 @@ bool SolveChain(const IKChainData& chain, const IKSolverSettings_t& settings, co
     default: return false;
     }
     if (!solved) return false;
-    for (int i = 0; renderer && i < chain.m_Joints.Count(); ++i) // they only show what limits the joints
+    const bool showsLimits = renderer && ik_debug_constraints.GetOrDefault() > 0;
+    for (int i = 0; showsLimits && i < chain.m_Joints.Count(); ++i)
         ApplyJointConstraints(
             chain, i, pose.GetWorldSpaceTransform(chain.m_Joints[i].m_Bone.m_nIndex), pose, false, renderer);
     if (ik_final_fixup_enable.GetOrDefault()) AimChainRootAtTarget(chain, pose, target, renderer);

@@ -38,7 +38,7 @@ private:
 };
 
 // For the game. The angles are in the world; setting one moves the target far away in that direction.
-class CLookComponentInstance final : public CAnimComponentInstance {
+class CLookComponentInstance final : public CAnimComponentInstance, public ILookComponentInstance {
 public:
     CLookComponentInstance(const CLookComponentUpdater& updater, CAnimUpdateContext& context)
         : CAnimComponentInstance(updater, context) {}
@@ -49,8 +49,8 @@ public:
          .published = "Look Pitch (World)")
     END_FIELDS
 
-    Vector GetLookTarget() const { return Updater().GetLookTarget(*m_pContext); }
-    void SetLookTarget(const Vector& target); // ignores what isn't finite
+    Vector GetLookTarget() const override { return Updater().GetLookTarget(*m_pContext); }
+    void SetLookTarget(const Vector& target) override; // ignores what isn't finite
     float GetLookHeading() const;
     void SetLookHeading(float heading);
     float GetLookPitch() const; // upwards

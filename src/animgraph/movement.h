@@ -15,6 +15,9 @@ struct CMovementMode {
     FIELD(CUtlString, m_name, {}, .label = "Name", .published = "m_name")
     FIELD(float, m_flSpeed, 0, .label = "Top Speed", .published = "m_flSpeed")
     END_FIELDS
+    void GetElementLabel(CUtlString& label) const {
+        label = CUtlString::CreateFormatted("%s (%g)", m_name.Get(), m_flSpeed);
+    }
 };
 
 #define FACING_MODES(ROW)                                                                                              \
@@ -40,14 +43,14 @@ protected:
     CAnimMotorUpdaterBase() = default;
 };
 
-class CAnimMotorInstance : public Reflection::Object, public CRefMT {
+class CAnimMotorInstance : public IAnimMotorInstance, public CRefMT {
 public:
     CAnimMotorInstance(const CAnimMotorUpdaterBase& motor, CAnimUpdateContext& context);
     ~CAnimMotorInstance() override;
     FIELDS(CAnimMotorInstance)
     END_FIELDS
-    const CUtlString& GetName() const { return m_Motor.m_name; }
-    bool IsDefault() const { return m_Motor.m_bDefault; }
+    const CUtlString& GetName() const override { return m_Motor.m_name; }
+    bool IsDefault() const override { return m_Motor.m_bDefault; }
 
     const CAnimMotorUpdaterBase& m_Motor;
     const CSmartPtr<CAnimUpdateContext> m_pContext;
@@ -156,19 +159,19 @@ private:
 
 // --- For the game ---------------------------------------------------------------------------------------
 
-class CAnimPathInstance {
+class CAnimPathInstance final : public IAnimPath {
 public:
     CAnimPathInstance(const CMovementComponentUpdater& updater, CAnimUpdateContext& context)
         : m_Updater(updater), m_Context(context) {}
 
-    bool IsEmpty() const { return Get().IsEmpty(); }
-    int GetPointCount() const { return Get().m_ahead.Count(); }
-    Vector GetPoint(int index) const; // the origin, or a radius of 0, for a point that doesn't exist
-    float GetPointRadius(int index) const;
-    int GetTrailCount() const { return Get().m_trail.Count(); }
-    Vector GetTrailPoint(int index) const; // the oldest first
-    void ClearPath() { Get().Clear(m_Context); }
-    void SetPath(std::span<const PathPoint> points);
+    bool IsEmpty() const override { return Get().IsEmpty(); }
+    int GetPointCount() const override { return Get().m_ahead.Count(); }
+    Vector GetPoint(int index) const override; // the origin, or a radius of 0, for a point that doesn't exist
+    float GetPointRadius(int index) const override;
+    int GetTrailCount() const override { return Get().m_trail.Count(); }
+    Vector GetTrailPoint(int index) const override; // the oldest first
+    void ClearPath() override { Get().Clear(m_Context); }
+    void SetPath(std::span<const PathPoint> points) override;
 
 private:
     MovementPath_t& Get() const { return m_Updater.GetPath(m_Context); }
@@ -177,7 +180,7 @@ private:
 };
 
 // Numbers that aren't finite, and indices that don't exist, are ignored.
-class CMovementComponentInstance final : public CAnimComponentInstance {
+class CMovementComponentInstance final : public CAnimComponentInstance, public IMovementComponentInstance {
 public:
     CMovementComponentInstance(const CMovementComponentUpdater& updater, CAnimUpdateContext& context);
     ~CMovementComponentInstance() override;
@@ -192,39 +195,39 @@ public:
          .published = "Boundary Radius")
     END_FIELDS
 
-    int GetMotorCount() const { return m_motors.Count(); }
-    CAnimMotorInstance* GetMotor(int index) const; // these three may be null
-    CAnimMotorInstance* GetDefaultMotor() const;
-    CAnimMotorInstance* GetActiveMotor() const { return GetMotor(GetActiveMotorIndex()); }
+    int GetMotorCount() const override { return m_motors.Count(); }
+    CAnimMotorInstance* GetMotor(int index) const override; // these three may be null
+    CAnimMotorInstance* GetDefaultMotor() const override;
+    CAnimMotorInstance* GetActiveMotor() const override { return GetMotor(GetActiveMotorIndex()); }
     int32_t GetActiveMotorIndex() const { return Data().m_nActiveMotorIndex; }
-    void SetActiveMotorIndex(int32_t index); // -1: none
-    void SetActiveMotor(const CAnimMotorInstance* motor);
-    CAnimPathInstance& GetPath() { return m_Path; }
+    void SetActiveMotorIndex(int32_t index) override; // -1: none
+    void SetActiveMotor(const IAnimMotorInstance* motor) override;
+    CAnimPathInstance& GetPath() override { return m_Path; }
 
-    float GetTargetMoveSpeed() const { return Data().m_flTargetMoveSpeed; }
-    void SetTargetMoveSpeed(float speed); // instead of that of a mode
-    int GetMovementModeCount() const { return Updater().m_movementModes.Count(); }
-    const CMovementMode* GetMovementMode(int index) const; // may be null
-    int32_t GetActiveMovementModeIndex() const { return Data().m_nMovementMode; }
-    void SetActiveMovementModeIndex(int32_t index);
+    float GetTargetMoveSpeed() const override { return Data().m_flTargetMoveSpeed; }
+    void SetTargetMoveSpeed(float speed) override; // instead of that of a mode
+    int GetMovementModeCount() const override { return Updater().m_movementModes.Count(); }
+    const CMovementMode* GetMovementMode(int index) const override; // may be null
+    int32_t GetActiveMovementModeIndex() const override { return Data().m_nMovementMode; }
+    void SetActiveMovementModeIndex(int32_t index) override;
 
-    float GetManualFacingHeading() const { return Data().m_flManualFacingHeading; }
-    void SetManualFacingHeading(float heading);
-    FacingMode GetFacingMode() const { return Data().m_eFacingMode; }
-    void SetFacingMode(FacingMode mode) { Data().m_eFacingMode = mode; }
-    bool GetForceFacing() const { return Data().m_bForceFacing; }
-    void SetForceFacing(bool force);
-    bool IsOnGround() const { return Data().m_bOnGround; }
-    void SetOnGround(bool onGround);
-    float GetBoundaryRadius() const { return Data().m_flBoundaryRadius; }
-    void SetBoundaryRadius(float radius);
+    float GetManualFacingHeading() const override { return Data().m_flManualFacingHeading; }
+    void SetManualFacingHeading(float heading) override;
+    FacingMode GetFacingMode() const override { return Data().m_eFacingMode; }
+    void SetFacingMode(FacingMode mode) override { Data().m_eFacingMode = mode; }
+    bool GetForceFacing() const override { return Data().m_bForceFacing; }
+    void SetForceFacing(bool force) override;
+    bool IsOnGround() const override { return Data().m_bOnGround; }
+    void SetOnGround(bool onGround) override;
+    float GetBoundaryRadius() const override { return Data().m_flBoundaryRadius; }
+    void SetBoundaryRadius(float radius) override;
 
-    Vector GetMoveDirection() const { return Data().m_vMoveDir; }
-    float GetCurrentMoveSpeed() const { return Data().m_flCurrentMoveSpeed; }
-    float GetFacingHeading() const { return Data().m_flFacingHeading; }
-    Vector GetAcceleration() const { return Data().m_vAcceleration; }
-    Vector GetGoalWayPointPosition() const { return Data().m_goalWayPointPos; }
-    float GetGoalDistance() const { return Data().m_flGoalDistance; }
+    Vector GetMoveDirection() const override { return Data().m_vMoveDir; }
+    float GetCurrentMoveSpeed() const override { return Data().m_flCurrentMoveSpeed; }
+    float GetFacingHeading() const override { return Data().m_flFacingHeading; }
+    Vector GetAcceleration() const override { return Data().m_vAcceleration; }
+    Vector GetGoalWayPointPosition() const override { return Data().m_goalWayPointPos; }
+    float GetGoalDistance() const override { return Data().m_flGoalDistance; }
 
     CUtlVector<Attribute::UI::Choice_t> GetMovementModeChoices() const;
     CUtlVector<Attribute::UI::Choice_t> GetMotorChoices() const;

@@ -3,12 +3,8 @@
 //
 // Everybody who moves a character reads it: motors, nodes that follow paths, motion matching.
 
+#include "animgraph/icomponents.h"
 #include "animgraph/instancedata.h"
-
-struct PathPoint {
-    Vector position;
-    float radius = -1; // around it
-};
 
 struct NetworkedPathPoint {
     FIELDS(NetworkedPathPoint)

@@ -239,13 +239,18 @@ static void ReflectInstance(Reflection::CTypeInfo& type) {
     value.AddAttribute(Attribute::UI::Embed());
     value.AddAttribute(Attribute::UI::AutoRefresh());
 }
-CLASS(CAnimParameterInstance, Reflection::Object, .reflect = ReflectInstance)
+CLASS(IAnimParameterInstance, Reflection::Object)
+CLASS(IEnumAnimParameterInstance, void)
+CLASS(CAnimParameterInstance, IAnimParameterInstance, .reflect = ReflectInstance)
+CLASS(CEnumAnimParameterInstance, CAnimParameterInstance,
+      .bases = BASES(CEnumAnimParameterInstance, CAnimParameterInstance, IEnumAnimParameterInstance))
 
 static void ReflectList(Reflection::CTypeInfo& type) {
     type.FindField("parameters")
         ->AddAttribute(Attribute::Icon({"game:tools/images/animgraph_editor/animgraph_icon_parameter.png"}));
 }
-CLASS(CAnimParameterListInstance, Reflection::Object, .reflect = ReflectList)
+CLASS(IAnimParameterListInstance, Reflection::Object)
+CLASS(CAnimParameterListInstance, IAnimParameterListInstance, .reflect = ReflectList)
 
 CAnimParameterInstance::CAnimParameterInstance(const CAnimParameterBase& parameter, CAnimParamHandle handle,
                                                CAnimUpdateContext& context)
@@ -283,22 +288,28 @@ Color CAnimParameterInstance::GetTypeColor() const {
 
 CAnimParameterListInstance::CAnimParameterListInstance(CAnimUpdateContext& context) {
     const CAnimParameterManagerUpdater* parameters = context.GetGraph().m_pParamListUpdater.Get();
-    for (int i = 0; parameters && i < parameters->GetCount(); ++i)
-        m_parameters.push_back(
-            parameters->GetParameter(i)
-                ? new CAnimParameterInstance(*parameters->GetParameter(i), parameters->GetHandle(i), context)
-                : nullptr); // places are those of the graph
+    for (int i = 0; parameters && i < parameters->GetCount(); ++i) {
+        const CAnimParameterBase* parameter = parameters->GetParameter(i);
+        const CAnimParamHandle handle = parameters->GetHandle(i);
+        if (!parameter)
+            m_parameters.push_back(nullptr); // places are those of the graph
+        else if (parameter->GetType() == AnimParamType_t::ANIMPARAM_ENUM)
+            m_parameters.push_back(new CEnumAnimParameterInstance(*parameter, handle, context));
+        else
+            m_parameters.push_back(new CAnimParameterInstance(*parameter, handle, context));
+        if (!parameter) continue;
+        m_ByName.emplace(parameter->GetNameToken().m_nHashCode, m_parameters.back().Get());
+        m_ByID.emplace(parameter->m_id.m_id, m_parameters.back().Get());
+    }
 }
 
-template <class Matches>
-static CAnimParameterInstance* FindInstance(const CUtlVector<CSmartPtr<CAnimParameterInstance>>& all, Matches matches) {
-    auto found =
-        std::ranges::find_if(all, [&](const auto& instance) { return instance && matches(instance->m_Parameter); });
-    return found == all.end() ? nullptr : found->Get();
+static CAnimParameterInstance* FindIn(const std::unordered_map<uint32_t, CAnimParameterInstance*>& all, uint32_t key) {
+    const auto found = all.find(key);
+    return found == all.end() ? nullptr : found->second;
 }
 CAnimParameterInstance* CAnimParameterListInstance::FindParameterByName(CUtlStringToken name) const {
-    return FindInstance(m_parameters, [&](const CAnimParameterBase& each) { return each.GetNameToken() == name; });
+    return FindIn(m_ByName, name.m_nHashCode);
 }
 CAnimParameterInstance* CAnimParameterListInstance::FindParameterByID(AnimParamID id) const {
-    return FindInstance(m_parameters, [&](const CAnimParameterBase& each) { return each.m_id == id; });
+    return FindIn(m_ByID, id.m_id);
 }

@@ -4,6 +4,8 @@
 #include "animgraph/instancedata.h"
 #include "animgraph/parameters.h"
 
+#include <unordered_map>
+
 class IErrorListener;
 
 // A parameter that gets a value back after each update in which it was another.
@@ -80,7 +82,7 @@ private:
 
 // --- For the game and for editors -----------------------------------------------------------------------
 
-class CAnimParameterInstance : public Reflection::Object, public CRefMT {
+class CAnimParameterInstance : public IAnimParameterInstance, public CRefMT {
 public:
     CAnimParameterInstance(const CAnimParameterBase& parameter, CAnimParamHandle handle, CAnimUpdateContext& context);
     ~CAnimParameterInstance() override;
@@ -88,14 +90,28 @@ public:
     PROP(CAnimVariant, "value", GetValue, SetValue, .published = "value")
     END_FIELDS
 
-    CAnimVariant GetValue() const;
-    // Limited to the parameter's range. Options may also be given by number or by the token of their text. Does nothing
-    // when the game may not write the parameter.
-    void SetValue(const CAnimVariant& value);
-    CAnimVariant GetClampedValue(const CAnimVariant& value) const;
+    CAnimVariant GetValue() const override;
+    void SetValue(const CAnimVariant& value) override;
+    CAnimVariant GetClampedValue(const CAnimVariant& value) const override;
 
-    const CUtlString& GetName() const { return m_Parameter.GetName(); }
-    const CUtlString& GetGroup() const { return m_Parameter.GetGroup(); }
+    const CUtlString& GetName() const override { return m_Parameter.GetName(); }
+    const CUtlString& GetGroup() const override { return m_Parameter.GetGroup(); }
+    AnimParamID GetID() const override { return m_Parameter.m_id; }
+    const Reflection::CTypeInfo& GetParameterTypeInfo() const override { return m_Parameter.GetTypeInfo(); }
+    AnimParamType_t GetType() const override { return m_Parameter.GetType(); }
+    CAnimVariant GetDefaultValue() const override { return m_Parameter.GetDefaultValue(); }
+    CAnimVariant GetMinValue() const override { return m_Parameter.GetMinValue(); }
+    CAnimVariant GetMaxValue() const override { return m_Parameter.GetMaxValue(); }
+    bool IsNetworked() const override { return m_Parameter.CanBeNetworked(); }
+    bool GetInterpolate() const override { return m_Parameter.GetInterpolate(); }
+    bool GetUseMostRecentValue() const override { return m_Parameter.m_bUseMostRecentValue; }
+    bool GetAutoReset() const override { return m_Parameter.m_bAutoReset; }
+    bool IsGameWritable() const override { return m_Parameter.m_bGameWritable; }
+    bool IsGraphWritable() const override { return m_Parameter.m_bGraphWritable; }
+    AnimParamButton_t GetPreviewButton() const override { return m_Parameter.m_previewButton; }
+    bool IsReferenced() const override { return m_Parameter.m_bIsReferenced; }
+    bool HasComponentName() const override { return m_Parameter.HasComponentName(); }
+    const CUtlString& GetComponentName() const override { return m_Parameter.m_componentName; }
     Color GetDisplayColor() const { return m_Parameter.GetDisplayColor(); }
     Color GetTypeColor() const;
     const CAnimParameterBase* GetParameter() const { return &m_Parameter; }
@@ -108,7 +124,17 @@ private:
     const CSmartPtr<CAnimUpdateContext> m_pContext;
 };
 
-class CAnimParameterListInstance : public Reflection::Object, public CRefMT {
+class CEnumAnimParameterInstance final : public CAnimParameterInstance, public IEnumAnimParameterInstance {
+public:
+    using CAnimParameterInstance::CAnimParameterInstance;
+    FIELDS(CEnumAnimParameterInstance)
+    END_FIELDS
+    const CUtlVector<CUtlString>& GetEnumOptions() const override {
+        return static_cast<const CEnumAnimParameter&>(m_Parameter).m_enumOptions;
+    }
+};
+
+class CAnimParameterListInstance : public IAnimParameterListInstance, public CRefMT {
 public:
     explicit CAnimParameterListInstance(CAnimUpdateContext& context);
     FIELDS(CAnimParameterListInstance)
@@ -116,11 +142,13 @@ public:
           .published = "parameters")
     END_FIELDS
 
-    // The first of that name or id; null when there is none.
-    CAnimParameterInstance* FindParameterByName(CUtlStringToken name) const;
-    CAnimParameterInstance* FindParameterByID(AnimParamID id) const;
-    int GetParameterCount() const { return m_parameters.Count(); }
-    CAnimParameterInstance* GetParameter(int index) const {
+    CAnimParameterInstance* FindParameterByName(CUtlStringToken name) const override; // the first
+    CAnimParameterInstance* FindParameterByID(AnimParamID id) const override;
+    int GetParameterCount() const override { return m_parameters.Count(); }
+    CAnimParameterInstance* GetParameter(int index) const override {
         return m_parameters.IsValidIndex(index) ? m_parameters[index].Get() : nullptr;
     }
+
+private:
+    std::unordered_map<uint32_t, CAnimParameterInstance*> m_ByName, m_ByID; // by token and by id
 };

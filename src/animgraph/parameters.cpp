@@ -30,7 +30,10 @@ static void ReflectBase(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::UI::ReadOnly(&CAnimParameterBase::HasComponentName));
     type.AddAttribute(Attribute::UI::Font({.color = &CAnimParameterBase::GetDisplayColor}));
 }
-REFLECTED_CLASS(CAnimParameterBase, Reflection::Object, KEEPS_STORED_FORM(CAnimParameterBase), .reflect = ReflectBase)
+CLASS(IAnimParameter, Reflection::Object)
+CLASS(IEnumAnimParameter, void)
+REFLECTED_CLASS(CAnimParameterBase, Reflection::Object, .bases = BASES(CAnimParameterBase, IAnimParameter),
+                KEEPS_STORED_FORM(CAnimParameterBase), .reflect = ReflectBase)
 
 template <class Parameter, uint32_t Rgb> static void ReflectType(Reflection::CTypeInfo& type) {
     static const Parameter example;
@@ -42,9 +45,11 @@ template <class Parameter, uint32_t Rgb> static void ReflectType(Reflection::CTy
     type.AddAttribute(Attribute::Color({uint8_t(Rgb >> 16), uint8_t(Rgb >> 8), uint8_t(Rgb), 255}));
 }
 #define PARAMETER_CLASS(Class, label_, rgb, ...)                                                                       \
-    REFLECTED_CLASS(Class, CAnimParameterBase, .label = label_, .reflect = (&ReflectType<Class, rgb>))
+    REFLECTED_CLASS(                                                                                                   \
+        Class, CAnimParameterBase, .label = label_, __VA_ARGS__ __VA_OPT__(, ).reflect = (&ReflectType<Class, rgb>))
 PARAMETER_CLASS(CBoolAnimParameter, "Bool Parameter", 0x20627e)
-PARAMETER_CLASS(CEnumAnimParameter, "Enum Parameter", 0x6b2185)
+PARAMETER_CLASS(CEnumAnimParameter, "Enum Parameter", 0x6b2185,
+                .bases = BASES(CEnumAnimParameter, CAnimParameterBase, IEnumAnimParameter))
 PARAMETER_CLASS(CIntAnimParameter, "Int Parameter", 0xc97f2c)
 PARAMETER_CLASS(CFloatAnimParameter, "Float Parameter", 0xbcc62b)
 PARAMETER_CLASS(CVectorAnimParameter, "Vector Parameter", 0x209347)

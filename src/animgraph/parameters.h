@@ -4,10 +4,8 @@
 // A parameter object says what the parameter is. Its value is kept by each running graph: see parameterlist.h.
 
 #include "animgraph/attributes.h"
-#include "animgraph/ids.h"
-#include "animgraph/variant.h"
+#include "animgraph/igraphinstance.h"
 #include "morv0/refcount.h"
-#include "reflection/typeinfo.h"
 #include "schemalib/class_list.h"
 #include "schemalib/storedform.h"
 
@@ -45,7 +43,7 @@ ENUM(AnimParamButton_t, int32_t, ANIM_PARAM_BUTTONS)
 #define ANIM_PARAM_NETWORK_SETTINGS(ROW) ROW(Auto, 0) ROW(Always, 1) ROW(Never, 2)
 ENUM(AnimParamNetworkSetting, int32_t, ANIM_PARAM_NETWORK_SETTINGS)
 
-class CAnimParameterBase : public Reflection::Object, public CRefMT, public RemembersStoredForm {
+class CAnimParameterBase : public IAnimParameter, public CRefMT, public RemembersStoredForm {
 public:
     FIELDS(CAnimParameterBase)
     FIELD(CAnimGraphSymbolWithStorage, m_name, "Unnamed Parameter", .label = "Name",
@@ -65,29 +63,32 @@ public:
     FIELD(bool, m_bNetworkingRequested, false, .hidden = true)
     END_FIELDS
 
-    // Values of other types than the parameter's are ignored, or count as 0 where a result is needed.
-    virtual AnimParamType_t GetType() const = 0;
-    virtual CAnimVariant GetDefaultValue() const = 0;
-    virtual void SetDefaultValue(const CAnimVariant& value) = 0; // not limited to the range
-    virtual CAnimVariant GetMinValue() const = 0;
-    virtual CAnimVariant GetMaxValue() const = 0;
-    virtual CAnimVariant ClampValue(const CAnimVariant& value) const = 0;
-    virtual bool GetInterpolate() const { return false; }
-
-    const CUtlString& GetName() const { return m_name.GetText(); }
+    const CUtlString& GetName() const override { return m_name.GetText(); }
     CUtlStringToken GetNameToken() const { return m_name.GetToken(); }
-    void SetName(const CUtlString& name) { m_name = name; }
-    const CUtlString& GetGroup() const { return m_group; }
-    void SetGroup(const CUtlString& group) { m_group = group; }
-    bool HasComponentName() const { return !m_componentName.IsEmpty(); }
+    void SetName(const CUtlString& name) override { m_name = name; }
+    const CUtlString& GetGroup() const override { return m_group; }
+    void SetGroup(const CUtlString& group) override { m_group = group; }
+    AnimParamID GetID() const override { return m_id; }
+    AnimParamNetworkSetting GetNetworkSetting() const override { return m_eNetworkSetting; }
+    void SetNetworkSetting(AnimParamNetworkSetting setting) override { m_eNetworkSetting = setting; }
+    bool HasComponentName() const override { return !m_componentName.IsEmpty(); }
+    const CUtlString& GetComponentName() const override { return m_componentName; }
+    bool GetInterpolate() const override { return false; }
+    bool GetUseMostRecentValue() const override { return m_bUseMostRecentValue; }
+    bool GetAutoReset() const override { return m_bAutoReset; }
+    bool IsGameWritable() const override { return m_bGameWritable; }
+    void SetGameWritable(bool writable) override { m_bGameWritable = writable; }
+    bool IsGraphWritable() const override { return m_bGraphWritable; }
+    void SetGraphWritable(bool writable) override { m_bGraphWritable = writable; }
+    uint32_t GetWritableFlags() const override { return m_bGameWritable | m_bGraphWritable << 1; }
+    void SetWritableFlags(uint32_t flags) override {
+        m_bGameWritable = flags & 1;
+        m_bGraphWritable = flags & 2;
+    }
+    AnimParamButton_t GetPreviewButton() const override { return m_previewButton; }
     bool CanBeNetworked() const;
     CUtlString GetLookupName() const; // in expressions
-    uint32_t GetPermissions() const { return m_bGameWritable | m_bGraphWritable << 1; }
-    void SetPermissions(uint32_t permissions) {
-        m_bGameWritable = permissions & 1;
-        m_bGraphWritable = permissions & 2;
-    }
-    Color GetDisplayColor() const; // shows who may write it
+    Color GetDisplayColor() const;    // shows who may write it
 };
 
 class CBoolAnimParameter final : public CAnimParameterBase {
@@ -104,7 +105,7 @@ public:
     CAnimVariant ClampValue(const CAnimVariant& value) const override { return value; }
 };
 
-class CEnumAnimParameter final : public CAnimParameterBase {
+class CEnumAnimParameter final : public CAnimParameterBase, public IEnumAnimParameter {
 public:
     FIELDS(CEnumAnimParameter)
     FIELD(uint8_t, m_defaultValue, 0, .label = "Default Value")
@@ -120,6 +121,7 @@ public:
         return std::min(value.Get<uint8_t>(255), GetLastOption());
     }
 
+    const CUtlVector<CUtlString>& GetEnumOptions() const override { return m_enumOptions; }
     // An option by the token of its text; the default when there is none.
     CAnimVariant FindOptionByToken(CUtlStringToken token) const;
     CUtlString GetOptionIdentifier(int option) const; // in expressions: "ENUM_STANCE_CROUCH"

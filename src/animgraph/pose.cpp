@@ -101,8 +101,7 @@ void CAnimPose::Blend(const CAnimPose& other, float t, bool morphs) {
 
 // --- The pool -------------------------------------------------------------------------------------------
 
-void CAnimPose::Release() const {
-    if (m_nRefs.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+void CAnimPose::GiveBack() const {
     if (!m_pPool) {
         delete this;
         return;

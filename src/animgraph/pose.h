@@ -12,16 +12,20 @@
 class CAnimPosePool;
 
 // Transforms relative to the model are computed when they are asked for. One thread at a time uses a pose. The last
-// reference may be dropped on any thread, and may outlive the graph instance that made the pose.
+// reference may be dropped on any thread, and may outlive the graph instance that made the pose. What is virtual or
+// inline can also be called by programs that don't link this library.
 class CAnimPose {
 public:
     CAnimPose() = default;
+    virtual ~CAnimPose() = default;
     CAnimPose(const CAnimPose&) = delete;
     // All but the skeleton, which has to have as many bones.
     CAnimPose& operator=(const CAnimPose& other);
 
     void AddRef() const { m_nRefs.fetch_add(1, std::memory_order_relaxed); }
-    void Release() const;
+    void Release() const {
+        if (m_nRefs.fetch_sub(1, std::memory_order_acq_rel) == 1) GiveBack();
+    }
     int GetRefCount() const { return m_nRefs.load(std::memory_order_relaxed); }
 
     // Keeps what has the same size.
@@ -40,9 +44,9 @@ public:
     std::span<CTransform> WriteLocalTransforms(); // all transforms relative to the model are computed anew
     void SetLocalTransform(int bone, const CTransform& transform);
 
-    const CTransform& GetModelSpaceTransform(int bone) const;
+    virtual const CTransform& GetModelSpaceTransform(int bone) const;
     void SetModelSpaceTransform(int bone, const CTransform& transform); // takes the bones below along
-    std::span<const CTransform> GetModelSpaceTransforms() const;
+    virtual std::span<const CTransform> GetModelSpaceTransforms() const;
 
     std::span<const float> GetMorphWeights() const { return m_Morphs; } // no number: not set
     std::span<float> WriteMorphWeights() { return m_Morphs; }
@@ -53,6 +57,7 @@ public:
 private:
     friend CAnimPosePool;
     void MarkBelow(int bone);
+    virtual void GiveBack() const; // to the pool, when it has one
 
     std::vector<CTransform> m_Local;
     mutable std::vector<CTransform> m_Model;

@@ -1,6 +1,9 @@
 #include "animgraph/settings.h"
 
-REFLECTED_CLASS(CAnimGraphSettingsGroup, Reflection::Object, KEEPS_STORED_FORM(CAnimGraphSettingsGroup))
+CLASS(IAnimGraphSettingsGroup, Reflection::Object)
+REFLECTED_CLASS(CAnimGraphSettingsGroup, Reflection::Object,
+                .bases = BASES(CAnimGraphSettingsGroup, IAnimGraphSettingsGroup),
+                KEEPS_STORED_FORM(CAnimGraphSettingsGroup))
 REFLECTED_CLASS(CAnimGraphNetworkSettings, CAnimGraphSettingsGroup, .label = "Networking")
 CLASS(CAnimGraphSettingsManager, void, .storesClassName = true, KEEPS_STORED_FORM(CAnimGraphSettingsManager))
 

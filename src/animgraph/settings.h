@@ -1,17 +1,16 @@
 #pragma once
 // Options of a whole animation graph, in groups.
 
-#include "morv0/refcount.h"
-#include "reflection/typeinfo.h"
+#include "animgraph/igraphinstance.h"
 #include "schemalib/ownedptr.h"
 #include "schemalib/storedform.h"
 
-class CAnimGraphSettingsGroup : public Reflection::Object, public CRefMT, public RemembersStoredForm {
+class CAnimGraphSettingsGroup : public IAnimGraphSettingsGroup, public CRefMT, public RemembersStoredForm {
 public:
     explicit CAnimGraphSettingsGroup(const char* name = "") : m_GroupName(name) {}
     FIELDS(CAnimGraphSettingsGroup)
     END_FIELDS
-    const CUtlString& GetName() const { return m_GroupName; }
+    const CUtlString& GetName() const override { return m_GroupName; }
 
 private:
     CUtlString m_GroupName;
@@ -25,13 +24,17 @@ public:
     END_FIELDS
 };
 
-class CAnimGraphSettingsManager : public CRefMT, public RemembersStoredForm {
+class CAnimGraphSettingsManager : public IAnimGraphSettingsManager, public CRefMT, public RemembersStoredForm {
 public:
     CAnimGraphSettingsManager(); // with one group, the network settings
     FIELDS(CAnimGraphSettingsManager)
     FIELD(CUtlVector<COwnedPtr<CAnimGraphSettingsGroup>>, m_settingsGroups) // may hold null
     END_ROOT
 
+    int GetSettingsGroupCount() const override { return m_settingsGroups.Count(); }
+    const CAnimGraphSettingsGroup* GetSettingsGroup(int index) const override {
+        return m_settingsGroups.IsValidIndex(index) ? m_settingsGroups[index].Get() : nullptr;
+    }
     // The first group of that class; null when there is none.
     template <class Group> const Group* FindGroup() const {
         for (const CSmartPtr<CAnimGraphSettingsGroup>& group : m_settingsGroups)

@@ -97,10 +97,7 @@ public:
     }
 
     // The way into the current state: the state that it leads out of, and its place among the ways out of that.
-    struct LastTransition {
-        int slot, state;
-    };
-    std::optional<LastTransition> GetLastTransition(CAnimUpdateContext& context) const;
+    bool GetLastTransition(CAnimUpdateContext& context, int& slot, int& state) const; // false in the start state
 
     void RestoreInstanceState(CAnimUpdateContext& context) const; // for the owner's function of the same name
 

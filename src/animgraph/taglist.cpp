@@ -9,6 +9,8 @@
 ENUM_ROWS(TagState, TAG_STATES)
 CLASS(TagStatus_t, void)
 REFLECTED_CLASS(CAnimTagManagerUpdater, Reflection::Object)
+CLASS(IAnimTagManagerInstance, Reflection::Object)
+CLASS(CAnimTagManagerInstance, IAnimTagManagerInstance)
 
 // --- The tags of a graph --------------------------------------------------------------------------------
 
@@ -69,11 +71,8 @@ CAnimTagManagerInstance::CAnimTagManagerInstance(CAnimUpdateContext& context)
     : m_pTags(context.GetGraph().m_pTagManagerUpdater.Get()), m_pContext(&context) {}
 CAnimTagManagerInstance::~CAnimTagManagerInstance() = default;
 
-bool CAnimTagManagerInstance::IsTagActive(int tag) const {
-    return m_pTags && m_pTags->GetStatus(*m_pContext, tag).m_eState != TagState::Off;
-}
-bool CAnimTagManagerInstance::IsTagActive(AnimTagID id) const {
-    return m_pTags && IsTagActive(m_pTags->FindTagIndex(id));
+int CAnimTagManagerInstance::GetTagStatus(int tag) const {
+    return m_pTags ? int(m_pTags->GetStatus(*m_pContext, tag).m_eState) : 0;
 }
 
 void CAnimTagManagerInstance::BuildTagEvents() {
@@ -105,8 +104,7 @@ void CAnimTagManagerInstance::EndAllTags() {
     DispatchTagEvents(true);
 }
 
-CAnimTagManagerInstance::Receipt CAnimTagManagerInstance::RegisterListener(Reflection::TypeID tagClass,
-                                                                           IAnimTagListener* listener) {
+AnimReceipt CAnimTagManagerInstance::RegisterListener(Reflection::TypeID tagClass, IAnimTagListener* listener) {
     if (!listener) return nullptr;
     for (const ClassListRow& row : g_AnimTagClasses.classes) {
         if (!row.Get() || !Reflection::GetTypeInfo(*row.Get()).IsA(tagClass)) continue;

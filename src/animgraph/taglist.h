@@ -1,15 +1,9 @@
 #pragma once
 // The tags of a compiled graph, their state in a running one, and who is told of it.
 
+#include "animgraph/igraphinstance.h"
 #include "animgraph/instancedata.h"
 #include "animgraph/tags.h"
-
-struct AnimTagEvent_t {
-    enum Kind : uint32_t { Pulsed, Started, Ended };
-    Kind m_eKind = Ended;
-    float m_flTagTime = -1;
-    bool m_bFromReset = false; // all tags were ended at once
-};
 
 class CAnimTagManagerUpdater : public Reflection::Object, public CRefMT {
 public:
@@ -40,27 +34,21 @@ private:
     CAnimInstanceArray<TagStatus_t> m_current, m_previous;
 };
 
-class IAnimTagListener {
-public:
-    // Must not add or remove listeners.
-    virtual void OnTagEvent(const CAnimTagBase& tag, const AnimTagEvent_t& event) = 0;
-
-protected:
-    ~IAnimTagListener() = default;
-};
-
-class CAnimTagManagerInstance : public CRefMT {
+class CAnimTagManagerInstance : public IAnimTagManagerInstance, public CRefMT {
 public:
     explicit CAnimTagManagerInstance(CAnimUpdateContext& context);
     ~CAnimTagManagerInstance() override;
+    FIELDS(CAnimTagManagerInstance)
+    END_FIELDS
 
-    bool IsTagActive(int tag) const;
-    bool IsTagActive(AnimTagID id) const;
-    void EndAllTags(); // and tells the listeners
-
-    // The listener is told of tags of that class until the receipt goes; null when there is no such class of tags.
-    using Receipt = std::shared_ptr<void>;
-    [[nodiscard]] Receipt RegisterListener(Reflection::TypeID tagClass, IAnimTagListener* listener);
+    int GetTagCount() const override { return m_pTags ? m_pTags->GetCount() : 0; }
+    const CAnimTagBase* FindTag(AnimTagID id) const override { return m_pTags ? m_pTags->FindTag(id) : nullptr; }
+    const CAnimTagBase* GetTag(int index) const override { return m_pTags ? m_pTags->GetTag(index) : nullptr; }
+    bool IsTagActiveByID(AnimTagID id) const override { return m_pTags && IsTagActive(m_pTags->FindTagIndex(id)); }
+    bool IsTagActive(int tag) const override { return GetTagStatus(tag) != int(TagState::Off); }
+    int GetTagStatus(int tag) const override;
+    void EndAllTags() override;
+    [[nodiscard]] AnimReceipt RegisterListener(Reflection::TypeID tagClass, IAnimTagListener* listener) override;
 
     // For the graph instance, after each update: what began and ended in it, in the order of time.
     void BuildTagEvents();

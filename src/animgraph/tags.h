@@ -3,13 +3,13 @@
 //
 // A tag carries data only. What happens while it is active is up to those who listen for its class.
 
-#include "animgraph/ids.h"
+#include "animgraph/itags.h"
 #include "animgraph/moment.h"
 #include "morv0/refcount.h"
 #include "reflection/typeinfo.h"
 #include "schemalib/storedform.h"
 
-class CAnimTagBase : public Reflection::Object, public CRefMT, public RemembersStoredForm {
+class CAnimTagBase : public IAnimTag, public CRefMT, public RemembersStoredForm {
 public:
     FIELDS(CAnimTagBase)
     FIELD(CUtlString, m_name, "Unnamed Tag", .label = "Name", .metadata = {{"MPropertySortPriority", 100}})
@@ -18,10 +18,12 @@ public:
     FIELD(bool, m_bIsReferenced, false, .hidden = true)
     END_FIELDS
 
-    const CUtlString& GetName() const { return m_name; }
-    void SetName(const CUtlString& name) { m_name = name; }
-    const CUtlString& GetGroup() const { return m_group; }
-    void SetGroup(const CUtlString& group) { m_group = group; }
+    AnimTagID GetTagID() const override { return m_tagID; }
+    const CUtlString& GetName() const override { return m_name; }
+    void SetName(const CUtlString& name) override { m_name = name; }
+    const CUtlString& GetGroup() const override { return m_group; }
+    void SetGroup(const CUtlString& group) override { m_group = group; }
+    bool IsReferenced() const override { return m_bIsReferenced; }
     CUtlString GetIdentifier() const; // in expressions: "TAG_FOOT_DOWN"
 
 protected:

@@ -23,26 +23,32 @@ static void ReflectBase(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::ObjectName({&CAnimTagBase::GetName, &CAnimTagBase::SetName}));
     type.AddAttribute(Attribute::ObjectGroup({&CAnimTagBase::GetGroup, &CAnimTagBase::SetGroup}));
 }
-CLASS(CAnimTagBase, Reflection::Object, KEEPS_STORED_FORM(CAnimTagBase), .reflect = ReflectBase)
+CLASS(IAnimTag, Reflection::Object)
+CLASS(CAnimTagBase, Reflection::Object, .bases = BASES(CAnimTagBase, IAnimTag), KEEPS_STORED_FORM(CAnimTagBase),
+      .reflect = ReflectBase)
 
 template <uint32_t Rgb, bool IsDeprecated> static void ReflectTag(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::Color({uint8_t(Rgb >> 16), uint8_t(Rgb >> 8), uint8_t(Rgb), 255}));
     if (IsDeprecated) type.AddAttribute(Attribute::Deprecated());
 }
-#define TAG_CLASS(Class, label_, rgb, isDeprecated, ...)                                                               \
-    REFLECTED_CLASS(                                                                                                   \
-        Class, CAnimTagBase, .label = label_, __VA_ARGS__ __VA_OPT__(, ).reflect = (&ReflectTag<rgb, isDeprecated>))
-TAG_CLASS(CFootFallAnimTag, "FootFall Tag", 0x1185d1, true)
-TAG_CLASS(CMaterialAttributeAnimTag, "Material Attribute Tag", 0x13bcf4, false)
-TAG_CLASS(CAudioAnimTag, "Audio Tag", 0xaf4a0b, false)
-TAG_CLASS(CBodyGroupAnimTag, "Body Group Tag", 0x00aa00, false)
-TAG_CLASS(CClothSettingsAnimTag, "Cloth Settings Tag", 0x8991a0, false)
-TAG_CLASS(CFootstepLandedAnimTag, "Footstep Landed Tag", 0x4b4a0b, false)
-TAG_CLASS(CParticleAnimTag, "Particle Tag", 0xa65fe0, false)
-TAG_CLASS(CRagdollAnimTag, "Ragdoll Tag", 0xfaed27, false)
-TAG_CLASS(CSequenceFinishedAnimTag, "Sequence Finished Tag", 0xe27321, true)
-TAG_CLASS(CStringAnimTag, "Internal Tag", 0xab1768, false)
-TAG_CLASS(CTaskStatusAnimTag, "Status Tag", 0x2c8088, false)
+#define TAG_CLASS(Class, Interface, label_, rgb, isDeprecated, ...)                                                    \
+    CLASS(Interface, void)                                                                                             \
+    REFLECTED_CLASS(Class,                                                                                             \
+                    CAnimTagBase,                                                                                      \
+                    .label = label_,                                                                                   \
+                    .bases = BASES(Class, CAnimTagBase, Interface),                                                    \
+                    __VA_ARGS__ __VA_OPT__(, ).reflect = (&ReflectTag<rgb, isDeprecated>))
+TAG_CLASS(CFootFallAnimTag, IFootFallAnimTag, "FootFall Tag", 0x1185d1, true)
+TAG_CLASS(CMaterialAttributeAnimTag, IMaterialAttributeAnimTag, "Material Attribute Tag", 0x13bcf4, false)
+TAG_CLASS(CAudioAnimTag, IAudioAnimTag, "Audio Tag", 0xaf4a0b, false)
+TAG_CLASS(CBodyGroupAnimTag, IBodyGroupAnimTag, "Body Group Tag", 0x00aa00, false)
+TAG_CLASS(CClothSettingsAnimTag, IClothSettingsAnimTag, "Cloth Settings Tag", 0x8991a0, false)
+TAG_CLASS(CFootstepLandedAnimTag, IFootstepLandedAnimTag, "Footstep Landed Tag", 0x4b4a0b, false)
+TAG_CLASS(CParticleAnimTag, IParticleAnimTag, "Particle Tag", 0xa65fe0, false)
+TAG_CLASS(CRagdollAnimTag, IRagdollAnimTag, "Ragdoll Tag", 0xfaed27, false)
+TAG_CLASS(CSequenceFinishedAnimTag, ISequenceFinishedAnimTag, "Sequence Finished Tag", 0xe27321, true)
+TAG_CLASS(CStringAnimTag, IStringAnimTag, "Internal Tag", 0xab1768, false)
+TAG_CLASS(CTaskStatusAnimTag, IStatusAnimTag, "Status Tag", 0x2c8088, false)
 
 CUtlString CAnimTagBase::GetIdentifier() const {
     CUtlString text = "TAG_" + ReduceIdentifierText(m_name);

@@ -19,11 +19,13 @@ extern const ClassList g_AnimTagClasses; // what editors create tags from
     ROW(FOOT8, 7, "Foot 8")
 ENUM(FootFallTagFoot_t, int32_t, FOOT_FALL_FEET)
 
-class CFootFallAnimTag final : public CAnimTagBase {
+class CFootFallAnimTag final : public CAnimTagBase, public IFootFallAnimTag {
 public:
     FIELDS(CFootFallAnimTag)
     FIELD(FootFallTagFoot_t, m_foot, {}, .label = "Foot")
     END_FIELDS
+
+    FootFallTagFoot_t GetFoot() const override { return m_foot; }
 };
 
 #define MATERIAL_ATTRIBUTE_TYPES(ROW)                                                                                  \
@@ -31,7 +33,7 @@ public:
 ENUM(MatterialAttributeTagType_t, int32_t, MATERIAL_ATTRIBUTE_TYPES)
 
 // Sets an attribute of the model's materials while it is active.
-class CMaterialAttributeAnimTag final : public CAnimTagBase {
+class CMaterialAttributeAnimTag final : public CAnimTagBase, public IMaterialAttributeAnimTag {
 public:
     using Type = MatterialAttributeTagType_t;
 
@@ -44,11 +46,14 @@ public:
           .state = STATE(self.m_AttributeType == Type::MATERIAL_ATTRIBUTE_TAG_COLOR ? Editable : Hidden))
     END_FIELDS
 
-    CUtlStringToken GetAttributeNameToken() const { return CUtlStringToken(std::string_view(m_AttributeName)); }
-    Vector4D GetValue() const; // a colour in linear light
+    AnimTagID GetTagID() const override { return m_tagID; }
+    CUtlStringToken GetAttributeNameToken() const override {
+        return CUtlStringToken(std::string_view(m_AttributeName));
+    }
+    Vector4D GetValue() const override; // a colour in linear light
 };
 
-class CAudioAnimTag final : public CAnimTagBase {
+class CAudioAnimTag final : public CAnimTagBase, public IAudioAnimTag {
 public:
     FIELDS(CAudioAnimTag)
     FIELD(CUtlString, m_clipName, {}, .label = "Sound Event",
@@ -61,6 +66,15 @@ public:
     FIELD(bool, m_bPlayOnServer, true, .label = "Play on Server")
     FIELD(bool, m_bPlayOnClient, true, .label = "Play on Client")
     END_FIELDS
+
+    AnimTagID GetTagID() const override { return m_tagID; }
+    const CUtlString& GetClipName() const override { return m_clipName; }
+    const CUtlString& GetAttachmentName() const override { return m_attachmentName; }
+    float GetVolume() const override { return m_flVolume; }
+    bool GetStopWhenTagEnds() const override { return m_bStopWhenTagEnds; }
+    bool GetStopWhenGraphEnds() const override { return m_bStopWhenGraphEnds; }
+    bool GetPlayOnServer() const override { return m_bPlayOnServer; }
+    bool GetPlayOnClient() const override { return m_bPlayOnClient; }
 };
 
 struct CBodyGroupSetting {
@@ -73,15 +87,23 @@ struct CBodyGroupSetting {
     void GetElementLabel(CUtlString& label) const { label = m_BodyGroupName; }
 };
 
-class CBodyGroupAnimTag final : public CAnimTagBase {
+class CBodyGroupAnimTag final : public CAnimTagBase, public IBodyGroupAnimTag {
 public:
     FIELDS(CBodyGroupAnimTag)
     FIELD(int32_t, m_nPriority, 5, .label = "Priority")
     FIELD(CUtlVector<CBodyGroupSetting>, m_bodyGroupSettings, {}, .label = "Body Group Settings")
     END_FIELDS
+
+    AnimTagID GetTagID() const override { return m_tagID; }
+    int GetBodyGroupSettingCount() const override { return m_bodyGroupSettings.Count(); }
+    const CUtlString& GetBodyGroupName(int setting) const override {
+        return m_bodyGroupSettings[setting].m_BodyGroupName;
+    }
+    int GetBodyGroupOption(int setting) const override { return m_bodyGroupSettings[setting].m_nBodyGroupOption; }
+    int GetPriority() const override { return m_nPriority; }
 };
 
-class CClothSettingsAnimTag final : public CAnimTagBase {
+class CClothSettingsAnimTag final : public CAnimTagBase, public IClothSettingsAnimTag {
 public:
     FIELDS(CClothSettingsAnimTag)
     FIELD(float, m_flStiffness, 1, .label = "Stiffness", .max = 1)
@@ -90,13 +112,16 @@ public:
     FIELD(CUtlString, m_nVertexSet, {}, .label = "VertexSet") // its name
     END_FIELDS
 
-    CUtlStringToken GetVertexSetToken() const { return CUtlStringToken(std::string_view(m_nVertexSet)); }
+    float GetStiffness() const override { return m_flStiffness; }
+    float GetEaseIn() const override { return m_flEaseIn; }
+    float GetEaseOut() const override { return m_flEaseOut; }
+    CUtlStringToken GetVertexSetToken() const override { return CUtlStringToken(std::string_view(m_nVertexSet)); }
 };
 
 #define FOOTSTEP_SOUNDS(ROW) ROW(Left, 0) ROW(Right, 1) ROW(Custom, 2)
 ENUM(FootstepLandedFootSoundType_t, int32_t, FOOTSTEP_SOUNDS)
 
-class CFootstepLandedAnimTag final : public CAnimTagBase {
+class CFootstepLandedAnimTag final : public CAnimTagBase, public IFootstepLandedAnimTag {
 public:
     FIELDS(CFootstepLandedAnimTag)
     FIELD(FootstepLandedFootSoundType_t, m_FootstepType, {}, .label = "Footstep Type")
@@ -105,6 +130,12 @@ public:
     FIELD(CUtlString, m_DebugAnimSourceString, {}, .label = "Debug Name")
     FIELD(CUtlString, m_BoneName, {}, .label = "Bone Name", .metadata = {{"MPropertyAttributeChoiceName", "Bone"}})
     END_FIELDS
+
+    AnimTagID GetTagID() const override { return m_tagID; }
+    const FootstepLandedFootSoundType_t& GetFootstepType() const override { return m_FootstepType; }
+    const CUtlString& GetOverrideSoundName() const override { return m_OverrideSoundName; }
+    const CUtlString& GetDebugAnimSourceString() const override { return m_DebugAnimSourceString; }
+    const CUtlString& GetBoneName() const override { return m_BoneName; }
 };
 
 #define PARTICLE_ATTACHMENTS(ROW)                                                                                      \
@@ -134,7 +165,7 @@ struct InfoForResourceTypeIParticleSystemDefinition {
 };
 using ParticleSystemHandle = CStrongHandle<InfoForResourceTypeIParticleSystemDefinition>;
 
-class CParticleAnimTag final : public CAnimTagBase {
+class CParticleAnimTag final : public CAnimTagBase, public IParticleAnimTag {
 public:
     using Attachment = ParticleAttachment_t;
 
@@ -155,12 +186,26 @@ public:
     FIELD(Attachment, m_attachmentCP1Type, Attachment::PATTACH_INVALID, .label = "Attachment Type (Control Point 1)",
           .group = "Attachments")
     END_FIELDS
+
+    AnimTagID GetTagID() const override { return m_tagID; }
+    const CUtlString& GetParticleSystemName() const override { return m_particleSystemName; }
+    void SetParticleSystemName(const CUtlString& name) override { m_particleSystemName = name; }
+    const ParticleSystemHandle& GetParticleSystem() const override { return m_hParticleSystem; }
+    void SetParticleSystem(const ParticleSystemHandle& system) override { m_hParticleSystem = system; }
+    const CUtlString& GetConfigName() const override { return m_configName; }
+    bool GetStopWhenTagEnds() const override { return m_bStopWhenTagEnds; }
+    bool GetTagEndStopIsInstant() const override { return m_bTagEndStopIsInstant; }
+    bool GetDetachFromOwner() const override { return m_bDetachFromOwner; }
+    const CUtlString& GetAttachmentName() const override { return m_attachmentName; }
+    ParticleAttachment_t GetAttachmentType() const override { return m_attachmentType; }
+    const CUtlString& GetAttachmentCP1Name() const override { return m_attachmentCP1Name; }
+    ParticleAttachment_t GetAttachmentCP1Type() const override { return m_attachmentCP1Type; }
 };
 
 #define ANIM_POSE_CONTROLS(ROW) ROW(None, 0) ROW(Snap, 1) ROW(Blend, 2)
 ENUM(AnimPoseControl, int32_t, ANIM_POSE_CONTROLS)
 
-class CRagdollAnimTag final : public CAnimTagBase {
+class CRagdollAnimTag final : public CAnimTagBase, public IRagdollAnimTag {
 public:
     FIELDS(CRagdollAnimTag)
     FIELD(AnimPoseControl, m_nPoseControl, {}, .label = "Pose Control")
@@ -170,30 +215,44 @@ public:
     FIELD(float, m_flDecayBias, 0.5f, .label = "Decay Bias", .max = 1)
     FIELD(bool, m_bDestroy, true, .label = "Destroy")
     END_FIELDS
+
+    AnimTagID GetTagID() const override { return m_tagID; }
+    AnimPoseControl GetPoseControl() const override { return m_nPoseControl; }
+    float GetFrequency() const override { return m_flFrequency; }
+    float GetDampingRatio() const override { return m_flDampingRatio; }
+    float GetDecayDuration() const override { return m_flDecayDuration; }
+    float GetDecayBias() const override { return m_flDecayBias; }
+    bool GetDestroy() const override { return m_bDestroy; }
 };
 
-class CSequenceFinishedAnimTag final : public CAnimTagBase {
+class CSequenceFinishedAnimTag final : public CAnimTagBase, public ISequenceFinishedAnimTag {
 public:
     FIELDS(CSequenceFinishedAnimTag)
     FIELD(CUtlString, m_sequenceName, {}, .label = "Sequence",
           .metadata = {{"MPropertyAttributeChoiceName", "Sequence"}})
     END_FIELDS
+
+    AnimTagID GetTagID() const override { return m_tagID; }
+    const CUtlString& GetSequenceName() const override { return m_sequenceName; }
 };
 
 // Its name is all it says.
-class CStringAnimTag final : public CAnimTagBase {
+class CStringAnimTag final : public CAnimTagBase, public IStringAnimTag {
 public:
     FIELDS(CStringAnimTag)
     END_FIELDS
+
+    AnimTagID GetTagID() const override { return m_tagID; }
 };
 
-class CTaskStatusAnimTag final : public CAnimTagBase {
+class CTaskStatusAnimTag final : public CAnimTagBase, public IStatusAnimTag {
 public:
     FIELDS(CTaskStatusAnimTag)
     PROP(CUtlString, "m_identifierString", GetNoIdentifier, SetNameFromIdentifier, .hidden = true)
     END_FIELDS
 
-    CUtlStringToken GetNameToken() const { return CUtlStringToken(std::string_view(m_name)); }
+    AnimTagID GetTagID() const override { return m_tagID; }
+    CUtlStringToken GetNameToken() const override { return CUtlStringToken(std::string_view(m_name)); }
 
 private: // old files have the name there
     CUtlString GetNoIdentifier() const { return {}; }

@@ -263,5 +263,5 @@ void CAnimUpdateContext::AddSequenceLayer(int sequence, const CycleStep& step) {
 }
 
 void CAnimUpdateContext::ExpireFiredEvents() {
-    std::erase_if(m_FiredEvents, [&](const FiredEvent& event) { return GetTime() - event.time > 1; });
+    std::erase_if(m_FiredEvents, [&](const AnimFiredEvent_t& event) { return GetTime() - event.time > 1; });
 }

@@ -4,6 +4,7 @@
 
 #include "animgraph/component.h"
 #include "animgraph/cycles.h"
+#include "animgraph/igraphinstance.h"
 #include "animgraph/posecache.h"
 #include "animgraph/poserecipe.h"
 #include "animgraph/scripts.h"
@@ -18,12 +19,7 @@
 #include <optional>
 
 class CAnimDemoManager;
-class IAnimationDebugRenderer;
-class IAnimGraphTraceQuery;
 class IVRInputSource;
-struct AnimGraphInstanceCreateParams_t;
-
-using AnimModelHandle = CStrongHandle<InfoForResourceTypeCModel>;
 
 class CAnimUpdateContext final : public CRefMT {
 public:
@@ -99,29 +95,17 @@ public:
     void AddSequenceLayer(int sequence, const CycleStep& step); // for those who watch the graph
     void SetSequenceFinished() { m_bSequenceFinished = true; }
 
-    struct FiredEvent {
-        uint32_t id;
-        float time;
-        const KeyValues3* data; // of the sequence
-        uint32_t flags;
-    };
-    struct SequenceLayer {
-        int sequence;
-        float cycle, previousCycle, weight;
-    };
-
     // --- Host and tools ----------------------------------------------------------------------------------
 
     const CUtlString m_sDebugName;
     const uint32_t m_nOwnerId;
-    IAnimGraphTraceQuery* const m_pTraceQuery;           // finds the ground; may be null
-    IAnimationDebugRenderer* m_pDebugRenderer = nullptr; // null: nobody wants to see anything
+    IAnimGraphTraceQuery* const m_pTraceQuery; // finds the ground; may be null
     const CSmartPtr<CAnimationGraphVisualizationManager> m_pVisualization{new CAnimationGraphVisualizationManager};
     std::unique_ptr<CAnimDemoManager> m_pDemoManager;                         // never null
     std::map<const CAnimComponentUpdater*, IVRInputSource*> m_VRInputSources; // as far as the game has attached some
     CPoseCache m_PoseCache;                                                   // the latest poses
-    std::vector<FiredEvent> m_FiredEvents;                                    // of the last second
-    std::vector<SequenceLayer> m_SequenceLayers;                              // of the last update
+    std::vector<AnimFiredEvent_t> m_FiredEvents;                              // of the last second
+    std::vector<AnimSequenceLayer_t> m_SequenceLayers;                        // of the last update
     bool m_bSequenceFinished = false;
 
     // --- For the graph instance --------------------------------------------------------------------------

@@ -37,6 +37,12 @@ void CAnimUpdateNodeBase::Reset(CAnimUpdateContext& context, float) const {
     GetInstanceRecord(context).m_nResetUpdateId = uint16_t(context.GetUpdateId());
 }
 
+bool CAnimUpdateNodeBase::BeginReset(CAnimUpdateContext& context) const {
+    if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return false;
+    CAnimUpdateNodeBase::Reset(context, 0);
+    return true;
+}
+
 bool CAnimUpdateNodeBase::WasResetThisUpdate(CAnimUpdateContext& context) const {
     return GetInstanceRecord(context).m_nResetUpdateId == uint16_t(context.GetUpdateId());
 }

@@ -117,6 +117,8 @@ public:
     AnimNodeBaseInstanceData_t& GetInstanceRecord(CAnimUpdateContext& context) const;
     uint32_t GetLastUpdateId(CAnimUpdateContext& context) const { return GetInstanceRecord(context).m_nLastUpdateId; }
     bool WasResetThisUpdate(CAnimUpdateContext& context) const;
+    // For Reset. False when the node was reset or updated before in this update, and stays as it is.
+    bool BeginReset(CAnimUpdateContext& context) const;
     bool IsInProgress(CAnimUpdateContext& context) const { return GetInstanceRecord(context).m_bInProgress; }
     bool IsBlendingOut(CAnimUpdateContext& context) const { return GetInstanceRecord(context).m_bBlendingOut; }
     // False where the node follows its network variables instead of deciding.

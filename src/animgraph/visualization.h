@@ -23,35 +23,44 @@ extern const CAnimationGraphVisualizerInfo g_SolveIKChainVisualizer, g_FootLockV
 // All there are, in the order for users.
 std::span<const CAnimationGraphVisualizerInfo* const> GetAnimationGraphVisualizers();
 
-// Each running graph has one. It takes every drawing and keeps none: the list is for tools that fill it themselves.
-class CAnimationGraphVisualizationManager final : public CRefMT, public IAnimationDebugRenderer {
+// Each running graph has one. It shows each shape at once where the host draws (debug/labelleddebughelper.h), and keeps
+// none.
+class CAnimationGraphVisualizationManager final : public CRefMT, public IAnimationGraphVisualizationManager {
 public:
     CAnimationGraphVisualizationManager() { m_Primitives.SetToEmptyArray(); }
 
-    // Null when nobody wants to see that.
-    IAnimationDebugRenderer* GetRenderer(const CAnimationGraphVisualizerInfo& info, int32_t key) {
+    KeyValues3& GetPrimitives() override { return m_Primitives; }
+    void ClearPrimitives() override {
+        if (m_Primitives.GetArrayElementCount() > 0) m_Primitives.SetToEmptyArray();
+    }
+    IAnimationDebugRenderer* GetRenderer(const CAnimationGraphVisualizerInfo& info, int32_t key) override {
         return info.HasKey(CAnimationGraphVisualizerInfo::kAllKeys) || info.HasKey(key) ? this : nullptr;
     }
 
-    KeyValues3& GetPrimitives() { return m_Primitives; } // debug/primitives.h
-    void ClearPrimitives() {
-        if (m_Primitives.GetArrayElementCount() > 0) m_Primitives.SetToEmptyArray();
+    void DrawLine(const Vector& from, const Vector& to, Color color, const CUtlString& label) override;
+    void DrawSphere(const Vector& center, float radius, Color color, const CUtlString& label) override;
+    void DrawAxis(const CTransform& transform, float size, const CUtlString& label) override;
+    void DrawBox(const Vector& center, const Quaternion& orientation, const Vector& size, Color color,
+                 const CUtlString& label) override;
+    void DrawArc(const Vector& center, const Vector& startDirection, const Vector& axis, float radians, float radius,
+                 Color color, const CUtlString& label) override;
+    void PushTransform(const CTransform& transform) override;
+    void PopTransform() override;
+    void AddPrimitiveAt(const Vector&, const Vector&, const Vector& position, Color color,
+                        const CUtlString& label) override {
+        AddText(position, color, label);
     }
-
-    void DrawLine(const Vector&, const Vector&, Color, const CUtlString&) override {}
-    void DrawSphere(const Vector&, float, Color, const CUtlString&) override {}
-    void DrawAxis(const CTransform&, float, const CUtlString&) override {}
-    void DrawBox(const Vector&, const Quaternion&, const Vector&, Color, const CUtlString&) override {}
-    void DrawArc(const Vector&, const Vector&, const Vector&, float, float, Color, const CUtlString&) override {}
-    void PushTransform(const CTransform& transform) override { m_Transforms.push_back(transform); }
-    void PopTransform() override {
-        if (!m_Transforms.empty()) m_Transforms.pop_back();
+    void AddText(const Vector& position, Color color, const CUtlString& label) override;
+    void AddAxis(const CTransform& transform, float size, const CUtlString& label) override {
+        DrawAxis(transform, size, label);
     }
-    std::span<const CTransform> GetTransforms() const { return m_Transforms; } // each as it was pushed
+    void AddAxisAt(const Vector& position, const Quaternion& orientation, float size,
+                   const CUtlString& label) override {
+        DrawAxis({position, 1, orientation}, size, label);
+    }
 
     CAnimNodePath m_NodePath; // of the node that is being updated
 
 private:
     KeyValues3 m_Primitives;
-    std::vector<CTransform> m_Transforms;
 };

@@ -43,7 +43,7 @@ public:
     IVRInputSource*& GetSource(CAnimUpdateContext& context) const; // null: none is attached
 };
 
-class CVRInputComponentInstance final : public CAnimComponentInstance {
+class CVRInputComponentInstance final : public CAnimComponentInstance, public IVRInputComponentInstance {
 public:
     CVRInputComponentInstance(const CVRInputComponentUpdater& updater, CAnimUpdateContext& context)
         : CAnimComponentInstance(updater, context) {}
@@ -51,8 +51,8 @@ public:
     END_FIELDS
 
     // The source has to live until another one is set, or null.
-    void SetVRInputSource(IVRInputSource* source) { Updater().GetSource(*m_pContext) = source; }
-    IVRInputSource* GetVRInputSource() const { return Updater().GetSource(*m_pContext); }
+    void SetVRInputSource(IVRInputSource* source) override { Updater().GetSource(*m_pContext) = source; }
+    IVRInputSource* GetVRInputSource() const override { return Updater().GetSource(*m_pContext); }
 
 private:
     const CVRInputComponentUpdater& Updater() const { return static_cast<const CVRInputComponentUpdater&>(m_Updater); }

@@ -57,7 +57,7 @@ AnimGraphDocFloat_t CAnimGraphDoc_CompileContext::CompileFloatValue(const CFloat
               GetAnimParamTypeName(AnimParamType_t::ANIMPARAM_FLOAT));
         return {};
     }
-    if (!parameter->GetPermissions()) return {parameter->GetDefaultValue().Get<float>(), {}}; // it never changes
+    if (!parameter->GetWritableFlags()) return {parameter->GetDefaultValue().Get<float>(), {}}; // it never changes
     CheckParameterNetworked(value.m_paramID);
     return {0, GetParamHandle(value.m_paramID)};
 }

@@ -196,7 +196,8 @@ public:
     bool IsA(TypeID id) const { return GetTypeInfo().IsA(id); }
 
     void* GetCompleteObject() const { return const_cast<void*>(dynamic_cast<const void*>(this)); }
-    void* CastTo(TypeID id) const { return GetTypeInfo().CastTo(GetCompleteObject(), id); }
+    // Null when it is none. Programs that don't link this library may call it.
+    virtual void* CastTo(TypeID id) const { return GetTypeInfo().CastTo(GetCompleteObject(), id); }
     // A new object, as a pointer to that type; null when this object isn't of the type or can't be copied.
     void* Clone(TypeID id) const;
 };

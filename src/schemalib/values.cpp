@@ -1,6 +1,7 @@
 #include "schemalib/values.h"
 
 #include "mathlib/color.h"
+#include "mathlib/transform.h"
 #include "morv0/kv3text.h"
 #include "schemalib/class_list.h"
 #include "schemalib/numbers.h"
@@ -76,11 +77,11 @@ void SaveFloats(const TypeInfo& type, const void* value, KeyValues3& stored, CKV
     stored.SetFloatArray({static_cast<const float*>(value), type.count}, type.storedAs);
 }
 void LoadFloats(const TypeInfo& type, void* value, const KeyValues3& stored, CKV3TransferLoadContext&) {
-    // Older transforms have no scale.
-    if (type.storedAs == kStoredAsTransform && stored.GetTransformFromPosQuat(static_cast<CTransform*>(value))) return;
-    if (type.storedAs == kStoredAsTransform && !stored.IsArray()) { // null, or a text: nothing is moved
-        constexpr float identity[] = {0, 0, 0, 1, 0, 0, 0, 1};      // position, scale, rotation
-        memcpy(value, identity, sizeof identity);
+    if (type.storedAs == kStoredAsTransform) {
+        if (stored.IsArray())
+            stored.GetTransform(static_cast<CTransform*>(value)); // older ones have no scale, or 0
+        else
+            *static_cast<CTransform*>(value) = CTransform(); // null, or a text: nothing is moved
         return;
     }
     stored.GetFloatArray({static_cast<float*>(value), type.count});

@@ -6,7 +6,7 @@
 CLASS(CDampedValueUpdateItem, void)
 CLASS(DampedValue_t, void)
 REFLECTED_CLASS(CDampedValueComponentUpdater, CAnimComponentUpdater)
-EDITOR_INSTANCE(CDampedValueComponentInstance, "Damped Value Component", COMPONENT_ICON("component"))
+EDITOR_INSTANCE(CDampedValueComponentInstance, "Damped Value Component", COMPONENT_ICON("spring"))
 
 CSmartPtr<CAnimComponentInstance> CDampedValueComponentUpdater::CreateInstance(CAnimUpdateContext& context) const {
     return new CDampedValueComponentInstance(*this, context);

@@ -9,8 +9,11 @@ static void ReflectUpdater(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::AnimGraph::ReplayInputProvider());
 }
 REFLECTED_CLASS(CLookComponentUpdater, CAnimComponentUpdater, .reflect = ReflectUpdater)
+CLASS(ILookComponentInstance, void)
 CLASS(CLookComponentInstance, CAnimComponentInstance, .label = "Look Component",
-      .icon = COMPONENT_ICON("lookcomponent"), .reflect = UseReflectionEditor)
+      .icon = COMPONENT_ICON("lookcomponent"),
+      .bases = BASES(CLookComponentInstance, CAnimComponentInstance, ILookComponentInstance),
+      .reflect = UseReflectionEditor)
 
 CSmartPtr<CAnimComponentInstance> CLookComponentUpdater::CreateInstance(CAnimUpdateContext& context) const {
     return new CLookComponentInstance(*this, context);

@@ -7,7 +7,8 @@
 
 ENUM_ROWS(FacingMode, FACING_MODES)
 static void ReflectMode(Reflection::CTypeInfo& type) { type.AddAttribute(Attribute::UI::AutoExpand()); }
-CLASS(CMovementMode, void, .label = "Movement Mode", .reflect = ReflectMode)
+CLASS(CMovementMode, void, .label = "Movement Mode", .elementLabel = CALL(CMovementMode::GetElementLabel),
+      .reflect = ReflectMode)
 CLASS(MovementData_t, void, .name = "MoveData")
 static void ReflectUpdater(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::AnimGraph::ReplayInputProvider());

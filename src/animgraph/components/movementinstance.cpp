@@ -4,7 +4,8 @@
 static void ReflectMotor(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::ObjectName(&CAnimMotorInstance::GetName));
 }
-CLASS(CAnimMotorInstance, Reflection::Object, .reflect = ReflectMotor)
+CLASS(IAnimMotorInstance, Reflection::Object)
+CLASS(CAnimMotorInstance, IAnimMotorInstance, .reflect = ReflectMotor)
 
 static void ReflectMovement(Reflection::CTypeInfo& type) {
     UseReflectionEditor(type);
@@ -14,8 +15,11 @@ static void ReflectMovement(Reflection::CTypeInfo& type) {
     type.FindField("Active Motor")
         ->AddAttribute(Attribute::UI::EditComboBox(&CMovementComponentInstance::GetMotorChoices));
 }
+CLASS(IMovementComponentInstance, void)
 CLASS(CMovementComponentInstance, CAnimComponentInstance, .label = "Movement Component",
-      .icon = COMPONENT_ICON("movecomponent"), .reflect = ReflectMovement)
+      .icon = COMPONENT_ICON("movecomponent"),
+      .bases = BASES(CMovementComponentInstance, CAnimComponentInstance, IMovementComponentInstance),
+      .reflect = ReflectMovement)
 
 CSmartPtr<CAnimComponentInstance> CMovementComponentUpdater::CreateInstance(CAnimUpdateContext& context) const {
     return new CMovementComponentInstance(*this, context);
@@ -48,7 +52,7 @@ CAnimMotorInstance* CMovementComponentInstance::GetDefaultMotor() const {
 void CMovementComponentInstance::SetActiveMotorIndex(int32_t index) {
     if (index == -1 || GetMotor(index)) m_pContext->Set(Data().m_nActiveMotorIndex, index);
 }
-void CMovementComponentInstance::SetActiveMotor(const CAnimMotorInstance* motor) {
+void CMovementComponentInstance::SetActiveMotor(const IAnimMotorInstance* motor) {
     for (int i = 0; motor && i < m_motors.Count(); ++i)
         if (m_motors[i].Get() == motor) SetActiveMotorIndex(i);
 }

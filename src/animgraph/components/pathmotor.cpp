@@ -7,9 +7,16 @@
 
 CLASS(CAnimMotorUpdaterBase, void)
 CLASS(CPathAnimMotorUpdaterBase, CAnimMotorUpdaterBase)
+CLASS(IPathAnimMotorInstance, void)
+CLASS(CPathAnimMotorInstance, CAnimMotorInstance,
+      .bases = BASES(CPathAnimMotorInstance, CAnimMotorInstance, IPathAnimMotorInstance))
 CLASS(CPathAnimMotorUpdater, CPathAnimMotorUpdaterBase)
 CLASS(DampedPathMotorInstanceData, void, .name = "DampedPathAnimMotorInstance")
 CLASS(CDampedPathAnimMotorUpdater, CPathAnimMotorUpdaterBase)
+
+CSmartPtr<CAnimMotorInstance> CPathAnimMotorUpdaterBase::CreateInstance(CAnimUpdateContext& context) const {
+    return new CPathAnimMotorInstance(*this, context);
+}
 
 // --- Root motion on the path ----------------------------------------------------------------------------
 

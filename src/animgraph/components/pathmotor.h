@@ -8,10 +8,18 @@ public:
     FIELDS(CPathAnimMotorUpdaterBase)
     FIELD(bool, m_bLockToPath) // the animation moves the character as far as it does, but along the path
     END_FIELDS
+    CSmartPtr<CAnimMotorInstance> CreateInstance(CAnimUpdateContext& context) const override;
     void ModifyRootMotion(CAnimUpdateContext& context, const MovementPath_t& path, CRootMotion& motion) const override;
 
 protected:
     CPathAnimMotorUpdaterBase() = default;
+};
+
+class CPathAnimMotorInstance final : public CAnimMotorInstance, public IPathAnimMotorInstance {
+public:
+    using CAnimMotorInstance::CAnimMotorInstance;
+    FIELDS(CPathAnimMotorInstance)
+    END_FIELDS
 };
 
 // Straight to the next point, at full speed.

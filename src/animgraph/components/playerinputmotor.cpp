@@ -6,7 +6,9 @@
 
 CLASS(PlayerInputMotorInstanceData, void, .name = "PlayerInputAnimMotorInstance")
 CLASS(CPlayerInputAnimMotorUpdater, CAnimMotorUpdaterBase)
-CLASS(CPlayerInputAnimMotorInstance, CAnimMotorInstance)
+CLASS(IPlayerInputAnimMotorInstance, void)
+CLASS(CPlayerInputAnimMotorInstance, CAnimMotorInstance,
+      .bases = BASES(CPlayerInputAnimMotorInstance, CAnimMotorInstance, IPlayerInputAnimMotorInstance))
 
 static constexpr float kPathRadius = 100;
 

@@ -40,7 +40,7 @@ private:
 };
 
 // For the game. Values stay until they are set again.
-class CPlayerInputAnimMotorInstance final : public CAnimMotorInstance {
+class CPlayerInputAnimMotorInstance final : public CAnimMotorInstance, public IPlayerInputAnimMotorInstance {
 public:
     using CAnimMotorInstance::CAnimMotorInstance;
     FIELDS(CPlayerInputAnimMotorInstance)
@@ -48,13 +48,15 @@ public:
 
     PlayerInputMotorInstanceData& GetInstanceData() const { return Motor().GetData(*m_pContext); }
     // These ignore what isn't finite.
-    void SetInputVectorWS(const Vector& input) { SetVector(GetInstanceData().m_vInputVectorWS, input); }
-    void SetUseVelocityWS(bool use) { GetInstanceData().m_bUseVelocity = use; }
-    void SetVelocityWS(const Vector& velocity) { SetVector(GetInstanceData().m_vVelocityWS, velocity); }
-    void SetUseAccelerationWS(bool use) { GetInstanceData().m_bUseAcceleration = use; }
-    void SetAccelerationWS(const Vector& acceleration) { SetVector(GetInstanceData().m_vAccelerationWS, acceleration); }
-    void SetDisablePathPrediction(bool disable) { GetInstanceData().m_bDisablePathPrediction = disable; }
-    std::span<const float> GetSampleTimes() const { return Motor().m_sampleTimes; }
+    void SetInputVectorWS(const Vector& input) override { SetVector(GetInstanceData().m_vInputVectorWS, input); }
+    void SetUseVelocityWS(bool use) override { GetInstanceData().m_bUseVelocity = use; }
+    void SetVelocityWS(const Vector& velocity) override { SetVector(GetInstanceData().m_vVelocityWS, velocity); }
+    void SetUseAccelerationWS(bool use) override { GetInstanceData().m_bUseAcceleration = use; }
+    void SetAccelerationWS(const Vector& acceleration) override {
+        SetVector(GetInstanceData().m_vAccelerationWS, acceleration);
+    }
+    void SetDisablePathPrediction(bool disable) override { GetInstanceData().m_bDisablePathPrediction = disable; }
+    std::span<const float> GetSampleTimes() const override { return Motor().m_sampleTimes; }
 
 private:
     static void SetVector(Vector& vector, const Vector& value) {

@@ -23,8 +23,11 @@ static void ReflectInstance(Reflection::CTypeInfo& type) {
     weights.AddAttribute(Attribute::UI::ReadOnly());
     weights.AddAttribute(Attribute::UI::HideAddRemoveButtons());
 }
+CLASS(IRagdollComponentInstance, void)
 CLASS(CRagdollComponentInstance, CAnimComponentInstance, .label = "Ragdoll Component",
-      .icon = COMPONENT_ICON("ragdoll_sm"), .reflect = ReflectInstance)
+      .icon = COMPONENT_ICON("ragdoll_sm"),
+      .bases = BASES(CRagdollComponentInstance, CAnimComponentInstance, IRagdollComponentInstance),
+      .reflect = ReflectInstance)
 
 CSmartPtr<CAnimComponentInstance> CRagdollComponentUpdater::CreateInstance(CAnimUpdateContext& context) const {
     return new CRagdollComponentInstance(*this, context);

@@ -56,7 +56,7 @@ public:
     const float* m_pWeight = nullptr; // in the instance data
 };
 
-class CRagdollComponentInstance final : public CAnimComponentInstance {
+class CRagdollComponentInstance final : public CAnimComponentInstance, public IRagdollComponentInstance {
 public:
     CRagdollComponentInstance(const CRagdollComponentUpdater& updater, CAnimUpdateContext& context);
     FIELDS(CRagdollComponentInstance)
@@ -68,13 +68,14 @@ public:
     END_FIELDS
     void SetNothing(float) {}
 
-    std::span<const float> GetWeights() const { return Updater().GetWeights(*m_pContext); }
-    int GetBoneIndex(int body) const { return Updater().m_boneIndices[body]; }
-    float GetSpringFrequencyMin() const { return Updater().m_flSpringFrequencyMin; }
-    float GetSpringFrequencyMax() const { return Updater().m_flSpringFrequencyMax; }
-    RagdollPoseControl GetPoseControl() const { return Updater().GetPoseControl(*m_pContext); }
+    int GetWeightCount() const override { return Updater().m_boneIndices.Count(); }
+    std::span<const float> GetWeights() const override { return Updater().GetWeights(*m_pContext); }
+    int GetBoneIndex(int body) const override { return Updater().m_boneIndices[body]; }
+    float GetSpringFrequencyMin() const override { return Updater().m_flSpringFrequencyMin; }
+    float GetSpringFrequencyMax() const override { return Updater().m_flSpringFrequencyMax; }
+    RagdollPoseControl GetPoseControl() const override { return Updater().GetPoseControl(*m_pContext); }
     // The pose that physics has made of the one of that time. False when that isn't remembered.
-    bool UpdatePoseHistory(float time, const CAnimPose& pose, const CTransform& transform);
+    bool UpdatePoseHistory(float time, const CAnimPose& pose, const CTransform& transform) override;
 
 private:
     const CRagdollComponentUpdater& Updater() const { return static_cast<const CRagdollComponentUpdater&>(m_Updater); }

@@ -16,7 +16,7 @@ public:
 class CCPPScriptComponentUpdater : public CAnimComponentUpdater {
 public:
     FIELDS(CCPPScriptComponentUpdater)
-    FIELD(CUtlVector<CGlobalSymbol>, m_scriptsToRun, {}, .published = "scriptsToRun")
+    FIELD(CUtlVector<CGlobalSymbol>, m_scriptsToRun, {}, .label = "Scripts", .published = "scriptsToRun")
     END_FIELDS
     CSmartPtr<CAnimComponentInstance> CreateInstance(CAnimUpdateContext& context) const override;
     void PreUpdate(CAnimUpdateContext& context) const override;

@@ -9,8 +9,11 @@ static void ReflectUpdater(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::AnimGraph::ReplayInputProvider());
 }
 REFLECTED_CLASS(CSlopeComponentUpdater, CAnimComponentUpdater, .reflect = ReflectUpdater)
+CLASS(ISlopeComponentInstance, void)
 CLASS(CSlopeComponentInstance, CAnimComponentInstance, .label = "Slope Component",
-      .icon = COMPONENT_ICON("slopecomponent"), .reflect = UseReflectionEditor)
+      .icon = COMPONENT_ICON("slopecomponent"),
+      .bases = BASES(CSlopeComponentInstance, CAnimComponentInstance, ISlopeComponentInstance),
+      .reflect = UseReflectionEditor)
 
 static constexpr float kDegrees = 57.2957763671875f;
 static float GetTilt(const Vector& normal) { return std::acos(std::clamp(normal.z, -1.0f, 1.0f)) * kDegrees; }

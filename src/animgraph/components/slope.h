@@ -32,7 +32,7 @@ private:
     CAnimInstanceRecord<SlopeData_t> m_data;
 };
 
-class CSlopeComponentInstance final : public CAnimComponentInstance {
+class CSlopeComponentInstance final : public CAnimComponentInstance, public ISlopeComponentInstance {
 public:
     CSlopeComponentInstance(const CSlopeComponentUpdater& updater, CAnimUpdateContext& context)
         : CAnimComponentInstance(updater, context) {}
@@ -42,9 +42,9 @@ public:
     PROP(float, "Slope Angle (World)", GetAngle, SetAngle, .min = 0, .max = 89, .published = "Slope Angle (World)")
     END_FIELDS
 
-    Vector GetSlopeNormal() const { return Updater().GetSlopeNormal(*m_pContext); }
-    void SetSlopeNormal(const Vector& normal); // of any length; ignores what isn't finite
-    float GetTraceDistance() const { return Updater().m_flTraceDistance; }
+    Vector GetSlopeNormal() const override { return Updater().GetSlopeNormal(*m_pContext); }
+    void SetSlopeNormal(const Vector& normal) override; // of any length; ignores what isn't finite
+    float GetTraceDistance() const override { return Updater().m_flTraceDistance; }
 
     float GetDirection() const;
     void SetDirection(float direction);

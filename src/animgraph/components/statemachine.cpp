@@ -3,8 +3,11 @@
 #include "animgraph/components/editorinstance.h"
 
 REFLECTED_CLASS(CStateMachineComponentUpdater, CAnimComponentUpdater)
+CLASS(IAnimStateMachineInstance, void)
 CLASS(CStateMachineComponentInstance, CAnimComponentInstance, .label = "State Machine Component",
-      .icon = COMPONENT_ICON("statemachine"), .reflect = UseReflectionEditor)
+      .icon = COMPONENT_ICON("statemachine"),
+      .bases = BASES(CStateMachineComponentInstance, CAnimComponentInstance, IAnimStateMachineInstance),
+      .reflect = UseReflectionEditor)
 
 CSmartPtr<CAnimComponentInstance> CStateMachineComponentUpdater::CreateInstance(CAnimUpdateContext& context) const {
     return new CStateMachineComponentInstance(*this, context);

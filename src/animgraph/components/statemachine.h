@@ -15,17 +15,17 @@ public:
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
 };
 
-class CStateMachineComponentInstance final : public CAnimComponentInstance {
+class CStateMachineComponentInstance final : public CAnimComponentInstance, public IAnimStateMachineInstance {
 public:
     CStateMachineComponentInstance(const CStateMachineComponentUpdater& updater, CAnimUpdateContext& context)
         : CAnimComponentInstance(updater, context), m_StateMachine(updater.m_stateMachine) {}
     FIELDS(CStateMachineComponentInstance)
     END_FIELDS
 
-    int GetStateCount() const { return m_StateMachine.m_states.Count(); }
-    int GetCurrentStateIndex() const { return m_StateMachine.GetCurrentStateIndex(*m_pContext); } // -1: none
-    std::optional<CAnimStateMachineUpdater::LastTransition> GetLastTransition() const {
-        return m_StateMachine.GetLastTransition(*m_pContext);
+    int GetStateCount() const override { return m_StateMachine.m_states.Count(); }
+    int GetCurrentStateIndex() const override { return m_StateMachine.GetCurrentStateIndex(*m_pContext); } // -1: none
+    bool GetLastTransition(int& slot, int& state) const override {
+        return m_StateMachine.GetLastTransition(*m_pContext, slot, state);
     }
 
 private:

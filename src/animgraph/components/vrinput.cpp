@@ -3,8 +3,11 @@
 #include "animgraph/components/editorinstance.h"
 
 REFLECTED_CLASS(CVRInputComponentUpdater, CAnimComponentUpdater)
+CLASS(IVRInputComponentInstance, void)
 CLASS(CVRInputComponentInstance, CAnimComponentInstance, .label = "VR Input Component",
-      .icon = COMPONENT_ICON("vrinputcomponent"), .reflect = UseReflectionEditor)
+      .icon = COMPONENT_ICON("vrinputcomponent"),
+      .bases = BASES(CVRInputComponentInstance, CAnimComponentInstance, IVRInputComponentInstance),
+      .reflect = UseReflectionEditor)
 
 using Updater = CVRInputComponentUpdater;
 // The curls, then the splays.

@@ -150,7 +150,7 @@ void CAnimGraphDebugReplay::AdvancePlayback(float elapsed) {
 
 // --- Listeners ------------------------------------------------------------------------------------------
 
-CAnimGraphDebugReplay::Receipt CAnimGraphDebugReplay::RegisterListener(IAnimReplayListener* listener) {
+AnimReceipt CAnimGraphDebugReplay::RegisterListener(IAnimReplayListener* listener) {
     if (!listener) return nullptr;
     m_Listeners.push_back(listener);
     return {this, [self = CSmartPtr(this), listener](void*) {

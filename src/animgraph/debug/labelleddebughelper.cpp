@@ -33,6 +33,12 @@ void CLabelledDebugHelper::DrawLabel(const Vector& position, Color color, const 
     m_Visualizer.Text(p, text.Get(), color, 0);
 }
 
+void CLabelledDebugHelper::DrawText(const Vector& position, Color color, const CUtlString& label) {
+    if (!labelled_debug_helper_enabled.GetOrDefault()) return;
+    const std::lock_guard lock(m_Mutex);
+    DrawLabel(position, color, label);
+}
+
 void CLabelledDebugHelper::DrawLine(const Vector& from, const Vector& to, Color color, const CUtlString& label) {
     if (!labelled_debug_helper_enabled.GetOrDefault()) return;
     const std::lock_guard lock(m_Mutex);

@@ -22,6 +22,7 @@ public:
                  const CUtlString& label) override;
     void DrawArc(const Vector& center, const Vector& startDirection, const Vector& axis, float radians, float radius,
                  Color color, const CUtlString& label) override;
+    void DrawText(const Vector& position, Color color, const CUtlString& label);
     void PushTransform(const CTransform& transform) override;
     void PopTransform() override;
 

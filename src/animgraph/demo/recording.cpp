@@ -12,7 +12,8 @@
 #include <cmath>
 #include <map>
 
-CLASS(CAnimDemoManager, Reflection::Object)
+CLASS(IAnimDemoManager, Reflection::Object)
+CLASS(CAnimDemoManager, IAnimDemoManager)
 
 struct CAnimDemoManager::Block {
     std::vector<float> times;
@@ -154,7 +155,7 @@ void CAnimDemoManager::StartBlock() {
 void CAnimDemoManager::RecordEvents(float previousTime, float time) {
     static constexpr uint32_t kRecorded = 16;
     std::erase_if(m_pBlock->events, [&](const DemoEvent_t& event) { return event.m_flTime > previousTime; });
-    for (const CAnimUpdateContext::FiredEvent& event : m_Context.m_FiredEvents)
+    for (const AnimFiredEvent_t& event : m_Context.m_FiredEvents)
         if (event.flags & kRecorded && event.time > previousTime && event.time <= time)
             m_pBlock->events.push_back({event.id, event.time, event.flags, event.data ? *event.data : KeyValues3()});
 

@@ -14,7 +14,9 @@ CLASS(FootPlacement, void)
 CLASS(FootStep_t, void)
 CLASS(FootLockInstanceData, void, .name = "FootLockNode")
 REFLECTED_CLASS(CFootLockUpdateNode, CUnaryUpdateNode)
-CLASS(CFootLockAnimNodeInstance, CAnimNodeInstanceBase)
+CLASS(IFootLockAnimNodeInstance, void)
+CLASS(CFootLockAnimNodeInstance, CAnimNodeInstanceBase,
+      .bases = BASES(CFootLockAnimNodeInstance, CAnimNodeInstanceBase, IFootLockAnimNodeInstance))
 
 void CFootLockUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);
@@ -47,8 +49,7 @@ void CFootLockUpdateNode::RequestReset(CAnimUpdateContext& context) const {
 }
 
 void CFootLockUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
-    if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
-    CAnimUpdateNodeBase::Reset(context, startCycle);
+    if (!BeginReset(context)) return;
     if (m_pChildNode && m_bResetChild) m_pChildNode->Reset(context, startCycle);
     FootLockInstanceData& data = context.Get(m_data);
     context.Set(data.m_resetCount, uint8_t(data.m_resetCount + 1));
@@ -103,8 +104,8 @@ void CFootLockUpdateNode::UpdateTiltPlane(CAnimUpdateContext& context, const Pos
 
     constexpr int kTilt = 16;
     const Vector at = context.GetSettings().m_startingLocalToWorld.position;
-    if (context.m_pDebugRenderer && animgraph_footlock_debug_type.GetOrDefault() & kTilt)
-        context.m_pDebugRenderer->DrawLine(at, at + pose.m_vTiltPlaneNormal * 20.0f, Color(128, 0, 128, 255), "Tilt");
+    if (animgraph_footlock_debug_type.GetOrDefault() & kTilt)
+        context.m_pVisualization->DrawLine(at, at + pose.m_vTiltPlaneNormal * 20.0f, Color(128, 0, 128, 255), "Tilt");
 }
 
 // Towards where the feet are, seen from where the animation has them.
@@ -116,19 +117,15 @@ void CFootLockUpdateNode::UpdateHipShift(CAnimUpdateContext& context, const Posi
     int count = 0;
     for (int i = 0; i < GetFootCount(); ++i) {
         const int index = m_footSettings[i].m_nFootIndex;
-        FootStep_t& step = GetStep(context, i);
+        const FootStep_t& step = GetStep(context, i);
         if (index < 0 || index >= feet.Count() || step.m_bHold) continue;
-        const FootStep_t kept = step;
         const CFootMotionState& animated = feet[index];
-        const auto place = [](FootPlacement& placement, const PositionAndYaw_t& at, const Vector& position) {
-            placement.root = at;
-            placement.position = at.TransformPoint(position);
-        };
-        place(step.m_lock, animated.m_rootAtNextStance, animated.m_vNextStancePosition);
-        if (!data.m_bResetPending) place(step.m_previous, animated.m_rootAtStrideStart, animated.m_vStancePosition);
+        FootPlacement from = step.m_previous, to = step.m_lock;
+        to.position = animated.m_rootAtNextStance.TransformPoint(animated.m_vNextStancePosition);
+        if (!data.m_bResetPending)
+            from.position = animated.m_rootAtStrideStart.TransformPoint(animated.m_vStancePosition);
         sum += GetShownFoot(context, i).m_footBase.m_vToePosition -
-               CFootStepper(*this, context, i).GetPosition(step.m_step, root);
-        step = kept;
+               CFootStepper(*this, context, i).GetPosition(step.m_step, root, from, to);
         ++count;
     }
     Vector target = count > 0 ? sum * (m_flHipShiftScale / float(count)) : Vector();
@@ -163,16 +160,6 @@ const AnimNodeInstanceKind& CFootLockUpdateNode::GetInstanceKind() const {
     return kAnimNodeInstance<CFootLockAnimNodeInstance>;
 }
 
-static FootBase_t ToFootBase(const FootPlacement& placement, const FootFixedSettings& settings) {
-    return {placement.position, placement.GetHeelToToe(settings.m_flFootBaseLength), placement.normal, 0};
-}
-FootBase_t CFootLockAnimNodeInstance::GetNextStep(int foot) const {
-    return ToFootBase(Step(foot).m_lock, Node().m_footSettings[foot]);
-}
-FootBase_t CFootLockAnimNodeInstance::GetPreviousStep(int foot) const {
-    return ToFootBase(Step(foot).m_previous, Node().m_footSettings[foot]);
-}
-CFootLockAnimNodeInstance::LockStatus CFootLockAnimNodeInstance::GetFootLockStatus(int foot) const {
-    if (Step(foot).m_bHold) return LockStatus::Held;
-    return Step(foot).m_bPlanted ? LockStatus::Planted : LockStatus::Stepping;
+Vector CFootLockAnimNodeInstance::GetFootWorldPosition(int foot) const {
+    return m_pContext->GetSettings().m_startingLocalToWorld.TransformPoint(Step(foot).m_vMidpoint);
 }

@@ -99,23 +99,33 @@ private:
 };
 
 // Feet count as in the node's settings.
-class CFootLockAnimNodeInstance final : public CAnimNodeInstanceBase {
+class CFootLockAnimNodeInstance final : public CAnimNodeInstanceBase, public IFootLockAnimNodeInstance {
 public:
     using CAnimNodeInstanceBase::CAnimNodeInstanceBase;
     FIELDS(CFootLockAnimNodeInstance)
     END_FIELDS
 
-    enum class LockStatus { Stepping, Planted, Held };
-    int GetFootCount() const { return Node().GetFootCount(); }
-    const FootBase_t& GetFootBase(int foot) const { return Node().GetShownFoot(*m_pContext, foot).m_footBase; }
-    FootBase_t GetNextStep(int foot) const;
-    FootBase_t GetPreviousStep(int foot) const;
-    float GetFootCycle(int foot) const { return Step(foot).m_step.m_flProgression; } // from one to the other
-    FootPhase GetFootPhase(int foot) const { return Step(foot).m_nPhase; }
-    LockStatus GetFootLockStatus(int foot) const;
-    Vector GetTiltUpDirection() const { return Node().GetTiltUpDirection(*m_pContext); }
+    int GetFootCount() const override { return Node().GetFootCount(); }
+    Vector GetFootBaseToePosition(int foot) const override { return Base(foot).m_vToePosition; }
+    Vector GetFootBaseHeelToToe(int foot) const override { return Base(foot).m_vHeelToToe; }
+    Vector GetFootBaseGroundNormal(int foot) const override { return Base(foot).m_vGroundNormal; }
+    Vector GetNextStepToePosition(int foot) const override { return Step(foot).m_lock.position; }
+    Vector GetNextStepHeelToToe(int foot) const override { return GetHeelToToe(Step(foot).m_lock, foot); }
+    Vector GetNextStepGroundNormal(int foot) const override { return Step(foot).m_lock.normal; }
+    Vector GetPreviousStepToePosition(int foot) const override { return Step(foot).m_previous.position; }
+    Vector GetPreviousStepHeelToToe(int foot) const override { return GetHeelToToe(Step(foot).m_previous, foot); }
+    Vector GetPreviousStepGroundNormal(int foot) const override { return Step(foot).m_previous.normal; }
+    Vector GetFootWorldPosition(int foot) const override;
+    float GetFootCycle(int foot) const override { return Step(foot).m_step.m_flProgression; }
+    FootPhase GetFootStepState(int foot) const override { return Step(foot).m_nPhase; }
+    int GetFootLockStatus(int foot) const override { return Step(foot).m_bHold ? 2 : Step(foot).m_bPlanted; }
+    Vector GetTiltUpDirection() const override { return Node().GetTiltUpDirection(*m_pContext); }
 
 private:
     const CFootLockUpdateNode& Node() const { return static_cast<const CFootLockUpdateNode&>(m_Node); }
     const FootStep_t& Step(int foot) const { return Node().GetStep(*m_pContext, foot); }
+    const FootBase_t& Base(int foot) const { return Node().GetShownFoot(*m_pContext, foot).m_footBase; }
+    Vector GetHeelToToe(const FootPlacement& step, int foot) const {
+        return step.GetHeelToToe(Node().m_footSettings[foot].m_flFootBaseLength);
+    }
 };

@@ -83,8 +83,9 @@ static float GetHeightOfSlope(const Vector& from, const Vector& through, const V
     return normal.z != 0 ? DotProduct(through - from, normal) / normal.z : 0;
 }
 
-Vector CFootStepper::GetPosition(CFootTrajectory step, const PositionAndYaw_t& root) const {
-    const Vector from = m_Foot.m_previous.position, to = m_Foot.m_lock.position;
+Vector CFootStepper::GetPosition(CFootTrajectory step, const PositionAndYaw_t& root, const FootPlacement& start,
+                                 const FootPlacement& end) const {
+    const Vector from = start.position, to = end.position;
     const float length = (to - from).Length(), animatedLength = m_Foot.m_vToStrideStart.Length();
     if (m_Node.m_bModulateStepHeight && animatedLength > 0.5f) {
         const float ratio = length / animatedLength;
@@ -107,8 +108,8 @@ Vector CFootStepper::GetPosition(CFootTrajectory step, const PositionAndYaw_t& r
     }
     if (m_Node.m_bEnableVerticalCurvedPaths) {
         const Vector middle = (from + to) * 0.5f;
-        const float height = std::max(GetHeightOfSlope(middle, from, m_Foot.m_previous.normal),
-                                      GetHeightOfSlope(middle, to, m_Foot.m_lock.normal));
+        const float height =
+            std::max(GetHeightOfSlope(middle, from, start.normal), GetHeightOfSlope(middle, to, end.normal));
         position.z += arc * height * 0.63661975f * m_Node.GetPoseData(m_Context).m_vTiltPlaneNormal.z;
     }
     return position + m_Foot.m_vPositionOffset * GetFade();
@@ -314,7 +315,7 @@ void CFootStepper::Update(const PositionAndYaw_t& root, const CFootMotionState& 
     shown = {
         GetPosition(m_Foot.m_step, m_Root), GetHeelToToe(m_Foot.m_step, m_Root), GetNormal(m_Foot.m_step), progress};
     m_Foot.m_nPhase = animated.m_nPhase;
-    if (m_Context.m_pDebugRenderer) DrawDebug();
+    DrawDebug();
     if (!(step > 0)) return;
     m_Foot.m_nextStep = animated.m_nextTrajectory;
     m_Foot.m_flBlendStart = m_Context.GetTime();
@@ -327,7 +328,7 @@ void CFootStepper::DrawDebug() const {
     const bool isChosen =
         m_Settings.m_nFootIndex < 0 || m_Settings.m_nFootIndex == animgraph_footlock_debug_foot_index.GetOrDefault();
     if (!isChosen) return;
-    IAnimationDebugRenderer& renderer = *m_Context.m_pDebugRenderer;
+    IAnimationDebugRenderer& renderer = *m_Context.m_pVisualization;
     const Color white(255, 255, 255, 255);
     if (shown & kWay) {
         CFootTrajectory step = m_Foot.m_step;

@@ -74,7 +74,12 @@ public:
     // The foot of the child's animation after an update that brought the character to `root`.
     void Update(const PositionAndYaw_t& root, const CFootMotionState& animated, bool snap, bool reset);
 
-    Vector GetPosition(CFootTrajectory step, const PositionAndYaw_t& root) const;
+    Vector GetPosition(const CFootTrajectory& step, const PositionAndYaw_t& root) const {
+        return GetPosition(step, root, m_Foot.m_previous, m_Foot.m_lock);
+    }
+    // As if the foot went from one of these places to the other.
+    Vector GetPosition(CFootTrajectory step, const PositionAndYaw_t& root, const FootPlacement& from,
+                       const FootPlacement& to) const;
     CFootTrajectory GetInterpolatedStep() const; // now, between the last two updates
 
 private:

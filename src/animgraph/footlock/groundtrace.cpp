@@ -35,13 +35,13 @@ static GroundHit TracePoint(CAnimUpdateContext& context, const TraceSettings_t& 
                                                 point + up * settings.m_flTraceHeight,
                                                 point - up * settings.m_flTraceHeight);
     hit.isGround = hit.trace.m_bHit && !hit.trace.m_bStartedInside;
-    if (context.m_pDebugRenderer && ik_debug_groundtraces.Get()) {
+    if (ik_debug_groundtraces.GetOrDefault()) {
         const Color green(0, 255, 0, 255), red(255, 0, 0, 255), purple(128, 0, 128, 255);
         const Vector top = point + up * settings.m_flTraceHeight, bottom = point - up * settings.m_flTraceHeight;
         const Vector ground = hit.isGround ? hit.trace.m_vPosition : bottom;
-        context.m_pDebugRenderer->DrawLine(top, ground, green, "");
-        context.m_pDebugRenderer->DrawLine(ground, bottom, red, "");
-        if (hit.isGround) context.m_pDebugRenderer->DrawLine(ground, ground + hit.trace.m_vNormal * 20.0f, purple, "");
+        context.m_pVisualization->DrawLine(top, ground, green, "");
+        context.m_pVisualization->DrawLine(ground, bottom, red, "");
+        if (hit.isGround) context.m_pVisualization->DrawLine(ground, ground + hit.trace.m_vNormal * 20.0f, purple, "");
     }
     return hit;
 }

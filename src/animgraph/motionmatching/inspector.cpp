@@ -2,7 +2,18 @@
 
 #include "animgraph/updatecontext.h"
 
-CLASS(CMotionMatchingAnimNodeInstance, CAnimNodeInstanceBase)
+CLASS(IMotionMetricInstance, Reflection::Object)
+CLASS(CMotionMetricInstance, IMotionMetricInstance)
+CLASS(IMotionMatchingAnimNodeInstance, void)
+CLASS(CMotionMatchingAnimNodeInstance, CAnimNodeInstanceBase,
+      .bases = BASES(CMotionMatchingAnimNodeInstance, CAnimNodeInstanceBase, IMotionMatchingAnimNodeInstance))
+
+CMotionMatchingAnimNodeInstance::CMotionMatchingAnimNodeInstance(const CAnimUpdateNodeBase& node,
+                                                                 CAnimUpdateContext& context)
+    : CAnimNodeInstanceBase(node, context) {
+    for (const CSmartPtr<CMotionMetricEvaluator>& metric : Node().m_metrics)
+        m_Metrics.push_back(metric ? new CMotionMetricInstance(*metric) : nullptr);
+}
 
 int CMotionMatchingAnimNodeInstance::GetConfigCount(int group) const {
     const auto& groups = GetDataSet().m_groups;
@@ -29,8 +40,8 @@ int CMotionMatchingAnimNodeInstance::GetCurrentSampleIndex() const {
     return config ? int(float(config->m_nSampleCount - 1) * GetCycle()) : 0;
 }
 
-const CMotionMetricEvaluator* CMotionMatchingAnimNodeInstance::GetMetric(int index) const {
-    return Node().m_metrics.IsValidIndex(index) ? Node().m_metrics[index].Get() : nullptr;
+IMotionMetricInstance* CMotionMatchingAnimNodeInstance::GetMetricInstance(int metric) const {
+    return metric >= 0 && size_t(metric) < m_Metrics.size() ? m_Metrics[metric].Get() : nullptr;
 }
 
 MotionFeatures CMotionMatchingAnimNodeInstance::GetWantedFeatures() const {
@@ -43,8 +54,8 @@ float CMotionMatchingAnimNodeInstance::GetSampleCost(ConfigIndex config, int sam
 
 CUtlVector<float> CMotionMatchingAnimNodeInstance::GetPart(const MotionFeatures& features, int metric,
                                                            bool normalized) const {
-    const CMotionMetricEvaluator* evaluator = Node().CanSearch() ? GetMetric(metric) : nullptr;
-    if (!evaluator) return {};
+    if (!Node().CanSearch() || !Node().m_metrics.IsValidIndex(metric)) return {};
+    const CMotionMetricEvaluator* evaluator = Node().m_metrics[metric].Get();
     const FeatureView part =
         FeatureView(features).subspan(size_t(Node().GetFirstFeature(metric)), size_t(evaluator->GetDimensionCount()));
     return normalized ? std::vector<float>(part.begin(), part.end()) : evaluator->DenormalizeValues(part);

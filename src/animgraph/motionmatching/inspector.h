@@ -5,33 +5,50 @@
 #include "animgraph/nodeinstance.h"
 
 // Groups, configurations and metrics that don't exist have no samples and no features.
-class CMotionMatchingAnimNodeInstance final : public CAnimNodeInstanceBase {
+class CMotionMetricInstance final : public IMotionMetricInstance, public CRefMT {
 public:
-    using CAnimNodeInstanceBase::CAnimNodeInstanceBase;
+    explicit CMotionMetricInstance(const CMotionMetricEvaluator& metric) : m_Metric(metric), m_Name(metric.GetName()) {}
+    FIELDS(CMotionMetricInstance)
+    END_FIELDS
+    const CUtlString& GetName() const override { return m_Name; }
+    int GetDimensionCount() const override { return m_Metric.GetDimensionCount(); }
+    float GetWeight() const override { return m_Metric.m_flWeight; }
+    float GetMean(int dimension) const override { return m_Metric.m_means[dimension]; }
+    float GetStandardDeviation(int dimension) const override { return m_Metric.m_standardDeviations[dimension]; }
+
+private:
+    const CMotionMetricEvaluator& m_Metric;
+    const CUtlString m_Name;
+};
+
+class CMotionMatchingAnimNodeInstance final : public CAnimNodeInstanceBase, public IMotionMatchingAnimNodeInstance {
+public:
+    CMotionMatchingAnimNodeInstance(const CAnimUpdateNodeBase& node, CAnimUpdateContext& context);
     FIELDS(CMotionMatchingAnimNodeInstance)
     END_FIELDS
 
-    int GetGroupCount() const { return GetDataSet().m_groups.Count(); }
-    int GetConfigCount(int group) const;
-    const CMotionGraphConfig* GetConfig(ConfigIndex config) const { return GetDataSet().FindConfig(config); }
-    ConfigIndex GetMotionFirstConfig(MotionIndex motion) const;
-    int GetMotionConfigCount(MotionIndex motion) const;
-    bool IsGroupActive(int group) const { return Node().IsGroupActive(*m_pContext, group); }
+    int GetGroupCount() const override { return GetDataSet().m_groups.Count(); }
+    int GetConfigCount(int group) const override;
+    const CMotionGraphConfig* GetConfig(ConfigIndex config) const override { return GetDataSet().FindConfig(config); }
+    ConfigIndex GetMotionFirstConfig(MotionIndex motion) const override;
+    int GetMotionConfigCount(MotionIndex motion) const override;
+    bool IsGroupActive(int group) const override { return Node().IsGroupActive(*m_pContext, group); }
 
     // What plays: the sample that was found, and the one that it has got to.
-    ConfigIndex GetCurrentSelection() const { return GetSelection().m_nConfigIndex.Get(); }
-    int GetSelectedSample() const { return GetSelection().m_nSample; }
-    float GetSelectedSampleCycle() const;
-    int GetCurrentSampleIndex() const;
+    ConfigIndex GetCurrentSelection() const override { return GetSelection().m_nConfigIndex.Get(); }
+    int GetSelectedSample() const override { return GetSelection().m_nSample; }
+    float GetSelectedSampleCycle() const override;
+    int GetCurrentSampleIndex() const override;
 
-    int GetMetricCount() const { return Node().m_metrics.Count(); }
-    const CMotionMetricEvaluator* GetMetric(int index) const; // null when there is none
-    float GetSampleCost(ConfigIndex config, int sample) const;
-    CUtlVector<float> GetQueryFeatures(int metric, bool normalized) const; // what is wanted
-    CUtlVector<float> GetCurrentFeatures(int metric, bool normalized) const;
-    CUtlVector<float> GetSampleFeatures(int metric, ConfigIndex config, int sample, bool normalized) const;
+    int GetMetricCount() const override { return Node().m_metrics.Count(); }
+    IMotionMetricInstance* GetMetricInstance(int metric) const override; // null when there is none
+    float GetSampleCost(ConfigIndex config, int sample) const override;
+    CUtlVector<float> GetQueryFeatures(int metric, bool normalized) const override; // what is wanted
+    CUtlVector<float> GetCurrentFeatures(int metric, bool normalized) const override;
+    CUtlVector<float> GetSampleFeatures(int metric, ConfigIndex config, int sample, bool normalized) const override;
 
 private:
+    std::vector<CSmartPtr<CMotionMetricInstance>> m_Metrics; // null for what a damaged file lacks
     const CMotionMatchingUpdateNode& Node() const { return static_cast<const CMotionMatchingUpdateNode&>(m_Node); }
     const CMotionDataSet& GetDataSet() const { return Node().m_dataSet; }
     const MotionSelection& GetSelection() const { return Node().GetData(*m_pContext).m_currentSelection; }

@@ -5,13 +5,6 @@
 
 #include <algorithm>
 
-static const CFootLockUpdateNode* FindFootLock(const CAnimUpdateContext& context) { // the last one places them
-    const auto& nodes = context.GetGraph().m_nodes;
-    for (int i = nodes.Count() - 1; i >= 0; --i)
-        if (auto* found = dynamic_cast<const CFootLockUpdateNode*>(nodes[i].Get())) return found;
-    return nullptr;
-}
-
 // As far from the root, but on its height.
 static Vector Flatten(const Vector& position, const Vector& root) {
     const Vector way = position - root;
@@ -19,14 +12,14 @@ static Vector Flatten(const Vector& position, const Vector& root) {
 }
 
 LiveFoot_t GetLiveFoot(CAnimUpdateContext& context, int foot) {
-    const CFootLockUpdateNode* node = FindFootLock(context);
+    const CFootLockUpdateNode* node = context.GetGraph().GetFootLockNode();
     if (!node) return {.m_flCycle = 1}; // every step is done
     const auto settings =
         std::ranges::find_if(node->m_footSettings, [&](const auto& other) { return other.m_nFootIndex == foot; });
     if (settings == node->m_footSettings.end()) return {};
 
     const int index = int(settings - node->m_footSettings.begin());
-    FootStep_t& step = node->GetStep(context, index);
+    const FootStep_t& step = node->GetStep(context, index);
     const CFootStepper stepper(*node, context, index);
     const CFootTrajectory now = stepper.GetInterpolatedStep();
     const PositionAndYaw_t root = TransformToPositionYaw(context.GetSettings().m_startingLocalToWorld);
@@ -34,11 +27,10 @@ LiveFoot_t GetLiveFoot(CAnimUpdateContext& context, int foot) {
     live.m_flCycle = now.m_flProgression;
     if (step.m_nextStep.m_flProgression > step.m_step.m_flProgression) {
         live.m_vPosition = stepper.GetPosition(now, root);
-        const FootStep_t before = step;
-        step.m_previous.position = Flatten(step.m_previous.position, root.Position());
-        step.m_lock.position = Flatten(step.m_lock.position, root.Position());
-        live.m_vPositionIgnoringSlope = stepper.GetPosition(now, root);
-        step = before;
+        FootPlacement from = step.m_previous, to = step.m_lock;
+        from.position = Flatten(from.position, root.Position());
+        to.position = Flatten(to.position, root.Position());
+        live.m_vPositionIgnoringSlope = stepper.GetPosition(now, root, from, to);
     } else {
         live.m_vPosition = live.m_vPositionIgnoringSlope = node->GetShownFoot(context, index).m_footBase.m_vToePosition;
         const float from = step.m_previous.position.z, to = step.m_lock.position.z;

@@ -88,8 +88,7 @@ void CMotionMatchingUpdateNode::Select(CAnimUpdateContext& context, const Motion
 }
 
 void CMotionMatchingUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
-    if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
-    CLeafUpdateNode::Reset(context, startCycle);
+    if (!BeginReset(context)) return;
     Select(context, {});
     Data(context).m_previousSelection = {};
 }

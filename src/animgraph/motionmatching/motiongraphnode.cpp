@@ -4,7 +4,9 @@
 
 CLASS(MotionGraphInstanceData_t, void, .name = "MotionGraphNode")
 REFLECTED_CLASS(CMotionGraphUpdateNode, CLeafUpdateNode)
-CLASS(CMotionGraphPreviewNodeInstance, CAnimNodeInstanceBase)
+CLASS(IMotionGraphPreviewNodeInstance, void)
+CLASS(CMotionGraphPreviewNodeInstance, CAnimNodeInstanceBase,
+      .bases = BASES(CMotionGraphPreviewNodeInstance, CAnimNodeInstanceBase, IMotionGraphPreviewNodeInstance))
 
 void CMotionGraphUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CLeafUpdateNode::AllocateInstanceData(builder);

@@ -28,12 +28,12 @@ private:
     CAnimInstanceRecord<MotionGraphInstanceData_t> m_data;
 };
 
-class CMotionGraphPreviewNodeInstance final : public CAnimNodeInstanceBase {
+class CMotionGraphPreviewNodeInstance final : public CAnimNodeInstanceBase, public IMotionGraphPreviewNodeInstance {
 public:
     using CAnimNodeInstanceBase::CAnimNodeInstanceBase;
     FIELDS(CMotionGraphPreviewNodeInstance)
     END_FIELDS
 
     // For the next update. Parameters beyond the fourth are ignored; those that aren't given stay.
-    void SetPreviewValues(std::span<const float> parameters, float cycle);
+    void SetPreviewValues(std::span<const float> parameters, float cycle) override;
 };

@@ -52,11 +52,15 @@ CMotionSearchDB::Leaf CMotionSearchDB::FindLeaf(MotionDBIndex index) const {
 
 MotionSearchResult_t CMotionSearchDB::FindNearestSample(FeatureView query, FeatureView weights, FeatureView lower,
                                                         FeatureView upper) const {
-    const Leaf leaf = Descend([&](const CVectorQuantizer& quantizer) {
+    const Wanted wanted{query, weights, lower, upper};
+    const Leaf nearest = Descend([&](const CVectorQuantizer& quantizer) {
         return quantizer.FindNearestCentroidInBounds(query, weights, lower, upper);
     });
-    if (leaf.cluster < 0) return {};
+    const MotionSearchResult_t found = nearest.cluster < 0 ? MotionSearchResult_t() : FindInLeaf(nearest, wanted);
+    return found.m_nSample < 0 ? FindInOtherLeaves(wanted) : found;
+}
 
+MotionSearchResult_t CMotionSearchDB::FindInLeaf(const Leaf& leaf, const Wanted& wanted) const {
     // What each part of a code adds to the distance.
     float distances[SampleSubCodes::kCount][CProductQuantizer::kMaxCentroids];
     const FeatureView centre = leaf.GetCentre();
@@ -69,11 +73,11 @@ MotionSearchResult_t CMotionSearchDB::FindNearestSample(FeatureView query, Featu
             int d = begin;
             for (float value : quantizer.GetCentroid(i)) {
                 const float feature = centre[d] + value;
-                if (feature < lower[d] || feature > upper[d]) {
+                if (feature < wanted.lower[d] || feature > wanted.upper[d]) {
                     distance = FLT_MAX;
                     break;
                 }
-                const float difference = weights[d] * (query[d] - feature);
+                const float difference = wanted.weights[d] * (wanted.features[d] - feature);
                 distance += difference * difference;
                 ++d;
             }
@@ -87,9 +91,53 @@ MotionSearchResult_t CMotionSearchDB::FindNearestSample(FeatureView query, Featu
         float distance = 0;
         for (int piece = 0; piece < pieces; ++piece)
             distance += distances[piece][codes[i].m_subCode.m_Centroids[piece]];
-        if (i == 0 || distance < best.m_flDistance) best = {distance, leaf.node->m_sampleIndices[leaf.cluster][i]};
+        if (distance < best.m_flDistance) best = {distance, leaf.node->m_sampleIndices[leaf.cluster][i]};
     }
     return best;
+}
+
+// The nearest first. Most are left out at a glance: what their samples add to the centre can't reach the bounds.
+MotionSearchResult_t CMotionSearchDB::FindInOtherLeaves(const Wanted& wanted) const {
+    MotionFeatures least, most;
+    least.fill(FLT_MAX), most.fill(-FLT_MAX);
+    int begin = 0;
+    for (const CVectorQuantizer& quantizer : m_residualQuantizer.m_subQuantizers) {
+        for (int i = 0; i < quantizer.m_nCentroids; ++i) {
+            int d = begin;
+            for (float value : quantizer.GetCentroid(i)) {
+                least[d] = std::min(least[d], value);
+                most[d] = std::max(most[d], value);
+                ++d;
+            }
+        }
+        begin += quantizer.m_nDimensions;
+    }
+
+    std::vector<std::pair<float, Leaf>> leaves;
+    const auto collect = [&](const auto& self, const CMotionSearchNode& node, int level) -> void {
+        for (int cluster = 0; cluster < node.m_quantizer.m_nCentroids; ++cluster) {
+            const CMotionSearchNode* child = node.m_children[cluster].get();
+            if (child && level + 1 < MotionDBIndex::kMaxLevels) {
+                self(self, *child, level + 1);
+                continue;
+            }
+            const Leaf leaf{&node, cluster};
+            const FeatureView centre = leaf.GetCentre();
+            float distance = 0;
+            bool canPass = true;
+            for (size_t d = 0; d < centre.size() && canPass; ++d) {
+                canPass = centre[d] + least[d] <= wanted.upper[d] && centre[d] + most[d] >= wanted.lower[d];
+                const float difference = wanted.weights[d] * (wanted.features[d] - centre[d]);
+                distance += difference * difference;
+            }
+            if (canPass) leaves.emplace_back(distance, leaf);
+        }
+    };
+    collect(collect, m_rootNode, 0);
+    std::ranges::stable_sort(leaves, {}, &std::pair<float, Leaf>::first);
+    for (const auto& [distance, leaf] : leaves)
+        if (const MotionSearchResult_t found = FindInLeaf(leaf, wanted); found.m_nSample >= 0) return found;
+    return {};
 }
 
 void CMotionSearchDB::DecodeSample(int sample, std::span<float> out) const {

@@ -2,8 +2,8 @@
 // Finds the moment, in hours of motion, whose features are nearest to wanted ones.
 //
 // A sample is one moment of a motion, described by a row of numbers, its features. Building the database sorts the
-// samples into a tree of clusters and keeps eight bytes of each. A search looks through a single cluster, so it finds a
-// sample that is near, but not always the nearest.
+// samples into a tree of clusters and keeps eight bytes of each. A search looks through the nearest cluster that has
+// what passes, so it finds a sample that is near, but not always the nearest.
 //
 //     CMotionSearchDB database;
 //     database.Build(features, dimensions, unselectable);
@@ -73,8 +73,7 @@ public:
     END_FIELDS
 
     bool IsEmpty() const { return m_codeIndices.IsEmpty(); }
-    // Each view has a number for every feature. Samples out of the bounds are avoided, but may come back when there is
-    // no other in the cluster.
+    // Each view has a number for every feature. Only samples within the bounds are found.
     MotionSearchResult_t FindNearestSample(FeatureView query, FeatureView weights, FeatureView lower,
                                            FeatureView upper) const;
     void DecodeSample(int sample, std::span<float> out) const; // about what it was built from
@@ -93,6 +92,11 @@ private:
         int cluster;
         FeatureView GetCentre() const { return node->m_quantizer.GetCentroid(cluster); }
     };
+    struct Wanted {
+        FeatureView features, weights, lower, upper;
+    };
+    MotionSearchResult_t FindInLeaf(const Leaf& leaf, const Wanted& wanted) const;
+    MotionSearchResult_t FindInOtherLeaves(const Wanted& wanted) const;
     Leaf FindLeaf(MotionDBIndex index) const;
     template <class Choose> Leaf Descend(Choose chooseCluster, MotionDBIndex* path = nullptr) const;
     Leaf FindNearestLeaf(FeatureView features, MotionDBIndex* path = nullptr) const;

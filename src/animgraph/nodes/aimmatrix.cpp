@@ -42,8 +42,7 @@ void CAimMatrixUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
 }
 
 void CAimMatrixUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
-    if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
-    CAnimUpdateNodeBase::Reset(context, startCycle);
+    if (!BeginReset(context)) return;
     if (m_pChildNode && m_bResetChild) m_pChildNode->Reset(context, startCycle);
     AimMatrixInstanceData& data = context.Get(m_data);
     context.Set(data.m_resetCount, uint8_t(data.m_resetCount + 1));

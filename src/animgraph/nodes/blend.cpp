@@ -7,7 +7,8 @@
 
 ENUM_ROWS(BlendKeyType, BLEND_KEY_TYPES)
 CLASS(BlendNodeInstanceData, void, .name = "BlendNode")
-REFLECTED_CLASS(CBlendUpdateNode, CAnimUpdateNodeBase)
+REFLECTED_CLASS(CBlendUpdateNode, CAnimUpdateNodeBase,
+                .bases = BASES(CBlendUpdateNode, CAnimUpdateNodeBase, IAnimVarBindingAdditionalContextLabelHelper))
 
 void CBlendUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CAnimUpdateNodeBase::AllocateInstanceData(builder);
@@ -148,8 +149,7 @@ void CBlendUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
 }
 
 void CBlendUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
-    if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
-    CAnimUpdateNodeBase::Reset(context, startCycle);
+    if (!BeginReset(context)) return;
     BlendNodeInstanceData& data = context.Get(m_data);
     data.m_dampedValue = context.GetFloatValue(m_blendValueSource, m_paramIndex);
     data.m_cycle.m_flCycle = startCycle;

@@ -3,6 +3,7 @@
 
 #include "animgraph/blendcycle.h"
 #include "animgraph/damping.h"
+#include "animgraph/inodes.h"
 #include "animgraph/updatenode.h"
 #include "animgraph/valuesources.h"
 #include "animgraph/variant.h"
@@ -24,7 +25,7 @@ struct BlendNodeInstanceData {
     END_FIELDS
 };
 
-class CBlendUpdateNode : public CAnimUpdateNodeBase {
+class CBlendUpdateNode : public CAnimUpdateNodeBase, public IAnimVarBindingAdditionalContextLabelHelper {
 public:
     FIELDS(CBlendUpdateNode)
     FIELD(CUtlVector<CAnimUpdateNodeRef>, m_children)
@@ -47,6 +48,7 @@ public:
     void PreUpdate(CAnimUpdateContext& context) const override;
     void Update(CAnimUpdateContext& context) const override;
     void UpdatePose(CAnimUpdateContext& context) const override;
+    CUtlString GetAdditionalContextLabel(const CAnimUpdateContext&) const override { return m_name; }
     float GetCycle(CAnimUpdateContext& context) const override;
     float GetDuration(CAnimUpdateContext& context) const override;
     PositionAndYaw_t GetFullCycleMotion(CAnimUpdateContext& context) const override;

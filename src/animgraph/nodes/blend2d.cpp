@@ -10,7 +10,9 @@ CLASS(BlendItem_t, void)
 CLASS(ActiveBlendItems_t, void)
 CLASS(Blend2DInstanceData, void, .name = "GridBlendNode")
 REFLECTED_CLASS(CBlend2DUpdateNode, CAnimUpdateNodeBase)
-CLASS(CBlend2DAnimNodeInstance, CAnimNodeInstanceBase)
+CLASS(IBlend2DAnimNodeInstance, void)
+CLASS(CBlend2DAnimNodeInstance, CAnimNodeInstanceBase,
+      .bases = BASES(CBlend2DAnimNodeInstance, CAnimNodeInstanceBase, IBlend2DAnimNodeInstance))
 
 void CBlend2DUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CAnimUpdateNodeBase::AllocateInstanceData(builder);
@@ -225,8 +227,7 @@ void CBlend2DUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
 }
 
 void CBlend2DUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
-    if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
-    CAnimUpdateNodeBase::Reset(context, startCycle);
+    if (!BeginReset(context)) return;
     Blend2DInstanceData& data = context.Get(m_data);
     if (!data.m_bInputOverride) data.m_vBlendInput = ReadInput(context);
     data.m_dampedValue = data.m_vBlendInput;

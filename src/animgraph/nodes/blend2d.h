@@ -112,20 +112,20 @@ private:
 };
 
 // Lets a tool take the blend over. What it sets counts while it has manual control.
-class CBlend2DAnimNodeInstance final : public CAnimNodeInstanceBase {
+class CBlend2DAnimNodeInstance final : public CAnimNodeInstanceBase, public IBlend2DAnimNodeInstance {
 public:
     using CAnimNodeInstanceBase::CAnimNodeInstanceBase;
     FIELDS(CBlend2DAnimNodeInstance)
     END_FIELDS
 
-    bool IsManualControl() const { return Data().m_bInputOverride; }
-    void SetManualControl(bool manual) { Data().m_bInputOverride = manual; }
-    Vector2D GetTargetBlendValue() const { return Data().m_vBlendInput; }
-    void SetTargetBlendValue(const Vector2D& value) { Data().m_vBlendInput = value; }
-    Vector2D GetCurrentBlendValue() const { return Data().m_dampedValue; }
-    void SetCycle(float cycle) { Data().m_cycle.m_flCycle = cycle; }
-    void SetPlaybackRate(float rate);
-    const ActiveBlendItems_t& GetActiveItems() const { return Data().m_activeItems; }
+    bool IsManualControl() const override { return Data().m_bInputOverride; }
+    void SetManualControl(bool manual) override { Data().m_bInputOverride = manual; }
+    Vector2D GetTargetBlendValue() const override { return Data().m_vBlendInput; }
+    void SetTargetBlendValue(const Vector2D& value) override { Data().m_vBlendInput = value; }
+    Vector2D GetCurrentBlendValue() const override { return Data().m_dampedValue; }
+    void SetCycle(float cycle) override { Data().m_cycle.m_flCycle = cycle; }
+    void SetPlaybackRate(float rate) override;
+    const ActiveBlendItems_t& GetActiveItems() const override { return Data().m_activeItems; }
 
 private:
     Blend2DInstanceData& Data() const;

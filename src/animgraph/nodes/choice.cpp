@@ -127,8 +127,7 @@ void CChoiceUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
 }
 
 void CChoiceUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
-    if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
-    CAnimUpdateNodeBase::Reset(context, startCycle);
+    if (!BeginReset(context)) return;
     if (m_choiceChangeMethod == ChoiceChangeMethod::OnCycleEnd) return;
     Choose(context, startCycle);
     context.Get(m_data).m_blend.Start(context, std::max(GetBlendTime(context), 0.0f)); // it is over

@@ -6,7 +6,9 @@
 CLASS(CAnimationLayer, void)
 CLASS(ChoreoInstanceData, void, .name = "ChoreoNode")
 REFLECTED_CLASS(CChoreoUpdateNode, CUnaryUpdateNode)
-CLASS(CChoreoAnimNodeInstance, CAnimNodeInstanceBase)
+CLASS(IChoreoAnimNodeInstance, void)
+CLASS(CChoreoAnimNodeInstance, CAnimNodeInstanceBase,
+      .bases = BASES(CChoreoAnimNodeInstance, CAnimNodeInstanceBase, IChoreoAnimNodeInstance))
 
 static bool IsLooping(const CAnimUpdateContext& context, int sequence) {
     const CModel* model = context.GetModel();

@@ -49,26 +49,26 @@ private:
 
 // For the game, which moves the cycles itself. Layers that aren't active, or don't exist, answer 0 and stay as they
 // are.
-class CChoreoAnimNodeInstance final : public CAnimNodeInstanceBase {
+class CChoreoAnimNodeInstance final : public CAnimNodeInstanceBase, public IChoreoAnimNodeInstance {
 public:
     using CAnimNodeInstanceBase::CAnimNodeInstanceBase;
     FIELDS(CChoreoAnimNodeInstance)
     END_FIELDS
 
     // Above all layers of the same or a lower priority. -1 when all layers are in use.
-    int AddLayer(int sequence, int priority);
-    void KillLayer(int layer, float killTime, float killDelay); // fades it out
-    void RemoveLayer(int layer);
-    bool IsLayerActive(int layer) const { return Find(layer); }
-    void SetLayerPriority(int layer, int priority);
-    float GetLayerWeight(int layer) const;
-    void SetLayerWeight(int layer, float weight);
-    bool IsLayerLooping(int layer) const;
-    void SetLayerLooping(int layer, bool looping);
-    void SetLayerFlag8(int layer, bool set);
-    float GetLayerCycle(int layer) const;
-    void SetLayerCycles(int layer, float cycle, float previousCycle);
-    void SetLayerCycle(int layer, float cycle); // the previous one stays
+    int AddLayer(int sequence, int priority) override;
+    void KillLayer(int layer, float killTime, float killDelay) override; // fades it out
+    void RemoveLayer(int layer) override;
+    bool IsLayerActive(int layer) const override { return Find(layer); }
+    void SetLayerPriority(int layer, int priority) override;
+    float GetLayerWeight(int layer) const override;
+    void SetLayerWeight(int layer, float weight) override;
+    bool IsLayerLooping(int layer) const override;
+    void SetLayerLooping(int layer, bool looping) override;
+    void SetLayerFlag8(int layer, bool set) override;
+    float GetLayerCycle(int layer) const override;
+    void SetLayerCycles(int layer, float cycle, float previousCycle) override;
+    void SetLayerCycle(int layer, float cycle) override; // the previous one stays
 
 private:
     std::span<CAnimationLayer> GetLayers() const;

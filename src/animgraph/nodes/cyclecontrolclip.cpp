@@ -5,7 +5,9 @@
 #include "animgraph/sequencemotion.h"
 
 CLASS(CycleClipInstanceData, void, .name = "CycleControlClipNode")
-REFLECTED_CLASS(CCycleControlClipUpdateNode, CLeafUpdateNode)
+REFLECTED_CLASS(CCycleControlClipUpdateNode, CLeafUpdateNode,
+                .bases = BASES(CCycleControlClipUpdateNode, CLeafUpdateNode,
+                               IAnimVarBindingAdditionalContextLabelHelper))
 
 void CCycleControlClipUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CLeafUpdateNode::AllocateInstanceData(builder);
@@ -74,4 +76,8 @@ void CCycleControlClipUpdateNode::GetFootMotion(CAnimUpdateContext& context, con
         SampleFeet(*sequence, feet, root, data.GetStep(), m_duration, false);
     else if (m_hSequence == -1)
         feet = CFootMotionArray(feet.Count());
+}
+
+CUtlString CCycleControlClipUpdateNode::GetAdditionalContextLabel(const CAnimUpdateContext& context) const {
+    return GetSequenceLabel(context, m_hSequence);
 }

@@ -2,6 +2,7 @@
 // Shows an animation at the cycle that a value gives.
 
 #include "animgraph/cycles.h"
+#include "animgraph/inodes.h"
 #include "animgraph/tags.h"
 #include "animgraph/updatenode.h"
 #include "animgraph/valuesources.h"
@@ -16,7 +17,7 @@ struct CycleClipInstanceData {
     CycleStep GetStep() const { return {m_flPrevCycle, m_flCycle}; } // it goes back instead of round
 };
 
-class CCycleControlClipUpdateNode : public CLeafUpdateNode {
+class CCycleControlClipUpdateNode : public CLeafUpdateNode, public IAnimVarBindingAdditionalContextLabelHelper {
 public:
     FIELDS(CCycleControlClipUpdateNode)
     FIELD(CUtlVector<TagSpan_t>, m_tags)
@@ -28,6 +29,7 @@ public:
 
     void PreUpdate(CAnimUpdateContext& context) const override;
     void UpdatePose(CAnimUpdateContext& context) const override;
+    CUtlString GetAdditionalContextLabel(const CAnimUpdateContext& context) const override;
     float GetCycle(CAnimUpdateContext& context) const override;
     PositionAndYaw_t GetFullCycleMotion(CAnimUpdateContext& context) const override;
     PositionAndYaw_t GetMotionToCycleEnd(CAnimUpdateContext& context, float) const override; // always from now

@@ -83,8 +83,7 @@ void CDirectionalBlendUpdateNode::UpdatePose(CAnimUpdateContext& context) const 
 }
 
 void CDirectionalBlendUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
-    if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
-    CLeafUpdateNode::Reset(context, startCycle);
+    if (!BeginReset(context)) return;
     DirectionalBlendInstanceData& data = context.Get(m_data);
     data.m_dampedValue = ReadHeading(context);
     UpdateBlend(context);

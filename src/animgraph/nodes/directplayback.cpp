@@ -12,7 +12,9 @@ CLASS(CDirectPlaybackTagData, void)
 CLASS(PlaybackSlot_t, void)
 CLASS(DirectPlaybackInstanceData, void, .name = "DirectPlaybackNode")
 REFLECTED_CLASS(CDirectPlaybackUpdateNode, CUnaryUpdateNode)
-CLASS(CDirectPlaybackAnimNodeInstance, CAnimNodeInstanceBase)
+CLASS(IDirectPlaybackAnimNodeInstance, void)
+CLASS(CDirectPlaybackAnimNodeInstance, CAnimNodeInstanceBase,
+      .bases = BASES(CDirectPlaybackAnimNodeInstance, CAnimNodeInstanceBase, IDirectPlaybackAnimNodeInstance))
 
 void CDirectPlaybackUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);
@@ -54,6 +56,12 @@ const ISequence& CDirectPlaybackUpdateNode::GetSequence(const CAnimUpdateContext
     static const CSmartPtr<ISequence> empty(new ISequence);
     const CModel* model = context.GetModel();
     return model ? model->GetSequence(sequence) : *empty;
+}
+
+CUtlString CDirectPlaybackUpdateNode::DescribeState(CAnimUpdateContext& context) const {
+    const PlaybackSlot_t* slot = GetCurrentSlot(context);
+    if (!slot || slot->m_hSequence == -1) return {};
+    return CUtlString(" Scripted Sequence: ") + GetSequence(context, slot->m_hSequence).GetName();
 }
 
 int CDirectPlaybackUpdateNode::FindTagSet(const ISequence& sequence) const {

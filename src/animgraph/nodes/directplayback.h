@@ -60,6 +60,7 @@ public:
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
     void RestoreInstanceState(CAnimUpdateContext& context) const override;
     const AnimNodeInstanceKind& GetInstanceKind() const override;
+    CUtlString DescribeState(CAnimUpdateContext& context) const override;
 
 private:
     friend class CDirectPlaybackAnimNodeInstance;
@@ -82,22 +83,23 @@ private:
 };
 
 // For the game.
-class CDirectPlaybackAnimNodeInstance final : public CAnimNodeInstanceBase {
+class CDirectPlaybackAnimNodeInstance final : public CAnimNodeInstanceBase, public IDirectPlaybackAnimNodeInstance {
 public:
     using CAnimNodeInstanceBase::CAnimNodeInstanceBase;
     FIELDS(CDirectPlaybackAnimNodeInstance)
     END_FIELDS
 
     // With a target, the character gets there while the animation fades in.
-    void PlaySequence(int sequence, const Vector& targetPosition, float targetFacing);
-    void PlaySequence(int sequence) { Node().Play(*m_pContext, sequence); }
-    void StopSequence() { PlaySequence(-1); }
-    int GetCurrentSequence() const; // -1: none plays
-    void SetLooping(bool looping);
-    void SetMovementMode(uint32_t mode) { Data().m_nMovementMode = int(mode); } // 1: loops don't count as movement
-    void SetForcedCycle(float cycle);                                           // from 0 to 1, until the next animation
-    void SetSequenceCycleZeroTime(float time);
-    float GetSequenceCycleZeroTime() const; // 0: none plays
+    void PlaySequence(int sequence, const Vector& targetPosition, float targetFacing) override;
+    void PlaySequence(int sequence) override { Node().Play(*m_pContext, sequence); }
+    void StopSequence() override { PlaySequence(-1); }
+    int GetCurrentSequence() const override; // -1: none plays
+    float GetCycle() const override { return CAnimNodeInstanceBase::GetCycle(); }
+    void SetLooping(bool looping) override;
+    void SetMovementMode(int32_t mode) override { Data().m_nMovementMode = mode; } // 1: loops don't count as movement
+    void SetForcedCycle(float cycle) override; // from 0 to 1, until the next animation
+    void SetSequenceCycleZeroTime(float time) override;
+    float GetSequenceCycleZeroTime() const override; // 0: none plays
 
 private:
     const CDirectPlaybackUpdateNode& Node() const { return static_cast<const CDirectPlaybackUpdateNode&>(m_Node); }

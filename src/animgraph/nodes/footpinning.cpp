@@ -6,7 +6,9 @@
 ENUM_ROWS(FootPinningTimingSource, FOOT_PINNING_TIMING_SOURCES)
 CLASS(FootPinningInstanceData, void, .name = "FootPinningNode")
 REFLECTED_CLASS(CFootPinningUpdateNode, CUnaryUpdateNode)
-CLASS(CFootPinningAnimNodeInstance, CAnimNodeInstanceBase)
+CLASS(IFootPinningAnimNodeInstance, void)
+CLASS(CFootPinningAnimNodeInstance, CAnimNodeInstanceBase,
+      .bases = BASES(CFootPinningAnimNodeInstance, CAnimNodeInstanceBase, IFootPinningAnimNodeInstance))
 
 void CFootPinningUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);
@@ -33,8 +35,7 @@ void CFootPinningUpdateNode::ReleaseFeet(CAnimUpdateContext& context) const {
 }
 
 void CFootPinningUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
-    if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
-    CAnimUpdateNodeBase::Reset(context, startCycle);
+    if (!BeginReset(context)) return;
     if (m_pChildNode && m_bResetChild) m_pChildNode->Reset(context, startCycle);
     FootPinningInstanceData& data = context.Get(m_data);
     context.Set(data.m_resetCount, uint8_t(data.m_resetCount + 1));
@@ -89,9 +90,7 @@ const AnimNodeInstanceKind& CFootPinningUpdateNode::GetInstanceKind() const {
     return kAnimNodeInstance<CFootPinningAnimNodeInstance>;
 }
 
-CFootPinningAnimNodeInstance::PinState CFootPinningAnimNodeInstance::GetFootPinState(int foot) const {
-    const FootPinningFootState_t& state = Node().GetFeet(*m_pContext)[foot];
-    if (!state.m_bPinned) return PinState::Free;
-    return state.m_blend.GetShareOf(Node().m_poseOpFixedData.m_flBlendTime) >= 1 ? PinState::Pinned
-                                                                                 : PinState::BlendingIn;
+int CFootPinningAnimNodeInstance::GetFootPinState(int foot) const {
+    if (!Foot(foot).m_bPinned) return 0;
+    return Foot(foot).m_blend.GetShareOf(Node().m_poseOpFixedData.m_flBlendTime) >= 1 ? 2 : 1;
 }

@@ -43,17 +43,19 @@ private:
 };
 
 // Feet count as in the node's settings.
-class CFootPinningAnimNodeInstance final : public CAnimNodeInstanceBase {
+class CFootPinningAnimNodeInstance final : public CAnimNodeInstanceBase, public IFootPinningAnimNodeInstance {
 public:
     using CAnimNodeInstanceBase::CAnimNodeInstanceBase;
     FIELDS(CFootPinningAnimNodeInstance)
     END_FIELDS
 
-    enum class PinState { Free, BlendingIn, Pinned };
-    int GetFootCount() const { return int(Node().GetFeet(*m_pContext).size()); }
-    const FootBase_t& GetPinnedFootBase(int foot) const { return Node().GetFeet(*m_pContext)[foot].m_pinnedFootBase; }
-    PinState GetFootPinState(int foot) const;
+    int GetFootCount() const override { return int(Node().GetFeet(*m_pContext).size()); }
+    Vector GetPinnedToePosition(int foot) const override { return Foot(foot).m_pinnedFootBase.m_vToePosition; }
+    Vector GetPinnedHeelToToe(int foot) const override { return Foot(foot).m_pinnedFootBase.m_vHeelToToe; }
+    Vector GetPinnedGroundNormal(int foot) const override { return Foot(foot).m_pinnedFootBase.m_vGroundNormal; }
+    int GetFootPinState(int foot) const override;
 
 private:
     const CFootPinningUpdateNode& Node() const { return static_cast<const CFootPinningUpdateNode&>(m_Node); }
+    const FootPinningFootState_t& Foot(int foot) const { return Node().GetFeet(*m_pContext)[foot]; }
 };

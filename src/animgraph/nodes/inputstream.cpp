@@ -6,7 +6,9 @@
 ENUM_ROWS(PoseStreamSpace, POSE_STREAM_SPACES)
 CLASS(InputStreamInstanceData, void, .name = "InputStreamNode")
 REFLECTED_CLASS(CInputStreamUpdateNode, CLeafUpdateNode)
-CLASS(CInputStreamAnimNodeInstance, CAnimNodeInstanceBase)
+CLASS(IInputStreamAnimNodeInstance, void)
+CLASS(CInputStreamAnimNodeInstance, CAnimNodeInstanceBase,
+      .bases = BASES(CInputStreamAnimNodeInstance, CAnimNodeInstanceBase, IInputStreamAnimNodeInstance))
 
 namespace {
 

@@ -30,14 +30,14 @@ private:
     CAnimInstanceRecord<InputStreamInstanceData> m_data;
 };
 
-class CInputStreamAnimNodeInstance final : public CAnimNodeInstanceBase {
+class CInputStreamAnimNodeInstance final : public CAnimNodeInstanceBase, public IInputStreamAnimNodeInstance {
 public:
     using CAnimNodeInstanceBase::CAnimNodeInstanceBase;
     FIELDS(CInputStreamAnimNodeInstance)
     END_FIELDS
 
-    int GetBoneCount() const { return Node().GetBoneCount(); }
-    void SetInputStream(std::span<const CTransform> bones, PoseStreamSpace space) const {
+    int GetBoneCount() const override { return Node().GetBoneCount(); }
+    void SetInputStream(std::span<const CTransform> bones, PoseStreamSpace space) const override {
         Node().SetInputStream(*m_pContext, bones, space);
     }
 

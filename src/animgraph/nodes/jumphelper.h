@@ -5,7 +5,7 @@
 #include "animgraph/variant.h"
 
 #define JUMP_CORRECTION_METHODS(ROW)                                                                                   \
-    ROW(ScaleMotion, 0, "Scale Motion", "Scale the motion of the animation to reach the target.")                      \
+    ROW(ScaleMotion, 0, "Scale Animation Motion", "Scale the motion of the animation to reach the target.")            \
     ROW(AddCorrectionDelta, 1, "Add Correction Delta", "Spread what is missing to the target over the jump.")
 ENUM(JumpCorrectionMethod, int32_t, JUMP_CORRECTION_METHODS)
 

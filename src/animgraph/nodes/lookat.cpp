@@ -41,8 +41,7 @@ void CLookAtUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
 }
 
 void CLookAtUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
-    if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
-    CAnimUpdateNodeBase::Reset(context, startCycle);
+    if (!BeginReset(context)) return;
     if (m_pChildNode && m_bResetChild) m_pChildNode->Reset(context, startCycle);
     LookAtInstanceData& data = context.Get(m_data);
     context.Set(data.m_resetCount, uint8_t(data.m_resetCount + 1));

@@ -91,8 +91,7 @@ void CSelectorUpdateNode::UpdateTag(CAnimUpdateContext& context) const {
 }
 
 void CSelectorUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
-    if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
-    CAnimUpdateNodeBase::Reset(context, startCycle);
+    if (!BeginReset(context)) return;
     SelectorInstanceData& data = context.Get(m_data);
     data.m_blend.Start(context);
     data.m_currentIndex = GetSelectedIndex(context);

@@ -4,7 +4,11 @@
 #include "animgraph/poses/sampling.h"
 #include "animgraph/sequencemotion.h"
 
-REFLECTED_CLASS(CSequenceUpdateNode, CLeafUpdateNode)
+REFLECTED_CLASS(CSequenceUpdateNode, CLeafUpdateNode,
+                .bases = BASES(CSequenceUpdateNode, CLeafUpdateNode, IAnimVarBindingAdditionalContextLabelHelper))
+CLASS(ISequenceAnimNodeInstance, void)
+CLASS(CSequenceAnimNodeInstance, CAnimNodeInstanceBase,
+      .bases = BASES(CSequenceAnimNodeInstance, CAnimNodeInstanceBase, ISequenceAnimNodeInstance))
 
 const ISequence* FindSequence(const CAnimUpdateContext& context, int sequence) {
     const CModel* model = context.GetModel();
@@ -24,6 +28,10 @@ void CSequenceUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder
 
 void CSequenceUpdateNode::RestoreInstanceState(CAnimUpdateContext& context) const { Cycle(context).Resume(context); }
 
+const AnimNodeInstanceKind& CSequenceUpdateNode::GetInstanceKind() const {
+    return kAnimNodeInstance<CSequenceAnimNodeInstance>;
+}
+
 // --- Playing --------------------------------------------------------------------------------------------
 
 void CSequenceUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
@@ -41,8 +49,7 @@ void CSequenceUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
 }
 
 void CSequenceUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
-    if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
-    CLeafUpdateNode::Reset(context, startCycle);
+    if (!BeginReset(context)) return;
     const float cycle = m_playbackSpeed < 0 ? 1 - startCycle : startCycle;
     Cycle(context).Reset(context, cycle, cycle);
 }
@@ -84,4 +91,8 @@ void CSequenceUpdateNode::GetFootMotion(CAnimUpdateContext& context, const Posit
         SampleFeet(*sequence, feet, root, Cycle(context).GetStep(), GetDuration(context), m_bLoop);
     else if (m_hSequence == -1)
         feet = CFootMotionArray(feet.Count());
+}
+
+CUtlString CSequenceUpdateNode::GetAdditionalContextLabel(const CAnimUpdateContext& context) const {
+    return GetSequenceLabel(context, m_hSequence);
 }

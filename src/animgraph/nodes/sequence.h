@@ -2,6 +2,7 @@
 // Plays an animation, with its events, tags and curves of parameters.
 
 #include "animgraph/networkedcycle.h"
+#include "animgraph/nodeinstance.h"
 #include "animgraph/paramspans.h"
 #include "animgraph/tags.h"
 #include "animgraph/updatenode.h"
@@ -10,7 +11,7 @@
 // Null when the character's model has no such animation.
 const ISequence* FindSequence(const CAnimUpdateContext& context, int sequence);
 
-class CSequenceUpdateNode : public CLeafUpdateNode {
+class CSequenceUpdateNode : public CLeafUpdateNode, public IAnimVarBindingAdditionalContextLabelHelper {
 public:
     FIELDS(CSequenceUpdateNode)
     FIELD(CParamSpanUpdater, m_paramSpans)
@@ -23,6 +24,7 @@ public:
 
     void PreUpdate(CAnimUpdateContext& context) const override;
     void UpdatePose(CAnimUpdateContext& context) const override;
+    CUtlString GetAdditionalContextLabel(const CAnimUpdateContext& context) const override;
     float GetCycle(CAnimUpdateContext& context) const override; // in the direction of play
     float GetDuration(CAnimUpdateContext& context) const override;
     PositionAndYaw_t GetFullCycleMotion(CAnimUpdateContext& context) const override;
@@ -35,6 +37,7 @@ public:
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
     void Reset(CAnimUpdateContext& context, float startCycle) const override;
     void RestoreInstanceState(CAnimUpdateContext& context) const override;
+    const AnimNodeInstanceKind& GetInstanceKind() const override;
 
     // That durations are told for.
     virtual float GetPlaybackSpeed(CAnimUpdateContext&) const { return m_playbackSpeed; }
@@ -45,4 +48,12 @@ protected:
 private:
     CNetworkedCycle& Cycle(CAnimUpdateContext& context) const;
     CAnimInstanceRecord<CNetworkedCycle> m_cycle;
+};
+
+class CSequenceAnimNodeInstance final : public CAnimNodeInstanceBase, public ISequenceAnimNodeInstance {
+public:
+    using CAnimNodeInstanceBase::CAnimNodeInstanceBase;
+    FIELDS(CSequenceAnimNodeInstance)
+    END_FIELDS
+    float GetCycle() const override { return CAnimNodeInstanceBase::GetCycle(); }
 };

@@ -12,7 +12,6 @@ void CSetFacingUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
 }
 
 void CSetFacingUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
-    if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
-    CAnimUpdateNodeBase::Reset(context, startCycle);
+    if (!BeginReset(context)) return;
     if (m_pChildNode && m_bResetChild) m_pChildNode->Reset(context, startCycle);
 }

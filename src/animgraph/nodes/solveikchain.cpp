@@ -7,6 +7,9 @@ ENUM_ROWS(SolveIKChainAnimNodeDebugSetting, SOLVE_IK_DEBUG_SETTINGS)
 CLASS(ChainToSolveData_t, void)
 CLASS(SolveIKChainPoseOpFixedSettings_t, void)
 REFLECTED_CLASS(CSolveIKChainUpdateNode, CUnaryUpdateNode)
+CLASS(ISolveIKChainAnimNodeInstance, void)
+CLASS(CSolveIKChainAnimNodeInstance, CAnimNodeInstanceBase,
+      .bases = BASES(CSolveIKChainAnimNodeInstance, CAnimNodeInstanceBase, ISolveIKChainAnimNodeInstance))
 
 // --- Targets --------------------------------------------------------------------------------------------
 
@@ -132,4 +135,32 @@ void CSolveIKChainUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
     SetPoseHandle(context,
                   context.AddPoseOperation<CSolveIKChainPoseOperation>(
                       *this, GetPoseOf(m_pChildNode, context), m_opFixedData, targets));
+}
+
+// --- For tools ------------------------------------------------------------------------------------------
+
+const AnimNodeInstanceKind& CSolveIKChainUpdateNode::GetInstanceKind() const {
+    return kAnimNodeInstance<CSolveIKChainAnimNodeInstance>;
+}
+
+std::vector<IKSolveEntry> CSolveIKChainAnimNodeInstance::GetIKSolveEntries(const CAnimPose& pose) const {
+    std::vector<IKSolveEntry> entries;
+    const CModel* model = m_pContext->GetModel();
+    if (!model) return entries;
+    const auto& node = static_cast<const CSolveIKChainUpdateNode&>(m_Node);
+    CSmartPtr<CAnimPose> copy(new CAnimPose);
+    copy->SetSkeleton(CSmartPtr(const_cast<CAnimSkeleton*>(pose.GetSkeleton())));
+    *copy = pose;
+    const IK::CAnimPoseWrapper accessor(*model, copy, m_pContext->GetSettings().m_startingLocalToWorld);
+    const CUtlVector<IKChainData>& chains = GetIKChains(*model);
+    const std::span<const CTransform> targets = node.GetTargets(*m_pContext);
+    for (int i = 0; i < node.m_opFixedData.m_ChainsToSolveData.Count(); ++i) {
+        const ChainToSolveData_t& chain = node.m_opFixedData.m_ChainsToSolveData[i];
+        if (!chains.IsValidIndex(chain.m_nChainIndex)) continue;
+        const CTransform parameters = size_t(i) < targets.size() ? targets[i] : CTransform();
+        entries.push_back({&chains[chain.m_nChainIndex],
+                           &chain.m_SolverSettings,
+                           FindIKTarget(chain, accessor, parameters, m_pContext->GetTime())});
+    }
+    return entries;
 }

@@ -1,9 +1,11 @@
 #pragma once
 // Lets chains of bones reach for targets: bones, or places that parameters give.
 
+#include "animgraph/ikchain.h"
 #include "animgraph/iksettings.h"
+#include "animgraph/nodeinstance.h"
 #include "animgraph/poseaccessor.h"
-#include "animgraph/updatenode.h"
+#include "animgraph/updatecontext.h"
 
 // Moves a target about, so that somebody can see the chain work.
 #define SOLVE_IK_DEBUG_SETTINGS(ROW)                                                                                   \
@@ -44,9 +46,25 @@ public:
     void PreUpdate(CAnimUpdateContext& context) const override;
     void UpdatePose(CAnimUpdateContext& context) const override;
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
+    const AnimNodeInstanceKind& GetInstanceKind() const override;
+    std::span<const CTransform> GetTargets(CAnimUpdateContext& context) const { return context.Get(m_targets); }
 
 private:
     CAnimInstanceArray<CTransform> m_targets; // what the parameters say
+};
+
+struct IKSolveEntry {
+    const IKChainData* m_pChain; // of the model
+    const IKSolverSettings_t* m_pSettings;
+    CTransform m_target; // in the world
+};
+
+class CSolveIKChainAnimNodeInstance final : public CAnimNodeInstanceBase, public ISolveIKChainAnimNodeInstance {
+public:
+    using CAnimNodeInstanceBase::CAnimNodeInstanceBase;
+    FIELDS(CSolveIKChainAnimNodeInstance)
+    END_FIELDS
+    std::vector<IKSolveEntry> GetIKSolveEntries(const CAnimPose& pose) const override;
 };
 
 // Where a chain of the model is to reach in the world. `parameters` is what its parameters say, `time` that of the

@@ -26,15 +26,17 @@ void CWayPointHelperUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     data.m_vMovement = {};
     data.m_vRotation = {};
     data.m_bStopUpdatingWaypointPos |= movement->GetData(context).m_bGoalChanged;
-    if (!m_pChildNode || movement->GetPath(context).IsEmpty()) return;
+    if (!m_pChildNode) return;
     const float cycle = m_pChildNode->GetCycle(context);
     if (cycle < m_flStartCycle) return;
 
-    if (!data.m_bStopUpdatingWaypointPos || !data.m_bHasWaypointPos) {
+    const bool isFollowing = !data.m_bStopUpdatingWaypointPos || !data.m_bHasWaypointPos;
+    if (isFollowing && !movement->GetPath(context).IsEmpty()) {
         data.m_vWaypointPosWS =
             m_bOnlyGoals ? movement->GetPath(context).GetGoal() : movement->GetNextWayPointPosition(context);
         data.m_bHasWaypointPos = true;
     }
+    if (!data.m_bHasWaypointPos) return; // once found, a target also counts without a path
     const Vector animated = m_pChildNode->GetMotionToCycleEnd(context).Position();
     const Vector target =
         InvertCTransform(context.GetSettings().m_startingLocalToWorld).TransformPoint(data.m_vWaypointPosWS);

@@ -1,7 +1,7 @@
 #include "animgraph/poses/footlock.h"
 
 #include "animgraph/convars.h"
-#include "animgraph/debugrenderer.h"
+#include "animgraph/footlock/footlocknode.h"
 #include "animgraph/iksolvers.h"
 #include "animgraph/poses/rotations.h"
 #include "animgraph/updatecontext.h"
@@ -206,7 +206,8 @@ CSmartPtr<CAnimPose> CFootLockPoseOperation::Execute(CPoseEvaluationContext& con
               m_flTimeScale,
               pose,
               context.GetWorldTransform(),
-              graph->m_pDebugRenderer,
+              graph->m_pVisualization->GetRenderer(g_FootLockVisualizer,
+                                                   int(FootLockSubVisualization::FOOTLOCKSUBVISUALIZATION_IKSolve)),
               graph->Get(m_Data),
               std::min({int(feet.size()), m_Settings.m_footInfo.Count(), kMaxFeet}),
               {},

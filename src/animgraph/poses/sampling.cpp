@@ -21,3 +21,9 @@ CPoseHandle RecordSequence(CAnimUpdateContext& context, const CAnimUpdateNodeBas
     if (sequence != -1) context.AddSequenceLayer(sequence, step);
     return context.AddPoseOperation<CFetchCyclePoseOperation>(node, sequence, WrapCycle(step.to));
 }
+
+CUtlString GetSequenceLabel(const CAnimUpdateContext& context, int sequence) {
+    const CModel* model = context.GetModel();
+    const char* name = model ? model->GetSequence(sequence).GetName() : "";
+    return *name ? name : "<unknown>";
+}

@@ -31,3 +31,6 @@ public:
 private:
     CPoseHandle m_hPose;
 };
+
+// For tools: the name of an animation of the model.
+CUtlString GetSequenceLabel(const CAnimUpdateContext& context, int sequence);

@@ -115,8 +115,8 @@ CSmartPtr<CAnimPose> CTwoBoneIKPoseOperation::Execute(CPoseEvaluationContext& co
     CSmartPtr<CAnimPose> pose = context.GetWritablePose(m_hInput);
     const CTransform target = GetTarget(context, *pose);
     const CAnimUpdateContext* graph = context.GetUpdateContext();
-    if (graph && graph->m_pDebugRenderer && animgraph_ik_debug.GetOrDefault())
-        DrawLimb(*graph->m_pDebugRenderer, context.GetWorldTransform(), *pose, m_Settings, target);
+    if (graph && animgraph_ik_debug.GetOrDefault())
+        DrawLimb(*graph->m_pVisualization, context.GetWorldTransform(), *pose, m_Settings, target);
     SolveTwoBoneIK(*pose, m_Settings, target);
     return pose;
 }

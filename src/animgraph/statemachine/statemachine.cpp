@@ -48,16 +48,17 @@ int CAnimStateMachineUpdater::GetPrevStateIndex(CAnimUpdateContext& context) con
     return context.Get(m_data).m_prevStateIndex;
 }
 
-std::optional<CAnimStateMachineUpdater::LastTransition>
-CAnimStateMachineUpdater::GetLastTransition(CAnimUpdateContext& context) const {
+bool CAnimStateMachineUpdater::GetLastTransition(CAnimUpdateContext& context, int& slot, int& state) const {
     const int transition = GetCurrentTransitionIndex(context);
-    if (transition == -1) return {};
-    for (int state = 0; state < m_states.Count(); ++state) {
-        const CUtlVector<int32_t>& ways = m_states[state].m_transitionIndices;
+    for (int i = 0; transition != -1 && i < m_states.Count(); ++i) {
+        const CUtlVector<int32_t>& ways = m_states[i].m_transitionIndices;
         const auto found = std::ranges::find(ways, transition);
-        if (found != ways.end()) return LastTransition{int(found - ways.begin()), state};
+        if (found == ways.end()) continue;
+        slot = int(found - ways.begin());
+        state = i;
+        return true;
     }
-    return {};
+    return false;
 }
 
 // --- Actions --------------------------------------------------------------------------------------------

@@ -12,8 +12,12 @@ CLASS(StateNodeInstanceData, void, .name = "StateMachineNode")
 static void Reflect(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::ObjectName(&CAnimUpdateNodeBase::GetName));
 }
-REFLECTED_CLASS(CStateMachineUpdateNode, CAnimUpdateNodeBase, .reflect = Reflect)
-CLASS(CStateMachineAnimNodeInstance, CAnimNodeInstanceBase)
+REFLECTED_CLASS(CStateMachineUpdateNode, CAnimUpdateNodeBase,
+                .bases = BASES(CStateMachineUpdateNode, CAnimUpdateNodeBase,
+                               IAnimVarBindingAdditionalContextLabelHelper),
+                .reflect = Reflect)
+CLASS(CStateMachineAnimNodeInstance, CAnimNodeInstanceBase,
+      .bases = BASES(CStateMachineAnimNodeInstance, CAnimNodeInstanceBase, IAnimStateMachineInstance))
 
 void CStateMachineUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CAnimUpdateNodeBase::AllocateInstanceData(builder);
@@ -158,8 +162,7 @@ void CStateMachineUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
 }
 
 void CStateMachineUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
-    if (WasResetThisUpdate(context) || GetLastUpdateId(context) == context.GetUpdateId()) return;
-    CAnimUpdateNodeBase::Reset(context, startCycle);
+    if (!BeginReset(context)) return;
     m_stateMachine.Reset(context);
     StateNodeInstanceData& data = context.Get(m_data);
     data.m_vTransitionVelocityDeltaWS = {};

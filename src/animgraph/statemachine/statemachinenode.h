@@ -47,7 +47,9 @@ struct StateNodeInstanceData {
     END_FIELDS
 };
 
-class CStateMachineUpdateNode final : public CSwitchUpdateNode, public IStateChangeListener {
+class CStateMachineUpdateNode final : public CSwitchUpdateNode,
+                                      public IStateChangeListener,
+                                      public IAnimVarBindingAdditionalContextLabelHelper {
 public:
     FIELDS(CStateMachineUpdateNode)
     FIELD(CAnimStateMachineUpdater, m_stateMachine)
@@ -65,6 +67,7 @@ public:
     void Update(CAnimUpdateContext& context) const override;
     void PostUpdate(CAnimUpdateContext& context) const override;
     void UpdatePose(CAnimUpdateContext& context) const override;
+    CUtlString GetAdditionalContextLabel(const CAnimUpdateContext&) const override { return m_name; }
     PositionAndYaw_t GetMotionToCycleEnd(CAnimUpdateContext& context, float fromCycle) const override;
     bool IsFinished(CAnimUpdateContext& context) const override; // in an end state, with its child
     float GetTimeRemaining(CAnimUpdateContext& context) const override;
@@ -98,16 +101,16 @@ private:
     CAnimInstanceArray<float> m_weights; // of each state
 };
 
-class CStateMachineAnimNodeInstance final : public CAnimNodeInstanceBase {
+class CStateMachineAnimNodeInstance final : public CAnimNodeInstanceBase, public IAnimStateMachineInstance {
 public:
     using CAnimNodeInstanceBase::CAnimNodeInstanceBase;
     FIELDS(CStateMachineAnimNodeInstance)
     END_FIELDS
 
-    int GetStateCount() const { return Machine().m_states.Count(); }
-    int GetCurrentStateIndex() const { return Machine().GetCurrentStateIndex(*m_pContext); }
-    std::optional<CAnimStateMachineUpdater::LastTransition> GetLastTransition() const {
-        return Machine().GetLastTransition(*m_pContext);
+    int GetStateCount() const override { return Machine().m_states.Count(); }
+    int GetCurrentStateIndex() const override { return Machine().GetCurrentStateIndex(*m_pContext); }
+    bool GetLastTransition(int& slot, int& state) const override {
+        return Machine().GetLastTransition(*m_pContext, slot, state);
     }
 
 private:

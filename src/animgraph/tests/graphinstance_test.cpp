@@ -207,7 +207,7 @@ TEST(GraphInstance, PosesBetweenTwoUpdatesAreBlended) {
         float time, height, x;
     } cases[] = {{0, 10, 10}, {1.000005f, 10, 10}, {1.5f, 15, 20}, {1.75f, 17.5f, 25}, {3, 20, 30}};
     for (const Case& c : cases) {
-        const CAnimationGraphInstance::PoseAtTime found = instance->GetPoseAtTime(c.time);
+        const AnimPoseAtTime_t found = instance->GetPoseAtTime(c.time);
         EXPECT_NEAR(found.pose->GetLocalTransforms()[0].position.z, c.height, 1e-3f) << c.time;
         EXPECT_NEAR(found.transform.position.x, c.x, 1e-3f) << c.time;
     }

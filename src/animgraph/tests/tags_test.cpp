@@ -11,7 +11,7 @@ using testing::ElementsAre;
 namespace {
 
 struct Listener : IAnimTagListener {
-    void OnTagEvent(const CAnimTagBase& tag, const AnimTagEvent_t& event) override {
+    void OnTagEvent(const IAnimTag& tag, const AnimTagEvent_t& event) override {
         static constexpr const char* kNames[] = {"pulse", "start", "end"};
         char text[64];
         snprintf(text,
@@ -69,7 +69,7 @@ TEST_F(TagTest, ListenersHearOfStartsAndEnds) {
         context.ActivateTag(9, 0);
         context.ActivateTag(-1, 0);
     });
-    EXPECT_TRUE(tags.IsTagActive(AnimTagID('a')));
+    EXPECT_TRUE(tags.IsTagActiveByID(AnimTagID('a')));
     Update([](CAnimUpdateContext& context) { context.ActivateTag(0, 0.6f); });
     Update();
     Update([](CAnimUpdateContext& context) { context.PulseTag(0, 1.6f); });

@@ -4,6 +4,9 @@
 #include "animgraph/parameters.h"
 #include "animgraph/paramspans.h"
 #include "animgraph/posecache.h"
+#include "modeldata/animskeleton.h"
+#include "morv0/kv3text.h"
+#include "schemalib/serialize.h"
 
 #include <cfloat>
 #include <cmath>
@@ -163,4 +166,20 @@ TEST(PoseCache, KeepsTheLatestTwelveInOrder) {
     EXPECT_EQ(cache.Count(), 12);
     EXPECT_EQ(cache[0].m_flTime, 2);
     EXPECT_EQ(cache.GetNewest().m_flTime, 13);
+}
+
+TEST(Transforms, KeepTheirSizeWhenTheFileHasNoScale) {
+    CAnimSkeleton skeleton;
+    KeyValues3 stored;
+    ASSERT_TRUE(LoadKV3Text_NoHeader(&stored, nullptr, R"({ m_localSpaceTransforms = [
+        [ 1.0, 2.0, 3.0, 0.0, 0.0, 0.0, 0.0, 1.0 ],
+        [ 1.0, 2.0, 3.0, 0.0, 0.0, 0.0, 1.0 ],
+        [ 1.0, 2.0, 3.0, 2.0, 0.0, 0.0, 0.0, 1.0 ] ] })"));
+    ASSERT_TRUE(LoadObject(skeleton, stored));
+    const float scales[] = {1, 1, 2};
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(skeleton.m_localSpaceTransforms[i].scale, scales[i]) << i;
+        EXPECT_EQ(skeleton.m_localSpaceTransforms[i].position, Vector(1, 2, 3));
+        EXPECT_EQ(skeleton.m_localSpaceTransforms[i].orientation.w, 1);
+    }
 }

@@ -57,7 +57,7 @@ TEST_F(AnimGraphDocCompile, FloatsAreConstantOrFollowAParameter) {
     CAnimParameterBase* speed = AddParameter("cfloatanimparameter", "Speed"); // letter case doesn't count
     CAnimParameterBase* fixed = AddParameter("CFloatAnimParameter", "Fixed");
     CAnimParameterBase* count = AddParameter("CIntAnimParameter", "Count");
-    fixed->SetPermissions(0);
+    fixed->SetWritableFlags(0);
     fixed->SetDefaultValue(0.25f);
     const CSmartPtr<CAnimUpdateSharedData> data = CompileAnimGraph(*graph, nullptr);
     CAnimGraphDoc_CompileContext context(*graph, *data, nullptr);

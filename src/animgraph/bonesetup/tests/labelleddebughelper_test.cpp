@@ -1,4 +1,6 @@
 #include "animgraph/debug/labelleddebughelper.h"
+#include "animgraph/visualization.h"
+#include "iface/globals.h"
 #include "iface/scenesystem.h"
 
 #include <gtest/gtest.h>
@@ -50,4 +52,22 @@ TEST(LabelledDebugHelper, ShapesAreSeenThroughTheTransformWithTheirLabels) {
     EXPECT_LT((scene.lines.back() - Vector(0, 10, 0)).Length(), 0.001f);
     EXPECT_EQ(scene.arrowSize, 1);
     EXPECT_LT((scene.labelAt - Vector(5, 5, 0)).Length(), 0.001f);
+}
+
+TEST(LabelledDebugHelper, ShowsWhatGraphsDrawInTheHostsScene) {
+    static struct : ISceneSystem {
+        const ResourceBinding_t* GetLightCookieTexture(int32_t) override { return nullptr; }
+        IDebugVisualizer* GetDebugVisualizer() override { return &scene; }
+        Scene scene;
+    } system;
+    g_pSceneSystem = &system;
+    const CSmartPtr<CAnimationGraphVisualizationManager> graph(new CAnimationGraphVisualizationManager);
+    graph->PushTransform({{0, 0, 10}, 1, {}});
+    graph->DrawLine({1, 0, 0}, {2, 0, 0}, {255, 0, 0, 255}, "leg");
+    graph->PopTransform();
+    graph->AddText({3, 0, 0}, {255, 0, 0, 255}, "goal");
+    g_pSceneSystem = nullptr;
+    ASSERT_EQ(system.scene.lines.size(), 2u);
+    EXPECT_EQ(system.scene.lines[0], Vector(1, 0, 10));
+    EXPECT_EQ(system.scene.labelAt, Vector(3, 0, 0));
 }

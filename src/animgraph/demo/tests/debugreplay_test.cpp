@@ -28,7 +28,7 @@ struct ReplayTest : testing::Test {
             seen.push_back(context.GetParameterValue(parameter).Get<float>());
         };
         instance = test.Start();
-        instance->SetDebugReplay(replay);
+        instance->SetDebugReplay(replay.Get());
     }
     void Record(int frames) {
         replay->StartRecording();
@@ -62,7 +62,7 @@ TEST_F(ReplayTest, ShowsFramesAndThenGoesOnWhereTheyEnded) {
     instance->Update({}, 9.01f, 9.14f);
     EXPECT_EQ(replay->GetCurrentFrame(), 2);
 
-    replay->Stop();
+    replay->StopPlayback();
     instance->Update({{7, 0, 0}, 1, {}}, 0.75f, 0.8f);
     EXPECT_EQ(Updates(), 7);
     EXPECT_EQ(instance->GetSettings().m_prevLocalToWorld.position, Vector(6, 0, 0));
@@ -91,7 +91,7 @@ TEST_F(ReplayTest, FramesOfAnEarlierGraphAreNotShown) {
     changed.AddNode("root");
     for (int i = 0; i < 2; ++i) changed.AddParameter(new CFloatAnimParameter);
     CSmartPtr<CAnimationGraphInstance> other = changed.Start();
-    other->SetDebugReplay(replay);
+    other->SetDebugReplay(replay.Get());
     replay->SetCurrentFrame(2);
     replay->StartPlayback();
     replay->RequestFrameResimulation();
@@ -109,9 +109,14 @@ TEST_F(ReplayTest, KeepsTheLatestFrames) {
     EXPECT_EQ(replay->m_writeIndex, 1);
     EXPECT_EQ(replay->GetFrameTime(0), 0.25f);
     EXPECT_EQ(replay->GetDuration(), 0.25f);
-    std::vector<int> visited;
-    instance->VisitReplayFrames([&](int frame) { visited.push_back(frame); });
-    EXPECT_THAT(visited, ElementsAre(0, 1, 2));
+    struct : IAnimReplayProgress {
+        void OnBegin() override { frames.push_back(-1); }
+        void OnEnd() override { frames.push_back(-2); }
+        void OnFrame(int frame) override { frames.push_back(frame); }
+        std::vector<int> frames;
+    } shown;
+    instance->SetDebugReplay(replay.Get(), &shown);
+    EXPECT_THAT(shown.frames, ElementsAre(-1, 0, 1, 2, -2));
     replay->SetFrameCapacity(0);
     Record(1);
     EXPECT_EQ(replay->GetFrameCount(), 0);
@@ -150,12 +155,12 @@ TEST(DebugReplay, PlaysInALoopThatAlwaysEnds) {
 
 TEST_F(ReplayTest, TellsItsListeners) {
     Listener listener;
-    CAnimGraphDebugReplay::Receipt receipt = replay->RegisterListener(&listener);
+    AnimReceipt receipt = replay->RegisterListener(&listener);
     Record(1);
     replay->StartPlayback();
     replay->StartRecording();
-    replay->Stop();
-    replay->Stop();
+    replay->StopPlayback();
+    replay->StopPlayback();
     receipt.reset();
     replay->StartPlayback();
     EXPECT_THAT(listener.log, ElementsAre("recording", "frame recorded", "playing", "played", "recording", "recorded"));
@@ -172,7 +177,7 @@ TEST_F(ReplayTest, IsSavedWithItsFrames) {
     CSmartPtr<CAnimGraphDebugReplay> loaded(new CAnimGraphDebugReplay);
     ASSERT_TRUE(LoadObject(*loaded, value));
     EXPECT_TRUE(ObjectsAreEqual(*replay, *loaded));
-    instance->SetDebugReplay(loaded);
+    instance->SetDebugReplay(loaded.Get());
     loaded->SetCurrentFrame(0);
     loaded->ApplyInstanceData(*instance);
     EXPECT_EQ(Updates(), 1);

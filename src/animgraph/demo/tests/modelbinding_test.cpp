@@ -1,4 +1,4 @@
-#include "animgraph/graph.h"
+#include "animgraph/graphinstance.h"
 #include "morv0/kv3text.h"
 #include "schemalib/class_list.h"
 #include "schemalib/serialize.h"

@@ -15,12 +15,6 @@ TEST(Visualization, OnlyWhatIsSwitchedOnGetsARenderer) {
     EXPECT_EQ(manager->GetRenderer(g_FootLockVisualizer, 1), manager.Get());
     EXPECT_EQ(manager->GetRenderer(g_FootLockVisualizer, 0), nullptr);
     EXPECT_EQ(manager->GetRenderer(g_SolveIKChainVisualizer, 7), manager.Get());
-
-    manager->PushTransform({});
-    manager->PushTransform({{1, 2, 3}, 1, {}});
-    EXPECT_EQ(manager->GetTransforms().back().position, Vector(1, 2, 3));
-    for (int i = 0; i < 3; ++i) manager->PopTransform();
-    EXPECT_TRUE(manager->GetTransforms().empty());
 }
 
 TEST(Visualization, KnowsTheNodeThatIsBeingUpdated) {

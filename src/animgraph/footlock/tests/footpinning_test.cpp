@@ -25,8 +25,8 @@ TEST(FootPinning, APinnedFootStaysWhileTheCharacterMovesOn) {
     EXPECT_THAT(test.AnkleAt(At(2)), IsNear(Vector(0, 0, 1), 0.05f));
     EXPECT_THAT(test.AnkleAt(At(4)), IsNear(Vector(0, 0, 1), 0.05f));
     const auto& tool = static_cast<CFootPinningAnimNodeInstance&>(*test.instance->GetNodeInstance(1));
-    EXPECT_EQ(tool.GetFootPinState(0), CFootPinningAnimNodeInstance::PinState::Pinned);
-    EXPECT_THAT(tool.GetPinnedFootBase(0).m_vToePosition, IsNear(Vector(3, 0, 0), 0.01f));
+    EXPECT_EQ(tool.GetFootPinState(0), 2);
+    EXPECT_THAT(tool.GetPinnedToePosition(0), IsNear(Vector(3, 0, 0), 0.01f));
     test.Pin(false);
     test.AnkleAt(At(4));
     EXPECT_THAT(test.AnkleAt(At(6)), IsNear(Vector(6, 0, 1), 0.01f));

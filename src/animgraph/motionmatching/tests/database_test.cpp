@@ -142,6 +142,23 @@ TEST(MotionSearchDB, BoundsAreThoseOfTheSamples) {
     }
 }
 
+TEST(MotionSearchDB, FindsTheFewThatPassHoweverFarTheyAre) {
+    constexpr int kGoal = 3;
+    Samples samples(2000);
+    for (int i = 0; i < 2000; ++i) samples.features[size_t(i * Samples::kDimensions + kGoal)] = i % 400 == 7 ? 40 : 0;
+    CMotionSearchDB database;
+    ASSERT_TRUE(database.Build(samples.features, Samples::kDimensions, samples.unselectable));
+    const std::vector<float> weights(Samples::kDimensions, 1);
+    std::vector<float> lower(Samples::kDimensions, -FLT_MAX), upper(Samples::kDimensions, FLT_MAX);
+    lower[kGoal] = 30;
+    for (int i = 0; i < 2000; i += 50) {
+        const int found = database.FindNearestSample(samples.Row(i), weights, lower, upper).m_nSample;
+        EXPECT_EQ(found % 400, 7) << i;
+    }
+    lower[kGoal] = 60;
+    EXPECT_EQ(database.FindNearestSample(samples.Row(0), weights, lower, upper).m_nSample, -1);
+}
+
 TEST(MotionSearchDB, NothingIsBuiltFromWhatItCannotHold) {
     CMotionSearchDB database;
     const std::vector<float> features(12 * 6, 1);

@@ -102,6 +102,7 @@ TEST(DirectPlaybackNode, FadesAnAnimationInAndOut) {
     test.Player().PlaySequence(0);
     EXPECT_EQ(test.Player().GetCurrentSequence(), 0);
     test.Update(0.1f);
+    EXPECT_EQ(test.GetInstance().GetLayerDescription(true).back(), "- Scripted Sequence: clip");
     EXPECT_NEAR(test.GetHeight(), 50, 0.1f);
     EXPECT_TRUE(test.clip->isWaning);
     test.Update(0.1f);

@@ -118,10 +118,10 @@ TEST(StateMachine, ScriptsChooseTheWayOutOfAState) {
         EXPECT_EQ(s_actions, c.actions);
     }
     EXPECT_EQ(machine.node->DescribeState(machine.Context()), "Legs:A");
-    const auto last = machine.node->m_stateMachine.GetLastTransition(machine.Context());
-    ASSERT_TRUE(last);
-    EXPECT_EQ(last->state, 1);
-    EXPECT_EQ(last->slot, 0);
+    int slot = -1, state = -1;
+    ASSERT_TRUE(machine.node->m_stateMachine.GetLastTransition(machine.Context(), slot, state));
+    EXPECT_EQ(state, 1);
+    EXPECT_EQ(slot, 0);
 }
 
 TEST(StateMachine, StatesWithoutAWorkingScriptAreNeverLeft) {

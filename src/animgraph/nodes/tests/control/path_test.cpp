@@ -17,12 +17,14 @@ template <class Node> struct PathTest : NodeTest<Node> {
         movement->m_bStartEnabled = true;
         this->test.graph->m_components.push_back(CSmartPtr<CAnimComponentUpdater>(movement));
     }
+    IAnimPath& Path() {
+        return static_cast<CMovementComponentInstance*>(this->instance->GetComponentManager().GetComponent(0))
+            ->GetPath();
+    }
     void StartWithGoal(const Vector& goal) {
         this->Start();
         const PathPoint points[] = {{goal, 5}};
-        static_cast<CMovementComponentInstance*>(this->instance->GetComponentManager().GetComponent(0))
-            ->GetPath()
-            .SetPath(points);
+        Path().SetPath(points);
     }
 };
 
@@ -100,6 +102,9 @@ TEST(WayPointHelper, BendsTheRestOfTheWayToTheGoal) {
         test.StartWithGoal({100 + c.goal, 0, 0});
         test.clip.Reset(test.Context(), c.cycle);
         test.Update(0.1f, {{100, 0, 0}, 1, {}});
+        EXPECT_NEAR(test.Movement().m_deltaTransform.x, c.added, 1e-3f);
+        test.Path().ClearPath(); // the target that was found still counts
+        test.Update(0, {{100, 0, 0}, 1, {}});
         EXPECT_NEAR(test.Movement().m_deltaTransform.x, c.added, 1e-3f);
     }
 }
