@@ -41,7 +41,7 @@ std::unique_ptr<CLogLayerSampleData> CDmeLogLayer::GetKeysInRange(DmeTime_t star
 // --- Copies of layers -----------------------------------------------------------------------------------
 
 void CDmeLogLayer::CopyLayer(const CDmeLogLayer& source) {
-    if (&source == this) return;
+    if (&source == this || !CanChangeKeys()) return;
     WithLayers(*this, source, [](auto& layer, const auto& from) {
         layer.m_Times = from.m_Times;
         layer.m_Values = from.m_Values;

@@ -23,6 +23,7 @@ template <class T> void StoreKeys(CDmeTypedLogLayer<T>& layer, CTypedLogLayerSam
 // Replaces some keys by others; these have curve type 0 unless they bring theirs.
 template <class T>
 void ReplaceKeys(CDmeTypedLogLayer<T>& layer, int first, int count, CTypedLogLayerSampleData<T>& keys) {
+    if (!layer.CanChangeKeys()) return;
     const auto replace = [&](auto& array, const auto& values) {
         const int added = values.Count() - count;
         if (added > 0) array.InsertMultipleBefore(first + count, added);

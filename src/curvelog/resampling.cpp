@@ -30,7 +30,7 @@ std::optional<CDmeLogLayer::KeyRange> CDmeLogLayer::ResampleRangeAtInterval(doub
     if (isOpenEnd) end = m_Times[GetKeyCount() - 1];
     const double count = (end.GetSeconds() - start.GetSeconds()) / interval;
     const bool isPossible = interval * DmeTime_t::TICKS_PER_SECOND >= 1 && std::isfinite(interval + offset);
-    if (!isPossible || start > end || count > double(kMostSamples)) return {};
+    if (!isPossible || start > end || count > double(kMostSamples) || !CanChangeKeys()) return {};
 
     // From the last sample that isn't after the start to the first one that isn't before the end.
     const auto sampleTime = [&](double number) { return DmeTime_t::FromSeconds(number * interval + offset); };

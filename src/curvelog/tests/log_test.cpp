@@ -221,6 +221,9 @@ TEST_F(LogTest, ArraysThatCannotChangeStayTogether) {
     layer->AppendKey({50}, 0);
     layer->RemoveKeys(0, 1);
     layer->ResampleAtFrameRate({1000, 1});
+    layer->ResampleRangeAtInterval(0.0001, 0, false, {5}, {15});
+    layer->BlendInSamples({}, *layer->GetKeysInRange({5}, {15}, true), 1);
+    layer->CopyLayer(*MakeLayer({{0, 1}}));
     layer->ClearKeys();
     EXPECT_EQ(KeysOf(*layer), (Keys{{0, 1}, {10, 2}, {20, 3}}));
 }
