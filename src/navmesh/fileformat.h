@@ -6,8 +6,12 @@
 
 #include "mathlib/vector.h"
 #include "morv0/buffer.h"
+#include "morv0/logging.h"
 
 inline constexpr int MAX_NAV_HULLS = 256; // areas store their hull in a byte
+
+// Only developers are warned of what players can live with.
+inline bool AreDevelopersWarned() { return LoggingSystem_IsChannelEnabled(LOG_GENERAL, LogSeverity::Detail); }
 
 inline void SetDamaged(CUtlBuffer& buf) { buf.SetError(CUtlBuffer::GET_OVERFLOW); }
 

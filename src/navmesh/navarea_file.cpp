@@ -1,4 +1,3 @@
-#include "morv0/logging.h"
 #include "navmesh/fileformat.h"
 #include "navmesh/navmesh.h"
 
@@ -54,8 +53,8 @@ bool CNavArea::Load(const CNavMesh& mesh, CUtlBuffer& buf, uint32_t version, Nav
     if (version >= 31 && buf.IsValid()) {
         if (mesh.GetGeometry().HasPolygon(polygon)) {
             SetPolygon(polygon);
-            if (IsDegenerate())
-                DevMsg("Degenerate Navigation Area at ( %0.2f, %0.2f, %0.2f )\n", m_center.x, m_center.y, m_center.z);
+            if (IsDegenerate() && AreDevelopersWarned())
+                Warning("Degenerate Navigation Area at ( %0.2f, %0.2f, %0.2f )\n", m_center.x, m_center.y, m_center.z);
         } else if (polygon != -1 && polygon != -2) { // both mean none
             SetDamaged(buf);
         }

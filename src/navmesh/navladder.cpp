@@ -35,7 +35,7 @@ void CNavLadder::Load(CUtlBuffer& buf, uint32_t version) {
     };
     const auto warn = [&](const char* end, const Vector& point) {
         DevMsg("ERROR: Unconnected ladder #%u %s at ( %g, %g, %g )\n", m_id, end, point.x, point.y, point.z);
-        DevMsg("nav_unmark; nav_mark ladder %u; nav_warp_to_mark\n", m_id);
+        if (AreDevelopersWarned()) Warning("nav_unmark; nav_mark ladder %u; nav_warp_to_mark\n", m_id);
     };
     // What lies behind the top of a ladder doesn't count.
     if (isOpen(TOP_SLOT_COUNT, SLOT_COUNT))

@@ -51,7 +51,8 @@ NavLoadResult_t CNavMesh::Load(std::string_view file) {
 
 void CNavMesh::ReadFile(CUtlBuffer& buf, uint32_t version) {
     if (version >= 4 && version <= 28) buf.GetUnsignedInt();
-    if (version < 16) DevMsg("The Navigation Mesh was built with an old server dll - reanalyze the mesh!");
+    if (version < 16 && AreDevelopersWarned())
+        Warning("The Navigation Mesh was built with an old server dll - reanalyze the mesh!");
     m_isAnalyzed = version >= 14 && buf.GetBool();
     if (version >= 5) m_placeDirectory.Load(m_placeNames, buf, version);
     if (version >= 31) m_geometry.Load(buf, version);
