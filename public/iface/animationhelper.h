@@ -23,6 +23,10 @@ public:
     // Returns where the animation has led the root since its loop began.
     virtual matrix3x4_t Update(float seconds, int32_t lod) = 0;
     virtual ModelPoseOutput_t GetAnimationOutput() const = 0; // until the next update
+
+    // What the graph gives the model's materials now, by the tokens of their attributes.
+    using MaterialAttributes = std::vector<std::pair<CUtlStringToken, Vector4D>>;
+    virtual MaterialAttributes GetMaterialAttributes() const { return {}; }
 };
 
 class IAnimationSystemUtils {

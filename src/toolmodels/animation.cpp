@@ -1,6 +1,7 @@
 // What a model instance plays, and where its bones are.
 
 #include "iface/globals.h"
+#include "iface/scenesystem.h"
 #include "toolmodels/drawnmodel.h"
 #include "toolmodels/modelinstance.h"
 #include "toolmodels/previews/configmodel.h"
@@ -101,6 +102,8 @@ void CBaseToolsModelInstance::Update(float seconds) {
         }
         m_bPoseDirty = true;
     }
+    SetMaterialAttributes(m_pAnimation ? m_pAnimation->GetMaterialAttributes()
+                                       : IAnimationHelper::MaterialAttributes());
     PlaceDrawn(false);
     for (const auto& child : m_Children) {
         child->Update(seconds);
@@ -109,6 +112,17 @@ void CBaseToolsModelInstance::Update(float seconds) {
     UpdateBounds();
     OnBoundsChanged();
     if (ShouldDrawRaytraceData() || ShouldDrawSkeleton()) OnInstanceChanged();
+}
+
+void CBaseToolsModelInstance::SetMaterialAttributes(const IAnimationHelper::MaterialAttributes& attributes) {
+    if (attributes == m_MaterialAttributes) return;
+    for (const auto& [name, value] : m_MaterialAttributes) m_pAttributes->Remove(name);
+    for (const auto& [name, value] : attributes) m_pAttributes->Set(name, value);
+    m_MaterialAttributes = attributes;
+    std::scoped_lock lock(m_pDrawn->mutex);
+    std::vector<CSceneObject*> objects;
+    for (const CModelInstanceSceneObjectContainer* container : m_pDrawn->containers) container->CollectObjects(objects);
+    for (CSceneObject* object : objects) g_pSceneSystem->ObjectChanged(*object, SceneObjectChange::Attributes);
 }
 
 // --- Where its bones are --------------------------------------------------------------------------------

@@ -176,6 +176,7 @@ private:
     void UpdatePose();
     std::optional<BonePlaces_t> GetLeadingPose() const;
     bool IsAnimatable() const; // its bones may be anywhere
+    void SetMaterialAttributes(const IAnimationHelper::MaterialAttributes& attributes);
     void PlaceDrawn(bool hasMoved);
 
     CSceneObject* CreateSceneObject(CToolRenderContext& context, const ModelInstanceRenderParams& params);
@@ -203,7 +204,8 @@ private:
     CUtlString m_DefaultSequence, m_Sequence;
     CResourceHandle m_hAnimGraph;
     std::vector<std::pair<CUtlString, CUtlString>> m_GraphParameters;
-    CTransform m_RootMotion;    // of the last update
+    CTransform m_RootMotion; // of the last update
+    IAnimationHelper::MaterialAttributes m_MaterialAttributes;
     BonePlaces_t m_LeadingPose; // from which m_Pose was made
     std::vector<CTransform> m_Pose;
     std::vector<float> m_FlexWeights;

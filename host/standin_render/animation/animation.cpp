@@ -2,6 +2,7 @@
 
 #include "animgraph/bonesetup.h"
 #include "animgraph/graphinstance.h"
+#include "animgraph/tagtypes.h"
 #include "animgraphdoclib/compile.h"
 #include "animgraphdoclib/graphfile.h"
 #include "iface/filesystem.h"
@@ -13,13 +14,13 @@
 
 namespace {
 
-class AnimationHelper final : public IAnimationHelper {
+class AnimationHelper final : public IAnimationHelper, private IAnimTagListener {
 public:
     explicit AnimationHelper(const CResourceHandle& model) { SetModel(model); }
 
     void SetModel(const CResourceHandle& model) override {
         m_hModel = model.Get();
-        m_pGraph = nullptr;
+        SetGraph(nullptr);
         m_nSequence = -1;
         m_Pose.clear();
         m_Morphs.clear();
@@ -46,14 +47,34 @@ public:
     matrix3x4_t Update(float seconds, int32_t) override {
         const float before = m_flTime;
         m_flTime += seconds;
-        if (m_pGraph) m_pGraph->Update({}, before, m_flTime);
+        if (m_pGraph) {
+            m_pGraph->Update({}, before, m_flTime);
+            m_pGraph->DispatchEvents();
+        }
         const CTransform root = Pose();
         return QuaternionMatrix(root.orientation, root.position);
     }
     ModelPoseOutput_t GetAnimationOutput() const override { return {GetModel(), m_Output, int(m_Pose.size())}; }
+    MaterialAttributes GetMaterialAttributes() const override { return m_MaterialAttributes; }
 
 private:
     const CModel* GetModel() const { return GetResourceData(m_hModel); }
+
+    void SetGraph(CSmartPtr<CAnimationGraphInstance> graph) {
+        m_TagReceipt = nullptr;
+        m_MaterialAttributes.clear();
+        m_pGraph = std::move(graph);
+        if (m_pGraph)
+            m_TagReceipt =
+                m_pGraph->GetTagManager().RegisterListener(Reflection::GetTypeID<CMaterialAttributeAnimTag>(), this);
+    }
+    void OnTagEvent(const IAnimTag& tag, const AnimTagEvent_t& event) override {
+        const auto& setting = static_cast<const CMaterialAttributeAnimTag&>(tag);
+        const CUtlStringToken name = setting.GetAttributeNameToken();
+        if (event.m_eKind == AnimTagEvent_t::Pulsed) return;
+        std::erase_if(m_MaterialAttributes, [&](const auto& attribute) { return attribute.first == name; });
+        if (event.m_eKind == AnimTagEvent_t::Started) m_MaterialAttributes.emplace_back(name, setting.GetValue());
+    }
 
     // Returns where the animation has led the root.
     CTransform Pose() {
@@ -88,6 +109,8 @@ private:
 
     CStrongHandle<InfoForResourceTypeCModel> m_hModel;
     CSmartPtr<CAnimationGraphInstance> m_pGraph;
+    AnimReceipt m_TagReceipt;
+    MaterialAttributes m_MaterialAttributes;
     int m_nSequence = -1;
     float m_flTime = 0;
     std::vector<CTransform> m_Pose; // relative to the parent bones
@@ -97,7 +120,7 @@ private:
 
 bool AnimationHelper::SetAnimGraph(const CResourceHandle& graph) {
     if (!graph) {
-        m_pGraph = nullptr;
+        SetGraph(nullptr);
         return true;
     }
     CBufferString path;
@@ -118,7 +141,7 @@ bool AnimationHelper::SetAnimGraph(const CResourceHandle& graph) {
     const CSmartPtr<CAnimationGraphInstance> instance =
         binding.CreateInstance({.m_pszName = graph.GetName(), .m_hModel = m_hModel});
     if (!instance) return false;
-    m_pGraph = instance;
+    SetGraph(instance);
     m_flTime = 0;
     return true;
 }

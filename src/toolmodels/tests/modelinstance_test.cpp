@@ -1,5 +1,6 @@
 #include "toolmodels/modelinstance.h"
 
+#include "animgraph/tagtypes.h"
 #include "animgraphdoclib/graphfile.h"
 #include "animgraphdoclib/nodes/finalpose.h"
 #include "animgraphdoclib/nodes/sequence.h"
@@ -217,9 +218,17 @@ TEST_F(ModelInstanceTest, PlaysGraphsThatWereMadeForItsModel) {
         graph->m_modelName = model;
         auto* sequence = graph->m_nodeManager.CreateNode<CAnimGraphDoc_SequenceNode>();
         sequence->m_sequenceName = "wave";
+        auto* glow =
+            static_cast<CMaterialAttributeAnimTag*>(graph->GetTagManager().AddTag("CMaterialAttributeAnimTag"));
+        glow->m_AttributeName = "glow";
+        glow->m_flValue = 3;
+        CAnimGraphDoc_TagSpan* span = sequence->AddTagSpan(glow->m_tagID);
+        span->m_fStartCycle = 0.25f;
+        span->m_fDuration = 0.5f;
         auto* root = graph->m_nodeManager.CreateNode<CAnimGraphDoc_RootNode>();
         root->m_inputConnection.m_nodeID = sequence->m_nNodeID;
         root->m_inputConnection.m_outputID = sequence->GetOutputID(0);
+        graph->RefreshLocalParametersAndTags();
         CUtlString error;
         EXPECT_TRUE(SaveAnimGraphFile(graph.get(), std::string("c:/content/village/") + path, &error)) << error;
     };
@@ -230,10 +239,14 @@ TEST_F(ModelInstanceTest, PlaysGraphsThatWereMadeForItsModel) {
     EXPECT_FALSE(crate.SetAnimGraph("graphs/none.kanmgrph"));
     EXPECT_TRUE(crate.SetAnimGraph("graphs/crate.kanmgrph"));
     EXPECT_FALSE(crate.SetAnimGraph("graphs/crate.kanmgrph")); // already
+    const auto glows = [&] { return crate.GetRenderAttributes()->Find<Vector4D>(CUtlStringToken("glow")) != nullptr; };
+    EXPECT_FALSE(glows());
     for (int i = 0; i < 5; ++i) crate.Update(0.1f);
+    EXPECT_TRUE(glows());
     const std::optional<CTransform> arm = crate.GetAttachmentTransform({}, "arm");
     ASSERT_TRUE(arm);
     EXPECT_NEAR(arm->position.z, 7, 0.1f);
     crate.ResetSequence();
     EXPECT_FALSE(crate.HasAnimGraph());
+    EXPECT_FALSE(glows());
 }
