@@ -26,9 +26,9 @@ void CMemAlloc::Free(void* block) { std::free(block); }
 size_t CMemAlloc::GetSize(void* block) { return malloc_usable_size(block); }
 
 // For all of the program or library. Only `new` is replaced: blocks may be deleted by Qt and the host, who use free.
-// The sanitizers have operators of their own.
+// The sanitizers have operators of their own, and so may programs that count.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-void* operator new(size_t size) {
+[[gnu::weak]] void* operator new(size_t size) {
     while (true) {
         if (void* block = g_MemAlloc.Alloc(size ? size : 1)) return block;
         const std::new_handler handler = std::get_new_handler();
