@@ -18,7 +18,7 @@ void CMapNode::InvalidateBounds(bool childrenOnly) {
 void CMapNode::UpdateBounds(bool notify) {
     if (m_Bounds == Dirty::None) return;
     const bool ownChanged = m_Bounds == Dirty::All;
-    m_Bounds = Dirty::None; // before the rest, so that instances that show one another come to an end
+    m_Bounds = Dirty::None;
     ForEachChildNode([&](CMapNode& child) { child.UpdateBounds(notify && !ownChanged); });
     if (IsInstance())
         if (CMapNode* target = static_cast<CMapInstance*>(this)->GetTarget()) target->UpdateBounds(false);

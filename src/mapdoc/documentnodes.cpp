@@ -108,52 +108,70 @@ void CMapDoc::DeleteNodes(std::span<CMapNode* const> nodes, bool prune) {
 
 // --- Copies ---------------------------------------------------------------------------------------------
 
-static CMapNode* CloneTree(const CMapNode& source, DmFileId_t file, uint32_t flags, CMapNode::CloneMap& clones) {
-    if (!source.CanClone() || (flags & CMapDoc::CLONE_SKIP_HIDDEN && !source.IsVisible())) return nullptr;
+using ClonePairs = std::vector<std::pair<const CMapNode*, CMapNode*>>; // parents first
+
+static CMapNode* CloneTree(const CMapNode& source, DmFileId_t file, uint32_t flags, ClonePairs& pairs) {
+    const bool isSkipped = (flags & CMapDoc::CLONE_SKIP_HIDDEN && !source.IsVisible()) ||
+                           (flags & CMapDoc::CLONE_SKIP_UNSEEN && !source.IsSeenThroughInstances()) ||
+                           (flags & CMapDoc::CLONE_SKIP_UNLOADED && !source.LoadsIfNested());
+    if (isSkipped || !source.CanClone()) return nullptr;
     CMapNode* clone = source.CreateCopy(file);
     if (!clone) return nullptr;
-    clones.emplace(&source, clone);
+    pairs.emplace_back(&source, clone);
     source.ForEachChildNode([&](CMapNode& child) {
-        if (child.GetInstanceKind() != MapInstanceKind::Proxy) clone->AddChild(CloneTree(child, file, flags, clones));
+        if (child.GetInstanceKind() != MapInstanceKind::Proxy)
+            clone->CMapNode::AddChild(CloneTree(child, file, flags, pairs)); // of an instance: not into what it shows
     });
     return clone;
+}
+
+// Copies in another world than their sources show copies of what these show, and as many as do share one.
+static void CloneForeignTargets(CMapDoc& document, std::span<CMapNode* const> placed) {
+    std::unordered_map<const CMapNode*, CMapNode*> copies;
+    const auto bring = [&](CMapNode& node) {
+        auto* instance = ElementCast<CMapInstance>(&node);
+        CMapNode* target = instance ? instance->GetTarget() : nullptr;
+        if (!target || target->IsWorld() || target->GetParentWorld() == node.GetParentWorld()) return;
+        const auto [copy, isNew] = copies.emplace(target, nullptr);
+        if (isNew)
+            for (CMapNode* made : document.CloneNodes(std::span(&target, 1), node.GetParentWorld()))
+                copy->second = made;
+        instance->SetTarget(copy->second);
+    };
+    for (CMapNode* top : placed) {
+        bring(*top);
+        for (CMapNode* node : top->GetAllChildren(MAPWALK_SKIP_WORLDS)) bring(*node);
+    }
 }
 
 CUtlVector<CMapNode*> CMapDoc::CloneNodes(std::span<CMapNode* const> sources, CMapNode* parent, uint32_t flags,
                                           CMapNode::CloneMap* made, const Vector& displacement) {
     if (!m_pRoot) return {};
     const CUndoScope undo("Clone Nodes");
-    CMapNode::CloneMap clones;
+    ClonePairs pairs;
     CUtlVector<CMapNode*> placed;
-    std::vector<const CMapNode*> originals;
     for (const CMapNode* source : sources) {
-        CMapNode* clone = source ? CloneTree(*source, m_pRoot->GetFileId(), flags, clones) : nullptr;
+        const size_t first = pairs.size();
+        CMapNode* clone = source ? CloneTree(*source, m_pRoot->GetFileId(), flags, pairs) : nullptr;
         if (!clone) continue;
         source->PrePlacementCloneFixup(*clone, displacement);
         if (!AddNode(clone, parent ? parent : source->GetParent())) {
-            g_pDataModel->DestroyElement(clone->GetHandle());
+            for (size_t i = first; i < pairs.size(); ++i) g_pDataModel->DestroyElement(pairs[i].second->GetHandle());
+            pairs.resize(first);
             continue;
         }
         placed.push_back(clone);
-        originals.push_back(source);
     }
-    for (const auto& [source, clone] : clones) {
+    if (placed.empty()) return placed;
+    CMapNode::CloneMap clones = made ? std::move(*made) : CMapNode::CloneMap();
+    clones.insert(pairs.begin(), pairs.end());
+    for (const auto& [source, clone] : pairs) {
         clone->RemapReferences(clones, false);
         source->PostCloneFixup(*clone, clones);
     }
-    CVisibilityMgr* visibility = m_pRoot->m_VisibilityMgr;
-    for (const auto& [source, clone] : clones) {
-        const CMapRootElement* root = source->GetRootElement(); // perhaps of another map
-        const CVisibilityMgr* known = root ? root->m_VisibilityMgr.Get() : nullptr;
-        if (const int hidden = known && visibility ? known->GetHiddenFlags(source) : 0)
-            visibility->SetHiddenFlags(clone, hidden);
-    }
-    for (CMapSelectionSet* set : m_pRoot->m_RootSelectionSet->GetAllSets()) {
-        std::vector<CMapNode*> joining;
-        for (const CMapNode* node : set->GetNodes())
-            if (const auto clone = clones.find(node); clone != clones.end()) joining.push_back(clone->second);
-        if (!joining.empty()) set->SelectNodes(joining, SelectionMode::Add);
-    }
+    CloneForeignTargets(*this, placed);
+    CMapRootElement* root = placed[0]->GetRootElement(); // a prefab's map has its own
+    if (root) root->MarkCopies(*root, clones);
     if (made) *made = std::move(clones);
     return placed;
 }

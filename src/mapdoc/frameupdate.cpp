@@ -15,6 +15,7 @@ void CMapDoc::FrameUpdate(float elapsed) {
 
     CMapWorld* world = GetWorld();
     if (!world) return;
+    bool hasChanged = world->m_Bounds != CMapNode::Dirty::None;
     world->UpdateBounds();
     UpdateDirtyProceduralObjects();
     for (const DmElementHandle_t handle : std::vector(m_PerFrameObjects))
@@ -23,11 +24,12 @@ void CMapDoc::FrameUpdate(float elapsed) {
         else
             std::erase(m_PerFrameObjects, handle);
     UpdateDirtyProceduralObjects();
+    hasChanged |= world->m_Bounds != CMapNode::Dirty::None;
     world->UpdateBounds();
     ShowStoredLight();
     DispatchDirtyRegions();
     for (const auto& service : m_Services)
-        if (service) service->OnFrameUpdate();
+        if (service && hasChanged) service->OnFrameUpdate();
     if (m_pView) m_pView->OnFrameUpdate(elapsed);
 }
 

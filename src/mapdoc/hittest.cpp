@@ -1,6 +1,6 @@
 #include "mapdoc/hittest.h"
 
-#include "mapdoc/mapnode.h"
+#include "mapdoc/instance.h"
 
 void HitTestBox(CHitTestQuery& query, const AABB_t& box, void* owner, const matrix3x4_t& space) {
     matrix3x4_t inverse;
@@ -26,11 +26,35 @@ void HitTestBoxEdges(CHitTestQuery& query, const AABB_t& box, void* owner, const
         }
 }
 
-void HitTestTree(CMapNode& node, CHitTestQuery& query, const matrix3x4_t& transform) {
-    if (!node.IsVisible() || node.ExcludedFromHitTest()) return;
-    node.HitTestOwnContent(query, transform);
-    for (const auto& helper : node.GetHelpers()) helper->HitTest(query, transform);
-    node.ForEachChildNode([&](CMapNode& child) {
-        if (child.GetInstanceReferenceCount() == 0) HitTestTree(child, query, transform); // else instances show it
-    });
+// Only open instances let one through to what they show.
+static HitTestResult_t SeeThrough(HitTestResult_t hit, const CMapInstancePath& path, bool entersAll) {
+    const auto closed = entersAll ? path.end() : std::ranges::find_if_not(path, &CMapInstance::IsOpen);
+    if (closed != path.end()) {
+        hit.owner = *closed;
+        hit.path.clear();
+    }
+    hit.path.insert(hit.path.begin(), path.begin(), closed);
+    return hit;
+}
+
+void HitTestTree(CMapNode& top, CHitTestQuery& query, const matrix3x4_t& transform) {
+    const CHitTestQuery empty(query.GetRays(), query.GetFlags());
+    CHitTestQuery inside = empty; // of instances
+    const auto test = [&](CMapNode& node, const CMapInstancePath& path, const matrix3x4_t& toQuery) {
+        if (!node.IsVisible() || node.ExcludedFromHitTest()) return false;
+        const bool isOpen = std::ranges::all_of(path, &CMapInstance::IsOpen);
+        if (isOpen && !node.IsInActiveEditScope() && !(query.GetFlags() & HITTEST_ANY_SCOPE)) {
+            const auto* instance = ElementCast<CMapInstance>(&node);
+            return !instance || instance->IsOpen(); // what is edited may be below it
+        }
+        CHitTestQuery& own = path.empty() ? query : inside;
+        node.HitTestOwnContent(own, toQuery);
+        for (const auto& helper : node.GetHelpers()) helper->HitTest(own, toQuery);
+        if (inside.GetResults().empty()) return true;
+        for (const HitTestResult_t& hit : inside.GetResults())
+            query.AddHit(SeeThrough(hit, path, query.HasFlag(HITTEST_ENTER_INSTANCES)));
+        inside = empty;
+        return true;
+    };
+    VisitSeenNodes(top, test, transform);
 }

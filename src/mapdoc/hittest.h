@@ -5,6 +5,8 @@
 
 class CMapNode;
 
+inline constexpr uint32_t HITTEST_ANY_SCOPE = 0x80; // also what can't be edited now
+
 // Asks the node, its helpers and all below it that is visible. The matrix leads from the world to the query's space.
 void HitTestTree(CMapNode& node, CHitTestQuery& query, const matrix3x4_t& transform = g_MatrixIdentity);
 

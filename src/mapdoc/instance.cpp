@@ -24,7 +24,7 @@ matrix3x4_t CMapInstance::GetContentTransform() const {
 }
 
 void CMapInstance::AddInstanceContentBounds(AABB_t& full) const {
-    const CMapNode* target = GetTarget();
+    const CMapNode* target = ShowsContent() ? GetTarget() : nullptr;
     if (!target || !target->GetFullBounds().IsValid()) return;
     AABB_t box;
     const AABB_t& content = target->GetFullBounds();
@@ -42,7 +42,7 @@ void CMapInstance::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
         const matrix3x4_t toLocal = GetInverseTransformMatrix();
         TransformAABB(toLocal, content.m_vMinBounds, content.m_vMaxBounds, content.m_vMinBounds, content.m_vMaxBounds);
         local.AddBox(content);
-    } else {
+    } else if (!GetTarget()) {
         AABB_t box;
         TransformAABB(toWorld, -kEmptyExtent, kEmptyExtent, box.m_vMinBounds, box.m_vMaxBounds);
         world.AddBox(box);
@@ -50,34 +50,14 @@ void CMapInstance::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
     }
 }
 
-// Only an open instance lets one through to what it shows.
+// What it shows is hit by itself, through it.
 void CMapInstance::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) {
-    CMapNode* target = GetTarget();
+    if (GetTarget()) return;
     matrix3x4_t toQuery;
-    if (!target) {
-        ConcatTransforms(transform, GetTransformMatrix(), toQuery);
-        AABB_t box;
-        box.Init(-kEmptyExtent, kEmptyExtent);
-        HitTestBox(query, box, this, toQuery);
-        return;
-    }
-    constexpr int kMaxDepth = 16; // instances that show one another would never end
-    static int s_nDepth = 0;
-    if (s_nDepth >= kMaxDepth) return;
-    ConcatTransforms(transform, GetContentTransform(), toQuery);
-    CHitTestQuery inner(query.GetRays(), query.GetFlags());
-    ++s_nDepth;
-    HitTestTree(*target, inner, toQuery);
-    --s_nDepth;
-    for (HitTestResult_t hit : inner.GetResults()) {
-        if (IsOpen() || query.HasFlag(HITTEST_ENTER_INSTANCES)) {
-            query.AddHitWithPath(std::move(hit), this);
-        } else {
-            hit.owner = this;
-            hit.path.clear();
-            query.AddHit(std::move(hit));
-        }
-    }
+    ConcatTransforms(transform, GetTransformMatrix(), toQuery);
+    AABB_t box;
+    box.Init(-kEmptyExtent, kEmptyExtent);
+    HitTestBox(query, box, this, toQuery);
 }
 
 // What it shows draws itself.
@@ -94,31 +74,39 @@ void CMapInstance::RemapReferences(const CloneMap& clones, bool dropOthers) {
     if (const auto found = clones.find(GetTarget()); found != clones.end()) SetTarget(found->second);
 }
 
+// --- Who has to know ------------------------------------------------------------------------------------
+
+void CMapInstance::SetShowsContent(bool shows) {
+    if (std::exchange(m_bShowsContent, shows) == shows) return;
+    OnNodeChanged(MAPNODE_CHANGED);
+}
+
+// All that is seen through it hears that it is seen at other places, each node once.
+void CMapInstance::TellContent() {
+    std::unordered_set<const CMapNode*> told;
+    VisitSeenNodes(*this, [&](CMapNode& node, const CMapInstancePath& path, const matrix3x4_t&) {
+        if (path.empty()) return &node == this;
+        if (!told.insert(&node).second) return false;
+        node.OnInstancePathsChanged();
+        return true;
+    });
+}
+
 void CMapInstance::OnAttributeChanged(CDmAttribute* attribute) {
     CMapNode::OnAttributeChanged(attribute);
     if (attribute != m_Target.GetAttribute()) return;
+    CMapNode* old = g_pDataModel->GetElement<CMapNode>(std::exchange(m_hShown, m_Target.GetHandle()));
     OnNodeChanged(MAPNODE_CHANGED);
     CMapDoc* document = IsLoading() ? nullptr : GetMapDoc();
     if (!document || document->IsLoading()) return;
+    if (old && old != GetTarget() && old->GetMapDoc() == document)
+        VisitSeenNodes(*old, [](CMapNode& node, const CMapInstancePath&, const matrix3x4_t&) {
+            node.OnInstancePathsChanged();
+            return true;
+        });
     document->QueueStoredLight();
     TellScope();
     document->FireEvent(kInstanceTargetChanged, this);
-}
-
-void CMapInstance::TellContent() {
-    std::vector<CMapNode*> open{GetTarget()};
-    std::unordered_set<CMapNode*> seen{nullptr};
-    while (!open.empty()) {
-        CMapNode* target = open.back();
-        open.pop_back();
-        if (!seen.insert(target).second) continue;
-        CUtlVector<CMapNode*> content = target->GetAllChildren();
-        content.push_back(target);
-        for (CMapNode* node : content) {
-            node->OnInstancePathsChanged();
-            if (node->IsInstance()) open.push_back(static_cast<CMapInstance*>(node)->GetTarget());
-        }
-    }
 }
 
 // Only through instances can their content be edited, and what they have shown is free again.
@@ -134,6 +122,7 @@ void CMapInstance::OnNodeChanged(MapNodeChange_t change) {
 
 void CMapInstance::OnAddedToMapDoc(CMapDoc* document) {
     CMapEntityIONode::OnAddedToMapDoc(document);
+    m_hShown = m_Target.GetHandle();
     TellContent();
     document->QueueStoredLight();
     if (GetTarget() && !document->IsLoading()) TellScope();
@@ -144,6 +133,8 @@ void CMapInstance::OnRemovedFromMapDoc(CMapDoc* document) {
     TellContent();
     if (GetTarget()) document->QueueVisibilityRefresh(nullptr);
 }
+
+// --- Who shows a node -----------------------------------------------------------------------------------
 
 template <class Call>
 static void ForEachReferencingInstance(const CMapNode& node, MapNodeReferrers_t kind, Call&& call) {
@@ -181,42 +172,66 @@ CUtlVector<int> CMapNode::GetNodeIDPath() const {
     return path;
 }
 
+// --- From a node up to where it is seen, and from there down ----------------------------------------------
+
 // Up to the world, or to what instances show: then the node is seen through these alone.
-std::vector<CMapInstancePath> CMapNode::GetInstancePaths(MapPaths which) const {
+std::vector<CMapInstancePath> CMapNode::GetInstancePaths(MapPaths which, const CMapNode* top) const {
     if (which == MapPaths::Visible && !m_bVisible) return {};
+    const auto above = [top](const CMapNode& node) {
+        const bool isPart = node.IsInstance() && node.m_pParent != top;
+        return isPart ? static_cast<const CMapInstance&>(node).GetSeenParent() : node.m_pParent;
+    };
     std::vector<CMapInstancePath> paths;
-    bool isSeenDirectly = true;
-    for (const CMapNode* level = this; level && isSeenDirectly; level = level->m_pParent)
+    bool isShownByOthers = false;
+    const CMapNode* level = this;
+    for (; level && level != top && !isShownByOthers; level = above(*level)) {
         for (const CMapInstance* instance : level->GetReferencingInstances()) {
-            if (instance->GetInstanceKind() == MapInstanceKind::Regular) isSeenDirectly = false;
-            for (CMapInstancePath& path : instance->GetInstancePaths(which)) paths.push_back(std::move(path));
+            if (instance->GetInstanceKind() == MapInstanceKind::Regular) isShownByOthers = true;
+            if (!instance->ShowsContent()) continue;
+            for (CMapInstancePath& path : instance->GetInstancePaths(which, top)) paths.push_back(std::move(path));
         }
-    if (isSeenDirectly) paths.emplace(paths.begin());
+    }
+    if (!isShownByOthers && level == top) paths.emplace(paths.begin());
     if (IsInstance())
         for (CMapInstancePath& path : paths) path.push_back(static_cast<CMapInstance*>(const_cast<CMapNode*>(this)));
     return paths;
 }
 
-static void GatherBelow(const CMapNode& node, const CMapInstancePath& path, bool withProxyInstances,
-                        std::vector<SeenNode_t>& seen) {
-    const auto add = [&](CMapNode& found, const CMapInstancePath& through) {
-        seen.push_back({&found, through});
-        GatherBelow(found, through, withProxyInstances, seen);
-    };
-    node.ForEachChildNode([&](CMapNode& child) {
-        const bool isLeftOut = !withProxyInstances && child.GetInstanceKind() == MapInstanceKind::Proxy;
-        if (!isLeftOut && child.GetInstanceReferenceCount() == 0) add(child, path);
-    });
-    auto* instance = ElementCast<CMapInstance>(const_cast<CMapNode*>(&node));
-    if (!instance || !instance->GetTarget()) return;
-    CMapInstancePath inner = path;
-    inner.push_back(instance);
-    add(*instance->GetTarget(), inner);
+namespace {
+struct SeenWalk {
+    const SeenNodeVisitor& visit;
+    CMapInstancePath path{};
+
+    void Visit(CMapNode& node, const matrix3x4_t& toSpace) {
+        if (!visit(node, path, toSpace)) return;
+        node.ForEachChildNode([&](CMapNode& child) {
+            if (child.GetInstanceReferenceCount() == 0) Visit(child, toSpace); // else instances show it
+        });
+        auto* instance = node.IsInstance() ? static_cast<CMapInstance*>(&node) : nullptr;
+        if (!instance || !instance->GetTarget() || !instance->ShowsContent()) return;
+        matrix3x4_t inner;
+        ConcatTransforms(toSpace, instance->GetContentTransform(), inner);
+        path.push_back(instance);
+        Visit(*instance->GetTarget(), inner);
+        path.pop_back();
+    }
+};
+} // namespace
+
+void VisitSeenNodes(CMapNode& top, const SeenNodeVisitor& visit, const matrix3x4_t& space) {
+    SeenWalk{visit}.Visit(top, space);
 }
 
 std::vector<SeenNode_t> CMapNode::GatherDescendantsWithInstancePaths(bool withProxyInstances) const {
     std::vector<SeenNode_t> seen;
-    if (!IsInsideInstanceTarget()) GatherBelow(*this, {}, withProxyInstances, seen);
+    if (IsInsideInstanceTarget()) return seen;
+    auto& top = const_cast<CMapNode&>(*this);
+    VisitSeenNodes(top, [&](CMapNode& node, const CMapInstancePath& path, const matrix3x4_t&) {
+        if (&node == this) return true;
+        if (!withProxyInstances && node.GetInstanceKind() == MapInstanceKind::Proxy) return false;
+        seen.push_back({&node, path});
+        return true;
+    });
     return seen;
 }
 
@@ -268,9 +283,15 @@ Color GetInstancePathTint(const CMapInstancePath& path) {
     return tint;
 }
 
+std::vector<int> GetInstanceIDs(const CMapInstancePath& path) {
+    std::vector<int> ids;
+    for (const CMapInstance* instance : path) instance->AppendIDs(ids);
+    return ids;
+}
+
 CUtlString FormatNodeIDPath(const CMapInstancePath& path, const CMapNode& node) {
     std::string text;
-    for (const CMapInstance* instance : path) text += std::to_string(int(instance->m_nNodeID)) + ".";
+    for (const int id : GetInstanceIDs(path)) text += std::to_string(id) + ".";
     return text + std::to_string(int(node.m_nNodeID));
 }
 

@@ -4,6 +4,8 @@
 #include "mapdoc/entityionode.h"
 #include "mapdoc/mapdoc.h"
 
+#include <functional>
+
 // What can be opened so that its content is edited in place: CEditScopeStack.
 class IMapEditScope {
 public:
@@ -39,7 +41,7 @@ public:
     // The same for any node: one of another map, or that others show in their world, is copied into this one.
     bool ShowNode(CMapNode& node);
     // Puts the node into what is shown, and leaves it where it is seen. False when nothing is shown.
-    bool AddContent(CMapNode* node);
+    bool AddChild(CMapNode* child) override;
     // In place of the instance, a group with copies of what it shows. Null when it shows nothing.
     virtual CMapNode* CollapseToGroup();
 
@@ -53,7 +55,16 @@ public:
     bool IsOpen() const override { return m_bOpen; }
     void SetOpen(bool open) override;
 
+    // The editor may leave out what an instance shows. It isn't saved.
+    virtual bool ShowsContent() const { return m_bShowsContent; }
+    void SetShowsContent(bool shows);
+
     MapInstanceKind GetInstanceKind() const override { return MapInstanceKind::Regular; }
+    bool IsNodeValid() const override { return GetTarget() || m_Children.Count() > 0; }
+    // Of which it is a part as one sees it.
+    virtual CMapNode* GetSeenParent() const { return GetParent(); }
+    // For GetInstanceIDs, after those of the instances through which it is seen.
+    virtual void AppendIDs(std::vector<int>& ids) const { ids.push_back(m_nNodeID); }
     int GetTransformCapabilities() const override { return MAPTRANSFORM_MOVE | MAPTRANSFORM_ROTATE; }
     bool IsContainerNode() const override { return true; }
     CUtlString GetDisplayName() const override;
@@ -77,14 +88,23 @@ public:
     void OnRemovedFromMapDoc(CMapDoc* document) override;
 
 protected:
+    // The group, with copies of what the instance has shown, takes its place.
+    void ReplaceBy(CMapNode& group, const CloneMap& copies);
     void PlaceTarget(const Vector& origin, const QAngle& angles);
     bool IsPlacingTarget() const { return m_bPlacing; } // which is no edit of what is shown
 
 private:
-    void TellContent(); // that it is seen at other places
+    void TellContent();
     void TellScope();
-    bool m_bOpen = false, m_bPlacing = false;
+    DmElementHandle_t m_hShown; // before a change of the target
+    bool m_bOpen = false, m_bPlacing = false, m_bShowsContent = true;
 };
+
+// Visits a node and everything below it, at every place where it is seen, with what instances show there. The matrix
+// leads from the world of the visited node to where it is seen in the first one's, and then into `space`. What `visit`
+// answers false for is left out with all below it.
+using SeenNodeVisitor = std::function<bool(CMapNode& node, const CMapInstancePath& path, const matrix3x4_t& toSpace)>;
+void VisitSeenNodes(CMapNode& top, const SeenNodeVisitor& visit, const matrix3x4_t& space = g_MatrixIdentity);
 
 // From where the node is to where it is seen.
 matrix3x4_t GetInstancePathTransform(const CMapInstancePath& path, const CMapNode* node);
@@ -105,7 +125,9 @@ struct CMapInstancePathState {
 CMapInstancePathState ComputeInstancePathState(const CMapInstancePath& path, const CMapNode& node,
                                                const CMapInstancePath& activePath);
 
-// The numbers of the instances and of the node itself, which name one view of it: "12.57".
+// The numbers of the instances, which name one view of what they show.
+std::vector<int> GetInstanceIDs(const CMapInstancePath& path);
+// With that of the node itself: "12.57".
 CUtlString FormatNodeIDPath(const CMapInstancePath& path, const CMapNode& node);
 
 // In files, places have the numbers of all nodes that lead there, groups and what instances show included: "4.12.9.57".

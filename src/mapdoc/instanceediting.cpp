@@ -21,7 +21,8 @@ bool CMapInstance::ShowNode(CMapNode& node) {
     if (!world || !document || IsInside(&node)) return false;
     CMapNode* target = &node;
     const bool isOfOtherMap = node.GetMapDoc() != document;
-    if (isOfOtherMap || (node.GetParentWorld() != world && node.GetInstanceReferenceCount() > 0)) {
+    const int otherInstances = node.GetInstanceReferenceCount() - (GetTarget() == &node);
+    if (isOfOtherMap || (node.GetParentWorld() != world && otherInstances > 0)) {
         const CUtlVector<CMapNode*> copies = document->CloneNodes(std::span(&target, 1), world);
         if (copies.empty()) return false;
         target = copies[0];
@@ -31,14 +32,16 @@ bool CMapInstance::ShowNode(CMapNode& node) {
     return SetTarget(target);
 }
 
-bool CMapInstance::AddContent(CMapNode* node) {
+bool CMapInstance::AddChild(CMapNode* child) {
     CMapNode* target = GetTarget();
-    if (!target || !node || IsInside(node)) return false;
+    if (!target || !child || child->GetParent() == target || IsInside(child)) return false;
+    const matrix3x4_t fromContent = GetContentTransform();
     matrix3x4_t toContent;
-    MatrixInvertRigid(GetContentTransform(), toContent);
-    if (!target->AddChild(node)) return false;
-    node->DoTransform(KMatrixFrom3x4(toContent));
-    return true;
+    MatrixInvertRigid(fromContent, toContent);
+    child->DoTransform(KMatrixFrom3x4(toContent));
+    if (target->AddChild(child)) return true;
+    child->DoTransform(KMatrixFrom3x4(fromContent));
+    return false;
 }
 
 static void TintNode(CMapNode& node, const Color& tint) {
@@ -57,9 +60,10 @@ CMapNode* CMapInstance::CollapseToGroup() {
     CMapNode* target = GetTarget();
     if (!document || !target) return nullptr;
     const CUndoScope undo("Collapse Instance");
-    const CUtlVector<CMapNode*> copies = document->CloneNodes(std::span(&target, 1), GetParent());
-    if (copies.empty()) return nullptr;
-    CMapNode* group = copies[0];
+    CloneMap copies;
+    if (document->CloneNodes(std::span(&target, 1), GetParent(), CMapDoc::CLONE_SKIP_UNSEEN, &copies).empty())
+        return nullptr;
+    CMapNode* group = copies[target];
     group->DoTransform(KMatrixFrom3x4(GetContentTransform()));
     if (const Color tint = m_TintColor; tint != Color{255, 255, 255, 255})
         for (CMapNode* node : group->GetAllChildren(MAPWALK_SKIP_WORLDS)) TintNode(*node, tint);
@@ -69,12 +73,22 @@ CMapNode* CMapInstance::CollapseToGroup() {
         wrapper->AddChild(group);
         group = wrapper;
     }
-    for (CMapNode* child : GetChildNodes()) group->AddChild(child);
-    for (CMapSelectionSet* set : document->GetRootElement()->m_RootSelectionSet->GetAllSets())
-        if (set->ContainsNode(this)) set->SelectNodes(std::span(&group, 1), SelectionMode::Add);
-    document->DeleteNode(this, false);
-    for (CMapNode* node : group->GetAllChildren(MAPWALK_SKIP_WORLDS)) node->OnInstanceCollapsed();
+    ReplaceBy(*group, copies);
     return group;
+}
+
+void CMapInstance::ReplaceBy(CMapNode& group, const CloneMap& copies) {
+    const std::vector<CMapInstancePath> paths = GetInstancePaths();
+    const std::vector<int> view = GetInstanceIDs(paths.empty() ? CMapInstancePath{this} : paths[0]);
+    for (const auto& [source, copy] : copies) {
+        copy->TakeLookOfView(*source, view);
+        copy->SetNodeIDOverride(source->GetEffectiveNodeID());
+    }
+    group.SetSourceInstanceID(GetEffectiveNodeID());
+    for (CMapNode* child : GetChildNodes()) group.AddChild(child);
+    if (CMapRootElement* root = GetRootElement()) root->MarkCopies(*root, {{this, &group}});
+    GetMapDoc()->DeleteNode(this, false);
+    for (CMapNode* node : group.GetAllChildren(MAPWALK_SKIP_WORLDS)) node->OnInstanceCollapsed();
 }
 
 // --- Where it stands ------------------------------------------------------------------------------------
@@ -96,6 +110,7 @@ void CMapInstance::SetOpen(bool open) {
     MarkModified();
     m_bOpen = open;
     open ? PlaceTarget(GetOrigin(), GetAngles()) : PlaceTarget({}, {});
+    InvalidateBounds();
     InvalidateRenderables();
 }
 

@@ -29,8 +29,9 @@ MAP_HELPER_REFERENCE void PreviewStoredLighting(const CMapDoc& document);
 MAP_HELPER_REFERENCE std::unique_ptr<IMapDocService> CreateMapSelection(CMapDoc& document);
 MAP_HELPER_REFERENCE std::unique_ptr<IMapDocService> CreateAutoVisGroupMgr(CMapDoc& document);
 MAP_HELPER_REFERENCE std::unique_ptr<IMapDocService> CreateCordonMgr(CMapDoc& document);
+MAP_HELPER_REFERENCE std::unique_ptr<IMapDocService> CreateTileSetMapMgr(CMapDoc& document);
 static constinit const MapDocServiceFactory kMapServices[] = {
-    CreateMapSelection, CreateAutoVisGroupMgr, CreateCordonMgr};
+    CreateMapSelection, CreateAutoVisGroupMgr, CreateCordonMgr, CreateTileSetMapMgr};
 
 static constinit const MapDocTypes MAP_DOC_TYPES{g_MapDocClasses, kMapHelpers, kMapServices, PreviewStoredLighting};
 

@@ -19,6 +19,7 @@ class CAutoVisGroupMgr;
 class CCordonMgr;
 class CEditScopeStack;
 class CMapSelection;
+class CTileSetMapMgr;
 class IMapParticleFactory;
 
 enum MapDocFlags_t : uint32_t {
@@ -58,10 +59,10 @@ public:
     virtual ~IMapDocService() = default;
     // Hides nodes by rules of its own. When these change: CMapDoc::QueueVisibilityRefresh.
     virtual bool IsNodeShown(const CMapNode& /*node*/) const { return true; }
-    virtual void OnFrameUpdate() {} // at the end of CMapDoc::FrameUpdate
+    virtual void OnFrameUpdate() {} // at the end of a CMapDoc::FrameUpdate that has found changes
     virtual void OnEditScopeClosing(IMapEditScope& /*scope*/) {}
 };
-enum class MapDocService { Selection, AutoVisGroups, Cordons };
+enum class MapDocService { Selection, AutoVisGroups, Cordons, TileSetMaps };
 
 // Watches regions of the map, to hear when something has come, gone or moved there.
 class IBoundingBoxChangeListener {
@@ -126,11 +127,16 @@ public:
     void DeleteNode(CMapNode* node, bool prune = true);
     void DeleteNodes(std::span<CMapNode* const> nodes, bool prune = true);
 
-    enum CloneFlags_t : uint32_t { CLONE_SKIP_HIDDEN = 2 };
+    enum CloneFlags_t : uint32_t {
+        CLONE_SKIP_HIDDEN = 2,
+        CLONE_SKIP_UNSEEN = 4,   // what instances don't show: CMapNode::IsSeenThroughInstances
+        CLONE_SKIP_UNLOADED = 8, // what isn't there in a prefab: CMapNode::LoadsIfNested
+    };
     // Copies with all below them, next to their sources or below another parent. References between the sources become
     // references between the copies. Types may refuse: then there is one copy less.
-    // `made` gets every copy, also of what is below the sources. The displacement is how far the user drags the copies:
-    // it decides on which side of its source a path has one. The copies themselves aren't moved.
+    // `made` gets every copy, also of what is below the sources; what it has already counts as copied. The displacement
+    // is how far the user drags the copies: it decides on which side of its source a path has one. The copies
+    // themselves aren't moved.
     CUtlVector<CMapNode*> CloneNodes(std::span<CMapNode* const> sources, CMapNode* parent = nullptr, uint32_t flags = 0,
                                      CMapNode::CloneMap* made = nullptr, const Vector& displacement = {});
 
@@ -139,6 +145,7 @@ public:
     CMapSelection& GetSelection() const;        // selection/selection.h
     CAutoVisGroupMgr* GetAutoVisGroups() const; // selection/visibilitygroups.h; null where nobody edits the map
     CCordonMgr& GetCordons() const;             // selection/cordoning.h
+    CTileSetMapMgr& GetTileSetMaps() const;     // tilesetmaps/tilesetmaps.h
     CEditScopeStack& GetEditScopes() const { return *m_pEditScopes; } // editscopes.h
     // Of the innermost open prefab, or its own. New nodes go into what is open.
     CMapRootElement* GetActiveRootElement() const;

@@ -193,7 +193,8 @@ public:
     }
 
     // Takes the child from where it is. False for null, for what is a child already, and for what would make a circle.
-    bool AddChild(CMapNode* child);
+    // Instances give it to what they show.
+    virtual bool AddChild(CMapNode* child);
     void RemoveChild(CMapNode* child); // which then stands alone
     void RenameNode(const char* name);
 
@@ -275,11 +276,14 @@ public:
     CUtlVector<CMapInstance*> GetReferencingInstances(MapNodeReferrers_t kind = MAPINSTANCE_ANY) const;
     bool IsInsideInstanceTarget(MapNodeReferrers_t kind = MAPINSTANCE_REGULAR) const; // it or an ancestor
     // All ways in which the node is seen. What is hidden, or shown by hidden instances alone, has no visible one.
-    std::vector<CMapInstancePath> GetInstancePaths(MapPaths which = MapPaths::All) const;
+    // With `top`, only those that begin below it, whoever shows that one.
+    std::vector<CMapInstancePath> GetInstancePaths(MapPaths which = MapPaths::All, const CMapNode* top = nullptr) const;
     // Everything that is seen below the node, at every place, with what instances show. Nothing for what instances show
     // itself: there it is found through them.
     std::vector<SeenNode_t> GatherDescendantsWithInstancePaths(bool withProxyInstances = true) const;
     virtual IMapEditScope* GetEditScope() { return nullptr; } // instance.h; null: it can't be opened for editing
+    // False: where instances show it, it is hidden, unless the user edits it there.
+    virtual bool IsSeenThroughInstances() const { return true; }
 
     // --- State of the editor ------------------------------------------------------------------------------
 
@@ -385,6 +389,8 @@ public:
     virtual void OnChildChanged(CMapNode* /*child*/, MapNodeChange_t /*change*/) {}
     virtual void OnInstancePathsChanged(); // instances show it at other places than before
     virtual void OnInstanceCollapsed() {}  // it was copied out of an instance, and may merge with what is there
+    // The source was seen through instances with these numbers: GetInstanceIDs. The copy looks as it did there.
+    virtual void TakeLookOfView(const CMapNode& /*source*/, const std::vector<int>& /*view*/) {}
     virtual bool AcceptsChild(const CMapNode& /*child*/) const { return true; } // else AddChild refuses it
     virtual void OnFrameUpdate() {} // for those that asked with CMapDoc::AddPerFrameObject
     virtual void CreateProceduralUpdateJobs(std::vector<std::unique_ptr<IMapProceduralJob>>& /*jobs*/) {}

@@ -6,6 +6,7 @@
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/properties.h"
 #include "mapdoc/resources.h"
+#include "mathlib/kmatrix.h"
 #include "morv0/logging.h"
 
 CLASS(CMapPrefab, CMapInstance, .label = "Prefab")
@@ -358,6 +359,13 @@ void CMapPrefab::ConnectContentDirectly(CMapWorld& world, const char* prefix) co
         }
 }
 
+// What doesn't count in the prefab doesn't count after it.
+static void ExcludeFromVis(CMapNode& node) {
+    if (auto* entity = ElementCast<CMapGameDataNode>(&node)) entity->SetKeyValue("visoccluder", "0");
+    for (const char* property : {"Not a Vis Contributor", "visexclude"}) // of meshes, and of prefabs
+        if (node.HasProperty(property)) node.SetPropertyValue(property, "1");
+}
+
 CMapNode* CMapPrefab::CollapseToGroup() {
     CMapDoc* document = GetMapDoc();
     if (!document || !m_pTargetRoot) return nullptr;
@@ -366,28 +374,12 @@ CMapNode* CMapPrefab::CollapseToGroup() {
     if (!group) return nullptr;
     group->SetOriginAndAngles(GetOrigin(), GetAngles());
     const CMapWorld& world = *m_pTargetRoot->m_World;
-    group->SetSourceInstanceID(GetEffectiveNodeID());
     CloneMap copies;
-    document->CloneNodes(world.GetChildNodes(), group, 0, &copies);
-    for (const CMapSelectionSet* set : m_pTargetRoot->m_RootSelectionSet->GetAllSets()) {
-        std::vector<CMapNode*> members;
-        for (const CMapNode* node : set->GetNodes())
-            if (const auto copy = copies.find(node); copy != copies.end()) members.push_back(copy->second);
-        if (!members.empty())
-            GetRootElement()
-                ->m_RootSelectionSet->FindOrCreateSet(set->GetSetName())
-                ->SelectNodes(members, SelectionMode::Add);
-    }
-    CUtlVector<CMapNode*> unseen; // of prefabs in prefabs
-    for (CMapNode* node : group->GetAllChildren(MAPWALK_SKIP_WORLDS))
-        if (!node->LoadsIfNested()) unseen.push_back(node);
-    document->DeleteNodes(unseen, false);
-
-    matrix3x4_t toPrefab;
-    ConcatTransforms(GetTransformMatrix(), world.GetInverseTransformMatrix(), toPrefab);
-    KMatrix matrix;
-    for (int i = 0; i < 3; ++i) std::copy_n(toPrefab[i], 4, matrix[i]);
-    group->ForEachChildNode([&](CMapNode& child) { child.DoTransform(matrix); });
+    document->CloneNodes(
+        world.GetChildNodes(), group, CMapDoc::CLONE_SKIP_UNSEEN | CMapDoc::CLONE_SKIP_UNLOADED, &copies);
+    if (CMapRootElement* root = GetRootElement()) root->MarkCopies(*m_pTargetRoot, copies);
+    const KMatrix toPrefab = KMatrixFrom3x4(GetContentTransform());
+    group->ForEachChildNode([&](CMapNode& child) { child.DoTransform(toPrefab); });
 
     for (int i = 0; i < std::min(m_VariableOverrideNames.Count(), m_VariableOverrideValues.Count()); ++i) {
         const char *name = m_VariableOverrideNames[i].String(), *value = m_VariableOverrideValues[i].String();
@@ -396,18 +388,14 @@ CMapNode* CMapPrefab::CollapseToGroup() {
         else
             CMapVariableSet::ApplyVariable(*group, name, value);
     }
-    for (CMapNode* node : group->GetAllChildren()) node->ClearVariableBindings(); // to variables of the other map
+    for (CMapNode* node : group->GetAllChildren(MAPWALK_SKIP_WORLDS)) {
+        node->ClearVariableBindings(); // to variables of the other map
+        if (m_bVisExclude) ExcludeFromVis(*node);
+    }
     const CUtlString prefix = m_bFixupEntityNames ? GetEntityNamePrefix() : "";
     if (m_bFixupEntityNames) AddEntityNamePrefix(*group, prefix.c_str());
     if (!m_TargetName.IsEmpty()) ConnectContentDirectly(*GetParentWorld(), prefix.c_str());
-    if (m_bVisExclude)
-        for (CMapNode* node : group->GetAllChildren(MAPWALK_SKIP_WORLDS)) {
-            if (auto* entity = ElementCast<CMapGameDataNode>(node)) entity->SetKeyValue("visoccluder", "0");
-            for (const char* name : {"Not a Vis Contributor", "visexclude"})
-                if (node->HasProperty(name)) node->SetPropertyValue(name, "1");
-        }
-    document->DeleteNode(this, false);
-    for (CMapNode* node : group->GetAllChildren(MAPWALK_SKIP_WORLDS)) node->OnInstanceCollapsed();
+    ReplaceBy(*group, copies);
     return group;
 }
 

@@ -82,6 +82,7 @@ public:
     CUtlString GetScopeName() const override;
     const char* GetScopeIcon() const override { return "game:tools/images/tolmer/instance_path_prefab.png"; }
     void SetOpen(bool open) override;
+    bool IsNodeValid() const override { return true; } // its map may not be loaded
     CUtlString GetDisplayName() const override;
     bool WriteEntityKeyValues(KeyValues& keys) const override; // false: it becomes a part of the map
     bool MustExistAtRuntime() const override;

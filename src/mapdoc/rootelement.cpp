@@ -60,6 +60,28 @@ void CMapRootElement::SelectLostHiddenNodes() {
         m_RootSelectionSet->FindOrCreateSet("Old Auto Hidden")->SelectNodes(hiddenByOldEditors, SelectionMode::Add);
 }
 
+static CMapSelectionSet* FindSameSet(CMapSelectionSet& root, const CMapSelectionSet& set) {
+    const CMapSelectionSet* parent = set.GetParentSet();
+    return parent ? FindSameSet(root, *parent)->FindOrCreateSet(set.GetSetName()) : &root;
+}
+
+void CMapRootElement::MarkCopies(const CMapRootElement& from, const CMapNode::CloneMap& copies) {
+    const auto find = [&](const CMapNode* node) {
+        const auto copy = copies.find(node);
+        return copy == copies.end() ? nullptr : copy->second;
+    };
+    const CVisibilityMgr& visibility = *from.m_VisibilityMgr;
+    for (int i = 0, count = visibility.m_Nodes.Count(); i < count; ++i) // may grow
+        if (CMapNode* source = visibility.m_Nodes.GetElement(i); CMapNode* copy = find(source))
+            m_VisibilityMgr->SetHiddenFlags(copy, visibility.GetHiddenFlags(source));
+    for (const CMapSelectionSet* set : from.m_RootSelectionSet->GetAllSets()) {
+        std::vector<CMapNode*> joining;
+        for (const CMapNode* node : set->GetNodes())
+            if (CMapNode* copy = find(node)) joining.push_back(copy);
+        if (!joining.empty()) FindSameSet(*m_RootSelectionSet, *set)->SelectNodes(joining, SelectionMode::Add);
+    }
+}
+
 void CMapRootElement::PrepareForSave() {
     m_nEditorVersion = kEditorVersion;
     m_nEditorBuild = GetBuildNumber();

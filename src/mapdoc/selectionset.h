@@ -34,8 +34,8 @@ public:
         return int(std::ranges::count_if(m_Items, [&](const Item& item) { return other.IsSelected(item); }));
     }
 
-    // Whether that changed anything. Items that can't be selected are left out, unless `force`.
-    bool Select(std::span<const Item> items, SelectionMode mode, bool force = false);
+    // Whether that changed anything. Items that can't be selected are left out.
+    bool Select(std::span<const Item> items, SelectionMode mode);
     bool Select(const Item& item, SelectionMode mode) { return Select(std::span(&item, 1), mode); }
     template <class Predicate> bool RemoveIf(Predicate&& predicate);
     bool RemoveUnselectableItems() {
@@ -102,7 +102,7 @@ template <class Item> template <class Predicate> bool CSelectionSet<Item>::Remov
     return removed > 0;
 }
 
-template <class Item> bool CSelectionSet<Item>::Select(std::span<const Item> items, SelectionMode mode, bool force) {
+template <class Item> bool CSelectionSet<Item>::Select(std::span<const Item> items, SelectionMode mode) {
     CSelectionChange change(*this);
     const std::unordered_set<Item> given(items.begin(), items.end());
     const auto isGiven = [&](const Item& item) { return given.contains(item); };
@@ -122,7 +122,7 @@ template <class Item> bool CSelectionSet<Item>::Select(std::span<const Item> ite
     case SelectionMode::Replace: changed = RemoveIf([](const Item&) { return true; }); break;
     }
     for (const Item& item : items) {
-        if (IsSelected(item) || toggledOff.contains(item) || (!force && !CanSelectItem(item))) continue;
+        if (IsSelected(item) || toggledOff.contains(item) || !CanSelectItem(item)) continue;
         m_Selected.insert(item);
         m_Items.push_back(item);
         changed = m_bItemsChanged = true;
@@ -141,6 +141,9 @@ template <class Item> void CSelectionSet<Item>::Commit() {
     if (!std::exchange(m_bItemsChanged, false)) return;
     std::vector<Item> added, removed;
     const std::unordered_set<Item> before(m_Reported.begin(), m_Reported.end());
+    std::erase_if(m_Items, [&](const Item& item) { // it may have gone since, or go with another one now
+        return !CanSelectItem(item) && m_Selected.erase(item);
+    });
     std::ranges::copy_if(m_Items, std::back_inserter(added), [&](const Item& item) { return !before.contains(item); });
     std::ranges::copy_if(m_Reported, std::back_inserter(removed), [&](const Item& item) { return !IsSelected(item); });
     m_Reported = m_Items;

@@ -86,6 +86,22 @@ CUtlVector<CMapNode*> CMapNode::GetAllChildren(uint32_t walk, bool childrenFirst
 
 // --- Changes --------------------------------------------------------------------------------------------
 
+// What instances show is in their own world, and comes along.
+static void BringTargets(CMapNode& moved) {
+    CUtlVector<CMapInstance*> instances = moved.GetAllChildrenOfType<CMapInstance>(MAPWALK_SKIP_WORLDS);
+    if (auto* instance = ElementCast<CMapInstance>(&moved)) instances.push_back(instance);
+    for (CMapInstance* instance : instances) {
+        CMapNode* target = instance->GetTarget();
+        if (!target || target->IsWorld() || target->GetParentWorld() == instance->GetParentWorld()) continue;
+        if (instance->GetInstanceKind() == MapInstanceKind::Regular) {
+            instance->ShowNode(*target);
+        } else { // its proxy chooses among what is here
+            instance->SetTarget(nullptr);
+            instance->GetParent()->RequestProceduralUpdate();
+        }
+    }
+}
+
 bool CMapNode::AddChild(CMapNode* child) {
     if (!child || child->m_pParent == this || IsInside(child) || !AcceptsChild(*child)) return false;
     CMapWorld* world = GetOwningWorld();
@@ -95,7 +111,7 @@ bool CMapNode::AddChild(CMapNode* child) {
     if (world && !child->m_bMoving) world->AssignIdentity(child);
     const int index = GetChildInsertIndex(child);
     m_Children.InsertBefore(index < 0 ? m_Children.Count() : index, child->GetHandle());
-    child->m_bMoving = false;
+    if (!std::exchange(child->m_bMoving, false) && oldParent) BringTargets(*child);
     if (const CMapDoc* document = GetMapDoc(); document && oldParent) document->FireEvent(kMapNodeReparented, child);
     return child->m_pParent == this;
 }

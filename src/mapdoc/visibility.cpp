@@ -21,6 +21,8 @@ bool CMapDoc::IsVisibleByItself(const CMapNode& node) const {
             entity && entity->GameClassMatches("func_nav_markup"))
             return false;
     if (GetEditorOptions().m_bShowVisBlockersOnly && !node.IsWorld() && !node.IsVisOccluder()) return false;
+    if (!node.IsSeenThroughInstances() && node.IsInsideInstanceTarget() && !IsBelowActiveScope(node.GetParent()))
+        return false;
     const bool showsGameObjectsOnly = HasFlag(MAPDOC_NOT_INTERACTIVE) || HasFlag(MAPDOC_PREVIEW) ||
                                       (GetEditorOptions().m_General.m_bShowGameObjectsOnly && !node.IsSelected());
     if (showsGameObjectsOnly && node.IsEditorOnly()) return false;
@@ -65,8 +67,11 @@ std::vector<CMapWorld*> CMapDoc::GetAllWorlds() const {
     std::vector<CMapWorld*> worlds;
     if (CMapWorld* world = GetWorld()) worlds.push_back(world);
     for (size_t i = 0; i < worlds.size(); ++i) // grows
-        for (CMapWorld* inner : worlds[i]->GetSubWorlds())
-            if (!std::ranges::count(worlds, inner)) worlds.push_back(inner);
+        for (CMapNode* node : worlds[i]->GetAllChildren(MAPWALK_SKIP_WORLDS)) {
+            const IMapEditScope* scope = node->GetEditScope();
+            const CMapRootElement* root = scope ? scope->GetScopeRootElement() : nullptr;
+            if (root) worlds.push_back(root->m_World);
+        }
     return worlds;
 }
 

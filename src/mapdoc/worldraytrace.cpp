@@ -11,25 +11,6 @@ void CMapWorldRayTracing::MarkChanged(const CMapNode& node) { m_Changed.insert(n
 
 // --- Placing --------------------------------------------------------------------------------------------
 
-// Where something that belongs to the node stands: once for each way in which the world shows it.
-static void CollectPlacements(const CMapNode& node, const matrix3x4_t& matrix, std::vector<matrix3x4_t>& placements,
-                              int depth = 0) {
-    if (depth > 32) return; // instances that show one another
-    const CMapWorld* world = node.GetParentWorld();
-    bool isSeenItself = true;
-    for (const CMapNode* level = &node; level && level != world && isSeenItself; level = level->GetParent()) {
-        for (const CMapInstance* instance : level->GetReferencingInstances()) {
-            if (instance->GetParentWorld() != world) continue;
-            matrix3x4_t moved;
-            ConcatTransforms(level->GetInverseTransformMatrix(), matrix, moved);
-            ConcatTransforms(instance->GetTransformMatrix(), moved, moved);
-            CollectPlacements(*instance, moved, placements, depth + 1);
-        }
-        isSeenItself = level->GetInstanceReferenceCount() == 0;
-    }
-    if (isSeenItself) placements.push_back(matrix);
-}
-
 void CMapWorldRayTracing::RemoveInstances(DmElementHandle_t node) {
     const auto found = m_Instances.find(node);
     if (found == m_Instances.end()) return;
@@ -37,51 +18,43 @@ void CMapWorldRayTracing::RemoveInstances(DmElementHandle_t node) {
     m_Instances.erase(found);
 }
 
-// Calls `place` with what the instance shows of another world's nodes, and where.
-template <class Place>
-static void ForEachForeignNode(const CMapInstance& instance, const matrix3x4_t& toWorld, const Place& place,
-                               int depth = 0) {
-    CMapNode* target = instance.GetTarget();
-    if (!target || depth > 32) return;
-    matrix3x4_t content;
-    ConcatTransforms(toWorld, instance.GetContentTransform(), content);
-    CUtlVector<CMapNode*> nodes = target->GetAllChildren(MAPWALK_SKIP_WORLDS);
-    nodes.push_back(target);
-    for (CMapNode* node : nodes) {
-        matrix3x4_t matrix;
-        ConcatTransforms(content, node->GetTransformMatrix(), matrix);
-        place(*node, matrix);
-        if (const auto* inner = ElementCast<CMapInstance>(node)) ForEachForeignNode(*inner, content, place, depth + 1);
-    }
-}
-
 void CMapWorldRayTracing::PlaceNode(CMapNode& node) {
-    const auto* shown = ElementCast<CMapInstance>(&node);
-    const CMapNode* target = shown ? shown->GetTarget() : nullptr;
-    if (target && !target->IsWorld() && target->GetParentWorld() != &m_World)
-        return ForEachForeignNode(*shown, g_MatrixIdentity, [&](CMapNode& part, const matrix3x4_t& matrix) {
-            RayTracingEnvironment* environment = part.UpdateRayTraceGeometry();
-            if (!environment) return;
-            environment->m_pUserData = &part;
-            if (RayTracingInstance_t* instance = m_Environment.AddInstance(environment, matrix))
-                m_Instances[node.GetHandle()].push_back(instance);
-        });
-    RayTracingEnvironment* environment = node.UpdateRayTraceGeometry();
-    matrix3x4_t matrix = node.GetTransformMatrix();
-    if (environment) {
-        environment->m_pUserData = &node;
-    } else if (const auto* instance = ElementCast<CMapInstance>(&node); instance && instance->GetTargetWorld()) {
-        CMapWorld& target = *instance->GetTargetWorld(); // the map of a prefab
-        if (target.HasTileObjects()) return;             // of which only single tiles are placed
-        environment = &target.GetRayTracing().Update();
-        ConcatTransforms(matrix, target.GetInverseTransformMatrix(), matrix);
-    }
-    if (!environment) return;
-    std::vector<matrix3x4_t> placements;
-    CollectPlacements(node, matrix, placements);
-    for (const matrix3x4_t& placement : placements)
-        if (RayTracingInstance_t* instance = m_Environment.AddInstance(environment, placement))
+    const auto place = [&](RayTracingEnvironment* environment, const matrix3x4_t& matrix) {
+        if (RayTracingInstance_t* instance = m_Environment.AddInstance(environment, matrix))
             m_Instances[node.GetHandle()].push_back(instance);
+    };
+    const auto placeGeometry = [&](CMapNode& seen, const matrix3x4_t& toWorld) {
+        RayTracingEnvironment* environment = seen.UpdateRayTraceGeometry();
+        if (!environment) return;
+        environment->m_pUserData = &seen;
+        matrix3x4_t matrix;
+        ConcatTransforms(toWorld, seen.GetTransformMatrix(), matrix);
+        place(environment, matrix);
+    };
+    const auto* instance = ElementCast<CMapInstance>(&node);
+    const CMapNode* target = instance ? instance->GetTarget() : nullptr;
+    CMapWorld* map = instance ? instance->GetTargetWorld() : nullptr; // of a prefab
+    for (const CMapInstancePath& path : node.GetInstancePaths(MapPaths::All, &m_World)) {
+        if (!std::ranges::all_of(path, &CMapNode::IsVisible)) continue; // a hidden mesh itself is one with a flag
+        const matrix3x4_t toWorld = GetInstancePathTransform(path, &node);
+        placeGeometry(node, toWorld);
+        const bool placesOthers = target && instance->ShowsContent() && target->GetParentWorld() != &m_World;
+        if (!placesOthers) continue;
+        matrix3x4_t content;
+        ConcatTransforms(toWorld, instance->GetContentTransform(), content);
+        if (map) {
+            place(&map->GetRayTracing().Update(), content);
+            continue;
+        }
+        VisitSeenNodes(
+            *const_cast<CMapNode*>(target),
+            [&](CMapNode& seen, const CMapInstancePath&, const matrix3x4_t& toPlace) {
+                if (seen.IsInstance() && !seen.IsVisible()) return false;
+                placeGeometry(seen, toPlace);
+                return true;
+            },
+            content);
+    }
 }
 
 RayTracingEnvironment& CMapWorldRayTracing::Update() {

@@ -28,13 +28,6 @@ void CHitTestQuery::AddHit(HitTestResult_t hit) {
     m_Results.push_back(std::move(hit));
 }
 
-void CHitTestQuery::AddHitWithPath(HitTestResult_t hit, void* through) {
-    constexpr size_t kMaxPath = 16; // instances that show one another would never end
-    if (through) hit.path.insert(hit.path.begin(), through);
-    if (hit.path.size() > kMaxPath) hit.path.resize(kMaxPath);
-    m_Results.push_back(std::move(hit));
-}
-
 void CHitTestQuery::RemoveHit(int index) {
     if (index >= 0 && size_t(index) < m_Results.size()) m_Results.erase(m_Results.begin() + index);
 }

@@ -48,8 +48,6 @@ public:
     bool RaysIntersectBox(const AABB_t& box) const; // within their length
     void Transform(const matrix3x4_t& matrix);      // what was hit already moves, too
     void AddHit(HitTestResult_t hit);               // its normal gets length 1
-    // As seen through another object.
-    void AddHitWithPath(HitTestResult_t hit, void* through);
     void RemoveHit(int index);
     void HitTestBox(const AABB_t& box, void* owner);                     // the first ray that hits it counts
     void HitTestTriangles(std::span<const Vector> corners, void* owner); // from both sides

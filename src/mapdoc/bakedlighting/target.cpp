@@ -107,7 +107,7 @@ bool PreviewMeshLighting(const Seen_t& seen, std::span<const Vector4D> lighting,
     for (size_t i = 0; i < lighting.size(); ++i) values[size_t(corners.values[i])] = lighting[i];
     const PolygonMeshStreamId_t stream =
         AddExtraAttributeStream(node.GetPolyMesh(), ExtraMeshStream::PerVertexLighting);
-    CMeshInstanceStreamData& data = node.GetOrCreateInstanceData(CMapMeshBase::GetInstanceIDs(seen.path)).cornerStreams;
+    CMeshInstanceStreamData& data = node.GetOrCreateInstanceData(GetInstanceIDs(seen.path)).cornerStreams;
     data.SetElementCount(corners.valueCount);
     const bool isSet = data.SetValues(stream, 0, {reinterpret_cast<const uint32_t*>(values.data()), values.size() * 4});
     node.InvalidateRenderables();
@@ -119,7 +119,7 @@ void ClearMeshLighting(const Seen_t& seen) {
     const PolygonMeshStreamId_t stream =
         GetExtraAttributeStreamId(node.GetPolyMesh(), ExtraMeshStream::PerVertexLighting);
     if (!stream.IsValid()) return;
-    const CMapMeshBase::InstanceIDs ids = CMapMeshBase::GetInstanceIDs(seen.path);
+    const CMapMeshBase::InstanceIDs ids = GetInstanceIDs(seen.path);
     if (node.FindInstanceData(ids)) node.GetOrCreateInstanceData(ids).cornerStreams.RemoveStream(stream, 0);
     const std::vector<Vector4D> dark(size_t(GetLitCorners(node.GetPolyMesh()).valueCount));
     SetFaceVertexStreamData(node.GetPolyMesh(), stream, int(dark.size()), dark.data());

@@ -11,6 +11,7 @@ public:
 
     MapInstanceKind GetInstanceKind() const override { return MapInstanceKind::Proxy; }
     int GetTransformCapabilities() const override { return 0; }
+    bool AddChild(CMapNode* child) override { return CMapNode::AddChild(child); } // what it shows is the user's
     bool CanSetPivot() const override { return false; }
     bool ShouldSaveToFile() const override { return !m_SourceProxy || m_SourceProxy->SavesPreview(); }
     // Directly in the world, it is left over unless a proxy has it as its preview.

@@ -39,8 +39,6 @@ struct MeshInstanceData_t {
 
 extern const ToolAttrHooks g_CastShadowsHooks, g_PhysicsTypeHooks;
 
-class CMapInstance;
-
 class CMapMeshRenderData;
 
 class CMapMeshBase : public CMapNode {
@@ -101,7 +99,6 @@ public:
 
     // By the numbers of the instances through which it is seen, the outermost first.
     using InstanceIDs = std::vector<int>;
-    static InstanceIDs GetInstanceIDs(std::span<CMapInstance* const> path);
     const MeshInstanceData_t* FindInstanceData(const InstanceIDs& instances) const; // null: there is none
     MeshInstanceData_t& GetOrCreateInstanceData(const InstanceIDs& instances) { return m_InstanceData[instances]; }
     void RemoveInstanceData(const InstanceIDs& instances) { m_InstanceData.erase(instances); }
@@ -110,6 +107,7 @@ public:
     // The name of what one sees of the face through the instances.
     CUtlString GetMaterialAtFace(FaceHandle_t face, const InstanceIDs& instances = {}) const;
 
+    void TakeLookOfView(const CMapNode& source, const std::vector<int>& view) override;
     CMapNode* GetMeshNode() override { return this; }
     CUtlString GetLightingOriginName() const override { return m_CubeMapName; }
     CUtlStringToken GetLightGroupToken() const override { return CUtlStringToken(m_LightGroup.Get()); }

@@ -141,12 +141,6 @@ void CMapMeshBase::SetHighlightedFaces(std::span<const FaceHandle_t> faces) {
     InvalidateRenderables();
 }
 
-CMapMeshBase::InstanceIDs CMapMeshBase::GetInstanceIDs(std::span<CMapInstance* const> path) {
-    InstanceIDs ids;
-    for (const CMapInstance* instance : path) ids.push_back(instance->m_nNodeID);
-    return ids;
-}
-
 const MeshInstanceData_t* CMapMeshBase::FindInstanceData(const InstanceIDs& instances) const {
     const auto found = m_InstanceData.find(instances);
     return found == m_InstanceData.end() ? nullptr : &found->second;
@@ -164,6 +158,11 @@ void CMapMeshBase::ApplyInstanceData(const MeshInstanceData_t& data) {
     for (int i = 0; i < std::min(data.materials.Count(), m_Mesh.GetMaterialCount()); ++i)
         if (!data.materials[i].IsEmpty()) m_Mesh.SetMaterialName(i, data.materials[i].Get());
     m_Mesh.UpdateMaterialTable();
+}
+
+void CMapMeshBase::TakeLookOfView(const CMapNode& source, const std::vector<int>& view) {
+    const auto* mesh = ElementCast<CMapMeshBase>(const_cast<CMapNode*>(&source));
+    if (const MeshInstanceData_t* data = mesh ? mesh->FindInstanceData(view) : nullptr) ApplyInstanceData(*data);
 }
 
 CUtlString CMapMeshBase::GetMaterialAtFace(FaceHandle_t face, const InstanceIDs& instances) const {

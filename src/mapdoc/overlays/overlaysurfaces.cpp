@@ -119,33 +119,17 @@ static bool TouchesBox(const CMapNode& node, const MapTriangleQuery_t& query) {
     return query.box.IntersectsBox(mins - touch, maxs + touch);
 }
 
-static void Gather(const CMapNode& node, const MapTriangleQuery_t& query, GatheredNodes which, int depth,
-                   MapTriangles_t& out) {
-    constexpr int kMaxDepth = 16; // of instances, which may show one another
-    if (!node.IsVisible() || depth > kMaxDepth) return;
-    const bool isMesh = const_cast<CMapNode&>(node).GetMeshNode() == &node;
-    if (which == GatheredNodes::All || (which == GatheredNodes::Meshes) == isMesh) {
+void GatherTriangles(const CMapNode& top, const MapTriangleQuery_t& query, GatheredNodes which, MapTriangles_t& out) {
+    const auto gather = [&](CMapNode& node, const CMapInstancePath&, const matrix3x4_t& toSpace) {
         MapTriangleQuery_t own = query;
-        ConcatTransforms(query.toSpace, node.GetTransformMatrix(), own.toSpace);
-        node.GetTrianglesInBox(own, out);
-        for (const auto& helper : node.GetHelpers()) helper->GetTrianglesInBox(own, out);
-    }
-    if (node.IsInstance()) {
-        const auto& instance = static_cast<const CMapInstance&>(node);
-        MapTriangleQuery_t inner = query;
-        ConcatTransforms(query.toSpace, instance.GetContentTransform(), inner.toSpace);
-        if (instance.GetTarget()) Gather(*instance.GetTarget(), inner, which, depth + 1, out);
-    }
-    node.ForEachChildNode([&](CMapNode& child) {
-        // Through instances, proxies have previews of their own, which stand below one another.
-        if (depth > 0 && child.GetInstanceKind() == MapInstanceKind::Proxy &&
-            node.GetInstanceKind() != MapInstanceKind::Proxy)
-            return;
-        if (TouchesBox(child, query) && child.GetInstanceReferenceCount() == 0) // else instances show it
-            Gather(child, query, which, depth, out);
-    });
-}
-
-void GatherTriangles(const CMapNode& node, const MapTriangleQuery_t& query, GatheredNodes which, MapTriangles_t& out) {
-    Gather(node, query, which, 0, out);
+        own.toSpace = toSpace;
+        if (!node.IsVisible() || (&node != &top && !TouchesBox(node, own))) return false;
+        if (which == GatheredNodes::All || (which == GatheredNodes::Meshes) == (node.GetMeshNode() == &node)) {
+            ConcatTransforms(toSpace, node.GetTransformMatrix(), own.toSpace);
+            node.GetTrianglesInBox(own, out);
+            for (const auto& helper : node.GetHelpers()) helper->GetTrianglesInBox(own, out);
+        }
+        return true;
+    };
+    VisitSeenNodes(const_cast<CMapNode&>(top), gather, query.toSpace);
 }

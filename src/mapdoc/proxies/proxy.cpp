@@ -101,8 +101,9 @@ static void AddNestedPreviews(const CMapNode& node, const CMapNode& shown, CMapP
 }
 
 void CMapProxy::UpdatePreview() {
-    if (!m_bShowPreview) return RemovePreview();
-    if (GetPreview()) return;
+    const CMapProxyInstance* old = GetPreview();
+    if (!m_bShowPreview || (old && !old->GetTarget())) RemovePreview();
+    if (!m_bShowPreview || GetPreview()) return;
     CMapNode* target = GetMapDoc() ? ChooseTarget(TilePick::Random) : nullptr;
     CMapProxyInstance* preview = target ? AddPreview(*this, *this, target) : nullptr;
     if (!preview) {

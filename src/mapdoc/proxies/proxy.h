@@ -61,6 +61,7 @@ public:
     }
     void OnConstruction() override;
     bool SavesPreview() const override { return false; }
+    bool IsSeenThroughInstances() const override { return false; } // previews have previews of what is inside
     CUtlString GetDisplayName() const override { return DescribeProxy("Proxy"); }
     void SetOrigin(const Vector& origin) override; // with its preview, as all that moves it
     void SetAngles(const QAngle& angles) override;

@@ -21,6 +21,30 @@ void CMapPrefabSubInstance::SetDeformation(std::shared_ptr<const TileDeformation
     if (!isSame) InvalidateRenderables();
 }
 
+void CMapPrefabSubInstance::SetOwner(DmElementHandle_t owner, int set, int item) {
+    m_hOwner = owner;
+    m_nSet = set;
+    m_nItem = item;
+}
+
+CMapNode* CMapPrefabSubInstance::GetSeenParent() const {
+    auto* owner = g_pDataModel->GetElement<CMapNode>(m_hOwner);
+    return owner ? owner : GetParent();
+}
+
+void CMapPrefabSubInstance::AppendIDs(std::vector<int>& ids) const {
+    const auto* owner = g_pDataModel->GetElement<CMapNode>(m_hOwner);
+    if (!owner) return CMapInstance::AppendIDs(ids);
+    ids = {owner->m_nNodeID, m_nSet, m_nItem};
+    // Other maps may have the same numbers.
+    for (const CMapWorld* world = owner->GetParentWorld(); world;) {
+        const CUtlVector<CMapInstance*> prefabs = world->GetReferencingInstances(MAPINSTANCE_REGULAR);
+        if (prefabs.empty()) return;
+        ids.insert(ids.begin(), prefabs[0]->m_nNodeID);
+        world = prefabs[0]->GetParentWorld();
+    }
+}
+
 void CMapPrefabSubInstance::OnAttributeChanged(CDmAttribute* attribute) {
     CMapInstance::OnAttributeChanged(attribute);
     const bool isOfTarget = attribute == m_TargetPrefab.GetAttribute() || attribute == m_nTargetNodeID.GetAttribute();

@@ -17,6 +17,13 @@ public:
     // Bends what it shows, in the target's world; null: not at all.
     void SetDeformation(std::shared_ptr<const TileDeformation_t> deformation);
     const TileDeformation_t* GetDeformation() const override { return m_pDeformation.get(); }
+    // Owners make it anew whenever they want, and then it has another number. So their number and these two name it,
+    // and what belongs to it looks the same wherever the owner is seen.
+    void SetOwner(DmElementHandle_t owner, int set, int item);
+
+    CMapNode* GetSeenParent() const override;
+    void AppendIDs(std::vector<int>& ids) const override;
+    bool IsNodeValid() const override { return true; } // the prefab may not be loaded
 
     void OnConstruction() override;
     void OnAttributeChanged(CDmAttribute* attribute) override;
@@ -25,4 +32,6 @@ public:
 
 private:
     std::shared_ptr<const TileDeformation_t> m_pDeformation;
+    DmElementHandle_t m_hOwner;
+    int m_nSet = -1, m_nItem = -1;
 };

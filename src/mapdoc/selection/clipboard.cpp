@@ -63,26 +63,18 @@ CUtlVector<CMapNode*> CMapClipboard::Paste(CMapDoc& document, const matrix3x4_t&
         if (auto* node = g_pDataModel->GetElement<CMapNode>(handle)) sources.push_back(node);
     const size_t count = sources.size();
     // What the map has still isn't pasted again.
-    std::unordered_map<const CMapNode*, CMapNode*> present;
+    if (!parent) parent = document.GetEditScopes().GetEditedContent();
+    const CMapWorld* world = parent ? parent->GetOwningWorld() : nullptr;
+    CMapNode::CloneMap present;
     for (const Target& target : m_Targets) {
         auto *original = g_pDataModel->GetElement<CMapNode>(target.original),
              *copy = g_pDataModel->GetElement<CMapNode>(target.copy);
-        if (original && original->GetMapDoc() == &document)
+        if (original && world && original->GetParentWorld() == world)
             present.emplace(copy, original);
         else if (copy)
             sources.push_back(copy);
     }
-    if (!parent) parent = document.GetEditScopes().GetEditedContent();
-    CUtlVector<CMapNode*> pasted = document.CloneNodes(sources, parent);
-    for (CMapNode* top : pasted) {
-        const auto show = [&](CMapNode* node) {
-            auto* instance = ElementCast<CMapInstance>(node);
-            const auto found = instance ? present.find(instance->GetTarget()) : present.end();
-            if (found != present.end()) instance->SetTarget(found->second);
-        };
-        show(top);
-        for (CMapNode* node : top->GetAllChildren()) show(node);
-    }
+    CUtlVector<CMapNode*> pasted = document.CloneNodes(sources, parent, 0, &present);
     if (size_t(pasted.Count()) > count) pasted.resize(count); // without what instances show
 
     matrix3x4_t fromOld, move;

@@ -304,7 +304,7 @@ template <class Part> static std::optional<MapItem_t> FindNext(const CMapMesh& m
 
 std::optional<MapItem_t> FindNextItem(const MapItem_t& previous, const MapItem_t& newest) {
     const bool areOfOneMesh = previous.node == newest.node && previous.kind == newest.kind;
-    if (!areOfOneMesh || previous.kind == MapItemKind::Node || !previous.Exists() || !newest.Exists()) return {};
+    if (!areOfOneMesh || !previous.GetMesh() || !previous.Exists() || !newest.Exists()) return {};
     const CMapMesh& mesh = *newest.GetMesh();
     switch (newest.kind) {
     case MapItemKind::Vertex: return FindNext<VertexHandle_t>(mesh, {previous.part}, {newest.part});

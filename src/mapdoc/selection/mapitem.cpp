@@ -7,16 +7,21 @@
 
 CMapNode* MapItem_t::GetNode() const { return g_pDataModel->GetElement<CMapNode>(node); }
 CMapMesh* MapItem_t::GetMesh() const {
-    return kind == MapItemKind::Node ? nullptr : g_pDataModel->GetElement<CMapMesh>(node);
+    const bool isPart = kind == MapItemKind::Vertex || kind == MapItemKind::Edge || kind == MapItemKind::Face;
+    return isPart ? g_pDataModel->GetElement<CMapMesh>(node) : nullptr;
+}
+ISelectableTiles* MapItem_t::GetTiles() const {
+    const bool isTile = kind == MapItemKind::Tile || kind == MapItemKind::TileObject;
+    return isTile ? dynamic_cast<ISelectableTiles*>(GetNode()) : nullptr;
 }
 
 bool MapItem_t::Exists() const {
-    if (kind == MapItemKind::Node) {
-        const CMapNode* own = GetNode();
-        return own && own->GetMapDoc();
-    }
+    const CMapNode* own = GetNode();
+    if (!own || !own->GetMapDoc()) return false;
+    if (kind == MapItemKind::Node) return true;
+    if (const ISelectableTiles* tiles = GetTiles()) return tiles->HasTile(kind == MapItemKind::TileObject, int(part));
     const CMapMesh* mesh = GetMesh();
-    if (!mesh || !mesh->GetParent()) return false;
+    if (!mesh) return false;
     const CPolygonMesh& poly = mesh->GetPolyMesh();
     return kind == MapItemKind::Vertex ? poly.IsValid(VertexHandle_t{part})
            : kind == MapItemKind::Edge ? poly.IsValid(HalfEdgeHandle_t{part})
@@ -24,10 +29,10 @@ bool MapItem_t::Exists() const {
 }
 
 bool MapItem_t::IsVisible() const {
-    const CMapNode* own = Exists() ? GetNode() : nullptr;
-    if (!own || !own->IsVisible()) return false;
-    if (kind == MapItemKind::Node) return true;
-    const CPolygonMesh& poly = GetMesh()->GetPolyMesh();
+    if (!Exists() || !GetNode()->IsVisible()) return false;
+    const CMapMesh* mesh = GetMesh();
+    if (!mesh) return true;
+    const CPolygonMesh& poly = mesh->GetPolyMesh();
     return kind == MapItemKind::Vertex ? IsVertexVisible(poly, VertexHandle_t{part})
            : kind == MapItemKind::Edge ? IsEdgeVisible(poly, HalfEdgeHandle_t{part})
                                        : IsFaceVisible(poly, FaceHandle_t{part});
@@ -37,7 +42,7 @@ std::vector<MeshParts_t> GroupByMesh(std::span<const MapItem_t> items) {
     std::vector<MeshParts_t> meshes;
     std::unordered_map<DmElementHandle_t, size_t> indexes;
     for (const MapItem_t& item : items) {
-        if (item.kind == MapItemKind::Node || !item.Exists()) continue;
+        if (!item.GetMesh() || !item.Exists()) continue;
         const auto [found, isNew] = indexes.emplace(item.node, meshes.size());
         if (isNew) meshes.push_back({item.GetMesh(), {}, {}, {}});
         MeshParts_t& parts = meshes[found->second];
@@ -104,8 +109,12 @@ matrix3x4_t GetItemFrame(std::span<const MapItem_t> items) {
 }
 
 CUtlString DescribeItems(std::span<const MapItem_t> items) {
-    static constexpr const char* kNames[][2] = {
-        {"object", "objects"}, {"vertex", "vertices"}, {"edge", "edges"}, {"face", "faces"}};
+    static constexpr const char* kNames[][2] = {{"object", "objects"},
+                                                {"vertex", "vertices"},
+                                                {"edge", "edges"},
+                                                {"face", "faces"},
+                                                {"tile", "tiles"},
+                                                {"tile", "tiles"}};
     const int count = int(items.size());
     if (items.empty()) return "0 objects";
     const MapItemKind kind = items[0].kind;

@@ -1,5 +1,6 @@
 #pragma once
-// What a user can select in a map: a node, or a vertex, an edge or a face of a mesh. A list may hold all of them.
+// What a user can select in a map: a node, a vertex, an edge or a face of a mesh, a tile of a grid or an object on it.
+// A list may hold all of them.
 //
 //     std::vector<MapItem_t> items = GetPartsOfNodes(nodes, MapItemKind::Face);
 //     TransformItems(FindAdjacentItems(items), matrix);
@@ -7,13 +8,14 @@
 // Items are plain values. One whose node or part is gone is left out by everything here.
 
 #include "mapdoc/mesh/mapmesh.h"
+#include "mapdoc/selectabletiles.h"
 
-enum class MapItemKind : uint8_t { Node, Vertex, Edge, Face };
+enum class MapItemKind : uint8_t { Node, Vertex, Edge, Face, Tile, TileObject };
 
 struct MapItem_t {
     DmElementHandle_t node{};
     MapItemKind kind = MapItemKind::Node;
-    uint32_t part = 0; // the handle in the mesh; edges by their canonical half-edge
+    uint32_t part = 0; // the handle in the mesh, of edges their canonical half-edge; or the number in the grid
 
     MapItem_t() = default;
     MapItem_t(const CMapNode& own) : node(own.GetHandle()) {}
@@ -21,11 +23,14 @@ struct MapItem_t {
     MapItem_t(const CMapMesh& mesh, HalfEdgeHandle_t h)
         : node(mesh.GetHandle()), kind(MapItemKind::Edge), part(mesh.GetPolyMesh().GetEdgeOfHalfEdge(h).id) {}
     MapItem_t(const CMapMesh& mesh, FaceHandle_t f) : node(mesh.GetHandle()), kind(MapItemKind::Face), part(f.id) {}
+    MapItem_t(const CMapNode& grid, bool isObject, int index)
+        : node(grid.GetHandle()), kind(isObject ? MapItemKind::TileObject : MapItemKind::Tile), part(uint32_t(index)) {}
     bool operator==(const MapItem_t&) const = default;
 
     CMapNode* GetNode() const; // null when it is gone
-    CMapMesh* GetMesh() const; // that it is a part of
-    bool Exists() const;       // in a map
+    CMapMesh* GetMesh() const; // that it is a part of; null for others
+    ISelectableTiles* GetTiles() const;
+    bool Exists() const; // in a map
     bool IsVisible() const;
 };
 

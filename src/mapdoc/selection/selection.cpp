@@ -9,13 +9,17 @@ static MapItemKind GetKind(MapSelectionMode mode) {
     return mode == MapSelectionMode::Vertices ? MapItemKind::Vertex
            : mode == MapSelectionMode::Edges  ? MapItemKind::Edge
            : mode == MapSelectionMode::Faces  ? MapItemKind::Face
+           : mode == MapSelectionMode::Tiles  ? MapItemKind::Tile
                                               : MapItemKind::Node;
 }
 
 // --- The set of a mode ----------------------------------------------------------------------------------
 
 bool CMapItemSet::CanSelectItem(const MapItem_t& item) const {
-    if (!item.IsVisible() || (m_nMode != MapSelectionMode::Mixed && item.kind != GetKind(m_nMode))) return false;
+    const bool isOfMode = m_nMode == MapSelectionMode::Mixed   ? !item.GetTiles()
+                          : m_nMode == MapSelectionMode::Tiles ? item.GetTiles() != nullptr
+                                                               : item.kind == GetKind(m_nMode);
+    if (!isOfMode || !item.IsVisible()) return false;
     const CMapNode* node = item.GetNode();
     if (!node->IsInActiveEditScope()) return false;
     for (const CMapNode* above = node->GetParent(); above; above = above->GetParent())
@@ -30,20 +34,23 @@ Vector CMapItemSet::GetItemPosition(const MapItem_t& item) const {
     return center;
 }
 
-static void MarkSelected(std::span<const MapItem_t> items, bool selected) {
+static void MarkItems(std::span<const MapItem_t> items, bool selected) {
     for (CMapNode* node : GetNodes(items)) node->SetSelectionState(selected);
+    for (const MapItem_t& item : items)
+        if (ISelectableTiles* tiles = item.GetTiles())
+            tiles->SetTileSelected(item.kind == MapItemKind::TileObject, int(item.part), selected);
     for (const MeshParts_t& parts : GroupByMesh(items))
         for (const FaceHandle_t face : parts.faces) parts.mesh->OnFaceSelected(face, selected);
 }
 
 void CMapItemSet::OnItemsChanged(std::span<const MapItem_t> added, std::span<const MapItem_t> removed) {
     if (m_Owner.GetMode() != m_nMode) return;
-    MarkSelected(removed, false);
-    MarkSelected(added, true);
+    MarkItems(removed, false);
+    MarkItems(added, true);
     m_Owner.m_Document.FireEvent(kSelectionChanged, &m_Owner);
 }
 void CMapItemSet::OnBoundsChanged() {
-    if (m_Owner.GetMode() == m_nMode) m_Owner.m_Document.FireEvent(kSelectionBoundsChanged, &m_Owner);
+    if (m_Owner.GetMode() == m_nMode) m_Owner.m_Document.FireEvent(kSelectionBoundsChanged, &GetBounds());
 }
 void CMapItemSet::OnPivotChanged() {
     if (m_Owner.GetMode() == m_nMode) m_Owner.m_Document.FireEvent(kSelectionPivotChanged, &m_Owner);
@@ -71,9 +78,6 @@ CMapSelection::CMapSelection(CMapDoc& document)
                    [](void* selection, const void* node) {
                        RemoveGoneItems(*static_cast<CMapSelection*>(selection), static_cast<const CMapNode*>(node));
                    }}),
-      m_OnVisibility(
-          document.GetEventDispatcher(), kNodeVisibilityChange,
-          {this, [](void* selection, const void*) { RemoveHiddenItems(*static_cast<CMapSelection*>(selection)); }}),
       m_OnScope(document.GetEventDispatcher(), kActiveEditScopeChanged,
                 {this,
                  [](void* selection, const void*) {
@@ -93,6 +97,12 @@ std::unique_ptr<IMapDocService> CreateMapSelection(CMapDoc& document) {
     return std::make_unique<CMapSelection>(document);
 }
 
+void CMapSelection::OnFrameUpdate() {
+    for (CMapItemSet& set : m_Sets) set.RemoveUnselectableItems();
+    for (CMapNode* node : GetNodes(GetItems())) node->SetSelectionState(1); // undo may have brought them back
+    GetActiveSet().RecomputeBounds();
+}
+
 // What the nodes at the ends of the trees select: of a group, its members.
 static MapItems_t FindTargets(std::span<const MapItem_t> items, MapSelectionMode mode) {
     MapItems_t targets;
@@ -110,10 +120,10 @@ static MapItems_t FindTargets(std::span<const MapItem_t> items, MapSelectionMode
 void CMapSelection::SetMode(MapSelectionMode mode, std::optional<MapItemConversion> convert) {
     if (mode == m_nMode) return;
     const MapItems_t before(GetItems().begin(), GetItems().end());
-    MarkSelected(before, false);
+    MarkItems(GetItems(), false);
     m_nMode = mode;
-    MarkSelected(GetItems(), true);
-    if (convert && mode != MapSelectionMode::Mixed)
+    MarkItems(GetItems(), true);
+    if (convert && mode < MapSelectionMode::Mixed)
         if (std::optional<MapItems_t> items = ConvertItems(before, GetKind(mode), *convert)) {
             GetActiveSet().Select(IsNodeMode(mode) ? FindTargets(*items, mode) : *items, SelectionMode::Replace);
         }
@@ -124,31 +134,38 @@ void CMapSelection::SetMode(MapSelectionMode mode, std::optional<MapItemConversi
 
 bool CMapSelection::PickNode(CMapNode* node, SelectionMode mode) {
     if (!node) return mode == SelectionMode::Replace && Select({}, mode);
+    if (m_nMode == MapSelectionMode::Tiles) return false; // its tiles have numbers
     if (!IsNodeMode(m_nMode) && m_nMode != MapSelectionMode::Mixed)
         return Select(GetPartsOfNodes(std::span(&node, 1), GetKind(m_nMode)), mode);
     const CMapNode* target = node->GetSelectionTarget(IsNodeMode(m_nMode) ? int(m_nMode) : 0);
     if (!target) return false;
     const MapItem_t item(*target);
-    const CSelectionChange change(GetActiveSet());
-    const bool changed = Select(std::span(&item, 1), mode);
-    GetActiveSet().RemoveUnselectableItems(); // members of a group that is selected now
-    return changed;
+    return Select(std::span(&item, 1), mode);
 }
 
-// All that could be selected in this mode: of the meshes with selected parts, or of what is open for editing.
+// All that could be selected with what is selected: of the same meshes, or of what is open for editing.
 MapItems_t CMapSelection::GetCandidates() const {
-    const std::span<const MapItem_t> items = GetItems();
-    if (!IsNodeMode(m_nMode)) {
+    const bool withNodes = IsNodeMode(m_nMode) || !GetNodes(GetItems()).empty();
+    MapItems_t candidates = withNodes ? GetNodeCandidates() : MapItems_t();
+    for (const MapItemKind kind : {MapItemKind::Vertex, MapItemKind::Edge, MapItemKind::Face}) {
+        MapItems_t ofKind(GetItems().begin(), GetItems().end());
+        std::erase_if(ofKind, [kind](const MapItem_t& item) { return item.kind != kind; });
         std::vector<CMapNode*> meshes;
-        for (const MeshParts_t& parts : GroupByMesh(items)) meshes.push_back(parts.mesh);
-        return GetPartsOfNodes(meshes, GetKind(m_nMode));
+        for (const MeshParts_t& parts : GroupByMesh(ofKind)) meshes.push_back(parts.mesh);
+        const MapItems_t parts = GetPartsOfNodes(meshes, kind);
+        candidates.insert(candidates.end(), parts.begin(), parts.end());
     }
+    return candidates;
+}
+
+MapItems_t CMapSelection::GetNodeCandidates() const {
     const CMapNode* content = m_Document.GetEditScopes().GetEditedContent();
+    const int mode = IsNodeMode(m_nMode) ? int(m_nMode) : 0;
     MapItems_t candidates;
     std::unordered_set<MapItem_t> seen;
     if (content)
         for (CMapNode* node : content->GetAllChildren(MAPWALK_SKIP_WORLDS | MAPWALK_SKIP_INSTANCE_TARGETS))
-            if (const CMapNode* target = node->GetSelectionTarget(int(m_nMode)); target && target->IsVisible())
+            if (const CMapNode* target = node->GetSelectionTarget(mode); target && target->IsVisible())
                 if (seen.insert(*target).second) candidates.emplace_back(*target);
     return candidates;
 }
@@ -216,9 +233,13 @@ void CMapSelection::BeginTransform() {
     RemoveHiddenItems(*this);
     const std::vector<CMapNode*> nodes = GetTouchedNodes(GetItems());
     m_TransformStep.emplace("Transform");
+    RecordForUndo(); // for the pivot
     m_BeforeTransform.emplace(nodes);
     m_vecPivotBefore = GetActiveSet().GetPivot();
-    for (CMapNode* node : nodes) node->BeginTransform(1);
+    for (CMapNode* node : nodes) {
+        node->BeginTransform(1);
+        m_TransformedNodes.push_back(node->GetHandle());
+    }
 }
 
 void CMapSelection::Transform(const TransformOperation_t& operation) {
@@ -237,7 +258,8 @@ void CMapSelection::EndTransform(bool cancel) {
         m_BeforeTransform->Restore();
         GetActiveSet().SetPivot(m_vecPivotBefore);
     }
-    for (CMapNode* node : GetTouchedNodes(GetItems())) node->EndTransform();
+    for (const DmElementHandle_t handle : std::exchange(m_TransformedNodes, {}))
+        if (auto* node = g_pDataModel->GetElement<CMapNode>(handle)) node->EndTransform();
     GetActiveSet().RecomputeBounds();
     if (cancel) m_TransformStep->Abort();
     m_BeforeTransform.reset();
@@ -251,7 +273,8 @@ void CMapSelection::HideQuickly() {
     RecordForUndo();
     SetItemsHidden(items, true, HideReason::Quickly);
     RemoveHiddenItems(*this);
-    m_Document.FireEvent(kSelectionQuickHide, this);
+    const EventSelectionQuickHide_t event{this, true};
+    m_Document.FireEvent(kSelectionQuickHide, &event);
 }
 
 void CMapSelection::ShowQuicklyHidden(CMapWorld* world) {
@@ -259,7 +282,8 @@ void CMapSelection::ShowQuicklyHidden(CMapWorld* world) {
     if (!world) return;
     const CUndoScope undo("Show");
     ShowAllItems(*world, HideReason::Quickly);
-    m_Document.FireEvent(kSelectionQuickHide, this);
+    const EventSelectionQuickHide_t event{this, false};
+    m_Document.FireEvent(kSelectionQuickHide, &event);
 }
 
 // What was hidden quickly in a map that the user leaves is shown again.
@@ -271,8 +295,10 @@ void CMapSelection::Delete() {
     const CUndoScope undo("Delete");
     RecordForUndo();
     RemoveHiddenItems(*this); // that were hidden since
-    DeleteItems(m_Document, MapItems_t(GetItems().begin(), GetItems().end()));
-    RemoveGoneItems(*this, nullptr);
+    const MapItems_t items(GetItems().begin(), GetItems().end());
+    const CSelectionChange change(GetActiveSet());
+    GetActiveSet().Clear(); // else each of them would be looked for when it goes
+    DeleteItems(m_Document, items);
 }
 
 // --- Undo -----------------------------------------------------------------------------------------------

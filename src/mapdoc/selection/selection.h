@@ -15,13 +15,17 @@
 
 class CMapSelection;
 
-// The event is the CMapSelection. Only the active selection is reported.
+// Where nothing else is said, the event is the CMapSelection. Only the active selection is reported.
 inline constexpr ToolEventID kSelectionChanged("EventSelectionChange_t");
-inline constexpr ToolEventID kSelectionBoundsChanged("EventSelectionBoundsChange_t");
+inline constexpr ToolEventID kSelectionBoundsChanged("EventSelectionBoundsChange_t"); // the box, an AABB_t
 inline constexpr ToolEventID kSelectionPivotChanged("EventSelectionPivotChange_t");
+struct EventSelectionQuickHide_t {
+    CMapSelection* selection;
+    bool hidden; // else shown again
+};
 inline constexpr ToolEventID kSelectionQuickHide("EventSelectionQuickHide_t");
 
-enum class MapSelectionMode : int { Groups, Objects, EntityParts, Vertices, Edges, Faces, Mixed, Count };
+enum class MapSelectionMode : int { Groups, Objects, EntityParts, Vertices, Edges, Faces, Mixed, Tiles, Count };
 
 class CMapItemSet final : public CSelectionSet<MapItem_t> {
 public:
@@ -93,14 +97,17 @@ private:
     State CaptureState() const;
     void RestoreState(const State& state);
     MapItems_t GetCandidates() const;
+    MapItems_t GetNodeCandidates() const;
+    void OnFrameUpdate() override; // what can't be selected any more leaves
     void OnEditScopeClosing(IMapEditScope& scope) override;
 
     CMapDoc& m_Document;
     MapSelectionMode m_nMode = MapSelectionMode::Groups;
     std::deque<CMapItemSet> m_Sets; // one for each mode
     std::optional<CMapNodeState> m_BeforeTransform;
+    std::vector<DmElementHandle_t> m_TransformedNodes; // some may not be selected any more
     std::optional<CUndoScope> m_TransformStep;
     Vector m_vecPivotBefore;
     const std::shared_ptr<CMapSelection*> m_pSelf; // for undo; null once it is gone
-    const CToolEventRegistration m_OnRemoved, m_OnVisibility, m_OnScope, m_OnUnloaded;
+    const CToolEventRegistration m_OnRemoved, m_OnScope, m_OnUnloaded;
 };

@@ -14,6 +14,20 @@ CUtlString CMapTerrainPrefab::GetScopeName() const {
                           : CUtlString::CreateFormatted("Terrain Prefab: %s", name.c_str());
 }
 
+void CMapTerrainPrefab::SetOpen(bool open) {
+    if (m_bOpen == open || (open && !CanOpen())) return;
+    MarkModified();
+    m_bOpen = open;
+    if (!open) g_pMapFileManager->UpdateReferences(*this);
+}
+
+void CMapTerrainPrefab::CopyFrom(const CMapNode& source, uint32_t flags) {
+    CMapTerrainGroupBase::CopyFrom(source, flags);
+    // Undo opens and closes it again; a copy of an open one is closed.
+    if (const auto* prefab = dynamic_cast<const CMapTerrainPrefab*>(&source); prefab && flags & MAPCOPY_STATE)
+        m_bOpen = prefab->m_bOpen;
+}
+
 // --- The map --------------------------------------------------------------------------------------------
 
 void CMapTerrainPrefab::LoadTarget() {
@@ -33,6 +47,11 @@ void CMapTerrainPrefab::ReleaseTarget() {
 }
 
 void CMapTerrainPrefab::SetRootElement(CMapRootElement* root, MapDataReason) {
+    m_pKeptRoot = nullptr;
+    ShowTarget(root);
+}
+
+void CMapTerrainPrefab::ShowTarget(CMapRootElement* root) {
     const CDisableUndo disableUndo; // what is shown is no change of the map
     if (m_pTargetRoot) m_pTargetRoot->m_World->SetHolder(nullptr);
     m_pTargetRoot = root;
@@ -59,12 +78,21 @@ void CMapTerrainPrefab::OnDestruction() {
 
 void CMapTerrainPrefab::OnAddedToMapDoc(CMapDoc* document) {
     CMapTerrainGroupBase::OnAddedToMapDoc(document);
-    LoadTarget();
+    g_pMapFileManager->SetReferenceActive(*this, true);
+    if (m_pKeptRoot)
+        ShowTarget(std::exchange(m_pKeptRoot, nullptr));
+    else
+        LoadTarget();
 }
 
 void CMapTerrainPrefab::OnRemovedFromMapDoc(CMapDoc* document) {
     CMapTerrainGroupBase::OnRemovedFromMapDoc(document);
-    ReleaseTarget();
+    const bool mayComeBack = g_pDataModel->UndoEnabledForElement(this) || g_pDataModel->IsUndoing();
+    if (!mayComeBack) return ReleaseTarget();
+    g_pMapFileManager->SetReferenceActive(*this, false);
+    CMapRootElement* root = m_pTargetRoot;
+    ShowTarget(nullptr);
+    m_pKeptRoot = root;
 }
 
 void CMapTerrainPrefab::OnNodeChanged(MapNodeChange_t change) {

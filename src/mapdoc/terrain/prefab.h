@@ -1,10 +1,10 @@
 #pragma once
 // A group whose elements are those of the terrain in another map.
 
-#include "mapdoc/mapdoc.h"
+#include "mapdoc/instance.h"
 #include "mapdoc/terrain/group.h"
 
-class CMapTerrainPrefab : public CMapTerrainGroupBase, public IMapFileReference {
+class CMapTerrainPrefab : public CMapTerrainGroupBase, public IMapFileReference, public IMapEditScope {
 public:
     FIELDS(CMapTerrainPrefab)
     FIELD(CUtlString, m_TargetMapPath, {}, .key = "targetFilePath", .label = "Terrain Map File",
@@ -13,8 +13,19 @@ public:
 
     CMapRootElement* GetTargetRoot() const { return m_pTargetRoot; } // null while no map is loaded
     CMapNode* GetContentNode() const override;                       // its first terrain; null when it has none
-    CUtlString GetScopeName() const;                                 // for the way that leads there
 
+    // While it is open, the elements of that terrain are edited where they are shown.
+    IMapEditScope* GetEditScope() override { return this; }
+    CMapNode& GetScopeNode() override { return *this; }
+    CMapNode* GetScopeContent() const override { return GetContentNode(); }
+    CMapRootElement* GetScopeRootElement() const override { return m_pTargetRoot; }
+    CUtlString GetScopeName() const override;
+    const char* GetScopeIcon() const override { return "game:tools/images/tolmer/instance_path_prefab.png"; }
+    bool CanOpen() const override { return GetContentNode(); }
+    bool IsOpen() const override { return m_bOpen; }
+    void SetOpen(bool open) override;
+
+    void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void OnDestruction() override;
     void OnAddedToMapDoc(CMapDoc* document) override;
     void OnRemovedFromMapDoc(CMapDoc* document) override;
@@ -23,10 +34,15 @@ public:
 private:
     void SetRootElement(CMapRootElement* root, MapDataReason reason) override;
     CMapDoc* GetHolderDocument() const override { return GetMapDoc(); }
+    bool AcceptsReferenceUpdates() const override { return !IsOpen() && IMapFileReference::AcceptsReferenceUpdates(); }
+    bool IsEditOpen() const override { return IsOpen(); }
+    void ShowTarget(CMapRootElement* root);
     void LoadTarget();
     void ReleaseTarget();
 
     CMapRootElement* m_pTargetRoot = nullptr;
+    CMapRootElement* m_pKeptRoot = nullptr; // out of the document, which undo may bring it back to
     DmElementHandle_t m_hTerrain;
+    bool m_bOpen = false;
     CUtlString m_LoadedPath;
 };

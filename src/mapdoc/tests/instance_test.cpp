@@ -1,3 +1,4 @@
+#include "mapdoc/editscopes.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/instance.h"
 
@@ -30,7 +31,7 @@ TEST_F(InstanceTest, MovingThePivotMovesNothingThatIsSeen) {
     EXPECT_TRUE(IsNear(m_Instances[1]->GetOrigin(), {10, 100, 0}));
     EXPECT_TRUE(IsNear(SeenAt(0, m_Inner), {100, 10, 0}));
     EXPECT_TRUE(IsNear(SeenAt(1, m_Inner), {10, 100, 0}));
-    EXPECT_TRUE(m_Instances[0]->AddContent(m_Map.CreateNode<CMapNode>("new")));
+    EXPECT_TRUE(m_Instances[0]->AddChild(m_Map.CreateNode<CMapNode>("new")));
     EXPECT_TRUE(IsNear(SeenAt(0, m_Map.GetWorld()->FindNodeByName("new")), {0, 0, 0}));
 }
 
@@ -87,14 +88,33 @@ TEST_F(InstanceTest, TintsAreLaidOverOneAnother) {
     EXPECT_EQ(GetInstancePathTint({m_Instances[0], m_Instances[1]}), (Color{128, 128, 0, 255}));
 }
 
-TEST_F(InstanceTest, AnInstanceWithoutATargetIsHitAsABox) {
+// A box of 32 units, as an instance without a target.
+TEST_F(InstanceTest, ClicksGoThroughOpenInstancesAlone) {
+    auto* empty = m_Map.CreateNode<CMapInstance>("empty", m_Shown);
+    const auto hit = [&](float y, uint32_t flags = 0) {
+        CHitTestQuery query({.start = {{-50, y, 0}}, .delta = {{500, 0, 0}}, .startOffset = {}, .extents = {}}, flags);
+        HitTestTree(*m_Map.GetWorld(), query);
+        return query.GetResults().size() == 1 ? query.GetResults()[0] : HitTestResult_t();
+    };
+    EXPECT_EQ(hit(0).owner, m_Instances[0]);
+    EXPECT_TRUE(IsNear(hit(0).position, {84, 0, 0}));
+    EXPECT_EQ(hit(100).owner, m_Instances[1]);
+    EXPECT_EQ(hit(100, HITTEST_ENTER_INSTANCES).owner, empty);
+    m_Instances[0]->SetShowsContent(false);
+    EXPECT_EQ(hit(0).owner, nullptr);
+    EXPECT_EQ(empty->GetInstancePaths(), (std::vector<CMapInstancePath>{{m_Instances[1], empty}}));
+    m_Instances[1]->SetOrigin({});
+    m_Map.GetEditScopes().SetScopes({m_Instances[1]});
+    EXPECT_EQ(hit(0).owner, empty);
+    EXPECT_EQ(hit(0).path, std::vector<void*>{m_Instances[1]});
+}
+
+TEST_F(InstanceTest, OneThatShowsNothingIsDroppedWithTheNextLoading) {
     auto* empty = m_Map.CreateNode<CMapInstance>("empty");
-    empty->SetOrigin({0, 0, 500});
-    CHitTestQuery query({.start = {{-50, 0, 500}}, .delta = {{200, 0, 0}}, .startOffset = {}, .extents = {}});
-    HitTestTree(*m_Map.GetWorld(), query);
-    ASSERT_EQ(query.GetResults().size(), 1u);
-    EXPECT_EQ(query.GetResults()[0].owner, empty);
-    EXPECT_TRUE(IsNear(query.GetResults()[0].position, {-16, 0, 500}));
+    EXPECT_FALSE(empty->AddChild(m_Inner)) << "there is nothing to put it into";
+    EXPECT_EQ(m_Inner->GetParent(), m_Shown);
+    EXPECT_FALSE(empty->IsNodeValid());
+    EXPECT_TRUE(m_Instances[0]->IsNodeValid());
 }
 
 } // namespace

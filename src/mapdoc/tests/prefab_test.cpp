@@ -241,6 +241,30 @@ TEST_F(PrefabTest, ItsInputsReachWhatIsInside) {
     EXPECT_STREQ(static_cast<const CMapGameDataNode*>(lamp)->GetKeyValue("visoccluder"), "0");
 }
 
+// Else the room's file would name nodes of the outer map, and nobody would find them again.
+TEST_F(PrefabTest, WhatInstancesShowComesAlongIntoAnotherMap) {
+    CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
+    CMapWorld *outer = m_Map.GetWorld(), *room = prefab.GetTargetWorld();
+    auto* shown = m_Map.CreateNode<CMapNode>("shown");
+    CMapInstance* instances[2];
+    for (CMapInstance*& instance : instances) {
+        instance = m_Map.CreateNode<CMapInstance>("instance");
+        instance->SetTarget(shown);
+    }
+    const CUtlVector<CMapNode*> copies = m_Map.CloneNodes(std::array<CMapNode*, 2>{instances[0], instances[1]}, room);
+    const auto shownBy = [](CMapNode* node) { return static_cast<CMapInstance*>(node)->GetTarget(); };
+    ASSERT_TRUE(shownBy(copies[0]));
+    EXPECT_EQ(shownBy(copies[0]), shownBy(copies[1]));
+    EXPECT_EQ(shownBy(copies[0])->GetParent(), room);
+
+    ASSERT_TRUE(room->AddChild(instances[0]));
+    EXPECT_EQ(shownBy(instances[0])->GetParent(), room);
+    EXPECT_EQ(shown->GetParent(), outer) << "the other instance shows it still";
+    ASSERT_TRUE(room->AddChild(instances[1]));
+    EXPECT_EQ(shown->GetParent(), room);
+    EXPECT_EQ(instances[1]->GetTarget(), shown);
+}
+
 TEST_F(PrefabTest, BecomesAGroup) {
     CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
     prefab.SetVariableOverride("size", "6");
@@ -256,6 +280,25 @@ TEST_F(PrefabTest, BecomesAGroup) {
     const std::string text = SaveText(m_Map); // the room's file is closed by now
     EXPECT_NE(text.find("\"CMapGroup\""), text.npos);
     EXPECT_NE(text.find("2_lamp"), text.npos);
+}
+
+TEST_F(PrefabTest, OnlyWhatThePrefabHasShownIsInTheGroup) {
+    {
+        CMapDoc house;
+        ASSERT_TRUE(house.NewMap("maps/house.kmap"));
+        CMapPrefab &room = Make(house, "maps/room.kmap"), &left = Make(house, "maps/room.kmap");
+        left.SetLoadIfNested(false);
+        room.SetTargetName("room");
+        ASSERT_TRUE(house.SaveMapFile());
+    }
+    CMapPrefab& prefab = Make(m_Map, "maps/house.kmap");
+    prefab.m_bVisExclude = true;
+    const CMapNode* group = prefab.CollapseToGroup();
+    const auto prefabs = group->GetAllChildrenOfType<CMapPrefab>(MAPWALK_SKIP_WORLDS);
+    ASSERT_EQ(prefabs.Count(), 1);
+    EXPECT_STREQ(prefabs[0]->GetTargetName(), "2_room");
+    EXPECT_TRUE(prefabs[0]->m_bVisExclude);
+    EXPECT_EQ(prefabs[0]->GetEntityNamePrefix(), "2_2_") << "as before";
 }
 
 } // namespace

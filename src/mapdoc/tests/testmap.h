@@ -63,7 +63,7 @@ struct TestMapView : IMapDocView {
 
 // Some nodes belong to others, or show them, and are dropped where they stand alone.
 inline void GiveWhatItNeeds(CMapDoc& map, CMapNode& node) {
-    if (node.GetInstanceKind() == MapInstanceKind::Proxy)
+    if (node.GetInstanceKind() == MapInstanceKind::Proxy || node.GetTypeString() == TextView("CMapInstance"))
         static_cast<CMapInstance&>(node).SetTarget(map.CreateNode<CMapNode>("shown"));
     if (!node.IsNodeValid()) map.CreateNode<CMapNode>("owner")->AddChild(&node);
 }

@@ -110,6 +110,15 @@ void CMapTrelTileGrid::UpdateCellTile(TileGridLayer_t& layer, int cell, bool kee
 
 // --- Objects --------------------------------------------------------------------------------------------
 
+bool CMapTrelTileGrid::HasTile(bool isObject, int index) const {
+    return isObject ? GetObjectTiles(index) != nullptr : GetGrid().IsValidCell(index);
+}
+
+void CMapTrelTileGrid::SetTileSelected(bool isObject, int index, bool selected) {
+    if (!HasTile(isObject, index)) return;
+    (isObject ? m_Objects.at(index) : const_cast<Cell_t&>(GetCell(index)).instances).SetSelectionState(selected);
+}
+
 const CTileInstanceSet* CMapTrelTileGrid::GetObjectTiles(int point) const {
     const auto found = m_Objects.find(point);
     return found == m_Objects.end() ? nullptr : &found->second;
@@ -128,7 +137,7 @@ void CMapTrelTileGrid::UpdateObject(TileGridLayer_t& layer, int point, bool keep
     const CMapTileSet* set = map ? map->FindTileSet(kObjectSets[int(kind)]) : nullptr;
     if (!set) return; // what the layer says about it stays
     CTileInstanceSet& tiles = m_Objects[point];
-    tiles.Init(GetTileWorld(), *this);
+    tiles.Init(GetTileWorld(), *this, -2 - point); // beside the cells
 
     const ObjectPointState_t state = GetObjectPointState(layer, point);
     TilePlace_t place;

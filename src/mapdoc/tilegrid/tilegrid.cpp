@@ -22,14 +22,18 @@ void CMapTileGrid::OnAddedToMapDoc(CMapDoc* document) {
     if (document->HasFlag(MAPDOC_NO_PREFABS)) return; // there are no tiles
     m_TileWorld.Open(document);
     MoveTileWorld();
-    for (Cell_t& cell : m_Cells) cell.instances.Init(GetTileWorld(), *this);
+    InitCells(GetTileWorld());
 }
 
 void CMapTileGrid::OnRemovedFromMapDoc(CMapDoc* document) {
     CMapNode::OnRemovedFromMapDoc(document);
     CMapTileGrid::ClearInstances();
-    for (Cell_t& cell : m_Cells) cell.instances.Init(nullptr, *this);
+    InitCells(nullptr);
     m_TileWorld.Close();
+}
+
+void CMapTileGrid::InitCells(CMapNode* parent) {
+    for (size_t i = 0; i < m_Cells.size(); ++i) m_Cells[i].instances.Init(parent, *this, int(i));
 }
 
 void CMapTileGrid::OnDestruction() {
@@ -238,7 +242,7 @@ void CMapTileGrid::SetCellCount(int count) {
     m_Cells.clear();
     if (!GetHandle()) return; // a state of undo, from which the cells follow
     m_Cells.resize(size_t(count));
-    for (Cell_t& cell : m_Cells) cell.instances.Init(GetTileWorld(), *this);
+    InitCells(GetTileWorld());
 }
 
 void CMapTileGrid::CopyGridDataFrom(IGridData* source, bool) {

@@ -56,9 +56,6 @@ public:
     void RefreshCellTile(int cell, const TilePlace_t& place);
     void SetCellPlace(int cell, float height, float yaw, bool isVisible); // and moves its tile there
     void UpdateCellTransform(int cell);
-    void SetCellSelectionState(int cell, int state) { // of its tile alone
-        if (m_Grid.IsValidCell(cell)) m_Cells[size_t(cell)].instances.SetSelectionState(state);
-    }
 
     // In place of the grid's tiles, a group with copies of them. Null outside of documents.
     CMapNode* CollapseToGroup();
@@ -93,6 +90,7 @@ protected:
 
 private:
     void MoveTileWorld();
+    void InitCells(CMapNode* parent); // of what they show
 
     std::vector<Cell_t> m_Cells;
     CTileWorld m_TileWorld;

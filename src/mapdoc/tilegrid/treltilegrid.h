@@ -6,6 +6,7 @@
 // Each of the grid's layers is a whole landscape. The active one is shown and changed.
 
 #include "mapdoc/mesh/mapmesh.h"
+#include "mapdoc/selectabletiles.h"
 #include "mapdoc/tilegrid/cellmatching.h"
 #include "mapdoc/tilegrid/cellpaint.h"
 #include "mapdoc/tilegrid/gridnav.h"
@@ -21,7 +22,7 @@ struct TileGridImage_t {
     std::vector<Color> texels;
 };
 
-class CMapTrelTileGrid : public CMapTileGrid {
+class CMapTrelTileGrid : public CMapTileGrid, public ISelectableTiles {
 public:
     static constexpr int MIN_SIZE = 4, MAX_SIZE = 128, DEFAULT_SIZE = 64;
 
@@ -102,9 +103,8 @@ public:
     // --- What the layer looks like: gridtiles.cpp, gridpaint.cpp ----------------------------------------------
 
     const CTileInstanceSet* GetObjectTiles(int point) const; // null when nothing is there
-    void SetObjectSelectionState(int point, int state) {
-        if (const auto found = m_Objects.find(point); found != m_Objects.end()) found->second.SetSelectionState(state);
-    }
+    bool HasTile(bool isObject, int index) const override;
+    void SetTileSelected(bool isObject, int index, bool selected) override;
     void SetShownObjects(bool props, bool trees, bool plants);
     const TileGridImage_t& GetFlowImage() const { return m_Flow; }
     const TileGridImage_t& GetFogFlowImage() const { return m_FogFlow; }

@@ -11,6 +11,7 @@ CTileInstanceSet& CTileInstanceSet::operator=(CTileInstanceSet&& other) noexcept
     RemoveNodes();
     m_hParent = other.m_hParent;
     m_hOwner = other.m_hOwner;
+    m_nSet = other.m_nSet;
     m_List = std::move(other.m_List);
     m_Nodes = std::exchange(other.m_Nodes, {});
     m_Bounds = other.m_Bounds;
@@ -21,11 +22,12 @@ CTileInstanceSet& CTileInstanceSet::operator=(CTileInstanceSet&& other) noexcept
     return *this;
 }
 
-void CTileInstanceSet::Init(CMapNode* parent, CMapNode& owner) {
+void CTileInstanceSet::Init(CMapNode* parent, CMapNode& owner, int set) {
     const DmElementHandle_t handle = parent ? parent->GetHandle() : DmElementHandle_t();
     if (handle != m_hParent) RemoveNodes();
     m_hParent = handle;
     m_hOwner = owner.GetHandle();
+    m_nSet = set;
 }
 
 // --- What is shown --------------------------------------------------------------------------------------
@@ -46,29 +48,16 @@ CMapTile* CTileInstanceSet::GetTile() const { return ElementCast<CMapTile>(GetTi
 
 std::vector<ShownMesh_t> CTileInstanceSet::GetMeshes() const {
     std::vector<ShownMesh_t> meshes;
-    const auto* owner = g_pDataModel->GetElement<CMapNode>(m_hOwner);
-    for (const CMapPrefabSubInstance* tile : GetNodes()) {
-        if (!owner || !tile || !tile->GetTarget()) continue;
-        CMapMeshBase::InstanceIDs id{owner->m_nNodeID, tile->m_nNodeID};
-        const auto visit = [&](auto& self, CMapNode& node, const matrix3x4_t& toWorld) -> void {
-            constexpr size_t kMaxDepth = 32;           // instances that show one another would never end
-            if (ElementCast<CMapProxy>(&node)) return; // what it shows is an instance of its own
+    for (CMapPrefabSubInstance* tile : GetNodes()) {
+        if (!tile) continue;
+        VisitSeenNodes(*tile, [&](CMapNode& node, const CMapInstancePath& path, const matrix3x4_t& toWorld) {
             if (auto* mesh = ElementCast<CMapMeshBase>(&node)) {
                 matrix3x4_t place;
                 ConcatTransforms(toWorld, mesh->GetTransformMatrix(), place);
-                meshes.push_back({mesh, id, place});
+                meshes.push_back({mesh, GetInstanceIDs(path), place});
             }
-            const auto* instance = ElementCast<CMapInstance>(&node);
-            if (instance && instance->GetTarget() && id.size() < kMaxDepth) {
-                matrix3x4_t inner;
-                ConcatTransforms(toWorld, instance->GetContentTransform(), inner);
-                id.push_back(instance->m_nNodeID);
-                self(self, *instance->GetTarget(), inner);
-                id.pop_back();
-            }
-            node.ForEachChildNode([&](CMapNode& child) { self(self, child, toWorld); });
-        };
-        visit(visit, *tile->GetTarget(), tile->GetContentTransform());
+            return true;
+        });
     }
     return meshes;
 }
@@ -160,7 +149,10 @@ void CTileInstanceSet::Realize(CMapTileObject* object) {
     for (size_t i = 0; i < m_List.instances.size(); ++i) {
         auto* node = i < m_Nodes.size() ? g_pDataModel->GetElement<CMapPrefabSubInstance>(m_Nodes[i]) : nullptr;
         const bool isNew = !node;
-        if (isNew) node = g_pDataModel->CreateElement<CMapPrefabSubInstance>("", parent->GetFileId());
+        if (isNew) {
+            node = g_pDataModel->CreateElement<CMapPrefabSubInstance>("", parent->GetFileId());
+            node->SetOwner(m_hOwner, m_nSet, int(i));
+        }
         node->m_nTargetNodeID = m_List.instances[i].nodeID;
         node->m_TargetPrefab = object;
         if (!isNew) node->ResolveTarget(); // the number may be another map's
@@ -297,9 +289,10 @@ CMapNode* CTileInstanceSet::CollapseToGroup(CMapNode& parent, CUtlVector<CMapNod
         part->SetOriginAndAngles(target->GetOrigin(), target->GetAngles());
         CMapNode::CloneMap copies;
         document->CloneNodes(content, part, CMapDoc::CLONE_SKIP_HIDDEN, &copies);
+        std::vector<int> id;
+        node->AppendIDs(id);
         for (const ShownMesh_t& shown : meshes) { // as it looks here
-            const bool isOfThis = shown.id.size() == 2 && shown.id[1] == node->m_nNodeID;
-            const MeshInstanceData_t* look = isOfThis ? shown.mesh->FindInstanceData(shown.id) : nullptr;
+            const MeshInstanceData_t* look = shown.id == id ? shown.mesh->FindInstanceData(id) : nullptr;
             const auto copy = look ? copies.find(shown.mesh) : copies.end();
             if (copy != copies.end()) static_cast<CMapMeshBase*>(copy->second)->ApplyInstanceData(*look);
         }
@@ -348,7 +341,7 @@ RayTracingEnvironment* CTileWorld::UpdateRayTraceGeometry(const CMapNode& owner)
 void CTileWorld::HitTest(CMapNode& owner, CHitTestQuery& query, const matrix3x4_t& transform) const {
     CMapWorld* world = Get();
     if (!world) return;
-    CHitTestQuery inner(query.GetRays(), query.GetFlags());
+    CHitTestQuery inner(query.GetRays(), query.GetFlags() | HITTEST_ANY_SCOPE);
     HitTestTree(*world, inner, transform);
     for (HitTestResult_t hit : inner.GetResults()) {
         if (!query.HasFlag(HITTEST_ENTER_INSTANCES)) {

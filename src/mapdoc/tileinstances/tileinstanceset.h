@@ -1,7 +1,7 @@
 #pragma once
 // The nodes that show a tile at one place: a cell of a tile grid, or a face of a tile mesh.
 //
-//     set.Init(grid->GetTileWorld(), *grid);
+//     set.Init(grid->GetTileWorld(), *grid, cell);
 //     set.ShowTile(tileObject, tile->m_nNodeID, place);
 //     set.Place(cellMatrix, cellMatrix);
 //
@@ -15,8 +15,7 @@
 
 class CMapTile;
 
-// A mesh of a tile, as one sees it at one place. What it looks like there is CMapMeshBase::FindInstanceData(id): the
-// ids of the grid or mesh that has the tile, of the tile's instance, and of the instances in it that lead to the mesh.
+// A mesh of a tile, as one sees it at one place. What it looks like there is CMapMeshBase::FindInstanceData(id).
 struct ShownMesh_t {
     CMapMeshBase* mesh;
     CMapMeshBase::InstanceIDs id;
@@ -30,8 +29,9 @@ public:
     CTileInstanceSet& operator=(CTileInstanceSet&& other) noexcept;
     ~CTileInstanceSet() { RemoveNodes(); }
 
-    // Where the nodes go, and whom they belong to. Without a parent there is only the list.
-    void Init(CMapNode* parent, CMapNode& owner);
+    // Where the nodes go, whom they belong to, and which of the owner's sets this is. Without a parent there is only
+    // the list.
+    void Init(CMapNode* parent, CMapNode& owner, int set);
 
     // --- What is shown --------------------------------------------------------------------------------------
 
@@ -80,6 +80,7 @@ private:
     void Realize(CMapTileObject* object);
 
     DmElementHandle_t m_hParent, m_hOwner;
+    int m_nSet = -1;
     TileInstanceList_t m_List;
     std::vector<DmElementHandle_t> m_Nodes;
     AABB_t m_Bounds;

@@ -201,7 +201,7 @@ void CMapTileMesh::UpdateFace(FaceHandle_t face, TilePick how) {
         how == TilePick::Random)
         data.tiles.instances = {{.nodeID = match.tile->m_nNodeID}}, data.tiles.nameChoices.clear();
     CTileInstanceSet& tiles = m_Tiles[face];
-    tiles.Init(m_TileWorld.Get(), *this);
+    tiles.Init(m_TileWorld.Get(), *this, int(face.id));
     tiles.SetTintColor(data.tint);
     tiles.SetVisible(AreTilesVisible(face));
     tiles.SetSelectionState(GetTileSelectionState(face));

@@ -24,6 +24,7 @@ public:
     bool IsNodeValid() const override { return m_bManaged || m_nTileSetMapIndex >= 0; }
     bool ShouldSaveToFile() const override { return !m_bManaged; }
     bool LoadsIfNested() const override { return !m_bManaged && CMapPrefab::LoadsIfNested(); }
+    bool ShowsContent() const override { return false; } // others show single tiles of it
     void HitTestOwnContent(CHitTestQuery&, const matrix3x4_t&) override {}
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void ProcessResources(IMapResourceReplacementTable& table) override;

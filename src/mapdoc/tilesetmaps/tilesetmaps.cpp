@@ -1,11 +1,8 @@
 #include "mapdoc/tilesetmaps/tilesetmaps.h"
 
-#include "mapdoc/mapdoc.h"
-
-// One for each map and document; its users own it together.
 struct SharedTileSetMap {
     SharedTileSetMap(CMapDoc& document, const char* path)
-        : m_pDocument(&document), m_Path(path),
+        : m_Path(path),
           m_OnChanged(document.GetEventDispatcher(), kInstanceTargetChanged,
                       {this, [](void* map, const void* node) {
                            static_cast<SharedTileSetMap*>(map)->OnChanged(static_cast<const CMapNode*>(node));
@@ -31,33 +28,35 @@ struct SharedTileSetMap {
             if (std::ranges::count(m_Users, user) && user->m_OnChanged) user->m_OnChanged();
     }
 
-    const CMapDoc* const m_pDocument; // for comparing: it may be gone
     const CUtlString m_Path;
     DmElementHandle_t m_hTileObject;
     std::vector<const CTileSetMapUse*> m_Users;
     const CToolEventRegistration m_OnChanged;
 };
 
-static std::vector<std::weak_ptr<SharedTileSetMap>> s_Maps;
+CTileSetMapMgr& CMapDoc::GetTileSetMaps() const { return *GetService<CTileSetMapMgr>(MapDocService::TileSetMaps); }
 
-static std::shared_ptr<SharedTileSetMap> FindOrCreateMap(CMapDoc& document, const char* path) {
-    std::erase_if(s_Maps, [](const auto& map) { return map.expired(); });
-    for (const auto& weak : s_Maps) {
+std::unique_ptr<IMapDocService> CreateTileSetMapMgr(CMapDoc& document) {
+    return std::make_unique<CTileSetMapMgr>(document);
+}
+
+std::shared_ptr<SharedTileSetMap> CTileSetMapMgr::FindOrCreate(const char* path) {
+    std::erase_if(m_Maps, [](const auto& map) { return map.expired(); });
+    for (const auto& weak : m_Maps) {
         const std::shared_ptr<SharedTileSetMap> map = weak.lock();
         const CMapTileObject* object = map ? map->GetTileObject() : nullptr;
-        // A tile object that is out of its document belongs to a map that was closed.
-        const bool isOpen = object && object->GetMapDoc() == &document;
-        if (isOpen && map->m_pDocument == &document && !K_stricmp_fast(map->m_Path, path)) return map;
+        // A tile object that is out of the document belongs to a map that was closed.
+        if (object && object->GetMapDoc() && !K_stricmp_fast(map->m_Path, path)) return map;
     }
-    auto map = std::make_shared<SharedTileSetMap>(document, path);
-    s_Maps.push_back(map);
+    auto map = std::make_shared<SharedTileSetMap>(m_Document, path);
+    m_Maps.push_back(map);
     return map;
 }
 
 void CTileSetMapUse::Use(CMapDoc& document, const char* path) {
     // The new one is there before the old one goes, which may be the same.
     const std::shared_ptr<SharedTileSetMap> map =
-        *path && document.GetWorld() ? FindOrCreateMap(document, path) : nullptr;
+        *path && document.GetWorld() ? document.GetTileSetMaps().FindOrCreate(path) : nullptr;
     if (map == m_pMap) return;
     Release();
     m_pMap = map;

@@ -7,9 +7,24 @@
 //     m_TileSetMap.Use(*GetMapDoc(), "maps/walls.kmap");
 //     if (const CMapTileObject* object = m_TileSetMap.GetTileObject()) object->FindTileSet("brick");
 
+#include "mapdoc/mapdoc.h"
 #include "mapdoc/tiles/tileobject.h"
 
 #include <functional>
+
+struct SharedTileSetMap;
+
+class CTileSetMapMgr final : public IMapDocService {
+public:
+    explicit CTileSetMapMgr(CMapDoc& document) : m_Document(document) {}
+
+private:
+    friend class CTileSetMapUse;
+    std::shared_ptr<SharedTileSetMap> FindOrCreate(const char* path);
+
+    CMapDoc& m_Document;
+    std::vector<std::weak_ptr<SharedTileSetMap>> m_Maps; // their users own them
+};
 
 class CTileSetMapUse {
 public:
@@ -24,7 +39,7 @@ public:
     CMapTileObject* GetTileObject() const;
 
 private:
-    friend struct SharedTileSetMap;
-    std::shared_ptr<struct SharedTileSetMap> m_pMap;
+    friend struct ::SharedTileSetMap;
+    std::shared_ptr<SharedTileSetMap> m_pMap;
     std::function<void()> m_OnChanged;
 };

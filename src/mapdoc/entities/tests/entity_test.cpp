@@ -1,4 +1,5 @@
 #include "fgdlib/parser.h"
+#include "mapdoc/editscopes.h"
 #include "mapdoc/entities/entity.h"
 #include "mapdoc/entities/proxyinstance.h"
 #include "mapdoc/graphconnections.h"
@@ -228,10 +229,10 @@ TEST_F(EntityTest, OnlyOpenInstancesLetOneIn) {
         return query.GetResults().at(0);
     };
     EXPECT_EQ(hit().owner, instance);
-    instance->SetOpen(true);
+    m_Map.GetEditScopes().SetScopes({instance});
     EXPECT_EQ(hit().owner, lamp);
     EXPECT_EQ(hit().path, std::vector<void*>{instance});
-    instance->SetOpen(false);
+    m_Map.GetEditScopes().SetScopes({});
     CMapNode* collapsed = instance->CollapseToGroup();
     ASSERT_TRUE(collapsed);
     EXPECT_EQ(m_Map.GetWorld()->GetChildNodes().Count(), 1) << "nobody shows the source any more";

@@ -1,6 +1,8 @@
 #include "mapdoc/tests/furthernodes/furthernodes.h"
 
+#include "mapdoc/editscopes.h"
 #include "mapdoc/groups/groups.h"
+#include "mapdoc/hittest.h"
 #include "mapdoc/proxies/proxy.h"
 #include "mapdoc/proxies/subinstance.h"
 
@@ -60,6 +62,30 @@ TEST_F(ProxyTest, ProxiesInsideOfWhatIsShownArePreviewed) {
     ExpectNear(previews[0]->GetOrigin(), {100, 5, 0});
 }
 
+TEST_F(ProxyTest, ProxiesAreSeenThroughOpenInstancesAlone) {
+    auto* shown = Make<CMapGroup>("shown");
+    shown->AddChild(proxy);
+    FillMesh(*Make<CMapMesh>("mesh", a), 64);
+    group->RemoveChild(b);
+    proxy->SetTargetGroup(group);
+    auto* instance = Make<CMapInstance>("instance");
+    instance->SetOrigin({1000, 0, 0});
+    instance->SetTarget(shown);
+    const auto isHit = [&] {
+        CHitTestQuery query({.start = {{1001, 1, 50}}, .delta = {{0, 0, -100}}, .startOffset = {}, .extents = {}});
+        HitTestTree(*m_Map.GetWorld(), query);
+        return !query.GetResults().empty();
+    };
+    m_Map.FrameUpdate();
+    EXPECT_FALSE(isHit());
+    EXPECT_FALSE(proxy->GetPreview()->IsVisible());
+    EXPECT_LT(instance->GetWorldBounds().m_vMaxBounds.x, 1010);
+    m_Map.GetEditScopes().SetScopes({instance});
+    m_Map.FrameUpdate();
+    EXPECT_TRUE(isHit());
+    EXPECT_GT(instance->GetWorldBounds().m_vMaxBounds.x, 1010);
+}
+
 TEST_F(ProxyTest, TheChoiceIsSaved) {
     proxy->SetTargetGroup(group);
     const uint64_t shown = proxy->GetPreview()->GetTarget()->m_nReferenceID, id = proxy->m_nReferenceID;
@@ -105,6 +131,9 @@ TEST_F(ProxyTest, SubInstancesShowANodeOfAPrefab) {
     m_Map.FrameUpdate();
     ASSERT_TRUE(part->GetTarget());
     EXPECT_STREQ(part->GetTarget()->GetName(), "wanted");
+    EXPECT_EQ(GetInstanceIDs({part}), std::vector<int>{part->m_nNodeID});
+    part->SetOwner(group->GetHandle(), 4, 2);
+    EXPECT_EQ(GetInstanceIDs({part}), (std::vector<int>{group->m_nNodeID, 4, 2})) << "which outlasts the node";
     part->m_nTargetNodeID = 9999;
     EXPECT_FALSE(part->GetTarget());
     part->m_nTargetNodeID = id;

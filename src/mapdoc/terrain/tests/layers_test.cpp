@@ -1,4 +1,5 @@
 #include "bitmap/floatbitmap.h"
+#include "mapdoc/editscopes.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/terrain/compositelayer.h"
 #include "mapdoc/terrain/ground.h"
@@ -313,6 +314,28 @@ TEST_F(TerrainTest, PrefabsShowTheTerrainOfAnotherMap) {
     const auto getTerrain = [](const CMapTerrainPrefab& of) { return static_cast<CMapTerrain*>(of.GetContentNode()); };
     EXPECT_EQ(getTerrain(*prefab)->GetPrefab(), prefab);
     EXPECT_EQ(getTerrain(*second)->GetPrefab(), second);
+
+    // It can be opened, and then its elements are edited in place.
+    CMapTerrainLayer* inner = getTerrain(*prefab)->GetAllChildrenOfType<CMapTerrainLayer>()[0];
+    EXPECT_FALSE(inner->IsInActiveEditScope());
+    m_Map.GetEditScopes().SetScopes({prefab});
+    EXPECT_TRUE(inner->IsInActiveEditScope());
+    EXPECT_FALSE(ground->IsInActiveEditScope());
+    EXPECT_EQ(m_Map.GetActiveRootElement(), prefab->GetTargetRoot());
+    EXPECT_EQ(m_Map.CreateNode<CMapTerrainLayerPaintable>("new")->GetParent(), prefab->GetContentNode());
+    EXPECT_TRUE(g_pMapFileManager->HasUnsavedChanges(*prefab));
+    m_Map.GetEditScopes().SetScopes({});
+    EXPECT_FALSE(inner->IsInActiveEditScope());
+    m_Undo.reset();
+    {
+        const CUndoScope undo("Delete");
+        m_Map.DeleteNode(prefab);
+    }
+    EXPECT_FALSE(prefab->GetTargetRoot());
+    g_pDataModel->Undo();
+    m_Undo.emplace("Test");
+    ASSERT_TRUE(prefab->GetContentNode());
+    EXPECT_EQ(prefab->GetContentNode()->GetChildNodes().Count(), 3) << "with what was edited there";
 
     CMapResourceRegistrationTable resources;
     prefab->ProcessResources(resources);

@@ -4,6 +4,7 @@
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/resources.h"
+#include "mapdoc/selection/selection.h"
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/tilegrid/globalmaps.h"
 #include "mapdoc/tilegrid/grasstile.h"
@@ -557,6 +558,28 @@ TEST_F(TileGridTest, GrassStandsOnTheGround) {
     EXPECT_FALSE(tile->m_bHasGround);
     tile->CollectGrass(tiles);
     EXPECT_EQ(tiles.size(), 1u);
+}
+
+TEST_F(TileGridTest, CellsAreSelectedInAModeOfTheirOwn) {
+    auto* grid = m_Map.CreateNode<CMapTrelTileGrid>("grid");
+    grid->ResizeGrid(4, 4);
+    CMapSelection& selection = m_Map.GetSelection();
+    const auto select = [&](int cell, bool isObject = false) {
+        return selection.Select(std::array{MapItem_t(*grid, isObject, cell)}, SelectionMode::Replace);
+    };
+    EXPECT_FALSE(select(3));
+    selection.SetMode(MapSelectionMode::Tiles);
+    EXPECT_FALSE(select(16) || select(-1) || select(3, true)) << "there is nothing";
+    EXPECT_TRUE(select(15));
+    EXPECT_EQ(grid->GetCell(15).instances.GetSelectionState(), 1);
+    EXPECT_EQ(DescribeItems(selection.GetItems()), "1 tile");
+    selection.SetMode(MapSelectionMode::Groups);
+    EXPECT_EQ(grid->GetCell(15).instances.GetSelectionState(), 0);
+    selection.SetMode(MapSelectionMode::Tiles);
+    EXPECT_TRUE(select(2));
+    EXPECT_EQ(grid->GetCell(15).instances.GetSelectionState(), 0);
+    m_Map.DeleteNode(grid);
+    EXPECT_TRUE(selection.GetItems().empty());
 }
 
 } // namespace

@@ -218,7 +218,7 @@ struct TilePlacingTest : TileTest {
         object = m_Map.CreateNode<CMapTileObject>("");
         object->m_nTileSetMapIndex = 2;
         object->SetTargetMapPath("maps/tiles.kmap");
-        placed.Init(m_Map.GetWorld(), *owner);
+        placed.Init(m_Map.GetWorld(), *owner, 0);
     }
     ~TilePlacingTest() override { placed.Clear(); }
 
