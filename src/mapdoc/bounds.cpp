@@ -54,7 +54,7 @@ void CMapNode::UpdateBounds(bool notify) {
         for (const AABB_t& box : {oldBounds, m_WorldBounds}) {
             AABB_t seen;
             GrowByTransformedBox(seen, box, transform);
-            document->AddDirtyRegion(seen);
+            document->AddDirtyBox(seen);
         }
     }
 }

@@ -19,7 +19,7 @@ void CMapDoc::ActivateNodeTree(CMapNode* top) {
         for (CMapNode* child : children) self(self, *child);
     };
     activate(activate, *top);
-    UpdateNodeVisibility(top);
+    RefreshNodeVisibilityTree(top);
     FireObjectEvent(*this, kObjectAdded, top);
 }
 
@@ -33,7 +33,7 @@ void CMapDoc::DeactivateNodeTree(CMapNode* top) {
                           box.m_vMaxBounds,
                           seen.m_vMinBounds,
                           seen.m_vMaxBounds);
-            AddDirtyRegion(seen);
+            AddDirtyBox(seen);
         }
     const auto deactivate = [this](auto& self, CMapNode& node) -> void {
         node.ForEachChildNode([&](CMapNode& child) { self(self, child); });
@@ -134,7 +134,7 @@ static void CloneForeignTargets(CMapDoc& document, std::span<CMapNode* const> pl
         if (!target || target->IsWorld() || target->GetParentWorld() == node.GetParentWorld()) return;
         const auto [copy, isNew] = copies.emplace(target, nullptr);
         if (isNew)
-            for (CMapNode* made : document.CloneNodes(std::span(&target, 1), node.GetParentWorld()))
+            for (CMapNode* made : document.CloneObjects(std::span(&target, 1), node.GetParentWorld()))
                 copy->second = made;
         instance->SetTarget(copy->second);
     };
@@ -144,8 +144,8 @@ static void CloneForeignTargets(CMapDoc& document, std::span<CMapNode* const> pl
     }
 }
 
-CUtlVector<CMapNode*> CMapDoc::CloneNodes(std::span<CMapNode* const> sources, CMapNode* parent, uint32_t flags,
-                                          CMapNode::CloneMap* made, const Vector& displacement) {
+CUtlVector<CMapNode*> CMapDoc::CloneObjects(std::span<CMapNode* const> sources, CMapNode* parent, uint32_t flags,
+                                            CMapNode::CloneMap* made, const Vector& displacement) {
     if (!m_pRoot) return {};
     const CUndoScope undo("Clone Nodes");
     ClonePairs pairs;

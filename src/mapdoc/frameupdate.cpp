@@ -10,7 +10,7 @@ void CMapDoc::FrameUpdate(float elapsed) {
     m_pEditScopes->TellChanges();
     if (m_bRefreshAllVisibility) UpdateAllVisibility();
     for (const DmElementHandle_t handle : std::exchange(m_VisibilityQueue, {}))
-        if (auto* node = g_pDataModel->GetElement<CMapNode>(handle)) UpdateNodeVisibility(node);
+        if (auto* node = g_pDataModel->GetElement<CMapNode>(handle)) RefreshNodeVisibilityTree(node);
     FlushVisibilityChanges();
 
     CMapWorld* world = GetWorld();
@@ -38,7 +38,7 @@ void CMapDoc::ShowStoredLight() {
     if (std::exchange(m_bShowStoredLight, false) && show && !HasFlag(MAPDOC_NOT_INTERACTIVE)) show(*this);
 }
 
-void CMapDoc::AddDirtyRegion(const AABB_t& region) {
+void CMapDoc::AddDirtyBox(const AABB_t& region) {
     if (!m_BoundsListeners.empty() && region.IsValid()) m_DirtyRegions.push_back(region);
 }
 

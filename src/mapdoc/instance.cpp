@@ -111,7 +111,7 @@ void CMapInstance::OnAttributeChanged(CDmAttribute* attribute) {
 
 // Only through instances can their content be edited, and what they have shown is free again.
 void CMapInstance::TellScope() {
-    if (GetTarget()) GetMapDoc()->UpdateNodeVisibility(GetTarget());
+    if (GetTarget()) GetMapDoc()->RefreshNodeVisibilityTree(GetTarget());
     GetMapDoc()->QueueVisibilityRefresh(nullptr);
 }
 

@@ -23,7 +23,7 @@ bool CMapInstance::ShowNode(CMapNode& node) {
     const bool isOfOtherMap = node.GetMapDoc() != document;
     const int otherInstances = node.GetInstanceReferenceCount() - (GetTarget() == &node);
     if (isOfOtherMap || (node.GetParentWorld() != world && otherInstances > 0)) {
-        const CUtlVector<CMapNode*> copies = document->CloneNodes(std::span(&target, 1), world);
+        const CUtlVector<CMapNode*> copies = document->CloneObjects(std::span(&target, 1), world);
         if (copies.empty()) return false;
         target = copies[0];
     } else if (node.GetParentWorld() != world && !world->AddChild(&node)) {
@@ -61,7 +61,7 @@ CMapNode* CMapInstance::CollapseToGroup() {
     if (!document || !target) return nullptr;
     const CUndoScope undo("Collapse Instance");
     CloneMap copies;
-    if (document->CloneNodes(std::span(&target, 1), GetParent(), CMapDoc::CLONE_SKIP_UNSEEN, &copies).empty())
+    if (document->CloneObjects(std::span(&target, 1), GetParent(), CMapDoc::CLONE_SKIP_UNSEEN, &copies).empty())
         return nullptr;
     CMapNode* group = copies[target];
     group->DoTransform(KMatrixFrom3x4(GetContentTransform()));

@@ -18,7 +18,7 @@
 class CAutoVisGroupMgr;
 class CCordonMgr;
 class CEditScopeStack;
-class CMapSelection;
+class CSelection;
 class CTileSetMapMgr;
 class IMapParticleFactory;
 
@@ -137,12 +137,13 @@ public:
     // `made` gets every copy, also of what is below the sources; what it has already counts as copied. The displacement
     // is how far the user drags the copies: it decides on which side of its source a path has one. The copies
     // themselves aren't moved.
-    CUtlVector<CMapNode*> CloneNodes(std::span<CMapNode* const> sources, CMapNode* parent = nullptr, uint32_t flags = 0,
-                                     CMapNode::CloneMap* made = nullptr, const Vector& displacement = {});
+    CUtlVector<CMapNode*> CloneObjects(std::span<CMapNode* const> sources, CMapNode* parent = nullptr,
+                                       uint32_t flags = 0, CMapNode::CloneMap* made = nullptr,
+                                       const Vector& displacement = {});
 
     // --- What belongs to it ---------------------------------------------------------------------------------
 
-    CMapSelection& GetSelection() const;        // selection/selection.h
+    CSelection& GetSelection() const;           // selection/selection.h
     CAutoVisGroupMgr* GetAutoVisGroups() const; // selection/visibilitygroups.h; null where nobody edits the map
     CCordonMgr& GetCordons() const;             // selection/cordoning.h
     CTileSetMapMgr& GetTileSetMaps() const;     // tilesetmaps/tilesetmaps.h
@@ -170,7 +171,7 @@ public:
     void AddPerFrameObject(CMapNode* node); // its OnFrameUpdate is called
     void AddBoundsListener(IBoundingBoxChangeListener* listener) { m_BoundsListeners.push_back(listener); }
     void RemoveBoundsListener(IBoundingBoxChangeListener* listener) { std::erase(m_BoundsListeners, listener); }
-    void AddDirtyRegion(const AABB_t& region); // something has changed there
+    void AddDirtyBox(const AABB_t& region); // something has changed there
     void UpdateDirtyProceduralObjects();
     void QueueStoredLight() { m_bShowStoredLight = true; } // nodes are seen at new places, which may have baked light
     void SetProceduralUpdatesEnabled(bool enabled) { m_bProceduralUpdates = enabled; }
@@ -188,7 +189,7 @@ public:
     void SetDisplayed(DisplaySwitch_t what, bool on);
     bool IsNodeVisible(const CMapNode* node) const; // by the rules, with its ancestors
     // Whether it is visible, and whether it can be edited now; and of all below it.
-    void UpdateNodeVisibility(CMapNode* node);
+    void RefreshNodeVisibilityTree(CMapNode* node);
     void QueueVisibilityRefresh(CMapNode* node); // null: of all
     // Hides or shows them for the user, as one change.
     void SetNodesHidden(std::span<CMapNode* const> nodes, bool hidden);

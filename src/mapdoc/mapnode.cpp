@@ -160,7 +160,7 @@ void CMapNode::OnMemberChanged(const void* member) {
         document->FireEvent(kMapNodeAttributeListChanged, this);
         document->FireEvent(kMapNodeTransformCapabilitiesChanged, this);
     }
-    if (member == &m_bForceHidden) GetMapDoc()->UpdateNodeVisibility(this);
+    if (member == &m_bForceHidden) GetMapDoc()->RefreshNodeVisibilityTree(this);
     if (member == &m_bEditorOnly) GetMapDoc()->QueueVisibilityRefresh(this);
 }
 

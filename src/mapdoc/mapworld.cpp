@@ -224,13 +224,6 @@ CUtlString CMapWorld::MakeUniqueEntityName(const char* name, std::span<const CUt
                           [&](const std::string& wanted) { return taken.contains(LowerText(wanted)); });
 }
 
-CUtlVector<CMapNode*> CMapWorld::GetInvalidNodes() const {
-    CUtlVector<CMapNode*> invalid;
-    for (CMapNode* node : GetAllChildren(MAPWALK_SKIP_WORLDS))
-        if (!node->IsNodeValid()) invalid.push_back(node);
-    return invalid;
-}
-
 CUtlVector<CMapWorld*> CMapWorld::GetSubWorlds() const {
     CUtlVector<CMapWorld*> worlds;
     for (const CMapInstance* instance : GetAllChildrenOfType<CMapInstance>(MAPWALK_SKIP_WORLDS))

@@ -66,7 +66,6 @@ public:
     CUtlVector<CMapGameDataNode*> FindEntitiesByClass(const char* gameClass) const;
     // Those that have the key; with a value, only those where it is the same in any letter case.
     CUtlVector<CMapGameDataNode*> FindEntitiesByKeyValue(const char* key, const char* value = nullptr) const;
-    CUtlVector<CMapNode*> GetInvalidNodes() const;               // CMapNode::IsNodeValid
     CUtlVector<CMapWorld*> GetSubWorlds() const;                 // of the prefabs in it, each once
     int TakeNextEntityNodeID() { return m_nNextEntityNodeID++; } // for the key "nodeid" of AI nodes
 

@@ -375,7 +375,7 @@ CMapNode* CMapPrefab::CollapseToGroup() {
     group->SetOriginAndAngles(GetOrigin(), GetAngles());
     const CMapWorld& world = *m_pTargetRoot->m_World;
     CloneMap copies;
-    document->CloneNodes(
+    document->CloneObjects(
         world.GetChildNodes(), group, CMapDoc::CLONE_SKIP_UNSEEN | CMapDoc::CLONE_SKIP_UNLOADED, &copies);
     if (CMapRootElement* root = GetRootElement()) root->MarkCopies(*m_pTargetRoot, copies);
     const KMatrix toPrefab = KMatrixFrom3x4(GetContentTransform());

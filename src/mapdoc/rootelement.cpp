@@ -55,9 +55,9 @@ void CMapRootElement::SelectLostHiddenNodes() {
             lost.push_back(node);
     }
     for (CMapNode* node : hiddenByOldEditors) m_VisibilityMgr->SetHiddenFlags(node, CVisibilityMgr::HIDDEN_BY_USER);
-    if (!lost.empty()) m_RootSelectionSet->FindOrCreateSet("lost_hidden_nodes")->SelectNodes(lost, SelectionMode::Add);
+    if (!lost.empty()) m_RootSelectionSet->FindOrCreateSet("lost_hidden_nodes")->SelectNodes(lost, SELECT_ADD);
     if (!hiddenByOldEditors.empty())
-        m_RootSelectionSet->FindOrCreateSet("Old Auto Hidden")->SelectNodes(hiddenByOldEditors, SelectionMode::Add);
+        m_RootSelectionSet->FindOrCreateSet("Old Auto Hidden")->SelectNodes(hiddenByOldEditors, SELECT_ADD);
 }
 
 static CMapSelectionSet* FindSameSet(CMapSelectionSet& root, const CMapSelectionSet& set) {
@@ -78,7 +78,7 @@ void CMapRootElement::MarkCopies(const CMapRootElement& from, const CMapNode::Cl
         std::vector<CMapNode*> joining;
         for (const CMapNode* node : set->GetNodes())
             if (CMapNode* copy = find(node)) joining.push_back(copy);
-        if (!joining.empty()) FindSameSet(*m_RootSelectionSet, *set)->SelectNodes(joining, SelectionMode::Add);
+        if (!joining.empty()) FindSameSet(*m_RootSelectionSet, *set)->SelectNodes(joining, SELECT_ADD);
     }
 }
 

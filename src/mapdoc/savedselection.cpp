@@ -41,9 +41,9 @@ bool CMapSelectionSet::ContainsNode(const CMapNode* node) const {
     return data && node && data->m_SelectedObjects.Find(node->GetHandle()) >= 0;
 }
 
-bool CMapSelectionSet::SelectNodes(std::span<CMapNode* const> nodes, SelectionMode mode) {
+bool CMapSelectionSet::SelectNodes(std::span<CMapNode* const> nodes, SelectionOp_t mode) {
     CSelectionSet<CMapNode*> selection;
-    selection.Select(GetNodes(), SelectionMode::Add);
+    selection.Select(GetNodes(), SELECT_ADD);
     if (!selection.Select(nodes, mode)) return false;
     const bool isNew = !m_Data;
     auto* data =

@@ -2,7 +2,7 @@
 // Selections that the user has given a name. They are saved with the map, and form a tree below its root set.
 //
 //     CMapSelectionSet* lamps = root->GetSelectionSets().FindOrCreateSet("lamps");
-//     lamps->SelectNodes(nodes, SelectionMode::Add);
+//     lamps->SelectNodes(nodes, SELECT_ADD);
 
 #include "mapdoc/events.h"
 #include "mapdoc/mapnode.h"
@@ -58,7 +58,7 @@ public:
     CUtlVector<CMapNode*> GetNodes() const;
     bool ContainsNode(const CMapNode* node) const;
     // Whether that changed anything.
-    bool SelectNodes(std::span<CMapNode* const> nodes, SelectionMode mode);
+    bool SelectNodes(std::span<CMapNode* const> nodes, SelectionOp_t mode);
 
     // --- The tree -----------------------------------------------------------------------------------------
 

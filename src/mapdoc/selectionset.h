@@ -2,7 +2,7 @@
 // A list of selected things, in the order in which they were selected.
 //
 //     CSelectionSet<CMapNode*> selected;
-//     selected.Select(nodes, SelectionMode::Toggle);
+//     selected.Select(nodes, SELECT_TOGGLE);
 //
 // Changes inside a CSelectionChange scope are reported as one.
 
@@ -14,12 +14,12 @@
 #include <utility>
 #include <vector>
 
-enum class SelectionMode {
-    Replace = 1,
-    Add = 2,
-    Remove = 3,
-    Toggle = 4,
-    ReplaceUnlessSelected = 5, // nothing happens when all of them are selected
+enum SelectionOp_t {
+    SELECT_REPLACE = 1,
+    SELECT_ADD = 2,
+    SELECT_REMOVE = 3,
+    SELECT_TOGGLE = 4,
+    SELECT_REPLACE_UNLESS_ALL_SELECTED = 5, // then nothing happens
 };
 
 template <class Item> class CSelectionSet {
@@ -35,8 +35,8 @@ public:
     }
 
     // Whether that changed anything. Items that can't be selected are left out.
-    bool Select(std::span<const Item> items, SelectionMode mode);
-    bool Select(const Item& item, SelectionMode mode) { return Select(std::span(&item, 1), mode); }
+    bool Select(std::span<const Item> items, SelectionOp_t mode);
+    bool Select(const Item& item, SelectionOp_t mode) { return Select(std::span(&item, 1), mode); }
     template <class Predicate> bool RemoveIf(Predicate&& predicate);
     bool RemoveUnselectableItems() {
         return RemoveIf([this](const Item& item) { return !CanSelectItem(item); });
@@ -102,24 +102,24 @@ template <class Item> template <class Predicate> bool CSelectionSet<Item>::Remov
     return removed > 0;
 }
 
-template <class Item> bool CSelectionSet<Item>::Select(std::span<const Item> items, SelectionMode mode) {
+template <class Item> bool CSelectionSet<Item>::Select(std::span<const Item> items, SelectionOp_t mode) {
     CSelectionChange change(*this);
     const std::unordered_set<Item> given(items.begin(), items.end());
     const auto isGiven = [&](const Item& item) { return given.contains(item); };
     std::unordered_set<Item> toggledOff;
     bool changed = false;
     switch (mode) {
-    case SelectionMode::Add: break;
-    case SelectionMode::Remove: return RemoveIf(isGiven);
-    case SelectionMode::Toggle:
+    case SELECT_ADD: break;
+    case SELECT_REMOVE: return RemoveIf(isGiven);
+    case SELECT_TOGGLE:
         for (const Item& item : items)
             if (IsSelected(item)) toggledOff.insert(item);
         changed = RemoveIf(isGiven);
         break;
-    case SelectionMode::ReplaceUnlessSelected:
+    case SELECT_REPLACE_UNLESS_ALL_SELECTED:
         if (std::ranges::all_of(items, [this](const Item& item) { return IsSelected(item); })) return false;
         [[fallthrough]];
-    case SelectionMode::Replace: changed = RemoveIf([](const Item&) { return true; }); break;
+    case SELECT_REPLACE: changed = RemoveIf([](const Item&) { return true; }); break;
     }
     for (const Item& item : items) {
         if (IsSelected(item) || toggledOff.contains(item) || !CanSelectItem(item)) continue;

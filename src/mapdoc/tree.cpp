@@ -164,7 +164,7 @@ void CMapNode::Attach(CMapNode* child) {
             if (!document->IsLoading()) TellSavedSelections(*child);
         }
     } else if (CMapDoc* document = GetMapDoc()) {
-        document->UpdateNodeVisibility(child); // it may be below something hidden now
+        document->RefreshNodeVisibilityTree(child); // it may be below something hidden now
     }
     OnChildAdded(child);
     for (const auto& helper : m_Helpers) helper->OnChildrenChanged();

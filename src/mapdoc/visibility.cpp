@@ -46,7 +46,7 @@ bool CMapDoc::IsBelowActiveScope(const CMapNode* parent) const {
     return !open;
 }
 
-void CMapDoc::UpdateNodeVisibility(CMapNode* top) {
+void CMapDoc::RefreshNodeVisibilityTree(CMapNode* top) {
     const IMapEditScope* open = m_pEditScopes->GetInnermost();
     const CMapNode* content = open ? open->GetScopeContent() : nullptr;
     const auto update = [&](auto& self, CMapNode& node, bool isParentVisible, bool isEdited) -> void {
@@ -78,7 +78,7 @@ std::vector<CMapWorld*> CMapDoc::GetAllWorlds() const {
 void CMapDoc::UpdateAllVisibility() {
     m_bRefreshAllVisibility = false;
     m_VisibilityQueue.clear();
-    for (CMapWorld* world : GetAllWorlds()) UpdateNodeVisibility(world);
+    for (CMapWorld* world : GetAllWorlds()) RefreshNodeVisibilityTree(world);
 }
 
 void CMapDoc::FollowOptions() {

@@ -21,7 +21,7 @@ void CVisibilityMgr::OnAttributeArrayElementAdded(CDmAttribute* attribute, int f
     if (m_bFiltering || attribute != m_HiddenFlags.GetAttribute()) return;
     for (int i = first; i <= last; ++i)
         if (CMapNode* node = m_Nodes.GetElement(i))
-            if (CMapDoc* document = node->GetMapDoc()) document->UpdateNodeVisibility(node);
+            if (CMapDoc* document = node->GetMapDoc()) document->RefreshNodeVisibilityTree(node);
 }
 
 int CVisibilityMgr::GetHiddenFlags(const CMapNode* node) const {

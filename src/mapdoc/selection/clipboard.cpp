@@ -3,9 +3,9 @@
 #include "mapdoc/editscopes.h"
 
 // Nobody edits this map, and its prefabs needn't be there.
-CMapClipboard::CMapClipboard() : m_Document(MAPDOC_NOT_INTERACTIVE | MAPDOC_NO_PREFABS) {}
+CTolmerClipboard::CTolmerClipboard() : m_Document(MAPDOC_NOT_INTERACTIVE | MAPDOC_NO_PREFABS) {}
 
-bool CMapClipboard::IsEmpty() const { return m_Nodes.empty(); }
+bool CTolmerClipboard::IsEmpty() const { return m_Nodes.empty(); }
 
 // All that instances among the nodes show, and what is shown inside of that.
 static std::vector<CMapNode*> FindTargets(std::span<CMapNode* const> nodes) {
@@ -24,7 +24,7 @@ static std::vector<CMapNode*> FindTargets(std::span<CMapNode* const> nodes) {
     return targets;
 }
 
-void CMapClipboard::Copy(const CMapSelection& selection, const matrix3x4_t& frame) {
+void CTolmerClipboard::Copy(const CSelection& selection, const matrix3x4_t& frame) {
     const CDisableUndo disableUndo;
     m_Nodes.clear();
     m_Targets.clear();
@@ -43,7 +43,7 @@ void CMapClipboard::Copy(const CMapSelection& selection, const matrix3x4_t& fram
     const size_t count = sources.size();
     for (CMapNode* target : FindTargets(sources))
         if (target->CanClone()) sources.push_back(target);
-    const CUtlVector<CMapNode*> copies = m_Document.CloneNodes(sources, m_Document.GetWorld());
+    const CUtlVector<CMapNode*> copies = m_Document.CloneObjects(sources, m_Document.GetWorld());
     for (size_t i = 0; i < std::min(copies.size(), sources.size()); ++i)
         if (i < count)
             m_Nodes.push_back(copies[i]->GetHandle());
@@ -56,7 +56,7 @@ void CMapClipboard::Copy(const CMapSelection& selection, const matrix3x4_t& fram
         m_Nodes.push_back(mesh->GetHandle());
 }
 
-CUtlVector<CMapNode*> CMapClipboard::Paste(CMapDoc& document, const matrix3x4_t& frame, CMapNode* parent) {
+CUtlVector<CMapNode*> CTolmerClipboard::Paste(CMapDoc& document, const matrix3x4_t& frame, CMapNode* parent) {
     const CUndoScope undo("Paste");
     std::vector<CMapNode*> sources;
     for (const DmElementHandle_t handle : m_Nodes)
@@ -74,7 +74,7 @@ CUtlVector<CMapNode*> CMapClipboard::Paste(CMapDoc& document, const matrix3x4_t&
         else if (copy)
             sources.push_back(copy);
     }
-    CUtlVector<CMapNode*> pasted = document.CloneNodes(sources, parent, 0, &present);
+    CUtlVector<CMapNode*> pasted = document.CloneObjects(sources, parent, 0, &present);
     if (size_t(pasted.Count()) > count) pasted.resize(count); // without what instances show
 
     matrix3x4_t fromOld, move;
@@ -85,7 +85,7 @@ CUtlVector<CMapNode*> CMapClipboard::Paste(CMapDoc& document, const matrix3x4_t&
     return pasted;
 }
 
-CMapClipboard& GetMapClipboard() {
-    static auto& clipboard = *new CMapClipboard; // its map may outlive every static object
+CTolmerClipboard& GetTolmerClipboard() {
+    static auto& clipboard = *new CTolmerClipboard; // its map may outlive every static object
     return clipboard;
 }

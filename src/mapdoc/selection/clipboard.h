@@ -3,12 +3,12 @@
 
 #include "mapdoc/selection/selection.h"
 
-class CMapClipboard {
+class CTolmerClipboard {
 public:
-    CMapClipboard();
+    CTolmerClipboard();
 
     // Replaces what it had. The matrix is the frame in which the user works, as that of a face.
-    void Copy(const CMapSelection& selection, const matrix3x4_t& frame = g_MatrixIdentity);
+    void Copy(const CSelection& selection, const matrix3x4_t& frame = g_MatrixIdentity);
     bool IsEmpty() const;
     // In the same place of that frame, or of another one.
     CUtlVector<CMapNode*> Paste(CMapDoc& document, const matrix3x4_t& frame, CMapNode* parent = nullptr);
@@ -32,4 +32,4 @@ private:
     MapSelectionMode m_nMode = MapSelectionMode::Groups;
 };
 
-CMapClipboard& GetMapClipboard(); // of the editor
+CTolmerClipboard& GetTolmerClipboard(); // of the editor

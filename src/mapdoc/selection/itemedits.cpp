@@ -153,11 +153,11 @@ void DeleteItems(CMapDoc& document, std::span<const MapItem_t> items) {
 
 CUtlVector<CMapNode*> CopyItems(CMapDoc& document, std::span<const MapItem_t> items, CMapNode* parent,
                                 const Vector& displacement) {
-    CUtlVector<CMapNode*> copies = document.CloneNodes(GetNodes(items), parent, 0, nullptr, displacement);
+    CUtlVector<CMapNode*> copies = document.CloneObjects(GetNodes(items), parent, 0, nullptr, displacement);
     for (const MeshParts_t& parts : GroupByMesh(items)) {
         if (parts.faces.empty()) continue;
         CMapNode* const source[] = {parts.mesh};
-        const CUtlVector<CMapNode*> copy = document.CloneNodes(source, parent);
+        const CUtlVector<CMapNode*> copy = document.CloneObjects(source, parent);
         auto* mesh = copy.empty() ? nullptr : ElementCast<CMapMesh>(copy[0]);
         if (!mesh) continue;
         // Handles name the same faces in a copy.

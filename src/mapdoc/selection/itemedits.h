@@ -15,7 +15,7 @@ void SnapItemsToGrid(std::span<const MapItem_t> items, float gridSize,
 // Meshes of which nothing is left go as well.
 void DeleteItems(CMapDoc& document, std::span<const MapItem_t> items);
 // Below the parent, which may be of another document. Selected faces get meshes of their own. The displacement is that
-// of CMapDoc::CloneNodes.
+// of CMapDoc::CloneObjects.
 CUtlVector<CMapNode*> CopyItems(CMapDoc& document, std::span<const MapItem_t> items, CMapNode* parent = nullptr,
                                 const Vector& displacement = {});
 

@@ -68,7 +68,7 @@ MapItems_t GetStoredItems(const CMapSelectionSet& set) {
     return items;
 }
 
-bool StoreItems(CMapSelectionSet& set, std::span<const MapItem_t> items, SelectionMode mode) {
+bool StoreItems(CMapSelectionSet& set, std::span<const MapItem_t> items, SelectionOp_t mode) {
     if (items.empty()) return false;
     const MapItemKind kind = items[0].kind;
     if (std::ranges::any_of(items, [kind](const MapItem_t& item) { return item.kind != kind; })) return false;
@@ -76,9 +76,9 @@ bool StoreItems(CMapSelectionSet& set, std::span<const MapItem_t> items, Selecti
     if (items[0].GetTiles()) return false;
 
     CSelectionSet<MapItem_t> selection;
-    selection.Select(GetStoredItems(set), SelectionMode::Add);
+    selection.Select(GetStoredItems(set), SELECT_ADD);
     const bool isNew = !set.m_Data;
-    if ((isNew && mode == SelectionMode::Remove) || !selection.Select(items, mode)) return false;
+    if ((isNew && mode == SELECT_REMOVE) || !selection.Select(items, mode)) return false;
     static constexpr const char* kTypes[][2] = {{},
                                                 {"CVertexSelectionSetDataElement", "vertexSelectionSetData"},
                                                 {"CEdgeSelectionSetDataElement", "edgeSelectionSetData"},

@@ -5,7 +5,7 @@
 #include "mapdoc/selection/mapitem.h"
 
 // Anything; the set takes the kind of what is stored first. False when nothing changed, or when it holds another kind.
-bool StoreItems(CMapSelectionSet& set, std::span<const MapItem_t> items, SelectionMode mode);
+bool StoreItems(CMapSelectionSet& set, std::span<const MapItem_t> items, SelectionOp_t mode);
 MapItems_t GetStoredItems(const CMapSelectionSet& set);
 
 class CMeshSelectionSetDataElement : public CSelectionSetDataElement {

@@ -58,49 +58,46 @@ void CMapItemSet::OnPivotChanged() {
 
 // --- The selection --------------------------------------------------------------------------------------
 
-template <class Test> static void RemoveFromAllSets(CMapSelection& selection, const Test& test) {
+template <class Test> static void RemoveFromAllSets(CSelection& selection, const Test& test) {
     for (int mode = 0; mode < int(MapSelectionMode::Count); ++mode)
-        selection.GetSet(MapSelectionMode(mode)).RemoveIf(test);
+        selection.GetSelectionSet(MapSelectionMode(mode)).RemoveIf(test);
 }
-static void RemoveGoneItems(CMapSelection& selection, const CMapNode* leaving) {
+static void RemoveGoneItems(CSelection& selection, const CMapNode* leaving) {
     RemoveFromAllSets(selection, [leaving](const MapItem_t& item) {
         return !item.Exists() || (leaving && item.GetNode()->HasAncestor(leaving));
     });
 }
-static void RemoveHiddenItems(CMapSelection& selection) {
+static void RemoveHiddenItems(CSelection& selection) {
     RemoveFromAllSets(selection, [](const MapItem_t& item) { return !item.IsVisible(); });
 }
 
-CMapSelection::CMapSelection(CMapDoc& document)
-    : m_Document(document), m_pSelf(std::make_shared<CMapSelection*>(this)),
+CSelection::CSelection(CMapDoc& document)
+    : m_Document(document), m_pSelf(std::make_shared<CSelection*>(this)),
       m_OnRemoved(document.GetEventDispatcher(), kObjectRemoved,
                   {this,
                    [](void* selection, const void* node) {
-                       RemoveGoneItems(*static_cast<CMapSelection*>(selection), static_cast<const CMapNode*>(node));
+                       RemoveGoneItems(*static_cast<CSelection*>(selection), static_cast<const CMapNode*>(node));
                    }}),
       m_OnScope(document.GetEventDispatcher(), kActiveEditScopeChanged,
                 {this,
                  [](void* selection, const void*) {
-                     for (CMapItemSet& set : static_cast<CMapSelection*>(selection)->m_Sets)
-                         set.RemoveUnselectableItems();
+                     for (CMapItemSet& set : static_cast<CSelection*>(selection)->m_Sets) set.RemoveUnselectableItems();
                  }}),
       m_OnUnloaded(document.GetEventDispatcher(), kDocumentUnloaded,
-                   {this, [](void* selection, const void*) { static_cast<CMapSelection*>(selection)->Clear(); }}) {
+                   {this, [](void* selection, const void*) { static_cast<CSelection*>(selection)->Clear(); }}) {
     for (int mode = 0; mode < int(MapSelectionMode::Count); ++mode) m_Sets.emplace_back(*this, MapSelectionMode(mode));
 }
 
-CMapSelection::~CMapSelection() { *m_pSelf = nullptr; }
+CSelection::~CSelection() { *m_pSelf = nullptr; }
 
-CMapSelection& CMapDoc::GetSelection() const { return *GetService<CMapSelection>(MapDocService::Selection); }
+CSelection& CMapDoc::GetSelection() const { return *GetService<CSelection>(MapDocService::Selection); }
 
-std::unique_ptr<IMapDocService> CreateMapSelection(CMapDoc& document) {
-    return std::make_unique<CMapSelection>(document);
-}
+std::unique_ptr<IMapDocService> CreateMapSelection(CMapDoc& document) { return std::make_unique<CSelection>(document); }
 
-void CMapSelection::OnFrameUpdate() {
+void CSelection::OnFrameUpdate() {
     for (CMapItemSet& set : m_Sets) set.RemoveUnselectableItems();
     for (CMapNode* node : GetNodes(GetItems())) node->SetSelectionState(1); // undo may have brought them back
-    GetActiveSet().RecomputeBounds();
+    GetActiveSelectionSet().RecomputeBounds();
 }
 
 // What the nodes at the ends of the trees select: of a group, its members.
@@ -117,7 +114,7 @@ static MapItems_t FindTargets(std::span<const MapItem_t> items, MapSelectionMode
     return targets;
 }
 
-void CMapSelection::SetMode(MapSelectionMode mode, std::optional<MapItemConversion> convert) {
+void CSelection::SetMode(MapSelectionMode mode, std::optional<MapItemConversion> convert) {
     if (mode == m_nMode) return;
     const MapItems_t before(GetItems().begin(), GetItems().end());
     MarkItems(GetItems(), false);
@@ -125,15 +122,15 @@ void CMapSelection::SetMode(MapSelectionMode mode, std::optional<MapItemConversi
     MarkItems(GetItems(), true);
     if (convert && mode < MapSelectionMode::Mixed)
         if (std::optional<MapItems_t> items = ConvertItems(before, GetKind(mode), *convert)) {
-            GetActiveSet().Select(IsNodeMode(mode) ? FindTargets(*items, mode) : *items, SelectionMode::Replace);
+            GetActiveSelectionSet().Select(IsNodeMode(mode) ? FindTargets(*items, mode) : *items, SELECT_REPLACE);
         }
     m_Document.FireEvent(kSelectionChanged, this);
 }
 
 // --- Selecting ------------------------------------------------------------------------------------------
 
-bool CMapSelection::PickNode(CMapNode* node, SelectionMode mode) {
-    if (!node) return mode == SelectionMode::Replace && Select({}, mode);
+bool CSelection::PickNode(CMapNode* node, SelectionOp_t mode) {
+    if (!node) return mode == SELECT_REPLACE && Select({}, mode);
     if (m_nMode == MapSelectionMode::Tiles) return false; // its tiles have numbers
     if (!IsNodeMode(m_nMode) && m_nMode != MapSelectionMode::Mixed)
         return Select(GetPartsOfNodes(std::span(&node, 1), GetKind(m_nMode)), mode);
@@ -144,7 +141,7 @@ bool CMapSelection::PickNode(CMapNode* node, SelectionMode mode) {
 }
 
 // All that could be selected with what is selected: of the same meshes, or of what is open for editing.
-MapItems_t CMapSelection::GetCandidates() const {
+MapItems_t CSelection::GetCandidates() const {
     const bool withNodes = IsNodeMode(m_nMode) || !GetNodes(GetItems()).empty();
     MapItems_t candidates = withNodes ? GetNodeCandidates() : MapItems_t();
     for (const MapItemKind kind : {MapItemKind::Vertex, MapItemKind::Edge, MapItemKind::Face}) {
@@ -158,7 +155,7 @@ MapItems_t CMapSelection::GetCandidates() const {
     return candidates;
 }
 
-MapItems_t CMapSelection::GetNodeCandidates() const {
+MapItems_t CSelection::GetNodeCandidates() const {
     const CMapNode* content = m_Document.GetEditScopes().GetEditedContent();
     const int mode = IsNodeMode(m_nMode) ? int(m_nMode) : 0;
     MapItems_t candidates;
@@ -170,9 +167,9 @@ MapItems_t CMapSelection::GetNodeCandidates() const {
     return candidates;
 }
 
-void CMapSelection::SelectAll() { Select(GetCandidates(), SelectionMode::Add); }
+void CSelection::SelectAll() { Select(GetCandidates(), SELECT_ADD); }
 
-void CMapSelection::Invert() {
+void CSelection::Invert() {
     const MapItems_t before(GetItems().begin(), GetItems().end());
     MapItems_t others;
     const auto add = [&](auto& self, const MapItem_t& item) -> void {
@@ -189,10 +186,10 @@ void CMapSelection::Invert() {
         for (const MapItem_t& item : GetCandidates())
             if (!selected.contains(item)) others.push_back(item);
     }
-    Select(others, SelectionMode::Replace);
+    Select(others, SELECT_REPLACE);
 }
 
-void CMapSelection::SelectSimilar() {
+void CSelection::SelectSimilar() {
     if (!IsNodeMode(m_nMode)) return;
     const std::vector<CMapNode*> selected = GetNodes(GetItems());
     MapItems_t similar = GetCandidates();
@@ -200,23 +197,23 @@ void CMapSelection::SelectSimilar() {
         return std::ranges::none_of(selected,
                                     [&](const CMapNode* node) { return node->IsEquivalentTo(*item.GetNode()); });
     });
-    Select(similar, SelectionMode::Add);
+    Select(similar, SELECT_ADD);
 }
 
-void CMapSelection::SelectNext() {
+void CSelection::SelectNext() {
     const std::span<const MapItem_t> items = GetItems();
     if (items.size() < 2) return;
     if (const std::optional<MapItem_t> next = FindNextItem(items[items.size() - 2], items.back()))
-        Select(std::span(&*next, 1), SelectionMode::Add);
+        Select(std::span(&*next, 1), SELECT_ADD);
 }
 
-void CMapSelection::Clear() {
+void CSelection::Clear() {
     for (CMapItemSet& set : m_Sets) set.Clear();
 }
 
 // --- Changing -------------------------------------------------------------------------------------------
 
-bool CMapSelection::CanTransform(int required) const {
+bool CSelection::CanTransform(int required) const {
     return std::ranges::all_of(GetNodes(GetItems()), [required](const CMapNode* node) {
         return !node->IsTransformLocked() && (node->GetTransformCapabilities() & required) == required;
     });
@@ -228,45 +225,46 @@ static std::vector<CMapNode*> GetTouchedNodes(std::span<const MapItem_t> items) 
     return nodes;
 }
 
-void CMapSelection::BeginTransform() {
+void CSelection::BeginTransform() {
     if (m_TransformStep) return;
     RemoveHiddenItems(*this);
     const std::vector<CMapNode*> nodes = GetTouchedNodes(GetItems());
     m_TransformStep.emplace("Transform");
     RecordForUndo(); // for the pivot
     m_BeforeTransform.emplace(nodes);
-    m_vecPivotBefore = GetActiveSet().GetPivot();
+    m_vecPivotBefore = GetActiveSelectionSet().GetPivot();
     for (CMapNode* node : nodes) {
         node->BeginTransform(1);
         m_TransformedNodes.push_back(node->GetHandle());
     }
 }
 
-void CMapSelection::Transform(const TransformOperation_t& operation) {
+void CSelection::Transform(const TransformOperation_t& operation) {
     if (!m_TransformStep || !CanTransform(operation.GetRequiredCapabilities())) return;
     m_BeforeTransform->Restore();
     TransformItems(GetItems(), operation);
     // What turns and grows does so around the pivot.
     const bool movesPivot = operation.kind == TransformOperation_t::Move && !operation.isLocal;
-    GetActiveSet().SetPivot(movesPivot ? operation.GetMatrix().TransformVector(m_vecPivotBefore) : m_vecPivotBefore);
-    GetActiveSet().RecomputeBounds();
+    GetActiveSelectionSet().SetPivot(movesPivot ? operation.GetMatrix().TransformVector(m_vecPivotBefore)
+                                                : m_vecPivotBefore);
+    GetActiveSelectionSet().RecomputeBounds();
 }
 
-void CMapSelection::EndTransform(bool cancel) {
+void CSelection::EndTransform(bool cancel) {
     if (!m_TransformStep) return;
     if (cancel) {
         m_BeforeTransform->Restore();
-        GetActiveSet().SetPivot(m_vecPivotBefore);
+        GetActiveSelectionSet().SetPivot(m_vecPivotBefore);
     }
     for (const DmElementHandle_t handle : std::exchange(m_TransformedNodes, {}))
         if (auto* node = g_pDataModel->GetElement<CMapNode>(handle)) node->EndTransform();
-    GetActiveSet().RecomputeBounds();
+    GetActiveSelectionSet().RecomputeBounds();
     if (cancel) m_TransformStep->Abort();
     m_BeforeTransform.reset();
     m_TransformStep.reset();
 }
 
-void CMapSelection::HideQuickly() {
+void CSelection::QuickHide() {
     const MapItems_t items(GetItems().begin(), GetItems().end());
     if (items.empty()) return;
     const CUndoScope undo("Hide");
@@ -277,7 +275,7 @@ void CMapSelection::HideQuickly() {
     m_Document.FireEvent(kSelectionQuickHide, &event);
 }
 
-void CMapSelection::ShowQuicklyHidden(CMapWorld* world) {
+void CSelection::Unhide(CMapWorld* world) {
     if (!world) world = m_Document.GetActiveWorld();
     if (!world) return;
     const CUndoScope undo("Show");
@@ -287,41 +285,41 @@ void CMapSelection::ShowQuicklyHidden(CMapWorld* world) {
 }
 
 // What was hidden quickly in a map that the user leaves is shown again.
-void CMapSelection::OnEditScopeClosing(IMapEditScope& scope) {
+void CSelection::OnEditScopeClosing(IMapEditScope& scope) {
     if (auto* world = ElementCast<CMapWorld>(scope.GetScopeContent())) ShowAllItems(*world, HideReason::Quickly);
 }
 
-void CMapSelection::Delete() {
+void CSelection::Delete() {
     const CUndoScope undo("Delete");
     RecordForUndo();
     RemoveHiddenItems(*this); // that were hidden since
     const MapItems_t items(GetItems().begin(), GetItems().end());
-    const CSelectionChange change(GetActiveSet());
-    GetActiveSet().Clear(); // else each of them would be looked for when it goes
+    const CSelectionChange change(GetActiveSelectionSet());
+    GetActiveSelectionSet().Clear(); // else each of them would be looked for when it goes
     DeleteItems(m_Document, items);
 }
 
 // --- Undo -----------------------------------------------------------------------------------------------
 
-CMapSelection::State CMapSelection::CaptureState() const {
+CSelection::State CSelection::CaptureState() const {
     State state{m_nMode, {}};
     for (const CMapItemSet& set : m_Sets) state.sets.emplace_back(set.GetItems(), set.GetPivot());
     return state;
 }
 
-void CMapSelection::RestoreState(const State& state) {
+void CSelection::RestoreState(const State& state) {
     SetMode(state.mode);
     for (size_t i = 0; i < m_Sets.size(); ++i) {
-        m_Sets[i].Select(state.sets[i].first, SelectionMode::Replace);
+        m_Sets[i].Select(state.sets[i].first, SELECT_REPLACE);
         m_Sets[i].SetPivot(state.sets[i].second);
     }
 }
 
-void CMapSelection::RecordForUndo() {
+void CSelection::RecordForUndo() {
     if (g_pDataModel->IsUndoEnabled())
         g_pDataModel->AddUndoElement(
             std::make_unique<CUndoExchange>("CUndoSelection", [self = m_pSelf, state = CaptureState()]() mutable {
-                if (CMapSelection* selection = *self)
+                if (CSelection* selection = *self)
                     selection->RestoreState(std::exchange(state, selection->CaptureState()));
             }));
 }

@@ -1,8 +1,8 @@
 #pragma once
 // What the user has selected in a map. Each mode has a selection of its own; one of them is active.
 //
-//     CMapSelection& selection = document.GetSelection();
-//     selection.PickNode(clicked, SelectionMode::Toggle); // its group, its faces, as the mode has it
+//     CSelection& selection = document.GetSelection();
+//     selection.PickNode(clicked, SELECT_TOGGLE); // its group, its faces, as the mode has it
 //     selection.BeginTransform();
 //     selection.Transform(operation); … selection.Transform(operation); // each time from the beginning
 //     selection.EndTransform();
@@ -13,14 +13,14 @@
 
 #include <deque>
 
-class CMapSelection;
+class CSelection;
 
-// Where nothing else is said, the event is the CMapSelection. Only the active selection is reported.
+// Where nothing else is said, the event is the CSelection. Only the active selection is reported.
 inline constexpr ToolEventID kSelectionChanged("EventSelectionChange_t");
 inline constexpr ToolEventID kSelectionBoundsChanged("EventSelectionBoundsChange_t"); // the box, an AABB_t
 inline constexpr ToolEventID kSelectionPivotChanged("EventSelectionPivotChange_t");
 struct EventSelectionQuickHide_t {
-    CMapSelection* selection;
+    CSelection* selection;
     bool hidden; // else shown again
 };
 inline constexpr ToolEventID kSelectionQuickHide("EventSelectionQuickHide_t");
@@ -29,7 +29,7 @@ enum class MapSelectionMode : int { Groups, Objects, EntityParts, Vertices, Edge
 
 class CMapItemSet final : public CSelectionSet<MapItem_t> {
 public:
-    CMapItemSet(CMapSelection& owner, MapSelectionMode mode) : m_Owner(owner), m_nMode(mode) {}
+    CMapItemSet(CSelection& owner, MapSelectionMode mode) : m_Owner(owner), m_nMode(mode) {}
 
 private:
     bool CanSelectItem(const MapItem_t& item) const override;
@@ -39,37 +39,39 @@ private:
     void OnBoundsChanged() override;
     void OnPivotChanged() override;
 
-    CMapSelection& m_Owner;
+    CSelection& m_Owner;
     const MapSelectionMode m_nMode;
 };
 
-class CMapSelection final : public IMapDocService {
+class CSelection final : public IMapDocService {
 public:
-    explicit CMapSelection(CMapDoc& document);
-    ~CMapSelection() override;
-    CMapSelection(const CMapSelection&) = delete;
+    explicit CSelection(CMapDoc& document);
+    ~CSelection() override;
+    CSelection(const CSelection&) = delete;
 
     CMapDoc& GetDocument() const { return m_Document; }
     MapSelectionMode GetMode() const { return m_nMode; }
     // With `convert`, what was selected is selected in the new mode as well.
     void SetMode(MapSelectionMode mode, std::optional<MapItemConversion> convert = {});
-    CMapItemSet& GetActiveSet() { return m_Sets[size_t(m_nMode)]; }
-    const CMapItemSet& GetActiveSet() const { return m_Sets[size_t(m_nMode)]; }
-    CMapItemSet& GetSet(MapSelectionMode mode) { return m_Sets[size_t(mode)]; }
-    std::span<const MapItem_t> GetItems() const { return GetActiveSet().GetItems(); }
+    CMapItemSet& GetActiveSelectionSet() { return m_Sets[size_t(m_nMode)]; }
+    const CMapItemSet& GetActiveSelectionSet() const { return m_Sets[size_t(m_nMode)]; }
+    CMapItemSet& GetSelectionSet(MapSelectionMode mode) { return m_Sets[size_t(mode)]; }
+    std::span<const MapItem_t> GetItems() const { return GetActiveSelectionSet().GetItems(); }
 
     // --- Selecting ------------------------------------------------------------------------------------------
 
     // What a click on the node selects in this mode; all parts of its meshes in the modes for parts.
-    bool PickNode(CMapNode* node, SelectionMode mode);
-    bool Select(std::span<const MapItem_t> items, SelectionMode mode) { return GetActiveSet().Select(items, mode); }
+    bool PickNode(CMapNode* node, SelectionOp_t mode);
+    bool Select(std::span<const MapItem_t> items, SelectionOp_t mode) {
+        return GetActiveSelectionSet().Select(items, mode);
+    }
     void SelectAll();
     void Invert(); // of groups with selected members, the others
     void SelectSimilar();
-    void Grow() { Select(FindAdjacentItems(GetItems()), SelectionMode::Add); }
-    void Shrink() { Select(FindBorderItems(GetItems()), SelectionMode::Remove); }
-    void SelectConnected() { Select(FindConnectedItems(GetItems()), SelectionMode::Add); }
-    void SelectLoops(SelectionMode mode) { Select(FindLoopsOfItems(GetItems()), mode); }
+    void Grow() { Select(FindAdjacentItems(GetItems()), SELECT_ADD); }
+    void Shrink() { Select(FindBorderItems(GetItems()), SELECT_REMOVE); }
+    void SelectConnected() { Select(FindConnectedItems(GetItems()), SELECT_ADD); }
+    void SelectLoops(SelectionOp_t mode) { Select(FindLoopsOfItems(GetItems()), mode); }
     void SelectNext();
     void Clear(); // of all modes
 
@@ -81,8 +83,8 @@ public:
     void Transform(const TransformOperation_t& operation); // nothing happens when that isn't allowed
     void EndTransform(bool cancel = false);
 
-    void HideQuickly();
-    void ShowQuicklyHidden(CMapWorld* world = nullptr); // null: in the map that is edited
+    void QuickHide();
+    void Unhide(CMapWorld* world = nullptr); // null: in the map that is edited
     void Delete();
 
     // Within an undo scope, before a change of the selection that belongs to the step.
@@ -108,6 +110,6 @@ private:
     std::vector<DmElementHandle_t> m_TransformedNodes; // some may not be selected any more
     std::optional<CUndoScope> m_TransformStep;
     Vector m_vecPivotBefore;
-    const std::shared_ptr<CMapSelection*> m_pSelf; // for undo; null once it is gone
+    const std::shared_ptr<CSelection*> m_pSelf; // for undo; null once it is gone
     const CToolEventRegistration m_OnRemoved, m_OnScope, m_OnUnloaded;
 };

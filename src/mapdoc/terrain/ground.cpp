@@ -104,7 +104,7 @@ void CMapTerrainGround::Update(TerrainUpdateRecord_t& record) {
         for (const AABB_t& box : boxes) {
             AABB_t moved;
             TransformAABB(toWorld, box.m_vMinBounds, box.m_vMaxBounds, moved.m_vMinBounds, moved.m_vMaxBounds);
-            document->AddDirtyRegion(moved);
+            document->AddDirtyBox(moved);
         }
     };
     if (isAllNew) tellDocument({&whole, 1});

@@ -39,7 +39,7 @@ TEST_F(ConnectionTest, ConnectionsAndPlugsAreSavedAndCopied) {
     ASSERT_TRUE(loaded.LoadMapFile("maps/copy.kmap"));
     const auto* same = ElementCast<CMapGameDataNode>(loaded.GetWorld()->FindNodeByReferenceID(lamp->m_nReferenceID));
     CMapNode* const sources[] = {lamp};
-    const auto* copy = ElementCast<CMapGameDataNode>(m_Map.CloneNodes(sources)[0]);
+    const auto* copy = ElementCast<CMapGameDataNode>(m_Map.CloneObjects(sources)[0]);
     lamp->RemoveConnection(lamp->GetConnections()[0]);
     for (const CMapGameDataNode* node : {same, copy}) {
         ASSERT_TRUE(node);
@@ -102,10 +102,10 @@ TEST_F(SavedSelectionTest, SetsFollowTheirNodes) {
     CMapNode *lamp = MakeEntity("lamp"), *door = MakeEntity("door");
     CMapNode* const both[] = {lamp, door};
     CMapSelectionSet* set = m_Sets.FindOrCreateSet("lights");
-    EXPECT_TRUE(set->SelectNodes(both, SelectionMode::Add));
-    EXPECT_FALSE(set->SelectNodes(both, SelectionMode::Add));
+    EXPECT_TRUE(set->SelectNodes(both, SELECT_ADD));
+    EXPECT_FALSE(set->SelectNodes(both, SELECT_ADD));
     EXPECT_EQ(m_Sets.FindOrCreateSet("LIGHTS"), set);
-    m_Map.CloneNodes(std::span(both, 1));
+    m_Map.CloneObjects(std::span(both, 1));
     EXPECT_EQ(set->GetNodes().Count(), 3) << "with the copy";
     const uint64_t doorID = door->m_nReferenceID;
     std::vector<int> counts;
@@ -153,7 +153,7 @@ TEST_F(SavedSelectionTest, SetsFormATree) {
 TEST_F(SavedSelectionTest, HiddenNodesCanBeFoundAfterLoading) {
     CMapNode *lamp = MakeEntity("lamp"), *door = MakeEntity("door");
     CMapNode* const both[] = {lamp, door};
-    m_Sets.CreateSet("mine")->SelectNodes(std::span(both, 1), SelectionMode::Add);
+    m_Sets.CreateSet("mine")->SelectNodes(std::span(both, 1), SELECT_ADD);
     m_Map.SetNodesHidden(both, true);
     SaveText(m_Map, "maps/copy.kmap");
     CMapDoc loaded;

@@ -164,7 +164,7 @@ TEST_F(NodeTest, CopiesReferToCopies) {
     first->SetKeyValueInt("nextlamp", second->m_nNodeID);
     second->SetKeyValueInt("nextlamp", 99);
     CMapNode* const sources[] = {first, nullptr};
-    const CUtlVector<CMapNode*> copies = m_Map.CloneNodes(sources);
+    const CUtlVector<CMapNode*> copies = m_Map.CloneObjects(sources);
     ASSERT_EQ(copies.Count(), 1);
     EXPECT_EQ(Tree(), "first(second) first1(second1)");
     auto *copy = ElementCast<CMapGameDataNode>(copies[0]),
@@ -222,18 +222,17 @@ TEST(SelectionSet, ChangesInAScopeAreReportedOnce) {
         }
         std::string reports;
     } set;
-    using enum SelectionMode;
-    const auto select = [&](std::vector<int> items, SelectionMode mode) { return set.Select(items, mode); };
-    EXPECT_TRUE(select({1, 2, -1}, Add));
-    EXPECT_FALSE(select({2}, Add));
-    EXPECT_TRUE(select({2, 3}, Toggle));
-    EXPECT_FALSE(select({3}, ReplaceUnlessSelected));
+    const auto select = [&](std::vector<int> items, SelectionOp_t mode) { return set.Select(items, mode); };
+    EXPECT_TRUE(select({1, 2, -1}, SELECT_ADD));
+    EXPECT_FALSE(select({2}, SELECT_ADD));
+    EXPECT_TRUE(select({2, 3}, SELECT_TOGGLE));
+    EXPECT_FALSE(select({3}, SELECT_REPLACE_UNLESS_ALL_SELECTED));
     EXPECT_EQ(set.GetItems(), (std::vector{1, 3}));
     {
         const CSelectionChange change(set);
-        select({4}, Replace);
-        select({3, 5}, Replace);
-        select({5}, Remove);
+        select({4}, SELECT_REPLACE);
+        select({3, 5}, SELECT_REPLACE);
+        select({5}, SELECT_REMOVE);
     }
     EXPECT_EQ(set.reports, "+1+2 +3-2 -1 ");
 }

@@ -215,7 +215,7 @@ TEST_F(PrefabTest, ItsInputsReachWhatIsInside) {
         room.GetWorld()->AddConnection({.outputName = "open", .targetName = "lamp", .inputName = "TurnOn", .delay = 1});
         room.SetNodesHidden(room.GetWorld()->GetChildNodes(), true);
         room.GetRootElement()->m_RootSelectionSet->CreateSet("lights")->SelectNodes(room.GetWorld()->GetChildNodes(),
-                                                                                    SelectionMode::Add);
+                                                                                    SELECT_ADD);
         ASSERT_TRUE(room.SaveMapFile());
     }
     CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
@@ -251,7 +251,7 @@ TEST_F(PrefabTest, WhatInstancesShowComesAlongIntoAnotherMap) {
         instance = m_Map.CreateNode<CMapInstance>("instance");
         instance->SetTarget(shown);
     }
-    const CUtlVector<CMapNode*> copies = m_Map.CloneNodes(std::array<CMapNode*, 2>{instances[0], instances[1]}, room);
+    const CUtlVector<CMapNode*> copies = m_Map.CloneObjects(std::array<CMapNode*, 2>{instances[0], instances[1]}, room);
     const auto shownBy = [](CMapNode* node) { return static_cast<CMapInstance*>(node)->GetTarget(); };
     ASSERT_TRUE(shownBy(copies[0]));
     EXPECT_EQ(shownBy(copies[0]), shownBy(copies[1]));

@@ -192,7 +192,7 @@ void CMapTrelTileGrid::PlaceObject(const TileGridLayer_t& layer, int point) {
     tiles.SetVisible(IsVisible() && !isHidden && kind >= 0 && m_ShownObjects[size_t(kind)]);
     if (CMapDoc* document = GetMapDoc())
         for (const AABB_t& box : {oldBounds, tiles.GetBounds()})
-            if (box.IsValid()) document->AddDirtyRegion(box);
+            if (box.IsValid()) document->AddDirtyBox(box);
     InvalidateBounds();
 }
 

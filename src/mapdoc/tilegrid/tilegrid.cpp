@@ -218,7 +218,7 @@ void CMapTileGrid::UpdateCellTransform(int cell) {
     record.instances.SetVisible(IsVisible() && record.isVisible);
     if (CMapDoc* document = GetMapDoc())
         for (const AABB_t& box : {oldBounds, record.instances.GetBounds()})
-            if (box.IsValid()) document->AddDirtyRegion(box);
+            if (box.IsValid()) document->AddDirtyBox(box);
     InvalidateBounds();
 }
 

@@ -288,7 +288,7 @@ CMapNode* CTileInstanceSet::CollapseToGroup(CMapNode& parent, CUtlVector<CMapNod
         CMapNode* part = document->CreateNodeOfType("CMapGroup", "", group);
         part->SetOriginAndAngles(target->GetOrigin(), target->GetAngles());
         CMapNode::CloneMap copies;
-        document->CloneNodes(content, part, CMapDoc::CLONE_SKIP_HIDDEN, &copies);
+        document->CloneObjects(content, part, CMapDoc::CLONE_SKIP_HIDDEN, &copies);
         std::vector<int> id;
         node->AppendIDs(id);
         for (const ShownMesh_t& shown : meshes) { // as it looks here

@@ -47,7 +47,7 @@ struct EntityTest : MapDocTest {
         return entity;
     }
     CMapEntity* Clone(std::vector<CMapNode*> sources) {
-        return ElementCast<CMapEntity>(m_Map.CloneNodes(sources).back());
+        return ElementCast<CMapEntity>(m_Map.CloneObjects(sources).back());
     }
     const CUndoScope m_Undo{"Test"};
 };
@@ -195,7 +195,7 @@ TEST_F(EntityTest, CopiedLinksLeadToCopiedNodes) {
     link->SetKeyValue("from", from->GetKeyValue("nodeid"));
     link->SetKeyValue("to", to->GetKeyValue("nodeid"));
     CMapNode* const sources[] = {link, from};
-    const CUtlVector<CMapNode*> copies = m_Map.CloneNodes(sources);
+    const CUtlVector<CMapNode*> copies = m_Map.CloneObjects(sources);
     const auto *newLink = ElementCast<CMapEntity>(copies[0]), *newFrom = ElementCast<CMapEntity>(copies[1]);
     EXPECT_GT(newFrom->GetKeyValueInt("nodeid"), to->GetKeyValueInt("nodeid"));
     EXPECT_EQ(newLink->GetKeyValueInt("from"), newFrom->GetKeyValueInt("nodeid"));

@@ -312,7 +312,7 @@ TEST_F(MapMeshTest, CopiesAreComplete) {
     node->m_flFadeMinDist = 100;
     AddExtraAttributeStream(node->GetPolyMesh(), ExtraMeshStream::PerVertexLighting);
     CMapNode* source = node;
-    const auto clones = m_Map.CloneNodes({&source, 1});
+    const auto clones = m_Map.CloneObjects({&source, 1});
     ASSERT_EQ(clones.Count(), 1);
     auto* clone = ElementCast<CMapMesh>(clones[0]);
     ExpectSame(WorldPositions(*clone), WorldPositions(*node));

@@ -94,7 +94,7 @@ TEST_F(NavigationTest, AMapHasOneMesh) {
     instance->SetTarget(group);
     const auto collapse = [&](float yaw) {
         instance->SetOriginAndAngles({100, 0, 0}, {0, yaw, 0});
-        auto* copy = ElementCast<CMapInstance>(m_Map.CloneNodes(std::array<CMapNode*, 1>{instance})[0]);
+        auto* copy = ElementCast<CMapInstance>(m_Map.CloneObjects(std::array<CMapNode*, 1>{instance})[0]);
         EXPECT_TRUE(copy->CollapseToGroup());
     };
     collapse(90);

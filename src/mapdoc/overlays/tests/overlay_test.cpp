@@ -91,7 +91,7 @@ TEST_F(OverlayTest, LiesOnItsTargetsAlone) {
     EXPECT_NEAR(Project(), 1, 1e-3f);
 
     CMapNode* const sources[] = {shelf, overlay};
-    const CUtlVector<CMapNode*> copies = m_Map.CloneNodes(sources);
+    const CUtlVector<CMapNode*> copies = m_Map.CloneObjects(sources);
     EXPECT_THAT(static_cast<CMapStaticOverlay*>(copies[1])->m_ProjectionTargets.Get(),
                 ElementsAre(int(copies[0]->m_nNodeID), 77));
 }

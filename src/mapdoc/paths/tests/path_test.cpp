@@ -57,7 +57,7 @@ TEST_F(PathTest, ACopiedNodeFollowsItsSource) {
     CMapPathNode *a = AddNode({}), *b = AddNode({1, 0, 0});
     m_Map.CreateNode<CMapNode>("no node of the path", path);
     CMapNode* const sources[] = {a};
-    CMapNode* copy = m_Map.CloneNodes(sources)[0];
+    CMapNode* copy = m_Map.CloneObjects(sources)[0];
     EXPECT_THAT(path->GetPathNodes(), ElementsAre(a, copy, b));
     EXPECT_EQ(path->GetNextPathNode(a), copy);
     EXPECT_EQ(path->GetPreviousPathNode(a), nullptr);
@@ -75,7 +75,7 @@ TEST_F(PathTest, ADraggedCopyDoesNotTurnThePathBack) {
     for (const float x : {0.0f, 100.0f, 200.0f}) AddNode({x, 0, 0});
     for (const auto& c : cases) {
         CMapNode* const sources[] = {path->GetPathNodes()[c.source]};
-        CMapNode* copy = m_Map.CloneNodes(sources, nullptr, 0, nullptr, {c.displacement, 0, 0})[0];
+        CMapNode* copy = m_Map.CloneObjects(sources, nullptr, 0, nullptr, {c.displacement, 0, 0})[0];
         EXPECT_EQ(path->GetPathNodes().Find(copy), c.expected) << c.source << " by " << c.displacement;
         m_Map.DeleteNode(copy);
     }
@@ -110,7 +110,7 @@ TEST_F(PathTest, TheClassSaysHowAPathBegins) {
     EXPECT_EQ(path->m_InterpolationType, PathInterpolationType_t::Bezier);
     EXPECT_STREQ(node->GetGameClassName(), "rope_node");
     CMapNode* const sources[] = {path};
-    const auto* copy = ElementCast<CMapPath>(m_Map.CloneNodes(sources)[0]);
+    const auto* copy = ElementCast<CMapPath>(m_Map.CloneObjects(sources)[0]);
     ASSERT_EQ(copy->GetPathNodes().Count(), 1);
     EXPECT_STREQ(copy->GetPathNodes()[0]->GetGameClassName(), "rope_node");
     EXPECT_EQ(node->GetSelectionTarget(0), path);

@@ -107,7 +107,7 @@ TEST_F(ProxyTest, TheChoiceIsSaved) {
 TEST_F(ProxyTest, CopiesOfAGroupAndItsProxyBelongTogether) {
     proxy->SetTargetGroup(group);
     CMapNode* const sources[] = {group, proxy};
-    const CUtlVector<CMapNode*> copies = m_Map.CloneNodes(sources);
+    const CUtlVector<CMapNode*> copies = m_Map.CloneObjects(sources);
     ASSERT_EQ(copies.Count(), 2);
     const auto* copy = static_cast<CMapGroupProxy*>(copies[1]);
     EXPECT_EQ(copy->GetTargetGroup(), copies[0]);

@@ -169,8 +169,8 @@ TEST_F(ItemTest, SavedSelectionsFindTheirPartsAgain) {
     } cases[] = {{"faces", At(Face, {{4.5f, 2.5f}, {1.5f, 0.5f}})},
                  {"edges", At(Edge, {{4.5f, 3}, {1, 0.5f}})},
                  {"vertices", At(Vertex, {{5, 3}, {1, 0}})}};
-    for (const auto& c : cases) EXPECT_TRUE(StoreItems(*sets.CreateSet(c.name), c.items, SelectionMode::Add));
-    EXPECT_FALSE(StoreItems(*sets.FindSet("faces"), cases[1].items, SelectionMode::Add)) << "holds faces";
+    for (const auto& c : cases) EXPECT_TRUE(StoreItems(*sets.CreateSet(c.name), c.items, SELECT_ADD));
+    EXPECT_FALSE(StoreItems(*sets.FindSet("faces"), cases[1].items, SELECT_ADD)) << "holds faces";
     SaveText(m_Map, "maps/copy.kmap");
     CMapDoc loaded;
     ASSERT_TRUE(loaded.LoadMapFile("maps/copy.kmap"));

@@ -10,12 +10,11 @@
 namespace {
 
 using testing::ElementsAre, testing::UnorderedElementsAre;
-using enum SelectionMode;
 
 struct DocumentSelectionTest : SelectionTest {
     std::vector<CMapNode*> Selected() const { return GetNodes(m_Selection.GetItems()); }
 
-    CMapSelection& m_Selection = m_Map.GetSelection();
+    CSelection& m_Selection = m_Map.GetSelection();
     CMapGroup* const m_Group = m_Map.CreateNode<CMapGroup>("group");
     CMapMesh* const m_Inner = MakeMesh("inner", 1, 1, m_Group);
     CMapMesh* const m_Other = MakeMesh("other", 2, 1, m_Group);
@@ -23,31 +22,31 @@ struct DocumentSelectionTest : SelectionTest {
 };
 
 TEST_F(DocumentSelectionTest, AClickSelectsWhatTheModeSays) {
-    EXPECT_TRUE(m_Selection.PickNode(m_Inner, Replace));
+    EXPECT_TRUE(m_Selection.PickNode(m_Inner, SELECT_REPLACE));
     EXPECT_THAT(Selected(), ElementsAre(m_Group));
     EXPECT_TRUE(m_Inner->IsSelected());
     m_Selection.SetMode(MapSelectionMode::Objects);
     EXPECT_FALSE(m_Inner->IsSelected());
-    m_Selection.PickNode(m_Inner, Replace);
+    m_Selection.PickNode(m_Inner, SELECT_REPLACE);
     EXPECT_THAT(Selected(), ElementsAre(m_Inner));
     m_Selection.SetMode(MapSelectionMode::Faces, MapItemConversion::Inside);
     EXPECT_EQ(DescribeItems(m_Selection.GetItems()), "1 face");
     m_Selection.SetMode(MapSelectionMode::Groups, MapItemConversion::Inside);
     EXPECT_THAT(Selected(), ElementsAre(m_Group));
-    m_Selection.PickNode(nullptr, Replace);
+    m_Selection.PickNode(nullptr, SELECT_REPLACE);
     EXPECT_THAT(Selected(), ElementsAre());
 }
 
 TEST_F(DocumentSelectionTest, MembersGoWithTheirGroup) {
     m_Selection.SetMode(MapSelectionMode::Objects);
-    m_Selection.PickNode(m_Inner, Replace);
+    m_Selection.PickNode(m_Inner, SELECT_REPLACE);
     const std::array group{MapItem_t(*m_Group)}, member{MapItem_t(*m_Other)};
-    m_Selection.Select(group, Replace);
-    EXPECT_FALSE(m_Selection.Select(member, Add));
+    m_Selection.Select(group, SELECT_REPLACE);
+    EXPECT_FALSE(m_Selection.Select(member, SELECT_ADD));
     EXPECT_THAT(Selected(), ElementsAre(m_Group));
     m_Selection.SelectAll();
     EXPECT_THAT(Selected(), ElementsAre(m_Group, m_Alone));
-    m_Selection.PickNode(m_Inner, Replace);
+    m_Selection.PickNode(m_Inner, SELECT_REPLACE);
     m_Selection.Invert();
     EXPECT_THAT(Selected(), UnorderedElementsAre(m_Other, m_Alone));
 }
@@ -64,22 +63,23 @@ TEST_F(DocumentSelectionTest, ListenersHearOfTheActiveSelectionOnce) {
                                                      }});
     m_Alone->SetOrigin({5, 0, 0});
     {
-        const CSelectionChange change(m_Selection.GetActiveSet());
-        m_Selection.PickNode(m_Inner, Add);
-        m_Selection.PickNode(m_Alone, Replace);
+        const CSelectionChange change(m_Selection.GetActiveSelectionSet());
+        m_Selection.PickNode(m_Inner, SELECT_ADD);
+        m_Selection.PickNode(m_Alone, SELECT_REPLACE);
     }
     EXPECT_EQ(events, "cp");
-    m_Selection.GetSet(MapSelectionMode::Vertices).Select(Find(m_Alone, MapItemKind::Vertex, 0, 0), Add);
+    m_Selection.GetSelectionSet(MapSelectionMode::Vertices)
+        .Select(Find(m_Alone, MapItemKind::Vertex, 0, 0), SELECT_ADD);
     EXPECT_EQ(events, "cp");
 }
 
-static float GetRightSide(const CMapSelection& selection) { return GetItemBounds(selection.GetItems()).m_vMaxBounds.x; }
+static float GetRightSide(const CSelection& selection) { return GetItemBounds(selection.GetItems()).m_vMaxBounds.x; }
 
 TEST_F(DocumentSelectionTest, DraggingStartsFromTheSamePlaceEachTime) {
-    m_Selection.PickNode(m_Alone, Replace);
+    m_Selection.PickNode(m_Alone, SELECT_REPLACE);
     m_Selection.BeginTransform();
     for (const float x : {1.0f, 2.0f, 3.0f}) m_Selection.Transform({.move = {x, 0, 0}});
-    EXPECT_EQ(m_Selection.GetActiveSet().GetPivot(), Vector(3, 0, 0));
+    EXPECT_EQ(m_Selection.GetActiveSelectionSet().GetPivot(), Vector(3, 0, 0));
     m_Selection.EndTransform();
     EXPECT_EQ(m_Alone->GetOrigin(), Vector(3, 0, 0));
     m_Selection.BeginTransform();
@@ -87,23 +87,23 @@ TEST_F(DocumentSelectionTest, DraggingStartsFromTheSamePlaceEachTime) {
     EXPECT_NEAR(GetRightSide(m_Selection), 5, 0.01f);
     m_Selection.EndTransform(true);
     EXPECT_NEAR(GetRightSide(m_Selection), 4, 0.01f);
-    EXPECT_EQ(m_Selection.GetActiveSet().GetPivot(), Vector(3, 0, 0));
+    EXPECT_EQ(m_Selection.GetActiveSelectionSet().GetPivot(), Vector(3, 0, 0));
 }
 
 TEST_F(DocumentSelectionTest, WhatIsHiddenOrGoneIsNotSelected) {
-    m_Selection.PickNode(m_Alone, Replace);
-    m_Selection.HideQuickly();
+    m_Selection.PickNode(m_Alone, SELECT_REPLACE);
+    m_Selection.QuickHide();
     EXPECT_THAT(Selected(), ElementsAre());
     EXPECT_FALSE(m_Alone->IsVisible());
     m_Selection.SetMode(MapSelectionMode::Faces);
-    m_Selection.Select(std::array{Find(m_Other, MapItemKind::Face, 0.5f, 0.5f)}, Replace);
-    m_Selection.HideQuickly();
+    m_Selection.Select(std::array{Find(m_Other, MapItemKind::Face, 0.5f, 0.5f)}, SELECT_REPLACE);
+    m_Selection.QuickHide();
     EXPECT_EQ(GetFacesWithFlags(m_Other->GetPolyMesh(), MAPFACE_HIDDEN).Count(), 1);
-    m_Selection.ShowQuicklyHidden();
+    m_Selection.Unhide();
     EXPECT_TRUE(m_Alone->IsVisible());
     EXPECT_EQ(GetFacesWithFlags(m_Other->GetPolyMesh(), MAPFACE_HIDDEN).Count(), 0);
     m_Selection.SetMode(MapSelectionMode::Groups);
-    m_Selection.PickNode(m_Alone, Replace);
+    m_Selection.PickNode(m_Alone, SELECT_REPLACE);
     m_Map.DeleteNode(m_Alone);
     EXPECT_TRUE(m_Selection.GetItems().empty());
 }
@@ -113,7 +113,7 @@ TEST_F(DocumentSelectionTest, HiddenFacesOutliveTheOthers) {
                right = std::array{Find(m_Other, MapItemKind::Face, 1.5f, 0.5f)};
     m_Selection.SetMode(MapSelectionMode::Faces);
     SetItemsHidden(right, true);
-    m_Selection.Select(left, Replace);
+    m_Selection.Select(left, SELECT_REPLACE);
     m_Selection.Grow();
     EXPECT_EQ(m_Selection.GetItems().size(), 1u);
     SetItemsHidden(left, true); // while it is selected
@@ -122,7 +122,7 @@ TEST_F(DocumentSelectionTest, HiddenFacesOutliveTheOthers) {
 }
 
 TEST_F(DocumentSelectionTest, ObjectsOfAGroupTakeItsPlace) {
-    m_Selection.PickNode(m_Inner, Replace);
+    m_Selection.PickNode(m_Inner, SELECT_REPLACE);
     m_Selection.SetMode(MapSelectionMode::Objects, MapItemConversion::Inside);
     EXPECT_THAT(Selected(), ElementsAre(m_Inner, m_Other));
 }
@@ -130,13 +130,13 @@ TEST_F(DocumentSelectionTest, ObjectsOfAGroupTakeItsPlace) {
 struct SelectionUndoTest : MapDocTest {};
 
 TEST_F(SelectionUndoTest, UndoSelectsAgainWhatWasDeleted) {
-    CMapSelection& selection = m_Map.GetSelection();
+    CSelection& selection = m_Map.GetSelection();
     CMapNode* node = nullptr;
     {
         const CUndoScope undo("Create");
         node = m_Map.CreateNode<CMapNode>("node");
     }
-    selection.PickNode(node, Replace);
+    selection.PickNode(node, SELECT_REPLACE);
     selection.Delete();
     EXPECT_TRUE(selection.GetItems().empty());
     g_pDataModel->Undo();
@@ -146,7 +146,7 @@ TEST_F(SelectionUndoTest, UndoSelectsAgainWhatWasDeleted) {
 }
 
 TEST_F(SelectionUndoTest, OnlyTheOpenInstanceCanBeEdited) {
-    CMapSelection& selection = m_Map.GetSelection();
+    CSelection& selection = m_Map.GetSelection();
     CEditScopeStack& scopes = m_Map.GetEditScopes();
     CMapNode *outside, *inside;
     CMapInstance* instance;
@@ -158,12 +158,12 @@ TEST_F(SelectionUndoTest, OnlyTheOpenInstanceCanBeEdited) {
         instance = m_Map.CreateNode<CMapInstance>("instance");
         instance->ShowNode(*shown);
     }
-    selection.PickNode(outside, Replace);
+    selection.PickNode(outside, SELECT_REPLACE);
     scopes.SetScopes({instance});
     EXPECT_TRUE(selection.GetItems().empty());
     EXPECT_EQ(scopes.GetActiveInstance(), instance);
-    EXPECT_FALSE(selection.PickNode(outside, Replace));
-    EXPECT_TRUE(selection.Select(std::array{MapItem_t(*inside)}, Replace));
+    EXPECT_FALSE(selection.PickNode(outside, SELECT_REPLACE));
+    EXPECT_TRUE(selection.Select(std::array{MapItem_t(*inside)}, SELECT_REPLACE));
     selection.Clear();
     selection.SelectAll();
     EXPECT_THAT(GetNodes(selection.GetItems()), ElementsAre(inside));
@@ -175,7 +175,7 @@ TEST_F(SelectionUndoTest, OnlyTheOpenInstanceCanBeEdited) {
     g_pDataModel->Undo();
     EXPECT_FALSE(instance->IsOpen());
     EXPECT_TRUE(scopes.GetScopes().empty());
-    EXPECT_TRUE(selection.PickNode(outside, Replace));
+    EXPECT_TRUE(selection.PickNode(outside, SELECT_REPLACE));
     g_pDataModel->Redo();
     EXPECT_TRUE(instance->IsOpen());
     EXPECT_EQ(scopes.GetActivePath(), CMapInstancePath{instance});
@@ -240,8 +240,8 @@ TEST_F(DocumentSelectionTest, TheClipboardOutlivesWhatItCopied) {
     auto* instance = m_Map.CreateNode<CMapInstance>("instance");
     instance->ShowNode(*m_Group);
     instance->SetOrigin({10, 0, 0});
-    m_Selection.Select(std::array{MapItem_t(*instance)}, Replace);
-    CMapClipboard& clipboard = GetMapClipboard();
+    m_Selection.Select(std::array{MapItem_t(*instance)}, SELECT_REPLACE);
+    CTolmerClipboard& clipboard = GetTolmerClipboard();
     clipboard.Copy(m_Selection);
     EXPECT_FALSE(clipboard.IsEmpty());
 

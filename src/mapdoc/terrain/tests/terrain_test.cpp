@@ -92,7 +92,7 @@ TEST_F(TerrainTest, CopiesReadCopies) {
     auto* layer = Add<CMapTerrainLayerPaintable>();
     Connect(*ground, &CMapTerrainGround::m_DisplacementInput, *layer);
     CMapNode* const sources[] = {m_pTerrain};
-    const CUtlVector<CMapNode*> copies = m_Map.CloneNodes(sources);
+    const CUtlVector<CMapNode*> copies = m_Map.CloneObjects(sources);
     ASSERT_EQ(copies.Count(), 1);
     auto* copy = static_cast<CMapTerrainGround*>(copies[0]->GetChildNodes()[0]);
     EXPECT_EQ(copy->m_DisplacementInput.FindLayer(*copy), copies[0]->GetChildNodes()[1]);

@@ -259,7 +259,7 @@ TEST_F(FurtherNodesTest, LinksFollowTheirLocator) {
     EXPECT_EQ(locators[0]->GetOrigin(), Vector(200, 10, 5));
 
     CMapNode* const sources[] = {link};
-    auto* copy = ElementCast<CMapNavLink>(m_Map.CloneNodes(sources)[0]);
+    auto* copy = ElementCast<CMapNavLink>(m_Map.CloneObjects(sources)[0]);
     ASSERT_EQ(copy->GetAllChildrenOfType<CMapNavLinkLocator>().Count(), 1);
     EXPECT_EQ(copy->GetAllChildrenOfType<CMapNavLinkLocator>()[0]->GetOrigin(), Vector(200, 10, 5));
     EXPECT_EQ(SaveText(m_Map).find("CMapNavLinkLocator"), std::string::npos) << "locators are in no file";

@@ -563,9 +563,9 @@ TEST_F(TileGridTest, GrassStandsOnTheGround) {
 TEST_F(TileGridTest, CellsAreSelectedInAModeOfTheirOwn) {
     auto* grid = m_Map.CreateNode<CMapTrelTileGrid>("grid");
     grid->ResizeGrid(4, 4);
-    CMapSelection& selection = m_Map.GetSelection();
+    CSelection& selection = m_Map.GetSelection();
     const auto select = [&](int cell, bool isObject = false) {
-        return selection.Select(std::array{MapItem_t(*grid, isObject, cell)}, SelectionMode::Replace);
+        return selection.Select(std::array{MapItem_t(*grid, isObject, cell)}, SELECT_REPLACE);
     };
     EXPECT_FALSE(select(3));
     selection.SetMode(MapSelectionMode::Tiles);

@@ -315,7 +315,7 @@ TEST_F(TileMeshTest, TileProxiesOfferTilesOfAnotherSet) {
     EXPECT_THAT(proxy->GetCandidates().nodes, ElementsAre(right));
 
     CMapNode* const sources[] = {set, proxy};
-    const auto clones = m_Map.CloneNodes(sources);
+    const auto clones = m_Map.CloneObjects(sources);
     EXPECT_EQ(static_cast<CMapTileProxy*>(clones[1])->GetTargetTileSet(), clones[0]);
     proxy->RemapReferences({}, true);
     EXPECT_EQ(proxy->GetTargetTileSet(), nullptr);

@@ -129,7 +129,7 @@ TEST_F(TileSetTest, ReplacesItsMaterials) {
     EXPECT_EQ(materials->m_GrassParams->GetLayerData(0, 0), nullptr);
 
     CMapNode* source = set;
-    const auto clones = m_Map.CloneNodes({&source, 1});
+    const auto clones = m_Map.CloneObjects({&source, 1});
     const auto* copy = ElementCast<CMapTileSet>(clones[0]);
     ASSERT_EQ(copy->m_MaterialSets.Count(), 1);
     EXPECT_NE(copy->m_MaterialSets.GetElement(0), materials) << "a copy has its own";

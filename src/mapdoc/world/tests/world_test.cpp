@@ -67,9 +67,12 @@ TEST_F(WorldTest, FindsEntities) {
     EXPECT_EQ(World().FindEntitiesByKeyValue("TargetName", "LAMP9").Count(), 1);
     EXPECT_EQ(World().FindEntitiesByKeyValue("targetname", "lamp").Count(), 0);
     EXPECT_EQ(World().FindNodeByID(lamp->m_nNodeID), lamp);
-    EXPECT_THAT(World().GetInvalidNodes(), testing::IsEmpty());
-    auto* group = m_Map.CreateNode<CMapGroup>("");
-    EXPECT_THAT(World().GetInvalidNodes(), testing::ElementsAre(group));
+    EXPECT_EQ(World().FindEntitiesByName("Lamp9").Count(), 1);
+    lamp->SetKeyValue("targetname", "light");
+    EXPECT_EQ(World().FindEntitiesByName("lamp9").Count(), 0);
+    EXPECT_EQ(World().FindEntitiesByName("light").Count(), 1);
+    m_Map.DeleteNode(lamp);
+    EXPECT_EQ(World().FindEntitiesByName("light").Count(), 0);
 }
 
 TEST_F(WorldTest, NodesWithTheSameNumberGetAnother) {
