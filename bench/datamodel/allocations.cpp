@@ -1,5 +1,7 @@
 #include "allocations.h"
 
+#include "morv0/memory.h"
+
 #include <cstdlib>
 #include <malloc.h>
 #include <new>
@@ -17,7 +19,7 @@ static void Free(void* memory) {
     free(memory);
 }
 
-void* operator new(size_t size) { return Count(malloc(size), size); }
+void* operator new(size_t size) { return Count(g_pMemAlloc->Alloc(size), size); }
 void* operator new(size_t size, std::align_val_t alignment) {
     const size_t bytes = size_t(alignment);
     return Count(aligned_alloc(bytes, (size + bytes - 1) / bytes * bytes), size);

@@ -130,8 +130,14 @@ private:
         const int number = K_atoi(words[1]);
         if (number != m_Sequences.Count())
             Warning("Sequence %d out of order (@position %d).\n", number, m_Sequences.Count());
-        if (number < 0 || number >= kMaxSequences) return Fail("Sequence number %d is too big", number);
-        if (m_SequencesByNumber.contains(number)) return Fail("Sequence %d already specified", number);
+        if (number < 0 || number >= kMaxSequences) {
+            Warning("ERROR: Sequence number %d is too big!\n", number);
+            return false;
+        }
+        if (m_SequencesByNumber.contains(number)) {
+            Warning("ERROR: Sequence %d already specified!\n", number);
+            return false;
+        }
 
         const std::string type = words[0].substr(strlen("sequence"));
         const auto* mode = std::ranges::find(kModes, type, &std::pair<std::string_view, int>::first);
