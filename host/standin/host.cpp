@@ -8,6 +8,7 @@
 #include "standin/cvar.h"
 #include "standin/filesystem.h"
 #include "standin/p4.h"
+#include "standin/physics.h"
 #include "standin/processutils.h"
 #include "standin/pulsesystem.h"
 #include "standin/resourcecompiler.h"
@@ -42,6 +43,7 @@ constexpr struct {
     {IAssetBrowserSystem::VERSION, StartIfLinked<MakeAssetBrowserSystem>},
     {IAssetPreviewSystem::VERSION, StartIfLinked<MakeAssetPreviewSystem>},
     {IToolFramework2::VERSION, Start<MakeToolFramework>},
+    {IPhysics2Interface::VERSION, StartIfLinked<MakePhysics>},
 };
 
 StandInHost* s_pOpenHost = nullptr;
@@ -56,6 +58,7 @@ void SetGlobals(const StandInHost* host) {
     set(g_pCVar);
     set(g_pFullFileSystem);
     set(g_pP4);
+    set(g_pPhysics);
     set(g_pProcessUtils);
     set(g_pPulseSystem);
     set(g_pResourceCompilerSystem);

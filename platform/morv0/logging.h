@@ -7,6 +7,7 @@
 // the log of one piece of work, push a state, register a listener, and pop the state when the work is done.
 
 #include <cstdint>
+#include <string_view>
 
 // A program that exports its symbols shares one log with the libraries that it loads, so that each can catch what the
 // other says.
@@ -24,11 +25,18 @@ struct LeafCodeInfo_t {
     const char* function = "";
 };
 
+// What a message carries beside its text, for listeners that know the tag.
+struct LoggingMetaData_t {
+    std::string_view tag; // "CmdLinkA": a command to run when somebody clicks on the message
+    std::string_view data;
+};
+
 struct LoggingContext_t {
     LoggingChannelID_t channel = LOG_GENERAL;
     LogSeverity severity = LogSeverity::Message;
     uint32_t color = 0; // 0: the channel's
     LeafCodeInfo_t where{};
+    const LoggingMetaData_t* metaData = nullptr; // only while the message is logged
 };
 
 // On the general channel. Developer messages are only seen with -dev on the command line.

@@ -10,6 +10,7 @@
 
 #include <cstdint>
 #include <span>
+#include <vector>
 
 struct KPhysXAggregateData_t;
 struct PhysFeModelDesc_t;
@@ -171,6 +172,8 @@ public:
         return false; // and they stay as they are
     }
     virtual const ICollisionFilter* GetCollisionFilter() const { return nullptr; }
+    // The bones that a falling model's bodies move, in the order of the bodies. None when it can't fall.
+    virtual std::vector<const char*> GetRagdollBodies(const KPhysXAggregateData_t& /*data*/) const { return {}; }
     // False when the data have no shapes. All in the bind pose; only those that stand still when asked so.
     virtual bool BuildCollisionPreviewMesh(const KPhysXAggregateData_t& /*data*/, bool /*collisionOnly*/,
                                            CollisionPreviewMesh_t* /*mesh*/) {

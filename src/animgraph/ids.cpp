@@ -1,8 +1,23 @@
 #include "animgraph/ids.h"
 
+#include "morv0/parse.h"
+#include "reflection/attributes.h"
+
 #include <algorithm>
 
-CLASS(AnimID, void)
+// Editors know ids as signed numbers, of which -1 is none.
+static std::string IDToText(const void* id) { return std::to_string(int32_t(static_cast<const AnimID*>(id)->m_id)); }
+static bool IDFromText(void* id, TextView text) {
+    bool isNumber = false;
+    const int64_t number = K_StringToInt64(text, -1, &isNumber);
+    static_cast<AnimID*>(id)->m_id = uint32_t(number);
+    return isNumber && number >= INT32_MIN && number <= UINT32_MAX;
+}
+static void ReflectID(Reflection::CTypeInfo& type) {
+    type.AddAttribute(Attribute::ValueText({&IDToText, &IDFromText}));
+}
+
+CLASS(AnimID, void, .reflect = ReflectID)
 CLASS(AnimNodeID, AnimID)
 CLASS(AnimComponentID, AnimID)
 CLASS(AnimParamID, AnimID)

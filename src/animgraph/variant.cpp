@@ -25,6 +25,18 @@ constexpr struct {
     {"StringToken", nullptr},
 };
 
+// Documents have the text of a token, or its number where the reader says so by the service "RSTT".
+CUtlStringToken TokenFromValue(const KeyValues3& stored, CKV3TransferLoadContext& context) {
+    const bool isNumber = stored.GetType() == KV3BasicType::Int || stored.GetType() == KV3BasicType::UInt;
+    if (stored.IsString()) return CUtlStringToken(stored.GetString());
+    if (isNumber && context.FindInterface(TransferInterfaceID("RSTT")))
+        return CUtlStringToken(stored.GetSpecificType() == KV3SpecificType::Pointer ? 0 : uint32_t(stored.GetUInt64()));
+    context.ReportFormattedError("Cannot convert KV3 type '%s' (%u) to a string token",
+                                 KeyValues3::GetBasicTypeName(stored.GetType()),
+                                 unsigned(stored.GetType()));
+    return {};
+}
+
 } // namespace
 
 const char* GetAnimParamTypeName(AnimParamType_t type) {
@@ -49,19 +61,21 @@ void SaveValue(const CAnimVariant& value, KeyValues3& stored, CKV3TransferSaveCo
 void LoadValue(CAnimVariant& value, const KeyValues3& stored, CKV3TransferLoadContext& context) {
     static const KeyValues3 missing;
     value = {};
-    auto load = [&](const char* name, const TypeInfo& type, void* target) {
+    auto load = [&](const char* name, auto read) {
         const CKV3MemberName key(name);
         const KeyValues3* member = stored.FindMember(key);
         if (member) context.PushMemberName(key);
-        LoadValue(type, target, member ? *member : missing, context);
+        read(member ? *member : missing);
         if (member) context.PopMemberPath();
     };
-    load("m_nType", TypeOf<uint8_t>::type, &value.m_nType);
+    load("m_nType", [&](const KeyValues3& type) { LoadValue(TypeOf<uint8_t>::type, &value.m_nType, type, context); });
     if (value.GetSize() == 0) return;
-    if (const TypeInfo* type = kTypes[int(value.m_nType)].stored) return load("m_data", *type, value.m_data);
-    CUtlString text;
-    load("m_data", TypeOf<CUtlString>::type, &text);
-    value = CUtlStringToken(std::string_view(text));
+    load("m_data", [&](const KeyValues3& data) {
+        if (const TypeInfo* type = kTypes[int(value.m_nType)].stored)
+            LoadValue(*type, value.m_data, data, context);
+        else
+            value = TokenFromValue(data, context);
+    });
 }
 
 void ChangeValue(CAnimVariant& value) {

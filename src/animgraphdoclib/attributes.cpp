@@ -16,6 +16,7 @@ const char* GetComparisonString(Comparison_t comparison) {
 ENUM_ROWS(EAnimValueSource, ANIM_FLOAT_SOURCES)
 
 static void ReflectFloatValue(Reflection::CTypeInfo& type) {
+    type.ShowFirst({"valueSource"});
     for (const char* name : {"valueSource", "constVal", "param"})
         type.FindField(name)->AddAttribute(Attribute::UI::Embed());
     type.FindField("valueSource")->AddAttribute(Attribute::UI::RefreshObjectOnChange());

@@ -26,16 +26,17 @@ CAnimUpdateNodeRef CAnimGraphDoc_CompileContext::CompileInput(const CAnimGraphDo
 
 // --- Parameters, tags and components --------------------------------------------------------------------
 
-const CAnimParameterBase* CAnimGraphDoc_CompileContext::FindParameter(AnimParamID id) const {
-    const auto& parameters = m_SharedData.m_pParamListUpdater;
-    return parameters && id.IsValid() ? parameters->FindParameter(id) : nullptr;
+CAnimParameterBase* CAnimGraphDoc_CompileContext::FindParameter(AnimParamID id) const {
+    const auto& list = m_SharedData.m_pParamListUpdater;
+    const int slot = list && id.IsValid() ? list->m_idToIndexMap.Find(id, HashKey(id)) : -1;
+    return slot < 0 ? nullptr : list->m_parameters[list->m_idToIndexMap.Value(slot)].Get();
 }
 CAnimParamHandle CAnimGraphDoc_CompileContext::GetParamHandle(AnimParamID id) const {
     return FindParameter(id) ? m_SharedData.m_pParamListUpdater->GetHandle(id) : CAnimParamHandle();
 }
 
 void CAnimGraphDoc_CompileContext::CheckParameterNetworked(AnimParamID id) {
-    auto* parameter = const_cast<CAnimParameterBase*>(FindParameter(id)); // of the graph that is being made
+    CAnimParameterBase* parameter = FindParameter(id);
     if (!parameter) return;
     if (parameter->m_eNetworkSetting == AnimParamNetworkSetting::Never)
         Message(nullptr,
@@ -115,7 +116,12 @@ void CAnimGraphDoc_CompileContext::Log(AnimGraphLogSeverity severity, const Refl
     text.erase(text.find_last_not_of(" \t\r\n") + 1);
     if (object) text = GetAnimGraphDocObjectName(*object) + ": " + text + "\n";
     auto* node = dynamic_cast<const CAnimGraphDoc_Node*>(object);
-    m_Graph.GetLogManager().SendLogMessage(severity, node ? GetNodePath(m_Graph, *node) : CAnimNodePath(), text);
+    // A name may not end the command and begin another one.
+    const bool hasLink = m_pModel && m_pModel->m_sName.find_first_of(";\"\r\n") == std::string::npos;
+    m_Graph.GetLogManager().SendLogMessage(severity,
+                                           node ? GetNodePath(m_Graph, *node) : CAnimNodePath(),
+                                           text,
+                                           hasLink ? "open_asset " + m_pModel->m_sName : CUtlString());
 }
 
 #define MESSAGE_FUNCTION(Name, severity)                                                                               \

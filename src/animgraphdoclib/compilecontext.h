@@ -53,7 +53,7 @@ public:
 
     // --- Parameters, tags and components. Null, -1 and invalid handles are answers for what doesn't exist --
 
-    const CAnimParameterBase* FindParameter(AnimParamID id) const;
+    CAnimParameterBase* FindParameter(AnimParamID id) const; // that of the graph which is being made
     CAnimParamHandle GetParamHandle(AnimParamID id) const;
     void CheckParameterNetworked(AnimParamID id); // the node needs it on clients too
     AnimGraphDocFloat_t CompileFloatValue(const CFloatAnimValue& value, const Reflection::Object& object);

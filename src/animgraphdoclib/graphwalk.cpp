@@ -87,9 +87,10 @@ void ForEachSubGraph(CAnimGraphDoc_SubGraph& subGraph, const std::function<void(
     VisitSubGraphs(subGraph.m_nodeManager, visit);
 }
 
-void CollectIDsNamedInText(std::string_view text, const CAnimGraphDoc_Graph& graph, AnimGraphDocUsedIDs& used) {
-    const auto& parameters = graph.GetParameterManager().m_Parameters;
-    const auto& tags = graph.GetTagManager().m_tags;
+void CollectIDsNamedInText(std::string_view text, const CAnimGraphDoc_Graph* graph, AnimGraphDocUsedIDs& used) {
+    if (!graph || text.empty()) return;
+    const auto& parameters = graph->GetParameterManager().m_Parameters;
+    const auto& tags = graph->GetTagManager().m_tags;
     CAnimScriptNames names;
     // Script files may have names as people typed them, in quotes.
     auto isTyped = [text](const CUtlString& name) { return !name.IsEmpty() && text.find(name) != text.npos; };

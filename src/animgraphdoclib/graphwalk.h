@@ -24,8 +24,9 @@ void ForEachNode(const CAnimGraphDoc_NodeManager& nodes, const AnimGraphDocNodeV
 // The sub-graph itself, then all loaded ones inside, as often as they are used.
 void ForEachSubGraph(CAnimGraphDoc_SubGraph& subGraph, const std::function<void(CAnimGraphDoc_SubGraph&)>& visit);
 
-// Adds what a script mentions: by the names that expressions have for it, and as people typed them.
-void CollectIDsNamedInText(std::string_view text, const CAnimGraphDoc_Graph& graph, AnimGraphDocUsedIDs& used);
+// Adds what an expression or a script mentions: by the names that expressions have for it, and as people typed them.
+// Without a graph that is nothing.
+void CollectIDsNamedInText(std::string_view text, const CAnimGraphDoc_Graph* graph, AnimGraphDocUsedIDs& used);
 
 // For combo boxes. The first choice is none.
 CUtlVector<Attribute::UI::Choice_t> GetComponentChoices(const CAnimGraphDoc_Graph* graph);

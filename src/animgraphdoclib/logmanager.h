@@ -22,8 +22,9 @@ class CAnimGraphLogManager : public CRefMT {
 public:
     void AddListener(IAnimGraphLogListener* listener);
     void RemoveListener(IAnimGraphLogListener* listener);
-    // To the listeners, and to the log channel "Animgraph".
-    void SendLogMessage(AnimGraphLogSeverity severity, const CAnimNodePath& path, const CUtlString& text);
+    // To the listeners, and to the log channel "Animgraph". There the command runs when somebody clicks on the message.
+    void SendLogMessage(AnimGraphLogSeverity severity, const CAnimNodePath& path, const CUtlString& text,
+                        const CUtlString& command = {});
 
 private:
     std::recursive_mutex m_Mutex;

@@ -5,15 +5,6 @@
 #include "animgraphdoclib/idlist.h"
 #include "mathlib/color.h"
 
-struct AnimGraphDocParameter_t {
-    CUtlString m_Name;
-    AnimParamID m_ID;
-    AnimParamType_t m_eType = AnimParamType_t::ANIMPARAM_NONE;
-    uint32_t m_nWritableFlags = 0; // 1: by the game, 2: by the graph
-    const char* m_pIcon = "";
-    Color m_Color{0, 0, 0, 255};
-};
-
 // Whoever has parameters that members of nodes can name.
 class IAnimGraphDoc_ParameterProvider : public AnimGraphDocTarget {
 public:
@@ -21,10 +12,18 @@ public:
     END_ROOT
 
     virtual int GetParameterCount() const = 0;
-    virtual AnimGraphDocParameter_t DescribeParameter(int index) const = 0;
     int GetParameterIndex(AnimParamID id) const; // of the first with that id; -1 when there is none
 
+    // The index must be valid. A place may be empty, and then has no name, id or type.
+    virtual CUtlString GetParameterName(int index) const = 0;
+    virtual AnimParamID GetParameterID(int index) const = 0;
+    virtual AnimParamType_t GetParameterType(int index) const = 0;
+    virtual uint32_t GetParameterWritableFlags(int index) const = 0; // 1: by the game, 2: by the graph
+    CUtlString GetParameterIcon(int index) const;
+    Color GetParameterColor(int index) const;
+
 protected:
+    virtual const Reflection::Object* GetParameterObject(int index) const = 0; // may be null
     ~IAnimGraphDoc_ParameterProvider() = default;
 };
 
@@ -53,10 +52,15 @@ public:
     std::vector<const Reflection::CTypeInfo*> GetParameterTypes(bool includeDeprecated) const;
 
     int GetParameterCount() const override { return m_Parameters.Count(); }
-    AnimGraphDocParameter_t DescribeParameter(int index) const override;
+    CUtlString GetParameterName(int index) const override;
+    AnimParamID GetParameterID(int index) const override;
+    AnimParamType_t GetParameterType(int index) const override;
+    uint32_t GetParameterWritableFlags(int index) const override;
 
     void OnLoaded(CKV3TransferLoadContext&) { m_Index.Rebuild(m_Parameters); }
 
 private:
+    const Reflection::Object* GetParameterObject(int index) const override { return GetParameter(index); }
+
     AnimDocIdIndex<CAnimParameterBase, &CAnimParameterBase::m_id> m_Index;
 };

@@ -7,6 +7,7 @@
 
 static void ReflectSample(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::UI::AutoExpand());
+    type.ShowFirst({"cycle"});
     type.FindField("value")->AddAttribute(
         Attribute::UI::AnimGraph::EditParameterValue(&CAnimGraphDoc_ParamSpanSample::GetParameter));
 }
@@ -14,12 +15,15 @@ CLASS(CAnimGraphDoc_ParamSpanSample, void, .label = "Sample", .reflect = Reflect
 
 static void ReflectSpan(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::AnimGraph::UseReflectionEditor());
+    type.ShowFirst({"paramID", "startCycle", "endCycle"});
     type.AddAttribute(Attribute::ObjectName(&CAnimGraphDoc_ParamSpan::GetName));
     type.AddAttribute(Attribute::ObjectColor(&CAnimGraphDoc_ParamSpan::GetColor));
     type.FindField("samples")->AddAttribute(Attribute::Array::OnElementAdded(&CAnimGraphDoc_ParamSpan::LinkSamples));
 }
-REFLECTED_CLASS(CAnimGraphDoc_ParamSpan, Reflection::Object, KEEPS_STORED_FORM(CAnimGraphDoc_ParamSpan),
-                .reflect = ReflectSpan)
+CLASS(IAnimGraphDoc_ParamSpan, void)
+REFLECTED_CLASS(CAnimGraphDoc_ParamSpan, Reflection::Object,
+                .bases = BASES(CAnimGraphDoc_ParamSpan, Reflection::Object, IAnimGraphDoc_ParamSpan),
+                KEEPS_STORED_FORM(CAnimGraphDoc_ParamSpan), .reflect = ReflectSpan)
 CLASS(IAnimGraphDoc_ParamSpanContainer, void)
 
 // --- Spans ----------------------------------------------------------------------------------------------
@@ -32,12 +36,9 @@ void CAnimGraphDoc_ParamSpan::LinkParts() {
     for (CAnimGraphDoc_ParamSpanSample& sample : m_samples) sample.m_pSpan.Set(this);
 }
 
-CAnimGraphDoc_ParamSpanSample& CAnimGraphDoc_ParamSpan::AddSample(const CAnimVariant& value, float cycle) {
-    CAnimGraphDoc_ParamSpanSample& sample = m_samples.emplace_back();
-    sample.m_value = value;
-    sample.m_flCycle = cycle;
-    sample.m_pSpan.Set(this);
-    return sample;
+int CAnimGraphDoc_ParamSpan::AddSample() {
+    m_samples.emplace_back().m_pSpan.Set(this);
+    return m_samples.Count() - 1;
 }
 
 const CAnimParameterBase* CAnimGraphDoc_ParamSpan::GetParameter() const {
@@ -59,8 +60,8 @@ CAnimGraphDoc_ParamSpan* IAnimGraphDoc_ParamSpanContainer::AddParamSpan(AnimPara
     GetParamSpans().push_back(span);
     return span.Get();
 }
-void IAnimGraphDoc_ParamSpanContainer::RemoveParamSpan(const CAnimGraphDoc_ParamSpan* span) {
-    if (span) GetParamSpans().FindAndRemove(span);
+void IAnimGraphDoc_ParamSpanContainer::RemoveParamSpan(const IAnimGraphDoc_ParamSpan* span) {
+    if (span) GetParamSpans().FindAndRemove(dynamic_cast<const CAnimGraphDoc_ParamSpan*>(span));
 }
 
 // --- Compiling ------------------------------------------------------------------------------------------

@@ -19,11 +19,33 @@ struct CAnimGraphDoc_ParamSpanSample {
     AnimGraphDocPointerUp<const CAnimGraphDoc_ParamSpan> m_pSpan;
 };
 
-class CAnimGraphDoc_ParamSpan : public CAnimGraphDoc_Object, public AnimGraphDocTarget {
+// The cycles of a span are shares of the animation's length, and those of its samples are shares of the span.
+class IAnimGraphDoc_ParamSpan {
+public:
+    FIELDS(IAnimGraphDoc_ParamSpan)
+    END_ROOT
+
+    virtual float GetStartCycle() const = 0;
+    virtual void SetStartCycle(float cycle) = 0;
+    virtual float GetEndCycle() const = 0;
+    virtual void SetEndCycle(float cycle) = 0;
+    virtual AnimParamID GetParamID() const = 0;
+    virtual int GetSampleCount() const = 0;
+    virtual int AddSample() = 0; // its index, which the others take
+    virtual void RemoveSample(int index) = 0;
+    virtual CAnimVariant GetSampleValue(int index) const = 0;
+    virtual void SetSampleValue(int index, const CAnimVariant& value) = 0;
+    virtual float GetSampleCycle(int index) const = 0;
+    virtual void SetSampleCycle(int index, float cycle) = 0;
+
+protected:
+    ~IAnimGraphDoc_ParamSpan() = default;
+};
+
+class CAnimGraphDoc_ParamSpan : public CAnimGraphDoc_Object, public IAnimGraphDoc_ParamSpan, public AnimGraphDocTarget {
 public:
     explicit CAnimGraphDoc_ParamSpan(AnimParamID parameter = {}) : m_id(parameter) {}
 
-    // The cycles are shares of the animation's length.
     FIELDS(CAnimGraphDoc_ParamSpan)
     FIELD(CUtlVector<CAnimGraphDoc_ParamSpanSample>, m_samples, {}, .label = "Samples", .published = "samples",
           .metadata = {{"MPropertyAutoExpandSelf"}})
@@ -33,7 +55,19 @@ public:
     END_FIELDS
     HOLDS_OBJECTS(CAnimGraphDoc_ParamSpan)
 
-    CAnimGraphDoc_ParamSpanSample& AddSample(const CAnimVariant& value = {}, float cycle = 0);
+    float GetStartCycle() const override { return m_flStartCycle; }
+    void SetStartCycle(float cycle) override { m_flStartCycle = cycle; }
+    float GetEndCycle() const override { return m_flEndCycle; }
+    void SetEndCycle(float cycle) override { m_flEndCycle = cycle; }
+    AnimParamID GetParamID() const override { return m_id; }
+    int GetSampleCount() const override { return m_samples.Count(); }
+    int AddSample() override;
+    void RemoveSample(int index) override { m_samples.Remove(index); }
+    CAnimVariant GetSampleValue(int index) const override { return m_samples[index].m_value; }
+    void SetSampleValue(int index, const CAnimVariant& value) override { m_samples[index].m_value = value; }
+    float GetSampleCycle(int index) const override { return m_samples[index].m_flCycle; }
+    void SetSampleCycle(int index, float cycle) override { m_samples[index].m_flCycle = cycle; }
+
     const CAnimParameterBase* GetParameter() const; // null when the document has none of that id
     CUtlString GetName() const;
     Color GetColor() const;
@@ -49,14 +83,16 @@ public:
     FIELDS(IAnimGraphDoc_ParamSpanContainer)
     END_ROOT
 
-    virtual ParamSpans& GetParamSpans() = 0; // may hold null
+    int GetParamSpanCount() const { return GetParamSpans().Count(); }
+    CAnimGraphDoc_ParamSpan* GetParamSpan(int index) const { return GetParamSpans()[index].Get(); } // may be null
+    CAnimGraphDoc_ParamSpan* AddParamSpan(AnimParamID parameter);
+    void RemoveParamSpan(const IAnimGraphDoc_ParamSpan* span);
+
+protected:
+    virtual ParamSpans& GetParamSpans() = 0;
     const ParamSpans& GetParamSpans() const {
         return const_cast<IAnimGraphDoc_ParamSpanContainer*>(this)->GetParamSpans();
     }
-    CAnimGraphDoc_ParamSpan* AddParamSpan(AnimParamID parameter);
-    void RemoveParamSpan(const CAnimGraphDoc_ParamSpan* span);
-
-protected:
     ~IAnimGraphDoc_ParamSpanContainer() = default;
 };
 

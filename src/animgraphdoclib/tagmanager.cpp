@@ -36,7 +36,10 @@ void CAnimGraphDoc_TagManager::OnLoaded(CKV3TransferLoadContext&) {
 
 // --- Spans ----------------------------------------------------------------------------------------------
 
-REFLECTED_CLASS(CAnimGraphDoc_TagSpan, Reflection::Object, KEEPS_STORED_FORM(CAnimGraphDoc_TagSpan))
+CLASS(IAnimGraphDoc_TagSpan, void)
+REFLECTED_CLASS(CAnimGraphDoc_TagSpan, Reflection::Object,
+                .bases = BASES(CAnimGraphDoc_TagSpan, Reflection::Object, IAnimGraphDoc_TagSpan),
+                KEEPS_STORED_FORM(CAnimGraphDoc_TagSpan))
 CLASS(IAnimGraphDoc_TagSpanContainer, void)
 
 CAnimGraphDoc_TagSpan* IAnimGraphDoc_TagSpanContainer::AddTagSpan(AnimTagID tag) {
@@ -46,9 +49,7 @@ CAnimGraphDoc_TagSpan* IAnimGraphDoc_TagSpanContainer::AddTagSpan(AnimTagID tag)
     GetTagSpans().push_back(span);
     return span.Get();
 }
-void IAnimGraphDoc_TagSpanContainer::RemoveTagSpan(const CAnimGraphDoc_TagSpan* span) {
-    if (!span) return;
-    std::erase_if(GetTagSpans(), [held = CSmartPtr<const CAnimGraphDoc_TagSpan>(span)](const auto& other) {
-        return other.Get() == held.Get();
-    });
+void IAnimGraphDoc_TagSpanContainer::RemoveTagSpan(const IAnimGraphDoc_TagSpan* span) {
+    const CSmartPtr<const CAnimGraphDoc_TagSpan> held(dynamic_cast<const CAnimGraphDoc_TagSpan*>(span));
+    if (held) std::erase_if(GetTagSpans(), [&](const auto& other) { return other.Get() == held.Get(); });
 }

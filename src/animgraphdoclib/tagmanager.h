@@ -27,14 +27,35 @@ private:
     AnimDocIdIndex<CAnimTagBase, &CAnimTagBase::m_tagID> m_Index;
 };
 
-// In shares of the animation's length.
-class CAnimGraphDoc_TagSpan : public CAnimGraphDoc_Object {
+// When a tag is active, in shares of the animation's length.
+class IAnimGraphDoc_TagSpan {
+public:
+    FIELDS(IAnimGraphDoc_TagSpan)
+    END_ROOT
+
+    virtual AnimTagID GetTagID() const = 0;
+    virtual float GetStartCycle() const = 0;
+    virtual void SetStartCycle(float cycle) = 0;
+    virtual float GetDuration() const = 0;
+    virtual void SetDuration(float duration) = 0;
+
+protected:
+    ~IAnimGraphDoc_TagSpan() = default;
+};
+
+class CAnimGraphDoc_TagSpan : public CAnimGraphDoc_Object, public IAnimGraphDoc_TagSpan {
 public:
     FIELDS(CAnimGraphDoc_TagSpan)
     FIELD(AnimTagID, m_id)
     FIELD(float, m_fStartCycle)
     FIELD(float, m_fDuration, 0.1f)
     END_FIELDS
+
+    AnimTagID GetTagID() const override { return m_id; }
+    float GetStartCycle() const override { return m_fStartCycle; }
+    void SetStartCycle(float cycle) override { m_fStartCycle = cycle; }
+    float GetDuration() const override { return m_fDuration; }
+    void SetDuration(float duration) override { m_fDuration = duration; }
 };
 
 // Whoever plays or describes an animation.
@@ -45,11 +66,13 @@ public:
     FIELDS(IAnimGraphDoc_TagSpanContainer)
     END_ROOT
 
-    virtual TagSpans& GetTagSpans() = 0; // may hold null
-    const TagSpans& GetTagSpans() const { return const_cast<IAnimGraphDoc_TagSpanContainer*>(this)->GetTagSpans(); }
+    int GetTagSpanCount() const { return GetTagSpans().Count(); }
+    CAnimGraphDoc_TagSpan* GetTagSpan(int index) const { return GetTagSpans()[index].Get(); } // null for an empty place
     CAnimGraphDoc_TagSpan* AddTagSpan(AnimTagID tag);
-    void RemoveTagSpan(const CAnimGraphDoc_TagSpan* span);
+    void RemoveTagSpan(const IAnimGraphDoc_TagSpan* span);
 
 protected:
+    virtual TagSpans& GetTagSpans() = 0;
+    const TagSpans& GetTagSpans() const { return const_cast<IAnimGraphDoc_TagSpanContainer*>(this)->GetTagSpans(); }
     ~IAnimGraphDoc_TagSpanContainer() = default;
 };

@@ -107,6 +107,12 @@ struct SwitchAccess {
     std::function<bool(const CValueRef& owner, bool value)> set;
 };
 
+// How people read and type the values of a class.
+struct TextForm {
+    std::string (*toText)(const void* value) = nullptr;
+    bool (*fromText)(void* value, TextView text) = nullptr; // false for a text that is no such value
+};
+
 struct IconFile {
     const char* path = "";
     bool flag = false;
@@ -177,6 +183,7 @@ using ObjectColor = AttributeClass<"Attribute::ObjectColor", Getter<::Color>>;
 using ObjectGroup = AttributeClass<"Attribute::ObjectGroup", TextAccess>;
 using ObjectIcon = AttributeClass<"Attribute::ObjectIcon", Getter<const char*>>;
 using ObjectName = AttributeClass<"Attribute::ObjectName", TextAccess>;
+using ValueText = AttributeClass<"Attribute::ValueText", TextForm>;
 using TypeFactory = AttributeClass<"Attribute::TypeFactory", std::array<uint64_t, 3>>;
 
 namespace Array {

@@ -6,8 +6,10 @@
 #include "schemalib/serialize.h"
 #include "schemalib/valuetext.h"
 
+#include <algorithm>
 #include <array>
 #include <atomic>
+#include <cassert>
 #include <mutex>
 #include <unordered_map>
 
@@ -204,10 +206,25 @@ CTypeInfo::CTypeInfo(const TypeInfo& type)
 
 void CTypeInfo::Fill() {
     if (m_Type.kind == TypeKind::Class) return FillClass(*m_Type.classInfo);
-    if (m_Type.kind == TypeKind::Enum)
-        for (const EnumRow& row : m_Type.enumInfo->rows) m_Constants.push_back(std::make_unique<CConstant>(*this, row));
+    if (m_Type.kind == TypeKind::Enum) FillEnum(*m_Type.enumInfo);
     if (m_Type.kind == TypeKind::Pointer) m_pElement = &GetTypeInfo(*m_Type.classInfo);
     if (m_Type.element) m_pElement = &GetTypeInfo(*m_Type.element);
+}
+
+// A row's label is the constant's name, unless the enumeration has other constants for reflection.
+void CTypeInfo::FillEnum(const EnumInfo& info) {
+    auto add = [&](const EnumRow& row, const char* name) -> CConstant& {
+        CConstant& constant = *m_Constants.emplace_back(std::make_unique<CConstant>(*this, row.value, name));
+        if (row.help) constant.AddAttribute(Attribute::Description(row.help));
+        return constant;
+    };
+    for (const EnumRow& row : info.options.published) {
+        CConstant& constant = add(row, row.name);
+        if (row.label) constant.AddAttribute(Attribute::FriendlyName(row.label));
+    }
+    if (m_Constants.empty())
+        for (const EnumRow& row : info.rows)
+            if (!row.suppressed) add(row, row.label ? row.label : row.name);
 }
 
 void CTypeInfo::FillClass(const ClassInfo& info) {
@@ -228,10 +245,8 @@ CField::CField(const CTypeInfo& owner, const FieldInfo& declaration)
     : m_pName(declaration.options.published), m_Type(GetTypeInfo(*declaration.type)), m_Owner(owner),
       m_Declaration(declaration) {}
 
-CConstant::CConstant(const CTypeInfo& type, const EnumRow& row)
-    : m_pName(row.label ? row.label : row.name), m_Type(type), m_nValue(row.value) {
-    if (row.help) AddAttribute(Attribute::Description(row.help));
-}
+CConstant::CConstant(const CTypeInfo& type, int64_t value, const char* name)
+    : m_pName(name), m_Type(type), m_nValue(value) {}
 
 // --- Reading the records -------------------------------------------------------------------------------
 
@@ -239,6 +254,15 @@ CField* CTypeInfo::FindField(std::string_view name) const {
     for (const auto& field : m_Fields)
         if (field->m_pName == name) return field.get();
     return nullptr;
+}
+
+void CTypeInfo::ShowFirst(std::initializer_list<std::string_view> fields) {
+    auto next = m_Fields.begin();
+    for (std::string_view name : fields) {
+        const auto field = std::ranges::find(next, m_Fields.end(), name, [](const auto& f) { return f->m_pName; });
+        assert(field != m_Fields.end());
+        std::rotate(next++, field, field + 1);
+    }
 }
 
 const CConstant* CTypeInfo::FindConstant(int64_t value) const {

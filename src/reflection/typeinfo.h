@@ -23,6 +23,7 @@
 #include "morv0/stringtoken.h"
 #include "schemalib/decl.h"
 
+#include <initializer_list>
 #include <memory>
 #include <string>
 #include <vector>
@@ -115,7 +116,7 @@ public:
 // A value of an enumeration.
 class CConstant final : public CAttributeContainer {
 public:
-    CConstant(const CTypeInfo& type, const EnumRow& row);
+    CConstant(const CTypeInfo& type, int64_t value, const char* name);
     CValueRef GetValue() const; // read-only
 
     const char* const m_pName;
@@ -138,6 +139,8 @@ public:
 
     std::span<const std::unique_ptr<CField>> GetFields() const { return m_Fields; }
     CField* FindField(std::string_view name) const; // null when there is none
+    // For a class's `.reflect`: editors show these before the others, which stand in the order of the declaration.
+    void ShowFirst(std::initializer_list<std::string_view> fields);
     std::span<const std::unique_ptr<CConstant>> GetConstants() const { return m_Constants; }
     const CConstant* FindConstant(int64_t value) const;
 
@@ -150,9 +153,10 @@ public:
 
     // Copies a value of this type. False, and nothing changes, when one is of another type or the target is read-only.
     bool Assign(const CValueRef& to, const CValueRef& from) const;
-    // Empty for a text that gives no such value, and for classes.
+    // Empty for a text that gives no such value, and for most classes.
     CValueRef FromText(TextView text) const;
-    std::string ToText(const void* value) const; // enumerations give their number, classes their type's name
+    // "True" or "False", enumerations as their number, and the name of a class that has no Attribute::ValueText.
+    std::string ToText(const void* value) const;
 
     const TypeInfo m_Type;
 
@@ -161,6 +165,7 @@ private:
     explicit CTypeInfo(const TypeInfo& type);
     void Fill();
     void FillClass(const ClassInfo& info);
+    void FillEnum(const EnumInfo& info);
 
     struct Base {
         const CTypeInfo* type;

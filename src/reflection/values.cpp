@@ -21,6 +21,7 @@ bool CField::Set(const CValueRef& owner, const CValueRef& value) const {
     void* source = value.As(m_Type.GetTypeID());
     if (!object || !source) return false;
     if (auto* set = m_Declaration.options.set) return set(object, source), true;
+    if (m_Declaration.property) return false; // read-only
     return m_Type.Assign({m_Type, object + m_Declaration.offset}, value);
 }
 
@@ -48,22 +49,29 @@ bool CTypeInfo::Assign(const CValueRef& to, const CValueRef& from) const {
 }
 
 std::string CTypeInfo::ToText(const void* value) const {
+    if (m_Type.kind == TypeKind::Bool) return *static_cast<const bool*>(value) ? "True" : "False";
     if (m_Type.kind == TypeKind::Enum) {
         const int64_t number = GetEnumValue(m_Type, value);
         return FindConstant(number) ? std::to_string(number) : "Unknown";
     }
-    return HasValueText(m_Type) ? ValueToText(m_Type, value) : m_Name;
+    if (auto* form = FindAttribute<Attribute::ValueText>()) return form->m_Value.toText(value);
+    return HasValueText(m_Type) ? ValueToText(m_Type, value, {.floatFormat = "%f"}) : m_Name;
 }
 
 CValueRef CTypeInfo::FromText(TextView text) const {
     if (m_Type.kind == TypeKind::Enum) {
-        const CConstant* constant = FindConstant(K_atoi(text));
+        bool isNumber = false;
+        const int64_t number = K_StringToInt64(text, 0, &isNumber);
+        const CConstant* constant = isNumber ? FindConstant(number) : nullptr;
         return constant ? constant->GetValue() : CValueRef();
     }
-    if (!HasValueText(m_Type)) return {};
+    constexpr NoCaseEqual isSame;
+    if (m_Type.kind == TypeKind::Bool && !isSame(text, "True") && !isSame(text, "False")) return {};
+    auto* form = FindAttribute<Attribute::ValueText>();
+    if (!form && !HasValueText(m_Type)) return {};
     std::shared_ptr<void> value = MakeValue(m_Type);
-    if (!ValueFromText(m_Type, value.get(), text)) return {};
-    return {*this, value};
+    const bool isValue = form ? form->m_Value.fromText(value.get(), text) : ValueFromText(m_Type, value.get(), text);
+    return isValue ? CValueRef(*this, value) : CValueRef();
 }
 
 CValueRef::CValueRef(const CValueRef& other)

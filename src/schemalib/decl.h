@@ -92,14 +92,6 @@ struct ClassOptions {
     void* (*copy)(const void* from, void* to) = nullptr;
 };
 
-struct EnumOptions {
-    const char* name = nullptr; // where that isn't the C++ name, as for an enumeration of a class
-    bool anyCase = false;       // documents may spell the names in any case, and an unknown one is no error but
-    int64_t fallback = 0;       // reads as this
-};
-
-// --- The tables -----------------------------------------------------------------------------------------
-
 struct EnumRow {
     int64_t value;
     const char* name;
@@ -107,6 +99,15 @@ struct EnumRow {
     const char* help = nullptr;
     bool suppressed = false; // editors don't offer it
 };
+
+struct EnumOptions {
+    const char* name = nullptr; // where that isn't the C++ name, as for an enumeration of a class
+    bool anyCase = false;       // documents may spell the names in any case, and an unknown one is no error but
+    int64_t fallback = 0;       // reads as this
+    std::span<const EnumRow> published{}; // what reflection has instead of the rows, where it differs from them
+};
+
+// --- The tables -----------------------------------------------------------------------------------------
 
 struct EnumInfo {
     const char* cppName;
@@ -195,6 +196,14 @@ public:                                                                         
         using Value = DeclaredType<Type>;                                                                              \
         FieldInfo field{key, 0, &TypeOf<Value>::type, {__VA_ARGS__}, &PropertyOf<Class, Value, &Class::Getter>};       \
         field.options.set = SETTER(Setter);                                                                            \
+        return field;                                                                                                  \
+    }
+// One that nobody sets, and no document has.
+#define READ_ONLY_PROP(Type, key, Getter, ...)                                                                         \
+    template <class Class = Self> static constexpr FieldInfo DescribeField(LineNumber<__LINE__>) {                     \
+        using Value = DeclaredType<Type>;                                                                              \
+        FieldInfo field{key, 0, &TypeOf<Value>::type, {__VA_ARGS__}, &PropertyOf<Class, Value, &Class::Getter>};       \
+        field.options.notStored = true;                                                                                \
         return field;                                                                                                  \
     }
 

@@ -1,9 +1,10 @@
 #pragma once
 // The TypeInfo of everything that isn't declared itself: bools, numbers, texts, colours, owned pointers, arrays, maps.
 //
-// Owned pointers are T*, std::unique_ptr<T> and CSmartPtr<T>; a class deletes what its plain pointers own in its
-// destructor, so prefer the others. Arrays are CUtlVector, std::vector, T[N] and std::array; maps are std::map and
-// CUtlHashtable. Vectors and angles: mathlib/decl_types.h. Documents, bytes, tokens and symbols: platform_types.h.
+// Owned pointers are T*, std::unique_ptr<T>, COwnedPtr<T> and CSmartPtr<T>, whose copies share the object; a class
+// deletes what its plain pointers own in its destructor, so prefer the others. Arrays are CUtlVector, std::vector, T[N]
+// and std::array; maps are std::map and CUtlHashtable. Vectors and angles: mathlib/decl_types.h. Documents, bytes,
+// tokens and symbols: platform_types.h.
 
 #include "morv0/strings.h"
 #include "morv0/vector.h"
@@ -56,7 +57,7 @@ struct TypeOf<T> {
 // Deletes an object whose class is the given one or derives from it, also without a virtual destructor.
 void DeleteObject(const ClassInfo& declaredClass, void* object);
 
-template <class Pointer, class T> struct PointerType {
+template <class Pointer, class T, bool isShared = false> struct PointerType {
     static void* Get(const void* pointer) {
         auto& owner = *static_cast<const Pointer*>(pointer);
         return owner ? static_cast<T*>(&*owner) : nullptr;
@@ -70,7 +71,7 @@ template <class Pointer, class T> struct PointerType {
             owner = Pointer(static_cast<T*>(object));
         }
     }
-    static constexpr PointerFunctions functions{&Get, &Set};
+    static constexpr PointerFunctions functions{&Get, &Set, isShared};
     static constexpr TypeInfo type{.kind = TypeKind::Pointer,
                                    .size = sizeof(Pointer),
                                    .alignment = alignof(Pointer),
@@ -81,7 +82,7 @@ template <class Pointer, class T> struct PointerType {
 template <class T> class CSmartPtr;
 template <class T> struct TypeOf<T*> : PointerType<T*, T> {};
 template <class T> struct TypeOf<std::unique_ptr<T>> : PointerType<std::unique_ptr<T>, T> {};
-template <class T> struct TypeOf<CSmartPtr<T>> : PointerType<CSmartPtr<T>, T> {};
+template <class T> struct TypeOf<CSmartPtr<T>> : PointerType<CSmartPtr<T>, T, true> {};
 
 // --- Arrays ---------------------------------------------------------------------------------------------
 

@@ -32,6 +32,7 @@ void LoadField(const FieldInfo& field, const StoredField& state, void* object, c
 
 void CopyField(const FieldInfo& field, void* to, const void* from) {
     if (!field.property) return CopyValue(*field.type, MemberAddress(field, to), MemberAddress(field, from));
+    if (!field.options.set) return; // read-only
     WithNewValue(field.property->withValue, [&](void* value) {
         field.property->get(from, value);
         field.options.set(to, value);

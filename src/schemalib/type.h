@@ -79,6 +79,7 @@ struct MapFunctions {
 struct PointerFunctions { // objects are pointed to as the declared class, whatever they are
     void* (*get)(const void* pointer);
     void (*set)(void* pointer, void* object); // owns the object from now on, and deletes the former one
+    bool isShared = false;                    // a copy points to the same object, else to one of its own
 };
 
 struct ResourceFunctions {

@@ -181,7 +181,7 @@ void LoadPointer(const TypeInfo& type, void* value, const KeyValues3& stored, CK
 
 void CopyPointer(const TypeInfo& type, void* to, const void* from) {
     void* object = type.pointer->get(from);
-    type.pointer->set(to, object ? CloneObject(*type.classInfo, object) : nullptr);
+    type.pointer->set(to, object && !type.pointer->isShared ? CloneObject(*type.classInfo, object) : object);
 }
 
 bool PointersAreEqual(const TypeInfo& type, const void* value, const void* other) {

@@ -17,14 +17,13 @@ class CDemoSettingsComponentInstance final : public CAnimComponentInstance {
 public:
     using CAnimComponentInstance::CAnimComponentInstance;
     FIELDS(CDemoSettingsComponentInstance)
-    PROP(int32_t, "dataSize", GetDataSize, SetNothing, .label = "Compressed Data Size", .published = "dataSize")
+    READ_ONLY_PROP(int32_t, "dataSize", GetDataSize, .label = "Compressed Data Size", .published = "dataSize")
     PROP(bool, "bRecord", IsRecording, SetRecording, .label = "Record Demo Data", .published = "bRecord")
     PROP(bool, "bPlay", IsPlaying, SetPlaying, .label = "Play Demo Data", .published = "bPlay")
     END_FIELDS
     int32_t GetDataSize() const; // in bytes
     bool IsRecording() const;
     bool IsPlaying() const;
-    void SetNothing(int32_t) {}
     void SetRecording(bool record);
     void SetPlaying(bool play);
 };

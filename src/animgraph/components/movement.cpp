@@ -5,7 +5,8 @@
 #include "animgraph/headings.h"
 #include "animgraph/look.h"
 
-ENUM_ROWS(FacingMode, FACING_MODES)
+static constexpr EnumRow kPublishedModes[] = {{0, "Manual"}, {1, "Face Down Path"}, {2, "Face Look Target"}};
+ENUM_ROWS(FacingMode, FACING_MODES, .published = kPublishedModes)
 static void ReflectMode(Reflection::CTypeInfo& type) { type.AddAttribute(Attribute::UI::AutoExpand()); }
 CLASS(CMovementMode, void, .label = "Movement Mode", .elementLabel = CALL(CMovementMode::GetElementLabel),
       .reflect = ReflectMode)

@@ -46,11 +46,10 @@ private:
 class CWeightPreview : public Reflection::Object {
 public:
     FIELDS(CWeightPreview)
-    PROP(float, "weight", GetWeight, SetNothing, .min = 0, .max = 1, .published = "weight")
+    READ_ONLY_PROP(float, "weight", GetWeight, .min = 0, .max = 1, .published = "weight")
     END_FIELDS
     const CUtlString& GetName() const { return m_name; }
     float GetWeight() const { return m_pWeight ? *m_pWeight : 0; }
-    void SetNothing(float) {} // it only shows
 
     CUtlString m_name;
     const float* m_pWeight = nullptr; // in the instance data
@@ -60,13 +59,12 @@ class CRagdollComponentInstance final : public CAnimComponentInstance, public IR
 public:
     CRagdollComponentInstance(const CRagdollComponentUpdater& updater, CAnimUpdateContext& context);
     FIELDS(CRagdollComponentInstance)
-    PROP(float, "frequencyMin", GetSpringFrequencyMin, SetNothing, .label = "Spring Frequency Min",
-         .published = "frequencyMin")
-    PROP(float, "frequencyMax", GetSpringFrequencyMax, SetNothing, .label = "Spring Frequency Max",
-         .published = "frequencyMax")
+    READ_ONLY_PROP(float, "frequencyMin", GetSpringFrequencyMin, .label = "Spring Frequency Min",
+                   .published = "frequencyMin")
+    READ_ONLY_PROP(float, "frequencyMax", GetSpringFrequencyMax, .label = "Spring Frequency Max",
+                   .published = "frequencyMax")
     FIELD(CUtlVector<CWeightPreview>, m_weightPreviews, {}, .published = "Weights")
     END_FIELDS
-    void SetNothing(float) {}
 
     int GetWeightCount() const override { return Updater().m_boneIndices.Count(); }
     std::span<const float> GetWeights() const override { return Updater().GetWeights(*m_pContext); }

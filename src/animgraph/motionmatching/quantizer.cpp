@@ -21,34 +21,46 @@ static float GetDistanceSqr(FeatureView a, FeatureView b) {
 // --- Duplicates -----------------------------------------------------------------------------------------
 
 static constexpr float kDuplicateDistanceSqr = 0.001f;
+static constexpr double kDuplicateDistance = 0.032; // a little more than the root, for what is rounded
 
-// Vectors are put on a plane, where they are never farther apart than before, and the plane has a grid. So duplicates
-// are in the same cell or in one beside it.
-struct GridCell {
-    int64_t x = 0, y = 0;
-    uint64_t GetKey() const { return uint64_t(x) * 0x100000001b3 + uint64_t(y); } // two cells may share one
-};
+// Where a vector lies in four directions. In none are two vectors farther apart than they are, so that duplicates are
+// close in each, and in the same cell of a grid over the first two or in one beside it.
+using Place = std::array<double, 4>;
 
-static std::optional<GridCell> FindCell(FeatureView vector) { // none for what isn't finite, which has no duplicates
-    double x = 0, y = 0;
+static std::optional<Place> FindPlace(FeatureView vector) { // none for what isn't finite, which has no duplicates
+    Place place{};
     for (size_t i = 0; i < vector.size(); ++i) {
-        x += vector[i];
-        y += i % 2 ? -vector[i] : vector[i];
+        const double x = vector[i];
+        place[0] += x;
+        place[1] += i % 2 ? -x : x;
+        place[2] += i / 2 % 2 ? -x : x;
+        place[3] += (i + 1) / 2 % 2 ? -x : x;
     }
-    if (!std::isfinite(x)) return std::nullopt;
-    const double cells = 1 / (0.032 * std::sqrt(double(vector.size())));
-    auto round = [cells](double place) { return int64_t(std::floor(std::clamp(place * cells, -1e9, 1e9))); };
-    return GridCell{round(x), round(y)};
+    if (!std::isfinite(place[0])) return std::nullopt;
+    for (double& x : place) x /= std::sqrt(double(vector.size()));
+    return place;
+}
+
+static int64_t FindCell(double x) { return int64_t(std::floor(std::clamp(x / kDuplicateDistance, -1e9, 1e9))); }
+// Two cells may share a key.
+static uint64_t GetCellKey(int64_t x, int64_t y) { return uint64_t(x) * 0x100000001b3 + uint64_t(y); }
+
+static bool AreClose(const Place& a, const Place& b) {
+    for (size_t i = 0; i < a.size(); ++i)
+        if (std::abs(a[i] - b[i]) > kDuplicateDistance) return false;
+    return true;
 }
 
 bool CNearDuplicates::Contains(FeatureView vector) const {
-    const std::optional<GridCell> cell = FindCell(vector);
-    if (!cell) return false;
-    for (int64_t x = cell->x - 1; x <= cell->x + 1; ++x)
-        for (int64_t y = cell->y - 1; y <= cell->y + 1; ++y) {
-            const auto [begin, end] = m_Vectors.equal_range(GridCell{x, y}.GetKey());
-            if (std::any_of(begin, end, [&](const auto& other) {
-                    return GetDistanceSqr(vector, other.second) <= kDuplicateDistanceSqr;
+    const std::optional<Place> place = FindPlace(vector);
+    if (!place) return false;
+    const int64_t column = FindCell((*place)[0]), row = FindCell((*place)[1]);
+    for (int64_t x = column - 1; x <= column + 1; ++x)
+        for (int64_t y = row - 1; y <= row + 1; ++y) {
+            const auto cell = m_Cells.find(GetCellKey(x, y));
+            if (cell != m_Cells.end() && std::ranges::any_of(cell->second, [&](const Entry& other) {
+                    return AreClose(other.place, *place) &&
+                           GetDistanceSqr(vector, other.vector) <= kDuplicateDistanceSqr;
                 }))
                 return true;
         }
@@ -56,7 +68,8 @@ bool CNearDuplicates::Contains(FeatureView vector) const {
 }
 
 void CNearDuplicates::Add(FeatureView vector) {
-    if (const std::optional<GridCell> cell = FindCell(vector)) m_Vectors.emplace(cell->GetKey(), vector);
+    if (const std::optional<Place> place = FindPlace(vector))
+        m_Cells[GetCellKey(FindCell((*place)[0]), FindCell((*place)[1]))].push_back({*place, vector});
 }
 
 void RemoveDuplicateVectors(std::vector<FeatureView>& vectors) {

@@ -10,6 +10,7 @@
 #include "schemalib/decl.h"
 #include "schemalib/member_types.h"
 
+#include <array>
 #include <span>
 #include <unordered_map>
 #include <vector>
@@ -23,7 +24,11 @@ public:
     void Add(FeatureView vector); // which must stay where it is
 
 private:
-    std::unordered_multimap<uint64_t, FeatureView> m_Vectors; // by their cell in a grid
+    struct Entry {
+        std::array<double, 4> place; // where the vector lies in a few directions
+        FeatureView vector;
+    };
+    std::unordered_map<uint64_t, std::vector<Entry>> m_Cells; // of a grid
 };
 // Keeps the first of each set of duplicates.
 void RemoveDuplicateVectors(std::vector<FeatureView>& vectors);

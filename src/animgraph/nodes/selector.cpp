@@ -5,7 +5,10 @@
 
 #include <algorithm>
 
-ENUM_ROWS(SelectorTagBehavior_t, SELECTOR_TAG_BEHAVIORS)
+static constexpr EnumRow kPublishedBehaviors[] = {{0, "whileCurrent", "Active While Current"},
+                                                  {1, "offWhenFinished", "Off When Finished"},
+                                                  {2, "offBeforeFinished", "Off Before Finished"}};
+ENUM_ROWS(SelectorTagBehavior_t, SELECTOR_TAG_BEHAVIORS, .published = kPublishedBehaviors)
 CLASS(CAnimFloatValue, void, .name = "CAnimValue< float >")
 CLASS(SelectorInstanceData, void, .name = "SelectorNode")
 REFLECTED_CLASS(CSelectorUpdateNode, CAnimUpdateNodeBase)

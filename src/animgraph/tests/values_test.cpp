@@ -7,6 +7,7 @@
 #include "modeldata/animskeleton.h"
 #include "morv0/kv3text.h"
 #include "schemalib/serialize.h"
+#include "schemalib/transfer.h"
 
 #include <cfloat>
 #include <cmath>
@@ -181,5 +182,28 @@ TEST(Transforms, KeepTheirSizeWhenTheFileHasNoScale) {
         EXPECT_EQ(skeleton.m_localSpaceTransforms[i].scale, scales[i]) << i;
         EXPECT_EQ(skeleton.m_localSpaceTransforms[i].position, Vector(1, 2, 3));
         EXPECT_EQ(skeleton.m_localSpaceTransforms[i].orientation.w, 1);
+    }
+}
+
+TEST(Variants, SayWhichTokensTheyCannotRead) {
+    struct Case {
+        const char *stored, *text; // the text of the token
+        const char* error;
+    } cases[] = {
+        {"{ m_nType = 7 m_data = \"Walk\" }", "walk", ""},
+        {"{ m_nType = 7 m_data = \"\" }", "", ""},
+        {"{ m_nType = 7 }", "", "Cannot convert KV3 type 'null' (1) to a string token"},
+        {"{ m_nType = 7 m_data = 12 }", "", "m_data: Cannot convert KV3 type 'int' (3) to a string token"},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.stored);
+        KeyValues3 stored;
+        ASSERT_TRUE(LoadKV3Text_NoHeader(&stored, nullptr, c.stored));
+        CKV3TransferLoadContext context;
+        CAnimVariant value;
+        LoadValue(value, stored, context);
+        EXPECT_EQ(value, CAnimVariant(CUtlStringToken(c.text)));
+        EXPECT_NE(context.m_ErrorText.find(c.error), std::string::npos) << context.m_ErrorText;
+        EXPECT_EQ(context.m_bSuccess, !*c.error);
     }
 }

@@ -8,6 +8,7 @@ static void Reflect(Reflection::CTypeInfo& type) {
     using Component = CActionComponent;
     type.AddAttribute(Attribute::ObjectName({&Component::GetName, &Component::SetName}));
     type.AddAttribute(Attribute::AnimGraph::UseReflectionEditor());
+    type.ShowFirst({"name"});
     type.FindField("actions")->AddAttribute(
         Attribute::ArrayOperator({&Component::GetActionTypes, &Component::AddAction, &Component::RemoveAction}));
 }

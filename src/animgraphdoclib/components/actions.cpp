@@ -65,7 +65,7 @@ CUtlVector<Attribute::UI::Choice_t> CAnimGraphDoc_ToggleComponentAction::GetComp
 
 void CAnimGraphDoc_ExpressionAction::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
     CAnimGraphDoc_Action::CollectUsedIDs(used);
-    if (GetGraph()) CollectIDsNamedInText(m_expression, *GetGraph(), used);
+    CollectIDsNamedInText(m_expression, GetGraph(), used);
 }
 
 // --- Compiling ------------------------------------------------------------------------------------------

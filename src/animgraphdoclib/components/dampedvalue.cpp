@@ -27,7 +27,7 @@ CSmartPtr<CAnimComponentUpdater> CDampedValueComponent::Compile(CAnimGraphDoc_Co
         compiled.m_hParamOut = context.GetParamHandle(item.GetOutput());
         if (!compiled.m_hParamIn.IsValid()) context.Error(this, "Invalid Input Parameter");
         if (!compiled.m_hParamOut.IsValid()) context.Error(this, "Invalid Output Parameter");
-        auto* output = const_cast<CAnimParameterBase*>(context.FindParameter(item.GetOutput())); // of the new graph
+        CAnimParameterBase* output = context.FindParameter(item.GetOutput());
         if (output && !output->m_bGraphWritable)
             context.Error(this, "DampedValue Component cannot write to parameter %s", output->GetName().Get());
         if (m_networkMode != AnimNodeNetworkMode::ClientSimulate) continue;

@@ -13,6 +13,7 @@ static void Reflect(Reflection::CTypeInfo& type) {
     using Component = CMovementComponent;
     type.AddAttribute(Attribute::AnimGraph::LimitOne());
     type.AddAttribute(Attribute::AnimGraph::UseReflectionEditor());
+    type.ShowFirst({"Motors"});
     type.FindField("Motors")->AddAttribute(
         Attribute::ArrayOperator({&Component::GetMotorTypes, &Component::AddMotor, &Component::RemoveMotor}));
     GroupFields(type);

@@ -4,6 +4,9 @@
 #include "animgraph/components/ragdoll.h"
 #include "animgraphdoclib/attributes.h"
 #include "animgraphdoclib/compilecontext.h"
+#include "animgraphdoclib/nodes/ragdoll.h"
+#include "iface/globals.h"
+#include "iface/physics.h"
 #include "modeldata/model.h"
 #include "modeldata/physicsaggregate.h"
 #include "modeldata/resourcedata.h"
@@ -20,6 +23,7 @@ static void ReflectWeightList(Reflection::CTypeInfo& type) {
     type.FindField("weights")->AddAttribute(Attribute::UI::HideAddRemoveButtons());
 }
 static void ReflectComponent(Reflection::CTypeInfo& type) {
+    type.ShowFirst({"frequencyMin", "frequencyMax"});
     type.AddAttribute(Attribute::AnimGraph::LimitOne());
     type.AddAttribute(Attribute::AnimGraph::UseReflectionEditor());
 }
@@ -29,16 +33,16 @@ REFLECTED_CLASS(CAnimGraphDoc_RigidBodyWeightList, Reflection::Object, .storesCl
 REFLECTED_CLASS(CRagdollComponent, CAnimGraphDoc_Component, .label = "Ragdoll Component",
                 .icon = "game:tools/images/animgraph_editor/animgraph_icon_ragdoll_sm.png", .reflect = ReflectComponent)
 
-// The names of the bodies that the model falls down with, in their order. They are those of its bones.
-static std::span<const CUtlString> GetRagdollBodies(const CModel* model) {
+// The names of the bodies that the model falls down with, which are those of bones.
+static std::vector<const char*> GetRagdollBodies(const CModel* model) {
     const KPhysXAggregateData_t* physics = model ? GetResourceData(model->m_hPhysicsData) : nullptr;
-    if (!physics || physics->m_parts.IsEmpty() || physics->m_joints.IsEmpty()) return {};
-    return std::span(physics->m_boneNames).first(std::min(physics->m_parts.size(), physics->m_boneNames.size()));
+    if (!g_pPhysics || !physics || physics->m_parts.IsEmpty() || physics->m_joints.IsEmpty()) return {};
+    return g_pPhysics->GetRagdollBodies(*physics);
 }
 
 CSmartPtr<CAnimComponentUpdater> CRagdollComponent::Compile(CAnimGraphDoc_CompileContext& context) const {
     const CModel* model = context.GetModel();
-    const std::span<const CUtlString> bodies = GetRagdollBodies(model);
+    const std::vector<const char*> bodies = GetRagdollBodies(model);
     if (bodies.empty())
         context.Error(this, "Model %s is missing a physics container", model ? model->m_sName.Get() : "");
 
@@ -59,12 +63,12 @@ CSmartPtr<CAnimComponentUpdater> CRagdollComponent::Compile(CAnimGraphDoc_Compil
         compiled.m_name = list.m_name;
         for (const CRigidBodyWeight& weight : list.m_weights) compiled.m_weights.push_back(weight.m_flWeight);
     }
-    for (const CUtlString& body : bodies) {
+    for (const char* body : bodies) {
         updater->m_boneIndices.push_back(model->FindBoneIndex(body));
         updater->m_boneNames.push_back(body);
     }
     ForEachNode(context.GetGraph(), [&](const CAnimGraphDoc_Node& node, CAnimNodePath path) {
-        if (node.GetClassInfo().Name() == std::string_view("CAnimGraphDoc_RagdollNode") && path.Append(node.m_nNodeID))
+        if (dynamic_cast<const CAnimGraphDoc_RagdollNode*>(&node) && path.Append(node.m_nNodeID))
             updater->m_ragdollNodePaths.push_back(path);
     });
     return updater;

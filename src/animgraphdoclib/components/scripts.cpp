@@ -37,7 +37,7 @@ std::shared_ptr<const CUtlString> CAnimScriptComponent::GetScriptFile() const {
 }
 
 void CAnimScriptComponent::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
-    if (const auto script = GetScriptFile()) CollectIDsNamedInText(*script, *GetGraph(), used);
+    if (const auto script = GetScriptFile()) CollectIDsNamedInText(*script, GetGraph(), used);
 }
 
 CSmartPtr<CAnimComponentUpdater> CAnimScriptComponent::Compile(CAnimGraphDoc_CompileContext& context) const {

@@ -5,6 +5,7 @@
 #include "animgraphdoclib/factories.h"
 #include "animgraphdoclib/graphwalk.h"
 #include "animgraphdoclib/nodes/finalpose.h"
+#include "animgraphdoclib/nodes/nodehelpers.h"
 #include "modeldata/model.h"
 
 REFLECTED_CLASS(CAnimGraphDoc_MotionItem, Reflection::Object,
@@ -33,22 +34,11 @@ void CAnimGraphDoc_MotionItem::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
         if (m_paramManager.GetParameterIndex(parameter) == -1) used.Add(parameter);
 }
 
-// Spans whose tag doesn't exist stay in the list, without a tag.
-static void CompileTagSpans(const IAnimGraphDoc_TagSpanContainer::TagSpans& spans,
-                            CAnimGraphDoc_CompileContext& context, const CUtlString& error,
-                            CUtlVector<TagSpan_t>& compiled) {
-    for (const CSmartPtr<CAnimGraphDoc_TagSpan>& span : spans) {
-        if (!span) continue;
-        const int tag = context.GetTagIndex(span->m_id);
-        if (tag < 0) context.Error(nullptr, "%s", error.Get());
-        compiled.push_back({tag, span->m_fStartCycle, span->m_fStartCycle + span->m_fDuration});
-    }
-}
-
 CSmartPtr<CMotionGraph> CAnimGraphDoc_MotionItem::CreateMotionGraph(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CMotionGraph> graph(new CEditableMotionGraph);
     graph->m_bLoop = m_bLoop;
-    CompileTagSpans(m_tagSpans, context, "Motion Item " + GetName() + " has invalid tag span", graph->m_tags);
+    const CUtlString error = "Motion Item " + GetName() + " has invalid tag span";
+    CompileTagSpans(m_tagSpans, nullptr, context, graph->m_tags, error.Get());
     CompileParamSpans(m_paramSpans, *this, context, graph->m_paramSpans.m_spans);
     return graph;
 }
@@ -64,12 +54,8 @@ CSmartPtr<CMotionGraph> CAnimGraphDoc_SequenceMotionItem::BuildMotionGraph(CAnim
         context.Error(this, "Cannot find sequence \"%s\"", m_sequenceName.Get());
 
     const CUtlString& clipName = context.RemapAnimName(m_sequenceName);
-    const CAnimGraphDoc_ClipData* clip = context.GetGraph().m_clipDataManager.FindClipData(clipName);
-    if (clip)
-        CompileTagSpans(clip->m_tagSpans,
-                        context,
-                        "Clip " + clipName + " using in Motion Item " + GetName() + " has invalid tag span",
-                        sequence->m_tags);
+    const CUtlString error = "Clip " + clipName + " using in Motion Item " + GetName() + " has invalid tag span";
+    CompileClipTagSpans(clipName, nullptr, context, sequence->m_tags, error.Get());
 
     CSmartPtr<CMotionGraph> graph = CreateMotionGraph(context);
     graph->m_pRootNode = sequence.Get();
@@ -92,11 +78,25 @@ void CAnimGraphDoc_GraphMotionItem::CollectSequences(AnimGraphDocSequenceUses& u
 }
 
 // What is connected to the first final pose.
-static const CAnimGraphDoc_MotionNodeBuilder* FindFinalMotion(const CAnimGraphDoc_NodeManager& nodes) {
+static AnimNodeID FindFinalMotion(const CAnimGraphDoc_NodeManager& nodes) {
     for (const CAnimGraphDoc_Node* node : nodes.GetNodes())
-        if (auto* root = dynamic_cast<const CAnimGraphDoc_RootNode*>(node))
-            return nodes.FindNode<CAnimGraphDoc_MotionNodeBuilder>(root->m_inputConnection.m_nodeID);
-    return nullptr;
+        if (auto* root = dynamic_cast<const CAnimGraphDoc_RootNode*>(node)) return root->m_inputConnection.m_nodeID;
+    return {};
+}
+
+static constexpr int kMaxMotions = 1000; // in one motion graph
+
+// How many motions a node becomes. What several blends have in common counts once for each of them.
+static double CountMotions(const CAnimGraphDoc_NodeManager& nodes, AnimNodeID id,
+                           std::map<AnimNodeID, double>& counts) {
+    const CAnimGraphDoc_Node* node = nodes.FindNode(id);
+    if (!node) return 0;
+    const auto [place, isNew] = counts.try_emplace(id, 0); // also for one that is its own child
+    if (!isNew) return place->second;
+    double count = 1;
+    for (int i = 0; i < node->GetInputCount(); ++i)
+        count += CountMotions(nodes, node->GetInputConnection(i).m_nodeID, counts);
+    return place->second = count;
 }
 
 CSmartPtr<CMotionGraph> CAnimGraphDoc_GraphMotionItem::BuildMotionGraph(CAnimGraphDoc_CompileContext& context,
@@ -106,12 +106,21 @@ CSmartPtr<CMotionGraph> CAnimGraphDoc_GraphMotionItem::BuildMotionGraph(CAnimGra
         return nullptr;
     }
     CSmartPtr<CMotionGraph> graph = CreateMotionGraph(context);
-    const CAnimGraphDoc_MotionNodeBuilder* final = FindFinalMotion(m_nodeManager);
+    const AnimNodeID finalID = FindFinalMotion(m_nodeManager);
+    const auto* final = m_nodeManager.FindNode<CAnimGraphDoc_MotionNodeBuilder>(finalID);
     if (!final) {
         context.Error(&node,
                       "Invalid Motion Graph %s.  Motion graphs must have a Final Pose node and at least one other node "
                       "attached to it",
                       m_name.Get());
+        return nullptr;
+    }
+    std::map<AnimNodeID, double> counts;
+    if (CountMotions(m_nodeManager, finalID, counts) > kMaxMotions) {
+        context.Error(&node,
+                      "Motion Graph %s becomes more than %i motions, since its blends have some in common",
+                      m_name.Get(),
+                      kMaxMotions);
         return nullptr;
     }
     graph->m_pRootNode = final->BuildMotionNode(context, m_nodeManager);

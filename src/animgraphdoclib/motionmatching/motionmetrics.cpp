@@ -108,7 +108,8 @@ void CAnimGraphDoc_FutureFacingMetric::ComputeFeatures(CMotionSampleContext& sam
 static float GetTopSpeed(const ISequence& sequence) {
     constexpr float step = 0.03f;
     const float duration = sequence.GetDuration();
-    if (!(duration > 0) || sequence.GetMovement(0, 1).Position().Length() == 0) return 0;
+    if (!(duration > 0 && duration <= step * kMaxMotionSamples)) return 0;
+    if (sequence.GetMovement(0, 1).Position().Length() == 0) return 0;
     float speeds[5] = {}, top = 0, previous = 0;
     for (int i = 0; float(i) * step < duration; ++i) {
         const float cycle = float(i) * step / duration;

@@ -34,8 +34,9 @@ std::vector<const Reflection::CTypeInfo*> CAnimGraphDoc_MotionParameterManager::
     return {&Reflection::GetTypeInfo(CAnimGraphDoc_MotionParameter::s_classInfo)};
 }
 
-AnimGraphDocParameter_t CAnimGraphDoc_MotionParameterManager::DescribeParameter(int index) const {
-    const CAnimGraphDoc_MotionParameter* parameter = m_params[index].Get();
-    if (!parameter) return {};
-    return {.m_Name = parameter->m_name, .m_ID = parameter->m_id, .m_eType = AnimParamType_t::ANIMPARAM_FLOAT};
+CUtlString CAnimGraphDoc_MotionParameterManager::GetParameterName(int index) const {
+    return m_params[index] ? m_params[index]->m_name : CUtlString();
+}
+AnimParamID CAnimGraphDoc_MotionParameterManager::GetParameterID(int index) const {
+    return m_params[index] ? m_params[index]->m_id : AnimParamID();
 }

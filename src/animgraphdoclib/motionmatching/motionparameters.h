@@ -31,5 +31,11 @@ public:
     std::vector<const Reflection::CTypeInfo*> GetParameterTypes(bool includeDeprecated) const;
 
     int GetParameterCount() const override { return m_params.Count(); }
-    AnimGraphDocParameter_t DescribeParameter(int index) const override;
+    CUtlString GetParameterName(int index) const override;
+    AnimParamID GetParameterID(int index) const override;
+    AnimParamType_t GetParameterType(int) const override { return AnimParamType_t::ANIMPARAM_FLOAT; }
+    uint32_t GetParameterWritableFlags(int) const override { return 0; }
+
+private:
+    const Reflection::Object* GetParameterObject(int index) const override { return m_params[index].Get(); }
 };

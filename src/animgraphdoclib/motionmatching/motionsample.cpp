@@ -8,8 +8,7 @@
 // --- Distances ------------------------------------------------------------------------------------------
 
 static constexpr float kSamplesPerSecond = 30;
-static constexpr float kMaxSamples = 1 << 20; // ten hours
-static constexpr int kMaxLoops = 100;         // a loop that hardly moves would take forever
+static constexpr int kMaxLoops = 100; // a loop that hardly moves would take forever
 
 CSequenceDistanceHelper::CSequenceDistanceHelper(const CMotionGraph& graph, const CMotionGraphConfig& config,
                                                  const CModel& model) {
@@ -17,7 +16,7 @@ CSequenceDistanceHelper::CSequenceDistanceHelper(const CMotionGraph& graph, cons
         return graph.GetMovement({&model, graph, config, {from, to}}).m_deltaTransform.Position().Length();
     };
     const float samples = std::ceil(config.m_flDuration * kSamplesPerSecond);
-    if (!(samples >= 2 && samples <= kMaxSamples) || getDistance(1, 0) == 0) return;
+    if (!(samples >= 2 && samples <= kMaxMotionSamples) || getDistance(1, 0) == 0) return;
     const float step = 1 / (samples - 1);
     float previous = graph.m_bLoop ? -step : 0;
     for (int i = 0; i < int(samples); ++i) {

@@ -7,6 +7,8 @@
 #include "animgraph/motionmatching/motiongraph.h"
 #include "animgraph/poserecipe.h"
 
+inline constexpr float kMaxMotionSamples = 1 << 20; // ten hours; a damaged animation may claim to be longer
+
 // How far a motion takes the root, along its way.
 class CSequenceDistanceHelper {
 public:

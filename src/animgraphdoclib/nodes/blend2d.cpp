@@ -47,8 +47,8 @@ void CAnimGraphDoc_SequenceBlend2DItem::Compile(CAnimGraphDoc_CompileContext& co
     const ISequence* animation = context.GetSequence(item.m_hSequence);
     if (!m_bUseCustomDuration) item.m_flDuration = animation ? animation->GetDuration() : 0;
     const CUtlString& clipName = context.RemapAnimName(m_sequenceName);
-    CompileTagSpans(m_tagSpans, *this, context, item.m_tags, "Node Span has invalid tag");
-    CompileClipTagSpans(clipName, *this, context, item.m_tags, "Clip Span has invalid tag");
+    CompileTagSpans(m_tagSpans, this, context, item.m_tags, "Node Span has invalid tag");
+    CompileClipTagSpans(clipName, this, context, item.m_tags, "Clip Span has invalid tag");
 }
 
 void CAnimGraphDoc_NodeBlend2DItem::Compile(CAnimGraphDoc_CompileContext& context, BlendItem_t& item) const {
@@ -126,7 +126,7 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_Blend2DNode::Compile(CAnimGraphDoc_
         context.CheckParameterNetworked(m_paramY);
     }
     if (!CompileParamSpans(m_paramSpans, *this, context, node->m_paramSpans.m_spans)) return nullptr;
-    CompileTagSpans(m_tagSpans, *this, context, node->m_tags, "Node Span has invalid tag");
+    CompileTagSpans(m_tagSpans, this, context, node->m_tags, nullptr);
 
     for (const auto& item : m_items) {
         if (!item) continue;

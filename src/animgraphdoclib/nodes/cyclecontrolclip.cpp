@@ -45,8 +45,8 @@ CAnimGraphDoc_CycleControlClipNode::Compile(CAnimGraphDoc_CompileContext& contex
     node->m_paramIndex = context.GetParamHandle(m_param);
     if (m_valueSource == AnimValueSource::Parameter && !node->m_paramIndex.IsValid())
         context.Error(this, "Cycle Control Clip node is missing its control parameter");
-    CompileTagSpans(m_tagSpans, *this, context, node->m_tags, "Node Span has invalid tag");
-    CompileClipTagSpans(m_sequenceName, *this, context, node->m_tags, "Clip Span has invalid tag");
+    CompileTagSpans(m_tagSpans, this, context, node->m_tags, "Node Span has invalid tag");
+    CompileClipTagSpans(m_sequenceName, this, context, node->m_tags, "Clip Span has invalid tag");
 
     const int sequence = context.FindSequenceIndex(m_sequenceName);
     const ISequence* animation = context.GetSequence(sequence);

@@ -18,16 +18,16 @@ CAnimAttachment CompileAttachment(const CUtlString& name, const Reflection::Obje
     return {};
 }
 
-void CompileTagSpans(const IAnimGraphDoc_TagSpanContainer::TagSpans& spans, const Reflection::Object& object,
+void CompileTagSpans(const IAnimGraphDoc_TagSpanContainer::TagSpans& spans, const Reflection::Object* object,
                      CAnimGraphDoc_CompileContext& context, CUtlVector<TagSpan_t>& compiled, const char* error) {
     for (const CSmartPtr<CAnimGraphDoc_TagSpan>& span : spans) {
         if (!span) continue;
         const int tag = context.GetTagIndex(span->m_id);
-        if (tag < 0) context.Error(&object, "%s", error);
+        if (tag < 0 && error) context.Error(object, "%s", error);
         compiled.push_back({tag, span->m_fStartCycle, span->m_fStartCycle + span->m_fDuration});
     }
 }
-void CompileClipTagSpans(const CUtlString& clipName, const Reflection::Object& object,
+void CompileClipTagSpans(const CUtlString& clipName, const Reflection::Object* object,
                          CAnimGraphDoc_CompileContext& context, CUtlVector<TagSpan_t>& compiled, const char* error) {
     if (const CAnimGraphDoc_ClipData* clip = context.GetGraph().m_clipDataManager.FindClipData(clipName))
         CompileTagSpans(clip->m_tagSpans, object, context, compiled, error);

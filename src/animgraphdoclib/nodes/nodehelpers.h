@@ -44,10 +44,12 @@ int FindBoneMask(const CAnimGraphDoc_CompileContext& context, const CUtlString& 
 CAnimAttachment CompileAttachment(const CUtlString& name, const Reflection::Object& object,
                                   CAnimGraphDoc_CompileContext& context, const char* error);
 
-// --- Tags over the length of an animation. One that the graph lacks is an error, and stays with number -1 --
+// --- Tags over the length of an animation ---------------------------------------------------------------
 
-void CompileTagSpans(const IAnimGraphDoc_TagSpanContainer::TagSpans& spans, const Reflection::Object& object,
+// A tag that the graph lacks stays, with number -1. The error about it names the object, which may be null; without an
+// error nobody is told.
+void CompileTagSpans(const IAnimGraphDoc_TagSpanContainer::TagSpans& spans, const Reflection::Object* object,
                      CAnimGraphDoc_CompileContext& context, CUtlVector<TagSpan_t>& compiled, const char* error);
 // What the document says about the animation, whoever plays it.
-void CompileClipTagSpans(const CUtlString& clipName, const Reflection::Object& object,
+void CompileClipTagSpans(const CUtlString& clipName, const Reflection::Object* object,
                          CAnimGraphDoc_CompileContext& context, CUtlVector<TagSpan_t>& compiled, const char* error);

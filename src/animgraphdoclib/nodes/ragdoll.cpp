@@ -1,22 +1,9 @@
-#include "animgraph/nodes/ragdoll.h"
+#include "animgraphdoclib/nodes/ragdoll.h"
 
 #include "animgraph/components/ragdoll.h"
 #include "animgraphdoclib/attributes.h"
 #include "animgraphdoclib/components/ragdoll.h"
 #include "nodehelpers.h"
-
-// Says how much of the body the game's physics has while the child plays.
-class CAnimGraphDoc_RagdollNode final : public CAnimGraphDoc_Node {
-public:
-    FIELDS(CAnimGraphDoc_RagdollNode)
-    FIELD(CUtlString, m_weightListName, {}, .published = "weightListName") // of the graph's ragdoll component
-    FIELD(RagdollPoseControl, m_poseControlMethod, {}, .published = "poseControlMethod")
-    NODE_INPUT(m_inputConnection, "In")
-    END_FIELDS
-
-    CUtlVector<Attribute::UI::Choice_t> GetWeightListChoices() const; // of the whole document
-    CSmartPtr<CAnimUpdateNodeBase> Compile(CAnimGraphDoc_CompileContext& context) const override;
-};
 
 static void Reflect(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::AnimGraph::UseReflectionEditor());

@@ -13,10 +13,10 @@ REFLECTED_CLASS(CAnimGraphDoc_SequenceNode, CAnimGraphDoc_Node, .label = "Animat
 static CUtlVector<TagSpan_t> CompileTags(const CAnimGraphDoc_SequenceNode& node,
                                          CAnimGraphDoc_CompileContext& context) {
     CUtlVector<TagSpan_t> tags;
-    CompileTagSpans(node.m_tagSpans, node, context, tags, "Node has invalid tag span");
+    CompileTagSpans(node.m_tagSpans, &node, context, tags, "Node has invalid tag span");
     const CUtlString& clipName = context.RemapAnimName(node.m_sequenceName);
     const CUtlString error = CUtlString::CreateFormatted("Clip %s has invalid tag span", clipName.Get());
-    CompileClipTagSpans(clipName, node, context, tags, error.Get());
+    CompileClipTagSpans(clipName, &node, context, tags, error.Get());
     return tags;
 }
 

@@ -19,8 +19,9 @@ REFLECTED_CLASS(CAnimGraphDoc_SetFacingNode, CAnimGraphDoc_Node, .label = "Set F
 
 CUtlString CAnimGraphDoc_SetFacingNode::GetName() const {
     if (!m_sName.IsEmpty() && m_sName != "Unnamed") return m_sName;
-    const Reflection::CConstant* mode = Reflection::GetTypeInfo<FacingMode>().FindConstant(int64_t(m_facingMode));
-    return CUtlString("Set Facing: ") + (mode ? mode->m_pName : "Unknown");
+    const auto rows = enumInfo_FacingMode.rows;
+    const auto mode = std::ranges::find(rows, int64_t(m_facingMode), &EnumRow::value);
+    return CUtlString("Set Facing: ") + (mode == rows.end() ? "Unknown" : mode->label);
 }
 
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_SetFacingNode::Compile(CAnimGraphDoc_CompileContext& context) const {

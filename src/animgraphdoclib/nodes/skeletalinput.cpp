@@ -27,9 +27,8 @@ REFLECTED_CLASS(CAnimGraphDoc_SkeletalInputNode, CAnimGraphDoc_Node, .label = "D
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_SkeletalInputNode::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CSkeletalInputUpdateNode> node(new CSkeletalInputUpdateNode);
     const CModel* model = context.GetModel();
-    if (model && model->m_SkeletalInputSettings)
-        node->m_fixedOpData = ResolveHandSettings(*model, *model->m_SkeletalInputSettings);
-    else
+    if (model) node->m_fixedOpData = ResolveHandSettings(*model, model->GetSkeletalInputSettings());
+    if (!model || !model->m_SkeletalInputSettings)
         context.Error(this,
                       "Skeletal Input node requires the model to have Skeletal Input Settings.  Please add a Skeletal "
                       "Input Settings node to the model %s in ModelDoc",

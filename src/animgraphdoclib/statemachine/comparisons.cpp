@@ -89,6 +89,11 @@ void CAnimGraphDoc_ParameterCondition::SetParamID(const AnimParamID& id) {
     }
 }
 
+void CAnimGraphDoc_ParameterCondition::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
+    CAnimGraphDoc_Condition::CollectUsedIDs(used);
+    CollectIDsNamedInText(m_comparisonString, GetGraph(), used);
+}
+
 // In expressions; nothing for what isn't a single value.
 static std::optional<std::string> FormatValue(const CAnimVariant& value) {
     if (value.Is<bool>()) return value.Get<bool>() ? "1" : "0";
@@ -187,6 +192,10 @@ CAnimGraphDoc_TagCondition::BuildExpression(CAnimGraphDoc_CompileContext& contex
 }
 
 // --- Time -----------------------------------------------------------------------------------------------
+
+void CAnimGraphDoc_TimeCondition::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
+    CollectIDsNamedInText(m_comparisonString, GetGraph(), used);
+}
 
 std::optional<std::string> CAnimGraphDoc_TimeCondition::BuildExpression(CAnimGraphDoc_CompileContext&,
                                                                         const CAnimGraphDoc_StateTransition*) const {

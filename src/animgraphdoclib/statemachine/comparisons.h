@@ -17,6 +17,7 @@ public:
     END_FIELDS
 
     void SetParamID(const AnimParamID& id);
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
     const CAnimParameterBase* GetParameter() const; // null when there is none
 
     std::optional<std::string> BuildExpression(CAnimGraphDoc_CompileContext& context,
@@ -46,13 +47,13 @@ public:
 class CAnimGraphDoc_TimeCondition final : public CAnimGraphDoc_Condition {
 public:
     FIELDS(CAnimGraphDoc_TimeCondition)
-    PROP(CUtlString, "label", GetLabel, SetNothing, .notStored = true, .published = "label")
+    READ_ONLY_PROP(CUtlString, "label", GetLabel, .published = "label")
     FIELD(Comparison_t, m_comparisonOp, Comparison_t::COMPARISON_GREATER_OR_EQUAL, .published = "op")
     FIELD(CUtlString, m_comparisonString, {}, .published = "compString") // an expression
     END_FIELDS
 
     CUtlString GetLabel() const { return "Time In State"; }
-    void SetNothing(const CUtlString&) {}
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
 
     std::optional<std::string> BuildExpression(CAnimGraphDoc_CompileContext& context,
                                                const CAnimGraphDoc_StateTransition* transition) const override;

@@ -18,6 +18,7 @@ static void ReflectStatus(Reflection::CTypeInfo& type) {
     using Condition = CAnimGraphDoc_StateStatusCondition;
     EmbedFields(type);
     type.AddAttribute(Attribute::AnimGraph::NodeOnlyCondition());
+    type.ShowFirst({"sourceValue", "compOp"});
     type.FindField("compValueType")->AddAttribute(Attribute::UI::RefreshObjectOnChange());
     type.FindField("fixedValue")->AddAttribute(Attribute::UI::Hidden(&Condition::IsFixedValueHidden));
     type.FindField("stateValue")->AddAttribute(Attribute::UI::Hidden(&Condition::IsStateValueHidden));
@@ -31,9 +32,17 @@ static void ReflectCycle(Reflection::CTypeInfo& type) {
     ReflectExpressionComparison(type);
 }
 
-ENUM_ROWS(FinishedConditionOption, FINISHED_CONDITION_OPTIONS)
-ENUM_ROWS(StateValue, STATE_VALUES)
-ENUM_ROWS(StateComparisonValueType, STATE_COMPARISON_VALUE_TYPES)
+static constexpr EnumRow kPublishedOptions[] = {{0, "onFinished", "On Finished"},
+                                                {1, "onAlmostFinished", "On Almost Finished"}};
+static constexpr EnumRow kPublishedValues[] = {{0, "sourceState", "Total Translation (Source State)"},
+                                               {1, "targetState", "Total Translation (Target State)"},
+                                               {2, "srcStateBlendWeight", "Source State Blend Weight"},
+                                               {3, "trgtStateBlendWeight", "Target State Blend Weight"}};
+static constexpr EnumRow kPublishedTypes[] = {
+    {0, "fixedValue", "Fixed Value"}, {1, "stateValue", "State Value"}, {2, "paramValue", "Parameter"}};
+ENUM_ROWS(FinishedConditionOption, FINISHED_CONDITION_OPTIONS, .published = kPublishedOptions)
+ENUM_ROWS(StateValue, STATE_VALUES, .published = kPublishedValues)
+ENUM_ROWS(StateComparisonValueType, STATE_COMPARISON_VALUE_TYPES, .published = kPublishedTypes)
 ENUM_ROWS(ComparisonValueType, COMPARISON_VALUE_TYPES)
 REFLECTED_CLASS(CAnimGraphDoc_FinishedCondition, CAnimGraphDoc_Condition, .label = "Finished Condition",
                 .metadata = {{"Color", 0xb6373dff}}, .reflect = ReflectFinished)
@@ -133,6 +142,11 @@ CAnimGraphDoc_StateStatusCondition::BuildExpression(CAnimGraphDoc_CompileContext
 }
 
 // --- Cycle ----------------------------------------------------------------------------------------------
+
+void CAnimGraphDoc_CycleCondition::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
+    CAnimGraphDoc_Condition::CollectUsedIDs(used);
+    CollectIDsNamedInText(m_comparisonString, GetGraph(), used);
+}
 
 std::optional<std::string> CAnimGraphDoc_CycleCondition::BuildExpression(CAnimGraphDoc_CompileContext&,
                                                                          const CAnimGraphDoc_StateTransition*) const {

@@ -27,9 +27,9 @@ public:
 ENUM(StateValue, int32_t, STATE_VALUES)
 
 #define STATE_COMPARISON_VALUE_TYPES(ROW)                                                                              \
-    ROW(StateComparisonValue_FixedValue, 0, "Fixed Value")                                                             \
-    ROW(StateComparisonValue_StateValue, 1, "State Value")                                                             \
-    ROW(StateComparisonValue_Parameter, 2, "Parameter")
+    ROW(StateComparisonValue_FixedValue, 0)                                                                            \
+    ROW(StateComparisonValue_StateValue, 1)                                                                            \
+    ROW(StateComparisonValue_Parameter, 2)
 ENUM(StateComparisonValueType, int32_t, STATE_COMPARISON_VALUE_TYPES)
 
 class CAnimGraphDoc_StateStatusCondition final : public CAnimGraphDoc_Condition {
@@ -58,7 +58,7 @@ ENUM(ComparisonValueType, uint8_t, COMPARISON_VALUE_TYPES)
 class CAnimGraphDoc_CycleCondition final : public CAnimGraphDoc_Condition {
 public:
     FIELDS(CAnimGraphDoc_CycleCondition)
-    PROP(CUtlString, "cycle", GetLabel, SetNothing, .notStored = true, .published = "cycle")
+    READ_ONLY_PROP(CUtlString, "cycle", GetLabel, .published = "cycle")
     FIELD(Comparison_t, m_comparisonOp, {}, .published = "op")
     FIELD(CUtlString, m_comparisonString, {}, .published = "compString") // an expression
     FIELD(float, m_comparisonValue)                                      // this and the next two: in old files
@@ -67,7 +67,7 @@ public:
     END_FIELDS
 
     CUtlString GetLabel() const { return "Cycle"; }
-    void SetNothing(const CUtlString&) {}
+    void CollectUsedIDs(AnimGraphDocUsedIDs& used) const override;
 
     std::optional<std::string> BuildExpression(CAnimGraphDoc_CompileContext& context,
                                                const CAnimGraphDoc_StateTransition* transition) const override;

@@ -14,6 +14,7 @@ static void ReflectTransition(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::ObjectName(&Transition::GetDisplayName));
     type.AddAttribute(Attribute::IsEnabled({&Transition::IsEnabled, &Transition::SetEnabled}));
     type.AddAttribute(Attribute::AnimGraph::UseReflectionEditor());
+    type.ShowFirst({"disable"});
     type.FindField("disable")->AddAttribute(Attribute::UI::Hidden());
     type.FindField("conditions")->AddAttribute(Attribute::UI::Embed());
 }
@@ -27,6 +28,7 @@ static void ReflectState(Reflection::CTypeInfo& type) {
     using State = CAnimGraphDoc_State;
     type.AddAttribute(Attribute::FriendlyName("State")); // the label is that of property sheets
     type.AddAttribute(Attribute::ObjectName(&State::GetName));
+    type.ShowFirst({"name", "bIsStartState", "bIsEndState", "bIsPassthrough"});
     type.FindField("actions")->AddAttribute(
         Attribute::ArrayOperator({&State::GetActionTypes, &State::AddAction, &State::RemoveAction}));
 }

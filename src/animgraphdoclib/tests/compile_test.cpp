@@ -4,6 +4,8 @@
 #include "animgraphdoclib/container.h"
 #include "animgraphdoclib/graphfile.h"
 #include "animgraphdoclib/paramspans.h"
+#include "modeldata/model.h"
+#include "morv0/logging.h"
 #include "testnodes.h"
 
 #include <gmock/gmock.h>
@@ -53,6 +55,27 @@ TEST_F(AnimGraphDocCompile, NodesFindTheirChildren) {
                             "2 0 The graph has no final pose"));
 }
 
+// A console that knows such links opens the model at a click.
+TEST_F(AnimGraphDocCompile, MessagesHaveALinkToTheModel) {
+    struct Console : ILoggingListener {
+        void Log(const LoggingContext_t& context, const char*) override {
+            const LoggingMetaData_t* link = context.metaData;
+            links.push_back(link ? std::string(link->tag) + std::string(link->data) : "none");
+        }
+        std::vector<std::string> links;
+    } console;
+    LoggingSystem_PushLoggingState();
+    LoggingSystem_RegisterLoggingListener(&console);
+    CModel model;
+    for (const char* name : {"models/guard.kmdl", "models/guard.kmdl; quit"}) {
+        model.m_sName = name;
+        CompileAnimGraph(*graph, &model);
+    }
+    LoggingSystem_PopLoggingState();
+    using namespace std::string_literals;
+    EXPECT_THAT(console.links, ElementsAre("CmdLinkA\0\0\0\0open_asset models/guard.kmdl\0"s, "none"));
+}
+
 TEST_F(AnimGraphDocCompile, FloatsAreConstantOrFollowAParameter) {
     CAnimParameterBase* speed = AddParameter("cfloatanimparameter", "Speed"); // letter case doesn't count
     CAnimParameterBase* fixed = AddParameter("CFloatAnimParameter", "Fixed");
@@ -99,8 +122,11 @@ TEST_F(AnimGraphDocCompile, SpansAreSortedAndPlacedInTheAnimation) {
     EXPECT_EQ(span.GetName(), "Set Speed");
     span.m_flStartCycle = 0.25f;
     span.m_flEndCycle = 0.75f;
-    span.AddSample(1.0f, 1);
-    span.AddSample(2.0f, 0);
+    for (float value : {1.0f, 2.0f}) {
+        const int sample = span.AddSample();
+        span.SetSampleValue(sample, value);
+        span.SetSampleCycle(sample, 2 - value);
+    }
     IAnimGraphDoc_ParamSpanContainer::ParamSpans spans{
         new CAnimGraphDoc_ParamSpan(span), nullptr, new CAnimGraphDoc_ParamSpan(speed->m_id)};
     EXPECT_EQ(spans[0]->m_samples[1].GetParameter(), speed);
@@ -145,7 +171,7 @@ TEST_F(AnimGraphDocCompile, ParametersAreFoundById) {
     parameters.RemoveParameter(a);
     EXPECT_EQ(parameters.GetParameterByID(AnimParamID(1)), twin);
     EXPECT_EQ(parameters.GetParameterIndex(AnimParamID(9)), -1);
-    EXPECT_EQ(parameters.DescribeParameter(0).m_eType, AnimParamType_t::ANIMPARAM_FLOAT);
+    EXPECT_EQ(parameters.GetParameterType(0), AnimParamType_t::ANIMPARAM_FLOAT);
 }
 
 TEST_F(AnimGraphDocCompile, TagsAndTheirSpans) {
@@ -159,13 +185,13 @@ TEST_F(AnimGraphDocCompile, TagsAndTheirSpans) {
 
     CAnimGraphDoc_ClipData clip;
     CAnimGraphDoc_TagSpan* span = clip.AddTagSpan(tag->m_tagID);
-    clip.GetTagSpans().push_back(nullptr);
+    clip.m_tagSpans.push_back(nullptr);
     AnimGraphDocUsedIDs used;
     clip.CollectUsedIDs(used);
     EXPECT_TRUE(used.m_Tags.HasElement(tag->m_tagID));
     clip.RemoveTagSpan(span);
     clip.RemoveTagSpan(nullptr);
-    EXPECT_EQ(clip.GetTagSpans().Count(), 1);
+    EXPECT_EQ(clip.GetTagSpanCount(), 1);
 }
 
 TEST_F(AnimGraphDocCompile, ComponentsOfAClassShareTheirOutput) {

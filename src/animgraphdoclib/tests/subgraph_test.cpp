@@ -95,6 +95,14 @@ TEST_F(AnimGraphDocSubGraphs, NeverContainThemselves) {
     inner->SetSubGraphFilename("loop.ksubgrph");
     inner->ReloadSubGraph();
     EXPECT_FALSE(inner->GetSubGraph());
+    errors.clear();
+    node->GetSubGraph()->ResolveSubGraphs(errors);
+    EXPECT_FALSE(inner->GetSubGraph());
+    ASSERT_EQ(errors.Count(), 1);
+    EXPECT_EQ(errors[0], "Sub-graph contains itself: loop.ksubgrph");
+    AnimGraphDocUsedIDs used;
+    graph->CollectUsedIDs(used);
+    EXPECT_TRUE(used.m_Parameters.HasElement(AnimParamID(3)));
 }
 
 TEST_F(AnimGraphDocSubGraphs, SayWhatIsWrong) {

@@ -7,9 +7,17 @@
 
 using namespace Reflection;
 
-#define MODES(ROW) ROW(Server, 0, "Server Authoritative", "The server decides.") ROW(Client, 3, "Client Simulate")
+#define MODES(ROW)                                                                                                     \
+    ROW(Server, 0, "Server Authoritative", "The server decides.")                                                      \
+    ROW(Client, 3, "Client Simulate")                                                                                  \
+    ROW(Count, 4, nullptr, nullptr, true)
 ENUM(Mode_t, int16_t, MODES)
 ENUM_ROWS(Mode_t, MODES)
+
+#define ENDS(ROW) ROW(End_Loop, 0, "Loop") ROW(End_Stop, 1, "Stop")
+ENUM(End_t, int32_t, ENDS)
+static constexpr EnumRow kPublishedEnds[] = {{0, "loop", "Begin Again"}, {1, "stop"}};
+ENUM_ROWS(End_t, ENDS, .published = kPublishedEnds)
 
 // Publishes nothing and has another base part than Object.
 struct ITagged {
@@ -42,13 +50,16 @@ struct CTestGroup : CTestNode, ITagged {
     FIELDS(CTestGroup)
     FIELD(CUtlVector<CSmartPtr<CTestNode>>, m_Nodes, {}, .published = "nodes")
     PROP(int, "nodeCount", GetNodeCount, SetNodeCount, .notStored = true, .published = "count")
+    READ_ONLY_PROP(bool, "isEmpty", IsEmpty, .published = "isEmpty")
     END_FIELDS
+    bool IsEmpty() const { return m_Nodes.empty(); }
     int GetNodeCount() const { return int(m_Nodes.size()); }
     void SetNodeCount(int count) { m_Nodes.resize(count); }
 };
 static void ReflectGroup(CTypeInfo& type) {
     type.AddAttribute(Attribute::FriendlyName("Group of Nodes"));
     type.AddAttribute(Attribute::Deprecated());
+    type.ShowFirst({"isEmpty", "count"});
 }
 REFLECTED_CLASS(CTestGroup, CTestNode, .label = "Group", .bases = BASES(CTestGroup, CTestNode, ITagged),
                 .reflect = ReflectGroup)
@@ -107,6 +118,13 @@ TEST(TypeInfo, PublishesMembersWithTheirAttributes) {
     EXPECT_STREQ(constants[0]->m_pName, "Server Authoritative");
     EXPECT_STREQ(constants[0]->FindAttribute<Attribute::Description>()->m_Value, "The server decides.");
     EXPECT_EQ(*constants[1]->GetValue().Read<Mode_t>(), Mode_t::Client);
+    const CConstant& loop = *GetTypeInfo<End_t>().GetConstants()[0];
+    EXPECT_STREQ(loop.m_pName, "loop");
+    EXPECT_STREQ(loop.FindAttribute<Attribute::FriendlyName>()->m_Value, "Begin Again");
+
+    std::vector<std::string> order;
+    for (const auto& field : GetTypeInfo<CTestGroup>().GetFields()) order.push_back(field->m_pName);
+    EXPECT_EQ(order, (std::vector<std::string>{"isEmpty", "count", "nodes"}));
 }
 
 TEST(TypeInfo, FindsAttributesOfTheTypeBeforeThoseOfItsBases) {
@@ -150,7 +168,11 @@ TEST(Values, AreReadAndWrittenThroughReferences) {
     EXPECT_EQ(modes.FromText("3").ToText(), "3");
     const Mode_t unknown{2};
     EXPECT_EQ(CValueRef::To(unknown).ToText(), "Unknown");
+    EXPECT_FALSE(modes.FromText("Client Simulate").IsValid()) << "not 0";
     EXPECT_EQ(*GetTypeInfo<int>().FromText("-12").Read<int>(), -12);
+    EXPECT_EQ(GetTypeInfo<float>().FromText("0.5").ToText(), "0.500000");
+    EXPECT_EQ(GetTypeInfo<bool>().FromText("true").ToText(), "True");
+    EXPECT_FALSE(GetTypeInfo<bool>().FromText("1").IsValid());
     EXPECT_FALSE(type.FromText("x").IsValid());
 
     const CValueRef five = GetTypeInfo<int>().FromText("5");
@@ -171,6 +193,9 @@ TEST(Values, OfArraysAreReferredToAsWhatTheyAre) {
     group.m_Nodes.push_back(new CTestGroup);
     EXPECT_EQ(nodes.GetElement(1).GetTypeInfo(), &GetTypeInfo<CTestGroup>());
     EXPECT_EQ(*group.GetTypeInfo().FindField("count")->Get(value).Read<int>(), 2);
+    const CField& isEmpty = *group.GetTypeInfo().FindField("isEmpty");
+    EXPECT_EQ(isEmpty.Get(value).ToText(), "False");
+    EXPECT_FALSE(isEmpty.Set(value, isEmpty.Get(value))) << "nobody sets it";
     EXPECT_TRUE(nodes.RemoveElement(0));
     EXPECT_FALSE(nodes.RemoveElement(1));
     EXPECT_EQ(nodes.GetCount(), 1);

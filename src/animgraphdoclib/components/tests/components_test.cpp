@@ -18,6 +18,7 @@
 #include "animgraphdoclib/components/slope.h"
 #include "animgraphdoclib/components/vrinput.h"
 #include "documenttest.h"
+#include "iface/globals.h"
 #include "modeldata/physicsaggregate.h"
 #include "morv0/symbols.h"
 #include "standin/testworkspace.h"
@@ -159,6 +160,8 @@ TEST_F(DocumentComponents, RagdollWeightsFitTheModel) {
     model.m_Bones[0] = {.m_Name = CUtlStringToken("hip"), .m_sName = "hip"};
     model.m_hPhysicsData = &resource;
     const CAnimGraphDoc_Node* node = graph->m_nodeManager.CreateNode("CAnimGraphDoc_RagdollNode");
+    const TestWorkspace workspace({}); // whose host knows the bodies
+    g_pResourceHandleUtils = nullptr;  // the data are none of its resources
 
     auto compiled = CompileComponent<CRagdollComponentUpdater>(&model);
     EXPECT_THAT(messages,

@@ -1,4 +1,6 @@
+#include "animgraph/graphinstance.h"
 #include "animgraphdoclib/motionmatching/motionmetrics.h"
+#include "animgraphdoclib/nodes/finalpose.h"
 #include "motiontest.h"
 #include "schemalib/serialize.h"
 
@@ -107,6 +109,38 @@ TEST_F(MotionTest, TheSameDocumentGivesTheSameDatabase) {
     const int drawn = RandomInt(0, 0x7fffffff);
     EXPECT_TRUE(first.IsEqual(save()));
     EXPECT_NE(RandomInt(0, 0x7fffffff), drawn); // new ids don't repeat after a compile
+}
+
+// A misspelt animation stands still in the bind pose, and nobody can say whether a group fits whose condition is gone.
+TEST_F(MotionTest, OnlyMotionsThatExistAndMayPlayAreChosen) {
+    AddSequence("idle", 1, {});
+    AddSequence("walk", 1);
+    AddMetric<CAnimGraphDoc_CurrentVelocityMetric>();
+    CAnimGraphDoc_MotionItemGroup& crouched = AddGroup();
+    AddMotion(crouched, "walk");
+    crouched.m_conditions.AddCondition("CAnimGraphDoc_ParameterCondition"); // of a parameter that was deleted
+    CAnimGraphDoc_MotionItemGroup& group = AddGroup();
+    for (const char* name : {"idel", "idle"}) AddMotion(group, name);
+    auto* root = document->m_nodeManager.CreateNode<CAnimGraphDoc_RootNode>();
+    root->m_inputConnection = {node.m_nNodeID, node.GetOutputID(0)};
+    node.SetOwner(document->GetOwner());
+
+    ResourceBinding_t resource{.data = &model, .referenceCount = 1};
+    CAnimGraphModelBinding binding;
+    binding.m_pSharedData = CompileAnimGraph(*document, &model);
+    EXPECT_THAT(messages,
+                testing::UnorderedElementsAre(HasSubstr("Parameter missing from Parameter condition"),
+                                              HasSubstr("The motions of group Unnamed Group never play"),
+                                              HasSubstr("Cannot find sequence \"idel\"")));
+    const auto instance = binding.CreateInstance({.m_hModel = AnimModelHandle(&resource)});
+    const auto* matching = dynamic_cast<const CMotionMatchingUpdateNode*>(
+        binding.m_pSharedData->GetNodeByPath(GetNodePath(*document, node)));
+    ASSERT_TRUE(instance && matching);
+    for (int i = 0; i < 20; ++i) {
+        instance->Update({}, float(i) / 10, float(i + 1) / 10);
+        const MotionSelection& selection = matching->GetData(instance->GetContext()).m_currentSelection;
+        EXPECT_EQ(selection.m_nConfigIndex.Get(), (ConfigIndex{1, 1})) << i;
+    }
 }
 
 TEST_F(MotionTest, WhatCannotBeCompiledIsReported) {

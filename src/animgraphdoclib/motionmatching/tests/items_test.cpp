@@ -58,6 +58,32 @@ TEST_F(MotionGraphs, BeginWithWhatIsConnectedToTheFinalPose) {
     EXPECT_THAT(messages, ElementsAre(HasSubstr("Motion Graph New Graph has more than 4 parameters")));
 }
 
+// Each blend has the next one twice, so that every further one doubles the motions.
+TEST_F(MotionGraphs, DoNotGrowWithoutLimit) {
+    const AnimParamID parameter = motion.m_paramManager.AddParameter()->m_id;
+    auto* next = static_cast<CAnimGraphDoc_Node*>(nodes.CreateNode<CAnimGraphDoc_SequenceNode>());
+    dynamic_cast<CAnimGraphDoc_SequenceNode&>(*next).SetSequenceName("walk");
+    auto* root = nodes.CreateNode<CAnimGraphDoc_RootNode>();
+    for (int i = 0; i < 40; ++i) {
+        CAnimGraphDoc_Node* blend = nodes.CreateNode("CAnimGraphDoc_BlendNode");
+        const std::string child = CUtlString::CreateFormatted(
+            "{ m_inputConnection = { m_nodeID = { m_id = %u } m_outputID = { m_id = %u } } }",
+            next->m_nNodeID.m_id,
+            next->m_nNodeID.m_id);
+        KeyValues3 members;
+        CUtlString error;
+        const std::string text = "{ m_children = [ " + child + ", " + child +
+                                 " ] m_param = { m_id = " + std::to_string(parameter.m_id) +
+                                 " } m_nNodeID = { m_id = " + std::to_string(blend->m_nNodeID.m_id) + " } }";
+        ASSERT_TRUE(LoadKV3Text_NoHeader(&members, &error, text) && LoadObject(*blend, members, &error)) << error;
+        next = blend;
+        root->m_inputConnection = ConnectTo(*next);
+        if (i == 3) EXPECT_TRUE(Compile());
+    }
+    EXPECT_FALSE(Compile());
+    EXPECT_THAT(messages, ElementsAre(HasSubstr("Motion Graph New Graph becomes more than 1000 motions")));
+}
+
 TEST_F(MotionGraphs, NodesChooseFromTheMotionsParameters) {
     CAnimGraphDoc_NodeManager& manager = nodes; // as views have it
     auto* sequence = dynamic_cast<CAnimGraphDoc_SequenceNode*>(manager.CreateNode("CAnimGraphDoc_SequenceNode"));
@@ -96,7 +122,7 @@ TEST_F(MotionTest, ParametersHaveIdsOfTheirOwn) {
     CAnimGraphDoc_MotionParameter* b = parameters.AddParameter();
     EXPECT_NE(a->m_id, b->m_id);
     EXPECT_EQ(parameters.GetParameterIndex(b->m_id), 1);
-    EXPECT_EQ(parameters.DescribeParameter(1).m_eType, AnimParamType_t::ANIMPARAM_FLOAT);
+    EXPECT_EQ(parameters.GetParameterType(1), AnimParamType_t::ANIMPARAM_FLOAT);
     CAnimGraphDoc_MotionParameterManager other;
     CAnimGraphDoc_MotionParameter* foreign = other.AddParameter();
     parameters.RemoveParameter(foreign);

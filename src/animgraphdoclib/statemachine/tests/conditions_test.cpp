@@ -134,6 +134,15 @@ TEST_F(DocumentConditions, TimeAndCycleOnceNamedParametersById) {
     cycle->m_comparisonParamID = limit;
     EXPECT_TRUE(node.UpgradeData(nullptr));
     EXPECT_EQ(cycle->m_comparisonString, "Max_Time");
+
+    // Whoever names a parameter uses it.
+    cycle->m_comparisonParamID = {};
+    for (const CAnimGraphDoc_Condition* condition :
+         std::initializer_list<const CAnimGraphDoc_Condition*>{time, cycle}) {
+        AnimGraphDocUsedIDs used;
+        condition->CollectUsedIDs(used);
+        EXPECT_TRUE(used.m_Parameters.HasElement(limit));
+    }
 }
 
 TEST_F(DocumentConditions, CompareWhatTheStatesDo) {
