@@ -5,6 +5,31 @@
 
 #include <algorithm>
 #include <cstdarg>
+#include <cstring>
+
+// --- Settings -------------------------------------------------------------------------------------------
+
+static void* GetMember(void* object, const FieldInfo& field) { return static_cast<char*>(object) + field.offset; }
+
+// Null when the object has no such member.
+static const void* FindSetting(ObjectRef object, const FieldInfo& wanted) {
+    for (const ClassInfo* info = object.info; info; info = info->base) {
+        for (const FieldInfo& field : info->fields)
+            if (field.type == wanted.type && !field.property && !std::strcmp(field.name, wanted.name))
+                return GetMember(object.object, field);
+        object.object = info->operate(ClassOperation::ToBase, object.object);
+    }
+    return nullptr;
+}
+
+void CopySettings(ObjectRef from, ObjectRef to) {
+    for (const ClassInfo* info = to.info; info; info = info->base) {
+        for (const FieldInfo& field : info->fields)
+            if (const void* setting = field.property ? nullptr : FindSetting(from, field))
+                CopyValue(*field.type, GetMember(to.object, field), setting);
+        to.object = info->operate(ClassOperation::ToBase, to.object);
+    }
+}
 
 // --- Nodes ----------------------------------------------------------------------------------------------
 

@@ -3,7 +3,8 @@
 //
 //     CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_AddNode::Compile(CAnimGraphDoc_CompileContext& context) const {
 //         CSmartPtr<CAddUpdateNode> node(new CAddUpdateNode);
-//         node->m_bResetChild1 = m_bResetBase;
+//         CopySettings(*this, *node);
+//         node->m_bResetChild1 = m_bResetBase; // the exceptions
 //         node->m_pChild1 = context.CompileInput(m_baseInput, *this, "Add node is missing a child.");
 //         return node;
 //     }
@@ -33,6 +34,10 @@ struct AnimGraphDocFloat_t {
     float m_flConstant = 0;
     CAnimParamHandle m_hParam; // valid: counts instead
 };
+
+// What an object of a document and the one that it becomes call by the same name, and have as the same type, is the
+// same setting. Ids of parameters, which become handles, stay as they are.
+void CopySettings(ObjectRef from, ObjectRef to);
 
 class CAnimGraphDoc_CompileContext {
 public:

@@ -19,7 +19,7 @@ void CDampedValueComponent::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
 
 CSmartPtr<CAnimComponentUpdater> CDampedValueComponent::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CDampedValueComponentUpdater> updater(new CDampedValueComponentUpdater);
-    updater->m_name = m_name;
+    CopySettings(*this, *updater);
     for (const CDampedValueItem& item : m_items) {
         CDampedValueUpdateItem& compiled = updater->m_items.emplace_back();
         compiled.m_damping = item.m_damping;

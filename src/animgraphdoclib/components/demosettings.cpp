@@ -12,7 +12,7 @@ REFLECTED_CLASS(CDemoSettingsComponent, CAnimGraphDoc_Component, .label = "Demo 
 CSmartPtr<CAnimComponentUpdater> CDemoSettingsComponent::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CDemoSettingsComponentUpdater> updater(new CDemoSettingsComponentUpdater);
     updater->m_name = "Demo Component";
-    updater->m_settings = m_settings;
+    CopySettings(*this, *updater);
     if (m_settings.m_boneSelectionMode != EDemoBoneSelectionMode::CaptureAllBones) return updater;
     updater->m_settings.m_bones.RemoveAll();
     if (const CAnimSkeleton* skeleton = context.GetSharedData().m_pSkeleton.Get())

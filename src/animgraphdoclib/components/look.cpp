@@ -40,7 +40,7 @@ void CLookComponent::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
 CSmartPtr<CAnimComponentUpdater> CLookComponent::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CLookComponentUpdater> updater(new CLookComponentUpdater);
     updater->m_name = "Look Component";
-    updater->m_bNetworkLookTarget = m_bNetworkLookTarget;
+    CopySettings(*this, *updater);
     CompileOutputs(*this, *updater, kOutputs, context);
     return updater;
 }

@@ -52,15 +52,12 @@ UNKNOWN_CLASS(CAnimGraphDoc_UnknownMotor, CAnimGraphDoc_Motor)
 
 template <class Updater> static CSmartPtr<Updater> MakeUpdater(const CAnimGraphDoc_Motor& motor) {
     CSmartPtr<Updater> updater(new Updater);
-    updater->m_name = motor.m_name;
-    updater->m_bDefault = motor.m_bDefault;
+    CopySettings(motor, *updater);
     return updater;
 }
 
 CSmartPtr<CAnimMotorUpdaterBase> CAnimGraphDoc_PathMotor::Compile(CAnimGraphDoc_CompileContext&) const {
-    auto updater = MakeUpdater<CPathAnimMotorUpdater>(*this);
-    updater->m_bLockToPath = m_bLockToPath;
-    return updater;
+    return MakeUpdater<CPathAnimMotorUpdater>(*this);
 }
 
 CSmartPtr<CAnimMotorUpdaterBase> CAnimGraphDoc_DampedPathMotor::Compile(CAnimGraphDoc_CompileContext& context) const {
@@ -70,23 +67,14 @@ CSmartPtr<CAnimMotorUpdaterBase> CAnimGraphDoc_DampedPathMotor::Compile(CAnimGra
             context.Error(this, "Damped Motor cannot write to parameter %s", parameter->GetName().Get());
     }
     auto updater = MakeUpdater<CDampedPathAnimMotorUpdater>(*this);
-    updater->m_bLockToPath = m_bLockToPath;
     updater->m_hAnticipationPosParam = context.GetParamHandle(m_anticipationPosParam);
     updater->m_hAnticipationHeadingParam = context.GetParamHandle(m_anticipationHeadingParam);
-    updater->m_flAnticipationTime = m_flAnticipationTime;
-    updater->m_flMinSpeedScale = m_flMinSpeedScale;
-    updater->m_flSpringConstant = m_flSpringConstant;
-    updater->m_flMinSpringTension = m_flMinSpringTension;
-    updater->m_flMaxSpringTension = m_flMaxSpringTension;
     return updater;
 }
 
 CSmartPtr<CAnimMotorUpdaterBase> CAnimGraphDoc_PlayerInputMotor::Compile(CAnimGraphDoc_CompileContext& context) const {
-    auto updater = MakeUpdater<CPlayerInputAnimMotorUpdater>(*this); // which has one sample time
-    if (!m_sampleTimes.IsEmpty()) updater->m_sampleTimes = m_sampleTimes;
-    updater->m_bUseAcceleration = m_bUseAcceleration;
-    updater->m_flSpringConstant = m_flSpringConstant;
-    updater->m_flAnticipationDistance = m_flAnticipationDistance;
+    auto updater = MakeUpdater<CPlayerInputAnimMotorUpdater>(*this);
+    if (m_sampleTimes.IsEmpty()) updater->m_sampleTimes = {1}; // it looks ahead in any case
     updater->m_hAnticipationPosParam = context.GetParamHandle(m_anticipationPosParam);
     updater->m_hAnticipationHeadingParam = context.GetParamHandle(m_anticipationHeadingParam);
     return updater;

@@ -110,10 +110,7 @@ static void AddModesOfModel(const CModel& model, CUtlVector<CMovementMode>& mode
 CSmartPtr<CAnimComponentUpdater> CMovementComponent::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CMovementComponentUpdater> updater(new CMovementComponentUpdater);
     updater->m_name = "Movement Component";
-    updater->m_facingDamping = m_facingDamping;
-    updater->m_eDefaultFacingMode = m_eDefaultFacingMode;
-    updater->m_bNetworkPath = m_bNetworkPath;
-    updater->m_bNetworkFacing = m_bNetworkFacing;
+    CopySettings(*this, *updater);
     for (int i = 0; i < m_motors.Count(); ++i) {
         updater->m_motors.push_back(m_motors[i] ? m_motors[i]->Compile(context) : nullptr);
         if (m_motors[i] && m_motors[i]->m_bDefault) updater->m_nDefaultMotorIndex = i;

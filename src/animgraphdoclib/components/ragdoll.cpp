@@ -48,8 +48,7 @@ CSmartPtr<CAnimComponentUpdater> CRagdollComponent::Compile(CAnimGraphDoc_Compil
 
     CSmartPtr<CRagdollComponentUpdater> updater(new CRagdollComponentUpdater);
     updater->m_name = "Ragdoll Component";
-    updater->m_flSpringFrequencyMin = m_flSpringFrequencyMin;
-    updater->m_flSpringFrequencyMax = m_flSpringFrequencyMax;
+    CopySettings(*this, *updater);
     for (const CAnimGraphDoc_RigidBodyWeightList& list : m_weightLists) {
         if (list.m_weights.size() != bodies.size()) {
             context.Error(this,

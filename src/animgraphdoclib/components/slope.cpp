@@ -46,7 +46,7 @@ void CSlopeComponent::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
 CSmartPtr<CAnimComponentUpdater> CSlopeComponent::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CSlopeComponentUpdater> updater(new CSlopeComponentUpdater);
     updater->m_name = "Slope Component";
-    updater->m_flTraceDistance = m_flTraceDistance;
+    CopySettings(*this, *updater);
     CompileOutputs(*this, *updater, kOutputs, context);
     return updater;
 }

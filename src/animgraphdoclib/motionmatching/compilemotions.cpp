@@ -201,28 +201,11 @@ private:
 
 // --- The node -------------------------------------------------------------------------------------------
 
-static CSmartPtr<CMotionMatchingUpdateNode> CopySettings(const CAnimGraphDoc_MotionMatchingNode& source) {
+static CSmartPtr<CMotionMatchingUpdateNode> MakeNode(const CAnimGraphDoc_MotionMatchingNode& source) {
     CSmartPtr<CMotionMatchingUpdateNode> node(new CMotionMatchingUpdateNode);
-    node->m_blendCurve = source.m_blendCurve;
-    node->m_flSampleRate = source.m_flSampleRate;
-    node->m_bSearchEveryTick = source.m_bSearchEveryTick;
-    node->m_flSearchInterval = source.m_flSearchInterval;
+    CopySettings(source, *node);
     node->m_bSearchWhenClipEnds = source.m_bSearchWhenMotionEnds;
-    node->m_bSearchWhenGoalChanges = source.m_bSearchWhenGoalChanges;
-    node->m_flBlendTime = source.m_flBlendTime;
-    node->m_flSelectionThreshold = source.m_flSelectionThreshold;
-    node->m_flReselectionTimeWindow = source.m_flReselectionTimeWindow;
     node->m_bLockClipWhenWaning = source.m_bLockSelectionWhenWaning;
-    node->m_bEnableRotationCorrection = source.m_bEnableRotationCorrection;
-    node->m_bGoalAssist = source.m_bGoalAssist;
-    node->m_flGoalAssistDistance = source.m_flGoalAssistDistance;
-    node->m_flGoalAssistTolerance = source.m_flGoalAssistTolerance;
-    node->m_bEnableDistanceScaling = source.m_bEnableDistanceScaling;
-    node->m_flDistanceScale_OuterRadius = source.m_flDistanceScale_OuterRadius;
-    node->m_flDistanceScale_InnerRadius = source.m_flDistanceScale_InnerRadius;
-    node->m_flDistanceScale_MaxScale = source.m_flDistanceScale_MaxScale;
-    node->m_flDistanceScale_MinScale = source.m_flDistanceScale_MinScale;
-    node->m_distanceScale_Damping = source.m_distanceScale_Damping;
     return node;
 }
 
@@ -250,7 +233,7 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_MotionMatchingNode::Compile(CAnimGr
     if (m_metrics.IsEmpty()) return fail("Motion Matching node requires at least one metric to work");
     if (!context.GetModel()) return fail("Motion Matching node requires a model");
 
-    CSmartPtr<CMotionMatchingUpdateNode> node = CopySettings(*this);
+    CSmartPtr<CMotionMatchingUpdateNode> node = MakeNode(*this);
     const std::vector<MetricColumns> metrics = CompileMetrics({context, *this}, *node);
     const int dimensions = node->m_dataSet.m_nDimensionCount;
     if (dimensions == 0) return fail("Motion Matching node requires at least one metric to work");

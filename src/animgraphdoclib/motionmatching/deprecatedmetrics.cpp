@@ -37,10 +37,7 @@ static void ForEachEndingSequence(const CAnimGraphDoc_MotionMatchingNode& node, 
 
 CMotionMetricEvaluator* CAnimGraphDoc_TimeRemainingMetric::MakeEvaluator(const MotionMetricSource&) const {
     auto* evaluator = new CTimeRemainingMetricEvaluator;
-    evaluator->m_bMatchByTimeRemaining = m_bMatchByTimeRemaining;
-    evaluator->m_flMaxTimeRemaining = m_flMaxTimeRemaining;
-    evaluator->m_bFilterByTimeRemaining = m_bFilterByTimeRemaining;
-    evaluator->m_flMinTimeRemaining = m_flMinTimeRemaining;
+    CopySettings(*this, *evaluator);
     return evaluator;
 }
 
@@ -68,7 +65,7 @@ bool CAnimGraphDoc_TimeRemainingMetric::ConvertDeprecated(const CAnimGraphDoc_Mo
 CMotionMetricEvaluator* CAnimGraphDoc_StepsRemainingMetric::MakeEvaluator(const MotionMetricSource& source) const {
     auto* evaluator = new CStepsRemainingMetricEvaluator;
     evaluator->m_footIndices = FindFeet(*source.context.GetModel(), m_feet, SameFootName::Last);
-    evaluator->m_flMinStepsRemaining = m_flMinStepsRemaining;
+    CopySettings(*this, *evaluator);
     return evaluator;
 }
 

@@ -60,9 +60,7 @@ void CAnimGraphDoc_CurrentRotationVelocityMetric::ComputeFeatures(CMotionSampleC
 
 CMotionMetricEvaluator* CAnimGraphDoc_PathMetric::MakeEvaluator(const MotionMetricSource&) const {
     auto* evaluator = new CPathMetricEvaluator(m_pathSamples);
-    evaluator->m_flDistance = m_flDistance;
-    evaluator->m_bExtrapolateMovement = m_bExtrapolateMovement;
-    evaluator->m_flMinExtrapolationSpeed = m_flMinExtrapolationSpeed;
+    CopySettings(*this, *evaluator);
     return evaluator;
 }
 
@@ -86,8 +84,7 @@ void CAnimGraphDoc_PathMetric::ComputeFeatures(CMotionSampleContext& sample, flo
 
 CMotionMetricEvaluator* CAnimGraphDoc_FutureFacingMetric::MakeEvaluator(const MotionMetricSource&) const {
     auto* evaluator = new CFutureFacingMetricEvaluator;
-    evaluator->m_flDistance = m_flDistance;
-    evaluator->m_flTime = m_flTime;
+    CopySettings(*this, *evaluator);
     return evaluator;
 }
 
@@ -134,9 +131,7 @@ static float GetTopSpeed(const MotionMetricSource& source) {
 
 CMotionMetricEvaluator* CAnimGraphDoc_FutureVelocityMetric::MakeEvaluator(const MotionMetricSource& source) const {
     auto* evaluator = new CFutureVelocityMetricEvaluator;
-    evaluator->m_flDistance = m_flDistance;
-    evaluator->m_flStoppingDistance = m_flStoppingDistance;
-    evaluator->m_eMode = m_eMode;
+    CopySettings(*this, *evaluator);
     evaluator->m_flTargetSpeed = m_bAutoTargetSpeed ? GetTopSpeed(source) : m_flManualTargetSpeed;
     return evaluator;
 }
@@ -158,13 +153,8 @@ void CAnimGraphDoc_FutureVelocityMetric::ComputeFeatures(CMotionSampleContext& s
 
 CMotionMetricEvaluator* CAnimGraphDoc_DistanceRemainingMetric::MakeEvaluator(const MotionMetricSource&) const {
     auto* evaluator = new CDistanceRemainingMetricEvaluator;
-    evaluator->m_flMaxDistance = m_flMaxDistance;
-    evaluator->m_flMinDistance = m_flMinDistance;
-    evaluator->m_flStartGoalFilterDistance = m_flStartGoalFilterDistance;
+    CopySettings(*this, *evaluator);
     evaluator->m_flMaxGoalOvershootScale = std::max(m_flMaxGoalOvershootScale, 1.0f);
-    evaluator->m_bFilterFixedMinDistance = m_bFilterFixedMinDistance;
-    evaluator->m_bFilterGoalDistance = m_bFilterGoalDistance;
-    evaluator->m_bFilterGoalOvershoot = m_bFilterGoalOvershoot;
     return evaluator;
 }
 

@@ -88,7 +88,7 @@ void CAnimGraphDoc_FootCycleMetric::ComputeFeatures(CMotionSampleContext& sample
 CMotionMetricEvaluator* CAnimGraphDoc_FootPositionMetric::MakeEvaluator(const MotionMetricSource& source) const {
     auto* evaluator = new CFootPositionMetricEvaluator;
     evaluator->m_footIndices = FindFeet(*source.context.GetModel(), m_feet, SameFootName::Last);
-    evaluator->m_bIgnoreSlope = m_bIgnoreSlope;
+    CopySettings(*this, *evaluator);
     return evaluator;
 }
 

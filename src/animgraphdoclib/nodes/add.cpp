@@ -26,14 +26,9 @@ REFLECTED_CLASS(CAnimGraphDoc_AddNode, CAnimGraphDoc_Node, .label = "Add", .meta
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_AddNode::Compile(CAnimGraphDoc_CompileContext& context) const {
     constexpr const char* missing = "Add node is missing a child.  Will use t-pose by default";
     CSmartPtr<CAddUpdateNode> node(new CAddUpdateNode);
-    node->m_timingBehavior = m_timingBehavior;
-    node->m_flTimingBlend = m_flTimingBlend;
-    node->m_footMotionTiming = m_footMotionTiming;
-    node->m_bApplyToFootMotion = m_bApplyToFootMotion;
+    CopySettings(*this, *node);
     node->m_bResetChild1 = m_bResetBase;
     node->m_bResetChild2 = m_bResetAdditive;
-    node->m_bApplyChannelsSeparately = m_bApplyChannelsSeparately;
-    node->m_bUseModelSpace = m_bUseModelSpace;
     node->m_pChild1 = context.CompileInput(m_baseInput, *this, missing);
     node->m_pChild2 = context.CompileInput(m_additiveInput, *this, missing);
     return node;

@@ -57,21 +57,19 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_AimMatrixNode::Compile(CAnimGraphDo
     node->m_hSequence = context.FindSequenceIndex(m_sequenceName);
     CompilePoses(node->m_hSequence, context, settings);
 
-    node->m_target = m_target;
+    CopySettings(*this, *node);
     node->m_paramIndex = context.GetParamHandle(m_param);
     if (m_target == AnimVectorSource::VectorParameter) {
         if (!node->m_paramIndex.IsValid()) context.Error(this, "Aim Matrix has invalid parameter");
         context.CheckParameterNetworked(m_param);
     }
     node->m_bResetChild = m_bResetBase;
-    node->m_bLockWhenWaning = m_bLockWhenWaning;
     if (m_blendMode != AimMatrixBlendMode::AimMatrixBlendMode_None) {
         if (!m_inputConnection.IsValid()) context.Error(this, "Aim Matrix is missing a child.");
         node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
     }
 
-    settings.m_damping = m_damping;
-    settings.m_fAngleIncrement = m_fAngleIncrement;
+    CopySettings(*this, settings);
     settings.m_eBlendMode = m_blendMode;
     if (m_blendMode == AimMatrixBlendMode::AimMatrixBlendMode_BoneMask)
         settings.m_nBoneMaskIndex = FindBoneMask(context, m_boneMaskName);

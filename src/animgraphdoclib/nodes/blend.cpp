@@ -65,13 +65,7 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_BlendNode::Compile(CAnimGraphDoc_Co
     node->m_paramIndex = context.GetParamHandle(m_param);
     if (m_blendValueSource == AnimValueSource::Parameter && !node->m_paramIndex.IsValid())
         context.Error(this, "Blend Source set to \"Parameter\", but no parameter is set");
-    node->m_blendValueSource = m_blendValueSource;
-    node->m_blendKeyType = m_blendKeyType;
-    node->m_damping = m_damping;
-    node->m_bLockBlendOnReset = m_bLockBlendOnReset;
-    node->m_bSyncCycles = m_bSyncCycles;
-    node->m_bLoop = m_bLoop;
-    node->m_bLockWhenWaning = m_bLockWhenWaning;
+    CopySettings(*this, *node);
 
     for (const CBlendNodeChild& child : m_children) {
         node->m_sortedOrder.push_back(uint8_t(node->m_children.Count()));

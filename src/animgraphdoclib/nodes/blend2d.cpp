@@ -106,16 +106,9 @@ void CAnimGraphDoc_Blend2DNode::CollectSequences(AnimGraphDocSequenceUses& uses)
 
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_Blend2DNode::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CBlend2DUpdateNode> node(new CBlend2DUpdateNode);
-    node->m_damping = m_damping;
-    node->m_blendSourceX = m_blendSourceX;
+    CopySettings(*this, *node);
     node->m_paramX = context.GetParamHandle(m_paramX);
-    node->m_blendSourceY = m_blendSourceY;
     node->m_paramY = context.GetParamHandle(m_paramY);
-    node->m_playbackSpeed = m_playbackSpeed;
-    node->m_bLoop = m_bLoop;
-    node->m_bLockBlendOnReset = m_bLockBlendOnReset;
-    node->m_bLockWhenWaning = m_bLockWhenWaning;
-    node->m_bAnimEventsAndTagsOnMostWeightedOnly = m_bAnimEventsAndTagsOnMostWeightedOnly;
 
     if (m_blendSourceX == AnimValueSource::Parameter && !node->m_paramX.IsValid())
         context.Error(this, "Blend Source for the X Axis set to \"Parameter\", but no parameter is set");

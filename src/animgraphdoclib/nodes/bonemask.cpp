@@ -73,15 +73,7 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_BoneMaskNode::Compile(CAnimGraphDoc
     if (!CheckMorphs(mask, context)) return nullptr;
     CSmartPtr<CBoneMaskUpdateNode> node(new CBoneMaskUpdateNode);
     node->m_nWeightListIndex = mask;
-    node->m_flRootMotionBlend = m_flRootMotionBlend;
-    node->m_timingBehavior = m_timingBehavior;
-    node->m_flTimingBlend = m_flTimingBlend;
-    node->m_bResetChild1 = m_bResetChild1;
-    node->m_bResetChild2 = m_bResetChild2;
-    node->m_blendSpace = m_blendSpace;
-    node->m_footMotionTiming = m_footMotionTiming;
-    node->m_bUseBlendScale = m_bUseBlendScale;
-    node->m_blendValueSource = m_blendValueSource;
+    CopySettings(*this, *node);
     node->m_hBlendParameter = context.GetParamHandle(m_blendParameter);
     if (m_networkMode != AnimNodeNetworkMode::ClientSimulate) context.CheckParameterNetworked(m_blendParameter);
 

@@ -42,13 +42,7 @@ void CChoiceNodeChild::GetLabel(CUtlString& label) const {
 
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_ChoiceNode::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CChoiceUpdateNode> node(new CChoiceUpdateNode);
-    node->m_choiceMethod = m_choiceMethod;
-    node->m_choiceChangeMethod = m_choiceChangeMethod;
-    node->m_blendMethod = m_blendMethod;
-    node->m_blendTime = m_blendTime;
-    node->m_bCrossFade = m_bCrossFade;
-    node->m_bResetChosen = m_bResetChosen;
-    node->m_bDontResetSameSelection = m_bDontResetSameSelection;
+    CopySettings(*this, *node);
 
     float sum = 0;
     for (const CChoiceNodeChild& child : m_children) sum += child.m_weight;

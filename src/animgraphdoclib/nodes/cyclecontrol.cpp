@@ -19,7 +19,7 @@ REFLECTED_CLASS(CAnimGraphDoc_CycleControlNode, CAnimGraphDoc_Node, .label = "Cy
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_CycleControlNode::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CCycleControlUpdateNode> node(new CCycleControlUpdateNode);
     node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
-    node->m_valueSource = m_valueSource;
+    CopySettings(*this, *node);
     node->m_paramIndex = context.GetParamHandle(m_param);
     if (m_valueSource == AnimValueSource::Parameter && !node->m_paramIndex.IsValid())
         context.Error(this, "Cycle Control node is missing its control parameter");

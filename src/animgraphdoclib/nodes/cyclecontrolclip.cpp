@@ -41,7 +41,7 @@ CUtlString CAnimGraphDoc_CycleControlClipNode::GetName() const {
 CSmartPtr<CAnimUpdateNodeBase>
 CAnimGraphDoc_CycleControlClipNode::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CCycleControlClipUpdateNode> node(new CCycleControlClipUpdateNode);
-    node->m_valueSource = m_valueSource;
+    CopySettings(*this, *node);
     node->m_paramIndex = context.GetParamHandle(m_param);
     if (m_valueSource == AnimValueSource::Parameter && !node->m_paramIndex.IsValid())
         context.Error(this, "Cycle Control Clip node is missing its control parameter");

@@ -37,11 +37,7 @@ CAnimGraphDoc_DirectionalBlendNode::Compile(CAnimGraphDoc_CompileContext& contex
     node->m_paramIndex = context.GetParamHandle(m_param);
     if (m_blendValueSource == AnimValueSource::Parameter && !node->m_paramIndex.IsValid())
         context.Error(this, "Blend Source set to \"Parameter\", but no parameter is set");
-    node->m_blendValueSource = m_blendValueSource;
-    node->m_bLockBlendOnReset = m_bLockBlendOnReset;
-    node->m_bLoop = m_bLoop;
-    node->m_playbackSpeed = m_playbackSpeed;
-    node->m_damping = m_damping;
+    CopySettings(*this, *node);
 
     bool isMissing = false;
     for (size_t i = 0; i < std::size(kSuffixes); ++i) {

@@ -18,8 +18,7 @@ REFLECTED_CLASS(CAnimGraphDoc_DirectPlaybackNode, CAnimGraphDoc_Node, .label = "
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_DirectPlaybackNode::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CDirectPlaybackUpdateNode> node(new CDirectPlaybackUpdateNode);
     node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
-    node->m_bFinishEarly = m_bFinishEarly;
-    node->m_bResetOnFinish = m_bResetOnFinish;
+    CopySettings(*this, *node);
     // Any animation may be played, so the node takes the tags of all along.
     for (const CAnimGraphDoc_ClipData* clip : context.GetGraph().m_clipDataManager.GetAllClipData()) {
         if (clip->m_tagSpans.IsEmpty()) continue;

@@ -22,8 +22,7 @@ CAnimGraphDoc_FollowAttachmentNode::Compile(CAnimGraphDoc_CompileContext& contex
     CSmartPtr<CFollowAttachmentUpdateNode> node(new CFollowAttachmentUpdateNode);
     node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
     FollowAttachmentSettings_t& settings = node->m_opFixedData;
-    settings.m_bMatchTranslation = m_bMatchTranslation;
-    settings.m_bMatchRotation = m_bMatchRotation;
+    CopySettings(*this, settings);
     settings.m_boneIndex = FindBone(context, m_boneName);
     if (settings.m_boneIndex < 0) context.Error(this, "Invalid Bone");
     settings.m_attachment =

@@ -43,19 +43,9 @@ REFLECTED_CLASS(CAnimGraphDoc_FollowPathNode, CAnimGraphDoc_Node, .label = "Foll
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_FollowPathNode::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CFollowPathUpdateNode> node(new CFollowPathUpdateNode);
     node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
-    node->m_flBlendOutTime = m_flBlendOutTime;
-    node->m_bBlockNonPathMovement = m_bBlockNonPathMovement;
-    node->m_bStopFeetAtGoal = m_bStopFeetAtGoal;
-    node->m_bScaleSpeed = m_bScaleSpeed;
-    node->m_flScale = m_flScale;
-    node->m_flMinAngle = m_flMinAngle;
-    node->m_flMaxAngle = m_flMaxAngle;
-    node->m_flSpeedScaleBlending = m_flSpeedScaleBlending;
+    CopySettings(*this, *node);
     node->m_turnDamping = m_damping;
-    node->m_facingTarget = m_facingTarget;
     node->m_hParam = context.GetParamHandle(m_param);
-    node->m_flTurnToFaceOffset = m_flTurnToFaceOffset;
-    node->m_bTurnToFace = m_bTurnToFace;
     if (FacesParameter() && !node->m_hParam.IsValid())
         context.Error(this, "Follow Path node set to turn to face \"Parameter\", but no parameter is set");
     return node;

@@ -32,12 +32,7 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_FootAdjustmentNode::Compile(CAnimGr
     CSmartPtr<CFootAdjustmentUpdateNode> node(new CFootAdjustmentUpdateNode);
     node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
     node->m_facingTarget = context.GetParamHandle(m_facingTarget);
-    node->m_flTurnTimeMin = m_flTurnTimeMin;
-    node->m_flTurnTimeMax = m_flTurnTimeMax;
-    node->m_flStepHeightMax = m_flStepHeightMax;
-    node->m_flStepHeightMaxAngle = m_flStepHeightMaxAngle;
-    node->m_bResetChild = m_bResetChild;
-    node->m_bAnimationDriven = m_bAnimationDriven;
+    CopySettings(*this, *node);
     if (!node->m_facingTarget.IsValid()) context.Error(this, "Missing Parameter");
 
     node->m_hBasePoseCacheHandle = context.AddStaticPose(context.FindSequenceIndex(m_baseClipName), 0);

@@ -103,23 +103,10 @@ REFLECTED_CLASS(CAnimGraphDoc_FootLockNode, CAnimGraphDoc_Node, .label = "Stride
 
 void CAnimGraphDoc_FootLockNode::CompileSettings(const CAnimGraphDoc_CompileContext& context,
                                                  FootLockPoseOpFixedSettings& settings) const {
-    settings.m_hipDampingSettings = m_hipDampingSettings;
+    CopySettings(*this, settings);
     settings.m_nHipBoneIndex = FindBone(context, m_hipBoneName);
-    settings.m_ikSolverType = m_ikSolverType;
-    settings.m_bApplyTilt = m_bApplyTilt;
     settings.m_bApplyHipDrop = DropsHips();
-    settings.m_bAlwaysUseFallbackHinge = m_bAlwaysUseFallbackHinge;
-    settings.m_bApplyFootRotationLimits = m_bApplyFootRotationLimits;
-    settings.m_bApplyLegTwistLimits = m_bApplyLegTwistLimits;
-    settings.m_flMaxFootHeight = m_flMaxFootHeight;
-    settings.m_flExtensionScale = m_flExtensionScale;
-    settings.m_flMaxLegTwist = m_flMaxLegTwist;
-    settings.m_bEnableLockBreaking = m_bEnableLockBreaking;
-    settings.m_flLockBreakTolerance = m_flLockBreakTolerance;
     settings.m_flLockBlendTime = m_flLockBreakBlendTime;
-    settings.m_bEnableStretching = m_bEnableStretching;
-    settings.m_flMaxStretchAmount = m_flMaxStretchAmount;
-    settings.m_flStretchExtensionScale = m_flStretchExtensionScale;
 }
 
 FootFixedSettings CAnimGraphDoc_FootLockNode::CompileFootSettings(const CFootLockItem& item,
@@ -150,23 +137,10 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_FootLockNode::Compile(CAnimGraphDoc
     CSmartPtr<CFootLockUpdateNode> node(new CFootLockUpdateNode);
     node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
     CompileSettings(context, node->m_opFixedSettings);
-    node->m_hipShiftDamping = m_hipShiftDamping;
-    node->m_rootHeightDamping = m_rootHeightDamping;
-    node->m_flStrideCurveScale = m_flStrideCurveScale;
-    node->m_flStrideCurveLimitScale = m_flStrideCurveLimitScale;
-    node->m_flStepHeightIncreaseScale = m_flStepHeightIncreaseScale;
-    node->m_flStepHeightDecreaseScale = m_flStepHeightDecreaseScale;
-    node->m_flHipShiftScale = m_flHipShiftScale;
-    node->m_flBlendTime = m_flBlendTime;
+    CopySettings(*this, *node);
     node->m_flMaxRootHeightOffset = std::max(m_flMaxRootHeightOffset, 0.0f);
     node->m_flMinRootHeightOffset = std::min(m_flMinRootHeightOffset, 0.0f);
-    node->m_flTiltPlanePitchSpringStrength = m_flTiltPlanePitchSpringStrength;
-    node->m_flTiltPlaneRollSpringStrength = m_flTiltPlaneRollSpringStrength;
-    node->m_bApplyFootRotationLimits = m_bApplyFootRotationLimits;
     node->m_bApplyHipShift = m_bEnableHipShift;
-    node->m_bModulateStepHeight = m_bModulateStepHeight;
-    node->m_bResetChild = m_bResetChild;
-    node->m_bEnableRootHeightDamping = m_bEnableRootHeightDamping;
 
     for (const CFootLockItem& item : m_items) {
         const FootFixedData_t foot = CompileFoot({item.m_footName,

@@ -73,15 +73,10 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_FootPinningNode::Compile(CAnimGraph
     if (m_items.IsEmpty()) context.Warning(this, "No feet defined; node will do nothing");
     CSmartPtr<CFootPinningUpdateNode> node(new CFootPinningUpdateNode);
     node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
-    node->m_eTimingSource = m_eTimingSource;
-    node->m_bResetChild = m_bResetChild;
+    CopySettings(*this, *node);
     FootPinningPoseOpFixedData_t& settings = node->m_poseOpFixedData;
-    settings.m_flBlendTime = m_flBlendTime;
-    settings.m_flLockBreakDistance = m_flLockBreakDistance;
-    settings.m_flMaxLegTwist = m_flMaxLegTwist;
+    CopySettings(*this, settings);
     settings.m_nHipBoneIndex = FindBone(context, m_hipBoneName);
-    settings.m_bApplyLegTwistLimits = m_bApplyLegTwistLimits;
-    settings.m_bApplyFootRotationLimits = m_bApplyFootRotationLimits;
 
     for (const CFootPinningItem& item : m_items) {
         if (m_eTimingSource == FootPinningTimingSource::Parameter) {

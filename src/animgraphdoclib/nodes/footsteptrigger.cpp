@@ -30,7 +30,7 @@ REFLECTED_CLASS(CAnimGraphDoc_FootStepTriggerNode, CAnimGraphDoc_Node, .label = 
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_FootStepTriggerNode::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CFootStepTriggerUpdateNode> node(new CFootStepTriggerUpdateNode);
     node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
-    node->m_flTolerance = m_flTolerance;
+    CopySettings(*this, *node);
     for (const CFootStepTriggerItem& item : m_items) {
         FootStepTrigger& trigger = node->m_triggers.emplace_back();
         trigger.m_triggerPhase = item.m_triggerPhase;

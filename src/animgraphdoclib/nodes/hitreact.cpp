@@ -68,25 +68,12 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_HitReactNode::Compile(CAnimGraphDoc
         context.CheckParameterNetworked(role.parameter);
     }
     node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
-    node->m_flMinDelayBetweenHits = m_flMinDelayBetweenHits;
+    CopySettings(*this, *node);
     node->m_bResetChild = m_bResetBase;
 
     HitReactFixedSettings_t& settings = node->m_opFixedSettings;
     settings.m_nWeightListIndex = FindBoneMask(context, m_weightListName);
     settings.m_nHipBoneIndex = FindBone(context, m_hipBoneName);
-    settings.m_nEffectedBoneCount = m_nEffectedBoneCount;
-    settings.m_flMaxImpactForce = m_flMaxImpactForce;
-    settings.m_flMinImpactForce = m_flMinImpactForce;
-    settings.m_flWhipImpactScale = m_flWhipImpactScale;
-    settings.m_flCounterRotationScale = m_flCounterRotationScale;
-    settings.m_flDistanceFadeScale = m_flDistanceFadeScale;
-    settings.m_flPropagationScale = m_flPropagationScale;
-    settings.m_flWhipDelay = m_flWhipDelay;
-    settings.m_flSpringStrength = m_flSpringStrength;
-    settings.m_flWhipSpringStrength = m_flWhipSpringStrength;
-    settings.m_flHipBoneTranslationScale = m_flHipBoneTranslationScale;
-    settings.m_flHipDipSpringStrength = m_flHipDipSpringStrength;
-    settings.m_flHipDipImpactScale = m_flHipDipImpactScale;
-    settings.m_flHipDipDelay = m_flHipDipDelay;
+    CopySettings(*this, settings);
     return node;
 }

@@ -37,12 +37,8 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_JiggleBoneNode::Compile(CAnimGraphD
     for (const CJiggleBoneItem& item : m_items) {
         JiggleBoneSettings_t& settings = node->m_opFixedData.m_boneSettings.emplace_back();
         settings.m_nBoneIndex = FindBone(context, item.m_boneName);
-        settings.m_flSpringStrength = item.m_flSpringStrength;
+        CopySettings(item, settings);
         settings.m_flMaxTimeStep = item.m_flSimRateFPS > 0 ? 1 / item.m_flSimRateFPS : 0;
-        settings.m_flDamping = item.m_flDamping;
-        settings.m_vBoundsMaxLS = item.m_vBoundsMaxLS;
-        settings.m_vBoundsMinLS = item.m_vBoundsMinLS;
-        settings.m_eSimSpace = item.m_eSimSpace;
     }
     return node;
 }

@@ -30,13 +30,10 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_JumpHelperNode::Compile(CAnimGraphD
     if (!FillSequenceUpdateNode(context, *node)) return nullptr;
     node->m_hTargetParam = context.GetParamHandle(m_targetParamID);
     if (!node->m_hTargetParam.IsValid()) context.Error(this, "Missing target parameter");
-    node->m_flJumpStartCycle = m_flJumpStartCycle;
     node->m_flJumpEndCycle = std::clamp(m_flJumpStartCycle + m_flJumpDuration, 0.0f, 1.0f);
     node->m_bTranslationAxis[0] = m_bTranslateX;
     node->m_bTranslationAxis[1] = m_bTranslateY;
     node->m_bTranslationAxis[2] = m_bTranslateZ;
-    node->m_bScaleSpeed = m_bScaleSpeed;
-    node->m_eCorrectionMethod = m_eCorrectionMethod;
     if (const ISequence* animation = context.GetSequence(node->m_hSequence)) {
         node->m_flOriginalJumpMovement =
             animation->GetMovement(node->m_flJumpStartCycle, node->m_flJumpEndCycle).Position();

@@ -29,9 +29,7 @@ REFLECTED_CLASS(CAnimGraphDoc_LeanMatrixNode, CAnimGraphDoc_Node, .label = "Lean
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_LeanMatrixNode::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CLeanMatrixUpdateNode> node(new CLeanMatrixUpdateNode);
     node->m_hSequence = context.FindSequenceIndex(m_sequenceName);
-    node->m_flMaxValue = m_flMaxValue;
-    node->m_damping = m_damping;
-    node->m_blendSource = m_blendSource;
+    CopySettings(*this, *node);
     node->m_paramIndex = context.GetParamHandle(m_param);
     node->m_verticalAxis = m_verticalAxisDirection;
     node->m_horizontalAxis = m_horizontalAxisDirection;

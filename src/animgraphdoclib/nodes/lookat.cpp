@@ -39,11 +39,10 @@ REFLECTED_CLASS(CAnimGraphDoc_LookAtNode, CAnimGraphDoc_Node, .label = "Look At"
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_LookAtNode::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CLookAtUpdateNode> node(new CLookAtUpdateNode);
     node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
-    node->m_target = m_target;
+    CopySettings(*this, *node);
     node->m_paramIndex = context.GetParamHandle(m_param);
     node->m_weightParamIndex = context.GetParamHandle(m_weightParam);
     node->m_bResetChild = m_bResetBase;
-    node->m_bLockWhenWaning = m_bLockWhenWaning;
     if (UsesParameter()) {
         if (!node->m_paramIndex.IsValid())
             context.Error(this, "Lookat target set to \"Parameter\", but no parameter is set");
@@ -52,14 +51,8 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_LookAtNode::Compile(CAnimGraphDoc_C
     context.CheckParameterNetworked(m_weightParam);
 
     LookAtOpFixedSettings_t& settings = node->m_opFixedSettings;
-    settings.m_damping = m_damping;
-    settings.m_bRotateYawForward = m_bRotateYawForward;
+    CopySettings(*this, settings);
     settings.m_flYawLimit = m_bRotateYawForward ? m_flYawLimit : 180;
-    settings.m_flPitchLimit = m_flPitchLimit;
-    settings.m_bMaintainUpDirection = m_bMaintainUpDirection;
-    settings.m_bUseHysteresis = m_bUseHysteresis;
-    settings.m_flHysteresisInnerAngle = m_flHysteresisInnerAngle;
-    settings.m_flHysteresisOuterAngle = m_flHysteresisOuterAngle;
     settings.m_bTargetIsPosition = UsesParameter() ? m_bIsPosition : IsPositionSource(m_target);
     settings.m_attachment =
         CompileAttachment(m_attachmentName, *this, context, "Lookat does not have a valid attachment.");

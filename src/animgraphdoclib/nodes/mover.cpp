@@ -43,18 +43,11 @@ REFLECTED_CLASS(CAnimGraphDoc_MoverNode, CAnimGraphDoc_Node, .label = "Mover", .
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_MoverNode::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CMoverUpdateNode> node(new CMoverUpdateNode);
     node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
-    node->m_damping = m_damping;
-    node->m_facingTarget = m_facingTarget;
+    CopySettings(*this, *node);
     node->m_hMoveVecParam = context.GetParamHandle(m_moveVectorParam);
     node->m_hMoveHeadingParam = context.GetParamHandle(m_moveHeadingParam);
     node->m_hTurnToFaceParam = context.GetParamHandle(m_param);
-    node->m_flTurnToFaceOffset = m_flTurnToFaceOffset;
-    node->m_flTurnToFaceLimit = m_flTurnToFaceLimit;
-    node->m_bAdditive = m_bAdditive;
-    node->m_bApplyMovement = m_bApplyMovement;
-    node->m_bOrientMovement = m_bOrientMovement;
     node->m_bApplyRotation = m_bTurnToFace;
-    node->m_bLimitOnly = m_bLimitOnly;
 
     if (m_bApplyMovement && !node->m_hMoveVecParam.IsValid())
         context.Error(this, "Generate Movement is enabled but the Movement Velocity parameter is missing");

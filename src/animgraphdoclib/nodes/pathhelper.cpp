@@ -19,7 +19,6 @@ REFLECTED_CLASS(CAnimGraphDoc_PathHelperNode, CAnimGraphDoc_Node, .label = "Path
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_PathHelperNode::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CPathHelperUpdateNode> node(new CPathHelperUpdateNode);
     node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
-    node->m_flStoppingRadius = m_flStoppingRadius;
-    node->m_flStoppingSpeedScale = m_flStoppingSpeedScale;
+    CopySettings(*this, *node);
     return node;
 }

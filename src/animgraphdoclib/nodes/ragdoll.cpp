@@ -32,7 +32,7 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_RagdollNode::Compile(CAnimGraphDoc_
     node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
     const auto* component = context.FindComponentOfClass<CRagdollComponentUpdater>();
     if (!component) return node;
-    node->m_poseControlMethod = m_poseControlMethod;
+    CopySettings(*this, *node);
     node->m_nWeightListIndex = component->FindWeightListIndex(m_weightListName);
     if (node->m_nWeightListIndex < 0) context.Error(this, "Invalid weightlist name %s", m_weightListName.Get());
     return node;

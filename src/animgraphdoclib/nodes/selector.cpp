@@ -114,10 +114,8 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_SelectorNode::Compile(CAnimGraphDoc
     const AnimGraphDocFloat_t blendTime = context.CompileFloatValue(m_blendDuration, *this);
     node->m_flBlendTime.m_constValue = blendTime.m_flConstant;
     node->m_flBlendTime.m_hParam = blendTime.m_hParam;
-    node->m_blendCurve = m_blendCurve;
+    CopySettings(*this, *node);
     node->m_eTagBehavior = m_tagBehavior;
-    node->m_bResetOnChange = m_bResetOnChange;
-    node->m_bSyncCyclesOnChange = m_bSyncCyclesOnChange;
     for (int option = 0; option < m_children.Count(); ++option) {
         node->m_children.emplace_back().m_nodeIndex = context.CompileChildNode(m_children[option]);
         node->m_tags.push_back(CompileTag(option, context));

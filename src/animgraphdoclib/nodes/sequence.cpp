@@ -27,8 +27,7 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_SequenceNode::Compile(CAnimGraphDoc
 
 bool CAnimGraphDoc_SequenceNode::FillSequenceUpdateNode(CAnimGraphDoc_CompileContext& context,
                                                         CSequenceUpdateNode& node) const {
-    node.m_playbackSpeed = m_playbackSpeed;
-    node.m_bLoop = m_bLoop;
+    CopySettings(*this, node);
     node.m_tags = CompileTags(*this, context);
     if (!CompileParamSpans(m_paramSpans, *this, context, node.m_paramSpans.m_spans)) return false;
 

@@ -41,6 +41,6 @@ public:
     const CUtlString& GetPreviewSequenceName() const override { return m_sequenceName; }
 
 protected:
-    // For nodes that play the animation in a way of their own. False when the node can't run.
+    // For nodes that play the animation in a way of their own, with their settings. False when the node can't run.
     bool FillSequenceUpdateNode(CAnimGraphDoc_CompileContext& context, CSequenceUpdateNode& node) const;
 };

@@ -27,7 +27,6 @@ CUtlString CAnimGraphDoc_SetFacingNode::GetName() const {
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_SetFacingNode::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CSetFacingUpdateNode> node(new CSetFacingUpdateNode);
     node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
-    node->m_facingMode = m_facingMode;
-    node->m_bResetChild = m_bResetChild;
+    CopySettings(*this, *node);
     return node;
 }

@@ -17,6 +17,6 @@ CSmartPtr<CAnimUpdateNodeBase>
 CAnimGraphDoc_SlowDownOnSlopesNode::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CSlowDownOnSlopesUpdateNode> node(new CSlowDownOnSlopesUpdateNode);
     node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
-    node->m_flSlowDownStrength = m_flSlowDownStrength;
+    CopySettings(*this, *node);
     return node;
 }

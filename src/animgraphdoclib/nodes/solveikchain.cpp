@@ -99,8 +99,8 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_SolveIKChainNode::Compile(CAnimGrap
         target.m_TargetSettings = source.IsOverride(source.m_TargetSettingSource) ? source.m_OverrideTargetSettings
                                                                                   : chain->m_DefaultTargetSettings;
         target.m_DebugSetting = source.m_DebugSetting;
-        target.m_flDebugNormalizedValue = source.m_flDebugNormalizedLength;
         target.m_vDebugOffset = source.m_vDebugOffset;
+        target.m_flDebugNormalizedValue = source.m_flDebugNormalizedLength;
         node->m_targetHandles[i].m_positionHandle = CompileParameter(
             target.m_TargetSettings.m_AnimgraphParameterNamePosition, "Target Position parameter is invalid!", context);
         node->m_targetHandles[i].m_orientationHandle =

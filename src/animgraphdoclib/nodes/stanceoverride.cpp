@@ -33,7 +33,7 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_StanceOverrideNode::Compile(CAnimGr
     node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
     node->m_hParameter = context.GetParamHandle(m_blendParamID);
     context.CheckParameterNetworked(m_blendParamID);
-    node->m_eMode = m_eMode;
+    CopySettings(*this, *node);
     if (UsesSequence()) return CompileStance(context, node->m_footStanceInfo) ? node : nullptr;
 
     if (!m_stanceSourceConnection.IsValid())

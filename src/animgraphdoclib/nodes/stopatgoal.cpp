@@ -22,10 +22,6 @@ REFLECTED_CLASS(CAnimGraphDoc_StopAtGoalNode, CAnimGraphDoc_Node, .label = "Stop
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_StopAtGoalNode::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CStopAtGoalUpdateNode> node(new CStopAtGoalUpdateNode);
     node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
-    node->m_flOuterRadius = m_flOuterRadius;
-    node->m_flInnerRadius = m_flInnerRadius;
-    node->m_flMaxScale = m_flMaxScale;
-    node->m_flMinScale = m_flMinScale;
-    node->m_damping = m_damping;
+    CopySettings(*this, *node);
     return node;
 }

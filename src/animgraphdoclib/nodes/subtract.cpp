@@ -26,14 +26,9 @@ REFLECTED_CLASS(CAnimGraphDoc_SubtractNode, CAnimGraphDoc_Node, .label = "Subtra
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_SubtractNode::Compile(CAnimGraphDoc_CompileContext& context) const {
     static constexpr char kMissing[] = "Subtract node is missing a child.  Will use t-pose by default";
     CSmartPtr<CSubtractUpdateNode> node(new CSubtractUpdateNode);
-    node->m_timingBehavior = m_timingBehavior;
-    node->m_flTimingBlend = m_flTimingBlend;
-    node->m_footMotionTiming = m_footMotionTiming;
-    node->m_bApplyToFootMotion = m_bApplyToFootMotion;
+    CopySettings(*this, *node);
     node->m_bResetChild1 = m_bResetBase;
     node->m_bResetChild2 = m_bResetSubtract;
-    node->m_bApplyChannelsSeparately = m_bApplyChannelsSeparately;
-    node->m_bUseModelSpace = m_bUseModelSpace;
     node->m_pChild1 = context.CompileInput(m_baseInputConnection, *this, kMissing);
     node->m_pChild2 = context.CompileInput(m_subtractInputConnection, *this, kMissing);
     return node;

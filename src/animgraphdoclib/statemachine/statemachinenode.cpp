@@ -76,8 +76,7 @@ static CStateNodeTransitionData CompileTransition(const CAnimGraphDoc_NodeStateT
 
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_StateMachineNode::Compile(CAnimGraphDoc_CompileContext& context) const {
     CSmartPtr<CStateMachineUpdateNode> node(new CStateMachineUpdateNode);
-    node->m_bBlockWaningTags = m_bBlockWaningTags;
-    node->m_bLockStateWhenWaning = m_bLockStateWhenWaning;
+    CopySettings(*this, *node);
     CAnimGraphDoc_StateMachine::Compile(context, node->m_stateMachine);
     for (int i = 0; i < m_states.Count(); ++i) {
         CStateNodeStateData& data = node->m_stateData.emplace_back();

@@ -1,8 +1,11 @@
 // Copies of a document, and parts of it that somebody still holds, go their own ways.
 
 #include "animgraphdoclib/compile.h"
+#include "animgraphdoclib/components/actioncomponent.h"
+#include "animgraphdoclib/components/dampedvalue.h"
 #include "animgraphdoclib/components/movement.h"
 #include "animgraphdoclib/graphfile.h"
+#include "animgraphdoclib/logmanager.h"
 #include "animgraphdoclib/motionmatching/motionmatchingnode.h"
 #include "animgraphdoclib/nodes/blend2d.h"
 #include "animgraphdoclib/nodes/sequence.h"
@@ -154,6 +157,53 @@ TEST_F(AnimGraphDocCopies, FilesHaveTheParametersThatTheyUseThemselves) {
     EXPECT_TRUE(has(*graph, speed));
     EXPECT_FALSE(has(*graph, inner));
     EXPECT_TRUE(has(*subGraph->GetSubGraph(), speed) && has(*subGraph->GetSubGraph(), inner));
+}
+
+// Whatever mentions a parameter or a tag: texts, motors, components.
+TEST_F(AnimGraphDocCopies, SubGraphFilesWorkInOtherGraphs) {
+    struct Log : IAnimGraphLogListener {
+        void OnLogMessage(AnimGraphLogSeverity, const CAnimNodePath&, const CUtlString& text) override {
+            messages.push_back(text);
+        }
+        std::vector<std::string> messages;
+    } log;
+    auto addParameter = [&](const char* name) {
+        CAnimParameterBase* parameter = graph->GetParameterManager().AddParameter("CFloatAnimParameter");
+        parameter->SetName(name);
+        parameter->m_bGraphWritable = true;
+        return parameter->m_id;
+    };
+    graph->GetTagManager().AddTag("CStringAnimTag")->m_name = "Foot Down";
+    addParameter("Move Speed");
+    CAnimGraphDoc_SubGraph& file = *subGraph->GetSubGraph();
+    file.m_nodeManager.RemoveNode(AnimNodeID(1));
+    auto& actions = dynamic_cast<CActionComponent&>(*file.m_componentManager.AddComponent("CActionComponent"));
+    auto& action = dynamic_cast<CAnimGraphDoc_ExpressionAction&>(*actions.AddAction("CAnimGraphDoc_ExpressionAction"));
+    action.m_param = addParameter("Result");
+    action.m_expression = "Move_Speed * 2 + TAG_FOOT_DOWN";
+    auto& movement = dynamic_cast<CMovementComponent&>(*file.m_componentManager.AddComponent("CMovementComponent"));
+    dynamic_cast<CAnimGraphDoc_DampedPathMotor&>(*movement.AddMotor("CAnimGraphDoc_DampedPathMotor"))
+        .m_anticipationHeadingParam = addParameter("Anticipation");
+    auto& damped = dynamic_cast<CDampedValueComponent&>(*file.m_componentManager.AddComponent("CDampedValueComponent"));
+    damped.m_items.emplace_back().m_floatParamIn = addParameter("Wanted");
+    damped.m_items[0].m_floatParamOut = addParameter("Damped");
+    file.RefreshLocalParametersAndTags();
+    CUtlString error;
+    ASSERT_TRUE(SaveAnimGraphFile(&file, "c:/content/village/saved.ksubgrph", &error)) << error;
+
+    const auto other = CreateAnimGraphDoc();
+    auto* node = other->m_nodeManager.CreateNode<CAnimGraphDoc_SubGraphNode>();
+    node->SetSubGraphFilename("saved.ksubgrph");
+    other->m_nodeManager.CreateNode("CAnimGraphDoc_RootNode");
+    other->GetLogManager().AddListener(&log);
+    CUtlVector<CUtlString> errors;
+    other->ResolveSubGraphs(errors);
+    ASSERT_TRUE(node->GetSubGraph() && errors.IsEmpty());
+    const auto compiled = CompileAnimGraph(*other, nullptr);
+    EXPECT_EQ(log.messages, std::vector<std::string>());
+    for (const char* name : {"Move Speed", "Result", "Anticipation", "Wanted", "Damped"})
+        EXPECT_GE(compiled->m_pParamListUpdater->m_nameToIndexMap.Find(name, HashString(name)), 0) << name;
+    EXPECT_EQ(compiled->m_pTagManagerUpdater->m_tags.Count(), 1);
 }
 
 TEST_F(AnimGraphDocCopies, OldConditionsAndMetricsAreBroughtUpToDate) {
