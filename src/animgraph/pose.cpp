@@ -55,12 +55,10 @@ std::span<CTransform> CAnimPose::WriteLocalTransforms() {
     return m_Local;
 }
 
-void CAnimPose::MarkBelow(int bone) { // parents come before their children
+void CAnimPose::MarkBelow(int bone) {
     m_IsStale[bone] = true;
-    for (int i = bone + 1; i < GetBoneCount(); ++i) {
-        const int parent = m_pSkeleton->m_parents[i];
-        if (parent >= bone && m_IsStale[parent]) m_IsStale[i] = true;
-    }
+    for (int child : m_pSkeleton->m_children[bone])
+        if (!m_IsStale[child]) MarkBelow(child);
 }
 
 void CAnimPose::SetLocalTransform(int bone, const CTransform& transform) {

@@ -10,18 +10,12 @@ struct LegTest : NodeTest {
     LegTest() {
         const char* names[] = {"hip", "thigh", "calf", "foot", "toe"};
         model.m_Bones.clear();
-        CSmartPtr<CAnimSkeleton> skeleton(new CAnimSkeleton);
         for (int i = 0; i < 5; ++i) {
-            skeleton->m_parents.push_back(i - 1);
-            skeleton->m_boneNames.push_back(names[i]);
             const float bend = i == 2 ? 40.0f : i == 3 ? -50.0f : 0.0f;
             const CTransform local{{i == 0 ? 0.0f : 10.0f, 0, 0}, 1, AxisAngleQuaternion(bend, {0, 1, 0})};
             model.m_Bones.push_back({CUtlStringToken(names[i]), i - 1, names[i], local});
-            skeleton->m_localSpaceTransforms.push_back(local);
-            skeleton->m_modelSpaceTransforms.push_back(
-                i == 0 ? local : ConcatCTransforms(skeleton->m_modelSpaceTransforms[i - 1], local));
         }
-        graph->m_pSkeleton = skeleton;
+        graph->m_pSkeleton = new CAnimSkeleton(model);
         KeyValues3 settings;
         LoadKV3Text_NoHeader(&settings, nullptr, R"({ ikdata = { m_IKChains = [ {
             m_Name = "leg"
