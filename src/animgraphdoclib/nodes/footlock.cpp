@@ -141,6 +141,7 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_FootLockNode::Compile(CAnimGraphDoc
     node->m_flMaxRootHeightOffset = std::max(m_flMaxRootHeightOffset, 0.0f);
     node->m_flMinRootHeightOffset = std::min(m_flMinRootHeightOffset, 0.0f);
     node->m_bApplyHipShift = m_bEnableHipShift;
+    node->m_bEnableVerticalCurvedPaths = false; // documents only carry it
 
     for (const CFootLockItem& item : m_items) {
         const FootFixedData_t foot = CompileFoot({item.m_footName,

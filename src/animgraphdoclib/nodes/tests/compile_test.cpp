@@ -222,6 +222,7 @@ TEST_F(LegModelTest, Feet) {
                                  "m_nTargetBoneIndex = 2 m_nAnkleBoneIndex = 2 m_nIKAnchorBoneIndex = 0 "
                                  "m_ikChainIndex = 1 ";
     const std::string locked = "m_pChildNode = { m_nodeIndex = 1 } m_flMaxRootHeightOffset = 0.0 "
+                               "m_bEnableVerticalCurvedPaths = false "
                                "m_opFixedSettings = { m_nHipBoneIndex = 0 m_bApplyHipDrop = false m_footInfo = [ { " +
                                std::string(foot) +
                                "m_flMaxIKLength = 17.0 m_nFootIndex = 1 m_nTagIndex = -1 m_flMaxRotationLeft = 30.0 "
@@ -238,6 +239,7 @@ TEST_F(LegModelTest, Feet) {
     Check({
         {"FootLockNode",
          "m_inputConnection = CHILD m_hipBoneName = 'thigh' m_bApplyHipDrop = true m_flMaxRootHeightOffset = -5.0 "
+         "m_bEnableVerticalCurvedPaths = true "
          "m_items = [ { " LEFT "m_flMaxRotationLeft = 30.0 m_footstepLandedTag = { m_id = 9 } } ]",
          locked.c_str()},
         {"FootLockNode",
