@@ -125,11 +125,15 @@ static uint64_t MakeReferenceID() {
     return std::max<uint64_t>(halves[0] ^ halves[1], 1);
 }
 
+// What is in the world is saved and closed with it. False: the node is there already.
+static bool TakeIntoFile(CMapNode& node, DmFileId_t file) {
+    if (node.GetFileId() == file) return false;
+    for (CDmElement* element : CollectOwnElements(node)) element->SetFileId(file, DmTraversalDepth_t::None);
+    return true;
+}
+
 void CMapWorld::AssignIdentity(CMapNode* node) {
-    if (node->GetFileId() != GetFileId()) {
-        for (CDmElement* element : CollectOwnElements(*node)) element->SetFileId(GetFileId(), DmTraversalDepth_t::None);
-        node->m_nNodeID = 0;
-    }
+    if (TakeIntoFile(*node, GetFileId())) node->m_nNodeID = 0;
     if (node->m_nNodeID < 2) node->m_nNodeID = m_nNextNodeID++;
     if (const CMapNode* other = FindNodeByName(node->GetName()); other && other != node)
         node->SetName(MakeUniqueNodeName(node->GetName()));
@@ -142,6 +146,7 @@ void CMapWorld::AssignIdentity(CMapNode* node) {
 }
 
 void CMapWorld::AddTree(CMapNode* node) {
+    TakeIntoFile(*node, GetFileId()); // undo may have brought it from another map
     m_NodesByReferenceID.emplace(node->m_nReferenceID, node->GetHandle());
     m_NodesByID.emplace(node->m_nNodeID, node->GetHandle());
     if (*node->GetName()) m_NodesByName.insert_or_assign(LowerText(node->GetName()), node->GetHandle());

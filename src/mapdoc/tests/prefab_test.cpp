@@ -265,6 +265,23 @@ TEST_F(PrefabTest, WhatInstancesShowComesAlongIntoAnotherMap) {
     EXPECT_EQ(instances[1]->GetTarget(), shown);
 }
 
+// Else it would go with the room's nodes, and wouldn't be saved.
+TEST_F(PrefabTest, WhatUndoTakesOutOfAPrefabBelongsToTheMapAgain) {
+    CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
+    auto* chair = m_Map.CreateNode<CMapNode>("chair");
+    g_pDataModel->PopUndo();
+    g_pDataModel->PushUndo("Move");
+    ASSERT_TRUE(prefab.AddChild(chair));
+    g_pDataModel->PopUndo();
+    g_pDataModel->Undo();
+    g_pDataModel->PushUndo("Test");
+    EXPECT_EQ(chair->GetFileId(), m_Map.GetWorld()->GetFileId());
+    const DmElementHandle_t handle = chair->GetHandle();
+    EXPECT_NE(SaveText(m_Map).find("chair"), std::string::npos);
+    prefab.SetTargetMapPath("maps/other.kmap");
+    EXPECT_TRUE(g_pDataModel->GetElement(handle));
+}
+
 TEST_F(PrefabTest, BecomesAGroup) {
     CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
     prefab.SetVariableOverride("size", "6");
