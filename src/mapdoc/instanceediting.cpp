@@ -70,6 +70,7 @@ CMapNode* CMapInstance::CollapseToGroup() {
     if (!group->IsGroup()) {
         CMapNode* wrapper = document->CreateNodeOfType("CMapGroup", GetName(), GetParent());
         if (!wrapper) return nullptr;
+        wrapper->SetOriginAndAngles(GetOrigin(), GetAngles());
         wrapper->AddChild(group);
         group = wrapper;
     }
@@ -86,6 +87,7 @@ void CMapInstance::ReplaceBy(CMapNode& group, const CloneMap& copies) {
     }
     group.SetSourceInstanceID(GetEffectiveNodeID());
     for (CMapNode* child : GetChildNodes()) group.AddChild(child);
+    for (CMapInstance* instance : GetReferencingInstances(MAPINSTANCE_REGULAR)) instance->SetTarget(&group);
     if (CMapRootElement* root = GetRootElement()) root->MarkCopies(*root, {{this, &group}});
     GetMapDoc()->DeleteNode(this, false);
     for (CMapNode* node : group.GetAllChildren(MAPWALK_SKIP_WORLDS)) node->OnInstanceCollapsed();

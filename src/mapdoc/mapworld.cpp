@@ -142,6 +142,9 @@ void CMapWorld::AssignIdentity(CMapNode* node) {
         return other && other != node;
     };
     while (node->m_nReferenceID == 0 || isTaken()) node->m_nReferenceID = MakeReferenceID();
+    // Those below it, which join the world together with it, get others.
+    m_NodesByReferenceID.insert_or_assign(node->m_nReferenceID, node->GetHandle());
+    if (*node->GetName()) m_NodesByName.insert_or_assign(LowerText(node->GetName()), node->GetHandle());
     node->ForEachChildNode([this](CMapNode& child) { AssignIdentity(&child); });
 }
 

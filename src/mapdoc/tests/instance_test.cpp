@@ -55,6 +55,18 @@ TEST_F(InstanceTest, WhatNobodyShowsAnyMoreGoes) {
     EXPECT_TRUE(!node || !node->GetMapDoc());
 }
 
+TEST_F(InstanceTest, WhatReplacesAnInstanceIsShownInItsPlace) {
+    auto* outer = m_Map.CreateNode<CMapInstance>("outer");
+    outer->SetOrigin({0, 0, 50});
+    ASSERT_TRUE(outer->ShowNode(*m_Instances[0]));
+    const auto seenAt = [&] { return outer->GetContentTransform().TransformVector(m_Instances[0]->GetOrigin()); };
+    const Vector before = seenAt(), place = m_Instances[0]->GetOrigin();
+    const CMapNode* group = m_Instances[0]->CollapseToGroup();
+    ASSERT_TRUE(group);
+    EXPECT_EQ(outer->GetTarget(), group);
+    EXPECT_TRUE(IsNear(outer->GetContentTransform().TransformVector(place), before));
+}
+
 TEST_F(InstanceTest, PlacesHaveNames) {
     const auto name = [](std::initializer_list<const CMapNode*> nodes) {
         std::string text;

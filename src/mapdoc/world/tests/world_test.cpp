@@ -54,6 +54,11 @@ TEST_F(WorldTest, NamesOfNodesAreUnique) {
     EXPECT_EQ(World().FindNodeByName("lamp8"), nullptr);
     m_Map.DeleteNode(lamp);
     EXPECT_EQ(World().FindNodeByName("door3"), nullptr);
+
+    CMapNode* house = m_Map.CreateNode<CMapNode>("house");
+    for (const char* part : {"wall", "wall1"}) m_Map.CreateNode<CMapNode>(part, house);
+    const auto copies = m_Map.CloneObjects({&house, 1})[0]->GetChildNodes();
+    EXPECT_STRNE(copies[0]->GetName(), copies[1]->GetName());
 }
 
 TEST_F(WorldTest, FindsEntities) {
