@@ -28,8 +28,10 @@ public:
 private:
     void GetRenderInstances(ToolRenderInstances& instances) override {
         const CMapInstancePath active = m_Renderer.m_Document.GetEditScopes().GetActivePath();
-        for (const CMapInstancePath& path : m_Node.GetInstancePaths(MapPaths::Visible))
-            instances.push_back(std::make_unique<MapRenderInstance_t>(m_Node, path, active));
+        for (const CMapInstancePath& path : m_Node.GetInstancePaths(MapPaths::Visible)) {
+            auto instance = std::make_unique<MapRenderInstance_t>(m_Node, path, active);
+            if (instance->isEdited || !m_Renderer.m_bIsolatesScope) instances.push_back(std::move(instance));
+        }
     }
     void PreRender(CToolRenderContext& context) override {
         ForEachIn(context, [&](auto& drawn) { drawn.PreRender(context); });
@@ -159,7 +161,9 @@ void CMapDocRenderer::UpdateRenderables() {
     const CMapInstancePath active = m_Document.GetEditScopes().GetActivePath();
     const bool drawsBounds = tolmer_draw_bounds.Get();
     const bool hasOtherScope = std::exchange(m_ActivePath, active) != active;
-    if (std::exchange(m_bDrawsBounds, drawsBounds) != drawsBounds || hasOtherScope) InvalidateAll();
+    const bool isolates = m_Document.IsDisplayed(CMapDoc::ISOLATE_SCOPE) && m_Document.GetEditScopes().GetInnermost();
+    const bool isolatesOther = std::exchange(m_bIsolatesScope, isolates) != isolates;
+    if (std::exchange(m_bDrawsBounds, drawsBounds) != drawsBounds || hasOtherScope || isolatesOther) InvalidateAll();
     m_RayTracing.Update();
     m_RenderWorld.UpdateRenderables();
 }

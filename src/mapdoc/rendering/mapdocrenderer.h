@@ -47,5 +47,5 @@ private:
     std::unordered_map<const CMapNode*, std::unique_ptr<NodeRenderer>> m_Nodes;
     std::vector<DmElementHandle_t> m_MovedContent; // what instances show at other places than before, or no longer
     CMapInstancePath m_ActivePath;                 // only to compare
-    bool m_bDrawsBounds = false;
+    bool m_bDrawsBounds = false, m_bIsolatesScope = false;
 };

@@ -1,4 +1,5 @@
 #include "iface/globals.h"
+#include "mapdoc/editscopes.h"
 #include "mapdoc/entities/entity.h"
 #include "mapdoc/mapconvars.h"
 #include "mapdoc/mesh/mapmesh.h"
@@ -116,6 +117,22 @@ TEST_F(MapDocRendererTest, InstancesShowTheirContentWhereTheyAre) {
     instances[0]->SetTarget(nullptr);
     Update();
     EXPECT_EQ(Pick(0.5f, 0.5f), Hit{square}) << "it is free again";
+}
+
+TEST_F(MapDocRendererTest, WhatIsOpenCanBeDrawnAlone) {
+    auto* group = m_Map.CreateNode<CMapNode>("group");
+    CMapMesh *inside = MakeSquare({0, 0, 0}, group), *outside = MakeSquare({50, 0, 0});
+    CMapInstance* instances[] = {m_Map.CreateNode<CMapInstance>("a"), m_Map.CreateNode<CMapInstance>("b")};
+    for (CMapInstance* instance : instances) instance->SetTarget(group);
+    const auto count = [&](bool isAlone) {
+        m_Map.SetDisplayed(CMapDoc::ISOLATE_SCOPE, isAlone);
+        Update();
+        return std::pair(GetObjects(inside).size(), GetObjects(outside).size());
+    };
+    EXPECT_EQ(count(true), std::pair(size_t(2), size_t(1))) << "nothing is open";
+    m_Map.GetEditScopes().SetScopes({instances[0]});
+    EXPECT_EQ(count(true), std::pair(size_t(1), size_t(0)));
+    EXPECT_EQ(count(false), std::pair(size_t(2), size_t(1)));
 }
 
 TEST_F(MapDocRendererTest, InstancesCanBendWhatTheyShow) {
