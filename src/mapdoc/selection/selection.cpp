@@ -140,6 +140,33 @@ bool CSelection::PickNode(CMapNode* node, SelectionOp_t mode) {
     return Select(std::span(&item, 1), mode);
 }
 
+static bool IsInBox(const MapItem_t& item, const AABB_t& box, const matrix3x4_t& worldToBox) {
+    if (item.kind == MapItemKind::Node)
+        if (const auto* entity = ElementCast<CMapGameDataNode>(item.GetNode()); entity && !entity->IsWorld())
+            if (const CFGDClass* gameClass = entity->GetGameClass(); gameClass && gameClass->m_nType != FGDCLASS_SOLID)
+                return box.ContainsPoint(worldToBox.TransformVector(entity->GetOrigin()));
+    const AABB_t bounds = GetItemBounds(std::span(&item, 1), worldToBox);
+    return bounds.IsValid() && box.IntersectsBox(bounds.m_vMinBounds, bounds.m_vMaxBounds);
+}
+
+bool CSelection::SelectInBox(const AABB_t& box, const matrix3x4_t& worldToBox, SelectionOp_t mode) {
+    CMapNode* content = m_Document.GetEditScopes().GetEditedContent();
+    const MapItemKind kind = GetKind(m_nMode);
+    if (!content || kind == MapItemKind::Tile) return false;
+    MapItems_t found;
+    if (kind != MapItemKind::Node) {
+        found = GetPartsOfNodes(std::span(&content, 1), kind);
+        std::erase_if(found, [&](const MapItem_t& item) { return !IsInBox(item, box, worldToBox); });
+        return Select(found, mode);
+    }
+    for (CMapNode* node : content->GetAllChildren(MAPWALK_SKIP_WORLDS | MAPWALK_SKIP_INSTANCE_TARGETS)) {
+        if (!node->IsVisible() || node->IsGroup() || !IsInBox(*node, box, worldToBox)) continue;
+        const CMapNode* target = node->GetSelectionTarget(IsNodeMode(m_nMode) ? int(m_nMode) : 0);
+        if (target) found.emplace_back(*target);
+    }
+    return Select(found, mode);
+}
+
 // All that could be selected with what is selected: of the same meshes, or of what is open for editing.
 MapItems_t CSelection::GetCandidates() const {
     const bool withNodes = IsNodeMode(m_nMode) || !GetNodes(GetItems()).empty();

@@ -37,6 +37,27 @@ TEST_F(DocumentSelectionTest, AClickSelectsWhatTheModeSays) {
     EXPECT_THAT(Selected(), ElementsAre());
 }
 
+TEST_F(DocumentSelectionTest, ABoxSelectsWhatReachesIntoIt) {
+    m_Alone->SetOrigin({100, 0, 0});
+    auto* lamp = m_Map.CreateNode<CMapGameDataNode>("lamp");
+    lamp->SetGameClassName("light_lamp");
+    lamp->SetOrigin({100, 50, 0});
+    const auto select = [&](const Vector& mins, const Vector& maxs) {
+        matrix3x4_t toBox;
+        toBox.SetColumn(3, {-100, 0, 0});
+        AABB_t box;
+        box.Init(mins, maxs);
+        m_Selection.SelectInBox(box, toBox, SELECT_REPLACE);
+        return Selected();
+    };
+    EXPECT_THAT(select({0.5f, 0.5f, -1}, {9, 60, 1}), ElementsAre(m_Alone));
+    EXPECT_THAT(select({-1, 49, -1}, {1, 51, 1}), ElementsAre(lamp));
+    EXPECT_THAT(select({-99.5f, 0.5f, -1}, {-90, 9, 1}), ElementsAre(m_Group));
+    m_Selection.SetMode(MapSelectionMode::Vertices);
+    select({-0.5f, -0.5f, -1}, {0.5f, 9, 1});
+    EXPECT_EQ(DescribeItems(m_Selection.GetItems()), "2 vertices");
+}
+
 TEST_F(DocumentSelectionTest, MembersGoWithTheirGroup) {
     m_Selection.SetMode(MapSelectionMode::Objects);
     m_Selection.PickNode(m_Inner, SELECT_REPLACE);
