@@ -45,6 +45,7 @@ inline constexpr ToolEventID kMapNodeReparented("EventMapNodeReparented_t");
 inline constexpr ToolEventID kMapNodeDescriptionChanged("EventMapNodeDescriptionChanged_t");
 inline constexpr ToolEventID kMapNodeTransformCapabilitiesChanged("EventMapNodeTransformCapabilitiesChanged_t");
 inline constexpr ToolEventID kMapNodeAttributeListChanged("EventMapNodeAttributeListChanged_t");
+inline constexpr ToolEventID kHelperRemoved("EventHelperRemovedFromDocument_t");     // the CBaseHelper, which ends now
 inline constexpr ToolEventID kInstanceTargetChanged("EventInstanceTargetChanged_t"); // the CMapInstance
 struct EventRelayPlug_t {
     CMapNode* node;

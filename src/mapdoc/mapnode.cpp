@@ -334,8 +334,10 @@ void CMapNode::DestroyHelpers(bool keepPersistent) {
     for (auto& helper : helpers)
         if (keepPersistent && helper->IsPersistent())
             m_Helpers.push_back(std::move(helper));
-        else
+        else {
+            if (document) document->FireEvent(kHelperRemoved, helper.get());
             helper->OnRemovedFromMapDoc(document);
+        }
     if (!helpers.empty()) InvalidateBounds();
 }
 

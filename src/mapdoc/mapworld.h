@@ -33,10 +33,6 @@ public:
     bool HasTileObjects() const { return m_bHasTileObjects; }
     void SetHasTileObjects(bool has) { m_bHasTileObjects = has; }
 
-    // For its build: the map whose place this one takes; "" for none.
-    const char* GetOverriddenMap() const { return m_OverriddenMap.c_str(); }
-    void SetOverriddenMap(const char* path) { m_OverriddenMap = path; }
-
     bool IsWorld() const override { return true; }
     bool IsContainerNode() const override { return true; }
     bool WriteEntityKeyValues(KeyValues& keys) const override;
@@ -93,5 +89,4 @@ private:
     int m_nNextNodeID = 2, m_nNextEntityNodeID = 1;
     std::unique_ptr<CMapWorldRayTracing> m_pRayTracing; // null until somebody asks
     bool m_bHasTileObjects = false;
-    CUtlString m_OverriddenMap;
 };

@@ -43,13 +43,6 @@ void CVisibilityMgr::SetHiddenFlags(CMapNode* node, int flags) {
     m_HiddenFlags.Set(index, flags);
 }
 
-void CVisibilityMgr::ForgetNode(const CMapNode* node) {
-    const int index = FindNodeIndex(node);
-    if (index < 0) return;
-    m_Nodes.FastRemove(index);
-    m_HiddenFlags.FastRemove(index);
-}
-
 template <class Keep> void CVisibilityMgr::Filter(Keep&& keep) {
     std::vector<DmElementHandle_t> nodes;
     std::vector<int> flags;

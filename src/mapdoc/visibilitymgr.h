@@ -18,7 +18,6 @@ public:
     bool IsNodeShown(const CMapNode* node, int reasons = ANY_REASON) const { return !(GetHiddenFlags(node) & reasons); }
     // Nothing happens for nodes of another file.
     void SetHiddenFlags(CMapNode* node, int flags);
-    void ForgetNode(const CMapNode* node);
 
     void OnAttributeChanged(CDmAttribute* attribute) override;
     void OnAttributeArrayElementAdded(CDmAttribute* attribute, int first, int last) override;
