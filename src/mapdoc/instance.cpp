@@ -314,3 +314,14 @@ SeenNode_t FindNodeByFullIDPath(const CMapWorld& world, TextView ids) {
     if (seen.node == &world) return {.isGone = true};
     return seen;
 }
+
+std::string FormatFullIDPath(SeenNode_t seen) {
+    std::string text;
+    for (const CMapNode* node = seen.node; node && (node->GetParent() || !seen.path.empty());) {
+        text = std::to_string(int(node->m_nNodeID)) + (text.empty() ? "" : ".") + text;
+        const bool isShown = !seen.path.empty() && seen.path.back()->GetTarget() == node;
+        node = isShown ? seen.path.back() : node->GetParent();
+        if (isShown) seen.path.pop_back();
+    }
+    return text;
+}

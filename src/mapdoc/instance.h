@@ -94,6 +94,8 @@ protected:
     bool IsPlacingTarget() const { return m_bPlacing; } // which is no edit of what is shown
 
 private:
+    void KeepLooks(const CloneMap& copies);
+    void KeepStoredData(CMapRootElement& root, const CloneMap& copies) const;
     void TellContent();
     void TellScope();
     DmElementHandle_t m_hShown; // before a change of the target
@@ -137,3 +139,4 @@ struct SeenNode_t {
     bool isGone = false; // not only while a prefab shows nothing
 };
 SeenNode_t FindNodeByFullIDPath(const CMapWorld& world, TextView ids);
+std::string FormatFullIDPath(SeenNode_t seen);

@@ -78,13 +78,79 @@ CMapNode* CMapInstance::CollapseToGroup() {
     return group;
 }
 
-void CMapInstance::ReplaceBy(CMapNode& group, const CloneMap& copies) {
-    const std::vector<CMapInstancePath> paths = GetInstancePaths();
-    const std::vector<int> view = GetInstanceIDs(paths.empty() ? CMapInstancePath{this} : paths[0]);
-    for (const auto& [source, copy] : copies) {
-        copy->TakeLookOfView(*source, view);
-        copy->SetNodeIDOverride(source->GetEffectiveNodeID());
+// What the collapsed instance has shown, as the copies show it. Nobody: it wasn't copied.
+static SeenNode_t FindInCopies(const SeenNode_t& shown, const CMapNode::CloneMap& copies) {
+    bool isShared = false; // copied instances show the same nodes, or their copies, or read their map anew
+    const CMapWorld* world = nullptr;
+    const auto find = [&](CMapNode* node) {
+        const auto copy = copies.find(node);
+        if (isShared || copy != copies.end()) return isShared ? node : copy->second;
+        return world ? world->FindNodeByID(node->m_nNodeID) : nullptr;
+    };
+    SeenNode_t seen;
+    for (CMapInstance* instance : shown.path) {
+        auto* copy = ElementCast<CMapInstance>(find(instance));
+        if (!copy || !copy->GetTarget()) return {};
+        seen.path.push_back(copy);
+        isShared = copy->GetTarget() == instance->GetTarget();
+        world = copy->GetTargetWorld();
     }
+    seen.node = find(shown.node);
+    return seen;
+}
+
+static CMapInstancePath JoinPaths(std::span<CMapInstance* const> outer, std::span<CMapInstance* const> inner) {
+    CMapInstancePath path(outer.begin(), outer.end());
+    path.insert(path.end(), inner.begin(), inner.end());
+    return path;
+}
+
+// All that was seen through the instance looks the same, at each place where it was seen.
+void CMapInstance::KeepLooks(const CloneMap& copies) {
+    std::vector<CMapInstancePath> places = GetInstancePaths();
+    if (places.empty()) places.push_back({this});
+    VisitSeenNodes(*GetTarget(), [&](CMapNode& node, const CMapInstancePath& inner, const matrix3x4_t&) {
+        if (node.IsWorld()) return true;
+        const SeenNode_t seen = FindInCopies({&node, inner}, copies);
+        if (!seen.node) return false;
+        for (const CMapInstancePath& place : places)
+            seen.node->TakeLookOfView(node,
+                                      GetInstanceIDs(JoinPaths(place, inner)),
+                                      GetInstanceIDs(JoinPaths(std::span(place).first(place.size() - 1), seen.path)));
+        return true;
+    });
+}
+
+// The same for what the file has for these places. The old data stay until it is saved, since undo may need them.
+void CMapInstance::KeepStoredData(CMapRootElement& root, const CloneMap& copies) const {
+    const int count = root.m_NodeInstanceData.Count();
+    if (count == 0) return;
+    for (const CMapInstancePath& place : GetInstancePaths(MapPaths::All, root.m_World)) {
+        const std::span<CMapInstance* const> outer = std::span(place).first(place.size() - 1);
+        const std::string start = FormatFullIDPath({place.back(), {outer.begin(), outer.end()}}) + ".";
+        for (int i = 0; i < count; ++i) {
+            const CDmElement* data = root.m_NodeInstanceData.GetElement(i);
+            if (!data || !std::string_view(data->GetName()).starts_with(start)) continue;
+            const SeenNode_t shown = FindNodeByFullIDPath(*root.m_World, data->GetName());
+            if (!shown.node || shown.path.size() < place.size()) continue;
+            SeenNode_t seen =
+                FindInCopies({shown.node, {shown.path.begin() + ptrdiff_t(place.size()), shown.path.end()}}, copies);
+            CDmElement* copy = seen.node ? data->Copy(DmTraversalDepth_t::NotNeverFollow) : nullptr;
+            if (!copy) continue;
+            seen.path = JoinPaths(outer, seen.path);
+            copy->SetName(FormatFullIDPath(seen).c_str());
+            root.m_NodeInstanceData.AddToTail(copy->GetHandle());
+        }
+    }
+}
+
+void CMapInstance::ReplaceBy(CMapNode& group, const CloneMap& copies) {
+    KeepLooks(copies);
+    CMapRootElement *own = GetRootElement(), *shown = GetMapDoc()->GetRootElement();
+    if (own) KeepStoredData(*own, copies);
+    if (shown && shown != own) KeepStoredData(*shown, copies);
+    GetMapDoc()->QueueStoredLight();
+    for (const auto& [source, copy] : copies) copy->SetNodeIDOverride(source->GetEffectiveNodeID());
     group.SetSourceInstanceID(GetEffectiveNodeID());
     for (CMapNode* child : GetChildNodes()) group.AddChild(child);
     for (CMapInstance* instance : GetReferencingInstances(MAPINSTANCE_REGULAR)) instance->SetTarget(&group);

@@ -389,8 +389,10 @@ public:
     virtual void OnChildChanged(CMapNode* /*child*/, MapNodeChange_t /*change*/) {}
     virtual void OnInstancePathsChanged(); // instances show it at other places than before
     virtual void OnInstanceCollapsed() {}  // it was copied out of an instance, and may merge with what is there
-    // The source was seen through instances with these numbers: GetInstanceIDs. The copy looks as it did there.
-    virtual void TakeLookOfView(const CMapNode& /*source*/, const std::vector<int>& /*view*/) {}
+    // The source was seen through instances with these numbers: GetInstanceIDs. Where this node is seen now, it looks
+    // as the source did there.
+    virtual void TakeLookOfView(const CMapNode& /*source*/, const std::vector<int>& /*view*/,
+                                const std::vector<int>& /*now*/) {}
     virtual bool AcceptsChild(const CMapNode& /*child*/) const { return true; } // else AddChild refuses it
     virtual void OnFrameUpdate() {} // for those that asked with CMapDoc::AddPerFrameObject
     virtual void CreateProceduralUpdateJobs(std::vector<std::unique_ptr<IMapProceduralJob>>& /*jobs*/) {}

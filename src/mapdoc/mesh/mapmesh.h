@@ -107,7 +107,7 @@ public:
     // The name of what one sees of the face through the instances.
     CUtlString GetMaterialAtFace(FaceHandle_t face, const InstanceIDs& instances = {}) const;
 
-    void TakeLookOfView(const CMapNode& source, const std::vector<int>& view) override;
+    void TakeLookOfView(const CMapNode& source, const InstanceIDs& view, const InstanceIDs& now) override;
     CMapNode* GetMeshNode() override { return this; }
     CUtlString GetLightingOriginName() const override { return m_CubeMapName; }
     CUtlStringToken GetLightGroupToken() const override { return CUtlStringToken(m_LightGroup.Get()); }

@@ -160,9 +160,20 @@ void CMapMeshBase::ApplyInstanceData(const MeshInstanceData_t& data) {
     m_Mesh.UpdateMaterialTable();
 }
 
-void CMapMeshBase::TakeLookOfView(const CMapNode& source, const std::vector<int>& view) {
+void CMapMeshBase::TakeLookOfView(const CMapNode& source, const InstanceIDs& view, const InstanceIDs& now) {
     const auto* mesh = ElementCast<CMapMeshBase>(const_cast<CMapNode*>(&source));
-    if (const MeshInstanceData_t* data = mesh ? mesh->FindInstanceData(view) : nullptr) ApplyInstanceData(*data);
+    const MeshInstanceData_t* data = mesh ? mesh->FindInstanceData(view) : nullptr;
+    if (!data) return;
+    MeshInstanceData_t look = *data;
+    const PolygonMeshStreamId_t light = GetExtraAttributeStreamId(mesh->m_Mesh, ExtraMeshStream::PerVertexLighting);
+    if (const auto* stream = data->cornerStreams.FindStream(light, MESH_INSTANCE_CORNER_DATA)) {
+        look.cornerStreams.RemoveStream(light, MESH_INSTANCE_CORNER_DATA);
+        look.cornerStreams.SetValues(
+            AddExtraAttributeStream(m_Mesh, ExtraMeshStream::PerVertexLighting), // copies lack it
+            MESH_INSTANCE_CORNER_DATA,
+            stream->values);
+    }
+    now.empty() ? ApplyInstanceData(look) : void(m_InstanceData[now] = std::move(look));
 }
 
 CUtlString CMapMeshBase::GetMaterialAtFace(FaceHandle_t face, const InstanceIDs& instances) const {

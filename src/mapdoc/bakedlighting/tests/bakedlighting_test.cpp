@@ -118,6 +118,51 @@ TEST_F(FurtherNodesTest, StoredLightIsShownWhereItBelongs) {
     EXPECT_TRUE(mesh->FindInstanceData({instance->m_nNodeID}));
 }
 
+// Either of two instances, one in what the other shows, becomes a group.
+TEST_F(FurtherNodesTest, CollapsedInstancesKeepTheLightOfAllPlaces) {
+    for (const bool collapsesOuter : {true, false}) {
+        SCOPED_TRACE(collapsesOuter);
+        ASSERT_TRUE(m_Map.NewMap(collapsesOuter ? "maps/outer.kmap" : "maps/inner.kmap"));
+        auto *room = Make<CMapGroup>("room"), *shelf = Make<CMapGroup>("shelf");
+        auto* mesh = Make<CMapMesh>("mesh", shelf);
+        FillMesh(*mesh);
+        auto* inner = Make<CMapInstance>("inner", room);
+        inner->SetTarget(shelf);
+        CMapInstance* outer[2];
+        CMapRootElement* root = m_Map.GetRootElement();
+        for (int i = 0; i < 2; ++i) {
+            outer[i] = Make<CMapInstance>();
+            outer[i]->SetTarget(room);
+            auto* stored = g_pDataModel->CreateElement<CDmeNodeInstanceData>(
+                FormatFullIDPath({mesh, {outer[i], inner}}), root->GetFileId());
+            stored->SetLighting(
+                {std::vector<Vector4D>(4, i == 0 ? Vector4D(1, 0, 0, 1) : Vector4D(0, 1, 0, 1)), {}, {}});
+            root->m_NodeInstanceData.AddToTail(stored->GetHandle());
+        }
+        m_Map.FrameUpdate();
+        const auto describe = [](CMapDoc& map) {
+            std::multiset<std::string> lights;
+            for (const SeenNode_t& seen : map.GetWorld()->GatherDescendantsWithInstancePaths()) {
+                const auto* lit = ElementCast<CMapMesh>(seen.node);
+                const MeshInstanceData_t* data = lit ? lit->FindInstanceData(GetInstanceIDs(seen.path)) : nullptr;
+                if (!lit) continue;
+                const auto id = GetExtraAttributeStreamId(lit->GetPolyMesh(), ExtraMeshStream::PerVertexLighting);
+                const auto* stream = data ? data->cornerStreams.FindStream(id, 0) : nullptr;
+                lights.insert(!stream ? "dark" : stream->values[0] != 0 ? "red" : "green");
+            }
+            return lights;
+        };
+        const std::multiset<std::string> both{"green", "red"};
+        EXPECT_EQ(describe(m_Map), both);
+        ASSERT_TRUE((collapsesOuter ? outer[0] : inner)->CollapseToGroup());
+        EXPECT_EQ(describe(m_Map), both);
+        ASSERT_TRUE(m_Map.SaveMapFile("maps/saved.kmap"));
+        CMapDoc loaded;
+        ASSERT_TRUE(loaded.LoadMapFile("maps/saved.kmap"));
+        EXPECT_EQ(describe(loaded), both);
+    }
+}
+
 // A triangle that reads baked light, and another one that doesn't.
 struct LitModel final : IMapModelInstance {
     explicit LitModel(std::map<std::string, std::vector<Vector4D>>& fields) : fields(fields) {}
