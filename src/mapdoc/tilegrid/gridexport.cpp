@@ -200,10 +200,7 @@ void CMapTrelTileGrid::PrepareForCompile() {
     for (int i = 0; i < GetLayerCount(); ++i)
         if (i != active) ExportLayer(i);
     if (active >= 0) ExportLayer(active);
-    if (m_bCompileAsOverride && !GetBaseMap().IsEmpty()) {
-        GetParentWorld()->SetOverriddenMap(GetBaseMap().c_str());
-        return;
-    }
+    if (m_bCompileAsOverride && !GetBaseMap().IsEmpty()) return; // the base map has it
     auto* markup = document->CreateNode<CMapTrelGridnavMarkup>("");
     if (!markup) return;
     markup->SetOriginAndAngles(GetOrigin(), GetAngles());
