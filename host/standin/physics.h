@@ -1,5 +1,5 @@
 #pragma once
-// What the physics library knows of models. Nothing falls in this host.
+// The physics library: collision shapes, and what it knows of models. Nothing falls in this host.
 
 #include "iface/physics.h"
 

@@ -79,7 +79,8 @@ uint32_t CEditorOptions::GetDisplayState() const {
                          m_View2D.m_bShowMeshTiles,
                          m_View3D.m_bShowMeshTiles,
                          m_bShowVisBlockersOnly,
-                         m_bShowParticles};
+                         m_bShowParticles,
+                         m_bShowCollisionOnly};
     uint32_t state = 0;
     for (const bool option : options) state = state << 1 | uint32_t(option);
     return state;

@@ -289,6 +289,7 @@ public:
     // Chosen anew in each session.
     bool m_bShowVisBlockersOnly = false; // what the map's visibility is computed from
     bool m_bShowParticles = true;
+    bool m_bShowCollisionOnly = false; // of what never moves, instead of meshes and models; not in 2D views
 
     // The options that decide what open maps show. These follow in their next frame, whoever has changed one.
     uint32_t GetDisplayState() const;

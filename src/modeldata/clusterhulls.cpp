@@ -3,8 +3,11 @@
 #include "iface/globals.h"
 #include "iface/physics.h"
 
-void PhysicsHullDeleter::operator()(RnHull_t* hull) const {
+void PhysicsShapeDeleter::operator()(RnHull_t* hull) const {
     if (g_pPhysics) g_pPhysics->DestroyHull(hull);
+}
+void PhysicsShapeDeleter::operator()(RnMesh_t* mesh) const {
+    if (g_pPhysics) g_pPhysics->DestroyMesh(mesh);
 }
 
 CUtlVector<PhysicsHull> BuildClusterHulls(std::span<const Vector> points, std::span<const int> clusterOfPoint,

@@ -134,11 +134,15 @@ void CMapMesh::OnAddedToMapDoc(CMapDoc* document) {
     ApplyMaterialOfEntity();
 }
 
-void CMapMesh::OnParentChanged() { ApplyMaterialOfEntity(); }
+void CMapMesh::OnParentChanged() {
+    ApplyMaterialOfEntity();
+    InvalidateRenderables(); // the entity decides how it collides
+}
 
 void CMapMesh::RefreshAfterLoadOrUndo() {
     CMapMeshBase::RefreshAfterLoadOrUndo();
     ApplyMaterialOfEntity();
+    InvalidateRenderables();
 }
 
 // --- Physics --------------------------------------------------------------------------------------------

@@ -137,6 +137,8 @@ protected:
 
 private:
     void DrawSurface(CToolRenderContext& context);
+    void DrawWires(CToolRenderContext& context, const Color& color);
+    void DrawCollision(CToolRenderContext& context, bool isAlone);
     void Bend(class CMeshSceneObjectContainer& mesh, const struct TileDeformation_t& bend) const;
 
     std::map<InstanceIDs, MeshInstanceData_t> m_InstanceData;

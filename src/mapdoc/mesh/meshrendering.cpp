@@ -1,9 +1,12 @@
 #include "mapdoc/mesh/meshrendering.h"
 
+#include "mapdoc/editoroptions.h"
 #include "mapdoc/maptriangles.h"
+#include "mapdoc/mesh/collisionshapes.h"
 #include "mapdoc/mesh/meshoverlays.h"
 #include "mapdoc/nodedrawing.h"
 #include "mathlib/tiledeform.h"
+#include "modeldata/shapetriangles.h"
 #include "toolrender/meshes/drawmesh.h"
 
 bool CMapMeshRenderData::Update(const CMapMeshBase& node, bool showsSubdivision) {
@@ -92,23 +95,69 @@ static std::optional<TileDeformation_t> GetDeformation(const CMapMeshBase& node,
 
 void CMapMeshBase::Render(CToolRenderContext& context) {
     if (IsPartOfIsosurface(*this)) return;
-    const CPolygonMeshRenderData& data = m_pRenderData->GetRenderData();
-    if (!context.IsSelectionPass()) DrawSurface(context);
-    {
-        const ToolTransformScope place(context, GetTransformMatrix());
-        const ToolModeScope wires(context, TOOLMODE_WIRE);
-        context.SetColor(GetLineColor(*this, context));
-        if (context.IsSelectionPass() || m_nDisplayFlags & MESHDISPLAY_WIREFRAME) {
-            CMeshSceneObjectContainer* drawn = DrawMeshOverlay(context, data, MeshOverlayKind::Wires);
-            if (const auto bend = GetDeformation(*this, context); drawn && bend) drawn->SetControlFrames(*bend);
-        }
+    const CEditorOptions& options = GetEditorOptions();
+    if (options.m_bShowCollisionOnly && !context.Is2DView()) return DrawCollision(context, true);
+    if (options.m_General.m_bShowCollisionModels) {
+        DrawCollision(context, false);
+        if (context.IsSelectionPass()) return; // it is clicked by what one sees
     }
+    if (!context.IsSelectionPass()) DrawSurface(context);
+    if (context.IsSelectionPass() || m_nDisplayFlags & MESHDISPLAY_WIREFRAME)
+        DrawWires(context, GetLineColor(*this, context));
     const MeshOverlays_t overlays = BuildMeshOverlays(*this);
     const ToolModeScope lines(context, TOOLMODE_WIRE);
     for (const MeshOverlays_t::Line& line : overlays.lines)
         context.DrawLine(line.from, line.to, line.fromColor, line.toColor);
     for (const MeshOverlays_t::Point& point : overlays.points)
         context.DrawHandle({.size = 3, .color = point.color, .position = point.position});
+}
+
+void CMapMeshBase::DrawWires(CToolRenderContext& context, const Color& color) {
+    const ToolTransformScope place(context, GetTransformMatrix());
+    const ToolModeScope wires(context, TOOLMODE_WIRE);
+    context.SetColor(color);
+    CMeshSceneObjectContainer* drawn = DrawMeshOverlay(context, m_pRenderData->GetRenderData(), MeshOverlayKind::Wires);
+    if (const auto bend = GetDeformation(*this, context); drawn && bend) drawn->SetControlFrames(*bend);
+}
+
+void CMapMeshBase::DrawCollision(CToolRenderContext& context, bool isAlone) {
+    constexpr int kAlone = 18, kTranslucent = 26; // modes with values that only the game's shaders know
+    constexpr Color kSurface{128, 192, 255, 128}, kEdges{64, 255, 255, 255};
+    const auto* node = ElementCast<CMapMesh>(this);
+    if (!node) return;
+    const CollisionShapes_t collision = BuildCollisionShapes(*node);
+    if (context.IsSelectionPass() && !isAlone && !collision.areSimplified &&
+        node->GetEffectivePhysicsType() == MapPhysicsType_t::Mesh)
+        return DrawWires(context, kSurface);
+
+    ShapeTriangles_t triangles;
+    std::vector<Vector> edges; // of hulls, one sees them without lines
+    for (const CollisionShape_t& shape : collision.shapes) {
+        if (isAlone && !IsStaticCollision(*node, shape)) continue;
+        if (shape.hull) AppendTriangles(triangles, *shape.hull);
+        if (shape.mesh) AppendTriangles(triangles, *shape.mesh), AppendEdges(edges, *shape.mesh);
+    }
+    const auto bend = GetDeformation(*this, context);
+    if (bend)
+        for (std::vector<Vector>* points : {&triangles.positions, &edges})
+            DeformPoints(bend->frame, bend->intoTile, bend->back, *points);
+
+    std::vector<ToolVertex_t> vertices;
+    for (size_t i = 0; i < triangles.positions.size(); ++i)
+        vertices.push_back({.position = triangles.positions[i], .normal = triangles.normals[i], .color = kSurface});
+    const ToolTransformScope place(context, bend ? g_MatrixIdentity : GetTransformMatrix());
+    const auto draw = [&](int mode) {
+        const ToolModeScope scope(context, mode);
+        context.DrawVertexBatch(vertices);
+    };
+    if (isAlone) return draw(kAlone);
+    if (context.IsSelectionPass()) return draw(TOOLMODE_WIRE);
+    draw(TOOLMODE_WIRE_THICK);
+    draw(kTranslucent);
+    const ToolModeScope lines(context, TOOLMODE_WIRE_THICK);
+    context.SetDepthBias(2);
+    for (size_t i = 0; i + 1 < edges.size(); i += 2) context.DrawLine(edges[i], edges[i + 1], kEdges);
+    context.SetDepthBias(0);
 }
 
 // On a tile whose face isn't flat or rectangular. There, rays hit its triangles as they are bent.

@@ -217,6 +217,7 @@ bool CTolmerModelInstance::IsStaticProp() const {
     return !entity || K_stricmp_fast(entity->GetGameClassName(), "prop_static") == 0;
 }
 bool CTolmerModelInstance::ShowsCollision() const { return GetEditorOptions().m_General.m_bShowCollisionModels; }
+bool CTolmerModelInstance::ShowsCollisionOnly() const { return GetEditorOptions().m_bShowCollisionOnly; }
 bool CTolmerModelInstance::PreviewMotionExtraction() const {
     return GetEditorOptions().m_General.m_bPreviewMotionExtraction;
 }

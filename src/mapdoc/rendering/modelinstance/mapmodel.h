@@ -65,6 +65,7 @@ public:
     bool IsNonSolid() const override;
     bool IsStaticProp() const override;
     bool ShowsCollision() const override;
+    bool ShowsCollisionOnly() const override;
     bool ShouldDrawSkeleton() const override;
     bool ShouldDrawRaytraceData() const override;
     bool PreviewMotionExtraction() const override;

@@ -1,4 +1,5 @@
 #include "iface/globals.h"
+#include "mapdoc/editoroptions.h"
 #include "mapdoc/editscopes.h"
 #include "mapdoc/entities/entity.h"
 #include "mapdoc/mapconvars.h"
@@ -137,21 +138,49 @@ TEST_F(MapDocRendererTest, WhatIsOpenCanBeDrawnAlone) {
 
 TEST_F(MapDocRendererTest, InstancesCanBendWhatTheyShow) {
     auto* instance = m_Map.CreateNode<CMapPrefabSubInstance>("bent");
-    instance->SetTarget(MakeSquare({0, 0, 0}));
+    instance->SetTarget(MakeSquare({3, 0, 0}));
     instance->SetOrigin({100, 0, 0});
     auto bend = std::make_shared<TileDeformation_t>();
-    bend->intoTile.SetColumn(3, {-0.5f, -0.5f, 0});
+    bend->intoTile.SetColumn(3, {-3.5f, -0.5f, 0});
     const Vector corners[] = {{0, 0, 0}, {10, 0, 0}, {10, 1, 0}, {0, 1, 0}};
     for (int i = 0; i < 4; ++i) bend->frame.corners[i].origin = corners[i];
     instance->SetDeformation(bend);
-    Update();
-    EXPECT_EQ(Pick(100.5f, 0.5f), Hit{instance});
-    EXPECT_EQ(Pick(109.5f, 0.5f), Hit{instance});
-    EXPECT_EQ(Pick(110.5f, 0.5f), Hit{});
+    for (const bool showsCollision : {true, false}) {
+        GetEditorOptions().m_bShowCollisionOnly = showsCollision;
+        Update();
+        EXPECT_EQ(Pick(97.5f, 0.5f), Hit{instance}) << "its origin is that of the square";
+        EXPECT_EQ(Pick(106.5f, 0.5f), Hit{instance});
+        EXPECT_EQ(Pick(107.5f, 0.5f), Hit{});
+    }
     instance->SetDeformation(nullptr);
     Update();
     EXPECT_EQ(Pick(100.5f, 0.5f), Hit{instance});
-    EXPECT_EQ(Pick(109.5f, 0.5f), Hit{});
+    EXPECT_EQ(Pick(106.5f, 0.5f), Hit{});
+}
+
+TEST_F(MapDocRendererTest, ShowsWhatMeshesCollideWith) {
+    CMapMesh* square = MakeSquare({0, 0, 0});
+    CEditorOptions& options = GetEditorOptions();
+    const auto countObjects = [&](bool withCollision, bool isAlone) {
+        options.m_General.m_bShowCollisionModels = withCollision;
+        options.m_bShowCollisionOnly = isAlone;
+        Update();
+        EXPECT_EQ(Pick(0.5f, 0.5f), Hit{square});
+        return GetObjects(square).size();
+    };
+    EXPECT_EQ(countObjects(false, false), 1u);
+    EXPECT_EQ(countObjects(true, false), 4u) << "the surface, and of its shape the surface, triangles and edges";
+    EXPECT_EQ(countObjects(true, true), 1u);
+    m_Map.CreateNode<CMapEntity>("")->AddChild(square);
+    Update();
+    EXPECT_TRUE(GetObjects(square).empty()) << "entities may move";
+    m_Map.GetWorld()->AddChild(square);
+    Update();
+    EXPECT_EQ(GetObjects(square).size(), 1u);
+    square->SetPhysicsType("none");
+    Update();
+    EXPECT_TRUE(GetObjects(square).empty());
+    options.m_General.m_bShowCollisionModels = options.m_bShowCollisionOnly = false;
 }
 
 TEST_F(MapDocRendererTest, ShowsWhatRaysCanHit) {
