@@ -2,6 +2,7 @@
 
 #include "animgraph/nodes/root.h"
 #include "animgraphdoclib/compilecontext.h"
+#include "animgraphdoclib/graphwalk.h"
 #include "animgraphdoclib/subgraphnode.h"
 #include "animgraphdoclib/unknownclasses.h"
 #include "modeldata/animskeleton.h"
@@ -62,8 +63,7 @@ static void CompileComponents(CAnimGraphDoc_CompileContext& context) {
         }
     };
     compile(context.GetGraph());
-    for (const CAnimGraphDoc_SubGraph* subGraph : context.GetGraph().GetSubGraphManager().GetLoadedSubGraphs())
-        compile(*subGraph);
+    for (const CAnimGraphDoc_SubGraph* subGraph : GetUsedSubGraphs(context.GetGraph())) compile(*subGraph);
 }
 
 // The animation names of the innermost sub-graph around a node.

@@ -1,5 +1,6 @@
 #include "animgraphdoclib/compilecontext.h"
 
+#include "animgraphdoclib/graphwalk.h"
 #include "modeldata/model.h"
 #include "modeldata/sequence.h"
 
@@ -98,7 +99,7 @@ bool CAnimGraphDoc_CompileContext::HasComponent(AnimComponentID id) const {
         return std::ranges::any_of(subGraph.m_componentManager.m_components,
                                    [id](const auto& component) { return component && component->m_id == id; });
     };
-    return id.IsValid() && (has(m_Graph) || std::ranges::any_of(m_Graph.GetSubGraphManager().GetLoadedSubGraphs(),
+    return id.IsValid() && (has(m_Graph) || std::ranges::any_of(GetUsedSubGraphs(m_Graph),
                                                                 [&](const auto* subGraph) { return has(*subGraph); }));
 }
 

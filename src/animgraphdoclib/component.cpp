@@ -3,6 +3,7 @@
 #include "animgraphdoclib/attributes.h"
 #include "animgraphdoclib/factories.h"
 #include "animgraphdoclib/graph.h"
+#include "animgraphdoclib/graphwalk.h"
 
 static void Reflect(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::Icon({"game:tools/images/animgraph_editor/animgraph_icon_component.png"}));
@@ -50,7 +51,7 @@ void CAnimGraphDoc_Component::RemoveOutputParameter(AnimParamID id) {
         });
     };
     if (hasOtherWriter(*GetGraph())) return;
-    for (const CAnimGraphDoc_SubGraph* subGraph : GetGraph()->GetSubGraphManager().GetLoadedSubGraphs())
+    for (const CAnimGraphDoc_SubGraph* subGraph : GetUsedSubGraphs(*GetGraph()))
         if (hasOtherWriter(*subGraph)) return;
     CAnimGraphDoc_ParameterManager& parameters = GetGraph()->GetParameterManager();
     parameters.RemoveParameter(parameters.GetParameterByID(id));

@@ -23,6 +23,13 @@ void CAnimGraphDoc_SubGraph::ResolveSubGraphs(CUtlVector<CUtlString>& errors) {
     if (GetOwner()) GetOwner()->m_pSubGraphManager->LoadNodeSubGraphs(m_nodeManager, errors);
 }
 
+bool CAnimGraphDoc_SubGraph::UpgradeData(const CModel* model) {
+    bool isChanged = UpgradeParts(*this, model);
+    if (model) // without one, each has been upgraded when it was loaded
+        for (CAnimGraphDoc_SubGraph* inside : GetUsedSubGraphs(*this)) isChanged |= UpgradeParts(*inside, model);
+    return isChanged;
+}
+
 void CAnimGraphDoc_SubGraph::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
     m_nodeManager.CollectUsedIDs(used);
     m_componentManager.CollectUsedIDs(used);

@@ -38,7 +38,7 @@ public:
 
     // Brings all that old files say into its present form; true when something changed. Loading does so as far as that
     // is possible without the model. Whoever has it calls this again before compiling.
-    bool UpgradeData(const CModel* model) { return UpgradeParts(*this, model); }
+    bool UpgradeData(const CModel* model);
 
     // Loads the files of all sub-graphs inside. Each error is a text of its own.
     virtual void ResolveSubGraphs(CUtlVector<CUtlString>& errors);

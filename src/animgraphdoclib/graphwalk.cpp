@@ -87,6 +87,16 @@ void ForEachSubGraph(CAnimGraphDoc_SubGraph& subGraph, const std::function<void(
     VisitSubGraphs(subGraph.m_nodeManager, visit);
 }
 
+CUtlVector<CAnimGraphDoc_SubGraph*> GetUsedSubGraphs(const CAnimGraphDoc_SubGraph& root) {
+    CUtlVector<CAnimGraphDoc_SubGraph*> used;
+    ForEachNode(root, [&](const CAnimGraphDoc_Node& node, const CAnimNodePath&) {
+        auto* subGraphNode = dynamic_cast<const CAnimGraphDoc_SubGraphNode*>(&node);
+        CAnimGraphDoc_SubGraph* subGraph = subGraphNode ? subGraphNode->GetSubGraph() : nullptr;
+        if (subGraph && !used.HasElement(subGraph)) used.push_back(subGraph);
+    });
+    return used;
+}
+
 void CollectIDsNamedInText(std::string_view text, const CAnimGraphDoc_Graph* graph, AnimGraphDocUsedIDs& used) {
     if (!graph || text.empty()) return;
     const auto& parameters = graph->GetParameterManager().m_Parameters;
@@ -124,7 +134,7 @@ CUtlVector<Attribute::UI::Choice_t> GetComponentChoices(const CAnimGraphDoc_Grap
     };
     if (!graph) return choices;
     add(*graph);
-    for (const CAnimGraphDoc_SubGraph* subGraph : graph->GetSubGraphManager().GetLoadedSubGraphs()) add(*subGraph);
+    for (const CAnimGraphDoc_SubGraph* subGraph : GetUsedSubGraphs(*graph)) add(*subGraph);
     return choices;
 }
 

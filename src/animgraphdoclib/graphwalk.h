@@ -23,6 +23,8 @@ void ForEachNode(const CAnimGraphDoc_SubGraph& root, const AnimGraphDocNodeVisit
 void ForEachNode(const CAnimGraphDoc_NodeManager& nodes, const AnimGraphDocNodeVisitor& visit);
 // The sub-graph itself, then all loaded ones inside, as often as they are used.
 void ForEachSubGraph(CAnimGraphDoc_SubGraph& subGraph, const std::function<void(CAnimGraphDoc_SubGraph&)>& visit);
+// The loaded ones inside, each once. What only undo still holds isn't among them.
+CUtlVector<CAnimGraphDoc_SubGraph*> GetUsedSubGraphs(const CAnimGraphDoc_SubGraph& root);
 
 // Adds what an expression or a script mentions: by the names that expressions have for it, and as people typed them.
 // Without a graph that is nothing.

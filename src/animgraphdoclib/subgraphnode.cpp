@@ -22,8 +22,11 @@ void CAnimGraphDoc_SubGraphNode::CollectUsedIDs(AnimGraphDocUsedIDs& used) const
 }
 
 void CAnimGraphDoc_SubGraphNode::SetOwner(CAnimGraphDoc_DocumentContext* owner) {
-    if (owner) m_subGraph = owner->m_pSubGraphManager->TakeSubGraph(m_subGraph);
+    if (!owner) return CAnimGraphDoc_ContainerNodeBase::SetOwner(owner);
+    const CAnimGraphDoc_SubGraphHandle subGraph = owner->m_pSubGraphManager->TakeSubGraph(m_subGraph);
+    m_subGraph = {}; // a copy may have come into the very sub-graph that it shows
     CAnimGraphDoc_ContainerNodeBase::SetOwner(owner);
+    if (!SetSubGraph(subGraph)) LogErrors({MakeCircleError(m_subGraphFilename)});
 }
 
 bool CAnimGraphDoc_SubGraphNode::SetSubGraph(const CAnimGraphDoc_SubGraphHandle& subGraph) {
@@ -42,6 +45,12 @@ void CAnimGraphDoc_SubGraphNode::ReloadSubGraph() {
     CUtlVector<CUtlString> errors;
     if (!SetSubGraph(graph->GetSubGraphManager().LoadAnimGraphFile(m_subGraphFilename, errors)))
         errors.push_back(MakeCircleError(m_subGraphFilename));
+    LogErrors(errors);
+}
+
+void CAnimGraphDoc_SubGraphNode::LogErrors(const CUtlVector<CUtlString>& errors) const {
+    const CAnimGraphDoc_Graph* graph = GetGraph();
+    if (!graph || errors.empty()) return;
     const CAnimNodePath path = GetNodePath(*graph, *this);
     for (const CUtlString& error : errors)
         graph->GetLogManager().SendLogMessage(AnimGraphLogSeverity::Error, path, GetName() + ": " + error + "\n");

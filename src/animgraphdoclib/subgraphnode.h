@@ -29,5 +29,7 @@ public:
     CAnimGraphDoc_SubGraph* GetSubGraph() const { return m_subGraph.m_pSubGraph; }
 
 private:
+    void LogErrors(const CUtlVector<CUtlString>& errors) const;
+
     CAnimGraphDoc_SubGraphHandle m_subGraph;
 };

@@ -136,6 +136,7 @@ bool AnimationHelper::SetAnimGraph(const CResourceHandle& graph) {
         Warning("Animgraph Model base mismatch %s, %s\n", m_hModel.GetName(), document->m_modelName.c_str());
         return false;
     }
+    document->UpgradeData(GetModel());
     CAnimGraphModelBinding binding;
     binding.m_pSharedData = CompileAnimGraph(*document, GetModel());
     const CSmartPtr<CAnimationGraphInstance> instance =

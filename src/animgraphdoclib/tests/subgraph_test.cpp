@@ -105,6 +105,29 @@ TEST_F(AnimGraphDocSubGraphs, NeverContainThemselves) {
     EXPECT_TRUE(used.m_Parameters.HasElement(AnimParamID(3)));
 }
 
+TEST_F(AnimGraphDocSubGraphs, RefuseCopiesOfTheirOwnNode) {
+    CAnimGraphDoc_SubGraphNode* node = AddNode("outer.ksubgrph");
+    node->ReloadSubGraph();
+    CAnimGraphDoc_SubGraph& outer = *node->GetSubGraph();
+    outer.m_nodeManager.RemoveNode(node->m_nNodeID); // the ids of both graphs are their own
+    auto* copy = static_cast<CAnimGraphDoc_SubGraphNode*>(outer.m_nodeManager.AddNodeCopy(*node));
+    ASSERT_TRUE(copy);
+    EXPECT_FALSE(copy->GetSubGraph());
+    outer.RefreshLocalParametersAndTags();
+    EXPECT_EQ(node->GetSubGraph(), &outer);
+}
+
+TEST_F(AnimGraphDocSubGraphs, OnlyCountWhileANodeShowsThem) {
+    CAnimGraphDoc_SubGraphNode* node = AddNode("outer.ksubgrph");
+    AddNode("outer.ksubgrph")->ReloadSubGraph();
+    node->ReloadSubGraph();
+    EXPECT_EQ(GetUsedSubGraphs(*graph).Count(), 2); // with the inner one
+    const CAnimGraphDoc_SubGraphHandle heldByUndo = manager.LoadAnimGraphFile("outer.ksubgrph", errors);
+    for (CAnimGraphDoc_Node* any : graph->m_nodeManager.GetNodes()) graph->m_nodeManager.RemoveNode(any->m_nNodeID);
+    EXPECT_TRUE(GetUsedSubGraphs(*graph).empty());
+    EXPECT_EQ(manager.GetLoadedSubGraphs().Count(), 2);
+}
+
 TEST_F(AnimGraphDocSubGraphs, SayWhatIsWrong) {
     EXPECT_FALSE(manager.LoadAnimGraphFile("", errors));
     EXPECT_TRUE(errors.empty());
