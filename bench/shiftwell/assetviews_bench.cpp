@@ -6,9 +6,9 @@
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "morv0/logging.h"
-#include "shiftwell/deletedialog.h"
-#include "shiftwell/moveunuseddialog.h"
-#include "shiftwell/referencewindow.h"
+#include "shiftwell/deletereplace/deletedialog.h"
+#include "shiftwell/referencegraph/referencewindow.h"
+#include "shiftwell/usage/moveunuseddialog.h"
 #include "standin/testworkspace.h"
 
 #include <benchmark/benchmark.h>

@@ -7,7 +7,7 @@
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "morv0/logging.h"
-#include "shiftwell/renamedialog.h"
+#include "shiftwell/rename/renamedialog.h"
 #include "standin/testworkspace.h"
 
 #include <benchmark/benchmark.h>

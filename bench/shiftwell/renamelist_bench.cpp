@@ -4,7 +4,7 @@
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "morv0/logging.h"
-#include "shiftwell/renamecheck.h"
+#include "shiftwell/rename/renamecheck.h"
 #include "standin/testworkspace.h"
 
 #include <benchmark/benchmark.h>

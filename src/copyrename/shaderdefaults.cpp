@@ -1,6 +1,6 @@
 #include "copyrename/shaderdefaults.h"
 
-#include "common/materialinput.h"
+#include "copyrename/materialinput.h"
 #include "kfx/kfx.h"
 
 #include <algorithm>

@@ -288,7 +288,7 @@ void WeldBindState(CDmElement& mesh) {
     CDmArrayRef<int32_t> corners(*bind, "position$0Indices");
     if (!positions.IsValid() || !corners.IsValid()) return;
 
-    const WeldedPositions welded = WeldPositions(positions);
+    const MergedPositions welded = WeldPositions(positions);
     CUtlVector<int32_t> newCorners = corners.Get();
     for (int32_t& corner : newCorners) // one that belongs to no position stays so
         if (corner >= 0 && corner < positions.Count()) corner = welded.newIndices[corner];

@@ -28,8 +28,8 @@ Cell CellOf(const Vector& position) {
 
 } // namespace
 
-WeldedPositions WeldPositions(std::span<const Vector> positions) {
-    WeldedPositions welded;
+MergedPositions WeldPositions(std::span<const Vector> positions) {
+    MergedPositions welded;
     std::unordered_map<Cell, std::vector<int32_t>, CellHash> cells;
     for (const Vector& position : positions) {
         const Cell cell = CellOf(position);

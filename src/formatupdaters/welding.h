@@ -6,10 +6,10 @@
 #include <span>
 #include <vector>
 
-struct WeldedPositions {
+struct MergedPositions {
     std::vector<Vector> positions;
     std::vector<int32_t> newIndices; // where each of the old positions is now
 };
 
 // Positions closer than about 0.03 to an earlier one become that one. The others keep their order.
-WeldedPositions WeldPositions(std::span<const Vector> positions);
+MergedPositions WeldPositions(std::span<const Vector> positions);

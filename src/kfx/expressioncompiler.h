@@ -11,7 +11,7 @@
 // Operands come before their operators. The expression is good when ReportError wasn't called and the recognizer
 // counted no errors.
 
-#include "common/expressionprogram.h"
+#include "kfx/expressionprogram.h"
 
 class CExpressionCompiler {
 public:

@@ -1,6 +1,6 @@
 #include "mapdoc/rootelement.h"
 
-#include "common/buildnumber.h"
+#include "mapdoc/buildnumber.h"
 #include "mapdoc/instance.h"
 #include "mapdoc/resources.h"
 

@@ -11,7 +11,7 @@
 // Textures, materials and cookies come from the host. What it can't give is logged, and left out.
 
 #include "bitmap/floatbitmap.h"
-#include "mathlib/barnlight.h"
+#include "maplights/barnlight.h"
 #include "morv0/text.h"
 #include "pathtrace/materiallookup.h"
 

@@ -291,7 +291,7 @@ TEST(MapUpdates, WeldingFindsTheEarliestPositionThatIsCloseEnough) {
         positions.push_back({coordinate(), coordinate(), coordinate()});
     }
     positions[7].x = NAN;
-    const WeldedPositions welded = WeldPositions(positions);
+    const MergedPositions welded = WeldPositions(positions);
     std::vector<Vector> kept;
     for (size_t i = 0; i < positions.size(); ++i) {
         const auto isClose = [&](const Vector& other) { return (positions[i] - other).LengthSqr() < 0.001f; };

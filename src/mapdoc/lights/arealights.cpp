@@ -2,8 +2,8 @@
 
 #include "mapdoc/lights/lightkeys.h"
 #include "mapdoc/lights/lights.h"
-#include "mathlib/barnlight_evaluation.h"
-#include "mathlib/barnlight_setup.h"
+#include "maplights/barnlight_evaluation.h"
+#include "maplights/barnlight_setup.h"
 
 #include <numbers>
 

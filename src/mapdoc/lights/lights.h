@@ -5,9 +5,9 @@
 //         for (const BarnLightDesc_t& desc : BuildBarnLights(*light.entity, light.path)) scene.AddLight(desc, …);
 
 #include "mapdoc/instance.h"
-#include "mathlib/barnlight.h"
+#include "maplights/barnlight.h"
+#include "maplights/entitylight.h"
 #include "mathlib/boxes.h"
-#include "mathlib/entitylight.h"
 
 #include <cfloat>
 

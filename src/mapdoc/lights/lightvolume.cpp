@@ -1,7 +1,7 @@
 // What a light can reach, found by sending rays from it into the scene.
 
 #include "mapdoc/lights/lights.h"
-#include "mathlib/barnlight_evaluation.h"
+#include "maplights/barnlight_evaluation.h"
 #include "mathlib/halton.h"
 #include "morv0/logging.h"
 #include "raytrace/raytrace.h"

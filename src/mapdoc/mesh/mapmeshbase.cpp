@@ -239,7 +239,7 @@ void CMapMeshBase::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
         box.AddBox(mesh);
         box.AddBox(center - thin, center + thin);
     };
-    const MeshBounds_t bounds = GetMeshBounds(m_Mesh, GetTransformMatrix());
+    const PlacedMeshBounds_t bounds = GetMeshBounds(m_Mesh, GetTransformMatrix());
     add(world, bounds.transformed);
     add(local, bounds.local);
 }

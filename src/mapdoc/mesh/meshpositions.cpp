@@ -99,9 +99,9 @@ void TransformGeometry(CPolygonMesh& mesh, const matrix3x4_t& transform) {
 
 // --- Measuring ------------------------------------------------------------------------------------------
 
-MeshBounds_t GetMeshBounds(const CTolmerPolyMesh& mesh, const matrix3x4_t& transform) {
+PlacedMeshBounds_t GetMeshBounds(const CTolmerPolyMesh& mesh, const matrix3x4_t& transform) {
     const std::span<const Vector> positions = mesh.GetPositions();
-    MeshBounds_t bounds;
+    PlacedMeshBounds_t bounds;
     if (positions.empty()) {
         bounds.local.Init({}, {});
         return {bounds.local, bounds.local};

@@ -24,10 +24,10 @@ void TransformGeometry(CPolygonMesh& mesh, const matrix3x4_t& transform);
 
 // --- Measuring ------------------------------------------------------------------------------------------
 
-struct MeshBounds_t {
+struct PlacedMeshBounds_t {
     AABB_t local, transformed; // both are points at 0 for a mesh without vertices
 };
-MeshBounds_t GetMeshBounds(const CTolmerPolyMesh& mesh, const matrix3x4_t& transform = g_MatrixIdentity);
+PlacedMeshBounds_t GetMeshBounds(const CTolmerPolyMesh& mesh, const matrix3x4_t& transform = g_MatrixIdentity);
 
 std::optional<Vector> ComputeFaceCenter(const CPolygonMesh& mesh, FaceHandle_t face,
                                         const matrix3x4_t& transform = g_MatrixIdentity); // the corners' mean

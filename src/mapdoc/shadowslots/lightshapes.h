@@ -1,7 +1,7 @@
 #pragma once
 // The volumes of lights as convex shapes, to see which of them touch.
 
-#include "mathlib/barnlight.h"
+#include "maplights/barnlight.h"
 #include "mathlib/boxes.h"
 
 #include <memory>

@@ -2,7 +2,7 @@
 
 #include "mapdoc/mapworld.h"
 #include "mapdoc/worldraytrace.h"
-#include "mathlib/barnlight_evaluation.h"
+#include "maplights/barnlight_evaluation.h"
 #include "mathlib/gjk.h"
 #include "morv0/logging.h"
 #include "morv0/threads.h"

@@ -1,12 +1,12 @@
 #include "modeldoc/meshnodes/texturegenerators.h"
 
 #include "bitmap/floatbitmap.h"
-#include "common/p4file.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "iface/p4.h"
 #include "modeldoc/errorlist.h"
 #include "modeldoc/meshnodes/meshfiles.h"
+#include "modeldoc/p4file.h"
 #include "modeldoc/utilities.h"
 #include "polygonmesh/polygonmeshdata.h"
 #include "texturespace.h"

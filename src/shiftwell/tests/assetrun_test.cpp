@@ -1,4 +1,4 @@
-#include "shiftwell/assetrun.h"
+#include "shiftwell/runs/assetrun.h"
 
 #include "copyrename/messagebox.h"
 #include "standin/testworkspace.h"

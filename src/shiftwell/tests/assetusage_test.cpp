@@ -1,13 +1,13 @@
 // Which assets maps need. Data definitions are lists of references here, and stand for maps and all else.
 
-#include "shiftwell/assetusage.h"
+#include "shiftwell/usage/assetusage.h"
 
 #include "copyrename/messagebox.h"
 #include "fresh_cache.h"
 #include "iface/globals.h"
-#include "shiftwell/assettreeview.h"
-#include "shiftwell/moveunuseddialog.h"
-#include "shiftwell/openedfiles.h"
+#include "shiftwell/usage/moveunuseddialog.h"
+#include "shiftwell/usage/openedfiles.h"
+#include "shiftwell/widgets/assettreeview.h"
 #include "standin/testworkspace.h"
 
 #include <filesystem>

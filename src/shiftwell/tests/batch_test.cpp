@@ -1,10 +1,10 @@
-#include "shiftwell/batch.h"
+#include "shiftwell/runs/batch.h"
 
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "iface/resourcecompiler.h"
 #include "morv0/logging.h"
-#include "shiftwell/compile.h"
+#include "shiftwell/runs/compile.h"
 #include "standin/testworkspace.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "shiftwell/codereferences.h"
+#include "shiftwell/runs/codereferences.h"
 
 #include "iface/globals.h"
 #include "iface/processutils.h"

@@ -1,14 +1,14 @@
 // What is deleted together with an asset. Data definitions are lists of references here.
 
-#include "shiftwell/deletemarks.h"
+#include "shiftwell/deletereplace/deletemarks.h"
 
 #include "copyrename/loadcontext.h"
 #include "fresh_cache.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
-#include "shiftwell/deleterun.h"
-#include "shiftwell/handlergraph.h"
-#include "shiftwell/replacerun.h"
+#include "shiftwell/deletereplace/deleterun.h"
+#include "shiftwell/deletereplace/handlergraph.h"
+#include "shiftwell/deletereplace/replacerun.h"
 #include "standin/p4.h"
 #include "standin/testworkspace.h"
 

@@ -1,11 +1,11 @@
-#include "shiftwell/fileoperations.h"
+#include "shiftwell/runs/fileoperations.h"
 
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "iface/p4.h"
 #include "morv0/text.h"
 #include "report_text.h"
-#include "shiftwell/report.h"
+#include "shiftwell/runs/report.h"
 #include "standin/testworkspace.h"
 
 #include <filesystem>

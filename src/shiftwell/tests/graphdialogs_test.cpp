@@ -6,8 +6,8 @@
 #include "iface/assetsystem.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
-#include "shiftwell/deletedialog.h"
-#include "shiftwell/replacedialog.h"
+#include "shiftwell/deletereplace/deletedialog.h"
+#include "shiftwell/deletereplace/replacedialog.h"
 #include "standin/testworkspace.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "shiftwell/graphlayout.h"
+#include "shiftwell/referencegraph/graphlayout.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "shiftwell/gridview.h"
+#include "shiftwell/widgets/gridview.h"
 
 #include <gtest/gtest.h>
 #include <map>

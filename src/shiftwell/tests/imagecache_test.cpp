@@ -1,7 +1,7 @@
-#include "shiftwell/imagecache.h"
+#include "shiftwell/widgets/imagecache.h"
 
 #include "morv0/files.h"
-#include "shiftwell/stylecolors.h"
+#include "shiftwell/widgets/stylecolors.h"
 #include "standin/testworkspace.h"
 
 #include <gtest/gtest.h>

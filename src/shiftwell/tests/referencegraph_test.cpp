@@ -1,12 +1,12 @@
 // What the reference graph shows. Data definitions are lists of references here; the asset system also looks into
 // notes.
 
-#include "shiftwell/referencegraph.h"
+#include "shiftwell/referencegraph/referencegraph.h"
 
 #include "fresh_cache.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
-#include "shiftwell/referencewindow.h"
+#include "shiftwell/referencegraph/referencewindow.h"
 #include "standin/testworkspace.h"
 
 #include <algorithm>

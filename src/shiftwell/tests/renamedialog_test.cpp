@@ -1,15 +1,15 @@
 // The copy and move window as a user works with it. Data definitions are lists of references here.
 
-#include "shiftwell/renamedialog.h"
+#include "shiftwell/rename/renamedialog.h"
 
 #include "copyrename/messagebox.h"
 #include "fresh_cache.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "lost_perforce.h"
-#include "shiftwell/filterbox.h"
-#include "shiftwell/renamelistview.h"
-#include "shiftwell/renamerow.h"
+#include "shiftwell/rename/renamelistview.h"
+#include "shiftwell/rename/renamerow.h"
+#include "shiftwell/widgets/filterbox.h"
 #include "standin/testworkspace.h"
 
 #include <chrono>

@@ -1,14 +1,14 @@
 // What a copy or a move does with each file, without the window. Data definitions are lists of references here.
 
-#include "shiftwell/renamelist.h"
+#include "shiftwell/rename/renamelist.h"
 
 #include "copyrename/assetscache.h"
 #include "copyrename/tests/list_handler.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
-#include "shiftwell/moveset.h"
-#include "shiftwell/renamecheck.h"
-#include "shiftwell/renamelook.h"
+#include "shiftwell/rename/moveset.h"
+#include "shiftwell/rename/renamecheck.h"
+#include "shiftwell/rename/renamelook.h"
 #include "standin/testworkspace.h"
 
 #include <gtest/gtest.h>

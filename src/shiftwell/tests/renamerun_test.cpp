@@ -1,6 +1,6 @@
 // Moves real files of a small workspace.
 
-#include "shiftwell/renamerun.h"
+#include "shiftwell/rename/renamerun.h"
 
 #include "copyrename/assetscache.h"
 #include "datamodel/element.h"
@@ -8,9 +8,9 @@
 #include "iface/globals.h"
 #include "lost_perforce.h"
 #include "morv0/files.h"
-#include "shiftwell/batch.h"
-#include "shiftwell/destination.h"
-#include "shiftwell/fileoperations.h"
+#include "shiftwell/runs/batch.h"
+#include "shiftwell/runs/destination.h"
+#include "shiftwell/runs/fileoperations.h"
 #include "standin/testworkspace.h"
 
 #include <filesystem>

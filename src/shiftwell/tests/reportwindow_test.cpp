@@ -1,4 +1,4 @@
-#include "shiftwell/reportwindow.h"
+#include "shiftwell/widgets/reportwindow.h"
 
 #include <gtest/gtest.h>
 #include <QApplication>

@@ -1,6 +1,6 @@
 // What the statistics say about small assets, and about the sample content.
 
-#include "shiftwell/stats.h"
+#include "shiftwell/statistics/stats.h"
 
 #include "common/resourceblocks.h"
 #include "content/props.h"
@@ -19,11 +19,11 @@
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/tests/testmesh.h"
 #include "shiftwell/libraries.h"
-#include "shiftwell/statsdialog.h"
-#include "shiftwell/statseditors.h"
-#include "shiftwell/statsgather.h"
-#include "shiftwell/statsrows.h"
-#include "shiftwell/statsselectdialog.h"
+#include "shiftwell/statistics/statsdialog.h"
+#include "shiftwell/statistics/statseditors.h"
+#include "shiftwell/statistics/statsgather.h"
+#include "shiftwell/statistics/statsrows.h"
+#include "shiftwell/statistics/statsselectdialog.h"
 #include "standin/resourcefile.h"
 #include "standin/testworkspace.h"
 

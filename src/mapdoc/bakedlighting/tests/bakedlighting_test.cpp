@@ -1,4 +1,4 @@
-#include "mapdoc/tests/furthernodes/furthernodes.h"
+#include "mapdoc/tests/nodes/nodestest.h"
 
 #include "mapdoc/bakedlighting/bakeresource.h"
 #include "mapdoc/bakedlighting/target.h"
@@ -14,7 +14,7 @@
 
 namespace {
 
-TEST_F(FurtherNodesTest, LightIsBakedForTheseNodes) {
+TEST_F(MapNodesTest, LightIsBakedForTheseNodes) {
     const auto kindOf = [](CMapNode* node) { return CBakedLightingTarget(node).GetKind(); };
     EXPECT_EQ(kindOf(nullptr), BakedLightingKind::None);
     EXPECT_EQ(kindOf(Make<CMapNode>()), BakedLightingKind::None);
@@ -33,7 +33,7 @@ TEST_F(FurtherNodesTest, LightIsBakedForTheseNodes) {
     EXPECT_EQ(kindOf(entity), BakedLightingKind::None);
 }
 
-TEST_F(FurtherNodesTest, MeshesAreLitAtEachCorner) {
+TEST_F(MapNodesTest, MeshesAreLitAtEachCorner) {
     auto* mesh = Make<CMapMesh>("mesh");
     FillMesh(*mesh, 2);
     mesh->SetOrigin({0, 0, 7});
@@ -66,7 +66,7 @@ TEST_F(FurtherNodesTest, MeshesAreLitAtEachCorner) {
     EXPECT_EQ(stored(), Vector4D(0, 0, 0, 0));
 }
 
-TEST_F(FurtherNodesTest, SubdividedMeshesAreLitAtEachPoint) {
+TEST_F(MapNodesTest, SubdividedMeshesAreLitAtEachPoint) {
     auto* mesh = Make<CMapMesh>("mesh");
     FillMesh(*mesh, 2);
     {
@@ -88,7 +88,7 @@ TEST_F(FurtherNodesTest, SubdividedMeshesAreLitAtEachPoint) {
     EXPECT_TRUE(target.StoreVertexLighting(std::vector<Vector4D>(size_t(lit.positions.Count()), {1, 1, 1, 1})));
 }
 
-TEST_F(FurtherNodesTest, StoredLightIsShownWhereItBelongs) {
+TEST_F(MapNodesTest, StoredLightIsShownWhereItBelongs) {
     auto* mesh = Make<CMapMesh>("mesh");
     FillMesh(*mesh);
     auto* group = Make<CMapGroup>("group");
@@ -199,7 +199,7 @@ struct LitModel final : IMapModelInstance {
     }
 };
 
-struct ModelLightTest : FurtherNodesTest, IMapModelFactory {
+struct ModelLightTest : MapNodesTest, IMapModelFactory {
     ModelLightTest() {
         m_Materials.materials["materials/dull.kmat"];
         m_Materials.materials["materials/lit.kmat"].ints[CUtlStringToken("PerVertexLighting")] = 1;
@@ -280,7 +280,7 @@ TEST(BakedLighting, NormalsArePackedIntoBytes) {
     }
 }
 
-TEST_F(FurtherNodesTest, BakedResourcesHaveTheirOwnFolder) {
+TEST_F(MapNodesTest, BakedResourcesHaveTheirOwnFolder) {
     CBufferString root;
     g_pFullFileSystem->GetSearchPath("CONTENTROOT", false, &root, 1);
     const std::string content = root.Get();

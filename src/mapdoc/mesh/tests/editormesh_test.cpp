@@ -192,7 +192,7 @@ TEST(EditorMesh, OffsetFacesStayOnTheirPlanes) {
     EXPECT_TRUE(FindVertexAt(mesh, {0, 0, 9}));
     EXPECT_TRUE(FindVertexAt(mesh, {9, 1, 0}));
     EXPECT_TRUE(FindVertexAt(mesh, {0, 1, 0}));
-    const MeshBounds_t bounds = GetMeshBounds(mesh);
+    const PlacedMeshBounds_t bounds = GetMeshBounds(mesh);
     OffsetFacesAlongNormal(mesh, std::array{top}, 0);
     EXPECT_EQ(GetMeshBounds(mesh).local, bounds.local);
 }

@@ -1,4 +1,4 @@
-#include "mapdoc/tests/furthernodes/furthernodes.h"
+#include "mapdoc/tests/nodes/nodestest.h"
 
 #include "mapdoc/mapbuild/mapnodeprovider.h"
 #include "mapdoc/overlays/staticoverlay.h"
@@ -13,7 +13,7 @@ namespace {
 
 using testing::ElementsAre;
 
-struct OverlayTest : FurtherNodesTest {
+struct OverlayTest : MapNodesTest {
     CMapMesh* const floor = MakeMesh<CMapMesh>({0, 0, 0}, 4);
     CMapStaticOverlay* const overlay = MakeMesh<CMapStaticOverlay>({1, 1, 10}, 1);
 

@@ -1,4 +1,4 @@
-#include "mapdoc/tests/furthernodes/furthernodes.h"
+#include "mapdoc/tests/nodes/nodestest.h"
 
 #include "mapdoc/editscopes.h"
 #include "mapdoc/groups/groups.h"
@@ -8,7 +8,7 @@
 
 namespace {
 
-struct ProxyTest : FurtherNodesTest {
+struct ProxyTest : MapNodesTest {
     CMapGroup* const group = Make<CMapGroup>("choices");
     CMapNode *const a = Make<CMapNode>("a", group), *const b = Make<CMapNode>("b", group);
     CMapGroupProxy* const proxy = Make<CMapGroupProxy>("proxy");

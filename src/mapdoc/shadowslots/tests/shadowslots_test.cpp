@@ -1,4 +1,4 @@
-#include "mapdoc/tests/furthernodes/furthernodes.h"
+#include "mapdoc/tests/nodes/nodestest.h"
 
 #include "mapdoc/shadowslots/shadowslots.h"
 #include "mathlib/quaternion.h"
@@ -70,7 +70,7 @@ TEST(ShadowSlots, LightsThatTouchShareNone) {
     for (int i = 0; i < 4; ++i) EXPECT_EQ(lights[size_t(i)].slot, i);
 }
 
-struct ShadowAssignmentTest : FurtherNodesTest {
+struct ShadowAssignmentTest : MapNodesTest {
     CMapGameDataNode* MakeLight(const char* gameClass, float x, const char* directLight = "3") {
         auto* light = Make<CMapGameDataNode>();
         light->SetGameClassName(gameClass);

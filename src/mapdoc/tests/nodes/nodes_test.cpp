@@ -1,0 +1,426 @@
+#include "nodestest.h"
+
+#include "fgdlib/parser.h"
+#include "mapdoc/boxes/boxhelper.h"
+#include "mapdoc/boxes/imageplane.h"
+#include "mapdoc/cables/cable.h"
+#include "mapdoc/helperfactory.h"
+#include "mapdoc/hittest.h"
+#include "mapdoc/instance.h"
+#include "mapdoc/markers/audioprobe.h"
+#include "mapdoc/markers/datablob.h"
+#include "mapdoc/markers/physicspin.h"
+#include "mapdoc/markers/testnode.h"
+#include "mapdoc/navlinks/navlink.h"
+#include "mapdoc/overlays/staticoverlay.h"
+#include "mapdoc/paths/path.h"
+#include "mapdoc/tiles/tileobject.h"
+#include "mapdoc/transformoperation.h"
+#include "mapdoc/visdata/visdata.h"
+#include "mathlib/tests/near.h"
+#include "morv0/keyvalues.h"
+#include "morv0/kv3text.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+using testing::ElementsAre;
+
+struct AllTypesTest : MapDocTest {
+    AllTypesTest() { g_pDataModel->AddElementClasses(g_MovieObjectClasses); }
+};
+
+void FillNode(CMapNode& node) {
+    if (node.IsGroup()) node.GetMapDoc()->CreateNode<CMapNode>("member", &node);
+    if (ElementCast<CMapMeshBase>(&node)) MapNodesTest::FillMesh(node);
+    if (auto* object = ElementCast<CMapTileObject>(&node)) object->m_nTileSetMapIndex = 0;
+}
+
+TEST_F(AllTypesTest, NodesKeepWhatTheySay) {
+    TestAllMapNodeTypes(FillNode, [](CMapNode& node) {
+        std::string text;
+        if (auto* mesh = ElementCast<CMapMesh>(&node))
+            for (const auto& slot : mesh->GetPolyMesh().GetMaterialSlots()) text += slot.name + " ";
+        return text;
+    });
+}
+
+// --- Transforms -----------------------------------------------------------------------------------------
+
+TEST(Transforms, AMatrixTellsItsTurnApart) {
+    const auto scaled = [](const Vector& factors, float degrees) {
+        matrix3x4_t scale, frame;
+        SetScaleMatrix(factors.x, factors.y, factors.z, scale);
+        MatrixBuildRotationAboutAxis(VectorNormalized({1, 2, 3}), degrees, frame);
+        return TransformInFrame(scale, frame);
+    };
+    for (const Vector& factors : {Vector(1, 1, 1),
+                                  Vector(2, 1, 1),
+                                  Vector(0.01f, 1, 500),
+                                  Vector(-1, 1, 1),
+                                  Vector(3, 2, -0.5f),
+                                  Vector(0, 2, 1)})
+        for (const float degrees : {0.0f, 30.0f, 179.0f, 180.0f}) {
+            matrix3x4_t turn, both;
+            MatrixBuildRotationAboutAxis({0, 0, 1}, degrees, turn);
+            const bool isMirrored = factors.x * factors.y * factors.z < 0;
+            ConcatTransforms(turn, scaled(factors, 25), both);
+            const matrix3x4_t found = ExtractRotation(both);
+            EXPECT_TRUE(MatrixIsOrthonormal(found));
+            if (isMirrored && degrees != 0) continue; // turns and mirrorings don't come apart
+            EXPECT_TRUE(Near(found, turn, 1e-3f)) << factors.x << " " << degrees;
+        }
+    EXPECT_EQ(ExtractRotation(scaled({0, 0, 0}, 0)), g_MatrixIdentity);
+}
+
+TEST_F(MapNodesTest, ScalingTurnsNothing) {
+    auto* mesh = ElementCast<CMapMesh>(m_Map.CreateNodeOfType("CMapMesh", "mesh"));
+    FillMesh(*mesh);
+    for (CMapNode* node : {static_cast<CMapNode*>(mesh),
+                           m_Map.CreateNodeOfType("CMapCordon", ""),
+                           m_Map.CreateNodeOfType("CMapEntity", ""),
+                           m_Map.CreateNodeOfType("CMapGroup", ""),
+                           m_Map.CreateNodeOfType("CMapGroupProxy", ""),
+                           m_Map.CreateNodeOfType("CMapTransform", "")}) {
+        ASSERT_TRUE(node);
+        node->SetAngles({0, 45, 0});
+        for (int i = 0; i < 2; ++i) {
+            matrix3x4_t scale;
+            SetScaleMatrix(2, 1, 1, scale);
+            node->DoTransform(KMatrixFrom3x4(TransformInFrame(scale, node->GetTransformMatrix())));
+        }
+        EXPECT_EQ(node->GetAngles(), QAngle(0, 45, 0)) << node->GetTypeString();
+    }
+    AABB_t box;
+    for (const VertexHandle_t vertex : mesh->GetPolyMesh().GetAllVertices())
+        box.AddPoint(mesh->GetPolyMesh().GetPosition(vertex));
+    EXPECT_NEAR(box.m_vMaxBounds.x - box.m_vMinBounds.x, 4 * (box.m_vMaxBounds.y - box.m_vMinBounds.y), 1e-3f);
+}
+
+TEST_F(MapNodesTest, NodesSayHowTheyAreTransformed) {
+    const struct {
+        const char* type;
+        int allowed;
+    } cases[] = {{"CMapGroup", 15}, {"CMapLocator", 3}, {"CMapPhysicsPin", 3}, {"CMapInstance", 3}, {"CMapCordon", 15}};
+    for (const auto& [type, allowed] : cases) {
+        const CMapNode* node = m_Map.CreateNodeOfType(type, "");
+        ASSERT_TRUE(node) << type;
+        EXPECT_EQ(node->GetTransformCapabilities(), allowed) << type;
+    }
+}
+
+// --- Boxes ----------------------------------------------------------------------------------------------
+
+TEST_F(MapNodesTest, ScalingABoxChangesItsSize) {
+    auto* box = Make<CMapCordon>("work");
+    EXPECT_EQ(box->GetBox().m_vMaxBounds, Vector(256, 256, 256));
+    EXPECT_EQ(box->GetScaledTransformMatrix(), box->GetTransformMatrix());
+    matrix3x4_t matrix;
+    SetScaleMatrix(2, 1, 1, matrix);
+    matrix.SetColumn(3, {10, 0, 0});
+    box->SetAngles({0, 90, 0}); // its own Y axis lies along X now
+    box->DoTransform(KMatrixFrom3x4(matrix));
+    ExpectNear(box->GetScales(), {512, 1024, 512});
+    EXPECT_EQ(box->GetOrigin(), Vector(10, 0, 0));
+    MatrixBuildRotationAboutAxis({0, 0, 1}, 45, matrix);
+    box->DoTransform(KMatrixFrom3x4(matrix));
+    EXPECT_NEAR(box->GetAngles().y, 135, 1e-3f);
+    ExpectNear(box->GetScales(), {512, 1024, 512});
+}
+
+TEST_F(MapNodesTest, CordonsContainWhatIsSeenInThem) {
+    auto* cordon = Make<CMapCordon>("work");
+    auto* node = Make<CMapNode>("far away");
+    node->SetOrigin({5000, 0, 0});
+    m_Map.FrameUpdate();
+    EXPECT_TRUE(GetActiveCordons(m_Map).empty());
+    m_Map.GetRootElement()->m_bIsCordoning = true;
+    const CUtlVector<CMapCordon*> cordons = GetActiveCordons(m_Map);
+    EXPECT_THAT(cordons, ElementsAre(cordon));
+    EXPECT_FALSE(IsInsideCordons(*node, cordons));
+    EXPECT_TRUE(IsInsideCordons(*cordon, cordons));
+    EXPECT_TRUE(IsInsideCordons(*node, {}));
+
+    auto* instance = Make<CMapInstance>("instance");
+    instance->SetTarget(node); // and shows it in the middle
+    EXPECT_TRUE(IsInsideCordons(*node, cordons));
+    cordon->SetVisible(false);
+    EXPECT_FALSE(IsInsideCordons(*node, cordons));
+}
+
+TEST_F(MapNodesTest, ImagePlanesFindTheirImage) {
+    m_Workspace.Write("content/village/maps/refs/layout.png", "");
+    auto* plane = Make<CImagePlaneNode>();
+    EXPECT_STREQ(plane->GetDisplayName().Get(), "ImagePlane");
+    CBufferString full;
+    ASSERT_TRUE(g_pFullFileSystem->RelativePathToFullPath("maps/refs/layout.png", "CONTENT", &full));
+    plane->SetImagePath(full.Get());
+    EXPECT_STREQ(plane->GetImagePath().Get(), "maps/refs/layout.png");
+    EXPECT_STREQ(plane->GetDisplayName().Get(), "ImagePlane (layout.png)");
+    EXPECT_STREQ(plane->FindImageFile().Get(), full.Get());
+    plane->SetImagePath("gone.png");
+    EXPECT_TRUE(plane->FindImageFile().IsEmpty());
+    plane->SetScales({-256, 128, 99});
+    m_Map.FrameUpdate();
+    EXPECT_EQ(plane->GetLocalBounds().m_vMaxBounds, Vector(128, 64, 0));
+}
+
+TEST_F(MapNodesTest, BoxesFollowTheKeysThatTheyName) {
+    auto* lamp = Make<CMapGameDataNode>();
+    lamp->SetOrigin({100, 0, 0});
+    for (const auto& [name, middle] : {std::pair("WireBox", 5.0f), std::pair("wirebox_local", 105.0f)}) {
+        CFGDClassHelper description;
+        description.name = name;
+        EXPECT_FALSE(CreateMapHelper(description, *lamp, MapHelperLevel::ForEditing)) << "it names no keys";
+        description.parameters = {"low", "high"};
+        lamp->DestroyHelpers();
+        lamp->AttachHelper(CreateMapHelper(description, *lamp, MapHelperLevel::ForEditing));
+        auto* helper = lamp->FindHelper<CAlignedBoxHelper>();
+        ASSERT_TRUE(helper);
+        helper->OnKeyValueChanged("HIGH", "10 10 10");
+        Vector center;
+        helper->GetWorldBox().GetCenter(center);
+        EXPECT_EQ(center.x, middle);
+        EXPECT_EQ(helper->GetTransformCapabilities(), 3);
+    }
+}
+
+// --- Markers --------------------------------------------------------------------------------------------
+
+TEST_F(MapNodesTest, PinsStayWhileTheirParentIsSimulated) {
+    auto* pin = Make<CMapPhysicsPin>("", Make<CMapNode>("body"));
+    EXPECT_STREQ(pin->GetDisplayName().Get(), "Physics Pin");
+    pin->SetOrigin({1, 0, 0});
+    pin->SetTransformsSuspended(true);
+    pin->SetOrigin({2, 0, 0});
+    KMatrix move;
+    move.BuildTranslation(5, 5, 5);
+    pin->DoTransform(move);
+    EXPECT_EQ(pin->GetOrigin(), Vector(1, 0, 0));
+    pin->SetTransformsSuspended(false);
+    pin->DoTransform(move);
+    EXPECT_EQ(pin->GetOrigin(), Vector(6, 5, 5));
+}
+
+TEST_F(MapNodesTest, MembersOfStructuresHaveDefaults) {
+    auto* node = Make<CMapTestNode>();
+    IToolAttr_Table* table = node->FindAttribute("EmbeddedStruct")->AsTable();
+    ToolAttrPath path;
+    CUtlVector<IBaseToolAttr*> members;
+    table->GetMemberPath(node->GetPath(), &path);
+    table->GetAttributes(path, members);
+    IBaseToolAttr* number = FindToolAttribute(members, "int", false);
+    EXPECT_TRUE(number->MatchesSnapshot(path, nullptr));
+    number->AsValue()->SetValueFromString(path, "9");
+    EXPECT_FALSE(number->MatchesSnapshot(path, nullptr));
+    EXPECT_TRUE(number->RestoreSnapshot(path));
+    EXPECT_EQ(node->m_EmbeddedStruct.m_Int, 7);
+}
+
+TEST_F(MapNodesTest, EmptyProbeBoxesStay) {
+    auto* box = Make<CDriskAudioProbeBoxNode>();
+    EXPECT_TRUE(box->IsNodeValid() && !box->IsGroup());
+    EXPECT_TRUE(box->SetPropertyValue("Size", "10 20 30"));
+    m_Map.FrameUpdate();
+    EXPECT_EQ(box->GetWorldBounds().m_vMaxBounds, Vector(5, 10, 15));
+}
+
+TEST_F(MapNodesTest, BlobsBecomeFiles) {
+    auto* blob = Make<CMapOpaqueDataBlob>();
+    blob->m_Path.Set("data/item.bin");
+    std::vector<MapAuxiliaryFile_t> files;
+    blob->SerializeAuxiliaryDataFiles(files);
+    EXPECT_TRUE(files.empty()) << "there are no bytes";
+    blob->m_Data.CopyArray(std::vector<uint8_t>{1, 0, 3});
+    blob->SetOrigin({1, 2.5f, -3});
+    blob->SerializeAuxiliaryDataFiles(files);
+    ASSERT_EQ(files.size(), 2u);
+    EXPECT_EQ(files[0].name, "data/item.bin");
+    EXPECT_EQ(files[1].name, "data/item.kv3");
+    EXPECT_EQ(files[0].data.View(), std::string_view("\1\0\3", 3));
+    EXPECT_EQ(files[1].data.View(), R"(origin  {   "x" "1.000000"  "y" "2.500000"  "z" "-3.000000" })");
+    EXPECT_STREQ(blob->GetDisplayName().Get(), "Opaque Data: data/item.bin 3\n");
+}
+
+// --- Navigation links -----------------------------------------------------------------------------------
+
+TEST_F(MapNodesTest, LinksFollowTheirLocator) {
+    auto* link = Make<CMapNavLink>();
+    const auto locators = link->GetAllChildrenOfType<CMapNavLinkLocator>();
+    ASSERT_EQ(locators.Count(), 1);
+    EXPECT_EQ(locators[0]->GetOrigin(), Vector(128, 0, 0));
+    const Vector corners[] = {{0, 64, 0}, {0, -64, 0}, {128, -64, 0}, {128, 64, 0}};
+    for (int i = 0; i < 4; ++i) ExpectNear(link->GetCorners()[size_t(i)], corners[i]);
+
+    locators[0]->SetOrigin({200, 10, 0});
+    EXPECT_EQ(link->m_vLocatorOffset, Vector(200, 10, 0));
+    link->SetOrigin({0, 0, 5});
+    EXPECT_EQ(locators[0]->GetOrigin(), Vector(200, 10, 5));
+
+    CMapNode* const sources[] = {link};
+    auto* copy = ElementCast<CMapNavLink>(m_Map.CloneObjects(sources)[0]);
+    ASSERT_EQ(copy->GetAllChildrenOfType<CMapNavLinkLocator>().Count(), 1);
+    EXPECT_EQ(copy->GetAllChildrenOfType<CMapNavLinkLocator>()[0]->GetOrigin(), Vector(200, 10, 5));
+    EXPECT_EQ(SaveText(m_Map).find("CMapNavLinkLocator"), std::string::npos) << "locators are in no file";
+}
+
+TEST_F(MapNodesTest, UnitsAreOfferedByTheirMovement) {
+    KeyValues3 units;
+    ASSERT_TRUE(LoadKV3Text_NoHeader(&units, nullptr, R"({ cat = { m_vecNavLinkMovementNames = [ "walk", "jump" ] }
+        dog = { m_vecNavLinkMovementNames = "jump" } fish = { m_vecNavLinkMovementNames = "JUMP" } stone = { } })"));
+    std::vector<std::string> names;
+    for (const ToolAttrStringChoice_t& choice : GetUnitsWithMovement(units, "jump"))
+        names.push_back(choice.value.Get());
+    EXPECT_THAT(names, ElementsAre("", "cat", "dog"));
+}
+
+// --- Visibility -----------------------------------------------------------------------------------------
+
+TEST_F(MapNodesTest, SelectedClustersShowWhatTheySee) {
+    auto* data = Make<CMapVisData>();
+    CMapVisCluster* clusters[3];
+    for (int i = 0; i < 3; ++i) {
+        clusters[i] = Make<CMapVisCluster>("", data);
+        clusters[i]->m_nCluster = i;
+        AABB_t box;
+        box.Init({float(i) * 10, 0, 0}, {float(i) * 10 + 5, 5, 5});
+        clusters[i]->m_Boxes = {box};
+    }
+    clusters[0]->m_Visible = {false, false, true, true}; // the last one isn't there
+    EXPECT_THAT(clusters[0]->GetVisibleClusters(), ElementsAre(clusters[2]));
+    EXPECT_FALSE(clusters[0]->IsVisibleFromSelectedCluster());
+    clusters[2]->SetSelectionState(1);
+    EXPECT_TRUE(clusters[0]->IsVisibleFromSelectedCluster());
+
+    data->m_Segments = {{{1, 1, 1}, {22, 1, 1}}, {{1, 1, 1}, {12, 1, 1}}};
+    EXPECT_TRUE(data->GetShownSegments().empty());
+    clusters[0]->SetSelectionState(1);
+    ASSERT_EQ(data->GetShownSegments().size(), 1u);
+    EXPECT_EQ(data->GetShownSegments()[0].end.x, 22);
+    EXPECT_NE(clusters[0]->GetRenderColor(), clusters[1]->GetRenderColor());
+}
+
+// What a ray straight down finds at these places.
+TEST_F(MapNodesTest, NodesWithoutAMeshCanBeClicked) {
+    Make<CMapCordon>("cordon")->SetScales({100, 100, 100});
+    Make<CImagePlaneNode>("plane")->SetOrigin({1000, 0, 0});
+    Make<CDriskAudioProbeNode>("probe")->SetOrigin({2000, 0, 0});
+    Make<CDriskAudioProbeBoxNode>("probe box")->SetOrigin({3000, 0, 0});
+    auto* overlay = Make<CMapStaticOverlay>("overlay");
+    FillMesh(*overlay);
+    overlay->SetOrigin({4000, 0, 0});
+    auto* path = Make<CMapPath>("path");
+    for (const float x : {5000.0f, 5100.0f}) path->AddPathNode()->SetOrigin({x, 0, 0});
+    m_Map.FrameUpdate();
+    const struct {
+        float x, y;
+        const char* name;
+    } cases[] = {{50, 10, "cordon"},
+                 {0, 0, ""},
+                 {1005, 5, "plane"},
+                 {1020, 0, ""},
+                 {2010, 0, "probe"},
+                 {3032, 0, "probe box"},
+                 {3000, 0, ""},
+                 {3995, 0, "overlay"},
+                 {5050, 0, "path"},
+                 {5050, 20, ""}};
+    for (const auto& c : cases) {
+        CHitTestQuery query({.start = {{c.x, c.y, 500}}, .delta = {{0, 0, -1000}}, .startOffset = {}, .extents = {}});
+        HitTestTree(*m_Map.GetWorld(), query);
+        const auto& hits = query.GetResults();
+        EXPECT_STREQ(hits.empty() ? "" : static_cast<CMapNode*>(hits[0].owner)->GetName(), c.name) << c.x;
+    }
+}
+
+// --- Cables ---------------------------------------------------------------------------------------------
+
+struct CableTest : MapNodesTest {
+    CableTest() {
+        static const bool isFirst = [this] {
+            m_Workspace.Write("game/village/cables.fgd", R"(
+                @PointClass = path_node_generic : "Node" [ radius_scale(float) : "Scale" : "1" ]
+                @PointClass = cable_static : "Cable" [ ]
+                @PointClass = cable_dynamic : "Cable" [ secondary_material(string) : "Second" ])");
+            FGDErrors_t errors;
+            const CUtlString files[] = {"cables.fgd"};
+            return LoadFGDFiles(GetEditorOptions().GetGameDataForModify(), files, errors);
+        }();
+        EXPECT_TRUE(isFirst);
+        cable = Make<CMapCable>();
+        cable->SetInterpolationType(PathInterpolationType_t::Linear);
+        for (const float x : {0.0f, 100.0f}) cable->AddPathNode()->SetOrigin({x, 0, 0});
+    }
+    CMapCable* cable;
+};
+
+TEST_F(CableTest, TubesFollowThePath) {
+    EXPECT_STREQ(cable->GetGameClassName(), "cable_static");
+    const TubeMesh_t tube = cable->BuildRenderMesh();
+    EXPECT_EQ(tube.positions.Count(), 7 * 9);
+    EXPECT_EQ(tube.indices.Count(), 6 * 8 * 6);
+    EXPECT_NEAR(Vector(0, tube.positions[0].y, tube.positions[0].z).Length(), 16, 1e-3f);
+    EXPECT_NEAR(tube.texcoords[tube.texcoords.Count() - 1].x, 100 / 128.0f, 1e-4f);
+
+    cable->Set(&CMapCable::m_flPhysicsSimplificationError, 0);
+    for (const auto& [sides, solidSides] : {std::pair(7, 7), {12, 8}, {20, 10}, {64, 16}}) {
+        cable->Set(&CMapCable::m_nNumSides, sides);
+        EXPECT_EQ(cable->BuildCollisionMesh().positions.Count(), 7 * (solidSides + 1));
+    }
+    const int exact = cable->BuildCollisionMesh().indices.Count();
+    cable->Set(&CMapCable::m_flPhysicsSimplificationError, 2);
+    EXPECT_LT(cable->BuildCollisionMesh().indices.Count(), exact);
+    EXPECT_TRUE(cable->GetBuilderMesh(MapMeshPart::Rendered, false));
+    EXPECT_TRUE(cable->GetBuilderMesh(MapMeshPart::Collision, true));
+    cable->Set(&CMapCable::m_bCollisionEnabled, false);
+    EXPECT_FALSE(cable->GetBuilderMesh(MapMeshPart::Collision, true));
+}
+
+TEST_F(CableTest, SettingsStayWithinWhatMakesATube) {
+    const struct {
+        const char *name, *text, *stored;
+    } cases[] = {{"numSides", "2", "3"},
+                 {"numSides", "100", "64"},
+                 {"textureScale", "0", "0.00390625"},
+                 {"textureScale", "-0.001", "-0.00390625"},
+                 {"textureScale", "1000", "256"},
+                 {"radius", "-5", "0.01"}};
+    for (const auto& c : cases) {
+        CUtlString value;
+        EXPECT_TRUE(cable->SetPropertyValue(c.name, c.text));
+        EXPECT_TRUE(cable->GetPropertyValue(c.name, value));
+        EXPECT_NEAR(K_atof(value), K_atof(c.stored), 1e-6f) << c.name << " " << c.text;
+    }
+    // Whatever a file says.
+    std::string text = SaveText(m_Map);
+    for (const auto& [name, type, value] : {std::tuple("numSides", "int", "2000000000"),
+                                            {"tessellationSpacing", "float", "0.0000001"},
+                                            {"textureOrientation", "int", "2"}}) {
+        const std::string start = std::string("\"") + name + "\" \"" + type + "\" \"";
+        const size_t place = text.find(start) + start.size();
+        ASSERT_GT(place, start.size()) << name;
+        text.replace(place, text.find('"', place) - place, value);
+    }
+    m_Workspace.Write("content/village/maps/odd.kmap", text);
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/odd.kmap"));
+    const auto* odd = ElementCast<CMapCable>(loaded.GetWorld()->FindNodeByReferenceID(cable->m_nReferenceID));
+    ASSERT_TRUE(odd);
+    EXPECT_EQ(odd->m_nNumSides, 64);
+    EXPECT_EQ(odd->m_flTessellationSpacing, 0.01f);
+    EXPECT_EQ(odd->m_nTextureOrientation, PathTextureOrientation_t::Horizontal);
+}
+
+TEST_F(CableTest, DynamicCablesHaveTwoMaterials) {
+    cable->Set(&CMapCable::m_MaterialName, "materials/rope.kmat");
+    cable->Set(&CMapCable::m_LightingOriginName, "lamp");
+    EXPECT_TRUE(cable->GetEntityMaterials().empty());
+    cable->SetGameClassName("CABLE_dynamic");
+    cable->SetKeyValue("secondary_material", "materials/moss.kmat");
+    EXPECT_THAT(cable->GetEntityMaterials(), ElementsAre("materials/rope.kmat", "materials/moss.kmat"));
+    cable->AddNamePrefix("inner_");
+    EXPECT_STREQ(cable->m_LightingOriginName.Get(), "inner_lamp");
+}
+
+} // namespace

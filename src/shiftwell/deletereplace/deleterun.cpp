@@ -1,0 +1,105 @@
+#include "shiftwell/deletereplace/deleterun.h"
+
+#include "copyrename/handlermap.h"
+#include "shiftwell/deletereplace/referrerentries.h"
+#include "shiftwell/runs/assetrun.h"
+#include "shiftwell/runs/codereferences.h"
+#include "shiftwell/runs/fileoperations.h"
+#include "shiftwell/runs/report.h"
+
+#include <algorithm>
+
+// The files whose references change come first: what they refer to is still there then.
+static void AddEntries(const CUtlVector<CCopyRename_Base*>& chosen, const AssetMarks_t& marks,
+                       CopyRenameRequest_t& request) {
+    HandlerList tree;
+    for (CCopyRename_Base* handler : chosen) tree.Add(handler);
+    for (int i = 0; i < tree.Count(); ++i) // grows meanwhile
+        for (CCopyRename_Base* child : tree[i]->GetDirectChildren()) tree.Add(child);
+
+    HandlerList referrers;
+    CUtlVector<CopyRenameFileEntry_t> deleted;
+    for (CCopyRename_Base* handler : tree) {
+        if (handler->GetFileAction() != FileOp::Delete) continue;
+        CopyRenameFileEntry_t& entry = deleted.emplace_back(MakeEntry(handler));
+        entry.bMove = true;
+        const CUtlString target = marks.GetRemapTarget(*handler);
+        if (target.empty()) continue;
+        entry.destinationName = target;
+        for (CCopyRename_Base* parent : handler->m_Parents)
+            if (parent->GetFileAction() != FileOp::Delete) referrers.Add(parent);
+    }
+    for (CCopyRename_Base* referrer : referrers) {
+        referrer->m_nFileAction = FileOp::RemapReferences;
+        AddReferrerEntry(referrer, request);
+    }
+    request.entries.insert(request.entries.end(), deleted.begin(), deleted.end());
+}
+
+static bool CheckRemapTarget(CAssetRun& run, const CopyRenameFileEntry_t& entry) {
+    CCopyRename_Base* target = entry.handler->m_Handlers.FindHandler(entry.destinationName);
+    if (!target || target == entry.handler) return true;
+    if (target->GetFileAction() != FileOp::Delete && !entry.handler->m_Parents.HasElement(target)) return true;
+    AddReportLine(run.m_Report,
+                  ReportLine::Error,
+                  "References can't be remapped to an asset that is deleted too, or that refers to the deleted one",
+                  entry.destinationName);
+    return false;
+}
+
+static bool CheckEntry(CAssetRun& run, const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& entry) {
+    if (entry.bEditOnly) return CheckReferrer(run, request, entry);
+    const FileOperation_t deleteFile = [](const auto& settings, const auto& file, CBufferString* report) {
+        return DeleteContentFile(settings, file, report, nullptr);
+    };
+    run.m_Report.AppendFormat("&nbsp;&nbsp;DELETE: %s<br>\n", entry.sourcePath.c_str());
+    return CheckRemapTarget(run, entry) && CheckTrash(request, entry, &run.m_Report) &&
+           CheckFileOperation(deleteFile, request, entry, &run.m_Report);
+}
+
+static bool ReportDanglingReferences(const CCopyRename_Base& handler, CBufferString& report) {
+    static constexpr int kMaxShown = 15;
+    const CUtlVector<CUtlString> referrers = GetStayingReferrers(handler);
+    if (referrers.empty()) return false;
+    report.Append("<br>&nbsp;&nbsp;<font color = yellow>WARNING: This delete will result in dangling references in the "
+                  "following assets:<br>");
+    for (int i = 0; i < std::min(kMaxShown, referrers.Count()); ++i)
+        report.AppendFormat("&nbsp;&nbsp;%s<br>", referrers[i].c_str());
+    if (referrers.Count() > kMaxShown)
+        report.AppendFormat("&nbsp;&nbsp;PLUS %d ADDITIONAL REFERENCES<br>", referrers.Count() - kMaxShown);
+    report.Append("</font>\n");
+    return true;
+}
+
+static void DeleteFile(CAssetRun& run, const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& entry) {
+    CBufferString& report = run.m_Report;
+    report.AppendFormat("&nbsp;&nbsp;DELETE: %s<br>\n", entry.sourcePath.c_str());
+    const bool isRemapped = entry.destinationName != entry.sourceName;
+    if (isRemapped)
+        report.AppendFormat("&nbsp;&nbsp;&nbsp;&nbsp;Remap References to: %s<br>\n"
+                            "&nbsp;&nbsp;&nbsp;&nbsp;See above.<br>\n",
+                            entry.destinationName.c_str());
+    run.Check(DeleteContentFile(request, entry, &report, request.changelistDescription.c_str()));
+    if (!isRemapped && ReportDanglingReferences(*entry.handler, report)) run.CountWarning();
+    if (ReportCodeReferences(report, "Deleting", entry.sourceName))
+        run.CountWarning();
+    else
+        report.Append("<br>&nbsp;&nbsp;Info: NO C++ code manifest references.<br>\n");
+    run.CountDone();
+}
+
+AssetRunResult_t RunDelete(const CUtlVector<CCopyRename_Base*>& chosen, const AssetMarks_t& marks,
+                           CopyRenameRequest_t& request, QWidget* parent) {
+    AddEntries(chosen, marks, request);
+    CAssetRun run(AssetRunKind::Delete, request, parent);
+    run.LoadCodeReferences();
+    const bool canBegin = run.CheckFiles([&](const auto& entry) { return CheckEntry(run, request, entry); });
+    for (CopyRenameFileEntry_t& entry : request.entries) {
+        if (!canBegin || !run.BeginFile(entry)) break;
+        if (!entry.bEditOnly)
+            DeleteFile(run, request, entry);
+        else if (!RewriteReferrer(run, request, entry))
+            break;
+    }
+    return run.Finish();
+}

@@ -1,0 +1,121 @@
+#include "shiftwell/deletereplace/deleteview.h"
+
+#include "shiftwell/deletereplace/deletedialog.h"
+#include "shiftwell/deletereplace/deletemarks.h"
+
+#include <algorithm>
+#include <QMenu>
+#include <QMouseEvent>
+
+CQDeleteGraphView::CQDeleteGraphView(CQAssetDeleteDialog* dialog)
+    : CQMarkGraphView({20, 18, 16, 14, 12, 10}, 150), m_pDeleteDialog(dialog) {
+    SetDialog(dialog);
+}
+
+// A menu can be asked for twice by one click, as the system sees fit. So only an action, or the click after a menu that
+// was dismissed, allows the next one.
+void CQDeleteGraphView::OpenMenu(const QPoint& globalPosition) {
+    if (s_bMenuOpen) return;
+    s_bMenuOpen = true;
+    CQMarkGraphView::OpenMenu(globalPosition);
+}
+
+void CQDeleteGraphView::AllowMenu() {
+    QMetaObject::invokeMethod(
+        this, [] { s_bMenuOpen = false; }, Qt::QueuedConnection);
+}
+
+void CQDeleteGraphView::mouseReleaseEvent(QMouseEvent* event) {
+    if (s_bMenuOpen && !m_pDialog->GetRemapDialog()) AllowMenu();
+    CQMarkGraphView::mouseReleaseEvent(event);
+}
+
+// --- The menu ---
+
+struct ProtectionNote {
+    const char *readOnly, *core, *icon;
+};
+static constexpr ProtectionNote kHint{"Warning: Asset is READONLY.", "Warning: Asset is CORE.", "icon_warning_sm"};
+static constexpr ProtectionNote kWarning{"WARNING:Asset is READONLY.", "WARNING: Asset is CORE.", "icon_warning_sm"};
+static constexpr ProtectionNote kError{"ERROR:Asset is READONLY.", "ERROR: Asset is CORE.", "icon_error_sm"};
+
+static void AddProtectionNote(QMenu* menu, const CCopyRename_Base& handler, const ProtectionNote& note) {
+    if (IsInReadOnlyMod(handler))
+        AddNote(menu, note.readOnly, note.icon);
+    else if (IsInCoreMod(handler))
+        AddNote(menu, note.core, note.icon);
+}
+
+void CQDeleteGraphView::FillMenu(QMenu* menu, CCopyRename_Base* handler) {
+    const auto addDelete = [&] {
+        menu->addSeparator();
+        AddAction(menu, tr("Mark Asset For Deletion"), "delete_sm", [=, this] {
+            m_pDeleteDialog->MarkForDelete({handler});
+            AllowMenu();
+        });
+    };
+    const auto addDeleteParents = [&] {
+        menu->addSeparator();
+        AddAction(menu, tr("Mark This Asset's Parents For Deletion"), "delete_sm", [=, this] {
+            const HandlerList& parents = handler->m_Parents;
+            if (parents.IsEmpty()) return;
+            m_pDeleteDialog->MarkForDelete({parents.begin(), parents.end()});
+            AllowMenu();
+        });
+    };
+
+    const AssetMarks_t& marks = m_pDialog->GetMarks();
+    bool namesDeleted = false, namesRemapped = false;
+    for (const CCopyRename_Base* child : handler->GetDirectChildren())
+        if (child->GetFileAction() == FileOp::Delete)
+            (marks.GetRemapTarget(*child).empty() ? namesDeleted : namesRemapped) = true;
+    const QString name = K_UnqualifiedFileName(handler->m_sFileName).c_str();
+
+    if (!handler->m_bFindParents) { // a file that only came along because it refers to one of the tree
+        if (namesDeleted) AddNote(menu, tr("WARNING: References assets marked for DELETION!."));
+        if (namesRemapped) {
+            AddNote(menu, tr("Note: References deleted asset(s) that will be remapped."));
+            AddProtectionNote(menu, *handler, kError);
+        } else if (!namesDeleted) {
+            AddNote(menu, tr("References assets in the tree that aren't being deleted."));
+            AddProtectionNote(menu, *handler, kHint);
+        }
+        return addDelete();
+    }
+
+    const int brokenCount = GetStayingReferrers(*handler).Count();
+    if (handler->GetFileAction() != FileOp::Delete) {
+        AddNote(menu, tr("%1 will NOT be deleted").arg(name));
+        AddProtectionNote(menu, *handler, kWarning);
+        if (namesDeleted) AddNote(menu, tr("WARNING: References assets marked for DELETION!."));
+        if (brokenCount)
+            AddNote(menu,
+                    tr("Note: There are %1 references to this asset that would break if deleted.").arg(brokenCount));
+        addDelete();
+        return addDeleteParents();
+    }
+
+    AddNote(menu, tr("%1 will be DELETED").arg(name), "delete_sm");
+    AddProtectionNote(menu, *handler, kError);
+    if (brokenCount) {
+        const CUtlString target = marks.GetRemapTarget(*handler);
+        const bool isRemapped = !target.empty();
+        AddNote(menu,
+                isRemapped
+                    ? tr("Note: %1 assets will have references remapped to %2.")
+                          .arg(brokenCount)
+                          .arg(K_UnqualifiedFileName(target).c_str())
+                    : tr("WARNING: %1 Assets have references to this asset that will be broken.").arg(brokenCount));
+        menu->addSeparator();
+        AddAction(menu,
+                  isRemapped ? tr("Update remapping...") : tr("Remap references to this asset..."),
+                  "browse_sm",
+                  [=, this] { m_pDialog->OpenRemapDialog(handler); });
+    }
+    menu->addSeparator();
+    AddAction(menu, tr("Undo delete"), "undo_sm", [=, this] {
+        m_pDeleteDialog->Keep(handler);
+        AllowMenu();
+    });
+    addDeleteParents();
+}

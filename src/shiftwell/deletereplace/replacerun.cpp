@@ -1,0 +1,51 @@
+#include "shiftwell/deletereplace/replacerun.h"
+
+#include "copyrename/names.h"
+#include "shiftwell/deletereplace/referrerentries.h"
+#include "shiftwell/runs/assetrun.h"
+#include "shiftwell/runs/codereferences.h"
+
+static void AddEntries(const CUtlVector<CCopyRename_Base*>& replaced, const AssetMarks_t& marks,
+                       CopyRenameRequest_t& request) {
+    HandlerList added;
+    for (CCopyRename_Base* handler : replaced) {
+        const CUtlString newName = marks.GetRemapTarget(*handler);
+        if (newName.empty()) continue;
+        request.entries.emplace_back(MakeEntry(handler)).destinationName = newName;
+        for (CCopyRename_Base* parent : handler->m_Parents) {
+            // An asset that is built around the old one would contain itself.
+            const bool isReplacement = IsSameAssetName(parent->m_sFileName, newName);
+            if (parent->GetFileAction() == FileOp::RemapReferences && !isReplacement && added.Add(parent))
+                AddReferrerEntry(parent, request);
+        }
+    }
+}
+
+static void DescribeReplaced(CAssetRun& run, const CopyRenameFileEntry_t& entry) {
+    CBufferString& report = run.m_Report;
+    report.AppendFormat("&nbsp;&nbsp;Not changing this file: %s<br>\n"
+                        "&nbsp;&nbsp;Replacing references in other files.<br>\n",
+                        entry.sourceName.c_str());
+    if (ReportCodeReferences(report, "Replacing references of", entry.sourceName, "may"))
+        run.CountWarning();
+    else
+        report.Append("&nbsp;&nbsp;Info: NO C++ code manifest references.<br>\n");
+    run.CountDone();
+}
+
+AssetRunResult_t RunReplace(const CUtlVector<CCopyRename_Base*>& replaced, const AssetMarks_t& marks,
+                            CopyRenameRequest_t& request, QWidget* parent) {
+    AddEntries(replaced, marks, request);
+    CAssetRun run(AssetRunKind::Replace, request, parent);
+    run.LoadCodeReferences();
+    const bool canBegin =
+        run.CheckFiles([&](const auto& entry) { return !entry.bEditOnly || CheckReferrer(run, request, entry); });
+    for (CopyRenameFileEntry_t& entry : request.entries) {
+        if (!canBegin || !run.BeginFile(entry)) break;
+        if (!entry.bEditOnly)
+            DescribeReplaced(run, entry);
+        else if (!RewriteReferrer(run, request, entry))
+            break;
+    }
+    return run.Finish();
+}

@@ -1,0 +1,197 @@
+#include "shiftwell/rename/renamecheck.h"
+
+#include "common/contentpaths.h"
+#include "copyrename/names.h"
+#include "iface/filesystem.h"
+#include "iface/globals.h"
+#include "shiftwell/runs/codereferences.h"
+#include "shiftwell/runs/destination.h"
+
+#include <algorithm>
+
+namespace {
+
+// Answers for thousands of paths with one look at each folder.
+class FolderLooks {
+public:
+    bool IsReadOnly(const std::string& path) { return Look(path).isReadOnly; }
+    bool Exists(const std::string& path) { return Look(path).files.contains(LowerText(K_UnqualifiedFileName(path))); }
+
+private:
+    struct Folder {
+        bool isReadOnly = false;
+        std::unordered_set<std::string> files; // in lower case
+    };
+
+    Folder& Look(const std::string& path) {
+        const std::string folder = GetFileFolder(path);
+        auto [found, isNew] = m_Folders.try_emplace(LowerText(folder));
+        if (isNew) {
+            CUtlVector<CUtlString> names;
+            g_pFullFileSystem->ListFolder(folder.c_str(), nullptr, &names);
+            for (const CUtlString& name : names) found->second.files.insert(LowerText(name));
+            found->second.isReadOnly = g_pFullFileSystem->IsFileInReadOnlySearchPath(folder.c_str());
+        }
+        return found->second;
+    }
+
+    std::unordered_map<std::string, Folder> m_Folders;
+};
+
+class ListChecker {
+public:
+    ListChecker(RenameList& list, const RenameCheckOptions& options)
+        : m_List(list), m_Rules(options.rules), m_bMayOverwrite(options.rules.bOverwrite || options.isAfterRun) {}
+
+    void Check(AssetFileToRename_t& line) {
+        line.problem = RenameProblem::None;
+        line.isBlocked = false;
+        line.message.clear();
+        if (!line.Counts()) return;
+
+        CCopyRename_Base& file = *line.handler;
+        const AssetFileToRename_t* owner = line.ownerLine < 0 ? nullptr : &m_List.lines[line.ownerLine];
+        if (owner && owner->Counts()) file.m_nFileAction = owner->GetOperation();
+        const FileOp operation = line.GetOperation();
+        if (operation != FileOp::Copy && operation != FileOp::Move) {
+            line.destinationPath = line.sourcePath;
+            if (operation != FileOp::Keep && operation != FileOp::Untouched && m_Folders.IsReadOnly(line.sourcePath))
+                Block(line,
+                      "ERROR! Destination File is in Read Only search path (Run with -noreadonlyassets to allow)\n",
+                      line.destinationPath);
+        } else if (file.IsContentFileMissing()) {
+            Note(
+                line, RenameProblem::Warning, "Warning! Asset content file does not exist. ", file.m_sFileName + "\n ");
+            if (!line.isNameTyped) line.destinationName = "<MISSING>";
+        } else if (FindDestination(line, owner)) {
+            CheckDestination(line);
+            NoteCodeReferences(line);
+            // It can't be rewritten, but the others can go on.
+            if (file.IsObsoleteFormat())
+                Note(line,
+                     RenameProblem::Error,
+                     "ERROR! File is obsolete \u201clegacy\u201d model - convert it to Modeldoc:\n",
+                     file.m_sFileName);
+        }
+    }
+
+private:
+    static void Note(AssetFileToRename_t& line, RenameProblem problem, const char* text, const std::string& detail) {
+        line.problem = std::max(line.problem, problem);
+        line.message = text + detail;
+    }
+    static void Block(AssetFileToRename_t& line, const char* text, const std::string& detail) {
+        Note(line, RenameProblem::Error, text, detail);
+        line.isBlocked = true;
+    }
+
+    // False when there is none.
+    bool FindDestination(AssetFileToRename_t& line, const AssetFileToRename_t* owner) {
+        const CUtlString& name = line.handler->m_sFileName;
+        if (owner && owner->Counts() && !owner->destinationPath.empty()) {
+            line.destinationName = line.handler->GetLinkedFileName(owner->destinationName.c_str());
+            line.destinationPath = line.handler->GetLinkedFileName(owner->destinationPath.c_str());
+            return true;
+        }
+        if (!line.isNameTyped)
+            line.destinationName = MakeDestinationName(m_Rules, name, line.generatedNamePiece);
+        else if (K_IsAbsolutePath(line.destinationName)) {
+            line.destinationPath.clear();
+            Block(line,
+                  "ERROR! Cannot specify an absolute path:\n",
+                  line.destinationName + "\n(Use content folder override, above, to switch to a different mod.)");
+            return false;
+        }
+        line.destinationPath = MakeDestinationPath(m_Rules, line.destinationName, name, line.sourcePath);
+        const AssetPathClass_t pathClass = ClassifyAssetPath(line.destinationPath);
+        if (line.destinationPath.empty())
+            Block(line, "ERROR! There is no content folder for this file:\n", name);
+        else if (K_FileBase(line.destinationName).empty())
+            Block(line, "ERROR! No file can have this name:\n", line.destinationPath);
+        else if (!CanBeCalled(name, line.destinationName))
+            Block(line, "ERROR! A file of this kind can't have this name:\n", line.destinationPath);
+        else if (IsAssetPathError(pathClass))
+            Block(line,
+                  "ERROR! No file can have this name:\n",
+                  line.destinationPath + "\n(" + GetAssetPathClassDescription(pathClass) + ')');
+        return !line.isBlocked;
+    }
+
+    void CheckDestination(AssetFileToRename_t& line) {
+        const CUtlString& path = line.destinationPath;
+        const bool isTaken = !m_Destinations.insert(LowerText(path)).second;
+        if (m_Folders.IsReadOnly(path))
+            Block(line, "ERROR! File is in Read Only search path (Run with -noreadonlyassets to allow)\n", path);
+        else if (isTaken || (!m_bMayOverwrite && m_Folders.Exists(path)))
+            Block(line, "ERROR! Cannot overwrite existing file:\n", path);
+        else if (!m_Folders.Exists(path))
+            return;
+        else if (path == line.sourcePath)
+            Note(line, RenameProblem::Note, "NOTE: Will fixup references in existing file:\n", path);
+        else
+            Note(line, RenameProblem::Warning, "NOTE: Will overwrite existing file:\n", path);
+    }
+
+    static void NoteCodeReferences(AssetFileToRename_t& line) {
+        if (line.GetOperation() != FileOp::Move) return;
+        const CUtlVector<CUtlString> places = FindCodeReferences(line.handler->m_sFileName);
+        if (places.size() == 1)
+            Note(line, RenameProblem::Warning, "Warning: Asset is referenced in a C++ file:\n", places[0]);
+        else if (!places.empty())
+            Note(line,
+                 RenameProblem::Warning,
+                 "Warning: Asset is referenced in ",
+                 std::to_string(places.size()) + " C++ files - first reference:\n" + places[0]);
+    }
+
+    RenameList& m_List;
+    const CopyRenameRules_t& m_Rules;
+    const bool m_bMayOverwrite;
+    FolderLooks m_Folders;
+    std::unordered_set<std::string> m_Destinations; // of the lines so far, in lower case
+};
+
+} // namespace
+
+bool CanBeCalled(TextView oldName, TextView newName) {
+    return FindFileKind(oldName)->create == FindFileKind(newName)->create;
+}
+
+void CheckRenameList(RenameList& list, const RenameCheckOptions& options) {
+    ListChecker checker(list, options);
+    for (AssetFileToRename_t& line : list.lines) checker.Check(line);
+}
+
+bool CanRun(const RenameList& list) { return std::ranges::none_of(list.lines, &AssetFileToRename_t::isBlocked); }
+
+// --- Request ---
+
+// An edited file is left out when nothing that it refers to changes.
+static bool HasChangingChild(const CCopyRename_Base& file) {
+    const auto changes = [](const CCopyRename_Base* child) { return child->GetFileAction() != FileOp::Keep; };
+    return std::ranges::any_of(file.GetDirectChildren(), changes) ||
+           std::ranges::any_of(file.GetDirectAdditionalFiles(), changes);
+}
+
+CopyRenameRequest_t MakeRenameRequest(const RenameList& list, const CopyRenameSettings_t& settings) {
+    CopyRenameRequest_t request;
+    static_cast<CopyRenameSettings_t&>(request) = settings;
+    for (const AssetFileToRename_t& line : list.lines) {
+        const FileOp operation = line.GetOperation();
+        if (!line.Counts() || operation == FileOp::Keep || operation == FileOp::Untouched ||
+            (operation == FileOp::Edit && !HasChangingChild(*line.handler)) || line.handler->IsContentFileMissing())
+            continue;
+        CopyRenameFileEntry_t entry;
+        entry.handler = line.handler;
+        entry.sourceName = line.handler->m_sFileName;
+        entry.sourcePath = line.sourcePath;
+        entry.bMove = line.IsMoved();
+        entry.bEditOnly = operation != FileOp::Copy && !entry.bMove;
+        // The user may have typed it, and references will hold it.
+        entry.destinationName =
+            entry.bEditOnly ? entry.sourceName : CUtlString(NormalizeFileName(line.destinationName));
+        entry.destinationPath = entry.bEditOnly ? entry.sourcePath : line.destinationPath;
+        request.entries.push_back(std::move(entry));
+    }
+    return request;
+}

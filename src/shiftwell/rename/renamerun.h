@@ -1,0 +1,15 @@
+#pragma once
+// The run of a copy or a move: every file goes to its place, and every reference to it follows.
+//
+// Whatever ends a run early (an error, the user, the end of the program), each name in the content still leads to a
+// file, and the same run with bOverwrite completes the work.
+
+#include "shiftwell/runs/assetrun.h"
+
+#include <set>
+
+using PathSet = std::set<std::string, NoCaseLess>;
+
+// Carries out the run's request, the compile included. `request` is the one that the run was made with. Call Finish
+// afterwards. `leftPlaces`: for a preview, the paths that earlier runs will have left.
+void ProcessRenameRequest(CAssetRun& run, CopyRenameRequest_t& request, const PathSet& leftPlaces = {});

@@ -1,0 +1,102 @@
+#include "shiftwell/runs/codereferences.h"
+
+#include "copyrename/names.h"
+#include "iface/application.h"
+#include "iface/globals.h"
+#include "iface/processutils.h"
+#include "morv0/logging.h"
+#include "morv0/platform.h"
+#include "schemalib/serialize.h"
+
+#include <set>
+
+CLASS(ModuleManifest_t, void)
+CLASS(CModuleManifests, void)
+
+static std::unique_ptr<CModuleManifests> s_Manifests;                           // null until they are asked for
+static std::unordered_map<std::string, CUtlVector<CUtlString>> s_PlacesByAsset; // by GetAssetNameKey
+
+// What the tool prints; nothing when it can't be run.
+static std::optional<CUtlString> RunTallowin() {
+    const std::string tool = ComposeFileName(GetFileFolder(Plat_GetExecutablePathUTF8()), "tallowin");
+    const char* game = g_pApplication ? g_pApplication->GetGameName() : "";
+    CUtlString output;
+    if (!g_pProcessUtils) return std::nullopt; // see ReportMissingTools
+    if (g_pProcessUtils->Run({tool, "-game_res_kv3", game}, &output) != -1) return output;
+    constexpr uint32_t kRed = 0xff0000ff;
+    LoggingSystem_Log({.color = kRed},
+                      "CQRenameDialog - error running tallowin! \n Command line:\"%s -game_res_kv3 %s\"!\n",
+                      tool.c_str(),
+                      game);
+    return std::nullopt;
+}
+
+static void IndexPlaces() {
+    s_PlacesByAsset.clear();
+    for (const ModuleManifest_t& manifest : s_Manifests->m_Manifests) {
+        const CUtlString place =
+            CUtlString::CreateFormatted("%s:%d", manifest.m_SourceFile.c_str(), manifest.m_nSourceLine);
+        for (const CUtlString& resource : manifest.m_Resources) {
+            CUtlVector<CUtlString>& places = s_PlacesByAsset[GetAssetNameKey(resource)];
+            if (places.empty() || places.back() != place) places.push_back(place);
+        }
+    }
+}
+
+void LoadModuleManifests() {
+    const CUtlString output = RunTallowin().value_or("");
+    // Other lines may come first.
+    if (const size_t begin = output.find("<!-- kv3 encoding"); begin != output.npos) {
+        s_Manifests = std::make_unique<CModuleManifests>();
+        CUtlString error;
+        if (!LoadObjectFromText(*s_Manifests, std::string_view(output).substr(begin), &error)) {
+            Warning("LoadKV3Object error: %s\n", error.c_str());
+            s_Manifests.reset();
+        }
+    }
+    if (!s_Manifests) s_Manifests = std::make_unique<CModuleManifests>();
+
+    std::set<std::pair<std::string, int>> places;
+    std::erase_if(s_Manifests->m_Manifests, [&](const ModuleManifest_t& manifest) {
+        return !places.emplace(manifest.m_SourceFile, manifest.m_nSourceLine).second;
+    });
+    IndexPlaces();
+}
+
+const CModuleManifests& GetModuleManifests() {
+    if (!s_Manifests) LoadModuleManifests();
+    return *s_Manifests;
+}
+
+void ForgetModuleManifests() {
+    s_Manifests.reset();
+    s_PlacesByAsset.clear();
+}
+
+CUtlVector<CUtlString> FindCodeReferences(TextView assetName) {
+    auto found = s_PlacesByAsset.find(GetAssetNameKey(assetName));
+    return found == s_PlacesByAsset.end() ? CUtlVector<CUtlString>() : found->second;
+}
+
+int ReportCodeReferences(CBufferString& report, const char* action, TextView assetName, const char* needsFix) {
+    const CUtlVector<CUtlString> places = FindCodeReferences(assetName);
+    if (places.empty()) return 0;
+    report.AppendFormat("<br><font color = yellow>WARNING: %s %s<br>\n", action, std::string(assetName).c_str());
+    if (places.size() == 1)
+        report.AppendFormat("&nbsp;&nbsp;There is one code reference that %s need to be manually fixed:<br>\n",
+                            needsFix);
+    else
+        report.AppendFormat("&nbsp;&nbsp;There are %d code references that %s need to be manually fixed:<br>\n",
+                            places.Count(),
+                            needsFix);
+    for (const CUtlString& place : places) report.AppendFormat("&nbsp;&nbsp;&nbsp;&nbsp;%s<br>\n", place.c_str());
+    report.Append("<br></font>\n");
+    return places.Count();
+}
+
+void ReportMissingTools(CBufferString& report) {
+    if (!g_pProcessUtils)
+        report.Append(
+            "<br><font color = yellow>WARNING: This host starts no tools, so it isn't known whether the game's "
+            "code refers to the files.<br></font>\n");
+}

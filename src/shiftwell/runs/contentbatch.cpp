@@ -1,0 +1,149 @@
+// Fills the same list as the copy and move window, from plain names.
+
+#include "copyrename/assetscache.h"
+#include "copyrename/loadcontext.h"
+#include "iface/assetsystem.h"
+#include "iface/globals.h"
+#include "shiftwell/rename/renamecheck.h"
+#include "shiftwell/rename/renamerun.h"
+#include "shiftwell/runs/batch.h"
+#include "shiftwell/runs/codereferences.h"
+#include "shiftwell/runs/fileoperations.h"
+#include "shiftwell/runs/loadstep.h"
+
+#include <algorithm>
+
+namespace {
+
+using Files = std::span<const CopyRenameFileBase_t>;
+
+// The files, and those that belong to them, such as the mip images of a picture.
+RenameList ListFiles(Files files, CCopyRename_LoadContext& context, CBufferString& report) {
+    for (CCopyRename_Base* handler : context.GetAllHandlers()) handler->m_nFileAction = FileOp::Keep;
+    RenameList list;
+    const auto add = [&](CCopyRename_Base* handler, bool isMove, const CopyRenameFileBase_t& file) {
+        handler->m_nFileAction = isMove ? FileOp::Move : FileOp::Copy;
+        AssetFileToRename_t& line = list.lines.emplace_back();
+        line.handler = handler;
+        line.countingLine = list.lines.Count() - 1;
+        line.sourcePath = file.sourcePath;
+        line.destinationName = file.destinationName;
+        line.destinationPath = file.destinationPath;
+    };
+    for (const CopyRenameFileBase_t& file : files) {
+        CCopyRename_Base* handler = context.FindHandler(file.sourceName);
+        if (handler->IsContentFileMissing()) {
+            report.AppendFormat(
+                "<font color = yellow>&nbsp;&nbsp;WARNING: Asset content file does not exist %s<br></font>\n",
+                file.sourceName.c_str());
+            continue;
+        }
+        add(handler, file.bMove, file);
+        for (CCopyRename_Base* child : handler->GetDirectChildren()) {
+            if (!child->IsLinked() || child->IsContentFileMissing()) continue;
+            CopyRenameFileBase_t linked;
+            linked.sourcePath = child->m_sContentPath;
+            linked.destinationName = child->GetLinkedFileName(file.destinationName.c_str());
+            linked.destinationPath = child->GetLinkedFileName(file.destinationPath.c_str());
+            add(child, file.bMove, linked);
+        }
+    }
+    return list;
+}
+
+// Answers what stands in the way; "" when the run took place. A preview adds the places that its files leave.
+std::string Run(Files files, const CopyRenameSettings_t& settings, CopyRenameResult_t& result, PathSet& leftPlaces) {
+    CUtlVector<IAsset*> assets;
+    for (const CopyRenameFileBase_t& file : files) {
+        assets.push_back(g_pAssetSystem->FindAsset(file.sourceName.c_str()));
+        if (!assets.back()) return "There is no asset " + file.sourceName + ".";
+    }
+    const bool moves = std::ranges::any_of(files, &CopyRenameFileBase_t::bMove);
+
+    CCopyRename_LoadContext context(assets);
+    LoadStep step;
+    while ((step = ContinueLoading(context)) == LoadStep::Loading) {
+    }
+    if (step != LoadStep::Ready) return "Loading was stopped.";
+    RenameList list = ListFiles(files, context, *result.report);
+    if (moves) {
+        GetModuleManifests();
+        GetAssetsCache().UpdateCacheWithUI(nullptr);
+        if (!GetAssetsCache().IsUpToDate()) return "It is not known which files refer to the assets.";
+        context.UpdateParentLinks();
+        if (!context.GetRootHandler()) return "Loading was stopped.";
+        AddReferringFiles(list);
+    }
+    CopyRenameRequest_t request = MakeRenameRequest(list, settings);
+    CAssetRun run(moves ? AssetRunKind::Move : AssetRunKind::Copy, request, nullptr);
+    ProcessRenameRequest(run, request, leftPlaces);
+    run.Finish();
+    if (!settings.bExecute)
+        for (const CopyRenameFileEntry_t& entry : request.entries)
+            if (entry.bMove) leftPlaces.insert(entry.sourcePath);
+    result.report->Append(run.m_Report);
+    result.bSuccess = run.IsOk();
+    result.nFixedUp += run.GetDoneCount();
+    return "";
+}
+
+void Fail(CopyRenameResult_t& result, const std::string& problem) {
+    result.bSuccess = false;
+    result.report->Append("<font color=red>ERROR: " + problem + "</font><br>\n");
+}
+
+// One run after another.
+void RunAll(std::span<const Files> runs, const CopyRenameSettings_t& settings, CopyRenameResult_t& result) {
+    result.bSuccess = true;
+    result.nFixedUp = 0;
+    PathSet leftPlaces;
+    for (const Files files : runs) {
+        const bool isFirst = files.data() == runs.front().data();
+        const std::string problem = Run(files, settings, result, leftPlaces);
+        if (!problem.empty()) Fail(result, problem + (isFirst ? " Nothing was changed." : ""));
+        if (!result.bSuccess) return;
+    }
+}
+
+// A file may go where an earlier one was. That is only free at the end of a run, so the next one begins there.
+std::vector<Files> SplitIntoRuns(Files all) {
+    std::vector<const CopyRenameFileBase_t*> files;
+    for (const CopyRenameFileBase_t& file : all) files.push_back(&file);
+    const std::vector<DestinationConflict> conflicts = FindDestinationConflicts(files);
+    const bool isPossible = std::ranges::all_of(conflicts, [](DestinationConflict conflict) {
+        return conflict == DestinationConflict::None || conflict == DestinationConflict::LeftAtTheEnd;
+    });
+    if (!isPossible) return {all};
+    std::vector<Files> runs;
+    for (size_t begin = 0, end; begin < all.size(); begin = end) {
+        end = begin + 1;
+        while (end < all.size() && conflicts[end] != DestinationConflict::LeftAtTheEnd) ++end;
+        runs.push_back(all.subspan(begin, end - begin));
+    }
+    return runs;
+}
+
+} // namespace
+
+void CopyOrMoveAssets(const CopyRenameBatch_t& batch, CopyRenameResult_t& result) {
+    result.bSuccess = true;
+    result.nFixedUp = 0;
+    CopyRenameSettings_t settings = batch;
+    if (!SettlePerforce(settings, nullptr))
+        return Fail(result, "Version control can't be reached. Nothing was changed.");
+
+    const std::vector<Files> runs = SplitIntoRuns(batch.entries);
+    if (runs.size() > 1 && settings.bExecute) {
+        // What stands in the way of the last one has to be known before the first one changes anything.
+        CopyRenameSettings_t preview = settings;
+        preview.bExecute = false;
+        CBufferString report;
+        CopyRenameResult_t outcome{.report = &report};
+        RunAll(runs, preview, outcome);
+        if (!outcome.bSuccess) {
+            result.report->Append(report);
+            return Fail(result, "Nothing was changed.");
+        }
+    }
+    RunAll(runs, settings, result);
+}

@@ -1,0 +1,45 @@
+#pragma once
+// Helps to find out which assets belong to some maps, which could move into the maps' own folders, and which are of no
+// use. It moves nothing itself.
+
+#include "shiftwell/usage/assetusage.h"
+#include "shiftwell/usage/combinedassettree.h"
+#include "shiftwell/usage/fullassettree.h"
+
+#include <QTimer>
+#include <QWidget>
+
+class CQCombinedAssetTree;
+class QCheckBox;
+class QLineEdit;
+
+class CQMoveUnusedDialog final : public QWidget {
+    Q_OBJECT
+
+public:
+    explicit CQMoveUnusedDialog(const CUtlVector<IAsset*>& maps);
+
+    const AssetUsage_t& GetUsage() const { return m_Usage; }
+    CBufferString WriteReport(); // of what is shown
+    CBufferString WriteExcludeList();
+
+private:
+    void CreateWidgets();
+    void Load();
+    void ReadPatterns();
+    void IdentifyRequiredAssets();
+    void ShowFullTree(bool isShown);
+
+    const GameSettings_t m_Settings = GetGameSettings();
+    CUtlVector<IAsset*> m_Maps;
+    CUtlVector<CUtlString> m_OpenedAssets;
+    AssetPatterns_t m_Patterns;
+    AssetUsage_t m_Usage;
+
+    CQCombinedAssetTreeModel m_CombinedModel;
+    CQFullAssetTreeModel m_FullModel;
+    CQCombinedAssetTree *m_pCombinedTree, *m_pFullTree;
+    QLineEdit *m_pIncluded, *m_pExcluded, *m_pIgnored;
+    QCheckBox* m_pFullTreeCheck;
+    QTimer m_EditTimer; // runs until the user has stopped typing for a while
+};
