@@ -52,47 +52,15 @@ void CTestNode::UpdatePose(CAnimUpdateContext& context) const {
     SetPoseHandle(context, context.AddPoseOperation<CTestPoseOperation>(*this, inputs, m_flHeight));
 }
 
-TestGraph::TestGraph() {
-    CTestNode::s_log.clear();
-    resource.data = &model;
-    model.m_Bones.resize(2);
-    model.m_Bones[1].m_nParent = 0;
-    CSmartPtr<CAnimSkeleton> skeleton(new CAnimSkeleton);
-    skeleton->m_parents = {-1, 0};
-    skeleton->m_boneNames = {"root", "head"};
-    skeleton->m_children = {{1}, {}};
-    skeleton->m_localSpaceTransforms = {CTransform{{1, 0, 0}, 1, {}}, CTransform{{0, 0, 5}, 1, {}}};
-    skeleton->m_modelSpaceTransforms = {CTransform{{1, 0, 0}, 1, {}}, CTransform{{1, 0, 5}, 1, {}}};
-    graph->m_pSkeleton = skeleton;
-    graph->m_pParamListUpdater = new CAnimParameterManagerUpdater;
-    graph->m_pTagManagerUpdater = new CAnimTagManagerUpdater;
-    binding.m_pSharedData = graph;
-}
+TestGraph::TestGraph() : BareGraph({1, 0, 0}) { CTestNode::s_log.clear(); }
 
 CTestNode& TestGraph::AddNode(const char* name, std::vector<int> children, float height) {
     CSmartPtr<CTestNode> node(new CTestNode);
     node->m_name = name;
     node->m_flHeight = height;
     for (int child : children) node->m_children.emplace_back().m_nodeIndex = child;
-    const int index = graph->m_nodes.Count();
-    node->m_nodePath.Append(AnimNodeID(index));
-    graph->m_nodes.push_back(node);
-    graph->m_nodeIndexMap.Value(graph->m_nodeIndexMap.FindOrInsert(node->m_nodePath, HashKey(node->m_nodePath))) =
-        index;
-    graph->m_rootNodePath = node->m_nodePath; // the last one
+    Register(node.Get());
     return *node;
-}
-
-CAnimParamHandle TestGraph::AddParameter(CAnimParameterBase* parameter) {
-    CAnimParameterManagerUpdater& list = *graph->m_pParamListUpdater;
-    uint8_t place = 0;
-    for (CAnimParamHandle handle : list.m_indexToHandle) place += handle.m_type == parameter->GetType();
-    parameter->m_id = AnimParamID(100 + list.GetCount());
-    list.m_idToIndexMap.Value(list.m_idToIndexMap.FindOrInsert(parameter->m_id, HashKey(parameter->m_id))) =
-        list.GetCount();
-    list.m_parameters.push_back(parameter);
-    list.m_indexToHandle.push_back({parameter->GetType(), place});
-    return list.m_indexToHandle.back();
 }
 
 CSmartPtr<CAnimationGraphInstance> TestGraph::Start(AnimGraphInstanceCreateParams_t params) {

@@ -1,7 +1,7 @@
 #pragma once
 // A small graph of nodes that only write down what happens to them.
 
-#include "animgraph/graphinstance.h"
+#include "animgraph/tests/baregraph.h"
 
 #include <string>
 #include <vector>
@@ -60,16 +60,10 @@ public:
     void ModifyRootMotion(CAnimUpdateContext&, CRootMotion& motion) const override { motion *= -1; }
 };
 
-// A model with two bones, one above the other, and a graph for it that holds a parameter of each type and two tags.
-struct TestGraph {
+// A model with two bones, and a graph of test nodes for it.
+struct TestGraph : BareGraph {
     TestGraph();
     CTestNode& AddNode(const char* name, std::vector<int> children = {}, float height = 0);
     CSmartPtr<CAnimationGraphInstance> Start(AnimGraphInstanceCreateParams_t params = {});
-    CAnimParamHandle AddParameter(CAnimParameterBase* parameter);
     void AddComponent(bool enabled); // with id 5
-
-    CModel model;
-    ResourceBinding_t resource;
-    CSmartPtr<CAnimUpdateSharedData> graph{new CAnimUpdateSharedData};
-    CAnimGraphModelBinding binding;
 };

@@ -1,8 +1,8 @@
 #pragma once
 // A graph of real nodes above clips that answer what a test wants.
 
-#include "animgraph/graphinstance.h"
 #include "animgraph/parameters.h"
+#include "animgraph/tests/baregraph.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -61,9 +61,7 @@ public:
 };
 
 // The node that was added last is the root.
-struct NodeTest {
-    NodeTest();
-
+struct NodeTest : BareGraph {
     template <class Node> Node& Add() {
         Node* node = new Node;
         Register(node);
@@ -75,7 +73,6 @@ struct NodeTest {
         return clip;
     }
     CTestSequence& AddSequence(const char* name, float height, float duration = 1, bool looping = false);
-    CAnimParamHandle AddParameter(CAnimParameterBase* parameter);
     int AddTag(); // its index
 
     void Update(float seconds = 0.1f);
@@ -85,17 +82,10 @@ struct NodeTest {
     CAnimationGraphInstance& GetInstance(); // begins at time 10
     bool IsTagActive(int tag);
 
-    CModel model;
-    ResourceBinding_t resource;
-    CSmartPtr<CAnimUpdateSharedData> graph{new CAnimUpdateSharedData};
-    CAnimGraphModelBinding binding;
     AnimGraphInstanceCreateParams_t params;
     CSmartPtr<CAnimationGraphInstance> instance;
     CTransform place; // of the character
     float time = 10;
-
-private:
-    void Register(CAnimUpdateNodeBase* node);
 };
 
 inline CAnimUpdateNodeRef ChildOf(const CAnimUpdateNodeBase& node) {

@@ -119,7 +119,7 @@ TEST_F(MapNodesTest, StoredLightIsShownWhereItBelongs) {
 }
 
 // Either of two instances, one in what the other shows, becomes a group.
-TEST_F(FurtherNodesTest, CollapsedInstancesKeepTheLightOfAllPlaces) {
+TEST_F(MapNodesTest, CollapsedInstancesKeepTheLightOfAllPlaces) {
     for (const bool collapsesOuter : {true, false}) {
         SCOPED_TRACE(collapsesOuter);
         ASSERT_TRUE(m_Map.NewMap(collapsesOuter ? "maps/outer.kmap" : "maps/inner.kmap"));
