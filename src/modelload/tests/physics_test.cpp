@@ -26,8 +26,8 @@ struct FakePhysics final : IPhysics2Interface {
 } // namespace
 
 TEST_F(PhysicsTest, EachBoneWithShapesIsABody) {
-    const FakePhysics physics;
     const TestWorkspace workspace{{"content/village/models/wave.smd", kWave}};
+    const FakePhysics physics; // in place of what the host has
     const auto loaded = LoadTestModel(kSkeleton + R"(
         { _class = "PhysicsShapeList" children = [
             { _class = "PhysicsShapeSphere" parent_bone = "arm" radius = 3.0 center = [ 1.0, 0.0, 0.0 ]
