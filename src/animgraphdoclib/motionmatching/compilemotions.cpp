@@ -53,14 +53,13 @@ static int CountSamples(float duration, float secondsPerSample) {
 static bool CompileMotions(const CAnimGraphDoc_MotionMatchingNode& node, int groupIndex, int dimensions,
                            CAnimGraphDoc_CompileContext& context, CMotionGraphGroup& group) {
     const CAnimGraphDoc_MotionItemGroup& source = *node.m_groups[groupIndex];
-    std::string conditions = source.m_conditions.BuildExpression(context, nullptr);
-    if (conditions.empty()) {
+    const std::optional<std::string> conditions = source.m_conditions.JoinExpressions(" && ", context, nullptr);
+    if (!conditions)
         context.Error(&node,
                       "The motions of group %s never play, since what its conditions ask for doesn't exist",
                       source.m_name.Get());
-        conditions = "false";
-    }
-    group.m_hIsActiveScript = context.AddScriptCode(source, AnimScriptType::ANIMSCRIPT_FUSE_GENERAL, conditions);
+    group.m_hIsActiveScript =
+        context.AddScriptCode(node, AnimScriptType::ANIMSCRIPT_FUSE_GENERAL, conditions.value_or("false"));
     group.m_motionGraphs.SetCount(source.m_motions.Count());
     int64_t samples = 0;
     for (int i = 0; i < source.m_motions.Count(); ++i) {
@@ -164,16 +163,20 @@ static void Normalize(std::span<FeatureTable> tables, size_t dimensions, CMotion
 // --- Databases ------------------------------------------------------------------------------------------
 
 // A motion whose animation the model doesn't have would be a character that stands still in its bind pose.
-static bool HasAnimation(const CMotionGraph& graph, const CModel& model) {
-    auto* sequence = dynamic_cast<const CMotionNodeSequence*>(graph.m_pRootNode.Get());
-    return !sequence || model.IsValidSequence(sequence->m_hSequence);
+static bool HasAnimation(const CMotionNode* node, const CMotionGraphConfig& config, const CModel& model) {
+    if (auto* sequence = dynamic_cast<const CMotionNodeSequence*>(node))
+        return model.IsValidSequence(sequence->m_hSequence);
+    auto* blend = dynamic_cast<const CMotionNodeBlend1D*>(node);
+    return !blend || std::ranges::all_of(blend->FindBlendPair(config.m_paramValues), [&](const auto& share) {
+        return share.weight == 0 || (share.child && HasAnimation(share.child, config, model));
+    });
 }
 
 static std::vector<bool> FindBlockedSamples(const CMotionGraphGroup& group, const CAnimGraphDoc_MotionItemGroup& source,
                                             const CModel& model) {
     std::vector<bool> blocked;
     for (const CMotionGraphConfig& config : group.m_motionGraphConfigs) {
-        if (!HasAnimation(*group.m_motionGraphs[config.m_nMotionIndex.m_nMotion], model)) {
+        if (!HasAnimation(group.m_motionGraphs[config.m_nMotionIndex.m_nMotion]->m_pRootNode.Get(), config, model)) {
             blocked.insert(blocked.end(), config.m_nSampleCount, true);
             continue;
         }

@@ -71,11 +71,9 @@ std::string CAnimGraphDoc_ConditionContainer::BuildExpression(CAnimGraphDoc_Comp
     return text;
 }
 
-// --- Groups ---------------------------------------------------------------------------------------------
-
 std::optional<std::string>
-AnimGraphDocConditionGroup::JoinExpressions(const char* op, CAnimGraphDoc_CompileContext& context,
-                                            const CAnimGraphDoc_StateTransition* transition) const {
+CAnimGraphDoc_ConditionContainer::JoinExpressions(const char* op, CAnimGraphDoc_CompileContext& context,
+                                                  const CAnimGraphDoc_StateTransition* transition) const {
     if (m_conditions.IsEmpty()) return "true";
     std::string text;
     for (const CSmartPtr<CAnimGraphDoc_Condition>& condition : m_conditions) {

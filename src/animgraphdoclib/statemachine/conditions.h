@@ -47,6 +47,9 @@ public:
     // "true" for an empty list. Conditions without an expression are left out; empty when that leaves none.
     std::string BuildExpression(CAnimGraphDoc_CompileContext& context,
                                 const CAnimGraphDoc_StateTransition* transition) const;
+    // Nothing when only one of them has no expression: then nobody can say whether all hold, or any.
+    std::optional<std::string> JoinExpressions(const char* op, CAnimGraphDoc_CompileContext& context,
+                                               const CAnimGraphDoc_StateTransition* transition) const;
 };
 
 // --- Groups. One without an expression has none as soon as one of its conditions has none -------------------
@@ -55,10 +58,6 @@ class AnimGraphDocConditionGroup : public CAnimGraphDoc_Condition, public CAnimG
 public:
     using CAnimGraphDoc_Condition::GetOwner, CAnimGraphDoc_Condition::SetOwner;
     void LinkParts() override { AnimGraphDocList::m_pOwner.Set(GetOwner()); }
-
-protected:
-    std::optional<std::string> JoinExpressions(const char* op, CAnimGraphDoc_CompileContext& context,
-                                               const CAnimGraphDoc_StateTransition* transition) const;
 };
 
 class CAnimGraphDoc_AndCondition final : public AnimGraphDocConditionGroup {

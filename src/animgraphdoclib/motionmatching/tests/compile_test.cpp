@@ -119,6 +119,7 @@ TEST_F(MotionTest, OnlyMotionsThatExistAndMayPlayAreChosen) {
     CAnimGraphDoc_MotionItemGroup& crouched = AddGroup();
     AddMotion(crouched, "walk");
     crouched.m_conditions.AddCondition("CAnimGraphDoc_ParameterCondition"); // of a parameter that was deleted
+    crouched.m_conditions.AddCondition("CAnimGraphDoc_OrCondition");        // which holds
     CAnimGraphDoc_MotionItemGroup& group = AddGroup();
     for (const char* name : {"idel", "idle"}) AddMotion(group, name);
     auto* root = document->m_nodeManager.CreateNode<CAnimGraphDoc_RootNode>();

@@ -26,6 +26,21 @@ struct MotionGraphs : MotionTest {
         AddMetric<CAnimGraphDoc_CurrentVelocityMetric>();
         AddSequence("walk", 1);
     }
+    // Has the child twice.
+    CAnimGraphDoc_Node& AddBlend(const CAnimGraphDoc_Node& child, AnimParamID parameter) {
+        CAnimGraphDoc_Node* blend = nodes.CreateNode("CAnimGraphDoc_BlendNode");
+        const std::string item = CUtlString::CreateFormatted(
+            "{ m_inputConnection = { m_nodeID = { m_id = %u } m_outputID = { m_id = %u } } }",
+            child.m_nNodeID.m_id,
+            child.m_nNodeID.m_id);
+        KeyValues3 members;
+        CUtlString error;
+        const std::string text = "{ m_children = [ " + item + ", " + item +
+                                 " ] m_param = { m_id = " + std::to_string(parameter.m_id) +
+                                 " } m_nNodeID = { m_id = " + std::to_string(blend->m_nNodeID.m_id) + " } }";
+        EXPECT_TRUE(LoadKV3Text_NoHeader(&members, &error, text) && LoadObject(*blend, members, &error)) << error;
+        return *blend;
+    }
 };
 
 TEST_F(MotionGraphs, BeginWithWhatIsConnectedToTheFinalPose) {
@@ -65,23 +80,26 @@ TEST_F(MotionGraphs, DoNotGrowWithoutLimit) {
     dynamic_cast<CAnimGraphDoc_SequenceNode&>(*next).SetSequenceName("walk");
     auto* root = nodes.CreateNode<CAnimGraphDoc_RootNode>();
     for (int i = 0; i < 40; ++i) {
-        CAnimGraphDoc_Node* blend = nodes.CreateNode("CAnimGraphDoc_BlendNode");
-        const std::string child = CUtlString::CreateFormatted(
-            "{ m_inputConnection = { m_nodeID = { m_id = %u } m_outputID = { m_id = %u } } }",
-            next->m_nNodeID.m_id,
-            next->m_nNodeID.m_id);
-        KeyValues3 members;
-        CUtlString error;
-        const std::string text = "{ m_children = [ " + child + ", " + child +
-                                 " ] m_param = { m_id = " + std::to_string(parameter.m_id) +
-                                 " } m_nNodeID = { m_id = " + std::to_string(blend->m_nNodeID.m_id) + " } }";
-        ASSERT_TRUE(LoadKV3Text_NoHeader(&members, &error, text) && LoadObject(*blend, members, &error)) << error;
-        next = blend;
+        next = &AddBlend(*next, parameter);
         root->m_inputConnection = ConnectTo(*next);
         if (i == 3) EXPECT_TRUE(Compile());
     }
     EXPECT_FALSE(Compile());
     EXPECT_THAT(messages, ElementsAre(HasSubstr("Motion Graph New Graph becomes more than 1000 motions")));
+}
+
+TEST_F(MotionGraphs, AreNeverChosenWithoutTheirAnimation) {
+    auto* sequence = nodes.CreateNode<CAnimGraphDoc_SequenceNode>();
+    nodes.CreateNode<CAnimGraphDoc_RootNode>()->m_inputConnection =
+        ConnectTo(AddBlend(*sequence, motion.m_paramManager.AddParameter()->m_id));
+    for (const char* name : {"walk", "wakl"}) {
+        sequence->SetSequenceName(name);
+        const CMotionMatchingUpdateNode* matching = Compile();
+        ASSERT_TRUE(matching);
+        int selectable = 0;
+        for (int count : matching->m_dataSet.m_groups[0].m_searchDB.m_rootNode.m_selectableSamples) selectable += count;
+        EXPECT_EQ(selectable > 0, std::string_view(name) == "walk");
+    }
 }
 
 TEST_F(MotionGraphs, NodesChooseFromTheMotionsParameters) {
