@@ -8,4 +8,5 @@
 #include <string>
 
 // Nothing, with a text for people, when the file can't be read.
-std::optional<std::string> ReadContentFile(const CUtlString& path, CUtlVector<CUtlString>& errors);
+std::optional<std::string> ReadContentFile(const CUtlString& path, CUtlVector<CUtlString>& errors,
+                                           const char* unreadable = "Failed to read file.  Filename: %s");

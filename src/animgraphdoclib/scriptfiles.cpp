@@ -5,18 +5,19 @@
 #include "iface/globals.h"
 #include "morv0/buffer.h"
 
-std::optional<std::string> ReadContentFile(const CUtlString& path, CUtlVector<CUtlString>& errors) {
+std::optional<std::string> ReadContentFile(const CUtlString& path, CUtlVector<CUtlString>& errors,
+                                           const char* unreadable) {
     auto fail = [&](const char* reason, const char* file) {
-        errors.push_back(CUtlString(std::string(reason) + file));
+        errors.push_back(CUtlString::CreateFormatted(reason, file));
         return std::nullopt;
     };
     CBufferString fullPath;
     CUtlBuffer buffer;
     if (!g_pFullFileSystem->RelativePathToFullPath(path.Get(), "CONTENT", &fullPath))
-        return fail("Failed to convert relative path to full path.  Relative path: ", path.Get());
-    if (!g_pFullFileSystem->FileExists(fullPath.Get())) return fail("File does not exist.  Filename: ", fullPath.Get());
-    if (!g_pFullFileSystem->ReadFile(fullPath.Get(), nullptr, buffer))
-        return fail("Failed to read file.  Filename: ", fullPath.Get());
+        return fail("Failed to convert relative path to full path.  Relative path: %s", path.Get());
+    if (!g_pFullFileSystem->FileExists(fullPath.Get()))
+        return fail("File does not exist.  Filename: %s", fullPath.Get());
+    if (!g_pFullFileSystem->ReadFile(fullPath.Get(), nullptr, buffer)) return fail(unreadable, fullPath.Get());
     return std::string(buffer.View());
 }
 

@@ -39,7 +39,7 @@ CAnimGraphDoc_SubGraphHandle CAnimGraphDoc_SubGraphManager::LoadAnimGraphFile(co
     }
     if (m_SubGraphs.contains(name)) return MakeHandle(name);
 
-    const std::optional<std::string> text = ReadContentFile(name, errors);
+    const std::optional<std::string> text = ReadContentFile(name, errors, "Missing file '%s'");
     std::unique_ptr<CAnimGraphDoc_SubGraph> subGraph = text ? LoadAnimGraphFromKV3(*text, false, errors) : nullptr;
     if (!subGraph) return {};
     const CAnimGraphDoc_SubGraphHandle handle = Add(name, std::move(subGraph));
