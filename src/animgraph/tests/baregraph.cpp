@@ -1,5 +1,9 @@
 #include "baregraph.h"
 
+#include "morv0/kv3text.h"
+
+#include <gtest/gtest.h>
+
 BareGraph::BareGraph(const Vector& rootPosition) {
     resource.data = &model;
     model.m_Bones.resize(2);
@@ -36,4 +40,19 @@ CAnimParamHandle BareGraph::AddParameter(CAnimParameterBase* parameter) {
     list.m_parameters.push_back(parameter);
     list.m_indexToHandle.push_back({parameter->GetType(), place});
     return list.m_indexToHandle.back();
+}
+
+void BareGraph::GrowLeg() {
+    model.m_Bones.clear();
+    const std::pair<const char*, Vector> bones[] = {
+        {"hips", {0, 0, 20}}, {"thigh", {0, 0, -1}}, {"calf", {-4, 0, -9}}, {"ankle", {4, 0, -9}}};
+    for (int i = 0; i < 4; ++i)
+        model.m_Bones.push_back({CUtlStringToken(bones[i].first), i - 1, bones[i].first, {bones[i].second, 1, {}}});
+    KeyValues3 settings;
+    LoadKV3Text_NoHeader(&settings, nullptr, R"({ ikdata = { m_IKChains = [ { m_Name = "leg" m_Joints = [
+        { m_Bone = { m_Name = "thigh" } }, { m_Bone = { m_Name = "calf" } }, { m_Bone = { m_Name = "ankle" } } ]
+        } ] } })");
+    EXPECT_TRUE(model.LoadSettings(settings));
+    model.m_Feet.resize(1);
+    graph->m_pSkeleton = new CAnimSkeleton(model);
 }

@@ -8,6 +8,8 @@ struct BareGraph {
     explicit BareGraph(const Vector& rootPosition = {});
     void Register(CAnimUpdateNodeBase* node); // the last one is the root
     CAnimParamHandle AddParameter(CAnimParameterBase* parameter);
+    // In place of the two bones: hips, thigh, calf and ankle, 20 units high and a little bent.
+    void GrowLeg();
 
     CModel model;
     ResourceBinding_t resource;

@@ -4,26 +4,11 @@
 #include "animgraph/nodes/tests/control/controlnodes.h"
 
 #include "animgraph/poses/footplacement.h"
-#include "morv0/kv3text.h"
 
 MATCHER_P2(IsNear, expected, tolerance, "") { return (arg - expected).Length() <= tolerance; }
 
 template <class Node> struct LegTest : NodeTest<Node> {
-    LegTest() {
-        CModel& model = this->test.model;
-        model.m_Bones.clear();
-        const std::pair<const char*, Vector> bones[] = {
-            {"hips", {0, 0, 20}}, {"thigh", {0, 0, -1}}, {"calf", {-4, 0, -9}}, {"ankle", {4, 0, -9}}};
-        for (int i = 0; i < 4; ++i)
-            model.m_Bones.push_back({CUtlStringToken(bones[i].first), i - 1, bones[i].first, {bones[i].second, 1, {}}});
-        KeyValues3 settings;
-        LoadKV3Text_NoHeader(&settings, nullptr, R"({ ikdata = { m_IKChains = [ { m_Name = "leg" m_Joints = [
-            { m_Bone = { m_Name = "thigh" } }, { m_Bone = { m_Name = "calf" } }, { m_Bone = { m_Name = "ankle" } } ]
-            } ] } })");
-        EXPECT_TRUE(model.LoadSettings(settings));
-        model.m_Feet.resize(1);
-        this->test.graph->m_pSkeleton = new CAnimSkeleton(model);
-    }
+    LegTest() { this->test.GrowLeg(); }
     static FootFixedData_t MakeFoot() {
         FootFixedData_t foot;
         foot.m_vToeOffset = {3, 0, -1};

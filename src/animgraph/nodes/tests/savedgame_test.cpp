@@ -31,7 +31,6 @@
 #include "animgraph/nodes/turnhelper.h"
 #include "animgraph/nodes/waypointhelper.h"
 #include "animgraph/statemachine/statemachinenode.h"
-#include "morv0/kv3text.h"
 #include "morv0/random.h"
 #include "nodetest.h"
 #include "standin/savedgame.h"
@@ -52,18 +51,7 @@ struct SavedGameTest : NodeTest {
         for (int i = 0; i < 8; ++i) AddSequence("clip", 10.0f * float(i), 0.7f, true).motion = {10, float(i), 0, 30};
         AddSequence("gesture", 50, 2).fade = 0.4f;
 
-        model.m_Bones.clear();
-        const std::pair<const char*, Vector> bones[] = {
-            {"hips", {0, 0, 20}}, {"thigh", {0, 0, -1}}, {"calf", {-4, 0, -9}}, {"ankle", {4, 0, -9}}};
-        for (int i = 0; i < 4; ++i)
-            model.m_Bones.push_back({CUtlStringToken(bones[i].first), i - 1, bones[i].first, {bones[i].second, 1, {}}});
-        KeyValues3 settings;
-        LoadKV3Text_NoHeader(&settings, nullptr, R"({ ikdata = { m_IKChains = [ { m_Name = "leg" m_Joints = [
-            { m_Bone = { m_Name = "thigh" } }, { m_Bone = { m_Name = "calf" } }, { m_Bone = { m_Name = "ankle" } } ]
-            } ] } })");
-        EXPECT_TRUE(model.LoadSettings(settings));
-        model.m_Feet.resize(1);
-        graph->m_pSkeleton = new CAnimSkeleton(model);
+        GrowLeg();
         graph->m_pStaticPoseCache = new CStaticPoseCache;
         for (int i = 0; i < 9; ++i)
             graph->m_pStaticPoseCache->m_poses.emplace_back().m_transforms = {CTransform{{0, 0, float(i) * 9}, 1, {}}};
