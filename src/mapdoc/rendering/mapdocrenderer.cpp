@@ -27,9 +27,8 @@ public:
 
 private:
     void GetRenderInstances(ToolRenderInstances& instances) override {
-        const CMapInstancePath active = m_Renderer.m_Document.GetEditScopes().GetActivePath();
         for (const CMapInstancePath& path : m_Node.GetInstancePaths(MapPaths::Visible)) {
-            auto instance = std::make_unique<MapRenderInstance_t>(m_Node, path, active);
+            auto instance = std::make_unique<MapRenderInstance_t>(m_Node, path, m_Renderer.m_ActivePath);
             if (instance->isEdited || !m_Renderer.m_bIsolatesScope) instances.push_back(std::move(instance));
         }
     }

@@ -46,6 +46,6 @@ private:
     CDebugDrawRayTracingEnvironment m_RayTracing;
     std::unordered_map<const CMapNode*, std::unique_ptr<NodeRenderer>> m_Nodes;
     std::vector<DmElementHandle_t> m_MovedContent; // what instances show at other places than before, or no longer
-    CMapInstancePath m_ActivePath;                 // only to compare
+    CMapInstancePath m_ActivePath;                 // in the last update
     bool m_bDrawsBounds = false, m_bIsolatesScope = false;
 };
