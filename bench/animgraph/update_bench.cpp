@@ -2,6 +2,8 @@
 
 #include "animgraph/graphinstance.h"
 
+#include "modeldata/model.h"
+
 #include <benchmark/benchmark.h>
 
 namespace {

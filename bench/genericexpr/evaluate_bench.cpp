@@ -1,6 +1,6 @@
 // Evaluating one expression again and again, as smart props and animation graphs do.
 
-#include "mathlib/extended/compiler.h"
+#include "genericexpr/compiler.h"
 
 #include <benchmark/benchmark.h>
 #include <muParser.h>

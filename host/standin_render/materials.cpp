@@ -1,10 +1,10 @@
 #include "standin_render/materials.h"
 
+#include "common/resourcehandle.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "iface/renderdevice.h"
 #include "mathlib/vector.h"
-#include "modeldata/resourcehandle.h"
 #include "morv0/keyvalues.h"
 #include "morv0/parse.h"
 

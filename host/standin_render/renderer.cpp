@@ -124,7 +124,7 @@ struct StandInRenderer::Device final : IRenderDevice {
         Vector sum;
         for (size_t i = 0; i < texels.size(); i += 4)
             for (int channel = 0; channel < 3; ++channel)
-                sum[channel] += SrgbToLinear(float(texels[i + size_t(channel)]) / 255);
+                sum[channel] += SrgbGammaToLinear(float(texels[i + size_t(channel)]) / 255);
         return sum / (float(texels.size()) / 4);
     }
 

@@ -1,9 +1,9 @@
 #pragma once
 // Plays sequences and animation graphs on a model that tools show.
 
+#include "common/resourcehandle.h"
 #include "mathlib/matrix.h"
 #include "modeldata/poseoutput.h"
-#include "modeldata/resourcehandle.h"
 
 #include <memory>
 

@@ -1,9 +1,9 @@
 #pragma once
 // The host's particle systems: definitions, and collections of particles that live.
 
+#include "common/resourcehandle.h"
 #include "iface/scenesystem.h"
 #include "mathlib/aabb.h"
-#include "modeldata/resourcehandle.h"
 
 class CNewParticleEffect;
 class IParticleCollection;

@@ -1,8 +1,8 @@
 #pragma once
 // What a scene object tells its shaders, by the tokens of their names: numbers, textures and buffers.
 
+#include "common/resourcehandle.h"
 #include "mathlib/vector.h"
-#include "modeldata/resourcehandle.h"
 #include "morv0/stringtoken.h"
 
 #include <memory>

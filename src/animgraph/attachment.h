@@ -3,7 +3,8 @@
 
 #include "animgraph/poseaccessor.h"
 #include "mathlib/decl_types.h"
-#include "modeldata/model.h"
+
+class CModel;
 
 struct CAnimAttachment {
     FIELDS(CAnimAttachment)
@@ -17,7 +18,7 @@ struct CAnimAttachment {
     static constexpr int kModel = -1, kFirstBone = -2; // instead of a bone
 
     CAnimAttachment() = default;
-    explicit CAnimAttachment(const CModel::Attachment_t& attachment);
+    CAnimAttachment(const CModel& model, uint8_t handle); // of one of the model's attachments
     CAnimAttachment(int bone, const Vector& offset);
 
     bool IsValid() const { return m_numInfluences > 0; }

@@ -3,6 +3,7 @@
 #include "animgraph/attributes.h"
 #include "animgraph/footlock/footlocknode.h"
 #include "animgraph/graphinstance.h"
+#include "modeldata/model.h"
 #include "morv0/logging.h"
 #include "morv0/parse.h"
 #include "schemalib/transfer.h"

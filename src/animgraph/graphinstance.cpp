@@ -1,5 +1,6 @@
 #include "animgraph/graphinstance.h"
 
+#include "modeldata/model.h"
 #include "modeldata/resourcedata.h"
 #include "morv0/logging.h"
 #include "reflection/attributes.h"

@@ -9,6 +9,7 @@
 
 #define CLASS_LIST g_IKConstraintClasses
 #define CLASS_LIST_FILE "animgraph/ikconstraintclasses.inc"
+#include "modeldata/model.h"
 #include "schemalib/make_class_list.h"
 
 static constexpr EnumRow kPoleAxes[] = {{0, "IKChainDataPoleVectorForAxis::X", "X (Red   / Forward)"},
@@ -65,7 +66,7 @@ static void FindBones(IKChainData& chain, const CModel& model) {
 
     IKAttachmentNameAndData_t& end = chain.m_EndEffectorFixedOffsetAttachment;
     if (const uint8_t handle = model.FindAttachment(CUtlStringToken(end.m_Name)))
-        end.m_Attachment = CAnimAttachment(model.m_Attachments[handle - 1]);
+        end.m_Attachment = CAnimAttachment(model, handle);
 }
 
 static CUtlVector<IKChainData> LoadIKChains(const CModel& model) {

@@ -1,6 +1,7 @@
 #include "animgraph/ikhelpers.h"
 
 #include "animgraph/convars.h"
+#include "modeldata/model.h"
 #include "morv0/text.h"
 
 #include <limits>

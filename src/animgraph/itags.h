@@ -8,8 +8,8 @@
 
 #include "animgraph/ids.h"
 #include "animgraph/interface.h"
+#include "common/resourcehandle.h"
 #include "mathlib/vector.h"
-#include "modeldata/resourcehandle.h"
 
 enum class AnimPoseControl : int32_t;
 enum class FootFallTagFoot_t : int32_t;

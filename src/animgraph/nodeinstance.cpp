@@ -1,6 +1,7 @@
 #include "animgraph/nodeinstance.h"
 
 #include "animgraph/updatecontext.h"
+#include "modeldata/model.h"
 
 CLASS(IAnimNodeInstance, Reflection::Object)
 CLASS(IAnimVarBindingAdditionalContextLabelHelper, void)

@@ -2,7 +2,7 @@
 
 #include "animgraph/graph.h"
 #include "animgraph/updatecontext.h"
-#include "mathlib/extended/compiler.h"
+#include "genericexpr/compiler.h"
 #include "morv0/text.h"
 
 ENUM_ROWS(AnimScriptType, ANIM_SCRIPT_TYPES)

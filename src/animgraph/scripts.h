@@ -3,7 +3,7 @@
 
 #include "animgraph/ids.h"
 #include "animgraph/variant.h"
-#include "mathlib/extended/program.h"
+#include "genericexpr/program.h"
 #include "morv0/refcount.h"
 
 #include <memory>

@@ -57,5 +57,8 @@ CUtlString CAnimTagBase::GetIdentifier() const {
 
 Vector4D CMaterialAttributeAnimTag::GetValue() const {
     if (m_AttributeType != Type::MATERIAL_ATTRIBUTE_TAG_COLOR) return {m_flValue, m_flValue, m_flValue, m_flValue};
-    return {SrgbToLinear(m_Color.r / 255.0f), SrgbToLinear(m_Color.g / 255.0f), SrgbToLinear(m_Color.b / 255.0f), 1};
+    return {SrgbGammaToLinear(m_Color.r / 255.0f),
+            SrgbGammaToLinear(m_Color.g / 255.0f),
+            SrgbGammaToLinear(m_Color.b / 255.0f),
+            1};
 }

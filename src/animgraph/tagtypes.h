@@ -2,8 +2,8 @@
 // The types of tags and what each carries. Whoever listens for a type reads its members.
 
 #include "animgraph/tags.h"
+#include "common/resourcehandle.h"
 #include "mathlib/color.h"
-#include "modeldata/resourcehandle.h"
 #include "schemalib/class_list.h"
 
 extern const ClassList g_AnimTagClasses; // what editors create tags from

@@ -4,6 +4,7 @@
 #include "animgraph/demomanager.h"
 #include "animgraph/graph.h"
 #include "animgraph/graphinstance.h"
+#include "modeldata/model.h"
 #include "modeldata/resourcedata.h"
 
 #include <algorithm>

@@ -10,8 +10,7 @@
 #include "animgraph/scripts.h"
 #include "animgraph/tags.h"
 #include "animgraph/visualization.h"
-#include "modeldata/model.h"
-#include "modeldata/resourcehandle.h"
+#include "common/resourcehandle.h"
 #include "morv0/random.h"
 
 #include <map>
@@ -19,6 +18,7 @@
 #include <optional>
 
 class CAnimDemoManager;
+class CModel;
 class IVRInputSource;
 
 class CAnimUpdateContext final : public CRefMT {

@@ -1,9 +1,9 @@
 #include "loadcontext.h"
 
 #include "classes.h"
+#include "common/resourcehandle.h"
 #include "common/resourcename.h"
 #include "iface/globals.h"
-#include "modeldata/resourcehandle.h"
 
 extern const ClassList g_AnimGraphDocClasses, g_AnimGraphClasses;
 

@@ -86,7 +86,7 @@ void FloatBitMap_t::ConvertGammaToLinear(uint8_t gammaMode) {
     if (exponent == 1) return;
     for (int c = 0; c < 3; ++c)
         ChangeRows(*this, c, [=](std::span<float> row) {
-            for (float& value : row) value = exponent == 0 ? SrgbToLinear(value) : K_powf(value, exponent);
+            for (float& value : row) value = exponent == 0 ? SrgbGammaToLinear(value) : K_powf(value, exponent);
         });
 }
 

@@ -56,7 +56,7 @@ float Limit(float value, float most) { return value > 0 ? std::min(value, most) 
 struct U8 {
     using Number = uint8_t;
     static auto Reader(bool isSrgb) {
-        static const auto linear = ByteTable([](float unit) { return unit; }), srgb = ByteTable(SrgbToLinear);
+        static const auto linear = ByteTable([](float unit) { return unit; }), srgb = ByteTable(SrgbGammaToLinear);
         return [table = (isSrgb ? srgb : linear).data()](uint8_t value) { return table[value]; };
     }
     static uint8_t Write(float value) { return uint8_t(Limit(value, 1) * 255 + 0.5f); }
@@ -197,7 +197,7 @@ void UnpackHalfs(const uint8_t* pixels, uint8_t* rgba, int count) {
     for (int i = 0; i < count * 4; ++i) {
         const float value = float16::ConvertToFloat(ReadNumber<uint16_t>(pixels + i * 2));
         const float unit = Limit(value, 1);
-        rgba[i] = uint8_t((i % 4 == 3 ? unit : LinearToSrgb(unit)) * 255 + 0.5f);
+        rgba[i] = uint8_t((i % 4 == 3 ? unit : SrgbLinearToGamma(unit)) * 255 + 0.5f);
     }
 }
 

@@ -348,11 +348,11 @@ void ConfigureTileGridCells(CDmElement& grid) {
 void EncodePaintedColors(CDmElement& element) {
     const bool isTint = K_stricmp_fast(GetText(element, "semanticName"), "VertexPaintTintColor") == 0;
     ChangeValues(GetStream(element, isTint), [](const Vector4D& v) {
-        return Vector4D{LinearToSrgb(v.x), LinearToSrgb(v.y), LinearToSrgb(v.z), v.w};
+        return Vector4D{SrgbLinearToGamma(v.x), SrgbLinearToGamma(v.y), SrgbLinearToGamma(v.z), v.w};
     });
     if (!IsType(&element, "CDmeTrelTileGrid")) return;
     ChangeValues(CDmArrayRef<Color>(&element, "blendColor"), [](Color color) {
-        for (int i = 0; i < 3; ++i) color[i] = uint8_t(LinearToSrgb(color[i] * 0.003921569f) * 255);
+        for (int i = 0; i < 3; ++i) color[i] = uint8_t(SrgbLinearToGamma(color[i] * 0.003921569f) * 255);
         return color;
     });
     if (K_stricmp_fast(element.GetName(), "baseLayer") == 0) element.SetName("defaultLayer");

@@ -3,18 +3,18 @@
 #include "mathlib/clamp.h"
 #include "morv0/mathfn.h"
 
-float SrgbToLinear(float srgb) {
+float SrgbGammaToLinear(float srgb) {
     srgb = ClampFloat(srgb, 0, 1);
     return srgb <= 0.04045f ? srgb * 0.07739938f : K_powf(srgb * 0.94786733f + 0.052132703f, 2.4f);
 }
 
-float LinearToSrgb(float linear) {
+float SrgbLinearToGamma(float linear) {
     linear = ClampFloat(linear, 0, 1);
     return linear <= 0.0031308f ? linear * 12.92f : K_powf(linear, 0.41666666f) * 1.055f - 0.055f;
 }
 
 Vector SrgbColorToLinear(Color color) {
-    auto channel = [](uint8_t byte) { return SrgbToLinear(byte * 0.003921569f); };
+    auto channel = [](uint8_t byte) { return SrgbGammaToLinear(byte * 0.003921569f); };
     return {channel(color.r), channel(color.g), channel(color.b)};
 }
 

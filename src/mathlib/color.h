@@ -16,8 +16,8 @@ struct Color {
 };
 
 // From 0 to 1 both ways; values outside are cut off.
-float SrgbToLinear(float srgb);
-float LinearToSrgb(float linear);
+float SrgbGammaToLinear(float srgb);
+float SrgbLinearToGamma(float linear);
 Vector SrgbColorToLinear(Color color); // without alpha
 
 // Light of up to 36 as four values from 0 to 1, the last one a common factor.

@@ -1,9 +1,9 @@
 #pragma once
 // The configurations of a model: named lists of what to change and attach. modelconfigapply.h applies them.
 
+#include "common/resourcehandle.h"
 #include "mathlib/colorgradient.h"
 #include "mathlib/decl_types.h"
-#include "modeldata/resourcehandle.h"
 #include "schemalib/decl.h"
 #include "schemalib/platform_types.h"
 

@@ -2,7 +2,7 @@
 // A model's morphs, packed into a texture atlas, and its flexes: the controllers that people move and the rules that
 // compute how far each flex goes.
 
-#include "modeldata/resourcehandle.h"
+#include "common/resourcehandle.h"
 #include "morv0/refcount.h"
 #include "schemalib/decl.h"
 

@@ -1,9 +1,9 @@
 #pragma once
 // The main data of a compiled model: its meshes, materials, skeleton and configurations, and what else belongs to it.
 
+#include "common/resourcehandle.h"
 #include "mathlib/decl_types.h"
 #include "modeldata/modelconfig.h"
-#include "modeldata/resourcehandle.h"
 #include "schemalib/decl.h"
 
 #define MODEL_FLAGS(ROW)                                                                                               \

@@ -1,13 +1,13 @@
 #pragma once
 // A compiled mesh: what is drawn, its skeleton, and what depends on its bones.
 
+#include "common/resourcehandle.h"
 #include "mathlib/aabb.h"
 #include "mathlib/decl_types.h"
 #include "modeldata/boneconstraints.h"
 #include "modeldata/hitboxes.h"
 #include "modeldata/morphset.h"
 #include "modeldata/renderskeleton.h"
-#include "modeldata/resourcehandle.h"
 #include "morv0/refcount.h"
 #include "morv0/text.h"
 #include "schemalib/decl.h"

@@ -1,7 +1,7 @@
 #pragma once
 // What the host's resources hold. Null while a resource isn't loaded, and when it is one of another type.
 
-#include "modeldata/resourcehandle.h"
+#include "common/resourcehandle.h"
 
 class CModel;
 class CMorphSetData;

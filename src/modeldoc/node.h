@@ -9,9 +9,9 @@
 //
 // An editor changes members through their attributes, which do the same.
 
-#include "common/undohistory.h"
 #include "modeldoc/atom.h"
 #include "modeldoc/nodetype.h"
+#include "modeldoc/undohistory.h"
 
 class CModelDoc;
 class CModelDocErrorList;

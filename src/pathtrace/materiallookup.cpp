@@ -126,6 +126,6 @@ int CPathTraceMaterialLookup::AddTexture(const ResourceBinding_t* resource, uint
     }
     if (use & GAMMA_TO_LINEAR)
         for (int i = 0; i < texture.texels.Count(); ++i)
-            if (i % 4 != 3) texture.texels[i] = uint8_t(SrgbToLinear(float(texture.texels[i]) / 255) * 255);
+            if (i % 4 != 3) texture.texels[i] = uint8_t(SrgbGammaToLinear(float(texture.texels[i]) / 255) * 255);
     return m_TextureOfUse[{resource, use}] = m_Textures.AddToTail(std::move(texture));
 }

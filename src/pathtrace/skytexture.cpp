@@ -110,9 +110,9 @@ void DecodeColors(FloatBitMap_t& bitmap, int format) {
     if (format == SKY_YCOCG)
         ForEachTexel(bitmap, [](float& r, float& g, float& b, float& a) {
             const float scale = 1 / (b * 31.875f + 1), co = (r - 0.5019608f) * scale, cg = (g - 0.5019608f) * scale;
-            r = SrgbToLinear(a + co - cg);
-            g = SrgbToLinear(a + cg);
-            b = SrgbToLinear(a - co - cg);
+            r = SrgbGammaToLinear(a + co - cg);
+            g = SrgbGammaToLinear(a + cg);
+            b = SrgbGammaToLinear(a - co - cg);
             a = 1;
         });
     if (format == SKY_RGBM || format == SKY_RGBM_COMPRESSED)

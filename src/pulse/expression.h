@@ -4,7 +4,7 @@
 // An operator or function is chosen by the types of its operands. Where none fits exactly, ints count as floats. Both
 // operands of && and || are always computed.
 
-#include "mathlib/extended/syntaxtree.h"
+#include "genericexpr/syntaxtree.h"
 #include "pulse/valuetype.h"
 
 #include <span>

@@ -6,7 +6,7 @@
 //
 // Hosts that link nothing of this module use it as the IPulseGraphInstance that it is (pulse/graphinterface.h).
 
-#include "modeldata/resourcehandle.h"
+#include "common/resourcehandle.h"
 #include "morv0/keyvalues3.h"
 #include "pulse/graphinterface.h"
 #include "schemalib/decl.h"

@@ -80,9 +80,6 @@ public:
     KeyValues3* CurrentObject() const { return m_Objects.empty() ? nullptr : m_Objects.back(); }
     int ObjectDepth() const { return int(m_Objects.size()); }
 
-    // The bytes that the elements of all saved vectors take in memory, each vector's rounded up to 16.
-    uint64_t m_nInPlaceSize = 0;
-
 private:
     std::vector<KeyValues3*> m_Objects;
 };

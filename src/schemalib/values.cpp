@@ -200,7 +200,6 @@ template <class T> std::span<T> Numbers(const TypeInfo& type, const void* contai
 
 void SaveElements(const TypeInfo& type, const void* value, KeyValues3& stored, CKV3TransferSaveContext& context) {
     size_t count = ElementCount(type, value);
-    if (type.kind == TypeKind::Vector) context.m_nInPlaceSize += (uint64_t(count) * type.element->size + 15) & ~15ull;
     switch (type.element->kind) {
     case TypeKind::Float32: return stored.SetFloatArray(Numbers<const float>(type, value));
     case TypeKind::Int32: return stored.SetInt32Array(Numbers<const int32_t>(type, value));

@@ -1,6 +1,6 @@
 #include "smartprops/variablestore.h"
 
-#include "mathlib/extended/compiler.h"
+#include "genericexpr/compiler.h"
 #include "morv0/parse.h"
 #include "smartprops/context.h"
 #include "smartprops/markup.h"

@@ -1,7 +1,7 @@
 #pragma once
 // The variables of a definition while it is evaluated, and the expressions over them.
 
-#include "mathlib/extended/program.h"
+#include "genericexpr/program.h"
 #include "morv0/text.h"
 #include "smartprops/definition.h"
 

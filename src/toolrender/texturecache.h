@@ -1,8 +1,8 @@
 #pragma once
 // The textures that tools draw, each loaded once until its file changes.
 
+#include "common/resourcehandle.h"
 #include "iface/assetsystem.h"
-#include "modeldata/resourcehandle.h"
 
 #include <mutex>
 #include <string>

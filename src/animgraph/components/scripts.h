@@ -3,6 +3,7 @@
 
 #include "animgraph/component.h"
 #include "iface/zephra2host.h"
+#include "schemalib/platform_types.h"
 
 class CAnimScriptComponentUpdater : public CAnimComponentUpdater {
 public:

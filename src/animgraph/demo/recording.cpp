@@ -4,6 +4,7 @@
 #include "animgraph/graph.h"
 #include "animgraph/ikchain.h"
 #include "animgraph/tagtypes.h"
+#include "modeldata/model.h"
 #include "morv0/logging.h"
 
 #include <algorithm>

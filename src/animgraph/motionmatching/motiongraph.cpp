@@ -5,6 +5,7 @@
 #include "animgraph/poses/sampling.h"
 #include "animgraph/sequencemotion.h"
 #include "mathlib/compare.h"
+#include "modeldata/model.h"
 
 REFLECTED_CLASS(CMotionNode, Reflection::Object)
 REFLECTED_CLASS(CMotionNodeSequence, CMotionNode)

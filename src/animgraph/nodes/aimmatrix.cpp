@@ -2,6 +2,7 @@
 
 #include "animgraph/nodes/children.h"
 #include "animgraph/sequencemotion.h"
+#include "modeldata/model.h"
 
 CLASS(AimMatrixInstanceData, void, .name = "AimMatrixNode")
 REFLECTED_CLASS(CAimMatrixUpdateNode, CUnaryUpdateNode)

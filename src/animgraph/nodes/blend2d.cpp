@@ -4,6 +4,7 @@
 #include "animgraph/poses/blend.h"
 #include "animgraph/poses/sampling.h"
 #include "animgraph/sequencemotion.h"
+#include "modeldata/model.h"
 
 ENUM_ROWS(Blend2DMode, BLEND_2D_MODES)
 CLASS(BlendItem_t, void)

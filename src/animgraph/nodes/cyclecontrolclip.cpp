@@ -3,6 +3,7 @@
 #include "animgraph/cycles.h"
 #include "animgraph/poses/sampling.h"
 #include "animgraph/sequencemotion.h"
+#include "modeldata/model.h"
 
 CLASS(CycleClipInstanceData, void, .name = "CycleControlClipNode")
 REFLECTED_CLASS(CCycleControlClipUpdateNode, CLeafUpdateNode,

@@ -5,6 +5,7 @@
 #include "animgraph/poses/blend.h"
 #include "animgraph/poses/sampling.h"
 #include "animgraph/sequencemotion.h"
+#include "modeldata/model.h"
 
 CLASS(HeadingPair_t, void)
 CLASS(DirectionalBlendInstanceData, void, .name = "DirectionalBlendNode")

@@ -6,6 +6,7 @@
 #include "animgraph/poses/blend.h"
 #include "animgraph/poses/sampling.h"
 #include "animgraph/sequencemotion.h"
+#include "modeldata/model.h"
 #include "morv0/text.h"
 
 CLASS(CDirectPlaybackTagData, void)

@@ -5,6 +5,7 @@
 #include "animgraph/headings.h"
 #include "animgraph/nodes/children.h"
 #include "animgraph/sequencemotion.h"
+#include "modeldata/model.h"
 
 CLASS(FollowPathInstanceData, void, .name = "MoverNode")
 REFLECTED_CLASS(CFollowPathUpdateNode, CUnaryUpdateNode)

@@ -7,6 +7,7 @@
 #include "animgraph/poses/sampling.h"
 #include "animgraph/sequencemotion.h"
 #include "mathlib/splines.h"
+#include "modeldata/model.h"
 
 CLASS(FootAdjustmentInstanceData, void, .name = "FootAdjustmentNode")
 REFLECTED_CLASS(CFootAdjustmentUpdateNode, CUnaryUpdateNode)

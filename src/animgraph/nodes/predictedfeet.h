@@ -3,6 +3,7 @@
 
 #include "animgraph/nodes/children.h"
 #include "animgraph/sequencemotion.h"
+#include "modeldata/model.h"
 
 // All feet of the model, as they are after this update. Without a child they are invalid.
 inline CFootMotionArray PredictFeet(CAnimUpdateContext& context, const CAnimUpdateNodeRef& child) {

@@ -3,6 +3,7 @@
 #include "animgraph/cycles.h"
 #include "animgraph/poses/sampling.h"
 #include "animgraph/sequencemotion.h"
+#include "modeldata/model.h"
 
 REFLECTED_CLASS(CSequenceUpdateNode, CLeafUpdateNode,
                 .bases = BASES(CSequenceUpdateNode, CLeafUpdateNode, IAnimVarBindingAdditionalContextLabelHelper))

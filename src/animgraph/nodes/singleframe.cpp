@@ -2,6 +2,7 @@
 
 #include "animgraph/sequencemotion.h"
 #include "animgraph/updatecontext.h"
+#include "modeldata/model.h"
 
 REFLECTED_CLASS(CSingleFrameUpdateNode, CLeafUpdateNode)
 

@@ -3,6 +3,7 @@
 #include "animgraph/poses/rotations.h"
 #include "animgraph/updatecontext.h"
 #include "mathlib/springs.h"
+#include "modeldata/model.h"
 
 CLASS(HitReactFixedSettings_t, void)
 CLASS(HitReactHit_t, void)

@@ -6,6 +6,7 @@
 #include "animgraph/updatecontext.h"
 #include "animgraph/vrinput.h"
 #include "modeldata/handskeleton.h"
+#include "modeldata/model.h"
 
 // --- The tracked hand -----------------------------------------------------------------------------------
 

@@ -1,5 +1,6 @@
 #include "animgraph/ikhelpers.h"
 
+#include "modeldata/model.h"
 #include "morv0/kv3text.h"
 
 #include <gtest/gtest.h>

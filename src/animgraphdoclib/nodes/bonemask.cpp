@@ -2,6 +2,7 @@
 
 #include "modeldata/animationdata.h"
 #include "modeldata/animskeleton.h"
+#include "modeldata/model.h"
 #include "nodehelpers.h"
 
 #include <algorithm>

@@ -1,6 +1,7 @@
 #include "footitem.h"
 
 #include "animgraph/ikchain.h"
+#include "modeldata/model.h"
 
 #include <algorithm>
 

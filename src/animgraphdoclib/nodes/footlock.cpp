@@ -1,6 +1,7 @@
 #include "animgraph/footlock/footlocknode.h"
 
 #include "footitem.h"
+#include "modeldata/model.h"
 
 struct CFootLockItem {
     FIELDS(CFootLockItem)

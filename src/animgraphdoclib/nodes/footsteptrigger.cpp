@@ -1,5 +1,6 @@
 #include "animgraph/nodes/footsteptrigger.h"
 
+#include "modeldata/model.h"
 #include "nodehelpers.h"
 
 struct CFootStepTriggerItem {

@@ -1,5 +1,6 @@
 #include "animgraph/nodes/lookat.h"
 
+#include "modeldata/model.h"
 #include "nodehelpers.h"
 
 #include <algorithm>

@@ -1,5 +1,7 @@
 #include "nodehelpers.h"
 
+#include "modeldata/model.h"
+
 #include <algorithm>
 
 int FindBone(const CAnimGraphDoc_CompileContext& context, const CUtlString& name) {
@@ -12,8 +14,8 @@ int FindBoneMask(const CAnimGraphDoc_CompileContext& context, const CUtlString& 
 CAnimAttachment CompileAttachment(const CUtlString& name, const Reflection::Object& object,
                                   CAnimGraphDoc_CompileContext& context, const char* error) {
     if (const CModel* model = context.GetModel())
-        for (const CModel::Attachment_t& attachment : model->m_Attachments)
-            if (attachment.m_Attachment.m_name == name) return CAnimAttachment(attachment);
+        for (int i = 0; i < model->m_Attachments.Count(); ++i)
+            if (model->m_Attachments[i].m_Attachment.m_name == name) return CAnimAttachment(*model, uint8_t(i + 1));
     context.Error(&object, "%s", error);
     return {};
 }

@@ -4,6 +4,7 @@
 #include "animgraphdoclib/components/actions.h"
 #include "animgraphdoclib/factories.h"
 #include "animgraphdoclib/nodes/sequenceuser.h"
+#include "modeldata/model.h"
 #include "nodehelpers.h"
 
 #define SINGLE_FRAME_SELECTIONS(ROW)                                                                                   \

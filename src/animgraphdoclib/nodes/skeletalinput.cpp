@@ -3,6 +3,7 @@
 #include "animgraph/poses/skeletalinput.h"
 #include "animgraphdoclib/attributes.h"
 #include "animgraphdoclib/components/vrinput.h"
+#include "modeldata/model.h"
 #include "nodehelpers.h"
 
 // The pose of a hand that a VR device tracks.

@@ -1,6 +1,7 @@
 #include "animgraph/nodes/stanceoverride.h"
 
 #include "animgraph/cycles.h"
+#include "modeldata/model.h"
 #include "nodehelpers.h"
 
 // Takes the stance from a frame of another animation, or from another node.

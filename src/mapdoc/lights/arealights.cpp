@@ -70,7 +70,7 @@ Vector ColorTemperatureToLinear(float kelvin) {
         color.y = 288.12216f * std::pow(t - 60, -0.075514846f);
     }
     for (int i = 0; i < 3; ++i)
-        color[i] = color[i] > 0 ? SrgbToLinear(std::min(color[i], 255.0f) / 255) : 0; // no number: 0
+        color[i] = color[i] > 0 ? SrgbGammaToLinear(std::min(color[i], 255.0f) / 255) : 0; // no number: 0
     return color;
 }
 

@@ -2,7 +2,7 @@
 // What the map editor asks of materials: whether one sees through them, whether they are for tools only, and which data
 // of a mesh they read. A material that isn't loaded answers like one that says nothing.
 
-#include "modeldata/resourcehandle.h"
+#include "common/resourcehandle.h"
 #include "morv0/stringtoken.h"
 
 #include <optional>

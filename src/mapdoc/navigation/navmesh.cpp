@@ -119,7 +119,7 @@ void CMapNavMesh::OnInstanceCollapsed() {
 const NavPreview_t& CMapNavMesh::GetPreview() {
     Color color = GetEditorOptions().m_Colors.NavMeshSolid; // which is linear
     for (uint8_t* channel : {&color.r, &color.g, &color.b})
-        *channel = uint8_t(255 * LinearToSrgb(float(*channel) / 255));
+        *channel = uint8_t(255 * SrgbLinearToGamma(float(*channel) / 255));
     color.a = 184;
     if (std::exchange(m_bPreviewOutdated, false)) m_Preview = BuildNavPreview(m_Mesh, color);
     return m_Preview;

@@ -27,9 +27,10 @@ TEST(MathLib, SimdLevel) {
 }
 
 TEST(Color, SrgbBothWays) {
-    for (float c : {0.0f, 0.001f, 0.04045f, 0.0405f, 0.5f, 1.0f}) EXPECT_NEAR(LinearToSrgb(SrgbToLinear(c)), c, 1e-5f);
-    EXPECT_EQ(SrgbToLinear(NAN), 0);
-    EXPECT_EQ(LinearToSrgb(2), LinearToSrgb(1));
+    for (float c : {0.0f, 0.001f, 0.04045f, 0.0405f, 0.5f, 1.0f})
+        EXPECT_NEAR(SrgbLinearToGamma(SrgbGammaToLinear(c)), c, 1e-5f);
+    EXPECT_EQ(SrgbGammaToLinear(NAN), 0);
+    EXPECT_EQ(SrgbLinearToGamma(2), SrgbLinearToGamma(1));
     EXPECT_TRUE(Near(SrgbColorToLinear({255, 0, 255, 7}), Vector{1, 0, 1}));
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 // Cells that give a value.
 
-#include "mathlib/extended/syntaxtree.h"
+#include "genericexpr/syntaxtree.h"
 #include "pulse/cells/cell.h"
 
 // Computes a value from registers: "x > 0 ? x : 0".

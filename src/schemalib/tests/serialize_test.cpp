@@ -208,18 +208,6 @@ TEST(SaveObject, StopsAtSixtyFourLevels) {
     EXPECT_EQ(error, "Stack depth limit hit (64)");
 }
 
-TEST(SaveObject, CountsTheMemoryOfVectors) {
-    CPieceNode piece;
-    piece.m_Floats = {1, 2, 3, 4, 5};
-    piece.m_Ids.resize(1);
-    CKV3TransferSaveContext context;
-    KeyValues3 value;
-    SaveObjectValue(piece, true, value, context);
-    EXPECT_EQ(context.m_nInPlaceSize, 32u + 16u);
-    EXPECT_STREQ(value.GetMemberName(0), "_class");
-    EXPECT_STREQ(value.GetMemberString("_class"), "Piece");
-}
-
 TEST(VectorFunction, InsertsAndRemovesInOrder) {
     CUtlVector<int> numbers{1, 2, 3, 4};
     VectorFunction function = TypeOf<CUtlVector<int>>::type.vector;

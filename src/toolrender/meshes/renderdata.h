@@ -8,9 +8,9 @@
 //
 // Buffers are counted, so scene objects draw what they got for as long as they want.
 
+#include "common/resourcehandle.h"
 #include "iface/renderdevice.h"
 #include "mathlib/aabb.h"
-#include "modeldata/resourcehandle.h"
 #include "toolrender/meshes/facegeometry.h"
 
 #include <mutex>

@@ -6,8 +6,8 @@
 // is trusted: decoding checks what can be known beforehand, and a block's first step checks that the values which the
 // block takes are there, and a place for those that it makes.
 
-#include "mathlib/extended/opcodes.h"
-#include "mathlib/extended/program.h"
+#include "genericexpr/opcodes.h"
+#include "genericexpr/program.h"
 
 #include <cstring>
 #include <iterator>

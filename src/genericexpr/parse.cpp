@@ -1,6 +1,6 @@
 // Runs the recognizers that generic_expr*.g describe, and puts their errors into words.
 
-#include "mathlib/extended/treebuilder.h"
+#include "genericexpr/treebuilder.h"
 
 #include "generic_exprLexer.h"
 #include "generic_exprParser.h"

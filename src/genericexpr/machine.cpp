@@ -1,5 +1,5 @@
-#include "mathlib/extended/builtins.h"
-#include "mathlib/extended/steps.h"
+#include "genericexpr/builtins.h"
+#include "genericexpr/steps.h"
 
 #include <span>
 

@@ -1,4 +1,4 @@
-#include "modeldata/resourcehandle.h"
+#include "common/resourcehandle.h"
 
 #include "iface/globals.h"
 #include "morv0/strings.h"

@@ -5,7 +5,7 @@ parser grammar generic_exprParser;
 options { language = C; tokenVocab = generic_expr; }
 
 @header {
-#include "mathlib/extended/treebuilder.h"
+#include "genericexpr/treebuilder.h"
 }
 
 start: expression EOF { Builder(ctx).m_pRoot = $expression.node; };

@@ -1,7 +1,7 @@
 #pragma once
 // Makes programs from the text of expressions.
 
-#include "mathlib/extended/program.h"
+#include "genericexpr/program.h"
 
 class CGenericExprCompiler {
 public:

@@ -1,7 +1,7 @@
 #pragma once
 // The functions that every expression can call.
 
-#include "mathlib/extended/symboltable.h"
+#include "genericexpr/symboltable.h"
 
 struct GenericExprBuiltin_t {
     const char* m_pszName;

@@ -1,4 +1,4 @@
-#include "mathlib/extended/syntaxtree.h"
+#include "genericexpr/syntaxtree.h"
 
 #include <gtest/gtest.h>
 

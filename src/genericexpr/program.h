@@ -1,7 +1,7 @@
 #pragma once
 // Compiled expressions, and what runs them.
 
-#include "mathlib/extended/symboltable.h"
+#include "genericexpr/symboltable.h"
 
 #include <cstdint>
 #include <memory>

@@ -1,4 +1,4 @@
-#include "common/undohistory.h"
+#include "modeldoc/undohistory.h"
 
 #include "common/names.h"
 

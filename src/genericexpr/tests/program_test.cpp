@@ -1,5 +1,5 @@
-#include "mathlib/extended/compiler.h"
-#include "mathlib/extended/opcodes.h"
+#include "genericexpr/compiler.h"
+#include "genericexpr/opcodes.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

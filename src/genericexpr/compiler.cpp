@@ -1,7 +1,7 @@
-#include "mathlib/extended/compiler.h"
+#include "genericexpr/compiler.h"
 
-#include "mathlib/extended/opcodes.h"
-#include "mathlib/extended/syntaxtree.h"
+#include "genericexpr/opcodes.h"
+#include "genericexpr/syntaxtree.h"
 
 #include <bit>
 #include <cmath>

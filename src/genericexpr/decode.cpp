@@ -1,6 +1,6 @@
 // Makes steps of byte code.
 
-#include "mathlib/extended/steps.h"
+#include "genericexpr/steps.h"
 
 #include "morv0/parse.h"
 

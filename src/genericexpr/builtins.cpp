@@ -1,4 +1,4 @@
-#include "mathlib/extended/builtins.h"
+#include "genericexpr/builtins.h"
 
 #include <cmath>
 #include <iterator>

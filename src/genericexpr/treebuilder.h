@@ -2,7 +2,7 @@
 // What the grammar's actions make a syntax tree with. Parts that an error left without a parent are destroyed with it.
 
 #include "common/recognizer.h"
-#include "mathlib/extended/syntaxtree.h"
+#include "genericexpr/syntaxtree.h"
 #include "morv0/parse.h"
 
 #include <unordered_map>

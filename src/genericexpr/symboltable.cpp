@@ -1,6 +1,6 @@
-#include "mathlib/extended/symboltable.h"
+#include "genericexpr/symboltable.h"
 
-#include "mathlib/extended/builtins.h"
+#include "genericexpr/builtins.h"
 
 #include <numbers>
 #include <span>
