@@ -6,7 +6,7 @@
 #include "animgraphdoclib/components/movement.h"
 #include "animgraphdoclib/graphfile.h"
 #include "animgraphdoclib/logmanager.h"
-#include "animgraphdoclib/motionmatching/motionmatchingnode.h"
+#include "animgraphdoclib/motionmatching/tests/motiontest.h"
 #include "animgraphdoclib/nodes/blend2d.h"
 #include "animgraphdoclib/nodes/sequence.h"
 #include "animgraphdoclib/statemachine/statemachinenode.h"
@@ -44,9 +44,10 @@ struct AnimGraphDocCopies : testing::Test {
         blend->SetInputConnection(0, ConnectionTo(7));
         auto* movement = static_cast<CMovementComponent*>(graph->m_componentManager.AddComponent("CMovementComponent"));
         movement->AddMotor("CAnimGraphDoc_PathMotor");
-        matching->AddMetric("CAnimGraphDoc_PathMetric");
+        matching->AddMetric("CAnimGraphDoc_CurrentVelocityMetric");
         CAnimGraphDoc_MotionItemGroup* group = matching->AddGroup();
-        group->AddMotion("CAnimGraphDoc_SequenceMotionItem");
+        static_cast<CAnimGraphDoc_SequenceMotionItem*>(group->AddMotion("CAnimGraphDoc_SequenceMotionItem"))
+            ->m_sequenceName = "walk";
         group->m_conditions.AddCondition("CAnimGraphDoc_ParameterCondition");
         sequence->AddParamSpan(speed);
     }
@@ -87,10 +88,21 @@ TEST_F(AnimGraphDocCopies, HaveNothingInCommonWithTheOriginal) {
     graph->RefreshLocalParametersAndTags();
     EXPECT_EQ(Save(*graph), before);
 
+    // Whichever goes first, the other one works.
+    CModel model;
+    auto* walk = new CEvenMotion;
+    walk->name = "walk";
+    model.m_Bones.push_back({.m_Name = CUtlStringToken("root"), .m_sName = "root"});
+    model.m_Sequences.push_back(CSmartPtr<ISequence>(walk));
     const std::string changed = Save(*copy);
+    auto last = CreateAnimGraphDoc();
+    *last = *copy;
+    copy.reset();
+    EXPECT_TRUE(CompileAnimGraph(*graph, &model)->GetNodeByPath(GetNodePath(*graph, *matching)));
+    EXPECT_EQ(Save(*graph), before);
     graph.reset();
-    EXPECT_EQ(Save(*copy), changed);
-    EXPECT_TRUE(CompileAnimGraph(*copy, nullptr));
+    EXPECT_TRUE(CompileAnimGraph(*last, &model));
+    EXPECT_EQ(Save(*last), changed);
 }
 
 // "=" between objects of two documents.
@@ -157,6 +169,15 @@ TEST_F(AnimGraphDocCopies, FilesHaveTheParametersThatTheyUseThemselves) {
     EXPECT_TRUE(has(*graph, speed));
     EXPECT_FALSE(has(*graph, inner));
     EXPECT_TRUE(has(*subGraph->GetSubGraph(), speed) && has(*subGraph->GetSubGraph(), inner));
+
+    // The old file of the sub-graph has none.
+    ASSERT_TRUE(SaveAnimGraphFile(graph.get(), "c:/content/village/saved.kanmgrph", nullptr));
+    CUtlVector<CUtlString> errors;
+    const auto loaded = LoadAnimGraphByName("c:/content/village/saved.kanmgrph", true, errors);
+    ASSERT_TRUE(loaded && errors.IsEmpty());
+    const CAnimParameterBase* kept = loaded->GetOwner()->m_Graph.GetParameterManager().GetParameterByID(speed);
+    ASSERT_TRUE(kept);
+    EXPECT_EQ(kept->GetName(), "Speed");
 }
 
 // Whatever mentions a parameter or a tag: texts, motors, components.

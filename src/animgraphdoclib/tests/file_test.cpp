@@ -1,6 +1,7 @@
 #include "animgraph/tagtypes.h"
 #include "animgraphdoclib/container.h"
 #include "animgraphdoclib/graphfile.h"
+#include "animgraphdoclib/subgraphnode.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "morv0/kv3text.h"
@@ -156,10 +157,12 @@ TEST_F(AnimGraphDocFile, KeepsValuesThatItCannotReadUntilTheyChange) {
     EXPECT_NE(saved.find("m_nPriority = 5"), std::string::npos);
 }
 
-// Another file may get what this one had.
-TEST_F(AnimGraphDocFile, EffectsOfTagsAreKeptByNameAndCanBeTakenAway) {
+// A sub-graph begins to use the graph's tag, whose file then leaves it to that of the sub-graph.
+TEST_F(AnimGraphDocFile, EffectsOfTagsMoveToOtherFilesAndCanBeTakenAway) {
     std::string file = kFile;
     file.replace(file.find("m_name = \"Dust\""), strlen("m_name = \"Dust\""), "m_name = \"Dust\", m_future = 3");
+    workspace.Write("content/village/inner.ksubgrph",
+                    std::string(kHeader).append("{ _class = \"CAnimGraphDoc_SubGraph\" }"));
     for (bool isLoaded : {false, true}) {
         SCOPED_TRACE(isLoaded);
         workspace.Write("content/village/effects/dust.kpcf", "dust");
@@ -167,18 +170,25 @@ TEST_F(AnimGraphDocFile, EffectsOfTagsAreKeptByNameAndCanBeTakenAway) {
             isLoaded ? g_pResourceSystem->FindOrLoadResource("effects/dust.kpcf", "test") : nullptr;
         ASSERT_EQ(bool(effect), isLoaded);
         const auto document = Load(file);
-        auto graph = CreateAnimGraphDoc();
-        graph->GetTagManager().AddTagCopy(*document->m_localTags[1]);
-        graph->RefreshLocalParametersAndTags();
-        std::string saved = Save(*graph);
+        auto* node = document->m_nodeManager.CreateNode<CAnimGraphDoc_SubGraphNode>();
+        node->SetSubGraphFilename("inner.ksubgrph");
+        node->ReloadSubGraph();
+        ASSERT_TRUE(node->GetSubGraph());
+        node->GetSubGraph()->m_nodeManager.CreateNode<CTestMixNode>()->m_tag = AnimTagID(13);
+        auto save = [&](CAnimGraphDoc_SubGraph& saved) {
+            saved.RefreshLocalParametersAndTags();
+            return Save(saved);
+        };
+        EXPECT_EQ(save(*document).find("m_name = \"Dust\""), std::string::npos);
+        std::string saved = save(*node->GetSubGraph());
         EXPECT_NE(saved.find("resource:\"effects/dust.kpcf\""), std::string::npos) << saved;
         EXPECT_NE(saved.find("m_future = 3"), std::string::npos);
 
-        auto& tag = dynamic_cast<CParticleAnimTag&>(*graph->GetTagManager().GetTag(0));
+        CAnimGraphDoc_TagManager& tags = node->GetGraph()->GetTagManager();
+        auto& tag = dynamic_cast<CParticleAnimTag&>(*tags.GetTagByID(AnimTagID(13)));
         EXPECT_EQ(tag.m_hParticleSystem.Get()->data != nullptr, isLoaded);
         tag.m_hParticleSystem = {};
-        graph->RefreshLocalParametersAndTags();
-        saved = Save(*graph);
+        saved = save(*node->GetSubGraph());
         EXPECT_EQ(saved.find("dust.kpcf"), std::string::npos) << saved;
     }
 }

@@ -171,8 +171,8 @@ TEST_F(MotionMetrics, EvaluatorsGetTheSettings) {
     AddSequence("walk", 1, {90, 0, 0, 0});
     AddSequence("run", 1, {300, 0, 0, 0});
     CAnimGraphDoc_MotionItemGroup& group = AddGroup();
-    AddMotion(group, "walk");
-    AddMotion(group, "missing");
+    for (const char* name : {"walk", "missing", "endless"}) AddMotion(group, name);
+    AddSequence("endless", 1e30f, {1e33f, 0, 0, 0}); // as a damaged model may have it
     model.m_Feet.push_back({.m_name = "left"});
     model.m_Feet.push_back({.m_name = "left"});
     CAnimGraphDoc_CompileContext context(*document, *CompileAnimGraph(*document, &model), &model);

@@ -84,6 +84,32 @@ TEST_F(LegModelTest, Mixes) {
     });
 }
 
+// Masks have shares of the model's morphs too, which are numbered from 1.
+TEST_F(LegModelTest, MasksFitTheMorphs) {
+    const auto data = std::make_shared<CModelAnimationData>(*model.GetAnimationData());
+    data->m_Channels.push_back({PoseChannelType_t::Float, 4});
+    data->m_FloatControllers = {{1, 0}, {2, 0}};
+    data->m_WeightLists[1].m_Channels = {{0, {{false, {1, 2}, {1, 1}}}}};
+    model.m_Morphs.resize(2);
+    ASSERT_TRUE(model.SetAnimationData(data));
+    struct Case {
+        CUtlVector<int> morphs;
+        const char* error; // null: none
+    } cases[] = {
+        {{1, 2}, nullptr},
+        {{0, 1}, "2 Bone Mask: BoneMask \"legs\" on model guard has indices outside the valid range for its skeleton"},
+        {{1, 3}, "2 Bone Mask: BoneMask \"legs\" on model guard has indices outside the valid range for its skeleton"},
+        {{1}, "2 Bone Mask: BoneMask \"legs\" on model guard does not have matching indices and weights"},
+    };
+    model.m_sName = "guard";
+    for (const Case& c : cases) {
+        data->m_WeightLists[1].m_Channels[0].m_LODs[0].m_Elements = c.morphs;
+        AddNode("BoneMaskNode", "m_weightListName = 'legs' m_inputConnection1 = CHILD m_inputConnection2 = CHILD");
+        EXPECT_EQ(Compile() == nullptr, c.error != nullptr);
+        EXPECT_EQ(messages, c.error ? std::vector<std::string>{c.error} : std::vector<std::string>());
+    }
+}
+
 TEST_F(LegModelTest, BlendsByOneValue) {
     constexpr const char* noParameter = "2 Blend 1D: Blend Source set to \"Parameter\", but no parameter is set";
     constexpr const char* noChild = "1 Blend 1D: Blend item is missing a connection to a child node";

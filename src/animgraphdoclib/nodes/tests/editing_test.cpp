@@ -1,8 +1,11 @@
 #include "animgraphdoclib/nodes/tests/movement/nodecompile.h"
 
 #include "animgraph/motionmatching/motiongraph.h"
+#include "animgraph/nodes/blend2d.h"
 #include "animgraphdoclib/compilecontext.h"
+#include "animgraphdoclib/factories.h"
 #include "animgraphdoclib/motion/motionnodebuilder.h"
+#include "animgraphdoclib/nodes/blend2d.h"
 #include "animgraphdoclib/nodes/sequenceuser.h"
 
 using testing::ElementsAreArray;
@@ -130,6 +133,25 @@ TEST_F(NodeCompileTest, BlendsBecomeMotions) {
     node.SetInputConnection(1, connection);
     EXPECT_TRUE(build());
     EXPECT_THAT(messages, ElementsAreArray({"2 Blend 1D: Blend Node is its own child"}));
+}
+
+TEST_F(NodeCompileTest, EditorsAddBlendItemsOfEachType) {
+    auto& node = dynamic_cast<CAnimGraphDoc_Blend2DNode&>(
+        AddNode("Blend2DNode", "m_blendSourceX = 'MoveSpeed' m_blendSourceY = 'MoveHeading'"));
+    std::vector<std::string> types;
+    for (const Reflection::CTypeInfo* type : g_AnimGraphDocBlend2DItemFactory.GetRegisteredTypes(false)) {
+        types.emplace_back(type->GetFriendlyName());
+        CAnimGraphDoc_Blend2DItem* item = node.AddItem(type->GetName());
+        if (auto* clip = dynamic_cast<CAnimGraphDoc_SequenceBlend2DItem*>(item)) clip->m_sequenceName = "walk";
+    }
+    EXPECT_THAT(types, testing::UnorderedElementsAre("Node Item", "Anim Clip Item"));
+    node.SetInputConnection(0, {AnimNodeID(7), AnimNodeOutputID(7)});
+    const auto* blend = dynamic_cast<const CBlend2DUpdateNode*>(Compile());
+    ASSERT_TRUE(blend && blend->m_items.Count() == 2);
+    EXPECT_THAT(messages, testing::IsEmpty());
+    const int input = blend->m_nodeItemIndices[0];
+    EXPECT_EQ(blend->m_items[input].m_pChild.m_nodeIndex, 1);
+    EXPECT_EQ(blend->m_items[1 - input].m_hSequence, 0);
 }
 
 TEST_F(NodeCompileTest, BlendItemsOfUnknownTypesAreKept) {
