@@ -11,6 +11,6 @@ find_package(TIFF REQUIRED)                               # TIFF::TIFF
 find_package(ZLIB REQUIRED)                               # ZLIB::ZLIB
 
 find_package(PkgConfig REQUIRED)
-foreach(library egl gl Imath liblz4 libzstd spng stb)     # PkgConfig::Imath and so on
+foreach(library bullet egl gl Imath liblz4 libzstd spng stb) # PkgConfig::Imath and so on
     pkg_check_modules(${library} REQUIRED IMPORTED_TARGET GLOBAL ${library})
 endforeach()

@@ -1,5 +1,5 @@
 #pragma once
-// The physics library: collision shapes, and what it knows of models. Nothing falls in this host.
+// The physics library: collision shapes, what it knows of models, and worlds in which bodies fall.
 
 #include "iface/physics.h"
 

@@ -5,6 +5,7 @@
 #include "modeldata/physicsaggregate.h"
 #include "modeldata/shapetriangles.h"
 #include "morv0/text.h"
+#include "standin_physics/world.h"
 #include "toolrender/toolmaterials.h"
 
 namespace {
@@ -27,7 +28,22 @@ constexpr const char* kInteractions[] = {"solid",
                                          "player",
                                          "npc",
                                          "navclip",
+                                         nullptr,
+                                         nullptr,
+                                         nullptr,
                                          "window"};
+
+// What surfaces are like. Others have the defaults.
+constexpr struct {
+    const char* name;
+    float friction, bounciness;
+} kSurfaces[] = {{"", 0.8f, 0},
+                 {"default", 0.8f, 0},
+                 {"wood", 0.7f, 0.1f},
+                 {"stone", 0.8f, 0},
+                 {"metal", 0.5f, 0.1f},
+                 {"rubber", 1, 0.6f},
+                 {"ice", 0.05f, 0}};
 
 template <class Records> CUtlBinaryBlock MakeBlock(const Records& records) {
     CUtlBinaryBlock block;
@@ -189,11 +205,22 @@ public:
         uint64_t mask = 0;
         for (const CUtlString& name : K_SplitString(list, ", "))
             for (size_t bit = 0; bit < std::size(kInteractions); ++bit)
-                if (K_stricmp_fast(name, kInteractions[bit]) == 0) mask |= uint64_t(1) << bit;
+                if (kInteractions[bit] && K_stricmp_fast(name, kInteractions[bit]) == 0) mask |= uint64_t(1) << bit;
         return mask;
     }
 
     uint64_t GetDefaultInteractionMask() const override { return GetInteractionMask("solid, static"); }
+
+    bool FindSurfaceProperties(CUtlStringToken name, SurfaceProperties_t* properties) const override {
+        const auto found =
+            std::ranges::find(kSurfaces, name, [](const auto& surface) { return CUtlStringToken(surface.name); });
+        if (found == std::end(kSurfaces)) return false;
+        properties->values[1] = found->friction;
+        properties->values[2] = found->bounciness;
+        return true;
+    }
+
+    std::unique_ptr<IPhysicsWorld> CreateWorld() override { return MakePhysicsWorld(); }
 
     const ICollisionFilter* GetCollisionFilter() const override {
         static const CollisionFilter filter;

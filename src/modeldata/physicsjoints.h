@@ -78,6 +78,17 @@ struct KPhysXConstraint2_t {
 
 // --- Joints ---------------------------------------------------------------------------------------------
 
+// Of KPhysXJoint_t::m_nType.
+enum PhysicsJointType_t : uint16_t {
+    JOINT_NULL, // two bodies that don't collide
+    JOINT_SPHERICAL,
+    JOINT_CONICAL,
+    JOINT_REVOLUTE, // turns about Z
+    JOINT_PRISMATIC,
+    JOINT_WHEEL,
+    JOINT_WELD,
+};
+
 #define JOINT_FLAGS(ROW) ROW(JOINT_FLAGS_NONE, 0) ROW(JOINT_FLAGS_BODY1_FIXED, 1)
 ENUM(KPhysXJoint_t_Flags_t, uint32_t, JOINT_FLAGS)
 

@@ -11,14 +11,3 @@ class CModelDocErrorList;
 // shapes without a bone comes first. Hulls and meshes are made by the host's physics: without it, parts have none.
 void AddPhysics(const CModelDoc& document, const CBoneList& bones, KPhysXAggregateData_t& physics,
                 CModelDocErrorList& errors);
-
-// The kinds of joints, as KPhysXJoint_t::m_nType has them.
-enum PhysicsJointType_t : uint16_t {
-    JOINT_NULL,
-    JOINT_SPHERICAL,
-    JOINT_CONICAL,
-    JOINT_REVOLUTE,
-    JOINT_PRISMATIC,
-    JOINT_WHEEL,
-    JOINT_WELD,
-};

@@ -1,0 +1,200 @@
+#include "iface/globals.h"
+#include "iface/physics.h"
+#include "modeldata/physicsaggregate.h"
+#include "standin/testworkspace.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr uint64_t kSolid = 1;
+
+struct PhysicsWorldTest : testing::Test {
+    PhysicsWorldTest() : world(g_pPhysics->CreateWorld()) {}
+    ~PhysicsWorldTest() override {
+        world = nullptr;
+        for (RnHull_t* hull : hulls) g_pPhysics->DestroyHull(hull);
+        for (RnMesh_t* mesh : meshes) g_pPhysics->DestroyMesh(mesh);
+    }
+
+    IPhysicsBody* Place(const Vector& at, const QAngle& angles = {}) {
+        IPhysicsBody* body = world->CreateBody();
+        body->SetTransform({.position = at, .orientation = AngleQuaternion(angles)});
+        return body;
+    }
+    // Its origin is in the middle of its ground.
+    IPhysicsBody* AddBox(const Vector& at, const Vector& size, bool falls = true) {
+        std::vector<Vector> corners;
+        for (int i = 0; i < 8; ++i)
+            corners.push_back(Vector(i & 1 ? 0.5f : -0.5f, i & 2 ? 0.5f : -0.5f, i & 4 ? 1 : 0) * size);
+        hulls.push_back(g_pPhysics->CreateHull(8, corners.data()));
+        IPhysicsBody* body = Place(at);
+        Finish(body->AddHull(hulls.back(), 1));
+        if (falls) body->SetMotion(PhysicsMotion::Dynamic);
+        return body;
+    }
+    IPhysicsBody* AddGround(const QAngle& slope = {}) {
+        const Vector corners[] = {{-2000, -2000, 0}, {2000, -2000, 0}, {2000, 2000, 0}, {-2000, 2000, 0}};
+        meshes.push_back(g_pPhysics->CreateMesh(std::array{0, 1, 2, 0, 2, 3}, corners));
+        IPhysicsBody* ground = Place({}, slope);
+        Finish(ground->AddMesh(meshes.back(), {1, 1, 1}));
+        return ground;
+    }
+    static void Finish(IPhysicsShape* shape) {
+        shape->SetCollisionAttributes({.interactAs = kSolid, .interactWith = kSolid, .group = 4});
+        SurfaceProperties_t wood;
+        g_pPhysics->FindSurfaceProperties(CUtlStringToken("wood"), &wood);
+        shape->SetSurfaceProperties(wood);
+    }
+    void Run(float seconds) {
+        for (int i = 0; i < int(seconds * 60); ++i) world->Step(1.0f / 60);
+    }
+
+    const TestWorkspace workspace{{}};
+    std::unique_ptr<IPhysicsWorld> world;
+    std::vector<RnHull_t*> hulls;
+    std::vector<RnMesh_t*> meshes;
+};
+
+TEST_F(PhysicsWorldTest, WhatFallsComesToRestOnWhatIsBelow) {
+    IPhysicsBody* ground = AddGround();
+    std::vector<IPhysicsBody*> stack;
+    for (int i = 0; i < 5; ++i) stack.push_back(AddBox({0, 0, 10 + 45.0f * float(i)}, {40, 40, 40}));
+    IPhysicsBody* coin = AddBox({300, 0, 500}, {3, 3, 2}); // falls further in a step than it is high
+    IPhysicsBody* marble = Place({-300, 0, 50});
+    Finish(marble->AddSphere({0, 0, 5}, 5));
+    marble->SetMotion(PhysicsMotion::Dynamic);
+    Run(8);
+    for (size_t i = 0; i < stack.size(); ++i)
+        EXPECT_LT((stack[i]->GetTransform().position - Vector(0, 0, 40.0f * float(i))).Length(), 3) << i;
+    EXPECT_NEAR(coin->GetTransform().TransformPoint({0, 0, 1}).z, 1.25f, 0.5f); // on whatever side
+    EXPECT_NEAR(marble->GetTransform().position.z, 0, 0.5f);
+    const CTransform atRest = stack[4]->GetTransform();
+    Run(1);
+    EXPECT_EQ(stack[4]->GetTransform(), atRest);
+
+    world->DestroyBody(ground); // they wake
+    Run(1);
+    EXPECT_LT(coin->GetTransform().position.z, -300);
+}
+
+TEST_F(PhysicsWorldTest, SlopesHoldWhatRubsOnThem) {
+    for (const float angle : {15.0f, 45.0f}) {
+        IPhysicsBody* ground = AddGround({angle, 0, 0});
+        IPhysicsBody* box = AddBox({}, {40, 40, 20});
+        box->SetTransform({.position = {0, 0, 1}, .orientation = AngleQuaternion({angle, 0, 0})});
+        Run(2);
+        EXPECT_EQ(box->GetTransform().position.Length() < 5, angle < 20) << angle;
+        world->DestroyBody(box);
+        world->DestroyBody(ground);
+    }
+}
+
+TEST_F(PhysicsWorldTest, ShapesOnlyStopWhatTheyInteractWith) {
+    constexpr uint64_t kWater = 1 << 9;
+    const struct {
+        CollisionAttributes_t ground, box;
+        bool stops;
+    } kCases[] = {
+        {{.interactWith = kSolid, .group = 4}, {.group = 4}, true},
+        {{.group = 4}, {.interactWith = kSolid, .group = 4}, true},
+        {{.group = 4}, {.group = 4}, false},
+        {{.interactWith = kSolid, .group = 1}, {.interactWith = kSolid, .group = 4}, false},
+        {{.interactAs = kWater, .interactWith = kSolid, .group = 3}, {.interactWith = kSolid, .group = 4}, false},
+        {{.interactAs = kWater, .group = 3}, {.interactWith = kWater, .group = 4}, true},
+        {{.interactWith = kSolid, .interactExclude = kSolid, .group = 4}, {.group = 4}, false},
+    };
+    for (const auto& test : kCases) {
+        IPhysicsBody* ground = AddGround();
+        IPhysicsBody* box = AddBox({0, 0, 5}, {40, 40, 40});
+        ground->GetShape(0)->SetCollisionAttributes(test.ground);
+        box->GetShape(0)->SetCollisionAttributes(test.box);
+        Run(1);
+        EXPECT_EQ(box->GetTransform().position.z > -1, test.stops) << &test - kCases;
+        world->DestroyBody(box);
+        world->DestroyBody(ground);
+    }
+}
+
+TEST_F(PhysicsWorldTest, PinsHoldUntilTheirBodiesEnd) {
+    for (const float frequency : {0.0f, 15.0f}) {
+        IPhysicsBody* anchor = Place({0, 0, 500});
+        anchor->SetMotion(PhysicsMotion::Keyframed);
+        IPhysicsBody* box = AddBox({0, 0, 460}, {40, 40, 40});
+        PhysicsJointDesc_t desc;
+        desc.bodies[0] = anchor;
+        desc.bodies[1] = box;
+        desc.springFrequency = frequency;
+        desc.springDamping = 1;
+        desc.isRotationFree = true;
+        desc.frames[1].position = {20, 20, 40}; // by one of its upper corners
+        IPhysicsJoint* pin = world->CreateJoint(desc);
+        Run(6);
+        const auto getCorner = [&] { return box->GetTransform().TransformPoint({20, 20, 40}); };
+        EXPECT_LT((getCorner() - Vector(0, 0, 500)).Length(), 1) << frequency;
+        EXPECT_LT(box->GetTransform().TransformPoint({0, 0, 20}).z, 470) << "it hangs from the corner";
+        anchor->SetTransform({.position = {100, 0, 500}, .orientation = {}});
+        Run(3);
+        EXPECT_LT((getCorner() - Vector(100, 0, 500)).Length(), 1) << frequency;
+
+        world->DestroyBody(anchor);
+        Run(2);
+        EXPECT_LT(getCorner().z, 0);
+        world->DestroyJoint(pin);
+        world->DestroyBody(box);
+    }
+}
+
+// Two bones with a ball each, 20 units apart.
+KPhysXAggregateData_t MakeChain(PhysicsJointType_t type) {
+    KPhysXAggregateData_t data;
+    for (int i = 0; i < 2; ++i) {
+        data.m_boneNames.push_back(i ? "arm" : "body");
+        data.m_bindPose.emplace_back().SetColumn(3, {20.0f * float(i), 0, 0});
+        KPhysXBodyPart_t& part = data.m_parts.emplace_back();
+        part.m_rnShape.m_spheres.emplace_back().m_Sphere.m_flRadius = 5;
+        part.m_flLinearDamping = 0.8f; // soon at rest
+    }
+    KPhysXJoint_t& joint = data.m_joints.emplace_back();
+    joint.m_nType = type;
+    joint.m_nBody2 = 1;
+    joint.m_Frame2.position = {-20, 0, 0};
+    return data;
+}
+
+TEST_F(PhysicsWorldTest, JointsOfModelsMoveAsTheirKindSays) {
+    // The second ball is held beside the first one, and hangs, or can't.
+    const struct {
+        PhysicsJointType_t type;
+        float scale, height;
+    } kCases[] = {{JOINT_SPHERICAL, 1, -20}, {JOINT_SPHERICAL, 2, -40}, {JOINT_WELD, 1, 0}, {JOINT_REVOLUTE, 1, 0}};
+    for (const auto& test : kCases) {
+        const KPhysXAggregateData_t data = MakeChain(test.type);
+        IPhysicsAggregate* chain = world->CreateAggregate(data, {});
+        ASSERT_EQ(chain->GetBodyCount(), 2);
+        EXPECT_EQ(chain->FindBody(CUtlStringToken("ARM")), chain->GetBody(1));
+        chain->GetBody(1)->SetTransform({.position = Vector(20, 0, 0) * test.scale, .orientation = {}});
+        chain->SetScale(test.scale);
+        chain->GetBody(1)->SetMotion(PhysicsMotion::Dynamic);
+        Run(20);
+        EXPECT_NEAR(chain->GetBody(1)->GetTransform().position.z, test.height, 1) << test.type;
+        EXPECT_NEAR(chain->GetBody(1)->GetTransform().position.Length(), 20 * test.scale, 1) << test.type;
+        world->DestroyAggregate(chain);
+    }
+}
+
+TEST_F(PhysicsWorldTest, ManyBodiesFallTheSameWayEachTime) {
+    std::vector<Vector> places[2];
+    for (std::vector<Vector>& found : places) {
+        world = g_pPhysics->CreateWorld();
+        AddGround({5, 0, 0});
+        std::vector<IPhysicsBody*> boxes;
+        for (int i = 0; i < 200; ++i)
+            boxes.push_back(AddBox(Vector(float(i % 5), float(i / 5 % 5), float(i / 25) + 3) * 45, {40, 40, 40}));
+        Run(3);
+        for (const IPhysicsBody* box : boxes) found.push_back(box->GetTransform().position);
+    }
+    EXPECT_EQ(places[0], places[1]);
+}
+
+} // namespace
