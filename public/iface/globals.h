@@ -10,6 +10,7 @@ class IAssetPreviewSystem;
 class IAssetSystem;
 class IEngineCVar;
 class IFileSystem;
+class IHelpSystem;
 class IMaterialSystem2;
 class IMeshSystem;
 class IModelDocUtils;
@@ -37,6 +38,7 @@ inline IAssetPreviewSystem* g_pAssetPreviewSystem = nullptr;
 inline IAssetSystem* g_pAssetSystem = nullptr;
 inline IEngineCVar* g_pCVar = nullptr;
 inline IFileSystem* g_pFullFileSystem = nullptr;
+inline IHelpSystem* g_pHelpSystem = nullptr;               // null: the host shows no help
 inline IMaterialSystem2* g_pMaterialSystem2 = nullptr;     // null: the host has none
 inline IMeshSystem* g_pMeshSystem = nullptr;               // null: the host draws no models
 inline IModelDocUtils* g_pModelDocUtils = nullptr;         // null: the host has none

@@ -14,6 +14,8 @@ public:
     virtual void GetHitboxGroups(CUtlVector<int32_t>& /*groups*/, CUtlVector<CUtlString>& /*names*/) {}
     // Classes of animation events that the game has code for.
     virtual void GetAnimEventClasses(CUtlVector<CUtlString>& /*names*/) {}
+    // What characters of this class can do; "": all that there is.
+    virtual void GetNPCAbilities(const char* /*subclass*/, CUtlVector<CUtlString>& /*names*/) {}
 
 protected:
     ~IToolService() = default;

@@ -65,7 +65,7 @@ constexpr InterfaceSingletonRow_t kRows[] = {
     {"PhysicsBuilderMgr001"},
     {"VisBuilder_001"},
     {"BakedLODBuilderMgr001"},
-    {"HelpSystem_001"},
+    {"HelpSystem_001", &g_pHelpSystem},
     {"ToolSceneNodeFactory_001"},
     {"EconItemToolModel_001"},
     {"SchemaTestExternal_Two_001"},
