@@ -232,10 +232,11 @@ CUtlString CMapWorld::MakeUniqueEntityName(const char* name, std::span<const CUt
                           [&](const std::string& wanted) { return taken.contains(LowerText(wanted)); });
 }
 
-CUtlVector<CMapWorld*> CMapWorld::GetSubWorlds() const {
+CUtlVector<CMapWorld*> CMapWorld::GetSubWorlds(bool onlyVisible) const {
     CUtlVector<CMapWorld*> worlds;
     for (const CMapInstance* instance : GetAllChildrenOfType<CMapInstance>(MAPWALK_SKIP_WORLDS))
-        if (CMapWorld* world = instance->GetTargetWorld(); world && !std::ranges::count(worlds, world))
+        if (CMapWorld* world = onlyVisible && !instance->IsVisible() ? nullptr : instance->GetTargetWorld();
+            world && !std::ranges::count(worlds, world))
             worlds.push_back(world);
     return worlds;
 }
@@ -249,16 +250,21 @@ void CMapWorld::OnNodeChangedInWorld(const CMapNode& node) {
     if (m_pRayTracing) m_pRayTracing->MarkChanged(node);
 }
 
-template <class Test> static CUtlVector<CMapGameDataNode*> FindEntities(const CMapWorld& world, const Test& test) {
+template <class Test>
+static CUtlVector<CMapGameDataNode*> FindEntities(const CMapWorld& world, uint32_t flags, const Test& test) {
+    const bool onlyVisible = flags & CMapWorld::FIND_VISIBLE;
     CUtlVector<CMapGameDataNode*> found;
     for (auto* node : world.GetAllChildrenOfType<CMapGameDataNode>(MAPWALK_SKIP_WORLDS))
-        if (test(*node)) found.push_back(node);
+        if ((!onlyVisible || node->IsVisible()) && test(*node)) found.push_back(node);
+    if (flags & CMapWorld::FIND_IN_PREFABS)
+        for (const CMapWorld* inner : world.GetSubWorlds(onlyVisible))
+            for (CMapGameDataNode* node : FindEntities(*inner, flags, test)) found.push_back(node);
     return found;
 }
 
-CUtlVector<CMapGameDataNode*> CMapWorld::FindEntitiesByName(const char* name) const {
-    if (std::string_view(name).find('*') != std::string_view::npos)
-        return FindEntities(*this, [name](const CMapGameDataNode& node) {
+CUtlVector<CMapGameDataNode*> CMapWorld::FindEntitiesByName(const char* name, uint32_t flags) const {
+    if (flags || std::string_view(name).find('*') != std::string_view::npos)
+        return FindEntities(*this, flags, [name](const CMapGameDataNode& node) {
             return *node.GetTargetName() && K_CompareNameWithWildcards(name, node.GetTargetName()) == 0;
         });
     if (!m_EntitiesByName) {
@@ -274,12 +280,14 @@ CUtlVector<CMapGameDataNode*> CMapWorld::FindEntitiesByName(const char* name) co
     return entities;
 }
 
-CUtlVector<CMapGameDataNode*> CMapWorld::FindEntitiesByClass(const char* gameClass) const {
-    return FindEntities(*this, [gameClass](const CMapGameDataNode& node) { return node.GameClassMatches(gameClass); });
+CUtlVector<CMapGameDataNode*> CMapWorld::FindEntitiesByClass(const char* gameClass, uint32_t flags) const {
+    return FindEntities(
+        *this, flags, [gameClass](const CMapGameDataNode& node) { return node.GameClassMatches(gameClass); });
 }
 
-CUtlVector<CMapGameDataNode*> CMapWorld::FindEntitiesByKeyValue(const char* key, const char* value) const {
-    return FindEntities(*this, [&](const CMapGameDataNode& node) {
+CUtlVector<CMapGameDataNode*> CMapWorld::FindEntitiesByKeyValue(const char* key, const char* value,
+                                                                uint32_t flags) const {
+    return FindEntities(*this, flags, [&](const CMapGameDataNode& node) {
         const char* stored = node.GetKeyValue(key);
         return stored && (!value || K_stricmp_fast(stored, value) == 0);
     });

@@ -57,13 +57,15 @@ public:
     CUtlString MakeUniqueEntityName(const char* name, std::span<const CUtlString> reserved = {}) const;
     // With all that refers to it in this world. Another value for the key "targetname" changes nothing but that.
     void RenameEntity(CMapGameDataNode& entity, const char* name);
+    enum Find_t : uint32_t { FIND_VISIBLE = 1, FIND_IN_PREFABS = 2 }; // only these; also there, as they are named there
     // In any letter case and with wildcards.
-    CUtlVector<CMapGameDataNode*> FindEntitiesByName(const char* name) const;
-    CUtlVector<CMapGameDataNode*> FindEntitiesByClass(const char* gameClass) const;
+    CUtlVector<CMapGameDataNode*> FindEntitiesByName(const char* name, uint32_t flags = 0) const;
+    CUtlVector<CMapGameDataNode*> FindEntitiesByClass(const char* gameClass, uint32_t flags = 0) const;
     // Those that have the key; with a value, only those where it is the same in any letter case.
-    CUtlVector<CMapGameDataNode*> FindEntitiesByKeyValue(const char* key, const char* value = nullptr) const;
-    CUtlVector<CMapWorld*> GetSubWorlds() const;                 // of the prefabs in it, each once
-    int TakeNextEntityNodeID() { return m_nNextEntityNodeID++; } // for the key "nodeid" of AI nodes
+    CUtlVector<CMapGameDataNode*> FindEntitiesByKeyValue(const char* key, const char* value = nullptr,
+                                                         uint32_t flags = 0) const;
+    CUtlVector<CMapWorld*> GetSubWorlds(bool onlyVisible = false) const; // of the prefabs in it, each once
+    int TakeNextEntityNodeID() { return m_nNextEntityNodeID++; }         // for the key "nodeid" of AI nodes
 
     CMapWorldRayTracing& GetRayTracing(); // worldraytrace.h
 
