@@ -246,7 +246,7 @@ CMapInstancePathState ComputeInstancePathState(const CMapInstancePath& path, con
     for (const CMapInstance* instance : path) {
         const CMapNode* target = instance->GetTarget();
         if (target && !state.m_DisplayColor && (activePath.empty() || instance->HasAncestor(active)))
-            state.m_DisplayColor = target->GetGroupColor();
+            state.m_DisplayColor = target->IsWorld() ? instance->GetGroupColor() : target->GetGroupColor();
         state.m_bAnyInstanceSelected |= instance->IsSelected();
     }
     const auto bending =

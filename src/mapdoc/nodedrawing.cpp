@@ -1,6 +1,7 @@
 #include "mapdoc/nodedrawing.h"
 
 #include "mapdoc/editoroptions.h"
+#include "morv0/random.h"
 
 static CMapNode* FindNode(uint64_t handle) {
     DmElementHandle_t element;
@@ -54,6 +55,14 @@ Color GetLineColor(const CMapNode& node, const CToolRenderContext& context) {
     for (const CMapNode* level = &node; level; level = level->GetParent())
         color = level->GetGroupColor().value_or(color); // the outermost wins
     return color;
+}
+
+Color PickRandomGroupColor() {
+    float hue = RandomFloat(-0.25f, 0.45f);
+    if (hue < 0) hue += 1;
+    Vector rgb;
+    HSVtoRGB({hue * 360, 0.6f, 0.75f}, rgb);
+    return {uint8_t(rgb.x * 255), uint8_t(rgb.y * 255), uint8_t(rgb.z * 255), 255};
 }
 
 uint64_t GetStateFlags(const CMapNode& node, const CToolRenderContext& context) {

@@ -25,6 +25,8 @@ inline const MapRenderInstance_t* GetMapRenderInstance(const CToolRenderContext&
 Color GetSurfaceColor(const CMapNode& node, const CToolRenderContext& context);
 // Of lines: whether the node is selected, can be edited, or belongs to a group with a colour.
 Color GetLineColor(const CMapNode& node, const CToolRenderContext& context);
+// For groups and prefabs: bright, and neither green nor blue, which terrain and water have.
+Color PickRandomGroupColor();
 // For the scene objects of meshes and models: SceneObjectFlags_t, by which renderers show the same.
 uint64_t GetStateFlags(const CMapNode& node, const CToolRenderContext& context);
 

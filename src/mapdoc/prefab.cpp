@@ -3,13 +3,17 @@
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "mapdoc/buildrecords.h"
+#include "mapdoc/editoroptions.h"
 #include "mapdoc/mapdoc.h"
+#include "mapdoc/nodedrawing.h"
 #include "mapdoc/properties.h"
 #include "mapdoc/resources.h"
 #include "mathlib/kmatrix.h"
 #include "morv0/logging.h"
 
 CLASS(CMapPrefab, CMapInstance, .label = "Prefab")
+
+CMapPrefab::CMapPrefab() { m_DisplayColor = PickRandomGroupColor(); }
 
 std::string GetContentPathOfMap(TextView path) {
     CBufferString relative;
@@ -35,6 +39,10 @@ void CMapPrefab::SetTargetMapPath(const CUtlString& path) {
     m_bTakesDefaults = m_TargetMapPath.IsEmpty();
     m_TargetMapPath = newPath;
     ReloadTarget();
+}
+
+std::optional<Color> CMapPrefab::GetGroupColor() const {
+    return GetEditorOptions().m_Prefabs.m_bWireframeColor ? std::optional(m_DisplayColor) : std::nullopt;
 }
 
 void CMapPrefab::SetLoadIfNested(const bool& load) {

@@ -53,6 +53,8 @@ public:
           .flags = TOOLATTR_HIDDEN_IN_BASIC_VIEW, .set = SETTER(SetLoadAtRuntime))
     END_FIELDS
 
+    CMapPrefab();
+
     // Below the content folder. Setting another one loads that map.
     const char* GetTargetMapPath() const { return m_TargetMapPath.Get(); }
     void SetTargetMapPath(const CUtlString& path);
@@ -88,6 +90,7 @@ public:
     bool MustExistAtRuntime() const override;
     void CollectEntityRecords(std::vector<MapEntityRecord_t>& records) const override;
     bool IsVisOccluder() const override { return !m_bVisExclude; }
+    std::optional<Color> GetGroupColor() const override; // if the user wants to see it
     bool LoadsIfNested() const override { return m_bLoadIfNested; }
     void OnDestruction() override;
     void CopyFrom(const CMapNode& source, uint32_t flags) override;

@@ -2,19 +2,11 @@
 
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/mapdoc.h"
-#include "morv0/random.h"
+#include "mapdoc/nodedrawing.h"
 
 CLASS(CMapGroup, CMapNode, .label = "Group")
 
 CMapGroup::CMapGroup() : m_GroupColor(PickRandomGroupColor()) {}
-
-Color PickRandomGroupColor() {
-    float hue = RandomFloat(-0.25f, 0.45f);
-    if (hue < 0) hue += 1;
-    Vector rgb;
-    HSVtoRGB({hue * 360, 0.6f, 0.75f}, rgb);
-    return {uint8_t(rgb.x * 255), uint8_t(rgb.y * 255), uint8_t(rgb.z * 255), 255};
-}
 
 CUtlString CMapGroup::GetDisplayName() const {
     return CUtlString::CreateFormatted("Group (%d objects)", m_Children.Count());

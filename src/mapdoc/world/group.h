@@ -40,6 +40,3 @@ private:
     void TellDescription();
     Color m_GroupColor;
 };
-
-// Bright, and neither green nor blue, which terrain and water have.
-Color PickRandomGroupColor();

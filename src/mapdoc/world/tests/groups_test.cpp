@@ -1,4 +1,5 @@
 #include "mapdoc/mesh/mapmesh.h"
+#include "mapdoc/nodedrawing.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/world/tileset.h"
