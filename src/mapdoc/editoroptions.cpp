@@ -1,6 +1,9 @@
 #include "mapdoc/editoroptions.h"
 
 #include "fgdlib/parser.h"
+#include "iface/globals.h"
+#include "iface/helpsystem.h"
+#include "mapdoc/events.h"
 #include "mapdoc/gameconfig.h"
 #include "mapdoc/gamedatanode.h"
 #include "morv0/logging.h"
@@ -58,6 +61,8 @@ bool CEditorOptions::Init(const KeyValues3* stored) {
     if (!hasEntities) {
         Warning("%s\nNo game entities will be available for creation.\n", error.c_str());
         m_GameData.push_back(std::make_unique<CFGDGameData>());
+    } else if (g_pHelpSystem) {
+        g_pHelpSystem->AddGameData(*m_GameData.back());
     }
     g_pDataModel->ForEachElement([](CDmElement& element) {
         if (auto* node = ElementCast<CMapGameDataNode>(&element)) node->RefreshAfterLoadOrUndo();
@@ -66,6 +71,11 @@ bool CEditorOptions::Init(const KeyValues3* stored) {
     const bool isCurrent = configured && configured->GetMemberInt("Configured") == 2; // else of an older version
     ApplyOptions(isCurrent ? *stored : KeyValues3(KV3BasicType::Table));
     return hasEntities;
+}
+
+void CEditorOptions::SetShowGameObjectsOnly(bool only) {
+    m_General.m_bShowGameObjectsOnly = only;
+    GetMapEvents().Fire(kShowGameObjectsOnlyChange, &only);
 }
 
 uint32_t CEditorOptions::GetDisplayState() const {

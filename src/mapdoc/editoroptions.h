@@ -291,6 +291,8 @@ public:
     bool m_bShowParticles = true;
     bool m_bShowCollisionOnly = false; // of what never moves, instead of meshes and models; not in 2D views
 
+    void SetShowGameObjectsOnly(bool only); // and tells it: kShowGameObjectsOnlyChange
+
     // The options that decide what open maps show. These follow in their next frame, whoever has changed one.
     uint32_t GetDisplayState() const;
 

@@ -68,7 +68,8 @@ void CEditScopeStack::Apply(std::vector<DmElementHandle_t> scopes) {
 void CEditScopeStack::SetScopes(const std::vector<IMapEditScope*>& wanted) {
     const std::vector<IMapEditScope*> old = GetScopes();
     if (wanted == old) return;
-    const CUndoScope undo("Edit Scope");
+    const EventStatusBarPrompt_t closeAll{"Deactivate all instances", 0};
+    const CUndoScope undo(wanted.empty() ? closeAll.text : "Edit Scope");
     if (g_pDataModel->IsUndoEnabled())
         // The instances are opened and closed by their own part of the step.
         g_pDataModel->AddUndoElement(
@@ -88,4 +89,5 @@ void CEditScopeStack::SetScopes(const std::vector<IMapEditScope*>& wanted) {
         scopes.push_back(scope->GetScopeNode().GetHandle());
     }
     Apply(std::move(scopes));
+    if (wanted.empty()) m_Document.FireEvent(kStatusBarPrompt, &closeAll);
 }

@@ -2,6 +2,7 @@
 
 #include "mapdoc/entityionode.h"
 
+#include "mapdoc/afterundo.h"
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/events.h"
 #include "mapdoc/mapdoc.h"
@@ -79,6 +80,43 @@ int CDmePlugList::Find(const char* name) const {
     return -1;
 }
 
+CDmePlugList::Plugs CDmePlugList::GetPlugs() const {
+    Plugs plugs;
+    for (int i = 0; i < m_Names.Count(); ++i)
+        plugs.emplace_back(m_Names[i].String(), i < m_Descriptions.Count() ? m_Descriptions[i].String() : "");
+    return plugs;
+}
+
+void CDmePlugList::OnAttributeChanged(CDmAttribute*) {
+    if (g_pDataModel->IsUndoing())
+        CallAfterUndo(*this, [](CDmElement& plugs) { static_cast<CDmePlugList&>(plugs).TellChanges(); });
+    else if (m_Names.Count() == m_Descriptions.Count()) // the arrays change one by one
+        TellChanges();
+}
+
+void CDmePlugList::TellChanges() {
+    const Plugs plugs = GetPlugs(), told = std::exchange(m_Told, plugs);
+    CMapEntityIONode* node = nullptr;
+    for (CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(GetHandle()))
+        if (auto* owner = ElementCast<CMapEntityIONode>(attribute.GetOwner())) node = owner;
+    const CMapDoc* document = node ? node->GetMapDoc() : nullptr;
+    if (!document) return;
+    const auto tell = [&](const ToolEventID& event, const CUtlString& plug) {
+        const EventRelayPlug_t data{node, plug.c_str()};
+        document->FireEvent(event, &data);
+    };
+    const auto find = [](const Plugs& in, const CUtlString& name) {
+        return std::ranges::find_if(in, [&](const auto& plug) { return !K_stricmp_fast(plug.first, name); });
+    };
+    for (const auto& [name, description] : told)
+        if (find(plugs, name) == plugs.end()) tell(kPlugRemovedFromNode, name);
+    for (const auto& [name, description] : plugs)
+        if (const auto old = find(told, name); old == told.end())
+            tell(kPlugAddedToNode, name);
+        else if (old->second != description)
+            tell(kPlugDescriptionChanged, name);
+}
+
 bool CMapEntityIONode::AddRelayPlug(const char* name, const char* description) {
     constexpr int kRelayPlug = 3;
     if (!m_RelayPlugData) m_RelayPlugData = g_pDataModel->CreateElement<CDmePlugList>("", GetFileId());
@@ -95,8 +133,6 @@ bool CMapEntityIONode::AddRelayPlug(const char* name, const char* description) {
     plugs.m_DataTypes.AddToTail(FGD_IO_NONE);
     plugs.m_PlugTypes.AddToTail(kRelayPlug);
     plugs.m_Descriptions.AddToTail(g_pDataModel->GetSymbol(description));
-    const EventRelayPlug_t event{this, unique.c_str()};
-    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kPlugAddedToNode, &event);
     return true;
 }
 
@@ -104,7 +140,6 @@ bool CMapEntityIONode::RemoveRelayPlug(const char* name) {
     CDmePlugList* plugs = m_RelayPlugData;
     const int index = plugs ? plugs->Find(name) : -1;
     if (index < 0) return false;
-    const CUtlString removed = name; // which may be the plug's own
     const auto remove = [index](auto& array) {
         if (index < array.Count()) array.Remove(index);
     };
@@ -112,8 +147,6 @@ bool CMapEntityIONode::RemoveRelayPlug(const char* name) {
     remove(plugs->m_DataTypes);
     remove(plugs->m_PlugTypes);
     remove(plugs->m_Descriptions);
-    const EventRelayPlug_t event{this, removed.c_str()};
-    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kPlugRemovedFromNode, &event);
     return true;
 }
 
@@ -265,7 +298,8 @@ private:
                 std::vector<DirectConnection>& direct) {
         MapEntityConnection_t merged = JoinConnections(in, out);
         Trace(merged, keepsName, direct);
-        for (const CMapGameDataNode* target : m_World.FindEntitiesByName(out.targetName.c_str()))
+        for (const CMapGameDataNode* target :
+             m_World.FindEntitiesByName(out.targetName.c_str(), CMapWorld::FIND_IN_PREFABS))
             if (!target->HasRelayPlug(out.inputName.c_str())) {
                 merged.targetName = target->GetTargetName();
                 direct.push_back({merged, keepsName});

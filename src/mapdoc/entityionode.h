@@ -49,13 +49,22 @@ public:
 class CDmePlugList : public CDmElement { // an entry in each array for each plug
 public:
     FIELDS(CDmePlugList)
-    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_Names, {}, .key = "names")
+    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_Names, {}, .key = "names", .elementFlags = DMATTRIBUTE_NOTIFY)
     FIELD(CDmMemberArray<int>, m_DataTypes, {}, .key = "dataTypes") // FGDIOType
     FIELD(CDmMemberArray<int>, m_PlugTypes, {}, .key = "plugTypes")
-    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_Descriptions, {}, .key = "descriptions")
+    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_Descriptions, {}, .key = "descriptions",
+          .elementFlags = DMATTRIBUTE_NOTIFY)
     END_FIELDS
 
     int Find(const char* name) const; // in any letter case; -1: there is none
+    void OnElementUnserialized() override { m_Told = GetPlugs(); }
+    void OnAttributeChanged(CDmAttribute* attribute) override;
+
+private:
+    using Plugs = std::vector<std::pair<CUtlString, CUtlString>>; // names and descriptions
+    Plugs GetPlugs() const;
+    void TellChanges();
+    Plugs m_Told; // the document's listeners know these
 };
 
 class CMapEntityIONode : public CMapNode {

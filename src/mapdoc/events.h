@@ -1,5 +1,5 @@
 #pragma once
-// What a map document tells its listeners: CMapDoc::GetEventDispatcher.
+// What map documents tell their listeners: CMapDoc::GetEventDispatcher.
 
 #include "common/toolevents.h"
 
@@ -8,6 +8,18 @@
 class CMapDoc;
 class CMapNode;
 class CMapRootElement;
+class CMapSelectionSet;
+
+// Hears what all documents tell, after their own listeners, and what is no single document's.
+CToolEventDispatcher& GetMapEvents();
+inline constexpr ToolEventID kMapRootElementDestroyed("EventMapRootElementDestroyed_t");     // the CMapRootElement
+inline constexpr ToolEventID kShowGameObjectsOnlyChange("EventShowGameObjectsOnlyChange_t"); // the new value, a bool
+inline constexpr ToolEventID kAssetFGDChanged("EventAssetFGDChanged_t"); // the std::span<AssetFGDEntry* const>
+struct EventStatusBarPrompt_t {
+    const char* text;
+    uint32_t value;
+};
+inline constexpr ToolEventID kStatusBarPrompt("EventStatusBarPrompt_t"); // what was done without being asked for
 
 // Loading. Prefabs that are loaded meanwhile report to the document that is loaded.
 inline constexpr ToolEventID kMapLoadPushScope("EventMapLoadPushScope_t"); // the text, a const char*
@@ -45,14 +57,17 @@ inline constexpr ToolEventID kMapNodeReparented("EventMapNodeReparented_t");
 inline constexpr ToolEventID kMapNodeDescriptionChanged("EventMapNodeDescriptionChanged_t");
 inline constexpr ToolEventID kMapNodeTransformCapabilitiesChanged("EventMapNodeTransformCapabilitiesChanged_t");
 inline constexpr ToolEventID kMapNodeAttributeListChanged("EventMapNodeAttributeListChanged_t");
+inline constexpr ToolEventID
+    kCoreAttributeChange("EventPropertyEditorCoreAttributeChange_t"); // a property editor has moved something; no data
 inline constexpr ToolEventID kHelperRemoved("EventHelperRemovedFromDocument_t");     // the CBaseHelper, which ends now
 inline constexpr ToolEventID kInstanceTargetChanged("EventInstanceTargetChanged_t"); // the CMapInstance
 struct EventRelayPlug_t {
     CMapNode* node;
     const char* plug;
 };
-inline constexpr ToolEventID kPlugAddedToNode("EventPlugAddedToNode_t");         // an EventRelayPlug_t
-inline constexpr ToolEventID kPlugRemovedFromNode("EventPlugRemovedFromNode_t"); // the same
+inline constexpr ToolEventID kPlugAddedToNode("EventPlugAddedToNode_t");               // an EventRelayPlug_t
+inline constexpr ToolEventID kPlugRemovedFromNode("EventPlugRemovedFromNode_t");       // the same
+inline constexpr ToolEventID kPlugDescriptionChanged("EventPlugDescriptionChanged_t"); // the same
 inline constexpr ToolEventID kMapTopologyChanged("EventMapTopologyChanged_t");
 struct EventMapNodeAttributeValueChanged_t {
     CMapNode* node;
@@ -64,11 +79,17 @@ struct EventNodeVisibilityChange_t {
     std::span<CMapNode*const> becameVisible, becameHidden;
 };
 inline constexpr ToolEventID kNodeVisibilityChange("EventNodeVisibilityChange_t");
+inline constexpr ToolEventID
+    kRayTracingUpdated("EventRayTracingEnvironmentUpdated_t"); // rays hit other things; no data
 
 // Saved selections. The event is the CMapSelectionSet.
 inline constexpr ToolEventID kSelectionSetCreated("EventSelectionSetCreated_t");
 inline constexpr ToolEventID kSelectionSetContentsChanged("EventSelectionSetContentsChanged_t");
 inline constexpr ToolEventID kSelectionSetRenamed("EventSelectionSetRenamed_t");
+inline constexpr ToolEventID kSelectionSetUndoRedo("EventSelectionSetUndoRedo_t"); // undo has changed it, or its place
+struct EventSelectionSetReparented_t {
+    CMapSelectionSet *set, *oldParent, *newParent; // null: none
+};
 inline constexpr ToolEventID kSelectionSetReparented("EventSelectionSetReparented_t");
 
 // Variables of the map
@@ -76,5 +97,6 @@ struct EventMapVariableValueChanged_t {
     const char *name, *oldValue, *newValue;
 };
 inline constexpr ToolEventID kMapVariableValueChanged("EventMapVariableValueChanged_t");
+inline constexpr ToolEventID kMapAllVariablesChanged("EventMapAllVariablesChanged_t"); // by undo; the CMapVariableSet
 inline constexpr ToolEventID kMapVariablePostRemoved("EventMapVariablePostRemoved_t"); // its name, a const char*
 inline constexpr ToolEventID kMapChoiceGroupChanged("EventMapChoiceGroupChanged_t");   // its name, a const char*

@@ -116,6 +116,7 @@ private:
         OnAssetsChanged(names);
     }
     void OnClassesChanged(std::span<AssetFGDEntry* const> entries) override {
+        GetMapEvents().Fire(kAssetFGDChanged, &entries);
         g_pDataModel->ForEachElement([&](CDmElement& element) {
             auto* node = ElementCast<CMapGameDataNode>(&element);
             const CMapDoc* document = node && !node->GetAssetKeys().empty() ? node->GetMapDoc() : nullptr;
@@ -218,6 +219,8 @@ void CMapGameDataNode::RefreshAfterLoadOrUndo() {
     RebuildHelpers();
     ForEachChildNode([](CMapNode& child) { child.RefreshAfterLoadOrUndo(); }); // meshes take the class's material
     OnNodeChanged(MAPNODE_CHANGED);
+    if (const CMapDoc* document = IsLoading() ? nullptr : GetMapDoc())
+        document->FireEvent(kMapNodeAttributeListChanged, this);
 }
 
 bool CMapGameDataNode::GameClassMatches(const char* pattern, bool orBase) const {

@@ -171,6 +171,10 @@ bool CMapGameDataNode::GetPropertyInfo(const char* name, MapPropertyInfo_t& info
     if (!GetPropertyType(name, info.type)) return false;
     CUtlString value;
     GetPropertyValue(name, value);
+    if (m_pClass) {
+        info.locTokenSet = m_pClass->m_ContextName;
+        info.locKey = CUtlString::CreateFormatted("Attribute.%s.%s", m_pClass->m_Name.c_str(), name);
+    }
 
     if (const PartOfKey part = FindPart(m_pClass, name); part.variable) {
         const CUtlString defaultText = part.variable->GetDefaultValueText();

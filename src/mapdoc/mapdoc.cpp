@@ -3,6 +3,7 @@
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/editscopes.h"
 
+#include "datamodel/framework.h"
 #include "iface/application.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
@@ -37,7 +38,15 @@ CMapWorld* CMapDoc::GetActiveWorld() const {
     return root ? root->m_World.Get() : nullptr;
 }
 
-void CMapDoc::FireEvent(const ToolEventID& event, const void* data) const { m_Events.Fire(event, data); }
+CToolEventDispatcher& GetMapEvents() {
+    static auto& events = *new CToolEventDispatcher; // documents may outlive every static object
+    return events;
+}
+
+void CMapDoc::FireEvent(const ToolEventID& event, const void* data) const {
+    m_Events.Fire(event, data);
+    GetMapEvents().Fire(event, data);
+}
 
 // --- Files ----------------------------------------------------------------------------------------------
 
@@ -59,6 +68,11 @@ void ReportMapLoadProgress(MapLoadStage_t stage, float fraction) {
 bool CMapDoc::LoadMapFile(const char* path) {
     const CUtlString message = CUtlString::CreateFormatted("Loading map: %s", K_UnqualifiedFileName(path).c_str());
     FireEvent(kMapLoadPushScope, message.c_str());
+    if (g_pDmElementFramework->GetPhase() ==
+        DmFrameworkPhase_t::Edit) { // what was changed before is resolved by itself
+        g_pDmElementFramework->Operate();
+        g_pDmElementFramework->BeginEdit();
+    }
     m_bLoading = true;
     CMapDoc* const outer = std::exchange(s_pLoadedDocument, s_pLoadedDocument ? s_pLoadedDocument : this);
     ReportMapLoadProgress(MAPLOAD_BEGIN, 0);

@@ -185,6 +185,7 @@ public:
         IGNORE_VISIBILITY_GROUPS = 4,
         SHOW_NAV_MARKUP = 8, // entities that say where characters can walk
         ISOLATE_SCOPE = 16,  // while something is open for editing, nothing else is drawn
+        HIDE_POINT_ENTITIES = 32,
     };
     bool IsDisplayed(DisplaySwitch_t what) const { return m_nDisplay & what; }
     void SetDisplayed(DisplaySwitch_t what, bool on);

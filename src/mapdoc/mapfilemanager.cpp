@@ -58,14 +58,14 @@ CMapFileManager::MapFile* CMapFileManager::FindFile(const std::string& fullPath)
 CMapFileManager::MapFile& CMapFileManager::FindOrAddFile(const std::string& fullPath) {
     if (MapFile* file = FindFile(fullPath)) return *file;
     m_Files.push_back(std::make_unique<MapFile>(MapFile{.path = fullPath, .holders = {}}));
-    m_Events.Fire(kMapFileOpened, fullPath.c_str());
+    GetMapEvents().Fire(kMapFileOpened, fullPath.c_str());
     return *m_Files.back();
 }
 
 void CMapFileManager::CloseWithoutHolders(const std::string& fullPath) {
     const MapFile* file = FindFile(fullPath);
     if (!file || !file->holders.empty()) return;
-    m_Events.Fire(kMapFileClosed, fullPath.c_str());
+    GetMapEvents().Fire(kMapFileClosed, fullPath.c_str());
     std::erase_if(m_Files, [&](const auto& other) { return other.get() == file; });
 }
 

@@ -46,6 +46,7 @@ protected:
     ~IMapFileReference() = default;
 };
 
+// Heard by GetMapEvents.
 inline constexpr ToolEventID kMapFileOpened("EventMapFileOpened_t"); // the full path, a const char*
 inline constexpr ToolEventID kMapFileClosed("EventMapFileClosed_t"); // the same
 
@@ -82,8 +83,6 @@ public:
     // Those that aren't shown, as deleted prefabs that undo keeps, are never copied.
     void SetReferenceActive(const IMapFileReference& reference, bool active);
 
-    CToolEventDispatcher& GetEventDispatcher() { return m_Events; }
-
 private:
     struct Holder;
     struct MapFile;
@@ -99,7 +98,6 @@ private:
     void AddHolder(IMapFileReference& reference, CMapRootElement& root, const std::string& fullPath);
 
     std::vector<std::unique_ptr<MapFile>> m_Files;
-    CToolEventDispatcher m_Events;
 };
 
 // Made before main begins, and never destroyed.

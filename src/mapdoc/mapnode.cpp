@@ -1,5 +1,7 @@
 #include "mapdoc/mapnode.h"
 
+#include "mapdoc/afterundo.h"
+#include "mapdoc/editoroptions.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/memberattributes.h"
 #include "mapdoc/nodestate.h"
@@ -7,7 +9,6 @@
 #include "toolattr/writemember.h"
 
 #include <map>
-#include <unordered_set>
 
 CLASS(CMapNode, CDmElement, .name = "MapNode")
 
@@ -174,20 +175,7 @@ void CMapNode::OnAttributeChanged(CDmAttribute* attribute) {
 }
 
 void CMapNode::RefreshAfterUndo() {
-    if (!g_pDataModel->IsUndoing()) return;
-    struct Listener final : IDmUndoStateListener { // the whole step has been undone
-        Listener() { g_pDataModel->AddUndoStateListener(this); }
-        void OnUndoStateChanged() override {
-            const CDisableUndo disableUndo; // what is derived belongs to no step
-            std::unordered_set<DmElementHandle_t> refreshed;
-            for (const DmElementHandle_t handle : std::exchange(nodes, {}))
-                if (auto* node = g_pDataModel->GetElement<CMapNode>(handle); node && refreshed.insert(handle).second)
-                    node->RefreshAfterLoadOrUndo();
-        }
-        std::vector<DmElementHandle_t> nodes;
-    };
-    static auto& undone = *new Listener;
-    if (undone.nodes.empty() || undone.nodes.back() != GetHandle()) undone.nodes.push_back(GetHandle());
+    CallAfterUndo(*this, [](CDmElement& node) { static_cast<CMapNode&>(node).RefreshAfterLoadOrUndo(); });
 }
 
 void CMapNode::OnNodeChanged(MapNodeChange_t change) {
@@ -195,6 +183,8 @@ void CMapNode::OnNodeChanged(MapNodeChange_t change) {
     if (change != MAPNODE_DATA_CHANGED) {
         InvalidateRenderables();
         InvalidateBounds(change == MAPNODE_CHILDREN_CHANGED);
+        CMapDoc* document = GetEditorOptions().m_bShowVisBlockersOnly ? GetMapDoc() : nullptr;
+        if (document) document->QueueVisibilityRefresh(this); // it may be one now
     }
     if (m_pParent) {
         m_pParent->OnChildChanged(this, change);

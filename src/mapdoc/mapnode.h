@@ -288,7 +288,7 @@ public:
     // --- State of the editor ------------------------------------------------------------------------------
 
     bool IsVisible() const { return m_bVisible; }
-    void SetVisible(bool visible);
+    virtual void SetVisible(bool visible);
     bool IsInActiveEditScope() const { return m_bInActiveEditScope; }
     void SetInActiveEditScope(bool active);
     bool IsSelected() const { return m_nSelectionState != 0; }
@@ -492,6 +492,7 @@ public:
     }
 
 protected:
+    bool IsMovingInWorld() const { return m_bMoving; } // to another parent; it doesn't leave the document meanwhile
     const KeyValues3* TakeMember(CKV3TransferLoadContext& context, const CKV3MemberName& name); // null: there is none
     // A property has this value now: helpers and views of the node's properties hear of it.
     void TellProperty(const char* name, const char* value, bool othersDependOnIt);
@@ -510,6 +511,7 @@ private:
     void SetMember(const void* member, void* value);
     void TellMember(const FieldInfo& field, const void* member);
     void ReturnToState(const CMapNode& state, const CMapNode& present);
+    template <class Setter, class Value> void EditTransform(Setter setter, const Value& value);
     template <class Member, class Value> void SetTransformMember(Member CMapNode::*member, const Value& value);
 
     CMapNode* m_pParent = nullptr;
@@ -528,5 +530,5 @@ private:
     bool m_bVisible = true;
     bool m_bInActiveEditScope = true;
     bool m_bProceduralUpdateQueued = false;
-    bool m_bMoving = false; // to another parent in the same world, which it doesn't leave meanwhile
+    bool m_bMoving = false;
 };

@@ -1,5 +1,6 @@
 #include "mapdoc/mapvariables.h"
 
+#include "mapdoc/afterundo.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/resources.h"
 
@@ -106,6 +107,12 @@ void CMapVariableSet::RemoveVariable(const char* name, bool withReferences) {
     for (CDmMemberArray<CUtlSymbolLarge>* list : {&m_Names, &m_Values, &m_TypeNames, &m_TypeParameters})
         list->Remove(index);
     FireEvent(*this, kMapVariablePostRemoved, name);
+}
+
+// Of the values, which change with everything else.
+void CMapVariableSet::OnAttributeChanged(CDmAttribute*) {
+    CallAfterUndo(
+        *this, [](CDmElement& set) { FireEvent(static_cast<CMapVariableSet&>(set), kMapAllVariablesChanged, &set); });
 }
 
 void CMapVariableSet::FinishLoad() {

@@ -32,7 +32,7 @@ class CMapVariableSet : public CDmElement {
 public:
     FIELDS(CMapVariableSet)
     FIELD(CDmMemberArray<CUtlSymbolLarge>, m_Names, {}, .key = "variableNames") // in any letter case
-    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_Values, {}, .key = "variableValues")
+    FIELD(CDmMemberArray<CUtlSymbolLarge>, m_Values, {}, .key = "variableValues", .elementFlags = DMATTRIBUTE_NOTIFY)
     FIELD(CDmMemberArray<CUtlSymbolLarge>, m_TypeNames, {}, .key = "variableTypeNames") // as game data names them
     FIELD(CDmMemberArray<CUtlSymbolLarge>, m_TypeParameters, {}, .key = "variableTypeParameters")
     FIELD(CDmMemberElementArray<CMapVariableChoiceGroup>, m_ChoiceGroups, {}, .key = "m_ChoiceGroups",
@@ -57,6 +57,7 @@ public:
     static void ApplyVariable(CMapNode& root, const char* name, const char* value);
     static bool ApplyChoice(CMapNode& root, const CMapVariableChoiceGroup& group, const char* choice);
 
+    void OnAttributeChanged(CDmAttribute* attribute) override;
     void FinishLoad(); // lists of different lengths in the file are made equal
     void ProcessResources(IMapResourceReplacementTable& table);
 };

@@ -15,6 +15,8 @@ static constexpr int kEditorVersion = 400;
 IMapFileReference* CMapRootElement::GetHolder() const { return m_World ? m_World->GetHolder() : nullptr; }
 CMapDoc* CMapRootElement::GetMapDoc() const { return m_World ? m_World->GetMapDoc() : nullptr; }
 
+void CMapRootElement::OnDestruction() { GetMapEvents().Fire(kMapRootElementDestroyed, this); }
+
 void CMapRootElement::MarkDocumentModified() {
     IMapFileReference* holder = GetHolder();
     CMapDoc* document = holder && holder->IsEditOpen() ? holder->GetHolderDocument() : nullptr;

@@ -58,6 +58,7 @@ public:
     // The steps of who edits this map, as many as the user wants to undo: CMapDoc::Activate.
     CHistory m_History;
     CMapRootElement();
+    void OnDestruction() override;
 
     // What is hidden and in no saved selection would never be found again: it gets a selection.
     void SelectLostHiddenNodes();

@@ -1,5 +1,6 @@
 #include "mapdoc/savedselection.h"
 
+#include "mapdoc/afterundo.h"
 #include "mapdoc/mapdoc.h"
 
 CLASS(CSelectionSetDataElement, CDmElement)
@@ -87,9 +88,15 @@ CMapSelectionSet* CMapSelectionSet::CreateSet(const char* name) {
     auto* set = g_pDataModel->CreateElement<CMapSelectionSet>("", GetFileId());
     if (!set) return nullptr;
     set->RenameSet(name);
-    m_Children.AddToTail(set->GetHandle());
+    set->AddTo(*this, nullptr);
     set->FireEvent(kSelectionSetCreated);
     return set;
+}
+
+void CMapSelectionSet::AddTo(CMapSelectionSet& parent, CMapSelectionSet* oldParent) {
+    parent.m_Children.AddToTail(GetHandle());
+    const EventSelectionSetReparented_t event{this, oldParent, &parent};
+    FireEvent(kSelectionSetReparented, &event);
 }
 
 CMapSelectionSet* CMapSelectionSet::FindOrCreateSet(const char* name) {
@@ -118,7 +125,7 @@ bool CMapSelectionSet::MoveTo(CMapSelectionSet& parent) {
     const ClassInfo *own = FindContentType(), *others = parent.FindContentType();
     if (parent.GetParentSet() && own && others && own != others) return false;
     if (oldParent) oldParent->m_Children.Remove(oldParent->m_Children.Find(GetHandle()));
-    parent.m_Children.AddToTail(GetHandle());
+    AddTo(parent, oldParent);
     return true;
 }
 
@@ -147,12 +154,16 @@ CMapSelectionSet* CMapSelectionSet::CopyTo(CMapSelectionSet& parent, const char*
 
 // --- Events ---------------------------------------------------------------------------------------------
 
-void CMapSelectionSet::FireEvent(const ToolEventID& event) const {
+void CMapSelectionSet::FireEvent(const ToolEventID& event, const void* data) const {
     const CMapSelectionSet* root = this;
     while (const CMapSelectionSet* parent = root->GetParentSet()) root = parent;
     for (CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(root->GetHandle()))
         if (const auto* map = ElementCast<CMapRootElement>(attribute.GetOwner()))
-            if (const CMapDoc* document = map->GetMapDoc()) document->FireEvent(event, this);
+            if (const CMapDoc* document = map->GetMapDoc()) document->FireEvent(event, data ? data : this);
+}
+
+void CMapSelectionSet::TellUndo() const {
+    CallAfterUndo(*this, [](CDmElement& set) { static_cast<CMapSelectionSet&>(set).FireEvent(kSelectionSetUndoRedo); });
 }
 
 // These come with undo, too.
@@ -162,11 +173,14 @@ void CSelectionSetDataElement::OnAttributeChanged(CDmAttribute*) {
 
 void CSelectionSetDataElement::FireContentsChanged() const {
     for (CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(GetHandle()))
-        if (const auto* set = ElementCast<CMapSelectionSet>(attribute.GetOwner()))
+        if (const auto* set = ElementCast<CMapSelectionSet>(attribute.GetOwner())) {
             set->FireEvent(kSelectionSetContentsChanged);
+            set->TellUndo();
+        }
 }
 
 void CMapSelectionSet::OnAttributeChanged(CDmAttribute* attribute) {
+    TellUndo();
     if (attribute == m_SetName.GetAttribute()) FireEvent(kSelectionSetRenamed);
     if (attribute == m_Data.GetAttribute()) FireEvent(kSelectionSetContentsChanged);
 }
@@ -174,5 +188,5 @@ void CMapSelectionSet::OnAttributeChanged(CDmAttribute* attribute) {
 void CMapSelectionSet::OnAttributeArrayElementAdded(CDmAttribute* attribute, int first, int last) {
     if (attribute != m_Children.GetAttribute()) return;
     for (int i = first; i <= last; ++i)
-        if (const CMapSelectionSet* child = m_Children.GetElement(i)) child->FireEvent(kSelectionSetReparented);
+        if (const CMapSelectionSet* child = m_Children.GetElement(i)) child->TellUndo();
 }

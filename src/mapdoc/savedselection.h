@@ -80,6 +80,8 @@ public:
 
 private:
     friend class CSelectionSetDataElement;
-    void FireEvent(const ToolEventID& event) const;
+    void FireEvent(const ToolEventID& event, const void* data = nullptr) const; // null: the set
+    void AddTo(CMapSelectionSet& parent, CMapSelectionSet* oldParent);
+    void TellUndo() const;
     const ClassInfo* FindContentType() const; // of the first that holds something; null: all are empty
 };

@@ -1,4 +1,4 @@
-#include "mapdoc/mapworld.h"
+#include "mapdoc/mapdoc.h"
 #include "mapdoc/transformoperation.h"
 #include "mathlib/geometry.h"
 
@@ -33,18 +33,15 @@ void CMapNode::SetOriginAndAngles(const Vector& origin, const QAngle& angles) {
 
 void CMapNode::SetUniformScale(float scale) { SetScales({scale, scale, scale}); }
 
-void CMapNode::EditOrigin(const Vector& origin) {
-    if (!m_bTransformLocked) SetOrigin(origin);
+template <class Setter, class Value> void CMapNode::EditTransform(Setter setter, const Value& value) {
+    if (m_bTransformLocked) return;
+    (this->*setter)(value);
+    if (const CMapDoc* document = IsLoading() ? nullptr : GetMapDoc()) document->FireEvent(kCoreAttributeChange);
 }
-void CMapNode::EditAngles(const QAngle& angles) {
-    if (!m_bTransformLocked) SetAngles(angles);
-}
-void CMapNode::EditScales(const Vector& scales) {
-    if (!m_bTransformLocked) SetScales(scales);
-}
-void CMapNode::EditUniformScale(const float& scale) {
-    if (!m_bTransformLocked) SetUniformScale(scale);
-}
+void CMapNode::EditOrigin(const Vector& origin) { EditTransform(&CMapNode::SetOrigin, origin); }
+void CMapNode::EditAngles(const QAngle& angles) { EditTransform(&CMapNode::SetAngles, angles); }
+void CMapNode::EditScales(const Vector& scales) { EditTransform(&CMapNode::SetScales, scales); }
+void CMapNode::EditUniformScale(const float& scale) { EditTransform(&CMapNode::SetUniformScale, scale); }
 
 // --- Matrices -------------------------------------------------------------------------------------------
 

@@ -2,6 +2,7 @@
 
 #include "mapconvars.h"
 #include "mapdoc/instance.h"
+#include "mapdoc/mapdoc.h"
 
 CMapWorldRayTracing::CMapWorldRayTracing(CMapWorld& world) : m_World(world) {
     for (const CMapNode* node : world.GetAllChildren(MAPWALK_SKIP_WORLDS)) MarkChanged(*node);
@@ -73,6 +74,8 @@ RayTracingEnvironment& CMapWorldRayTracing::Update() {
     }
     for (const CMapWorld* world : m_World.GetSubWorlds()) const_cast<CMapWorld*>(world)->GetRayTracing().Update();
     m_Environment.UpdateAccelerationStructure();
+    if (const CMapDoc* document = changed.empty() ? nullptr : m_World.GetMapDoc())
+        if (!document->IsLoading()) document->FireEvent(kRayTracingUpdated);
     return m_Environment;
 }
 
@@ -129,16 +132,21 @@ std::vector<std::vector<RayHit>> TraceRaysAlongDirection(const RayTracingEnviron
     const RayQuery query{.excludeFlags = excludeFlags, .tmax = {kReach, kReach, kReach, kReach}};
     std::vector<std::vector<RayHit>> results(points.size());
     RayPacketHitList hits;
-    for (size_t i = 0; i < points.size(); ++i) {
+    // Four rays are traced at once: those beside one point, or those of four points.
+    const bool isMultisample = tolmer_world_trace_multisample.GetOrDefault();
+    const bool isPacked = !isMultisample && tolmer_world_trace_pack_rays.GetOrDefault();
+    for (size_t first = 0; first < points.size(); first += isPacked ? 4 : 1) {
+        const auto pointOf = [&](int lane) { return isPacked ? first + size_t(lane) : first; };
         RayPacket4 rays;
-        for (int lane = 0; lane < 4; ++lane) rays.SetRay(lane, points[i] + offsets[lane], along);
+        for (int lane = 0; lane < 4; ++lane)
+            rays.SetRay(lane, points[pointOf(lane) % points.size()] + offsets[lane], along);
         hits.Clear();
         world.TraceRayPacketAllHits(rays, hits, query);
         hits.BuildLaneLists();
-        const int lanes = tolmer_world_trace_multisample.GetOrDefault() ? 4 : 1; // else all are the same
-        for (int lane = 0; lane < lanes; ++lane)
-            results[i].insert(results[i].end(), hits.m_Lanes[lane].begin(), hits.m_Lanes[lane].end());
-        std::ranges::stable_sort(results[i], {}, &RayHit::distance);
+        for (int lane = 0; lane < (isMultisample || isPacked ? 4 : 1); ++lane)
+            if (const size_t point = pointOf(lane); point < points.size())
+                results[point].insert(results[point].end(), hits.m_Lanes[lane].begin(), hits.m_Lanes[lane].end());
     }
+    for (std::vector<RayHit>& hitsOfPoint : results) std::ranges::stable_sort(hitsOfPoint, {}, &RayHit::distance);
     return results;
 }

@@ -43,10 +43,35 @@ void CMapCordon::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& tran
     HitTestBoxEdges(query, GetBox(), this, toQuery);
 }
 
+void CMapCordon::Tell(EventCordonChange_t::Kind change) {
+    const CMapDoc* document = IsLoading() ? nullptr : GetMapDoc();
+    const EventCordonChange_t event{this, change};
+    if (document) document->FireEvent(kCordonChange, &event);
+}
+
+void CMapCordon::OnAddedToMapDoc(CMapDoc* document) {
+    CMapBox::OnAddedToMapDoc(document);
+    Tell(EventCordonChange_t::ADDED);
+}
+
+void CMapCordon::OnRemovedFromMapDoc(CMapDoc* document) {
+    CMapBox::OnRemovedFromMapDoc(document);
+    Tell(EventCordonChange_t::REMOVED);
+}
+
+void CMapCordon::OnParentChanged() {
+    if (IsMovingInWorld()) Tell(EventCordonChange_t::ADDED);
+}
+
+void CMapCordon::SetVisible(bool visible) {
+    const bool isOther = visible != IsVisible();
+    CMapBox::SetVisible(visible);
+    if (isOther) Tell(EventCordonChange_t::VISIBILITY);
+}
+
 void CMapCordon::OnNodeChanged(MapNodeChange_t change) {
     CMapBox::OnNodeChanged(change);
-    CMapDoc* document = IsLoading() ? nullptr : GetMapDoc();
-    if (document) document->FireEvent(kCordonChange, this);
+    if (change != MAPNODE_DATA_CHANGED) Tell(EventCordonChange_t::TRANSFORM);
 }
 
 bool CMapCordon::ContainsNode(CMapNode& node) const {

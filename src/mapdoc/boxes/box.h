@@ -16,6 +16,14 @@ public:
 };
 
 // A part of the map that one works on while all else is left out.
+class CMapCordon;
+struct EventCordonChange_t {
+    enum Kind : int { ADDED = 0, REMOVED = 1, VISIBILITY = 2, TRANSFORM = 3 }; // it is added to another parent, too
+    CMapCordon* cordon;
+    Kind change;
+};
+inline constexpr ToolEventID kCordonChange("EventCordonChange_t");
+
 class CMapCordon : public CMapBox {
 public:
     CMapCordon() { m_vecScales = {512, 512, 512}; }
@@ -31,12 +39,17 @@ public:
     void CreateHelpers() override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
     void Render(CToolRenderContext& context) override;
+    void OnAddedToMapDoc(CMapDoc* document) override;
+    void OnRemovedFromMapDoc(CMapDoc* document) override;
+    void OnParentChanged() override;
+    void SetVisible(bool visible) override;
     void OnNodeChanged(MapNodeChange_t change) override;
+
+private:
+    void Tell(EventCordonChange_t::Kind change);
 };
 
 // Those that count: none while the user has switched them off.
 CUtlVector<CMapCordon*> GetActiveCordons(const CMapDoc& document);
 // Without cordons, everything is inside. Hidden ones contain nothing.
 bool IsInsideCordons(CMapNode& node, std::span<CMapCordon* const> cordons);
-
-inline constexpr ToolEventID kCordonChange("EventCordonChange_t"); // the CMapCordon

@@ -2,6 +2,8 @@
 
 #include "mapdoc/entities/entity.h"
 
+#include "iface/globals.h"
+#include "iface/toolservice.h"
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/helperfactory.h"
 #include "mapdoc/hittest.h"
@@ -23,6 +25,10 @@ static bool HasChildMesh(const CMapNode& node, bool onlyVisible) {
 }
 
 bool CMapEntity::IsPointEntity() const { return GetGameClass() ? !IsOfMeshes() : !HasChildMesh(*this, false); }
+
+bool CMapEntity::IsShownByDocument(const CMapDoc& document) const {
+    return !document.IsDisplayed(CMapDoc::HIDE_POINT_ENTITIES) || !IsPointEntity();
+}
 
 // --- Keys -----------------------------------------------------------------------------------------------
 
@@ -270,12 +276,31 @@ static CUtlVector<ToolAttrStringChoice_t> GetParentAttachmentChoices(const CMapE
     return choices;
 }
 
+// Of the characters that another key names, or of all.
+static CUtlVector<ToolAttrStringChoice_t> GetNPCAbilityChoices(const CMapEntity& entity) {
+    const char* name = entity.GetKeyValue("m_iszNPC");
+    const CMapWorld* world = name && *name ? entity.GetParentWorld() : nullptr;
+    const CUtlVector<CMapGameDataNode*> found =
+        world ? world->FindEntitiesByName(name) : CUtlVector<CMapGameDataNode*>();
+    CUtlVector<CUtlString> abilities;
+    if (g_pToolService && found.empty()) g_pToolService->GetNPCAbilities("", abilities);
+    for (const CMapGameDataNode* npc : found) {
+        if (!g_pToolService || !npc->GetGameClass() || npc->GetGameClass()->m_nType != FGDCLASS_NPC) continue;
+        const char* subclass = npc->GetKeyValue("subclass_name");
+        g_pToolService->GetNPCAbilities(subclass && *subclass ? subclass : npc->GetGameClassName(), abilities);
+    }
+    CUtlVector<ToolAttrStringChoice_t> choices;
+    for (const CUtlString& ability : abilities) choices.push_back({ability, ability, {}});
+    return choices;
+}
+
 bool CMapEntity::GetPropertyChoices(const char* name, CUtlVector<ToolAttrStringChoice_t>& choices) {
     const CFGDVariable* variable = GetGameClass() ? GetGameClass()->FindVariable(name) : nullptr;
     switch (variable ? variable->m_Type.Innermost() : FGD_NONE) {
     case FGD_ANIMGRAPH: return choices = GetAnimGraphChoices(*this), true;
     case FGD_ANIMGRAPH_ENUM: return choices = GetAnimGraphParameterChoices(*this, name), true;
     case FGD_PARENT_ATTACHMENT: return choices = GetParentAttachmentChoices(*this), true;
+    case FGD_NPC_ABILITY_NAME: return choices = GetNPCAbilityChoices(*this), true;
     case FGD_MATERIALGROUP: return choices = GetMaterialGroupChoices(*this, *variable), true;
     case FGD_SEQUENCE: return choices = GetSequenceChoices(*this), true;
     default: return CMapGameDataNode::GetPropertyChoices(name, choices);

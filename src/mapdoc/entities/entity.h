@@ -45,6 +45,7 @@ public:
     bool IsEquivalentTo(const CMapNode& other) const override;
     bool SelectsAsUnit(int mode) const override { return mode != 2 || IsPointEntity(); }
     bool IsVisOccluder() const override;
+    bool IsShownByDocument(const CMapDoc& document) const override;
     Color GetRenderColor() const override;
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;

@@ -1,21 +1,19 @@
 #include "mapdoc/selection/cordoning.h"
 
 CCordonMgr::CCordonMgr(CMapDoc& document)
-    : m_Document(document), m_OnChanged(document.GetEventDispatcher(), kCordonChange, ListenerOfThis()),
-      m_OnAdded(document.GetEventDispatcher(), kObjectAdded, ListenerOfThis()),
-      m_OnRemoved(document.GetEventDispatcher(), kObjectRemoved, ListenerOfThis()),
+    : m_Document(document), m_OnChanged(document.GetEventDispatcher(), kCordonChange,
+                                        {this,
+                                         [](void* self, const void*) {
+                                             auto& manager = *static_cast<CCordonMgr*>(self);
+                                             manager.m_Cordons.reset();
+                                             if (manager.IsOn()) manager.m_Document.QueueVisibilityRefresh(nullptr);
+                                         }}),
       m_OnUnloaded(document.GetEventDispatcher(), kDocumentUnloaded,
                    {this, [](void* self, const void*) { static_cast<CCordonMgr*>(self)->m_Cordons.reset(); }}) {}
 
 CCordonMgr& CMapDoc::GetCordons() const { return *GetService<CCordonMgr>(MapDocService::Cordons); }
 
 std::unique_ptr<IMapDocService> CreateCordonMgr(CMapDoc& document) { return std::make_unique<CCordonMgr>(document); }
-
-ToolEventListener CCordonMgr::ListenerOfThis() {
-    return {this, [](void* self, const void* node) {
-                static_cast<CCordonMgr*>(self)->OnCordonsChanged(static_cast<const CMapNode*>(node));
-            }};
-}
 
 bool CCordonMgr::IsOn() const {
     const CMapRootElement* root = m_Document.GetRootElement();
@@ -29,14 +27,6 @@ void CCordonMgr::SetOn(bool on) {
     root->m_bIsCordoning = on;
     m_Cordons.reset();
     m_Document.QueueVisibilityRefresh(nullptr);
-}
-
-void CCordonMgr::OnCordonsChanged(const CMapNode* changed) {
-    const bool hasCordon =
-        ElementCast<CMapCordon>(const_cast<CMapNode*>(changed)) || !changed->GetAllChildrenOfType<CMapCordon>().empty();
-    if (!hasCordon) return;
-    m_Cordons.reset();
-    if (IsOn()) m_Document.QueueVisibilityRefresh(nullptr);
 }
 
 // Groups are as visible as what they hold.

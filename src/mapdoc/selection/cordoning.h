@@ -13,10 +13,8 @@ public:
 
 private:
     bool IsNodeShown(const CMapNode& node) const override;
-    void OnCordonsChanged(const CMapNode* changed);
-    ToolEventListener ListenerOfThis();
 
     CMapDoc& m_Document;
     mutable std::optional<CUtlVector<CMapCordon*>> m_Cordons; // nothing: not known
-    const CToolEventRegistration m_OnChanged, m_OnAdded, m_OnRemoved, m_OnUnloaded;
+    const CToolEventRegistration m_OnChanged, m_OnUnloaded;
 };

@@ -30,7 +30,14 @@ static constexpr struct {
                        {"Probe Boxes", "Drisk Audio", Filter::NodeClass, "CDriskAudioProbeBoxNode"},
                        {"Probes", "Drisk Audio", Filter::NodeClass, "CDriskAudioProbeNode"}};
 
-CAutoVisGroupMgr::CAutoVisGroupMgr(CMapDoc& document) : m_Document(document) {
+CAutoVisGroupMgr::CAutoVisGroupMgr(CMapDoc& document)
+    : m_Document(document), m_OnAdded(document.GetEventDispatcher(), kObjectAdded, {this, &OnTreeChanged}),
+      m_OnRemoved(document.GetEventDispatcher(), kObjectRemoved, {this, &OnTreeChanged}),
+      m_OnAttributes(document.GetEventDispatcher(), kMapNodeAttributeListChanged,
+                     {this, [](void* self, const void* node) {
+                          static_cast<CAutoVisGroupMgr*>(self)->OnAttributesChanged(
+                              *static_cast<CMapNode*>(const_cast<void*>(node)));
+                      }}) {
     for (const auto& row : kDefaultFilters) {
         Group& group = FindOrCreateGroup(row.group, row.parent);
         (row.isException ? group.exceptions : group.filters).push_back({row.kind, row.name});
@@ -140,10 +147,37 @@ bool CAutoVisGroupMgr::Contains(const Group& group, const CMapNode& node) const 
     return std::ranges::any_of(group.filters, accepts) && std::ranges::none_of(group.exceptions, accepts);
 }
 
-bool CAutoVisGroupMgr::IsNodeShown(const CMapNode& node) const {
+// The grid that shows the tiles is what counts.
+static bool IsInGroups(const CMapNode& node) {
     const CMapWorld* world = node.GetOwningWorld();
-    return !m_bAnyHidden || (world && world->HasTileObjects()) || // the grid that shows the tiles is what counts
-           node.GetInstanceKind() == MapInstanceKind::Proxy || std::ranges::none_of(m_Groups, [&](const Group& group) {
-               return !IsGroupVisible(group) && Contains(group, node);
-           });
+    return !(world && world->HasTileObjects()) && node.GetInstanceKind() != MapInstanceKind::Proxy;
+}
+
+bool CAutoVisGroupMgr::IsNodeShown(const CMapNode& node) const {
+    return !m_bAnyHidden || !IsInGroups(node) || std::ranges::none_of(m_Groups, [&](const Group& group) {
+        return !IsGroupVisible(group) && Contains(group, node);
+    });
+}
+
+void CAutoVisGroupMgr::OnTreeChanged(void* self, const void* node) {
+    static_cast<CAutoVisGroupMgr*>(self)->TellGroupsOf(*static_cast<const CMapNode*>(node));
+}
+
+void CAutoVisGroupMgr::TellGroupsOf(const CMapNode& top) const {
+    CUtlVector<const CMapNode*> nodes{&top};
+    for (const CMapNode* node : top.GetAllChildren()) nodes.push_back(node);
+    for (const Group& group : m_Groups)
+        if (std::ranges::any_of(nodes,
+                                [&](const CMapNode* node) { return IsInGroups(*node) && Contains(group, *node); }))
+            m_Document.FireEvent(kContentsChanged, &group);
+}
+
+// An entity may be of another class, whose tags are others.
+void CAutoVisGroupMgr::OnAttributesChanged(CMapNode& node) const {
+    if (!ElementCast<CMapGameDataNode>(&node)) return;
+    const auto looksAtTags = [](const Filter& filter) { return filter.kind == Filter::EntityTag; };
+    for (const Group& group : m_Groups)
+        if (std::ranges::any_of(group.filters, looksAtTags) || std::ranges::any_of(group.exceptions, looksAtTags))
+            m_Document.FireEvent(kContentsChanged, &group);
+    if (m_bAnyHidden) m_Document.QueueVisibilityRefresh(&node);
 }

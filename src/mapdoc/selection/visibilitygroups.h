@@ -24,13 +24,19 @@ public:
     bool Contains(const Group& group, const CMapNode& node) const;
     // With all below it. False when there is none of that name.
     bool SetGroupVisible(TextView name, bool visible);
+    // Other nodes than before may be in the group, a CAutoVisGroupMgr::Group.
+    static constexpr ToolEventID kContentsChanged{"EventAutoVisGroupContentsChanged_t"};
 
 private:
     Group& FindOrCreateGroup(const CUtlString& name, const CUtlString& parent);
     void AddGroupsOfGame();
     bool IsNodeShown(const CMapNode& node) const override;
+    static void OnTreeChanged(void* self, const void* node);
+    void TellGroupsOf(const CMapNode& top) const;
+    void OnAttributesChanged(CMapNode& node) const;
 
     CMapDoc& m_Document;
     std::vector<Group> m_Groups;
     bool m_bAnyHidden = false;
+    const CToolEventRegistration m_OnAdded, m_OnRemoved, m_OnAttributes;
 };

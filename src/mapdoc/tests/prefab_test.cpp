@@ -242,6 +242,24 @@ TEST_F(PrefabTest, ItsInputsReachWhatIsInside) {
 }
 
 // Else the room's file would name nodes of the outer map, and nobody would find them again.
+TEST_F(PrefabTest, RelaysReachIntoPrefabs) {
+    CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
+    auto* relay = m_Map.CreateNode<CMapGameDataNode>("relay");
+    relay->SetKeyValue("targetname", "relay");
+    relay->AddRelayPlug("go");
+    relay->AddConnection({.outputName = "go", .targetName = "lamp", .inputName = "TurnOn"});
+    auto* button = m_Map.CreateNode<CMapGameDataNode>("button");
+    button->AddConnection({.outputName = "OnPressed", .targetName = "relay", .inputName = "go"});
+    CollapseRelayConnections(*button);
+    EXPECT_TRUE(button->FindConnection({.outputName = "OnPressed", .targetName = "lamp", .inputName = "TurnOn"}));
+
+    const CMapWorld& world = *m_Map.GetWorld();
+    EXPECT_EQ(world.FindEntitiesByClass("light_*").Count(), 0);
+    EXPECT_EQ(world.FindEntitiesByClass("light_*", CMapWorld::FIND_IN_PREFABS).Count(), 1);
+    prefab.SetForceHidden(true);
+    EXPECT_EQ(world.FindEntitiesByClass("light_*", CMapWorld::FIND_IN_PREFABS | CMapWorld::FIND_VISIBLE).Count(), 0);
+}
+
 TEST_F(PrefabTest, WhatInstancesShowComesAlongIntoAnotherMap) {
     CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
     CMapWorld *outer = m_Map.GetWorld(), *room = prefab.GetTargetWorld();

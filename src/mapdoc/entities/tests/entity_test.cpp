@@ -1,4 +1,5 @@
 #include "fgdlib/parser.h"
+#include "iface/toolservice.h"
 #include "mapdoc/editscopes.h"
 #include "mapdoc/entities/entity.h"
 #include "mapdoc/entities/proxyinstance.h"
@@ -26,6 +27,8 @@ struct EntityTest : MapDocTest {
                 @SolidClass = func_door : "Door" [ targetname(target_source) : "Name" ]
                 @PointClass size(-4 -4 0, 4 4 72) color(0 200 0) = path_corner [ target(target_destination) : "Next" ]
                 @PointClass = info_node : "Node" [ ]
+                @NPCClass = npc_guard : "Guard" [ targetname(target_source) : "Name" ]
+                @PointClass = npc_order : "Order" [ ability(npc_ability_name) : "Ability" ]
                 @PointClass = point_pulse : "Graph" [
                     targetname(target_source) : "Name"
                     graph(resource:kpulse) { asset_specific_keys_destination = "graph_keys" } : "Graph" ]
@@ -124,6 +127,29 @@ TEST_F(EntityTest, KeysSayWhatItLooksLike) {
     EXPECT_TRUE(prop->EnableFunctionUses("UsingAnimgraph", "USE_ANIMGRAPH"));
     EXPECT_TRUE(prop->IsEquivalentTo(*Clone({prop})));
     EXPECT_FALSE(prop->IsEquivalentTo(*Make("prop_static")));
+}
+
+TEST_F(EntityTest, TheGameKnowsWhatCharactersCanDo) {
+    struct Game final : IToolService {
+        const char* GetLinkedEntityClass(const char*) override { return nullptr; }
+        void GetNPCAbilities(const char* subclass, CUtlVector<CUtlString>& names) override {
+            names.push_back(*subclass ? std::string("jump of ") + subclass : "all");
+        }
+    } game;
+    const auto before = std::exchange(g_pToolService, &game);
+    CMapEntity* order = Make("npc_order");
+    const auto getChoices = [order] {
+        CUtlVector<ToolAttrStringChoice_t> choices;
+        EXPECT_TRUE(order->GetPropertyChoices("ability", choices));
+        return choices.empty() ? CUtlString() : choices[0].text;
+    };
+    EXPECT_EQ(getChoices(), "all");
+    CMapEntity* guard = Make("npc_guard", "guard");
+    order->SetKeyValue("m_iszNPC", "guard");
+    EXPECT_EQ(getChoices(), "jump of npc_guard");
+    guard->SetKeyValue("subclass_name", "archer");
+    EXPECT_EQ(getChoices(), "jump of archer");
+    g_pToolService = before;
 }
 
 TEST_F(EntityTest, MeshesTakeTheScaleOfTheirEntity) {

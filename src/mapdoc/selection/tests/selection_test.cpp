@@ -218,6 +218,16 @@ TEST_F(DocumentSelectionTest, KindsOfNodesAreHidden) {
     EXPECT_EQ(isVisible("World", false), std::pair(false, false)) << "with the meshes below it";
     EXPECT_EQ(isVisible("World", true), std::pair(false, true));
     EXPECT_EQ(isVisible("Tool Brushes", true), std::pair(true, true));
+
+    std::string changed;
+    const CToolEventRegistration listener(m_Map.GetEventDispatcher(),
+                                          CAutoVisGroupMgr::kContentsChanged,
+                                          {&changed, [](void* names, const void* group) {
+                                               *static_cast<std::string*>(names) +=
+                                                   static_cast<const CAutoVisGroupMgr::Group*>(group)->name + " ";
+                                           }});
+    m_Map.DeleteNode(m_Alone);
+    EXPECT_EQ(changed, "Tool Brushes Mesh Geometry ");
 }
 
 TEST_F(DocumentSelectionTest, CordonsHideWhatIsOutside) {
@@ -232,6 +242,10 @@ TEST_F(DocumentSelectionTest, CordonsHideWhatIsOutside) {
     cordoning.SetOn(true);
     EXPECT_EQ(isVisible(), std::pair(false, true));
     cordon->SetOrigin({2000, 0, 0});
+    EXPECT_EQ(isVisible(), std::pair(true, false));
+    cordon->SetForceHidden(true);
+    EXPECT_EQ(isVisible(), std::pair(false, false)) << "a hidden cordon holds nothing";
+    cordon->SetForceHidden(false);
     EXPECT_EQ(isVisible(), std::pair(true, false));
     m_Map.DeleteNode(cordon);
     EXPECT_EQ(isVisible(), std::pair(true, true));

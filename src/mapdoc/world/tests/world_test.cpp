@@ -1,5 +1,6 @@
 #include "mapdoc/gameconfig.h"
 #include "mapdoc/instance.h"
+#include "mapdoc/mapconvars.h"
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshstreams.h"
@@ -154,6 +155,17 @@ TEST_F(WorldTest, RaysBesideAPointFindTheFloor) {
     EXPECT_FLOAT_EQ(hits[0].front().distance, 5);
     EXPECT_FLOAT_EQ(hits[0].back().distance, 10);
     EXPECT_TRUE(hits[1].empty());
+
+    tolmer_world_trace_multisample.m_Default = false;
+    for (const bool isPacked : {false, true}) {
+        tolmer_world_trace_pack_rays.m_Default = isPacked;
+        const auto single = TraceRaysAlongDirection(World().GetRayTracing().Update(), {0, 0, -1}, points, 0);
+        ASSERT_FALSE(single[0].empty()) << isPacked;
+        EXPECT_FLOAT_EQ(single[0].back().distance, 10) << isPacked;
+        EXPECT_TRUE(single[1].empty()) << isPacked;
+    }
+    tolmer_world_trace_multisample.m_Default = true;
+    tolmer_world_trace_pack_rays.m_Default = false;
 }
 
 TEST_F(WorldTest, ReadsWhatTheGameSaysAboutMaps) {
