@@ -22,6 +22,8 @@ public:
         for (const auto& helper : m_Node.GetHelpers()) helper->UpdateFrame(seconds);
     }
 
+    CMapNode& GetNode() const { return m_Node; }
+
     CToolRenderable renderable;
     DmElementHandle_t content; // what an instance showed when it last told of a change
 
@@ -87,25 +89,26 @@ CMapDocRenderer::CMapDocRenderer(CMapDoc& document)
         for (CMapWorld* inner : worlds[i]->GetSubWorlds())
             if (!std::ranges::count(worlds, inner)) worlds.push_back(inner);
     }
-    for (const auto& [node, renderer] : m_Nodes)
-        for (const auto& helper : node->GetHelpers()) helper->OnVisibilityChanged(); // their particles are seen now
+    for (const auto& [handle, renderer] : m_Nodes)
+        for (const auto& helper : renderer->GetNode().GetHelpers())
+            helper->OnVisibilityChanged(); // their particles are seen now
 }
 
 CMapDocRenderer::~CMapDocRenderer() {
     m_Document.SetView(nullptr);
-    for (const auto& [node, renderer] : m_Nodes)
-        for (const auto& helper : node->GetHelpers()) helper->OnVisibilityChanged();
+    for (const auto& [handle, renderer] : m_Nodes)
+        for (const auto& helper : renderer->GetNode().GetHelpers()) helper->OnVisibilityChanged();
 }
 
 void CMapDocRenderer::OnNodeAdded(CMapNode* node) {
-    std::unique_ptr<NodeRenderer>& renderer = m_Nodes[node];
+    std::unique_ptr<NodeRenderer>& renderer = m_Nodes[node->GetHandle()];
     if (!renderer) renderer = std::make_unique<NodeRenderer>(*this, *node);
     OnRenderablesChanged(node);
 }
 
 void CMapDocRenderer::OnNodeRemoved(CMapNode* node) {
     m_RayTracing.MarkChanged();
-    const auto found = m_Nodes.find(node);
+    const auto found = m_Nodes.find(node->GetHandle());
     if (found == m_Nodes.end()) return;
     m_MovedContent.push_back(found->second->content);
     m_Nodes.erase(found);
@@ -113,7 +116,7 @@ void CMapDocRenderer::OnNodeRemoved(CMapNode* node) {
 
 void CMapDocRenderer::OnRenderablesChanged(CMapNode* node) {
     m_RayTracing.MarkChanged();
-    const auto found = m_Nodes.find(node);
+    const auto found = m_Nodes.find(node->GetHandle());
     if (found == m_Nodes.end()) return;
     found->second->Invalidate();
     if (!node->IsInstance()) return;
@@ -133,7 +136,7 @@ void CMapDocRenderer::InvalidateMovedContent() {
         CUtlVector<CMapNode*> nodes = content->GetAllChildren();
         nodes.push_back(content);
         for (const CMapNode* node : nodes) {
-            const auto found = m_Nodes.find(node);
+            const auto found = m_Nodes.find(node->GetHandle());
             if (found == m_Nodes.end()) continue;
             found->second->Invalidate();
             if (found->second->content) open.push_back(found->second->content);
@@ -142,15 +145,15 @@ void CMapDocRenderer::InvalidateMovedContent() {
 }
 
 void CMapDocRenderer::InvalidateAll() {
-    for (const auto& [node, renderer] : m_Nodes) renderer->Invalidate();
+    for (const auto& [handle, renderer] : m_Nodes) renderer->Invalidate();
 }
 
 void CMapDocRenderer::OnFrameUpdate(float elapsed) {
-    std::vector<const CMapNode*> nodes; // helpers may change the map
-    for (const auto& [node, renderer] : m_Nodes)
-        if (!node->GetHelpers().empty()) nodes.push_back(node);
-    for (const CMapNode* node : nodes)
-        if (const auto found = m_Nodes.find(node); found != m_Nodes.end()) found->second->UpdateFrame(elapsed);
+    std::vector<DmElementHandle_t> nodes; // helpers may change the map
+    for (const auto& [handle, renderer] : m_Nodes)
+        if (!renderer->GetNode().GetHelpers().empty()) nodes.push_back(handle);
+    for (const DmElementHandle_t handle : nodes)
+        if (const auto found = m_Nodes.find(handle); found != m_Nodes.end()) found->second->UpdateFrame(elapsed);
     m_RenderWorld.RunFrameCallbacks(elapsed);
     m_Particles.Update(elapsed);
 }
@@ -188,5 +191,5 @@ void CMapDocRenderer::HitTest(CHitTestQuery& query, const CToolViewWorlds* view)
 }
 
 void CMapDocRenderer::ForEachNode(const std::function<void(const CMapNode&, const CToolRenderable&)>& call) const {
-    for (const auto& [node, renderer] : m_Nodes) call(*node, renderer->renderable);
+    for (const auto& [handle, renderer] : m_Nodes) call(renderer->GetNode(), renderer->renderable);
 }

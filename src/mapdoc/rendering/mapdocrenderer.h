@@ -44,7 +44,8 @@ private:
     CToolRenderWorld m_RenderWorld{"Tolmer"};
     CMapParticles m_Particles;
     CDebugDrawRayTracingEnvironment m_RayTracing;
-    std::unordered_map<const CMapNode*, std::unique_ptr<NodeRenderer>> m_Nodes;
+    // In the order in which the nodes were made, so that pictures and the chance in effects repeat.
+    std::map<DmElementHandle_t, std::unique_ptr<NodeRenderer>> m_Nodes;
     std::vector<DmElementHandle_t> m_MovedContent; // what instances show at other places than before, or no longer
     CMapInstancePath m_ActivePath;                 // in the last update
     bool m_bDrawsBounds = false, m_bIsolatesScope = false;

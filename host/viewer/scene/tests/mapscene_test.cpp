@@ -80,6 +80,23 @@ TEST_F(Village, WhatOneClicksIsWhatOneSees) {
     EXPECT_GT(clicked.size(), 5u) << "nodes, and the sky";
 }
 
+TEST_F(Village, LooksTheSameEachTimeItIsOpened) {
+    std::string error;
+    const std::unique_ptr<ScenePainter> painter = ScenePainter::Create(&error);
+    ASSERT_TRUE(painter) << error;
+    const ToolView_t camera = ToolView_t::Perspective({-700, -600, 500}, {0, 0, 50}, 60, 320, 240);
+    const auto paint = [&] {
+        for (int i = 0; i < 30; ++i) scene->Update(0.1f); // smoke rises
+        return painter->Paint(camera, scene->GetWorlds(camera)).pixels;
+    };
+    const std::vector<Color> first = paint();
+    const std::unique_ptr<char[]> elsewhere(new char[12345]); // nodes get other addresses
+    scene.reset();
+    scene.emplace();
+    ASSERT_TRUE(scene->Open("maps/village.kmap"));
+    EXPECT_EQ(paint(), first);
+}
+
 TEST_F(Village, OtherNodesAreSeenAndClickedAsWell) {
     const CUndoScope undo("Test");
     CMapDoc& map = scene->GetDocument();
