@@ -1,6 +1,5 @@
 #include "mapdoc/cables/cable.h"
 
-#include "mapdoc/gameconfig.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/resources.h"
 #include "meshprocessing/quadricsimplifier.h"
@@ -15,9 +14,7 @@ TubeMesh_t CMapCable::BuildRenderMesh() const {
     for (float& radius : samples.radii) radius *= m_flRadius;
 
     const bool isVertical = m_nTextureOrientation == PathTextureOrientation_t::Vertical;
-    const float defaultTexels = GetEditorGameConfig().GetDefaultTextureWorldSize();
-    const Vector2D texels =
-        GetMaterialTextureSize(LoadMaterial(m_MaterialName)).value_or(Vector2D(defaultTexels, defaultTexels));
+    const Vector2D texels = GetMaterialMappingSize(LoadMaterial(m_MaterialName));
     const float repeat = m_flTextureScale * (isVertical ? texels.y : texels.x); // in units of the world
     float along = 0;
     for (int i = 0; i < samples.positions.Count(); ++i) {

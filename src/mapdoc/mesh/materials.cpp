@@ -3,6 +3,7 @@
 #include "common/resourcename.h"
 #include "iface/globals.h"
 #include "iface/materialsystem.h"
+#include "mapdoc/gameconfig.h"
 #include "mathlib/vector.h"
 
 CMaterialHandle LoadMaterial(TextView name) {
@@ -88,4 +89,14 @@ std::optional<Vector2D> GetMaterialTextureSize(const CMaterialHandle& material) 
     int32_t width = 0, height = 0;
     if (!found || !found->GetTextureSize(&width, &height) || width <= 0 || height <= 0) return {};
     return Vector2D(float(width), float(height));
+}
+
+Vector2D GetMaterialMappingSize(const CMaterialHandle& material) {
+    const float missing = std::trunc(std::max(GetEditorGameConfig().GetDefaultTextureWorldSize(), 1.0f));
+    Vector2D size;
+    if (const IMaterial2* found = FindMaterial(material)) found->GetMappingSize(&size.x, &size.y);
+    const Vector2D texels = GetMaterialTextureSize(material).value_or(Vector2D(missing, missing));
+    for (int axis = 0; axis < 2; ++axis)
+        if (!(size[axis] > 0)) size[axis] = texels[axis];
+    return size;
 }

@@ -37,3 +37,5 @@ bool IsVisBlockingMaterial(const CMaterialHandle& material);
 // Names of vertex data, as the material's shader has them. Nothing: they aren't known.
 std::optional<std::span<const char* const>> GetMaterialVertexInputs(const CMaterialHandle& material);
 std::optional<Vector2D> GetMaterialTextureSize(const CMaterialHandle& material); // in texels
+// How large the texture counts for what is laid along lines: as large as the material says, or as it is.
+Vector2D GetMaterialMappingSize(const CMaterialHandle& material);

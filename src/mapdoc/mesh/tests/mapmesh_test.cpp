@@ -444,6 +444,14 @@ struct MapMeshRenderingTest : MapMeshTest {
     StandInRenderer m_Renderer;
 };
 
+TEST_F(MapMeshRenderingTest, MaterialsMaySayHowLargeTheirTextureCounts) {
+    m_Materials.materials["materials/a.kmat"].width = 1024, m_Materials.materials["materials/a.kmat"].height = 256;
+    m_Materials.materials["materials/b.kmat"].mapping = {100, 30};
+    EXPECT_EQ(GetMaterialMappingSize(LoadMaterial("materials/a.kmat")), Vector2D(1024, 256));
+    EXPECT_EQ(GetMaterialMappingSize(LoadMaterial("materials/b.kmat")), Vector2D(100, 30));
+    EXPECT_EQ(GetMaterialMappingSize({}), Vector2D(512, 512));
+}
+
 TEST_F(MapMeshRenderingTest, GivesEachViewItsOwnDataAndMaterials) {
     for (const char* name : {"materials/a.kmat", "materials/b.kmat"}) m_Materials.materials[name] = {};
     CMapMesh* node = Make();

@@ -4,6 +4,7 @@
 #include "iface/globals.h"
 #include "iface/materialsystem.h"
 #include "iface/resourcesystem.h"
+#include "mathlib/vector.h"
 #include "morv0/stringtoken.h"
 
 #include <map>
@@ -15,6 +16,7 @@ struct TestMaterial : IMaterial2 {
     std::map<CUtlStringToken, const char*> texts;
     std::vector<const char*> inputs;
     int width = 0, height = 0;
+    Vector2D mapping;
 
     bool GetInt(CUtlStringToken name, int32_t* value) const override {
         const auto found = ints.find(name);
@@ -30,6 +32,7 @@ struct TestMaterial : IMaterial2 {
         return inputs.empty() ? &none : inputs.data();
     }
     bool GetTextureSize(int32_t* w, int32_t* h) const override { return *w = width, *h = height, width > 0; }
+    bool GetMappingSize(float* w, float* h) const override { return *w = mapping.x, *h = mapping.y, mapping.x > 0; }
     bool GetString(CUtlStringToken name, const char** value) const override {
         const auto found = texts.find(name);
         if (found != texts.end()) *value = found->second;
