@@ -21,7 +21,7 @@ const CMapGameDataNode* FindEntity(const CMapMesh& node) {
 }
 
 // One for each way to collide.
-std::vector<Piece> SplitIntoPieces(const CMapMesh& node) {
+std::vector<Piece> SplitIntoPieces(const CMapMesh& node, bool isSimulated) {
     const CTolmerPolyMesh& mesh = node.GetPolyMesh();
     const MeshTriangles triangles = TriangulateFaces(mesh, mesh.GetAllFaces());
     const CMapGameDataNode* entity = FindEntity(node);
@@ -29,7 +29,7 @@ std::vector<Piece> SplitIntoPieces(const CMapMesh& node) {
     std::vector<size_t> pieceOfMaterial;
     for (const CTolmerPolyMesh::MaterialSlot& slot : mesh.GetMaterialSlots()) {
         const SurfaceCollision_t surface =
-            GetSurfaceCollision(slot.material, entity ? entity->GetGameClass() : nullptr);
+            GetSurfaceCollision(slot.material, entity ? entity->GetGameClass() : nullptr, isSimulated);
         const auto found = std::ranges::find(pieces, surface, &Piece::surface);
         pieceOfMaterial.push_back(size_t(found - pieces.begin()));
         if (found == pieces.end()) pieces.push_back({surface});
@@ -66,13 +66,13 @@ bool Simplify(Piece& piece, float maxError) {
 
 } // namespace
 
-CollisionShapes_t BuildCollisionShapes(const CMapMesh& node) {
+CollisionShapes_t BuildCollisionShapes(const CMapMesh& node, bool isSimulated) {
     using enum MapPhysicsType_t;
     CollisionShapes_t result;
     const MapPhysicsType_t type = node.GetEffectivePhysicsType();
     if (!g_pPhysics || type == None) return result;
     const float maxError = node.GetEffectivePhysicsSimplificationErrorSq();
-    for (Piece& piece : SplitIntoPieces(node)) {
+    for (Piece& piece : SplitIntoPieces(node, isSimulated)) {
         if (piece.surface.attributes.group == CollisionAttributes_t::GROUP_NONE || piece.indices.empty()) continue;
         if (maxError > 0) result.areSimplified = Simplify(piece, maxError);
         const auto add = [&](PhysicsHull hull, PhysicsMesh mesh = {}) {

@@ -18,8 +18,9 @@ struct CollisionShapes_t {
     std::vector<CollisionShape_t> shapes; // in the node's space
     bool areSimplified = false;           // the last one is
 };
-// Faces that collide alike share their shapes. None without a physics library.
-CollisionShapes_t BuildCollisionShapes(const CMapMesh& node);
+// Faces that collide alike share their shapes. None without a physics library. Where things fall while the map is
+// edited, `isSimulated` lets the map meet them.
+CollisionShapes_t BuildCollisionShapes(const CMapMesh& node, bool isSimulated = false);
 
 // Whether the shape is a part of the map that never moves: of the world, or of a static prop.
 bool IsStaticCollision(const CMapMesh& node, const CollisionShape_t& shape);

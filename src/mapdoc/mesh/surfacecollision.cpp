@@ -71,13 +71,13 @@ Collision ReadMaterial(const CMaterialHandle& material) {
     return collision;
 }
 
-void ApplyEntityClass(const CFGDClass& entityClass, CollisionAttributes_t& attributes) {
-    const auto isSimulated = [](auto& self, const CFGDClass& tested) -> bool {
+void ApplyEntityClass(const CFGDClass& entityClass, bool isSimulated, CollisionAttributes_t& attributes) {
+    const auto canFall = [](auto& self, const CFGDClass& tested) -> bool {
         return K_stricmp_fast(tested.m_Name, "BasePhysicsSimulated") == 0 ||
                std::ranges::any_of(tested.m_Bases, [&](const CFGDClass* base) { return self(self, *base); });
     };
     const bool isStaticProp = entityClass.m_Metadata.GetMemberBool("static_prop");
-    if ((entityClass.m_nType != FGDCLASS_SOLID && !isStaticProp) || isSimulated(isSimulated, entityClass))
+    if ((entityClass.m_nType != FGDCLASS_SOLID && (!isStaticProp || isSimulated)) || canFall(canFall, entityClass))
         attributes.interactWith |= kWhatMoves;
     const CUtlStringToken group(entityClass.m_Metadata.GetMemberString("collision_group"));
     if (const int found = group.m_nHashCode ? g_pPhysics->FindCollisionGroup(group) : -1; found >= 0)
@@ -93,7 +93,8 @@ bool SurfaceCollision_t::operator==(const SurfaceCollision_t& other) const {
                                                                 std::span(other.properties.values).first<kCompared>());
 }
 
-SurfaceCollision_t GetSurfaceCollision(const CMaterialHandle& material, const CFGDClass* entityClass) {
+SurfaceCollision_t GetSurfaceCollision(const CMaterialHandle& material, const CFGDClass* entityClass,
+                                       bool isSimulated) {
     SurfaceCollision_t surface;
     CollisionAttributes_t& attributes = surface.attributes;
     attributes.group = CollisionAttributes_t::GROUP_NONE;
@@ -110,9 +111,11 @@ SurfaceCollision_t GetSurfaceCollision(const CMaterialHandle& material, const CF
         if (group < 0 && collision.interactAs.IsEmpty())
             attributes.interactAs |= g_pPhysics->GetDefaultInteractionMask();
     }
-    if (entityClass)
-        ApplyEntityClass(*entityClass, attributes);
-    else
+    if (entityClass) {
+        ApplyEntityClass(*entityClass, isSimulated, attributes);
+    } else {
         attributes.interactAs |= kMapGeometry;
+        if (isSimulated) attributes.interactWith |= kWhatMoves;
+    }
     return surface;
 }

@@ -12,5 +12,6 @@ struct SurfaceCollision_t {
     bool operator==(const SurfaceCollision_t& other) const;
 };
 // As the material says, and the class of the entity that it belongs to; null: it is part of the world. A material that
-// isn't loaded collides with nothing.
-SurfaceCollision_t GetSurfaceCollision(const CMaterialHandle& material, const CFGDClass* entityClass);
+// isn't loaded collides with nothing. For `isSimulated` see BuildCollisionShapes.
+SurfaceCollision_t GetSurfaceCollision(const CMaterialHandle& material, const CFGDClass* entityClass,
+                                       bool isSimulated = false);

@@ -64,6 +64,11 @@ TEST(SurfaceCollision, FollowsTheMaterialAndTheEntity) {
     entity.m_Metadata.SetMemberString("collision_group", "unknown");
     entity.m_Metadata.SetMemberBool("static_prop", true);
     check(kSolid | kStatic, 0, kDefault);
+
+    const CMaterialHandle material = LoadMaterial("materials/a.kmat");
+    for (const CFGDClass* owner : {static_cast<const CFGDClass*>(nullptr), static_cast<const CFGDClass*>(&entity)})
+        EXPECT_EQ(GetSurfaceCollision(material, owner, true).attributes.interactWith, kMoving)
+            << "what is simulated meets it";
 }
 
 struct CollisionShapesTest : MapDocTest {

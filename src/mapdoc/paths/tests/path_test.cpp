@@ -1,5 +1,6 @@
 #include "fgdlib/parser.h"
 #include "mapdoc/paths/path.h"
+#include "mapdoc/paths/pathcollision.h"
 #include "mapdoc/paths/tubemesh.h"
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/transformoperation.h"
@@ -164,7 +165,11 @@ TEST_F(PathTest, ATubeIsWhatThingsBumpInto) {
     path->SetInterpolationType(PathInterpolationType_t::Linear);
     AddNode({5, 0, 0}), AddNode({15, 0, 0});
     EXPECT_FALSE(path->GetBuilderMesh(MapMeshPart::Collision, false));
+    EXPECT_TRUE(BuildCollisionShapes(*path).shapes.empty());
     path->SetGameClassName("pipe");
+    const CollisionShapes_t collision = BuildCollisionShapes(*path);
+    ASSERT_EQ(collision.shapes.size(), 1u);
+    EXPECT_TRUE(collision.shapes[0].mesh);
     auto exported = path->GetBuilderMesh(MapMeshPart::Collision, false);
     ASSERT_TRUE(exported);
     EXPECT_FALSE(path->GetBuilderMesh(MapMeshPart::Rendered, false));
