@@ -1,6 +1,7 @@
 // shiftwell-view: looks at a map. Drag to turn, with the right button to move, use the wheel to come nearer, and click
-// to learn what something is.
+// to learn what something is. C shows what the game collides with: over what one sees, alone, and not any more.
 
+#include "mapdoc/editoroptions.h"
 #include "standin/host.h"
 #include "standin_render/painter/painter.h"
 #include "viewer/scene/mapscene.h"
@@ -36,10 +37,18 @@ QImage ToImage(const Picture_t& picture) {
         .copy();
 }
 
+enum class Collision { Hidden, Shown, Alone };
+
+void ShowCollision(Collision shown) {
+    CEditorOptions& options = GetEditorOptions();
+    options.m_General.m_bShowCollisionModels = shown == Collision::Shown;
+    options.m_bShowCollisionOnly = shown == Collision::Alone;
+}
+
 class Viewport final : public QWidget {
 public:
-    Viewport(MapScene& scene, ScenePainter& painter, const Orbit& orbit)
-        : m_Scene(scene), m_Painter(painter), m_Orbit(orbit) {
+    Viewport(MapScene& scene, ScenePainter& painter, const Orbit& orbit, Collision collision)
+        : m_Scene(scene), m_Painter(painter), m_Orbit(orbit), m_Collision(collision) {
         startTimer(100);
     }
 
@@ -72,6 +81,11 @@ protected:
         const CMapNode* node = m_Scene.FindNodeAt(m_Orbit.GetView(width(), height()), pixel);
         setWindowTitle(node ? node->GetDisplayName().c_str() : "");
     }
+    void keyPressEvent(QKeyEvent* event) override {
+        if (event->key() != Qt::Key_C) return;
+        m_Collision = Collision((int(m_Collision) + 1) % 3);
+        ShowCollision(m_Collision);
+    }
     void wheelEvent(QWheelEvent* event) override {
         m_Orbit.distance *= std::pow(0.999f, float(event->angleDelta().y()));
         update();
@@ -81,6 +95,7 @@ private:
     MapScene& m_Scene;
     ScenePainter& m_Painter;
     Orbit m_Orbit;
+    Collision m_Collision;
     QPoint m_Pressed, m_Last;
 };
 
@@ -92,15 +107,31 @@ int Fail(const std::string& problem) {
 } // namespace
 
 int main(int argc, char** argv) {
-    const bool makesPicture = argc == 5 && std::string_view(argv[3]) == "--picture";
-    if (argc != 3 && !makesPicture) {
-        std::fputs("shiftwell-view ROOT MAP                  show a map of the workspace, such as maps/village.kmap\n"
-                   "shiftwell-view ROOT MAP --picture FILE   write a picture of it instead\n",
+    std::vector<const char*> names; // the workspace and the map
+    const char* pictureFile = nullptr;
+    Collision collision = Collision::Hidden;
+    bool isUnderstood = true;
+    for (int i = 1; i < argc; ++i) {
+        const std::string_view word = argv[i];
+        if (word == "--picture" && i + 1 < argc)
+            pictureFile = argv[++i];
+        else if (word == "--collision")
+            collision = Collision::Shown;
+        else if (word == "--collision-only")
+            collision = Collision::Alone;
+        else
+            names.push_back(argv[i]), isUnderstood &= !word.starts_with("--");
+    }
+    if (!isUnderstood || names.size() != 2) {
+        std::fputs("shiftwell-view [OPTION…] ROOT MAP   show a map of the workspace, such as maps/village.kmap\n"
+                   "    --picture FILE     write a picture of it instead\n"
+                   "    --collision        with what the game collides with, or\n"
+                   "    --collision-only   that alone\n",
                    stderr);
         return 2;
     }
     CUtlString problem;
-    const std::unique_ptr<StandInHost> host = StandInHost::Open(argv[1], {}, &problem);
+    const std::unique_ptr<StandInHost> host = StandInHost::Open(names[0], {}, &problem);
     if (!host) return Fail(problem);
     host->FillGlobals();
     std::string error;
@@ -108,21 +139,22 @@ int main(int argc, char** argv) {
     if (!painter) return Fail(error);
 
     MapScene scene;
-    if (!scene.Open(argv[2])) return Fail(std::string("Can't open ") + argv[2]);
+    if (!scene.Open(names[1])) return Fail(std::string("Can't open ") + names[1]);
+    ShowCollision(collision);
     Orbit orbit;
     scene.GetBounds().GetCenter(orbit.target);
     orbit.distance = (scene.GetBounds().m_vMaxBounds - scene.GetBounds().m_vMinBounds).Length();
-    if (makesPicture) {
+    if (pictureFile) {
         for (int i = 0; i < 50; ++i) scene.Update(0.1f); // so that smoke has risen
         const ToolView_t camera = orbit.GetView(1280, 720);
         const Picture_t picture = painter->Paint(camera, scene.GetWorlds(camera));
-        return ToImage(picture).save(argv[4]) ? 0 : Fail(std::string("Can't write ") + argv[4]);
+        return ToImage(picture).save(pictureFile) ? 0 : Fail(std::string("Can't write ") + pictureFile);
     }
 
     QApplication application(argc, argv);
-    Viewport viewport(scene, *painter, orbit);
+    Viewport viewport(scene, *painter, orbit, collision);
     viewport.resize(1280, 720);
-    viewport.setWindowTitle(argv[2]);
+    viewport.setWindowTitle(names[1]);
     viewport.show();
     return application.exec();
 }

@@ -146,13 +146,17 @@ void CBaseToolsModelInstance::DrawCollision(CToolRenderContext& context, bool is
         !g_pPhysics->BuildCollisionPreviewMesh(*shapes, isAlone, &mesh))
         return;
     const ToolTransformScope place(context, GetWorldTransform());
-    const ToolModeScope mode(context, isAlone ? TOOLMODE_FILL : TOOLMODE_TRANSLUCENT);
     const Color previous = context.GetColor();
     context.SetColor(IsStaticProp() ? Color(0x80, 0xC0, 0xFF, 0x80) : Color(0x80, 0xE0, 0xC8, 0x80));
-    CMeshSceneObjectContainer::Draw(
-        context,
-        {.draw = {.layout = mesh.layout, .vertices = mesh.vertices, .indices = mesh.indices, .count = mesh.indexCount},
-         .bounds = m_Bounds});
+    for (const ToolRenderMode_t mode : context.GetCollisionModes(isAlone)) {
+        const ToolModeScope scope(context, mode);
+        CMeshSceneObjectContainer::Draw(context,
+                                        {.draw = {.layout = mesh.layout,
+                                                  .vertices = mesh.vertices,
+                                                  .indices = mesh.indices,
+                                                  .count = mesh.indexCount},
+                                         .bounds = m_Bounds});
+    }
     context.SetColor(previous);
 }
 

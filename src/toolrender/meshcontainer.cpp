@@ -19,8 +19,6 @@ CMeshSceneObjectContainer* CMeshSceneObjectContainer::Draw(CToolRenderContext& c
     const bool isInContextMaterial = !desc.draw.material;
     auto object = std::make_shared<CSceneObject>();
     object->draws = {desc.draw};
-    object->draws[0].primitive =
-        CToolRenderContext::IsWireRenderMode(context.GetRenderMode()) ? RENDER_LINES : RENDER_TRIANGLES;
     if (isInContextMaterial) object->draws[0].material = context.GetMaterialState().material;
     object->localBounds = desc.bounds;
     object->flags = state.flags | desc.flags;

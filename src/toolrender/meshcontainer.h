@@ -13,8 +13,7 @@ class CTagVisualization;
 struct TileDeformation_t;
 
 struct MeshSceneObjectDesc_t {
-    SceneObjectDraw_t
-        draw; // without a material: in the context's. The context's mode decides between triangles and lines
+    SceneObjectDraw_t draw; // without a material: in the context's
     AABB_t bounds;
     uint64_t flags = 0; // with those that the context gives
 };

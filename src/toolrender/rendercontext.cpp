@@ -64,6 +64,13 @@ void CToolRenderContext::PopRenderMode() {
     UpdateMaterialState();
 }
 
+std::span<const ToolRenderMode_t> CToolRenderContext::GetCollisionModes(bool isAlone) const {
+    static constexpr ToolRenderMode_t kAlone[] = {TOOLMODE_COLLISION_ALONE}, kToPick[] = {TOOLMODE_WIRE},
+                                      kOverSurfaces[] = {TOOLMODE_WIRE_THICK, TOOLMODE_COLLISION};
+    if (isAlone) return kAlone;
+    return IsSelectionPass() ? std::span<const ToolRenderMode_t>(kToPick) : kOverSurfaces;
+}
+
 bool CToolRenderContext::PushTransform(const matrix3x4_t& transform) {
     if (m_Transforms.size() >= size_t(MAX_DEPTH)) {
         Warning("CToolRenderContext::PushTransform - busted through MAX_MATRIX_STACK_DEPTH (%d)\n", MAX_DEPTH);

@@ -34,8 +34,10 @@ enum ToolRenderMode_t : int {
     TOOLMODE_SHADED = 11, // solid shapes get darker where they face downwards
     TOOLMODE_SHADED_ON_TOP = 12,
     TOOLMODE_ON_TOP = 16,
+    TOOLMODE_COLLISION_ALONE = 18,
     TOOLMODE_TRANSLUCENT = 19,
     TOOLMODE_TRANSLUCENT_ON_TOP = 20,
+    TOOLMODE_COLLISION = 26,
     TOOLMODE_SELECTION = 28,
     TOOLMODE_SELECTION_TWO_SIDED = 29,
     TOOLMODE_PICK_ONLY = 31, // can be hit, and isn't seen
@@ -111,6 +113,9 @@ public:
     void EndObject();
     bool PushRenderMode(int mode); // ToolRenderMode_t; false when there are too many
     void PopRenderMode();
+    // What the game collides with is drawn once in each of these: see-through with its edges, or opaque when it is
+    // shown instead of what one sees.
+    std::span<const ToolRenderMode_t> GetCollisionModes(bool isAlone = false) const;
     int GetRenderMode() const { return m_Modes.back(); }
     bool PushTransform(const matrix3x4_t& transform);             // instead of the one that holds
     bool PushConcatenatedTransform(const matrix3x4_t& transform); // below the one that holds

@@ -20,7 +20,7 @@ constexpr struct {
     uint32_t flag;
     CUtlStringToken token;
 } kModeValues[] = {
-    {0x4, CUtlStringToken{0x575DFE74u}},
+    {0x4, RenderAttribute::IS_SHADED},
     {0x8, CUtlStringToken{0x8D5CC9CCu}},
     {TOOLSTATE_ON_TOP, RenderAttribute::NO_DEPTH_TEST},
     {TOOLSTATE_THICK, RenderAttribute::THICK_LINES},

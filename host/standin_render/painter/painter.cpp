@@ -5,6 +5,7 @@
 #include "iface/resourcesystem.h"
 #include "iface/sceneobject.h"
 #include "standin_render/painter/glcontext.h"
+#include "standin_render/painter/lettering.h"
 #include "standin_render/painter/shaders.h"
 #include "toolrender/layers.h"
 
@@ -53,12 +54,21 @@ int GetHandleShape(const CResourceHandle& material) {
     return int(std::ranges::find(kHandles, name) - std::begin(kHandles)) % int(std::size(kHandles)) + 1;
 }
 
+bool IsWireMaterial(const CResourceHandle& material) {
+    return std::string_view(material.GetName()).starts_with("materials/tools/wireframe_");
+}
+
 GLenum GetGLPrimitive(RenderPrimitive_t primitive) {
     return primitive == RENDER_TRIANGLES ? GL_TRIANGLES : primitive == RENDER_LINES ? GL_LINES : GL_POINTS;
 }
 
 Vector4D AsVector(const Color& color) {
     return Vector4D(float(color.r), float(color.g), float(color.b), float(color.a)) * (1 / 255.0f);
+}
+
+// Tools draw surfaces that have two sides, in the colours that they give them.
+bool IsMadeByTools(const CSceneObject& object) {
+    return object.GetDesc() || dynamic_cast<const CTextSceneObject*>(&object);
 }
 
 constexpr Vector4D kSelected(1, 0.72f, 0.18f, 0.4f), kSelectedOutside(1, 0.72f, 0.18f, 0.2f);
@@ -185,11 +195,13 @@ struct ScenePainter::State final : IRenderContext {
         glBindFramebuffer(GL_FRAMEBUFFER, frame);
         glViewport(0, 0, width, height);
         glDepthMask(GL_TRUE);
+        glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
         glClearColor(float(background.r) / 255, float(background.g) / 255, float(background.b) / 255, 1);
         glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_FALSE); // the picture itself isn't see-through
         glEnable(GL_PROGRAM_POINT_SIZE);
         glDepthFunc(GL_LEQUAL);
-        glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ZERO, GL_ONE);
+        glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
         glBindVertexArray(vertexArray);
         program.Use();
     }
@@ -263,6 +275,9 @@ struct ScenePainter::State final : IRenderContext {
     static RenderTexturePtr FindPicture(const CSceneObject& object, const CResourceHandle& material) {
         if (const auto* own = object.attributes->Find<RenderTexturePtr>(RenderAttribute::IMAGE_TEXTURE)) return *own;
         if (!material || !g_pMaterialSystem2 || !g_pRenderDevice) return nullptr;
+        if (const auto* handle = object.attributes->Find<CResourceHandle>(RenderAttribute::HANDLE_TEXTURE))
+            return g_pRenderDevice->FindTexture(handle->Get());
+        if (IsMadeByTools(object)) return nullptr;
         const IMaterial2* look = g_pMaterialSystem2->GetMaterial(material.Get());
         const ResourceBinding_t* resource = nullptr;
         if (!look || !look->GetTexture(CUtlStringToken("TextureColor"), &resource)) return nullptr;
@@ -288,7 +303,9 @@ struct ScenePainter::State final : IRenderContext {
 
     // What holds for all that is drawn of an object.
     void SetState(const CSceneObject& object, const CResourceHandle& material, const matrix3x4_t& toWorld) {
-        const bool isOnScreen = object.world && object.world->GetKind() == SCENEWORLD_SCREEN;
+        const bool isMadeByTools = IsMadeByTools(object);
+        const bool isOnScreen =
+            (object.world && object.world->GetKind() == SCENEWORLD_SCREEN) || (isMadeByTools && !object.GetDesc());
         program.Set("viewProjection", isOnScreen ? MakePixelMatrix(width, height) : view->viewProjection);
         program.Set("toWorld", KMatrixFrom3x4(toWorld));
         const Vector camera = view->is2D ? -view->forward : view->origin;
@@ -306,9 +323,9 @@ struct ScenePainter::State final : IRenderContext {
         Vector4D tint = AsVector(object.tint);
         if (const auto* opacity = attributes.Find<Vector4D>(RenderAttribute::IMAGE_OPACITY)) tint.w *= opacity->x;
         program.Set("tint", tint);
-        program.Set("isShaded", int(!object.GetDesc()));
+        program.Set("shading", isMadeByTools ? attributes.GetInt(RenderAttribute::IS_SHADED) : 2);
         program.Set("shape", GetHandleShape(material));
-        const GLuint texture = object.GetDesc() ? 0 : FindTexture(FindPicture(object, material));
+        const GLuint texture = FindTexture(FindPicture(object, material));
         program.Set("hasTexture", int(texture != 0));
         if (texture) glBindTextureUnit(0, texture);
 
@@ -327,8 +344,10 @@ struct ScenePainter::State final : IRenderContext {
             glNamedBufferData(tileFrame, kTileFrameSize, (*bend)->GetBytes().data(), GL_STREAM_DRAW);
             glBindBufferBase(GL_UNIFORM_BUFFER, 1, tileFrame);
         }
-        // Tools draw surfaces that have two sides, and what is bent may be turned inside out.
-        (object.GetDesc() || isBent ? glDisable : glEnable)(GL_CULL_FACE);
+        // What is bent may be turned inside out.
+        const bool isWire = IsWireMaterial(material);
+        (isMadeByTools || isBent || isWire ? glDisable : glEnable)(GL_CULL_FACE);
+        glPolygonMode(GL_FRONT_AND_BACK, isWire && !plainColor ? GL_LINE : GL_FILL); // clicks find the whole surface
         glFrontFace(IsMirrored(toWorld) ? GL_CW : GL_CCW);
         glLineWidth(attributes.GetInt(RenderAttribute::THICK_LINES) ? 2 : 1);
     }
@@ -340,6 +359,18 @@ struct ScenePainter::State final : IRenderContext {
         BindInputs(*batch.layout, batch.stride);
         SetState(*batch.state, batch.material, g_MatrixIdentity);
         glDrawArrays(GetGLPrimitive(batch.primitive), 0, GLsizei(batch.vertices.size() / size_t(batch.stride)));
+    }
+
+    void DrawText(const CTextSceneObject& object) {
+        Vector2D pixel;
+        if (!view->Project(object.transform.TransformVector(object.position), &pixel)) return;
+        const std::vector<ToolVertex_t> letters =
+            MakeLettering(object.text, pixel + object.screenOffset, object.size, object.color);
+        Draw({.layout = GetColoredVertexLayout(),
+              .stride = sizeof(ToolVertex_t),
+              .vertices = std::as_bytes(std::span(letters)),
+              .material = {},
+              .state = &object});
     }
 
     void DrawMesh(const CSceneObject& object) {
@@ -401,6 +432,8 @@ Picture_t ScenePainter::Paint(const ToolView_t& view, std::span<ISceneWorld* con
         for (const CSceneObject* object : objects)
             if (object->GetDesc())
                 others[object->GetDesc()].push_back(object);
+            else if (const auto* text = dynamic_cast<const CTextSceneObject*>(object))
+                m_pState->DrawText(*text);
             else
                 m_pState->DrawMesh(*object);
         for (const auto& [desc, drawn] : others) desc->RenderObjects(*m_pState, drawn);

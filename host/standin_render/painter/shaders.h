@@ -71,7 +71,7 @@ in vec4 vertexColor;
 
 uniform vec4 tint;
 uniform vec4 overlay;     // a: how much of it
-uniform bool isShaded;
+uniform int shading;      // 0: none, 1: as if the sun shone, 2: by the lights of the scene, too
 uniform bool hasTexture;
 uniform sampler2D colorTexture;
 uniform int shape;        // of a handle, 0: none
@@ -126,11 +126,11 @@ vec3 getLight(vec3 normal) {
 
 void main() {
     vec4 color = vertexColor * tint;
-    if (hasTexture) color *= texture(colorTexture, uv);
-    if (isShaded) {
+    if (hasTexture) color *= texture(colorTexture, shape > 0 ? gl_PointCoord : uv);
+    if (shading > 0) {
         vec3 normal = normalize(worldNormal);
         float shade = dot(normal, normalize(vec3(1, 2, 3))) * 0.35 + 0.65;
-        if (lightCount > 0) { // in a dimmer surrounding; light adds up where it is linear
+        if (shading > 1 && lightCount > 0) { // in a dimmer surrounding; light adds up where it is linear
             vec3 light = pow(vec3(shade * 0.6), vec3(2.2)) + getLight(normal);
             color.rgb = pow(min(pow(color.rgb, vec3(2.2)) * light, vec3(1)), vec3(1 / 2.2));
         } else {

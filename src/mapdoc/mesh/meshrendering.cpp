@@ -121,7 +121,6 @@ void CMapMeshBase::DrawWires(CToolRenderContext& context, const Color& color) {
 }
 
 void CMapMeshBase::DrawCollision(CToolRenderContext& context, bool isAlone) {
-    constexpr int kAlone = 18, kTranslucent = 26; // modes with values that only the game's shaders know
     constexpr Color kSurface{128, 192, 255, 128}, kEdges{64, 255, 255, 255};
     const auto* node = ElementCast<CMapMesh>(this);
     if (!node) return;
@@ -146,14 +145,11 @@ void CMapMeshBase::DrawCollision(CToolRenderContext& context, bool isAlone) {
     for (size_t i = 0; i < triangles.positions.size(); ++i)
         vertices.push_back({.position = triangles.positions[i], .normal = triangles.normals[i], .color = kSurface});
     const ToolTransformScope place(context, bend ? g_MatrixIdentity : GetTransformMatrix());
-    const auto draw = [&](int mode) {
+    for (const ToolRenderMode_t mode : context.GetCollisionModes(isAlone)) {
         const ToolModeScope scope(context, mode);
         context.DrawVertexBatch(vertices);
-    };
-    if (isAlone) return draw(kAlone);
-    if (context.IsSelectionPass()) return draw(TOOLMODE_WIRE);
-    draw(TOOLMODE_WIRE_THICK);
-    draw(kTranslucent);
+    }
+    if (isAlone || context.IsSelectionPass()) return;
     const ToolModeScope lines(context, TOOLMODE_WIRE_THICK);
     context.SetDepthBias(2);
     for (size_t i = 0; i + 1 < edges.size(); i += 2) context.DrawLine(edges[i], edges[i + 1], kEdges);

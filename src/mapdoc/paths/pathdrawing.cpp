@@ -49,8 +49,10 @@ void CMapPath::DrawCollision(CToolRenderContext& context) const {
                             .normal = i < tube.normals.Count() ? tube.normals[i] : Vector(0, 0, 1),
                             .color = kCollision});
     const ToolTransformScope place(context, GetTransformMatrix());
-    const ToolModeScope mode(context, context.IsSelectionPass() ? TOOLMODE_WIRE : TOOLMODE_TRANSLUCENT);
-    context.DrawVertexBatch(vertices);
+    for (const ToolRenderMode_t mode : context.GetCollisionModes()) {
+        const ToolModeScope scope(context, mode);
+        context.DrawVertexBatch(vertices);
+    }
 }
 
 void CMapPath::DrawCurve(CToolRenderContext& context, bool showsLine, bool canBeClicked) const {

@@ -2,6 +2,7 @@
 
 #include "iface/globals.h"
 #include "mathlib/tiledeform.h"
+#include "standin/testworkspace.h"
 #include "standin_render/renderer.h"
 #include "toolrender/meshcontainer.h"
 #include "toolrender/rendercontext.h"
@@ -11,6 +12,7 @@
 namespace {
 
 struct Painter : testing::Test {
+    const TestWorkspace workspace{{}}; // in which the tools' materials have their names
     StandInRenderer renderer;
     ISceneWorld* world = g_pSceneSystem->CreateSceneWorld("Test", SCENEWORLD_TOOLS);
     CRenderableBinding binding;
@@ -45,6 +47,34 @@ TEST_F(Painter, NearThingsHideFarOnesUnlessTheseAreOnTop) {
     picture = Paint();
     EXPECT_EQ(picture.At(32, 32), kGreen);
     EXPECT_EQ(picture.At(40, 32), kRed);
+}
+
+TEST_F(Painter, WiresAndTextsLeaveWhatIsBehindThem) {
+    const auto countGreen = [&](auto&& draw) {
+        binding.Clear();
+        {
+            CToolRenderContext context({.world = world, .binding = &binding, .view = &view});
+            draw(context);
+        }
+        return std::ranges::count(Paint().pixels, kGreen);
+    };
+    const auto drawSquare = [](int mode) {
+        return [mode](CToolRenderContext& context) {
+            const ToolModeScope scope(context, mode);
+            context.DrawQuad({{0, -50, -50}, {0, 50, -50}, {0, 50, 50}, {0, -50, 50}}, kGreen);
+        };
+    };
+    EXPECT_EQ(countGreen(drawSquare(TOOLMODE_FILL)), 32 * 32);
+    const auto edges = countGreen(drawSquare(TOOLMODE_WIRE));
+    EXPECT_GT(edges, 4 * 30);
+    EXPECT_LT(edges, 6 * 34) << "with one between its triangles";
+
+    const auto countText = [&](const char* text, const Vector& place) {
+        return countGreen([&](CToolRenderContext& context) { context.DrawText(text, place, {2, 0}, kGreen); });
+    };
+    EXPECT_GT(countText("Door", {}), 30);
+    EXPECT_EQ(countText("\xc3\xbc", {}), countText("?", {})) << "the font has no umlauts";
+    EXPECT_EQ(countText("Door", {-200, 0, 0}), 0) << "behind the camera";
 }
 
 int s_Things[16];
