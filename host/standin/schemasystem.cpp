@@ -24,7 +24,8 @@ public:
         return &m_Scopes.try_emplace(module, *this).first->second;
     }
 
-    void InstallAtomicTypes(const char*, const char*, std::span<const char* const>) override {} // made when declared
+    void InstallAtomicTypes(const char*, const char*, std::span<const SchemaAtomicType_t>) override {
+    } // made when declared
     void InstallEnums(const char*, const char*, std::span<CSchemaEnumInfo* const> enums) override {
         std::scoped_lock lock(m_Mutex);
         for (CSchemaEnumInfo* info : enums) m_Enums[info->m_pName] = info;

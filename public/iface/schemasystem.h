@@ -68,6 +68,12 @@ protected:
     ~ISchemaSystemTypeScope() = default;
 };
 
+// A template or the like: a value that the host knows by its name alone.
+struct SchemaAtomicType_t {
+    const char* name;
+    const char* metadata = nullptr; // what documents do with it
+};
+
 class ISchemaSystem {
 public:
     static constexpr const char* VERSION = "SchemaSystem_001";
@@ -76,9 +82,9 @@ public:
     // `module` is a module's file name.
     virtual ISchemaSystemTypeScope* GetTypeScope(const char* module) = 0;
 
-    // `library` names the part of the module that declares them. The records stay the module's own. Atomic types are
-    // templates and the like, which the host knows by their names alone.
-    virtual void InstallAtomicTypes(const char* module, const char* library, std::span<const char* const> names) = 0;
+    // `library` names the part of the module that declares them. The records stay the module's own.
+    virtual void InstallAtomicTypes(const char* module, const char* library,
+                                    std::span<const SchemaAtomicType_t> types) = 0;
     virtual void InstallEnums(const char* module, const char* library, std::span<CSchemaEnumInfo* const> enums) = 0;
     // False, with the reason, when a base class isn't installed yet; the caller tries again later.
     virtual bool InstallClasses(const char* module, const char* library, std::span<CSchemaClassInfo* const> classes,

@@ -8,6 +8,12 @@
 #include <algorithm>
 #include <cstring>
 
+// What editors offer for the fields of a game's own classes. Nothing here has one.
+#define FIELD_NETWORK_OPTIONS(ROW)                                                                                     \
+    ROW(Auto, 0, "Auto") ROW(ForceEnable, 1, "Enable Replication") ROW(ForceDisable, 2, "Disable Replication")
+ENUM(FieldNetworkOption, int32_t, FIELD_NETWORK_OPTIONS)
+ENUM_ROWS(FieldNetworkOption, FIELD_NETWORK_OPTIONS)
+
 // --- What a compiled graph has --------------------------------------------------------------------------
 
 void CAnimNetVarRegistry::Add(AnimNetVarInfo info) {

@@ -1,13 +1,14 @@
 #include "animgraph/parameters.h"
 
 #include "mathlib/quaternion.h"
+#include "schemalib/hostenum.h"
 #include "schemalib/serialize.h"
 
 #include <algorithm>
 #include <cfloat>
 
-ENUM_ROWS(AnimParamButton_t, ANIM_PARAM_BUTTONS)
-ENUM_ROWS(AnimParamNetworkSetting, ANIM_PARAM_NETWORK_SETTINGS)
+ENUM_ROWS(AnimParamButton_t, ANIM_PARAM_BUTTONS, IS_HOST_ENUM)
+ENUM_ROWS(AnimParamNetworkSetting, ANIM_PARAM_NETWORK_SETTINGS, IS_HOST_ENUM)
 
 // --- Names ----------------------------------------------------------------------------------------------
 

@@ -2,6 +2,7 @@
 
 #include "mathlib/color.h"
 #include "reflection/attributes.h"
+#include "schemalib/hostenum.h"
 
 #include <algorithm>
 
@@ -11,9 +12,9 @@
 
 ENUM_ROWS(FootFallTagFoot_t, FOOT_FALL_FEET)
 ENUM_ROWS(MatterialAttributeTagType_t, MATERIAL_ATTRIBUTE_TYPES)
-ENUM_ROWS(FootstepLandedFootSoundType_t, FOOTSTEP_SOUNDS)
+ENUM_ROWS(FootstepLandedFootSoundType_t, FOOTSTEP_SOUNDS, IS_HOST_ENUM)
 ENUM_ROWS(ParticleAttachment_t, PARTICLE_ATTACHMENTS)
-ENUM_ROWS(AnimPoseControl, ANIM_POSE_CONTROLS)
+ENUM_ROWS(AnimPoseControl, ANIM_POSE_CONTROLS, IS_HOST_ENUM)
 
 CLASS(TagSpan_t, void)
 CLASS(CBodyGroupSetting, void, .label = "Body Group Setting", .elementLabel = CALL(CBodyGroupSetting::GetElementLabel))
@@ -31,6 +32,10 @@ template <uint32_t Rgb, bool IsDeprecated> static void ReflectTag(Reflection::CT
     type.AddAttribute(Attribute::Color({uint8_t(Rgb >> 16), uint8_t(Rgb >> 8), uint8_t(Rgb), 255}));
     if (IsDeprecated) type.AddAttribute(Attribute::Deprecated());
 }
+static void ReflectFootstep(Reflection::CTypeInfo& type) {
+    type.AddAttribute(Attribute::FriendlyName("Footstep Landed Tag"));
+    ReflectTag<0x4b4a0b, false>(type);
+}
 #define TAG_CLASS(Class, Interface, label_, rgb, isDeprecated, ...)                                                    \
     CLASS(Interface, void)                                                                                             \
     REFLECTED_CLASS(Class,                                                                                             \
@@ -43,7 +48,10 @@ TAG_CLASS(CMaterialAttributeAnimTag, IMaterialAttributeAnimTag, "Material Attrib
 TAG_CLASS(CAudioAnimTag, IAudioAnimTag, "Audio Tag", 0xaf4a0b, false)
 TAG_CLASS(CBodyGroupAnimTag, IBodyGroupAnimTag, "Body Group Tag", 0x00aa00, false)
 TAG_CLASS(CClothSettingsAnimTag, IClothSettingsAnimTag, "Cloth Settings Tag", 0x8991a0, false)
-TAG_CLASS(CFootstepLandedAnimTag, IFootstepLandedAnimTag, "Footstep Landed Tag", 0x4b4a0b, false)
+CLASS(IFootstepLandedAnimTag, void)
+REFLECTED_CLASS(CFootstepLandedAnimTag, CAnimTagBase, .label = "FootstepLanded Tag",
+                .bases = BASES(CFootstepLandedAnimTag, CAnimTagBase, IFootstepLandedAnimTag),
+                .reflect = ReflectFootstep)
 TAG_CLASS(CParticleAnimTag, IParticleAnimTag, "Particle Tag", 0xa65fe0, false)
 TAG_CLASS(CRagdollAnimTag, IRagdollAnimTag, "Ragdoll Tag", 0xfaed27, false)
 TAG_CLASS(CSequenceFinishedAnimTag, ISequenceFinishedAnimTag, "Sequence Finished Tag", 0xe27321, true)

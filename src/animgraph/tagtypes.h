@@ -249,6 +249,7 @@ class CTaskStatusAnimTag final : public CAnimTagBase, public IStatusAnimTag {
 public:
     FIELDS(CTaskStatusAnimTag)
     PROP(CUtlString, "m_identifierString", GetNoIdentifier, SetNameFromIdentifier, .hidden = true)
+    FIELD(CUtlString, m_identifierString, {}, .hidden = true, .notStored = true) // always empty: hosts know of it
     END_FIELDS
 
     AnimTagID GetTagID() const override { return m_tagID; }

@@ -1,7 +1,10 @@
 #include "classes.h"
 
+static constexpr SchemaAtomicType_t kAtomicTypes[] = {{"CKV3MemberNameWithStorage", "MAtomicTransfersAsPlainString"}};
+
 #define CLASS_LIST g_AnimGraphDocClasses
 #define CLASS_LIST_FILE "animgraphdoclib/classes.inc"
+#define CLASS_LIST_ATOMIC_TYPES kAtomicTypes
 #include "schemalib/make_class_list.h"
 
 #define CLASS_LIST g_AnimGraphDocNodeClasses

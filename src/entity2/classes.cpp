@@ -1,14 +1,14 @@
 #include "entity2/entity.h"
 #include "schemalib/class_list.h"
 
-static constexpr const char* kAtomicTypes[] = {"CEntityHandle",
-                                               "CHandle",
-                                               "CNetworkUtlVectorBase",
-                                               "CUtlVectorEmbeddedNetworkVar",
-                                               "C_NetworkUtlVectorBase",
-                                               "C_UtlVectorEmbeddedNetworkVar",
-                                               "CVariantBase",
-                                               "CEntityOutputTemplate"};
+static constexpr SchemaAtomicType_t kAtomicTypes[] = {{"CEntityHandle"},
+                                                      {"CHandle"},
+                                                      {"CNetworkUtlVectorBase"},
+                                                      {"CUtlVectorEmbeddedNetworkVar"},
+                                                      {"C_NetworkUtlVectorBase"},
+                                                      {"C_UtlVectorEmbeddedNetworkVar"},
+                                                      {"CVariantBase"},
+                                                      {"CEntityOutputTemplate"}};
 static constexpr StaticMember kStatics[] = {
     {CScriptComponent::s_classInfo, "s_EntComponentInfo", &CScriptComponent::s_EntComponentInfo}};
 

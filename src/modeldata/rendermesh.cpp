@@ -1,15 +1,14 @@
 #include "modeldata/rendermesh.h"
 
-#include "iface/globals.h"
 #include "modeldata/resourcedata.h"
 #include "morv0/keyvalues3.h"
-#include "schemalib/classinfo.h"
+#include "schemalib/hostenum.h"
 #include "schemalib/serialize.h"
 #include "schemalib/values.h"
 
 #include <algorithm>
 
-ENUM_ROWS(RenderPrimitiveType_t, RENDER_PRIMITIVE_TYPES)
+ENUM_ROWS(RenderPrimitiveType_t, RENDER_PRIMITIVE_TYPES, IS_HOST_ENUM)
 ENUM_ROWS(MeshDrawPrimitiveFlags_t, STORED_DRAW_FLAGS)
 CLASS(CRenderBufferBinding, void)
 CLASS(CMaterialDrawDescriptor, void, .save = CALL(CMaterialDrawDescriptor::SaveFlags),
@@ -59,25 +58,13 @@ uint16_t DrawFlagsFromValue(const KeyValues3& value) {
     return flags;
 }
 
-// As the host declares them, which may have others than ours. Null without a host.
-static const CSchemaEnumInfo* FindHostPrimitives() {
-    return g_pSchemaSystem ? g_pSchemaSystem->GetTypeScope("")->FindEnum("RenderPrimitiveType_t") : nullptr;
-}
-static constexpr CKV3MemberName kPrimitiveKey = "m_nPrimitiveType";
-
 void CMaterialDrawDescriptor::SaveFlags(CKV3TransferSaveContext& context) const {
-    if (const CSchemaEnumInfo* primitives = FindHostPrimitives())
-        if (const SchemaEnumerator_t* primitive = primitives->FindEnumeratorByValue(int64_t(m_nPrimitiveType)))
-            context.CurrentObject()->SetMemberString(kPrimitiveKey, primitive->m_pName);
     for (const DrawFlagRow& row : kDrawFlags)
         if (m_nFlags & row.flag) context.CurrentObject()->SetMemberBool(row.key, true);
 }
 
 void CMaterialDrawDescriptor::LoadFlags(CKV3TransferLoadContext& context) {
     const KeyValues3& stored = *context.CurrentObject();
-    if (const CSchemaEnumInfo* primitives = FindHostPrimitives())
-        if (const auto* primitive = primitives->FindEnumeratorByName(stored.GetMemberString(kPrimitiveKey)))
-            m_nPrimitiveType = RenderPrimitiveType_t(primitive->m_nValue);
     m_nFlags = 0;
     if (m_vertexBuffers.IsEmpty()) return; // nothing is drawn
     if (m_vertexBuffers.Count() > kMaxVertexBuffers) {

@@ -3,6 +3,7 @@
 #include "morv0/parse.h"
 #include "reflection/attributes.h"
 #include "schemalib/classinfo.h"
+#include "schemalib/hostenum.h"
 #include "schemalib/serialize.h"
 #include "schemalib/valuetext.h"
 
@@ -211,7 +212,7 @@ void CTypeInfo::Fill() {
     if (m_Type.element) m_pElement = &GetTypeInfo(*m_Type.element);
 }
 
-// A row's label is the constant's name, unless the enumeration has other constants for reflection.
+// A row's label is the constant's name, unless the enumeration is the host's or has other constants for reflection.
 void CTypeInfo::FillEnum(const EnumInfo& info) {
     auto add = [&](const EnumRow& row, const char* name) -> CConstant& {
         CConstant& constant = *m_Constants.emplace_back(std::make_unique<CConstant>(*this, row.value, name));
@@ -222,6 +223,12 @@ void CTypeInfo::FillEnum(const EnumInfo& info) {
         CConstant& constant = add(row, row.name);
         if (row.label) constant.AddAttribute(Attribute::FriendlyName(row.label));
     }
+    if (const CSchemaEnumInfo* host = FindHostEnum(info))
+        for (const SchemaEnumerator_t& value : host->m_Enumerators) {
+            if (HasSchemaMetadata(value.m_Metadata, "MPropertySuppressEnumerator")) continue;
+            const void* label = FindSchemaMetadataValue(value.m_Metadata, "MPropertyFriendlyName");
+            add({value.m_nValue, value.m_pName}, label ? *static_cast<const char* const*>(label) : value.m_pName);
+        }
     if (m_Constants.empty())
         for (const EnumRow& row : info.rows)
             if (!row.suppressed) add(row, row.label ? row.label : row.name);

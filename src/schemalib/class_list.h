@@ -15,12 +15,11 @@
 //
 // The list names the classes without their headers. A row without its class is an error when the program is linked.
 
+#include "iface/schemasystem.h"
 #include "schemalib/decl.h"
 
 #include <string_view>
 #include <vector>
-
-class ISchemaSystemTypeScope;
 
 struct ClassListRow {
     const char* name = nullptr;
@@ -49,7 +48,7 @@ struct StaticMember {
 struct ClassList {
     std::span<const ClassListRow> classes;
     std::span<const EnumListRow> enums;
-    std::span<const char* const> atomicTypes = {}; // templates and the like that the host knows by name alone
+    std::span<const SchemaAtomicType_t> atomicTypes = {};
     std::span<const StaticMember> statics = {};
 };
 

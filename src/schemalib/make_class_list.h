@@ -37,7 +37,7 @@ static constinit const EnumListRow CLASS_LIST_JOIN(enumRows_, CLASS_LIST)[] = {
     {}};
 
 #ifndef CLASS_LIST_ATOMIC_TYPES
-#define CLASS_LIST_ATOMIC_TYPES std::span<const char* const>()
+#define CLASS_LIST_ATOMIC_TYPES std::span<const SchemaAtomicType_t>()
 #endif
 #ifndef CLASS_LIST_STATICS
 #define CLASS_LIST_STATICS std::span<const StaticMember>()

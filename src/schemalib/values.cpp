@@ -1,9 +1,12 @@
 #include "schemalib/values.h"
 
+#include "iface/globals.h"
 #include "mathlib/color.h"
 #include "mathlib/transform.h"
 #include "morv0/kv3text.h"
 #include "schemalib/class_list.h"
+#include "schemalib/classinfo.h"
+#include "schemalib/hostenum.h"
 #include "schemalib/numbers.h"
 #include "schemalib/serialize.h"
 #include "schemalib/unknownclass.h"
@@ -98,9 +101,10 @@ bool FloatsAreEqual(const TypeInfo& type, const void* value, const void* other) 
 
 void SaveEnum(const TypeInfo& type, const void* value, KeyValues3& stored, CKV3TransferSaveContext&) {
     int64_t number = GetEnumValue(type, value);
-    for (const EnumRow& row : type.enumInfo->rows)
-        if (row.value == number) return stored.SetString(row.name);
-    stored.SetInt(number, KV3SpecificType::Int32);
+    if (const char* name = FindEnumName(*type.enumInfo, number))
+        stored.SetString(name);
+    else
+        stored.SetInt(number, KV3SpecificType::Int32);
 }
 
 int64_t EnumNumberFromValue(const TypeInfo& type, const KeyValues3& stored, IErrorListener& listener) {
@@ -119,10 +123,8 @@ int64_t EnumNumberFromValue(const TypeInfo& type, const KeyValues3& stored, IErr
 void LoadEnum(const TypeInfo& type, void* value, const KeyValues3& stored, CKV3TransferLoadContext& context) {
     const EnumOptions& options = type.enumInfo->options;
     if (stored.IsString()) {
-        std::string_view name = stored.GetString();
-        for (const EnumRow& row : type.enumInfo->rows)
-            if (options.anyCase ? K_stricmp_fast(row.name, name) == 0 : row.name == name)
-                return SetEnumValue(type, value, row.value);
+        if (const auto number = FindEnumNumber(*type.enumInfo, stored.GetString()))
+            return SetEnumValue(type, value, *number);
         if (options.anyCase) return SetEnumValue(type, value, options.fallback);
     }
     SetEnumValue(type, value, EnumNumberFromValue(type, stored, context));
@@ -437,6 +439,30 @@ int64_t GetEnumValue(const TypeInfo& type, const void* value) {
     return type.isSigned ? int64_t(bits << unused) >> unused : int64_t(bits);
 }
 void SetEnumValue(const TypeInfo& type, void* value, int64_t number) { memcpy(value, &number, type.size); }
+
+const CSchemaEnumInfo* FindHostEnum(const EnumInfo& info) {
+    if (info.options.published.data() != kRowsOfTheHost || !g_pSchemaSystem) return nullptr;
+    return g_pSchemaSystem->GetTypeScope("")->FindEnum(info.Name());
+}
+
+const char* FindEnumName(const EnumInfo& info, int64_t number) {
+    if (const CSchemaEnumInfo* host = FindHostEnum(info)) {
+        const SchemaEnumerator_t* found = host->FindEnumeratorByValue(number);
+        return found ? found->m_pName : nullptr;
+    }
+    const auto found = std::ranges::find(info.rows, number, &EnumRow::value);
+    return found == info.rows.end() ? nullptr : found->name;
+}
+
+std::optional<int64_t> FindEnumNumber(const EnumInfo& info, std::string_view name) {
+    if (const CSchemaEnumInfo* host = FindHostEnum(info)) {
+        const SchemaEnumerator_t* found = host->FindEnumeratorByNameRange(name.data(), name.data() + name.size());
+        return found ? std::optional(found->m_nValue) : std::nullopt;
+    }
+    for (const EnumRow& row : info.rows)
+        if (info.options.anyCase ? K_stricmp_fast(row.name, name) == 0 : row.name == name) return row.value;
+    return {};
+}
 
 size_t ElementCount(const TypeInfo& type, const void* container) {
     if (type.kind == TypeKind::Array) return type.count;

@@ -7,6 +7,8 @@
 #include "schemalib/type.h"
 
 #include <memory>
+#include <optional>
+#include <string_view>
 
 void SaveValue(const TypeInfo& type, const void* value, KeyValues3& stored, CKV3TransferSaveContext& context);
 // Whatever doesn't fit the type becomes 0, empty or null.
@@ -22,6 +24,8 @@ bool ValuesAreEqual(const TypeInfo& type, const void* value, const void* other);
 // Enumerations of every size.
 int64_t GetEnumValue(const TypeInfo& type, const void* value);
 void SetEnumValue(const TypeInfo& type, void* value, int64_t number);
+const char* FindEnumName(const EnumInfo& info, int64_t number); // null when the value has none
+std::optional<int64_t> FindEnumNumber(const EnumInfo& info, std::string_view name);
 
 // The elements of a Vector or an Array.
 size_t ElementCount(const TypeInfo& type, const void* container);

@@ -23,15 +23,12 @@ template <class Use> bool WithNumber(TypeKind kind, Use&& use) {
 
 std::string EnumToText(const TypeInfo& type, const void* value) {
     const int64_t number = GetEnumValue(type, value);
-    for (const EnumRow& row : type.enumInfo->rows)
-        if (row.value == number) return row.name;
-    return NumberToString(number);
+    const char* name = FindEnumName(*type.enumInfo, number);
+    return name ? name : NumberToString(number);
 }
 
 bool EnumFromText(const TypeInfo& type, void* value, TextView text) {
-    for (const EnumRow& row : type.enumInfo->rows)
-        if (type.enumInfo->options.anyCase ? !K_stricmp_fast(row.name, text) : text == std::string_view(row.name))
-            return SetEnumValue(type, value, row.value), true;
+    if (const auto named = FindEnumNumber(*type.enumInfo, text)) return SetEnumValue(type, value, *named), true;
     bool isNumber = false;
     const int64_t number = K_StringToInt64(text, type.enumInfo->options.fallback, &isNumber);
     SetEnumValue(type, value, number);

@@ -1,7 +1,10 @@
 #include "testgraph.h"
 
 #include "animgraph/tagtypes.h"
+#include "iface/globals.h"
+#include "schemalib/classinfo.h"
 #include "schemalib/serialize.h"
+#include "standin/testworkspace.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -173,6 +176,22 @@ TEST(Tags, SayWhatTheyAreInTheirOwnWay) {
         "format:generic:version{7412167c-06e9-4698-aff2-e63eb59037e7} -->\n{ m_identifierString = \"Reload\" }"));
     EXPECT_EQ(status.m_name, "Reload");
     EXPECT_EQ(status.GetNameToken(), CUtlStringToken("reload"));
+}
+
+TEST(Tags, GamesHaveValuesOfTheirOwn) {
+    const TestWorkspace workspace({});
+    CSchemaEnumInfo& host = *g_pSchemaSystem->GetTypeScope("")->FindEnum("FootstepLandedFootSoundType_t");
+    const SchemaEnumerator_t sounds[] = {{"Walk", 0, {}}, {"Sideways", 7, {}}};
+    const auto before = std::exchange(host.m_Enumerators, sounds);
+    KeyValues3 stored;
+    stored.SetToEmptyTable();
+    stored.FindOrCreateMember("m_FootstepType")->SetString("Sideways");
+    CFootstepLandedAnimTag tag;
+    EXPECT_TRUE(LoadObject(tag, stored));
+    EXPECT_EQ(int(tag.m_FootstepType), 7);
+    EXPECT_TRUE(SaveObject(tag, stored));
+    EXPECT_STREQ(stored.GetMemberString("m_FootstepType"), "Sideways");
+    host.m_Enumerators = before;
 }
 
 TEST(Tags, AListKeepsThePlacesOfUnknownOnes) {

@@ -24,8 +24,8 @@ namespace {
 struct SchemaSystem final : ISchemaSystem, ISchemaSystemTypeScope {
     bool IsReady() override { return true; }
     ISchemaSystemTypeScope* GetTypeScope(const char*) override { return log += "types ", this; }
-    void InstallAtomicTypes(const char*, const char* library, std::span<const char* const> names) override {
-        log += std::string(library) + ":" + names[0] + " ";
+    void InstallAtomicTypes(const char*, const char* library, std::span<const SchemaAtomicType_t> types) override {
+        log += std::string(library) + ":" + types[0].name + " ";
     }
     void InstallEnums(const char*, const char* library, std::span<CSchemaEnumInfo* const> enums) override {
         log += std::string(library) + ":" + (enums.empty() ? "none " : enums[0]->m_pName + std::string(" "));
@@ -58,7 +58,7 @@ struct SchemaSystem final : ISchemaSystem, ISchemaSystemTypeScope {
 
 constexpr ClassListRow kClasses[] = {{"CWall", nullptr}, {"CGate", &classInfo_CGate}};
 constexpr EnumListRow kEnums[] = {{"GateState_t", &enumInfo_GateState_t}};
-constexpr const char* kAtomicTypes[] = {"CStone"};
+constexpr SchemaAtomicType_t kAtomicTypes[] = {{"CStone"}};
 constexpr ClassList kCastle{kClasses, kEnums, kAtomicTypes}, kEmpty{};
 constexpr SchemaLibrary kLibraries[] = {{"castle", &kCastle}, {"moat", &kEmpty}};
 
