@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 enum EConVarType : int16_t {
     EConVarType_Invalid = -1,
@@ -58,8 +59,11 @@ struct ConVarRegistration_t {
 };
 static_assert(sizeof(ConVarRegistration_t) == 112);
 
+// The words that somebody typed. The first is the command's name.
+using ConCommandArguments_t = std::span<const char* const>;
+
 struct ConCommandCallback_t {
-    void (*function)();
+    void (*function)(ConCommandArguments_t arguments);
     uint64_t kind; // the low three bits are 0 for a plain function
 };
 

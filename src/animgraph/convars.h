@@ -41,6 +41,8 @@
     ROW(int32_t, ik_debug_ccd, 0)                                                                                      \
     ROW(const char*, ik_debug_chain_to_filter_by, "", nullptr, 0x6000)                                                 \
     ROW(int32_t, ik_debug_constraints, -1)                                                                             \
+    ROW(int32_t, ik_debug_dogleg3bone, 0)                                                                              \
+    ROW(bool, ik_debug_dogleg3bone_enabled, true)                                                                      \
     ROW(bool, ik_debug_fabrik_backwards_enabled, true)                                                                 \
     ROW(int32_t, ik_debug_fabrik_backwards_iterations, 0)                                                              \
     ROW(bool, ik_debug_fabrik_forwards_enabled, true)                                                                  \
@@ -62,5 +64,9 @@
     ROW(bool, labelled_debug_helper_enabled, true, nullptr, 0x6000)                                                    \
     ROW(float, labelled_debug_helper_scale, 1, nullptr, 0x6000)                                                        \
     ROW(bool, labelled_debug_helper_show_position, false, nullptr, 0x6000)                                             \
-    ROW(bool, labelled_debug_helper_show_text, true, nullptr, 0x6000)
+    ROW(bool, labelled_debug_helper_show_text, true, nullptr, 0x6000)                                                  \
+    ROW(bool, labelled_debug_helper_skeleton_show_bone_names, true, nullptr, 0x6000)
 CONVARS(ANIM_GRAPH_CONVARS)
+
+// They switch single bits of ik_debug_fabrik_forwards_iterations and ik_debug_fabrik_backwards_iterations.
+extern const std::span<ConCommandRow> g_AnimGraphCommands;

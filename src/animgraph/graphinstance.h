@@ -126,7 +126,7 @@ public:
         if (m_pNetVars) m_pNetVars->ReceiveChanges(IsPredicted());
     }
     void SendNetworkChanges() override {
-        if (m_pNetVars) m_pNetVars->SendChanges(false);
+        if (m_pNetVars) m_pNetVars->SendChanges(true);
     }
     void RegisterNetworkVariables() override {
         if (m_pNetVars) m_pNetVars->RegisterWithStore();

@@ -8,10 +8,8 @@ namespace IK {
 
 constexpr float kLongestReach = 0.9998f; // of the limb's length: a straight one couldn't tell how it was bent
 
-static void DrawLimb(const char* state, const Vector& root, const Vector& middle, const Vector& end, int brightness) {
-    CLabelledDebugHelper* helper =
-        ik_debug_perlin_solver.GetOrDefault() ? CLabelledDebugHelper::GetInstance() : nullptr;
-    if (!helper) return;
+static void DrawLimb(CLabelledDebugHelper* helper, const char* state, const Vector& root, const Vector& middle,
+                     const Vector& end, int brightness) {
     const uint8_t full = uint8_t(brightness);
     const auto label = [state](const char* joint) { return CUtlString::CreateFormatted("%s %s", state, joint); };
     helper->DrawSphere(root, 1, {0, full, 0, 255}, label("Thigh"));
@@ -21,8 +19,19 @@ static void DrawLimb(const char* state, const Vector& root, const Vector& middle
     helper->DrawLine(middle, end, {full, full, full, 255}, "");
 }
 
+static void DrawPole(CLabelledDebugHelper* helper, const Vector& root, const Vector& middle, const Vector& direction,
+                     float distance) {
+    const Vector pole = root + VectorNormalized(direction) * distance;
+    const auto label =
+        CUtlString::CreateFormatted("Pole vector (raw dir: {%.2f, %.2f, %.2f})", direction.x, direction.y, direction.z);
+    helper->DrawSphere(pole, 1, {127, 0, 0, 255}, label);
+    for (const Vector& joint : {root, middle}) helper->DrawLine(joint, pole, {127, 127, 127, 255}, "");
+}
+
 bool BendLimb(CTransform& root, CTransform& middle, CTransform& end, const Vector& target, const Vector& bendTowards,
               bool positiveX) {
+    CLabelledDebugHelper* const helper =
+        ik_debug_perlin_solver.GetOrDefault() ? CLabelledDebugHelper::GetInstance() : nullptr;
     const Vector start = root.position;
     const float upper = (middle.position - start).Length(), lower = (end.position - middle.position).Length();
     const float farthest = (upper + lower) * kLongestReach;
@@ -35,7 +44,10 @@ bool BendLimb(CTransform& root, CTransform& middle, CTransform& end, const Vecto
         direction = VectorNormalized(end.position - start);
         reach = nearest;
     }
-    DrawLimb("Original", start, middle.position, end.position, 127);
+    if (helper) {
+        DrawLimb(helper, "Original", start, middle.position, end.position, 127);
+        DrawPole(helper, start, middle.position, bendTowards, std::max(upper, lower));
+    }
     const Vector side = VectorNormalized(bendTowards - direction * DotProduct(bendTowards, direction));
     const float along = (reach * reach + upper * upper - lower * lower) / (2 * reach);
     if (direction == Vector() || side == Vector() || !(along > reach - lower && along < upper)) return false;
@@ -45,7 +57,7 @@ bool BendLimb(CTransform& root, CTransform& middle, CTransform& end, const Vecto
     AimBoneAlongDirection(middle, direction * reach - knee, positiveX);
     middle.position = start + knee;
     end.position = start + direction * reach;
-    DrawLimb("Solved", start, middle.position, end.position, 255);
+    if (helper) DrawLimb(helper, "Solved", start, middle.position, end.position, 255);
     return true;
 }
 

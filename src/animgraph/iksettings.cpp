@@ -6,6 +6,8 @@
 #include <cmath>
 
 ENUM_ROWS(IKSolverType, IK_SOLVERS)
+constinit const EnumInfo g_IKSolverTexts{
+    "IKSolverType", sizeof(IKSolverType), std::span(enumRows_IKSolverType).first(5), {}};
 ENUM_ROWS(IKTargetSource, IK_TARGET_SOURCES)
 ENUM_ROWS(IKTargetCoordinateSystem, IK_TARGET_SPACES)
 static constexpr EnumRow kTargetSources[] = {{0, "Bone"}, {1, "Animgraph Parameter"}};

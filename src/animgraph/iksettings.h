@@ -13,9 +13,12 @@
     ROW(IKSOLVER_COUNT, 5, nullptr, nullptr, true)
 ENUM(IKSolverType, int32_t, IK_SOLVERS)
 
+extern const EnumInfo g_IKSolverTexts; // as documents have them: IKSOLVER_COUNT is no solver, and stays a number
+
 struct IKSolverSettings_t {
     FIELDS(IKSolverSettings_t)
-    FIELD(IKSolverType, m_SolverType, IKSolverType::IKSOLVER_TwoBone, .label = "Solver Type", .changed = CHANGED(2))
+    FIELD(IKSolverType, m_SolverType, IKSolverType::IKSOLVER_TwoBone, .label = "Solver Type", .names = &g_IKSolverTexts,
+          .changed = CHANGED(2))
     FIELD(int32_t, m_nNumIterations, 6, .label = "Num Iterations ", .notStored = true,
           .state = STATE(self.IsIterative() ? Editable : Hidden))
     END_FIELDS

@@ -17,6 +17,14 @@ bool BendLimb(CTransform& root, CTransform& middle, CTransform& end, const Vecto
               bool positiveX);
 bool BendLimb(CTransform& root, CTransform& middle, CTransform& end, const Vector& target, bool positiveX);
 
+// The solvers that need no search, for the last joints of a chain: three, or four of a leg that stands on its toes. The
+// end gets the target's orientation. False, and the pose stays, when there is no solution.
+bool SolvePerlin(const IKChainData& chain, const CTransform& target, IPoseAccessor& pose);
+bool SolveTwoBone(const IKChainData& chain, const CTransform& target, IPoseAccessor& pose,
+                  IAnimationDebugRenderer* renderer);
+bool SolveDogLeg(const IKChainData& chain, const CTransform& target, IPoseAccessor& pose,
+                 IAnimationDebugRenderer* renderer);
+
 // Turns one joint after the other, from the end on. Target and tolerance are in the space of the model.
 struct CCDOptions {
     int iterations = 6;

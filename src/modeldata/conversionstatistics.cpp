@@ -7,7 +7,7 @@
 
 ModelConversionStatistics g_ModelConversions;
 
-static void DumpModelConversions() {
+static void DumpModelConversions(ConCommandArguments_t) {
     const int count = g_ModelConversions.count;
     const double seconds = g_ModelConversions.seconds;
     Msg("Model conversion: %d conversions in %.3fsec (%.3fms each)\n",

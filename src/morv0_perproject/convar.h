@@ -92,7 +92,7 @@ struct ConVarRow {
 struct ConCommandRow {
     const char* name;
     const char* help;
-    void (*function)();
+    void (*function)(ConCommandArguments_t arguments);
     uint64_t flags = 0;
     uint64_t handle = INVALID_CONCOMMAND_HANDLE; // filled by the host
 };

@@ -10,8 +10,11 @@ static void DumpParticles(bool simulatingOnly) {
 }
 
 static ConCommandRow s_Commands[] = {
-    {"cl_particles_dumplist", "Dump all new particles.", [] { DumpParticles(false); }, 1},
-    {"cl_particles_dumpsimlist", "Dump all simulating particles.", [] { DumpParticles(true); }, 1},
+    {"cl_particles_dumplist", "Dump all new particles.", [](ConCommandArguments_t) { DumpParticles(false); }, 1},
+    {"cl_particles_dumpsimlist",
+     "Dump all simulating particles.",
+     [](ConCommandArguments_t) { DumpParticles(true); },
+     1},
 };
 extern const std::span<ConCommandRow> g_ParticleCommands;
 constinit const std::span<ConCommandRow> g_ParticleCommands = s_Commands;

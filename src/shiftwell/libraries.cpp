@@ -32,7 +32,7 @@
 SCHEMA_LIBRARIES(DECLARE_CLASSES)
 #define DECLARE_CONVARS(table) extern const std::span<const ConVarRow> table;
 CONVAR_TABLES(DECLARE_CONVARS)
-extern const std::span<ConCommandRow> g_ModelDataCommands, g_ParticleCommands;
+extern const std::span<ConCommandRow> g_AnimGraphCommands, g_ModelDataCommands, g_ParticleCommands;
 
 std::span<const SchemaLibrary> GetSchemaLibraries() {
 #define SCHEMA_LIBRARY(name, list) {name, &list},
@@ -42,8 +42,10 @@ std::span<const SchemaLibrary> GetSchemaLibraries() {
 
 std::span<const ConVarTable> GetConVarTables() {
 #define CONVAR_TABLE_ROW(table) {table, {}},
-    static const ConVarTable tables[] = {
-        {{}, g_ModelDataCommands}, {{}, g_ParticleCommands}, CONVAR_TABLES(CONVAR_TABLE_ROW)};
+    static const ConVarTable tables[] = {{{}, g_AnimGraphCommands},
+                                         {{}, g_ModelDataCommands},
+                                         {{}, g_ParticleCommands},
+                                         CONVAR_TABLES(CONVAR_TABLE_ROW)};
     return tables;
 }
 

@@ -148,6 +148,8 @@ void CFootLockUpdateNode::UpdateRootHeight(CAnimUpdateContext& context, float he
 }
 
 void CFootLockUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
+    if (animgraph_footlock_draw_footbase.GetOrDefault())
+        for (int i = 0; i < GetFootCount(); ++i) CFootStepper(*this, context, i).DrawFootBases();
     SetPoseHandle(
         context,
         context.AddPoseOperation<CFootLockPoseOperation>(

@@ -1,8 +1,6 @@
 #include "animgraph/footlock/footstep.h"
 
-#include "animgraph/convars.h"
 #include "animgraph/cycles.h"
-#include "animgraph/debugrenderer.h"
 #include "animgraph/footlock/footlocknode.h"
 #include "animgraph/graph.h"
 #include "animgraph/headings.h"
@@ -19,7 +17,7 @@ static Vector ProjectOntoLine(const Vector& point, const Vector& a, const Vector
     const float length = way.LengthSqr();
     return length > 0 ? a + way * (DotProduct(point - a, way) / length) : a;
 }
-static bool IsOtherPlace(const Vector& a, const Vector& b) {
+bool IsOtherPlace(const Vector& a, const Vector& b) {
     const Vector way = a - b;
     return std::max({std::abs(way.x), std::abs(way.y), std::abs(way.z)}) > 0.001f;
 }
@@ -83,6 +81,14 @@ static float GetHeightOfSlope(const Vector& from, const Vector& through, const V
     return normal.z != 0 ? DotProduct(through - from, normal) / normal.z : 0;
 }
 
+// How far the way is lifted in its middle, to get over the edge between two slopes.
+float CFootStepper::GetArcHeight(const FootPlacement& start, const FootPlacement& end) const {
+    const Vector middle = (start.position + end.position) * 0.5f;
+    const float height = std::max(GetHeightOfSlope(middle, start.position, start.normal),
+                                  GetHeightOfSlope(middle, end.position, end.normal));
+    return height * 0.63661975f * m_Node.GetPoseData(m_Context).m_vTiltPlaneNormal.z;
+}
+
 Vector CFootStepper::GetPosition(CFootTrajectory step, const PositionAndYaw_t& root, const FootPlacement& start,
                                  const FootPlacement& end) const {
     const Vector from = start.position, to = end.position;
@@ -106,12 +112,7 @@ Vector CFootStepper::GetPosition(CFootTrajectory step, const PositionAndYaw_t& r
         if (side.Length() > limit) side = VectorNormalized(side) * limit;
         position += side * m_Node.m_flStrideCurveScale;
     }
-    if (m_Node.m_bEnableVerticalCurvedPaths) {
-        const Vector middle = (from + to) * 0.5f;
-        const float height =
-            std::max(GetHeightOfSlope(middle, from, start.normal), GetHeightOfSlope(middle, to, end.normal));
-        position.z += arc * height * 0.63661975f * m_Node.GetPoseData(m_Context).m_vTiltPlaneNormal.z;
-    }
+    if (m_Node.m_bEnableVerticalCurvedPaths) position.z += arc * GetArcHeight(start, end);
     return position + m_Foot.m_vPositionOffset * GetFade();
 }
 
@@ -320,27 +321,4 @@ void CFootStepper::Update(const PositionAndYaw_t& root, const CFootMotionState& 
     m_Foot.m_nextStep = animated.m_nextTrajectory;
     m_Foot.m_flBlendStart = m_Context.GetTime();
     m_Foot.m_flBlendEnd = m_Foot.m_flBlendStart + step;
-}
-
-void CFootStepper::DrawDebug() const {
-    constexpr int kWay = 1, kGround = 4;
-    const int shown = animgraph_footlock_debug_type.GetOrDefault();
-    const bool isChosen =
-        m_Settings.m_nFootIndex < 0 || m_Settings.m_nFootIndex == animgraph_footlock_debug_foot_index.GetOrDefault();
-    if (!isChosen) return;
-    IAnimationDebugRenderer& renderer = *m_Context.m_pVisualization;
-    const Color white(255, 255, 255, 255);
-    if (shown & kWay) {
-        CFootTrajectory step = m_Foot.m_step;
-        for (int i = 0; i < 100; ++i) {
-            step.m_flProgression = float(i) / 100;
-            renderer.DrawSphere(GetPosition(step, m_Root), 0.05f, white, "");
-        }
-    }
-    if (!(shown & kGround)) return;
-    const FootPlacement &from = m_Foot.m_previous, &to = m_Foot.m_lock;
-    renderer.DrawLine(from.position, to.position, white, "");
-    renderer.DrawLine(from.position, from.position + from.normal * 20.0f, Color(255, 255, 0, 255), "Previous normal");
-    renderer.DrawLine(to.position, to.position + to.normal * 20.0f, Color(0, 255, 255, 255), "Next step normal");
-    renderer.DrawSphere(to.position, 0.25f, Color(128, 0, 128, 255), "Requested next step");
 }

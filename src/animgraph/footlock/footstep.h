@@ -7,6 +7,8 @@
 #include "mathlib/springs.h"
 
 class CFootLockUpdateNode;
+class IAnimationDebugRenderer;
+struct AnimGraphTraceResult_t;
 struct FootFixedSettings;
 struct FootLockFootState_t;
 
@@ -42,6 +44,10 @@ struct FootPlacement {
 void TraceGround(CAnimUpdateContext& context, const FootFixedSettings& settings, FootPlacement& placement, bool rotate,
                  bool force);
 Vector GetSlopeNormal(CAnimUpdateContext& context); // in the world
+bool IsOtherPlace(const Vector& a, const Vector& b);
+// `ground` is what the box has met on its way; null for nothing.
+void DrawGroundTrace(IAnimationDebugRenderer& renderer, const Vector& from, const Vector& to, float radius,
+                     const AnimGraphTraceResult_t* ground);
 
 struct FootStep_t {
     FIELDS(FootStep_t)
@@ -81,6 +87,7 @@ public:
     Vector GetPosition(CFootTrajectory step, const PositionAndYaw_t& root, const FootPlacement& from,
                        const FootPlacement& to) const;
     CFootTrajectory GetInterpolatedStep() const; // now, between the last two updates
+    void DrawFootBases() const;                  // where the foot comes from, and where it goes
 
 private:
     struct Seen { // the foot, before its lock changes
@@ -89,6 +96,7 @@ private:
     };
     Seen GetSeen() const;
     float GetFade() const;
+    float GetArcHeight(const FootPlacement& start, const FootPlacement& end) const;
     float GetYaw(const CFootTrajectory& step) const;
     Vector GetNormal(const CFootTrajectory& step) const;
     Vector GetHeelToToe(const CFootTrajectory& step, const PositionAndYaw_t& root) const;

@@ -2,7 +2,6 @@
 
 #include "animgraph/components/slope.h"
 #include "animgraph/convars.h"
-#include "animgraph/debugrenderer.h"
 #include "animgraph/footlock/footlocknode.h"
 #include "animgraph/graph.h"
 #include "animgraph/nodes/directions.h"
@@ -29,20 +28,12 @@ struct GroundHit {
 static GroundHit TracePoint(CAnimUpdateContext& context, const TraceSettings_t& settings, const Vector& point,
                             const Vector& up) {
     const float radius = settings.m_flTraceRadius;
+    const Vector top = point + up * settings.m_flTraceHeight, bottom = point - up * settings.m_flTraceHeight;
     GroundHit hit;
-    hit.trace = context.m_pTraceQuery->TraceBox({-radius, -radius, 0},
-                                                {radius, radius, 2 * radius},
-                                                point + up * settings.m_flTraceHeight,
-                                                point - up * settings.m_flTraceHeight);
+    hit.trace = context.m_pTraceQuery->TraceBox({-radius, -radius, 0}, {radius, radius, 2 * radius}, top, bottom);
     hit.isGround = hit.trace.m_bHit && !hit.trace.m_bStartedInside;
-    if (ik_debug_groundtraces.GetOrDefault()) {
-        const Color green(0, 255, 0, 255), red(255, 0, 0, 255), purple(128, 0, 128, 255);
-        const Vector top = point + up * settings.m_flTraceHeight, bottom = point - up * settings.m_flTraceHeight;
-        const Vector ground = hit.isGround ? hit.trace.m_vPosition : bottom;
-        context.m_pVisualization->DrawLine(top, ground, green, "");
-        context.m_pVisualization->DrawLine(ground, bottom, red, "");
-        if (hit.isGround) context.m_pVisualization->DrawLine(ground, ground + hit.trace.m_vNormal * 20.0f, purple, "");
-    }
+    if (ik_debug_groundtraces.GetOrDefault())
+        DrawGroundTrace(*context.m_pVisualization, top, bottom, radius, hit.isGround ? &hit.trace : nullptr);
     return hit;
 }
 

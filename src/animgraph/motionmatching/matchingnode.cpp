@@ -87,7 +87,7 @@ void CMotionMatchingUpdateNode::Select(CAnimUpdateContext& context, const Motion
         context.MarkChanged(value);
 }
 
-void CMotionMatchingUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
+void CMotionMatchingUpdateNode::Reset(CAnimUpdateContext& context, float) const {
     if (!BeginReset(context)) return;
     Select(context, {});
     Data(context).m_previousSelection = {};

@@ -1,9 +1,14 @@
-#include "animgraph/ikhelpers.h"
+#include "animgraph/iksolvers.h"
 
+#include "animgraph/convars.h"
+#include "iface/globals.h"
 #include "modeldata/model.h"
 #include "morv0/kv3text.h"
+#include "standin/testworkspace.h"
 
 #include <gtest/gtest.h>
+
+extern const std::span<const ConVarRow> g_AnimGraphConVars;
 
 namespace {
 
@@ -136,6 +141,57 @@ TEST(IKChains, FeetStandOnSlopes) {
     IK::ComputePlaneTilt(leg.accessor, {1, 0, 0}, 3, nullptr); // up is forward now, and forward is down
     EXPECT_LT((leg.At(3) - Vector(20, 0, 90)).Length(), 1e-3f);
     EXPECT_LT((QuaternionUp(leg.accessor.GetWorldSpaceTransform(3).orientation) - Vector(1, 0, 0)).Length(), 1e-3f);
+}
+
+// Remembers the labels.
+struct Renderer final : IAnimationDebugRenderer {
+    void DrawLine(const Vector&, const Vector&, Color, const CUtlString& label) override { Note(label); }
+    void DrawSphere(const Vector&, float, Color, const CUtlString& label) override { Note(label); }
+    void DrawAxis(const CTransform&, float, const CUtlString& label) override { Note(label); }
+    void DrawBox(const Vector&, const Quaternion&, const Vector&, Color, const CUtlString& label) override {
+        Note(label);
+    }
+    void DrawArc(const Vector&, const Vector&, const Vector&, float, float, Color, const CUtlString& label) override {
+        Note(label);
+    }
+    void PushTransform(const CTransform&) override {}
+    void PopTransform() override {}
+    void Note(const CUtlString& label) {
+        if (!label.IsEmpty()) labels.push_back(label);
+    }
+    std::vector<std::string> labels;
+};
+
+TEST(IKChains, TheConsoleShowsHowALegIsSolved) {
+    const TestWorkspace workspace({});
+    RegisterConVars(*g_pCVar, g_AnimGraphConVars, 0);
+    const auto solve = [](int shownGroup) {
+        memcpy(ik_debug_dogleg3bone.m_pData->values, &(shownGroup = 1 << shownGroup), sizeof shownGroup);
+        Leg leg;
+        IKChainData chain = GetIKChains(leg.model)[0];
+        chain.m_Joints.insert(chain.m_Joints.begin(), IKChainJointData());
+        chain.m_Joints[0].m_Bone.m_nIndex = 0;
+        IKSolverSettings_t solver;
+        solver.m_SolverType = IKSolverType::IKSOLVER_DogLeg3Bone;
+        Renderer renderer;
+        EXPECT_TRUE(IK::SolveChain(chain, solver, {{15, 0, 85}, 1, {}}, leg.accessor, &renderer));
+        EXPECT_LT((leg.At(3) - Vector(15, 0, 85)).Length(), 0.01f);
+        return std::pair(renderer.labels, leg.At(2));
+    };
+    const std::pair<int, std::vector<std::string>> groups[] = {
+        {0, {"Original Joint"}},
+        {1, {"Virtual Joint: 180.00 degrees"}},
+        {2, {"vJOnPlane2", "vJOnPlane3", "vJOnPlane4", "vVOnPlane1"}},
+        {4, {"Original", "Target", "Plane normal", "End Effector Post Solve"}},
+        {7, {"Solved"}},
+    };
+    for (const auto& [group, labels] : groups) EXPECT_EQ(solve(group).first, labels) << group;
+
+    const Vector solved = solve(0).second;
+    const bool isEnabled = false;
+    memcpy(ik_debug_dogleg3bone_enabled.m_pData->values, &isEnabled, sizeof isEnabled);
+    EXPECT_GT((solve(0).second - solved).Length(), 1);
+    UnregisterConVars(g_pCVar, g_AnimGraphConVars);
 }
 
 TEST(CAnimAttachment, FollowsItsBones) {

@@ -75,6 +75,9 @@ TEST(NetVars, TheServerSendsWhatHasChanged) {
     instance->RestoreDebugSnapshot(game);
     instance->Update({}, 0.2f, 0.3f);
     EXPECT_THAT(store.log, ElementsAre("set 6:0", "set 6:1")) << "all, after a restored game";
+    store.log.clear();
+    instance->SendNetworkChanges();
+    EXPECT_THAT(store.log, ElementsAre("set 6:0", "set 6:1")) << "and when the game asks for it";
 
     CUtlString name;
     CAnimNetVarBinding* binding = instance->GetNetVarBinding();

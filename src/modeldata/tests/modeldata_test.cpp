@@ -33,7 +33,7 @@ TEST(ModelData, ACommandTellsTheTimeOfConversions) {
     g_ModelConversions.seconds = 0.5;
     LogCapture log;
     for (ConCommandRow& command : g_ModelDataCommands)
-        if (command.name == std::string_view("model_dump_convert_info")) command.function();
+        if (command.name == std::string_view("model_dump_convert_info")) command.function({});
     EXPECT_EQ(log.text, "Model conversion: 4 conversions in 0.500sec (125.000ms each)\n");
 }
 
