@@ -4,6 +4,8 @@
 
 #include "morv0/kdtree.h"
 
+#include <unordered_map>
+
 VertexHandle_t CollapseEdge(CPolygonMesh& mesh, HalfEdgeHandle_t edge, float t,
                             CUtlVector<CollapsedHalfEdgePair_t>* replaced) {
     CPolygonMeshChangeGuard change(mesh, "CollapseEdge");
@@ -39,14 +41,26 @@ VertexHandle_t CollapseFace(CPolygonMesh& mesh, FaceHandle_t face) {
     return merged;
 }
 
-VertexHandle_t MergeVertices(CPolygonMesh& mesh, VertexHandle_t a, VertexHandle_t b, float t) {
+namespace {
+// The open half-edges that begin at two vertices and lie side by side once these are one. Invalid for vertices that
+// have a single gap, or none.
+struct Seam {
+    HalfEdgeHandle_t a, b;
+};
+} // namespace
+
+static VertexHandle_t MergeAtSeam(CPolygonMesh& mesh, VertexHandle_t a, VertexHandle_t b, float t, const Seam& seam) {
     CPolygonMeshChangeGuard change(mesh, "MergeVertices");
     if (HalfEdgeHandle_t edge = mesh.FindHalfEdgeBetweenVertices(a, b)) return CollapseEdge(mesh, edge, t);
     CPolygonMeshRecordBuffer data;
     InterpolateVertexDataToRecord(data, mesh, a, b, t);
-    const VertexHandle_t merged = mesh.Topology().MergeVertices(a, b);
+    const VertexHandle_t merged = mesh.Topology().MergeVertices(a, b, seam.a, seam.b);
     mesh.m_VertexData.SetElementData(data, mesh.GetVertexDataIndex(merged));
     return merged;
+}
+
+VertexHandle_t MergeVertices(CPolygonMesh& mesh, VertexHandle_t a, VertexHandle_t b, float t) {
+    return MergeAtSeam(mesh, a, b, t, {});
 }
 
 // --- Merging what lies close together ---
@@ -88,13 +102,33 @@ CUtlVector<Cluster> FindClusters(const CPolygonMesh& mesh, const CUtlVector<Vert
     return clusters;
 }
 
-bool MergeIntoCluster(CPolygonMesh& mesh, Cluster& cluster, VertexHandle_t vertex,
+using ClusterOfVertex = std::unordered_map<VertexHandle_t, int>;
+
+// Where the surface goes on from one vertex to the other: open edges at both lead to what is one vertex, or will be.
+Seam FindSeam(const CPolygonMesh& mesh, const ClusterOfVertex& clusterOf, VertexHandle_t a, VertexHandle_t b) {
+    const auto becomeOne = [&](VertexHandle_t first, VertexHandle_t second) {
+        const auto cluster = clusterOf.find(first), other = clusterOf.find(second);
+        return first == second ||
+               (cluster != clusterOf.end() && other != clusterOf.end() && cluster->second == other->second);
+    };
+    for (HalfEdgeHandle_t fromA : mesh.Ring(a))
+        for (HalfEdgeHandle_t fromB : mesh.Ring(b)) {
+            if (!becomeOne(mesh.GetHalfEdgeVertex(fromA), mesh.GetHalfEdgeVertex(fromB))) continue;
+            const HalfEdgeHandle_t toA = mesh.GetOppositeHalfEdge(fromA), toB = mesh.GetOppositeHalfEdge(fromB);
+            if (!mesh.GetHalfEdgeFace(fromA) && !mesh.GetHalfEdgeFace(toB)) return {fromA, mesh.GetNextHalfEdge(toB)};
+            if (!mesh.GetHalfEdgeFace(toA) && !mesh.GetHalfEdgeFace(fromB)) return {mesh.GetNextHalfEdge(toA), fromB};
+        }
+    return {};
+}
+
+bool MergeIntoCluster(CPolygonMesh& mesh, Cluster& cluster, VertexHandle_t vertex, const Seam& seam,
                       const MergeDistanceOptions& options) {
     const Vector position = mesh.GetPosition(vertex);
     if (options.connectThroughFaces)
         if (FaceHandle_t face = FindFaceBetweenVertices(mesh, cluster.vertex, vertex))
             AddEdgeToFace(mesh, face, cluster.vertex, vertex);
-    const VertexHandle_t merged = MergeVertices(mesh, cluster.vertex, vertex, options.mergeToCentroid ? 0.5f : 1.0f);
+    const VertexHandle_t merged =
+        MergeAtSeam(mesh, cluster.vertex, vertex, options.mergeToCentroid ? 0.5f : 1.0f, seam);
     if (!merged && mesh.IsValid(vertex)) return false;
     cluster.vertex = merged; // invalid when their last faces went
     cluster.positionSum += position;
@@ -124,15 +158,29 @@ MergeDistanceResult MergeVerticesWithinDistance(CPolygonMesh& mesh, std::span<co
     // Vertices that could not be merged are grouped anew, since those around them have changed.
     for (int pass = 0; pass < passes && left.Count() >= 2; ++pass) {
         CUtlVector<Cluster> clusters = FindClusters(mesh, left, options.distance);
-        for (bool hasMerged = true; hasMerged;) {
-            hasMerged = false;
-            for (Cluster& cluster : clusters)
-                std::erase_if(cluster.waiting, [&](VertexHandle_t vertex) {
-                    const bool isDone = !mesh.IsValid(vertex) || MergeIntoCluster(mesh, cluster, vertex, options);
-                    hasMerged |= isDone;
-                    return isDone;
-                });
+        ClusterOfVertex clusterOf;
+        for (int i = 0; i < clusters.Count(); ++i) {
+            clusterOf[clusters[i].vertex] = i;
+            for (VertexHandle_t vertex : clusters[i].waiting) clusterOf[vertex] = i;
         }
+        const auto merge = [&](int index, VertexHandle_t vertex, bool onlyNeighbours) {
+            if (!mesh.IsValid(vertex)) return true;
+            Cluster& cluster = clusters[index];
+            const Seam seam = FindSeam(mesh, clusterOf, cluster.vertex, vertex);
+            if (onlyNeighbours && !seam.a && !mesh.FindHalfEdgeBetweenVertices(cluster.vertex, vertex)) return false;
+            if (!MergeIntoCluster(mesh, cluster, vertex, seam, options)) return false;
+            clusterOf[cluster.vertex] = index;
+            return true;
+        };
+        // Faces that touch at a corner alone wait for those between them, which would find no way in.
+        for (const bool onlyNeighbours : {true, false})
+            for (bool hasMerged = true; hasMerged;) {
+                hasMerged = false;
+                for (int i = 0; i < clusters.Count(); ++i)
+                    hasMerged |= std::erase_if(clusters[i].waiting, [&](VertexHandle_t vertex) {
+                                     return merge(i, vertex, onlyNeighbours);
+                                 }) > 0;
+            }
 
         if (options.mergeToCentroid) MoveToCentroids(mesh, clusters);
 

@@ -3,6 +3,8 @@
 #include "polygonmesh/streamdata.h"
 #include "testmesh.h"
 
+#include <random>
+
 namespace {
 
 int CountEdges(const CPolygonMesh& mesh) { return mesh.GetHalfEdgeCount() / 2; }
@@ -203,7 +205,7 @@ TEST(PolygonMeshEdits, MergesWhatLiesClose) {
         EXPECT_EQ(FindFault(mesh), "") << c.name;
     }
 
-    // Single squares become one surface, and two tubes with eight sides one tube.
+    // Single squares become one surface, and two tubes with eight sides one tube, whatever comes first.
     CPolygonMesh squares, tubes;
     for (int i = 0; i < 100; ++i) {
         CPolygonMesh square = MakeGrid(1, 1);
@@ -220,12 +222,17 @@ TEST(PolygonMeshEdits, MergesWhatLiesClose) {
         MergeVerticesWithinDistance(sheet, sheet.GetAllVertices(), {0.01f});
         MergeMesh(tubes, sheet);
     }
-    for (const auto& [mesh, vertices, openEdges] : {std::tuple(&squares, 121, 40), {&tubes, 24, 16}}) {
-        MergeVerticesWithinDistance(*mesh, mesh->GetAllVertices(), {0.01f});
-        EXPECT_EQ(mesh->GetVertexCount(), vertices);
-        EXPECT_EQ(mesh->GetOpenEdges().Count(), openEdges);
-        EXPECT_EQ(FindFault(*mesh), "");
-    }
+    std::mt19937 random(1);
+    for (const bool isInOrder : {true, false})
+        for (const auto& [original, vertices, openEdges] : {std::tuple(&squares, 121, 40), {&tubes, 24, 16}}) {
+            CPolygonMesh mesh = *original;
+            CUtlVector<VertexHandle_t> all = mesh.GetAllVertices();
+            if (!isInOrder) std::ranges::shuffle(all, random);
+            MergeVerticesWithinDistance(mesh, all, {0.01f});
+            EXPECT_EQ(mesh.GetVertexCount(), vertices);
+            EXPECT_EQ(mesh.GetOpenEdges().Count(), openEdges);
+            EXPECT_EQ(FindFault(mesh), "");
+        }
 
     for (bool connectThroughFaces : {false, true}) {
         CPolygonMesh mesh = MakeGrid(3, 3);
