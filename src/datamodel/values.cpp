@@ -1,6 +1,5 @@
 #include "datamodel/values.h"
 
-#include "common/serializevalue.h"
 #include "datamodel/datamodel.h"
 
 #include <charconv>
@@ -60,19 +59,22 @@ static void AppendHexText(std::string& text, const CUtlBinaryBlock& block) {
     text += '\n';
 }
 
+// Two digits a byte, with white space anywhere. Ends before whatever else there is.
 static bool ReadHexText(CUtlBuffer& buffer, CUtlBinaryBlock& block) {
+    const std::string_view text = buffer.PeekGet();
     CUtlBinaryBlock read;
     int high = -1;
-    while (buffer.EatWhiteSpace()) {
-        const int digit = HexDigit(buffer.PeekGet()[0]);
+    size_t end = 0;
+    for (; end < text.size(); ++end) {
+        if (IsWhitespaceChar(text[end])) continue;
+        const int digit = HexDigit(text[end]);
         if (digit < 0) break;
-        buffer.GetChar();
         if (high >= 0) read.push_back(uint8_t(high << 4 | digit));
         high = high < 0 ? digit : -1;
     }
     if (high >= 0) return false; // half a byte
     block = std::move(read);
-    return true;
+    return buffer.SeekGet(CUtlBuffer::SEEK_CURRENT, int64_t(end));
 }
 
 // --- As text --------------------------------------------------------------------------------------------
@@ -207,6 +209,15 @@ template <class T> static bool ReadBytes(CUtlBuffer& buffer, T& value) {
         return buffer.TryGet(&value);
 }
 
+// Of length 1. One that has it stays as it is, so that a file that is read and written is the same one.
+static QuaternionStorage WithUnitLength(const Quaternion& value) {
+    const float square = value.x * value.x + value.y * value.y + value.z * value.z + value.w * value.w;
+    if (std::abs(square - 1) <= 1e-6f) return value;
+    Quaternion unit = value;
+    QuaternionNormalize(unit);
+    return unit;
+}
+
 template <class T> static bool ReadSingle(CUtlBuffer& buffer, T& value) {
     if (!(buffer.IsText() ? ReadText(buffer, value) : ReadBytes(buffer, value))) return false;
     if constexpr (std::is_same_v<T, QuaternionStorage>) value = WithUnitLength(value);
@@ -239,7 +250,8 @@ template <class T> static bool ReadArray(CUtlBuffer& buffer, CUtlVector<T>& valu
     T value = DmValueType<T>::Default();
     if (buffer.IsText()) {
         while (buffer.EatWhiteSpace()) {
-            if (!ReadSingle(buffer, value)) return false;
+            const int64_t start = buffer.TellGet();
+            if (!ReadSingle(buffer, value) || buffer.TellGet() == start) return false;
             read.push_back(value);
         }
     } else {

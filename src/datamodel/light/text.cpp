@@ -2,8 +2,8 @@
 
 #include "datamodel/light/records.h"
 
-#include "common/serializevalue.h"
 #include "datamodel/keyvalues2.h"
+#include "datamodel/values.h"
 #include "morv0/logging.h"
 #include "morv0/parse.h"
 
@@ -51,7 +51,6 @@ private:
     void CloseElementArray();
     const CDmxElement** KeepReference(const CDmxElement* element, const UniqueId_t& id);
     bool ParseValue(DmAttributeType_t type, std::string_view text, char* out);
-    std::string_view ParseBinary(std::string_view text);
 
     std::pmr::memory_resource& m_Arena;
     const std::string_view m_Data;
@@ -309,50 +308,27 @@ void TextReader::CloseElementArray() {
     open.isInArray = false;
 }
 
-// Puts the value where `out` points, in the form of GetDmxValueType.
+// Puts the value where `out` points, in the form of GetDmxValueType. The data model decides what a value is.
 bool TextReader::ParseValue(DmAttributeType_t type, std::string_view text, char* out) {
     const auto put = [&](const auto& value) { return std::memcpy(out, &value, sizeof value), true; };
-    if (const int floats = GetDmxValueType(type).floats) {
-        float values[16];
-        const std::span wanted(values, size_t(floats));
-        if (ScanFloats(text, wanted) != floats) return false;
-        if (type == DmAttributeType_t::Quaternion)
-            return put(QuaternionStorage(WithUnitLength({values[0], values[1], values[2], values[3]})));
-        return std::memcpy(out, values, wanted.size_bytes()), true;
-    }
-    const auto read = [&](auto value) {
-        CUtlBuffer buffer = CUtlBuffer::Reading(text, CUtlBuffer::TEXT_BUFFER);
-        return UnserializeValue(buffer, value) && put(value);
-    };
-    bool ok = true;
-    switch (type) {
-    case DmAttributeType_t::String: return put(Unescape(text));
-    case DmAttributeType_t::Binary: return put(ParseBinary(text));
-    case DmAttributeType_t::Int: return put(K_StringToInt32(text, 0, &ok)) && ok;
-    case DmAttributeType_t::Bool: return put(K_StringToBool(text, false, &ok)) && ok;
-    case DmAttributeType_t::Time: return read(DmeTime_t());
-    case DmAttributeType_t::UInt64: return read(uint64_t());
-    case DmAttributeType_t::UInt8: return read(uint8_t());
-    case DmAttributeType_t::Color: {
-        int32_t c[4];
-        return ScanInts(text, c) == 4 && put(Color{uint8_t(c[0]), uint8_t(c[1]), uint8_t(c[2]), uint8_t(c[3])});
-    }
-    default: return false;
-    }
-}
-
-// Two digits a byte, with white space anywhere. Ends at any other character.
-std::string_view TextReader::ParseBinary(std::string_view text) {
-    char* bytes = AllocateValues<char>(m_Arena, (text.size() + 1) / 2);
-    size_t digits = 0;
-    for (const char c : text) {
-        if (IsWhitespaceChar(c)) continue;
-        const size_t value = std::string_view("0123456789abcdef").find(LowerChar(c));
-        if (value == std::string_view::npos) break;
-        char& byte = bytes[digits / 2];
-        byte = digits++ % 2 ? char(uint8_t(byte) << 4 | value) : char(value);
-    }
-    return {bytes, digits / 2};
+    return WithDmType(type, [&]<class T>(std::type_identity<T>) {
+        if constexpr (kIsDmArray<T> || std::is_same_v<T, DmElementHandle_t>) {
+            return false;
+        } else if constexpr (std::is_same_v<T, CUtlSymbolLarge>) {
+            return put(Unescape(text));
+        } else {
+            T value = DmValueType<T>::Default();
+            CUtlBuffer buffer = CUtlBuffer::Reading(text, CUtlBuffer::TEXT_BUFFER);
+            if (!ReadDmValue(buffer, value)) return false;
+            if constexpr (std::is_same_v<T, CUtlBinaryBlock>) {
+                char* kept = AllocateValues<char>(m_Arena, value.size());
+                std::ranges::copy(value, kept);
+                return put(std::string_view(kept, value.size()));
+            } else {
+                return put(value);
+            }
+        }
+    });
 }
 
 } // namespace

@@ -48,7 +48,7 @@ TEST(DmxText, KeepsEveryKindOfValue) {
 {
     "int" "Int" "-7" "float" "float" "0.5" "yes" "bool" "1" "text" "string" "a \"b\"\n"
     "bytes" "binary" "
-        00fF 7" "time" "time" "1.5" "color" "color" "1 2 3 255" "position" "vector3" "1 2 3"
+        00fF" "time" "time" "1.5" "color" "color" "1 2 3 255" "position" "vector3" "1 2 3"
     "matrix" "matrix" "1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16" "big" "uint64" "0xffffffffffffffff" "small" "uint8" "200"
     "hex" "uint64_array" [ "10", "ff" ] "turn" "quaternion" "0 0 0 2"
     "points" "vector2_array" [ "1 2", "3 4" ] "none" "int_array" [ ] "words" "string_array" [ "a", "\\b" ]
@@ -125,6 +125,7 @@ TEST(DmxText, BrokenFilesAreRefusedWithTheirLine) {
         const char* message;
     } cases[] = {
         {"\"A\" { \"b\" \"int\" \"x\" }", "a.dmx(2) : Error reading attribute \"b\"\n\n"},
+        {"\"A\" { \"b\" \"binary\" \"00f\" }", "a.dmx(2) : Error reading attribute \"b\"\n\n"},
         {"\"A\" { \"b\" \"uint8\" \"256\" }", "a.dmx(2) : Error reading attribute \"b\"\n\n"},
         {"\"A\" { \"b\" \"uint8\" \"-1\" }", "a.dmx(2) : Error reading attribute \"b\"\n\n"},
         {"\"A\" { \"b\" \"time\" \"1e9\" }", "a.dmx(2) : Error reading attribute \"b\"\n\n"},
