@@ -49,3 +49,8 @@ std::optional<std::pair<std::string, std::string>> SplitAtSeparator(TextView tex
     if (position == std::string_view::npos) return {};
     return std::pair{std::string(text.substr(0, position)), std::string(text.substr(position + 1))};
 }
+
+void AppendNewName(CUtlVector<CUtlString>& names, const CUtlString& name) {
+    const auto isName = [&](const CUtlString& other) { return K_stricmp_fast(other, name) == 0; };
+    if (!name.empty() && std::ranges::none_of(names, isName)) names.push_back(name);
+}

@@ -2,6 +2,7 @@
 // Operations on the names that people give to things. Letter case never tells two names apart.
 
 #include "morv0/text.h"
+#include "morv0/vector.h"
 
 #include <functional>
 
@@ -12,6 +13,9 @@ std::string MakeUniqueName(const std::string& baseName, const std::function<bool
 
 // At most that many bytes of a text; no character is cut in two.
 std::string_view FirstBytes(std::string_view text, size_t size);
+
+// Unless it is empty, or there already.
+void AppendNewName(CUtlVector<CUtlString>& names, const CUtlString& name);
 
 // For sorted names: the empty one comes last.
 bool CaseInsensitiveStringLess(const CUtlString& a, const CUtlString& b);

@@ -1,7 +1,7 @@
 #pragma once
 // A stretch of the time line with soft edges, on which an edit has its effect.
 
-#include "common/timemath.h"
+#include "curvelog/timemath.h"
 
 // The effect grows from the falloff time to the hold time on the left, is full between the hold times, and fades to the
 // falloff time on the right. On a side without an edge both times are the smallest or the largest one.

@@ -1,10 +1,13 @@
 #pragma once
 // Collects what goes wrong in a model document, each message with the node that it is about.
 
+#include "morv0/logging.h"
 #include "morv0/strings.h"
 #include "morv0/vector.h"
 
 class CModelDocNode;
+
+inline LoggingChannelID_t GetModelDocLog() { return LoggingSystem_RegisterLoggingChannel("ModelDoc"); }
 
 class IModelDocErrorHandler {
 public:

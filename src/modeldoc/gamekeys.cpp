@@ -6,7 +6,7 @@
 #include "iface/application.h"
 #include "iface/globals.h"
 #include "iface/toolservice.h"
-#include "modeldoc/utilities.h"
+#include "modeldoc/errorlist.h"
 #include "morv0/keyvalues.h"
 
 #include <algorithm>

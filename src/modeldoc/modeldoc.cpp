@@ -462,3 +462,11 @@ CModelDocNode* CModelDoc::MoveNode(CModelDocNode* node, CModelDocNode* newParent
     DeleteNode(node);
     return moved;
 }
+
+CUtlVector<CModelDocNode*> GetListedNodes(const CModelDoc& document, const char* list, const char* type,
+                                          ModelDocDepth depth) {
+    CUtlVector<CModelDocNode*> nodes;
+    if (const CModelDocNode* singleton = document.FindSingletonNode(list))
+        singleton->GetChildrenOfClass(type, depth, 0, nodes);
+    return nodes;
+}

@@ -237,3 +237,7 @@ private:
     CModelDoc& m_Document;
     CModelDocNode* m_pPrevious;
 };
+
+// Those of the type in a list of the document and in its folders, or at any depth. None when there is no such list.
+CUtlVector<CModelDocNode*> GetListedNodes(const CModelDoc& document, const char* list, const char* type,
+                                          ModelDocDepth depth = ModelDocDepth::Folders);

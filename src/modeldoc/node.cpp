@@ -1,11 +1,11 @@
 #include "modeldoc/node.h"
 
 #include "mathlib/kmatrix.h"
+#include "modeldoc/animgraphcompatibility.h"
 #include "modeldoc/childdocuments.h"
 #include "modeldoc/members.h"
 #include "modeldoc/nodetypes.h"
 #include "modeldoc/selectionset.h"
-#include "modeldoc/utilities.h"
 #include "morv0/fatal.h"
 #include "schemalib/serialize.h"
 

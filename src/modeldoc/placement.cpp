@@ -1,6 +1,27 @@
 #include "modeldoc/placement.h"
 
-#include "modeldoc/utilities.h"
+#include "modeldoc/bone.h"
+#include "modeldoc/gamedata/attachments.h"
+#include "modeldoc/modeldoc.h"
+
+bool FindBoneTransform(const CModelDoc* document, const char* boneName, CTransform* out) {
+    if (out) *out = {};
+    const auto* bone =
+        dynamic_cast<CModelDocBone*>(document ? document->FindNodeByName(NAMES_BONE, boneName) : nullptr);
+    if (bone && out) *out = bone->GetWorldTransform();
+    return bone;
+}
+
+bool FindAttachmentTransform(const CModelDoc* document, const char* attachmentName, CTransform* out) {
+    if (out) *out = {};
+    const CModelDocAttachment* attachment = FindAttachment(document, attachmentName);
+    if (!attachment || !out) return attachment;
+    CTransform parent;
+    FindBoneTransform(document, attachment->GetTargetName(), &parent);
+    *out =
+        ConcatCTransforms(parent, {attachment->m_vRelativeOrigin, 1, AngleQuaternion(attachment->m_aRelativeAngles)});
+    return true;
+}
 
 ModelDocPlacement ModelDocPlacement::OfBone(const CModelDocNode& node, const char* boneName) {
     ModelDocPlacement placement;

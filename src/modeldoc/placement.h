@@ -8,6 +8,10 @@
 #include "meshprocessing/scaleandmirror.h"
 #include "modeldoc/node.h"
 
+// In model space; the identity when there is none of that name. The answer is whether there is one.
+bool FindBoneTransform(const CModelDoc* document, const char* boneName, CTransform* out);
+bool FindAttachmentTransform(const CModelDoc* document, const char* attachmentName, CTransform* out);
+
 // Without a name, or when the document has nothing of that name, places are in model space.
 class ModelDocPlacement {
 public:

@@ -1,3 +1,4 @@
+#include "common/names.h"
 #include "common/resourcename.h"
 #include "iface/globals.h"
 #include "modeldata/modelassembly.h"
@@ -7,7 +8,7 @@
 #include "modeldoc/gamedata/materialgroups.h"
 #include "modeldoc/lists.h"
 #include "modeldoc/meshnodes/skeletons.h"
-#include "modeldoc/utilities.h"
+#include "modeldoc/namedmeshes.h"
 #include "modelload/cloth.h"
 #include "modelload/loadedmodel.h"
 #include "modelload/meshparts.h"

@@ -1,7 +1,6 @@
 #include "modeldata/resourcedata.h"
 #include "modeldoc/errorlist.h"
 #include "modeldoc/modeldoc.h"
-#include "modeldoc/utilities.h"
 #include "modelimport/modelimport.h"
 #include "modelload/loadedmodel.h"
 #include "modelload/modelinterface.h"

@@ -2,9 +2,9 @@
 
 #include "animframes/bonespaces.h"
 #include "modeldoc/animation/animgraph.h"
+#include "modeldoc/animgraphcompatibility.h"
 #include "modeldoc/editorsupport.h"
 #include "modeldoc/nameremap.h"
-#include "modeldoc/utilities.h"
 #include "toolattr/walk.h"
 
 MODEL_NODE(AnimBase, CModelDocAnimBase, CModelDocNode, .kind = MODELDOC_ABSTRACT, .names = NAMES_ANIM,

@@ -4,7 +4,7 @@
 #include "modeldoc/animation/animmodifiers.h"
 #include "modeldoc/animation/gesturon.h"
 #include "modeldoc/editorsupport.h"
-#include "modeldoc/utilities.h"
+#include "modeldoc/importing.h"
 
 #include <set>
 

@@ -6,10 +6,11 @@
 #include "modeldoc/compile.h"
 #include "modeldoc/editorsupport.h"
 #include "modeldoc/errorlist.h"
+#include "modeldoc/importing.h"
 #include "modeldoc/meshnodes/meshimport.h"
 #include "modeldoc/nameremap.h"
 #include "modeldoc/nodefields.h"
-#include "modeldoc/utilities.h"
+#include "modeldoc/placement.h"
 
 MODEL_NODE(ClothParams, CModelDocClothParams, CModelDocNode, .parents = {"ClothProxyMeshList"}, .icon = "cloth_params",
            .description = "Cloth params")

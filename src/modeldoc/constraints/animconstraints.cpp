@@ -1,10 +1,10 @@
 #include "modeldoc/constraints/animconstraints.h"
 
+#include "common/names.h"
 #include "modeldoc/editorsupport.h"
 #include "modeldoc/errorlist.h"
 #include "modeldoc/gamedata/attachments.h"
 #include "modeldoc/modeldoc.h"
-#include "modeldoc/utilities.h"
 
 PLAIN_MODEL_NODE(AnimConstraintList, "Node", .kind = MODELDOC_SINGLETON, .parents = {"RootNode"},
                  .icon = "anim_constraint_list")

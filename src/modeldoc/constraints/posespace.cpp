@@ -1,7 +1,6 @@
 #include "modeldoc/constraints/posespace.h"
 
 #include "modeldoc/gamedata/attachments.h"
-#include "modeldoc/utilities.h"
 #include "schemalib/serialize.h"
 
 #define POSE_SPACE_CONSTRAINT(Type, Class, text)                                                                       \

@@ -1,11 +1,12 @@
 #include "modeldoc/gamedata/attachments.h"
 
+#include "common/names.h"
 #include "common/resourcename.h"
 #include "iface/globals.h"
 #include "modeldata/model.h"
 #include "modeldata/resourcedata.h"
 #include "modeldoc/editorsupport.h"
-#include "modeldoc/utilities.h"
+#include "modeldoc/modeldoc.h"
 
 #include <algorithm>
 

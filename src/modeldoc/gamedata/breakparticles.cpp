@@ -13,8 +13,8 @@
 #include "modeldoc/gamedata/snapshots.h"
 #include "modeldoc/meshnodes/meshes.h"
 #include "modeldoc/meshnodes/meshimport.h"
+#include "modeldoc/modeldoc.h"
 #include "modeldoc/sharednodes.h"
-#include "modeldoc/utilities.h"
 
 MODEL_NODE(BreakPieceSimpleParticles, CModelDocBreakPieceSimpleParticles, CModelDocNode,
            .parents = {"BreakPieceList", "BreakPiece"}, .icon = "breakpiecesimpleparticles",

@@ -7,7 +7,7 @@
 #include "modeldoc/folders.h"
 #include "modeldoc/gamedata/breakpieces.h"
 #include "modeldoc/gamedata/gamedata.h"
-#include "modeldoc/utilities.h"
+#include "modeldoc/modeldoc.h"
 
 #include <algorithm>
 

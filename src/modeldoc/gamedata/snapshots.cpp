@@ -7,12 +7,12 @@
 #include "modeldoc/editorsupport.h"
 #include "modeldoc/errorlist.h"
 #include "modeldoc/gamedata/snapshotpoints.h"
+#include "modeldoc/importing.h"
 #include "modeldoc/meshmodifier.h"
 #include "modeldoc/meshnodes/meshes.h"
 #include "modeldoc/meshnodes/meshimport.h"
 #include "modeldoc/meshnodes/skeletons.h"
 #include "modeldoc/nameremap.h"
-#include "modeldoc/utilities.h"
 
 MODEL_NODE(KSNAPBase, CModelDocKSNAPBase, CModelDocNode, .kind = MODELDOC_ABSTRACT, .parents = {"KSNAPList"})
 MODEL_NODE(KSNAP, CModelDocKSNAP, CModelDocKSNAPBase, .parents = {"KSNAPList"}, .icon = "ksnap",

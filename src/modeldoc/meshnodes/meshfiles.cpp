@@ -2,11 +2,11 @@
 
 #include "meshprocessing/appendmesh.h"
 #include "meshprocessing/scaleandmirror.h"
+#include "modeldoc/importing.h"
 #include "modeldoc/meshmodifier.h"
 #include "modeldoc/meshnodes/meshes.h"
 #include "modeldoc/meshnodes/meshimport.h"
 #include "modeldoc/meshnodes/skeletons.h"
-#include "modeldoc/utilities.h"
 
 #include <algorithm>
 

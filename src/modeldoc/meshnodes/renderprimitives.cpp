@@ -4,7 +4,7 @@
 #include "meshprocessing/renderprimitives.h"
 #include "meshprocessing/scaleandmirror.h"
 #include "modeldoc/editorsupport.h"
-#include "modeldoc/utilities.h"
+#include "modeldoc/placement.h"
 
 #include <algorithm>
 

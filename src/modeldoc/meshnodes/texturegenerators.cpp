@@ -6,8 +6,8 @@
 #include "iface/p4.h"
 #include "modeldoc/errorlist.h"
 #include "modeldoc/meshnodes/meshfiles.h"
+#include "modeldoc/namedmeshes.h"
 #include "modeldoc/p4file.h"
-#include "modeldoc/utilities.h"
 #include "polygonmesh/polygonmeshdata.h"
 #include "texturespace.h"
 

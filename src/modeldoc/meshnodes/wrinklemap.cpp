@@ -1,6 +1,6 @@
 #include "meshprocessing/adjacency.h"
+#include "modeldoc/errorlist.h"
 #include "modeldoc/meshnodes/streammodifiers.h"
-#include "modeldoc/utilities.h"
 
 #include <algorithm>
 #include <cmath>

@@ -5,7 +5,6 @@
 
 #include "meshprocessing/hullsimplification.h"
 #include "modeldoc/physics/shapes.h"
-#include "modeldoc/utilities.h"
 
 // Three types have these settings, each under names of its own for translators.
 template <class Node> HullSimplificationParams_t GetHullSettings(const Node& node) {

@@ -1,7 +1,7 @@
 #include "modeldoc/physics/joints.h"
 
 #include "modeldoc/editorsupport.h"
-#include "modeldoc/utilities.h"
+#include "modeldoc/placement.h"
 
 MODEL_NODE(PhysicsBodyMarkup, CModelDocPhysicsBodyMarkup, CModelDocNode, .parents = {"PhysicsBodyMarkupList"},
            .icon = "physics_body_markup", .description = "Physics body markup data", .traits = MODELDOC_TRAIT_6)

@@ -4,7 +4,6 @@
 #include "meshprocessing/meshhulls.h"
 #include "modeldoc/meshnodes/meshsource.h"
 #include "modeldoc/physics/shapes.h"
-#include "modeldoc/utilities.h"
 
 class CModelDocPhysicsFile : public CModelDocBasePhysicsShapeWithTransform,
                              public IModelDocNodeWithFileAndImportFilter {

@@ -4,7 +4,7 @@
 #include "meshprocessing/quickhull.h"
 #include "modeldoc/editorsupport.h"
 #include "modeldoc/physics/joints.h"
-#include "modeldoc/utilities.h"
+#include "modeldoc/placement.h"
 
 #include <algorithm>
 
@@ -203,3 +203,10 @@ void CModelDocPhysicsShape_Mesh::TransformGeometry(const matrix3x4_t& matrix, bo
     TransformPolygonMeshData(mesh, matrix);
     if (isMirrored) mesh.FlipAllFaces();
 }
+
+#define HULL_SIMPLIFICATION_ALGORITHMS(ROW)                                                                            \
+    ROW(QEM, 0, "Quadric Error Metric")                                                                                \
+    ROW(IVR, 1, "Incremental Vertex Reduction")                                                                        \
+    ROW(Exact, 2, "Exact Hull")                                                                                        \
+    ROW(IFR, 3, "Incremental Face Reduction")
+ENUM_ROWS(HullSimplificationAlgorithm_t, HULL_SIMPLIFICATION_ALGORITHMS, .anyCase = true)

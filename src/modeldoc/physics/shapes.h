@@ -165,3 +165,6 @@ private:
     void TransformGeometry(const matrix3x4_t& matrix, bool isMirrored) override;
     std::shared_ptr<CPolygonMeshData> m_pMesh = std::make_shared<CPolygonMeshData>(); // copies share it
 };
+
+enum class HullSimplificationAlgorithm_t : int32_t; // meshprocessing/hullsimplification.h
+ENUM_INFO(HullSimplificationAlgorithm_t)

@@ -6,7 +6,6 @@
 #include "modeldoc/constraints/skeletalinput.h"
 #include "modeldoc/constraints/specialbones.h"
 #include "modeldoc/tests/testcompile.h"
-#include "modeldoc/utilities.h"
 
 namespace {
 

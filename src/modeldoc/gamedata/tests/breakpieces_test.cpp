@@ -7,8 +7,8 @@
 #include "modeldoc/gamedata/gamedata.h"
 #include "modeldoc/gamedata/snapshots.h"
 #include "modeldoc/meshnodes/meshes.h"
+#include "modeldoc/modeldoc.h"
 #include "modeldoc/tests/testcompile.h"
-#include "modeldoc/utilities.h"
 
 namespace {
 

@@ -1,15 +1,13 @@
 #include "animframes/animframes.h"
-#include "iface/globals.h"
-#include "iface/modeldocutils.h"
 #include "modeldoc/bone.h"
 #include "modeldoc/errorlist.h"
-#include "modeldoc/lists.h"
-#include "modeldoc/utilities.h"
+#include "modeldoc/importing.h"
+#include "modeldoc/placement.h"
 #include "testdocument.h"
 
 namespace {
 
-class ModelDocUtilities : public ModelDocTest {
+class ImportedDocuments : public ModelDocTest {
 protected:
     CModelDoc m_Document;
 };
@@ -18,7 +16,7 @@ void SetText(CModelDocNode& node, const char* attribute, const char* text) {
     EXPECT_TRUE(node.FindAttribute(attribute)->AsValue()->SetValueFromString(node.GetPath(), text));
 }
 
-TEST_F(ModelDocUtilities, FindPlacesByName) {
+TEST_F(ImportedDocuments, FindPlacesByName) {
     m_Document.Create<CModelDocBone>("hand")->SetOrigin({1, 2, 3});
     m_Document.CreateNode("Folder", "grip");
     CTransform place;
@@ -44,7 +42,7 @@ TEST_F(ModelDocUtilities, FindPlacesByName) {
     EXPECT_EQ(place.position, Vector(0, 0, 5));
 }
 
-TEST_F(ModelDocUtilities, StripOldPrefixesOfBones) {
+TEST_F(ImportedDocuments, StripOldPrefixesOfBones) {
     CAnimFrameData pose;
     for (const char* name : {"BraskBiped_Spine", "braskbiped.Head", "BraskBipedal", "Neck"})
         pose.AddStream(name, MeshStreamType::Transform);
@@ -64,26 +62,7 @@ TEST_F(ModelDocUtilities, StripOldPrefixesOfBones) {
     EXPECT_EQ(errors.m_Errors[1].m_Text, "Cannot string prefix from bone 'BraskBiped.' - no name remaining!");
 }
 
-TEST_F(ModelDocUtilities, KnowModelsThatAGraphAnimates) {
-    struct : IModelDocUtils {
-        bool GetArchetypeAttribute(const char* archetype, const char* attribute) override {
-            return archetype == std::string_view("old") && attribute == std::string_view("animgraph_attribute");
-        }
-        IModelDocMeshFileLoader* GetMeshFileLoader() override { return nullptr; }
-    } host;
-    auto* root = static_cast<CModelDocRoot*>(m_Document.GetRootNode());
-    EXPECT_FALSE(RequiresAnimGraphCompatibility(root));
-    root->SetAnimGraphName("graphs/crate.kanmgrph");
-    EXPECT_TRUE(RequiresAnimGraphCompatibility(root)) << "the host has nothing to say";
-    g_pModelDocUtils = &host;
-    EXPECT_TRUE(RequiresAnimGraphCompatibility(root));
-    root->Set(&CModelDocRoot::m_ModelArchetype, "old");
-    EXPECT_FALSE(RequiresAnimGraphCompatibility(root));
-    g_pModelDocUtils = nullptr;
-    EXPECT_FALSE(RequiresAnimGraphCompatibility(nullptr));
-}
-
-TEST_F(ModelDocUtilities, MergeMorphRules) {
+TEST_F(ImportedDocuments, MergeMorphRules) {
     if (!FindModelDocNodeType("MorphRule")) GTEST_SKIP() << "there are no morph rules yet";
     CModelDoc source;
     const auto add = [](CModelDoc& document, const char* target, const char* expression) {

@@ -1,3 +1,3 @@
-#include "mapdoc/markers/manifest.h"
+#include "mapdoc/entities/manifest.h"
 
 CLASS(CManifestInstance, CMapEntity)
