@@ -1,5 +1,5 @@
 #pragma once
-// Grass, in tiles of 16 by 16 samples.
+// Grass, in tiles of 16 by 16 samples that are 16 units apart.
 
 #include "iface/sceneobject.h"
 
@@ -10,9 +10,9 @@ struct GrassTile_t {
     template <class T> using Samples = std::array<T, SAMPLE_COUNT>;
 
     std::array<CResourceHandle, 4> materials;
-    matrix3x4_t transform;
+    matrix3x4_t transform;           // from the middle of the tile
     Samples<Color> densities{};      // one channel for each material
-    Samples<float> heights{};        // from 0 to 1 of the transform's z axis
+    Samples<float> heights{};        // along the transform's z axis
     Samples<Color> skewBrightness{}; // 127, 127: upright
     Samples<Color> tints{};
 };

@@ -6,6 +6,7 @@
 #include "standin_particles/particles.h"
 #include "standin_render/animation/animation.h"
 #include "standin_render/materials.h"
+#include "standin_render/models/grass.h"
 #include "standin_render/models/models.h"
 #include "standin_render/renderer.h"
 
@@ -26,6 +27,7 @@ private:
     StandInRenderer m_Renderer;
     StandInMaterials m_Materials;
     StandInModels m_Models;
+    StandInGrass m_Grass;
     StandInAnimation m_Animation;
     StandInParticles m_Particles;
     CMapModelFactory m_ModelFactory;

@@ -1,8 +1,10 @@
-// Terrain in viewports: its ground, the objects on it, and the lines of a selected one.
+// Terrain in viewports: its ground, the objects and the grass on it, and the lines of a selected one.
 
+#include "mapdoc/grass/grassdrawing.h"
 #include "mapdoc/mesh/materials.h"
 #include "mapdoc/nodedrawing.h"
 #include "mapdoc/terrain/detail.h"
+#include "mapdoc/terrain/grass.h"
 #include "mapdoc/terrain/ground.h"
 #include "mapdoc/terrain/terrain.h"
 
@@ -48,6 +50,7 @@ static bool IsAnySelected(const CMapNode& node) {
 }
 
 void CMapTerrain::Render(CToolRenderContext& context) {
+    DrawGrass(context, BuildTerrainGrassTiles(*this));
     if (!IsAnySelected(*this)) return;
     const ToolTransformScope place(context, GetTransformMatrix());
     const ToolModeScope lines(context, TOOLMODE_WIRE_TRANSLUCENT_THICK);

@@ -2,6 +2,9 @@
 
 #include "mapdoc/buildrecords.h"
 #include "mapdoc/entities/entity.h"
+#include "mapdoc/grass/grassdrawing.h"
+#include "mapdoc/helperfactory.h"
+#include "mapdoc/nodedrawing.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/tilegrid/cellpaint.h"
 #include "mapdoc/worldraytrace.h"
@@ -94,6 +97,28 @@ static float GetFilledHeight(std::span<const float> heights, int sample) {
             if (const float height = heights[size_t(j * kWidth + i)]; height != CMapGrassTile::NO_GROUND)
                 sum += height, ++count;
     return count > 0 ? sum / float(count) : CMapGrassTile::NO_GROUND;
+}
+
+// --- Drawing --------------------------------------------------------------------------------------------
+
+void CMapGrassTile::CreateHelpers() {
+    if (m_bShowsFrame) AttachEditorModel(*this, "models/editor/cordon_helper.kmdl");
+}
+
+void CMapGrassTile::Render(CToolRenderContext& context) {
+    std::vector<TerrainGrassTileData_t> tiles;
+    CollectGrass(tiles);
+    DrawGrass(context, tiles);
+    if (!m_bShowsFrame) return;
+    const ToolTransformScope place(context, GetTransformMatrix());
+    {
+        const ToolModeScope wires(context, TOOLMODE_WIRE);
+        context.SetColor(IsSelected() ? Color(255, 0, 0, 255) : Color(0, 255, 0, 255));
+        context.DrawWireBox(m_vecScales * -0.5f, m_vecScales * 0.5f);
+    }
+    constexpr float kReach = 16; // of the middle, by which one picks it
+    const ToolModeScope pick(context, TOOLMODE_PICK_ONLY);
+    context.DrawSolidBox({-kReach, -kReach, -kReach}, {kReach, kReach, kReach});
 }
 
 // --- For the map's builder ------------------------------------------------------------------------------

@@ -27,6 +27,7 @@ public:
     void SetNodeName(const CUtlString& name) { RenameNode(name.Get()); }
 
     void SetGrass(std::span<const CUtlString> materials, const GrassRaster_t& raster);
+    void HideFrame() { m_bShowsFrame = false; } // of a tile that belongs to a grid, which nobody edits by itself
     // Looks for ground below the top of the box. With `fit`, the box shrinks to what it finds.
     void UpdateHeights(const RayTracingEnvironment& world, bool fit);
     void CollectGrass(std::vector<TerrainGrassTileData_t>& tiles) const override; // nothing without ground
@@ -35,6 +36,11 @@ public:
     bool UsesScale() const override { return false; }
     void DoTransform(const KMatrix& matrix, bool withChildren = true) override;
     void ProcessResources(IMapResourceReplacementTable& table) override;
+    void CreateHelpers() override;
+    void Render(CToolRenderContext& context) override;
+
+private:
+    bool m_bShowsFrame = true;
 };
 
 class CMapGrassTileCollection : public CMapNode { // keeps them together

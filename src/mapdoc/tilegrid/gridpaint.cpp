@@ -261,6 +261,7 @@ void CMapTrelTileGrid::UpdateGrass(int cell, const CellBlend_t& blend, const Til
     if (!tile) {
         tile = g_pDataModel->CreateElement<CMapGrassTile>("", GetTileWorld()->GetFileId());
         handle = tile->GetHandle();
+        tile->HideFrame();
         GetTileWorld()->AddChild(tile);
     }
     constexpr float kReach = 32768; // the ground may be anywhere

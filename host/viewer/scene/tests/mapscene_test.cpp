@@ -1,7 +1,9 @@
 #include "content/content.h"
 #include "mapdoc/boxes/box.h"
 #include "mapdoc/cables/cable.h"
+#include "mapdoc/editoroptions.h"
 #include "mapdoc/mapworld.h"
+#include "mapdoc/terrain/grass.h"
 #include "mapdoc/terrain/ground.h"
 #include "mapdoc/terrain/terrain.h"
 #include "standin/host.h"
@@ -95,6 +97,25 @@ TEST_F(Village, LooksTheSameEachTimeItIsOpened) {
     scene.emplace();
     ASSERT_TRUE(scene->Open("maps/village.kmap"));
     EXPECT_EQ(paint(), first);
+}
+
+TEST_F(Village, GrassGrowsWhereTheUserWantsToSeeIt) {
+    const CUndoScope undo("Test");
+    CMapDoc& map = scene->GetDocument();
+    auto* terrain = map.CreateNode<CMapTerrain>("terrain");
+    terrain->SetScales({500, 500, 100});
+    map.CreateNode<CMapTerrainGrass>("grass", terrain)->m_MaterialName = "materials/village/grass.kmat";
+    const ToolView_t camera = ToolView_t::Perspective({-700, -600, 500}, {0, 0, 50}, 60, 64, 64);
+    for (const bool isShown : {true, false, true}) {
+        GetEditorOptions().m_General.m_bShowGrass = isShown;
+        scene->Update(0.1f);
+        scene->GetWorlds(camera);
+        std::vector<CSceneObject*> tiles;
+        scene->GetRenderer().ForEachNode([&](const CMapNode& node, const CToolRenderable& renderable) {
+            if (&node == terrain) renderable.CollectObjects(tiles);
+        });
+        EXPECT_EQ(tiles.size(), isShown ? 4u : 0u);
+    }
 }
 
 TEST_F(Village, OtherNodesAreSeenAndClickedAsWell) {
