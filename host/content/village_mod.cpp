@@ -104,7 +104,7 @@ constexpr Placement kVillage[] = {
     {"prop_static", "model", "models/village/house_small.kmdl", "-320 -200 0", "0 90 0"},
     {"prop_static", "model", "models/village/house_tall.kmdl", "300 220 0", "0 180 0"},
     {"prop_static", "model", "models/village/well.kmdl", "0 0 0"},
-    {"effect_particles", "effect", "particles/village/chimney_smoke.kpcf", "342 220 310"},
+    {"effect_particles", "effect", "particles/village/chimney_smoke.kpcf", "258 220 310"},
     {"effect_particles", "effect", "particles/village/falling_leaves.kpcf", "0 0 260"},
     {"env_postprocessing", "postprocessing", "postprocessing/village/evening.kpost", "0 0 64"},
     {"npc_cart", "class_data", "scripts/delivery_cart.kdata", "180 -260 0"},

@@ -1,3 +1,4 @@
+#include "iface/globals.h"
 #include "standin_particles/collection.h"
 #include "toolrender/layers.h"
 #include "toolrender/toolmaterials.h"
@@ -13,8 +14,23 @@ void AddSpot(const ParticleSceneObject::Spot& spot, std::vector<ToolVertex_t>& v
             vertex.position = spot.position;
             vertex.position[(axis + 1) % 3] += u * spot.radius;
             vertex.position[(axis + 2) % 3] += v * spot.radius;
+            vertex.texcoord = {(u + 1) / 2, (v + 1) / 2, 0};
             vertex.color = spot.color;
         }
+}
+
+// A disc that fades towards its edge.
+RenderTexturePtr MakeSpotPicture() {
+    constexpr int kSize = 32;
+    std::vector<Color> texels;
+    for (int i = 0; i < kSize * kSize; ++i) {
+        const Vector2D place(float(i % kSize) + 0.5f - kSize / 2, float(i / kSize) + 0.5f - kSize / 2);
+        const float left = std::max(0.0f, 1 - place.Length() * 2 / kSize);
+        texels.push_back({255, 255, 255, uint8_t(255 * left * (2 - left))});
+    }
+    return g_pRenderDevice ? g_pRenderDevice->CreateTexture({.width = kSize, .height = kSize, .name = "Particle"},
+                                                            std::as_bytes(std::span(texels)))
+                           : nullptr;
 }
 
 struct ParticleDesc final : ISceneObjectDesc {
@@ -36,7 +52,11 @@ struct ParticleDesc final : ISceneObjectDesc {
 
 } // namespace
 
-ParticleSceneObject::ParticleSceneObject() { layer = GetToolLayerToken(TOOLLAYER_TRANSLUCENT); }
+ParticleSceneObject::ParticleSceneObject() {
+    layer = GetToolLayerToken(TOOLLAYER_TRANSLUCENT);
+    if (RenderTexturePtr picture = MakeSpotPicture())
+        attributes->Set(RenderAttribute::IMAGE_TEXTURE, std::move(picture));
+}
 
 const ISceneObjectDesc* ParticleSceneObject::GetDesc() const {
     static const ParticleDesc s_Desc;
