@@ -51,10 +51,9 @@ void CMapNode::UpdateBounds(bool notify) {
     if (!document || oldBounds.IsEqualWithinTolerance(m_WorldBounds, 0.03125f)) return;
     for (const CMapInstancePath& path : GetInstancePaths()) {
         const matrix3x4_t transform = GetInstancePathTransform(path, this);
-        for (const AABB_t& box : {oldBounds, m_WorldBounds}) {
-            AABB_t seen;
-            GrowByTransformedBox(seen, box, transform);
-            document->AddDirtyBox(seen);
-        }
+        MapBoundsChange_t seen;
+        GrowByTransformedBox(seen.before, oldBounds, transform);
+        GrowByTransformedBox(seen.after, m_WorldBounds, transform);
+        document->AddBoundsChange(seen);
     }
 }

@@ -290,6 +290,7 @@ public:
     bool m_bShowVisBlockersOnly = false; // what the map's visibility is computed from
     bool m_bShowParticles = true;
     bool m_bShowCollisionOnly = false; // of what never moves, instead of meshes and models; not in 2D views
+    bool m_bShowLightOverlaps = false; // which lights get in each other's way when shadows are baked
 
     void SetShowGameObjectsOnly(bool only); // and tells it: kShowGameObjectsOnlyChange
 

@@ -38,14 +38,20 @@ void CMapDoc::ShowStoredLight() {
     if (std::exchange(m_bShowStoredLight, false) && show && !HasFlag(MAPDOC_NOT_INTERACTIVE)) show(*this);
 }
 
-void CMapDoc::AddDirtyBox(const AABB_t& region) {
-    if (!m_BoundsListeners.empty() && region.IsValid()) m_DirtyRegions.push_back(region);
+void CMapDoc::AddBoundsChange(const MapBoundsChange_t& change) {
+    const bool isAnywhere = change.before.IsValid() || change.after.IsValid();
+    if (!m_BoundsListeners.empty() && isAnywhere) m_BoundsChanges.push_back(change);
 }
 
 void CMapDoc::DispatchDirtyRegions() {
-    const std::vector<AABB_t> dirty = std::exchange(m_DirtyRegions, {});
-    if (dirty.empty()) return;
+    const std::vector<MapBoundsChange_t> changes = std::exchange(m_BoundsChanges, {});
+    if (changes.empty()) return;
+    std::vector<AABB_t> dirty;
+    for (const MapBoundsChange_t& change : changes)
+        for (const AABB_t& box : {change.before, change.after})
+            if (box.IsValid()) dirty.push_back(box);
     for (IBoundingBoxChangeListener* listener : std::vector(m_BoundsListeners)) {
+        listener->OnBoundsChanged(changes);
         std::vector<AABB_t> regions;
         listener->GetRegionsOfInterest(regions);
         for (size_t i = 0; i < regions.size(); ++i)

@@ -6,6 +6,7 @@
 // Some are there only for the configurations that set them.
 #define MAP_CONVARS(ROW)                                                                                               \
     ROW(bool, tolmer_draw_bounds, false)                                                                               \
+    ROW(bool, tolmer_draw_dirty_bounds, false)                                                                         \
     ROW(bool, tolmer_bevel_leave_edges, false)                                                                         \
     ROW(bool, tolmer_face_debug_info, false)                                                                           \
     ROW(bool, tolmer_parallel_terrain_update, false)                                                                   \

@@ -64,9 +64,15 @@ public:
 };
 enum class MapDocService { Selection, AutoVisGroups, Cordons, TileSetMaps };
 
+// Where something was before a change, and where it is since. One of them isn't valid for what has come or gone.
+struct MapBoundsChange_t {
+    AABB_t before, after;
+};
+
 // Watches regions of the map, to hear when something has come, gone or moved there.
 class IBoundingBoxChangeListener {
 public:
+    virtual void OnBoundsChanged(std::span<const MapBoundsChange_t> /*changes*/) {} // anywhere, since the last frame
     virtual void GetRegionsOfInterest(std::vector<AABB_t>& regions) = 0;
     virtual void OnRegionTouched(size_t index) = 0; // of the regions that it has just said; once a frame
 
@@ -171,7 +177,8 @@ public:
     void AddPerFrameObject(CMapNode* node); // its OnFrameUpdate is called
     void AddBoundsListener(IBoundingBoxChangeListener* listener) { m_BoundsListeners.push_back(listener); }
     void RemoveBoundsListener(IBoundingBoxChangeListener* listener) { std::erase(m_BoundsListeners, listener); }
-    void AddDirtyBox(const AABB_t& region); // something has changed there
+    void AddDirtyBox(const AABB_t& region) { AddBoundsChange({{}, region}); } // something has changed there
+    void AddBoundsChange(const MapBoundsChange_t& change);
     void UpdateDirtyProceduralObjects();
     void QueueStoredLight() { m_bShowStoredLight = true; } // nodes are seen at new places, which may have baked light
     void SetProceduralUpdatesEnabled(bool enabled) { m_bProceduralUpdates = enabled; }
@@ -242,7 +249,7 @@ private:
     std::vector<DmElementHandle_t> m_PerFrameObjects, m_ProceduralNodes, m_VisibilityQueue;
     std::vector<std::pair<DmElementHandle_t, MapNodeChange_t>> m_NotifyList;
     std::vector<IBoundingBoxChangeListener*> m_BoundsListeners;
-    std::vector<AABB_t> m_DirtyRegions;                      // since the last frame
+    std::vector<MapBoundsChange_t> m_BoundsChanges;          // since the last frame
     std::unordered_map<CMapNode*, bool> m_VisibilityChanges; // since the last event
     void UpdateActiveHistory() const;
     static inline const CMapDoc* s_pActive = nullptr;

@@ -17,5 +17,10 @@ enum ToolLayer_t : int {
     TOOLLAYER_COUNT = 16,
 };
 
+// What is drawn in these layers covers scene objects with certain flags (SceneObjectFlags_t) and nothing else.
+inline constexpr CUtlStringToken TOOLOVERLAY_SELECTED_OUTSIDE{0x0C90A1B8u}, TOOLOVERLAY_SELECTED{0xA0E318A6u},
+    TOOLOVERLAY_OUTLINE{0xB1829BDEu}, // around all that is selected
+    TOOLOVERLAY_NOT_EDITED{0x2F75182Du};
+
 CUtlStringToken GetToolLayerToken(int layer);
 int FindToolLayer(CUtlStringToken token); // TOOLLAYER_NONE for all others

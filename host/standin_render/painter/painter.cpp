@@ -8,6 +8,7 @@
 #include "standin_render/painter/lettering.h"
 #include "standin_render/painter/shaders.h"
 #include "toolrender/layers.h"
+#include "toolrender/vertexlist.h"
 
 #include <algorithm>
 #include <array>
@@ -71,7 +72,16 @@ bool IsMadeByTools(const CSceneObject& object) {
     return object.GetDesc() || dynamic_cast<const CTextSceneObject*>(&object);
 }
 
-constexpr Vector4D kSelected(1, 0.72f, 0.18f, 0.4f), kSelectedOutside(1, 0.72f, 0.18f, 0.2f);
+// What covers the objects of the map that have one of the flags, or none of them, and in which layer its colour lies.
+constexpr uint64_t kStateFlags = SCENEOBJECT_SELECTED | SCENEOBJECT_SELECTED_OUTSIDE | SCENEOBJECT_EDITABLE;
+constexpr std::pair<uint64_t, CUtlStringToken> kOverlays[] = {
+    {SCENEOBJECT_SELECTED, TOOLOVERLAY_SELECTED},
+    {SCENEOBJECT_SELECTED_OUTSIDE, TOOLOVERLAY_SELECTED_OUTSIDE},
+    {0, TOOLOVERLAY_NOT_EDITED}};
+bool IsOverlay(const CSceneObject& object) {
+    return object.layer == TOOLOVERLAY_OUTLINE ||
+           std::ranges::count(kOverlays, object.layer, &std::pair<uint64_t, CUtlStringToken>::second) > 0;
+}
 
 bool IsMirrored(const matrix3x4_t& matrix) {
     return DotProduct(CrossProduct(matrix.Column(0), matrix.Column(1)), matrix.Column(2)) < 0;
@@ -167,7 +177,8 @@ struct ScenePainter::State final : IRenderContext {
     };
     std::map<const IRenderTexture*, Texture> textures; // of the last picture
     const ToolView_t* view = nullptr;
-    std::optional<Color> plainColor; // everything is drawn in it, but no lines
+    std::optional<Color> plainColor;       // everything is drawn in it, but no lines
+    std::map<uint64_t, Vector4D> overlays; // by the flags of kOverlays
 
     bool Open(std::string* error) {
         if (!context.Open(error) || !program.Link(error)) return false;
@@ -244,6 +255,23 @@ struct ScenePainter::State final : IRenderContext {
         program.Set("lightCount", int(found.size()));
     }
 
+    void SetOverlays(std::span<ISceneWorld* const> worlds) {
+        overlays.clear();
+        for (const ISceneWorld* world : worlds)
+            for (const CSceneObject* object : world->GetObjects())
+                for (const auto& [flag, layer] : kOverlays)
+                    if (const auto* area = dynamic_cast<const CVertexListSceneObject*>(object);
+                        area && object->layer == layer && !area->GetVertices().empty())
+                        overlays[flag] = AsVector(area->GetVertices()[0].color);
+    }
+    Vector4D GetOverlay(const CSceneObject& object) const {
+        if (const auto* color = object.attributes->Find<Vector4D>(RenderAttribute::OVERLAY_COLOR))
+            return {color->x, color->y, color->z, 0.5f};
+        const auto found = overlays.find(object.flags & kStateFlags);
+        const bool isOfMap = !IsMadeByTools(object) && FindToolLayer(object.layer) == TOOLLAYER_NONE;
+        return isOfMap && found != overlays.end() ? found->second : Vector4D();
+    }
+
     void BindInputs(const RenderInputLayout_t& layout, int stride) {
         glVertexArrayVertexBuffer(vertexArray, 0, vertices, 0, stride);
         for (const auto& input : kInputs) {
@@ -314,12 +342,7 @@ struct ScenePainter::State final : IRenderContext {
         const CRenderAttributes& attributes = *object.attributes;
         const Vector4D* bias = attributes.Find<Vector4D>(RenderAttribute::DEPTH_BIAS);
         program.Set("depthBias", (bias ? bias->x : 0.0f) + float(GetDecalOrder(object) > 0));
-        const Vector4D* overlay = attributes.Find<Vector4D>(RenderAttribute::OVERLAY_COLOR);
-        program.Set("overlay",
-                    overlay                                       ? Vector4D(overlay->x, overlay->y, overlay->z, 0.5f)
-                    : object.flags & SCENEOBJECT_SELECTED         ? kSelected
-                    : object.flags & SCENEOBJECT_SELECTED_OUTSIDE ? kSelectedOutside
-                                                                  : Vector4D());
+        program.Set("overlay", GetOverlay(object));
         Vector4D tint = AsVector(object.tint);
         if (const auto* opacity = attributes.Find<Vector4D>(RenderAttribute::IMAGE_OPACITY)) tint.w *= opacity->x;
         program.Set("tint", tint);
@@ -414,7 +437,7 @@ template <class Call> static void ForEachLayer(std::span<ISceneWorld* const> wor
     std::array<std::vector<const CSceneObject*>, TOOLLAYER_COUNT> layers;
     for (const ISceneWorld* world : worlds)
         for (const CSceneObject* object : world->GetObjects())
-            if (!(object->flags & SCENEOBJECT_PICK_ONLY))
+            if (!(object->flags & SCENEOBJECT_PICK_ONLY) && !IsOverlay(*object))
                 layers[size_t(FindToolLayer(object->layer))].push_back(object);
     for (auto& layer : layers) {
         std::ranges::stable_sort(layer, {}, [](const CSceneObject* object) {
@@ -427,6 +450,7 @@ template <class Call> static void ForEachLayer(std::span<ISceneWorld* const> wor
 Picture_t ScenePainter::Paint(const ToolView_t& view, std::span<ISceneWorld* const> worlds, const Color& background) {
     m_pState->Begin(view, background);
     m_pState->SetLights(worlds);
+    m_pState->SetOverlays(worlds);
     ForEachLayer(worlds, [&](std::span<const CSceneObject* const> objects) {
         std::map<const ISceneObjectDesc*, std::vector<const CSceneObject*>> others;
         for (const CSceneObject* object : objects)

@@ -4,8 +4,8 @@
 #include "iface/worldrenderer.h"
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/mesh/materials.h"
+#include "mapdoc/nodedrawing.h"
 #include "mathlib/float16.h"
-#include "toolrender/rendercontext.h"
 
 static GrassTile_t MakeTile(const TerrainGrassTileData_t& data) {
     GrassTile_t tile;
@@ -25,13 +25,15 @@ static GrassTile_t MakeTile(const TerrainGrassTileData_t& data) {
     return tile;
 }
 
-void DrawGrass(CToolRenderContext& context, std::span<const TerrainGrassTileData_t> tiles) {
+void DrawGrass(CToolRenderContext& context, const CMapNode& owner, std::span<const TerrainGrassTileData_t> tiles) {
     if (!g_pWorldRendererMgr || context.Is2DView() || !GetEditorOptions().m_General.m_bShowGrass) return;
     for (const TerrainGrassTileData_t& data : tiles) {
         GrassTile_t tile = MakeTile(data);
         ConcatTransforms(context.GetTransform(), data.transform, tile.transform);
         CSceneObject* object = g_pWorldRendererMgr->CreateGrassTile(tile, context.GetSceneWorld());
         if (!object) continue;
+        object->flags |= GetStateFlags(owner, context);
+        g_pSceneSystem->ObjectChanged(*object, SceneObjectChange::Flags);
         if (context.IsSelectionPass()) {
             object->layer = GetToolLayerToken(TOOLLAYER_SELECTION_PASS);
             g_pSceneSystem->ObjectChanged(*object, SceneObjectChange::Layer);

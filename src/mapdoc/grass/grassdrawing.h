@@ -3,13 +3,14 @@
 //
 //     std::vector<TerrainGrassTileData_t> tiles;
 //     CollectGrass(tiles);
-//     DrawGrass(context, tiles);
+//     DrawGrass(context, *this, tiles);
 
 #include "mapdoc/buildrecords.h"
 
 #include <span>
 
+class CMapNode;
 class CToolRenderContext;
 
 // The tiles are in the map. Nothing is drawn in 2D views, and while the user doesn't want to see grass.
-void DrawGrass(CToolRenderContext& context, std::span<const TerrainGrassTileData_t> tiles);
+void DrawGrass(CToolRenderContext& context, const CMapNode& owner, std::span<const TerrainGrassTileData_t> tiles);

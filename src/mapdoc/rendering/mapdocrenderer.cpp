@@ -108,6 +108,7 @@ void CMapDocRenderer::OnNodeAdded(CMapNode* node) {
 
 void CMapDocRenderer::OnNodeRemoved(CMapNode* node) {
     m_RayTracing.MarkChanged();
+    if (m_LightOverlaps) m_LightOverlaps->OnNodeRemoved(node);
     const auto found = m_Nodes.find(node->GetHandle());
     if (found == m_Nodes.end()) return;
     m_MovedContent.push_back(found->second->content);
@@ -116,6 +117,7 @@ void CMapDocRenderer::OnNodeRemoved(CMapNode* node) {
 
 void CMapDocRenderer::OnRenderablesChanged(CMapNode* node) {
     m_RayTracing.MarkChanged();
+    if (m_LightOverlaps) m_LightOverlaps->OnNodesChanged();
     const auto found = m_Nodes.find(node->GetHandle());
     if (found == m_Nodes.end()) return;
     found->second->Invalidate();
@@ -154,6 +156,13 @@ void CMapDocRenderer::OnFrameUpdate(float elapsed) {
         if (!renderer->GetNode().GetHelpers().empty()) nodes.push_back(handle);
     for (const DmElementHandle_t handle : nodes)
         if (const auto found = m_Nodes.find(handle); found != m_Nodes.end()) found->second->UpdateFrame(elapsed);
+    const CMapWorld* world = GetEditorOptions().m_bShowLightOverlaps ? m_Document.GetWorld() : nullptr;
+    if (m_LightOverlaps && m_LightOverlaps->GetWorld() != world) m_LightOverlaps.reset();
+    if (world && !m_LightOverlaps) m_LightOverlaps.emplace(m_Document, m_RenderWorld);
+    if (m_LightOverlaps) m_LightOverlaps->Update(elapsed);
+    const bool showsChanges = tolmer_draw_dirty_bounds.Get();
+    if (!showsChanges) m_BoundsChanges.reset();
+    if (showsChanges && !m_BoundsChanges) m_BoundsChanges.emplace(m_Document, m_RenderWorld);
     m_RenderWorld.RunFrameCallbacks(elapsed);
     m_Particles.Update(elapsed);
 }
@@ -167,6 +176,7 @@ void CMapDocRenderer::UpdateRenderables() {
     const bool isolatesOther = std::exchange(m_bIsolatesScope, isolates) != isolates;
     if (std::exchange(m_bDrawsBounds, drawsBounds) != drawsBounds || hasOtherScope || isolatesOther) InvalidateAll();
     m_RayTracing.Update();
+    m_Overlay.Update();
     m_RenderWorld.UpdateRenderables();
 }
 

@@ -10,7 +10,10 @@
 
 #include "mapdoc/nodedrawing.h"
 #include "mapdoc/particles/mapparticles.h"
+#include "mapdoc/rendering/boundsdrawing.h"
+#include "mapdoc/rendering/lightoverlaps.h"
 #include "mapdoc/rendering/raytracingdrawing.h"
+#include "mapdoc/rendering/selectionoverlay.h"
 #include "toolrender/renderworld.h"
 
 #include <functional>
@@ -44,6 +47,9 @@ private:
     CToolRenderWorld m_RenderWorld{"Tolmer"};
     CMapParticles m_Particles;
     CDebugDrawRayTracingEnvironment m_RayTracing;
+    COverlayRenderable m_Overlay{m_RenderWorld};
+    std::optional<CBoundingBoxChangeRenderable> m_BoundsChanges; // while they are wanted
+    std::optional<CLightOverlapRenderable> m_LightOverlaps;
     // In the order in which the nodes were made, so that pictures and the chance in effects repeat.
     std::map<DmElementHandle_t, std::unique_ptr<NodeRenderer>> m_Nodes;
     std::vector<DmElementHandle_t> m_MovedContent; // what instances show at other places than before, or no longer

@@ -50,7 +50,7 @@ static bool IsAnySelected(const CMapNode& node) {
 }
 
 void CMapTerrain::Render(CToolRenderContext& context) {
-    DrawGrass(context, BuildTerrainGrassTiles(*this));
+    DrawGrass(context, *this, BuildTerrainGrassTiles(*this));
     if (!IsAnySelected(*this)) return;
     const ToolTransformScope place(context, GetTransformMatrix());
     const ToolModeScope lines(context, TOOLMODE_WIRE_TRANSLUCENT_THICK);

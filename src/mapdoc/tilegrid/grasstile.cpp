@@ -108,7 +108,7 @@ void CMapGrassTile::CreateHelpers() {
 void CMapGrassTile::Render(CToolRenderContext& context) {
     std::vector<TerrainGrassTileData_t> tiles;
     CollectGrass(tiles);
-    DrawGrass(context, tiles);
+    DrawGrass(context, *this, tiles);
     if (!m_bShowsFrame) return;
     const ToolTransformScope place(context, GetTransformMatrix());
     {

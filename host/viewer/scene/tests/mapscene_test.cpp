@@ -2,6 +2,7 @@
 #include "mapdoc/boxes/box.h"
 #include "mapdoc/cables/cable.h"
 #include "mapdoc/editoroptions.h"
+#include "mapdoc/entities/entity.h"
 #include "mapdoc/mapworld.h"
 #include "mapdoc/terrain/grass.h"
 #include "mapdoc/terrain/ground.h"
@@ -97,6 +98,50 @@ TEST_F(Village, LooksTheSameEachTimeItIsOpened) {
     scene.emplace();
     ASSERT_TRUE(scene->Open("maps/village.kmap"));
     EXPECT_EQ(paint(), first);
+}
+
+TEST_F(Village, SelectedThingsAreCoveredAsTheUserLikesIt) {
+    std::string error;
+    const std::unique_ptr<ScenePainter> painter = ScenePainter::Create(&error);
+    ASSERT_TRUE(painter) << error;
+    const ToolView_t camera = ToolView_t::Perspective({-700, -600, 500}, {0, 0, 50}, 60, 64, 64);
+    const auto paintMiddle = [&](bool isSelected, bool showsIt) {
+        for (CMapNode* node : scene->GetDocument().GetWorld()->GetAllChildren()) node->SetSelectionState(isSelected);
+        GetEditorOptions().m_View3D.m_bDrawSelectionOverlay = showsIt;
+        return painter->Paint(camera, scene->GetWorlds(camera)).At(20, 40);
+    };
+    const Color plain = paintMiddle(false, true);
+    EXPECT_GT(paintMiddle(true, true).r, plain.r);
+    EXPECT_EQ(paintMiddle(true, false), plain);
+}
+
+TEST_F(Village, LightsShowWhichOfThemGetInTheirWay) {
+    const CUndoScope undo("Test");
+    CMapDoc& map = scene->GetDocument();
+    std::vector<CMapEntity*> lamps;
+    for (const float x : {0.0f, 50.0f, 2000.0f}) {
+        CMapEntity* lamp = lamps.emplace_back(map.CreateNode<CMapEntity>(""));
+        lamp->SetGameClassName("light_omni");
+        lamp->SetOrigin({x, 0, 500});
+        for (const auto& [key, value] : {std::pair("directlight", "3"), {"castshadows", "1"}, {"range", "100"}})
+            lamp->SetKeyValue(key, value);
+    }
+    const auto countObjects = [&] {
+        for (int i = 0; i < 3; ++i) scene->Update(0.3f); // it waits until nothing changes
+        size_t count = 0;
+        for (const ISceneWorld* world : scene->GetWorlds(ToolView_t::Perspective({}, {1, 0, 0}, 60, 64, 64)))
+            count += world->GetObjects().size();
+        return count;
+    };
+    lamps[0]->SetSelectionState(1);
+    const size_t others = countObjects();
+    GetEditorOptions().m_bShowLightOverlaps = true;
+    const size_t withLights = countObjects();
+    EXPECT_GT(withLights, others);
+    map.DeleteNode(lamps[1]);
+    lamps[0]->SetSelectionState(0);
+    EXPECT_LT(countObjects(), others) << "all have found a slot";
+    GetEditorOptions().m_bShowLightOverlaps = false;
 }
 
 TEST_F(Village, GrassGrowsWhereTheUserWantsToSeeIt) {

@@ -198,6 +198,13 @@ TEST_F(MapDocRendererTest, ShowsWhatRaysCanHit) {
     m_Map.DeleteNode(square);
     EXPECT_EQ(countObjects(2), 0u);
     EXPECT_EQ(countObjects(0), 0u);
+
+    tolmer_draw_dirty_bounds.m_pData->values[0] = 1;
+    Update();
+    square = MakeSquare({0, 0, 0});
+    EXPECT_EQ(countObjects(0), 2u) << "the square, and where it has come";
+    tolmer_draw_dirty_bounds.m_pData->values[0] = 0;
+    EXPECT_EQ(countObjects(0), 1u);
     UnregisterConVars(g_pCVar, g_MapConVars);
 }
 
