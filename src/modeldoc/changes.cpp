@@ -19,7 +19,10 @@ void CModelDoc::SetModified() {
 void CModelDoc::MarkNodeDirty(CModelDocNode* node, uint32_t flags) {
     if (m_nStateFlags & NO_CHANGES || node->GetDocument() != this || !node->ShouldMarkDirty(flags)) return;
     SetModified();
-    if (flags & (MODELDOC_CONTENT | MODELDOC_DYNAMIC_ATTRIBUTES)) node->MarkLinkGroupModified();
+    const CUndoHistory* history = GetUndoHistory(); // which restores each link itself
+    if (flags & (MODELDOC_CONTENT | MODELDOC_DYNAMIC_ATTRIBUTES) &&
+        (!history || history->m_nState != CUndoHistory::APPLYING))
+        node->MarkLinkGroupModified();
     m_PendingChanges[node] |= flags;
 }
 
@@ -28,12 +31,14 @@ void CModelDoc::FlushPendingChanges() {
     CUtlVector<CModelDocNode*> nodes;
     for (const auto& [node, flags] : m_PendingChanges) nodes.push_back(node);
     for (CModelDocNode* node : nodes) node->PropagateToLinkGroup();
+    if (m_bLinksMoved && !m_ShadowedNodes.empty()) RegisterAllNames();
     if (!m_pChildDocuments) return;
     for (const auto& child : m_pChildDocuments->GetDocuments())
         if (child->m_pDocument) child->m_pDocument->FlushPendingChanges();
 }
 
 void CModelDoc::OnChildListChanged(CModelDocNode* node) {
+    m_bLinksMoved = true;
     if (!(m_nStateFlags & NO_NODE_EVENTS)) SendEvent(ModelDocEvent_NodesChildListChanged_t{&node, 1});
 }
 
@@ -88,8 +93,7 @@ bool CModelDoc::ApplyHistory(bool redo) {
     CUndoHistory* from = redo ? m_pRedo.get() : m_pUndo.get();
     CUndoHistory* to = redo ? m_pUndo.get() : m_pRedo.get();
     if (!from || from->m_Groups.empty()) return false;
-    constexpr uint32_t kApplying = 2;
-    from->m_nState = to->m_nState = kApplying;
+    from->m_nState = to->m_nState = CUndoHistory::APPLYING;
     m_pUndo->NotifyListeners(UNDO_STARTED);
 
     const std::unique_ptr<CUndoGroup> group = std::move(from->m_Groups.back());

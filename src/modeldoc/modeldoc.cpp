@@ -159,7 +159,10 @@ bool CModelDoc::RegisterNodeName(CModelDocNode* node, const char* name) {
     UnregisterNodeName(node); // which may give the name to a link
     CModelDocNode* link = findHolder();
     if (link && !node->IsLinked()) SetLinkedNodeShadowed(link, true);
-    if (node->IsLinked()) SetLinkedNodeShadowed(node, link != nullptr);
+    if (node->IsLinked()) {
+        SetLinkedNodeShadowed(node, link != nullptr);
+        m_bLinksMoved = true;
+    }
     if (token.m_nHashCode && !node->IsNameShadowed()) (*names)[token] = node;
     return true;
 }
@@ -193,15 +196,20 @@ void CModelDoc::UnregisterNodeName(CModelDocNode* node) {
 void CModelDoc::RegisterAllNames() {
     for (NameTable& names : m_Names) names.clear();
     // Nodes of this document have their names before links, and of these the first in the tree.
-    std::vector<std::pair<std::vector<int>, CModelDocNode*>> nodes;
-    for (CModelDocNode* node : m_Nodes)
-        nodes.emplace_back(node->IsLinked() ? GetTreePosition(node) : std::vector<int>(), node);
-    std::ranges::stable_sort(nodes, {}, &decltype(nodes)::value_type::first);
-    for (const auto& [position, node] : nodes) {
+    for (CModelDocNode* node : m_Nodes) {
+        if (node->IsLinked()) continue;
         if (RegisterNodeName(node, node->GetName())) continue;
         node->m_Name = MakeUniqueNodeName(node->GetNameNamespace(), node->GetName()); // it was a link
         RegisterNodeName(node, node->GetName());
     }
+    const auto registerLinks = [this](auto& self, const CModelDocNode* node) -> void {
+        for (CModelDocNode* child : node->GetChildren()) {
+            if (child->IsLinked()) RegisterNodeName(child, child->GetName());
+            self(self, child);
+        }
+    };
+    if (m_pRoot) registerLinks(registerLinks, m_pRoot);
+    m_bLinksMoved = false;
 }
 
 void CModelDoc::SetLinkedNodeShadowed(CModelDocNode* node, bool shadowed) {
@@ -307,6 +315,7 @@ void CModelDoc::RemoveNode(CModelDocNode* node) {
 }
 
 void CModelDoc::UnregisterNode(CModelDocNode* node, uint32_t flags) {
+    if (flags != ADD_RESTORED) node->PropagateToLinkGroup(); // while it can
     RemoveFromSelectionSets({&node, 1});
     m_Nodes.FastRemove(m_Nodes.Find(node));
     if (node->IsNameShadowed())
@@ -343,6 +352,7 @@ CModelDocNode* CModelDoc::CreateNode(const ModelDocClassID& typeName, const char
     if (!type || !linked) return CreateNodeInternal(typeName, name, parent, flags, error);
 
     // What is made below a prefab belongs to its document, and shows up here as a link.
+    FlushPendingChanges(); // names that nodes have got here are taken there, too
     CUtlString unique = name;
     if (!(flags & CREATE_EXACT_NAME) && !unique.empty()) unique = linked->MakeUniqueNodeName(type->names, name);
     CModelDocNode* source = parent->GetLinkSource();

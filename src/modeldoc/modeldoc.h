@@ -189,7 +189,7 @@ private:
     bool RegisterNodeName(CModelDocNode* node, const char* name);
     bool GiveName(CModelDocNode* node, const char* name); // false when it is taken
     void UnregisterNodeName(CModelDocNode* node);
-    void RegisterAllNames(); // after NAMES_LATER
+    void RegisterAllNames(); // after NAMES_LATER, and when links have changed their order
     void SetLinkedNodeShadowed(CModelDocNode* node, bool shadowed);
     void OnUnlinked(CModelDocNode* node);
     bool DeleteInThisDocument(CModelDocNode* node);
@@ -213,6 +213,7 @@ private:
     uint32_t m_nStateFlags = 0;
     bool m_bModified = false;
     bool m_bReady = false;       // it has its histories, or none
+    bool m_bLinksMoved = false;  // another link may now be the first of its name
     bool m_bStartsGroup = false; // the next change does, since the last group was taken back or done again
     CModelDocNode* m_pRoot = nullptr;
     std::unique_ptr<CUndoHistory> m_pUndo, m_pRedo;

@@ -229,10 +229,11 @@ void CModelDocNode::TakeChildrenFrom(CModelDocNode& other) {
 }
 
 bool CModelDocNode::ReorderChild(CModelDocNode* child, int referenceIndex, bool before) {
+    if (child->m_pParent != this) return false;
+    if (FindChildIndex(child) == referenceIndex) return true;
+    MarkModified(); // a prefab may now show another file
     const int index = FindChildIndex(child);
     if (index < 0) return false;
-    if (index == referenceIndex) return true;
-    MarkModified();
     m_Children.Remove(index);
     const int target = referenceIndex - (index < referenceIndex ? 1 : 0) + (before ? 0 : 1);
     m_Children.InsertBefore(std::clamp(target, 0, GetChildCount()), child);
@@ -266,11 +267,12 @@ void CModelDocNode::HoldSubtreeForUndo(CUndoHistory& history, CModelDocNode* nod
 }
 
 void CModelDocNode::DestroyChild(CModelDocNode* child) {
+    if (child->m_pParent != this || (m_pDocument && child->IsSingleton())) return;
+    MarkModified(); // a prefab may now show another file
     const int index = FindChildIndex(child);
-    if (index < 0 || (m_pDocument && child->IsSingleton())) return;
+    if (index < 0) return;
     if (CUndoHistory* history = m_pDocument ? m_pDocument->GetRecordingHistory() : nullptr)
         HoldSubtreeForUndo(*history, child);
-    MarkModified();
     m_Children.Remove(index);
     child->m_pParent = nullptr;
     if (m_pDocument) m_pDocument->RemoveNode(child);

@@ -83,7 +83,7 @@ CModelDocNode* CModelDocNode::FindLinkedNodeUnder(const CModelDocNode* root) con
 void CModelDocNode::MarkLinkGroupModified() {
     if (m_bLinkModified || (!m_pLinkSource && !m_pNextLinked)) return;
     CModelDocNode* head = m_pLinkSource ? m_pLinkSource : this;
-    for (CModelDocNode* member = head; member; member = member->m_pNextLinked) member->m_bLinkModified = false;
+    for (CModelDocNode* member = head; member; member = member->m_pNextLinked) member->PropagateToLinkGroup();
     m_bLinkModified = true;
 }
 
@@ -91,10 +91,12 @@ void CModelDocNode::PropagateToLinkGroup() {
     if (!m_bLinkModified) return;
     CModelDocNode* head = m_pLinkSource ? m_pLinkSource : this;
     for (CModelDocNode* member = head; member; member = member->m_pNextLinked) {
-        if (member == this) continue;
+        if (member == this || !member->m_pDocument) continue; // undo brings others back as they were
         member->m_bLinkModified = true;
         member->CopyFrom(*this, COPY_NAME);
         member->m_bLinkModified = false;
+        // The source's document may have another node of that name.
+        if (member == m_pLinkSource && m_pDocument) m_pDocument->SetNodeNameExact(this, member->GetName());
     }
     m_bLinkModified = false;
 }

@@ -269,6 +269,7 @@ bool CModelDoc::SaveToText(std::string* text, CUtlString* error) const {
 }
 
 bool CModelDoc::SaveToFile(const char* path, CUtlString* error) {
+    GetTopDocument()->FlushPendingChanges(); // links there may have changed what is here
     std::string text;
     if (!SaveToText(&text, error)) return false;
     CUtlBuffer buffer;

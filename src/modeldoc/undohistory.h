@@ -100,7 +100,7 @@ private:
 
 class CUndoHistory {
 public:
-    static constexpr uint32_t IDLE = 0, ADDING = 1;
+    static constexpr uint32_t IDLE = 0, ADDING = 1, APPLYING = 2;
 
     // In any state but IDLE nothing is recorded. Beyond `levelLimit` groups, from 1 to 10000, the oldest are dropped.
     CUndoHistory(uint32_t state, int levelLimit);

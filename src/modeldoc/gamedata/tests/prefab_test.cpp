@@ -3,6 +3,8 @@
 #include "modeldoc/bone.h"
 #include "modeldoc/tests/testcompile.h"
 
+#include <random>
+
 namespace {
 
 // The bones below a node: "hip(knee)".
@@ -74,6 +76,9 @@ TEST_F(ModelPrefabs, FollowEveryChangeOfTheirFile) {
     EXPECT_EQ(Bones(second), "hip(foot knee toe)");
     leg.DeleteNode(knee);
     EXPECT_EQ(Bones(second), "hip(foot toe)");
+    second.GetChild(0)->SetNote("seen there");
+    ASSERT_TRUE(leg.SaveToFile("c:/content/village/models/leg.kmdl"));
+    EXPECT_NE(m_Workspace.Read("content/village/models/leg.kmdl").find("seen there"), std::string::npos);
 }
 
 TEST_F(ModelPrefabs, ComeBackWithUndo) {
@@ -119,6 +124,82 @@ TEST_F(ModelPrefabs, TakeTheValuesOfAnother) {
     EXPECT_EQ(Bones(first), "hip(knee)");
     EXPECT_EQ(SaveModelText(File(0)), leg);
     EXPECT_EQ(SaveModelText(File(1)), arm);
+}
+
+// The bones below it with their values, and whether another one has their name.
+std::string DescribeBones(const CModelDocNode& node) {
+    std::string text;
+    for (const CModelDocNode* child : node.GetChildren()) {
+        if (const auto* bone = dynamic_cast<const CModelDocBone*>(child))
+            text += CUtlString::CreateFormatted(
+                "%s %g %s%d", bone->GetName(), bone->m_vOrigin.x, bone->GetNote(), bone->IsNameShadowed());
+        text += "(" + DescribeBones(*child) + ")";
+    }
+    return text;
+}
+
+// What is shown, and what all files would say.
+std::string Describe(CModelDoc& document) {
+    document.FlushPendingChanges();
+    std::string text = DescribeBones(*document.GetRootNode()) + SaveModelText(document);
+    for (const auto& file : document.GetChildDocuments()->GetDocuments())
+        if (file->m_pDocument) text += SaveModelText(*file->m_pDocument);
+    return text;
+}
+
+// Users change nodes where they see them. All files say so, whatever else happens in the same step.
+TEST_F(ModelPrefabs, KeepWhatIsDoneInThem) {
+    const std::string files[] = {"content/village/models/leg.kmdl", "content/village/models/arm.kmdl"};
+    const std::string texts[] = {m_Workspace.Read(files[0]), m_Workspace.Read(files[1])};
+    for (unsigned seed = 0; seed < 40; ++seed) {
+        SCOPED_TRACE(seed);
+        for (int i = 0; i < 2; ++i) m_Workspace.Write(files[i], texts[i]);
+        ASSERT_TRUE(
+            m_Document.LoadFromText(ModelText(R"({ _class = "Skeleton" children = [ { _class = "Bone" name = "own" },
+            { _class = "Prefab" target_file = "models/arm.kmdl" } ] }, { _class = "PrefabList" children = [
+            { _class = "Prefab" target_file = "models/leg.kmdl" }, { _class = "Prefab" target_file = "models/leg.kmdl" } ] })")));
+        std::mt19937 random(seed);
+        const auto pick = [&](const char* type) -> CModelDocNode* {
+            CUtlVector<CModelDocNode*> nodes;
+            m_Document.FindNodesOfClass(type, &nodes);
+            return nodes.empty() ? m_Document.CreateNode("Bone", "new") : nodes[int(random() % nodes.size())];
+        };
+        std::vector<std::string> states{Describe(m_Document)};
+        for (int step = 0; step < 10; ++step) {
+            m_Document.BeginUndoGroup("Step %d", step);
+            for (int change = 0; change < 3; ++change) {
+                auto* bone = static_cast<CModelDocBone*>(pick("Bone"));
+                CModelDocNodeSet copied;
+                copied.Add(bone);
+                switch (random() % 8) {
+                case 0: bone->SetOrigin({float(step), 0, 0}); break;
+                case 1: bone->SetNote("seen"); break;
+                case 2: m_Document.RenameNode(bone, step % 2 ? "a" : "b"); break;
+                case 3: m_Document.DeleteNode(pick(step % 4 ? "Bone" : "Prefab")); break;
+                case 4: m_Document.MoveNode(bone, pick("Bone")); break;
+                case 5: m_Document.CreateNode("Bone", "a", bone); break;
+                case 6: m_Document.PasteNodes(copied, pick("Bone")); break;
+                case 7: static_cast<CModelDocBone*>(pick("Bone"))->SetDisabled(true); break;
+                }
+            }
+            states.push_back(Describe(m_Document));
+        }
+        for (const auto& file : m_Document.GetChildDocuments()->GetDocuments())
+            ASSERT_TRUE(!file->m_pDocument || file->m_pDocument->SaveToFile(file->m_Path.c_str()));
+        CModelDoc loaded;
+        ASSERT_TRUE(loaded.LoadFromText(SaveModelText(m_Document)));
+        for (const char* list : {"Skeleton", "PrefabList"})
+            EXPECT_EQ(DescribeBones(*loaded.FindSingletonNode(list)),
+                      DescribeBones(*m_Document.FindSingletonNode(list)));
+        for (int step = 9; step >= 0; --step) {
+            ASSERT_TRUE(m_Document.Undo());
+            ASSERT_EQ(Describe(m_Document), states[step]) << "undo " << step;
+        }
+        for (int step = 1; step <= 10; ++step) {
+            ASSERT_TRUE(m_Document.Redo());
+            ASSERT_EQ(Describe(m_Document), states[step]) << "redo " << step;
+        }
+    }
 }
 
 TEST_F(ModelPrefabs, LoadAFileOnceHoweverItIsWritten) {
