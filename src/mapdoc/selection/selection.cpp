@@ -1,6 +1,7 @@
 #include "mapdoc/selection/selection.h"
 
 #include "datamodel/undoexchange.h"
+#include "mapdoc/afterundo.h"
 #include "mapdoc/editscopes.h"
 
 static bool IsNodeMode(MapSelectionMode mode) { return mode <= MapSelectionMode::EntityParts; }
@@ -62,10 +63,26 @@ template <class Test> static void RemoveFromAllSets(CSelection& selection, const
     for (int mode = 0; mode < int(MapSelectionMode::Count); ++mode)
         selection.GetSelectionSet(MapSelectionMode(mode)).RemoveIf(test);
 }
-static void RemoveGoneItems(CSelection& selection, const CMapNode* leaving) {
-    RemoveFromAllSets(selection, [leaving](const MapItem_t& item) {
-        return !item.Exists() || (leaving && item.GetNode()->HasAncestor(leaving));
-    });
+static void RemoveItemsOf(CSelection& selection, const CMapNode& leaving) {
+    CUtlVector<CMapNode*> nodes = leaving.GetAllChildren();
+    nodes.push_back(const_cast<CMapNode*>(&leaving));
+    for (int mode = 0; mode < int(MapSelectionMode::Count); ++mode) {
+        CMapItemSet& set = selection.GetSelectionSet(MapSelectionMode(mode));
+        const auto isSelected = [&set](const CMapNode* node) { return set.IsSelected(*node); };
+        if (set.GetItems().empty() || (IsNodeMode(MapSelectionMode(mode)) && std::ranges::none_of(nodes, isSelected)))
+            continue; // thousands may leave one by one
+        set.RemoveIf(
+            [&leaving](const MapItem_t& item) { return !item.Exists() || item.GetNode()->HasAncestor(&leaving); });
+    }
+}
+static void OnNodeRemoved(void* selection, const void* node) {
+    auto& self = *static_cast<CSelection*>(selection);
+    if (!g_pDataModel->IsUndoing()) return RemoveItemsOf(self, *static_cast<const CMapNode*>(node));
+    if (const CMapRootElement* root = self.GetDocument().GetRootElement()) // all that a step takes away, at once
+        CallAfterUndo(*root, [](CDmElement& map) {
+            if (const CMapDoc* document = static_cast<CMapRootElement&>(map).GetMapDoc())
+                RemoveFromAllSets(document->GetSelection(), [](const MapItem_t& item) { return !item.Exists(); });
+        });
 }
 static void RemoveHiddenItems(CSelection& selection) {
     RemoveFromAllSets(selection, [](const MapItem_t& item) { return !item.IsVisible(); });
@@ -73,11 +90,7 @@ static void RemoveHiddenItems(CSelection& selection) {
 
 CSelection::CSelection(CMapDoc& document)
     : m_Document(document), m_pSelf(std::make_shared<CSelection*>(this)),
-      m_OnRemoved(document.GetEventDispatcher(), kObjectRemoved,
-                  {this,
-                   [](void* selection, const void* node) {
-                       RemoveGoneItems(*static_cast<CSelection*>(selection), static_cast<const CMapNode*>(node));
-                   }}),
+      m_OnRemoved(document.GetEventDispatcher(), kObjectRemoved, {this, &OnNodeRemoved}),
       m_OnScope(document.GetEventDispatcher(), kActiveEditScopeChanged,
                 {this,
                  [](void* selection, const void*) {
