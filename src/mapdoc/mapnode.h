@@ -260,7 +260,7 @@ public:
     const char* GetBoundVariable(const char* key) const; // null when there is none
     const char* GetBoundKey(const char* variable) const; // the first one
     bool IsVariableBound(const char* variable) const { return GetBoundKey(variable); }
-    void BindVariable(const char* key, const char* variable);
+    void BindVariable(const char* key, const char* variable); // which gives it its value now
     void RemoveVariableBinding(const char* variable);
     void ClearVariableBindings();
     void ApplyVariableValue(const char* variable, const char* value);

@@ -69,6 +69,7 @@ void CMapVariableSet::AddVariable(const char* name, const char* type, const char
     m_Values.AddToTail(g_pDataModel->GetSymbol(value));
     m_TypeNames.AddToTail(g_pDataModel->GetSymbol(type));
     m_TypeParameters.AddToTail();
+    if (CMapWorld* world = GetWorld()) ApplyVariable(*world, name, value); // nodes may be bound to it already
 }
 
 void CMapVariableSet::SetVariableValue(const char* name, const char* value) {

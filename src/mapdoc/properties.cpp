@@ -134,6 +134,9 @@ void CMapNode::BindVariable(const char* key, const char* variable) {
             m_VariableTargetKeys.Remove(i), m_VariableNames.Remove(i);
     m_VariableTargetKeys.AddToTail(g_pDataModel->GetSymbol(key));
     m_VariableNames.AddToTail(g_pDataModel->GetSymbol(variable));
+    const CMapRootElement* root = GetRootElement();
+    const char* value = root && root->m_Variables ? root->m_Variables->GetVariableValue(variable) : nullptr;
+    if (value) ApplyVariableValue(variable, value);
 }
 
 void CMapNode::RemoveVariableBinding(const char* variable) {

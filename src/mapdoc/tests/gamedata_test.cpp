@@ -118,8 +118,11 @@ TEST_F(EntityTest, ReferencesFollowWhatTheyNameChange) {
 
 TEST_F(EntityTest, VariablesDriveBoundKeys) {
     CMapVariableSet& variables = *m_Map.GetRootElement()->m_Variables;
+    m_Lamp.BindVariable("height", "size");
     variables.AddVariable("size", "float", "3");
+    EXPECT_STREQ(m_Lamp.GetKeyValue("height"), "3");
     m_Lamp.BindVariable("radius", "Size");
+    EXPECT_STREQ(m_Lamp.GetKeyValue("radius"), "3");
     variables.SetVariableValue("SIZE", "4");
     EXPECT_STREQ(m_Lamp.GetKeyValue("radius"), "4");
     EXPECT_STREQ(m_Lamp.GetBoundVariable("RADIUS"), "Size");
