@@ -28,6 +28,7 @@ void CTolmerClipboard::Copy(const CSelection& selection, const matrix3x4_t& fram
     const CDisableUndo disableUndo;
     m_Nodes.clear();
     m_Targets.clear();
+    m_Document.ReleaseMapFile();
     if (!m_Document.NewMap("maps/tolmerClipboard.kmap")) return;
     const std::span<const MapItem_t> items = selection.GetItems();
     matrix3x4_t toFrame;

@@ -277,8 +277,10 @@ TEST_F(DocumentSelectionTest, TheClipboardOutlivesWhatItCopied) {
     instance->SetOrigin({10, 0, 0});
     m_Selection.Select(std::array{MapItem_t(*instance)}, SELECT_REPLACE);
     CTolmerClipboard& clipboard = GetTolmerClipboard();
-    clipboard.Copy(m_Selection);
-    EXPECT_FALSE(clipboard.IsEmpty());
+    for (int copy = 0; copy < 2; ++copy) { // the second takes the place of the first
+        clipboard.Copy(m_Selection);
+        EXPECT_FALSE(clipboard.IsEmpty());
+    }
 
     matrix3x4_t moved;
     moved.SetColumn(3, {0, 5, 0});
