@@ -60,6 +60,12 @@ protected:
     static DmRecordedValues<T> Record(std::span<const VectorElement<T>> values) {
         return {values.begin(), values.end()};
     }
+    // Generated elements come and go without a record, and move the others. -1: it is gone.
+    static int FindPlace(const CDmArrayRef<T>& array, int index, const T& value) {
+        if constexpr (std::is_same_v<T, DmElementHandle_t>)
+            if (index >= array.Count() || array[index] != value) return array.Find(value);
+        return index;
+    }
 };
 
 template <class T> class CUndoArrayAttributeSetValueElement final : public CUndoArrayElement<T> {
@@ -108,8 +114,8 @@ template <class T> class CUndoAttributeArrayInsertCopyBefore final : public CUnd
 public:
     CUndoAttributeArrayInsertCopyBefore(const CDmAttribute& attribute, int index, const T& value)
         : CUndoArrayElement<T>("CUndoAttributeArrayInsertCopyBefore", attribute), m_nIndex(index), m_Value(value) {}
-    void Undo() override { this->Array().Remove(m_nIndex); }
-    void Redo() override { this->Array().InsertBefore(m_nIndex, m_Value); }
+    void Undo() override { this->Array().Remove(this->FindPlace(this->Array(), m_nIndex, m_Value)); }
+    void Redo() override { this->Array().InsertBefore(std::min(m_nIndex, this->Array().Count()), m_Value); }
 
 private:
     const int m_nIndex;
@@ -129,14 +135,17 @@ public:
             return;
         }
         const std::vector<VectorElement<T>> values(m_Values.begin(), m_Values.end()); // thousands at once
-        array.InsertMultipleBefore(m_nFirst, int(values.size()));
-        array.SetMultiple(m_nFirst, values);
+        const int first = std::min(m_nFirst, array.Count());
+        array.InsertMultipleBefore(first, int(values.size()));
+        array.SetMultiple(first, values);
     }
     void Redo() override {
+        CDmArrayRef<T> array = this->Array();
+        const int first = m_Values.empty() ? m_nFirst : this->FindPlace(array, m_nFirst, m_Values[0]);
         if (m_bFast)
-            this->Array().FastRemove(m_nFirst);
+            array.FastRemove(first);
         else
-            this->Array().RemoveMultiple(m_nFirst, int(m_Values.size()));
+            array.RemoveMultiple(first, int(m_Values.size()));
     }
     std::string GetDescWithValue() const override {
         return CUtlString::CreateFormatted("%s (%s) = remove( pos %i, count %i )",

@@ -60,6 +60,43 @@ TEST_F(DataModelTest, UndoBringsBackTheValueAndNotItsConversion) {
     EXPECT_EQ(m_pRoot->m_flSize, 2.5f);
 }
 
+TEST_F(DataModelTest, GeneratedElementsDontMoveWhatUndoFinds) {
+    CTestNode *first = Create("a"), *second = Create("b"), *generated = nullptr;
+    const auto add = [&](CTestNode* node, int index) { m_pRoot->m_Children.InsertBefore(index, node->GetHandle()); };
+    const auto tell = [&] {
+        std::string names;
+        for (int i = 0; i < m_pRoot->m_Children.Count(); ++i) names += m_pRoot->m_Children.GetElement(i)->GetName();
+        return names;
+    };
+    const auto generate = [&](bool isThere) {
+        const CDisableUndo disableUndo;
+        if (isThere)
+            add(generated = Create("generated"), 0);
+        else
+            m_pRoot->m_Children.Remove(m_pRoot->m_Children.Find(generated->GetHandle()));
+    };
+    g_pDataModel->WipeUndo();
+    {
+        const CUndoScope undo("add");
+        add(first, 0), add(second, 1);
+    }
+    generate(true);
+    g_pDataModel->Undo();
+    EXPECT_EQ(tell(), "generated");
+    g_pDataModel->Redo();
+    {
+        const CUndoScope undo("remove");
+        m_pRoot->m_Children.Remove(m_pRoot->m_Children.Find(second->GetHandle()));
+    }
+    generate(false);
+    g_pDataModel->Undo();
+    EXPECT_EQ(tell(), "ab");
+    generate(true);
+    g_pDataModel->Redo();
+    EXPECT_NE(tell().find("generated"), std::string::npos);
+    EXPECT_EQ(tell().find('b'), std::string::npos);
+}
+
 TEST_F(DataModelTest, TheHistoryCanBeShown) {
     {
         const CUndoScope undo("First");
