@@ -68,14 +68,23 @@ void CMapNavLink::PlaceLocator() {
     if (CMapNavLinkLocator* locator = GetLocator()) locator->SetOriginAndAngles(origin, angles);
 }
 
-// Locators are in no file.
-void CMapNavLink::OnAddedToMapDoc(CMapDoc* document) {
-    CMapEntity::OnAddedToMapDoc(document);
-    if (GetLocator() || g_pDataModel->IsUndoing()) return;
-    auto* locator = g_pDataModel->CreateElement<CMapNavLinkLocator>("", GetFileId());
+void CMapNavLink::AddLocator() {
+    CMapDoc* document = GetLocator() ? nullptr : GetMapDoc();
+    auto* locator = document ? g_pDataModel->CreateElement<CMapNavLinkLocator>("", GetFileId()) : nullptr;
     if (!locator) return;
     locator->SetOriginAndAngles(GetOrigin() + m_vLocatorOffset, GetAngles() + m_angLocator);
     document->AddNode(locator, this);
+}
+
+// Locators are in no file. Undo brings back the old one, but may also load a prefab's map anew.
+void CMapNavLink::OnAddedToMapDoc(CMapDoc* document) {
+    CMapEntity::OnAddedToMapDoc(document);
+    g_pDataModel->IsUndoing() ? RefreshAfterUndo() : AddLocator();
+}
+
+void CMapNavLink::RefreshAfterLoadOrUndo() {
+    CMapEntity::RefreshAfterLoadOrUndo();
+    AddLocator();
 }
 
 void CMapNavLink::OnChildChanged(CMapNode* child, MapNodeChange_t change) {

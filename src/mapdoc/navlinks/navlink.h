@@ -38,11 +38,13 @@ public:
     void Render(CToolRenderContext& context) override; // the strip, unless a model is shown
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void OnAddedToMapDoc(CMapDoc* document) override;
+    void RefreshAfterLoadOrUndo() override;
     void OnChildChanged(CMapNode* child, MapNodeChange_t change) override;
 
 private:
     class CMapNavLinkLocator* GetLocator() const; // null: there is none
     void PlaceLocator();
+    void AddLocator(); // when there is none
 };
 
 class CMapNavLinkLocator : public CMapLocator {

@@ -14,6 +14,7 @@
 #include "mapdoc/navlinks/navlink.h"
 #include "mapdoc/overlays/staticoverlay.h"
 #include "mapdoc/paths/path.h"
+#include "mapdoc/prefab.h"
 #include "mapdoc/tiles/tileobject.h"
 #include "mapdoc/transformoperation.h"
 #include "mapdoc/visdata/visdata.h"
@@ -263,6 +264,27 @@ TEST_F(MapNodesTest, LinksFollowTheirLocator) {
     ASSERT_EQ(copy->GetAllChildrenOfType<CMapNavLinkLocator>().Count(), 1);
     EXPECT_EQ(copy->GetAllChildrenOfType<CMapNavLinkLocator>()[0]->GetOrigin(), Vector(200, 10, 5));
     EXPECT_EQ(SaveText(m_Map).find("CMapNavLinkLocator"), std::string::npos) << "locators are in no file";
+}
+
+TEST_F(MapNodesTest, LinksOfAMapThatUndoLoadsHaveALocator) {
+    CMapDoc room;
+    ASSERT_TRUE(room.NewMap("maps/room.kmap"));
+    room.CreateNode<CMapNavLink>("link");
+    ASSERT_TRUE(room.SaveMapFile());
+    auto* prefab = Make<CMapPrefab>();
+    const auto countLocators = [&] {
+        const CMapWorld* world = prefab->GetTargetWorld();
+        return world ? world->GetAllChildrenOfType<CMapNavLinkLocator>().Count() : 0;
+    };
+    g_pDataModel->PopUndo();
+    g_pDataModel->PushUndo("Map File");
+    prefab->SetTargetMapPath("maps/room.kmap");
+    g_pDataModel->PopUndo();
+    g_pDataModel->Undo();
+    EXPECT_EQ(countLocators(), 0);
+    g_pDataModel->Redo();
+    EXPECT_EQ(countLocators(), 1);
+    g_pDataModel->PushUndo("Test");
 }
 
 TEST_F(MapNodesTest, UnitsAreOfferedByTheirMovement) {
