@@ -85,15 +85,34 @@ static bool IsEmptyBrushEntity(const CMapNode& node) {
            std::ranges::none_of(node.GetChildNodes(), [](CMapNode* child) { return child->GetMeshNode(); });
 }
 
+// Those of the proxies that show something of it. What is inside of another preview goes, the others choose anew.
+static void UpdatePreviewsOf(CMapDoc& document, std::span<const DmElementHandle_t> previews) {
+    for (const DmElementHandle_t handle : previews) {
+        auto* preview = g_pDataModel->GetElement<CMapNode>(handle);
+        CMapNode* owner = preview ? preview->GetParent() : nullptr;
+        if (owner && owner->IsInstance())
+            document.DeleteNode(preview, false);
+        else if (owner)
+            owner->OnNodeItDependsOnChanged(preview, MAPNODE_CHANGED);
+    }
+}
+
 void CMapDoc::DeleteNode(CMapNode* node, bool prune) {
     CMapNode* parent = node ? node->GetParent() : nullptr;
     if (!parent || node->GetMapDoc() != this) return;
     const bool isMesh = node->GetMeshNode();
     const std::vector<DmElementHandle_t> shown = FindNodesShownOnlyBy(*node);
-    std::vector<DmElementHandle_t> tree{node->GetHandle()};
-    for (const CMapNode* child : node->GetAllChildren()) tree.push_back(child->GetHandle());
+    std::vector<DmElementHandle_t> tree, previews;
+    const auto collect = [&](const CMapNode& gone) {
+        tree.push_back(gone.GetHandle());
+        for (const CMapInstance* preview : gone.GetReferencingInstances(MAPINSTANCE_PROXY))
+            previews.push_back(preview->GetHandle());
+    };
+    collect(*node);
+    for (const CMapNode* child : node->GetAllChildren()) collect(*child);
     parent->RemoveChild(node);
     for (const DmElementHandle_t handle : tree) g_pDataModel->DestroyElement(handle); // undo brings them back
+    UpdatePreviewsOf(*this, previews);
     for (const DmElementHandle_t handle : shown) DeleteNode(g_pDataModel->GetElement<CMapNode>(handle), prune);
     const bool isEmpty = parent->IsGroup() ? parent->GetChildNodes().empty() : isMesh && IsEmptyBrushEntity(*parent);
     if (prune && isEmpty && parent->GetInstanceReferenceCount() == 0) DeleteNode(parent, true);

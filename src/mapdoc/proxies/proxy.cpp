@@ -157,6 +157,12 @@ void CMapProxy::OnAddedToMapDoc(CMapDoc* document) {
     if (document->IsLoading() || isOfPrefab) RequestProceduralUpdate();
 }
 
+// What it shows may be gone.
+void CMapProxy::OnNodeItDependsOnChanged(CMapNode* node, MapNodeChange_t change) {
+    CMapNode::OnNodeItDependsOnChanged(node, change);
+    if (node == GetPreview() && !IsOfTiles(*this)) UpdatePreview();
+}
+
 void CMapProxy::CreateProceduralUpdateJobs(std::vector<std::unique_ptr<IMapProceduralJob>>&) {
     const CDisableUndo disableUndo; // the user has done nothing
     if (!IsOfTiles(*this)) UpdatePreview();

@@ -67,6 +67,7 @@ public:
     void SetAngles(const QAngle& angles) override;
     void DoTransform(const KMatrix& matrix, bool withChildren = true) override;
     void CreateHelpers() override;
+    void OnNodeItDependsOnChanged(CMapNode* node, MapNodeChange_t change) override;
     void OnAddedToMapDoc(CMapDoc* document) override;
     void CreateProceduralUpdateJobs(std::vector<std::unique_ptr<IMapProceduralJob>>& jobs) override;
     void PostCloneFixup(CMapNode& clone, const CloneMap& clones) const override;

@@ -37,6 +37,15 @@ TEST_F(ProxyTest, AGroupProxyShowsAMemberOfItsGroup) {
     EXPECT_FALSE(proxy->GetPreview());
 }
 
+TEST_F(ProxyTest, WhatIsDeletedIsShownNoLonger) {
+    proxy->SetTargetGroup(group);
+    m_Map.DeleteNode(proxy->GetPreview()->GetTarget());
+    ASSERT_TRUE(proxy->GetPreview());
+    EXPECT_EQ(proxy->GetPreview()->GetTarget(), group->GetChildNodes()[0]) << "the other one";
+    m_Map.DeleteNode(group);
+    EXPECT_FALSE(proxy->GetPreview());
+}
+
 TEST_F(ProxyTest, NoProxyShowsItself) {
     ASSERT_TRUE(b->AddChild(proxy));
     proxy->SetTargetGroup(group);
