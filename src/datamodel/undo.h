@@ -23,6 +23,9 @@ public:
     virtual ~IUndoElement() = default;
     virtual void Undo() = 0;
     virtual void Redo() = 0;
+    // Before any change of its step is undone or redone, and after all of them.
+    virtual void BeginStep() {}
+    virtual void EndStep() {}
     virtual const char* GetDesc() const = 0; // what kind of change it is
     virtual std::string GetDescWithValue() const { return GetDesc(); }
 

@@ -135,16 +135,19 @@ void CUndoManager::MoveStep(bool undo) {
         const CNotifyScope notify(undo ? "CUndoManager::Undo" : "CUndoManager::Redo", 1, 0x100);
         m_bUndoing = true;
         Trace(undo ? "Undo\n======\n" : "Redo\n======\n");
-        bool isLast = false;
-        while (!isLast && !from.empty()) {
+        // A step begins with the change so marked: undo ends with it, redo before the next one.
+        auto end = std::find_if(from.rbegin() + !undo, from.rend(), [](const auto& e) { return e->m_bEndOfStream; });
+        if (undo && end != from.rend()) ++end;
+        const ptrdiff_t count = end - from.rbegin();
+        std::for_each(from.rbegin(), end, [](const auto& element) { element->BeginStep(); });
+        for (ptrdiff_t i = 0; i < count; ++i) {
             std::unique_ptr<IUndoElement> element = std::move(from.back());
             from.pop_back();
             Trace("  %s\n", element->GetDesc());
             undo ? element->Undo() : element->Redo();
-            // A step begins with the change so marked: undo ends with it, redo before the next one.
-            isLast = undo ? element->m_bEndOfStream : !from.empty() && from.back()->m_bEndOfStream;
             to.push_back(std::move(element));
         }
+        std::for_each(to.rbegin(), to.rbegin() + count, [](const auto& element) { element->EndStep(); });
         Trace("======\n\n");
         history.m_nUndoSteps += undo ? -1 : 1;
         m_bUndoing = false;

@@ -7,7 +7,8 @@ void CallAfterUndo(const CDmElement& element, void (*call)(CDmElement&)) {
     struct Calls final : IDmUndoStateListener {
         Calls() { g_pDataModel->AddUndoStateListener(this); }
         void OnUndoStateChanged() override {
-            const CDisableUndo disableUndo; // what is derived belongs to no step
+            if (g_pDataModel->IsUndoing()) return; // the step has only led to another map's
+            const CDisableUndo disableUndo;        // what is derived belongs to no step
             std::unordered_set<DmElementHandle_t> called;
             for (const auto& [handle, callElement] : std::exchange(waiting, {}))
                 if (CDmElement* changed = g_pDataModel->GetElement(handle); changed && called.insert(handle).second)

@@ -1,6 +1,7 @@
 #include "mapdoc/editscopes.h"
 
 #include "datamodel/undoexchange.h"
+
 CEditScopeStack::CEditScopeStack(CMapDoc& document)
     : m_Document(document), m_pSelf(std::make_shared<CEditScopeStack*>(this)) {}
 
@@ -59,35 +60,40 @@ void CEditScopeStack::TellChanges() {
     if (std::exchange(m_pToldRoot, root) != root) m_Document.FireEvent(kActiveRootChanged, root);
 }
 
-void CEditScopeStack::Apply(std::vector<DmElementHandle_t> scopes) {
+void CEditScopeStack::Apply(std::vector<DmElementHandle_t> wanted) {
+    const bool isUndoing = g_pDataModel->IsUndoing();
     if (!m_pToldRoot) m_pToldRoot = m_Document.GetRootElement();
-    m_Scopes = std::move(scopes);
+    const std::vector<IMapEditScope*> old = GetScopes();
+    for (auto scope = old.rbegin(); scope != old.rend(); ++scope)
+        if (!std::ranges::count(wanted, (*scope)->GetScopeNode().GetHandle())) {
+            for (const auto& service : m_Document.m_Services)
+                if (service && !isUndoing) service->OnEditScopeClosing(**scope);
+            (*scope)->SetOpen(false);
+        }
+    m_Scopes = std::move(wanted);
+    const std::vector<IMapEditScope*> scopes = GetScopes();
+    for (size_t i = 0; i < scopes.size(); ++i) {
+        scopes[i]->SetOpen(true);
+        if (scopes[i]->IsOpen()) continue;
+        m_Scopes.resize(i);
+        break;
+    }
     TellChanges();
 }
 
-void CEditScopeStack::SetScopes(const std::vector<IMapEditScope*>& wanted) {
-    const std::vector<IMapEditScope*> old = GetScopes();
-    if (wanted == old) return;
+void CEditScopeStack::SetScopes(const std::vector<IMapEditScope*>& scopes) {
+    if (scopes == GetScopes()) return;
     const EventStatusBarPrompt_t closeAll{"Deactivate all instances", 0};
-    const CUndoScope undo(wanted.empty() ? closeAll.text : "Edit Scope");
-    if (g_pDataModel->IsUndoEnabled())
-        // The instances are opened and closed by their own part of the step.
+    const CUndoScope undo(scopes.empty() ? closeAll.text : "Edit Scope");
+    const CHistory* history = g_pDataModel->GetActiveHistory();
+    std::vector<DmElementHandle_t> before = m_Scopes, wanted;
+    for (IMapEditScope* scope : scopes) wanted.push_back(scope->GetScopeNode().GetHandle());
+    Apply(std::move(wanted));
+    // Else the step would belong to a map that is open for editing no longer, or not yet.
+    if (g_pDataModel->IsUndoEnabled() && g_pDataModel->GetActiveHistory() == history)
         g_pDataModel->AddUndoElement(
-            std::make_unique<CUndoExchange>("CUndoEditScopes", [self = m_pSelf, state = m_Scopes]() mutable {
-                if (CEditScopeStack* scopes = *self) scopes->Apply(std::exchange(state, scopes->m_Scopes));
+            std::make_unique<CUndoExchange>("CUndoEditScopes", [self = m_pSelf, state = std::move(before)]() mutable {
+                if (CEditScopeStack* stack = *self) stack->Apply(std::exchange(state, stack->m_Scopes));
             }));
-    for (auto scope = old.rbegin(); scope != old.rend(); ++scope)
-        if (!std::ranges::count(wanted, *scope)) {
-            for (const auto& service : m_Document.m_Services)
-                if (service) service->OnEditScopeClosing(**scope);
-            (*scope)->SetOpen(false);
-        }
-    std::vector<DmElementHandle_t> scopes;
-    for (IMapEditScope* scope : wanted) {
-        scope->SetOpen(true);
-        if (!scope->IsOpen()) break;
-        scopes.push_back(scope->GetScopeNode().GetHandle());
-    }
-    Apply(std::move(scopes));
-    if (wanted.empty()) m_Document.FireEvent(kStatusBarPrompt, &closeAll);
+    if (scopes.empty()) m_Document.FireEvent(kStatusBarPrompt, &closeAll);
 }

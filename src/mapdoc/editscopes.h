@@ -24,12 +24,12 @@ public:
     // What is edited is below this node, and new nodes go there. Null while no map is open.
     CMapNode* GetEditedContent() const;
     // Closes those that aren't among them, and opens the others. One that can't be opened ends the list. Is undone as
-    // any other change.
+    // any other change, unless it leads to a map with steps of its own.
     void SetScopes(const std::vector<IMapEditScope*>& scopes);
 
 private:
     friend class CMapDoc;
-    void Apply(std::vector<DmElementHandle_t> scopes);
+    void Apply(std::vector<DmElementHandle_t> wanted);
     void TellChanges(); // also of what has left the map, or has come back
     void Forget();      // the map is closed
 

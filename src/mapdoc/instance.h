@@ -45,7 +45,8 @@ public:
     // In place of the instance, a group with copies of what it shows. Null when it shows nothing.
     virtual CMapNode* CollapseToGroup();
 
-    // While it is open for editing, the target stands where the instance shows it. Other instances of it are closed.
+    // While it is open for editing, the target stands where the instance shows it (opencontent.h). Other instances of
+    // it are closed. This isn't undone: CEditScopeStack::SetScopes is.
     IMapEditScope* GetEditScope() override { return this; }
     CMapNode& GetScopeNode() override { return *this; }
     CMapNode* GetScopeContent() const override { return GetTarget(); }
@@ -80,18 +81,19 @@ public:
     void AddInstanceContentBounds(AABB_t& full) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
     void Render(CToolRenderContext& context) override;
-    void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void RemapReferences(const CloneMap& clones, bool dropOthers) override;
     void OnAttributeChanged(CDmAttribute* attribute) override;
     void OnNodeChanged(MapNodeChange_t change) override;
+    void RefreshAfterLoadOrUndo() override;
     void OnAddedToMapDoc(CMapDoc* document) override;
     void OnRemovedFromMapDoc(CMapDoc* document) override;
+    void OnDestruction() override;
 
 protected:
     // The group, with copies of what the instance has shown, takes its place.
     void ReplaceBy(CMapNode& group, const CloneMap& copies);
-    void PlaceTarget(const Vector& origin, const QAngle& angles);
-    bool IsPlacingTarget() const { return m_bPlacing; } // which is no edit of what is shown
+    void PlaceContent(); // where it belongs now, after a change of what is open, shown, or of the instance's own place
+    virtual void OnClosed() {}
 
 private:
     void KeepLooks(const CloneMap& copies);
@@ -99,7 +101,7 @@ private:
     void TellContent();
     void TellScope();
     DmElementHandle_t m_hShown; // before a change of the target
-    bool m_bOpen = false, m_bPlacing = false, m_bShowsContent = true;
+    bool m_bOpen = false, m_bShowsContent = true;
 };
 
 // Visits a node and everything below it, at every place where it is seen, with what instances show there. The matrix

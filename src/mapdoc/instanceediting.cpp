@@ -161,47 +161,20 @@ void CMapInstance::ReplaceBy(CMapNode& group, const CloneMap& copies) {
 
 // --- Where it stands ------------------------------------------------------------------------------------
 
-void CMapInstance::PlaceTarget(const Vector& origin, const QAngle& angles) {
-    CMapNode* target = GetTarget();
-    if (!target) return;
-    m_bPlacing = true;
-    target->BeginTransform(1);
-    target->SetOriginAndAngles(origin, angles);
-    target->EndTransform();
-    m_bPlacing = false;
-}
-
-void CMapInstance::SetOpen(bool open) {
-    if (m_bOpen == open || !GetTarget() || (open && !CanOpen())) return;
-    if (open)
-        for (CMapInstance* other : GetTarget()->GetReferencingInstances()) other->SetOpen(false);
-    MarkModified();
-    m_bOpen = open;
-    open ? PlaceTarget(GetOrigin(), GetAngles()) : PlaceTarget({}, {});
-    InvalidateBounds();
-    InvalidateRenderables();
-}
-
-void CMapInstance::CopyFrom(const CMapNode& source, uint32_t flags) {
-    CMapEntityIONode::CopyFrom(source, flags);
-    // Undo opens and closes it again; a copy of an open one is closed.
-    if (flags & MAPCOPY_STATE && source.IsInstance()) m_bOpen = static_cast<const CMapInstance&>(source).m_bOpen;
-}
-
 void CMapInstance::SetOrigin(const Vector& origin) { SetOriginAndAngles(origin, GetAngles()); }
 void CMapInstance::SetAngles(const QAngle& angles) { SetOriginAndAngles(GetOrigin(), angles); }
 void CMapInstance::SetOriginAndAngles(const Vector& origin, const QAngle& angles) {
     if (origin == GetOrigin() && angles == GetAngles()) return;
     CMapEntityIONode::SetOrigin(origin);
     CMapEntityIONode::SetAngles(angles);
-    if (m_bOpen) PlaceTarget(GetOrigin(), GetAngles());
+    PlaceContent();
 }
 
 void CMapInstance::DoTransform(const KMatrix& matrix, bool withChildren) {
     CMapEntityIONode::SetAngles(GetTransformedAngles(matrix));
     // Below a preview are those of what it shows; nothing else that is below an instance belongs to its place.
     CMapEntityIONode::DoTransform(matrix, withChildren && GetInstanceKind() == MapInstanceKind::Proxy);
-    if (m_bOpen) PlaceTarget(GetOrigin(), GetAngles());
+    PlaceContent();
 }
 
 // The instances move one way and what they show the other, so that nothing is seen to move.
@@ -219,6 +192,6 @@ void CMapInstance::SetPivotPosition(const Vector& position) {
     for (CMapInstance* instance : target->GetReferencingInstances()) {
         const Vector moved = instance->GetOrigin() + instance->GetTransformMatrix().RotateVector(offset);
         instance->CMapEntityIONode::SetOrigin(moved);
-        if (instance->m_bOpen) instance->PlaceTarget(moved, instance->GetAngles());
+        instance->PlaceContent();
     }
 }

@@ -94,10 +94,11 @@ void CMapPrefab::ShowTarget(CMapRootElement* root) {
     const CDisableUndo disableUndo;                                // what is shown is no change of the map
     m_pTargetRoot = root;
     SetTarget(root ? root->m_World.Get() : nullptr);
-    if (!root) return;
-    root->m_World->SetHolder(this);
-    ApplyVariables();
-    if (IsOpen()) PlaceTarget(GetOrigin(), GetAngles());
+    if (root) {
+        root->m_World->SetHolder(this);
+        ApplyVariables();
+    }
+    PlaceContent();
 }
 
 void CMapPrefab::SetRootElement(CMapRootElement* root, MapDataReason) {
@@ -109,10 +110,16 @@ void CMapPrefab::SetRootElement(CMapRootElement* root, MapDataReason) {
 void CMapPrefab::OnAddedToMapDoc(CMapDoc* document) {
     CMapInstance::OnAddedToMapDoc(document);
     g_pMapFileManager->SetReferenceActive(*this, true);
+    m_bMayBeOutdated = m_pKeptRoot;
     if (m_pKeptRoot)
         ShowTarget(std::exchange(m_pKeptRoot, nullptr));
     else
         LoadTarget();
+}
+
+void CMapPrefab::RefreshAfterLoadOrUndo() {
+    CMapInstance::RefreshAfterLoadOrUndo();
+    if (std::exchange(m_bMayBeOutdated, false)) g_pMapFileManager->UpdateReferences(*this);
 }
 
 void CMapPrefab::OnRemovedFromMapDoc(CMapDoc* document) {
@@ -125,11 +132,7 @@ void CMapPrefab::OnRemovedFromMapDoc(CMapDoc* document) {
     m_pKeptRoot = root;
 }
 
-void CMapPrefab::SetOpen(bool open) {
-    const bool wasOpen = IsOpen();
-    CMapInstance::SetOpen(open);
-    if (wasOpen && !IsOpen()) g_pMapFileManager->UpdateReferences(*this);
-}
+void CMapPrefab::OnClosed() { g_pMapFileManager->UpdateReferences(*this); }
 
 // The file says which map it is by its path alone.
 void CMapPrefab::PreSaveToFile() {
@@ -145,14 +148,7 @@ void CMapPrefab::PostLoadFromFile() {
     SetTarget(nullptr);
 }
 
-// The map is saved where it stands by itself. Its own values are there already.
-void CMapPrefab::PreSave() {
-    if (IsOpen()) PlaceTarget({}, {});
-}
-void CMapPrefab::PostSave() {
-    ApplyVariables();
-    if (IsOpen()) PlaceTarget(GetOrigin(), GetAngles());
-}
+void CMapPrefab::PostSave() { ApplyVariables(); } // the map was saved with its own
 
 void CMapPrefab::CopyFrom(const CMapNode& source, uint32_t flags) {
     const CUtlString oldPath = m_TargetMapPath;

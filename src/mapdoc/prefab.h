@@ -83,7 +83,6 @@ public:
     CMapRootElement* GetScopeRootElement() const override { return m_pTargetRoot; }
     CUtlString GetScopeName() const override;
     const char* GetScopeIcon() const override { return "game:tools/images/tolmer/instance_path_prefab.png"; }
-    void SetOpen(bool open) override;
     bool IsNodeValid() const override { return true; } // its map may not be loaded
     CUtlString GetDisplayName() const override;
     bool WriteEntityKeyValues(KeyValues& keys) const override; // false: it becomes a part of the map
@@ -96,6 +95,7 @@ public:
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void OnAddedToMapDoc(CMapDoc* document) override;
     void OnRemovedFromMapDoc(CMapDoc* document) override;
+    void RefreshAfterLoadOrUndo() override;
     void PreSaveToFile() override;
     void PostSaveToFile() override;
     void PostLoadFromFile() override;
@@ -113,8 +113,8 @@ private:
     void SetRootElement(CMapRootElement* root, MapDataReason reason) override;
     CMapDoc* GetHolderDocument() const override { return GetMapDoc(); }
     bool AcceptsReferenceUpdates() const override { return !IsOpen() && IMapFileReference::AcceptsReferenceUpdates(); }
-    bool IsEditOpen() const override { return IsOpen() && !IsPlacingTarget(); }
-    void PreSave() override;
+    bool IsEditOpen() const override { return IsOpen(); }
+    void OnClosed() override;
     void PostSave() override;
     void ShowTarget(CMapRootElement* root);
     void LoadTarget();
@@ -132,5 +132,6 @@ private:
     CMapRootElement* m_pTargetRoot = nullptr;
     // Out of the document, it may come back by undo, and then has the same tree again.
     CMapRootElement* m_pKeptRoot = nullptr;
+    bool m_bMayBeOutdated = false; // since it was out of the document
     bool m_bTakesDefaults = false; // of the map, when it is loaded: the prefab had none before
 };

@@ -1,7 +1,7 @@
 #include "mapdoc/rootelement.h"
 
 #include "mapdoc/buildnumber.h"
-#include "mapdoc/instance.h"
+#include "mapdoc/opencontent.h"
 #include "mapdoc/resources.h"
 
 #include <unordered_set>
@@ -23,6 +23,12 @@ void CMapRootElement::MarkDocumentModified() {
     if (!document || document->IsLoading()) return;
     g_pMapFileManager->NotifyReferenceModified(*holder);
     document->OnMapModified();
+}
+
+void CMapRootElement::OnFileEdited() {
+    const uint64_t step = g_pDataModel->IsUndoEnabled() ? g_pDataModel->GetOpenStep() : 0;
+    if (step && std::exchange(m_nEditedInStep, step) != step) g_pDataModel->AddUndoElement(RecordOpenContent(*this));
+    MarkDocumentModified();
 }
 
 template <class Element> static void AddMissing(CDmMemberElement<Element>& member, const char* name, DmFileId_t file) {
@@ -85,6 +91,7 @@ void CMapRootElement::MarkCopies(const CMapRootElement& from, const CMapNode::Cl
 }
 
 void CMapRootElement::PrepareForSave() {
+    ReturnOpenContent(*this);
     m_nEditorVersion = kEditorVersion;
     m_nEditorBuild = GetBuildNumber();
     m_Variables->ApplyAllVariables(*m_World);
@@ -111,6 +118,7 @@ void CMapRootElement::CleanUpAfterSave() {
     m_VisibilityMgr->PostSaveToFile();
     for (CMapSelectionSet* set : m_RootSelectionSet->GetAllSets())
         if (set->m_Data) set->m_Data->PostSaveToFile();
+    PlaceOpenContent(*this);
 }
 
 void CMapRootElement::WriteAssetReferences() {

@@ -47,7 +47,7 @@ public:
     CMapDoc* GetMapDoc() const;           // where that is shown
     // After an edit. Others who hold the file can take it now.
     void MarkDocumentModified();
-    void OnFileEdited() override { MarkDocumentModified(); }
+    void OnFileEdited() override;
 
     // Around a file operation: fills what older files lack, and brings members into the elements and out of them. The
     // file has the map's own values of its variables.
@@ -71,6 +71,7 @@ public:
 
 private:
     std::vector<DmElementHandle_t> m_InstanceDataBeforeSave;
+    uint64_t m_nEditedInStep = 0; // of undo
 };
 
 #undef MAP_OWNED

@@ -16,16 +16,8 @@ CUtlString CMapTerrainPrefab::GetScopeName() const {
 
 void CMapTerrainPrefab::SetOpen(bool open) {
     if (m_bOpen == open || (open && !CanOpen())) return;
-    MarkModified();
     m_bOpen = open;
     if (!open) g_pMapFileManager->UpdateReferences(*this);
-}
-
-void CMapTerrainPrefab::CopyFrom(const CMapNode& source, uint32_t flags) {
-    CMapTerrainGroupBase::CopyFrom(source, flags);
-    // Undo opens and closes it again; a copy of an open one is closed.
-    if (const auto* prefab = dynamic_cast<const CMapTerrainPrefab*>(&source); prefab && flags & MAPCOPY_STATE)
-        m_bOpen = prefab->m_bOpen;
 }
 
 // --- The map --------------------------------------------------------------------------------------------

@@ -25,7 +25,6 @@ public:
     bool IsOpen() const override { return m_bOpen; }
     void SetOpen(bool open) override;
 
-    void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void OnDestruction() override;
     void OnAddedToMapDoc(CMapDoc* document) override;
     void OnRemovedFromMapDoc(CMapDoc* document) override;

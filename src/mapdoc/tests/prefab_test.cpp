@@ -1,6 +1,7 @@
 #include "testmap.h"
 
 #include "content/content.h"
+#include "mapdoc/editscopes.h"
 #include "mapdoc/prefab.h"
 
 namespace {
@@ -201,6 +202,74 @@ TEST_F(PrefabTest, ADeletedPrefabComesBackAsItWas) {
     g_pDataModel->Undo();
     ASSERT_TRUE(prefab.GetTargetWorld());
     EXPECT_EQ(LampAt(*prefab.GetTargetWorld()), Vector(2, 0, 0));
+    g_pDataModel->PushUndo("Test");
+}
+
+// Else the next edit in place would begin with the old map, and be saved over the newer one.
+TEST_F(PrefabTest, ADeletedPrefabComesBackWithTheNewestMap) {
+    g_pDataModel->PopUndo();
+    Host host;
+    CMapDoc town(0, &host), room(0, &host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap") && room.LoadMapFile("maps/room.kmap"));
+    CMapPrefab* prefab = nullptr;
+    {
+        const CUndoScope undo("Make");
+        prefab = &Make(town, "maps/room.kmap");
+    }
+    {
+        const CUndoScope undo("Delete");
+        town.DeleteNode(prefab);
+    }
+    {
+        const CDisableUndo disableUndo;
+        room.GetWorld()->GetChildNodes()[0]->SetOrigin({5, 0, 0});
+        room.GetRootElement()->MarkDocumentModified();
+    }
+    ASSERT_TRUE(room.SaveMapFile());
+    g_pDataModel->Undo();
+    ASSERT_TRUE(prefab->GetTargetWorld());
+    EXPECT_EQ(LampAt(*prefab->GetTargetWorld()), Vector(5, 0, 0));
+    g_pDataModel->PushUndo("Test");
+}
+
+// The prefab's map has steps of its own, which are taken back wherever the prefab stands by then.
+TEST_F(PrefabTest, UndoOfTheOuterMapLeavesTheRoomAsItWasSaved) {
+    g_pDataModel->PopUndo();
+    m_Map.Activate();
+    CMapPrefab* prefab = nullptr;
+    const auto moveTo = [](CMapNode& node, float x) {
+        const CUndoScope undo("Move");
+        node.SetOrigin({x, 0, 0});
+    };
+    {
+        const CUndoScope undo("Make");
+        prefab = &Make(m_Map, "maps/room.kmap");
+    }
+    CEditScopeStack& scopes = m_Map.GetEditScopes();
+    CMapNode* lamp = prefab->GetTargetWorld()->GetChildNodes()[0];
+    moveTo(*prefab, 100);
+    scopes.SetScopes({prefab});
+    moveTo(*lamp, 111);
+    scopes.SetScopes({});
+    moveTo(*prefab, 200);
+    ASSERT_TRUE(m_Map.SaveMapFile());
+    g_pDataModel->Undo();
+    EXPECT_EQ(prefab->GetOrigin(), Vector(100, 0, 0));
+    EXPECT_EQ(lamp->GetOrigin(), Vector(11, 0, 0));
+    EXPECT_FALSE(g_pMapFileManager->HasUnsavedChanges(*prefab));
+    g_pDataModel->Redo();
+
+    scopes.SetScopes({prefab});
+    EXPECT_EQ(lamp->GetOrigin(), Vector(211, 0, 0));
+    g_pDataModel->Undo();
+    EXPECT_EQ(lamp->GetOrigin(), Vector(201, 0, 0));
+    g_pDataModel->Redo();
+    EXPECT_EQ(lamp->GetOrigin(), Vector(211, 0, 0));
+    g_pDataModel->Undo();
+    scopes.SetScopes({});
+    EXPECT_EQ(lamp->GetOrigin(), Vector(1, 0, 0));
+    EXPECT_EQ(prefab->GetOrigin(), Vector(200, 0, 0));
+    EXPECT_TRUE(g_pMapFileManager->HasUnsavedChanges(*prefab));
     g_pDataModel->PushUndo("Test");
 }
 
