@@ -18,7 +18,7 @@
 //
 //     Reflection::GetTypeInfo<CSpan>().GetFriendlyName(); // "Span"
 //
-// attributes.h lists the attributes, docs/reflection.md shows more.
+// attributes.h lists the attributes, README.md shows more.
 
 #include "morv0/stringtoken.h"
 #include "schemalib/decl.h"
