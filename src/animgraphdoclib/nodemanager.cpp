@@ -2,8 +2,11 @@
 
 #include "animgraphdoclib/container.h"
 #include "animgraphdoclib/factories.h"
+#include "animgraphdoclib/graphwalk.h"
 #include "animgraphdoclib/motion/motionnodebuilder.h"
 #include "animgraphdoclib/parametermanager.h"
+
+#include <algorithm>
 
 REFLECTED_CLASS(CAnimGraphDoc_NodeManager, void, .storesClassName = true,
                 .load = CALL(CAnimGraphDoc_NodeManager::OnLoaded))
@@ -26,11 +29,21 @@ CAnimGraphDoc_Node* CAnimGraphDoc_NodeManager::AddNode(CAnimGraphDoc_Node* node)
     return TakeNode(node);
 }
 
+// The containers around these nodes may have got another boundary.
+void CAnimGraphDoc_NodeManager::UpdateContainers(const CAnimGraphDoc_Node* changed) const {
+    if (!GetOwner() || !dynamic_cast<const CAnimGraphDoc_ProxyNodeBase*>(changed)) return;
+    ForEachNode(GetOwner()->m_Graph, [this](CAnimGraphDoc_Node& node, const CAnimNodePath&) {
+        auto* container = dynamic_cast<CAnimGraphDoc_ContainerNodeBase*>(&node);
+        if (container && container->GetNodeManager() == this) container->LinkBoundaryNodes();
+    });
+}
+
 // Whatever it knew of its former place is gone.
 CAnimGraphDoc_Node* CAnimGraphDoc_NodeManager::TakeNode(CAnimGraphDoc_Node* node) {
     m_nodes.Value(m_nodes.FindOrInsert(node->m_nNodeID, HashKey(node->m_nNodeID))) = node;
     SetParamProviderOf(*node, m_pParamProvider.Get());
     node->SetOwner(GetOwner());
+    UpdateContainers(node);
     return node;
 }
 
@@ -45,7 +58,11 @@ CAnimGraphDoc_Node* CAnimGraphDoc_NodeManager::AddNodeCopy(const CAnimGraphDoc_N
     return copy ? TakeNode(copy) : nullptr;
 }
 
-void CAnimGraphDoc_NodeManager::RemoveNode(AnimNodeID id) { m_nodes.Remove(id, HashKey(id)); }
+void CAnimGraphDoc_NodeManager::RemoveNode(AnimNodeID id) {
+    const CSmartPtr<CAnimGraphDoc_Node> removed(FindNode(id));
+    m_nodes.Remove(id, HashKey(id));
+    UpdateContainers(removed.Get());
+}
 
 AnimNodeID CAnimGraphDoc_NodeManager::GenerateUniqueNodeID() const {
     return NewAnimID<AnimNodeID>([this](AnimNodeID id) { return FindNode(id); });
@@ -67,6 +84,7 @@ CUtlVector<CAnimGraphDoc_Node*> CAnimGraphDoc_NodeManager::GetNodes() const {
     CUtlVector<CAnimGraphDoc_Node*> nodes;
     for (int slot = 0; slot < m_nodes.SlotCount(); ++slot)
         if (m_nodes.IsOccupied(slot) && m_nodes.Value(slot)) nodes.push_back(m_nodes.Value(slot).Get());
+    std::ranges::sort(nodes, {}, &CAnimGraphDoc_Node::m_nNodeID); // the table's order changes when a file is loaded
     return nodes;
 }
 

@@ -32,7 +32,7 @@ public:
     int GetNodeCount() const { return m_nodes.Count(); }
     CAnimGraphDoc_Node* FindNode(AnimNodeID id) const; // null when there is none
     template <class Node> Node* FindNode(AnimNodeID id) const { return dynamic_cast<Node*>(FindNode(id)); }
-    // In an order that stays the same while no node comes or goes.
+    // By ascending id, as files have them.
     CUtlVector<CAnimGraphDoc_Node*> GetNodes() const;
     CUtlVector<CAnimGraphDoc_ContainerNodeBase*> GetContainerNodes() const;
     AnimNodeID GenerateUniqueNodeID() const;
@@ -52,4 +52,5 @@ public:
 private:
     CAnimGraphDoc_Node* AddNode(CAnimGraphDoc_Node* node);
     CAnimGraphDoc_Node* TakeNode(CAnimGraphDoc_Node* node);
+    void UpdateContainers(const CAnimGraphDoc_Node* changed) const;
 };

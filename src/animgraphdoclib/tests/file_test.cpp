@@ -223,7 +223,7 @@ TEST_F(AnimGraphDocFile, SaysWhatIsWrong) {
     EXPECT_EQ(error, "Unable to write file 'c:/content/village/graphs/guard.kanmgrph'");
 }
 
-TEST_F(AnimGraphDocFile, NewNodesAreWrittenByAscendingId) {
+TEST_F(AnimGraphDocFile, NodesStandAndAreWrittenByAscendingId) {
     auto graph = CreateAnimGraphDoc();
     for (uint32_t id : {7u, 3u, 0x80000000u, 5u}) {
         CSmartPtr<CTestMixNode> node(new CTestMixNode);
@@ -238,4 +238,5 @@ TEST_F(AnimGraphDocFile, NewNodesAreWrittenByAscendingId) {
     for (int i = 0; i < nodes.GetArrayElementCount(); ++i)
         ids.push_back(nodes.GetArrayElement(i)->FindMember("key")->FindMember("m_id")->GetUInt64());
     EXPECT_EQ(ids, (std::vector<uint64_t>{3, 5, 7, 0x80000000}));
+    EXPECT_TRUE(std::ranges::is_sorted(graph->m_nodeManager.GetNodes(), {}, &CAnimGraphDoc_Node::m_nNodeID));
 }

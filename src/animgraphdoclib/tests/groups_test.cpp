@@ -47,6 +47,18 @@ TEST_F(AnimGraphDocGroups, HaveTheInputsAndOutputsOfTheirBoundary) {
     EXPECT_EQ(group->GetInputConnection(2), CAnimGraphDoc_NodeConnection());
 }
 
+TEST_F(AnimGraphDocGroups, KnowTheirBoundaryWhenItChanges) {
+    const CAnimGraphDoc_GroupOutputNode removed = *output;
+    group->m_nodeMgr.RemoveNode(output->m_nNodeID);
+    EXPECT_EQ(group->GetOutputCount(), 0);
+    auto* other = group->m_nodeMgr.CreateNode<CAnimGraphDoc_GroupOutputNode>();
+    other->AddProxyItem("Other");
+    EXPECT_EQ(group->GetOutputName(0), "Other");
+    group->m_nodeMgr.AddNodeCopy(removed);
+    group->m_nodeMgr.RemoveNode(other->m_nNodeID);
+    EXPECT_EQ(group->GetOutputName(0), "Result");
+}
+
 TEST_F(AnimGraphDocGroups, ConnectionsLeadThroughThem) {
     CAnimNodePath path;
     EXPECT_EQ(FindNodeByConnection(OutputOf(*group), path, *graph), inner);

@@ -133,7 +133,7 @@ TEST_F(MotionTest, OnlyMotionsThatExistAndMayPlayAreChosen) {
                 testing::UnorderedElementsAre(HasSubstr("Parameter missing from Parameter condition"),
                                               HasSubstr("The motions of group Unnamed Group never play"),
                                               HasSubstr("Cannot find sequence \"idel\"")));
-    const auto instance = binding.CreateInstance({.m_hModel = AnimModelHandle(&resource)});
+    const CSmartPtr<CAnimationGraphInstance> instance(binding.CreateInstance({.m_hModel = AnimModelHandle(&resource)}));
     const auto* matching = dynamic_cast<const CMotionMatchingUpdateNode*>(
         binding.m_pSharedData->GetNodeByPath(GetNodePath(*document, node)));
     ASSERT_TRUE(instance && matching);
