@@ -1,5 +1,6 @@
 #include "boxtree.h"
 
+#include "mathlib/lanes.h"
 #include "morv0/threads.h"
 
 #include <algorithm>
@@ -16,90 +17,106 @@ constexpr int BINS = 16;          // places along each axis where a split is tri
 constexpr int DEEPEST_SPLIT = 16; // below this, halves keep the tree from growing deeper than it may
 
 struct Box {
-    Vector mins{FLT_MAX, FLT_MAX, FLT_MAX}, maxs{-FLT_MAX, -FLT_MAX, -FLT_MAX};
+    Float4 mins = Splat<Float4>(FLT_MAX), maxs = Splat<Float4>(-FLT_MAX); // the last lanes mean nothing
 
-    void Add(const Vector& p) { mins = VectorMin(mins, p), maxs = VectorMax(maxs, p); }
-    void Add(const Box& box) { mins = VectorMin(mins, box.mins), maxs = VectorMax(maxs, box.maxs); }
-    Vector Center() const { return mins * 0.5f + maxs * 0.5f; }
+    void Add(const Float4& low, const Float4& high) { mins = _mm_min_ps(mins, low), maxs = _mm_max_ps(maxs, high); }
+    void Add(const Box& box) { Add(box.mins, box.maxs); }
+    Float4 Size() const { return maxs - mins; }
     float HalfArea() const {
-        const Vector size = maxs - mins;
-        return size.x * size.y + size.y * size.z + size.z * size.x;
+        const Float4 size = Size();
+        return size[0] * size[1] + size[1] * size[2] + size[2] * size[0];
     }
+};
+
+struct Triangle {
+    Box box;
+    int index;
+
+    float Center(int axis) const { return box.mins[axis] * 0.5f + box.maxs[axis] * 0.5f; }
+};
+
+// What is known of some triangles together.
+struct Bounds {
+    Box box, centers;
+    int count = 0;
+
+    void Add(const Triangle& triangle) {
+        const Float4 center = triangle.box.mins * 0.5f + triangle.box.maxs * 0.5f;
+        box.Add(triangle.box), centers.Add(center, center), ++count;
+    }
+    void Add(const Bounds& other) { box.Add(other.box), centers.Add(other.centers), count += other.count; }
+    // What rays lose there grows with the area and the number of triangles.
+    float Cost() const { return count > 0 ? box.HalfArea() * float(count) : FLT_MAX; }
 };
 
 struct Part {
-    std::span<int> triangles;
-    int first; // the place of the first triangle in the tree
-    Box box;
+    std::span<Triangle> triangles;
+    Bounds bounds;
 };
+
+Part MakePart(std::span<Triangle> triangles) {
+    Part part{triangles, {}};
+    for (const Triangle& triangle : triangles) part.bounds.Add(triangle);
+    return part;
+}
+
+// Sorts the triangles into two groups.
+std::pair<Part, Part> Split(const Part& part, int depth) {
+    const Float4 size = part.bounds.centers.Size();
+    const int axis = size[0] > size[1] && size[0] > size[2] ? 0 : size[1] > size[2] ? 1 : 2; // others are rarely better
+    const float first = part.bounds.centers.mins[axis], scale = float(BINS) / size[axis];
+    const auto binOf = [&](const Triangle& triangle) {
+        const float place = (triangle.Center(axis) - first) * scale;
+        return place > 0 ? int(std::min(place, float(BINS - 1))) : 0;
+    };
+    const std::span<Triangle> triangles = part.triangles;
+    if (size[axis] > 0 && depth < DEEPEST_SPLIT) {
+        std::array<Bounds, BINS> bins;
+        for (const Triangle& triangle : triangles) bins[binOf(triangle)].Add(triangle);
+        std::array<Bounds, BINS> above;
+        for (int i = BINS - 1; i > 0; --i) {
+            above[i] = bins[i];
+            if (i + 1 < BINS) above[i].Add(above[i + 1]);
+        }
+        int best = -1;
+        float bestCost = FLT_MAX;
+        Bounds below, bestBelow;
+        for (int i = 0; i + 1 < BINS; ++i) {
+            below.Add(bins[i]);
+            const float cost = below.Cost() + above[i + 1].Cost();
+            if (cost < bestCost) bestCost = cost, best = i, bestBelow = below;
+        }
+        if (best >= 0) {
+            std::ranges::partition(triangles, [&](const Triangle& triangle) { return binOf(triangle) <= best; });
+            return {{triangles.first(size_t(bestBelow.count)), bestBelow},
+                    {triangles.subspan(size_t(bestBelow.count)), above[best + 1]}};
+        }
+    }
+    const size_t half = triangles.size() / 2;
+    std::ranges::nth_element(triangles, triangles.begin() + long(half), {}, [axis](const Triangle& triangle) {
+        return triangle.Center(axis);
+    });
+    return {MakePart(triangles.first(half)), MakePart(triangles.subspan(half))};
+}
 
 class Builder {
 public:
-    Builder(std::span<const Box> boxes, int leafSize, float rounding)
-        : m_Boxes(boxes), m_nLeafSize(leafSize), m_vPadding(rounding, rounding, rounding) {}
+    Builder(const Triangle* first, int leafSize, float padding)
+        : m_pFirst(first), m_nLeafSize(leafSize), m_flPadding(padding) {}
 
-    Part MakePart(std::span<int> triangles, int first) const {
-        Part part{triangles, first, {}};
-        for (int triangle : triangles) part.box.Add(m_Boxes[triangle]);
-        return part;
-    }
     // Appends a node and all below it, and returns its place.
     int AddNode(std::vector<Node>& nodes, const Part& part, int depth) const;
 
 private:
-    // Sorts the triangles into two groups, and returns the size of the first one.
-    size_t Split(std::span<int> triangles, int depth) const;
-
-    std::span<const Box> m_Boxes;
-    int m_nLeafSize;
-    Vector m_vPadding;
+    const Triangle* const m_pFirst; // of all
+    const int m_nLeafSize;
+    const float m_flPadding;
 };
-
-size_t Builder::Split(std::span<int> triangles, int depth) const {
-    Box centers;
-    for (int triangle : triangles) centers.Add(m_Boxes[triangle].Center());
-    const Vector size = centers.maxs - centers.mins;
-    const int axis = size.x > size.y && size.x > size.z ? 0 : size.y > size.z ? 1 : 2; // others are rarely better
-    const auto binOf = [&](int triangle) {
-        const float place = (m_Boxes[triangle].Center()[axis] - centers.mins[axis]) * (float(BINS) / size[axis]);
-        return place > 0 ? int(std::min(place, float(BINS - 1))) : 0;
-    };
-    if (size[axis] > 0 && depth < DEEPEST_SPLIT) {
-        struct Bin {
-            Box box;
-            int count = 0;
-            void Add(const Bin& other) { box.Add(other.box), count += other.count; }
-            // What rays lose on a side grows with its area and the number of its triangles.
-            float Cost() const { return count > 0 ? box.HalfArea() * float(count) : FLT_MAX; }
-        };
-        std::array<Bin, BINS> bins;
-        for (int triangle : triangles) bins[binOf(triangle)].Add({m_Boxes[triangle], 1});
-        std::array<float, BINS> costsAbove{};
-        Bin above, below;
-        for (int i = BINS - 1; i > 0; --i) {
-            above.Add(bins[i]);
-            costsAbove[i] = above.Cost();
-        }
-        int best = -1;
-        float bestCost = FLT_MAX;
-        for (int i = 0; i + 1 < BINS; ++i) {
-            below.Add(bins[i]);
-            const float cost = below.Cost() + costsAbove[i + 1];
-            if (cost < bestCost) bestCost = cost, best = i;
-        }
-        const auto isBelow = [&](int triangle) { return binOf(triangle) <= best; };
-        if (best >= 0) return size_t(std::partition(triangles.begin(), triangles.end(), isBelow) - triangles.begin());
-    }
-    const size_t half = triangles.size() / 2;
-    std::ranges::nth_element(
-        triangles, triangles.begin() + long(half), {}, [&](int triangle) { return m_Boxes[triangle].Center()[axis]; });
-    return half;
-}
 
 int Builder::AddNode(std::vector<Node>& nodes, const Part& part, int depth) const {
     // Splits the child that most rays meet, until there are eight. Deep down the largest one, which ends the tree soon.
     const auto weightOf = [&](const Part& child) {
-        return depth < DEEPEST_SPLIT ? child.box.HalfArea() : float(child.triangles.size());
+        return depth < DEEPEST_SPLIT ? child.bounds.box.HalfArea() : float(child.triangles.size());
     };
     std::array<Part, Node::CHILDREN> children{part};
     int count = 1;
@@ -109,21 +126,18 @@ int Builder::AddNode(std::vector<Node>& nodes, const Part& part, int depth) cons
             if (int(child.triangles.size()) > m_nLeafSize && (!widest || weightOf(child) > weightOf(*widest)))
                 widest = &child;
         if (!widest) break;
-        const Part whole = *widest;
-        const size_t half = Split(whole.triangles, depth);
-        *widest = MakePart(whole.triangles.first(half), whole.first);
-        children[count] = MakePart(whole.triangles.subspan(half), whole.first + int(half));
+        std::tie(*widest, children[count]) = Split(*widest, depth);
     }
 
     const int index = int(nodes.size());
     Node& node = nodes.emplace_back();
     for (int i = 0; i < Node::CHILDREN; ++i) {
         const bool isThere = i < count, isLeaf = isThere && int(children[i].triangles.size()) <= m_nLeafSize;
-        node.first[i] = isLeaf ? children[i].first : 0;
+        node.first[i] = isLeaf ? int(children[i].triangles.data() - m_pFirst) : 0;
         node.count[i] = isLeaf ? int(children[i].triangles.size()) : isThere ? Node::NODE : Node::NOTHING;
         for (int axis = 0; axis < 3; ++axis) {
-            node.sides[0][axis][i] = isThere ? children[i].box.mins[axis] - m_vPadding[axis] : INFINITY;
-            node.sides[1][axis][i] = isThere ? children[i].box.maxs[axis] + m_vPadding[axis] : -INFINITY;
+            node.sides[0][axis][i] = isThere ? children[i].bounds.box.mins[axis] - m_flPadding : INFINITY;
+            node.sides[1][axis][i] = isThere ? children[i].bounds.box.maxs[axis] + m_flPadding : -INFINITY;
         }
     }
 
@@ -155,19 +169,22 @@ int Builder::AddNode(std::vector<Node>& nodes, const Part& part, int depth) cons
 } // namespace
 
 RayTracingBoxTree BuildBoxTree(std::span<const Vector> corners, int leafSize) {
-    std::vector<Box> boxes(corners.size() / 3);
-    RayTracingBoxTree tree;
-    tree.triangles.resize(boxes.size());
-    Box all;
-    for (size_t i = 0; i < boxes.size(); ++i) {
-        for (int corner = 0; corner < 3; ++corner) boxes[i].Add(corners[3 * i + corner]);
-        all.Add(boxes[i]);
-        tree.triangles[i] = int(i);
+    std::vector<Triangle> triangles(corners.size() / 3);
+    for (size_t i = 0; i < triangles.size(); ++i) {
+        triangles[i].index = int(i);
+        for (const Vector& p : corners.subspan(3 * i, 3)) {
+            const Float4 corner{p.x, p.y, p.z, 0};
+            triangles[i].box.Add(corner, corner);
+        }
     }
-    tree.mins = all.mins, tree.maxs = all.maxs;
-    const Vector farthest = VectorMax(all.maxs, -all.mins);
+    const Part all = MakePart(triangles);
+    const Box& box = all.bounds.box;
+    RayTracingBoxTree tree;
+    tree.mins = {box.mins[0], box.mins[1], box.mins[2]}, tree.maxs = {box.maxs[0], box.maxs[1], box.maxs[2]};
+    const Vector farthest = VectorMax(tree.maxs, -tree.mins);
     tree.rounding = 4 * FLT_EPSILON * std::max({farthest.x, farthest.y, farthest.z});
-    const Builder builder(boxes, leafSize, tree.rounding);
-    builder.AddNode(tree.nodes, {tree.triangles, 0, all}, 0);
+    Builder(triangles.data(), leafSize, tree.rounding).AddNode(tree.nodes, all, 0);
+    tree.triangles.reserve(triangles.size());
+    for (const Triangle& triangle : triangles) tree.triangles.push_back(triangle.index);
     return tree;
 }

@@ -1,7 +1,7 @@
 #pragma once
 // The tree that finds a ray's triangles: each node has up to eight boxes, which hold further nodes or a few triangles.
 
-#include "mathlib/vector.h"
+#include "raytrace/raytrace.h"
 
 #include <cstdint>
 #include <span>
@@ -20,10 +20,11 @@ struct alignas(16) RayTracingBoxNode_t {
 struct RayTracingBoxTree {
     static constexpr int MAX_DEPTH = 28; // nodes above the deepest triangle
 
-    std::vector<RayTracingBoxNode_t> nodes; // the first one is the root
-    std::vector<int> triangles;             // each once, those of a leaf together
-    Vector mins, maxs;                      // the box around them
-    float rounding = 0;                     // how far a point of a ray may be off in this box
+    std::vector<RayTracingBoxNode_t> nodes;    // the first one is the root
+    std::vector<int> triangles;                // each once, those of a leaf together
+    std::vector<RayTracingTriangle_t> records; // of the same triangles: a leaf's lie side by side in memory
+    Vector mins, maxs;                         // the box around them
+    float rounding = 0;                        // how far a point of a ray may be off in this box
 };
 
 // Three corners for each triangle, at least one. A leaf has up to `leafSize` triangles.

@@ -19,9 +19,8 @@ void RayPacketHitList::Clear() {
     for (auto& lane : m_Lanes) lane.clear();
 }
 
-// A ray may meet a triangle again while the search follows another ray of the four.
 void RayPacketHitList::BuildLaneLists() {
-    auto identity = [](const RayHit& hit) {
+    auto order = [](const RayHit& hit) {
         return std::tuple(hit.distance, hit.triangle, hit.environment, hit.instance);
     };
     for (int i = 0; i < 4; ++i) {
@@ -29,7 +28,6 @@ void RayPacketHitList::BuildLaneLists() {
         lane.clear();
         for (const RayPacketResult& record : m_Records)
             if (record.triangle[i] >= 0) lane.push_back(record.Lane(i));
-        std::ranges::sort(lane, {}, identity);
-        lane.erase(std::ranges::unique(lane, {}, identity).begin(), lane.end());
+        std::ranges::sort(lane, {}, order);
     }
 }

@@ -14,6 +14,7 @@ using Mask4 = decltype(Float4{} < Float4{}); // all bits of a lane are set where
 
 Float4 Load(const float lanes[4]) { return _mm_load_ps(lanes); }
 int Lanes(Mask4 mask) { return _mm_movemask_ps(Float4(mask)); } // one bit for each
+Mask4 MaskOf(int lanes) { return (Mask4{1, 2, 4, 8} & lanes) != 0; }
 
 // These give b where a is not a number.
 Float4 Min(Float4 a, Float4 b) { return _mm_min_ps(a, b); }
@@ -86,8 +87,10 @@ struct Place {
 // Where the rays meet a triangle.
 struct Hit4 {
     Mask4 isHit;
-    Float4 distance, weight0, weight1;
-    int triangle;
+    Float4 distance, approach; // the latter is above 0 behind the triangle
+    Float4 weights[3];         // of the triangle's corners
+    const RayTracingTriangle_t* triangle;
+    int index;
 };
 
 uint64_t UserValue(const Place& place, int triangle) {
@@ -107,14 +110,14 @@ Vector WorldNormal(const Place& place, const Vector& n) {
 }
 
 void Store(RayPacketResult& result, const Place& place, const Hit4& hit) {
-    Vector normal = WorldNormal(place, place.environment.m_Triangles[hit.triangle].normal);
-    uint64_t userValue = UserValue(place, hit.triangle);
+    const Vector normal = WorldNormal(place, hit.triangle->normal);
+    const uint64_t userValue = UserValue(place, hit.index);
     for (int i = 0; i < 4; ++i) {
         if (!hit.isHit[i]) continue;
         for (int axis = 0; axis < 3; ++axis) result.normal[axis][i] = normal[axis];
-        result.triangle[i] = hit.triangle;
+        result.triangle[i] = hit.index;
         result.distance[i] = hit.distance[i];
-        result.weight0[i] = hit.weight0[i], result.weight1[i] = hit.weight1[i];
+        result.weight0[i] = hit.weights[0][i], result.weight1[i] = hit.weights[1][i];
         result.environment[i] = &place.environment;
         result.instance[i] = place.instance;
         result.userValue[i] = userValue;
@@ -133,6 +136,39 @@ struct AllHits {
     void Add(const Place& place, const Hit4& hit) { Store(result.m_Records.emplace_back(), place, hit); }
 };
 
+// What a search has still to look at, the nearest last.
+class Waiting {
+public:
+    struct Entry {
+        int first, count; // as a node has them
+        float distance;
+    };
+
+    Waiting() { m_Entries[0] = {0, RayTracingBoxNode_t::NODE, 0}; } // the root; all others would take time
+    bool IsEmpty() const { return m_nCount == 0; }
+    Entry Take() { return m_Entries[--m_nCount]; }
+    // `met` has a bit for each of the node's boxes that is on the way, from its distance on.
+    void Add(const RayTracingBoxTree& tree, const RayTracingBoxNode_t& node, unsigned met, const float* distances) {
+        for (const int begin = m_nCount; met; met &= met - 1) {
+            const int i = std::countr_zero(met);
+            int at = m_nCount++;
+            for (; at > begin && m_Entries[at - 1].distance < distances[i]; --at) m_Entries[at] = m_Entries[at - 1];
+            m_Entries[at] = {node.first[i], node.count[i], distances[i]};
+            if (node.count[i] == RayTracingBoxNode_t::NODE)
+                __builtin_prefetch(&tree.nodes[node.first[i]]);
+            else
+                __builtin_prefetch(&tree.records[node.first[i]]);
+        }
+    }
+
+private:
+    int m_nCount = 1;
+    Entry m_Entries[RayTracingBoxTree::MAX_DEPTH * RayTracingBoxNode_t::CHILDREN];
+};
+
+// So that no ray slips through between two boxes by a rounding error.
+constexpr float BEYOND = 1 + 4 * FLT_EPSILON;
+
 } // namespace
 
 // One query. Rays keep the length of their direction when they enter an instance, so distances are the same everywhere.
@@ -143,10 +179,11 @@ public:
     void Trace(const Place& place);
 
 private:
-    template <class Meet> void WalkTree(const Place& place, const Rays& rays, int lanes, Meet meet);
     void TraceOne(const Place& place, const Rays& rays, int lane);
     void TraceTogether(const Place& place, const Rays& rays, int lanes, int octant);
-    void TraceTriangle(const Place& place, const Rays& rays, int index);
+    void TraceTriangles(const Place& place, const Rays& rays, int lane, int first, int count);
+    void TraceTriangle(const Place& place, const Rays& rays, Mask4 lanes, int number);
+    void AddHit(const Place& place, const Rays& rays, Hit4 hit);
     void TraceInstances(const Place& place, const Rays& rays, int node);
 
     const RayPacket4& m_Packet;
@@ -180,57 +217,29 @@ template <class Hits> void RayTracer<Hits>::Trace(const Place& place) {
     if (!environment.m_InstanceTree.empty()) TraceInstances(place, rays, 0);
 }
 
-// Visits the nearest boxes first. `meet` tells which boxes of a node the rays go through, and from which distance on.
-template <class Hits>
-template <class Meet>
-void RayTracer<Hits>::WalkTree(const Place& place, const Rays& rays, int lanes, Meet meet) {
-    using Node = RayTracingBoxNode_t;
-    struct Waiting {
-        int first, count;
-        float distance;
-    } stack[RayTracingBoxTree::MAX_DEPTH * Node::CHILDREN];
-    int waiting = 0;
-
-    const RayTracingBoxTree& tree = *place.environment.m_pTree;
-    for (const Node* node = &tree.nodes[0]; node;) {
-        alignas(16) float distances[Node::CHILDREN];
-        const int begin = waiting;
-        for (unsigned met = meet(*node, distances); met; met &= met - 1) {
-            const int i = std::countr_zero(met);
-            int at = waiting++;
-            for (; at > begin && stack[at - 1].distance < distances[i]; --at) stack[at] = stack[at - 1];
-            stack[at] = {node->first[i], node->count[i], distances[i]};
-            if (node->count[i] == Node::NODE)
-                __builtin_prefetch(&tree.nodes[node->first[i]]);
-            else
-                __builtin_prefetch(&tree.triangles[node->first[i]]);
-        }
-        node = nullptr;
-        while (waiting > 0 && !node) {
-            const Waiting next = stack[--waiting];
-            if (!(Lanes(next.distance <= m_Hits.Limit()) & lanes)) continue;
-            if (next.count == Node::NODE) node = &tree.nodes[next.first];
-            for (int i = 0; i < next.count; ++i) TraceTriangle(place, rays, tree.triangles[next.first + i]);
-        }
-    }
-}
-
-// So that no ray slips through between two boxes by a rounding error.
-static constexpr float BEYOND = 1 + 4 * FLT_EPSILON;
-
 // One ray and four boxes at a time.
 template <class Hits> void RayTracer<Hits>::TraceOne(const Place& place, const Rays& rays, int lane) {
+    const RayTracingBoxTree& tree = *place.environment.m_pTree;
     Float4 origin[3], inverse[3];
     size_t near[3]; // the side of boxes that the ray comes to first
     for (int i = 0; i < 3; ++i) {
         origin[i] = Splat<Float4>(rays.origin[i][lane]), inverse[i] = Splat<Float4>(rays.inverse[i][lane]);
         near[i] = rays.inverse[i][lane] > 0 ? 0 : 1;
     }
-    WalkTree(place, rays, 1 << lane, [&](const RayTracingBoxNode_t& node, float* distances) {
+    for (Waiting waiting; !waiting.IsEmpty();) {
+        const Waiting::Entry next = waiting.Take();
+        const float limit = m_Hits.Limit()[lane];
+        if (!(next.distance <= limit)) continue;
+        if (next.count != RayTracingBoxNode_t::NODE) {
+            for (int i = 0; i < next.count; i += 4)
+                TraceTriangles(place, rays, lane, next.first + i, std::min(next.count - i, 4));
+            continue;
+        }
+        const RayTracingBoxNode_t& node = tree.nodes[next.first];
+        alignas(16) float distances[RayTracingBoxNode_t::CHILDREN];
         unsigned met = 0;
-        const float end = std::min(m_Query.tmax[lane], m_Hits.Limit()[lane]);
         for (int i = 0; i < RayTracingBoxNode_t::CHILDREN; i += 4) {
-            Float4 tmin = Splat<Float4>(m_Query.tmin[lane]), tmax = Splat<Float4>(end);
+            Float4 tmin = Splat<Float4>(m_Query.tmin[lane]), tmax = Splat<Float4>(std::min(m_Query.tmax[lane], limit));
 #pragma GCC unroll 3
             for (int axis = 0; axis < 3; ++axis) {
                 const float *from = node.sides[near[axis]][axis] + i, *to = node.sides[1 - near[axis]][axis] + i;
@@ -240,15 +249,25 @@ template <class Hits> void RayTracer<Hits>::TraceOne(const Place& place, const R
             _mm_store_ps(distances + i, tmin);
             met |= unsigned(Lanes(tmin <= tmax * BEYOND)) << i;
         }
-        return met;
-    });
+        waiting.Add(tree, node, met, distances);
+    }
 }
 
 // Several rays, whose directions have the same signs, and one box at a time.
 template <class Hits> void RayTracer<Hits>::TraceTogether(const Place& place, const Rays& rays, int lanes, int octant) {
+    const RayTracingBoxTree& tree = *place.environment.m_pTree;
     const Float4 start = _mm_loadu_ps(m_Query.tmin), end = _mm_loadu_ps(m_Query.tmax);
     const size_t near[] = {size_t(octant & 1), size_t(octant >> 1 & 1), size_t(octant >> 2)};
-    WalkTree(place, rays, lanes, [&](const RayTracingBoxNode_t& node, float* distances) {
+    const Mask4 mask = MaskOf(lanes);
+    for (Waiting waiting; !waiting.IsEmpty();) {
+        const Waiting::Entry next = waiting.Take();
+        if (!(Lanes(next.distance <= m_Hits.Limit()) & lanes)) continue;
+        if (next.count != RayTracingBoxNode_t::NODE) {
+            for (int i = 0; i < next.count; ++i) TraceTriangle(place, rays, mask, next.first + i);
+            continue;
+        }
+        const RayTracingBoxNode_t& node = tree.nodes[next.first];
+        alignas(16) float distances[RayTracingBoxNode_t::CHILDREN];
         unsigned met = 0;
         const Float4 limit = Min(end, m_Hits.Limit());
         for (int i = 0; i < RayTracingBoxNode_t::CHILDREN && node.count[i] != RayTracingBoxNode_t::NOTHING; ++i) {
@@ -265,46 +284,103 @@ template <class Hits> void RayTracer<Hits>::TraceTogether(const Place& place, co
             distances[i] = std::min({from[0], from[1], from[2], from[3]});
             met |= 1u << i;
         }
-        return met;
-    });
+        waiting.Add(tree, node, met, distances);
+    }
 }
 
-template <class Hits> void RayTracer<Hits>::TraceTriangle(const Place& place, const Rays& rays, int index) {
-    const RayTracingTriangle_t& triangle = place.environment.m_Triangles[index];
-    if (triangle.flags & m_Query.excludeFlags) return;
+// Edges belong to the triangle, and no ray may slip through between two triangles by a rounding error. The smaller a
+// triangle is, the faster its weights change.
+template <class T> static T LowestWeight(float rounding, T edge0x, T edge0y, T edge1x, T edge1y) {
+    const auto size = [](T x) { return x < 0 ? -x : x; };
+    const T change0 = size(edge0x) + size(edge0y), change1 = size(edge1x) + size(edge1y);
+    return -1e-6f - rounding * (change0 < change1 ? change1 : change0);
+}
 
+// Four rays and one triangle.
+template <class Hits>
+void RayTracer<Hits>::TraceTriangle(const Place& place, const Rays& rays, Mask4 lanes, int number) {
+    const RayTracingBoxTree& tree = *place.environment.m_pTree;
+    const RayTracingTriangle_t& triangle = tree.records[number];
     const Float4 *o = rays.origin, *d = rays.direction;
     const Vector& n = triangle.normal;
-    Float4 approach = d[0] * n.x + d[1] * n.y + d[2] * n.z;
-    Float4 distance = (triangle.d - (o[0] * n.x + o[1] * n.y + o[2] * n.z)) / approach;
-    Float4 x = o[triangle.c1] + distance * d[triangle.c1] - triangle.corner1.x;
-    Float4 y = o[triangle.c2] + distance * d[triangle.c2] - triangle.corner1.y;
-    Float4 weight2 = triangle.edge0.x * x + triangle.edge0.y * y;
-    Float4 weight0 = triangle.edge1.x * x + triangle.edge1.y * y;
-    Float4 weight1 = 1 - weight0 - weight2;
+    const Float4 approach = d[0] * n.x + d[1] * n.y + d[2] * n.z;
+    const Float4 distance = (triangle.d - (o[0] * n.x + o[1] * n.y + o[2] * n.z)) / approach;
+    const Float4 x = o[triangle.c1] + distance * d[triangle.c1] - triangle.corner1.x;
+    const Float4 y = o[triangle.c2] + distance * d[triangle.c2] - triangle.corner1.y;
+    const Float4 weight2 = triangle.edge0.x * x + triangle.edge0.y * y;
+    const Float4 weight0 = triangle.edge1.x * x + triangle.edge1.y * y;
+    const Float4 weight1 = 1 - weight0 - weight2;
+    const float lowest =
+        LowestWeight(tree.rounding, triangle.edge0.x, triangle.edge0.y, triangle.edge1.x, triangle.edge1.y);
+    const Mask4 isHit = lanes & (distance > 0) & (distance < m_Hits.Limit()) & (weight0 >= lowest) &
+                        (weight1 >= lowest) & (weight2 >= lowest);
+    if (Lanes(isHit))
+        AddHit(
+            place, rays, {isHit, distance, approach, {weight0, weight1, weight2}, &triangle, tree.triangles[number]});
+}
 
-    // Edges belong to the triangle, and no ray may slip through between two triangles by a rounding error. The smaller
-    // a triangle is, the faster its weights change.
-    auto change = [](const Vector2D& edge) { return std::abs(edge.x) + std::abs(edge.y); };
-    float lowest =
-        -1e-6f - place.environment.m_pTree->rounding * std::max(change(triangle.edge0), change(triangle.edge1));
-    Mask4 isHit =
-        (distance > 0) & (distance < m_Hits.Limit()) & (weight0 >= lowest) & (weight1 >= lowest) & (weight2 >= lowest);
+// One ray and up to four triangles. The same formulas, so that a ray hits the same alone and with others.
+template <class Hits>
+void RayTracer<Hits>::TraceTriangles(const Place& place, const Rays& rays, int lane, int first, int count) {
+    const RayTracingBoxTree& tree = *place.environment.m_pTree;
+    const RayTracingTriangle_t* const triangles = &tree.records[first];
+    // Twelve members of the records, four at a time.
+    static_assert(sizeof(RayTracingTriangle_t) == 48);
+    const auto load = [&](int member, Float4& a, Float4& b, Float4& c, Float4& d) {
+        const auto members = [&](int i) {
+            return _mm_loadu_ps(reinterpret_cast<const float*>(triangles + std::min(i, count - 1)) + member);
+        };
+        a = members(0), b = members(1), c = members(2), d = members(3);
+        Transpose(a, b, c, d);
+    };
+    Float4 normal[3], plane, id, cornerX, cornerY, edge0x, edge0y, edge1x, edge1y, rest;
+    load(0, normal[0], normal[1], normal[2], plane);
+    load(4, id, cornerX, cornerY, edge0x);
+    load(8, edge0y, edge1x, edge1y, rest);
+
+    float o[3], d[3];
+    for (int i = 0; i < 3; ++i) o[i] = rays.origin[i][lane], d[i] = rays.direction[i][lane];
+    const Float4 approach = d[0] * normal[0] + d[1] * normal[1] + d[2] * normal[2];
+    const Float4 distance = (plane - (o[0] * normal[0] + o[1] * normal[1] + o[2] * normal[2])) / approach;
+    const Float4 point[3] = {o[0] + distance * d[0], o[1] + distance * d[1], o[2] + distance * d[2]};
+    const Mask4 c1 = Mask4(rest) & 0xFF; // c2 is the axis after it
+    const Float4 x = (c1 == 0 ? point[0] : c1 == 1 ? point[1] : point[2]) - cornerX;
+    const Float4 y = (c1 == 0 ? point[1] : c1 == 1 ? point[2] : point[0]) - cornerY;
+    const Float4 weight2 = edge0x * x + edge0y * y;
+    const Float4 weight0 = edge1x * x + edge1y * y;
+    const Float4 weight1 = 1 - weight0 - weight2;
+    const Float4 lowest = LowestWeight(tree.rounding, edge0x, edge0y, edge1x, edge1y);
+    const Mask4 isHit = (distance > 0) & (distance < m_Hits.Limit()[lane]) & (weight0 >= lowest) & (weight1 >= lowest) &
+                        (weight2 >= lowest);
+    for (int i = 0; i < count; ++i)
+        if (isHit[i] && distance[i] < m_Hits.Limit()[lane])
+            AddHit(place,
+                   rays,
+                   {MaskOf(1 << lane),
+                    Splat<Float4>(distance[i]),
+                    Splat<Float4>(approach[i]),
+                    {Splat<Float4>(weight0[i]), Splat<Float4>(weight1[i]), Splat<Float4>(weight2[i])},
+                    &triangles[i],
+                    tree.triangles[first + i]});
+}
+
+// Unless the query doesn't want it.
+template <class Hits> void RayTracer<Hits>::AddHit(const Place& place, const Rays& rays, Hit4 hit) {
+    const RayTracingTriangle_t& triangle = *hit.triangle;
+    if (triangle.flags & m_Query.excludeFlags) return;
     if (m_Query.cull != RayCull::None && !(triangle.flags & RTTRI_TWO_SIDED))
-        isHit &= m_Query.cull == RayCull::Front ? approach > 0 : approach < 0;
-    if (!Lanes(isHit)) return;
-
+        hit.isHit &= m_Query.cull == RayCull::Front ? hit.approach > 0 : hit.approach < 0;
+    if (!Lanes(hit.isHit)) return;
     if (m_Query.hitFilter && triangle.flags & RTTRI_HIT_FILTER) {
-        alignas(16) Float4 weights[3] = {weight0, weight1, weight2};
         if (m_Query.hitFilter->FilterHits(triangle,
                                           place.fromWorld ? rays.ToPacket() : m_Packet,
-                                          reinterpret_cast<int32_t*>(&isHit),
-                                          reinterpret_cast<const float(*)[4]>(weights),
-                                          index) ||
-            !Lanes(isHit))
+                                          reinterpret_cast<int32_t*>(&hit.isHit),
+                                          reinterpret_cast<const float(*)[4]>(hit.weights),
+                                          hit.index) ||
+            !Lanes(hit.isHit))
             return;
     }
-    m_Hits.Add(place, {isHit, distance, weight0, weight1, index});
+    m_Hits.Add(place, hit);
 }
 
 template <class Hits> void RayTracer<Hits>::TraceInstances(const Place& place, const Rays& rays, int index) {
