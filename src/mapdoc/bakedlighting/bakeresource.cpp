@@ -7,6 +7,7 @@
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/gameconfig.h"
 #include "mapdoc/helperfactory.h"
+#include "mapdoc/nodedrawing.h"
 #include "morv0/parse.h"
 
 std::unique_ptr<CBaseHelper> CreateBakeResourceHelper(const CFGDClassHelper& description, CMapNode&) {
@@ -60,4 +61,32 @@ KeyValues3 CBakeResourceHelper::GetPreviewParameters(const CMapInstancePath& pat
     set("tolmer_preview_lighting").SetBool(true);
     set("force_cubemap_array").SetBool(GetEditorGameConfig().m_bEnvironmentMapUseCubeArray);
     return parameters;
+}
+
+// --- Drawing --------------------------------------------------------------------------------------------
+
+void CBakeResourceHelper::PreRender(CToolRenderContext&) {
+    for (auto& [place, preview] : m_Previews) preview.isDrawn = false;
+}
+
+void CBakeResourceHelper::Render(CToolRenderContext& context) {
+    const auto* entity = ElementCast<CMapGameDataNode>(GetOwnerNode());
+    const auto factory = g_BakePreviewFactories.find(m_Factory.Get());
+    if (!entity || factory == g_BakePreviewFactories.end()) return;
+    const MapRenderInstance_t* instance = GetMapRenderInstance(context);
+    const CMapInstancePath path = instance ? instance->path : CMapInstancePath();
+    auto& [object, isDrawn] = m_Previews[FormatNodeIDPath(path, *entity)];
+    if (!object) object = factory->second->CreatePreviewObject();
+    if (!object) return;
+    isDrawn = true;
+    object->ApplyParameters(GetPreviewParameters(path));
+    matrix3x4_t place, inWorld;
+    ConcatTransforms(context.GetTransform(), entity->GetTransformMatrix(), place);
+    ConcatTransforms(instance ? instance->transform : g_MatrixIdentity, place, inWorld);
+    if (CSceneObject* shown = object->CreateSceneObject(inWorld, context.GetSceneWorld()))
+        context.AddContainer(std::make_unique<CSimpleSceneObjectContainer>(shown, place, object->FollowsTransform()));
+}
+
+void CBakeResourceHelper::PostRender() {
+    std::erase_if(m_Previews, [](const auto& preview) { return !preview.second.isDrawn; });
 }

@@ -1,9 +1,10 @@
 #pragma once
 // Shows what light baking has made for an entity, such as a cube map: "bakeresource(key, extension, prefix, factory)".
 //
-// The pictures are made by whoever draws the map, whom the factory's name tells what is wanted.
+// The pictures are made by whoever has registered the factory: iface/bakepreview.h.
 
 #include "fgdlib/gamedata.h"
+#include "iface/bakepreview.h"
 #include "mapdoc/instance.h"
 #include "morv0/keyvalues3.h"
 
@@ -11,11 +12,20 @@ class CBakeResourceHelper final : public CBaseHelper {
 public:
     explicit CBakeResourceHelper(const CFGDClassHelper& description);
 
-    const char* GetFactoryName() const { return m_Factory.Get(); }
     // The entity's keys, with the resource that belongs to this view of it. A table without members: it is no entity.
     KeyValues3 GetPreviewParameters(const CMapInstancePath& path) const;
 
+    void PreRender(CToolRenderContext& context) override;
+    void Render(CToolRenderContext& context) override;
+    void PostRender() override;
+
 private:
+    // Of each place where the entity is seen.
+    struct Preview_t {
+        std::unique_ptr<IBakePreviewObject> object;
+        bool isDrawn = false; // since the last PreRender
+    };
+    std::map<std::string, Preview_t> m_Previews; // by FormatNodeIDPath
     CUtlString m_Key, m_Extension, m_Prefix, m_Factory;
 };
 

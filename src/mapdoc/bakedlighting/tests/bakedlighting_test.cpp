@@ -11,6 +11,8 @@
 #include "mapdoc/world/group.h"
 #include "mapdoc/world/modelhelper.h"
 #include "polygonmesh/subdivision.h"
+#include "standin_render/renderer.h"
+#include "toolrender/rendercontext.h"
 
 namespace {
 
@@ -305,6 +307,57 @@ TEST_F(MapNodesTest, BakedResourcesHaveTheirOwnFolder) {
     EXPECT_EQ(parameters.FindMember("angles")->GetSpecificType(), KV3SpecificType::QAngle);
     entity->SetKeyValue("cubemap", "own.dat");
     EXPECT_STREQ(helper->GetPreviewParameters({}).GetMemberString("cubemap"), "own.dat");
+}
+
+// Shows nothing but where it would be, and counts how many there are.
+struct BakePreviews final : IBakePreviewFactory {
+    struct Preview final : IBakePreviewObject {
+        explicit Preview(BakePreviews& its) : owner(its) { ++owner.alive; }
+        ~Preview() override { --owner.alive; }
+        void ApplyParameters(const KeyValues3& keys) override { owner.resource = keys.GetMemberString("cubemap"); }
+        CSceneObject* CreateSceneObject(const matrix3x4_t& place, ISceneWorld* world) override {
+            auto object = std::make_shared<CSceneObject>();
+            object->transform = place;
+            return g_pSceneSystem->AddObject(std::move(object), world);
+        }
+        bool FollowsTransform() const override { return false; }
+        BakePreviews& owner;
+    };
+    std::unique_ptr<IBakePreviewObject> CreatePreviewObject() override { return std::make_unique<Preview>(*this); }
+    int alive = 0;
+    std::string resource;
+};
+
+TEST_F(MapNodesTest, BakedResourcesAreShownByTheFactoryThatTheGameNames) {
+    const StandInRenderer renderer;
+    ISceneWorld* world = g_pSceneSystem->CreateSceneWorld("Test", SCENEWORLD_TOOLS);
+    auto* entity = Make<CMapGameDataNode>();
+    entity->SetOrigin({5, 0, 0});
+    entity->SetKeyValue("cubemap", "own.dat");
+    entity->AttachHelper(std::make_unique<CBakeResourceHelper>(
+        CFGDClassHelper{.name = "bakeresource", .parameters = {"cubemap", "dat", "probe", "factory"}, .table = {}}));
+    auto* helper = entity->FindHelper<CBakeResourceHelper>();
+    BakePreviews previews;
+    CRenderableBinding binding;
+    const auto draw = [&](bool isSeen) {
+        binding.Clear();
+        CToolRenderContext context({.world = world, .binding = &binding});
+        helper->PreRender(context);
+        if (isSeen) helper->Render(context);
+        helper->PostRender();
+        return world->GetObjects().size();
+    };
+    EXPECT_EQ(draw(true), 0u) << "nobody has the factory";
+    g_BakePreviewFactories["factory"] = &previews;
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_EQ(draw(true), 1u);
+        EXPECT_EQ(world->GetObjects()[0]->transform.Position(), Vector(5, 0, 0));
+        EXPECT_EQ(previews.alive, 1);
+    }
+    EXPECT_EQ(previews.resource, "own.dat");
+    EXPECT_EQ(draw(false), 0u);
+    EXPECT_EQ(previews.alive, 0);
+    g_BakePreviewFactories.clear();
 }
 
 } // namespace
