@@ -10,6 +10,7 @@ struct MeshGeometryVertex_t {
     Vector position, normal;
     int32_t bones[4] = {}; // of the mesh; unused ones have the weight 0
     float weights[4] = {};
+    Vector2D texcoord{};
 };
 
 // What one draw call shows.

@@ -54,6 +54,7 @@ ModelGeometry_t MakeModelGeometry(const CPolygonMeshData& mesh, const CRenderMes
             drawn.normal = point.normal;
             if (texcoords >= 0) {
                 const Vector2D uv = mesh.m_FaceVertices.GetValue<Vector2D>(texcoords, corner);
+                point.texcoord = uv;
                 drawn.texcoord = {uv.x, uv.y, 0};
             }
             if (tangents >= 0) drawn.tangent = mesh.m_FaceVertices.GetValue<Vector4D>(tangents, corner);

@@ -15,9 +15,8 @@
 extern const std::span<const ConVarRow> g_ParticleConVars;
 extern const ClassList g_ModelLoadClasses;
 
-MapScene::~MapScene() { UnregisterConVars(g_pCVar, g_ParticleConVars); }
-
-bool MapScene::Open(const char* map) {
+// What maps can be made of has to be known before there is one.
+MapScene::Libraries::Libraries() {
     g_pDataModel->AddElementClasses(g_MovieObjectClasses);
     const SchemaLibrary models[] = {{"modelloadlib", &g_ModelLoadClasses}};
     RegisterAllSchemaData(*g_pSchemaSystem, models);
@@ -25,6 +24,10 @@ bool MapScene::Open(const char* map) {
     InitMapDocLib(s_MapTypes);
     GetEditorOptions().Init();
     RegisterConVars(*g_pCVar, g_ParticleConVars, 0);
+}
+MapScene::Libraries::~Libraries() { UnregisterConVars(g_pCVar, g_ParticleConVars); }
+
+bool MapScene::Open(const char* map) {
     if (!m_Document.LoadMapFile(map)) return false;
     m_Drawn.emplace(m_Document);
     m_View.emplace(m_Drawn->GetRenderWorld(), "Viewer");

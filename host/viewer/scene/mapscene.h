@@ -12,7 +12,6 @@
 
 class MapScene {
 public:
-    ~MapScene();
     bool Open(const char* map); // false, after a warning
     void Update(float seconds); // for what moves by itself
     // What the painter shows for the camera.
@@ -24,6 +23,11 @@ public:
     const CMapDocRenderer& GetRenderer() const { return *m_Drawn; }
 
 private:
+    struct Libraries {
+        Libraries();
+        ~Libraries();
+    };
+    const Libraries m_Libraries;
     StandInRenderer m_Renderer;
     StandInMaterials m_Materials;
     StandInModels m_Models;

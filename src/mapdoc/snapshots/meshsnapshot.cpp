@@ -23,6 +23,7 @@ bool CDmeReferencedMeshSnapshot::IsOutdated(std::span<const MeshDrawCallVertices
 MeshSnapshotState CDmeReferencedMeshSnapshot::Update(std::span<const MeshDrawCallVertices_t> drawCalls,
                                                      const CMapDoc* document) {
     if (m_DrawCalls.Count() > 0 && IsOutdated(drawCalls)) {
+        for (MeshSnapshotUser_t& user : m_Users) user.state = MeshSnapshotState::Outdated;
         if (document) document->FireEvent(kMeshSnapshotUpdated, this);
         return MeshSnapshotState::Outdated;
     }
@@ -46,7 +47,21 @@ void CDmeReferencedMeshSnapshot::Rebuild(std::span<const MeshDrawCallVertices_t>
         snapshots.push_back(snapshot->GetHandle());
     }
     m_DrawCalls.CopyArray(snapshots);
+    for (MeshSnapshotUser_t& user : m_Users) user.state = MeshSnapshotState::Current;
     for (const DmElementHandle_t handle : old) g_pDataModel->DestroyElement(handle);
+}
+
+bool CDmeReferencedMeshSnapshot::SetUser(const void* user, std::span<const int> drawCalls) {
+    std::erase_if(m_Users, [&](const MeshSnapshotUser_t& known) {
+        return known.user == user && !std::ranges::count(drawCalls, known.drawCall);
+    });
+    const size_t before = m_Users.size();
+    for (const int drawCall : drawCalls)
+        if (std::ranges::none_of(m_Users, [&](const MeshSnapshotUser_t& known) {
+                return known.user == user && known.drawCall == drawCall;
+            }))
+            m_Users.push_back({user, drawCall});
+    return m_Users.size() > before;
 }
 
 CDmeReferencedMeshSnapshot* FindMeshSnapshot(CMapRootElement& root, TextView model, TextView mesh) {
@@ -70,6 +85,12 @@ CDmeReferencedMeshSnapshot* FindOrCreateMeshSnapshot(CMapRootElement& root, Text
     snapshot->m_MeshResourceName = g_pDataModel->GetSymbol(std::string(model) + ":" + std::string(mesh));
     root.m_ReferencedMeshSnapshots.AddToTail(snapshot->GetHandle());
     return snapshot;
+}
+
+void RemoveMeshSnapshotUser(CMapRootElement& root, const void* user) {
+    for (int i = 0; i < root.m_ReferencedMeshSnapshots.Count(); ++i)
+        if (auto* snapshot = ElementCast<CDmeReferencedMeshSnapshot>(root.m_ReferencedMeshSnapshots.GetElement(i)))
+            snapshot->SetUser(user, {});
 }
 
 // --- Baked light ----------------------------------------------------------------------------------------

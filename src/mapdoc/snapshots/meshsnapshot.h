@@ -34,6 +34,13 @@ public:
 
 enum class MeshSnapshotState { Current, Outdated };
 
+// Who has painted a draw call. It is only compared.
+struct MeshSnapshotUser_t {
+    const void* user = nullptr;
+    int drawCall = 0;
+    MeshSnapshotState state = MeshSnapshotState::Current; // outdated: the paint has to be carried over
+};
+
 class CDmeReferencedMeshSnapshot : public CDmElement {
 public:
     FIELDS(CDmeReferencedMeshSnapshot)
@@ -46,11 +53,18 @@ public:
     // Fills a new snapshot. One that is outdated stays as it is, and the document's listeners are told.
     MeshSnapshotState Update(std::span<const MeshDrawCallVertices_t> drawCalls, const CMapDoc* document = nullptr);
     void Rebuild(std::span<const MeshDrawCallVertices_t> drawCalls);
+    const std::vector<MeshSnapshotUser_t>& GetUsers() const { return m_Users; } // while the map is open
+    // Those of the user whose draw calls aren't named go. True when one is new.
+    bool SetUser(const void* user, std::span<const int> drawCalls);
+
+private:
+    std::vector<MeshSnapshotUser_t> m_Users;
 };
 
 // Null when there is none.
 CDmeReferencedMeshSnapshot* FindMeshSnapshot(CMapRootElement& root, TextView model, TextView mesh);
 CDmeReferencedMeshSnapshot* FindOrCreateMeshSnapshot(CMapRootElement& root, TextView model, TextView mesh);
+void RemoveMeshSnapshotUser(CMapRootElement& root, const void* user); // of all snapshots
 
 inline constexpr ToolEventID kMeshSnapshotUpdated("EventMeshSnapshotUpdated_t"); // the CDmeReferencedMeshSnapshot
 

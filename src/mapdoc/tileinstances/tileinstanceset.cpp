@@ -4,6 +4,7 @@
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/proxies/proxy.h"
 #include "mapdoc/tiles/tile.h"
+#include "mapdoc/world/modelhelper.h"
 #include "mapdoc/worldraytrace.h"
 
 CTileInstanceSet& CTileInstanceSet::operator=(CTileInstanceSet&& other) noexcept {
@@ -60,6 +61,21 @@ std::vector<ShownMesh_t> CTileInstanceSet::GetMeshes() const {
         });
     }
     return meshes;
+}
+
+std::vector<ShownModel_t> CTileInstanceSet::GetModels() const {
+    std::vector<ShownModel_t> models;
+    if (!g_pMapModelFactory) return models; // nobody shows them
+    for (CMapPrefabSubInstance* tile : GetNodes()) {
+        if (!tile) continue;
+        VisitSeenNodes(*tile, [&](CMapNode& node, const CMapInstancePath& path, const matrix3x4_t&) {
+            const auto* helper = node.FindHelper<CModelHelper>();
+            if (helper && helper->GetInstance())
+                models.push_back({helper->GetInstance(), FormatNodeIDPath(path, node)});
+            return true;
+        });
+    }
+    return models;
 }
 
 static CMapNode* FindTileNode(const CMapTileObject* object, int id) {
@@ -125,6 +141,7 @@ static void RemoveNode(DmElementHandle_t handle) {
 
 void CTileInstanceSet::ForgetLook() const {
     for (const ShownMesh_t& shown : GetMeshes()) shown.mesh->RemoveInstanceData(shown.id);
+    for (const ShownModel_t& shown : GetModels()) shown.model->SetReplacedMaterials(shown.view.c_str(), {});
 }
 
 void CTileInstanceSet::RemoveNodes() {

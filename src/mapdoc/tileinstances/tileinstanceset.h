@@ -12,6 +12,7 @@
 #include "mapdoc/proxies/subinstance.h"
 #include "mapdoc/tileinstances/tileinstancelist.h"
 #include "mapdoc/tiles/tileobject.h"
+#include "mapdoc/world/modelinstance.h"
 
 class CMapTile;
 
@@ -20,6 +21,11 @@ struct ShownMesh_t {
     CMapMeshBase* mesh;
     CMapMeshBase::InstanceIDs id;
     matrix3x4_t toWorld;
+};
+
+struct ShownModel_t {
+    IMapModelInstance* model;
+    CUtlString view; // as the model calls it
 };
 
 class CTileInstanceSet {
@@ -42,7 +48,8 @@ public:
     CUtlVector<CMapPrefabSubInstance*> GetNodes() const; // one for each entry of the list
 
     std::vector<ShownMesh_t> GetMeshes() const;
-    void ForgetLook() const; // what these meshes have of their own here
+    std::vector<ShownModel_t> GetModels() const;
+    void ForgetLook() const; // what these have of their own here
 
     enum class Keep { Nothing, Names, All }; // of the choices that proxies have made
     // False, and nothing changes: there is no such tile.

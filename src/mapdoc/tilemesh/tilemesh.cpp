@@ -247,6 +247,13 @@ void CMapTileMesh::ApplyMaterialSet(const TileMeshFace_t& face, const CTileInsta
                 index >= 0 && index < to->m_MaterialNames.Count() ? to->m_MaterialNames[index].String() : "");
         }
     }
+    const std::vector<ShownModel_t> models = tiles.GetModels();
+    if (models.empty()) return;
+    MapReplacedMaterials_t materials;
+    for (int i = 0; i < std::min(from->m_MaterialNames.Count(), to->m_MaterialNames.Count()); ++i)
+        if (from->GetMaterial(i) != to->GetMaterial(i))
+            materials.emplace_back(from->GetMaterial(i), to->GetMaterial(i));
+    for (const ShownModel_t& shown : models) shown.model->SetReplacedMaterials(shown.view.c_str(), materials);
 }
 
 // --- The mesh changes -----------------------------------------------------------------------------------

@@ -1,5 +1,7 @@
 #include "mapdoc/world/extravertexdata.h"
 
+#include "mapdoc/world/modelhelper.h"
+
 #include <numeric>
 
 CLASS(CDmExtraVertexStream, CDmElement)
@@ -64,6 +66,7 @@ bool SetExtraVertexField(CMapNode& node, int mesh, int drawCall, const char* nam
     std::iota(indices.begin(), indices.end(), 0);
     stream->m_VertexData->SetField<Vector4D>(field, values, indices);
     CountChange(*stream, field);
+    if (auto* helper = node.FindHelper<CModelHelper>()) helper->UpdateMeshSnapshots();
     return true;
 }
 

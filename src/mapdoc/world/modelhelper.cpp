@@ -6,6 +6,7 @@
 #include "mapdoc/mapconvars.h"
 #include "mapdoc/maptriangles.h"
 #include "mapdoc/mesh/materials.h"
+#include "mapdoc/snapshots/meshsnapshot.h"
 #include "mapdoc/world/extravertexdata.h"
 #include "morv0/kv3text.h"
 #include "morv0/parse.h"
@@ -96,6 +97,8 @@ std::unique_ptr<IMapModelInstance> CreateMapModel(CMapNode& owner, const char* n
 }
 
 bool CModelHelper::SetModel(CMapNode& owner, const char* name) {
+    if (CMapRootElement* root = GetOwnerNode() && m_pInstance ? GetOwnerNode()->GetRootElement() : nullptr)
+        RemoveMeshSnapshotUser(*root, this);
     m_pInstance = nullptr; // before there is another
     m_pInstance = CreateMapModel(owner, name, m_Settings.flags, m_Settings.defaultAnimation.Get());
     if (GetOwnerNode()) {
@@ -292,6 +295,7 @@ void CModelHelper::OnKeyValueChanged(const char* name, const char* value) {
         if (isFixed || K_stricmp_fast(present, value) == 0) return;
         SetModel(*GetOwnerNode(), value);
         if (m_pInstance) DropOldVertexData();
+        UpdateMeshSnapshots();
         return;
     }
     for (const ModelKey& key : kModelKeys)

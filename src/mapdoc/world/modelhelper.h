@@ -58,6 +58,12 @@ public:
     // What is seen instead of a material of the model: the entity's override, or that of its material group.
     CMaterialHandle ResolveMaterial(const CMaterialHandle& material) const;
 
+    // Keeps the vertices of its painted meshes in the map: meshsnapshot.h. `hasModelChanged`: also of those that it
+    // has.
+    void UpdateMeshSnapshots(bool hasModelChanged = false);
+    void OnAddedToWorld(CMapWorld*) override { UpdateMeshSnapshots(); }
+    void OnRemovedFromMapDoc(CMapDoc* document) override;
+
     void OnTransformChanged() override;
     void OnKeyValueChanged(const char* name, const char* value) override;
     void AddBounds(AABB_t& full, AABB_t& world, AABB_t& local, AABB_t& content) const override;

@@ -27,9 +27,14 @@ struct MapModelDrawCall_t {
     bool isShown = true; // with the body groups that are chosen
 };
 
+using MapReplacedMaterials_t =
+    std::vector<std::pair<CMaterialHandle, CMaterialHandle>>; // the model's, and what is seen
+
 struct MapModelVertices_t { // in the model's own space
     CUtlVector<Vector> positions, normals;
     CUtlVector<int> indices; // three for each triangle
+    CUtlVector<Vector2D> texcoords;
+    std::string_view bytes; // all that the renderer has of the vertices, while the model is loaded
 };
 
 class IMapModelInstance {
@@ -71,10 +76,13 @@ public:
     // For light baking.
     virtual bool WantsBakedLighting() const { return true; } // what the model's game data say
     virtual MapModelVertices_t GetVertices(int /*mesh*/, int /*drawCall*/) const { return {}; }
+    virtual CUtlString GetMeshName(int /*mesh*/) const { return ""; } // of its resource
     // What one view of the model has in place of its own vertex data: its numbers are those of FormatNodeIDPath.
     // Without values, it has its own again.
     virtual void SetVertexField(const char* /*view*/, int /*mesh*/, int /*drawCall*/, const char* /*name*/,
                                 std::span<const Vector4D> /*values*/) {}
+    // Which materials one view shows in place of the model's own; an empty list: none.
+    virtual void SetReplacedMaterials(const char* /*view*/, const MapReplacedMaterials_t& /*materials*/) {}
     // Its triangles, for rays through the map; null: they pass it.
     virtual RayTracingEnvironment* GetRayTraceGeometry() { return nullptr; }
 };

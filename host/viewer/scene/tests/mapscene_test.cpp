@@ -4,9 +4,14 @@
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/entities/entity.h"
 #include "mapdoc/mapworld.h"
+#include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/terrain/grass.h"
 #include "mapdoc/terrain/ground.h"
 #include "mapdoc/terrain/terrain.h"
+#include "mapdoc/tilemesh/tilemesh.h"
+#include "mapdoc/tiles/tile.h"
+#include "polygonmesh/tests/testmesh.h"
 #include "standin/host.h"
 #include "standin_render/painter/painter.h"
 #include "viewer/scene/mapscene.h"
@@ -142,6 +147,47 @@ TEST_F(Village, LightsShowWhichOfThemGetInTheirWay) {
     lamps[0]->SetSelectionState(0);
     EXPECT_LT(countObjects(), others) << "all have found a slot";
     GetEditorOptions().m_bShowLightOverlaps = false;
+}
+
+TEST_F(Village, TilesShowModelsInTheMaterialsOfTheirFace) {
+    const CUndoScope undo("Test");
+    constexpr const char *kRoof = "materials/village/roof_tiles.kmat", *kCloth = "materials/village/cloth_red.kmat";
+    {
+        CMapDoc tiles;
+        ASSERT_TRUE(tiles.NewMap("maps/tiles.kmap"));
+        auto* set = tiles.CreateNode<CMapTileSet>("base");
+        for (const char* material : {kRoof, kCloth}) {
+            auto* materials = g_pDataModel->CreateElement<CTileSetMaterialSet>("", set->GetFileId());
+            materials->m_MaterialNames.AddToTail(g_pDataModel->GetSymbol(material));
+            set->m_MaterialSets.AddToTail(materials->GetHandle());
+        }
+        auto* tile = tiles.CreateNode<CMapTile>("house", set);
+        auto* house = tiles.CreateNode<CMapEntity>("", tile);
+        house->SetGameClassName("prop_static");
+        house->SetKeyValue("model", "models/village/house_small.kmdl");
+        ASSERT_TRUE(tiles.SaveMapFile());
+    }
+    auto* mesh = scene->GetDocument().CreateNode<CMapTileMesh>("mesh");
+    mesh->GetPolyMesh() = MakeGrid(1, 1);
+    EnsureStandardStreams(mesh->GetPolyMesh());
+    AssignMaterialToFaces(mesh->GetPolyMesh(), mesh->GetPolyMesh().GetAllFaces(), kRoof);
+    mesh->SetTileSetFile(0, "maps/tiles.kmap");
+    const auto count = [&](int materialSet, const char* material) {
+        mesh->ChangeFaces(mesh->GetPolyMesh().GetAllFaces(),
+                          [&](TileMeshFace_t& face) { face.materialSet = materialSet; });
+        scene->Update(0.1f);
+        int found = 0;
+        for (const ISceneWorld* world : scene->GetWorlds(ToolView_t::Perspective({}, {1, 0, 0}, 60, 64, 64)))
+            for (const CSceneObject* object : world->GetObjects())
+                found += int(std::ranges::count_if(object->draws, [&](const SceneObjectDraw_t& draw) {
+                    return TextView(draw.material.GetName()) == material;
+                }));
+        return found;
+    };
+    const int roofs = count(0, kRoof);
+    EXPECT_EQ(count(1, kRoof), roofs - 1);
+    EXPECT_EQ(count(1, kCloth), 1);
+    EXPECT_EQ(count(0, kRoof), roofs);
 }
 
 TEST_F(Village, GrassGrowsWhereTheUserWantsToSeeIt) {

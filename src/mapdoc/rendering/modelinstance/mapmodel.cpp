@@ -104,12 +104,19 @@ MapModelVertices_t CTolmerModelInstance::GetVertices(int mesh, int drawCall) con
     if (!g_pMeshSystem) return vertices;
     const std::span<const MeshGeometry_t> parts = g_pMeshSystem->GetGeometry(GetModel(), mesh);
     if (drawCall < 0 || size_t(drawCall) >= parts.size()) return vertices;
-    for (const MeshGeometryVertex_t& vertex : parts[size_t(drawCall)].vertices) {
+    const std::vector<MeshGeometryVertex_t>& source = parts[size_t(drawCall)].vertices;
+    for (const MeshGeometryVertex_t& vertex : source) {
         vertices.positions.push_back(vertex.position);
         vertices.normals.push_back(vertex.normal);
+        vertices.texcoords.push_back(vertex.texcoord);
     }
     vertices.indices.assign(parts[size_t(drawCall)].indices.begin(), parts[size_t(drawCall)].indices.end());
+    vertices.bytes = {reinterpret_cast<const char*>(source.data()), source.size() * sizeof source[0]};
     return vertices;
+}
+
+CUtlString CTolmerModelInstance::GetMeshName(int mesh) const {
+    return GetModelData() ? GetModelData()->GetRenderMeshName(mesh) : "";
 }
 
 void CTolmerModelInstance::SetVertexField(const char* view, int mesh, int drawCall, const char* name,
@@ -119,6 +126,15 @@ void CTolmerModelInstance::SetVertexField(const char* view, int mesh, int drawCa
         return field.mesh == mesh && field.drawCall == drawCall && K_stricmp_fast(field.name, name) == 0;
     });
     if (!values.empty()) fields.push_back({mesh, drawCall, name, {values.begin(), values.end()}});
+    OnInstanceChanged();
+}
+
+void CTolmerModelInstance::SetReplacedMaterials(const char* view, const MapReplacedMaterials_t& materials) {
+    if (materials.empty() && !m_ReplacedMaterials.contains(view)) return;
+    if (materials.empty())
+        m_ReplacedMaterials.erase(view);
+    else
+        m_ReplacedMaterials[view] = materials;
     OnInstanceChanged();
 }
 
@@ -237,14 +253,26 @@ std::optional<BonePlaces_t> CTolmerModelInstance::GetExternalPose() const {
 
 void CTolmerModelInstance::OnModelChanged() {
     m_Owner.InvalidateBounds();
+    if (auto* helper = const_cast<CModelHelper*>(GetHelper())) helper->UpdateMeshSnapshots(true);
     // What users can choose may be something else now.
     if (const CMapDoc* document = m_Owner.GetMapDoc()) document->FireEvent(kMapNodeAttributeListChanged, &m_Owner);
 }
 void CTolmerModelInstance::OnInstanceChanged() { m_Owner.InvalidateRenderables(); }
 void CTolmerModelInstance::OnBoundsChanged() { m_Owner.InvalidateBounds(); }
 
-CResourceHandle CTolmerModelInstance::RemapMaterial(CToolRenderContext&, const CResourceHandle& material) const {
-    return GetHelper() && GetHelper()->GetMaterialOverride() ? GetHelper()->GetMaterialOverride() : material;
+static CUtlString GetViewName(const CMapNode& owner, const CToolRenderContext& context) {
+    const MapRenderInstance_t* seen = GetMapRenderInstance(context);
+    return FormatNodeIDPath(seen ? seen->path : CMapInstancePath(), owner);
+}
+
+CResourceHandle CTolmerModelInstance::RemapMaterial(CToolRenderContext& context,
+                                                    const CResourceHandle& material) const {
+    if (GetHelper() && GetHelper()->GetMaterialOverride()) return GetHelper()->GetMaterialOverride();
+    if (m_ReplacedMaterials.empty()) return material;
+    const auto ofView = m_ReplacedMaterials.find(GetViewName(m_Owner, context));
+    if (ofView == m_ReplacedMaterials.end()) return material;
+    const auto replaced = std::ranges::find(ofView->second, material, &MapReplacedMaterials_t::value_type::first);
+    return replaced == ofView->second.end() ? material : replaced->second;
 }
 
 // What is saved with the entity holds for all views that have no data of their own.
@@ -264,8 +292,7 @@ static void AddSavedFields(const CMapNode& node, std::vector<ModelVertexField_t>
 }
 
 void CTolmerModelInstance::PrepareSceneObject(CToolRenderContext& context, CSceneObject& object) const {
-    const MapRenderInstance_t* seen = GetMapRenderInstance(context);
-    const auto ofView = m_VertexFields.find(FormatNodeIDPath(seen ? seen->path : CMapInstancePath(), m_Owner));
+    const auto ofView = m_VertexFields.find(GetViewName(m_Owner, context));
     std::vector<ModelVertexField_t> fields;
     if (ofView != m_VertexFields.end()) fields = ofView->second;
     if (GetHelper() && GetHelper()->HasFlag(MAPMODEL_EXTRA_VERTEX_DATA)) AddSavedFields(m_Owner, fields);

@@ -40,8 +40,10 @@ public:
     void Render(CToolRenderContext& context, uint32_t hitId, bool isHighlighted) override;
     void HitTest(CHitTestQuery& query, void* owner) override { CBaseToolsModelInstance::HitTest(query, owner); }
     MapModelVertices_t GetVertices(int mesh, int drawCall) const override;
+    CUtlString GetMeshName(int mesh) const override;
     void SetVertexField(const char* view, int mesh, int drawCall, const char* name,
                         std::span<const Vector4D> values) override;
+    void SetReplacedMaterials(const char* view, const MapReplacedMaterials_t& materials) override;
     RayTracingEnvironment* GetRayTraceGeometry() override { return CBaseToolsModelInstance::GetRayTraceGeometry(); }
 
     // --- What drawing asks it -----------------------------------------------------------------------------------
@@ -83,5 +85,7 @@ private:
 
     CMapNode& m_Owner;
     matrix3x4_t m_Place;
-    std::map<CUtlString, std::vector<ModelVertexField_t>> m_VertexFields; // of single views
+    // Of single views, by FormatNodeIDPath.
+    std::map<CUtlString, std::vector<ModelVertexField_t>> m_VertexFields;
+    std::map<CUtlString, MapReplacedMaterials_t> m_ReplacedMaterials;
 };

@@ -20,9 +20,14 @@ TEST_F(MapDocTest, SnapshotsTellThatAModelHasChanged) {
     EXPECT_EQ(snapshot->Update({&wall, 1}), MeshSnapshotState::Current);
     wall.bytes = "new";
     wall.positions = {{7, 8, 9}};
+    const int painter = 0, drawCall = 0;
+    EXPECT_TRUE(snapshot->SetUser(&painter, {&drawCall, 1}));
+    EXPECT_FALSE(snapshot->SetUser(&painter, {&drawCall, 1})) << "it is known";
     EXPECT_EQ(snapshot->Update({&wall, 1}), MeshSnapshotState::Outdated);
+    EXPECT_EQ(snapshot->GetUsers()[0].state, MeshSnapshotState::Outdated);
     EXPECT_EQ(snapshot->m_DrawCalls.GetElement(0)->m_Positions[0], Vector(1, 2, 3)) << "the paint needs the old ones";
     snapshot->Rebuild({&wall, 1});
+    EXPECT_EQ(snapshot->GetUsers()[0].state, MeshSnapshotState::Current);
     EXPECT_EQ(snapshot->Update({&wall, 1}), MeshSnapshotState::Current);
     EXPECT_EQ(snapshot->m_DrawCalls.GetElement(0)->m_Positions[0], Vector(7, 8, 9));
 

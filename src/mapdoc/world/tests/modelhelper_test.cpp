@@ -1,5 +1,6 @@
 #include "common/tests/logcapture.h"
 #include "mapdoc/helperfactory.h"
+#include "mapdoc/snapshots/meshsnapshot.h"
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/world/extravertexdata.h"
 #include "mapdoc/world/modelhelper.h"
@@ -102,6 +103,22 @@ TEST_F(ModelHelperTest, FollowsTheEntitysKeys) {
     EXPECT_STREQ(GetMaterialGroupChoices(*lamp, groups)[0].text.Get(), "models/gib.kmdl");
     lamp->DestroyHelpers();
     EXPECT_STREQ(GetAnimGraphParameterChoices(*lamp, "mood")[0].text.Get(), "No Animgraph Selected");
+}
+
+TEST_F(ModelHelperTest, TheMapRemembersWhatItsModelsWerePaintedOn) {
+    lamp->SetKeyValue("model", "models/lamp.kmdl");
+    lamp->AttachHelper(CreateMapHelper({"studio", {}, KeyValues3()}, *lamp, MapHelperLevel::ForEditing));
+    CMapRootElement& root = *m_Map.GetRootElement();
+    SetExtraVertexField(*lamp, 0, 0, "PerVertexLighting", std::vector<Vector4D>(3));
+    EXPECT_EQ(root.m_ReferencedMeshSnapshots.Count(), 0) << "that isn't paint";
+    SetExtraVertexField(*lamp, 0, 0, "VertexPaintBlendParams", std::vector<Vector4D>(3));
+    const CDmeReferencedMeshSnapshot* snapshot = FindMeshSnapshot(root, "models/lamp.kmdl", "");
+    ASSERT_TRUE(snapshot);
+    EXPECT_EQ(snapshot->m_DrawCalls.Count(), 1);
+    EXPECT_EQ(snapshot->GetUsers().size(), 1u);
+    m_Map.DeleteNode(lamp);
+    EXPECT_TRUE(snapshot->GetUsers().empty());
+    EXPECT_EQ(root.m_ReferencedMeshSnapshots.Count(), 1) << "another lamp may be painted";
 }
 
 TEST(ModelHelper, ReadsWhatTheGameSays) {
