@@ -1,5 +1,5 @@
-// TIFF, through libtiff. Grey, red, green and blue are kept as the file has them, and planes are brought together. The
-// library itself converts other colours, and brings tiles together, for 8 bits.
+// TIFF, through libtiff. Grey, red, green and blue are kept as the file has them; planes and tiles are brought
+// together. The library itself converts other colours, for 8 bits.
 
 #include "bitmap/readers/readers.h"
 
@@ -31,6 +31,12 @@ toff_t Seek(thandle_t handle, toff_t offset, int from) {
 }
 toff_t Size(thandle_t handle) { return static_cast<File*>(handle)->bytes.size(); }
 int Close(thandle_t) { return 0; }
+int Map(thandle_t handle, void** base, toff_t* size) {
+    const std::string_view bytes = static_cast<File*>(handle)->bytes;
+    *base = const_cast<char*>(bytes.data()), *size = bytes.size(); // the library only reads them
+    return 1;
+}
+void Unmap(thandle_t, void*, toff_t) {}
 int Silence(TIFF*, void*, const char*, const char*, va_list) { return 1; }
 
 using TiffPointer = std::unique_ptr<TIFF, decltype(&TIFFClose)>;
@@ -40,8 +46,7 @@ TiffPointer Open(File* file) {
                                                                                    TIFFOpenOptionsFree);
     TIFFOpenOptionsSetErrorHandlerExtR(options.get(), Silence, nullptr);
     TIFFOpenOptionsSetWarningHandlerExtR(options.get(), Silence, nullptr);
-    // "m": the file isn't mapped into memory, where it is already.
-    return {TIFFClientOpenExt("image", "rm", file, Read, Write, Seek, Close, Size, nullptr, nullptr, options.get()),
+    return {TIFFClientOpenExt("image", "r", file, Read, Write, Seek, Close, Size, Map, Unmap, options.get()),
             TIFFClose};
 }
 
@@ -115,8 +120,7 @@ bool ReadTIFF(std::string_view bytes, ImageBuffer_t& image, uint32_t& channels) 
     const ImageFormat format = FormatOf(sampleFormat, bits, samples);
     if (width > INT32_MAX || height > INT32_MAX || format == IMAGE_FORMAT_UNKNOWN) return false;
     const Colors colors = ColorsOf(tiff.get(), samples);
-    if (colors == Colors::OTHER || TIFFIsTiled(tiff.get()))
-        return bits == 8 && ReadConverted(tiff.get(), width, height, image, channels);
+    if (colors == Colors::OTHER) return bits == 8 && ReadConverted(tiff.get(), width, height, image, channels);
     if (!image.Init(int(width), int(height), format)) return false;
     std::memset(image.m_pPixels, 0, size_t(image.m_nStride) * height);
     if (samples % 2) channels &= 7;
@@ -124,16 +128,33 @@ bool ReadTIFF(std::string_view bytes, ImageBuffer_t& image, uint32_t& channels) 
     // A plane has one sample of each pixel, and otherwise the one plane there is has all of them.
     const int planeCount = planes == PLANARCONFIG_SEPARATE ? samples : 1;
     const size_t partBytes = size_t(bits) / 8 * (planeCount > 1 ? 1 : samples);
-    std::vector<uint8_t> row(size_t(TIFFScanlineSize(tiff.get())));
-    if (row.size() < partBytes * width) return false;
+    uint32_t tileWidth = width, tileHeight = 1; // else the file is read row by row
+    const bool isTiled = TIFFIsTiled(tiff.get());
+    if (isTiled) {
+        TIFFGetField(tiff.get(), TIFFTAG_TILEWIDTH, &tileWidth);
+        TIFFGetField(tiff.get(), TIFFTAG_TILELENGTH, &tileHeight);
+    }
+    std::vector<uint8_t> tile(size_t(isTiled ? TIFFTileSize(tiff.get()) : TIFFScanlineSize(tiff.get())));
+    if (tileWidth < 1 || tileHeight < 1 || tile.size() / tileWidth / tileHeight < partBytes) return false;
+    const auto readTile = [&](uint32_t x, uint32_t y, int plane) {
+        return isTiled ? TIFFReadTile(tiff.get(), tile.data(), x, y, 0, uint16_t(plane)) >= 0
+                       : TIFFReadScanline(tiff.get(), tile.data(), y, uint16_t(plane)) == 1;
+    };
     // Compressed planes can only be read from top to bottom.
     for (int plane = 0; plane < planeCount; ++plane)
-        for (uint32_t y = 0; y < height; ++y) {
-            if (TIFFReadScanline(tiff.get(), row.data(), y, uint16_t(plane)) != 1) return false;
-            uint8_t* out = image.m_pPixels + size_t(y) * image.m_nStride + partBytes * plane;
-            for (uint32_t x = 0; x < width; ++x, out += image.m_nBytesPerPixel)
-                std::memcpy(out, row.data() + x * partBytes, partBytes);
-        }
+        for (uint64_t top = 0; top < height; top += tileHeight)
+            for (uint64_t left = 0; left < width; left += tileWidth) {
+                if (!readTile(uint32_t(left), uint32_t(top), plane)) return false;
+                for (uint64_t y = top; y < std::min<uint64_t>(top + tileHeight, height); ++y) {
+                    const uint8_t* from = tile.data() + (y - top) * tileWidth * partBytes;
+                    uint8_t* out =
+                        image.m_pPixels + y * image.m_nStride + left * image.m_nBytesPerPixel + partBytes * plane;
+                    for (uint64_t x = left; x < std::min<uint64_t>(left + tileWidth, width); ++x) {
+                        std::memcpy(out, from, partBytes);
+                        from += partBytes, out += image.m_nBytesPerPixel;
+                    }
+                }
+            }
     if (colors == Colors::INVERTED) Invert(image, bits, sampleFormat == SAMPLEFORMAT_IEEEFP);
     return true;
 }

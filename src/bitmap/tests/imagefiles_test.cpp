@@ -84,16 +84,21 @@ struct TiffField {
     std::vector<uint16_t> values;
 };
 
-// Four pixels in a row, without compression.
-std::string Tiff(std::vector<TiffField> fields, const std::string& pixels) {
+// Four pixels in a row, without compression. A tile has 16 in each of 16 rows.
+std::string Tiff(std::vector<TiffField> fields, const std::string& pixels, bool isTile = false) {
     const auto number = [](uint64_t value, int bytes) {
         std::string text;
         for (int i = 0; i < bytes; ++i) text += char(value >> 8 * i);
         return text;
     };
-    constexpr int kWidth = 256, kHeight = 257, kPlaceOfPixels = 273, kRows = 278, kSizeOfPixels = 279;
-    fields.insert(fields.end(), {{kWidth, {4}}, {kHeight, {1}}, {kRows, {1}}, {kPlaceOfPixels, {8}}});
-    fields.push_back({kSizeOfPixels, {uint16_t(pixels.size())}});
+    constexpr int kWidth = 256, kHeight = 257, kRows = 278, kTileWidth = 322, kTileHeight = 323;
+    const uint16_t placeOfPixels = isTile ? 324 : 273, sizeOfPixels = isTile ? 325 : 279;
+    fields.insert(fields.end(), {{kWidth, {4}}, {kHeight, {1}}, {placeOfPixels, {8}}});
+    fields.push_back({sizeOfPixels, {uint16_t(pixels.size())}});
+    if (isTile)
+        fields.insert(fields.end(), {{kTileWidth, {16}}, {kTileHeight, {16}}});
+    else
+        fields.push_back({kRows, {1}});
     std::ranges::sort(fields, {}, &TiffField::tag);
     const size_t directory = 8 + pixels.size();
     std::string entries = number(fields.size(), 2), arrays;
@@ -128,6 +133,9 @@ TEST(ImageFiles, TiffsShowTheSameColoursWhateverTheirNumbersMean) {
         {"white is 0, in 16 bits",
          Tiff({{kBits, {16}}, {kColors, {WHITE_IS_ZERO}}}, std::string("\0\0\xFF\xFF\0\0\xFF\xFF", 8)),
          {{255, 255, 255}, {0, 0, 0}, {255, 255, 255}, {0, 0, 0}}},
+        {"a tile of 16 bits",
+         Tiff({{kBits, {16}}}, std::string("\0\0\x40\x40\x80\x80\xFF\xFF", 8).append(504, '\0'), true),
+         {{0, 0, 0}, {64, 64, 64}, {128, 128, 128}, {255, 255, 255}}},
         {"a palette",
          Tiff({{kBits, {8}}, {kColors, {PALETTE}}, {kPalette, palette}}, std::string("\7\0\7\0", 4)),
          {{255, 128, 0}, {0, 0, 0}, {255, 128, 0}, {0, 0, 0}}},
