@@ -19,7 +19,10 @@ public:
         DmWalk walk(root, {.sameFileOnly = true, .savedOnly = true});
         while (CDmElement* element = walk.Next()) {
             element->PreSerialize();
-            m_Places.emplace(element->GetHandle(), int(m_Elements.size()));
+            const uint32_t handle = element->GetHandle().value & kHandlePlace;
+            if (handle >= m_Places.size())
+                m_Places.resize(std::max<size_t>(handle + 1, m_Places.size() * 2), BINARY_NULL);
+            m_Places[handle] = int(m_Elements.size());
             m_Elements.push_back(element);
         }
         WriteTexts();
@@ -87,8 +90,8 @@ private:
         if (!id) {
             m_Buffer.PutInt(BINARY_NULL);
         } else if (element && element->GetFileId() == attribute.GetOwner()->GetFileId()) {
-            const auto place = m_Places.find(handle);
-            m_Buffer.PutInt(place == m_Places.end() ? BINARY_NULL : place->second);
+            const uint32_t place = handle.value & kHandlePlace;
+            m_Buffer.PutInt(place < m_Places.size() ? m_Places[place] : BINARY_NULL);
         } else {
             m_Buffer.PutInt(BINARY_ID);
             m_Buffer.PutString(UniqueIdToString(GetWrittenId(*id)));
@@ -107,7 +110,7 @@ private:
     CUtlBuffer& m_Buffer;
     const bool m_bSequentialIds;
     std::vector<CDmElement*> m_Elements;
-    std::unordered_map<DmElementHandle_t, int> m_Places;
+    std::vector<int> m_Places; // of the elements, by their handles' places
     std::unordered_map<CUtlSymbolLarge, int> m_TextPlaces;
     std::unordered_map<DmElementId_t, uint32_t> m_Ids;
 };

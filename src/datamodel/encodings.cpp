@@ -4,6 +4,7 @@
 #include "morv0/logging.h"
 
 #include <algorithm>
+#include <cstring>
 
 CDmElement* GetPrefixElement(const CDmElement* root) {
     return root && root->HasAttribute(PREFIX_ATTRIBUTE, DmAttributeType_t::Element)
@@ -18,7 +19,7 @@ void SetPrefixElement(CDmElement* root, const CDmElement* prefix) {
 }
 
 bool IsInDocument(const CDmAttribute& attribute) {
-    return attribute.IsSaved() && std::string_view(attribute.GetName()) != PREFIX_ATTRIBUTE;
+    return attribute.IsSaved() && std::strcmp(attribute.GetName(), PREFIX_ATTRIBUTE) != 0;
 }
 
 std::vector<CDmAttribute*> GetSavedAttributes(const CDmElement& element) {

@@ -81,20 +81,23 @@ private:
     void Put(std::string_view text) {
         while (!text.empty()) {
             const size_t end = std::min(text.find('\n'), text.size());
-            if (end > 0 && std::exchange(m_bIsLineStart, false)) m_Text.append(m_nTabs, '\t');
-            m_Text += text.substr(0, end);
+            if (end > 0) PutWithinLine(text.substr(0, end));
             if (end == text.size()) return;
             m_Text += m_pLineEnd;
             m_bIsLineStart = true;
             text.remove_prefix(end + 1);
         }
     }
+    void PutWithinLine(std::string_view text) {
+        if (std::exchange(m_bIsLineStart, false)) m_Text.append(m_nTabs, '\t');
+        m_Text += text;
+    }
     void PutText(TextView text) {
         const auto needsEscape = [](char c) { return uint8_t(c) < ' ' || c == '"' || c == '\\'; };
         if (std::ranges::any_of(text, needsEscape)) return Put(GetCStringCharConversion()->ToDelimited(text));
-        Put("\"");
-        Put(text);
-        Put("\"");
+        PutWithinLine("\"");
+        m_Text += text;
+        m_Text += '"';
     }
 
     // --- Elements ---
@@ -121,14 +124,14 @@ private:
 
     void WriteAttribute(const CDmAttribute& attribute) {
         PutText(attribute.GetName());
-        Put(" ");
+        m_Text += ' ';
         if (attribute.GetType() == DmAttributeType_t::Element) {
             if (WriteReference(attribute, attribute.GetReferences()[0])) Put("\n");
             return;
         }
-        Put("\"");
-        Put(attribute.GetTypeString());
-        Put("\" ");
+        m_Text += '"';
+        m_Text += attribute.GetTypeString();
+        m_Text += "\" ";
         WithDmType(attribute.GetType(), [&]<class T>(std::type_identity<T>) {
             if constexpr (kIsDmArray<T>) {
                 WriteArray(attribute, attribute.GetValue<T>());
@@ -158,13 +161,17 @@ private:
     template <class T> void WriteValue(const T& value) {
         if constexpr (std::is_same_v<T, CUtlSymbolLarge>) // only texts can hold what needs to be escaped
             return PutText(value.String());
-        Put("\"");
-        ++m_nTabs;
-        m_Value.clear();
-        AppendDmValue(m_Value, value);
-        Put(m_Value);
-        --m_nTabs;
-        Put("\"");
+        PutWithinLine("\"");
+        if constexpr (kIsMultiLineText<T>) {
+            ++m_nTabs;
+            m_Value.clear();
+            AppendDmValue(m_Value, value);
+            Put(m_Value);
+            --m_nTabs;
+        } else {
+            AppendDmValue(m_Text, value);
+        }
+        PutWithinLine("\"");
     }
 
     // Whether the element itself stands there.
