@@ -197,10 +197,12 @@ BakedSubdivision BakeSubdivisionFaces(CPolygonMesh& mesh, std::span<const FaceHa
     const DisplacedSurface neighbourSurface(mesh, neighbours);
     RecordWriter vertexData(mesh.m_VertexData);
     for (const FaceToBake& record : records)
-        for (const FaceToBake::Corner& corner : record.corners)
+        for (const FaceToBake::Corner& corner : record.corners) {
             for (int point = 0; point < corner.vertices.Count(); ++point)
                 if (VertexHandle_t vertex = corner.vertices[point])
                     vertexData.Write(mesh.GetVertexDataIndex(vertex), corner.vertexRecords, point);
+            mesh.MarkFacesOfVerticesChanged(corner.vertices, MESH_FACE_MOVED); // neighbours, too
+        }
     neighbourSurface.PutBack(mesh);
     std::ranges::sort(baked.faces, [](FaceHandle_t a, FaceHandle_t b) { return a.Index() < b.Index(); });
     return baked;

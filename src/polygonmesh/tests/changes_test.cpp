@@ -1,3 +1,4 @@
+#include "polygonmesh/subdivisionbake.h"
 #include "testmesh.h"
 
 namespace {
@@ -55,6 +56,23 @@ TEST(PolygonMeshChange, ListenersHearOfEachEditOnce) {
     }
     EXPECT_EQ(mesh.heard, "");
     EXPECT_EQ(mesh.GetActiveChange(), nullptr);
+}
+
+TEST(PolygonMeshChange, BakingMovesFacesThatShareACornerAlone) {
+    CPolygonMesh grid = MakeGrid(2, 2);
+    grid.m_FaceVertexData.FindOrCreateSubdivisionStream(SubdivisionSemantic::Displacement, MeshValueKind::Vector);
+    const FaceHandle_t sculpted = grid.GetHalfEdgeFace(FindEdgeAt(grid, {0, 0, 0}, {1, 0, 0}));
+    const FaceHandle_t diagonal = grid.GetHalfEdgeFace(FindEdgeAt(grid, {2, 2, 0}, {1, 2, 0}));
+    SetFaceSubdivisionLevel(grid, sculpted, 1);
+    for (HalfEdgeHandle_t corner : grid.Loop(sculpted)) {
+        SubdivisionGrid<Vector> raised = GetDisplacedPatchPositions(grid, corner);
+        for (Vector& point : raised) point.z = 1;
+        SetDisplacedPatchPositions(grid, corner, raised);
+    }
+    ListeningMesh mesh(grid);
+    BakeSubdivisionFaces(mesh, std::array{sculpted}, false);
+    EXPECT_TRUE(FindVertexAt(mesh, {1, 1, 1}));
+    EXPECT_TRUE(mesh.reshaped.HasElement(diagonal));
 }
 
 TEST(PolygonMeshChange, FlagsTellWhatKindOfDataChanged) {
