@@ -3,6 +3,7 @@
 #include "quickhullbuilder.h"
 
 #include <algorithm>
+#include <array>
 #include <cfloat>
 #include <cmath>
 #include <unordered_map>
@@ -16,18 +17,24 @@ static Vector ToVector(const V3d& v) { return {float(v.x), float(v.y), float(v.z
 static void WeldPoints(std::vector<V3d>& points, const V3d& distance) {
     std::sort(points.begin(), points.end(), [](const V3d& a, const V3d& b) { return a.x < b.x; });
     if (!(distance.x > 0 && distance.y > 0 && distance.z > 0)) return;
-    // Kept points by cells as wide as the distance: what lies close is in the same cell or in one beside it.
-    const auto cellAlong = [&](const V3d& p, int axis) { return int64_t(std::floor(p[axis] / distance[axis])); };
+    // Kept points by cells twice as wide as the distance: along each axis, what lies close is in one of two.
+    const auto cellAlong = [&](double place, int axis) { return int64_t(std::floor(place / (2 * distance[axis]))); };
     const auto key = [](int64_t x, int64_t y, int64_t z) {
         return uint64_t(x) * 0x9e3779b97f4a7c15 ^ uint64_t(y) * 0xc2b2ae3d27d4eb4f ^ uint64_t(z) * 0x165667b19e3779f9;
     };
     std::unordered_multimap<uint64_t, V3d> cells;
     std::vector<V3d> kept;
     for (const V3d& p : points) {
-        const int64_t x = cellAlong(p, 0), y = cellAlong(p, 1), z = cellAlong(p, 2);
+        std::array<int64_t, 3> own, other;
+        for (int axis = 0; axis < 3; ++axis) {
+            own[axis] = cellAlong(p[axis], axis);
+            const int64_t below = cellAlong(p[axis] - distance[axis], axis);
+            other[axis] = below < own[axis] ? below : own[axis] + 1;
+        }
         bool isDouble = false;
-        for (int i = 0; i < 27 && !isDouble; ++i) {
-            const auto [first, last] = cells.equal_range(key(x + i % 3 - 1, y + i / 3 % 3 - 1, z + i / 9 - 1));
+        for (int i = 0; i < 8 && !isDouble; ++i) {
+            const auto cell = [&](int axis) { return i >> axis & 1 ? other[axis] : own[axis]; };
+            const auto [first, last] = cells.equal_range(key(cell(0), cell(1), cell(2)));
             isDouble = std::any_of(first, last, [&](const auto& entry) {
                 const V3d gap = p - entry.second;
                 return std::abs(gap.x) < distance.x && std::abs(gap.y) < distance.y && std::abs(gap.z) < distance.z;
@@ -35,7 +42,7 @@ static void WeldPoints(std::vector<V3d>& points, const V3d& distance) {
         }
         if (isDouble) continue;
         kept.push_back(p);
-        cells.emplace(key(x, y, z), p);
+        cells.emplace(key(own[0], own[1], own[2]), p);
     }
     points = std::move(kept);
 }

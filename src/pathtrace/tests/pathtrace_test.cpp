@@ -291,9 +291,7 @@ TEST_F(PathTrace, SkiesMayBeCubesInSeveralLayouts) {
 }
 
 TEST_F(PathTrace, SkyMaterialsHaveACubeMap) {
-    workspace.Write("content/village/skies/noon.kmat",
-                    "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
-                    "format:generic:version{7412167c-06e9-4698-aff2-e63eb59037e7} -->\n{ }\n");
+    workspace.Write("content/village/skies/noon.kmat", "\"Layer0\"\n{\n\t\"Shader\" \"sky.vfx\"\n}\n");
     const std::vector<Pixel> faces = {
         {10, 0, 0, 255}, {20, 0, 0, 255}, {30, 0, 0, 255}, {40, 0, 0, 255}, {50, 0, 0, 255}, {60, 0, 0, 255}};
     workspace.Write("game/village/skies/noon.ktex_c", MakeTexture(8, 8, faces, true));
