@@ -8,8 +8,23 @@
 #include <BulletCollision/CollisionShapes/btEmptyShape.h>
 #include <BulletCollision/CollisionShapes/btSphereShape.h>
 
-// Around hulls and meshes. What lies on something else seems to float by that much.
+// Bullet keeps hulls apart by a margin around them, so they are made smaller by as much.
 constexpr float kMargin = 0.003f;
+
+static std::unique_ptr<btConvexHullShape> MakeHullShape(std::span<const btVector3> points, const btVector3& center) {
+    btVector3 size(0, 0, 0);
+    for (const btVector3& point : points) size.setMax((point - center).absolute());
+    auto hull = std::make_unique<btConvexHullShape>();
+    for (const btVector3& point : points) {
+        btVector3 inner = point - center;
+        for (int i = 0; i < 3; ++i) inner[i] *= 1 - std::min(kMargin / std::max(size[i], kMargin), 0.5f);
+        hull->addPoint(inner, false);
+    }
+    hull->recalcLocalAabb();
+    hull->setMargin(kMargin);
+    hull->initializePolyhedralFeatures();
+    return hull;
+}
 
 // --- Shapes ---------------------------------------------------------------------------------------------
 
@@ -32,12 +47,9 @@ std::unique_ptr<PhysicsShape> PhysicsShape::MakeBall(const Vector& from, const V
 
 std::unique_ptr<PhysicsShape> PhysicsShape::MakeHull(const RnHull_t& hull, float scale) {
     auto shape = std::make_unique<PhysicsShape>();
-    auto points = std::make_unique<btConvexHullShape>();
-    for (const Vector& corner : ReadRecords<Vector>(hull.m_Vertices)) points->addPoint(ToBullet(corner * scale), false);
-    if (points->getNumPoints() == 0) return nullptr;
-    points->recalcLocalAabb();
-    points->setMargin(kMargin);
-    points->initializePolyhedralFeatures();
+    for (const Vector& corner : ReadRecords<Vector>(hull.m_Vertices))
+        shape->m_Corners.push_back(ToBullet(corner * scale));
+    if (shape->m_Corners.empty()) return nullptr;
 
     // Of the pyramids between the middle and the faces.
     ShapeTriangles_t faces;
@@ -54,7 +66,8 @@ std::unique_ptr<PhysicsShape> PhysicsShape::MakeHull(const RnHull_t& hull, float
     shape->m_MassCenter = middle + (shape->m_flVolume > 0 ? moment / shape->m_flVolume : btVector3(0, 0, 0));
     shape->m_Type = PhysicsShapeType::Hull;
     shape->m_pHull = &hull;
-    shape->m_pShape = std::move(points);
+    shape->m_pShape = MakeHullShape(shape->m_Corners, shape->m_MassCenter);
+    shape->m_Place.setOrigin(shape->m_MassCenter);
     return shape;
 }
 
@@ -72,7 +85,7 @@ std::unique_ptr<PhysicsShape> PhysicsShape::MakeMesh(const RnMesh_t& mesh, const
                                                                        &shape->m_Positions[0].x,
                                                                        int(sizeof(Vector)));
     shape->m_pShape = std::make_unique<btBvhTriangleMeshShape>(shape->m_pTriangles.get(), true);
-    shape->m_pShape->setMargin(kMargin);
+    shape->m_pShape->setMargin(0);
     shape->m_Type = PhysicsShapeType::Mesh;
     shape->m_pMesh = &mesh;
     return shape;
@@ -172,16 +185,10 @@ bool PhysicsBody::CollidesWith(const PhysicsBody& other) const {
 // Small things only stop at thin ones when they are a single convex shape, which has its centre where the body has it.
 std::unique_ptr<btCollisionShape> PhysicsBody::JoinShapes() const {
     if (m_Shapes.size() == 1) {
-        const PhysicsShape& only = *m_Shapes[0];
-        if (only.m_Type == PhysicsShapeType::Hull) {
-            const auto& corners = static_cast<const btConvexHullShape&>(*only.m_pShape);
-            auto hull = std::make_unique<btConvexHullShape>();
-            for (int i = 0; i < corners.getNumPoints(); ++i)
-                hull->addPoint(corners.getUnscaledPoints()[i] - m_MassCenter, false);
-            hull->recalcLocalAabb();
-            hull->setMargin(kMargin);
-            hull->initializePolyhedralFeatures();
-            hull->setUserPointer(const_cast<PhysicsShape*>(&only));
+        PhysicsShape& only = *m_Shapes[0];
+        if (only.m_Type == PhysicsShapeType::Hull && only.m_MassCenter == m_MassCenter) {
+            auto hull = MakeHullShape(only.m_Corners, m_MassCenter);
+            hull->setUserPointer(&only);
             return hull;
         }
     }

@@ -36,7 +36,8 @@ private:
     const RnMesh_t* m_pMesh = nullptr;
     CollisionAttributes_t m_Attributes;
     SurfaceProperties_t m_Properties;
-    std::vector<Vector> m_Positions; // of a mesh, in metres
+    std::vector<btVector3> m_Corners; // of a hull
+    std::vector<Vector> m_Positions;  // of a mesh, in metres
     std::vector<int32_t> m_Indices;
     std::unique_ptr<btTriangleIndexVertexArray> m_pTriangles;
     std::unique_ptr<btCollisionShape> m_pShape;

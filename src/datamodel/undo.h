@@ -103,6 +103,9 @@ public:
     bool PopUndo();                // whether this ended a step with changes
     bool AbortUndoableOperation(); // takes the step's changes back, at the end of the outermost scope
     void ResetChain();
+    // For the outermost scope, when it continues a chain that changes the same nodes many times a second: what the
+    // chain has kept of them is enough. Such a scope must not be aborted.
+    void KeepOnlyFirstStates();
 
     void Undo();
     void Redo();
@@ -125,7 +128,7 @@ public:
     void AddUndoElement(std::unique_ptr<IUndoElement> element);
     bool HasItemsInCurrentGroup() const { return m_nItemsInGroup > 0; }
     // Another number for each step that is being recorded; 0 outside every scope.
-    uint64_t GetOpenStep() const { return m_nDepth > 0 ? m_nStep : 0; }
+    uint64_t GetOpenStep() const { return m_nDepth > 0 ? m_nOpenStep : 0; }
     bool IsUndoing() const { return m_bUndoing; } // or redoing
 
     // --- For menus and histories ---
@@ -166,7 +169,7 @@ private:
     CUtlVector<IDmNotify*> m_NotifyListeners;
     CUtlVector<IDmUndoStateListener*> m_StateListeners;
     int m_nDepth = 0, m_nNotifyDepth = 0, m_nItemsInGroup = 0;
-    uint64_t m_nStep = 0;
+    uint64_t m_nLastStep = 0, m_nOpenStep = 0, m_nChainStep = 0; // numbers; the last one is that of the chain's first
     int m_nChainId = 0, m_nPreviousChainId = 0;
     CUtlSymbolLarge m_UndoDesc, m_RedoDesc;
     const char* m_pNotifyReason = "";

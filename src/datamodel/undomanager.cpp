@@ -51,9 +51,10 @@ void CUndoManager::PushUndo(const char* undoDesc, const char* redoDesc, int chai
     if (!m_bEnabled) return;
     Trace("[%d] Pushing undo '%s'\n", m_nDepth + 1, undoDesc);
     if (m_nDepth++ > 0) return;
-    ++m_nStep;
+    m_nOpenStep = ++m_nLastStep;
     if (std::exchange(m_pRecording, m_pHistory) != m_pHistory) m_nChainId = 0;
     m_nPreviousChainId = std::exchange(m_nChainId, chainId);
+    if (chainId == 0 || chainId != m_nPreviousChainId) m_nChainStep = m_nOpenStep;
     m_UndoDesc = g_pDataModel->GetSymbol(undoDesc);
     m_RedoDesc = redoDesc ? g_pDataModel->GetSymbol(redoDesc) : m_UndoDesc;
     m_bGroupStarts = true;
@@ -64,7 +65,11 @@ void CUndoManager::PushUndo(const char* undoDesc, const char* redoDesc, int chai
 bool CUndoManager::CloseGroup(bool joinChain) {
     if (!m_bEnabled || m_nDepth == 0) return false;
     Trace("[%d] Popping undo '%s'\n", m_nDepth, m_UndoDesc.String());
-    if (--m_nDepth > 0 || std::exchange(m_nItemsInGroup, 0) == 0) return false;
+    if (--m_nDepth > 0) return false;
+    if (std::exchange(m_nItemsInGroup, 0) == 0) {
+        m_nChainId = m_nPreviousChainId; // there is no step that others could join
+        return false;
+    }
     Wipe(m_pRecording->m_RedoStack, "WipeRedo");
     if (joinChain && m_nChainId != 0 && m_nChainId == m_nPreviousChainId && m_pRecording->m_nUndoSteps > 1) {
         const Stack& undo = m_pRecording->m_UndoStack;
@@ -96,6 +101,10 @@ bool CUndoManager::AbortUndoableOperation() {
 
 void CUndoManager::ResetChain() {
     if (m_nDepth == 0) m_nChainId = m_nPreviousChainId = 0;
+}
+
+void CUndoManager::KeepOnlyFirstStates() {
+    if (m_nDepth == 1) m_nOpenStep = m_nChainStep;
 }
 
 void CUndoManager::AddUndoElement(std::unique_ptr<IUndoElement> element) {

@@ -22,7 +22,8 @@ class KeyValues;
 
 struct MapBone_t {
     CUtlString name;
-    CTransform transform; // relative to its parent
+    CTransform transform; // in the model
+    bool operator==(const MapBone_t&) const = default;
 };
 
 // Of an entity, or of a part of a smart prop, which the game sees as one.

@@ -13,6 +13,7 @@ void CMapDoc::FrameUpdate(float elapsed) {
         if (auto* node = g_pDataModel->GetElement<CMapNode>(handle)) RefreshNodeVisibilityTree(node);
     FlushVisibilityChanges();
 
+    if (m_pSimulation) m_pSimulation->OnFrameUpdate(elapsed);
     CMapWorld* world = GetWorld();
     if (!world) return;
     bool hasChanged = world->m_Bounds != CMapNode::Dirty::None;

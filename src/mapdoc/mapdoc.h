@@ -53,6 +53,20 @@ protected:
     ~IMapDocView() = default;
 };
 
+// Lets things in the map fall: physicspreview/simulation.h.
+class IMapDocSimulation {
+public:
+    virtual void OnNodeChanged(const CMapNode& node) = 0; // it has come, gone, moved, or is something else
+    virtual void OnFrameUpdate(float elapsed) = 0;
+    // Where a point of the node's body is now, as one sees the node through the instances. "": its first body. Nothing:
+    // there is no such body.
+    virtual std::optional<Vector> FindBodyPoint(const CMapNode& node, const CMapInstancePath& path, const char* body,
+                                                const Vector& point) const = 0;
+
+protected:
+    ~IMapDocSimulation() = default;
+};
+
 // What a document has for its whole life, though other modules make it: make_types.h.
 class IMapDocService {
 public:
@@ -169,6 +183,8 @@ public:
     void FireEvent(const ToolEventID& event, const void* data = nullptr) const;
     void SetView(IMapDocView* view) { m_pView = view; } // null: nobody shows the map
     IMapDocView* GetView() const { return m_pView; }
+    void SetSimulation(IMapDocSimulation* simulation) { m_pSimulation = simulation; } // null: nothing moves by itself
+    IMapDocSimulation* GetSimulation() const { return m_pSimulation; }
 
     // --- Frames: frameupdate.cpp ----------------------------------------------------------------------------
 
@@ -244,6 +260,7 @@ private:
     CUtlString m_FileName;
     mutable CToolEventDispatcher m_Events;
     IMapDocView* m_pView = nullptr;
+    IMapDocSimulation* m_pSimulation = nullptr;
     std::unique_ptr<CEditScopeStack> m_pEditScopes;
     std::vector<std::unique_ptr<IMapDocService>> m_Services; // in the order of MapDocService; some may be null
     std::vector<DmElementHandle_t> m_PerFrameObjects, m_ProceduralNodes, m_VisibilityQueue;

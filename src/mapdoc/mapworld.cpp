@@ -248,6 +248,8 @@ CMapWorldRayTracing& CMapWorld::GetRayTracing() {
 
 void CMapWorld::OnNodeChangedInWorld(const CMapNode& node) {
     if (m_pRayTracing) m_pRayTracing->MarkChanged(node);
+    const CMapDoc* document = GetMapDoc();
+    if (document && document->GetSimulation()) document->GetSimulation()->OnNodeChanged(node);
 }
 
 template <class Test>

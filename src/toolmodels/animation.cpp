@@ -150,8 +150,7 @@ static void PlaceBones(const CModel& model, const BonePlaces_t& places, std::spa
         const auto led = byName.find(model.m_Bones[bone].m_Name.m_nHashCode);
         const bool isLed = led != byName.end();
         const CTransform place = isLed ? *led->second : model.GetBindLocalTransform(bone);
-        pose[size_t(bone)] =
-            parent < 0 || (isLed && !places.areRelative) ? place : ConcatCTransforms(pose[size_t(parent)], place);
+        pose[size_t(bone)] = parent < 0 || isLed ? place : ConcatCTransforms(pose[size_t(parent)], place);
     }
 }
 

@@ -31,9 +31,8 @@ enum ModelInstanceFlags_t : uint32_t {
     MODELINSTANCE_AFTER_OCCLUSION = 0x100,
 };
 
-// Where some bones are, by their names.
+// Where some bones are in the model, by their names.
 struct BonePlaces_t {
-    bool areRelative = false; // to their parents; otherwise they are in the model
     std::vector<std::pair<CUtlStringToken, CTransform>> bones{};
     bool operator==(const BonePlaces_t&) const = default;
 };

@@ -33,6 +33,7 @@ TEST_F(DataModelTest, AScopeIsOneStep) {
          },
          {2.5f}},
         {"nothing changed", [&] { set(2.5f); }, {}},
+        {"a chain that begins without a change", [&] { set(3), set(3, 7), set(4, 7); }, {3, 2.5f}},
         {"outside every scope", [&] { m_pRoot->m_flSize = 3, m_pRoot->m_flSize = 4; }, {3, 2.5f}},
         {"in the middle of a chain", [&] { set(3, 7), m_pRoot->m_flSize = 4, set(5, 7); }, {4, 3, 2.5f}},
     };

@@ -2,7 +2,7 @@
 
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/helperfactory.h"
-#include "mapdoc/mapdoc.h"
+#include "mapdoc/nodedrawing.h"
 
 CLASS(CMapPhysicsPin, CMapNode, .label = "Physics Pin")
 
@@ -32,6 +32,22 @@ CUtlString CMapPhysicsPin::GetDisplayName() const {
 }
 
 void CMapPhysicsPin::CreateHelpers() { AttachEditorModel(*this, "models/editor/axis_helper_thick.kmdl"); }
+
+void CMapPhysicsPin::Render(CToolRenderContext& context) {
+    CMapNode::Render(context);
+    const CMapDoc* document = GetMapDoc();
+    if (!document || !document->GetSimulation() || !GetParent()) return;
+    const MapRenderInstance_t* seen = GetMapRenderInstance(context);
+    const CMapInstancePath path = seen ? seen->path : CMapInstancePath();
+    const std::optional<Vector> end =
+        document->GetSimulation()->FindBodyPoint(*GetParent(), path, m_TargetBodyName->String(), m_vTargetOffset);
+    matrix3x4_t toNode;
+    if (!end || !MatrixInverseGeneral(GetInstancePathTransform(path, this), toNode)) return;
+    const Vector held = toNode.TransformVector(*end);
+    const Color color{255, 255, 255, 128};
+    context.DrawHandle({.size = 4, .color = color, .position = held, .isTranslucent = true});
+    context.DrawLine(held, GetOrigin(), color);
+}
 
 // The simulation of the parent hears of it as of any change of a child.
 void CMapPhysicsPin::OnAttributeChanged(CDmAttribute* attribute) {

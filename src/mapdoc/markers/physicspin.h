@@ -36,6 +36,7 @@ public:
     bool IsShownByDocument(const CMapDoc& document) const override;
     CUtlString GetDisplayName() const override;
     void CreateHelpers() override;
+    void Render(CToolRenderContext& context) override; // the way from the body, while it is simulated
     void OnAttributeChanged(CDmAttribute* attribute) override;
 
 private:

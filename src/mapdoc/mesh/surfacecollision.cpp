@@ -71,6 +71,14 @@ Collision ReadMaterial(const CMaterialHandle& material) {
     return collision;
 }
 
+} // namespace
+
+bool SurfaceCollision_t::operator==(const SurfaceCollision_t& other) const {
+    constexpr size_t kCompared = 6; // the others change nothing about a shape
+    return attributes == other.attributes && std::ranges::equal(std::span(properties.values).first<kCompared>(),
+                                                                std::span(other.properties.values).first<kCompared>());
+}
+
 void ApplyEntityClass(const CFGDClass& entityClass, bool isSimulated, CollisionAttributes_t& attributes) {
     const auto canFall = [](auto& self, const CFGDClass& tested) -> bool {
         return K_stricmp_fast(tested.m_Name, "BasePhysicsSimulated") == 0 ||
@@ -83,14 +91,6 @@ void ApplyEntityClass(const CFGDClass& entityClass, bool isSimulated, CollisionA
     if (const int found = group.m_nHashCode ? g_pPhysics->FindCollisionGroup(group) : -1; found >= 0)
         attributes.group = uint8_t(found);
     if (!isStaticProp) attributes.interactAs &= ~kStaticGeometry;
-}
-
-} // namespace
-
-bool SurfaceCollision_t::operator==(const SurfaceCollision_t& other) const {
-    constexpr size_t kCompared = 6; // the others change nothing about a shape
-    return attributes == other.attributes && std::ranges::equal(std::span(properties.values).first<kCompared>(),
-                                                                std::span(other.properties.values).first<kCompared>());
 }
 
 SurfaceCollision_t GetSurfaceCollision(const CMaterialHandle& material, const CFGDClass* entityClass,

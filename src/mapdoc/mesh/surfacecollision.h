@@ -15,3 +15,5 @@ struct SurfaceCollision_t {
 // isn't loaded collides with nothing. For `isSimulated` see BuildCollisionShapes.
 SurfaceCollision_t GetSurfaceCollision(const CMaterialHandle& material, const CFGDClass* entityClass,
                                        bool isSimulated = false);
+// What only the class says.
+void ApplyEntityClass(const CFGDClass& entityClass, bool isSimulated, CollisionAttributes_t& attributes);

@@ -1,6 +1,7 @@
 // The single models of a smart prop: under the mouse, and for the map's build.
 
 #include "mapdoc/buildrecords.h"
+#include "mapdoc/editoroptions.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/nodedrawing.h"
 #include "mapdoc/smartprops/smartprop.h"
@@ -173,5 +174,17 @@ void CMapSmartProp::CollectEntityRecords(std::vector<MapEntityRecord_t>& records
             WriteKeys(*this, part, record.keyValues);
             if (view.models[size_t(i)])
                 AddDrawCalls(record, *view.models[size_t(i)], FindVertexData(*this, part.elementPath, model.Get()));
+        }
+}
+
+void CMapSmartProp::CollectModels(std::span<CMapInstance* const> path, std::vector<MapModelRecord_t>& models) const {
+    const CFGDClass* gameClass = GetEditorOptions().GetGameData().FindClass("prop_static");
+    for (const SmartPropView_t& view : m_Views)
+        for (size_t i = 0; std::ranges::equal(view.path, path) && i < view.models.size(); ++i) {
+            if (!view.models[i]) continue;
+            const SmartPropOutputInstance_t& part = view.result.GetInstances()[int(i)];
+            MapModelRecord_t& record = models.emplace_back(view.models[i].get(), gameClass);
+            record.transform = {part.transform.position, 1, part.transform.orientation};
+            record.scales = part.GetCombinedScale();
         }
 }

@@ -219,6 +219,7 @@ public:
     bool IsVisOccluder() const override { return m_bPropIsVisOccluder; }
     Color GetRenderColor() const override { return m_TintColor; }
     void CollectEntityRecords(std::vector<MapEntityRecord_t>& records) const override; // the models of all views
+    void CollectModels(std::span<CMapInstance* const> path, std::vector<MapModelRecord_t>& models) const override;
     bool IsEquivalentTo(const CMapNode& other) const override;
     CUtlString GetDisplayName() const override;
     void GetAttributes(const ToolAttrPath& path, CUtlVector<IBaseToolAttr*>& attributes) override;

@@ -2,11 +2,15 @@
 
 #include "mapdoc/gamedatanode.h"
 
-std::vector<MapBone_t> GetPosedBones(const CMapGameDataNode& entity) {
+bool CanPoseBones(const CMapGameDataNode& entity) {
     const CFGDClass* base = entity.GetGameClass();
     while (base && K_stricmp_fast(base->m_Name, "PosableSkeleton") != 0)
         base = base->m_Bases.empty() ? nullptr : base->m_Bases[0];
-    if (!base) return {};
+    return base;
+}
+
+std::vector<MapBone_t> GetPosedBones(const CMapGameDataNode& entity) {
+    if (!CanPoseBones(entity)) return {};
     const auto find = [&]<class T>(const char* name, DmAttributeType_t type, const T*) -> std::span<const T> {
         const CDmAttribute* attribute = entity.GetAttribute(name);
         if (!attribute || attribute->GetType() != type) return {};
@@ -23,4 +27,20 @@ std::vector<MapBone_t> GetPosedBones(const CMapGameDataNode& entity) {
         if (i < rotations.size()) bones[i].transform.orientation = rotations[i];
     }
     return bones;
+}
+
+void SetPosedBones(CMapGameDataNode& entity, std::span<const MapBone_t> bones) {
+    CUtlVector<CUtlSymbolLarge> names;
+    CUtlVector<Vector> positions;
+    CUtlVector<QuaternionStorage> rotations;
+    for (const MapBone_t& bone : bones) {
+        names.push_back(g_pDataModel->GetSymbol(bone.name));
+        positions.push_back(bone.transform.position);
+        rotations.push_back(bone.transform.orientation);
+    }
+    entity.MarkModified(); // undo shows the model again
+    entity.SetValue("boneNames", names);
+    entity.SetValue("bonePositions", positions);
+    entity.SetValue("boneRotations", rotations);
+    entity.OnNodeChanged(MAPNODE_CHANGED);
 }

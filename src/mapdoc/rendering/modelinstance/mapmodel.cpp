@@ -246,7 +246,7 @@ std::optional<BonePlaces_t> CTolmerModelInstance::GetExternalPose() const {
     const auto* entity = ElementCast<CMapGameDataNode>(&m_Owner);
     const std::vector<MapBone_t> bones = entity ? GetPosedBones(*entity) : std::vector<MapBone_t>();
     if (bones.empty()) return {};
-    BonePlaces_t places{.areRelative = true};
+    BonePlaces_t places;
     for (const MapBone_t& bone : bones) places.bones.emplace_back(CUtlStringToken(bone.name), bone.transform);
     return places;
 }

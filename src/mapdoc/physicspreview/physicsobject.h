@@ -1,0 +1,66 @@
+#pragma once
+// What a map node is in the simulation: a body with the shapes of its mesh, or the bodies of its model.
+
+#include "mapdoc/buildrecords.h"
+#include "mapdoc/physicspreview/modelshapes.h"
+
+class CBaseToolsModelInstance;
+class CMapNode;
+class CModel;
+
+class CPhysicsObject {
+public:
+    explicit CPhysicsObject(IPhysicsWorld& world) : m_World(world) {}
+    ~CPhysicsObject() { Release(); }
+    CPhysicsObject(const CPhysicsObject&) = delete;
+
+    // Brings it up to date with the node, which stands there in the map. What hasn't changed stays as it is, and bodies
+    // that fall go on falling. The name is for debuggers.
+    void FollowNode(CMapNode& node, const CTransform& place, const char* name);
+    void FollowModel(const MapModelRecord_t& model, const char* name);
+
+    bool CanFall() const; // it has an inside
+    void SetFalling(bool falls);
+    IPhysicsBody* FindBody(const char* bone) const; // "": the first one; null when there is none
+    int GetBuildCount() const { return m_nBuilds; } // another one: it has other bodies than before
+
+    struct Pose_t {
+        CTransform place;             // of the node, in the map
+        std::vector<MapBone_t> bones; // in the model; none when it has a single body
+        bool operator==(const Pose_t&) const = default;
+    };
+    Pose_t GetPose() const;
+    // The node has been put where the bodies are.
+    void AcceptPlace(const CTransform& place);
+    bool IsAt(const CTransform& place) const; // the node has been there
+    bool IsOutOfDate() const;                 // its model was loaded anew
+
+private:
+    // What the shapes are made of. While it is the same, they stay.
+    struct Source_t {
+        std::array<uint64_t, 2> meshStamps{};
+        MapPhysicsType_t type = MapPhysicsType_t::None;
+        float simplification = 0;
+        ModelCollision_t collision{};
+        CUtlVector<Vector> tube{}; // around a path
+        CStrongHandle<InfoForResourceTypeCModel> model{};
+        const CModel* loaded = nullptr; // another one once its file was read again
+        const KPhysXAggregateData_t* data = nullptr;
+        Vector scale{1, 1, 1};
+        bool operator==(const Source_t&) const = default;
+    };
+
+    void Release();
+    void AddShape(CollisionShape_t shape);
+    void AddBodies(const char* name);
+    void PlaceBodies(CBaseToolsModelInstance* posed);
+    float GetScale() const; // of the model, for all axes
+
+    IPhysicsWorld& m_World;
+    Source_t m_Source;
+    CTransform m_Place;              // without scale
+    IPhysicsBody* m_pBody = nullptr; // one of them at most
+    IPhysicsAggregate* m_pAggregate = nullptr;
+    std::vector<CollisionShape_t> m_Shapes; // that were made for the body
+    int m_nBuilds = 0;
+};

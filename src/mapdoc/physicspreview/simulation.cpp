@@ -1,0 +1,194 @@
+#include "mapdoc/physicspreview/simulation.h"
+
+#include "iface/globals.h"
+#include "mapdoc/markers/physicspin.h"
+#include "mapdoc/paths/path.h"
+#include "mapdoc/smartprops/smartprop.h"
+#include "mapdoc/world/modelhelper.h"
+#include "modeldata/physicsaggregate.h"
+#include "modeldata/resourcedata.h"
+#include "morv0/logging.h"
+#include "toolmodels/modelinstance.h"
+
+std::unique_ptr<CMapPhysicsSimulation> CMapPhysicsSimulation::Create(CMapDoc& document, uint32_t flags) {
+    std::unique_ptr<IPhysicsWorld> world = g_pPhysics ? g_pPhysics->CreateWorld() : nullptr;
+    if (!world) {
+        Warning("Nothing can fall in %s: there is no physics library.\n", document.GetFileName());
+        return nullptr;
+    }
+    return std::unique_ptr<CMapPhysicsSimulation>(new CMapPhysicsSimulation(document, std::move(world), flags));
+}
+
+CMapPhysicsSimulation::CMapPhysicsSimulation(CMapDoc& document, std::unique_ptr<IPhysicsWorld> world, uint32_t flags)
+    : m_Document(document), m_nFlags(flags), m_pWorld(std::move(world)),
+      m_KeyListener(document.GetEventDispatcher(), kMapNodeAttributeValueChanged,
+                    {this, [](void* self, const void* event) {
+                         const auto* change = static_cast<const EventMapNodeAttributeValueChanged_t*>(event);
+                         static_cast<CMapPhysicsSimulation*>(self)->OnNodeChanged(*change->node);
+                     }}) {
+    document.SetSimulation(this);
+}
+
+CMapPhysicsSimulation::~CMapPhysicsSimulation() { m_Document.SetSimulation(nullptr); }
+
+// --- What the user does ---------------------------------------------------------------------------------
+
+void CMapPhysicsSimulation::Start(std::span<CMapNode* const> nodes) {
+    static int s_nRuns = 0x51000000; // no other chain of undo has such a number
+    m_nRun = ++s_nRuns;
+    m_bRuns = true;
+    m_bUndone = false;
+    m_flAccumulated = 0;
+    m_Falling.clear();
+    for (const CMapNode* node : nodes) m_Falling.push_back(node->GetHandle());
+    ProcessPendingNodes();
+    ForEachRecord([this](CMapNodePhysics& record) {
+        const CMapNode* node = record.GetNode();
+        record.SetFalling(node && ShallFall(*node));
+    });
+}
+
+void CMapPhysicsSimulation::Stop() {
+    m_bRuns = false;
+    ForEachRecord([](CMapNodePhysics& record) { record.SetFalling(false); });
+}
+
+bool CMapPhysicsSimulation::ShallFall(const CMapNode& node) const {
+    if (!m_bRuns) return false;
+    if (m_Falling.empty()) return !const_cast<CMapNode&>(node).GetMeshNode();
+    return std::ranges::any_of(m_Falling, [&](DmElementHandle_t handle) {
+        const auto* top = g_pDataModel->GetElement<CMapNode>(handle);
+        return top && node.HasAncestor(top);
+    });
+}
+
+// --- What is there --------------------------------------------------------------------------------------
+
+bool CMapPhysicsSimulation::TakesPart(CMapNode& node) const {
+    if (ElementCast<CMapPhysicsPin>(&node)) return false;
+    const auto* mesh = ElementCast<CMapMesh>(&node);
+    const auto* entity = node.FindAncestorOfType<CMapGameDataNode>();
+    if (entity && !entity->IsWorld()) {
+        const CFGDClass* gameClass = entity->GetGameClass();
+        const bool isStatic = mesh ? entity->GetKeyValueInt("solidity", 1) == 2
+                                   : gameClass && gameClass->m_Metadata.GetMemberBool("has_static_mesh");
+        if (m_nFlags & ONLY_STATIC && !isStatic) return false;
+        if (m_nFlags & ONLY_SOLID && entity->GetKeyValueInt("solid", -1) == 0) return false;
+    }
+    if (mesh) return mesh->GetEffectivePhysicsType() != MapPhysicsType_t::None;
+    if (const auto* path = ElementCast<CMapPath>(&node); path && path->HasStaticCollision()) return true;
+    if (ElementCast<CMapSmartProp>(&node)) return true;
+
+    const auto* helper = node.FindHelper<CModelHelper>();
+    const auto* instance = helper ? dynamic_cast<CBaseToolsModelInstance*>(helper->GetInstance()) : nullptr;
+    const CModel* model = instance ? instance->GetModelData() : nullptr;
+    const KPhysXAggregateData_t* data = model ? GetResourceData(model->m_hPhysicsData) : nullptr;
+    if (!data) return false;
+    // Only those that can be posed look like their bodies when these move on their own.
+    const bool isPosable = helper->HasFlag(MAPMODEL_POSABLE);
+    if (isPosable) return !data->m_parts.empty() || data->m_pFeModel;
+    return data->m_parts.Count() == 1 && !helper->IsEditorModel();
+}
+
+void CMapPhysicsSimulation::OnNodeChanged(const CMapNode& node) {
+    m_Pending.insert(node.GetHandle());
+    if (ElementCast<CMapPhysicsPin>(const_cast<CMapNode*>(&node)) && node.GetParent())
+        m_Pending.insert(node.GetParent()->GetHandle());
+    const auto records = m_bRuns && g_pDataModel->IsUndoing() ? m_Records.find(node.GetHandle()) : m_Records.end();
+    if (records == m_Records.end()) return;
+    for (const auto& record : records->second) m_bUndone |= record->IsFalling();
+}
+
+void CMapPhysicsSimulation::MarkAll() {
+    for (const auto& [node, records] : m_Records) m_Pending.insert(node);
+    std::vector<CMapWorld*> worlds;
+    if (CMapWorld* world = m_Document.GetWorld()) worlds.push_back(world);
+    for (size_t i = 0; i < worlds.size(); ++i) { // grows
+        for (const CMapNode* node : worlds[i]->GetAllChildren(MAPWALK_SKIP_WORLDS)) m_Pending.insert(node->GetHandle());
+        for (CMapWorld* inner : worlds[i]->GetSubWorlds())
+            if (!std::ranges::count(worlds, inner)) worlds.push_back(inner);
+    }
+}
+
+void CMapPhysicsSimulation::ProcessPendingNodes() {
+    const CMapWorld* world = m_Document.GetWorld();
+    const DmElementHandle_t map = world ? world->GetHandle() : DmElementHandle_t();
+    // What instances repeat moves with them and with what they show.
+    const bool movesOthers = std::ranges::any_of(m_Pending, [](DmElementHandle_t handle) {
+        const auto* node = g_pDataModel->GetElement<CMapNode>(handle);
+        return node && (node->IsInstance() || node->GetInstanceReferenceCount(MAPINSTANCE_ANY) > 0);
+    });
+    if (std::exchange(m_hMap, map) != map || movesOthers) MarkAll();
+    ForEachRecord([this](const CMapNodePhysics& record) {
+        if (record.IsOutOfDate() && record.GetNode()) m_Pending.insert(record.GetNode()->GetHandle());
+    });
+    for (const DmElementHandle_t node : std::exchange(m_Pending, {})) UpdateNode(node);
+}
+
+void CMapPhysicsSimulation::UpdateNode(DmElementHandle_t handle) {
+    auto* node = g_pDataModel->GetElement<CMapNode>(handle);
+    const bool takesPart = node && node->GetMapDoc() == &m_Document && TakesPart(*node);
+    const std::vector<CMapInstancePath> paths =
+        takesPart ? node->GetInstancePaths(MapPaths::Visible) : std::vector<CMapInstancePath>();
+    if (paths.empty()) {
+        m_Records.erase(handle);
+        return;
+    }
+    Records_t& records = m_Records[handle];
+    Records_t before = std::exchange(records, {});
+    for (const CMapInstancePath& path : paths) {
+        const auto known =
+            std::ranges::find_if(before, [&](const auto& record) { return record && record->GetPath() == path; });
+        const bool isNew = known == before.end();
+        records.push_back(isNew ? std::make_unique<CMapNodePhysics>(*m_pWorld, *node, path) : std::move(*known));
+        records.back()->Update();
+        if (isNew) records.back()->SetFalling(ShallFall(*node));
+    }
+}
+
+std::optional<Vector> CMapPhysicsSimulation::FindBodyPoint(const CMapNode& node, const CMapInstancePath& path,
+                                                           const char* body, const Vector& point) const {
+    const auto records = m_Records.find(node.GetHandle());
+    if (records == m_Records.end()) return {};
+    for (const auto& record : records->second)
+        if (const IPhysicsBody* found = record->GetPath() == path ? record->FindBody(body) : nullptr)
+            return found->GetTransform().TransformPoint(point);
+    return {};
+}
+
+// --- Steps ----------------------------------------------------------------------------------------------
+
+void CMapPhysicsSimulation::OnFrameUpdate(float elapsed) {
+    if (std::exchange(m_bUndone, false)) Stop();
+    ProcessPendingNodes();
+    if (m_bRuns) Step(elapsed);
+}
+
+void CMapPhysicsSimulation::Step(float elapsed) {
+    constexpr float kStep = 1.0f / 60;
+    m_flAccumulated = std::min(m_flAccumulated + elapsed, 2 * kStep); // a slow frame doesn't make the next one slower
+    const int steps = int(m_flAccumulated * 59.999996f + 0.0001f);
+    m_flAccumulated = std::max(m_flAccumulated - float(steps) * kStep, 0.0f);
+    for (int i = 0; i < steps; ++i) m_pWorld->Step(kStep);
+    if (steps > 0) WriteBack();
+}
+
+void CMapPhysicsSimulation::WriteBack() {
+    std::vector<std::pair<int, CMapNodePhysics*>> moved; // by how deep they lie in the tree: nodes take others along
+    ForEachRecord([&](CMapNodePhysics& record) {
+        if (!record.IsFalling()) return;
+        int depth = 0;
+        for (const CMapNode* node = record.GetNode(); node; node = node->GetParent()) ++depth;
+        moved.emplace_back(depth, &record);
+    });
+    std::ranges::stable_sort(moved, {}, &std::pair<int, CMapNodePhysics*>::first);
+    std::optional<CUndoScope> undo;
+    for (const auto& [depth, record] : moved) {
+        if (!record->HasMoved()) continue;
+        if (!undo) {
+            undo.emplace("Simulate Physics", nullptr, m_nRun);
+            g_pDataModel->KeepOnlyFirstStates();
+        }
+        record->WriteBackToNode();
+    }
+}

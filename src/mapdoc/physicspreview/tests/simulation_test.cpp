@@ -1,0 +1,276 @@
+#include "mapdoc/physicspreview/simulation.h"
+
+#include "fgdlib/parser.h"
+#include "mapdoc/editscopes.h"
+#include "mapdoc/entities/entity.h"
+#include "mapdoc/markers/physicspin.h"
+#include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/mesh/meshpositions.h"
+#include "mapdoc/mesh/meshstreams.h"
+#include "mapdoc/rendering/modelinstance/modelfactory.h"
+#include "mapdoc/tests/testmap.h"
+#include "mapdoc/world/group.h"
+#include "mapdoc/world/modelhelper.h"
+#include "modeldoc/modeldoc.h"
+#include "morv0_perproject/schemainstall.h"
+#include "movieobjects/movieobjects.h"
+#include "polygonmesh/tests/testmesh.h"
+#include "standin_render/materials.h"
+#include "standin_render/models/models.h"
+#include "standin_render/renderer.h"
+#include "toolmodels/modelinstance.h"
+
+extern const ClassList g_ModelLoadClasses;
+
+namespace {
+
+std::string ModelWith(const std::string& nodes) {
+    return "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
+           "format:modeldoc32:version{c5dcef98-b629-46ab-88e3-a17c005c935e} -->\n{ rootNode = { _class = \"RootNode\" "
+           "children = [ " +
+           nodes + " ] } }";
+}
+
+struct SimulationTest : MapDocTest {
+    SimulationTest() {
+        static const bool isFirst = [this] {
+            g_pDataModel->AddElementClasses(g_MovieObjectClasses);
+            m_Workspace.Write("game/village/props.fgd", R"(
+                @BaseClass = PosableSkeleton []
+                @PointClass studio() metadata { static_prop = 1 } = prop_static : "Prop" [ model(studio) : "Model" solid(integer) : "Solid" : 6 ]
+                @PointClass base(PosableSkeleton) studio() = prop_ragdoll : "Ragdoll" [ model(studio) : "Model" ])");
+            FGDErrors_t errors;
+            const CUtlString files[] = {"props.fgd"};
+            return LoadFGDFiles(GetEditorOptions().GetGameDataForModify(), files, errors);
+        }();
+        EXPECT_TRUE(isFirst);
+        const SchemaLibrary library[] = {{"modelloadlib", &g_ModelLoadClasses}};
+        RegisterAllSchemaData(*g_pSchemaSystem, library);
+        if (!IsModelDocLibInitialized()) InitModelDocLib();
+        m_Workspace.Write("content/village/materials/wood.kmat", "\"Layer0\" { }");
+        m_Workspace.Write("content/village/models/crate.kmdl", ModelWith(R"({ _class = "PhysicsShapeList" children = [
+            { _class = "PhysicsShapeBox" dimensions = [ 40.0, 40.0, 40.0 ] origin = [ 0.0, 0.0, 20.0 ] } ] })"));
+    }
+    ~SimulationTest() override { simulation = nullptr; }
+
+    CMapEntity* AddProp(const Vector& place, const char* model = "models/crate.kmdl",
+                        const char* type = "prop_static") {
+        auto* prop = m_Map.CreateNode<CMapEntity>("prop");
+        prop->SetGameClassName(type);
+        prop->SetKeyValue("model", model);
+        prop->SetOrigin(place);
+        return prop;
+    }
+    CMapMesh* AddFloor(float height = 0) {
+        auto* node = m_Map.CreateNode<CMapMesh>("floor");
+        CTolmerPolyMesh& mesh = node->GetPolyMesh();
+        const CPolygonMeshChangeGuard change(mesh, "Make");
+        mesh = MakeGrid(1, 1);
+        matrix3x4_t size;
+        SetScaleMatrix(2000, 2000, 1, size);
+        size.SetColumn(3, {-1000, -1000, 0});
+        TransformGeometry(mesh, size);
+        EnsureStandardStreams(mesh);
+        AssignMaterialToFaces(mesh, mesh.GetAllFaces(), "materials/wood.kmat");
+        mesh.MarkAllFacesChanged(MESH_FACE_ADDED);
+        node->SetOrigin({0, 0, height});
+        return node;
+    }
+    void Run(float seconds) {
+        for (int i = 0; i < int(seconds * 60); ++i) m_Map.FrameUpdate(1.0f / 60);
+    }
+
+    StandInRenderer renderer;
+    StandInMaterials materials;
+    StandInModels models;
+    CMapModelFactory factory;
+    std::unique_ptr<CMapPhysicsSimulation> simulation;
+};
+
+TEST_F(SimulationTest, PropsFallOntoTheFloorAndUndoPutsThemBack) {
+    std::vector<CMapEntity*> crates;
+    CMapEntity *locked, *ghost;
+    {
+        const CUndoScope undo("Make");
+        AddFloor();
+        for (int i = 0; i < 4; ++i) crates.push_back(AddProp({10, 20, 10 + 50.0f * float(i)}));
+        crates[3]->RenameNode("top");
+        (locked = AddProp({300, 0, 100}))->SetTransformLocked(true);
+        (ghost = AddProp({-300, 0, 100}))->SetKeyValue("solid", "0");
+        AddProp({-600, 0, 0})->SetKeyValue("model", "");
+    }
+    simulation = CMapPhysicsSimulation::Create(m_Map);
+    ASSERT_TRUE(simulation);
+    Run(0.5f);
+    EXPECT_EQ(crates[0]->GetOrigin(), Vector(10, 20, 10)) << "nothing falls by itself";
+    const int steps = g_pDataModel->GetUndoRecordCount();
+    simulation->Start();
+    Run(5);
+    simulation->Stop();
+    const Vector top = crates[3]->GetOrigin();
+    for (size_t i = 0; i < crates.size(); ++i)
+        EXPECT_LT((crates[i]->GetOrigin() - Vector(10, 20, 40.0f * float(i))).Length(), 3) << i;
+    EXPECT_EQ(locked->GetOrigin(), Vector(300, 0, 100));
+    EXPECT_EQ(ghost->GetOrigin(), Vector(-300, 0, 100));
+    EXPECT_LT(g_pDataModel->GetUndoRecordCount(), steps + 20) << "the states are kept once, not in each frame";
+
+    ASSERT_TRUE(m_Map.SaveMapFile("maps/fallen.kmap"));
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/fallen.kmap"));
+    EXPECT_EQ(loaded.GetWorld()->FindNodeByName("top")->GetOrigin(), top);
+    g_pDataModel->Undo();
+    for (size_t i = 0; i < crates.size(); ++i) EXPECT_EQ(crates[i]->GetOrigin(), Vector(10, 20, 10 + 50.0f * float(i)));
+    g_pDataModel->Redo();
+    EXPECT_EQ(crates[3]->GetOrigin(), top);
+}
+
+TEST_F(SimulationTest, UserEditsMeanwhileCount) {
+    CMapEntity *a, *b;
+    CMapMesh* floor;
+    {
+        const CUndoScope undo("Make");
+        floor = AddFloor();
+        a = AddProp({0, 0, 50});
+        b = AddProp({200, 0, 50});
+    }
+    simulation = CMapPhysicsSimulation::Create(m_Map);
+    simulation->Start(std::array<CMapNode*, 1>{a});
+    Run(2);
+    EXPECT_NEAR(a->GetOrigin().z, 0, 0.5f);
+    EXPECT_EQ(b->GetOrigin().z, 50);
+    {
+        const CUndoScope undo("Move");
+        a->SetOrigin({200, 0, 300});
+    }
+    Run(3);
+    EXPECT_NEAR(a->GetOrigin().z, 90, 0.5f) << "it lies on the other";
+    {
+        const CUndoScope undo("Delete");
+        m_Map.DeleteNode(b);
+    }
+    Run(3);
+    EXPECT_NEAR(a->GetOrigin().z, 0, 0.5f);
+    {
+        const CUndoScope undo("Lower");
+        floor->SetOrigin({0, 0, -100});
+    }
+    Run(3);
+    EXPECT_NEAR(a->GetOrigin().z, -100, 0.5f);
+
+    const float heights[] = {0, 0, 90, 90, 300, 0, 50}; // the floor comes back after what fell, and so on
+    for (const float height : heights) {
+        g_pDataModel->Undo();
+        EXPECT_NEAR(a->GetOrigin().z, height, 0.5f);
+        Run(0.5f);
+        EXPECT_NEAR(a->GetOrigin().z, height, 0.5f) << "undo has ended the simulation";
+    }
+    EXPECT_FALSE(simulation->IsRunning());
+    EXPECT_EQ(a->GetOrigin(), Vector(0, 0, 50));
+}
+
+TEST_F(SimulationTest, PinsHoldTheirBody) {
+    const CUndoScope undo("Test");
+    CMapEntity* crate = AddProp({0, 0, 500});
+    auto* pin = m_Map.CreateNode<CMapPhysicsPin>("pin", crate);
+    pin->SetTargetOffset({20, 20, 40});
+    pin->SetOrigin({20, 20, 540});
+    simulation = CMapPhysicsSimulation::Create(m_Map);
+    simulation->Start();
+    const auto getCorner = [&] { return crate->GetTransformMatrix().TransformVector({20, 20, 40}); };
+    for (const bool isRigid : {false, true}) {
+        pin->SetRigidConstraint(isRigid);
+        Run(4);
+        EXPECT_LT((getCorner() - Vector(20, 20, 540)).Length(), 1) << isRigid;
+        EXPECT_EQ(pin->GetOrigin(), Vector(20, 20, 540)) << "it doesn't move along";
+    }
+    EXPECT_LT(crate->GetTransformMatrix().TransformVector({0, 0, 20}).z, 510) << "the crate hangs from its corner";
+    const IMapDocSimulation& bodies = *m_Map.GetSimulation();
+    const std::optional<Vector> held = bodies.FindBodyPoint(*crate, {}, "", {20, 20, 40});
+    ASSERT_TRUE(held);
+    EXPECT_LT((*held - getCorner()).Length(), 0.1f);
+    EXPECT_FALSE(bodies.FindBodyPoint(*crate, {}, "arm", {}));
+
+    pin->SetOrigin({100, 20, 540});
+    Run(4);
+    EXPECT_LT((getCorner() - Vector(100, 20, 540)).Length(), 1);
+    m_Map.DeleteNode(pin);
+    Run(1);
+    EXPECT_LT(crate->GetOrigin().z, 300);
+}
+
+TEST_F(SimulationTest, WhatInstancesShowIsSolidAtEachPlaceAndFallsOnlyWhileItIsOpen) {
+    const CUndoScope undo("Test");
+    AddFloor();
+    auto* group = m_Map.CreateNode<CMapGroup>("group");
+    CMapEntity* shown = AddProp({0, 0, 10});
+    group->AddChild(shown);
+    CMapInstance* instances[2];
+    for (int i = 0; i < 2; ++i) {
+        instances[i] = m_Map.CreateNode<CMapInstance>("instance");
+        instances[i]->SetTarget(group);
+        instances[i]->SetOrigin({300.0f * float(i), 0, 0});
+    }
+    CMapEntity* falling[] = {AddProp({0, 0, 100}), AddProp({300, 0, 100})};
+    simulation = CMapPhysicsSimulation::Create(m_Map);
+    simulation->Start();
+    Run(2);
+    for (const CMapEntity* crate : falling) EXPECT_NEAR(crate->GetOrigin().z, 50, 0.5f);
+    EXPECT_EQ(shown->GetOrigin().z, 10);
+    instances[1]->SetOrigin({300, 0, 100}); // into the crate above it
+    m_Map.DeleteNode(instances[0], false);
+    Run(2);
+    EXPECT_NEAR(falling[0]->GetOrigin().z, 0, 0.5f);
+
+    simulation->Stop();
+    m_Map.GetEditScopes().SetScopes({instances[1]});
+    Run(0.1f);
+    EXPECT_EQ(shown->GetOrigin(), Vector(300, 0, 110));
+    simulation->Start(std::array<CMapNode*, 1>{shown});
+    Run(3);
+    EXPECT_LT((shown->GetOrigin() - Vector(300, 0, 40)).Length(), 5) << "on the crate that was below it";
+    m_Map.GetEditScopes().SetScopes({});
+    EXPECT_NEAR(shown->GetOrigin().z, -60, 1);
+}
+
+TEST_F(SimulationTest, BonesOfModelsThatCanBePosedFollowTheirBodies) {
+    m_Workspace.Write("content/village/models/doll.kmdl", ModelWith(R"(
+        { _class = "Skeleton" children = [ { _class = "Bone" name = "hip" origin = [ 0.0, 0.0, 20.0 ] children = [
+            { _class = "Bone" name = "head" origin = [ 0.0, 0.0, 60.0 ] } ] } ] },
+        { _class = "PhysicsShapeList" children = [
+            { _class = "PhysicsShapeSphere" parent_bone = "hip" radius = 10.0 },
+            { _class = "PhysicsShapeSphere" parent_bone = "head" radius = 10.0 } ] },
+        { _class = "PhysicsJointList" children = [
+            { _class = "PhysicsJointSpherical" parent_body = "hip" child_body = "head" anchor_origin = [ 0.0, 0.0, 10.0 ] } ] })"));
+    CMapEntity* doll;
+    {
+        const CUndoScope undo("Make");
+        AddFloor();
+        doll = AddProp({0, 0, 50}, "models/doll.kmdl", "prop_ragdoll");
+        doll->SetAngles({5, 0, 0});
+        doll->SetScales({2, 2, 2});
+    }
+    const auto getHeights = [](CMapEntity& entity) {
+        std::vector<float> heights;
+        auto* model = dynamic_cast<CBaseToolsModelInstance*>(entity.FindHelper<CModelHelper>()->GetInstance());
+        for (const CTransform& bone : model->GetBoneTransforms())
+            heights.push_back(entity.GetScaledTransformMatrix().TransformVector(bone.position).z);
+        return heights;
+    };
+    const std::vector<float> before = getHeights(*doll);
+    simulation = CMapPhysicsSimulation::Create(m_Map);
+    simulation->Start();
+    Run(5);
+    simulation->Stop();
+    const std::vector<float> lying = getHeights(*doll);
+    for (const float height : lying) EXPECT_NEAR(height, 20, 0.5f) << "as high as its balls are large";
+    ASSERT_TRUE(m_Map.SaveMapFile("maps/doll.kmap"));
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/doll.kmap"));
+    EXPECT_EQ(getHeights(*static_cast<CMapEntity*>(loaded.GetWorld()->FindNodeByName("prop"))), lying);
+    g_pDataModel->Undo();
+    EXPECT_EQ(getHeights(*doll), before);
+    g_pDataModel->Redo();
+    EXPECT_EQ(getHeights(*doll), lying);
+}
+
+} // namespace
