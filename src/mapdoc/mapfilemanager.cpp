@@ -279,12 +279,12 @@ bool CMapFileManager::PushReferenceChanges(IMapFileReference& reference) {
 }
 
 void CMapFileManager::UpdateReferences(const IMapFileReference& reference) {
-    MapFile* file = Find(reference).file;
-    if (!file) return;
-    const std::string path = file->path;
+    const MapFile* changed = Find(reference).file;
+    if (!changed) return;
+    const std::string path = changed->path;
     std::vector<IMapFileReference*> outdated;
-    for (const Holder& holder : file->holders) {
-        if (holder.changes == file->changes || !holder.reference->AcceptsReferenceUpdates()) continue;
+    for (const Holder& holder : changed->holders) {
+        if (holder.changes == changed->changes || !holder.reference->AcceptsReferenceUpdates()) continue;
         if (holder.hasLostEdits)
             Warning("%s was edited in two places. One of them keeps its own edits.\n", path.c_str());
         else
@@ -292,12 +292,18 @@ void CMapFileManager::UpdateReferences(const IMapFileReference& reference) {
     }
     const CDisableUndo disableUndo;
     for (IMapFileReference* other : outdated) {
-        file = FindFile(path);
-        CMapRootElement* root = file ? LoadOrCopy(*file) : nullptr;
+        // It may have gone with what another one had shown, and a holder of another map may be where it was.
+        const auto findOutdated = [&] {
+            const Place place = Find(*other);
+            const bool isSame = place.file && place.file->path == path && place.holder->changes != place.file->changes;
+            return isSame ? place : Place();
+        };
+        if (!findOutdated().holder) continue;
+        CMapRootElement* root = LoadOrCopy(*FindFile(path));
         if (!root) return;
         root->FinishLoad();
-        Holder* holder = Find(*other).holder;
-        if (!holder) { // it went with what another one had shown
+        const auto [file, holder] = findOutdated();
+        if (!holder) {
             g_pDataModel->RemoveFileId(root->GetFileId());
             continue;
         }
@@ -347,13 +353,21 @@ bool CMapFileManager::SaveMapFile(IMapFileReference& reference, MapEncoding enco
 }
 
 bool CMapFileManager::SaveEditedMaps(const CMapDoc& document) {
-    std::vector<std::pair<IMapFileReference*, MapEncoding>> edited;
+    const auto findEdited = [&](const MapFile& file) {
+        const auto found = std::ranges::find_if(file.holders, [&](const Holder& holder) {
+            return holder.hasOwnEdits && holder.changes == file.changes && holder.reference != &document &&
+                   holder.reference->GetHolderDocument() == &document;
+        });
+        return found == file.holders.end() ? nullptr : found->reference;
+    };
+    std::vector<std::string> paths; // what one shows may be replaced when another one is saved
     for (const auto& file : m_Files)
-        for (const Holder& holder : file->holders)
-            if (holder.hasOwnEdits && holder.changes == file->changes && holder.reference != &document &&
-                holder.reference->GetHolderDocument() == &document)
-                edited.emplace_back(holder.reference, file->encoding);
+        if (findEdited(*file)) paths.push_back(file->path);
     bool saved = true;
-    for (const auto& [reference, encoding] : edited) saved &= SaveMapFile(*reference, encoding);
+    for (const std::string& path : paths) {
+        const MapFile* file = FindFile(path);
+        IMapFileReference* reference = file ? findEdited(*file) : nullptr;
+        if (reference) saved &= SaveMapFile(*reference, file->encoding);
+    }
     return saved;
 }

@@ -1,5 +1,7 @@
 #include "mapdoc/opencontent.h"
 
+#include "mapdoc/afterundo.h"
+
 namespace {
 
 struct Place_t {
@@ -59,10 +61,18 @@ public:
     void Redo() override {}
     void EndStep() override {
         for (const Place_t& place : std::exchange(m_Present, {})) MoveTo(place);
+        if (const CDmElement* root = g_pDataModel->GetElement(m_hRoot))
+            CallAfterUndo(*root, [](CDmElement& edited) { TellEdit(static_cast<CMapRootElement&>(edited)); });
     }
     const char* GetDesc() const override { return "CUndoOpenContent"; }
 
 private:
+    // What was put into a closed prefab concerns all who show its map, as when it is closed after an edit.
+    static void TellEdit(CMapRootElement& root) {
+        root.MarkDocumentModified();
+        const auto* instance = dynamic_cast<const CMapInstance*>(root.GetHolder());
+        if (instance && !instance->IsOpen()) g_pMapFileManager->PushReferenceChanges(*root.GetHolder());
+    }
     static std::vector<Place_t> FindPlaces(const CMapRootElement& root) {
         std::vector<Place_t> places;
         ForEachPlaced(root, [&](const Placed_t& placed) {

@@ -132,6 +132,12 @@ void CMapPrefab::OnRemovedFromMapDoc(CMapDoc* document) {
     m_pKeptRoot = root;
 }
 
+bool CMapPrefab::AddChild(CMapNode* child) {
+    if (!CMapInstance::AddChild(child)) return false;
+    if (!IsOpen()) g_pMapFileManager->UpdateReferences(*this);
+    return true;
+}
+
 void CMapPrefab::OnClosed() { g_pMapFileManager->UpdateReferences(*this); }
 
 // The file says which map it is by its path alone.

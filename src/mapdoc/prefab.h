@@ -71,6 +71,9 @@ public:
     void SetVariableOverride(const char* name, const char* value);
     void RemoveVariableOverride(const char* name);
 
+    // An edit of its map, which is saved with the outer one.
+    bool AddChild(CMapNode* child) override;
+    bool CanSetPivot() const override { return false; } // elsewhere, its map would be seen to move
     // Turns the prefab into a group with copies of its nodes. Null when its map isn't loaded.
     CMapNode* CollapseToGroup() override;
     // What entity names inside the prefab begin with.
@@ -113,7 +116,8 @@ private:
     void SetRootElement(CMapRootElement* root, MapDataReason reason) override;
     CMapDoc* GetHolderDocument() const override { return GetMapDoc(); }
     bool AcceptsReferenceUpdates() const override { return !IsOpen() && IMapFileReference::AcceptsReferenceUpdates(); }
-    bool IsEditOpen() const override { return IsOpen(); }
+    // Also of a closed one: nodes may be put into it. While a step is undone, its map may only be shown again.
+    bool IsEditOpen() const override { return IsOpen() || !g_pDataModel->IsUndoing(); }
     void OnClosed() override;
     void PostSave() override;
     void ShowTarget(CMapRootElement* root);
