@@ -87,6 +87,7 @@ public:
 
     void AddNamePrefix(const char* prefix, std::span<const CUtlString> inside = {}) override;
     void TransformPositionKeys(const matrix3x4_t& matrix);
+    std::vector<std::pair<CUtlString, CUtlString>> GetPositionKeys() const; // with their values
     bool AssignResourceToKeys(const CResourceName& resource); // false: no key takes resources of that type
 
     // --- Inputs and outputs, with those of the assets that its keys name ------------------------------------

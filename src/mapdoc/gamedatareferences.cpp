@@ -133,10 +133,21 @@ bool CMapGameDataNode::AssignResourceToKeys(const CResourceName& resource) {
 
 // --- Places ---------------------------------------------------------------------------------------------
 
+static bool IsPosition(FGDType type) { return type == FGD_AXIS || type == FGD_VECLINE || type == FGD_WORLD_POINT; }
+
+std::vector<std::pair<CUtlString, CUtlString>> CMapGameDataNode::GetPositionKeys() const {
+    std::vector<std::pair<CUtlString, CUtlString>> keys;
+    if (m_pClass)
+        for (const CFGDVariable* variable : m_pClass->m_Variables)
+            if (const char* value = IsPosition(variable->m_Type.type) ? GetKeyValue(variable->m_Name.c_str()) : nullptr)
+                keys.emplace_back(variable->m_Name, value);
+    return keys;
+}
+
 void CMapGameDataNode::TransformPositionKeys(const matrix3x4_t& matrix) {
     ForEachKey([&](FGDType type, CUtlString& text) {
+        if (!IsPosition(type)) return false;
         const bool isAxis = type == FGD_AXIS;
-        if (!isAxis && type != FGD_VECLINE && type != FGD_WORLD_POINT) return false;
         std::string numbers = text;
         std::ranges::replace(numbers, ',', ' ');
         Vector points[2];

@@ -79,14 +79,8 @@ CMapNodeState::CMapNodeState(std::span<CMapNode* const> nodes) {
 
 void CMapNodeState::Add(CMapNode& node) {
     m_States.emplace_back(node.GetHandle(), CaptureState(node));
-    const auto* entity = ElementCast<CMapGameDataNode>(&node);
-    if (!entity || !entity->GetGameClass()) return;
-    for (const CFGDVariable* variable : entity->GetGameClass()->m_Variables) {
-        const FGDType type = variable->m_Type.type;
-        const char* value = entity->GetKeyValue(variable->m_Name.c_str());
-        if (value && (type == FGD_AXIS || type == FGD_VECLINE || type == FGD_WORLD_POINT))
-            m_PositionKeys.push_back({node.GetHandle(), variable->m_Name, value});
-    }
+    if (const auto* entity = ElementCast<CMapGameDataNode>(&node))
+        for (auto& [key, value] : entity->GetPositionKeys()) m_PositionKeys.push_back({node.GetHandle(), key, value});
 }
 
 void CMapNodeState::Restore() const {

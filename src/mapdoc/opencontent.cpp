@@ -1,89 +1,84 @@
 #include "mapdoc/opencontent.h"
 
 #include "mapdoc/afterundo.h"
+#include "mapdoc/movedcontent.h"
 
 namespace {
 
-struct Place_t {
-    DmElementHandle_t content;
-    Vector origin;
-    QAngle angles;
-};
+using MovedContentPtr = std::shared_ptr<CMovedContent>;
 
-// What stands elsewhere than in its own place: few, of all maps.
+// Few, of all maps.
 struct Placed_t {
     const CMapInstance* instance;
-    Place_t home;
+    MovedContentPtr moved;
 };
 std::vector<Placed_t>& GetPlaced() {
     static auto& placed = *new std::vector<Placed_t>; // instances may outlive it
     return placed;
 }
 
-Place_t GetPlace(const CMapNode& content) { return {content.GetHandle(), content.GetOrigin(), content.GetAngles()}; }
-
-void MoveTo(const Place_t& place) {
-    auto* content = g_pDataModel->GetElement<CMapNode>(place.content);
-    if (!content || (content->GetOrigin() == place.origin && content->GetAngles() == place.angles)) return;
-    const CDisableUndo disableUndo;
-    content->BeginTransform(1);
-    content->SetOriginAndAngles(place.origin, place.angles);
-    content->EndTransform();
-}
-
-template <class Call> void ForEachPlaced(const CMapRootElement& root, const Call& call) {
-    for (const Placed_t& placed : std::vector(GetPlaced())) {
-        const auto* content = g_pDataModel->GetElement<CMapNode>(placed.home.content);
-        if (content && content->GetRootElement() == &root) call(placed);
-    }
+std::vector<Placed_t> FindPlaced(const CMapRootElement& root) {
+    std::vector<Placed_t> found;
+    std::ranges::copy_if(GetPlaced(), std::back_inserter(found), [&](const Placed_t& placed) {
+        const CMapNode* content = placed.moved->GetContent();
+        return content && content->GetRootElement() == &root;
+    });
+    return found;
 }
 
 class CUndoOpenContent final : public IUndoElement {
 public:
-    explicit CUndoOpenContent(const CMapRootElement& root) : m_hRoot(root.GetHandle()), m_Places(FindPlaces(root)) {}
+    explicit CUndoOpenContent(const CMapRootElement& root) : m_hRoot(root.GetHandle()) {
+        for (const Placed_t& placed : FindPlaced(root)) {
+            const CMapNode& content = *placed.moved->GetContent();
+            m_Places.push_back({content.GetHandle(), content.GetOrigin(), content.GetAngles()});
+        }
+    }
     void BeginStep() override {
         const auto* root = g_pDataModel->GetElement<CMapRootElement>(m_hRoot);
         if (!root) return;
-        m_Present = FindPlaces(*root);
-        const auto has = [](const std::vector<Place_t>& places, DmElementHandle_t content) {
-            return std::ranges::count(places, content, &Place_t::content) > 0;
-        };
-        ForEachPlaced(*root, [&](const Placed_t& placed) {
-            if (!has(m_Places, placed.home.content)) MoveTo(placed.home);
-        });
+        for (const Placed_t& placed : FindPlaced(*root)) {
+            Keep(placed.moved);
+            const auto found = std::ranges::find(m_Places, placed.moved->GetContent()->GetHandle(), &Place_t::content);
+            found == m_Places.end() ? placed.moved->Return() : placed.moved->MoveTo(found->origin, found->angles);
+        }
         for (const Place_t& place : m_Places) {
             const auto* content = g_pDataModel->GetElement<CMapNode>(place.content);
-            if (content && !has(m_Present, place.content)) m_Present.push_back(GetPlace(*content));
-            MoveTo(place);
+            const auto isIt = [&](const auto& present) { return present.first->GetContent() == content; };
+            if (!content || std::ranges::any_of(m_Present, isIt)) continue;
+            Keep(std::make_shared<CMovedContent>(*content));
+            m_Present.back().first->MoveTo(place.origin, place.angles);
         }
     }
     void Undo() override {}
     void Redo() override {}
     void EndStep() override {
-        for (const Place_t& place : std::exchange(m_Present, {})) MoveTo(place);
+        for (const auto& [moved, place] : std::exchange(m_Present, {})) moved->MoveTo(place.origin, place.angles);
         if (const CDmElement* root = g_pDataModel->GetElement(m_hRoot))
             CallAfterUndo(*root, [](CDmElement& edited) { TellEdit(static_cast<CMapRootElement&>(edited)); });
     }
     const char* GetDesc() const override { return "CUndoOpenContent"; }
 
 private:
+    struct Place_t {
+        DmElementHandle_t content;
+        Vector origin;
+        QAngle angles;
+    };
+    void Keep(const MovedContentPtr& moved) {
+        const CMapNode& content = *moved->GetContent();
+        m_Present.push_back({moved, {content.GetHandle(), content.GetOrigin(), content.GetAngles()}});
+    }
     // What was put into a closed prefab concerns all who show its map, as when it is closed after an edit.
     static void TellEdit(CMapRootElement& root) {
         root.MarkDocumentModified();
         const auto* instance = dynamic_cast<const CMapInstance*>(root.GetHolder());
         if (instance && !instance->IsOpen()) g_pMapFileManager->PushReferenceChanges(*root.GetHolder());
     }
-    static std::vector<Place_t> FindPlaces(const CMapRootElement& root) {
-        std::vector<Place_t> places;
-        ForEachPlaced(root, [&](const Placed_t& placed) {
-            places.push_back(GetPlace(*g_pDataModel->GetElement<CMapNode>(placed.home.content)));
-        });
-        return places;
-    }
 
     const DmElementHandle_t m_hRoot;
-    const std::vector<Place_t> m_Places;
-    std::vector<Place_t> m_Present; // while the step is undone or redone
+    std::vector<Place_t> m_Places;
+    std::vector<std::pair<MovedContentPtr, Place_t>> m_Present; // while the step is undone or redone
 };
 
 } // namespace
@@ -93,13 +88,12 @@ std::unique_ptr<IUndoElement> RecordOpenContent(const CMapRootElement& root) {
 }
 
 void ReturnOpenContent(const CMapRootElement& root) {
-    ForEachPlaced(root, [](const Placed_t& placed) { MoveTo(placed.home); });
+    for (const Placed_t& placed : FindPlaced(root)) placed.moved->Return();
 }
 
 void PlaceOpenContent(const CMapRootElement& root) {
-    ForEachPlaced(root, [](const Placed_t& placed) {
-        MoveTo({placed.home.content, placed.instance->GetOrigin(), placed.instance->GetAngles()});
-    });
+    for (const Placed_t& placed : FindPlaced(root))
+        placed.moved->MoveTo(placed.instance->GetOrigin(), placed.instance->GetAngles());
 }
 
 // --- Of one instance ------------------------------------------------------------------------------------
@@ -112,22 +106,21 @@ void CMapInstance::OnDestruction() {
 void CMapInstance::PlaceContent() {
     if (g_pDataModel->IsUndoing()) return RefreshAfterUndo(); // the step counts on where it found everything
     const CMapNode* target = m_bOpen ? GetTarget() : nullptr;
-    const auto isMine = [&](const Placed_t& placed) { return placed.instance == this; };
-    const auto isCurrent = [&](const Placed_t& placed) { return target && placed.home.content == target->GetHandle(); };
     std::vector<Placed_t>& all = GetPlaced();
+    const auto isMine = [this](const Placed_t& placed) { return placed.instance == this; };
     const bool wasPlaced = std::ranges::any_of(all, isMine);
-    for (size_t i = 0; i < all.size();) {
-        const Placed_t placed = all[i];
-        if (isMine(placed) == isCurrent(placed)) {
-            ++i;
-            continue;
-        }
-        all.erase(all.begin() + ptrdiff_t(i));
-        MoveTo(placed.home);
-    }
+    std::vector<Placed_t> old; // what it has shown, or who has shown this
+    std::erase_if(all, [&](const Placed_t& placed) {
+        const bool isCurrent = target && placed.moved->GetContent() == target;
+        if (isMine(placed) != isCurrent) old.push_back(placed);
+        return isMine(placed) != isCurrent;
+    });
+    for (const Placed_t& placed : old) placed.moved->Return();
     if (target) {
-        if (std::ranges::none_of(all, isMine)) all.push_back({this, GetPlace(*target)});
-        MoveTo({target->GetHandle(), GetOrigin(), GetAngles()});
+        auto mine = std::ranges::find_if(all, isMine);
+        if (mine == all.end()) mine = all.insert(mine, {this, std::make_shared<CMovedContent>(*target)});
+        const MovedContentPtr moved = mine->moved; // other instances may be inside
+        moved->MoveTo(GetOrigin(), GetAngles());
     } else if (wasPlaced && !m_bOpen) {
         OnClosed();
     }

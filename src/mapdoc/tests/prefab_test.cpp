@@ -154,6 +154,44 @@ TEST_F(PrefabTest, WhatIsEditedInPlaceReachesTheFileAndTheOthers) {
     EXPECT_EQ(room.GetWorld()->GetOrigin(), Vector());
 }
 
+// Saving the edit must not write rounded numbers for all the rest.
+TEST_F(PrefabTest, WhatIsNotEditedInPlaceComesBackExactly) {
+    CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
+    auto* lamp = static_cast<CMapGameDataNode*>(prefab.GetTargetWorld()->GetChildNodes()[0]);
+    lamp->SetOriginAndAngles({0.1f, 7.3f, 0}, {10, 20, 30});
+    lamp->SetKeyValue("place", "1000.125 0.123456 3");
+    prefab.SetOriginAndAngles({10000 / 3.0f, 77.7f, -3}, {0, 33, 0});
+    for (int i = 0; i < 2; ++i) {
+        prefab.SetOpen(true);
+        EXPECT_GT(lamp->GetOrigin().x, 3000);
+        lamp->Set(&CMapNode::m_vecScales, Vector(2, 2, 2 + float(i)));
+        prefab.SetOpen(false);
+        EXPECT_EQ(lamp->GetOrigin(), Vector(0.1f, 7.3f, 0));
+        EXPECT_EQ(lamp->GetAngles(), QAngle(10, 20, 30));
+        EXPECT_STREQ(lamp->GetKeyValue("place"), "1000.125 0.123456 3");
+        EXPECT_EQ(lamp->GetScales().z, 2 + float(i));
+    }
+}
+
+// Else what was moved into a room would be in neither file.
+TEST_F(PrefabTest, WhatIsPutIntoAClosedPrefabIsSavedInItsMap) {
+    Host host;
+    CMapDoc town(0, &host), room(0, &host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap") && room.LoadMapFile("maps/room.kmap"));
+    CMapPrefab& prefab = Make(town, "maps/room.kmap");
+    prefab.SetOrigin({100, 0, 0});
+    auto* chair = town.CreateNode<CMapNode>("chair");
+    chair->SetOrigin({105, 0, 0});
+    ASSERT_TRUE(prefab.AddChild(chair));
+    ASSERT_TRUE(room.GetWorld()->FindNodeByName("chair")) << "the others have it at once";
+    ASSERT_TRUE(town.SaveMapFile());
+    room.ReleaseMapFile();
+    town.ReleaseMapFile();
+    ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
+    ASSERT_TRUE(room.GetWorld()->FindNodeByName("chair"));
+    EXPECT_EQ(room.GetWorld()->FindNodeByName("chair")->GetOrigin(), Vector(5, 0, 0));
+}
+
 TEST_F(PrefabTest, EditsInTwoPlacesAreNotReplaced) {
     Host host;
     CMapDoc town(0, &host), room(0, &host);
