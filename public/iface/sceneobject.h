@@ -60,6 +60,9 @@ struct SceneObjectDraw_t {
 
 // Bits that tools and renderers both know. The others are the game's, and are handed on.
 enum SceneObjectFlags_t : uint64_t {
+    // An object with only the second of these isn't seen itself.
+    SCENEOBJECT_IN_VIEWS = 0x1,
+    SCENEOBJECT_CASTS_SHADOWS = 0x40000000000,
     // Of meshes and models in an editor. With none of them, something else is edited in place.
     SCENEOBJECT_SELECTED_OUTSIDE = 0x200000, // of what is edited, or as part of an instance
     SCENEOBJECT_SELECTED = 0x400000,

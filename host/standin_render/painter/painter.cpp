@@ -83,6 +83,12 @@ bool IsOverlay(const CSceneObject& object) {
            std::ranges::count(kOverlays, object.layer, &std::pair<uint64_t, CUtlStringToken>::second) > 0;
 }
 
+bool IsSeen(const CSceneObject& object) {
+    const bool isOnlyShadow =
+        (object.flags & (SCENEOBJECT_IN_VIEWS | SCENEOBJECT_CASTS_SHADOWS)) == SCENEOBJECT_CASTS_SHADOWS;
+    return !(object.flags & SCENEOBJECT_PICK_ONLY) && !isOnlyShadow && !IsOverlay(object);
+}
+
 bool IsMirrored(const matrix3x4_t& matrix) {
     return DotProduct(CrossProduct(matrix.Column(0), matrix.Column(1)), matrix.Column(2)) < 0;
 }
@@ -437,8 +443,7 @@ template <class Call> static void ForEachLayer(std::span<ISceneWorld* const> wor
     std::array<std::vector<const CSceneObject*>, TOOLLAYER_COUNT> layers;
     for (const ISceneWorld* world : worlds)
         for (const CSceneObject* object : world->GetObjects())
-            if (!(object->flags & SCENEOBJECT_PICK_ONLY) && !IsOverlay(*object))
-                layers[size_t(FindToolLayer(object->layer))].push_back(object);
+            if (IsSeen(*object)) layers[size_t(FindToolLayer(object->layer))].push_back(object);
     for (auto& layer : layers) {
         std::ranges::stable_sort(layer, {}, [](const CSceneObject* object) {
             return std::pair(object->GetDesc() != nullptr, GetDecalOrder(*object));

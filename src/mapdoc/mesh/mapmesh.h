@@ -95,6 +95,8 @@ public:
     void SetDisplayFlags(uint32_t flags);
     const CUtlVector<FaceHandle_t>& GetHighlightedFaces() const { return m_HighlightedFaces; }
     void SetHighlightedFaces(std::span<const FaceHandle_t> faces);
+    // Whether something else is seen in place of the faces that are MAPFACE_HIDDEN_FOR_BUILD.
+    virtual bool AreCoveredFacesHidden() const { return false; }
     virtual void OnFaceSelected(FaceHandle_t /*face*/, bool /*selected*/) {} // by the user
 
     // By the numbers of the instances through which it is seen, the outermost first.

@@ -17,7 +17,12 @@ bool CMapMeshRenderData::Update(const CMapMeshBase& node, bool showsSubdivision)
         const uint32_t flags = mesh.GetMaterialFlags(int(materials.size()));
         materials.push_back({flags & kHidden ? CResourceHandle() : CResourceHandle(slot.material), flags});
     }
-    return m_RenderData.Update(mesh, materials, {.useSubdivision = showsSubdivision}) > 0;
+    MeshRenderOptions_t options{.useSubdivision = showsSubdivision};
+    if (node.AreCoveredFacesHidden() && !materials.empty()) { // they still cast shadows
+        options.overrideMaterial = int(materials.size());
+        materials.push_back({materials[0].material, MESHMATERIAL_MARKED});
+    }
+    return m_RenderData.Update(mesh, materials, options) > 0;
 }
 
 const CPolygonMeshInstanceRenderData* CMapMeshRenderData::UpdateInstance(const CMapMeshBase& node,

@@ -1,5 +1,6 @@
 #include "mapdoc/tilemesh/tilemesh.h"
 
+#include "mapdoc/editoroptions.h"
 #include "mapdoc/gameconfig.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/mesh/meshfaces.h"
@@ -214,7 +215,7 @@ void CMapTileMesh::UpdateFace(FaceHandle_t face, TilePick how) {
 
 // That the face is hidden under its tile doesn't count.
 bool CMapTileMesh::AreTilesVisible(FaceHandle_t face) const {
-    return IsVisible() && IsFaceVisible(m_Mesh, face, MAPFACE_HIDDEN | MAPFACE_HIDDEN_TOO);
+    return IsVisible() && AreCoveredFacesHidden() && IsFaceVisible(m_Mesh, face, MAPFACE_HIDDEN | MAPFACE_HIDDEN_TOO);
 }
 
 void CMapTileMesh::PlaceFace(FaceHandle_t face) {
@@ -404,6 +405,8 @@ void CMapTileMesh::InvalidateRenderables() {
         tiles.ApplyTint();
     }
 }
+
+bool CMapTileMesh::AreCoveredFacesHidden() const { return GetEditorOptions().m_View3D.m_bShowMeshTiles; }
 
 void CMapTileMesh::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
     CMapMesh::ComputeOwnBounds(world, local);

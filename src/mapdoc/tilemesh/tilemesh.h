@@ -152,6 +152,7 @@ public:
     void OnAddedToMapDoc(CMapDoc* document) override;
     void OnRemovedFromMapDoc(CMapDoc* document) override;
     void InvalidateRenderables() override;
+    bool AreCoveredFacesHidden() const override; // while tiles are shown
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
     void PreSaveToFile() override;

@@ -185,9 +185,12 @@ TEST_F(Village, TilesShowModelsInTheMaterialsOfTheirFace) {
         return found;
     };
     const int roofs = count(0, kRoof);
-    EXPECT_EQ(count(1, kRoof), roofs - 1);
+    EXPECT_EQ(count(1, kRoof), roofs - 1) << "the face is still there, to cast shadows";
     EXPECT_EQ(count(1, kCloth), 1);
     EXPECT_EQ(count(0, kRoof), roofs);
+    GetEditorOptions().m_View3D.m_bShowMeshTiles = false;
+    EXPECT_EQ(count(0, kRoof), roofs - 1) << "the face alone";
+    GetEditorOptions().m_View3D.m_bShowMeshTiles = true;
 }
 
 TEST_F(Village, GrassGrowsWhereTheUserWantsToSeeIt) {
