@@ -127,6 +127,19 @@ std::string PropModel(const Prop& prop) {
            "\t\t\t\t\t},\n"
            "\t\t\t\t]\n"
            "\t\t\t},\n"
+           "\t\t\t{\n"
+           "\t\t\t\t_class = \"PhysicsShapeList\"\n"
+           "\t\t\t\tchildren = [\n"
+           "\t\t\t\t\t{\n"
+           "\t\t\t\t\t\t_class = \"" +
+           std::string(prop.isLoose ? "PhysicsHullFile" : "PhysicsMeshFile") +
+           "\"\n"
+           "\t\t\t\t\t\tfilename = \"models/village/" +
+           name +
+           ".dmx\"\n"
+           "\t\t\t\t\t},\n"
+           "\t\t\t\t]\n"
+           "\t\t\t},\n"
            "\t\t]\n"
            "\t}\n"
            "}\n";

@@ -13,6 +13,7 @@ struct PropBox {
 struct Prop {
     const char* name;
     std::span<const PropBox> boxes;
+    bool isLoose = false; // it can fall
 };
 
 // As an element, for documents that hold meshes.

@@ -1,5 +1,6 @@
 // shiftwell-view: looks at a map. Drag to turn, with the right button to move, use the wheel to come nearer, and click
-// to learn what something is. C shows what the game collides with: over what one sees, alone, and not any more.
+// to learn what something is. C shows what the game collides with: over what one sees, alone, and not any more. F lets
+// loose props fall, and stops them.
 
 #include "mapdoc/editoroptions.h"
 #include "standin/host.h"
@@ -82,6 +83,7 @@ protected:
         setWindowTitle(node ? node->GetDisplayName().c_str() : "");
     }
     void keyPressEvent(QKeyEvent* event) override {
+        if (event->key() == Qt::Key_F) m_Scene.LetPropsFall(!m_Scene.ArePropsFalling());
         if (event->key() != Qt::Key_C) return;
         m_Collision = Collision((int(m_Collision) + 1) % 3);
         ShowCollision(m_Collision);
@@ -110,7 +112,7 @@ int main(int argc, char** argv) {
     std::vector<const char*> names; // the workspace and the map
     const char* pictureFile = nullptr;
     Collision collision = Collision::Hidden;
-    bool isUnderstood = true;
+    bool isUnderstood = true, propsFall = false;
     for (int i = 1; i < argc; ++i) {
         const std::string_view word = argv[i];
         if (word == "--picture" && i + 1 < argc)
@@ -119,6 +121,8 @@ int main(int argc, char** argv) {
             collision = Collision::Shown;
         else if (word == "--collision-only")
             collision = Collision::Alone;
+        else if (word == "--fall")
+            propsFall = true;
         else
             names.push_back(argv[i]), isUnderstood &= !word.starts_with("--");
     }
@@ -126,7 +130,8 @@ int main(int argc, char** argv) {
         std::fputs("shiftwell-view [OPTION…] ROOT MAP   show a map of the workspace, such as maps/village.kmap\n"
                    "    --picture FILE     write a picture of it instead\n"
                    "    --collision        with what the game collides with, or\n"
-                   "    --collision-only   that alone\n",
+                   "    --collision-only   that alone\n"
+                   "    --fall             let loose props fall\n",
                    stderr);
         return 2;
     }
@@ -141,6 +146,7 @@ int main(int argc, char** argv) {
     MapScene scene;
     if (!scene.Open(names[1])) return Fail(std::string("Can't open ") + names[1]);
     ShowCollision(collision);
+    scene.LetPropsFall(propsFall);
     Orbit orbit;
     scene.GetBounds().GetCenter(orbit.target);
     orbit.distance = (scene.GetBounds().m_vMaxBounds - scene.GetBounds().m_vMinBounds).Length();

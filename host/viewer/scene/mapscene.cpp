@@ -35,7 +35,17 @@ bool MapScene::Open(const char* map) {
     return true;
 }
 
-void MapScene::Update(float seconds) { m_Document.FrameUpdate(seconds); }
+// What falls is simulated for as long as a frame may last at most.
+void MapScene::Update(float seconds) {
+    constexpr float kLongest = 1.0f / 30;
+    for (; ArePropsFalling() && seconds > kLongest; seconds -= kLongest) m_Document.FrameUpdate(kLongest);
+    m_Document.FrameUpdate(seconds);
+}
+
+void MapScene::LetPropsFall(bool fall) {
+    if (fall && !m_pSimulation) m_pSimulation = CMapPhysicsSimulation::Create(m_Document);
+    if (m_pSimulation) fall ? m_pSimulation->Start() : m_pSimulation->Stop();
+}
 
 std::vector<ISceneWorld*> MapScene::GetWorlds(const ToolView_t& camera) {
     m_View->camera = camera;

@@ -1,6 +1,7 @@
 #pragma once
 // A map as the viewer shows it.
 
+#include "mapdoc/physicspreview/simulation.h"
 #include "mapdoc/rendering/mapdocrenderer.h"
 #include "mapdoc/rendering/modelinstance/modelfactory.h"
 #include "standin_particles/particles.h"
@@ -14,6 +15,8 @@ class MapScene {
 public:
     bool Open(const char* map); // false, after a warning
     void Update(float seconds); // for what moves by itself
+    void LetPropsFall(bool fall);
+    bool ArePropsFalling() const { return m_pSimulation && m_pSimulation->IsRunning(); }
     // What the painter shows for the camera.
     std::vector<ISceneWorld*> GetWorlds(const ToolView_t& camera);
     AABB_t GetBounds() const;
@@ -36,6 +39,7 @@ private:
     StandInParticles m_Particles;
     CMapModelFactory m_ModelFactory;
     CMapDoc m_Document;
-    std::optional<CMapDocRenderer> m_Drawn; // goes before the document
+    std::unique_ptr<CMapPhysicsSimulation> m_pSimulation; // null until something falls
+    std::optional<CMapDocRenderer> m_Drawn;               // goes before the document
     std::optional<CToolViewWorlds> m_View;
 };
