@@ -193,5 +193,6 @@ MergeDistanceResult MergeVerticesWithinDistance(CPolygonMesh& mesh, std::span<co
         removeGone();
     }
     result.vertices.insert(result.vertices.end(), left.begin(), left.end());
+    std::erase_if(result.vertices, [&](VertexHandle_t vertex) { return !mesh.IsValid(vertex); }); // merged later
     return result;
 }
