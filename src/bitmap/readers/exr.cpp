@@ -37,12 +37,39 @@ int FindChannel(const EXRHeader& header, const char* name) {
 
 // --- What the library doesn't check ---
 
+constexpr size_t kVersionSize = 8;
+
+// The values of two attributes are read whatever their size is.
+bool HasWholeAttributes(std::string_view file) {
+    std::string_view rest = file.substr(std::min(kVersionSize, file.size()));
+    const auto takeText = [&rest] {
+        const std::string_view text = rest.substr(0, rest.find('\0'));
+        rest.remove_prefix(std::min(text.size() + 1, rest.size()));
+        return text;
+    };
+    while (!rest.empty() && rest[0] != '\0') {
+        const std::string_view name = takeText();
+        takeText(); // its type
+        uint32_t size;
+        if (rest.size() < sizeof size) return false;
+        std::memcpy(&size, rest.data(), sizeof size);
+        rest.remove_prefix(sizeof size);
+        if (size > rest.size() || (name == "tiles" && size != 9) || (name == "compression" && size != 1)) return false;
+        rest.remove_prefix(size);
+    }
+    return true;
+}
+
 // Where a tile's place is missing, as in a picture that was never finished, the library looks for it beyond the file.
-bool HasAllTiles(std::string_view file, size_t table) {
+// It also believes whatever a tile says about its column and row.
+bool HasAllTiles(std::string_view file, size_t table, int columns, int rows) {
     size_t end = file.size(); // the table's, where the first tile begins
     for (uint64_t place; table + sizeof place <= end; table += sizeof place) {
         std::memcpy(&place, file.data() + table, sizeof place);
-        if (place == 0) return false;
+        int32_t tile[2];
+        if (place == 0 || place > file.size() || file.size() - place < sizeof tile) return false;
+        std::memcpy(tile, file.data() + place, sizeof tile);
+        if (tile[0] < 0 || tile[0] >= columns || tile[1] < 0 || tile[1] >= rows) return false;
         end = size_t(std::min<uint64_t>(end, place));
     }
     return true;
@@ -58,17 +85,16 @@ bool CheckHeader(std::string_view file, EXRHeader& header, ImageBuffer_t& image)
         header.chunk_count = 0; // follows from the height
         return true;
     }
-    constexpr size_t kVersionSize = 8;
     if (header.tile_size_x < 1 || header.tile_size_y < 1 || header.tile_level_mode > TINYEXR_TILE_RIPMAP_LEVELS)
         return false;
-    const auto inWholeTiles = [](int64_t length, int64_t tile) {
-        return int(std::min<int64_t>((length + tile - 1) / tile * tile, INT32_MAX));
-    };
-    return ImageLoader::GetCheckedMemRequired(inWholeTiles(width, header.tile_size_x),
-                                              inWholeTiles(height, header.tile_size_y),
+    const int64_t columns = (width + header.tile_size_x - 1) / header.tile_size_x;
+    const int64_t rows = (height + header.tile_size_y - 1) / header.tile_size_y;
+    const auto limited = [](int64_t length) { return int(std::min<int64_t>(length, INT32_MAX)); };
+    return ImageLoader::GetCheckedMemRequired(limited(columns * header.tile_size_x),
+                                              limited(rows * header.tile_size_y),
                                               1,
                                               IMAGE_FORMAT_RGBA32323232F) > 0 &&
-           HasAllTiles(file, kVersionSize + header.header_len);
+           HasAllTiles(file, kVersionSize + header.header_len, int(columns), int(rows));
 }
 
 // --- Pixels ---
@@ -96,7 +122,8 @@ bool ReadEXR(std::string_view bytes, ImageBuffer_t& image, uint32_t&) try {
     File file;
     EXRHeader& header = file.header;
     EXRVersion version;
-    if (ParseEXRVersionFromMemory(&version, data, bytes.size()) != TINYEXR_SUCCESS) return false;
+    if (ParseEXRVersionFromMemory(&version, data, bytes.size()) != TINYEXR_SUCCESS || !HasWholeAttributes(bytes))
+        return false;
     if (ParseEXRHeaderFromMemory(&header, &version, data, bytes.size(), &file.error) != TINYEXR_SUCCESS)
         return file.Fail("ParseEXRHeaderFromMemory");
     if (!CheckHeader(bytes, header, image)) return false;

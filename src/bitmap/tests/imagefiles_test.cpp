@@ -205,6 +205,7 @@ TEST(ImageFiles, DamagedFilesAreRefused) {
         {"a comment that never comes", ReadJPEG, std::string("\xFF\xD8\xFF\xFE\x10\x00", 6)},
         {"a height beyond all numbers", ReadEXR, altered("rock.exr", "box2i", 9, std::string_view("\0\0\0\x80", 4))},
         {"tiles without a place", ReadEXR, altered("rock_tiles.exr", "tiledesc", 15, std::string(8, '\0'))},
+        {"half of what tiles are", ReadEXR, altered("rock_tiles.exr", "tiledesc", 1, std::string("\4\0\0\0", 4))},
         {"tiles without a size", ReadEXR, altered("rock_tiles.exr", "tiledesc", 5, std::string(4, '\0'))},
     };
     LoggingSystem_PushLoggingState();
