@@ -126,6 +126,7 @@ CModelDocNode* CModelDoc::FindCommonParent(std::span<CModelDocNode* const> nodes
         for (const ModelDocClassID& candidate : candidates) {
             const ModelDocNodeTypeInfo_t* type = FindModelDocNodeType(candidate);
             if (!type || (type->kind == MODELDOC_SINGLETON) != singletons) continue;
+            if (singletons) return FindSingletonNode(candidate);
             CUtlVector<CModelDocNode*> found;
             FindNodesOfClass(candidate, &found);
             if (found.Count() == 1) return found[0];
@@ -295,7 +296,7 @@ bool CModelDoc::AddNode(CModelDocNode* node, CUtlString* error, bool notify, uin
 
 bool CModelDoc::RegisterNode(CModelDocNode* node, uint32_t flags) {
     if (!RegisterNodeName(node, node->GetName())) return false;
-    m_Nodes.push_back(node);
+    node->m_nDocumentIndex = m_Nodes.AddToTail(node);
     if (node->IsSingleton()) m_Singletons.try_emplace(node->GetTypeDescriptor().token, node);
     node->m_pDocument = this;
     node->SetHeldByUndo(false);
@@ -317,7 +318,8 @@ void CModelDoc::RemoveNode(CModelDocNode* node) {
 void CModelDoc::UnregisterNode(CModelDocNode* node, uint32_t flags) {
     if (flags != ADD_RESTORED) node->PropagateToLinkGroup(); // while it can
     RemoveFromSelectionSets({&node, 1});
-    m_Nodes.FastRemove(m_Nodes.Find(node));
+    m_Nodes.back()->m_nDocumentIndex = node->m_nDocumentIndex;
+    m_Nodes.FastRemove(node->m_nDocumentIndex);
     if (node->IsNameShadowed())
         SetLinkedNodeShadowed(node, false);
     else

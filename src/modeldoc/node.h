@@ -328,6 +328,7 @@ private:
     CUtlVector<CKV3MemberName> m_TakenMembers;   // of that, by LoadKV3 of its type
     CUtlString m_Name, m_Note;
     int m_nUndoRefs = 0;
+    int m_nDocumentIndex = -1; // among the document's nodes
     bool m_bNameShadowed = false;
     bool m_bLinkModified = false;
     bool m_bIsUndoSnapshot = false; // then the children aren't its own

@@ -4,6 +4,8 @@
 #include "modeldoc/modeldoc.h"
 
 #include <algorithm>
+#include <climits>
+#include <unordered_map>
 
 // --- Copies ---------------------------------------------------------------------------------------------
 
@@ -103,10 +105,13 @@ void CModelDocNode::PropagateToLinkGroup() {
 
 void CModelDocNode::MatchChildOrderToLinkSources(const CUtlVector<CModelDocNode*>& sourceOrder) {
     if (!GetLinkSourceDocument() || GetChildCount() < 2) return;
+    std::unordered_map<const CModelDocNode*, int> places;
+    for (int i = 0; i < sourceOrder.Count(); ++i) places.emplace(sourceOrder[i], i);
     CUtlVector<CModelDocNode*> ordered = m_Children;
     // Children without a place there keep theirs behind the others.
     std::ranges::stable_sort(ordered, {}, [&](const CModelDocNode* child) {
-        return uint32_t(child->m_pLinkSource ? sourceOrder.Find(child->m_pLinkSource) : -1);
+        const auto place = places.find(child->m_pLinkSource);
+        return place == places.end() ? INT_MAX : place->second;
     });
     if (ordered == m_Children) return;
     m_Children = ordered;

@@ -140,8 +140,10 @@ public:
 class CModelDocIKJointConstraint_Plane final : public CModelDocBaseIKJointConstraint {
 public:
     FIELDS(CModelDocIKJointConstraint_Plane)
-    FIELD(QAngle, m_qLocalAngles, {}, .key = "angles", .label = "Local Angles", .set = SETTER(SetAngles))
-    FIELD(Vector, m_vLocalPosition, {}, .key = "position", .label = "Local Position", .set = SETTER(SetPosition))
+    FIELD(QAngle, m_qLocalAngles, {}, .key = "angles", .label = "Local Angles",
+          .accept = ACCEPT(if (!value.IsValid()) value = self.m_qLocalAngles), .set = SETTER(SetAngles))
+    FIELD(Vector, m_vLocalPosition, {}, .key = "position", .label = "Local Position",
+          .accept = ACCEPT(if (!value.IsValid()) value = self.m_vLocalPosition), .set = SETTER(SetPosition))
     // The normal, whose length is 1, and the distance along it.
     FIELD(Vector4D, m_Plane, Vector4D(0, 0, 1, 0), .key = "plane", .accept = ACCEPT(value = NormalizePlane(value)))
     END_FIELDS
