@@ -109,6 +109,12 @@ bool PhysicsShape::CollidesWith(const PhysicsShape& other) const {
     return wantsA || wantsB;
 }
 
+bool PhysicsShape::IsSolid() const {
+    PhysicsShape plain;
+    plain.m_Attributes = {.interactWith = 1, .group = CollisionAttributes_t::GROUP_DEFAULT};
+    return CollidesWith(plain);
+}
+
 // --- The body -------------------------------------------------------------------------------------------
 
 PhysicsBody::PhysicsBody(btDynamicsWorld& world)
@@ -180,6 +186,10 @@ bool PhysicsBody::CollidesWith(const PhysicsBody& other) const {
     return std::ranges::any_of(m_Shapes, [&](const auto& own) {
         return std::ranges::any_of(other.m_Shapes, [&](const auto& shape) { return own->CollidesWith(*shape); });
     });
+}
+
+bool PhysicsBody::IsSolid() const {
+    return std::ranges::any_of(m_Shapes, [](const auto& shape) { return shape->IsSolid(); });
 }
 
 // Small things only stop at thin ones when they are a single convex shape, which has its centre where the body has it.

@@ -28,6 +28,7 @@ public:
     }
 
     bool CollidesWith(const PhysicsShape& other) const;
+    bool IsSolid() const; // to plain things
 
 private:
     friend class PhysicsBody;
@@ -78,6 +79,7 @@ public:
     btRigidBody& GetBullet() { return *m_pBody; }
     btVector3 GetMassCenter() const { return m_MassCenter; }
     bool CollidesWith(const PhysicsBody& other) const; // some of their shapes do
+    bool IsSolid() const;                              // to plain things
 
 private:
     IPhysicsShape* Add(std::unique_ptr<PhysicsShape> shape);

@@ -2,6 +2,7 @@
 
 #include "iface/globals.h"
 #include "modeldata/physicsaggregate.h"
+#include "standin_physics/cloth.h"
 #include "standin_physics/joint.h"
 
 #include <btBulletDynamicsCommon.h>
@@ -142,7 +143,10 @@ public:
         Update();
         constexpr float kLongest = 1.0f / 120;
         const int steps = std::max(int(std::ceil(seconds / kLongest - 0.01f)), 1);
-        for (int i = 0; i < steps && seconds > 0; ++i) m_World.stepSimulation(seconds / float(steps), 0);
+        for (int i = 0; i < steps && seconds > 0; ++i) {
+            m_World.stepSimulation(seconds / float(steps), 0);
+            for (const auto& cloth : m_Cloths) cloth->Step(seconds / float(steps), FromBullet(m_World.getGravity()));
+        }
     }
 
     IPhysicsBody* CreateBody() override { return m_Bodies.emplace_back(std::make_unique<PhysicsBody>(m_World)).get(); }
@@ -163,8 +167,10 @@ public:
             });
         m_bChanged |= EraseOwned(m_Aggregates, aggregate);
     }
-    IPhysicsCloth* CreateCloth(const PhysFeModelDesc_t&) override { return nullptr; }
-    void DestroyCloth(IPhysicsCloth*) override {}
+    IPhysicsCloth* CreateCloth(const PhysFeModelDesc_t& model) override {
+        return m_Cloths.emplace_back(std::make_unique<PhysicsCloth>(m_World, model)).get();
+    }
+    void DestroyCloth(IPhysicsCloth* cloth) override { EraseOwned(m_Cloths, cloth); }
     IPhysicsJoint* CreateJoint(const PhysicsJointDesc_t& desc) override {
         if (!desc.bodies[0] || !desc.bodies[1] || desc.bodies[0] == desc.bodies[1]) return nullptr;
         m_bChanged = true;
@@ -198,6 +204,7 @@ private:
     btDiscreteDynamicsWorld m_World{&m_Dispatcher, &m_Broadphase, &m_Solver, &m_Configuration};
     std::vector<std::unique_ptr<PhysicsBody>> m_Bodies;
     std::vector<std::unique_ptr<PhysicsAggregate>> m_Aggregates;
+    std::vector<std::unique_ptr<PhysicsCloth>> m_Cloths;
     std::vector<std::unique_ptr<PhysicsJoint>> m_Joints; // of pins
     bool m_bChanged = false;
 };

@@ -160,8 +160,9 @@ void CBaseToolsModelInstance::UpdatePose() {
     const size_t bones = size_t(model->GetNumBones()), morphs = size_t(model->m_Morphs.Count());
     if (m_Pose.size() != bones || m_FlexWeights.size() != morphs) m_bPoseDirty = true;
     const std::optional<BonePlaces_t> leading = GetLeadingPose();
-    if (leading && *leading != m_LeadingPose) {
-        m_LeadingPose = *leading;
+    const BonePlaces_t places = leading.value_or(BonePlaces_t());
+    if (places != m_LeadingPose) { // it may also be gone
+        m_LeadingPose = places;
         m_bPoseDirty = true;
     }
     if (!std::exchange(m_bPoseDirty, false)) return;

@@ -28,10 +28,12 @@ void CMapNodePhysics::Update() {
     } else {
         std::vector<MapModelRecord_t> models;
         node->CollectModels(m_Path, models);
+        const auto* entity = ElementCast<CMapGameDataNode>(node);
+        const std::vector<MapBone_t> posed = entity ? GetPosedBones(*entity) : std::vector<MapBone_t>();
         setCount(models.size());
         for (size_t i = 0; i < models.size(); ++i) {
             if (!ElementCast<CMapSmartProp>(node)) models[i].transform = GetPlaceInMap(*node);
-            m_Objects[i]->FollowModel(models[i], name.c_str());
+            m_Objects[i]->FollowModel(models[i], posed, name.c_str());
         }
     }
     SetFalling(m_bFalls);

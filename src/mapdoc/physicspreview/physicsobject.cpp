@@ -5,6 +5,7 @@
 #include "mapdoc/gamedatanode.h"
 #include "mapdoc/paths/path.h"
 #include "mapdoc/paths/tubemesh.h"
+#include "mapdoc/physicspreview/clothsync.h"
 #include "mapdoc/world/modelinstance.h"
 #include "modeldata/physicsaggregate.h"
 #include "modeldata/resourcedata.h"
@@ -20,6 +21,7 @@ static CTransform ScaledPart(const matrix3x4_t& bindPose, float scale) {
 void CPhysicsObject::Release() {
     m_World.DestroyBody(std::exchange(m_pBody, nullptr));
     m_World.DestroyAggregate(std::exchange(m_pAggregate, nullptr));
+    m_World.DestroyCloth(std::exchange(m_pCloth, nullptr));
     m_Shapes.clear(); // after the bodies that have them
 }
 
@@ -77,7 +79,7 @@ float CPhysicsObject::GetScale() const {
     return std::max({std::abs(scale.x), std::abs(scale.y), std::abs(scale.z)});
 }
 
-void CPhysicsObject::FollowModel(const MapModelRecord_t& record, const char* name) {
+void CPhysicsObject::FollowModel(const MapModelRecord_t& record, std::span<const MapBone_t> posed, const char* name) {
     auto* model = dynamic_cast<CBaseToolsModelInstance*>(record.model);
     Source_t source;
     source.collision.gameClass = record.gameClass;
@@ -91,14 +93,24 @@ void CPhysicsObject::FollowModel(const MapModelRecord_t& record, const char* nam
     if (source.loaded && hasSize) source.data = GetResourceData(source.loaded->m_hPhysicsData);
 
     const bool isOther = source != m_Source;
-    if (!isOther && WithoutScale(record.transform) == m_Place) return;
-    m_Place = WithoutScale(record.transform);
+    const bool hasMoved = isOther || WithoutScale(record.transform) != m_Place;
     if (isOther) {
         Release();
         m_Source = source;
         if (source.data && !source.data->m_parts.empty()) AddBodies(name);
+        if (source.data && source.data->m_pFeModel) m_pCloth = m_World.CreateCloth(*source.data->m_pFeModel);
+        if (m_pCloth) m_pCloth->SetPaused(true);
     }
-    PlaceBodies(model);
+    m_Place = WithoutScale(record.transform);
+    if (hasMoved) PlaceBodies(model);
+    if (m_pCloth && (isOther || m_Place != m_ClothPlace || !std::ranges::equal(posed, m_ClothBones)))
+        SyncCloth(posed, isOther || !m_bFalls);
+}
+
+void CPhysicsObject::SyncCloth(std::span<const MapBone_t> posed, bool beginsAnew) {
+    m_ClothPlace = m_Place;
+    m_ClothBones.assign(posed.begin(), posed.end());
+    SyncClothState(*m_pCloth, *m_Source.loaded, m_Place, m_Source.scale, posed, beginsAnew);
 }
 
 void CPhysicsObject::AddBodies(const char* name) {
@@ -153,14 +165,30 @@ CPhysicsObject::Pose_t CPhysicsObject::GetPose() const {
         const CTransform bone = hasBindPose ? ScaledPart(data->m_bindPose[0], scale) : CTransform();
         return ConcatCTransforms(WithoutScale(first.GetTransform()), InvertCTransform(bone));
     };
-    if (m_pBody) return {getPlace(*m_pBody, 1), {}};
-    if (!m_pAggregate || m_pAggregate->GetBodyCount() == 0) return {m_Place, {}};
-    Pose_t pose{getPlace(*m_pAggregate->GetBody(0), GetScale()), {}};
+    const bool hasBodies = m_pAggregate && m_pAggregate->GetBodyCount() > 0;
+    Pose_t pose{m_Place, {}};
+    if (m_pBody) pose.place = getPlace(*m_pBody, 1);
+    if (hasBodies) pose.place = getPlace(*m_pAggregate->GetBody(0), GetScale());
+    // Nothing holds it: it takes the node along.
+    if (m_pCloth && !m_pBody && !hasBodies && m_pCloth->GetModel().m_nStaticNodes == 0) {
+        Vector mins, maxs;
+        m_pCloth->GetBounds(&mins, &maxs);
+        pose.place.position = (mins + maxs) / 2;
+    }
     const CTransform toModel = InvertCTransform(pose.place);
-    for (int i = 0; i < m_pAggregate->GetBodyCount(); ++i) {
-        CTransform bone = ConcatCTransforms(toModel, WithoutScale(m_pAggregate->GetBody(i)->GetTransform()));
-        bone.position /= GetScale();
-        pose.bones.push_back({m_pAggregate->GetBodyBoneName(i), bone});
+    const auto addBone = [&](const char* name, const CTransform& inMap, float scale) {
+        CTransform bone = ConcatCTransforms(toModel, WithoutScale(inMap));
+        bone.position /= scale;
+        pose.bones.push_back({name, bone});
+    };
+    for (int i = 0; hasBodies && i < m_pAggregate->GetBodyCount(); ++i)
+        addBone(m_pAggregate->GetBodyBoneName(i), m_pAggregate->GetBody(i)->GetTransform(), GetScale());
+    if (m_pCloth) {
+        const PhysFeModelDesc_t& cloth = m_pCloth->GetModel();
+        const std::span<const CTransform> controls = m_pCloth->UpdateControlTransforms();
+        const int count = std::min({int(cloth.m_nNodeCount), cloth.m_CtrlName.Count(), int(controls.size())});
+        for (int i = cloth.m_nRotLockStaticNodes; i < count; ++i)
+            addBone(cloth.m_CtrlName[i].Get(), controls[size_t(i)], m_pCloth->GetScale());
     }
     return pose;
 }
@@ -170,17 +198,21 @@ bool CPhysicsObject::IsAt(const CTransform& place) const { return WithoutScale(p
 
 // --- Falling --------------------------------------------------------------------------------------------
 
-bool CPhysicsObject::CanFall() const {
-    if (!m_pBody) return m_pAggregate;
+// Triangles have no inside, and what has no shape at all would never stop.
+bool CPhysicsObject::CanBodyFall() const {
+    if (!m_pBody || m_pBody->GetShapeCount() == 0) return false;
     for (int i = 0; i < m_pBody->GetShapeCount(); ++i)
         if (m_pBody->GetShape(i)->GetType() == PhysicsShapeType::Mesh) return false;
-    return m_pBody->GetShapeCount() > 0; // else nothing would stop it
+    return true;
 }
 
+bool CPhysicsObject::CanFall() const { return CanBodyFall() || m_pAggregate || m_pCloth; }
+
 void CPhysicsObject::SetFalling(bool falls) {
-    const PhysicsMotion motion = falls && CanFall() ? PhysicsMotion::Dynamic : PhysicsMotion::Static;
-    if (m_pBody) m_pBody->SetMotion(motion);
-    if (m_pAggregate) m_pAggregate->SetMotion(motion);
+    m_bFalls = falls;
+    if (m_pBody) m_pBody->SetMotion(falls && CanBodyFall() ? PhysicsMotion::Dynamic : PhysicsMotion::Static);
+    if (m_pAggregate) m_pAggregate->SetMotion(falls ? PhysicsMotion::Dynamic : PhysicsMotion::Static);
+    if (m_pCloth) m_pCloth->SetPaused(!falls);
 }
 
 IPhysicsBody* CPhysicsObject::FindBody(const char* bone) const {

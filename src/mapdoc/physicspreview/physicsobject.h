@@ -17,9 +17,9 @@ public:
     // Brings it up to date with the node, which stands there in the map. What hasn't changed stays as it is, and bodies
     // that fall go on falling. The name is for debuggers.
     void FollowNode(CMapNode& node, const CTransform& place, const char* name);
-    void FollowModel(const MapModelRecord_t& model, const char* name);
+    void FollowModel(const MapModelRecord_t& model, std::span<const MapBone_t> posed, const char* name);
 
-    bool CanFall() const; // it has an inside
+    bool CanFall() const;
     void SetFalling(bool falls);
     IPhysicsBody* FindBody(const char* bone) const; // "": the first one; null when there is none
     int GetBuildCount() const { return m_nBuilds; } // another one: it has other bodies than before
@@ -51,8 +51,10 @@ private:
     };
 
     void Release();
+    bool CanBodyFall() const;
     void AddShape(CollisionShape_t shape);
     void AddBodies(const char* name);
+    void SyncCloth(std::span<const MapBone_t> posed, bool beginsAnew);
     void PlaceBodies(CBaseToolsModelInstance* posed);
     float GetScale() const; // of the model, for all axes
 
@@ -61,6 +63,10 @@ private:
     CTransform m_Place;              // without scale
     IPhysicsBody* m_pBody = nullptr; // one of them at most
     IPhysicsAggregate* m_pAggregate = nullptr;
+    IPhysicsCloth* m_pCloth = nullptr;   // beside them, or alone
+    CTransform m_ClothPlace;             // for which the cloth was last told where its bones are,
+    std::vector<MapBone_t> m_ClothBones; // and how they were posed
+    bool m_bFalls = false;
     std::vector<CollisionShape_t> m_Shapes; // that were made for the body
     int m_nBuilds = 0;
 };

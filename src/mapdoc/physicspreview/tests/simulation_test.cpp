@@ -273,4 +273,60 @@ TEST_F(SimulationTest, BonesOfModelsThatCanBePosedFollowTheirBodies) {
     EXPECT_EQ(getHeights(*doll), lying);
 }
 
+TEST_F(SimulationTest, RopesHangFromTheBonesThatHoldThem) {
+    std::string bones, nodes, springs, ends;
+    for (const char* name : {"a", "b", "c", "d"}) {
+        const bool isFirst = bones.empty();
+        bones += CUtlString::CreateFormatted(
+            R"({ _class = "Bone" name = "%s" origin = [ %g, 0.0, 0.0 ] children = [ )", name, isFirst ? 0.0 : 30.0);
+        ends += "] }";
+        nodes += CUtlString::CreateFormatted(
+            R"({ _class = "ClothNode" name = "node_%s" cloth_node_root_bone = "%s" is_static_node = %s }, )",
+            name,
+            name,
+            isFirst ? "true" : "false");
+        if (!isFirst)
+            springs += CUtlString::CreateFormatted(
+                R"({ _class = "ClothSpring" cloth_node_0 = "node_%c" cloth_node_1 = "node_%s" }, )", *name - 1, name);
+    }
+    m_Workspace.Write("content/village/models/rope.kmdl",
+                      ModelWith(R"({ _class = "Skeleton" children = [ )" + bones + ends + R"( ] },
+                          { _class = "Softbody" children = [ )" +
+                                nodes + springs + "] }"));
+    CMapEntity* rope;
+    {
+        const CUndoScope undo("Make");
+        AddFloor();
+        rope = AddProp({0, 0, 200}, "models/rope.kmdl", "prop_ragdoll");
+    }
+    const auto getBones = [&] {
+        std::vector<Vector> places;
+        auto* model = dynamic_cast<CBaseToolsModelInstance*>(rope->FindHelper<CModelHelper>()->GetInstance());
+        for (const CTransform& bone : model->GetBoneTransforms())
+            places.push_back(rope->GetScaledTransformMatrix().TransformVector(bone.position));
+        return places;
+    };
+    simulation = CMapPhysicsSimulation::Create(m_Map);
+    simulation->Start();
+    Run(10);
+    for (size_t i = 0; i < 4; ++i) EXPECT_LT((getBones()[i] - Vector(0, 0, 200 - 30 * float(i))).Length(), 5) << i;
+    EXPECT_EQ(rope->GetOrigin(), Vector(0, 0, 200));
+    {
+        const CUndoScope undo("Lower");
+        rope->SetOrigin({100, 0, 50});
+    }
+    Run(4);
+    EXPECT_EQ(getBones()[0], Vector(100, 0, 50));
+    EXPECT_NEAR(getBones()[2].z, 0, 1) << "the rest lies on the floor";
+    EXPECT_NEAR(getBones()[3].z, 0, 1);
+    {
+        const CUndoScope undo("Mirror");
+        rope->SetScales({-1, 1, 1});
+    }
+    Run(1);
+    for (const Vector& bone : getBones()) EXPECT_TRUE(bone.IsValid());
+    for (int i = 0; i < 5; ++i) g_pDataModel->Undo();
+    EXPECT_EQ(getBones()[3], Vector(90, 0, 200));
+}
+
 } // namespace

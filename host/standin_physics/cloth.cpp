@@ -1,0 +1,106 @@
+#include "standin_physics/cloth.h"
+
+#include "modeldata/clothcontrols.h"
+
+#include <BulletCollision/CollisionShapes/btSphereShape.h>
+
+PhysicsCloth::PhysicsCloth(const btCollisionWorld& world, const PhysFeModelDesc_t& model)
+    : m_World(world), m_Model(model) {
+    Reset();
+}
+
+void PhysicsCloth::Reset() {
+    m_Animated.assign(m_Model.m_InitPose.begin(), m_Model.m_InitPose.end());
+    m_Animated.resize(m_Model.m_nNodeCount);
+    m_Positions.clear();
+    for (const CTransform& node : m_Animated) {
+        const Vector place = node.position * m_flScale;
+        m_Positions.push_back({place.x, place.y, place.z, m_flScale});
+    }
+    m_Before = m_Positions;
+}
+
+// Nodes without a bone hang on others.
+void PhysicsCloth::SetAnimation(std::span<const int16_t> boneOfNode, std::span<const CTransform> bones) {
+    for (size_t i = 0; i < std::min(boneOfNode.size(), m_Animated.size()); ++i)
+        if (boneOfNode[i] >= 0 && size_t(boneOfNode[i]) < bones.size()) m_Animated[i] = bones[size_t(boneOfNode[i])];
+    for (const FeCtrlOffset_t& tie : m_Model.m_CtrlOffsets)
+        if (tie.nCtrlChild < boneOfNode.size() && tie.nCtrlParent < m_Animated.size() &&
+            boneOfNode[tie.nCtrlChild] < 0 && tie.nCtrlChild < m_Animated.size())
+            m_Animated[tie.nCtrlChild] = ConcatCTransforms(m_Animated[tie.nCtrlParent], {tie.vOffset, 1, Quaternion()});
+}
+
+std::span<const CTransform> PhysicsCloth::UpdateControlTransforms() {
+    std::vector<CTransform> nodes(m_Model.m_InitPose.begin(), m_Model.m_InitPose.end());
+    nodes.resize(std::max(nodes.size(), m_Positions.size()));
+    for (size_t i = 0; i < m_Positions.size(); ++i) nodes[i] = {m_Positions[i].XYZ(), 1, m_Animated[i].orientation};
+    m_Controls = nodes;
+    ReconstructClothControls(m_Model, m_flScale, nodes, m_Controls);
+    return m_Controls;
+}
+
+void PhysicsCloth::GetBounds(Vector* mins, Vector* maxs) const {
+    AABB_t bounds;
+    for (const Vector4D& node : m_Positions) bounds.AddPoint(node.XYZ());
+    if (!bounds.IsValid()) bounds.Init({}, {});
+    *mins = bounds.m_vMinBounds;
+    *maxs = bounds.m_vMaxBounds;
+}
+
+// --- Steps ----------------------------------------------------------------------------------------------
+
+void PhysicsCloth::Step(float seconds, const Vector& gravity) {
+    if (m_bPaused) return;
+    constexpr int kRounds = 12;
+    constexpr float kDrag = 1.5f, kLeastMove = 0.003f; // what moves less is at rest
+    if (std::exchange(m_bPlaced, false)) m_Before = m_Positions;
+    const int staticNodes = m_Model.m_nStaticNodes, nodes = int(m_Positions.size());
+    std::vector<Vector> places;
+    for (int i = 0; i < nodes; ++i) {
+        const Vector now = m_Positions[size_t(i)].XYZ(), move = now - m_Before[size_t(i)].XYZ();
+        places.push_back(i < staticNodes ? m_Animated[size_t(i)].position
+                                         : now + move * (1 - kDrag * seconds) + gravity * (seconds * seconds));
+    }
+    for (int round = 0; round < kRounds; ++round)
+        for (const FeRod_t& rod : m_Model.m_Rods) {
+            if (std::max(rod.nNode[0], rod.nNode[1]) >= nodes) continue;
+            Vector &a = places[rod.nNode[0]], &b = places[rod.nNode[1]];
+            const float length = (b - a).Length();
+            const float wanted =
+                std::clamp(length, rod.flMinDist * m_flScale, std::max(rod.flMinDist, rod.flMaxDist) * m_flScale);
+            if (length <= 0 || length == wanted) continue;
+            const Vector correction =
+                (b - a) * ((length - wanted) / length * std::clamp(rod.flRelaxationFactor, 0.0f, 1.0f));
+            a += correction * rod.flWeight0;
+            b -= correction * (1 - rod.flWeight0);
+        }
+    for (int i = 0; i < nodes; ++i) {
+        const Vector from = m_Positions[size_t(i)].XYZ();
+        const float radius = m_Model.m_NodeCollisionRadii.IsValidIndex(i) ? m_Model.m_NodeCollisionRadii[i] : 0;
+        Vector to = places[size_t(i)];
+        if (i >= staticNodes) to = StopAtSolids(from, to, radius * m_flScale);
+        if ((to - from).Length() < kLeastMove) to = from;
+        m_Before[size_t(i)] = m_Positions[size_t(i)];
+        m_Positions[size_t(i)] = {to.x, to.y, to.z, m_flScale};
+    }
+}
+
+// What is left of the way goes along the surface.
+Vector PhysicsCloth::StopAtSolids(const Vector& from, const Vector& to, float radius) const {
+    struct Hit final : btCollisionWorld::ClosestConvexResultCallback {
+        using ClosestConvexResultCallback::ClosestConvexResultCallback;
+        bool needsCollision(btBroadphaseProxy* proxy) const override {
+            const auto* object = static_cast<btCollisionObject*>(proxy->m_clientObject);
+            return static_cast<const PhysicsBody*>(object->getUserPointer())->IsSolid();
+        }
+    };
+    btSphereShape ball(std::max(radius, 0.25f) * kMetersPerUnit);
+    const btVector3 start = ToBullet(from), end = ToBullet(to);
+    Hit hit(start, end);
+    m_World.convexSweepTest(
+        &ball, btTransform(btQuaternion::getIdentity(), start), btTransform(btQuaternion::getIdentity(), end), hit);
+    if (!hit.hasHit()) return to;
+    const btVector3 rest = (end - start) * (1 - hit.m_closestHitFraction), normal = hit.m_hitNormalWorld;
+    const btVector3 stopped = start.lerp(end, hit.m_closestHitFraction) + normal * 0.0005f;
+    return FromBullet(stopped + rest - normal * rest.dot(normal));
+}
