@@ -352,7 +352,8 @@ struct ScenePainter::State final : IRenderContext {
         Vector4D tint = AsVector(object.tint);
         if (const auto* opacity = attributes.Find<Vector4D>(RenderAttribute::IMAGE_OPACITY)) tint.w *= opacity->x;
         program.Set("tint", tint);
-        program.Set("shading", isMadeByTools ? attributes.GetInt(RenderAttribute::IS_SHADED) : 2);
+        const bool isPicture = attributes.Find<RenderTexturePtr>(RenderAttribute::IMAGE_TEXTURE) != nullptr;
+        program.Set("shading", isMadeByTools || isPicture ? attributes.GetInt(RenderAttribute::IS_SHADED) : 2);
         program.Set("shape", GetHandleShape(material));
         const GLuint texture = FindTexture(FindPicture(object, material));
         program.Set("hasTexture", int(texture != 0));

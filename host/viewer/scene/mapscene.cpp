@@ -13,13 +13,13 @@
 #include "mapdoc/make_types.h"
 
 extern const std::span<const ConVarRow> g_ParticleConVars;
-extern const ClassList g_ModelLoadClasses;
+extern const ClassList g_ModelLoadClasses, g_SmartPropClasses;
 
 // What maps can be made of has to be known before there is one.
 MapScene::Libraries::Libraries() {
     g_pDataModel->AddElementClasses(g_MovieObjectClasses);
-    const SchemaLibrary models[] = {{"modelloadlib", &g_ModelLoadClasses}};
-    RegisterAllSchemaData(*g_pSchemaSystem, models);
+    const SchemaLibrary libraries[] = {{"modelloadlib", &g_ModelLoadClasses}, {"smartprops", &g_SmartPropClasses}};
+    RegisterAllSchemaData(*g_pSchemaSystem, libraries);
     if (!IsModelDocLibInitialized()) InitModelDocLib();
     InitMapDocLib(s_MapTypes);
     GetEditorOptions().Init();

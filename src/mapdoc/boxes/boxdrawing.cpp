@@ -55,6 +55,7 @@ void CImagePlaneNode::Render(CToolRenderContext& context) {
     const ToolTransformScope place(context, GetTransformMatrix());
     CMeshSceneObjectContainer* shown = CMeshSceneObjectContainer::Draw(context, plane);
     if (!shown) return;
+    shown->SetTintColor({255, 255, 255, 255}, 0);
     const float opacity = m_flOpacityScale;
     shown->SetAttribute(RenderAttribute::IMAGE_TEXTURE, picture);
     shown->SetAttribute(RenderAttribute::IMAGE_OPACITY, Vector4D(opacity, opacity, opacity, opacity));

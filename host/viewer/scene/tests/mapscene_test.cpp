@@ -6,6 +6,7 @@
 #include "mapdoc/mapworld.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshstreams.h"
+#include "mapdoc/smartprops/smartprop.h"
 #include "mapdoc/terrain/grass.h"
 #include "mapdoc/terrain/ground.h"
 #include "mapdoc/terrain/terrain.h"
@@ -191,6 +192,21 @@ TEST_F(Village, TilesShowModelsInTheMaterialsOfTheirFace) {
     GetEditorOptions().m_View3D.m_bShowMeshTiles = false;
     EXPECT_EQ(count(0, kRoof), roofs - 1) << "the face alone";
     GetEditorOptions().m_View3D.m_bShowMeshTiles = true;
+}
+
+TEST_F(Village, SmartPropsShowTheirModels) {
+    const CUndoScope undo("Test");
+    auto* prop = scene->GetDocument().CreateNode<CMapSmartProp>("market");
+    CSmartPropResourceName file;
+    file.Set("smartprops/village/market.ksmart");
+    prop->SetSmartPropFilename(file);
+    scene->Update(0.1f);
+    scene->GetWorlds(ToolView_t::Perspective({}, {1, 0, 0}, 60, 64, 64));
+    std::vector<CSceneObject*> models;
+    scene->GetRenderer().ForEachNode([&](const CMapNode& node, const CToolRenderable& renderable) {
+        if (&node == prop) renderable.CollectObjects(models);
+    });
+    EXPECT_GT(std::ranges::count_if(models, [](const CSceneObject* object) { return !object->draws.empty(); }), 3);
 }
 
 TEST_F(Village, GrassGrowsWhereTheUserWantsToSeeIt) {
