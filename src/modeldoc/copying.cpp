@@ -23,8 +23,8 @@ CModelDocNode* CModelDoc::CreateCopy(const CModelDocNode& node, CModelDocNode* p
     }
     if (!parent || parent->GetDocument() != this || parent->GetLinkSourceDocument()) return nullptr;
     CModelDocNode* copy = CreateModelDocNode(type);
-    copy->m_Name = node.GetName();
     AddNode(copy);
+    copy->m_Name = node.GetName(); // which may be an odd one, too
     return AnnounceNewNode(copy, parent, true);
 }
 

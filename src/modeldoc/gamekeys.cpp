@@ -5,6 +5,7 @@
 #include "fgdlib/parser.h"
 #include "iface/application.h"
 #include "iface/globals.h"
+#include "iface/helpsystem.h"
 #include "iface/toolservice.h"
 #include "modeldoc/errorlist.h"
 #include "morv0/keyvalues.h"
@@ -34,6 +35,7 @@ void LoadModelGameData() {
     const bool loaded = LoadFGDFiles(GetModelGameData(), {&path, 1}, errors);
     for (const CUtlString& line : errors.lines) WarnModelDoc(line + "\n");
     if (!loaded) return WarnModelDoc("WARNING: Unable to load the FGD file '" + path + "'.\n");
+    if (g_pHelpSystem) g_pHelpSystem->AddGameData(GetModelGameData());
 
     // Events that only the game's code knows.
     CUtlVector<CUtlString> events;

@@ -209,6 +209,9 @@ TEST_F(ModelFile, SurvivesWhatTheEditorWouldNotAllow) {
     const std::string text = SaveModelText(m_Document);
     EXPECT_EQ(Load(text), "");
     EXPECT_EQ(SaveModelText(m_Document), text);
+
+    EXPECT_EQ(Load(ModelText(R"({ _class = "Skeletn" name = "left arm" })")), "");
+    EXPECT_EQ(SaveModelText(*m_Document.Clone(0)), SaveModelText(m_Document));
 }
 
 TEST_F(ModelFile, IsReadFromAndWrittenToTheDisk) {

@@ -1,4 +1,5 @@
-#include "fgdlib/parser.h"
+#include "iface/globals.h"
+#include "iface/helpsystem.h"
 #include "meshprocessing/scaleandmirror.h"
 #include "modeldoc/gamedata/gamedata.h"
 #include "modeldoc/nameremap.h"
@@ -10,7 +11,9 @@ class ModelGameKeys : public ModelDocTest {
 protected:
     static void SetUpTestSuite() {
         ModelDocTest::SetUpTestSuite();
-        const TestWorkspace workspace({{"content/village/a", ""}, {"game/village/test.fgd", R"(
+        const TestWorkspace workspace({{"gameinfo.gi", R"("GameInfo" { "mods" { "village" "" }
+            "ModelDoc" { "models_gamedata" "test.fgd" } })"},
+                                       {"game/village/test.fgd", R"(
             @ModelGameData game_data_list("doors") = door : "A door."
             [
                 angle(float) { report = true scale_world = true } : "Angle" : "90"
@@ -22,10 +25,14 @@ protected:
             @ModelGameData suppress_from_model_kv() = note : "For the author." [ sound(string) : "Sound" : "" ]
             @ModelGameData = lamp : "A lamp." [ power(integer) : "Power" : "7" ]
         )"}});
-        FGDErrors_t errors;
-        const CUtlString path = "test.fgd";
-        EXPECT_TRUE(LoadFGDFiles(GetModelGameData(), {&path, 1}, errors));
-        for (const CUtlString& line : errors.lines) ADD_FAILURE() << line;
+        struct : IHelpSystem {
+            void AddGameData(const CFGDGameData& gameData) override { hasLamp = gameData.FindClass("lamp"); }
+            bool hasLamp = false;
+        } help;
+        g_pHelpSystem = &help;
+        LoadModelGameData();
+        g_pHelpSystem = nullptr;
+        EXPECT_TRUE(help.hasLamp);
     }
     CModelDoc m_Document;
 
