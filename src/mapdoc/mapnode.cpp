@@ -67,6 +67,7 @@ void CMapNode::ReturnToState(const CMapNode& state, const CMapNode& present) {
         const char* member = part + field.offset;
         if (!ValuesAreEqual(*field.type, member, before + (member - self))) TellMember(field, member);
     });
+    if (m_pUnknownData != present.m_pUnknownData) TellUnknownData();
     RefreshAfterUndo();
 }
 

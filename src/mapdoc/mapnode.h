@@ -346,6 +346,8 @@ public:
     const KeyValues3* FindUnknownData(const CKV3MemberName& name) const {
         return m_pUnknownData ? m_pUnknownData->FindMember(name) : nullptr;
     }
+    // A null value takes it away. All below the node hear of it as if they depended on the node.
+    void SetUnknownData(const CKV3MemberName& name, const KeyValues3& value);
     // Shows the table all names of resources that the node has; those that it changes are stored.
     virtual void ProcessResources(IMapResourceReplacementTable& table);
 
@@ -509,6 +511,7 @@ private:
     void LinkRead(CMapNode* child);
     void SetWrittenChildren(std::span<const DmElementHandle_t> children);
     void SetMember(const void* member, void* value);
+    void TellUnknownData();
     void TellMember(const FieldInfo& field, const void* member);
     void ReturnToState(const CMapNode& state, const CMapNode& present);
     template <class Setter, class Value> void EditTransform(Setter setter, const Value& value);

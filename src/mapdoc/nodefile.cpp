@@ -3,8 +3,8 @@
 // While a map is edited, the members of its nodes are only in memory. Around the writing of a file they are attributes
 // of the elements, and the table "nodeData", as well.
 
+#include "mapdoc/instance.h"
 #include "mapdoc/kv3elements.h"
-#include "mapdoc/mapnode.h"
 #include "mapdoc/memberattributes.h"
 #include "mapdoc/nodetypes.h"
 #include "morv0/logging.h"
@@ -52,6 +52,22 @@ void CMapNode::SetWrittenChildren(std::span<const DmElementHandle_t> children) {
     m_bLoading = true;
     m_Children.CopyArray(children);
     m_bLoading = false;
+}
+
+void CMapNode::SetUnknownData(const CKV3MemberName& name, const KeyValues3& value) {
+    MarkModified();
+    KeyValues3 data = m_pUnknownData ? *m_pUnknownData : KeyValues3(KV3BasicType::Table);
+    data.RemoveMember(name);
+    if (value.GetType() != KV3BasicType::Null) *data.AddMember(name) = value;
+    m_pUnknownData = std::make_shared<KeyValues3>(std::move(data));
+    TellUnknownData();
+}
+
+void CMapNode::TellUnknownData() {
+    OnNodeItDependsOnChanged(this, MAPNODE_DATA_CHANGED);
+    const auto* instance = ElementCast<CMapInstance>(this);
+    const CMapNode* top = instance && instance->GetTarget() ? instance->GetTarget() : this;
+    for (CMapNode* node : top->GetAllChildren()) node->OnNodeItDependsOnChanged(this, MAPNODE_DATA_CHANGED);
 }
 
 void CMapNode::PostSaveToFile() {

@@ -134,6 +134,11 @@ void CMapSmartProp::OnChanged(const ToolAttrPath& path, IBaseToolAttr* attribute
     if (path.m_ClassToken == CUtlStringToken(CMapNodeReference::s_classInfo.cppName)) QueueEvaluation();
 }
 
+// Other nodes above it may be marked with other values.
+void CMapSmartProp::OnParentChanged() {
+    if (IsMovingInWorld() && GetParent()) QueueEvaluation();
+}
+
 void CMapSmartProp::OnInstancePathsChanged() {
     CMapTransform::OnInstancePathsChanged();
     RequestProceduralUpdate();

@@ -236,6 +236,7 @@ public:
     void OnChanged(const ToolAttrPath& path, IBaseToolAttr* attribute) override;
     void OnAddedToMapDoc(CMapDoc* document) override;
     void OnRemovedFromMapDoc(CMapDoc* document) override;
+    void OnParentChanged() override;
     void OnInstancePathsChanged() override;
     void OnNodeItDependsOnChanged(CMapNode* node, MapNodeChange_t change) override;
     void OnChildChanged(CMapNode* child, MapNodeChange_t change) override;

@@ -62,14 +62,24 @@ CUtlString CMapSurroundings::GetSurfaceProperty(uint64_t surfaceMaterial) {
     return material && material->GetString(CUtlStringToken("PhysicsSurfaceProperties"), &name) ? name : "";
 }
 
+static constexpr const char* kMarkup = "markupAttributes";
+
+CMarkupAttributes GetMarkupAttributes(const CMapNode& node) {
+    const KeyValues3* stored = node.FindUnknownData(kMarkup);
+    CMarkupAttributes attributes;
+    return stored && LoadObject(attributes, *stored) ? attributes : CMarkupAttributes();
+}
+
+void SetMarkupAttributes(CMapNode& node, const CMarkupAttributes& attributes) {
+    KeyValues3 stored; // null: it has none
+    if (!attributes.IsEmpty()) SaveObject(attributes, stored);
+    node.SetUnknownData(kMarkup, stored);
+}
+
 CMarkupAttributes CollectMarkupAttributes(const CMapNode& node, const CMapInstancePath& path) {
     CMarkupAttributes all;
-    const auto merge = [&all](const CMapNode& marked, bool keepExisting) {
-        const KeyValues3* stored = marked.FindUnknownData("markupAttributes");
-        CMarkupAttributes attributes;
-        if (stored && LoadObject(attributes, *stored)) all.MergeAttributes(attributes, keepExisting);
-    };
-    for (const CMapNode* level = &node; level; level = level->GetParent()) merge(*level, true);
-    for (const CMapInstance* instance : path) merge(*instance, false);
+    for (const CMapNode* level = &node; level; level = level->GetParent())
+        all.MergeAttributes(GetMarkupAttributes(*level), true);
+    for (const CMapInstance* instance : path) all.MergeAttributes(GetMarkupAttributes(*instance), false);
     return all;
 }

@@ -29,3 +29,6 @@ private:
 
 // What the node itself is marked with counts more than what is around it, and instances count most.
 CMarkupAttributes CollectMarkupAttributes(const CMapNode& node, const CMapInstancePath& path);
+// What the node itself is marked with. Smart props below it follow a change.
+CMarkupAttributes GetMarkupAttributes(const CMapNode& node);
+void SetMarkupAttributes(CMapNode& node, const CMarkupAttributes& attributes);

@@ -11,6 +11,7 @@
 #include "mapdoc/smartprops/parameter.h"
 #include "mapdoc/smartprops/smartprop.h"
 #include "mapdoc/smartprops/smartproplocator.h"
+#include "mapdoc/smartprops/surroundings.h"
 #include "mapdoc/tests/testmap.h"
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/tests/testmesh.h"
@@ -262,9 +263,22 @@ TEST_F(SmartPropTest, NodesAreMarkedWithValues) {
                         "nodeData",
                         *group);
     group->PostLoadFromFile();
-    const CMapSmartProp *outside = Make(), *inside = Make(group);
-    m_Map.FrameUpdate();
-    EXPECT_EQ(Places(*outside) + Places(*inside), "a 0 0 5;a 0 0 3;");
+    CMapSmartProp *outside = Make(), *inside = Make(group);
+    const auto places = [&] {
+        m_Map.FrameUpdate();
+        return Places(*outside) + Places(*inside);
+    };
+    EXPECT_EQ(places(), "a 0 0 5;a 0 0 3;");
+    CMarkupAttributes marks = GetMarkupAttributes(*group);
+    KeyValues3 height;
+    height.SetDouble(4);
+    marks.SetAttribute("Height", SmartPropDataType_t::FLOAT, height);
+    SetMarkupAttributes(*group, marks);
+    EXPECT_EQ(places(), "a 0 0 5;a 0 0 4;");
+    group->AddChild(outside);
+    EXPECT_EQ(places(), "a 0 0 4;a 0 0 4;");
+    SetMarkupAttributes(*group, {});
+    EXPECT_EQ(places(), "a 0 0 5;a 0 0 5;");
 }
 
 TEST_F(SmartPropTest, HandlesMoveParts) {
