@@ -17,6 +17,11 @@ CMapDoc* CMapRootElement::GetMapDoc() const { return m_World ? m_World->GetMapDo
 
 void CMapRootElement::OnDestruction() { GetMapEvents().Fire(kMapRootElementDestroyed, this); }
 
+// Cordons are switched on or off, perhaps by undo.
+void CMapRootElement::OnAttributeChanged(CDmAttribute*) {
+    if (CMapDoc* document = GetMapDoc()) document->QueueVisibilityRefresh(nullptr);
+}
+
 void CMapRootElement::MarkDocumentModified() {
     IMapFileReference* holder = GetHolder();
     CMapDoc* document = holder && holder->IsEditOpen() ? holder->GetHolderDocument() : nullptr;

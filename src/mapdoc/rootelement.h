@@ -37,7 +37,7 @@ public:
     FIELD(CDmMemberElement<CMapSelectionSet>, m_RootSelectionSet, {}, .key = "rootSelectionSet", MAP_OWNED)
     // These are of types that have no class here yet.
     FIELD(CDmMemberElementArray<CDmElement>, m_ReferencedMeshSnapshots, {}, .key = "m_ReferencedMeshSnapshots")
-    FIELD(CDmMemberVar<bool>, m_bIsCordoning, false, .key = "m_bIsCordoning")
+    FIELD(CDmMemberVar<bool>, m_bIsCordoning, false, .key = "m_bIsCordoning", .elementFlags = DMATTRIBUTE_NOTIFY)
     FIELD(CDmMemberVar<bool>, m_bCordonsVisible, false, .key = "m_bCordonsVisible")
     FIELD(CDmMemberElementArray<CDmElement>, m_NodeInstanceData, {},
           .key = "nodeInstanceData") // named by FindNodeByFullIDPath
@@ -59,6 +59,7 @@ public:
     CHistory m_History;
     CMapRootElement();
     void OnDestruction() override;
+    void OnAttributeChanged(CDmAttribute* attribute) override;
 
     // What is hidden and in no saved selection would never be found again: it gets a selection.
     void SelectLostHiddenNodes();

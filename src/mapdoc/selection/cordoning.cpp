@@ -1,15 +1,22 @@
 #include "mapdoc/selection/cordoning.h"
 
+#include "mapdoc/selection/selection.h"
+
 CCordonMgr::CCordonMgr(CMapDoc& document)
-    : m_Document(document), m_OnChanged(document.GetEventDispatcher(), kCordonChange,
-                                        {this,
-                                         [](void* self, const void*) {
-                                             auto& manager = *static_cast<CCordonMgr*>(self);
-                                             manager.m_Cordons.reset();
-                                             if (manager.IsOn()) manager.m_Document.QueueVisibilityRefresh(nullptr);
-                                         }}),
-      m_OnUnloaded(document.GetEventDispatcher(), kDocumentUnloaded,
-                   {this, [](void* self, const void*) { static_cast<CCordonMgr*>(self)->m_Cordons.reset(); }}) {}
+    : m_Document(document), m_OnChanged(document.GetEventDispatcher(), kCordonChange, {this, &Refresh}),
+      m_OnLoaded(document.GetEventDispatcher(), kDocumentLoaded, {this, &Refresh}),
+      m_OnUnloaded(document.GetEventDispatcher(), kDocumentUnloaded, {this, &Refresh}) {}
+
+void CCordonMgr::Refresh(void* manager, const void*) {
+    auto& self = *static_cast<CCordonMgr*>(manager);
+    self.m_Cordons.reset();
+    if (self.IsOn()) self.m_Document.QueueVisibilityRefresh(nullptr);
+}
+
+void CCordonMgr::OnFrameUpdate() {
+    // What the user drags out of a cordon stays until it is there.
+    if (!m_Document.GetSelection().IsTransforming()) Refresh(this);
+}
 
 CCordonMgr& CMapDoc::GetCordons() const { return *GetService<CCordonMgr>(MapDocService::Cordons); }
 
@@ -25,13 +32,12 @@ void CCordonMgr::SetOn(bool on) {
     if (!root || IsOn() == on) return;
     const CUndoScope undo("Cordoning");
     root->m_bIsCordoning = on;
-    m_Cordons.reset();
-    m_Document.QueueVisibilityRefresh(nullptr);
 }
 
-// Groups are as visible as what they hold.
+// Groups are as visible as what they hold, and others are seen with what is inside.
 bool CCordonMgr::IsNodeShown(const CMapNode& node) const {
     if (!IsOn() || node.IsWorld() || node.IsGroup()) return true;
     if (!m_Cordons) m_Cordons = GetActiveCordons(m_Document);
-    return IsInsideCordons(const_cast<CMapNode&>(node), *m_Cordons);
+    return IsInsideCordons(const_cast<CMapNode&>(node), *m_Cordons) ||
+           std::ranges::any_of(node.GetChildNodes(), [this](const CMapNode* child) { return IsNodeShown(*child); });
 }

@@ -13,8 +13,10 @@ public:
 
 private:
     bool IsNodeShown(const CMapNode& node) const override;
+    void OnFrameUpdate() override; // nodes may have come in or gone out
+    static void Refresh(void* manager, const void* event = nullptr);
 
     CMapDoc& m_Document;
     mutable std::optional<CUtlVector<CMapCordon*>> m_Cordons; // nothing: not known
-    const CToolEventRegistration m_OnChanged, m_OnUnloaded;
+    const CToolEventRegistration m_OnChanged, m_OnLoaded, m_OnUnloaded;
 };

@@ -84,6 +84,7 @@ public:
     void BeginTransform();                                 // the user's step of undo begins here
     void Transform(const TransformOperation_t& operation); // nothing happens when that isn't allowed
     void EndTransform(bool cancel = false);
+    bool IsTransforming() const { return m_TransformStep.has_value(); }
 
     void QuickHide();
     void Unhide(CMapWorld* world = nullptr); // null: in the map that is edited

@@ -236,10 +236,15 @@ TEST_F(DocumentSelectionTest, CordonsHideWhatIsOutside) {
     m_Alone->SetOrigin({2000, 0, 0});
     const auto isVisible = [&] {
         m_Map.FrameUpdate();
+        m_Map.FrameUpdate();
         return std::pair(m_Alone->IsVisible(), m_Inner->IsVisible());
     };
     EXPECT_EQ(isVisible(), std::pair(true, true));
     cordoning.SetOn(true);
+    EXPECT_EQ(isVisible(), std::pair(false, true));
+    m_Alone->SetOrigin({});
+    EXPECT_EQ(isVisible(), std::pair(true, true)) << "it has come in";
+    m_Alone->SetOrigin({2000, 0, 0});
     EXPECT_EQ(isVisible(), std::pair(false, true));
     cordon->SetOrigin({2000, 0, 0});
     EXPECT_EQ(isVisible(), std::pair(true, false));
