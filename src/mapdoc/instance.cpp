@@ -92,11 +92,18 @@ void CMapInstance::TellContent() {
     });
 }
 
+// What instances show is no part of its parent's box.
+static void InvalidateParentBounds(const CMapNode* target) {
+    if (target && target->GetParent()) target->GetParent()->InvalidateBounds();
+}
+
 void CMapInstance::OnAttributeChanged(CDmAttribute* attribute) {
     CMapNode::OnAttributeChanged(attribute);
     if (attribute != m_Target.GetAttribute()) return;
     CMapNode* old = g_pDataModel->GetElement<CMapNode>(std::exchange(m_hShown, m_Target.GetHandle()));
     OnNodeChanged(MAPNODE_CHANGED);
+    InvalidateParentBounds(old);
+    InvalidateParentBounds(GetTarget());
     CMapDoc* document = IsLoading() ? nullptr : GetMapDoc();
     if (!document || document->IsLoading()) return;
     if (old && old != GetTarget() && old->GetMapDoc() == document)
@@ -123,6 +130,7 @@ void CMapInstance::OnNodeChanged(MapNodeChange_t change) {
 void CMapInstance::OnAddedToMapDoc(CMapDoc* document) {
     CMapEntityIONode::OnAddedToMapDoc(document);
     m_hShown = m_Target.GetHandle();
+    InvalidateParentBounds(GetTarget());
     TellContent();
     document->QueueStoredLight();
     if (GetTarget() && !document->IsLoading()) TellScope();
@@ -130,6 +138,7 @@ void CMapInstance::OnAddedToMapDoc(CMapDoc* document) {
 
 void CMapInstance::OnRemovedFromMapDoc(CMapDoc* document) {
     CMapEntityIONode::OnRemovedFromMapDoc(document);
+    InvalidateParentBounds(GetTarget());
     TellContent();
     if (GetTarget()) document->QueueVisibilityRefresh(nullptr);
 }

@@ -219,6 +219,8 @@ void CMapNode::OnRestoredFromUndo() {
 void CMapNode::OnAddedToWorld(CMapWorld* world) {
     for (const auto& helper : m_Helpers) helper->OnAddedToWorld(world);
     InvalidateBounds();
+    if (m_pParent) m_pParent->InvalidateBounds(true); // the node's box may have been out of date before it had one
+    for (CMapInstance* instance : GetReferencingInstances()) instance->OnNodeChanged(MAPNODE_CHANGED);
     CMapDoc* document = m_DependentNodes.empty() ? nullptr : GetMapDoc();
     if (document) document->AddToNotifyList(this, MAPNODE_CHANGED); // undo has brought it back
 }
@@ -228,6 +230,8 @@ void CMapNode::OnRemovedFromWorld(CMapWorld* world) {
         if (auto* follower = g_pDataModel->GetElement<CMapNode>(dependent); follower && follower->GetMapDoc())
             follower->OnNodeItDependsOnChanged(this, MAPNODE_CHANGED);
     for (const auto& helper : m_Helpers) helper->OnRemovedFromWorld(world);
+    for (CMapInstance* instance : GetReferencingInstances())
+        instance->OnNodeChanged(MAPNODE_CHANGED); // it is empty now
 }
 
 void CMapNode::OnAddedToMapDoc(CMapDoc* document) {

@@ -8,7 +8,11 @@ CMapWorldRayTracing::CMapWorldRayTracing(CMapWorld& world) : m_World(world) {
     for (const CMapNode* node : world.GetAllChildren(MAPWALK_SKIP_WORLDS)) MarkChanged(*node);
 }
 
-void CMapWorldRayTracing::MarkChanged(const CMapNode& node) { m_Changed.insert(node.GetHandle()); }
+void CMapWorldRayTracing::MarkChanged(const CMapNode& node) {
+    m_Changed.insert(node.GetHandle());
+    // What instances repeat moves with them and with what they show. Later, the node may be gone.
+    m_bMovesOthers = m_bMovesOthers || node.IsInstance() || node.GetInstanceReferenceCount(MAPINSTANCE_ANY) > 0;
+}
 
 // --- Placing --------------------------------------------------------------------------------------------
 
@@ -60,12 +64,7 @@ void CMapWorldRayTracing::PlaceNode(CMapNode& node) {
 
 RayTracingEnvironment& CMapWorldRayTracing::Update() {
     std::unordered_set<DmElementHandle_t> changed = std::exchange(m_Changed, {});
-    // What instances repeat moves with them and with what they show.
-    const bool movesOthers = std::ranges::any_of(changed, [](DmElementHandle_t handle) {
-        const auto* node = g_pDataModel->GetElement<CMapNode>(handle);
-        return node && (node->IsInstance() || node->GetInstanceReferenceCount(MAPINSTANCE_ANY) > 0);
-    });
-    if (movesOthers)
+    if (std::exchange(m_bMovesOthers, false))
         for (const CMapNode* node : m_World.GetAllChildren(MAPWALK_SKIP_WORLDS)) changed.insert(node->GetHandle());
     for (const DmElementHandle_t handle : changed) {
         RemoveInstances(handle);

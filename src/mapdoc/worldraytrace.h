@@ -43,6 +43,7 @@ private:
     RayTracingEnvironment m_Environment;
     std::unordered_map<DmElementHandle_t, std::vector<RayTracingInstance_t*>> m_Instances;
     std::unordered_set<DmElementHandle_t> m_Changed;
+    bool m_bMovesOthers = false; // one of these does
 };
 
 // Everything that lies in that direction from each point, the nearest first. Four rays beside each point are traced, so

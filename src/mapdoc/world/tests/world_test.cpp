@@ -145,6 +145,29 @@ TEST_F(WorldTest, RaysHitWhatInstancesRepeat) {
     EXPECT_EQ(TraceDown(30.5f), floor);
 }
 
+TEST_F(WorldTest, WhatNoInstanceShowsAnyMoreIsThereAgain) {
+    auto* group = m_Map.CreateNode<CMapGroup>("group");
+    CMapMesh* floor = MakeFloor({0, 0, 0}, group);
+    m_Map.FrameUpdate();
+    const float size = World().GetWorldBounds().m_vMaxBounds.x;
+    EXPECT_EQ(TraceDown(0.5f), floor);
+    g_pDataModel->PopUndo();
+    {
+        const CUndoScope undo("Show");
+        auto* instance = m_Map.CreateNode<CMapInstance>("instance");
+        instance->SetTarget(group);
+        instance->SetOrigin({-50, 0, 0});
+    }
+    m_Map.FrameUpdate();
+    EXPECT_LT(World().GetWorldBounds().m_vMaxBounds.x, size);
+    EXPECT_EQ(TraceDown(0.5f), nullptr);
+    g_pDataModel->Undo();
+    m_Map.FrameUpdate();
+    EXPECT_EQ(World().GetWorldBounds().m_vMaxBounds.x, size);
+    EXPECT_EQ(TraceDown(0.5f), floor);
+    g_pDataModel->PushUndo("Test");
+}
+
 TEST_F(WorldTest, RaysBesideAPointFindTheFloor) {
     MakeFloor({0, 0, 0});
     MakeFloor({0, 0, 5});
