@@ -42,7 +42,7 @@ std::optional<CQuickHull> BuildHullFromPoints(std::span<const Vector> points,
     if (points.size() < 4) return {};
     const float weldRatio = GetWeldRatio(points, settings.m_flDistanceTolerance);
     CQuickHull hull;
-    if (!hull.Construct(points, weldRatio)) {
+    if (!hull.Construct(points, weldRatio, false)) {
         CUtlVector<Vector> thickened;
         for (const Vector& offset : {Vector{0, 0, 0}, Vector{1, 0, 0}, Vector{0, 1, 0}, Vector{0, 0, 1}})
             for (const Vector& p : points) thickened.push_back(p + offset);

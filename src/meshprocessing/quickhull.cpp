@@ -47,10 +47,13 @@ static void WeldPoints(std::vector<V3d>& points, const V3d& distance) {
     points = std::move(kept);
 }
 
-bool CQuickHull::Construct(std::span<const Vector> points, float weldRatio) { return Construct(points, weldRatio, 50); }
+bool CQuickHull::Construct(std::span<const Vector> points, float weldRatio, bool acceptThin) {
+    if (ConstructWithin(50, points, weldRatio)) return true;
+    return acceptThin && m_nError == QuickHullError::TooFlat && ConstructWithin(2, points, weldRatio);
+}
 
 // `relativeTolerance` counts in steps of a float's precision.
-bool CQuickHull::Construct(std::span<const Vector> points, float weldRatio, double relativeTolerance) {
+bool CQuickHull::ConstructWithin(double relativeTolerance, std::span<const Vector> points, float weldRatio) {
     *this = {};
     m_nError = QuickHullError::TooFlat;
     if (points.size() < 4) return false;
@@ -114,7 +117,7 @@ bool CQuickHull::ConstructFromPlanes(std::span<const Plane_t> planes, float weld
         points.push_back(plane.normal / distance);
     }
     CQuickHull dual;
-    if (!dual.Construct(points, 0, 1)) {
+    if (!dual.ConstructWithin(1, points, 0)) {
         m_nError = dual.m_nError;
         return false;
     }

@@ -47,8 +47,9 @@ public:
     QuickHullError m_nError = QuickHullError::None;
 
     // Both return IsConsistent(); without a hull the arrays are empty. Of points that lie closer to each other than
-    // `weldRatio` times the size of the whole, along each axis, only one is kept.
-    bool Construct(std::span<const Vector> points, float weldRatio = 0);
+    // `weldRatio` times the size of the whole, along each axis, only one is kept. Plates and poles may be as thin as
+    // some 0.01 % of their size, or 0.2 % without `acceptThin`.
+    bool Construct(std::span<const Vector> points, float weldRatio = 0, bool acceptThin = true);
     // The normals look outwards.
     bool ConstructFromPlanes(std::span<const Plane_t> planes, float weldRatio, const Vector& interiorPoint);
 
@@ -63,5 +64,5 @@ public:
     CUtlVector<Vector> Positions() const;
 
 private:
-    bool Construct(std::span<const Vector> points, float weldRatio, double relativeTolerance);
+    bool ConstructWithin(double relativeTolerance, std::span<const Vector> points, float weldRatio);
 };

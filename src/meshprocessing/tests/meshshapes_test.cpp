@@ -109,6 +109,12 @@ TEST(MeshHulls, FlatPointsGetAThickness) {
     ASSERT_TRUE(hull);
     EXPECT_TRUE(hull->IsConsistent());
     EXPECT_GT(Volume(*hull), 1);
+    // Also a large floor, whose hull others build again from its corners.
+    const std::array floor{Vector(), Vector(4000, 0, 0), Vector(4000, 4000, 0), Vector(0, 4000, 0)};
+    const auto thin = BuildHullFromPoints(floor, kExact);
+    ASSERT_TRUE(thin);
+    EXPECT_NEAR(Volume(*thin), 4000.f * 4000, 40000);
+    EXPECT_TRUE(CQuickHull().Construct(thin->Positions()));
     EXPECT_FALSE(BuildHullFromPoints(std::array{Vector(), Vector(1, 0, 0), Vector(0, 1, 0)}, kExact));
 }
 
