@@ -349,6 +349,7 @@ std::string CKV3FGDToolAttr::NormalizeKey(const char* key) const {
 }
 
 CKV3FGDToolAttr* CKV3FGDToolAttr::GetEntry(const char* key) {
+    const std::lock_guard lock(m_Members.m_Mutex);
     std::unique_ptr<CKV3FGDToolAttr>& entry = m_Members.m_Entries[key];
     if (!entry) {
         Place place = m_Place;
@@ -413,6 +414,7 @@ KV3AttributeCache::~KV3AttributeCache() = default;
 
 CKV3FGDToolAttr* KV3AttributeCache::GetDeclared(const CFGDClass& fgdClass, const CFGDVariable& field,
                                                 IKV3FGDTargetResolver& resolver, CKV3FGDToolAttr* parent) {
+    const std::lock_guard lock(m_Mutex);
     std::unique_ptr<CKV3FGDToolAttr>& attribute = m_Declared[{&fgdClass, &field}];
     if (!attribute)
         attribute = std::make_unique<CKV3FGDToolAttr>(
@@ -422,6 +424,7 @@ CKV3FGDToolAttr* KV3AttributeCache::GetDeclared(const CFGDClass& fgdClass, const
 
 CKV3FGDToolAttr* KV3AttributeCache::GetUndeclared(const CFGDGameData& gameData, const char* name, KV3BasicType type,
                                                   IKV3FGDTargetResolver& resolver, CKV3FGDToolAttr* parent) {
+    const std::lock_guard lock(m_Mutex);
     std::unique_ptr<CKV3FGDToolAttr>& attribute = m_Undeclared[{name, type}];
     if (!attribute)
         attribute = std::make_unique<CKV3FGDToolAttr>(

@@ -12,6 +12,7 @@
 
 #include <map>
 #include <memory>
+#include <mutex>
 
 struct KV3RootQuery {
     bool inherited = false;                    // look where the object gets its values from, not in the object itself
@@ -45,6 +46,7 @@ public:
 
 private:
     friend class CKV3FGDToolAttr;
+    std::mutex m_Mutex; // documents on several threads share the attributes
     std::map<std::pair<const CFGDClass*, const CFGDVariable*>, std::unique_ptr<CKV3FGDToolAttr>> m_Declared;
     std::map<std::pair<std::string, KV3BasicType>, std::unique_ptr<CKV3FGDToolAttr>> m_Undeclared;
     std::map<std::string, std::unique_ptr<CKV3FGDToolAttr>> m_Entries; // of a map, by key

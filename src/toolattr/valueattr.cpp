@@ -4,6 +4,8 @@
 #include "toolattr/memberattr.h"
 #include "toolattr/walk.h"
 
+#include <mutex>
+
 // --- Every value ---------------------------------------------------------------------------------------
 
 ToolAttrType_t CValueToolAttr::GetType() {
@@ -178,6 +180,8 @@ int CValueToolAttr::GetCount(const ToolAttrPath& path) { return int(ElementCount
 
 IBaseToolAttr* CValueToolAttr::GetElement(const ToolAttrPath&, int index) {
     if (index < 0) return nullptr;
+    static std::mutex mutex; // documents on other threads have the same attributes
+    const std::lock_guard lock(mutex);
     while (int(m_Elements.size()) <= index)
         m_Elements.push_back(
             std::make_unique<CElementToolAttr>(m_Type, m_Family, GetAccess(), *this, int(m_Elements.size())));
