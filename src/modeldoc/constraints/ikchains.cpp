@@ -3,24 +3,18 @@
 #include "modeldoc/editorsupport.h"
 #include "modeldoc/errorlist.h"
 #include "modeldoc/modeldoc.h"
-#include "schemalib/transfer.h"
-#include "schemalib/values.h"
+#include "schemalib/serialize.h"
+#include "toolattr/writemember.h"
 
 #include <algorithm>
 #include <cmath>
 
-ENUM_ROWS(ModelDocIKSolver_t, IK_SOLVERS, .fallback = 1)
-static constexpr EnumRow kTargets[] = {{0, "Bone"}, {1, "Animgraph Parameter"}};
-constinit const EnumInfo enumInfo_ModelDocIKTarget_t{
-    "ModelDocIKTarget_t", sizeof(ModelDocIKTarget_t), kTargets, {.anyCase = true}};
-static constexpr EnumRow kPoleAxes[] = {{0, "IKChainDataPoleVectorForAxis::X", "X (Red   / Forward)"},
-                                        {1, "IKChainDataPoleVectorForAxis::Y", "Y (Green / Left)"},
-                                        {2, "IKChainDataPoleVectorForAxis::Z", "Z (Blue  / Up)"}};
-constinit const EnumInfo enumInfo_ModelDocPoleAxis_t{
-    "ModelDocPoleAxis_t", sizeof(ModelDocPoleAxis_t), kPoleAxes, {.anyCase = true, .fallback = 1}};
-static constexpr EnumRow kHingeAxes[] = {{0, "Left"}, {1, "Right"}, {2, "Up"}, {3, "Down"}};
-constinit const EnumInfo enumInfo_ModelDocHingeAxis_t{
-    "ModelDocHingeAxis_t", sizeof(ModelDocHingeAxis_t), kHingeAxes, {.anyCase = true}};
+static constexpr EnumRow kSolvers[] = {{0, "IKSOLVER_Perlin", "Perlin"},
+                                       {1, "IKSOLVER_TwoBone", "Two Bone"},
+                                       {2, "IKSOLVER_Fabrik", "FABRIK"},
+                                       {3, "IKSOLVER_DogLeg3Bone", "Dog Leg (3-Bone)"},
+                                       {4, "IKSOLVER_CCD", "CCD"}};
+constinit const EnumInfo g_ModelDocIKSolverTexts{"IKSolverType", sizeof(IKSolverType), kSolvers, {.fallback = 1}};
 
 MODEL_NODE(IKData, CModelDocIKData, CModelDocNode, .kind = MODELDOC_SINGLETON, .features = FEATURE_ANIMGRAPH,
            .parents = {"RootNode"}, .description = "All data pertaining to IK.")
@@ -77,7 +71,7 @@ void CModelDocIKChain::SaveKV3(CKV3TransferSaveContext& context) const {
         const FieldInfo& field = GetField(row.member);
         KeyValues3* stored = &AddSavedMember(context, row.stored);
         if (row.inside) stored = stored->AddMember(row.inside);
-        ::SaveValue(*field.type, reinterpret_cast<const char*>(this) + field.offset, *stored, context);
+        ::SaveValue(GetStoredType(field), reinterpret_cast<const char*>(this) + field.offset, *stored, context);
     }
 }
 
@@ -87,7 +81,7 @@ void CModelDocIKChain::LoadKV3(CKV3TransferLoadContext& context) {
         const FieldInfo& field = GetField(row.member);
         const KeyValues3* stored = TakeMember(context, row.stored);
         if (stored && row.inside) stored = stored->FindMember(row.inside);
-        if (stored) ::LoadValue(*field.type, reinterpret_cast<char*>(this) + field.offset, *stored, context);
+        if (stored) ::LoadValue(GetStoredType(field), reinterpret_cast<char*>(this) + field.offset, *stored, context);
     }
 }
 
@@ -107,7 +101,7 @@ void CModelDocIKChain::Validate(CModelDocErrorList& errors, int) const {
                              "least %d)",
                              joints,
                              least);
-    if (m_TargetSource == Target::Bone && m_TargetBone.empty())
+    if (HasTargetBone() && m_TargetBone.empty())
         errors.ReportError(this, "Invalid bone specified for default target settings.");
 }
 
@@ -188,51 +182,41 @@ Vector4D CModelDocIKJointConstraint_Plane::NormalizePlane(const Vector4D& plane)
 
 // --- In the compiled model ------------------------------------------------------------------------------
 
-template <class T> static void SaveMember(KeyValues3& table, const char* name, const T& value) {
-    CKV3TransferSaveContext context;
-    SaveValue(TypeOf<T>::type, &value, *table.AddMember(name), context);
+CSmartPtr<IIKJointConstraintData> CModelDocIKJointConstraint_Hinge::MakeCompiled() const {
+    CSmartPtr<CIKJointConstraintData_Hinge> hinge(new CIKJointConstraintData_Hinge);
+    hinge->m_flMinRadians = m_flMinRadians;
+    hinge->m_flMaxRadians = m_flMaxRadians;
+    hinge->m_HingeAxis = m_HingeAxis;
+    return hinge;
 }
 
-static void SaveJoint(KeyValues3& stored, const CModelDocIKChainJoint* joint) {
-    stored.AddMember("m_Bone")->SetMemberString("m_Name", joint ? joint->m_BoneName : CUtlString());
-    KeyValues3& constraints = *stored.AddMember("m_JointConstraintData");
-    constraints.SetToEmptyArray();
-    if (joint)
-        for (const auto* constraint : joint->GetChildrenOfType<CModelDocBaseIKJointConstraint>(ModelDocDepth::Folders))
-            constraint->SaveCompiled(*constraints.ArrayAddToTail());
-    SaveMember(stored, "m_qFixupRotation", Quaternion());
+CSmartPtr<IIKJointConstraintData> CModelDocIKJointConstraint_Plane::MakeCompiled() const {
+    CSmartPtr<CIKJointConstraintData_Plane> plane(new CIKJointConstraintData_Plane);
+    plane->m_Plane = m_Plane;
+    return plane;
 }
 
-void CModelDocIKChain::SaveCompiled(KeyValues3& chain) const {
-    chain.SetMemberString("m_Name", GetName());
-    KeyValues3& joints = *chain.AddMember("m_Joints");
-    joints.SetToEmptyArray();
-    for (const CModelDocIKChainJoint* joint : GetJoints()) SaveJoint(*joints.ArrayAddToTail(), joint);
-    chain.AddMember("m_EndEffectorFixedOffsetAttachment")->SetMemberString("m_Name", m_EndEffectorOffset);
-    SaveJoint(*chain.AddMember("m_ParentJoint"), nullptr); // the game finds it
-    chain.SetMemberBool("m_bDoBonesOrientAlongPositiveX", m_bDoBonesOrientAlongPositiveX);
-    SaveMember(*chain.AddMember("m_DefaultSolverSettings"), "m_SolverType", m_SolverType);
-    KeyValues3& target = *chain.AddMember("m_DefaultTargetSettings");
-    SaveMember(target, "m_TargetSource", m_TargetSource);
-    target.AddMember("m_Bone")->SetMemberString("m_Name", m_TargetBone);
-    target.AddMember("m_AnimgraphParameterNamePosition")->SetMemberUInt("m_id", m_nPositionParameter);
-    target.AddMember("m_AnimgraphParameterNameOrientation")->SetMemberUInt("m_id", m_nOrientationParameter);
-    target.SetMemberString("m_TargetCoordSystem", "World Space");
-    chain.SetMemberBool("m_bParentJointRequiresAlignment", m_bParentRequiresAlignment);
-    SaveMember(chain, "m_PoleVectorForAxis", m_PoleVectorForAxis);
-    chain.SetMemberBool("m_bUseNewPoleVectorForAxis", m_bUseNewPoleVectorForAxis);
-}
-
-void CModelDocIKJointConstraint_Hinge::SaveCompiled(KeyValues3& constraint) const {
-    constraint.SetMemberString("_class", "CIKJointConstraintData_Hinge");
-    SaveMember(constraint, "m_flMinRadians", m_flMinRadians);
-    SaveMember(constraint, "m_flMaxRadians", m_flMaxRadians);
-    SaveMember(constraint, "m_HingeAxis", m_HingeAxis);
-}
-
-void CModelDocIKJointConstraint_Plane::SaveCompiled(KeyValues3& constraint) const {
-    constraint.SetMemberString("_class", "CIKJointConstraintData_Plane");
-    SaveMember(constraint, "m_Plane", m_Plane);
+IKChainData CModelDocIKChain::MakeCompiled() const {
+    IKChainData chain; // the game finds the joint above it
+    chain.m_Name = GetName();
+    for (const CModelDocIKChainJoint* joint : GetJoints()) {
+        IKChainJointData& compiled = chain.m_Joints.emplace_back();
+        compiled.m_Bone.m_Name = joint->m_BoneName;
+        for (const auto* limit : joint->GetChildrenOfType<CModelDocBaseIKJointConstraint>(ModelDocDepth::Folders))
+            compiled.m_JointConstraintData.push_back(limit->MakeCompiled());
+    }
+    chain.m_EndEffectorFixedOffsetAttachment.m_Name = m_EndEffectorOffset;
+    chain.m_bDoBonesOrientAlongPositiveX = m_bDoBonesOrientAlongPositiveX;
+    chain.m_DefaultSolverSettings.m_SolverType = m_SolverType;
+    IKTargetSettings_t& target = chain.m_DefaultTargetSettings;
+    target.m_TargetSource = m_TargetSource;
+    target.m_Bone.m_Name = m_TargetBone;
+    target.m_AnimgraphParameterNamePosition = AnimParamID(m_nPositionParameter);
+    target.m_AnimgraphParameterNameOrientation = AnimParamID(m_nOrientationParameter);
+    chain.m_bParentJointRequiresAlignment = m_bParentRequiresAlignment;
+    chain.m_PoleVectorForAxis = m_PoleVectorForAxis;
+    chain.m_bUseNewPoleVectorForAxis = m_bUseNewPoleVectorForAxis;
+    return chain;
 }
 
 void CModelDocIKData::WriteModelKeyValues(KeyValues3& keyValues) const {
@@ -240,5 +224,5 @@ void CModelDocIKData::WriteModelKeyValues(KeyValues3& keyValues) const {
     if (chains.empty()) return;
     KeyValues3& stored = *keyValues.FindOrCreateMember("ikdata")->AddMember("m_IKChains");
     stored.SetToEmptyArray();
-    for (const CModelDocIKChain* chain : chains) chain->SaveCompiled(*stored.ArrayAddToTail());
+    for (const CModelDocIKChain* chain : chains) SaveObject(chain->MakeCompiled(), *stored.ArrayAddToTail());
 }

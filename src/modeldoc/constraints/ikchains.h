@@ -4,27 +4,17 @@
 // A chain's joints are the nodes below it, also below each other, and what limits a joint stands below the joint. The
 // compiled model has all chains as "ikdata".
 
+#include "animgraph/ikchain.h"
 #include "mathlib/decl_types.h"
 #include "modeldoc/node.h"
 
-#define IK_SOLVERS(ROW)                                                                                                \
-    ROW(IKSOLVER_Perlin, 0, "Perlin")                                                                                  \
-    ROW(IKSOLVER_TwoBone, 1, "Two Bone")                                                                               \
-    ROW(IKSOLVER_Fabrik, 2, "FABRIK")                                                                                  \
-    ROW(IKSOLVER_DogLeg3Bone, 3, "Dog Leg (3-Bone)")                                                                   \
-    ROW(IKSOLVER_CCD, 4, "CCD")
-ENUM(ModelDocIKSolver_t, int32_t, IK_SOLVERS)
-enum class ModelDocIKTarget_t : int32_t { Bone, AnimgraphParameter };
-ENUM_INFO(ModelDocIKTarget_t)
-enum class ModelDocPoleAxis_t : int32_t { X, Y, Z };
-ENUM_INFO(ModelDocPoleAxis_t)
+extern const EnumInfo g_ModelDocIKSolverTexts;
 
 class CModelDocIKChainJoint;
 
 class CModelDocIKChain final : public CModelDocNode {
 public:
-    using Solver = ModelDocIKSolver_t;
-    using Target = ModelDocIKTarget_t;
+    using PoleAxis = IKChainDataPoleVectorForAxis;
 
     // Files have them under other names: see ikchains.cpp.
     FIELDS(CModelDocIKChain)
@@ -42,32 +32,34 @@ public:
           .help = "For solvers that need a pole vector: if checked, it is relative to the local space of the solved "
                   "node.  Unchecked, the old calculation at run time is used, which should be avoided.",
           .group = "Chain Settings", .notStored = true, .dirty = MODELDOC_SHOWN_ATTRIBUTES)
-    FIELD(ModelDocPoleAxis_t, m_PoleVectorForAxis, ModelDocPoleAxis_t::Y, .key = "pole_vector_direction",
-          .label = "Pole Vector for Axis",
+    FIELD(PoleAxis, m_PoleVectorForAxis, PoleAxis::Y, .key = "pole_vector_direction", .label = "Pole Vector for Axis",
           .help = "For solvers that require a pole vector, what local space X/Y/Z should it use?",
           .group = "Chain Settings", .notStored = true, .dirty = MODELDOC_SHOWN_ATTRIBUTES)
-    FIELD(Solver, m_SolverType, Solver::IKSOLVER_TwoBone, .key = "solver", .label = "Solver Type",
+    FIELD(IKSolverType, m_SolverType, IKSolverType::IKSOLVER_TwoBone, .key = "solver", .label = "Solver Type",
           .help = "Which solver to use for positioning the IK chain.  Required.", .group = "Default Solver Settings",
-          .notStored = true, .dirty = MODELDOC_SHOWN_ATTRIBUTES)
+          .notStored = true, .names = &g_ModelDocIKSolverTexts, .dirty = MODELDOC_SHOWN_ATTRIBUTES)
     FIELD(int32_t, m_nNumIterations, 6, .key = "iterations", .label = "Num Iterations",
           .help = "How many iterations this solvers hould use. ", .group = "Default Solver Settings", .notStored = true,
           .state = STATE(self.IsIterative() ? Editable : Hidden))
-    FIELD(Target, m_TargetSource, Target::Bone, .key = "target_source", .label = "Target Source",
+    FIELD(IKTargetSource, m_TargetSource, IKTargetSource::IKTARGETSOURCE_Bone, .key = "target_source",
+          .label = "Target Source",
           .help = "The default target source to use.  Animgraph will let you override this on a per node basis.",
-          .group = "Default Target Settings", .notStored = true, .dirty = MODELDOC_SHOWN_ATTRIBUTES)
+          .group = "Default Target Settings", .notStored = true, .names = &g_IKTargetSourceTexts,
+          .dirty = MODELDOC_SHOWN_ATTRIBUTES)
     FIELD(CUtlString, m_TargetBone, {}, .key = "target_bone", .label = "Target Bone",
           .help = "The target bone to use.  Animgraph will let you override this on a per node basis.",
           .group = "Default Target Settings", .notStored = true, .editor = EDIT_BONE,
-          .state = STATE(self.m_TargetSource == Target::Bone ? Editable : Hidden))
+          .state = STATE(self.HasTargetBone() ? Editable : Hidden))
     FIELD(bool, m_bDoBonesOrientAlongPositiveX, true, .notStored = true)
     FIELD(uint32_t, m_nPositionParameter, 0xffffffff, .notStored = true) // of the animation graph; none
     FIELD(uint32_t, m_nOrientationParameter, 0xffffffff, .notStored = true)
     END_FIELDS
 
-    bool IsIterative() const { return m_SolverType == Solver::IKSOLVER_Fabrik || m_SolverType == Solver::IKSOLVER_CCD; }
+    bool IsIterative() const { return IKSolverSettings_t{.m_SolverType = m_SolverType}.IsIterative(); }
+    bool HasTargetBone() const { return m_TargetSource == IKTargetSource::IKTARGETSOURCE_Bone; }
     // From the root of the chain on, without disabled ones.
     CUtlVector<CModelDocIKChainJoint*> GetJoints() const;
-    void SaveCompiled(KeyValues3& chain) const;
+    IKChainData MakeCompiled() const;
 
     void SaveKV3(CKV3TransferSaveContext& context) const override;
     void LoadKV3(CKV3TransferLoadContext& context) override;
@@ -102,11 +94,8 @@ public:
     END_FIELDS
 
     CUtlString GetConstrainedBoneName() const; // empty when it isn't below a joint
-    virtual void SaveCompiled(KeyValues3& constraint) const = 0;
+    virtual CSmartPtr<IIKJointConstraintData> MakeCompiled() const = 0;
 };
-
-enum class ModelDocHingeAxis_t : int32_t { Left, Right, Up, Down };
-ENUM_INFO(ModelDocHingeAxis_t)
 
 // Turns about one axis, between two angles.
 class CModelDocIKJointConstraint_Hinge final : public CModelDocBaseIKJointConstraint {
@@ -118,7 +107,7 @@ public:
          .help = "The maximum degrees for this hinge constraint.", .notStored = true, .flags = TOOLATTR_NOT_COPIED)
     FIELD(CUtlString, m_ConstrainedJoint, {}, .key = "constrained_joint", .label = "Constrained Joint",
           .help = "The joint we're constraining.", .hidden = true, .editor = EDIT_JOINT)
-    FIELD(ModelDocHingeAxis_t, m_HingeAxis, ModelDocHingeAxis_t::Up, .key = "hinge_axis", .label = "Hinge Axis",
+    FIELD(HingeAxis, m_HingeAxis, HingeAxis::Up, .key = "hinge_axis", .label = "Hinge Axis",
           .help = "The local hinge axis for this constraint.")
     FIELD(float, m_flMinRadians, -1.57079637f, .key = "min_radians")
     FIELD(float, m_flMaxRadians, 1.57079637f, .key = "max_radians")
@@ -133,7 +122,7 @@ public:
 
     void LoadKV3(CKV3TransferLoadContext& context) override; // older files have degrees
     void CreateHelpers(IModelDocHelperFactory& factory) override { AddHelper(factory, "ikjointconstraint_hinge"); }
-    void SaveCompiled(KeyValues3& constraint) const override;
+    CSmartPtr<IIKJointConstraintData> MakeCompiled() const override;
 };
 
 // Keeps bones on one side of a plane.
@@ -153,5 +142,5 @@ public:
     static Vector4D NormalizePlane(const Vector4D& plane); // without a normal it is (0, 0, 1)
 
     void CreateHelpers(IModelDocHelperFactory& factory) override { AddHelper(factory, "ikjointconstraint_plane"); }
-    void SaveCompiled(KeyValues3& constraint) const override;
+    CSmartPtr<IIKJointConstraintData> MakeCompiled() const override;
 };

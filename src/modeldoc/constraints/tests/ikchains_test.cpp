@@ -26,10 +26,10 @@ TEST_F(ModelIKChains, StandInFilesAsGamesReadThem) {
     const CModelDocNode& list = *loaded.FindSingletonNode("IKData");
     const auto &first = dynamic_cast<CModelDocIKChain&>(*list.GetChild(0)),
                &second = dynamic_cast<CModelDocIKChain&>(*list.GetChild(1));
-    EXPECT_EQ(first.m_SolverType, ModelDocIKSolver_t::IKSOLVER_TwoBone) << "its name ends with a blank";
-    EXPECT_EQ(first.m_PoleVectorForAxis, ModelDocPoleAxis_t::Y);
-    EXPECT_EQ(second.m_SolverType, ModelDocIKSolver_t::IKSOLVER_CCD);
-    EXPECT_EQ(second.m_PoleVectorForAxis, ModelDocPoleAxis_t::Z);
+    EXPECT_EQ(first.m_SolverType, IKSolverType::IKSOLVER_TwoBone) << "its name ends with a blank";
+    EXPECT_EQ(first.m_PoleVectorForAxis, IKChainDataPoleVectorForAxis::Y);
+    EXPECT_EQ(second.m_SolverType, IKSolverType::IKSOLVER_CCD);
+    EXPECT_EQ(second.m_PoleVectorForAxis, IKChainDataPoleVectorForAxis::Z);
     EXPECT_EQ(second.m_TargetBone, "hand");
     EXPECT_EQ(SaveModelText(*loaded.Clone(MODELDOC_NO_UNDO)), SaveModelText(loaded));
 }
@@ -49,7 +49,7 @@ TEST_F(ModelIKChains, ReportMissingJointsAndBones) {
               "Not enough joints for an IK chain of this default solver type (found 0, expected at least 3)\n"
               "Invalid bone specified for default target settings.\n");
     auto* joint = document.Create<CModelDocIKChainJoint>("", chain);
-    chain->m_SolverType = ModelDocIKSolver_t::IKSOLVER_Fabrik;
+    chain->m_SolverType = IKSolverType::IKSOLVER_Fabrik;
     chain->m_TargetBone = "foot";
     EXPECT_EQ(check(*chain), "");
     EXPECT_EQ(check(*joint), "IKChainJoint :: No bone defined\n");
@@ -118,7 +118,7 @@ TEST_F(ModelIKChains, KeepTheAnglesOfHingesWithinATurn) {
         dynamic_cast<CModelDocIKJointConstraint_Hinge*>(document.FindSingletonNode("IKData")->GetChild(0)->GetChild(0));
     EXPECT_NEAR(hinge->m_flMinRadians, -0.785398f, 1e-5f);
     EXPECT_NEAR(hinge->m_flMaxRadians, 1.047198f, 1e-5f);
-    EXPECT_EQ(hinge->m_HingeAxis, ModelDocHingeAxis_t::Down);
+    EXPECT_EQ(hinge->m_HingeAxis, HingeAxis::Down);
     EXPECT_EQ(SaveModelText(document).find("degrees"), std::string::npos);
 }
 
