@@ -93,6 +93,8 @@ protected:
     // The group, with copies of what the instance has shown, takes its place.
     void ReplaceBy(CMapNode& group, const CloneMap& copies);
     void PlaceContent(); // where it belongs now, after a change of what is open, shown, or of the instance's own place
+    bool IsContentPlaced() const; // since it was opened
+    virtual void OnOpening() {}   // what is shown may still change
     virtual void OnClosed() {}
 
 private:

@@ -4,7 +4,8 @@
 #include "mapdoc/memberattributes.h"
 
 CMovedContent::CMovedContent(const CMapNode& content)
-    : m_hContent(content.GetHandle()), m_Home{content.GetOrigin(), content.GetAngles()}, m_CameFrom(m_Home) {}
+    : m_hContent(content.GetHandle()), m_Home{content.GetOrigin(), content.GetAngles(), Capture(content)},
+      m_Last(m_Home), m_Present(m_Home.numbers) {}
 
 template <class Visit> static void ForEachVector(CMapNode& node, const Visit& visit) {
     ForEachMember(node, [&](const FieldInfo& field, char* part) {
@@ -13,12 +14,12 @@ template <class Visit> static void ForEachVector(CMapNode& node, const Visit& vi
     });
 }
 
-std::vector<CMovedContent::Numbers_t> CMovedContent::Capture(const CMapNode& content) {
-    CUtlVector<CMapNode*> nodes = content.GetAllChildren();
+CMovedContent::AllNumbers CMovedContent::Capture(const CMapNode& content) {
+    CUtlVector<CMapNode*> nodes = content.GetAllChildren(MAPWALK_SKIP_INSTANCE_TARGETS); // which stay where they are
     nodes.push_back(const_cast<CMapNode*>(&content));
-    std::vector<Numbers_t> all;
+    AllNumbers all;
     for (CMapNode* node : nodes) {
-        Numbers_t& numbers = all.emplace_back(Numbers_t{node->GetHandle(), {}, {}});
+        Numbers_t& numbers = all[node->GetHandle()];
         ForEachVector(*node, [&](std::span<const float> vector) {
             numbers.members.insert(numbers.members.end(), vector.begin(), vector.end());
         });
@@ -27,39 +28,48 @@ std::vector<CMovedContent::Numbers_t> CMovedContent::Capture(const CMapNode& con
     return all;
 }
 
-void CMovedContent::Restore(const Numbers_t& there, const Numbers_t& now, const Numbers_t& back) {
-    auto* node = g_pDataModel->GetElement<CMapNode>(there.node);
-    if (!node || there.members.size() != now.members.size() || there.members.size() != back.members.size()) return;
-    size_t i = 0;
-    ForEachVector(*node, [&](std::span<float> vector) {
-        const auto part = [&](const Numbers_t& numbers) {
-            return std::span(numbers.members).subspan(i, vector.size());
-        };
-        if (std::ranges::equal(part(there), part(now))) std::ranges::copy(part(back), vector.begin());
-        i += vector.size();
-    });
-    if (there.keys != now.keys || there.keys == back.keys) return;
-    for (const auto& [key, value] : back.keys)
-        static_cast<CMapGameDataNode*>(node)->SetKeyValue(key.c_str(), value.c_str());
+void CMovedContent::Forget(AllNumbers& numbers, const AllNumbers& before, const AllNumbers& now) {
+    for (auto& [handle, known] : numbers) {
+        const auto old = before.find(handle), present = now.find(handle);
+        if (old == before.end() || present == now.end()) {
+            known = {};
+            continue;
+        }
+        for (size_t i = 0; i < known.members.size(); ++i)
+            if (old->second.members[i] != present->second.members[i]) known.members[i] = NAN;
+        if (old->second.keys != present->second.keys) known.keys.clear();
+    }
+}
+
+void CMovedContent::Restore(const AllNumbers& numbers) {
+    for (const auto& [handle, known] : numbers) {
+        auto* node = g_pDataModel->GetElement<CMapNode>(handle);
+        if (!node || known.members.empty()) continue;
+        const float* next = known.members.data();
+        ForEachVector(*node, [&](std::span<float> vector) {
+            const std::span part(next, vector.size());
+            if (std::ranges::none_of(part, [](float number) { return std::isnan(number); }))
+                std::ranges::copy(part, vector.begin());
+            next += vector.size();
+        });
+        for (const auto& [key, value] : known.keys)
+            static_cast<CMapGameDataNode*>(node)->SetKeyValue(key.c_str(), value.c_str());
+    }
 }
 
 void CMovedContent::MoveTo(const Vector& origin, const QAngle& angles) {
     CMapNode* content = GetContent();
     if (!content || (content->GetOrigin() == origin && content->GetAngles() == angles)) return;
     const CDisableUndo disableUndo;
-    const Place_t from{content->GetOrigin(), content->GetAngles()};
-    std::vector<Numbers_t> now = Capture(*content);
+    Place_t left{content->GetOrigin(), content->GetAngles(), Capture(*content)};
+    Forget(m_Home.numbers, m_Present, left.numbers);
+    Forget(m_Last.numbers, m_Present, left.numbers);
+    if (left.origin == m_Home.origin && left.angles == m_Home.angles) m_Home = left;
     content->BeginTransform(1);
     content->SetOriginAndAngles(origin, angles);
-    if (origin == m_CameFrom.origin && angles == m_CameFrom.angles) {
-        std::unordered_map<DmElementHandle_t, size_t> places;
-        for (size_t i = 0; i < m_After.size(); ++i) places[m_After[i].node] = i;
-        for (const Numbers_t& numbers : now)
-            if (const auto found = places.find(numbers.node); found != places.end())
-                Restore(m_After[found->second], numbers, m_Before[found->second]);
-    }
+    for (const Place_t* place : {&m_Last, &m_Home})
+        if (origin == place->origin && angles == place->angles) Restore(place->numbers);
     content->EndTransform();
-    m_CameFrom = from;
-    m_Before = std::move(now);
-    m_After = Capture(*content);
+    m_Last = std::move(left);
+    m_Present = Capture(*content);
 }

@@ -12,21 +12,23 @@ public:
     void Return() { MoveTo(m_Home.origin, m_Home.angles); }
 
 private:
+    // Those of a node and below it that moving may change. What was edited since isn't known: a member then has no
+    // numbers, and an entity no keys.
+    struct Numbers_t {
+        std::vector<float> members;
+        std::vector<std::pair<CUtlString, CUtlString>> keys;
+    };
+    using AllNumbers = std::unordered_map<DmElementHandle_t, Numbers_t>;
     struct Place_t {
         Vector origin;
         QAngle angles;
+        AllNumbers numbers{};
     };
-    // Those of a node and below it that moving may change.
-    struct Numbers_t {
-        DmElementHandle_t node;
-        std::vector<float> members;
-        std::vector<std::pair<CUtlString, CUtlString>> keys; // of an entity
-    };
-    static std::vector<Numbers_t> Capture(const CMapNode& content);
-    static void Restore(const Numbers_t& there, const Numbers_t& now, const Numbers_t& back);
+    static AllNumbers Capture(const CMapNode& content);
+    static void Forget(AllNumbers& numbers, const AllNumbers& before, const AllNumbers& now);
+    static void Restore(const AllNumbers& numbers);
 
     const DmElementHandle_t m_hContent;
-    const Place_t m_Home;
-    Place_t m_CameFrom; // with the last move
-    std::vector<Numbers_t> m_Before, m_After;
+    Place_t m_Home, m_Last; // where it was before the last move
+    AllNumbers m_Present;   // since then
 };

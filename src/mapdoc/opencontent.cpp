@@ -103,12 +103,17 @@ void CMapInstance::OnDestruction() {
     CMapEntityIONode::OnDestruction();
 }
 
+bool CMapInstance::IsContentPlaced() const {
+    return std::ranges::any_of(GetPlaced(), [this](const Placed_t& placed) { return placed.instance == this; });
+}
+
 void CMapInstance::PlaceContent() {
     if (g_pDataModel->IsUndoing()) return RefreshAfterUndo(); // the step counts on where it found everything
+    const bool wasPlaced = IsContentPlaced();
+    if (m_bOpen && !wasPlaced && GetTarget()) OnOpening();
     const CMapNode* target = m_bOpen ? GetTarget() : nullptr;
     std::vector<Placed_t>& all = GetPlaced();
     const auto isMine = [this](const Placed_t& placed) { return placed.instance == this; };
-    const bool wasPlaced = std::ranges::any_of(all, isMine);
     std::vector<Placed_t> old; // what it has shown, or who has shown this
     std::erase_if(all, [&](const Placed_t& placed) {
         const bool isCurrent = target && placed.moved->GetContent() == target;

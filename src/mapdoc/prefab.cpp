@@ -110,6 +110,7 @@ void CMapPrefab::SetRootElement(CMapRootElement* root, MapDataReason) {
 void CMapPrefab::OnAddedToMapDoc(CMapDoc* document) {
     CMapInstance::OnAddedToMapDoc(document);
     g_pMapFileManager->SetReferenceActive(*this, true);
+    if (m_pKeptRoot && g_pMapFileManager->IsShownIn(m_TargetMapPath.c_str(), *this)) ReleaseTarget(); // moved there
     m_bMayBeOutdated = m_pKeptRoot;
     if (m_pKeptRoot)
         ShowTarget(std::exchange(m_pKeptRoot, nullptr));
@@ -137,8 +138,6 @@ bool CMapPrefab::AddChild(CMapNode* child) {
     if (!IsOpen()) g_pMapFileManager->UpdateReferences(*this);
     return true;
 }
-
-void CMapPrefab::OnClosed() { g_pMapFileManager->UpdateReferences(*this); }
 
 // The file says which map it is by its path alone.
 void CMapPrefab::PreSaveToFile() {

@@ -115,10 +115,13 @@ public:
 private:
     void SetRootElement(CMapRootElement* root, MapDataReason reason) override;
     CMapDoc* GetHolderDocument() const override { return GetMapDoc(); }
-    bool AcceptsReferenceUpdates() const override { return !IsOpen() && IMapFileReference::AcceptsReferenceUpdates(); }
+    bool AcceptsReferenceUpdates() const override {
+        return !IsContentPlaced() && IMapFileReference::AcceptsReferenceUpdates();
+    }
     // Also of a closed one: nodes may be put into it. While a step is undone, its map may only be shown again.
     bool IsEditOpen() const override { return IsOpen() || !g_pDataModel->IsUndoing(); }
-    void OnClosed() override;
+    void OnOpening() override { g_pMapFileManager->UpdateReferences(*this); } // edits of others aren't lost then
+    void OnClosed() override { g_pMapFileManager->UpdateReferences(*this); }
     void PostSave() override;
     void ShowTarget(CMapRootElement* root);
     void LoadTarget();

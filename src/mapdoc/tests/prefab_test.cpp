@@ -204,12 +204,29 @@ TEST_F(PrefabTest, EditsInTwoPlacesAreNotReplaced) {
     EXPECT_TRUE(room.HasUnsavedChanges());
     EXPECT_GT(host.changes, 0);
     EXPECT_FALSE(g_pMapFileManager->PushReferenceChanges(prefab)) << "it has an older tree";
+    host.accepts = false;
     prefab.SetOpen(true);
+    host.accepts = true;
     prefab.GetTargetWorld()->GetChildNodes()[0]->SetOrigin({7, 0, 0});
     prefab.SetOpen(false);
     EXPECT_EQ(LampAt(*room.GetWorld()), Vector(5, 0, 0));
     EXPECT_EQ(LampAt(*prefab.GetTargetWorld()), Vector(7, 0, 0));
     EXPECT_TRUE(room.HasUnsavedChanges());
+}
+
+TEST_F(PrefabTest, WhoOpensAMapInPlaceGoesOnWithTheEditsOfOthers) {
+    Host host;
+    CMapDoc town(0, &host), room(0, &host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap") && room.LoadMapFile("maps/room.kmap"));
+    CMapPrefab& prefab = Make(town, "maps/room.kmap");
+    room.GetWorld()->GetChildNodes()[0]->SetOrigin({5, 0, 0});
+    town.GetEditScopes().SetScopes({&prefab});
+    CMapNode* lamp = prefab.GetTargetWorld()->GetChildNodes()[0];
+    EXPECT_EQ(lamp->GetOrigin(), Vector(5, 0, 0));
+    lamp->SetAngles({0, 90, 0});
+    town.GetEditScopes().SetScopes({});
+    EXPECT_EQ(room.GetWorld()->GetChildNodes()[0]->GetAngles(), QAngle(0, 90, 0));
+    EXPECT_EQ(LampAt(*room.GetWorld()), Vector(5, 0, 0));
 }
 
 TEST_F(PrefabTest, OnlyOneEditorHasAMapButToolsMayReadIt) {
