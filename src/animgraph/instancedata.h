@@ -116,7 +116,7 @@ public:
     // A record is part of saved games, under the name of its class.
     template <class T> CAnimInstanceRecord<T> Add(const T& initial = T()) {
         const CAnimInstanceArray<T> record = AddArray<T>(1, initial);
-        AddSaved({T::s_classInfo.Name(), record.m_nOffset, sizeof(T), 0, m_SaveTables.Get(T::s_classInfo)});
+        AddSaved({T::s_classInfo.Name(), record.m_nOffset, sizeof(T), -1, m_SaveTables.Get(T::s_classInfo)});
         return {record.m_nOffset};
     }
     // Arrays are saved when they have a name.
@@ -156,7 +156,7 @@ public:
         const char* name;
         uint32_t offset;
         uint32_t size; // of an element
-        int count;     // of an array's elements; 0 for a record
+        int count;     // of an array's elements; -1 for a record
         std::span<const SaveRestoreField_t> fields;
     };
     // What is laid out from then on belongs to that node or component.

@@ -15,7 +15,7 @@ void SaveRecords(const void* owner, CAnimUpdateContext& context, ISave& save) {
     std::byte* data = context.GetInstanceData().GetBytes().data();
     for (const auto& record : context.GetGraph().GetInstanceLayout()->GetSavedRecords(owner)) {
         const int fieldCount = int(record.fields.size());
-        if (record.count == 0) {
+        if (record.count < 0) {
             save.WriteFields(record.name, data + record.offset, record.fields.data(), fieldCount);
             continue;
         }
@@ -32,7 +32,7 @@ void RestoreRecords(const void* owner, CAnimUpdateContext& context, IRestore& re
     std::byte* data = context.GetInstanceData().GetBytes().data();
     for (const auto& record : context.GetGraph().GetInstanceLayout()->GetSavedRecords(owner)) {
         const int fieldCount = int(record.fields.size());
-        if (record.count == 0) {
+        if (record.count < 0) {
             restore.ReadFields(record.name, data + record.offset, record.fields.data(), fieldCount);
             continue;
         }

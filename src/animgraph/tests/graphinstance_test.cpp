@@ -466,6 +466,20 @@ TEST(GraphInstance, StateSurvivesChangesOfTheGraph) {
     EXPECT_FALSE(stranger.Start()->RestoreInstanceData(data));
 }
 
+// A list without elements takes no place, and what stands there is something else.
+TEST(GraphInstance, EmptyListsAreNoPartOfASavedGame) {
+    TestGraph test, changed; // without tags
+    test.AddNode("removed").m_nodePath.m_path[0] = AnimNodeID(99);
+    const CTestNode& added = changed.AddNode("added");
+    CSmartPtr<CAnimationGraphInstance> instance = test.Start(), other = changed.Start();
+    instance->Update({}, 0, 0.1f);
+    SavedGame game;
+    instance->SaveDebugSnapshot(game);
+    game.Load(0.1f);
+    other->RestoreDebugSnapshot(game);
+    EXPECT_EQ(added.GetInstanceRecord(other->GetContext()).m_nLastUpdateId, 0xffffffff);
+}
+
 TEST(GraphInstance, LayersAreListed) {
     TestGraph test;
     test.AddNode("root").m_onUpdate = [](CAnimUpdateContext& context) { context.AddSequenceLayer(0, {0.25f, 0.5f}); };
