@@ -1,6 +1,7 @@
 #pragma once
 // A queue of numbered things whose first one is always known, and whose keys may change while they wait.
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -38,13 +39,15 @@ private:
     };
     void Put(int place, const Entry& entry) { m_Entries[place] = entry, m_Places[entry.thing] = place; }
 
-    // Finds the entry's place, beginning at one that is free for it.
+    // Finds the entry's place, beginning at one that is free for it. With four children the tree is half as high, and
+    // as many places far apart in memory have to be read.
     void Sift(int place, const Entry& entry) {
         int count = int(m_Entries.size());
-        for (int parent; place > 0 && entry.key < m_Entries[parent = (place - 1) / 2].key; place = parent)
+        for (int parent; place > 0 && entry.key < m_Entries[parent = (place - 1) / 4].key; place = parent)
             Put(place, m_Entries[parent]);
-        for (int child; (child = 2 * place + 1) < count; place = child) {
-            if (child + 1 < count && m_Entries[child + 1].key < m_Entries[child].key) ++child;
+        for (int child; (child = 4 * place + 1) < count; place = child) {
+            for (int other = child + 1, end = std::min(child + 4, count); other < end; ++other)
+                if (m_Entries[other].key < m_Entries[child].key) child = other;
             if (!(m_Entries[child].key < entry.key)) break;
             Put(place, m_Entries[child]);
         }

@@ -93,10 +93,9 @@ private:
     };
     struct Edge {
         std::array<int, 2> vertices; // ascending
-        int faceCount = 0, mark = 0;
+        int faceCount = 0;
         V3d target{0};
         double error = 0;
-        bool isCostKnown = false; // else the queue has the least that it may be
 
         int Other(int vertex) const { return vertices[0] + vertices[1] - vertex; }
     };
@@ -117,7 +116,7 @@ private:
     void AddFace(const std::array<int, 3>& vertices);
     int FindEdge(int a, int b) const; // -1 when there is none
     void HoldBorder(const Edge& edge);
-    void FindBorder(Vertex& vertex) const;
+    void FindBorder(int vertex);
     int CountCommonNeighbours(int a, int b);
     bool MovesWell(const Edge& edge, int vertex, double& cost) const;
     // What is not wanted now never will be: costs only matter once the mesh is small enough, and it doesn't grow.
@@ -133,7 +132,8 @@ private:
     QuadricMeasure m_Measure;
     std::vector<Quadric> m_Quadrics;
     std::vector<Vertex> m_Vertices;
-    std::vector<Edge> m_Edges; // the living ones are in the queue
+    std::vector<Edge> m_Edges;            // the living ones are in the queue
+    std::vector<uint8_t> m_AreCostsKnown; // of the edges; else the queue has the least that they may be
     std::vector<Face> m_Faces;
     std::vector<int> m_VertexMarks;
     int m_nMark = 0;
@@ -158,11 +158,12 @@ Simplifier::Simplifier(std::span<const Vector> positions, std::span<const int> i
     for (const Edge& edge : m_Edges)
         if (edge.faceCount == 1) HoldBorder(edge);
 
-    for (Vertex& vertex : m_Vertices) FindBorder(vertex);
+    m_VertexMarks.resize(m_Vertices.size());
+    for (int i = 0; i < int(m_Vertices.size()); ++i) FindBorder(i);
     m_nTriangles = int(m_Faces.size());
     m_nVertices = int(std::ranges::count_if(m_Vertices, [](const Vertex& vertex) { return !vertex.faces.empty(); }));
 
-    m_VertexMarks.resize(m_Vertices.size());
+    m_AreCostsKnown.resize(m_Edges.size());
     for (int i = 0; i < int(m_Edges.size()); ++i) {
         FindTarget(m_Edges[i]);
         m_Queue.Update(i, FindLeastCost(m_Edges[i]));
@@ -217,9 +218,11 @@ void Simplifier::HoldBorder(const Edge& edge) {
     }
 }
 
-void Simplifier::FindBorder(Vertex& vertex) const {
-    vertex.isOnBorder =
-        std::ranges::any_of(vertex.spokes, [this](const Spoke& spoke) { return m_Edges[spoke.edge].faceCount == 1; });
+// Marks the vertex when that has changed.
+void Simplifier::FindBorder(int vertex) {
+    const bool isOnBorder = std::ranges::any_of(
+        m_Vertices[vertex].spokes, [this](const Spoke& spoke) { return m_Edges[spoke.edge].faceCount == 1; });
+    if (std::exchange(m_Vertices[vertex].isOnBorder, isOnBorder) != isOnBorder) m_VertexMarks[vertex] = m_nMark;
 }
 
 int Simplifier::CountCommonNeighbours(int a, int b) {
@@ -280,13 +283,7 @@ double Simplifier::FindCost(const Edge& edge) {
 // The second vertex takes over everything that the first one has.
 void Simplifier::Collapse(int index) {
     auto [a, b] = m_Edges[index].vertices;
-    std::vector<int> near; // edges whose cost changes
     ++m_nMark;
-    for (int vertex : {a, b})
-        for (const Spoke& spoke : m_Vertices[vertex].spokes)
-            for (const Spoke& next : m_Vertices[spoke.vertex].spokes)
-                if (std::exchange(m_Edges[next.edge].mark, m_nMark) != m_nMark) near.push_back(next.edge);
-
     Vertex &gone = m_Vertices[a], &kept = m_Vertices[b];
     m_Positions[b] = m_Edges[index].target;
     m_Quadrics[b] += m_Quadrics[a];
@@ -306,6 +303,7 @@ void Simplifier::Collapse(int index) {
     for (auto [edge, other] : gone.spokes) {
         if (other == b || FindEdge(other, b) >= 0) {
             Erase(m_Vertices[other].spokes, {edge, a});
+            m_VertexMarks[other] = m_nMark; // it has a neighbour less
             m_Queue.Remove(edge);
         } else {
             m_Edges[edge].vertices = {std::min(other, b), std::max(other, b)};
@@ -324,19 +322,23 @@ void Simplifier::Collapse(int index) {
         m_Edges[edge].faceCount = int(std::ranges::count_if(faces, [&](int face) { return m_Faces[face].Has(b); }));
         FindTarget(m_Edges[edge]);
     }
-    for (const Spoke& spoke : kept.spokes) FindBorder(m_Vertices[spoke.vertex]);
-    FindBorder(kept);
-    for (int edge : near) {
-        if (!m_Queue.Contains(edge)) continue;
-        m_Queue.Update(edge, FindLeastCost(m_Edges[edge]));
-        m_Edges[edge].isCostKnown = false;
-    }
+    for (const Spoke& spoke : kept.spokes) FindBorder(spoke.vertex);
+    FindBorder(b);
+    m_VertexMarks[b] = m_nMark;
+    const auto hasChanged = [this](int vertex) { return m_VertexMarks[vertex] == m_nMark; };
+    for (const Spoke& spoke : kept.spokes)
+        for (const Spoke& next : m_Vertices[spoke.vertex].spokes) {
+            // Most have their least cost already, and keep it.
+            const bool isKnown = std::exchange(m_AreCostsKnown[next.edge], false);
+            if (isKnown || hasChanged(spoke.vertex) || hasChanged(next.vertex))
+                m_Queue.Update(next.edge, FindLeastCost(m_Edges[next.edge]));
+        }
 }
 
 void Simplifier::Run() {
     while (m_nVertices > 4 && !m_Queue.IsEmpty() && m_Queue.TopKey() < DBL_MAX && IsWanted(m_Queue.TopKey())) {
         const int edge = m_Queue.Top();
-        if (std::exchange(m_Edges[edge].isCostKnown, true))
+        if (std::exchange(m_AreCostsKnown[edge], true))
             Collapse(edge);
         else
             m_Queue.Update(edge, FindCost(m_Edges[edge]));
