@@ -242,6 +242,10 @@ bool PhysicsBody::Update() {
     if (isDynamic && m_Shapes.empty()) inertia = {mass, mass, mass};
     m_pBody->setMassProps(isDynamic ? mass : 0, inertia * m_Inertia.scale);
     m_pBody->setDamping(std::max(m_Inertia.linearDamping, 0.02f), std::max(m_Inertia.angularDamping, 0.1f));
+    if (!isDynamic) { // else it would go on as before when it is let go again
+        m_pBody->setLinearVelocity({0, 0, 0});
+        m_pBody->setAngularVelocity({0, 0, 0});
+    }
     m_pBody->setFriction(friction);
     m_pBody->setRestitution(bounciness);
     m_pBody->setSleepingThresholds(0.15f, 0.3f);
@@ -251,16 +255,31 @@ bool PhysicsBody::Update() {
     m_pBody->forceActivationState(isKeyframed ? DISABLE_DEACTIVATION : ACTIVE_TAG);
     m_pBody->setDeactivationTime(0);
 
-    // Small things don't fall through thin ones.
+    // A ball inside stops at what is in the way, so that fast things neither sink in nor fall through.
     btVector3 mins, maxs;
     m_pShape->getAabb(btTransform::getIdentity(), mins, maxs);
     const btVector3 size = maxs - mins;
     const float thickness = isDynamic ? size[size.minAxis()] : 0;
-    m_pBody->setCcdMotionThreshold(thickness / 2);
-    m_pBody->setCcdSweptSphereRadius(thickness / 4);
+    m_pBody->setCcdMotionThreshold(thickness * 0.03f);
+    m_pBody->setCcdSweptSphereRadius(thickness * 0.495f);
 
     SetPlace(place);
     m_pBody->updateInertiaTensor();
     m_World.addRigidBody(m_pBody.get());
     return true;
+}
+
+void PhysicsBody::Settle() {
+    constexpr float kLeastMove = 0.0006f, kLeastTurn = 0.0015f, kSlowdown = 0.5f; // in a step
+    if (m_pBody->isStaticOrKinematicObject() || !m_pBody->isActive()) return;
+    const btTransform& now = m_pBody->getWorldTransform();
+    const bool hasMoved = (now.getOrigin() - m_Settled.getOrigin()).length() > kLeastMove ||
+                          now.getRotation().angleShortestPath(m_Settled.getRotation()) > kLeastTurn;
+    if (hasMoved) {
+        m_Settled = now;
+        return;
+    }
+    m_pBody->setWorldTransform(m_Settled);
+    m_pBody->setLinearVelocity(m_pBody->getLinearVelocity() * kSlowdown);
+    m_pBody->setAngularVelocity(m_pBody->getAngularVelocity() * kSlowdown);
 }

@@ -76,6 +76,7 @@ public:
 
     // True when joints that hold it have to be made anew.
     bool Update();
+    void Settle(); // after each step: what hardly moves stays, so that piles don't creep
     btRigidBody& GetBullet() { return *m_pBody; }
     btVector3 GetMassCenter() const { return m_MassCenter; }
     bool CollidesWith(const PhysicsBody& other) const; // some of their shapes do
@@ -93,6 +94,7 @@ private:
     std::unique_ptr<btCollisionShape> m_pShape; // of all
     std::unique_ptr<btRigidBody> m_pBody;       // stands where its mass has its centre
     btVector3 m_MassCenter{0, 0, 0};
+    btTransform m_Settled = btTransform::getIdentity(); // of the mass, where it last was
     PhysicsMotion m_Motion = PhysicsMotion::Static;
     Inertia m_Inertia;
     bool m_bChanged = true;

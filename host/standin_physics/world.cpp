@@ -53,6 +53,9 @@ public:
         if (std::exchange(m_flScale, scale) != scale) Build();
     }
 
+    void Settle() {
+        for (const auto& body : m_Bodies) body->Settle();
+    }
     bool Update() {
         bool hasChanged = false;
         for (const auto& body : m_Bodies) hasChanged |= body->Update();
@@ -145,6 +148,8 @@ public:
         const int steps = std::max(int(std::ceil(seconds / kLongest - 0.01f)), 1);
         for (int i = 0; i < steps && seconds > 0; ++i) {
             m_World.stepSimulation(seconds / float(steps), 0);
+            for (const auto& body : m_Bodies) body->Settle();
+            for (const auto& aggregate : m_Aggregates) aggregate->Settle();
             for (const auto& cloth : m_Cloths) cloth->Step(seconds / float(steps), FromBullet(m_World.getGravity()));
         }
     }

@@ -60,6 +60,7 @@ TEST_F(PhysicsWorldTest, WhatFallsComesToRestOnWhatIsBelow) {
     IPhysicsBody* ground = AddGround();
     std::vector<IPhysicsBody*> stack;
     for (int i = 0; i < 5; ++i) stack.push_back(AddBox({0, 0, 10 + 45.0f * float(i)}, {40, 40, 40}));
+    IPhysicsBody* fast = AddBox({600, 0, 800}, {40, 40, 40});
     IPhysicsBody* coin = AddBox({300, 0, 500}, {3, 3, 2}); // falls further in a step than it is high
     IPhysicsBody* marble = Place({-300, 0, 50});
     Finish(marble->AddSphere({0, 0, 5}, 5));
@@ -68,6 +69,7 @@ TEST_F(PhysicsWorldTest, WhatFallsComesToRestOnWhatIsBelow) {
     for (size_t i = 0; i < stack.size(); ++i)
         EXPECT_LT((stack[i]->GetTransform().position - Vector(0, 0, 40.0f * float(i))).Length(), 3) << i;
     EXPECT_NEAR(coin->GetTransform().TransformPoint({0, 0, 1}).z, 1.25f, 0.5f); // on whatever side
+    EXPECT_LT((fast->GetTransform().position - Vector(600, 0, 0)).Length(), 5) << "it falls straight down";
     EXPECT_NEAR(marble->GetTransform().position.z, 0, 0.5f);
     const CTransform atRest = stack[4]->GetTransform();
     Run(1);

@@ -194,7 +194,8 @@ public:
     void SetSmoothingAngle(const float& degrees);
     void SetPhysicsType(const CUtlString& name); // unknown ones are "none"
     MapPhysicsType_t GetPhysicsType() const;
-    MapPhysicsType_t GetEffectivePhysicsType() const; // for "default", as the entity that it belongs to wants it
+    virtual MapPhysicsType_t
+    GetEffectivePhysicsType() const; // for "default", as the entity that it belongs to wants it
     float GetEffectivePhysicsSimplificationErrorSq() const;
 
     // --- The whole mesh -----------------------------------------------------------------------------------

@@ -49,6 +49,7 @@ public:
          .metadata = {{"auto_expand", 1}, {"fixed_length", 1}, {"element_name", "Material"}})
     END_FIELDS
 
+    MapPhysicsType_t GetEffectivePhysicsType() const override { return MapPhysicsType_t::None; }
     // Of a mesh, it has these alone.
     Color GetTintColor() const { return m_TintColor; }
     void SetTintColor(const Color& color) { Set(&CMapMesh::m_TintColor, color); }

@@ -36,7 +36,7 @@ void CMapNodePhysics::Update() {
             m_Objects[i]->FollowModel(models[i], posed, name.c_str());
         }
     }
-    SetFalling(m_bFalls);
+    ApplyFalling();
     UpdatePins();
 }
 
@@ -54,12 +54,18 @@ IPhysicsBody* CMapNodePhysics::FindBody(const char* name) const {
 bool CMapNodePhysics::CanFall() const {
     CMapNode* node = GetNode();
     return node && m_Objects.size() == 1 && m_Objects[0]->CanFall() && !ElementCast<CMapSmartProp>(node) &&
-           (m_Path.empty() || m_Path.back()->IsOpen()) && node->IsInActiveEditScope() && !node->IsTransformLocked();
+           (m_Path.empty() || m_Path.back()->IsOpen()) && node->IsInActiveEditScope() && !node->IsTransformLocked() &&
+           node->GetTransformState() == 0;
 }
 
 void CMapNodePhysics::SetFalling(bool falls) {
-    const bool begins = falls && !m_bFalls;
-    m_bFalls = falls && CanFall();
+    m_bShallFall = falls;
+    ApplyFalling();
+}
+
+void CMapNodePhysics::ApplyFalling() {
+    const bool begins = m_bShallFall && !m_bFalls;
+    m_bFalls = m_bShallFall && CanFall();
     for (const auto& object : m_Objects) object->SetFalling(m_bFalls);
     if (begins && m_bFalls) m_Written = m_Objects[0]->GetPose();
 }

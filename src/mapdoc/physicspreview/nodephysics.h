@@ -20,7 +20,7 @@ public:
     // For a model that was loaded anew.
     bool IsOutOfDate() const;
 
-    void SetFalling(bool falls); // as far as it can, and the user may move it
+    void SetFalling(bool falls); // while it can, and the user may move it but doesn't
     bool IsFalling() const { return m_bFalls; }
     // Puts the node where its body is now. False when it has left the map: then it stays where it was last.
     bool HasMoved() const;
@@ -44,6 +44,7 @@ private:
     };
 
     bool CanFall() const;
+    void ApplyFalling();
     CTransform GetPlaceInMap(const CMapNode& node) const;
     std::vector<CMapPhysicsPin*> GetPins() const;
     void UpdatePins();
@@ -56,5 +57,5 @@ private:
     std::vector<Pin_t> m_PinSources;
     std::vector<PhysicsPin_t> m_Pins;
     CPhysicsObject::Pose_t m_Written; // where the bodies were when the node was last put there
-    bool m_bFalls = false;
+    bool m_bShallFall = false, m_bFalls = false;
 };

@@ -1,6 +1,7 @@
 #include "mapdoc/physicspreview/simulation.h"
 
 #include "iface/globals.h"
+#include "mapdoc/editscopes.h"
 #include "mapdoc/markers/physicspin.h"
 #include "mapdoc/paths/path.h"
 #include "mapdoc/smartprops/smartprop.h"
@@ -22,10 +23,13 @@ std::unique_ptr<CMapPhysicsSimulation> CMapPhysicsSimulation::Create(CMapDoc& do
 CMapPhysicsSimulation::CMapPhysicsSimulation(CMapDoc& document, std::unique_ptr<IPhysicsWorld> world, uint32_t flags)
     : m_Document(document), m_nFlags(flags), m_pWorld(std::move(world)),
       m_KeyListener(document.GetEventDispatcher(), kMapNodeAttributeValueChanged,
-                    {this, [](void* self, const void* event) {
+                    {this,
+                     [](void* self, const void* event) {
                          const auto* change = static_cast<const EventMapNodeAttributeValueChanged_t*>(event);
                          static_cast<CMapPhysicsSimulation*>(self)->OnNodeChanged(*change->node);
-                     }}) {
+                     }}),
+      m_ScopeListener(document.GetEventDispatcher(), kActiveEditScopeChanged,
+                      {this, [](void* self, const void*) { static_cast<CMapPhysicsSimulation*>(self)->Stop(); }}) {
     document.SetSimulation(this);
 }
 
@@ -122,7 +126,10 @@ void CMapPhysicsSimulation::ProcessPendingNodes() {
     ForEachRecord([this](const CMapNodePhysics& record) {
         if (record.IsOutOfDate() && record.GetNode()) m_Pending.insert(record.GetNode()->GetHandle());
     });
-    for (const DmElementHandle_t node : std::exchange(m_Pending, {})) UpdateNode(node);
+    const std::unordered_set<DmElementHandle_t> pending = std::exchange(m_Pending, {});
+    std::vector<DmElementHandle_t> nodes(pending.begin(), pending.end());
+    std::ranges::sort(nodes); // the same map falls the same way
+    for (const DmElementHandle_t node : nodes) UpdateNode(node);
 }
 
 void CMapPhysicsSimulation::UpdateNode(DmElementHandle_t handle) {
@@ -161,7 +168,10 @@ std::optional<Vector> CMapPhysicsSimulation::FindBodyPoint(const CMapNode& node,
 void CMapPhysicsSimulation::OnFrameUpdate(float elapsed) {
     if (std::exchange(m_bUndone, false)) Stop();
     ProcessPendingNodes();
-    if (m_bRuns) Step(elapsed);
+    const CHistory* history = g_pDataModel->GetActiveHistory();
+    const CMapRootElement* root = m_Document.GetActiveRootElement();
+    const bool isUsed = !history || (root && history == &root->m_History); // else the steps would be another map's
+    if (m_bRuns && isUsed) Step(elapsed);
 }
 
 void CMapPhysicsSimulation::Step(float elapsed) {

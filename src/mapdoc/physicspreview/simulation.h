@@ -8,7 +8,8 @@
 //     simulation->Stop(); // they stay where they are. Undo brings them back to where they began.
 //
 // Everything solid is there from the beginning: meshes, paths, models and smart props. What moves is moved in the map
-// itself, so it can be saved at any time. Undo ends a simulation that still runs.
+// itself, so it can be saved at any time. Undo ends a simulation that still runs, and so does opening something to edit
+// it in place.
 
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/physicspreview/nodephysics.h"
@@ -56,12 +57,12 @@ private:
     CMapDoc& m_Document;
     const uint32_t m_nFlags;
     const std::unique_ptr<IPhysicsWorld> m_pWorld;
-    const CToolEventRegistration m_KeyListener;
+    const CToolEventRegistration m_KeyListener, m_ScopeListener;
     std::unordered_map<DmElementHandle_t, Records_t> m_Records;
     std::unordered_set<DmElementHandle_t> m_Pending; // what may have changed
     std::vector<DmElementHandle_t> m_Falling;        // those that the user has named
     DmElementHandle_t m_hMap;                        // whose nodes these are
     float m_flAccumulated = 0;                       // seconds that no step has simulated yet
     int m_nRun = 0;                                  // each run is one step of undo
-    bool m_bRuns = false, m_bWrites = false, m_bUndone = false;
+    bool m_bRuns = false, m_bUndone = false;
 };

@@ -144,6 +144,10 @@ TEST_F(SimulationTest, UserEditsMeanwhileCount) {
     }
     Run(3);
     EXPECT_NEAR(a->GetOrigin().z, 90, 0.5f) << "it lies on the other";
+    a->BeginTransform(1); // the user holds it
+    Run(1);
+    a->EndTransform();
+    EXPECT_NEAR(a->GetOrigin().z, 90, 0.5f);
     {
         const CUndoScope undo("Delete");
         m_Map.DeleteNode(b);
