@@ -4,8 +4,6 @@
 #include "modeldoc/modeldoc.h"
 #include "modeldoc/selectionset.h"
 
-#include <ranges>
-
 static constexpr int kUndoLevels = 100;
 
 // --- Changes --------------------------------------------------------------------------------------------
@@ -87,7 +85,84 @@ void CModelDoc::OnUndoHistoryChanged(int event) {
     if (event == UNDO_ENDED) selection->EndUpdate();
 }
 
-// Takes the last group back, and makes the group that does the opposite.
+// What a group says of nodes.
+struct CModelDoc::UndoStep {
+    explicit UndoStep(const CUndoGroup& group) {
+        for (const CUndoRecord& record : group.m_Records) {
+            auto* node = static_cast<CModelDocNode*>(record.m_pObject);
+            nodes.push_back(node);
+            if (record.m_nKind == CUndoRecord::STATE)
+                changed.emplace_back(node, static_cast<CModelDocNode*>(record.m_pState));
+            else if (!removed.HasElement(node) && !created.HasElement(node))
+                (record.m_nKind == CUndoRecord::HELD_OBJECT ? removed : created).Add(node);
+        }
+    }
+    std::vector<CModelDocNode*> nodes;
+    std::vector<std::pair<CModelDocNode*, CModelDocNode*>> changed; // with what they were like
+    CModelDocNodeSet removed, created;                              // by the first record of each
+};
+
+// Names of all nodes are given at the end: nodes may take each other's back.
+class CModelDoc::NamesLaterScope {
+public:
+    NamesLaterScope() = default;
+    ~NamesLaterScope() {
+        for (CModelDoc* document : m_Documents) {
+            document->m_nStateFlags &= ~NAMES_LATER;
+            document->RegisterAllNames();
+        }
+    }
+    NamesLaterScope(const NamesLaterScope&) = delete;
+    void Add(CModelDoc* document) {
+        if (!document || document->m_nStateFlags & NAMES_LATER) return;
+        document->m_nStateFlags |= NAMES_LATER;
+        m_Documents.push_back(document);
+    }
+
+private:
+    std::vector<CModelDoc*> m_Documents;
+};
+
+// All at once: a node may have stood below one that is below it now. Returns those whose children have changed.
+CUtlVector<CModelDocNode*> CModelDoc::RestoreChildren(const UndoStep& step) {
+    CUtlVector<CModelDocNode*> parents;
+    for (const auto& [node, state] : step.changed) {
+        if (node->m_Children == state->m_Children) continue;
+        parents.push_back(node);
+        for (CModelDocNode* child : node->m_Children)
+            if (child->m_pParent == node) child->m_pParent = nullptr;
+    }
+    for (const auto& [node, state] : step.changed) {
+        node->m_Children = state->m_Children;
+        for (CModelDocNode* child : node->m_Children) child->m_pParent = node;
+    }
+    return parents;
+}
+
+void CModelDoc::RestoreNodes(const UndoStep& step) {
+    NamesLaterScope names;
+    for (const CModelDocNode* node : step.nodes) names.Add(node->GetDocument());
+    RemoveFromSelectionSets(std::vector<CModelDocNode*>(step.created.begin(), step.created.end()));
+    for (CModelDocNode* node : step.created) {
+        if (CModelDoc* document = node->GetDocument()) document->UnregisterNode(node, ADD_RESTORED);
+        node->SetHeldByUndo(true);
+    }
+    for (CModelDocNode* node : step.removed) {
+        const CModelDocNode* above = node->GetParent();
+        while (above && !above->GetDocument()) above = above->GetParent();
+        if (!above) node->DestroyUndoable(true); // its document is gone
+        if (!above || node->GetDocument()) continue;
+        names.Add(above->GetDocument());
+        above->GetDocument()->RegisterNode(node, ADD_RESTORED);
+        SendEvent(ModelDocEvent_NodeAddedToDocument_t{node});
+    }
+    for (const auto& [node, state] : step.changed) {
+        node->RestoreUndoState(state);
+        node->OnUndoRedoApplied();
+    }
+}
+
+// Takes the last group back, and keeps what does the opposite.
 bool CModelDoc::ApplyHistory(bool redo) {
     if (!redo) FlushPendingChanges(); // belongs to the last group
     CUndoHistory* from = redo ? m_pRedo.get() : m_pUndo.get();
@@ -98,76 +173,10 @@ bool CModelDoc::ApplyHistory(bool redo) {
 
     const std::unique_ptr<CUndoGroup> group = std::move(from->m_Groups.back());
     from->m_Groups.pop_back();
-    auto opposite = std::make_unique<CUndoGroup>(group->GetName());
-    std::vector<std::pair<CModelDocNode*, CModelDocNode*>> changed; // with what they were like
-    CModelDocNodeSet removed, created;                              // by the first record of each
-    for (const CUndoRecord& record : group->m_Records) {
-        auto* node = static_cast<CModelDocNode*>(record.m_pObject);
-        if (record.m_nKind == CUndoRecord::STATE)
-            changed.emplace_back(node, static_cast<CModelDocNode*>(record.m_pState));
-        else if (!removed.HasElement(node) && !created.HasElement(node))
-            (record.m_nKind == CUndoRecord::HELD_OBJECT ? removed : created).Add(node);
-    }
-    for (CUndoRecord& record : std::views::reverse(group->m_Records)) {
-        CUndoRecord inverse{.m_nKind = CUndoRecord::STATE, .m_pObject = record.m_pObject};
-        inverse.m_pObject->AddUndoRef();
-        if (record.m_nKind == CUndoRecord::STATE) {
-            inverse.m_pState = record.m_pObject->CreateUndoState();
-            inverse.m_pState->AddUndoRef();
-        } else if (record.m_nKind == CUndoRecord::NEW_OBJECT) {
-            inverse.m_nKind = CUndoRecord::HELD_OBJECT;
-        } else {
-            inverse.m_nKind = CUndoRecord::NEW_OBJECT;
-            record.m_bDone = true; // the document has it again, or the other group
-            record.m_pObject->ReleaseUndoRef();
-        }
-        opposite->m_Records.push_back(inverse);
-    }
-
-    // All children at once: a node may have stood below one that is below it now.
-    CUtlVector<CModelDocNode*> parents;
-    for (const auto& [node, state] : changed) {
-        if (node->m_Children == state->m_Children) continue;
-        parents.push_back(node);
-        for (CModelDocNode* child : node->m_Children)
-            if (child->m_pParent == node) child->m_pParent = nullptr;
-    }
-    for (const auto& [node, state] : changed) {
-        node->m_Children = state->m_Children;
-        for (CModelDocNode* child : node->m_Children) child->m_pParent = node;
-    }
-
-    // And all names: nodes may take each other's back.
-    std::vector<CModelDoc*> documents;
-    const auto takeNamesLater = [&](CModelDoc* document) {
-        if (!document || document->m_nStateFlags & NAMES_LATER) return;
-        document->m_nStateFlags |= NAMES_LATER;
-        documents.push_back(document);
-    };
-    for (const CUndoRecord& record : group->m_Records)
-        takeNamesLater(static_cast<CModelDocNode*>(record.m_pObject)->GetDocument());
-    RemoveFromSelectionSets(std::vector<CModelDocNode*>(created.begin(), created.end()));
-    for (CModelDocNode* node : created) {
-        if (CModelDoc* document = node->GetDocument()) document->UnregisterNode(node, ADD_RESTORED);
-        node->SetHeldByUndo(true);
-    }
-    for (CModelDocNode* node : removed) {
-        const CModelDocNode* above = node->GetParent();
-        while (above && !above->GetDocument()) above = above->GetParent();
-        if (!above) node->DestroyUndoable(true); // its document is gone
-        if (!above || node->GetDocument()) continue;
-        takeNamesLater(above->GetDocument());
-        above->GetDocument()->RegisterNode(node, ADD_RESTORED);
-        SendEvent(ModelDocEvent_NodeAddedToDocument_t{node});
-    }
-    for (const auto& [node, state] : changed) {
-        node->RestoreUndoState(state);
-        node->OnUndoRedoApplied();
-    }
-    for (CModelDoc* document : documents) {
-        document->m_nStateFlags &= ~NAMES_LATER;
-        document->RegisterAllNames();
-    }
+    const UndoStep step(*group);
+    std::unique_ptr<CUndoGroup> opposite = group->TakeOpposite();
+    const CUtlVector<CModelDocNode*> parents = RestoreChildren(step);
+    RestoreNodes(step);
     for (CModelDocNode* node : parents) node->NotifyChildListChanged();
 
     to->m_Groups.push_back(std::move(opposite));

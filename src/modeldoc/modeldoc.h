@@ -175,6 +175,10 @@ private:
     static constexpr int UNDO_STARTED = 0, UNDO_ENDED = 1; // what the listeners of the history hear
     void OnUndoHistoryChanged(int event) override;
     bool ApplyHistory(bool redo);
+    struct UndoStep;
+    class NamesLaterScope;
+    static CUtlVector<CModelDocNode*> RestoreChildren(const UndoStep& step);
+    void RestoreNodes(const UndoStep& step);
     void CreateUndoHistories();
     CUndoHistory* GetRecordingHistory(); // for a change that is about to come; null when nothing records it
 

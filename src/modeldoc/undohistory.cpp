@@ -3,6 +3,7 @@
 #include "common/names.h"
 
 #include <algorithm>
+#include <ranges>
 
 // --- Groups ---
 
@@ -29,6 +30,26 @@ CUndoGroup::~CUndoGroup() {
         }
         if (record.m_pParent) record.m_pParent->ReleaseUndoRef();
     }
+}
+
+std::unique_ptr<CUndoGroup> CUndoGroup::TakeOpposite() {
+    auto opposite = std::make_unique<CUndoGroup>(m_Name);
+    for (CUndoRecord& record : std::views::reverse(m_Records)) {
+        CUndoRecord& inverse = opposite->m_Records.emplace_back(CUndoRecord::STATE);
+        inverse.m_pObject = record.m_pObject;
+        inverse.m_pObject->AddUndoRef();
+        if (record.m_nKind == CUndoRecord::STATE) {
+            inverse.m_pState = record.m_pObject->CreateUndoState();
+            inverse.m_pState->AddUndoRef();
+        } else if (record.m_nKind == CUndoRecord::NEW_OBJECT) {
+            inverse.m_nKind = CUndoRecord::HELD_OBJECT;
+        } else {
+            inverse.m_nKind = CUndoRecord::NEW_OBJECT;
+            record.m_bDone = true; // the document has it again, or the other group
+            record.m_pObject->ReleaseUndoRef();
+        }
+    }
+    return opposite;
 }
 
 // --- Histories ---

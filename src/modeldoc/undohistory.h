@@ -8,7 +8,7 @@
 //     history.AddUndoElement(node);
 //     node->SetPosition(…);
 //
-// The document takes the groups back itself, record by record.
+// The document takes a group back itself, and keeps its opposite in the other history.
 
 #include "morv0/text.h"
 
@@ -86,6 +86,8 @@ public:
     CUndoGroup& operator=(const CUndoGroup&) = delete;
 
     const CUtlString& GetName() const { return m_Name; }
+    // The group that brings back what its objects are like now. Those that it holds are then the caller's.
+    std::unique_ptr<CUndoGroup> TakeOpposite();
 
     std::vector<CUndoRecord> m_Records;
     bool m_bRelease = true;
