@@ -70,7 +70,7 @@ public:
     // The linear colour that stands for a texture as a whole.
     virtual Vector GetTextureColor(const ResourceBinding_t* texture) = 0;
 
-    // All of these return null when the device can't make it.
+    // All of these return null when the device can't make it. They are called from any thread.
     virtual const RenderInputLayout_t* CreateInputLayout(const char* /*name*/,
                                                          std::span<const PackedInputLayoutField_t> /*fields*/) {
         return nullptr;

@@ -1,6 +1,7 @@
 #include "toolrender/meshes/renderdata.h"
 
 #include "iface/globals.h"
+#include "morv0/threads.h"
 #include "toolrender/meshes/renderlayout.h"
 
 #include <atomic>
@@ -118,17 +119,37 @@ void CPolygonMeshRenderData::Build(const CPolygonMesh& mesh) {
 
     m_Faces.resize(size_t(faceData.GetElementCount()));
     CMeshFaceBuilder builder(mesh, m_Options.useSubdivision);
-    for (int i = 0; i < m_Batches.Count(); ++i)
-        if (!faces[i].IsEmpty()) BuildBatch(mesh, builder, m_Batches[i], faces[i]);
+    std::vector<BatchData> built(m_Batches.size());
+    for (size_t i = 0; i < built.size(); ++i)
+        if (!faces[i].IsEmpty()) built[i] = BuildBatch(mesh, builder, m_Batches[int(i)], faces[i]);
 
-    m_pOverlayVertices =
-        CreateBuffer(RenderBufferKind::Vertices, int(sizeof(MeshOverlayVertex_t)), "Polymesh auxiliary", m_Vertices);
+    // Large meshes take most of their time to get into the buffers.
+    std::vector<std::function<void()>> copies{[this] {
+        m_pOverlayVertices = CreateBuffer(
+            RenderBufferKind::Vertices, int(sizeof(MeshOverlayVertex_t)), "Polymesh auxiliary", m_Vertices);
+    }};
     static constexpr const char* kNames[] = {"Polymesh triangle", "Polymesh wireframe", "Polymesh grid lines"};
-    for (int kind = 0; kind < 3; ++kind) m_OverlayIndices[kind] = CreateIndexBuffer(m_Indices[kind], kNames[kind]);
+    for (int kind = 0; kind < 3; ++kind)
+        copies.push_back([this, kind] { m_OverlayIndices[kind] = CreateIndexBuffer(m_Indices[kind], kNames[kind]); });
+    for (size_t i = 0; i < built.size(); ++i) {
+        MeshRenderBatch_t& batch = m_Batches[int(i)];
+        copies.push_back([&, i] { batch.indices = CreateIndexBuffer(built[i].indices, "Polymesh batch"); });
+        for (size_t slot = 0; slot < batch.streams.size(); ++slot)
+            copies.push_back([&, i, slot] {
+                MeshBatchStream_t& stream = batch.streams[slot];
+                if (stream.stride > 0)
+                    stream.vertices = CreateBuffer(
+                        RenderBufferKind::Vertices, stream.stride, "Polymesh batch", built[i].vertices[slot]);
+            });
+    }
+    ParallelFor(
+        int(copies.size()), [&](int i) { copies[size_t(i)](); }, "Mesh buffers");
 }
 
-void CPolygonMeshRenderData::BuildBatch(const CPolygonMesh& mesh, CMeshFaceBuilder& builder, MeshRenderBatch_t& batch,
-                                        std::span<const FaceHandle_t> faces) {
+CPolygonMeshRenderData::BatchData CPolygonMeshRenderData::BuildBatch(const CPolygonMesh& mesh,
+                                                                     CMeshFaceBuilder& builder,
+                                                                     MeshRenderBatch_t& batch,
+                                                                     std::span<const FaceHandle_t> faces) {
     CUtlVector<WordCopy> copies[2], overlayCopies;
     for (int slot = 0; slot < 2; ++slot)
         for (int i = 0; i < batch.streams[slot].fields.Count(); ++i) {
@@ -148,8 +169,8 @@ void CPolygonMeshRenderData::BuildBatch(const CPolygonMesh& mesh, CMeshFaceBuild
     // Room for what faces have on average. Growing step by step takes longer than all the rest.
     const int words = builder.GetRecordWords();
     const size_t corners = faces.size() * size_t(mesh.m_FaceVertexData.GetElementCount()) / size_t(mesh.GetFaceCount());
-    CUtlVector<uint32_t> vertices[2];
-    CUtlVector<int> indices;
+    BatchData data;
+    auto& [vertices, indices] = data;
     std::vector<float> densities;
     for (int slot = 0; slot < 2; ++slot) vertices[slot].reserve(corners * size_t(batch.streams[slot].stride) / 4);
     batch.sources.reserve(corners);
@@ -205,13 +226,9 @@ void CPolygonMeshRenderData::BuildBatch(const CPolygonMesh& mesh, CMeshFaceBuild
     }
 
     batch.indexCount = indices.Count();
-    batch.indices = CreateIndexBuffer(indices, "Polymesh batch");
-    for (int slot = 0; slot < 2; ++slot)
-        if (const int stride = batch.streams[slot].stride; stride > 0)
-            batch.streams[slot].vertices =
-                CreateBuffer(RenderBufferKind::Vertices, stride, "Polymesh batch", vertices[slot]);
     batch.texelDensity = GetTexelDensity(densities);
     m_nFaceCount += batch.faceCount;
+    return data;
 }
 
 // --- Overlays ---

@@ -107,8 +107,12 @@ private:
 
     static uint64_t GetStamp(const CPolygonMesh& mesh);
     void Build(const CPolygonMesh& mesh);
-    void BuildBatch(const CPolygonMesh& mesh, CMeshFaceBuilder& builder, MeshRenderBatch_t& batch,
-                    std::span<const FaceHandle_t> faces);
+    struct BatchData { // for the batch's buffers
+        CUtlVector<uint32_t> vertices[2];
+        CUtlVector<int> indices;
+    };
+    BatchData BuildBatch(const CPolygonMesh& mesh, CMeshFaceBuilder& builder, MeshRenderBatch_t& batch,
+                         std::span<const FaceHandle_t> faces);
 
     mutable std::mutex m_Mutex; // of Update and BuildBuffersForFaces
     const CPolygonMesh* m_pMesh = nullptr;
