@@ -41,11 +41,14 @@ public:
         return found != m_Values.end() && (*value = found->second.text.c_str(), true);
     }
     bool GetTextureSize(int32_t* width, int32_t* height) const override {
-        const ResourceBinding_t* texture = nullptr;
-        if (!g_pRenderDevice || !GetTexture(CUtlStringToken("TextureColor"), &texture)) return false;
-        const RenderTexturePtr picture = g_pRenderDevice->FindTexture(texture);
-        if (!picture) return false;
-        *width = picture->GetDesc().width, *height = picture->GetDesc().height;
+        std::call_once(m_HasReadSize, [this] { // meshes ask after each change
+            const ResourceBinding_t* texture = nullptr;
+            if (!g_pRenderDevice || !GetTexture(CUtlStringToken("TextureColor"), &texture)) return;
+            if (const RenderTexturePtr picture = g_pRenderDevice->FindTexture(texture))
+                m_nWidth = picture->GetDesc().width, m_nHeight = picture->GetDesc().height;
+        });
+        if (m_nWidth == 0) return false;
+        *width = m_nWidth, *height = m_nHeight;
         return true;
     }
 
@@ -62,6 +65,8 @@ private:
         return ScanFloats(text.c_str() + text.starts_with('['), numbers) == int(numbers.size());
     }
     std::unordered_map<CUtlStringToken, Value> m_Values;
+    mutable std::once_flag m_HasReadSize;
+    mutable int32_t m_nWidth = 0, m_nHeight = 0; // 0: unknown
 };
 
 } // namespace

@@ -123,7 +123,7 @@ void CPolygonMeshRenderData::Build(const CPolygonMesh& mesh) {
     for (size_t i = 0; i < built.size(); ++i)
         if (!faces[i].IsEmpty()) built[i] = BuildBatch(mesh, builder, m_Batches[int(i)], faces[i]);
 
-    // Large meshes take most of their time to get into the buffers.
+    // Large meshes take most of their time to get into the buffers. Of small ones, there may be many.
     std::vector<std::function<void()>> copies{[this] {
         m_pOverlayVertices = CreateBuffer(
             RenderBufferKind::Vertices, int(sizeof(MeshOverlayVertex_t)), "Polymesh auxiliary", m_Vertices);
@@ -142,8 +142,12 @@ void CPolygonMeshRenderData::Build(const CPolygonMesh& mesh) {
                         RenderBufferKind::Vertices, stream.stride, "Polymesh batch", built[i].vertices[slot]);
             });
     }
-    ParallelFor(
-        int(copies.size()), [&](int i) { copies[size_t(i)](); }, "Mesh buffers");
+    constexpr int kLarge = 100000;
+    if (m_Vertices.Count() < kLarge)
+        for (const auto& copy : copies) copy();
+    else
+        ParallelFor(
+            int(copies.size()), [&](int k) { copies[size_t(k)](); }, "Mesh buffers");
 }
 
 CPolygonMeshRenderData::BatchData CPolygonMeshRenderData::BuildBatch(const CPolygonMesh& mesh,
