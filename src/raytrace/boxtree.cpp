@@ -168,8 +168,9 @@ int Builder::AddNode(std::vector<Node>& nodes, const Part& part, int depth) cons
 
 } // namespace
 
-RayTracingBoxTree BuildBoxTree(std::span<const Vector> corners, int leafSize) {
-    std::vector<Triangle> triangles(corners.size() / 3);
+RayTracingBoxTree BuildBoxTree(std::span<const RayTracingTriangle_t> records, std::span<const Vector> corners,
+                               int leafSize) {
+    std::vector<Triangle> triangles(records.size());
     for (size_t i = 0; i < triangles.size(); ++i) {
         triangles[i].index = int(i);
         for (const Vector& p : corners.subspan(3 * i, 3)) {
@@ -185,6 +186,7 @@ RayTracingBoxTree BuildBoxTree(std::span<const Vector> corners, int leafSize) {
     tree.rounding = 4 * FLT_EPSILON * std::max({farthest.x, farthest.y, farthest.z});
     Builder(triangles.data(), leafSize, tree.rounding).AddNode(tree.nodes, all, 0);
     tree.triangles.reserve(triangles.size());
-    for (const Triangle& triangle : triangles) tree.triangles.push_back(triangle.index);
+    for (const Triangle& triangle : triangles)
+        tree.triangles.emplace_back(records[size_t(triangle.index)]).id = triangle.index;
     return tree;
 }

@@ -20,12 +20,13 @@ struct alignas(16) RayTracingBoxNode_t {
 struct RayTracingBoxTree {
     static constexpr int MAX_DEPTH = 28; // nodes above the deepest triangle
 
-    std::vector<RayTracingBoxNode_t> nodes;    // the first one is the root
-    std::vector<int> triangles;                // each once, those of a leaf together
-    std::vector<RayTracingTriangle_t> records; // of the same triangles: a leaf's lie side by side in memory
-    Vector mins, maxs;                         // the box around them
-    float rounding = 0;                        // how far a point of a ray may be off in this box
+    std::vector<RayTracingBoxNode_t> nodes; // the first one is the root
+    // Each once, those of a leaf side by side in memory. Their `id` is their index in the environment.
+    std::vector<RayTracingTriangle_t> triangles;
+    Vector mins, maxs;  // the box around them
+    float rounding = 0; // how far a point of a ray may be off in this box
 };
 
-// Three corners for each triangle, at least one. A leaf has up to `leafSize` triangles.
-RayTracingBoxTree BuildBoxTree(std::span<const Vector> corners, int leafSize);
+// At least one triangle, and three corners for each. A leaf has up to `leafSize` triangles.
+RayTracingBoxTree BuildBoxTree(std::span<const RayTracingTriangle_t> triangles, std::span<const Vector> corners,
+                               int leafSize);

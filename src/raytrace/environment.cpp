@@ -192,13 +192,8 @@ void RayTracingEnvironment::BuildTriangleTree() {
     }
 
     int leafSize = m_bNoSplit ? INT_MAX : m_nFlags & RTENV_LARGE_LEAVES ? 32 : 4;
-    if (corners.empty()) {
-        m_pTree = nullptr;
-        return;
-    }
-    m_pTree = std::make_unique<RayTracingBoxTree>(BuildBoxTree(corners, leafSize));
-    m_pTree->records.reserve(m_Triangles.size());
-    for (const int index : m_pTree->triangles) m_pTree->records.push_back(m_Triangles[index]);
+    m_pTree =
+        corners.empty() ? nullptr : std::make_unique<RayTracingBoxTree>(BuildBoxTree(m_Triangles, corners, leafSize));
 }
 
 void RayTracingEnvironment::SetupAccelerationStructure() {

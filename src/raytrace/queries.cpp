@@ -51,8 +51,7 @@ static void AddTrianglesInBox(CUtlVector<int>& out, const RayTracingBoxTree& tre
         if (isApart) continue;
         if (node.count[i] == RayTracingBoxNode_t::NODE)
             AddTrianglesInBox(out, tree, tree.nodes[node.first[i]], boxMin, boxMax);
-        const int* first = tree.triangles.data() + node.first[i];
-        out.insert(out.end(), first, first + node.count[i]);
+        for (int k = 0; k < node.count[i]; ++k) out.push_back(tree.triangles[node.first[i] + k].id);
     }
 }
 

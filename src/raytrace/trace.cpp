@@ -87,10 +87,9 @@ struct Place {
 // Where the rays meet a triangle.
 struct Hit4 {
     Mask4 isHit;
-    Float4 distance, approach; // the latter is above 0 behind the triangle
-    Float4 weights[3];         // of the triangle's corners
-    const RayTracingTriangle_t* triangle;
-    int index;
+    Float4 distance, approach;            // the latter is above 0 behind the triangle
+    Float4 weights[3];                    // of the triangle's corners
+    const RayTracingTriangle_t* triangle; // the tree's
 };
 
 uint64_t UserValue(const Place& place, int triangle) {
@@ -111,11 +110,11 @@ Vector WorldNormal(const Place& place, const Vector& n) {
 
 void Store(RayPacketResult& result, const Place& place, const Hit4& hit) {
     const Vector normal = WorldNormal(place, hit.triangle->normal);
-    const uint64_t userValue = UserValue(place, hit.index);
+    const uint64_t userValue = UserValue(place, hit.triangle->id);
     for (int i = 0; i < 4; ++i) {
         if (!hit.isHit[i]) continue;
         for (int axis = 0; axis < 3; ++axis) result.normal[axis][i] = normal[axis];
-        result.triangle[i] = hit.index;
+        result.triangle[i] = hit.triangle->id;
         result.distance[i] = hit.distance[i];
         result.weight0[i] = hit.weights[0][i], result.weight1[i] = hit.weights[1][i];
         result.environment[i] = &place.environment;
@@ -157,7 +156,7 @@ public:
             if (node.count[i] == RayTracingBoxNode_t::NODE)
                 __builtin_prefetch(&tree.nodes[node.first[i]]);
             else
-                __builtin_prefetch(&tree.records[node.first[i]]);
+                __builtin_prefetch(&tree.triangles[node.first[i]]);
         }
     }
 
@@ -300,7 +299,7 @@ template <class T> static T LowestWeight(float rounding, T edge0x, T edge0y, T e
 template <class Hits>
 void RayTracer<Hits>::TraceTriangle(const Place& place, const Rays& rays, Mask4 lanes, int number) {
     const RayTracingBoxTree& tree = *place.environment.m_pTree;
-    const RayTracingTriangle_t& triangle = tree.records[number];
+    const RayTracingTriangle_t& triangle = tree.triangles[number];
     const Float4 *o = rays.origin, *d = rays.direction;
     const Vector& n = triangle.normal;
     const Float4 approach = d[0] * n.x + d[1] * n.y + d[2] * n.z;
@@ -314,16 +313,14 @@ void RayTracer<Hits>::TraceTriangle(const Place& place, const Rays& rays, Mask4 
         LowestWeight(tree.rounding, triangle.edge0.x, triangle.edge0.y, triangle.edge1.x, triangle.edge1.y);
     const Mask4 isHit = lanes & (distance > 0) & (distance < m_Hits.Limit()) & (weight0 >= lowest) &
                         (weight1 >= lowest) & (weight2 >= lowest);
-    if (Lanes(isHit))
-        AddHit(
-            place, rays, {isHit, distance, approach, {weight0, weight1, weight2}, &triangle, tree.triangles[number]});
+    if (Lanes(isHit)) AddHit(place, rays, {isHit, distance, approach, {weight0, weight1, weight2}, &triangle});
 }
 
 // One ray and up to four triangles. The same formulas, so that a ray hits the same alone and with others.
 template <class Hits>
 void RayTracer<Hits>::TraceTriangles(const Place& place, const Rays& rays, int lane, int first, int count) {
     const RayTracingBoxTree& tree = *place.environment.m_pTree;
-    const RayTracingTriangle_t* const triangles = &tree.records[first];
+    const RayTracingTriangle_t* const triangles = &tree.triangles[first];
     // Twelve members of the records, four at a time.
     static_assert(sizeof(RayTracingTriangle_t) == 48);
     const auto load = [&](int member, Float4& a, Float4& b, Float4& c, Float4& d) {
@@ -360,8 +357,7 @@ void RayTracer<Hits>::TraceTriangles(const Place& place, const Rays& rays, int l
                     Splat<Float4>(distance[i]),
                     Splat<Float4>(approach[i]),
                     {Splat<Float4>(weight0[i]), Splat<Float4>(weight1[i]), Splat<Float4>(weight2[i])},
-                    &triangles[i],
-                    tree.triangles[first + i]});
+                    &triangles[i]});
 }
 
 // Unless the query doesn't want it.
@@ -372,11 +368,11 @@ template <class Hits> void RayTracer<Hits>::AddHit(const Place& place, const Ray
         hit.isHit &= m_Query.cull == RayCull::Front ? hit.approach > 0 : hit.approach < 0;
     if (!Lanes(hit.isHit)) return;
     if (m_Query.hitFilter && triangle.flags & RTTRI_HIT_FILTER) {
-        if (m_Query.hitFilter->FilterHits(triangle,
+        if (m_Query.hitFilter->FilterHits(place.environment.m_Triangles[triangle.id],
                                           place.fromWorld ? rays.ToPacket() : m_Packet,
                                           reinterpret_cast<int32_t*>(&hit.isHit),
                                           reinterpret_cast<const float(*)[4]>(hit.weights),
-                                          hit.index) ||
+                                          triangle.id) ||
             !Lanes(hit.isHit))
             return;
     }
