@@ -87,6 +87,12 @@ void CMapNavLink::RefreshAfterLoadOrUndo() {
     AddLocator();
 }
 
+void CMapNavLink::OnMemberChanged(const void* member) {
+    CMapEntity::OnMemberChanged(member);
+    const bool isEnd = member == &m_vLocatorOffset || member == &m_angLocator;
+    if (isEnd && !g_pDataModel->IsUndoing()) PlaceLocator();
+}
+
 void CMapNavLink::OnChildChanged(CMapNode* child, MapNodeChange_t change) {
     CMapEntity::OnChildChanged(child, change);
     if (!ElementCast<CMapNavLinkLocator>(child) || g_pDataModel->IsUndoing()) return;

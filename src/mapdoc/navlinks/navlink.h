@@ -39,6 +39,7 @@ public:
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void OnAddedToMapDoc(CMapDoc* document) override;
     void RefreshAfterLoadOrUndo() override;
+    void OnMemberChanged(const void* member) override;
     void OnChildChanged(CMapNode* child, MapNodeChange_t change) override;
 
 private:

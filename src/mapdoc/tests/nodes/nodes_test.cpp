@@ -259,6 +259,10 @@ TEST_F(MapNodesTest, LinksFollowTheirLocator) {
     link->SetOrigin({0, 0, 5});
     EXPECT_EQ(locators[0]->GetOrigin(), Vector(200, 10, 5));
 
+    link->SetPropertyValue("locatoroffset", "200 10 1");
+    EXPECT_EQ(locators[0]->GetOrigin(), Vector(200, 10, 6));
+    link->SetPropertyValue("locatoroffset", "200 10 0");
+
     CMapNode* const sources[] = {link};
     auto* copy = ElementCast<CMapNavLink>(m_Map.CloneObjects(sources)[0]);
     ASSERT_EQ(copy->GetAllChildrenOfType<CMapNavLinkLocator>().Count(), 1);
