@@ -55,6 +55,7 @@ public:
 
     const char* GetDisplayModel() const override { return "models/props/navlink/nav_link_tolmer_model.kmdl"; }
     CUtlString GetDisplayName() const override { return "NavLink Target"; }
+    bool CanClone() const override { return false; } // copies of the link make their own
 };
 
 // The units that know a movement, by the game's table of units. The first choice is none of them.

@@ -29,6 +29,7 @@ public:
     void Reset(); // as the definition has it
     bool Allows(uint32_t flag) const { return m_nLocatorFlags & flag; }
 
+    bool CanClone() const override { return false; } // copies of the smart prop make their own
     CUtlString GetDisplayName() const override;
     const char* GetDisplayModel() const override;
     float GetDisplayScale() const override { return m_flDisplayScale; }

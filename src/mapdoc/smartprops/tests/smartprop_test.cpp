@@ -304,6 +304,9 @@ TEST_F(SmartPropTest, HandlesMoveParts) {
     EXPECT_EQ(handle->GetOrigin(), Vector(15, 0, 0));
     EXPECT_THAT(SaveText(m_Map), testing::Not(HasSubstr("\"CMapSmartPropLocator\"")));
 
+    m_Map.CloneObjects(std::array<CMapNode*, 1>{handle});
+    EXPECT_EQ(getHandles().Count(), 1) << "alone it would stand for nothing";
+
     handle->Reset();
     m_Map.FrameUpdate();
     EXPECT_EQ(Places(*prop), "a 0 0 0;");
