@@ -61,8 +61,11 @@ public:
     int FindMaterialGroupIndex(CUtlStringToken name) const;
     Material GetMaterialGroupMaterial(int group, const Material& meshMaterial) const; // none when it isn't replaced
 
-    // Material parameters that the animation sets: the animation parameter for each component, up to four.
-    CUtlVector<CUtlVector<int>> m_AnimatedMaterialAttributes;
+    struct AnimatedMaterialAttribute_t {
+        CUtlStringToken m_Name;
+        CUtlVector<int> m_Parameters{}; // for each component, up to four
+    };
+    CUtlVector<AnimatedMaterialAttribute_t> m_AnimatedMaterialAttributes;
 
     // --- Attachments. Their handles count from 1; 0 is none ----------------------------------------------
 
@@ -120,6 +123,7 @@ public:
     struct AnimParameter_t {
         uint32_t m_nOffset = 0; // in its section of the pose data
         uint8_t m_nType = 0;
+        CUtlString m_sName{}; // of the stream of frames that it comes from
     };
     static constexpr uint8_t kFloatParameter = 1;
     CUtlVector<AnimParameter_t> m_AnimParameters;

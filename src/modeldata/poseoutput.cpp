@@ -31,7 +31,7 @@ float GetPoseOutputFloat(const ModelPoseOutput_t& pose, int parameter) {
 Vector4D GetAnimatedMaterialAttribute(const ModelPoseOutput_t& pose, int attribute) {
     Vector4D value(0, 0, 0, 0);
     if (!pose.m_pModel || !pose.m_pModel->m_AnimatedMaterialAttributes.IsValidIndex(attribute)) return value;
-    const CUtlVector<int>& parameters = pose.m_pModel->m_AnimatedMaterialAttributes[attribute];
+    const CUtlVector<int>& parameters = pose.m_pModel->m_AnimatedMaterialAttributes[attribute].m_Parameters;
     if (parameters.Count() == 1) {
         const float all = GetPoseOutputFloat(pose, parameters[0]);
         return {all, all, all, all};

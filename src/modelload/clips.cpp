@@ -10,13 +10,14 @@ constexpr int kFramesPerBlock = 100;
 constexpr size_t kElementsPerSegment = 32;
 
 // Elements count from 1.
-enum Channel { POSITIONS, ROTATIONS, SCALES, MORPHS, CHANNEL_COUNT };
+enum Channel { POSITIONS, ROTATIONS, SCALES, MORPHS, PARAMETERS, CHANNEL_COUNT };
 constexpr struct {
     PoseChannelType_t type, compressedType;
 } kChannels[CHANNEL_COUNT] = {
     {PoseChannelType_t::Vector, PoseChannelType_t::Vector},
     {PoseChannelType_t::Quaternion, PoseChannelType_t::Quaternion},
     {PoseChannelType_t::Factor, PoseChannelType_t::Float},
+    {PoseChannelType_t::Float, PoseChannelType_t::Float},
     {PoseChannelType_t::Float, PoseChannelType_t::Float},
 };
 
@@ -86,9 +87,14 @@ CModelAnimationData MakeAnimationData(const CModel& model) {
         for (int bone = 0; bone < bones; ++bone) AppendValue(model.GetBindLocalTransform(bone), channel, defaults);
         data.m_Channels.push_back({kChannels[channel].type, bones + 1, defaults});
     }
-    const int morphs = model.m_Morphs.Count();
+    const int morphs = model.m_Morphs.Count(), parameters = model.m_AnimParameters.Count();
     data.m_Channels.push_back({kChannels[MORPHS].type, morphs + 1});
-    for (int morph = 0; morph < morphs; ++morph) data.m_FloatControllers.push_back({morph + 1, MORPHS});
+    data.m_Channels.push_back({kChannels[PARAMETERS].type, parameters + 1});
+    for (int morph = 0; morph < morphs; ++morph) {
+        data.m_FloatControllers.push_back({morph + 1, MORPHS});
+        if (parameters) data.m_ControllerRemap.push_back({morph, morph}); // whoever gives a pose has morphs only
+    }
+    for (int i = 0; i < parameters; ++i) data.m_FloatControllers.push_back({i + 1, PARAMETERS});
     // The first list has everything.
     AddWeightList("", CUtlVector<float>(bones, 1), CUtlVector<float>(morphs, 1), data);
     return data;
@@ -111,6 +117,8 @@ void AddWeightList(const CUtlString& name, const CUtlVector<float>& boneWeights,
     for (const int channel : {POSITIONS, ROTATIONS, SCALES})
         list.m_Channels.push_back({channel, {MakeElementList(boneWeights)}});
     list.m_Channels.push_back({MORPHS, {MakeElementList(morphWeights)}});
+    const CUtlVector<float> parameterWeights(data.m_Channels[PARAMETERS].m_nElementCount - 1, 1);
+    list.m_Channels.push_back({PARAMETERS, {MakeElementList(parameterWeights)}});
 }
 
 AnimationClip_t CompressClip(const CUtlString& name, const CAnimFrameData& frames, const CModel& model, bool isExact) {
@@ -138,14 +146,22 @@ AnimationClip_t CompressClip(const CUtlString& name, const CAnimFrameData& frame
             Append(stream < 0 ? 0 : frames.GetStream(stream).GetFrame<float>(frame), bytes);
     }
 
+    for (const CModel::AnimParameter_t& parameter : model.m_AnimParameters) {
+        const int stream = frames.FindStream(parameter.m_sName, MeshStreamType::UserAnimationFloat);
+        std::vector<uint8_t>& bytes = values[PARAMETERS].emplace_back();
+        for (int frame = 0; frame < count; ++frame)
+            Append(stream < 0 ? 0 : frames.GetStream(stream).GetFrame<float>(frame), bytes);
+    }
+
     AnimationClip_t clip{.m_sName = name, .m_nFrameCount = count, .m_nFramesPerBlock = kFramesPerBlock};
     // Each block ends with the first frame of the next one, and the last frame has one more for itself.
     for (int first = 0; first <= count; first += kFramesPerBlock)
         AddBlock(values, first, std::min(kFramesPerBlock + 1, count - first), isExact, clip, *data);
     if (count > kFramesPerBlock) AddBlock(values, count - 1, 1, isExact, clip, *data);
     clip.m_pData = data;
-    clip.m_ChannelMap = {POSITIONS, ROTATIONS, SCALES, MORPHS};
-    clip.m_ElementMap.resize(std::max(model.GetNumBones(), model.m_Morphs.Count()) + 1);
+    clip.m_ChannelMap = {POSITIONS, ROTATIONS, SCALES, MORPHS, PARAMETERS};
+    clip.m_ElementMap.resize(std::max({model.GetNumBones(), model.m_Morphs.Count(), model.m_AnimParameters.Count()}) +
+                             1);
     std::iota(clip.m_ElementMap.begin(), clip.m_ElementMap.end(), 0);
     clip.m_LODMasks = {~0u};
     return clip;

@@ -4,10 +4,10 @@
 #include "animframes/animframes.h"
 #include "modeldata/model.h"
 
-// What animations can move in the model: all of its bones and morphs. There are no clips yet.
+// What animations can change in the model: all of its bones, morphs and animation parameters. There are no clips yet.
 CModelAnimationData MakeAnimationData(const CModel& model);
 
-// A share for each bone and each morph of the model.
+// A share for each bone and each morph of the model. Animation parameters follow in full.
 void AddWeightList(const CUtlString& name, const CUtlVector<float>& boneWeights, const CUtlVector<float>& morphWeights,
                    CModelAnimationData& data);
 

@@ -286,6 +286,7 @@ void FillModel(const CModelDoc& document, const char* path, CompleteModel& loade
     loaded.m_Model.m_pConfigurations = loaded.m_Data.m_pModelConfigList.get();
     if (const auto* root = dynamic_cast<const CModelDocRoot*>(document.GetRootNode()))
         loaded.m_Model.m_sAnimGraph = root->m_AnimGraphName;
+    AddMaterialAttributes(document, loaded.m_Model, loaded.m_Data);
     AddSequences(document, bones, loaded.m_Model, errors);
     for (const auto* node : GetNodes<CModelDocAnimIncludeModel>(document))
         loaded.m_Data.m_refAnimIncludeModels.emplace_back(FindResource(ResourceType("kmdl"), node->m_Model));

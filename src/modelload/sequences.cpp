@@ -123,8 +123,6 @@ private:
         float frameRate = frames.GetFrameRate();
         if (const auto* empty = dynamic_cast<const CModelDocEmptyAnim*>(&animation))
             frameCount = empty->m_nFrameCount, frameRate = float(empty->m_nFrameRate);
-        for (const auto* markup : GetMarkup<CModelDocAnimMarkupUserAnimation>(animation))
-            m_Errors.ReportWarning(&animation, "%s changes no material in loaded models yet", markup->GetTypeName());
         m_Infos[sequence] = GetInfo(animation, frameCount, frameRate);
         m_Infos[sequence].m_RootMotion = motion;
         if (!frames.GetFrameCount()) return;
@@ -311,6 +309,28 @@ void AddWeightLists(const CModelDoc& document, const CModel& model, CModelAnimat
 }
 
 } // namespace
+
+void AddMaterialAttributes(const CModelDoc& document, CModel& model, PermModelData_t& data) {
+    for (const auto* markup : GetNodes<CModelDocAnimatedMaterialAttribute>(document)) {
+        CUtlVector<CUtlString> channels;
+        markup->GetUserAnimationChannelNames(channels);
+        if (channels.empty()) continue;
+        const CUtlStringToken name(markup->m_MaterialAttributeName);
+        auto& attributes = model.m_AnimatedMaterialAttributes;
+        auto attribute = std::ranges::find(attributes, name, &CModel::AnimatedMaterialAttribute_t::m_Name);
+        if (attribute == attributes.end()) {
+            attribute = attributes.insert(attributes.end(), {name});
+            data.m_AnimatedMaterialAttributes.emplace_back().m_AttributeName = markup->m_MaterialAttributeName;
+        }
+        for (int i = attribute->m_Parameters.Count(); i < channels.Count(); ++i) {
+            const uint32_t offset = uint32_t(model.m_AnimParameters.size() * sizeof(float));
+            attribute->m_Parameters.push_back(
+                model.m_AnimParameters.AddToTail({offset, CModel::kFloatParameter, channels[i]}));
+        }
+        data.m_AnimatedMaterialAttributes[int(attribute - attributes.begin())].m_nNumChannels =
+            attribute->m_Parameters.Count();
+    }
+}
 
 void AddSequences(const CModelDoc& document, const CBoneList& bones, CModel& model, CModelDocErrorList& errors) {
     for (const auto* node : GetNodes<CModelDocPoseParam>(document))

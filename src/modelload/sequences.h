@@ -7,6 +7,9 @@ class CBoneList;
 class CModelDoc;
 class CModelDocErrorList;
 
+// What the animations change in the model's materials.
+void AddMaterialAttributes(const CModelDoc& document, CModel& model, PermModelData_t& data);
+
 // Gives the model, which has its bones, its pose parameters and a sequence for each animation, in the order that the
 // document asks for.
 void AddSequences(const CModelDoc& document, const CBoneList& bones, CModel& model, CModelDocErrorList& errors);

@@ -91,6 +91,18 @@ std::vector<std::string> CBaseToolsModelInstance::GetAnimGraphParameterValues(co
     return HasAnimGraph() ? m_pAnimation->GetAnimGraphParameterValues(name) : std::vector<std::string>();
 }
 
+// What the graph sets, and then what the model's own animations do.
+static IAnimationHelper::MaterialAttributes GetMaterialAttributes(const IAnimationHelper& animation,
+                                                                  const CModel& model) {
+    IAnimationHelper::MaterialAttributes attributes = animation.GetMaterialAttributes();
+    for (int i = 0; i < model.m_AnimatedMaterialAttributes.Count(); ++i) {
+        const CUtlStringToken name = model.m_AnimatedMaterialAttributes[i].m_Name;
+        if (std::ranges::find(attributes, name, [](const auto& set) { return set.first; }) == attributes.end())
+            attributes.emplace_back(name, GetAnimatedMaterialAttribute(animation.GetAnimationOutput(), i));
+    }
+    return attributes;
+}
+
 void CBaseToolsModelInstance::Update(float seconds) {
     const bool isLed = GetFollowedInstance() || HasFlags(MODELINSTANCE_EXTERNAL_POSE);
     if (!GetModelData() || !IsVisible() || !(m_pAnimation || isLed || !m_Children.empty())) return;
@@ -102,7 +114,7 @@ void CBaseToolsModelInstance::Update(float seconds) {
         }
         m_bPoseDirty = true;
     }
-    SetMaterialAttributes(m_pAnimation ? m_pAnimation->GetMaterialAttributes()
+    SetMaterialAttributes(m_pAnimation ? GetMaterialAttributes(*m_pAnimation, *GetModelData())
                                        : IAnimationHelper::MaterialAttributes());
     PlaceDrawn(false);
     for (const auto& child : m_Children) {

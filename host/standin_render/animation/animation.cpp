@@ -10,8 +10,6 @@
 #include "modeldata/resourcedata.h"
 #include "morv0/logging.h"
 
-#include <cstring>
-
 namespace {
 
 class AnimationHelper final : public IAnimationHelper, private IAnimTagListener {
@@ -23,10 +21,10 @@ public:
         SetGraph(nullptr);
         m_nSequence = -1;
         m_Pose.clear();
-        m_Morphs.clear();
+        m_Floats.clear();
         if (!GetModel()) return;
         m_Pose.resize(size_t(GetModel()->GetNumBones()));
-        m_Morphs.resize(size_t(GetModel()->m_Morphs.Count()));
+        m_Floats.resize(size_t(GetModel()->m_Morphs.Count() + GetModel()->m_AnimParameters.Count()));
         Pose();
     }
     void PlaySequence(int32_t sequence) override {
@@ -85,25 +83,19 @@ private:
                 std::ranges::copy(
                     pose->GetLocalTransforms().first(std::min(m_Pose.size(), size_t(pose->GetBoneCount()))),
                     m_Pose.begin());
-                for (size_t i = 0; i < std::min(m_Morphs.size(), pose->GetMorphWeights().size()); ++i)
-                    m_Morphs[i] = std::isfinite(pose->GetMorphWeights()[i]) ? pose->GetMorphWeights()[i] : 0;
+                for (size_t i = 0; i < std::min(m_Floats.size(), pose->GetMorphWeights().size()); ++i)
+                    m_Floats[i] = std::isfinite(pose->GetMorphWeights()[i]) ? pose->GetMorphWeights()[i] : 0;
             }
         } else {
             const ISequence& sequence = model.GetSequence(m_nSequence);
             const float duration = sequence.GetDuration();
             const float cycle = duration > 0 ? std::fmod(m_flTime, duration) / duration : 0;
-            std::ranges::fill(m_Morphs, 0.0f);
-            SampleSequence(model, m_nSequence, cycle, m_Pose, m_Morphs);
+            SampleSequence(model, m_nSequence, cycle, m_Pose, m_Floats);
             root = sequence.GetMovement(0, cycle).ToTransform();
         }
-        m_Output.assign(model.GetPoseDataOffset(CModel::ANIM_PARAMETERS), {});
-        const auto write = [&](CModel::PoseSection section, const auto& values) {
-            if (!values.empty())
-                std::memcpy(
-                    &m_Output[model.GetPoseDataOffset(section)], values.data(), values.size() * sizeof values[0]);
-        };
-        write(CModel::BONES, m_Pose);
-        write(CModel::MORPHS, m_Morphs);
+        m_Output.clear();
+        for (const auto bytes : {std::as_bytes(std::span(m_Pose)), std::as_bytes(std::span(m_Floats))})
+            m_Output.insert(m_Output.end(), bytes.begin(), bytes.end());
         return root;
     }
 
@@ -114,7 +106,7 @@ private:
     int m_nSequence = -1;
     float m_flTime = 0;
     std::vector<CTransform> m_Pose; // relative to the parent bones
-    std::vector<float> m_Morphs;
+    std::vector<float> m_Floats;    // the weights of the morphs, and the animation parameters
     std::vector<std::byte> m_Output;
 };
 

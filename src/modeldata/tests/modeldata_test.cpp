@@ -181,7 +181,7 @@ TEST(PoseOutput, ReadsFloatsOnly) {
     for (int other : {-1, 1, 2, 3}) EXPECT_EQ(GetPoseOutputFloat(pose, other), 0) << other;
     EXPECT_EQ(GetPoseOutputFloat({}, 0), 0);
 
-    model.m_AnimatedMaterialAttributes = {{0}, {2, 0, 1}};
+    model.m_AnimatedMaterialAttributes = {{{}, {0}}, {{}, {2, 0, 1}}};
     EXPECT_EQ(GetAnimatedMaterialAttribute(pose, 0), Vector4D(2.5f, 2.5f, 2.5f, 2.5f));
     EXPECT_EQ(GetAnimatedMaterialAttribute(pose, 1), Vector4D(0, 2.5f, 0, 0));
     EXPECT_EQ(GetAnimatedMaterialAttribute(pose, 2), Vector4D(0, 0, 0, 0));

@@ -59,7 +59,9 @@ const std::string kCrate = ModelText(MeshNode("body") + MeshNode("hat") + R"(
     { _class = "BodyGroup" name = "head" children = [
         { _class = "BodyGroupChoice" }, { _class = "BodyGroupChoice" meshes = [ "hat" ] } ] },
     { _class = "AnimationList" children = [
-        { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" framerate = 1.0 } ] },
+        { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" framerate = 1.0 children = [
+            { _class = "AnimatedMaterialAttributeValue" material_attribute_name = "heat" target_value = 4.0
+              peak_frame = 1 tail_frame = 1 end_frame = 1 } ] } ] },
     { _class = "DynamicConfigList" children = [ { _class = "DynamicConfig" name = "closed" children = [
         { _class = "ConfigSetBodygroup" group_name = "head" choice = 1 },
         { _class = "ConfigAttachedModel" model_name = "models/lid.kmdl" attachment_type = "attach" attach_point = "arm"
@@ -159,6 +161,9 @@ TEST_F(ModelInstanceTest, WhatIsDrawnFollowsItsBones) {
     const std::optional<CTransform> arm = crate.GetAttachmentTransform({}, "arm");
     ASSERT_TRUE(arm);
     EXPECT_NEAR(arm->position.z, 7, 0.01f);
+    const auto* heat = crate.GetRenderAttributes()->Find<Vector4D>(CUtlStringToken("heat"));
+    ASSERT_TRUE(heat);
+    EXPECT_NEAR(heat->x, 2, 0.01f) << "its materials follow the animation, too";
 
     const RenderBufferPtr vertices = world->GetObjects()[0]->draws[0].vertices;
     ASSERT_TRUE(vertices);
