@@ -24,6 +24,9 @@ matrix3x4_t GetVertexMatrix(const MeshGeometryVertex_t& vertex, std::span<const 
                 sum[row][column] = (total > 0 ? sum[row][column] : 0) + weight * bone[row][column];
         total += weight;
     }
+    if (total > 0 && total < 0.999f) // some bones are missing, and the others don't pull the vertex to the origin
+        for (int row = 0; row < 3; ++row)
+            for (int column = 0; column < 4; ++column) sum[row][column] /= total;
     return sum;
 }
 

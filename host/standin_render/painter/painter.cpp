@@ -4,6 +4,7 @@
 #include "iface/materialsystem.h"
 #include "iface/resourcesystem.h"
 #include "iface/sceneobject.h"
+#include "morv0/parse.h"
 #include "standin_render/painter/glcontext.h"
 #include "standin_render/painter/lettering.h"
 #include "standin_render/painter/shaders.h"
@@ -120,6 +121,29 @@ Light MakeLight(const CLightSceneObject& light) {
 int GetDecalOrder(const CSceneObject& object) {
     const int32_t* order = object.attributes->Find<int32_t>(CUtlStringToken("renderOrder"));
     return order ? std::max(*order, 0) + 1 : 0;
+}
+
+// What a material says of the surfaces of the map; tools colour theirs themselves.
+struct Look {
+    Vector4D color{1, 1, 1, 1};
+    bool isTranslucent = false, hasHoles = false;
+};
+Look GetLook(const CResourceHandle& material) {
+    Look look;
+    const IMaterial2* found =
+        g_pMaterialSystem2 && material ? g_pMaterialSystem2->GetMaterial(material.Get()) : nullptr;
+    if (!found) return look;
+    const auto has = [found](const char* name) {
+        int32_t value = 0;
+        return found->GetInt(CUtlStringToken(name), &value) && value != 0;
+    };
+    look.isTranslucent = has("Translucent");
+    look.hasHoles = has("AlphaTest");
+    float channels[4];
+    const char* text = "";
+    if (found->GetString(CUtlStringToken("Color"), &text) && ScanFloats(text + (*text == '['), channels) == 4)
+        look.color = {channels[0], channels[1], channels[2], channels[3]};
+    return look;
 }
 
 // x and y in pixels from the top left.
@@ -351,7 +375,11 @@ struct ScenePainter::State final : IRenderContext {
         program.Set("overlay", GetOverlay(object));
         Vector4D tint = AsVector(object.tint);
         if (const auto* opacity = attributes.Find<Vector4D>(RenderAttribute::IMAGE_OPACITY)) tint.w *= opacity->x;
-        program.Set("tint", tint);
+        const Look look = isMadeByTools ? Look() : GetLook(material);
+        program.Set(
+            "tint",
+            Vector4D(tint.x * look.color.x, tint.y * look.color.y, tint.z * look.color.z, tint.w * look.color.w));
+        program.Set("leastAlpha", look.hasHoles ? 0.5f : 0.0f);
         const bool isPicture = attributes.Find<RenderTexturePtr>(RenderAttribute::IMAGE_TEXTURE) != nullptr;
         program.Set("shading", isMadeByTools || isPicture ? attributes.GetInt(RenderAttribute::IS_SHADED) : 2);
         program.Set("shape", GetHandleShape(material));
@@ -362,7 +390,8 @@ struct ScenePainter::State final : IRenderContext {
         const int layer = FindToolLayer(object.layer);
         const bool isOnTop = layer >= TOOLLAYER_OPAQUE_ON_TOP || attributes.GetInt(RenderAttribute::NO_DEPTH_TEST);
         const bool isBlended =
-            (layer != TOOLLAYER_NONE && layer != TOOLLAYER_OPAQUE && layer != TOOLLAYER_OPAQUE_ON_TOP) || tint.w < 1;
+            (layer != TOOLLAYER_NONE && layer != TOOLLAYER_OPAQUE && layer != TOOLLAYER_OPAQUE_ON_TOP) || tint.w < 1 ||
+            look.isTranslucent;
         (isOnTop ? glDisable : glEnable)(GL_DEPTH_TEST);
         glDepthMask(isBlended ? GL_FALSE : GL_TRUE);
         (isBlended && !plainColor ? glEnable : glDisable)(GL_BLEND);
@@ -440,16 +469,32 @@ std::unique_ptr<ScenePainter> ScenePainter::Create(std::string* error) {
 }
 
 // In the order in which renderers draw them: generated vertices last, and decals over what they lie on.
-template <class Call> static void ForEachLayer(std::span<ISceneWorld* const> worlds, Call&& call) {
-    std::array<std::vector<const CSceneObject*>, TOOLLAYER_COUNT> layers;
+template <class Call>
+static void ForEachLayer(const ToolView_t& view, std::span<ISceneWorld* const> worlds, Call&& call) {
+    // One sees through some of the map, and the farthest of that comes first.
+    const auto getNearness = [&](const CSceneObject* object) {
+        const bool isTranslucent =
+            !IsMadeByTools(*object) && std::ranges::any_of(object->draws, [&](const SceneObjectDraw_t& draw) {
+                return object->tint.a < 255 || GetLook(draw.material).isTranslucent;
+            });
+        if (!isTranslucent || !object->bounds.IsValid())
+            return isTranslucent ? 0.0f : std::numeric_limits<float>::lowest();
+        Vector center;
+        object->bounds.GetCenter(center);
+        return -(center - view.origin).LengthSqr();
+    };
+    using Entry = std::pair<std::tuple<bool, int, float>, const CSceneObject*>;
+    std::array<std::vector<Entry>, TOOLLAYER_COUNT> layers;
     for (const ISceneWorld* world : worlds)
         for (const CSceneObject* object : world->GetObjects())
-            if (IsSeen(*object)) layers[size_t(FindToolLayer(object->layer))].push_back(object);
+            if (IsSeen(*object))
+                layers[size_t(FindToolLayer(object->layer))].push_back(
+                    {{object->GetDesc() != nullptr, GetDecalOrder(*object), getNearness(object)}, object});
     for (auto& layer : layers) {
-        std::ranges::stable_sort(layer, {}, [](const CSceneObject* object) {
-            return std::pair(object->GetDesc() != nullptr, GetDecalOrder(*object));
-        });
-        call(layer);
+        std::ranges::stable_sort(layer, {}, &Entry::first);
+        std::vector<const CSceneObject*> objects;
+        for (const auto& [order, object] : layer) objects.push_back(object);
+        call(objects);
     }
 }
 
@@ -457,7 +502,7 @@ Picture_t ScenePainter::Paint(const ToolView_t& view, std::span<ISceneWorld* con
     m_pState->Begin(view, background);
     m_pState->SetLights(worlds);
     m_pState->SetOverlays(worlds);
-    ForEachLayer(worlds, [&](std::span<const CSceneObject* const> objects) {
+    ForEachLayer(view, worlds, [&](std::span<const CSceneObject* const> objects) {
         std::map<const ISceneObjectDesc*, std::vector<const CSceneObject*>> others;
         for (const CSceneObject* object : objects)
             if (object->GetDesc())
@@ -475,7 +520,7 @@ std::vector<const CSceneObject*> ScenePainter::FindVisibleObjects(const ToolView
                                                                   std::span<ISceneWorld* const> worlds) {
     std::vector<const CSceneObject*> drawn{nullptr}; // by the number that is its colour
     m_pState->Begin(view, {0, 0, 0, 0});
-    ForEachLayer(worlds, [&](std::span<const CSceneObject* const> objects) {
+    ForEachLayer(view, worlds, [&](std::span<const CSceneObject* const> objects) {
         for (const CSceneObject* object : objects) {
             const size_t number = drawn.size();
             m_pState->plainColor = Color{uint8_t(number), uint8_t(number >> 8), uint8_t(number >> 16), 255};

@@ -74,6 +74,7 @@ uniform vec4 overlay;     // a: how much of it
 uniform int shading;      // 0: none, 1: as if the sun shone, 2: by the lights of the scene, too
 uniform bool hasTexture;
 uniform sampler2D colorTexture;
+uniform float leastAlpha; // of what is seen; the rest are holes
 uniform int shape;        // of a handle, 0: none
 uniform vec4 plainColor;  // a 1: everything is drawn in it
 
@@ -144,7 +145,7 @@ void main() {
         if (isEdge) color.rgb = vec3(0);
     }
     color.rgb = mix(color.rgb, overlay.rgb, overlay.a);
-    if (color.a <= 0) discard;
+    if (color.a <= leastAlpha) discard;
     outColor = plainColor.a > 0 ? plainColor : color;
 }
 )";

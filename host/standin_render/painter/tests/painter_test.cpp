@@ -1,8 +1,10 @@
 #include "standin_render/painter/painter.h"
 
 #include "iface/globals.h"
+#include "iface/resourcesystem.h"
 #include "mathlib/tiledeform.h"
 #include "standin/testworkspace.h"
+#include "standin_render/materials.h"
 #include "standin_render/renderer.h"
 #include "toolrender/meshcontainer.h"
 #include "toolrender/rendercontext.h"
@@ -141,6 +143,30 @@ TEST_F(Painter, MeshesStandWhereTheirTransformSays) {
     EXPECT_GT(Paint().At(22, 33).r, unlit.r);
     light->range = 2;
     EXPECT_LT(Paint().At(22, 33).r, unlit.r) << "lamps are seen in a darker surrounding";
+}
+
+TEST_F(Painter, OneSeesThroughGlass) {
+    workspace.Write("content/village/materials/glass.kmat", R"("Layer0" { "Color" "[0 1 0 0.5]" "Translucent" "1" })");
+    const StandInMaterials materials;
+    const ToolVertex_t corners[] = {{.position = {0, -50, -50}}, {.position = {0, 0, 50}}, {.position = {0, 50, -50}}};
+    const RenderBufferPtr vertices = g_pRenderDevice->CreateBuffer(
+        {.count = 3, .stride = sizeof(ToolVertex_t), .name = "corners"}, std::as_bytes(std::span(corners)));
+    const auto add = [&](float x, const char* material, const Color& tint) { // the nearest comes first
+        auto object = std::make_shared<CSceneObject>();
+        object->transform.SetColumn(3, {x, 0, 0});
+        object->localBounds = {{0, -50, -50}, {0, 50, 50}};
+        object->tint = tint;
+        object->draws = {{.layout = GetColoredVertexLayout(),
+                          .vertices = vertices,
+                          .count = 3,
+                          .material = g_pResourceSystem->GetResourceBinding(material)}};
+        g_pSceneSystem->AddObject(std::move(object), world);
+    };
+    add(-20, "materials/glass.kmat", {255, 255, 255, 255});
+    add(20, "materials/none.kmat", kRed);
+    const Color seen = Paint().At(32, 32);
+    EXPECT_GT(seen.r, 50);
+    EXPECT_GT(seen.g, 50);
 }
 
 TEST_F(Painter, MeshesAreBentToTiles) {
