@@ -45,7 +45,9 @@ std::vector<CollisionShape_t> AddModelShapes(IPhysicsBody& body, const KPhysXAgg
     const KPhysXBodyPart_t& part = model.m_parts[0];
     const KPhysics2ShapeDef_t& shapes = part.m_rnShape;
     const matrix3x4_t stretch = GetStretch(model, scale);
-    const bool isUnchanged = stretch == g_MatrixIdentity;
+    matrix3x4_t enlarged;
+    SetScaleMatrix(scale.x, scale.x, scale.x, enlarged);
+    const bool isEnlarged = scale.x > 0 && stretch == enlarged; // then the model's own shapes do
     const float growth = std::max({std::abs(scale.x), std::abs(scale.y), std::abs(scale.z)});
     std::vector<CollisionShape_t> made;
 
@@ -80,16 +82,16 @@ std::vector<CollisionShape_t> AddModelShapes(IPhysicsBody& body, const KPhysXAgg
     }
     for (const RnHullDesc_t& desc : shapes.m_hulls) {
         const RnHull_t* hull = &desc.m_Hull;
-        if (!isUnchanged) {
+        if (!isEnlarged) {
             const std::vector<Vector> corners = getCorners(hull->m_Vertices);
             made.emplace_back().hull.reset(g_pPhysics->CreateHull(int32_t(corners.size()), corners.data()));
             hull = made.back().hull.get();
         }
-        if (hull) finish(desc, body.AddHull(hull, 1));
+        if (hull) finish(desc, body.AddHull(hull, isEnlarged ? scale.x : 1));
     }
     for (const RnMeshDesc_t& desc : shapes.m_meshes) {
         const RnMesh_t* mesh = &desc.m_Mesh;
-        if (!isUnchanged) {
+        if (!isEnlarged) {
             std::vector<int32_t> triangles = ReadRecords<int32_t>(mesh->m_Triangles);
             const bool isMirrored = scale.x * scale.y * scale.z < 0; // and would collide from inside
             for (size_t i = 0; isMirrored && i + 2 < triangles.size(); i += 3)
@@ -98,7 +100,7 @@ std::vector<CollisionShape_t> AddModelShapes(IPhysicsBody& body, const KPhysXAgg
                 g_pPhysics->CreateMesh(triangles, getCorners(mesh->m_Vertices), mesh->m_Materials));
             mesh = made.back().mesh.get();
         }
-        if (mesh) finish(desc, body.AddMesh(mesh, {1, 1, 1}));
+        if (mesh) finish(desc, body.AddMesh(mesh, isEnlarged ? scale : Vector(1, 1, 1)));
     }
     return made;
 }

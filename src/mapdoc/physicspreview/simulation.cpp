@@ -96,8 +96,9 @@ bool CMapPhysicsSimulation::TakesPart(CMapNode& node) const {
 
 void CMapPhysicsSimulation::OnNodeChanged(const CMapNode& node) {
     m_Pending.insert(node.GetHandle());
-    if (ElementCast<CMapPhysicsPin>(const_cast<CMapNode*>(&node)) && node.GetParent())
-        m_Pending.insert(node.GetParent()->GetHandle());
+    CMapNode* parent = node.GetParent(); // may be held by the node, or lead through it
+    if (parent && (ElementCast<CMapPhysicsPin>(const_cast<CMapNode*>(&node)) || ElementCast<CMapPath>(parent)))
+        m_Pending.insert(parent->GetHandle());
     const auto records = m_bRuns && g_pDataModel->IsUndoing() ? m_Records.find(node.GetHandle()) : m_Records.end();
     if (records == m_Records.end()) return;
     for (const auto& record : records->second) m_bUndone |= record->IsFalling();

@@ -221,6 +221,8 @@ void CSmartPropJob::Finish() {
     }
     node->InvalidateBounds();
     node->InvalidateRenderables();
+    const CMapDoc* document = node->GetMapDoc();
+    if (document && document->GetSimulation()) document->GetSimulation()->OnNodeChanged(*node);
 }
 
 // Between evaluations it grows with the node.

@@ -255,4 +255,22 @@ TEST_F(Village, OtherNodesAreSeenAndClickedAsWell) {
         EXPECT_GT(clicked.contains(node) ? clicked.at(node) : 0, 10) << node->GetDisplayName();
 }
 
+TEST_F(Village, LoosePropsFallAndHousesStand) {
+    std::map<const CMapEntity*, Vector> before;
+    for (const auto* prop : scene->GetDocument().GetWorld()->GetAllChildrenOfType<CMapEntity>())
+        before[prop] = prop->GetOrigin();
+    scene->LetPropsFall(true);
+    scene->Update(4);
+    scene->LetPropsFall(false);
+    int moved = 0;
+    for (const auto& [prop, place] : before) {
+        const std::string_view model = prop->GetKeyValue("model") ? prop->GetKeyValue("model") : "";
+        const bool isLoose = model.ends_with("crate.kmdl") || model.ends_with("barrel.kmdl");
+        EXPECT_EQ(prop->GetOrigin() != place, isLoose) << prop->GetDisplayName();
+        EXPECT_GT(prop->GetOrigin().z, -20) << prop->GetDisplayName();
+        moved += isLoose;
+    }
+    EXPECT_EQ(moved, 3);
+}
+
 } // namespace

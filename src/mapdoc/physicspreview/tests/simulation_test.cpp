@@ -1,13 +1,16 @@
 #include "mapdoc/physicspreview/simulation.h"
 
 #include "fgdlib/parser.h"
+#include "iface/assetsystem.h"
 #include "mapdoc/editscopes.h"
 #include "mapdoc/entities/entity.h"
 #include "mapdoc/markers/physicspin.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/mesh/meshstreams.h"
+#include "mapdoc/paths/path.h"
 #include "mapdoc/rendering/modelinstance/modelfactory.h"
+#include "mapdoc/smartprops/smartprop.h"
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/world/group.h"
 #include "mapdoc/world/modelhelper.h"
@@ -15,6 +18,7 @@
 #include "morv0_perproject/schemainstall.h"
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/tests/testmesh.h"
+#include "smartprops/tests/testprop.h"
 #include "standin_render/materials.h"
 #include "standin_render/models/models.h"
 #include "standin_render/renderer.h"
@@ -38,7 +42,9 @@ struct SimulationTest : MapDocTest {
             m_Workspace.Write("game/village/props.fgd", R"(
                 @BaseClass = PosableSkeleton []
                 @PointClass studio() metadata { static_prop = 1 } = prop_static : "Prop" [ model(studio) : "Model" solid(integer) : "Solid" : 6 ]
-                @PointClass base(PosableSkeleton) studio() = prop_ragdoll : "Ragdoll" [ model(studio) : "Model" ])");
+                @PointClass base(PosableSkeleton) studio() = prop_ragdoll : "Ragdoll" [ model(studio) : "Model" ]
+                @PointClass = path_node_generic : "Node" [ radius_scale(float) : "Scale" : "1" ]
+                @PointClass = pipe : "Pipe" [ radius(float) : "Radius" : "10"  static_collision(boolean) : "Solid" : 1 ])");
             FGDErrors_t errors;
             const CUtlString files[] = {"props.fgd"};
             return LoadFGDFiles(GetEditorOptions().GetGameDataForModify(), files, errors);
@@ -331,6 +337,46 @@ TEST_F(SimulationTest, RopesHangFromTheBonesThatHoldThem) {
     for (const Vector& bone : getBones()) EXPECT_TRUE(bone.IsValid());
     for (int i = 0; i < 5; ++i) g_pDataModel->Undo();
     EXPECT_EQ(getBones()[3], Vector(90, 0, 200));
+}
+
+TEST_F(SimulationTest, PropsLieOnEverythingSolid) {
+    static const bool isFirst = (RegisterClasses(g_SmartPropClasses), true);
+    (void)isFirst;
+    const CUndoScope undo("Test");
+    CMapEntity* tall = AddProp({});
+    tall->SetScales({1, 1, 2});
+    CMapEntity* large = AddProp({200, 0, 0});
+    large->SetScales({1.5f, 1.5f, 1.5f});
+
+    m_Workspace.Write("content/village/pile.ksmart",
+                      "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
+                      "format:smartprop2:version{4dddb66e-c6ed-4bd0-a4ef-afb45a02acc2} -->\n{ m_Children = [" +
+                          Model("models/crate") + "] }");
+    g_pAssetSystem->NotifyPathChanged("c:/content/village/pile.ksmart");
+    auto* smart = m_Map.CreateNode<CMapSmartProp>("pile");
+    CSmartPropResourceName name;
+    name.Set("pile.ksmart");
+    smart->SetSmartPropFilename(name);
+    smart->SetOrigin({400, 0, 10});
+
+    for (const float x : {585.0f, 615.0f}) {
+        auto* pipe = m_Map.CreateNode<CMapPath>("pipe");
+        pipe->SetGameClassName("pipe");
+        pipe->SetKeyValue("radius", "20");
+        for (const float y : {-100.0f, 100.0f}) pipe->AddPathNode()->SetOrigin({x, y, 0});
+    }
+
+    simulation = CMapPhysicsSimulation::Create(m_Map);
+    m_Map.FrameUpdate();
+    std::vector<CMapNode*> crates;
+    for (int i = 0; i < 4; ++i) crates.push_back(AddProp({200 * float(i), 0, 100}));
+    simulation->Start(crates);
+    Run(3);
+    const float heights[] = {80, 60, 50, 20};
+    for (size_t i = 0; i < crates.size(); ++i) EXPECT_NEAR(crates[i]->GetOrigin().z, heights[i], 1) << i;
+    smart->SetOrigin({400, 0, 0});
+    Run(2);
+    EXPECT_NEAR(crates[2]->GetOrigin().z, 40, 1);
 }
 
 } // namespace
