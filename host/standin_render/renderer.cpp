@@ -10,6 +10,7 @@
 #include <deque>
 #include <mutex>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace {
 
@@ -132,13 +133,16 @@ struct StandInRenderer::Device final : IRenderDevice {
     RenderTexturePtr FindTexture(const ResourceBinding_t* resource) override {
         if (!resource || !g_pFullFileSystem) return nullptr;
         std::scoped_lock lock(mutex);
+        if (failed.contains(resource->name)) return nullptr; // asked for in each picture
         std::weak_ptr<IRenderTexture>& known = textures[resource->name];
         if (const RenderTexturePtr texture = known.lock()) return texture;
         CBufferString path;
         FloatBitMap_t picture;
         if (!g_pFullFileSystem->RelativePathToFullPath(resource->name, "CONTENT", &path) ||
-            !picture.LoadFromFile(path.Get(), 0)) // as the file has it
+            !picture.LoadFromFile(path.Get(), 0)) { // as the file has it
+            failed.insert(resource->name);
             return nullptr;
+        }
         const int width = picture.GetColumns(), height = picture.GetRows();
         std::vector<std::byte> texels(size_t(width) * size_t(height) * 4);
         if (!picture.WriteToBuffer(texels.data(), texels.size(), IMAGE_FORMAT_RGBA8888, {})) return nullptr;
@@ -176,6 +180,7 @@ struct StandInRenderer::Device final : IRenderDevice {
     std::mutex mutex;
     std::deque<RenderInputLayout_t> layouts; // which never move
     std::unordered_map<std::string, std::weak_ptr<IRenderTexture>> textures;
+    std::unordered_set<std::string> failed; // that are no pictures
     std::shared_ptr<Counts> counts = std::make_shared<Counts>();
 };
 

@@ -51,7 +51,7 @@ struct SceneObjectDraw_t {
     const RenderInputLayout_t* layout = nullptr;
     RenderBufferPtr vertices;
     RenderBufferPtr moreVertices{}; // what the layout has in slot 1
-    RenderBufferPtr indices;        // null: the vertices in their order
+    RenderBufferPtr indices{};      // null: the vertices in their order
     int32_t first = 0, count = 0;   // indices, or vertices
     CResourceHandle material;
     uint64_t groups = ~0ull; // of the model's meshes; drawn when the object has one of them

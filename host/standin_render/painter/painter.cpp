@@ -132,7 +132,8 @@ Look GetLook(const CResourceHandle& material) {
     Look look;
     const IMaterial2* found =
         g_pMaterialSystem2 && material ? g_pMaterialSystem2->GetMaterial(material.Get()) : nullptr;
-    if (!found) return look;
+    constexpr Vector4D kError(1, 0, 1, 1);
+    if (!found) return {.color = material && g_pMaterialSystem2 ? kError : look.color};
     const auto has = [found](const char* name) {
         int32_t value = 0;
         return found->GetInt(CUtlStringToken(name), &value) && value != 0;
@@ -143,6 +144,10 @@ Look GetLook(const CResourceHandle& material) {
     const char* text = "";
     if (found->GetString(CUtlStringToken("Color"), &text) && ScanFloats(text + (*text == '['), channels) == 4)
         look.color = {channels[0], channels[1], channels[2], channels[3]};
+    const ResourceBinding_t* picture = nullptr;
+    if (found->GetTexture(CUtlStringToken("TextureColor"), &picture) && g_pRenderDevice &&
+        !g_pRenderDevice->FindTexture(picture))
+        look.color = kError;
     return look;
 }
 

@@ -54,7 +54,14 @@ std::vector<ISceneWorld*> MapScene::GetWorlds(const ToolView_t& camera) {
 }
 
 AABB_t MapScene::GetBounds() const {
-    AABB_t bounds = m_Document.GetWorld()->GetFullBounds();
+    AABB_t bounds;
+    // What is lost out there would be all one sees.
+    for (const CMapNode* node : m_Document.GetWorld()->GetChildNodes()) {
+        constexpr float kFarthest = 65536;
+        const AABB_t& box = node->GetFullBounds();
+        if (box.IsValid() && std::max(box.m_vMinBounds.Length(), box.m_vMaxBounds.Length()) < kFarthest)
+            bounds.AddBox(box);
+    }
     if (!bounds.IsValid()) bounds.Init({-64, -64, -64}, {64, 64, 64}); // an empty map
     return bounds;
 }

@@ -15,7 +15,9 @@ bool CMapMeshRenderData::Update(const CMapMeshBase& node, bool showsSubdivision)
     for (const CTolmerPolyMesh::MaterialSlot& slot : mesh.GetMaterialSlots()) {
         constexpr uint32_t kHidden = 1; // by the user's choice
         const uint32_t flags = mesh.GetMaterialFlags(int(materials.size()));
-        materials.push_back({flags & kHidden ? CResourceHandle() : CResourceHandle(slot.material), flags});
+        CResourceHandle material = slot.material;
+        if (!material && !slot.name.IsEmpty()) material = LoadMaterial("materials/error.kmat"); // not a hole
+        materials.push_back({flags & kHidden ? CResourceHandle() : material, flags});
     }
     MeshRenderOptions_t options{.useSubdivision = showsSubdivision};
     if (node.AreCoveredFacesHidden() && !materials.empty()) { // they still cast shadows

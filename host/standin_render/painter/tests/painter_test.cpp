@@ -14,7 +14,8 @@
 namespace {
 
 struct Painter : testing::Test {
-    const TestWorkspace workspace{{}}; // in which the tools' materials have their names
+    const TestWorkspace workspace{
+        {"content/village/materials/glass.kmat", R"("Layer0" { "Color" "[0 1 0 0.5]" "Translucent" "1" })"}};
     StandInRenderer renderer;
     ISceneWorld* world = g_pSceneSystem->CreateSceneWorld("Test", SCENEWORLD_TOOLS);
     CRenderableBinding binding;
@@ -146,7 +147,6 @@ TEST_F(Painter, MeshesStandWhereTheirTransformSays) {
 }
 
 TEST_F(Painter, OneSeesThroughGlass) {
-    workspace.Write("content/village/materials/glass.kmat", R"("Layer0" { "Color" "[0 1 0 0.5]" "Translucent" "1" })");
     const StandInMaterials materials;
     const ToolVertex_t corners[] = {{.position = {0, -50, -50}}, {.position = {0, 0, 50}}, {.position = {0, 50, -50}}};
     const RenderBufferPtr vertices = g_pRenderDevice->CreateBuffer(
@@ -167,6 +167,7 @@ TEST_F(Painter, OneSeesThroughGlass) {
     const Color seen = Paint().At(32, 32);
     EXPECT_GT(seen.r, 50);
     EXPECT_GT(seen.g, 50);
+    EXPECT_EQ(seen.b, 0);
 }
 
 TEST_F(Painter, MeshesAreBentToTiles) {

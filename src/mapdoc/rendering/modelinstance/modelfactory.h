@@ -3,6 +3,8 @@
 
 #include "mapdoc/world/modelinstance.h"
 
+#include <set>
+
 class CMapModelFactory final : public IMapModelFactory {
 public:
     CMapModelFactory() { g_pMapModelFactory = this; }
@@ -11,4 +13,7 @@ public:
 
     std::unique_ptr<IMapModelInstance> CreateModel(const char* name, CMapNode& owner, uint32_t flags,
                                                    const char* defaultAnimation) override;
+
+private:
+    std::set<std::string> m_Missing; // models that a warning has named
 };
