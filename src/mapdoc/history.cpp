@@ -6,6 +6,7 @@
 CMapRootElement::CMapRootElement() : m_History(GetEditorOptions().m_General.m_nUndoLevels2) {}
 
 void CMapDoc::Activate() {
+    g_pMapFileManager->UpdateReferences(*this); // else the next edit would begin with an old map
     s_pActive = this;
     UpdateActiveHistory();
 }

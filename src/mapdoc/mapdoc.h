@@ -174,7 +174,8 @@ public:
 
     // --- Undo: history.cpp ----------------------------------------------------------------------------------
 
-    // The user works in this document now. Undo takes back what was done here, and nothing of other documents.
+    // The user works in this document now, and goes on with what was edited elsewhere. Undo takes back what was done
+    // here, and nothing of other documents.
     void Activate();
 
     // --- Events -------------------------------------------------------------------------------------------

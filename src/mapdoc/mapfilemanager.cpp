@@ -14,8 +14,8 @@ struct CMapFileManager::Holder {
     DmFileId_t elements;
     uint64_t changes; // of the file, as far as its tree has them
     bool isActive = true;
-    bool hasOwnEdits = false;  // since the newest tree was last saved
-    bool hasLostEdits = false; // which the newest tree doesn't have
+    const CMapDoc* editedIn = nullptr; // since the newest tree was last saved; null: it wasn't
+    bool hasLostEdits = false;         // which the newest tree doesn't have
 };
 
 struct CMapFileManager::MapFile {
@@ -241,10 +241,18 @@ bool CMapFileManager::RemoveReference(IMapFileReference& reference) {
     if (!place.file) return false;
     const CDisableUndo disableUndo;
     const std::string path = place.file->path;
-    const DmFileId_t elements = place.holder->elements;
+    const Holder gone = *place.holder;
     place.file->holders.erase(place.file->holders.begin() + (place.holder - place.file->holders.data()));
+    // What was edited in a document is still saved with it, when another one has got it.
+    const auto heir = std::ranges::find(place.file->holders, gone.changes, &Holder::changes);
+    const bool isDocument = gone.reference->GetHolderDocument() == gone.reference;
+    if (heir != place.file->holders.end() && !heir->editedIn && !isDocument) heir->editedIn = gone.editedIn;
+    if (isDocument)
+        for (const auto& file : m_Files)
+            for (Holder& holder : file->holders)
+                if (holder.editedIn == gone.reference) holder.editedIn = nullptr;
     reference.SetRootElement(nullptr, MapDataReason::Closed); // this may close other files, of prefabs
-    g_pDataModel->RemoveFileId(elements);
+    g_pDataModel->RemoveFileId(gone.elements);
     CloseWithoutHolders(path);
     return true;
 }
@@ -260,9 +268,9 @@ void CMapFileManager::NotifyReferenceModified(IMapFileReference& reference) {
     if (!file || !reference.IsEditOpen()) return;
     // Edits in two places don't come together. Those that this tree never got stay where they are.
     if (holder->changes != file->changes)
-        for (Holder& other : file->holders) other.hasLostEdits |= other.hasOwnEdits && other.changes == file->changes;
+        for (Holder& other : file->holders) other.hasLostEdits |= other.editedIn && other.changes == file->changes;
     holder->changes = ++file->changes;
-    holder->hasOwnEdits = true;
+    holder->editedIn = reference.GetHolderDocument();
     holder->hasLostEdits = false;
 }
 
@@ -310,7 +318,7 @@ void CMapFileManager::UpdateReferences(const IMapFileReference& reference) {
         const DmFileId_t oldElements = std::exchange(holder->elements, root->GetFileId());
         holder->root = root;
         holder->changes = file->changes;
-        holder->hasOwnEdits = false;
+        holder->editedIn = nullptr;
         other->SetRootElement(nullptr, MapDataReason::Closed);
         g_pDataModel->RemoveFileId(oldElements);
         g_pDataModel->SetFileListener(root->GetFileId(), root);
@@ -347,7 +355,10 @@ bool CMapFileManager::SaveMapFile(IMapFileReference& reference, MapEncoding enco
     file->savedChanges = holder->changes;
     file->encoding = encoding;
     for (Holder& other : file->holders)
-        if (other.changes == holder->changes) other.hasOwnEdits = other.hasLostEdits = false;
+        if (other.changes == holder->changes) {
+            other.editedIn = nullptr;
+            other.hasLostEdits = false;
+        }
     PushReferenceChanges(reference);
     return true;
 }
@@ -355,8 +366,7 @@ bool CMapFileManager::SaveMapFile(IMapFileReference& reference, MapEncoding enco
 bool CMapFileManager::SaveEditedMaps(const CMapDoc& document) {
     const auto findEdited = [&](const MapFile& file) {
         const auto found = std::ranges::find_if(file.holders, [&](const Holder& holder) {
-            return holder.hasOwnEdits && holder.changes == file.changes && holder.reference != &document &&
-                   holder.reference->GetHolderDocument() == &document;
+            return holder.editedIn == &document && holder.changes == file.changes && holder.reference != &document;
         });
         return found == file.holders.end() ? nullptr : found->reference;
     };

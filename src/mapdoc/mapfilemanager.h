@@ -70,7 +70,7 @@ public:
     // Whether the newest edits of the file are in this tree, and nowhere on disk.
     bool HasUnsavedChanges(const IMapFileReference& reference) const;
 
-    // Of all others in the document, as prefabs that were open: if they have the newest edits of their files.
+    // The maps of prefabs that were edited in the document, also of those that are deleted by now.
     bool SaveEditedMaps(const CMapDoc& document);
 
     // After an edit: it has the newest tree now.

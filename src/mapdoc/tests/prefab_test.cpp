@@ -214,6 +214,30 @@ TEST_F(PrefabTest, EditsInTwoPlacesAreNotReplaced) {
     EXPECT_TRUE(room.HasUnsavedChanges());
 }
 
+TEST_F(PrefabTest, WhatWasEditedInADeletedPrefabIsSaved) {
+    g_pDataModel->PopUndo();
+    CMapPrefab* prefab = nullptr;
+    {
+        const CUndoScope undo("Make");
+        prefab = &Make(m_Map, "maps/room.kmap");
+    }
+    m_Map.GetEditScopes().SetScopes({prefab});
+    {
+        const CUndoScope undo("Move");
+        prefab->GetTargetWorld()->GetChildNodes()[0]->SetOrigin({9, 0, 0});
+    }
+    m_Map.GetEditScopes().SetScopes({});
+    {
+        const CUndoScope undo("Delete");
+        m_Map.DeleteNode(prefab);
+    }
+    ASSERT_TRUE(m_Map.SaveMapFile());
+    CMapDoc room;
+    ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
+    EXPECT_EQ(LampAt(*room.GetWorld()), Vector(9, 0, 0));
+    g_pDataModel->PushUndo("Test");
+}
+
 TEST_F(PrefabTest, WhoOpensAMapInPlaceGoesOnWithTheEditsOfOthers) {
     Host host;
     CMapDoc town(0, &host), room(0, &host);
@@ -227,6 +251,15 @@ TEST_F(PrefabTest, WhoOpensAMapInPlaceGoesOnWithTheEditsOfOthers) {
     town.GetEditScopes().SetScopes({});
     EXPECT_EQ(room.GetWorld()->GetChildNodes()[0]->GetAngles(), QAngle(0, 90, 0));
     EXPECT_EQ(LampAt(*room.GetWorld()), Vector(5, 0, 0));
+
+    host.accepts = false;
+    prefab.SetOpen(true);
+    prefab.GetTargetWorld()->GetChildNodes()[0]->SetOrigin({6, 0, 0});
+    prefab.SetOpen(false);
+    EXPECT_EQ(LampAt(*room.GetWorld()), Vector(5, 0, 0));
+    host.accepts = true;
+    room.Activate();
+    EXPECT_EQ(LampAt(*room.GetWorld()), Vector(6, 0, 0));
 }
 
 TEST_F(PrefabTest, OnlyOneEditorHasAMapButToolsMayReadIt) {
