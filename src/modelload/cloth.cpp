@@ -4,6 +4,7 @@
 #include "modeldata/clothcontrols.h"
 #include "modeldoc/cloth/clothchains.h"
 #include "modeldoc/cloth/clothnodes.h"
+#include "modeldoc/cloth/clothparams.h"
 #include "modeldoc/cloth/clothshapes.h"
 #include "modeldoc/errorlist.h"
 #include "modelload/nodes.h"
@@ -49,6 +50,7 @@ public:
         SortParticles();
         auto cloth = std::make_unique<PhysFeModelDesc_t>();
         FillNodes(*cloth);
+        FillSettings(*cloth);
         FillRods(*cloth);
         FillRopes(*cloth);
         FillNodeBases(*cloth);
@@ -171,6 +173,23 @@ private:
         }
         cloth.m_nNodeCount = uint16_t(m_Order.size());
         cloth.m_flDefaultGravityScale = cloth.m_flDefaultTimeDilation = 1;
+    }
+
+    void FillSettings(PhysFeModelDesc_t& cloth) const {
+        for (const auto* settings : GetNodes<CModelDocClothParams>(m_Document)) {
+            cloth.m_flLocalForce = settings->m_flLocalForce;
+            cloth.m_flLocalRotation = settings->m_flLocalRotation;
+            cloth.m_nExtraIterations = uint8_t(std::clamp(settings->m_nExtraIterations, 0, 255));
+            cloth.m_nExtraGoalIterations = uint8_t(std::clamp(settings->m_nExtraGoalIterations, 0, 255));
+            cloth.m_nExtraPressureIterations = uint8_t(std::clamp(settings->m_nExtraPressureIterations, 0, 255));
+            cloth.m_flInternalPressure = settings->m_flInternalPressure;
+            cloth.m_flWindage = settings->m_flWindage;
+            cloth.m_flWindDrag = settings->m_flWindDrag;
+            cloth.m_flDefaultGravityScale = settings->m_flDefaultGravityScale;
+            cloth.m_flDefaultVelAirDrag = settings->m_flDefaultVelAirDrag;
+            cloth.m_flDefaultExpAirDrag = settings->m_flDefaultExpAirDrag;
+            cloth.m_flAddWorldCollisionRadius = settings->m_flAddWorldCollisionRadius;
+        }
     }
 
     void FillRods(PhysFeModelDesc_t& cloth) const {

@@ -252,6 +252,8 @@ struct CompleteModel : OwnResources, LoadedModel_t {};
 void FillModel(const CModelDoc& document, const char* path, CompleteModel& loaded, CModelDocErrorList& errors) {
     const CBoneList bones = GatherSkeleton(document);
     ModelBuildData_t build{.m_sName = path, .m_Skeletons = {MakeSkeleton(bones)}};
+    if (const auto* list = dynamic_cast<const CModelDocBoneMarkupList*>(document.FindSingletonNode("BoneMarkupList")))
+        build.m_sRootBone = list->m_PrimaryRootBone;
     CUtlVector<CUtlString> materials;
     CUtlVector<ModelDocNamedMesh_t> nodes;
     GetNamedMeshes(document, nodes);

@@ -1,4 +1,6 @@
 #include "animframes/bonespaces.h"
+#include "modeldoc/lists.h"
+#include "modeldoc/modeldoc.h"
 #include "modelload/markup/animationwork.h"
 
 #include <algorithm>
@@ -28,9 +30,18 @@ static std::set<int> GetSamples(const CModelDocExtractMotion& markup, int last) 
     return samples;
 }
 
+// Without a bone of its own, the markup takes that of all animations, if the model has it.
+static std::vector<CTransform> GetRootPath(const CModelDocExtractMotion& markup, const CAnimFrameData& frames) {
+    const auto* list =
+        dynamic_cast<const CModelDocAnimationList*>(markup.GetDocument()->FindSingletonNode("AnimationList"));
+    if (markup.m_sRootBoneName.empty() && list)
+        if (std::vector<CTransform> path = GetPath(frames, list->m_sDefaultRootBoneName); !path.empty()) return path;
+    return GetPath(frames, markup.m_sRootBoneName);
+}
+
 void ExtractMotion(const CModelDocExtractMotion& markup, AnimationWork_t& work) {
     if (!work.frames.GetFrameCount()) return;
-    const std::vector<CTransform> path = GetPath(work.frames, markup.m_sRootBoneName);
+    const std::vector<CTransform> path = GetRootPath(markup, work.frames);
     if (path.empty())
         return work.errors.ReportError(
             markup.GetParent(), "There is no bone \"%s\" to extract motion from", markup.m_sRootBoneName.Get());

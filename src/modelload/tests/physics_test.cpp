@@ -108,13 +108,15 @@ TEST_F(PhysicsTest, ClothHangsOnItsStaticNodes) {
         { _class = "ClothChain" root_bone = "hip" chain = { joints = [ { joint_name = "hip" },
             { joint_name = "arm" } ] } } ] },
         { _class = "ClothShapeList" children = [
-            { _class = "ClothShapeSphere" parent_bone = "arm" radius = 2.0 } ] })");
+            { _class = "ClothShapeSphere" parent_bone = "arm" radius = 2.0 } ] },
+        { _class = "ClothProxyMeshList" children = [ { _class = "ClothParams" default_gravity_scale = 0.5 } ] })");
     ASSERT_TRUE(loaded);
     ASSERT_TRUE(loaded->m_Physics.m_pFeModel);
     const PhysFeModelDesc_t& cloth = *loaded->m_Physics.m_pFeModel;
     EXPECT_EQ(cloth.m_nNodeCount, 11); // with both bones
     EXPECT_EQ(cloth.m_nStaticNodes, 4);
     EXPECT_EQ(cloth.m_SphereRigids.Count(), 1);
+    EXPECT_EQ(cloth.m_flDefaultGravityScale, 0.5f);
     std::set<int> joined;
     for (const FeRod_t& rod : cloth.m_Rods) joined.insert({rod.nNode[0], rod.nNode[1]});
     EXPECT_EQ(joined.size(), 11u);

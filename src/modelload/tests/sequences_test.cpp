@@ -69,9 +69,10 @@ end
 )"}};
     CModelDoc document;
     ASSERT_TRUE(document.LoadFromText(ModelText(R"(
-        { _class = "Skeleton" children = [ { _class = "Bone" name = "hip" children = [
+        { _class = "Skeleton" children = [ { _class = "Bone" name = "prop" }, { _class = "Bone" name = "hip" children = [
             { _class = "Bone" name = "arm" origin = [ 0.0, 0.0, 5.0 ] } ] } ] },
-        { _class = "AnimationList" children = [
+        { _class = "BoneMarkupList" primary_root_bone = "hip" },
+        { _class = "AnimationList" default_root_bone_name = "hip" children = [
             { _class = "AnimFile" name = "walk" source_filename = "models/walk.smd" framerate = 2.0 children = [
                 { _class = "ExtractMotion" extract_rz = true },
                 { _class = "AnimOffset" rotation_xyz = [ 0.0, 0.0, 90.0 ] } ] },
@@ -83,6 +84,7 @@ end
     ASSERT_TRUE(loaded) << errors.m_Errors[0].m_Text;
 
     const CModel& model = loaded->m_Model;
+    EXPECT_EQ(model.m_Bones[0].m_sName, "hip") << "the author's choice";
     std::vector<CTransform> pose(model.GetNumBones());
     const auto getHip = [&](int sequence, float cycle) {
         SampleSequence(model, sequence, cycle, pose, {});
