@@ -82,10 +82,18 @@ int64_t ImageLoader::GetMemRequired(int width, int height, int depth, int mipCou
         const int64_t w = std::max(width, 1), h = std::max(height, 1), d = std::max(depth, 1);
         bytes +=
             info.IsCompressed() ? (w + 3) / 4 * ((h + 3) / 4) * d * info.bytesPerBlock : w * h * d * info.bytesPerPixel;
-        if (mipCount == 0 && w * h * d == 1) break;
+        if (w * h * d == 1) break;
         width = int(w / 2), height = int(h / 2), depth = int(d / 2);
     }
     return bytes;
+}
+
+int64_t ImageLoader::GetMipMapLevelByteOffset(int width, int height, int depth, int mipCount, ImageFormat format,
+                                              int level, int faceCount) {
+    if (mipCount <= 1) return 0;
+    return (GetMemRequired(width, height, depth, mipCount, format) -
+            GetMemRequired(width, height, depth, level + 1, format)) *
+           faceCount;
 }
 
 int64_t ImageLoader::GetCheckedMemRequired(int width, int height, int depth, ImageFormat format) {

@@ -86,8 +86,12 @@ namespace ImageLoader {
 // Of a number that is no format, as of IMAGE_FORMAT_UNKNOWN: no bytes.
 const ImageFormatInfo_t& GetImageFormatInfo(ImageFormat format);
 
-// The bytes of an image with that many mip levels, each half the size of the one before; 0 takes all down to one pixel.
+// The bytes of an image with that many mip levels, each half the size of the one before. None comes after that of one
+// pixel, and 0 takes all down to it.
 int64_t GetMemRequired(int width, int height, int depth, int mipCount, ImageFormat format);
+// Where a level begins in an image that is stored from the smallest level on, each with all its faces.
+int64_t GetMipMapLevelByteOffset(int width, int height, int depth, int mipCount, ImageFormat format, int level,
+                                 int faceCount);
 
 // The bytes of one level, for whoever allocates them or trusts a size from outside. 0 for a size that isn't positive or
 // needs more than 2^31 - 1 bytes: no such image is worked on.

@@ -8,14 +8,11 @@
 std::string GetCompiledFileName(const ResourceBinding_t* resource) { return std::string(resource->name) + "_c"; }
 
 std::span<const uint8_t> CompiledTexture_t::GetFace(int level, int face) const {
-    // Counted from the end, where the largest level is.
-    auto sizeDownTo = [&](int levelCount) {
-        return levelCount == 0 ? 0 : ImageLoader::GetMemRequired(width, height, depth, levelCount, format) * faceCount;
-    };
-    const std::string_view all = bits.View();
-    const int64_t faceSize = (sizeDownTo(level + 1) - sizeDownTo(level)) / faceCount;
-    const int64_t begin = int64_t(all.size()) - sizeDownTo(level + 1) + faceSize * face;
-    return {reinterpret_cast<const uint8_t*>(all.data()) + begin, size_t(faceSize)};
+    const int64_t faceSize = ImageLoader::GetMemRequired(width >> level, height >> level, depth >> level, 1, format);
+    const int64_t begin =
+        ImageLoader::GetMipMapLevelByteOffset(width, height, depth, mipCount, format, level, faceCount) +
+        faceSize * face;
+    return {reinterpret_cast<const uint8_t*>(bits.View().data()) + begin, size_t(faceSize)};
 }
 
 std::optional<CompiledTexture_t> ReadCompiledTexture(const ResourceBinding_t* resource) {
