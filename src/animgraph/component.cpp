@@ -15,7 +15,7 @@ static void ReflectInstance(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::ObjectName(&CAnimComponentInstance::GetName));
 }
 CLASS(IAnimComponentInstance, Reflection::Object)
-CLASS(CAnimComponentInstance, IAnimComponentInstance, .reflect = ReflectInstance)
+REFLECTED_CLASS(CAnimComponentInstance, IAnimComponentInstance, .reflect = ReflectInstance)
 
 void CAnimComponentUpdater::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     m_baseData = builder.Add<AnimComponentInstanceData_t>({m_bStartEnabled});

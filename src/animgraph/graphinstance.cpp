@@ -13,7 +13,7 @@ static void ReflectComponents(Reflection::CTypeInfo& type) {
     type.FindField("components")->AddAttribute(Attribute::UI::Edit());
 }
 CLASS(IAnimComponentManagerInstance, Reflection::Object)
-CLASS(CAnimComponentManagerInstance, IAnimComponentManagerInstance, .reflect = ReflectComponents)
+REFLECTED_CLASS(CAnimComponentManagerInstance, IAnimComponentManagerInstance, .reflect = ReflectComponents)
 CLASS(IAnimationGraphInstance, Reflection::Object)
 CLASS(CAnimationGraphInstance, IAnimationGraphInstance)
 CLASS(CAnimGraphModelBinding, void)

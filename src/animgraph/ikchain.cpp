@@ -5,6 +5,7 @@
 #include "morv0/text.h"
 #include "schemalib/serialize.h"
 
+#include <atomic>
 #include <mutex>
 
 #define CLASS_LIST g_IKConstraintClasses
@@ -85,8 +86,14 @@ static CUtlVector<IKChainData> LoadIKChains(const CModel& model) {
 }
 
 const CUtlVector<IKChainData>& GetIKChains(const CModel& model) {
-    static std::mutex mutex;
-    const std::lock_guard lock(mutex);
-    if (!model.m_pIKChains) model.m_pIKChains = std::make_shared<const CUtlVector<IKChainData>>(LoadIKChains(model));
+    // Every foot of every character asks, so nobody waits once they are there.
+    const std::atomic_ref<bool> isReady(model.m_bHasIKChains);
+    if (!isReady.load(std::memory_order_acquire)) {
+        static std::mutex mutex;
+        const std::lock_guard lock(mutex);
+        if (!model.m_pIKChains)
+            model.m_pIKChains = std::make_shared<const CUtlVector<IKChainData>>(LoadIKChains(model));
+        isReady.store(true, std::memory_order_release);
+    }
     return *static_cast<const CUtlVector<IKChainData>*>(model.m_pIKChains.get());
 }

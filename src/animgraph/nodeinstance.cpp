@@ -5,7 +5,7 @@
 
 CLASS(IAnimNodeInstance, Reflection::Object)
 CLASS(IAnimVarBindingAdditionalContextLabelHelper, void)
-CLASS(CAnimNodeInstanceBase, IAnimNodeInstance)
+REFLECTED_CLASS(CAnimNodeInstanceBase, IAnimNodeInstance)
 
 CAnimNodeInstanceBase::CAnimNodeInstanceBase(const CAnimUpdateNodeBase& node, CAnimUpdateContext& context)
     : m_Node(node), m_pContext(&context) {}

@@ -139,8 +139,7 @@ CAnimVariant CAnimParameterManagerUpdater::GetValue(const CAnimUpdateContext& co
     return value ? CAnimVariant(handle.m_type, value) : CAnimVariant();
 }
 
-static bool IsPossible(const CAnimVariant& value) {
-    if (value.Is<uint8_t>()) return value.Get<uint8_t>() != 255;
+static bool IsFinite(const CAnimVariant& value) {
     if (value.GetType() < AnimParamType_t::ANIMPARAM_FLOAT) return true;
     auto* numbers = static_cast<const float*>(value.GetData());
     return std::all_of(numbers, numbers + value.GetSize() / sizeof(float), [](float x) { return std::isfinite(x); });
@@ -148,8 +147,15 @@ static bool IsPossible(const CAnimVariant& value) {
 
 void CAnimParameterManagerUpdater::SetValue(CAnimUpdateContext& context, CAnimParamHandle handle,
                                             const CAnimVariant& value) const {
+    const bool isNoOption = value.Is<uint8_t>() && value.Get<uint8_t>() == 255;
+    if (value.GetType() == handle.m_type && !isNoOption && IsFinite(value)) Write(context, handle, value);
+}
+
+// Also the option 255, which nobody may set.
+void CAnimParameterManagerUpdater::Write(CAnimUpdateContext& context, CAnimParamHandle handle,
+                                         const CAnimVariant& value) const {
     void* place = GetValueAddress(context, handle);
-    if (!place || value.GetType() != handle.m_type || !IsPossible(value)) return;
+    if (!place) return;
     std::memcpy(place, value.GetData(), value.GetSize());
     MarkChanged(context, handle);
 }
@@ -178,10 +184,7 @@ void CAnimParameterManagerUpdater::MarkAutoResetParameters(CAnimUpdateContext& c
 void CAnimParameterManagerUpdater::ApplyAutoReset(CAnimUpdateContext& context) const {
     for (int i = 0; i < m_autoResetParams.Count(); ++i) {
         const auto& [handle, value] = m_autoResetParams[i];
-        void* place = context.Get(m_resetPending)[i] ? GetValueAddress(context, handle) : nullptr;
-        if (!place) continue;
-        std::memcpy(place, value.GetData(), value.GetSize()); // also the option 255, which nobody may set
-        MarkChanged(context, handle);
+        if (context.Get(m_resetPending)[i]) Write(context, handle, value);
     }
 }
 
@@ -221,8 +224,8 @@ void CAnimParameterManagerUpdater::RestoreValues(CAnimUpdateContext& context, IR
          i < count && restore.ReadFields("Param", &saved, kSavedValueFields, int(std::size(kSavedValueFields)));
          ++i) {
         const CAnimParamHandle handle = GetHandle(AnimParamID(saved.m_id)); // the graph may have changed since
-        if (saved.m_type == uint8_t(handle.m_type))
-            SetValue(context, handle, CAnimVariant(handle.m_type, saved.m_data));
+        const CAnimVariant value(handle.m_type, saved.m_data);
+        if (saved.m_type == uint8_t(handle.m_type) && IsFinite(value)) Write(context, handle, value);
     }
     restore.EndBlock();
 }
@@ -241,9 +244,9 @@ static void ReflectInstance(Reflection::CTypeInfo& type) {
 }
 CLASS(IAnimParameterInstance, Reflection::Object)
 CLASS(IEnumAnimParameterInstance, void)
-CLASS(CAnimParameterInstance, IAnimParameterInstance, .reflect = ReflectInstance)
-CLASS(CEnumAnimParameterInstance, CAnimParameterInstance,
-      .bases = BASES(CEnumAnimParameterInstance, CAnimParameterInstance, IEnumAnimParameterInstance))
+REFLECTED_CLASS(CAnimParameterInstance, IAnimParameterInstance, .reflect = ReflectInstance)
+REFLECTED_CLASS(CEnumAnimParameterInstance, CAnimParameterInstance,
+                .bases = BASES(CEnumAnimParameterInstance, CAnimParameterInstance, IEnumAnimParameterInstance))
 
 static void ReflectList(Reflection::CTypeInfo& type) {
     type.FindField("parameters")

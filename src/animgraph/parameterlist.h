@@ -74,6 +74,7 @@ private:
     int FindIndex(AnimParamID id) const;
     const Slot* FindSlot(CAnimParamHandle handle) const;
     void SetResetPending(CAnimUpdateContext& context, int entry, bool pending) const;
+    void Write(CAnimUpdateContext& context, CAnimParamHandle handle, const CAnimVariant& value) const;
 
     std::vector<Slot> m_slots[kAnimParamTypeCount];            // by type and index of the handle
     CAnimInstanceArray<uint8_t> m_values[kAnimParamTypeCount]; // the bytes of all values of a type

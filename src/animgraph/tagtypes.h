@@ -82,7 +82,8 @@ struct CBodyGroupSetting {
     FIELD(CUtlString, m_BodyGroupName, {}, .label = "BodyGroup",
           .metadata = {{"MPropertyAttributeChoiceName", "BodyGroup"}, {"MPropertyAutoRebuildOnChange"}})
     FIELD(int32_t, m_nBodyGroupOption, 0, .label = "BodyGroup Option", // among those of the body group
-          .metadata = {{"MPropertyAttributeChoiceName", "BodyGroupOption"}})
+          .metadata = {{"MPropertyAttributeChoiceName", "BodyGroupOption"},
+                       {"MPropertyAttrExtraInfoFn", TEXT_OF(self.m_BodyGroupName)}})
     END_FIELDS
     void GetElementLabel(CUtlString& label) const { label = m_BodyGroupName; }
 };

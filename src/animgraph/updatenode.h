@@ -12,7 +12,7 @@
 //         END_FIELDS
 //         void UpdatePose(CAnimUpdateContext& context) const override;
 //     };
-//     REFLECTED_CLASS(CAddUpdateNode, CBinaryUpdateNode)
+//     UPDATE_NODE_CLASS(CAddUpdateNode, CBinaryUpdateNode)
 
 #include "animgraph/footmotion.h"
 #include "animgraph/ids.h"
@@ -224,3 +224,6 @@ public:
     float GetTimeRemaining(CAnimUpdateContext& context) const override;
     void Reset(CAnimUpdateContext& context, float startCycle) const override;
 };
+
+// Reflection knows every node as a CAnimUpdateNodeBase, and nothing in between.
+#define UPDATE_NODE_CLASS(Class, Base) REFLECTED_CLASS(Class, Base, .bases = BASES(Class, CAnimUpdateNodeBase))

@@ -256,6 +256,7 @@ bool CModel::LoadSettings(const KeyValues3& keyValues) {
     const KeyValues3* chains = keyValues.FindMember("ikdata");
     m_IKData = chains ? *chains : KeyValues3();
     m_pIKChains.reset();
+    m_bHasIKChains = false;
 
     bool isComplete = true;
     const auto load = [&](auto& settings, const KeyValues3& stored) {

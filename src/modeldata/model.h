@@ -147,6 +147,7 @@ public:
     std::optional<CVrSkeletalInputSettings> m_SkeletalInputSettings;
     KeyValues3 m_IKData;                             // chains of bones that reach for a target,
     mutable std::shared_ptr<const void> m_pIKChains; // and what the animation runtime makes of them: GetIKChains
+    mutable bool m_bHasIKChains = false;
 
     // From the key values of the compiled model. What can't be read is logged, and the result is false.
     bool LoadSettings(const KeyValues3& keyValues);

@@ -207,12 +207,15 @@ public:
     void* Clone(TypeID id) const;
 };
 
+// Objects that belong to another one for good can be copied, but not become another's.
 template <class T> void* CopyWhole(const void* from, void* to) {
     auto& source = *static_cast<const T*>(from);
     if constexpr (std::is_abstract_v<T>)
         return nullptr;
     else if (!to)
         return new T(source);
+    else if constexpr (!std::is_copy_assignable_v<T>)
+        return nullptr;
     else
         return *static_cast<T*>(to) = source, to;
 }

@@ -31,15 +31,17 @@ class CTypeInfo;
 // --- What a declaration says ----------------------------------------------------------------------------
 
 // Anything that the schema system or an editor knows under a name: {"MKDataRoot"}, {"MPropertySortPriority", -1},
-// {"MPropertyCustomEditor", "SmartPropAttributeEditor(bool)"}.
+// {"MPropertyCustomEditor", "SmartPropAttributeEditor(bool)"}, {"MPropertyAttrExtraInfoFn", TEXT_OF(self.m_sGroup)}.
 struct Metadata {
     const char* name = nullptr;
     const char* text = nullptr; // null for numbers and for names that stand alone
+    CUtlString (*textOf)(const void* object) = nullptr;
     int64_t number = 0;
     bool isNumber = false;
 
     constexpr Metadata() = default;
     constexpr Metadata(const char* name, const char* text = nullptr) : name(name), text(text) {}
+    constexpr Metadata(const char* name, CUtlString (*textOf)(const void* object)) : name(name), textOf(textOf) {}
     constexpr Metadata(const char* name, std::integral auto number) : name(name), number(number), isNumber(true) {}
 };
 
@@ -232,6 +234,11 @@ public:                                                                         
 #define STATE(expression)                                                                                              \
     [](const void* object) {                                                                                           \
         using enum FieldState;                                                                                         \
+        [[maybe_unused]] auto& self = *static_cast<const Self*>(object);                                               \
+        return expression;                                                                                             \
+    }
+#define TEXT_OF(expression)                                                                                            \
+    [](const void* object) -> CUtlString {                                                                             \
         [[maybe_unused]] auto& self = *static_cast<const Self*>(object);                                               \
         return expression;                                                                                             \
     }

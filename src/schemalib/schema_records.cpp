@@ -36,6 +36,8 @@ struct MetadataList {
                 entries.push_back({entry.name, &entry.number});
             else if (entry.text)
                 entries.push_back({entry.name, &entry.text});
+            else if (entry.textOf)
+                AddFunction(entry.name, entry.textOf);
             else
                 Add(entry.name);
         }

@@ -250,35 +250,38 @@ void CBoneSetup::Report() const {
     const LoggingChannelID_t log = GetBoneSetupLog();
     const bool isLogged = LoggingSystem_IsChannelEnabled(log, LogSeverity::Detail);
     if (!isLogged && !m_pDebugRecord) return;
+    BoneSetupDebugRecord_t unused;
+    BoneSetupDebugRecord_t& record = m_pDebugRecord ? *m_pDebugRecord : unused;
+    record.m_PoseParameters.clear();
+    record.m_Fetched.clear();
+    const auto print = [&](const std::string& line) {
+        if (isLogged) LoggingSystem_Log(log, LogSeverity::Detail, "%s\n", line.c_str());
+    };
 
-    BoneSetupDebugRecord_t now;
-    for (int i = 0; i < std::min(m_pModel->m_PoseParameters.Count(), int(m_PoseParameters.size())); ++i)
-        now.m_PoseParameters.push_back(
-            CUtlString::CreateFormatted("%s %.3f", m_pModel->m_PoseParameters[i].m_sName.Get(), GetPoseParameter(i)));
+    record.m_sModelName = m_pModel->m_sName;
+    print(record.m_sModelName);
+    std::string parameters;
+    for (int i = 0; i < std::min(m_pModel->m_PoseParameters.Count(), int(m_PoseParameters.size())); ++i) {
+        const char* name = m_pModel->m_PoseParameters[i].m_sName.Get();
+        record.m_PoseParameters.push_back(CUtlString::CreateFormatted("%s %.3f", name, GetPoseParameter(i)));
+        parameters += CUtlString::CreateFormatted("%s%s %.2f", i > 0 ? ", " : "", name, GetPoseParameter(i));
+    }
+    if (!m_pModel->m_PoseParameters.empty()) print(parameters.empty() ? "missing all pose parameters" : parameters);
+
+    for (const BoneSetupOp_t& operation : m_Operations) {
+        record.m_Operations.push_back(Describe(operation));
+        print("\t" + std::string(operation.m_nDepth * 2, ' ') + record.m_Operations.back());
+    }
     const CModelAnimationData* data = m_pModel->GetAnimationData();
     for (const BoneSetupOp_t& operation : m_Operations) {
-        now.m_Operations.push_back(Describe(operation));
-        if (operation.m_nKind == BoneSetupOp_t::FetchCycle && data && data->m_Clips.IsValidIndex(operation.m_nSequence))
-            now.m_Fetched.push_back(CUtlString::CreateFormatted(
-                "%s (%.2f)", data->m_Clips[operation.m_nSequence].m_sName.Get(), operation.m_flCycle));
+        if (operation.m_nKind != BoneSetupOp_t::FetchCycle || !data ||
+            !data->m_Clips.IsValidIndex(operation.m_nSequence))
+            continue;
+        const char* clip = data->m_Clips[operation.m_nSequence].m_sName.Get();
+        record.m_Fetched.push_back(CUtlString::CreateFormatted("%s (%.2f)", clip, operation.m_flCycle));
+        print(CUtlString::CreateFormatted("fetched: %s : %.3f", clip, operation.m_flCycle));
     }
-
-    if (isLogged) {
-        const auto print = [log](const std::string& before, const CUtlString& line) {
-            LoggingSystem_Log(log, LogSeverity::Detail, "%s%s\n", before.c_str(), line.Get());
-        };
-        print("", m_pModel->m_sName);
-        if (!m_pModel->m_PoseParameters.empty() && m_PoseParameters.empty()) print("", "missing all pose parameters");
-        for (const CUtlString& line : now.m_PoseParameters) print("", line);
-        for (size_t i = 0; i < m_Operations.size(); ++i)
-            print("\t" + std::string(m_Operations[i].m_nDepth * 2, ' '), now.m_Operations[i]);
-        for (const CUtlString& line : now.m_Fetched) print("fetched: ", line);
-    }
-    if (!m_pDebugRecord) return;
-    m_pDebugRecord->m_sModelName = m_pModel->m_sName;
-    m_pDebugRecord->m_PoseParameters = now.m_PoseParameters;
-    m_pDebugRecord->m_Fetched = now.m_Fetched;
-    std::ranges::move(now.m_Operations, std::back_inserter(m_pDebugRecord->m_Operations));
+    print("");
 }
 
 // --- Used again -----------------------------------------------------------------------------------------

@@ -14,8 +14,8 @@ static void ReflectInstance(Reflection::CTypeInfo& type) {
     play.AddAttribute(Attribute::UI::ReadOnly(&CDemoSettingsComponentInstance::IsRecording));
     play.AddAttribute(Attribute::UI::RefreshObjectOnChange());
 }
-CLASS(CDemoSettingsComponentInstance, CAnimComponentInstance, .label = "Demo Settings Component",
-      .reflect = ReflectInstance)
+REFLECTED_CLASS(CDemoSettingsComponentInstance, CAnimComponentInstance, .label = "Demo Settings Component",
+                .reflect = ReflectInstance)
 
 CSmartPtr<CAnimComponentInstance> CDemoSettingsComponentUpdater::CreateInstance(CAnimUpdateContext& context) const {
     return new CDemoSettingsComponentInstance(*this, context);

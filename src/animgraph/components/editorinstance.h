@@ -30,4 +30,4 @@ inline bool AnswerVector(const CAnimUpdateContext& context, const CAnimParamHand
         END_FIELDS                                                                                                     \
     };                                                                                                                 \
     }                                                                                                                  \
-    CLASS(Class, CAnimComponentInstance, .label = name, .icon = iconFile, .reflect = UseReflectionEditor)
+    REFLECTED_CLASS(Class, CAnimComponentInstance, .label = name, .icon = iconFile, .reflect = UseReflectionEditor)

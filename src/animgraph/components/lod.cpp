@@ -8,7 +8,7 @@ static void ReflectInstance(Reflection::CTypeInfo& type) {
     UseReflectionEditor(type);
     type.FindField("Current LOD")->AddAttribute(Attribute::UI::EditComboBox(&CLODComponentInstance::GetLODChoices));
 }
-CLASS(CLODComponentInstance, CAnimComponentInstance, .label = "LOD Component", .reflect = ReflectInstance)
+REFLECTED_CLASS(CLODComponentInstance, CAnimComponentInstance, .label = "LOD Component", .reflect = ReflectInstance)
 
 CSmartPtr<CAnimComponentInstance> CLODComponentUpdater::CreateInstance(CAnimUpdateContext& context) const {
     return new CLODComponentInstance(*this, context);

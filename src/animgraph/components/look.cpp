@@ -10,10 +10,10 @@ static void ReflectUpdater(Reflection::CTypeInfo& type) {
 }
 REFLECTED_CLASS(CLookComponentUpdater, CAnimComponentUpdater, .reflect = ReflectUpdater)
 CLASS(ILookComponentInstance, void)
-CLASS(CLookComponentInstance, CAnimComponentInstance, .label = "Look Component",
-      .icon = COMPONENT_ICON("lookcomponent"),
-      .bases = BASES(CLookComponentInstance, CAnimComponentInstance, ILookComponentInstance),
-      .reflect = UseReflectionEditor)
+REFLECTED_CLASS(CLookComponentInstance, CAnimComponentInstance, .label = "Look Component",
+                .icon = COMPONENT_ICON("lookcomponent"),
+                .bases = BASES(CLookComponentInstance, CAnimComponentInstance, ILookComponentInstance),
+                .reflect = UseReflectionEditor)
 
 CSmartPtr<CAnimComponentInstance> CLookComponentUpdater::CreateInstance(CAnimUpdateContext& context) const {
     return new CLookComponentInstance(*this, context);

@@ -5,7 +5,7 @@ static void ReflectMotor(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::ObjectName(&CAnimMotorInstance::GetName));
 }
 CLASS(IAnimMotorInstance, Reflection::Object)
-CLASS(CAnimMotorInstance, IAnimMotorInstance, .reflect = ReflectMotor)
+REFLECTED_CLASS(CAnimMotorInstance, IAnimMotorInstance, .reflect = ReflectMotor)
 
 static void ReflectMovement(Reflection::CTypeInfo& type) {
     UseReflectionEditor(type);
@@ -16,10 +16,10 @@ static void ReflectMovement(Reflection::CTypeInfo& type) {
         ->AddAttribute(Attribute::UI::EditComboBox(&CMovementComponentInstance::GetMotorChoices));
 }
 CLASS(IMovementComponentInstance, void)
-CLASS(CMovementComponentInstance, CAnimComponentInstance, .label = "Movement Component",
-      .icon = COMPONENT_ICON("movecomponent"),
-      .bases = BASES(CMovementComponentInstance, CAnimComponentInstance, IMovementComponentInstance),
-      .reflect = ReflectMovement)
+REFLECTED_CLASS(CMovementComponentInstance, CAnimComponentInstance, .label = "Movement Component",
+                .icon = COMPONENT_ICON("movecomponent"),
+                .bases = BASES(CMovementComponentInstance, CAnimComponentInstance, IMovementComponentInstance),
+                .reflect = ReflectMovement)
 
 CSmartPtr<CAnimComponentInstance> CMovementComponentUpdater::CreateInstance(CAnimUpdateContext& context) const {
     return new CMovementComponentInstance(*this, context);

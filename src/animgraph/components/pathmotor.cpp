@@ -8,8 +8,8 @@
 CLASS(CAnimMotorUpdaterBase, void)
 CLASS(CPathAnimMotorUpdaterBase, CAnimMotorUpdaterBase)
 CLASS(IPathAnimMotorInstance, void)
-CLASS(CPathAnimMotorInstance, CAnimMotorInstance,
-      .bases = BASES(CPathAnimMotorInstance, CAnimMotorInstance, IPathAnimMotorInstance))
+REFLECTED_CLASS(CPathAnimMotorInstance, CAnimMotorInstance,
+                .bases = BASES(CPathAnimMotorInstance, CAnimMotorInstance, IPathAnimMotorInstance))
 CLASS(CPathAnimMotorUpdater, CPathAnimMotorUpdaterBase)
 CLASS(DampedPathMotorInstanceData, void, .name = "DampedPathAnimMotorInstance")
 CLASS(CDampedPathAnimMotorUpdater, CPathAnimMotorUpdaterBase)

@@ -7,8 +7,8 @@
 CLASS(PlayerInputMotorInstanceData, void, .name = "PlayerInputAnimMotorInstance")
 CLASS(CPlayerInputAnimMotorUpdater, CAnimMotorUpdaterBase)
 CLASS(IPlayerInputAnimMotorInstance, void)
-CLASS(CPlayerInputAnimMotorInstance, CAnimMotorInstance,
-      .bases = BASES(CPlayerInputAnimMotorInstance, CAnimMotorInstance, IPlayerInputAnimMotorInstance))
+REFLECTED_CLASS(CPlayerInputAnimMotorInstance, CAnimMotorInstance,
+                .bases = BASES(CPlayerInputAnimMotorInstance, CAnimMotorInstance, IPlayerInputAnimMotorInstance))
 
 static constexpr float kPathRadius = 100;
 

@@ -24,10 +24,10 @@ static void ReflectInstance(Reflection::CTypeInfo& type) {
     weights.AddAttribute(Attribute::UI::HideAddRemoveButtons());
 }
 CLASS(IRagdollComponentInstance, void)
-CLASS(CRagdollComponentInstance, CAnimComponentInstance, .label = "Ragdoll Component",
-      .icon = COMPONENT_ICON("ragdoll_sm"),
-      .bases = BASES(CRagdollComponentInstance, CAnimComponentInstance, IRagdollComponentInstance),
-      .reflect = ReflectInstance)
+REFLECTED_CLASS(CRagdollComponentInstance, CAnimComponentInstance, .label = "Ragdoll Component",
+                .icon = COMPONENT_ICON("ragdoll_sm"),
+                .bases = BASES(CRagdollComponentInstance, CAnimComponentInstance, IRagdollComponentInstance),
+                .reflect = ReflectInstance)
 
 CSmartPtr<CAnimComponentInstance> CRagdollComponentUpdater::CreateInstance(CAnimUpdateContext& context) const {
     return new CRagdollComponentInstance(*this, context);

@@ -10,10 +10,10 @@ static void ReflectUpdater(Reflection::CTypeInfo& type) {
 }
 REFLECTED_CLASS(CSlopeComponentUpdater, CAnimComponentUpdater, .reflect = ReflectUpdater)
 CLASS(ISlopeComponentInstance, void)
-CLASS(CSlopeComponentInstance, CAnimComponentInstance, .label = "Slope Component",
-      .icon = COMPONENT_ICON("slopecomponent"),
-      .bases = BASES(CSlopeComponentInstance, CAnimComponentInstance, ISlopeComponentInstance),
-      .reflect = UseReflectionEditor)
+REFLECTED_CLASS(CSlopeComponentInstance, CAnimComponentInstance, .label = "Slope Component",
+                .icon = COMPONENT_ICON("slopecomponent"),
+                .bases = BASES(CSlopeComponentInstance, CAnimComponentInstance, ISlopeComponentInstance),
+                .reflect = UseReflectionEditor)
 
 static constexpr float kDegrees = 57.2957763671875f;
 static float GetTilt(const Vector& normal) { return std::acos(std::clamp(normal.z, -1.0f, 1.0f)) * kDegrees; }

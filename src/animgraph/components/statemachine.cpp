@@ -4,10 +4,10 @@
 
 REFLECTED_CLASS(CStateMachineComponentUpdater, CAnimComponentUpdater)
 CLASS(IAnimStateMachineInstance, void)
-CLASS(CStateMachineComponentInstance, CAnimComponentInstance, .label = "State Machine Component",
-      .icon = COMPONENT_ICON("statemachine"),
-      .bases = BASES(CStateMachineComponentInstance, CAnimComponentInstance, IAnimStateMachineInstance),
-      .reflect = UseReflectionEditor)
+REFLECTED_CLASS(CStateMachineComponentInstance, CAnimComponentInstance, .label = "State Machine Component",
+                .icon = COMPONENT_ICON("statemachine"),
+                .bases = BASES(CStateMachineComponentInstance, CAnimComponentInstance, IAnimStateMachineInstance),
+                .reflect = UseReflectionEditor)
 
 CSmartPtr<CAnimComponentInstance> CStateMachineComponentUpdater::CreateInstance(CAnimUpdateContext& context) const {
     return new CStateMachineComponentInstance(*this, context);

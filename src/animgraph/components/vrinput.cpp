@@ -4,10 +4,10 @@
 
 REFLECTED_CLASS(CVRInputComponentUpdater, CAnimComponentUpdater)
 CLASS(IVRInputComponentInstance, void)
-CLASS(CVRInputComponentInstance, CAnimComponentInstance, .label = "VR Input Component",
-      .icon = COMPONENT_ICON("vrinputcomponent"),
-      .bases = BASES(CVRInputComponentInstance, CAnimComponentInstance, IVRInputComponentInstance),
-      .reflect = UseReflectionEditor)
+REFLECTED_CLASS(CVRInputComponentInstance, CAnimComponentInstance, .label = "VR Input Component",
+                .icon = COMPONENT_ICON("vrinputcomponent"),
+                .bases = BASES(CVRInputComponentInstance, CAnimComponentInstance, IVRInputComponentInstance),
+                .reflect = UseReflectionEditor)
 
 using Updater = CVRInputComponentUpdater;
 // The curls, then the splays.

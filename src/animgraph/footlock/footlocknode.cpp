@@ -13,10 +13,10 @@ CLASS(DampedValue, void)
 CLASS(FootPlacement, void)
 CLASS(FootStep_t, void)
 CLASS(FootLockInstanceData, void, .name = "FootLockNode")
-REFLECTED_CLASS(CFootLockUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CFootLockUpdateNode, CUnaryUpdateNode)
 CLASS(IFootLockAnimNodeInstance, void)
-CLASS(CFootLockAnimNodeInstance, CAnimNodeInstanceBase,
-      .bases = BASES(CFootLockAnimNodeInstance, CAnimNodeInstanceBase, IFootLockAnimNodeInstance))
+REFLECTED_CLASS(CFootLockAnimNodeInstance, CAnimNodeInstanceBase,
+                .bases = BASES(CFootLockAnimNodeInstance, CAnimNodeInstanceBase, IFootLockAnimNodeInstance))
 
 void CFootLockUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);

@@ -3,10 +3,10 @@
 #include "animgraph/updatecontext.h"
 
 CLASS(IMotionMetricInstance, Reflection::Object)
-CLASS(CMotionMetricInstance, IMotionMetricInstance)
+REFLECTED_CLASS(CMotionMetricInstance, IMotionMetricInstance)
 CLASS(IMotionMatchingAnimNodeInstance, void)
-CLASS(CMotionMatchingAnimNodeInstance, CAnimNodeInstanceBase,
-      .bases = BASES(CMotionMatchingAnimNodeInstance, CAnimNodeInstanceBase, IMotionMatchingAnimNodeInstance))
+REFLECTED_CLASS(CMotionMatchingAnimNodeInstance, CAnimNodeInstanceBase,
+                .bases = BASES(CMotionMatchingAnimNodeInstance, CAnimNodeInstanceBase, IMotionMatchingAnimNodeInstance))
 
 CMotionMatchingAnimNodeInstance::CMotionMatchingAnimNodeInstance(const CAnimUpdateNodeBase& node,
                                                                  CAnimUpdateContext& context)

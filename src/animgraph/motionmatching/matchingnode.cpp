@@ -11,7 +11,7 @@
 
 #include <algorithm>
 
-REFLECTED_CLASS(CMotionMatchingUpdateNode, CLeafUpdateNode)
+UPDATE_NODE_CLASS(CMotionMatchingUpdateNode, CLeafUpdateNode)
 
 // --- Instance data --------------------------------------------------------------------------------------
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 
 CLASS(MotionGraphInstanceData_t, void, .name = "MotionGraphNode")
-REFLECTED_CLASS(CMotionGraphUpdateNode, CLeafUpdateNode)
+UPDATE_NODE_CLASS(CMotionGraphUpdateNode, CLeafUpdateNode)
 CLASS(IMotionGraphPreviewNodeInstance, void)
-CLASS(CMotionGraphPreviewNodeInstance, CAnimNodeInstanceBase,
-      .bases = BASES(CMotionGraphPreviewNodeInstance, CAnimNodeInstanceBase, IMotionGraphPreviewNodeInstance))
+REFLECTED_CLASS(CMotionGraphPreviewNodeInstance, CAnimNodeInstanceBase,
+                .bases = BASES(CMotionGraphPreviewNodeInstance, CAnimNodeInstanceBase, IMotionGraphPreviewNodeInstance))
 
 void CMotionGraphUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CLeafUpdateNode::AllocateInstanceData(builder);

@@ -41,9 +41,10 @@ bool CMotionMatchingUpdateNode::ShouldSearch(CAnimUpdateContext& context) const 
     if (context.IsWaning() && m_bLockClipWhenWaning) return false;
     if (m_bSearchEveryTick) return true;
 
-    if (m_flSearchInterval > 0) {
-        const float intervals = std::trunc(selection.m_playing.m_flSeconds / m_flSearchInterval);
-        const float before = std::trunc(selection.m_playing.m_flPreviousSeconds / m_flSearchInterval);
+    // Slow motion is searched as often.
+    if (const float interval = m_flSearchInterval * selection.m_playing.m_flSpeed; interval > 0) {
+        const float intervals = std::trunc(selection.m_playing.m_flSeconds / interval);
+        const float before = std::trunc(selection.m_playing.m_flPreviousSeconds / interval);
         if (intervals > 1 && intervals > before) return true;
     }
     if (m_bSearchWhenClipEnds && !clip.IsLooping() && selection.GetTimeRemaining(clip) <= m_flBlendTime) return true;
@@ -206,7 +207,7 @@ void CMotionMatchingUpdateNode::SearchAndSelect(CAnimUpdateContext& context) con
     const MotionSelection selection = MakeSelection(context, candidate);
     if (costOfGoingOn < FLT_MAX) {
         if (std::sqrt(candidate.cost) + m_flSelectionThreshold >= std::sqrt(costOfGoingOn)) return;
-        const float shift = selection.m_playing.m_flSeconds - data.m_currentSelection.m_playing.m_flSeconds;
+        const float shift = selection.m_playing.m_flZeroTime - data.m_currentSelection.m_playing.m_flZeroTime;
         if (candidate.config == data.m_currentSelection.m_nConfigIndex.Get() &&
             std::abs(shift) < m_flReselectionTimeWindow)
             return;

@@ -3,7 +3,7 @@
 #include "animgraph/nodes/children.h"
 #include "animgraph/poses/additive.h"
 
-REFLECTED_CLASS(CAddUpdateNode, CBinaryUpdateNode)
+UPDATE_NODE_CLASS(CAddUpdateNode, CBinaryUpdateNode)
 
 void CAddUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
     SetPoseHandle(

@@ -5,7 +5,7 @@
 #include "modeldata/model.h"
 
 CLASS(AimMatrixInstanceData, void, .name = "AimMatrixNode")
-REFLECTED_CLASS(CAimMatrixUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CAimMatrixUpdateNode, CUnaryUpdateNode)
 
 void CAimMatrixUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);

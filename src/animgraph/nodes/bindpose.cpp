@@ -2,7 +2,7 @@
 
 #include "animgraph/updatecontext.h"
 
-REFLECTED_CLASS(CBindPoseUpdateNode, CLeafUpdateNode)
+UPDATE_NODE_CLASS(CBindPoseUpdateNode, CLeafUpdateNode)
 
 namespace {
 

@@ -12,8 +12,8 @@ CLASS(ActiveBlendItems_t, void)
 CLASS(Blend2DInstanceData, void, .name = "GridBlendNode")
 REFLECTED_CLASS(CBlend2DUpdateNode, CAnimUpdateNodeBase)
 CLASS(IBlend2DAnimNodeInstance, void)
-CLASS(CBlend2DAnimNodeInstance, CAnimNodeInstanceBase,
-      .bases = BASES(CBlend2DAnimNodeInstance, CAnimNodeInstanceBase, IBlend2DAnimNodeInstance))
+REFLECTED_CLASS(CBlend2DAnimNodeInstance, CAnimNodeInstanceBase,
+                .bases = BASES(CBlend2DAnimNodeInstance, CAnimNodeInstanceBase, IBlend2DAnimNodeInstance))
 
 void CBlend2DUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CAnimUpdateNodeBase::AllocateInstanceData(builder);

@@ -2,7 +2,7 @@
 
 #include "animgraph/nodes/children.h"
 
-REFLECTED_CLASS(CBoneMaskUpdateNode, CBinaryUpdateNode)
+UPDATE_NODE_CLASS(CBoneMaskUpdateNode, CBinaryUpdateNode)
 
 void CBoneMaskUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
     const BoneMaskBlend blend{.mask = m_nWeightListIndex,

@@ -5,10 +5,10 @@
 
 CLASS(CAnimationLayer, void)
 CLASS(ChoreoInstanceData, void, .name = "ChoreoNode")
-REFLECTED_CLASS(CChoreoUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CChoreoUpdateNode, CUnaryUpdateNode)
 CLASS(IChoreoAnimNodeInstance, void)
-CLASS(CChoreoAnimNodeInstance, CAnimNodeInstanceBase,
-      .bases = BASES(CChoreoAnimNodeInstance, CAnimNodeInstanceBase, IChoreoAnimNodeInstance))
+REFLECTED_CLASS(CChoreoAnimNodeInstance, CAnimNodeInstanceBase,
+                .bases = BASES(CChoreoAnimNodeInstance, CAnimNodeInstanceBase, IChoreoAnimNodeInstance))
 
 static bool IsLooping(const CAnimUpdateContext& context, int sequence) {
     const CModel* model = context.GetModel();

@@ -2,7 +2,7 @@
 
 #include "animgraph/updatecontext.h"
 
-REFLECTED_CLASS(CCycleControlUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CCycleControlUpdateNode, CUnaryUpdateNode)
 
 void CCycleControlUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     if (m_pChildNode && ShouldEvaluateLogic(context)) m_pChildNode->Reset(context, GetCycle(context));

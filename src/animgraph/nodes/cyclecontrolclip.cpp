@@ -7,7 +7,7 @@
 
 CLASS(CycleClipInstanceData, void, .name = "CycleControlClipNode")
 REFLECTED_CLASS(CCycleControlClipUpdateNode, CLeafUpdateNode,
-                .bases = BASES(CCycleControlClipUpdateNode, CLeafUpdateNode,
+                .bases = BASES(CCycleControlClipUpdateNode, CAnimUpdateNodeBase,
                                IAnimVarBindingAdditionalContextLabelHelper))
 
 void CCycleControlClipUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {

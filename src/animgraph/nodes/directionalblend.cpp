@@ -9,7 +9,7 @@
 
 CLASS(HeadingPair_t, void)
 CLASS(DirectionalBlendInstanceData, void, .name = "DirectionalBlendNode")
-REFLECTED_CLASS(CDirectionalBlendUpdateNode, CLeafUpdateNode)
+UPDATE_NODE_CLASS(CDirectionalBlendUpdateNode, CLeafUpdateNode)
 
 void CDirectionalBlendUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CLeafUpdateNode::AllocateInstanceData(builder);

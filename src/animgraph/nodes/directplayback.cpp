@@ -12,10 +12,10 @@
 CLASS(CDirectPlaybackTagData, void)
 CLASS(PlaybackSlot_t, void)
 CLASS(DirectPlaybackInstanceData, void, .name = "DirectPlaybackNode")
-REFLECTED_CLASS(CDirectPlaybackUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CDirectPlaybackUpdateNode, CUnaryUpdateNode)
 CLASS(IDirectPlaybackAnimNodeInstance, void)
-CLASS(CDirectPlaybackAnimNodeInstance, CAnimNodeInstanceBase,
-      .bases = BASES(CDirectPlaybackAnimNodeInstance, CAnimNodeInstanceBase, IDirectPlaybackAnimNodeInstance))
+REFLECTED_CLASS(CDirectPlaybackAnimNodeInstance, CAnimNodeInstanceBase,
+                .bases = BASES(CDirectPlaybackAnimNodeInstance, CAnimNodeInstanceBase, IDirectPlaybackAnimNodeInstance))
 
 void CDirectPlaybackUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);

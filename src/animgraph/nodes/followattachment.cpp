@@ -3,7 +3,7 @@
 #include "animgraph/nodes/children.h"
 
 CLASS(FollowAttachmentSettings_t, void)
-REFLECTED_CLASS(CFollowAttachmentUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CFollowAttachmentUpdateNode, CUnaryUpdateNode)
 
 namespace {
 

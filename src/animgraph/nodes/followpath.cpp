@@ -8,7 +8,7 @@
 #include "modeldata/model.h"
 
 CLASS(FollowPathInstanceData, void, .name = "MoverNode")
-REFLECTED_CLASS(CFollowPathUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CFollowPathUpdateNode, CUnaryUpdateNode)
 
 void CFollowPathUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);
@@ -88,8 +88,10 @@ float CFollowPathUpdateNode::GetScaleForSteps(CAnimUpdateContext& context,
         const float distance = foot.m_toNextStance.Position().Length();
         const PositionAndYaw_t onPath = movement.GetPath(context).Sample(root.Position(), root.yaw, distance, true);
         Vector target = onPath.Position();
-        if (!m_bStopFeetAtGoal) target += ExtendPastGoal(context, onPath, distance);
-        const Vector step = VectorNormalized(root.TransformPoint(foot.m_toNextStance.Position()) - root.Position());
+        const Vector stance = root.TransformPoint(foot.m_toNextStance.Position());
+        if (!m_bStopFeetAtGoal)
+            target += ExtendPastGoal(context, onPath, (stance - GetRoot(context).Position()).Length());
+        const Vector step = VectorNormalized(stance - root.Position());
         const float cosine = DotProduct(step, VectorNormalized(target - root.Position()));
         const float angle = std::acos(std::clamp(cosine, -1.0f, 1.0f)) * 57.295776f;
         // A foot in the middle of its step counts most.

@@ -10,7 +10,7 @@
 #include "modeldata/model.h"
 
 CLASS(FootAdjustmentInstanceData, void, .name = "FootAdjustmentNode")
-REFLECTED_CLASS(CFootAdjustmentUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CFootAdjustmentUpdateNode, CUnaryUpdateNode)
 
 void CFootAdjustmentUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);

@@ -5,10 +5,10 @@
 
 ENUM_ROWS(FootPinningTimingSource, FOOT_PINNING_TIMING_SOURCES)
 CLASS(FootPinningInstanceData, void, .name = "FootPinningNode")
-REFLECTED_CLASS(CFootPinningUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CFootPinningUpdateNode, CUnaryUpdateNode)
 CLASS(IFootPinningAnimNodeInstance, void)
-CLASS(CFootPinningAnimNodeInstance, CAnimNodeInstanceBase,
-      .bases = BASES(CFootPinningAnimNodeInstance, CAnimNodeInstanceBase, IFootPinningAnimNodeInstance))
+REFLECTED_CLASS(CFootPinningAnimNodeInstance, CAnimNodeInstanceBase,
+                .bases = BASES(CFootPinningAnimNodeInstance, CAnimNodeInstanceBase, IFootPinningAnimNodeInstance))
 
 void CFootPinningUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);

@@ -4,7 +4,7 @@
 
 ENUM_ROWS(StepPhase, STEP_PHASES)
 CLASS(FootStepTrigger, void)
-REFLECTED_CLASS(CFootStepTriggerUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CFootStepTriggerUpdateNode, CUnaryUpdateNode)
 
 void CFootStepTriggerUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);

@@ -3,7 +3,7 @@
 #include "animgraph/nodes/children.h"
 
 CLASS(HitReactInstanceData, void, .name = "HitReactNode")
-REFLECTED_CLASS(CHitReactUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CHitReactUpdateNode, CUnaryUpdateNode)
 
 static constexpr int kMaxHits = 3;
 static constexpr float kHitLifetime = 3; // seconds

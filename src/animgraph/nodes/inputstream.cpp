@@ -5,10 +5,10 @@
 
 ENUM_ROWS(PoseStreamSpace, POSE_STREAM_SPACES)
 CLASS(InputStreamInstanceData, void, .name = "InputStreamNode")
-REFLECTED_CLASS(CInputStreamUpdateNode, CLeafUpdateNode)
+UPDATE_NODE_CLASS(CInputStreamUpdateNode, CLeafUpdateNode)
 CLASS(IInputStreamAnimNodeInstance, void)
-CLASS(CInputStreamAnimNodeInstance, CAnimNodeInstanceBase,
-      .bases = BASES(CInputStreamAnimNodeInstance, CAnimNodeInstanceBase, IInputStreamAnimNodeInstance))
+REFLECTED_CLASS(CInputStreamAnimNodeInstance, CAnimNodeInstanceBase,
+                .bases = BASES(CInputStreamAnimNodeInstance, CAnimNodeInstanceBase, IInputStreamAnimNodeInstance))
 
 namespace {
 

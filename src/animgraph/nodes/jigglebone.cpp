@@ -3,7 +3,7 @@
 #include "animgraph/nodes/children.h"
 
 CLASS(JiggleBoneInstanceData, void, .name = "JiggleBoneNode")
-REFLECTED_CLASS(CJiggleBoneUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CJiggleBoneUpdateNode, CUnaryUpdateNode)
 
 void CJiggleBoneUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);

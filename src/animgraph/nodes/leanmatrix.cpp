@@ -5,7 +5,7 @@
 #include "animgraph/sequencemotion.h"
 
 CLASS(LeanMatrixInstanceData, void, .name = "LeanMatrixNode")
-REFLECTED_CLASS(CLeanMatrixUpdateNode, CLeafUpdateNode)
+UPDATE_NODE_CLASS(CLeanMatrixUpdateNode, CLeafUpdateNode)
 
 void CLeanMatrixUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CLeafUpdateNode::AllocateInstanceData(builder);

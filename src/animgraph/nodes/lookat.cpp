@@ -3,7 +3,7 @@
 #include "animgraph/nodes/children.h"
 
 CLASS(LookAtInstanceData, void, .name = "LookAtNode")
-REFLECTED_CLASS(CLookAtUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CLookAtUpdateNode, CUnaryUpdateNode)
 
 void CLookAtUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);

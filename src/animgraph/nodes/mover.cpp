@@ -4,7 +4,7 @@
 #include "animgraph/nodes/directions.h"
 
 CLASS(MoverInstanceData, void, .name = "MoverNode")
-REFLECTED_CLASS(CMoverUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CMoverUpdateNode, CUnaryUpdateNode)
 
 void CMoverUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);

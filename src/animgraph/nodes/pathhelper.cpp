@@ -6,7 +6,7 @@
 #include "animgraph/nodes/directions.h"
 #include "animgraph/updatecontext.h"
 
-REFLECTED_CLASS(CPathHelperUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CPathHelperUpdateNode, CUnaryUpdateNode)
 
 CRootMotion CPathHelperUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
     CRootMotion motion = CUnaryUpdateNode::GetMovementInfo(context);

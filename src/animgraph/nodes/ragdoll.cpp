@@ -1,4 +1,4 @@
 #include "animgraph/nodes/ragdoll.h"
 
 ENUM_ROWS(RagdollPoseControl, RAGDOLL_POSE_CONTROLS)
-REFLECTED_CLASS(CRagdollUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CRagdollUpdateNode, CUnaryUpdateNode)

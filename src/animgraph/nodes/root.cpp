@@ -2,7 +2,7 @@
 
 #include "animgraph/updatecontext.h"
 
-REFLECTED_CLASS(CRootUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CRootUpdateNode, CUnaryUpdateNode)
 
 namespace {
 

@@ -6,10 +6,10 @@
 #include "modeldata/model.h"
 
 REFLECTED_CLASS(CSequenceUpdateNode, CLeafUpdateNode,
-                .bases = BASES(CSequenceUpdateNode, CLeafUpdateNode, IAnimVarBindingAdditionalContextLabelHelper))
+                .bases = BASES(CSequenceUpdateNode, CAnimUpdateNodeBase, IAnimVarBindingAdditionalContextLabelHelper))
 CLASS(ISequenceAnimNodeInstance, void)
-CLASS(CSequenceAnimNodeInstance, CAnimNodeInstanceBase,
-      .bases = BASES(CSequenceAnimNodeInstance, CAnimNodeInstanceBase, ISequenceAnimNodeInstance))
+REFLECTED_CLASS(CSequenceAnimNodeInstance, CAnimNodeInstanceBase,
+                .bases = BASES(CSequenceAnimNodeInstance, CAnimNodeInstanceBase, ISequenceAnimNodeInstance))
 
 const ISequence* FindSequence(const CAnimUpdateContext& context, int sequence) {
     const CModel* model = context.GetModel();

@@ -3,7 +3,7 @@
 #include "animgraph/graph.h"
 #include "animgraph/updatecontext.h"
 
-REFLECTED_CLASS(CSetFacingUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CSetFacingUpdateNode, CUnaryUpdateNode)
 
 void CSetFacingUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     if (context.IsWaning()) return; // what blends in decides

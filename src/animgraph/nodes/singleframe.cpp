@@ -4,7 +4,7 @@
 #include "animgraph/updatecontext.h"
 #include "modeldata/model.h"
 
-REFLECTED_CLASS(CSingleFrameUpdateNode, CLeafUpdateNode)
+UPDATE_NODE_CLASS(CSingleFrameUpdateNode, CLeafUpdateNode)
 
 void CSingleFrameUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     if (ShouldEvaluateLogic(context)) ExecuteActions(m_actions, context);

@@ -3,7 +3,7 @@
 #include "animgraph/poses/skeletalinput.h"
 #include "animgraph/updatecontext.h"
 
-REFLECTED_CLASS(CSkeletalInputUpdateNode, CLeafUpdateNode)
+UPDATE_NODE_CLASS(CSkeletalInputUpdateNode, CLeafUpdateNode)
 
 void CSkeletalInputUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
     SetPoseHandle(context, context.AddPoseOperation<CSkeletalInputPoseOperation>(*this, m_fixedOpData));

@@ -3,7 +3,7 @@
 #include "animgraph/convars.h"
 #include "animgraph/updatecontext.h"
 
-REFLECTED_CLASS(CSlowDownOnSlopesUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CSlowDownOnSlopesUpdateNode, CUnaryUpdateNode)
 
 float CSlowDownOnSlopesUpdateNode::GetSpeedFactor(CAnimUpdateContext& context) const {
     if (!animgraph_slowdownonslopes_enabled.GetOrDefault()) return 1;

@@ -6,10 +6,10 @@
 ENUM_ROWS(SolveIKChainAnimNodeDebugSetting, SOLVE_IK_DEBUG_SETTINGS)
 CLASS(ChainToSolveData_t, void)
 CLASS(SolveIKChainPoseOpFixedSettings_t, void)
-REFLECTED_CLASS(CSolveIKChainUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CSolveIKChainUpdateNode, CUnaryUpdateNode)
 CLASS(ISolveIKChainAnimNodeInstance, void)
-CLASS(CSolveIKChainAnimNodeInstance, CAnimNodeInstanceBase,
-      .bases = BASES(CSolveIKChainAnimNodeInstance, CAnimNodeInstanceBase, ISolveIKChainAnimNodeInstance))
+REFLECTED_CLASS(CSolveIKChainAnimNodeInstance, CAnimNodeInstanceBase,
+                .bases = BASES(CSolveIKChainAnimNodeInstance, CAnimNodeInstanceBase, ISolveIKChainAnimNodeInstance))
 
 // --- Targets --------------------------------------------------------------------------------------------
 

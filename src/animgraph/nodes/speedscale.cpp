@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-REFLECTED_CLASS(CSpeedScaleUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CSpeedScaleUpdateNode, CUnaryUpdateNode)
 
 float CSpeedScaleUpdateNode::GetScale(CAnimUpdateContext& context) const {
     return context.GetParameterValue(m_paramIndex).Get<float>();

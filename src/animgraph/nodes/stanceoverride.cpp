@@ -4,7 +4,7 @@
 
 ENUM_ROWS(StanceOverrideMode, STANCE_OVERRIDE_MODES)
 CLASS(StanceInfo_t, void)
-REFLECTED_CLASS(CStanceOverrideUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CStanceOverrideUpdateNode, CUnaryUpdateNode)
 
 void CStanceOverrideUpdateNode::Update(CAnimUpdateContext& context) const {
     context.UpdateChild(m_pChildNode);

@@ -2,7 +2,7 @@
 
 #include "animgraph/updatecontext.h"
 
-REFLECTED_CLASS(CStanceScaleUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CStanceScaleUpdateNode, CUnaryUpdateNode)
 
 void CStanceScaleUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
                                            CFootMotionArray& feet) const {

@@ -5,7 +5,7 @@
 #include "animgraph/updatecontext.h"
 
 CLASS(StopAtGoalInstanceData, void, .name = "StopAtGoalNode")
-REFLECTED_CLASS(CStopAtGoalUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CStopAtGoalUpdateNode, CUnaryUpdateNode)
 
 void CStopAtGoalUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);

@@ -3,7 +3,7 @@
 #include "animgraph/nodes/children.h"
 #include "animgraph/poses/additive.h"
 
-REFLECTED_CLASS(CSubtractUpdateNode, CBinaryUpdateNode)
+UPDATE_NODE_CLASS(CSubtractUpdateNode, CBinaryUpdateNode)
 
 void CSubtractUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
     SetPoseHandle(context,

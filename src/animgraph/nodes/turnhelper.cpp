@@ -5,7 +5,7 @@
 #include <algorithm>
 
 CLASS(TurnHelperInstanceData, void, .name = "TurnHelperNode")
-REFLECTED_CLASS(CTurnHelperUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CTurnHelperUpdateNode, CUnaryUpdateNode)
 
 void CTurnHelperUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);

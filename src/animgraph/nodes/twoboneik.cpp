@@ -2,7 +2,7 @@
 
 #include "animgraph/nodes/children.h"
 
-REFLECTED_CLASS(CTwoBoneIKUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CTwoBoneIKUpdateNode, CUnaryUpdateNode)
 
 void CTwoBoneIKUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
     SetPoseHandle(context,

@@ -6,7 +6,7 @@
 #include "animgraph/updatecontext.h"
 
 CLASS(WayPointHelperInstanceData, void, .name = "BlendNode")
-REFLECTED_CLASS(CWayPointHelperUpdateNode, CUnaryUpdateNode)
+UPDATE_NODE_CLASS(CWayPointHelperUpdateNode, CUnaryUpdateNode)
 
 void CWayPointHelperUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);

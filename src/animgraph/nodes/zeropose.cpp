@@ -2,7 +2,7 @@
 
 #include "animgraph/updatecontext.h"
 
-REFLECTED_CLASS(CZeroPoseUpdateNode, CLeafUpdateNode)
+UPDATE_NODE_CLASS(CZeroPoseUpdateNode, CLeafUpdateNode)
 
 namespace {
 

@@ -1,6 +1,11 @@
 #include "animgraph/poses/blend.h"
 
 void CPoseBlend::Add(CPoseHandle pose, float weight) {
+    for (int i = 0; i < m_nCount; ++i)
+        if (m_Poses[i] == pose) {
+            m_Weights[i] += weight;
+            return;
+        }
     if (m_nCount < kMaxPoses) {
         m_Poses[m_nCount] = pose;
         m_Weights[m_nCount++] = weight;

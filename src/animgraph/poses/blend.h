@@ -12,7 +12,7 @@ class CPoseBlend {
 public:
     static constexpr int kMaxPoses = 32; // more push out the lightest
 
-    void Add(CPoseHandle pose, float weight);
+    void Add(CPoseHandle pose, float weight); // the same pose again adds to its weight
     // A single pose is passed on as it is; none at all gives an invalid handle.
     CPoseHandle Record(CAnimUpdateContext& context, const CAnimUpdateNodeBase& node) const;
 

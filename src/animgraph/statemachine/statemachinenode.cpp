@@ -16,8 +16,8 @@ REFLECTED_CLASS(CStateMachineUpdateNode, CAnimUpdateNodeBase,
                 .bases = BASES(CStateMachineUpdateNode, CAnimUpdateNodeBase,
                                IAnimVarBindingAdditionalContextLabelHelper),
                 .reflect = Reflect)
-CLASS(CStateMachineAnimNodeInstance, CAnimNodeInstanceBase,
-      .bases = BASES(CStateMachineAnimNodeInstance, CAnimNodeInstanceBase, IAnimStateMachineInstance))
+REFLECTED_CLASS(CStateMachineAnimNodeInstance, CAnimNodeInstanceBase,
+                .bases = BASES(CStateMachineAnimNodeInstance, CAnimNodeInstanceBase, IAnimStateMachineInstance))
 
 void CStateMachineUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CAnimUpdateNodeBase::AllocateInstanceData(builder);
@@ -142,22 +142,11 @@ void CStateMachineUpdateNode::Update(CAnimUpdateContext& context) const {
 }
 
 void CStateMachineUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
-    SetPoseHandle(context, {});
-    if (!m_stateData.IsValidIndex(m_stateMachine.GetCurrentStateIndex(context))) return;
-    // States may share a child: its pose counts once, with the weight of them all.
-    std::vector<std::pair<CPoseHandle, float>> shares;
-    for (int i = 0; i < m_stateData.Count(); ++i) {
-        if (!IsChildActive(context, i)) continue;
-        const CPoseHandle pose = GetPoseOf(m_stateData[i].m_pChild, context);
-        const float weight = context.Get(m_weights)[i];
-        const auto same = std::ranges::find(shares, pose, &std::pair<CPoseHandle, float>::first);
-        if (same != shares.end())
-            same->second += weight;
-        else
-            shares.push_back({pose, weight});
-    }
     CPoseBlend blend;
-    for (const auto& [pose, weight] : shares) blend.Add(pose, weight);
+    if (m_stateData.IsValidIndex(m_stateMachine.GetCurrentStateIndex(context)))
+        for (int i = 0; i < m_stateData.Count(); ++i)
+            if (IsChildActive(context, i))
+                blend.Add(GetPoseOf(m_stateData[i].m_pChild, context), context.Get(m_weights)[i]);
     SetPoseHandle(context, blend.Record(context, *this));
 }
 

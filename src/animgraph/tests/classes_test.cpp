@@ -1,3 +1,5 @@
+#include "animgraph/nodes/sequence.h"
+#include "animgraph/tagtypes.h"
 #include "iface/globals.h"
 #include "morv0_perproject/schemainstall.h"
 #include "schemalib/classinfo.h"
@@ -8,6 +10,12 @@ extern const ClassList g_AnimGraphClasses;
 
 // A new replay has thousands of empty places.
 TEST(AnimGraph, AllClasses) { TestAllClasses(g_AnimGraphClasses, "classes.kv3", {"m_frameList"}); }
+
+TEST(AnimGraph, NodesAreNodesAndNothingInBetween) {
+    const Reflection::CTypeInfo& type = Reflection::GetTypeInfo<CSequenceUpdateNode>();
+    EXPECT_TRUE(type.IsA(Reflection::TypeID("CAnimUpdateNodeBase")));
+    EXPECT_FALSE(type.IsA(Reflection::TypeID("CLeafUpdateNode")));
+}
 
 TEST(AnimGraph, TheHostKnowsWhatEditorsNeed) {
     TestWorkspace workspace({});
@@ -35,4 +43,13 @@ TEST(AnimGraph, TheHostKnowsWhatEditorsNeed) {
         ASSERT_TRUE(value);
         EXPECT_EQ(*value, c.value);
     }
+
+    // A body group has options of its own.
+    CBodyGroupSetting hat;
+    hat.m_BodyGroupName = "hat";
+    const CSchemaClassInfo& info = *scope.FindClass("CBodyGroupSetting");
+    auto* groupOf = static_cast<CUtlString (*const*)(const void*)>(
+        FindSchemaMetadataValue(info.m_Fields[1].m_Metadata, "MPropertyAttrExtraInfoFn"));
+    ASSERT_TRUE(groupOf);
+    EXPECT_EQ((*groupOf)(&hat), "hat");
 }

@@ -318,6 +318,14 @@ TEST(GraphInstance, ParametersThatWereNoneBecomeNoneAgain) {
     instance->GetContext().SetParameterValue(option, uint8_t(1));
     for (int i = 0; i < 2; ++i) instance->Update({}, i * 0.1f, (i + 1) * 0.1f);
     EXPECT_EQ(instance->GetContext().GetParameterValue(option), uint8_t(255));
+
+    SavedGame game;
+    instance->SaveDebugSnapshot(game);
+    game.Load(0);
+    CSmartPtr<CAnimationGraphInstance> loaded = test.Start();
+    loaded->GetContext().SetParameterValue(option, uint8_t(1));
+    loaded->RestoreDebugSnapshot(game);
+    EXPECT_EQ(loaded->GetContext().GetParameterValue(option), uint8_t(255));
 }
 
 TEST(GraphInstance, ImpossibleValuesAreIgnored) {
@@ -478,6 +486,20 @@ TEST(GraphInstance, EmptyListsAreNoPartOfASavedGame) {
     game.Load(0.1f);
     other->RestoreDebugSnapshot(game);
     EXPECT_EQ(added.GetInstanceRecord(other->GetContext()).m_nLastUpdateId, 0xffffffff);
+}
+
+TEST(GraphInstance, EditorsCanCopyItsParts) {
+    TestGraph test;
+    test.AddNode("root");
+    test.AddComponent(true);
+    CSmartPtr<CAnimationGraphInstance> instance = test.Start();
+    const CAnimComponentInstance* part = instance->GetComponentManager().GetComponent(0);
+    const CSmartPtr copy(
+        static_cast<CAnimComponentInstance*>(part->Clone(Reflection::TypeID("CAnimComponentInstance"))));
+    ASSERT_TRUE(copy);
+    EXPECT_NE(copy.Get(), part);
+    EXPECT_EQ(copy->GetName(), part->GetName());
+    EXPECT_FALSE(part->Clone(Reflection::TypeID("CAnimMotorInstance")));
 }
 
 TEST(GraphInstance, LayersAreListed) {

@@ -215,6 +215,21 @@ TEST(MotionMatching, TheCharacterMovesAsTheMotionDoes) {
     EXPECT_NEAR(test.node.GetFullCycleMotion(test.Context()).x, 300, 0.01f);
 }
 
+TEST(MotionMatching, SlowMotionIsSearchedAsOften) {
+    MatchingTest test;
+    test.AddGroup();
+    test.AddMotion(0);
+    test.AddMotion(10);
+    auto& slow = test.Add<CSpeedScaleUpdateNode>();
+    slow.m_pChildNode = ChildOf(test.node);
+    slow.m_paramIndex = test.AddParameter(new CFloatAnimParameter);
+    test.SetParameter(slow.m_paramIndex, 0.25f);
+    test.Update();
+    CTestMetric::s_wanted = 10;
+    for (int i = 0; i < 4; ++i) test.Update(0.1f);
+    EXPECT_EQ(test.Playing(), 1);
+}
+
 TEST(MotionMatching, APausedMotionGoesOnWhereItWas) {
     MatchingTest test;
     test.AddGroup();
