@@ -13,8 +13,6 @@
 
 CLASS(CMapPrefab, CMapInstance, .label = "Prefab")
 
-CMapPrefab::CMapPrefab() { m_DisplayColor = PickRandomGroupColor(); }
-
 std::string GetContentPathOfMap(TextView path) {
     CBufferString relative;
     std::string text(path);
@@ -23,6 +21,11 @@ std::string GetContentPathOfMap(TextView path) {
     FixupPathName(text, '/');
     text = TrimText(text);
     return text.substr(std::min(text.find_first_not_of('/'), text.size()));
+}
+
+void CMapPrefab::OnConstruction() {
+    CMapInstance::OnConstruction();
+    if (!g_pDataModel->IsUnserializing()) m_DisplayColor = PickRandomGroupColor(); // the same file is read the same way
 }
 
 void CMapPrefab::OnDestruction() {

@@ -53,8 +53,6 @@ public:
           .flags = TOOLATTR_HIDDEN_IN_BASIC_VIEW, .set = SETTER(SetLoadAtRuntime))
     END_FIELDS
 
-    CMapPrefab();
-
     // Below the content folder. Setting another one loads that map.
     const char* GetTargetMapPath() const { return m_TargetMapPath.Get(); }
     void SetTargetMapPath(const CUtlString& path);
@@ -94,6 +92,7 @@ public:
     bool IsVisOccluder() const override { return !m_bVisExclude; }
     std::optional<Color> GetGroupColor() const override; // if the user wants to see it
     bool LoadsIfNested() const override { return m_bLoadIfNested; }
+    void OnConstruction() override; // a new one gets a colour of its own
     void OnDestruction() override;
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void OnAddedToMapDoc(CMapDoc* document) override;

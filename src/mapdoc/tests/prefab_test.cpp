@@ -399,6 +399,18 @@ TEST_F(PrefabTest, ItsInputsReachWhatIsInside) {
 }
 
 // Else the room's file would name nodes of the outer map, and nobody would find them again.
+TEST_F(PrefabTest, OnlyNewOnesGetAColor) {
+    const CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
+    EXPECT_NE(prefab.m_DisplayColor, Color(255, 255, 255, 255));
+    std::string text = SaveText(m_Map);
+    const size_t color = text.find("\"displayColor\"");
+    ASSERT_NE(color, std::string::npos);
+    m_Workspace.Write("content/village/maps/old.kmap", text.erase(color, text.find('\n', color) - color));
+    CMapDoc old;
+    ASSERT_TRUE(old.LoadMapFile("maps/old.kmap"));
+    EXPECT_EQ(old.GetWorld()->GetAllChildrenOfType<CMapPrefab>()[0]->m_DisplayColor, Color(255, 255, 255, 255));
+}
+
 TEST_F(PrefabTest, RelaysReachIntoPrefabs) {
     CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
     auto* relay = m_Map.CreateNode<CMapGameDataNode>("relay");
