@@ -49,7 +49,12 @@ bool FloatBitMap_t::LoadSlice(const std::string& fileName, uint8_t gammaMode) {
         return false;
     }
     Init(image.m_nWidth, image.m_nHeight, 1, channels);
-    return LoadFromBuffer(image.m_pPixels, size_t(image.m_nStride) * image.m_nHeight, image.m_Format, gammaMode);
+    if (!LoadFromBuffer(image.m_pPixels, size_t(image.m_nStride) * image.m_nHeight, image.m_Format, gammaMode))
+        return false;
+    if (image.m_Format == IMAGE_FORMAT_R32F) // which only gives red
+        for (const int c : {1, 2})
+            if (IsSeparate(c)) CopyAttrToAttr(0, c);
+    return true;
 }
 
 namespace {

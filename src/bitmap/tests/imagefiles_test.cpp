@@ -114,7 +114,7 @@ std::string Tiff(std::vector<TiffField> fields, const std::string& pixels, bool 
 }
 
 TEST(ImageFiles, TiffsShowTheSameColoursWhateverTheirNumbersMean) {
-    constexpr int kBits = 258, kColors = 262, kSamples = 277, kPalette = 320;
+    constexpr int kBits = 258, kColors = 262, kSamples = 277, kPalette = 320, kNumbers = 339;
     enum { WHITE_IS_ZERO, BLACK_IS_ZERO, RGB, PALETTE, CMYK = 5 };
     std::vector<uint16_t> palette(3 * 256);
     palette[7] = 0xFFFF, palette[256 + 7] = 0x8080; // orange
@@ -136,6 +136,9 @@ TEST(ImageFiles, TiffsShowTheSameColoursWhateverTheirNumbersMean) {
         {"a tile of 16 bits",
          Tiff({{kBits, {16}}}, std::string("\0\0\x40\x40\x80\x80\xFF\xFF", 8).append(504, '\0'), true),
          {{0, 0, 0}, {64, 64, 64}, {128, 128, 128}, {255, 255, 255}}},
+        {"floats",
+         Tiff({{kBits, {32}}, {kNumbers, {3}}}, std::string("\0\0\0\0\0\0\x80\x3E\0\0\0\x3F\0\0\x80\x3F", 16)),
+         {{0, 0, 0}, {63.75f, 63.75f, 63.75f}, {127.5f, 127.5f, 127.5f}, {255, 255, 255}}},
         {"a palette",
          Tiff({{kBits, {8}}, {kColors, {PALETTE}}, {kPalette, palette}}, std::string("\7\0\7\0", 4)),
          {{255, 128, 0}, {0, 0, 0}, {255, 128, 0}, {0, 0, 0}}},
