@@ -111,7 +111,7 @@ private:
         const CDmElement* existing = m_Options.conflict == DmIdConflictPolicy_t::AllNewIds
                                          ? nullptr
                                          : g_pDataModel->GetElement(g_pDataModel->FindElement(id));
-        if (existing && !existing->IsBeingRead()) { // elements of this document don't conflict with one another
+        if (existing && !existing->IsBeingRead()) { // of this document, the first element with an id has it
             if (m_Options.conflict == DmIdConflictPolicy_t::KeepExisting) {
                 if (existing->GetFileId() == m_Options.file) m_Read.push_back(existing->GetHandle());
                 return existing->GetHandle();
@@ -120,8 +120,8 @@ private:
                 g_pDataModel->UnloadElement(existing->GetHandle(), DmUnloadMode_t::Reserve);
             else
                 id = CreateUniqueId();
-        } else if (m_Options.conflict == DmIdConflictPolicy_t::AllNewIds) {
-            id = CreateUniqueId();
+        } else if (existing || m_Options.conflict == DmIdConflictPolicy_t::AllNewIds) {
+            id = CreateUniqueId(); // texts tell elements apart by their ids alone
         }
         DmElementHandle_t handle = g_pDataModel->CreateElement(type, name.String(), m_Options.file, &id);
         if (!handle) {

@@ -334,6 +334,27 @@ TEST_F(DocumentTest, TextsCanRepeatAnId) {
     }
 }
 
+TEST_F(DocumentTest, ElementsThatShareAnIdStayApartWhenTheyAreSavedAsText) {
+    CDmElement *root = MakeThing("root"), *first = MakeThing("first");
+    const DmElementHandle_t second = g_pDataModel->CreateElement("Thing", "second", m_File, &first->GetId());
+    const DmElementHandle_t children[] = {first->GetHandle(), second, first->GetHandle(), second};
+    CDmArrayRef<DmElementHandle_t>(root, "children", true).CopyArray(children);
+    const std::string binary = Write(root, "binary");
+    DestroyElementRecursive(root);
+    for (const int policy : {0, 1, 2, 3}) {
+        const CDmElement* read = Read(binary, "z:/read.dmx", DmIdConflictPolicy_t(policy));
+        ASSERT_TRUE(read) << policy;
+        const CDmElement* again = Read(Write(read, "keyvalues2"), "z:/again.dmx");
+        ASSERT_TRUE(again) << policy;
+        std::string names;
+        for (const DmElementHandle_t child : again->GetArray<DmElementHandle_t>("children"))
+            names += g_pDataModel->GetElementName(child);
+        EXPECT_EQ(names, "firstsecondfirstsecond") << policy;
+        Close();
+        Close("z:/again.dmx");
+    }
+}
+
 TEST_F(DocumentTest, ReferencesFromOtherFilesReachElementsThatAreReadLater) {
     struct Listener : IDmElementListener {
         void OnElementChanged(CDmElement*, uint32_t) override { ++changes; }
