@@ -2,6 +2,8 @@
 
 #include "animgraph/updatecontext.h"
 
+#include <cmath>
+
 ENUM_ROWS(JiggleBoneSimSpace, JIGGLE_BONE_SIM_SPACES)
 CLASS(JiggleBoneState_t, void)
 CLASS(JiggleBoneSettings_t, void)
@@ -75,6 +77,8 @@ CSmartPtr<CAnimPose> CJiggleBonePoseOperation::Execute(CPoseEvaluationContext& c
             bone = {goal, {}, goal, {}};
         } else if (elapsed > 0) {
             Simulate(bone, settings, frame, goal, elapsed);
+            // Some settings let it swing farther and farther.
+            if (!std::isfinite(bone.m_vPosition.LengthSqr())) bone = {goal, {}, goal, {}};
             transform.position = InvertCTransform(frame).TransformPoint(bone.m_vPosition);
             pose->SetLocalTransform(index, transform);
         }

@@ -181,6 +181,18 @@ TEST(JiggleBone, BonesLagBehindTheCharacter) {
     }
 }
 
+TEST(JiggleBone, BonesStaySomewhereWhateverTheSettings) {
+    LimbTest<CJiggleBoneUpdateNode> test;
+    test.node.m_opFixedData.m_boneSettings = {
+        {1, 1, 0.02f, 1e30f, {9, 9, 9}, {-9, -9, -9}, JiggleBoneSimSpace::SimSpace_World}};
+    test.Start();
+    for (int i = 0; i < 5; ++i) {
+        const CTransform ahead{{float(10 * i), 0, 0}, 1, {}};
+        test.Update(0.1f, ahead);
+        EXPECT_LT(test.Pose(ahead)->GetLocalTransforms()[1].position.Length(), 100) << i;
+    }
+}
+
 TEST(InputStream, ShowsWhatTheHostHandsIn) {
     const CTransform place{{100, 0, 0}, 1, {}};
     struct Case {
