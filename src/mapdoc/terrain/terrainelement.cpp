@@ -111,6 +111,10 @@ const CMapNode* CMapTerrainElement::GetElementSet() const {
     return nullptr;
 }
 
+bool CMapTerrainElement::AcceptsChild(const CMapNode& child) const {
+    return GetContentNode() == this || !child.IsA(CMapTerrainElement::s_classInfo);
+}
+
 void CMapTerrainElement::GetSourceLayers(CUtlVector<CMapTerrainLayer*>& layers) {
     CUtlVector<CTerrainInput*> inputs;
     GetInputs(inputs);

@@ -81,6 +81,7 @@ public:
     const CMapNode* GetElementSet() const; // null outside of terrains
     // Of groups: the node whose children are the elements inside.
     virtual CMapNode* GetContentNode() const { return nullptr; }
+    bool AcceptsChild(const CMapNode& child) const override; // elsewhere, an element would never be updated
     virtual void GetInputs(CUtlVector<CTerrainInput*>& /*inputs*/) {}
     // Those that it reads: one for each input, null where nothing is connected.
     virtual void GetSourceLayers(CUtlVector<CMapTerrainLayer*>& layers);

@@ -87,6 +87,15 @@ TEST_F(TerrainTest, InputsOfferTheOutputsBesideThem) {
     EXPECT_EQ(ground->m_DisplacementInput.FindLayer(*ground), nullptr) << "it stands in another group";
 }
 
+TEST_F(TerrainTest, ElementsStandInTerrainsAndGroupsOnly) {
+    auto* ground = Add<CMapTerrainGround>();
+    auto* detail = Add<CMapTerrainDetail>();
+    auto* group = Add<CMapTerrainGroup>();
+    EXPECT_FALSE(detail->AddChild(ground)) << "the ground would be gone after loading";
+    EXPECT_EQ(ground->GetParent(), m_pTerrain);
+    EXPECT_TRUE(group->AddChild(ground));
+}
+
 TEST_F(TerrainTest, CopiesReadCopies) {
     auto* ground = Add<CMapTerrainGround>();
     auto* layer = Add<CMapTerrainLayerPaintable>();
