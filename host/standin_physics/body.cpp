@@ -29,6 +29,7 @@ static std::unique_ptr<btConvexHullShape> MakeHullShape(std::span<const btVector
 // --- Shapes ---------------------------------------------------------------------------------------------
 
 std::unique_ptr<PhysicsShape> PhysicsShape::MakeBall(const Vector& from, const Vector& to, float radius) {
+    if (!from.IsValid() || !to.IsValid() || !std::isfinite(radius)) return nullptr;
     auto shape = std::make_unique<PhysicsShape>();
     const btVector3 ends[] = {ToBullet(from), ToBullet(to)};
     const float size = std::max(std::abs(radius) * kMetersPerUnit, 0.001f), length = (ends[1] - ends[0]).length();
@@ -49,7 +50,10 @@ std::unique_ptr<PhysicsShape> PhysicsShape::MakeHull(const RnHull_t& hull, float
     auto shape = std::make_unique<PhysicsShape>();
     for (const Vector& corner : ReadRecords<Vector>(hull.m_Vertices))
         shape->m_Corners.push_back(ToBullet(corner * scale));
-    if (shape->m_Corners.empty()) return nullptr;
+    const bool hasPlaces = std::ranges::all_of(shape->m_Corners, [](const btVector3& corner) {
+        return std::isfinite(corner.x()) && std::isfinite(corner.y()) && std::isfinite(corner.z());
+    });
+    if (shape->m_Corners.empty() || !hasPlaces) return nullptr;
 
     // Of the pyramids between the middle and the faces.
     ShapeTriangles_t faces;
@@ -77,7 +81,9 @@ std::unique_ptr<PhysicsShape> PhysicsShape::MakeMesh(const RnMesh_t& mesh, const
         shape->m_Positions.push_back(position * scale * kMetersPerUnit);
     shape->m_Indices = ReadRecords<int32_t>(mesh.m_Triangles);
     const auto isInside = [&](int32_t index) { return index >= 0 && size_t(index) < shape->m_Positions.size(); };
-    if (shape->m_Indices.size() < 3 || !std::ranges::all_of(shape->m_Indices, isInside)) return nullptr;
+    if (shape->m_Indices.size() < 3 || !std::ranges::all_of(shape->m_Indices, isInside) ||
+        !std::ranges::all_of(shape->m_Positions, &Vector::IsValid))
+        return nullptr;
     shape->m_pTriangles = std::make_unique<btTriangleIndexVertexArray>(int(shape->m_Indices.size() / 3),
                                                                        shape->m_Indices.data(),
                                                                        int(3 * sizeof(int32_t)),
@@ -140,6 +146,8 @@ void PhysicsBody::SetPlace(const btTransform& place) {
 void PhysicsBody::SetMotion(PhysicsMotion motion) { m_bChanged |= std::exchange(m_Motion, motion) != motion; }
 
 void PhysicsBody::SetTransform(const CTransform& transform) {
+    const Quaternion& turn = transform.orientation;
+    if (!transform.position.IsValid() || !(turn.XYZ().LengthSqr() + turn.w * turn.w > 0)) return;
     SetPlace(ToBullet(transform));
     if (m_Motion == PhysicsMotion::Keyframed) return;
     m_pBody->setLinearVelocity({0, 0, 0});

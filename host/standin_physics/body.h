@@ -11,8 +11,9 @@
 
 class PhysicsShape final : public IPhysicsShape {
 public:
+    // Null for those without corners, or with places that are no numbers.
     static std::unique_ptr<PhysicsShape> MakeBall(const Vector& from, const Vector& to, float radius);
-    static std::unique_ptr<PhysicsShape> MakeHull(const RnHull_t& hull, float scale); // null: it has no corners
+    static std::unique_ptr<PhysicsShape> MakeHull(const RnHull_t& hull, float scale);
     static std::unique_ptr<PhysicsShape> MakeMesh(const RnMesh_t& mesh, const Vector& scale);
 
     PhysicsShapeType GetType() const override { return m_Type; }

@@ -185,6 +185,19 @@ TEST_F(PhysicsWorldTest, JointsOfModelsMoveAsTheirKindSays) {
     }
 }
 
+TEST_F(PhysicsWorldTest, PlacesThatAreNoNumbersChangeNothing) {
+    const float none = std::nanf("");
+    AddGround();
+    IPhysicsBody* box = AddBox({0, 0, 10}, {40, 40, 40});
+    EXPECT_FALSE(box->AddSphere({0, none, 0}, 5));
+    EXPECT_FALSE(box->AddCapsule({}, {0, 0, 10}, INFINITY));
+    EXPECT_FALSE(box->AddHull(hulls[0], none));
+    EXPECT_FALSE(box->AddMesh(meshes[0], {1, none, 1}));
+    box->SetTransform({.position = {none, 0, 0}, .orientation = {}});
+    Run(1);
+    EXPECT_NEAR(box->GetTransform().position.z, 0, 0.5f);
+}
+
 TEST_F(PhysicsWorldTest, ManyBodiesFallTheSameWayEachTime) {
     std::vector<Vector> places[2];
     for (std::vector<Vector>& found : places) {

@@ -4,6 +4,7 @@
 #include "iface/globals.h"
 #include "mapdoc/gamedatanode.h"
 #include "mapdoc/paths/path.h"
+#include "mapdoc/paths/pathcollision.h"
 #include "mapdoc/paths/tubemesh.h"
 #include "mapdoc/physicspreview/clothsync.h"
 #include "mapdoc/world/modelinstance.h"
@@ -33,15 +34,13 @@ void CPhysicsObject::FollowNode(CMapNode& node, const CTransform& place, const c
     const auto* path = ElementCast<CMapPath>(&node);
     const auto* entity = node.FindAncestorOfType<CMapGameDataNode>();
     if (entity && !entity->IsWorld()) source.collision.gameClass = entity->GetGameClass();
-    TubeMesh_t tube;
     if (mesh) {
         const std::array<uint64_t, 4> stamps = mesh->GetPolyMesh().GetChangeStamps();
         source.meshStamps = {stamps[1], stamps[3]};
         source.type = mesh->GetEffectivePhysicsType();
         source.simplification = mesh->GetEffectivePhysicsSimplificationErrorSq();
     } else if (path && path->HasStaticCollision()) {
-        tube = path->BuildCollisionMesh();
-        source.tube = tube.positions;
+        source.tube = path->BuildCollisionMesh().positions;
     }
     if (!m_pBody || source != m_Source) {
         Release();
@@ -52,8 +51,8 @@ void CPhysicsObject::FollowNode(CMapNode& node, const CTransform& place, const c
         m_pBody->SetDebugName(name);
         if (mesh)
             for (CollisionShape_t& shape : BuildCollisionShapes(*mesh, true).shapes) AddShape(std::move(shape));
-        if (!tube.indices.empty())
-            AddShape({{}, {}, PhysicsMesh(g_pPhysics->CreateMesh(tube.indices, tube.positions))});
+        if (path)
+            for (CollisionShape_t& shape : BuildCollisionShapes(*path).shapes) AddShape(std::move(shape));
     } else if (WithoutScale(place) == m_Place) {
         return;
     }
