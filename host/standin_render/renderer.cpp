@@ -10,7 +10,6 @@
 #include <deque>
 #include <mutex>
 #include <unordered_map>
-#include <unordered_set>
 
 namespace {
 
@@ -133,14 +132,16 @@ struct StandInRenderer::Device final : IRenderDevice {
     RenderTexturePtr FindTexture(const ResourceBinding_t* resource) override {
         if (!resource || !g_pFullFileSystem) return nullptr;
         std::scoped_lock lock(mutex);
-        if (failed.contains(resource->name)) return nullptr; // asked for in each picture
         std::weak_ptr<IRenderTexture>& known = textures[resource->name];
         if (const RenderTexturePtr texture = known.lock()) return texture;
+        const int64_t time = g_pFullFileSystem->GetFileTime(resource->name, "CONTENT");
+        const auto tried = failed.find(resource->name); // it is asked for in each picture
+        if (tried != failed.end() && tried->second == time) return nullptr;
         CBufferString path;
         FloatBitMap_t picture;
         if (!g_pFullFileSystem->RelativePathToFullPath(resource->name, "CONTENT", &path) ||
             !picture.LoadFromFile(path.Get(), 0)) { // as the file has it
-            failed.insert(resource->name);
+            failed[resource->name] = time;
             return nullptr;
         }
         const int width = picture.GetColumns(), height = picture.GetRows();
@@ -180,7 +181,7 @@ struct StandInRenderer::Device final : IRenderDevice {
     std::mutex mutex;
     std::deque<RenderInputLayout_t> layouts; // which never move
     std::unordered_map<std::string, std::weak_ptr<IRenderTexture>> textures;
-    std::unordered_set<std::string> failed; // that are no pictures
+    std::unordered_map<std::string, int64_t> failed; // when the files that are no pictures were written
     std::shared_ptr<Counts> counts = std::make_shared<Counts>();
 };
 

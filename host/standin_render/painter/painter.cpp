@@ -127,13 +127,17 @@ int GetDecalOrder(const CSceneObject& object) {
 struct Look {
     Vector4D color{1, 1, 1, 1};
     bool isTranslucent = false, hasHoles = false;
+    const ResourceBinding_t* picture = nullptr;
 };
+constexpr Vector4D kErrorColor(1, 0, 1, 1); // of materials and pictures that can't be loaded
 Look GetLook(const CResourceHandle& material) {
     Look look;
     const IMaterial2* found =
         g_pMaterialSystem2 && material ? g_pMaterialSystem2->GetMaterial(material.Get()) : nullptr;
-    constexpr Vector4D kError(1, 0, 1, 1);
-    if (!found) return {.color = material && g_pMaterialSystem2 ? kError : look.color};
+    if (!found) {
+        if (material && g_pMaterialSystem2) look.color = kErrorColor;
+        return look;
+    }
     const auto has = [found](const char* name) {
         int32_t value = 0;
         return found->GetInt(CUtlStringToken(name), &value) && value != 0;
@@ -144,10 +148,7 @@ Look GetLook(const CResourceHandle& material) {
     const char* text = "";
     if (found->GetString(CUtlStringToken("Color"), &text) && ScanFloats(text + (*text == '['), channels) == 4)
         look.color = {channels[0], channels[1], channels[2], channels[3]};
-    const ResourceBinding_t* picture = nullptr;
-    if (found->GetTexture(CUtlStringToken("TextureColor"), &picture) && g_pRenderDevice &&
-        !g_pRenderDevice->FindTexture(picture))
-        look.color = kError;
+    found->GetTexture(CUtlStringToken("TextureColor"), &look.picture);
     return look;
 }
 
@@ -335,16 +336,11 @@ struct ScenePainter::State final : IRenderContext {
     }
 
     // What an object shows itself, or else the colour picture of its material; null: none.
-    static RenderTexturePtr FindPicture(const CSceneObject& object, const CResourceHandle& material) {
+    static RenderTexturePtr FindPicture(const CSceneObject& object, const Look& look) {
         if (const auto* own = object.attributes->Find<RenderTexturePtr>(RenderAttribute::IMAGE_TEXTURE)) return *own;
-        if (!material || !g_pMaterialSystem2 || !g_pRenderDevice) return nullptr;
-        if (const auto* handle = object.attributes->Find<CResourceHandle>(RenderAttribute::HANDLE_TEXTURE))
-            return g_pRenderDevice->FindTexture(handle->Get());
-        if (IsMadeByTools(object)) return nullptr;
-        const IMaterial2* look = g_pMaterialSystem2->GetMaterial(material.Get());
-        const ResourceBinding_t* resource = nullptr;
-        if (!look || !look->GetTexture(CUtlStringToken("TextureColor"), &resource)) return nullptr;
-        return g_pRenderDevice->FindTexture(resource);
+        if (!g_pRenderDevice) return nullptr;
+        const auto* handle = object.attributes->Find<CResourceHandle>(RenderAttribute::HANDLE_TEXTURE);
+        return g_pRenderDevice->FindTexture(handle ? handle->Get() : look.picture);
     }
 
     GLuint FindTexture(const RenderTexturePtr& picture) {
@@ -380,7 +376,9 @@ struct ScenePainter::State final : IRenderContext {
         program.Set("overlay", GetOverlay(object));
         Vector4D tint = AsVector(object.tint);
         if (const auto* opacity = attributes.Find<Vector4D>(RenderAttribute::IMAGE_OPACITY)) tint.w *= opacity->x;
-        const Look look = isMadeByTools ? Look() : GetLook(material);
+        Look look = isMadeByTools ? Look() : GetLook(material);
+        const RenderTexturePtr picture = FindPicture(object, look);
+        if (look.picture && !picture) look.color = kErrorColor;
         program.Set(
             "tint",
             Vector4D(tint.x * look.color.x, tint.y * look.color.y, tint.z * look.color.z, tint.w * look.color.w));
@@ -388,7 +386,7 @@ struct ScenePainter::State final : IRenderContext {
         const bool isPicture = attributes.Find<RenderTexturePtr>(RenderAttribute::IMAGE_TEXTURE) != nullptr;
         program.Set("shading", isMadeByTools || isPicture ? attributes.GetInt(RenderAttribute::IS_SHADED) : 2);
         program.Set("shape", GetHandleShape(material));
-        const GLuint texture = FindTexture(FindPicture(object, material));
+        const GLuint texture = FindTexture(picture);
         program.Set("hasTexture", int(texture != 0));
         if (texture) glBindTextureUnit(0, texture);
 

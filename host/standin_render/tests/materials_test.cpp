@@ -39,6 +39,11 @@ TEST(StandInMaterials, HaveTheValuesAndPicturesOfTheirFiles) {
               texture);
     EXPECT_EQ(g_pSceneSystem->FindOrAddLightCookie("materials/missing.png"), -1);
     EXPECT_EQ(renderer.GetMemory().textures, 0) << "nobody holds them";
+
+    const CResourceHandle broken = g_pResourceSystem->GetResourceBinding("materials/late.pfm");
+    EXPECT_FALSE(g_pRenderDevice->FindTexture(broken.Get()));
+    workspace.Write("content/village/materials/late.pfm", workspace.Read("content/village/materials/wall.pfm"));
+    EXPECT_TRUE(g_pRenderDevice->FindTexture(broken.Get())) << "its file has come";
 }
 
 } // namespace
