@@ -1,6 +1,7 @@
 #include "demoprotocol/braskextensions.pb.h"
 #include "demoprotocol/demo.pb.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 TEST(DemoProtocol, MessagesHaveTheirFormInFiles) {
@@ -18,6 +19,12 @@ TEST(DemoProtocol, MessagesHaveTheirFormInFiles) {
     game.mutable_trel();
     EXPECT_EQ(game.SerializeAsString(), std::string("\x22\0", 2));
 
+    EXPECT_EQ(CDemoStop().SerializeAsString(), "");
+}
+
+// An engine has messages of the same names, and protobuf takes each name once a process.
+TEST(DemoProtocol, TheLibraryLoadsBesideTheMessages) {
+    EXPECT_TRUE(dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL)) << dlerror();
     EXPECT_EQ(CDemoStop().SerializeAsString(), "");
 }
 
