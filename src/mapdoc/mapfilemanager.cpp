@@ -67,6 +67,8 @@ void CMapFileManager::CloseWithoutHolders(const std::string& fullPath) {
     if (!file || !file->holders.empty()) return;
     GetMapEvents().Fire(kMapFileClosed, fullPath.c_str());
     std::erase_if(m_Files, [&](const auto& other) { return other.get() == file; });
+    const DmFileId_t own = g_pDataModel->FindFileId(fullPath);
+    if (!g_pDataModel->GetFileRoot(own)) g_pDataModel->RemoveFileId(own);
 }
 
 CMapFileManager::Place CMapFileManager::Find(const IMapFileReference& reference) const {
@@ -109,6 +111,10 @@ static std::string MakeUniqueFileName(const std::string& path) {
     while (g_pDataModel->FindFileId(name));
     return name;
 }
+
+// Other tools leave a file alone that the data model has under its own name. Its trees may all be copies by now, with
+// names of their own.
+static void KeepFileKnown(const std::string& path) { g_pDataModel->FindOrCreateFileId(path); }
 
 static void OwnFile(DmFileId_t file, CMapRootElement& root) {
     g_pDataModel->SetFileFormat(file, "kmap");
@@ -253,6 +259,7 @@ bool CMapFileManager::RemoveReference(IMapFileReference& reference) {
                 if (holder.editedIn == gone.reference) holder.editedIn = nullptr;
     reference.SetRootElement(nullptr, MapDataReason::Closed); // this may close other files, of prefabs
     g_pDataModel->RemoveFileId(gone.elements);
+    KeepFileKnown(path);
     CloseWithoutHolders(path);
     return true;
 }
@@ -321,6 +328,7 @@ void CMapFileManager::UpdateReferences(const IMapFileReference& reference) {
         holder->editedIn = nullptr;
         other->SetRootElement(nullptr, MapDataReason::Closed);
         g_pDataModel->RemoveFileId(oldElements);
+        KeepFileKnown(path);
         g_pDataModel->SetFileListener(root->GetFileId(), root);
         other->SetRootElement(root, MapDataReason::Updated);
     }

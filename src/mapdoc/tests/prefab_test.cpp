@@ -275,6 +275,22 @@ TEST_F(PrefabTest, OnlyOneEditorHasAMapButToolsMayReadIt) {
     }
 }
 
+// They would change its file, and the next save would bring the old one back.
+TEST_F(PrefabTest, ToolsKnowThatAMapIsOpenAsLongAsAPrefabShowsIt) {
+    const auto isOpen = [] { return g_pDataModel->IsFileLoaded(g_pDataModel->FindFileId("maps/room.kmap")); };
+    CMapDoc room;
+    ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
+    CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
+    room.ReleaseMapFile();
+    EXPECT_TRUE(isOpen());
+    ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
+    EXPECT_TRUE(room.SaveMapFile());
+    room.ReleaseMapFile();
+    EXPECT_TRUE(isOpen());
+    prefab.SetTargetMapPath("");
+    EXPECT_FALSE(isOpen());
+}
+
 TEST_F(PrefabTest, ADeletedPrefabComesBackAsItWas) {
     g_pDataModel->PopUndo();
     g_pDataModel->PushUndo("Make");
