@@ -166,7 +166,7 @@ static CMapRootElement* ReadTree(const std::string& path, MapEncoding& encoding)
     }
     if (K_stricmp_fast(header.format, "kmap") != 0)
         Warning("%s was upconverted from an unspecified format (\"%s\").\n", path.c_str(), header.format.c_str());
-    encoding = header.encoding == "keyvalues2" ? MapEncoding::Text : MapEncoding::Binary;
+    encoding = header.encoding.starts_with("keyvalues2") ? MapEncoding::Text : MapEncoding::Binary;
     if (oldRoot) {
         const DmFileId_t own = g_pDataModel->FindOrCreateFileId(MakeUniqueFileName(path));
         root->SetFileId(own, DmTraversalDepth_t::All, true);
@@ -359,7 +359,7 @@ bool CMapFileManager::SaveMapFile(IMapFileReference& reference, MapEncoding enco
         if (!saved) return false;
     }
     const auto [file, holder] = Find(reference);
-    if (!file || K_stricmp_fast(target, file->path) != 0) return true;
+    if (!file || K_stricmp_fast(target, file->path) != 0) return ReadAgain(target), true;
     file->savedChanges = holder->changes;
     file->encoding = encoding;
     for (Holder& other : file->holders)
@@ -369,6 +369,14 @@ bool CMapFileManager::SaveMapFile(IMapFileReference& reference, MapEncoding enco
         }
     PushReferenceChanges(reference);
     return true;
+}
+
+void CMapFileManager::ReadAgain(const std::string& fullPath) {
+    MapFile* file = FindFile(fullPath);
+    if (!file || file->holders.empty()) return;
+    for (Holder& holder : file->holders) holder.hasLostEdits |= holder.editedIn && holder.changes == file->changes;
+    file->savedChanges = ++file->changes;
+    UpdateReferences(*file->holders[0].reference);
 }
 
 bool CMapFileManager::SaveEditedMaps(const CMapDoc& document) {

@@ -95,6 +95,7 @@ private:
     MapFile& FindOrAddFile(const std::string& fullPath);
     void CloseWithoutHolders(const std::string& fullPath);
     CMapRootElement* LoadOrCopy(MapFile& file);
+    void ReadAgain(const std::string& fullPath); // when another map has been saved there
     void AddHolder(IMapFileReference& reference, CMapRootElement& root, const std::string& fullPath);
 
     std::vector<std::unique_ptr<MapFile>> m_Files;

@@ -214,6 +214,23 @@ TEST_F(PrefabTest, EditsInTwoPlacesAreNotReplaced) {
     EXPECT_TRUE(room.HasUnsavedChanges());
 }
 
+TEST_F(PrefabTest, AMapThatIsSavedInPlaceOfAnotherReachesWhoShowsThat) {
+    Host host;
+    CMapDoc town(0, &host), hall(0, &host);
+    ASSERT_TRUE(hall.LoadMapFile("maps/room.kmap") && hall.SaveMapFile("maps/hall.kmap"));
+    ASSERT_TRUE(town.NewMap("maps/town.kmap") && hall.LoadMapFile("maps/hall.kmap"));
+    CMapPrefab& prefab = Make(town, "maps/room.kmap");
+    for (const float x : {8.0f, 9.0f}) {
+        hall.GetWorld()->GetChildNodes()[0]->SetOrigin({x, 0, 0});
+        ASSERT_TRUE(hall.SaveMapFile("maps/room.kmap"));
+        EXPECT_EQ(LampAt(*prefab.GetTargetWorld()).x, 8);
+        CMapDoc room;
+        ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
+        EXPECT_EQ(LampAt(*room.GetWorld()).x, x);
+        host.accepts = false;
+    }
+}
+
 TEST_F(PrefabTest, WhatWasEditedInADeletedPrefabIsSaved) {
     g_pDataModel->PopUndo();
     CMapPrefab* prefab = nullptr;
