@@ -1,6 +1,6 @@
-// shiftwell-view: looks at a map. Drag to turn, with the right button to move, use the wheel to come nearer, and click
-// to learn what something is. C shows what the game collides with: over what one sees, alone, and not any more. F lets
-// loose props fall, and stops them.
+// shiftwell-view: looks at a map, or at a model. Drag to turn, with the right button to move, use the wheel to come
+// nearer, and click to learn what something is. C shows what the game collides with: over what one sees, alone, and not
+// any more. F lets loose props fall, and stops them.
 
 #include "mapdoc/editoroptions.h"
 #include "standin/host.h"
@@ -13,9 +13,12 @@
 #include <QMouseEvent>
 #include <QPainter>
 #include <QWidget>
+#include <ranges>
 #include <string_view>
 
 namespace {
+
+constexpr int kWidth = 1280, kHeight = 720; // of pictures, and of the window at first
 
 struct Orbit {
     Vector target;
@@ -26,6 +29,19 @@ struct Orbit {
     }
     ToolView_t GetView(int width, int height) const {
         return ToolView_t::Perspective(target + GetDirection() * distance, target, 60, width, height);
+    }
+    // From just so far away that all of the box is seen.
+    void LookAt(const AABB_t& box, int width, int height) {
+        box.GetCenter(target);
+        distance = std::max((box.m_vMaxBounds - box.m_vMinBounds).Length() / 2, 1.0f);
+        const auto isSeen = [&](int corner) {
+            const Vector &low = box.m_vMinBounds, &high = box.m_vMaxBounds;
+            const Vector point(corner & 1 ? high.x : low.x, corner & 2 ? high.y : low.y, corner & 4 ? high.z : low.z);
+            Vector2D pixel;
+            return GetView(width, height).Project(point, &pixel) && pixel.x >= 0 && pixel.y >= 0 &&
+                   pixel.x <= float(width) && pixel.y <= float(height);
+        };
+        while (distance < 1e6f && !std::ranges::all_of(std::views::iota(0, 8), isSeen)) distance *= 1.05f;
     }
 };
 
@@ -109,7 +125,7 @@ int Fail(const std::string& problem) {
 } // namespace
 
 int main(int argc, char** argv) {
-    std::vector<const char*> names; // the workspace and the map
+    std::vector<const char*> names; // the workspace and the map or model
     const char* pictureFile = nullptr;
     Collision collision = Collision::Hidden;
     bool isUnderstood = true, propsFall = false;
@@ -127,12 +143,13 @@ int main(int argc, char** argv) {
             names.push_back(argv[i]), isUnderstood &= !word.starts_with("--");
     }
     if (!isUnderstood || names.size() != 2) {
-        std::fputs("shiftwell-view [OPTION…] ROOT MAP   show a map of the workspace, such as maps/village.kmap\n"
-                   "    --picture FILE     write a picture of it instead\n"
-                   "    --collision        with what the game collides with, or\n"
-                   "    --collision-only   that alone\n"
-                   "    --fall             let loose props fall\n",
-                   stderr);
+        std::fputs(
+            "shiftwell-view [OPTION…] ROOT FILE   show a map or model of the workspace, such as maps/village.kmap\n"
+            "    --picture FILE     write a picture of it instead\n"
+            "    --collision        with what the game collides with, or\n"
+            "    --collision-only   that alone\n"
+            "    --fall             let loose props fall\n",
+            stderr);
         return 2;
     }
     CUtlString problem;
@@ -148,18 +165,17 @@ int main(int argc, char** argv) {
     ShowCollision(collision);
     scene.LetPropsFall(propsFall);
     Orbit orbit;
-    scene.GetBounds().GetCenter(orbit.target);
-    orbit.distance = (scene.GetBounds().m_vMaxBounds - scene.GetBounds().m_vMinBounds).Length();
+    orbit.LookAt(scene.GetBounds(), kWidth, kHeight);
     if (pictureFile) {
         for (int i = 0; i < 50; ++i) scene.Update(0.1f); // so that smoke has risen
-        const ToolView_t camera = orbit.GetView(1280, 720);
+        const ToolView_t camera = orbit.GetView(kWidth, kHeight);
         const Picture_t picture = painter->Paint(camera, scene.GetWorlds(camera));
         return ToImage(picture).save(pictureFile) ? 0 : Fail(std::string("Can't write ") + pictureFile);
     }
 
     QApplication application(argc, argv);
     Viewport viewport(scene, *painter, orbit, collision);
-    viewport.resize(1280, 720);
+    viewport.resize(kWidth, kHeight);
     viewport.setWindowTitle(names[1]);
     viewport.show();
     return application.exec();

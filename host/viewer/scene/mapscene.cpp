@@ -2,7 +2,10 @@
 
 #include "iface/globals.h"
 #include "mapdoc/editoroptions.h"
+#include "mapdoc/entities/entity.h"
+#include "mapdoc/helperfactory.h"
 #include "mapdoc/mapworld.h"
+#include "mapdoc/world/modelhelper.h"
 #include "modeldoc/modeldoc.h"
 #include "morv0_perproject/convar.h"
 #include "morv0_perproject/schemainstall.h"
@@ -27,8 +30,16 @@ MapScene::Libraries::Libraries() {
 }
 MapScene::Libraries::~Libraries() { UnregisterConVars(g_pCVar, g_ParticleConVars); }
 
-bool MapScene::Open(const char* map) {
-    if (!m_Document.LoadMapFile(map)) return false;
+bool MapScene::Open(const char* name) {
+    if (GetFileExtension(name) != "kmdl") {
+        if (!m_Document.LoadMapFile(name)) return false;
+    } else {
+        if (!m_Document.NewMap("maps/model.kmap")) return false;
+        const CUndoScope undo("Show Model");
+        CMapNode* const place = m_Document.CreateNode<CMapEntity>(name);
+        AttachEditorModel(*place, name);
+        if (!place->FindHelper<CModelHelper>()) return false;
+    }
     m_Drawn.emplace(m_Document);
     m_View.emplace(m_Drawn->GetRenderWorld(), "Viewer");
     Update(0);

@@ -13,8 +13,8 @@
 
 class MapScene {
 public:
-    bool Open(const char* map); // false, after a warning
-    void Update(float seconds); // for what moves by itself
+    bool Open(const char* name); // of a map, or of a model, which stands alone then; false, after a warning
+    void Update(float seconds);  // for what moves by itself
     void LetPropsFall(bool fall);
     bool ArePropsFalling() const { return m_pSimulation && m_pSimulation->IsRunning(); }
     // What the painter shows for the camera.

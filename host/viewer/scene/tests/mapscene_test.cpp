@@ -106,6 +106,18 @@ TEST_F(Village, LooksTheSameEachTimeItIsOpened) {
     EXPECT_EQ(paint(), first);
 }
 
+TEST_F(Village, ModelsStandAlone) {
+    for (const auto& [name, isThere] :
+         {std::pair("models/village/none.kmdl", false), {"models/village/well.kmdl", true}}) {
+        scene.reset();
+        scene.emplace();
+        EXPECT_EQ(scene->Open(name), isThere) << name;
+    }
+    const ToolView_t camera = ToolView_t::Perspective({-200, 10, 20}, {0, 0, 20}, 60, 100, 100);
+    scene->GetWorlds(camera);
+    EXPECT_TRUE(scene->FindNodeAt(camera, {50, 50}));
+}
+
 TEST_F(Village, SelectedThingsAreCoveredAsTheUserLikesIt) {
     std::string error;
     const std::unique_ptr<ScenePainter> painter = ScenePainter::Create(&error);
