@@ -4,16 +4,16 @@
 #include "datamodel/filerecord.h"
 #include "datamodel/graph.h"
 
-// One name for each file, however it was asked for.
+// One name for each file, however it was asked for, but for its letter case.
 static std::string NormalizeFileName(TextView name) {
     return MakeAbsoluteFilePath(name, "CONTENT").value_or(std::string(name));
 }
 
 DmFileId_t CDataModel::FindFileId(TextView name) const {
-    const CUtlSymbolLarge symbol = name.empty() ? CUtlSymbolLarge() : FindSymbol(NormalizeFileName(name));
-    for (int slot = 0; symbol.IsValid() && slot < m_Files.SlotCount(); ++slot) {
+    const std::string path = name.empty() ? "" : NormalizeFileName(name);
+    for (int slot = 0; !path.empty() && slot < m_Files.SlotCount(); ++slot) {
         const DmFileRecord_t* file = m_Files.Get(m_Files.At(slot));
-        if (file && file->name == symbol) return m_Files.At(slot);
+        if (file && K_stricmp_fast(file->name.String(), path) == 0) return m_Files.At(slot);
     }
     return {};
 }

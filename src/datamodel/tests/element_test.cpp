@@ -163,7 +163,7 @@ TEST_F(DataModelTest, UndoBringsNothingBackIntoClosedFiles) {
 }
 
 TEST_F(DataModelTest, FilesAreKnownByOneName) {
-    EXPECT_EQ(g_pDataModel->FindOrCreateFileId("z:\\test.dmx"), m_File);
+    EXPECT_EQ(g_pDataModel->FindOrCreateFileId("Z:\\Test.dmx"), m_File);
     EXPECT_FALSE(g_pDataModel->FindFileId("z:/other.dmx"));
     EXPECT_FALSE(g_pDataModel->FindOrCreateFileId(""));
     const DmFileId_t other = g_pDataModel->FindOrCreateFileId("z:/other.dmx");

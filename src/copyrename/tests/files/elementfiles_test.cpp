@@ -190,7 +190,7 @@ TEST(ElementFiles, DocumentsThatAreOpenStayOpenAndUnchanged) {
     const TestWorkspace workspace{{"content/village/a.ktex", kTexture}};
     InitDataModelTier();
     CDmElement* root = nullptr;
-    const DmFileId_t file = g_pDataModel->RestoreFromFile("c:/content/village/a.ktex", nullptr, "", &root);
+    const DmFileId_t file = g_pDataModel->RestoreFromFile("C:/Content/Village/A.ktex", nullptr, "", &root);
     ASSERT_TRUE(root);
     const MoveResult result = MoveFiles(workspace, "a.ktex", {{"art/old.tga", "art/new.tga"}});
     EXPECT_FALSE(result.success);
