@@ -102,6 +102,7 @@ private:
                 !ReadText(m_Layout.valueBytes, &name) || !m_Buffer.Get(id.m_Value.data(), id.m_Value.size()))
                 return false;
             m_Elements.push_back(CreateElement(type, name, id, linkedType));
+            if (!m_Elements.back()) return false; // there can't be more elements
         }
         return true;
     }

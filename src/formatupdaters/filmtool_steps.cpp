@@ -34,7 +34,11 @@ static void ConvertTimes(CDmElement& element) {
         }
     if (!FindLogType(element, "Log") && !IsType(&element, "DmeLog")) return;
     CDmArrayRef<int32_t> times(&element, "times"); // in milliseconds until now
-    if (!times.IsValid()) return ReportProblem("Log \"%s\" has no times that can be used", element.GetName());
+    if (!element.HasAttribute("times"))
+        return ReportProblem("Log \"%s\" is missing attribute \"times\"", element.GetName());
+    if (!times.IsValid())
+        return ReportProblem("Log \"%s\" has attribute \"times\" with an unexpected type (expected int array)",
+                             element.GetName());
     CUtlVector<int32_t> ticks = times.Get();
     for (int32_t& time : ticks) time = int32_t(uint32_t(time) * 10);
     times.CopyArray(ticks);
