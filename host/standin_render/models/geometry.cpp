@@ -24,10 +24,20 @@ void SetBones(const CPolygonMeshData& mesh, const CRenderSkeleton& skeleton, int
     }
 }
 
+void AddMoves(const CMeshMorphList& morphs, VertexHandle_t vertex, int index, std::vector<ShapeMove_t>& moves) {
+    for (int i = 0; i < morphs.GetCount(); ++i) {
+        const CMeshStreamSet& values = morphs[i].m_Values;
+        const int entry = morphs[i].FindEntry(vertex.id), stream = values.FindStreamByType(MeshStreamType::Position3D);
+        if (entry >= 0 && stream >= 0)
+            moves.push_back({i, index, values.GetStream(stream).GetValues<Vector>()[size_t(entry)]});
+    }
+}
+
 } // namespace
 
 ModelGeometry_t MakeModelGeometry(const CPolygonMeshData& mesh, const CRenderMesh& renderMesh) {
     ModelGeometry_t geometry;
+    for (const CMeshMorph& morph : mesh.m_Vertices.m_Morphs) geometry.shapes.push_back(morph.GetName());
     const CMeshStreamSet& cornerStreams = mesh.m_FaceVertices.m_Streams;
     const int positions = mesh.m_Vertices.m_Streams.FindStreamByType(MeshStreamType::Position3D),
               normals = cornerStreams.FindStreamByType(MeshStreamType::Normal3D),
@@ -40,6 +50,7 @@ ModelGeometry_t MakeModelGeometry(const CPolygonMeshData& mesh, const CRenderMes
         const int drawCall = int(geometry.parts.size());
         MeshGeometry_t& part = geometry.parts.emplace_back();
         std::vector<ToolVertex_t>& vertices = geometry.vertices.emplace_back();
+        std::vector<ShapeMove_t>& moves = geometry.moves.emplace_back();
         if (!renderMesh.m_sceneObjects.empty() && renderMesh.m_sceneObjects[0].m_drawCalls.IsValidIndex(drawCall))
             part.material = renderMesh.m_sceneObjects[0].m_drawCalls[drawCall].m_material;
         for (const HalfEdgeHandle_t corner : triangles->corners) {
@@ -48,6 +59,8 @@ ModelGeometry_t MakeModelGeometry(const CPolygonMeshData& mesh, const CRenderMes
             point.position = mesh.m_Vertices.GetValue<Vector>(positions, vertex);
             if (normals >= 0) point.normal = mesh.m_FaceVertices.GetValue<Vector>(normals, corner);
             SetBones(mesh, renderMesh.m_skeleton, mesh.m_Vertices.GetElementDataIndex(vertex), point);
+
+            AddMoves(mesh.m_Vertices.m_Morphs, vertex, int(vertices.size()), moves);
 
             ToolVertex_t& drawn = vertices.emplace_back();
             drawn.position = point.position;

@@ -97,7 +97,7 @@ public:
                 }
             } else if (const Model* model = Find(resource)) {
                 const std::shared_ptr<const LoadedModel_t> source = model->source.lock();
-                if (canBePosed && source->m_Model.GetNumBones() > 0) {
+                if (canBePosed && (source->m_Model.GetNumBones() > 0 || !source->m_Model.m_Morphs.empty())) {
                     PosedModelObject::Meshes meshes;
                     for (const Mesh& mesh : model->meshes) meshes.push_back(mesh.geometry);
                     object = std::make_shared<PosedModelObject>(source, std::move(meshes));

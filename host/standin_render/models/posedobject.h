@@ -1,5 +1,5 @@
 #pragma once
-// A model whose vertices follow its bones. This renderer moves them on the processor.
+// A model whose vertices follow its bones and morphs. This renderer moves them on the processor.
 
 #include "iface/sceneobject.h"
 #include "modelload/loadedmodel.h"
@@ -16,5 +16,7 @@ public:
 private:
     const std::shared_ptr<const LoadedModel_t> m_pModel;
     const Meshes m_Meshes;
-    std::vector<matrix3x4_t> m_Pose; // that of the vertices, seen from the object
+    // Those of the vertices, seen from the object.
+    std::vector<matrix3x4_t> m_Pose;
+    std::vector<float> m_MorphWeights;
 };

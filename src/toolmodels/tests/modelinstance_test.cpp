@@ -46,6 +46,67 @@ const std::string kWave = kBones + R"(time 1
 end
 )";
 
+// One corner rises by 3 when it smiles.
+const std::string kFace = R"(<!-- dmx encoding keyvalues2 1 format model 22 -->
+"DmElement"
+{
+	"combinationOperator" "DmeCombinationOperator"
+	{
+		"controls" "element_array"
+		[
+			"DmeCombinationInputControl"
+			{
+				"name" "string" "mood"
+				"rawControlNames" "string_array" [ "frown", "smile" ]
+			}
+		]
+		"targets" "element_array"
+		[
+			"DmeMesh" { "deltaStates" "element_array" [ "DmeVertexDeltaData" { "name" "string" "smile" } ] }
+		]
+	}
+	"model" "DmeModel"
+	{
+		"children" "element_array"
+		[
+			"DmeDag"
+			{
+				"name" "string" "face"
+				"shape" "DmeMesh"
+				{
+					"baseStates" "element_array"
+					[
+						"DmeVertexData"
+						{
+							"name" "string" "bind"
+							"position" "vector3_array" [ "0 0 0", "4 0 0", "4 4 0" ]
+							"positionIndices" "int_array" [ "0", "1", "2" ]
+						}
+					]
+					"faceSets" "element_array"
+					[
+						"DmeFaceSet"
+						{
+							"material" "DmeMaterial" { "mtlName" "string" "materials/wood.kmat" }
+							"faces" "int_array" [ "0", "1", "2", "-1" ]
+						}
+					]
+					"deltaStates" "element_array"
+					[
+						"DmeVertexDeltaData"
+						{
+							"name" "string" "smile"
+							"position" "vector3_array" [ "0 0 3" ]
+							"positionIndices" "int_array" [ "1" ]
+						}
+					]
+				}
+			}
+		]
+	}
+}
+)";
+
 std::string MeshNode(const char* name) {
     return CUtlString::CreateFormatted(R"({ _class = "RenderMeshFile" name = "%s" filename = "models/square.smd" }, )",
                                        name)
@@ -170,6 +231,25 @@ TEST_F(ModelInstanceTest, WhatIsDrawnFollowsItsBones) {
     ToolVertex_t first;
     std::memcpy(&first, vertices->GetBytes().data(), sizeof first);
     EXPECT_NEAR(first.position.z, 2, 0.01f);
+}
+
+TEST_F(ModelInstanceTest, ShapesFollowTheirControls) {
+    workspace.Write("content/village/models/face.dmx", kFace);
+    workspace.Write("content/village/models/face.kmdl",
+                    ModelText(R"({ _class = "RenderMeshFile" name = "face" filename = "models/face.dmx" })"));
+    CTestModel face("models/face.kmdl", MODELINSTANCE_EXTERNAL_POSE);
+    Draw(face);
+    ASSERT_EQ(world->GetObjects().size(), 1u);
+    CSceneObject& object = *world->GetObjects()[0];
+    for (const auto& [mood, z] : {std::pair(0.5f, 1.5f), {-1.0f, 0.0f}}) {
+        object.morphWeights = {mood};
+        object.UpdateBounds();
+        const auto* corners = reinterpret_cast<const ToolVertex_t*>(object.draws[0].vertices->GetBytes().data());
+        std::vector<float> heights;
+        for (int i = 0; i < 3; ++i) heights.push_back(corners[i].position.z);
+        std::ranges::sort(heights);
+        EXPECT_EQ(heights, (std::vector<float>{0, 0, z})) << mood;
+    }
 }
 
 TEST_F(ModelInstanceTest, ConfigurationsAttachModelsAndChooseWhatIsSeen) {
