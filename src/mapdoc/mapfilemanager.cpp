@@ -23,6 +23,7 @@ struct CMapFileManager::MapFile {
     std::vector<Holder> holders;
     uint64_t changes = 0, savedChanges = 0;
     MapEncoding encoding = MapEncoding::Binary; // on disk
+    int64_t time = 0;                           // of what was last read or written there
 };
 
 CMapFileManager::CMapFileManager() = default;
@@ -57,7 +58,8 @@ CMapFileManager::MapFile* CMapFileManager::FindFile(const std::string& fullPath)
 
 CMapFileManager::MapFile& CMapFileManager::FindOrAddFile(const std::string& fullPath) {
     if (MapFile* file = FindFile(fullPath)) return *file;
-    m_Files.push_back(std::make_unique<MapFile>(MapFile{.path = fullPath, .holders = {}}));
+    m_Files.push_back(std::make_unique<MapFile>(
+        MapFile{.path = fullPath, .holders = {}, .time = g_pFullFileSystem->GetFileTime(fullPath.c_str())}));
     GetMapEvents().Fire(kMapFileOpened, fullPath.c_str());
     return *m_Files.back();
 }
@@ -179,11 +181,16 @@ static CMapRootElement* ReadTree(const std::string& path, MapEncoding& encoding)
 CMapRootElement* CMapFileManager::LoadOrCopy(MapFile& file) {
     const CDisableUndo disableUndo;
     BeginEditing();
+    // What another program has written since must not be lost with the next save.
+    const int64_t time = g_pFullFileSystem->GetFileTime(file.path.c_str());
+    const bool isNewerOnDisk = time > file.time && file.changes == file.savedChanges;
     for (Holder& holder : file.holders)
-        if (holder.isActive && holder.changes == file.changes)
+        if (!isNewerOnDisk && holder.isActive && holder.changes == file.changes)
             return CopyTree(*holder.reference, *holder.root, file.path);
     CMapRootElement* root = ReadTree(file.path, file.encoding);
-    if (root) file.savedChanges = ++file.changes;
+    if (!root) return nullptr;
+    file.savedChanges = ++file.changes;
+    file.time = time;
     return root;
 }
 
@@ -362,6 +369,7 @@ bool CMapFileManager::SaveMapFile(IMapFileReference& reference, MapEncoding enco
     if (!file || K_stricmp_fast(target, file->path) != 0) return ReadAgain(target), true;
     file->savedChanges = holder->changes;
     file->encoding = encoding;
+    file->time = g_pFullFileSystem->GetFileTime(target.c_str());
     for (Holder& other : file->holders)
         if (other.changes == holder->changes) {
             other.editedIn = nullptr;

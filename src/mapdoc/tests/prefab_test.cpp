@@ -231,6 +231,23 @@ TEST_F(PrefabTest, AMapThatIsSavedInPlaceOfAnotherReachesWhoShowsThat) {
     }
 }
 
+TEST_F(PrefabTest, AMapThatAnotherProgramHasChangedIsReadAgain) {
+    CMapDoc room;
+    ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
+    room.GetWorld()->GetChildNodes()[0]->SetOrigin({8, 0, 0});
+    const std::string changed = SaveText(room, "maps/changed.kmap");
+    room.ReleaseMapFile();
+    CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
+    m_Workspace.Write("content/village/maps/room.kmap", changed);
+    ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
+    EXPECT_EQ(LampAt(*room.GetWorld()).x, 8);
+    EXPECT_EQ(LampAt(*prefab.GetTargetWorld()).x, 1);
+    room.GetWorld()->GetChildNodes()[0]->SetOrigin({9, 0, 0});
+    m_Workspace.Write("content/village/maps/room.kmap", changed);
+    ASSERT_TRUE(CMapDoc(MAPDOC_NOT_INTERACTIVE).LoadMapFile("maps/room.kmap"));
+    EXPECT_TRUE(room.HasUnsavedChanges()) << "edits in the editor come first";
+}
+
 TEST_F(PrefabTest, WhatWasEditedInADeletedPrefabIsSaved) {
     g_pDataModel->PopUndo();
     CMapPrefab* prefab = nullptr;
