@@ -127,10 +127,14 @@ PhysicsBody::PhysicsBody(btDynamicsWorld& world)
     : m_World(world), m_pShape(std::make_unique<btEmptyShape>()),
       m_pBody(std::make_unique<btRigidBody>(btRigidBody::btRigidBodyConstructionInfo(0, nullptr, m_pShape.get()))) {
     m_pBody->setUserPointer(this);
-    m_World.addRigidBody(m_pBody.get());
 }
 
-PhysicsBody::~PhysicsBody() { m_World.removeRigidBody(m_pBody.get()); }
+PhysicsBody::~PhysicsBody() { LeaveWorld(); }
+
+// With what it touches. It comes back with the next update, at its place: many bodies at one place are slow.
+void PhysicsBody::LeaveWorld() {
+    if (m_pBody->isInWorld()) m_World.removeRigidBody(m_pBody.get());
+}
 
 btTransform PhysicsBody::GetPlace() const {
     const btTransform& place = m_pBody->getWorldTransform();
@@ -182,10 +186,9 @@ IPhysicsShape* PhysicsBody::AddMesh(const RnMesh_t* mesh, const Vector& scale) {
 void PhysicsBody::RemoveShape(IPhysicsShape* shape) {
     const auto found = std::ranges::find(m_Shapes, shape, &std::unique_ptr<PhysicsShape>::get);
     if (found == m_Shapes.end()) return;
-    m_World.removeRigidBody(m_pBody.get()); // with what it touches
+    LeaveWorld();
     m_pShape = std::make_unique<btEmptyShape>();
     m_pBody->setCollisionShape(m_pShape.get());
-    m_World.addRigidBody(m_pBody.get());
     m_Shapes.erase(found);
     m_bChanged = true;
 }
@@ -225,7 +228,7 @@ bool PhysicsBody::Update() {
     if (!std::exchange(m_bChanged, false)) return false;
     constexpr float kDensity = 400, kLeastMass = 0.1f;
     const btTransform place = GetPlace();
-    m_World.removeRigidBody(m_pBody.get()); // with what it touches
+    LeaveWorld();
     float volume = 0, friction = 0, bounciness = 0;
     btVector3 center(0, 0, 0);
     bool hasMesh = false;

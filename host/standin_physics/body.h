@@ -84,6 +84,7 @@ public:
     bool IsSolid() const;                              // to plain things
 
 private:
+    void LeaveWorld();
     IPhysicsShape* Add(std::unique_ptr<PhysicsShape> shape);
     std::unique_ptr<btCollisionShape> JoinShapes() const;
     btTransform GetPlace() const;

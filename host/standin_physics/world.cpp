@@ -137,6 +137,7 @@ public:
         m_Broadphase.getOverlappingPairCache()->setOverlapFilterCallback(&m_Filter);
         gCompoundChildShapePairCallback = gCompoundCompoundChildShapePairCallback = ShapesCollide;
         m_World.getSolverInfo().m_numIterations = 30; // so that stacks come to rest
+        m_World.setForceUpdateAllAabbs(false);        // what stands still has been measured once
     }
     ~PhysicsWorld() override { m_Joints.clear(); } // before the bodies
 
