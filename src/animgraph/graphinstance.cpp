@@ -112,6 +112,9 @@ void CAnimationGraphInstance::Update(const CTransform& transform, float previous
     const bool evaluatesLocally = settings.EvaluatesLocally() || settings.m_bOverrideAuthority;
     const CAnimParameterManagerUpdater* parameters = GetGraph().m_pParamListUpdater.Get();
     if (replay == ReplayStep::None) {
+        // Whoever made the instance for a saved game may not have told it the time.
+        if (std::exchange(m_bHasLoaded, false) && previousTime != m_pContext->GetTime())
+            m_pContext->BringIntoOrder(previousTime);
         settings.m_prevLocalToWorld = settings.m_startingLocalToWorld;
         settings.m_startingLocalToWorld = transform;
         if (evaluatesLocally && parameters) parameters->ApplyAutoReset(*m_pContext);

@@ -157,6 +157,7 @@ private:
     bool m_bWasReplaying = false;     // the last update showed a recorded frame
     bool m_bPoseDirty = false;        // there was an update since the last pose
     bool m_bTagDispatchDirty = false; // and since the last DispatchEvents
+    bool m_bHasLoaded = false;        // a saved game, and there was no update since
 };
 
 // A compiled graph that belongs to a model.

@@ -194,11 +194,13 @@ struct SavedValue_t {
     uint32_t m_id = 0;
     uint8_t m_type = 0;
     uint8_t m_data[16] = {};
+    bool m_bResetPending = false;
 };
 constexpr SaveRestoreField_t kSavedValueFields[] = {
     {FIELDTYPE_UINT32, "m_id", offsetof(SavedValue_t, m_id), sizeof(uint32_t)},
     {FIELDTYPE_UINT8, "m_nType", offsetof(SavedValue_t, m_type), 1},
     {FIELDTYPE_UINT8, "m_data", offsetof(SavedValue_t, m_data), 1, 16},
+    {FIELDTYPE_BOOLEAN, "m_bResetPending", offsetof(SavedValue_t, m_bResetPending), 1},
 };
 
 } // namespace
@@ -211,6 +213,8 @@ void CAnimParameterManagerUpdater::SaveValues(CAnimUpdateContext& context, ISave
         const CAnimVariant value = GetValue(context, GetHandle(i));
         SavedValue_t saved{parameter ? parameter->m_id.m_id : AnimParamID().m_id, uint8_t(value.GetType())};
         std::memcpy(saved.m_data, value.GetData(), value.GetSize());
+        const Slot* slot = FindSlot(GetHandle(i));
+        saved.m_bResetPending = slot && slot->autoReset >= 0 && context.Get(m_resetPending)[slot->autoReset];
         save.WriteFields("Param", &saved, kSavedValueFields, int(std::size(kSavedValueFields)));
     }
     save.EndBlock();
@@ -225,7 +229,10 @@ void CAnimParameterManagerUpdater::RestoreValues(CAnimUpdateContext& context, IR
          ++i) {
         const CAnimParamHandle handle = GetHandle(AnimParamID(saved.m_id)); // the graph may have changed since
         const CAnimVariant value(handle.m_type, saved.m_data);
-        if (saved.m_type == uint8_t(handle.m_type) && IsFinite(value)) Write(context, handle, value);
+        if (saved.m_type != uint8_t(handle.m_type) || !IsFinite(value)) continue;
+        Write(context, handle, value);
+        const Slot* slot = FindSlot(handle);
+        if (slot && slot->autoReset >= 0) SetResetPending(context, slot->autoReset, saved.m_bResetPending);
     }
     restore.EndBlock();
 }

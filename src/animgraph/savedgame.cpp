@@ -8,6 +8,7 @@
 #include "morv0/logging.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -101,8 +102,9 @@ void CAnimUpdateContext::RestoreNodeState(const CAnimUpdateNodeBase& node, IRest
 }
 
 void CAnimUpdateContext::BringIntoOrder(std::optional<float> time) {
+    if (!std::isfinite(m_Settings.m_flNextAnimTime)) m_Settings.m_flNextAnimTime = time.value_or(0); // it was damaged
     const float saved = m_Settings.m_flNextAnimTime, step = saved - m_Settings.m_flPrevAnimTime;
-    const float now = std::max(time.value_or(saved), step); // the step stays as long as it was, from 0 on
+    const float now = std::max(time.value_or(saved), step < 1 ? step : 0); // the step stays as it was, from 0 on
     m_pGraph->GetInstanceLayout()->Repair(m_InstanceData, now - saved);
     ForEachComponent([&](const CAnimComponentUpdater& component) { component.RestoreInstanceState(*this); });
     for (const CSmartPtr<CAnimUpdateNodeBase>& node : m_pGraph->m_nodes) {
@@ -160,6 +162,8 @@ void CAnimationGraphInstance::RestoreDebugSnapshot(IRestore& restore) {
             restore.EndBlock();
         }
         m_pContext->BringIntoOrder(now);
+        m_bHasLoaded = true;
+        if (m_bTagDispatchDirty) m_pTagManager->BuildTagEvents(); // nobody has heard of them yet
     }
     restore.EndBlock();
 }

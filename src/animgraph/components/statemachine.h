@@ -13,6 +13,9 @@ public:
     CSmartPtr<CAnimComponentInstance> CreateInstance(CAnimUpdateContext& context) const override;
     void PreUpdate(CAnimUpdateContext& context) const override;
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
+    void RestoreInstanceState(CAnimUpdateContext& context) const override {
+        m_stateMachine.RestoreInstanceState(context);
+    }
 };
 
 class CStateMachineComponentInstance final : public CAnimComponentInstance, public IAnimStateMachineInstance {

@@ -307,6 +307,14 @@ TEST(GraphInstance, AutoResetParametersKeepTheirValueForOneUpdate) {
     instance->GetContext().SetParameterValue(jump, true);
     instance->Update({}, 0.2f, 0.3f);
     EXPECT_THAT(seen, ElementsAre(true, false, true));
+
+    SavedGame game;
+    instance->SaveDebugSnapshot(game);
+    game.Load(0.3f);
+    instance = test.Start({.m_flStartTime = 0.3f});
+    instance->RestoreDebugSnapshot(game);
+    instance->Update({}, 0.3f, 0.4f);
+    EXPECT_FALSE(seen.back()) << "the update before saving has seen it";
 }
 
 TEST(GraphInstance, ParametersThatWereNoneBecomeNoneAgain) {
@@ -465,6 +473,9 @@ TEST(GraphInstance, StateSurvivesChangesOfTheGraph) {
     EXPECT_TRUE(same->RestoreInstanceData(data));
     EXPECT_EQ(same->SaveInstanceData(), data);
     EXPECT_FALSE(same->RestoreInstanceData(std::span(data).first(8)));
+    instance->GetSettings().m_flNextAnimTime = NAN; // damaged
+    EXPECT_TRUE(same->RestoreInstanceData(instance->SaveInstanceData(), 5));
+    EXPECT_EQ(same->GetTime(), 5);
 
     // Another graph may take as many bytes.
     TestGraph stranger;

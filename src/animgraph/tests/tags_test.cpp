@@ -4,6 +4,7 @@
 #include "iface/globals.h"
 #include "schemalib/classinfo.h"
 #include "schemalib/serialize.h"
+#include "standin/savedgame.h"
 #include "standin/testworkspace.h"
 
 #include <gmock/gmock.h>
@@ -84,6 +85,20 @@ TEST_F(TagTest, ListenersHearOfStartsAndEnds) {
     receipt = nullptr;
     Update([](CAnimUpdateContext& context) { context.ActivateTag(0, 2.6f); });
     EXPECT_EQ(listener.events.size(), 6);
+}
+
+TEST_F(TagTest, SavedGamesTellWhatNobodyHasHeardOfYet) {
+    onUpdate = [](CAnimUpdateContext& context) { context.ActivateTag(0, 0.25f); };
+    instance->Update({}, 0, 0.5f);
+    SavedGame game;
+    instance->SaveDebugSnapshot(game);
+    game.Load(0.5f);
+    instance = test.Start({.m_flStartTime = 0.5f});
+    instance->RestoreDebugSnapshot(game);
+    Listener listener;
+    const auto receipt = instance->GetTagManager().RegisterListener(Reflection::GetTypeID<CStringAnimTag>(), &listener);
+    instance->DispatchEvents();
+    EXPECT_THAT(listener.events, ElementsAre("a start 0.25"));
 }
 
 TEST_F(TagTest, SpansThatAnAnimationCrosses) {

@@ -87,6 +87,23 @@ TEST(DampedValueComponent, FollowsItsInputs) {
     EXPECT_NEAR(test.Get(component.m_items[0].m_hParamOut), 5.4f, 1e-3f);
 }
 
+TEST(StateMachineComponent, SavedGamesNameTheState) {
+    ComponentTest saved, changed; // which had no way into the state that it began with
+    for (ComponentTest* test : {&saved, &changed}) {
+        CAnimStateMachineUpdater& machine = test->AddComponent<CStateMachineComponentUpdater>().m_stateMachine;
+        machine.m_states.resize(2);
+        for (int i = 0; i < 2; ++i) machine.m_states[i].m_stateID = AnimStateID(10 + i);
+        machine.m_startStateIndex = test == &saved;
+        if (test == &changed) machine.m_transitions = {{0, 1, 0}};
+        test->Update();
+    }
+    SavedGame game;
+    saved.GetInstance().SaveDebugSnapshot(game);
+    game.Load();
+    changed.GetInstance().RestoreDebugSnapshot(game);
+    EXPECT_EQ(changed.Game<CStateMachineComponentInstance>().GetCurrentStateIndex(), 1);
+}
+
 TEST(SlopeComponent, TellsHowTheGroundIsTilted) {
     struct Case {
         Vector normal;

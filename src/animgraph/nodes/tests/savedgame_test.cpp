@@ -347,14 +347,14 @@ const Case kCases[] = {
      }},
 };
 
-void ExpectSameFuture(SavedGameTest& test, CAnimationGraphInstance& loaded, float step) {
+void ExpectSameFuture(SavedGameTest& test, CAnimationGraphInstance& loaded, float time, float step) {
     Look first = LookAt(test.GetInstance());
     bool hasMoved = false;
     for (int i = 0; i < 100; ++i) {
         SCOPED_TRACE(i);
         test.Update(step);
-        const float time = loaded.GetContext().GetTime();
         loaded.Update(test.place, time, time + step);
+        time += step;
         const Look expected = LookAt(test.GetInstance()), found = LookAt(loaded);
         for (size_t bone = 0; bone < expected.bones.size(); ++bone) {
             ASSERT_LT((found.bones[bone] - expected.bones[bone]).Length(), 0.05f) << "bone " << bone;
@@ -388,20 +388,20 @@ void Play(SavedGameTest& test, const Case& c) {
 } // namespace
 
 TEST(SavedGame, GoesOnUnderAnotherClock) {
-    for (const Case& c : kCases) {
-        SCOPED_TRACE(c.name);
-        SavedGameTest test;
-        Play(test, c);
-        test.params.m_flStartTime = 10;
-        CSmartPtr<CAnimationGraphInstance> loaded = test.binding.CreateInstance(test.params);
-        SavedGame game;
-        game.m_flTime = test.time;
-        test.GetInstance().SaveDebugSnapshot(game);
-        game.Load(10);
-        loaded->RestoreDebugSnapshot(game);
-        EXPECT_EQ(loaded->GetContext().GetTime(), 10);
-        ExpectSameFuture(test, *loaded, kStep);
-    }
+    for (const Case& c : kCases)
+        for (float startTime : {10, 0}) { // with the first update, all know what time it is
+            SCOPED_TRACE(c.name);
+            SavedGameTest test;
+            Play(test, c);
+            test.params.m_flStartTime = startTime;
+            CSmartPtr<CAnimationGraphInstance> loaded = test.binding.CreateInstance(test.params);
+            SavedGame game;
+            game.m_flTime = test.time;
+            test.GetInstance().SaveDebugSnapshot(game);
+            game.Load(10);
+            loaded->RestoreDebugSnapshot(game);
+            ExpectSameFuture(test, *loaded, 10, kStep);
+        }
 }
 
 // Whatever the numbers are, the character goes on, and has a pose again as soon as it starts anew.
