@@ -29,4 +29,7 @@ public:
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void ProcessResources(IMapResourceReplacementTable& table) override;
     void OnAttributeChanged(CDmAttribute* attribute) override;
+
+private:
+    bool IsEditOpen() const override { return IsOpen(); } // who uses its tiles prepares them
 };
