@@ -22,7 +22,8 @@ static std::unique_ptr<btConvexHullShape> MakeHullShape(std::span<const btVector
     }
     hull->recalcLocalAabb();
     hull->setMargin(kMargin);
-    hull->initializePolyhedralFeatures();
+    constexpr size_t kSimple = 12; // to compare all sides of others takes long, and they roll anyway
+    if (points.size() <= kSimple) hull->initializePolyhedralFeatures();
     return hull;
 }
 

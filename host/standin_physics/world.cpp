@@ -136,8 +136,9 @@ public:
         SetGravity({0, 0, -800});
         m_Broadphase.getOverlappingPairCache()->setOverlapFilterCallback(&m_Filter);
         gCompoundChildShapePairCallback = gCompoundCompoundChildShapePairCallback = ShapesCollide;
-        m_World.getSolverInfo().m_numIterations = 30; // so that stacks come to rest
-        m_World.setForceUpdateAllAabbs(false);        // what stands still has been measured once
+        m_World.getSolverInfo().m_numIterations = 30;       // so that stacks come to rest
+        m_World.getDispatchInfo().m_enableSatConvex = true; // boxes fall straight, and lie flat
+        m_World.setForceUpdateAllAabbs(false);              // what stands still has been measured once
     }
     ~PhysicsWorld() override { m_Joints.clear(); } // before the bodies
 

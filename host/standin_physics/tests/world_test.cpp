@@ -69,7 +69,7 @@ TEST_F(PhysicsWorldTest, WhatFallsComesToRestOnWhatIsBelow) {
     for (size_t i = 0; i < stack.size(); ++i)
         EXPECT_LT((stack[i]->GetTransform().position - Vector(0, 0, 40.0f * float(i))).Length(), 3) << i;
     EXPECT_NEAR(coin->GetTransform().TransformPoint({0, 0, 1}).z, 1.25f, 0.5f); // on whatever side
-    EXPECT_LT((fast->GetTransform().position - Vector(600, 0, 0)).Length(), 5) << "it falls straight down";
+    EXPECT_LT((fast->GetTransform().position - Vector(600, 0, 0)).Length(), 1) << "it falls straight down";
     EXPECT_NEAR(marble->GetTransform().position.z, 0, 0.5f);
     const CTransform atRest = stack[4]->GetTransform();
     Run(1);

@@ -115,7 +115,7 @@ TEST_F(SimulationTest, PropsFallOntoTheFloorAndUndoPutsThemBack) {
     simulation->Stop();
     const Vector top = crates[3]->GetOrigin();
     for (size_t i = 0; i < crates.size(); ++i)
-        EXPECT_NEAR(crates[i]->GetOrigin().z, 40 * float(i), 1) << "they stand upon one another";
+        EXPECT_LT((crates[i]->GetOrigin() - Vector(10, 20, 40 * float(i))).Length(), 3) << i;
     EXPECT_EQ(locked->GetOrigin(), Vector(300, 0, 100));
     EXPECT_EQ(ghost->GetOrigin(), Vector(-300, 0, 100));
     EXPECT_LT(g_pDataModel->GetUndoRecordCount(), steps + 20) << "the states are kept once, not in each frame";
