@@ -1,6 +1,7 @@
 #include "animgraph/poserecipe.h"
 
 #include "animgraph/graph.h"
+#include "animgraph/updatecontext.h"
 
 #include <algorithm>
 
@@ -33,10 +34,14 @@ CSmartPtr<CAnimPose> CPoseEvaluationContext::Execute(CPoseHandle last) {
     const std::span<const CPoseRecipe::Step> steps = m_Recipe.GetSteps();
     const size_t count = std::min<size_t>(steps.size(), size_t(last.m_nIndex) + 1);
     m_Results.reserve(count);
+    CAnimationGraphVisualizationManager* shown =
+        GetUpdateContext() ? GetUpdateContext()->m_pVisualization.Get() : nullptr;
     for (const CPoseRecipe::Step& step : steps.first(count)) {
+        if (shown) shown->m_NodePath = step.node;
         CSmartPtr<CAnimPose> pose = step.operation->Execute(*this);
         m_Results.push_back({std::move(pose), step.useCount});
     }
+    if (shown) shown->m_NodePath.m_nCount = 0;
     CSmartPtr<CAnimPose> result = m_Results.empty() ? nullptr : m_Results.back().pose;
     while (!m_Results.empty()) m_Results.pop_back();
     return result;

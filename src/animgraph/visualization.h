@@ -59,7 +59,7 @@ public:
         DrawAxis({position, 1, orientation}, size, label);
     }
 
-    CAnimNodePath m_NodePath; // of the node that is being updated
+    CAnimNodePath m_NodePath; // of the node that is being updated, or whose part of the pose is made
 
 private:
     KeyValues3 m_Primitives;

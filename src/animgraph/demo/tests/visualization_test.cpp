@@ -17,16 +17,36 @@ TEST(Visualization, OnlyWhatIsSwitchedOnGetsARenderer) {
     EXPECT_EQ(manager->GetRenderer(g_SolveIKChainVisualizer, 7), manager.Get());
 }
 
-TEST(Visualization, KnowsTheNodeThatIsBeingUpdated) {
+namespace {
+class PathOperation final : public CPoseOperation {
+public:
+    explicit PathOperation(CAnimNodePath* path) : m_pPath(path) {}
+    CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override {
+        *m_pPath = context.GetUpdateContext()->m_pVisualization->m_NodePath;
+        return context.AllocateBindPose();
+    }
+
+private:
+    CAnimNodePath* m_pPath;
+};
+} // namespace
+
+TEST(Visualization, KnowsTheNodeAtWork) {
     TestGraph test;
-    CAnimNodePath path;
+    CAnimNodePath path, posePath;
     CTestNode& leaf = test.AddNode("leaf");
-    leaf.m_onUpdate = [&](CAnimUpdateContext& context) { path = context.m_pVisualization->m_NodePath; };
+    leaf.m_onUpdate = [&](CAnimUpdateContext& context) {
+        path = context.m_pVisualization->m_NodePath;
+        context.AddPoseOperation<PathOperation>(leaf, &posePath);
+    };
     test.AddNode("root", {0});
     auto instance = test.Start();
     EXPECT_EQ(instance->GetContext().m_pVisualization->GetPrimitives().GetType(), KV3BasicType::Array);
     instance->Update({}, 0, 0.1f);
     EXPECT_EQ(path, leaf.m_nodePath);
+    EXPECT_EQ(instance->GetContext().m_pVisualization->m_NodePath.m_nCount, 0);
+    instance->GetPose({});
+    EXPECT_EQ(posePath, leaf.m_nodePath);
     EXPECT_EQ(instance->GetContext().m_pVisualization->m_NodePath.m_nCount, 0);
 }
 
