@@ -124,7 +124,10 @@ public:
     // were edited here. False, after a warning: something wasn't written.
     bool SaveMapFile(const char* path = nullptr, MapEncoding encoding = MapEncoding::Binary);
     void ReleaseMapFile();
-    bool HasUnsavedChanges() const { return g_pMapFileManager->HasUnsavedChanges(*this); }
+    // Of its own map, or of prefabs' maps that were edited here: SaveMapFile saves them all.
+    bool HasUnsavedChanges() const {
+        return g_pMapFileManager->HasUnsavedChanges(*this) || g_pMapFileManager->HasEditedMaps(*this);
+    }
     bool IsLoading() const { return m_bLoading; }
     const char* GetFileName() const { return m_FileName.Get(); } // the full path
 

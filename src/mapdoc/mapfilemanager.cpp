@@ -387,20 +387,25 @@ void CMapFileManager::ReadAgain(const std::string& fullPath) {
     UpdateReferences(*file->holders[0].reference);
 }
 
+IMapFileReference* CMapFileManager::FindEdited(const MapFile& file, const CMapDoc& document) {
+    const auto found = std::ranges::find_if(file.holders, [&](const Holder& holder) {
+        return holder.editedIn == &document && holder.changes == file.changes && holder.reference != &document;
+    });
+    return found == file.holders.end() ? nullptr : found->reference;
+}
+
+bool CMapFileManager::HasEditedMaps(const CMapDoc& document) const {
+    return std::ranges::any_of(m_Files, [&](const auto& file) { return FindEdited(*file, document); });
+}
+
 bool CMapFileManager::SaveEditedMaps(const CMapDoc& document) {
-    const auto findEdited = [&](const MapFile& file) {
-        const auto found = std::ranges::find_if(file.holders, [&](const Holder& holder) {
-            return holder.editedIn == &document && holder.changes == file.changes && holder.reference != &document;
-        });
-        return found == file.holders.end() ? nullptr : found->reference;
-    };
     std::vector<std::string> paths; // what one shows may be replaced when another one is saved
     for (const auto& file : m_Files)
-        if (findEdited(*file)) paths.push_back(file->path);
+        if (FindEdited(*file, document)) paths.push_back(file->path);
     bool saved = true;
     for (const std::string& path : paths) {
         const MapFile* file = FindFile(path);
-        IMapFileReference* reference = file ? findEdited(*file) : nullptr;
+        IMapFileReference* reference = file ? FindEdited(*file, document) : nullptr;
         if (reference) saved &= SaveMapFile(*reference, file->encoding);
     }
     return saved;

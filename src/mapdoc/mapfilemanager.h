@@ -71,6 +71,7 @@ public:
     bool HasUnsavedChanges(const IMapFileReference& reference) const;
 
     // The maps of prefabs that were edited in the document, also of those that are deleted by now.
+    bool HasEditedMaps(const CMapDoc& document) const;
     bool SaveEditedMaps(const CMapDoc& document);
 
     // After an edit: it has the newest tree now.
@@ -90,6 +91,7 @@ private:
         MapFile* file = nullptr;
         Holder* holder = nullptr;
     };
+    static IMapFileReference* FindEdited(const MapFile& file, const CMapDoc& document); // null: it has none
     Place Find(const IMapFileReference& reference) const;
     MapFile* FindFile(const std::string& fullPath) const;
     MapFile& FindOrAddFile(const std::string& fullPath);

@@ -255,17 +255,21 @@ TEST_F(PrefabTest, WhatWasEditedInADeletedPrefabIsSaved) {
         const CUndoScope undo("Make");
         prefab = &Make(m_Map, "maps/room.kmap");
     }
+    ASSERT_TRUE(m_Map.SaveMapFile());
     m_Map.GetEditScopes().SetScopes({prefab});
+    EXPECT_FALSE(m_Map.HasUnsavedChanges());
     {
         const CUndoScope undo("Move");
         prefab->GetTargetWorld()->GetChildNodes()[0]->SetOrigin({9, 0, 0});
     }
     m_Map.GetEditScopes().SetScopes({});
+    EXPECT_TRUE(m_Map.HasUnsavedChanges()) << "else it would be closed without a question";
     {
         const CUndoScope undo("Delete");
         m_Map.DeleteNode(prefab);
     }
     ASSERT_TRUE(m_Map.SaveMapFile());
+    EXPECT_FALSE(m_Map.HasUnsavedChanges());
     CMapDoc room;
     ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
     EXPECT_EQ(LampAt(*room.GetWorld()), Vector(9, 0, 0));
