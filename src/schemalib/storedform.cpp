@@ -147,16 +147,22 @@ private:
         const int count = stored.GetArrayElementCount();
         if (!written.IsArray() || count == 0 || !stored.GetArrayElement(0)->IsTable()) return;
         int expected = 0;
+        std::vector<bool> isTaken(count);
         for (int i = 0; i < written.GetArrayElementCount(); ++i) {
             KeyValues3& own = *written.GetArrayElement(i);
             auto isSame = [&](int j) {
                 const KeyValues3& former = *stored.GetArrayElement(j);
-                return Covers(former, own) || (type && type->kind == TypeKind::Class && ReadsAs(former, *type, own));
+                if (Covers(former, own)) return true;
+                // Texts that can't be read all give the same value, but each is there once.
+                const bool isReadable =
+                    type && (type->kind == TypeKind::Class || (type->kind == TypeKind::Custom && !isTaken[j]));
+                return isReadable && ReadsAs(former, *type, own);
             };
             int found = 0;
             while (found < count && !isSame((expected + found) % count)) ++found;
             if (found == count && written.GetArrayElementCount() != count) continue;
             const int index = found < count ? (expected + found) % count : i;
+            isTaken[index] = true;
             KeepValue(own, *stored.GetArrayElement(index), type);
             expected = index + 1;
         }

@@ -61,11 +61,21 @@ TEST_F(ModelGameNodes, ReplaceTheMaterialsOfMeshes) {
 TEST_F(ModelGameNodes, KeepMaterialsThatTheyCantUse) {
     CModelDoc document;
     const std::string text = ModelText(R"({ _class = "RenderMeshList" children = [ {
-        _class = "ReplaceMeshMaterials" remaps = [ { from = "c:/art/wood.kmat" to = "materials/stone.kmat" } ] } ] })");
+        _class = "ReplaceMeshMaterials" remaps = [ { from = "c:/art/wood.kmat" to = "c:/art/stone.kmat" } ] } ] })");
     CUtlString error;
     ASSERT_TRUE(document.LoadFromText(text, &error)) << error;
-    const std::string saved = SaveModelText(document);
-    EXPECT_NE(saved.find("from = \"c:/art/wood.kmat\""), std::string::npos) << saved;
+    const auto countPaths = [&] {
+        const std::string saved = SaveModelText(document);
+        int count = 0;
+        for (size_t at = saved.find("c:/art/"); at != saved.npos; at = saved.find("c:/art/", at + 1)) ++count;
+        return count;
+    };
+    EXPECT_EQ(countPaths(), 2);
+    auto remaps = CModelDocMaterialRemapList::Find(*document.FindSingletonNode("RenderMeshList")->GetChild(0));
+    remaps->AddRemap("materials/brick.kmat", "materials/clay.kmat");
+    EXPECT_EQ(countPaths(), 2) << "whatever comes behind them";
+    remaps->SetCount(3);
+    EXPECT_EQ(countPaths(), 2) << "and empty ones don't get the text";
 }
 
 // --- Body groups ----------------------------------------------------------------------------------------
