@@ -25,15 +25,16 @@ MODEL_NODE(BreakPieceSimpleParticles, CModelDocBreakPieceSimpleParticles, CModel
 // --- The meshes -----------------------------------------------------------------------------------------
 
 std::optional<std::vector<CPolygonMeshData>>
-CModelDocBreakPieceSimpleParticles::LoadParticleMeshes(IModelDocMeshFileLoader& context) const {
+CModelDocBreakPieceSimpleParticles::LoadParticleMeshes(IModelDocMeshFileLoader& context,
+                                                       CModelDocErrorList& errors) const {
     const CModelDocCompileSource source(context, m_Filename.Get(), MODELDOC_LOAD_MESHES);
     if (!source.GetDocument()) return {};
     std::vector<CPolygonMeshData> meshes;
     for (const CModelDocMesh* part : SelectImportedMeshes(m_ImportFilter, *source.GetDocument()))
-        if (m_bMergeMeshesIntoSingleParticle && !meshes.empty())
-            AppendPolygonMeshData(meshes[0], *part->GetMeshData());
-        else
+        if (!m_bMergeMeshesIntoSingleParticle || meshes.empty())
             meshes.push_back(*part->GetMeshData());
+        else if (!AppendPolygonMeshData(meshes[0], *part->GetMeshData()))
+            errors.ReportError(this, "Mesh '%s' can't be joined with the others of the file", part->GetName());
 
     matrix3x4_t scale, place;
     SetScaleMatrix(m_flImportScale, m_flImportScale, m_flImportScale, scale);
@@ -46,10 +47,12 @@ CModelDocBreakPieceSimpleParticles::LoadParticleMeshes(IModelDocMeshFileLoader& 
 }
 
 bool CModelDocBreakPieceSimpleParticles::LoadMesh(IModelDocMeshFileLoader& context, CPolygonMeshData& mesh,
-                                                  CModelDocErrorList&) {
-    const std::optional<std::vector<CPolygonMeshData>> meshes = LoadParticleMeshes(context);
+                                                  CModelDocErrorList& errors) {
+    const std::optional<std::vector<CPolygonMeshData>> meshes = LoadParticleMeshes(context, errors);
     if (!meshes) return false;
-    for (const CPolygonMeshData& part : *meshes) AppendPolygonMeshData(mesh, part);
+    for (const CPolygonMeshData& part : *meshes)
+        if (!AppendPolygonMeshData(mesh, part))
+            errors.ReportError(this, "The meshes of the file can't be joined with the others");
     return true;
 }
 
@@ -90,7 +93,7 @@ ModelDocCompileStatus_t CModelDocBreakPieceSimpleParticles::PrepareCompile(IMode
     if (FindAncestorOfClass("BreakPiece")) return MODELDOC_COMPILE_DONE; // that piece's model has a copy of it
     if (!GetDocument()) return MODELDOC_COMPILE_FAILED;
     // Nothing is made for a file that can't be loaded.
-    const std::optional<std::vector<CPolygonMeshData>> meshes = LoadParticleMeshes(context);
+    const std::optional<std::vector<CPolygonMeshData>> meshes = LoadParticleMeshes(context, out.GetErrors());
     if (!meshes) return MODELDOC_COMPILE_FAILED;
     const CModelDocSourceScope scope(*GetDocument(), this);
 

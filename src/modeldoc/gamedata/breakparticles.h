@@ -42,7 +42,8 @@ public:
     ModelDocImportFilter_t& GetImportFilterForModify() override { return MarkModified(), m_ImportFilter; }
     bool LoadMesh(IModelDocMeshFileLoader& context, CPolygonMeshData& mesh, CModelDocErrorList& errors) override;
     // A mesh for each particle; nothing when the file can't be loaded.
-    std::optional<std::vector<CPolygonMeshData>> LoadParticleMeshes(IModelDocMeshFileLoader& context) const;
+    std::optional<std::vector<CPolygonMeshData>> LoadParticleMeshes(IModelDocMeshFileLoader& context,
+                                                                    CModelDocErrorList& errors) const;
 
     ModelDocCompileStatus_t PrepareCompile(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
     ModelDocPlaces_t GetPlaces() override { return {{}, {&m_vOrigin}, &m_vAngles}; }

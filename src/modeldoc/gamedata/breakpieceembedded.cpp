@@ -36,7 +36,7 @@ ModelDocCompileStatus_t CModelDocBreakPieceEmbedded::GenerateData(IModelDocMeshF
         for (CModelDocNode* group : GetListedNodes(*GetDocument(), "MaterialGroupList", "BaseMaterialRemap"))
             others.Add(group);
 
-    CModelDocBreakPieceExternal* piece = BuildModel(out.m_pModelPath, renderNodes, others);
+    CModelDocBreakPieceExternal* piece = BuildModel(out, renderNodes, others);
     if (!piece) return MODELDOC_COMPILE_FAILED;
     out.m_Nodes.InsertBefore(0, piece); // so that it is the first to be compiled
     out.m_bProduced = true;
@@ -45,7 +45,8 @@ ModelDocCompileStatus_t CModelDocBreakPieceEmbedded::GenerateData(IModelDocMeshF
 
 // --- Parts of the new model -----------------------------------------------------------------------------
 
-static MeshBounds_t MergeMeshes(const CUtlVector<CModelDocNode*>& renderNodes, CPolygonMeshData& merged) {
+static MeshBounds_t MergeMeshes(const CUtlVector<CModelDocNode*>& renderNodes, CPolygonMeshData& merged,
+                                CModelDocErrorList& errors) {
     for (const CModelDocNode* node : renderNodes) {
         const CPolygonMeshData* source = node->GetMeshData();
         if (!source) continue;
@@ -53,7 +54,8 @@ static MeshBounds_t MergeMeshes(const CUtlVector<CModelDocNode*>& renderNodes, C
         matrix3x4_t transform;
         node->GetTransform(&transform);
         TransformPolygonMeshData(mesh, transform);
-        AppendPolygonMeshData(merged, mesh);
+        if (!AppendPolygonMeshData(merged, mesh))
+            errors.ReportError(node, "The mesh can't be joined with the others of the break piece");
     }
     return ComputePositionBounds(merged);
 }
@@ -100,7 +102,7 @@ static void AddPropData(CModelDoc& model, const CModelDocBreakPieceEmbedded& pie
     keys.SetMemberBool("spawn_motion_disabled", piece.m_bPieceMotionDisabled);
 }
 
-CModelDocBreakPieceExternal* CModelDocBreakPieceEmbedded::BuildModel(const char* modelPath,
+CModelDocBreakPieceExternal* CModelDocBreakPieceEmbedded::BuildModel(ModelDocCompileExpansion& out,
                                                                      const CUtlVector<CModelDocNode*>& renderNodes,
                                                                      const CModelDocNodeSet& others) {
     const CModelDocSourceScope here(*GetDocument(), this);
@@ -112,7 +114,7 @@ CModelDocBreakPieceExternal* CModelDocBreakPieceEmbedded::BuildModel(const char*
     CModelDocNode* renderMesh = model.CreateNode("RenderMesh");
     CPolygonMeshData* merged = renderMesh ? renderMesh->GetMeshDataForModify() : nullptr;
     if (!merged) return nullptr;
-    const MeshBounds_t bounds = MergeMeshes(renderNodes, *merged);
+    const MeshBounds_t bounds = MergeMeshes(renderNodes, *merged, out.GetErrors());
     AddPhysics(model, *this);
     if (!m_bManualMode) AddPropData(model, *this, others);
 
@@ -125,6 +127,6 @@ CModelDocBreakPieceExternal* CModelDocBreakPieceEmbedded::BuildModel(const char*
     auto* piece = GetDocument()->Create<CModelDocBreakPieceExternal>();
     if (!piece) return nullptr;
     piece->CopyFrom(*this, 0);
-    piece->Set(&CModelDocBreakPieceExternal::m_Model, child->BuildModelPath(modelPath));
+    piece->Set(&CModelDocBreakPieceExternal::m_Model, child->BuildModelPath(out.m_pModelPath));
     return piece;
 }

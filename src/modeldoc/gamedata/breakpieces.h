@@ -110,6 +110,7 @@ public:
     int GetApplyPhase(CUtlString*) const override { return 3; }
 
 private:
-    CModelDocBreakPieceExternal* BuildModel(const char* modelPath, const CUtlVector<CModelDocNode*>& renderNodes,
+    CModelDocBreakPieceExternal* BuildModel(ModelDocCompileExpansion& out,
+                                            const CUtlVector<CModelDocNode*>& renderNodes,
                                             const CModelDocNodeSet& others);
 };

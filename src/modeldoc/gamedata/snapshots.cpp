@@ -62,11 +62,13 @@ static bool LoadSource(const CModelDocKSNAPFile& node, IModelDocMeshFileLoader& 
     if (!imported) return false;
     CPolygonMeshData loaded;
     for (const CModelDocMesh* part : SelectImportedMeshes(node.m_ImportFilter, *imported))
-        AppendPolygonMeshData(loaded, *part->GetMeshData());
+        if (!AppendPolygonMeshData(loaded, *part->GetMeshData()))
+            errors.ReportError(&node, "Mesh '%s' can't be joined with the others of the file", part->GetName());
     CBoneList bones = GatherSkeleton(*imported);
     ApplyMeshModifiers(node, loaded, bones, errors);
     StripBonePrefixFromMesh(loaded, bones, errors);
-    AppendPolygonMeshData(mesh, loaded);
+    if (!AppendPolygonMeshData(mesh, loaded))
+        errors.ReportError(&node, "The meshes of the file can't be joined with the others");
     return true;
 }
 

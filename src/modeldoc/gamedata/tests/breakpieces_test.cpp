@@ -98,6 +98,14 @@ TEST_F(ModelBreakPieces, BecomeModelsOfTheirOwn) {
         dynamic_cast<const CModelDocGenericGameData&>(*model.FindSingletonNode("GameDataList")->GetChild(0));
     EXPECT_EQ(propData.m_GameClass, "prop_data");
     EXPECT_EQ(propData.m_GameKeys.GetMemberInt("health"), 5) << "it breaks again";
+
+    CPolygonMeshData other;
+    other.m_Vertices.AddElements(1);
+    other.m_Vertices.m_Streams.AddStream("position", MeshStreamType::Position2D);
+    *document.Create<CModelDocRenderMesh>("flat", piece)->GetMeshDataForModify() = other;
+    compile.errors = {};
+    piece->GenerateData(compile, compile.out);
+    EXPECT_EQ(compile.FirstError(), "The mesh can't be joined with the others of the break piece");
 }
 
 TEST_F(ModelBreakPieces, BecomeParticles) {
