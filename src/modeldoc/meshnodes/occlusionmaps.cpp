@@ -29,6 +29,8 @@ namespace {
 
 constexpr uint16_t kIgnoredTriangles = 0x8071;
 constexpr int kPointsPerJob = 128;
+constexpr size_t kPointsAtOnce = 1 << 24; // more would need too much memory
+constexpr int kMaxSamplesPerPixel = 65536;
 
 struct SurfacePixel {
     int x, y;
@@ -54,14 +56,15 @@ void TracePoints(size_t pointCount, const char* what, const char* jobName, int t
         runJob(first, std::min(pointCount - first, size_t(kPointsPerJob)));
     };
     ParallelFor(int((pointCount + kPointsPerJob - 1) / kPointsPerJob), run, jobName);
-    DevMsg("Computed %s for %i pixels in %.3f (%i pixels per job, %i total traces)\n",
+    DevMsg("Computed %s for %i pixels in %.3f (%i pixels per job, %.0f total traces)\n",
            what,
            int(pointCount),
            Plat_FloatTime() - start,
            kPointsPerJob,
-           int(pointCount) * tracesPerPoint);
+           double(pointCount) * tracesPerPoint);
 }
 
+constexpr const char* kTooManySamples = "There are too many samples per pixel";
 constexpr const char* kNoPixels =
     "Position map produced zero ray trace start positions. There might be no UVs in 0-1 space?";
 
@@ -176,6 +179,7 @@ float RemapValue(float value, float low, float high) {
 } // namespace
 
 CUtlString CModelDocTextureGenerator_CavityMap::MakeImage(const Source_t& source, FloatBitMap_t& image) const {
+    if (m_nNumSamples > kMaxSamplesPerPixel) return kTooManySamples;
     image = DrawPositionMap(source.mesh, GetSize());
     const std::vector<SurfacePixel> pixels = FindSurfacePixels(image);
     if (pixels.empty()) return kNoPixels;
@@ -220,10 +224,11 @@ void CModelDocTextureGenerator_PointOcclusionMap::CreateHelpers(IModelDocHelperF
               HelperParameters("{ transform = { origin_key = \"position\" } disable_update_during_drag = true }"));
 }
 
-// Points around that of each pixel, as far as its neighbours.
-static std::vector<Vector> SpreadPoints(const FloatBitMap_t& positions, int countPerPixel) {
+// Points around those of the pixels, as far as their neighbours.
+static std::vector<Vector> SpreadPoints(const FloatBitMap_t& positions, std::span<const SurfacePixel> pixels,
+                                        int countPerPixel) {
     std::vector<Vector> points;
-    for (const SurfacePixel& pixel : FindSurfacePixels(positions)) {
+    for (const SurfacePixel& pixel : pixels) {
         Vector mins = pixel.position, maxs = pixel.position;
         for (int dy = -1; dy <= 1; ++dy)
             for (int dx = -1; dx <= 1; ++dx) {
@@ -288,23 +293,30 @@ static void AddLight(FloatBitMap_t& image, const LitPoint_t& point) {
 }
 
 CUtlString CModelDocTextureGenerator_PointOcclusionMap::MakeImage(const Source_t& source, FloatBitMap_t& image) const {
-    image = DrawPositionMap(source.mesh, GetSize());
-    const std::vector<Vector> points = SpreadPoints(image, m_nNumSamples);
-    if (points.empty()) return kNoPixels;
+    if (m_nNumSamples > kMaxSamplesPerPixel) return kTooManySamples;
+    const FloatBitMap_t positions = DrawPositionMap(source.mesh, GetSize());
+    const std::vector<SurfacePixel> pixels = FindSurfacePixels(positions);
+    if (pixels.empty()) return kNoPixels;
 
     RayTracingEnvironment environment;
     environment.m_nFlags |= RTENV_VERTEX_UVS;
     AddPolygonMeshToRayTracer(source.wholeMesh, environment, true);
-    std::vector<LitPoint_t> lit(points.size());
     const float brightness = std::clamp(m_flBrightness, 0.001f, 1000.0f);
-    const auto runJob = [&](size_t first, size_t count) {
-        TraceLight(environment, m_vecPosition, brightness, std::span(points).subspan(first, count), &lit[first]);
-    };
-    TracePoints(points.size(), "PointOcclusionMap", "ComputePointOcclusionMap", 1, runJob);
-
+    image = FloatBitMap_t(&positions);
     for (int channel = 0; channel < 3; ++channel) image.FillChannel(channel, 0);
-    for (const LitPoint_t& point : lit)
-        if (point.light >= 0) AddLight(image, point);
+    const size_t pixelsAtOnce = kPointsAtOnce / size_t(std::max(m_nNumSamples, 1));
+    for (size_t done = 0; done < pixels.size(); done += pixelsAtOnce) {
+        const std::span<const SurfacePixel> some =
+            std::span(pixels).subspan(done, std::min(pixelsAtOnce, pixels.size() - done));
+        const std::vector<Vector> points = SpreadPoints(positions, some, m_nNumSamples);
+        std::vector<LitPoint_t> lit(points.size());
+        const auto runJob = [&](size_t first, size_t count) {
+            TraceLight(environment, m_vecPosition, brightness, std::span(points).subspan(first, count), &lit[first]);
+        };
+        TracePoints(points.size(), "PointOcclusionMap", "ComputePointOcclusionMap", 1, runJob);
+        for (const LitPoint_t& point : lit)
+            if (point.light >= 0) AddLight(image, point);
+    }
     for (int channel = 1; channel < 3; ++channel) image.CopyAttrToAttr(0, channel);
     if (m_nDilation > 0) image.DilateByAverage(m_nDilation);
     return {};

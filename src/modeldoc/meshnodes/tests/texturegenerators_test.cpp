@@ -133,6 +133,11 @@ TEST_F(TextureGenerators, RefuseImagesThatNoMemoryHolds) {
     auto* generator = Add<CModelDocTextureGenerator_ObjectSpaceNormalMap>();
     generator->m_nOutputResolution = 70000;
     EXPECT_EQ(Generate(*generator, ""), "TextureGenerator can't make an image of 70000 pixels: the limit is 16384\n");
+    auto* cavities = Add<CModelDocTextureGenerator_CavityMap>();
+    auto* shadows = Add<CModelDocTextureGenerator_PointOcclusionMap>();
+    cavities->m_nNumSamples = shadows->m_nNumSamples = 2'000'000'000;
+    EXPECT_EQ(Generate(*cavities, ""), "There are too many samples per pixel\n");
+    EXPECT_EQ(Generate(*shadows, ""), "There are too many samples per pixel\n");
 }
 
 } // namespace
