@@ -16,8 +16,8 @@ MODEL_NODE(BreakCommand, CModelDocBreakCommand, CModelDocGenericGameData, .icon 
 // --- The class and its keys -----------------------------------------------------------------------------
 
 void CModelDocGenericGameData::SetGameClass(const char* name) {
-    MarkModified();
     if (m_GameClass == name) return;
+    MarkModified();
     const CFGDClass* former = GetKeyClass();
     m_GameClass = name;
     ChangeGameKeyClass(m_GameKeys, former, GetKeyClass());

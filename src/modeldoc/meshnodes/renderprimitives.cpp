@@ -38,6 +38,11 @@ void CModelDocRenderPrimitive::RebuildMesh() {
     m_Mesh = BuildMesh({.maxU = m_flMaxU, .maxV = m_flMaxV, .material = source.material, .bone = source.bone});
 }
 
+void CModelDocRenderPrimitive::OnMembersChanged(bool byUndo) {
+    if (byUndo) m_MeshSource = {}; // what is undone may have mirrored the mesh alone
+    RebuildMesh();
+}
+
 CPolygonMeshData CModelDocRenderPrimitiveBox::BuildMesh(const RenderPrimitiveLook_t& look) const {
     return BuildBoxRenderPrimitive({}, m_vDimensions, m_nNumSegmentsX, m_nNumSegmentsY, m_nNumSegmentsZ, look);
 }

@@ -31,7 +31,7 @@ public:
     }
     void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
     void OnAddedToDocument(uint32_t) override { RebuildMesh(); }
-    void OnMembersChanged(bool) override { RebuildMesh(); }
+    void OnMembersChanged(bool byUndo) override;
     void CreateHelpers(IModelDocHelperFactory& factory) override;
     bool GetPreviewTitle(CUtlString* title) const override;
     void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;

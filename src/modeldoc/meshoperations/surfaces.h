@@ -5,6 +5,7 @@
 
 #include "mathlib/color.h"
 #include "modeldoc/meshoperations/operation.h"
+#include "modeldoc/nodefields.h"
 #include "schemalib/platform_types.h"
 
 // --- Texture coordinates --------------------------------------------------------------------------------
@@ -81,7 +82,7 @@ class CModelDocMeshModifier_MeshOpAssignMaterial final : public CModelDocBasePar
 public:
     FIELDS(CModelDocMeshModifier_MeshOpAssignMaterial)
     FIELD(CUtlString, m_MaterialName, "dev/helper/testgrid.kmat", .key = "material_name", .label = "Material",
-          .editor = EDIT_RESOURCE, .editorArgument = "kmat")
+          .editor = EDIT_RESOURCE, .editorArgument = "kmat", .accept = ANY_CASE(m_MaterialName))
     FIELD(bool, m_bAssignToAllFaces, false, .key = "assign_to_all_faces", .label = "Assign to All Faces")
     END_FIELDS
 

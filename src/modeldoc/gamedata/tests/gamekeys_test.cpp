@@ -67,6 +67,8 @@ TEST_F(ModelGameKeys, FollowTheClassThatTheGameDeclares) {
     EXPECT_EQ(Text(node, "extra"), "5");
     EXPECT_TRUE(m_Document.Undo());
     EXPECT_EQ(Text(node, "angle"), "90");
+    node.SetGameClass("door");
+    EXPECT_TRUE(m_Document.Redo()) << "nothing has changed";
 
     ASSERT_TRUE(m_Document.LoadFromText(ModelText(R"({ _class = "GameDataList" children = [
         { _class = "GenericGameData" game_class = "lamp" game_keys = { other = true } },

@@ -41,6 +41,14 @@ TEST_F(MeshNodes, PrimitivesFollowTheirMembers) {
     EXPECT_TRUE(m_Document.Undo());
     EXPECT_EQ(box->GetMeshData()->m_Faces.Count(), 6);
 
+    const auto getCorner = [&] { return box->GetMeshData()->m_Vertices.m_Streams.GetStream(0).GetValues<Vector>()[0]; };
+    const Vector corner = getCorner();
+    m_Document.BeginUndoGroup("Mirror");
+    box->ApplyScaleAndMirror({.m_bMirrorY = true});
+    EXPECT_NE(getCorner(), corner);
+    EXPECT_TRUE(m_Document.Undo());
+    EXPECT_EQ(getCorner(), corner);
+
     // A file may ask for anything.
     CModelDoc loaded;
     ASSERT_TRUE(loaded.LoadFromText(ModelText(
