@@ -104,6 +104,7 @@ static void BringTargets(CMapNode& moved) {
 
 bool CMapNode::AddChild(CMapNode* child) {
     if (!child || child->m_pParent == this || IsInside(child) || !AcceptsChild(*child)) return false;
+    if (child->ShouldSaveToFile() && !ShouldSaveToFile()) return false; // it would be in no file
     CMapWorld* world = GetOwningWorld();
     CMapNode* oldParent = child->m_pParent;
     child->m_bMoving = oldParent && oldParent->GetOwningWorld() == world;

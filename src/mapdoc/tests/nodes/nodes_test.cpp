@@ -268,6 +268,7 @@ TEST_F(MapNodesTest, LinksFollowTheirLocator) {
     ASSERT_EQ(copy->GetAllChildrenOfType<CMapNavLinkLocator>().Count(), 1);
     EXPECT_EQ(copy->GetAllChildrenOfType<CMapNavLinkLocator>()[0]->GetOrigin(), Vector(200, 10, 5));
     EXPECT_EQ(SaveText(m_Map).find("CMapNavLinkLocator"), std::string::npos) << "locators are in no file";
+    EXPECT_FALSE(locators[0]->AddChild(Make<CMapNode>())) << "nor would the node be";
 }
 
 TEST_F(MapNodesTest, LinksOfAMapThatUndoLoadsHaveALocator) {
