@@ -99,7 +99,7 @@ void CMapRootElement::PrepareForSave() {
     ReturnOpenContent(*this);
     m_nEditorVersion = kEditorVersion;
     m_nEditorBuild = GetBuildNumber();
-    m_Variables->ApplyAllVariables(*m_World);
+    if (GetHolder() != GetMapDoc()) m_Variables->ApplyAllVariables(*m_World); // a prefab may show others
     WriteAssetReferences();
     m_World->PreSaveToFile();
     m_VisibilityMgr->PreSaveToFile();

@@ -126,6 +126,9 @@ TEST_F(EntityTest, VariablesDriveBoundKeys) {
     variables.SetVariableValue("SIZE", "4");
     EXPECT_STREQ(m_Lamp.GetKeyValue("radius"), "4");
     EXPECT_STREQ(m_Lamp.GetBoundVariable("RADIUS"), "Size");
+    m_Lamp.SetKeyValue("radius", "5");
+    EXPECT_TRUE(m_Map.SaveMapFile());
+    EXPECT_STREQ(m_Lamp.GetKeyValue("radius"), "5") << "saving changes nothing";
     variables.RemoveVariable("size", true);
     EXPECT_EQ(m_Lamp.GetBoundVariable("radius"), nullptr);
     EXPECT_EQ(variables.GetVariableValue("size"), nullptr);
