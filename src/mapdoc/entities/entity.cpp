@@ -39,6 +39,7 @@ void CMapEntity::TellDescription() const {
 
 void CMapEntity::SetGameClassName(const char* name, bool fixKeys) {
     CMapGameDataNode::SetGameClassName(name, fixKeys);
+    if (IsOfMeshes()) CMapNode::SetScales({1, 1, 1}); // meshes have their own size
     if (GetMapDoc()) TakeNodeID(*GetOwningWorld());
 }
 
@@ -67,7 +68,6 @@ void CMapEntity::PostLoadFromFile() {
     take("angles", [this](const Vector& v) { m_angAngles = {v.x, v.y, v.z}; });
     take("scales", [this](const Vector& v) { m_vecScales = v; });
     if (*GetGameClassName()) SetGameClassName(CUtlString(GetGameClassName()).c_str(), true);
-    if (IsOfMeshes()) m_vecScales = {1, 1, 1};
 }
 
 Color CMapEntity::GetRenderColor() const {

@@ -63,15 +63,27 @@ void CMapPath::OnChildAdded(CMapNode* child) {
     if (!node || g_pDataModel->IsUndoing()) return;
     node->m_hSource = {};
     if (K_stricmp_fast(node->GetGameClassName(), GetNodeClass()) != 0) node->SetGameClassName(GetNodeClass());
+    FollowFirstNode();
+}
+
+void CMapPath::OnChildRemoved(CMapNode* child) {
+    CMapEntity::OnChildRemoved(child);
+    if (ElementCast<CMapPathNode>(child)) FollowFirstNode();
 }
 
 void CMapPath::OnChildChanged(CMapNode* child, MapNodeChange_t change) {
     CMapEntity::OnChildChanged(child, change);
     if (!ElementCast<CMapPathNode>(child)) return;
-    // Undo puts everything into its place by itself.
-    const bool isFirst = !GetPreviousPathNode(static_cast<CMapPathNode*>(child));
-    if (isFirst && !g_pDataModel->IsUndoing()) CMapNode::SetOrigin(child->GetOrigin());
+    if (!GetPreviousPathNode(static_cast<CMapPathNode*>(child))) FollowFirstNode();
     OnPathChanged();
+}
+
+void CMapPath::FollowFirstNode() {
+    if (g_pDataModel->IsUndoing()) return; // which puts everything into its place by itself
+    for (int i = 0; i < m_Children.Count(); ++i)
+        if (const auto* first = ElementCast<CMapPathNode>(m_Children.GetElement(i));
+            first && first->GetParent() == this)
+            return CMapNode::SetOrigin(first->GetOrigin());
 }
 
 void CMapPath::OnPathChanged() {

@@ -109,6 +109,7 @@ public:
     int GetChildInsertIndex(const CMapNode* child) const override;
     bool SelectsAsUnit(int mode) const override { return mode == 0; } // else one takes hold of its nodes
     void OnChildAdded(CMapNode* child) override;
+    void OnChildRemoved(CMapNode* child) override;
     void OnChildChanged(CMapNode* child, MapNodeChange_t change) override;
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override; // the curve; it has no box
@@ -126,5 +127,6 @@ protected:
 
 private:
     const char* GetNodeClass() const;
+    void FollowFirstNode();
     std::unique_ptr<RayTracingEnvironment> m_pPickMesh; // null: it has changed
 };

@@ -168,6 +168,8 @@ TEST_F(EntityTest, MeshesTakeTheScaleOfTheirEntity) {
     lamp->DoTransform(KMatrixFrom3x4(grow.GetMatrix()));
     EXPECT_LT((lamp->GetScales() - Vector(2, 3, 4)).Length(), 1e-4f);
     EXPECT_EQ(lamp->GetOrigin(), Vector(2, 0, 0));
+    lamp->ChangeGameClass("func_door");
+    EXPECT_EQ(lamp->GetScales(), Vector(1, 1, 1));
     const TransformOperation_t turn{.kind = TransformOperation_t::Rotate, .degrees = 90, .center = {2, 0, 0}};
     door->DoTransform(KMatrixFrom3x4(turn.GetMatrix()));
     EXPECT_LT((leaf->GetOrigin() - Vector(2, 6, 0)).Length(), 1e-4f);

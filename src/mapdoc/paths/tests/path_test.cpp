@@ -52,6 +52,8 @@ TEST_F(PathTest, BeginsWhereItsFirstNodeStands) {
     EXPECT_EQ(b->GetOrigin(), Vector(20, 0, 5));
     EXPECT_STREQ(a->GetGameClassName(), "path_node_generic");
     EXPECT_STREQ(path->GetDisplayName().Get(), "Generic Path Length: 20.00");
+    m_Map.DeleteNode(a);
+    EXPECT_EQ(path->GetOrigin(), Vector(20, 0, 5));
 }
 
 TEST_F(PathTest, ACopiedNodeFollowsItsSource) {
