@@ -9,6 +9,7 @@
 #include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/paths/path.h"
+#include "mapdoc/prefab.h"
 #include "mapdoc/rendering/modelinstance/modelfactory.h"
 #include "mapdoc/smartprops/smartprop.h"
 #include "mapdoc/tests/testmap.h"
@@ -23,6 +24,7 @@
 #include "standin_render/models/models.h"
 #include "standin_render/renderer.h"
 #include "toolmodels/modelinstance.h"
+#include "toolrender/rendercontext.h"
 
 extern const ClassList g_ModelLoadClasses;
 
@@ -199,6 +201,13 @@ TEST_F(SimulationTest, PinsHoldTheirBody) {
     ASSERT_TRUE(held);
     EXPECT_LT((*held - getCorner()).Length(), 0.1f);
     EXPECT_FALSE(bodies.FindBodyPoint(*crate, {}, "arm", {}));
+
+    ISceneWorld* world = g_pSceneSystem->CreateSceneWorld("Test", SCENEWORLD_TOOLS);
+    CRenderableBinding drawn;
+    CToolRenderContext context({.world = world, .binding = &drawn});
+    pin->Render(context);
+    context.Flush();
+    EXPECT_FALSE(world->GetObjects().empty()) << "the way from the body to the pin";
 
     pin->SetOrigin({100, 20, 540});
     Run(4);
@@ -377,6 +386,45 @@ TEST_F(SimulationTest, PropsLieOnEverythingSolid) {
     smart->SetOrigin({400, 0, 0});
     Run(2);
     EXPECT_NEAR(crates[2]->GetOrigin().z, 40, 1);
+}
+
+TEST_F(SimulationTest, WhatFallsInAnOpenPrefabIsSavedInItsMap) {
+    {
+        CMapDoc room;
+        ASSERT_TRUE(room.NewMap("maps/room.kmap"));
+        const CUndoScope undo("Make");
+        auto* crate = room.CreateNode<CMapEntity>("crate");
+        crate->SetGameClassName("prop_static");
+        crate->SetKeyValue("model", "models/crate.kmdl");
+        crate->SetOrigin({10, 0, 30});
+        ASSERT_TRUE(room.SaveMapFile());
+    }
+    m_Map.Activate();
+    CMapPrefab* prefab;
+    {
+        const CUndoScope undo("Make");
+        AddFloor();
+        prefab = m_Map.CreateNode<CMapPrefab>("prefab");
+        prefab->SetTargetMapPath("maps/room.kmap");
+        prefab->SetOrigin({300, 0, 100});
+    }
+    const auto getHeight = [&] { return prefab->GetTargetWorld()->FindNodeByName("crate")->GetOrigin().z; };
+    m_Map.GetEditScopes().SetScopes({prefab});
+    Run(0.1f);
+    ASSERT_EQ(getHeight(), 130);
+    simulation = CMapPhysicsSimulation::Create(m_Map);
+    simulation->Start();
+    Run(3);
+    simulation->Stop();
+    EXPECT_NEAR(getHeight(), 0, 0.5f);
+    g_pDataModel->Undo();
+    EXPECT_EQ(getHeight(), 130);
+    g_pDataModel->Redo();
+    m_Map.GetEditScopes().SetScopes({});
+    ASSERT_TRUE(m_Map.SaveMapFile());
+    CMapDoc room;
+    ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
+    EXPECT_NEAR(room.GetWorld()->FindNodeByName("crate")->GetOrigin().z, -100, 0.5f);
 }
 
 } // namespace
