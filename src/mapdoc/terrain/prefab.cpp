@@ -16,8 +16,9 @@ CUtlString CMapTerrainPrefab::GetScopeName() const {
 
 void CMapTerrainPrefab::SetOpen(bool open) {
     if (m_bOpen == open || (open && !CanOpen())) return;
+    m_bOpen = false;
+    g_pMapFileManager->UpdateReferences(*this); // who opens it goes on with the edits of others, and they with these
     m_bOpen = open;
-    if (!open) g_pMapFileManager->UpdateReferences(*this);
 }
 
 // --- The map --------------------------------------------------------------------------------------------
