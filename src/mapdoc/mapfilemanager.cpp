@@ -181,17 +181,21 @@ static CMapRootElement* ReadTree(const std::string& path, MapEncoding& encoding)
 CMapRootElement* CMapFileManager::LoadOrCopy(MapFile& file) {
     const CDisableUndo disableUndo;
     BeginEditing();
-    // What another program has written since must not be lost with the next save.
-    const int64_t time = g_pFullFileSystem->GetFileTime(file.path.c_str());
-    const bool isNewerOnDisk = time > file.time && file.changes == file.savedChanges;
     for (Holder& holder : file.holders)
-        if (!isNewerOnDisk && holder.isActive && holder.changes == file.changes)
+        if (holder.isActive && holder.changes == file.changes)
             return CopyTree(*holder.reference, *holder.root, file.path);
+    file.time = g_pFullFileSystem->GetFileTime(file.path.c_str());
     CMapRootElement* root = ReadTree(file.path, file.encoding);
-    if (!root) return nullptr;
-    file.savedChanges = ++file.changes;
-    file.time = time;
+    if (root) file.savedChanges = ++file.changes;
     return root;
+}
+
+bool CMapFileManager::NoticeOtherPrograms(MapFile& file) {
+    const int64_t time = g_pFullFileSystem->GetFileTime(file.path.c_str());
+    if (time <= file.time || file.changes != file.savedChanges) return false;
+    file.time = time;
+    file.savedChanges = ++file.changes;
+    return true;
 }
 
 // --- Holders --------------------------------------------------------------------------------------------
@@ -224,12 +228,13 @@ bool CMapFileManager::OpenMapFile(IMapFileReference& reference, const char* path
             return false;
         }
     }
-    CMapRootElement* root = LoadOrCopy(FindOrAddFile(fullPath));
-    if (root)
-        AddHolder(reference, *root, fullPath);
-    else
-        CloseWithoutHolders(fullPath);
-    return root;
+    MapFile& file = FindOrAddFile(fullPath);
+    const bool isNewer = NoticeOtherPrograms(file);
+    CMapRootElement* root = LoadOrCopy(file);
+    if (!root) return CloseWithoutHolders(fullPath), false;
+    AddHolder(reference, *root, fullPath);
+    if (isNewer) UpdateReferences(reference);
+    return true;
 }
 
 bool CMapFileManager::OpenNewMapFile(IMapFileReference& reference, const char* path) {
@@ -301,8 +306,9 @@ bool CMapFileManager::PushReferenceChanges(IMapFileReference& reference) {
 }
 
 void CMapFileManager::UpdateReferences(const IMapFileReference& reference) {
-    const MapFile* changed = Find(reference).file;
+    MapFile* changed = Find(reference).file;
     if (!changed) return;
+    NoticeOtherPrograms(*changed);
     const std::string path = changed->path;
     std::vector<IMapFileReference*> outdated;
     for (const Holder& holder : changed->holders) {

@@ -97,6 +97,8 @@ private:
     MapFile& FindOrAddFile(const std::string& fullPath);
     void CloseWithoutHolders(const std::string& fullPath);
     CMapRootElement* LoadOrCopy(MapFile& file);
+    // Whether the map on disk has become newer, and nobody has unsaved edits. All holders are outdated then.
+    bool NoticeOtherPrograms(MapFile& file);
     void ReadAgain(const std::string& fullPath); // when another map has been saved there
     void AddHolder(IMapFileReference& reference, CMapRootElement& root, const std::string& fullPath);
 

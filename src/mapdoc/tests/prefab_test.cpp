@@ -232,20 +232,31 @@ TEST_F(PrefabTest, AMapThatIsSavedInPlaceOfAnotherReachesWhoShowsThat) {
 }
 
 TEST_F(PrefabTest, AMapThatAnotherProgramHasChangedIsReadAgain) {
-    CMapDoc room;
-    ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
-    room.GetWorld()->GetChildNodes()[0]->SetOrigin({8, 0, 0});
-    const std::string changed = SaveText(room, "maps/changed.kmap");
+    Host host;
+    CMapDoc town(0, &host), room(0, &host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap") && room.LoadMapFile("maps/room.kmap"));
+    std::string changed[2];
+    for (const int i : {0, 1}) {
+        room.GetWorld()->GetChildNodes()[0]->SetOrigin({8.0f + i, 0, 0});
+        changed[i] = SaveText(room, "maps/changed.kmap");
+    }
     room.ReleaseMapFile();
-    CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
-    m_Workspace.Write("content/village/maps/room.kmap", changed);
+    CMapPrefab& prefab = Make(town, "maps/room.kmap");
+    const auto change = [&](int i) { m_Workspace.Write("content/village/maps/room.kmap", changed[i]); };
+    change(0);
     ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
     EXPECT_EQ(LampAt(*room.GetWorld()).x, 8);
-    EXPECT_EQ(LampAt(*prefab.GetTargetWorld()).x, 1);
-    room.GetWorld()->GetChildNodes()[0]->SetOrigin({9, 0, 0});
-    m_Workspace.Write("content/village/maps/room.kmap", changed);
-    ASSERT_TRUE(CMapDoc(MAPDOC_NOT_INTERACTIVE).LoadMapFile("maps/room.kmap"));
-    EXPECT_TRUE(room.HasUnsavedChanges()) << "edits in the editor come first";
+    EXPECT_EQ(LampAt(*prefab.GetTargetWorld()).x, 8);
+    change(1);
+    prefab.SetOpen(true);
+    EXPECT_EQ(LampAt(*prefab.GetTargetWorld()).x, 9) << "what is edited is what is there";
+    prefab.SetOpen(false);
+
+    room.GetWorld()->GetChildNodes()[0]->SetOrigin({5, 0, 0});
+    change(0);
+    CMapDoc third(MAPDOC_NOT_INTERACTIVE);
+    ASSERT_TRUE(third.LoadMapFile("maps/room.kmap"));
+    EXPECT_EQ(LampAt(*third.GetWorld()).x, 5) << "edits in the editor come first";
 }
 
 TEST_F(PrefabTest, WhatWasEditedInADeletedPrefabIsSaved) {
