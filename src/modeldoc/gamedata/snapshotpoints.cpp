@@ -187,13 +187,17 @@ void WriteBones(CPolygonMeshData& out, const std::vector<Point>& points, const C
 
 void SetSnapshotBone(CPolygonMeshData& points, VertexHandle_t point, int slot, TextView bone, float weight) {
     CMeshStreamSet& streams = points.m_Vertices.m_Streams;
-    const CUtlString name = CUtlString::CreateFormatted("skin%d", slot);
-    int stream = streams.FindStreamByName(name);
-    if (stream < 0) {
-        const BoneWeight_t none{points.AddString(""), 0};
-        stream = streams.AddStream(name, MeshStreamType::BoneIndexAndWeight, 0, &none);
+    int skin = -1;
+    for (int i = 0; i < 4; ++i) {
+        const CUtlString name = CUtlString::CreateFormatted("skin%d", i);
+        int stream = streams.FindStreamByName(name);
+        if (stream < 0) {
+            const BoneWeight_t none{points.AddString(""), 0};
+            stream = streams.AddStream(name, MeshStreamType::BoneIndexAndWeight, 0, &none);
+        }
+        if (i == slot) skin = stream;
     }
-    points.m_Vertices.SetValue(stream, point, BoneWeight_t{points.AddString(bone), weight});
+    points.m_Vertices.SetValue(skin, point, BoneWeight_t{points.AddString(bone), weight});
 }
 
 std::optional<CPolygonMeshData> ExtractSnapshotPoints(const CPolygonMeshData& source, const CBoneList& bindPose,

@@ -156,6 +156,7 @@ TEST_F(ModelSnapshots, TakeTheParticlesBelowThem) {
     EXPECT_NEAR(Read<Vector>(snapshot.m_Points, "normal")[0].y, 1, 1e-6f);
     EXPECT_EQ(Read<float>(snapshot.m_Points, "rotation")[0], 7);
     EXPECT_EQ(Bone(snapshot.m_Points, 1, 0), "hand 0.5");
+    EXPECT_EQ(Bone(snapshot.m_Points, 3, 0), " 0");
     CUtlVector<CModelDocNode*> left;
     snapshot.GetChildrenOfClass("KSNAPParticle", ModelDocDepth::All, 0, left);
     EXPECT_TRUE(left.empty());
