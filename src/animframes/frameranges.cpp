@@ -63,9 +63,10 @@ CUtlVector<int> BuildAnimFrameRemap(int sourceFrameCount, int start, int end, co
         return {};
     }
     CUtlVector<int> frames;
-    for (int frame = start; frame <= end; ++frame) {
-        const auto hold = usable.find(frame);
-        frames.insert(frames.end(), 1 + size_t(hold == usable.end() ? 0 : hold->second), std::min(frame, last));
+    for (int64_t frame = start; frame <= end; ++frame) { // the last one may be the largest number
+        const auto hold = usable.find(int(frame));
+        frames.insert(
+            frames.end(), 1 + size_t(hold == usable.end() ? 0 : hold->second), int(std::min<int64_t>(frame, last)));
     }
     return frames;
 }

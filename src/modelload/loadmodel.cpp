@@ -46,8 +46,9 @@ public:
             node->SetDisabled(true); // what it made stands for it
             m_Waiting.clear();
         }
-        for (CModelDocNode* node : m_Waiting)
-            m_Errors.ReportWarning(node, "%s \"%s\" has no parent bone", node->GetTypeName(), node->GetName());
+        for (CModelDocNode* node : GetNodes())
+            if (m_Waiting.contains(node))
+                m_Errors.ReportWarning(node, "%s \"%s\" has no parent bone", node->GetTypeName(), node->GetName());
         for (CModelDocNode* node : GetNodes())
             if (node->IsModelModifier() && Expand(*node, &CModelDocNode::GenerateData) == MODELDOC_COMPILE_FAILED)
                 return false;

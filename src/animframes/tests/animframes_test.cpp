@@ -119,6 +119,7 @@ TEST(AnimFrames, RangesAndHeldFrames) {
         {12, -1, {}, {}, "Start frame :: 12 > End frame :: 9, will result in an empty animation"},
         {0, 1, {{20, 1}, {21, 1}}, {0, 1}, "Hold Frame 20 Out Of Range, Valid Range: [ 0, 1 ]"},
         {0, 1, {{1, 0}}, {0, 1}, "Ignoring Empty Hold Frame :: 1, Count :: 0, Count Must Be > 0"},
+        {INT32_MAX, 0, {}, {}, ""},
         {0, INT32_MAX, {{1, INT32_MAX}}, {}, "The animation would have 4294967295 frames, the limit is 1000000"},
         {7,
          11,

@@ -92,7 +92,7 @@ ModelDocCompileStatus_t CModelDocClothEffectAnimEvent::GenerateData(IModelDocMes
     if (!m_sTags.empty()) keys.SetMemberString("tags", m_sTags);
     if (m_nOperation == EASE_IN_OUT) {
         const float rate = GetFrameRate(30);
-        const auto toSeconds = [&](int frame) { return float(frame - m_nStartFrame) / rate; };
+        const auto toSeconds = [&](int frame) { return (float(frame) - float(m_nStartFrame)) / rate; };
         keys.SetMemberFloatArray(
             "peaktailend", std::to_array({toSeconds(m_nPeakFrame), toSeconds(m_nTailFrame), toSeconds(m_nEndFrame)}));
     }
