@@ -286,8 +286,11 @@ void CMapFileManager::NotifyReferenceModified(IMapFileReference& reference) {
     const auto [file, holder] = Find(reference);
     if (!file || !reference.IsEditOpen()) return;
     // Edits in two places don't come together. Those that this tree never got stay where they are.
-    if (holder->changes != file->changes)
+    if (holder->changes != file->changes) {
+        Warning("%s was edited in another place, too. Saving it here replaces what was done there.\n",
+                file->path.c_str());
         for (Holder& other : file->holders) other.hasLostEdits |= other.editedIn && other.changes == file->changes;
+    }
     holder->changes = ++file->changes;
     holder->editedIn = reference.GetHolderDocument();
     holder->hasLostEdits = false;

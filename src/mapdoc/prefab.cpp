@@ -137,8 +137,11 @@ void CMapPrefab::OnRemovedFromMapDoc(CMapDoc* document) {
 }
 
 bool CMapPrefab::AddChild(CMapNode* child) {
-    if (!CMapInstance::AddChild(child)) return false;
-    if (!IsOpen()) g_pMapFileManager->UpdateReferences(*this);
+    if (IsOpen() || !child) return CMapInstance::AddChild(child);
+    const DmElementHandle_t handle = child->GetHandle();
+    g_pMapFileManager->UpdateReferences(*this); // else it would join an old map
+    if (!CMapInstance::AddChild(g_pDataModel->GetElement<CMapNode>(handle))) return false;
+    g_pMapFileManager->UpdateReferences(*this);
     return true;
 }
 
