@@ -331,4 +331,5 @@ void CMapNode::RebuildHelpers(bool keepPersistent) {
     DestroyHelpers(keepPersistent);
     for (const auto& helper : m_Helpers) helper->OnTransformChanged();
     CreateHelpers();
+    InvalidateRenderables(); // there may be none now that draws itself
 }

@@ -5,15 +5,20 @@
 
 CONVAR_TABLE(g_ParticleConVars, PARTICLE_CONVARS)
 
-static void DumpParticles(bool simulatingOnly) {
-    if (g_pParticleSystemMgr) g_pParticleSystemMgr->DumpParticleList(nullptr, simulatingOnly);
+// Of all particle systems, or of those whose name holds the one word behind the command.
+static void DumpParticles(ConCommandArguments_t arguments, bool simulatingOnly) {
+    if (g_pParticleSystemMgr)
+        g_pParticleSystemMgr->DumpParticleList(arguments.size() == 2 ? arguments[1] : nullptr, simulatingOnly);
 }
 
 static ConCommandRow s_Commands[] = {
-    {"cl_particles_dumplist", "Dump all new particles.", [](ConCommandArguments_t) { DumpParticles(false); }, 1},
+    {"cl_particles_dumplist",
+     "Dump all new particles, optional name substring.",
+     [](ConCommandArguments_t arguments) { DumpParticles(arguments, false); },
+     1},
     {"cl_particles_dumpsimlist",
-     "Dump all simulating particles.",
-     [](ConCommandArguments_t) { DumpParticles(true); },
+     "Dump all simulating particles, optional name substring.",
+     [](ConCommandArguments_t arguments) { DumpParticles(arguments, true); },
      1},
 };
 extern const std::span<ConCommandRow> g_ParticleCommands;

@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 
 extern const std::span<const ConVarRow> g_ParticleConVars;
+extern const std::span<ConCommandRow> g_ParticleCommands;
 
 namespace {
 
@@ -271,6 +272,18 @@ TEST_F(Particles, TooManyAreListedInTheLog) {
         const size_t fire = log.text.find("particles/fire.kpcf\t\t    2"),
                      smoke = log.text.find("particles/smoke.kpcf");
         EXPECT_EQ(fire < smoke, limit == 5) << log.text;
+    }
+}
+
+TEST_F(Particles, TheConsoleListsThoseWhoseNameItIsGiven) {
+    CParticleProperty property(manager, &document);
+    for (const char* name : {"smoke", "large"}) property.Create(Load(name), {});
+    for (const auto& [words, hasLarge] : {std::pair(std::vector{"cl_particles_dumplist", "smo"}, false),
+                                          {std::vector{"cl_particles_dumplist"}, true}}) {
+        LogCapture log;
+        g_ParticleCommands[0].function(words);
+        EXPECT_NE(log.text.find("smoke.kpcf"), std::string::npos);
+        EXPECT_EQ(log.text.find("large.kpcf") != std::string::npos, hasLarge);
     }
 }
 

@@ -118,6 +118,26 @@ TEST_F(Village, ModelsStandAlone) {
     EXPECT_TRUE(scene->FindNodeAt(camera, {50, 50}));
 }
 
+TEST_F(Village, ModelsThatCannotBeLoadedAreNotSeenAnyMore) {
+    const CUndoScope undo("Test");
+    std::set<const CMapNode*> props;
+    for (auto* prop : scene->GetDocument().GetWorld()->GetAllChildrenOfType<CMapEntity>())
+        if (prop->GetKeyValue("model")) props.insert(prop);
+    const auto countModels = [&] {
+        scene->Update(0.1f);
+        scene->GetWorlds(ToolView_t::Perspective({}, {1, 0, 0}, 60, 64, 64));
+        std::vector<CSceneObject*> objects;
+        scene->GetRenderer().ForEachNode([&](const CMapNode& node, const CToolRenderable& renderable) {
+            if (props.contains(&node)) renderable.CollectObjects(objects);
+        });
+        return std::ranges::count_if(objects, [](const CSceneObject* object) { return !object->draws.empty(); });
+    };
+    EXPECT_GT(countModels(), 0);
+    for (auto* prop : scene->GetDocument().GetWorld()->GetAllChildrenOfType<CMapEntity>())
+        if (props.contains(prop)) prop->SetKeyValue("model", "models/village/none.kmdl");
+    EXPECT_EQ(countModels(), 0);
+}
+
 TEST_F(Village, SelectedThingsAreCoveredAsTheUserLikesIt) {
     std::string error;
     const std::unique_ptr<ScenePainter> painter = ScenePainter::Create(&error);

@@ -267,12 +267,13 @@ static CUtlString GetViewName(const CMapNode& owner, const CToolRenderContext& c
 
 CResourceHandle CTolmerModelInstance::RemapMaterial(CToolRenderContext& context,
                                                     const CResourceHandle& material) const {
-    if (GetHelper() && GetHelper()->GetMaterialOverride()) return GetHelper()->GetMaterialOverride();
-    if (m_ReplacedMaterials.empty()) return material;
+    const bool isOverridden = GetHelper() && GetHelper()->GetMaterialOverride();
+    const CResourceHandle shown = isOverridden ? CResourceHandle(GetHelper()->GetMaterialOverride()) : material;
+    if (m_ReplacedMaterials.empty()) return shown;
     const auto ofView = m_ReplacedMaterials.find(GetViewName(m_Owner, context));
-    if (ofView == m_ReplacedMaterials.end()) return material;
-    const auto replaced = std::ranges::find(ofView->second, material, &MapReplacedMaterials_t::value_type::first);
-    return replaced == ofView->second.end() ? material : replaced->second;
+    if (ofView == m_ReplacedMaterials.end()) return shown;
+    const auto replaced = std::ranges::find(ofView->second, shown, &MapReplacedMaterials_t::value_type::first);
+    return replaced == ofView->second.end() ? shown : replaced->second;
 }
 
 // What is saved with the entity holds for all views that have no data of their own.
