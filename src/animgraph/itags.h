@@ -39,7 +39,7 @@ struct AnimTagEvent_t {
 
 class IAnimTagListener {
 public:
-    // Must not add or remove listeners.
+    // May remove listeners, which then hear no more, and add some, which hear of the next event on.
     virtual void OnTagEvent(const IAnimTag& tag, const AnimTagEvent_t& event) = 0;
 
 protected:

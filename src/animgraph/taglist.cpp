@@ -90,9 +90,15 @@ void CAnimTagManagerInstance::DispatchTagEvents(bool fromReset) {
     for (Event event : std::exchange(m_Events, {})) {
         event.m_bFromReset = fromReset;
         const CAnimTagBase* tag = m_pTags->GetTag(event.tag);
-        // The latest listener first.
-        for (size_t i = m_Listeners.size(); tag && i-- > 0;)
-            if (m_Listeners[i].tagClass == &tag->GetClassInfo()) m_Listeners[i].listener->OnTagEvent(*tag, event);
+        if (!tag) continue;
+        // The latest listener first. Each call may remove listeners, and add some, which hear of the next event.
+        for (int before = m_nLastListener + 1;;) {
+            const auto next = std::ranges::lower_bound(m_Listeners, before, {}, &Listener::number);
+            if (next == m_Listeners.begin()) break;
+            const Listener& latest = next[-1];
+            before = latest.number;
+            if (latest.tagClass == &tag->GetClassInfo()) latest.listener->OnTagEvent(*tag, event);
+        }
     }
 }
 

@@ -87,6 +87,30 @@ TEST_F(TagTest, ListenersHearOfStartsAndEnds) {
     EXPECT_EQ(listener.events.size(), 6);
 }
 
+TEST_F(TagTest, ListenersMayRemoveOthersWhileTheyAreTold) {
+    struct Remover : Listener {
+        void OnTagEvent(const IAnimTag& tag, const AnimTagEvent_t& event) override {
+            Listener::OnTagEvent(tag, event);
+            receipts.clear();
+        }
+        std::vector<AnimReceipt> receipts;
+    };
+    Listener first, removed;
+    Remover remover;
+    CAnimTagManagerInstance& tags = instance->GetTagManager();
+    const auto add = [&](IAnimTagListener* listener) {
+        return tags.RegisterListener(Reflection::GetTypeID<CStringAnimTag>(), listener);
+    };
+    const AnimReceipt stays = add(&first);
+    for (int i = 0; i < 3; ++i) remover.receipts.push_back(add(&removed));
+    remover.receipts.push_back(add(&remover));
+
+    Update([](CAnimUpdateContext& context) { context.PulseTag(1, 0.3f); });
+    EXPECT_THAT(first.events, ElementsAre("b pulse 0.30"));
+    EXPECT_THAT(removed.events, ElementsAre());
+    EXPECT_THAT(remover.events, ElementsAre("b pulse 0.30"));
+}
+
 TEST_F(TagTest, SavedGamesTellWhatNobodyHasHeardOfYet) {
     onUpdate = [](CAnimUpdateContext& context) { context.ActivateTag(0, 0.25f); };
     instance->Update({}, 0, 0.5f);
