@@ -35,7 +35,7 @@ static bool IsInfoNode(const CMapEntity& entity) {
 static void LinkCopy(const CMapEntity& source, CMapEntity& copy) {
     const auto* path = FindPathClass(source.GetGameClassName());
     const CMapWorld* world = copy.GetOwningWorld();
-    if (!path || !world) return;
+    if (!path || !world || world != source.GetOwningWorld()) return; // the clipboard changes no map
     const CUtlString sourceName = source.GetTargetName();
     const CUtlString name = world->MakeUniqueEntityName(sourceName.IsEmpty() ? "path" : sourceName.c_str());
     copy.SetTargetName(name.c_str());

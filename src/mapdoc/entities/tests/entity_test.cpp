@@ -214,6 +214,11 @@ TEST_F(EntityTest, ACopiedCornerGoesIntoThePath) {
     EXPECT_STREQ(Clone({b})->GetKeyValue("target"), "");
     Clone({a, b});
     EXPECT_STREQ(a->GetKeyValue("target"), "a2") << "several copies stand alone";
+    CMapDoc other;
+    ASSERT_TRUE(other.NewMap("maps/other.kmap"));
+    CMapNode* const corner = a;
+    EXPECT_EQ(other.CloneObjects(std::span(&corner, 1), other.GetWorld()).Count(), 1);
+    EXPECT_STREQ(a->GetKeyValue("target"), "a2") << "nor does a copy in another map change this one";
 }
 
 TEST_F(EntityTest, CopiedLinksLeadToCopiedNodes) {
