@@ -6,6 +6,12 @@ CLASS(CEdgeSelectionSetDataElement, CMeshSelectionSetDataElement)
 CLASS(CFaceSelectionSetDataElement, CMeshSelectionSetDataElement)
 
 MapItems_t CMeshSelectionSetDataElement::GetItems() const {
+    MapItems_t items = GetAllItems();
+    std::erase_if(items, [](const MapItem_t& item) { return !item.Exists(); });
+    return items;
+}
+
+MapItems_t CMeshSelectionSetDataElement::GetAllItems() const {
     const CDmMemberArray<int>& parts = const_cast<CMeshSelectionSetDataElement*>(this)->GetParts();
     MapItems_t items;
     if (parts.Count() != m_Meshes.Count()) return items; // of a damaged file
@@ -14,7 +20,7 @@ MapItems_t CMeshSelectionSetDataElement::GetItems() const {
         item.node = m_Meshes[i];
         item.kind = GetKind();
         item.part = uint32_t(parts[i]);
-        if (item.Exists()) items.push_back(item);
+        items.push_back(item);
     }
     return items;
 }
@@ -39,9 +45,9 @@ template <class Handle> static std::unordered_map<uint32_t, uint32_t> FindPlaces
 // Elements get their places in the order of the mesh, and have them again when the file is read.
 void CMeshSelectionSetDataElement::PreSaveToFile() {
     CSelectionSetDataElement::PreSaveToFile();
-    m_All = GetItems();
+    m_All = GetAllItems();
     std::unordered_map<DmElementHandle_t, std::unordered_map<uint32_t, uint32_t>> places;
-    MapItems_t saved = m_All;
+    MapItems_t saved = GetItems();
     for (MapItem_t& item : saved) {
         const CPolygonMesh& mesh = item.GetMesh()->GetPolyMesh();
         const auto [ofMesh, isNew] = places.try_emplace(item.node);

@@ -26,7 +26,8 @@ protected:
     virtual CDmMemberArray<int>& GetParts() = 0;
 
 private:
-    MapItems_t m_All; // while the file is written
+    MapItems_t GetAllItems() const; // with those that undo may bring back
+    MapItems_t m_All;               // while the file is written
 };
 
 class CVertexSelectionSetDataElement : public CMeshSelectionSetDataElement {

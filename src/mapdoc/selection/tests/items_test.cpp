@@ -182,4 +182,28 @@ TEST_F(ItemTest, SavedSelectionsFindTheirPartsAgain) {
     }
 }
 
+struct SavedItemsUndoTest : SelectionTest {
+    SavedItemsUndoTest() { g_pDataModel->PopUndo(); }
+    ~SavedItemsUndoTest() override { g_pDataModel->PushUndo("Test"); }
+};
+
+TEST_F(SavedItemsUndoTest, SavingForgetsNoPartsThatUndoBringsBack) {
+    CMapSelectionSet* set = nullptr;
+    MapItems_t faces;
+    {
+        const CUndoScope undo("Create");
+        faces = GetPartsOfNodes(std::array<CMapNode*, 1>{MakeMesh("mesh", 2, 1)}, Face);
+        set = m_Map.GetRootElement()->m_RootSelectionSet->CreateSet("faces");
+        StoreItems(*set, faces, SELECT_ADD);
+    }
+    {
+        const CUndoScope undo("Delete");
+        DeleteItems(m_Map, std::span(faces).first(1));
+    }
+    SaveText(m_Map);
+    EXPECT_THAT(GetStoredItems(*set), ElementsAre(faces[1]));
+    g_pDataModel->Undo();
+    EXPECT_EQ(GetStoredItems(*set), faces);
+}
+
 } // namespace
