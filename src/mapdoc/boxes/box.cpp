@@ -75,6 +75,7 @@ void CMapCordon::OnNodeChanged(MapNodeChange_t change) {
 }
 
 bool CMapCordon::ContainsNode(CMapNode& node) const {
+    node.UpdateBounds(); // it may be new
     const AABB_t box = GetBox(), other = node.GetWorldBounds();
     return std::ranges::any_of(node.GetInstancePaths(), [&](const CMapInstancePath& path) {
         matrix3x4_t cordon;

@@ -210,22 +210,19 @@ MapItems_t CSelection::GetNodeCandidates() const {
 void CSelection::SelectAll() { Select(GetCandidates(), SELECT_ADD); }
 
 void CSelection::Invert() {
-    const MapItems_t before(GetItems().begin(), GetItems().end());
+    const std::unordered_set<MapItem_t> before(GetItems().begin(), GetItems().end());
+    std::unordered_set<const CMapNode*> above;
+    for (const CMapNode* node : GetNodes(GetItems()))
+        while ((node = node->GetParent()) && above.insert(node).second) {
+        }
     MapItems_t others;
     const auto add = [&](auto& self, const MapItem_t& item) -> void {
-        if (std::ranges::count(before, item)) return;
-        const CMapNode* node = item.GetNode();
-        const auto isBelow = [node](const MapItem_t& selected) { return selected.GetNode()->HasAncestor(node); };
-        if (item.kind != MapItemKind::Node || std::ranges::none_of(before, isBelow)) return others.push_back(item);
+        if (before.contains(item)) return;
+        CMapNode* node = IsNodeMode(m_nMode) ? item.GetNode() : nullptr;
+        if (!node || !above.contains(node)) return others.push_back(item);
         node->ForEachChildNode([&](CMapNode& child) { self(self, child); });
     };
-    if (IsNodeMode(m_nMode)) {
-        for (const MapItem_t& item : GetCandidates()) add(add, item);
-    } else {
-        const std::unordered_set<MapItem_t> selected(before.begin(), before.end());
-        for (const MapItem_t& item : GetCandidates())
-            if (!selected.contains(item)) others.push_back(item);
-    }
+    for (const MapItem_t& item : GetCandidates()) add(add, item);
     Select(others, SELECT_REPLACE);
 }
 

@@ -252,6 +252,7 @@ TEST_F(DocumentSelectionTest, CordonsHideWhatIsOutside) {
     EXPECT_EQ(isVisible(), std::pair(false, false)) << "a hidden cordon holds nothing";
     cordon->SetForceHidden(false);
     EXPECT_EQ(isVisible(), std::pair(true, false));
+    EXPECT_TRUE(m_Map.CloneObjects(std::array<CMapNode*, 1>{m_Alone})[0]->IsVisible()) << "it can be selected at once";
     m_Map.DeleteNode(cordon);
     EXPECT_EQ(isVisible(), std::pair(true, true));
 }
