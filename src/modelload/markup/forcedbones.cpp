@@ -15,7 +15,7 @@ std::span<CTransform> FindBone(const CModelDocNode& markup, const CUtlString& bo
 }
 
 struct FrameRange_t {
-    int start, peak, tail, end;
+    int64_t start, peak, tail, end; // any numbers of a file can be subtracted
 
     template <class Markup>
     explicit FrameRange_t(const Markup& markup)
