@@ -51,7 +51,10 @@ void CMapEntity::OnKeyValueChanged(const char* key, const char* value) {
     const bool isResource = type == FGD_RESOURCE || type == FGD_RESOURCE_NAME;
     const bool saysWhatItIs = (isResource && variable->m_Type.parameter == "kmdl") || type == FGD_GAMEUNITCLASS ||
                               type == FGD_GAMEITEMCLASS || type == FGD_KDATA_CHOICE || type == FGD_SUBCLASS_CHOICE;
-    if (saysWhatItIs) RebuildHelpers();
+    if (saysWhatItIs) {
+        RebuildHelpers();
+        if (auto* model = FindHelper<CModelHelper>()) model->DropOldVertexData();
+    }
     if (saysWhatItIs || isKey("targetname") || isKey("classname")) TellDescription();
     if (isKey("rendercolor") || isKey("renderamt") || isKey("solid")) InvalidateRenderables();
 }

@@ -294,7 +294,7 @@ void CModelHelper::OnKeyValueChanged(const char* name, const char* value) {
         const bool isFixed = m_Settings.isEditorModel || !m_Settings.modelName.IsEmpty();
         if (isFixed || K_stricmp_fast(present, value) == 0) return;
         SetModel(*GetOwnerNode(), value);
-        if (m_pInstance) DropOldVertexData();
+        DropOldVertexData();
         UpdateMeshSnapshots();
         return;
     }
@@ -308,8 +308,8 @@ void CModelHelper::OnKeyValueChanged(const char* name, const char* value) {
     GetOwnerNode()->InvalidateRenderables();
 }
 
-// What was painted on another model.
 void CModelHelper::DropOldVertexData() {
+    if (!m_pInstance || g_pDataModel->IsUndoing()) return; // a missing model may come back, as undo brings the paint
     const std::vector<MapModelDrawCall_t> calls = m_pInstance->GetDrawCalls();
     DropMismatchedStreams(*GetOwnerNode(), [&](int mesh, int drawCall) {
         for (const MapModelDrawCall_t& call : calls)

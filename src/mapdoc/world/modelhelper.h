@@ -76,11 +76,11 @@ public:
     void SetMaterialOverride(const char* name);
     void SetUsesAnimGraph(bool uses);
     void Animate();
+    void DropOldVertexData(); // what was painted on another model and doesn't fit this one
 
 private:
     const CMapGameDataNode* GetEntity() const;
     void ApplyAllKeys();
-    void DropOldVertexData();
 
     ModelHelperSettings_t m_Settings;
     ModelRenderKeys_t m_RenderKeys;

@@ -1,5 +1,6 @@
 #include "mapdoc/tests/nodes/nodestest.h"
 
+#include "fgdlib/parser.h"
 #include "mapdoc/bakedlighting/bakeresource.h"
 #include "mapdoc/bakedlighting/target.h"
 #include "mapdoc/entities/entity.h"
@@ -167,10 +168,11 @@ TEST_F(MapNodesTest, CollapsedInstancesKeepTheLightOfAllPlaces) {
 
 // A triangle that reads baked light, and another one that doesn't.
 struct LitModel final : IMapModelInstance {
-    explicit LitModel(std::map<std::string, std::vector<Vector4D>>& fields) : fields(fields) {}
+    LitModel(const char* name, std::map<std::string, std::vector<Vector4D>>& fields) : name(name), fields(fields) {}
+    const std::string name;
     std::map<std::string, std::vector<Vector4D>>& fields;
 
-    const char* GetModelName() const override { return "models/rocks/stone.kmdl"; }
+    const char* GetModelName() const override { return name.c_str(); }
     AABB_t GetBounds() const override { return {}; }
     std::vector<MapModelDrawCall_t> GetDrawCalls() const override {
         return {{0, 0, 3, LoadMaterial("materials/dull.kmat")}, {0, 1, 3, LoadMaterial("materials/lit.kmat")}};
@@ -217,8 +219,8 @@ struct ModelLightTest : MapNodesTest, IMapModelFactory {
         m_Map.ReleaseMapFile();
         g_pMapModelFactory = nullptr;
     }
-    std::unique_ptr<IMapModelInstance> CreateModel(const char*, CMapNode&, uint32_t, const char*) override {
-        return std::make_unique<LitModel>(m_Fields);
+    std::unique_ptr<IMapModelInstance> CreateModel(const char* name, CMapNode&, uint32_t, const char*) override {
+        return std::make_unique<LitModel>(name, m_Fields);
     }
     TestMaterials m_Materials;
     std::map<std::string, std::vector<Vector4D>> m_Fields;
@@ -252,6 +254,20 @@ TEST_F(ModelLightTest, ModelsAreLitAtTheVerticesThatReadIt) {
     target.ClearVertexLighting();
     EXPECT_FALSE(GetExtraVertexField(*m_pProp, 0, 1, "PerVertexLighting"));
     EXPECT_TRUE(m_Fields["PerVertexLighting"].empty() && m_Fields["position"].empty());
+}
+
+TEST_F(ModelLightTest, WhatWasPaintedOnAnotherModelGoes) {
+    m_Workspace.Write("game/village/rock.fgd", R"(@PointClass studio() = rock : "Rock" [ model(resource:kmdl) ])");
+    FGDErrors_t errors;
+    const CUtlString files[] = {"rock.fgd"};
+    ASSERT_TRUE(LoadFGDFiles(GetEditorOptions().GetGameDataForModify(), files, errors));
+    m_pProp->ChangeGameClass("rock");
+    m_pProp->SetKeyValue("model", "models/a.kmdl");
+    SetExtraVertexField(*m_pProp, 0, 0, "VertexPaintTintColor", std::vector<Vector4D>(3));
+    SetExtraVertexField(*m_pProp, 0, 1, "VertexPaintTintColor", std::vector<Vector4D>(9));
+    m_pProp->SetKeyValue("model", "models/b.kmdl");
+    EXPECT_TRUE(GetExtraVertexField(*m_pProp, 0, 0, "VertexPaintTintColor"));
+    EXPECT_FALSE(GetExtraVertexField(*m_pProp, 0, 1, "VertexPaintTintColor")) << "it has three vertices";
 }
 
 TEST_F(ModelLightTest, OverlaysLieOnModels) {
