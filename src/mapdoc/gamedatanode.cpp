@@ -30,7 +30,7 @@ template <class Visit> static void ForEachKeyAttribute(const CEditGameClassProps
 CDmAttribute* CEditGameClassProps::FindKey(const char* key) const {
     CDmAttribute* found = nullptr;
     for (CDmAttribute* a = FirstAttribute(); a; a = a->NextAttribute())
-        if (a->GetType() == DmAttributeType_t::String && !IsNameAttribute(a) && !K_stricmp_fast(a->GetName(), key))
+        if (a->GetType() == DmAttributeType_t::String && !K_stricmp_fast(a->GetName(), key))
             found = a; // the oldest counts
     return found;
 }
@@ -390,8 +390,11 @@ void CMapGameDataNode::WriteNestedKeys(KeyValues& keys) const {
 
 void CMapGameDataNode::CopyFrom(const CMapNode& source, uint32_t flags) {
     CMapEntityIONode::CopyFrom(source, flags);
-    if (const auto* other = ElementCast<CMapGameDataNode>(const_cast<CMapNode*>(&source)))
+    const auto* other = ElementCast<CMapGameDataNode>(const_cast<CMapNode*>(&source));
+    if (other && !m_NestedKeys.IsEqual(other->m_NestedKeys)) {
         m_NestedKeys = other->m_NestedKeys;
+        if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapNodeAttributeListChanged, this);
+    }
     if (!(flags & MAPCOPY_STATE)) FindGameClass();
 }
 

@@ -157,6 +157,7 @@ static void TellSavedSelections(const CMapNode& top) {
 void CMapNode::Attach(CMapNode* child) {
     if (child->m_pParent) return; // it is there already
     child->m_pParent = this;
+    if (!child->m_nSelectionState) child->SetSelectionState(m_nSelectionState);
     child->OnParentChanged();
     if (!child->m_bMoving) {
         if (CMapWorld* world = GetOwningWorld()) world->AddTree(child);
@@ -179,6 +180,7 @@ void CMapNode::Detach(CMapNode* child) {
         if (CMapWorld* world = GetOwningWorld()) world->RemoveTree(child);
     }
     child->m_pParent = nullptr;
+    if (m_nSelectionState) child->SetSelectionState(0); // which it had from here
     child->OnParentChanged();
     if (const CMapDoc* document = GetMapDoc(); document && !child->m_bMoving && !document->IsLoading())
         TellSavedSelections(*child);

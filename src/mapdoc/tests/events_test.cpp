@@ -60,6 +60,14 @@ TEST_F(EventTest, PlugsAreToldByWhatHasBecomeOfThem) {
     EXPECT_EQ(hear(Undo), "EventPlugRemovedFromNode_t");
 }
 
+TEST_F(EventTest, ValuesThatAssetsDeclareAreToldWhenUndoChangesThem) {
+    CMapGameDataNode* lamp = nullptr;
+    Do([&] { lamp = m_Map.CreateNode<CMapGameDataNode>("lamp"); });
+    Do([&] { lamp->GetNestedKeysForModify().SetMemberInt("glow", 3); });
+    EXPECT_EQ(Hear({kMapNodeAttributeListChanged}, Undo), "EventMapNodeAttributeListChanged_t");
+    EXPECT_EQ(lamp->GetNestedKeys().GetMemberCount(), 0);
+}
+
 TEST_F(EventTest, SavedSelectionsTellTheirParentsAndUndo) {
     CMapSelectionSet& root = *m_Map.GetRootElement()->m_RootSelectionSet;
     CMapSelectionSet *a = nullptr, *b = nullptr;

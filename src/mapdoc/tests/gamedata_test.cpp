@@ -29,6 +29,8 @@ TEST_F(EntityTest, KeysAreFoundInAnyLetterCase) {
     EXPECT_EQ(m_Lamp.GetKeyValueInt("missing", 3), 3);
     m_Lamp.RemoveKey("NOTE");
     EXPECT_EQ(m_Lamp.GetKeyValue("note"), nullptr);
+    m_Lamp.SetKeyValue("name", "Anna"); // as the element's own name
+    EXPECT_STREQ(m_Lamp.GetKeyValue("name"), "Anna");
 }
 
 TEST_F(EntityTest, FlagsAndTagsArePropertiesOfTheirOwn) {

@@ -32,7 +32,9 @@ TEST_F(NodeTest, NodesMoveInTheTree) {
     EXPECT_FALSE(a->AddChild(a));
     EXPECT_FALSE(a->AddChild(b)) << "is there already";
     EXPECT_FALSE(a->AddChild(nullptr));
+    b->SetSelectionState(1);
     EXPECT_TRUE(a->AddChild(c));
+    EXPECT_FALSE(c->IsSelected());
     EXPECT_EQ(Tree(), "a(b c)");
     EXPECT_EQ(a->GetChildIndex(c), 1);
     a->RemoveChild(b);
