@@ -102,9 +102,11 @@ class CModelDocIKJointConstraint_Hinge final : public CModelDocBaseIKJointConstr
 public:
     FIELDS(CModelDocIKJointConstraint_Hinge)
     PROP(float, "min_degrees", GetMinDegrees, SetMinDegrees, .label = "Minimum Degrees",
-         .help = "The minimum degrees for this hinge constraint.", .notStored = true, .flags = TOOLATTR_NOT_COPIED)
+         .help = "The minimum degrees for this hinge constraint.", .notStored = true, .flags = TOOLATTR_NOT_COPIED,
+         .accept = ACCEPT(if (!std::isfinite(value)) value = self.GetMinDegrees()))
     PROP(float, "max_degrees", GetMaxDegrees, SetMaxDegrees, .label = "Maximum Degrees",
-         .help = "The maximum degrees for this hinge constraint.", .notStored = true, .flags = TOOLATTR_NOT_COPIED)
+         .help = "The maximum degrees for this hinge constraint.", .notStored = true, .flags = TOOLATTR_NOT_COPIED,
+         .accept = ACCEPT(if (!std::isfinite(value)) value = self.GetMaxDegrees()))
     FIELD(CUtlString, m_ConstrainedJoint, {}, .key = "constrained_joint", .label = "Constrained Joint",
           .help = "The joint we're constraining.", .hidden = true, .editor = EDIT_JOINT)
     FIELD(HingeAxis, m_HingeAxis, HingeAxis::Up, .key = "hinge_axis", .label = "Hinge Axis",

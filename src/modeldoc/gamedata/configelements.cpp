@@ -83,12 +83,21 @@ CUtlString CModelDocConfigElement_RandomColor::GetGradientText() const {
     return text;
 }
 
+static bool ReadGradient(const CUtlString& text, CColorGradient& gradient) {
+    CUtlString error;
+    if (text.empty() || LoadObjectFromText(gradient, text, &error)) return true;
+    Warning("LoadKV3ObjectInPlace error: %s\n", error.Get());
+    return false;
+}
+
+bool CModelDocConfigElement_RandomColor::IsGradientText(const CUtlString& text) {
+    CColorGradient gradient;
+    return ReadGradient(text, gradient);
+}
+
 void CModelDocConfigElement_RandomColor::SetGradientText(const CUtlString& text) {
     CColorGradient gradient;
-    CUtlString error;
-    if (!text.empty() && !LoadObjectFromText(gradient, text, &error))
-        return Warning("LoadKV3ObjectInPlace error: %s\n", error.Get());
-    Set(&CModelDocConfigElement_RandomColor::m_Gradient, gradient);
+    if (ReadGradient(text, gradient)) Set(&CModelDocConfigElement_RandomColor::m_Gradient, gradient);
 }
 
 void CModelDocConfigElement_RandomColor::AddConfigElements(ModelConfigBuildContext&, Elements& out) const {

@@ -121,10 +121,12 @@ public:
     FIELD(CColorGradient, m_Gradient, {}, .key = "gradient")
     PROP(CUtlString, "gradient", GetGradientText, SetGradientText, .label = "Gradient",
          .help = "A random color will be selected from this gradient.", .notStored = true,
-         .flags = TOOLATTR_NOT_COPIED | TOOLATTR_NOT_SAVED, .editor = EDIT_GRADIENT)
+         .flags = TOOLATTR_NOT_COPIED | TOOLATTR_NOT_SAVED, .editor = EDIT_GRADIENT,
+         .accept = ACCEPT(if (!IsGradientText(value)) value = self.GetGradientText()))
     END_FIELDS
 
-    CUtlString GetGradientText() const; // as a KV3 document
+    CUtlString GetGradientText() const;                 // as a KV3 document
+    static bool IsGradientText(const CUtlString& text); // the log says what is wrong
     void SetGradientText(const CUtlString& text);
     void AddConfigElements(ModelConfigBuildContext& context, Elements& out) const override;
 };

@@ -90,6 +90,18 @@ TEST_F(ModelNodeAttributes, ChangeNothingWhenTheValueIsThere) {
     }
 }
 
+TEST_F(ModelNodeAttributes, ChangeNothingWhenTheValueIsRefused) {
+    for (const auto& [type, name, refused] : {std::tuple("IKJointConstraint_Hinge", "max_degrees", "nan"),
+                                              {"ConfigRandomColor", "gradient", "red"},
+                                              {"AnimConstraintPoseSpaceBone", "rbf_type", "7"}}) {
+        CModelDocNode* node = m_Document.CreateNode(type);
+        ASSERT_TRUE(node) << type;
+        m_Document.ClearModified();
+        SetText(*node, name, refused);
+        EXPECT_FALSE(m_Document.IsModified()) << name;
+    }
+}
+
 TEST_F(ModelNodeAttributes, ReachElementsAndStructures) {
     CModelDocTestNode* node = m_Document.Create<CModelDocTestNode>("t");
     const ToolAttrPath path = node->GetPath();
