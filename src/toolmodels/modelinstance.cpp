@@ -114,6 +114,10 @@ void CBaseToolsModelInstance::ShowConfigPreview(const char* name, bool isShown, 
     if (m_pPreviews && m_pPreviews->Show(name, isShown, choices)) StateChanged(false);
 }
 
+ModelConfigAffectedState_t CBaseToolsModelInstance::GetConfigAffectedState() const {
+    return m_pPreviews ? m_pPreviews->GetAffectedState() : ModelConfigAffectedState_t();
+}
+
 // --- Geometry -------------------------------------------------------------------------------------------
 
 bool IsMeshShown(const CModel& model, int mesh, uint64_t groups, int lod) {

@@ -19,6 +19,7 @@ class CModelAttachedPreviews;
 class CModelRayTracing;
 class CToolModelInstance_ConfigNode;
 struct DrawnModelInstance_t;
+struct ModelConfigAffectedState_t;
 
 enum ModelInstanceFlags_t : uint32_t {
     MODELINSTANCE_CASTS_SHADOWS = 0x1,
@@ -91,6 +92,8 @@ public:
     // What the model's configuration `name` attaches and changes, with these choices of the user. "@spawn" is always
     // shown, and has those of the model state.
     void ShowConfigPreview(const char* name, bool isShown, const KeyValues3* choices = nullptr);
+    // What these decide, so that an editor can say which choices of the user's won't be seen.
+    ModelConfigAffectedState_t GetConfigAffectedState() const;
 
     // --- Geometry, in its own space --------------------------------------------------------------------------
 

@@ -35,6 +35,15 @@ void CModelAttachedPreviews::ApplyTo(CModelState& state) const {
     }
 }
 
+ModelConfigAffectedState_t CModelAttachedPreviews::GetAffectedState() const {
+    ModelConfigAffectedState_t affected;
+    const CModel* model = m_Model.GetModelData();
+    if (!model || !model->m_pConfigurations) return affected;
+    for (const Preview_t& preview : m_Previews)
+        GetModelConfigAffectedState(*model->m_pConfigurations, preview.config, preview.choices, affected);
+    return affected;
+}
+
 void CModelAttachedPreviews::Release(Preview_t& preview) {
     // Those that hang on others came later.
     for (; !preview.models.empty(); preview.models.pop_back())

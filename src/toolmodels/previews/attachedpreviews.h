@@ -17,6 +17,7 @@ public:
     bool Show(std::string_view config, bool isShown, const KeyValues3* choices);
     void Refresh(); // the model or its state is another one
     void ApplyTo(CModelState& state) const;
+    ModelConfigAffectedState_t GetAffectedState() const;
 
 private:
     struct Preview_t {

@@ -6,6 +6,7 @@
 #include "animgraphdoclib/nodes/sequence.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
+#include "modeldata/modelconfigapply.h"
 #include "modeldoc/tests/testdocument.h"
 #include "morv0_perproject/schemainstall.h"
 #include "standin_render/animation/animation.h"
@@ -262,7 +263,10 @@ TEST_F(ModelInstanceTest, ConfigurationsAttachModelsAndChooseWhatIsSeen) {
     };
     Draw(crate);
     EXPECT_EQ(countShown(), 1u); // the body
+    EXPECT_TRUE(crate.GetConfigAffectedState().m_Bodygroups.empty());
     crate.ShowConfigPreview("closed", true);
+    EXPECT_EQ(crate.GetConfigAffectedState().m_Bodygroups["head"], ModelConfigAffects_t::Always);
+    EXPECT_EQ(crate.GetConfigAffectedState().m_MaterialGroup, ModelConfigAffects_t::Never); // only the lid's
     Draw(crate);
     EXPECT_EQ(countShown(), 3u); // with the hat and the lid
     EXPECT_EQ(GetDrawnHeight(1), 15);
