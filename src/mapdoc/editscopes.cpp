@@ -1,6 +1,7 @@
 #include "mapdoc/editscopes.h"
 
 #include "datamodel/undoexchange.h"
+#include "mapdoc/opencontent.h"
 
 CEditScopeStack::CEditScopeStack(CMapDoc& document)
     : m_Document(document), m_pSelf(std::make_shared<CEditScopeStack*>(this)) {}
@@ -49,6 +50,7 @@ void CEditScopeStack::Forget() {
 void CEditScopeStack::TellChanges() {
     std::vector<IMapEditScope*> scopes = GetScopes();
     if (scopes == m_Told) return;
+    if (!g_pDataModel->IsUndoing()) ReturnLostContent();
     m_Told = std::move(scopes);
     m_Document.UpdateAllVisibility();
     m_Document.UpdateActiveHistory();
@@ -71,10 +73,18 @@ void CEditScopeStack::Apply(std::vector<DmElementHandle_t> wanted) {
             (*scope)->SetOpen(false);
         }
     m_Scopes = std::move(wanted);
-    const std::vector<IMapEditScope*> scopes = GetScopes();
-    for (size_t i = 0; i < scopes.size(); ++i) {
-        scopes[i]->SetOpen(true);
-        if (scopes[i]->IsOpen()) continue;
+    std::vector<int> ids;
+    for (IMapEditScope* scope : GetScopes()) ids.push_back(scope->GetScopeNode().m_nNodeID);
+    for (size_t i = 0; i < ids.size(); ++i) {
+        std::vector<IMapEditScope*> scopes = GetScopes();
+        if (i > 0 && i == scopes.size()) { // the outer one shows a newer map since it was opened
+            const CMapNode* content = scopes.back()->GetScopeContent();
+            const CMapNode* same = content ? content->GetOwningWorld()->FindNodeByID(ids[i]) : nullptr;
+            if (same) m_Scopes[i] = same->GetHandle();
+            scopes = GetScopes();
+        }
+        if (i < scopes.size()) scopes[i]->SetOpen(true);
+        if (i < GetScopes().size() && GetScopes()[i]->IsOpen()) continue;
         m_Scopes.resize(i);
         break;
     }

@@ -96,6 +96,16 @@ void PlaceOpenContent(const CMapRootElement& root) {
         placed.moved->MoveTo(placed.instance->GetOrigin(), placed.instance->GetAngles());
 }
 
+void ReturnLostContent() {
+    std::vector<Placed_t> lost;
+    std::ranges::copy_if(
+        GetPlaced(), std::back_inserter(lost), [](const Placed_t& placed) { return !placed.instance->GetMapDoc(); });
+    for (const Placed_t& placed : lost) {
+        std::erase_if(GetPlaced(), [&](const Placed_t& other) { return other.moved == placed.moved; });
+        placed.moved->Return();
+    }
+}
+
 // --- Of one instance ------------------------------------------------------------------------------------
 
 void CMapInstance::OnDestruction() {

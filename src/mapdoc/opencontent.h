@@ -9,6 +9,8 @@
 // All content of open instances that is in this map goes back where it stood before. Then it is placed again.
 void ReturnOpenContent(const CMapRootElement& root);
 void PlaceOpenContent(const CMapRootElement& root);
+// For good, where the open instance has left its document.
+void ReturnLostContent();
 
 // Belongs to each step that changes something in the map.
 std::unique_ptr<IUndoElement> RecordOpenContent(const CMapRootElement& root);

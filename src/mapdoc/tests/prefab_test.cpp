@@ -291,8 +291,11 @@ TEST_F(PrefabTest, WhoOpensAMapInPlaceGoesOnWithTheEditsOfOthers) {
     Host host;
     CMapDoc town(0, &host), room(0, &host);
     ASSERT_TRUE(town.NewMap("maps/town.kmap") && room.LoadMapFile("maps/room.kmap"));
+    room.CreateNode<CMapInstance>("inner")->ShowNode(*room.CreateNode<CMapNode>("shown"));
     CMapPrefab& prefab = Make(town, "maps/room.kmap");
     room.GetWorld()->GetChildNodes()[0]->SetOrigin({5, 0, 0});
+    town.GetEditScopes().SetScopes({&prefab, prefab.GetTargetWorld()->GetAllChildrenOfType<CMapInstance>()[0]});
+    EXPECT_EQ(town.GetEditScopes().GetActivePath().size(), 2u) << "also what is inside of the newer map";
     town.GetEditScopes().SetScopes({&prefab});
     CMapNode* lamp = prefab.GetTargetWorld()->GetChildNodes()[0];
     EXPECT_EQ(lamp->GetOrigin(), Vector(5, 0, 0));
