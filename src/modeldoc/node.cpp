@@ -115,6 +115,11 @@ void CModelDocNode::SetNameThroughDocument(const CUtlString& name) {
     if (m_pDocument) m_pDocument->RenameNode(this, name.Get());
 }
 
+CUtlString CModelDocNode::LimitName(const CUtlString& wanted) const {
+    if (wanted == m_Name || !m_pDocument || IsSingleton() || !IsValidModelDocName(wanted)) return m_Name;
+    return wanted.empty() ? wanted : m_pDocument->MakeUniqueNodeName(GetNameNamespace(), wanted.Get(), this);
+}
+
 void CModelDocNode::SetNote(const char* note) {
     if (m_Note == note) return;
     MarkModified();

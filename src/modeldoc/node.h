@@ -90,7 +90,8 @@ public:
 
     FIELDS(CModelDocNode)
     PROP(CUtlString, "node_name", GetNameText, SetNameThroughDocument, .label = "Node Name", .notStored = true,
-         .flags = TOOLATTR_INVISIBLE | TOOLATTR_NOT_COPIED | TOOLATTR_NOT_SAVED)
+         .flags = TOOLATTR_INVISIBLE | TOOLATTR_NOT_COPIED | TOOLATTR_NOT_SAVED,
+         .accept = ACCEPT(value = self.LimitName(value)))
     FIELD(bool, m_bDisabled, false, .key = "disabled", .label = "Disabled",
           .flags = TOOLATTR_INVISIBLE | TOOLATTR_SAVED_WHEN_CHANGED, .dirty = MODELDOC_CHILDREN)
     END_FIELDS
@@ -297,6 +298,7 @@ private:
     void OnChanged(const ToolAttrPath&, IBaseToolAttr*) override { OnMembersChanged(false); }
     void SetMember(const ClassInfo& info, void* object, const void* member, void* value);
     CUtlString GetNameText() const { return m_Name; }
+    CUtlString LimitName(const CUtlString& wanted) const; // the name that it gets when a user types this one
     // As a value of a document, with the class.
     void SaveValue(KeyValues3& value, CKV3TransferSaveContext& context) const;
     static CModelDocNode* LoadNewNode(const KeyValues3& value, CKV3TransferLoadContext& context); // null after errors

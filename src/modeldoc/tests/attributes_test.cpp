@@ -91,7 +91,8 @@ TEST_F(ModelNodeAttributes, ChangeNothingWhenTheValueIsThere) {
 }
 
 TEST_F(ModelNodeAttributes, ChangeNothingWhenTheValueIsRefused) {
-    for (const auto& [type, name, refused] : {std::tuple("IKJointConstraint_Hinge", "max_degrees", "nan"),
+    for (const auto& [type, name, refused] : {std::tuple("Bone", "node_name", "arm.L"),
+                                              {"IKJointConstraint_Hinge", "max_degrees", "nan"},
                                               {"ConfigRandomColor", "gradient", "red"},
                                               {"AnimConstraintPoseSpaceBone", "rbf_type", "7"}}) {
         CModelDocNode* node = m_Document.CreateNode(type);
