@@ -44,10 +44,18 @@ static void MarkItems(std::span<const MapItem_t> items, bool selected) {
         for (const FaceHandle_t face : parts.faces) parts.mesh->OnFaceSelected(face, selected);
 }
 
+// Nodes are marked with those above them, which may be others now.
+static bool IsSelectedWithParents(const CMapItemSet& set, const CMapNode* node) {
+    while (node && !set.IsSelected(*node)) node = node->GetParent();
+    return node;
+}
+
 void CMapItemSet::OnItemsChanged(std::span<const MapItem_t> added, std::span<const MapItem_t> removed) {
     if (m_Owner.GetMode() != m_nMode) return;
     MarkItems(removed, false);
     MarkItems(added, true);
+    for (CMapNode* node : GetNodes(removed))
+        if (IsSelectedWithParents(*this, node)) node->SetSelectionState(1);
     m_Owner.m_Document.FireEvent(kSelectionChanged, &m_Owner);
 }
 void CMapItemSet::OnBoundsChanged() {
@@ -84,12 +92,19 @@ static void OnNodeRemoved(void* selection, const void* node) {
                 RemoveFromAllSets(document->GetSelection(), [](const MapItem_t& item) { return !item.Exists(); });
         });
 }
+static void OnNodePlaced(void* selection, const void* placed) {
+    const CMapItemSet& set = static_cast<CSelection*>(selection)->GetActiveSelectionSet();
+    auto* node = static_cast<CMapNode*>(const_cast<void*>(placed));
+    node->SetSelectionState(!set.GetItems().empty() && IsSelectedWithParents(set, node));
+}
 static void RemoveHiddenItems(CSelection& selection) {
     RemoveFromAllSets(selection, [](const MapItem_t& item) { return !item.IsVisible(); });
 }
 
 CSelection::CSelection(CMapDoc& document)
     : m_Document(document), m_pSelf(std::make_shared<CSelection*>(this)),
+      m_OnAdded(document.GetEventDispatcher(), kObjectAdded, {this, &OnNodePlaced}),
+      m_OnReparented(document.GetEventDispatcher(), kMapNodeReparented, {this, &OnNodePlaced}),
       m_OnRemoved(document.GetEventDispatcher(), kObjectRemoved, {this, &OnNodeRemoved}),
       m_OnScope(document.GetEventDispatcher(), kActiveEditScopeChanged,
                 {this,

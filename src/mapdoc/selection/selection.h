@@ -114,5 +114,5 @@ private:
     std::optional<CUndoScope> m_TransformStep;
     Vector m_vecPivotBefore;
     const std::shared_ptr<CSelection*> m_pSelf; // for undo; null once it is gone
-    const CToolEventRegistration m_OnRemoved, m_OnScope, m_OnUnloaded;
+    const CToolEventRegistration m_OnAdded, m_OnReparented, m_OnRemoved, m_OnScope, m_OnUnloaded;
 };

@@ -142,6 +142,18 @@ TEST_F(DocumentSelectionTest, HiddenFacesOutliveTheOthers) {
     EXPECT_EQ(m_Other->GetPolyMesh().GetFaceCount(), 2);
 }
 
+TEST_F(DocumentSelectionTest, NodesAreMarkedWithTheirGroup) {
+    m_Selection.PickNode(m_Inner, SELECT_REPLACE);
+    EXPECT_TRUE(m_Map.CreateNode<CMapNode>("new", m_Group)->IsSelected());
+    m_Map.GetWorld()->AddChild(m_Inner);
+    EXPECT_FALSE(m_Inner->IsSelected());
+    m_Selection.PickNode(m_Inner, SELECT_ADD);
+    m_Group->AddChild(m_Inner);
+    m_Map.FrameUpdate();
+    EXPECT_THAT(Selected(), ElementsAre(m_Group));
+    EXPECT_TRUE(m_Inner->IsSelected());
+}
+
 TEST_F(DocumentSelectionTest, ObjectsOfAGroupTakeItsPlace) {
     m_Selection.PickNode(m_Inner, SELECT_REPLACE);
     m_Selection.SetMode(MapSelectionMode::Objects, MapItemConversion::Inside);
