@@ -2,6 +2,7 @@
 
 #include "iface/globals.h"
 #include "iface/scenesystem.h"
+#include "modeldata/bonepose.h"
 #include "toolmodels/drawnmodel.h"
 #include "toolmodels/modelinstance.h"
 #include "toolmodels/previews/configmodel.h"
@@ -153,17 +154,19 @@ std::optional<BonePlaces_t> CBaseToolsModelInstance::GetLeadingPose() const {
     return places;
 }
 
-// Bones that nobody leads stay as they are, seen from their parents.
+// Bones that nobody leads stay as they are, seen from their parents, or hang as the model's cloth does.
 static void PlaceBones(const CModel& model, const BonePlaces_t& places, std::span<CTransform> pose) {
     std::unordered_map<uint32_t, const CTransform*> byName;
     for (const auto& [name, place] : places.bones) byName.emplace(name.m_nHashCode, &place);
+    std::vector<bool> isPlaced(pose.size());
     for (int bone = 0; size_t(bone) < pose.size(); ++bone) {
         const int parent = model.GetBoneParent(bone);
         const auto led = byName.find(model.m_Bones[bone].m_Name.m_nHashCode);
-        const bool isLed = led != byName.end();
+        const bool isLed = isPlaced[size_t(bone)] = led != byName.end();
         const CTransform place = isLed ? *led->second : model.GetBindLocalTransform(bone);
         pose[size_t(bone)] = parent < 0 || isLed ? place : ConcatCTransforms(pose[size_t(parent)], place);
     }
+    CompleteBonePose(model, {}, pose, &isPlaced);
 }
 
 void CBaseToolsModelInstance::UpdatePose() {

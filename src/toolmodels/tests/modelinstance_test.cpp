@@ -144,6 +144,18 @@ public:
     int changes = 0;
 };
 
+// Its end is held elsewhere.
+class CHeldRope final : public CBaseToolsModelInstance {
+public:
+    CHeldRope() {
+        Init(MODELINSTANCE_EXTERNAL_POSE);
+        SetModel(g_pResourceSystem->FindOrLoadResource("models/rope.kmdl", "test"));
+    }
+    std::optional<BonePlaces_t> GetExternalPose() const override {
+        return BonePlaces_t{{{CUtlStringToken("a"), CTransform()}, {CUtlStringToken("d"), {{20, 10, 0}, 1, {}}}}};
+    }
+};
+
 class ModelInstanceTest : public ModelDocTest {
 protected:
     ModelInstanceTest() {
@@ -232,6 +244,26 @@ TEST_F(ModelInstanceTest, WhatIsDrawnFollowsItsBones) {
     ToolVertex_t first;
     std::memcpy(&first, vertices->GetBytes().data(), sizeof first);
     EXPECT_NEAR(first.position.z, 2, 0.01f);
+}
+
+TEST_F(ModelInstanceTest, ClothTurnsToWhereItIsHeld) {
+    std::string bones, ends, joints;
+    for (const char* name : {"a", "b", "c", "d"}) {
+        bones += CUtlString::CreateFormatted(
+            R"({ _class = "Bone" name = "%s" origin = [ %d, 0, 0 ] children = [ )", name, bones.empty() ? 0 : 10);
+        ends += "] }";
+        joints += CUtlString::CreateFormatted(R"({ joint_name = "%s" }, )", name);
+    }
+    workspace.Write("content/village/models/rope.kmdl",
+                    ModelText(R"({ _class = "Skeleton" children = [ )" + bones + ends + R"( ] },
+                        { _class = "Softbody" children = [
+                            { _class = "ClothChain" root_bone = "a" chain = { joints = [ )" +
+                              joints + "] } } ] }"));
+    CHeldRope rope;
+    const std::span<const CTransform> pose = rope.GetBoneTransforms();
+    ASSERT_EQ(pose.size(), 4u);
+    EXPECT_EQ(pose[2].position, Vector(20, 0, 0));
+    EXPECT_LT((QuaternionRotate(pose[2].orientation, {1, 0, 0}) - Vector(0, 1, 0)).Length(), 0.01f);
 }
 
 TEST_F(ModelInstanceTest, ShapesFollowTheirControls) {
