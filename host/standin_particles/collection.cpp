@@ -36,6 +36,12 @@ void ParticleCollection::SetControlPointOrientation(int point, const Vector& for
     if (!IsControlPoint(point)) return;
     matrix3x4_t& transform = m_ControlPoints[size_t(point)];
     transform.SetColumn(0, forward), transform.SetColumn(1, right), transform.SetColumn(2, up);
+    for (const auto& child : m_Children) child->SetControlPointOrientation(point, forward, right, up);
+}
+
+void ParticleCollection::SetSnapshot(const ParticlePoints_t& points) {
+    m_Snapshot.assign(points.positions.begin(), points.positions.end());
+    for (const auto& child : m_Children) child->SetSnapshot(points);
 }
 
 Vector ParticleCollection::GetControlPointPosition(int point) const {
@@ -59,11 +65,13 @@ void ParticleCollection::Emit(float seconds) {
     for (; m_flUnborn >= 1; m_flUnborn -= 1) {
         if (int(m_Particles.size()) >= m_Definition.maxParticles) return void(m_flUnborn = 0);
         const Vector& half = m_Definition.box * 0.5f;
-        m_Particles.push_back(
-            {.position = GetControlPointPosition(0) + Vector{random(half.x), random(half.y), random(half.z)},
-             .velocity = m_Definition.velocity,
-             .age = 0,
-             .lifetime = m_Random.RandomFloat(m_Definition.lifetime[0], m_Definition.lifetime[1])});
+        const Vector start =
+            m_Snapshot.empty() ? Vector() : m_Snapshot[size_t(m_Random.RandomInt(0, int(m_Snapshot.size()) - 1))];
+        m_Particles.push_back({.position = m_ControlPoints[0].TransformVector(start) +
+                                           Vector{random(half.x), random(half.y), random(half.z)},
+                               .velocity = m_Definition.velocity,
+                               .age = 0,
+                               .lifetime = m_Random.RandomFloat(m_Definition.lifetime[0], m_Definition.lifetime[1])});
     }
 }
 

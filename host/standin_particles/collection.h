@@ -80,7 +80,8 @@ public:
     void SetControlPoint(int point, const Vector& position) override;
     void SetControlPointEntity(int, uint64_t) override {}
     void SetControlPointOrientation(int point, const Vector& forward, const Vector& right, const Vector& up) override;
-    void BindControlPointResource(int, const CResourceHandle&) override {}
+    void BindControlPointResource(int, const CResourceHandle&) override {} // it reads no files of points
+    void SetSnapshot(const ParticlePoints_t& points) override;
     Vector GetControlPointPosition(int point) const override;
     void GetControlPointOrientation(int point, Vector* forward, Vector* right, Vector* up) const override;
     bool UsesControlPoint(int point) const override;
@@ -130,6 +131,7 @@ private:
     std::shared_ptr<ParticleSceneObject> m_pSceneObject;
     std::array<matrix3x4_t, CONTROL_POINT_COUNT> m_ControlPoints;
     std::bitset<CONTROL_POINT_COUNT> m_UsedControlPoints;
+    std::vector<Vector> m_Snapshot;
     CUniformRandomStreamImpl m_Random;
     std::vector<Particle> m_Particles;
     AABB_t m_Bounds;

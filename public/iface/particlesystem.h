@@ -35,6 +35,11 @@ protected:
     ~IParticleSystemQuery() = default;
 };
 
+// Places where particles can begin. Lists of data that there are none of are empty; colours go from 0 to 1.
+struct ParticlePoints_t {
+    std::span<const Vector> positions, normals, colors;
+};
+
 enum ParticleCullFlags_t : uint32_t { PARTICLES_ARE_CULLED = 8, PARTICLES_MOVE_WHILE_CULLED = 16 };
 
 class IParticleCollection {
@@ -55,6 +60,8 @@ public:
     virtual void SetControlPointOrientation(int point, const Vector& forward, const Vector& right,
                                             const Vector& up) = 0;
     virtual void BindControlPointResource(int point, const CResourceHandle& resource) = 0;
+    // In the space of control point 0, for this call alone. Without positions, particles begin as their system has it.
+    virtual void SetSnapshot(const ParticlePoints_t& points) = 0;
     virtual Vector GetControlPointPosition(int point) const = 0;
     virtual void GetControlPointOrientation(int point, Vector* forward, Vector* right, Vector* up) const = 0;
     virtual bool UsesControlPoint(int point) const = 0;

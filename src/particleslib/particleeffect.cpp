@@ -51,6 +51,12 @@ void CNewParticleEffect::SetControlPointEntity(int point, uint64_t entity) {
     m_Particles.SetControlPointEntity(point, entity);
 }
 
+void CNewParticleEffect::SetSnapshot(const ParticlePoints_t& points, const CResourceHandle& file) {
+    const auto lock = m_Manager.Lock();
+    m_Particles.SetSnapshot(points);
+    m_Particles.BindControlPointResource(0, file);
+}
+
 CNewParticleEffect* CNewParticleEffect::ReplaceWith(const CResourceHandle& definition) {
     const auto lock = m_Manager.Lock();
     StopEmission(false, true, true, false);

@@ -43,6 +43,8 @@ public:
 
     void SetControlPoint(int point, const matrix3x4_t& transform); // its axes: forward, right and up
     void SetControlPointEntity(int point, uint64_t entity);
+    // Where particles begin: at these points, seen from control point 0, or at those of a file.
+    void SetSnapshot(const ParticlePoints_t& points, const CResourceHandle& file);
 
     // Another effect takes the place of this one, which ends: at its control points, with its property and its links.
     // Null when there is no such definition; then this one only stops.

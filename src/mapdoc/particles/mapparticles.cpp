@@ -17,6 +17,7 @@ public:
         if (!effect) return false;
         m_pLink = effect->GetLink();
         AttachControlPoints(effect);
+        GiveSnapshot(*effect);
         return true;
     }
 
@@ -24,6 +25,7 @@ public:
         CNewParticleEffect* effect = m_pLink->load();
         if (!effect || effect->IsRemoved()) return void(Play()); // it had come to its end
         AttachControlPoints(effect);
+        GiveSnapshot(*effect);
         effect->Restart();
     }
 
@@ -38,6 +40,14 @@ private:
                 m_Property.SetControlPoint(effect, point, GetOwner(), {});
             else
                 m_Property.ClearControlPoint(effect, point);
+    }
+
+    // A mesh or a path of the map comes before a file.
+    void GiveSnapshot(CNewParticleEffect& effect) {
+        const ParticleSnapshot_t points = m_Helper.GetSnapshotPoints();
+        const char* name = points.positions.empty() ? m_Helper.GetSnapshotFile() : "";
+        effect.SetSnapshot({points.positions, points.normals, points.colors},
+                           *name ? g_pResourceSystem->FindOrLoadResource(name, "SnapshotFile") : nullptr);
     }
 
     const CResourceHandle m_Definition;

@@ -1,8 +1,10 @@
 #include "iface/materialsystem.h"
 #include "mapdoc/helperfactory.h"
+#include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/particles/mapparticles.h"
 #include "mapdoc/tests/testmap.h"
 #include "morv0_perproject/convar.h"
+#include "polygonmesh/tests/testmesh.h"
 #include "standin_particles/particles.h"
 
 extern const std::span<const ConVarRow> g_ParticleConVars;
@@ -46,6 +48,12 @@ TEST_F(MapDocTest, ParticlesStandWhereTheirEntityIsSeen) {
     particles.Update(0.1f);
     EXPECT_EQ(shown.GetControlPointPosition(0), Vector(10, 20, 30));
     EXPECT_EQ(shown.GetControlPointPosition(5), Vector(1, 2, 3));
+
+    auto* mesh = m_Map.CreateNode<CMapMesh>("mesh");
+    mesh->GetPolyMesh() = MakeGrid(1, 1);
+    fire->SetKeyValueInt("snapshot_mesh", mesh->m_nNodeID);
+    for (int i = 0; i < 10; ++i) particles.Update(0.1f);
+    EXPECT_EQ(shown.GetBounds(), AABB_t({9, 19, 29}, {12, 22, 31})) << "they begin at all corners";
 
     fire->SetKeyValue("effect_name", "particles/missing.kpcf");
     for (int i = 0; i < 3; ++i) particles.Update(0.1f);
