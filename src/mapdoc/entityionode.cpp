@@ -297,9 +297,12 @@ private:
     void Follow(const MapEntityConnection_t& in, const MapEntityConnection_t& out, bool keepsName,
                 std::vector<DirectConnection>& direct) {
         MapEntityConnection_t merged = JoinConnections(in, out);
-        Trace(merged, keepsName, direct);
-        for (const CMapGameDataNode* target :
-             m_World.FindEntitiesByName(out.targetName.c_str(), CMapWorld::FIND_IN_PREFABS))
+        const bool entersRelay = Trace(merged, keepsName, direct);
+        const CUtlVector<CMapGameDataNode*> targets =
+            m_World.FindEntitiesByName(out.targetName.c_str(), CMapWorld::FIND_IN_PREFABS);
+        // "!activator", a class, or what the game only makes while it runs.
+        if (targets.empty() && !entersRelay && !out.targetName.IsEmpty()) direct.push_back({merged, keepsName});
+        for (const CMapGameDataNode* target : targets)
             if (!target->HasRelayPlug(out.inputName.c_str())) {
                 merged.targetName = target->GetTargetName();
                 direct.push_back({merged, keepsName});

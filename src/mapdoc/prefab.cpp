@@ -348,29 +348,40 @@ void CMapPrefab::AddNamePrefix(const char* prefix, std::span<const CUtlString> i
 
 // --- Without the other map ------------------------------------------------------------------------------
 
-// What fires the prefab's inputs in the world fires what is behind them, or the entity that stands for the whole
-// prefab.
-void CMapPrefab::ConnectContentDirectly(CMapWorld& world, const char* prefix) const {
+// What fires the prefab's inputs, in the world or inside, fires what is behind them: nodes of the prefab, and those
+// that its own connections lead to. Other inputs are those of the entity that stands for the whole prefab.
+void CMapPrefab::ConnectContentDirectly(const CMapNode& group, const char* prefix) const {
+    CMapWorld& world = *GetParentWorld();
     const CMapWorld& content = *m_pTargetRoot->m_World;
+    const CUtlString nameInside = WithPrefix(prefix, content.GetTargetName());
     const auto* standIn = ElementCast<CMapGameDataNode>(content.FindNodeByName("_prefab_interface"));
     CUtlVector<CMapEntityIONode*> nodes = world.GetAllChildrenOfType<CMapEntityIONode>(MAPWALK_SKIP_WORLDS);
     nodes.push_back(&world);
     for (CMapEntityIONode* node : nodes)
         for (CDmeConnectionData* element : node->GetConnections()) {
             const MapEntityConnection_t connection = element->Get();
-            if (K_CompareNameWithWildcards(connection.targetName.c_str(), m_TargetName.c_str()) != 0) continue;
+            const auto leadsTo = [&](const CUtlString& name) {
+                return !name.IsEmpty() && K_CompareNameWithWildcards(connection.targetName, name) == 0;
+            };
+            const bool isInside = leadsTo(nameInside) && node->HasAncestor(&group);
+            if (!isInside && !leadsTo(m_TargetName)) continue;
             if (!HasRelayPlug(connection.inputName.c_str())) {
                 if (standIn) element->m_TargetName = WithPrefix(prefix, standIn->GetTargetName()).c_str();
                 continue;
             }
-            for (const CDmeConnectionData* inner : content.GetConnections()) {
-                if (K_stricmp_fast(inner->m_OutputName.Get().String(), connection.inputName) != 0) continue;
-                MapEntityConnection_t joined = JoinConnections(connection, inner->Get());
-                joined.targetName = WithPrefix(prefix, joined.targetName);
-                if (!node->FindConnection(joined)) node->AddConnection(joined);
-            }
+            const auto follow = [&](const CMapEntityIONode& relay, const char* relayPrefix) {
+                for (const CDmeConnectionData* next : relay.GetConnections()) {
+                    if (K_stricmp_fast(next->m_OutputName.Get().String(), connection.inputName) != 0) continue;
+                    MapEntityConnection_t joined = JoinConnections(connection, next->Get());
+                    joined.targetName = WithPrefix(relayPrefix, joined.targetName);
+                    if (!node->FindConnection(joined)) node->AddConnection(joined);
+                }
+            };
+            follow(content, prefix);
+            follow(*this, "");
             // Others may have the name, too.
-            if (!K_stricmp_fast(connection.targetName, m_TargetName)) node->RemoveConnection(element);
+            if (!K_stricmp_fast(connection.targetName, isInside ? nameInside : m_TargetName))
+                node->RemoveConnection(element);
         }
 }
 
@@ -409,7 +420,7 @@ CMapNode* CMapPrefab::CollapseToGroup() {
     }
     const CUtlString prefix = m_bFixupEntityNames ? GetEntityNamePrefix() : "";
     if (m_bFixupEntityNames) AddEntityNamePrefix(*group, prefix.c_str());
-    if (!m_TargetName.IsEmpty()) ConnectContentDirectly(*GetParentWorld(), prefix.c_str());
+    ConnectContentDirectly(*group, prefix.c_str());
     ReplaceBy(*group, copies);
     return group;
 }

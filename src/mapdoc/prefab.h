@@ -127,7 +127,7 @@ private:
     void ReleaseTarget();
     void ReloadTarget();
     void ApplyVariables();
-    void ConnectContentDirectly(CMapWorld& world, const char* prefix) const;
+    void ConnectContentDirectly(const CMapNode& group, const char* prefix) const;
     struct Variable_t {
         CFGDVariableType type;
         const char* value;                    // in its own map

@@ -438,6 +438,9 @@ TEST_F(PrefabTest, ItsInputsReachWhatIsInside) {
         const CDisableUndo disableUndo;
         room.GetWorld()->AddRelayPlug("open");
         room.GetWorld()->AddConnection({.outputName = "open", .targetName = "lamp", .inputName = "TurnOn", .delay = 1});
+        room.GetWorld()->SetKeyValue("targetname", "room");
+        static_cast<CMapGameDataNode*>(room.GetWorld()->GetChildNodes()[0])
+            ->AddConnection({.outputName = "OnTurnedOn", .targetName = "room", .inputName = "open"});
         room.SetNodesHidden(room.GetWorld()->GetChildNodes(), true);
         room.GetRootElement()->m_RootSelectionSet->CreateSet("lights")->SelectNodes(room.GetWorld()->GetChildNodes(),
                                                                                     SELECT_ADD);
@@ -446,6 +449,7 @@ TEST_F(PrefabTest, ItsInputsReachWhatIsInside) {
     CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
     prefab.SetTargetName("room1");
     prefab.m_bVisExclude = true;
+    prefab.AddConnection({.outputName = "open", .targetName = "bell", .inputName = "Ring"});
     EXPECT_TRUE(prefab.GetInputType("OPEN"));
     EXPECT_FALSE(prefab.GetInputType("close"));
     auto* button = m_Map.CreateNode<CMapGameDataNode>("button");
@@ -454,12 +458,18 @@ TEST_F(PrefabTest, ItsInputsReachWhatIsInside) {
 
     const CMapNode* group = prefab.CollapseToGroup();
     ASSERT_TRUE(group);
-    ASSERT_EQ(button->GetConnections().Count(), 2);
+    ASSERT_EQ(button->GetConnections().Count(), 3);
     EXPECT_TRUE(button->FindConnection({.outputName = "OnPressed", .targetName = "door", .inputName = "open"}));
+    EXPECT_TRUE(
+        button->FindConnection({.outputName = "OnPressed", .targetName = "bell", .inputName = "Ring", .delay = 2}));
     EXPECT_TRUE(
         button->FindConnection({.outputName = "OnPressed", .targetName = "2_lamp", .inputName = "TurnOn", .delay = 3}));
     const CMapNode* lamp = group->GetChildNodes()[0];
     EXPECT_FALSE(lamp->IsVisible()) << "it was hidden in the room";
+    const auto* switches = static_cast<const CMapGameDataNode*>(lamp);
+    EXPECT_EQ(switches->GetConnections().Count(), 2);
+    EXPECT_TRUE(
+        switches->FindConnection({.outputName = "OnTurnedOn", .targetName = "bell", .inputName = "Ring", .delay = 0}));
     const CMapSelectionSet* lights = m_Map.GetRootElement()->m_RootSelectionSet->FindSet("lights");
     ASSERT_TRUE(lights);
     EXPECT_EQ(lights->GetNodes()[0], lamp);
