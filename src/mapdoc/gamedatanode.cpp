@@ -300,6 +300,7 @@ void CMapGameDataNode::WriteEntityKeyValues(EntityKeyValueStore& keys) const {
         origin->SetFloatArray(std::span(&GetOrigin().x, 3), KV3SpecificType::Vector);
     if (KeyValues3* angles = keys.FindOrCreateKey("angles"))
         angles->SetFloatArray(std::span(&GetAngles().x, 3), KV3SpecificType::QAngle);
+    if (KeyValues3* gameClass = keys.FindOrCreateKey("classname")) gameClass->SetString(GetGameClassName());
     for (const auto& [name, value] : GetAllKeyValues())
         if (KeyValues3* key = keys.FindOrCreateKey(name)) key->SetString(value);
 }

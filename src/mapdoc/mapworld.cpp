@@ -296,6 +296,7 @@ CUtlVector<CMapGameDataNode*> CMapWorld::FindEntitiesByKeyValue(const char* key,
 }
 
 bool CMapWorld::WriteEntityKeyValues(KeyValues& keys) const {
+    keys.SetString("classname", GetGameClassName());
     for (const auto& [key, value] : GetAllKeyValues())
         if (K_stricmp_fast(key, "connections") != 0) keys.SetString(key, value);
     WriteNestedKeys(keys);

@@ -70,7 +70,10 @@ public:
 
     bool SetShowFlaggedWorldLayers(bool shown) override {
         CMapDoc* document = m_Node.GetMapDoc();
-        if (document) document->SetDisplayed(CMapDoc::SHOW_WORLD_LAYERS, shown);
+        if (document && document->IsDisplayed(CMapDoc::SHOW_WORLD_LAYERS) != shown) {
+            document->SetDisplayed(CMapDoc::SHOW_WORLD_LAYERS, shown);
+            document->FrameUpdate(); // whoever goes on through the map finds them, or no longer
+        }
         return document;
     }
     bool BuildPathTraceScene(CPathTraceSceneInfoBase& scene, const RayTracingEnvironment* environment,

@@ -310,6 +310,7 @@ TEST_F(MapNodesTest, BakedResourcesHaveTheirOwnFolder) {
     for (const auto& c : cases) EXPECT_EQ(GetBakedResourceFolder(c.map).Get(), c.folder);
 
     auto* entity = Make<CMapGameDataNode>();
+    entity->SetGameClassName("env_probe");
     CFGDClassHelper description;
     description.name = "bakeresource";
     description.parameters = {"cubemap", "dat", "probe", "factory"};
@@ -319,6 +320,7 @@ TEST_F(MapNodesTest, BakedResourcesHaveTheirOwnFolder) {
     const KeyValues3 parameters = helper->GetPreviewParameters({});
     const std::string path = parameters.GetMemberString("cubemap");
     EXPECT_TRUE(path.ends_with("/maps/test_baked/probe_" + std::to_string(int(entity->m_nNodeID)) + ".dat")) << path;
+    EXPECT_STREQ(parameters.GetMemberString("classname"), "env_probe");
     EXPECT_TRUE(parameters.GetMemberBool("tolmer_preview_lighting"));
     EXPECT_EQ(parameters.FindMember("angles")->GetSpecificType(), KV3SpecificType::QAngle);
     entity->SetKeyValue("cubemap", "own.dat");

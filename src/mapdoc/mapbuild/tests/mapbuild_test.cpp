@@ -95,6 +95,11 @@ TEST_F(MapBuildTest, ProvidersAnswerForTheirNodes) {
     EXPECT_STREQ(keys.GetString("radius"), "5");
     EXPECT_TRUE(providers.Get(hidden)->BuildEntityLight());
     EXPECT_FALSE(node->BuildEntityLight());
+    m_Map.CreateNode<CMapWorldLayer>("unnamed");
+    for (const bool shown : {false, true}) {
+        EXPECT_TRUE(world->SetShowFlaggedWorldLayers(shown));
+        EXPECT_EQ(world->GetChild(2) != nullptr, shown);
+    }
 }
 
 // What was loaded a moment ago, and never shown.
@@ -145,6 +150,7 @@ TEST_F(MapBuildTest, AMapIsBuiltAsTheEditorShowsIt) {
     EXPECT_EQ(found, "light_lamp at 0, point_prefab at 9, map_sg_west, collision, ground at 50, light_lamp at 7, ");
     KeyValues keys("world");
     EXPECT_TRUE(world->GetEntityKeyValues(keys));
+    EXPECT_STREQ(keys.GetString("classname"), "worldspawn");
     EXPECT_STREQ(keys.GetString("skyname"), "sky_night");
     EXPECT_EQ(keys.GetInt("backgroundMap"), 1);
 }
