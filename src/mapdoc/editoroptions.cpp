@@ -87,6 +87,8 @@ uint32_t CEditorOptions::GetDisplayState() const {
                          m_General.m_bShowGrass,
                          m_View2D.m_bUsegroupcolors,
                          m_View2D.m_bShowMeshTiles,
+                         m_View2D.m_bDrawModels,
+                         m_View2D.m_bShowEntityNames,
                          m_View3D.m_bShowMeshTiles,
                          m_bShowVisBlockersOnly,
                          m_bShowParticles,

@@ -138,6 +138,21 @@ TEST_F(Village, ModelsThatCannotBeLoadedAreNotSeenAnyMore) {
     EXPECT_EQ(countModels(), 0);
 }
 
+TEST_F(Village, ModelsAreBoxesIn2DViewsUnlessTheUserWantsToSeeThem) {
+    const ToolView_t camera = ToolView_t::Orthographic({}, {0, 0, -1}, 10, 64, 64);
+    std::vector<size_t> drawn;
+    for (const bool showsModels : {true, false, true}) {
+        GetEditorOptions().m_View2D.m_bDrawModels = showsModels;
+        scene->Update(0.1f);
+        size_t draws = 0;
+        for (const ISceneWorld* world : scene->GetWorlds(camera))
+            for (const CSceneObject* object : world->GetObjects()) draws += object->draws.size();
+        drawn.push_back(draws);
+    }
+    EXPECT_LT(drawn[1], drawn[0]);
+    EXPECT_EQ(drawn[2], drawn[0]);
+}
+
 TEST_F(Village, SelectedThingsAreCoveredAsTheUserLikesIt) {
     std::string error;
     const std::unique_ptr<ScenePainter> painter = ScenePainter::Create(&error);
