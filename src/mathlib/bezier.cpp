@@ -1,5 +1,7 @@
 #include "mathlib/bezier.h"
 
+#include <algorithm>
+
 Vector BezierPoint(const Vector control[4], float u) {
     const float v = 1 - u;
     return v * v * v * control[0] + 3 * v * v * u * control[1] + 3 * v * u * u * control[2] + u * u * u * control[3];
@@ -20,6 +22,8 @@ void SampleCubicBezier(const Vector control[4], Vector* positions, int count, Ve
 }
 
 float MeasureCubicBezierLength(const Vector control[4], float tolerance, int* sampleCount) {
+    // A curve that comes back to where it began has a length, too.
+    const bool isPoint = std::all_of(control + 1, control + 4, [control](const Vector& p) { return p == control[0]; });
     float length = 0;
     int samples = 2;
     for (; samples <= 128; samples *= 2) {
@@ -31,7 +35,7 @@ float MeasureCubicBezierLength(const Vector control[4], float tolerance, int* sa
             length += (next - last).Length();
             last = next;
         }
-        if (!(std::abs(length - before) >= tolerance * 0.01f * length) || length == 0) break;
+        if (!(std::abs(length - before) >= tolerance * 0.01f * length) || isPoint) break;
     }
     if (sampleCount) *sampleCount = samples;
     return length;

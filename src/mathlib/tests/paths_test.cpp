@@ -43,7 +43,9 @@ TEST(ColorGradient, BlendsBetweenStops) {
 TEST(Bezier, QuarterCircle) {
     const float k = 0.5522848f;
     const Vector circle[] = {{1, 0, 0}, {1, k, 0}, {k, 1, 0}, {0, 1, 0}}, point[4];
+    const Vector loop[] = {{0, 0, 0}, {1, 1, 0}, {-1, 1, 0}, {0, 0, 0}};
     EXPECT_NEAR(MeasureCubicBezierLength(circle, 0.1f), M_PI / 2, 1e-3f);
+    EXPECT_NEAR(MeasureCubicBezierLength(loop, 0.1f), 2.037f, 1e-3f);
     int samples = 0;
     EXPECT_EQ(MeasureCubicBezierLength(point, 1, &samples), 0);
     EXPECT_EQ(samples, 2);
