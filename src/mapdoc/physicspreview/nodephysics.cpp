@@ -3,6 +3,7 @@
 #include "mapdoc/markers/physicspin.h"
 #include "mapdoc/paths/path.h"
 #include "mapdoc/smartprops/smartprop.h"
+#include "mapdoc/terrain/ground.h"
 #include "mapdoc/world/posedbones.h"
 
 CTransform CMapNodePhysics::GetPlaceInMap(const CMapNode& node) const {
@@ -25,6 +26,10 @@ void CMapNodePhysics::Update() {
     if (ElementCast<CMapMesh>(node) || ElementCast<CMapPath>(node)) {
         setCount(1);
         m_Objects[0]->FollowNode(*node, GetPlaceInMap(*node), name.c_str());
+    } else if (const auto* ground = ElementCast<CMapTerrainGround>(node)) {
+        setCount(ground->GetBlocks().size());
+        for (size_t i = 0; i < m_Objects.size(); ++i)
+            m_Objects[i]->FollowGround(*ground, i, GetPlaceInMap(*node), name.c_str());
     } else {
         std::vector<MapModelRecord_t> models;
         node->CollectModels(m_Path, models);

@@ -7,6 +7,7 @@
 #include "mapdoc/paths/pathcollision.h"
 #include "mapdoc/paths/tubemesh.h"
 #include "mapdoc/physicspreview/clothsync.h"
+#include "mapdoc/terrain/ground.h"
 #include "mapdoc/world/modelinstance.h"
 #include "modeldata/physicsaggregate.h"
 #include "modeldata/resourcedata.h"
@@ -26,7 +27,24 @@ void CPhysicsObject::Release() {
     m_Shapes.clear(); // after the bodies that have them
 }
 
-// --- Meshes and paths -----------------------------------------------------------------------------------
+// --- Meshes, paths and ground ---------------------------------------------------------------------------
+
+IPhysicsBody* CPhysicsObject::BeginBody(const Source_t& source, const char* name) {
+    if (m_pBody && source == m_Source) return nullptr;
+    Release();
+    m_Source = source;
+    m_pBody = m_World.CreateBody();
+    if (!m_pBody) return nullptr;
+    ++m_nBuilds;
+    m_pBody->SetDebugName(name);
+    return m_pBody;
+}
+
+void CPhysicsObject::PlaceBody(const CTransform& place, bool isNew) {
+    if (!isNew && WithoutScale(place) == m_Place) return;
+    m_Place = WithoutScale(place);
+    PlaceBodies(nullptr);
+}
 
 void CPhysicsObject::FollowNode(CMapNode& node, const CTransform& place, const char* name) {
     Source_t source;
@@ -42,22 +60,26 @@ void CPhysicsObject::FollowNode(CMapNode& node, const CTransform& place, const c
     } else if (path && path->HasStaticCollision()) {
         source.tube = path->BuildCollisionMesh().positions;
     }
-    if (!m_pBody || source != m_Source) {
-        Release();
-        m_Source = source;
-        m_pBody = m_World.CreateBody();
-        if (!m_pBody) return;
-        ++m_nBuilds;
-        m_pBody->SetDebugName(name);
-        if (mesh)
-            for (CollisionShape_t& shape : BuildCollisionShapes(*mesh, true).shapes) AddShape(std::move(shape));
-        if (path)
-            for (CollisionShape_t& shape : BuildCollisionShapes(*path).shapes) AddShape(std::move(shape));
-    } else if (WithoutScale(place) == m_Place) {
-        return;
+    const bool isNew = BeginBody(source, name);
+    if (isNew && mesh)
+        for (CollisionShape_t& shape : BuildCollisionShapes(*mesh, true).shapes) AddShape(std::move(shape));
+    if (isNew && path)
+        for (CollisionShape_t& shape : BuildCollisionShapes(*path).shapes) AddShape(std::move(shape));
+    PlaceBody(place, isNew);
+}
+
+void CPhysicsObject::FollowGround(const CMapTerrainGround& ground, size_t block, const CTransform& place,
+                                  const char* name) {
+    Source_t source;
+    source.groundRevision = ground.GetBlocks()[block].revision;
+    const bool isNew = BeginBody(source, name);
+    if (isNew) {
+        const CMesh mesh = ground.BuildBlockMesh(ground.GetBlocks()[block]);
+        CUtlVector<Vector> positions;
+        for (int i = 0; i < mesh.VertexCount(); ++i) positions.push_back(mesh.Position(i));
+        if (!mesh.m_Indices.empty()) AddShape({{}, {}, PhysicsMesh(g_pPhysics->CreateMesh(mesh.m_Indices, positions))});
     }
-    m_Place = WithoutScale(place);
-    PlaceBodies(nullptr);
+    PlaceBody(place, isNew);
 }
 
 // The host reads it as long as the body has it.

@@ -6,6 +6,7 @@
 
 class CBaseToolsModelInstance;
 class CMapNode;
+class CMapTerrainGround;
 class CModel;
 
 class CPhysicsObject {
@@ -17,6 +18,7 @@ public:
     // Brings it up to date with the node, which stands there in the map. What hasn't changed stays as it is, and bodies
     // that fall go on falling. The name is for debuggers.
     void FollowNode(CMapNode& node, const CTransform& place, const char* name);
+    void FollowGround(const CMapTerrainGround& ground, size_t block, const CTransform& place, const char* name);
     void FollowModel(const MapModelRecord_t& model, std::span<const MapBone_t> posed, const char* name);
 
     bool CanFall() const;
@@ -43,6 +45,7 @@ private:
         float simplification = 0;
         ModelCollision_t collision{};
         CUtlVector<Vector> tube{}; // around a path
+        uint32_t groundRevision = 0;
         CStrongHandle<InfoForResourceTypeCModel> model{};
         const CModel* loaded = nullptr; // another one once its file was read again
         const KPhysXAggregateData_t* data = nullptr;
@@ -51,6 +54,9 @@ private:
     };
 
     void Release();
+    // A body that waits for shapes. Null when there is one with these already.
+    IPhysicsBody* BeginBody(const Source_t& source, const char* name);
+    void PlaceBody(const CTransform& place, bool isNew);
     bool CanBodyFall() const;
     void AddShape(CollisionShape_t shape);
     void AddBodies(const char* name);

@@ -7,9 +7,9 @@
 //     … document.FrameUpdate(seconds); …
 //     simulation->Stop(); // they stay where they are. Undo brings them back to where they began.
 //
-// Everything solid is there from the beginning: meshes, paths, models and smart props. What moves is moved in the map
-// itself, so it can be saved at any time. Undo ends a simulation that still runs, and so does opening something to edit
-// it in place.
+// Everything solid is there from the beginning: meshes, tiles, terrain, paths, models and smart props. What moves is
+// moved in the map itself, so it can be saved at any time. Undo ends a simulation that still runs, and so does opening
+// something to edit it in place.
 
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/physicspreview/nodephysics.h"

@@ -83,9 +83,10 @@ void CMapTerrainGround::Update(TerrainUpdateRecord_t& record) {
     if (touched.empty()) return;
 
     const TerrainSamples_t* displacement = FindSources().displacement;
+    ++m_nRevision;
     const auto update = [&](int i) {
         Block& block = m_Blocks[touched[i]];
-        ++block.revision;
+        block.revision = m_nRevision;
         BuildGroundRayTracing(block.grid, displacement, *block.rayTracing);
     };
     if (tolmer_parallel_terrain_update.GetOrDefault())

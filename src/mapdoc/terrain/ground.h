@@ -24,7 +24,7 @@ public:
     FIELD(float, m_flQuadSize, 16, .key = "quadSize", .label = "Quad Size")
     END_FIELDS
 
-    // The ground is drawn in blocks. A block's revision changes with what it looks like.
+    // The ground is drawn in blocks. A block gets another revision whenever it looks different.
     struct Block {
         TerrainGroundGrid_t grid;
         uint32_t revision = 0;
@@ -51,6 +51,7 @@ private:
 
     TerrainBlocks_t m_Layout;
     float m_flLaidOutQuadSize = 0;
+    uint32_t m_nRevision = 0; // the newest one
     Vector m_vBuiltSize;
     RayTracingEnvironment m_RayTracing; // holds those of the blocks
     std::vector<Block> m_Blocks;        // goes first

@@ -12,7 +12,11 @@
 #include "mapdoc/prefab.h"
 #include "mapdoc/rendering/modelinstance/modelfactory.h"
 #include "mapdoc/smartprops/smartprop.h"
+#include "mapdoc/terrain/ground.h"
+#include "mapdoc/terrain/terrain.h"
 #include "mapdoc/tests/testmap.h"
+#include "mapdoc/tilegrid/treltilegrid.h"
+#include "mapdoc/tiles/tile.h"
 #include "mapdoc/world/group.h"
 #include "mapdoc/world/modelhelper.h"
 #include "modeldoc/modeldoc.h"
@@ -363,9 +367,7 @@ TEST_F(SimulationTest, PropsLieOnEverythingSolid) {
                           Model("models/crate") + "] }");
     g_pAssetSystem->NotifyPathChanged("c:/content/village/pile.ksmart");
     auto* smart = m_Map.CreateNode<CMapSmartProp>("pile");
-    CSmartPropResourceName name;
-    name.Set("pile.ksmart");
-    smart->SetSmartPropFilename(name);
+    smart->SetPropertyValue("smartPropFilename", "pile.ksmart");
     smart->SetOrigin({400, 0, 10});
 
     for (const float x : {585.0f, 615.0f}) {
@@ -425,6 +427,63 @@ TEST_F(SimulationTest, WhatFallsInAnOpenPrefabIsSavedInItsMap) {
     CMapDoc room;
     ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
     EXPECT_NEAR(room.GetWorld()->FindNodeByName("crate")->GetOrigin().z, -100, 0.5f);
+}
+
+TEST_F(SimulationTest, PropsRestOnTerrainAndTiles) {
+    std::optional<CUndoScope> undo{std::in_place, "Make"};
+    auto* terrain = m_Map.CreateNode<CMapTerrain>("terrain");
+    terrain->SetScales({1024, 512, 100});
+    terrain->SetOrigin({0, 0, 50});
+    m_Map.CreateNode<CMapTerrainGround>("ground", terrain);
+    {
+        CMapDoc tiles;
+        ASSERT_TRUE(tiles.NewMap("maps/tiles.kmap"));
+        auto* set = tiles.CreateNode<CMapTileSet>("Ground");
+        for (const auto& [name, value] : {std::pair("height", "0"), std::pair("path", "no")}) {
+            auto* property = g_pDataModel->CreateElement<CTileSetProperty>(name, set->GetFileId());
+            property->m_Values.AddToTail(g_pDataModel->GetSymbol(value));
+            property->m_nComponentTypeFlags = TILE_CORNERS | TILE_EDGES;
+            set->m_Properties.AddToTail(property->GetHandle());
+        }
+        auto* tile = tiles.CreateNode<CMapTile>("flat", set);
+        auto* mesh = tiles.CreateNode<CMapMesh>("", tile);
+        mesh->GetPolyMesh() = AddFloor()->GetPolyMesh();
+        matrix3x4_t size;
+        SetScaleMatrix(256 / 2000.0f, 256 / 2000.0f, 1, size);
+        TransformGeometry(mesh->GetPolyMesh(), size);
+        ASSERT_TRUE(tiles.SaveMapFile());
+    }
+    m_Map.DeleteNode(m_Map.GetWorld()->FindNodeByName("floor"));
+    auto* grid = m_Map.CreateNode<CMapTrelTileGrid>("grid");
+    grid->ResizeGrid(4, 4);
+    grid->SetActiveLayer(grid->AddLayer("ground"));
+    grid->SetTileSetMap(0, "maps/tiles.kmap");
+    grid->SetOrigin({2000, 0, 0});
+    CMapEntity* onTerrain = AddProp({100, 100, 80});
+    const CMapEntity* onTiles = AddProp({2100, 100, 30});
+    CMapEntity* later = AddProp({2600, 600, 200});
+    undo.reset();
+    simulation = CMapPhysicsSimulation::Create(m_Map);
+    m_Map.FrameUpdate();
+    simulation->Start();
+    Run(3);
+    EXPECT_NEAR(onTerrain->GetOrigin().z, 50, 1);
+    EXPECT_NEAR(onTiles->GetOrigin().z, 0, 1);
+    EXPECT_NEAR(later->GetOrigin().z, 0, 1);
+    simulation->Stop();
+    {
+        const CUndoScope raise("Raise");
+        terrain->SetOrigin({0, 0, 90});
+        grid->ChangeLayer("Raise", [](TileGridLayer_t& layer) {
+            for (auto& vertex : layer.vertices) vertex.height = 1;
+        });
+        later->SetOrigin({2600, 600, 200});
+        onTerrain->SetOrigin({-200, 100, 130});
+    }
+    simulation->Start(std::array<CMapNode*, 2>{later, onTerrain});
+    Run(3);
+    EXPECT_NEAR(later->GetOrigin().z, 128, 1);
+    EXPECT_NEAR(onTerrain->GetOrigin().z, 90, 1);
 }
 
 } // namespace
