@@ -44,10 +44,7 @@ int64_t ReadInteger(const TypeInfo& type, const void* value) {
 
 template <class T> T ReadAs(const TypeInfo& type, const void* value) {
     if constexpr (std::is_same_v<T, CUtlSymbolLarge>) {
-        if (type.kind != TypeKind::Resource) return g_pDataModel->GetSymbol(ValueToText(type, value));
-        CUtlString name;
-        type.resource->getName(value, name);
-        return g_pDataModel->GetSymbol(name);
+        return g_pDataModel->GetSymbol(ValueToText(type, value));
     } else if constexpr (std::is_same_v<T, int> || std::is_same_v<T, uint64_t>) {
         return T(ReadInteger(type, value));
     } else if constexpr (std::is_same_v<T, float>) {
@@ -60,10 +57,7 @@ template <class T> T ReadAs(const TypeInfo& type, const void* value) {
 
 template <class T> void WriteAs(const TypeInfo& type, void* value, const T& stored) {
     if constexpr (std::is_same_v<T, CUtlSymbolLarge>) {
-        if (type.kind != TypeKind::Resource)
-            ValueFromText(type, value, stored.String());
-        else if (type.resource->setName)
-            type.resource->setName(value, stored.String());
+        ValueFromText(type, value, stored.String());
     } else if constexpr (std::is_same_v<T, int> || std::is_same_v<T, uint64_t>) {
         SetEnumValue(type, value, int64_t(stored));
     } else if constexpr (std::is_same_v<T, float>) {

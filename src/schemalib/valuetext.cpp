@@ -37,7 +37,9 @@ bool EnumFromText(const TypeInfo& type, void* value, TextView text) {
 
 } // namespace
 
-bool HasValueText(const TypeInfo& type) { return type.kind <= TypeKind::Enum; }
+bool HasValueText(const TypeInfo& type) {
+    return type.kind <= TypeKind::Enum || (type.kind == TypeKind::Resource && type.resource->setName);
+}
 
 std::string ValueToText(const TypeInfo& type, const void* value, const ValueTextStyle& style) {
     std::string text;
@@ -65,6 +67,11 @@ std::string ValueToText(const TypeInfo& type, const void* value, const ValueText
         return text;
     }
     case TypeKind::Enum: return EnumToText(type, value);
+    case TypeKind::Resource: {
+        CUtlString name;
+        type.resource->getName(value, name);
+        return name;
+    }
     default: return {};
     }
 }
@@ -93,6 +100,9 @@ bool ValueFromText(const TypeInfo& type, void* value, TextView text) {
         return ok;
     }
     case TypeKind::Enum: return EnumFromText(type, value, text);
+    case TypeKind::Resource:
+        if (type.resource->setName) type.resource->setName(value, std::string(text).c_str());
+        return type.resource->setName;
     default: return false;
     }
 }

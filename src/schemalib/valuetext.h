@@ -1,7 +1,8 @@
 #pragma once
 // Single values as people read and type them: "12", "true", "1 0.5 -2".
 //
-// For bools, numbers, enumerations, texts, floats (vectors, angles, matrices) and colours; see HasValueText.
+// For bools, numbers, enumerations, texts, floats (vectors, angles, matrices), colours and names of resources; see
+// HasValueText.
 
 #include "morv0/text.h"
 #include "schemalib/type.h"

@@ -58,10 +58,6 @@ TEST(Maps, LeadToAllThatNodesAreMadeFrom) {
             const std::string file =
                 "parts/" + std::to_string(names.size()) + '.' + (extension.empty() ? "png" : extension);
             node->SetPropertyValue(property.c_str(), file.c_str());
-            ForEachMember(*node, [&](const FieldInfo& field, char* part) {
-                if (property == field.Key() && field.type->kind == TypeKind::Resource)
-                    field.type->resource->setName(part + field.offset, file.c_str());
-            });
             names.emplace_back(type->Name() + (' ' + property), file);
         }
     }

@@ -80,9 +80,7 @@ struct SmartPropTest : MapDocTest, IMapModelFactory {
     }
     CMapSmartProp* Make(CMapNode* parent = nullptr) {
         auto* prop = m_Map.CreateNode<CMapSmartProp>("prop", parent);
-        CSmartPropResourceName name;
-        name.Set("prop.ksmart");
-        prop->SetSmartPropFilename(name);
+        prop->SetPropertyValue("smartPropFilename", "prop.ksmart");
         return prop;
     }
     std::string Places(const CMapSmartProp& prop) { // of all views

@@ -135,9 +135,7 @@ TEST_F(MapModelTest, PartsOfSmartPropsAreSeenAndHitAtEveryPlace) {
     g_pAssetSystem->NotifyPathChanged("c:/content/village/signs.ksmart");
     auto* group = m_Map.CreateNode<CMapNode>("group");
     auto* prop = m_Map.CreateNode<CMapSmartProp>("prop", group);
-    CSmartPropResourceName name;
-    name.Set("signs.ksmart");
-    prop->SetSmartPropFilename(name);
+    prop->SetPropertyValue("smartPropFilename", "signs.ksmart");
     prop->SetOrigin({100, 0, 0});
     for (const float y : {0.0f, 1000.0f}) {
         auto* instance = m_Map.CreateNode<CMapInstance>("instance");
