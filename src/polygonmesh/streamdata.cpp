@@ -63,8 +63,8 @@ bool SetFaceVertexStreamData(CPolygonMesh& mesh, std::span<const HalfEdgeHandle_
     CPolygonMeshValueStore* stream = data.AcquireStream(id);
     if (!stream) return false;
     const PolygonMeshStreamDesc_t& desc = data.GetLayout()[id];
-    const PolygonMeshStreamId_t patches = desc.linkKind == 0 ? desc.subdivisionStream : PolygonMeshStreamId_t();
-    const bool hasPatches = data.AcquireSubdivisionStream(patches);
+    const PolygonMeshStreamId_t patches = desc.subdivisionStream; // of a damaged file, it may have other values
+    const bool hasPatches = desc.linkKind == 0 && patches.kind == id.kind && data.AcquireSubdivisionStream(patches);
 
     const auto* value = static_cast<const std::byte*>(values);
     const int valueSize = stream->GetWordCount() * 4;

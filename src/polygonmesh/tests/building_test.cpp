@@ -199,6 +199,13 @@ TEST(StreamData, SubdividedCornersTakeTheirWholePatch) {
     EXPECT_EQ(data.GetValues<float>(heights)[first], 1);
     EXPECT_TRUE(std::ranges::equal(data.GetPatch<float>(patches, first), std::array{1, 2, 3, 4}));
     EXPECT_EQ(data.GetValues<float>(heights)[last], 6);
+
+    desc.name = "damaged"; // its patches hold more than its values
+    desc.subdivisionStream =
+        data.FindOrCreateSubdivisionStream(SubdivisionSemantic::Displacement, MeshValueKind::Vector);
+    const std::span<const Vector> offsets = data.GetOrCreatePatch<Vector>(desc.subdivisionStream, first);
+    EXPECT_TRUE(SetFaceVertexStreamData(mesh, corners, data.CreateStream(MeshValueKind::Float, desc), 6, values));
+    EXPECT_EQ(offsets[0], Vector());
 }
 
 TEST(StreamData, InstancesCarryUpToEightStreams) {
