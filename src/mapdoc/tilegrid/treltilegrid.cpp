@@ -130,8 +130,8 @@ void CMapTrelTileGrid::CopyFrom(const CMapNode& source, uint32_t flags) {
     m_Layers = grid->m_Layers;
     m_nActiveLayer = grid->m_nActiveLayer;
     CMapTileGrid::CopyFrom(source, flags);
+    m_Grid.SetSize(grid->GetGridWidth(), grid->GetGridHeight());
     if (!GetHandle()) return m_NavData.CopyFrom(grid->m_NavData); // this is a state
-    if (!m_Layers.empty()) m_Grid.SetSize(m_Layers[0]->width, m_Layers[0]->height);
     m_NavData.Restore(grid->m_NavData);
     TellLayerList();
     ShowActiveLayer();
@@ -216,9 +216,21 @@ static void RemoveLayerElements(CDmElement& node) {
     }
 }
 
+// A grid without layers is saved with an element that has nothing but its size.
+static bool HasOnlySize(const CDmeTrelTileGrid& element) {
+    return !*element.GetName() && element.m_CellsTileSet.IsEmpty() && element.m_VerticesHeight.IsEmpty();
+}
+
 void CMapTrelTileGrid::PreSaveToFile() {
     CMapTileGrid::PreSaveToFile();
     CDmArrayRef<DmElementHandle_t> elements(this, kLayers, true);
+    if (m_Layers.empty() && (GetGridWidth() > 0 || GetGridHeight() > 0)) {
+        auto* size = g_pDataModel->CreateElement<CDmeTrelTileGrid>("", GetFileId());
+        size->m_nGridWidth = GetGridWidth();
+        size->m_nGridHeight = GetGridHeight();
+        size->m_GridNavFlags.CopyArray(m_NavData.GetCells());
+        elements.AddToTail(size->GetHandle());
+    }
     for (const auto& layer : m_Layers) {
         auto* element = g_pDataModel->CreateElement<CDmeTrelTileGrid>(layer->name.c_str(), GetFileId());
         layer->SaveToElement(*element);
@@ -238,17 +250,19 @@ void CMapTrelTileGrid::PostLoadFromFile() {
     m_Layers.clear();
     const CDmAttribute* attribute = GetAttribute(kLayers);
     if (!attribute) attribute = GetAttribute(kOldLayer);
+    std::shared_ptr<const TileGridLayer_t> first; // which has the size of all
     if (attribute)
         for (const DmElementHandle_t handle : attribute->GetReferences()) {
             auto layer = std::make_shared<TileGridLayer_t>();
-            if (const auto* element = g_pDataModel->GetElement<CDmeTrelTileGrid>(handle))
-                layer->LoadFromElement(*element);
-            m_Layers.push_back(std::move(layer));
+            const auto* element = g_pDataModel->GetElement<CDmeTrelTileGrid>(handle);
+            if (element) layer->LoadFromElement(*element);
+            if (!first) first = layer;
+            if (!element || !HasOnlySize(*element)) m_Layers.push_back(std::move(layer));
         }
     RemoveLayerElements(*this);
     m_nActiveLayer = m_Layers.empty() ? -1 : 0;
-    if (m_Layers.empty()) return;
-    m_Grid.SetSize(m_Layers[0]->width, m_Layers[0]->height);
+    if (!first) return;
+    m_Grid.SetSize(first->width, first->height);
     m_NavData.SetDimensions(GetGridWidth() * kNavPerCell, GetGridHeight() * kNavPerCell);
-    m_NavData.SetCells(m_Layers[0]->navFlags);
+    m_NavData.SetCells(first->navFlags);
 }

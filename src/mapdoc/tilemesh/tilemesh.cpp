@@ -276,11 +276,6 @@ CMapTileMesh::CMapTileMesh() : m_pListener(std::make_unique<CMeshListener>(*this
 CMapTileMesh::~CMapTileMesh() { m_Mesh.RemoveListener(m_pListener.get()); }
 
 void CMapTileMesh::OnFacesChanged(const CPolygonMeshChangeScope& change) {
-    for (const FaceHandle_t face : change.GetRemovedFaces()) {
-        m_Tiles.erase(face);
-        m_Faces.erase(face);
-        m_SelectedFaces.erase(face);
-    }
     std::vector<FaceHandle_t> made;
     for (const auto& [face, source] : change.GetFaceOrigins()) {
         const auto data = m_Faces.find(source);
@@ -289,6 +284,11 @@ void CMapTileMesh::OnFacesChanged(const CPolygonMeshChangeScope& change) {
         copy.tiles = {};
         m_Faces[face] = std::move(copy);
         made.push_back(face);
+    }
+    for (const FaceHandle_t face : change.GetRemovedFaces()) { // whose places others may have taken
+        m_Tiles.erase(face);
+        m_Faces.erase(face);
+        m_SelectedFaces.erase(face);
     }
     for (const FaceHandle_t face : change.CollectChangedFaces(MAPFACE_FLAGS))
         if (const auto tiles = m_Tiles.find(face); tiles != m_Tiles.end())

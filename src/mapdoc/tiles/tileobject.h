@@ -24,7 +24,8 @@ public:
     bool IsNodeValid() const override { return m_bManaged || m_nTileSetMapIndex >= 0; }
     bool ShouldSaveToFile() const override { return !m_bManaged; }
     bool LoadsIfNested() const override { return !m_bManaged && CMapPrefab::LoadsIfNested(); }
-    bool ShowsContent() const override { return false; } // others show single tiles of it
+    bool ShowsContent() const override { return false; }                    // others show single tiles of it
+    bool IsShownByDocument(const CMapDoc&) const override { return false; } // so that nobody selects or deletes it
     void HitTestOwnContent(CHitTestQuery&, const matrix3x4_t&) override {}
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void ProcessResources(IMapResourceReplacementTable& table) override;

@@ -33,7 +33,6 @@ TEST_F(TileGridTest, AllTypesOfNodes) {
         if (node.IsGroup()) node.GetMapDoc()->CreateNode<CMapNode>("", &node);
         if (auto* mesh = ElementCast<CMapMeshBase>(&node)) mesh->GetPolyMesh() = MakeGrid(1, 1);
         if (auto* object = ElementCast<CMapTileObject>(&node)) object->m_nTileSetMapIndex = 0;
-        if (auto* grid = ElementCast<CMapTrelTileGrid>(&node)) grid->AddLayer("ground");
     });
 }
 
@@ -416,6 +415,16 @@ TEST_F(LayerTest, FollowTheBaseMapWhenItIsEdited) {
     EXPECT_EQ(grid->GetVertexHeight(6), 256) << "undo gives back what was painted, and no older ground";
     EXPECT_EQ(grid->GetLayer(0).blend[7].path, 3);
     g_pDataModel->PushUndo("Test");
+}
+
+TEST_F(GridTilesTest, OnlyTheGridItselfCanBeSelected) {
+    m_Map.FrameUpdate();
+    CSelection& selection = m_Map.GetSelection();
+    selection.SetMode(MapSelectionMode::Objects);
+    selection.SelectAll();
+    EXPECT_THAT(selection.GetItems(), ElementsAre(MapItem_t(*grid)));
+    selection.Select(std::array{MapItem_t(*grid->GetTileObject(0))}, SELECT_REPLACE);
+    EXPECT_TRUE(selection.GetItems().empty());
 }
 
 TEST_F(GridTilesTest, BecomesAGroup) {

@@ -236,6 +236,17 @@ TEST_F(TileMeshTest, FollowsItsMesh) {
     EXPECT_TRUE(mesh->MergeMesh(*other, false));
     EXPECT_EQ(GetTileName(*mesh, 2), "fence");
 
+    {
+        CTolmerPolyMesh& poly = other->GetPolyMesh();
+        const CPolygonMeshChangeGuard change(poly, "Cut in two, and drop one half");
+        const HalfEdgeHandle_t first = poly.GetFirstHalfEdgeOfFace(theirs), second = poly.GetNextHalfEdge(first);
+        const VertexHandle_t a = poly.GetHalfEdgeStart(first), b = poly.GetHalfEdgeVertex(second);
+        AddEdgeToFace(poly, theirs, a, b);
+        RemoveFace(poly, theirs, true);
+    }
+    ASSERT_EQ(other->GetPolyMesh().GetFaceCount(), 1);
+    EXPECT_STREQ(other->GetFace(other->GetPolyMesh().GetAllFaces()[0]).GetProperty("style"), "wood");
+
     SetFaceFlags(mesh->GetPolyMesh(), {&face, 1}, MAPFACE_HIDDEN, true);
     EXPECT_FALSE(mesh->GetTiles(face)->IsVisible());
     RemoveFace(mesh->GetPolyMesh(), face, true);
