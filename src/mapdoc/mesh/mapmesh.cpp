@@ -124,9 +124,14 @@ void CMapMesh::PostCloneFixup(CMapNode& clone, const CloneMap&) const {
 
 // Classes such as triggers have a material of their own.
 void CMapMesh::ApplyMaterialOfEntity() {
+    if (g_pDataModel->IsUndoing()) return RefreshAfterUndo(); // mesh and entity don't belong together yet
     const auto* entity = ElementCast<CMapGameDataNode>(GetParent());
     const CFGDClass* gameClass = entity ? entity->GetGameClass() : nullptr;
-    m_Mesh.SetWholeMeshOverrideMaterial(gameClass ? gameClass->m_Metadata.GetMemberString("auto_apply_material") : "");
+    const char* material = gameClass ? gameClass->m_Metadata.GetMemberString("auto_apply_material") : "";
+    if (K_stricmp_fast(m_Mesh.GetWholeMeshOverrideMaterial(), material) == 0) return;
+    MarkModified();
+    ForgetMeshState(); // with the material that it has, and all that only this one reads
+    m_Mesh.SetWholeMeshOverrideMaterial(material);
 }
 
 void CMapMesh::OnAddedToMapDoc(CMapDoc* document) {

@@ -148,10 +148,7 @@ private:
     CUtlVector<FaceHandle_t> m_HighlightedFaces;
     uint32_t m_nDisplayFlags = 0;
     // The mesh as undo keeps it. Several states may share one, which gets its copy when the mesh changes.
-    struct MeshState_t {
-        std::unique_ptr<const CPolygonMesh> mesh;
-        bool areTextureAxesDirty = false;
-    };
+    using MeshState_t = std::unique_ptr<CTolmerPolyMesh>;
     mutable std::shared_ptr<MeshState_t> m_pMeshState;
 };
 

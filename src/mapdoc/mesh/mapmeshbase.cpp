@@ -187,9 +187,10 @@ CUtlString CMapMeshBase::GetMaterialAtFace(FaceHandle_t face, const InstanceIDs&
 // --- Copies and undo ------------------------------------------------------------------------------------
 
 void CMapMeshBase::ForgetMeshState() {
-    if (m_pMeshState.use_count() > 1 && !m_pMeshState->mesh) {
-        m_pMeshState->mesh = std::make_unique<CPolygonMesh>(m_Mesh);
-        m_pMeshState->areTextureAxesDirty = m_Mesh.AreTextureAxesDirty();
+    if (m_pMeshState.use_count() > 1 && !*m_pMeshState) {
+        *m_pMeshState = std::make_unique<CTolmerPolyMesh>();
+        (*m_pMeshState)->SetLoadMaterialResources(false);
+        **m_pMeshState = m_Mesh;
     }
     m_pMeshState = nullptr;
 }
@@ -203,11 +204,10 @@ void CMapMeshBase::CopyFrom(const CMapNode& source, uint32_t flags) {
         } else if (!GetHandle()) { // this is the state
             if (!mesh->m_pMeshState) mesh->m_pMeshState = std::make_shared<MeshState_t>();
             m_pMeshState = mesh->m_pMeshState;
-        } else if (mesh->m_pMeshState != m_pMeshState && mesh->m_pMeshState && mesh->m_pMeshState->mesh) {
+        } else if (mesh->m_pMeshState != m_pMeshState && mesh->m_pMeshState && *mesh->m_pMeshState) {
             ForgetMeshState();
+            m_Mesh = **mesh->m_pMeshState;
             m_pMeshState = mesh->m_pMeshState;
-            m_Mesh = *m_pMeshState->mesh;
-            m_Mesh.SetTextureAxesDirty(m_pMeshState->areTextureAxesDirty);
         }
     }
     CMapNode::CopyFrom(source, flags);

@@ -18,6 +18,7 @@
 #include "movieobjects/meshconversion.h"
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/tests/testmesh.h"
+#include "polygonmesh/texcoords.h"
 #include "standin_render/renderer.h"
 #include "testmaterials.h"
 #include "toolrender/meshes/samples.h"
@@ -44,6 +45,17 @@ struct MapMeshTest : MapDocTest {
         auto* node = m_Map.CreateNode<CMapMesh>("mesh");
         Fill(*node);
         return node;
+    }
+    // Entities with a material of their own.
+    void DescribeTriggers() {
+        static const bool isFirst = [this] {
+            m_Workspace.Write("game/village/trigger.fgd", R"(
+                @SolidClass metadata { auto_apply_material = "materials/trigger.kmat" } = trigger_once : "Trigger" [ ])");
+            FGDErrors_t errors;
+            const CUtlString files[] = {"trigger.fgd"};
+            return LoadFGDFiles(GetEditorOptions().GetGameDataForModify(), files, errors);
+        }();
+        EXPECT_TRUE(isFirst);
     }
     static std::vector<Vector> WorldPositions(const CMapMesh& node) {
         CUtlVector<Vector> points;
@@ -116,11 +128,7 @@ TEST_F(MapMeshTest, DamagedMeshesStayInTheFile) {
 }
 
 TEST_F(MapMeshTest, TheMaterialIsThatOfTheEntity) {
-    m_Workspace.Write("game/village/trigger.fgd", R"(
-        @SolidClass metadata { auto_apply_material = "materials/trigger.kmat" } = trigger_once : "Trigger" [ ])");
-    FGDErrors_t errors;
-    const CUtlString files[] = {"trigger.fgd"};
-    ASSERT_TRUE(LoadFGDFiles(GetEditorOptions().GetGameDataForModify(), files, errors));
+    DescribeTriggers();
     CMapMesh* wall = Make();
     CMapGameDataNode* trigger;
     {
@@ -450,6 +458,55 @@ TEST_F(MapMeshRenderingTest, MaterialsMaySayHowLargeTheirTextureCounts) {
     EXPECT_EQ(GetMaterialMappingSize(LoadMaterial("materials/a.kmat")), Vector2D(1024, 256));
     EXPECT_EQ(GetMaterialMappingSize(LoadMaterial("materials/b.kmat")), Vector2D(100, 30));
     EXPECT_EQ(GetMaterialMappingSize({}), Vector2D(512, 512));
+}
+
+TEST_F(MapMeshRenderingTest, UndoBringsBackWhatTheMaterialOfTheEntityDoesNotRead) {
+    DescribeTriggers();
+    m_Materials.materials["materials/trigger.kmat"] = {};
+    m_Materials.materials["materials/a.kmat"].inputs = {"uv1", "VertexPaintTintColor"};
+    CMapMesh* wall = Make();
+    CTolmerPolyMesh& mesh = wall->GetPolyMesh();
+    CMapGameDataNode* trigger;
+    {
+        const CUndoScope undo("Paint");
+        trigger = m_Map.CreateNode<CMapGameDataNode>("trigger");
+        trigger->SetGameClassName("trigger_once");
+        const CPolygonMeshChangeGuard change(mesh, "Paint");
+        const std::vector colors(size_t(mesh.m_FaceVertexData.GetElementCount()), Vector4D(1, 0, 0, 1));
+        SetFaceVertexStreamData(
+            mesh, GetExtraAttributeStreamId(mesh, ExtraMeshStream::TintColor), int(colors.size()), colors.data());
+        const MeshStreamWriter<Vector2D> lightmap{mesh.m_FaceVertexData, GetTexcoordStreamId(mesh, 1)};
+        ASSERT_TRUE(lightmap);
+        std::ranges::fill(lightmap.values, Vector2D(3, 4));
+    }
+    const auto isPainted = [&] {
+        const auto colors =
+            mesh.m_FaceVertexData.GetValues<Vector4D>(GetExtraAttributeStreamId(mesh, ExtraMeshStream::TintColor));
+        const auto lightmap = mesh.m_FaceVertexData.GetValues<Vector2D>(GetTexcoordStreamId(mesh, 1));
+        EXPECT_EQ(colors.empty(), lightmap.empty());
+        return !colors.empty() && colors[0] == Vector4D(1, 0, 0, 1) && lightmap[0] == Vector2D(3, 4);
+    };
+    const auto expectUndone = [&](const char* name, const auto& edit) {
+        EXPECT_TRUE(isPainted()) << name;
+        {
+            const CUndoScope undo(name);
+            edit();
+        }
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_FALSE(isPainted()) << name;
+            g_pDataModel->Undo();
+            EXPECT_TRUE(isPainted()) << name;
+            g_pDataModel->Redo();
+        }
+        g_pDataModel->Undo();
+    };
+    expectUndone("Tie", [&] { trigger->AddChild(wall); });
+    {
+        const CUndoScope undo("Tie");
+        trigger->SetGameClassName("");
+        trigger->AddChild(wall);
+    }
+    expectUndone("Class", [&] { trigger->ChangeGameClass("trigger_once"); });
 }
 
 TEST_F(MapMeshRenderingTest, GivesEachViewItsOwnDataAndMaterials) {
