@@ -1,6 +1,7 @@
 #include "mapdoc/nodedrawing.h"
 
 #include "mapdoc/editoroptions.h"
+#include "mapdoc/mapworld.h"
 #include "morv0/random.h"
 
 static CMapNode* FindNode(uint64_t handle) {
@@ -55,6 +56,21 @@ Color GetLineColor(const CMapNode& node, const CToolRenderContext& context) {
     for (const CMapNode* level = &node; level; level = level->GetParent())
         color = level->GetGroupColor().value_or(color); // the outermost wins
     return color;
+}
+
+std::optional<Vector> FindLightingOrigin(const CMapNode& node) {
+    const CUtlString name = node.GetLightingOriginName();
+    const CMapWorld* world = name.IsEmpty() ? nullptr : node.GetParentWorld();
+    if (!world) return {};
+    const CUtlVector<CMapGameDataNode*> entities = world->FindEntitiesByName(name.Get());
+    return entities.empty() ? std::nullopt : std::optional(entities[0]->GetOrigin());
+}
+
+std::optional<Vector> FindLightingOrigin(const CMapNode& node, const CToolRenderContext& context) {
+    std::optional<Vector> origin = FindLightingOrigin(node);
+    if (const MapRenderInstance_t* instance = GetMapRenderInstance(context); origin && instance)
+        origin = instance->transform.TransformVector(*origin);
+    return origin;
 }
 
 Color PickRandomGroupColor() {

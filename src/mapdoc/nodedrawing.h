@@ -30,6 +30,10 @@ Color PickRandomGroupColor();
 // For the scene objects of meshes and models: SceneObjectFlags_t, by which renderers show the same.
 uint64_t GetStateFlags(const CMapNode& node, const CToolRenderContext& context);
 
+// Where the node takes its light from: the place of the entity that it names. Nothing: where it is itself.
+std::optional<Vector> FindLightingOrigin(const CMapNode& node);
+std::optional<Vector> FindLightingOrigin(const CMapNode& node, const CToolRenderContext& context); // as one sees it
+
 // Shaded, in the colour for what is selected and with its edges when the node is.
 void DrawNodeBox(CToolRenderContext& context, const CMapNode& node, const AABB_t& box, const Color& color);
 

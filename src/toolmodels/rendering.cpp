@@ -115,7 +115,7 @@ CSceneObject* CBaseToolsModelInstance::CreateSceneObject(CToolRenderContext& con
     CRenderAttributes& attributes = *object->attributes;
     attributes.SetParent(m_pAttributes);
     if (const Vector* origin = params.lightingOrigin ? &*params.lightingOrigin : nullptr)
-        attributes.Set(CUtlStringToken("lightingOrigin"), Vector4D(origin->x, origin->y, origin->z, 1));
+        attributes.Set(RenderAttribute::LIGHTING_ORIGIN, Vector4D(origin->x, origin->y, origin->z, 1));
     if (params.lightGroup) attributes.Set(RenderAttribute::LIGHT_GROUP, int32_t(params.lightGroup));
     if (const float boost = GetEmissiveLightingBoost(); IsEmissiveLightingEnabled() && boost != 1)
         attributes.Set(CUtlStringToken("emissiveLightingBoost"), AllOf(boost));

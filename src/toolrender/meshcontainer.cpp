@@ -174,6 +174,10 @@ void CMeshSceneObjectContainer::SetAttribute(CUtlStringToken name, CRenderAttrib
 
 void CMeshSceneObjectContainer::SetRenderOrder(int order) { SetAttribute(CUtlStringToken("renderOrder"), order); }
 
+void CMeshSceneObjectContainer::SetLightingOrigin(const std::optional<Vector>& origin) {
+    if (origin) SetAttribute(RenderAttribute::LIGHTING_ORIGIN, Vector4D(origin->x, origin->y, origin->z, 1));
+}
+
 void CMeshSceneObjectContainer::SetLineWidth(float width) {
     m_pAttributes->Set(RenderAttribute::THICK_LINES, int32_t(width > 0));
     if (width > 0) m_pAttributes->Set(RenderAttribute::LINE_WIDTH, Vector4D(width, width, width, width));

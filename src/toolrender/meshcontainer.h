@@ -42,6 +42,7 @@ public:
     void SetFadeDistances(float start, float end);
     void SetLightGroup(CUtlStringToken group);
     void SetRenderOrder(int order);
+    void SetLightingOrigin(const std::optional<Vector>& origin); // in the world; nothing: where the mesh is
     // `intoTile` leads from the mesh, and `back` to where the tool's object stands. Renderers move the vertices.
     void SetControlFrames(const TileDeformation_t& deformation);
     void SetAttribute(CUtlStringToken name, CRenderAttributes::Value value); // of all, for their shaders

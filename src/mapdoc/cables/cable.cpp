@@ -66,13 +66,6 @@ CUtlVector<CUtlString> CMapCable::GetEntityMaterials() const {
     return {m_MaterialName, second};
 }
 
-std::optional<Vector> CMapCable::GetLightingOrigin() const {
-    const CMapWorld* world = m_LightingOriginName.IsEmpty() ? nullptr : GetParentWorld();
-    if (!world) return {};
-    const CUtlVector<CMapGameDataNode*> entities = world->FindEntitiesByName(m_LightingOriginName.Get());
-    return entities.empty() ? std::nullopt : std::optional(entities[0]->GetOrigin());
-}
-
 void CMapCable::OnAddedToMapDoc(CMapDoc* document) {
     CMapPath::OnAddedToMapDoc(document);
     if (!*GetGameClassName() && !g_pDataModel->IsUndoing()) SetGameClassName("cable_static");

@@ -58,7 +58,6 @@ public:
     CUtlVector<CUtlString> GetEntityMaterials() const override;
     CUtlString GetLightingOriginName() const override { return m_LightingOriginName; }
 
-    std::optional<Vector> GetLightingOrigin() const override;
     Color GetRenderColor() const override { return m_TintColor; }
     CUtlString GetDisplayName() const override { return "Path Cable"; }
     void OnAddedToMapDoc(CMapDoc* document) override;

@@ -68,6 +68,7 @@ void CMapCable::Render(CToolRenderContext& context) {
         if (CMeshSceneObjectContainer* mesh = CMeshSceneObjectContainer::Draw(context, tube)) {
             const Color color = isSelectionPass ? GetLineColor(*this, context) : GetSurfaceColor(*this, context);
             mesh->SetTintColor(color, 1, color.a);
+            mesh->SetLightingOrigin(FindLightingOrigin(*this, context));
             mesh->SetHitTest([handle = GetHandle()](CHitTestQuery& query) {
                 auto* cable = g_pDataModel->GetElement<CMapCable>(handle);
                 matrix3x4_t toPath;

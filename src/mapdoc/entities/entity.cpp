@@ -110,14 +110,6 @@ bool CMapEntity::IsEquivalentTo(const CMapNode& other) const {
     return !model || (otherModel && !K_stricmp_fast(model, otherModel));
 }
 
-std::optional<Vector> CMapEntity::GetLightingOrigin() const {
-    const char* name = GetKeyValue("lightingorigin");
-    const CMapWorld* world = name && *name ? GetParentWorld() : nullptr;
-    const CUtlVector<CMapGameDataNode*> entities =
-        world ? world->FindEntitiesByName(name) : CUtlVector<CMapGameDataNode*>();
-    return entities.empty() ? std::nullopt : std::optional(entities[0]->GetOrigin());
-}
-
 CUtlString CMapEntity::GetLightingOriginName() const {
     const char* name = GetKeyValue("lightingorigin");
     return name ? name : "";

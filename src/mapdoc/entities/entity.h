@@ -16,8 +16,6 @@ public:
     // Drawn and clicked where nothing else is seen of it. Nothing for entities that show something.
     std::optional<AABB_t> GetOwnBox() const;
     Color GetEntityColor() const; // for lines and names
-    // Where it is lit, if that is another entity's place.
-    virtual std::optional<Vector> GetLightingOrigin() const;
 
     enum class ChildMeshes { None, PartsOfEntity, PartsOfWorld };
     ChildMeshes GetChildMeshes() const; // how the visible ones are built

@@ -84,8 +84,6 @@ public:
     CUtlString GetCastShadows() const;
     void SetCastShadows(const CUtlString& name); // other names change nothing
     void SetBakeLighting(const bool& bake);      // without it, what was baked goes
-    // Where the mesh is lit, in the world; nothing: wherever it is.
-    std::optional<Vector> GetLightingOrigin() const;
     // What ray tracers have to know of the node: the flags of its environment.
     uint32_t ComputeBuildFlags() const;
     // Hides faces with materials that the user doesn't want to see: those for tools, or what one can see through.

@@ -57,13 +57,6 @@ void CMapMeshBase::SetBakeLighting(const bool& bake) {
         RemoveExtraAttributeStream(m_Mesh, ExtraMeshStream::PerVertexLighting);
 }
 
-std::optional<Vector> CMapMeshBase::GetLightingOrigin() const {
-    const CMapWorld* world = m_CubeMapName.IsEmpty() ? nullptr : GetParentWorld();
-    if (!world) return {};
-    const CUtlVector<CMapGameDataNode*> entities = world->FindEntitiesByName(m_CubeMapName.Get());
-    return entities.empty() ? std::nullopt : std::optional(entities[0]->GetOrigin());
-}
-
 CUtlVector<CUtlString> CMapMeshBase::GetMeshMaterials() const {
     CUtlVector<CUtlString> names;
     for (const CTolmerPolyMesh::MaterialSlot& slot : m_Mesh.GetMaterialSlots())

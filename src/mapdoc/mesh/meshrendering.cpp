@@ -62,12 +62,15 @@ void CMapMeshBase::PreRender(CToolRenderContext&) {
 }
 
 // What the renderer is told of the mesh: bits of its scene objects, which only the game's renderer knows.
-static void ApplyRenderKeys(const CMapMeshBase& node, CMeshSceneObjectContainer& mesh) {
+static void ApplyRenderKeys(const CMapMeshBase& node, const CToolRenderContext& context,
+                            CMeshSceneObjectContainer& mesh) {
     constexpr uint64_t kHasLightingOrigin = 0x4000000000, kInCubemaps = 0x1000000, kShadows = 0xC000000,
                        kNoBakedShadows = 0x8000000, kNoRealtimeShadows = 0x4000000, kCastsShadows = 0x40000000000,
                        kStatic = 0x2000000000, kEmissive = 0x200000000000;
     uint64_t set = 0, clear = 0;
-    if (node.GetLightingOrigin()) set |= kHasLightingOrigin;
+    const std::optional<Vector> lightingOrigin = FindLightingOrigin(node, context);
+    mesh.SetLightingOrigin(lightingOrigin);
+    if (lightingOrigin) set |= kHasLightingOrigin;
     if (node.m_bRenderToCubemaps) set |= kInCubemaps;
     if (node.m_bRenderWithDynamic) clear |= kStatic;
     if (node.m_bEmissiveLighting) set |= kEmissive;
@@ -188,7 +191,7 @@ void CMapMeshBase::DrawSurface(CToolRenderContext& context) {
     if (!mesh) return;
     const Color color = GetSurfaceColor(*this, context);
     mesh->SetTintColor(color, 1, color.a);
-    ApplyRenderKeys(*this, *mesh);
+    ApplyRenderKeys(*this, context, *mesh);
     if (const auto bend = GetDeformation(*this, context)) return Bend(*mesh, *bend);
     mesh->SetHitTest([handle = GetHandle()](CHitTestQuery& query) {
         if (auto* node = g_pDataModel->GetElement<CMapMeshBase>(handle))

@@ -102,6 +102,7 @@ void CMapStaticOverlay::DrawSurfaces(CToolRenderContext& context, View_t& view, 
         if (!mesh) continue;
         constexpr uint64_t kInCubemaps = 0x1000000;
         mesh->SetRenderOrder(m_nRenderOrder);
+        mesh->SetLightingOrigin(FindLightingOrigin(*this, context));
         mesh->SetTintColor(color, 1, color.a);
         mesh->SetObjectFlags(kInCubemaps | GetStateFlags(*this, context), 0);
         if (tolmer_overlay_draw_projection_triangles.Get()) DrawDebugTriangles(context, surface.projection.positions);

@@ -5,6 +5,7 @@
 #include "mapdoc/mapconvars.h"
 #include "mapdoc/mesh/buildermesh.h"
 #include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/nodedrawing.h"
 #include "morv0/parse.h"
 #include "polygonmesh/facepolygons.h"
 
@@ -291,7 +292,7 @@ std::vector<StaticOverlayInstance_t> CMapStaticOverlay::GetStaticOverlays() {
         record.m_Color = color;
         record.m_MaterialName = GetPolyMesh().GetMaterialName(surface.material);
         record.m_Targets = m_ProjectionTargets.Get();
-        if (const std::optional<Vector> origin = GetLightingOrigin()) record.m_vLightingOrigin = *origin;
+        if (const std::optional<Vector> origin = FindLightingOrigin(*this)) record.m_vLightingOrigin = *origin;
         record.m_LightingOriginName = m_CubeMapName;
         for (const CMeshFacePolygon& polygon : surface.polygons)
             record.m_Pieces.push_back({polygon.GetPositions(),

@@ -31,13 +31,6 @@ bool CMapSmartProp::IsEquivalentTo(const CMapNode& other) const {
     return prop && prop->m_SmartPropFilename == m_SmartPropFilename;
 }
 
-std::optional<Vector> CMapSmartProp::GetLightingOrigin() const {
-    const CMapWorld* world = m_LightingOriginName.IsEmpty() ? nullptr : GetParentWorld();
-    if (!world) return {};
-    const CUtlVector<CMapGameDataNode*> entities = world->FindEntitiesByName(m_LightingOriginName.Get());
-    return entities.empty() ? std::nullopt : std::optional(entities[0]->GetOrigin());
-}
-
 bool CMapSmartProp::CarriesTransforms() const {
     const CMapDoc* document = GetMapDoc();
     return document && !document->AreProceduralUpdatesEnabled();

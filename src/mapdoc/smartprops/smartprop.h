@@ -208,7 +208,7 @@ public:
 
     void QueueEvaluation(); // even when nothing of the node itself has changed
     std::span<const SmartPropView_t> GetViews() const { return m_Views; }
-    std::optional<Vector> GetLightingOrigin() const; // in the world; nothing: wherever it is
+    CUtlString GetLightingOriginName() const override { return m_LightingOriginName; }
     // Of the model that was hit. Empty for what isn't of this node.
     CMaterialHandle GetMaterialAtHit(const HitTestResult_t& hit) const;
     std::vector<CUtlString> GetAssetNamesAtHit(const HitTestResult_t& hit) const; // the material, model, smart prop

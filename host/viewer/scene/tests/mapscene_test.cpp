@@ -138,6 +138,32 @@ TEST_F(Village, ModelsThatCannotBeLoadedAreNotSeenAnyMore) {
     EXPECT_EQ(countModels(), 0);
 }
 
+TEST_F(Village, MeshesAndModelsAreLitWhereTheirUserWantsIt) {
+    const CUndoScope undo("Test");
+    CMapDoc& map = scene->GetDocument();
+    auto* post = map.CreateNode<CMapEntity>("");
+    post->SetKeyValue("targetname", "post");
+    post->SetOrigin({1, 2, 3});
+    std::set<const CMapNode*> nodes, lit;
+    for (CMapNode* node : map.GetWorld()->GetAllChildren()) {
+        auto* prop = ElementCast<CMapEntity>(node);
+        if (prop && prop->GetKeyValue("model")) prop->SetKeyValue("lightingorigin", "post");
+        if (ElementCast<CMapMesh>(node)) node->SetPropertyValue("Lighting Origin", "post");
+        if (ElementCast<CMapMesh>(node) || (prop && prop->GetKeyValue("model"))) nodes.insert(node);
+    }
+    scene->Update(0.1f);
+    scene->GetWorlds(ToolView_t::Perspective({}, {1, 0, 0}, 60, 64, 64));
+    scene->GetRenderer().ForEachNode([&](const CMapNode& node, const CToolRenderable& renderable) {
+        std::vector<CSceneObject*> objects;
+        renderable.CollectObjects(objects);
+        for (const CSceneObject* object : objects)
+            if (const auto* origin = object->attributes->Find<Vector4D>(RenderAttribute::LIGHTING_ORIGIN))
+                if (*origin == Vector4D(1, 2, 3, 1)) lit.insert(&node);
+    });
+    EXPECT_GT(nodes.size(), 5u);
+    EXPECT_EQ(lit, nodes);
+}
+
 TEST_F(Village, ModelsAreBoxesIn2DViewsUnlessTheUserWantsToSeeThem) {
     const ToolView_t camera = ToolView_t::Orthographic({}, {0, 0, -1}, 10, 64, 64);
     std::vector<size_t> drawn;

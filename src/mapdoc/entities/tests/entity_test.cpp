@@ -7,6 +7,7 @@
 #include "mapdoc/hittest.h"
 #include "mapdoc/mapassetclasses.h"
 #include "mapdoc/mesh/mapmesh.h"
+#include "mapdoc/nodedrawing.h"
 #include "mapdoc/nodereference.h"
 #include "mapdoc/nodestate.h"
 #include "mapdoc/tests/testmap.h"
@@ -119,10 +120,10 @@ TEST_F(EntityTest, KeysSayWhatItLooksLike) {
     }
     prop->SetKeyValue("lightgroup", "Default");
     EXPECT_EQ(prop->GetLightGroupToken(), CUtlStringToken());
-    EXPECT_FALSE(prop->GetLightingOrigin());
+    EXPECT_FALSE(FindLightingOrigin(*prop));
     Make("light_lamp", "lamp")->SetOrigin({1, 2, 3});
     prop->SetKeyValue("lightingorigin", "lamp");
-    EXPECT_EQ(prop->GetLightingOrigin(), Vector(1, 2, 3));
+    EXPECT_EQ(FindLightingOrigin(*prop), Vector(1, 2, 3));
     EXPECT_TRUE(prop->EvaluateEnableFunction("NotModelHasAnimgraph"));
     EXPECT_TRUE(prop->EnableFunctionUses("UsingAnimgraph", "USE_ANIMGRAPH"));
     EXPECT_TRUE(prop->IsEquivalentTo(*Clone({prop})));

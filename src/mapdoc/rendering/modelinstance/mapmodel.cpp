@@ -165,7 +165,7 @@ static void SetTextureAnimation(const ModelRenderKeys_t& keys, CRenderAttributes
 
 void CTolmerModelInstance::Render(CToolRenderContext& context, uint32_t hitId, bool isHighlighted) {
     if (GetHelper()) SetTextureAnimation(GetHelper()->GetRenderKeys(), *GetRenderAttributes());
-    ModelInstanceRenderParams params{.hitId = hitId};
+    ModelInstanceRenderParams params{.lightingOrigin = FindLightingOrigin(m_Owner, context), .hitId = hitId};
     if (isHighlighted) params.overlay = Color(0xD8, 0x1C, 0x00, 0xFF);
     // Parts of smart props have their colours already.
     if (GetHelper() && !GetHelper()->HasFlag(MAPMODEL_TINTED_BY_LIGHT))
