@@ -92,7 +92,13 @@ void TransformRootBones(CAnimFrameData& animation, const CTransform& transform) 
 }
 
 void TransformBones(CAnimFrameData& animation, const CScaleAndMirrorSettings& settings) {
-    for (CAnimFrameStream* stream : animation.GetStreamsOfType(MeshStreamType::Transform))
-        if (!(stream->m_nAnimFlags & CAnimFrameStream::SKIP_IN_WHOLE_TRANSFORMS))
-            for (CTransform& value : stream->GetValues<CTransform>()) value = settings.TransformCTransform(value);
+    // The parent's frame is converted too: what is left to a child are its own axes that turned around.
+    const bool flips = settings.m_bFlipBoneForward;
+    const CScaleAndMirrorSettings ofChildren{settings.m_flScale, flips, settings.FlipsWinding(), flips, flips};
+    for (CAnimFrameStream* stream : animation.GetStreamsOfType(MeshStreamType::Transform)) {
+        if (stream->m_nAnimFlags & CAnimFrameStream::SKIP_IN_WHOLE_TRANSFORMS) continue;
+        const bool isRelative = !animation.m_bModelSpace && stream->m_nParent >= 0;
+        for (CTransform& value : stream->GetValues<CTransform>())
+            value = (isRelative ? ofChildren : settings).TransformCTransform(value);
+    }
 }

@@ -18,5 +18,5 @@ bool SubtractFrames(CAnimFrameData& animation, const CAnimFrameData& reference);
 // Moves and turns the whole animation. Root bones with SKIP_IN_WHOLE_TRANSFORMS stay, unless bones are placed in the
 // model.
 void TransformRootBones(CAnimFrameData& animation, const CTransform& transform);
-// Leaves out bones with SKIP_IN_WHOLE_TRANSFORMS.
+// Scales and mirrors the animation as the skeleton is. Leaves out bones with SKIP_IN_WHOLE_TRANSFORMS.
 void TransformBones(CAnimFrameData& animation, const CScaleAndMirrorSettings& settings);

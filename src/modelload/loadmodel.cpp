@@ -1,6 +1,7 @@
 #include "common/names.h"
 #include "common/resourcename.h"
 #include "iface/globals.h"
+#include "meshprocessing/meshtransform.h"
 #include "modeldata/modelassembly.h"
 #include "modeldoc/animation/derivedanimations.h"
 #include "modeldoc/compile.h"
@@ -260,9 +261,13 @@ void FillModel(const CModelDoc& document, const char* path, CompleteModel& loade
     GetNamedMeshes(document, nodes);
     for (const ModelDocNamedMesh_t& node : nodes) {
         if (node.m_pNode->IsDisabledInHierarchy()) continue;
-        for (const CPolygonMeshData* mesh : node.m_Meshes) {
+        matrix3x4_t place;
+        node.m_pNode->GetTransform(&place);
+        for (const CPolygonMeshData* source : node.m_Meshes) {
+            const auto mesh = std::make_shared<CPolygonMeshData>(*source);
+            TransformPolygonMeshData(*mesh, place);
             build.m_Meshes.push_back({MakeRenderMesh(document, node.m_Name, *mesh, bones)});
-            loaded.m_Meshes.push_back(std::make_shared<CPolygonMeshData>(*mesh));
+            loaded.m_Meshes.push_back(mesh);
             for (int i = 0; i < mesh->GetMaterialCount(); ++i) AppendNewName(materials, mesh->GetMaterialName(i));
         }
     }

@@ -211,5 +211,19 @@ TEST(AnimFrames, WholeAnimationsMoveWithTheirRoots) {
     TransformRootBones(animation, up);
     TransformBones(animation, {.m_flScale = 2, .m_bMirrorX = true});
     EXPECT_EQ(animation.GetStream(animation.root).GetFrame<CTransform>(1).position, Vector(1, 0, 7));
-    EXPECT_EQ(animation.GetStream(animation.hand).GetFrame<CTransform>(1).position, Vector(-6, 0, 2));
+    EXPECT_EQ(animation.GetStream(animation.hand).GetFrame<CTransform>(1).position, Vector(6, 0, 2));
+}
+
+TEST(AnimFrames, ScaledAndMirroredBonesStayTogether) {
+    for (const CScaleAndMirrorSettings settings : {CScaleAndMirrorSettings{.m_flScale = 2, .m_bMirrorX = true},
+                                                   {.m_bMirrorY = true},
+                                                   {.m_bMirrorX = true, .m_bMirrorZ = true, .m_bFlipBoneForward = true},
+                                                   {.m_bMirrorX = true, .m_bMirrorY = true, .m_bMirrorZ = true}}) {
+        ArmAnimation animation(3), inModel(3);
+        TransformBones(animation, settings);
+        ConvertToModelSpace(animation);
+        ConvertToModelSpace(inModel);
+        TransformBones(inModel, settings);
+        ExpectSameBones(animation, inModel);
+    }
 }

@@ -15,8 +15,8 @@ MODEL_NODE(AnimEvent, CModelDocAnimEvent, CModelDocAnimMarkupBase, .parents = {"
 // --- The class and its keys -----------------------------------------------------------------------------
 
 void CModelDocAnimEvent::SetEventClass(const CUtlString& name) {
-    MarkModified();
     if (m_EventClass == name) return;
+    MarkModified();
     const CFGDClass* former = GetKeyClass();
     m_EventClass = name;
     ChangeGameKeyClass(m_EventKeys, former, GetKeyClass());

@@ -1,6 +1,7 @@
 #include "modelload/meshparts.h"
 
 #include "animgraph/bonesetup.h"
+#include "meshprocessing/meshtransform.h"
 #include "modeldata/modelstate.h"
 #include "morv0/files.h"
 #include "testmodel.h"
@@ -48,6 +49,19 @@ TEST_F(LoadModelTest, ADocumentBecomesAModelWithMeshesBonesAndMaterials) {
     ASSERT_EQ(model.m_MaterialGroups.Count(), 2);
     EXPECT_STREQ(model.m_MaterialGroups[0].m_materials[0].GetName(), "materials/wood.kmat");
     EXPECT_STREQ(model.m_MaterialGroups[1].m_materials[0].GetName(), "materials/snow.kmat");
+}
+
+TEST_F(LoadModelTest, PrimitivesStandWhereTheirBoneIs) {
+    CModelDoc document;
+    ASSERT_TRUE(document.LoadFromText(ModelText(R"(
+        { _class = "RenderMeshList" children = [
+            { _class = "RenderPrimitiveBox" name = "crate" parent_bone = "hip" origin = [ 0.0, 20.0, 0.0 ] } ] },
+        { _class = "Skeleton" children = [ { _class = "Bone" name = "hip" origin = [ 100.0, 0.0, 0.0 ] } ] })")));
+    CModelDocErrorList errors;
+    const auto loaded = LoadModel(document, "models/crate.kmdl", GetMeshFileLoader(), errors);
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(loaded->m_Model.GetRenderMesh(0)->GetBounds().m_vMinBounds, Vector(95, 15, -5));
+    EXPECT_EQ(ComputePositionBounds(*loaded->m_Meshes[0]).mins, Vector(95, 15, -5));
 }
 
 TEST_F(LoadModelTest, AMeshFileThatIsMissingIsAnError) {

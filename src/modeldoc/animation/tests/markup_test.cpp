@@ -142,6 +142,9 @@ TEST_F(AnimationMarkup, EventsAreNamedByTheirKeys) {
     event->SetEventClass("step");
     event->SetEventKeyText("foot", "right");
     event->SetEventKeyText("shoe", "is not made");
+    m_Document.ClearModified();
+    event->SetEventClass("step");
+    EXPECT_FALSE(m_Document.IsModified());
     event->GetDisplayText(&text, 0);
     EXPECT_EQ(text, "step: right");
     EXPECT_FALSE(event->GetEventKeyText("shoe", &text));
