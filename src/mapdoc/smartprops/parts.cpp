@@ -46,9 +46,15 @@ void CMapSmartProp::Render(CToolRenderContext& context) {
     matrix3x4_t toNode;
     if (view == m_Views.end() || !MatrixInverseGeneral(view->pathTransform, toNode)) return;
     const ToolTransformScope place(context, toNode); // the models stand where they are seen
-    for (size_t i = 0; i < view->models.size(); ++i)
-        if (view->models[i])
-            view->models[i]->Render(context, uint32_t(i), IsHighlighted(view->result.GetInstances()[int(i)]));
+    MapModelDrawing_t drawing{.isNonSolid = m_nPropCollisionMode == SmartPropCollision_t::NotSolid};
+    if (m_flCullDistance > 0) drawing.fadeStart = m_flFadeStartDistance, drawing.fadeEnd = m_flCullDistance;
+    if (m_nDisableShadows != SmartPropShadows_t::All) drawing.shadowMode = int(m_nDisableShadows);
+    for (size_t i = 0; i < view->models.size(); ++i) {
+        if (!view->models[i]) continue;
+        drawing.hitId = uint32_t(i);
+        drawing.isHighlighted = IsHighlighted(view->result.GetInstances()[int(i)]);
+        view->models[i]->Render(context, drawing);
+    }
 }
 
 static const SmartPropView_t* FindHitView(const CMapSmartProp& node, const HitTestResult_t& hit) {

@@ -37,6 +37,14 @@ struct MapModelVertices_t { // in the model's own space
     std::string_view bytes; // all that the renderer has of the vertices, while the model is loaded
 };
 
+// How its node shows it, where that isn't said by the node's keys.
+struct MapModelDrawing_t {
+    uint32_t hitId = 0; // what is drawn is hit as the node, with this id
+    bool isHighlighted = false, isNonSolid = false;
+    std::optional<float> fadeStart{}, fadeEnd{}; // distances
+    std::optional<int> shadowMode{};             // DisableShadows_t
+};
+
 class IMapModelInstance {
 public:
     virtual ~IMapModelInstance() = default;
@@ -66,8 +74,8 @@ public:
     // Of the running graph. Nothing: none is running.
     virtual std::optional<std::vector<CUtlString>> GetAnimGraphParameterValues(const char* name) const = 0;
 
-    // As its node does, where the node is. What is drawn is hit as the node, with this id.
-    virtual void Render(CToolRenderContext& /*context*/, uint32_t /*hitId*/ = 0, bool /*isHighlighted*/ = false) {}
+    // As its node does, where the node is.
+    virtual void Render(CToolRenderContext& /*context*/, const MapModelDrawing_t& /*drawing*/ = {}) {}
     virtual void HitTest(CHitTestQuery& query, void* owner) = 0;
 
     // What SetModelState has chosen, as the game numbers it.

@@ -163,10 +163,15 @@ static void SetTextureAnimation(const ModelRenderKeys_t& keys, CRenderAttributes
     attributes.Set(kSequence, Vector4D(row, row, row, row));
 }
 
-void CTolmerModelInstance::Render(CToolRenderContext& context, uint32_t hitId, bool isHighlighted) {
+void CTolmerModelInstance::Render(CToolRenderContext& context, const MapModelDrawing_t& drawing) {
     if (GetHelper()) SetTextureAnimation(GetHelper()->GetRenderKeys(), *GetRenderAttributes());
-    ModelInstanceRenderParams params{.lightingOrigin = FindLightingOrigin(m_Owner, context), .hitId = hitId};
-    if (isHighlighted) params.overlay = Color(0xD8, 0x1C, 0x00, 0xFF);
+    ModelInstanceRenderParams params{.lightingOrigin = FindLightingOrigin(m_Owner, context),
+                                     .hitId = drawing.hitId,
+                                     .withoutCollision = drawing.isNonSolid,
+                                     .fadeMin = drawing.fadeStart,
+                                     .fadeMax = drawing.fadeEnd,
+                                     .shadowMode = drawing.shadowMode};
+    if (drawing.isHighlighted) params.overlay = Color(0xD8, 0x1C, 0x00, 0xFF);
     // Parts of smart props have their colours already.
     if (GetHelper() && !GetHelper()->HasFlag(MAPMODEL_TINTED_BY_LIGHT))
         params.tint = MultiplyColors(GetAppliedModelState().GetRenderColor(), GetSurfaceColor(m_Owner, context));

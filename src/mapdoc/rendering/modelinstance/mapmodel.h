@@ -37,7 +37,7 @@ public:
     }
     std::optional<std::vector<CUtlString>> GetAnimGraphParameterValues(const char* name) const override;
 
-    void Render(CToolRenderContext& context, uint32_t hitId, bool isHighlighted) override;
+    void Render(CToolRenderContext& context, const MapModelDrawing_t& drawing) override;
     void HitTest(CHitTestQuery& query, void* owner) override { CBaseToolsModelInstance::HitTest(query, owner); }
     MapModelVertices_t GetVertices(int mesh, int drawCall) const override;
     CUtlString GetMeshName(int mesh) const override;

@@ -147,6 +147,15 @@ TEST_F(MapModelTest, PartsOfSmartPropsAreSeenAndHitAtEveryPlace) {
     m_Map.FrameUpdate();
     renderer.UpdateRenderables();
 
+    prop->Set(&CMapSmartProp::m_flCullDistance, 500);
+    prop->Set(&CMapSmartProp::m_flFadeStartDistance, 300);
+    m_Map.FrameUpdate();
+    renderer.UpdateRenderables();
+    const auto fades = [](const CSceneObject* object) {
+        return object->fadeStart == 300 * 300 && object->fadeEnd == 500 * 500;
+    };
+    EXPECT_EQ(std::ranges::count_if(this->renderer.GetObjects(SCENEWORLD_TOOLS), fades), 4);
+
     for (const float y : {1.0f, 1001.0f}) {
         CHitTestQuery query(
             Ray_t{.start = {Vector(108, y, 50)}, .delta = {Vector(0, 0, -100)}, .startOffset = {}, .extents = {}},
