@@ -22,17 +22,29 @@ void CModelDocClothChain::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t
 static constexpr const char* kAlgorithmTexts[] = {"Joint to Joint Simple"};
 const ToolAttrHooks CModelDocClothSelfCollisionCluster::kAlgorithms{.choices = ListChoices<kAlgorithmTexts>};
 
-bool CModelDocClothSelfCollisionCluster::RemapReferences(const CModelDocNameRemapTable& table) {
-    bool any = CModelDocNode::RemapReferences(table);
-    KeyValues3& joints = m_Cluster.m_Joints;
-    for (int i = 0; i < joints.GetArrayElementCount(); ++i) {
-        KeyValues3& joint = *joints.GetArrayElement(i);
-        CUtlString name = joint.GetMemberString("joint_name");
-        if (!table.RemapString(name, this)) continue;
-        joint.SetMemberString("joint_name", name);
-        any = true;
+// Joints are bones.
+static bool RemapJoints(CAuthClothDataTable& cloth, const CModelDocNameRemapTable& table, CModelDocNode* node) {
+    bool any = false;
+    for (int i = 0; i < cloth.m_Joints.GetArrayElementCount(); ++i) {
+        KeyValues3& joint = *cloth.m_Joints.GetArrayElement(i);
+        for (const CKV3MemberName column : {"joint_name", "joint_parent"}) {
+            CUtlString name = joint.GetMemberString(column);
+            if (!table.RemapString(name, node)) continue;
+            joint.SetMemberString(column, name);
+            any = true;
+        }
     }
     return any;
+}
+
+bool CModelDocClothChain::RemapReferences(const CModelDocNameRemapTable& table) {
+    const bool any = CModelDocNode::RemapReferences(table);
+    return RemapJoints(m_Chain, table, this) || any;
+}
+
+bool CModelDocClothSelfCollisionCluster::RemapReferences(const CModelDocNameRemapTable& table) {
+    const bool any = CModelDocNode::RemapReferences(table);
+    return RemapJoints(m_Cluster, table, this) || any;
 }
 
 void CModelDocImportedCloth::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {

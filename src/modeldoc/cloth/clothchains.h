@@ -24,6 +24,7 @@ public:
 
     const char* GetTargetName() const override { return m_RootBone.Get(); }
     void SetTargetName(const char* name) override { Set(&CModelDocClothChain::m_RootBone, name); }
+    bool RemapReferences(const CModelDocNameRemapTable& table) override;
     void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
 };
 

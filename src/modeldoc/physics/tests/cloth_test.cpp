@@ -96,7 +96,7 @@ TEST_F(ModelCloth, OldChainsAreUpgraded) {
         EXPECT_EQ(chain.m_Joints.GetArrayElement(i)->GetMemberFloat("stretch_spring", 5), expected[i]) << i;
 }
 
-TEST_F(ModelCloth, ClustersFollowRenamedBones) {
+TEST_F(ModelCloth, TablesFollowRenamedBones) {
     CModelDoc document;
     auto* node = document.Create<CModelDocClothSelfCollisionCluster>();
     EXPECT_EQ(node->m_Cluster.m_Attributes.GetMemberCount(), 4);
@@ -108,6 +108,14 @@ TEST_F(ModelCloth, ClustersFollowRenamedBones) {
     EXPECT_STREQ(node->m_Cluster.m_Joints.GetArrayElement(0)->GetMemberString("joint_name"), "hand_left");
     EXPECT_STREQ(node->m_Cluster.m_Joints.GetArrayElement(1)->GetMemberString("joint_name"), "spine");
     EXPECT_FALSE(node->RemapReferences(table));
+
+    auto* chain = document.Create<CModelDocClothChain>();
+    KeyValues3& joint = *chain->m_Chain.m_Joints.ArrayAddToTail();
+    joint.SetMemberString("joint_name", "finger");
+    joint.SetMemberString("joint_parent", "hand_l");
+    EXPECT_TRUE(chain->RemapReferences(table));
+    EXPECT_STREQ(joint.GetMemberString("joint_name"), "finger");
+    EXPECT_STREQ(joint.GetMemberString("joint_parent"), "hand_left");
 
     node->m_Cluster.m_Log.m_Entries = {{1, 2, 3, "a"}, {1, 2, 4, "other"}, {1, 2, 3, "b"}};
     CBufferString text;
