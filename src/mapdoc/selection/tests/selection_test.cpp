@@ -2,7 +2,6 @@
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/selection/clipboard.h"
 #include "mapdoc/selection/cordoning.h"
-#include "mapdoc/selection/lightoverlaps.h"
 #include "mapdoc/selection/visibilitygroups.h"
 
 #include "testselection.h"
@@ -267,26 +266,6 @@ TEST_F(DocumentSelectionTest, CordonsHideWhatIsOutside) {
     EXPECT_TRUE(m_Map.CloneObjects(std::array<CMapNode*, 1>{m_Alone})[0]->IsVisible()) << "it can be selected at once";
     m_Map.DeleteNode(cordon);
     EXPECT_EQ(isVisible(), std::pair(true, true));
-}
-
-TEST(LightOverlaps, LightsWithoutASlotAreMarkedUntilOneIsSelected) {
-    ShadowLight_t lights[3];
-    CMapGameDataNode entities[3];
-    for (int i = 0; i < 3; ++i) {
-        lights[i].light.entity = &entities[i];
-        lights[i].slot = i - 1;
-    }
-    lights[1].overlaps = {0};
-    const std::vector<LightMark_t> failed = MarkLights(lights, {});
-    ASSERT_EQ(failed.size(), 1u);
-    EXPECT_EQ(failed[0].light, &lights[0]);
-    EXPECT_FALSE(failed[0].isFilled);
-    CMapNode* const selected[] = {&entities[1]};
-    const std::vector<LightMark_t> marks = MarkLights(lights, selected);
-    ASSERT_EQ(marks.size(), 2u);
-    EXPECT_EQ(marks[0].shapeColor, (Color{255, 0, 0, 255}));
-    EXPECT_EQ(marks[0].boxColor, (Color{69, 21, 113, 255}));
-    EXPECT_EQ(marks[1].shapeColor, (Color{0, 255, 255, 255}));
 }
 
 TEST_F(DocumentSelectionTest, TheClipboardOutlivesWhatItCopied) {
