@@ -23,7 +23,13 @@ std::vector<Placed_t> FindPlaced(const CMapRootElement& root) {
         const CMapNode* content = placed.moved->GetContent();
         return content && content->GetRootElement() == &root;
     });
-    return found;
+    // What is open inside of other content follows when that is moved, and so comes after it.
+    std::vector<Placed_t> sorted = found;
+    std::ranges::stable_sort(sorted, {}, [&found](const Placed_t& placed) {
+        return std::ranges::count_if(
+            found, [&](const Placed_t& outer) { return placed.instance->HasAncestor(outer.moved->GetContent()); });
+    });
+    return sorted;
 }
 
 class CUndoOpenContent final : public IUndoElement {

@@ -213,6 +213,23 @@ TEST_F(SelectionUndoTest, OnlyTheOpenInstanceCanBeEdited) {
     EXPECT_EQ(scopes.GetActivePath(), CMapInstancePath{instance});
 }
 
+TEST_F(DocumentSelectionTest, WhatIsOpenInsideOfOpenContentIsSavedWhereItStood) {
+    auto* room = m_Map.CreateNode<CMapGroup>("room");
+    CMapInstance *inner = m_Map.CreateNode<CMapInstance>("inner instance", room),
+                 *outer = m_Map.CreateNode<CMapInstance>("outer");
+    inner->ShowNode(*m_Group);
+    outer->ShowNode(*room);
+    inner->SetOrigin({5, 0, 0});
+    outer->SetOrigin({0, 70, 0});
+    for (CMapInstance* opened : {inner, outer}) opened->SetOpen(true);
+    EXPECT_EQ(m_Inner->GetOrigin(), Vector(5, 70, 0));
+    SaveText(m_Map, "maps/copy.kmap");
+    EXPECT_EQ(m_Inner->GetOrigin(), Vector(5, 70, 0));
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/copy.kmap"));
+    EXPECT_EQ(loaded.GetWorld()->FindNodeByName("inner")->GetOrigin(), Vector());
+}
+
 TEST_F(DocumentSelectionTest, KindsOfNodesAreHidden) {
     CAutoVisGroupMgr& groups = *m_Map.GetAutoVisGroups();
     AssignMaterialToFaces(
