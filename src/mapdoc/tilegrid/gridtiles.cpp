@@ -103,7 +103,11 @@ void CMapTrelTileGrid::UpdateCellTile(TileGridLayer_t& layer, int cell, bool kee
         if (tile) {
             record.variationId = uint8_t(tile->GetVariationId());
             layer.cellTiles[cell] = GetCell(cell).instances.GetList();
+        } else {
+            RemoveCellTile(cell); // of another layer
         }
+    } else {
+        RemoveCellTile(cell); // which the layer still knows
     }
     SetCellPlace(cell, float(key.groundHeight) * kHeightStep, GetCellYaw(record), !record.isHidden);
 }
@@ -135,7 +139,7 @@ void CMapTrelTileGrid::UpdateObject(TileGridLayer_t& layer, int point, bool keep
     }
     CMapTileObject* map = GetTileObject(object.tileSet);
     const CMapTileSet* set = map ? map->FindTileSet(kObjectSets[int(kind)]) : nullptr;
-    if (!set) return; // what the layer says about it stays
+    if (!set) return void(m_Objects.erase(point)); // what the layer says about it stays
     CTileInstanceSet& tiles = m_Objects[point];
     tiles.Init(GetTileWorld(), *this, -2 - point); // beside the cells
 

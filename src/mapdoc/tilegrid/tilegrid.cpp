@@ -197,6 +197,10 @@ void CMapTileGrid::RefreshCellTile(int cell, const TilePlace_t& place) {
     record.instances.Refresh(GetTileObject(record.tileSetMap), place);
 }
 
+void CMapTileGrid::RemoveCellTile(int cell) {
+    if (m_Grid.IsValidCell(cell)) m_Cells[size_t(cell)].instances.RemoveNodes();
+}
+
 void CMapTileGrid::SetCellPlace(int cell, float height, float yaw, bool isVisible) {
     if (!m_Grid.IsValidCell(cell)) return;
     Cell_t& record = m_Cells[size_t(cell)];

@@ -349,6 +349,11 @@ void CMapTileMesh::CopyFrom(const CMapNode& source, uint32_t flags) {
     UpdateFaces(m_Mesh.GetAllFaces(), TilePick::KeepOrRandom);
 }
 
+void CMapTileMesh::PostCloneFixup(CMapNode& clone, const CloneMap& clones) const {
+    CMapMesh::PostCloneFixup(clone, clones); // shows all faces, also those under tiles
+    if (auto* mesh = ElementCast<CMapTileMesh>(&clone)) mesh->RefreshAfterLoadOrUndo();
+}
+
 void CMapTileMesh::RefreshAfterLoadOrUndo() {
     CMapMesh::RefreshAfterLoadOrUndo();
     UpdateFaces(m_Mesh.GetAllFaces(), TilePick::KeepOrRandom);

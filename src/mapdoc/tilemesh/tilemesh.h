@@ -146,6 +146,7 @@ public:
     void OnFaceSelected(FaceHandle_t face, bool selected) override;
     CUtlString GetDisplayName() const override { return "Tile Mesh"; }
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
+    void PostCloneFixup(CMapNode& clone, const CloneMap& clones) const override;
     void RefreshAfterLoadOrUndo() override;
     void OnNodeChanged(MapNodeChange_t change) override;
     void OnAttributeChanged(CDmAttribute* attribute) override;

@@ -306,6 +306,22 @@ TEST_F(GridTilesTest, FollowTheGround) {
     EXPECT_NEAR(traceHeight(), 0, 0.01f);
 }
 
+TEST_F(GridTilesTest, ShowNothingWhereNoTileBelongs) {
+    const auto setMap = [&](uint8_t map) {
+        grid->ChangeLayer("Change", [map](TileGridLayer_t& layer) { layer.cells[0].tileSet = map; });
+    };
+    setMap(1); // which the grid doesn't have
+    EXPECT_STREQ(GetTileName(0), "");
+    setMap(0);
+    EXPECT_STREQ(GetTileName(0), "flat");
+    TileGridLayer_t peak;
+    peak.Clear(4, 4);
+    peak.vertices[0].height = 1; // no tile has a single high corner
+    grid->SetActiveLayer(grid->AddLayer("peak", &peak));
+    EXPECT_STREQ(GetTileName(0), "") << "that was the other layer's";
+    EXPECT_STREQ(GetTileName(1), "flat");
+}
+
 TEST_F(GridTilesTest, KeepsItsCellsWhenAnotherMapIsTakenBack) {
     {
         CMapDoc other;

@@ -138,6 +138,12 @@ TEST_F(TileMeshTest, FacesKeepTheirTiles) {
     EXPECT_EQ(GetTileName(*meshes[0], 0), first);
     EXPECT_EQ(GetTileName(*meshes[0], 1), GetTileName(*mesh, 1));
     EXPECT_FALSE(meshes[0]->m_TileMeshData);
+
+    const CUndoScope undo("Copy");
+    CMapNode* node = mesh;
+    const auto* copy = ElementCast<CMapTileMesh>(m_Map.CloneObjects({&node, 1})[0]);
+    EXPECT_EQ(GetTileName(*copy, 0), first);
+    EXPECT_TRUE(GetFaceFlags(copy->GetPolyMesh(), copy->GetPolyMesh().GetAllFaces()[0]) & MAPFACE_HIDDEN_FOR_BUILD);
 }
 
 TEST_F(TileMeshTest, AFaceHasPropertiesAndIsSelectedWithItsTile) {
