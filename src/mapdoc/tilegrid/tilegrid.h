@@ -54,7 +54,7 @@ public:
                      CTileInstanceSet::Keep keep = CTileInstanceSet::Keep::Nothing);
     bool SetCellTiles(int cell, int tileSetMap, const TileInstanceList_t& tiles, const TilePlace_t& place);
     void RefreshCellTile(int cell, const TilePlace_t& place);
-    void RemoveCellTile(int cell); // it shows nothing until it gets another one
+    void RemoveCellTile(int cell);                                        // it shows nothing until it gets another one
     void SetCellPlace(int cell, float height, float yaw, bool isVisible); // and moves its tile there
     void UpdateCellTransform(int cell);
 
