@@ -282,7 +282,7 @@ void CSelection::BeginTransform() {
     RemoveHiddenItems(*this);
     const std::vector<CMapNode*> nodes = GetTouchedNodes(GetItems());
     m_TransformStep.emplace("Transform");
-    RecordForUndo(); // for the pivot
+    m_bIsMoved = false;
     m_BeforeTransform.emplace(nodes);
     m_vecPivotBefore = GetActiveSelectionSet().GetPivot();
     for (CMapNode* node : nodes) {
@@ -293,6 +293,7 @@ void CSelection::BeginTransform() {
 
 void CSelection::Transform(const TransformOperation_t& operation) {
     if (!m_TransformStep || !CanTransform(operation.GetRequiredCapabilities())) return;
+    if (!std::exchange(m_bIsMoved, true)) RecordForUndo(); // for the pivot
     m_BeforeTransform->Restore();
     TransformItems(GetItems(), operation);
     // What turns and grows does so around the pivot.
@@ -304,7 +305,7 @@ void CSelection::Transform(const TransformOperation_t& operation) {
 
 void CSelection::EndTransform(bool cancel) {
     if (!m_TransformStep) return;
-    if (cancel) {
+    if (cancel && m_bIsMoved) {
         m_BeforeTransform->Restore();
         GetActiveSelectionSet().SetPivot(m_vecPivotBefore);
     }
@@ -342,9 +343,11 @@ void CSelection::OnEditScopeClosing(IMapEditScope& scope) {
 }
 
 void CSelection::Delete() {
+    // Some may have been hidden since.
+    if (std::ranges::none_of(GetItems(), &MapItem_t::IsVisible)) return;
     const CUndoScope undo("Delete");
     RecordForUndo();
-    RemoveHiddenItems(*this); // that were hidden since
+    RemoveHiddenItems(*this);
     const MapItems_t items(GetItems().begin(), GetItems().end());
     const CSelectionChange change(GetActiveSelectionSet());
     GetActiveSelectionSet().Clear(); // else each of them would be looked for when it goes

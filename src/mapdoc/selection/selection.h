@@ -112,6 +112,7 @@ private:
     std::optional<CMapNodeState> m_BeforeTransform;
     std::vector<DmElementHandle_t> m_TransformedNodes; // some may not be selected any more
     std::optional<CUndoScope> m_TransformStep;
+    bool m_bIsMoved = false; // else there is no step, and what was undone can be done again
     Vector m_vecPivotBefore;
     const std::shared_ptr<CSelection*> m_pSelf; // for undo; null once it is gone
     const CToolEventRegistration m_OnAdded, m_OnReparented, m_OnRemoved, m_OnScope, m_OnUnloaded;

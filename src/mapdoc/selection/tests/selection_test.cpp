@@ -173,6 +173,10 @@ TEST_F(SelectionUndoTest, UndoSelectsAgainWhatWasDeleted) {
     EXPECT_TRUE(selection.GetItems().empty());
     g_pDataModel->Undo();
     EXPECT_THAT(GetNodes(selection.GetItems()), ElementsAre(node));
+    selection.BeginTransform();
+    selection.EndTransform(true); // without a move, it is no step
+    selection.Clear();
+    selection.Delete(); // nor is this
     g_pDataModel->Redo();
     EXPECT_TRUE(selection.GetItems().empty());
 }
