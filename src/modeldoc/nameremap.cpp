@@ -14,11 +14,20 @@ bool CModelDocNameRemapTable::RemapStringList(CUtlVector<CUtlString>& texts, CMo
     return any;
 }
 
+static bool NamesBone(int editKind) {
+    switch (editKind) {
+    case EDIT_BONE:
+    case EDIT_JOINT:
+    case EDIT_PHYSICS_BODY: // a body is called as its bone
+    case EDIT_PARENT_PHYSICS_BODY: return true;
+    default: return false;
+    }
+}
+
 bool CModelDocNode::RemapReferences(const CModelDocNameRemapTable& table) {
     bool any = false;
     for (IBaseToolAttr* attribute : GetStaticAttributes()) {
-        const int editor = attribute->GetEditKind();
-        IToolAttr_Value* value = editor == EDIT_BONE || editor == EDIT_JOINT ? attribute->AsValue() : nullptr;
+        IToolAttr_Value* value = NamesBone(attribute->GetEditKind()) ? attribute->AsValue() : nullptr;
         if (!value) continue;
         CUtlString text;
         value->GetValueAsString(GetPath(), &text);

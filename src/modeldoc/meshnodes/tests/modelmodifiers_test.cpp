@@ -30,6 +30,8 @@ TEST_F(ModelModifiers, RenameABone) {
     m_Document.Create<CModelDocBone>("arm");
     auto* attachment = m_Document.Create<CModelDocAttachment>("grip");
     attachment->SetTargetName("ARM");
+    auto* joint = m_Document.Create<CModelDocPhysicsJoint_Conical>();
+    joint->m_ParentBody = joint->m_ChildBody = "arm";
     auto* rename = Add<CModelDocModelModifier_RenameBone>();
     EXPECT_EQ(Apply(rename), "New bone name cannot be empty\n");
     rename->m_OriginalBoneName = "Arm";
@@ -37,6 +39,7 @@ TEST_F(ModelModifiers, RenameABone) {
     EXPECT_EQ(Apply(rename), "");
     EXPECT_TRUE(m_Document.FindNodeByName(NAMES_BONE, "limb"));
     EXPECT_STREQ(attachment->GetTargetName(), "limb");
+    EXPECT_EQ(joint->m_ParentBody + joint->m_ChildBody, "limblimb");
     EXPECT_EQ(Apply(rename), "") << "it has that name already";
     rename->m_NewBoneName = "leg";
     EXPECT_EQ(Apply(rename), "Could not find bone with name 'Arm' or 'leg'\n");
