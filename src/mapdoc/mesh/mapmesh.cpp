@@ -131,7 +131,11 @@ void CMapMesh::ApplyMaterialOfEntity() {
     if (K_stricmp_fast(m_Mesh.GetWholeMeshOverrideMaterial(), material) == 0) return;
     MarkModified();
     ForgetMeshState(); // with the material that it has, and all that only this one reads
+    // What comes from a file has the texture coordinates for it.
+    const NodeMove outer = m_Move;
+    if (m_Mesh.AreTextureAxesDirty()) m_Move = NodeMove::TexturesStayOnFaces;
     m_Mesh.SetWholeMeshOverrideMaterial(material);
+    m_Move = outer;
 }
 
 void CMapMesh::OnAddedToMapDoc(CMapDoc* document) {

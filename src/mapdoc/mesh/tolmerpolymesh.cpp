@@ -14,13 +14,13 @@ CTolmerPolyMesh& CTolmerPolyMesh::operator=(const CTolmerPolyMesh& other) {
     CPolygonMesh::operator=(other);
     m_OverrideMaterial = other.m_OverrideMaterial;
     m_bTextureAxesDirty = other.m_bTextureAxesDirty;
-    UpdateMaterialTable();
+    ListMaterials(false);
     return *this;
 }
 
 CTolmerPolyMesh& CTolmerPolyMesh::operator=(const CPolygonMesh& other) {
     CPolygonMesh::operator=(other);
-    UpdateMaterialTable();
+    ListMaterials(false);
     return *this;
 }
 
@@ -71,7 +71,7 @@ bool CTolmerPolyMesh::AnyMaterialHasIntAttribute(CUtlStringToken attribute, int 
     });
 }
 
-void CTolmerPolyMesh::UpdateMaterialTable() {
+void CTolmerPolyMesh::ListMaterials(bool fitStreams) {
     RemoveUnusedMaterials();
     // The old ones are given back last, so that what stays in use stays loaded.
     const CUtlVector<MaterialSlot> before = std::exchange(m_MaterialSlots, {});
@@ -81,7 +81,7 @@ void CTolmerPolyMesh::UpdateMaterialTable() {
         if (m_bLoadMaterials) slot.material = LoadMaterial(slot.name);
         slot.flags = GetMapMaterialFlags(slot.material);
     }
-    if (m_bLoadMaterials) FitStreamsToMaterials();
+    if (fitStreams) FitStreamsToMaterials();
 
     const auto isNew = [&](const MaterialSlot& slot) {
         return std::ranges::none_of(before, [&](const MaterialSlot& old) { return old.name == slot.name; });

@@ -39,7 +39,7 @@ class CTolmerPolyMesh : public CPolygonMesh {
 public:
     CTolmerPolyMesh() = default;
     CTolmerPolyMesh(const CTolmerPolyMesh& other) : CPolygonMesh() { *this = other; }
-    // Listeners stay those of each mesh, and nobody is told.
+    // Listeners stay those of each mesh, and nobody is told. All data comes along, also what no material reads.
     CTolmerPolyMesh& operator=(const CTolmerPolyMesh& other);
     CTolmerPolyMesh& operator=(const CPolygonMesh& other);
 
@@ -63,7 +63,7 @@ public:
 
     // After changes of the faces' materials: drops those that no face has any more, loads the others, and adds or
     // removes the data that only they read. Data is kept as long as a material isn't there that might read it.
-    void UpdateMaterialTable();
+    void UpdateMaterialTable() { ListMaterials(m_bLoadMaterials); }
     void SetLoadMaterialResources(bool load) { m_bLoadMaterials = load; } // from the next update on
 
     // Shown in place of all the mesh's own; "" or null for none.
@@ -83,6 +83,7 @@ private:
     void OnBeginChange(CPolygonMeshChangeScope& change) override;
     void OnChangeComplete(CPolygonMeshChangeScope& change) override;
     template <class Call> void TellListeners(const Call& call);
+    void ListMaterials(bool fitStreams);
     void RemoveUnusedMaterials();
     void FitStreamsToMaterials();
 

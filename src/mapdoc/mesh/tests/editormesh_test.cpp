@@ -127,6 +127,9 @@ TEST(EditorMesh, HasTheDataThatItsMaterialsRead) {
     EXPECT_TRUE(hasPaint()) << "nobody knows what this one reads";
     assign("materials/a.kmat");
     EXPECT_FALSE(hasPaint());
+    AddExtraAttributeStream(mesh, ExtraMeshStream::TintColor);
+    EXPECT_TRUE(GetExtraAttributeStreamId(CTolmerPolyMesh(mesh), ExtraMeshStream::TintColor).IsValid())
+        << "copies are complete";
 }
 
 TEST(EditorMesh, TellsWhichMaterialsBlockTheView) {

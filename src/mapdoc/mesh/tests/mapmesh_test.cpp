@@ -509,6 +509,27 @@ TEST_F(MapMeshRenderingTest, UndoBringsBackWhatTheMaterialOfTheEntityDoesNotRead
     expectUndone("Class", [&] { trigger->ChangeGameClass("trigger_once"); });
 }
 
+TEST_F(MapMeshRenderingTest, LoadedTriggersKeepTheirTextureCoordinates) {
+    DescribeTriggers();
+    m_Materials.materials["materials/trigger.kmat"] = {};
+    CMapMesh* wall = Make();
+    {
+        const CUndoScope undo("Distort");
+        auto* trigger = m_Map.CreateNode<CMapGameDataNode>("trigger");
+        trigger->SetGameClassName("trigger_once");
+        trigger->AddChild(wall);
+        CTolmerPolyMesh& mesh = wall->GetPolyMesh();
+        const CPolygonMeshChangeGuard change(mesh, "Distort");
+        const MeshStreamWriter<Vector2D> texcoords{mesh.m_FaceVertexData, GetTexcoordStreamId(mesh, 0)};
+        for (size_t i = 0; i < texcoords.values.size(); ++i) texcoords.values[i] = {float(i * i), float(i)};
+        mesh.MarkAllFacesChanged(int32_t(GetTextureCoordinateSetChangeFlags(0)));
+    }
+    ASSERT_TRUE(m_Map.SaveMapFile("maps/copy.kmap"));
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/copy.kmap"));
+    EXPECT_EQ(Texcoords(OnlyMesh(loaded)), Texcoords(*wall));
+}
+
 TEST_F(MapMeshRenderingTest, GivesEachViewItsOwnDataAndMaterials) {
     for (const char* name : {"materials/a.kmat", "materials/b.kmat"}) m_Materials.materials[name] = {};
     CMapMesh* node = Make();
