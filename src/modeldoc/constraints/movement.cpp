@@ -1,6 +1,7 @@
 #include "modeldoc/constraints/movement.h"
 
 #include "modeldoc/editorsupport.h"
+#include "modeldoc/nameremap.h"
 #include "schemalib/serialize.h"
 
 MODEL_NODE(LookAtChain, CModelDocLookAtChain, CModelDocGameData, .names = NAMES_LOOK_AT_CHAIN,
@@ -19,6 +20,12 @@ void CModelDocLookAtChain::WriteModelKeyValues(KeyValues3& keyValues) const {
     ModelLookAtChain_t chain = m_Chain;
     chain.m_Name = GetName();
     SaveObject(chain, *keyValues.FindOrCreateMember("LookAtList")->FindOrCreateMember(GetName()));
+}
+
+bool CModelDocLookAtChain::RemapReferences(const CModelDocNameRemapTable& table) {
+    bool any = CModelDocGameData::RemapReferences(table);
+    for (ModelLookAtBone_t& bone : m_Chain.m_Bones) any |= table.RemapString(bone.m_Name, this);
+    return any;
 }
 
 void CModelDocMovementSettings::WriteModelKeyValues(KeyValues3& keyValues) const {

@@ -14,6 +14,7 @@ public:
     void GetCustomEditors(CUtlVector<CUtlString>& names) const override { names.emplace_back("LookAtChainEditor"); }
     void GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const override;
     void WriteModelKeyValues(KeyValues3& keyValues) const override;
+    bool RemapReferences(const CModelDocNameRemapTable& table) override;
 };
 
 // "MovementSettings" in the compiled model.

@@ -1,6 +1,7 @@
 #include "modeldoc/constraints/posespace.h"
 
 #include "modeldoc/gamedata/attachments.h"
+#include "modeldoc/nameremap.h"
 #include "schemalib/serialize.h"
 
 #define POSE_SPACE_CONSTRAINT(Type, Class, text)                                                                       \
@@ -51,6 +52,19 @@ void CModelDocAnimConstraintPoseSpaceBone::SetAttachmentName(const CUtlString& n
 void CModelDocAnimConstraintPoseSpaceBone::GetInputBoneNames(CUtlVector<CUtlString>& names) const {
     if (const auto* attachment = FindAttachment(GetDocument(), GetAttachmentName().Get()))
         attachment->GetBoneNames(names);
+}
+
+bool CModelDocAnimConstraintPoseSpaceBone::RemapReferences(const CModelDocNameRemapTable& table) {
+    bool any = CModelDocAnimConstraintBase::RemapReferences(table);
+    for (int i = 0; i < GetConstraint().m_slaves.Count(); ++i) {
+        CUtlString name = GetConstraint().m_slaves[i].m_sName;
+        if (!table.RemapString(name, nullptr)) continue;
+        CConstraintSlave& slave = GetConstraintForModify().m_slaves[i];
+        slave.m_nBoneHash = CUtlStringToken(name).m_nHashCode;
+        slave.m_sName = std::move(name);
+        any = true;
+    }
+    return any;
 }
 
 CUtlVector<CUtlString> CModelDocAnimConstraintPoseSpaceBone::GetOutputs() const {

@@ -41,6 +41,7 @@ public:
     CUtlString GetAttachmentName() const { return GetConstraint().GetAttachmentName(); }
     void SetAttachmentName(const CUtlString& name); // of the first target, which keeps its weight and offsets
     void GetInputBoneNames(CUtlVector<CUtlString>& names) const override;
+    bool RemapReferences(const CModelDocNameRemapTable& table) override;
 
 protected:
     CUtlVector<CUtlString> GetOutputs() const override;

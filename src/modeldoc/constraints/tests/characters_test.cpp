@@ -5,6 +5,7 @@
 #include "modeldoc/constraints/movement.h"
 #include "modeldoc/constraints/skeletalinput.h"
 #include "modeldoc/constraints/specialbones.h"
+#include "modeldoc/nameremap.h"
 #include "modeldoc/tests/testcompile.h"
 
 namespace {
@@ -96,12 +97,18 @@ TEST_F(ModelCharacters, TellGamesHowTheyMove) {
     ASSERT_TRUE(m_Document.LoadFromText(ModelText(R"({ _class = "GameDataList" children = [
         { _class = "LookAtChain" name = "head" lookat_chain = { name = "old" bones = [ { name = "neck" weight = 0.5 } ] } },
         { _class = "MovementSettings" movementsettings = { runspeed = 200 } } ] })")));
+    CModelDocNameRemapTable table;
+    table.Insert("neck", "throat");
     KeyValues3 model(KV3BasicType::Table);
-    for (const CModelDocNode* node : m_Document.FindSingletonNode("GameDataList")->GetChildren())
+    for (CModelDocNode* node : m_Document.FindSingletonNode("GameDataList")->GetChildren()) {
+        node->RemapReferences(table);
         node->WriteModelKeyValues(model);
+    }
     const KeyValues3& chain = *model.FindMember("LookAtList")->FindMember("head");
     EXPECT_STREQ(chain.GetMemberString("name"), "head");
-    EXPECT_EQ(chain.FindMember("bones")->GetArrayElement(0)->GetMemberFloat("weight"), 0.5f);
+    const KeyValues3& bone = *chain.FindMember("bones")->GetArrayElement(0);
+    EXPECT_STREQ(bone.GetMemberString("name"), "throat");
+    EXPECT_EQ(bone.GetMemberFloat("weight"), 0.5f);
     const KeyValues3& movement = *model.FindMember("MovementSettings");
     EXPECT_EQ(movement.GetMemberFloat("runspeed"), 200);
     EXPECT_EQ(movement.GetMemberFloat("walkspeed"), 75);

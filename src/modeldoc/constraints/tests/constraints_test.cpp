@@ -2,6 +2,7 @@
 #include "modeldoc/bone.h"
 #include "modeldoc/constraints/posespace.h"
 #include "modeldoc/gamedata/attachments.h"
+#include "modeldoc/nameremap.h"
 #include "modeldoc/tests/testcompile.h"
 
 namespace {
@@ -71,6 +72,11 @@ TEST_F(ModelConstraints, HoldExamplesOfPoses) {
     constraint.AddInput({1, 2, 3});
     constraint.SetOutputTransform(0, 1, {{4, 5, 6}, 1, {}});
     EXPECT_EQ(Text(node), "PoseSpaceBone :: a, b");
+    CModelDocNameRemapTable table;
+    table.Insert("b", "c");
+    EXPECT_TRUE(node.RemapReferences(table));
+    EXPECT_FALSE(node.RemapReferences(table));
+    EXPECT_EQ(Text(node), "PoseSpaceBone :: a, c");
     const auto set = [&](const char* name, const char* value) {
         m_Document.BeginUndoGroup("%s", name);
         return node.FindAttribute(name)->AsValue()->SetValueFromString(node.GetPath(), value);
