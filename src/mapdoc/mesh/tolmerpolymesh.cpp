@@ -120,14 +120,18 @@ void CTolmerPolyMesh::RemoveUnusedMaterials() {
 void CTolmerPolyMesh::FitStreamsToMaterials() {
     bool isAllKnown = !m_MaterialSlots.empty(), readsSecondSet = false;
     std::array<bool, size_t(ExtraMeshStream::Count)> reads{};
-    for (const MaterialSlot& slot : m_MaterialSlots) {
-        const auto inputs = GetMaterialVertexInputs(slot.material);
+    const auto addInputs = [&](const CMaterialHandle& material) {
+        const auto inputs = GetMaterialVertexInputs(material);
         isAllKnown &= inputs.has_value();
         for (const TextView input : inputs.value_or(std::span<const char* const>())) {
             readsSecondSet |= K_stricmp_fast(input, "uv1") == 0 || K_stricmp_fast(input, "lowprecisionuv1") == 0;
             for (size_t i = 0; i < reads.size(); ++i)
                 reads[i] = reads[i] || K_stricmp_fast(input, GetExtraMeshStreamInfo(ExtraMeshStream(i)).name) == 0;
         }
+    };
+    for (int i = 0; i < m_MaterialSlots.Count(); ++i) {
+        addInputs(m_MaterialSlots[i].material);
+        if (!m_OverrideMaterial.IsEmpty()) addInputs(LoadMaterial(GetMaterialName(i))); // which may be seen again
     }
     if (readsSecondSet || isAllKnown) SetSecondTexcoordSet(*this, readsSecondSet);
     for (size_t i = 0; i < reads.size(); ++i) {

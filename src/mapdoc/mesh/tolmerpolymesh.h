@@ -62,7 +62,8 @@ public:
     bool AnyMaterialHasIntAttribute(CUtlStringToken attribute, int value) const;
 
     // After changes of the faces' materials: drops those that no face has any more, loads the others, and adds or
-    // removes the data that only they read. Data is kept as long as a material isn't there that might read it.
+    // removes the data that only they read. Data is kept as long as a material isn't there that might read it, or is
+    // under the override.
     void UpdateMaterialTable() { ListMaterials(m_bLoadMaterials); }
     void SetLoadMaterialResources(bool load) { m_bLoadMaterials = load; } // from the next update on
 

@@ -125,6 +125,9 @@ TEST(EditorMesh, HasTheDataThatItsMaterialsRead) {
     EXPECT_EQ(colors[0], Vector4D(1, 1, 1, 1));
     assign("materials/missing.kmat");
     EXPECT_TRUE(hasPaint()) << "nobody knows what this one reads";
+    assign("materials/painted.kmat");
+    mesh.SetWholeMeshOverrideMaterial("materials/a.kmat");
+    EXPECT_TRUE(hasPaint()) << "for when the override goes";
     assign("materials/a.kmat");
     EXPECT_FALSE(hasPaint());
     AddExtraAttributeStream(mesh, ExtraMeshStream::TintColor);
