@@ -3,6 +3,7 @@
 
 #include "mathlib/decl_types.h"
 #include "modeldoc/gamedata/gamedata.h"
+#include "modeldoc/placement.h"
 
 // Holds a node for each foot, and how their cycles are found in animations. "FeetSettings" in the compiled model.
 class CModelDocFeet final : public CModelDocGameData {
@@ -31,6 +32,9 @@ public:
     FIELD(float, m_flBindPoseDirection, 0, .notStored = true) // from the ball to the heel, in degrees
     END_FIELDS
 
+    ModelDocPlaces_t GetPlaces() override {
+        return {ModelDocPlacement::OfBone(*this, m_ankleBoneName.Get()), {&m_vBallOffset, &m_vHeelOffset}};
+    }
     void CreateHelpers(IModelDocHelperFactory& factory) override;
     ModelDocCompileStatus_t GenerateData(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
 };

@@ -4,6 +4,7 @@
 #include "mathlib/decl_types.h"
 #include "modeldata/skeletalinput.h"
 #include "modeldoc/gamedata/gamedata.h"
+#include "modeldoc/placement.h"
 
 class CModelDocWristBone final : public CModelDocNode {
 public:
@@ -24,6 +25,9 @@ public:
     FIELD(float, m_flSplayMinAngle, -180, .key = "splaymin", .label = "Splay Min angle")
     FIELD(float, m_flSplayMaxAngle, 180, .key = "splaymax", .label = "Splay Max angle")
     END_FIELDS
+    ModelDocPlaces_t GetPlaces() override {
+        return {ModelDocPlacement::OfBone(*this, m_tipParentBoneName.Get()), {&m_vTipOffset}};
+    }
     void CreateHelpers(IModelDocHelperFactory& factory) override;
 };
 
@@ -49,6 +53,12 @@ public:
     FIELD(Vector, m_vCapsulePos1, {}, .key = "capsulepos1", .label = "Collision Capsule P1")
     FIELD(Vector, m_vCapsulePos2, Vector(1, 0, 0), .key = "capsulepos2", .label = "Collision Capsule P2")
     END_FIELDS
+    ModelDocPlaces_t GetPlaces() override {
+        return {ModelDocPlacement::OfBone(*this, m_boneName.Get()),
+                {&m_vCapsulePos1, &m_vCapsulePos2},
+                nullptr,
+                {&m_flRadius}};
+    }
     void CreateHelpers(IModelDocHelperFactory& factory) override;
 };
 

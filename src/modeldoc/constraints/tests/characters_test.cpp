@@ -135,6 +135,21 @@ TEST_F(ModelCharacters, MeasureTheirFeet) {
     EXPECT_FLOAT_EQ(left.GetMemberFloat("m_flBindPoseDirectionMS"), -90);
 }
 
+TEST_F(ModelCharacters, ScaleTheirFeetAndFingers) {
+    AddBone("ankle_l");
+    auto& foot = *m_Document.Create<CModelDocFoot>("left");
+    auto& finger = *m_Document.Create<CModelDocFingerBone>("thumb");
+    foot.m_ankleBoneName = finger.m_boneName = "ankle_l";
+    foot.m_vBallOffset = {0, 10, 0};
+    foot.Translate({1, 2, 3});
+    EXPECT_EQ(foot.m_vBallOffset, Vector(0, 10, 0));
+    for (CModelDocNode* node : {static_cast<CModelDocNode*>(&foot), static_cast<CModelDocNode*>(&finger)})
+        node->ApplyScaleAndMirror({.m_flScale = 2});
+    EXPECT_EQ(foot.m_vBallOffset, Vector(0, 20, 0));
+    EXPECT_EQ(finger.m_vCapsulePos2, Vector(2, 0, 0));
+    EXPECT_EQ(finger.m_flRadius, 1);
+}
+
 TEST_F(ModelCharacters, ShowTheCyclesOfFeet) {
     CUtlString text;
     auto& cycle = *m_Document.Create<CModelDocFootCycle>("", m_Document.FindSingletonNode("ScratchArea"));
