@@ -1,4 +1,4 @@
-// KV3 text to values. docs/kv3.md holds the grammar.
+// KV3 text to values. README.md holds the grammar.
 
 #include "morv0/keyvalues3_storage.h"
 #include "morv0/kv3files.h"

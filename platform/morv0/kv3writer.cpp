@@ -1,4 +1,4 @@
-// Values to KV3 text. docs/kv3.md holds the grammar.
+// Values to KV3 text. README.md holds the grammar.
 
 #include "morv0/keyvalues3_storage.h"
 #include "morv0/kv3files.h"

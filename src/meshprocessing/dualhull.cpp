@@ -157,6 +157,7 @@ std::optional<CQuickHull> CreateAgglomeratedHull(const HullSimplificationParams_
             result.Translate(agglomerator.m_vCenter);
             return result;
         }
-        target = std::min(target - target / 16, faces) - 1;
+        const int fewer = target - target / 16;
+        target = (fewer - 1 <= faces ? fewer : faces) - 1;
     }
 }

@@ -77,6 +77,19 @@ TEST_P(WaysToSimplify, SharpEdgesStay) {
     EXPECT_NEAR(Volume(*result), 10000, 10);
 }
 
+// Its upper and lower side meet at so small an angle that tilting one moves their edge far away.
+TEST_P(WaysToSimplify, ThinLeavesDontGrow) {
+    std::vector<Vector> corners;
+    for (int x = 0; x <= 10; ++x)
+        for (int y : {-1, 0, 1})
+            corners.push_back({float(x), float(y) * 1.5f * std::sin(x * 0.314f), x * (10 - x) * (y ? 0.005f : 0.01f)});
+    CQuickHull leaf;
+    ASSERT_TRUE(leaf.Construct(corners));
+    std::optional<CQuickHull> result = GetParam()({}, leaf);
+    ASSERT_TRUE(result);
+    for (const Vector& p : result->Positions()) EXPECT_NEAR(p.x, 5, 7.5f);
+}
+
 // Every side has a low tip in its middle.
 TEST_P(WaysToSimplify, WhatHardlyStandsOutGoes) {
     CQuickHull box = MakeBox({10, 20, 30}), withTips;
