@@ -248,7 +248,7 @@ public:
     virtual bool GetPropertyType(const char* name, CFGDVariableType& type);
     virtual bool GetPropertyInfo(const char* name, MapPropertyInfo_t& info);
     virtual bool GetPropertyChoices(const char* name, CUtlVector<ToolAttrStringChoice_t>& choices);
-    bool ResetPropertyToDefault(const char* name);
+    virtual bool ResetPropertyToDefault(const char* name);
     // Other properties depend on it.
     virtual bool IsControllingProperty(const char* /*name*/) { return false; }
     // A variable of the map has changed this property.

@@ -295,6 +295,12 @@ bool CMapPrefab::SetPropertyValue(const char* name, const char* value) {
     return true;
 }
 
+bool CMapPrefab::ResetPropertyToDefault(const char* name) {
+    if (CMapInstance::HasProperty(name) || !FindVariable(name)) return CMapInstance::ResetPropertyToDefault(name);
+    RemoveVariableOverride(name);
+    return true;
+}
+
 bool CMapPrefab::GetPropertyType(const char* name, CFGDVariableType& type) {
     if (CMapInstance::GetPropertyType(name, type)) return true;
     const std::optional<Variable_t> variable = FindVariable(name);

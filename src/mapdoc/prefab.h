@@ -107,6 +107,7 @@ public:
     void GetPropertyNames(CUtlVector<CUtlString>& names) override;
     bool GetPropertyValue(const char* name, CUtlString& value) override;
     bool SetPropertyValue(const char* name, const char* value) override;
+    bool ResetPropertyToDefault(const char* name) override; // variables follow the map again
     bool GetPropertyType(const char* name, CFGDVariableType& type) override;
     bool GetPropertyInfo(const char* name, MapPropertyInfo_t& info) override;
     bool GetPropertyChoices(const char* name, CUtlVector<ToolAttrStringChoice_t>& choices) override;

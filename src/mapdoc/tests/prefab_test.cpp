@@ -92,7 +92,7 @@ TEST_F(PrefabTest, EachHolderHasValuesOfItsOwn) {
     ASSERT_TRUE(g_pMapFileManager->SaveMapFile(large, MapEncoding::Text));
     EXPECT_NE(read().find("\"radius\" \"string\" \"3\""), std::string::npos);
     EXPECT_EQ(Radius(*large.GetTargetWorld()), "9");
-    large.RemoveVariableOverride("size");
+    EXPECT_TRUE(large.ResetPropertyToDefault("size"));
     EXPECT_EQ(Radius(*large.GetTargetWorld()), "3");
 }
 
