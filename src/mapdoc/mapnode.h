@@ -238,7 +238,8 @@ public:
     const AABB_t& GetContentBounds() const { return m_ContentBounds; } // of its children and helpers, if there are any
 
     // --- Properties by name: properties.cpp -------------------------------------------------------------
-    // All attributes of the node with their values as text, in any letter case. False: there is no such property.
+    // All attributes of the node with their values as text, in any letter case. False: there is no such property, or it
+    // has no text.
 
     ToolAttrPath GetPath() { return {this, "CMapNode", this}; }
     virtual bool HasProperty(const char* name);

@@ -158,6 +158,7 @@ void CMapInstance::SetOpen(bool open) {
         for (CMapInstance* other : GetTarget()->GetReferencingInstances()) other->SetOpen(false);
     m_bOpen = open;
     PlaceContent();
+    TellContent();
     InvalidateBounds();
     InvalidateRenderables();
 }

@@ -51,8 +51,7 @@ bool CMapNode::GetPropertyValue(const char* name, CUtlString& value) {
 bool CMapNode::SetPropertyValue(const char* name, const char* value) {
     IBaseToolAttr* attribute = FindAttribute(name);
     IToolAttr_Value* facet = attribute ? attribute->AsValue() : nullptr;
-    if (facet) facet->SetValueFromString(GetPath(), value);
-    return attribute;
+    return facet && facet->SetValueFromString(GetPath(), value); // lists and structures have no text
 }
 
 bool CMapNode::ResetPropertyToDefault(const char* name) {

@@ -93,9 +93,11 @@ void CMapPath::OnPathChanged() {
 
 // --- Its class and type ---------------------------------------------------------------------------------
 
-void CMapPath::SetInterpolationType(const PathInterpolationType_t& type) {
-    if (m_InterpolationType == type) return;
-    Set(&CMapPath::m_InterpolationType, type);
+void CMapPath::SetInterpolationType(const PathInterpolationType_t& type) { Set(&CMapPath::m_InterpolationType, type); }
+
+void CMapPath::OnMemberChanged(const void* member) {
+    CMapEntity::OnMemberChanged(member);
+    if (member != &m_InterpolationType) return;
     for (CMapPathNode* node : GetPathNodes()) node->RebuildHelpers(); // some only have handles
     OnPathChanged();
 }

@@ -114,6 +114,7 @@ public:
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override; // the curve; it has no box
     void OnNodeChanged(MapNodeChange_t change) override;
+    void OnMemberChanged(const void* member) override;
     void Render(CToolRenderContext& context) override;
 
 protected:

@@ -1,5 +1,6 @@
 // Smart props in a document's frame: what they are evaluated for, and what is done with the result.
 
+#include "mapdoc/editscopes.h"
 #include "mapdoc/paths/path.h"
 #include "mapdoc/smartprops/smartprop.h"
 #include "mapdoc/smartprops/surroundings.h"
@@ -56,8 +57,12 @@ void CMapSmartProp::CreateProceduralUpdateJobs(std::vector<std::unique_ptr<IMapP
 }
 
 SmartPropView_t* CMapSmartProp::GetMainView() {
-    const auto direct = std::ranges::find_if(m_Views, [](const SmartPropView_t& view) { return view.path.empty(); });
-    return direct != m_Views.end() ? &*direct : m_Views.empty() ? nullptr : &m_Views[0];
+    const CMapDoc* document = GetMapDoc();
+    const CMapInstancePath active = document ? document->GetEditScopes().GetActivePath() : CMapInstancePath();
+    for (const CMapInstancePath& path : {active, CMapInstancePath()})
+        if (const auto view = std::ranges::find(m_Views, path, &SmartPropView_t::path); view != m_Views.end())
+            return &*view;
+    return m_Views.empty() ? nullptr : &m_Views[0];
 }
 
 // --- Before ---------------------------------------------------------------------------------------------
@@ -103,10 +108,10 @@ void CSmartPropJob::Prepare() {
         CTransform transform = ToCTransform(matrix);
         const CTransform nodeTransform = transform;
         transform.scale = node->GetScales().x;
+        view.pathTransform = pathMatrix; // what is open stands elsewhere, though it is seen where it was
         if (view.isEvaluated && !evaluatesAll && view.transform == transform && view.tint == node->m_TintColor)
             continue;
         view.isEvaluated = true;
-        view.pathTransform = pathMatrix;
         view.transform = transform;
         view.tint = node->m_TintColor;
         // Another map is traced where it stands, whatever instances do with it.
@@ -211,8 +216,8 @@ void CSmartPropJob::Finish() {
     for (SmartPropView_t& view : node->m_Views)
         LoadSmartPropModels(view.result, *node, std::clamp(node->m_nRenderAlpha, 0, 255), view.models);
     // An open prefab stands in another place, though all that one sees stays where it was.
-    if (!m_Tasks.empty() || node->m_LocatorsPlacedAt != node->GetTransformMatrix()) node->SyncLocators();
-    if (const SmartPropView_t* main = node->GetMainView(); main && !m_Tasks.empty()) {
+    node->SyncLocators();
+    if (const SmartPropView_t* main = node->GetMainView()) {
         matrix3x4_t matrix, toNode;
         ConcatTransforms(main->pathTransform, node->GetTransformMatrix(), matrix);
         MatrixInverseGeneral(matrix, toNode);

@@ -264,9 +264,8 @@ private:
     std::vector<SmartPropView_t> m_Views;
     std::vector<SmartPropConfigurationCommand_t> m_Commands; // for the next evaluation
     SmartPropElementPath_t m_SelectedElement, m_HoveredElement;
-    matrix3x4_t m_LocatorsPlacedAt; // the node, when its handles were last brought to their places
-    AABB_t m_Bounds;                // of the main view, in the node's own space
-    float m_flBoundsScale = 1;      // of the node, at that time
+    AABB_t m_Bounds;           // of the main view, in the node's own space
+    float m_flBoundsScale = 1; // of the node, at that time
     bool m_bDefinitionLoaded = false;
     bool m_bSettingsChanged = true; // since the last evaluation
     bool m_bUpdatingLocators = false;

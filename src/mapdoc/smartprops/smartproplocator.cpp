@@ -93,7 +93,6 @@ void CMapSmartProp::SyncLocators() {
     const CDisableUndo disableUndo;
     const bool keepsChildren = GetTransformState() != 0;
     m_bUpdatingLocators = true;
-    m_LocatorsPlacedAt = GetTransformMatrix();
 
     std::vector<const SmartPropLocator_t*> locators; // the main view's are first, and count
     std::unordered_set<SmartPropLocatorKey_t, SmartPropLocatorKey_t::Hash> known;

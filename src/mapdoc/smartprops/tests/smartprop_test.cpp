@@ -1,5 +1,6 @@
 #include "iface/assetsystem.h"
 #include "mapdoc/buildrecords.h"
+#include "mapdoc/editscopes.h"
 #include "mapdoc/kv3elements.h"
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/mesh/meshfaces.h"
@@ -13,6 +14,7 @@
 #include "mapdoc/smartprops/smartproplocator.h"
 #include "mapdoc/smartprops/surroundings.h"
 #include "mapdoc/tests/testmap.h"
+#include "mapdoc/world/group.h"
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/tests/testmesh.h"
 #include "smartprops/tests/testprop.h"
@@ -132,7 +134,7 @@ TEST_F(SmartPropTest, LooksAtItsSurroundingsFromEveryPlace) {
     EnsureStandardStreams(floor->GetPolyMesh());
     AssignMaterialToFaces(floor->GetPolyMesh(), floor->GetPolyMesh().GetAllFaces(), "materials/a.kmat");
     floor->SetOrigin({-50, -50, 0});
-    auto* group = m_Map.CreateNode<CMapNode>("group");
+    auto* group = m_Map.CreateNode<CMapGroup>("group");
     CMapSmartProp* prop = Make(group);
     prop->SetOrigin({0.5f, 0.25f, 20});
     m_Map.FrameUpdate();
@@ -142,6 +144,13 @@ TEST_F(SmartPropTest, LooksAtItsSurroundingsFromEveryPlace) {
     instances[1]->SetOrigin({10, 0, 5});
     m_Map.FrameUpdate();
     EXPECT_EQ(Places(*prop), "a 10.5 0.25 0; | a 0.5 0.25 0;");
+    for (CMapInstance* open : instances) {
+        m_Map.GetEditScopes().SetScopes({open});
+        m_Map.FrameUpdate();
+        EXPECT_EQ(prop->GetLocalBounds().m_vMinBounds.z, -20 - open->GetOrigin().z)
+            << "as one sees it where it is open";
+    }
+    m_Map.GetEditScopes().SetScopes({});
     instances[1]->SetOrigin({20, 0, -30});
     m_Map.FrameUpdate();
     EXPECT_EQ(Places(*prop), "a 20.5 0.25 -10; | a 0.5 0.25 0;") << "below the floor nothing is hit";
