@@ -41,8 +41,6 @@ public:
 
     void CreateHelpers(IModelDocHelperFactory& factory) override { AddEffectHelpers(factory); }
     bool GetDisplayText(CUtlString* text, int column) const override;
-
-private:
 };
 
 class CModelDocClothEffectStiffen final : public CModelDocClothEffect {
