@@ -38,8 +38,17 @@ void CMapStaticOverlay::ReplaceTargets(const CUtlVector<int>& targets) {
     if (targets == m_ProjectionTargets.Get()) return;
     for (CMapNode* node : GetTargetNodes()) node->RemoveDependentNode(this);
     m_ProjectionTargets.CopyArray(targets);
+    FollowTargets();
+}
+
+void CMapStaticOverlay::FollowTargets() {
     for (CMapNode* node : GetTargetNodes()) node->AddDependentNode(this);
     RequestProjection();
+}
+
+void CMapStaticOverlay::RefreshAfterLoadOrUndo() {
+    CMapMesh::RefreshAfterLoadOrUndo();
+    FollowTargets();
 }
 
 CUtlString CMapStaticOverlay::GetTargetsText() const {
@@ -109,8 +118,7 @@ void CMapStaticOverlay::OnNodeItDependsOnChanged(CMapNode* node, MapNodeChange_t
 void CMapStaticOverlay::OnAddedToMapDoc(CMapDoc* document) {
     CMapMesh::OnAddedToMapDoc(document);
     document->AddBoundsListener(this);
-    for (CMapNode* node : GetTargetNodes()) node->AddDependentNode(this);
-    RequestProjection();
+    FollowTargets();
 }
 
 void CMapStaticOverlay::OnRemovedFromMapDoc(CMapDoc* document) {

@@ -37,7 +37,8 @@ public:
           .max = 180, .accept = LIMITED(0, 180), .state = STATE(self.m_bProjectOnBackfaces ? ReadOnly : Editable))
     FIELD(StaticOverlayProjectionMode_t, m_nProjectionMode, StaticOverlayProjectionMode_t::All, .key = "projectionMode",
           .label = "Projection Mode", .editor = EDIT_CHOICES)
-    FIELD(CDmMemberArray<int>, m_ProjectionTargets, {}, .key = "projectionTargets") // ids of nodes of the same map
+    FIELD(CDmMemberArray<int>, m_ProjectionTargets, {}, .key = "projectionTargets",
+          .elementFlags = DMATTRIBUTE_NOTIFY) // ids of nodes of the same map
     PROP(CUtlString, "Projection Targets", GetTargetsText, SetTargetsText, .label = "Projection Targets",
          .notStored = true, .metadata = {{"fgd_type", int(FGD_NODE_ID_LIST)}})
     PROP(CUtlString, "Material", GetMaterialName, SetMaterialName, .label = "Material", .notStored = true,
@@ -94,6 +95,7 @@ public:
     RayTracingEnvironment* UpdateRayTraceGeometry() override { return nullptr; }
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void RemapReferences(const CloneMap& clones, bool dropOthers) override;
+    void RefreshAfterLoadOrUndo() override;
     void OnMemberChanged(const void* member) override;
     void OnNodeItDependsOnChanged(CMapNode* node, MapNodeChange_t change) override;
     void OnInstancePathsChanged() override { RequestProceduralUpdate(); }
@@ -110,6 +112,7 @@ private:
     void DrawSurfaces(CToolRenderContext& context, View_t& view, const matrix3x4_t& seenAt);
     void DrawReach(CToolRenderContext& context) const;
     void SyncViews();
+    void FollowTargets();
     void ReplaceTargets(const CUtlVector<int>& nodeIDs);
     CUtlVector<CMapNode*> GetTargetNodes() const;
     void OnMeshChangeComplete(CPolygonMeshChangeScope& change) override;

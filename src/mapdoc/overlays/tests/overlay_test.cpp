@@ -89,6 +89,18 @@ TEST_F(OverlayTest, LiesOnItsTargetsAlone) {
     overlay->SetTargetsText(CUtlString::CreateFormatted("77 %i %i", ids[0], ids[0]));
     EXPECT_EQ(overlay->GetTargetsText(), CUtlString::CreateFormatted("%i 77", ids[0]));
     EXPECT_NEAR(Project(), 1, 1e-3f);
+    g_pDataModel->PopUndo();
+    g_pDataModel->PushUndo("Choose Another");
+    overlay->SetProjectionTargets({&ids[1], 1});
+    g_pDataModel->PopUndo();
+    const auto getHeight = [&] {
+        Project();
+        return GetOverlayTriangles(overlay->GetViews()[0]->surfaces).positions[0].z;
+    };
+    EXPECT_NEAR(getHeight(), 0, 1e-3f);
+    g_pDataModel->Undo();
+    EXPECT_NEAR(getHeight(), 5, 1e-3f);
+    g_pDataModel->PushUndo("Test");
 
     CMapNode* const sources[] = {shelf, overlay};
     const CUtlVector<CMapNode*> copies = m_Map.CloneObjects(sources);
