@@ -14,21 +14,18 @@ CUtlString CMapProxy::DescribeProxy(const char* kind) const {
     return name.IsEmpty() ? CUtlString(kind) : CUtlString::CreateFormatted("%s <%s>", kind, name.Get());
 }
 
-void CMapProxy::SetProxyName(const CUtlString& name) {
-    if (name == GetProxyName()) return;
-    m_ProxyName.Set(name.Get());
-    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapNodeDescriptionChanged, this);
+void CMapProxy::OnAttributeChanged(CDmAttribute* attribute) {
+    TilePropertyNode::OnAttributeChanged(attribute);
+    const CMapDoc* document = IsLoading() ? nullptr : GetMapDoc();
+    if (!document) return;
+    if (attribute == m_ProxyName.GetAttribute()) document->FireEvent(kMapNodeDescriptionChanged, this);
+    if (attribute != m_bConditional.GetAttribute()) return;
+    RebuildHelpers();
+    document->FireEvent(kMapNodeAttributeListChanged, this);
 }
 
 void CMapProxy::SetProbability(const float& probability) {
     m_flProbability = probability > 0 ? std::min(probability, 1.0f) : 0; // also for what is no number
-}
-
-void CMapProxy::SetConditional(const bool& conditional) {
-    if (conditional == m_bConditional) return;
-    m_bConditional = conditional;
-    RebuildHelpers();
-    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapNodeAttributeListChanged, this);
 }
 
 void CMapProxy::SetShowPreview(const bool& show) {

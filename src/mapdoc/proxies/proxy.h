@@ -8,13 +8,14 @@
 class CMapProxy : public TilePropertyNode<CMapNode> {
 public:
     FIELDS(CMapProxy)
-    FIELD(CDmMemberVar<CUtlSymbolLarge>, m_ProxyName, {}, .key = "proxyName")
+    FIELD(CDmMemberVar<CUtlSymbolLarge>, m_ProxyName, {}, .key = "proxyName", .elementFlags = DMATTRIBUTE_NOTIFY)
     FIELD(CDmMemberVar<float>, m_flProbability, 1, .key = "probability")
     FIELD(CDmMemberVar<bool>, m_bShowPreview, true, .key = "showPreview")
     FIELD(CDmMemberVar<bool>, m_bContentsDeform, true, .key = "contentsDeform")
     FIELD(CDmMemberVar<bool>, m_bAlwaysOrientUp, false, .key = "alwaysOrientUp")
-    FIELD(CDmMemberVar<bool>, m_bConditional, false, .key = "conditional") // on what is around its tile
-    FIELD(CDmMemberVar<bool>, m_bRemovable, true, .key = "removable")      // it may show nothing
+    FIELD(CDmMemberVar<bool>, m_bConditional, false, .key = "conditional",
+          .elementFlags = DMATTRIBUTE_NOTIFY)                         // on what is around its tile
+    FIELD(CDmMemberVar<bool>, m_bRemovable, true, .key = "removable") // it may show nothing
     PROP(CUtlString, "Proxy Name", GetProxyName, SetProxyName, .label = "Proxy Name", .notStored = true)
     PROP(bool, "Show Preview", GetShowPreview, SetShowPreview, .label = "Show Preview", .notStored = true)
     PROP(float, "Probability", GetProbability, SetProbability, .label = "Probability", .notStored = true)
@@ -26,7 +27,7 @@ public:
     END_FIELDS
 
     CUtlString GetProxyName() const { return m_ProxyName->String(); }
-    void SetProxyName(const CUtlString& name);
+    void SetProxyName(const CUtlString& name) { m_ProxyName.Set(name.Get()); }
     bool GetShowPreview() const { return m_bShowPreview; }
     void SetShowPreview(const bool& show);
     float GetProbability() const { return m_bRemovable ? float(m_flProbability) : 1; }
@@ -36,7 +37,7 @@ public:
     bool GetAlwaysOrientUp() const { return m_bAlwaysOrientUp; }
     void SetAlwaysOrientUp(const bool& up) { m_bAlwaysOrientUp = up; }
     bool GetConditional() const { return m_bConditional; }
-    void SetConditional(const bool& conditional);
+    void SetConditional(const bool& conditional) { m_bConditional = conditional; }
     bool GetRemovable() const { return m_bRemovable; }
     void SetRemovable(const bool& removable) { m_bRemovable = removable; }
 
@@ -67,6 +68,7 @@ public:
     void SetAngles(const QAngle& angles) override;
     void DoTransform(const KMatrix& matrix, bool withChildren = true) override;
     void CreateHelpers() override;
+    void OnAttributeChanged(CDmAttribute* attribute) override;
     void OnNodeItDependsOnChanged(CMapNode* node, MapNodeChange_t change) override;
     void OnAddedToMapDoc(CMapDoc* document) override;
     void CreateProceduralUpdateJobs(std::vector<std::unique_ptr<IMapProceduralJob>>& jobs) override;
