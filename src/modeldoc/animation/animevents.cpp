@@ -108,6 +108,7 @@ int CModelDocAnimEvent::GetMarkupFrames(int* start, int* peak, int* tail, int* e
 }
 
 void CModelDocAnimEvent::SetMarkupFrames(int start, int peak, int tail, int end) {
+    if (HasMarkupFrames(start, peak, tail, end)) return;
     MarkModified();
     m_nFrame = start;
     const DurationKeys duration(GetKeyClass());

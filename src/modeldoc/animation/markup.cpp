@@ -4,6 +4,8 @@
 #include "modeldoc/animation/animgraph.h"
 #include "modeldoc/editorsupport.h"
 
+#include <array>
+
 MODEL_NODE(AnimMarkupBase, CModelDocAnimMarkupBase, CModelDocNode, .kind = MODELDOC_ABSTRACT,
            .parents = {"AnimMarkupTarget"},
            .description = "Base class for nodes which can be children of AnimMarkupTarget derived nodes")
@@ -16,9 +18,15 @@ int CModelDocAnimMarkupBase::GetMarkupFrames(int* start, int* peak, int* tail, i
     return members.Count();
 }
 
+bool CModelDocAnimMarkupBase::HasMarkupFrames(int start, int peak, int tail, int end) {
+    const std::array wanted{start, peak, tail, end};
+    GetMarkupFrames(&start, &peak, &tail, &end);
+    return wanted == std::array{start, peak, tail, end};
+}
+
 void CModelDocAnimMarkupBase::SetMarkupFrames(int start, int peak, int tail, int end) {
+    if (HasMarkupFrames(start, peak, tail, end)) return;
     const CUtlVector<int32_t*> members = GetFrameMembers();
-    if (members.empty()) return;
     MarkModified();
     const int frames[] = {start, peak, tail, end};
     for (int i = 0; i < members.Count(); ++i) *members[i] = frames[i];

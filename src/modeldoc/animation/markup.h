@@ -23,6 +23,7 @@ public:
     void Validate(CModelDocErrorList& errors, int pass) const override;
 
 protected:
+    bool HasMarkupFrames(int start, int peak, int tail, int end); // those that it has are these
     // The members that hold its frames, in the order above.
     virtual CUtlVector<int32_t*> GetFrameMembers() { return {}; }
 };

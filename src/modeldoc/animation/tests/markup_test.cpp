@@ -64,6 +64,23 @@ TEST_F(AnimationMarkup, CoversFramesOfTheAnimation) {
     }
 }
 
+TEST_F(AnimationMarkup, IsModifiedByOtherFramesOnly) {
+    for (const char* type : {"AnimForceBoneScale", "AnimForceBoneSpin", "AnimEvent"}) {
+        CModelDoc made, loaded;
+        made.CreateNode(type, "", made.Create<CModelDocAnimFile>("walk"));
+        ASSERT_TRUE(loaded.LoadFromText(SaveModelText(made)));
+        CUtlVector<CModelDocNode*> nodes;
+        loaded.FindNodesOfClass(type, &nodes);
+        auto& markup = dynamic_cast<CModelDocAnimMarkupBase&>(*nodes.at(0));
+        int frames[4]{};
+        markup.GetMarkupFrames(&frames[0], &frames[1], &frames[2], &frames[3]);
+        markup.SetMarkupFrames(frames[0], frames[1], frames[2], frames[3]);
+        EXPECT_FALSE(loaded.IsModified()) << type;
+        markup.SetMarkupFrames(frames[0] + 1, frames[1], frames[2], frames[3]);
+        EXPECT_TRUE(loaded.IsModified()) << type;
+    }
+}
+
 TEST_F(AnimationMarkup, HasTheFrameRateOfItsAnimation) {
     auto* animation = m_Document.Create<CModelDocAnim>("walk");
     auto* file = m_Document.Create<CModelDocAnimFile>("run", animation);
