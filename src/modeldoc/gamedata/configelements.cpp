@@ -60,7 +60,8 @@ void CModelDocConfigElement_Pick::AddConfigElements(ModelConfigBuildContext& con
 }
 
 bool CModelDocConfigElement_Pick::ValidateConfig(ModelConfigValidation& validation) const {
-    if (!IsExactClass("ConfigUserPick") || *GetName()) return CModelDocConfigElement::ValidateConfig(validation);
+    if (!IsExactClass("ConfigUserPick") || *GetName())
+        return std::ranges::all_of(GetConfigNodes(), [&](const auto* node) { return validation.Validate(*node); });
     validation.m_Errors.ReportError(this, "User-picks require a name");
     return false;
 }

@@ -40,13 +40,11 @@ bool CModelDocBaseConfigNode::ValidateConfig(ModelConfigValidation& validation) 
 }
 
 void CModelDocDynamicConfig::Validate(CModelDocErrorList& errors, int) const {
-    ModelConfigValidation validation{errors};
-    ValidateConfig(validation);
+    ModelConfigValidation{errors}.Validate(*this);
 }
 
 void CModelDocSpawnConfig::Validate(CModelDocErrorList& errors, int) const {
-    ModelConfigValidation validation{errors};
-    ValidateConfig(validation);
+    ModelConfigValidation{errors}.Validate(*this);
 }
 
 // --- References -----------------------------------------------------------------------------------------
@@ -99,6 +97,17 @@ bool CModelDocConfigReference::ValidateConfig(ModelConfigValidation& validation)
     });
 }
 
+bool ModelConfigValidation::Validate(const CModelDocBaseConfigNode& node) {
+    if (const auto* reference = dynamic_cast<const CModelDocConfigReference*>(&node))
+        return FollowReference(
+            *reference, *this, [&](const CModelDocBaseConfigNode& target) { return Validate(target); });
+    if (!m_Begun.insert(&node).second) return true;
+    const auto open = std::exchange(m_OpenReferences, {});
+    const bool isValid = node.ValidateConfig(*this);
+    m_OpenReferences = open;
+    return isValid;
+}
+
 bool CModelDocConfigReference::GetDisplayText(CUtlString* text, int) const {
     text->Format("-> %s", m_ConfigReference.Get());
     return true;
@@ -126,7 +135,9 @@ CModelConfig* ModelConfigBuildContext::Build(const CModelDocBaseConfigNode& node
     m_ByNode.emplace(&node, config);
     m_Errors.m_ContextNodes.push_back(&node);
     const int followed = std::exchange(m_nFollowed, 0);
+    const auto open = std::exchange(m_OpenReferences, {});
     node.AddConfigElements(*this, config->m_Elements);
+    m_OpenReferences = open;
     m_nFollowed = followed;
     m_Errors.m_ContextNodes.pop_back();
     return config;

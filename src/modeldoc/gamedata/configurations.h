@@ -34,6 +34,11 @@ struct ModelConfigBuildContext {
 
 struct ModelConfigValidation {
     CModelDocErrorList& m_Errors;
+
+    // False after the first error. Like when they are built, each is looked at once, and may offer itself in a pick.
+    bool Validate(const CModelDocBaseConfigNode& node);
+
+    std::set<const CModelDocNode*> m_Begun = {};
     CUtlVector<const CModelDocNode*> m_OpenReferences = {};
     std::map<const CModelDocNode*, bool> m_Results = {}; // of what was referred to
 };

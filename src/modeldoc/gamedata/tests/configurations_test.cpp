@@ -74,6 +74,21 @@ TEST_F(ModelConfigurations, TurnChoicesIntoConfigurations) {
     EXPECT_EQ(m_Context.m_Configs.size(), 3u);
 }
 
+TEST_F(ModelConfigurations, OfferThemselvesInPicks) {
+    auto& config = Add("DynamicConfig", "all");
+    auto& pick = Add("ConfigRandomPick", "", &config);
+    const auto refer = [&](const char* target, CModelDocNode* parent) {
+        Add<CModelDocConfigReference>("ConfigReference", "", parent)
+            .Set(&CModelDocConfigReference::m_ConfigReference, target);
+    };
+    refer("all", &pick);
+    refer("same", &pick);
+    refer("all", &Add("DynamicConfig", "same"));
+    config.Validate(m_Errors, 0);
+    EXPECT_EQ(Build(config), "RandomPick");
+    EXPECT_EQ(Errors(), "");
+}
+
 TEST_F(ModelConfigurations, ReportWhatIsWrong) {
     auto& config = Add("DynamicConfig", "a");
     auto& reference = Add<CModelDocConfigReference>("ConfigReference", "", &config);
