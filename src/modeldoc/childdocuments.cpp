@@ -6,6 +6,10 @@
 
 #include <algorithm>
 
+bool IsPrefabWithoutDocument(const CModelDocNode& node) {
+    return node.IsExactClass("Prefab") && !node.GetLinkSourceDocument();
+}
+
 int CModelDocChildDocumentRegistry::Register(const char* path, IModelDocumentReference* reference, bool notify) {
     CBufferString found;
     if (!*path || !g_pFullFileSystem || !g_pFullFileSystem->RelativePathToFullPath(path, "CONTENT", &found)) return -1;

@@ -23,6 +23,10 @@ struct ModelDocChildDocument_t {
     CUtlVector<IModelDocumentReference*> m_References;
 };
 
+// Whether the node is a prefab without a document that could take nodes. Once it has one, nodes that were made below it
+// would belong nowhere.
+bool IsPrefabWithoutDocument(const CModelDocNode& node);
+
 class CModelDocChildDocumentRegistry {
 public:
     explicit CModelDocChildDocumentRegistry(CModelDoc& owner) : m_Owner(owner) {}

@@ -50,6 +50,7 @@ bool CModelDoc::PasteNodes(const CModelDocNodeSet& nodes, CModelDocNode* givenPa
             parent = FindNodeByName(node->GetParent()->GetNameNamespace(), node->GetParent()->GetName());
         if (!parent) parent = FindCommonParent({&node, 1});
         if (!parent) return fail("Failed to find parent for node", node);
+        if (IsPrefabWithoutDocument(*parent)) return fail("The prefab has no file yet that could hold node", node);
         CModelDocNode* copy = CreateCopy(*node, parent, flags);
         if (!copy) return fail("Failed to copy node", node);
         const CModelDocAtomHandle handle = copy->GetHandle(); // listeners may delete it

@@ -351,6 +351,10 @@ CModelDocNode* CModelDoc::CreateNode(const ModelDocClassID& typeName, const char
                                      uint32_t flags, CUtlString* error) {
     const ModelDocNodeTypeInfo_t* type = FindModelDocNodeType(typeName);
     CModelDoc* linked = parent ? parent->GetLinkSourceDocument() : nullptr;
+    if (parent && !(flags & CREATE_INTERNAL) && IsPrefabWithoutDocument(*parent)) {
+        if (error) *error = "The prefab has no file yet that could hold nodes";
+        return nullptr;
+    }
     if (!type || !linked) return CreateNodeInternal(typeName, name, parent, flags, error);
 
     // What is made below a prefab belongs to its document, and shows up here as a link.
@@ -454,6 +458,7 @@ bool CModelDoc::DeleteInThisDocument(CModelDocNode* node) {
 
 CModelDocNode* CModelDoc::MoveNode(CModelDocNode* node, CModelDocNode* newParent) {
     if (node->m_pDocument != this || newParent->m_pDocument != this) return nullptr;
+    if (IsPrefabWithoutDocument(*newParent)) return nullptr;
     CModelDoc* target = newParent->GetLinkSourceDocument();
     CModelDocNode* source = node->GetLinkSource();
     if (source && !source->GetDocument()) source = nullptr; // only undo has it

@@ -202,6 +202,20 @@ TEST_F(ModelPrefabs, KeepWhatIsDoneInThem) {
     }
 }
 
+TEST_F(ModelPrefabs, TakeNoNodesWithoutAFile) {
+    CModelDocPrefab& prefab = AddPrefab("models/missing.kmdl");
+    CModelDocNode* bone = m_Document.CreateNode("Bone", "own");
+    CUtlString error;
+    EXPECT_EQ(m_Document.CreateNode("Bone", "new", &prefab, 0, &error), nullptr);
+    EXPECT_EQ(error, "The prefab has no file yet that could hold nodes");
+    EXPECT_EQ(m_Document.MoveNode(bone, &prefab), nullptr);
+    CModelDocNodeSet copied;
+    copied.Add(bone);
+    EXPECT_FALSE(m_Document.PasteNodes(copied, &prefab));
+    EXPECT_EQ(Bones(prefab), "");
+    EXPECT_EQ(Bones(*m_Document.FindSingletonNode("Skeleton")), "own");
+}
+
 TEST_F(ModelPrefabs, LoadAFileOnceHoweverItIsWritten) {
     ASSERT_TRUE(m_Document.LoadFromText(ModelText(R"({ _class = "PrefabList" children = [
         { _class = "Prefab" target_file = "models\\leg.kmdl" }, { _class = "Prefab" target_file = "/models/leg.kmdl " } ] })")));
