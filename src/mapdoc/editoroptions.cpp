@@ -91,6 +91,7 @@ uint32_t CEditorOptions::GetDisplayState() const {
                          m_View2D.m_bShowEntityNames,
                          m_View3D.m_bShowMeshTiles,
                          m_bShowVisBlockersOnly,
+                         m_bShowOverlayMeshes,
                          m_bShowParticles,
                          m_bShowCollisionOnly};
     uint32_t state = 0;

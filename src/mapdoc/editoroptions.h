@@ -288,6 +288,7 @@ public:
 
     // Chosen anew in each session.
     bool m_bShowVisBlockersOnly = false; // what the map's visibility is computed from
+    bool m_bShowOverlayMeshes = false;   // from which overlays are projected; else these can't be edited
     bool m_bShowParticles = true;
     bool m_bShowCollisionOnly = false; // of what never moves, instead of meshes and models; not in 2D views
     bool m_bShowLightOverlaps = false; // which lights get in each other's way when shadows are baked

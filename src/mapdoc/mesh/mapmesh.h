@@ -95,6 +95,7 @@ public:
     void SetHighlightedFaces(std::span<const FaceHandle_t> faces);
     // Whether something else is seen in place of the faces that are MAPFACE_HIDDEN_FOR_BUILD.
     virtual bool AreCoveredFacesHidden() const { return false; }
+    virtual bool CanSelectParts() const { return true; }                     // its vertices, edges and faces
     virtual void OnFaceSelected(FaceHandle_t /*face*/, bool /*selected*/) {} // by the user
 
     // By the numbers of the instances through which it is seen, the outermost first.

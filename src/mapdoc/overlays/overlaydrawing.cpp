@@ -70,10 +70,12 @@ void DrawDebugTriangles(CToolRenderContext& context, std::span<const Vector> poi
 
 } // namespace
 
-// The mesh itself isn't seen.
-void CMapStaticOverlay::PreRender(CToolRenderContext&) {}
+void CMapStaticOverlay::PreRender(CToolRenderContext& context) {
+    if (CanSelectParts()) CMapMesh::PreRender(context);
+}
 
 void CMapStaticOverlay::Render(CToolRenderContext& context) {
+    if (CanSelectParts()) CMapMesh::Render(context);
     const MapRenderInstance_t* instance = GetMapRenderInstance(context);
     if (View_t* view = instance && !context.IsSelectionPass() ? FindView(instance->path) : nullptr)
         DrawSurfaces(context, *view, instance->transform);

@@ -1,5 +1,6 @@
 #include "mapdoc/overlays/staticoverlay.h"
 
+#include "mapdoc/editoroptions.h"
 #include "mapdoc/gameconfig.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/mapconvars.h"
@@ -181,8 +182,10 @@ void CMapStaticOverlay::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
     }
 }
 
+bool CMapStaticOverlay::CanSelectParts() const { return GetEditorOptions().m_bShowOverlayMeshes; }
+
 void CMapStaticOverlay::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) {
-    CMapMesh::HitTestOwnContent(query, transform);
+    if (CanSelectParts()) CMapMesh::HitTestOwnContent(query, transform);
     const float half = GetEditorGameConfig().m_flOverlayBoxSize / 2;
     AABB_t marker;
     marker.Init({-half, -half, -half}, {half, half, half});

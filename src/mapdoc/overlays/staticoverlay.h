@@ -87,6 +87,7 @@ public:
     std::optional<BuilderMeshRecord_t> GetBuilderMesh(MapMeshPart part, bool inNodeSpace) const override;
 
     CUtlString GetDisplayName() const override { return "Static Overlay"; }
+    bool CanSelectParts() const override;                                                // while one sees them
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;                  // with all that it may reach
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override; // also its marker
     void PreRender(CToolRenderContext& context) override;

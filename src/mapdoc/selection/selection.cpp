@@ -20,7 +20,7 @@ bool CMapItemSet::CanSelectItem(const MapItem_t& item) const {
     const bool isOfMode = m_nMode == MapSelectionMode::Mixed   ? !item.GetTiles()
                           : m_nMode == MapSelectionMode::Tiles ? item.GetTiles() != nullptr
                                                                : item.kind == GetKind(m_nMode);
-    if (!isOfMode || !item.IsVisible()) return false;
+    if (!isOfMode || !item.IsVisible() || (item.GetMesh() && !item.GetMesh()->CanSelectParts())) return false;
     const CMapNode* node = item.GetNode();
     if (!node->IsInActiveEditScope()) return false;
     for (const CMapNode* above = node->GetParent(); above; above = above->GetParent())

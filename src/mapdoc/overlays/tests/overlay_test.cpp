@@ -1,6 +1,7 @@
 #include "mapdoc/tests/nodes/nodestest.h"
 
 #include "mapdoc/mapbuild/mapnodeprovider.h"
+#include "mapdoc/mesh/tests/testmaterials.h"
 #include "mapdoc/overlays/staticoverlay.h"
 #include "mapdoc/rendering/mapdocrenderer.h"
 #include "mapdoc/world/group.h"
@@ -79,6 +80,27 @@ TEST_F(OverlayTest, IsDrawnWhereItLies) {
     instance->SetTarget(overlay);
     instance->SetOrigin({2, 1, 10});
     ExpectNear(findSurface()->bounds.m_vMinBounds, {2, 1, 0});
+}
+
+TEST_F(OverlayTest, ItsPartsAreSelectedWhileOneSeesTheMesh) {
+    TestMaterials materials;
+    materials.materials["materials/a.kmat"];
+    auto* shown = MakeMesh<CMapStaticOverlay>({1, 1, 900}, 1); // above nothing
+    const StandInRenderer renderer;
+    CMapDocRenderer drawn(m_Map);
+    const CToolViewWorlds view(drawn.GetRenderWorld(), "View");
+    for (const bool showsMesh : {false, true, false}) {
+        GetEditorOptions().m_bShowOverlayMeshes = showsMesh;
+        m_Map.FrameUpdate();
+        drawn.UpdateRenderables();
+        std::vector<CSceneObject*> objects;
+        drawn.ForEachNode([&](const CMapNode& node, const CToolRenderable& renderable) {
+            if (&node == shown) renderable.CollectObjects(objects);
+        });
+        const auto isMesh = [](const CSceneObject* object) { return !object->draws.empty(); };
+        EXPECT_EQ(std::ranges::any_of(objects, isMesh), showsMesh);
+        EXPECT_EQ(shown->CanSelectParts(), showsMesh);
+    }
 }
 
 TEST_F(OverlayTest, LiesOnItsTargetsAlone) {

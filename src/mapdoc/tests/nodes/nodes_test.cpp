@@ -335,7 +335,7 @@ TEST_F(MapNodesTest, NodesWithoutAMeshCanBeClicked) {
     Make<CDriskAudioProbeNode>("probe")->SetOrigin({2000, 0, 0});
     Make<CDriskAudioProbeBoxNode>("probe box")->SetOrigin({3000, 0, 0});
     auto* overlay = Make<CMapStaticOverlay>("overlay");
-    FillMesh(*overlay);
+    FillMesh(*overlay, 30);
     overlay->SetOrigin({4000, 0, 0});
     auto* path = Make<CMapPath>("path");
     for (const float x : {5000.0f, 5100.0f}) path->AddPathNode()->SetOrigin({x, 0, 0});
@@ -351,6 +351,7 @@ TEST_F(MapNodesTest, NodesWithoutAMeshCanBeClicked) {
                  {3032, 0, "probe box"},
                  {3000, 0, ""},
                  {3995, 0, "overlay"},
+                 {4020, 20, ""},
                  {5050, 0, "path"},
                  {5050, 20, ""}};
     for (const auto& c : cases) {
