@@ -120,8 +120,10 @@ void CMapTrelTileGrid::ExportLayer(int index) {
     MergeWater(document, layer, cells);
 
     std::unordered_map<int, Nodes> objects;
-    for (const auto& [point, tiles] : m_Objects) {
-        const Nodes& parts = objects[point] = place(tiles);
+    for (int point = 0; point < int(layer.objects.size()); ++point) { // always in the same order
+        const CTileInstanceSet* tiles = GetObjectTiles(point);
+        if (!tiles) continue;
+        const Nodes& parts = objects[point] = place(*tiles);
         const Vector origin = GetTransformMatrix().TransformVector(GetObjectPointPosition(layer, point));
         for (CMapEntity* entity : FindNodes<CMapEntity>(parts)) // the game finds trees by where they stand
             if (K_stricmp_fast(entity->GetGameClassName(), "ent_trel_tree") == 0) entity->SetOrigin(origin);

@@ -185,7 +185,10 @@ void CMapTrelTileGrid::UpdatePaint(int cell) {
             store(normals, 0, values);
     }
     m_IsPainted[size_t(cell)] = isPainted || (from && to);
-    UpdateGrass(cell, blend, settings, transitions);
+    if (isPainted || record.materialSet)
+        UpdateGrass(cell, blend, settings, transitions);
+    else
+        RemoveGrass(cell); // as on a cell that nobody has painted yet
     InvalidateRenderables();
 }
 
@@ -232,27 +235,23 @@ void CMapTrelTileGrid::UpdateGrass(int cell, const CellBlend_t& blend, const Til
                                          ? ground->m_MaterialSets.GetElement(record.materialSet)
                                          : nullptr;
     const CTileSetGrassParameters* parameters = set ? set->m_GrassParams.Get() : nullptr;
-    if (!parameters && !record.isHidden) return;
+    if (!parameters || record.isHidden) return RemoveGrass(cell);
 
-    std::optional<GrassRaster_t> grass;
     const Vector2D center = m_Grid.GetCellCenter(cell);
     const Vector place = GetTransformMatrix().TransformVector({center.x, center.y, 0});
-    std::array<CUtlString, 4> materials;
-    if (!record.isHidden) {
-        const CUtlSymbolLarge names[] = {parameters->m_MaterialName0,
-                                         parameters->m_MaterialName1,
-                                         parameters->m_MaterialName2,
-                                         parameters->m_MaterialName3};
-        for (size_t i = 0; i < 4; ++i) materials[i] = names[i].String();
-        std::vector<GrassExclusion_t> exclusions = GetGrassExclusions(cell);
-        for (const int neighbor : m_Grid.GetCellNeighbors(cell)) {
-            const auto around = neighbor >= 0 ? GetGrassExclusions(neighbor) : std::vector<GrassExclusion_t>();
-            exclusions.insert(exclusions.end(), around.begin(), around.end());
-        }
-        grass = MakeGrassRaster(cell, blend, settings, transitions, *parameters, {place.x, place.y}, exclusions);
+    const std::array<CUtlString, 4> materials{parameters->m_MaterialName0->String(),
+                                              parameters->m_MaterialName1->String(),
+                                              parameters->m_MaterialName2->String(),
+                                              parameters->m_MaterialName3->String()};
+    std::vector<GrassExclusion_t> exclusions = GetGrassExclusions(cell);
+    for (const int neighbor : m_Grid.GetCellNeighbors(cell)) {
+        const auto around = neighbor >= 0 ? GetGrassExclusions(neighbor) : std::vector<GrassExclusion_t>();
+        exclusions.insert(exclusions.end(), around.begin(), around.end());
     }
+    const GrassRaster_t grass =
+        MakeGrassRaster(cell, blend, settings, transitions, *parameters, {place.x, place.y}, exclusions);
     const bool hasMaterial = std::ranges::any_of(materials, [](const CUtlString& name) { return !name.IsEmpty(); });
-    const bool hasGrass = grass && hasMaterial && std::ranges::any_of(grass->densities, [](const Vector4D& density) {
+    const bool hasGrass = hasMaterial && std::ranges::any_of(grass.densities, [](const Vector4D& density) {
                               return density != Vector4D(0, 0, 0, 0);
                           });
     if (!hasGrass) return RemoveGrass(cell);
@@ -268,7 +267,7 @@ void CMapTrelTileGrid::UpdateGrass(int cell, const CellBlend_t& blend, const Til
     tile->SetOriginAndAngles(place, GetAngles());
     tile->SetScales({CMapGrassTile::SIZE, CMapGrassTile::SIZE, kReach});
     tile->UpdateHeights(*MakeGround(cell), true);
-    tile->SetGrass(materials, *grass);
+    tile->SetGrass(materials, grass);
 }
 
 // --- Images ---------------------------------------------------------------------------------------------

@@ -497,10 +497,14 @@ TEST_F(GridTilesTest, PaintIsDataOfTheTilesMeshes) {
     std::vector<TerrainGrassTileData_t> tiles;
     grass[0]->CollectGrass(tiles);
     EXPECT_EQ(tiles.size(), 1u);
+    const auto countGrass = [&] { return grid->GetTileWorld()->GetAllChildrenOfType<CMapGrassTile>().Count(); };
     paint(0);
     EXPECT_FALSE(findPaint());
+    EXPECT_EQ(countGrass(), 0) << "as when the map is loaded now";
+    paint(BLEND_COLOR);
+    EXPECT_EQ(countGrass(), 1);
     grid->ChangeLayer("Hide", [](TileGridLayer_t& layer) { layer.cells[0].isHidden = 1; });
-    EXPECT_EQ(grid->GetTileWorld()->GetAllChildrenOfType<CMapGrassTile>().Count(), 0);
+    EXPECT_EQ(countGrass(), 0);
 }
 
 TEST_F(GridTilesTest, BecomesOrdinaryNodesForTheBuild) {
