@@ -7,9 +7,9 @@ class CMapNodeDataProvider final : public ITolmerMapNode {
 public:
     CMapNodeDataProvider(CMapNode& node, CMapNodeProviders& providers) : m_Node(node), m_Providers(providers) {}
 
-    int GetChildCount() const override { return m_Node.m_Children.Count(); }
+    int GetChildCount() const override { return m_Node.m_Children.Count() + (FindForeignContent() != nullptr); }
     ITolmerMapNode* GetChild(int index) override {
-        CMapNode* child = m_Node.m_Children.GetElement(index);
+        CMapNode* child = index < m_Node.m_Children.Count() ? m_Node.m_Children.GetElement(index) : FindForeignContent();
         return child && child->IsVisible() && !child->GetInstanceReferenceCount() ? m_Providers.Get(child) : nullptr;
     }
     int GetNodeID() const override { return m_Node.m_nNodeID; }
@@ -89,6 +89,11 @@ public:
     }
 
 private:
+    // What the node shows of another map as its own. Null for instances, which place copies instead.
+    CMapNode* FindForeignContent() const {
+        const IMapEditScope* scope = m_Node.IsInstance() ? nullptr : m_Node.GetEditScope();
+        return scope ? scope->GetScopeContent() : nullptr;
+    }
     CMapWorld* GetWorld() const { return m_Node.GetMapDoc() ? m_Node.GetMapDoc()->GetWorld() : nullptr; }
 
     CMapNode& m_Node;

@@ -94,5 +94,6 @@ std::vector<TerrainGrassTileData_t> BuildTerrainGrassTiles(const CMapTerrain& te
 }
 
 void CMapTerrain::CollectGrass(std::vector<TerrainGrassTileData_t>& tiles) const {
+    if (GetPrefab()) return; // the terrain around it has its grass
     for (TerrainGrassTileData_t& tile : BuildTerrainGrassTiles(*this)) tiles.push_back(std::move(tile));
 }

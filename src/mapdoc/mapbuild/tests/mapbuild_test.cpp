@@ -6,6 +6,7 @@
 #include "mapdoc/prefab.h"
 #include "mapdoc/terrain/ground.h"
 #include "mapdoc/terrain/paintablelayer.h"
+#include "mapdoc/terrain/prefab.h"
 #include "mapdoc/terrain/terrain.h"
 #include "mapdoc/tests/testmap.h"
 #include "movieobjects/movieobjects.h"
@@ -127,6 +128,13 @@ TEST_F(MapBuildTest, AMapIsBuiltAsTheEditorShowsIt) {
     layer->SetSamplesAtPositions({{Vector(-32, -32, 0)}}, {{1.0f}});
     auto* ground = m_Map.CreateNode<CMapTerrainGround>("", terrain);
     ground->m_DisplacementInput.Connect(*layer);
+    {
+        CMapDoc field;
+        ASSERT_TRUE(field.NewMap("maps/field.kmap"));
+        field.CreateNode<CMapTerrainGround>("", field.CreateNode<CMapTerrain>(""));
+        SaveText(field, "maps/field.kmap");
+    }
+    m_Map.CreateNode<CMapTerrainPrefab>("", terrain)->m_TargetMapPath = "maps/field.kmap";
     EXPECT_FALSE(PrepareMapForCompile(m_Map)) << "somebody edits it";
     SaveText(m_Map, "maps/all.kmap");
 
@@ -147,7 +155,7 @@ TEST_F(MapBuildTest, AMapIsBuiltAsTheEditorShowsIt) {
     };
     ITolmerMapNode* world = providers.Get(built.GetWorld());
     visit(visit, *world);
-    EXPECT_EQ(found, "light_lamp at 0, point_prefab at 9, map_sg_west, collision, ground at 50, light_lamp at 7, ");
+    EXPECT_EQ(found, "light_lamp at 0, point_prefab at 9, map_sg_west, collision, ground at 50, ground at 0, light_lamp at 7, ");
     KeyValues keys("world");
     EXPECT_TRUE(world->GetEntityKeyValues(keys));
     EXPECT_STREQ(keys.GetString("classname"), "worldspawn");
