@@ -181,6 +181,13 @@ CUtlVector<int> CMapNode::GetNodeIDPath() const {
     return path;
 }
 
+CMapWorld* GetMapShownBy(CMapNode& node) {
+    if (const auto* instance = ElementCast<CMapInstance>(&node)) return instance->GetTargetWorld();
+    const IMapEditScope* scope = node.GetEditScope();
+    const CMapRootElement* root = scope ? scope->GetScopeRootElement() : nullptr;
+    return root ? root->m_World.Get() : nullptr;
+}
+
 // --- From a node up to where it is seen, and from there down ----------------------------------------------
 
 // Up to the world, or to what instances show: then the node is seen through these alone.

@@ -131,6 +131,9 @@ struct CMapInstancePathState {
 CMapInstancePathState ComputeInstancePathState(const CMapInstancePath& path, const CMapNode& node,
                                                const CMapInstancePath& activePath);
 
+// The world of another map that the node shows: of a prefab, of either kind. Null when it shows none.
+CMapWorld* GetMapShownBy(CMapNode& node);
+
 // The numbers of the instances, which name one view of what they show.
 std::vector<int> GetInstanceIDs(const CMapInstancePath& path);
 // With that of the node itself: "12.57".

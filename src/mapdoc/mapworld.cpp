@@ -234,8 +234,8 @@ CUtlString CMapWorld::MakeUniqueEntityName(const char* name, std::span<const CUt
 
 CUtlVector<CMapWorld*> CMapWorld::GetSubWorlds(bool onlyVisible) const {
     CUtlVector<CMapWorld*> worlds;
-    for (const CMapInstance* instance : GetAllChildrenOfType<CMapInstance>(MAPWALK_SKIP_WORLDS))
-        if (CMapWorld* world = onlyVisible && !instance->IsVisible() ? nullptr : instance->GetTargetWorld();
+    for (CMapNode* node : GetAllChildren(MAPWALK_SKIP_WORLDS))
+        if (CMapWorld* world = onlyVisible && !node->IsVisible() ? nullptr : GetMapShownBy(*node);
             world && !std::ranges::count(worlds, world))
             worlds.push_back(world);
     return worlds;

@@ -38,11 +38,12 @@ void CMapWorldRayTracing::PlaceNode(CMapNode& node) {
     };
     const auto* instance = ElementCast<CMapInstance>(&node);
     const CMapNode* target = instance ? instance->GetTarget() : nullptr;
-    CMapWorld* map = instance ? instance->GetTargetWorld() : nullptr; // of a prefab
+    CMapWorld* map = GetMapShownBy(node);
     for (const CMapInstancePath& path : node.GetInstancePaths(MapPaths::All, &m_World)) {
         if (!std::ranges::all_of(path, &CMapNode::IsVisible)) continue; // a hidden mesh itself is one with a flag
         const matrix3x4_t toWorld = GetInstancePathTransform(path, &node);
         placeGeometry(node, toWorld);
+        if (map && !instance) place(&map->GetRayTracing().Update(), toWorld); // it stands there as it is
         const bool placesOthers = target && instance->ShowsContent() && target->GetParentWorld() != &m_World;
         if (!placesOthers) continue;
         matrix3x4_t content;

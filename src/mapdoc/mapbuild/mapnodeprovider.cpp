@@ -9,7 +9,8 @@ public:
 
     int GetChildCount() const override { return m_Node.m_Children.Count() + (FindForeignContent() != nullptr); }
     ITolmerMapNode* GetChild(int index) override {
-        CMapNode* child = index < m_Node.m_Children.Count() ? m_Node.m_Children.GetElement(index) : FindForeignContent();
+        CMapNode* child =
+            index < m_Node.m_Children.Count() ? m_Node.m_Children.GetElement(index) : FindForeignContent();
         return child && child->IsVisible() && !child->GetInstanceReferenceCount() ? m_Providers.Get(child) : nullptr;
     }
     int GetNodeID() const override { return m_Node.m_nNodeID; }

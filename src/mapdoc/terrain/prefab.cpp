@@ -49,7 +49,7 @@ void CMapTerrainPrefab::ShowTarget(CMapRootElement* root) {
     if (m_pTargetRoot) m_pTargetRoot->m_World->SetHolder(nullptr);
     m_pTargetRoot = root;
     m_hTerrain = {};
-    if (!root) return;
+    if (!root) return CMapNode::OnNodeChanged(MAPNODE_DATA_CHANGED); // for rays through the map
     const CUtlVector<CMapNode*> nodes = root->m_World->GetChildNodes();
     const auto found = std::ranges::find_if(nodes, [](CMapNode* node) { return ElementCast<CMapTerrain>(node); });
     if (found != nodes.end()) {
@@ -60,6 +60,7 @@ void CMapTerrainPrefab::ShowTarget(CMapRootElement* root) {
     root->m_World->SetHolder(this);
     SyncInputs();
     QueueUpdate();
+    CMapNode::OnNodeChanged(MAPNODE_DATA_CHANGED);
 }
 
 // --- When it is loaded ----------------------------------------------------------------------------------
@@ -94,4 +95,10 @@ void CMapTerrainPrefab::OnNodeChanged(MapNodeChange_t change) {
         LoadTarget();
     }
     CMapTerrainGroupBase::OnNodeChanged(change);
+}
+
+void CMapTerrainPrefab::SetVisible(bool visible) {
+    CMapTerrainGroupBase::SetVisible(visible);
+    CMapDoc* document = GetContentNode() ? GetMapDoc() : nullptr;
+    if (document) document->QueueVisibilityRefresh(GetContentNode());
 }

@@ -29,6 +29,7 @@ public:
     void OnAddedToMapDoc(CMapDoc* document) override;
     void OnRemovedFromMapDoc(CMapDoc* document) override;
     void OnNodeChanged(MapNodeChange_t change) override;
+    void SetVisible(bool visible) override;
 
 private:
     void SetRootElement(CMapRootElement* root, MapDataReason reason) override;

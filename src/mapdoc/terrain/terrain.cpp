@@ -32,6 +32,11 @@ void CMapTerrain::SetPrefab(const CMapTerrainPrefab* prefab) {
     TellTransform();
 }
 
+bool CMapTerrain::IsShownByDocument(const CMapDoc& document) const {
+    const CMapTerrainPrefab* prefab = GetPrefab();
+    return !prefab || document.IsNodeVisible(prefab);
+}
+
 void CMapTerrain::TellTransform() {
     for (CMapTerrainElement* element : GetTerrainElements(this, true)) element->UpdateTerrainTransform();
 }

@@ -24,6 +24,7 @@ public:
     // The terrain belongs to the map that such an element shows, which then updates it.
     CMapTerrainPrefab* GetPrefab() const;
     void SetPrefab(const CMapTerrainPrefab* prefab);
+    bool IsShownByDocument(const CMapDoc& document) const override; // with that element
 
     void DoTransform(const KMatrix& matrix, bool withChildren = true) override; // what is painted stays in its place
     void OnNodeChanged(MapNodeChange_t change) override;

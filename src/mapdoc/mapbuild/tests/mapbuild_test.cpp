@@ -155,7 +155,9 @@ TEST_F(MapBuildTest, AMapIsBuiltAsTheEditorShowsIt) {
     };
     ITolmerMapNode* world = providers.Get(built.GetWorld());
     visit(visit, *world);
-    EXPECT_EQ(found, "light_lamp at 0, point_prefab at 9, map_sg_west, collision, ground at 50, ground at 0, light_lamp at 7, ");
+    EXPECT_EQ(
+        found,
+        "light_lamp at 0, point_prefab at 9, map_sg_west, collision, ground at 50, ground at 0, light_lamp at 7, ");
     KeyValues keys("world");
     EXPECT_TRUE(world->GetEntityKeyValues(keys));
     EXPECT_STREQ(keys.GetString("classname"), "worldspawn");

@@ -7,6 +7,7 @@
 #include "mapdoc/terrain/prefab.h"
 #include "mapdoc/terrain/presets.h"
 #include "mapdoc/terrain/worldheightlayer.h"
+#include "mapdoc/worldraytrace.h"
 #include "mathlib/kmatrix.h"
 #include "morv0/compress.h"
 #include "testterrain.h"
@@ -346,4 +347,29 @@ TEST_F(TerrainTest, PrefabsShowTheTerrainOfAnotherMap) {
     EXPECT_FALSE(prefab->GetContentNode());
     EXPECT_TRUE(getTerrain(*second));
     m_Map.FrameUpdate();
+}
+
+TEST_F(TerrainTest, TheGroundOfPrefabsIsSeenWithTheTerrain) {
+    {
+        CMapDoc other;
+        ASSERT_TRUE(other.NewMap("maps/field.kmap"));
+        other.CreateNode<CMapTerrainGround>("", other.CreateNode<CMapTerrain>(""));
+        ASSERT_TRUE(other.SaveMapFile());
+    }
+    auto* prefab = Add<CMapTerrainPrefab>();
+    const auto findGround = [&] {
+        m_Map.FrameUpdate();
+        return m_Map.GetWorld()->GetRayTracing().TraceLine({10, 10, 500}, {0, 0, -1}, 1000).has_value();
+    };
+    EXPECT_FALSE(findGround());
+    prefab->Set(&CMapTerrainPrefab::m_TargetMapPath, "maps/field.kmap");
+    EXPECT_TRUE(findGround());
+    for (const bool isHidden : {true, false}) {
+        CMapNode* terrain = m_pTerrain;
+        m_Map.SetNodesHidden({&terrain, 1}, isHidden);
+        for (int i = 0; i < 2; ++i) m_Map.FrameUpdate();
+        EXPECT_NE(prefab->GetContentNode()->GetChildNodes()[0]->IsVisible(), isHidden);
+    }
+    prefab->Set(&CMapTerrainPrefab::m_TargetMapPath, "");
+    EXPECT_FALSE(findGround());
 }
