@@ -1,5 +1,5 @@
 #pragma once
-// Reads and writes KeyValues3 documents: text for people, binary for speed. docs/kv3.md holds the grammar.
+// Reads and writes KeyValues3 documents: text for people, binary for speed. README.md holds the grammar.
 //
 // A file names its encoding and its format in the first line. Nothing is lost on the way: what a form can't
 // hold makes saving fail, and a document that was loaded into a context keeps its comments.

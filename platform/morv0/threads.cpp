@@ -139,8 +139,16 @@ void ParallelFor(int count, const std::function<void(int)>& item, const char* de
     ParallelWorkers(work, workers, description, pool);
 }
 
+CCallQueue::~CCallQueue() { TakeCalls(); }
+
+std::vector<std::unique_ptr<std::function<void()>>> CCallQueue::TakeCalls() {
+    std::vector<std::unique_ptr<std::function<void()>>> calls;
+    for (std::function<void()>* call; m_Calls.Pop(call);) calls.emplace_back(call);
+    return calls;
+}
+
 void CCallQueue::ParallelCallQueued(const char* description, CThreadPool* pool) {
-    std::vector<std::function<void()>> calls = std::exchange(m_Calls, {});
+    const auto calls = TakeCalls();
     ParallelFor(
-        int(calls.size()), [&](int i) { calls[i](); }, description, pool);
+        int(calls.size()), [&](int i) { (*calls[i])(); }, description, pool);
 }

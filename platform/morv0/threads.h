@@ -8,12 +8,14 @@
 // never runs anything else, so no stack grows by work that has nothing to do with it.
 
 #include "morv0/refcount.h"
+#include "morv0/tsqueue.h"
 
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <thread>
@@ -109,12 +111,15 @@ void ParallelFor(int count, const std::function<void(int)>& item, const char* de
 void ParallelWorkers(const std::function<void()>& worker, int count = -1, const char* description = "ParallelWorkers",
                      CThreadPool* pool = g_pThreadPool);
 
-// Calls that are collected first and run together later.
+// Calls that any number of threads collect first, to run together later.
 class CCallQueue {
 public:
-    void QueueCall(std::function<void()> call) { m_Calls.push_back(std::move(call)); }
+    ~CCallQueue(); // drops those that have not run
+    void QueueCall(std::function<void()> call) { m_Calls.Push(new std::function<void()>(std::move(call))); }
     void ParallelCallQueued(const char* description, CThreadPool* pool = g_pThreadPool);
 
 private:
-    std::vector<std::function<void()>> m_Calls;
+    std::vector<std::unique_ptr<std::function<void()>>> TakeCalls();
+
+    CTSQueue<std::function<void()>*> m_Calls;
 };

@@ -9,7 +9,7 @@
 // Elements live until they are destroyed, or until nothing in their file refers to them any more and undo doesn't need
 // them either. Keep their handles, not pointers. One thread uses the data model.
 //
-// docs/elements.md shows how to declare element classes. Documents are read and written by what documents.h adds, and
+// README.md here shows how to declare element classes. Documents are read and written by what documents.h adds, and
 // undo.h is about undo: all of that is reached through g_pDataModel as well.
 
 #include "datamodel/documents.h"

@@ -10,7 +10,7 @@
 //     };
 //     CLASS(CDmeLamp, CDmElement, .name = "DmeLamp") // in one source file
 //
-// docs/elements.md tells the rest.
+// README.md tells the rest.
 
 #include "datamodel/datamodel.h"
 #include "datamodel/members.h"

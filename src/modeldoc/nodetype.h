@@ -16,7 +16,7 @@
 //     PLAIN_MODEL_NODE(Hand, "Node", .kind = MODELDOC_SINGLETON, .parents = {"RootNode"})
 //
 // That is all: such nodes are saved, loaded, edited, copied and undone. nodetypes.inc names all types in their order;
-// docs/model-documents.md says more.
+// README.md says more.
 
 #include "common/toolevents.h"
 #include "schemalib/decl.h"

@@ -46,7 +46,7 @@ TEST(Threads, AWaitRunsItsOwnJobAndNoOther) {
 TEST(Threads, QueuedCallsRunTogetherAndOnlyOnce) {
     std::atomic<int> sum = 0;
     CCallQueue queue;
-    for (int i = 1; i <= 100; ++i) queue.QueueCall([&sum, i] { sum += i; });
+    ParallelFor(101, [&](int i) { queue.QueueCall([&sum, i] { sum += i; }); });
     EXPECT_EQ(sum, 0);
     queue.ParallelCallQueued("sum");
     queue.ParallelCallQueued("nothing");
