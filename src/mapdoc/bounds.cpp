@@ -1,4 +1,6 @@
+#include "mapdoc/editoroptions.h"
 #include "mapdoc/instance.h"
+#include "mapdoc/mapconvars.h"
 
 static void GrowByTransformedBox(AABB_t& box, const AABB_t& other, const matrix3x4_t& transform) {
     if (!other.IsValid()) return;
@@ -13,6 +15,12 @@ void CMapNode::InvalidateBounds(bool childrenOnly) {
     m_Bounds = childrenOnly ? Dirty::Children : Dirty::All;
     if (m_pParent) m_pParent->InvalidateBounds(true);
     for (CMapInstance* instance : GetReferencingInstances()) instance->InvalidateBounds(childrenOnly);
+}
+
+// Models can be drawn as their node's box or sphere, which children change, too.
+static bool DrawsBounds(const CMapNode& node) {
+    const bool isForModels = !GetEditorOptions().m_View2D.m_bDrawModels || tolmer_render_model_bounding_spheres.Get();
+    return tolmer_draw_bounds.Get() || (isForModels && !node.GetHelpers().empty());
 }
 
 void CMapNode::UpdateBounds(bool notify) {
@@ -45,10 +53,14 @@ void CMapNode::UpdateBounds(bool notify) {
     if (!m_ContentBounds.IsValid()) m_ContentBounds = m_WorldBounds;
     m_FullBounds.AddBox(m_WorldBounds);
 
+    const bool isSame = oldBounds.IsEqualWithinTolerance(m_WorldBounds, 0.03125f);
+    CMapDoc* owner = isSame || !DrawsBounds(*this) ? nullptr : GetMapDoc();
+    if (owner && owner->GetView()) owner->GetView()->OnRenderablesChanged(this);
+
     // The outermost node that has changed speaks for those below it, at every place where it is seen.
     const bool isHeard = notify && ownChanged && NotifiesBoundsListeners();
     CMapDoc* document = isHeard && GetInstanceReferenceCount() == 0 ? GetMapDoc() : nullptr;
-    if (!document || oldBounds.IsEqualWithinTolerance(m_WorldBounds, 0.03125f)) return;
+    if (!document || isSame) return;
     for (const CMapInstancePath& path : GetInstancePaths()) {
         const matrix3x4_t transform = GetInstancePathTransform(path, this);
         MapBoundsChange_t seen;

@@ -1,5 +1,6 @@
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
+#include "mapdoc/editoroptions.h"
 #include "mapdoc/helperfactory.h"
 #include "mapdoc/rendering/mapdocrenderer.h"
 #include "mapdoc/rendering/modelinstance/modelfactory.h"
@@ -123,6 +124,27 @@ TEST_F(MapModelTest, HasThePaintOfItsEntityUntilItIsAnotherModel) {
     lamp->FindHelper<CModelHelper>()->OnKeyValueChanged("model", "models/sign.kmdl");
     EXPECT_TRUE(GetExtraVertexField(*lamp, 0, 0, "paint$1"));
     EXPECT_FALSE(GetExtraVertexField(*lamp, 1, 0, "paint"));
+}
+
+TEST_F(MapModelTest, AsABoxItIsAsLargeAsItsChildrenAreNow) {
+    CMapNode* child = m_Map.CreateNode<CMapNode>("child", lamp);
+    CMapDocRenderer mapRenderer(m_Map);
+    CToolViewWorlds view(mapRenderer.GetRenderWorld(), "Test");
+    view.camera = ToolView_t::Orthographic({}, {0, 0, -1}, 10, 64, 64);
+    GetEditorOptions().m_View2D.m_bDrawModels = false;
+    for (const float x : {500.0f, 1000.0f}) {
+        child->SetOrigin({x, 0, 0});
+        m_Map.FrameUpdate();
+        mapRenderer.UpdateRenderables();
+        std::vector<CSceneObject*> objects;
+        mapRenderer.ForEachNode([&](const CMapNode& node, const CToolRenderable& renderable) {
+            if (&node == lamp) renderable.CollectObjects(objects);
+        });
+        AABB_t box;
+        for (const CSceneObject* object : objects) box.AddBox(object->bounds);
+        EXPECT_EQ(box.m_vMaxBounds.x, x);
+    }
+    GetEditorOptions().m_View2D.m_bDrawModels = true;
 }
 
 TEST_F(MapModelTest, PartsOfSmartPropsAreSeenAndHitAtEveryPlace) {
