@@ -56,7 +56,8 @@ void CMapEntity::OnKeyValueChanged(const char* key, const char* value) {
         if (auto* model = FindHelper<CModelHelper>()) model->DropOldVertexData();
     }
     if (saysWhatItIs || isKey("targetname") || isKey("classname")) TellDescription();
-    if (isKey("rendercolor") || isKey("renderamt") || isKey("solid")) InvalidateRenderables();
+    if (isKey("rendercolor") || isKey("renderamt") || isKey("solid") || isKey("targetname") || isKey("lightingorigin"))
+        InvalidateRenderables();
 }
 
 // Older maps had an entity's place among its keys.

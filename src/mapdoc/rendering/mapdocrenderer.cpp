@@ -35,6 +35,10 @@ private:
         }
     }
     void PreRender(CToolRenderContext& context) override {
+        if (m_Node.GetLightingOriginName().IsEmpty())
+            m_Renderer.m_LightingOrigins.erase(m_Node.GetHandle());
+        else
+            m_Renderer.m_LightingOrigins[m_Node.GetHandle()] = FindLightingOrigin(m_Node);
         ForEachIn(context, [&](auto& drawn) { drawn.PreRender(context); });
     }
     void Render(CToolRenderContext& context) override {
@@ -113,9 +117,12 @@ void CMapDocRenderer::OnNodeRemoved(CMapNode* node) {
     if (found == m_Nodes.end()) return;
     m_MovedContent.push_back(found->second->content);
     m_Nodes.erase(found);
+    m_LightingOrigins.erase(node->GetHandle());
+    m_bNodesChanged = true;
 }
 
 void CMapDocRenderer::OnRenderablesChanged(CMapNode* node) {
+    m_bNodesChanged = true;
     m_RayTracing.MarkChanged();
     if (m_LightOverlaps) m_LightOverlaps->OnNodesChanged();
     const auto found = m_Nodes.find(node->GetHandle());
@@ -150,6 +157,15 @@ void CMapDocRenderer::InvalidateAll() {
     for (const auto& [handle, renderer] : m_Nodes) renderer->Invalidate();
 }
 
+// The entity that a node takes its light from may have moved, or have another name.
+void CMapDocRenderer::FollowLightingOrigins() {
+    if (!std::exchange(m_bNodesChanged, false)) return;
+    for (const auto& [handle, origin] : m_LightingOrigins) {
+        NodeRenderer& renderer = *m_Nodes.at(handle);
+        if (FindLightingOrigin(renderer.GetNode()) != origin) renderer.Invalidate();
+    }
+}
+
 void CMapDocRenderer::OnFrameUpdate(float elapsed) {
     std::vector<DmElementHandle_t> nodes; // helpers may change the map
     for (const auto& [handle, renderer] : m_Nodes)
@@ -175,6 +191,7 @@ void CMapDocRenderer::UpdateRenderables() {
     const bool isolates = m_Document.IsDisplayed(CMapDoc::ISOLATE_SCOPE) && m_Document.GetEditScopes().GetInnermost();
     const bool isolatesOther = std::exchange(m_bIsolatesScope, isolates) != isolates;
     if (std::exchange(m_bDrawsBounds, drawsBounds) != drawsBounds || hasOtherScope || isolatesOther) InvalidateAll();
+    FollowLightingOrigins();
     m_RayTracing.Update();
     m_Overlay.Update();
     m_RenderWorld.UpdateRenderables();

@@ -42,6 +42,7 @@ private:
     IMapParticleFactory* GetParticleFactory() override { return &m_Particles; }
     void InvalidateMovedContent();
     void InvalidateAll();
+    void FollowLightingOrigins();
 
     CMapDoc& m_Document;
     CToolRenderWorld m_RenderWorld{"Tolmer"};
@@ -53,6 +54,8 @@ private:
     // In the order in which the nodes were made, so that pictures and the chance in effects repeat.
     std::map<DmElementHandle_t, std::unique_ptr<NodeRenderer>> m_Nodes;
     std::vector<DmElementHandle_t> m_MovedContent; // what instances show at other places than before, or no longer
-    CMapInstancePath m_ActivePath;                 // in the last update
+    std::map<DmElementHandle_t, std::optional<Vector>> m_LightingOrigins; // that nodes have been drawn with
+    bool m_bNodesChanged = false;                                         // since the last update
+    CMapInstancePath m_ActivePath;                                        // in the last update
     bool m_bDrawsBounds = false, m_bIsolatesScope = false;
 };

@@ -91,6 +91,24 @@ TEST_F(MapDocRendererTest, OnlyWhatHasChangedIsDrawnAgain) {
     EXPECT_TRUE(GetObjects(squares[0]).empty());
 }
 
+TEST_F(MapDocRendererTest, LightFollowsTheEntityThatANodeNames) {
+    CMapMesh* square = MakeSquare({0, 0, 0});
+    square->SetPropertyValue("Lighting Origin", "lamp");
+    auto* lamp = m_Map.CreateNode<CMapEntity>("");
+    const auto findOrigin = [&]() -> std::optional<Vector4D> {
+        Update();
+        const auto* origin = GetObjects(square).at(0)->attributes->Find<Vector4D>(RenderAttribute::LIGHTING_ORIGIN);
+        return origin ? std::optional(*origin) : std::nullopt;
+    };
+    EXPECT_EQ(findOrigin(), std::nullopt);
+    lamp->SetKeyValue("targetname", "lamp");
+    EXPECT_EQ(findOrigin(), Vector4D(0, 0, 0, 1));
+    lamp->SetOrigin({1, 2, 3});
+    EXPECT_EQ(findOrigin(), Vector4D(1, 2, 3, 1));
+    m_Map.DeleteNode(lamp);
+    EXPECT_EQ(findOrigin(), std::nullopt);
+}
+
 TEST_F(MapDocRendererTest, InstancesShowTheirContentWhereTheyAre) {
     auto* group = m_Map.CreateNode<CMapNode>("group");
     CMapMesh* square = MakeSquare({0, 0, 0}, group);
