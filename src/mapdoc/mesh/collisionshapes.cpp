@@ -2,6 +2,7 @@
 
 #include "iface/globals.h"
 #include "mapdoc/gamedatanode.h"
+#include "mapdoc/mesh/meshcorners.h"
 #include "meshutils/mesh.h"
 #include "polygonmesh/meshtriangles.h"
 
@@ -20,10 +21,17 @@ const CMapGameDataNode* FindEntity(const CMapMesh& node) {
     return entity && !entity->IsWorld() ? entity : nullptr;
 }
 
+MeshTriangles TriangulateView(const CMapMesh& node, const CMapMeshBase::InstanceIDs& view) {
+    const CPolygonMesh& mesh = node.GetPolyMesh();
+    if (const MeshInstanceData_t* data = node.FindInstanceData(view))
+        if (CPolygonMesh seen = mesh; SetMeshCornerPositions(seen, data->cornerStreams))
+            return TriangulateFaces(seen, seen.GetAllFaces());
+    return TriangulateFaces(mesh, mesh.GetAllFaces());
+}
+
 // One for each way to collide.
-std::vector<Piece> SplitIntoPieces(const CMapMesh& node, bool isSimulated) {
+std::vector<Piece> SplitIntoPieces(const CMapMesh& node, const MeshTriangles& triangles, bool isSimulated) {
     const CTolmerPolyMesh& mesh = node.GetPolyMesh();
-    const MeshTriangles triangles = TriangulateFaces(mesh, mesh.GetAllFaces());
     const CMapGameDataNode* entity = FindEntity(node);
     std::vector<Piece> pieces;
     std::vector<size_t> pieceOfMaterial;
@@ -66,13 +74,13 @@ bool Simplify(Piece& piece, float maxError) {
 
 } // namespace
 
-CollisionShapes_t BuildCollisionShapes(const CMapMesh& node, bool isSimulated) {
+CollisionShapes_t BuildCollisionShapes(const CMapMesh& node, bool isSimulated, const CMapMeshBase::InstanceIDs& view) {
     using enum MapPhysicsType_t;
     CollisionShapes_t result;
     const MapPhysicsType_t type = node.GetEffectivePhysicsType();
     if (!g_pPhysics || type == None) return result;
     const float maxError = node.GetEffectivePhysicsSimplificationErrorSq();
-    for (Piece& piece : SplitIntoPieces(node, isSimulated)) {
+    for (Piece& piece : SplitIntoPieces(node, TriangulateView(node, view), isSimulated)) {
         if (piece.surface.attributes.group == CollisionAttributes_t::GROUP_NONE || piece.indices.empty()) continue;
         if (maxError > 0) result.areSimplified = Simplify(piece, maxError);
         const auto add = [&](PhysicsHull hull, PhysicsMesh mesh = {}) {

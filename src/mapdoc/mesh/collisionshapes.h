@@ -19,8 +19,9 @@ struct CollisionShapes_t {
     bool areSimplified = false;           // the last one is
 };
 // Faces that collide alike share their shapes. None without a physics library. Where things fall while the map is
-// edited, `isSimulated` lets the map meet them.
-CollisionShapes_t BuildCollisionShapes(const CMapMesh& node, bool isSimulated = false);
+// edited, `isSimulated` lets the map meet them. A view through instances may show the mesh in another shape.
+CollisionShapes_t BuildCollisionShapes(const CMapMesh& node, bool isSimulated = false,
+                                       const CMapMeshBase::InstanceIDs& view = {});
 
 // Whether the shape is a part of the map that never moves: of the world, or of a static prop.
 bool IsStaticCollision(const CMapMesh& node, const CollisionShape_t& shape);

@@ -141,11 +141,7 @@ const MeshInstanceData_t* CMapMeshBase::FindInstanceData(const InstanceIDs& inst
 
 void CMapMeshBase::ApplyInstanceData(const MeshInstanceData_t& data) {
     const CPolygonMeshChangeGuard change(m_Mesh, "ApplyInstanceData");
-    for (const CMeshInstanceStreamData::Stream* stream :
-         data.cornerStreams.GetStreamsOfKey(MESH_INSTANCE_VERTEX_DATA)) {
-        const auto* positions = reinterpret_cast<const Vector*>(stream->values.data());
-        SetMeshCornerPositions(m_Mesh, {positions, stream->values.size() * sizeof(stream->values[0]) / sizeof(Vector)});
-    }
+    SetMeshCornerPositions(m_Mesh, data.cornerStreams);
     for (const CMeshInstanceStreamData::Stream* stream : data.cornerStreams.GetStreamsOfKey(MESH_INSTANCE_CORNER_DATA))
         SetFaceVertexStreamData(m_Mesh, stream->id, data.cornerStreams.GetElementCount(), stream->values.data());
     for (int i = 0; i < std::min(data.materials.Count(), m_Mesh.GetMaterialCount()); ++i)

@@ -46,6 +46,14 @@ bool SetMeshCornerPositions(CPolygonMesh& mesh, std::span<const Vector> position
     return true;
 }
 
+bool SetMeshCornerPositions(CPolygonMesh& mesh, const CMeshInstanceStreamData& instance) {
+    const PolygonMeshStreamId_t id = mesh.m_VertexData.GetLayout().GetStreamBySemantic(MeshSemantic::Position);
+    const CMeshInstanceStreamData::Stream* stream = instance.FindStream(id, MESH_INSTANCE_VERTEX_DATA);
+    if (!stream) return false;
+    const auto* positions = reinterpret_cast<const Vector*>(stream->values.data());
+    return SetMeshCornerPositions(mesh, {positions, stream->values.size() * sizeof(uint32_t) / sizeof(Vector)});
+}
+
 std::vector<Vector4D> GetMeshCornerValues(const CPolygonMesh& mesh, PolygonMeshStreamId_t stream) {
     return GetSamples<Vector4D>(mesh, SubdivisionPatchData::OfCorners, stream);
 }

@@ -134,7 +134,9 @@ void CMapMeshBase::DrawCollision(CToolRenderContext& context, bool isAlone) {
     constexpr Color kSurface{128, 192, 255, 128}, kEdges{64, 255, 255, 255};
     const auto* node = ElementCast<CMapMesh>(this);
     if (!node) return;
-    const CollisionShapes_t collision = BuildCollisionShapes(*node);
+    const MapRenderInstance_t* instance = GetMapRenderInstance(context);
+    const CollisionShapes_t collision =
+        BuildCollisionShapes(*node, false, GetInstanceIDs(instance ? instance->path : CMapInstancePath()));
     if (context.IsSelectionPass() && !isAlone && !collision.areSimplified &&
         node->GetEffectivePhysicsType() == MapPhysicsType_t::Mesh)
         return DrawWires(context, kSurface);

@@ -1,12 +1,14 @@
 #include "fgdlib/gamedata.h"
 #include "mapdoc/gamedatanode.h"
 #include "mapdoc/mesh/collisionshapes.h"
+#include "mapdoc/mesh/meshcorners.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/tests/testmap.h"
 #include "modeldata/shapetriangles.h"
 #include "polygonmesh/tests/testmesh.h"
 #include "testmaterials.h"
+#include "toolrender/meshes/samples.h"
 
 namespace {
 
@@ -122,6 +124,26 @@ TEST_F(CollisionShapesTest, AreWhatThePhysicsTypeSays) {
         EXPECT_EQ(hulls, test.hulls) << test.type;
         EXPECT_EQ(triangles, test.triangles) << test.type;
         EXPECT_FALSE(collision.areSimplified);
+    }
+}
+
+TEST_F(CollisionShapesTest, AreWhereAViewShowsTheMesh) {
+    CMapMesh* node = Make({"materials/a.kmat", "materials/a.kmat", "materials/a.kmat"});
+    const CTolmerPolyMesh& mesh = node->GetPolyMesh();
+    std::vector<Vector> raised = GetMeshCornerPositions(mesh);
+    for (Vector& position : raised) position.z += 50;
+    CMeshInstanceStreamData& own = node->GetOrCreateInstanceData({7}).cornerStreams;
+    own.SetElementCount(int(raised.size()));
+    ASSERT_TRUE(own.SetValues(mesh.m_VertexData.GetLayout().GetStreamBySemantic(MeshSemantic::Position),
+                              MESH_INSTANCE_VERTEX_DATA,
+                              {reinterpret_cast<const uint32_t*>(raised.data()), raised.size() * 3}));
+    for (const auto& [view, height] : {std::pair(CMapMeshBase::InstanceIDs{7}, 50.0f), {{}, 0.0f}, {{8}, 0.0f}}) {
+        const CollisionShapes_t collision = BuildCollisionShapes(*node, false, view);
+        ASSERT_EQ(collision.shapes.size(), 1u);
+        ShapeTriangles_t triangles;
+        AppendTriangles(triangles, *collision.shapes[0].mesh);
+        EXPECT_EQ(triangles.positions.size(), 18u);
+        for (const Vector& position : triangles.positions) EXPECT_EQ(position.z, height);
     }
 }
 
