@@ -42,7 +42,6 @@ void CFootLockUpdateNode::RequestReset(CAnimUpdateContext& context) const {
     FootLockInstanceData& data = context.Get(m_data);
     data.m_bResetPending = true;
     data.m_vHipShift = {};
-    data.m_flRootHeight = context.GetSettings().m_startingLocalToWorld.position.z;
     FootLockPoseData_t& pose = context.Get(m_poseData);
     pose.m_bFirstUpdate = true;
     pose.m_flRootHeightOffset = 0;
@@ -139,6 +138,7 @@ void CFootLockUpdateNode::UpdateRootHeight(CAnimUpdateContext& context, float he
     FootLockInstanceData& data = context.Get(m_data);
     float offset = 0;
     if (m_bEnableRootHeightDamping) {
+        if (data.m_bResetPending) data.m_flRootHeight = height; // wherever the character appears
         const float damped = m_rootHeightDamping.GetDampedValue(
             data.m_flRootHeight, height, context.GetDeltaTime(), context.GetTimeScale());
         offset = std::max(std::min(damped - height, m_flMaxRootHeightOffset), m_flMinRootHeightOffset);

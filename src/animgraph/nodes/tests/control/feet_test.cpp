@@ -2,6 +2,7 @@
 
 #include "controlnodes.h"
 
+#include "animgraph/footlock/footlocknode.h"
 #include "animgraph/nodes/footsteptrigger.h"
 #include "animgraph/nodes/slowdownonslopes.h"
 #include "animgraph/nodes/stanceoverride.h"
@@ -70,4 +71,16 @@ TEST(SlowDownOnSlopes, SteepGroundStopsTheCharacter) {
     test.Start();
     test.Update();
     EXPECT_EQ(test.Movement(), (CRootMotion{{0, 0, 0, 5}, {}})) << "nobody knows the slope: that is a wall";
+}
+
+TEST(FootLock, DampsTheHeightFromWhereTheCharacterAppears) {
+    NodeTest<CFootLockUpdateNode> test;
+    test.node.m_bEnableRootHeightDamping = true;
+    test.node.m_rootHeightDamping = {.m_speedFunction = DampingSpeedFunction::Constant, .m_fSpeedScale = 10};
+    test.node.m_flMinRootHeightOffset = -20;
+    test.Start();
+    test.Update(0.1f, {{0, 0, 500}, 1, {}});
+    EXPECT_EQ(test.node.GetPoseData(test.Context()).m_flRootHeightOffset, 0);
+    test.Update(0.1f, {{0, 0, 505}, 1, {}});
+    EXPECT_NEAR(test.node.GetPoseData(test.Context()).m_flRootHeightOffset, -4, 1e-3f);
 }
