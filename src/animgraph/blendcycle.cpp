@@ -15,11 +15,14 @@ void CBlendCycle::Start(CAnimUpdateContext& context, float cycle) {
 }
 
 void CBlendCycle::Play(CAnimUpdateContext& context, bool looping, bool decides) {
+    const bool wasSkipped = m_nLastUpdateId + 1 != context.GetUpdateId();
+    m_nLastUpdateId = context.GetUpdateId();
+    if (!decides && m_flPlaybackRate == 0) m_flCycle = m_flCycleZeroTime;
     m_flPrevCycle = m_flCycle;
     m_Step = {m_flCycle, m_flCycle};
     if (m_flPlaybackRate == 0) return;
     const float before = GetCycleAt(context.GetPreviousTime(), looping), now = GetCycleAt(context.GetTime(), looping);
-    if (!decides && context.GetSettings().m_bAwaken) m_flPrevCycle = WrapCycle(before);
+    if (!decides && (wasSkipped || context.GetSettings().m_bAwaken)) m_flPrevCycle = WrapCycle(before);
     m_flCycle = WrapCycle(now);
     m_Step = looping ? MakeLoopingStep(m_flPrevCycle, m_flCycle, now - before) : CycleStep{m_flPrevCycle, m_flCycle};
 }
@@ -41,9 +44,4 @@ void CBlendCycle::SetRate(CAnimUpdateContext& context, float rate, float duratio
 
 void CBlendCycle::Resume(CAnimUpdateContext& context) {
     context.Set(m_flCycleZeroTime, CalcCycleZeroTime(context.GetTime(), m_flCycle, m_flPlaybackRate, m_flDuration));
-}
-
-void CBlendCycle::Receive(CAnimUpdateContext& context, float zeroTime, bool looping) {
-    context.Set(m_flCycleZeroTime, zeroTime);
-    m_flCycle = WrapCycle(GetCycleAt(context.GetTime(), looping));
 }

@@ -15,15 +15,15 @@ struct CBlendCycle {
     FIELD(CAnimNetVar<float>, m_flPlaybackRate, 1.0f)
     FIELD(CAnimNetVar<float>, m_flCycleZeroTime) // when the cycle was 0; the cycle itself while it stands still
     FIELD(CycleStep, m_Step)                     // of this update
+    FIELD(uint32_t, m_nLastUpdateId, 0xffffffff) // in which it played
     END_FIELDS
 
     void Start(CAnimUpdateContext& context, float cycle);
-    // To where the cycle is by the clock. Who doesn't decide takes the start of the step from there too after a sleep.
+    // To where the cycle is by the clock. Who doesn't decide takes the start of the step from there too after a pause.
     void Play(CAnimUpdateContext& context, bool looping, bool decides);
     void Advance(CAnimUpdateContext& context, bool looping); // by this update's step, whatever the clock said before
     void SetRate(CAnimUpdateContext& context, float rate, float duration);
     void Resume(CAnimUpdateContext& context); // goes on from where it is, after a pause or in a loaded game
-    void Receive(CAnimUpdateContext& context, float zeroTime, bool looping);
 
 private:
     float GetCycleAt(float time, bool looping) const;

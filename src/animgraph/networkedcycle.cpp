@@ -2,6 +2,8 @@
 
 #include "animgraph/updatecontext.h"
 
+#include <cmath>
+
 CLASS(CNetworkedCycle, void, .name = "NetworkedCycle")
 
 void CNetworkedCycle::AddNetVars(CAnimInstanceDataBuilder& builder, CAnimInstanceRecord<CNetworkedCycle> record,
@@ -14,7 +16,10 @@ void CNetworkedCycle::AddNetVars(CAnimInstanceDataBuilder& builder, CAnimInstanc
                       [record](CAnimUpdateContext& context, float time) {
                           CNetworkedCycle& cycle = context.Get(record);
                           context.Set(cycle.m_flCycleZeroTime, time);
-                          cycle.m_flCycleUnclamped = cycle.GetCycleAt(context.GetTime());
+                          if (!cycle.m_bLooping) return;
+                          // The next step begins where the last one ended, but its loop counts anew.
+                          float& last = cycle.m_flCycleUnclamped;
+                          last += std::round(cycle.GetCycleAt(context.GetPreviousTime()) - last);
                       });
     builder.AddNetVar(record,
                       &CNetworkedCycle::m_resetCount,
@@ -64,10 +69,7 @@ void CNetworkedCycle::Reset(CAnimUpdateContext& context, float cycle, float prev
     Reanchor(context);
 }
 
-void CNetworkedCycle::Resume(CAnimUpdateContext& context) {
-    Reanchor(context);
-    m_nLastUpdateId = context.GetUpdateId();
-}
+void CNetworkedCycle::Resume(CAnimUpdateContext& context) { Reanchor(context); }
 
 // The cycle is now what it was, but counts from another time.
 void CNetworkedCycle::Reanchor(CAnimUpdateContext& context) {

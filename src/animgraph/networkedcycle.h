@@ -16,7 +16,7 @@ struct CNetworkedCycle {
     FIELD(CAnimNetVar<float>, m_flCyclesPerSecond, 1.0f)
     FIELD(CAnimNetVar<uint8_t>, m_resetCount)
     FIELD(bool, m_bLooping)
-    FIELD(uint32_t, m_nLastUpdateId, 0xffffffff, .notStored = true)
+    FIELD(uint32_t, m_nLastUpdateId, 0xffffffff)
     FIELD(bool, m_bResetArrived, false, .notStored = true) // from the server, since the last update
     END_FIELDS
 

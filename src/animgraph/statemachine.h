@@ -63,6 +63,7 @@ class IStateChangeListener {
 public:
     // The machine is about to take a transition, the pass-th of this update, and still in the old state.
     virtual void OnStateChanged(CAnimUpdateContext& context, int state, int transition, int pass) const = 0;
+    // The server has taken one. The machine knows which state it leaves, but the transition is still the former one.
     virtual void OnStateChangeReceived(CAnimUpdateContext& context, int state, int transition) const = 0;
 
 protected:

@@ -49,7 +49,7 @@ void CBlend2DUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder)
                       [this, cycle](CAnimUpdateContext& context, float time) {
                           UpdateItems(context);
                           context.Get(cycle).m_flDuration = FindDuration(context);
-                          context.Get(cycle).Receive(context, time, m_bLoop);
+                          context.Set(context.Get(cycle).m_flCycleZeroTime, time);
                       });
 }
 

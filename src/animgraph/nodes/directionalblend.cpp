@@ -22,17 +22,13 @@ void CDirectionalBlendUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder&
         m_data, &Data::m_resetCount, "DirBlend:m_resetCount", [this](CAnimUpdateContext& context, float count) {
             Data& data = context.Get(m_data);
             context.Set(data.m_resetCount, count);
-            data.m_cycle.m_flPrevCycle = data.m_resetCycleValue;
+            data.m_cycle.m_flCycle = data.m_cycle.m_flPrevCycle = data.m_resetCycleValue;
             data.m_dampedValue = ReadHeading(context);
             if (m_bLockBlendOnReset) UpdateBlend(context);
         });
     const auto cycle = PartOf(m_data, &Data::m_cycle);
     builder.AddNetVar(cycle, &CBlendCycle::m_flPlaybackRate, "DirBlend:m_flPlaybackRate");
-    builder.AddNetVar(
-        cycle,
-        &CBlendCycle::m_flCycleZeroTime,
-        "DirBlend:m_flCycleZeroTime",
-        [this, cycle](CAnimUpdateContext& context, float time) { context.Get(cycle).Receive(context, time, m_bLoop); });
+    builder.AddNetVar(cycle, &CBlendCycle::m_flCycleZeroTime, "DirBlend:m_flCycleZeroTime");
 }
 
 // --- The heading ----------------------------------------------------------------------------------------

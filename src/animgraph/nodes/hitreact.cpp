@@ -20,7 +20,15 @@ void CHitReactUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder
                           context.Set(context.Get(m_data).m_resetCount, count);
                           ClearHits(context);
                       });
-    builder.AddNetVar(m_data, &HitReactInstanceData::m_hitCount, "HitReact:m_hitCount", {}, {.readOption2 = true});
+    builder.AddNetVar(m_data,
+                      &HitReactInstanceData::m_hitCount,
+                      "HitReact:m_hitCount",
+                      [this](CAnimUpdateContext& context, uint8_t count) {
+                          HitReactInstanceData& data = context.Get(m_data);
+                          context.Set(data.m_hitCount, count);
+                          if (context.GetUpdateId() == 0) data.m_nSeenHits = count; // from before the client joined
+                      },
+                      {.readOption2 = true});
 }
 
 void CHitReactUpdateNode::ClearHits(CAnimUpdateContext& context) const {

@@ -141,10 +141,10 @@ void CAnimStateMachineUpdater::OnCurrentTransitionChanged(CAnimUpdateContext& co
     CStateMachineInstanceData& data = context.Get(m_data);
     const int state = GetStateAfter(transition);
     data.m_prevStateIndex = GetCurrentStateIndex(context);
+    if (m_pListener) m_pListener->OnStateChangeReceived(context, state, transition);
     SetCurrentTransition(context, transition);
     RunExitActions(context, GetState(data.m_prevStateIndex));
     RunEnterActions(context, GetState(state));
-    if (m_pListener) m_pListener->OnStateChangeReceived(context, state, transition);
 }
 
 void CAnimStateMachineUpdater::Reset(CAnimUpdateContext& context) const {

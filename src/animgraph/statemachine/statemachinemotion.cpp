@@ -22,6 +22,11 @@ float CStateMachineUpdateNode::GetVelocityProgress(CAnimUpdateContext& context,
     return context.Get(m_data).m_blend.GetShareOf(transition.m_blendDuration.GetValue(context));
 }
 
+void CStateMachineUpdateNode::KeepRestOfVelocity(CAnimUpdateContext& context) const {
+    const CStateNodeTransitionData* transition = GetCurrentTransition(context);
+    context.Get(m_data).m_vTransitionVelocityDeltaWS *= transition ? 1 - GetVelocityProgress(context, *transition) : 0;
+}
+
 void CStateMachineUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
     if (!IsTransitionNew(context)) return;
     StateNodeInstanceData& data = context.Get(m_data);

@@ -211,10 +211,7 @@ float CStateMachineUpdateNode::GetResetCycle(CAnimUpdateContext& context, int st
 
 void CStateMachineUpdateNode::OnStateChanged(CAnimUpdateContext& context, int state, int transition, int pass) const {
     StateNodeInstanceData& data = context.Get(m_data);
-    if (pass == 1) { // what is left of the former transition's speed
-        const CStateNodeTransitionData* former = GetCurrentTransition(context);
-        data.m_vTransitionVelocityDeltaWS *= former ? 1 - GetVelocityProgress(context, *former) : 0;
-    }
+    if (pass == 1) KeepRestOfVelocity(context);
     data.m_blend.Start(context);
     data.m_transitionStartUpdateId = context.GetUpdateId();
     if (!m_transitionData.IsValidIndex(transition)) return;
@@ -229,7 +226,12 @@ void CStateMachineUpdateNode::OnStateChanged(CAnimUpdateContext& context, int st
 }
 
 void CStateMachineUpdateNode::OnStateChangeReceived(CAnimUpdateContext& context, int state, int) const {
-    context.Get(m_data).m_transitionStartUpdateId = context.GetUpdateId();
+    if (context.GetUpdateId() != 0) { // else the client has only just joined
+        StateNodeInstanceData& data = context.Get(m_data);
+        data.m_blend.Update(context, false, data.m_blend.m_flSpeed);
+        KeepRestOfVelocity(context);
+        data.m_transitionStartUpdateId = context.GetUpdateId() + 1; // the next update shows it
+    }
     const int start = m_stateMachine.m_startStateIndex;
     if (m_stateMachine.GetPrevStateIndex(context) == start && m_stateMachine.GetState(start) && !GetChildOf(start))
         ShowOnly(context, state); // there is nothing to blend out of

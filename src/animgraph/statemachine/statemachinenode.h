@@ -91,7 +91,8 @@ private:
     const CStateNodeTransitionData* GetCurrentTransition(CAnimUpdateContext& context) const;
     float GetBlendDuration(CAnimUpdateContext& context) const; // of the current transition; 0 without one
     float GetVelocityProgress(CAnimUpdateContext& context, const CStateNodeTransitionData& transition) const;
-    bool IsTransitionNew(CAnimUpdateContext& context) const; // it started in this update
+    void KeepRestOfVelocity(CAnimUpdateContext& context) const; // of the current transition, for the next one
+    bool IsTransitionNew(CAnimUpdateContext& context) const;    // it started in this update
     float GetResetCycle(CAnimUpdateContext& context, int state, const CStateNodeTransitionData& transition) const;
 
     void UpdateStateWeights(CAnimUpdateContext& context) const;

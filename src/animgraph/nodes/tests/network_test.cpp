@@ -2,6 +2,10 @@
 #include "animgraph/nodes/choice.h"
 #include "animgraph/nodes/directionalblend.h"
 #include "animgraph/nodes/directplayback.h"
+#include "animgraph/nodes/hitreact.h"
+#include "animgraph/nodes/sequence.h"
+#include "animgraph/nodes/speedscale.h"
+#include "animgraph/statemachine/statemachinenode.h"
 #include "nodetest.h"
 
 #include <array>
@@ -35,10 +39,14 @@ struct Wire final : IAnimNetVarStore {
 struct NetworkTest : NodeTest {
     NetworkTest() {
         params.m_pNetVarStore = &wire;
-        for (int i = 0; i < 8; ++i) AddSequence("clip", float(i) * 100, 0.7f, true).fade = 0.2f;
+        for (int i = 0; i < 8; ++i) {
+            CTestSequence& clip = AddSequence("clip", float(i) * 100, 0.7f, true);
+            clip.fade = 0.2f;
+            clip.motion = {float(i) * 10, 0, 0, 0};
+        }
     }
     // The server goes on alone at first, and the client joins it later.
-    void ExpectSamePose(const std::function<void(float time)>& play, int joinsAt = 5) {
+    void ExpectSameLook(const std::function<void(float time)>& play, int joinsAt = 5) {
         CSmartPtr<CAnimationGraphInstance> client;
         for (int i = 0; i < 20; ++i) {
             play(float(i) * 0.1f);
@@ -53,6 +61,10 @@ struct NetworkTest : NodeTest {
             client->Update(place, time - 0.1f, time);
             const float height = client->GetPose(place)->GetLocalTransforms()[0].position.z;
             EXPECT_NEAR(height, GetHeight(), 0.02f) << "after " << i << " updates";
+            client->UpdateRootMotion();
+            GetInstance().UpdateRootMotion();
+            EXPECT_NEAR(client->GetRootMotionDelta().x, GetInstance().GetRootMotionDelta().x, 0.01f)
+                << "after " << i << " updates";
         }
     }
     CAnimParamHandle AddSharedFloat() {
@@ -78,7 +90,7 @@ TEST(Clients, PlayTheAnimationThatTheServerPlays) {
             if (time == 0.2f) player.PlaySequence(3);
             if (time == 1.2f) player.PlaySequence(5);
         };
-        test.ExpectSamePose(play, joinsAt);
+        test.ExpectSameLook(play, joinsAt);
     }
 }
 
@@ -89,7 +101,7 @@ TEST(Clients, BlendDirectionsAsTheServerDoes) {
     node.m_duration = 2;
     node.m_bLoop = true;
     node.m_paramIndex = test.AddSharedFloat();
-    test.ExpectSamePose([&](float time) { test.SetParameter(node.m_paramIndex, time * 50); });
+    test.ExpectSameLook([&](float time) { test.SetParameter(node.m_paramIndex, time * 50); });
 }
 
 TEST(Clients, BlendOnThePlaneAsTheServerDoes) {
@@ -104,7 +116,7 @@ TEST(Clients, BlendOnThePlaneAsTheServerDoes) {
     node.m_bLoop = true;
     node.m_damping = {.m_speedFunction = DampingSpeedFunction::Constant, .m_fSpeedScale = 1};
     node.m_paramX = test.AddSharedFloat();
-    test.ExpectSamePose([&](float time) { test.SetParameter(node.m_paramX, time > 0.5f ? 2.0f : 0.0f); });
+    test.ExpectSameLook([&](float time) { test.SetParameter(node.m_paramX, time > 0.5f ? 2.0f : 0.0f); });
 }
 
 TEST(Clients, ChooseWhatTheServerChooses) {
@@ -115,7 +127,67 @@ TEST(Clients, ChooseWhatTheServerChooses) {
     for (CTestClip* clip : clips) node.m_children.push_back(ChildOf(*clip));
     node.m_choiceMethod = ChoiceMethod::IterateRandom;
     node.m_choiceChangeMethod = ChoiceChangeMethod::OnCycleEnd;
-    test.ExpectSamePose([&](float time) {
+    test.ExpectSameLook([&](float time) {
         for (CTestClip* clip : clips) clip->cycle = std::fmod(time, 0.5f);
     });
+}
+
+TEST(Clients, ChangeTheirStateAsTheServerDoes) {
+    NetworkTest test;
+    auto& node = *new CStateMachineUpdateNode;
+    test.graph->m_scriptManager = new CAnimScriptManager;
+    node.m_stateMachine.m_startStateIndex = 0;
+    node.m_stateMachine.m_transitions = {{0, 1, 0}, {1, 0, 0}};
+    for (int i = 0; i < 2; ++i) {
+        auto& clip = test.Add<CSequenceUpdateNode>();
+        clip.m_hSequence = 1 + 4 * i;
+        clip.m_duration = 0.7f;
+        clip.m_bLoop = true;
+        node.m_stateData.emplace_back().m_pChild = ChildOf(clip);
+        node.m_transitionData.emplace_back().m_blendDuration.m_constValue = 0.5f;
+        test.graph->m_scriptManager->m_scriptInfo.emplace_back().m_code = i == 0 ? "runs ? 0 : -1" : "runs ? -1 : 0";
+        CStateUpdateData& state = node.m_stateMachine.m_states.emplace_back();
+        state.m_hScript = AnimScriptHandle(i);
+        state.m_transitionIndices = {i};
+    }
+    const CAnimParamHandle runs = test.AddParameter(new CBoolAnimParameter);
+    test.graph->m_pParamListUpdater->m_parameters[0]->m_name = "runs";
+    test.Register(&node);
+    // It turns back before it has reached its new speed.
+    test.ExpectSameLook([&](float time) { test.SetParameter(runs, time > 0.75f && time < 1.05f); });
+}
+
+TEST(Clients, DontFlinchFromHitsBeforeTheyJoined) {
+    NetworkTest test;
+    auto& clip = test.AddClip(0);
+    auto& node = test.Add<CHitReactUpdateNode>();
+    node.m_pChildNode = ChildOf(clip);
+    for (CAnimParamHandle* parameter :
+         {&node.m_hitBoneParam, &node.m_hitOffsetParam, &node.m_hitDirectionParam, &node.m_hitStrengthParam})
+        *parameter = test.AddSharedFloat();
+    node.m_triggerParam = test.AddParameter(new CBoolAnimParameter);
+    test.GetInstance();
+    test.SetParameter(node.m_triggerParam, true);
+    test.Update();
+    ASSERT_EQ(node.GetHits(test.Context())[0].m_flHitTime, test.time);
+
+    test.params.m_bIsClient = true;
+    const CSmartPtr<CAnimationGraphInstance> client = test.binding.CreateInstance(test.params);
+    client->Update(test.place, test.time, test.time + 1);
+    EXPECT_EQ(node.GetHits(client->GetContext())[0].m_flHitTime, -1);
+    test.Update();
+    client->Update(test.place, test.time, test.time + 1);
+    EXPECT_GT(node.GetHits(client->GetContext())[0].m_flHitTime, 0) << "but from the next one";
+}
+
+TEST(Clients, FollowSlowMotion) {
+    NetworkTest test;
+    auto& clip = test.Add<CSequenceUpdateNode>();
+    clip.m_hSequence = 3;
+    clip.m_duration = 0.7f;
+    clip.m_bLoop = true;
+    auto& node = test.Add<CSpeedScaleUpdateNode>();
+    node.m_pChildNode = ChildOf(clip);
+    node.m_paramIndex = test.AddSharedFloat();
+    test.ExpectSameLook([&](float time) { test.SetParameter(node.m_paramIndex, time > 0.95f ? 0.5f : 1.0f); });
 }

@@ -44,6 +44,7 @@ public:
     float GetFadeInTime() const override { return fade; }
     float GetFadeOutTime() const override { return fade; }
     PositionAndYaw_t GetMovement(float from, float to) const override { return motion * (to - from); }
+    Vector GetVelocity(float) const override { return motion.Position() / duration; }
     std::span<const CFootMotion> GetFootMotions() const override { return feet; }
     std::span<const SequenceEvent_t> GetEvents() const override { return events; }
     bool Sample(const CModel&, float cycle, std::span<CTransform> bones, std::span<float>) const override {

@@ -357,7 +357,7 @@ void ExpectSameFuture(SavedGameTest& test, CAnimationGraphInstance& loaded, floa
         time += step;
         const Look expected = LookAt(test.GetInstance()), found = LookAt(loaded);
         for (size_t bone = 0; bone < expected.bones.size(); ++bone) {
-            ASSERT_LT((found.bones[bone] - expected.bones[bone]).Length(), 0.05f) << "bone " << bone;
+            ASSERT_LT((found.bones[bone] - expected.bones[bone]).Length(), 0.02f) << "bone " << bone;
             hasMoved = hasMoved || (first.bones[bone] - expected.bones[bone]).Length() > 0.1f;
         }
         ASSERT_NEAR(found.motion.m_deltaTransform.x, expected.motion.m_deltaTransform.x, 0.01f);
@@ -402,6 +402,30 @@ TEST(SavedGame, GoesOnUnderAnotherClock) {
             loaded->RestoreDebugSnapshot(game);
             ExpectSameFuture(test, *loaded, 10, kStep);
         }
+}
+
+// What has not played when the game is saved begins in the same update.
+TEST(SavedGame, KnowsWhatHasNotPlayedYet) {
+    for (const Case& c : kCases) {
+        SCOPED_TRACE(c.name);
+        SavedGameTest test;
+        c.build(test);
+        test.Update(kStep), test.GetHeight();
+        test.params.m_flStartTime = 10;
+        CSmartPtr<CAnimationGraphInstance> loaded = test.binding.CreateInstance(test.params);
+        SavedGame game;
+        game.m_flTime = test.time;
+        test.GetInstance().SaveDebugSnapshot(game);
+        game.Load(10);
+        loaded->RestoreDebugSnapshot(game);
+        for (CAnimationGraphInstance* each : {&test.GetInstance(), loaded.Get()}) {
+            const CAnimParameterManagerUpdater& parameters = *test.graph->m_pParamListUpdater;
+            parameters.SetValue(each->GetContext(), test.change, true);
+            parameters.SetValue(each->GetContext(), test.value, 70.0f);
+            parameters.SetValue(each->GetContext(), test.target, Vector(30, 40, 5));
+        }
+        ExpectSameFuture(test, *loaded, 10, kStep);
+    }
 }
 
 // Whatever the numbers are, the character goes on, and has a pose again as soon as it starts anew.
