@@ -97,9 +97,14 @@ void CMapStaticOverlay::DrawSurfaces(CToolRenderContext& context, View_t& view, 
     const UnclickableScope unclickable(context, *this); // one clicks at the marker
     const ToolTransformScope place(context, fromMap);
     const Color color = GetSurfaceColor(*this, context);
+    const MeshInstanceData_t* look = FindInstanceData(GetInstanceIDs(view.path));
     for (OverlaySurface_t& surface : view.surfaces) {
-        if (!surface.drawn)
-            surface.drawn = MakeMeshBuffers(MakeMesh(surface), GetPolyMesh().GetMaterialResource(surface.material));
+        const bool isReplaced = look && look->materials.IsValidIndex(surface.material) &&
+                                !look->materials[surface.material].IsEmpty(); // as tile sets do
+        const CMaterialHandle material = isReplaced ? LoadMaterial(look->materials[surface.material])
+                                                    : GetPolyMesh().GetMaterialResource(surface.material);
+        if (!surface.drawn || surface.drawn->draw.material != material)
+            surface.drawn = MakeMeshBuffers(MakeMesh(surface), material);
         CMeshSceneObjectContainer* mesh = CMeshSceneObjectContainer::Draw(context, *surface.drawn);
         if (!mesh) continue;
         constexpr uint64_t kInCubemaps = 0x1000000;

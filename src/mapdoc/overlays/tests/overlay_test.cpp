@@ -6,6 +6,7 @@
 #include "mapdoc/rendering/mapdocrenderer.h"
 #include "mapdoc/world/group.h"
 #include "mathlib/color.h"
+#include "standin_render/materials.h"
 #include "standin_render/renderer.h"
 
 #include <gmock/gmock.h>
@@ -53,6 +54,8 @@ TEST_F(OverlayTest, LiesOnTheSurfaceBelow) {
 
 TEST_F(OverlayTest, IsDrawnWhereItLies) {
     const StandInRenderer renderer;
+    const StandInMaterials materials;
+    m_Workspace.Write("content/village/materials/b.kmat", "\"Layer0\" { }");
     CMapDocRenderer drawn(m_Map);
     const CToolViewWorlds view(drawn.GetRenderWorld(), "View");
     const auto findSurface = [&]() -> const CSceneObject* {
@@ -75,6 +78,10 @@ TEST_F(OverlayTest, IsDrawnWhereItLies) {
     const RenderBufferPtr vertices = surface->draws[0].vertices;
     overlay->SetTintColor({255, 0, 0, 255});
     EXPECT_EQ(findSurface()->draws[0].vertices, vertices) << "another colour needs no other buffers";
+    const auto material = findSurface()->draws[0].material;
+    overlay->GetOrCreateInstanceData({}).materials = {"materials/b.kmat"};
+    overlay->InvalidateRenderables();
+    EXPECT_NE(findSurface()->draws[0].material, material);
 
     auto* instance = Make<CMapInstance>();
     instance->SetTarget(overlay);
