@@ -7,6 +7,7 @@
 #include "mapdoc/snapshots/meshsnapshot.h"
 #include "mapdoc/world/extravertexdata.h"
 #include "mapdoc/world/modelhelper.h"
+#include "morv0/logging.h"
 #include "morv0/text.h"
 #include "polygonmesh/meshtriangles.h"
 #include "polygonmesh/streamdata.h"
@@ -136,8 +137,10 @@ IMapModelInstance* GetModel(const CMapNode& node) {
 std::vector<MapModelDrawCall_t> GetLitDrawCalls(const CMapNode& node) {
     const IMapModelInstance* model = GetModel(node);
     std::vector<MapModelDrawCall_t> calls = model ? model->GetDrawCalls() : std::vector<MapModelDrawCall_t>();
+    if (std::ranges::any_of(calls, &MapModelDrawCall_t::hasOwnLighting))
+        Warning("Warning - model has pre-authored lighting data - %s.\n", model->GetModelName());
     std::erase_if(calls, [](const MapModelDrawCall_t& call) {
-        return GetMaterialInt(call.material, CUtlStringToken(kLighting)) == 0;
+        return call.hasOwnLighting || GetMaterialInt(call.material, CUtlStringToken(kLighting)) == 0;
     });
     return calls;
 }
@@ -169,6 +172,7 @@ MapTriangles_t GetModelVertices(const Seen_t& seen) {
 CUtlVector<Vector> GetModelGeometry(const Seen_t& seen) {
     CUtlVector<Vector> positions;
     for (const MapModelDrawCall_t& call : GetLitDrawCalls(seen.node)) {
+        if (!call.isSeenNear) continue; // the others lie in the same place
         const MapModelVertices_t vertices = GetModel(seen.node)->GetVertices(call.mesh, call.drawCall);
         for (const int index : vertices.indices)
             if (vertices.positions.IsValidIndex(index))

@@ -24,7 +24,9 @@ enum MapModelFlags_t : uint32_t {
 struct MapModelDrawCall_t {
     int mesh = 0, drawCall = 0, vertexCount = 0;
     CMaterialHandle material;
-    bool isShown = true; // with the body groups that are chosen
+    bool isShown = true;         // with the body groups that are chosen
+    bool isSeenNear = true;      // at the best level of detail
+    bool hasOwnLighting = false; // in the model's file; then nothing else lights its mesh
 };
 
 using MapReplacedMaterials_t =

@@ -166,7 +166,7 @@ TEST_F(MapNodesTest, CollapsedInstancesKeepTheLightOfAllPlaces) {
     }
 }
 
-// A triangle that reads baked light, and another one that doesn't.
+// A triangle that reads baked light, another one that doesn't, and one that was lit before.
 struct LitModel final : IMapModelInstance {
     LitModel(const char* name, std::map<std::string, std::vector<Vector4D>>& fields) : name(name), fields(fields) {}
     const std::string name;
@@ -175,7 +175,10 @@ struct LitModel final : IMapModelInstance {
     const char* GetModelName() const override { return name.c_str(); }
     AABB_t GetBounds() const override { return {}; }
     std::vector<MapModelDrawCall_t> GetDrawCalls() const override {
-        return {{0, 0, 3, LoadMaterial("materials/dull.kmat")}, {0, 1, 3, LoadMaterial("materials/lit.kmat")}};
+        const CMaterialHandle lit = LoadMaterial("materials/lit.kmat");
+        return {{0, 0, 3, LoadMaterial("materials/dull.kmat")},
+                {0, 1, 3, lit},
+                {.mesh = 1, .vertexCount = 3, .material = lit, .hasOwnLighting = true}};
     }
     std::vector<CUtlString> GetAttachmentNames() const override { return {}; }
     std::vector<CUtlString> GetMaterialGroupNames() const override { return {}; }

@@ -15,6 +15,13 @@
 
 // --- What the node tells it -----------------------------------------------------------------------------
 
+static bool HasOwnLighting(const CRenderMesh* mesh) {
+    constexpr int kLit = DRAW_LIGHTING_FROM_VERTICES | DRAW_LIGHTING_FROM_LIGHT_MAP;
+    return mesh && std::ranges::any_of(mesh->m_sceneObjects, [](const CSceneObjectData& object) {
+               return std::ranges::any_of(object.m_drawCalls, [](const auto& call) { return call.m_nFlags & kLit; });
+           });
+}
+
 std::vector<MapModelDrawCall_t> CTolmerModelInstance::GetDrawCalls() const {
     std::vector<MapModelDrawCall_t> calls;
     const CModel* model = GetModelData();
@@ -27,7 +34,9 @@ std::vector<MapModelDrawCall_t> CTolmerModelInstance::GetDrawCalls() const {
                              .drawCall = drawCall++,
                              .vertexCount = int(part.vertices.size()),
                              .material = part.material.Get(),
-                             .isShown = IsMeshShown(*model, mesh, groups)});
+                             .isShown = IsMeshShown(*model, mesh, groups),
+                             .isSeenNear = (model->m_Meshes[mesh].m_nLODMask & 1) != 0,
+                             .hasOwnLighting = HasOwnLighting(model->GetRenderMesh(mesh))});
     }
     return calls;
 }
