@@ -95,6 +95,22 @@ void CParticleHelper::RestartEffects() {
         if (effect.effect) effect.effect->Restart();
 }
 
+void CParticleHelper::FindTargetsAgain() {
+    m_Targets.clear();
+    RestartEffects();
+}
+
+// Entities come, go and get other names. Patterns are looked up again only when the effects restart.
+void CParticleHelper::UpdateFrame(float) {
+    const CMapWorld* world = GetEntity() ? GetEntity()->GetOwningWorld() : nullptr;
+    for (const auto& [index, target] : m_Targets) {
+        const char* name = GetEntity()->GetKeyValue(CUtlString::CreateFormatted("cpoint%d", index).c_str());
+        if (!world || !name || TextView(name).find('*') != TextView::npos) continue;
+        const CUtlVector<CMapGameDataNode*> found = world->FindEntitiesByName(name);
+        if (target != (found.empty() ? DmElementHandle_t() : found[0]->GetHandle())) return FindTargetsAgain();
+    }
+}
+
 void CParticleHelper::OnKeyValueChanged(const char* name, const char* value) {
     if (K_stricmp_fast(name, m_EffectKey) == 0) {
         CResourceName definition;
@@ -109,7 +125,6 @@ void CParticleHelper::OnKeyValueChanged(const char* name, const char* value) {
     const bool concernsIt = K_IndexAfterPrefix(name, "cpoint") >= 0 ||
                             std::ranges::any_of(kKeys, [&](const char* key) { return !K_stricmp_fast(key, name); });
     if (!concernsIt) return;
-    m_Targets.clear();
     if (CMapNode* node = FindSnapshotNode()) node->AddDependentNode(GetOwnerNode());
-    RestartEffects();
+    FindTargetsAgain();
 }

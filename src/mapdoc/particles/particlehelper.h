@@ -47,6 +47,7 @@ public:
     void OnVisibilityChanged() override { SyncEffects(); }
     void OnInstancePathsChanged() override { SyncEffects(); }
     void OnNodeItDependsOnChanged(CMapNode*) override { RestartEffects(); }
+    void UpdateFrame(float seconds) override;
     int GetTransformCapabilities() const override { return 3; }
 
 private:
@@ -55,6 +56,7 @@ private:
     CMapNode* FindSnapshotNode() const;
     void SyncEffects();
     void RestartEffects();
+    void FindTargetsAgain();
 
     struct Effect {
         CMapInstancePath path;

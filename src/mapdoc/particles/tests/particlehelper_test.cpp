@@ -85,6 +85,14 @@ TEST_F(ParticleHelperTest, ControlPointsFollowTheKeys) {
     EXPECT_EQ(restarts, 1);
     m_Map.DeleteNode(target);
     EXPECT_EQ(Place(3), Vector(-1, -1, -1));
+    auto* other = m_Map.CreateNode<CMapGameDataNode>("");
+    other->SetOrigin({8, 0, 0});
+    other->SetKeyValue("targetname", "post");
+    helper->UpdateFrame(0);
+    EXPECT_EQ(Place(3), Vector(8, 0, 0));
+    other->SetKeyValue("targetname", "gate");
+    helper->UpdateFrame(0);
+    EXPECT_EQ(Place(3), Vector(-1, -1, -1));
 }
 
 TEST_F(ParticleHelperTest, ParticlesCanBeginOnAMesh) {
