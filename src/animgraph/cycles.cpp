@@ -39,7 +39,8 @@ float CalcCycleFromTimeAndRate(float startTime, float time, float cyclesPerSecon
     const float speed = std::abs(cyclesPerSecond);
     if (!(speed > FLT_MIN && speed < FLT_MAX)) return EndOf(cyclesPerSecond);
     const float cycle = (time - startTime) * cyclesPerSecond; // backwards, it will be 0 in the future
-    return looping ? cycle : std::clamp(cycle, 0.0f, 1.0f);
+    if (!looping) return std::clamp(cycle, 0.0f, 1.0f);
+    return cyclesPerSecond > 0 ? std::max(cycle, 0.0f) : std::min(cycle, 1.0f); // nothing played before its start
 }
 
 float CalcCycleRate(float rate, float duration) { return duration > 0 ? rate / duration : EndOf(rate); }

@@ -43,6 +43,7 @@ struct NetworkTest : NodeTest {
             CTestSequence& clip = AddSequence("clip", float(i) * 100, 0.7f, true);
             clip.fade = 0.2f;
             clip.motion = {float(i) * 10, 0, 0, 0};
+            for (float cycle : {0.02f, 0.5f, 0.98f}) clip.events.emplace_back().m_flCycle = cycle;
         }
     }
     // The server goes on alone at first, and the client joins it later.
@@ -65,7 +66,12 @@ struct NetworkTest : NodeTest {
             GetInstance().UpdateRootMotion();
             EXPECT_NEAR(client->GetRootMotionDelta().x, GetInstance().GetRootMotionDelta().x, 0.01f)
                 << "after " << i << " updates";
+            EXPECT_EQ(CountNewEvents(*client), CountNewEvents(GetInstance())) << "after " << i << " updates";
         }
+    }
+    int CountNewEvents(const CAnimationGraphInstance& character) const {
+        return int(std::ranges::count_if(character.GetFiredEvents(),
+                                         [&](const AnimFiredEvent_t& event) { return event.time > time - 0.1f; }));
     }
     CAnimParamHandle AddSharedFloat() {
         auto* parameter = new CFloatAnimParameter;
