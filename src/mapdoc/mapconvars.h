@@ -7,6 +7,7 @@
 #define MAP_CONVARS(ROW)                                                                                               \
     ROW(bool, tolmer_draw_bounds, false)                                                                               \
     ROW(bool, tolmer_draw_dirty_bounds, false)                                                                         \
+    ROW(float, tolmer_tile_border_size, 16)                                                                            \
     ROW(bool, tolmer_bevel_leave_edges, false)                                                                         \
     ROW(bool, tolmer_face_debug_info, false)                                                                           \
     ROW(bool, tolmer_parallel_terrain_update, false)                                                                   \

@@ -47,6 +47,7 @@ public:
     std::span<const AABB_t> GetUpdateBoxes() const { return m_UpdateBoxes; } // of the last update
 
     void Update(TerrainUpdateRecord_t& record) override;
+    void Render(CToolRenderContext& context) override;
     void KeepSamplesInPlace(const TerrainTransform_t& before) override;
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void PreSaveToFile() override;

@@ -6,7 +6,9 @@
 #include "mapdoc/terrain/detail.h"
 #include "mapdoc/terrain/grass.h"
 #include "mapdoc/terrain/ground.h"
+#include "mapdoc/terrain/paintablelayer.h"
 #include "mapdoc/terrain/terrain.h"
+#include "mapdoc/terrain/worldheightlayer.h"
 
 void CMapTerrainGround::Render(CToolRenderContext& context) {
     const ToolTransformScope place(context, GetTransformMatrix());
@@ -50,6 +52,7 @@ static bool IsAnySelected(const CMapNode& node) {
 }
 
 void CMapTerrain::Render(CToolRenderContext& context) {
+    if (GetPrefab()) return; // the terrain around it draws what is on both
     DrawGrass(context, *this, BuildTerrainGrassTiles(*this));
     if (!IsAnySelected(*this)) return;
     const ToolTransformScope place(context, GetTransformMatrix());
@@ -64,4 +67,46 @@ void CMapTerrain::Render(CToolRenderContext& context) {
         context.SetDepthBias(0);
         draw(block.inner, {192, 224, 255, 192});
     }
+}
+
+// --- What layers show of their work, on request ---------------------------------------------------------
+
+static void DrawBoxes(CToolRenderContext& context, std::span<const AABB_t> boxes, const Color& color) {
+    const ToolModeScope edges(context, TOOLMODE_WIRE_TRANSLUCENT);
+    context.SetColor(color);
+    for (const AABB_t& box : boxes) context.DrawWireBox(box.m_vMinBounds, box.m_vMaxBounds);
+}
+
+void CMapTerrainLayerPaintable::Render(CToolRenderContext& context) {
+    if (!m_bDebugDrawValues && !m_bDebugDrawUpdateBoxes) return;
+    const ToolTransformScope place(context, GetTransformMatrix());
+    if (m_bDebugDrawUpdateBoxes) DrawBoxes(context, m_UpdateBoxes, {255, 64, 64, 64});
+    const ToolModeScope solid(context, TOOLMODE_FILL);
+    for (const TerrainPaintMark_t& mark : m_bDebugDrawValues ? GetPaintMarks() : std::vector<TerrainPaintMark_t>()) {
+        const float size = mark.halfSize;
+        const Vector reach(size, size, size), &middle = mark.position;
+        if (mark.isBox) {
+            context.SetColor(mark.color);
+            context.DrawSolidBox(middle - reach, middle + reach);
+        } else {
+            const Vector corners[] = {middle + Vector(-size, -size, 0),
+                                      middle + Vector(size, -size, 0),
+                                      middle + Vector(size, size, 0),
+                                      middle + Vector(-size, size, 0)};
+            context.DrawQuad(corners, mark.color);
+        }
+    }
+}
+
+void CMapTerrainLayerWorldHeight::Render(CToolRenderContext& context) {
+    if (!m_bDebugDrawPoints && !m_bDebugDrawUpdateBoxes) return;
+    const ToolTransformScope place(context, GetTransformMatrix());
+    for (int i = 0; m_bDebugDrawPoints && i < m_Samples.Count(); ++i) {
+        const Vector2D at = m_Samples.GetPosition(i);
+        if (m_Samples.values[size_t(i)] != kNothing)
+            context.DrawSimplePoint({at.x, at.y, m_Samples.GetHeight(at.x, at.y)}, {255, 255, 255, 255});
+    }
+    if (!m_bDebugDrawUpdateBoxes) return;
+    DrawBoxes(context, GetTileBoxes(), {255, 255, 255, 255});
+    DrawBoxes(context, m_UpdateBoxes, {64, 255, 64, 64});
 }

@@ -22,6 +22,7 @@ public:
     END_FIELDS
 
     void Update(TerrainUpdateRecord_t& record) override;
+    void Render(CToolRenderContext& context) override;
     void CreateProceduralUpdateJobs(std::vector<std::unique_ptr<IMapProceduralJob>>& jobs) override;
     void OnNodeChanged(MapNodeChange_t change) override;
     void OnTerrainTransformChanged(const TerrainTransform_t& before) override;

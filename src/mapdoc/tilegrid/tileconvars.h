@@ -4,7 +4,6 @@
 #include "morv0_perproject/convar.h"
 
 #define TILE_CONVARS(ROW)                                                                                              \
-    ROW(float, tolmer_tile_border_size, 16)                                                                            \
     ROW(bool, tolmer_gridnav_always_update, false)                                                                     \
     ROW(int, tolmer_gridnav_preview_radius, 15)                                                                        \
     ROW(bool, tolmer_gridnav_show_creature_blocking, true)                                                             \

@@ -89,6 +89,7 @@ public:
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
     void CreateHelpers() override;
+    void Render(CToolRenderContext& context) override;
     void OnAddedToMapDoc(CMapDoc* document) override;
     void OnParentChanged() override;
     CTilePropertyValues* GetShownTileProperties(int index) override { return index == 0 ? &m_PropertyValues : nullptr; }

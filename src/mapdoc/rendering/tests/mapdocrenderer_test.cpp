@@ -8,7 +8,11 @@
 #include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/proxies/subinstance.h"
 #include "mapdoc/rendering/mapdocrenderer.h"
+#include "mapdoc/terrain/paintablelayer.h"
+#include "mapdoc/terrain/terrain.h"
 #include "mapdoc/tests/testmap.h"
+#include "mapdoc/tiles/tile.h"
+#include "mapdoc/world/tileset.h"
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/tests/testmesh.h"
 #include "standin_render/materials.h"
@@ -247,6 +251,21 @@ TEST_F(MapDocRendererTest, NothingStaysOfWhatHasGone) {
     const CToolViewWorlds view(m_Drawn->GetRenderWorld(), "View");
     Update();
     EXPECT_EQ(Pick(50, 0), Hit{lamp}) << "a map can be open before somebody shows it";
+}
+
+TEST_F(MapDocRendererTest, TilesAndPaintAreDrawnOnRequest) {
+    auto* tile = m_Map.CreateNode<CMapTile>("", m_Map.CreateNode<CMapTileSet>("Ground"));
+    auto* layer = m_Map.CreateNode<CMapTerrainLayerPaintable>("", m_Map.CreateNode<CMapTerrain>(""));
+    layer->SetForm(2, 2, 1);
+    layer->SetValues({{0, 1, 0, 0.5f}});
+    Update();
+    EXPECT_TRUE(GetObjects(tile).empty());
+    EXPECT_TRUE(GetObjects(layer).empty());
+    tile->SetHighlight(true);
+    EXPECT_TRUE(layer->SetPropertyValue("drawValues", "1"));
+    Update();
+    EXPECT_FALSE(GetObjects(tile).empty());
+    EXPECT_FALSE(GetObjects(layer).empty());
 }
 
 } // namespace
