@@ -23,10 +23,13 @@ const CMapGameDataNode* FindEntity(const CMapMesh& node) {
 
 MeshTriangles TriangulateView(const CMapMesh& node, const CMapMeshBase::InstanceIDs& view) {
     const CPolygonMesh& mesh = node.GetPolyMesh();
-    if (const MeshInstanceData_t* data = node.FindInstanceData(view))
-        if (CPolygonMesh seen = mesh; SetMeshCornerPositions(seen, data->cornerStreams))
-            return TriangulateFaces(seen, seen.GetAllFaces());
-    return TriangulateFaces(mesh, mesh.GetAllFaces());
+    const MeshInstanceData_t* data = node.FindInstanceData(view);
+    const std::span<const Vector> positions =
+        data ? FindCornerPositions(mesh, data->cornerStreams) : std::span<const Vector>();
+    if (positions.empty()) return TriangulateFaces(mesh, mesh.GetAllFaces());
+    CPolygonMesh seen = mesh;
+    SetMeshCornerPositions(seen, positions);
+    return TriangulateFaces(seen, seen.GetAllFaces());
 }
 
 // One for each way to collide.

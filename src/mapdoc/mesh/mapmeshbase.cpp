@@ -141,7 +141,7 @@ const MeshInstanceData_t* CMapMeshBase::FindInstanceData(const InstanceIDs& inst
 
 void CMapMeshBase::ApplyInstanceData(const MeshInstanceData_t& data) {
     const CPolygonMeshChangeGuard change(m_Mesh, "ApplyInstanceData");
-    SetMeshCornerPositions(m_Mesh, data.cornerStreams);
+    SetMeshCornerPositions(m_Mesh, FindCornerPositions(m_Mesh, data.cornerStreams));
     for (const CMeshInstanceStreamData::Stream* stream : data.cornerStreams.GetStreamsOfKey(MESH_INSTANCE_CORNER_DATA))
         SetFaceVertexStreamData(m_Mesh, stream->id, data.cornerStreams.GetElementCount(), stream->values.data());
     for (int i = 0; i < std::min(data.materials.Count(), m_Mesh.GetMaterialCount()); ++i)

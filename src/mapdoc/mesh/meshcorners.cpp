@@ -46,12 +46,12 @@ bool SetMeshCornerPositions(CPolygonMesh& mesh, std::span<const Vector> position
     return true;
 }
 
-bool SetMeshCornerPositions(CPolygonMesh& mesh, const CMeshInstanceStreamData& instance) {
+std::span<const Vector> FindCornerPositions(const CPolygonMesh& mesh, const CMeshInstanceStreamData& instance) {
     const PolygonMeshStreamId_t id = mesh.m_VertexData.GetLayout().GetStreamBySemantic(MeshSemantic::Position);
     const CMeshInstanceStreamData::Stream* stream = instance.FindStream(id, MESH_INSTANCE_VERTEX_DATA);
-    if (!stream) return false;
-    const auto* positions = reinterpret_cast<const Vector*>(stream->values.data());
-    return SetMeshCornerPositions(mesh, {positions, stream->values.size() * sizeof(uint32_t) / sizeof(Vector)});
+    if (!stream) return {};
+    return {reinterpret_cast<const Vector*>(stream->values.data()),
+            stream->values.size() * sizeof(uint32_t) / sizeof(Vector)};
 }
 
 std::vector<Vector4D> GetMeshCornerValues(const CPolygonMesh& mesh, PolygonMeshStreamId_t stream) {

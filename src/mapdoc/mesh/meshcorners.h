@@ -8,6 +8,6 @@
 std::vector<Vector> GetMeshCornerPositions(const CPolygonMesh& mesh);
 // Moves the mesh there, with its normals and tangents. False, and nothing changes, when that isn't one for each.
 bool SetMeshCornerPositions(CPolygonMesh& mesh, std::span<const Vector> positions);
-// To where an instance shows it. False when that is where it is.
-bool SetMeshCornerPositions(CPolygonMesh& mesh, const CMeshInstanceStreamData& instance);
+// Where an instance shows the mesh. None: where it is itself.
+std::span<const Vector> FindCornerPositions(const CPolygonMesh& mesh, const CMeshInstanceStreamData& instance);
 std::vector<Vector4D> GetMeshCornerValues(const CPolygonMesh& mesh, PolygonMeshStreamId_t stream); // empty without it

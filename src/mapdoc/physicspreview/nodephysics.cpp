@@ -25,7 +25,7 @@ void CMapNodePhysics::Update() {
     };
     if (ElementCast<CMapMesh>(node) || ElementCast<CMapPath>(node)) {
         setCount(1);
-        m_Objects[0]->FollowNode(*node, GetPlaceInMap(*node), name.c_str());
+        m_Objects[0]->FollowNode(*node, m_Path, GetPlaceInMap(*node), name.c_str());
     } else if (const auto* ground = ElementCast<CMapTerrainGround>(node)) {
         setCount(ground->GetBlocks().size());
         for (size_t i = 0; i < m_Objects.size(); ++i)

@@ -3,6 +3,8 @@
 #include "fgdlib/gamedata.h"
 #include "iface/globals.h"
 #include "mapdoc/gamedatanode.h"
+#include "mapdoc/instance.h"
+#include "mapdoc/mesh/meshcorners.h"
 #include "mapdoc/paths/path.h"
 #include "mapdoc/paths/pathcollision.h"
 #include "mapdoc/paths/tubemesh.h"
@@ -46,10 +48,11 @@ void CPhysicsObject::PlaceBody(const CTransform& place, bool isNew) {
     PlaceBodies(nullptr);
 }
 
-void CPhysicsObject::FollowNode(CMapNode& node, const CTransform& place, const char* name) {
+void CPhysicsObject::FollowNode(CMapNode& node, const CMapInstancePath& path, const CTransform& place,
+                                const char* name) {
     Source_t source;
     const auto* mesh = ElementCast<CMapMesh>(&node);
-    const auto* path = ElementCast<CMapPath>(&node);
+    const auto* tube = ElementCast<CMapPath>(&node);
     const auto* entity = node.FindAncestorOfType<CMapGameDataNode>();
     if (entity && !entity->IsWorld()) source.collision.gameClass = entity->GetGameClass();
     if (mesh) {
@@ -57,14 +60,19 @@ void CPhysicsObject::FollowNode(CMapNode& node, const CTransform& place, const c
         source.meshStamps = {stamps[1], stamps[3]};
         source.type = mesh->GetEffectivePhysicsType();
         source.simplification = mesh->GetEffectivePhysicsSimplificationErrorSq();
-    } else if (path && path->HasStaticCollision()) {
-        source.tube = path->BuildCollisionMesh().positions;
+        if (const MeshInstanceData_t* own = mesh->FindInstanceData(GetInstanceIDs(path))) {
+            const std::span<const Vector> positions = FindCornerPositions(mesh->GetPolyMesh(), own->cornerStreams);
+            source.ownPositions.assign(positions.begin(), positions.end());
+        }
+    } else if (tube && tube->HasStaticCollision()) {
+        source.tube = tube->BuildCollisionMesh().positions;
     }
     const bool isNew = BeginBody(source, name);
     if (isNew && mesh)
-        for (CollisionShape_t& shape : BuildCollisionShapes(*mesh, true).shapes) AddShape(std::move(shape));
-    if (isNew && path)
-        for (CollisionShape_t& shape : BuildCollisionShapes(*path).shapes) AddShape(std::move(shape));
+        for (CollisionShape_t& shape : BuildCollisionShapes(*mesh, true, GetInstanceIDs(path)).shapes)
+            AddShape(std::move(shape));
+    if (isNew && tube)
+        for (CollisionShape_t& shape : BuildCollisionShapes(*tube).shapes) AddShape(std::move(shape));
     PlaceBody(place, isNew);
 }
 

@@ -15,9 +15,9 @@ public:
     ~CPhysicsObject() { Release(); }
     CPhysicsObject(const CPhysicsObject&) = delete;
 
-    // Brings it up to date with the node, which stands there in the map. What hasn't changed stays as it is, and bodies
-    // that fall go on falling. The name is for debuggers.
-    void FollowNode(CMapNode& node, const CTransform& place, const char* name);
+    // Brings it up to date with the node, which one sees there in the map through the instances. What hasn't changed
+    // stays as it is, and bodies that fall go on falling. The name is for debuggers.
+    void FollowNode(CMapNode& node, const CMapInstancePath& path, const CTransform& place, const char* name);
     void FollowGround(const CMapTerrainGround& ground, size_t block, const CTransform& place, const char* name);
     void FollowModel(const MapModelRecord_t& model, std::span<const MapBone_t> posed, const char* name);
 
@@ -41,6 +41,7 @@ private:
     // What the shapes are made of. While it is the same, they stay.
     struct Source_t {
         std::array<uint64_t, 2> meshStamps{};
+        std::vector<Vector> ownPositions{}; // of the mesh, as one sees it there
         MapPhysicsType_t type = MapPhysicsType_t::None;
         float simplification = 0;
         ModelCollision_t collision{};

@@ -5,6 +5,7 @@
 #include "mapdoc/editscopes.h"
 #include "mapdoc/entities/entity.h"
 #include "mapdoc/markers/physicspin.h"
+#include "mapdoc/mesh/meshcorners.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/mesh/meshstreams.h"
@@ -28,6 +29,7 @@
 #include "standin_render/models/models.h"
 #include "standin_render/renderer.h"
 #include "toolmodels/modelinstance.h"
+#include "toolrender/meshes/samples.h"
 #include "toolrender/rendercontext.h"
 
 extern const ClassList g_ModelLoadClasses;
@@ -253,6 +255,29 @@ TEST_F(SimulationTest, WhatInstancesShowIsSolidAtEachPlaceAndFallsOnlyWhileItIsO
     EXPECT_LT((shown->GetOrigin() - Vector(300, 0, 40)).Length(), 5) << "on the crate that was below it";
     m_Map.GetEditScopes().SetScopes({});
     EXPECT_NEAR(shown->GetOrigin().z, -60, 1);
+}
+
+TEST_F(SimulationTest, PropsLieOnTheShapeThatAnInstanceGivesAMesh) {
+    const CUndoScope undo("Test");
+    CMapMesh* floor = AddFloor();
+    auto* instance = m_Map.CreateNode<CMapInstance>("instance");
+    instance->SetTarget(floor);
+    const CMapEntity* crate = AddProp({0, 0, 100});
+    simulation = CMapPhysicsSimulation::Create(m_Map);
+    simulation->Start();
+    const CTolmerPolyMesh& mesh = floor->GetPolyMesh();
+    for (const float height : {60.0f, 20.0f}) {
+        std::vector<Vector> positions = GetMeshCornerPositions(mesh);
+        for (Vector& position : positions) position.z = height;
+        CMeshInstanceStreamData& own = floor->GetOrCreateInstanceData({instance->m_nNodeID}).cornerStreams;
+        own.SetElementCount(int(positions.size()));
+        ASSERT_TRUE(own.SetValues(mesh.m_VertexData.GetLayout().GetStreamBySemantic(MeshSemantic::Position),
+                                  MESH_INSTANCE_VERTEX_DATA,
+                                  {reinterpret_cast<const uint32_t*>(positions.data()), positions.size() * 3}));
+        m_Map.GetSimulation()->OnNodeChanged(*floor);
+        Run(2);
+        EXPECT_NEAR(crate->GetOrigin().z, height, 1);
+    }
 }
 
 TEST_F(SimulationTest, BonesOfModelsThatCanBePosedFollowTheirBodies) {
