@@ -100,6 +100,7 @@ static void UpdatePreviewsOf(CMapDoc& document, std::span<const DmElementHandle_
 void CMapDoc::DeleteNode(CMapNode* node, bool prune) {
     CMapNode* parent = node ? node->GetParent() : nullptr;
     if (!parent || node->GetMapDoc() != this) return;
+    GetEditScopes().CloseBelow(*node);
     const bool isMesh = node->GetMeshNode();
     const std::vector<DmElementHandle_t> shown = FindNodesShownOnlyBy(*node);
     std::vector<DmElementHandle_t> tree, previews;

@@ -107,3 +107,14 @@ void CEditScopeStack::SetScopes(const std::vector<IMapEditScope*>& scopes) {
             }));
     if (scopes.empty()) m_Document.FireEvent(kStatusBarPrompt, &closeAll);
 }
+
+void CEditScopeStack::CloseBelow(const CMapNode& node) {
+    std::vector<IMapEditScope*> scopes = GetScopes();
+    const auto isBelow = [&node](const CMapNode* other) { return other == &node || other->HasAncestor(&node); };
+    const auto goes = [&](IMapEditScope* scope) {
+        const CMapNode* content = scope->GetScopeContent();
+        return content && (isBelow(&scope->GetScopeNode()) || isBelow(content));
+    };
+    scopes.erase(std::ranges::find_if(scopes, goes), scopes.end());
+    SetScopes(scopes);
+}

@@ -26,6 +26,9 @@ public:
     // Closes those that aren't among them, and opens the others. One that can't be opened ends the list. Is undone as
     // any other change, unless it leads to a map with steps of its own.
     void SetScopes(const std::vector<IMapEditScope*>& scopes);
+    // What is open there or shows something there, before the node goes: undo would else bring content back where it
+    // was edited, not where it lies.
+    void CloseBelow(const CMapNode& node);
 
 private:
     friend class CMapDoc;

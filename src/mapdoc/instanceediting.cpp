@@ -1,6 +1,6 @@
 // Instances follow the user: they are moved, opened, and taken apart.
 
-#include "mapdoc/instance.h"
+#include "mapdoc/editscopes.h"
 #include "mapdoc/transformoperation.h"
 
 CUtlString CMapInstance::GetDisplayName() const {
@@ -60,6 +60,7 @@ CMapNode* CMapInstance::CollapseToGroup() {
     CMapNode* target = GetTarget();
     if (!document || !target) return nullptr;
     const CUndoScope undo("Collapse Instance");
+    document->GetEditScopes().CloseBelow(*this);
     CloneMap copies;
     if (document->CloneObjects(std::span(&target, 1), GetParent(), CMapDoc::CLONE_SKIP_UNSEEN, &copies).empty())
         return nullptr;

@@ -55,6 +55,40 @@ TEST_F(InstanceTest, WhatNobodyShowsAnyMoreGoes) {
     EXPECT_TRUE(!node || !node->GetMapDoc());
 }
 
+struct OpenInstanceTest : MapDocTest {};
+
+TEST_F(OpenInstanceTest, ComesBackWithItsContentWhereItLay) {
+    enum { DELETE, DELETE_CONTENT, COLLAPSE };
+    for (const int edit : {DELETE, DELETE_CONTENT, COLLAPSE}) {
+        CMapInstance* instance;
+        CMapNode* shown;
+        {
+            const CUndoScope undo("Make");
+            shown = m_Map.CreateNode<CMapGameDataNode>("shown");
+            shown->SetOrigin({7, 0, 0});
+            instance = m_Map.CreateNode<CMapInstance>("instance");
+            ASSERT_TRUE(instance->ShowNode(*shown));
+            instance->SetOrigin({100, 0, 0});
+        }
+        m_Map.GetEditScopes().SetScopes({instance});
+        {
+            const CUndoScope undo("Delete");
+            if (edit == COLLAPSE)
+                instance->CollapseToGroup();
+            else
+                m_Map.DeleteNode(edit == DELETE ? instance : shown);
+        }
+        for (int i = 0; i < 2; ++i) {
+            g_pDataModel->Undo();
+            EXPECT_EQ(shown->GetOrigin(), Vector(100, 0, 0)) << "it is open again";
+            instance->SetOpen(false);
+            EXPECT_EQ(shown->GetOrigin(), Vector(7, 0, 0));
+            instance->SetOpen(true);
+            g_pDataModel->Redo();
+        }
+    }
+}
+
 TEST_F(InstanceTest, WhatReplacesAnInstanceIsShownInItsPlace) {
     auto* outer = m_Map.CreateNode<CMapInstance>("outer");
     outer->SetOrigin({0, 0, 50});

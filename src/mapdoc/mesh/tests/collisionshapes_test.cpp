@@ -78,6 +78,7 @@ struct CollisionShapesTest : MapDocTest {
         for (const char* name : {"materials/a.kmat", "materials/b.kmat", "materials/air.kmat"}) m_Host.materials[name];
         m_Host.materials["materials/air.kmat"].ints[CUtlStringToken("mapbuilder.nonsolid")] = 1;
     }
+    ~CollisionShapesTest() override { m_Map.ReleaseMapFile(); } // which holds materials
     // Three squares in each row, each with a material.
     CMapMesh* Make(std::array<const char*, 3> materials, int rows = 1) {
         auto* node = m_Map.CreateNode<CMapMesh>("mesh");
