@@ -220,7 +220,8 @@ bool CModelDocNode::InsertChild(CModelDocNode* child, int index, bool notify) {
 }
 
 bool CModelDocNode::AddChild(CModelDocNode* child) {
-    return !child->IsLinked() && !GetLinkSourceDocument() && InsertChild(child, GetChildCount());
+    if (child->IsLinked() || GetLinkSourceDocument() || IsPrefabWithoutDocument(*this)) return false;
+    return InsertChild(child, GetChildCount());
 }
 
 bool CModelDocNode::AddLinkedChild(CModelDocNode* child) {

@@ -209,6 +209,7 @@ TEST_F(ModelPrefabs, TakeNoNodesWithoutAFile) {
     EXPECT_EQ(m_Document.CreateNode("Bone", "new", &prefab, 0, &error), nullptr);
     EXPECT_EQ(error, "The prefab has no file yet that could hold nodes");
     EXPECT_EQ(m_Document.MoveNode(bone, &prefab), nullptr);
+    EXPECT_FALSE(prefab.AddChild(bone));
     CModelDocNodeSet copied;
     copied.Add(bone);
     EXPECT_FALSE(m_Document.PasteNodes(copied, &prefab));
