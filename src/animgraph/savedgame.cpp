@@ -162,6 +162,8 @@ void CAnimationGraphInstance::RestoreDebugSnapshot(IRestore& restore) {
             restore.EndBlock();
         }
         m_pContext->BringIntoOrder(now);
+        m_pContext->m_PoseCache.Clear(); // what the character did before is over
+        m_pContext->m_FiredEvents.clear();
         m_bHasLoaded = true;
         if (m_bTagDispatchDirty) m_pTagManager->BuildTagEvents(); // nobody has heard of them yet
     }

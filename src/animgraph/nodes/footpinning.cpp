@@ -42,6 +42,10 @@ void CFootPinningUpdateNode::Reset(CAnimUpdateContext& context, float startCycle
     ReleaseFeet(context);
 }
 
+void CFootPinningUpdateNode::RestoreInstanceState(CAnimUpdateContext& context) const {
+    for (FootPinningFootState_t& foot : context.Get(m_feet)) foot.m_blend.Resume(context);
+}
+
 void CFootPinningUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     for (FootPinningFootState_t& foot : context.Get(m_feet)) foot.m_blend.Update(context, true);
 }

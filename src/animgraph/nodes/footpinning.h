@@ -31,6 +31,7 @@ public:
     void UpdatePose(CAnimUpdateContext& context) const override;
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
     void Reset(CAnimUpdateContext& context, float startCycle) const override;
+    void RestoreInstanceState(CAnimUpdateContext& context) const override;
     const AnimNodeInstanceKind& GetInstanceKind() const override;
 
     std::span<const FootPinningFootState_t> GetFeet(CAnimUpdateContext& context) const;

@@ -457,7 +457,11 @@ TEST(GraphInstance, StateSurvivesChangesOfTheGraph) {
     SavedGame game;
     instance->SaveDebugSnapshot(game);
     game.Load(20);
+    other->AddPoseToCache(instance->GetPose({}), {}, 19);
+    other->GetContext().m_FiredEvents.push_back({.time = 1000});
     other->RestoreDebugSnapshot(game);
+    EXPECT_TRUE(other->GetContext().m_PoseCache.IsEmpty()) << "what it did before is over";
+    EXPECT_TRUE(other->GetFiredEvents().empty());
     EXPECT_EQ(other->GetContext().GetTime(), 20) << "the clock is the new one's";
     EXPECT_NEAR(other->GetContext().GetPreviousTime(), 19.9f, 1e-4f);
     EXPECT_EQ(other->GetContext().GetParameterValue(speed), 0.75f);

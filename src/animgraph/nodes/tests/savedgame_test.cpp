@@ -274,10 +274,13 @@ const Case kCases[] = {
          node.m_poseOpFixedData.m_footInfo = {test.GetFoot()};
          node.m_poseOpFixedData.m_flBlendTime = 1;
          node.m_eTimingSource = FootPinningTimingSource::Parameter;
-         node.m_params = {test.change};
+         auto* isPinned = new CBoolAnimParameter;
+         isPinned->m_bDefaultValue = true;
+         node.m_params = {test.AddParameter(isPinned)};
      },
-     [](SavedGameTest& test) {
+     [](SavedGameTest& test) { // the foot follows the character
          test.place.position = {3, 0, 0};
+         test.SetParameter(static_cast<CFootPinningUpdateNode&>(*test.graph->m_nodes[1]).m_params[0], false);
      }},
     {"jiggle bone",
      [](SavedGameTest& test) {
