@@ -11,7 +11,7 @@ struct FollowPathInstanceData {
     FIELD(float, m_dampedTurnValue) // of this update, in degrees
     FIELD(float, m_flTurnAmount)
     FIELD(CAnimNetVar<float>, m_flPredictionScale, 1.0f) // of what the child does
-    FIELD(AnimMoment_t, m_flLastPathTime)                // when there was a path
+    FIELD(AnimMoment_t, m_flLastPathTime, -1e6f)         // when there was a path; long ago: never
     END_FIELDS
 };
 

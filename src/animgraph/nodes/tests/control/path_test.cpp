@@ -3,6 +3,7 @@
 #include "controlnodes.h"
 
 #include "animgraph/movement.h"
+#include "animgraph/nodes/followpath.h"
 #include "animgraph/nodes/pathhelper.h"
 #include "animgraph/nodes/setfacing.h"
 #include "animgraph/nodes/stopatgoal.h"
@@ -107,4 +108,13 @@ TEST(WayPointHelper, BendsTheRestOfTheWayToTheGoal) {
         test.Update(0, {{100, 0, 0}, 1, {}});
         EXPECT_NEAR(test.Movement().m_deltaTransform.x, c.added, 1e-3f);
     }
+}
+
+TEST(FollowPath, CharactersStepFromTheirFirstUpdateOn) {
+    PathTest<CFollowPathUpdateNode> test;
+    test.clip.m_feet = CFootMotionArray(1);
+    test.clip.m_feet[0].m_toNextStance = {30, 0, 0, 0};
+    test.Start();
+    test.Update();
+    EXPECT_EQ(test.Foot().m_toNextStance.x, 30) << "there was no path that could have ended";
 }
