@@ -209,7 +209,9 @@ void CMapTrelTileGrid::OnChildChanged(CMapNode* child, MapNodeChange_t change) {
         object->m_nTileSetMapIndex >= TILE_SET_MAPS)
         return;
     m_TileMaps[size_t(object->m_nTileSetMapIndex)].isOutdated = true;
-    if (GetTileWorld()) ShowActiveLayer();
+    if (!GetTileWorld()) return;
+    ShowActiveLayer(); // which learns the names of the map's types
+    FollowBaseMap();   // whose objects have them
 }
 
 void CMapTrelTileGrid::SetTileSetMap(int index, const char* path) {

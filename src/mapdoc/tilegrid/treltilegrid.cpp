@@ -90,6 +90,7 @@ void CMapTrelTileGrid::ChangeLayer(const char* undoName, const std::function<voi
     const CUndoScope undo(undoName);
     MarkModified();
     change(WriteLayer(m_nActiveLayer));
+    FollowBaseMap(); // at once, since what belongs to it wouldn't last
     ShowActiveLayer();
 }
 
@@ -104,6 +105,7 @@ void CMapTrelTileGrid::ResizeGrid(int width, int height) {
     m_NavData.SetDimensions(width * kNavPerCell, height * kNavPerCell);
     if (!m_Layers.empty()) m_NavData.SetCells(m_Layers[0]->navFlags);
     CenterOn({0, 0, kHeightStep});
+    FollowBaseMap();
     ShowActiveLayer();
     const CMapDoc* document = GetMapDoc();
     if (!document) return;
@@ -119,6 +121,7 @@ void CMapTrelTileGrid::SetGridNavCells(std::span<const uint8_t> cells) {
     const CUndoScope undo("Edit Grid Navigation");
     MarkModified();
     m_NavData.SetCells(cells);
+    FollowBaseMap();
 }
 
 // --- Copies and undo ------------------------------------------------------------------------------------
@@ -173,6 +176,13 @@ void CMapTrelTileGrid::OnAttributeChanged(CDmAttribute* attribute) {
     if (GetBaseMap().IsEmpty()) return;
     m_pBaseMap = std::make_unique<CBaseMap>(*this, GetBaseMap().c_str());
     FollowBaseMap();
+}
+
+void CMapTrelTileGrid::SetBaseMap(const CUtlString& path) {
+    if (path == GetBaseMap()) return;
+    const CUndoScope undo("Choose Base Map");
+    MarkModified(); // the layers become those of the base map
+    m_BaseMapPath.Set(path.c_str());
 }
 
 // Layers follow those of the base map, one by one.

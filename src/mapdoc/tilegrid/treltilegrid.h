@@ -78,7 +78,7 @@ public:
     MAP_FILES(3)
 #undef MAP_FILES
     CUtlString GetBaseMap() const { return m_BaseMapPath->String(); }
-    void SetBaseMap(const CUtlString& path) { m_BaseMapPath.Set(path.c_str()); }
+    void SetBaseMap(const CUtlString& path);
     bool GetCompileAsOverride() const { return m_bCompileAsOverride; }
     void SetCompileAsOverride(const bool& compile) { m_bCompileAsOverride = compile; }
 

@@ -433,6 +433,33 @@ TEST_F(LayerTest, FollowTheBaseMapWhenItIsEdited) {
     g_pDataModel->PushUndo("Test");
 }
 
+TEST_F(LayerTest, TheBaseMapCanBeTakenBack) {
+    {
+        CMapDoc base;
+        ASSERT_TRUE(base.NewMap("maps/base.kmap"));
+        auto* ground = base.CreateNode<CMapTrelTileGrid>("grid");
+        ground->ResizeGrid(6, 4);
+        ground->AddLayer("plain");
+        ASSERT_TRUE(base.SaveMapFile());
+    }
+    const auto raise = [&] {
+        grid->ChangeLayer("Raise", [](TileGridLayer_t& layer) { layer.vertices[0].height = 3; });
+        return grid->GetActiveLayer()->vertices[0].height;
+    };
+    EXPECT_EQ(raise(), 3);
+    g_pDataModel->PopUndo();
+    grid->SetBaseMap("maps/base.kmap");
+    EXPECT_EQ(grid->GetGridWidth(), 6);
+    EXPECT_STREQ(grid->GetLayer(0).name.Get(), "plain");
+    EXPECT_EQ(raise(), 0) << "the ground is the base map's, also before this one is loaded again";
+    g_pDataModel->Undo();
+    g_pDataModel->Undo();
+    EXPECT_EQ(grid->GetGridWidth(), 4);
+    EXPECT_STREQ(grid->GetLayer(0).name.Get(), "ground");
+    EXPECT_EQ(grid->GetLayer(0).vertices[0].height, 3);
+    g_pDataModel->PushUndo("Test");
+}
+
 TEST_F(GridTilesTest, OnlyTheGridItselfCanBeSelected) {
     m_Map.FrameUpdate();
     CSelection& selection = m_Map.GetSelection();
