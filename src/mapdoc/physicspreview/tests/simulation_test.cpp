@@ -509,6 +509,17 @@ TEST_F(SimulationTest, PropsRestOnTerrainAndTiles) {
     Run(3);
     EXPECT_NEAR(later->GetOrigin().z, 128, 1);
     EXPECT_NEAR(onTerrain->GetOrigin().z, 90, 1);
+    simulation->Stop();
+    {
+        const CUndoScope paint("Paint");
+        grid->ChangeLayer("Paint", [](TileGridLayer_t& layer) {
+            for (TileGridBlendSample_t& sample : layer.blend) sample.height = 138, sample.flags = BLEND_COLOR;
+        });
+        later->SetOrigin({2600, 600, 200});
+    }
+    simulation->Start(std::array<CMapNode*, 1>{later});
+    Run(3);
+    EXPECT_NEAR(later->GetOrigin().z, 138, 1);
 }
 
 } // namespace
