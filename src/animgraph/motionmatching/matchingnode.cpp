@@ -113,14 +113,12 @@ void CMotionMatchingUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     const bool decides = ShouldEvaluateLogic(context);
     data.m_currentSelection.Update(context, decides);
     if (!decides) data.m_previousSelection.Update(context, false);
-    if (decides) {
-        const CRootMotion motion = GetCachedMovementInfo(context);
-        data.m_transform =
-            ConcatCTransforms(context.GetSettings().m_startingLocalToWorld, motion.m_deltaTransform.ToTransform());
-        data.m_vecVelocity = QuaternionRotate(data.m_transform.orientation, motion.m_vVelocityMS);
-        if (const float speed = data.m_currentSelection.m_playing.m_flSpeed; speed != 0) data.m_vecVelocity /= speed;
-        if (ShouldSearch(context)) SearchAndSelect(context);
-    }
+    const CRootMotion motion = GetCachedMovementInfo(context);
+    data.m_transform =
+        ConcatCTransforms(context.GetSettings().m_startingLocalToWorld, motion.m_deltaTransform.ToTransform());
+    data.m_vecVelocity = QuaternionRotate(data.m_transform.orientation, motion.m_vVelocityMS);
+    if (const float speed = data.m_currentSelection.m_playing.m_flSpeed; speed != 0) data.m_vecVelocity /= speed;
+    if (decides && ShouldSearch(context)) SearchAndSelect(context);
     UpdateDistanceScale(context);
     if (const MotionClip clip = GetClip(data.m_currentSelection)) {
         const MotionGraphSampleContext sample = GetSample(context, data.m_currentSelection, clip);

@@ -29,12 +29,6 @@ public:
 };
 REFLECTED_CLASS(CTestMetric, CMotionMetricEvaluator, .label = "Test")
 
-class CMovingSequence final : public CTestSequence {
-public:
-    using CTestSequence::CTestSequence;
-    Vector GetVelocity(float) const override { return motion.Position() * (1 / duration); }
-};
-
 // Every motion takes 1 second, has a sample each 0.1 seconds, and a number of its own that the samples have.
 struct MatchingTest : NodeTest {
     MatchingTest() {
@@ -46,7 +40,7 @@ struct MatchingTest : NodeTest {
         node.m_dataSet.m_nDimensionCount = 4;
     }
     void AddMotion(float number, PositionAndYaw_t motion = {}, bool loop = true) {
-        CSmartPtr<CMovingSequence> sequence(new CMovingSequence("", number * 100, 1, loop));
+        CSmartPtr<CTestSequence> sequence(new CTestSequence("", number * 100, 1, loop));
         sequence->motion = motion;
         CSmartPtr<CMotionNodeSequence> root(new CMotionNodeSequence);
         root->m_hSequence = model.m_Sequences.Count();
@@ -334,6 +328,29 @@ TEST(MotionMatching, ClientsShowTheSwitchOfTheServer) {
     vars[4].m_callback(context, &start);
     EXPECT_EQ(test.Selection().m_blend.m_flZeroTime, 12);
     EXPECT_EQ(test.node.GetData(context).m_nSelectionUpdateId, context.GetUpdateId() + 1);
+}
+
+TEST(MotionMatching, ClientsAreAsFastAsBeforeWhenTheMotionChanges) {
+    MatchingTest test;
+    test.AddGroup();
+    test.AddMotion(0, {100, 0, 0, 0});
+    test.AddMotion(10, {300, 0, 0, 0});
+    test.params.m_bIsClient = true;
+    CAnimUpdateContext& context = test.Context();
+    context.GetSettings().m_bGraphNetworked = true;
+    uint8_t changes = 0;
+    const auto receiveMotion = [&](uint32_t motion) {
+        const auto vars = test.graph->GetInstanceLayout()->m_NetVars.GetVars();
+        const std::span<std::byte> data = context.GetInstanceData().GetBytes();
+        vars[0].m_callback(context, &++changes);
+        std::memcpy(&data[vars[1].m_nDataOffset], &motion, sizeof motion);
+        std::memcpy(&data[vars[2].m_nDataOffset], &test.time, sizeof test.time);
+        vars[4].m_callback(context, &test.time);
+    };
+    receiveMotion(0);
+    for (int i = 0; i < 5; ++i) test.Update();
+    receiveMotion(1);
+    EXPECT_NEAR(test.Selection().m_vecVelocityCorrection.x, 100 - 300, 0.1f);
 }
 
 TEST(RotationCorrection, IsUsedUpOnTheWay) {
