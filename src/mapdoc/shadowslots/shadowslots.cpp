@@ -163,7 +163,7 @@ bool CComputeBakedShadowAssignment::Update() {
         };
         const bool isSame = known && HasSameVolume(known->description, light->description) &&
                             known->toWorld == light->toWorld && precomputed(*known) == precomputed(*light);
-        m_bUpToDate &= isSame;
+        m_bUpToDate &= isSame && known - m_Lights.data() == ptrdiff_t(lights.size()); // overlaps are indices
         if (isSame) {
             std::vector<BarnLightDesc_t> description = std::move(light->description);
             light = *known;

@@ -103,6 +103,17 @@ TEST_F(ShadowAssignmentTest, FollowsTheLightsOfTheMap) {
     EXPECT_EQ(assignment.GetLights().size(), 1u);
 }
 
+TEST_F(ShadowAssignmentTest, KnowsWhichLightsTouchAfterTheyWereGrouped) {
+    CMapGameDataNode *first = MakeLight("light_omni2", 0), *near = MakeLight("light_omni2", 50);
+    MakeLight("light_omni2", 5000);
+    CComputeBakedShadowAssignment assignment(*m_Map.GetWorld());
+    assignment.Update();
+    Make<CMapGameDataNode>()->AddChild(first); // comes last now
+    assignment.Update();
+    ASSERT_EQ(assignment.FindLight(first)->overlaps.size(), 1u);
+    EXPECT_EQ(assignment.GetLights()[size_t(assignment.FindLight(first)->overlaps[0])].light.entity, near);
+}
+
 // Lights with a baked index are in mode 3, whichever of the two their key says.
 TEST_F(ShadowAssignmentTest, TakesTheModeThatTheKeysAmountTo) {
     for (const char* mode : {"1", "3"})
