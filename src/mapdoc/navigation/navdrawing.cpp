@@ -67,4 +67,15 @@ void CMapNavMesh::Render(CToolRenderContext& context) {
                              {255, 255, 255, 255});
 }
 
-void CMapNavData::Render(CToolRenderContext& context) { DrawPreview(context, *this, GetPreview()); }
+// The areas and their borders; what neighbours share would only hide them.
+void CMapNavData::Render(CToolRenderContext& context) {
+    if (context.IsSelectionPass()) return;
+    const UnclickableScope unclickable(context, *this);
+    const NavPreview_t& preview = GetPreview();
+    const Color edges = GetEditorOptions().m_Colors.NavMeshWireframe;
+    DrawTriangles(context, preview.areas, TOOLMODE_TRANSLUCENT, 100);
+    context.SetDepthBias(2);
+    DrawLines(context, preview.outerEdges, TOOLMODE_WIRE, 255, &edges);
+    DrawLines(context, preview.outerConnections, TOOLMODE_WIRE, 255);
+    context.SetDepthBias(0);
+}
