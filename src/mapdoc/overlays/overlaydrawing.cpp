@@ -3,7 +3,6 @@
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/gameconfig.h"
 #include "mapdoc/mapconvars.h"
-#include "mapdoc/mapworld.h"
 #include "mapdoc/nodedrawing.h"
 #include "mapdoc/overlays/staticoverlay.h"
 #include "polygonmesh/facepolygons.h"
@@ -80,9 +79,8 @@ void CMapStaticOverlay::Render(CToolRenderContext& context) {
     if (View_t* view = instance && !context.IsSelectionPass() ? FindView(instance->path) : nullptr)
         DrawSurfaces(context, *view, instance->transform);
 
-    const CMapWorld* world = GetParentWorld();
     const ToolTransformScope place(context, GetTransformMatrix());
-    if (!(world && world->HasTileObjects()) && !GetEditorOptions().m_General.m_bShowGameObjectsOnly) {
+    if (HasMarker()) {
         const float half = GetEditorGameConfig().m_flOverlayBoxSize / 2;
         AABB_t marker;
         marker.Init({-half, -half, -half}, {half, half, half});

@@ -182,10 +182,16 @@ void CMapStaticOverlay::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
     }
 }
 
+bool CMapStaticOverlay::HasMarker() const {
+    const CMapWorld* world = GetParentWorld();
+    return !(world && world->HasTileObjects()) && !GetEditorOptions().m_General.m_bShowGameObjectsOnly;
+}
+
 bool CMapStaticOverlay::CanSelectParts() const { return GetEditorOptions().m_bShowOverlayMeshes; }
 
 void CMapStaticOverlay::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) {
     if (CanSelectParts()) CMapMesh::HitTestOwnContent(query, transform);
+    if (!HasMarker()) return;
     const float half = GetEditorGameConfig().m_flOverlayBoxSize / 2;
     AABB_t marker;
     marker.Init({-half, -half, -half}, {half, half, half});

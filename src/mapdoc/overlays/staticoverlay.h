@@ -112,6 +112,7 @@ private:
     AABB_t GetRegion(const View_t& view) const;
     void DrawSurfaces(CToolRenderContext& context, View_t& view, const matrix3x4_t& seenAt);
     void DrawReach(CToolRenderContext& context) const;
+    bool HasMarker() const;
     void SyncViews();
     void FollowTargets();
     void ReplaceTargets(const CUtlVector<int>& nodeIDs);

@@ -110,6 +110,15 @@ TEST_F(OverlayTest, ItsPartsAreSelectedWhileOneSeesTheMesh) {
     }
 }
 
+TEST_F(OverlayTest, ItsMarkerIsHitWhereItIsShown) {
+    for (const bool isInTile : {false, true}) {
+        m_Map.GetWorld()->SetHasTileObjects(isInTile);
+        CHitTestQuery query(Ray_t{.start = {{1, 1, 100}}, .delta = {{0, 0, -200}}, .startOffset = {}, .extents = {}});
+        overlay->HitTestOwnContent(query, g_MatrixIdentity);
+        EXPECT_EQ(query.GetResults().empty(), isInTile);
+    }
+}
+
 TEST_F(OverlayTest, LiesOnItsTargetsAlone) {
     auto* shelf = MakeMesh<CMapMesh>({0, 0, 5}, 4);
     EXPECT_NEAR(Project(), 2, 1e-3f);
