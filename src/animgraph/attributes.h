@@ -1,7 +1,7 @@
 #pragma once
 // What only the editors of animation graphs ask of types and members.
 
-#include "animgraph/variant.h"
+#include "animgraph/parameters/variant.h"
 #include "reflection/attributes.h"
 
 class CAnimParameterBase;

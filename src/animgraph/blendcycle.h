@@ -5,7 +5,7 @@
 //     if (decides) data.m_cycle.SetRate(context, rate, newDuration); // and from now on
 
 #include "animgraph/cycles.h"
-#include "animgraph/instancedata.h"
+#include "animgraph/savedgames/instancedata.h"
 
 struct CBlendCycle {
     FIELDS(CBlendCycle)

@@ -6,9 +6,9 @@
 // a component's CAnimComponentInstance, one for each running graph.
 
 #include "animgraph/icomponents.h"
+#include "animgraph/parameters/variant.h"
 #include "animgraph/updatenode.h"
 #include "animgraph/valuesources.h"
-#include "animgraph/variant.h"
 
 class CAnimComponentInstance;
 

@@ -2,11 +2,11 @@
 // A compiled animation graph.
 
 #include "animgraph/component.h"
-#include "animgraph/parameterlist.h"
+#include "animgraph/parameters/parameterlist.h"
 #include "animgraph/scripts.h"
 #include "animgraph/settings.h"
 #include "animgraph/staticposes.h"
-#include "animgraph/taglist.h"
+#include "animgraph/tags/taglist.h"
 
 #include <mutex>
 

@@ -8,8 +8,8 @@
 //
 // One thread at a time uses an instance.
 
-#include "animgraph/debugreplay.h"
-#include "animgraph/demomanager.h"
+#include "animgraph/debug/debugreplay.h"
+#include "animgraph/demo/demomanager.h"
 #include "animgraph/graph.h"
 #include "animgraph/nodeinstance.h"
 #include "animgraph/updatecontext.h"

@@ -15,13 +15,13 @@
 // What belongs to one kind of node, component or tag: inodes.h, icomponents.h, itags.h. One thread at a time uses a
 // graph instance and what it hands out.
 
-#include "animgraph/debugrenderer.h"
+#include "animgraph/debug/debugrenderer.h"
 #include "animgraph/icomponents.h"
 #include "animgraph/inodes.h"
-#include "animgraph/itags.h"
+#include "animgraph/movement/rootmotion.h"
+#include "animgraph/parameters/variant.h"
 #include "animgraph/pose.h"
-#include "animgraph/rootmotion.h"
-#include "animgraph/variant.h"
+#include "animgraph/tags/itags.h"
 #include "iface/saverestore.h"
 
 #include <functional>

@@ -5,9 +5,9 @@
 //     void* found = guard->FindNodeInstanceInterface(Reflection::TypeID("IChoreoAnimNodeInstance"));
 //     const int layer = static_cast<IChoreoAnimNodeInstance*>(found)->AddLayer(wave, 0);
 
-#include "animgraph/footmotion.h"
 #include "animgraph/ids.h"
 #include "animgraph/interface.h"
+#include "animgraph/movement/footmotion.h"
 
 class IAnimationResult;
 class IMotionMetricInstance;

@@ -11,7 +11,7 @@
 //     data.m_blend.Update(context, ShouldEvaluateLogic(context));                      // and in each update
 //     … data.m_blend.GetShareOf(blendTime) …
 
-#include "animgraph/instancedata.h"
+#include "animgraph/savedgames/instancedata.h"
 
 struct CAnimProgress {
     FIELDS(CAnimProgress)

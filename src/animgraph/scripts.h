@@ -2,7 +2,7 @@
 // The expressions of a graph: they set parameters, and choose the next state of state machines.
 
 #include "animgraph/ids.h"
-#include "animgraph/variant.h"
+#include "animgraph/parameters/variant.h"
 #include "genericexpr/program.h"
 #include "morv0/refcount.h"
 

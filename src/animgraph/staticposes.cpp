@@ -1,6 +1,6 @@
 #include "animgraph/staticposes.h"
 
-#include "animgraph/bonesetup.h"
+#include "animgraph/bonesetup/bonesetup.h"
 
 CLASS(CCachedPose, void, .storesClassName = true)
 CLASS(CStaticPoseCache, void)

@@ -1,7 +1,7 @@
 #include "animgraph/updatecontext.h"
 
 #include "animgraph/cycles.h"
-#include "animgraph/demomanager.h"
+#include "animgraph/demo/demomanager.h"
 #include "animgraph/graph.h"
 #include "animgraph/graphinstance.h"
 #include "modeldata/model.h"

@@ -4,12 +4,12 @@
 
 #include "animgraph/component.h"
 #include "animgraph/cycles.h"
+#include "animgraph/debug/visualization.h"
 #include "animgraph/igraphinstance.h"
 #include "animgraph/posecache.h"
 #include "animgraph/poserecipe.h"
 #include "animgraph/scripts.h"
-#include "animgraph/tags.h"
-#include "animgraph/visualization.h"
+#include "animgraph/tags/tags.h"
 #include "common/resourcehandle.h"
 #include "morv0/random.h"
 

@@ -14,9 +14,9 @@
 //     };
 //     UPDATE_NODE_CLASS(CAddUpdateNode, CBinaryUpdateNode)
 
-#include "animgraph/footmotion.h"
 #include "animgraph/ids.h"
-#include "animgraph/instancedata.h"
+#include "animgraph/movement/footmotion.h"
+#include "animgraph/savedgames/instancedata.h"
 #include "morv0/refcount.h"
 #include "reflection/typeinfo.h"
 

@@ -6,8 +6,8 @@
 //
 // Holders of objects have functions that add them, as AddMotor does: the new object then knows its document.
 
-#include "animgraph/parameters.h"
-#include "animgraph/tagtypes.h"
+#include "animgraph/parameters/parameters.h"
+#include "animgraph/tags/tagtypes.h"
 #include "animgraphdoclib/classes.h"
 #include "reflection/factory.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 // The parameters of an animation-graph document.
 
-#include "animgraph/parameters.h"
+#include "animgraph/parameters/parameters.h"
 #include "animgraphdoclib/idlist.h"
 #include "mathlib/color.h"
 

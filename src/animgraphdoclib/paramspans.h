@@ -1,8 +1,8 @@
 #pragma once
 // Curves over an animation that set a parameter of the graph.
 
-#include "animgraph/parameters.h"
-#include "animgraph/paramspans.h"
+#include "animgraph/parameters/parameters.h"
+#include "animgraph/parameters/paramspans.h"
 #include "animgraphdoclib/documentobject.h"
 #include "mathlib/color.h"
 

@@ -1,6 +1,6 @@
 #include "animgraphdoclib/tagmanager.h"
 
-#include "animgraph/tagtypes.h"
+#include "animgraph/tags/tagtypes.h"
 #include "animgraphdoclib/factories.h"
 #include "reflection/attributes.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 // The tags of an animation-graph document, and where in an animation they are active.
 
-#include "animgraph/tags.h"
+#include "animgraph/tags/tags.h"
 #include "animgraphdoclib/idlist.h"
 
 class CAnimGraphDoc_TagManager : public Reflection::Object, public CRefMT {

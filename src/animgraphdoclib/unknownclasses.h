@@ -4,9 +4,9 @@
 //
 // Each family of classes has one that stands for the unknown ones. It is a row of unknownclasses.inc.
 
-#include "animgraph/parameters.h"
+#include "animgraph/parameters/parameters.h"
 #include "animgraph/settings.h"
-#include "animgraph/tags.h"
+#include "animgraph/tags/tags.h"
 #include "animgraphdoclib/component.h"
 #include "animgraphdoclib/node.h"
 

@@ -49,7 +49,7 @@ public:
 
     // Fills transforms relative to the parent bones, and morph weights. False when there is nothing to fill in.
     virtual bool Sample(const CModel&, float, std::span<CTransform>, std::span<float>) const { return false; }
-    // Says what the pose at a cycle is made of (animgraph/bonesetup.h).
+    // Says what the pose at a cycle is made of (animgraph/bonesetup/bonesetup.h).
     virtual void Record(CAnimationBucket&, float, float) const {} // cycle, weight
 
 private:

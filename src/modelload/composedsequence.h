@@ -1,7 +1,7 @@
 #pragma once
 // Sequences that are made of several animations: blended along pose parameters, and with others on top.
 
-#include "animgraph/bonesetup.h"
+#include "animgraph/bonesetup/bonesetup.h"
 
 // A pose parameter along which clips stand.
 struct SequenceAxis_t {

@@ -1,8 +1,8 @@
 #include "standin_render/animation/animation.h"
 
-#include "animgraph/bonesetup.h"
+#include "animgraph/bonesetup/bonesetup.h"
 #include "animgraph/graphinstance.h"
-#include "animgraph/tagtypes.h"
+#include "animgraph/tags/tagtypes.h"
 #include "animgraphdoclib/compile.h"
 #include "animgraphdoclib/graphfile.h"
 #include "iface/filesystem.h"

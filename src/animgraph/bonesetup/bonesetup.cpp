@@ -1,4 +1,4 @@
-#include "animgraph/bonesetup.h"
+#include "animgraph/bonesetup/bonesetup.h"
 
 #include "animgraph/bonesetup/elements.h"
 #include "animgraph/bonesetup/log.h"

@@ -1,6 +1,6 @@
 #include "animgraph/bonesetup/modeltransforms.h"
 #include "animgraph/bonesetup/operations.h"
-#include "animgraph/iksolvers.h"
+#include "animgraph/ik/iksolvers.h"
 
 namespace PoseOperations {
 

@@ -2,7 +2,7 @@
 // What bone setups do with poses. Both poses are of the same model; the level of detail is that of the one that
 // changes.
 
-#include "animgraph/bonesetuppose.h"
+#include "animgraph/bonesetup/bonesetuppose.h"
 
 namespace PoseOperations {
 

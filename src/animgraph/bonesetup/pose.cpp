@@ -1,4 +1,4 @@
-#include "animgraph/bonesetuppose.h"
+#include "animgraph/bonesetup/bonesetuppose.h"
 
 #include <algorithm>
 #include <cstring>

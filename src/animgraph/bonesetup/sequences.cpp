@@ -1,4 +1,4 @@
-#include "animgraph/bonesetup.h"
+#include "animgraph/bonesetup/bonesetup.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,7 +2,7 @@
 // Parameters that follow others at a limited speed.
 
 #include "animgraph/component.h"
-#include "animgraph/damping.h"
+#include "animgraph/movement/damping.h"
 
 struct CDampedValueUpdateItem {
     FIELDS(CDampedValueUpdateItem)

@@ -1,7 +1,7 @@
 #include "animgraph/components/demosettings.h"
 
 #include "animgraph/components/editorinstance.h"
-#include "animgraph/demomanager.h"
+#include "animgraph/demo/demomanager.h"
 
 REFLECTED_CLASS(CDemoSettingsComponentUpdater, CAnimComponentUpdater, .label = "Demo Settings Component")
 static void ReflectInstance(Reflection::CTypeInfo& type) {

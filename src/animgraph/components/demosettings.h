@@ -2,7 +2,7 @@
 // What of a character's animation is recorded.
 
 #include "animgraph/component.h"
-#include "animgraph/democapture.h"
+#include "animgraph/demo/democapture.h"
 
 class CDemoSettingsComponentUpdater : public CAnimComponentUpdater {
 public:

@@ -1,4 +1,4 @@
-#include "animgraph/movement.h"
+#include "animgraph/movement/movement.h"
 
 #include "animgraph/components/editorinstance.h"
 #include "animgraph/graph.h"

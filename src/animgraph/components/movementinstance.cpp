@@ -1,5 +1,5 @@
 #include "animgraph/components/editorinstance.h"
-#include "animgraph/movement.h"
+#include "animgraph/movement/movement.h"
 
 static void ReflectMotor(Reflection::CTypeInfo& type) {
     type.AddAttribute(Attribute::ObjectName(&CAnimMotorInstance::GetName));

@@ -1,7 +1,7 @@
 #pragma once
 // Motors that follow the path of the movement component.
 
-#include "animgraph/movement.h"
+#include "animgraph/movement/movement.h"
 
 class CPathAnimMotorUpdaterBase : public CAnimMotorUpdaterBase {
 public:

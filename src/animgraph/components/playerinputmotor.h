@@ -1,7 +1,7 @@
 #pragma once
 // Moves a character as its player wants.
 
-#include "animgraph/movement.h"
+#include "animgraph/movement/movement.h"
 
 struct PlayerInputMotorInstanceData {
     FIELDS(PlayerInputMotorInstanceData)

@@ -2,7 +2,7 @@
 // A state machine without animations: its states only run actions.
 
 #include "animgraph/component.h"
-#include "animgraph/statemachine.h"
+#include "animgraph/statemachine/statemachine.h"
 
 class CStateMachineComponentUpdater : public CAnimComponentUpdater {
 public:

@@ -2,7 +2,7 @@
 // Draws what the animation runtime computes into the host's scene, with labels. Console variables that begin with
 // labelled_debug_helper_ say what is seen.
 
-#include "animgraph/debugrenderer.h"
+#include "animgraph/debug/debugrenderer.h"
 
 #include <mutex>
 #include <vector>

@@ -1,4 +1,4 @@
-#include "animgraph/visualization.h"
+#include "animgraph/debug/visualization.h"
 
 #include "animgraph/debug/labelleddebughelper.h"
 #include "animgraph/footlock/footlocknode.h"

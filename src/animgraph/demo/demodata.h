@@ -4,8 +4,8 @@
 //
 // In a stream of bits, a header is followed by the blocks, to the end. Times are seconds in memory and ticks there.
 
+#include "animgraph/demo/democapture.h"
 #include "animgraph/demo/tracks.h"
-#include "animgraph/democapture.h"
 #include "morv0/keyvalues3.h"
 
 struct DemoBoneInfo_t {

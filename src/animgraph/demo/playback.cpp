@@ -1,6 +1,6 @@
 #include "animgraph/convars.h"
 #include "animgraph/demo/demodata.h"
-#include "animgraph/demomanager.h"
+#include "animgraph/demo/demomanager.h"
 #include "animgraph/graph.h"
 #include "animgraph/poses/sampling.h"
 #include "animgraph/poses/twoboneik.h"

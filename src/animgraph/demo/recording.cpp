@@ -1,9 +1,9 @@
 #include "animgraph/components/demosettings.h"
 #include "animgraph/demo/demodata.h"
-#include "animgraph/demomanager.h"
+#include "animgraph/demo/demomanager.h"
 #include "animgraph/graph.h"
-#include "animgraph/ikchain.h"
-#include "animgraph/tagtypes.h"
+#include "animgraph/ik/ikchain.h"
+#include "animgraph/tags/tagtypes.h"
 #include "modeldata/model.h"
 #include "morv0/logging.h"
 

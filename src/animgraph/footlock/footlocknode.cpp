@@ -1,7 +1,7 @@
 #include "animgraph/footlock/footlocknode.h"
 
 #include "animgraph/convars.h"
-#include "animgraph/debugrenderer.h"
+#include "animgraph/debug/debugrenderer.h"
 #include "animgraph/graph.h"
 #include "animgraph/nodes/directions.h"
 #include "animgraph/nodes/predictedfeet.h"

@@ -4,9 +4,9 @@
 #include "animgraph/footlock/footlocknode.h"
 #include "animgraph/graph.h"
 #include "animgraph/headings.h"
+#include "animgraph/movement/sequencemotion.h"
 #include "animgraph/nodes/directions.h"
 #include "animgraph/poses/rotations.h"
-#include "animgraph/sequencemotion.h"
 
 static const Vector kUp(0, 0, 1);
 

@@ -1,7 +1,7 @@
 #pragma once
 // The steps of one foot over the ground.
 
-#include "animgraph/footmotion.h"
+#include "animgraph/movement/footmotion.h"
 #include "animgraph/poses/footplacement.h"
 #include "animgraph/updatecontext.h"
 #include "mathlib/springs.h"

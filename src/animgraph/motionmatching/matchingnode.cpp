@@ -6,7 +6,7 @@
 #include "animgraph/cycles.h"
 #include "animgraph/graph.h"
 #include "animgraph/motionmatching/inspector.h"
-#include "animgraph/movement.h"
+#include "animgraph/movement/movement.h"
 #include "animgraph/updatecontext.h"
 
 #include <algorithm>

@@ -2,8 +2,8 @@
 // Plays what fits best: every so often it looks, in all motions that it has, for the moment that is most like what the
 // character does and should do next, and goes on from there.
 
-#include "animgraph/damping.h"
 #include "animgraph/motionmatching/metric.h"
+#include "animgraph/movement/damping.h"
 #include "animgraph/updatecontext.h"
 
 struct MotionGraphSampleContext;

@@ -4,7 +4,7 @@
 #include "animgraph/headings.h"
 #include "animgraph/look.h"
 #include "animgraph/motionmatching/livefeet.h"
-#include "animgraph/movement.h"
+#include "animgraph/movement/movement.h"
 #include "animgraph/nodes/children.h"
 #include "animgraph/updatecontext.h"
 #include "mathlib/angles.h"

@@ -1,9 +1,9 @@
 #include "animgraph/motionmatching/motiongraph.h"
 
+#include "animgraph/movement/sequencemotion.h"
 #include "animgraph/nodes/children.h"
 #include "animgraph/poses/blend.h"
 #include "animgraph/poses/sampling.h"
-#include "animgraph/sequencemotion.h"
 #include "mathlib/compare.h"
 #include "modeldata/model.h"
 

@@ -3,11 +3,11 @@
 //
 // Motion graphs remember nothing. Who plays one says where in the motion a character is.
 
-#include "animgraph/footmotion.h"
 #include "animgraph/ids.h"
-#include "animgraph/motionconfig.h"
-#include "animgraph/paramspans.h"
-#include "animgraph/tags.h"
+#include "animgraph/movement/footmotion.h"
+#include "animgraph/movement/motionconfig.h"
+#include "animgraph/parameters/paramspans.h"
+#include "animgraph/tags/tags.h"
 #include "morv0/refcount.h"
 #include "reflection/typeinfo.h"
 

@@ -2,7 +2,7 @@
 
 #include "animgraph/graph.h"
 #include "animgraph/motionmatching/matchingnode.h"
-#include "animgraph/movement.h"
+#include "animgraph/movement/movement.h"
 #include "animgraph/updatecontext.h"
 
 #include <algorithm>

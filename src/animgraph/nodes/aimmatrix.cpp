@@ -1,7 +1,7 @@
 #include "animgraph/nodes/aimmatrix.h"
 
+#include "animgraph/movement/sequencemotion.h"
 #include "animgraph/nodes/children.h"
-#include "animgraph/sequencemotion.h"
 #include "modeldata/model.h"
 
 CLASS(AimMatrixInstanceData, void, .name = "AimMatrixNode")

@@ -1,10 +1,10 @@
 #pragma once
 // Aims at a target with poses for several directions.
 
+#include "animgraph/parameters/variant.h"
 #include "animgraph/poses/aim.h"
 #include "animgraph/updatenode.h"
 #include "animgraph/valuesources.h"
-#include "animgraph/variant.h"
 
 struct AimMatrixInstanceData {
     FIELDS(AimMatrixInstanceData)

@@ -2,11 +2,11 @@
 // Blends the two children between whose keys a value lies.
 
 #include "animgraph/blendcycle.h"
-#include "animgraph/damping.h"
 #include "animgraph/inodes.h"
+#include "animgraph/movement/damping.h"
+#include "animgraph/parameters/variant.h"
 #include "animgraph/updatenode.h"
 #include "animgraph/valuesources.h"
-#include "animgraph/variant.h"
 
 // What the key of a child is.
 #define BLEND_KEY_TYPES(ROW)                                                                                           \

@@ -1,9 +1,9 @@
 #include "animgraph/nodes/blend2d.h"
 
+#include "animgraph/movement/sequencemotion.h"
 #include "animgraph/nodes/children.h"
 #include "animgraph/poses/blend.h"
 #include "animgraph/poses/sampling.h"
-#include "animgraph/sequencemotion.h"
 #include "modeldata/model.h"
 
 ENUM_ROWS(Blend2DMode, BLEND_2D_MODES)

@@ -2,10 +2,10 @@
 // Blends animations and children that lie on a plane, by how close a point is to each.
 
 #include "animgraph/blendcycle.h"
-#include "animgraph/damping.h"
+#include "animgraph/movement/damping.h"
 #include "animgraph/nodeinstance.h"
-#include "animgraph/paramspans.h"
-#include "animgraph/tags.h"
+#include "animgraph/parameters/paramspans.h"
+#include "animgraph/tags/tags.h"
 #include "animgraph/valuesources.h"
 
 struct BlendItem_t { // an animation, or a child

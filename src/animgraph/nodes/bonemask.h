@@ -1,10 +1,10 @@
 #pragma once
 // Puts the bones of a mask from one child's pose into that of the other.
 
+#include "animgraph/parameters/variant.h"
 #include "animgraph/poses/bonemask.h"
 #include "animgraph/updatenode.h"
 #include "animgraph/valuesources.h"
-#include "animgraph/variant.h"
 
 class CBoneMaskUpdateNode : public CBinaryUpdateNode {
 public:

@@ -1,6 +1,6 @@
 #include "animgraph/nodes/choreo.h"
 
-#include "animgraph/bonesetup.h"
+#include "animgraph/bonesetup/bonesetup.h"
 #include "animgraph/nodes/children.h"
 
 CLASS(CAnimationLayer, void)

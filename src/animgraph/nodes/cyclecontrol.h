@@ -1,9 +1,9 @@
 #pragma once
 // Shows the child at the cycle that a value gives, instead of playing it.
 
+#include "animgraph/parameters/variant.h"
 #include "animgraph/updatenode.h"
 #include "animgraph/valuesources.h"
-#include "animgraph/variant.h"
 
 class CCycleControlUpdateNode : public CUnaryUpdateNode {
 public:

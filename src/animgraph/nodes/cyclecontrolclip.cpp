@@ -1,8 +1,8 @@
 #include "animgraph/nodes/cyclecontrolclip.h"
 
 #include "animgraph/cycles.h"
+#include "animgraph/movement/sequencemotion.h"
 #include "animgraph/poses/sampling.h"
-#include "animgraph/sequencemotion.h"
 #include "modeldata/model.h"
 
 CLASS(CycleClipInstanceData, void, .name = "CycleControlClipNode")

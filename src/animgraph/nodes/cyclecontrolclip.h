@@ -3,10 +3,10 @@
 
 #include "animgraph/cycles.h"
 #include "animgraph/inodes.h"
-#include "animgraph/tags.h"
+#include "animgraph/parameters/variant.h"
+#include "animgraph/tags/tags.h"
 #include "animgraph/updatenode.h"
 #include "animgraph/valuesources.h"
-#include "animgraph/variant.h"
 #include "modeldata/sequence.h"
 
 struct CycleClipInstanceData {

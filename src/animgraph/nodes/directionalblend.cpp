@@ -1,10 +1,10 @@
 #include "animgraph/nodes/directionalblend.h"
 
 #include "animgraph/headings.h"
+#include "animgraph/movement/sequencemotion.h"
 #include "animgraph/nodes/children.h"
 #include "animgraph/poses/blend.h"
 #include "animgraph/poses/sampling.h"
-#include "animgraph/sequencemotion.h"
 #include "modeldata/model.h"
 
 CLASS(HeadingPair_t, void)

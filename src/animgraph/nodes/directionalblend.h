@@ -2,10 +2,10 @@
 // Blends two of eight animations, each for a heading.
 
 #include "animgraph/blendcycle.h"
-#include "animgraph/damping.h"
+#include "animgraph/movement/damping.h"
+#include "animgraph/parameters/variant.h"
 #include "animgraph/updatenode.h"
 #include "animgraph/valuesources.h"
-#include "animgraph/variant.h"
 #include "modeldata/sequence.h"
 
 // The animations that a heading lies between. Number 0 is for -180 degrees, the next for -135, and so on.

@@ -1,11 +1,11 @@
 #include "animgraph/nodes/directplayback.h"
 
 #include "animgraph/cycles.h"
-#include "animgraph/damping.h"
+#include "animgraph/movement/damping.h"
+#include "animgraph/movement/sequencemotion.h"
 #include "animgraph/nodes/children.h"
 #include "animgraph/poses/blend.h"
 #include "animgraph/poses/sampling.h"
-#include "animgraph/sequencemotion.h"
 #include "modeldata/model.h"
 #include "morv0/text.h"
 

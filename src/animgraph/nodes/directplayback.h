@@ -1,10 +1,10 @@
 #pragma once
 // Lets the game play an animation instead of the graph, and go back.
 
-#include "animgraph/networkedcycle.h"
 #include "animgraph/nodeinstance.h"
 #include "animgraph/progress.h"
-#include "animgraph/tags.h"
+#include "animgraph/savedgames/networkedcycle.h"
+#include "animgraph/tags/tags.h"
 #include "modeldata/sequence.h"
 
 struct CDirectPlaybackTagData {

@@ -3,8 +3,8 @@
 #include "animgraph/cycles.h"
 #include "animgraph/graph.h"
 #include "animgraph/headings.h"
+#include "animgraph/movement/sequencemotion.h"
 #include "animgraph/nodes/children.h"
-#include "animgraph/sequencemotion.h"
 #include "modeldata/model.h"
 
 CLASS(FollowPathInstanceData, void, .name = "MoverNode")

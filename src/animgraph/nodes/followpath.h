@@ -1,8 +1,8 @@
 #pragma once
 // Bends the motion of the child, and its steps, onto the path of the movement component.
 
-#include "animgraph/damping.h"
-#include "animgraph/movement.h"
+#include "animgraph/movement/damping.h"
+#include "animgraph/movement/movement.h"
 
 #include <optional>
 

@@ -2,10 +2,10 @@
 
 #include "animgraph/cycles.h"
 #include "animgraph/headings.h"
+#include "animgraph/movement/sequencemotion.h"
 #include "animgraph/nodes/children.h"
 #include "animgraph/poses/additive.h"
 #include "animgraph/poses/sampling.h"
-#include "animgraph/sequencemotion.h"
 #include "mathlib/splines.h"
 #include "modeldata/model.h"
 

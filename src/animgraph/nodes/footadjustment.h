@@ -1,9 +1,9 @@
 #pragma once
 // Turns a standing character towards a target, with a step of each foot or with an animation that turns about as far.
 
+#include "animgraph/parameters/variant.h"
 #include "animgraph/progress.h"
 #include "animgraph/updatenode.h"
-#include "animgraph/variant.h"
 #include "modeldata/sequence.h"
 
 struct FootAdjustmentInstanceData {

@@ -2,8 +2,8 @@
 // Decides when the feet of the child's pose are pinned to where they stand.
 
 #include "animgraph/nodeinstance.h"
+#include "animgraph/parameters/variant.h"
 #include "animgraph/poses/footpinning.h"
-#include "animgraph/variant.h"
 
 #define FOOT_PINNING_TIMING_SOURCES(ROW)                                                                               \
     ROW(FootMotion, 0) /* while the child's animation has the foot on the ground */                                    \

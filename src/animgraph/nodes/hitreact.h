@@ -1,9 +1,9 @@
 #pragma once
 // Lets the child's pose react to hits, which parameters describe.
 
+#include "animgraph/parameters/variant.h"
 #include "animgraph/poses/hitreact.h"
 #include "animgraph/updatecontext.h"
-#include "animgraph/variant.h"
 
 struct HitReactInstanceData {
     FIELDS(HitReactInstanceData)

@@ -2,7 +2,7 @@
 // Plays a jump so that the character lands on a target: during a part of the animation, its motion is corrected.
 
 #include "animgraph/nodes/sequence.h"
-#include "animgraph/variant.h"
+#include "animgraph/parameters/variant.h"
 
 #define JUMP_CORRECTION_METHODS(ROW)                                                                                   \
     ROW(ScaleMotion, 0, "Scale Animation Motion", "Scale the motion of the animation to reach the target.")            \

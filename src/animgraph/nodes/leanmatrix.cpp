@@ -1,8 +1,8 @@
 #include "animgraph/nodes/leanmatrix.h"
 
+#include "animgraph/movement/sequencemotion.h"
 #include "animgraph/nodes/sequence.h"
 #include "animgraph/poses/blend.h"
-#include "animgraph/sequencemotion.h"
 
 CLASS(LeanMatrixInstanceData, void, .name = "LeanMatrixNode")
 UPDATE_NODE_CLASS(CLeanMatrixUpdateNode, CLeafUpdateNode)

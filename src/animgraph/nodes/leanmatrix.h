@@ -1,10 +1,10 @@
 #pragma once
 // Leans a character by a 3 x 3 grid of poses, of which a vector picks a point.
 
-#include "animgraph/damping.h"
+#include "animgraph/movement/damping.h"
+#include "animgraph/parameters/variant.h"
 #include "animgraph/updatenode.h"
 #include "animgraph/valuesources.h"
-#include "animgraph/variant.h"
 
 #include <array>
 

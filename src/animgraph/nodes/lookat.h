@@ -1,10 +1,10 @@
 #pragma once
 // Lets the child's pose look at a target.
 
+#include "animgraph/parameters/variant.h"
 #include "animgraph/poses/lookat.h"
 #include "animgraph/updatenode.h"
 #include "animgraph/valuesources.h"
-#include "animgraph/variant.h"
 
 struct LookAtInstanceData {
     FIELDS(LookAtInstanceData)

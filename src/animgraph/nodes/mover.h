@@ -1,10 +1,10 @@
 #pragma once
 // Moves and turns the character as parameters say, instead of or in addition to the child's animation.
 
-#include "animgraph/damping.h"
+#include "animgraph/movement/damping.h"
+#include "animgraph/parameters/variant.h"
 #include "animgraph/updatenode.h"
 #include "animgraph/valuesources.h"
-#include "animgraph/variant.h"
 
 struct MoverInstanceData {
     FIELDS(MoverInstanceData)

@@ -1,8 +1,8 @@
 #pragma once
 // What a child's animation does with the feet of the model, for nodes that place or watch them.
 
+#include "animgraph/movement/sequencemotion.h"
 #include "animgraph/nodes/children.h"
-#include "animgraph/sequencemotion.h"
 #include "modeldata/model.h"
 
 // All feet of the model, as they are after this update. Without a child they are invalid.

@@ -1,7 +1,7 @@
 #pragma once
 // Plays the child that a parameter names, and blends when that changes.
 
-#include "animgraph/damping.h"
+#include "animgraph/movement/damping.h"
 #include "animgraph/nodes/switch.h"
 #include "animgraph/progress.h"
 

@@ -1,10 +1,10 @@
 #pragma once
 // Plays an animation, with its events, tags and curves of parameters.
 
-#include "animgraph/networkedcycle.h"
 #include "animgraph/nodeinstance.h"
-#include "animgraph/paramspans.h"
-#include "animgraph/tags.h"
+#include "animgraph/parameters/paramspans.h"
+#include "animgraph/savedgames/networkedcycle.h"
+#include "animgraph/tags/tags.h"
 #include "animgraph/updatenode.h"
 #include "modeldata/sequence.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 // Chooses what the character faces while the child plays.
 
-#include "animgraph/movement.h"
+#include "animgraph/movement/movement.h"
 
 class CSetFacingUpdateNode final : public CUnaryUpdateNode {
 public:

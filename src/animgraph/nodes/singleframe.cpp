@@ -1,6 +1,6 @@
 #include "animgraph/nodes/singleframe.h"
 
-#include "animgraph/sequencemotion.h"
+#include "animgraph/movement/sequencemotion.h"
 #include "animgraph/updatecontext.h"
 #include "modeldata/model.h"
 

@@ -1,6 +1,6 @@
 #include "animgraph/nodes/solveikchain.h"
 
-#include "animgraph/iksolvers.h"
+#include "animgraph/ik/iksolvers.h"
 #include "animgraph/nodes/children.h"
 
 ENUM_ROWS(SolveIKChainAnimNodeDebugSetting, SOLVE_IK_DEBUG_SETTINGS)

@@ -1,8 +1,8 @@
 #pragma once
 // Lets chains of bones reach for targets: bones, or places that parameters give.
 
-#include "animgraph/ikchain.h"
-#include "animgraph/iksettings.h"
+#include "animgraph/ik/ikchain.h"
+#include "animgraph/ik/iksettings.h"
 #include "animgraph/nodeinstance.h"
 #include "animgraph/poseaccessor.h"
 #include "animgraph/updatecontext.h"

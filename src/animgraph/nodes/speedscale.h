@@ -1,8 +1,8 @@
 #pragma once
 // Plays the child at the speed that a parameter says. Without a parameter it doesn't play.
 
+#include "animgraph/parameters/variant.h"
 #include "animgraph/updatenode.h"
-#include "animgraph/variant.h"
 
 class CSpeedScaleUpdateNode final : public CUnaryUpdateNode {
 public:

@@ -1,8 +1,8 @@
 #pragma once
 // Lets the feet step into the stance of another animation.
 
+#include "animgraph/parameters/variant.h"
 #include "animgraph/updatenode.h"
-#include "animgraph/variant.h"
 
 struct StanceInfo_t { // of a foot in the model
     FIELDS(StanceInfo_t)

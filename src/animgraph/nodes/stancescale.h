@@ -1,8 +1,8 @@
 #pragma once
 // Puts the feet farther apart, or closer together.
 
+#include "animgraph/parameters/variant.h"
 #include "animgraph/updatenode.h"
-#include "animgraph/variant.h"
 
 class CStanceScaleUpdateNode final : public CUnaryUpdateNode {
 public:

@@ -1,7 +1,7 @@
 #include "animgraph/nodes/stopatgoal.h"
 
 #include "animgraph/graph.h"
-#include "animgraph/movement.h"
+#include "animgraph/movement/movement.h"
 #include "animgraph/updatecontext.h"
 
 CLASS(StopAtGoalInstanceData, void, .name = "StopAtGoalNode")

@@ -1,7 +1,7 @@
 #pragma once
 // Stretches or shortens a stopping animation so that it ends at the goal of the character's path.
 
-#include "animgraph/damping.h"
+#include "animgraph/movement/damping.h"
 #include "animgraph/updatenode.h"
 
 struct StopAtGoalInstanceData {

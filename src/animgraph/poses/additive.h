@@ -1,8 +1,8 @@
 #pragma once
 // Poses that are differences: what one pose has over another, and what that makes of a third.
 
-#include "animgraph/instancedata.h"
 #include "animgraph/poserecipe.h"
+#include "animgraph/savedgames/instancedata.h"
 
 enum class AdditiveMode {
     WholeTransforms,

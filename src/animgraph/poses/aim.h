@@ -2,9 +2,9 @@
 // Turns a character towards a target. Angles are degrees; pitches count upwards.
 
 #include "animgraph/attachment.h"
-#include "animgraph/damping.h"
-#include "animgraph/instancedata.h"
+#include "animgraph/movement/damping.h"
 #include "animgraph/poserecipe.h"
+#include "animgraph/savedgames/instancedata.h"
 
 struct AimAngles {
     FIELDS(AimAngles)

@@ -2,7 +2,7 @@
 
 #include "animgraph/convars.h"
 #include "animgraph/footlock/footlocknode.h"
-#include "animgraph/iksolvers.h"
+#include "animgraph/ik/iksolvers.h"
 #include "animgraph/poses/rotations.h"
 #include "animgraph/updatecontext.h"
 #include "mathlib/roots.h"

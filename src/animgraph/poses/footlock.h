@@ -1,10 +1,10 @@
 #pragma once
 // Bends the legs of a pose so that the feet stand where the foot lock node wants them, and moves the hips to match.
 
-#include "animgraph/damping.h"
-#include "animgraph/iksettings.h"
-#include "animgraph/instancedata.h"
+#include "animgraph/ik/iksettings.h"
+#include "animgraph/movement/damping.h"
 #include "animgraph/poses/footplacement.h"
+#include "animgraph/savedgames/instancedata.h"
 
 struct FootLockPoseOpFixedSettings {
     FIELDS(FootLockPoseOpFixedSettings)

@@ -1,6 +1,6 @@
 #include "animgraph/poses/footpinning.h"
 
-#include "animgraph/ikchain.h"
+#include "animgraph/ik/ikchain.h"
 #include "animgraph/poses/rotations.h"
 #include "animgraph/updatecontext.h"
 

@@ -1,7 +1,7 @@
 #include "animgraph/poses/footplacement.h"
 
 #include "animgraph/convars.h"
-#include "animgraph/ikchain.h"
+#include "animgraph/ik/ikchain.h"
 #include "animgraph/poses/rotations.h"
 #include "animgraph/poses/twoboneik.h"
 #include "mathlib/ray.h"

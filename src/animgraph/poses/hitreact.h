@@ -3,8 +3,8 @@
 //
 // Nothing is simulated: the pose depends only on the hits and the time since.
 
-#include "animgraph/instancedata.h"
 #include "animgraph/poserecipe.h"
+#include "animgraph/savedgames/instancedata.h"
 
 struct HitReactFixedSettings_t {
     FIELDS(HitReactFixedSettings_t)

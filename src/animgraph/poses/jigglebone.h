@@ -1,8 +1,8 @@
 #pragma once
 // Lets bones lag behind their animation and spring back: tails, pouches, antennas.
 
-#include "animgraph/instancedata.h"
 #include "animgraph/poserecipe.h"
+#include "animgraph/savedgames/instancedata.h"
 
 // What moves a bone: its own animation, that of the bones above it too, or also the way of the character.
 #define JIGGLE_BONE_SIM_SPACES(ROW)                                                                                    \

@@ -1,6 +1,6 @@
 #include "animgraph/poses/sampling.h"
 
-#include "animgraph/bonesetup.h"
+#include "animgraph/bonesetup/bonesetup.h"
 
 void SampleSequence(CPoseEvaluationContext& context, CAnimPose& pose, int sequence, float cycle) {
     pose.SetToBindPose();

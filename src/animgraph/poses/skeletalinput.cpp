@@ -1,7 +1,7 @@
 #include "animgraph/poses/skeletalinput.h"
 
 #include "animgraph/graph.h"
-#include "animgraph/iksolvers.h"
+#include "animgraph/ik/iksolvers.h"
 #include "animgraph/poses/rotations.h"
 #include "animgraph/updatecontext.h"
 #include "animgraph/vrinput.h"

@@ -1,7 +1,7 @@
 #include "animgraph/poses/twoboneik.h"
 
 #include "animgraph/convars.h"
-#include "animgraph/debugrenderer.h"
+#include "animgraph/debug/debugrenderer.h"
 #include "animgraph/poses/rotations.h"
 #include "animgraph/updatecontext.h"
 

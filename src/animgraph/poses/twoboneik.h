@@ -2,8 +2,8 @@
 // Bends a limb of three bones so that its end reaches a target: an arm, or a leg.
 
 #include "animgraph/attachment.h"
+#include "animgraph/parameters/variant.h"
 #include "animgraph/poserecipe.h"
-#include "animgraph/variant.h"
 
 #define IK_END_EFFECTOR_TYPES(ROW)                                                                                     \
     ROW(IkEndEffector_Attachment, 0, "Attachment") ROW(IkEndEffector_Bone, 1, "Last Bone in Chain")

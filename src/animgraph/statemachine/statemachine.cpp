@@ -1,4 +1,4 @@
-#include "animgraph/statemachine.h"
+#include "animgraph/statemachine/statemachine.h"
 
 #include "animgraph/graph.h"
 #include "animgraph/updatecontext.h"

@@ -4,11 +4,11 @@
 // Beside the poses, a transition blends how the character moves: it goes on at the speed that it had, and reaches that
 // of the new state when the blend is over.
 
-#include "animgraph/damping.h"
+#include "animgraph/movement/damping.h"
 #include "animgraph/nodeinstance.h"
 #include "animgraph/nodes/selector.h"
 #include "animgraph/progress.h"
-#include "animgraph/statemachine.h"
+#include "animgraph/statemachine/statemachine.h"
 
 // The cycle at which the child of a new state starts.
 #define RESET_CYCLE_OPTIONS(ROW)                                                                                       \

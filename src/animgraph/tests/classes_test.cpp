@@ -1,5 +1,5 @@
 #include "animgraph/nodes/sequence.h"
-#include "animgraph/tagtypes.h"
+#include "animgraph/tags/tagtypes.h"
 #include "iface/globals.h"
 #include "morv0_perproject/schemainstall.h"
 #include "schemalib/classinfo.h"

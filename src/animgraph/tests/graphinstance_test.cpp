@@ -1,6 +1,6 @@
 #include "testgraph.h"
 
-#include "animgraph/tagtypes.h"
+#include "animgraph/tags/tagtypes.h"
 #include "standin/savedgame.h"
 
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "animgraph/iksolvers.h"
+#include "animgraph/ik/iksolvers.h"
 
 #include "animgraph/convars.h"
 #include "iface/globals.h"

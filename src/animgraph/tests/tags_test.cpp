@@ -1,6 +1,6 @@
 #include "testgraph.h"
 
-#include "animgraph/tagtypes.h"
+#include "animgraph/tags/tagtypes.h"
 #include "iface/globals.h"
 #include "schemalib/classinfo.h"
 #include "schemalib/serialize.h"

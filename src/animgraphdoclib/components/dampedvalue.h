@@ -1,7 +1,7 @@
 #pragma once
 // Parameters that follow others at a limited speed.
 
-#include "animgraph/damping.h"
+#include "animgraph/movement/damping.h"
 #include "animgraphdoclib/component.h"
 
 #define DAMPED_VALUE_TYPES(ROW) ROW(FloatParameter, 0, "Float") ROW(VectorParameter, 1, "Vector")

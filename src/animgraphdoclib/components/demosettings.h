@@ -1,7 +1,7 @@
 #pragma once
 // What of a character's animation is recorded.
 
-#include "animgraph/democapture.h"
+#include "animgraph/demo/democapture.h"
 #include "animgraphdoclib/component.h"
 
 class CDemoSettingsComponent final : public CAnimGraphDoc_Component {

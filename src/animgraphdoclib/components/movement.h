@@ -2,7 +2,7 @@
 // How a character moves: its speeds, where it faces, and the motors that drive it. The component tells the graph by
 // parameters, which come and go with it.
 
-#include "animgraph/movement.h"
+#include "animgraph/movement/movement.h"
 #include "animgraphdoclib/component.h"
 
 // --- Motors ---------------------------------------------------------------------------------------------

@@ -1,7 +1,7 @@
 #pragma once
 // Plays what fits best of all motions that it has: see animgraph/motionmatching/matchingnode.h.
 
-#include "animgraph/damping.h"
+#include "animgraph/movement/damping.h"
 #include "animgraphdoclib/motionmatching/motionitems.h"
 #include "animgraphdoclib/motionmatching/motionmetric.h"
 #include "animgraphdoclib/statemachine/conditions.h"

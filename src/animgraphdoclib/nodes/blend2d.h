@@ -1,7 +1,7 @@
 #pragma once
 // Blends what lies on a plane, by how close a point is to each.
 
-#include "animgraph/damping.h"
+#include "animgraph/movement/damping.h"
 #include "animgraphdoclib/nodes/sequenceuser.h"
 #include "animgraphdoclib/paramspans.h"
 #include "nodehelpers.h"

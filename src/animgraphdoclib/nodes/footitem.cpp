@@ -1,6 +1,6 @@
 #include "footitem.h"
 
-#include "animgraph/ikchain.h"
+#include "animgraph/ik/ikchain.h"
 #include "modeldata/model.h"
 
 #include <algorithm>

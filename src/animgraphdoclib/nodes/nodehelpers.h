@@ -2,7 +2,7 @@
 // What several types of nodes share, in their declarations and when they are compiled.
 
 #include "animgraph/attachment.h"
-#include "animgraph/tags.h"
+#include "animgraph/tags/tags.h"
 #include "animgraph/valuesources.h"
 #include "animgraphdoclib/clipdata.h"
 #include "animgraphdoclib/compilecontext.h"

@@ -1,6 +1,6 @@
 #include "animgraph/nodes/solveikchain.h"
 
-#include "animgraph/ikchain.h"
+#include "animgraph/ik/ikchain.h"
 #include "nodehelpers.h"
 
 #define SOLVE_IK_SETTING_SOURCES(ROW)                                                                                  \

@@ -1,7 +1,7 @@
 #include "comparisons.h"
 
 #include "../embeddedfields.h"
-#include "animgraph/tags.h"
+#include "animgraph/tags/tags.h"
 #include "animgraphdoclib/compilecontext.h"
 #include "animgraphdoclib/statemachine/statemachine.h"
 #include "morv0/parse.h"

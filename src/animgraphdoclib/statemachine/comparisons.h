@@ -1,7 +1,7 @@
 #pragma once
 // Conditions about parameters, tags and time, which all state machines know.
 
-#include "animgraph/parameters.h"
+#include "animgraph/parameters/parameters.h"
 #include "animgraphdoclib/attributes.h"
 #include "animgraphdoclib/statemachine/conditions.h"
 

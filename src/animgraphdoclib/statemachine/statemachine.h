@@ -4,7 +4,7 @@
 // The state machine node and the state machine component each are one, with states and transitions of their own
 // classes. Transitions name states by id; the order of states and transitions is that of the running graph.
 
-#include "animgraph/statemachine.h"
+#include "animgraph/statemachine/statemachine.h"
 #include "animgraphdoclib/components/actions.h"
 #include "animgraphdoclib/statemachine/conditions.h"
 #include "mathlib/decl_types.h"

@@ -1,4 +1,4 @@
-#include "animgraph/tagtypes.h"
+#include "animgraph/tags/tagtypes.h"
 #include "animgraphdoclib/compile.h"
 #include "animgraphdoclib/compilecontext.h"
 #include "animgraphdoclib/container.h"

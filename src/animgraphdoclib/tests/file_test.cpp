@@ -1,4 +1,4 @@
-#include "animgraph/tagtypes.h"
+#include "animgraph/tags/tagtypes.h"
 #include "animgraphdoclib/container.h"
 #include "animgraphdoclib/graphfile.h"
 #include "animgraphdoclib/subgraphnode.h"

@@ -4,7 +4,7 @@
 // A chain's joints are the nodes below it, also below each other, and what limits a joint stands below the joint. The
 // compiled model has all chains as "ikdata".
 
-#include "animgraph/ikchain.h"
+#include "animgraph/ik/ikchain.h"
 #include "mathlib/decl_types.h"
 #include "modeldoc/node.h"
 

@@ -1,6 +1,6 @@
 #include "modelload/clips.h"
 
-#include "animgraph/bonesetup.h"
+#include "animgraph/bonesetup/bonesetup.h"
 
 #include <gtest/gtest.h>
 

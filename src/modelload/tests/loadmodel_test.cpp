@@ -1,6 +1,6 @@
 #include "modelload/meshparts.h"
 
-#include "animgraph/bonesetup.h"
+#include "animgraph/bonesetup/bonesetup.h"
 #include "meshprocessing/meshtransform.h"
 #include "modeldata/modelstate.h"
 #include "morv0/files.h"

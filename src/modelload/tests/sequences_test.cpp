@@ -1,6 +1,6 @@
 #include "modelload/sequences.h"
 
-#include "animgraph/bonesetup.h"
+#include "animgraph/bonesetup/bonesetup.h"
 #include "modeldata/resourcedata.h"
 #include "testmodel.h"
 

@@ -1,6 +1,6 @@
 #include "toolmodels/modelinstance.h"
 
-#include "animgraph/tagtypes.h"
+#include "animgraph/tags/tagtypes.h"
 #include "animgraphdoclib/graphfile.h"
 #include "animgraphdoclib/nodes/finalpose.h"
 #include "animgraphdoclib/nodes/sequence.h"

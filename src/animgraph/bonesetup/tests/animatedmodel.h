@@ -1,7 +1,7 @@
 #pragma once
 // A model with compressed animations: a leg, whose bones each lie 10 units from their parent, and one morph.
 
-#include "animgraph/bonesetup.h"
+#include "animgraph/bonesetup/bonesetup.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 #include "animgraph/debug/labelleddebughelper.h"
-#include "animgraph/visualization.h"
+#include "animgraph/debug/visualization.h"
 #include "iface/globals.h"
 #include "iface/scenesystem.h"
 

@@ -7,7 +7,7 @@
 #include "animgraph/components/scripts.h"
 #include "animgraph/components/slope.h"
 #include "animgraph/components/statemachine.h"
-#include "animgraph/demomanager.h"
+#include "animgraph/demo/demomanager.h"
 #include "animgraph/look.h"
 #include "animgraph/nodes/tests/nodetest.h"
 #include "animgraph/vrinput.h"

@@ -1,4 +1,4 @@
-#include "animgraph/debugreplay.h"
+#include "animgraph/debug/debugreplay.h"
 #include "animgraph/tests/testgraph.h"
 #include "schemalib/serialize.h"
 

@@ -1,7 +1,7 @@
 #include "animgraph/components/demosettings.h"
 #include "animgraph/demo/demodata.h"
-#include "animgraph/demomanager.h"
-#include "animgraph/tagtypes.h"
+#include "animgraph/demo/demomanager.h"
+#include "animgraph/tags/tagtypes.h"
 #include "animgraph/tests/testgraph.h"
 
 #include <gtest/gtest.h>

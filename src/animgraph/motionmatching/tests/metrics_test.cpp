@@ -2,7 +2,7 @@
 
 #include "animgraph/footlock/footlocknode.h"
 #include "animgraph/motionmatching/metrics.h"
-#include "animgraph/movement.h"
+#include "animgraph/movement/movement.h"
 
 using testing::ElementsAre;
 using testing::FloatNear;

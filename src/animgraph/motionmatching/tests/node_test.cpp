@@ -2,7 +2,7 @@
 
 #include "animgraph/motionmatching/inspector.h"
 #include "animgraph/motionmatching/metrics.h"
-#include "animgraph/movement.h"
+#include "animgraph/movement/movement.h"
 #include "animgraph/nodes/speedscale.h"
 #include "schemalib/class_list.h"
 #include "schemalib/serialize.h"

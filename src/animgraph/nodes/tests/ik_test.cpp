@@ -1,4 +1,4 @@
-#include "animgraph/iksolvers.h"
+#include "animgraph/ik/iksolvers.h"
 #include "animgraph/nodes/solveikchain.h"
 #include "morv0/kv3text.h"
 #include "nodetest.h"

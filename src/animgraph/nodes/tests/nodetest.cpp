@@ -1,6 +1,6 @@
 #include "nodetest.h"
 
-#include "animgraph/tagtypes.h"
+#include "animgraph/tags/tagtypes.h"
 
 REFLECTED_CLASS(CTestClip, CLeafUpdateNode)
 

@@ -1,7 +1,7 @@
 #pragma once
 // A graph of real nodes above clips that answer what a test wants.
 
-#include "animgraph/parameters.h"
+#include "animgraph/parameters/parameters.h"
 #include "animgraph/tests/baregraph.h"
 
 #include <gmock/gmock.h>

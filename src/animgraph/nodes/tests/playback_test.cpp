@@ -1,5 +1,6 @@
 #include "animgraph/actions.h"
 #include "animgraph/bonesetup/tests/animatedmodel.h"
+#include "animgraph/movement/sequencemotion.h"
 #include "animgraph/nodes/choreo.h"
 #include "animgraph/nodes/cyclecontrol.h"
 #include "animgraph/nodes/cyclecontrolclip.h"
@@ -7,7 +8,6 @@
 #include "animgraph/nodes/footadjustment.h"
 #include "animgraph/nodes/sequence.h"
 #include "animgraph/nodes/singleframe.h"
-#include "animgraph/sequencemotion.h"
 #include "nodetest.h"
 
 using testing::ElementsAre;

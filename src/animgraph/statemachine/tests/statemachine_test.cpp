@@ -1,6 +1,6 @@
 #include "testclip.h"
 
-#include "animgraph/parameters.h"
+#include "animgraph/parameters/parameters.h"
 #include "animgraph/statemachine/statemachinenode.h"
 #include "standin/savedgame.h"
 

@@ -6,7 +6,7 @@
 #include "animgraph/components/scripts.h"
 #include "animgraph/components/slope.h"
 #include "animgraph/look.h"
-#include "animgraph/tagtypes.h"
+#include "animgraph/tags/tagtypes.h"
 #include "animgraph/vrinput.h"
 #include "animgraphdoclib/components/actioncomponent.h"
 #include "animgraphdoclib/components/dampedvalue.h"

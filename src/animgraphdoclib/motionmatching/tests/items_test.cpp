@@ -1,4 +1,4 @@
-#include "animgraph/tagtypes.h"
+#include "animgraph/tags/tagtypes.h"
 #include "animgraphdoclib/classes.h"
 #include "animgraphdoclib/motionmatching/motionmetrics.h"
 #include "animgraphdoclib/nodes/finalpose.h"

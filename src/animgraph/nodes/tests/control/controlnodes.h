@@ -3,7 +3,7 @@
 
 #include "animgraph/statemachine/tests/testclip.h"
 
-#include "animgraph/parameters.h"
+#include "animgraph/parameters/parameters.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

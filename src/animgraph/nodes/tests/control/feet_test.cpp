@@ -7,7 +7,7 @@
 #include "animgraph/nodes/slowdownonslopes.h"
 #include "animgraph/nodes/stanceoverride.h"
 #include "animgraph/nodes/stancescale.h"
-#include "animgraph/tagtypes.h"
+#include "animgraph/tags/tagtypes.h"
 
 TEST(FootStepTrigger, TagsFollowTheFoot) {
     struct Case {

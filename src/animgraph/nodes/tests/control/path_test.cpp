@@ -2,7 +2,7 @@
 
 #include "controlnodes.h"
 
-#include "animgraph/movement.h"
+#include "animgraph/movement/movement.h"
 #include "animgraph/nodes/followpath.h"
 #include "animgraph/nodes/pathhelper.h"
 #include "animgraph/nodes/setfacing.h"

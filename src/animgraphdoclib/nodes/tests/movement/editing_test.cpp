@@ -1,6 +1,6 @@
 #include "animgraph/nodes/singleframe.h"
-#include "animgraph/parameters.h"
-#include "animgraph/tagtypes.h"
+#include "animgraph/parameters/parameters.h"
+#include "animgraph/tags/tagtypes.h"
 #include "animgraphdoclib/attributes.h"
 #include "animgraphdoclib/components/ragdoll.h"
 #include "animgraphdoclib/nodes/sequenceuser.h"

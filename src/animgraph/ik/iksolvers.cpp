@@ -1,0 +1,174 @@
+#include "animgraph/ik/iksolvers.h"
+
+#include "animgraph/convars.h"
+
+namespace IK {
+
+namespace {
+
+// Keeps the roll that the bone had before.
+Quaternion FaceWithOldRoll(const Vector& forward, const Quaternion& before) {
+    const Quaternion turn = RotationBetweenVectors(QuaternionForward(before), forward);
+    return QuaternionFromForwardUp(forward, QuaternionRotate(turn, QuaternionUp(before)));
+}
+
+// Pulls the chain to the target from its end, and back to where its root is, until both hold.
+class FABRIKSolver {
+public:
+    FABRIKSolver(const IKChainData& chain, const CTransform& target, IPoseAccessor& pose,
+                 IAnimationDebugRenderer* renderer)
+        : m_Chain(chain), m_Target(target), m_Pose(pose), m_pRenderer(renderer), m_nLast(chain.m_Joints.Count() - 1) {
+        for (int i = 0; i <= m_nLast; ++i) {
+            m_Before.push_back(Read(i));
+            m_Lengths.push_back(i > 0 ? (m_Before[i].position - m_Before[i - 1].position).Length() : 0);
+            m_flLength += m_Lengths.back();
+        }
+    }
+
+    bool Solve(int iterations) {
+        const Vector way = m_Target.position - m_Before[0].position;
+        if (way.Length() > m_flLength && !ik_constraints_enabled.GetOrDefault()) {
+            StretchAlong(VectorNormalized(way));
+        } else {
+            constexpr int kMaxIterations = 20;
+            for (int i = 0; i < std::min(iterations, kMaxIterations); ++i) {
+                if (ik_fabrik_forwards_enabled.GetOrDefault()) {
+                    if (ik_debug_fabrik_forwards_enabled.GetOrDefault()) PullEndToTarget();
+                    if (ik_debug_fabrik_forwards_iterations.GetOrDefault() >> i & 1) Draw(kDebugColors[0]);
+                }
+                if (ik_fabrik_backwards_enabled.GetOrDefault()) {
+                    if (ik_debug_fabrik_backwards_enabled.GetOrDefault()) PullRootBack();
+                    if (ik_debug_fabrik_backwards_iterations.GetOrDefault() >> i & 1) Draw(kDebugColors[3]);
+                }
+                if (ik_fabrik_align_chain.GetOrDefault()) AimChainRootAtTarget(m_Chain, m_Pose, m_Target, nullptr);
+                if ((Read(m_nLast).position - m_Target.position).LengthSqr() < 0.001f) break;
+            }
+        }
+        Orient();
+        return true;
+    }
+
+private:
+    int Bone(int joint) const { return m_Chain.m_Joints[joint].m_Bone.m_nIndex; }
+    CTransform Read(int joint) const { return m_Pose.GetWorldSpaceTransform(Bone(joint)); }
+    void Draw(Color color) const { DrawChainDebug(m_pRenderer, m_Chain, m_Pose, color); }
+    void Write(int joint, const CTransform& transform) { m_Pose.SetWorldSpaceTransform(Bone(joint), transform); }
+    CTransform Constrain(int joint, const CTransform& proposed, IAnimationDebugRenderer* renderer = nullptr) {
+        return ApplyJointConstraints(m_Chain, joint, proposed, m_Pose, true, renderer);
+    }
+    static Vector PlaceAt(const Vector& from, const Vector& towards, float distance) {
+        return from + VectorNormalized(towards - from) * distance;
+    }
+
+    void StretchAlong(const Vector& direction) {
+        float distance = 0;
+        for (int i = 1; i <= m_nLast; ++i) {
+            CTransform joint = Read(i);
+            joint.position = m_Before[0].position + direction * (distance += m_Lengths[i]);
+            Write(i, joint);
+        }
+    }
+    void PullEndToTarget() {
+        Vector place = m_Target.position;
+        for (int i = m_nLast; i >= 0; --i) {
+            CTransform joint = Read(i);
+            joint.position = i == m_nLast ? place : PlaceAt(place, joint.position, m_Lengths[i + 1]);
+            joint = Constrain(i, joint);
+            Write(i, joint);
+            place = joint.position;
+        }
+    }
+    void PullRootBack() {
+        CTransform joint = Constrain(0, Read(0));
+        joint.position = m_Before[0].position;
+        Write(0, joint);
+        for (int i = 1; i <= m_nLast; ++i) {
+            const Vector place = joint.position;
+            joint = Read(i);
+            joint.position = PlaceAt(place, joint.position, m_Lengths[i]);
+            joint = Constrain(i, joint, m_pRenderer);
+        }
+    }
+    void Orient() {
+        const float side = m_Chain.m_bDoBonesOrientAlongPositiveX ? 1 : -1;
+        for (int i = 0; i < m_nLast; ++i) {
+            const CTransform next = Read(i + 1);
+            CTransform joint = Read(i);
+            const Vector forward = VectorNormalized(next.position - joint.position) * side;
+            if (forward != Vector()) joint.orientation = FaceWithOldRoll(forward, m_Before[i].orientation);
+            Write(i, joint);
+            Write(i + 1, next); // it was turned along
+        }
+        CTransform end = Read(m_nLast);
+        end.orientation = FaceWithOldRoll(QuaternionForward(m_Target.orientation), m_Before[m_nLast].orientation);
+        Write(m_nLast, end);
+    }
+
+    const IKChainData& m_Chain;
+    const CTransform& m_Target;
+    IPoseAccessor& m_Pose;
+    IAnimationDebugRenderer* const m_pRenderer;
+    const int m_nLast;
+    std::vector<CTransform> m_Before;
+    std::vector<float> m_Lengths; // of the bone before each joint
+    float m_flLength = 0;
+};
+
+void DrawJoints(IAnimationDebugRenderer& renderer, const IKChainData& chain, const IPoseAccessor& pose, Color color) {
+    for (int i = 1; i < chain.m_Joints.Count(); ++i)
+        renderer.DrawLine(pose.GetWorldSpaceTransform(chain.m_Joints[i - 1].m_Bone.m_nIndex).position,
+                          pose.GetWorldSpaceTransform(chain.m_Joints[i].m_Bone.m_nIndex).position,
+                          color,
+                          "");
+}
+
+} // namespace
+
+// --- The choice -----------------------------------------------------------------------------------------
+
+bool SolveChain(const IKChainData& chain, const IKSolverSettings_t& settings, const CTransform& target,
+                IPoseAccessor& pose, IAnimationDebugRenderer* renderer) {
+    constexpr int kFewestJoints[] = {3, 3, 1, 4, 1}; // of each solver
+    const int solver = int(settings.m_SolverType);
+    if (!ik_enable.GetOrDefault() || solver < 0 || solver >= int(std::size(kFewestJoints)) ||
+        chain.m_Joints.Count() < kFewestJoints[solver])
+        return false;
+    if (renderer && ik_debug_targets.GetOrDefault() && chain.PassesDebugChainFilter())
+        renderer->DrawSphere(
+            target.position, 0.25f, kDebugColors[0], ("IK Target: " + std::string(chain.m_Name)).c_str());
+
+    bool solved = false;
+    switch (settings.m_SolverType) {
+    case IKSolverType::IKSOLVER_Perlin: solved = SolvePerlin(chain, target, pose); break;
+    case IKSolverType::IKSOLVER_TwoBone: solved = SolveTwoBone(chain, target, pose, renderer); break;
+    case IKSolverType::IKSOLVER_DogLeg3Bone: solved = SolveDogLeg(chain, target, pose, renderer); break;
+    case IKSolverType::IKSOLVER_Fabrik: {
+        const int override = ik_fabrik_override_num_iterations.GetOrDefault();
+        return FABRIKSolver(chain, target, pose, renderer).Solve(override >= 0 ? override : settings.m_nNumIterations);
+    }
+    case IKSolverType::IKSOLVER_CCD: {
+        // 1: before, 2: after
+        const int shown = renderer && chain.PassesDebugChainFilter() ? ik_debug_ccd.GetOrDefault() : 0;
+        if (shown & 1) {
+            DrawJoints(*renderer, chain, pose, kDebugColors[3]);
+            renderer->DrawSphere(target.position, 0.1f, kDebugColors[4], "Target");
+        }
+        SolveCCD(chain,
+                 InvertCTransform(pose.GetRootTransform()).TransformPoint(target.position),
+                 pose,
+                 {.iterations = settings.m_nNumIterations});
+        if (shown & 2) DrawJoints(*renderer, chain, pose, kDebugColors[0]);
+        return true;
+    }
+    default: return false;
+    }
+    if (!solved) return false;
+    const bool showsLimits = renderer && ik_debug_constraints.GetOrDefault() > 0;
+    for (int i = 0; showsLimits && i < chain.m_Joints.Count(); ++i)
+        ApplyJointConstraints(
+            chain, i, pose.GetWorldSpaceTransform(chain.m_Joints[i].m_Bone.m_nIndex), pose, false, renderer);
+    if (ik_final_fixup_enable.GetOrDefault()) AimChainRootAtTarget(chain, pose, target, renderer);
+    return true;
+}
+
+} // namespace IK

@@ -1,5 +1,0 @@
-#include "animgraph/motionconfig.h"
-
-CLASS(MotionIndex, void)
-CLASS(ConfigIndex, void)
-CLASS(CMotionGraphConfig, void)

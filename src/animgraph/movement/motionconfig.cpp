@@ -1,0 +1,5 @@
+#include "animgraph/movement/motionconfig.h"
+
+CLASS(MotionIndex, void)
+CLASS(ConfigIndex, void)
+CLASS(CMotionGraphConfig, void)
