@@ -43,7 +43,7 @@ public:
     FIELD(CUtlVector<CUtlVector<CUtlString>>, m_StringArrayArray, {}, .key = "StringArrayArray",
           .label = "Array of Array of String", .help = "help text for Array of Array of String!")
     FIELD(CMapDocTestStruct, m_EmbeddedStruct, {}, .key = "EmbeddedStruct", .label = "Embedded Struct",
-          .help = "help text for EmbeddedStruct!")
+          .help = "help text for EmbeddedStruct!", .metadata = {{"auto_expand", 1}})
     FIELD(CUtlVector<CMapDocTestStruct>, m_StructArray, {}, .key = "StructArray", .label = "Struct Array",
           .help = "help text for Struct Array!")
     END_FIELDS
