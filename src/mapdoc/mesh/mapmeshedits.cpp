@@ -117,7 +117,7 @@ bool CMapMesh::MergeMesh(const CMapMesh& other, bool weld) {
     matrix3x4_t matrix;
     ConcatTransforms(GetInverseTransformMatrix(), other.GetTransformMatrix(), matrix);
     if (!::MergeMesh(m_Mesh, other.m_Mesh, matrix)) return false;
-    if (weld) MergeAllVerticesWithinDistance(m_Mesh, 0.001f);
+    if (weld) MergeAllVerticesWithinDistance(m_Mesh, kMergedVertexDistance);
     return true;
 }
 

@@ -4,6 +4,7 @@
 #include "mapdoc/gameconfig.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/mesh/meshmerge.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/tiles/tile.h"
 
@@ -315,11 +316,10 @@ bool CMapTileMesh::MergeMesh(const CMapMesh& other, bool weld) {
     MarkModified();
     const CUtlVector<FaceHandle_t> before = m_Mesh.GetAllFaces(), theirs = other.GetPolyMesh().GetAllFaces();
     const std::unordered_set<FaceHandle_t> old(before.begin(), before.end());
-    if (!CMapMesh::MergeMesh(other, weld)) return false;
+    if (!CMapMesh::MergeMesh(other, false)) return false;
     std::vector<FaceHandle_t> added;
     for (const FaceHandle_t face : m_Mesh.GetAllFaces())
         if (!old.contains(face)) added.push_back(face);
-    if (int(added.size()) != theirs.Count()) return true; // some have become one
 
     std::vector<int> tileSets; // theirs among ours
     for (int i = 0; i < tiles->m_TileSetMapNames.Count(); ++i) {
@@ -336,6 +336,11 @@ bool CMapTileMesh::MergeMesh(const CMapMesh& other, bool weld) {
         m_Faces[added[i]] = std::move(data);
     }
     UpdateFaces(added, TilePick::KeepOrRandom);
+    if (weld) { // now that each face has what it had, since some may become one
+        CPolygonMeshChangeGuard change(m_Mesh, "MergeMesh");
+        change.Scope().SetUserMode(MAPMESH_WHOLE_EDIT);
+        MergeAllVerticesWithinDistance(m_Mesh, kMergedVertexDistance);
+    }
     return true;
 }
 

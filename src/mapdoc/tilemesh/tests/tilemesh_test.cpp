@@ -1,6 +1,7 @@
 #include "mapdoc/tilemesh/tilemesh.h"
 
 #include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/tests/testmap.h"
@@ -220,6 +221,28 @@ TEST_F(TileMeshTest, FollowsItsTileSetsWhenTheyAreEdited) {
     ASSERT_TRUE(tiles.SaveMapFile());
     for (int face = 0; face < 8; ++face)
         EXPECT_EQ(GetTileName(*mesh, face), "wall") << "before: " << before[size_t(face)];
+}
+
+TEST_F(TileMeshTest, FacesKeepTheirTilesWhenOthersVanishInAMerge) {
+    const CUndoScope undo("Test");
+    CMapTileMesh *mesh = MakeMesh(m_Map, 1), *other = MakeMesh(m_Map, 2);
+    CTolmerPolyMesh& poly = other->GetPolyMesh();
+    const CUtlVector<VertexHandle_t> vertices = poly.GetAllVertices();
+    std::vector<Vector> positions;
+    float end = 0;
+    for (const VertexHandle_t vertex : vertices) end = std::max(end, poly.GetPosition(vertex).x);
+    for (const VertexHandle_t vertex : vertices) { // the second face is as good as nothing
+        positions.push_back(poly.GetPosition(vertex));
+        positions.back().x = std::min(positions.back().x, end / 2 + 0.0005f);
+    }
+    SetVertexPositions(poly, vertices, g_MatrixIdentity, positions);
+    other->SetTileSetFile(0, "maps/tiles.kmap");
+    const FaceHandle_t theirs = poly.GetAllFaces()[0];
+    other->ChangeFaces({&theirs, 1}, [](TileMeshFace_t& data) { data.SetProperty("style", "wood"); });
+    other->SetOrigin({5 * end, 0, 0});
+    ASSERT_TRUE(mesh->MergeMesh(*other, true));
+    ASSERT_EQ(mesh->GetPolyMesh().GetFaceCount(), 2);
+    EXPECT_EQ(GetTileName(*mesh, 1), "fence");
 }
 
 TEST_F(TileMeshTest, FollowsItsMesh) {
