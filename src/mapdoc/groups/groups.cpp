@@ -24,10 +24,12 @@ CUtlString CMapWorldLayer::GetDisplayName() const {
     return CUtlString::CreateFormatted("World Layer <%s>", name.IsEmpty() ? "unnamed" : name.Get());
 }
 
-void CMapWorldLayer::SetOwnLayerName(const CUtlString& name) {
-    if (name == GetOwnLayerName()) return;
-    m_WorldLayerName = g_pDataModel->GetSymbol(name);
-    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapNodeDescriptionChanged, this);
+void CMapWorldLayer::SetOwnLayerName(const CUtlString& name) { m_WorldLayerName = g_pDataModel->GetSymbol(name); }
+
+void CMapWorldLayer::OnAttributeChanged(CDmAttribute* attribute) {
+    CMapSpawnGroup::OnAttributeChanged(attribute);
+    const CMapDoc* document = attribute == m_WorldLayerName.GetAttribute() && !IsLoading() ? GetMapDoc() : nullptr;
+    if (document) document->FireEvent(kMapNodeDescriptionChanged, this);
 }
 
 void CMapWorldLayer::OnAddedToMapDoc(CMapDoc* document) {

@@ -32,7 +32,8 @@ public:
 class CMapWorldLayer : public CMapSpawnGroup {
 public:
     FIELDS(CMapWorldLayer)
-    FIELD(CDmMemberVar<CUtlSymbolLarge>, m_WorldLayerName, {}, .key = "worldLayerName")
+    FIELD(CDmMemberVar<CUtlSymbolLarge>, m_WorldLayerName, {}, .key = "worldLayerName",
+          .elementFlags = DMATTRIBUTE_NOTIFY)
     PROP(CUtlString, "Layer Name", GetOwnLayerName, SetOwnLayerName, .label = "Layer Name", .notStored = true)
     END_FIELDS
 
@@ -42,6 +43,7 @@ public:
     CUtlString GetWorldLayerName() const override { return GetLayerName(); }
     CUtlString GetDisplayName() const override;
     bool ExcludedFromHitTest() const override { return m_bLeftOut; }
+    void OnAttributeChanged(CDmAttribute* attribute) override;
     void OnAddedToMapDoc(CMapDoc* document) override;
 
 private:

@@ -17,7 +17,7 @@ ENUM(PathInterpolationType_t, int32_t, PATH_INTERPOLATIONS)
 class CMapPathNode : public CMapEntity {
 public:
     FIELDS(CMapPathNode)
-    FIELD(CUtlString, m_PathNodeName, {}, .key = "pathNodeName", .label = "Node Name", .set = SETTER(SetPathNodeName))
+    FIELD(CUtlString, m_PathNodeName, {}, .key = "pathNodeName", .label = "Node Name")
     FIELD(Vector, m_vInTangent, {}, .key = "inTangent", .label = "Incoming Tangent", .hidden = true)
     FIELD(Vector, m_vOutTangent, {}, .key = "outTangent", .label = "Outgoing Tangent", .hidden = true)
     FIELD(BezierPathTangentType_t, m_nInTangentType, BezierPathTangentType_t::Linear, .key = "inTangentType",
@@ -36,7 +36,6 @@ public:
     void SetTangentType(Side side, BezierPathTangentType_t type);
     void SetInTangentType(const BezierPathTangentType_t& type) { SetTangentType(INCOMING, type); }
     void SetOutTangentType(const BezierPathTangentType_t& type) { SetTangentType(OUTGOING, type); }
-    void SetPathNodeName(const CUtlString& name);
     float GetSegmentLength() const; // to the next node; 0 for the last one
     bool HasOwnTangents() const;    // its path doesn't choose them
 
@@ -53,6 +52,7 @@ public:
     void Render(CToolRenderContext& context) override;
     void InvalidateRenderables() override;
     void CreateHelpers() override;
+    void OnMemberChanged(const void* member) override;
     void PrePlacementCloneFixup(CMapNode& clone, const Vector& displacement) const override;
 
 private:

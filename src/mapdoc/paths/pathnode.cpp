@@ -65,10 +65,10 @@ void CMapPathNode::CreateHelpers() {
 
 // --- What it says ---------------------------------------------------------------------------------------
 
-void CMapPathNode::SetPathNodeName(const CUtlString& name) {
-    if (name == m_PathNodeName) return;
-    Set(&CMapPathNode::m_PathNodeName, name);
-    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapNodeDescriptionChanged, this);
+void CMapPathNode::OnMemberChanged(const void* member) {
+    CMapEntity::OnMemberChanged(member);
+    const CMapDoc* document = member == &m_PathNodeName ? GetMapDoc() : nullptr;
+    if (document) document->FireEvent(kMapNodeDescriptionChanged, this);
 }
 
 CUtlString CMapPathNode::GetDisplayName() const {

@@ -74,10 +74,10 @@ const ToolAttrHooks g_TerrainOutputChoices{
 
 // --- Names ----------------------------------------------------------------------------------------------
 
-void CMapTerrainElement::SetGraphName(const CUtlString& name) {
-    if (name == m_DisplayName) return;
-    Set(&CMapTerrainElement::m_DisplayName, name);
-    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapNodeDescriptionChanged, this);
+void CMapTerrainElement::OnMemberChanged(const void* member) {
+    CMapNode::OnMemberChanged(member);
+    const CMapDoc* document = member == &m_DisplayName ? GetMapDoc() : nullptr;
+    if (document) document->FireEvent(kMapNodeDescriptionChanged, this);
 }
 
 CUtlString CMapTerrainElement::GetGraphName() const {

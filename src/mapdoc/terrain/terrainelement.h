@@ -62,11 +62,10 @@ using TerrainUpdateRecords_t = std::vector<std::unique_ptr<TerrainUpdateRecord_t
 class CMapTerrainElement : public CMapNode {
 public:
     FIELDS(CMapTerrainElement)
-    FIELD(CUtlString, m_DisplayName, {}, .key = "displayName", .label = "Name", .set = SETTER(SetGraphName))
+    FIELD(CUtlString, m_DisplayName, {}, .key = "displayName", .label = "Name")
     FIELD(Vector2D, m_vGraphPosition, {}, .key = "graphPosition", .label = "Graph Position", .hidden = true)
     END_FIELDS
 
-    void SetGraphName(const CUtlString& name);
     virtual CUtlString GetGraphName() const; // its type's, unless it has one of its own
     CUtlString GetDisplayName() const override;
 
@@ -109,6 +108,7 @@ public:
     void DoTransform(const KMatrix&, bool = true) override {}
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void PostLoadFromFile() override;
+    void OnMemberChanged(const void* member) override;
     void OnNodeChanged(MapNodeChange_t change) override;
     void OnParentChanged() override;
     void OnAddedToWorld(CMapWorld* world) override;

@@ -149,7 +149,7 @@ TEST_F(PathTest, TheGameGetsTheCurve) {
     EXPECT_NE(std::string(plain.GetString("pathNodes")).find("3"), std::string::npos);
     for (const char* key : {"pathNodeNames", "pathNodeColors", "pathNodeRadiusScales", "pathNodePinsEnabled"})
         EXPECT_STREQ(plain.GetString(key), "") << key;
-    b->SetPathNodeName("end");
+    b->Set(&CMapPathNode::m_PathNodeName, "end");
     b->SetKeyValue("radius_scale", "2");
     a->SetKeyValue("pin_enabled", "0");
     KeyValues keys("entity"), nodeKeys("entity");

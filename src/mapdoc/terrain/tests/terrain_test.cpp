@@ -63,7 +63,7 @@ TEST_F(TerrainTest, InputsOfferTheOutputsBesideThem) {
     auto* layer = Add<CMapTerrainLayerPaintable>();
     auto* group = Add<CMapTerrainGroup>();
     auto* inside = Add<CMapTerrainLayerPaintable>(group);
-    layer->SetGraphName("Hills");
+    layer->Set(&CMapTerrainElement::m_DisplayName, "Hills");
     IToolAttr_Table* input = ground->FindAttribute("displacementInput")->AsTable();
     ToolAttrPath path;
     input->GetMemberPath(ground->GetPath(), &path);

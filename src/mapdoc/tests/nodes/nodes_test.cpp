@@ -4,6 +4,7 @@
 #include "mapdoc/boxes/boxhelper.h"
 #include "mapdoc/boxes/imageplane.h"
 #include "mapdoc/cables/cable.h"
+#include "mapdoc/groups/groups.h"
 #include "mapdoc/helperfactory.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/instance.h"
@@ -449,6 +450,29 @@ TEST_F(CableTest, DynamicCablesHaveTwoMaterials) {
     EXPECT_THAT(cable->GetEntityMaterials(), ElementsAre("materials/rope.kmat", "materials/moss.kmat"));
     cable->AddNamePrefix("inner_");
     EXPECT_STREQ(cable->m_LightingOriginName.Get(), "inner_lamp");
+}
+
+TEST_F(AllTypesTest, ListenersHearOfNamesThatUndoBringsBack) {
+    CMapPathNode* node = nullptr;
+    CMapWorldLayer* layer = nullptr;
+    {
+        const CUndoScope make("Make");
+        node = m_Map.CreateNode<CMapPathNode>("", m_Map.CreateNode<CMapPath>("path"));
+        layer = m_Map.CreateNode<CMapWorldLayer>("layer");
+    }
+    int heard = 0;
+    const CToolEventRegistration registration(
+        GetMapEvents(), kMapNodeDescriptionChanged, ToolEventListener{&heard, [](void* count, const void*) {
+                                                                          ++*static_cast<int*>(count);
+                                                                      }});
+    {
+        const CUndoScope rename("Rename");
+        node->Set(&CMapPathNode::m_PathNodeName, "end");
+        layer->SetOwnLayerName("cave");
+    }
+    EXPECT_EQ(heard, 2);
+    g_pDataModel->Undo();
+    EXPECT_EQ(heard, 4);
 }
 
 } // namespace
