@@ -7,7 +7,7 @@
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "mapdoc/editoroptions.h"
-#include "mapdoc/scriptkeys.h"
+#include "mapdoc/gamedata/scriptkeys.h"
 
 #include <algorithm>
 

@@ -1,5 +1,5 @@
 #include "mapdoc/editoroptions.h"
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/mapconvars.h"
 
 static void GrowByTransformedBox(AABB_t& box, const AABB_t& other, const matrix3x4_t& transform) {

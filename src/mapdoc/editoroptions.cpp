@@ -4,8 +4,8 @@
 #include "iface/globals.h"
 #include "iface/helpsystem.h"
 #include "mapdoc/events.h"
-#include "mapdoc/gameconfig.h"
-#include "mapdoc/gamedatanode.h"
+#include "mapdoc/gamedata/gameconfig.h"
+#include "mapdoc/gamedata/gamedatanode.h"
 #include "morv0/logging.h"
 #include "schemalib/serialize.h"
 

@@ -1,7 +1,7 @@
 // What a document puts off until the next frame.
 
-#include "mapdoc/editscopes.h"
 #include "mapdoc/nodetypes.h"
+#include "mapdoc/visibility/editscopes.h"
 #include "morv0/threads.h"
 
 void CMapDoc::FrameUpdate(float elapsed) {

@@ -1,6 +1,6 @@
 #include "mapdoc/hittest.h"
 
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 
 void HitTestBox(CHitTestQuery& query, const AABB_t& box, void* owner, const matrix3x4_t& space) {
     matrix3x4_t inverse;

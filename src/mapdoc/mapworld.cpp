@@ -1,6 +1,6 @@
 #include "mapdoc/mapworld.h"
 
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/ownelements.h"
 

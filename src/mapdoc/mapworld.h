@@ -1,7 +1,7 @@
 #pragma once
 // The root of the nodes of a map.
 
-#include "mapdoc/gamedatanode.h"
+#include "mapdoc/gamedata/gamedatanode.h"
 
 class CMapWorldRayTracing;
 class IMapFileReference;

@@ -1,7 +1,7 @@
 #pragma once
 // What nodes and helpers draw themselves with, beside CToolRenderContext. rendering/README.md tells how.
 
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "toolrender/rendercontext.h"
 
 // One of the ways in which a node is seen. CToolRenderContext::GetInstance is one while the node draws itself.

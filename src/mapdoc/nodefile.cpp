@@ -3,7 +3,7 @@
 // While a map is edited, the members of its nodes are only in memory. Around the writing of a file they are attributes
 // of the elements, and the table "nodeData", as well.
 
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/kv3elements.h"
 #include "mapdoc/memberattributes.h"
 #include "mapdoc/nodetypes.h"

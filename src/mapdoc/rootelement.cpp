@@ -1,7 +1,7 @@
 #include "mapdoc/rootelement.h"
 
 #include "mapdoc/buildnumber.h"
-#include "mapdoc/opencontent.h"
+#include "mapdoc/instances/opencontent.h"
 #include "mapdoc/resources.h"
 
 #include <unordered_set>

@@ -4,7 +4,7 @@
 #include "mapdoc/mapvariables.h"
 #include "mapdoc/mapworld.h"
 #include "mapdoc/savedselection.h"
-#include "mapdoc/visibilitymgr.h"
+#include "mapdoc/visibility/visibilitymgr.h"
 
 class CStoredCamera : public CDmElement {
     FIELDS(CStoredCamera)

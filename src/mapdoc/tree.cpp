@@ -1,6 +1,6 @@
 // Parents and children. Who is whose child is said by the attribute "children" alone, which files and undo change, too.
 
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/savedselection.h"
 #include "morv0/logging.h"
 

@@ -1,7 +1,7 @@
 #include "mapdoc/worldraytrace.h"
 
 #include "mapconvars.h"
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/mapdoc.h"
 
 CMapWorldRayTracing::CMapWorldRayTracing(CMapWorld& world) : m_World(world) {

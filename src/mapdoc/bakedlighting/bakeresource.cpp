@@ -5,7 +5,7 @@
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "mapdoc/editoroptions.h"
-#include "mapdoc/gameconfig.h"
+#include "mapdoc/gamedata/gameconfig.h"
 #include "mapdoc/helperfactory.h"
 #include "mapdoc/nodedrawing.h"
 #include "morv0/parse.h"

@@ -5,7 +5,7 @@
 
 #include "fgdlib/gamedata.h"
 #include "iface/bakepreview.h"
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "morv0/keyvalues3.h"
 
 class CBakeResourceHelper final : public CBaseHelper {

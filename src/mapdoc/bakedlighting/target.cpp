@@ -1,7 +1,7 @@
 #include "mapdoc/bakedlighting/target.h"
 
 #include "mapdoc/entities/entity.h"
-#include "mapdoc/gameconfig.h"
+#include "mapdoc/gamedata/gameconfig.h"
 #include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/overlays/staticoverlay.h"
 #include "mapdoc/snapshots/meshsnapshot.h"

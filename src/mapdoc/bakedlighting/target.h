@@ -6,7 +6,7 @@
 //     MapTriangles_t lit = target.GetVertexPositionsAndNormals(); // where the baker finds out how bright it is
 //     target.PreviewVertexLighting(lighting, lit.positions, lit.normals);
 
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/maptriangles.h"
 
 enum class BakedLightingKind { None, Mesh, Model, StaticOverlay, LightProbe };

@@ -2,7 +2,7 @@
 
 #include "mapdoc/helperfactory.h"
 #include "mapdoc/hittest.h"
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/transformoperation.h"
 #include "mathlib/boxes.h"
 

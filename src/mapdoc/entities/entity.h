@@ -2,7 +2,7 @@
 // Things that the game makes when it loads the map: lights, doors, sounds, props. The game's data says what there are.
 
 #include "mapdoc/buildrecords.h"
-#include "mapdoc/gamedatanode.h"
+#include "mapdoc/gamedata/gamedatanode.h"
 
 class CMapEntity : public CMapGameDataNode {
 public:

@@ -2,7 +2,7 @@
 
 #include "mapdoc/entities/entity.h"
 
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/world/extravertexdata.h"
 #include "mapdoc/world/modelhelper.h"
 #include "mapdoc/world/posedbones.h"

@@ -1,7 +1,7 @@
 #pragma once
 // Shows for a proxy node what the proxy stands for. It belongs to the proxy and is never edited itself.
 
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 
 class CMapProxyInstance : public CMapInstance {
 public:

@@ -1,7 +1,7 @@
 #include "mapdoc/lights/lighthelpers.h"
 
 #include "fgdlib/gamedata.h"
-#include "mapdoc/fieldtext.h"
+#include "mapdoc/gamedata/fieldtext.h"
 #include "mapdoc/mapconvars.h"
 #include "morv0/parse.h"
 

@@ -1,8 +1,8 @@
 #pragma once
 // Reads the keys of an entity into a structure that declares them. Keys that are missing or empty keep their default.
 
-#include "mapdoc/fieldtext.h"
-#include "mapdoc/gamedatanode.h"
+#include "mapdoc/gamedata/fieldtext.h"
+#include "mapdoc/gamedata/gamedatanode.h"
 
 template <class Keys> Keys ReadEntityKeys(const CMapGameDataNode& entity) {
     Keys keys;

@@ -4,7 +4,7 @@
 //     for (const LightInstance_t& light : CollectLightInstances(*world))
 //         for (const BarnLightDesc_t& desc : BuildBarnLights(*light.entity, light.path)) scene.AddLight(desc, …);
 
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "maplights/barnlight.h"
 #include "maplights/entitylight.h"
 #include "mathlib/boxes.h"

@@ -1,6 +1,6 @@
 #include "mapdoc/mapbuild/mapnodeprovider.h"
 
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/mapbuild/bakedlighting.h"
 
 class CMapNodeDataProvider final : public ITolmerMapNode {

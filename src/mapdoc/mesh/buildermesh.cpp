@@ -1,6 +1,6 @@
 #include "mapdoc/mesh/buildermesh.h"
 
-#include "mapdoc/gameconfig.h"
+#include "mapdoc/gamedata/gameconfig.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshmerge.h"
 #include "mapdoc/mesh/meshpositions.h"

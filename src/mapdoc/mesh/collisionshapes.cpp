@@ -1,7 +1,7 @@
 #include "mapdoc/mesh/collisionshapes.h"
 
 #include "iface/globals.h"
-#include "mapdoc/gamedatanode.h"
+#include "mapdoc/gamedata/gamedatanode.h"
 #include "mapdoc/mesh/meshcorners.h"
 #include "meshutils/mesh.h"
 #include "polygonmesh/meshtriangles.h"

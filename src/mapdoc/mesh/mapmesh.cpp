@@ -2,8 +2,8 @@
 
 #include "mapdoc/mesh/mapmesh.h"
 
-#include "mapdoc/gameconfig.h"
-#include "mapdoc/instance.h"
+#include "mapdoc/gamedata/gameconfig.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/mesh/meshtexturing.h"

@@ -1,6 +1,6 @@
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/hittest.h"
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/maptriangles.h"
 #include "mapdoc/mesh/mapmesh.h"
 

@@ -1,7 +1,7 @@
 // Mesh nodes as they are moved and edited, and how textures take part in that.
 
 #include "mapdoc/editoroptions.h"
-#include "mapdoc/gameconfig.h"
+#include "mapdoc/gamedata/gameconfig.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/mesh/meshmerge.h"

@@ -3,7 +3,7 @@
 #include "common/resourcename.h"
 #include "iface/globals.h"
 #include "iface/materialsystem.h"
-#include "mapdoc/gameconfig.h"
+#include "mapdoc/gamedata/gameconfig.h"
 #include "mathlib/vector.h"
 
 CMaterialHandle LoadMaterial(TextView name) {

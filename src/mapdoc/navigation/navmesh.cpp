@@ -1,6 +1,6 @@
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/hittest.h"
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/navigation/navnodes.h"
 #include "morv0/logging.h"
 

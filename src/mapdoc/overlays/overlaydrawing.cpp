@@ -1,7 +1,7 @@
 // What a viewport shows of a decal: where it lies, a marker to click at, and how far it may reach.
 
 #include "mapdoc/editoroptions.h"
-#include "mapdoc/gameconfig.h"
+#include "mapdoc/gamedata/gameconfig.h"
 #include "mapdoc/mapconvars.h"
 #include "mapdoc/nodedrawing.h"
 #include "mapdoc/overlays/staticoverlay.h"

@@ -1,6 +1,6 @@
 #include "mapdoc/overlays/overlaysurfaces.h"
 
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/mesh/meshsubdivision.h"
 #include "mathlib/color.h"

@@ -1,7 +1,7 @@
 #include "mapdoc/overlays/staticoverlay.h"
 
 #include "mapdoc/editoroptions.h"
-#include "mapdoc/gameconfig.h"
+#include "mapdoc/gamedata/gameconfig.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/mapconvars.h"
 #include "mapdoc/mesh/buildermesh.h"

@@ -3,7 +3,7 @@
 //
 // An overlay is projected anew, in the next frame, when it or something near it has changed.
 
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/overlays/overlaysurfaces.h"
 #include "polygonmesh/staticoverlay.h"

@@ -6,8 +6,8 @@
 
 #include "common/resourcename.h"
 #include "mapdoc/buildrecords.h"
-#include "mapdoc/gamedatanode.h"
-#include "mapdoc/instance.h"
+#include "mapdoc/gamedata/gamedatanode.h"
+#include "mapdoc/instances/instance.h"
 
 #include <map>
 

@@ -1,7 +1,7 @@
 #pragma once
 // A map node in the simulation, as one sees it through certain instances.
 
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/physicspreview/physicsobject.h"
 
 class CMapPhysicsPin;

@@ -2,8 +2,8 @@
 
 #include "fgdlib/gamedata.h"
 #include "iface/globals.h"
-#include "mapdoc/gamedatanode.h"
-#include "mapdoc/instance.h"
+#include "mapdoc/gamedata/gamedatanode.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/mesh/meshcorners.h"
 #include "mapdoc/paths/path.h"
 #include "mapdoc/paths/pathcollision.h"

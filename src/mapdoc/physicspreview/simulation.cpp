@@ -1,11 +1,11 @@
 #include "mapdoc/physicspreview/simulation.h"
 
 #include "iface/globals.h"
-#include "mapdoc/editscopes.h"
 #include "mapdoc/markers/physicspin.h"
 #include "mapdoc/paths/path.h"
 #include "mapdoc/smartprops/smartprop.h"
 #include "mapdoc/terrain/ground.h"
+#include "mapdoc/visibility/editscopes.h"
 #include "mapdoc/world/modelhelper.h"
 #include "modeldata/physicsaggregate.h"
 #include "modeldata/resourcedata.h"

@@ -1,7 +1,7 @@
 #pragma once
 // Shows a single node of the map of a prefab.
 
-#include "mapdoc/prefab.h"
+#include "mapdoc/instances/prefab.h"
 #include "mathlib/tiledeform.h"
 
 class CMapPrefabSubInstance : public CMapInstance {

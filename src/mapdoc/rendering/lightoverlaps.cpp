@@ -1,6 +1,6 @@
 #include "mapdoc/rendering/lightoverlaps.h"
 
-#include "mapdoc/gamedatanode.h"
+#include "mapdoc/gamedata/gamedatanode.h"
 #include "mapdoc/mapworld.h"
 #include "toolrender/rendercontext.h"
 

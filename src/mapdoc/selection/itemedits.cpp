@@ -3,7 +3,7 @@
 #include "mapdoc/mesh/materials.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/selection/parts.h"
-#include "mapdoc/visibilitymgr.h"
+#include "mapdoc/visibility/visibilitymgr.h"
 #include "polygonmesh/edits.h"
 
 // --- Moving ---------------------------------------------------------------------------------------------

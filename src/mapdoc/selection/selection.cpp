@@ -2,7 +2,7 @@
 
 #include "datamodel/undoexchange.h"
 #include "mapdoc/afterundo.h"
-#include "mapdoc/editscopes.h"
+#include "mapdoc/visibility/editscopes.h"
 
 static bool IsNodeMode(MapSelectionMode mode) { return mode <= MapSelectionMode::EntityParts; }
 

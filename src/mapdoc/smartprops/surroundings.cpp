@@ -2,7 +2,7 @@
 
 #include "iface/globals.h"
 #include "iface/materialsystem.h"
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/worldraytrace.h"
 #include "morv0/commandline.h"
 #include "schemalib/serialize.h"

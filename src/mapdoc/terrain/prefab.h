@@ -1,7 +1,7 @@
 #pragma once
 // A group whose elements are those of the terrain in another map.
 
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/terrain/group.h"
 
 class CMapTerrainPrefab : public CMapTerrainGroupBase, public IMapFileReference, public IMapEditScope {

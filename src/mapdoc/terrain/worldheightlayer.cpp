@@ -1,6 +1,6 @@
 #include "mapdoc/terrain/worldheightlayer.h"
 
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/mesh/materials.h"
 #include "mapdoc/terrain/terrain.h"
 #include "mapdoc/worldraytrace.h"

@@ -1,6 +1,6 @@
-#include "mapdoc/editscopes.h"
 #include "mapdoc/hittest.h"
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
+#include "mapdoc/visibility/editscopes.h"
 
 #include "testmap.h"
 

@@ -1,6 +1,6 @@
 #include "testmap.h"
 
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/nodestate.h"
 #include "mapdoc/selectionset.h"
 #include "mathlib/kmatrix.h"

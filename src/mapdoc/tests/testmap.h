@@ -4,7 +4,7 @@
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "mapdoc/editoroptions.h"
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/memberattributes.h"
 #include "mapdoc/tests/linkedtypes.h"

@@ -1,6 +1,6 @@
 #include "mapdoc/tilegrid/globalmaps.h"
 
-#include "mapdoc/gameconfig.h"
+#include "mapdoc/gamedata/gameconfig.h"
 
 CLASS(CMapGlobalTileGridMaps, CMapNode)
 

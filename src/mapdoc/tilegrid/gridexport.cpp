@@ -2,7 +2,7 @@
 
 #include "basemap.h"
 #include "mapdoc/entities/entity.h"
-#include "mapdoc/gameconfig.h"
+#include "mapdoc/gamedata/gameconfig.h"
 #include "mapdoc/groups/groups.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/mesh/materials.h"

@@ -1,6 +1,6 @@
 // What is painted on a game's tile grid, as data of its tiles' meshes, grass and images.
 
-#include "mapdoc/gameconfig.h"
+#include "mapdoc/gamedata/gameconfig.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/mesh/meshcorners.h"
 #include "mapdoc/mesh/meshstreams.h"

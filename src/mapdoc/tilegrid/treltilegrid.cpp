@@ -1,7 +1,7 @@
 #include "mapdoc/tilegrid/treltilegrid.h"
 
 #include "basemap.h"
-#include "mapdoc/gameconfig.h"
+#include "mapdoc/gamedata/gameconfig.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/resources.h"
 

@@ -1,7 +1,7 @@
 #include "mapdoc/tilemesh/tilemesh.h"
 
 #include "mapdoc/editoroptions.h"
-#include "mapdoc/gameconfig.h"
+#include "mapdoc/gamedata/gameconfig.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshmerge.h"

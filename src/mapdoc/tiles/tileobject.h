@@ -2,7 +2,7 @@
 // Brings another map with tile sets into this one. Tile grids and tile meshes place tiles out of it; by itself it shows
 // nothing that could be clicked or moved.
 
-#include "mapdoc/prefab.h"
+#include "mapdoc/instances/prefab.h"
 
 class CMapTileSet;
 

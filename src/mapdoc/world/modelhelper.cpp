@@ -2,7 +2,7 @@
 
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
-#include "mapdoc/fieldtext.h"
+#include "mapdoc/gamedata/fieldtext.h"
 #include "mapdoc/mapconvars.h"
 #include "mapdoc/maptriangles.h"
 #include "mapdoc/mesh/materials.h"

@@ -1,6 +1,6 @@
 #include "mapdoc/world/posedbones.h"
 
-#include "mapdoc/gamedatanode.h"
+#include "mapdoc/gamedata/gamedatanode.h"
 
 bool CanPoseBones(const CMapGameDataNode& entity) {
     const CFGDClass* base = entity.GetGameClass();

@@ -1,5 +1,5 @@
 #include "fgdlib/gamedata.h"
-#include "mapdoc/gamedatanode.h"
+#include "mapdoc/gamedata/gamedatanode.h"
 #include "mapdoc/mesh/collisionshapes.h"
 #include "mapdoc/mesh/meshcorners.h"
 #include "mapdoc/mesh/meshfaces.h"

@@ -1,5 +1,5 @@
 #include "common/tests/logcapture.h"
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/navigation/navnodes.h"
 #include "mapdoc/nodedrawing.h"
 #include "mapdoc/tests/testmap.h"

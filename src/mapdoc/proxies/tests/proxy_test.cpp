@@ -1,10 +1,10 @@
 #include "mapdoc/tests/nodes/nodestest.h"
 
-#include "mapdoc/editscopes.h"
 #include "mapdoc/groups/groups.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/proxies/proxy.h"
 #include "mapdoc/proxies/subinstance.h"
+#include "mapdoc/visibility/editscopes.h"
 
 namespace {
 

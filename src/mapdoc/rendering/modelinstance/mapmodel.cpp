@@ -4,7 +4,7 @@
 #include "iface/meshsystem.h"
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/events.h"
-#include "mapdoc/gamedatanode.h"
+#include "mapdoc/gamedata/gamedatanode.h"
 #include "mapdoc/mapconvars.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/nodedrawing.h"

@@ -1,8 +1,8 @@
-#include "mapdoc/editscopes.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/selection/clipboard.h"
 #include "mapdoc/selection/cordoning.h"
 #include "mapdoc/selection/visibilitygroups.h"
+#include "mapdoc/visibility/editscopes.h"
 
 #include "testselection.h"
 

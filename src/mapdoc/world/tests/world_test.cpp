@@ -1,5 +1,5 @@
-#include "mapdoc/gameconfig.h"
-#include "mapdoc/instance.h"
+#include "mapdoc/gamedata/gameconfig.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/mapconvars.h"
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/mesh/meshfaces.h"

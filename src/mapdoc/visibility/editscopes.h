@@ -2,7 +2,7 @@
 // What the user has opened to edit it in place, one inside the other: instances, prefabs and their like. What is
 // outside of the innermost can't be selected meanwhile.
 
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 
 inline constexpr ToolEventID kActiveEditScopeChanged("EventActiveEditScopeChanged_t"); // the CEditScopeStack
 struct EventActiveInstanceChanged_t {

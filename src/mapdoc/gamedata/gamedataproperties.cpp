@@ -1,7 +1,7 @@
 // The keys of entities as properties: "spawnflags#2" is the third flag, and "tags#red" whether there is a tag "red".
 
 #include "fgdlib/kv3attribute.h"
-#include "mapdoc/gamedatanode.h"
+#include "mapdoc/gamedata/gamedatanode.h"
 #include "mapdoc/mapassetclasses.h"
 #include "mapdoc/mapworld.h"
 #include "mapdoc/properties.h"

@@ -1,4 +1,4 @@
-#include "mapdoc/prefab.h"
+#include "mapdoc/instances/prefab.h"
 
 #include "iface/filesystem.h"
 #include "iface/globals.h"

@@ -1,4 +1,4 @@
-#include "mapdoc/graphconnections.h"
+#include "mapdoc/connections/graphconnections.h"
 
 #include "mapdoc/mapworld.h"
 

@@ -1,6 +1,6 @@
 // Nodes that the game's data describes: their class and keys.
 
-#include "mapdoc/gamedatanode.h"
+#include "mapdoc/gamedata/gamedatanode.h"
 
 #include "entity2/keyvalues.h"
 #include "iface/assetsystem.h"

@@ -1,7 +1,7 @@
-#include "mapdoc/editscopes.h"
+#include "mapdoc/visibility/editscopes.h"
 
 #include "datamodel/undoexchange.h"
-#include "mapdoc/opencontent.h"
+#include "mapdoc/instances/opencontent.h"
 
 CEditScopeStack::CEditScopeStack(CMapDoc& document)
     : m_Document(document), m_pSelf(std::make_shared<CEditScopeStack*>(this)) {}

@@ -1,9 +1,9 @@
-#include "mapdoc/gameconfig.h"
+#include "mapdoc/gamedata/gameconfig.h"
 
 #include "fgdlib/parser.h"
 #include "iface/application.h"
 #include "iface/globals.h"
-#include "mapdoc/fieldtext.h"
+#include "mapdoc/gamedata/fieldtext.h"
 #include "morv0/parse.h"
 #include "morv0/platform.h"
 

@@ -1,4 +1,4 @@
-#include "mapdoc/visibilitymgr.h"
+#include "mapdoc/visibility/visibilitymgr.h"
 
 #include "mapdoc/mapdoc.h"
 

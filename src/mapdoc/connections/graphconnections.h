@@ -2,7 +2,7 @@
 // Connections that Pulse graphs make by themselves, for lists of what an entity's outputs do. They can't be changed
 // there.
 
-#include "mapdoc/gamedatanode.h"
+#include "mapdoc/gamedata/gamedatanode.h"
 
 struct GraphConnection_t {
     const CMapGameDataNode* graphOwner; // the entity whose graph has it

@@ -1,4 +1,4 @@
-#include "mapdoc/fieldtext.h"
+#include "mapdoc/gamedata/fieldtext.h"
 
 #include "morv0/parse.h"
 #include "schemalib/valuetext.h"

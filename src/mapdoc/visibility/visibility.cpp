@@ -1,5 +1,5 @@
 #include "mapdoc/editoroptions.h"
-#include "mapdoc/editscopes.h"
+#include "mapdoc/visibility/editscopes.h"
 
 void CMapDoc::SetDisplayed(DisplaySwitch_t what, bool on) {
     if (IsDisplayed(what) == on) return;

@@ -1,7 +1,7 @@
 #pragma once
 // Another map inside of this one. Each prefab has a copy of the map's nodes, with values of its own for its variables.
 
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 
 // "maps/room.kmap", however the user has written it.
 std::string GetContentPathOfMap(TextView path);

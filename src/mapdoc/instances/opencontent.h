@@ -4,7 +4,7 @@
 // taken back where they were made.
 
 #include "datamodel/undo.h"
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 
 // All content of open instances that is in this map goes back where it stood before. Then it is placed again.
 void ReturnOpenContent(const CMapRootElement& root);

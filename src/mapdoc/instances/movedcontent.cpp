@@ -1,6 +1,6 @@
-#include "mapdoc/movedcontent.h"
+#include "mapdoc/instances/movedcontent.h"
 
-#include "mapdoc/gamedatanode.h"
+#include "mapdoc/gamedata/gamedatanode.h"
 #include "mapdoc/memberattributes.h"
 
 CMovedContent::CMovedContent(const CMapNode& content)

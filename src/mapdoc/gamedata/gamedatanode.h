@@ -6,7 +6,7 @@
 
 #include "common/resourcename.h"
 #include "fgdlib/gamedata.h"
-#include "mapdoc/entityionode.h"
+#include "mapdoc/connections/entityionode.h"
 
 class EntityKeyValueStore;
 

@@ -2,10 +2,10 @@
 // says what it is; keys that no class declares are never changed.
 
 #include "mapdoc/editoroptions.h"
-#include "mapdoc/gamedatanode.h"
+#include "mapdoc/gamedata/gamedatanode.h"
+#include "mapdoc/gamedata/scriptkeys.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/resources.h"
-#include "mapdoc/scriptkeys.h"
 #include "morv0/parse.h"
 
 // Calls `visit` with each key that the class declares and the node has, and stores the texts for which it returns true.

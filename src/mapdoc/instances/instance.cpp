@@ -1,6 +1,6 @@
 // Instances, and how nodes are seen through them.
 
-#include "mapdoc/instance.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/nodedrawing.h"
 #include "mathlib/tiledeform.h"

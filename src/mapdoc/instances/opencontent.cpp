@@ -1,7 +1,7 @@
-#include "mapdoc/opencontent.h"
+#include "mapdoc/instances/opencontent.h"
 
 #include "mapdoc/afterundo.h"
-#include "mapdoc/movedcontent.h"
+#include "mapdoc/instances/movedcontent.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #pragma once
 // Shows other nodes at another place: a part of the map, or another map.
 
-#include "mapdoc/entityionode.h"
+#include "mapdoc/connections/entityionode.h"
 #include "mapdoc/mapdoc.h"
 
 #include <functional>

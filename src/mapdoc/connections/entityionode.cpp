@@ -1,6 +1,6 @@
 // Connections between entities, and the names by which they find each other.
 
-#include "mapdoc/entityionode.h"
+#include "mapdoc/connections/entityionode.h"
 
 #include "mapdoc/afterundo.h"
 #include "mapdoc/editoroptions.h"
