@@ -4,7 +4,9 @@
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/selection/parts.h"
 #include "mapdoc/visibility/visibilitymgr.h"
+#include "morv0/logging.h"
 #include "polygonmesh/edits.h"
+#include "polygonmesh/facepolygons.h"
 
 // --- Moving ---------------------------------------------------------------------------------------------
 
@@ -52,16 +54,6 @@ struct Grid {
         const auto snap = [this](float value) { return std::floor(value / size + 0.5f) * size; };
         return {snap(point.x), snap(point.y), snap(point.z)};
     }
-    matrix3x4_t From(const CMapMesh& mesh) const {
-        matrix3x4_t matrix;
-        ConcatTransforms(fromWorld, mesh.GetTransformMatrix(), matrix);
-        return matrix;
-    }
-    matrix3x4_t To(const CMapMesh& mesh) const {
-        matrix3x4_t matrix;
-        ConcatTransforms(mesh.GetInverseTransformMatrix(), toWorld, matrix);
-        return matrix;
-    }
     matrix3x4_t MakeMove(const Vector& offset) const { // in the world
         matrix3x4_t move;
         move.SetColumn(3, toWorld.RotateVector(offset));
@@ -69,51 +61,76 @@ struct Grid {
     }
 };
 
+struct MeshOnGrid {
+    CPolygonMesh& mesh;
+    const Grid& grid;
+    matrix3x4_t toGrid, toLocal; // from and to the mesh's space
+
+    Vector GetPosition(VertexHandle_t vertex) const { return toGrid.TransformVector(mesh.GetPosition(vertex)); }
+};
+
 } // namespace
 
-static void SnapVertices(CMapMesh& mesh, const std::vector<VertexHandle_t>& vertices, const Grid& grid) {
-    const matrix3x4_t toGrid = grid.From(mesh);
+static void SnapVertices(const MeshOnGrid& on, const std::vector<VertexHandle_t>& vertices) {
     std::vector<Vector> positions;
-    for (const VertexHandle_t vertex : vertices)
-        positions.push_back(grid.Snap(toGrid.TransformVector(mesh.GetPolyMesh().GetPosition(vertex))));
-    SetVertexPositions(mesh.GetPolyMesh(), vertices, grid.To(mesh), positions);
+    for (const VertexHandle_t vertex : vertices) positions.push_back(on.grid.Snap(on.GetPosition(vertex)));
+    SetVertexPositions(on.mesh, vertices, on.toLocal, positions);
 }
 
 // Each edge comes to lie on the line through the grid point that is nearest to its first end, along the axis that it
 // runs along most. Edges that share a vertex pull at one another; a few rounds settle that.
-static void SnapEdges(CMapMesh& mesh, const std::vector<HalfEdgeHandle_t>& edges, const Grid& grid) {
-    const matrix3x4_t toGrid = grid.From(mesh), toLocal = grid.To(mesh);
+static void SnapEdges(const MeshOnGrid& on, const std::vector<HalfEdgeHandle_t>& edges) {
     bool changed = true;
     for (size_t round = 0; changed && round < edges.size(); ++round) {
         changed = false;
         for (const HalfEdgeHandle_t edge : edges) {
-            const auto [start, end] = GetEdgeEndPositions(mesh.GetPolyMesh(), edge, toGrid);
+            const auto [start, end] = GetEdgeEndPositions(on.mesh, edge, on.toGrid);
             const Vector delta = end - start, size{std::abs(delta.x), std::abs(delta.y), std::abs(delta.z)};
             const int axis = size.z > std::max(size.x, size.y) ? 2 : size.x > size.y ? 0 : 1;
-            Vector positions[2]{grid.Snap(start), grid.Snap(start)};
+            Vector positions[2]{on.grid.Snap(start), on.grid.Snap(start)};
             positions[0][axis] = start[axis];
             positions[1][axis] = end[axis];
             if ((positions[0] - start).Length() <= 0.001f && (positions[1] - end).Length() <= 0.001f) continue;
-            const auto [a, b] = mesh.GetPolyMesh().GetEdgeVertices(edge);
+            const auto [a, b] = on.mesh.GetEdgeVertices(edge);
             const VertexHandle_t vertices[]{a, b};
-            SetVertexPositions(mesh.GetPolyMesh(), vertices, toLocal, positions);
+            SetVertexPositions(on.mesh, vertices, on.toLocal, positions);
             changed = true;
         }
     }
 }
 
-static void SnapFaces(CMapMesh& mesh, const std::vector<FaceHandle_t>& faces, const Grid& grid) {
-    const matrix3x4_t toGrid = grid.From(mesh);
-    for (const CUtlVector<FaceHandle_t>& island : FindFaceIslands(mesh.GetPolyMesh(), faces)) {
-        const CUtlVector<VertexHandle_t> vertices = FindVerticesOfFaces(mesh.GetPolyMesh(), island);
+static void SnapFaces(const MeshOnGrid& on, const std::vector<FaceHandle_t>& faces) {
+    for (const CUtlVector<FaceHandle_t>& island : FindFaceIslands(on.mesh, faces)) {
+        const CUtlVector<VertexHandle_t> vertices = FindVerticesOfFaces(on.mesh, island);
+        std::vector<Vector> positions;
         std::optional<Vector> shortest;
         for (const VertexHandle_t vertex : vertices) {
-            const Vector position = toGrid.TransformVector(mesh.GetPolyMesh().GetPosition(vertex));
-            const Vector offset = grid.Snap(position) - position;
+            const Vector position = positions.emplace_back(on.GetPosition(vertex));
+            const Vector offset = on.grid.Snap(position) - position;
             if (!shortest || offset.Length() < shortest->Length()) shortest = offset;
         }
-        if (shortest && *shortest != Vector()) TransformVertices(mesh, vertices, grid.MakeMove(*shortest));
+        if (!shortest || *shortest == Vector()) continue;
+        for (Vector& position : positions) position += *shortest;
+        SetVertexPositions(on.mesh, vertices, on.toLocal, positions);
     }
+}
+
+static void SnapParts(const MeshOnGrid& on, const MeshParts_t& parts) {
+    const CUtlVector<VertexHandle_t> vertices = parts.GetAllVertices();
+    if (!parts.vertices.empty()) SnapVertices(on, parts.vertices);
+    if (!parts.edges.empty()) SnapEdges(on, parts.edges);
+    if (!parts.faces.empty()) SnapFaces(on, parts.faces);
+    MergeVerticesWithinDistance(on.mesh, vertices, {.distance = 0.001f});
+}
+
+static bool CanBeSeen(const CPolygonMesh& mesh) {
+    return std::ranges::any_of(mesh.GetAllFaces(), [&](FaceHandle_t face) {
+        const CUtlVector<Vector> corners = GetFaceVertexPositions(mesh, face);
+        Vector area;
+        for (int i = 2; i < corners.Count(); ++i)
+            area += CrossProduct(corners[i - 1] - corners[0], corners[i] - corners[0]);
+        return area.Length() > 0.001f;
+    });
 }
 
 void SnapItemsToGrid(std::span<const MapItem_t> items, float gridSize, const matrix3x4_t& gridToWorld) {
@@ -125,11 +142,15 @@ void SnapItemsToGrid(std::span<const MapItem_t> items, float gridSize, const mat
         for (CMapNode* node : nodes) TransformNode(*node, move);
     }
     for (const MeshParts_t& parts : GroupByMesh(items)) {
-        const CUtlVector<VertexHandle_t> vertices = parts.GetAllVertices();
-        if (!parts.vertices.empty()) SnapVertices(*parts.mesh, parts.vertices, grid);
-        if (!parts.edges.empty()) SnapEdges(*parts.mesh, parts.edges, grid);
-        if (!parts.faces.empty()) SnapFaces(*parts.mesh, parts.faces, grid);
-        MergeVerticesWithinDistance(parts.mesh->GetPolyMesh(), vertices, {.distance = 0.001f});
+        matrix3x4_t toGrid, toLocal;
+        ConcatTransforms(grid.fromWorld, parts.mesh->GetTransformMatrix(), toGrid);
+        ConcatTransforms(parts.mesh->GetInverseTransformMatrix(), grid.toWorld, toLocal);
+        CPolygonMesh trial = parts.mesh->GetPolyMesh(); // its parts have the same handles
+        SnapParts({trial, grid, toGrid, toLocal}, parts);
+        if (CanBeSeen(trial))
+            SnapParts({parts.mesh->GetPolyMesh(), grid, toGrid, toLocal}, parts);
+        else
+            Warning("Mesh \"%s\" is too small for this grid and stays as it is.\n", parts.mesh->GetName());
     }
 }
 

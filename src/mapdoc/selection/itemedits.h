@@ -8,7 +8,8 @@
 void TransformItems(std::span<const MapItem_t> items, const matrix3x4_t& matrix); // in the world
 void TransformItems(std::span<const MapItem_t> items, const TransformOperation_t& operation);
 // Nodes move together, by what brings the first one to the grid, and so does each connected piece of faces. Edges are
-// laid along the grid's lines, and vertices move one by one. Vertices of a mesh that come to lie together are joined.
+// laid along the grid's lines, and vertices move one by one. Vertices of a mesh that come to lie together are joined. A
+// mesh of which nothing could be seen any more stays as it is.
 void SnapItemsToGrid(std::span<const MapItem_t> items, float gridSize,
                      const matrix3x4_t& gridToWorld = g_MatrixIdentity);
 

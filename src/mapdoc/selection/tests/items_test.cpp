@@ -121,6 +121,15 @@ TEST_F(ItemTest, TheGridAttracts) {
     }
 }
 
+TEST_F(ItemTest, MeshesDontVanishInACoarseGrid) {
+    CMapNode* const nodes[] = {m_Mesh};
+    for (const MapItemKind kind : {Vertex, Edge}) {
+        SnapItemsToGrid(GetPartsOfNodes(nodes, kind), 64);
+        EXPECT_EQ(m_Mesh->GetPolyMesh().GetFaceCount(), 15) << int(kind);
+        EXPECT_EQ(GetItemBounds(GetPartsOfNodes(nodes, Vertex)).m_vMaxBounds, Vector(5, 3, 0)) << int(kind);
+    }
+}
+
 TEST_F(ItemTest, EmptyMeshesGoWithTheirLastFace) {
     DeleteItems(m_Map, At(Face, {{0.5f, 0.5f}}));
     EXPECT_EQ(m_Mesh->GetPolyMesh().GetFaceCount(), 14);
