@@ -104,6 +104,12 @@ void CMapNavLink::OnChildChanged(CMapNode* child, MapNodeChange_t change) {
     OnNodeChanged(MAPNODE_CHANGED);
 }
 
+// A link without its end couldn't be changed any more: who deletes the locator alone gets another one.
+void CMapNavLink::OnChildRemoved(CMapNode* child) {
+    CMapEntity::OnChildRemoved(child);
+    if (ElementCast<CMapNavLinkLocator>(child) && !g_pDataModel->IsUndoing()) AddLocator();
+}
+
 void CMapNavLink::CopyFrom(const CMapNode& source, uint32_t flags) {
     CMapEntity::CopyFrom(source, flags);
     if (!(flags & MAPCOPY_STATE)) PlaceLocator();

@@ -41,6 +41,7 @@ public:
     void RefreshAfterLoadOrUndo() override;
     void OnMemberChanged(const void* member) override;
     void OnChildChanged(CMapNode* child, MapNodeChange_t change) override;
+    void OnChildRemoved(CMapNode* child) override;
 
 private:
     class CMapNavLinkLocator* GetLocator() const; // null: there is none

@@ -272,6 +272,27 @@ TEST_F(MapNodesTest, LinksFollowTheirLocator) {
     EXPECT_FALSE(locators[0]->AddChild(Make<CMapNode>())) << "nor would the node be";
 }
 
+TEST_F(MapNodesTest, LinksAreNeverWithoutALocator) {
+    auto* link = Make<CMapNavLink>();
+    link->SetPropertyValue("locatoroffset", "200 10 0");
+    const auto getLocators = [&] { return link->GetAllChildrenOfType<CMapNavLinkLocator>(); };
+    const auto expectOne = [&](const char* when) {
+        ASSERT_EQ(getLocators().Count(), 1) << when;
+        EXPECT_EQ(getLocators()[0]->GetOrigin(), Vector(200, 10, 0)) << when;
+    };
+    g_pDataModel->PopUndo();
+    {
+        const CUndoScope undo("Delete");
+        m_Map.DeleteNode(getLocators()[0]);
+    }
+    expectOne("deleted");
+    g_pDataModel->Undo();
+    expectOne("undone");
+    g_pDataModel->Redo();
+    expectOne("redone");
+    g_pDataModel->PushUndo("Test");
+}
+
 TEST_F(MapNodesTest, LinksOfAMapThatUndoLoadsHaveALocator) {
     CMapDoc room;
     ASSERT_TRUE(room.NewMap("maps/room.kmap"));
