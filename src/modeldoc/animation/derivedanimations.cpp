@@ -59,7 +59,7 @@ void CModelDocAnimFrame::Validate(CModelDocErrorList& errors, int pass) const {
 
 ModelDocCompileStatus_t CModelDocAnimFrame::GenerateData(IModelDocMeshFileLoader&, ModelDocCompileExpansion& out) {
     CModelDocErrorList& errors = out.GetErrors();
-    const CModelDocAnim* source = FindAnimation(GetDocument(), m_sSrcAnimName.Get());
+    CModelDocAnim* source = FindAnimation(GetDocument(), m_sSrcAnimName.Get());
     if (!source) {
         errors.ReportError(this, "Cannot find source animation :: %s", m_sSrcAnimName.Get());
         return MODELDOC_COMPILE_FAILED;
@@ -68,13 +68,21 @@ ModelDocCompileStatus_t CModelDocAnimFrame::GenerateData(IModelDocMeshFileLoader
     auto* animation = out.Replace<CModelDocAnim>(*this);
     if (!animation) return MODELDOC_COMPILE_FAILED;
 
+    if (!source->m_Frames.GetFrameCount()) source->FinishFilteredAnim(1); // crossfades have none until somebody asks
     animation->CopyFromAnim(*source, 0, CAnimFrameData::COPY_SETTINGS);
     animation->CModelDocNode::CopyFrom(*this, 0);
     const int count = source->m_Frames.GetFrameCount();
     const int frame = m_eFrameType == ModelDocFrameReference_t::FirstFrame  ? 0
                       : m_eFrameType == ModelDocFrameReference_t::LastFrame ? count - 1
                                                                             : m_nFrame;
-    if (frame >= 0 && frame < count) ExtractFrameRange(animation->m_Frames, source->m_Frames, frame, frame);
+    if (frame >= 0 && frame < count)
+        ExtractFrameRange(animation->m_Frames, source->m_Frames, frame, frame);
+    else if (count)
+        errors.ReportWarning(
+            animation, "\"%s\" is empty: \"%s\" has no frame %d", animation->GetName(), source->GetName(), frame);
+    else
+        errors.ReportWarning(
+            animation, "\"%s\" is empty: \"%s\" has no frames", animation->GetName(), source->GetName());
     return out.Produce(animation);
 }
 

@@ -192,6 +192,24 @@ TEST_F(SequencesTest, AreChangedByTheirMarkup) {
     }
 }
 
+TEST_F(SequencesTest, TakeFramesOfCrossfades) {
+    const TestWorkspace workspace{{"content/village/models/steps.smd", kSteps}};
+    CUtlVector<ModelDocErrorEntry_t> warnings;
+    const auto loaded = LoadTestModel(kSkeleton + R"({ _class = "AnimationList" children = [
+        { _class = "AnimFrame" name = "good" src_anim_name = "fade" frame_type = "LastFrame" },
+        { _class = "AnimFrame" name = "early" src_anim_name = "late fade" },
+        { _class = "AnimFrame" name = "late" src_anim_name = "steps" },
+        { _class = "AnimFile" name = "steps" source_filename = "models/steps.smd" },
+        { _class = "AnimCrossfade" name = "fade" anim_a = "steps" anim_b = "steps" frames_from_end_of_a = 2
+            frames_from_start_of_b = 3 },
+        { _class = "AnimCrossfade" name = "late fade" anim_a = "late" anim_b = "steps" frames_from_start_of_b = 2 } ] })",
+                                      &warnings);
+    ASSERT_TRUE(loaded);
+    EXPECT_NEAR(GetHeight(loaded->m_Model, {"good"}, 0), 4, 0.01f);
+    ASSERT_EQ(warnings.Count(), 1);
+    EXPECT_EQ(warnings[0].m_Text, "\"early\" is empty: \"late fade\" has no frames");
+}
+
 TEST_F(SequencesTest, BlendAlongPoseParametersAndPlayInLayers) {
     const TestWorkspace workspace{{"content/village/models/steps.smd", kSteps}};
     const auto frame = [](const char* name, int number, const char* more = "") {
