@@ -106,6 +106,13 @@ bool HasDefaultMembers(const CModelDocNode& node) {
     return all;
 }
 
+void LimitModelNodeMembers(CModelDocNode& node) {
+    ForEachMember(node.GetClassInfo(), WholeObject(node), [&](const FieldInfo& field, char* part) {
+        if (field.options.accept && !field.property)
+            WriteModelNodeMember(node, field, part, CopyMember(field, part).get());
+    });
+}
+
 void CopyModelNodeMembers(CModelDocNode& to, const CModelDocNode& from) {
     const ClassInfo* common = &to.GetClassInfo();
     while (!from.GetClassInfo().DerivesFrom(*common)) common = common->base;

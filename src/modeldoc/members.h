@@ -11,6 +11,8 @@ void SaveModelNodeMembers(const CModelDocNode& node, CKV3TransferSaveContext& co
 std::string GetModelNodeMembersText(const CModelDocNode& node); // with the exact values
 void LoadModelNodeMembers(CModelDocNode& node, CKV3TransferLoadContext& context);
 bool HasDefaultMembers(const CModelDocNode& node);
+// Brings members within their limits that were changed directly.
+void LimitModelNodeMembers(CModelDocNode& node);
 
 // Copies what both types declare.
 void CopyModelNodeMembers(CModelDocNode& to, const CModelDocNode& from);

@@ -2,7 +2,10 @@
 
 #include "modeldoc/bone.h"
 #include "modeldoc/gamedata/attachments.h"
+#include "modeldoc/members.h"
 #include "modeldoc/modeldoc.h"
+
+#include <cmath>
 
 bool FindBoneTransform(const CModelDoc* document, const char* boneName, CTransform* out) {
     if (out) *out = {};
@@ -64,7 +67,7 @@ void ModelDocPlaces_t::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settin
         m_Parent.Convert(settings, *m_Points[0], *m_pAngles);
     else
         for (Vector* point : m_Points) m_Parent.Convert(settings, *point);
-    for (float* size : m_Sizes) *size *= settings.m_flScale;
+    for (float* size : m_Sizes) *size *= std::abs(settings.m_flScale);
     if (!m_bIsBox) return;
     const Vector a = *m_Points[0], b = *m_Points[1]; // a mirrored box has them the wrong way round
     *m_Points[0] = VectorMin(a, b);
@@ -91,6 +94,7 @@ void CModelDocNode::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings)
     if (places.m_Points.empty() && places.m_Sizes.empty()) return;
     MarkModified();
     places.ApplyScaleAndMirror(settings);
+    LimitModelNodeMembers(*this);
     OnMembersChanged(false);
 }
 

@@ -4,9 +4,11 @@
 #include "meshprocessing/renderprimitives.h"
 #include "meshprocessing/scaleandmirror.h"
 #include "modeldoc/editorsupport.h"
+#include "modeldoc/members.h"
 #include "modeldoc/placement.h"
 
 #include <algorithm>
+#include <cmath>
 
 MODEL_NODE(Primitive, CModelDocRenderPrimitive, CModelDocNode, .kind = MODELDOC_ABSTRACT,
            .reference = REFERENCE_RENDER_MESH, .parents = {"RenderMeshList", "BreakPieceEmbedded"},
@@ -70,7 +72,8 @@ void CModelDocRenderPrimitive::ApplyScaleAndMirror(const CScaleAndMirrorSettings
     const bool hasBone = FindBoneTransform(GetDocument(), m_ParentBoneName.Get(), &bone);
     const CTransform world = ConcatCTransforms(bone, {m_vOrigin, 1, AngleQuaternion(m_vAngles)});
     MarkModified();
-    ScaleShape(settings.m_flScale);
+    ScaleShape(std::abs(settings.m_flScale));
+    LimitModelNodeMembers(*this);
     m_MeshSource = GetSource();
     const CTransform newBone = hasBone ? settings.TransformCTransform(bone) : CTransform();
     const CTransform newWorld = settings.TransformCTransform(world, false);

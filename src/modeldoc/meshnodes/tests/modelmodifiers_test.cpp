@@ -158,6 +158,21 @@ TEST_F(ModelModifiers, TakeEverythingAlong) {
     EXPECT_EQ(point->m_vecScaleXYZ, Vector(2, 2, 2));
 }
 
+TEST_F(ModelModifiers, KeepSizesWithinTheirLimits) {
+    auto* hitbox = m_Document.Create<CModelDocHitboxSphere>("", m_Document.CreateNode("HitboxSet"));
+    auto* ball = m_Document.Create<CModelDocRenderPrimitiveSphere>("ball");
+    const struct {
+        float scale, hitboxRadius, ballRadius;
+    } cases[] = {{-2, 4, 20}, {1e-6f, 4e-6f, 0.001f}, {0, 0, 0.001f}};
+    for (const auto& test : cases) {
+        auto* modifier = Add<CModelDocModelModifier_ScaleAndMirror>();
+        modifier->m_flScale = test.scale;
+        Apply(modifier);
+        EXPECT_FLOAT_EQ(hitbox->m_flRadius, test.hitboxRadius);
+        EXPECT_FLOAT_EQ(ball->m_flRadius, test.ballRadius);
+    }
+}
+
 TEST_F(ModelModifiers, ReplaceResourceNames) {
     auto* box = m_Document.Create<CModelDocRenderPrimitiveBox>("box");
     box->Set(&CModelDocRenderPrimitive::m_MaterialName, "materials/wood/plank.kmat");
