@@ -275,7 +275,7 @@ CMapTrelTileGrid::TileMap_t CMapTrelTileGrid::ReadTileMap(const CMapTileObject& 
 
 // A new grid has tiles as soon as it has a map with some.
 void CMapTrelTileGrid::AddDefaultLayer(int tileSetMap) {
-    m_nActiveLayer = AddLayer("defaultLayer");
+    m_nActiveLayer = AppendLayer("defaultLayer");
     TileGridLayer_t& layer = WriteLayer(m_nActiveLayer);
     const CMapTileSet* ground = FindTileSet(tileSetMap, "Ground");
     const auto matches = ground ? FindTilesForCell(*ground, {}, false) : std::vector<TileMatch_t>();

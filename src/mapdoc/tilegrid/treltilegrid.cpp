@@ -4,6 +4,7 @@
 #include "mapdoc/gamedata/gameconfig.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/resources.h"
+#include "morv0/logging.h"
 
 CLASS(CMapTrelTileGrid, CMapTileGrid, .label = "Tile Grid")
 
@@ -58,7 +59,19 @@ static TileGridBlendSample_t GetNewSample() {
     return {.opacity = {color.r, color.g, color.b}};
 }
 
+bool CMapTrelTileGrid::MayChangeLayout() const {
+    if (!FindBaseGrid()) return true;
+    Warning("The layers and the size of tile grid \"%s\" are those of its base map %s. Change them there.\n",
+            GetName(),
+            GetBaseMap().c_str());
+    return false;
+}
+
 int CMapTrelTileGrid::AddLayer(const char* name, const TileGridLayer_t* source) {
+    return MayChangeLayout() ? AppendLayer(name, source) : -1;
+}
+
+int CMapTrelTileGrid::AppendLayer(const char* name, const TileGridLayer_t* source) {
     MarkModified();
     auto layer = source ? std::make_shared<TileGridLayer_t>(*source) : std::make_shared<TileGridLayer_t>();
     if (!source) layer->Clear(GetGridWidth(), GetGridHeight(), GetNewSample());
@@ -69,7 +82,7 @@ int CMapTrelTileGrid::AddLayer(const char* name, const TileGridLayer_t* source) 
 }
 
 void CMapTrelTileGrid::RemoveLayer(int index) {
-    if (index < 0 || index >= GetLayerCount()) return;
+    if (index < 0 || index >= GetLayerCount() || !MayChangeLayout()) return;
     MarkModified();
     const bool wasActive = index == m_nActiveLayer;
     m_Layers.erase(m_Layers.begin() + index);
@@ -95,17 +108,20 @@ void CMapTrelTileGrid::ChangeLayer(const char* undoName, const std::function<voi
 }
 
 void CMapTrelTileGrid::ResizeGrid(int width, int height) {
-    if (width == GetGridWidth() && height == GetGridHeight()) return;
+    if ((width == GetGridWidth() && height == GetGridHeight()) || !MayChangeLayout()) return;
     const CUndoScope undo("Resize Tile Grid");
     MarkModified();
-    if (TileGridLayer_t* first = m_Layers.empty() ? nullptr : &WriteLayer(0); first && !m_NavData.GetCells().empty())
-        first->navFlags.assign(m_NavData.GetCells().begin(), m_NavData.GetCells().end());
-    for (int i = 0; i < GetLayerCount(); ++i) WriteLayer(i).Resize(width, height);
+    TileGridLayer_t none; // a grid without layers has navigation flags, too
+    if (m_Layers.empty()) none.Clear(GetGridWidth(), GetGridHeight());
+    TileGridLayer_t& first = m_Layers.empty() ? none : WriteLayer(0);
+    if (m_NavData.GetCells().size() == first.navFlags.size())
+        std::ranges::copy(m_NavData.GetCells(), first.navFlags.begin());
+    first.Resize(width, height);
+    for (int i = 1; i < GetLayerCount(); ++i) WriteLayer(i).Resize(width, height);
     m_Grid.SetSize(width, height);
     m_NavData.SetDimensions(width * kNavPerCell, height * kNavPerCell);
-    if (!m_Layers.empty()) m_NavData.SetCells(m_Layers[0]->navFlags);
+    m_NavData.SetCells(first.navFlags);
     CenterOn({0, 0, kHeightStep});
-    FollowBaseMap();
     ShowActiveLayer();
     const CMapDoc* document = GetMapDoc();
     if (!document) return;
@@ -185,16 +201,21 @@ void CMapTrelTileGrid::SetBaseMap(const CUtlString& path) {
     m_BaseMapPath.Set(path.c_str());
 }
 
+const CMapTrelTileGrid* CMapTrelTileGrid::FindBaseGrid() const {
+    const CMapTrelTileGrid* base = m_pBaseMap && GetMapDoc() ? m_pBaseMap->FindGrid() : nullptr;
+    return base == this ? nullptr : base;
+}
+
 // Layers follow those of the base map, one by one.
 void CMapTrelTileGrid::FollowBaseMap() {
-    const CMapTrelTileGrid* base = m_pBaseMap ? m_pBaseMap->FindGrid() : nullptr;
-    if (!base || base == this || !GetMapDoc()) return;
+    const CMapTrelTileGrid* base = FindBaseGrid();
+    if (!base) return;
     const CDisableUndo disableUndo; // it follows what somebody has changed elsewhere
     for (int i = 0; i < base->GetLayerCount(); ++i) {
         if (i < GetLayerCount())
             FollowBaseLayer(WriteLayer(i), base->GetLayer(i));
         else
-            AddLayer(base->GetLayer(i).name.c_str(), &base->GetLayer(i));
+            AppendLayer(base->GetLayer(i).name.c_str(), &base->GetLayer(i));
     }
     if (GetLayerCount() > base->GetLayerCount()) {
         m_Layers.resize(size_t(base->GetLayerCount()));

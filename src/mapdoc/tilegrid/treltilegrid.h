@@ -88,7 +88,8 @@ public:
     const TileGridLayer_t& GetLayer(int index) const { return *m_Layers[size_t(index)]; }
     int GetActiveLayerIndex() const { return m_nActiveLayer; } // -1: none
     const TileGridLayer_t* GetActiveLayer() const;             // null then
-    // An empty one, or a copy. Without a name, it gets one by its number.
+    // An empty one, or a copy. Without a name, it gets one by its number. While the grid follows that of a base map,
+    // its layers and its size can't be changed: this warns and returns -1, and the others warn and change nothing.
     int AddLayer(const char* name = nullptr, const TileGridLayer_t* source = nullptr);
     void RemoveLayer(int index);
     void SetActiveLayer(int index);
@@ -165,6 +166,9 @@ private:
     void ExportLayer(int index);
     void ExportGlobalMaps(const CMapNode& parent) const;
     void PlaceSkyboxMaps();
+    bool MayChangeLayout() const; // warns when not
+    int AppendLayer(const char* name, const TileGridLayer_t* source = nullptr);
+    const CMapTrelTileGrid* FindBaseGrid() const; // null: it follows none
     void FollowBaseMap();
 
     std::vector<std::shared_ptr<TileGridLayer_t>> m_Layers;

@@ -118,6 +118,18 @@ TEST_F(LayerTest, HasAnEvenSize) {
     EXPECT_EQ(grid->GetGridWidth(), 64);
 }
 
+TEST_F(TileGridTest, AGridWithoutLayersKeepsItsNavigationFlagsInAnotherSize) {
+    auto* grid = m_Map.CreateNode<CMapTrelTileGrid>("grid");
+    grid->ResizeGrid(4, 4);
+    std::vector<uint8_t> cells(16 * 16);
+    cells[5 * 16 + 6] = 7;
+    grid->SetGridNavCells(cells);
+    grid->ResizeGrid(6, 6);
+    EXPECT_EQ(grid->GetGridNavData().GetCells()[(5 + 4) * 24 + 6 + 4], 7) << "the middle stays";
+    EXPECT_EQ(std::ranges::count(grid->GetGridNavData().GetCells(), 7), 1);
+    EXPECT_EQ(grid->GetLayerCount(), 0);
+}
+
 TEST_F(LayerTest, AreSavedUndoneAndCopied) {
     grid->SetTileSetMap(1, "maps/none.kmap");
     grid->SetSkyboxMap2("maps/sky.kmap");
@@ -424,6 +436,12 @@ TEST_F(LayerTest, FollowTheBaseMapWhenItIsEdited) {
     ASSERT_TRUE(base.SaveMapFile());
     EXPECT_EQ(grid->GetVertexHeight(6), 256);
     EXPECT_EQ(grid->GetLayerCount(), 2);
+    EXPECT_EQ(grid->GetLayer(0).blend[7].path, 3);
+    EXPECT_EQ(grid->AddLayer("own"), -1) << "it would be gone when the base map is saved next";
+    grid->RemoveLayer(0);
+    grid->SetGridWidth(8);
+    EXPECT_EQ(grid->GetLayerCount(), 2);
+    EXPECT_EQ(grid->GetGridWidth(), 4);
     EXPECT_EQ(grid->GetLayer(0).blend[7].path, 3);
     g_pDataModel->PopUndo();
     grid->ChangeLayer("Raise", [](TileGridLayer_t& layer) { layer.blend[7].path = 4; });
