@@ -98,15 +98,17 @@ static void AddNestedPreviews(const CMapNode& node, const CMapNode& shown, CMapP
 }
 
 void CMapProxy::UpdatePreview() {
+    RestorePreview();
+    if (m_bShowPreview && !GetPreview()) m_bShowPreview = false;
+}
+
+void CMapProxy::RestorePreview() {
     const CMapProxyInstance* old = GetPreview();
     if (!m_bShowPreview || (old && !old->GetTarget())) RemovePreview();
     if (!m_bShowPreview || GetPreview()) return;
     CMapNode* target = GetMapDoc() ? ChooseTarget(TilePick::Random) : nullptr;
     CMapProxyInstance* preview = target ? AddPreview(*this, *this, target) : nullptr;
-    if (!preview) {
-        m_bShowPreview = false;
-        return;
-    }
+    if (!preview) return;
     preview->SetOriginAndAngles(GetOrigin(), GetAngles());
     std::vector<const CMapNode*> path{target};
     AddNestedPreviews(*target, *target, *preview, path);
@@ -162,12 +164,12 @@ void CMapProxy::OnNodeItDependsOnChanged(CMapNode* node, MapNodeChange_t change)
 
 void CMapProxy::CreateProceduralUpdateJobs(std::vector<std::unique_ptr<IMapProceduralJob>>&) {
     const CDisableUndo disableUndo; // the user has done nothing
-    if (!IsOfTiles(*this)) UpdatePreview();
+    if (!IsOfTiles(*this)) RestorePreview();
 }
 
 void CMapProxy::PostCloneFixup(CMapNode& clone, const CloneMap& clones) const {
     CMapNode::PostCloneFixup(clone, clones);
-    if (!IsOfTiles(clone)) static_cast<CMapProxy&>(clone).UpdatePreview();
+    if (!IsOfTiles(clone)) static_cast<CMapProxy&>(clone).RestorePreview();
 }
 
 // --- Proxies of groups ----------------------------------------------------------------------------------

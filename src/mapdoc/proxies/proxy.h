@@ -54,7 +54,8 @@ public:
 
     // Beside the preview, those of the proxies inside of what it shows.
     CMapProxyInstance* GetPreview() const; // null: there is none
-    void UpdatePreview();                  // makes it or takes it away, as the user wants
+    // Makes it or takes it away, as the user wants. With nothing to show, it is switched off.
+    void UpdatePreview();
     void RemovePreview();
 
     CTilePropertyValues* GetShownTileProperties(int index) override {
@@ -78,6 +79,9 @@ protected:
     CUtlString DescribeProxy(const char* kind) const;
 
     CTilePropertyValues m_Requirements;
+
+private:
+    void RestorePreview(); // in a loaded or copied proxy, which stays switched on as it was
 };
 
 // Shows one of the nodes of a group.

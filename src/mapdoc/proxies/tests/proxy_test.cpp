@@ -101,6 +101,7 @@ TEST_F(ProxyTest, TheChoiceIsSaved) {
     auto* old = Make<CMapGroupProxy>("of an older map");
     old->m_bShowPreview = false;
     old->SetValue("targetGroupNodeID", int(group->m_nNodeID));
+    auto* empty = Make<CMapGroupProxy>("which gets its group later");
     SaveText(m_Map, "maps/proxies.kmap");
     CMapDoc loaded;
     ASSERT_TRUE(loaded.LoadMapFile("maps/proxies.kmap"));
@@ -111,6 +112,9 @@ TEST_F(ProxyTest, TheChoiceIsSaved) {
     const auto* converted = ElementCast<CMapGroupProxy>(loaded.GetWorld()->FindNodeByReferenceID(old->m_nReferenceID));
     EXPECT_EQ(converted->m_nTargetGroup, group->m_nReferenceID);
     EXPECT_FALSE(converted->HasAttribute("targetGroupNodeID"));
+    auto* later = ElementCast<CMapGroupProxy>(loaded.GetWorld()->FindNodeByReferenceID(empty->m_nReferenceID));
+    later->SetTargetGroup(same->GetTargetGroup());
+    EXPECT_TRUE(later->GetPreview()) << "as before it was saved";
 }
 
 TEST_F(ProxyTest, CopiesOfAGroupAndItsProxyBelongTogether) {
