@@ -136,4 +136,6 @@ TEST(FootLock, TheBodyFollowsAStepInHeightSlowly) {
     };
     EXPECT_NEAR(offset(5), -3, 1e-3f) << "one unit a tenth of a second would be too slow";
     EXPECT_NEAR(offset(5), -2, 1e-3f);
+    test.Context().GetSettings().m_bTeleported = true;
+    EXPECT_EQ(offset(100), 0) << "the body arrives with the character";
 }
