@@ -363,24 +363,37 @@ void CMapPrefab::ConnectContentDirectly(const CMapNode& group, const char* prefi
     const auto* standIn = ElementCast<CMapGameDataNode>(content.FindNodeByName("_prefab_interface"));
     CUtlVector<CMapEntityIONode*> nodes = world.GetAllChildrenOfType<CMapEntityIONode>(MAPWALK_SKIP_WORLDS);
     nodes.push_back(&world);
-    for (CMapEntityIONode* node : nodes)
-        for (CDmeConnectionData* element : node->GetConnections()) {
+    struct Step {
+        CDmeConnectionData* element;
+        bool isInside;                  // its names are those of the other map
+        std::vector<CUtlString> inputs; // of the prefab that led here
+    };
+    for (CMapEntityIONode* node : nodes) {
+        std::vector<Step> steps;
+        for (CDmeConnectionData* element : node->GetConnections())
+            steps.push_back({element, node->HasAncestor(&group), {}});
+        for (size_t i = 0; i < steps.size(); ++i) { // some lead to further inputs
+            auto [element, isInside, inputs] = steps[i];
             const MapEntityConnection_t connection = element->Get();
             const auto leadsTo = [&](const CUtlString& name) {
                 return !name.IsEmpty() && K_CompareNameWithWildcards(connection.targetName, name) == 0;
             };
-            const bool isInside = leadsTo(nameInside) && node->HasAncestor(&group);
+            isInside = isInside && leadsTo(nameInside);
             if (!isInside && !leadsTo(m_TargetName)) continue;
             if (!HasRelayPlug(connection.inputName.c_str())) {
                 if (standIn) element->m_TargetName = WithPrefix(prefix, standIn->GetTargetName()).c_str();
                 continue;
             }
+            const auto isSame = [&](const CUtlString& input) { return !K_stricmp_fast(input, connection.inputName); };
+            const bool isCircle = std::ranges::any_of(inputs, isSame);
+            inputs.push_back(connection.inputName);
             const auto follow = [&](const CMapEntityIONode& relay, const char* relayPrefix) {
                 for (const CDmeConnectionData* next : relay.GetConnections()) {
-                    if (K_stricmp_fast(next->m_OutputName.Get().String(), connection.inputName) != 0) continue;
+                    if (isCircle || !isSame(next->m_OutputName.Get().String())) continue;
                     MapEntityConnection_t joined = JoinConnections(connection, next->Get());
                     joined.targetName = WithPrefix(relayPrefix, joined.targetName);
-                    if (!node->FindConnection(joined)) node->AddConnection(joined);
+                    if (!node->FindConnection(joined))
+                        steps.push_back({node->AddConnection(joined), &relay == &content, inputs});
                 }
             };
             follow(content, prefix);
@@ -389,6 +402,7 @@ void CMapPrefab::ConnectContentDirectly(const CMapNode& group, const char* prefi
             if (!K_stricmp_fast(connection.targetName, isInside ? nameInside : m_TargetName))
                 node->RemoveConnection(element);
         }
+    }
 }
 
 // What doesn't count in the prefab doesn't count after it.

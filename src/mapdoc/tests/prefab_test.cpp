@@ -476,6 +476,29 @@ TEST_F(PrefabTest, ItsInputsReachWhatIsInside) {
     EXPECT_STREQ(static_cast<const CMapGameDataNode*>(lamp)->GetKeyValue("visoccluder"), "0");
 }
 
+TEST_F(PrefabTest, InputsThatFireOthersAreFollowedToTheirEnd) {
+    {
+        CMapDoc room;
+        ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
+        const CDisableUndo disableUndo;
+        CMapWorld& world = *room.GetWorld();
+        world.SetKeyValue("targetname", "room");
+        for (const char* input : {"open", "light"}) ASSERT_TRUE(world.AddRelayPlug(input));
+        world.AddConnection({.outputName = "open", .targetName = "room", .inputName = "light", .delay = 1});
+        world.AddConnection({.outputName = "light", .targetName = "lamp", .inputName = "TurnOn", .delay = 1});
+        world.AddConnection({.outputName = "light", .targetName = "room", .inputName = "open", .delay = 1});
+        ASSERT_TRUE(room.SaveMapFile());
+    }
+    CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
+    prefab.SetTargetName("room1");
+    auto* button = m_Map.CreateNode<CMapGameDataNode>("button");
+    button->AddConnection({.outputName = "OnPressed", .targetName = "room1", .inputName = "open"});
+    ASSERT_TRUE(prefab.CollapseToGroup());
+    EXPECT_EQ(button->GetConnections().Count(), 1) << "the circle ends";
+    EXPECT_TRUE(
+        button->FindConnection({.outputName = "OnPressed", .targetName = "2_lamp", .inputName = "TurnOn", .delay = 2}));
+}
+
 // Else the room's file would name nodes of the outer map, and nobody would find them again.
 TEST_F(PrefabTest, OnlyNewOnesGetAColor) {
     const CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
