@@ -145,6 +145,7 @@ void CMapNode::TellMember(const FieldInfo& field, const void* member) {
 
 void CMapNode::TellProperty(const char* name, const char* value, bool othersDependOnIt) {
     for (const auto& helper : m_Helpers) helper->OnKeyValueChanged(name, value);
+    if (CMapWorld* world = GetParentWorld()) world->OnNodeChangedInWorld(*this); // rays may meet another model
     const EventMapNodeAttributeValueChanged_t event{this, name, othersDependOnIt || IsControllingProperty(name)};
     if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapNodeAttributeValueChanged, &event);
 }

@@ -33,7 +33,7 @@ void CMapWorldRayTracing::PlaceNode(CMapNode& node) {
         if (!environment) return;
         environment->m_pUserData = &seen;
         matrix3x4_t matrix;
-        ConcatTransforms(toWorld, seen.GetTransformMatrix(), matrix);
+        ConcatTransforms(toWorld, seen.GetScaledTransformMatrix(), matrix);
         place(environment, matrix);
     };
     const auto* instance = ElementCast<CMapInstance>(&node);
@@ -81,6 +81,12 @@ RayTracingEnvironment& CMapWorldRayTracing::Update() {
 
 // --- Tracing --------------------------------------------------------------------------------------------
 
+// Models share the triangles of their meshes, and say at each of these to whom they belong.
+static CMapNode* GetHitNode(const RayHit& hit) {
+    const uint64_t owner = hit.instance ? hit.instance->m_nUserValue : 0;
+    return owner ? reinterpret_cast<CMapNode*>(owner) : static_cast<CMapNode*>(hit.environment->m_pUserData);
+}
+
 std::vector<std::optional<MapTraceHit_t>> CMapWorldRayTracing::TraceRays(std::span<const Ray_t> rays,
                                                                          uint32_t excludeFlags) {
     Update();
@@ -100,7 +106,7 @@ std::vector<std::optional<MapTraceHit_t>> CMapWorldRayTracing::TraceRays(std::sp
         results[i] = {fraction,
                       rays[i].start + rays[i].startOffset + delta * fraction,
                       hits[i].normal,
-                      static_cast<CMapNode*>(hits[i].environment->m_pUserData),
+                      GetHitNode(hits[i]),
                       reinterpret_cast<const ResourceBinding_t*>(hits[i].userValue)};
     }
     return results;

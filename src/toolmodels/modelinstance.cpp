@@ -173,4 +173,7 @@ std::optional<CTransform> CBaseToolsModelInstance::GetAttachmentTransform(const 
     return ConcatCTransforms(base, pose[size_t(bone)]);
 }
 
-RayTracingEnvironment* CBaseToolsModelInstance::GetRayTraceGeometry() const { return m_pRayTracing->GetEnvironment(); }
+RayTracingEnvironment* CBaseToolsModelInstance::GetRayTraceGeometry(
+    const std::function<CResourceHandle(const CResourceHandle& material)>& getSeen) const {
+    return m_pRayTracing->GetEnvironment(GetHitOwner(), getSeen);
+}

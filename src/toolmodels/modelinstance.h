@@ -13,6 +13,7 @@
 #include "toolrender/callbacks.h"
 #include "toolrender/hittest.h"
 
+#include <functional>
 #include <mutex>
 
 class CModelAttachedPreviews;
@@ -100,8 +101,9 @@ public:
     // Of its meshes in their bind pose, its bones, what it has attached, and the origin.
     const AABB_t& GetBounds() const { return m_Bounds; }
     std::optional<CTransform> GetAttachmentTransform(const CTransform& base, const char* name); // or that of a bone
-    // Its triangles in their bind pose, for rays; null while there are none.
-    RayTracingEnvironment* GetRayTraceGeometry() const;
+    // Its triangles in their bind pose, for rays; null while there are none. See CModelRayTracing::GetEnvironment.
+    RayTracingEnvironment*
+    GetRayTraceGeometry(const std::function<CResourceHandle(const CResourceHandle& material)>& getSeen) const;
 
     // --- Animation: animation.cpp -----------------------------------------------------------------------------
 

@@ -6,6 +6,8 @@
 #include "toolmodels/modelinstance.h"
 #include "toolmodels/skinning.h"
 
+#include <set>
+
 static uint64_t GetPart(const MeshGeometry_t& part) { return reinterpret_cast<uint64_t>(part.material.Get()); }
 
 void CModelRayTracing::SetMeshes(const CStrongHandle<InfoForResourceTypeCModel>& model, uint64_t groups) {
@@ -27,14 +29,32 @@ void CModelRayTracing::Fetch() {
             if (auto mesh = g_pMeshSystem->GetRayTracing(m_hModel, i)) m_Meshes.emplace_back(i, std::move(mesh));
     if (m_Meshes.empty()) return;
     m_pEnvironment = std::make_unique<RayTracingEnvironment>();
-    for (const auto& [number, mesh] : m_Meshes)
-        m_pEnvironment->AddInstance(&mesh->GetEnvironment(), g_MatrixIdentity, uint64_t(number));
+    for (const auto& [number, mesh] : m_Meshes) {
+        RayTracingEnvironment& triangles = mesh->GetEnvironment();
+        const std::set<uint64_t> values(triangles.m_TriangleUserValues.begin(), triangles.m_TriangleUserValues.end());
+        m_pEnvironment->AddInstance(&triangles, g_MatrixIdentity)->m_RemapFrom.assign(values.begin(), values.end());
+    }
     m_pEnvironment->UpdateAccelerationStructure();
 }
 
-RayTracingEnvironment* CModelRayTracing::GetEnvironment() {
+RayTracingEnvironment*
+CModelRayTracing::GetEnvironment(const void* owner,
+                                 const std::function<CResourceHandle(const CResourceHandle& material)>& getSeen) {
     std::scoped_lock lock(m_Mutex);
     Fetch();
+    for (size_t i = 0; i < m_Meshes.size(); ++i) {
+        const auto& [number, mesh] = m_Meshes[i];
+        const std::span<const MeshGeometry_t> parts = g_pMeshSystem->GetGeometry(m_hModel, number);
+        RayTracingInstance_t& placed = *m_pEnvironment->Instances()[int(i)];
+        placed.m_nUserValue = reinterpret_cast<uint64_t>(owner);
+        placed.m_RemapTo.clear();
+        for (const uint64_t value : placed.m_RemapFrom) {
+            const auto drawCall = size_t(mesh->GetDrawCall(uint32_t(value)));
+            const CResourceHandle seen =
+                drawCall < parts.size() ? getSeen(parts[drawCall].material) : CResourceHandle();
+            placed.m_RemapTo.push_back(reinterpret_cast<uint64_t>(seen.Get()));
+        }
+    }
     return m_pEnvironment.get();
 }
 

@@ -6,6 +6,7 @@
 #include "raytrace/raytrace.h"
 #include "toolrender/hittest.h"
 
+#include <functional>
 #include <mutex>
 
 class CModelRayTracing {
@@ -13,7 +14,10 @@ public:
     // The triangles are fetched when somebody asks for them, since that takes a while for new models.
     void SetMeshes(const CStrongHandle<InfoForResourceTypeCModel>& model, uint64_t groups);
 
-    RayTracingEnvironment* GetEnvironment(); // null without triangles
+    // For rays through a larger scene; null without triangles. Hits report the address of the material's resource that
+    // `getSeen` returns for that of the model, and their instance has the owner's address.
+    RayTracingEnvironment*
+    GetEnvironment(const void* owner, const std::function<CResourceHandle(const CResourceHandle& material)>& getSeen);
     // Adds the nearest hit in the model's space, if there is one. Its part is the address of the material's resource.
     void HitTest(CHitTestQuery& query, void* owner);
 

@@ -147,6 +147,12 @@ void CTolmerModelInstance::SetReplacedMaterials(const char* view, const MapRepla
     OnInstanceChanged();
 }
 
+RayTracingEnvironment* CTolmerModelInstance::GetRayTraceGeometry() {
+    return CBaseToolsModelInstance::GetRayTraceGeometry([this](const CResourceHandle& material) -> CResourceHandle {
+        return GetHelper() ? GetHelper()->ResolveMaterial(material.Get()) : GetMaterialOfGroup(material.Get());
+    });
+}
+
 // --- Drawing --------------------------------------------------------------------------------------------
 
 const CModelHelper* CTolmerModelInstance::GetHelper() const {

@@ -44,7 +44,7 @@ public:
     void SetVertexField(const char* view, int mesh, int drawCall, const char* name,
                         std::span<const Vector4D> values) override;
     void SetReplacedMaterials(const char* view, const MapReplacedMaterials_t& materials) override;
-    RayTracingEnvironment* GetRayTraceGeometry() override { return CBaseToolsModelInstance::GetRayTraceGeometry(); }
+    RayTracingEnvironment* GetRayTraceGeometry() override;
 
     // --- What drawing asks it -----------------------------------------------------------------------------------
 

@@ -1,6 +1,7 @@
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "mapdoc/editoroptions.h"
+#include "mapdoc/entities/entity.h"
 #include "mapdoc/helperfactory.h"
 #include "mapdoc/rendering/mapdocrenderer.h"
 #include "mapdoc/rendering/modelinstance/modelfactory.h"
@@ -8,6 +9,7 @@
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/world/extravertexdata.h"
 #include "mapdoc/world/modelhelper.h"
+#include "mapdoc/worldraytrace.h"
 #include "modeldoc/modeldoc.h"
 #include "morv0_perproject/schemainstall.h"
 #include "movieobjects/movieobjects.h"
@@ -106,6 +108,23 @@ TEST_F(MapModelTest, LooksAsTheKeysOfItsEntitySay) {
     set("fademaxdist", "100");
     set("fademindist", "-30");
     EXPECT_EQ(Draw().fadeStart, 70 * 70);
+}
+
+TEST_F(MapModelTest, IsMetByRaysAsItIsSeen) {
+    auto* prop = m_Map.CreateNode<CMapEntity>("");
+    prop->SetKeyValue("model", "models/sign.kmdl");
+    prop->AttachHelper(CreateMapHelper({"studio", {}, KeyValues3()}, *prop, MapHelperLevel::ForEditing));
+    prop->SetOrigin({100, 0, 0});
+    prop->SetScales({2, 2, 2});
+    const auto traceMaterial = [&] { // beyond what it would cover at its own size
+        const auto hit = m_Map.GetWorld()->GetRayTracing().TraceLine({118, 30, 50}, {0, 0, -1}, 100);
+        EXPECT_TRUE(hit && hit->node == prop);
+        return std::string(
+            hit && hit->material ? CMaterialHandle(const_cast<ResourceBinding_t*>(hit->material)).GetName() : "");
+    };
+    EXPECT_EQ(traceMaterial(), "materials/wood.kmat");
+    prop->SetKeyValue("materialoverride", "materials/snow.kmat");
+    EXPECT_EQ(traceMaterial(), "materials/snow.kmat");
 }
 
 TEST_F(MapModelTest, HasThePaintOfItsEntityUntilItIsAnotherModel) {
