@@ -20,6 +20,10 @@ struct DemoTagSpan_t;
 class CAnimDemoManager : public IAnimDemoManager {
 public:
     explicit CAnimDemoManager(CAnimUpdateContext& context);
+    CAnimDemoManager(const CAnimDemoManager& other); // of the same character
+    // Takes the recording over, for the character that this one has. Only one of the same graph and model goes on with
+    // a recording that hasn't ended.
+    CAnimDemoManager& operator=(const CAnimDemoManager& other);
     ~CAnimDemoManager() override;
     FIELDS(CAnimDemoManager)
     END_FIELDS
@@ -51,6 +55,8 @@ private:
     enum class State { Idle, Recording, PlayingBack };
     struct Block; // what was sampled since the last one ended
 
+    void FindBaseSequence();
+    void FindBones(DemoData_t& data) const;
     void ReplaceData(DemoData_t data);
     void StartBlock();
     void FinishBlock(); // into a new frame, whose tracks are to be reduced

@@ -16,12 +16,7 @@ void CAnimDemoManager::StopPlayback() {
     if (IsPlayingBack()) m_eState = State::Idle;
 }
 
-bool CAnimDemoManager::LoadRecordedData(std::span<const uint8_t> bytes) {
-    if (IsRecording() || bytes.size() > INT_MAX / 8) return false;
-    DemoData_t data;
-    BitBufferReader reader(bytes.data(), int(bytes.size()));
-    const bool isWhole = data.Read(reader);
-
+void CAnimDemoManager::FindBones(DemoData_t& data) const {
     const CAnimSkeleton* skeleton = m_Context.GetGraph().GetSkeleton().Get();
     auto find = [&](DemoBoneInfo_t& bone) {
         bone.m_nBoneIndex = skeleton && !bone.m_name.IsEmpty() ? skeleton->FindBoneIndex(bone.m_name) : -1;
@@ -29,6 +24,14 @@ bool CAnimDemoManager::LoadRecordedData(std::span<const uint8_t> bytes) {
     std::ranges::for_each(data.m_boneInfos, find);
     for (DemoIKChainInfo_t& chain : data.m_ikChainInfos)
         for (DemoBoneInfo_t* bone : {&chain.m_parent, &chain.m_first, &chain.m_middle, &chain.m_end}) find(*bone);
+}
+
+bool CAnimDemoManager::LoadRecordedData(std::span<const uint8_t> bytes) {
+    if (IsRecording() || bytes.size() > INT_MAX / 8) return false;
+    DemoData_t data;
+    BitBufferReader reader(bytes.data(), int(bytes.size()));
+    const bool isWhole = data.Read(reader);
+    FindBones(data);
     m_nStartTick = data.m_frames.empty() ? 0 : int(data.m_frames.front().m_nStartTick);
     m_nEndTick = data.m_frames.empty() ? 0 : int(data.m_frames.back().m_nEndTick);
     ReplaceData(std::move(data));

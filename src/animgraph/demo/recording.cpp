@@ -14,7 +14,7 @@
 #include <map>
 
 CLASS(IAnimDemoManager, Reflection::Object)
-CLASS(CAnimDemoManager, IAnimDemoManager)
+REFLECTED_CLASS(CAnimDemoManager, IAnimDemoManager)
 
 struct CAnimDemoManager::Block {
     std::vector<float> times;
@@ -37,14 +37,41 @@ CAnimDemoManager::CAnimDemoManager(CAnimUpdateContext& context)
     const auto* component = context.GetGraph().FindComponentOfClass<CDemoSettingsComponentUpdater>();
     if (!component) return;
     m_Settings = component->m_settings;
-    const CModel* model = context.GetModel();
+    FindBaseSequence();
+}
+CAnimDemoManager::~CAnimDemoManager() = default;
+
+void CAnimDemoManager::FindBaseSequence() {
+    m_nBaseSequence = -1;
+    m_flBaseCycle = 0;
+    const CModel* model = m_Context.GetModel();
     if (!model || m_Settings.m_baseSequence.IsEmpty()) return;
     m_nBaseSequence = model->LookupSequence(m_Settings.m_baseSequence);
     const int frames =
         model->IsValidSequence(m_nBaseSequence) ? model->GetSequence(m_nBaseSequence).GetFrameCount() : 0;
     if (frames > 0) m_flBaseCycle = std::clamp(float(m_Settings.m_nBaseSequenceFrame) / float(frames), 0.0f, 1.0f);
 }
-CAnimDemoManager::~CAnimDemoManager() = default;
+
+CAnimDemoManager::CAnimDemoManager(const CAnimDemoManager& other) : CAnimDemoManager(other.m_Context) { *this = other; }
+
+CAnimDemoManager& CAnimDemoManager::operator=(const CAnimDemoManager& other) {
+    if (this == &other) return *this;
+    DemoData_t data = *other.m_pData;
+    FindBones(data);
+    ReplaceData(std::move(data));
+    m_Settings = other.m_Settings;
+    FindBaseSequence();
+    m_Bytes = other.m_Bytes;
+    m_nBits = other.m_nBits;
+    m_nStartTick = other.m_nStartTick;
+    m_nEndTick = other.m_nEndTick;
+    const bool goesOn = !other.IsRecording() || (m_Context.GetModel() == other.m_Context.GetModel() &&
+                                                 &m_Context.GetGraph() == &other.m_Context.GetGraph());
+    m_eState = goesOn ? other.m_eState : State::Idle;
+    *m_pBlock = goesOn ? *other.m_pBlock : Block();
+    m_nNextEntry = goesOn ? other.m_nNextEntry : -1;
+    return *this;
+}
 
 // --- The stream -----------------------------------------------------------------------------------------
 

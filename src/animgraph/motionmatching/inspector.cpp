@@ -12,7 +12,7 @@ CMotionMatchingAnimNodeInstance::CMotionMatchingAnimNodeInstance(const CAnimUpda
                                                                  CAnimUpdateContext& context)
     : CAnimNodeInstanceBase(node, context) {
     for (const CSmartPtr<CMotionMetricEvaluator>& metric : Node().m_metrics)
-        m_Metrics.push_back(metric ? new CMotionMetricInstance(*metric) : nullptr);
+        m_Metrics.push_back(metric ? new CMotionMetricInstance(metric) : nullptr);
 }
 
 int CMotionMatchingAnimNodeInstance::GetConfigCount(int group) const {

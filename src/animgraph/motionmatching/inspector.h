@@ -4,23 +4,26 @@
 #include "animgraph/motionmatching/matchingnode.h"
 #include "animgraph/nodeinstance.h"
 
-// Groups, configurations and metrics that don't exist have no samples and no features.
 class CMotionMetricInstance final : public IMotionMetricInstance, public CRefMT {
 public:
-    explicit CMotionMetricInstance(const CMotionMetricEvaluator& metric) : m_Metric(metric), m_Name(metric.GetName()) {}
+    explicit CMotionMetricInstance(CSmartPtr<const CMotionMetricEvaluator> metric)
+        : m_pMetric(std::move(metric)), m_Name(m_pMetric->GetName()) {}
     FIELDS(CMotionMetricInstance)
     END_FIELDS
     const CUtlString& GetName() const override { return m_Name; }
-    int GetDimensionCount() const override { return m_Metric.GetDimensionCount(); }
-    float GetWeight() const override { return m_Metric.m_flWeight; }
-    float GetMean(int dimension) const override { return m_Metric.m_means[dimension]; }
-    float GetStandardDeviation(int dimension) const override { return m_Metric.m_standardDeviations[dimension]; }
+    int GetDimensionCount() const override { return m_pMetric->GetDimensionCount(); }
+    float GetWeight() const override { return m_pMetric->m_flWeight; }
+    float GetMean(int dimension) const override { return Get(m_pMetric->m_means, dimension); }
+    float GetStandardDeviation(int dimension) const override { return Get(m_pMetric->m_standardDeviations, dimension); }
 
 private:
-    const CMotionMetricEvaluator& m_Metric;
-    const CUtlString m_Name;
+    static float Get(const CUtlVector<float>& values, int i) { return values.IsValidIndex(i) ? values[i] : 0; }
+
+    CSmartPtr<const CMotionMetricEvaluator> m_pMetric; // tools may keep this longer than the graph runs
+    CUtlString m_Name;
 };
 
+// Groups, configurations and metrics that don't exist have no samples and no features.
 class CMotionMatchingAnimNodeInstance final : public CAnimNodeInstanceBase, public IMotionMatchingAnimNodeInstance {
 public:
     CMotionMatchingAnimNodeInstance(const CAnimUpdateNodeBase& node, CAnimUpdateContext& context);

@@ -203,6 +203,15 @@ TEST_F(DemoTest, TagsAndEventsAreRecordedWithTheUpdates) {
     EXPECT_TRUE(events.empty());
 }
 
+TEST_F(DemoTest, ACopyPlaysTheSame) {
+    auto instance = test.Start(), other = test.Start();
+    ASSERT_TRUE(instance->GetDemoManager().LoadRecordedData(Record(100)));
+    other->GetDemoManager() = instance->GetDemoManager();
+    other->GetDemoManager().StartPlayback();
+    EXPECT_EQ(other->GetDemoManager().GetEndTick(), 99);
+    EXPECT_LT((Play(*other, 50 * kTick, 0).position - RootAt(50 * kTick).position).Length(), 0.3f);
+}
+
 TEST_F(DemoTest, NothingIsRecordedWithoutSettings) {
     settings->m_settings.m_bones.clear();
     auto instance = test.Start();

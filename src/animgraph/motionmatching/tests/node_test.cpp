@@ -381,4 +381,7 @@ TEST(MotionMatching, ToolsSeeWhyAMotionWasChosen) {
     EXPECT_THAT(inspector.GetQueryFeatures(0, false), ElementsAre(0));
     EXPECT_THAT(inspector.GetQueryFeatures(1, false), ElementsAre());
     EXPECT_NEAR(inspector.GetSampleCost({0, 1}, 0), 110 * 110, 50);
+    const IMotionMetricInstance* metric = inspector.GetMetricInstance(0);
+    EXPECT_EQ(metric->GetMean(0), 100);
+    EXPECT_EQ(metric->GetMean(1), 0) << "it has one number";
 }
