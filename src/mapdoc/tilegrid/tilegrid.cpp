@@ -174,27 +174,11 @@ CMapTile* CMapTileGrid::GetCellTile(int cell) const {
     return m_Grid.IsValidCell(cell) ? GetCell(cell).instances.GetTile() : nullptr;
 }
 
-void CMapTileGrid::SetCellTile(int cell, int tileSetMap, int tileNodeID, const TilePlace_t& place, bool force,
-                               CTileInstanceSet::Keep keep) {
-    if (!m_Grid.IsValidCell(cell)) return;
-    Cell_t& record = m_Cells[size_t(cell)];
-    const CMapNode* shown = record.instances.GetTileNode();
-    if (!force && shown && shown->m_nNodeID == tileNodeID && record.tileSetMap == tileSetMap) return;
-    record.tileSetMap = tileSetMap;
-    record.instances.ShowTile(GetTileObject(tileSetMap), tileNodeID, place, keep);
-}
-
 bool CMapTileGrid::SetCellTiles(int cell, int tileSetMap, const TileInstanceList_t& tiles, const TilePlace_t& place) {
     if (!m_Grid.IsValidCell(cell)) return false;
     Cell_t& record = m_Cells[size_t(cell)];
     record.tileSetMap = tileSetMap;
     return record.instances.ShowList(tiles, GetTileObject(tileSetMap), place);
-}
-
-void CMapTileGrid::RefreshCellTile(int cell, const TilePlace_t& place) {
-    if (!m_Grid.IsValidCell(cell)) return;
-    Cell_t& record = m_Cells[size_t(cell)];
-    record.instances.Refresh(GetTileObject(record.tileSetMap), place);
 }
 
 void CMapTileGrid::RemoveCellTile(int cell) {

@@ -49,11 +49,7 @@ public:
     };
     const Cell_t& GetCell(int cell) const { return m_Cells[size_t(cell)]; }
     CMapTile* GetCellTile(int cell) const;
-    // Changes nothing when the cell shows that tile already, unless it is forced to.
-    void SetCellTile(int cell, int tileSetMap, int tileNodeID, const TilePlace_t& place, bool force = false,
-                     CTileInstanceSet::Keep keep = CTileInstanceSet::Keep::Nothing);
     bool SetCellTiles(int cell, int tileSetMap, const TileInstanceList_t& tiles, const TilePlace_t& place);
-    void RefreshCellTile(int cell, const TilePlace_t& place);
     void RemoveCellTile(int cell);                                        // it shows nothing until it gets another one
     void SetCellPlace(int cell, float height, float yaw, bool isVisible); // and moves its tile there
     void UpdateCellTransform(int cell);

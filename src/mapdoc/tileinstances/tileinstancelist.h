@@ -34,10 +34,10 @@ struct TileNameChoice_t {
 };
 
 struct TileInstanceList_t {
-    bool isSuppressed = false;             // nothing is shown for now
-    int tileSetMapIndex = -1;              // of the tile object
-    std::vector<TileInstance_t> instances; // in the order of their paths
-    std::vector<TileNameChoice_t> nameChoices;
+    bool isSuppressed = false;               // nothing is shown for now
+    int tileSetMapIndex = -1;                // of the tile object
+    std::vector<TileInstance_t> instances{}; // in the order of their paths
+    std::vector<TileNameChoice_t> nameChoices{};
     bool operator==(const TileInstanceList_t&) const = default;
 
     // Whatever the places inside of the tile are, which follow from the rest.

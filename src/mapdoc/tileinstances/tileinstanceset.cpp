@@ -83,18 +83,6 @@ static CMapNode* FindTileNode(const CMapTileObject* object, int id) {
     return world ? world->FindNodeByID(id) : nullptr;
 }
 
-bool CTileInstanceSet::ShowTile(CMapTileObject* object, int tileNodeID, const TilePlace_t& place, Keep keep) {
-    CMapNode* tile = FindTileNode(object, tileNodeID);
-    if (!tile) return false;
-    if (keep != Keep::All) m_List.instances.clear();
-    if (keep == Keep::Nothing) m_List.nameChoices.clear();
-    const bool isSuppressed = m_List.isSuppressed;
-    m_List = BuildTileInstanceList(*tile, place, m_List);
-    m_List.isSuppressed = isSuppressed;
-    Realize(object);
-    return true;
-}
-
 bool CTileInstanceSet::ShowList(const TileInstanceList_t& list, CMapTileObject* object, const TilePlace_t& place) {
     CMapNode* tile = list.instances.empty() ? nullptr : FindTileNode(object, list.instances[0].nodeID);
     if (!tile) return false;
@@ -103,16 +91,6 @@ bool CTileInstanceSet::ShowList(const TileInstanceList_t& list, CMapTileObject* 
     m_List.isSuppressed = isSuppressed;
     Realize(object);
     return true;
-}
-
-void CTileInstanceSet::Refresh(CMapTileObject* object, const TilePlace_t& place) {
-    CMapNode* tile = GetTileNode();
-    if (!tile) return;
-    TileInstanceList_t list = BuildTileInstanceList(*tile, place, m_List);
-    list.tileSetMapIndex = m_List.tileSetMapIndex;
-    const bool isSame = list.HasSameChoices(m_List);
-    m_List = std::move(list);
-    if (!isSame) Realize(object);
 }
 
 void CTileInstanceSet::SetList(const TileInstanceList_t& list, CMapTileObject* object) {

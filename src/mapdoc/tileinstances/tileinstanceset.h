@@ -2,7 +2,7 @@
 // The nodes that show a tile at one place: a cell of a tile grid, or a face of a tile mesh.
 //
 //     set.Init(grid->GetTileWorld(), *grid, cell);
-//     set.ShowTile(tileObject, tile->m_nNodeID, place);
+//     set.ShowList({.instances = {{.nodeID = tile->m_nNodeID}}}, tileObject, place);
 //     set.Place(cellMatrix, cellMatrix);
 //
 // Each part of the tile, which are the tile itself and what its proxies have chosen, is an instance of a node in the
@@ -51,13 +51,9 @@ public:
     std::vector<ShownModel_t> GetModels() const;
     void ForgetLook() const; // what these have of their own here
 
-    enum class Keep { Nothing, Names, All }; // of the choices that proxies have made
-    // False, and nothing changes: there is no such tile.
-    bool ShowTile(CMapTileObject* object, int tileNodeID, const TilePlace_t& place, Keep keep = Keep::Nothing);
-    // The tile with the choices that the list has.
+    // The tile that the list begins with, and what its proxies choose: the same as in the list, where they can. False,
+    // and nothing changes: there is no such tile.
     bool ShowList(const TileInstanceList_t& list, CMapTileObject* object, const TilePlace_t& place);
-    // The same tile again, after the place or the tile set has changed.
-    void Refresh(CMapTileObject* object, const TilePlace_t& place);
     void SetList(const TileInstanceList_t& list, CMapTileObject* object); // as it is
     void SetSuppressed(bool suppressed, CMapTileObject* object);
     void Clear();

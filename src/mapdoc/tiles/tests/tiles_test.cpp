@@ -221,6 +221,7 @@ struct TilePlacingTest : TileTest {
         placed.Init(m_Map.GetWorld(), *owner, 0);
     }
     ~TilePlacingTest() override { placed.Clear(); }
+    bool ShowTile(int id) { return placed.ShowList({.instances = {{.nodeID = id}}}, object, {}); }
 
     CMapTileObject* object;
     CMapNode* const owner = m_Map.CreateNode<CMapNode>("owner");
@@ -263,8 +264,8 @@ TEST_F(TileTest, AreShownWithoutFacesThatAreOnlyForTools) {
 }
 
 TEST_F(TilePlacingTest, ShowsTheTileAndWhatItsProxiesChoose) {
-    EXPECT_FALSE(placed.ShowTile(object, 12345, {}));
-    ASSERT_TRUE(placed.ShowTile(object, tileID, {}));
+    EXPECT_FALSE(ShowTile(12345));
+    ASSERT_TRUE(ShowTile(tileID));
     ASSERT_EQ(placed.GetNodes().Count(), 2);
     EXPECT_STREQ(placed.GetTile()->GetName(), "meadow");
     EXPECT_EQ(placed.GetList().tileSetMapIndex, 2);
@@ -279,9 +280,10 @@ TEST_F(TilePlacingTest, ShowsTheTileAndWhatItsProxiesChoose) {
 
     // The choice stays, whatever chance says, and it can be made again by its name.
     for (int i = 0; i < 10; ++i) {
-        placed.ShowTile(object, tileID, {}, CTileInstanceSet::Keep::All);
+        placed.ShowList(placed.GetList(), object, {});
         EXPECT_EQ(placed.GetList().instances[1].nodeID, lamp.nodeID);
-        placed.ShowTile(object, tileID, {}, CTileInstanceSet::Keep::Names);
+        const TileInstanceList_t names{.instances = {{.nodeID = tileID}}, .nameChoices = placed.GetList().nameChoices};
+        placed.ShowList(names, object, {});
         EXPECT_EQ(placed.GetList().instances[1].nodeID, lamp.nodeID);
     }
     placed.SetSuppressed(true, object);
@@ -295,7 +297,7 @@ TEST_F(TilePlacingTest, ShowsTheTileAndWhatItsProxiesChoose) {
 }
 
 TEST_F(TilePlacingTest, BecomesOrdinaryNodes) {
-    placed.ShowTile(object, tileID, {});
+    ShowTile(tileID);
     placed.Place(g_MatrixIdentity, g_MatrixIdentity);
     CUtlVector<CMapNode*> parts;
     const CMapNode* group = placed.CollapseToGroup(*owner, &parts);
