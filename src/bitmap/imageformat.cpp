@@ -92,7 +92,7 @@ int64_t ImageLoader::GetMipMapLevelByteOffset(int width, int height, int depth, 
                                               int level, int faceCount) {
     if (mipCount <= 1) return 0;
     return (GetMemRequired(width, height, depth, mipCount, format) -
-            GetMemRequired(width, height, depth, level + 1, format)) *
+            GetMemRequired(width, height, depth, std::min(level + 1, mipCount), format)) *
            faceCount;
 }
 

@@ -21,6 +21,7 @@ TEST(ImageFormat, TellsTheMemoryOfAnImage) {
         EXPECT_EQ(ImageLoader::GetMemRequired(width, height, depth, mipCount, format), bytes) << format;
     for (const auto& [level, offset] : {std::pair{0, 84}, {2, 4}, {3, 0}})
         EXPECT_EQ(ImageLoader::GetMipMapLevelByteOffset(8, 8, 1, 4, IMAGE_FORMAT_RGBA8888, level, 6), offset * 6);
+    EXPECT_EQ(ImageLoader::GetMipMapLevelByteOffset(8, 8, 1, 2, IMAGE_FORMAT_RGBA8888, 2, 1), 0) << "behind the last";
     EXPECT_STREQ(ImageLoader::GetImageFormatInfo(IMAGE_FORMAT_DXT5_NM).name, "DXT5_NM");
     EXPECT_STREQ(ImageLoader::GetImageFormatInfo(IMAGE_FORMAT_UNKNOWN).name, "UNKNOWN");
 }
