@@ -127,5 +127,6 @@ public:
     float innerAngle = 0, outerAngle = 90; // degrees from the middle; all but points shine along the transform's x axis
     RenderTexturePtr cookie;
     bool castsShadows = false;
+    int fogLighting = 0; // the way in which it lights fog, as the game's light entities say it; 0: it doesn't
     float shadowFadeStart = NO_FADE, shadowFadeEnd = NO_FADE; // as fadeStart
 };

@@ -73,6 +73,7 @@ void CLightHelper::Render(CToolRenderContext& context) {
     object->innerAngle = light.m_flInnerConeAngle;
     object->outerAngle = light.m_flOuterConeAngle;
     object->castsShadows = preview->castsShadows;
+    object->fogLighting = preview->render.m_nFogLighting;
     if (light.m_nCookie >= 0 && g_pRenderDevice)
         object->cookie = g_pRenderDevice->FindTexture(g_pSceneSystem->GetLightCookieTexture(light.m_nCookie));
     object->flags = kIsPreview | (m_Keys.m_bRenderToCubemaps ? kInCubemaps : 0);

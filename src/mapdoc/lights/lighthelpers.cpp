@@ -57,6 +57,8 @@ std::optional<MapLight_t> CLightHelper::GetPreview(const matrix3x4_t& place) con
     const auto* entity = ElementCast<CMapGameDataNode>(GetOwnerNode());
     std::optional<MapLight_t> light = entity && m_Keys.m_bEnabled ? ReadMapLight(*entity, place) : std::nullopt;
     if (!light || light->bake.m_nDirectLight == 0) return {};
+    if (int& fog = light->render.m_nFogLighting; fog == 1 || fog == 3)
+        ++fog; // each baked way is followed by the same one for dynamic lights
     if (!light->bake.IsDirectLightBaked()) return light;
     light->bake.m_nDirectLight = 2;
     int &width = light->render.m_nShadowTextureWidth, &height = light->render.m_nShadowTextureHeight;

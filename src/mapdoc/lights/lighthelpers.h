@@ -47,8 +47,8 @@ std::optional<LightTruncation_t> FindLightTruncation(const EntityLightDesc_t& li
 class CLightHelper final : public CBaseHelper {
 public:
     const LightPreviewKeys_t& GetKeys() const { return m_Keys; }
-    // As it is seen at that place. Baked lights shine as dynamic ones, with a small shadow texture. Nothing for lights
-    // that are off.
+    // As it is seen at that place. Baked lights shine as dynamic ones, with a small shadow texture, also into fog.
+    // Nothing for lights that are off.
     std::optional<MapLight_t> GetPreview(const matrix3x4_t& place = g_MatrixIdentity) const;
     float GetBrightness(float time) const;
     // For selected lights, when the console variable tolmer_show_light_truncation_error is on.

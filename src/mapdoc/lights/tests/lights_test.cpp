@@ -144,6 +144,13 @@ TEST_F(LightTest, ViewportsShowTheLightAndItsFlicker) {
     const float bright = shown->color.x;
     EXPECT_GT(bright, 0);
 
+    constexpr int kFogOfPreview[] = {0, 2, 2, 4, 4};
+    for (int fog = 0; fog < 5; ++fog) {
+        light->SetKeyValue("fog_lighting", std::to_string(fog).c_str());
+        EXPECT_EQ(draw()->fogLighting, kFogOfPreview[fog]) << fog;
+    }
+    shown = draw();
+
     light->SetKeyValue("pattern", "ggg");
     helper.UpdateFrame(0.1f);
     EXPECT_NEAR(shown->color.x, bright / 2, bright * 1e-3f);
