@@ -35,6 +35,21 @@ bool ProcessResourceText(IMapResourceReplacementTable& table, MapResourceUse_t u
     return true;
 }
 
+void ListShownResources(IMapResourceReplacementTable& table, CMapNode& shown) {
+    struct ReadOnly final : IMapResourceReplacementTable {
+        explicit ReadOnly(IMapResourceReplacementTable& table) : m_Table(table) {}
+        bool ReplaceResource(MapResourceUse_t use, CResourceName& name) override {
+            CResourceName copy = name;
+            m_Table.ReplaceResource(use, copy);
+            return false;
+        }
+        bool IncludesGeneratedContent() const override { return m_Table.IncludesGeneratedContent(); }
+        IMapResourceReplacementTable& m_Table;
+    } readOnly(table);
+    shown.ProcessResources(readOnly);
+    for (CMapNode* node : shown.GetAllChildren(MAPWALK_SKIP_WORLDS)) node->ProcessResources(readOnly);
+}
+
 // Nodes of types that this program doesn't know say nothing of their resources, but these are still texts in elements.
 static void ProcessAllTexts(IMapResourceReplacementTable& table, CMapNode& node) {
     const auto process = [&](CUtlSymbolLarge value) -> std::optional<CUtlSymbolLarge> {

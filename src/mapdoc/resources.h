@@ -37,10 +37,14 @@ public:
         CResourceName name;
         MapResourceUse_t use;
     };
+    explicit CMapResourceRegistrationTable(bool includesGeneratedContent = false)
+        : m_bIncludesGeneratedContent(includesGeneratedContent) {}
     bool ReplaceResource(MapResourceUse_t use, CResourceName& name) override;
+    bool IncludesGeneratedContent() const override { return m_bIncludesGeneratedContent; }
     const std::vector<Resource>& GetResources() const { return m_Resources; }
 
 private:
+    const bool m_bIncludesGeneratedContent;
     std::vector<Resource> m_Resources;
     std::unordered_map<uint64_t, size_t> m_Indexes; // by the names' ids
 };
@@ -57,3 +61,5 @@ private:
 
 // For ProcessResources of nodes: a name that stands in a text. True when the text has changed.
 bool ProcessResourceText(IMapResourceReplacementTable& table, MapResourceUse_t use, CUtlString& text);
+// For nodes that show parts of another map: lists what these use, and all below them, but changes nothing there.
+void ListShownResources(IMapResourceReplacementTable& table, CMapNode& shown);

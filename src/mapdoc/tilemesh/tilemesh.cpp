@@ -133,6 +133,12 @@ CMapTileSet* CMapTileMesh::GetTileSet(int index) const {
 
 void CMapTileMesh::ProcessResources(IMapResourceReplacementTable& table) {
     CMapMesh::ProcessResources(table);
+    std::unordered_set<CMapNode*> listed;
+    for (const FaceHandle_t face : GetPolyMesh().GetAllFaces())
+        if (const CTileInstanceSet* tiles = GetTiles(face))
+            for (const CMapPrefabSubInstance* part : tiles->GetNodes())
+                if (CMapNode* shown = part->GetTarget(); shown && listed.insert(shown).second)
+                    ListShownResources(table, *shown);
     for (int i = 0; i < m_TileSetMapNames.Count(); ++i) {
         CUtlString path = m_TileSetMapNames[i].String();
         if (!path.IsEmpty() && ProcessResourceText(table, MAPRESOURCE_NEEDED_FIRST, path))

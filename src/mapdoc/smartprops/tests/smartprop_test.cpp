@@ -522,6 +522,11 @@ TEST_F(SmartPropTest, ResourcesCanMove) {
     prop->ProcessResources(used);
     ASSERT_EQ(used.GetResources().size(), 1u);
     EXPECT_STREQ(used.GetResources()[0].name.Get(), "prop.ksmart");
+    m_Map.FrameUpdate();
+    CMapResourceRegistrationTable all(true);
+    prop->ProcessResources(all);
+    ASSERT_EQ(all.GetResources().size(), 2u);
+    EXPECT_STREQ(all.GetResources()[1].name.Get(), "a.kmdl");
     CMapResourceReplacementTable moved;
     moved.AddReplacement("prop.ksmart", "props/lamp.ksmart");
     moved.AddReplacement("a.kmdl", "props/a.kmdl");

@@ -77,6 +77,11 @@ struct TileMeshTest : MapDocTest {
             for (int edge = 5; edge < 9; ++edge)
                 tile->GetPropertyValues().SetValue("mesh_edge_connectivity", edge, row.edge);
             tiles.CreateNode<CMapNode>("stone", tile);
+            auto* mesh = tiles.CreateNode<CMapMesh>("", tile);
+            mesh->GetPolyMesh() = MakeGrid(1, 1);
+            AssignMaterialToFaces(mesh->GetPolyMesh(),
+                                  mesh->GetPolyMesh().GetAllFaces(),
+                                  ("materials/" + std::string(row.name) + ".kmat").c_str());
         }
         EXPECT_TRUE(tiles.SaveMapFile());
     }
@@ -145,6 +150,23 @@ TEST_F(TileMeshTest, FacesKeepTheirTiles) {
     const auto* copy = ElementCast<CMapTileMesh>(m_Map.CloneObjects({&node, 1})[0]);
     EXPECT_EQ(GetTileName(*copy, 0), first);
     EXPECT_TRUE(GetFaceFlags(copy->GetPolyMesh(), copy->GetPolyMesh().GetAllFaces()[0]) & MAPFACE_HIDDEN_FOR_BUILD);
+}
+
+TEST_F(TileMeshTest, UsesWhatItsTilesUseButChangesNothingThere) {
+    const CUndoScope undo("Create");
+    CMapTileMesh* mesh = MakeMesh(m_Map, 1);
+    mesh->SetTileSetFile(0, "maps/tiles.kmap");
+    mesh->ChangeFaces(mesh->GetPolyMesh().GetAllFaces(),
+                      [](TileMeshFace_t& face) { face.SetProperty("style", "wood"); });
+    ASSERT_EQ(GetTileName(*mesh, 0), "fence");
+    CMapResourceReplacementTable moved;
+    moved.AddReplacement("materials/fence.kmat", "materials/hedge.kmat");
+    mesh->ProcessResources(moved);
+    CMapResourceRegistrationTable used;
+    mesh->ProcessResources(used);
+    std::vector<std::string> names;
+    for (const auto& resource : used.GetResources()) names.push_back(resource.name.Get());
+    EXPECT_THAT(names, testing::IsSupersetOf({"materials/fence.kmat", "maps/tiles.kmap"}));
 }
 
 TEST_F(TileMeshTest, AFaceHasPropertiesAndIsSelectedWithItsTile) {
