@@ -38,6 +38,7 @@ protected:
 // Places where particles can begin. Lists of data that there are none of are empty; colours go from 0 to 1.
 struct ParticlePoints_t {
     std::span<const Vector> positions, normals, colors;
+    std::span<const float> radii;
 };
 
 enum ParticleCullFlags_t : uint32_t { PARTICLES_ARE_CULLED = 8, PARTICLES_MOVE_WHILE_CULLED = 16 };

@@ -46,7 +46,7 @@ private:
     void GiveSnapshot(CNewParticleEffect& effect) {
         const ParticleSnapshot_t points = m_Helper.GetSnapshotPoints();
         const char* name = points.positions.empty() ? m_Helper.GetSnapshotFile() : "";
-        effect.SetSnapshot({points.positions, points.normals, points.colors},
+        effect.SetSnapshot({points.positions, points.normals, points.colors, points.radii},
                            *name ? g_pResourceSystem->FindOrLoadResource(name, "SnapshotFile") : nullptr);
     }
 
