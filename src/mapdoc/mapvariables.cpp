@@ -127,11 +127,54 @@ void CMapVariableSet::ApplyVariable(CMapNode& root, const char* name, const char
     for (CMapNode* node : root.GetAllChildren()) node->ApplyVariableValue(name, value);
 }
 
-void CMapVariableSet::ApplyAllVariables(CMapNode& root) const {
-    for (CMapNode* node : root.GetAllChildren())
-        if (!node->m_VariableNames.IsEmpty())
-            for (int i = 0; i < m_Names.Count(); ++i)
-                node->ApplyVariableValue(m_Names[i].String(), m_Values[i].String());
+CDmMemberVar<CUtlSymbolLarge>* CMapVariableSet::FollowingName_t::Find() const {
+    auto* element = g_pDataModel->GetElement<CDmeConnectionData>(connection);
+    return element ? &(element->*name) : nullptr;
+}
+
+CMapVariableSet::Values CMapVariableSet::GetValues() const {
+    Values values;
+    for (int i = 0; i < m_Names.Count(); ++i) values.emplace_back(m_Names[i], m_Values[i]);
+    return values;
+}
+
+void CMapVariableSet::ApplyAllVariables(CMapWorld& world) {
+    const auto apply = [&world](const Values& values) {
+        for (CMapNode* node : world.GetAllChildren())
+            if (!node->m_VariableNames.IsEmpty())
+                for (const auto& [name, value] : values) node->ApplyVariableValue(name.String(), value.String());
+    };
+    std::vector<FollowingName_t> unedited = std::exchange(m_FollowingNames, {});
+    std::erase_if(unedited, [](const FollowingName_t& following) {
+        const auto* name = following.Find();
+        return !name || name->Get() != following.shown;
+    });
+    const Values before = std::exchange(m_ValuesBefore, {}), values = GetValues();
+    apply(before);
+    for (const FollowingName_t& following : unedited)
+        if (auto* name = following.Find()) *name = following.own;
+    if (values != before) apply(values);
+}
+
+void CMapVariableSet::ApplyOverrides(CMapWorld& world, std::span<const CUtlSymbolLarge> names,
+                                     std::span<const CUtlSymbolLarge> values) {
+    ApplyAllVariables(world);
+    if (names.empty()) return;
+    m_ValuesBefore = GetValues();
+    CUtlVector<CMapEntityIONode*> nodes = world.GetAllChildrenOfType<CMapEntityIONode>();
+    nodes.push_back(&world);
+    for (const CMapEntityIONode* node : nodes)
+        for (CDmeConnectionData* connection : node->GetConnections())
+            for (const auto name : {&CDmeConnectionData::m_TargetName, &CDmeConnectionData::m_OverrideParam})
+                m_FollowingNames.push_back({connection->GetHandle(), name, connection->*name, {}});
+    // Those for variables that the map no longer has are left out.
+    for (size_t i = 0; i < std::min(names.size(), values.size()); ++i)
+        if (const CMapVariableChoiceGroup* group = FindChoiceGroup(names[i].String()))
+            ApplyChoice(world, *group, values[i].String());
+        else if (FindVariable(names[i].String()) >= 0)
+            ApplyVariable(world, names[i].String(), values[i].String());
+    for (FollowingName_t& following : m_FollowingNames)
+        if (const auto* name = following.Find()) following.shown = *name;
 }
 
 bool CMapVariableSet::ApplyChoice(CMapNode& root, const CMapVariableChoiceGroup& group, const char* name) {

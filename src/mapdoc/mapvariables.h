@@ -5,6 +5,7 @@
 #include "datamodel/element.h"
 #include "fgdlib/types.h"
 
+class CDmeConnectionData;
 class CMapNode;
 class CMapWorld;
 class IMapResourceReplacementTable;
@@ -52,12 +53,31 @@ public:
     bool SetChoiceValue(CMapVariableChoiceGroup& group, int choice, int variable, const char* value);
     void RemoveVariable(const char* name, bool withReferences);
 
-    // Gives the bound properties of all nodes below the root their values. The set keeps its own.
-    void ApplyAllVariables(CMapNode& root) const;
+    // Gives the bound properties of all nodes in the world their values.
+    void ApplyAllVariables(CMapWorld& world);
+    // The same with a prefab's values for variables and choice groups, until the set's own are applied again.
+    void ApplyOverrides(CMapWorld& world, std::span<const CUtlSymbolLarge> names,
+                        std::span<const CUtlSymbolLarge> values);
+    // Gives one value to the nodes below the root. The set keeps its own.
     static void ApplyVariable(CMapNode& root, const char* name, const char* value);
     static bool ApplyChoice(CMapNode& root, const CMapVariableChoiceGroup& group, const char* choice);
 
     void OnAttributeChanged(CDmAttribute* attribute) override;
     void FinishLoad(); // lists of different lengths in the file are made equal
     void ProcessResources(IMapResourceReplacementTable& table);
+
+private:
+    // Connections follow the names of entities. A prefab may give several the same name, or none, and then the names
+    // alone don't say who was meant.
+    struct FollowingName_t {
+        DmElementHandle_t connection;
+        CDmMemberVar<CUtlSymbolLarge> CDmeConnectionData::*name;
+        CUtlSymbolLarge own, shown;                  // in the map, and in the prefab
+        CDmMemberVar<CUtlSymbolLarge>* Find() const; // null: the connection is gone
+    };
+    using Values = std::vector<std::pair<CUtlSymbolLarge, CUtlSymbolLarge>>; // with the variables' names
+    // While a prefab's values are applied: the connections, and the values that the map had with their own names.
+    std::vector<FollowingName_t> m_FollowingNames;
+    Values m_ValuesBefore;
+    Values GetValues() const;
 };

@@ -212,14 +212,6 @@ const char* CMapPrefab::GetVariableOverride(const char* name) const {
     return index >= 0 && index < m_VariableOverrideValues.Count() ? m_VariableOverrideValues[index].String() : nullptr;
 }
 
-// A variable or a choice group of the map takes the value.
-static void ApplyOverride(const CMapRootElement& root, const char* name, const char* value) {
-    if (const CMapVariableChoiceGroup* group = root.m_Variables->FindChoiceGroup(name))
-        CMapVariableSet::ApplyChoice(*root.m_World, *group, value);
-    else
-        CMapVariableSet::ApplyVariable(*root.m_World, name, value);
-}
-
 void CMapPrefab::SetVariableOverride(const char* name, const char* value) {
     const int index = FindOverride(m_VariableOverrideNames, name);
     m_VariableOverrideValues.EnsureCount(m_VariableOverrideNames.Count());
@@ -245,15 +237,12 @@ void CMapPrefab::OnAttributeChanged(CDmAttribute* attribute) {
         ApplyVariables();
 }
 
-// First the map's own values. Those for variables that it no longer has are kept: it may be the error map that is
-// shown.
+// Values for variables that the map no longer has are kept: it may be the error map that is shown.
 void CMapPrefab::ApplyVariables() {
     if (!m_pTargetRoot) return;
     const CDisableUndo disableUndo; // the nodes belong to another file
-    m_pTargetRoot->m_Variables->ApplyAllVariables(*m_pTargetRoot->m_World);
-    for (int i = 0; i < std::min(m_VariableOverrideNames.Count(), m_VariableOverrideValues.Count()); ++i)
-        if (FindVariable(m_VariableOverrideNames[i].String()))
-            ApplyOverride(*m_pTargetRoot, m_VariableOverrideNames[i].String(), m_VariableOverrideValues[i].String());
+    m_pTargetRoot->m_Variables->ApplyOverrides(
+        *m_pTargetRoot->m_World, m_VariableOverrideNames, m_VariableOverrideValues);
 }
 
 // What editors see of a variable: those of a choice group are set by it.

@@ -113,6 +113,47 @@ TEST_F(PrefabTest, UndoAlsoTakesBackWhatTheValuesDid) {
     g_pDataModel->PushUndo("Test");
 }
 
+// Else saving the room from there would write wrong targets into its file.
+TEST_F(PrefabTest, ConnectionsFindTheirOwnTargetsAgainAfterNamesWereEqual) {
+    const auto targets = [](const CMapNode& room) {
+        std::string text;
+        for (const CDmeConnectionData* connection :
+             static_cast<CMapGameDataNode*>(room.GetChildNodes()[0])->GetConnections())
+            text += connection->m_TargetName.Get().String() + std::string(" ");
+        return text;
+    };
+    {
+        CMapDoc room;
+        ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
+        const CDisableUndo disableUndo;
+        auto* lamp = static_cast<CMapGameDataNode*>(room.GetWorld()->GetChildNodes()[0]);
+        for (const char* target : {"lamp", "door", "la*", "bell"})
+            lamp->AddConnection({.outputName = "OnTurnedOn", .targetName = target, .inputName = "Use"});
+        room.CreateNode<CMapGameDataNode>("door")->SetKeyValue("targetname", "door");
+        room.GetRootElement()->m_Variables->AddVariable("name", "target_source", "lamp");
+        lamp->BindVariable("targetname", "name");
+        ASSERT_TRUE(room.SaveMapFile());
+    }
+    CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
+    const CMapNode& shown = *prefab.GetTargetWorld();
+    for (const char* name : {"door", "", "gate"}) {
+        SCOPED_TRACE(name);
+        prefab.SetVariableOverride("name", name);
+        prefab.SetVariableOverride("size", "4"); // all are applied again
+        ASSERT_TRUE(g_pMapFileManager->SaveMapFile(prefab, MapEncoding::Text));
+        CMapDoc room(MAPDOC_NOT_INTERACTIVE);
+        ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
+        EXPECT_EQ(targets(*room.GetWorld()), "lamp door la* bell ");
+    }
+    EXPECT_EQ(targets(shown), "gate door ga* bell ");
+    prefab.SetVariableOverride("name", "");
+    prefab.GetTargetRoot()->m_Variables->SetVariableValue("name", "lantern");
+    // What is edited meanwhile stays so.
+    static_cast<CMapGameDataNode*>(shown.GetChildNodes()[0])->GetConnections()[1]->m_TargetName = "hatch";
+    prefab.RemoveVariableOverride("name");
+    EXPECT_EQ(targets(shown), "lantern hatch la* bell ");
+}
+
 struct Host : IMapDocHost {
     void OnDocumentModified(CMapDoc&) override { ++changes; }
     bool AcceptsReferenceUpdates(const CMapDoc&) override { return accepts; }
