@@ -186,7 +186,10 @@ CUtlVector<PositionAndYaw_t> ApplyFrameMarkup(const CModelDocAnim& animation, co
     const auto findRow = [](const CModelDocNode* node) {
         return std::ranges::find_if(kMarkup, [&](const auto& row) { return node->IsExactClass(row.type); });
     };
-    if (!animation.m_bAnimMarkupOrdered) std::ranges::stable_sort(nodes, {}, findRow);
+    const auto getStage = [&](const CModelDocNode* node) { // of several forced bones, the last one counts
+        return std::string_view(node->GetTypeName()).starts_with("AnimForceBone") ? std::begin(kMarkup) : findRow(node);
+    };
+    if (!animation.m_bAnimMarkupOrdered) std::ranges::stable_sort(nodes, {}, getStage);
     CUtlVector<PositionAndYaw_t> motion;
     AnimationWork_t work{animation, originals, frames, motion, errors};
     for (const CModelDocNode* node : nodes)

@@ -164,6 +164,9 @@ TEST_F(SequencesTest, AreChangedByTheirMarkup) {
         {R"(_class = "AnimForceBonePositionRange" bone = "arm" translation = [ 0.0, 0.0, 8.0 ]
             start_frame = 0 peak_frame = 2 tail_frame = 2 end_frame = 3)",
          {0, 4.5f, 8, 5}},
+        {R"(_class = "AnimForceBonePositionRange" bone = "arm" translation = [ 0.0, 0.0, 8.0 ] end_frame = 3 }, {
+            _class = "AnimForceBonePosition" bone = "arm" translation = [ 0.0, 0.0, 7.0 ])",
+         {7, 7, 7, 7}},
         {R"(_class = "AnimAlign" align_tz = true align_to_anim = "wave" align_to_frame_type = "LastFrame" bone = "arm"
             frame = 2)",
          {5, 5, 5, 5},
