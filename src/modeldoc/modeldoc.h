@@ -98,6 +98,7 @@ public:
     // False for singletons and invalid names. A taken name becomes a free one, or is refused with `keepExact`.
     bool RenameNode(CModelDocNode* node, const char* name, bool keepExact = false);
     bool SetNodeNameExact(CModelDocNode* node, const char* name) { return RenameNode(node, name, true); }
+    bool GiveName(CModelDocNode* node, const char* name);  // also one that only files have; false when it is taken
     void MoveName(CModelDocNode& from, CModelDocNode& to); // of the same kind; the first one has none then
 
     // With all below them. Singletons stay, and the answer is false then.
@@ -191,7 +192,6 @@ private:
     void RemoveNode(CModelDocNode* node); // with all below it
     void UnregisterNode(CModelDocNode* node, uint32_t flags);
     bool RegisterNodeName(CModelDocNode* node, const char* name);
-    bool GiveName(CModelDocNode* node, const char* name); // false when it is taken
     void UnregisterNodeName(CModelDocNode* node);
     void RegisterAllNames(); // after NAMES_LATER, and when links have changed their order
     void SetLinkedNodeShadowed(CModelDocNode* node, bool shadowed);

@@ -60,12 +60,8 @@ public:
                                  "SkeletalInputSettings",
                                  "PhysicsHullFromRender",
                                  "PhysicsHullFromPoints"})
-            for (CModelDocNode* node : GetNodes()) {
-                if (!node->IsExactClass(type)) continue;
-                const ModelDocCompileStatus_t status = Expand(*node, &CModelDocNode::GenerateData);
-                if (status == MODELDOC_COMPILE_FAILED) return false;
-                if (status == MODELDOC_COMPILE_PRODUCED) node->SetDisabled(true);
-            }
+            for (CModelDocNode* node : GetNodes())
+                if (node->IsExactClass(type) && !Generate(*node)) return false;
         return true;
     }
     CUtlVector<CUtlString> m_Dependencies;
@@ -108,11 +104,26 @@ private:
         return status;
     }
 
+    bool Generate(CModelDocNode& node) {
+        if (!m_Generated.insert(&node).second) return true;
+        if (const auto* animation = dynamic_cast<CModelDocAnimBase*>(&node)) {
+            CUtlVector<CUtlString> names; // of those that it is made of
+            animation->GetReferencedAnimationNames(names);
+            for (const CUtlString& name : names)
+                if (CModelDocNode* source = m_Document.FindNodeByName(NAMES_ANIM, name.Get()))
+                    if (!Generate(*source)) return false;
+        }
+        if (auto* crossfade = dynamic_cast<CModelDocAnimCrossfade*>(&node)) crossfade->FinishFilteredAnim(1);
+        const ModelDocCompileStatus_t status = Expand(node, &CModelDocNode::GenerateData);
+        if (status == MODELDOC_COMPILE_PRODUCED) node.SetDisabled(true);
+        return status != MODELDOC_COMPILE_FAILED;
+    }
+
     CModelDoc& m_Document;
     const char* const m_pPath;
     IModelDocMeshFileLoader& m_Files;
     CModelDocErrorList& m_Errors;
-    std::set<CModelDocNode*> m_Waiting;
+    std::set<CModelDocNode*> m_Waiting, m_Generated;
 };
 
 // --- Materials ------------------------------------------------------------------------------------------

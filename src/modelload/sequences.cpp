@@ -53,8 +53,10 @@ void CompleteAnimations(std::span<Animation* const> all, const CBoneList& bones,
     std::ranges::stable_partition(
         animations, [](const auto* animation) { return !dynamic_cast<const CModelDocAnimCrossfade*>(animation); });
     for (CModelDocAnim* animation : animations)
-        if (auto* made = animation->CreateFilteredAnim(animation->GetName(), &bones, target, errors, nullptr))
+        if (auto* made = animation->CreateFilteredAnim(animation->GetName(), &bones, target, errors, nullptr)) {
+            target.GiveName(made, animation->GetName());
             complete.push_back(made);
+        }
     for (CModelDocAnim* animation : complete) animation->FinishFilteredAnim(1);
     for (CModelDocAnim* animation : complete) ConvertToLocalSpace(animation->m_Frames);
 }

@@ -59,7 +59,7 @@ void CModelDocAnimFrame::Validate(CModelDocErrorList& errors, int pass) const {
 
 ModelDocCompileStatus_t CModelDocAnimFrame::GenerateData(IModelDocMeshFileLoader&, ModelDocCompileExpansion& out) {
     CModelDocErrorList& errors = out.GetErrors();
-    CModelDocAnim* source = FindAnimation(GetDocument(), m_sSrcAnimName.Get());
+    const CModelDocAnim* source = FindAnimation(GetDocument(), m_sSrcAnimName.Get());
     if (!source) {
         errors.ReportError(this, "Cannot find source animation :: %s", m_sSrcAnimName.Get());
         return MODELDOC_COMPILE_FAILED;
@@ -68,7 +68,6 @@ ModelDocCompileStatus_t CModelDocAnimFrame::GenerateData(IModelDocMeshFileLoader
     auto* animation = out.Replace<CModelDocAnim>(*this);
     if (!animation) return MODELDOC_COMPILE_FAILED;
 
-    if (!source->m_Frames.GetFrameCount()) source->FinishFilteredAnim(1); // crossfades have none until somebody asks
     animation->CopyFromAnim(*source, 0, CAnimFrameData::COPY_SETTINGS);
     animation->CModelDocNode::CopyFrom(*this, 0);
     const int count = source->m_Frames.GetFrameCount();

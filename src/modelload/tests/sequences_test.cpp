@@ -195,22 +195,24 @@ TEST_F(SequencesTest, AreChangedByTheirMarkup) {
     }
 }
 
-TEST_F(SequencesTest, TakeFramesOfCrossfades) {
+// Also with names that only files have.
+TEST_F(SequencesTest, AreMadeOfEachOtherInAnyOrder) {
     const TestWorkspace workspace{{"content/village/models/steps.smd", kSteps}};
     CUtlVector<ModelDocErrorEntry_t> warnings;
     const auto loaded = LoadTestModel(kSkeleton + R"({ _class = "AnimationList" children = [
-        { _class = "AnimFrame" name = "good" src_anim_name = "fade" frame_type = "LastFrame" },
-        { _class = "AnimFrame" name = "early" src_anim_name = "late fade" },
-        { _class = "AnimFrame" name = "late" src_anim_name = "steps" },
-        { _class = "AnimFile" name = "steps" source_filename = "models/steps.smd" },
-        { _class = "AnimCrossfade" name = "fade" anim_a = "steps" anim_b = "steps" frames_from_end_of_a = 2
-            frames_from_start_of_b = 3 },
-        { _class = "AnimCrossfade" name = "late fade" anim_a = "late" anim_b = "steps" frames_from_start_of_b = 2 } ] })",
+        { _class = "AnimFrame" name = "of frame" src_anim_name = "third" },
+        { _class = "AnimFrame" name = "of fade" src_anim_name = "outer fade" frame_type = "LastFrame" },
+        { _class = "AnimFrame" name = "none" src_anim_name = "steps" frame_type = "Number" frame = 4 },
+        { _class = "AnimCrossfade" name = "fade" anim_a = "steps" anim_b = "third" frames_from_start_of_b = 2 },
+        { _class = "AnimCrossfade" name = "outer fade" anim_a = "steps" anim_b = "fade" frames_from_start_of_b = 2 },
+        { _class = "AnimFrame" name = "third" src_anim_name = "steps" frame_type = "Number" frame = 2 },
+        { _class = "AnimFile" name = "steps" source_filename = "models/steps.smd" } ] })",
                                       &warnings);
     ASSERT_TRUE(loaded);
-    EXPECT_NEAR(GetHeight(loaded->m_Model, {"good"}, 0), 4, 0.01f);
+    EXPECT_NEAR(GetHeight(loaded->m_Model, {"of frame"}, 0), 4, 0.01f);
+    EXPECT_NEAR(GetHeight(loaded->m_Model, {"of fade"}, 0), 4.75f, 0.01f);
     ASSERT_EQ(warnings.Count(), 1);
-    EXPECT_EQ(warnings[0].m_Text, "\"early\" is empty: \"late fade\" has no frames");
+    EXPECT_STREQ(warnings[0].m_Text.c_str(), "\"none\" is empty: \"steps\" has no frame 4");
 }
 
 TEST_F(SequencesTest, BlendAlongPoseParametersAndPlayInLayers) {
