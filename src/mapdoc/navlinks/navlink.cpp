@@ -107,7 +107,11 @@ void CMapNavLink::OnChildChanged(CMapNode* child, MapNodeChange_t change) {
 // A link without its end couldn't be changed any more: who deletes the locator alone gets another one.
 void CMapNavLink::OnChildRemoved(CMapNode* child) {
     CMapEntity::OnChildRemoved(child);
-    if (ElementCast<CMapNavLinkLocator>(child) && !g_pDataModel->IsUndoing()) AddLocator();
+    if (ElementCast<CMapNavLinkLocator>(child)) m_bLostLocator = !g_pDataModel->IsUndoing();
+}
+void CMapNavLink::OnAttributeChanged(CDmAttribute* attribute) {
+    CMapEntity::OnAttributeChanged(attribute);
+    if (std::exchange(m_bLostLocator, false)) AddLocator();
 }
 
 void CMapNavLink::CopyFrom(const CMapNode& source, uint32_t flags) {

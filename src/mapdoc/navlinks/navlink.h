@@ -42,11 +42,14 @@ public:
     void OnMemberChanged(const void* member) override;
     void OnChildChanged(CMapNode* child, MapNodeChange_t change) override;
     void OnChildRemoved(CMapNode* child) override;
+    void OnAttributeChanged(CDmAttribute* attribute) override;
 
 private:
     class CMapNavLinkLocator* GetLocator() const; // null: there is none
     void PlaceLocator();
     void AddLocator(); // when there is none
+
+    bool m_bLostLocator = false; // until it is out of the list of children
 };
 
 class CMapNavLinkLocator : public CMapLocator {
