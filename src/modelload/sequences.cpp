@@ -52,11 +52,20 @@ void CompleteAnimations(std::span<Animation* const> all, const CBoneList& bones,
     // Crossfades look for the animations that they blend.
     std::ranges::stable_partition(
         animations, [](const auto* animation) { return !dynamic_cast<const CModelDocAnimCrossfade*>(animation); });
-    for (CModelDocAnim* animation : animations)
+    const auto isReady = [&](const CModelDocAnim* animation) {
+        CUtlVector<CUtlString> names;
+        animation->GetReferencedAnimationNames(names);
+        return std::ranges::all_of(names, [&](const CUtlString& name) { return FindAnimation(&target, name.Get()); });
+    };
+    for (auto next = animations.begin(); next != animations.end(); ++next) {
+        const auto ready = std::find_if(next, animations.end(), isReady);
+        if (ready != animations.end()) std::rotate(next, ready, ready + 1); // otherwise the next one says what it lacks
+        CModelDocAnim* animation = *next;
         if (auto* made = animation->CreateFilteredAnim(animation->GetName(), &bones, target, errors, nullptr)) {
             target.GiveName(made, animation->GetName());
             complete.push_back(made);
         }
+    }
     for (CModelDocAnim* animation : complete) animation->FinishFilteredAnim(1);
     for (CModelDocAnim* animation : complete) ConvertToLocalSpace(animation->m_Frames);
 }

@@ -203,14 +203,15 @@ TEST_F(SequencesTest, AreMadeOfEachOtherInAnyOrder) {
         { _class = "AnimFrame" name = "of frame" src_anim_name = "third" },
         { _class = "AnimFrame" name = "of fade" src_anim_name = "outer fade" frame_type = "LastFrame" },
         { _class = "AnimFrame" name = "none" src_anim_name = "steps" frame_type = "Number" frame = 4 },
-        { _class = "AnimCrossfade" name = "fade" anim_a = "steps" anim_b = "third" frames_from_start_of_b = 2 },
         { _class = "AnimCrossfade" name = "outer fade" anim_a = "steps" anim_b = "fade" frames_from_start_of_b = 2 },
+        { _class = "AnimCrossfade" name = "fade" anim_a = "steps" anim_b = "third" frames_from_start_of_b = 2 },
         { _class = "AnimFrame" name = "third" src_anim_name = "steps" frame_type = "Number" frame = 2 },
         { _class = "AnimFile" name = "steps" source_filename = "models/steps.smd" } ] })",
                                       &warnings);
     ASSERT_TRUE(loaded);
     EXPECT_NEAR(GetHeight(loaded->m_Model, {"of frame"}, 0), 4, 0.01f);
     EXPECT_NEAR(GetHeight(loaded->m_Model, {"of fade"}, 0), 4.75f, 0.01f);
+    EXPECT_NEAR(GetHeight(loaded->m_Model, {"outer fade"}, 0), 4.75f, 0.01f);
     ASSERT_EQ(warnings.Count(), 1);
     EXPECT_STREQ(warnings[0].m_Text.c_str(), "\"none\" is empty: \"steps\" has no frame 4");
 }
