@@ -3,15 +3,20 @@
 #include "mapdoc/markers/physicspin.h"
 #include "mapdoc/paths/path.h"
 #include "mapdoc/smartprops/smartprop.h"
+#include "mapdoc/terrain/detail.h"
 #include "mapdoc/terrain/ground.h"
 #include "mapdoc/world/posedbones.h"
+
+static CTransform GetPlace(const matrix3x4_t& toMap) {
+    CTransform place;
+    CTransformFromAxes(place, toMap.Column(0), toMap.Column(1), toMap.Column(2), toMap.Position());
+    return place;
+}
 
 CTransform CMapNodePhysics::GetPlaceInMap(const CMapNode& node) const {
     matrix3x4_t toMap;
     ConcatTransforms(GetInstancePathTransform(m_Path, &node), node.GetTransformMatrix(), toMap);
-    CTransform place;
-    CTransformFromAxes(place, toMap.Column(0), toMap.Column(1), toMap.Column(2), toMap.Position());
-    return place;
+    return GetPlace(toMap);
 }
 
 void CMapNodePhysics::Update() {
@@ -33,11 +38,17 @@ void CMapNodePhysics::Update() {
     } else {
         std::vector<MapModelRecord_t> models;
         node->CollectModels(m_Path, models);
+        const auto* detail = ElementCast<CMapTerrainDetail>(node);
+        if (detail) {
+            const CTransform toMap = GetPlace(GetInstancePathTransform(m_Path, node));
+            for (const auto& object : detail->GetObjects()) CollectSmartPropModels(object.parts, object.models, models);
+            for (MapModelRecord_t& model : models) model.transform = ConcatCTransforms(toMap, model.transform);
+        }
         const auto* entity = ElementCast<CMapGameDataNode>(node);
         const std::vector<MapBone_t> posed = entity ? GetPosedBones(*entity) : std::vector<MapBone_t>();
         setCount(models.size());
         for (size_t i = 0; i < models.size(); ++i) {
-            if (!ElementCast<CMapSmartProp>(node)) models[i].transform = GetPlaceInMap(*node);
+            if (!detail && !ElementCast<CMapSmartProp>(node)) models[i].transform = GetPlaceInMap(*node);
             m_Objects[i]->FollowModel(models[i], posed, name.c_str());
         }
     }
@@ -59,8 +70,8 @@ IPhysicsBody* CMapNodePhysics::FindBody(const char* name) const {
 bool CMapNodePhysics::CanFall() const {
     CMapNode* node = GetNode();
     return node && m_Objects.size() == 1 && m_Objects[0]->CanFall() && !ElementCast<CMapSmartProp>(node) &&
-           (m_Path.empty() || m_Path.back()->IsOpen()) && node->IsInActiveEditScope() && !node->IsTransformLocked() &&
-           node->GetTransformState() == 0;
+           !ElementCast<CMapTerrainDetail>(node) && (m_Path.empty() || m_Path.back()->IsOpen()) &&
+           node->IsInActiveEditScope() && !node->IsTransformLocked() && node->GetTransformState() == 0;
 }
 
 void CMapNodePhysics::SetFalling(bool falls) {

@@ -4,6 +4,7 @@
 #include "mapdoc/markers/physicspin.h"
 #include "mapdoc/paths/path.h"
 #include "mapdoc/smartprops/smartprop.h"
+#include "mapdoc/terrain/detail.h"
 #include "mapdoc/terrain/ground.h"
 #include "mapdoc/visibility/editscopes.h"
 #include "mapdoc/world/modelhelper.h"
@@ -82,7 +83,9 @@ bool CMapPhysicsSimulation::TakesPart(CMapNode& node) const {
     }
     if (mesh) return mesh->GetEffectivePhysicsType() != MapPhysicsType_t::None;
     if (const auto* path = ElementCast<CMapPath>(&node); path && path->HasStaticCollision()) return true;
-    if (ElementCast<CMapSmartProp>(&node) || ElementCast<CMapTerrainGround>(&node)) return true;
+    if (ElementCast<CMapSmartProp>(&node) || ElementCast<CMapTerrainGround>(&node) ||
+        ElementCast<CMapTerrainDetail>(&node))
+        return true;
 
     const auto* helper = node.FindHelper<CModelHelper>();
     const auto* instance = helper ? dynamic_cast<CBaseToolsModelInstance*>(helper->GetInstance()) : nullptr;

@@ -183,14 +183,19 @@ void CMapSmartProp::CollectEntityRecords(std::vector<MapEntityRecord_t>& records
         }
 }
 
-void CMapSmartProp::CollectModels(std::span<CMapInstance* const> path, std::vector<MapModelRecord_t>& models) const {
+void CollectSmartPropModels(const CSmartPropEvaluationResult& result, const MapModels_t& models,
+                            std::vector<MapModelRecord_t>& records) {
     const CFGDClass* gameClass = GetEditorOptions().GetGameData().FindClass("prop_static");
+    for (size_t i = 0; i < models.size(); ++i) {
+        if (!models[i]) continue;
+        const SmartPropOutputInstance_t& part = result.GetInstances()[int(i)];
+        MapModelRecord_t& record = records.emplace_back(models[i].get(), gameClass);
+        record.transform = {part.transform.position, 1, part.transform.orientation};
+        record.scales = part.GetCombinedScale();
+    }
+}
+
+void CMapSmartProp::CollectModels(std::span<CMapInstance* const> path, std::vector<MapModelRecord_t>& models) const {
     for (const SmartPropView_t& view : m_Views)
-        for (size_t i = 0; std::ranges::equal(view.path, path) && i < view.models.size(); ++i) {
-            if (!view.models[i]) continue;
-            const SmartPropOutputInstance_t& part = view.result.GetInstances()[int(i)];
-            MapModelRecord_t& record = models.emplace_back(view.models[i].get(), gameClass);
-            record.transform = {part.transform.position, 1, part.transform.orientation};
-            record.scales = part.GetCombinedScale();
-        }
+        if (std::ranges::equal(view.path, path)) CollectSmartPropModels(view.result, view.models, models);
 }

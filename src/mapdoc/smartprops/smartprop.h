@@ -72,6 +72,8 @@ struct SmartPropElementVertexData_t {
 using MapModels_t = std::vector<std::unique_ptr<IMapModelInstance>>;
 // Makes those that are missing, and brings all up to date. The alpha is at most 255.
 void LoadSmartPropModels(const CSmartPropEvaluationResult& result, CMapNode& owner, int alpha, MapModels_t& models);
+void CollectSmartPropModels(const CSmartPropEvaluationResult& result, const MapModels_t& models,
+                            std::vector<MapModelRecord_t>& records);
 
 // As it is seen through one chain of instances.
 struct SmartPropView_t {

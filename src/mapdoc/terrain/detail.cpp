@@ -117,6 +117,7 @@ public:
         for (CMapTerrainDetail::Object* object : m_Objects)
             LoadSmartPropModels(object->parts, *m_pNode, 255, object->models);
         m_pNode->InvalidateRenderables();
+        if (IMapDocSimulation* simulation = m_pNode->GetMapDoc()->GetSimulation()) simulation->OnNodeChanged(*m_pNode);
     }
 
 private:

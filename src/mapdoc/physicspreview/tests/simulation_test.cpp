@@ -12,6 +12,7 @@
 #include "mapdoc/paths/path.h"
 #include "mapdoc/rendering/modelinstance/modelfactory.h"
 #include "mapdoc/smartprops/smartprop.h"
+#include "mapdoc/terrain/detail.h"
 #include "mapdoc/terrain/ground.h"
 #include "mapdoc/terrain/terrain.h"
 #include "mapdoc/tests/testmap.h"
@@ -402,13 +403,20 @@ TEST_F(SimulationTest, PropsLieOnEverythingSolid) {
         for (const float y : {-100.0f, 100.0f}) pipe->AddPathNode()->SetOrigin({x, y, 0});
     }
 
+    auto* terrain = m_Map.CreateNode<CMapTerrain>("terrain");
+    terrain->SetScales({64, 64, 1});
+    terrain->SetOrigin({800, 0, 10});
+    auto* detail = m_Map.CreateNode<CMapTerrainDetail>("piles", terrain);
+    detail->SetRandomAmount(0);
+    detail->Set(&CMapTerrainDetail::m_ModelName, "pile.ksmart");
+
     simulation = CMapPhysicsSimulation::Create(m_Map);
     m_Map.FrameUpdate();
     std::vector<CMapNode*> crates;
-    for (int i = 0; i < 4; ++i) crates.push_back(AddProp({200 * float(i), 0, 100}));
+    for (int i = 0; i < 5; ++i) crates.push_back(AddProp({200 * float(i), 0, 100}));
     simulation->Start(crates);
     Run(3);
-    const float heights[] = {80, 60, 50, 20};
+    const float heights[] = {80, 60, 50, 20, 50};
     for (size_t i = 0; i < crates.size(); ++i) EXPECT_NEAR(crates[i]->GetOrigin().z, heights[i], 1) << i;
     smart->SetOrigin({400, 0, 0});
     Run(2);
