@@ -3,6 +3,7 @@
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "mapdoc/gamedata/fieldtext.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/mapconvars.h"
 #include "mapdoc/maptriangles.h"
 #include "mapdoc/mesh/materials.h"
@@ -233,10 +234,8 @@ static constexpr ModelKey kModelKeys[] = {
     {"defaultanim", true, [](CModelHelper& helper, IMapModelInstance*, const char*) { helper.Animate(); }},
     {"bakelighting",
      true,
-     [](CModelHelper& helper, IMapModelInstance* model, const char* value) {
-         if (K_atoi(value) != 0) return;
-         for (const MapModelDrawCall_t& call : model->GetDrawCalls())
-             RemoveExtraVertexField(*helper.GetOwnerNode(), call.mesh, call.drawCall, "PerVertexLighting");
+     [](CModelHelper& helper, IMapModelInstance*, const char* value) {
+         helper.SetUsesBakedLight(!*value || K_atoi(value) != 0);
      }},
 };
 
@@ -249,6 +248,21 @@ void CModelHelper::SetMaterialOverride(const char* name) {
     if (material == m_MaterialOverride) return;
     m_MaterialOverride = material;
     GetOwnerNode()->InvalidateRenderables();
+}
+
+void CModelHelper::SetUsesBakedLight(bool uses) {
+    CMapNode& owner = *GetOwnerNode();
+    if (uses) {
+        if (CMapDoc* document = owner.GetMapDoc()) document->QueueStoredLight();
+        return;
+    }
+    constexpr const char* kLight = "PerVertexLighting";
+    const std::vector<CMapInstancePath> views = owner.GetInstancePaths();
+    for (const MapModelDrawCall_t& call : m_pInstance->GetDrawCalls()) {
+        for (const CMapInstancePath& view : views)
+            m_pInstance->SetVertexField(FormatNodeIDPath(view, owner).c_str(), call.mesh, call.drawCall, kLight, {});
+        if (!g_pDataModel->IsUndoing()) RemoveExtraVertexField(owner, call.mesh, call.drawCall, kLight);
+    }
 }
 
 void CModelHelper::SetUsesAnimGraph(bool uses) {

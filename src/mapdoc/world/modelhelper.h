@@ -74,6 +74,7 @@ public:
     // What the entity's keys do.
     void SetLightMode(IMapModelInstance& model, int mode);
     void SetMaterialOverride(const char* name);
+    void SetUsesBakedLight(bool uses); // false: what was baked goes
     void SetUsesAnimGraph(bool uses);
     void Animate();
     void DropOldVertexData(); // what was painted on another model and doesn't fit this one

@@ -3,6 +3,7 @@
 #include "mapdoc/snapshots/meshsnapshot.h"
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/world/extravertexdata.h"
+#include "mapdoc/world/group.h"
 #include "mapdoc/world/modelhelper.h"
 #include "movieobjects/movieobjects.h"
 
@@ -39,6 +40,9 @@ struct TestModel final : IMapModelInstance {
         return TextView(parameter) == "mood" ? std::vector<CUtlString>{"happy"} : std::vector<CUtlString>();
     }
     void HitTest(CHitTestQuery&, void*) override {}
+    void SetVertexField(const char* view, int, int, const char* field, std::span<const Vector4D> values) override {
+        Note(values.empty() ? "no light at" : field, view);
+    }
 };
 
 struct ModelHelperTest : MapDocTest, IMapModelFactory {
@@ -162,6 +166,32 @@ TEST_F(ModelHelperTest, DocumentsMakeTheHelpersThatTheyNeed) {
     EXPECT_EQ(warnings.text, "");
     for (const char* name : {"balloon", "BALLOON"}) CreateMapHelper({name, {}, KeyValues3()}, *lamp, ForEditing);
     EXPECT_EQ(warnings.text, "Can't find helper 'balloon' - fgd error?\n");
+}
+
+TEST_F(ModelHelperTest, BakedLightGoesWithTheKeyThatAsksForIt) {
+    lamp->SetKeyValue("model", "models/lamp.kmdl");
+    lamp->AttachHelper(CreateMapHelper({"studio", {}, KeyValues3()}, *lamp, MapHelperLevel::ForEditing));
+    auto* instance = m_Map.CreateNode<CMapInstance>("");
+    auto* group = m_Map.CreateNode<CMapGroup>("");
+    group->AddChild(lamp);
+    instance->SetTarget(group);
+    SetExtraVertexField(*lamp, 0, 0, "PerVertexLighting", std::vector<Vector4D>(3));
+    g_pDataModel->PopUndo();
+    Take();
+    {
+        const CUndoScope step("Don't bake");
+        lamp->SetKeyValue("bakelighting", "0");
+    }
+    EXPECT_EQ(Take(), "no light at " + std::string(FormatNodeIDPath({instance}, *lamp)) + "; ");
+    const auto isLit = [&] { return GetExtraVertexField(*lamp, 0, 0, "PerVertexLighting").has_value(); };
+    EXPECT_FALSE(isLit());
+    for (int i = 0; i < 2; ++i) {
+        g_pDataModel->Undo();
+        EXPECT_TRUE(isLit()) << i;
+        g_pDataModel->Redo();
+        EXPECT_FALSE(isLit()) << i;
+    }
+    g_pDataModel->PushUndo("Test");
 }
 
 TEST_F(ModelHelperTest, VertexDataBelongsToTheEntity) {
