@@ -45,14 +45,23 @@ bool CMapInstance::AddChild(CMapNode* child) {
 }
 
 static void TintNode(CMapNode& node, const Color& tint) {
-    const Color color = MultiplyColors(node.GetRenderColor(), tint);
+    const Color old = node.GetRenderColor(), color = MultiplyColors(old, tint);
     const CUtlString text = CUtlString::CreateFormatted("%d %d %d", color.r, color.g, color.b);
-    if (auto* entity = ElementCast<CMapGameDataNode>(&node)) return entity->SetKeyValue("rendercolor", text.c_str());
+    const std::string alpha = std::to_string(color.a);
+    if (auto* entity = ElementCast<CMapGameDataNode>(&node)) {
+        entity->SetKeyValue("rendercolor", text.c_str());
+        if (color.a != old.a) entity->SetKeyValue("renderamt", alpha.c_str());
+        return;
+    }
+    CUtlString apart; // some have their alpha there
+    const bool hasAlphaApart = node.GetPropertyValue("alpha", apart);
     for (const char* property : {"rendercolor", "tintColor"})
         if (node.HasProperty(property)) {
-            node.SetPropertyValue(property, text.c_str());
-            return;
+            node.SetPropertyValue(property, (text + (hasAlphaApart ? "" : " " + alpha)).c_str());
+            break;
         }
+    if (hasAlphaApart && tint.a != 255)
+        node.SetPropertyValue("alpha", std::to_string(K_atoi(apart) * tint.a / 255).c_str());
 }
 
 CMapNode* CMapInstance::CollapseToGroup() {
@@ -66,8 +75,10 @@ CMapNode* CMapInstance::CollapseToGroup() {
         return nullptr;
     CMapNode* group = copies[target];
     group->DoTransform(KMatrixFrom3x4(GetContentTransform()));
-    if (const Color tint = m_TintColor; tint != Color{255, 255, 255, 255})
+    if (const Color tint = m_TintColor; tint != Color{255, 255, 255, 255}) {
+        if (!group->IsGroup()) TintNode(*group, tint);
         for (CMapNode* node : group->GetAllChildren(MAPWALK_SKIP_WORLDS)) TintNode(*node, tint);
+    }
     if (!group->IsGroup()) {
         CMapNode* wrapper = document->CreateNodeOfType("CMapGroup", GetName(), GetParent());
         if (!wrapper) return nullptr;

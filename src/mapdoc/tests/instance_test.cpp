@@ -101,6 +101,20 @@ TEST_F(InstanceTest, WhatReplacesAnInstanceIsShownInItsPlace) {
     EXPECT_TRUE(IsNear(outer->GetContentTransform().TransformVector(place), before));
 }
 
+TEST_F(InstanceTest, WhatReplacesAnInstanceHasItsTint) {
+    auto* inner = m_Map.CreateNode<CMapInstance>("inner", m_Shown);
+    inner->Set(&CMapInstance::m_TintColor, {255, 128, 255, 128});
+    m_Instances[0]->Set(&CMapInstance::m_TintColor, {128, 255, 0, 255});
+    CMapNode* group = m_Instances[0]->CollapseToGroup();
+    ASSERT_TRUE(group);
+    const CUtlVector<CMapInstance*> copies = group->GetAllChildrenOfType<CMapInstance>();
+    ASSERT_EQ(copies.Count(), 1);
+    EXPECT_EQ(Color(copies[0]->m_TintColor), Color(128, 128, 0, 128));
+    const auto* entity = ElementCast<CMapGameDataNode>(copies[0]->GetParent());
+    ASSERT_TRUE(entity);
+    EXPECT_STREQ(entity->GetKeyValue("rendercolor"), "128 255 0");
+}
+
 TEST_F(InstanceTest, PlacesHaveNames) {
     const auto name = [](std::initializer_list<const CMapNode*> nodes) {
         std::string text;

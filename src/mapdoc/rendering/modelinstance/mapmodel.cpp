@@ -313,10 +313,11 @@ static void AddSavedFields(const CMapNode& node, std::vector<ModelVertexField_t>
 }
 
 void CTolmerModelInstance::PrepareSceneObject(CToolRenderContext& context, CSceneObject& object) const {
+    if (!GetHelper() || !GetHelper()->HasFlag(MAPMODEL_EXTRA_VERTEX_DATA)) return;
     const auto ofView = m_VertexFields.find(GetViewName(m_Owner, context));
     std::vector<ModelVertexField_t> fields;
     if (ofView != m_VertexFields.end()) fields = ofView->second;
-    if (GetHelper() && GetHelper()->HasFlag(MAPMODEL_EXTRA_VERTEX_DATA)) AddSavedFields(m_Owner, fields);
+    AddSavedFields(m_Owner, fields);
     std::vector<std::pair<int, int>> drawCalls;
     for (const MapModelDrawCall_t& call : GetDrawCalls()) drawCalls.emplace_back(call.mesh, call.drawCall);
     ApplyVertexFields(fields, drawCalls, object);
