@@ -374,7 +374,8 @@ void PreviewStoredLighting(const CMapDoc& document) {
         if (!stored || stored->m_Colors.Count() == 0) continue;
         SeenNode_t seen = FindNodeByFullIDPath(*document.GetWorld(), stored->GetName());
         const auto* entity = ElementCast<CMapGameDataNode>(seen.node);
-        if (entity && entity->GetKeyValueInt("bakelighting", 1) == 0) continue;
+        const auto* mesh = ElementCast<CMapMesh>(seen.node);
+        if ((entity && entity->GetKeyValueInt("bakelighting", 1) == 0) || (mesh && !mesh->m_bBakeLighting)) continue;
         const VertexLighting_t lighting = stored->GetLighting();
         CBakedLightingTarget(seen.node, std::move(seen.path))
             .PreviewVertexLighting(lighting.colors, lighting.positions, lighting.normals);

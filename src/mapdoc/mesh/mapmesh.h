@@ -118,6 +118,7 @@ public:
     bool IsVisOccluder() const override { return !m_bVisExclude; }
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void OnAddedToWorld(CMapWorld* world) override;
+    void OnMemberChanged(const void* member) override;
     void OnRemovedFromMapDoc(CMapDoc* document) override;
     void PreRender(CToolRenderContext& context) override;
     void Render(CToolRenderContext& context) override;

@@ -57,6 +57,16 @@ void CMapMeshBase::SetBakeLighting(const bool& bake) {
         RemoveExtraAttributeStream(m_Mesh, ExtraMeshStream::PerVertexLighting);
 }
 
+// Single places have light of their own, which nobody records for undo. It is shown again from what the file has.
+void CMapMeshBase::OnMemberChanged(const void* member) {
+    CMapNode::OnMemberChanged(member);
+    if (member != &m_bBakeLighting) return;
+    if (CMapDoc* document = m_bBakeLighting ? GetMapDoc() : nullptr) document->QueueStoredLight();
+    const PolygonMeshStreamId_t light = GetExtraAttributeStreamId(m_Mesh, ExtraMeshStream::PerVertexLighting);
+    if (m_bBakeLighting || !light.IsValid()) return;
+    for (auto& [place, data] : m_InstanceData) data.cornerStreams.RemoveStream(light, 0);
+}
+
 CUtlVector<CUtlString> CMapMeshBase::GetMeshMaterials() const {
     CUtlVector<CUtlString> names;
     for (const CTolmerPolyMesh::MaterialSlot& slot : m_Mesh.GetMaterialSlots())

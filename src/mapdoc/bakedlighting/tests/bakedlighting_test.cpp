@@ -118,7 +118,13 @@ TEST_F(MapNodesTest, StoredLightIsShownWhereItBelongs) {
     instance->SetTarget(nullptr);
     instance->SetTarget(group);
     m_Map.FrameUpdate();
-    EXPECT_TRUE(mesh->FindInstanceData({instance->m_nNodeID}));
+    const MeshInstanceData_t* data = mesh->FindInstanceData({instance->m_nNodeID});
+    ASSERT_TRUE(data);
+    for (const bool isBaked : {true, false, true}) {
+        mesh->SetBakeLighting(isBaked);
+        m_Map.FrameUpdate();
+        EXPECT_EQ(data->cornerStreams.GetStreamsOfKey(0).Count(), isBaked);
+    }
 }
 
 // Either of two instances, one in what the other shows, becomes a group.
