@@ -67,6 +67,7 @@ bool CMapSmartPropParameter::GetStringChoices(void*, const ToolAttrPath& path,
                                               CUtlVector<ToolAttrStringChoice_t>& choices) {
     using enum SmartPropParameterKind_t;
     if (GetEditKind() != EDIT_CHOICES) return false;
+    choices.clear();
     if (m_Description.kind == PARAMETER_OPTIONS) {
         for (int i = 0; i < m_Description.optionValues.Count(); ++i) {
             const CUtlString& value = m_Description.optionValues[i];

@@ -238,7 +238,7 @@ TEST_F(SmartPropTest, ParametersAreAttributes) {
     EXPECT_EQ(value("Paint"), "7 8 9");
     m_Map.FrameUpdate();
     EXPECT_EQ(Places(*prop), "a 0 0 12;");
-    CUtlVector<ToolAttrStringChoice_t> choices;
+    CUtlVector<ToolAttrStringChoice_t> choices(1); // of another attribute
     EXPECT_TRUE(prop->FindAttribute("Skin")->AsValue()->GetStringChoices(nullptr, prop->GetPath(), choices));
     ASSERT_EQ(choices.Count(), 2);
     EXPECT_EQ(choices[1].value, "red");
