@@ -29,9 +29,10 @@ void DrawTriangles(CToolRenderContext& context, const NavPreviewLayer_t& layer, 
     context.DrawVertexBatch(vertices);
 }
 
-// Faint, so that one sees the map below; still fainter, it shows through what hides it.
+// Faint, so that one sees the map below, and once more through what hides it.
 void DrawPreview(CToolRenderContext& context, const CMapNode& node, const NavPreview_t& preview) {
-    constexpr uint8_t kEdges = 40, kHidden = 12;
+    constexpr uint8_t kEdges = 40, kConnections = 12;
+    constexpr Color kOnTop{192, 192, 192, 32};
     const UnclickableScope unclickable(context, node);
     const ToolTransformScope place(context, node.GetTransformMatrix());
     const Color edges = GetEditorOptions().m_Colors.NavMeshWireframe;
@@ -42,13 +43,13 @@ void DrawPreview(CToolRenderContext& context, const CMapNode& node, const NavPre
                                       {&preview.innerEdges, &preview.innerConnections}}) {
         context.SetDepthBias(2);
         DrawLines(context, *sides, TOOLMODE_WIRE_TRANSLUCENT, kEdges, &edges);
-        DrawLines(context, *ways, TOOLMODE_WIRE_TRANSLUCENT, kEdges);
-        DrawTriangles(context, *ways, TOOLMODE_TRANSLUCENT, kEdges);
+        DrawLines(context, *ways, TOOLMODE_WIRE_TRANSLUCENT, kConnections);
+        DrawTriangles(context, *ways, TOOLMODE_TRANSLUCENT, kConnections);
         context.SetDepthBias(0);
         if (isSelectionPass) continue;
-        DrawLines(context, *sides, TOOLMODE_WIRE_TRANSLUCENT_ON_TOP, kHidden, &edges);
-        DrawLines(context, *ways, TOOLMODE_WIRE_TRANSLUCENT_ON_TOP, kHidden);
-        DrawTriangles(context, *ways, TOOLMODE_TRANSLUCENT_ON_TOP, kHidden);
+        DrawLines(context, *sides, TOOLMODE_WIRE_TRANSLUCENT_ON_TOP, kOnTop.a, &kOnTop);
+        DrawLines(context, *ways, TOOLMODE_WIRE_TRANSLUCENT_ON_TOP, kOnTop.a);
+        DrawTriangles(context, *ways, TOOLMODE_TRANSLUCENT_ON_TOP, kOnTop.a);
     }
 }
 
