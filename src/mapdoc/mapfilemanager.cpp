@@ -276,8 +276,21 @@ bool CMapFileManager::RemoveReference(IMapFileReference& reference) {
     return true;
 }
 
-void CMapFileManager::SetReferenceActive(const IMapFileReference& reference, bool active) {
-    if (const Place place = Find(reference); place.holder) place.holder->isActive = active;
+void CMapFileManager::HideReference(IMapFileReference& reference) {
+    const bool mayComeBack = g_pDataModel->IsUndoEnabled() || g_pDataModel->IsUndoing();
+    if (!mayComeBack) return void(RemoveReference(reference));
+    const Place place = Find(reference);
+    if (!place.holder) return;
+    place.holder->isActive = false;
+    reference.SetRootElement(nullptr, MapDataReason::Closed);
+}
+
+bool CMapFileManager::ShowReferenceAgain(IMapFileReference& reference) {
+    const Place place = Find(reference);
+    if (!place.holder || place.holder->isActive) return false;
+    place.holder->isActive = true;
+    reference.SetRootElement(place.holder->root, MapDataReason::Opened);
+    return true;
 }
 
 // --- Changes --------------------------------------------------------------------------------------------

@@ -25,7 +25,7 @@ enum class MapEncoding { Binary, Text };
 enum class MapDataReason : int {
     Opened = 1,
     Updated = 2, // the map was edited elsewhere
-    Closed = 3,  // the root is null: the old one is about to go
+    Closed = 3,  // the root is null: the old one is about to go, or hidden
 };
 
 class IMapFileReference {
@@ -81,8 +81,10 @@ public:
     bool PushReferenceChanges(IMapFileReference& reference);
     // Gives it to all holders of that file who take it, also to this one.
     void UpdateReferences(const IMapFileReference& reference);
-    // Those that aren't shown, as deleted prefabs that undo keeps, are never copied.
-    void SetReferenceActive(const IMapFileReference& reference, bool active);
+    // For a node that leaves its document, and for one that joins a document. While undo may bring it back, its tree is
+    // kept for it, and never copied; else the file is closed.
+    void HideReference(IMapFileReference& reference);
+    bool ShowReferenceAgain(IMapFileReference& reference); // false: nothing was kept
 
 private:
     struct Holder;

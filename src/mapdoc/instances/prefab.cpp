@@ -29,7 +29,7 @@ void CMapPrefab::OnConstruction() {
 }
 
 void CMapPrefab::OnDestruction() {
-    ReleaseTarget();
+    g_pMapFileManager->RemoveReference(*this);
     CMapInstance::OnDestruction();
 }
 
@@ -63,7 +63,7 @@ void CMapPrefab::SetLoadAtRuntime(const bool& load) {
 }
 
 void CMapPrefab::ReloadTarget() {
-    ReleaseTarget();
+    g_pMapFileManager->RemoveReference(*this);
     LoadTarget();
     const CMapDoc* document = GetMapDoc();
     if (!document) return;
@@ -90,9 +90,8 @@ void CMapPrefab::LoadTarget() {
     document->FireEvent(kMapLoadPopScope);
 }
 
-void CMapPrefab::ReleaseTarget() { g_pMapFileManager->RemoveReference(*this); }
-
-void CMapPrefab::ShowTarget(CMapRootElement* root) {
+void CMapPrefab::SetRootElement(CMapRootElement* root, MapDataReason) {
+    if (root && std::exchange(m_bTakesDefaults, false)) m_bFixupEntityNames = root->m_World->m_bFixupEntityNames;
     if (m_pTargetRoot) m_pTargetRoot->m_World->SetHolder(nullptr); // prefabs in it may come back as well
     const CDisableUndo disableUndo;                                // what is shown is no change of the map
     m_pTargetRoot = root;
@@ -104,21 +103,12 @@ void CMapPrefab::ShowTarget(CMapRootElement* root) {
     PlaceContent();
 }
 
-void CMapPrefab::SetRootElement(CMapRootElement* root, MapDataReason) {
-    m_pKeptRoot = nullptr;
-    if (root && std::exchange(m_bTakesDefaults, false)) m_bFixupEntityNames = root->m_World->m_bFixupEntityNames;
-    ShowTarget(root);
-}
-
 void CMapPrefab::OnAddedToMapDoc(CMapDoc* document) {
     CMapInstance::OnAddedToMapDoc(document);
-    g_pMapFileManager->SetReferenceActive(*this, true);
-    if (m_pKeptRoot && g_pMapFileManager->IsShownIn(m_TargetMapPath.c_str(), *this)) ReleaseTarget(); // moved there
-    m_bMayBeOutdated = m_pKeptRoot;
-    if (m_pKeptRoot)
-        ShowTarget(std::exchange(m_pKeptRoot, nullptr));
-    else
-        LoadTarget();
+    if (g_pMapFileManager->IsShownIn(m_TargetMapPath.c_str(), *this))
+        g_pMapFileManager->RemoveReference(*this); // it was moved there
+    m_bMayBeOutdated = g_pMapFileManager->ShowReferenceAgain(*this);
+    if (!m_bMayBeOutdated) LoadTarget();
 }
 
 void CMapPrefab::RefreshAfterLoadOrUndo() {
@@ -128,12 +118,7 @@ void CMapPrefab::RefreshAfterLoadOrUndo() {
 
 void CMapPrefab::OnRemovedFromMapDoc(CMapDoc* document) {
     CMapInstance::OnRemovedFromMapDoc(document);
-    const bool mayComeBack = g_pDataModel->UndoEnabledForElement(this) || g_pDataModel->IsUndoing();
-    if (!mayComeBack) return ReleaseTarget();
-    g_pMapFileManager->SetReferenceActive(*this, false);
-    CMapRootElement* root = m_pTargetRoot;
-    ShowTarget(nullptr);
-    m_pKeptRoot = root;
+    g_pMapFileManager->HideReference(*this);
 }
 
 bool CMapPrefab::AddChild(CMapNode* child) {

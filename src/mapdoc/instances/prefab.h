@@ -123,9 +123,7 @@ private:
     void OnOpening() override { g_pMapFileManager->UpdateReferences(*this); } // edits of others aren't lost then
     void OnClosed() override { g_pMapFileManager->UpdateReferences(*this); }
     void PostSave() override;
-    void ShowTarget(CMapRootElement* root);
     void LoadTarget();
-    void ReleaseTarget();
     void ReloadTarget();
     void ApplyVariables();
     void ConnectContentDirectly(const CMapNode& group, const char* prefix) const;
@@ -137,8 +135,6 @@ private:
     std::optional<Variable_t> FindVariable(const char* name) const; // of the map that is shown
 
     CMapRootElement* m_pTargetRoot = nullptr;
-    // Out of the document, it may come back by undo, and then has the same tree again.
-    CMapRootElement* m_pKeptRoot = nullptr;
     bool m_bMayBeOutdated = false; // since it was out of the document
     bool m_bTakesDefaults = false; // of the map, when it is loaded: the prefab had none before
 };

@@ -34,17 +34,7 @@ void CMapTerrainPrefab::LoadTarget() {
         g_pMapFileManager->OpenMapFile(*this, m_TargetMapPath.Get()); // which warns
 }
 
-void CMapTerrainPrefab::ReleaseTarget() {
-    g_pMapFileManager->RemoveReference(*this);
-    m_LoadedPath = {};
-}
-
 void CMapTerrainPrefab::SetRootElement(CMapRootElement* root, MapDataReason) {
-    m_pKeptRoot = nullptr;
-    ShowTarget(root);
-}
-
-void CMapTerrainPrefab::ShowTarget(CMapRootElement* root) {
     const CDisableUndo disableUndo; // what is shown is no change of the map
     if (m_pTargetRoot) m_pTargetRoot->m_World->SetHolder(nullptr);
     m_pTargetRoot = root;
@@ -66,32 +56,23 @@ void CMapTerrainPrefab::ShowTarget(CMapRootElement* root) {
 // --- When it is loaded ----------------------------------------------------------------------------------
 
 void CMapTerrainPrefab::OnDestruction() {
-    ReleaseTarget();
+    g_pMapFileManager->RemoveReference(*this);
     CMapTerrainGroupBase::OnDestruction();
 }
 
 void CMapTerrainPrefab::OnAddedToMapDoc(CMapDoc* document) {
     CMapTerrainGroupBase::OnAddedToMapDoc(document);
-    g_pMapFileManager->SetReferenceActive(*this, true);
-    if (m_pKeptRoot)
-        ShowTarget(std::exchange(m_pKeptRoot, nullptr));
-    else
-        LoadTarget();
+    if (!g_pMapFileManager->ShowReferenceAgain(*this)) LoadTarget();
 }
 
 void CMapTerrainPrefab::OnRemovedFromMapDoc(CMapDoc* document) {
     CMapTerrainGroupBase::OnRemovedFromMapDoc(document);
-    const bool mayComeBack = g_pDataModel->UndoEnabledForElement(this) || g_pDataModel->IsUndoing();
-    if (!mayComeBack) return ReleaseTarget();
-    g_pMapFileManager->SetReferenceActive(*this, false);
-    CMapRootElement* root = m_pTargetRoot;
-    ShowTarget(nullptr);
-    m_pKeptRoot = root;
+    g_pMapFileManager->HideReference(*this);
 }
 
 void CMapTerrainPrefab::OnNodeChanged(MapNodeChange_t change) {
     if (!IsLoading() && GetMapDoc() && m_TargetMapPath != m_LoadedPath) {
-        ReleaseTarget();
+        g_pMapFileManager->RemoveReference(*this);
         LoadTarget();
     }
     CMapTerrainGroupBase::OnNodeChanged(change);

@@ -36,12 +36,9 @@ private:
     CMapDoc* GetHolderDocument() const override { return GetMapDoc(); }
     bool AcceptsReferenceUpdates() const override { return !IsOpen() && IMapFileReference::AcceptsReferenceUpdates(); }
     bool IsEditOpen() const override { return IsOpen(); }
-    void ShowTarget(CMapRootElement* root);
     void LoadTarget();
-    void ReleaseTarget();
 
     CMapRootElement* m_pTargetRoot = nullptr;
-    CMapRootElement* m_pKeptRoot = nullptr; // out of the document, which undo may bring it back to
     DmElementHandle_t m_hTerrain;
     bool m_bOpen = false;
     CUtlString m_LoadedPath;
