@@ -65,6 +65,7 @@ int CMemberToolAttr::GetEditKind() {
 }
 
 bool CMemberToolAttr::IsWritable(const ToolAttrPath& path) {
+    if (m_Field.property && !m_Options.set) return false;
     const void* object = m_Options.state ? FindObject(path) : nullptr;
     return !object || m_Options.state(object) != FieldState::ReadOnly;
 }

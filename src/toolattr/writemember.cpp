@@ -21,6 +21,7 @@ std::shared_ptr<void> CopyMember(const FieldInfo& field, const void* object) {
 
 bool WriteMember(const FieldInfo& field, void* object, void* value, MemberChange kind,
                  const std::function<void()>& changing) {
+    if (field.property && !field.options.set) return false;
     if (field.options.accept) field.options.accept(object, value);
     const std::shared_ptr<void> present = field.property ? CopyMember(field, object) : nullptr;
     if (ValuesAreEqual(*field.type, value, present ? present.get() : MemberOf(field, object))) return false;

@@ -34,6 +34,7 @@ struct IWired {
 
 struct CTestLamp : IWired, CTestItem {
     void SetHeight(const Vector& height) { m_vOffset = height, ++m_nSets; }
+    int CountBulbs() const { return m_Bulbs.Count(); }
     bool Smash() { return m_Bulbs.clear(), true; }
     static const ToolAttrHooks kBulbHooks, kSerialHooks;
 
@@ -46,6 +47,7 @@ struct CTestLamp : IWired, CTestItem {
           .state = STATE(self.m_bOn ? Editable : ReadOnly), .hooks = &kSerialHooks)
     FIELD(CUtlVector<CLampBulb>, m_Bulbs, {}, .key = "bulbs", .label = "Bulbs", .hooks = &kBulbHooks)
     FIELD(CLampBulb, m_Spare, {}, .key = "spare", .label = "Spare")
+    READ_ONLY_PROP(int, "count", CountBulbs, .label = "Number of bulbs")
     END_FIELDS
     int m_nSets = 0;
 };
@@ -94,7 +96,7 @@ protected:
 TEST_F(ToolAttributes, DescribeMembersWithALabelBaseFirst) {
     std::string names;
     for (IBaseToolAttr* attribute : m_Attributes) names += attribute->GetName() + std::string(" ");
-    EXPECT_EQ(names, "name offset on glow level bulbs spare ");
+    EXPECT_EQ(names, "name offset on glow level bulbs spare count ");
     EXPECT_EQ(m_Attributes[0], GetToolAttributes(CTestItem::s_classInfo, kFamily)[0]);
     EXPECT_EQ(FindToolAttribute(m_Attributes, "OFFSET", true), m_Attributes[1]);
     EXPECT_EQ(FindToolAttribute(m_Attributes, "OFFSET", false), nullptr);
@@ -162,6 +164,9 @@ TEST_F(ToolAttributes, FollowTheStateOfTheObject) {
     Find("on").AsValue()->SetValueFromString(m_Path, "1");
     EXPECT_FALSE(Find("glow").IsHidden(m_Path));
     EXPECT_TRUE(Find("level").IsWritable(m_Path));
+    EXPECT_FALSE(Find("count").IsWritable(m_Path));
+    Find("count").AsValue()->SetValueFromString(m_Path, "5");
+    EXPECT_EQ(Text("count"), "0");
 }
 
 TEST_F(ToolAttributes, OfferTheNamesOfEnumerations) {
@@ -285,8 +290,8 @@ TEST_F(ToolAttributes, AreWalkedDepthFirst) {
             names += it.GetCurrent()->GetName() + std::string(" ");
         return names;
     };
-    EXPECT_EQ(walk(CToolAttrIterator()), "name offset on glow level watts maker watts maker watts maker ");
-    EXPECT_EQ(walk(CToolAttrIterator(CToolAttrIterator::Mode::MembersOnly)), "name offset on glow level ");
+    EXPECT_EQ(walk(CToolAttrIterator()), "name offset on glow level watts maker watts maker watts maker count ");
+    EXPECT_EQ(walk(CToolAttrIterator(CToolAttrIterator::Mode::MembersOnly)), "name offset on glow level count ");
     CToolAttrIterator floats;
     floats.SetFilter(TOOLATTR_FLOAT, CToolAttrIterator::ANY);
     EXPECT_EQ(walk(floats), "watts watts watts ");
