@@ -32,7 +32,7 @@ struct MapEntityRecord_t {
     Vector origin;
     QAngle angles;
     Vector scales;
-    uint64_t modelState = 0; // of the key "model_state", as the game numbers it
+    uint64_t modelState = 0; // the groups of meshes that the key "model_state" shows; 0: it has none
     KeyValues3 keyValues{KV3BasicType::Table};
 
     struct VertexStream {

@@ -98,7 +98,9 @@ static void AddVertexData(const CMapNode& node, const MapModelDrawCall_t& call, 
 
 static void AddModel(const CModelHelper& helper, MapEntityRecord_t& record) {
     const IMapModelInstance& model = *helper.GetInstance();
-    record.modelState = model.GetModelStateNumber();
+    const auto* entity = ElementCast<CMapGameDataNode>(helper.GetOwnerNode());
+    const char* state = entity ? entity->GetKeyValue("model_state") : nullptr;
+    if (state && *state) record.modelState = model.GetMeshGroupsOfState(state);
     for (const MapModelDrawCall_t& call : model.GetDrawCalls()) {
         const CMaterialHandle& other = helper.GetMaterialOverride();
         if (other && !(other == call.material) && *other.GetName())

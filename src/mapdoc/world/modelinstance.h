@@ -80,8 +80,8 @@ public:
     virtual void Render(CToolRenderContext& /*context*/, const MapModelDrawing_t& /*drawing*/ = {}) {}
     virtual void HitTest(CHitTestQuery& query, void* owner) = 0;
 
-    // What SetModelState has chosen, as the game numbers it.
-    virtual uint64_t GetModelStateNumber() const { return 0; }
+    // The groups of meshes, a bit each, that are seen with this model state of an entity.
+    virtual uint64_t GetMeshGroupsOfState(const char* /*modelState*/) const { return 0; }
 
     // For light baking.
     virtual bool WantsBakedLighting() const { return true; } // what the model's game data say

@@ -88,6 +88,12 @@ bool CTolmerModelInstance::SetModelState(const KeyValues3& stored) {
     return CBaseToolsModelInstance::SetModelState(state) != 0;
 }
 
+uint64_t CTolmerModelInstance::GetMeshGroupsOfState(const char* modelState) const {
+    CModelState state;
+    state.Parse(modelState);
+    return ComputeMeshGroupMask(GetModelData(), state.GetBodyGroupChoices());
+}
+
 std::vector<CUtlString> CTolmerModelInstance::GetSequenceNames() const {
     std::vector<CUtlString> names;
     const CModel* model = GetModelData();

@@ -27,6 +27,8 @@ public:
     bool SetBodyGroups(const KeyValues3& choices) override;
     bool SetModelState(const KeyValues3& state) override;
 
+    uint64_t GetMeshGroupsOfState(const char* modelState) const override;
+
     std::vector<CUtlString> GetSequenceNames() const override;
     void SetDefaultSequence(const char* name) override { SetSequence(name); }
     bool HasAnimGraph() const override;

@@ -127,6 +127,27 @@ TEST_F(MapModelTest, IsMetByRaysAsItIsSeen) {
     EXPECT_EQ(traceMaterial(), "materials/snow.kmat");
 }
 
+TEST_F(MapModelTest, GamesAreToldWhichMeshesAStateShows) {
+    m_Workspace.Write("content/village/models/hats.kmdl", ModelWith(R"({ _class = "BodyGroupList" children = [
+        { _class = "BodyGroup" name = "hat" children = [
+            { _class = "BodyGroupChoice" meshes = [ "body" ] }, { _class = "BodyGroupChoice" } ] } ] })"));
+    auto* prop = m_Map.CreateNode<CMapEntity>("");
+    prop->SetGameClassName("light_lamp");
+    prop->SetKeyValue("model", "models/hats.kmdl");
+    prop->DestroyHelpers();
+    prop->AttachHelper(CreateMapHelper({"studio", {}, KeyValues3()}, *prop, MapHelperLevel::ForEditing));
+    const auto getGroups = [&](const char* state) {
+        prop->SetKeyValue("model_state", state);
+        std::vector<MapEntityRecord_t> records;
+        prop->CollectEntityRecords(records);
+        return records.empty() ? ~0ull : records[0].modelState;
+    };
+    const uint64_t with = getGroups("{ body_groups = { hat = 0 } }"),
+                   without = getGroups("{ body_groups = { hat = 1 } }");
+    EXPECT_TRUE(with != 0 && without != 0 && with != without) << with << " " << without;
+    EXPECT_EQ(getGroups(""), 0u);
+}
+
 TEST_F(MapModelTest, HasThePaintOfItsEntityUntilItIsAnotherModel) {
     EXPECT_FALSE(Draw().draws[0].moreVertices);
     const std::vector<Vector4D> colors(3, Vector4D(1, 0, 0, 1));
