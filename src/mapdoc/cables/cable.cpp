@@ -68,7 +68,7 @@ CUtlVector<CUtlString> CMapCable::GetEntityMaterials() const {
 
 void CMapCable::OnAddedToMapDoc(CMapDoc* document) {
     CMapPath::OnAddedToMapDoc(document);
-    if (!*GetGameClassName() && !g_pDataModel->IsUndoing()) SetGameClassName("cable_static");
+    if (!*GetGameClassName() && !g_pDataModel->IsUndoing()) ChangeGameClass("cable_static");
 }
 
 void CMapCable::ProcessResources(IMapResourceReplacementTable& table) {

@@ -46,7 +46,7 @@ CMapPathNode* CMapPath::AddPathNode(const CMapPathNode* source) {
     if (source) node->CopyFrom(*source, 0);
     document->AddNode(node, this);
     const char* nodeClass = GetGameClass() ? GetGameClass()->m_Metadata.GetMemberString("node_entity_class") : "";
-    if (*nodeClass) node->SetGameClassName(nodeClass);
+    if (*nodeClass) node->ChangeGameClass(nodeClass);
     return node;
 }
 
@@ -62,7 +62,7 @@ void CMapPath::OnChildAdded(CMapNode* child) {
     auto* node = ElementCast<CMapPathNode>(child);
     if (!node || g_pDataModel->IsUndoing()) return;
     node->m_hSource = {};
-    if (K_stricmp_fast(node->GetGameClassName(), GetNodeClass()) != 0) node->SetGameClassName(GetNodeClass());
+    node->ChangeGameClass(GetNodeClass());
     FollowFirstNode();
 }
 
@@ -110,7 +110,7 @@ void CMapPath::SetGameClassName(const char* name, bool fixKeys) {
     const char* type = GetGameClass() ? GetGameClass()->m_Metadata.GetMemberString("default_interpolation") : "";
     for (int i = 0; i < 3; ++i)
         if (K_stricmp_fast(type, kTypes[i]) == 0) SetInterpolationType(PathInterpolationType_t(i));
-    for (CMapPathNode* node : GetPathNodes()) node->SetGameClassName(GetNodeClass());
+    for (CMapPathNode* node : GetPathNodes()) node->ChangeGameClass(GetNodeClass());
 }
 
 CUtlString CMapPath::GetDisplayName() const {

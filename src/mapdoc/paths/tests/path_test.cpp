@@ -19,7 +19,7 @@ struct PathTest : MapDocTest {
         static const bool isFirst = [this] {
             g_pDataModel->AddElementClasses(g_MovieObjectClasses);
             m_Workspace.Write("game/village/paths.fgd", R"(
-                @PointClass = path_node_generic : "Node" [ color_tint(color255) : "Color"  radius_scale(float) : "Scale" : "1"
+                @PointClass particle(effect_name) = path_node_generic : "Node" [ color_tint(color255) : "Color"  radius_scale(float) : "Scale" : "1"
                     pin_enabled(boolean) : "Pin" : 1 ]
                 @PointClass = rope_node : "Knot" [ ]
                 @PointClass metadata { default_interpolation = "BEZIER"  path_node_class = "rope_node" } = rope : "Rope" [ ]
@@ -51,6 +51,7 @@ TEST_F(PathTest, BeginsWhereItsFirstNodeStands) {
     EXPECT_EQ(a->GetOrigin(), Vector(0, 0, 5));
     EXPECT_EQ(b->GetOrigin(), Vector(20, 0, 5));
     EXPECT_STREQ(a->GetGameClassName(), "path_node_generic");
+    EXPECT_EQ(a->GetHelpers().size(), 1u) << "what its class shows";
     EXPECT_STREQ(path->GetDisplayName().Get(), "Generic Path Length: 20.00");
     m_Map.DeleteNode(a);
     EXPECT_EQ(path->GetOrigin(), Vector(20, 0, 5));
