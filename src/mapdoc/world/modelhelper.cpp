@@ -7,6 +7,7 @@
 #include "mapdoc/mapconvars.h"
 #include "mapdoc/maptriangles.h"
 #include "mapdoc/mesh/materials.h"
+#include "mapdoc/resources.h"
 #include "mapdoc/snapshots/meshsnapshot.h"
 #include "mapdoc/world/extravertexdata.h"
 #include "morv0/kv3text.h"
@@ -158,6 +159,14 @@ void CModelHelper::HitTest(CHitTestQuery& query, const matrix3x4_t& transform) {
     query.Transform(inverse);
     m_pInstance->HitTest(query, GetOwnerNode());
     query.Transform(transform);
+}
+
+// Of its materials only those that are seen. The keys that choose them are the entity's.
+void CModelHelper::ProcessResources(IMapResourceReplacementTable& table) {
+    if (!m_pInstance || IsEditorModel() || !table.IncludesGeneratedContent()) return;
+    for (const MapModelDrawCall_t& call : m_pInstance->GetDrawCalls())
+        if (CUtlString material = ResolveMaterial(call.material).GetName(); !material.IsEmpty())
+            ProcessResourceText(table, MAPRESOURCE_USED, material);
 }
 
 void CModelHelper::GetTrianglesInBox(const MapTriangleQuery_t& query, MapTriangles_t& triangles) const {

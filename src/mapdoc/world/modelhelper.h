@@ -69,6 +69,7 @@ public:
     void AddBounds(AABB_t& full, AABB_t& world, AABB_t& local, AABB_t& content) const override;
     void Render(CToolRenderContext& context) override;
     void HitTest(CHitTestQuery& query, const matrix3x4_t& transform) override;
+    void ProcessResources(IMapResourceReplacementTable& table) override;
     void GetTrianglesInBox(const MapTriangleQuery_t& query, MapTriangles_t& triangles) const override;
 
     // What the entity's keys do.

@@ -5,6 +5,7 @@
 #include "mapdoc/helperfactory.h"
 #include "mapdoc/rendering/mapdocrenderer.h"
 #include "mapdoc/rendering/modelinstance/modelfactory.h"
+#include "mapdoc/resources.h"
 #include "mapdoc/smartprops/smartprop.h"
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/world/extravertexdata.h"
@@ -100,6 +101,10 @@ TEST_F(MapModelTest, LooksAsTheKeysOfItsEntitySay) {
     };
     set("skin", "winter");
     EXPECT_EQ(DrawMaterial(), "materials/snow.kmat");
+    CMapResourceRegistrationTable used(true);
+    lamp->ProcessResources(used);
+    EXPECT_TRUE(std::ranges::any_of(used.GetResources(),
+                                    [](const auto& use) { return TextView(use.name.Get()) == "materials/snow.kmat"; }));
     set("skin", "default");
     set("materialoverride", "materials/snow.kmat");
     EXPECT_EQ(DrawMaterial(), "materials/snow.kmat");
