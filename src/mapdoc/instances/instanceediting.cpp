@@ -75,10 +75,6 @@ CMapNode* CMapInstance::CollapseToGroup() {
         return nullptr;
     CMapNode* group = copies[target];
     group->DoTransform(KMatrixFrom3x4(GetContentTransform()));
-    if (const Color tint = m_TintColor; tint != Color{255, 255, 255, 255}) {
-        if (!group->IsGroup()) TintNode(*group, tint);
-        for (CMapNode* node : group->GetAllChildren(MAPWALK_SKIP_WORLDS)) TintNode(*node, tint);
-    }
     if (!group->IsGroup()) {
         CMapNode* wrapper = document->CreateNodeOfType("CMapGroup", GetName(), GetParent());
         if (!wrapper) return nullptr;
@@ -157,6 +153,8 @@ void CMapInstance::KeepStoredData(CMapRootElement& root, const CloneMap& copies)
 }
 
 void CMapInstance::ReplaceBy(CMapNode& group, const CloneMap& copies) {
+    if (const Color tint = m_TintColor; tint != Color{255, 255, 255, 255})
+        for (CMapNode* node : group.GetAllChildren(MAPWALK_SKIP_WORLDS)) TintNode(*node, tint);
     KeepLooks(copies);
     CMapRootElement *own = GetRootElement(), *shown = GetMapDoc()->GetRootElement();
     if (own) KeepStoredData(*own, copies);

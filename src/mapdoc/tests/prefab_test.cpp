@@ -490,6 +490,7 @@ TEST_F(PrefabTest, ItsInputsReachWhatIsInside) {
     CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
     prefab.SetTargetName("room1");
     prefab.m_bVisExclude = true;
+    prefab.Set(&CMapPrefab::m_TintColor, {255, 128, 255, 255});
     prefab.AddConnection({.outputName = "open", .targetName = "bell", .inputName = "Ring"});
     EXPECT_TRUE(prefab.GetInputType("OPEN"));
     EXPECT_FALSE(prefab.GetInputType("close"));
@@ -499,6 +500,7 @@ TEST_F(PrefabTest, ItsInputsReachWhatIsInside) {
 
     const CMapNode* group = prefab.CollapseToGroup();
     ASSERT_TRUE(group);
+    EXPECT_STREQ(group->GetAllChildrenOfType<CMapGameDataNode>()[0]->GetKeyValue("rendercolor"), "255 128 255");
     ASSERT_EQ(button->GetConnections().Count(), 3);
     EXPECT_TRUE(button->FindConnection({.outputName = "OnPressed", .targetName = "door", .inputName = "open"}));
     EXPECT_TRUE(
