@@ -36,6 +36,11 @@ void CMapRootElement::OnFileEdited() {
     MarkDocumentModified();
 }
 
+void CMapRootElement::OnOpenContentMoved() {
+    const uint64_t step = g_pDataModel->IsUndoEnabled() ? g_pDataModel->GetOpenStep() : 0;
+    if (step && m_nEditedInStep == step) g_pDataModel->AddUndoElement(RecordOpenContent(*this));
+}
+
 template <class Element> static void AddMissing(CDmMemberElement<Element>& member, const char* name, DmFileId_t file) {
     if (!member) member = g_pDataModel->CreateElement<Element>(name, file);
 }

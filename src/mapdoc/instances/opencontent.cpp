@@ -32,34 +32,27 @@ std::vector<Placed_t> FindPlaced(const CMapRootElement& root) {
     return sorted;
 }
 
+// Where everything stood that was open in a map, for the changes from here to the step's next record.
 class CUndoOpenContent final : public IUndoElement {
 public:
     explicit CUndoOpenContent(const CMapRootElement& root) : m_hRoot(root.GetHandle()) {
-        for (const Placed_t& placed : FindPlaced(root)) {
-            const CMapNode& content = *placed.moved->GetContent();
-            m_Places.push_back({content.GetHandle(), content.GetOrigin(), content.GetAngles()});
-        }
+        for (const Placed_t& placed : FindPlaced(root)) m_Places.push_back(GetPlace(*placed.moved->GetContent()));
     }
     void BeginStep() override {
-        const auto* root = g_pDataModel->GetElement<CMapRootElement>(m_hRoot);
-        if (!root) return;
-        for (const Placed_t& placed : FindPlaced(*root)) {
-            Keep(placed.moved);
-            const auto found = std::ranges::find(m_Places, placed.moved->GetContent()->GetHandle(), &Place_t::content);
-            found == m_Places.end() ? placed.moved->Return() : placed.moved->MoveTo(found->origin, found->angles);
-        }
-        for (const Place_t& place : m_Places) {
-            const auto* content = g_pDataModel->GetElement<CMapNode>(place.content);
-            const auto isIt = [&](const auto& present) { return present.first->GetContent() == content; };
-            if (!content || std::ranges::any_of(m_Present, isIt)) continue;
-            Keep(std::make_shared<CMovedContent>(*content));
-            m_Present.back().first->MoveTo(place.origin, place.angles);
-        }
+        std::vector<CUndoOpenContent*>& records = GetMovedMaps()[m_hRoot].records;
+        records.push_back(this);
+        if (records.size() == 1) MoveContent();
     }
-    void Undo() override {}
-    void Redo() override {}
+    void Undo() override {
+        const std::vector<CUndoOpenContent*>& records = GetMovedMaps()[m_hRoot].records;
+        const auto older = std::ranges::find(records, this) + 1;
+        if (older != records.end()) (*older)->MoveContent();
+    }
+    void Redo() override { MoveContent(); }
     void EndStep() override {
-        for (const auto& [moved, place] : std::exchange(m_Present, {})) moved->MoveTo(place.origin, place.angles);
+        const auto map = GetMovedMaps().extract(m_hRoot);
+        if (!map) return;
+        for (const auto& [moved, place] : map.mapped().present) moved->MoveTo(place.origin, place.angles);
         if (const CDmElement* root = g_pDataModel->GetElement(m_hRoot))
             CallAfterUndo(*root, [](CDmElement& edited) { TellEdit(static_cast<CMapRootElement&>(edited)); });
     }
@@ -71,9 +64,37 @@ private:
         Vector origin;
         QAngle angles;
     };
-    void Keep(const MovedContentPtr& moved) {
-        const CMapNode& content = *moved->GetContent();
-        m_Present.push_back({moved, {content.GetHandle(), content.GetOrigin(), content.GetAngles()}});
+    static Place_t GetPlace(const CMapNode& content) {
+        return {content.GetHandle(), content.GetOrigin(), content.GetAngles()};
+    }
+
+    // While a step is undone or redone.
+    struct MovedMap_t {
+        std::vector<CUndoOpenContent*> records; // of the step, in the order in which they are reached
+        std::vector<std::pair<MovedContentPtr, Place_t>> present;
+    };
+    static std::unordered_map<DmElementHandle_t, MovedMap_t>& GetMovedMaps() {
+        static auto& maps = *new std::unordered_map<DmElementHandle_t, MovedMap_t>;
+        return maps;
+    }
+
+    void MoveContent() {
+        const auto* root = g_pDataModel->GetElement<CMapRootElement>(m_hRoot);
+        if (!root) return;
+        auto& present = GetMovedMaps()[m_hRoot].present;
+        const auto keep = [&present](const CMapNode& content, MovedContentPtr moved) {
+            const auto isIt = [&](const auto& kept) { return kept.second.content == content.GetHandle(); };
+            if (std::ranges::any_of(present, isIt)) return;
+            if (!moved) moved = std::make_shared<CMovedContent>(content);
+            present.emplace_back(std::move(moved), GetPlace(content));
+        };
+        for (const Placed_t& placed : FindPlaced(*root)) keep(*placed.moved->GetContent(), placed.moved);
+        for (const Place_t& place : m_Places)
+            if (const auto* content = g_pDataModel->GetElement<CMapNode>(place.content)) keep(*content, nullptr);
+        for (const auto& [moved, before] : present) {
+            const auto place = std::ranges::find(m_Places, before.content, &Place_t::content);
+            place == m_Places.end() ? moved->Return() : moved->MoveTo(place->origin, place->angles);
+        }
     }
     // What was put into a closed prefab concerns all who show its map, as when it is closed after an edit.
     static void TellEdit(CMapRootElement& root) {
@@ -84,8 +105,13 @@ private:
 
     const DmElementHandle_t m_hRoot;
     std::vector<Place_t> m_Places;
-    std::vector<std::pair<MovedContentPtr, Place_t>> m_Present; // while the step is undone or redone
 };
+
+// After it was opened or closed: the step's earlier changes were made where it stood before.
+void RecordMove(const CMovedContent& moved) {
+    const CMapNode* content = moved.GetContent();
+    if (CMapRootElement* root = content ? content->GetRootElement() : nullptr) root->OnOpenContentMoved();
+}
 
 } // namespace
 
@@ -136,12 +162,17 @@ void CMapInstance::PlaceContent() {
         if (isMine(placed) != isCurrent) old.push_back(placed);
         return isMine(placed) != isCurrent;
     });
-    for (const Placed_t& placed : old) placed.moved->Return();
+    for (const Placed_t& placed : old) {
+        placed.moved->Return();
+        RecordMove(*placed.moved);
+    }
     if (target) {
         auto mine = std::ranges::find_if(all, isMine);
-        if (mine == all.end()) mine = all.insert(mine, {this, std::make_shared<CMovedContent>(*target)});
+        const bool isNew = mine == all.end();
+        if (isNew) mine = all.insert(mine, {this, std::make_shared<CMovedContent>(*target)});
         const MovedContentPtr moved = mine->moved; // other instances may be inside
         moved->MoveTo(GetOrigin(), GetAngles());
+        if (isNew) RecordMove(*moved);
     } else if (wasPlaced && !m_bOpen) {
         OnClosed();
     }

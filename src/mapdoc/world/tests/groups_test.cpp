@@ -2,6 +2,7 @@
 #include "mapdoc/nodedrawing.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/tests/testmap.h"
+#include "mapdoc/visibility/editscopes.h"
 #include "mapdoc/world/tileset.h"
 #include "mathlib/kmatrix.h"
 #include "movieobjects/movieobjects.h"
@@ -45,6 +46,48 @@ TEST_F(GroupTest, GroupsMoveWithTheirChildren) {
     EXPECT_LT((child->GetOrigin() - Vector(1, 2, 0)).Length(), 1e-4f);
     EXPECT_STREQ(group->GetDisplayName().Get(), "Group (1 objects)");
     EXPECT_TRUE(group->IsNodeValid());
+}
+
+TEST_F(GroupTest, MembersComeBackWhereTheyLayFromStepsThatCloseTheGroup) {
+    CMapInstance* instance = nullptr;
+    CMapNode *group = nullptr, *member = nullptr;
+    const std::function<void()> edits[] = {
+        [&] {
+            m_Map.DeleteNode(member);
+            m_Map.DeleteNode(group);
+        },
+        [&] {
+            member->SetOrigin({108, 0, 0});
+            m_Map.GetEditScopes().SetScopes({});
+            member->SetOrigin({9, 0, 0});
+        },
+    };
+    for (const auto& edit : edits) {
+        SCOPED_TRACE(&edit - edits);
+        {
+            const CUndoScope undo("Make");
+            group = Make<CMapGroup>("group");
+            member = Make<CMapNode>("member", group);
+            member->SetOrigin({7, 0, 0});
+            instance = Make<CMapInstance>("instance");
+            ASSERT_TRUE(instance->ShowNode(*group));
+            instance->SetOrigin({100, 0, 0});
+        }
+        m_Map.GetEditScopes().SetScopes({instance});
+        {
+            const CUndoScope undo("Edit");
+            edit();
+        }
+        for (int i = 0; i < 2; ++i) {
+            g_pDataModel->Undo();
+            EXPECT_EQ(member->GetOrigin(), Vector(107, 0, 0)) << "it is open again";
+            instance->SetOpen(false);
+            EXPECT_EQ(member->GetOrigin(), Vector(7, 0, 0));
+            instance->SetOpen(true);
+            g_pDataModel->Redo();
+        }
+    }
+    EXPECT_EQ(member->GetOrigin(), Vector(9, 0, 0));
 }
 
 TEST_F(GroupTest, GroupColorsAreNeitherGreenNorBlue) {
