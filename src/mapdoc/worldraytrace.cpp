@@ -73,7 +73,20 @@ RayTracingEnvironment& CMapWorldRayTracing::Update() {
         if (node && node->GetParentWorld() == &m_World) PlaceNode(*node);
     }
     for (const CMapWorld* world : m_World.GetSubWorlds()) const_cast<CMapWorld*>(world)->GetRayTracing().Update();
-    m_Environment.UpdateAccelerationStructure();
+    if (m_Environment.UpdateAccelerationStructure()) {
+        // A model that shows other meshes now, or was loaded anew, has other triangles.
+        std::vector<CMapNode*> outdated;
+        for (const auto& [handle, instances] : m_Instances)
+            if (!std::ranges::all_of(instances, &RayTracingInstance_t::m_pEnvironment))
+                outdated.push_back(g_pDataModel->GetElement<CMapNode>(handle));
+        for (CMapNode* node : outdated) {
+            if (!node || node->GetParentWorld() != &m_World) continue;
+            RemoveInstances(node->GetHandle());
+            PlaceNode(*node);
+            changed.insert(node->GetHandle());
+        }
+        m_Environment.UpdateAccelerationStructure();
+    }
     if (const CMapDoc* document = changed.empty() ? nullptr : m_World.GetMapDoc())
         if (!document->IsLoading()) document->FireEvent(kRayTracingUpdated);
     return m_Environment;

@@ -327,8 +327,14 @@ void CTileWorld::Close() {
 RayTracingEnvironment* CTileWorld::UpdateRayTraceGeometry(const CMapNode& owner) {
     CMapWorld* world = Get();
     if (!world) return nullptr;
-    m_pRayTrace = std::make_unique<RayTracingEnvironment>();
-    m_pRayTrace->AddInstance(&world->GetRayTracing().Update(), owner.GetInverseTransformMatrix());
+    RayTracingEnvironment& tiles = world->GetRayTracing().Update();
+    const bool isKnown = m_pRayTrace && m_pRayTrace->Instances()[0]->m_pEnvironment == &tiles;
+    if (isKnown) { // it may be placed already
+        m_pRayTrace->SetInstanceTransform(m_pRayTrace->Instances()[0].get(), owner.GetInverseTransformMatrix());
+    } else {
+        m_pRayTrace = std::make_unique<RayTracingEnvironment>();
+        m_pRayTrace->AddInstance(&tiles, owner.GetInverseTransformMatrix());
+    }
     m_pRayTrace->UpdateAccelerationStructure();
     return m_pRayTrace.get();
 }

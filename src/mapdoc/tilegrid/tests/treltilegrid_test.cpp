@@ -316,6 +316,16 @@ TEST_F(GridTilesTest, FollowTheGround) {
         for (const size_t vertex : {1, 6, 2, 7}) layer.vertices[vertex].height = 0;
     });
     EXPECT_NEAR(traceHeight(), 0, 0.01f);
+
+    auto* group = m_Map.CreateNode<CMapGroup>("");
+    group->AddChild(grid);
+    for (const float x : {0, 5000}) {
+        auto* instance = m_Map.CreateNode<CMapInstance>("");
+        instance->SetTarget(group);
+        instance->SetOrigin({x, 0, 0});
+    }
+    for (const float x : {0, 5000})
+        EXPECT_TRUE(m_Map.GetWorld()->GetRayTracing().TraceLine(above + Vector(x, 0, 0), {0, 0, -1}, 2000)) << x;
 }
 
 TEST_F(GridTilesTest, ShowNothingWhereNoTileBelongs) {

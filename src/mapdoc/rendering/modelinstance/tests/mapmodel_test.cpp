@@ -130,6 +130,10 @@ TEST_F(MapModelTest, IsMetByRaysAsItIsSeen) {
     EXPECT_EQ(traceMaterial(), "materials/wood.kmat");
     prop->SetKeyValue("materialoverride", "materials/snow.kmat");
     EXPECT_EQ(traceMaterial(), "materials/snow.kmat");
+    KeyValues3 choices(KV3BasicType::Table);
+    choices.SetMemberInt("hat", 1);
+    EXPECT_TRUE(prop->FindHelper<CModelHelper>()->GetInstance()->SetBodyGroups(choices));
+    EXPECT_EQ(traceMaterial(), "materials/snow.kmat") << "its triangles are others now";
 }
 
 TEST_F(MapModelTest, GamesAreToldWhichMeshesAStateShows) {
