@@ -108,7 +108,7 @@ void CMapNodePhysics::WriteBackToNode() {
     auto* entity = ElementCast<CMapGameDataNode>(node);
     if (entity && !pose.bones.empty() && CanPoseBones(*entity)) SetPosedBones(*entity, pose.bones);
     for (CMapPhysicsPin* pin : pins) pin->SetTransformsSuspended(false);
-    m_Objects[0]->AcceptPlace(GetPlaceInMap(*node));
+    m_Objects[0]->AcceptPlace(GetPlaceInMap(*node), entity ? GetPosedBones(*entity) : std::vector<MapBone_t>());
     m_Written = pose;
 }
 

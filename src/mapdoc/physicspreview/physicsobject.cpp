@@ -122,7 +122,7 @@ void CPhysicsObject::FollowModel(const MapModelRecord_t& record, std::span<const
     if (source.loaded && hasSize) source.data = GetResourceData(source.loaded->m_hPhysicsData);
 
     const bool isOther = source != m_Source;
-    const bool hasMoved = isOther || WithoutScale(record.transform) != m_Place;
+    const bool hasMoved = isOther || WithoutScale(record.transform) != m_Place || !std::ranges::equal(posed, m_Posed);
     if (isOther) {
         Release();
         m_Source = source;
@@ -130,7 +130,7 @@ void CPhysicsObject::FollowModel(const MapModelRecord_t& record, std::span<const
         if (source.data && source.data->m_pFeModel) m_pCloth = m_World.CreateCloth(*source.data->m_pFeModel);
         if (m_pCloth) m_pCloth->SetPaused(true);
     }
-    m_Place = WithoutScale(record.transform);
+    AcceptPlace(record.transform, posed);
     if (hasMoved) PlaceBodies(model);
     if (m_pCloth && (isOther || m_Place != m_ClothPlace || !std::ranges::equal(posed, m_ClothBones)))
         SyncCloth(posed, isOther || !m_bFalls);
@@ -222,7 +222,10 @@ CPhysicsObject::Pose_t CPhysicsObject::GetPose() const {
     return pose;
 }
 
-void CPhysicsObject::AcceptPlace(const CTransform& place) { m_Place = WithoutScale(place); }
+void CPhysicsObject::AcceptPlace(const CTransform& place, std::span<const MapBone_t> posed) {
+    m_Place = WithoutScale(place);
+    m_Posed.assign(posed.begin(), posed.end());
+}
 bool CPhysicsObject::IsAt(const CTransform& place) const { return WithoutScale(place) == m_Place; }
 
 // --- Falling --------------------------------------------------------------------------------------------

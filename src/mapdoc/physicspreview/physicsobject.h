@@ -32,8 +32,8 @@ public:
         bool operator==(const Pose_t&) const = default;
     };
     Pose_t GetPose() const;
-    // The node has been put where the bodies are.
-    void AcceptPlace(const CTransform& place);
+    // The node has been put where the bodies are, and posed like them.
+    void AcceptPlace(const CTransform& place, std::span<const MapBone_t> posed);
     bool IsAt(const CTransform& place) const; // the node has been there
     bool IsOutOfDate() const;                 // its model was loaded anew
 
@@ -68,6 +68,7 @@ private:
     IPhysicsWorld& m_World;
     Source_t m_Source;
     CTransform m_Place;              // without scale
+    std::vector<MapBone_t> m_Posed;  // how the node poses the model
     IPhysicsBody* m_pBody = nullptr; // one of them at most
     IPhysicsAggregate* m_pAggregate = nullptr;
     IPhysicsCloth* m_pCloth = nullptr;   // beside them, or alone

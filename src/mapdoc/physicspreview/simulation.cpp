@@ -40,6 +40,7 @@ CMapPhysicsSimulation::~CMapPhysicsSimulation() { m_Document.SetSimulation(nullp
 // --- What the user does ---------------------------------------------------------------------------------
 
 void CMapPhysicsSimulation::Start(std::span<CMapNode* const> nodes) {
+    ProcessPendingNodes();
     static int s_nRuns = 0x51000000; // no other chain of undo has such a number
     m_nRun = ++s_nRuns;
     m_bRuns = true;
@@ -47,7 +48,6 @@ void CMapPhysicsSimulation::Start(std::span<CMapNode* const> nodes) {
     m_flAccumulated = 0;
     m_Falling.clear();
     for (const CMapNode* node : nodes) m_Falling.push_back(node->GetHandle());
-    ProcessPendingNodes();
     ForEachRecord([this](CMapNodePhysics& record) {
         const CMapNode* node = record.GetNode();
         record.SetFalling(node && ShallFall(*node));
@@ -103,9 +103,8 @@ void CMapPhysicsSimulation::OnNodeChanged(const CMapNode& node) {
     CMapNode* parent = node.GetParent(); // may be held by the node, or lead through it
     if (parent && (ElementCast<CMapPhysicsPin>(const_cast<CMapNode*>(&node)) || ElementCast<CMapPath>(parent)))
         m_Pending.insert(parent->GetHandle());
-    const auto records = m_bRuns && g_pDataModel->IsUndoing() ? m_Records.find(node.GetHandle()) : m_Records.end();
-    if (records == m_Records.end()) return;
-    for (const auto& record : records->second) m_bUndone |= record->IsFalling();
+    // Also what has been deleted or locked meanwhile: if it fell on, nothing could be redone.
+    m_bUndone |= g_pDataModel->IsUndoing() && ShallFall(node);
 }
 
 void CMapPhysicsSimulation::MarkAll() {
@@ -127,7 +126,9 @@ void CMapPhysicsSimulation::ProcessPendingNodes() {
         const auto* node = g_pDataModel->GetElement<CMapNode>(handle);
         return node && (node->IsInstance() || node->GetInstanceReferenceCount(MAPINSTANCE_ANY) > 0);
     });
-    if (std::exchange(m_hMap, map) != map || movesOthers) MarkAll();
+    const bool isOtherMap = std::exchange(m_hMap, map) != map;
+    if (isOtherMap) Stop(); // nobody has let anything fall in this one
+    if (isOtherMap || movesOthers) MarkAll();
     ForEachRecord([this](const CMapNodePhysics& record) {
         if (record.IsOutOfDate() && record.GetNode()) m_Pending.insert(record.GetNode()->GetHandle());
     });

@@ -21,6 +21,7 @@
 #include "mapdoc/visibility/editscopes.h"
 #include "mapdoc/world/group.h"
 #include "mapdoc/world/modelhelper.h"
+#include "mapdoc/world/posedbones.h"
 #include "modeldoc/modeldoc.h"
 #include "morv0_perproject/schemainstall.h"
 #include "movieobjects/movieobjects.h"
@@ -187,6 +188,45 @@ TEST_F(SimulationTest, UserEditsMeanwhileCount) {
     EXPECT_EQ(a->GetOrigin(), Vector(0, 0, 50));
 }
 
+TEST_F(SimulationTest, UndoOfAnEditEndsTheFallThatTheEditHadEnded) {
+    CMapEntity* crate;
+    {
+        const CUndoScope undo("Make");
+        crate = AddProp({0, 0, 900});
+    }
+    simulation = CMapPhysicsSimulation::Create(m_Map);
+    for (const bool isDeleted : {false, true}) {
+        simulation->Start();
+        Run(0.2f);
+        const float height = crate->GetOrigin().z;
+        {
+            const CUndoScope undo("Edit");
+            isDeleted ? m_Map.DeleteNode(crate) : crate->SetTransformLocked(true);
+        }
+        Run(0.2f);
+        g_pDataModel->Undo();
+        Run(0.2f);
+        EXPECT_EQ(crate->GetOrigin().z, height) << isDeleted;
+        EXPECT_TRUE(g_pDataModel->HasRedoData()) << isDeleted;
+    }
+}
+
+TEST_F(SimulationTest, NothingFallsInTheNextMap) {
+    {
+        const CUndoScope undo("Make");
+        AddProp({0, 0, 900});
+    }
+    ASSERT_TRUE(m_Map.SaveMapFile("maps/high.kmap"));
+    simulation = CMapPhysicsSimulation::Create(m_Map);
+    simulation->Start();
+    Run(0.2f);
+    EXPECT_TRUE(m_Map.HasUnsavedChanges());
+    ASSERT_TRUE(m_Map.LoadMapFile("maps/high.kmap"));
+    Run(0.2f);
+    EXPECT_EQ(m_Map.GetWorld()->FindNodeByName("prop")->GetOrigin().z, 900);
+    EXPECT_FALSE(m_Map.HasUnsavedChanges());
+}
+
 TEST_F(SimulationTest, PinsHoldTheirBody) {
     const CUndoScope undo("Test");
     CMapEntity* crate = AddProp({0, 0, 500});
@@ -320,6 +360,21 @@ TEST_F(SimulationTest, BonesOfModelsThatCanBePosedFollowTheirBodies) {
     EXPECT_EQ(getHeights(*doll), before);
     g_pDataModel->Redo();
     EXPECT_EQ(getHeights(*doll), lying);
+
+    Run(0.1f);
+    std::vector<MapBone_t> bones = GetPosedBones(*doll);
+    matrix3x4_t toDoll;
+    ASSERT_TRUE(MatrixInverseGeneral(doll->GetScaledTransformMatrix(), toDoll));
+    bones[1].transform.position += toDoll.TransformVector({0, 0, 100}) - toDoll.Position();
+    {
+        const CUndoScope undo("Raise Head");
+        SetPosedBones(*doll, bones);
+    }
+    simulation->Start();
+    Run(0.1f);
+    EXPECT_GT(getHeights(*doll)[1], lying[1] + 80) << "it falls from where the user has put it";
+    Run(3);
+    for (const float height : getHeights(*doll)) EXPECT_NEAR(height, 20, 0.5f);
 }
 
 TEST_F(SimulationTest, RopesHangFromTheBonesThatHoldThem) {
