@@ -83,6 +83,11 @@ static std::span<const Vector4D> GetValues(const CDmeVertexData& vertices, int f
     return values->GetValue<CUtlVector<Vector4D>>();
 }
 
+static int CountValues(const CDmeVertexData& vertices, int field) { // of any type
+    const CDmAttribute* values = vertices.GetFieldData(field);
+    return values ? values->GetElementCount() : 0;
+}
+
 std::optional<std::span<const Vector4D>> GetExtraVertexField(const CMapNode& node, int mesh, int drawCall,
                                                              const char* name) {
     const auto [stream, field] = FindField(node, mesh, drawCall, name);
@@ -97,7 +102,7 @@ bool RemoveExtraVertexField(CMapNode& node, int mesh, int drawCall, const char* 
     vertices.ClearField(field);
     CountChange(*stream, field);
     for (int i = 0; i < vertices.m_VertexFormat.Count(); ++i)
-        if (!GetValues(vertices, i).empty()) return true; // the stream has other data
+        if (CountValues(vertices, i) > 0) return true; // the stream has other data
     CDmExtraVertexData* data = GetExtraVertexData(node);
     data->m_ExtraStreams.Remove(data->m_ExtraStreams.Find(stream->GetHandle()));
     if (data->m_ExtraStreams.Count() == 0) node.RemoveAttribute(kAttribute);
@@ -107,7 +112,7 @@ bool RemoveExtraVertexField(CMapNode& node, int mesh, int drawCall, const char* 
 static bool HasValuesFor(const CDmExtraVertexStream& stream, int vertexCount) {
     const CDmeVertexData* vertices = stream.m_VertexData;
     for (int i = 0; vertices && i < vertices->m_VertexFormat.Count(); ++i)
-        if (const size_t count = GetValues(*vertices, i).size(); count > 0 && int(count) != vertexCount) return false;
+        if (const int count = CountValues(*vertices, i); count > 0 && count != vertexCount) return false;
     return vertices && vertexCount >= 0;
 }
 

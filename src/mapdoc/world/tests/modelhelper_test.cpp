@@ -216,6 +216,13 @@ TEST_F(ModelHelperTest, VertexDataBelongsToTheEntity) {
     EXPECT_FALSE(GetExtraVertexField(*lamp, 1, 0, "VertexPaintTintColor"));
     EXPECT_TRUE(RemoveExtraVertexField(*lamp, 0, 0, "VertexPaintTintColor"));
     EXPECT_FALSE(lamp->GetAttribute("extra_vertex_data"));
+
+    SetExtraVertexField(*lamp, 0, 0, "PerVertexLighting", values);
+    CDmeVertexData& vertices = *GetExtraVertexData(*lamp)->FindStream(0, 0)->m_VertexData;
+    vertices.SetField<Vector>(
+        vertices.CreateField("bent", DmAttributeType_t::Vector3Array), std::array<Vector, 3>(), std::array{0, 1, 2});
+    RemoveExtraVertexField(*lamp, 0, 0, "PerVertexLighting");
+    EXPECT_TRUE(lamp->GetAttribute("extra_vertex_data")) << "it has data of other types";
 }
 
 } // namespace
