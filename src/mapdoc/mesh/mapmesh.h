@@ -34,7 +34,14 @@ enum MeshDisplayFlags_t : uint32_t {
 // What one view of a mesh through instances has of its own.
 struct MeshInstanceData_t {
     CMeshInstanceStreamData cornerStreams;
-    CUtlVector<CUtlString> materials; // by the mesh's material; "" and missing ones are the mesh's own
+    // By the name of the mesh's material that each replaces, since edits and undo give the mesh's materials new
+    // numbers.
+    std::map<CUtlString, CUtlString> materials;
+
+    const CUtlString& GetMaterial(const CUtlString& ofMesh) const { // what one sees in its place, or itself
+        const auto found = materials.find(ofMesh);
+        return found == materials.end() ? ofMesh : found->second;
+    }
 };
 
 extern const ToolAttrHooks g_CastShadowsHooks, g_PhysicsTypeHooks;

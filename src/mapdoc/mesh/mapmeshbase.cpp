@@ -1,3 +1,4 @@
+#include "datamodel/undoexchange.h"
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/instances/instance.h"
@@ -123,14 +124,30 @@ void CMapMeshBase::ProcessResources(IMapResourceReplacementTable& table) {
     CMapNode::ProcessResources(table);
     // By name, so that materials count that can't be loaded. First all, since new materials change the list.
     std::vector<std::pair<CUtlString, CUtlVector<FaceHandle_t>>> changes;
+    std::map<CUtlString, CUtlString> renamed;
     for (int i = 0; i < m_Mesh.GetMaterialCount(); ++i) {
         CUtlString name = m_Mesh.GetMaterialName(i);
-        if (ProcessResourceText(table, MAPRESOURCE_USED, name))
-            changes.emplace_back(name, GetFacesWithMaterial(m_Mesh, i));
+        if (!ProcessResourceText(table, MAPRESOURCE_USED, name)) continue;
+        changes.emplace_back(name, GetFacesWithMaterial(m_Mesh, i));
+        renamed[m_Mesh.GetMaterialName(i)] = name;
     }
     for (const auto& [name, faces] : changes) AssignMaterialToFaces(m_Mesh, faces, name.Get());
-    for (auto& [view, data] : m_InstanceData)
-        for (CUtlString& name : data.materials) ProcessResourceText(table, MAPRESOURCE_USED, name);
+    for (auto& [view, data] : m_InstanceData) {
+        std::map<CUtlString, CUtlString> materials;
+        for (auto [ofMesh, name] : data.materials) {
+            ProcessResourceText(table, MAPRESOURCE_USED, name);
+            const auto now = renamed.find(ofMesh);
+            materials[now == renamed.end() ? ofMesh : now->second] = name;
+        }
+        if (materials == data.materials) continue;
+        materials.swap(data.materials);
+        if (!g_pDataModel->UndoEnabledForElement(this)) continue;
+        const auto exchange = [node = GetHandle(), seen = view, kept = std::move(materials)]() mutable {
+            auto* mesh = g_pDataModel->GetElement<CMapMeshBase>(node);
+            if (mesh && mesh->FindInstanceData(seen)) kept.swap(mesh->GetOrCreateInstanceData(seen).materials);
+        };
+        g_pDataModel->AddUndoElement(std::make_unique<CUndoExchange>("CUndoViewMaterials", exchange));
+    }
 }
 
 // --- Views ----------------------------------------------------------------------------------------------
@@ -154,8 +171,9 @@ void CMapMeshBase::ApplyInstanceData(const MeshInstanceData_t& data) {
     SetMeshCornerPositions(m_Mesh, FindCornerPositions(m_Mesh, data.cornerStreams));
     for (const CMeshInstanceStreamData::Stream* stream : data.cornerStreams.GetStreamsOfKey(MESH_INSTANCE_CORNER_DATA))
         SetFaceVertexStreamData(m_Mesh, stream->id, data.cornerStreams.GetElementCount(), stream->values.data());
-    for (int i = 0; i < std::min(data.materials.Count(), m_Mesh.GetMaterialCount()); ++i)
-        if (!data.materials[i].IsEmpty()) m_Mesh.SetMaterialName(i, data.materials[i].Get());
+    for (int i = 0; i < m_Mesh.GetMaterialCount(); ++i)
+        if (const auto own = data.materials.find(m_Mesh.GetMaterialName(i)); own != data.materials.end())
+            m_Mesh.SetMaterialName(i, own->second.Get());
     m_Mesh.UpdateMaterialTable();
 }
 
@@ -178,9 +196,9 @@ void CMapMeshBase::TakeLookOfView(const CMapNode& source, const InstanceIDs& vie
 CUtlString CMapMeshBase::GetMaterialAtFace(FaceHandle_t face, const InstanceIDs& instances) const {
     const int material = GetFaceMaterialIndex(m_Mesh, face);
     if (material < 0) return "";
+    const CUtlString& name = m_Mesh.GetMaterialSlots()[material].name;
     const MeshInstanceData_t* data = FindInstanceData(instances);
-    const bool isReplaced = data && data->materials.IsValidIndex(material) && !data->materials[material].IsEmpty();
-    return isReplaced ? data->materials[material] : m_Mesh.GetMaterialSlots()[material].name;
+    return data ? data->GetMaterial(name) : name;
 }
 
 // --- Copies and undo ------------------------------------------------------------------------------------

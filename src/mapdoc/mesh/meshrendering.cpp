@@ -35,12 +35,16 @@ const CPolygonMeshInstanceRenderData* CMapMeshRenderData::UpdateInstance(const C
         return nullptr;
     }
     Instance& instance = m_Instances[instances];
-    if (instance.materials != data->materials) {
-        instance.materials = data->materials;
+    CUtlVector<CUtlString> materials;
+    for (const CTolmerPolyMesh::MaterialSlot& slot : node.GetPolyMesh().GetMaterialSlots()) {
+        const auto own = data->materials.find(slot.name);
+        materials.push_back(own == data->materials.end() ? CUtlString() : own->second);
+    }
+    if (instance.materials != materials) {
         instance.renderData.ClearMaterialOverrides();
-        for (int i = 0; i < data->materials.Count(); ++i)
-            if (!data->materials[i].IsEmpty())
-                instance.renderData.SetMaterialOverride(i, LoadMaterial(data->materials[i]));
+        for (int i = 0; i < materials.Count(); ++i)
+            if (!materials[i].IsEmpty()) instance.renderData.SetMaterialOverride(i, LoadMaterial(materials[i]));
+        instance.materials = std::move(materials);
     }
     instance.renderData.UpdateRenderData(node.GetPolyMesh(), m_RenderData, data->cornerStreams);
     return &instance.renderData;

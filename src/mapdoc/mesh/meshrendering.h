@@ -20,7 +20,7 @@ public:
 private:
     struct Instance {
         CPolygonMeshInstanceRenderData renderData;
-        CUtlVector<CUtlString> materials; // that are loaded
+        CUtlVector<CUtlString> materials; // that are loaded, by the mesh's; "" for its own
     };
 
     CPolygonMeshRenderData m_RenderData;

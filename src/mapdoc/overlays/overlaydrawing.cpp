@@ -97,10 +97,11 @@ void CMapStaticOverlay::DrawSurfaces(CToolRenderContext& context, View_t& view, 
     const Color color = GetSurfaceColor(*this, context);
     const MeshInstanceData_t* look = FindInstanceData(GetInstanceIDs(view.path));
     for (OverlaySurface_t& surface : view.surfaces) {
-        const bool isReplaced = look && look->materials.IsValidIndex(surface.material) &&
-                                !look->materials[surface.material].IsEmpty(); // as tile sets do
-        const CMaterialHandle material = isReplaced ? LoadMaterial(look->materials[surface.material])
-                                                    : GetPolyMesh().GetMaterialResource(surface.material);
+        CMaterialHandle material = GetPolyMesh().GetMaterialResource(surface.material);
+        if (look && GetPolyMesh().GetMaterialSlots().IsValidIndex(surface.material)) { // tile sets replace some
+            const CUtlString& name = GetPolyMesh().GetMaterialSlots()[surface.material].name;
+            if (const CUtlString& shown = look->GetMaterial(name); shown != name) material = LoadMaterial(shown);
+        }
         if (!surface.drawn || surface.drawn->draw.material != material)
             surface.drawn = MakeMeshBuffers(MakeMesh(surface), material);
         CMeshSceneObjectContainer* mesh = CMeshSceneObjectContainer::Draw(context, *surface.drawn);

@@ -141,7 +141,7 @@ void CMapTrelTileGrid::UpdatePaint(int cell) {
         for (const CTolmerPolyMesh::MaterialSlot& slot : mesh.GetMaterialSlots()) {
             const int index = from && to ? from->FindMaterial(slot.name.c_str()) : -1;
             const bool isReplaced = index >= 0 && index < to->m_MaterialNames.Count();
-            data.materials.push_back(isReplaced ? to->m_MaterialNames[index].String() : "");
+            if (isReplaced) data.materials[slot.name] = to->m_MaterialNames[index].String();
             meshFades |= isReplaced && GetMaterialInt(to->GetMaterial(index), kFadesIntoOthers) != 0;
         }
         transitions |= meshFades;

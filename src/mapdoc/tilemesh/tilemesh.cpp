@@ -251,8 +251,8 @@ void CMapTileMesh::ApplyMaterialSet(const TileMeshFace_t& face, const CTileInsta
         MeshInstanceData_t& data = shown.mesh->GetOrCreateInstanceData(shown.id);
         for (const CTolmerPolyMesh::MaterialSlot& slot : shown.mesh->GetPolyMesh().GetMaterialSlots()) {
             const int index = from->FindMaterial(slot.name.c_str());
-            data.materials.push_back(
-                index >= 0 && index < to->m_MaterialNames.Count() ? to->m_MaterialNames[index].String() : "");
+            if (index >= 0 && index < to->m_MaterialNames.Count())
+                data.materials[slot.name] = to->m_MaterialNames[index].String();
         }
     }
     const std::vector<ShownModel_t> models = tiles.GetModels();

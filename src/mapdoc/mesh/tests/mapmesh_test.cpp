@@ -336,12 +336,45 @@ TEST_F(MapMeshTest, EachViewMayHaveMaterialsOfItsOwn) {
     CMapMesh* node = Make();
     const CUndoScope undo("Edit");
     const FaceHandle_t face = node->GetPolyMesh().GetAllFaces()[0];
-    node->GetOrCreateInstanceData({7, 3}).materials = {"materials/b.kmat"};
+    node->GetOrCreateInstanceData({7, 3}).materials = {{"materials/a.kmat", "materials/b.kmat"}};
     EXPECT_STREQ(node->GetMaterialAtFace(face).Get(), "materials/a.kmat");
     EXPECT_STREQ(node->GetMaterialAtFace(face, {7, 3}).Get(), "materials/b.kmat");
     EXPECT_STREQ(node->GetMaterialAtFace(face, {3, 7}).Get(), "materials/a.kmat");
     node->ApplyInstanceData(*node->FindInstanceData({7, 3}));
     EXPECT_STREQ(node->GetMaterialAtFace(face).Get(), "materials/b.kmat");
+}
+
+TEST_F(MapMeshTest, MaterialsOfAViewFollowThoseOfTheMesh) {
+    CMapMesh* node = Make();
+    CTolmerPolyMesh& mesh = node->GetPolyMesh();
+    const CUtlVector<FaceHandle_t> faces = mesh.GetAllFaces();
+    const auto seen = [&](int face) { return std::string(node->GetMaterialAtFace(faces[face], {7}).Get()); };
+    {
+        const CUndoScope undo("Assign");
+        AssignMaterialToFaces(mesh, std::array{faces[1]}, "materials/b.kmat");
+    }
+    node->GetOrCreateInstanceData({7}).materials = {{"materials/b.kmat", "materials/own.kmat"}};
+    {
+        const CUndoScope undo("Assign"); // the first material goes, and the other one gets its number
+        AssignMaterialToFaces(mesh, faces, "materials/b.kmat");
+    }
+    EXPECT_EQ(seen(0), "materials/own.kmat");
+    g_pDataModel->Undo();
+    EXPECT_EQ(seen(0), "materials/a.kmat");
+    EXPECT_EQ(seen(1), "materials/own.kmat");
+    {
+        const CUndoScope undo("Replace");
+        CMapResourceReplacementTable table;
+        table.AddReplacement("materials/b.kmat", "materials/c.kmat");
+        table.AddReplacement("materials/own.kmat", "materials/new.kmat");
+        node->ProcessResources(table);
+    }
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(seen(1), "materials/new.kmat");
+        g_pDataModel->Undo();
+        EXPECT_EQ(seen(1), "materials/own.kmat");
+        g_pDataModel->Redo();
+    }
 }
 
 TEST_F(MapMeshTest, ShowsWhatTheUserWantsToSee) {
@@ -542,7 +575,7 @@ TEST_F(MapMeshRenderingTest, GivesEachViewItsOwnDataAndMaterials) {
     const CMapMeshBase::InstanceIDs view = {7};
     EXPECT_FALSE(data.UpdateInstance(*node, view));
     MeshInstanceData_t& own = node->GetOrCreateInstanceData(view);
-    own.materials.push_back("materials/b.kmat");
+    own.materials["materials/a.kmat"] = "materials/b.kmat";
     const PolygonMeshStreamId_t positions = mesh.m_VertexData.GetLayout().GetStreamBySemantic(MeshSemantic::Position);
     const CUtlVector<uint32_t> words = GetStreamSamples(mesh, SubdivisionPatchData::OfVertices, positions).value();
     own.cornerStreams.SetElementCount(int(GetMeshCornerPositions(mesh).size()));

@@ -79,7 +79,7 @@ TEST_F(OverlayTest, IsDrawnWhereItLies) {
     overlay->SetTintColor({255, 0, 0, 255});
     EXPECT_EQ(findSurface()->draws[0].vertices, vertices) << "another colour needs no other buffers";
     const auto material = findSurface()->draws[0].material;
-    overlay->GetOrCreateInstanceData({}).materials = {"materials/b.kmat"};
+    overlay->GetOrCreateInstanceData({}).materials = {{"materials/a.kmat", "materials/b.kmat"}};
     overlay->InvalidateRenderables();
     EXPECT_NE(findSurface()->draws[0].material, material);
 
