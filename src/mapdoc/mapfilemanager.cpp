@@ -288,6 +288,11 @@ void CMapFileManager::HideReference(IMapFileReference& reference) {
 bool CMapFileManager::ShowReferenceAgain(IMapFileReference& reference) {
     const Place place = Find(reference);
     if (!place.holder || place.holder->isActive) return false;
+    const auto* node = dynamic_cast<const CMapNode*>(&reference);
+    if (node && IsShownIn(place.file->path.c_str(), *node)) { // it was moved there
+        RemoveReference(reference);
+        return false;
+    }
     place.holder->isActive = true;
     reference.SetRootElement(place.holder->root, MapDataReason::Opened);
     return true;

@@ -84,7 +84,8 @@ public:
     // For a node that leaves its document, and for one that joins a document. While undo may bring it back, its tree is
     // kept for it, and never copied; else the file is closed.
     void HideReference(IMapFileReference& reference);
-    bool ShowReferenceAgain(IMapFileReference& reference); // false: nothing was kept
+    // False: nothing was kept, or the node is in that map now.
+    bool ShowReferenceAgain(IMapFileReference& reference);
 
 private:
     struct Holder;

@@ -105,8 +105,6 @@ void CMapPrefab::SetRootElement(CMapRootElement* root, MapDataReason) {
 
 void CMapPrefab::OnAddedToMapDoc(CMapDoc* document) {
     CMapInstance::OnAddedToMapDoc(document);
-    if (g_pMapFileManager->IsShownIn(m_TargetMapPath.c_str(), *this))
-        g_pMapFileManager->RemoveReference(*this); // it was moved there
     m_bMayBeOutdated = g_pMapFileManager->ShowReferenceAgain(*this);
     if (!m_bMayBeOutdated) LoadTarget();
 }

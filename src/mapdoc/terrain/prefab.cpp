@@ -62,7 +62,13 @@ void CMapTerrainPrefab::OnDestruction() {
 
 void CMapTerrainPrefab::OnAddedToMapDoc(CMapDoc* document) {
     CMapTerrainGroupBase::OnAddedToMapDoc(document);
-    if (!g_pMapFileManager->ShowReferenceAgain(*this)) LoadTarget();
+    m_bMayBeOutdated = g_pMapFileManager->ShowReferenceAgain(*this);
+    if (!m_bMayBeOutdated) LoadTarget();
+}
+
+void CMapTerrainPrefab::RefreshAfterLoadOrUndo() {
+    CMapTerrainGroupBase::RefreshAfterLoadOrUndo();
+    if (std::exchange(m_bMayBeOutdated, false)) g_pMapFileManager->UpdateReferences(*this);
 }
 
 void CMapTerrainPrefab::OnRemovedFromMapDoc(CMapDoc* document) {

@@ -28,6 +28,7 @@ public:
     void OnDestruction() override;
     void OnAddedToMapDoc(CMapDoc* document) override;
     void OnRemovedFromMapDoc(CMapDoc* document) override;
+    void RefreshAfterLoadOrUndo() override;
     void OnNodeChanged(MapNodeChange_t change) override;
     void SetVisible(bool visible) override;
 
@@ -41,5 +42,6 @@ private:
     CMapRootElement* m_pTargetRoot = nullptr;
     DmElementHandle_t m_hTerrain;
     bool m_bOpen = false;
+    bool m_bMayBeOutdated = false; // since it was out of the document
     CUtlString m_LoadedPath;
 };

@@ -470,7 +470,14 @@ TEST_F(PrefabTest, UndoOfTheOuterMapLeavesTheRoomAsItWasSaved) {
     g_pDataModel->PushUndo("Test");
 }
 
-TEST_F(PrefabTest, AMapIsNeverInsideOfItself) { EXPECT_FALSE(Make(m_Map, "maps/test.kmap").GetTargetWorld()); }
+TEST_F(PrefabTest, AMapIsNeverInsideOfItself) {
+    EXPECT_FALSE(Make(m_Map, "maps/test.kmap").GetTargetWorld());
+    CMapPrefab &room = Make(m_Map, "maps/room.kmap"), &moved = Make(m_Map, "maps/room.kmap");
+    ASSERT_TRUE(room.AddChild(&moved));
+    EXPECT_FALSE(moved.GetTargetWorld());
+    ASSERT_TRUE(m_Map.GetWorld()->AddChild(&moved));
+    EXPECT_TRUE(moved.GetTargetWorld());
+}
 
 TEST_F(PrefabTest, ItsInputsReachWhatIsInside) {
     {

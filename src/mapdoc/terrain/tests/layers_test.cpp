@@ -342,11 +342,50 @@ TEST_F(TerrainTest, PrefabsShowTheTerrainOfAnotherMap) {
     prefab->ProcessResources(resources);
     ASSERT_EQ(resources.GetResources().size(), 1u);
 
+    m_Map.GetEditScopes().SetScopes({second});
+    ASSERT_TRUE(getTerrain(*second)->AddChild(prefab));
+    EXPECT_FALSE(prefab->GetContentNode()) << "it would show itself";
+    ASSERT_TRUE(m_pTerrain->AddChild(prefab));
+    EXPECT_TRUE(prefab->GetContentNode());
+    m_Map.GetEditScopes().SetScopes({});
+
     ASSERT_TRUE(m_Map.SaveMapFile());
     prefab->Set(&CMapTerrainPrefab::m_TargetMapPath, "maps/test.kmap"); // this one
     EXPECT_FALSE(prefab->GetContentNode());
     EXPECT_TRUE(getTerrain(*second));
     m_Map.FrameUpdate();
+}
+
+TEST_F(TerrainTest, ADeletedPrefabComesBackWithTheNewestTerrain) {
+    m_Undo.reset();
+    struct : IMapDocHost {
+        void OnDocumentModified(CMapDoc&) override {}
+        bool AcceptsReferenceUpdates(const CMapDoc&) override { return true; }
+    } host;
+    CMapDoc town(0, &host), hills(0, &host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap") && hills.NewMap("maps/hills.kmap"));
+    CMapTerrainPrefab* prefab = nullptr;
+    CMapNode* terrain = nullptr;
+    {
+        const CDisableUndo disableUndo;
+        terrain = hills.CreateNode<CMapTerrain>("terrain");
+        ASSERT_TRUE(hills.SaveMapFile());
+        prefab = town.CreateNode<CMapTerrainPrefab>("prefab", town.CreateNode<CMapTerrain>("terrain"));
+        prefab->Set(&CMapTerrainPrefab::m_TargetMapPath, "maps/hills.kmap");
+    }
+    {
+        const CUndoScope undo("Delete");
+        town.DeleteNode(prefab);
+    }
+    {
+        const CDisableUndo disableUndo;
+        hills.CreateNode<CMapTerrainGround>("ground", terrain);
+        hills.GetRootElement()->MarkDocumentModified();
+    }
+    ASSERT_TRUE(hills.SaveMapFile());
+    g_pDataModel->Undo();
+    ASSERT_TRUE(prefab->GetContentNode());
+    EXPECT_EQ(prefab->GetContentNode()->GetChildNodes().Count(), 1);
 }
 
 TEST_F(TerrainTest, TheGroundOfPrefabsIsSeenWithTheTerrain) {
