@@ -106,7 +106,8 @@ void CMapNodePhysics::WriteBackToNode() {
     for (CMapPhysicsPin* pin : pins) pin->SetTransformsSuspended(true);
     node->SetOriginAndAngles(place.Position(), MatrixAngles(place));
     auto* entity = ElementCast<CMapGameDataNode>(node);
-    if (entity && !pose.bones.empty() && CanPoseBones(*entity)) SetPosedBones(*entity, pose.bones);
+    if (entity && !pose.bones.empty() && CanPoseBones(*entity))
+        SetPosedBones(*entity, m_Objects[0]->GetBonesToKeep(pose));
     for (CMapPhysicsPin* pin : pins) pin->SetTransformsSuspended(false);
     m_Objects[0]->AcceptPlace(GetPlaceInMap(*node), entity ? GetPosedBones(*entity) : std::vector<MapBone_t>());
     m_Written = pose;

@@ -11,6 +11,8 @@
 #include "mapdoc/physicspreview/clothsync.h"
 #include "mapdoc/terrain/ground.h"
 #include "mapdoc/world/modelinstance.h"
+#include "meshprocessing/bonelist.h"
+#include "modeldata/model.h"
 #include "modeldata/physicsaggregate.h"
 #include "modeldata/resourcedata.h"
 #include "toolmodels/modelinstance.h"
@@ -220,6 +222,29 @@ CPhysicsObject::Pose_t CPhysicsObject::GetPose() const {
             addBone(cloth.m_CtrlName[i].Get(), controls[size_t(i)], m_pCloth->GetScale());
     }
     return pose;
+}
+
+std::vector<MapBone_t> CPhysicsObject::GetBonesToKeep(const Pose_t& pose) const {
+    std::vector<MapBone_t> bones = pose.bones;
+    const auto isSimulated = [&](const MapBone_t& bone) {
+        return std::ranges::any_of(pose.bones,
+                                   [&](const MapBone_t& other) { return K_stricmp_fast(other.name, bone.name) == 0; });
+    };
+    if (std::ranges::all_of(m_Posed, isSimulated)) return bones;
+    CBoneList model(*m_Source.loaded);
+    const auto setPlaces = [&](std::span<const MapBone_t> places) {
+        CBoneList held;
+        for (const MapBone_t& bone : places) held.SetTransform(bone.name, bone.transform);
+        model.SetPlaces(held);
+    };
+    setPlaces(m_Posed);
+    setPlaces(pose.bones);
+    for (const MapBone_t& bone : m_Posed) {
+        if (isSimulated(bone)) continue;
+        const int known = model.FindBone(bone.name);
+        bones.push_back({bone.name, known >= 0 ? model.GetModelTransform(known) : bone.transform});
+    }
+    return bones;
 }
 
 void CPhysicsObject::AcceptPlace(const CTransform& place, std::span<const MapBone_t> posed) {

@@ -32,6 +32,8 @@ public:
         bool operator==(const Pose_t&) const = default;
     };
     Pose_t GetPose() const;
+    // The pose's bones, and those that only the user has posed: they stay as they are, relative to their parents.
+    std::vector<MapBone_t> GetBonesToKeep(const Pose_t& pose) const;
     // The node has been put where the bodies are, and posed like them.
     void AcceptPlace(const CTransform& place, std::span<const MapBone_t> posed);
     bool IsAt(const CTransform& place) const; // the node has been there

@@ -324,7 +324,8 @@ TEST_F(SimulationTest, PropsLieOnTheShapeThatAnInstanceGivesAMesh) {
 TEST_F(SimulationTest, BonesOfModelsThatCanBePosedFollowTheirBodies) {
     m_Workspace.Write("content/village/models/doll.kmdl", ModelWith(R"(
         { _class = "Skeleton" children = [ { _class = "Bone" name = "hip" origin = [ 0.0, 0.0, 20.0 ] children = [
-            { _class = "Bone" name = "head" origin = [ 0.0, 0.0, 60.0 ] } ] } ] },
+            { _class = "Bone" name = "head" origin = [ 0.0, 0.0, 60.0 ] children = [
+                { _class = "Bone" name = "jaw" } ] } ] } ] },
         { _class = "PhysicsShapeList" children = [
             { _class = "PhysicsShapeSphere" parent_bone = "hip" radius = 10.0 },
             { _class = "PhysicsShapeSphere" parent_bone = "head" radius = 10.0 } ] },
@@ -366,6 +367,8 @@ TEST_F(SimulationTest, BonesOfModelsThatCanBePosedFollowTheirBodies) {
     matrix3x4_t toDoll;
     ASSERT_TRUE(MatrixInverseGeneral(doll->GetScaledTransformMatrix(), toDoll));
     bones[1].transform.position += toDoll.TransformVector({0, 0, 100}) - toDoll.Position();
+    const CTransform open{{}, 1, AngleQuaternion({40, 0, 0})};
+    bones.push_back({"jaw", ConcatCTransforms(bones[1].transform, open)});
     {
         const CUndoScope undo("Raise Head");
         SetPosedBones(*doll, bones);
@@ -375,6 +378,10 @@ TEST_F(SimulationTest, BonesOfModelsThatCanBePosedFollowTheirBodies) {
     EXPECT_GT(getHeights(*doll)[1], lying[1] + 80) << "it falls from where the user has put it";
     Run(3);
     for (const float height : getHeights(*doll)) EXPECT_NEAR(height, 20, 0.5f);
+    bones = GetPosedBones(*doll);
+    ASSERT_EQ(bones.size(), 3);
+    const CTransform jaw = ConcatCTransforms(InvertCTransform(bones[1].transform), bones[2].transform);
+    EXPECT_LT((jaw.TransformPoint({1, 0, 0}) - open.TransformPoint({1, 0, 0})).Length(), 0.01f) << "no body moves it";
 }
 
 TEST_F(SimulationTest, RopesHangFromTheBonesThatHoldThem) {
