@@ -85,8 +85,8 @@ void CMapPrefab::LoadTarget() {
     document->FireEvent(kMapLoadPushScope, message.c_str());
     const bool isCycle = g_pMapFileManager->IsShownIn(m_TargetMapPath.c_str(), *this);
     if (isCycle) Warning("%s can't be a prefab inside of itself.\n", m_TargetMapPath.c_str());
-    if (isCycle || !g_pMapFileManager->OpenMapFile(*this, m_TargetMapPath.c_str()))
-        g_pMapFileManager->OpenMapFile(*this, "maps/error.kmap");
+    m_bShowsErrorMap = isCycle || !g_pMapFileManager->OpenMapFile(*this, m_TargetMapPath.c_str());
+    if (m_bShowsErrorMap) g_pMapFileManager->OpenMapFile(*this, "maps/error.kmap");
     document->FireEvent(kMapLoadPopScope);
 }
 
@@ -116,6 +116,8 @@ void CMapPrefab::RefreshAfterLoadOrUndo() {
 
 void CMapPrefab::OnRemovedFromMapDoc(CMapDoc* document) {
     CMapInstance::OnRemovedFromMapDoc(document);
+    if (m_bShowsErrorMap && !g_pMapFileManager->HasUnsavedChanges(*this))
+        g_pMapFileManager->RemoveReference(*this); // where it comes back, its own may be shown
     g_pMapFileManager->HideReference(*this);
 }
 

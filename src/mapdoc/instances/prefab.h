@@ -135,6 +135,7 @@ private:
     std::optional<Variable_t> FindVariable(const char* name) const; // of the map that is shown
 
     CMapRootElement* m_pTargetRoot = nullptr;
+    bool m_bShowsErrorMap = false; // in place of its own
     bool m_bMayBeOutdated = false; // since it was out of the document
     bool m_bTakesDefaults = false; // of the map, when it is loaded: the prefab had none before
 };

@@ -472,11 +472,15 @@ TEST_F(PrefabTest, UndoOfTheOuterMapLeavesTheRoomAsItWasSaved) {
 
 TEST_F(PrefabTest, AMapIsNeverInsideOfItself) {
     EXPECT_FALSE(Make(m_Map, "maps/test.kmap").GetTargetWorld());
+    {
+        CMapDoc error;
+        ASSERT_TRUE(error.NewMap("maps/error.kmap") && error.SaveMapFile());
+    }
     CMapPrefab &room = Make(m_Map, "maps/room.kmap"), &moved = Make(m_Map, "maps/room.kmap");
     ASSERT_TRUE(room.AddChild(&moved));
-    EXPECT_FALSE(moved.GetTargetWorld());
+    EXPECT_EQ(Radius(*moved.GetTargetWorld()), "no lamp") << "the error map";
     ASSERT_TRUE(m_Map.GetWorld()->AddChild(&moved));
-    EXPECT_TRUE(moved.GetTargetWorld());
+    EXPECT_EQ(Radius(*moved.GetTargetWorld()), "3");
 }
 
 TEST_F(PrefabTest, ItsInputsReachWhatIsInside) {
