@@ -48,7 +48,7 @@ public:
     // After an edit. Others who hold the file can take it now.
     void MarkDocumentModified();
     void OnFileEdited() override;
-    void OnOpenContentMoved(); // when it was opened or closed: an open step has to know
+    void OnOpenContentMoved(); // also when it was opened or closed: an open step has to know
 
     // Around a file operation: fills what older files lack, and brings members into the elements and out of them. The
     // file has the map's own values of its variables.

@@ -107,7 +107,7 @@ private:
     std::vector<Place_t> m_Places;
 };
 
-// After it was opened or closed: the step's earlier changes were made where it stood before.
+// The step's earlier changes were made where it stood before.
 void RecordMove(const CMovedContent& moved) {
     const CMapNode* content = moved.GetContent();
     if (CMapRootElement* root = content ? content->GetRootElement() : nullptr) root->OnOpenContentMoved();
@@ -168,11 +168,10 @@ void CMapInstance::PlaceContent() {
     }
     if (target) {
         auto mine = std::ranges::find_if(all, isMine);
-        const bool isNew = mine == all.end();
-        if (isNew) mine = all.insert(mine, {this, std::make_shared<CMovedContent>(*target)});
+        if (mine == all.end()) mine = all.insert(mine, {this, std::make_shared<CMovedContent>(*target)});
         const MovedContentPtr moved = mine->moved; // other instances may be inside
         moved->MoveTo(GetOrigin(), GetAngles());
-        if (isNew) RecordMove(*moved);
+        RecordMove(*moved);
     } else if (wasPlaced && !m_bOpen) {
         OnClosed();
     }

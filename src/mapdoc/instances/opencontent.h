@@ -12,6 +12,6 @@ void PlaceOpenContent(const CMapRootElement& root);
 // For good, where the open instance has left its document.
 void ReturnLostContent();
 
-// Belongs to each step that changes something in the map, and again where content is opened or closed between its
-// changes.
+// Belongs to each step that changes something in the map, and again where open content is moved, opened or
+// closed between its changes.
 std::unique_ptr<IUndoElement> RecordOpenContent(const CMapRootElement& root);

@@ -48,13 +48,17 @@ TEST_F(GroupTest, GroupsMoveWithTheirChildren) {
     EXPECT_TRUE(group->IsNodeValid());
 }
 
-TEST_F(GroupTest, MembersComeBackWhereTheyLayFromStepsThatCloseTheGroup) {
+TEST_F(GroupTest, MembersComeBackWhereTheyLayFromStepsThatMoveTheGroup) {
     CMapInstance* instance = nullptr;
     CMapNode *group = nullptr, *member = nullptr;
     const std::function<void()> edits[] = {
         [&] {
             m_Map.DeleteNode(member);
             m_Map.DeleteNode(group);
+        },
+        [&] {
+            instance->SetOrigin({200, 0, 0});
+            m_Map.DeleteNode(member);
         },
         [&] {
             member->SetOrigin({108, 0, 0});
@@ -86,6 +90,7 @@ TEST_F(GroupTest, MembersComeBackWhereTheyLayFromStepsThatCloseTheGroup) {
             instance->SetOpen(true);
             g_pDataModel->Redo();
         }
+        m_Map.GetEditScopes().SetScopes({});
     }
     EXPECT_EQ(member->GetOrigin(), Vector(9, 0, 0));
 }
