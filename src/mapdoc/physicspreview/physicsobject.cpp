@@ -135,7 +135,7 @@ void CPhysicsObject::FollowModel(const MapModelRecord_t& record, std::span<const
     AcceptPlace(record.transform, posed);
     if (hasMoved) PlaceBodies(model);
     if (m_pCloth && (isOther || m_Place != m_ClothPlace || !std::ranges::equal(posed, m_ClothBones)))
-        SyncCloth(posed, isOther || !m_bFalls);
+        SyncCloth(posed, isOther || !m_bFalls || (hasMoved && m_pCloth->GetModel().m_nStaticNodes == 0));
 }
 
 void CPhysicsObject::SyncCloth(std::span<const MapBone_t> posed, bool beginsAnew) {

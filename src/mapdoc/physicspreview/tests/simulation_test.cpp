@@ -92,6 +92,30 @@ struct SimulationTest : MapDocTest {
         node->SetOrigin({0, 0, height});
         return node;
     }
+    // Of four bones along X. The first may hold it.
+    void WriteRope(bool isHeld) {
+        std::string bones, nodes, springs, ends;
+        for (const char* name : {"a", "b", "c", "d"}) {
+            const bool isFirst = bones.empty();
+            bones += CUtlString::CreateFormatted(
+                R"({ _class = "Bone" name = "%s" origin = [ %g, 0.0, 0.0 ] children = [ )", name, isFirst ? 0.0 : 30.0);
+            ends += "] }";
+            nodes += CUtlString::CreateFormatted(
+                R"({ _class = "ClothNode" name = "node_%s" cloth_node_root_bone = "%s" is_static_node = %s }, )",
+                name,
+                name,
+                isFirst && isHeld ? "true" : "false");
+            if (!isFirst)
+                springs += CUtlString::CreateFormatted(
+                    R"({ _class = "ClothSpring" cloth_node_0 = "node_%c" cloth_node_1 = "node_%s" }, )",
+                    *name - 1,
+                    name);
+        }
+        m_Workspace.Write("content/village/models/rope.kmdl",
+                          ModelWith(R"({ _class = "Skeleton" children = [ )" + bones + ends + R"( ] },
+                              { _class = "Softbody" children = [ )" +
+                                    nodes + springs + "] }"));
+    }
     void Run(float seconds) {
         for (int i = 0; i < int(seconds * 60); ++i) m_Map.FrameUpdate(1.0f / 60);
     }
@@ -385,25 +409,7 @@ TEST_F(SimulationTest, BonesOfModelsThatCanBePosedFollowTheirBodies) {
 }
 
 TEST_F(SimulationTest, RopesHangFromTheBonesThatHoldThem) {
-    std::string bones, nodes, springs, ends;
-    for (const char* name : {"a", "b", "c", "d"}) {
-        const bool isFirst = bones.empty();
-        bones += CUtlString::CreateFormatted(
-            R"({ _class = "Bone" name = "%s" origin = [ %g, 0.0, 0.0 ] children = [ )", name, isFirst ? 0.0 : 30.0);
-        ends += "] }";
-        nodes += CUtlString::CreateFormatted(
-            R"({ _class = "ClothNode" name = "node_%s" cloth_node_root_bone = "%s" is_static_node = %s }, )",
-            name,
-            name,
-            isFirst ? "true" : "false");
-        if (!isFirst)
-            springs += CUtlString::CreateFormatted(
-                R"({ _class = "ClothSpring" cloth_node_0 = "node_%c" cloth_node_1 = "node_%s" }, )", *name - 1, name);
-    }
-    m_Workspace.Write("content/village/models/rope.kmdl",
-                      ModelWith(R"({ _class = "Skeleton" children = [ )" + bones + ends + R"( ] },
-                          { _class = "Softbody" children = [ )" +
-                                nodes + springs + "] }"));
+    WriteRope(true);
     CMapEntity* rope;
     {
         const CUndoScope undo("Make");
@@ -438,6 +444,22 @@ TEST_F(SimulationTest, RopesHangFromTheBonesThatHoldThem) {
     for (const Vector& bone : getBones()) EXPECT_TRUE(bone.IsValid());
     for (int i = 0; i < 5; ++i) g_pDataModel->Undo();
     EXPECT_EQ(getBones()[3], Vector(90, 0, 200));
+}
+
+TEST_F(SimulationTest, RopesThatNothingHoldsFallFromWhereTheUserPutsThem) {
+    WriteRope(false);
+    const CUndoScope undo("Test");
+    AddFloor();
+    CMapEntity* rope = AddProp({3, 1, 20}, "models/rope.kmdl", "prop_ragdoll");
+    simulation = CMapPhysicsSimulation::Create(m_Map);
+    simulation->Start();
+    Run(3);
+    EXPECT_NEAR(rope->GetOrigin().z, 0, 1);
+    rope->SetOrigin({200, 0, 300});
+    Run(0.1f);
+    EXPECT_LT((rope->GetOrigin() - Vector(200, 0, 295)).Length(), 10);
+    Run(3);
+    EXPECT_NEAR(rope->GetOrigin().z, 0, 1);
 }
 
 TEST_F(SimulationTest, PropsLieOnEverythingSolid) {
