@@ -85,22 +85,31 @@ void PhysicsCloth::Step(float seconds, const Vector& gravity) {
     }
 }
 
+template <class Callback> struct SolidHit final : Callback {
+    using Callback::Callback;
+    bool needsCollision(btBroadphaseProxy* proxy) const override {
+        const auto* object = static_cast<btCollisionObject*>(proxy->m_clientObject);
+        return static_cast<const PhysicsBody*>(object->getUserPointer())->IsSolid();
+    }
+};
+
 // What is left of the way goes along the surface.
 Vector PhysicsCloth::StopAtSolids(const Vector& from, const Vector& to, float radius) const {
-    struct Hit final : btCollisionWorld::ClosestConvexResultCallback {
-        using ClosestConvexResultCallback::ClosestConvexResultCallback;
-        bool needsCollision(btBroadphaseProxy* proxy) const override {
-            const auto* object = static_cast<btCollisionObject*>(proxy->m_clientObject);
-            return static_cast<const PhysicsBody*>(object->getUserPointer())->IsSolid();
-        }
-    };
     btSphereShape ball(std::max(radius, 0.25f) * kMetersPerUnit);
     const btVector3 start = ToBullet(from), end = ToBullet(to);
-    Hit hit(start, end);
+    const auto stop = [&](float fraction, const btVector3& normal, float distance) {
+        const btVector3 rest = (end - start) * (1 - fraction);
+        const btVector3 stopped = start.lerp(end, fraction) + normal * distance;
+        return FromBullet(stopped + rest - normal * rest.dot(normal));
+    };
+    constexpr float kGap = 0.0005f;
+    SolidHit<btCollisionWorld::ClosestConvexResultCallback> hit(start, end);
     m_World.convexSweepTest(
         &ball, btTransform(btQuaternion::getIdentity(), start), btTransform(btQuaternion::getIdentity(), end), hit);
-    if (!hit.hasHit()) return to;
-    const btVector3 rest = (end - start) * (1 - hit.m_closestHitFraction), normal = hit.m_hitNormalWorld;
-    const btVector3 stopped = start.lerp(end, hit.m_closestHitFraction) + normal * 0.0005f;
-    return FromBullet(stopped + rest - normal * rest.dot(normal));
+    if (hit.hasHit()) return stop(hit.m_closestHitFraction, hit.m_hitNormalWorld, kGap);
+    // Balls slip through exactly where two triangles meet. Lines don't.
+    SolidHit<btCollisionWorld::ClosestRayResultCallback> middle(start, end);
+    m_World.rayTest(start, end, middle);
+    if (!middle.hasHit()) return to;
+    return stop(middle.m_closestHitFraction, middle.m_hitNormalWorld, ball.getRadius() + kGap);
 }

@@ -450,10 +450,10 @@ TEST_F(SimulationTest, RopesThatNothingHoldsFallFromWhereTheUserPutsThem) {
     WriteRope(false);
     const CUndoScope undo("Test");
     AddFloor();
-    CMapEntity* rope = AddProp({3, 1, 20}, "models/rope.kmdl", "prop_ragdoll");
+    CMapEntity* rope = AddProp({0, 0, 200}, "models/rope.kmdl", "prop_ragdoll"); // above where triangles meet
     simulation = CMapPhysicsSimulation::Create(m_Map);
     simulation->Start();
-    Run(3);
+    Run(5);
     EXPECT_NEAR(rope->GetOrigin().z, 0, 1);
     rope->SetOrigin({200, 0, 300});
     Run(0.1f);
