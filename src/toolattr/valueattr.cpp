@@ -120,7 +120,6 @@ bool CValueToolAttr::GetChoices(const ToolAttrPath& path, CUtlVector<ToolAttrInt
 bool CValueToolAttr::GetStringChoices(void*, const ToolAttrPath& path, CUtlVector<ToolAttrStringChoice_t>& choices) {
     CUtlVector<ToolAttrIntChoice_t> numbers;
     if (!ListChoices(path, numbers)) return false;
-    choices.clear();
     for (const ToolAttrIntChoice_t& choice : numbers) {
         CUtlString value = std::to_string(choice.value);
         if (GetNames() && !m_Family.enumsAreNumbers) {

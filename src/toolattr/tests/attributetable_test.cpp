@@ -171,10 +171,12 @@ TEST_F(ToolAttributes, FollowTheStateOfTheObject) {
 
 TEST_F(ToolAttributes, OfferTheNamesOfEnumerations) {
     CUtlVector<ToolAttrStringChoice_t> choices;
+    choices.push_back({"own", "The caller's own", "", 0});
     EXPECT_TRUE(Find("glow").AsValue()->GetStringChoices(nullptr, m_Path, choices));
-    ASSERT_EQ(choices.size(), 2u);
-    EXPECT_EQ(choices[1].value, "Flicker");
-    EXPECT_EQ(choices[1].text, "Flickering");
+    ASSERT_EQ(choices.size(), 3u);
+    EXPECT_EQ(choices[0].value, "own");
+    EXPECT_EQ(choices[2].value, "Flicker");
+    EXPECT_EQ(choices[2].text, "Flickering");
     Find("glow").AsValue()->SetValueFromString(m_Path, "FLICKER");
     EXPECT_EQ(m_Lamp.m_Glow, GlowKind_t::Flicker);
     EXPECT_EQ(Text("glow"), "Flicker");
