@@ -302,6 +302,19 @@ CResourceHandle CTolmerModelInstance::RemapMaterial(CToolRenderContext& context,
     return replaced == ofView->second.end() ? shown : replaced->second;
 }
 
+// Of three numbers, the fourth is what the device gives shaders that read four.
+static std::vector<Vector4D> GetFourNumbers(const CDmAttribute* values) {
+    std::vector<Vector4D> result;
+    if (values && values->GetType() == DmAttributeType_t::Vector4Array) {
+        const auto& all = values->GetValue<CUtlVector<Vector4D>>();
+        result.assign(all.begin(), all.end());
+    } else if (values && values->GetType() == DmAttributeType_t::Vector3Array) {
+        for (const Vector& value : values->GetValue<CUtlVector<Vector>>())
+            result.push_back({value.x, value.y, value.z, 1});
+    }
+    return result;
+}
+
 // What is saved with the entity holds for all views that have no data of their own.
 static void AddSavedFields(const CMapNode& node, std::vector<ModelVertexField_t>& fields) {
     const CDmExtraVertexData* data = GetExtraVertexData(node);
@@ -309,11 +322,12 @@ static void AddSavedFields(const CMapNode& node, std::vector<ModelVertexField_t>
         const CDmExtraVertexStream* stream = data->m_ExtraStreams.GetElement(i);
         const CDmeVertexData* vertices = stream ? static_cast<const CDmeVertexData*>(stream->m_VertexData) : nullptr;
         for (int k = 0; vertices && k < vertices->m_VertexFormat.Count(); ++k) {
-            const char* name = vertices->m_VertexFormat[k].String();
-            const auto values = GetExtraVertexField(node, stream->m_nMeshIndex, stream->m_nDrawCallIndex, name);
-            if (values && !values->empty())
-                fields.push_back(
-                    {stream->m_nMeshIndex, stream->m_nDrawCallIndex, name, {values->begin(), values->end()}});
+            std::vector<Vector4D> values = GetFourNumbers(vertices->GetFieldData(k));
+            if (!values.empty())
+                fields.push_back({stream->m_nMeshIndex,
+                                  stream->m_nDrawCallIndex,
+                                  vertices->m_VertexFormat[k].String(),
+                                  std::move(values)});
         }
     }
 }

@@ -167,6 +167,15 @@ TEST_F(MapModelTest, HasThePaintOfItsEntityUntilItIsAnotherModel) {
     EXPECT_STREQ(draw.layout->fields.back().semanticName, "paint");
     EXPECT_EQ(draw.layout->fields.back().semanticIndex, 1);
 
+    CDmeVertexData& vertices = *GetExtraVertexData(*lamp)->FindStream(0, 0)->m_VertexData;
+    vertices.SetField<Vector>(vertices.CreateField("bend", DmAttributeType_t::Vector3Array),
+                              std::array{Vector(1, 2, 3), Vector(), Vector()},
+                              std::array{0, 1, 2});
+    const SceneObjectDraw_t& bent = Draw().draws[0];
+    EXPECT_STREQ(bent.layout->fields.back().semanticName, "bend");
+    const Vector4D first(1, 2, 3, 1); // after the paint of the same vertex
+    EXPECT_EQ(std::memcmp(bent.moreVertices->GetBytes().data() + sizeof first, &first, sizeof first), 0);
+
     ASSERT_TRUE(SetExtraVertexField(*lamp, 1, 0, "paint", colors)); // of a mesh that the model doesn't have
     lamp->FindHelper<CModelHelper>()->OnKeyValueChanged("model", "models/two.kmdl");
     EXPECT_TRUE(GetExtraVertexField(*lamp, 0, 0, "paint$1"));
