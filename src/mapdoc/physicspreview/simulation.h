@@ -9,7 +9,7 @@
 //
 // Everything solid is there from the beginning: meshes, tiles, terrain, paths, models and smart props. What moves is
 // moved in the map itself, so it can be saved at any time. Undo ends a simulation that still runs, and so does opening
-// something to edit it in place.
+// another map, or something to edit it in place.
 
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/physicspreview/nodephysics.h"
