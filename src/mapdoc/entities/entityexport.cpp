@@ -77,23 +77,28 @@ bool CMapEntity::WriteEntityKeyValues(KeyValues& keys) const {
     return true;
 }
 
-// What was painted or baked, for as many vertices as the model has.
+// What was painted or baked, for as many vertices as the model has. Data that has not four numbers for each is only
+// seen in the editor, but its draw call is listed.
 static void AddVertexData(const CMapNode& node, const MapModelDrawCall_t& call, const char* material,
                           MapEntityRecord_t& record) {
     const CDmExtraVertexData* data = GetExtraVertexData(node);
     const CDmExtraVertexStream* stream = data ? data->FindStream(call.mesh, call.drawCall) : nullptr;
     const CDmeVertexData* vertices = stream ? stream->m_VertexData.Get() : nullptr;
     MapEntityRecord_t::DrawCall result{call.mesh, call.drawCall, material};
+    bool hasData = false;
     for (int i = 0; vertices && i < vertices->m_VertexFormat.Count(); ++i) {
-        const char* name = vertices->m_VertexFormat[i].String();
-        const auto values = GetExtraVertexField(node, call.mesh, call.drawCall, name);
-        if (!values || values->empty()) continue;
+        const CDmAttribute* values = vertices->GetFieldData(i);
+        const CDmArrayRef<int32_t> indices = vertices->GetFieldIndices(i);
+        const int count = values && indices.IsValid() ? values->GetElementCount() : 0;
+        if (count == 0 || indices.Count() != count) continue; // cleared or damaged
+        hasData = true;
+        if (values->GetType() != DmAttributeType_t::Vector4Array) continue;
         MapEntityRecord_t::VertexStream& field = result.streams.emplace_back();
-        field.name = name;
-        field.values.assign(values->begin(), values->end());
+        field.name = vertices->m_VertexFormat[i].String();
+        field.values = values->GetValue<CUtlVector<Vector4D>>();
         field.values.resize(size_t(call.vertexCount));
     }
-    if (!result.streams.empty()) record.vertexData.push_back(std::move(result));
+    if (hasData) record.vertexData.push_back(std::move(result));
 }
 
 static void AddModel(const CModelHelper& helper, MapEntityRecord_t& record) {

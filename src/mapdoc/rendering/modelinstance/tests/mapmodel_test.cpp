@@ -184,6 +184,32 @@ TEST_F(MapModelTest, HasThePaintOfItsEntityUntilItIsAnotherModel) {
     EXPECT_FALSE(GetExtraVertexField(*lamp, 1, 0, "paint"));
 }
 
+TEST_F(MapModelTest, IsBuiltWithTheIntactDataOfItsVertices) {
+    auto* prop = m_Map.CreateNode<CMapEntity>("");
+    prop->SetGameClassName("light_lamp");
+    prop->SetKeyValue("model", "models/sign.kmdl");
+    prop->DestroyHelpers();
+    KeyValues3 options(KV3BasicType::Table);
+    options.SetMemberBool("extra_vertex_data", true);
+    prop->AttachHelper(CreateMapHelper({"studio", {}, options}, *prop, MapHelperLevel::ForEditing));
+    SetExtraVertexField(*prop, 0, 0, "paint", std::vector<Vector4D>(2, Vector4D(1, 2, 3, 4)));
+    SetExtraVertexField(*prop, 0, 0, "damaged", std::vector<Vector4D>(3));
+    CDmeVertexData& vertices = *GetExtraVertexData(*prop)->FindStream(0, 0)->m_VertexData;
+    vertices.GetFieldIndices(vertices.FindField("damaged")).RemoveMultiple(0, 1);
+    std::vector<MapEntityRecord_t> records;
+    prop->CollectEntityRecords(records);
+    ASSERT_TRUE(records.size() == 1 && records[0].vertexData.size() == 1 &&
+                records[0].vertexData[0].streams.size() == 1);
+    const auto& [name, values] = records[0].vertexData[0].streams[0];
+    EXPECT_EQ(name, "paint");
+    EXPECT_TRUE(std::ranges::equal(values, std::array{Vector4D(1, 2, 3, 4), Vector4D(1, 2, 3, 4), Vector4D()}));
+
+    RemoveExtraVertexField(*prop, 0, 0, "paint");
+    records.clear();
+    prop->CollectEntityRecords(records);
+    EXPECT_TRUE(records.at(0).vertexData.empty());
+}
+
 TEST_F(MapModelTest, AsABoxItIsAsLargeAsItsChildrenAreNow) {
     CMapNode* child = m_Map.CreateNode<CMapNode>("child", lamp);
     CMapDocRenderer mapRenderer(m_Map);
