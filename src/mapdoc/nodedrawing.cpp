@@ -84,6 +84,7 @@ Color PickRandomGroupColor() {
 uint64_t GetStateFlags(const CMapNode& node, const CToolRenderContext& context) {
     const MapRenderInstance_t* instance = GetMapRenderInstance(context);
     const bool isEdited = instance ? instance->isEdited : node.IsInActiveEditScope();
+    if (instance && instance->state.m_bAnyInstanceHighlighted) return SCENEOBJECT_SELECTED;
     if (instance && instance->state.m_bAnyInstanceSelected) return SCENEOBJECT_SELECTED_OUTSIDE;
     if (node.IsSelected()) return isEdited ? SCENEOBJECT_SELECTED : SCENEOBJECT_SELECTED_OUTSIDE;
     return isEdited ? uint64_t(SCENEOBJECT_EDITABLE) : 0;

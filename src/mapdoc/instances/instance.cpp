@@ -81,6 +81,10 @@ void CMapInstance::SetShowsContent(bool shows) {
     OnNodeChanged(MAPNODE_CHANGED);
 }
 
+void CMapInstance::SetHighlighted(bool highlighted) {
+    if (std::exchange(m_bHighlighted, highlighted) != highlighted) InvalidateRenderables();
+}
+
 // All that is seen through it hears that it is seen at other places, each node once.
 void CMapInstance::TellContent() {
     std::unordered_set<const CMapNode*> told;
@@ -264,6 +268,7 @@ CMapInstancePathState ComputeInstancePathState(const CMapInstancePath& path, con
         if (target && !state.m_DisplayColor && (activePath.empty() || instance->HasAncestor(active)))
             state.m_DisplayColor = target->IsWorld() ? instance->GetGroupColor() : target->GetGroupColor();
         state.m_bAnyInstanceSelected |= instance->IsSelected();
+        state.m_bAnyInstanceHighlighted |= instance->IsHighlighted();
     }
     const auto bending =
         std::ranges::find_if(path, [](const CMapInstance* instance) { return instance->GetDeformation(); });

@@ -59,6 +59,9 @@ public:
     // The editor may leave out what an instance shows. It isn't saved.
     virtual bool ShowsContent() const { return m_bShowsContent; }
     void SetShowsContent(bool shows);
+    // What it shows looks selected, whatever is selected. It isn't saved.
+    bool IsHighlighted() const { return m_bHighlighted; }
+    void SetHighlighted(bool highlighted);
 
     MapInstanceKind GetInstanceKind() const override { return MapInstanceKind::Regular; }
     bool IsNodeValid() const override { return GetTarget() || m_Children.Count() > 0; }
@@ -103,7 +106,7 @@ private:
     void TellContent();
     void TellScope();
     DmElementHandle_t m_hShown; // before a change of the target
-    bool m_bOpen = false, m_bShowsContent = true;
+    bool m_bOpen = false, m_bShowsContent = true, m_bHighlighted = false;
 };
 
 // Visits a node and everything below it, at every place where it is seen, with what instances show there. The matrix
@@ -123,7 +126,7 @@ struct CMapInstancePathState {
     matrix3x4_t m_PathTransform; // from where the node is to where it is seen
     Color m_TintColor{255, 255, 255, 255};
     std::optional<Color> m_DisplayColor{}; // of the outermost group on the way that has one
-    bool m_bAnyInstanceSelected = false;
+    bool m_bAnyInstanceSelected = false, m_bAnyInstanceHighlighted = false;
     bool m_bInsideActivePath = false; // it can be edited: CEditScopeStack::GetActivePath
     // In the node's world, before the path's transform: how the outermost instance bends it that does. Null: none does.
     std::shared_ptr<const TileDeformation_t> m_pDeformation{};

@@ -158,6 +158,7 @@ void CTileInstanceSet::Realize(CMapTileObject* object) {
         i < m_Nodes.size() ? void(m_Nodes[i] = node->GetHandle()) : m_Nodes.push_back(node->GetHandle());
     }
     ApplyTint();
+    ApplyHighlight();
 }
 
 // --- Where ----------------------------------------------------------------------------------------------
@@ -254,12 +255,18 @@ void CTileInstanceSet::ApplyTint() {
         if (node) node->Set(&CMapInstance::m_TintColor, color);
 }
 
-bool CTileInstanceSet::IsHighlighted(int instance) const {
-    const int count = int(m_List.instances.size());
-    if (m_nHighlighted < 0 || m_nHighlighted >= count || instance < 0 || instance >= count) return false;
-    const std::vector<int>&start = m_List.instances[size_t(m_nHighlighted)].path,
-          &path = m_List.instances[size_t(instance)].path;
-    return path.size() >= start.size() && std::equal(start.begin(), start.end(), path.begin());
+void CTileInstanceSet::SetHighlightedInstance(int instance) {
+    m_nHighlighted = instance;
+    ApplyHighlight();
+}
+
+void CTileInstanceSet::ApplyHighlight() {
+    const std::vector<TileInstance_t>& list = m_List.instances;
+    const TileInstance_t* top =
+        m_nHighlighted >= 0 && size_t(m_nHighlighted) < list.size() ? &list[size_t(m_nHighlighted)] : nullptr;
+    for (size_t i = 0; i < m_Nodes.size(); ++i)
+        if (auto* node = g_pDataModel->GetElement<CMapPrefabSubInstance>(m_Nodes[i]))
+            node->SetHighlighted(top && std::ranges::mismatch(top->path, list[i].path).in1 == top->path.end());
 }
 
 // --- As nodes of the map --------------------------------------------------------------------------------

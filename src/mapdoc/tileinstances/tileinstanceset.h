@@ -73,14 +73,14 @@ public:
     const Color& GetTintColor() const { return m_TintColor; }
     void ApplyTint(); // after the owner's has changed
     // Highlights an entry of the list with all that belongs to it; 0 is the whole tile, and -1 nothing.
-    void SetHighlightedInstance(int instance) { m_nHighlighted = instance; }
-    bool IsHighlighted(int instance) const;
+    void SetHighlightedInstance(int instance);
 
     // Copies of what is shown, as nodes of the map. Null when nothing is.
     CMapNode* CollapseToGroup(CMapNode& parent, CUtlVector<CMapNode*>* parts = nullptr) const;
 
 private:
     void Realize(CMapTileObject* object);
+    void ApplyHighlight();
 
     DmElementHandle_t m_hParent, m_hOwner;
     int m_nSet = -1;

@@ -70,9 +70,7 @@ void CMapTileMesh::ChooseTiles(std::span<const FaceHandle_t> faces, TilePick how
 
 void CMapTileMesh::HighlightTile(FaceHandle_t face, int part) {
     const auto tiles = m_Tiles.find(face);
-    if (tiles == m_Tiles.end()) return;
-    tiles->second.SetHighlightedInstance(part);
-    CMapMesh::InvalidateRenderables();
+    if (tiles != m_Tiles.end()) tiles->second.SetHighlightedInstance(part);
 }
 
 void CMapTileMesh::OnFaceSelected(FaceHandle_t face, bool selected) {

@@ -142,6 +142,22 @@ TEST_F(MapDocRendererTest, InstancesShowTheirContentWhereTheyAre) {
     EXPECT_EQ(Pick(0.5f, 0.5f), Hit{square}) << "it is free again";
 }
 
+TEST_F(MapDocRendererTest, HighlightedInstancesShowTheirContentAsSelected) {
+    CMapMesh* square = MakeSquare({0, 0, 0});
+    CMapInstance* instances[] = {m_Map.CreateNode<CMapInstance>("a"), m_Map.CreateNode<CMapInstance>("b")};
+    for (CMapInstance* instance : instances) instance->SetTarget(square);
+    const auto countSelected = [&] {
+        Update();
+        return std::ranges::count_if(GetObjects(square),
+                                     [](const CSceneObject* object) { return object->flags & SCENEOBJECT_SELECTED; });
+    };
+    EXPECT_EQ(countSelected(), 0);
+    instances[0]->SetHighlighted(true);
+    EXPECT_EQ(countSelected(), 1);
+    instances[0]->SetHighlighted(false);
+    EXPECT_EQ(countSelected(), 0);
+}
+
 TEST_F(MapDocRendererTest, WhatIsOpenCanBeDrawnAlone) {
     auto* group = m_Map.CreateNode<CMapNode>("group");
     CMapMesh *inside = MakeSquare({0, 0, 0}, group), *outside = MakeSquare({50, 0, 0});

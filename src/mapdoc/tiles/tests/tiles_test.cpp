@@ -286,14 +286,15 @@ TEST_F(TilePlacingTest, ShowsTheTileAndWhatItsProxiesChoose) {
         placed.ShowList(names, object, {});
         EXPECT_EQ(placed.GetList().instances[1].nodeID, lamp.nodeID);
     }
+    placed.SetHighlightedInstance(0);
     placed.SetSuppressed(true, object);
     EXPECT_TRUE(placed.IsEmpty());
     placed.SetSuppressed(false, object);
-    EXPECT_EQ(placed.GetNodes().Count(), 2);
-    placed.SetHighlightedInstance(0);
-    EXPECT_TRUE(placed.IsHighlighted(1));
+    ASSERT_EQ(placed.GetNodes().Count(), 2);
+    EXPECT_TRUE(placed.GetNodes()[1]->IsHighlighted());
     placed.SetHighlightedInstance(1);
-    EXPECT_FALSE(placed.IsHighlighted(0));
+    EXPECT_FALSE(placed.GetNodes()[0]->IsHighlighted());
+    EXPECT_TRUE(placed.GetNodes()[1]->IsHighlighted());
 }
 
 TEST_F(TilePlacingTest, BecomesOrdinaryNodes) {
