@@ -427,8 +427,9 @@ public:
     virtual void ComputeOwnBounds(AABB_t& /*world*/, AABB_t& /*local*/) const {}
     virtual void AddInstanceContentBounds(AABB_t& /*full*/) const {}
     virtual void HitTestOwnContent(CHitTestQuery& /*query*/, const matrix3x4_t& /*transform*/) {}
-    // Its triangles in its own space, brought up to date; null: rays pass through it.
-    virtual RayTracingEnvironment* UpdateRayTraceGeometry() { return nullptr; }
+    // Its triangles in its own space, brought up to date, with the materials that one sees through these instances;
+    // null: rays pass through it.
+    virtual RayTracingEnvironment* UpdateRayTraceGeometry(const CMapInstancePath& /*view*/) { return nullptr; }
     virtual void GetTrianglesInBox(const MapTriangleQuery_t& /*query*/, MapTriangles_t& /*triangles*/) const {}
     virtual void GetVertexSnapPoints(CUtlVector<Vector>& /*points*/) const {} // in the world
     virtual bool ExcludedFromHitTest() const { return false; }

@@ -28,8 +28,8 @@ void CMapWorldRayTracing::PlaceNode(CMapNode& node) {
         if (RayTracingInstance_t* instance = m_Environment.AddInstance(environment, matrix))
             m_Instances[node.GetHandle()].push_back(instance);
     };
-    const auto placeGeometry = [&](CMapNode& seen, const matrix3x4_t& toWorld) {
-        RayTracingEnvironment* environment = seen.UpdateRayTraceGeometry();
+    const auto placeGeometry = [&](CMapNode& seen, const CMapInstancePath& view, const matrix3x4_t& toWorld) {
+        RayTracingEnvironment* environment = seen.UpdateRayTraceGeometry(view);
         if (!environment) return;
         environment->m_pUserData = &seen;
         matrix3x4_t matrix;
@@ -42,7 +42,7 @@ void CMapWorldRayTracing::PlaceNode(CMapNode& node) {
     for (const CMapInstancePath& path : node.GetInstancePaths(MapPaths::All, &m_World)) {
         if (!std::ranges::all_of(path, &CMapNode::IsVisible)) continue; // a hidden mesh itself is one with a flag
         const matrix3x4_t toWorld = GetInstancePathTransform(path, &node);
-        placeGeometry(node, toWorld);
+        placeGeometry(node, path, toWorld);
         if (map && !instance) place(&map->GetRayTracing().Update(), toWorld); // it stands there as it is
         const bool placesOthers = target && instance->ShowsContent() && target->GetParentWorld() != &m_World;
         if (!placesOthers) continue;
@@ -54,9 +54,11 @@ void CMapWorldRayTracing::PlaceNode(CMapNode& node) {
         }
         VisitSeenNodes(
             *const_cast<CMapNode*>(target),
-            [&](CMapNode& seen, const CMapInstancePath&, const matrix3x4_t& toPlace) {
+            [&](CMapNode& seen, const CMapInstancePath& inner, const matrix3x4_t& toPlace) {
                 if (seen.IsInstance() && !seen.IsVisible()) return false;
-                placeGeometry(seen, toPlace);
+                CMapInstancePath view = path;
+                view.insert(view.end(), inner.begin(), inner.end());
+                placeGeometry(seen, view, toPlace);
                 return true;
             },
             content);

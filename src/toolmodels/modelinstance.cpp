@@ -174,6 +174,8 @@ std::optional<CTransform> CBaseToolsModelInstance::GetAttachmentTransform(const 
 }
 
 RayTracingEnvironment* CBaseToolsModelInstance::GetRayTraceGeometry(
-    const std::function<CResourceHandle(const CResourceHandle& material)>& getSeen) const {
-    return m_pRayTracing->GetEnvironment(GetHitOwner(), getSeen);
+    const std::function<CResourceHandle(const CResourceHandle& material)>& getSeen, const std::string& view) const {
+    return m_pRayTracing->GetEnvironment(GetHitOwner(), getSeen, view);
 }
+
+void CBaseToolsModelInstance::ForgetRayTraceGeometry() { m_pRayTracing->ForgetEnvironments(); }

@@ -103,7 +103,9 @@ public:
     std::optional<CTransform> GetAttachmentTransform(const CTransform& base, const char* name); // or that of a bone
     // Its triangles in their bind pose, for rays; null while there are none. See CModelRayTracing::GetEnvironment.
     RayTracingEnvironment*
-    GetRayTraceGeometry(const std::function<CResourceHandle(const CResourceHandle& material)>& getSeen) const;
+    GetRayTraceGeometry(const std::function<CResourceHandle(const CResourceHandle& material)>& getSeen,
+                        const std::string& view = "") const;
+    void ForgetRayTraceGeometry(); // then scenes ask for it again
 
     // --- Animation: animation.cpp -----------------------------------------------------------------------------
 

@@ -12,7 +12,7 @@ static uint64_t GetPart(const MeshGeometry_t& part) { return reinterpret_cast<ui
 
 void CModelRayTracing::SetMeshes(const CStrongHandle<InfoForResourceTypeCModel>& model, uint64_t groups) {
     std::scoped_lock lock(m_Mutex);
-    m_pEnvironment = nullptr;
+    m_Views.clear();
     m_Meshes.clear();
     m_hModel = model;
     m_nGroups = groups;
@@ -27,25 +27,33 @@ void CModelRayTracing::Fetch() {
     for (int i = 0; i < model->m_Meshes.Count(); ++i)
         if (IsMeshShown(*model, i, m_nGroups))
             if (auto mesh = g_pMeshSystem->GetRayTracing(m_hModel, i)) m_Meshes.emplace_back(i, std::move(mesh));
-    if (m_Meshes.empty()) return;
-    m_pEnvironment = std::make_unique<RayTracingEnvironment>();
-    for (const auto& [number, mesh] : m_Meshes) {
+}
+
+static std::unique_ptr<RayTracingEnvironment>
+PlaceMeshes(std::span<const std::pair<int, std::shared_ptr<IMeshRayTracing>>> meshes) {
+    auto environment = std::make_unique<RayTracingEnvironment>();
+    for (const auto& [number, mesh] : meshes) {
         RayTracingEnvironment& triangles = mesh->GetEnvironment();
         const std::set<uint64_t> values(triangles.m_TriangleUserValues.begin(), triangles.m_TriangleUserValues.end());
-        m_pEnvironment->AddInstance(&triangles, g_MatrixIdentity)->m_RemapFrom.assign(values.begin(), values.end());
+        environment->AddInstance(&triangles, g_MatrixIdentity)->m_RemapFrom.assign(values.begin(), values.end());
     }
-    m_pEnvironment->UpdateAccelerationStructure();
+    environment->UpdateAccelerationStructure();
+    return environment;
 }
 
 RayTracingEnvironment*
 CModelRayTracing::GetEnvironment(const void* owner,
-                                 const std::function<CResourceHandle(const CResourceHandle& material)>& getSeen) {
+                                 const std::function<CResourceHandle(const CResourceHandle& material)>& getSeen,
+                                 const std::string& view) {
     std::scoped_lock lock(m_Mutex);
     Fetch();
+    if (m_Meshes.empty()) return nullptr;
+    std::unique_ptr<RayTracingEnvironment>& environment = m_Views[view];
+    if (!environment) environment = PlaceMeshes(m_Meshes);
     for (size_t i = 0; i < m_Meshes.size(); ++i) {
         const auto& [number, mesh] = m_Meshes[i];
         const std::span<const MeshGeometry_t> parts = g_pMeshSystem->GetGeometry(m_hModel, number);
-        RayTracingInstance_t& placed = *m_pEnvironment->Instances()[int(i)];
+        RayTracingInstance_t& placed = *environment->Instances()[int(i)];
         placed.m_nUserValue = reinterpret_cast<uint64_t>(owner);
         placed.m_RemapTo.clear();
         for (const uint64_t value : placed.m_RemapFrom) {
@@ -55,7 +63,12 @@ CModelRayTracing::GetEnvironment(const void* owner,
             placed.m_RemapTo.push_back(reinterpret_cast<uint64_t>(seen.Get()));
         }
     }
-    return m_pEnvironment.get();
+    return environment.get();
+}
+
+void CModelRayTracing::ForgetEnvironments() {
+    std::scoped_lock lock(m_Mutex);
+    m_Views.clear();
 }
 
 void CModelRayTracing::HitTest(CHitTestQuery& query, void* owner) {

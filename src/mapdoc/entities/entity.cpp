@@ -7,6 +7,7 @@
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/helperfactory.h"
 #include "mapdoc/hittest.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/nodedrawing.h"
 #include "mapdoc/properties.h"
@@ -187,10 +188,10 @@ void CMapEntity::Render(CToolRenderContext& context) {
     context.SetLayer(0);
 }
 
-RayTracingEnvironment* CMapEntity::UpdateRayTraceGeometry() {
+RayTracingEnvironment* CMapEntity::UpdateRayTraceGeometry(const CMapInstancePath& view) {
     const auto* helper = FindHelper<CModelHelper>();
     IMapModelInstance* model = helper && !helper->IsEditorModel() ? helper->GetInstance() : nullptr;
-    return model ? model->GetRayTraceGeometry() : nullptr;
+    return model ? model->GetRayTraceGeometry(FormatNodeIDPath(view, *this).c_str()) : nullptr;
 }
 
 // --- Transform ------------------------------------------------------------------------------------------

@@ -48,7 +48,7 @@ public:
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
     void Render(CToolRenderContext& context) override;
-    RayTracingEnvironment* UpdateRayTraceGeometry() override; // of its model
+    RayTracingEnvironment* UpdateRayTraceGeometry(const CMapInstancePath& view) override; // of its model
     void CreateHelpers() override;
     void PostLoadFromFile() override;
     void PostCloneFixup(CMapNode& clone, const CloneMap& clones) const override;

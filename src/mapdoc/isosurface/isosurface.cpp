@@ -119,7 +119,7 @@ void CIsoSurfaceJob::Prepare() {
     const matrix3x4_t toNode = node->GetInverseTransformMatrix();
     for (int i = 0; i < node->m_Children.Count(); ++i) {
         auto* child = ElementCast<CMapMeshBase>(node->m_Children.GetElement(i));
-        RayTracingEnvironment* environment = child ? child->UpdateRayTraceGeometry() : nullptr;
+        RayTracingEnvironment* environment = child ? child->UpdateRayTraceGeometry({}) : nullptr;
         if (!environment) continue;
         matrix3x4_t matrix;
         ConcatTransforms(toNode, child->GetTransformMatrix(), matrix);

@@ -134,7 +134,7 @@ public:
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
     void GetTrianglesInBox(const MapTriangleQuery_t& query, MapTriangles_t& triangles) const override;
     void GetVertexSnapPoints(CUtlVector<Vector>& points) const override;
-    RayTracingEnvironment* UpdateRayTraceGeometry() override;
+    RayTracingEnvironment* UpdateRayTraceGeometry(const CMapInstancePath&) override;
     void ProcessResources(IMapResourceReplacementTable& table) override;
     void OnAttributeChanged(CDmAttribute* attribute) override;
 

@@ -242,7 +242,7 @@ void CMapMeshBase::OnDisplayOptionsChanged() {
     CMapNode::OnDisplayOptionsChanged();
 }
 
-RayTracingEnvironment* CMapMeshBase::UpdateRayTraceGeometry() {
+RayTracingEnvironment* CMapMeshBase::UpdateRayTraceGeometry(const CMapInstancePath&) {
     m_RayTrace.SetFlags(ComputeBuildFlags());
     m_RayTrace.SetColor(GetRenderColor());
     m_RayTrace.Update(m_Mesh);

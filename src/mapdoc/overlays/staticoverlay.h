@@ -93,7 +93,7 @@ public:
     void PreRender(CToolRenderContext& context) override;
     void Render(CToolRenderContext& context) override;
     void GetTrianglesInBox(const MapTriangleQuery_t&, MapTriangles_t&) const override {} // none lies on another
-    RayTracingEnvironment* UpdateRayTraceGeometry() override { return nullptr; }
+    RayTracingEnvironment* UpdateRayTraceGeometry(const CMapInstancePath&) override { return nullptr; }
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void RemapReferences(const CloneMap& clones, bool dropOthers) override;
     void RefreshAfterLoadOrUndo() override;

@@ -38,7 +38,7 @@ public:
     CUtlVector<CUtlString> GetMeshMaterials() const override { return {m_MaterialName}; }
     void GetInputs(CUtlVector<CTerrainInput*>& inputs) override;
     void Update(TerrainUpdateRecord_t& record) override;
-    RayTracingEnvironment* UpdateRayTraceGeometry() override { return &m_RayTracing; }
+    RayTracingEnvironment* UpdateRayTraceGeometry(const CMapInstancePath&) override { return &m_RayTracing; }
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
     void Render(CToolRenderContext& context) override;
     void OnRemovedFromMapDoc(CMapDoc* document) override;

@@ -58,7 +58,7 @@ std::unique_ptr<RayTracingEnvironment> CMapTrelTileGrid::MakeGround(int cell) co
     const auto add = [&](int at) {
         if (at < 0) return;
         for (const ShownMesh_t& shown : GetCell(at).instances.GetMeshes()) {
-            RayTracingEnvironment* mesh = shown.mesh->UpdateRayTraceGeometry();
+            RayTracingEnvironment* mesh = shown.mesh->UpdateRayTraceGeometry({});
             mesh->m_pUserData = static_cast<CMapNode*>(shown.mesh);
             ground->AddInstance(mesh, shown.toWorld);
         }

@@ -70,7 +70,9 @@ public:
     void OnRemovedFromMapDoc(CMapDoc* document) override;
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
-    RayTracingEnvironment* UpdateRayTraceGeometry() override { return m_TileWorld.UpdateRayTraceGeometry(*this); }
+    RayTracingEnvironment* UpdateRayTraceGeometry(const CMapInstancePath&) override {
+        return m_TileWorld.UpdateRayTraceGeometry(*this);
+    }
     void InvalidateRenderables() override;
     void ProcessResources(IMapResourceReplacementTable& table) override;
 

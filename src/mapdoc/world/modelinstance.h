@@ -93,8 +93,8 @@ public:
                                 std::span<const Vector4D> /*values*/) {}
     // Which materials one view shows in place of the model's own; an empty list: none.
     virtual void SetReplacedMaterials(const char* /*view*/, const MapReplacedMaterials_t& /*materials*/) {}
-    // Its triangles, for rays through the map; null: they pass it.
-    virtual RayTracingEnvironment* GetRayTraceGeometry() { return nullptr; }
+    // Its triangles as the view shows them, for rays through the map; null: they pass it.
+    virtual RayTracingEnvironment* GetRayTraceGeometry(const char* /*view*/) { return nullptr; }
 };
 
 class IMapModelFactory {

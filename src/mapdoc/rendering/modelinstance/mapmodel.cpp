@@ -150,13 +150,16 @@ void CTolmerModelInstance::SetReplacedMaterials(const char* view, const MapRepla
         m_ReplacedMaterials.erase(view);
     else
         m_ReplacedMaterials[view] = materials;
+    ForgetRayTraceGeometry();
     OnInstanceChanged();
 }
 
-RayTracingEnvironment* CTolmerModelInstance::GetRayTraceGeometry() {
-    return CBaseToolsModelInstance::GetRayTraceGeometry([this](const CResourceHandle& material) -> CResourceHandle {
-        return GetHelper() ? GetHelper()->ResolveMaterial(material.Get()) : GetMaterialOfGroup(material.Get());
-    });
+RayTracingEnvironment* CTolmerModelInstance::GetRayTraceGeometry(const char* view) {
+    const auto getSeen = [&](const CResourceHandle& material) -> CResourceHandle {
+        const CResourceHandle replaced = ReplaceMaterial(view, material);
+        return replaced == material ? CResourceHandle(GetMaterialOfGroup(material.Get())) : replaced;
+    };
+    return CBaseToolsModelInstance::GetRayTraceGeometry(getSeen, m_ReplacedMaterials.contains(view) ? view : "");
 }
 
 // --- Drawing --------------------------------------------------------------------------------------------
@@ -291,15 +294,18 @@ static CUtlString GetViewName(const CMapNode& owner, const CToolRenderContext& c
     return FormatNodeIDPath(seen ? seen->path : CMapInstancePath(), owner);
 }
 
-CResourceHandle CTolmerModelInstance::RemapMaterial(CToolRenderContext& context,
-                                                    const CResourceHandle& material) const {
+CResourceHandle CTolmerModelInstance::ReplaceMaterial(const CUtlString& view, const CResourceHandle& material) const {
     const bool isOverridden = GetHelper() && GetHelper()->GetMaterialOverride();
     const CResourceHandle shown = isOverridden ? CResourceHandle(GetHelper()->GetMaterialOverride()) : material;
-    if (m_ReplacedMaterials.empty()) return shown;
-    const auto ofView = m_ReplacedMaterials.find(GetViewName(m_Owner, context));
+    const auto ofView = m_ReplacedMaterials.find(view);
     if (ofView == m_ReplacedMaterials.end()) return shown;
     const auto replaced = std::ranges::find(ofView->second, shown, &MapReplacedMaterials_t::value_type::first);
     return replaced == ofView->second.end() ? shown : replaced->second;
+}
+
+CResourceHandle CTolmerModelInstance::RemapMaterial(CToolRenderContext& context,
+                                                    const CResourceHandle& material) const {
+    return ReplaceMaterial(m_ReplacedMaterials.empty() ? CUtlString() : GetViewName(m_Owner, context), material);
 }
 
 // Of three numbers, the fourth is what the device gives shaders that read four.

@@ -46,7 +46,7 @@ public:
     void SetVertexField(const char* view, int mesh, int drawCall, const char* name,
                         std::span<const Vector4D> values) override;
     void SetReplacedMaterials(const char* view, const MapReplacedMaterials_t& materials) override;
-    RayTracingEnvironment* GetRayTraceGeometry() override;
+    RayTracingEnvironment* GetRayTraceGeometry(const char* view) override;
 
     // --- What drawing asks it -----------------------------------------------------------------------------------
 
@@ -84,6 +84,8 @@ public:
 
 private:
     const CModelHelper* GetHelper() const; // of an entity that shows this; null for other nodes
+    // By the entity's override and what the view replaces, before the material group.
+    CResourceHandle ReplaceMaterial(const CUtlString& view, const CResourceHandle& material) const;
 
     CMapNode& m_Owner;
     matrix3x4_t m_Place;

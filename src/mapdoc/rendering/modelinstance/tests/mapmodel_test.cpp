@@ -3,12 +3,15 @@
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/entities/entity.h"
 #include "mapdoc/helperfactory.h"
+#include "mapdoc/instances/instance.h"
+#include "mapdoc/mesh/materials.h"
 #include "mapdoc/rendering/mapdocrenderer.h"
 #include "mapdoc/rendering/modelinstance/modelfactory.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/smartprops/smartprop.h"
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/world/extravertexdata.h"
+#include "mapdoc/world/group.h"
 #include "mapdoc/world/modelhelper.h"
 #include "mapdoc/worldraytrace.h"
 #include "modeldoc/modeldoc.h"
@@ -121,8 +124,8 @@ TEST_F(MapModelTest, IsMetByRaysAsItIsSeen) {
     prop->AttachHelper(CreateMapHelper({"studio", {}, KeyValues3()}, *prop, MapHelperLevel::ForEditing));
     prop->SetOrigin({100, 0, 0});
     prop->SetScales({2, 2, 2});
-    const auto traceMaterial = [&] { // beyond what it would cover at its own size
-        const auto hit = m_Map.GetWorld()->GetRayTracing().TraceLine({118, 30, 50}, {0, 0, -1}, 100);
+    const auto traceMaterial = [&](float offset = 0) { // beyond what it would cover at its own size
+        const auto hit = m_Map.GetWorld()->GetRayTracing().TraceLine({118 + offset, 30, 50}, {0, 0, -1}, 100);
         EXPECT_TRUE(hit && hit->node == prop);
         return std::string(
             hit && hit->material ? CMaterialHandle(const_cast<ResourceBinding_t*>(hit->material)).GetName() : "");
@@ -134,6 +137,24 @@ TEST_F(MapModelTest, IsMetByRaysAsItIsSeen) {
     choices.SetMemberInt("hat", 1);
     EXPECT_TRUE(prop->FindHelper<CModelHelper>()->GetInstance()->SetBodyGroups(choices));
     EXPECT_EQ(traceMaterial(), "materials/snow.kmat") << "its triangles are others now";
+
+    prop->SetKeyValue("materialoverride", "");
+    auto* group = m_Map.CreateNode<CMapGroup>("");
+    group->AddChild(prop);
+    CMapInstance* instances[2];
+    for (int i = 0; i < 2; ++i) {
+        instances[i] = m_Map.CreateNode<CMapInstance>("");
+        instances[i]->SetTarget(group);
+        instances[i]->SetOrigin({1000.f * float(i), 0, 0});
+    }
+    EXPECT_EQ(traceMaterial(1000), "materials/wood.kmat");
+    const CUtlString view = FormatNodeIDPath({instances[1]}, *prop);
+    IMapModelInstance& model = *prop->FindHelper<CModelHelper>()->GetInstance();
+    model.SetReplacedMaterials(view.c_str(), {{model.GetDrawCalls()[0].material, LoadMaterial("materials/snow.kmat")}});
+    EXPECT_EQ(traceMaterial(1000), "materials/snow.kmat");
+    EXPECT_EQ(traceMaterial(), "materials/wood.kmat") << "another view";
+    model.SetReplacedMaterials(view.c_str(), {});
+    EXPECT_EQ(traceMaterial(1000), "materials/wood.kmat");
 }
 
 TEST_F(MapModelTest, GamesAreToldWhichMeshesAStateShows) {
