@@ -109,7 +109,10 @@ public:
     using InstanceIDs = std::vector<int>;
     const MeshInstanceData_t* FindInstanceData(const InstanceIDs& instances) const; // null: there is none
     MeshInstanceData_t& GetOrCreateInstanceData(const InstanceIDs& instances) { return m_InstanceData[instances]; }
-    void RemoveInstanceData(const InstanceIDs& instances) { m_InstanceData.erase(instances); }
+    void RemoveInstanceData(const InstanceIDs& instances) {
+        m_InstanceData.erase(instances);
+        m_RayTracedViews.erase(instances);
+    }
     // Makes that view's data the mesh's own, as when an instance becomes a copy.
     void ApplyInstanceData(const MeshInstanceData_t& data);
     // The name of what one sees of the face through the instances.
@@ -134,7 +137,7 @@ public:
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
     void GetTrianglesInBox(const MapTriangleQuery_t& query, MapTriangles_t& triangles) const override;
     void GetVertexSnapPoints(CUtlVector<Vector>& points) const override;
-    RayTracingEnvironment* UpdateRayTraceGeometry(const CMapInstancePath&) override;
+    RayTracingEnvironment* UpdateRayTraceGeometry(const CMapInstancePath& view) override;
     void ProcessResources(IMapResourceReplacementTable& table) override;
     void OnAttributeChanged(CDmAttribute* attribute) override;
 
@@ -151,7 +154,12 @@ private:
     void Bend(class CMeshSceneObjectContainer& mesh, const struct TileDeformation_t& bend) const;
 
     std::map<InstanceIDs, MeshInstanceData_t> m_InstanceData;
-    std::unique_ptr<CMapMeshRenderData> m_pRenderData; // null until the node is drawn
+    struct RayTracedView_t {
+        std::vector<CMaterialHandle> materials; // which rays report
+        RayTracingEnvironment mesh;
+    };
+    std::map<InstanceIDs, RayTracedView_t> m_RayTracedViews; // those with materials of their own
+    std::unique_ptr<CMapMeshRenderData> m_pRenderData;       // null until the node is drawn
     CUtlVector<FaceHandle_t> m_HighlightedFaces;
     uint32_t m_nDisplayFlags = 0;
     // The mesh as undo keeps it. Several states may share one, which gets its copy when the mesh changes.

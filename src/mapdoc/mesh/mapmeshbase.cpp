@@ -242,11 +242,28 @@ void CMapMeshBase::OnDisplayOptionsChanged() {
     CMapNode::OnDisplayOptionsChanged();
 }
 
-RayTracingEnvironment* CMapMeshBase::UpdateRayTraceGeometry(const CMapInstancePath&) {
+RayTracingEnvironment* CMapMeshBase::UpdateRayTraceGeometry(const CMapInstancePath& view) {
     m_RayTrace.SetFlags(ComputeBuildFlags());
     m_RayTrace.SetColor(GetRenderColor());
     m_RayTrace.Update(m_Mesh);
-    return &m_RayTrace.GetEnvironment();
+    const InstanceIDs instances = GetInstanceIDs(view);
+    const MeshInstanceData_t* data = FindInstanceData(instances);
+    if (!data || data->materials.empty()) return &m_RayTrace.GetEnvironment();
+
+    m_RayTrace.GetEnvironment().m_pUserData = static_cast<CMapNode*>(this); // whom hits belong to
+    RayTracedView_t& seen = m_RayTracedViews[instances];
+    if (seen.mesh.Instances().empty()) seen.mesh.AddInstance(&m_RayTrace.GetEnvironment(), g_MatrixIdentity);
+    RayTracingInstance_t& placed = *seen.mesh.Instances()[0];
+    placed.m_RemapFrom.clear();
+    placed.m_RemapTo.clear();
+    seen.materials.clear();
+    for (int i = 0; i < m_Mesh.GetMaterialCount(); ++i) {
+        seen.materials.push_back(LoadMaterial(data->GetMaterial(m_Mesh.GetMaterialName(i))));
+        placed.m_RemapFrom.push_back(reinterpret_cast<uint64_t>(m_Mesh.GetMaterialResource(i).Get()));
+        placed.m_RemapTo.push_back(reinterpret_cast<uint64_t>(seen.materials.back().Get()));
+    }
+    seen.mesh.UpdateAccelerationStructure();
+    return &seen.mesh;
 }
 
 void CMapMeshBase::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {

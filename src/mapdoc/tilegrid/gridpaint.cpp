@@ -185,6 +185,8 @@ void CMapTrelTileGrid::UpdatePaint(int cell) {
             store(normals, 0, values);
     }
     m_IsPainted[size_t(cell)] = isPainted || (from && to);
+    for (const CMapPrefabSubInstance* tile : GetCell(cell).instances.GetNodes())
+        if (tile) GetTileWorld()->GetRayTracing().MarkChanged(*tile); // rays report other materials
     if (IMapDocSimulation* simulation = GetMapDoc() ? GetMapDoc()->GetSimulation() : nullptr)
         for (const ShownMesh_t& seen : meshes) simulation->OnNodeChanged(*seen.mesh); // things lie on the new ground
     if (isPainted || record.materialSet)

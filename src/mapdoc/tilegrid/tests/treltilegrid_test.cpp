@@ -3,6 +3,7 @@
 #include "mapdoc/groups/groups.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshstreams.h"
+#include "mapdoc/mesh/tests/testmaterials.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/selection/selection.h"
 #include "mapdoc/tests/testmap.h"
@@ -326,6 +327,26 @@ TEST_F(GridTilesTest, FollowTheGround) {
     }
     for (const float x : {0, 5000})
         EXPECT_TRUE(m_Map.GetWorld()->GetRayTracing().TraceLine(above + Vector(x, 0, 0), {0, 0, -1}, 2000)) << x;
+}
+
+TEST_F(GridTilesTest, RaysReportTheirMaterialSets) {
+    TestMaterials materials;
+    for (const char* name : {"materials/ground.kmat", "materials/sand.kmat"}) materials.materials[name];
+    CTolmerPolyMesh& mesh = grid->GetCell(1).instances.GetMeshes()[0].mesh->GetPolyMesh();
+    AssignMaterialToFaces(mesh, mesh.GetAllFaces(), "materials/sand.kmat");
+    AssignMaterialToFaces(mesh, mesh.GetAllFaces(), "materials/ground.kmat");
+    const auto traceMaterial = [&](float x) {
+        const Vector above = grid->GetOrigin() + Vector(x, 128, 1000);
+        const auto hit = m_Map.GetWorld()->GetRayTracing().TraceLine(above, {0, 0, -1}, 2000);
+        EXPECT_TRUE(hit && ElementCast<CMapMesh>(hit->node));
+        return std::string(hit && hit->material ? hit->material->name : "");
+    };
+    EXPECT_EQ(traceMaterial(384), "materials/ground.kmat");
+    for (const uint8_t set : {1, 0}) {
+        grid->ChangeLayer("Paint", [set](TileGridLayer_t& layer) { layer.cells[1].materialSet = set; });
+        EXPECT_EQ(traceMaterial(384), set ? "materials/sand.kmat" : "materials/ground.kmat");
+        EXPECT_EQ(traceMaterial(640), "materials/ground.kmat") << "another cell with the same tile";
+    }
 }
 
 TEST_F(GridTilesTest, ShowNothingWhereNoTileBelongs) {
