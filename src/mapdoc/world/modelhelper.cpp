@@ -163,10 +163,13 @@ void CModelHelper::HitTest(CHitTestQuery& query, const matrix3x4_t& transform) {
 
 // Of its materials only those that are seen. The keys that choose them are the entity's.
 void CModelHelper::ProcessResources(IMapResourceReplacementTable& table) {
-    if (!m_pInstance || IsEditorModel() || !table.IncludesGeneratedContent()) return;
-    for (const MapModelDrawCall_t& call : m_pInstance->GetDrawCalls())
-        if (CUtlString material = ResolveMaterial(call.material).GetName(); !material.IsEmpty())
-            ProcessResourceText(table, MAPRESOURCE_USED, material);
+    if (!m_pInstance || IsEditorModel()) return;
+    std::vector<CMaterialHandle> materials = m_pInstance->GetMaterialsOfViews();
+    if (table.IncludesGeneratedContent())
+        for (const MapModelDrawCall_t& call : m_pInstance->GetDrawCalls())
+            materials.push_back(ResolveMaterial(call.material));
+    for (const CMaterialHandle& material : materials)
+        if (CUtlString name = material.GetName(); !name.IsEmpty()) ProcessResourceText(table, MAPRESOURCE_USED, name);
 }
 
 void CModelHelper::GetTrianglesInBox(const MapTriangleQuery_t& query, MapTriangles_t& triangles) const {

@@ -93,6 +93,7 @@ public:
                                 std::span<const Vector4D> /*values*/) {}
     // Which materials one view shows in place of the model's own; an empty list: none.
     virtual void SetReplacedMaterials(const char* /*view*/, const MapReplacedMaterials_t& /*materials*/) {}
+    virtual std::vector<CMaterialHandle> GetMaterialsOfViews() const { return {}; } // all that these show instead
     // Its triangles as the view shows them, for rays through the map; null: they pass it.
     virtual RayTracingEnvironment* GetRayTraceGeometry(const char* /*view*/) { return nullptr; }
 };

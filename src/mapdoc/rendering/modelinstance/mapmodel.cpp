@@ -154,6 +154,13 @@ void CTolmerModelInstance::SetReplacedMaterials(const char* view, const MapRepla
     OnInstanceChanged();
 }
 
+std::vector<CMaterialHandle> CTolmerModelInstance::GetMaterialsOfViews() const {
+    std::vector<CMaterialHandle> shown;
+    for (const auto& [view, materials] : m_ReplacedMaterials)
+        for (const auto& [own, other] : materials) shown.push_back(other);
+    return shown;
+}
+
 RayTracingEnvironment* CTolmerModelInstance::GetRayTraceGeometry(const char* view) {
     const auto getSeen = [&](const CResourceHandle& material) -> CResourceHandle {
         const CResourceHandle replaced = ReplaceMaterial(view, material);

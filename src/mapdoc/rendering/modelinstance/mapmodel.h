@@ -46,6 +46,7 @@ public:
     void SetVertexField(const char* view, int mesh, int drawCall, const char* name,
                         std::span<const Vector4D> values) override;
     void SetReplacedMaterials(const char* view, const MapReplacedMaterials_t& materials) override;
+    std::vector<CMaterialHandle> GetMaterialsOfViews() const override;
     RayTracingEnvironment* GetRayTraceGeometry(const char* view) override;
 
     // --- What drawing asks it -----------------------------------------------------------------------------------

@@ -50,6 +50,12 @@ std::string ModelWith(const std::string& nodes) {
            nodes + " ] } }";
 }
 
+bool Uses(CMapNode& node, TextView resource, bool withGenerated) {
+    CMapResourceRegistrationTable used(withGenerated);
+    node.ProcessResources(used);
+    return std::ranges::any_of(used.GetResources(), [&](const auto& use) { return use.name.Get() == resource; });
+}
+
 struct MapModelTest : MapDocTest {
     MapModelTest() {
         static const bool isFirst = (g_pDataModel->AddElementClasses(g_MovieObjectClasses), true);
@@ -104,10 +110,7 @@ TEST_F(MapModelTest, LooksAsTheKeysOfItsEntitySay) {
     };
     set("skin", "winter");
     EXPECT_EQ(DrawMaterial(), "materials/snow.kmat");
-    CMapResourceRegistrationTable used(true);
-    lamp->ProcessResources(used);
-    EXPECT_TRUE(std::ranges::any_of(used.GetResources(),
-                                    [](const auto& use) { return TextView(use.name.Get()) == "materials/snow.kmat"; }));
+    EXPECT_TRUE(Uses(*lamp, "materials/snow.kmat", true));
     set("skin", "default");
     set("materialoverride", "materials/snow.kmat");
     EXPECT_EQ(DrawMaterial(), "materials/snow.kmat");
@@ -153,6 +156,7 @@ TEST_F(MapModelTest, IsMetByRaysAsItIsSeen) {
     model.SetReplacedMaterials(view.c_str(), {{model.GetDrawCalls()[0].material, LoadMaterial("materials/snow.kmat")}});
     EXPECT_EQ(traceMaterial(1000), "materials/snow.kmat");
     EXPECT_EQ(traceMaterial(), "materials/wood.kmat") << "another view";
+    EXPECT_TRUE(Uses(*prop, "materials/snow.kmat", false));
     model.SetReplacedMaterials(view.c_str(), {});
     EXPECT_EQ(traceMaterial(1000), "materials/wood.kmat");
 }
