@@ -11,7 +11,7 @@ template <class T>
 static std::vector<T> GetSamples(const CPolygonMesh& mesh, SubdivisionPatchData data, PolygonMeshStreamId_t stream) {
     const CUtlVector<uint32_t> words = GetStreamSamples(mesh, data, stream).value_or(CUtlVector<uint32_t>());
     std::vector<T> values(words.size() * sizeof(words[0]) / sizeof(T));
-    std::memcpy(static_cast<void*>(values.data()), words.data(), values.size() * sizeof(T));
+    if (!values.empty()) std::memcpy(static_cast<void*>(values.data()), words.data(), values.size() * sizeof(T));
     return values;
 }
 

@@ -347,6 +347,8 @@ TEST_F(GridTilesTest, RaysReportTheirMaterialSets) {
         EXPECT_EQ(traceMaterial(384), set ? "materials/sand.kmat" : "materials/ground.kmat");
         EXPECT_EQ(traceMaterial(640), "materials/ground.kmat") << "another cell with the same tile";
     }
+    m_Map.ReleaseMapFile(); // which holds materials
+    g_pDataModel->WipeUndo();
 }
 
 TEST_F(GridTilesTest, ShowNothingWhereNoTileBelongs) {
