@@ -132,7 +132,8 @@ public:
     const char* GetFileName() const { return m_FileName.Get(); } // the full path
 
     CMapRootElement* GetRootElement() const { return m_pRoot; }
-    CMapWorld* GetWorld() const; // null while no map is open
+    CMapWorld* GetWorld() const;                  // null while no map is open
+    std::vector<CMapWorld*> GetAllWorlds() const; // with those of prefabs, also nested ones
 
     // Whether newer trees of its map and its prefabs' are welcome now: the host knows.
     bool AcceptsReferenceUpdates() const override { return m_pHost && m_pHost->AcceptsReferenceUpdates(*this); }
@@ -246,7 +247,6 @@ private:
     void ProcessNotifyList();
     bool IsVisibleByItself(const CMapNode& node) const;    // whatever its parents are
     bool IsBelowActiveScope(const CMapNode* parent) const; // what is below it can be edited
-    std::vector<CMapWorld*> GetAllWorlds() const;          // with those of prefabs, also nested ones
     void UpdateAllVisibility();
     void FollowOptions();
     void FlushVisibilityChanges();

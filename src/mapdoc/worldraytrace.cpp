@@ -10,8 +10,7 @@ CMapWorldRayTracing::CMapWorldRayTracing(CMapWorld& world) : m_World(world) {
 
 void CMapWorldRayTracing::MarkChanged(const CMapNode& node) {
     m_Changed.insert(node.GetHandle());
-    // What instances repeat moves with them and with what they show. Later, the node may be gone.
-    m_bMovesOthers = m_bMovesOthers || node.IsInstance() || node.GetInstanceReferenceCount(MAPINSTANCE_ANY) > 0;
+    m_bMovesOthers = m_bMovesOthers || MovesOthers(node); // later, the node may be gone
 }
 
 // --- Placing --------------------------------------------------------------------------------------------

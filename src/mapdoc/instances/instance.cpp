@@ -192,6 +192,10 @@ CMapWorld* GetMapShownBy(CMapNode& node) {
     return root ? root->m_World.Get() : nullptr;
 }
 
+bool MovesOthers(const CMapNode& node) {
+    return node.IsInstance() || node.GetInstanceReferenceCount(MAPINSTANCE_ANY) > 0;
+}
+
 // --- From a node up to where it is seen, and from there down ----------------------------------------------
 
 // Up to the world, or to what instances show: then the node is seen through these alone.

@@ -136,6 +136,8 @@ CMapInstancePathState ComputeInstancePathState(const CMapInstancePath& path, con
 
 // The world of another map that the node shows: of a prefab, of either kind. Null when it shows none.
 CMapWorld* GetMapShownBy(CMapNode& node);
+// What instances repeat moves with them and with what they show.
+bool MovesOthers(const CMapNode& node);
 
 // The numbers of the instances, which name one view of what they show.
 std::vector<int> GetInstanceIDs(const CMapInstancePath& path);

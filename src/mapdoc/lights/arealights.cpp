@@ -174,18 +174,13 @@ std::vector<BarnLightDesc_t> BuildBarnLights(const CMapGameDataNode& entity, con
 }
 
 std::vector<LightInstance_t> CollectLightInstances(const CMapWorld& top) {
-    std::vector<const CMapWorld*> worlds{&top};
     std::vector<LightInstance_t> lights;
-    for (size_t i = 0; i < worlds.size(); ++i) { // grows
-        for (CMapGameDataNode* entity : worlds[i]->FindEntitiesByClass("light_*")) {
-            const std::string_view gameClass = entity->GetGameClassName();
-            const bool hasArea = gameClass == "light_barn" || gameClass == "light_rect" || gameClass == "light_omni2";
-            if (!hasArea && GetEntityLightType(*entity) == EntityLightType_t::None) continue;
-            for (CMapInstancePath& path : entity->GetInstancePaths(MapPaths::Visible))
-                lights.push_back({entity, std::move(path)});
-        }
-        for (const CMapWorld* inner : worlds[i]->GetSubWorlds())
-            if (!std::ranges::count(worlds, inner)) worlds.push_back(inner);
+    for (CMapGameDataNode* entity : top.FindEntitiesByClass("light_*", CMapWorld::FIND_IN_PREFABS)) {
+        const std::string_view gameClass = entity->GetGameClassName();
+        const bool hasArea = gameClass == "light_barn" || gameClass == "light_rect" || gameClass == "light_omni2";
+        if (!hasArea && GetEntityLightType(*entity) == EntityLightType_t::None) continue;
+        for (CMapInstancePath& path : entity->GetInstancePaths(MapPaths::Visible))
+            lights.push_back({entity, std::move(path)});
     }
     return lights;
 }

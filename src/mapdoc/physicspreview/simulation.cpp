@@ -100,6 +100,7 @@ bool CMapPhysicsSimulation::TakesPart(CMapNode& node) const {
 
 void CMapPhysicsSimulation::OnNodeChanged(const CMapNode& node) {
     m_Pending.insert(node.GetHandle());
+    m_bMovesOthers = m_bMovesOthers || MovesOthers(node);
     CMapNode* parent = node.GetParent(); // may be held by the node, or lead through it
     if (parent && (ElementCast<CMapPhysicsPin>(const_cast<CMapNode*>(&node)) || ElementCast<CMapPath>(parent)))
         m_Pending.insert(parent->GetHandle());
@@ -109,26 +110,16 @@ void CMapPhysicsSimulation::OnNodeChanged(const CMapNode& node) {
 
 void CMapPhysicsSimulation::MarkAll() {
     for (const auto& [node, records] : m_Records) m_Pending.insert(node);
-    std::vector<CMapWorld*> worlds;
-    if (CMapWorld* world = m_Document.GetWorld()) worlds.push_back(world);
-    for (size_t i = 0; i < worlds.size(); ++i) { // grows
-        for (const CMapNode* node : worlds[i]->GetAllChildren(MAPWALK_SKIP_WORLDS)) m_Pending.insert(node->GetHandle());
-        for (CMapWorld* inner : worlds[i]->GetSubWorlds())
-            if (!std::ranges::count(worlds, inner)) worlds.push_back(inner);
-    }
+    for (const CMapWorld* world : m_Document.GetAllWorlds())
+        for (const CMapNode* node : world->GetAllChildren(MAPWALK_SKIP_WORLDS)) m_Pending.insert(node->GetHandle());
 }
 
 void CMapPhysicsSimulation::ProcessPendingNodes() {
     const CMapWorld* world = m_Document.GetWorld();
     const DmElementHandle_t map = world ? world->GetHandle() : DmElementHandle_t();
-    // What instances repeat moves with them and with what they show.
-    const bool movesOthers = std::ranges::any_of(m_Pending, [](DmElementHandle_t handle) {
-        const auto* node = g_pDataModel->GetElement<CMapNode>(handle);
-        return node && (node->IsInstance() || node->GetInstanceReferenceCount(MAPINSTANCE_ANY) > 0);
-    });
     const bool isOtherMap = std::exchange(m_hMap, map) != map;
     if (isOtherMap) Stop(); // nobody has let anything fall in this one
-    if (isOtherMap || movesOthers) MarkAll();
+    if (std::exchange(m_bMovesOthers, false) || isOtherMap) MarkAll();
     ForEachRecord([this](const CMapNodePhysics& record) {
         if (record.IsOutOfDate() && record.GetNode()) m_Pending.insert(record.GetNode()->GetHandle());
     });

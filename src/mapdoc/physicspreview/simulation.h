@@ -60,6 +60,7 @@ private:
     const CToolEventRegistration m_KeyListener, m_ScopeListener;
     std::unordered_map<DmElementHandle_t, Records_t> m_Records;
     std::unordered_set<DmElementHandle_t> m_Pending; // what may have changed
+    bool m_bMovesOthers = false;                     // one of these does
     std::vector<DmElementHandle_t> m_Falling;        // those that the user has named
     DmElementHandle_t m_hMap;                        // whose nodes these are
     float m_flAccumulated = 0;                       // seconds that no step has simulated yet

@@ -84,14 +84,9 @@ static ISceneWorld* GetParticleWorld(const CToolRenderWorld& world) {
 CMapDocRenderer::CMapDocRenderer(CMapDoc& document)
     : m_Document(document), m_Particles(GetParticleWorld(m_RenderWorld)), m_RayTracing(document, m_RenderWorld) {
     document.SetView(this);
-    std::vector<CMapWorld*> worlds;
-    if (CMapWorld* world = document.GetWorld()) worlds.push_back(world);
-    for (size_t i = 0; i < worlds.size(); ++i) { // grows
-        CUtlVector<CMapNode*> nodes = worlds[i]->GetAllChildren();
-        nodes.push_back(worlds[i]);
-        for (CMapNode* node : nodes) OnNodeAdded(node);
-        for (CMapWorld* inner : worlds[i]->GetSubWorlds())
-            if (!std::ranges::count(worlds, inner)) worlds.push_back(inner);
+    for (CMapWorld* world : document.GetAllWorlds()) {
+        for (CMapNode* node : world->GetAllChildren()) OnNodeAdded(node);
+        OnNodeAdded(world);
     }
     for (const auto& [handle, renderer] : m_Nodes)
         for (const auto& helper : renderer->GetNode().GetHelpers())
