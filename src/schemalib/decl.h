@@ -56,6 +56,7 @@ struct FieldOptions {
     const char* group = nullptr; // heading that editors show it under
     bool hidden = false;         // editors never show it
     bool notStored = false;      // copied and compared, but in no document
+    bool notCopied = false;      // neither copied nor compared: it only shows what other members hold
     uint32_t flags = 0;          // what the class's family defines
     uint32_t elementFlags = 0;   // of its element attribute
     uint8_t editor = 0;          // how it is edited, and what that editor is told: a list's name, a file type

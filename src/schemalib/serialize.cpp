@@ -172,7 +172,8 @@ void CopyClass(void* to, const void* from, const ClassInfo& info) {
         CopyClass(info.operate(ClassOperation::ToBase, to),
                   info.operate(ClassOperation::ToBase, const_cast<void*>(from)),
                   *info.base);
-    for (const FieldInfo& field : info.fields) CopyField(field, to, from);
+    for (const FieldInfo& field : info.fields)
+        if (!field.options.notCopied) CopyField(field, to, from);
 }
 
 bool ClassesAreEqual(const void* object, const void* other, const ClassInfo& info) {
@@ -180,8 +181,9 @@ bool ClassesAreEqual(const void* object, const void* other, const ClassInfo& inf
                                       info.operate(ClassOperation::ToBase, const_cast<void*>(other)),
                                       *info.base))
         return false;
-    return std::ranges::all_of(info.fields,
-                               [&](const FieldInfo& field) { return FieldsAreEqual(field, object, other); });
+    return std::ranges::all_of(info.fields, [&](const FieldInfo& field) {
+        return field.options.notCopied || FieldsAreEqual(field, object, other);
+    });
 }
 
 bool ObjectsAreEqual(ObjectRef object, ObjectRef other) {

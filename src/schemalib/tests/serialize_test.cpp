@@ -208,6 +208,23 @@ TEST(SaveObject, StopsAtSixtyFourLevels) {
     EXPECT_EQ(error, "Stack depth limit hit (64)");
 }
 
+struct CScale {
+    FIELDS(CScale)
+    FIELD(int, m_nGrams)
+    PROP(int, "kilograms", GetKilograms, SetKilograms, .notStored = true, .notCopied = true)
+    END_FIELDS
+    int GetKilograms() const { return m_nGrams / 1000; }
+    void SetKilograms(int kilograms) { m_nGrams = kilograms * 1000; }
+};
+CLASS(CScale, void)
+
+TEST(CopyClass, LeavesOutWhatOnlyShowsOtherMembers) {
+    CScale scale, copy;
+    scale.m_nGrams = 2500;
+    CopyClass(&copy, &scale, CScale::s_classInfo);
+    EXPECT_EQ(copy.m_nGrams, 2500);
+}
+
 TEST(VectorFunction, InsertsAndRemovesInOrder) {
     CUtlVector<int> numbers{1, 2, 3, 4};
     VectorFunction function = TypeOf<CUtlVector<int>>::type.vector;
