@@ -170,9 +170,13 @@ private:
                 continue;
             }
             if (isPrefix && RefersToElements(type)) {
-                Warning("CDmSerializerBinary: Encountered %s attribute while reading prefix element: '%s'\n",
-                        CDmAttribute::GetTypeString(type),
-                        name.String());
+                Warning(
+                    "CDmSerializerBinary: Encountered %s attribute while reading prefix element: '%s' attribute '%s' "
+                    "of element '%s'\n",
+                    CDmAttribute::GetTypeString(type),
+                    CDmAttribute::GetTypeString(type),
+                    name.String(),
+                    elementName);
                 return false;
             }
             CDmAttribute* attribute = element ? element->GetAttribute(name) : nullptr;

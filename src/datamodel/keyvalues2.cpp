@@ -1,5 +1,7 @@
 #include "datamodel/keyvalues2.h"
 
+#include <algorithm>
+
 namespace {
 
 class CDmSerializerKeyValues2 final : public IDmSerializer {
@@ -28,6 +30,27 @@ private:
 };
 
 } // namespace
+
+KeyValues2Tokens::Token KeyValues2Tokens::Next() {
+    for (; m_nPosition < m_Data.size(); ++m_nPosition) {
+        if (m_Data.substr(m_nPosition, 2) == "//")
+            m_nPosition = std::min(m_Data.find('\n', m_nPosition), m_Data.size() - 1);
+        else if (!IsWhitespaceChar(m_Data[m_nPosition]))
+            break;
+    }
+    if (m_nPosition == m_Data.size()) return {};
+    const char c = m_Data[m_nPosition++];
+    if (c != '"') return {std::string_view("{}[],").find(c) == std::string_view::npos ? char(Invalid) : c};
+
+    const size_t start = m_nPosition;
+    while (m_nPosition < m_Data.size() && m_Data[m_nPosition] != '"')
+        m_nPosition += m_Data[m_nPosition] == '\\' ? 2 : 1;
+    if (m_nPosition < m_Data.size()) return {Text, m_Data.substr(start, m_nPosition++ - start)};
+    m_nPosition = m_Data.size();
+    return {Invalid, m_Data.substr(start - 1)};
+}
+
+int KeyValues2Tokens::GetLine() const { return int(std::ranges::count(m_Data.substr(0, m_nPosition), '\n')) + 1; }
 
 std::string DescribeTypeTrail(std::span<const std::string_view> types, size_t openCount) {
     constexpr size_t kLongest = 64;

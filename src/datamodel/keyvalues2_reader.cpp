@@ -7,53 +7,6 @@
 
 namespace {
 
-// "text", {, }, [, ] and commas, with white space and // comments between them.
-class Tokenizer {
-public:
-    explicit Tokenizer(std::string_view text) : m_Text(text) {}
-
-    enum Kind : char { End = 0, Invalid = '?', String = '"' }; // others are the character itself
-    struct Token {
-        char kind;
-        std::string text; // of a string
-    };
-
-    Token Next() {
-        SkipBlanks();
-        if (m_nPosition == m_Text.size()) return {End, ""};
-        const char c = m_Text[m_nPosition];
-        if (c != '"') {
-            ++m_nPosition;
-            return {std::string_view("{}[],").find(c) == std::string_view::npos ? char(Invalid) : c, ""};
-        }
-        const size_t start = m_nPosition++;
-        while (m_nPosition < m_Text.size() && m_Text[m_nPosition] != '"') {
-            m_nLine += m_Text[m_nPosition] == '\n';
-            m_nPosition += m_Text[m_nPosition] == '\\' ? 2 : 1;
-        }
-        if (m_nPosition >= m_Text.size()) {
-            m_nPosition = m_Text.size();
-            return {Invalid, "Unexpected EOF in quoted string"};
-        }
-        const std::string_view token = m_Text.substr(start, ++m_nPosition - start);
-        return {String, GetCStringCharConversion()->FromDelimited(token)};
-    }
-    int Line() const { return m_nLine; }
-
-private:
-    void SkipBlanks() {
-        for (; m_nPosition < m_Text.size(); ++m_nPosition) {
-            if (m_Text.substr(m_nPosition, 2) == "//")
-                m_nPosition = std::min(m_Text.find('\n', m_nPosition), m_Text.size());
-            if (m_nPosition == m_Text.size() || !IsWhitespaceChar(m_Text[m_nPosition])) return;
-            m_nLine += m_Text[m_nPosition] == '\n';
-        }
-    }
-    const std::string_view m_Text;
-    size_t m_nPosition = 0;
-    int m_nLine = 1;
-};
-
 // Elements may stand inside one another to any depth, so the open ones are in a list and not on the stack.
 class Reader {
 public:
@@ -63,9 +16,9 @@ public:
     bool Read(CDmElement** root) {
         bool isRead = true;
         for (bool isFirst = true; isRead; isFirst = false) {
-            const Token type = m_Tokens.Next();
-            if (type.kind == Tokenizer::End) break;
-            if (type.kind != Tokenizer::String) {
+            const Token type = Next();
+            if (type.kind == Tokens::End) break;
+            if (type.kind != Tokens::Text) {
                 isRead = Fail("Expecting element type name, didn't find it!", type);
                 break;
             }
@@ -91,7 +44,17 @@ public:
     }
 
 private:
-    using Token = Tokenizer::Token;
+    using Tokens = KeyValues2Tokens;
+    struct Token {
+        char kind;
+        std::string text; // without its escapes; of an invalid one, what is wrong
+    };
+    Token Next() {
+        const Tokens::Token token = m_Tokens.Next();
+        if (token.kind == Tokens::Invalid) return {token.kind, token.text.empty() ? "" : UNENDED_TEXT};
+        return {token.kind, token.Unescape()};
+    }
+
     struct OpenedElement {
         int index;
         bool isPrefix;
@@ -119,13 +82,13 @@ private:
         const std::vector<std::string_view> trail(m_Trail.begin(), m_Trail.end());
         Warning("%s(%d) : %s\n%s\n",
                 file ? file : "",
-                m_Tokens.Line(),
+                m_Tokens.GetLine(),
                 message.c_str(),
                 DescribeTypeTrail(trail, m_Open.size()).c_str());
         return false;
     }
     bool Fail(const char* message, const Token& token) {
-        return Fail("%s", token.kind == Tokenizer::Invalid && !token.text.empty() ? token.text.c_str() : message);
+        return Fail("%s", token.kind == Tokens::Invalid && !token.text.empty() ? token.text.c_str() : message);
     }
 
     // --- Elements ---
@@ -144,7 +107,7 @@ private:
         m_Trail.resize(std::max(m_Trail.size(), m_Open.size() + 1));
         m_Trail[m_Open.size()] = type;
         m_Open.push_back({.index = index, .isPrefix = isPrefix});
-        return m_Tokens.Next().kind == '{' || Fail("Expecting '{', didn't find it!");
+        return Next().kind == '{' || Fail("Expecting '{', didn't find it!");
     }
 
     bool ReadOpenElements() {
@@ -155,20 +118,22 @@ private:
 
     // One line of an element, or its end.
     bool ReadAttribute() {
-        const Token name = m_Tokens.Next();
+        const Token name = Next();
         if (name.kind == '}') return m_Open.pop_back(), true;
-        if (name.kind == Tokenizer::End || name.kind == Tokenizer::Invalid)
+        if (name.kind == Tokens::End || name.kind == Tokens::Invalid)
             return Fail("Expecting '}', didn't find it!", name);
-        if (name.kind != Tokenizer::String) return Fail("Expecting attribute name, didn't find it!");
-        const Token typeName = m_Tokens.Next();
-        if (typeName.kind != Tokenizer::String)
+        if (name.kind != Tokens::Text) return Fail("Expecting attribute name, didn't find it!");
+        const Token typeName = Next();
+        if (typeName.kind != Tokens::Text)
             return Fail("Expecting attribute type for attribute %s, didn't find it!", name.text.c_str());
         if (typeName.text == "elementid") return ReadId(name.text);
 
         const DmAttributeType_t type = CDmAttribute::FindType(typeName.text);
         const bool isInline = type == DmAttributeType_t::Unknown; // the type of an element
         if (m_Open.back().isPrefix && (isInline || RefersToElements(type)))
-            return Fail("Encountered an element attribute '%s' while reading the prefix element", name.text.c_str());
+            return Fail("Encountered an element%s attribute '%s' while reading the prefix element",
+                        IsArrayType(type) ? " array" : "",
+                        name.text.c_str());
         CDmElement* element = GetElement(m_Open.back().index);
         CDmAttribute* attribute =
             element->GetOrCreateAttribute(name.text, isInline ? DmAttributeType_t::Element : type);
@@ -179,8 +144,8 @@ private:
         if (isInline) return OpenElement(typeName.text, attribute);
         if (IsArrayType(type)) return ReadArray(attribute);
 
-        const Token value = m_Tokens.Next();
-        if (value.kind != Tokenizer::String)
+        const Token value = Next();
+        if (value.kind != Tokens::Text)
             return Fail("Expecting quoted attribute value for attribute \"%s\", didn't find one!", name.text.c_str());
         if (type == DmAttributeType_t::Element) return AddReference(attribute, value.text);
         return ReadValue(attribute, value.text) || Fail("Error reading attribute \"%s\"", name.text.c_str());
@@ -195,7 +160,7 @@ private:
     }
 
     bool ReadArray(CDmAttribute* attribute) {
-        if (m_Tokens.Next().kind != '[') return Fail("Expecting '[', didn't find it!");
+        if (Next().kind != '[') return Fail("Expecting '[', didn't find it!");
         attribute->ResetToDefault();
         if (attribute->GetType() == DmAttributeType_t::ElementArray) {
             m_Open.back().array = attribute;
@@ -213,15 +178,15 @@ private:
 
     // A string, or the end of the array.
     bool ReadItem(bool needsComma, const char* message, Token* token) {
-        *token = m_Tokens.Next();
+        *token = Next();
         if (token->kind == ']') return true;
-        if (token->kind == Tokenizer::End || token->kind == Tokenizer::Invalid)
+        if (token->kind == Tokens::End || token->kind == Tokens::Invalid)
             return Fail("Expecting ']', didn't find it!", *token);
         if (needsComma) {
             if (token->kind != ',') return Fail("Expecting ',', didn't find it!");
-            *token = m_Tokens.Next();
+            *token = Next();
         }
-        return token->kind == Tokenizer::String || Fail(message, *token);
+        return token->kind == Tokens::Text || Fail(message, *token);
     }
 
     bool ReadArrayElement() {
@@ -232,8 +197,8 @@ private:
         CDmAttribute* array = open.array;
         if (token.kind == ']') return open.array = nullptr, true;
         if (token.text != "element") return OpenElement(token.text, array);
-        const Token id = m_Tokens.Next();
-        if (id.kind != Tokenizer::String) return Fail("Expecting element reference, didn't find it!");
+        const Token id = Next();
+        if (id.kind != Tokens::Text) return Fail("Expecting element reference, didn't find it!");
         return AddReference(array, id.text);
     }
 
@@ -248,8 +213,8 @@ private:
     }
 
     bool ReadId(const std::string& name) {
-        const Token text = m_Tokens.Next();
-        if (text.kind != Tokenizer::String)
+        const Token text = Next();
+        if (text.kind != Tokens::Text)
             return Fail("Expecting attribute type for attribute %s, didn't find it!", name.c_str());
         if (K_stricmp_fast(name, "id") != 0) return true;
         DmElementId_t id;
@@ -306,7 +271,7 @@ private:
         return g_pDataModel->FindOrCreateElementHandle(newId == m_NewIds.end() ? reference.id : newId->second);
     }
 
-    Tokenizer m_Tokens;
+    Tokens m_Tokens;
     const int m_nVersion;
     const DmReadOptions_t& m_Options;
     std::vector<DmElementHandle_t> m_Elements; // in the order in which they begin

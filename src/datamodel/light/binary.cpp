@@ -1,8 +1,9 @@
-// The binary encoding, versions 0 to 9. Counts and indices are checked against the file before anything is made from
+// The binary encoding, all versions. Counts and indices are checked against the file before anything is made from
 // them.
 
 #include "datamodel/light/records.h"
 
+#include "datamodel/binary_layout.h"
 #include "morv0/logging.h"
 
 #include <atomic>
@@ -12,8 +13,8 @@ namespace {
 
 class BinaryReader {
 public:
-    BinaryReader(std::pmr::memory_resource& arena, CUtlBuffer& file, int version)
-        : m_Arena(arena), m_File(file), m_nVersion(version) {}
+    BinaryReader(std::pmr::memory_resource& arena, CUtlBuffer& file, const BinaryLayout& layout)
+        : m_Arena(arena), m_File(file), m_Layout(layout) {}
     std::optional<DmxTree> Read(bool prefixOnly);
 
 private:
@@ -46,11 +47,10 @@ private:
     }
     void Fail() { m_bFailed = true; }
 
-    int32_t GetShortOrInt(int firstIntVersion) {
-        return m_nVersion < firstIntVersion ? Get<int16_t>() : Get<int32_t>();
-    }
-    std::string_view GetTableText() {
-        const int32_t index = GetShortOrInt(5);
+    int32_t GetNumber(int bytes) { return bytes == 2 ? Get<int16_t>() : Get<int32_t>(); }
+    std::string_view GetTextOrPlace(int placeBytes) {
+        if (placeBytes == 0) return GetText();
+        const int32_t index = GetNumber(placeBytes);
         if (index == -1) return "";
         if (index < 0 || size_t(index) >= m_Texts.size()) return Fail(), "";
         return m_Texts[size_t(index)];
@@ -58,8 +58,8 @@ private:
 
     void ReadTexts(int32_t count);
     void ReadElements();
-    void ReadAttributes(CDmxElement& element, std::span<const CDmxElement* const> elements, bool hasTable);
-    void ReadValues(CDmxAttribute& attribute, std::span<const CDmxElement* const> elements, bool hasTable);
+    void ReadAttributes(CDmxElement& element, std::span<const CDmxElement* const> elements, bool isPrefix);
+    void ReadValues(CDmxAttribute& attribute, std::span<const CDmxElement* const> elements, bool isPrefix);
     const CDmxElement* ReadReference(std::span<const CDmxElement* const> elements);
     template <class ReadOne> void ReadEach(CDmxAttribute& attribute, size_t minimumSize, ReadOne readOne) {
         using Value = std::invoke_result_t<ReadOne>;
@@ -71,7 +71,7 @@ private:
 
     std::pmr::memory_resource& m_Arena;
     CUtlBuffer& m_File;
-    const int m_nVersion;
+    const BinaryLayout& m_Layout;
     bool m_bFailed = false;
     std::vector<std::string_view> m_Texts;
     std::vector<CDmxAttribute> m_Attributes; // of the element at hand
@@ -79,23 +79,22 @@ private:
 };
 
 std::optional<DmxTree> BinaryReader::Read(bool prefixOnly) {
-    if (m_nVersion < 0 || m_nVersion > 9) return std::nullopt;
     GetText(); // the rest of the header line
     int32_t textCount = 0;
-    if (m_nVersion >= 7) {
+    if (m_Layout.hasPrefix) {
         textCount = Get<int32_t>();
         if (textCount == 1) {
             CDmxElement* prefix = NewDmxElement(m_Arena, kPrefixElementType);
             m_Tree.prefixElement = prefix;
-            ReadAttributes(*prefix, {&m_Tree.prefixElement, 1}, false);
+            ReadAttributes(*prefix, {&m_Tree.prefixElement, 1}, true);
             if (prefixOnly && !m_bFailed) return m_Tree;
         } else if (textCount > 1) {
             Warning("CDmxSerializer::Unserialize: recoverable error reading file without a prefix element count. "
                     "Continuing...\n");
         }
         if (textCount == 0 || textCount == 1) textCount = Get<int32_t>();
-    } else if (m_nVersion >= 2) {
-        textCount = GetShortOrInt(4);
+    } else if (m_Layout.textCountBytes > 0) {
+        textCount = GetNumber(m_Layout.textCountBytes);
     }
     ReadTexts(textCount);
     ReadElements();
@@ -115,9 +114,9 @@ void BinaryReader::ReadElements() {
     std::vector<const CDmxElement*> elements;
     std::vector<std::string_view> names;
     for (size_t i = 0; i < count; ++i) {
-        CDmxElement* element = NewDmxElement(m_Arena, m_nVersion < 2 ? GetText() : GetTableText());
-        if (m_nVersion == 6 || m_nVersion == 7) GetShortOrInt(5); // a linked type, which is of no use here
-        names.push_back(m_nVersion < 4 ? GetText() : GetTableText());
+        CDmxElement* element = NewDmxElement(m_Arena, GetTextOrPlace(m_Layout.nameBytes));
+        if (m_Layout.hasLinkedTypes) GetNumber(m_Layout.nameBytes); // of no use here
+        names.push_back(GetTextOrPlace(m_Layout.valueBytes));
         element->id = Get<UniqueId_t>();
         elements.push_back(element);
     }
@@ -127,38 +126,35 @@ void BinaryReader::ReadElements() {
         CDmxAttribute name{"name", DmAttributeType_t::String, AllocateValues<std::string_view>(m_Arena, 1), 1};
         new (const_cast<void*>(name.values)) std::string_view(names[i]);
         m_Attributes.push_back(name);
-        ReadAttributes(const_cast<CDmxElement&>(*elements[i]), elements, m_nVersion >= 2);
+        ReadAttributes(const_cast<CDmxElement&>(*elements[i]), elements, false);
     }
 }
 
-void BinaryReader::ReadAttributes(CDmxElement& element, std::span<const CDmxElement* const> elements, bool hasTable) {
-    constexpr uint8_t kOldValueTypes = 14; // files before version 9 number the arrays on from these
+void BinaryReader::ReadAttributes(CDmxElement& element, std::span<const CDmxElement* const> elements, bool isPrefix) {
     const int32_t count = Get<int32_t>();
     for (int32_t i = 0; i < count && !m_bFailed; ++i) {
         CDmxAttribute attribute;
-        attribute.name = hasTable ? GetTableText() : GetText();
-        uint8_t type = Get<uint8_t>();
-        if (m_nVersion < 9 && type > kOldValueTypes) type = type > 2 * kOldValueTypes ? 0 : type - kOldValueTypes + 32;
-        attribute.type = DmAttributeType_t(type);
-        if (m_nVersion < 3 && attribute.type == DmAttributeType_t::Time) {
+        attribute.name = GetTextOrPlace(isPrefix ? 0 : m_Layout.nameBytes);
+        attribute.type = ReadBinaryType(Get<uint8_t>(), m_Layout);
+        if (m_Layout.hasObjectIds && attribute.type == DmAttributeType_t::Time) {
             Get<UniqueId_t>(); // it was an object's id then
             continue;
         }
-        if (!IsValueType(attribute.type) && !IsArrayType(attribute.type)) return Fail();
-        ReadValues(attribute, elements, hasTable);
+        if (attribute.type == DmAttributeType_t::Unknown) return Fail();
+        ReadValues(attribute, elements, isPrefix);
         m_Attributes.push_back(attribute);
     }
     SetDmxAttributes(m_Arena, element, m_Attributes);
 }
 
-void BinaryReader::ReadValues(CDmxAttribute& attribute, std::span<const CDmxElement* const> elements, bool hasTable) {
+void BinaryReader::ReadValues(CDmxAttribute& attribute, std::span<const CDmxElement* const> elements, bool isPrefix) {
     const bool isArray = IsArrayType(attribute.type);
     const DmAttributeType_t valueType = isArray ? ValueTypeOf(attribute.type) : attribute.type;
     if (valueType == DmAttributeType_t::Element) {
         ReadEach(attribute, sizeof(int32_t), [&] { return ReadReference(elements); });
     } else if (valueType == DmAttributeType_t::String) {
-        const bool isInTable = hasTable && !isArray && m_nVersion >= 4;
-        ReadEach(attribute, 1, [&] { return isInTable ? GetTableText() : GetText(); });
+        const int placeBytes = isPrefix || isArray ? 0 : m_Layout.valueBytes;
+        ReadEach(attribute, 1, [&] { return GetTextOrPlace(placeBytes); });
     } else if (valueType == DmAttributeType_t::Binary) {
         ReadEach(attribute, sizeof(int32_t), [&] { return GetBytes(GetCount(1)); });
     } else if (valueType == DmAttributeType_t::Bool) {
@@ -175,20 +171,20 @@ void BinaryReader::ReadValues(CDmxAttribute& attribute, std::span<const CDmxElem
 }
 
 const CDmxElement* BinaryReader::ReadReference(std::span<const CDmxElement* const> elements) {
-    constexpr int32_t kNone = -1, kInOtherFile = -2;
     const int32_t index = Get<int32_t>();
-    if (index == kInOtherFile) {
+    if (index == BINARY_ID) {
         GetText(); // its id
         static std::atomic_flag isReported;
         if (!isReported.test_and_set()) Warning("Reading externally referenced elements is not supported!\n");
         return nullptr;
     }
-    if (index < kNone || index >= int64_t(elements.size())) Fail();
-    return m_bFailed || index == kNone ? nullptr : elements[size_t(index)];
+    if (index < BINARY_NULL || index >= int64_t(elements.size())) Fail();
+    return m_bFailed || index == BINARY_NULL ? nullptr : elements[size_t(index)];
 }
 
 } // namespace
 
 std::optional<DmxTree> ReadBinaryDmx(std::pmr::memory_resource& arena, CUtlBuffer& file, int version, bool prefixOnly) {
-    return BinaryReader(arena, file, version).Read(prefixOnly);
+    if (version < 0 || version > BINARY_VERSION) return std::nullopt;
+    return BinaryReader(arena, file, BINARY_LAYOUTS[version]).Read(prefixOnly);
 }

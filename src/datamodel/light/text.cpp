@@ -2,6 +2,7 @@
 
 #include "datamodel/light/records.h"
 
+#include "datamodel/attribute.h"
 #include "datamodel/keyvalues2.h"
 #include "datamodel/values.h"
 #include "morv0/logging.h"
@@ -14,16 +15,13 @@
 
 namespace {
 
-struct Token {
-    enum Kind : char { End = 0, Invalid = '?', Text = '"' }; // else the character itself: one of { } [ ] ,
-    char kind = End;
-    std::string_view text; // between its quotation marks, with its escapes
-};
+using Tokens = KeyValues2Tokens;
+using Token = Tokens::Token;
 
 class TextReader {
 public:
     TextReader(std::pmr::memory_resource& arena, std::string_view data, size_t start, std::string_view fileName)
-        : m_Arena(arena), m_Data(data), m_nPosition(start), m_FileName(fileName) {}
+        : m_Arena(arena), m_Tokens(data, start), m_FileName(fileName) {}
     std::optional<DmxTree> Read(bool prefixOnly);
 
 private:
@@ -37,7 +35,7 @@ private:
     };
 
     Token Next();
-    std::string_view Unescape(std::string_view text);
+    std::string_view Unescape(const Token& token);
     bool ReadText(std::string_view* text, const char* missing);
     [[gnu::format(printf, 2, 3)]] bool Fail(const char* format, ...); // always false
 
@@ -50,11 +48,10 @@ private:
     bool ReadElementItem();
     void CloseElementArray();
     const CDmxElement** KeepReference(const CDmxElement* element, const UniqueId_t& id);
-    bool ParseValue(DmAttributeType_t type, std::string_view text, char* out);
+    bool ParseValue(DmAttributeType_t type, const Token& token, char* out);
 
     std::pmr::memory_resource& m_Arena;
-    const std::string_view m_Data;
-    size_t m_nPosition;
+    Tokens m_Tokens;
     const std::string_view m_FileName;
 
     std::vector<Open> m_Open;
@@ -66,40 +63,22 @@ private:
 // --- Tokens ---
 
 Token TextReader::Next() {
-    const auto at = [&](size_t position) { return position < m_Data.size() ? m_Data[position] : '\0'; };
-    for (; m_nPosition < m_Data.size(); ++m_nPosition) {
-        if (at(m_nPosition) == '/' && at(m_nPosition + 1) == '/')
-            m_nPosition = std::min(m_Data.find('\n', m_nPosition), m_Data.size() - 1);
-        else if (!IsWhitespaceChar(m_Data[m_nPosition]))
-            break;
-    }
-    if (m_nPosition == m_Data.size()) return {};
-    const char c = m_Data[m_nPosition];
-    if (std::string_view("{}[],").find(c) != std::string_view::npos) return ++m_nPosition, Token{c, {}};
-    if (c != '"') return {Token::Invalid, {}};
-
-    const size_t start = m_nPosition + 1;
-    size_t end = start;
-    while (end < m_Data.size() && m_Data[end] != '"') end += m_Data[end] == '\\' ? 2 : 1;
-    if (end >= m_Data.size()) {
-        Fail("Unexpected EOF in quoted string");
-        return {Token::Invalid, {}};
-    }
-    m_nPosition = end + 1;
-    return {Token::Text, m_Data.substr(start, end - start)};
+    const Token token = m_Tokens.Next();
+    if (token.kind == Tokens::Invalid && !token.text.empty()) Fail(UNENDED_TEXT);
+    return token;
 }
 
-std::string_view TextReader::Unescape(std::string_view text) {
-    if (text.find('\\') == std::string_view::npos) return text;
-    const std::string plain = GetCStringCharConversion()->FromDelimited('"' + std::string(text) + '"');
+std::string_view TextReader::Unescape(const Token& token) {
+    if (!token.HasEscapes()) return token.text;
+    const std::string plain = token.Unescape();
     char* kept = AllocateValues<char>(m_Arena, plain.size());
     return {kept, plain.copy(kept, plain.size())};
 }
 
 bool TextReader::ReadText(std::string_view* text, const char* missing) {
     const Token token = Next();
-    if (token.kind != Token::Text) return Fail("%s", missing);
-    *text = Unescape(token.text);
+    if (token.kind != Tokens::Text) return Fail("%s", missing);
+    *text = Unescape(token);
     return true;
 }
 
@@ -109,10 +88,9 @@ bool TextReader::Fail(const char* format, ...) {
     const std::string message = FormatText(format, arguments);
     va_end(arguments);
 
-    const auto line = std::ranges::count(m_Data.substr(0, m_nPosition), '\n') + 1;
     Warning("%s(%d) : %s\n%s\n",
             std::string(m_FileName).c_str(),
-            int(line),
+            m_Tokens.GetLine(),
             message.c_str(),
             DescribeTypeTrail(m_Trail, m_Open.size()).c_str());
     return false;
@@ -124,12 +102,12 @@ std::optional<DmxTree> TextReader::Read(bool prefixOnly) {
     DmxTree tree;
     while (true) {
         const Token type = Next();
-        if (type.kind == Token::End) break;
-        if (type.kind != Token::Text) {
+        if (type.kind == Tokens::End) break;
+        if (type.kind != Tokens::Text) {
             Fail("Expecting element type name, didn't find it!");
             return std::nullopt;
         }
-        const CDmxElement* element = OpenElement(Unescape(type.text));
+        const CDmxElement* element = OpenElement(Unescape(type));
         if (!element) return std::nullopt;
         while (!m_Open.empty())
             if (!(m_Open.back().isInArray ? ReadElementItem() : ReadLine())) return std::nullopt;
@@ -160,26 +138,18 @@ void TextReader::CloseElement() {
 bool TextReader::ReadLine() {
     const Token first = Next();
     if (first.kind == '}') return CloseElement(), true;
-    if (first.kind == Token::End || first.kind == Token::Invalid) return Fail("Expecting '}', didn't find it!");
-    if (first.kind != Token::Text) return Fail("Expecting attribute name, didn't find it!");
+    if (first.kind == Tokens::End || first.kind == Tokens::Invalid) return Fail("Expecting '}', didn't find it!");
+    if (first.kind != Tokens::Text) return Fail("Expecting attribute name, didn't find it!");
 
-    CDmxAttribute attribute{.name = Unescape(first.text)};
+    CDmxAttribute attribute{.name = Unescape(first)};
     const std::string name(attribute.name);
     const Token typeToken = Next();
-    if (typeToken.kind != Token::Text)
+    if (typeToken.kind != Tokens::Text)
         return Fail("Expecting attribute type for attribute %s, didn't find it!", name.c_str());
-    std::string_view type = Unescape(typeToken.text);
+    std::string_view type = Unescape(typeToken);
     if (K_stricmp_fast(type, "elementid") == 0) return ReadId(name);
 
-    constexpr std::string_view kArray = "_array";
-    const bool isArray = EndsWithNoCase(type, kArray);
-    const std::string_view valueName = type.substr(0, type.size() - (isArray ? kArray.size() : 0));
-    for (int code = 1; IsValueType(DmAttributeType_t(code)); ++code) {
-        const DmAttributeType_t valueType{uint8_t(code)};
-        if (K_stricmp_fast(GetDmxValueType(valueType).name, valueName) == 0)
-            attribute.type = isArray ? ArrayTypeOf(valueType) : valueType;
-    }
-
+    attribute.type = CDmAttribute::FindType(type);
     std::vector<CDmxAttribute>& attributes = m_Open.back().attributes;
     const bool isInlineElement = attribute.type == DmAttributeType_t::Unknown;
     if (std::ranges::find(attributes, attribute.name, &CDmxAttribute::name) != attributes.end())
@@ -218,7 +188,7 @@ const CDmxElement** TextReader::KeepReference(const CDmxElement* element, const 
 bool TextReader::ReadValue(CDmxAttribute attribute) {
     const std::string name(attribute.name);
     const Token token = Next();
-    if (token.kind != Token::Text)
+    if (token.kind != Tokens::Text)
         return Fail("Expecting quoted attribute value for attribute \"%s\", didn't find one!", name.c_str());
     attribute.count = 1;
     if (attribute.type == DmAttributeType_t::Element) {
@@ -229,7 +199,7 @@ bool TextReader::ReadValue(CDmxAttribute attribute) {
     } else {
         const DmxValueType_t& type = GetDmxValueType(attribute.type);
         void* value = m_Arena.allocate(type.size, type.alignment);
-        if (!ParseValue(attribute.type, token.text, static_cast<char*>(value)))
+        if (!ParseValue(attribute.type, token, static_cast<char*>(value)))
             return Fail("Error reading attribute \"%s\"", name.c_str());
         attribute.values = value;
     }
@@ -249,14 +219,14 @@ bool TextReader::ReadArray(CDmxAttribute attribute) {
     std::vector<char> values;
     Token token = Next();
     while (token.kind != ']') {
-        if (token.kind == Token::End || token.kind == Token::Invalid) return Fail("Expecting ']', didn't find it!");
+        if (token.kind == Tokens::End || token.kind == Tokens::Invalid) return Fail("Expecting ']', didn't find it!");
         if (attribute.count > 0) {
             if (token.kind != ',') return Fail("Expecting ',', didn't find it!");
             token = Next();
         }
-        if (token.kind != Token::Text) return Fail("Expecting array attribute value, didn't find it!");
+        if (token.kind != Tokens::Text) return Fail("Expecting array attribute value, didn't find it!");
         values.resize(values.size() + type.size);
-        if (!ParseValue(valueType, token.text, values.data() + values.size() - type.size))
+        if (!ParseValue(valueType, token, values.data() + values.size() - type.size))
             return Fail("Error reading in array attribute \"%s\" element %d",
                         std::string(attribute.name).c_str(),
                         int(attribute.count));
@@ -274,13 +244,13 @@ bool TextReader::ReadArray(CDmxAttribute attribute) {
 bool TextReader::ReadElementItem() {
     Token token = Next();
     if (token.kind == ']') return CloseElementArray(), true;
-    if (token.kind == Token::End || token.kind == Token::Invalid) return Fail("Expecting ']', didn't find it!");
+    if (token.kind == Tokens::End || token.kind == Tokens::Invalid) return Fail("Expecting ']', didn't find it!");
     if (!m_Open.back().items.empty()) {
         if (token.kind != ',') return Fail("Expecting ',', didn't find it!");
         token = Next();
     }
-    if (token.kind != Token::Text) return Fail("Expecting element type, didn't find it!");
-    const std::string_view type = Unescape(token.text);
+    if (token.kind != Tokens::Text) return Fail("Expecting element type, didn't find it!");
+    const std::string_view type = Unescape(token);
     const size_t owner = m_Open.size() - 1;
     m_Open[owner].items.emplace_back();
     if (type != "element") {
@@ -309,16 +279,16 @@ void TextReader::CloseElementArray() {
 }
 
 // Puts the value where `out` points, in the form of GetDmxValueType. The data model decides what a value is.
-bool TextReader::ParseValue(DmAttributeType_t type, std::string_view text, char* out) {
+bool TextReader::ParseValue(DmAttributeType_t type, const Token& token, char* out) {
     const auto put = [&](const auto& value) { return std::memcpy(out, &value, sizeof value), true; };
     return WithDmType(type, [&]<class T>(std::type_identity<T>) {
         if constexpr (kIsDmArray<T> || std::is_same_v<T, DmElementHandle_t>) {
             return false;
         } else if constexpr (std::is_same_v<T, CUtlSymbolLarge>) {
-            return put(Unescape(text));
+            return put(Unescape(token));
         } else {
             T value = DmValueType<T>::Default();
-            CUtlBuffer buffer = CUtlBuffer::Reading(text, CUtlBuffer::TEXT_BUFFER);
+            CUtlBuffer buffer = CUtlBuffer::Reading(token.text, CUtlBuffer::TEXT_BUFFER);
             if (!ReadDmValue(buffer, value)) return false;
             if constexpr (std::is_same_v<T, CUtlBinaryBlock>) {
                 char* kept = AllocateValues<char>(m_Arena, value.size());
