@@ -22,7 +22,9 @@ CHistory::~CHistory() {
     if (manager.m_pHistory == this) manager.SetActiveHistory(nullptr);
     if (manager.m_pRecording == this) {
         manager.m_pRecording = &manager.m_OwnHistory;
-        manager.m_bGroupStarts = true; // what is left of an open step doesn't join a step of others
+        // What is left of an open step doesn't join a step of others, nor do later steps.
+        manager.m_bGroupStarts = true;
+        manager.m_nChainId = manager.m_nPreviousChainId = 0;
     }
     manager.Wipe(m_UndoStack, "WipeUndo");
     manager.Wipe(m_RedoStack, "WipeRedo");

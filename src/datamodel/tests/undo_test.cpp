@@ -145,6 +145,22 @@ TEST_F(DataModelTest, ListenersHearOfAllChangesOnce) {
     g_pDataModel->RemoveUndoStateListener(&listener);
 }
 
+TEST_F(DataModelTest, ChainsEndWithTheirHistory) {
+    const auto set = [this](float size, int chainId) {
+        const CUndoScope undo("set", nullptr, chainId);
+        m_pRoot->m_flSize = size;
+    };
+    set(3, 0);
+    {
+        CHistory history;
+        g_pDataModel->SetActiveHistory(&history);
+        set(4, 7);
+    }
+    set(5, 7);
+    g_pDataModel->Undo();
+    EXPECT_EQ(m_pRoot->m_flSize, 4);
+}
+
 TEST_F(DataModelTest, EachHistoryHasItsOwnSteps) {
     const auto set = [this](float size, int chainId = 0) {
         const CUndoScope undo("set", nullptr, chainId);
