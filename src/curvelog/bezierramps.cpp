@@ -104,7 +104,7 @@ void CDmeLogLayer::BlendKeysTowardBezierRamps(int first, int last, DmeTime_t ste
     if (hasManySteps(window.m_falloffLeft, window.m_holdLeft) ||
         hasManySteps(window.m_holdRight, window.m_falloffRight))
         return;
-    Decompress();
+    if (!PrepareForEdit()) return;
     WithLayer(*this, [&]<class T>(CDmeTypedLogLayer<T>& layer) {
         if constexpr (kIsBlended<T>) {
             const T left = layer.GetValue(window.m_holdLeft), right = layer.GetValue(window.m_holdRight);

@@ -113,6 +113,12 @@ template <class Use> static void ForEachRun(const CUtlBinaryBlock& block, size_t
     }
 }
 
+int CountCompressedKeys(const CUtlBinaryBlock& block) {
+    int count = 0;
+    ForEachRun(block, ReadHeader(block).laterStreams[1], [&](size_t, int, int covered) { return count += covered; });
+    return count;
+}
+
 std::vector<CompressedPlace_t> FindCompressedPlaces(const CUtlBinaryBlock& block, int keyCount) {
     std::vector<CompressedPlace_t> places((keyCount + kKeysPerPlace - 1) / kKeysPerPlace,
                                           GetFirstPlace(ReadHeader(block)));

@@ -24,4 +24,5 @@ CUtlBinaryBlock CompressChannels(std::span<const Vector> keys, float smallestRan
 // passed over one by one.
 void DecompressChannels(const CUtlBinaryBlock& block, int first, std::span<Vector> keys,
                         std::span<const CompressedPlace_t> places = {});
+int CountCompressedKeys(const CUtlBinaryBlock& block);
 std::vector<CompressedPlace_t> FindCompressedPlaces(const CUtlBinaryBlock& block, int keyCount);

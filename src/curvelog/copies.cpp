@@ -47,8 +47,7 @@ void CDmeLogLayer::CopyLayer(const CDmeLogLayer& source) {
         layer.m_Values = from.m_Values;
         layer.m_CurveTypes = from.m_CurveTypes;
         layer.m_Compressed = from.m_Compressed;
-        layer.m_bLeftInfinite = from.m_bLeftInfinite;
-        layer.m_bRightInfinite = from.m_bRightInfinite;
+        layer.SetInfinite(from.m_bLeftInfinite, from.m_bRightInfinite);
     });
 }
 
@@ -68,6 +67,7 @@ static CTypedLogLayerSampleData<T> CopyKeys(const CDmeTypedLogLayer<T>& layer, i
 }
 
 void CDmeLogLayer::CopyReversedLayer(const CDmeLogLayer& source, DmeTime_t pivot) {
+    if (!CanChangeKeys()) return;
     WithLayers(*this, source, [&](auto& layer, const auto& from) {
         const bool isCompressed = from.IsCompressed();
         auto keys = CopyKeys(from, 0, from.GetKeyCount(), {});
@@ -76,8 +76,7 @@ void CDmeLogLayer::CopyReversedLayer(const CDmeLogLayer& source, DmeTime_t pivot
         std::ranges::reverse(keys.m_Values);
         std::ranges::reverse(keys.m_CurveTypes);
         StoreKeys(layer, keys);
-        layer.m_bLeftInfinite = from.m_bLeftInfinite;
-        layer.m_bRightInfinite = from.m_bRightInfinite;
+        layer.SetInfinite(from.m_bLeftInfinite, from.m_bRightInfinite);
         if (isCompressed) layer.Compress();
     });
 }

@@ -163,14 +163,12 @@ template <class T> bool LogCurve<T>::IsRedundant(int key, float tolerance) const
 
 template <class T> LogCurve<T> GetLogCurve(const CDmeTypedLogLayer<T>& layer) {
     const auto* log = ElementCast<CDmeTypedLog<T>>(layer.GetOwnerLog());
-    LogCurve<T> curve{.times = layer.m_Times,
+    LogCurve<T> curve{.times = layer.GetKeyTimes(),
                       .values = layer.m_Values,
                       .curveTypes = layer.m_CurveTypes,
                       .compressed = layer.IsCompressed() ? &layer.m_Compressed.Get() : nullptr,
                       .compressedPlaces = &layer.m_CompressedPlaces,
                       .info = log ? log->m_CurveInfo.Get() : nullptr};
-    // Changes of single arrays may leave times without a value.
-    if (!curve.compressed) curve.times = curve.times.first(std::min(curve.times.size(), curve.values.size()));
     if (log && curve.times.empty()) curve.emptyValue = log->GetEmptyValue();
     return curve;
 }

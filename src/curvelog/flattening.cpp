@@ -4,6 +4,7 @@
 // there. Where that changes, helper keys hold the values on both sides.
 
 #include "curvelog/curvetypes.h"
+#include "datamodel/change.h"
 #include "keyedits.h"
 #include "layerundo.h"
 #include "morv0/logging.h"
@@ -176,6 +177,7 @@ private:
 void CDmeLog::FlattenLayers(float tolerance, int flags, int baseLayer) {
     CDmeLogLayer* base = GetLayer(baseLayer);
     if (!base || baseLayer >= GetTopLayerIndex()) return;
+    if (!CanChange(*m_Layers.GetAttribute()) || !base->CanChangeKeys()) return;
     if (g_pDataModel->UndoEnabledForElement(this))
         g_pDataModel->AddUndoElement(std::make_unique<CUndoFlattenLayers>(*this, tolerance, flags, baseLayer));
     const CDisableUndo disableUndo; // the record stands for all of this

@@ -1,7 +1,7 @@
 #include "keyedits.h"
 
 template <class T> void SetKeys(CDmeTypedLogLayer<T>& layer, std::vector<std::pair<DmeTime_t, T>> keys) {
-    layer.Decompress();
+    if (!layer.PrepareForEdit()) return;
     const bool hasCurveTypes = layer.PrepareCurveTypes();
     std::ranges::stable_sort(keys, {}, &std::pair<DmeTime_t, T>::first);
     CTypedLogLayerSampleData<T> all;

@@ -23,7 +23,7 @@ template <class T> void StoreKeys(CDmeTypedLogLayer<T>& layer, CTypedLogLayerSam
 // Replaces some keys by others; these have curve type 0 unless they bring theirs.
 template <class T>
 void ReplaceKeys(CDmeTypedLogLayer<T>& layer, int first, int count, CTypedLogLayerSampleData<T>& keys) {
-    if (!layer.CanChangeKeys()) return;
+    if (!layer.PrepareForEdit()) return;
     const auto replace = [&](auto& array, const auto& values) {
         const int added = values.Count() - count;
         if (added > 0) array.InsertMultipleBefore(first + count, added);
@@ -44,7 +44,7 @@ template <class T> void SetKeys(CDmeTypedLogLayer<T>& layer, std::vector<std::pa
 // reads of the layer is as it was before.
 template <class T, class NewValue>
 void EditValues(CDmeTypedLogLayer<T>& layer, int first, int end, NewValue&& newValue) {
-    layer.Decompress();
+    if (!layer.PrepareForEdit()) return;
     first = std::max(first, 0);
     std::vector<VectorElement<T>> values;
     for (int key = first; key < std::min(end, layer.GetKeyCount()); ++key)

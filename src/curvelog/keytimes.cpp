@@ -3,6 +3,7 @@
 #include "keyedits.h"
 
 static void ChangeTimes(CDmeLogLayer& layer, auto&& change) {
+    if (!layer.CanChangeKeys()) return;
     std::vector<DmeTime_t> times(layer.m_Times.begin(), layer.m_Times.end());
     for (DmeTime_t& time : times) change(time);
     layer.m_Times.SetMultiple(0, times);
@@ -13,10 +14,10 @@ void CDmeLogLayer::ShiftKeyTimes(DmeTime_t offset) {
 }
 
 void CDmeLogLayer::ScaleKeyTimes(float scale) {
-    if (scale == 1) return; // late times would be rounded
+    if (scale == 1 || !CanChangeKeys()) return; // late times would be rounded
     if (scale < 0) {
         CopyReversedLayer(*this, {}); // the last key comes first
-        std::swap(m_bLeftInfinite, m_bRightInfinite);
+        SetInfinite(m_bRightInfinite, m_bLeftInfinite);
         // What arrived at a key now leaves it.
         const CDmeCurveInfo* info = GetCurveInfo();
         std::vector<int32_t> types(m_CurveTypes.begin(), m_CurveTypes.end());
@@ -48,7 +49,7 @@ void CDmeLogLayer::EnforceIncreasingTimes(int first, int last) {
 }
 
 void CDmeLogLayer::TrimToTimeRange(DmeTime_t start, DmeTime_t end) {
-    Decompress();
+    if (!PrepareForEdit()) return;
     WithLayer(*this, [&](auto& layer) {
         // The key nearest to an end outside the range moves there.
         const auto moveTo = [&](int key, DmeTime_t time) {

@@ -4,6 +4,8 @@
 
 #include "compression.h"
 #include "curve.h"
+#include "datamodel/change.h"
+#include "layerundo.h"
 #include "morv0/hash.h"
 #include "valuemath.h"
 #include "visit.h"
@@ -23,9 +25,25 @@ CDmeCurveInfo* CDmeLogLayer::GetCurveInfo() const {
 }
 
 bool CDmeLogLayer::CanChangeKeys() const {
-    const auto isReadOnly = [](const auto& array) { return array.GetAttribute()->IsFlagSet(DMATTRIBUTE_READ_ONLY); };
-    return !isReadOnly(m_Times) && !isReadOnly(m_CurveTypes) &&
-           WithLayer(*this, [&](const auto& layer) { return !isReadOnly(layer.m_Values); });
+    return CanChange(*m_Times.GetAttribute()) && CanChange(*m_CurveTypes.GetAttribute()) &&
+           WithLayer(*this, [](const auto& layer) {
+               return CanChange(*layer.m_Values.GetAttribute()) && CanChange(*layer.m_Compressed.GetAttribute());
+           });
+}
+
+bool CDmeLogLayer::PrepareForEdit() {
+    if (!CanChangeKeys()) return false;
+    Decompress();
+    RemoveHalfKeys();
+    return true;
+}
+
+void CDmeLogLayer::RemoveHalfKeys() {
+    const int count = GetKeyCount();
+    WithLayer(*this, [&](auto& layer) {
+        if (m_Times.Count() != count) m_Times.SetCount(count);
+        if (layer.m_Values.Count() != count) layer.m_Values.SetCount(count);
+    });
 }
 
 bool CDmeLogLayer::PrepareCurveTypes() {
@@ -36,12 +54,7 @@ bool CDmeLogLayer::PrepareCurveTypes() {
 
 // Damaged documents may hold times without a value, or values without a time.
 void CDmeLogLayer::OnElementUnserialized() {
-    if (IsCompressed()) return;
-    WithLayer(*this, [this](auto& layer) {
-        const int count = std::min(m_Times.Count(), layer.m_Values.Count());
-        m_Times.SetCount(count);
-        layer.m_Values.SetCount(count);
-    });
+    if (!IsCompressed()) RemoveHalfKeys();
 }
 
 int CDmeLogLayer::GetValueSize() const {
@@ -51,10 +64,17 @@ int CDmeLogLayer::GetValueSize() const {
 // --- Where it has keys ----------------------------------------------------------------------------------
 
 DmeTime_t CDmeLogLayer::GetStartTime() const {
-    return m_bLeftInfinite ? kSmallestTime : m_Times.IsEmpty() ? kInvalidTime : m_Times[0];
+    return m_bLeftInfinite ? kSmallestTime : GetKeyCount() == 0 ? kInvalidTime : m_Times[0];
 }
 DmeTime_t CDmeLogLayer::GetEndTime() const {
-    return m_bRightInfinite ? kLargestTime : m_Times.IsEmpty() ? kInvalidTime : m_Times[GetKeyCount() - 1];
+    return m_bRightInfinite ? kLargestTime : GetKeyCount() == 0 ? kInvalidTime : GetKeyTimes().back();
+}
+void CDmeLogLayer::SetInfinite(bool left, bool right) {
+    if (left == m_bLeftInfinite && right == m_bRightInfinite) return;
+    if (g_pDataModel->UndoEnabledForElement(this))
+        g_pDataModel->AddUndoElement(std::make_unique<CUndoLayerSides>(*this));
+    m_bLeftInfinite = left;
+    m_bRightInfinite = right;
 }
 bool CDmeLogLayer::CoversTime(DmeTime_t time) const {
     const DmeTime_t start = GetStartTime(), end = GetEndTime();
@@ -62,7 +82,7 @@ bool CDmeLogLayer::CoversTime(DmeTime_t time) const {
 }
 
 int CDmeLogLayer::FindKeyAtOrBefore(DmeTime_t time) const {
-    const int key = ::FindKeyAtOrBefore(m_Times, time, m_nLastKey);
+    const int key = ::FindKeyAtOrBefore(GetKeyTimes(), time, m_nLastKey);
     if (key >= 0) m_nLastKey = key;
     return key;
 }
@@ -76,6 +96,11 @@ int CDmeLogLayer::FindKeyWithinTolerance(DmeTime_t time, int64_t tolerance) cons
 
 // --- Values ---------------------------------------------------------------------------------------------
 
+template <class T> int CDmeTypedLogLayer<T>::GetValueCount() const {
+    if (!IsCompressed()) return m_Values.Count();
+    if (m_nCompressedKeys < 0) m_nCompressedKeys = CountCompressedKeys(m_Compressed);
+    return m_nCompressedKeys;
+}
 template <class T> T CDmeTypedLogLayer<T>::GetValue(DmeTime_t time) const {
     return GetLogCurve(*this).GetValue(time, &m_nLastKey);
 }
@@ -132,8 +157,7 @@ uint32_t CDmeLogLayer::ComputeKeyCRC() const {
 
 template <class T>
 int CDmeTypedLogLayer<T>::InsertKey(DmeTime_t time, const T& value, int curveType, int64_t tolerance) {
-    if (!CanChangeKeys()) return -1;
-    Decompress();
+    if (!PrepareForEdit()) return -1;
     if (tolerance >= 0)
         if (const int key = FindKeyWithinTolerance(time, tolerance); key >= 0) return key;
     const bool hasCurveTypes = PrepareCurveTypes();
@@ -152,13 +176,12 @@ template <class T> int CDmeTypedLogLayer<T>::SetKey(DmeTime_t time, const T& val
 }
 
 template <class T> void CDmeTypedLogLayer<T>::SetKeyValue(int key, const T& value) {
-    Decompress();
-    m_Values.Set(key, value);
+    if (PrepareForEdit()) m_Values.Set(key, value);
 }
 
 template <class T>
 void CDmeTypedLogLayer<T>::AppendKey(DmeTime_t time, const T& value, int curveType, bool removeRedundant) {
-    if (!CanChangeKeys()) return;
+    if (!PrepareForEdit()) return;
     const T copy = value; // which may be in this layer
     RemoveKeysAtOrAfter(time);
     const bool hasCurveTypes = PrepareCurveTypes();
@@ -190,8 +213,7 @@ void CDmeLogLayer::AppendKeyFromAttribute(DmeTime_t time, const LogAttribute_t& 
 }
 
 bool CDmeLogLayer::AppendKeyWithCurrentValue(DmeTime_t time) {
-    Decompress();
-    if (m_Times.IsEmpty() || m_Times[GetKeyCount() - 1] == time) return false;
+    if (!PrepareForEdit() || m_Times.IsEmpty() || m_Times[GetKeyCount() - 1] == time) return false;
     WithLayer(*this, [&](auto& layer) { layer.AppendKey(time, layer.GetValue(time)); });
     return true;
 }
@@ -204,7 +226,7 @@ template <class T> static T ReadFirst(std::span<const LogAttribute_t> sources) {
 }
 
 void CDmeLogLayer::SeedKey(DmeTime_t time, std::span<const LogAttribute_t> sources) {
-    if (!m_Times.IsEmpty()) return;
+    if (GetKeyCount() > 0) return;
     WithLayer(*this, [&]<class T>(CDmeTypedLogLayer<T>& layer) { layer.SetKey(time, ReadFirst<T>(sources)); });
 }
 void CDmeLogLayer::SeedFromTimeSelection(const DmeTimeSelectionWindow_t& window,
@@ -215,7 +237,7 @@ void CDmeLogLayer::SeedFromTimeSelection(const DmeTimeSelectionWindow_t& window,
             sources);
 }
 void CDmeLogLayer::ResetToSingleKey(DmeTime_t time, std::span<const LogAttribute_t> sources) {
-    Decompress();
+    if (!PrepareForEdit()) return;
     WithLayer(*this, [&]<class T>(CDmeTypedLogLayer<T>& layer) {
         const T value = m_Times.IsEmpty() ? ReadFirst<T>(sources) : layer.GetValue(time);
         layer.ClearKeys();
@@ -225,7 +247,7 @@ void CDmeLogLayer::ResetToSingleKey(DmeTime_t time, std::span<const LogAttribute
 
 CDmeLogLayer::TimeSelectionKeys CDmeLogLayer::InsertTimeSelectionKeys(const DmeTimeSelectionWindow_t& window,
                                                                       std::span<const LogAttribute_t> sources) {
-    Decompress();
+    if (!PrepareForEdit()) return {-1, -1, -1, -1};
     SeedFromTimeSelection(window, sources);
     // Where two times are the same, one key goes a tick earlier.
     const auto insertPair = [this](DmeTime_t first, DmeTime_t second) {
@@ -251,8 +273,7 @@ CDmeLogLayer::TimeSelectionKeys CDmeLogLayer::InsertTimeSelectionKeys(const DmeT
 // --- Removing keys --------------------------------------------------------------------------------------
 
 void CDmeLogLayer::RemoveKeys(int first, int count) {
-    if (!CanChangeKeys()) return;
-    Decompress();
+    if (!PrepareForEdit()) return;
     const bool hasCurveTypes = PrepareCurveTypes();
     m_Times.RemoveMultiple(first, count);
     WithLayer(*this, [&](auto& layer) { layer.m_Values.RemoveMultiple(first, count); });
@@ -260,15 +281,14 @@ void CDmeLogLayer::RemoveKeys(int first, int count) {
 }
 
 void CDmeLogLayer::RemoveKeysAtOrAfter(DmeTime_t time) {
-    Decompress();
+    if (!PrepareForEdit()) return;
     int first = FindKeyAtOrBefore(time) + 1;
     while (first > 0 && m_Times[first - 1] == time) --first;
     if (first < GetKeyCount()) RemoveKeys(first, GetKeyCount() - first);
 }
 
 void CDmeLogLayer::ClearKeys() {
-    if (!CanChangeKeys()) return;
-    Decompress();
+    if (!PrepareForEdit()) return;
     m_Times.RemoveAll();
     WithLayer(*this, [](auto& layer) { layer.m_Values.RemoveAll(); });
     m_CurveTypes.RemoveAll();
@@ -279,7 +299,7 @@ void CDmeLogLayer::ClearKeys() {
 static constexpr int kCompressionChain = 256; // steps of undo that follow one another are one
 
 void CDmeLogLayer::Compress() {
-    if (IsCompressed()) return;
+    if (IsCompressed() || !PrepareForEdit()) return;
     WithLayer(*this, []<class T>(CDmeTypedLogLayer<T>& layer) {
         if constexpr (kIsCompressible<T>) {
             std::vector<Vector> channels;
@@ -295,7 +315,7 @@ void CDmeLogLayer::Compress() {
 }
 
 void CDmeLogLayer::Decompress() {
-    if (!IsCompressed()) return;
+    if (!IsCompressed() || !CanChangeKeys()) return;
     const CUndoScope undo("CDmeTypedLogLayer::Decompress", nullptr, kCompressionChain);
     WithLayer(*this, []<class T>(CDmeTypedLogLayer<T>& layer) {
         CUtlVector<T> values = GetLogCurve(layer).GetKeyValues();

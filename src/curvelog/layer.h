@@ -10,6 +10,7 @@
 
 #include "curvelog/curveinfo.h"
 
+#include <algorithm>
 #include <memory>
 #include <optional>
 #include <span>
@@ -67,10 +68,14 @@ class CDmeLogLayer : public CDmElement {
 
     // --- Where it has keys ---
 
-    int GetKeyCount() const { return m_Times.Count(); }
+    // Changes of single arrays may leave times without a value, and values without a time. These are no keys.
+    int GetKeyCount() const { return std::min(m_Times.Count(), GetValueCount()); }
+    virtual int GetValueCount() const = 0;
+    std::span<const DmeTime_t> GetKeyTimes() const { return std::span(m_Times.Get()).first(GetKeyCount()); }
     // Times that the layer covers. Without an infinite side that is from its first key to its last one.
     bool m_bLeftInfinite = false, m_bRightInfinite = false;
-    DmeTime_t GetStartTime() const; // kInvalidTime when there is none
+    void SetInfinite(bool left, bool right); // the same, for undo
+    DmeTime_t GetStartTime() const;          // kInvalidTime when there is none
     DmeTime_t GetEndTime() const;
     bool CoversTime(DmeTime_t time) const;
 
@@ -179,12 +184,14 @@ class CDmeLogLayer : public CDmElement {
 
     // Vectors and quaternions only; nothing for fewer than three keys, or when too much would be lost.
     void Compress();
-    void Decompress();
+    void Decompress(); // nothing happens while its keys can't be changed
     bool IsCompressed() const { return GetCompressedSize() > 0; }
     virtual int GetCompressedSize() const = 0;
 
-    // Whether nobody has made one of its arrays read-only. Else nothing may be added or removed.
+    // Whether nobody has made one of its arrays read-only, and the framework allows changes. Else no key may change.
     bool CanChangeKeys() const;
+    // The same for whoever is about to change keys, or to read m_Values: these are there then, one for each time.
+    bool PrepareForEdit();
     // For whoever adds or removes keys: gives each key a curve type while the log has a curve info, and tells whether
     // it has one. Documents may hold too few.
     bool PrepareCurveTypes();
@@ -193,6 +200,7 @@ protected:
     mutable int m_nLastKey = 0; // found last; the next search begins there
 
 private:
+    void RemoveHalfKeys();
     DmElementHandle_t m_hOwnerLog;
 };
 
@@ -203,10 +211,14 @@ template <class T> class CDmeTypedLogLayer : public CDmeLogLayer {
           .elementFlags = 0x10000 | DMATTRIBUTE_NOTIFY)
     END_FIELDS
     using Value = VectorElement<T>;
-    void OnAttributeChanged(CDmAttribute*) override { m_CompressedPlaces.clear(); }
+    void OnAttributeChanged(CDmAttribute*) override {
+        m_CompressedPlaces.clear();
+        m_nCompressedKeys = -1;
+    }
 
     DmAttributeType_t GetDataType() const override { return DmValueType<T>::type; }
     int GetCompressedSize() const override { return m_Compressed.Get().Length(); }
+    int GetValueCount() const override;
 
     // Between keys as the type's values run there; before the first and after the last key their values, and without
     // keys the log's default value.
@@ -222,6 +234,8 @@ template <class T> class CDmeTypedLogLayer : public CDmeLogLayer {
     void AppendKey(DmeTime_t time, const T& value, int curveType = 0, bool removeRedundant = true);
 
     mutable std::vector<CompressedPlace_t> m_CompressedPlaces; // for LogCurve, which finds them when it needs them
+private:
+    mutable int m_nCompressedKeys = -1; // not counted yet
 };
 
 // CDmeFloatLogLayer and so on.

@@ -30,6 +30,13 @@ std::string CUndoLayerAdded::GetDescWithValue() const {
         "addlayer: log %p lc[%d], layer %p", (const void*)log, count, (const void*)log->GetTopLayer());
 }
 
+void CUndoLayerSides::Undo() {
+    auto* layer = g_pDataModel->GetElement<CDmeLogLayer>(m_hLayer);
+    if (!layer) return;
+    std::swap(layer->m_bLeftInfinite, m_bLeftInfinite);
+    std::swap(layer->m_bRightInfinite, m_bRightInfinite);
+}
+
 CUndoFlattenLayers::CUndoFlattenLayers(const CDmeLog& log, float tolerance, int flags, int baseLayer)
     : m_hLog(log.GetHandle()), m_flTolerance(tolerance), m_nFlags(flags), m_nBaseLayer(baseLayer) {
     Capture(log);

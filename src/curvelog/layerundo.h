@@ -18,6 +18,21 @@ private:
     CDmUndoRef m_hLayer; // while it isn't in the log
 };
 
+// Whether a layer is open at its sides.
+class CUndoLayerSides final : public IUndoElement {
+public:
+    explicit CUndoLayerSides(const CDmeLogLayer& layer)
+        : m_hLayer(layer.GetHandle()), m_bLeftInfinite(layer.m_bLeftInfinite),
+          m_bRightInfinite(layer.m_bRightInfinite) {}
+    void Undo() override;
+    void Redo() override { Undo(); }
+    const char* GetDesc() const override { return "SetInfinite"; }
+
+private:
+    const DmElementHandle_t m_hLayer;
+    bool m_bLeftInfinite, m_bRightInfinite; // in the other state
+};
+
 // Layers that were merged into the one below them.
 class CUndoFlattenLayers final : public IUndoElement {
 public:

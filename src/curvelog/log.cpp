@@ -1,5 +1,6 @@
 #include "curvelog/log.h"
 
+#include "datamodel/change.h"
 #include "layerundo.h"
 #include "valuemath.h"
 #include "visit.h"
@@ -133,9 +134,9 @@ void CDmeLog::SetCurveInfo(const CDmeCurveInfo* curveInfo) {
 }
 
 void CDmeLog::OnAttributeChanged(CDmAttribute* attribute) {
-    // Undo brings back the keys' own curve types by itself.
-    if (attribute == m_CurveInfo.GetAttribute() && !g_pDataModel->IsUnserializing() && !g_pDataModel->IsUndoing())
-        ResetCurveTypes();
+    if (attribute != m_CurveInfo.GetAttribute()) return;
+    // Undo brings back the keys' own curve types by itself, and a copy may share its layers with the original.
+    if (!g_pDataModel->IsUnserializing() && !g_pDataModel->IsUndoing() && !DmCopyScope::IsOpen()) ResetCurveTypes();
 }
 
 void CDmeLog::ResetCurveTypes() {

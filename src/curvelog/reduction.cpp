@@ -79,8 +79,7 @@ void CDmeLogLayer::RemoveRedundantKeys(bool keepFlatEnds, std::optional<float> t
     if (!GetOwnerLog() || GetKeyCount() < 3) return;
     WithLayer(*this, [&]<class T>(CDmeTypedLogLayer<T>& layer) {
         const float allowed = tolerance.value_or(LogValueType<T>::tolerance);
-        if (!(allowed >= 0)) return;
-        layer.Decompress();
+        if (!(allowed >= 0) || !layer.PrepareForEdit()) return;
         CTypedLogLayerSampleData<T> keys = ReduceKeys(GetLogCurve(layer), keepFlatEnds, allowed);
         if (keys.m_Times.Count() < layer.GetKeyCount()) StoreKeys(layer, keys);
     });

@@ -22,7 +22,7 @@ void CDmeLogLayer::ResampleLayer(const CDmeLogLayer& source, DmeTime_t start, Dm
 std::optional<CDmeLogLayer::KeyRange> CDmeLogLayer::ResampleRangeAtInterval(double interval, double offset,
                                                                             bool boundedOnly, DmeTime_t start,
                                                                             DmeTime_t end) {
-    Decompress();
+    if (!PrepareForEdit()) return {};
     if (m_Times.IsEmpty() && !boundedOnly) return KeyRange();
     const bool isOpenStart = start <= kSmallestTime, isOpenEnd = end == kLargestTime || end == kInvalidTime;
     if (boundedOnly && (isOpenStart || isOpenEnd)) return {};
@@ -30,7 +30,7 @@ std::optional<CDmeLogLayer::KeyRange> CDmeLogLayer::ResampleRangeAtInterval(doub
     if (isOpenEnd) end = m_Times[GetKeyCount() - 1];
     const double count = (end.GetSeconds() - start.GetSeconds()) / interval;
     const bool isPossible = interval * DmeTime_t::TICKS_PER_SECOND >= 1 && std::isfinite(interval + offset);
-    if (!isPossible || start > end || count > double(kMostSamples) || !CanChangeKeys()) return {};
+    if (!isPossible || start > end || count > double(kMostSamples)) return {};
 
     // From the last sample that isn't after the start to the first one that isn't before the end.
     const auto sampleTime = [&](double number) { return DmeTime_t::FromSeconds(number * interval + offset); };
@@ -52,8 +52,7 @@ std::optional<CDmeLogLayer::KeyRange> CDmeLogLayer::ResampleRangeAtInterval(doub
 }
 
 void CDmeLogLayer::ResampleAtFrameRate(DmeFramerate_t rate) {
-    Decompress();
-    if (m_Times.IsEmpty() || !rate.m_nNumerator || !rate.m_nDenominator) return;
+    if (!PrepareForEdit() || m_Times.IsEmpty() || !rate.m_nNumerator || !rate.m_nDenominator) return;
     const int64_t frames = (m_Times[GetKeyCount() - 1] - m_Times[0]).CurrentFrame(rate, 1);
     if (frames > kMostSamples) return;
     WithLayer(*this, [&]<class T>(CDmeTypedLogLayer<T>& layer) {

@@ -12,8 +12,7 @@ bool CDmeLogLayer::InterpolateValuesOverRange(DmeTime_t start, DmeTime_t end, in
                                               bool holdStart) {
     const int first = int(std::ranges::lower_bound(m_Times, start) - m_Times.begin());
     const int afterLast = FindKeyAtOrBefore(end) + 1;
-    if (start >= end || first >= afterLast) return false;
-    Decompress();
+    if (start >= end || first >= afterLast || !PrepareForEdit()) return false;
     WithLayer(*this, [&]<class T>(CDmeTypedLogLayer<T>& layer) {
         T from = layer.GetValue(start), to = layer.GetValue(end);
         if (holdStart)
@@ -30,7 +29,7 @@ bool CDmeLogLayer::InterpolateValuesOverRange(DmeTime_t start, DmeTime_t end, in
 
 void CDmeLogLayer::BlendInSamples(const DmeTimeSelectionWindow_t& window, const CLogLayerSampleData& samples,
                                   float strength, int componentMask) {
-    if (m_Times.IsEmpty() || samples.m_Times.empty()) return;
+    if (GetKeyCount() == 0 || samples.m_Times.empty()) return;
     WithLayer(*this, [&]<class T>(CDmeTypedLogLayer<T>& layer) {
         LogCurve<T> sampleCurve{.times = samples.m_Times};
         if constexpr (kIsBlended<T>) { // of other types only the times matter
@@ -38,7 +37,7 @@ void CDmeLogLayer::BlendInSamples(const DmeTimeSelectionWindow_t& window, const 
             if (!typed || typed->m_Values.size() < samples.m_Times.size()) return;
             sampleCurve.values = typed->m_Values;
         }
-        Decompress();
+        if (!PrepareForEdit()) return;
         const bool hasCurveTypes = PrepareCurveTypes();
         const auto inWindow = [&](std::span<const DmeTime_t> times) {
             const auto first = std::ranges::lower_bound(times, window.m_falloffLeft);

@@ -3,7 +3,7 @@
 #include "keyedits.h"
 
 template <class Use> static void WithBlendedLayer(CDmeLogLayer& layer, Use&& use) {
-    layer.Decompress();
+    if (!layer.PrepareForEdit()) return;
     WithLayer(layer, [&]<class T>(CDmeTypedLogLayer<T>& typed) {
         if constexpr (kIsBlended<T>) use(typed);
     });

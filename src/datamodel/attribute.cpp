@@ -167,12 +167,15 @@ template <class From, class To> void CDmAttribute::ChangeArray() {
 
 // --- Changes --------------------------------------------------------------------------------------------
 
-bool CDmAttribute::PrepareForChange() {
-    if (IsFlagSet(DMATTRIBUTE_READ_ONLY)) return false;
+bool CanChange(const CDmAttribute& attribute) {
+    if (attribute.IsFlagSet(DMATTRIBUTE_READ_ONLY)) return false;
     const DmFrameworkPhase_t phase = g_pDmElementFramework->GetPhase();
-    if (phase > DmFrameworkPhase_t::Resolve &&
-        (phase != DmFrameworkPhase_t::Operate || IsFlagSet(DMATTRIBUTE_STRUCTURE)))
-        return false;
+    return phase <= DmFrameworkPhase_t::Resolve ||
+           (phase == DmFrameworkPhase_t::Operate && !attribute.IsFlagSet(DMATTRIBUTE_STRUCTURE));
+}
+
+bool CDmAttribute::PrepareForChange() {
+    if (!CanChange(*this)) return false;
     if (IsFlagSet(DMATTRIBUTE_HAS_LISTENERS) && !IsFlagSet(DMATTRIBUTE_CHANGED))
         m_pOwner->OnAttributeAboutToChange(this);
     RemoveFlag(DMATTRIBUTE_NOT_SAVED_UNTIL_CHANGED);

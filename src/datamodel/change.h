@@ -5,6 +5,10 @@
 
 #include <memory>
 
+// Whether a change would be accepted now: it isn't while the attribute is read-only, and in some phases of the
+// framework.
+bool CanChange(const CDmAttribute& attribute);
+
 // From the question whether the value may change to the report that it did. Between these, the caller records the
 // change if undo is on, and stores the new value:
 //
@@ -58,12 +62,16 @@ private:
     const bool m_bAllowed;
 };
 
-// Until the end of the scope, references take elements of every class.
-class DmAnyElement {
+// Elements are copied until the end of the scope. References take elements of every class meanwhile, and nobody answers
+// to changes of copies by changing what these share with the originals.
+class DmCopyScope {
 public:
-    DmAnyElement() { ++s_nScopes; }
-    DmAnyElement(const DmAnyElement&) = delete;
-    ~DmAnyElement() { --s_nScopes; }
+    DmCopyScope() { ++s_nScopes; }
+    DmCopyScope(const DmCopyScope&) = delete;
+    ~DmCopyScope() { --s_nScopes; }
+    static bool IsOpen() { return s_nScopes > 0; }
+
+private:
     static inline int s_nScopes = 0;
 };
 
@@ -71,6 +79,6 @@ public:
 // undo and copies must not lose elements of classes that nobody knows.
 inline bool AcceptsElement(CUtlSymbolLarge elementType, DmElementHandle_t handle) {
     if (!elementType.IsValid() || g_pDataModel->IsUnserializing() || g_pDataModel->IsUndoing()) return true;
-    const CDmElement* element = DmAnyElement::s_nScopes ? nullptr : g_pDataModel->GetElement(handle);
+    const CDmElement* element = DmCopyScope::IsOpen() ? nullptr : g_pDataModel->GetElement(handle);
     return !element || element->IsA(elementType);
 }

@@ -113,6 +113,6 @@ CDmElement* CDmElement::Copy(DmTraversalDepth_t depth, bool externalOnly, bool s
 void CDmElement::CopyAttributesTo(CDmElement* target, DmTraversalDepth_t depth, bool externalOnly,
                                   bool sameFileOnly) const {
     const CDisableUndo disableUndo;
-    const DmAnyElement anyElement;
+    const DmCopyScope copies;
     ElementCopier(depth, sameFileOnly).Copy(*this, *target, externalOnly);
 }

@@ -86,6 +86,10 @@ TEST_F(LogTest, KeysHaveCurveTypesWhileTheLogHasACurveInfo) {
     g_pDataModel->Undo();
     EXPECT_THAT(typesOf(0), ElementsAre(0, 3, 0x0f0f, 0)) << "undo brings back the keys' own types";
 
+    const CDmElement* copy = log->Copy(DmTraversalDepth_t::None); // which shares the layers
+    EXPECT_THAT(typesOf(0), ElementsAre(0, 3, 0x0f0f, 0));
+    g_pDataModel->DestroyElement(copy->GetHandle());
+
     const CUndoScope undo("documents may hold too few");
     log->GetLayer(0)->m_CurveTypes.RemoveAll();
     log->GetLayer(0)->AppendKey({30}, 1, 7);
@@ -215,6 +219,13 @@ TEST_F(LogTest, ArraysThatCannotChangeStayTogether) {
     auto* layer = MakeLayer({{0, 1}, {10, 2}, {20, 3}});
     layer->m_Times.AddToTail({30}); // by somebody who doesn't know better
     EXPECT_EQ(layer->GetValue({35}), 3);
+    auto* copy = MakeLayer({});
+    copy->CopyShiftedKeys(*layer, {5}, {15}, {}, {});
+    EXPECT_EQ(copy->GetKeyCount(), 3);
+    auto* compressed = MakeLayer<Vector>({{0, {}}, {10, {1, 0, 0}}, {20, {}}});
+    compressed->Compress();
+    compressed->m_Times.AddToTail({30});
+    EXPECT_EQ(compressed->GetKeyCount(), 3);
     layer->m_Times.RemoveMultiple(3, 1);
     layer->m_Values.GetAttribute()->AddFlag(DMATTRIBUTE_READ_ONLY);
     EXPECT_EQ(layer->InsertKey({5}, 0), -1);
@@ -228,49 +239,78 @@ TEST_F(LogTest, ArraysThatCannotChangeStayTogether) {
     EXPECT_EQ(KeysOf(*layer), (Keys{{0, 1}, {10, 2}, {20, 3}}));
 }
 
+const std::function<void(CDmeLog&, CDmeLogLayer&)> kEdits[] = {
+    [](auto&, auto& layer) { layer.Compress(); },
+    [](auto&, auto& layer) { layer.InsertKeyWithCurveType({15}, 6); },
+    [](auto&, auto& layer) { layer.FilterByKeyWindow(2); },
+    [](auto&, auto& layer) { layer.FilterByTimeWindow({5}); },
+    [](auto&, auto& layer) { layer.FilterByBinomialKernel(0, 9, 3, {}, 0.5f); },
+    [](auto&, auto& layer) { layer.InterpolateValuesOverRange({10}, {40}, 5, false, false); },
+    [](auto&, auto& layer) {
+        layer.SpaceKeysByValueChange({{5}, {10}, {40}, {60}}, 0.5f);
+    },
+    [](auto&, auto& layer) {
+        layer.BlendInSamples({{5}, {10}, {40}, {60}}, *layer.GetKeysInRange({7}, {50}, true), 1);
+    },
+    [](auto&, auto& layer) {
+        const DmeTime_t times[]{{0}, {25}, {50}, {80}};
+        layer.BlendKeysTowardSampleCurve(0, 9, times, {}, 0.7f);
+    },
+    [](auto&, auto& layer) {
+        layer.BlendKeysTowardBezierRamps(0, 9, {3}, {{0}, {30}, {40}, {80}}, 0.5f);
+    },
+    [](auto&, auto& layer) { layer.CopyShiftedKeys(layer, {20}, {40}, {-5}, {5}, 3); },
+    [](auto&, auto& layer) { layer.CopyReversedLayer(layer, {90}); },
+    [](auto&, auto& layer) { layer.ResampleRangeAtInterval(0.0007, 0, false, {20}, {50}); },
+    [](auto&, auto& layer) { layer.ScaleKeyTimes(0.3f); },
+    [](auto&, auto& layer) { layer.ScaleKeyTimes(-1), layer.ShiftKeyTimes({31}); },
+    [](auto&, auto& layer) { layer.TrimToTimeRange({3}, {22}); },
+    [](auto&, auto& layer) { layer.RemoveRedundantKeys(true); },
+    [](auto& log, auto&) {
+        if (CDmeLogLayer* added = log.AddNewLayer()) added->SeedKey({12});
+    },
+    [](auto& log, auto&) {
+        log.BlendTopLayerWithLayer({{{5}, {10}, {15}, {20}}}, 0);
+    },
+    [](auto& log, auto&) { log.FlattenLayers(0); },
+    [](auto& log, auto&) {
+        log.ResampleAtFrameRate({1, 4});
+    },
+    [](auto&, auto& layer) { layer.ResetToSingleKey({7}); },
+};
+
+// In each phase of the framework but that for edits, too.
+TEST_F(LogTest, RefusedEditsLoseNothing) {
+    const CDisableUndo disableUndo;
+    for (const char* name : {"times", "curvetypes", "values", "compressed", "the framework"})
+        for (const bool isCompressed : {false, true})
+            for (const auto& edit : kEdits) {
+                auto* log = MakeLog<Vector>({{}, {{25, {1, 1, 1}}}});
+                auto* layer = log->GetLayer(0);
+                for (int i = 0; i < 9; ++i) layer->SetKey({10 * i}, {float(i * i), 1, 2});
+                if (isCompressed) layer->Compress();
+                const TestKeys<Vector> keys = KeysOf(*layer);
+                CDmAttribute* attribute = layer->GetAttribute(name);
+                attribute ? attribute->AddFlag(DMATTRIBUTE_READ_ONLY) : g_pDmElementFramework->Operate();
+                edit(*log, *layer);
+                g_pDmElementFramework->BeginEdit();
+                ASSERT_EQ(KeysOf(*layer), keys) << name << isCompressed << ' ' << &edit - kEdits;
+            }
+    auto* log = MakeLog<float>({{{0, 1}}, {{25, 1}}});
+    log->m_Layers.GetAttribute()->AddFlag(DMATTRIBUTE_READ_ONLY);
+    log->FlattenLayers(0);
+    EXPECT_EQ(log->m_Layers.Count(), 2);
+}
+
 // Every edit of every type leaves as many values as times, and undo takes all of it back.
 TEST_F(LogTest, EditsOfAllTypesKeepKeysWhole) {
-    const std::function<void(CDmeLog&, CDmeLogLayer&)> edits[] = {
-        [](auto&, auto& layer) { layer.Compress(); },
-        [](auto&, auto& layer) { layer.InsertKeyWithCurveType({15}, 6); },
-        [](auto&, auto& layer) { layer.FilterByKeyWindow(2); },
-        [](auto&, auto& layer) { layer.FilterByTimeWindow({5}); },
-        [](auto&, auto& layer) { layer.FilterByBinomialKernel(0, 9, 3, {}, 0.5f); },
-        [](auto&, auto& layer) { layer.InterpolateValuesOverRange({10}, {40}, 5, false, false); },
-        [](auto&, auto& layer) {
-            layer.SpaceKeysByValueChange({{5}, {10}, {40}, {60}}, 0.5f);
-        },
-        [](auto&, auto& layer) {
-            layer.BlendInSamples({{5}, {10}, {40}, {60}}, *layer.GetKeysInRange({7}, {50}, true), 1);
-        },
-        [](auto&, auto& layer) {
-            const DmeTime_t times[]{{0}, {25}, {50}, {80}};
-            layer.BlendKeysTowardSampleCurve(0, 9, times, {}, 0.7f);
-        },
-        [](auto&, auto& layer) {
-            layer.BlendKeysTowardBezierRamps(0, 9, {3}, {{0}, {30}, {40}, {80}}, 0.5f);
-        },
-        [](auto&, auto& layer) { layer.CopyShiftedKeys(layer, {20}, {40}, {-5}, {5}, 3); },
-        [](auto&, auto& layer) { layer.CopyReversedLayer(layer, {90}); },
-        [](auto&, auto& layer) { layer.ResampleRangeAtInterval(0.0007, 0, false, {20}, {50}); },
-        [](auto&, auto& layer) { layer.ScaleKeyTimes(0.3f); },
-        [](auto&, auto& layer) { layer.TrimToTimeRange({3}, {22}); },
-        [](auto&, auto& layer) { layer.RemoveRedundantKeys(true); },
-        [](auto& log, auto&) { log.AddNewLayer()->SeedKey({12}); },
-        [](auto& log, auto&) {
-            log.BlendTopLayerWithLayer({{{5}, {10}, {15}, {20}}}, 0);
-        },
-        [](auto& log, auto&) { log.FlattenLayers(0); },
-        [](auto& log, auto&) {
-            log.ResampleAtFrameRate({1, 4});
-        },
-        [](auto&, auto& layer) { layer.ResetToSingleKey({7}); },
-    };
     const auto describe = [](const CDmeLog& log) {
         std::string text;
-        for (int i = 0; i < log.m_Layers.Count(); ++i)
-            for (auto* a = log.GetLayer(i)->FirstAttribute(); a; a = a->NextAttribute())
-                text += a->GetValueAsString() + "|";
+        for (int i = 0; i < log.m_Layers.Count(); ++i) {
+            const CDmeLogLayer& layer = *log.GetLayer(i);
+            text += layer.m_bLeftInfinite ? "open|" : "|";
+            for (auto* a = layer.FirstAttribute(); a; a = a->NextAttribute()) text += a->GetValueAsString() + "|";
+        }
         return std::regex_replace(text, std::regex("-0(?![0-9.])"), "0"); // equal values are no change
     };
     const auto check = [&]<class T>(bool hasCurveInfo, std::type_identity<T>) {
@@ -278,6 +318,7 @@ TEST_F(LogTest, EditsOfAllTypesKeepKeysWhole) {
         {
             const CDisableUndo disableUndo;
             if (hasCurveInfo) log->GetOrCreateCurveInfo();
+            log->GetTopLayer()->m_bLeftInfinite = true;
             for (int i = 0; i < 9; ++i) log->GetTopLayer()->SetKey({10 * i}, DmValueType<T>::Default());
             if constexpr (std::is_arithmetic_v<T>) log->GetTopLayer()->SetKeyValue(4, T(3));
             if constexpr (std::is_same_v<T, Vector>) log->GetTopLayer()->SetKeyValue(4, {1, 2, 3});
@@ -285,7 +326,7 @@ TEST_F(LogTest, EditsOfAllTypesKeepKeysWhole) {
                 log->GetTopLayer()->SetKeyValue(4, AngleQuaternion({10, 20, 30}));
         }
         std::vector<std::string> states{describe(*log)};
-        for (const auto& edit : edits) {
+        for (const auto& edit : kEdits) {
             {
                 const CUndoScope undo("edit");
                 edit(*log, *log->GetLayer(0));
