@@ -233,7 +233,7 @@ template <class T> std::vector<T> ReadOgawaNumbers(const OgawaSource& source, co
     Reader reader(source);
     Group samples = reader.ReadGroup(property.group);
     std::string data = samples.empty() ? "" : reader.ReadData(samples[0], MAX_NUMBERS_SIZE);
-    if (reader.HasFailed() || data.size() <= KEY_SIZE) return {};
+    if (reader.HasFailed() || data.size() < KEY_SIZE + sizeof(T)) return {};
     std::vector<T> numbers((data.size() - KEY_SIZE) / sizeof(T));
     std::memcpy(numbers.data(), data.data() + KEY_SIZE, numbers.size() * sizeof(T));
     return numbers;

@@ -118,7 +118,9 @@ void CopyTile(const unsigned char* values, bool areIntegers, int tileWidth, int 
 } // namespace
 
 bool ReadEXR(std::string_view bytes, ImageBuffer_t& image, uint32_t&) try {
-    const auto* data = reinterpret_cast<const unsigned char*>(bytes.data());
+    // Damaged files have the library read a table of up to 8 KB, and what follows that, beyond their end.
+    const std::string padded = std::string(bytes) + std::string(16 * 1024, '\0');
+    const auto* data = reinterpret_cast<const unsigned char*>(padded.data());
     File file;
     EXRHeader& header = file.header;
     EXRVersion version;

@@ -200,6 +200,9 @@ TEST(ImageFiles, DamagedFilesAreRefused) {
         EXPECT_NE(at, std::string::npos) << name;
         return file.replace(at + text.size() + offset, bytes.size(), bytes);
     };
+    std::string withTableBeyondEnd =
+        altered("rock.exr", std::string("compression\0compression\0\1\0\0\0", 28), 0, "\4");
+    withTableBeyondEnd.replace(0x181, 4, "\0\0\xff\x1f", 4); // its first and last place
     const struct {
         const char* what;
         ImageReader* read;
@@ -209,6 +212,7 @@ TEST(ImageFiles, DamagedFilesAreRefused) {
         {"a height beyond all numbers", ReadEXR, altered("rock.exr", "box2i", 9, std::string_view("\0\0\0\x80", 4))},
         {"tiles without a place", ReadEXR, altered("rock_tiles.exr", "tiledesc", 15, std::string(8, '\0'))},
         {"half of what tiles are", ReadEXR, altered("rock_tiles.exr", "tiledesc", 1, std::string("\4\0\0\0", 4))},
+        {"a table beyond the file", ReadEXR, withTableBeyondEnd},
         {"tiles without a size", ReadEXR, altered("rock_tiles.exr", "tiledesc", 5, std::string(4, '\0'))},
     };
     LoggingSystem_PushLoggingState();
