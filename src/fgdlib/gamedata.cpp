@@ -199,7 +199,10 @@ template <class Port> static void ReplacePorts(std::vector<Port>& ports, const s
 void CFGDClass::ResolveBases() {
     const std::vector<CFGDVariable*> own = std::exchange(m_Variables, {});
     for (const CFGDClass* base : m_Bases) {
-        for (CFGDVariable* variable : base->m_Variables) AddVariable(*variable);
+        if (m_Variables.empty())
+            m_Variables = base->m_Variables; // no search for each, in long chains of classes
+        else
+            for (CFGDVariable* variable : base->m_Variables) AddVariable(*variable);
         AddMissingPorts(m_Inputs, base->m_Inputs);
         AddMissingPorts(m_Outputs, base->m_Outputs);
         if (!m_Bounds) m_Bounds = base->m_Bounds;
