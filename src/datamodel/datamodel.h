@@ -137,7 +137,7 @@ public:
     DmFileId_t FindOrCreateFileId(TextView name); // invalid for the empty name
     int GetFileCount() const { return m_Files.SlotCount(); }
     DmFileId_t GetFileId(int slot) const;      // from 0 to GetFileCount(); invalid where there is none
-    void RemoveFileId(DmFileId_t file);        // with its elements
+    void RemoveFileId(DmFileId_t file);        // with its elements; references to them from other files wait
     void RemoveFileIdAndTree(DmFileId_t file); // with those of its elements that its root reaches
 
     const char* GetFileName(DmFileId_t file) const;

@@ -161,6 +161,7 @@ void CDataModel::HideElement(DmElementHandle_t handle) {
 }
 
 void CDataModel::ShowHandle(DmElementHandle_t handle) {
+    if (!m_Elements.GetEvenIfInvalid(handle)) return; // it waits for its element
     m_Elements.SetValid(handle, true);
     AddNotifyFlags(DMNOTIFY_STRUCTURE);
 }

@@ -95,6 +95,12 @@ void CDataModel::NotifyFileEdited(DmFileId_t id) {
 
 // --- Closing --------------------------------------------------------------------------------------------
 
+static bool IsReferredToFromElsewhere(const CDmElement& element) {
+    for (const CDmAttribute& referrer : g_pDataModel->GetReferringAttributes(element.GetHandle()))
+        if (referrer.GetOwner()->GetFileId() != element.GetFileId()) return true;
+    return false;
+}
+
 void CDataModel::UnloadFileElements(DmFileId_t id, DmUnloadMode_t mode) {
     const CDisableUndo disableUndo;
     SetFileListener(id, nullptr); // which may be one of them
@@ -102,9 +108,10 @@ void CDataModel::UnloadFileElements(DmFileId_t id, DmUnloadMode_t mode) {
         const DmElementHandle_t handle = m_Elements.At(slot);
         const CDmElement* element = m_Elements.GetEvenIfInvalid(handle);
         if (!element || element->GetFileId() != id) continue;
-        // What undo has hidden would otherwise come back without a file.
+        // Other files keep their references. But what undo has hidden would come back without a file.
+        const bool waits = !element->IsHidden() && IsReferredToFromElsewhere(*element);
         if (mode == DmUnloadMode_t::Destroy) ShowHandle(handle);
-        UnloadElement(handle, mode);
+        UnloadElement(handle, waits ? DmUnloadMode_t::Reserve : mode);
     }
     if (DmFileRecord_t* file = m_Files.Get(id)) {
         file->isLoaded = false;

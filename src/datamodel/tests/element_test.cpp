@@ -162,6 +162,34 @@ TEST_F(DataModelTest, UndoBringsNothingBackIntoClosedFiles) {
     EXPECT_EQ(g_pDataModel->GetElementCount(), count);
 }
 
+TEST_F(DataModelTest, ReferencesToAClosedFileLeadToItsElementsAgain) {
+    const auto open = [] { return g_pDataModel->FindOrCreateFileId("z:/other.dmx"); };
+    const DmElementId_t id = CreateUniqueId(), hiddenId = CreateUniqueId();
+    {
+        const CUndoScope undo("refer");
+        m_pRoot->SetValue("other", g_pDataModel->CreateElement("Thing", "", open(), &id));
+        const DmElementHandle_t hidden = g_pDataModel->CreateElement("Thing", "", open(), &hiddenId);
+        m_pRoot->SetValue("hidden", hidden);
+        g_pDataModel->DestroyElement(hidden);
+    }
+    for (int time = 0; time < 2; ++time) {
+        const DmElementHandle_t other = m_pRoot->GetValue<DmElementHandle_t>("other");
+        g_pDataModel->RemoveFileId(open());
+        ASSERT_TRUE(g_pDataModel->GetUnloadedElementId(other)) << "so that it can be saved";
+        EXPECT_EQ(*g_pDataModel->GetUnloadedElementId(other), id);
+        const int count = g_pDataModel->GetElementCount();
+        g_pDataModel->Undo();
+        g_pDataModel->Redo();
+        EXPECT_EQ(g_pDataModel->GetElementCount(), count);
+        const CDisableUndo disableUndo;
+        g_pDataModel->CreateElement("Thing", "", open(), &id);
+        g_pDataModel->CreateElement("Thing", "", open(), &hiddenId);
+        EXPECT_TRUE(m_pRoot->GetValueElement("other"));
+        EXPECT_FALSE(m_pRoot->GetValueElement("hidden"));
+    }
+    g_pDataModel->RemoveFileId(open());
+}
+
 TEST_F(DataModelTest, FilesAreKnownByOneName) {
     EXPECT_EQ(g_pDataModel->FindOrCreateFileId("Z:\\Test.dmx"), m_File);
     EXPECT_FALSE(g_pDataModel->FindFileId("z:/other.dmx"));
