@@ -6,6 +6,8 @@
 #include "morv0/logging.h"
 #include "morv0/parse.h"
 
+#include <unordered_set>
+
 CLASS(CDmElement, void, .name = "DmElement")
 
 CDmElement::CDmElement() = default;
@@ -264,9 +266,32 @@ void CDmElement::SetHidden(bool hidden) {
     NotifyChange(DMCHANGE_STRUCTURE | DMCHANGE_VALUE);
 }
 
+// Those who hear of a change may pass it on, in documents also in circles. So they only wait for their turn here.
 void NotifyReferringElements(DmElementHandle_t element, CDmAttribute* attribute) {
-    for (const CDmAttribute& referrer : g_pDataModel->GetReferringAttributes(element))
-        if (!referrer.IsFlagSet(DMATTRIBUTE_NEVER_FOLLOW)) referrer.GetOwner()->OnAttributeChanged(attribute);
+    struct Change {
+        const CDmAttribute* const attribute;
+        const DmElementHandle_t origin;
+        Change* const outer; // which this one is an answer to
+        std::vector<DmElementHandle_t> waiting;
+        std::unordered_set<uint32_t> reached; // all that ever waited
+    };
+    static Change* s_pCurrent = nullptr;
+    for (Change* change = s_pCurrent; change; change = change->outer)
+        if (change->attribute == attribute) {
+            if (element != change->origin && change->reached.insert(element.value).second)
+                change->waiting.push_back(element);
+            return;
+        }
+
+    Change change{attribute, element, s_pCurrent, {}, {}};
+    s_pCurrent = &change;
+    const auto notify = [attribute](DmElementHandle_t source) {
+        for (const CDmAttribute& referrer : g_pDataModel->GetReferringAttributes(source))
+            if (!referrer.IsFlagSet(DMATTRIBUTE_NEVER_FOLLOW)) referrer.GetOwner()->OnAttributeChanged(attribute);
+    };
+    notify(element);
+    for (size_t i = 0; i < change.waiting.size(); ++i) notify(change.waiting[i]);
+    s_pCurrent = change.outer;
 }
 
 void CDmElement::FinishUnserialization() {

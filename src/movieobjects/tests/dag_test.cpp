@@ -95,6 +95,20 @@ TEST_F(DagTest, ScaleIsKeptWhereItBelongs) {
     ExpectNear(transform->GetTransform().TransformVector({1, 1, 1}), {5, 5, 5});
 }
 
+TEST_F(DagTest, TransformsInACirclePassChangesOnOnce) {
+    auto* first = Create<CDmeTransform>();
+    CDmeTransform* last = first;
+    for (int i = 0; i < 100000; ++i) {
+        auto* next = Create<CDmeTransform>();
+        next->SetValue("partner", last->GetHandle());
+        last = next;
+    }
+    first->SetValue("partner", last->GetHandle());
+    last->SetValue("itself", last->GetHandle());
+    first->m_Position = Vector(1, 2, 3);
+    EXPECT_EQ(first->m_Position, Vector(1, 2, 3));
+}
+
 TEST_F(DagTest, NodesInACircleAreNoTrap) {
     CDmeDag* a = AddNode({1, 0, 0});
     CDmeDag* b = AddNode({1, 0, 0}, {}, a);
