@@ -147,8 +147,11 @@ void CDmeChannel::ScaleSampleValues(float offset, float scale) {
 CDmeChannel* FindChannelForAttribute(const CDmAttribute* attribute, int sides) {
     if (!attribute) return nullptr;
     for (CDmeChannel* channel : FindReferrers<CDmeChannel>(*attribute->GetOwner())) {
-        if (sides & CHANNEL_WRITES && channel->GetTarget().attribute == attribute) return channel;
-        if (sides & CHANNEL_READS && channel->GetSource().attribute == attribute) return channel;
+        const auto is = [&](const CDmElement* element, CUtlSymbolLarge name) {
+            return FindAttribute(element, name) == attribute;
+        };
+        if (sides & CHANNEL_WRITES && is(channel->m_ToElement, channel->m_ToAttribute)) return channel;
+        if (sides & CHANNEL_READS && is(channel->m_FromElement, channel->m_FromAttribute)) return channel;
     }
     return nullptr;
 }

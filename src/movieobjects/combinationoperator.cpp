@@ -5,6 +5,7 @@
 #include "movieobjects/elementlinks.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <ranges>
 
@@ -31,6 +32,33 @@ void CDmeCombinationOperator::Resolve() {
                                                                         m_Targets.GetAttribute()},
                              [](const CDmAttribute* attribute) { return attribute->IsFlagSet(DMATTRIBUTE_CHANGED); }))
         return;
+    Bind();
+}
+
+// Their own changes aren't reported to the operator.
+uint64_t CDmeCombinationOperator::DescribeBoundElements() const {
+    uint64_t description = 0;
+    const auto add = [&](uint64_t part) { description = (std::rotl(description, 5) ^ part) * 0x9e3779b97f4a7c15u; };
+    const auto addText = [&](const char* text) { add(reinterpret_cast<uintptr_t>(text)); }; // equal texts are one
+    for (int i = 0; i < m_Controls.Count(); ++i) {
+        const CDmeCombinationInputControl* control = m_Controls.GetElement(i);
+        if (!control) continue;
+        add(control->m_bEyelid);
+        for (const CUtlSymbolLarge name : control->m_RawControlNames) addText(name.String());
+    }
+    for (int i = 0; i < m_Targets.Count(); ++i) {
+        const CDmElement* target = m_Targets.GetElement(i);
+        if (!target) continue;
+        for (const char* weights : {"deltaStateWeights", "deltaStateWeightsLagged"})
+            add(target->HasAttribute(weights) ? target->GetAttribute(weights)->GetElementCount() + 1 : 0);
+        for (const DmElementHandle_t state : target->GetArray<DmElementHandle_t>("deltaStates"))
+            if (const CDmElement* element = g_pDataModel->GetElement(state)) addText(element->GetName());
+    }
+    return description;
+}
+
+void CDmeCombinationOperator::Bind() {
+    m_nBoundElements = DescribeBoundElements();
     FindRawControls();
     FindRules();
     m_BoundTargets.clear();
@@ -161,6 +189,7 @@ Vector2D CDmeCombinationOperator::GetProduct(std::span<const int> rawControls,
 }
 
 void CDmeCombinationOperator::Operate() {
+    if (DescribeBoundElements() != m_nBoundElements) Bind();
     if (m_bUsesLaggedValues) UpdateLaggedValues();
     const CDmMemberArray<Vector>& lagged = m_bUsesLaggedValues ? m_ControlValuesLagged : m_ControlValues;
     for (const Target& target : m_BoundTargets) {

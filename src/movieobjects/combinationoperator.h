@@ -43,6 +43,7 @@ class CDmeCombinationOperator : public CDmeOperator {
     FIELD(CDmMemberElementArray<>, m_Targets, {}, .key = "targets")
     END_FIELDS
 
+    bool IsDirty() override { return CDmeOperator::IsDirty() || DescribeBoundElements() != m_nBoundElements; }
     void Operate() override;
     void GetInputAttributes(CUtlVector<CDmAttribute*>& attributes) override;
     void GetOutputAttributes(CUtlVector<CDmAttribute*>& attributes) override;
@@ -69,6 +70,8 @@ private:
         CUtlVector<DeltaState> states = {};
     };
 
+    void Bind();
+    uint64_t DescribeBoundElements() const; // another number when what they are called or how many they are has changed
     void FindRawControls();
     void FindRules();
     Target FindDeltaStates(const CDmElement& target) const;
@@ -83,5 +86,6 @@ private:
     CUtlVector<RawControl> m_RawControls;
     CUtlVector<DominationRule> m_Rules;
     CUtlVector<Target> m_BoundTargets;
+    uint64_t m_nBoundElements = 0;
     double m_flLastLagTime = -1; // none yet
 };

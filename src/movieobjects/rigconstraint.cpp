@@ -49,15 +49,27 @@ static void AddTransformAttributes(const CDmeDag* dag, int parts, CUtlVector<CDm
     if (parts & RIG_ORIENTATION) attributes.push_back(transform->m_Orientation.GetAttribute());
 }
 
-// Of all nodes that the place of this one depends on.
-static void AddAncestorAttributes(const CDmeDag* dag, CUtlVector<CDmAttribute*>& attributes) {
+static void AddExisting(const CDmElement* element, std::initializer_list<const char*> names,
+                        CUtlVector<CDmAttribute*>& attributes) {
+    for (const char* name : names)
+        if (CDmAttribute* attribute = element ? element->GetAttribute(name) : nullptr) attributes.push_back(attribute);
+}
+
+// What the node's place depends on: these parts of its transform, which parents it has, and all of theirs.
+static void AddPlaceAttributes(const CDmeDag* dag, int parts, CUtlVector<CDmAttribute*>& attributes) {
+    const auto addTransform = [&](const CDmeDag* node, int nodeParts) {
+        AddTransformAttributes(node, nodeParts, attributes);
+        if (nodeParts) AddExisting(node->m_Transform, {"scale", "vscale"}, attributes);
+    };
+    if (dag) addTransform(dag, parts);
     std::vector<const CDmeDag*> nodes{dag};
     for (size_t i = 0; i < nodes.size(); ++i) {
         if (!nodes[i]) continue;
+        AddExisting(nodes[i], {"overridePos", "overrideRot", "disableOverride"}, attributes);
         for (const CDmeDag* parent : {nodes[i]->GetPositionParent(), nodes[i]->GetRotationParent()})
             if (parent && std::ranges::find(nodes, parent) == nodes.end()) {
                 nodes.push_back(parent);
-                AddTransformAttributes(parent, RIG_POSITION | RIG_ORIENTATION, attributes);
+                addTransform(parent, RIG_POSITION | RIG_ORIENTATION);
             }
     }
 }
@@ -79,21 +91,17 @@ CUtlVector<CDmeDag*> CDmeRigBaseConstraintOperator::GetOtherNodes() const {
 // All that Operate reads.
 void CDmeRigBaseConstraintOperator::GetInputAttributes(CUtlVector<CDmAttribute*>& attributes) {
     AddValueAttributes(this, attributes);
-    const auto addNode = [&](const CDmeDag* dag, int parts) {
-        AddTransformAttributes(dag, parts, attributes);
-        AddAncestorAttributes(dag, attributes);
-    };
-    for (const CDmeDag* dag : GetOtherNodes()) addNode(dag, RIG_POSITION | RIG_ORIENTATION);
+    for (const CDmeDag* dag : GetOtherNodes()) AddPlaceAttributes(dag, RIG_POSITION | RIG_ORIENTATION, attributes);
     for (int i = 0; i < m_Targets.Count(); ++i) {
         const CDmeConstraintTarget* target = m_Targets.GetElement(i);
         AddValueAttributes(target, attributes);
-        if (target) addNode(target->m_Target, m_Kind.reads);
+        if (target) AddPlaceAttributes(target->m_Target, m_Kind.reads, attributes);
     }
     using enum RigConstraintType;
     const bool pointsJoints = m_Kind.type == Aim || m_Kind.type == IK || m_Kind.type == Spline;
     for (const CDmeConstraintSlave* slave : GetConstrainedSlaves()) {
         AddValueAttributes(slave, attributes);
-        addNode(GetDag(slave), pointsJoints ? RIG_POSITION : 0);
+        AddPlaceAttributes(GetDag(slave), pointsJoints ? RIG_POSITION : 0, attributes);
     }
     CUtlVector<CDmAttribute*> written;
     GetOutputAttributes(written);

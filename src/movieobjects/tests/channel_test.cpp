@@ -85,6 +85,7 @@ TEST_F(ChannelTest, AreFoundByWhatTheyReadAndWrite) {
     EXPECT_EQ(FindChannelForAttribute(to, CHANNEL_WRITES), m_pChannel);
     EXPECT_EQ(FindChannelForAttribute(to, CHANNEL_READS), nullptr);
     EXPECT_EQ(FindChannelForAttribute(from, CHANNEL_READS | CHANNEL_WRITES), m_pChannel);
+    EXPECT_FALSE(m_pChannel->m_Log) << "questions change nothing";
     EXPECT_EQ(FindChannelTargetingElement(m_pTo, "VALUE"), m_pChannel);
     EXPECT_EQ(FindChannelTargetingElement(m_pTo), m_pChannel);
     EXPECT_EQ(FindChannelTargetingElement(m_pTo, "name"), nullptr);

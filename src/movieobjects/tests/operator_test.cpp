@@ -184,6 +184,27 @@ TEST_F(CombinationTest, DominatorsFadeWhatTheySuppress) {
     EXPECT_EQ(GetWeight(2), Vector2D(1, 0.25f));
 }
 
+TEST_F(CombinationTest, WeightsFollowWhatIsAddedAndRenamed) {
+    CDmeCombinationInputControl* control = AddControl({"down"});
+    m_pOperator->m_Targets.AddToTail(m_pFace->GetHandle());
+    m_pOperator->m_ControlValues.Set(0, {1, 1, 0});
+    IDmeOperator* const operators[] = {m_pOperator};
+    g_pDmElementFramework->SetOperators(operators);
+    const auto weigh = [this](int state) {
+        g_pDmElementFramework->Operate();
+        g_pDmElementFramework->BeginEdit();
+        return GetWeight(state).x;
+    };
+    EXPECT_EQ(weigh(0), 1);
+    control->m_RawControlNames.AddToTail(g_pDataModel->GetSymbol("up"));
+    EXPECT_EQ(weigh(1), 1);
+    m_pFace->m_DeltaStates.GetElement(8)->SetName("up");
+    EXPECT_EQ(weigh(8), 1);
+    m_pFace->m_DeltaStates.AddToTail(Create<CDmeVertexDeltaData>("UP")->GetHandle());
+    EXPECT_EQ(weigh(9), 1);
+    g_pDmElementFramework->SetOperators({});
+}
+
 TEST_F(CombinationTest, LaggedValuesFollow) {
     AddControl({"one"});
     m_pOperator->m_Targets.AddToTail(m_pFace->GetHandle());

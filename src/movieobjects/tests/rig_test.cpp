@@ -176,8 +176,8 @@ TEST_F(RigTest, ConstraintsRunWhenAnythingChangesThatTheyRead) {
             parent->SetValue("overrideParent", other->GetHandle());
             parent->SetValue("overridePos", true);
             parent->SetValue("overrideRot", true);
-            things.push_back(parent->m_Transform);
-            things.push_back(other->m_Transform);
+            for (CDmeDag* node : {parent, other}) node->m_Transform->SetValue("scale", 1.0f);
+            things.insert(things.end(), {parent, parent->m_Transform.Get(), other->m_Transform.Get()});
         }
         CDmeDag* node = AddNode(position, {}, parent);
         things.push_back(node->m_Transform);
@@ -242,6 +242,8 @@ TEST_F(RigTest, ConstraintsRunWhenAnythingChangesThatTheyRead) {
                     a->SetValue(a->GetValue<Vector>() + Vector(0.3f, 0.2f, 0.5f));
                 else if (a->GetType() == DmAttributeType_t::Quaternion)
                     a->SetValue(QuaternionStorage(AxisAngleQuaternion(20, VectorNormalized({1, 2, 3}))));
+                else if (a->GetType() == DmAttributeType_t::Bool)
+                    a->SetValue(!a->GetValue<bool>());
                 else
                     continue;
                 g_pDmElementFramework->Operate();
