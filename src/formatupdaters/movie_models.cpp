@@ -130,7 +130,10 @@ bool ConvertAxisSystem(CDmElement* root) {
     if (!model) return true;
     const DmxModelSource_t source = GetModelSource(root);
     const std::optional<AxisSystem> defaultAxes = GetDefaultAxisSystem(root);
-    if (!defaultAxes) return Refuse(*model, "nothing says which of its axes points up");
+    if (!defaultAxes)
+        return Refuse(*model,
+                      IsOneOf(GetText(*model, "upAxis"), {"Z"}) ? "nothing says which of its axes points forward"
+                                                                : "nothing says which of its axes points up");
 
     AxisSystem axes = *defaultAxes;
     const CDmElement* old = model->GetValueElement("axisSystem");
