@@ -115,10 +115,12 @@ private:
     std::array<uint64_t, kMeshChangeClasses> m_ChangeCounters{};
 };
 
-// Opens a stream for writing, for as long as it lives. False, and without values, when that can't be.
+// Opens a stream for writing, for as long as it lives. False, and without values, when that can't be, or when its
+// values are no T.
 template <class T> struct MeshStreamWriter {
     MeshStreamWriter(CPolygonMeshStreamTable& table, PolygonMeshStreamId_t id) : m_Table(table), m_Id(id) {
-        CPolygonMeshValueStore* store = table.AcquireStream(id);
+        const bool holdsT = StreamDataTypeComponentCount(id.kind) * 4 == int(sizeof(T)); // damaged meshes may not
+        CPolygonMeshValueStore* store = holdsT ? table.AcquireStream(id) : nullptr;
         m_bOpen = store != nullptr;
         if (store) values = store->GetValues<T>();
     }

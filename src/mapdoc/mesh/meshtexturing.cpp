@@ -183,7 +183,7 @@ void RefitTextureAxes(CTolmerPolyMesh& mesh, std::span<const FaceHandle_t> faces
         const MeshStreamWriter<Vector4D> axesU{mesh.m_FaceData, streams.semantics[1]};
         const MeshStreamWriter<Vector4D> axesV{mesh.m_FaceData, streams.semantics[2]};
         const MeshStreamWriter<Vector2D> scales{mesh.m_FaceData, streams.semantics[3]};
-        if (!axesU || !axesV || !scales) continue;
+        if (texcoords.empty() || !axesU || !axesV || !scales) continue;
         for (const FaceHandle_t face : faces) {
             const int index = mesh.GetFaceDataIndex(face);
             if (index < 0) continue;

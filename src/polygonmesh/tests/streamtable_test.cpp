@@ -93,6 +93,7 @@ TEST(StreamTable, OneWriterAtATimeAndItsChangesCount) {
     EXPECT_FALSE(table.ReleaseStream(id));
     EXPECT_FALSE(table.AcquireStream({}));
     EXPECT_TRUE(table.GetValues<Vector>(id).empty()) << "the values are floats";
+    EXPECT_FALSE(MeshStreamWriter<Vector>(table, id));
 }
 
 TEST(StreamTable, AppendingMatchesStreamsAcrossSlots) {

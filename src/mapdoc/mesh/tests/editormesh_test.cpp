@@ -256,6 +256,31 @@ TEST(EditorMesh, TextureAxesAndCoordinatesFitEachOther) {
     EXPECT_FALSE(HasTexcoordsOutsideRange(mesh, -10, 10)) << "faces without a scale have the default";
 }
 
+// As in damaged maps.
+TEST(EditorMesh, StreamsOfAnotherTypeStayAsTheyAre) {
+    int tried = 0;
+    for (const bool isFaces : {false, true})
+        for (int semantic = 0; semantic < int(MeshSemantic::Count); ++semantic) {
+            CTolmerPolyMesh mesh = MakeFloor(2, 1);
+            CPolygonMeshStreamTable& data = isFaces ? mesh.m_FaceData : mesh.m_FaceVertexData;
+            const PolygonMeshStreamId_t id = data.GetLayout().GetStreamBySemantic(MeshSemantic(semantic));
+            if (StreamDataTypeComponentCount(id.kind) < 2) continue;
+            data.RemoveStream(id);
+            PolygonMeshStreamDesc_t desc;
+            desc.name = "numbers";
+            const PolygonMeshStreamId_t numbers = data.CreateStream(MeshValueKind::Float, desc, semantic);
+            RecomputeNormals(mesh, mesh.GetAllVertices());
+            RecomputeTangents(mesh, mesh.GetAllVertices());
+            const Vector2D size(512, 256);
+            const MeshTexturePlacement placement{{}, {&size, 1}, 0.25f};
+            RefitTextureAxes(mesh, mesh.GetAllFaces(), placement);
+            ProjectTextureCoordinates(mesh, mesh.GetAllFaces(), kAllTexcoordSets, placement);
+            for (const float number : data.GetValues<float>(numbers)) EXPECT_EQ(number, 0) << semantic;
+            ++tried;
+        }
+    EXPECT_GT(tried, 5);
+}
+
 TEST(EditorMesh, TangentsFollowTheTexture) {
     CTolmerPolyMesh mesh = MakeFloor(2, 1);
     RecomputeNormals(mesh, mesh.GetAllVertices());
