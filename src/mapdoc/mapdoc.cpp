@@ -7,6 +7,7 @@
 #include "iface/application.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
+#include "mapdoc/instances/copylimit.h"
 #include "mapdoc/nodetypes.h"
 #include "mapdoc/resources.h"
 #include "morv0/buffer.h"
@@ -80,6 +81,7 @@ bool CMapDoc::LoadMapFile(const char* path) {
     ReportMapLoadProgress(MAPLOAD_END, 0);
     s_pLoadedDocument = outer;
     m_bLoading = false;
+    if (loaded) HideEndlessCopies(*GetWorld());
     FireEvent(kMapLoadPopScope);
     return loaded;
 }

@@ -1,8 +1,11 @@
+#include "common/tests/logcapture.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/instances/instance.h"
 #include "mapdoc/visibility/editscopes.h"
 
 #include "testmap.h"
+
+#include <regex>
 
 namespace {
 
@@ -56,6 +59,32 @@ TEST_F(InstanceTest, WhatNobodyShowsAnyMoreGoes) {
 }
 
 struct OpenInstanceTest : MapDocTest {};
+
+TEST_F(OpenInstanceTest, EndlessCopiesAreNotShownAndStayInTheFile) {
+    const CUndoScope undo("Test");
+    CMapNode* last = m_Map.CreateNode<CMapNode>("0");
+    for (int i = 1; i < 30; ++i) {
+        auto* next = m_Map.CreateNode<CMapNode>(std::to_string(i).c_str());
+        for (int twice = 0; twice < 2; ++twice) {
+            auto* instance = m_Map.CreateNode<CMapInstance>("copy", next);
+            EXPECT_TRUE(instance->SetTarget(last));
+        }
+        last = next;
+    }
+    const std::string text = SaveText(m_Map, "maps/copies.kmap");
+    CMapDoc loaded;
+    LogCapture log;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/copies.kmap")) << log.text;
+    EXPECT_NE(log.text.find("repeat their content too often"), log.text.npos);
+    size_t copies = 0;
+    for (const CMapNode* node : loaded.GetWorld()->GetAllChildren()) copies += node->GetInstancePaths().size();
+    EXPECT_GT(copies, 10000u);
+    EXPECT_LT(copies, 1000000u);
+    const auto withoutIds = [](const std::string& map) {
+        return std::regex_replace(map, std::regex("[0-9a-f-]{36}"), "");
+    };
+    EXPECT_EQ(withoutIds(SaveText(loaded, "maps/copies.kmap")), withoutIds(text));
+}
 
 TEST_F(OpenInstanceTest, ComesBackWithItsContentWhereItLay) {
     enum { DELETE, DELETE_CONTENT, COLLAPSE };
