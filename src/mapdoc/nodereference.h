@@ -16,7 +16,7 @@ struct CMapNodeReference {
     FIELD(CUtlString, m_Name, {}, .key = "referenceName", .label = "Name", .hidden = true)
     FIELD(uint64_t, m_nTargetReferenceID, 0, .key = "targetReferenceID", .label = "Target", .hidden = true) // 0: none
     PROP(int, "targetNodeID", GetTargetNodeID, SetTargetNodeID, .label = "Source Node", .notStored = true,
-         .metadata = {{"editor", "TolmerObjectPicker()"}, {"serialization_disabled"}})
+         .notCopied = true, .metadata = {{"editor", "TolmerObjectPicker()"}, {"serialization_disabled"}})
     END_FIELDS
 
     // In the owner's world, or those around it. Null when there is none, or when it is of another class.

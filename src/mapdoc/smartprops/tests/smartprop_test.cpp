@@ -213,6 +213,31 @@ TEST_F(SmartPropTest, FollowsItsPath) {
     EXPECT_EQ(prop->m_ShapeReferences[1].m_nTargetReferenceID, 0u);
 }
 
+TEST_F(SmartPropTest, KeepsItsPathWhenOtherEditsAreUndone) {
+    Write(Children(Element("PlaceOnPath", "m_PathName = \"Road\"")));
+    CMapSmartProp *prop = Make(), *other = Make();
+    const auto* road = m_Map.CreateNode<CMapPath>("road");
+    prop->GetDefinition();
+    CUtlVector<CMapNodeReference> shapes = prop->m_ShapeReferences;
+    ASSERT_EQ(shapes.Count(), 1);
+    shapes[0].SetTarget(road);
+    prop->SetShapeReferences(shapes);
+    undo.reset();
+    {
+        const CUndoScope move("Move");
+        prop->SetOrigin({1, 2, 3});
+    }
+    g_pDataModel->Undo();
+    EXPECT_EQ(prop->m_ShapeReferences[0].Find(*prop), road);
+    g_pDataModel->Redo();
+    EXPECT_EQ(prop->m_ShapeReferences[0].Find(*prop), road);
+
+    undo.emplace("Take Over");
+    EXPECT_TRUE(prop->FindAttribute("shapeReferences")->CopyValue(prop->GetPath(), other->GetPath()));
+    ASSERT_EQ(other->m_ShapeReferences.Count(), 1);
+    EXPECT_EQ(other->m_ShapeReferences[0].Find(*other), road);
+}
+
 TEST_F(SmartPropTest, ParametersAreAttributes) {
     const std::string exposed = "m_bExposeAsParameter = true m_VariableName = ";
     Write(File("m_Variables = [" +
