@@ -95,6 +95,27 @@ const KeyValues3* CSmartPropParameterValues::Find(int32_t parameterID) const {
     return found == m_Values.end() ? nullptr : &found->m_Value;
 }
 
+static bool CanBeRead(const KeyValues3& value, SmartPropDataType_t type) {
+    if (type == SmartPropDataType_t::STRING) return value.IsString();
+    const int count = GetComponentCount(type);
+    if (count == 1 && value.IsArray()) return false;
+    if (type == SmartPropDataType_t::COLOR && CanBeRead(value, SmartPropDataType_t::VECTOR3)) return true;
+    KeyValues3 parsed;
+    if (value.IsString() && type == SmartPropDataType_t::BOOL) return parsed.SetBoolFromString(value.GetString());
+    if (value.IsString()) {
+        const std::vector<CUtlString> words = K_SplitString(value.GetString(), " ");
+        return int(words.size()) == count &&
+               std::ranges::all_of(words, [&](const CUtlString& word) { return parsed.SetDoubleFromString(word); });
+    }
+    std::array<float, 4> numbers;
+    return value.GetFloatArray(std::span(numbers).first(size_t(count)));
+}
+
+const KeyValues3* CSmartPropParameterValues::Find(int32_t parameterID, SmartPropDataType_t type) const {
+    const KeyValues3* value = Find(parameterID);
+    return value && CanBeRead(*value, type) ? value : nullptr;
+}
+
 bool CSmartPropParameterValues::Set(int32_t parameterID, const KeyValues3& value) {
     auto found = FindParameter(m_Values, parameterID);
     if (found == m_Values.end() || found->m_Value.IsEqual(value)) return false;
@@ -121,31 +142,43 @@ static bool Fits(const KeyValues3& value, const SmartPropParameterDesc_t& parame
     }
 }
 
+// What tells whose a value is, the surest first: one parameter's name may be what another one is shown as.
+static constexpr struct OwnerSign {
+    bool sameID;
+    const CUtlString SmartPropParameterDesc_t::*sameName; // null: the value fits the type
+} kOwnerSigns[] = {
+    {true, &SmartPropParameterDesc_t::name},
+    {true, &SmartPropParameterDesc_t::displayName},
+    {false, &SmartPropParameterDesc_t::name},
+    {false, &SmartPropParameterDesc_t::displayName},
+    {true, nullptr},
+};
+
+static bool HasSign(const OwnerSign& sign, const SmartPropParameterValue_t& value,
+                    const SmartPropParameterDesc_t& parameter) {
+    if (sign.sameID && (value.m_nParameterID < 0 || value.m_nParameterID != parameter.parameterID)) return false;
+    if (!sign.sameName) return Fits(value.m_Value, parameter);
+    const CUtlString& name = parameter.*sign.sameName;
+    return K_stricmp_fast(value.m_ParameterName, name) == 0 && (!name.IsEmpty() || &sign == kOwnerSigns);
+}
+
 void CSmartPropParameterValues::Sync(std::span<const SmartPropParameterDesc_t> parameters) {
-    const int oldCount = m_Values.Count();
-    std::vector<bool> isKept(oldCount);
-    auto findValue = [&](const SmartPropParameterDesc_t& parameter) {
-        auto hasName = [&](const SmartPropParameterValue_t& value) {
-            return K_stricmp_fast(value.m_ParameterName, parameter.name) == 0 ||
-                   K_stricmp_fast(value.m_ParameterName, parameter.displayName) == 0;
-        };
-        auto byID = FindParameter(m_Values, parameter.parameterID);
-        if (byID != m_Values.end() && hasName(*byID)) return byID;
-        if (auto byName = std::ranges::find_if(m_Values, hasName); byName != m_Values.end()) return byName;
-        return byID != m_Values.end() && Fits(byID->m_Value, parameter) ? byID : m_Values.end();
+    std::vector<const SmartPropParameterDesc_t*> owners(m_Values.size());
+    const auto hasValue = [&](const SmartPropParameterDesc_t& parameter) {
+        return std::ranges::find(owners, &parameter) != owners.end();
     };
-    for (const SmartPropParameterDesc_t& parameter : parameters) {
-        auto value = findValue(parameter);
-        if (value == m_Values.end()) {
-            m_Values.push_back({parameter.parameterID, parameter.name, parameter.defaultValue});
-        } else if (value - m_Values.begin() < oldCount) {
-            value->m_nParameterID = parameter.parameterID;
-            value->m_ParameterName = parameter.name;
-            isKept[value - m_Values.begin()] = true;
-        }
-    }
-    for (int i = oldCount; i-- > 0;)
-        if (!isKept[i]) m_Values.Remove(i);
+    for (const OwnerSign& sign : kOwnerSigns)
+        for (const SmartPropParameterDesc_t& parameter : parameters)
+            for (size_t i = 0; i < owners.size(); ++i)
+                if (!owners[i] && !hasValue(parameter) && HasSign(sign, m_Values[int(i)], parameter))
+                    owners[i] = &parameter;
+
+    CUtlVector<SmartPropParameterValue_t> values;
+    for (size_t i = 0; i < owners.size(); ++i)
+        if (owners[i]) values.push_back({owners[i]->parameterID, owners[i]->name, std::move(m_Values[int(i)].m_Value)});
+    for (const SmartPropParameterDesc_t& parameter : parameters)
+        if (!hasValue(parameter)) values.push_back({parameter.parameterID, parameter.name, parameter.defaultValue});
+    m_Values = std::move(values);
 }
 
 // --- Documents ------------------------------------------------------------------------------------------

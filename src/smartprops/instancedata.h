@@ -13,6 +13,7 @@
 #include <string_view>
 #include <unordered_map>
 
+enum class SmartPropDataType_t : int32_t;
 struct SmartPropParameterDesc_t;
 
 // The ids of the elements from the root to one of them, with the number of the instance behind each element that places
@@ -90,11 +91,13 @@ class CSmartPropParameterValues {
 
     // Null when there is none of that id. Ids below 0 are none.
     const KeyValues3* Find(int32_t parameterID) const;
+    // Nor one that can't be read as the type. It stays, since the parameter may get its former type back.
+    const KeyValues3* Find(int32_t parameterID, SmartPropDataType_t type) const;
     // False when there is no such parameter, or when it has this value already.
     bool Set(int32_t parameterID, const KeyValues3& value);
     bool Remove(int32_t parameterID);
-    // Brings the values in line with the parameters that the definition has now. A value stays with its parameter when
-    // that got another id, or another name and the value still fits; new parameters get their defaults.
+    // Brings the values in line with the parameters that the definition has now, one for each. A value stays with its
+    // parameter when that got another id, or another name and the value still fits; new parameters get their defaults.
     void Sync(std::span<const SmartPropParameterDesc_t> parameters);
 };
 

@@ -87,7 +87,7 @@ KeyValues3 CSmartPropVariable::GetDefaultValue() const {
 }
 
 KeyValues3 CSmartPropVariable::GetParameterValue(const CSmartPropParameterValues& values) const {
-    const KeyValues3* value = values.Find(m_nElementID);
+    const KeyValues3* value = values.Find(m_nElementID, GetDataType());
     return value ? *value : GetDefaultValue();
 }
 
@@ -130,7 +130,7 @@ SmartPropParameterDesc_t CSmartPropChoice::DescribeParameter() const {
 }
 
 const CSmartPropChoiceOption* CSmartPropChoice::GetSelectedOption(const CSmartPropParameterValues& values) const {
-    const KeyValues3* selected = values.Find(m_nElementID);
+    const KeyValues3* selected = values.Find(m_nElementID, SmartPropDataType_t::STRING);
     const char* name = selected ? selected->GetString() : m_DefaultOption.Get();
     for (const CSmartPropChoiceOption& option : m_Options)
         if (K_stricmp_fast(option.m_Name, name) == 0) return &option;

@@ -119,9 +119,19 @@ bool CMapSmartPropParameter::SetValueFromString(const ToolAttrPath& path, const 
     return SetValue(path, value);
 }
 
+// As the smart prop reads it.
+const KeyValues3& CMapSmartPropParameter::GetValue(const ToolAttrPath& path) const {
+    const CMapSmartProp* node = FindNode(path);
+    const bool isPlain = m_Description.kind == SmartPropParameterKind_t::PARAMETER_VALUE;
+    const KeyValues3* stored =
+        node ? node->GetSettings().m_ParameterValues.Find(
+                   m_Description.parameterID, isPlain ? m_Description.dataType : SmartPropDataType_t::STRING)
+             : nullptr;
+    return stored ? *stored : m_Description.defaultValue;
+}
+
 void CMapSmartPropParameter::GetValueAsString(const ToolAttrPath& path, CUtlString* text) {
-    const KeyValues3* stored = FindValue(path, m_Description.parameterID);
-    const KeyValues3& value = stored ? *stored : m_Description.defaultValue;
+    const KeyValues3& value = GetValue(path);
     const auto row = std::ranges::find(kTypes, m_Type, &TypeRow::type);
     if (row->count == 0)
         value.ToUtlString(text);
@@ -136,8 +146,7 @@ bool CMapSmartPropParameter::RemoveValue(const ToolAttrPath& path) {
 
 bool CMapSmartPropParameter::MatchesSnapshot(const ToolAttrPath& path, bool* valid) {
     if (valid) *valid = true;
-    const KeyValues3* value = FindValue(path, m_Description.parameterID);
-    return value && value->IsEqual(m_Description.defaultValue);
+    return FindValue(path, m_Description.parameterID) && GetValue(path).IsEqual(m_Description.defaultValue);
 }
 
 bool CMapSmartPropParameter::RestoreSnapshot(const ToolAttrPath& path) {

@@ -28,6 +28,7 @@ public:
     const ToolAttrFloatRange_t* GetFloatRange() override;
 
 private:
+    const KeyValues3& GetValue(const ToolAttrPath& path) const;
     bool SetValue(const ToolAttrPath& path, const KeyValues3& value);
 
     SmartPropParameterDesc_t m_Description;

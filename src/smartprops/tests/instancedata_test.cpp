@@ -100,3 +100,65 @@ TEST(ParameterValues, FollowTheirParameters) {
         EXPECT_FALSE(values.Remove(7));
     }
 }
+
+TEST(ParameterValues, BelongToOneParameterEach) {
+    struct Named {
+        int id;
+        const char *name, *displayName;
+        const char* value; // stored before, if any
+    };
+    struct Case {
+        const char* what;
+        std::vector<Named> parameters;
+        std::vector<const char*> after;
+    };
+    const Case cases[] = {
+        {"one is shown as the other is called",
+         {{1, "Width", "", "200.0"}, {2, "Post", "Width", "7.0"}},
+         {"200.0", "7.0"}},
+        {"the other one is new", {{2, "Post", "Width", nullptr}, {1, "Width", "", "333.0"}}, {"1.5", "333.0"}},
+        {"shown as each other", {{1, "color", "Tint", "2.0"}, {2, "tint", "Color", "3.0"}}, {"2.0", "3.0"}},
+        {"one without a name",
+         {{1, "", "", "\"a\""}, {2, "Width", "", "200.0"}, {3, "Height", "", nullptr}},
+         {"\"a\"", "200.0", "1.5"}},
+        {"two of one name", {{1, "Style", "", "\"a\""}, {2, "style", "", "4.0"}}, {"\"a\"", "4.0"}},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.what);
+        CSmartPropParameterValues values;
+        std::vector<SmartPropParameterDesc_t> parameters;
+        for (const Named& named : c.parameters) {
+            SmartPropParameterDesc_t& parameter = parameters.emplace_back();
+            parameter.parameterID = named.id;
+            parameter.name = named.name;
+            parameter.displayName = named.displayName;
+            parameter.defaultValue = ParseKV3("1.5");
+            if (named.value) values.m_Values.push_back({named.id, named.name, ParseKV3(named.value)});
+        }
+        values.Sync(parameters);
+        ASSERT_EQ(size_t(values.m_Values.Count()), c.after.size());
+        for (size_t i = 0; i < c.after.size(); ++i)
+            EXPECT_TRUE(values.Find(parameters[i].parameterID)->IsEqual(ParseKV3(c.after[i]))) << parameters[i].name;
+    }
+}
+
+TEST(ParameterValues, AreOnlyReadAsWhatTheyCanBe) {
+    using enum SmartPropDataType_t;
+    const std::tuple<const char*, std::vector<SmartPropDataType_t>> cases[] = {
+        {"7", {BOOL, INTEGER, FLOAT}},
+        {"\"7\"", {STRING, BOOL, INTEGER, FLOAT}},
+        {"\"brick\"", {STRING}},
+        {"\"a red brick\"", {STRING}},
+        {"[1, 2, 3]", {VECTOR3, COLOR, ANGLES}},
+        {"[1, 2, 3, 4]", {VECTOR4, COLOR}},
+        {"null", {}},
+    };
+    for (const auto& [value, types] : cases) {
+        CSmartPropParameterValues values;
+        values.m_Values.push_back({1, "P", ParseKV3(value)});
+        for (int type = int(STRING); type <= int(ANGLES); ++type)
+            EXPECT_EQ(values.Find(1, SmartPropDataType_t(type)) != nullptr,
+                      std::ranges::count(types, SmartPropDataType_t(type)) != 0)
+                << value << " " << type;
+    }
+}
