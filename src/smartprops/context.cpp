@@ -24,6 +24,9 @@ SmartPropEvaluation_t EvaluateSmartProp(const CSmartPropDefinition& definition,
     context.EvaluateRoot(definition, evaluation.result);
     evaluation.elementConfigs = context.TakeElementConfigs();
     evaluation.locators = context.GetEditableLocators();
+    for (const SmartPropElementConfig_t& config : evaluation.elementConfigs.GetAll())
+        if (!config.m_bUsed && evaluation.result.IsInSkippedElement(config.m_ElementPath))
+            evaluation.elementConfigs.Find(config.m_ElementPath)->m_bUsed = true;
     return evaluation;
 }
 
@@ -45,7 +48,7 @@ void CSmartPropEvaluationContext::EvaluateRoot(const CSmartPropDefinition& defin
 void CSmartPropEvaluationContext::EvaluateNestedDefinition(int32_t reference, CSmartPropEvaluationResult& result) {
     if (m_Definitions.empty()) return;
     const CSmartPropDefinition* definition = m_Definitions.back()->GetChildDefinition(reference);
-    if (!definition) return;
+    if (!definition) return result.AddSkippedElement(m_ElementPath);
     // What is being edited stands for its own file, also where others refer to that.
     const CSmartPropDefinition& outermost = *m_Definitions.front();
     if (!outermost.GetName().IsEmpty() && definition->GetName() == outermost.GetName()) definition = &outermost;
@@ -103,14 +106,21 @@ bool CSmartPropEvaluationContext::IsFinished(const CSmartPropEvaluationResult& r
 void CSmartPropEvaluationContext::EvaluateElement(const CSmartPropElement& element,
                                                   CSmartPropEvaluationResult& result) {
     if (!element.m_bEnabled || IsFinished(result) || m_ElementPath.Count() >= kMaxPathLength) return;
-    if (!MayEvaluate(element.GetClassInfo())) return;
+    if (!MayEvaluate(element.GetClassInfo())) {
+        SmartPropElementPath_t path = m_ElementPath;
+        path.push_back(element.m_nElementID);
+        return result.AddSkippedElement(path);
+    }
     ++m_nEvaluatedElements;
 
     const SmartPropState_t outerState = m_State;
     m_RandomStream.BeginElement();
     m_ElementPath.push_back(element.m_nElementID);
     const bool isStopped = std::ranges::any_of(element.m_Modifiers, [&](const auto& modifier) {
-        return modifier && modifier->m_bEnabled && MayEvaluate(modifier->GetClassInfo()) && modifier->Apply(*this);
+        if (!modifier || !modifier->m_bEnabled) return false;
+        if (MayEvaluate(modifier->GetClassInfo())) return modifier->Apply(*this);
+        result.AddSkippedElement(m_ElementPath);
+        return false;
     });
     if (!isStopped) element.Evaluate(*this, result);
     m_ElementPath.pop_back();

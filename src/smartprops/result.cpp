@@ -22,3 +22,9 @@ const CResourceName& CSmartPropEvaluationResult::GetInstanceModel(const SmartPro
     static const CResourceName none;
     return m_Models.IsValidIndex(instance.modelIndex) ? m_Models[instance.modelIndex] : none;
 }
+
+bool CSmartPropEvaluationResult::IsInSkippedElement(SmartPropElementPath_t path) const {
+    if (m_SkippedElements.empty()) return false;
+    while (!path.empty() && !m_SkippedElements.contains(path)) path.pop_back();
+    return !path.empty();
+}

@@ -8,6 +8,7 @@
 #include "smartprops/instancedata.h"
 
 #include <unordered_map>
+#include <unordered_set>
 
 struct SmartPropOutputInstance_t {
     SmartPropElementPath_t elementPath; // of the element that made it
@@ -33,6 +34,10 @@ public:
     SmartPropOutputInstance_t& AddInstance();
     SmartPropOutputInstance_t& AddModelInstance(const CResourceName& model);
     bool IsFull() const { return m_Instances.Count() >= MAX_INSTANCES; }
+    // Elements that can't be evaluated here, since a file is missing or they are experimental. What maps keep for them,
+    // and for all below them, must stay.
+    void AddSkippedElement(const SmartPropElementPath_t& path) { m_SkippedElements.insert(path); }
+    bool IsInSkippedElement(SmartPropElementPath_t path) const; // itself, too
     void Clear() { *this = {}; }
 
     const CUtlVector<SmartPropOutputInstance_t>& GetInstances() const { return m_Instances; }
@@ -44,5 +49,6 @@ private:
     CUtlVector<SmartPropOutputInstance_t> m_Instances;
     CUtlVector<CResourceName> m_Models;
     std::unordered_map<uint64_t, int32_t> m_ModelIndices; // by the name's id
+    std::unordered_set<SmartPropElementPath_t, SmartPropElementPathHash> m_SkippedElements;
     SmartPropOutputInstance_t m_Scratch;
 };

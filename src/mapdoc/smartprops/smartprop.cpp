@@ -46,7 +46,7 @@ void CMapSmartProp::CreateHelpers() {
 const CSmartPropDefinition* CMapSmartProp::GetDefinition() {
     if (std::exchange(m_bDefinitionLoaded, true)) return m_pDefinition.get();
     m_pDefinition = FindSmartPropDefinition(m_SmartPropFilename.Get());
-    SyncWithDefinition();
+    OnDefinitionLoaded();
     return m_pDefinition.get();
 }
 
@@ -56,25 +56,28 @@ void CMapSmartProp::ReloadDefinition() {
 }
 
 // Values and shapes stay with what has their names. Without a definition nothing is known of them, and all are kept.
-void CMapSmartProp::SyncWithDefinition() {
-    m_Parameters.clear();
-    if (m_pDefinition) {
-        const CSmartPropRoot& root = m_pDefinition->GetRoot();
-        CUtlVector<CMapNodeReference> shapes;
-        for (const CUtlString& name : root.CollectPathInputs()) {
-            const auto old = std::ranges::find_if(
-                m_ShapeReferences, [&](const auto& shape) { return !K_stricmp_fast(shape.m_Name, name); });
-            shapes.AddToTail();
-            if (old != m_ShapeReferences.end()) shapes.back() = *old;
-            shapes.back().m_Name = name;
-        }
-        m_ShapeReferences = std::move(shapes);
-        OwnShapeReferences();
-        const CUtlVector<SmartPropParameterDesc_t> parameters = root.CollectParameters();
-        m_Settings.m_ParameterValues.Sync(parameters);
-        for (const SmartPropParameterDesc_t& parameter : parameters)
-            m_Parameters.push_back(std::make_unique<CMapSmartPropParameter>(parameter));
+void CMapSmartProp::SyncSettings() {
+    if (!m_pDefinition) return;
+    const CSmartPropRoot& root = m_pDefinition->GetRoot();
+    CUtlVector<CMapNodeReference> shapes;
+    for (const CUtlString& name : root.CollectPathInputs()) {
+        const auto old = std::ranges::find_if(m_ShapeReferences,
+                                              [&](const auto& shape) { return !K_stricmp_fast(shape.m_Name, name); });
+        shapes.AddToTail();
+        if (old != m_ShapeReferences.end()) shapes.back() = *old;
+        shapes.back().m_Name = name;
     }
+    m_ShapeReferences = std::move(shapes);
+    OwnShapeReferences();
+    m_Settings.m_ParameterValues.Sync(root.CollectParameters());
+}
+
+void CMapSmartProp::OnDefinitionLoaded() {
+    SyncSettings();
+    m_Parameters.clear();
+    if (m_pDefinition)
+        for (const SmartPropParameterDesc_t& parameter : m_pDefinition->GetRoot().CollectParameters())
+            m_Parameters.push_back(std::make_unique<CMapSmartPropParameter>(parameter));
     if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapNodeAttributeListChanged, this);
 }
 
@@ -212,11 +215,15 @@ void CMapSmartProp::CopyFrom(const CMapNode& source, uint32_t flags) {
     if (const auto* prop = ElementCast<CMapSmartProp>(const_cast<CMapNode*>(&source)); prop && prop != this) {
         if (!(flags & MAPCOPY_STATE)) MarkModified();
         m_Settings = prop->m_Settings;
+        m_Commands.clear();
         m_bSettingsChanged = true;
     }
     CMapTransform::CopyFrom(source, flags);
     OwnShapeReferences();
-    if (!(oldName == m_SmartPropFilename)) m_bDefinitionLoaded = false;
+    if (!(oldName == m_SmartPropFilename))
+        m_bDefinitionLoaded = false;
+    else if (m_bDefinitionLoaded)
+        SyncSettings(); // the source may be older than the definition
 }
 
 void CMapSmartProp::RemapReferences(const CloneMap& clones, bool dropOthers) {
@@ -228,6 +235,14 @@ void CMapSmartProp::RemapReferences(const CloneMap& clones, bool dropOthers) {
 
 // The node's data may be older than the definition. What was painted on parts that are gone leaves with the next save,
 // once it is known which these are.
+static bool MayBeShown(const CSmartPropEvaluationResult& result, const SmartPropElementPath_t& path,
+                       const CUtlString& model) {
+    return result.IsInSkippedElement(path) ||
+           std::ranges::any_of(result.GetInstances(), [&](const SmartPropOutputInstance_t& part) {
+               return part.elementPath == path && !K_stricmp_fast(result.GetInstanceModel(part).GetName(), model);
+           });
+}
+
 static CUtlVector<SmartPropElementVertexData_t> KeepUsedVertexData(const CUtlVector<SmartPropElementVertexData_t>& data,
                                                                    std::span<const SmartPropView_t> views) {
     CUtlVector<SmartPropElementVertexData_t> used;
@@ -235,10 +250,7 @@ static CUtlVector<SmartPropElementVertexData_t> KeepUsedVertexData(const CUtlVec
         SmartPropElementVertexData_t kept{element.m_ElementPath, {}};
         for (const SmartPropModelVertexData_t& model : element.m_Models)
             if (std::ranges::any_of(views, [&](const SmartPropView_t& view) {
-                    return std::ranges::any_of(view.result.GetInstances(), [&](const SmartPropOutputInstance_t& part) {
-                        return part.elementPath == element.m_ElementPath &&
-                               !K_stricmp_fast(view.result.GetInstanceModel(part).GetName(), model.m_ModelName);
-                    });
+                    return MayBeShown(view.result, element.m_ElementPath, model.m_ModelName);
                 }))
                 kept.m_Models.push_back(model);
         if (!kept.m_Models.empty()) used.push_back(kept);

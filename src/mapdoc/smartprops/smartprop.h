@@ -252,7 +252,8 @@ public:
 private:
     friend class CSmartPropJob;
 
-    void SyncWithDefinition();
+    void OnDefinitionLoaded();
+    void SyncSettings();
     void OwnShapeReferences() {
         for (CMapNodeReference& reference : m_ShapeReferences) reference.SetOwner(*this);
     }

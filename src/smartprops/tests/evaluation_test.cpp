@@ -27,6 +27,19 @@ TEST(Evaluation, ChangesStayWithinTheirElement) {
     for (const auto& [definition, places] : cases) EXPECT_EQ(Places(TestProp(definition).Evaluate()), places);
 }
 
+TEST(Evaluation, KeepsWhatBelongsToElementsThatItMayNotEvaluate) {
+    const TestProp prop(Element("Layout2DCircle_experimental", "m_nElementID = 1") +
+                        Element("Group", "m_nElementID = 2") +
+                        Model("a", 3, "m_Modifiers = [" + Modifier("Operation_TraceToLine", "") + "]"));
+    CSmartPropElementConfigs configs;
+    for (const SmartPropElementPath_t& path : {SmartPropElementPath_t{1, 0, 7}, {2, 7}, {3}}) configs.FindOrAdd(path);
+    std::string kept;
+    const SmartPropEvaluation_t evaluation = prop.Evaluate({.elementConfigs = &configs});
+    for (const SmartPropElementConfig_t& config : evaluation.elementConfigs.GetAll())
+        if (config.m_bUsed) kept += std::to_string(config.m_ElementPath[0]);
+    EXPECT_EQ(kept, "13");
+}
+
 // --- Random numbers -------------------------------------------------------------------------------------
 
 static std::string Scattered(const char* name, int id) {

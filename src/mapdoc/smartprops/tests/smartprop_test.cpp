@@ -279,6 +279,92 @@ TEST_F(SmartPropTest, ParametersAreAttributes) {
     EXPECT_EQ(value("Height"), "5");
 }
 
+TEST_F(SmartPropTest, AValueWaitsUntilItsParameterHasItsTypeAgain) {
+    const auto write = [&](const char* type, const char* defaultValue) {
+        Write(
+            File("m_Variables = [" +
+                 Modifier(std::string("Variable_") + type,
+                          std::string(
+                              "m_bExposeAsParameter = true m_VariableName = \"P\" m_nElementID = 1 m_DefaultValue = ") +
+                              defaultValue) +
+                 "] m_Children = [" +
+                 Model("a",
+                       9,
+                       "m_Modifiers = [" + Modifier("Operation_SetPosition", "m_vPosition = { m_SourceName = \"P\" }") +
+                           "]") +
+                 "]"));
+        m_Map.FrameUpdate();
+    };
+    write("Float", "1.0");
+    CMapSmartProp* prop = Make();
+    CUtlString value;
+    EXPECT_TRUE(prop->SetPropertyValue("P", "7"));
+    write("Vector3D", "[1, 2, 3]");
+    EXPECT_EQ(Places(*prop), "a 1 2 3;");
+    EXPECT_TRUE(prop->GetPropertyValue("P", value));
+    EXPECT_EQ(value, "1 2 3");
+    write("Float", "1.0");
+    EXPECT_TRUE(prop->GetPropertyValue("P", value));
+    EXPECT_EQ(value, "7");
+}
+
+TEST_F(SmartPropTest, UndoKeepsToTheNewestDefinition) {
+    const auto write = [&](const char* lastParameter) {
+        std::string variables, elements;
+        for (int i = '1'; i <= *lastParameter; ++i) {
+            const std::string number(1, char(i));
+            variables +=
+                Modifier("Variable_Float",
+                         "m_bExposeAsParameter = true m_VariableName = \"P" + number + "\" m_nElementID = " + number);
+            elements += Element("PlaceOnPath", "m_PathName = \"Path" + number + "\"");
+        }
+        Write(File("m_Variables = [" + variables + "] m_Children = [" + elements + "]"));
+    };
+    write("1");
+    CMapSmartProp* prop = Make();
+    m_Map.FrameUpdate();
+    undo.reset();
+    {
+        const CUndoScope set("Set");
+        EXPECT_TRUE(prop->SetPropertyValue("P1", "5"));
+    }
+    write("2");
+    m_Map.FrameUpdate();
+    g_pDataModel->Undo();
+    EXPECT_EQ(prop->m_ShapeReferences.Count(), 2);
+    undo.emplace("Set");
+    EXPECT_TRUE(prop->SetPropertyValue("P2", "7"));
+}
+
+TEST_F(SmartPropTest, KeepsWhatWasChosenForAFileThatIsMissing) {
+    const auto writeInner = [&](const std::string& text) {
+        m_Workspace.Write("content/village/inner.ksmart", text);
+        g_pAssetSystem->NotifyPathChanged("c:/content/village/inner.ksmart");
+    };
+    const std::string inner =
+        Children(Element("Model",
+                         "m_sModelName = \"a.kmdl\" m_nElementID = 1 m_Modifiers = [" +
+                             Modifier("Operation_CreateLocator", "m_LocatorName = \"Handle\"") + "]"));
+    writeInner(inner);
+    Write(Children(Element("SmartProp", "m_nElementID = 3 m_sSmartProp = \"inner.ksmart\"")));
+    CMapSmartProp* prop = Make();
+    m_Map.FrameUpdate();
+    prop->GetAllChildrenOfType<CMapSmartPropLocator>()[0]->SetOrigin({70, 0, 0});
+    prop->m_ElementVertexData = {{{3, 1}, {{"a.kmdl", {}}}}};
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 70 0 0;");
+
+    writeInner("broken");
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "");
+    EXPECT_THAT(SaveText(m_Map, "maps/copy.kmap"), HasSubstr("a.kmdl"));
+    writeInner(inner);
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/copy.kmap"));
+    loaded.FrameUpdate();
+    EXPECT_EQ(Places(*loaded.GetWorld()->GetAllChildrenOfType<CMapSmartProp>()[0]), "a 70 0 0;");
+}
+
 TEST_F(SmartPropTest, NodesAreMarkedWithValues) {
     Write(File("m_Variables = [" +
                Modifier("Variable_Float", "m_VariableName = \"Height\" m_nElementID = 1 m_DefaultValue = 5.0") +
@@ -439,6 +525,16 @@ TEST_F(SmartPropTest, CommandsChooseOtherParts) {
     prop->ExecuteCommand(SmartPropCommand_t::Next);
     m_Map.FrameUpdate();
     EXPECT_THAT(Places(*prop), HasSubstr("b 0 0 0;"));
+
+    undo.reset();
+    {
+        const CUndoScope next("Next");
+        prop->ExecuteCommand(SmartPropCommand_t::Next);
+    }
+    g_pDataModel->Undo(); // before the next frame
+    m_Map.FrameUpdate();
+    EXPECT_THAT(Places(*prop), HasSubstr("b 0 0 0;"));
+    undo.emplace("Reset");
     prop->SetHoveredElement(SmartPropElementPath_t());
     prop->ExecuteCommand(SmartPropCommand_t::Reset);
     m_Map.FrameUpdate();
