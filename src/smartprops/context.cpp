@@ -6,6 +6,7 @@
 static constexpr int kMaxPathLength = 8192;
 // A definition that refers to itself twice doubles with each level, even if it places nothing.
 static constexpr int kMaxElements = 1 << 22;
+static constexpr int kMaxPathSamples = 50'000'000;
 
 CSmartPropEvaluationContext::CSmartPropEvaluationContext(const SmartPropEvaluationInput_t& input) : m_Input(input) {
     if (input.elementConfigs) m_ElementConfigs = *input.elementConfigs;
@@ -23,10 +24,10 @@ SmartPropEvaluation_t EvaluateSmartProp(const CSmartPropDefinition& definition,
     CSmartPropEvaluationContext context(input);
     context.EvaluateRoot(definition, evaluation.result);
     evaluation.elementConfigs = context.TakeElementConfigs();
-    evaluation.locators = context.GetEditableLocators();
     for (const SmartPropElementConfig_t& config : evaluation.elementConfigs.GetAll())
         if (!config.m_bUsed && evaluation.result.IsInSkippedElement(config.m_ElementPath))
             evaluation.elementConfigs.Find(config.m_ElementPath)->m_bUsed = true;
+    evaluation.locators = context.GetEditableLocators();
     return evaluation;
 }
 
@@ -100,7 +101,7 @@ bool CSmartPropEvaluationContext::MayEvaluate(const ClassInfo& info) const {
 }
 
 bool CSmartPropEvaluationContext::IsFinished(const CSmartPropEvaluationResult& result) const {
-    return result.IsFull() || m_nEvaluatedElements >= kMaxElements;
+    return result.IsFull() || m_nEvaluatedElements >= kMaxElements || m_nPathSamples >= kMaxPathSamples;
 }
 
 void CSmartPropEvaluationContext::EvaluateElement(const CSmartPropElement& element,

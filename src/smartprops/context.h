@@ -36,6 +36,7 @@ public:
     void EvaluateNestedDefinition(int32_t reference, CSmartPropEvaluationResult& result);
     // Nothing more will be evaluated: the result is full, or the smart prop is one that would never end.
     bool IsFinished(const CSmartPropEvaluationResult& result) const;
+    void AddPathSamples(int count) { m_nPathSamples += count; } // which take time, whatever is placed there
     int GetDepth() const { return int(m_Definitions.size()); }
     int GetMaxDepth() const { return m_nMaxDepth; }
 
@@ -99,6 +100,7 @@ private:
 
     std::vector<const CSmartPropDefinition*> m_Definitions; // those being evaluated, the outermost first
     int m_nEvaluatedElements = 0;                           // and instances
+    int m_nPathSamples = 0;
     int m_nMaxDepth = std::numeric_limits<int>::max();
     std::unordered_map<const CSmartPropRoot*, CSmartPropExpressionEvaluator> m_ExpressionEvaluators;
     CSmartPropVariableStore* m_pVariables = nullptr; // of the current definition

@@ -36,13 +36,14 @@ CTransform MakeTransform(const Vector& position, const Vector& forward, const Ve
     return TransformFromBasis(level, CrossProduct(sampling.up, level), sampling.up, position);
 }
 
-// Ten points for each place.
+float GetStep(const PathSampling_t& sampling) { return 0.1f * sampling.spacing; }
+
 Walk WalkPath(const CBezierPath& path, const PathSampling_t& sampling) {
-    const float length = path.TotalLength(), step = 0.1f * sampling.spacing;
-    const int count = length / step < float(kMostSamples) ? int(length / step) : kMostSamples;
+    const int count = CountPathSamples(path, sampling);
+    const float step = GetStep(sampling) / path.TotalLength();
     Walk walk;
-    for (int i = 0; i < count + 2; ++i) {
-        const float parameter = count > 0 ? std::min(float(i) * (step / length), 1.0f) : 0;
+    for (int i = 0; i < count; ++i) {
+        const float parameter = count > 2 ? std::min(float(i) * step, 1.0f) : 0;
         Vector position;
         path.Evaluate(parameter, &position, nullptr);
         walk.Add(sampling.pathTransform.TransformPoint(position), parameter);
@@ -100,8 +101,14 @@ Walk PlaceAtSpacing(const Walk& walk, const PathSampling_t& sampling) {
 
 } // namespace
 
+int CountPathSamples(const CBezierPath& path, const PathSampling_t& sampling) {
+    if (!(sampling.spacing > kEpsilon) || !(path.TotalLength() > kEpsilon)) return 0;
+    const float steps = path.TotalLength() / GetStep(sampling);
+    return (steps < float(kMostSamples) ? int(steps) : kMostSamples) + 2;
+}
+
 std::vector<PathPlacement_t> SamplePathPositions(const CBezierPath& path, const PathSampling_t& sampling) {
-    if (!(sampling.spacing > kEpsilon) || !(path.TotalLength() > kEpsilon)) return {};
+    if (!CountPathSamples(path, sampling)) return {};
     Walk walk = WalkPath(path, sampling);
     if (sampling.sideOffset != Vector2D()) MoveSideways(walk, sampling);
     const Walk places = PlaceAtSpacing(walk, sampling);

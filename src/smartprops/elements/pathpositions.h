@@ -21,6 +21,8 @@ struct PathSampling_t {
     bool isUpFixed = false;      // otherwise up only begins so, and turns with the path
     bool isSpacingLevel = false; // the spacing is measured perpendicular to up
 };
+// How many points of the path it takes to find the places: ten for each, and as many where the path only rises.
+int CountPathSamples(const CBezierPath& path, const PathSampling_t& sampling);
 // None for a path or a spacing of length 0.
 std::vector<PathPlacement_t> SamplePathPositions(const CBezierPath& path, const PathSampling_t& sampling);
 // The places of the path's nodes, without spacing and offsets.

@@ -158,6 +158,7 @@ void CSmartPropElement_PlaceOnPath::Evaluate(CSmartPropEvaluationContext& contex
     sampling.spacing = m_flSpacing.GetFloat(context);
     sampling.startOffset = m_flOffsetAlongPath.GetFloat(context);
 
+    context.AddPathSamples(CountPathSamples(*path, sampling));
     PlaceChildren(context, result, false, SamplePathPositions(*path, sampling));
     PlaceChildren(context, result, true, GetPathNodePositions(*path, sampling));
 }

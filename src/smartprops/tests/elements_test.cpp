@@ -318,6 +318,12 @@ TEST(PlaceMultiple, EndsWhenNothingIsPlaced) {
     for (int i = 0; i < 3; ++i)
         nested = Element("PlaceMultiple", "m_nCount = 2147483647 m_Children = [" + nested + "]");
     EXPECT_EQ(Places(TestProp(nested).Evaluate()), "");
+
+    // Each path has one place, and takes a million steps.
+    const std::string path = Element(
+        "PlaceOnPath", "m_flSpacing = 0.001 m_bUseProjectedDistance = true m_DefaultPath = [[0, 0, 0], [0, 0, 100]]");
+    EXPECT_EQ(
+        Places(TestProp(Element("PlaceMultiple", "m_nCount = 2147483647 m_Children = [" + path + "]")).Evaluate()), "");
 }
 
 TEST(PlaceMultiple, RepeatsUntilTold) {
