@@ -6,11 +6,16 @@
 ENUM_ROWS(SmartPropDataType_t, SMARTPROP_DATA_TYPES, .anyCase = true, .fallback = int(SmartPropDataType_t::STRING))
 
 #define DEFINE_ATTRIBUTE(Class, BaseClass, editor)                                                                     \
-    CLASS(Class, void, .metadata = {{"MPropertyCustomEditor", "SmartPropAttributeEditor(" editor ")"}})
+    CLASS(Class,                                                                                                       \
+          void,                                                                                                        \
+          .metadata = {{"MPropertyCustomEditor", "SmartPropAttributeEditor(" editor ")"}},                             \
+          .copy = &CopyAttribute<Class>)
 SMARTPROP_ATTRIBUTES(DEFINE_ATTRIBUTE)
-CLASS(CSmartPropAttributeMaterialGroup, void, .metadata = {{"MPropertyCustomFGDType", "string"}})
+CLASS(CSmartPropAttributeMaterialGroup, void, .metadata = {{"MPropertyCustomFGDType", "string"}},
+      .copy = &CopyAttribute<CSmartPropAttributeMaterialGroup>)
 CLASS(CSmartPropAttributeVariableValue, void,
-      .metadata = {{"MPropertyCustomEditor", "SmartPropAttributeEditor(VariableValue)"}})
+      .metadata = {{"MPropertyCustomEditor", "SmartPropAttributeEditor(VariableValue)"}},
+      .copy = &CopyAttribute<CSmartPropAttributeVariableValue>)
 
 int GetComponentCount(SmartPropDataType_t type) {
     constexpr int counts[] = {0, 1, 1, 1, 1, 2, 3, 4, 4, 3};
@@ -287,16 +292,11 @@ void CEvaluatedAttribute::SaveValueKV3(KeyValues3& value) const {
     }
 }
 
-KeyValues3 CEvaluatedAttribute::GetStoredValue() const {
-    KeyValues3 value;
-    SaveValueKV3(value);
-    return value;
-}
-
 void ChangeValue(CEvaluatedAttribute& attribute) {
-    KeyValues3 value;
+    KeyValues3 value, present;
+    attribute.SaveValueKV3(present);
     value.SetMemberString("m_Expression", *attribute.GetSourceVariableName() ? "2 * 3" : "1 + 2");
-    if (attribute.GetStoredValue().IsEqual(value)) value.SetMemberString("m_Expression", "2 + 3");
+    if (present.IsEqual(value)) value.SetMemberString("m_Expression", "2 + 3");
     attribute.LoadValueKV3(value);
 }
 void SaveValue(const CEvaluatedAttribute& attribute, KeyValues3& stored, CKV3TransferSaveContext&) {
@@ -326,12 +326,6 @@ void CSmartPropAttributeVariableValue::SaveValueKV3(KeyValues3& value) const {
 
 bool CSmartPropAttributeVariableValue::IsEqual(const CSmartPropAttributeVariableValue& other) const {
     return m_TargetName == other.m_TargetName && CEvaluatedAttribute::IsEqual(other);
-}
-
-KeyValues3 CSmartPropAttributeVariableValue::GetStoredValue() const {
-    KeyValues3 value;
-    SaveValueKV3(value);
-    return value;
 }
 
 void ChangeValue(CSmartPropAttributeVariableValue& attribute) {

@@ -80,12 +80,8 @@ public:
 
     bool IsEqual(const CEvaluatedAttribute& other) const;
 
-    // Lets the records of attribute classes copy their objects.
     FIELDS(CEvaluatedAttribute)
-    PROP(KeyValues3, "value", GetStoredValue, SetStoredValue, .notStored = true)
     END_FIELDS
-    KeyValues3 GetStoredValue() const;
-    void SetStoredValue(KeyValues3 value) { LoadValueKV3(value); }
 
 protected:
     explicit CEvaluatedAttribute(SmartPropDataType_t type, uint64_t resourceType = 0);
@@ -176,6 +172,12 @@ public:
     ROW(CSmartPropAttributeColor, CEvaluatedAttributeColor, "color")                                                   \
     ROW(CSmartPropAttributeAngles, CEvaluatedAttributeAngles, "angles")
 
+// For .copy in their declarations.
+template <class Attribute> void* CopyAttribute(const void* from, void* to) {
+    const auto& source = *static_cast<const Attribute*>(from);
+    return to ? &(*static_cast<Attribute*>(to) = source) : new Attribute(source);
+}
+
 #define ATTRIBUTE_CLASS(Class, BaseClass, ...)                                                                         \
     class Class : public BaseClass {                                                                                   \
     public:                                                                                                            \
@@ -211,10 +213,7 @@ public:
     CUtlString m_TargetName;
 
     FIELDS(CSmartPropAttributeVariableValue)
-    PROP(KeyValues3, "value", GetStoredValue, SetStoredValue, .notStored = true)
     END_FIELDS
-    KeyValues3 GetStoredValue() const;
-    void SetStoredValue(KeyValues3 value) { LoadValueKV3(value); }
 };
 void ChangeValue(CSmartPropAttributeVariableValue& attribute);
 void SaveValue(const CSmartPropAttributeVariableValue& attribute, KeyValues3& stored, CKV3TransferSaveContext& context);

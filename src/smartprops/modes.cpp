@@ -15,5 +15,8 @@ ENUM_ROWS(TraceNoHitResult_t, TRACE_NO_HIT_RESULTS)
 ENUM_ROWS(ApplyColorMode_t, APPLY_COLOR_MODES)
 
 #define DEFINE_MODE_ATTRIBUTE(Enum, Attribute, ...)                                                                    \
-    CLASS(Attribute, void, .metadata = {{"MPropertyCustomEditor", "SmartPropAttributeEditor(enum:" #Enum ")"}})
+    CLASS(Attribute,                                                                                                   \
+          void,                                                                                                        \
+          .metadata = {{"MPropertyCustomEditor", "SmartPropAttributeEditor(enum:" #Enum ")"}},                         \
+          .copy = &CopyAttribute<Attribute>)
 SMARTPROP_MODES(DEFINE_MODE_ATTRIBUTE)

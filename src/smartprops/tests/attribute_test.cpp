@@ -36,7 +36,8 @@ TEST(Attributes, ReadEveryFormAndSaveItAgain) {
             KeyValues3 result;
             attribute.EvaluateToKV3(context, result);
             EXPECT_TRUE(result.IsEqual(ParseKV3(value))) << stored << " is " << KV3Text(result);
-            const KeyValues3 again = attribute.GetStoredValue();
+            KeyValues3 again;
+            attribute.SaveValueKV3(again);
             EXPECT_TRUE(again.IsEqual(ParseKV3(saved.empty() ? stored : saved))) << KV3Text(again);
         }
     };
@@ -70,8 +71,9 @@ TEST(Attributes, ReadEveryFormAndSaveItAgain) {
             {"{ m_TargetName = \"a\", m_DataType = \"Vec2\", m_Value = { b = 1 } }",
              "{ b = 1 }",
              "{ m_TargetName = \"a\", m_DataType = \"INVALID\", m_Value = { b = 1 } }"}});
-    EXPECT_EQ(Load<CSmartPropAttributeModelName>("\"a.kmdl\"").GetStoredValue().GetSpecificType(),
-              KV3SpecificType::ResourceName);
+    KeyValues3 model;
+    Load<CSmartPropAttributeModelName>("\"a.kmdl\"").SaveValueKV3(model);
+    EXPECT_EQ(model.GetSpecificType(), KV3SpecificType::ResourceName);
 }
 
 TEST(Attributes, ReadModesByName) {

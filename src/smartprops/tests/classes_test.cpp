@@ -3,8 +3,7 @@
 #include "schemalib/classinfo.h"
 #include "schemalib/testing/all_classes.h"
 #include "standin/testworkspace.h"
-
-extern const ClassList g_SmartPropClasses;
+#include "testprop.h"
 
 TEST(SmartProps, AllClasses) { TestAllClasses(g_SmartPropClasses, "classes.kv3"); }
 
@@ -19,4 +18,11 @@ TEST(SmartProps, TheHostKnowsEveryType) {
         ASSERT_TRUE(field.m_pType && field.m_pType->classInfo) << field.m_pName;
         EXPECT_TRUE(HasSchemaMetadata(field.m_pType->classInfo->m_Metadata, "MPropertyCustomEditor"));
     }
+
+    CSmartPropAttributeVector source, target;
+    source.LoadValueKV3(ParseKV3("{ m_Expression = \"5\" }"));
+    target.LoadValueKV3(ParseKV3("{ m_Components = [{ m_SourceName = \"a\" }, { m_SourceName = \"b\" }, 3] }"));
+    const CSchemaClassInfo& vector = *scope.FindClass("CSmartPropAttributeVector");
+    vector.m_pOperate(vector, SchemaClassOperation::Copy, &target, &source);
+    EXPECT_TRUE(target.IsEqual(source));
 }
