@@ -320,14 +320,22 @@ CUtlString FormatNodeIDPath(const CMapInstancePath& path, const CMapNode& node) 
     return text + std::to_string(int(node.m_nNodeID));
 }
 
-SeenNode_t FindNodeByFullIDPath(const CMapWorld& world, TextView ids) {
+SeenNode_t FindNodeByFullIDPath(const CMapWorld& world, TextView text) {
+    std::vector<int> ids;
+    for (const CUtlString& id : K_SplitString(text, ".")) ids.push_back(K_atoi(id));
     SeenNode_t seen{const_cast<CMapWorld*>(&world)};
-    for (const CUtlString& text : K_SplitString(ids, ".")) {
-        const int id = K_atoi(text);
+    for (auto id = ids.begin(); id != ids.end(); ++id) {
         auto* instance = ElementCast<CMapInstance>(seen.node);
         CMapNode* target = instance ? instance->GetTarget() : nullptr;
-        CMapNode* child = target ? nullptr : seen.node->GetOwningWorld()->FindNodeByID(id);
-        if (target && target->m_nNodeID == id) {
+        CMapNode* child = target ? nullptr : seen.node->GetOwningWorld()->FindNodeByID(*id);
+        const auto tileEnd = std::find(id, ids.end(), -1);
+        const auto* tiles = ids.end() - tileEnd > 1 ? dynamic_cast<const IMapTileOwner*>(seen.node) : nullptr;
+        if (tiles) {
+            const std::optional<CMapInstance*> part = tiles->FindTilePart({id, tileEnd}, tileEnd[1]);
+            if (!part || !*part) return {.isGone = !part};
+            seen.node = *part;
+            id = tileEnd;
+        } else if (target && target->m_nNodeID == *id) {
             seen.path.push_back(instance);
             seen.node = target;
         } else if (child && child->GetParent() == seen.node) {
@@ -342,11 +350,16 @@ SeenNode_t FindNodeByFullIDPath(const CMapWorld& world, TextView ids) {
 
 std::string FormatFullIDPath(SeenNode_t seen) {
     std::string text;
-    for (const CMapNode* node = seen.node; node && (node->GetParent() || !seen.path.empty());) {
-        text = std::to_string(int(node->m_nNodeID)) + (text.empty() ? "" : ".") + text;
+    for (CMapNode* node = seen.node; node && (node->GetParent() || !seen.path.empty());) {
+        const auto* instance = ElementCast<CMapInstance>(node);
+        std::string ids;
+        for (const int id : instance ? instance->GetFullIDs() : std::vector<int>{node->m_nNodeID})
+            ids += std::to_string(id) + ".";
+        text = ids + text;
         const bool isShown = !seen.path.empty() && seen.path.back()->GetTarget() == node;
-        node = isShown ? seen.path.back() : node->GetParent();
+        node = isShown ? seen.path.back() : instance ? instance->GetSeenParent() : node->GetParent();
         if (isShown) seen.path.pop_back();
     }
+    if (!text.empty()) text.pop_back();
     return text;
 }

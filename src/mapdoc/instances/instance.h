@@ -69,6 +69,8 @@ public:
     virtual CMapNode* GetSeenParent() const { return GetParent(); }
     // For GetInstanceIDs, after those of the instances through which it is seen.
     virtual void AppendIDs(std::vector<int>& ids) const { ids.push_back(m_nNodeID); }
+    // For FormatFullIDPath, what leads to it from the seen parent.
+    virtual std::vector<int> GetFullIDs() const { return {m_nNodeID}; }
     int GetTransformCapabilities() const override { return MAPTRANSFORM_MOVE | MAPTRANSFORM_ROTATE; }
     bool IsContainerNode() const override { return true; }
     CUtlString GetDisplayName() const override;
@@ -152,3 +154,16 @@ struct SeenNode_t {
 };
 SeenNode_t FindNodeByFullIDPath(const CMapWorld& world, TextView ids);
 std::string FormatFullIDPath(SeenNode_t seen);
+
+// A node that shows tiles at places which it numbers, as a mesh does on its faces. In files, the place is followed by
+// the proxies that lead to a part of the tile, by -1 and by what is shown there: "4.7.-1.3.57".
+class IMapTileOwner {
+public:
+    // None: there is no such part. Null: it isn't shown for now.
+    virtual std::optional<CMapInstance*> FindTilePart(std::span<const int> placeAndProxies, int shown) const = 0;
+    // The numbers up to the -1. The set and the item are those that the part was made for.
+    virtual std::vector<int> GetTilePartIDs(int set, int item) const = 0;
+
+protected:
+    ~IMapTileOwner() = default;
+};

@@ -141,12 +141,19 @@ void CMapInstance::KeepStoredData(CMapRootElement& root, const CloneMap& copies)
             if (!data || !std::string_view(data->GetName()).starts_with(start)) continue;
             const SeenNode_t shown = FindNodeByFullIDPath(*root.m_World, data->GetName());
             if (!shown.node || shown.path.size() < place.size()) continue;
-            SeenNode_t seen =
-                FindInCopies({shown.node, {shown.path.begin() + ptrdiff_t(place.size()), shown.path.end()}}, copies);
+            // Tiles aren't copied: the copy of the node that owns them has the same ones.
+            const auto tile = std::find_if(
+                shown.path.begin() + ptrdiff_t(place.size()), shown.path.end(), [](const CMapInstance* instance) {
+                    return instance->GetSeenParent() != instance->GetParent();
+                });
+            CMapNode* copied = tile == shown.path.end() ? shown.node : (*tile)->GetSeenParent();
+            const std::string copiedIDs = FormatFullIDPath({copied, {shown.path.begin(), tile}});
+            const char* tileIDs = tile == shown.path.end() ? "" : data->GetName() + copiedIDs.size();
+            SeenNode_t seen = FindInCopies({copied, {shown.path.begin() + ptrdiff_t(place.size()), tile}}, copies);
             CDmElement* copy = seen.node ? data->Copy(DmTraversalDepth_t::NotNeverFollow) : nullptr;
             if (!copy) continue;
             seen.path = JoinPaths(outer, seen.path);
-            copy->SetName(FormatFullIDPath(seen).c_str());
+            copy->SetName((FormatFullIDPath(seen) + tileIDs).c_str());
             root.m_NodeInstanceData.AddToTail(copy->GetHandle());
         }
     }

@@ -45,6 +45,11 @@ void CMapPrefabSubInstance::AppendIDs(std::vector<int>& ids) const {
     }
 }
 
+std::vector<int> CMapPrefabSubInstance::GetFullIDs() const {
+    const auto* owner = dynamic_cast<const IMapTileOwner*>(g_pDataModel->GetElement(m_hOwner));
+    return owner ? owner->GetTilePartIDs(m_nSet, m_nItem) : CMapInstance::GetFullIDs();
+}
+
 void CMapPrefabSubInstance::OnAttributeChanged(CDmAttribute* attribute) {
     CMapInstance::OnAttributeChanged(attribute);
     const bool isOfTarget = attribute == m_TargetPrefab.GetAttribute() || attribute == m_nTargetNodeID.GetAttribute();

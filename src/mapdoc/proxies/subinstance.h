@@ -23,6 +23,7 @@ public:
 
     CMapNode* GetSeenParent() const override;
     void AppendIDs(std::vector<int>& ids) const override;
+    std::vector<int> GetFullIDs() const override;
     bool IsNodeValid() const override { return true; } // the prefab may not be loaded
 
     void OnConstruction() override;

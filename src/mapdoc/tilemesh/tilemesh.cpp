@@ -162,6 +162,7 @@ void CMapTileMesh::UpdateFaces(std::span<const FaceHandle_t> faces, TilePick how
     }
     if (!covered.empty()) SetFaceFlags(m_Mesh, covered, MAPFACE_HIDDEN_FOR_BUILD, true);
     if (!bare.empty()) SetFaceFlags(m_Mesh, bare, MAPFACE_HIDDEN_FOR_BUILD, false);
+    GetMapDoc()->QueueStoredLight();
 }
 
 void CMapTileMesh::UpdateFace(FaceHandle_t face, TilePick how) {
@@ -267,12 +268,16 @@ void CMapTileMesh::ApplyMaterialSet(const TileMeshFace_t& face, const CTileInsta
 class CMapTileMesh::CMeshListener final : public ::ITolmerMeshChangeListener {
 public:
     explicit CMeshListener(CMapTileMesh& node) : m_Node(node) {}
-    void OnMeshBeginChange(CPolygonMeshChangeScope&) override {}
-    void OnMeshChangeComplete(CPolygonMeshChangeScope& change) override { m_Node.OnFacesChanged(change); }
+    void OnMeshBeginChange(CPolygonMeshChangeScope&) override { m_FacesBefore = m_Node.m_Mesh.GetAllFaces(); }
+    void OnMeshChangeComplete(CPolygonMeshChangeScope& change) override {
+        if (!change.GetRemovedFaces().empty()) m_Node.RenameStoredPlaces(m_FacesBefore);
+        m_Node.OnFacesChanged(change);
+    }
     void OnMeshMaterialsChanged() override {}
 
 private:
     CMapTileMesh& m_Node;
+    CUtlVector<FaceHandle_t> m_FacesBefore;
 };
 
 CMapTileMesh::CMapTileMesh() : m_pListener(std::make_unique<CMeshListener>(*this)) {

@@ -67,7 +67,7 @@ private:
     FaceHandle_t m_Face;
 };
 
-class CMapTileMesh : public CMapMesh {
+class CMapTileMesh : public CMapMesh, public IMapTileOwner {
 public:
     CMapTileMesh();
     ~CMapTileMesh() override;
@@ -139,6 +139,9 @@ public:
     // A part of the face's tile with all that belongs to it; 0 is the whole tile, and -1 nothing.
     void HighlightTile(FaceHandle_t face, int part);
 
+    std::optional<CMapInstance*> FindTilePart(std::span<const int> placeAndProxies, int shown) const override;
+    std::vector<int> GetTilePartIDs(int set, int item) const override; // the place is the face's record
+
     // As older maps have them beside the mesh.
     void LoadFaces(const CDmeTileMesh& element);
 
@@ -175,6 +178,7 @@ private:
     void PlaceFace(FaceHandle_t face);
     void ApplyMaterialSet(const TileMeshFace_t& face, const CTileInstanceSet& tiles) const;
     void SaveFaces(CDmeTileMesh& element) const;
+    void RenameStoredPlaces(std::span<const FaceHandle_t> before) const;
 
     std::unordered_map<FaceHandle_t, TileMeshFace_t> m_Faces;
     std::unordered_map<FaceHandle_t, CTileInstanceSet> m_Tiles;

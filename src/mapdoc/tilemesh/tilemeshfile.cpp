@@ -94,6 +94,52 @@ void CMapTileMesh::PostLoadFromFile() {
     g_pDataModel->DestroyElement(element);
 }
 
+// --- Names of places ------------------------------------------------------------------------------------
+
+std::optional<CMapInstance*> CMapTileMesh::FindTilePart(std::span<const int> placeAndProxies, int shown) const {
+    if (placeAndProxies.empty()) return {};
+    const FaceHandle_t face = m_Mesh.GetFaceByRecordIndex(placeAndProxies[0]);
+    const std::vector<TileInstance_t>& parts = GetFace(face).tiles.instances;
+    const auto part = std::ranges::find_if(parts, [&](const TileInstance_t& candidate) {
+        return candidate.nodeID == shown && std::ranges::equal(candidate.path, placeAndProxies.subspan(1));
+    });
+    if (part == parts.end()) return {};
+    const CTileInstanceSet* tiles = GetTiles(face);
+    return tiles && !tiles->IsEmpty() ? tiles->GetNodes()[int(part - parts.begin())] : nullptr;
+}
+
+std::vector<int> CMapTileMesh::GetTilePartIDs(int set, int item) const {
+    const FaceHandle_t face{uint32_t(set)};
+    std::vector<int> ids{m_Mesh.GetFaceRecordIndex(face)};
+    const std::vector<TileInstance_t>& parts = GetFace(face).tiles.instances;
+    if (size_t(item) < parts.size())
+        ids.insert(ids.end(), parts[size_t(item)].path.begin(), parts[size_t(item)].path.end());
+    ids.push_back(-1);
+    return ids;
+}
+
+// Where a face goes, another one takes its number. What maps keep for its tile follows it, and that of the first one
+// has no place any more.
+void CMapTileMesh::RenameStoredPlaces(std::span<const FaceHandle_t> before) const {
+    CMapRootElement *own = GetRootElement(), *outer = GetMapDoc() ? GetMapDoc()->GetRootElement() : nullptr;
+    for (CMapRootElement* root : {own, outer == own ? nullptr : outer}) {
+        if (!root || root->m_NodeInstanceData.Count() == 0) continue;
+        for (const CMapInstancePath& path : GetInstancePaths(MapPaths::All, root->m_World)) {
+            const std::string start = FormatFullIDPath({const_cast<CMapTileMesh*>(this), path}) + ".";
+            for (int i = 0; i < root->m_NodeInstanceData.Count(); ++i) {
+                CDmElement* data = root->m_NodeInstanceData.GetElement(i);
+                if (!data || !std::string_view(data->GetName()).starts_with(start)) continue;
+                const std::string ids = data->GetName() + start.size();
+                const size_t face = size_t(K_atoi(ids));
+                const int now = face < before.size() ? m_Mesh.GetFaceRecordIndex(before[face]) : -1;
+                if (now != int(face))
+                    data->SetName(
+                        (start + std::to_string(now) + ids.substr(std::min(ids.find('.'), ids.size()))).c_str());
+            }
+        }
+    }
+}
+
 // --- Older maps -----------------------------------------------------------------------------------------
 
 // Tools that only rewrite a map leave it as it is.

@@ -4,6 +4,7 @@
 #include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/resources.h"
+#include "mapdoc/snapshots/meshsnapshot.h"
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/tileinstances/tileproxy.h"
 #include "mapdoc/tiles/tile.h"
@@ -103,6 +104,87 @@ TEST_F(TileMeshTest, AllTypesOfNodes) {
         if (auto* mesh = ElementCast<CMapMeshBase>(&node)) mesh->GetPolyMesh() = MakeGrid(1, 1);
         if (auto* object = ElementCast<CMapTileObject>(&node)) object->m_nTileSetMapIndex = 0;
     });
+}
+
+TEST_F(TileMeshTest, WhatIsStoredForPlacesInTilesFollowsTheirFaces) {
+    std::optional<CUndoScope> undo(std::in_place, "Create");
+    CMapTileMesh* mesh = MakeMesh(m_Map, 3);
+    mesh->SetTileSetFile(0, "maps/tiles.kmap");
+    CMapRootElement& root = *m_Map.GetRootElement();
+    std::vector<CDmElement*> stored;
+    for (const FaceHandle_t face : mesh->GetPolyMesh().GetAllFaces()) {
+        CMapPrefabSubInstance* tile = mesh->GetTiles(face)->GetNodes()[0];
+        const SeenNode_t stone{tile->GetTarget()->GetChildNodes()[0], {tile}};
+        const std::string name = FormatFullIDPath(stone);
+        EXPECT_TRUE(name.starts_with(CUtlString::CreateFormatted(
+            "%d.%d.-1.%d.", int(mesh->m_nNodeID), int(stored.size()), int(tile->GetTarget()->m_nNodeID))))
+            << name;
+        const SeenNode_t found = FindNodeByFullIDPath(*m_Map.GetWorld(), name);
+        EXPECT_EQ(found.node, stone.node);
+        EXPECT_EQ(found.path, stone.path);
+        stored.push_back(g_pDataModel->CreateElement<CDmElement>(name, root.GetFileId()));
+        root.m_NodeInstanceData.AddToTail(stored.back()->GetHandle());
+    }
+    undo.reset();
+    const auto countSaved = [&] {
+        CMapDoc loaded(MAPDOC_NO_PREFABS);
+        EXPECT_TRUE(m_Map.SaveMapFile("maps/saved.kmap") && loaded.LoadMapFile("maps/saved.kmap"));
+        return loaded.GetRootElement()->m_NodeInstanceData.Count();
+    };
+    EXPECT_EQ(countSaved(), 3);
+
+    const std::string first = stored[0]->GetName(), last = stored[2]->GetName();
+    undo.emplace("Delete");
+    RemoveFace(mesh->GetPolyMesh(), mesh->GetPolyMesh().GetAllFaces()[0], true);
+    undo.reset();
+    EXPECT_EQ(countSaved(), 2);
+    EXPECT_TRUE(FindNodeByFullIDPath(*m_Map.GetWorld(), stored[0]->GetName()).isGone);
+    EXPECT_TRUE(FindNodeByFullIDPath(*m_Map.GetWorld(), stored[2]->GetName()).node);
+    g_pDataModel->Undo();
+    EXPECT_EQ(stored[0]->GetName(), first);
+    EXPECT_EQ(stored[2]->GetName(), last);
+
+    undo.emplace("Collapse");
+    auto* room = m_Map.CreateNode<CMapGroup>("room");
+    room->AddChild(mesh);
+    auto* instance = m_Map.CreateNode<CMapInstance>("instance");
+    instance->SetTarget(room);
+    CMapPrefabSubInstance* tile = mesh->GetTiles(mesh->GetPolyMesh().GetAllFaces()[1])->GetNodes()[0];
+    CMapNode* stone = tile->GetTarget()->GetChildNodes()[0];
+    stored[1]->SetName(FormatFullIDPath({stone, {instance, tile}}).c_str());
+    CMapNode* group = instance->CollapseToGroup();
+    ASSERT_TRUE(group);
+    const CDmElement* copy = root.m_NodeInstanceData.GetElement(root.m_NodeInstanceData.Count() - 1);
+    const SeenNode_t seen = FindNodeByFullIDPath(*m_Map.GetWorld(), copy->GetName());
+    EXPECT_EQ(seen.node, stone);
+    ASSERT_EQ(seen.path.size(), 1u);
+    EXPECT_TRUE(seen.path[0]->GetSeenParent()->HasAncestor(group));
+}
+
+TEST_F(TileMeshTest, TilesShowTheLightThatIsStoredForThem) {
+    const CUndoScope undo("Create");
+    CMapTileMesh* mesh = MakeMesh(m_Map, 1);
+    mesh->SetTileSetFile(0, "maps/tiles.kmap");
+    CMapPrefabSubInstance* tile = mesh->GetTiles(mesh->GetPolyMesh().GetAllFaces()[0])->GetNodes()[0];
+    CMapNode* stone = tile->GetTarget()->GetAllChildrenOfType<CMapMesh>()[0];
+    CMapRootElement& root = *m_Map.GetRootElement();
+    auto* stored =
+        g_pDataModel->CreateElement<CDmeNodeInstanceData>(FormatFullIDPath({stone, {tile}}), root.GetFileId());
+    stored->SetLighting({std::vector<Vector4D>(4, Vector4D(1, 0, 0, 1)), {}, {}});
+    root.m_NodeInstanceData.AddToTail(stored->GetHandle());
+
+    CMapDoc loaded;
+    ASSERT_TRUE(m_Map.SaveMapFile("maps/lit.kmap") && loaded.LoadMapFile("maps/lit.kmap"));
+    auto* same = loaded.GetWorld()->GetAllChildrenOfType<CMapTileMesh>(MAPWALK_SKIP_WORLDS)[0];
+    const auto isLit = [&] {
+        const ShownMesh_t shown = same->GetTiles(same->GetPolyMesh().GetAllFaces()[0])->GetMeshes()[0];
+        const MeshInstanceData_t* look = shown.mesh->FindInstanceData(shown.id);
+        return look && look->cornerStreams.GetStreamsOfKey(0).Count() == 1;
+    };
+    EXPECT_TRUE(isLit());
+    same->ChangeFaces(same->GetPolyMesh().GetAllFaces(), [](TileMeshFace_t& face) { face.tint = {1, 2, 3, 255}; });
+    loaded.FrameUpdate();
+    EXPECT_TRUE(isLit());
 }
 
 TEST_F(TileMeshTest, FacesKeepTheirTiles) {
