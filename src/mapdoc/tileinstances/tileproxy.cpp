@@ -82,6 +82,6 @@ void CMapTileProxy::RemapReferences(const CloneMap& clones, bool dropOthers) {
 void CMapTileProxy::CreateHelpers() {
     const CMapWorld* world = GetParentWorld();
     if (!world || world->HasTileObjects()) return;
-    m_Wanted.CreateHelpers();
+    m_Wanted.CreateHelpers(1); // the first are those of every proxy
     CMapProxy::CreateHelpers();
 }

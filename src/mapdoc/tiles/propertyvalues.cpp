@@ -157,7 +157,7 @@ bool CTilePropertyValues::IsEqualTo(const CTilePropertyValues& other) const {
     });
 }
 
-void CTilePropertyValues::CreateHelpers() const {
+void CTilePropertyValues::CreateHelpers(int valueSet) const {
     const CMapTileSet* set = GetTileSet();
     const CMapDoc* document = m_pNode ? m_pNode->GetMapDoc() : nullptr;
     if (!set || !document || !document->IsFullEditorDocument()) return;
@@ -169,7 +169,7 @@ void CTilePropertyValues::CreateHelpers() const {
         for (int i = 0; i < kTileComponents; ++i) {
             if (!(kComponents[i].type & uint32_t(property->m_nComponentTypeFlags))) continue;
             description.parameters = {
-                "0", // of the node's tile sets
+                CUtlString(std::to_string(valueSet)),
                 property->GetName(),
                 kComponents[i].name,
                 CUtlString::CreateFormatted("%f", double(property->m_flHelperOffset)),

@@ -30,8 +30,8 @@ public:
     bool Matches(const TilePropertyRecord_t& place, int quarterTurns, bool mirrored) const;
     bool IsEqualTo(const CTilePropertyValues& other) const;
 
-    // What the viewport shows of them, as the tile set says.
-    void CreateHelpers() const;
+    // What the viewport shows of them, as the tile set says. Helpers are told which of the node's sets of values it is.
+    void CreateHelpers(int valueSet = 0) const;
 
     // --- As properties of the node: see CMapNode ------------------------------------------------------------
 

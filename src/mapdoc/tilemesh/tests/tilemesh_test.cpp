@@ -13,6 +13,13 @@
 
 #include <gmock/gmock.h>
 
+// Stands for the helpers of "wirebox", to hear what they are told.
+static std::vector<CUtlString> s_HelperParameters;
+std::unique_ptr<CBaseHelper> CreateAlignedBoxHelper(const CFGDClassHelper& description, CMapNode&) {
+    s_HelperParameters.assign(description.parameters.begin(), description.parameters.end());
+    return nullptr;
+}
+
 namespace {
 
 using testing::ElementsAre;
@@ -445,6 +452,7 @@ TEST_F(TileMeshTest, TileProxiesOfferTilesOfAnotherSet) {
     auto* set = m_Map.CreateNode<CMapTileSet>("Edges");
     auto* property = g_pDataModel->CreateElement<CTileSetProperty>("side", set->GetFileId());
     for (const char* value : {"left", "right"}) property->m_Values.AddToTail(g_pDataModel->GetSymbol(value));
+    property->m_HelperName = g_pDataModel->GetSymbol("wirebox");
     set->m_Properties.AddToTail(property->GetHandle());
     auto* left = m_Map.CreateNode<CMapTile>("left", set);
     auto* right = m_Map.CreateNode<CMapTile>("right", set);
@@ -454,6 +462,7 @@ TEST_F(TileMeshTest, TileProxiesOfferTilesOfAnotherSet) {
     EXPECT_STREQ(proxy->GetTileSetName().Get(), "No Tile Set");
     EXPECT_EQ(proxy->GetCandidates().nodes.Count(), 0);
     EXPECT_TRUE(proxy->SetPropertyValue("tileSetName", "edges"));
+    EXPECT_THAT(s_HelperParameters, ElementsAre("1", "side", "tile", testing::_, testing::_));
     EXPECT_THAT(proxy->GetCandidates().nodes, ElementsAre(left));
     EXPECT_TRUE(proxy->SetPropertyValue("side#tile", "right"));
     EXPECT_THAT(proxy->GetCandidates().nodes, ElementsAre(right));
