@@ -250,21 +250,31 @@ bool CKV3FGDToolAttr::GetStringChoices(void*, const ToolAttrPath& path, CUtlVect
 
 int CKV3FGDToolAttr::GetCount(const ToolAttrPath& path) { return GetKV3(path)->GetArrayElementCount(); }
 
+// A new one is null yet, and becomes what the others are.
+static KV3BasicType GetElementType(const KeyValues3& array, int index) {
+    const auto typeAt = [&](int place) {
+        const KeyValues3* element = array.GetArrayElement(place);
+        return element ? element->GetType() : KV3BasicType::Null;
+    };
+    KV3BasicType type = typeAt(index);
+    for (int i = 0; i < array.GetArrayElementCount() && type == KV3BasicType::Null; ++i) type = typeAt(i);
+    return type;
+}
+
 IBaseToolAttr* CKV3FGDToolAttr::GetElement(const ToolAttrPath& path, int index) {
     if (index < 0) return nullptr;
-    while (int(m_Elements.size()) <= index) {
+    const KV3BasicType type = m_Place.field ? KV3BasicType::Null : GetElementType(*GetKV3(path), index);
+    const std::lock_guard lock(m_Members.m_Mutex);
+    std::unique_ptr<CKV3FGDToolAttr>& element = m_Members.m_Elements[{index, type}];
+    if (!element) {
         Place place = m_Place;
         place.parent = this;
-        place.index = int(m_Elements.size());
-        if (m_Place.field) {
-            ++place.depth;
-        } else {
-            const KeyValues3* element = GetKV3(path)->GetArrayElement(place.index);
-            place.undeclaredType = element ? element->GetType() : KV3BasicType::String;
-        }
-        m_Elements.push_back(std::make_unique<CKV3FGDToolAttr>(place, m_Name.c_str()));
+        place.index = index;
+        place.undeclaredType = type;
+        if (m_Place.field) ++place.depth;
+        element = std::make_unique<CKV3FGDToolAttr>(place, m_Name.c_str());
     }
-    return m_Elements[index].get();
+    return element.get();
 }
 
 IBaseToolAttr* CKV3FGDToolAttr::InsertElement(const ToolAttrPath& path, int index) {

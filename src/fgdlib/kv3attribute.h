@@ -49,7 +49,8 @@ private:
     std::mutex m_Mutex; // documents on several threads share the attributes
     std::map<std::pair<const CFGDClass*, const CFGDVariable*>, std::unique_ptr<CKV3FGDToolAttr>> m_Declared;
     std::map<std::pair<std::string, KV3BasicType>, std::unique_ptr<CKV3FGDToolAttr>> m_Undeclared;
-    std::map<std::string, std::unique_ptr<CKV3FGDToolAttr>> m_Entries; // of a map, by key
+    std::map<std::pair<int, KV3BasicType>, std::unique_ptr<CKV3FGDToolAttr>> m_Elements; // of an array
+    std::map<std::string, std::unique_ptr<CKV3FGDToolAttr>> m_Entries;                   // of a map, by key
 };
 
 class CKV3FGDToolAttr final : public IBaseToolAttr,
@@ -151,6 +152,5 @@ private:
     ToolAttrIntRange_t m_IntRange;
     ToolAttrFloatRange_t m_FloatRange;
     bool m_bRebuildEditor = false;
-    std::vector<std::unique_ptr<CKV3FGDToolAttr>> m_Elements; // only grows
     KV3AttributeCache m_Members;
 };

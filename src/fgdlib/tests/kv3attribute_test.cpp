@@ -174,6 +174,23 @@ TEST_F(KV3Attributes, AChangedPartOfADefaultLeavesTheOthersAlone) {
     EXPECT_STREQ(array.GetElement(m_Path, 0)->GetDisplayName(m_Path), "The stops");
 }
 
+TEST_F(KV3Attributes, ElementsThatNothingDeclaresAreWhatTheyAre) {
+    const struct {
+        const char *stored, *first, *changed, *withNew;
+    } rows[] = {{"[ 1, 2 ]", "1", "[ 7, 2 ]", "[ 8, 7, 2 ]"},
+                {"[ \"red\", \"green\" ]", "red", "[ \"7\", \"green\", ]", "[ \"8\", \"7\", \"green\", ]"}};
+    for (const auto& row : rows) { // another object has other ones
+        CUtlString error;
+        EXPECT_TRUE(LoadKV3Text_NoHeader(m_Root.FindOrCreateMember("list"), &error, row.stored)) << error;
+        CKV3FGDToolAttr& list = *m_Cache.GetUndeclared(m_Data, "list", KV3BasicType::Array, *this);
+        EXPECT_EQ(Text(list.GetElement(m_Path, 0)), row.first);
+        list.GetElement(m_Path, 0)->AsValue()->SetValueFromString(m_Path, "7");
+        EXPECT_EQ(Print(*m_Root.FindMember("list")), row.changed);
+        list.InsertElement(m_Path, 0)->AsValue()->SetValueFromString(m_Path, "8");
+        EXPECT_EQ(Print(*m_Root.FindMember("list")), row.withNew);
+    }
+}
+
 TEST_F(KV3Attributes, MembersOfAChosenClassFollowTheirChoice) {
     CFGDClass& engine = m_Data.CreateClass("Engine");
     Declare(engine, "kind", "polymorphic_class:Part").m_DefaultText = "Wheel";
