@@ -81,6 +81,7 @@ bool CBasePulseGraphInstance::InitInstance_Internal(const KeyValues3& state, IPu
     m_State = definition->MakeInstanceState();
     definition->LoadInstanceStateFromKV3(m_State, state, api);
     m_bInitialised = true;
+    ++m_nStarts;
     if (!m_bRegistered) g_pPulseSystem->RegisterInstance(this);
     m_bRegistered = true;
     if (reloading) TellObserver([&](IPulseInstanceObserver& observer) { observer.OnInstanceReloaded(*this); });

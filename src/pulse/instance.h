@@ -106,6 +106,7 @@ private:
     std::vector<std::unique_ptr<CPulseExecCursor>> m_YieldedCursors;
     std::vector<CPulseExecCursor*> m_RunningCursors; // of whoever called them
     uint64_t m_nWaits = 0;
+    uint64_t m_nStarts = 0; // how often it was initialised
     bool m_bInitialised = false;
     bool m_bRegistered = false; // with the host's Pulse system
     int m_nInstanceNumber = 0;

@@ -162,17 +162,20 @@ void CBasePulseGraphInstance::LoadInstance(CKV3TransferLoadContext& context, boo
             context, &Member(table, "m_hDef"), ResourceTypeCode("kpulse"), &m_hDefinition);
         context.PopMemberPath();
     }
+    const uint64_t start = m_nStarts + 1;
     const bool runs =
         InitInstance_Internal(Member(table, "instance"), FindService<IPulseInstanceLoadAPI>(context), reloading);
+    // Whoever is told of the reload, or of a lost cursor, may have ended the graph or begun another one.
+    const auto isCurrent = [&] { return m_bInitialised && m_nStarts == start; };
 
     const KeyValues3& cursors = Member(table, "cursors");
     const int count = cursors.GetArrayElementCount();
     if (!runs && count) Warning("%s: %d waiting cursors are lost with their graph.\n", GetDefinitionName(), count);
-    for (int i = 0; runs && i < count; ++i) {
+    for (int i = 0; i < count && isCurrent(); ++i) {
         if (cursors.GetArrayElement(i)->IsNull()) continue;
         std::unique_ptr<CPulseExecCursor> cursor = CreateCursor(nullptr);
         context.PushObject(cursors.GetArrayElement(i));
-        if (cursor->RestoreYieldedCursor(context)) Park(std::move(cursor));
+        if (cursor->RestoreYieldedCursor(context) && isCurrent()) Park(std::move(cursor));
         context.PopObject();
     }
 }

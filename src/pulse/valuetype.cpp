@@ -57,10 +57,19 @@ KeyValues3 CPulseValueFullType::MakeValue() const {
     return value;
 }
 
+template <class Transfer>
+static void TransferEntityHandles(bool isList, KeyValues3& to, const KeyValues3& from, const Transfer& transfer) {
+    if (!isList) return transfer(to, from);
+    to.SetToEmptyArray();
+    for (int i = 0; i < from.GetArrayElementCount(); ++i) transfer(*to.ArrayAddToTail(), *from.GetArrayElement(i));
+}
+
 void CPulseValueFullType::SaveValueToKV3(const KeyValues3& value, KeyValues3& stored,
                                          IPulseInstanceSaveAPI* api) const {
     if (api && m_nType == PVAL_EHANDLE)
-        api->TransferEntityHandle(stored, value);
+        TransferEntityHandles(m_bIsArray, stored, value, [&](KeyValues3& to, const KeyValues3& from) {
+            api->TransferEntityHandle(to, from);
+        });
     else
         stored = value;
 }
@@ -70,7 +79,9 @@ void CPulseValueFullType::LoadValueFromKV3(KeyValues3& value, const KeyValues3& 
     if (IsInt(*this))
         value.SetInt(stored.GetInt(), KV3SpecificType::Int32);
     else if (api && m_nType == PVAL_EHANDLE)
-        api->TransferEntityHandle(value, stored, m_Subtype.c_str());
+        TransferEntityHandles(m_bIsArray, value, stored, [&](KeyValues3& to, const KeyValues3& from) {
+            api->TransferEntityHandle(to, from, m_Subtype.c_str());
+        });
     else
         value = stored;
 }

@@ -1,12 +1,10 @@
-#include "iface/globals.h"
+#include "morv0/parse.h"
 #include "morv0_perproject/schemainstall.h"
 #include "pulse/cells/entrypoints.h"
-#include "pulse/valuetype.h"
+#include "pulse/savedstate.h"
 #include "schemalib/classinfo.h"
 #include "schemalib/testing/all_classes.h"
-#include "standin/testworkspace.h"
-
-extern const ClassList g_PulseClasses;
+#include "testgraph.h"
 
 TEST(Pulse, AllClasses) {
     TestWorkspace workspace({});
@@ -54,6 +52,28 @@ TEST(PulseValueTypes, HaveATextForm) {
         CPulseValueFullType read(PVAL_INT);
         EXPECT_FALSE(read.FromString(text)) << text;
         EXPECT_TRUE(read == CPulseValueFullType()) << text;
+    }
+}
+
+TEST(PulseValueTypes, EachEntityOfAListIsTranslated) {
+    struct : IPulseInstanceSaveAPI, IPulseInstanceLoadAPI {
+        void TransferEntityHandle(KeyValues3& stored, const KeyValues3& handle) override {
+            stored.SetString("door" + std::to_string(handle.GetInt()));
+        }
+        void TransferEntityHandle(KeyValues3& handle, const KeyValues3& stored, const char*) override {
+            handle.SetInt(100 + K_atoi(stored.GetString() + 4));
+        }
+        double ConvertTime(double time) override { return time; }
+    } game;
+    for (const auto& [isList, value, stored, loaded] : {std::tuple(false, "7", "\"door7\"", "107"),
+                                                        {true, "[ 7, 8 ]", "[ \"door7\", \"door8\" ]", "[ 107, 108 ]"},
+                                                        {true, "null", "[ ]", "[ ]"}}) {
+        const CPulseValueFullType type(PulseValueType_t::PVAL_EHANDLE, "door", isList);
+        KeyValues3 saved, back;
+        type.SaveValueToKV3(FromText(value), saved, &game);
+        EXPECT_TRUE(saved.IsEqual(FromText(stored))) << ToText(saved);
+        type.LoadValueFromKV3(back, saved, &game);
+        EXPECT_TRUE(back.IsEqual(FromText(loaded))) << ToText(back);
     }
 }
 

@@ -1,6 +1,7 @@
 #include "testgraph.h"
 
 #include "morv0_perproject/schemainstall.h"
+#include "pulse/observer.h"
 #include "pulse/savedstate.h"
 
 namespace {
@@ -137,7 +138,10 @@ struct ReloadTest : testing::Test, IPulseReloadListener {
         resource->data = static_cast<IPulseGraphDef*>(&changed);
         instance.EndGraphReload(saved, this);
     }
-    void OnCursorRestoreFailed(IPulseGraphInstance&, int node) override { lost += std::to_string(node) + " "; }
+    void OnCursorRestoreFailed(IPulseGraphInstance& graph, int node) override {
+        lost += std::to_string(node) + " ";
+        if (endsGraph) graph.Shutdown();
+    }
 
     const char* name = "scripts/sleeper.kpulse";
     TestWorkspace workspace{{"content/village/scripts/sleeper.kpulse",
@@ -149,6 +153,7 @@ struct ReloadTest : testing::Test, IPulseReloadListener {
     CPulseGraphInstance_TestDomain_Derived instance;
     KeyValues3 saved;
     std::string lost;
+    bool endsGraph = false;
 };
 
 TEST_F(ReloadTest, CursorsFindTheirPlaceInTheNewGraph) {
@@ -212,6 +217,31 @@ TEST_F(ReloadTest, CursorsWhoseNodeIsGoneAreReported) {
     EXPECT_EQ(lost, "3 ");
     EXPECT_EQ(log.text, "WARNING: Pulse failed to restore yielded cursor - no yielding cell or landing pad (3:Wait)\n");
     EXPECT_TRUE(instance.GetYieldedCursors().empty());
+}
+
+// A second cursor waits, which must not go on in a graph that has ended.
+TEST_F(ReloadTest, WhoIsToldOfAReloadMayEndTheGraph) {
+    struct : IPulseInstanceObserver {
+        void OnInstanceReloaded(IPulseGraphInstance& instance) override { instance.Shutdown(); }
+    } observer;
+    const KeyValues3 arguments = FromText("{ x = 2.5 }");
+    EXPECT_TRUE(instance.InvokeMethod("Go", &arguments));
+    for (const bool isObserver : {false, true}) {
+        KeyValues3 state;
+        instance.StartGraphReload(state);
+        if (isObserver) {
+            instance.SetObserver(&observer);
+        } else { // the first cursor's node is gone
+            state.FindMember("cursors")->GetArrayElement(0)->FindMember("active_frame")->SetMemberInt("node_id", 99);
+            endsGraph = true;
+        }
+        instance.EndGraphReload(state, this);
+        EXPECT_TRUE(instance.GetYieldedCursors().empty());
+        EXPECT_TRUE(static_cast<StandInPulseSystem*>(g_pPulseSystem)->GetCursors().empty());
+        EXPECT_TRUE(instance.InitInstance(resource));
+        EXPECT_TRUE(instance.InvokeMethod("Go", &arguments));
+    }
+    instance.SetObserver(nullptr);
 }
 
 TEST_F(ReloadTest, AGraphThatCantRunEndsTheCursors) {
