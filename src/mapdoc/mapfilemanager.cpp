@@ -8,14 +8,26 @@
 #include "mapdoc/mapdoc.h"
 #include "morv0/logging.h"
 
+// Has a tree for the sake of its edits, which nobody shows any longer.
+struct CMapFileManager::KeptTree final : IMapFileReference {
+    explicit KeptTree(const CMapDoc& editor) : document(&editor) {}
+    void SetRootElement(CMapRootElement*, MapDataReason) override {}
+    CMapDoc* GetHolderDocument() const override { return nullptr; }
+
+    const CMapDoc* const document; // it goes with this one
+};
+
 struct CMapFileManager::Holder {
     IMapFileReference* reference;
+    DmElementHandle_t node; // that is the reference, or was it; none for documents and their like
     CMapRootElement* root;
     DmFileId_t elements;
-    uint64_t changes; // of the file, as far as its tree has them
-    bool isActive = true;
-    const CMapDoc* editedIn = nullptr; // since the newest tree was last saved; null: it wasn't
+    uint64_t changes;                  // of the file, as far as its tree has them
+    bool isPrepared = false;           // for the map's build: its tree concerns nobody else
+    bool isActive = true;              // else undo may show it again
+    const CMapDoc* editedIn = nullptr; // where its tree got edits that aren't saved yet; null: it has none of its own
     bool hasLostEdits = false;         // which the newest tree doesn't have
+    std::unique_ptr<KeptTree> kept{};  // the reference, once the node has let go
 };
 
 struct CMapFileManager::MapFile {
@@ -78,6 +90,15 @@ CMapFileManager::Place CMapFileManager::Find(const IMapFileReference& reference)
         for (Holder& holder : file->holders)
             if (holder.reference == &reference) return {file.get(), &holder};
     return {};
+}
+
+template <class Test> CMapFileManager::Holder* CMapFileManager::FindNewestEdited(MapFile& file, const Test& test) {
+    Holder* newest = nullptr;
+    for (Holder& holder : file.holders)
+        if (holder.editedIn && holder.changes > file.savedChanges && test(holder) &&
+            (!newest || holder.changes > newest->changes))
+            newest = &holder;
+    return newest;
 }
 
 const char* CMapFileManager::GetFilePath(const IMapFileReference& reference) const {
@@ -181,13 +202,16 @@ static CMapRootElement* ReadTree(const std::string& path, MapEncoding& encoding)
 CMapRootElement* CMapFileManager::LoadOrCopy(MapFile& file) {
     const CDisableUndo disableUndo;
     BeginEditing();
-    for (Holder& holder : file.holders)
-        if (holder.isActive && holder.changes == file.changes)
-            return CopyTree(*holder.reference, *holder.root, file.path);
+    for (Holder& holder : file.holders) // also those that nobody sees now
+        if (IsNewest(file, holder)) return CopyTree(*holder.reference, *holder.root, file.path);
     file.time = g_pFullFileSystem->GetFileTime(file.path.c_str());
     CMapRootElement* root = ReadTree(file.path, file.encoding);
     if (root) file.savedChanges = ++file.changes;
     return root;
+}
+
+bool CMapFileManager::IsNewest(const MapFile& file, const Holder& holder) {
+    return holder.changes == file.changes && !holder.isPrepared;
 }
 
 bool CMapFileManager::NoticeOtherPrograms(MapFile& file) {
@@ -204,11 +228,35 @@ void CMapFileManager::AddHolder(IMapFileReference& reference, CMapRootElement& r
     const CDisableUndo disableUndo;
     root.FinishLoad();
     RemoveReference(reference);
+    const CMapDoc* document = reference.GetHolderDocument();
+    const Holder* around = document && document != &reference ? Find(*document).holder : nullptr;
+    const auto* node = dynamic_cast<const CMapNode*>(&reference);
     MapFile& file = FindOrAddFile(fullPath); // that may have closed it
-    file.holders.push_back({&reference, &root, root.GetFileId(), file.changes});
+    file.holders.push_back({.reference = &reference,
+                            .node = node ? node->GetHandle() : DmElementHandle_t(),
+                            .root = &root,
+                            .elements = root.GetFileId(),
+                            .changes = file.changes,
+                            .isPrepared = around && around->isPrepared});
     reference.SetFileName(fullPath.c_str());
     g_pDataModel->SetFileListener(root.GetFileId(), &root);
     reference.SetRootElement(&root, MapDataReason::Opened);
+}
+
+bool CMapFileManager::TakeBack(IMapFileReference& reference, MapFile& file) {
+    const auto* node = dynamic_cast<const CMapNode*>(&reference);
+    const auto found = std::ranges::find_if(file.holders, [&](const Holder& holder) {
+        return node && holder.kept && holder.node == node->GetHandle() && IsNewest(file, holder);
+    });
+    if (found == file.holders.end()) return false;
+    const std::unique_ptr<KeptTree> kept = std::move(found->kept);
+    RemoveReference(reference); // what it has shown meanwhile
+    const Place place = Find(*kept);
+    place.holder->reference = &reference;
+    place.holder->isActive = true;
+    reference.SetFileName(place.file->path.c_str());
+    reference.SetRootElement(place.holder->root, MapDataReason::Opened);
+    return true;
 }
 
 // Beside it, tools may read and write the map.
@@ -230,6 +278,7 @@ bool CMapFileManager::OpenMapFile(IMapFileReference& reference, const char* path
     }
     MapFile& file = FindOrAddFile(fullPath);
     const bool isNewer = NoticeOtherPrograms(file);
+    if (TakeBack(reference, file)) return true;
     CMapRootElement* root = LoadOrCopy(file);
     if (!root) return CloseWithoutHolders(fullPath), false;
     AddHolder(reference, *root, fullPath);
@@ -254,26 +303,75 @@ bool CMapFileManager::OpenNewMapFile(IMapFileReference& reference, const char* p
     return true;
 }
 
+const CMapDoc* CMapFileManager::FindEditor(const Holder& holder) const {
+    for (const auto& file : m_Files)
+        for (const Holder& edited : file->holders) {
+            const Holder* level = edited.editedIn ? &edited : nullptr;
+            while (level && level != &holder) { // out to the map in which it is a prefab
+                const auto* node = g_pDataModel->GetElement<CMapNode>(level->node);
+                level = node ? FindHolderOf(*node) : nullptr;
+            }
+            if (level) return edited.editedIn;
+        }
+    return nullptr;
+}
+
+const CMapFileManager::Holder* CMapFileManager::FindHolderOf(const CMapNode& node) const {
+    for (const auto& file : m_Files)
+        for (const Holder& holder : file->holders)
+            if (holder.elements == node.GetFileId()) return &holder;
+    return nullptr;
+}
+
 bool CMapFileManager::RemoveReference(IMapFileReference& reference) {
-    const Place place = Find(reference);
-    if (!place.file) return false;
+    if (!Find(reference).file) return false;
     const CDisableUndo disableUndo;
-    const std::string path = place.file->path;
-    const Holder gone = *place.holder;
-    place.file->holders.erase(place.file->holders.begin() + (place.holder - place.file->holders.data()));
-    // What was edited in a document is still saved with it, when another one has got it.
-    const auto heir = std::ranges::find(place.file->holders, gone.changes, &Holder::changes);
-    const bool isDocument = gone.reference->GetHolderDocument() == gone.reference;
-    if (heir != place.file->holders.end() && !heir->editedIn && !isDocument) heir->editedIn = gone.editedIn;
-    if (isDocument)
+    const CMapDoc* document = reference.GetHolderDocument();
+    if (document != &reference) document = nullptr;
+    if (document)
         for (const auto& file : m_Files)
             for (Holder& holder : file->holders)
-                if (holder.editedIn == gone.reference) holder.editedIn = nullptr;
+                if (holder.editedIn == document) holder.editedIn = nullptr;
+    const Place place = Find(reference);
+    if (const CMapDoc* editor = FindEditor(*place.holder)) {
+        place.holder->kept = std::make_unique<KeptTree>(*editor);
+        place.holder->reference = place.holder->kept.get();
+        place.holder->isActive = false;
+        reference.SetRootElement(nullptr, MapDataReason::Closed);
+        return true;
+    }
+    const std::string path = place.file->path;
+    const Holder gone = std::move(*place.holder);
+    place.file->holders.erase(place.file->holders.begin() + (place.holder - place.file->holders.data()));
     reference.SetRootElement(nullptr, MapDataReason::Closed); // this may close other files, of prefabs
     g_pDataModel->RemoveFileId(gone.elements);
     KeepFileKnown(path);
     CloseWithoutHolders(path);
+    if (document) ForgetEditsOf(*document);
     return true;
+}
+
+void CMapFileManager::ForgetEditsOf(const CMapDoc& closed) {
+    std::vector<IMapFileReference*> kept;
+    for (const auto& file : m_Files)
+        for (const Holder& holder : file->holders)
+            if (holder.kept && holder.kept->document == &closed) kept.push_back(holder.reference);
+    for (IMapFileReference* tree : kept) RemoveReference(*tree);
+    // Where nobody has the newest tree any longer, what others have edited before counts again, or what is on disk.
+    for (const auto& file : m_Files) {
+        const auto isThere = [&](const Holder& holder) {
+            return IsNewest(*file, holder) && (holder.isActive || holder.editedIn);
+        };
+        if (file->changes == file->savedChanges || std::ranges::any_of(file->holders, isThere)) continue;
+        ++file->changes;
+        Holder* newest = FindNewestEdited(*file, [](const Holder&) { return true; });
+        if (!newest) {
+            file->savedChanges = file->changes;
+            continue;
+        }
+        newest->changes = file->changes;
+        newest->hasLostEdits = false;
+    }
 }
 
 void CMapFileManager::HideReference(IMapFileReference& reference) {
@@ -302,7 +400,7 @@ bool CMapFileManager::ShowReferenceAgain(IMapFileReference& reference) {
 
 void CMapFileManager::NotifyReferenceModified(IMapFileReference& reference) {
     const auto [file, holder] = Find(reference);
-    if (!file || !reference.IsEditOpen()) return;
+    if (!file || holder->isPrepared || !reference.IsEditOpen()) return;
     // Edits in two places don't come together. Those that this tree never got stay where they are.
     if (holder->changes != file->changes) {
         Warning("%s was edited in another place, too. Saving it here replaces what was done there.\n",
@@ -312,6 +410,11 @@ void CMapFileManager::NotifyReferenceModified(IMapFileReference& reference) {
     holder->changes = ++file->changes;
     holder->editedIn = reference.GetHolderDocument();
     holder->hasLostEdits = false;
+}
+
+void CMapFileManager::SetPrepared(const CMapDoc& document) {
+    for (const auto& file : m_Files)
+        for (Holder& holder : file->holders) holder.isPrepared |= holder.reference->GetHolderDocument() == &document;
 }
 
 bool CMapFileManager::HasUnsavedChanges(const IMapFileReference& reference) const {
@@ -333,7 +436,8 @@ void CMapFileManager::UpdateReferences(const IMapFileReference& reference) {
     const std::string path = changed->path;
     std::vector<IMapFileReference*> outdated;
     for (const Holder& holder : changed->holders) {
-        if (holder.changes == changed->changes || !holder.reference->AcceptsReferenceUpdates()) continue;
+        if (holder.changes == changed->changes || holder.isPrepared || !holder.reference->AcceptsReferenceUpdates())
+            continue;
         if (holder.hasLostEdits)
             Warning("%s was edited in two places. One of them keeps its own edits.\n", path.c_str());
         else
@@ -359,7 +463,7 @@ void CMapFileManager::UpdateReferences(const IMapFileReference& reference) {
         const DmFileId_t oldElements = std::exchange(holder->elements, root->GetFileId());
         holder->root = root;
         holder->changes = file->changes;
-        holder->editedIn = nullptr;
+        if (file->changes == file->savedChanges) holder->editedIn = nullptr; // else the newer tree has its edits
         other->SetRootElement(nullptr, MapDataReason::Closed);
         g_pDataModel->RemoveFileId(oldElements);
         KeepFileKnown(path);
@@ -381,6 +485,10 @@ bool CMapFileManager::SaveMapFile(IMapFileReference& reference, MapEncoding enco
         Warning("%s lies in a folder that the tools must not change.\n", target.c_str());
         return false;
     }
+    if (place.holder->isPrepared && !K_stricmp_fast(target, place.file->path)) {
+        Warning("%s was prepared for its build. That can't be saved in its place.\n", target.c_str());
+        return false;
+    }
     CMapRootElement& root = *place.holder->root;
     {
         const CDisableUndo disableUndo;
@@ -397,11 +505,10 @@ bool CMapFileManager::SaveMapFile(IMapFileReference& reference, MapEncoding enco
     file->savedChanges = holder->changes;
     file->encoding = encoding;
     file->time = g_pFullFileSystem->GetFileTime(target.c_str());
-    for (Holder& other : file->holders)
-        if (other.changes == holder->changes) {
-            other.editedIn = nullptr;
-            other.hasLostEdits = false;
-        }
+    for (Holder& other : file->holders) {
+        if (other.changes == holder->changes) other.hasLostEdits = false;
+        if (other.changes <= holder->changes && !other.hasLostEdits) other.editedIn = nullptr;
+    }
     PushReferenceChanges(reference);
     return true;
 }
@@ -414,11 +521,11 @@ void CMapFileManager::ReadAgain(const std::string& fullPath) {
     UpdateReferences(*file->holders[0].reference);
 }
 
-IMapFileReference* CMapFileManager::FindEdited(const MapFile& file, const CMapDoc& document) {
-    const auto found = std::ranges::find_if(file.holders, [&](const Holder& holder) {
-        return holder.editedIn == &document && holder.changes == file.changes && holder.reference != &document;
+IMapFileReference* CMapFileManager::FindEdited(MapFile& file, const CMapDoc& document) {
+    const Holder* edited = FindNewestEdited(file, [&](const Holder& holder) {
+        return holder.editedIn == &document && holder.reference != &document && !holder.hasLostEdits;
     });
-    return found == file.holders.end() ? nullptr : found->reference;
+    return edited ? edited->reference : nullptr;
 }
 
 bool CMapFileManager::HasEditedMaps(const CMapDoc& document) const {
@@ -431,7 +538,7 @@ bool CMapFileManager::SaveEditedMaps(const CMapDoc& document) {
         if (FindEdited(*file, document)) paths.push_back(file->path);
     bool saved = true;
     for (const std::string& path : paths) {
-        const MapFile* file = FindFile(path);
+        MapFile* file = FindFile(path);
         IMapFileReference* reference = file ? FindEdited(*file, document) : nullptr;
         if (reference) saved &= SaveMapFile(*reference, file->encoding);
     }

@@ -3,6 +3,8 @@
 //
 // Each holder has a tree of nodes of its own. The first one gets what is on disk, and every further one a copy of the
 // newest tree. That is the tree of whoever has edited the map last; the others get a copy when they take one.
+// Edits belong to the map and to the document in which they were made. Whatever becomes of the prefab that has shown
+// them, their tree stays until that document is closed.
 //
 //     if (!g_pMapFileManager->OpenMapFile(*this, "maps/room.kmap")) return; // a warning has said why
 //     …
@@ -60,7 +62,8 @@ public:
     bool OpenMapFile(IMapFileReference& reference, const char* path);
     // The same with an empty map, which isn't on disk yet.
     bool OpenNewMapFile(IMapFileReference& reference, const char* path);
-    bool RemoveReference(IMapFileReference& reference); // false: it had none
+    // False: it had none. With a document go all edits that were made in it and aren't saved.
+    bool RemoveReference(IMapFileReference& reference);
     // Its tree goes where the file came from, or to another path. The old file stays as it was when that fails.
     bool SaveMapFile(IMapFileReference& reference, MapEncoding encoding, const char* path = nullptr);
 
@@ -69,6 +72,10 @@ public:
     bool IsShownIn(const char* path, const CMapNode& node) const;
     // Whether the newest edits of the file are in this tree, and nowhere on disk.
     bool HasUnsavedChanges(const IMapFileReference& reference) const;
+
+    // The document is prepared for the map's build. What changes in it from now on, its prefabs included, is no edit of
+    // any map. Nobody gets a copy of it, and it can't be saved in place of the map.
+    void SetPrepared(const CMapDoc& document);
 
     // The maps of prefabs that were edited in the document, also of those that are deleted by now.
     bool HasEditedMaps(const CMapDoc& document) const;
@@ -88,13 +95,20 @@ public:
     bool ShowReferenceAgain(IMapFileReference& reference);
 
 private:
+    struct KeptTree;
     struct Holder;
     struct MapFile;
     struct Place { // null: there is none
         MapFile* file = nullptr;
         Holder* holder = nullptr;
     };
-    static IMapFileReference* FindEdited(const MapFile& file, const CMapDoc& document); // null: it has none
+    static bool IsNewest(const MapFile& file, const Holder& holder);
+    template <class Test> static Holder* FindNewestEdited(MapFile& file, const Test& test); // null: there is none
+    static IMapFileReference* FindEdited(MapFile& file, const CMapDoc& document);           // the same
+    // In which document its tree was edited, or the map of a prefab in it. Null: all edits are saved.
+    const CMapDoc* FindEditor(const Holder& holder) const;
+    const Holder* FindHolderOf(const CMapNode& node) const; // in whose tree it is; null: in none
+    void ForgetEditsOf(const CMapDoc& closed);
     Place Find(const IMapFileReference& reference) const;
     MapFile* FindFile(const std::string& fullPath) const;
     MapFile& FindOrAddFile(const std::string& fullPath);
@@ -103,6 +117,8 @@ private:
     // Whether the map on disk has become newer, and nobody has unsaved edits. All holders are outdated then.
     bool NoticeOtherPrograms(MapFile& file);
     void ReadAgain(const std::string& fullPath); // when another map has been saved there
+    // Gives it the tree that it has edited before, if that is the newest: the steps of undo lead back through it.
+    bool TakeBack(IMapFileReference& reference, MapFile& file);
     void AddHolder(IMapFileReference& reference, CMapRootElement& root, const std::string& fullPath);
 
     std::vector<std::unique_ptr<MapFile>> m_Files;

@@ -62,7 +62,18 @@ void CMapPrefab::SetLoadAtRuntime(const bool& load) {
     if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapTopologyChanged, this);
 }
 
+bool CMapPrefab::IsInSavedMap() const {
+    const auto around = [](const CMapNode& node) {
+        const CMapWorld* world = node.GetParentWorld();
+        return world ? dynamic_cast<const CMapPrefab*>(world->GetHolder()) : nullptr;
+    };
+    for (const CMapPrefab* prefab = around(*this); prefab; prefab = around(*prefab))
+        if (prefab->m_bSavesTarget) return true;
+    return false;
+}
+
 void CMapPrefab::ReloadTarget() {
+    if (IsInSavedMap()) return; // a variable has chosen this for the file, and will choose again what is shown
     g_pMapFileManager->RemoveReference(*this);
     LoadTarget();
     const CMapDoc* document = GetMapDoc();
@@ -74,6 +85,10 @@ void CMapPrefab::ReloadTarget() {
 bool CMapPrefab::IsNested() const {
     const CMapWorld* world = GetParentWorld();
     return world && GetMapDoc() && world->GetHolder() != GetMapDoc();
+}
+
+bool CMapPrefab::LoadsIfNested() const {
+    return m_bLoadIfNested && !(m_bShowsErrorMap && g_pMapFileManager->IsShownIn(m_TargetMapPath.Get(), *this));
 }
 
 void CMapPrefab::LoadTarget() {
@@ -144,13 +159,18 @@ void CMapPrefab::PostLoadFromFile() {
     SetTarget(nullptr);
 }
 
-void CMapPrefab::PostSave() { ApplyVariables(); } // the map was saved with its own
+void CMapPrefab::PostSave() { // the map was saved with its own values
+    ApplyVariables();
+    m_bSavesTarget = false;
+}
 
 void CMapPrefab::CopyFrom(const CMapNode& source, uint32_t flags) {
     const CUtlString oldPath = m_TargetMapPath;
+    const bool wasLoaded = m_bLoadIfNested;
     CMapInstance::CopyFrom(source, flags);
     if (!(flags & MAPCOPY_STATE)) SetTarget(m_pTargetRoot ? m_pTargetRoot->m_World.Get() : nullptr);
-    if (oldPath != m_TargetMapPath && GetHandle()) ReloadTarget();
+    const bool isOther = oldPath != m_TargetMapPath || (wasLoaded != m_bLoadIfNested && IsNested());
+    if (isOther && GetHandle()) ReloadTarget();
 }
 
 void CMapPrefab::ProcessResources(IMapResourceReplacementTable& table) {

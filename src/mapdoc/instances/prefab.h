@@ -91,8 +91,8 @@ public:
     void CollectEntityRecords(std::vector<MapEntityRecord_t>& records) const override;
     bool IsVisOccluder() const override { return !m_bVisExclude; }
     std::optional<Color> GetGroupColor() const override; // if the user wants to see it
-    bool LoadsIfNested() const override { return m_bLoadIfNested; }
-    void OnConstruction() override; // a new one gets a colour of its own
+    bool LoadsIfNested() const override;                 // nor is one there that would show itself
+    void OnConstruction() override;                      // a new one gets a colour of its own
     void OnDestruction() override;
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void OnAddedToMapDoc(CMapDoc* document) override;
@@ -122,7 +122,9 @@ private:
     bool IsEditOpen() const override { return IsOpen() || !g_pDataModel->IsUndoing(); }
     void OnOpening() override { g_pMapFileManager->UpdateReferences(*this); } // edits of others aren't lost then
     void OnClosed() override { g_pMapFileManager->UpdateReferences(*this); }
+    void PreSave() override { m_bSavesTarget = true; }
     void PostSave() override;
+    bool IsInSavedMap() const; // of a prefab around this one, at whatever depth
     void LoadTarget();
     void ReloadTarget();
     void ApplyVariables();
@@ -137,5 +139,6 @@ private:
     CMapRootElement* m_pTargetRoot = nullptr;
     bool m_bShowsErrorMap = false; // in place of its own
     bool m_bMayBeOutdated = false; // since it was out of the document
+    bool m_bSavesTarget = false;   // which has its own values for that moment
     bool m_bTakesDefaults = false; // of the map, when it is loaded: the prefab had none before
 };

@@ -481,6 +481,14 @@ TEST_F(PrefabTest, AMapIsNeverInsideOfItself) {
     EXPECT_EQ(Radius(*moved.GetTargetWorld()), "no lamp") << "the error map";
     ASSERT_TRUE(m_Map.GetWorld()->AddChild(&moved));
     EXPECT_EQ(Radius(*moved.GetTargetWorld()), "3");
+
+    CMapDoc hall;
+    ASSERT_TRUE(hall.NewMap("maps/hall.kmap"));
+    Make(hall, "maps/hall.kmap");
+    ASSERT_TRUE(hall.SaveMapFile());
+    const CMapNode* group = Make(m_Map, "maps/hall.kmap").CollapseToGroup();
+    ASSERT_TRUE(group);
+    EXPECT_EQ(group->GetChildNodes().Count(), 0) << "else it could be collapsed for ever";
 }
 
 TEST_F(PrefabTest, ItsInputsReachWhatIsInside) {
