@@ -106,16 +106,21 @@ static void BringUpToDate(CMapDoc& document) {
     for (int i = 0; i < 2; ++i) document.FrameUpdate();
 }
 
+using HandleSet = std::unordered_set<DmElementHandle_t>;
+
+// Those that weren't there before. One may go with another.
+template <class Node> static std::vector<DmElementHandle_t> FindNew(const CMapDoc& document, HandleSet& known) {
+    std::vector<DmElementHandle_t> found;
+    for (const CMapNode* node : document.GetWorld()->GetAllChildrenOfType<Node>(MAPWALK_SKIP_WORLDS))
+        if (known.insert(node->GetHandle()).second) found.push_back(node->GetHandle());
+    return found;
+}
+
 // Copies may hold further instances. Those that can't be copied stay.
-static void CollapseInstances(CMapDoc& document) {
-    std::unordered_set<DmElementHandle_t> seen;
+static void CollapseInstances(CMapDoc& document, HandleSet& known) {
     for (bool isNew = true; isNew;) {
         isNew = false;
-        std::vector<DmElementHandle_t> instances;
-        for (const CMapInstance* instance :
-             document.GetWorld()->GetAllChildrenOfType<CMapInstance>(MAPWALK_SKIP_WORLDS))
-            if (seen.insert(instance->GetHandle()).second) instances.push_back(instance->GetHandle());
-        for (const DmElementHandle_t handle : instances) {
+        for (const DmElementHandle_t handle : FindNew<CMapInstance>(document, known)) {
             auto* instance = g_pDataModel->GetElement<CMapInstance>(handle);
             if (!instance || instance->GetInstanceKind() != MapInstanceKind::Regular || !instance->IsVisible() ||
                 instance->MustExistAtRuntime())
@@ -127,11 +132,18 @@ static void CollapseInstances(CMapDoc& document) {
 
 bool PrepareMapForCompile(CMapDoc& document) {
     if (document.IsFullEditorDocument() || !document.GetWorld()) return false;
+    g_pMapFileManager->SetPrepared(document);
     BringUpToDate(document);
     const CUndoScope undo("Prepare For Compile");
-    for (CMapNode* node : document.GetWorld()->GetAllChildren(MAPWALK_SKIP_WORLDS)) node->PrepareForCompile();
-    CollapseInstances(document);
-    return true;
+    HandleSet instances, prepared;
+    while (true) { // what is prepared may place prefabs, and must not be copied: its parts would be there twice
+        CollapseInstances(document, instances);
+        BringUpToDate(document);
+        const std::vector<DmElementHandle_t> nodes = FindNew<CMapNode>(document, prepared);
+        if (nodes.empty()) return true;
+        for (const DmElementHandle_t handle : nodes)
+            if (auto* node = g_pDataModel->GetElement<CMapNode>(handle)) node->PrepareForCompile();
+    }
 }
 
 CMapNodeProviders::CMapNodeProviders() = default;

@@ -165,4 +165,21 @@ TEST_F(MapBuildTest, AMapIsBuiltAsTheEditorShowsIt) {
     EXPECT_EQ(keys.GetInt("backgroundMap"), 1);
 }
 
+// Else an editor in the same program would save groups of copies in the place of prefabs.
+TEST_F(MapBuildTest, NobodyElseGetsAPreparedMap) {
+    Make("light_lamp", {});
+    SaveText(m_Map, "maps/room.kmap");
+    m_Map.CreateNode<CMapPrefab>("")->SetTargetMapPath("maps/room.kmap");
+    SaveText(m_Map, "maps/hall.kmap");
+    CMapDoc open, built(MAPDOC_NOT_INTERACTIVE);
+    ASSERT_TRUE(open.LoadMapFile("maps/hall.kmap") && built.LoadMapFile("maps/hall.kmap"));
+    ASSERT_TRUE(PrepareMapForCompile(built));
+    EXPECT_FALSE(open.HasUnsavedChanges()) << "it was no edit";
+    EXPECT_FALSE(built.SaveMapFile());
+    EXPECT_TRUE(built.SaveMapFile("maps/prepared.kmap"));
+    open.ReleaseMapFile();
+    ASSERT_TRUE(open.LoadMapFile("maps/hall.kmap"));
+    EXPECT_EQ(open.GetWorld()->GetAllChildrenOfType<CMapPrefab>().Count(), 1);
+}
+
 } // namespace

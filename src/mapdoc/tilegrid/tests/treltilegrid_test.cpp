@@ -1,6 +1,7 @@
 #include "mapdoc/tilegrid/treltilegrid.h"
 
 #include "mapdoc/groups/groups.h"
+#include "mapdoc/mapbuild/mapnodeprovider.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/mesh/tests/testmaterials.h"
@@ -609,6 +610,23 @@ TEST_F(GridTilesTest, BecomesOrdinaryNodesForTheBuild) {
     EXPECT_EQ(m_Map.GetWorld()->GetAllChildrenOfType<CMapTrelGridnavMarkup>().Count(), 1);
     EXPECT_EQ(m_Map.GetWorld()->GetAllChildrenOfType<CMapGlobalTileGridMaps>().Count(), 1);
     EXPECT_EQ(grid->GetActiveLayerIndex(), 0);
+}
+
+TEST_F(GridTilesTest, IsBuiltInsideOfPrefabsToo) {
+    ASSERT_TRUE(m_Map.SaveMapFile("maps/field.kmap"));
+    static constexpr const char* kMaps[] = {"maps/field.kmap", "maps/farm.kmap"}; // the farm has the field as a prefab
+    for (const char* path : kMaps) {
+        SCOPED_TRACE(path);
+        CMapDoc outer;
+        ASSERT_TRUE(outer.NewMap("maps/outer.kmap"));
+        outer.CreateNode<CMapPrefab>("")->SetTargetMapPath(path);
+        ASSERT_TRUE(outer.SaveMapFile() && outer.SaveMapFile(path == kMaps[0] ? kMaps[1] : "maps/other.kmap"));
+        CMapDoc built(MAPDOC_NOT_INTERACTIVE);
+        ASSERT_TRUE(built.LoadMapFile("maps/outer.kmap") && PrepareMapForCompile(built));
+        const CMapWorld& world = *built.GetWorld();
+        EXPECT_EQ(world.GetAllChildrenOfType<CMapMesh>(MAPWALK_SKIP_WORLDS).Count(), 16);
+        EXPECT_EQ(world.GetAllChildrenOfType<CMapTrelGridnavMarkup>().Count(), 1);
+    }
 }
 
 // --- Beside the grid ------------------------------------------------------------------------------------
