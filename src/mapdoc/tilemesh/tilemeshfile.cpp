@@ -148,9 +148,34 @@ void CMapTileMeshGroup::OnAddedToMapDoc(CMapDoc* document) {
     if (!document->HasFlag(MAPDOC_NO_PREFABS)) RequestProceduralUpdate();
 }
 
+// Takes the place of the mesh below that parent, and for all that belongs to it or refers to it.
+static CMapTileMesh* ReplaceByTileMesh(CMapMesh& mesh, CMapNode& parent) {
+    auto* made = g_pDataModel->CreateElement<CMapTileMesh>(mesh.GetName(), mesh.GetFileId());
+    made->CopyFrom(mesh, 0);
+    made->m_nNodeID = int(mesh.m_nNodeID);
+    made->m_nReferenceID = uint64_t(mesh.m_nReferenceID);
+    mesh.GetParent()->RemoveChild(&mesh);
+    for (CMapNode* child : mesh.GetChildNodes()) made->AddChild(child);
+    parent.AddChild(made);
+
+    const DmElementHandle_t old = mesh.GetHandle();
+    std::vector<CDmAttribute*> referrers;
+    for (CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(old)) referrers.push_back(&attribute);
+    for (CDmAttribute* attribute : referrers) {
+        if (attribute->GetType() == DmAttributeType_t::Element) {
+            attribute->SetValue(made->GetHandle());
+            continue;
+        }
+        CDmArrayRef<DmElementHandle_t> elements(attribute);
+        for (int i = 0; i < elements.Count(); ++i)
+            if (elements[i] == old) elements.Set(i, made->GetHandle());
+    }
+    g_pDataModel->DestroyElement(old); // left here, it would be made into another one each time the map is opened
+    return made;
+}
+
 void CMapTileMeshGroup::CreateProceduralUpdateJobs(std::vector<std::unique_ptr<IMapProceduralJob>>&) {
     const CDisableUndo disableUndo; // the user has done nothing
-    CMapDoc& document = *GetMapDoc();
     std::vector<CMapMesh*> meshes;
     std::vector<const CMapTileObject*> objects;
     ForEachChildNode([&](CMapNode& child) {
@@ -159,19 +184,14 @@ void CMapTileMeshGroup::CreateProceduralUpdateJobs(std::vector<std::unique_ptr<I
         if (object && object->m_nTileSetMapIndex >= 0) objects.push_back(object);
     });
     for (CMapMesh* mesh : meshes) {
-        auto* made = document.CreateNode<CMapTileMesh>(mesh->GetName(), GetParent());
-        if (!made) return;
-        made->SetOriginAndAngles(mesh->GetOrigin(), mesh->GetAngles());
-        made->GetPolyMesh() = mesh->GetPolyMesh();
+        CMapTileMesh* made = ReplaceByTileMesh(*mesh, *GetParent());
         for (const CMapTileObject* object : objects)
             made->SetTileSetFile(object->m_nTileSetMapIndex, object->GetTargetMapPath());
         for (int i = m_TileMeshData.Count() - 1; i >= 0; --i) {
             const CDmeTileMesh* data = m_TileMeshData.GetElement(i);
-            if (!data || data->GetValue<int>("meshNodeId", -1) != mesh->m_nNodeID) continue;
+            if (!data || data->GetValue<int>("meshNodeId", -1) != made->m_nNodeID) continue;
             made->LoadFaces(*data);
             m_TileMeshData.Remove(i);
         }
-        // Left here, it would be made into another one each time the map is opened.
-        document.DeleteNode(mesh, false);
     }
 }

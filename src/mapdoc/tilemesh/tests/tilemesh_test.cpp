@@ -419,6 +419,7 @@ TEST_F(TileMeshTest, ReadsDamagedFaces) {
 }
 
 TEST_F(TileMeshTest, OlderMapsHaveGroups) {
+    int id = 0;
     {
         const CUndoScope undo("Create");
         auto* group = m_Map.CreateNode<CMapTileMeshGroup>("group");
@@ -427,6 +428,11 @@ TEST_F(TileMeshTest, OlderMapsHaveGroups) {
         object->SetTargetMapPath("maps/tiles.kmap");
         auto* mesh = m_Map.CreateNode<CMapMesh>("", group);
         mesh->GetPolyMesh() = MakeGrid(1, 1);
+        mesh->Set(&CMapMesh::m_TintColor, Color(10, 20, 30, 255));
+        m_Map.CreateNode<CMapNode>("child", mesh);
+        m_Map.CreateNode<CMapInstance>("instance")->SetTarget(mesh);
+        m_Map.SetNodesHidden(std::array<CMapNode*, 1>{mesh}, true);
+        id = mesh->m_nNodeID;
         auto* data = g_pDataModel->CreateElement<CDmeTileMesh>("", group->GetFileId());
         data->m_FaceIds.AddToTail(0);
         data->m_TileSetAssignments.AddToTail(2);
@@ -442,6 +448,12 @@ TEST_F(TileMeshTest, OlderMapsHaveGroups) {
         ASSERT_TRUE(mesh);
         EXPECT_STREQ(mesh->GetTileSetFile(2), "maps/tiles.kmap");
         EXPECT_NE(GetTileName(*mesh, 0), "");
+        // All else is as it was, also for those that refer to it.
+        EXPECT_EQ(mesh->GetTintColor(), Color(10, 20, 30, 255));
+        EXPECT_EQ(mesh->m_nNodeID, id);
+        EXPECT_EQ(mesh->GetChildNodes().Count(), 1);
+        EXPECT_EQ(mesh->GetInstanceReferenceCount(), 1);
+        EXPECT_FALSE(mesh->IsVisible());
     }
 }
 
