@@ -186,7 +186,8 @@ CUtlVector<CMapNode*> CMapDoc::CloneObjects(std::span<CMapNode* const> sources, 
     CMapNode::CloneMap clones = made ? std::move(*made) : CMapNode::CloneMap();
     clones.insert(pairs.begin(), pairs.end());
     for (const auto& [source, clone] : pairs) {
-        clone->RemapReferences(clones, false);
+        const bool isElsewhere = source->GetParentWorld() != clone->GetParentWorld();
+        clone->RemapReferences(clones, isElsewhere && !(flags & CLONE_KEEP_REFERENCES));
         source->PostCloneFixup(*clone, clones);
     }
     CloneForeignTargets(*this, placed);

@@ -155,6 +155,8 @@ public:
         CLONE_SKIP_HIDDEN = 2,
         CLONE_SKIP_UNSEEN = 4,   // what instances don't show: CMapNode::IsSeenThroughInstances
         CLONE_SKIP_UNLOADED = 8, // what isn't there in a prefab: CMapNode::LoadsIfNested
+        // References to what wasn't copied stay also in another map, where they lead to nothing or to other nodes.
+        CLONE_KEEP_REFERENCES = 16,
     };
     // Copies with all below them, next to their sources or below another parent. References between the sources become
     // references between the copies. Types may refuse: then there is one copy less.

@@ -65,7 +65,9 @@ public:
     CUtlVector<CMapGameDataNode*> FindEntitiesByKeyValue(const char* key, const char* value = nullptr,
                                                          uint32_t flags = 0) const;
     CUtlVector<CMapWorld*> GetSubWorlds(bool onlyVisible = false) const; // of the prefabs in it, each once
-    int TakeNextEntityNodeID() { return m_nNextEntityNodeID++; }         // for the key "nodeid" of AI nodes
+    // Nodes that come from now on don't get the numbers that the other world's have, or had.
+    void AvoidNodeIDsOf(const CMapWorld& other) { m_nNextNodeID = std::max(m_nNextNodeID, other.m_nNextNodeID); }
+    int TakeNextEntityNodeID() { return m_nNextEntityNodeID++; } // for the key "nodeid" of AI nodes
 
     CMapWorldRayTracing& GetRayTracing(); // worldraytrace.h
 

@@ -44,7 +44,12 @@ void CTolmerClipboard::Copy(const CSelection& selection, const matrix3x4_t& fram
     const size_t count = sources.size();
     for (CMapNode* target : FindTargets(sources))
         if (target->CanClone()) sources.push_back(target);
-    const CUtlVector<CMapNode*> copies = m_Document.CloneObjects(sources, m_Document.GetWorld());
+    // Keys that name a node which isn't copied must name no other one here, and the same when they come back.
+    const CMapWorld* world = items.empty() ? nullptr : items[0].GetNode()->GetParentWorld();
+    m_hSourceWorld = world ? world->GetHandle() : DmElementHandle_t();
+    if (world) m_Document.GetWorld()->AvoidNodeIDsOf(*world);
+    const CUtlVector<CMapNode*> copies =
+        m_Document.CloneObjects(sources, m_Document.GetWorld(), CMapDoc::CLONE_KEEP_REFERENCES);
     for (size_t i = 0; i < std::min(copies.size(), sources.size()); ++i)
         if (i < count)
             m_Nodes.push_back(copies[i]->GetHandle());
@@ -75,7 +80,9 @@ CUtlVector<CMapNode*> CTolmerClipboard::Paste(CMapDoc& document, const matrix3x4
         else if (copy)
             sources.push_back(copy);
     }
-    CUtlVector<CMapNode*> pasted = document.CloneObjects(sources, parent, 0, &present);
+    const bool isBack = world && world->GetHandle() == m_hSourceWorld;
+    CUtlVector<CMapNode*> pasted =
+        document.CloneObjects(sources, parent, isBack ? CMapDoc::CLONE_KEEP_REFERENCES : 0, &present);
     if (size_t(pasted.Count()) > count) pasted.resize(count); // without what instances show
 
     matrix3x4_t fromOld, move;

@@ -27,6 +27,7 @@ private:
     CMapDoc m_Document;
     std::vector<DmElementHandle_t> m_Nodes;
     std::vector<Target> m_Targets;
+    DmElementHandle_t m_hSourceWorld;
     AABB_t m_Bounds, m_LocalBounds;
     matrix3x4_t m_Frame;
     MapSelectionMode m_nMode = MapSelectionMode::Groups;

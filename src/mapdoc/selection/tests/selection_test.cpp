@@ -313,4 +313,26 @@ TEST_F(DocumentSelectionTest, TheClipboardOutlivesWhatItCopied) {
     EXPECT_EQ(alone->GetTarget()->GetChildNodes().Count(), 2);
 }
 
+TEST_F(DocumentSelectionTest, PastedEntitiesNameTheSameNodesAsBefore) {
+    CMapGameDataNode* lamps[4]; // each names the next
+    for (CMapGameDataNode*& lamp : lamps) {
+        lamp = m_Map.CreateNode<CMapGameDataNode>("lamp");
+        lamp->SetGameClassName("light_lamp");
+    }
+    for (int i = 0; i < 3; ++i) lamps[i]->SetKeyValue("nextlamp", std::to_string(int(lamps[i + 1]->m_nNodeID)).c_str());
+    m_Selection.Select(std::array{MapItem_t(*lamps[0]), MapItem_t(*lamps[2]), MapItem_t(*lamps[3])}, SELECT_REPLACE);
+    CTolmerClipboard& clipboard = GetTolmerClipboard();
+    clipboard.Copy(m_Selection);
+    const auto nextOf = [](CMapNode* node) { return ElementCast<CMapGameDataNode>(node)->GetKeyValueInt("nextlamp"); };
+    const CUtlVector<CMapNode*> pasted = clipboard.Paste(m_Map);
+    EXPECT_EQ(nextOf(pasted[0]), lamps[1]->m_nNodeID);
+    EXPECT_EQ(nextOf(pasted[1]), pasted[2]->m_nNodeID);
+
+    CMapDoc other;
+    ASSERT_TRUE(other.NewMap("maps/other.kmap"));
+    const CUtlVector<CMapNode*> elsewhere = clipboard.Paste(other);
+    EXPECT_EQ(nextOf(elsewhere[0]), -1);
+    EXPECT_EQ(nextOf(elsewhere[1]), elsewhere[2]->m_nNodeID);
+}
+
 } // namespace
