@@ -223,6 +223,7 @@ public:
     // For types whose children keep their places relative to them: to be called after the node has moved.
     void TransformChildrenByDelta(const Vector& oldOrigin, const QAngle& oldAngles);
     // Around a drag in a viewport. The state is what BeginTransform was given, and 0 between drags.
+    static constexpr int MOVED_BY_EDITOR = 3; // not by the user: options for moving don't count
     void BeginTransform(int state);
     void EndTransform();
     int GetTransformState() const { return m_nTransformState; }

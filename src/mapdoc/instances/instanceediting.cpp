@@ -38,9 +38,14 @@ bool CMapInstance::AddChild(CMapNode* child) {
     const matrix3x4_t fromContent = GetContentTransform();
     matrix3x4_t toContent;
     MatrixInvertRigid(fromContent, toContent);
-    child->DoTransform(KMatrixFrom3x4(toContent));
+    const auto move = [child](const matrix3x4_t& matrix) { // one doesn't see it
+        child->BeginTransform(MOVED_BY_EDITOR);
+        child->DoTransform(KMatrixFrom3x4(matrix));
+        child->EndTransform();
+    };
+    move(toContent);
     if (target->AddChild(child)) return true;
-    child->DoTransform(KMatrixFrom3x4(fromContent));
+    move(fromContent);
     return false;
 }
 
@@ -74,6 +79,7 @@ CMapNode* CMapInstance::CollapseToGroup() {
     if (document->CloneObjects(std::span(&target, 1), GetParent(), CMapDoc::CLONE_SKIP_UNSEEN, &copies).empty())
         return nullptr;
     CMapNode* group = copies[target];
+    group->BeginTransform(MOVED_BY_EDITOR);
     group->DoTransform(KMatrixFrom3x4(GetContentTransform()));
     if (!group->IsGroup()) {
         CMapNode* wrapper = document->CreateNodeOfType("CMapGroup", GetName(), GetParent());

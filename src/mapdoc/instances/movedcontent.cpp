@@ -65,7 +65,7 @@ void CMovedContent::MoveTo(const Vector& origin, const QAngle& angles) {
     Forget(m_Home.numbers, m_Present, left.numbers);
     Forget(m_Last.numbers, m_Present, left.numbers);
     if (left.origin == m_Home.origin && left.angles == m_Home.angles) m_Home = left;
-    content->BeginTransform(1);
+    content->BeginTransform(CMapNode::MOVED_BY_EDITOR);
     content->SetOriginAndAngles(origin, angles);
     for (const Place_t* place : {&m_Last, &m_Home})
         if (origin == place->origin && angles == place->angles) Restore(place->numbers);

@@ -419,7 +419,9 @@ CMapNode* CMapPrefab::CollapseToGroup() {
         world.GetChildNodes(), group, CMapDoc::CLONE_SKIP_UNSEEN | CMapDoc::CLONE_SKIP_UNLOADED, &copies);
     if (CMapRootElement* root = GetRootElement()) root->MarkCopies(*m_pTargetRoot, copies);
     const KMatrix toPrefab = KMatrixFrom3x4(GetContentTransform());
+    group->BeginTransform(MOVED_BY_EDITOR);
     group->ForEachChildNode([&](CMapNode& child) { child.DoTransform(toPrefab); });
+    group->EndTransform();
 
     for (int i = 0; i < std::min(m_VariableOverrideNames.Count(), m_VariableOverrideValues.Count()); ++i) {
         const char *name = m_VariableOverrideNames[i].String(), *value = m_VariableOverrideValues[i].String();

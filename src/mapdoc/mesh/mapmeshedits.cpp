@@ -26,7 +26,8 @@ template <class Move> void CMapMesh::MoveNode(bool keepTextures, const Move& mov
 
 void CMapMesh::SetOrigin(const Vector& origin) {
     if (origin == GetOrigin()) return;
-    MoveNode(GetEditorOptions().m_General.m_bLockingTextures, [&] { CMapMeshBase::SetOrigin(origin); });
+    MoveNode(GetEditorOptions().m_General.m_bLockingTextures || GetTransformState() == MOVED_BY_EDITOR,
+             [&] { CMapMeshBase::SetOrigin(origin); });
 }
 
 void CMapMesh::SetAngles(const QAngle& angles) {
@@ -62,7 +63,8 @@ void CMapMesh::DoTransform(const KMatrix& matrix, bool withChildren) {
 
     const bool turns = !IsNearIdentity(ExtractRotation(world)), scales = !MatrixIsOrthonormal(world);
     const GeneralOptions_t& options = GetEditorOptions().m_General;
-    MoveNode(turns || (scales ? options.m_bScaleLockingTextures : options.m_bLockingTextures), [&] {
+    const bool isLocked = turns || (scales ? options.m_bScaleLockingTextures : options.m_bLockingTextures);
+    MoveNode(isLocked || GetTransformState() == MOVED_BY_EDITOR, [&] {
         const QAngle angles = GetTransformedAngles(matrix);
         CMapMeshBase::DoTransform(matrix, withChildren);
         if (turns) CMapMeshBase::SetAngles(angles);

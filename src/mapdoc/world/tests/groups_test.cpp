@@ -48,6 +48,31 @@ TEST_F(GroupTest, GroupsMoveWithTheirChildren) {
     EXPECT_TRUE(group->IsNodeValid());
 }
 
+TEST_F(GroupTest, WhatTheEditorMovesByItselfKeepsItsTextures) {
+    const CUndoScope undo("Edit");
+    auto* group = Make<CMapGroup>("group");
+    Make<CMapMesh>("mesh", group)->GetPolyMesh() = MakeGrid(1, 1);
+    auto* instance = Make<CMapInstance>("instance");
+    instance->SetTarget(group);
+    instance->SetOrigin({37, 0, 0});
+    const auto textures = [](const CMapNode& parent) {
+        const auto* mesh = ElementCast<CMapMesh>(parent.GetChildNodes()[0]);
+        const auto values = mesh->GetPolyMesh().m_FaceVertexData.GetValues<Vector2D>(MeshSemantic::Texcoord);
+        return std::vector<Vector2D>(values.begin(), values.end());
+    };
+    const std::vector<Vector2D> before = textures(*group);
+    GetEditorOptions().m_General.m_bLockingTextures = false;
+    instance->SetOpen(true);
+    EXPECT_EQ(group->GetOrigin(), instance->GetOrigin());
+    EXPECT_EQ(textures(*group), before);
+    instance->SetOpen(false);
+    EXPECT_EQ(textures(*group), before);
+    const CMapNode* collapsed = instance->CollapseToGroup();
+    GetEditorOptions().m_General.m_bLockingTextures = true;
+    ASSERT_TRUE(collapsed);
+    EXPECT_EQ(textures(*collapsed), before);
+}
+
 TEST_F(GroupTest, MembersComeBackWhereTheyLayFromStepsThatMoveTheGroup) {
     CMapInstance* instance = nullptr;
     CMapNode *group = nullptr, *member = nullptr;
