@@ -61,8 +61,10 @@ void CMapPath::OnChildAdded(CMapNode* child) {
     CMapEntity::OnChildAdded(child);
     auto* node = ElementCast<CMapPathNode>(child);
     if (!node || g_pDataModel->IsUndoing()) return;
+    // Copies have the class of their source: of one of these nodes, or of one that comes along with its path.
+    const bool isCopy = GetChildIndex(g_pDataModel->GetElement<CMapNode>(node->m_hSource)) >= 0;
     node->m_hSource = {};
-    node->ChangeGameClass(GetNodeClass());
+    if (GetMapDoc() && !isCopy) node->ChangeGameClass(GetNodeClass());
     FollowFirstNode();
 }
 

@@ -70,6 +70,18 @@ TEST_F(PathTest, ACopiedNodeFollowsItsSource) {
     EXPECT_EQ(path->GetPathNodes().back(), last);
 }
 
+TEST_F(PathTest, CopiesKeepTheClassesOfTheirNodes) {
+    CMapPathNode* knot = AddNode({});
+    knot->ChangeGameClass("rope_node");
+    CMapNode* const sources[] = {path, knot};
+    const CUtlVector<CMapNode*> copies = m_Map.CloneObjects(sources);
+    EXPECT_STREQ(ElementCast<CMapPath>(copies[0])->GetPathNodes()[0]->GetGameClassName(), "rope_node");
+    EXPECT_STREQ(ElementCast<CMapPathNode>(copies[1])->GetGameClassName(), "rope_node");
+    auto* other = m_Map.CreateNode<CMapPath>("other");
+    other->AddChild(knot);
+    EXPECT_STREQ(knot->GetGameClassName(), "path_node_generic") << "another path has nodes of its own class";
+}
+
 TEST_F(PathTest, ADraggedCopyDoesNotTurnThePathBack) {
     const struct {
         int source;
