@@ -35,6 +35,7 @@ void CMapDoc::FrameUpdate(float elapsed) {
 }
 
 void CMapDoc::ShowStoredLight() {
+    const CDisableUndo disableUndo; // the user has done nothing
     const auto show = GetMapDocTypes().showStoredLight;
     if (std::exchange(m_bShowStoredLight, false) && show && !HasFlag(MAPDOC_NOT_INTERACTIVE)) show(*this);
 }

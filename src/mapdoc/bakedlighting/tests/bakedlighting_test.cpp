@@ -127,6 +127,25 @@ TEST_F(MapNodesTest, StoredLightIsShownWhereItBelongs) {
     }
 }
 
+TEST_F(MapNodesTest, ShowingStoredLightIsNoEdit) {
+    auto* mesh = Make<CMapMesh>("mesh");
+    FillMesh(*mesh);
+    CMapRootElement* root = m_Map.GetRootElement();
+    auto* stored = g_pDataModel->CreateElement<CDmeNodeInstanceData>(FormatFullIDPath({mesh, {}}), root->GetFileId());
+    stored->SetLighting({std::vector<Vector4D>(4, {1, 0, 0, 1}), {}, {}});
+    root->m_NodeInstanceData.AddToTail(stored->GetHandle());
+    m_Map.QueueStoredLight();
+    m_Map.FrameUpdate();
+    ASSERT_TRUE(mesh->FindInstanceData({}));
+
+    g_pDataModel->PopUndo();
+    const int steps = g_pDataModel->GetUndoRecordCount();
+    m_Map.QueueStoredLight();
+    m_Map.FrameUpdate();
+    EXPECT_EQ(g_pDataModel->GetUndoRecordCount(), steps);
+    g_pDataModel->PushUndo("Test");
+}
+
 // Either of two instances, one in what the other shows, becomes a group.
 TEST_F(MapNodesTest, CollapsedInstancesKeepTheLightOfAllPlaces) {
     for (const bool collapsesOuter : {true, false}) {
