@@ -107,7 +107,7 @@ public:
     ListBuilder(CMapNode& tile, const TilePlace_t& place, const TileInstanceList_t& previous)
         : m_Tile(tile), m_Place(place) {
         for (const TileInstance_t& instance : previous.instances) m_Nodes.emplace(instance.path, instance.nodeID);
-        for (const TileNameChoice_t& choice : previous.nameChoices) m_Names.emplace(choice.proxies, choice.target);
+        for (const TileNameChoice_t& choice : previous.nameChoices) m_Names[choice.proxies].push_back(choice.target);
     }
 
     TileInstanceList_t Build() {
@@ -143,20 +143,27 @@ private:
     // False: there is no room for the proxy here.
     bool Choose(const CMapProxy& proxy, Path& path) {
         if (!proxy.AreRequirementsMet(m_Place.properties, m_Place.rotation, m_Place.isMirrored)) return false;
-        const auto name = m_Names.find(GetNameTokens(path));
         const auto id = m_Nodes.find(GetNodeIDs(path));
-        const bool hasName = name != m_Names.end() && !name->first.empty(), hasID = id != m_Nodes.end();
-        if (proxy.m_bRemovable && (hasName ? name->second == TileNameChoice_t::NOTHING : hasID && id->second == 0))
-            return true;
+        const auto found = m_Names.find(GetNameTokens(path));
+        const bool hasID = id != m_Nodes.end(), hasName = found != m_Names.end() && !found->first.empty();
+        const std::span<const uint32_t> names = hasName ? found->second : std::span<const uint32_t>();
         const CMapProxy::Candidates_t candidates = proxy.GetCandidates();
+        const auto nameOf = [&](int i) { return CUtlStringToken(candidates.nodes[i]->GetName()).m_nHashCode; };
+        // Ids tell proxies of one name apart. What doesn't have one of the names that were shown here is another node,
+        // which has got the id meanwhile.
+        const auto wasShown = [&](uint32_t name) { return names.empty() || std::ranges::count(names, name) > 0; };
+        bool showsNothing = hasID && id->second == 0 && wasShown(TileNameChoice_t::NOTHING);
         int current = -1;
         for (int i = 0; i < candidates.nodes.Count() && hasID && current < 0; ++i)
-            if (candidates.nodes[i]->m_nNodeID == id->second) current = i;
-        for (int i = 0; i < candidates.nodes.Count() && hasName; ++i)
-            if (CUtlStringToken(candidates.nodes[i]->GetName()).m_nHashCode == name->second) {
+            if (candidates.nodes[i]->m_nNodeID == id->second &&
+                (!*candidates.nodes[i]->GetName() || wasShown(nameOf(i))))
                 current = i;
-                break;
-            }
+        if (!names.empty() && !showsNothing && current < 0) {
+            showsNothing = names[0] == TileNameChoice_t::NOTHING;
+            for (int i = 0; i < candidates.nodes.Count() && current < 0; ++i)
+                if (nameOf(i) == names[0]) current = i;
+        }
+        if (proxy.m_bRemovable && showsNothing) return true;
         const int index = PickTileIndex(
             candidates.nodes.Count(), current, TilePick::KeepOrRandom, candidates.weights, proxy.GetProbability());
         if (index >= 0) path.back().target = candidates.nodes[index];
@@ -201,7 +208,7 @@ private:
     CMapNode& m_Tile;
     const TilePlace_t& m_Place;
     std::map<std::vector<int>, int> m_Nodes;
-    std::map<std::vector<uint32_t>, uint32_t> m_Names;
+    std::map<std::vector<uint32_t>, std::vector<uint32_t>> m_Names; // proxies may share theirs
     TileInstanceList_t m_List;
 };
 

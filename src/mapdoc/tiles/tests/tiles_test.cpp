@@ -297,6 +297,29 @@ TEST_F(TilePlacingTest, ShowsTheTileAndWhatItsProxiesChoose) {
     EXPECT_TRUE(placed.GetNodes()[1]->IsHighlighted());
 }
 
+TEST_F(TilePlacingTest, ProxiesOfTheSameNameKeepWhatEachHasChosen) {
+    CMapDoc tiles;
+    ASSERT_TRUE(tiles.LoadMapFile("maps/tiles.kmap"));
+    auto* tile = ElementCast<CMapTile>(tiles.GetWorld()->FindNodeByID(tileID));
+    auto* proxy = ElementCast<CMapGroupProxy>(tile->GetChildNodes()[0]);
+    auto* copy = ElementCast<CMapGroupProxy>(tiles.CloneObjects(std::array<CMapNode*, 1>{proxy})[0]);
+    ASSERT_EQ(copy->GetProxyName(), proxy->GetProxyName());
+    for (CMapGroupProxy* each : {proxy, copy}) each->m_bRemovable = true;
+    const TileInstanceList_t begin = BuildTileInstanceList(*tile, {});
+    ASSERT_EQ(begin.instances.size(), 3u);
+    for (const int first : {lampIDs[0], lampIDs[1], 0})
+        for (const int second : {lampIDs[0], lampIDs[1], 0}) {
+            TileInstanceList_t chosen = begin;
+            chosen.instances[1].nodeID = first;
+            chosen.instances[2].nodeID = second;
+            chosen.nameChoices.clear();
+            chosen = BuildTileInstanceList(*tile, {}, chosen); // with the names
+            const TileInstanceList_t again = BuildTileInstanceList(*tile, {}, chosen);
+            EXPECT_EQ(again.instances[1].nodeID, first);
+            EXPECT_EQ(again.instances[2].nodeID, second);
+        }
+}
+
 TEST_F(TilePlacingTest, BecomesOrdinaryNodes) {
     ShowTile(tileID);
     placed.Place(g_MatrixIdentity, g_MatrixIdentity);
