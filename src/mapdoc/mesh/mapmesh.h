@@ -127,7 +127,7 @@ public:
     bool UsesScale() const override { return false; }
     bool IsVisOccluder() const override { return !m_bVisExclude; }
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
-    void OnAddedToWorld(CMapWorld* world) override;
+    void OnAddedToMapDoc(CMapDoc* document) override;
     void OnMemberChanged(const void* member) override;
     void OnRemovedFromMapDoc(CMapDoc* document) override;
     void PreRender(CToolRenderContext& context) override;

@@ -2,6 +2,7 @@
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/instances/instance.h"
+#include "mapdoc/mapdoc.h"
 #include "mapdoc/maptriangles.h"
 #include "mapdoc/mesh/mapmesh.h"
 
@@ -106,9 +107,12 @@ uint32_t CMapMeshBase::ComputeBuildFlags() const {
 // --- Materials ------------------------------------------------------------------------------------------
 
 void CMapMeshBase::RefreshMaterialHideFlags() {
-    const bool showsBlockers = GetEditorOptions().m_bShowVisBlockersOnly;
+    const CMapDoc* document = GetMapDoc();
+    const bool isLookedAt =
+        !document || !document->HasFlag(MAPDOC_NOT_INTERACTIVE); // else options for views don't count
+    const bool showsBlockers = isLookedAt && GetEditorOptions().m_bShowVisBlockersOnly;
     const CMapWorld* world = GetParentWorld();
-    const bool hidesTools = !GetEditorOptions().m_General.m_bShowNoDrawBrushes ||
+    const bool hidesTools = (isLookedAt && !GetEditorOptions().m_General.m_bShowNoDrawBrushes) ||
                             (!showsBlockers && world && world->HasTileObjects()); // which are seen as they are built
     for (int i = 0; i < m_Mesh.GetMaterialCount(); ++i) {
         const CMaterialHandle material = m_Mesh.GetMaterialResource(i);
@@ -232,8 +236,8 @@ void CMapMeshBase::CopyFrom(const CMapNode& source, uint32_t flags) {
 
 // --- The world ------------------------------------------------------------------------------------------
 
-void CMapMeshBase::OnAddedToWorld(CMapWorld* world) {
-    CMapNode::OnAddedToWorld(world);
+void CMapMeshBase::OnAddedToMapDoc(CMapDoc* document) {
+    CMapNode::OnAddedToMapDoc(document);
     RefreshMaterialHideFlags();
 }
 

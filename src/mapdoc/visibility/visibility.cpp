@@ -20,7 +20,9 @@ bool CMapDoc::IsVisibleByItself(const CMapNode& node) const {
         if (const auto* entity = ElementCast<CMapGameDataNode>(const_cast<CMapNode*>(&node));
             entity && entity->GameClassMatches("func_nav_markup"))
             return false;
-    if (GetEditorOptions().m_bShowVisBlockersOnly && !node.IsWorld() && !node.IsVisOccluder()) return false;
+    if (GetEditorOptions().m_bShowVisBlockersOnly && !HasFlag(MAPDOC_NOT_INTERACTIVE) && !node.IsWorld() &&
+        !node.IsVisOccluder())
+        return false;
     if (!node.IsSeenThroughInstances() && node.IsInsideInstanceTarget() && !IsBelowActiveScope(node.GetParent()))
         return false;
     const bool showsGameObjectsOnly = HasFlag(MAPDOC_NOT_INTERACTIVE) || HasFlag(MAPDOC_PREVIEW) ||

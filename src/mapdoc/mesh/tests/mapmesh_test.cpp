@@ -242,6 +242,27 @@ TEST_F(MapMeshTest, TexturesStayOnFacesOrInTheWorld) {
     options.m_bLockingTextures = true;
 }
 
+TEST_F(MapMeshTest, OptionsOfTheEditorHideNothingInABuild) {
+    TestMaterials materials;
+    materials.materials["materials/a.kmat"].ints[kMaterialIsForTools] = 1;
+    CEditorOptions& options = GetEditorOptions();
+    options.m_General.m_bShowNoDrawBrushes = false;
+    options.m_bShowVisBlockersOnly = true;
+    for (const bool isBuilt : {false, true}) {
+        const CDisableUndo disableUndo;
+        CMapDoc map(isBuilt ? uint32_t(MAPDOC_NOT_INTERACTIVE) : 0);
+        ASSERT_TRUE(map.NewMap("maps/options.kmap"));
+        auto* mesh = map.CreateNode<CMapMesh>("mesh");
+        Fill(*mesh);
+        mesh->Set(&CMapMesh::m_bVisExclude, true);
+        map.FrameUpdate();
+        EXPECT_EQ(mesh->IsVisible(), isBuilt);
+        EXPECT_EQ(IsFaceVisible(mesh->GetPolyMesh(), mesh->GetPolyMesh().GetAllFaces()[0]), isBuilt);
+    }
+    options.m_General.m_bShowNoDrawBrushes = true;
+    options.m_bShowVisBlockersOnly = false;
+}
+
 TEST_F(MapMeshTest, BelongsToItsEntity) {
     auto* entity = [&] {
         const CUndoScope undo("Make");
