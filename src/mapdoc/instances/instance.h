@@ -123,6 +123,9 @@ matrix3x4_t GetInstancePathTransform(const CMapInstancePath& path, const CMapNod
 Color GetInstancePathTint(const CMapInstancePath& path);
 Color MultiplyColors(const Color& a, const Color& b);
 
+// As if an instance of that colour showed them, all nodes below this one get other colours.
+void TintNodesBelow(const CMapNode& top, const Color& tint);
+
 // How a node is drawn where instances show it.
 struct CMapInstancePathState {
     matrix3x4_t m_PathTransform; // from where the node is to where it is seen

@@ -69,6 +69,11 @@ static void TintNode(CMapNode& node, const Color& tint) {
         node.SetPropertyValue("alpha", std::to_string(K_atoi(apart) * tint.a / 255).c_str());
 }
 
+void TintNodesBelow(const CMapNode& top, const Color& tint) {
+    if (tint == Color{255, 255, 255, 255}) return;
+    for (CMapNode* node : top.GetAllChildren(MAPWALK_SKIP_WORLDS)) TintNode(*node, tint);
+}
+
 CMapNode* CMapInstance::CollapseToGroup() {
     CMapDoc* document = GetMapDoc();
     CMapNode* target = GetTarget();
@@ -81,6 +86,7 @@ CMapNode* CMapInstance::CollapseToGroup() {
     CMapNode* group = copies[target];
     group->BeginTransform(MOVED_BY_EDITOR);
     group->DoTransform(KMatrixFrom3x4(GetContentTransform()));
+    group->EndTransform();
     if (!group->IsGroup()) {
         CMapNode* wrapper = document->CreateNodeOfType("CMapGroup", GetName(), GetParent());
         if (!wrapper) return nullptr;
@@ -166,8 +172,7 @@ void CMapInstance::KeepStoredData(CMapRootElement& root, const CloneMap& copies)
 }
 
 void CMapInstance::ReplaceBy(CMapNode& group, const CloneMap& copies) {
-    if (const Color tint = m_TintColor; tint != Color{255, 255, 255, 255})
-        for (CMapNode* node : group.GetAllChildren(MAPWALK_SKIP_WORLDS)) TintNode(*node, tint);
+    TintNodesBelow(group, m_TintColor);
     KeepLooks(copies);
     CMapRootElement *own = GetRootElement(), *shown = GetMapDoc()->GetRootElement();
     if (own) KeepStoredData(*own, copies);

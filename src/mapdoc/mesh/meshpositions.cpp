@@ -11,21 +11,28 @@ using PositionWriter = MeshStreamWriter<Vector>;
 
 // --- Moving ---------------------------------------------------------------------------------------------
 
-void ApplyTransform(CPolygonMesh& mesh, const matrix3x4_t& transform) {
-    const CPolygonMeshChangeGuard change(mesh, "ApplyTransform");
+void Reshape(CPolygonMesh& mesh, const std::function<void(std::span<Vector> points)>& move) {
+    const CPolygonMeshChangeGuard change(mesh, "Reshape");
     const CUtlVector<CUtlVector<Vector>> displaced =
         mesh.HasSubdivisionLevels() ? GetAllDisplacedPositions(mesh) : CUtlVector<CUtlVector<Vector>>();
-    if (const PositionWriter positions{mesh.m_VertexData, MeshSemantic::Position})
-        for (Vector& position : positions.values) position = transform.TransformVector(position);
+    if (const PositionWriter positions{mesh.m_VertexData, MeshSemantic::Position}) move(positions.values);
     for (int i = 0; i < displaced.Count(); ++i) {
         CUtlVector<Vector> points = displaced[i];
         if (points.empty()) continue;
-        for (Vector& point : points) point = transform.TransformVector(point);
+        move(points);
         SetDisplacedPatchPositions(mesh, mesh.m_FaceVertexData.GetOwner<HalfEdgeHandle_t>(i), points);
     }
-    const Vector across = CrossProduct(transform.Column(0), transform.Column(1));
-    if (DotProduct(across, transform.Column(2)) < 0) FlipAllFaces(mesh); // a mirror image still looks outwards
+    Vector tripod[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+    move(tripod);
+    const Vector across = CrossProduct(tripod[1] - tripod[0], tripod[2] - tripod[0]);
+    if (DotProduct(across, tripod[3] - tripod[0]) < 0) FlipAllFaces(mesh); // a mirror image still looks outwards
     mesh.MarkAllFacesChanged(MESH_FACE_MOVED);
+}
+
+void ApplyTransform(CPolygonMesh& mesh, const matrix3x4_t& transform) {
+    Reshape(mesh, [&](std::span<Vector> points) {
+        for (Vector& point : points) point = transform.TransformVector(point);
+    });
 }
 
 // Calls `move` with the position of each vertex that exists, and its number in the list.

@@ -9,6 +9,8 @@
 // --- Moving. Each is one change. ------------------------------------------------------------------------
 
 void ApplyTransform(CPolygonMesh& mesh, const matrix3x4_t& transform); // all of it, displaced surfaces included
+// The same for what is no matrix. It is called several times, each time with some of the points.
+void Reshape(CPolygonMesh& mesh, const std::function<void(std::span<Vector> points)>& move);
 void TransformPositions(CPolygonMesh& mesh, std::span<const VertexHandle_t> vertices, const matrix3x4_t& transform);
 // Each vertex by its own matrix; those beyond the shorter list stay.
 void ApplyTransformsToVertices(CPolygonMesh& mesh, std::span<const VertexHandle_t> vertices,

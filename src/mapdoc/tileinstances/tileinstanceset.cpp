@@ -2,6 +2,7 @@
 
 #include "mapdoc/hittest.h"
 #include "mapdoc/mapdoc.h"
+#include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/proxies/proxy.h"
 #include "mapdoc/tiles/tile.h"
 #include "mapdoc/world/modelhelper.h"
@@ -271,6 +272,30 @@ void CTileInstanceSet::ApplyHighlight() {
 
 // --- As nodes of the map --------------------------------------------------------------------------------
 
+// Instances repeat what stands elsewhere, which can't bend in several ways.
+static void CollapseInstances(const CMapNode& top) {
+    std::vector<DmElementHandle_t> instances;
+    for (const CMapInstance* instance : top.GetAllChildrenOfType<CMapInstance>(MAPWALK_SKIP_WORLDS))
+        if (instance->GetInstanceKind() == MapInstanceKind::Regular && !instance->MustExistAtRuntime())
+            instances.push_back(instance->GetHandle());
+    for (const DmElementHandle_t handle : instances)
+        if (auto* instance = g_pDataModel->GetElement<CMapInstance>(handle))
+            if (const CMapNode* group = instance->CollapseToGroup()) CollapseInstances(*group);
+}
+
+// In the space in which the deformation begins, as renderers do it.
+static void Bend(const CMapNode& top, const TileDeformation_t& bend) {
+    CollapseInstances(top);
+    for (CMapMeshBase* mesh : top.GetAllChildrenOfType<CMapMeshBase>(MAPWALK_SKIP_WORLDS)) {
+        const matrix3x4_t intoTile = bend.intoTile * mesh->GetTransformMatrix(),
+                          back = mesh->GetInverseTransformMatrix() * bend.back;
+        CPolygonMeshChangeGuard change(mesh->GetPolyMesh(), "Bend");
+        change.Scope().SetUserMode(MAPMESH_WHOLE_EDIT);
+        Reshape(mesh->GetPolyMesh(),
+                [&](std::span<Vector> points) { DeformPoints(bend.frame, intoTile, back, points); });
+    }
+}
+
 CMapNode* CTileInstanceSet::CollapseToGroup(CMapNode& parent, CUtlVector<CMapNode*>* parts) const {
     CMapDoc* document = parent.GetMapDoc();
     if (!document || !m_bVisible || !GetTileNode()) return nullptr;
@@ -303,7 +328,11 @@ CMapNode* CTileInstanceSet::CollapseToGroup(CMapNode& parent, CUtlVector<CMapNod
             document->DeleteNode(part, false);
             continue;
         }
+        TintNodesBelow(*part, node->m_TintColor);
+        if (const TileDeformation_t* bend = node->GetDeformation()) Bend(*part, *bend);
+        part->BeginTransform(CMapNode::MOVED_BY_EDITOR);
         part->SetOriginAndAngles(node->GetOrigin(), node->GetAngles());
+        part->EndTransform();
         if (parts) parts->push_back(part);
     }
     if (!group->GetChildNodes().empty()) return group;

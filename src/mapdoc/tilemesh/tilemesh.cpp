@@ -425,7 +425,19 @@ void CMapTileMesh::InvalidateRenderables() {
     }
 }
 
-bool CMapTileMesh::AreCoveredFacesHidden() const { return GetEditorOptions().m_View3D.m_bShowMeshTiles; }
+bool CMapTileMesh::AreCoveredFacesHidden() const {
+    const CMapDoc* document = GetMapDoc();
+    return GetEditorOptions().m_View3D.m_bShowMeshTiles || (document && document->HasFlag(MAPDOC_NOT_INTERACTIVE));
+}
+
+void CMapTileMesh::PrepareForCompile() {
+    const CUndoScope undo("Prepare Tile Mesh");
+    const CUtlVector<FaceHandle_t> faces = m_Mesh.GetAllFaces();
+    if (GetEditorOptions().m_BuildMap.m_bBuildOnlyBaseTileGometry)
+        return SetFaceFlags(m_Mesh, faces, MAPFACE_HIDDEN_FOR_BUILD, false);
+    for (const FaceHandle_t face : faces)
+        if (const CTileInstanceSet* tiles = GetTiles(face)) tiles->CollapseToGroup(*GetParent());
+}
 
 void CMapTileMesh::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
     CMapMesh::ComputeOwnBounds(world, local);

@@ -163,6 +163,7 @@ public:
     void PostSaveToFile() override;
     void PostLoadFromFile() override;
     void ProcessResources(IMapResourceReplacementTable& table) override;
+    void PrepareForCompile() override; // copies of the tiles, beside the mesh
 
 private:
     class CMeshListener;

@@ -401,6 +401,58 @@ TEST_F(TileMeshTest, FollowsItsMesh) {
     EXPECT_STREQ(mesh->GetTileSetFile(0), "maps/others.kmap");
 }
 
+TEST_F(TileMeshTest, TilesAreBuiltAsTheyAreDrawn) {
+    {
+        const CUndoScope undo("Test");
+        CMapTileMesh* mesh = MakeMesh(m_Map, 2);
+        AssignMaterialToFaces(mesh->GetPolyMesh(), mesh->GetPolyMesh().GetAllFaces(), "materials/wall.kmat");
+        mesh->SetTileSetFile(0, "maps/tiles.kmap");
+        const FaceHandle_t first = mesh->GetPolyMesh().GetAllFaces()[0];
+        mesh->ChangeFaces({&first, 1}, [](TileMeshFace_t& face) { face.tint = {255, 0, 0, 255}; });
+        const VertexHandle_t corner = FindVertexAt(mesh->GetPolyMesh(), {0, 0, 0});
+        SetVertexPositions(mesh->GetPolyMesh(), {&corner, 1}, g_MatrixIdentity, std::array{Vector(-3, 0, 2)});
+        mesh->SetOriginAndAngles({100, 0, 0}, {0, 90, 0});
+        SaveText(m_Map);
+    }
+    CEditorOptions& options = GetEditorOptions();
+    for (const bool buildsTiles : {true, false}) {
+        SCOPED_TRACE(buildsTiles);
+        CMapDoc built(MAPDOC_NOT_INTERACTIVE);
+        options.m_View3D.m_bShowMeshTiles = options.m_General.m_bLockingTextures = false; // nobody looks at it
+        options.m_BuildMap.m_bBuildOnlyBaseTileGometry = !buildsTiles;
+        ASSERT_TRUE(built.LoadMapFile("maps/test.kmap"));
+        auto* mesh = ElementCast<CMapTileMesh>(built.GetWorld()->GetAllChildrenOfType<CMapTileMesh>()[0]);
+        mesh->PrepareForCompile();
+        options.m_View3D.m_bShowMeshTiles = options.m_General.m_bLockingTextures = true;
+        options.m_BuildMap.m_bBuildOnlyBaseTileGometry = false;
+
+        const auto meshes = built.GetWorld()->GetAllChildrenOfType<CMapMesh>(MAPWALK_SKIP_WORLDS);
+        for (const FaceHandle_t face : mesh->GetPolyMesh().GetAllFaces())
+            EXPECT_EQ(IsFaceVisible(mesh->GetPolyMesh(), face), !buildsTiles);
+        ASSERT_EQ(meshes.Count(), buildsTiles ? 3 : 1);
+        if (!buildsTiles) continue;
+        for (int i = 0; i < 2; ++i) {
+            const FaceHandle_t face = mesh->GetPolyMesh().GetAllFaces()[i];
+            const ShownMesh_t shown = mesh->GetTiles(face)->GetMeshes()[0];
+            const CMapPrefabSubInstance* tile = mesh->GetTiles(face)->GetNodes()[0];
+            const CMapMesh& copy = *meshes[i + 1];
+            EXPECT_STREQ(copy.GetPolyMesh().GetMaterialName(0), shown.mesh->GetPolyMesh().GetMaterialName(0));
+            EXPECT_EQ(copy.GetRenderColor(), i == 0 ? Color(255, 0, 0, 255) : Color(255, 255, 255, 255));
+            // The one beside the moved corner isn't bent, and lies where the face is.
+            std::vector<Vector> drawn(shown.mesh->GetPolyMesh().GetPositions().begin(),
+                                      shown.mesh->GetPolyMesh().GetPositions().end());
+            const TileDeformation_t& bend = *tile->GetDeformation();
+            DeformPoints(bend.frame, bend.intoTile, bend.back, drawn);
+            for (size_t point = 0; point < drawn.size(); ++point) {
+                const Vector expected = tile->GetContentTransform().TransformVector(drawn[point]),
+                             position =
+                                 copy.GetTransformMatrix().TransformVector(copy.GetPolyMesh().GetPositions()[point]);
+                EXPECT_LT((position - expected).Length(), 0.001f) << i << " " << point;
+            }
+        }
+    }
+}
+
 TEST_F(TileMeshTest, ReadsDamagedFaces) {
     const CUndoScope undo("Test");
     CMapTileMesh* mesh = MakeMesh(m_Map, 2);
