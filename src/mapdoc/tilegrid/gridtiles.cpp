@@ -53,15 +53,24 @@ void CMapTrelTileGrid::ShowChanges(TileGridLayer_t& layer, LayerChanges_t& chang
         changes.paint[size_t(cell)] = true;
         for (const int point : GetObjectPointsOfCell(layer, cell)) changes.objects[size_t(point)] = true;
     }
-    for (int point = 0; point < int(layer.objects.size()); ++point) {
-        if (!changes.objects[size_t(point)]) continue;
+    std::unordered_map<int, bool> hasOpenGround; // as the objects know it
+    const auto update = [&](int point) {
         const bool wasThere = m_Objects.contains(point);
+        hasOpenGround[point] = GetObjectPointState(layer, point).hasOpenGround;
         UpdateObject(layer, point, keepsVariation(layer.objects[size_t(point)].tileSet));
-        if (!wasThere && !m_Objects.contains(point)) continue;
+        if (!wasThere && !m_Objects.contains(point)) return;
         const int cell = GetCellOfObjectPoint(layer, point); // no grass grows below it
         changes.paint[size_t(cell)] = true;
         for (const int neighbor : m_Grid.GetCellNeighbors(cell))
             if (neighbor >= 0) changes.paint[size_t(neighbor)] = true;
+    };
+    for (int point = 0; point < int(layer.objects.size()); ++point)
+        if (changes.objects[size_t(point)]) update(point);
+    // Those around them may have room now, or no longer. Which trees are suppressed is known only by now.
+    for (const int point : FindObjectsNear(layer, changes.objects)) {
+        const auto known = hasOpenGround.find(point);
+        if (known == hasOpenGround.end() || known->second != GetObjectPointState(layer, point).hasOpenGround)
+            update(point);
     }
     for (int cell = 0; cell < int(layer.cells.size()); ++cell)
         if (changes.paint[size_t(cell)]) UpdatePaint(cell);

@@ -157,6 +157,22 @@ ObjectPointState_t GetObjectPointState(const TileGridLayer_t& layer, int point) 
     return state;
 }
 
+std::vector<int> FindObjectsNear(const TileGridLayer_t& layer, const std::vector<bool>& points) {
+    constexpr int kReach = 3; // of HasOpenGround
+    const int width = layer.GetObjectWidth(), height = layer.height * kObjectsPerCell + 1;
+    std::vector<bool> isNear(points.size());
+    for (int point = 0; point < int(points.size()); ++point)
+        for (int y = -kReach; points[size_t(point)] && y <= kReach; ++y)
+            for (int x = -kReach; x <= kReach; ++x)
+                if (const int i = point % width + x, j = point / width + y; i >= 0 && i < width && j >= 0 && j < height)
+                    isNear[size_t(j * width + i)] = true;
+    std::vector<int> objects;
+    for (int point = 0; point < int(points.size()); ++point)
+        if (isNear[size_t(point)] && GetObjectKind(layer.objects[size_t(point)]) != TileObjectKind::None)
+            objects.push_back(point);
+    return objects;
+}
+
 // --- What fits ------------------------------------------------------------------------------------------
 
 std::vector<CMapNode*> FindObjectsForPoint(const CMapTileSet& tiles, const TileGridObject_t& object,

@@ -18,6 +18,8 @@ struct ObjectPointState_t {
     bool hasOpenGround = false; // level, and with room beside it that no tree takes
 };
 ObjectPointState_t GetObjectPointState(const TileGridLayer_t& layer, int point);
+// Where objects stand whose open ground depends on one of the marked points.
+std::vector<int> FindObjectsNear(const TileGridLayer_t& layer, const std::vector<bool>& points);
 
 // What may stand there, as children of the tile set.
 std::vector<CMapNode*> FindObjectsForPoint(const CMapTileSet& tiles, const TileGridObject_t& object,

@@ -5,6 +5,7 @@
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/mesh/tests/testmaterials.h"
+#include "mapdoc/proxies/proxy.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/selection/selection.h"
 #include "mapdoc/tests/testmap.h"
@@ -546,6 +547,47 @@ TEST_F(GridTilesTest, TreesNeedLevelGround) {
     EXPECT_FALSE(grid->GetObjectTiles(point)->IsVisible());
     grid->ChangeLayer("Fell", [&](TileGridLayer_t& layer) { layer.objects[size_t(point)].treeType = 0; });
     EXPECT_EQ(grid->GetObjectTiles(point), nullptr);
+}
+
+// A bench stands at a tree that has room beside it.
+TEST_F(GridTilesTest, ObjectsNoticeWhatGrowsAroundThem) {
+    {
+        CMapDoc park;
+        ASSERT_TRUE(park.NewMap("maps/park.kmap"));
+        auto* trees = park.CreateNode<CMapTileSet>("Trees");
+        const auto addProperty = [&](const char* name, std::initializer_list<const char*> values, int targets) {
+            auto* property = g_pDataModel->CreateElement<CTileSetProperty>(name, trees->GetFileId());
+            for (const char* value : values) property->m_Values.AddToTail(g_pDataModel->GetSymbol(value));
+            property->m_nComponentTypeFlags = TILE_WHOLE;
+            property->m_nTargetTypeFlags = targets;
+            trees->m_Properties.AddToTail(property->GetHandle());
+        };
+        addProperty("type", {"oak"}, TILE_OF_GRID);
+        addProperty("openGround", {"yes", "no"}, TILE_FACE_OF_MESH);
+        auto* benches = park.CreateNode<CMapGroup>("benches");
+        park.CreateNode<CMapNode>("bench", benches);
+        auto* proxy = park.CreateNode<CMapGroupProxy>("proxy", park.CreateNode<CMapTile>("oak", trees));
+        proxy->SetShowPreview(false);
+        proxy->SetTargetGroup(benches);
+        proxy->m_bRemovable = false;
+        proxy->SetConditional(true);
+        proxy->GetShownTileProperties(0)->SetValue("openGround", 0, "yes");
+        ASSERT_TRUE(park.SaveMapFile());
+    }
+    grid->SetTileSetMap(1, "maps/park.kmap");
+    const int width = grid->GetActiveLayer()->GetObjectWidth(), middle = 8 * width + 8;
+    const auto plant = [&](std::initializer_list<int> points, uint8_t type) {
+        grid->ChangeLayer("Plant", [&](TileGridLayer_t& layer) {
+            for (const int point : points) {
+                layer.objects[size_t(point)].tileSet = 1;
+                layer.objects[size_t(point)].treeType = type;
+            }
+        });
+        return grid->GetObjectTiles(middle)->GetNodes().Count() > 1;
+    };
+    EXPECT_TRUE(plant({middle}, 1));
+    EXPECT_FALSE(plant({middle - 3, middle + 3, middle - 3 * width}, 1));
+    EXPECT_TRUE(plant({middle + 3}, 0));
 }
 
 TEST_F(GridTilesTest, PaintIsDataOfTheTilesMeshes) {
