@@ -71,6 +71,10 @@ public:
 
     CMapWorldRayTracing& GetRayTracing(); // worldraytrace.h
 
+    // The map that this one is built to override; "" for none. Known once it was prepared for its build.
+    const CUtlString& GetOverriddenMap() const { return m_OverriddenMap; }
+    void SetOverriddenMap(const CUtlString& path) { m_OverriddenMap = path; }
+
     void ForgetEntityNames() { m_EntitiesByName.reset(); } // for entities that get another one
 
 private:
@@ -92,5 +96,6 @@ private:
     mutable std::optional<std::unordered_map<std::string, std::vector<DmElementHandle_t>>> m_EntitiesByName;
     int m_nNextNodeID = 2, m_nNextEntityNodeID = 1;
     std::unique_ptr<CMapWorldRayTracing> m_pRayTracing; // null until somebody asks
+    CUtlString m_OverriddenMap;
     bool m_bHasTileObjects = false;
 };

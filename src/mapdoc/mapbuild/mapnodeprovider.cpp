@@ -69,6 +69,10 @@ public:
         return files;
     }
 
+    CUtlString GetOverriddenMap() const override {
+        const CMapWorld* world = GetWorld();
+        return world ? world->GetOverriddenMap() : CUtlString();
+    }
     bool SetShowFlaggedWorldLayers(bool shown) override {
         CMapDoc* document = m_Node.GetMapDoc();
         if (document && document->IsDisplayed(CMapDoc::SHOW_WORLD_LAYERS) != shown) {

@@ -59,7 +59,9 @@ public:
     virtual bool IsVisOccluder() const = 0; // it counts when the map's visibility is computed
     virtual std::vector<MapAuxiliaryFile_t> GetAuxiliaryFiles() const = 0; // written beside the map
 
-    // Of its document, whichever node is asked. False outside documents.
+    // Of its document, whichever node is asked. False or empty outside documents.
+    virtual CUtlString
+    GetOverriddenMap() const = 0; // which the map is built to override, once it is prepared; "": none
     virtual bool SetShowFlaggedWorldLayers(bool shown) = 0;
     virtual bool BuildPathTraceScene(CPathTraceSceneInfoBase& scene, const RayTracingEnvironment* environment,
                                      bool bounceOnly) = 0;

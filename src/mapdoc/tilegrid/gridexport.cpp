@@ -202,7 +202,8 @@ void CMapTrelTileGrid::PrepareForCompile() {
     for (int i = 0; i < GetLayerCount(); ++i)
         if (i != active) ExportLayer(i);
     if (active >= 0) ExportLayer(active);
-    if (m_bCompileAsOverride && !GetBaseMap().IsEmpty()) return; // the base map has it
+    if (m_bCompileAsOverride && !GetBaseMap().IsEmpty()) // which has the markup
+        return document->GetWorld()->SetOverriddenMap(GetBaseMap());
     auto* markup = document->CreateNode<CMapTrelGridnavMarkup>("");
     if (!markup) return;
     markup->SetOriginAndAngles(GetOrigin(), GetAngles());

@@ -652,6 +652,11 @@ TEST_F(GridTilesTest, BecomesOrdinaryNodesForTheBuild) {
     EXPECT_EQ(m_Map.GetWorld()->GetAllChildrenOfType<CMapTrelGridnavMarkup>().Count(), 1);
     EXPECT_EQ(m_Map.GetWorld()->GetAllChildrenOfType<CMapGlobalTileGridMaps>().Count(), 1);
     EXPECT_EQ(grid->GetActiveLayerIndex(), 0);
+    EXPECT_STREQ(m_Map.GetWorld()->GetOverriddenMap().Get(), "");
+    grid->SetBaseMap("maps/base.kmap");
+    grid->m_bCompileAsOverride = true;
+    grid->PrepareForCompile();
+    EXPECT_STREQ(m_Map.GetWorld()->GetOverriddenMap().Get(), "maps/base.kmap");
 }
 
 TEST_F(GridTilesTest, IsBuiltInsideOfPrefabsToo) {
