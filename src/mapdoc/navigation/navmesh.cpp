@@ -95,8 +95,10 @@ void CMapNavMesh::OnInstanceCollapsed() {
     if (!document || !world) return;
     // Tools take the mesh of the map alone.
     if (document->HasFlag(MAPDOC_NOT_INTERACTIVE)) return document->DeleteNode(this, false);
-    const matrix3x4_t toWorld = GetTransformMatrix();
-    const int quadrant = GetYawQuadrant(toWorld);
+    CMapNavMesh* target = FindNavMesh(*world, this);
+    matrix3x4_t toTarget = GetTransformMatrix();
+    if (target) ConcatTransforms(target->GetInverseTransformMatrix(), toTarget, toTarget);
+    const int quadrant = GetYawQuadrant(toTarget);
     if (quadrant < 0) {
         Warning("Bad nav mesh:  only 90-degree vertical rotations are allowed. The source nav mesh has been "
                 "discarded.\n");
@@ -104,10 +106,9 @@ void CMapNavMesh::OnInstanceCollapsed() {
         CNavEditMesh placed = m_Mesh;
         for (const NavEditAreaHandle_t area : placed.GetAllAreaHandles()) {
             CNavEditMesh::Corners corners = placed.GetAreaCorners(area);
-            for (Vector& corner : corners) corner = toWorld.TransformVector(corner);
+            for (Vector& corner : corners) corner = toTarget.TransformVector(corner);
             placed.SetAreaVertices(area, corners, quadrant);
         }
-        CMapNavMesh* target = FindNavMesh(*world, this);
         if (!target) target = document->CreateNode<CMapNavMesh>("", world);
         if (target) target->GetMesh().AppendComponents(placed);
     }

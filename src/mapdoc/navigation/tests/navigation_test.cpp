@@ -106,6 +106,12 @@ TEST_F(NavigationTest, AMapHasOneMesh) {
     collapse(180);
     EXPECT_EQ(FindNavMesh(*m_Map.GetWorld()), merged);
     EXPECT_EQ(merged->GetMesh().GetAreaCount(), 4);
+    merged->SetOriginAndAngles({1000, 0, 0}, {0, 90, 0});
+    collapse(0); // to x = 100, which is y = 900 there
+    EXPECT_NEAR(merged->GetMesh().ComputeBounds({}).maxs.y, 900, 1e-3f);
+    EXPECT_NEAR(merged->GetMesh().ComputeBounds(merged->GetTransformMatrix()).worldMins.x, 100, 1e-3f);
+    merged->GetMesh().RemoveAll();
+    merged->GetMesh().AppendComponents(MakeAreas(4));
     LogCapture log;
     collapse(45);
     EXPECT_THAT(log.text, testing::HasSubstr("only 90-degree vertical rotations are allowed"));
