@@ -3,6 +3,7 @@
 //
 // Everything is asked for by index. What isn't there is 0, null or at the origin.
 
+#include "mathlib/color.h"
 #include "navmesh/navmesh.h"
 
 struct NavDebugPolygon_t {
@@ -14,6 +15,16 @@ struct NavDebugStage_t {
     CUtlString name;
     CUtlVector<Vector> vertices;
     CUtlVector<NavDebugPolygon_t> polygons;
+};
+
+// Triangles that the generator shows in its own colours.
+struct NavDebugMesh_t {
+    struct Vertex {
+        Vector position;
+        Color color;
+    };
+    CUtlVector<Vertex> vertices;
+    CUtlVector<int32_t> indices; // three for each triangle
 };
 
 struct NavBounds_t {
@@ -49,9 +60,10 @@ public:
     Vector GetLadderBottom(int ladder) const;
     int GetLadderConnectionCount(int ladder) const;
 
-    // --- Stages of the generator ---
+    // --- Stages and other views of the generator ---
 
     CUtlVector<NavDebugStage_t> m_debugStages;
+    CUtlVector<NavDebugMesh_t> m_debugMeshes;
 
     int GetDebugStagePolygonCount(int stage) const;
     int GetDebugPolygonVertexCount(int stage, int polygon) const;

@@ -27,12 +27,24 @@ void CMapNavData::SetResult(std::unique_ptr<CNavMeshHolder> result) {
 
 void CMapNavData::ShowStage(int stage) {
     m_nStage = stage;
+    m_DebugMesh.reset();
     m_bPreviewOutdated = true;
     InvalidateRenderables();
 }
 
+void CMapNavData::ShowDebugMesh(int mesh) {
+    ShowStage(-1);
+    m_DebugMesh = mesh;
+}
+
 const NavPreview_t& CMapNavData::GetPreview() {
-    if (std::exchange(m_bPreviewOutdated, false)) m_Preview = BuildNavPreview(*m_pResult, m_nStage);
+    if (!std::exchange(m_bPreviewOutdated, false)) return m_Preview;
+    if (!m_DebugMesh)
+        m_Preview = BuildNavPreview(*m_pResult, m_nStage);
+    else if (m_pResult->m_debugMeshes.IsValidIndex(*m_DebugMesh))
+        m_Preview = BuildNavPreview(m_pResult->m_debugMeshes[*m_DebugMesh]);
+    else
+        m_Preview = {};
     return m_Preview;
 }
 

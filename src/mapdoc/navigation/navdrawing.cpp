@@ -18,12 +18,13 @@ void DrawLines(CToolRenderContext& context, const NavPreviewLayer_t& layer, int 
     }
 }
 
-void DrawTriangles(CToolRenderContext& context, const NavPreviewLayer_t& layer, int mode, uint8_t alpha) {
+void DrawTriangles(CToolRenderContext& context, const NavPreviewLayer_t& layer, int mode,
+                   std::optional<uint8_t> alpha = {}) {
     const ToolModeScope fill(context, mode);
     std::vector<ToolVertex_t> vertices;
     for (const int i : layer.triangles) {
         Color color = layer.vertices[i].color;
-        color.a = alpha;
+        if (alpha) color.a = *alpha;
         vertices.push_back({.position = layer.vertices[i].position, .color = color});
     }
     context.DrawVertexBatch(vertices);
@@ -74,7 +75,7 @@ void CMapNavData::Render(CToolRenderContext& context) {
     const UnclickableScope unclickable(context, *this);
     const NavPreview_t& preview = GetPreview();
     const Color edges = GetEditorOptions().m_Colors.NavMeshWireframe;
-    DrawTriangles(context, preview.areas, TOOLMODE_TRANSLUCENT, 100);
+    DrawTriangles(context, preview.areas, TOOLMODE_TRANSLUCENT);
     context.SetDepthBias(2);
     DrawLines(context, preview.outerEdges, TOOLMODE_WIRE, 255, &edges);
     DrawLines(context, preview.outerConnections, TOOLMODE_WIRE, 255);

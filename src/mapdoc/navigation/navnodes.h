@@ -74,6 +74,8 @@ public:
     void SetResult(std::unique_ptr<CNavMeshHolder> result); // of the generator; no part of the file
     // That step of the generator instead of the mesh; -1 for the mesh.
     void ShowStage(int stage);
+    // One of the generator's meshes alone, until a stage is shown; nothing when there is none of that number.
+    void ShowDebugMesh(int mesh);
     const NavPreview_t& GetPreview(); // up to date
 
     CUtlString GetDisplayName() const override { return "Nav mesh Recast"; }
@@ -91,5 +93,6 @@ private:
     std::unique_ptr<CNavMeshHolder> m_pResult = std::make_unique<CNavMeshHolder>();
     NavPreview_t m_Preview;
     int m_nStage = -1;
+    std::optional<int> m_DebugMesh; // instead of the stage
     bool m_bPreviewOutdated = true;
 };

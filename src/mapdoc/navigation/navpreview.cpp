@@ -158,6 +158,20 @@ NavPreview_t BuildNavPreview(const CNavMeshHolder& holder, int stage) {
     return preview;
 }
 
+NavPreview_t BuildNavPreview(const NavDebugMesh_t& mesh) {
+    NavPreview_t preview;
+    for (const auto& [position, color] : mesh.vertices) {
+        preview.areas.vertices.push_back({position, color});
+        preview.areas.bounds.AddPoint(position);
+    }
+    for (int i = 0; i + 2 < mesh.indices.Count(); i += 3) {
+        const std::span<const int32_t> triangle(&mesh.indices[i], 3);
+        if (std::ranges::all_of(triangle, [&](int vertex) { return mesh.vertices.IsValidIndex(vertex); }))
+            preview.areas.triangles.insert(preview.areas.triangles.end(), triangle.begin(), triangle.end());
+    }
+    return preview;
+}
+
 // --- Edited meshes --------------------------------------------------------------------------------------
 
 // Above the middle of the way, with the directions along the side and out of the area.

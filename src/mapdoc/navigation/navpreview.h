@@ -7,6 +7,7 @@
 
 class CNavEditMesh;
 class CNavMeshHolder;
+struct NavDebugMesh_t;
 
 struct NavPreviewLayer_t {
     struct Vertex {
@@ -29,4 +30,5 @@ struct NavPreview_t {
 
 // A step of the generator: polygons and their sides. Without one of that number, the generated mesh with its ladders.
 NavPreview_t BuildNavPreview(const CNavMeshHolder& holder, int stage = -1);
+NavPreview_t BuildNavPreview(const NavDebugMesh_t& mesh); // its triangles; those without a vertex are left out
 NavPreview_t BuildNavPreview(const CNavEditMesh& mesh, const Color& areaColor);

@@ -185,4 +185,26 @@ TEST(NavPreview, DrawsGeneratedAreas) {
     EXPECT_EQ(BuildNavPreview(holder, 0).areas.triangles.Count(), 6) << "corners that aren't there are left out";
 }
 
+TEST_F(NavigationTest, ShowsOneOfTheGeneratorsMeshesAlone) {
+    const CUndoScope undo("Test");
+    auto result = std::make_unique<CNavMeshHolder>();
+    NavDebugMesh_t mesh;
+    for (const float x : {0.0f, 10.0f, 20.0f}) mesh.vertices.push_back({{x, x * x, 0}, {9, 8, 7, 66}});
+    mesh.indices = {0, 1, 2, 2, 1, 0, 0};
+    result->m_debugMeshes.push_back(mesh);
+    mesh.indices = {0, 1, 3};
+    result->m_debugMeshes.push_back(mesh);
+    auto* node = m_Map.CreateNode<CMapNavData>("data");
+    node->SetResult(std::move(result));
+    node->ShowDebugMesh(0);
+    const NavPreviewLayer_t& areas = node->GetPreview().areas;
+    EXPECT_EQ(areas.triangles.Count(), 6);
+    EXPECT_EQ(areas.vertices[0].color, (Color{9, 8, 7, 66}));
+    EXPECT_EQ(areas.bounds.m_vMaxBounds, Vector(20, 400, 0));
+    for (const int empty : {1, 2, -1}) {
+        node->ShowDebugMesh(empty);
+        EXPECT_TRUE(node->GetPreview().areas.triangles.empty()) << empty;
+    }
+}
+
 } // namespace
