@@ -22,6 +22,7 @@ public:
     CUtlString GetDisplayName() const override { return "Grass"; }
     void GetInputs(CUtlVector<CTerrainInput*>& inputs) override;
     void Update(TerrainUpdateRecord_t&) override { InvalidateRenderables(); }
+    void SetVisible(bool visible) override; // the terrain draws it
 };
 
 // Up to four kinds of grass that grow on the same heights and have the same tint.
@@ -33,10 +34,11 @@ struct TerrainGrassGroup_t {
     };
     std::vector<Kind> kinds;
 };
-std::vector<TerrainGrassGroup_t> GroupTerrainGrass(const CMapTerrain& terrain);
+std::vector<TerrainGrassGroup_t> GroupTerrainGrass(const CMapTerrain& terrain); // of what is visible
 
 std::vector<Vector2D> GetTerrainGrassTileCenters(const Vector2D& terrainSize);
-// In the terrain's space. Nothing when no grass grows there.
-std::optional<TerrainGrassTileData_t> BuildTerrainGrassTile(const TerrainGrassGroup_t& group, const Vector2D& center);
+// In the terrain's space. Nothing when no grass grows there: beyond the terrain, and over holes in its heights.
+std::optional<TerrainGrassTileData_t> BuildTerrainGrassTile(const TerrainGrassGroup_t& group, const Vector2D& center,
+                                                            const Vector2D& terrainSize);
 // All grass of the terrain, in the world. Where groups overlap, they stand a little apart.
 std::vector<TerrainGrassTileData_t> BuildTerrainGrassTiles(const CMapTerrain& terrain);

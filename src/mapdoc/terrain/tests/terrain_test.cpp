@@ -7,6 +7,7 @@
 #include "mapdoc/terrain/grass.h"
 #include "mapdoc/terrain/ground.h"
 #include "mapdoc/terrain/group.h"
+#include "mapdoc/terrain/worldheightlayer.h"
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/tests/testmesh.h"
 #include "schemalib/class_list.h"
@@ -334,6 +335,51 @@ TEST_F(TerrainTest, GrassIsGroupedAndSampledInTiles) {
     Fill(*layer, 0);
     m_Map.FrameUpdate();
     EXPECT_EQ(BuildTerrainGrassTiles(*m_pTerrain).size(), 2u * 8);
+}
+
+TEST_F(TerrainTest, GrassNeedsGroundBelowIt) {
+    auto* heights = Add<CMapTerrainLayerWorldHeight>();
+    auto* grass = Add<CMapTerrainGrass>();
+    Connect(*grass, &CMapTerrainGrass::m_HeightInput, *heights);
+    m_Map.FrameUpdate();
+    EXPECT_TRUE(BuildTerrainGrassTiles(*m_pTerrain).empty()) << "there is no floor";
+
+    m_pTerrain->SetScales({1030, 512, 100});
+    auto* floor = m_Map.CreateNode<CMapTerrain>("floor");
+    floor->SetScales({2000, 512, 10});
+    floor->SetOrigin({1000, 0, 25}); // from x = 0 on
+    Add<CMapTerrainGround>(floor);
+    for (int frame = 0; frame < 4; ++frame) m_Map.FrameUpdate();
+    const std::vector<TerrainGrassTileData_t> tiles = BuildTerrainGrassTiles(*m_pTerrain);
+    EXPECT_FALSE(tiles.empty());
+    for (const TerrainGrassTileData_t& tile : tiles) {
+        EXPECT_NEAR(tile.transform.Position().z, 25, 0.01f);
+        for (int i = 0; i < TerrainGrassTileData_t::kSamples; ++i) {
+            const float x = tile.transform.Position().x + (float(i % TerrainGrassTileData_t::kSide) - 7.5f) * 16;
+            if (std::abs(x) < 16) continue; // the floor's edge
+            EXPECT_EQ(tile.densities[size_t(i) * 4] > 0, x > 0 && x < 515) << x;
+            EXPECT_EQ(tile.heights[size_t(i)], 0);
+        }
+    }
+}
+
+TEST_F(TerrainTest, HiddenGrassIsNeitherDrawnNorBuilt) {
+    auto* grass = Add<CMapTerrainGrass>();
+    m_Map.FrameUpdate();
+    struct View : TestMapView {
+        void OnRenderablesChanged(CMapNode* node) override { changed.insert(node); }
+        std::set<const CMapNode*> changed;
+    } view;
+    m_Map.SetView(&view);
+    for (const bool isHidden : {true, false}) {
+        view.changed.clear();
+        CMapNode* const nodes[] = {grass};
+        m_Map.SetNodesHidden(nodes, isHidden);
+        m_Map.FrameUpdate();
+        EXPECT_EQ(BuildTerrainGrassTiles(*m_pTerrain).empty(), isHidden);
+        EXPECT_TRUE(view.changed.contains(m_pTerrain));
+    }
+    m_Map.SetView(nullptr);
 }
 
 TEST(TerrainGrass, TilesCoverTheTerrain) {
