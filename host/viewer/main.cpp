@@ -4,6 +4,7 @@
 
 #include "mapdoc/editoroptions.h"
 #include "standin/host.h"
+#include "standin_render/compositor/compositor.h"
 #include "standin_render/painter/painter.h"
 #include "viewer/scene/mapscene.h"
 
@@ -159,6 +160,9 @@ int main(int argc, char** argv) {
     std::string error;
     const std::unique_ptr<ScenePainter> painter = ScenePainter::Create(&error);
     if (!painter) return Fail(error);
+
+    const std::unique_ptr<StandInCompositor> compositor = StandInCompositor::Create(&error);
+    if (!compositor) return Fail(error);
 
     MapScene scene;
     if (!scene.Open(names[1])) return Fail(std::string("Can't open ") + names[1]);

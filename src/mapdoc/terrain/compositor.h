@@ -43,4 +43,6 @@ public:
 protected:
     ~ITerrainCompositor() = default;
 };
-inline ITerrainCompositor* g_pTerrainCompositor = nullptr; // null: nobody renders, and composite layers are empty
+// Who shows or builds maps sets it before they are opened, since layers keep the parameters that they find first. While
+// it is null, nobody renders: composite layers are empty, and ground that reads them is flat, in built maps too.
+inline ITerrainCompositor* g_pTerrainCompositor = nullptr;

@@ -7,13 +7,17 @@
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/smartprops/smartprop.h"
+#include "mapdoc/terrain/compositelayer.h"
 #include "mapdoc/terrain/grass.h"
 #include "mapdoc/terrain/ground.h"
+#include "mapdoc/terrain/paintablelayer.h"
 #include "mapdoc/terrain/terrain.h"
 #include "mapdoc/tilemesh/tilemesh.h"
 #include "mapdoc/tiles/tile.h"
+#include "mapdoc/worldraytrace.h"
 #include "polygonmesh/tests/testmesh.h"
 #include "standin/host.h"
+#include "standin_render/compositor/compositor.h"
 #include "standin_render/painter/painter.h"
 #include "viewer/scene/mapscene.h"
 
@@ -299,6 +303,39 @@ TEST_F(Village, GrassGrowsWhereTheUserWantsToSeeIt) {
         });
         EXPECT_EQ(tiles.size(), isShown ? 4u : 0u);
     }
+}
+
+TEST_F(Village, GroundCanBeABlendOfPaintedLayers) {
+    std::string error;
+    const std::unique_ptr<StandInCompositor> compositor = StandInCompositor::Create(&error);
+    ASSERT_TRUE(compositor) << error;
+    std::vector<std::string> modes;
+    for (const ToolAttrStringChoice_t& mode : FindCompositeModes()) modes.push_back(mode.value);
+    EXPECT_EQ(modes, (std::vector<std::string>{"Blend", "Multiply"}));
+
+    const CUndoScope undo("Test");
+    CMapDoc& map = scene->GetDocument();
+    auto* terrain = map.CreateNode<CMapTerrain>("terrain");
+    terrain->SetScales({512, 512, 100});
+    terrain->SetOrigin({0, 0, 5000});
+    auto* blend = map.CreateNode<CMapTerrainLayerComposite>("blend", terrain);
+    blend->FindAttribute("Amount"); // which asks the material
+    ASSERT_EQ(blend->m_TextureInputs.Count(), 3);
+    for (int i = 0; i < 2; ++i) {
+        auto* layer = map.CreateNode<CMapTerrainLayerPaintable>("layer", terrain);
+        EXPECT_TRUE(layer->SetValues(std::vector(layer->GetPainting().GetValueCount(), float(i))));
+        blend->m_TextureInputs[i].Connect(*layer);
+    }
+    auto* ground = map.CreateNode<CMapTerrainGround>("ground", terrain);
+    ground->m_DisplacementInput.Connect(*blend);
+    const auto getHeight = [&] {
+        scene->Update(0.1f);
+        const auto hit = map.GetWorld()->GetRayTracing().TraceLine({10, 10, 5500}, {0, 0, -1}, 1000);
+        return hit ? hit->position.z - 5000 : -1;
+    };
+    EXPECT_NEAR(getHeight(), 25, 0.01f);
+    EXPECT_TRUE(blend->SetPropertyValue("Amount", "0.2"));
+    EXPECT_NEAR(getHeight(), 10, 0.01f);
 }
 
 TEST_F(Village, OtherNodesAreSeenAndClickedAsWell) {
