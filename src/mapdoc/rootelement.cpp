@@ -2,7 +2,7 @@
 
 #include "mapdoc/buildnumber.h"
 #include "mapdoc/instances/opencontent.h"
-#include "mapdoc/resources.h"
+#include "mapdoc/openmaps.h"
 
 #include <unordered_set>
 
@@ -105,6 +105,7 @@ void CMapRootElement::PrepareForSave() {
     m_nEditorVersion = kEditorVersion;
     m_nEditorBuild = GetBuildNumber();
     if (GetHolder() != GetMapDoc()) m_Variables->ApplyAllVariables(*m_World); // a prefab may show others
+    FollowMovedResources(*this);
     WriteAssetReferences();
     m_World->PreSaveToFile();
     m_VisibilityMgr->PreSaveToFile();
@@ -133,9 +134,7 @@ void CMapRootElement::CleanUpAfterSave() {
 
 void CMapRootElement::WriteAssetReferences() {
     CMapResourceRegistrationTable table;
-    m_World->ProcessResources(table);
-    for (CMapNode* node : m_World->GetAllChildren(MAPWALK_SKIP_WORLDS)) node->ProcessResources(table);
-    m_Variables->ProcessResources(table);
+    ProcessMapResources(*this, table);
 
     const CDisableUndo disableUndo;
     // Tools read this element alone, which stands at the beginning of the file.

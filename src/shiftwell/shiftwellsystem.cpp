@@ -7,6 +7,7 @@
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "mapdoc/editoroptions.h"
+#include "mapdoc/openmaps.h"
 #include "mathlib/mathlib.h"
 #include "modeldoc/nodetype.h"
 #include "morv0/files.h"
@@ -59,6 +60,7 @@ void FindWorkspaceFolder() {
 void ForgetWorkspace() {
     CloseAllWindows();
     ForgetAssetsCache();
+    ForgetMovedResources();
     ForgetModuleManifests();
     ForgetShaderDefaults();
     GetImageCache().Flush();

@@ -1,5 +1,6 @@
 #include "testmap.h"
 
+#include "mapdoc/openmaps.h"
 #include "mapdoc/properties.h"
 #include "mapdoc/resources.h"
 
@@ -116,6 +117,41 @@ TEST_F(EntityTest, ReferencesFollowWhatTheyNameChange) {
     m_Lamp.ProcessResources(list);
     ASSERT_EQ(list.GetResources().size(), 1u);
     EXPECT_STREQ(list.GetResources()[0].name.Get(), "models/old/lamp.kmdl");
+}
+
+// Nobody has saved the map since it names the model, so that no file on disk could follow the move.
+TEST_F(MapDocTest, OpenMapsFollowFilesThatMove) {
+    CMapGameDataNode* lamp = nullptr;
+    const auto choose = [&](const char* model) {
+        const CUndoScope undo("Choose Model");
+        if (!lamp) lamp = m_Map.CreateNode<CMapGameDataNode>("lamp");
+        lamp->SetGameClassName("light_lamp");
+        lamp->SetKeyValue("model", model);
+    };
+    const auto model = [&] { return std::string(lamp->GetKeyValue("model")); };
+    m_Workspace.Write("content/village/models/kept.kmdl", "");
+    RememberMovedResource("models/lamp.kmdl", "models/old/lamp.kmdl");
+    RememberMovedResource("models/old/lamp.kmdl", "models/older/lamp.kmdl");
+    RememberMovedResource("models/kept.kmdl", "models/copy.kmdl");
+    choose("models/lamp.kmdl");
+    LetOpenMapsFollowMovedResources();
+    EXPECT_EQ(model(), "models/older/lamp.kmdl");
+
+    choose("models/kept.kmdl");
+    choose("models/old/lamp.kmdl");
+    EXPECT_NE(SaveText(m_Map).find("models/older/lamp.kmdl"), std::string::npos);
+    g_pDataModel->Undo();
+    SaveText(m_Map);
+    EXPECT_EQ(model(), "models/kept.kmdl") << "there still is such a file, and the new name is no step of undo";
+    g_pDataModel->Undo();
+    SaveText(m_Map);
+    EXPECT_EQ(model(), "models/older/lamp.kmdl");
+
+    RememberMovedResource("models/older/lamp.kmdl", "models/lamp.kmdl");
+    choose("models/old/lamp.kmdl");
+    LetOpenMapsFollowMovedResources();
+    EXPECT_EQ(model(), "models/lamp.kmdl") << "it is back";
+    ForgetMovedResources();
 }
 
 TEST_F(EntityTest, VariablesDriveBoundKeys) {

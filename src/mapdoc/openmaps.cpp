@@ -1,0 +1,62 @@
+#include "mapdoc/openmaps.h"
+
+#include "datamodel/framework.h"
+#include "iface/filesystem.h"
+#include "iface/globals.h"
+#include "mapdoc/mapdoc.h"
+
+#include <map>
+
+void ProcessMapResources(CMapRootElement& map, IMapResourceReplacementTable& table) {
+    map.m_World->ProcessResources(table);
+    for (CMapNode* node : map.m_World->GetAllChildren(MAPWALK_SKIP_WORLDS)) node->ProcessResources(table);
+    map.m_Variables->ProcessResources(table);
+}
+
+// The trees of all who hold a map. Those that are hidden until undo brings them back are in no document.
+static std::vector<CMapRootElement*> GetOpenMaps() {
+    std::vector<CMapRootElement*> maps;
+    for (int slot = 0; slot < g_pDataModel->GetFileCount(); ++slot)
+        if (const DmFileId_t file = g_pDataModel->GetFileId(slot))
+            if (auto* map = g_pDataModel->GetElement<CMapRootElement>(g_pDataModel->GetFileRoot(file)))
+                if (map->GetMapDoc()) maps.push_back(map);
+    return maps;
+}
+
+void VisitUnsavedMaps(const std::function<void(const char* path, CMapRootElement& map)>& visit) {
+    for (CMapRootElement* map : GetOpenMaps())
+        if (const IMapFileReference& holder = *map->GetHolder(); g_pMapFileManager->HasUnsavedChanges(holder))
+            visit(g_pMapFileManager->GetFilePath(holder), *map);
+}
+
+// --- Moved files ----------------------------------------------------------------------------------------
+
+static std::map<std::string, std::string> s_Moved; // where each old name leads now
+
+void RememberMovedResource(TextView from, TextView to) {
+    if (!GetResourceTypeFromExtension(from)) return;
+    const std::optional<std::string> oldName = FixupResourceName(from), newName = FixupResourceName(to);
+    if (!oldName || !newName || *oldName == *newName) return;
+    for (auto& [first, last] : s_Moved)
+        if (last == *oldName) last = *newName;
+    s_Moved[*oldName] = *newName;
+    s_Moved.erase(*newName); // it is a file's again
+}
+
+void ForgetMovedResources() { s_Moved.clear(); }
+
+void FollowMovedResources(CMapRootElement& map) {
+    CMapResourceReplacementTable table;
+    for (const auto& [from, to] : s_Moved)
+        if (!g_pFullFileSystem->FileExists(from.c_str(), "CONTENT")) table.AddReplacement(from, to);
+    const CDisableUndo disableUndo;
+    if (!table.IsEmpty()) ProcessMapResources(map, table);
+}
+
+void LetOpenMapsFollowMovedResources() {
+    const std::vector<CMapRootElement*> maps = GetOpenMaps();
+    if (maps.empty()) return;
+    // Elements can only be changed then.
+    if (g_pDmElementFramework->GetPhase() != DmFrameworkPhase_t::Edit) g_pDmElementFramework->BeginEdit();
+    for (CMapRootElement* map : maps) FollowMovedResources(*map);
+}
