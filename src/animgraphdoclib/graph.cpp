@@ -1,7 +1,9 @@
 #include "animgraphdoclib/graph.h"
 
+#include "animgraphdoclib/graphfile.h"
 #include "animgraphdoclib/graphwalk.h"
 #include "animgraphdoclib/logmanager.h"
+#include "common/opendocuments.h"
 
 REFLECTED_CLASS(CAnimGraphDoc_SubGraph, Reflection::Object, KEEPS_STORED_FORM(CAnimGraphDoc_SubGraph))
 
@@ -88,8 +90,9 @@ CAnimGraphDoc_Graph::CAnimGraphDoc_Graph()
       m_pParameterManager(new CAnimGraphDoc_ParameterManager), m_pTagManager(new CAnimGraphDoc_TagManager),
       m_pContext(new CAnimGraphDoc_DocumentContext(*this)) {
     SetOwner(m_pContext.get());
+    AddOpenDocument(this, [this](KeyValues3& root) { SaveAnimGraphToKV3(*this, root); });
 }
-CAnimGraphDoc_Graph::~CAnimGraphDoc_Graph() = default;
+CAnimGraphDoc_Graph::~CAnimGraphDoc_Graph() { RemoveOpenDocument(this); }
 
 CAnimGraphDoc_Graph& CAnimGraphDoc_Graph::operator=(const CAnimGraphDoc_Graph& other) {
     if (this == &other) return *this;

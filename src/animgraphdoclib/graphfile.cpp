@@ -1,5 +1,6 @@
 #include "animgraphdoclib/graphfile.h"
 
+#include "common/opendocuments.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "loadcontext.h"
@@ -35,10 +36,13 @@ std::unique_ptr<CAnimGraphDoc_SubGraph> LoadAnimGraphFromKV3(std::string_view te
 std::unique_ptr<CAnimGraphDoc_SubGraph> LoadAnimGraphByName(const CUtlString& fileName, bool resolveSubGraphs,
                                                             CUtlVector<CUtlString>& errors) {
     CUtlBuffer buffer;
-    if (g_pFullFileSystem->ReadFile(fileName.Get(), nullptr, buffer))
-        return LoadAnimGraphFromKV3(buffer.View(), resolveSubGraphs, errors);
-    errors.push_back(CUtlString::CreateFormatted("Missing file '%s'", fileName.Get()));
-    return nullptr;
+    if (!g_pFullFileSystem->ReadFile(fileName.Get(), nullptr, buffer)) {
+        errors.push_back(CUtlString::CreateFormatted("Missing file '%s'", fileName.Get()));
+        return nullptr;
+    }
+    std::unique_ptr<CAnimGraphDoc_SubGraph> document = LoadAnimGraphFromKV3(buffer.View(), resolveSubGraphs, errors);
+    if (document) SetOpenDocumentPath(document.get(), fileName);
+    return document;
 }
 
 // --- Saving ---------------------------------------------------------------------------------------------
@@ -68,5 +72,6 @@ bool SaveAnimGraphFile(const CAnimGraphDoc_SubGraph* document, const CUtlString&
         return Fail(error, "%s", reason.Get());
     if (!g_pFullFileSystem->WriteFile(fileName.Get(), nullptr, buffer))
         return Fail(error, "Unable to write file '%s'", fileName.Get());
+    SetOpenDocumentPath(document, fileName);
     return true;
 }

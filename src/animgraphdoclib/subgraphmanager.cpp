@@ -3,9 +3,12 @@
 #include "animgraphdoclib/graphfile.h"
 #include "animgraphdoclib/graphwalk.h"
 #include "animgraphdoclib/subgraphnode.h"
+#include "common/opendocuments.h"
 #include "contentfile.h"
 
-CAnimGraphDoc_SubGraphManager::~CAnimGraphDoc_SubGraphManager() = default;
+CAnimGraphDoc_SubGraphManager::~CAnimGraphDoc_SubGraphManager() {
+    for (const auto& [name, entry] : m_SubGraphs) RemoveOpenDocument(entry.subGraph.get());
+}
 
 CUtlString MakeCircleError(const CUtlString& subGraphFile) {
     return CUtlString::CreateFormatted("Sub-graph contains itself: %s", subGraphFile.Get());
@@ -28,6 +31,7 @@ void CAnimGraphDoc_SubGraphManager::ReleaseSubGraph(const CUtlString& name) {
     // Its nodes may release other sub-graphs, so that it must be out of the table before it goes.
     const std::unique_ptr<CAnimGraphDoc_SubGraph> subGraph = std::move(found->second.subGraph);
     m_SubGraphs.erase(found);
+    RemoveOpenDocument(subGraph.get());
 }
 
 CAnimGraphDoc_SubGraphHandle CAnimGraphDoc_SubGraphManager::LoadAnimGraphFile(const CUtlString& name,
@@ -54,6 +58,8 @@ CAnimGraphDoc_SubGraphHandle CAnimGraphDoc_SubGraphManager::Add(const CUtlString
     // Components make the parameters that are missing, so that the file's come first.
     MergeLocalParametersAndTags(*subGraph);
     CAnimGraphDoc_SubGraph& added = *subGraph;
+    AddOpenDocument(&added, [&added](KeyValues3& root) { SaveAnimGraphToKV3(added, root); });
+    SetOpenDocumentPath(&added, name);
     m_SubGraphs[name].subGraph = std::move(subGraph);
     CAnimGraphDoc_SubGraphHandle handle = MakeHandle(name);
     added.SetOwner(m_pOwner.Get());

@@ -1,6 +1,7 @@
 #include "modeldoc/modeldoc.h"
 
 #include "common/names.h"
+#include "common/opendocuments.h"
 #include "modeldoc/childdocuments.h"
 #include "modeldoc/nodetypes.h"
 #include "modeldoc/quietscope.h"
@@ -19,9 +20,13 @@ CModelDoc::CModelDoc(uint32_t createFlags, const CModelDoc* copySource, CModelDo
     if (copySource) CopyFrom(*copySource);
     EnsureRootAndSingletons();
     CreateUndoHistories();
+    if (!(createFlags & MODELDOC_NO_UNDO)) AddOpenDocument(this, [this](KeyValues3& root) { Serialize(root); });
 }
 
-CModelDoc::~CModelDoc() { Clear(); }
+CModelDoc::~CModelDoc() {
+    RemoveOpenDocument(this);
+    Clear();
+}
 
 void CModelDoc::Clear() {
     m_bReady = false;

@@ -1,5 +1,6 @@
 // Nodes in documents.
 
+#include "common/opendocuments.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "modeldoc/extradata.h"
@@ -188,6 +189,7 @@ bool CModelDoc::LoadFromFile(const char* path, CUtlString* error) {
     for (const CUtlString& type : GetUnknownTypes())
         Warning("%s: this game has no nodes of the type '%s'; the model is compiled without them\n", path, type.Get());
     m_nFileTime = time;
+    SetOpenDocumentPath(this, path);
     return true;
 }
 
@@ -276,5 +278,6 @@ bool CModelDoc::SaveToFile(const char* path, CUtlString* error) {
     buffer.Put(text.data(), int64_t(text.size()));
     if (!g_pFullFileSystem->WriteFile(path, nullptr, buffer)) return Fail(error, "Failed to write file: %s\n", path);
     m_nFileTime = g_pFullFileSystem->GetFileTime(path);
+    SetOpenDocumentPath(this, path);
     return true;
 }
