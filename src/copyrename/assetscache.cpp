@@ -92,16 +92,22 @@ CAssetsCache::CreateFilteredCopy(const std::function<bool(const CacheFile_t&)>& 
 
 void CAssetsCache::Invalidate(int index) {
     if (index < 0) return;
-    m_Entries[index].fileTime = -1;
+    if (m_Entries[index].fileTime != 0) m_Entries[index].fileTime = -1; // else the next update sees that it has come
     if (m_State == State::UpToDate) m_State = State::NeedsUpdate;
 }
 
-// A new mip image, slice or text file belongs to an image that was examined without it.
 void CAssetsCache::AddContentFile(TextView name) {
     const int known = m_Entries.Count(), index = FindOrAddEntry(name);
     m_Entries[index].isContent = true;
-    if (index < known) return;
-    const std::string stem = NormalizeFileName(StripExtension(name)), extension = GetFileExtension(name);
+    if (index == known) NoteNewFile(index);
+}
+
+// What was examined without it may refer to it now. Most mip images, slices and text files aren't there, so images note
+// none of those that they look for.
+void CAssetsCache::NoteNewFile(int index) {
+    const CUtlString name = m_Entries[index].name;
+    m_NewFiles.insert(HashFileName(name));
+    const std::string stem = StripExtension(name), extension = GetFileExtension(name);
     const size_t mark = stem.rfind('_'), digits = stem.find_last_not_of("0123456789") + 1;
     if (K_stricmp_fast(extension, "txt") == 0) {
         for (const CUtlString& image : K_SplitString(g_BitmapExtensions, " "))
@@ -112,6 +118,22 @@ void CAssetsCache::AddContentFile(TextView name) {
         if (kind == "_z")
             Invalidate(FindIndex(stem.substr(0, digits) + std::string(stem.size() - digits, '0') + '.' + extension));
     }
+}
+
+void CAssetsCache::InvalidateWhoMayMeanOthers(const std::vector<int>& goneFiles) {
+    if (goneFiles.empty() && m_NewFiles.empty()) return;
+    const int change = ++s_nContentChange;
+    const auto examineAgain = [&](CacheFile_t& entry) {
+        if (!entry.canRefer || entry.fileTime == 0) return;
+        entry.fileTime = -1;
+        entry.contentChange = change;
+    };
+    for (const int gone : goneFiles)
+        for (const int parent : m_Entries[gone].parents) examineAgain(m_Entries[parent]);
+    for (CacheFile_t& entry : m_Entries)
+        if (std::ranges::any_of(entry.missedFiles, [&](uint32_t name) { return m_NewFiles.contains(name); }))
+            examineAgain(entry);
+    m_NewFiles.clear();
 }
 
 void CAssetsCache::OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& changes) {

@@ -2,11 +2,13 @@
 // Who refers to whom in the whole content. The graph is kept in a file from one start of the program to the next, and
 // only files that have changed since are opened again. For the user-interface thread.
 
+#include "copyrename/openreferences.h"
 #include "iface/assetsystem.h"
 #include "morv0/strings.h"
 #include "morv0/text.h"
 #include "morv0/vector.h"
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <unordered_set>
@@ -16,15 +18,17 @@ class CCopyRename_LoadContext;
 class QWidget;
 
 struct CacheFile_t {
-    CUtlString name;          // as in names.h
-    int64_t fileTime = -1;    // 0: the file doesn't exist; -1: it must be examined again
-    uint32_t flags = 0;       // marks of the views; not kept in the file
-    bool isLinked = false;    // it belongs to another file, such as a mip image
-    bool canRefer = false;    // files of this kind can refer to others
-    bool isContent = false;   // the asset system lists it
-    bool isBroken = false;    // it couldn't be read: `children` are what it named before, and what it seems to name
-    CUtlVector<int> children; // indices of the files that it names, ascending
-    CUtlVector<int> parents;  // indices of those that name it, ascending
+    CUtlString name;        // as in names.h
+    int64_t fileTime = -1;  // 0: the file doesn't exist; -1: it must be examined again
+    uint32_t flags = 0;     // marks of the views; not kept in the file
+    bool isLinked = false;  // it belongs to another file, such as a mip image
+    bool canRefer = false;  // files of this kind can refer to others
+    bool isContent = false; // the asset system lists it
+    bool isBroken = false;  // it couldn't be read: `children` are what it named before, and what it seems to name
+    int contentChange = 0;  // the last one that may have changed what it refers to; not kept in the file
+    CUtlVector<uint32_t> missedFiles; // HashFileName of those that it refers to as soon as they are there, ascending
+    CUtlVector<int> children;         // indices of the files that it names, ascending
+    CUtlVector<int> parents;          // indices of those that name it, ascending
 
     bool IsValid() const { return fileTime != -1 || !canRefer; }
 };
@@ -50,8 +54,14 @@ public:
     CacheFile_t* FindEntryOrNull(TextView name) { return GetEntry(FindIndex(name)); }
     // The names of the files that refer to this one.
     CUtlVector<CUtlString> GetReferrers(TextView name) const;
+    // The documents in editors that named it at the last update, whatever their files say.
+    const CUtlVector<COpenReferences::Referrer_t>& GetOpenReferrers(TextView name) const {
+        return m_OpenReferences.GetReferrers(name);
+    }
     // The names of the files that it refers to.
     CUtlVector<CUtlString> GetReferences(TextView name) const;
+    // How often files have come or gone. Others may refer to them, or to others instead, without having changed.
+    static int GetContentChange() { return s_nContentChange; }
     // Files that can't even be opened, and of which nothing is known from before: they may refer to any other.
     CUtlVector<CUtlString> GetUnknownFiles() const;
 
@@ -66,6 +76,8 @@ private:
     int FindIndex(TextView name) const; // or -1
     void AddContentFile(TextView name);
     void Invalidate(int index);
+    void NoteNewFile(int index);
+    void InvalidateWhoMayMeanOthers(const std::vector<int>& goneFiles);
     void RebuildParents();
 
     // Each answers false when the user stopped it.
@@ -92,10 +104,14 @@ private:
         bool operator()(auto a, auto b) const { return Name(a) == Name(b); }
     };
 
+    inline static std::atomic<int> s_nContentChange = 0;
+
     State m_State = State::NotLoaded;
     bool m_bDirty = false; // the file doesn't hold all of it
     bool m_bListening = false;
     CUtlVector<CacheFile_t> m_Entries;
+    COpenReferences m_OpenReferences;
+    std::unordered_set<uint32_t> m_NewFiles; // HashFileName of those that came since the last update
     std::unordered_set<int, NameHash, NameEqual> m_Names{0, NameHash{this}, NameEqual{this}};
 };
 

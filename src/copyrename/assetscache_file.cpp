@@ -1,12 +1,14 @@
 // The file that keeps the graph. All numbers are little-endian:
 //
-//   int32 version (2), int32 number of entries, then for each entry
+//   int32 version (3), int32 number of entries, then for each entry
 //   uint8 1 when it can refer to others, int32 its index, uint8 1 when it is linked plus twice the number of the rules
 //   by which its references were found, its name with a zero byte, int64 file time, and when it can refer to others:
-//   int32 number of children, int32 index of each.
+//   int32 number of children, int32 index of each, int32 number of files that it refers to as soon as they are there,
+//   uint32 hash of the name of each.
 //
 // At the end stands a uint64 hash of all before it: a wrong number among the children would hide who refers to a file.
-// Version 1 has no indices of the entries. What has no hash was written by older programs, and is examined again.
+// Version 2 has no hashes of names, and version 1 no indices of the entries either. What has no hash was written by
+// older programs, and is examined again.
 
 #include "copyrename/assetscache.h"
 #include "iface/filesystem.h"
@@ -20,7 +22,7 @@
 
 static constexpr const char* kFileName = "{mod}dev/move_assetcache_temp.data";
 // Raise it when handlers find references that they didn't find before: all files are examined once more then.
-static constexpr uint8_t kListingRules = 3;
+static constexpr uint8_t kListingRules = 4;
 
 namespace {
 
@@ -47,6 +49,13 @@ public:
         if (count < 0 || size_t(count) > m_Data.size() / bytesEach) return Fail(), 0;
         return count;
     }
+    template <class T> CUtlVector<T> ReadList() {
+        CUtlVector<T> list;
+        list.resize(ReadCount(sizeof(T)));
+        const char* bytes = Take(list.size() * sizeof(T));
+        if (bytes && !list.empty()) std::memcpy(list.data(), bytes, list.size() * sizeof(T));
+        return list;
+    }
     const char* Take(size_t count) {
         if (!m_bValid || count > m_Data.size()) return Fail(), nullptr;
         const char* bytes = m_Data.data();
@@ -63,11 +72,16 @@ template <class T> void Append(std::string& out, T value) {
     out.append(reinterpret_cast<const char*>(&value), sizeof(T));
 }
 
+template <class T> void AppendList(std::string& out, const CUtlVector<T>& list) {
+    Append<int32_t>(out, list.Count());
+    out.append(reinterpret_cast<const char*>(list.data()), list.size() * sizeof(T));
+}
+
 } // namespace
 
 bool CAssetsCache::SaveCacheFile() const {
     std::string data;
-    Append<int32_t>(data, 2);
+    Append<int32_t>(data, 3);
     Append<int32_t>(data, m_Entries.Count());
     for (int i = 0; i < m_Entries.Count(); ++i) {
         const CacheFile_t& entry = m_Entries[i];
@@ -77,8 +91,8 @@ bool CAssetsCache::SaveCacheFile() const {
         data.append(entry.name.c_str(), entry.name.size() + 1);
         Append<int64_t>(data, entry.fileTime);
         if (!entry.canRefer) continue;
-        Append<int32_t>(data, entry.children.Count());
-        data.append(reinterpret_cast<const char*>(entry.children.data()), entry.children.size() * sizeof(int32_t));
+        AppendList(data, entry.children);
+        AppendList(data, entry.missedFiles);
     }
     Append<uint64_t>(data, MurmurHash64B(data, 0));
     const bool isSaved = g_pFullFileSystem->WriteFile(kFileName, nullptr, CUtlBuffer::Reading(data));
@@ -104,18 +118,20 @@ void CAssetsCache::LoadCacheFile() {
 bool CAssetsCache::ReadEntries(std::string_view data) {
     Reader reader(data);
     const int version = reader.Read<int32_t>();
-    if (version != 1 && version != 2) return false;
+    if (version < 1 || version > 3) return false;
     const int count = reader.ReadCount(version == 1 ? 11 : 15);
     m_Entries.reserve(count);
     m_Names.reserve(count);
     for (int i = 0; i < count; ++i) {
         const bool hasChildren = reader.Read<uint8_t>();
-        if (version == 2 && reader.Read<int32_t>() != i) return false;
+        if (version >= 2 && reader.Read<int32_t>() != i) return false;
         const uint8_t bits = reader.Read<uint8_t>();
         const std::string_view name = reader.ReadName();
         const int64_t fileTime = reader.Read<int64_t>();
-        const int childCount = hasChildren ? reader.ReadCount(sizeof(int32_t)) : 0;
-        const char* children = reader.Take(childCount * sizeof(int32_t));
+        CUtlVector<int> children;
+        CUtlVector<uint32_t> missedFiles;
+        if (hasChildren) children = reader.ReadList<int>();
+        if (hasChildren && version >= 3) missedFiles = reader.ReadList<uint32_t>();
         if (!reader.IsValid()) return false;
 
         if (FindOrAddEntry(name) != i) return false;
@@ -124,8 +140,8 @@ bool CAssetsCache::ReadEntries(std::string_view data) {
         // Kinds of files come and go with the program's versions.
         if (entry.canRefer != hasChildren) continue;
         if (bits >> 1 == kListingRules) entry.fileTime = fileTime;
-        entry.children.resize(childCount);
-        if (childCount > 0) std::memcpy(entry.children.data(), children, childCount * sizeof(int32_t));
+        entry.children = std::move(children);
+        entry.missedFiles = std::move(missedFiles);
         if (std::erase_if(entry.children, [&](int child) { return child < 0 || child >= count; }) > 0)
             entry.fileTime = -1;
     }

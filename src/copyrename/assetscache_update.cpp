@@ -44,6 +44,7 @@ void CAssetsCache::UpdateCacheWithUI(QWidget* parent) {
     const ToolsStallMonitorScope stallMonitor("UpdateCacheWithUI", 5000ms);
     Msg("ZURE CAssetsCache::UpdateCacheWithUI\n");
     const double start = Plat_FloatTime();
+    m_OpenReferences.Update();
 
     CCopyRename_LoadContext context("");
     if (m_State == State::NotLoaded) {
@@ -82,6 +83,7 @@ void CAssetsCache::UpdateCacheWithUI(QWidget* parent) {
 
 bool CAssetsCache::CheckTimestamps(CCopyRename_LoadContext& context) {
     constexpr int kBlock = 4096;
+    std::vector<int> gone;
     std::vector<int64_t> times(kBlock);
     for (int begin = 0; begin < m_Entries.Count(); begin += kBlock) {
         if (context.IsAborted()) return false;
@@ -94,15 +96,20 @@ bool CAssetsCache::CheckTimestamps(CCopyRename_LoadContext& context) {
             CacheFile_t& entry = m_Entries[begin + i];
             if (entry.fileTime == times[i] || (!entry.IsValid() && times[i] != 0)) continue;
             m_bDirty = true;
+            const bool isNew = entry.fileTime == 0;
+            if (isNew) NoteNewFile(begin + i);
             // What belongs to an image doesn't depend on its content.
-            const bool isExamined = entry.canRefer && times[i] != 0 && !IsBitmapExtension(GetFileExtension(entry.name));
-            entry.fileTime = isExamined ? -1 : times[i];
+            const bool isExamined = isNew || !IsBitmapExtension(GetFileExtension(entry.name));
+            entry.fileTime = entry.canRefer && times[i] != 0 && isExamined ? -1 : times[i];
             if (times[i] != 0) continue;
+            gone.push_back(begin + i);
             entry.children.clear();
+            entry.missedFiles.clear();
             entry.isBroken = false;
         }
     }
     context.SetProgressCounts(0, 0);
+    InvalidateWhoMayMeanOthers(gone);
     if (!std::exchange(m_bListening, true)) g_pAssetSystem->AddAssetFileListener(this);
     return true;
 }
@@ -166,7 +173,6 @@ void CAssetsCache::UpdateFromHandler(const CCopyRename_Base& handler, int index,
     CUtlVector<int> children;
     for (const CCopyRename_Base* child : handler.GetDirectChildren()) {
         const auto found = std::ranges::lower_bound(indices, child, {}, &HandlerIndices::value_type::first);
-        // One that lost its name to a linked file isn't among them.
         const bool isKnown = found != indices.end() && found->first == child;
         children.push_back(isKnown ? found->second : FindOrAddEntry(child->m_sFileName));
     }
@@ -189,9 +195,14 @@ void CAssetsCache::UpdateFromHandler(const CCopyRename_Base& handler, int index,
         fileTime = -1; // so that it is read again
     else if (fileTime < 0)
         fileTime = g_pFullFileSystem->GetFileTime(handler.m_sFileName.c_str(), "CONTENT");
-    if (entry.fileTime == fileTime && entry.children == children && entry.isLinked == handler.IsLinked()) return;
+    CUtlVector<uint32_t> missedFiles(handler.m_MissedFiles.begin(), handler.m_MissedFiles.end());
+    std::ranges::sort(missedFiles);
+    if (entry.fileTime == fileTime && entry.children == children && entry.missedFiles == missedFiles &&
+        entry.isLinked == handler.IsLinked())
+        return;
     entry.fileTime = fileTime;
     entry.children = std::move(children);
+    entry.missedFiles = std::move(missedFiles);
     entry.isLinked = handler.IsLinked();
     m_bDirty = true;
 }

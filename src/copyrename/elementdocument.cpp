@@ -32,7 +32,7 @@ private:
 
 } // namespace
 
-bool IsOpenInEditor(TextView path) {
+bool IsElementFileOpen(TextView path) {
     const DmFileId_t file = g_pDataModel->FindFileId(path);
     return file && g_pDataModel->IsFileLoaded(file);
 }
@@ -46,7 +46,7 @@ CElementDocument::~CElementDocument() {
 
 bool CElementDocument::Load(const char* path, CUtlString* error) {
     // An editor in this process would lose its document, and the next save there would bring the old references back.
-    if (IsOpenInEditor(path)) {
+    if (IsElementFileOpen(path)) {
         *error = "<font color=red>&nbsp;&nbsp;The file is open in an editor. Close it and try again.</font><br>\n";
         return false;
     }

@@ -24,8 +24,8 @@ private:
     DmxHeader_t m_Header;
 };
 
-// Whether an editor in this process has the file open.
-bool IsOpenInEditor(TextView path);
+// Whether the data model has the file.
+bool IsElementFileOpen(TextView path);
 
 template <class Document> std::unique_ptr<IReferenceDocument> NewElementDocument() {
     return std::make_unique<Document>();

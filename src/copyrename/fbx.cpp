@@ -45,8 +45,10 @@ public:
 private:
     void ListMaterials(FbxFile& scene) {
         m_Materials.clear();
-        for (const FbxMaterial_t& material : ListFbxMaterials(scene, m_sContentPath))
+        for (const FbxMaterial_t& material : ListFbxMaterials(scene, m_sContentPath)) {
             AddMaterial(material.path, material.alternateName);
+            for (const CUtlString& name : material.missed) NoteMissedFile(name);
+        }
         for (SceneMaterial_t& material : m_Materials)
             if (std::ranges::find(m_Materials, material.alternateName, &SceneMaterial_t::name) != m_Materials.end())
                 material.alternateName.clear();

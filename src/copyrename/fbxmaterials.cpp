@@ -94,10 +94,9 @@ std::vector<FbxMaterial_t> ListFbxMaterials(FbxFile& file, const std::string& sc
         }
         const std::string byName = GetMaterialName(name.text);
         CUtlString found;
-        CUtlVector<CUtlString> tried;
-        const bool hasTexture = files.GetMaterialPathFromTextures(&found, scene, scenePath, *node, &tried);
+        const bool hasTexture = files.GetMaterialPathFromTextures(&found, scene, scenePath, *node, &material.missed);
         const std::string byTexture = hasTexture ? NormalizeFileName(found) : "";
-        const bool isTexture = hasTexture && !files.FindMaterialByName(&found, byName, &tried);
+        const bool isTexture = hasTexture && !files.FindMaterialByName(&found, byName, &material.missed);
         material.path = isTexture ? byTexture : byName;
         material.alternateName = isTexture ? byName : byTexture;
         if (material.alternateName == material.path) material.alternateName.clear();

@@ -1,6 +1,8 @@
 #pragma once
 
 #include "formats/fbx.h"
+#include "morv0/strings.h"
+#include "morv0/vector.h"
 
 #include <functional>
 
@@ -8,6 +10,8 @@
 struct FbxMaterial_t {
     std::string path;          // "materials/crate/wood.kmat"
     std::string alternateName; // the file that it would be by its name or texture, when that is another one
+
+    CUtlVector<CUtlString> missed; // files that it would be if they were there
 
     // The places in the file to write when the material gets a new path.
     std::vector<FbxParseValue_t*> names; // "materials/crate/wood"

@@ -83,7 +83,6 @@ const FileKind_t* FindKindOfExtension(TextView extension) {
 
 // These are made by the handler map itself.
 const FileKind_t g_AdditionalKind{.name = "Additional", .role = FileRole::Additional};
-const FileKind_t g_LinkedKind{.name = "Linked", .role = FileRole::Linked};
 const FileKind_t g_PlaceholderKind{.name = "Placeholder", .role = FileRole::Placeholder};
 
 const FileKind_t* FindFileKind(TextView fileName) {

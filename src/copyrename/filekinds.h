@@ -23,7 +23,6 @@ enum class FileRole : uint8_t {
     Bitmap,      // an image
     SceneFile,   // comes from a modelling application, and names materials
     Additional,  // a plain source file that another file names
-    Linked,      // belongs to another file, such as the mip images of a texture
     Placeholder, // stands for several selected assets
     Other,       // nothing is known of its references
 };
@@ -55,7 +54,7 @@ struct FileKind_t {
 const FileKind_t* FindFileKind(TextView fileName);
 
 // Of handlers that are not made by extension.
-extern const FileKind_t g_AdditionalKind, g_LinkedKind, g_PlaceholderKind;
+extern const FileKind_t g_AdditionalKind, g_PlaceholderKind;
 
 // Whether a reference to a file with this extension can be followed.
 bool IsHandledExtension(TextView extension);

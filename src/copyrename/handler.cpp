@@ -12,7 +12,7 @@
 CCopyRename_Base::CCopyRename_Base(const HandlerOrigin_t& origin)
     : m_sFileName(NormalizeFileName(origin.name)), m_Kind(*origin.kind), m_Handlers(*origin.handlers) {}
 
-CCopyRename_Base::~CCopyRename_Base() = default;
+CCopyRename_Base::~CCopyRename_Base() { delete m_pLink.load(); }
 
 // --- The file ---
 
@@ -56,6 +56,8 @@ void CCopyRename_Base::ListReferences() {
     if (m_nState != ECopyRenameState::Resolved && m_nState != ECopyRenameState::Queued) return;
     m_nState = ECopyRenameState::Listing;
     m_nFileTime = g_pFullFileSystem->GetFileTime(m_sContentPath.c_str()); // before it is read
+    m_nContentChange = CAssetsCache::GetContentChange();
+    m_MissedFiles.clear();
     HandlerList known;
     {
         std::lock_guard lock(m_Mutex);
@@ -138,7 +140,7 @@ void CCopyRename_Base::CollectChildren(HandlerList& out, HandlerVisitSet& visite
         out.Add(child);
         if (m_Kind.withLinkedFiles && child->m_bHasLinkedFiles)
             for (CCopyRename_Base* file : child->GetDirectChildren())
-                if (file->IsLinked()) out.Add(file);
+                if (file->BelongsTo(*child)) out.Add(file);
         if (HasExtension(m_Kind.followedChildren, GetFileExtension(child->m_sFileName)))
             child->CollectChildren(out, visited);
     }
@@ -184,9 +186,9 @@ void CCopyRename_Base::AddAdditionalFileReference(TextView reference) {
     for (int i = 0; i < 2 && !reference.empty() && IsPathSeparator(reference.front()); ++i) reference.remove_prefix(1);
     if (reference.empty()) return;
     std::string name(reference);
-    if (name[0] != '.' && !K_IsAbsolutePath(name) && !g_pFullFileSystem->FileExists(name.c_str(), "CONTENT")) {
+    if (name[0] != '.' && !K_IsAbsolutePath(name) && !FindContentFile(name)) {
         const std::string sibling = NormalizeFileName(ComposeFileName(GetFileFolder(m_sFileName), name));
-        if (g_pFullFileSystem->FileExists(sibling.c_str(), "CONTENT")) name = sibling;
+        if (FindContentFile(sibling)) name = sibling;
     }
     name = NormalizeFileName(ResolveRelativeReference(name));
     if (K_UnqualifiedFileName(name) == K_UnqualifiedFileName(m_sFileName)) return;
@@ -196,25 +198,40 @@ void CCopyRename_Base::AddAdditionalFileReference(TextView reference) {
     AddAdditionalFile(file);
 }
 
-std::string CCopyRename_Base::ResolveRelativeReference(TextView reference) const {
+bool CCopyRename_Base::FindContentFile(TextView name) {
+    if (g_pFullFileSystem->FileExists(std::string(name).c_str(), "CONTENT")) return true;
+    NoteMissedFile(name);
+    return false;
+}
+
+const IAsset* CCopyRename_Base::FindAsset(TextView name) {
+    const IAsset* asset = g_pAssetSystem->FindAsset(std::string(name).c_str());
+    if (!asset) NoteMissedFile(name);
+    return asset;
+}
+
+void CCopyRename_Base::NoteMissedFile(TextView name) { m_MissedFiles.insert(HashFileName(name)); }
+
+std::string CCopyRename_Base::ResolveRelativeReference(TextView reference) {
     if (!reference.starts_with('.')) return std::string(reference);
     std::string folder = GetFileFolder(m_sFileName);
     const std::string beside = NormalizeFileName(ComposeFileName(folder, reference));
-    if (g_pFullFileSystem->FileExists(beside.c_str(), "CONTENT")) return beside;
+    if (FindContentFile(beside)) return beside;
 
     const std::string name = NormalizeFileName(reference);
     for (; folder.size() >= 2; folder = GetFileFolder(folder)) {
         const std::string candidate = NormalizeFileName(ComposeFileName(folder, name));
-        if (g_pAssetSystem->FindAsset(candidate.c_str())) return candidate;
+        if (FindAsset(candidate)) return candidate;
     }
     return std::string(reference);
 }
 
 std::string CCopyRename_Base::ResolveDCCFilePath(TextView reference, CBufferString& report,
-                                                 const CopyRenameRequest_t* request) const {
+                                                 const CopyRenameRequest_t* request) {
     std::string path = FromScenePath(reference);
     FixupPathName(path, '/');
     if (const std::optional<ModPath_t> mod = FindModInWorkspace(path)) return mod->rest;
+    NoteMissedFile(path); // one in another mod would be meant first
 
     // A file that the request moves away counts as there.
     const auto exists = [&](const std::string& candidate) {
@@ -236,11 +253,38 @@ std::string CCopyRename_Base::ResolveDCCFilePath(TextView reference, CBufferStri
     return path;
 }
 
+// --- Files that belong to others ---
+
+void CCopyRename_Base::SetLink(const LinkedFile_t& link) {
+    auto own = std::make_unique<const LinkedFile_t>(link);
+    const LinkedFile_t* none = nullptr;
+    if (m_pLink.compare_exchange_strong(none, own.get())) own.release();
+}
+
+bool CCopyRename_Base::BelongsTo(const CCopyRename_Base& owner) const {
+    return IsLinked() && owner.m_bHasLinkedFiles && GetLinkedFileName(owner.m_sFileName) == m_sFileName;
+}
+
+CUtlString CCopyRename_Base::GetLinkedFileName(TextView ownerName) const {
+    const LinkedFile_t* link = m_pLink;
+    if (!link) return ownerName;
+    const std::string stem = StripExtension(ownerName);
+    std::string extension = link->extension;
+    if (extension.empty()) extension = GetFileExtension(ownerName);
+    if (link->number < 0) return stem + '.' + extension;
+    if (!link->isSlice) return stem + "_mip" + std::to_string(link->number) + '.' + extension;
+    if (const std::optional<SliceName> slice = ParseFirstSliceName(ownerName))
+        return slice->Format(link->number, extension);
+    // The owner lost its number, and the slices must not all get its name: they keep the digits that they have.
+    const std::string ownStem = StripExtension(m_sFileName);
+    return SliceName{stem, int(ownStem.size() - ownStem.rfind("_z") - 2)}.Format(link->number, extension);
+}
+
 void CCopyRename_Base::CreateLinkedFiles() {
     const auto add = [&](const std::string& name, const char* extension, int number, bool isSlice) {
         const IAsset* asset = g_pAssetSystem->FindAsset(name.c_str());
         if (!asset || !*asset->GetFilePath(true)) return false;
-        AddChild(m_Handlers.FindOrCreateLinked({name, extension, number, isSlice}));
+        AddChild(m_Handlers.FindOrCreateLinked(name, {extension, number, isSlice}));
         m_bHasLinkedFiles = true;
         return true;
     };
@@ -257,6 +301,7 @@ void CCopyRename_Base::CopySettingsFrom(const CCopyRename_Base& other) {
     m_sContentPath = other.m_sContentPath;
     m_nFileAction = other.m_nFileAction.load();
     m_nReferenceKind = other.m_nReferenceKind.load();
+    if (const LinkedFile_t* link = other.m_pLink) SetLink(*link);
     m_bHasLinkedFiles = other.m_bHasLinkedFiles.load();
     m_bMaterialsListed = other.m_bMaterialsListed;
     m_bListingFailed = other.m_bListingFailed.load();

@@ -13,6 +13,7 @@
 #include <unordered_set>
 
 class CReferenceVisitor;
+class IAsset;
 struct ModelMaterials_t;
 
 enum class ECopyRenameState : int32_t {
@@ -40,6 +41,13 @@ struct SceneMaterial_t {
     CUtlString alternateName;
 };
 
+// How a file is called that belongs to another one: a mip image, a slice of a volume, a text file.
+struct LinkedFile_t {
+    CUtlString extension; // "" when it is the owner's
+    int number = -1;      // the mip level or slice; -1 when only the extension differs
+    bool isSlice = false;
+};
+
 class CCopyRename_Base {
 public:
     explicit CCopyRename_Base(const HandlerOrigin_t& origin);
@@ -52,13 +60,13 @@ public:
     CUtlString m_sContentPath; // the absolute path of its source; "" when it has none
     CUtlString m_sModName;     // "<unknown>" when the asset system doesn't know it
     int64_t m_nFileTime = -1;  // when the source was last changed; 0: there is none; -1: not asked yet
+    int m_nContentChange = 0;  // the dependency cache's, when the references were listed
     const FileKind_t& m_Kind;
     CCopyRename_HandlerMap& m_Handlers; // the files that are loaded together with it
 
     bool IsBitmap() const { return m_Kind.role == FileRole::Bitmap; }
     bool IsDCCFile() const { return m_Kind.role == FileRole::SceneFile; }
     bool IsAdditionalFile() const { return m_Kind.role == FileRole::Additional; }
-    bool IsLinked() const { return m_Kind.role == FileRole::Linked; }
     bool IsPlaceholder() const { return m_Kind.role == FileRole::Placeholder; }
     bool IsOtherFile() const { return m_Kind.role == FileRole::Other || IsPlaceholder(); }
     bool IsMaterialOrModel() const { return m_Kind.isMaterialOrModel; }
@@ -85,9 +93,12 @@ public:
     // thread.
     HandlerList m_Parents;
 
-    std::atomic<bool> m_bHasLinkedFiles = false; // some children belong to it, see IsLinked
+    std::atomic<bool> m_bHasLinkedFiles = false; // some children belong to it
+    bool IsLinked() const { return m_pLink != nullptr; }
+    // Whether it takes its name from that one. Others may name it, too.
+    bool BelongsTo(const CCopyRename_Base& owner) const;
     // What a linked file is called when its owner gets this name.
-    virtual CUtlString GetLinkedFileName(const char* ownerName) const { return ownerName; }
+    CUtlString GetLinkedFileName(TextView ownerName) const;
 
     // --- Loading, for the main thread ---
 
@@ -108,8 +119,9 @@ public:
     // which say what stands in the way.
     virtual bool CanFixup(const CopyRenameRequest_t& request, CBufferString& report);
     // Leads the references of the file to where the request's files go, and saves it; a preview only reports. False
-    // when the run must stop.
-    bool DoFixup(const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& file, CBufferString& report);
+    // when the run must stop. `hasChanged`: whether any reference is another one.
+    bool DoFixup(const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& file, CBufferString& report,
+                 bool* hasChanged = nullptr);
     // Makes it a file outside the operation: only its references to the moved ones of these files are rewritten. They
     // are all of one load context.
     void PruneToMovedChildren(const HandlerVisitSet& requestHandlers);
@@ -137,14 +149,22 @@ public:
     // Adds the files that belong to an image or a make-sheet: mip images, a text file and the slices of a volume.
     void CreateLinkedFiles();
     // The source file that a scene means. When there is none, the report warns. `request` may be null.
-    std::string ResolveDCCFilePath(TextView reference, CBufferString& report, const CopyRenameRequest_t* request) const;
+    std::string ResolveDCCFilePath(TextView reference, CBufferString& report, const CopyRenameRequest_t* request);
     // "../a.tga" becomes a name below the content folder.
-    std::string ResolveRelativeReference(TextView reference) const;
+    std::string ResolveRelativeReference(TextView reference);
+    // For files that are only meant when they are there. Who looks for one in vain is examined again when a file of
+    // that name appears.
+    bool FindContentFile(TextView name);
+    const IAsset* FindAsset(TextView name);
+    void NoteMissedFile(TextView name);
+    std::unordered_set<uint32_t> m_MissedFiles; // by HashFileName
 
     // The materials of a scene file; null for all other files.
     virtual const CUtlVector<SceneMaterial_t>* GetMaterialList() const { return nullptr; }
     // A model has made them children of the scene file, which may rewrite them from then on.
     bool m_bMaterialsListed = false;
+    // The models that show such a scene file, and replace its materials by their names there. For the main thread.
+    CUtlVector<CCopyRename_Base*> GetViewersOfMaterials() const;
     // What the meshes of a model or its prefab bring along, for the main thread; null until its scenes are listed, and
     // for all other files.
     virtual const ModelMaterials_t* GetModelMaterials() const { return nullptr; }
@@ -173,6 +193,9 @@ private:
     void AddAdditionalFile(CCopyRename_Base* file);
     CCopyRename_Base* FindBrokenPrefabChild() const;
 
-    mutable CThreadMutex m_Mutex; // guards the lists; never held together with another handler's
+    void SetLink(const LinkedFile_t& link); // the first one counts
+
+    std::atomic<const LinkedFile_t*> m_pLink = nullptr; // owned
+    mutable CThreadMutex m_Mutex;                       // guards the lists; never held together with another handler's
     HandlerList m_Children, m_AdditionalFiles;
 };

@@ -31,9 +31,9 @@ static bool CheckUnchanged(CCopyRename_Base& handler, const CReferenceVisitor& v
     return false;
 }
 
-// Nobody has the copy open, and it can be rewritten.
+// Nobody has the copy open, and it can be rewritten. The original can't be loaded once more.
 static bool IsCopyOfOpenFile(const CopyRenameFileEntry_t& file) {
-    return !file.bEditOnly && !file.bMove && IsOpenInEditor(file.sourcePath);
+    return !file.bEditOnly && !file.bMove && IsElementFileOpen(file.sourcePath);
 }
 
 bool CCopyRename_Base::CanFixup(const CopyRenameRequest_t& request, CBufferString& report) {
@@ -62,7 +62,7 @@ bool CCopyRename_Base::CanFixup(const CopyRenameRequest_t& request, CBufferStrin
 }
 
 bool CCopyRename_Base::DoFixup(const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& file,
-                               CBufferString& report) {
+                               CBufferString& report, bool* hasChanged) {
     if (IsContentFileMissing()) {
         report.AppendFormat(
             "<font color = yellow>&nbsp;&nbsp; WARNING: Asset content file does not exist %s<br></font>\n",
@@ -72,7 +72,17 @@ bool CCopyRename_Base::DoFixup(const CopyRenameRequest_t& request, const CopyRen
     if (!CanRewrite()) return CanFixup(request, report);
     if (!request.bExecute && IsCopyOfOpenFile(file)) return true;
     CReferenceVisitor visit(*this, request, file, report);
-    return FixupReferences(visit);
+    const bool isDone = FixupReferences(visit);
+    if (hasChanged) *hasChanged = visit.HasChanges();
+    return isDone;
+}
+
+CUtlVector<CCopyRename_Base*> CCopyRename_Base::GetViewersOfMaterials() const {
+    CUtlVector<CCopyRename_Base*> viewers;
+    if (m_bMaterialsListed)
+        for (CCopyRename_Base* parent : m_Parents)
+            if (parent->m_Kind.isMaterialOrModel || parent->m_Kind.isModelPrefab) viewers.push_back(parent);
+    return viewers;
 }
 
 void CCopyRename_Base::PruneToMovedChildren(const HandlerVisitSet& requestHandlers) {

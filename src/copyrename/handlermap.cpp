@@ -1,6 +1,5 @@
 #include "copyrename/handlermap.h"
 
-#include "copyrename/linked.h"
 #include "copyrename/names.h"
 #include "copyrename/plain_files.h"
 
@@ -50,15 +49,14 @@ CCopyRename_HandlerMap::Found CCopyRename_HandlerMap::FindOrCreateAdditional(Tex
     return {place->second, isNew};
 }
 
-CCopyRename_Base* CCopyRename_HandlerMap::FindOrCreateLinked(const LinkedFile_t& file) {
-    const std::string normalName = NormalizeFileName(file.name);
+CCopyRename_Base* CCopyRename_HandlerMap::FindOrCreateLinked(TextView name, const LinkedFile_t& link) {
+    const std::string normalName = NormalizeFileName(name);
     Names& names = NamesOf(normalName);
     std::unique_lock lock(names.mutex);
-    CCopyRename_Base*& place = names.handlers[normalName];
-    if (place && place->IsLinked()) return place;
-    // A handler that held the name so far stays with the files that refer to it.
-    CCopyRename_Base* handler = place = Make<CCopyRename_Linked>(names, normalName, g_LinkedKind, file);
+    const auto [handler, isNew] = FindOrMake(names, normalName);
+    handler->SetLink(link);
     lock.unlock();
+    if (!isNew) return handler;
     handler->ResolveFileName();
     handler->m_nState = ECopyRenameState::Complete;
     return handler;
@@ -95,8 +93,6 @@ CUtlVector<CCopyRename_Base*> CCopyRename_HandlerMap::GetAllHandlers() const {
 CCopyRename_Base* CCopyRename_HandlerMap::CloneHandler(const CCopyRename_Base& source) {
     std::vector<std::pair<const CCopyRename_Base*, CCopyRename_Base*>> open; // copies that have no references yet
     const auto copy = [&](const CCopyRename_Base& from) -> CCopyRename_Base* {
-        if (const auto* linked = dynamic_cast<const CCopyRename_Linked*>(&from))
-            return FindOrCreateLinked(linked->m_File);
         Found to{};
         if (from.IsAdditionalFile()) {
             to = FindOrCreateAdditional(from.m_sFileName);

@@ -29,15 +29,8 @@ public:
     CUtlVector<CCopyRename_Base*> GetAllHandlers() const; // sorted by name
     Found FindOrCreateAdditional(TextView name);
 
-    // Files that belong to another one. `extension` is "" when it is the owner's, `number` the mip level or slice, or
-    // -1 when only the extension differs.
-    struct LinkedFile_t {
-        CUtlString name;
-        CUtlString extension;
-        int number = -1;
-        bool isSlice = false;
-    };
-    CCopyRename_Base* FindOrCreateLinked(const LinkedFile_t& file);
+    // The same for a file that belongs to another one. Nothing of a new one is read.
+    CCopyRename_Base* FindOrCreateLinked(TextView name, const LinkedFile_t& link);
 
     // The handler of the same file in this map, with copies of everything below it. Nothing of it is loaded again. For
     // the main thread.
@@ -63,7 +56,7 @@ private:
     struct Names {
         mutable std::mutex mutex;
         std::unordered_map<std::string, CCopyRename_Base*> handlers;
-        std::vector<std::unique_ptr<CCopyRename_Base>> owned; // also those that lost their name to another one
+        std::vector<std::unique_ptr<CCopyRename_Base>> owned;
     };
     template <class Handler, class... Arguments>
     Handler* Make(Names& names, const std::string& name, const FileKind_t& kind, const Arguments&... arguments);

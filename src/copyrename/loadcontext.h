@@ -49,7 +49,8 @@ public:
 
     // --- Who refers to the files ---
 
-    // Adds files to the tree, such as those that the user also wants to delete. Load on until IsLoadingDone, then
+    // Adds files to the tree, such as those that the user also wants to delete. Those that are in it already stay where
+    // they are, and one that nothing names any more goes below the root. Load on until IsLoadingDone, then
     // update the links.
     void AddHandlersToRoot(const CUtlVector<CCopyRename_Base*>& handlers);
     // Loads the files that refer to those of the tree that leave their place, as the dependency cache knows them, and

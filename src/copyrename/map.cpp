@@ -4,8 +4,6 @@
 #include "copyrename/elementdocument.h"
 #include "copyrename/names.h"
 #include "datamodel/light/dmx.h"
-#include "iface/assetsystem.h"
-#include "iface/globals.h"
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/gamedata/scriptkeys.h"
 
@@ -25,7 +23,7 @@ constexpr std::string_view kFileAttributes[] = {"targetMapPath", "postprocessing
 // The elements that hold the keys of entities.
 constexpr std::string_view kKeysElement = "EditGameClassProps", kClassKey = "classname";
 
-bool IsFile(std::string_view attribute, std::string_view name) {
+bool IsFile(CCopyRename_Base& map, std::string_view attribute, std::string_view name) {
     const std::string extension = GetFileExtension(name);
     if (extension.empty()) return false;
     if (IsHandledExtension(extension)) return true;
@@ -34,7 +32,7 @@ bool IsFile(std::string_view attribute, std::string_view name) {
     // Most texts with a dot are numbers.
     const bool isNumber =
         std::ranges::none_of(extension, [](char c) { return LowerChar(c) >= 'a' && LowerChar(c) <= 'z'; });
-    return !isNumber && g_pAssetSystem->FindAsset(NormalizeFileName(ToModRelativeName(name)).c_str());
+    return !isNumber && map.FindAsset(NormalizeFileName(ToModRelativeName(name)));
 }
 
 // Says of each text of a map whether it names files, and asks the visitor for them. Whoever lists the references and
@@ -58,7 +56,7 @@ public:
         const size_t begin = StartsWithNoCase(text, kPrefix) ? kPrefix.size() : 0;
         size_t end = std::min(text.find(':', begin + 2), text.size()); // behind that of a drive
         if (text.substr(begin, end - begin).ends_with(kCompiled)) end -= kCompiled.size();
-        if (!IsFile(attribute, text.substr(begin, end - begin))) return std::nullopt;
+        if (!IsFile(m_Visit.m_Handler, attribute, text.substr(begin, end - begin))) return std::nullopt;
         std::optional<CUtlString> newText = m_Visit(text.substr(0, end));
         if (newText) *newText += text.substr(end);
         return newText;

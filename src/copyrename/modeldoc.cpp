@@ -130,6 +130,7 @@ public:
         if (!visit.IsListing())
             return CheckLostMaterials(visit) &&
                    FixupKV3File(visit, kTexts, g_KV3Format_ModelDoc, [&](KeyValues3& root) {
+                       ReplaceRenamedMaterials(visit, root);
                        if (IsMaterialOrModel()) NameFileMeshMaterials(visit, root, m_Materials.materials);
                        VisitReferences(root, false, [&](const Reference& reference) {
                            if (const std::optional<CUtlString> newName = visit(reference.name))
@@ -185,7 +186,7 @@ private:
 
     void ListTexts(KeyValues3& root) {
         VisitReferences(root, false, [&](const Reference& reference) {
-            if (reference.isKnownKind || g_pFullFileSystem->FileExists(reference.name.c_str(), "CONTENT"))
+            if (reference.isKnownKind || FindContentFile(reference.name))
                 AddChildReference(reference.name,
                                   reference.isOptional ? EReferenceKind::Optional : EReferenceKind::Required);
         });

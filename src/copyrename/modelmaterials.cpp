@@ -3,11 +3,11 @@
 #include "copyrename/handlermap.h"
 #include "copyrename/names.h"
 #include "iface/assetsystem.h"
-#include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "morv0/keyvalues3.h"
 
 #include <algorithm>
+#include <map>
 
 void MaterialRemapSet::AddRemapPair(const std::string& from, const std::string& to) {
     if (!assignToAll && !Map(from)) pairs.emplace_back(from, to);
@@ -46,29 +46,30 @@ template <class Visit> void VisitNodesBelow(const KeyValues3& node, bool isDisab
     });
 }
 
-void AddRemaps(const KeyValues3& node, bool onlyKnown, MaterialRemapSet& out) {
+// With a model, those that lead to files alone.
+void AddRemaps(const KeyValues3& node, CCopyRename_Base* model, MaterialRemapSet& out) {
     const KeyValues3* remaps = node.FindMember("remaps");
     for (int i = 0; remaps && i < remaps->GetArrayElementCount(); ++i) {
         const KeyValues3& remap = *remaps->GetArrayElement(i);
         const std::string from = SetExtension(remap.GetMemberString("from"), "kmat"); // scenes leave it out
         const char* to = remap.GetMemberString("to");
-        if (!onlyKnown || g_pAssetSystem->FindAsset(to)) out.AddRemapPair(from, to);
+        if (!model || model->FindAsset(to)) out.AddRemapPair(from, to);
     }
 }
 
 // Those that hold for all meshes below the node. Each mesh has more of its own.
-void CollectMaterialRemaps(const KeyValues3& node, bool isDisabled, MaterialRemapSet& out) {
+void CollectMaterialRemaps(CCopyRename_Base& model, const KeyValues3& node, bool isDisabled, MaterialRemapSet& out) {
     VisitChildren(node, isDisabled, [&](const KeyValues3& child, bool isChildDisabled) {
         if (isChildDisabled || IsMesh(child) || IsAppendFile(child)) return;
-        if (IsClass(child, {"ReplaceMeshMaterials"})) AddRemaps(child, true, out);
+        if (IsClass(child, {"ReplaceMeshMaterials"})) AddRemaps(child, &model, out);
         const char* material = child.GetMemberString("material_name");
-        if (IsClass(child, {"Assign Material to Faces"}) && g_pAssetSystem->FindAsset(material)) {
+        if (IsClass(child, {"Assign Material to Faces"}) && *material && model.FindAsset(material)) {
             if (child.GetMemberBool("assign_to_all_faces"))
                 out.assignToAll = material;
             else
                 out.partialAssign = true;
         }
-        CollectMaterialRemaps(child, false, out);
+        CollectMaterialRemaps(model, child, false, out);
     });
 }
 
@@ -78,16 +79,17 @@ void ReadMaterialGroups(const KeyValues3& node, bool isDisabled, MaterialRemapSe
         if (IsClass(child, {"MaterialGroup", "Prefab"})) return;
         if (!IsClass(child, {"DefaultMaterialGroup"})) return ReadMaterialGroups(child, isChildDisabled, out);
         if (isChildDisabled) return;
-        AddRemaps(child, false, out);
+        AddRemaps(child, nullptr, out);
         if (child.GetMemberBool("use_global_default"))
             out.assignToAll = child.GetMemberString("global_default_material");
     });
 }
 
-std::string ResolveMaterialInSearchPath(const std::string& name, const std::string& searchPath) {
-    if (searchPath.empty() || g_pFullFileSystem->FileExists(name.c_str(), "CONTENT")) return name;
+std::string ResolveMaterialInSearchPath(CCopyRename_Base& model, const std::string& name,
+                                        const std::string& searchPath) {
+    if (searchPath.empty() || model.FindContentFile(name)) return name;
     const std::string candidate = NormalizeFileName(ComposeFileName(searchPath, K_FileBase(name) + ".kmat"));
-    return g_pFullFileSystem->FileExists(candidate.c_str(), "CONTENT") ? candidate : name;
+    return model.FindContentFile(candidate) ? candidate : name;
 }
 
 class MaterialLister {
@@ -114,7 +116,7 @@ private:
         if (m_Out.defaultRemap.assignToAll) return;
         VisitChildren(node, isDisabled, [&](const KeyValues3& child, bool isChildDisabled) {
             MaterialRemapSet remaps;
-            CollectMaterialRemaps(child, isChildDisabled, remaps);
+            CollectMaterialRemaps(m_Model, child, isChildDisabled, remaps);
             VisitNodesBelow(child, isChildDisabled, [&](const KeyValues3& mesh, bool isMeshDisabled) {
                 if (IsMesh(mesh) || IsAppendFile(mesh)) ListMesh(mesh, isMeshDisabled, remaps);
                 if (IsClass(mesh, {"Prefab"})) ListPrefab(mesh, isMeshDisabled, remaps);
@@ -133,7 +135,7 @@ private:
     void ListMesh(const KeyValues3& mesh, bool isDisabled, MaterialRemapSet remaps) {
         const CCopyRename_Base* scene = FindSceneFile(mesh);
         if (!scene) return;
-        CollectMaterialRemaps(mesh, isDisabled, remaps);
+        CollectMaterialRemaps(m_Model, mesh, isDisabled, remaps);
         std::string searchPath;
         VisitNodesBelow(mesh, isDisabled, [&](const KeyValues3& node, bool) {
             if (searchPath.empty() && IsClass(node, {"RenderMeshMarkup"}))
@@ -143,7 +145,7 @@ private:
             const std::string* replaced = remaps.Map(material.name);
             const std::string name = replaced ? *replaced : material.name;
             AddMaterial({name,
-                         ResolveMaterialInSearchPath(name, searchPath),
+                         ResolveMaterialInSearchPath(m_Model, name, searchPath),
                          material.alternateName,
                          isDisabled || remaps.partialAssign},
                         replaced);
@@ -256,6 +258,37 @@ void VisitPrefabs(const CCopyRename_HandlerMap& handlers, const CUtlVector<Model
 
 void ListFileMeshMaterials(CCopyRename_Base& model, const KeyValues3& document, ModelMaterials_t& out) {
     if (const KeyValues3* root = document.FindMember("rootNode")) MaterialLister(model, *root, out).List(*root);
+}
+
+static void RepeatRemaps(KeyValues3& node, const std::map<std::string, CUtlString>& newNames) {
+    KeyValues3* children = node.FindMember("children");
+    for (int i = 0; children && i < children->GetArrayElementCount(); ++i)
+        RepeatRemaps(*children->GetArrayElement(i), newNames);
+    KeyValues3* remaps =
+        IsClass(node, {"DefaultMaterialGroup", "ReplaceMeshMaterials"}) ? node.FindMember("remaps") : nullptr;
+    const int count = remaps ? remaps->GetArrayElementCount() : 0;
+    for (int i = 0; i < count; ++i) {
+        const std::string from = SetExtension(remaps->GetArrayElement(i)->GetMemberString("from"), "kmat");
+        const auto renamed = newNames.find(GetAssetNameKey(from));
+        if (renamed == newNames.end()) continue;
+        KeyValues3& repeated = *remaps->ArrayAddToTail();
+        repeated.CopyFrom(*remaps->GetArrayElement(i));
+        repeated.SetMemberString("from", renamed->second);
+    }
+}
+
+void ReplaceRenamedMaterials(CReferenceVisitor& visit, KeyValues3& document) {
+    KeyValues3* root = document.FindMember("rootNode");
+    if (!root) return;
+    std::map<std::string, CUtlString> newNames; // by GetAssetNameKey
+    VisitNodesBelow(*root, false, [&](const KeyValues3& node, bool) {
+        const CCopyRename_Base* scene = visit.m_Handler.m_Handlers.FindHandler(node.GetMemberString("filename"));
+        if (!scene || !scene->m_bMaterialsListed || !scene->GetMaterialList()) return;
+        for (const SceneMaterial_t& material : *scene->GetMaterialList())
+            if (const CopyRenameFileEntry_t* move = visit.FindMovedFile(material.name))
+                newNames[GetAssetNameKey(material.name)] = move->destinationName;
+    });
+    if (!newNames.empty()) RepeatRemaps(*root, newNames);
 }
 
 void NameFileMeshMaterials(CReferenceVisitor& visit, KeyValues3& document,

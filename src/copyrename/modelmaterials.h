@@ -47,6 +47,10 @@ void VisitPrefabs(const CCopyRename_HandlerMap& handlers, const CUtlVector<Model
 // model. Those of a prefab are for the models that show it. The scenes must be listed, and for a model its prefabs.
 void ListFileMeshMaterials(CCopyRename_Base& model, const KeyValues3& document, ModelMaterials_t& out);
 
+// A scene is rewritten itself when a model has it as a break piece and its materials move. What the document puts in
+// the place of these materials by their names then holds for the new names, too.
+void ReplaceRenamedMaterials(CReferenceVisitor& visit, KeyValues3& document);
+
 // When some of these materials move, gives all of them an entry in the document's default group, still with their old
 // files: the document names them from then on, and the meshes can stay as they are.
 void NameFileMeshMaterials(CReferenceVisitor& visit, KeyValues3& document, const CUtlVector<MeshMaterial_t>& materials);

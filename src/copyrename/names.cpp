@@ -1,5 +1,7 @@
 #include "copyrename/names.h"
 
+#include "morv0/hash.h"
+
 #include <algorithm>
 
 std::string NormalizeFileName(TextView name) {
@@ -44,6 +46,8 @@ bool IsSameAssetName(TextView a, TextView b) {
     const std::string nameA = NormalizeFileName(a), nameB = NormalizeFileName(b);
     return nameA == nameB || (K_IsAbsolutePath(a) && K_IsAbsolutePath(b) && GetAssetNameKey(a) == GetAssetNameKey(b));
 }
+
+uint32_t HashFileName(TextView name) { return uint32_t(MurmurHash64B(LowerText(K_UnqualifiedFileName(name)), 0)); }
 
 void FindFileNames(std::string_view data, const std::function<bool(std::string_view)>& isFile) {
     constexpr size_t kLongest = 256;

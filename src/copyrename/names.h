@@ -23,6 +23,9 @@ bool IsSameAssetName(TextView a, TextView b);
 // Equal for two names exactly when these mean the same asset: the key for tables.
 std::string GetAssetNameKey(TextView name);
 
+// The same for all files that are called alike, whatever their folders and letter case. Stored in files.
+uint32_t HashFileName(TextView name);
+
 // Asks for all that looks like the name of a file, in bytes of any kind. Names may hold blanks: where `isFile` answers
 // false, it is asked for the same without its first word.
 void FindFileNames(std::string_view data, const std::function<bool(std::string_view name)>& isFile);

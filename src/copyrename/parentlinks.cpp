@@ -14,29 +14,46 @@ using namespace std::chrono_literals;
 // upon a file in another order each time.
 void CCopyRename_LoadContext::MarkFindParents() {
     m_bParentsRequested = true;
-    std::deque<CCopyRename_Base*> open;
-    if (!m_pRootHandler->m_bFindParents.exchange(true)) open.push_back(m_pRootHandler);
+    m_pRootHandler->m_bFindParents = true;
+    std::deque<CCopyRename_Base*> open{m_pRootHandler};
+    HandlerVisitSet visited{m_pRootHandler};
     for (; !open.empty(); open.pop_front()) {
         const CCopyRename_Base* parent = open.front();
         for (CCopyRename_Base* child : parent->GetDirectChildren()) {
+            if (!visited.insert(child).second) continue;
+            open.push_back(child);
             if (child->m_bFindParents.exchange(true)) continue;
             const FileOp action = child->m_nFileAction;
             if (action == FileOp::Copy || action == FileOp::Keep || action == FileOp::Unset)
                 child->m_nFileAction = parent->GetDefaultAction(child->m_sFileName);
-            if (child->IsLinked()) child->m_nReferenceKind = parent->m_nReferenceKind.load();
-            open.push_back(child);
+            if (child->BelongsTo(*parent)) child->m_nReferenceKind = parent->m_nReferenceKind.load();
         }
     }
 }
 
+// Files that were only named so far are opened.
+static HandlerVisitSet OpenFilesBelow(CCopyRename_Base& root) {
+    HandlerVisitSet files;
+    std::vector<CCopyRename_Base*> open{&root};
+    while (!open.empty()) {
+        CCopyRename_Base* file = open.back();
+        open.pop_back();
+        if (!files.insert(file).second) continue;
+        if (file->m_nState == ECopyRenameState::Cached) file->m_Handlers.GetOrCreateHandler(file->m_sFileName);
+        for (CCopyRename_Base* child : file->GetDirectChildren()) open.push_back(child);
+    }
+    return files;
+}
+
 void CCopyRename_LoadContext::AddHandlersToRoot(const CUtlVector<CCopyRename_Base*>& handlers) {
+    HandlerVisitSet tree = OpenFilesBelow(*m_pRootHandler);
     for (CCopyRename_Base* handler : handlers) {
-        if (handler->m_bFindParents) continue;
+        if (tree.contains(handler)) continue;
         if (!m_pRootHandler->IsPlaceholder()) { // it would seem to refer to them
             CCopyRename_Base* asset = std::exchange(m_pRootHandler, m_pHandlers->MakePlaceholder("Multiple Assets:"));
             m_pRootHandler->AddChild(asset);
         }
-        m_pHandlers->GetOrCreateHandler(handler->m_sFileName); // one that was only named so far is opened now
+        tree.merge(OpenFilesBelow(*handler));
         m_pRootHandler->AddChild(handler);
         m_pRootHandler->m_nState = ECopyRenameState::Listed;
         m_pRootHandler->m_bFindParents = false;
@@ -49,7 +66,9 @@ static bool HasChangedSince(const CCopyRename_Base& file, HandlerVisitSet& visit
     if (!visited.insert(&file).second) return false;
     const bool wasRead = file.m_nState >= ECopyRenameState::Listed && file.m_nFileTime >= 0 && !file.IsBitmap();
     const CacheFile_t* entry = wasRead ? GetAssetsCache().FindEntryOrNull(file.m_sFileName) : nullptr;
-    if (entry && entry->canRefer && (file.m_bListingFailed || entry->fileTime != file.m_nFileTime)) return true;
+    if (entry && entry->canRefer &&
+        (file.m_bListingFailed || entry->fileTime != file.m_nFileTime || entry->contentChange > file.m_nContentChange))
+        return true;
     // Models take over the materials of their scenes and prefabs.
     return (file.IsMaterialOrModel() || file.m_Kind.LendsMaterials()) &&
            std::ranges::any_of(file.GetDirectChildren(), [&](const CCopyRename_Base* child) {
@@ -90,22 +109,35 @@ void CCopyRename_LoadContext::UpdateParentLinks() {
 
     // Only what leaves its place has to be followed.
     CUtlOrderedSet<CUtlString> names;
-    const auto follow = [&](const CCopyRename_Base& file) {
-        const FileOp action = file.GetFileAction();
-        if (action == FileOp::Keep || action == FileOp::Copy || action == FileOp::Unset) return;
+    const auto leavesPlace = [](const CCopyRename_Base* file) {
+        const FileOp action = file->GetFileAction();
+        return action != FileOp::Keep && action != FileOp::Copy && action != FileOp::Unset;
+    };
+    const auto addReferrers = [&](const CCopyRename_Base& file) {
         for (const CUtlString& name : GetAssetsCache().GetReferrers(file.m_sFileName)) {
             const CCopyRename_Base* known = FindHandler(name);
             if (!known || known->m_nState == ECopyRenameState::Cached) names.Add(name); // others may only have named it
         }
+    };
+    const auto follow = [&](const CCopyRename_Base& file) {
+        if (leavesPlace(&file)) addReferrers(file);
     };
     for (const CCopyRename_Base* handler : GetAllHandlers()) {
         if (!handler->m_bFindParents) continue;
         follow(*handler);
         for (const CCopyRename_Base* file : handler->GetDirectAdditionalFiles()) follow(*file);
     }
-    isLoaded = isLoaded && load(names.Count(), [&](int i) {
-                   return files.emplace_back(m_pHandlers->GetOrCreateHandler(names[i]).handler);
-               });
+    const auto loadNames = [&] {
+        return load(names.Count(),
+                    [&](int i) { return files.emplace_back(m_pHandlers->GetOrCreateHandler(names[i]).handler); });
+    };
+    isLoaded = isLoaded && loadNames();
+    // Scenes may get new names of materials, which those who show them must know.
+    names.RemoveAll();
+    for (const CCopyRename_Base* handler : GetAllHandlers())
+        if (handler->m_bMaterialsListed && std::ranges::any_of(handler->GetDirectChildren(), leavesPlace))
+            addReferrers(*handler);
+    isLoaded = isLoaded && loadNames();
     m_pHandlers->SetOpenRule(nullptr);
     SetProgressCounts(0, 0);
     if (!isLoaded) return;

@@ -2,8 +2,6 @@
 
 #include "copyrename/plain_files.h"
 #include "copyrename/create.h"
-#include "copyrename/linked.h"
-#include "copyrename/names.h"
 #include "copyrename/visitor.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
@@ -44,22 +42,4 @@ bool CCopyRename_Other::FixupReferences(CReferenceVisitor& visit) {
             LowerText(extension) + " files.</font><br>\n");
     m_nState = ECopyRenameState::Complete;
     return true;
-}
-
-bool CCopyRename_Linked::FixupReferences(CReferenceVisitor&) {
-    m_nState = ECopyRenameState::Complete;
-    return true;
-}
-
-CUtlString CCopyRename_Linked::GetLinkedFileName(const char* ownerName) const {
-    const std::string stem = StripExtension(ownerName);
-    std::string extension = m_File.extension;
-    if (extension.empty()) extension = GetFileExtension(ownerName);
-    if (m_File.number < 0) return stem + '.' + extension;
-    if (!m_File.isSlice) return stem + "_mip" + std::to_string(m_File.number) + '.' + extension;
-    if (const std::optional<SliceName> slice = ParseFirstSliceName(ownerName))
-        return slice->Format(m_File.number, extension);
-    // The owner lost its number, and the slices must not all get its name: they keep the digits that they have.
-    const std::string ownStem = StripExtension(m_sFileName);
-    return SliceName{stem, int(ownStem.size() - ownStem.rfind("_z") - 2)}.Format(m_File.number, extension);
 }

@@ -71,7 +71,7 @@ TEST(AssetsCache, ReadsOnlyWhatHasChanged) {
     g_pFullFileSystem->RemoveFile("c:/content/village/102.kdata");
     content.Reopen();
     CAssetsCache cache;
-    EXPECT_EQ(Update(cache), 1);
+    EXPECT_EQ(Update(cache), 2) << "and the one that names the file that has gone";
     EXPECT_EQ(Graph(cache)["101.kdata"], "104.kdata 105.kdata 107.kdata <- 123.kdata wood.tga wood_mip1.tga ")
         << "a file that can't be read still refers to what it did, and to what its text names";
     EXPECT_EQ(cache.FindEntryOrNull("102.kdata")->fileTime, 0);
@@ -86,6 +86,42 @@ TEST(AssetsCache, ReadsOnlyWhatHasChanged) {
     EXPECT_EQ(Update(cache), 2) << "and the file that couldn't be read";
     EXPECT_EQ(Graph(cache)["new.kdata"], "<- 103.kdata ");
     EXPECT_EQ(Graph(cache)["wood.txt"], "<- wood.tga ");
+}
+
+// What a name means can depend on which files there are.
+TEST(AssetsCache, ExaminesAgainWhoLookedForAFileInVain) {
+    TestWorkspace workspace{{"content/village/props/house.kdata", "../shared/wood.tga\n+latch.lua\n"},
+                            {"content/village/props/other.kdata", "../shared/brick.tga\n"}};
+    const auto change = [&](const char* name, bool isThere) {
+        const std::string path = std::string("content/village/") + name;
+        if (isThere)
+            workspace.Write(path, "");
+        else
+            g_pFullFileSystem->RemoveFile(("c:/" + path).c_str());
+        g_pAssetSystem->NotifyPathChanged(("c:/" + path).c_str());
+    };
+    CAssetsCache& cache = GetAssetsCache();
+    EXPECT_EQ(Update(cache), 2);
+    CCopyRename_LoadContext window("props/house.kdata");
+    FinishLoading(window);
+    for (const char* name : {"shared/wood.tga", "props/latch.lua"}) {
+        change(name, true);
+        EXPECT_EQ(Update(cache), 1) << name;
+        EXPECT_EQ(Graph(cache)[name], "<- props/house.kdata ");
+    }
+    change("elsewhere.tga", true);
+    EXPECT_EQ(Update(cache), 0);
+    window.UpdateParentLinks();
+    EXPECT_TRUE(window.GetRootHandler()->GetDirectChildren().HasElement(window.FindHandler("shared/wood.tga")));
+
+    workspace.Reopen(); // the next start of the program finds the same
+    CAssetsCache next;
+    EXPECT_EQ(Update(next), 0);
+    change("shared/wood.tga", false);
+    EXPECT_EQ(Update(next), 1);
+    change("brick.tga", true);
+    EXPECT_EQ(Update(next), 1);
+    ForgetAssetsCache();
 }
 
 // Files of older versions of the program: one byte of each entry says how its references were found.

@@ -32,6 +32,19 @@ TEST(Handler, LinksTheFilesThatBelongToAnImage) {
     EXPECT_EQ(newName(volume, "v_z002.tga", "smoke.tga"), "smoke_z002.tga") << "the slices must not become one file";
 }
 
+TEST(Handler, IsTheSameForAMipImageAndWhoNamesIt) {
+    const TestWorkspace workspace{{"content/village/wall.kdata", "a_mip0.tga\na.tga\n"},
+                                  {"content/village/a.tga", ""},
+                                  {"content/village/a_mip0.tga", ""}};
+    CCopyRename_LoadContext context("wall.kdata");
+    FinishLoading(context);
+    const CCopyRename_Base &wall = *context.GetRootHandler(), &image = *context.FindHandler("a.tga");
+    CCopyRename_Base* mip = context.FindHandler("a_mip0.tga");
+    EXPECT_TRUE(wall.GetDirectChildren().HasElement(mip) && image.GetDirectChildren().HasElement(mip));
+    EXPECT_TRUE(mip->BelongsTo(image));
+    EXPECT_FALSE(mip->BelongsTo(wall));
+}
+
 TEST(Handler, CopiesOnlySourceFilesOfTheWorkspace) {
     const TestWorkspace workspace{{"content/village/scenes/a.kdata",
                                    "+c:/content/village/scenes/house.ma\n+beside.lua\n+z:/etc/passwd\n+x/a.kdata\n"
