@@ -5,6 +5,7 @@
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "iface/p4.h"
+#include "morv0/buffer.h"
 #include "morv0/files.h"
 #include "shiftwell/runs/report.h"
 
@@ -197,7 +198,7 @@ static bool Recycle(const CUtlString& path, const char* failure, CBufferString* 
 // Without a description the changelist stays as it is.
 static void DeleteGameFile(const CopyRenameSettings_t& settings, const CUtlString& path, CBufferString* report,
                            const char* changelistDescription) {
-    if (path.empty() || !Exists(path)) return;
+    if (path.empty() || !Exists(path) || g_pFullFileSystem->IsFileInReadOnlySearchPath(path.c_str())) return;
     const char* done = settings.bUsePerforce ? "P4 Delete of GAME file" : "Non-P4 Delete of GAME file";
     if (!settings.bExecute) return AddReportLine(*report, Preview, done, path);
     if (settings.bUsePerforce) {
@@ -220,7 +221,36 @@ static CUtlString FindGameFile(const CUtlString& assetName) {
 }
 
 MovedFile_t ExamineMovedFile(const CopyRenameFileBase_t& file) {
-    return {FindGameFile(file.sourceName), g_pFullFileSystem->GetFileTime(file.sourcePath.c_str())};
+    return {FindGameFile(file.sourceName), g_pFullFileSystem->GetFileTime(file.sourcePath.c_str()), {}};
+}
+
+static constexpr char kChangedMeanwhile[] = "Source is kept, since it was changed meanwhile. Move it again";
+
+static bool HasChangedSince(const CUtlString& path, const MovedFile_t& before) {
+    return Exists(path) && g_pFullFileSystem->GetFileTime(path.c_str()) != before.sourceTime;
+}
+
+bool BeginChangingOriginal(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, MovedFile_t& before,
+                           CBufferString* report) {
+    CUtlBuffer content;
+    if (HasChangedSince(file.sourcePath, before)) return Fail(report, kChangedMeanwhile, file.sourcePath);
+    if (!g_pFullFileSystem->ReadFile(file.sourcePath.c_str(), nullptr, content))
+        return Fail(report, "Failed to read source", file.sourcePath);
+    if (!EditFileInPlace(settings, file, report)) return false;
+    before.original = content.View();
+    return true;
+}
+
+static bool RecycleOriginal(const CUtlString& path, const MovedFile_t& before, CBufferString* report) {
+    const auto write = [&](std::string_view text) {
+        return g_pFullFileSystem->WriteFile(path.c_str(), nullptr, CUtlBuffer::Reading(text));
+    };
+    CUtlBuffer changed;
+    const bool isRestored = before.original && Exists(path) &&
+                            g_pFullFileSystem->ReadFile(path.c_str(), nullptr, changed) && write(*before.original);
+    if (Recycle(path, "Failed to recycle source", report)) return true;
+    if (isRestored) write(changed.View()); // what it named may be gone
+    return false;
 }
 
 bool RemoveMovedFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, const MovedFile_t& before,
@@ -237,17 +267,15 @@ bool RemoveMovedFile(const CopyRenameSettings_t& settings, const CopyRenameFileB
         return true;
     }
     if (!Exists(destination)) return Fail(report, "Source is kept, since its copy has disappeared", destination);
-    if (Exists(path) && g_pFullFileSystem->GetFileTime(path.c_str()) != before.sourceTime)
-        return Fail(report, "Source is kept, since it was changed meanwhile. Move it again", path);
-    constexpr char kFailure[] = "Failed to recycle source";
+    if (HasChangedSince(path, before)) return Fail(report, kChangedMeanwhile, path);
     if (!settings.bUsePerforce) {
-        if (!Recycle(path, kFailure, report)) return false;
+        if (!RecycleOriginal(path, before, report)) return false;
         return AddReportLine(*report, Success, "Non-P4 recycle of source successful", path), true;
     }
     const std::optional<bool> isKnown = AskWhetherKnown(path, report);
     if (!isKnown) return false;
     if (*isKnown && !g_pP4->Delete(path.c_str())) return Fail(report, "Failed to p4 delete source", path);
-    if (!Recycle(path, kFailure, report)) return false;
+    if (!RecycleOriginal(path, before, report)) return false;
     AddReportLine(*report, Success, "P4 delete of source successful", path);
     DeleteGameFile(settings, before.gameFile, report, nullptr);
     return true;
@@ -258,7 +286,13 @@ bool DeleteContentFile(const CopyRenameSettings_t& settings, const CopyRenameFil
     const CUtlString& path = file.sourcePath;
     const CUtlString changelist = TextView(changelistDescription).empty() ? "Shiftwell" : changelistDescription;
     if (!CheckValid(path, "Source file", report) || !CheckNotReadOnly(path, "File", report)) return false;
-    DeleteGameFile(settings, FindGameFile(file.sourceName), report, changelist.c_str());
+    const CUtlString gameFile = FindGameFile(file.sourceName);
+    if (path.empty()) { // nothing but a compiled file, unless somebody has forgotten to look
+        const IAsset* asset = g_pAssetSystem->FindAsset(file.sourceName.c_str());
+        if (asset && *asset->GetFilePath(true)) return Fail(report, "The source file isn't known", file.sourceName);
+        if (!CheckNotReadOnly(gameFile, "File", report)) return false;
+    }
+    DeleteGameFile(settings, gameFile, report, changelist.c_str());
 
     const ReportLine kind = settings.bExecute ? Success : Preview;
     if (!Exists(path)) {
@@ -266,21 +300,24 @@ bool DeleteContentFile(const CopyRenameSettings_t& settings, const CopyRenameFil
             *report, kind, "Delete of CONTENT file<br>&nbsp;&nbsp;INFO: Source CONTENT File Does Not Exist", path);
         return true;
     }
+    constexpr char kFailure[] = "Failed to delete CONTENT file";
     CUtlString done = settings.bUsePerforce ? "P4 delete of CONTENT file" : "Non-P4 Delete of CONTENT file";
     if (!settings.bExecute) return AddReportLine(*report, Preview, done, path), true;
 
     if (settings.bUsePerforce) {
         g_pP4->SetChangelistDescription(changelist.c_str());
+        if (!AskWhetherKnown(path, report)) return false;
+        // What was never submitted is nowhere else.
+        if (g_pP4->GetFileStatus(path.c_str()) == P4_STATUS_OPENED && !Recycle(path, kFailure, report)) return false;
         g_pP4->Revert(path.c_str());
-        if (!Exists(path)) {
+        const std::optional<bool> isKnown = AskWhetherKnown(path, report);
+        if (!isKnown) return false;
+        if (!Exists(path))
             done = "P4 revert and delete of CONTENT file";
-        } else {
-            const std::optional<bool> isKnown = AskWhetherKnown(path, report);
-            if (!isKnown) return false;
-            if (*isKnown && !g_pP4->Delete(path.c_str())) return Fail(report, "Failed to p4 delete CONTENT file", path);
-        }
+        else if (*isKnown && !g_pP4->Delete(path.c_str()))
+            return Fail(report, "Failed to p4 delete CONTENT file", path);
     }
-    if (!Recycle(path, "Failed to delete CONTENT file", report)) return false;
+    if (!Recycle(path, kFailure, report)) return false;
     AddReportLine(*report, Success, done + " successful", path);
     if (settings.bUsePerforce) g_pP4->SetChangelistDescription(changelist.c_str());
     return true;
@@ -289,7 +326,8 @@ bool DeleteContentFile(const CopyRenameSettings_t& settings, const CopyRenameFil
 // --- Before the first change ---
 
 bool CheckTrash(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report) {
-    return settings.bUsePerforce || file.sourcePath.empty() || !ToNativePath(file.sourcePath).empty() ||
+    return file.sourcePath.empty() || !ToNativePath(file.sourcePath).empty() ||
+           (settings.bUsePerforce && g_pP4->GetFileStatus(file.sourcePath.c_str()) == P4_STATUS_CLOSED) ||
            Fail(report,
                 "There is no trash for this file, since its workspace is no folder of this machine",
                 file.sourcePath);

@@ -6,7 +6,9 @@
 
 #include "shiftwell/copyrename.h"
 
+#include <optional>
 #include <span>
+#include <string>
 
 // Whether version control is there and answers.
 bool IsPerforceAvailable();
@@ -22,17 +24,21 @@ bool EditFileInPlace(const CopyRenameSettings_t& settings, const CopyRenameFileB
 struct MovedFile_t {
     CUtlString gameFile;    // what was compiled from it; the asset system may answer with the new one afterwards
     int64_t sourceTime = 0; // when it was last changed
+    std::optional<std::string> original; // what it said, when the run itself has changed it since
 };
 MovedFile_t ExamineMovedFile(const CopyRenameFileBase_t& file);
+// Opens the source of a move for writing, and keeps what it says in `before`.
+bool BeginChangingOriginal(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, MovedFile_t& before,
+                           CBufferString* report);
 // Ends a move: removes sourcePath, and with version control also what was compiled from it. A file that both paths lead
-// to stays, and so does one that somebody has saved since it was examined.
+// to stays, and so does one that somebody else has saved since it was examined. The trash gets the original.
 bool RemoveMovedFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, const MovedFile_t& before,
                      CBufferString* report);
 // Removes the source file, and what was compiled from it. The changelist of the description takes both.
 bool DeleteContentFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report,
                        const char* changelistDescription);
 
-// Whether sourcePath can go to the trash, which it does without version control.
+// Whether sourcePath can go to the trash, which it does unless version control has all of it.
 bool CheckTrash(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report);
 // Whether an operation can be carried out, as far as the disk tells. Ask before the first change. Only the lines of one
 // that can't are added to the report.

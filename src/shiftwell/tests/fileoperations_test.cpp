@@ -9,6 +9,7 @@
 #include "standin/testworkspace.h"
 
 #include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 
 namespace {
@@ -257,6 +258,24 @@ TEST(FileOperations, DeleteTakesTheCompiledFileAlong) {
             c.messages,
             c.files,
             c.operations);
+}
+
+// The depot can't bring it back.
+TEST(FileOperations, TheTrashGetsWhatWasNeverSubmitted) {
+    const Workspace workspace;
+    const std::string copy = kFolder + "materials/d.kmat";
+    EXPECT_TRUE(g_pP4->BranchCopy((kFolder + "materials/b.kmat").c_str(), copy.c_str()) && g_pP4->Edit(copy.c_str()));
+    workspace.Write("content/village/materials/d.kmat", "d changed");
+    const std::filesystem::path trash = std::string(getenv("XDG_DATA_HOME")) + "/Trash";
+    for (const char* name : {"a", "d"}) {
+        std::filesystem::remove_all(trash);
+        const Request request("xp", name, name);
+        CBufferString report;
+        EXPECT_TRUE(DeleteContentFile(request, request, &report, "Clean up")) << report;
+        EXPECT_FALSE(std::filesystem::exists(workspace.NativePath("content/village/materials/") + name + ".kmat"));
+        std::ifstream file(trash / "files" / (std::string(name) + ".kmat"));
+        EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), std::string(name) + " changed");
+    }
 }
 
 TEST(FileOperations, WhatWasSavedSinceItWasCopiedIsNotRemoved) {
