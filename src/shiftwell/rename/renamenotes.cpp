@@ -61,7 +61,8 @@ CUtlString DescribeMovedReferences(const RenameList& list, int referringFiles) {
         details += "</h4>\n";
     }
 
-    CUtlString text = "<h3>NO C++ manifest references found.</h3>";
+    CBufferString missing;
+    CUtlString text = ReportMissingTools(missing) ? CUtlString(missing) : "<h3>NO C++ manifest references found.</h3>";
     if (assets == 1) text = "<h3>1 asset has a C++ manifest reference:</h3>";
     if (assets > 1) text = CUtlString::CreateFormatted("<h3>%d assets have C++ manifest references:</h3>", assets);
     text += details + "<h3>";

@@ -15,6 +15,7 @@ CLASS(CModuleManifests, void)
 
 static std::unique_ptr<CModuleManifests> s_Manifests;                           // null until they are asked for
 static std::unordered_map<std::string, CUtlVector<CUtlString>> s_PlacesByAsset; // by GetAssetNameKey
+static bool s_bToolIsMissing = false;
 
 // What the tool prints; nothing when it can't be run.
 static std::optional<CUtlString> RunTallowin() {
@@ -44,7 +45,9 @@ static void IndexPlaces() {
 }
 
 void LoadModuleManifests() {
-    const CUtlString output = RunTallowin().value_or("");
+    const std::optional<CUtlString> answer = RunTallowin();
+    s_bToolIsMissing = !answer;
+    const CUtlString output = answer.value_or("");
     // Other lines may come first.
     if (const size_t begin = output.find("<!-- kv3 encoding"); begin != output.npos) {
         s_Manifests = std::make_unique<CModuleManifests>();
@@ -71,6 +74,7 @@ const CModuleManifests& GetModuleManifests() {
 void ForgetModuleManifests() {
     s_Manifests.reset();
     s_PlacesByAsset.clear();
+    s_bToolIsMissing = false;
 }
 
 CUtlVector<CUtlString> FindCodeReferences(TextView assetName) {
@@ -94,9 +98,14 @@ int ReportCodeReferences(CBufferString& report, const char* action, TextView ass
     return places.Count();
 }
 
-void ReportMissingTools(CBufferString& report) {
-    if (!g_pProcessUtils)
-        report.Append(
-            "<br><font color = yellow>WARNING: This host starts no tools, so it isn't known whether the game's "
-            "code refers to the files.<br></font>\n");
+bool ReportMissingTools(CBufferString& report) {
+    const char* problem = !g_pProcessUtils   ? "This host starts no tools"
+                          : s_bToolIsMissing ? "The tool \u201ctallowin\u201d can't be run"
+                                             : nullptr;
+    if (problem)
+        report.AppendFormat(
+            "<br><font color = yellow>WARNING: %s, so it isn't known whether the game's code refers to the "
+            "files.<br></font>\n",
+            problem);
+    return problem != nullptr;
 }

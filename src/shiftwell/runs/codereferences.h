@@ -34,5 +34,5 @@ CUtlVector<CUtlString> FindCodeReferences(TextView assetName);
 // many there are.
 int ReportCodeReferences(CBufferString& report, const char* action, TextView assetName, const char* needsFix = "will");
 
-// Warns when nobody can be asked for them.
-void ReportMissingTools(CBufferString& report);
+// Warns when nobody could be asked for them, and answers whether that is so.
+bool ReportMissingTools(CBufferString& report);

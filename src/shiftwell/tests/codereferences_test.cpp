@@ -66,9 +66,12 @@ TEST(CodeReferences, ComeFromTheToolBesideTheProgram) {
     tool.text = "";
     LoadModuleManifests();
     EXPECT_EQ(GetModuleManifests().m_Manifests.Count(), 2);
+    EXPECT_TRUE(ReportMissingTools(report));
+    EXPECT_NE(report.find("can't be run, so it isn't known"), report.npos);
     tool.exitCode = 0;
     tool.text = Manifests("{");
     LoadModuleManifests();
+    EXPECT_FALSE(ReportMissingTools(report));
     EXPECT_EQ(GetModuleManifests().m_Manifests.Count(), 0);
     EXPECT_TRUE(FindCodeReferences("materials/a.kmat").empty());
     g_pProcessUtils = host;
