@@ -55,7 +55,12 @@ public:
                 Warning("Alembic Ogawa support only, unsupported Alembic archive type :: %d:: %s\n", kHdf5, path);
             else
                 Warning("Couldn't open or invalid Alembic archive :: %s\n", path);
-            return false;
+            if (visit.IsListing()) return false;
+            // It goes as it is, as all archives do.
+            visit.Report(
+                "<font color = yellow>&nbsp;&nbsp;WARNING: This Alembic archive can't be read, so nobody knows "
+                "what it refers to: {name}</font><br>\n");
+            return true;
         }
         FixupSourceFile(visit, GetOgawaMetadata(result.archive->metadata, "_ai_Description"));
         if (visit.IsListing()) ListMaterials(file.GetSource(), result.archive->top);

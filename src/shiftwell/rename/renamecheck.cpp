@@ -6,6 +6,7 @@
 #include "iface/globals.h"
 #include "shiftwell/runs/codereferences.h"
 #include "shiftwell/runs/destination.h"
+#include "shiftwell/runs/namesakes.h"
 
 #include <algorithm>
 
@@ -43,6 +44,14 @@ public:
     ListChecker(RenameList& list, const RenameCheckOptions& options)
         : m_List(list), m_Rules(options.rules), m_bMayOverwrite(options.rules.bOverwrite || options.isAfterRun) {}
 
+    // Those that take their names from others come after these.
+    void Check() {
+        for (const bool hasOwner : {false, true})
+            for (AssetFileToRename_t& line : m_List.lines)
+                if ((line.ownerLine >= 0) == hasOwner) Check(line);
+    }
+
+private:
     void Check(AssetFileToRename_t& line) {
         line.problem = RenameProblem::None;
         line.isBlocked = false;
@@ -75,7 +84,6 @@ public:
         }
     }
 
-private:
     static void Note(AssetFileToRename_t& line, RenameProblem problem, const char* text, const std::string& detail) {
         line.problem = std::max(line.problem, problem);
         line.message = text + detail;
@@ -120,16 +128,28 @@ private:
     void CheckDestination(AssetFileToRename_t& line) {
         const CUtlString& path = line.destinationPath;
         const bool isTaken = !m_Destinations.insert(LowerText(path)).second;
+        const std::optional<Namesake_t> other = FindNewNamesake(line);
         if (m_Folders.IsReadOnly(path))
             Block(line, "ERROR! File is in Read Only search path (Run with -noreadonlyassets to allow)\n", path);
         else if (isTaken || (!m_bMayOverwrite && m_Folders.Exists(path)))
             Block(line, "ERROR! Cannot overwrite existing file:\n", path);
+        else if (other && other->isFoundFirst)
+            Block(line, "ERROR! References would lead to the file of this name in another mod:\n", other->path);
+        else if (other && !m_Folders.Exists(path))
+            Note(line, RenameProblem::Warning, "Warning! Hides the file of this name in another mod:\n", other->path);
         else if (!m_Folders.Exists(path))
             return;
         else if (path == line.sourcePath)
             Note(line, RenameProblem::Note, "NOTE: Will fixup references in existing file:\n", path);
         else
             Note(line, RenameProblem::Warning, "NOTE: Will overwrite existing file:\n", path);
+    }
+
+    // Who keeps its name in another mod takes the other one's place on purpose.
+    std::optional<Namesake_t> FindNewNamesake(const AssetFileToRename_t& line) {
+        if (IsSameAssetName(line.handler->m_sFileName, line.destinationName)) return {};
+        return FindNamesake(
+            line.destinationName, line.destinationPath, [&](const auto& path) { return m_Folders.Exists(path); });
     }
 
     static void NoteCodeReferences(AssetFileToRename_t& line) {
@@ -154,13 +174,12 @@ private:
 } // namespace
 
 bool CanBeCalled(TextView oldName, TextView newName) {
-    return FindFileKind(oldName)->create == FindFileKind(newName)->create;
+    const std::string extension = GetFileExtension(oldName);
+    return IsBitmapExtension(extension) ? K_stricmp_fast(extension, GetFileExtension(newName)) == 0
+                                        : FindFileKind(oldName)->create == FindFileKind(newName)->create;
 }
 
-void CheckRenameList(RenameList& list, const RenameCheckOptions& options) {
-    ListChecker checker(list, options);
-    for (AssetFileToRename_t& line : list.lines) checker.Check(line);
-}
+void CheckRenameList(RenameList& list, const RenameCheckOptions& options) { ListChecker(list, options).Check(); }
 
 bool CanRun(const RenameList& list) { return std::ranges::none_of(list.lines, &AssetFileToRename_t::isBlocked); }
 

@@ -390,15 +390,16 @@ void CQRenameDialog::ReportMovedAssetReferences() {
 
 // --- The run ---
 
+// Files may have been saved since the list was made, and refer to moved ones.
+bool CQRenameDialog::UpdateMoves() {
+    if (!FindReferrers()) return false;
+    m_bMovesChecked = true;
+    RebuildFileList();
+    m_LoadContext.EndLoadProgress();
+    return CanRun(m_List);
+}
+
 void CQRenameDialog::Go(bool isPreview) {
-    if (m_bMove) {
-        // Files may have been saved since the list was made, and refer to moved ones.
-        if (!FindReferrers()) return;
-        m_bMovesChecked = true;
-        RebuildFileList();
-        m_LoadContext.EndLoadProgress();
-        if (!CanRun(m_List)) return;
-    }
     CopyRenameSettings_t settings = m_pOptions->GetSettings();
     settings.bExecute = !isPreview;
     const AssetPathClass_t pathClass = ClassifyAssetPath(settings.overrideContentFolder);
@@ -427,6 +428,12 @@ void CQRenameDialog::Go(bool isPreview) {
 }
 
 void CQRenameDialog::ProcessFiles() {
+    const CAssetRun::Turn turn;
+    if (m_bMove && !UpdateMoves()) {
+        if (IsHostGone()) return;
+        m_pPreview->show();
+        return UpdateGoState();
+    }
     const bool isPreview = !m_Settings.bExecute;
     CopyRenameRequest_t request = MakeRenameRequest(m_List, m_Settings);
     bool isDone;

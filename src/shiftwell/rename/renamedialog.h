@@ -61,6 +61,7 @@ private:
     void ReportMovedAssetReferences();
     bool FindReferrers(); // false when the user has stopped the search
 
+    bool UpdateMoves(); // false when they can't take place as the window shows them
     void Go(bool isPreview);
     void ProcessFiles();
 

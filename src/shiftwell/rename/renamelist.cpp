@@ -1,7 +1,10 @@
 #include "shiftwell/rename/renamelist.h"
 
 #include "copyrename/handlermap.h"
+#include "iface/filesystem.h"
+#include "iface/globals.h"
 #include "shiftwell/runs/destination.h"
+#include "shiftwell/runs/namesakes.h"
 
 #include <algorithm>
 #include <map>
@@ -206,7 +209,7 @@ private:
         line.handler = place.handler;
         line.isDuplicate = IsDuplicate(index);
         line.isBelowFilter = place.isMatch || m_BelowFilter.contains(place.handler);
-        if (place.parent >= 0 && place.handler->IsLinked() && m_Places[place.parent].handler->m_bHasLinkedFiles)
+        if (place.parent >= 0 && place.handler->BelongsTo(*m_Places[place.parent].handler))
             line.ownerLine = m_Places[place.parent].line;
     }
 
@@ -218,7 +221,11 @@ private:
             int& group = m_List.lines[line.countingLine].duplicateGroup;
             if (group == 0) group = ++groups;
             line.duplicateGroup = group;
+            // Others may name a mip image, too. It still goes where its image goes.
+            if (line.ownerLine >= 0) m_List.lines[line.countingLine].ownerLine = line.ownerLine;
         }
+        for (AssetFileToRename_t& line : m_List.lines)
+            if (line.ownerLine >= 0) line.ownerLine = m_List.lines[line.ownerLine].countingLine;
     }
 
     void AddNames() {
@@ -283,11 +290,25 @@ static CUtlVector<CCopyRename_Base*> FindReferringFiles(const RenameList& list) 
         if (operation == FileOp::Move || operation == FileOp::Copy) overwritten.insert(LowerText(line.destinationPath));
     }
     HandlerList referring;
+    for (const AssetFileToRename_t& line : list.lines) {
+        if (!line.IsMoved() || line.handler->IsContentFileMissing()) continue;
+        // Files of the engine find its own one again, whose place a mod's had taken.
+        const bool wasHiding = FindNamesake(line.handler->m_sFileName, line.sourcePath).has_value();
+        for (CCopyRename_Base* parent : line.handler->m_Parents)
+            if (!rewritten.contains(parent) && !overwritten.contains(LowerText(parent->m_sContentPath)) &&
+                !(wasHiding && g_pFullFileSystem->IsFileInReadOnlySearchPath(parent->m_sContentPath.c_str())))
+                referring.Add(parent);
+    }
+    const auto addViewers = [&](const CCopyRename_Base* scene) {
+        const bool isRenamed = std::ranges::any_of(scene->GetDirectChildren(), [](const CCopyRename_Base* material) {
+            return material->GetFileAction() == FileOp::Move;
+        });
+        for (CCopyRename_Base* model : isRenamed ? scene->GetViewersOfMaterials() : CUtlVector<CCopyRename_Base*>())
+            if (!rewritten.contains(model)) referring.Add(model);
+    };
+    for (int i = 0; i < referring.Count(); ++i) addViewers(referring[i]); // grows meanwhile
     for (const AssetFileToRename_t& line : list.lines)
-        if (line.IsMoved() && !line.handler->IsContentFileMissing())
-            for (CCopyRename_Base* parent : line.handler->m_Parents)
-                if (!rewritten.contains(parent) && !overwritten.contains(LowerText(parent->m_sContentPath)))
-                    referring.Add(parent);
+        if (rewritten.contains(line.handler)) addViewers(line.handler);
     return {referring.begin(), referring.end()};
 }
 

@@ -27,7 +27,7 @@ void SetIcon(RenameLook& look, const AssetFileToRename_t& line) {
     const CCopyRename_Base& file = *line.handler;
     const size_t children = file.GetDirectChildren().size() + file.GetDirectAdditionalFiles().size();
     const bool isOnlySaved = (line.isReference && line.Counts()) || file.IsAdditionalFile();
-    look.icon = file.IsLinked() ? "lock_light_sm" : isOnlySaved ? "save_sm" : "document_sm";
+    look.icon = line.ownerLine >= 0 ? "lock_light_sm" : isOnlySaved ? "save_sm" : "document_sm";
     if (line.isBelowFilter && children > 0) {
         const FileOp operation = line.GetOperation();
         const bool isClosed = operation == FileOp::Keep;
@@ -44,7 +44,7 @@ void SetIcon(RenameLook& look, const AssetFileToRename_t& line) {
         if (line.isDuplicate || (file.m_bHasLinkedFiles && children < 2)) return;
         look.isSwitch = true;
         look.icon = isClosed ? "dropdown_menu_right" : "dropdown_menu";
-    } else if (file.IsLinked()) {
+    } else if (line.ownerLine >= 0) {
         look.iconTip = "This file is implicitly linked to the parent file.";
     } else {
         look.iconTip = file.IsContentFileMissing() ? "Asset has no content." : "Single file, no subfiles.";
@@ -73,7 +73,7 @@ void SetDuplicate(RenameLook& look, const RenameList& list, const AssetFileToRen
 
 void SetDestination(RenameLook& look, const AssetFileToRename_t& line) {
     const FileOp operation = line.GetOperation();
-    const bool isLinked = line.handler->IsLinked();
+    const bool isLinked = line.ownerLine >= 0;
     look.hasOperations = !isLinked && operation != FileOp::RemapReferences;
     switch (operation) {
     case FileOp::Keep: return;

@@ -2,11 +2,13 @@
 
 #include "copyrename/handler.h"
 #include "copyrename/names.h"
+#include "copyrename/openreferences.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "shiftwell/rename/renamecheck.h"
 #include "shiftwell/runs/codereferences.h"
 #include "shiftwell/runs/fileoperations.h"
+#include "shiftwell/runs/namesakes.h"
 #include "shiftwell/runs/report.h"
 
 #include <algorithm>
@@ -36,6 +38,8 @@ public:
         m_bRenames = std::ranges::any_of(request.entries, [](const auto& entry) {
             return K_stricmp_fast(entry.sourceName, entry.destinationName) != 0;
         });
+        for (int row = 0; row < request.entries.Count(); ++row)
+            if (request.entries[row].bMove) m_MovedRows.emplace(request.entries[row].sourceName, row);
     }
 
     void Process() {
@@ -48,7 +52,7 @@ public:
 
     // The window may stay open, and goes on with the others when it is asked again.
     void ForgetMovedFiles() const {
-        for (CCopyRename_Base* file : m_Removed) file->m_sContentPath.clear();
+        for (const int row : m_Removed) m_Request.entries[row].handler->m_sContentPath.clear();
     }
 
 private:
@@ -90,12 +94,25 @@ private:
         if (conflict != DestinationConflict::None) return fail(DescribeConflict(conflict), entry.destinationPath);
         if (!CanBeCalled(entry.sourceName, entry.destinationName))
             return fail("A file of this kind can't have this name", entry.destinationPath);
+        if (const std::optional<Namesake_t> other = FindNewNamesake(entry); other && other->isFoundFirst)
+            return fail("References would lead to the file of this name in another mod", other->path);
         // Another program may have removed it since it was loaded, or a run that was stopped has moved it.
         if (!g_pFullFileSystem->FileExists(entry.sourcePath.c_str()))
             return fail("Source File Does Not Exist", entry.sourcePath);
+        const bool isRenamed = entry.bMove && !IsSameAssetName(entry.sourceName, entry.destinationName);
+        if (!CheckClosed(entry.destinationPath, m_Report) ||
+            (entry.bMove && !CheckClosed(entry.sourcePath, m_Report)) ||
+            (isRenamed && !CheckOpenReferrers(entry.sourceName, m_Report)))
+            return false;
         if (entry.bMove && !CheckTrash(m_Request, entry, &m_Report)) return false;
         return CheckFileOperation(GetOperation(entry), m_Request, entry, &m_Report) &&
                (!m_bRenames || entry.handler->CanFixup(MovesFor(entry), m_Report));
+    }
+
+    // Who keeps its name in another mod takes the other one's place on purpose.
+    static std::optional<Namesake_t> FindNewNamesake(const CopyRenameFileEntry_t& entry) {
+        if (entry.bEditOnly || IsSameAssetName(entry.sourceName, entry.destinationName)) return {};
+        return FindNamesake(entry.destinationName, entry.destinationPath);
     }
 
     // --- Steps ---
@@ -111,7 +128,11 @@ private:
             CopyRenameFileEntry_t& entry = m_Request.entries[row];
             if (!m_Run.BeginFile(entry)) return false;
             Describe(entry);
+            const std::optional<Namesake_t> hidden = FindNewNamesake(entry);
             m_Run.Check(GetOperation(entry)(m_Request, entry, &m_Report));
+            if (hidden)
+                AddReportLine(
+                    m_Report, ReportLine::Warning, "Hides the file of this name in another mod", hidden->path);
             Keep(m_Files[row].copied);
             ReportCode(entry);
             Keep(m_Files[row].rewritten);
@@ -132,33 +153,66 @@ private:
     }
 
     void RemoveMovedFiles() {
+        const std::vector<int> order = GetRemovalOrder();
+        if (m_bRenames && m_Request.bExecute && !RewriteCircles(order)) return;
         int number = 0;
-        for (const int row : GetRemovalOrder()) {
+        for (const int row : order) {
             const CopyRenameFileEntry_t& entry = m_Request.entries[row];
-            if (!m_Run.ContinueFile("Removing", entry, ++number)) return;
+            if (!m_Run.ContinueFile("Removing", entry, ++number)) break;
             const bool isRemoved = m_Run.Check(RemoveMovedFile(m_Request, entry, m_Files[row].before, &m_Report));
             Keep(m_Files[row].removed);
             if (!isRemoved) continue; // ends the run with the next file
             m_Run.CountDone();
-            m_Removed.push_back(entry.handler);
+            m_Removed.push_back(row);
         }
+        for (const int row : m_Removed) m_Run.LeadOpenMaps(m_Request.entries[row]);
+    }
+
+    // In a circle, some files go after one that they refer to. They are led to the new places before the first one
+    // goes, so that whatever a run leaves that ends here can be moved again.
+    bool RewriteCircles(const std::vector<int>& order) {
+        std::vector<bool> isGone(m_Request.entries.size());
+        for (const int row : order) {
+            const std::vector<int> references = GetMovedReferences(*m_Request.entries[row].handler);
+            if (std::ranges::any_of(references, [&](int other) { return isGone[other]; }) && !RewriteOriginal(row))
+                return false;
+            isGone[row] = true;
+        }
+        return true;
+    }
+
+    bool RewriteOriginal(int row) {
+        CopyRenameFileEntry_t original = m_Request.entries[row];
+        original.destinationName = original.sourceName;
+        original.destinationPath = original.sourcePath;
+        original.bMove = false;
+        original.bEditOnly = true;
+        CBufferString lines;
+        const bool isRewritten = BeginChangingOriginal(m_Moves, original, m_Files[row].before, &lines) &&
+                                 original.handler->DoFixup(m_Moves, original, lines);
+        m_Files[row].before.sourceTime = g_pFullFileSystem->GetFileTime(original.sourcePath.c_str());
+        if (!isRewritten) m_Files[row].removed += lines;
+        return m_Run.Check(isRewritten);
+    }
+
+    // The rows of the moved files that this one refers to.
+    std::vector<int> GetMovedReferences(const CCopyRename_Base& file) const {
+        std::vector<int> rows;
+        const auto add = [&](const CCopyRename_Base* other) {
+            if (const auto found = m_MovedRows.find(other->m_sFileName); found != m_MovedRows.end())
+                rows.push_back(found->second);
+        };
+        std::ranges::for_each(file.GetDirectChildren(), add);
+        std::ranges::for_each(file.GetDirectAdditionalFiles(), add);
+        return rows;
     }
 
     // A file goes before those that it refers to: what is left of a run that ends here is whole, too.
     std::vector<int> GetRemovalOrder() const {
-        std::unordered_map<std::string, int> rows;
-        for (int row = 0; row < m_Request.entries.Count(); ++row)
-            if (m_Request.entries[row].bMove) rows.emplace(m_Request.entries[row].sourceName, row);
-
         std::vector<int> order, open; // ~row: all that the file refers to is in the order
         for (int row = m_Request.entries.Count(); row-- > 0;)
             if (m_Request.entries[row].bMove) open.push_back(row);
         std::vector<bool> isKnown(m_Request.entries.size());
-        const auto follow = [&](const CUtlVector<CCopyRename_Base*>& files) {
-            for (const CCopyRename_Base* file : files)
-                if (const auto found = rows.find(file->m_sFileName); found != rows.end() && !isKnown[found->second])
-                    open.push_back(found->second);
-        };
         while (!open.empty()) {
             const int row = open.back();
             open.pop_back();
@@ -167,8 +221,8 @@ private:
             } else if (!isKnown[row]) {
                 isKnown[row] = true;
                 open.push_back(~row);
-                follow(m_Request.entries[row].handler->GetDirectChildren());
-                follow(m_Request.entries[row].handler->GetDirectAdditionalFiles());
+                for (const int other : GetMovedReferences(*m_Request.entries[row].handler))
+                    if (!isKnown[other]) open.push_back(other);
             }
         }
         std::ranges::reverse(order);
@@ -207,8 +261,9 @@ private:
     const CopyRenameRequest_t m_Moves;
     const PathSet& m_LeftPlaces;
     const size_t m_nReportBegin;
-    std::vector<File> m_Files; // one for each entry
-    std::vector<CCopyRename_Base*> m_Removed;
+    std::vector<File> m_Files;                        // one for each entry
+    std::unordered_map<std::string, int> m_MovedRows; // by their old names
+    std::vector<int> m_Removed;                       // rows
     bool m_bRenames; // else no reference changes, as when assets are copied to another mod
 };
 

@@ -5,6 +5,7 @@
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "iface/p4.h"
+#include "mapdoc/openmaps.h"
 #include "morv0/logging.h"
 #include "morv0/profile.h"
 #include "shiftwell/rename/renamenotes.h"
@@ -155,7 +156,14 @@ void CAssetRun::ReportCancel() {
 
 bool CAssetRun::RewriteReferences(const CopyRenameFileEntry_t& entry, const CopyRenameRequest_t& moves) {
     Msg("%s for %s\n", kTexts[int(m_Kind)].logName, entry.destinationName.c_str());
-    return Check(entry.handler->DoFixup(moves, entry, m_Report));
+    bool hasChanged = false;
+    const bool isDone = entry.handler->DoFixup(moves, entry, m_Report, &hasChanged);
+    m_nRewritten += hasChanged;
+    return Check(isDone);
+}
+
+void CAssetRun::LeadOpenMaps(const CopyRenameFileEntry_t& entry) const {
+    if (m_Request.bExecute && !IsHostGone()) RememberMovedResource(entry.sourceName, entry.destinationName);
 }
 
 // --- Compiling ---
@@ -195,7 +203,9 @@ bool CAssetRun::CompileEntry(const CopyRenameFileEntry_t& entry) {
     const IAsset* asset = g_pAssetSystem->FindAsset(entry.sourceName.c_str());
     if (!asset) asset = g_pAssetSystem->FindAsset(entry.destinationName.c_str());
     if (!asset && !entry.handler->IsAdditionalFile()) {
-        m_Report.Append("<font color=red>FAILED!<br>\n---- Unable to access file ----<br></font>\n");
+        m_Report.Append(
+            "<font color=red>FAILED!<br>\n---- The host's asset system knows the file neither by its old nor by "
+            "its new name ----<br></font>\n");
         return false;
     }
     const bool isCompiled = asset && asset->GetCompileInfo();
@@ -228,6 +238,7 @@ AssetRunResult_t CAssetRun::Finish() {
     m_Report.Append("<br>\n</tt>\n");
 
     if (m_Request.bExecute) NotifyAssetSystem();
+    if (m_Request.bExecute && !IsHostGone()) LetOpenMapsFollowMovedResources();
     EndProgress();
     if (m_pParent && !IsHostGone()) {
         if (m_Request.bExecute && m_bOk && IsRename()) ShowDependentsNote();

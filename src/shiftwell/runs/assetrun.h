@@ -47,6 +47,13 @@ public:
     // change its files.
     static bool IsActive() { return s_nActive > 0; }
 
+    // No other run begins while it exists. For the search for referrers, which a run relies on.
+    struct Turn {
+        Turn() { ++s_nActive; }
+        ~Turn() { --s_nActive; }
+        Turn(const Turn&) = delete;
+    };
+
     CBufferString m_Report; // its first lines are there
 
     // Asks the game's code which assets it names, which takes a while the first time.
@@ -64,6 +71,8 @@ public:
     bool Check(bool succeeded) { return m_bOk &= succeeded, succeeded; }
     // Leads the references in the entry's file to where `moves` takes its files. Leave the loop when it answers false.
     bool RewriteReferences(const CopyRenameFileEntry_t& entry, const CopyRenameRequest_t& moves);
+    // For a file that has gone: open maps that name it before they are saved take its new name.
+    void LeadOpenMaps(const CopyRenameFileEntry_t& entry) const;
     void CountDone() { ++m_nDone; }
     void CountWarning() { ++m_nWarnings; }
 
@@ -74,7 +83,7 @@ public:
     AssetRunResult_t Finish();
 
     bool IsOk() const { return m_bOk; }
-    int GetDoneCount() const { return m_nDone; }
+    int GetRewrittenCount() const { return m_nRewritten; } // files with references that have changed, or would
 
 private:
     // False when the user has cancelled.
@@ -96,5 +105,5 @@ private:
     std::unique_ptr<QProgressDialog> m_pProgress;
     std::unique_ptr<WaitCursor> m_pWaitCursor;
     bool m_bOk = true;
-    int m_nBegun = 0, m_nDone = 0, m_nWarnings = 0;
+    int m_nBegun = 0, m_nDone = 0, m_nRewritten = 0, m_nWarnings = 0;
 };

@@ -2,6 +2,7 @@
 
 #include "copyrename/assetscache.h"
 #include "copyrename/loadcontext.h"
+#include "copyrename/names.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "shiftwell/rename/renamecheck.h"
@@ -17,12 +18,15 @@ namespace {
 
 using Files = std::span<const CopyRenameFileBase_t>;
 
-// The files, and those that belong to them, such as the mip images of a picture.
+// The files, and those that belong to them, such as the mip images of a picture. One that is named itself goes where
+// that says.
 RenameList ListFiles(Files files, CCopyRename_LoadContext& context, CBufferString& report) {
     for (CCopyRename_Base* handler : context.GetAllHandlers()) handler->m_nFileAction = FileOp::Keep;
     RenameList list;
-    const auto add = [&](CCopyRename_Base* handler, bool isMove, const CopyRenameFileBase_t& file) {
-        handler->m_nFileAction = isMove ? FileOp::Move : FileOp::Copy;
+    HandlerVisitSet listed;
+    const auto add = [&](CCopyRename_Base* handler, const CopyRenameFileBase_t& file) {
+        handler->m_nFileAction = file.bMove ? FileOp::Move : FileOp::Copy;
+        listed.insert(handler);
         AssetFileToRename_t& line = list.lines.emplace_back();
         line.handler = handler;
         line.countingLine = list.lines.Count() - 1;
@@ -30,6 +34,7 @@ RenameList ListFiles(Files files, CCopyRename_LoadContext& context, CBufferStrin
         line.destinationName = file.destinationName;
         line.destinationPath = file.destinationPath;
     };
+    std::vector<std::pair<CCopyRename_Base*, const CopyRenameFileBase_t*>> named;
     for (const CopyRenameFileBase_t& file : files) {
         CCopyRename_Base* handler = context.FindHandler(file.sourceName);
         if (handler->IsContentFileMissing()) {
@@ -38,16 +43,19 @@ RenameList ListFiles(Files files, CCopyRename_LoadContext& context, CBufferStrin
                 file.sourceName.c_str());
             continue;
         }
-        add(handler, file.bMove, file);
-        for (CCopyRename_Base* child : handler->GetDirectChildren()) {
-            if (!child->IsLinked() || child->IsContentFileMissing()) continue;
+        add(handler, file);
+        named.emplace_back(handler, &file);
+    }
+    for (const auto& [owner, file] : named)
+        for (CCopyRename_Base* child : owner->GetDirectChildren()) {
+            if (!child->BelongsTo(*owner) || child->IsContentFileMissing() || listed.contains(child)) continue;
             CopyRenameFileBase_t linked;
             linked.sourcePath = child->m_sContentPath;
-            linked.destinationName = child->GetLinkedFileName(file.destinationName.c_str());
-            linked.destinationPath = child->GetLinkedFileName(file.destinationPath.c_str());
-            add(child, file.bMove, linked);
+            linked.destinationName = child->GetLinkedFileName(file->destinationName);
+            linked.destinationPath = child->GetLinkedFileName(file->destinationPath);
+            linked.bMove = file->bMove;
+            add(child, linked);
         }
-    }
     return list;
 }
 
@@ -83,7 +91,7 @@ std::string Run(Files files, const CopyRenameSettings_t& settings, CopyRenameRes
             if (entry.bMove) leftPlaces.insert(entry.sourcePath);
     result.report->Append(run.m_Report);
     result.bSuccess = run.IsOk();
-    result.nFixedUp += run.GetDoneCount();
+    result.nFixedUp += run.GetRewrittenCount();
     return "";
 }
 
@@ -105,8 +113,20 @@ void RunAll(std::span<const Files> runs, const CopyRenameSettings_t& settings, C
     }
 }
 
-// A file may go where an earlier one was. That is only free at the end of a run, so the next one begins there.
-std::vector<Files> SplitIntoRuns(Files all) {
+// The copies of files that also move come first, since references follow the move. Answers how many there are.
+size_t PutCopiesOfMovedFilesFirst(CUtlVector<CopyRenameFileBase_t>& files) {
+    std::unordered_set<std::string> moved;
+    for (const CopyRenameFileBase_t& file : files)
+        if (file.bMove) moved.insert(GetAssetNameKey(file.sourceName));
+    const auto others = std::ranges::stable_partition(files, [&](const CopyRenameFileBase_t& file) {
+        return !file.bMove && moved.contains(GetAssetNameKey(file.sourceName));
+    });
+    return files.size() - others.size();
+}
+
+// A file may go where an earlier one was. That is only free at the end of a run, so the next one begins there. So do
+// the others after the first `copies` files.
+std::vector<Files> SplitIntoRuns(Files all, size_t copies) {
     std::vector<const CopyRenameFileBase_t*> files;
     for (const CopyRenameFileBase_t& file : all) files.push_back(&file);
     const std::vector<DestinationConflict> conflicts = FindDestinationConflicts(files);
@@ -117,10 +137,18 @@ std::vector<Files> SplitIntoRuns(Files all) {
     std::vector<Files> runs;
     for (size_t begin = 0, end; begin < all.size(); begin = end) {
         end = begin + 1;
-        while (end < all.size() && conflicts[end] != DestinationConflict::LeftAtTheEnd) ++end;
+        while (end < all.size() && end != copies && conflicts[end] != DestinationConflict::LeftAtTheEnd) ++end;
         runs.push_back(all.subspan(begin, end - begin));
     }
     return runs;
+}
+
+// Answers what is asked twice; "" when all is fine.
+std::string FindSecondMove(Files files) {
+    std::unordered_set<std::string> moved;
+    for (const CopyRenameFileBase_t& file : files)
+        if (file.bMove && !moved.insert(GetAssetNameKey(file.sourceName)).second) return file.sourceName;
+    return "";
 }
 
 } // namespace
@@ -132,7 +160,16 @@ void CopyOrMoveAssets(const CopyRenameBatch_t& batch, CopyRenameResult_t& result
     if (!SettlePerforce(settings, nullptr))
         return Fail(result, "Version control can't be reached. Nothing was changed.");
 
-    const std::vector<Files> runs = SplitIntoRuns(batch.entries);
+    for (const CopyRenameFileBase_t& file : batch.entries)
+        if (!file.destinationPath.empty() && !K_IsAbsolutePath(file.destinationPath)) // empty: the source is missing
+            return Fail(result,
+                        "The path of a destination isn't absolute: " + file.destinationPath + ". Nothing was changed.");
+    if (const std::string twice = FindSecondMove(batch.entries); !twice.empty())
+        return Fail(result, twice + " can't move to two places. Nothing was changed.");
+
+    CUtlVector<CopyRenameFileBase_t> files = batch.entries;
+    const size_t copies = PutCopiesOfMovedFilesFirst(files);
+    const std::vector<Files> runs = SplitIntoRuns(files, copies);
     if (runs.size() > 1 && settings.bExecute) {
         // What stands in the way of the last one has to be known before the first one changes anything.
         CopyRenameSettings_t preview = settings;

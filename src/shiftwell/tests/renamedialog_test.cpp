@@ -208,16 +208,22 @@ TEST_F(RenameDialog, AsksBeforeItWorksWithoutVersionControl) {
     EXPECT_FALSE(std::filesystem::exists(workspace.NativePath("content/village/house.kdata")));
 }
 
+// A run in another window writes them, for example, for which this one waits.
 TEST_F(RenameDialog, FilesThatWereSavedMeanwhileFollowToo) {
     const TestWorkspace workspace{{"content/village/house.kdata", ""}};
     Open("house.kdata", true);
-    workspace.Write("content/village/street.kdata", "house.kdata\n");
-    g_pAssetSystem->NotifyPathChanged("c:/content/village/street.kdata");
+    const auto save = [&](const std::string& name) {
+        workspace.Write("content/village/" + name, "house.kdata\n");
+        g_pAssetSystem->NotifyPathChanged(("c:/content/village/" + name).c_str());
+    };
+    save("street.kdata");
     Check("Compile Resulting Resources?", false);
     Button("Go!")->click();
+    save("alley.kdata");
     WaitUntil([this] { return !m_pDialog; });
     EXPECT_TRUE(TakeReport().contains("SUCCESS!"));
-    EXPECT_EQ(workspace.Read("content/village/street.kdata"), "move_to/house.kdata\n");
+    for (const char* name : {"street", "alley"})
+        EXPECT_EQ(workspace.Read("content/village/" + std::string(name) + ".kdata"), "move_to/house.kdata\n");
 }
 
 TEST_F(RenameDialog, ShowsALongListThroughFewRows) {

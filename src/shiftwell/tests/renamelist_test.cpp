@@ -142,6 +142,20 @@ TEST(RenameList, TellsGeneratedNamesApart) {
               "new/house_a.tga ");
 }
 
+TEST(RenameList, AMipImageGoesWhereItsImageGoes) {
+    Files files({{"wall.kdata", "a_mip0.tga\na.tga\n"}, {"a.tga", ""}, {"a_mip0.tga", ""}}, {"wall.kdata"});
+    files.rules.bReplace = true;
+    files.rules.sReplaceFrom = "a.";
+    files.rules.sReplaceTo = "b.";
+    files.List();
+    EXPECT_EQ(files.Line("a_mip0.tga").destinationName, "new/b_mip0.tga");
+    EXPECT_TRUE(CanRun(files.list));
+    files.SetOp("a.tga", FileOp::Keep);
+    files.List();
+    EXPECT_EQ(files.Line("a_mip0.tga").destinationName, "new/a_mip0.tga");
+    EXPECT_EQ(MakeRenameRequest(files.list, {}).entries.size(), 2u);
+}
+
 TEST(MoveSet, TakesAlongWhatNoOtherFileNeeds) {
     Files files({{"house.kdata", "own.kdata\nwall.kdata\n"},
                  {"own.kdata", "own.tga\nshared.tga\n"},
@@ -200,7 +214,8 @@ TEST(MoveSet, LeavesCoreFilesAndThoseWithManyReferences) {
 }
 
 TEST(RenameCheck, SaysWhatStandsInTheWay) {
-    Files files({{"a.kdata", "sub/a.kdata\n"}, {"sub/a.kdata", ""}, {"new/a.kdata", ""}}, {"a.kdata"});
+    Files files({{"a.kdata", "sub/a.kdata\n"}, {"sub/a.kdata", ""}, {"new/a.kdata", ""}, {"../core/core.kdata", ""}},
+                {"a.kdata"});
     const struct {
         const char* typed; // "" leaves the rules to it
         bool overwrite;
@@ -215,6 +230,11 @@ TEST(RenameCheck, SaysWhatStandsInTheWay) {
         {"c:/free.kdata", true, RenameProblem::Error, true, "ERROR! Cannot specify an absolute path:\nc:/free.kdata\n"},
         {"what?.kdata", true, RenameProblem::Error, true, "ERROR! No file can have this name:\n"},
         {"../b.kdata", true, RenameProblem::Error, true, "ERROR! No file can have this name:\n"},
+        {"core.kdata",
+         true,
+         RenameProblem::Warning,
+         false,
+         "Warning! Hides the file of this name in another mod:\nc:/content/core/core.kdata"},
     };
     for (const auto& c : cases) {
         files.list = {};

@@ -2,11 +2,14 @@
 
 #include "shiftwell/rename/renamerun.h"
 
+#include "animgraphdoclib/graphfile.h"
 #include "copyrename/assetscache.h"
 #include "datamodel/element.h"
 #include "formatupdaters/datamodeltier.h"
 #include "iface/globals.h"
 #include "lost_perforce.h"
+#include "modeldoc/modeldoc.h"
+#include "modeldoc/nodetype.h"
 #include "morv0/files.h"
 #include "shiftwell/runs/batch.h"
 #include "shiftwell/runs/destination.h"
@@ -43,6 +46,8 @@ struct Camp : TestWorkspace {
                           "resource:\"particles/sparks.kpcf\"\n")},
                {"content/village/particles/sparks.kpcf", Particles("\tmaterial = resource:\"materials/glow.kmat\"\n")},
                {"content/village/particles/lamp.kpcf", Particles("\tmaterial = resource:\"materials/glow.kmat\"\n")},
+               {"content/village/particles/hen.kpcf", Particles("\tchild = resource:\"particles/egg.kpcf\"\n")},
+               {"content/village/particles/egg.kpcf", Particles("\tchild = resource:\"particles/hen.kpcf\"\n")},
                {"content/village/materials/ember.kmat",
                 "\"Layer0\"\n{\n\t\"shader\"\t\"camp.kfx\"\n\t\"TextureColor\"\t\"materials/ash.png\"\n}\n"},
                {"content/village/materials/glow.kmat", "\"Layer0\"\n{\n\t\"shader\"\t\"camp.kfx\"\n}\n"},
@@ -126,6 +131,7 @@ CopyRenameBatch_t Settings(bool execute, bool usePerforce) {
 
 const std::vector<std::string> kMoved = {
     "particles/fire.kpcf", "particles/sparks.kpcf", "materials/ember.kmat", "smartprops/tent.ksmart"};
+const std::vector<std::string> kCircle = {"particles/hen.kpcf", "particles/egg.kpcf"};
 
 TEST(MoveAssets, EveryReferenceFollows) {
     for (const bool usePerforce : {false, true}) {
@@ -225,6 +231,30 @@ TEST(MoveAssets, NothingIsLedToAFileThatIsMissing) {
     EXPECT_NE(camp.Content("moved/fire.kpcf").find("materials/ember.kmat"), std::string::npos);
 }
 
+TEST(MoveAssets, CountsTheFilesWhoseReferencesWereRewritten) {
+    const Camp camp;
+    camp.Write("content/village/models/old.abc", "\x89HDF\r\n");
+    CopyRenameBatch_t batch = Settings(true, false);
+    for (const char* name : {"materials/ash.png", "models/old.abc"}) { // nobody can read the second one
+        CopyRenameFileBase_t& file = batch.entries.emplace_back();
+        file.sourceName = name;
+        file.destinationName = std::string("moved/") + K_UnqualifiedFileName(name);
+        file.sourcePath = "c:/content/village/" + file.sourceName;
+        file.destinationPath = file.destinationName;
+        file.bMove = true;
+    }
+    CBufferString report;
+    CopyRenameResult_t result{.report = &report};
+    CopyOrMoveAssets(batch, result);
+    EXPECT_FALSE(result.bSuccess) << "the destinations are no paths";
+    for (CopyRenameFileBase_t& file : batch.entries)
+        file.destinationPath = "c:/content/village/" + file.destinationName;
+    CopyOrMoveAssets(batch, result);
+    EXPECT_TRUE(result.bSuccess) << report;
+    EXPECT_EQ(result.nFixedUp, 1) << "the material that names the image";
+    EXPECT_TRUE(camp.Has("moved/old.abc"));
+}
+
 TEST(MoveAssets, NothingMovesWhenAReferrerCantBeWritten) {
     const struct {
         const char *referrer, *message;
@@ -255,6 +285,7 @@ TEST(MoveAssets, WhatCantBeDoneMovesNothing) {
          "belongs to a file of the same run, which has to move first"},
         {{"particles/fire.kpcf", "particles/sparks.kpcf>particles/lamp.kpcf"}, "already exists - skipping"},
         {{"particles/fire.kpcf", "particles/sparks.kpcf>particles/sparks.png"}, "can't have this name"},
+        {{"particles/fire.kpcf", "materials/ash.png>materials/ash.tga"}, "can't have this name"},
         // A file stands where a folder should be.
         {{"particles/fire.kpcf",
           "particles/sparks.kpcf",
@@ -317,15 +348,16 @@ TEST(MoveAssets, AFileMayTakeThePlaceThatAnEarlierOneLeaves) {
     EXPECT_NE(camp.Content("particles/fire.kpcf").find("particles/old.kpcf"), std::string::npos);
 }
 
-TEST(MoveAssets, WhereverItStopsEveryNameLeadsToAFileAndItCanBeRepeated) {
+// Moves the files again and again, and loses version control later each time.
+void TestStoppedMoves(const std::vector<std::string>& files) {
     bool wasLost = true;
     for (int calls = 0; wasLost; ++calls) {
-        SCOPED_TRACE(calls);
+        SCOPED_TRACE(files[0] + ' ' + std::to_string(calls));
         const Camp camp(true);
         const auto before = camp.Snapshot();
         {
             const LostPerforce perforce(calls);
-            const Outcome outcome = Move(kMoved, Settings(true, true));
+            const Outcome outcome = Move(files, Settings(true, true));
             wasLost = perforce.WasLost();
             EXPECT_EQ(outcome.succeeded, !wasLost) << outcome.report;
         }
@@ -333,18 +365,130 @@ TEST(MoveAssets, WhereverItStopsEveryNameLeadsToAFileAndItCanBeRepeated) {
         EXPECT_TRUE(calls > 0 || camp.Snapshot() == before) << "nobody could be asked whether to go on without it";
 
         std::vector<std::string> left;
-        std::ranges::copy_if(kMoved, std::back_inserter(left), [&](const std::string& name) { return camp.Has(name); });
+        std::ranges::copy_if(files, std::back_inserter(left), [&](const std::string& name) { return camp.Has(name); });
         CopyRenameBatch_t again = Settings(true, true);
         again.bOverwrite = true;
         const Outcome outcome = Move(left, again);
         EXPECT_TRUE(outcome.succeeded) << outcome.report;
         EXPECT_EQ(camp.FindMissingFiles(), "");
-        for (const std::string& name : kMoved) {
+        for (const std::string& name : files) {
             EXPECT_FALSE(camp.Has(name)) << name;
             EXPECT_TRUE(camp.Has("moved/" + K_UnqualifiedFileName(name))) << name;
         }
-        if (HasFailure()) break;
+        if (testing::Test::HasFailure()) break;
     }
+}
+TEST(MoveAssets, WhereverItStopsEveryNameLeadsToAFileAndItCanBeRepeated) {
+    TestStoppedMoves(kMoved);
+    TestStoppedMoves(kCircle);
+}
+
+// Other names stand in them for as long as they wait for their turn.
+TEST(MoveAssets, TheTrashHasTheFilesOfACircleAsTheyWere) {
+    const std::filesystem::path trash = std::string(getenv("XDG_DATA_HOME")) + "/Trash";
+    std::filesystem::remove_all(trash);
+    const Camp camp;
+    const auto before = camp.Snapshot();
+    EXPECT_TRUE(Move(kCircle, Settings(true, false)).succeeded);
+    for (const std::string& name : kCircle) {
+        std::ifstream file(trash / "files" / K_UnqualifiedFileName(name));
+        EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), before.at("content/village/" + name));
+    }
+}
+
+// A file of the mod that is searched first is found by the name, whoever else has it.
+TEST(MoveAssets, ANameOfAnotherModIsNotTaken) {
+    Camp camp;
+    camp.Write("gameinfo.gi", R"("GameInfo" { "mods" { "village" "" "base" "" "core" "readonly" } })");
+    camp.Write("content/base/scripts/inn.kdata", Data("\tx = 1\n"));
+    camp.Write("content/village/scripts/first.kdata", Data("\tx = 2\n"));
+    camp.Write("content/core/materials/gray.kmat", "\"Layer0\"\n{\n}\n");
+    camp.Write("content/core/scripts/gray.kdata", Data("\tx = resource:\"materials/gray.kmat\"\n"));
+    camp.Reopen();
+    const Outcome refused = Move({"scripts/inn.kdata>scripts/first.kdata"}, Settings(true, false));
+    EXPECT_FALSE(refused.succeeded);
+    EXPECT_NE(refused.report.find("References would lead to the file of this name in another mod"), std::string::npos)
+        << refused.report;
+
+    const Outcome hides = Move({"materials/ember.kmat>materials/gray.kmat"}, Settings(true, false));
+    EXPECT_TRUE(hides.succeeded) << hides.report;
+    EXPECT_NE(hides.report.find("Hides the file of this name in another mod"), std::string::npos);
+    // Core's file names its own material again.
+    const Outcome back = Move({"materials/gray.kmat>materials/ash.kmat"}, Settings(true, false));
+    EXPECT_TRUE(back.succeeded) << back.report;
+}
+
+// With a copy and a move of one file, references follow the move, whatever comes first.
+TEST(MoveAssets, ABatchMayNameAFileTwice) {
+    for (const bool copiesFirst : {false, true}) {
+        const Camp camp;
+        const auto run = [&](const std::vector<std::pair<const char*, bool>>& files) {
+            CopyRenameBatch_t batch = Settings(true, false);
+            for (const auto& [folder, isMove] : files) {
+                CopyRenameFileBase_t& file = batch.entries.emplace_back();
+                file.sourceName = "smartprops/tent.ksmart";
+                file.destinationName = std::string(folder) + "/tent.ksmart";
+                file.sourcePath = "c:/content/village/" + file.sourceName;
+                file.destinationPath = "c:/content/village/" + file.destinationName;
+                file.bMove = isMove;
+            }
+            CBufferString report;
+            CopyRenameResult_t result{.report = &report};
+            CopyOrMoveAssets(batch, result);
+            return result.bSuccess;
+        };
+        const auto before = camp.Snapshot();
+        EXPECT_FALSE(run({{"a", true}, {"b", true}}));
+        EXPECT_EQ(camp.Snapshot(), before);
+        EXPECT_TRUE(copiesFirst ? run({{"copied", false}, {"moved", true}})
+                                : run({{"moved", true}, {"copied", false}}));
+        EXPECT_TRUE(camp.Has("copied/tent.ksmart") && camp.Has("moved/tent.ksmart"));
+        EXPECT_FALSE(camp.Has("smartprops/tent.ksmart"));
+        EXPECT_NE(camp.Content("scripts/camp.kdata").find("moved/tent.ksmart"), std::string::npos);
+    }
+}
+
+TEST(MoveAssets, AnImageMovesTogetherWithItsMipImages) {
+    Camp camp;
+    camp.Write("content/village/materials/ash_mip0.png", "");
+    camp.Write("content/village/materials/coal.kmat",
+               "\"Layer0\"\n{\n\t\"shader\"\t\"camp.kfx\"\n\t\"TextureColor\"\t\"materials/ash_mip0.png\"\n}\n");
+    camp.Reopen();
+    const Outcome outcome = Move({"materials/ash.png", "materials/ash_mip0.png"}, Settings(true, false));
+    EXPECT_TRUE(outcome.succeeded) << outcome.report;
+    EXPECT_EQ(camp.FindMissingFiles(), "");
+    EXPECT_NE(camp.Content("materials/coal.kmat").find("moved/ash_mip0.png"), std::string::npos);
+    EXPECT_TRUE(Move({"moved/ash.png"}, Settings(true, false), "again").succeeded);
+    EXPECT_EQ(camp.FindMissingFiles(), "");
+}
+
+// A model whose mesh comes from a scene, which is a break piece of another one.
+TEST(MoveAssets, ModelsReplaceTheNewNamesInScenes) {
+    Camp camp;
+    const auto write = [&](const char* name, const std::string& nodes) {
+        camp.Write(std::string("content/village/models/") + name,
+                   Document("modeldoc32:version{c5dcef98-b629-46ab-88e3-a17c005c935e}",
+                            "rootNode = { _class = \"RootNode\" children = [ " + nodes + " ] }\n"));
+    };
+    const std::string mesh = R"({ _class = "RenderMeshFile" filename = "models/crate.dmx" })";
+    write("breakable.kmdl",
+          R"({ _class = "BreakPieceList" children = [ { _class = "BreakPieceEmbedded" children = [ )" + mesh +
+              " ] } ] }");
+    write("painted.kmdl",
+          R"({ _class = "RenderMeshList" children = [ )" + mesh +
+              R"( ] }, { _class = "MaterialGroupList" children = [ { _class = "DefaultMaterialGroup" remaps = [
+                  { from = "materials/glow.kmat" to = "materials/ember.kmat" } ] } ] })");
+    camp.Write("content/village/models/crate.dmx",
+               "<!-- dmx encoding keyvalues2_noids 4 format model 22 -->\n\"DmElement\"\n{\n\t\"model\" \"DmeModel\"\n"
+               "\t{\n\t\t\"shape\" \"DmeMaterial\"\n\t\t{\n\t\t\t\"mtlName\" \"string\" \"materials/glow.kmat\"\n"
+               "\t\t}\n\t}\n}\n");
+    camp.Reopen();
+    const Outcome outcome = Move({"materials/glow.kmat"}, Settings(true, false));
+    EXPECT_TRUE(outcome.succeeded) << outcome.report;
+    EXPECT_NE(camp.Content("models/crate.dmx").find("moved/glow.kmat"), std::string::npos) << outcome.report;
+    const std::string painted = camp.Content("models/painted.kmdl");
+    static const std::regex pair("from = \"moved/glow.kmat\"\\s+to = \"materials/ember.kmat\"");
+    EXPECT_TRUE(std::regex_search(painted, pair)) << painted;
 }
 
 TEST(MoveAssets, AMapThatIsOpenMustBeClosedFirst) {
@@ -366,12 +510,53 @@ TEST(MoveAssets, AMapThatIsOpenMustBeClosedFirst) {
     EXPECT_EQ(camp.Snapshot(), before);
     EXPECT_TRUE(Transfer({"maps/b.kmap"}, Settings(true, false), "copied", false).succeeded)
         << "nobody has the copy open";
+    CopyRenameBatch_t overwriting = Settings(true, false);
+    overwriting.bOverwrite = true;
+    EXPECT_FALSE(Transfer({"maps/a.kmap>maps/b.kmap"}, overwriting, "", false).succeeded);
+    EXPECT_EQ(camp.Content("maps/b.kmap"), map);
 
     g_pDataModel->RemoveFileId(open);
     const Outcome outcome = Move({"smartprops/tent.ksmart"}, Settings(true, false));
     EXPECT_TRUE(outcome.succeeded) << outcome.report;
     for (const char* name : {"a", "b", "c"})
         EXPECT_NE(camp.Content("maps/" + std::string(name) + ".kmap").find("moved/tent.ksmart"), std::string::npos);
+}
+
+// The next save of one would write what it has in memory.
+TEST(MoveAssets, ModelsAndGraphsThatAreOpenMustBeClosedFirst) {
+    const auto document = [](const char* scene) {
+        return Document(
+            "modeldoc32:version{c5dcef98-b629-46ab-88e3-a17c005c935e}",
+            std::string("rootNode = { _class = \"RootNode\" children = [ { _class = \"RenderMeshList\" children = "
+                        "[ { _class = \"RenderMeshFile\" filename = \"") +
+                scene + "\" } ] } ] }\n");
+    };
+    Camp camp;
+    for (const char* name : {"lid.ma", "pot.kmdl", "pan.kmdl"})
+        camp.Write(std::string("content/village/models/") + name, document("models/none.ma"));
+    camp.Reopen();
+    if (!IsModelDocLibInitialized()) InitModelDocLib();
+    const auto before = camp.Snapshot();
+    CopyRenameBatch_t overwriting = Settings(true, false);
+    overwriting.bOverwrite = true;
+    const auto expectRefusal = [&](const Outcome& outcome, const char* reason) {
+        EXPECT_FALSE(outcome.succeeded);
+        EXPECT_NE(outcome.report.find(reason), std::string::npos) << outcome.report;
+        EXPECT_EQ(camp.Snapshot(), before);
+    };
+    {
+        CModelDoc model;
+        ASSERT_TRUE(model.LoadFromFile("c:/content/village/models/pot.kmdl"));
+        expectRefusal(Move({"models/pot.kmdl"}, Settings(true, false)), "The file is open in an editor");
+        expectRefusal(Transfer({"models/pan.kmdl>models/pot.kmdl"}, overwriting, "", false),
+                      "The file is open in an editor");
+        ASSERT_TRUE(model.LoadFromText(document("models/lid.ma")));
+        expectRefusal(Move({"models/lid.ma"}, Settings(true, false)), "open in an editor names this file");
+        const std::unique_ptr<CAnimGraphDoc_Graph> graph = CreateAnimGraphDoc();
+        graph->m_modelName = "models/pan.kmdl";
+        expectRefusal(Move({"models/pan.kmdl"}, Settings(true, false)), "open in an editor names this file");
+    }
+    EXPECT_TRUE(Move({"models/pot.kmdl", "models/pan.kmdl", "models/lid.ma"}, Settings(true, false)).succeeded);
 }
 
 // --- The batch for particle systems ---
