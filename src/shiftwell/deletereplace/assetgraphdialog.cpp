@@ -152,7 +152,14 @@ void CQAssetGraphDialog::OnRemapChosen(CCopyRename_Base*, const char*) {
 
 void CQAssetGraphDialog::Go(bool bPreviewOnly) {
     if (!m_pLoadContext || CAssetRun::IsActive() || !m_pLoadContext->IsLoadingDone() || RaiseRemapDialog()) return;
+    CopyRenameRequest_t request;
+    request.bExecute = !bPreviewOnly;
+    request.bUsePerforce = !m_pDisablePerforce->isChecked();
+    request.changelistDescription = m_pChangelist->text().toStdString();
+    if (!SettlePerforce(request, this) || CAssetRun::IsActive()) return;
+
     // Files may have been saved since the graph was made, and refer to others than it shows.
+    const CAssetRun::Turn turn;
     GetAssetsCache().UpdateCacheWithUI(this);
     if (!GetAssetsCache().IsUpToDate()) return;
     m_pLoadContext->UpdateParentLinks();
@@ -160,12 +167,6 @@ void CQAssetGraphDialog::Go(bool bPreviewOnly) {
         close();
         return;
     }
-
-    CopyRenameRequest_t request;
-    request.bExecute = !bPreviewOnly;
-    request.bUsePerforce = !m_pDisablePerforce->isChecked();
-    request.changelistDescription = m_pChangelist->text().toStdString();
-    if (!SettlePerforce(request, this)) return;
     SetButtonsEnabled(false);
     const bool isOk = Run(request);
 

@@ -4,6 +4,7 @@
 #include "shiftwell/deletereplace/deletemarks.h"
 #include "shiftwell/deletereplace/deleterun.h"
 #include "shiftwell/deletereplace/deleteview.h"
+#include "shiftwell/runs/loadstep.h"
 
 static constexpr AssetGraphTexts_t kTexts{
     "tools/images/common/delete.png", "  Loading Progress: 1 asset loading...   ", "  Delete Complete.   "};
@@ -43,6 +44,7 @@ void CQAssetDeleteDialog::OnRemapChosen(CCopyRename_Base* handler, const char* n
     CQAssetGraphDialog::OnRemapChosen(handler, newName);
     if (!newName) return;
     m_Marks.remapTargets[handler] = newName;
+    if (CCopyRename_Base* target = m_pLoadContext->FindHandler(newName)) KeepOrphan(target, m_Marks);
     PostRebuildGraph();
 }
 
@@ -60,6 +62,17 @@ void CQAssetDeleteDialog::RebuildGraph() {
 }
 
 bool CQAssetDeleteDialog::Run(CopyRenameRequest_t& request) {
-    if (KeepNeededOrphans(*m_pLoadContext, m_Marks)) PostRebuildGraph();
+    // What was marked stays in sight when the files above it have been saved without naming it any more.
+    const size_t chosen = GetChosenHandlers(*m_pLoadContext).size();
+    CUtlVector<CCopyRename_Base*> marked;
+    for (CCopyRename_Base* handler : m_pLoadContext->GetAllHandlers())
+        if (handler->GetFileAction() == FileOp::Delete) marked.push_back(handler);
+    m_pLoadContext->AddHandlersToRoot(marked);
+    LoadStep step;
+    while ((step = ContinueLoading(*m_pLoadContext)) == LoadStep::Loading) {
+    }
+    if (step != LoadStep::Ready) return false;
+    if (KeepNeededOrphans(*m_pLoadContext, m_Marks) || GetChosenHandlers(*m_pLoadContext).size() != chosen)
+        PostRebuildGraph();
     return RunDelete(GetChosenHandlers(*m_pLoadContext), m_Marks, request, this).isOk;
 }

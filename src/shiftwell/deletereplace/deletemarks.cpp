@@ -3,10 +3,17 @@
 #include "copyrename/assetscache.h"
 #include "copyrename/handlermap.h"
 #include "copyrename/loadcontext.h"
+#include "copyrename/names.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 
+#include <algorithm>
 #include <deque>
+
+bool AssetMarks_t::IsRemapTarget(const CCopyRename_Base& handler) const {
+    return std::ranges::any_of(remapTargets,
+                               [&](const auto& remap) { return IsSameAssetName(remap.second, handler.m_sFileName); });
+}
 
 CUtlVector<CCopyRename_Base*> GetChosenHandlers(const CCopyRename_LoadContext& context) {
     CCopyRename_Base* root = context.GetRootHandler();
@@ -27,6 +34,9 @@ static CUtlOrderedSet<CUtlString> GetReferrers(const CCopyRename_Base& handler) 
     CUtlOrderedSet<CUtlString> names;
     for (const CUtlString& name : GetAssetsCache().GetReferrers(handler.m_sFileName)) names.Add(name);
     for (const CCopyRename_Base* parent : handler.m_Parents) names.Add(parent->m_sFileName);
+    // Editors may use it already without having saved.
+    for (const COpenReferences::Referrer_t& open : GetAssetsCache().GetOpenReferrers(handler.m_sFileName))
+        names.Add(open.name);
     names.Remove(handler.m_sFileName);
     return names;
 }
@@ -45,8 +55,10 @@ CUtlVector<CUtlString> GetStayingReferrers(const CCopyRename_Base& handler) {
 
 // --- Marks ---
 
-static bool IsProtected(const CCopyRename_Base& handler) {
-    return IsInCoreMod(handler) || IsInReadOnlyMod(handler) || handler.IsContentFileMissing();
+// Of a file that wasn't opened, nobody knows where it lies and what it needs.
+static bool IsProtected(const CCopyRename_Base& handler, const AssetMarks_t& marks) {
+    return IsInCoreMod(handler) || IsInReadOnlyMod(handler) || handler.IsContentFileMissing() ||
+           handler.m_nState == ECopyRenameState::Cached || marks.IsRemapTarget(handler);
 }
 
 void MarkOrphans(const CUtlVector<CCopyRename_Base*>& deletedHandlers, AssetMarks_t& marks) {
@@ -59,7 +71,7 @@ void MarkOrphans(const CUtlVector<CCopyRename_Base*>& deletedHandlers, AssetMark
     std::deque<CCopyRename_Base*> open(deletedHandlers.begin(), deletedHandlers.end());
     for (; !open.empty(); open.pop_front()) {
         for (CCopyRename_Base* child : open.front()->GetDirectChildren()) {
-            if (child->GetFileAction() == FileOp::Delete || IsProtected(*child)) continue;
+            if (child->GetFileAction() == FileOp::Delete || IsProtected(*child, marks)) continue;
             auto [found, isNew] = searches.try_emplace(child);
             auto& [referrers, next] = found->second;
             if (isNew) referrers = GetReferrers(*child);
@@ -86,6 +98,7 @@ static void Keep(CCopyRename_Base* handler, AssetMarks_t& marks, bool onlyAutoMa
 }
 
 void KeepWithChildren(CCopyRename_Base* handler, AssetMarks_t& marks) { Keep(handler, marks, false); }
+void KeepOrphan(CCopyRename_Base* handler, AssetMarks_t& marks) { Keep(handler, marks, true); }
 
 bool KeepNeededOrphans(const CCopyRename_LoadContext& context, AssetMarks_t& marks) {
     bool isAnyKept = false;

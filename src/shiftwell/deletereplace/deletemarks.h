@@ -16,6 +16,7 @@ struct AssetMarks_t {
         const auto found = remapTargets.find(&handler);
         return found == remapTargets.end() ? CUtlString() : found->second;
     }
+    bool IsRemapTarget(const CCopyRename_Base& handler) const;
     // A model that would be left without a referrer. It is the user's to delete.
     bool IsSparedModel(const CCopyRename_Base& handler) const {
         return autoMarked.contains(&handler) && handler.GetFileAction() != FileOp::Delete;
@@ -37,5 +38,7 @@ void MarkOrphans(const CUtlVector<CCopyRename_Base*>& deletedHandlers, AssetMark
 
 // Undoes the deletion of a file, and of what it refers to.
 void KeepWithChildren(CCopyRename_Base* handler, AssetMarks_t& marks);
+// The same for what MarkOrphans has marked alone. The user's own marks stay.
+void KeepOrphan(CCopyRename_Base* handler, AssetMarks_t& marks);
 // The same for what MarkOrphans has marked and somebody else refers to by now. Answers whether there is any.
 bool KeepNeededOrphans(const CCopyRename_LoadContext& context, AssetMarks_t& marks);

@@ -1,6 +1,7 @@
 #include "shiftwell/deletereplace/deleterun.h"
 
 #include "copyrename/handlermap.h"
+#include "copyrename/openreferences.h"
 #include "shiftwell/deletereplace/referrerentries.h"
 #include "shiftwell/runs/assetrun.h"
 #include "shiftwell/runs/codereferences.h"
@@ -12,14 +13,17 @@
 // The files whose references change come first: what they refer to is still there then.
 static void AddEntries(const CUtlVector<CCopyRename_Base*>& chosen, const AssetMarks_t& marks,
                        CopyRenameRequest_t& request) {
-    HandlerList tree;
-    for (CCopyRename_Base* handler : chosen) tree.Add(handler);
-    for (int i = 0; i < tree.Count(); ++i) // grows meanwhile
-        for (CCopyRename_Base* child : tree[i]->GetDirectChildren()) tree.Add(child);
+    HandlerList files;
+    for (CCopyRename_Base* handler : chosen) files.Add(handler);
+    for (int i = 0; i < files.Count(); ++i) // grows meanwhile
+        for (CCopyRename_Base* child : files[i]->GetDirectChildren()) files.Add(child);
+    // Some may have been saved since, and lead no more to others that are marked.
+    if (!chosen.empty())
+        for (CCopyRename_Base* handler : chosen.front()->m_Handlers.GetAllHandlers()) files.Add(handler);
 
     HandlerList referrers;
     CUtlVector<CopyRenameFileEntry_t> deleted;
-    for (CCopyRename_Base* handler : tree) {
+    for (CCopyRename_Base* handler : files) {
         if (handler->GetFileAction() != FileOp::Delete) continue;
         CopyRenameFileEntry_t& entry = deleted.emplace_back(MakeEntry(handler));
         entry.bMove = true;
@@ -29,6 +33,7 @@ static void AddEntries(const CUtlVector<CCopyRename_Base*>& chosen, const AssetM
         for (CCopyRename_Base* parent : handler->m_Parents)
             if (parent->GetFileAction() != FileOp::Delete) referrers.Add(parent);
     }
+    AddViewersOfScenes(referrers);
     for (CCopyRename_Base* referrer : referrers) {
         referrer->m_nFileAction = FileOp::RemapReferences;
         AddReferrerEntry(referrer, request);
@@ -37,14 +42,21 @@ static void AddEntries(const CUtlVector<CCopyRename_Base*>& chosen, const AssetM
 }
 
 static bool CheckRemapTarget(CAssetRun& run, const CopyRenameFileEntry_t& entry) {
-    CCopyRename_Base* target = entry.handler->m_Handlers.FindHandler(entry.destinationName);
-    if (!target || target == entry.handler) return true;
-    if (target->GetFileAction() != FileOp::Delete && !entry.handler->m_Parents.HasElement(target)) return true;
-    AddReportLine(run.m_Report,
-                  ReportLine::Error,
-                  "References can't be remapped to an asset that is deleted too, or that refers to the deleted one",
-                  entry.destinationName);
-    return false;
+    const CUtlString& target = entry.destinationName;
+    if (target == entry.sourceName) return true;
+    const auto fail = [&](const char* problem) {
+        AddReportLine(run.m_Report, ReportLine::Error, problem, target);
+        return false;
+    };
+    if (!CheckReplacement(run, target) || !CheckOpenReferrers(entry.sourceName, run.m_Report)) return false;
+    CCopyRename_Base* handler = entry.handler->m_Handlers.FindHandler(target);
+    if ((handler && handler->GetFileAction() == FileOp::Delete) || entry.handler->m_Parents.HasElement(handler))
+        return fail("References can't be remapped to an asset that is deleted too, or that refers to the deleted one");
+    for (const CUtlString& referrer : GetStayingReferrers(*entry.handler))
+        if (WouldContainItself(referrer, target))
+            return fail(
+                "References can't be remapped to an asset that contains one of the files with these references");
+    return true;
 }
 
 static bool CheckEntry(CAssetRun& run, const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& entry) {
@@ -53,8 +65,8 @@ static bool CheckEntry(CAssetRun& run, const CopyRenameRequest_t& request, const
         return DeleteContentFile(settings, file, report, nullptr);
     };
     run.m_Report.AppendFormat("&nbsp;&nbsp;DELETE: %s<br>\n", entry.sourcePath.c_str());
-    return CheckRemapTarget(run, entry) && CheckTrash(request, entry, &run.m_Report) &&
-           CheckFileOperation(deleteFile, request, entry, &run.m_Report);
+    return CheckClosed(entry.sourcePath, run.m_Report) && CheckRemapTarget(run, entry) &&
+           CheckTrash(request, entry, &run.m_Report) && CheckFileOperation(deleteFile, request, entry, &run.m_Report);
 }
 
 static bool ReportDanglingReferences(const CCopyRename_Base& handler, CBufferString& report) {
@@ -79,7 +91,8 @@ static void DeleteFile(CAssetRun& run, const CopyRenameRequest_t& request, const
         report.AppendFormat("&nbsp;&nbsp;&nbsp;&nbsp;Remap References to: %s<br>\n"
                             "&nbsp;&nbsp;&nbsp;&nbsp;See above.<br>\n",
                             entry.destinationName.c_str());
-    run.Check(DeleteContentFile(request, entry, &report, request.changelistDescription.c_str()));
+    if (run.Check(DeleteContentFile(request, entry, &report, request.changelistDescription.c_str())) && isRemapped)
+        run.LeadOpenMaps(entry);
     if (!isRemapped && ReportDanglingReferences(*entry.handler, report)) run.CountWarning();
     if (ReportCodeReferences(report, "Deleting", entry.sourceName))
         run.CountWarning();

@@ -4,7 +4,7 @@
 #include "shiftwell/deletereplace/deletemarks.h"
 #include "shiftwell/runs/assetrun.h"
 
-// Deletes the marked ones of these files and of all that they refer to. The request brings the settings and receives
+// Deletes all marked files that were loaded with the chosen ones. The request brings the settings and receives
 // the files. Without a parent no window is shown.
 AssetRunResult_t RunDelete(const CUtlVector<CCopyRename_Base*>& chosen, const AssetMarks_t& marks,
                            CopyRenameRequest_t& request, QWidget* parent);

@@ -31,7 +31,7 @@ void CQAssetReplaceDialog::SetAssets(CUtlVector<IAsset*> assets) {
 }
 
 void CQAssetReplaceDialog::OnLoaded() {
-    MarkAllReferrers(true);
+    MarkNewReferrers();
     RebuildGraph();
     OpenRemapDialog(GetReplaced().front()); // what everybody wants first
 }
@@ -65,6 +65,7 @@ void CQAssetReplaceDialog::RebuildGraph() {
 }
 
 bool CQAssetReplaceDialog::Run(CopyRenameRequest_t& request) {
+    MarkNewReferrers();
     const bool isOk = RunReplace(GetReplaced(), m_Marks, request, this).isOk;
     if (request.bExecute && std::ranges::any_of(request.entries, [](const CopyRenameFileEntry_t& entry) {
             return entry.bEditOnly && entry.bProcessed && HasExtension("kmap", GetFileExtension(entry.sourceName));
@@ -90,6 +91,13 @@ void CQAssetReplaceDialog::MarkAllReferrers(bool areMarked) {
         for (CCopyRename_Base* parent : replaced->m_Parents)
             if (parent->GetFileAction() != FileOp::Replace)
                 MarkReferrer(parent, areMarked && !IsInCoreMod(*parent) && !IsInReadOnlyMod(*parent));
+}
+
+void CQAssetReplaceDialog::MarkNewReferrers() {
+    for (const CCopyRename_Base* replaced : GetReplaced())
+        for (CCopyRename_Base* parent : replaced->m_Parents)
+            if (m_KnownReferrers.insert(parent).second && parent->GetFileAction() != FileOp::Replace)
+                MarkReferrer(parent, !IsInCoreMod(*parent) && !IsInReadOnlyMod(*parent));
 }
 
 // --- The menu ---

@@ -23,6 +23,9 @@ private:
     bool Run(CopyRenameRequest_t& request) override;
 
     CUtlVector<CCopyRename_Base*> GetReplaced() const;
+    void MarkNewReferrers(); // those that the user hasn't seen yet
+
+    HandlerVisitSet m_KnownReferrers;
 };
 
 class CQReplaceGraphView final : public CQMarkGraphView {

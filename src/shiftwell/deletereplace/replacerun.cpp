@@ -4,6 +4,20 @@
 #include "shiftwell/deletereplace/referrerentries.h"
 #include "shiftwell/runs/assetrun.h"
 #include "shiftwell/runs/codereferences.h"
+#include "shiftwell/runs/report.h"
+
+// Those that are marked. An asset that is built around the old one would contain itself.
+static HandlerList GetChangingReferrers(const CCopyRename_Base& replaced, const CUtlString& newName,
+                                        bool containItself) {
+    HandlerList referrers;
+    for (CCopyRename_Base* parent : replaced.m_Parents) {
+        const bool wouldContainItself =
+            IsSameAssetName(parent->m_sFileName, newName) || WouldContainItself(parent->m_sFileName, newName);
+        if (parent->GetFileAction() == FileOp::RemapReferences && wouldContainItself == containItself)
+            referrers.Add(parent);
+    }
+    return referrers;
+}
 
 static void AddEntries(const CUtlVector<CCopyRename_Base*>& replaced, const AssetMarks_t& marks,
                        CopyRenameRequest_t& request) {
@@ -12,12 +26,10 @@ static void AddEntries(const CUtlVector<CCopyRename_Base*>& replaced, const Asse
         const CUtlString newName = marks.GetRemapTarget(*handler);
         if (newName.empty()) continue;
         request.entries.emplace_back(MakeEntry(handler)).destinationName = newName;
-        for (CCopyRename_Base* parent : handler->m_Parents) {
-            // An asset that is built around the old one would contain itself.
-            const bool isReplacement = IsSameAssetName(parent->m_sFileName, newName);
-            if (parent->GetFileAction() == FileOp::RemapReferences && !isReplacement && added.Add(parent))
-                AddReferrerEntry(parent, request);
-        }
+        HandlerList referrers = GetChangingReferrers(*handler, newName, false);
+        AddViewersOfScenes(referrers);
+        for (CCopyRename_Base* referrer : referrers)
+            if (added.Add(referrer)) AddReferrerEntry(referrer, request);
     }
 }
 
@@ -26,6 +38,11 @@ static void DescribeReplaced(CAssetRun& run, const CopyRenameFileEntry_t& entry)
     report.AppendFormat("&nbsp;&nbsp;Not changing this file: %s<br>\n"
                         "&nbsp;&nbsp;Replacing references in other files.<br>\n",
                         entry.sourceName.c_str());
+    for (const CCopyRename_Base* referrer : GetChangingReferrers(*entry.handler, entry.destinationName, true)) {
+        AddReportLine(
+            report, ReportLine::Warning, "Keeps its reference, or it would contain itself", referrer->m_sFileName);
+        run.CountWarning();
+    }
     if (ReportCodeReferences(report, "Replacing references of", entry.sourceName, "may"))
         run.CountWarning();
     else
@@ -38,8 +55,9 @@ AssetRunResult_t RunReplace(const CUtlVector<CCopyRename_Base*>& replaced, const
     AddEntries(replaced, marks, request);
     CAssetRun run(AssetRunKind::Replace, request, parent);
     run.LoadCodeReferences();
-    const bool canBegin =
-        run.CheckFiles([&](const auto& entry) { return !entry.bEditOnly || CheckReferrer(run, request, entry); });
+    const bool canBegin = run.CheckFiles([&](const auto& entry) {
+        return entry.bEditOnly ? CheckReferrer(run, request, entry) : CheckReplacement(run, entry.destinationName);
+    });
     for (CopyRenameFileEntry_t& entry : request.entries) {
         if (!canBegin || !run.BeginFile(entry)) break;
         if (!entry.bEditOnly)

@@ -8,6 +8,7 @@
 #include "iface/globals.h"
 #include "shiftwell/deletereplace/deleterun.h"
 #include "shiftwell/deletereplace/handlergraph.h"
+#include "shiftwell/deletereplace/referrerentries.h"
 #include "shiftwell/deletereplace/replacerun.h"
 #include "standin/p4.h"
 #include "standin/testworkspace.h"
@@ -107,6 +108,25 @@ TEST(DeleteMarks, ReferrersCanBeMarkedLater) {
     EXPECT_EQ(content.Deleted(), "a.kdata b.kdata user.kdata ");
     EXPECT_TRUE(content.Handler("a.kdata").GetDirectChildren().empty());
     EXPECT_EQ(content.Chosen().size(), 2);
+    CopyRenameRequest_t request;
+    request.bExecute = true;
+    RunDelete(content.Chosen(), content.marks, request, nullptr);
+    EXPECT_FALSE(std::filesystem::exists(content.NativePath("content/village/b.kdata")));
+}
+
+// Such as the hall that places the room, when a house that has a hall takes the room's place.
+TEST(ReplaceRun, NothingComesToContainItself) {
+    Content content({{"room.kmap", ""}, {"hall.kmap", ""}, {"house.kmap", ""}}, "room.kmap", FileOp::Replace);
+    const auto map = [](const char* inside) {
+        return std::string("<!-- dmx encoding keyvalues2_noids 4 format kmap 35 -->\n\"CMapRootElement\"\n{\n"
+                           "\t\"targetMapPath\" \"string\" \"") +
+               inside + "\"\n}\n";
+    };
+    content.Write("content/village/hall.kmap", map("room.kmap"));
+    content.Write("content/village/house.kmap", map("hall.kmap"));
+    BuildFreshCache();
+    EXPECT_TRUE(WouldContainItself("hall.kmap", "house.kmap"));
+    EXPECT_FALSE(WouldContainItself("house.kmap", "room.kmap"));
 }
 
 TEST(DeleteGraph, OnlySomeReferrersAreShown) {

@@ -122,9 +122,23 @@ TEST_F(GraphDialogs, DeleteHeedsFilesThatWereSavedMeanwhile) {
     EXPECT_FALSE(g_pFullFileSystem->FileExists("door.kdata", "CONTENT"));
 }
 
+TEST_F(GraphDialogs, DeletesWhatItShowsAlthoughTheDoorNeedsItNoMore) {
+    auto* dialog = Open<CQAssetDeleteDialog>({"door.kdata"});
+    m_Workspace.Write("content/village/door.kdata", "wood.kdata\n");
+    g_pAssetSystem->NotifyPathChanged("c:/content/village/door.kdata");
+    Press(dialog, "Preview.");
+    EXPECT_EQ(Menu(dialog, "handle.kdata").section('\n', 0, 0), "handle.kdata will be DELETED");
+    Press(dialog, "Go!");
+    EXPECT_FALSE(g_pFullFileSystem->FileExists("handle.kdata", "CONTENT"));
+}
+
 TEST_F(GraphDialogs, AFailedRunIsNotCalledComplete) {
     auto* dialog = Open<CQAssetDeleteDialog>({"door.kdata"});
-    dialog->OnRemapChosen(dialog->GetGraph().handlers.front(), "handle.kdata"); // which is deleted too
+    EXPECT_EQ(Menu(dialog, "handle.kdata").section('\n', 0, 0), "handle.kdata will be DELETED");
+    dialog->OnRemapChosen(dialog->GetGraph().handlers.front(), "handle.kdata");
+    EXPECT_EQ(Menu(dialog, "handle.kdata").section('\n', 0, 0), "handle.kdata will NOT be deleted");
+    g_pFullFileSystem->RemoveFile("c:/content/village/handle.kdata"); // by somebody else
+    g_pAssetSystem->NotifyPathChanged("c:/content/village/handle.kdata");
     Press(dialog, "Go!");
     EXPECT_TRUE(g_pFullFileSystem->FileExists("door.kdata", "CONTENT"));
     EXPECT_TRUE(Report("Delete Result").contains("ERRORS REPORTED!"));
@@ -183,7 +197,10 @@ TEST_F(GraphDialogs, ReplaceChangesMarkedReferrers) {
     dialog->GetRemapDialog()->GetBrowser()->SelectAsset(g_pAssetSystem->FindAsset("handle.kdata"), true);
     dialog->GetRemapDialog()->accept();
     Menu(dialog, "gate.kdata", "Undo replacement");
+    m_Workspace.Write("content/village/shed.kdata", "wood.kdata\n"); // nobody could mark it
+    g_pAssetSystem->NotifyPathChanged("c:/content/village/shed.kdata");
     Press(dialog, "Go!");
+    EXPECT_EQ(m_Workspace.Read("content/village/shed.kdata"), "handle.kdata\n");
     EXPECT_EQ(m_Workspace.Read("content/village/door.kdata"), "handle.kdata\nhandle.kdata\n");
     EXPECT_EQ(m_Workspace.Read("content/village/gate.kdata"), "wood.kdata\n");
     EXPECT_EQ(m_Workspace.Read("content/core/chest.kdata"), "wood.kdata\n");
