@@ -1,11 +1,8 @@
 #include "animgraph/attachment.h"
 
-#include "modeldata/model.h"
-
 CLASS(CAnimAttachment, void)
 
-CAnimAttachment::CAnimAttachment(const CModel& model, uint8_t handle) {
-    const CModel::Attachment_t& attachment = model.m_Attachments[handle - 1];
+CAnimAttachment::CAnimAttachment(const CModel::Attachment_t& attachment) {
     m_numInfluences = std::min<uint8_t>(attachment.m_Attachment.m_nInfluences, 3);
     for (int i = 0; i < m_numInfluences; ++i) {
         m_influenceRotations[i] = attachment.m_Attachment.m_vInfluenceRotations[i];

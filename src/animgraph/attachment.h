@@ -3,8 +3,7 @@
 
 #include "animgraph/poseaccessor.h"
 #include "mathlib/decl_types.h"
-
-class CModel;
+#include "modeldata/model.h"
 
 struct CAnimAttachment {
     FIELDS(CAnimAttachment)
@@ -18,7 +17,7 @@ struct CAnimAttachment {
     static constexpr int kModel = -1, kFirstBone = -2; // instead of a bone
 
     CAnimAttachment() = default;
-    CAnimAttachment(const CModel& model, uint8_t handle); // of one of the model's attachments
+    explicit CAnimAttachment(const CModel::Attachment_t& attachment);
     CAnimAttachment(int bone, const Vector& offset);
 
     bool IsValid() const { return m_numInfluences > 0; }

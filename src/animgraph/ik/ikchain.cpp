@@ -5,6 +5,7 @@
 #include "morv0/text.h"
 #include "schemalib/serialize.h"
 
+#include <algorithm>
 #include <atomic>
 #include <mutex>
 
@@ -66,8 +67,9 @@ static void FindBones(IKChainData& chain, const CModel& model) {
     find(chain.m_DefaultTargetSettings.m_Bone);
 
     IKAttachmentNameAndData_t& end = chain.m_EndEffectorFixedOffsetAttachment;
-    if (const uint8_t handle = model.FindAttachment(CUtlStringToken(end.m_Name)))
-        end.m_Attachment = CAnimAttachment(model, handle);
+    const auto attachment =
+        std::ranges::find(model.m_Attachments, CUtlStringToken(end.m_Name), &CModel::Attachment_t::m_Name);
+    if (attachment != model.m_Attachments.end()) end.m_Attachment = CAnimAttachment(*attachment);
 }
 
 static CUtlVector<IKChainData> LoadIKChains(const CModel& model) {

@@ -14,8 +14,8 @@ int FindBoneMask(const CAnimGraphDoc_CompileContext& context, const CUtlString& 
 CAnimAttachment CompileAttachment(const CUtlString& name, const Reflection::Object& object,
                                   CAnimGraphDoc_CompileContext& context, const char* error) {
     if (const CModel* model = context.GetModel())
-        for (int i = 0; i < model->m_Attachments.Count(); ++i)
-            if (model->m_Attachments[i].m_Attachment.m_name == name) return CAnimAttachment(*model, uint8_t(i + 1));
+        for (const CModel::Attachment_t& attachment : model->m_Attachments)
+            if (attachment.m_Attachment.m_name == name) return CAnimAttachment(attachment);
     context.Error(&object, "%s", error);
     return {};
 }
