@@ -179,6 +179,7 @@ void CAnimationGraphInstance::UpdateRootMotion() {
 
 bool CAnimationGraphInstance::DispatchEvents() {
     if (!m_bTagDispatchDirty) return false;
+    const CSmartPtr self(this); // a listener may remove the character
     m_bTagDispatchDirty = false;
     m_pTagManager->DispatchTagEvents();
     if (m_pContext->m_bSequenceFinished)
@@ -300,6 +301,7 @@ CAnimationGraphInstance::ReplayStep CAnimationGraphInstance::TakeReplayStep(floa
 }
 
 void CAnimationGraphInstance::ShowAllFrames(IAnimReplayProgress& progress) {
+    const CSmartPtr self(this); // whoever watches may remove the character
     const CSmartPtr<CAnimGraphDebugReplay> replay = m_pDebugReplay;
     progress.OnBegin();
     for (int i = 0; i < replay->GetFrameCount(); ++i) {

@@ -161,7 +161,8 @@ AnimReceipt CAnimGraphDebugReplay::RegisterListener(IAnimReplayListener* listene
 
 template <class... Arguments>
 void CAnimGraphDebugReplay::Notify(void (IAnimReplayListener::*event)(Arguments...), Arguments... arguments) {
-    const std::vector<IAnimReplayListener*> listeners = m_Listeners; // which may go while they are told
+    const CSmartPtr self(this);                                      // listeners may let go of the replay,
+    const std::vector<IAnimReplayListener*> listeners = m_Listeners; // and go themselves
     for (size_t i = listeners.size(); i-- > 0;)
         if (std::ranges::count(m_Listeners, listeners[i])) (listeners[i]->*event)(arguments...);
 }

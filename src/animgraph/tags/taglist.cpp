@@ -87,6 +87,7 @@ void CAnimTagManagerInstance::DropOldEvents() {
 }
 
 void CAnimTagManagerInstance::DispatchTagEvents(bool fromReset) {
+    const CSmartPtr self(this); // a listener may remove the character
     for (Event event : std::exchange(m_Events, {})) {
         event.m_bFromReset = fromReset;
         const CAnimTagBase* tag = m_pTags->GetTag(event.tag);

@@ -111,6 +111,29 @@ TEST_F(TagTest, ListenersMayRemoveOthersWhileTheyAreTold) {
     EXPECT_THAT(remover.events, ElementsAre("b pulse 0.30"));
 }
 
+TEST_F(TagTest, ListenersMayRemoveTheCharacter) {
+    struct Death : Listener {
+        void OnTagEvent(const IAnimTag& tag, const AnimTagEvent_t& event) override {
+            Listener::OnTagEvent(tag, event);
+            receipt = nullptr;
+            test->instance = nullptr;
+            EXPECT_GT(test->test.graph->GetRefCount(), 2) << "the character lives until all is told";
+        }
+        TagTest* test;
+        AnimReceipt receipt;
+    } death;
+    death.test = this;
+    death.receipt = instance->GetTagManager().RegisterListener(Reflection::GetTypeID<CStringAnimTag>(), &death);
+    onUpdate = [](CAnimUpdateContext& context) {
+        context.PulseTag(0, 0.3f);
+        context.PulseTag(1, 0.4f);
+    };
+    instance->Update({}, 0, 0.5f);
+    instance->DispatchEvents();
+    EXPECT_THAT(death.events, ElementsAre("a pulse 0.30"));
+    EXPECT_EQ(test.graph->GetRefCount(), 2) << "the test's, and the model's";
+}
+
 TEST_F(TagTest, SavedGamesTellWhatNobodyHasHeardOfYet) {
     onUpdate = [](CAnimUpdateContext& context) { context.ActivateTag(0, 0.25f); };
     instance->Update({}, 0, 0.5f);
