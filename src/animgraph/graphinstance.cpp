@@ -256,7 +256,10 @@ AnimPoseAtTime_t CAnimationGraphInstance::GetPoseAtTime(float time) {
 
 void CAnimationGraphInstance::AddPoseToCache(const CSmartPtr<CAnimPose>& pose, const CTransform& transform,
                                              float time) {
-    if (pose) m_pContext->m_PoseCache.PushSorted({transform, pose, time});
+    const CAnimSkeleton* skeleton = GetSkeleton().Get();
+    if (pose && skeleton && pose->GetBoneCount() == skeleton->m_parents.Count() &&
+        pose->GetMorphWeights().size() == skeleton->m_morphNames.size())
+        m_pContext->m_PoseCache.PushSorted({transform, pose, time});
 }
 
 // --- Debug replay ---------------------------------------------------------------------------------------

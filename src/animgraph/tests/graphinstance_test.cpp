@@ -213,6 +213,13 @@ TEST(GraphInstance, PosesBetweenTwoUpdatesAreBlended) {
     }
     instance->Update({}, 1.2f, 1.4f);
     EXPECT_EQ(instance->GetContext().m_PoseCache.Count(), 1) << "poses after the start of an update are gone";
+
+    CSmartPtr<CAnimPose> foreign(new CAnimPose);
+    CSmartPtr<CAnimSkeleton> skeleton(new CAnimSkeleton);
+    skeleton->m_parents = {-1, 0, 1, 2};
+    foreign->SetSkeleton(skeleton);
+    instance->AddPoseToCache(foreign, {}, 1.1f);
+    EXPECT_EQ(instance->GetPoseAtTime(1.1f).pose->GetBoneCount(), 2) << "poses of other skeletons are ignored";
 }
 
 TEST(GraphInstance, PosesOutliveTheirInstance) {
