@@ -130,9 +130,9 @@ void CAnimationGraphInstance::SaveDebugSnapshot(ISave& save) {
     save.WriteInt(GetGraph().m_nodes.Count());
     for (const CSmartPtr<CAnimUpdateNodeBase>& node : GetGraph().m_nodes) {
         save.StartNamedBlock("Node");
-        save.WriteInt(node ? node->m_nodePath.m_nCount : 0);
-        for (int i = 0; node && i < node->m_nodePath.m_nCount; ++i)
-            save.WriteInt(int32_t(node->m_nodePath.m_path[i].m_id));
+        const std::span<const AnimNodeID> path = node ? node->m_nodePath.Ids() : std::span<const AnimNodeID>();
+        save.WriteInt(int(path.size()));
+        for (AnimNodeID id : path) save.WriteInt(int32_t(id.m_id));
         if (node) m_pContext->SaveNodeState(*node, save);
         save.EndBlock();
     }

@@ -496,6 +496,23 @@ TEST(GraphInstance, StateSurvivesChangesOfTheGraph) {
     EXPECT_FALSE(stranger.Start()->RestoreInstanceData(data));
 }
 
+TEST(GraphInstance, DamagedPathsOfNodesAreSavedAsFarAsTheyGo) {
+    TestGraph test;
+    CTestNode& node = test.AddNode("root");
+    while (node.m_nodePath.Append(AnimNodeID(7))) {
+    }
+    node.m_nodePath.m_nCount = 100;
+    auto& indices = test.graph->m_nodeIndexMap;
+    indices.Value(indices.FindOrInsert(node.m_nodePath, HashKey(node.m_nodePath))) = 0;
+    CSmartPtr<CAnimationGraphInstance> instance = test.Start(), loaded = test.Start();
+    instance->Update({}, 0, 0.1f);
+    SavedGame game;
+    instance->SaveDebugSnapshot(game);
+    game.Load(0.1f);
+    loaded->RestoreDebugSnapshot(game);
+    EXPECT_EQ(loaded->GetContext().Get(node.m_data).m_nUpdates, 1);
+}
+
 // A list without elements takes no place, and what stands there is something else.
 TEST(GraphInstance, EmptyListsAreNoPartOfASavedGame) {
     TestGraph test, changed; // without tags
