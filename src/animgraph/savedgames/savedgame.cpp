@@ -86,9 +86,16 @@ void CAnimUpdateContext::RestoreState(IRestore& restore) {
         restore.EndBlock();
     }
     if (!restore.EnterBlock("Managers")) return;
+    // The components of several copies of a sub-graph have the same ids, and come in the same order.
+    std::vector<const CAnimComponentUpdater*> left;
+    ForEachComponent([&](const CAnimComponentUpdater& component) { left.push_back(&component); });
     while (restore.EnterBlock("Manager")) {
-        if (const CAnimComponentUpdater* component = FindComponent(AnimComponentID(uint32_t(restore.ReadInt()))))
-            RestoreRecords(component, *this, restore);
+        const auto found =
+            std::ranges::find(left, AnimComponentID(uint32_t(restore.ReadInt())), &CAnimComponentUpdater::m_id);
+        if (found != left.end()) {
+            RestoreRecords(*found, *this, restore);
+            left.erase(found);
+        }
         restore.EndBlock();
     }
     restore.EndBlock();

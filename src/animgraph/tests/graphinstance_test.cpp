@@ -496,6 +496,20 @@ TEST(GraphInstance, StateSurvivesChangesOfTheGraph) {
     EXPECT_FALSE(stranger.Start()->RestoreInstanceData(data));
 }
 
+// Copies of one sub-graph have components with the same id.
+TEST(GraphInstance, EachComponentGetsItsOwnStateBack) {
+    TestGraph test;
+    test.AddNode("root");
+    for (int i = 0; i < 3; ++i) test.AddComponent(true);
+    const CSmartPtr<CAnimationGraphInstance> instance = test.Start(), loaded = test.Start();
+    instance->GetComponentManager().GetComponent(1)->SetEnabled(false);
+    SavedGame game;
+    instance->SaveDebugSnapshot(game);
+    game.Load();
+    loaded->RestoreDebugSnapshot(game);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(loaded->GetComponentManager().GetComponent(i)->IsEnabled(), i != 1) << i;
+}
+
 TEST(GraphInstance, DamagedPathsOfNodesAreSavedAsFarAsTheyGo) {
     TestGraph test;
     CTestNode& node = test.AddNode("root");
