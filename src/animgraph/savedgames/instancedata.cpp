@@ -15,6 +15,14 @@ void PerTickSettings_t::SetTimes(float previousTime, float time) {
     m_flNextAnimTime = time;
 }
 
+void PerTickSettings_t::KeepRole(const PerTickSettings_t& own) {
+    m_bGraphNetworked = own.m_bGraphNetworked;
+    m_bIsClient = own.m_bIsClient;
+    m_bIsPredicted = own.m_bIsPredicted;
+    m_bOverrideAuthority = own.m_bOverrideAuthority;
+    m_flTickInterval = own.m_flTickInterval;
+}
+
 CAnimInstanceDataBuilder::CAnimInstanceDataBuilder(const CAnimUpdateSharedData& graph) : m_Graph(graph) {
     Add<PerTickSettings_t>();
 }

@@ -79,6 +79,7 @@ struct PerTickSettings_t {
     END_FIELDS
 
     void SetTimes(float previousTime, float time);
+    void KeepRole(const PerTickSettings_t& own); // when the others come from another character
     // Everything does, except what the server decides on a client that doesn't predict.
     bool EvaluatesLocally() const { return !m_bGraphNetworked || !m_bIsClient || m_bIsPredicted; }
 };

@@ -186,9 +186,9 @@ std::vector<std::byte> CAnimationGraphInstance::SaveInstanceData() const {
 
 bool CAnimationGraphInstance::RestoreInstanceData(std::span<const std::byte> data, std::optional<float> time) {
     if (!GetGraph().GetInstanceLayout()->IsOfThisLayout(data)) return false;
-    const bool isNetworked = GetSettings().m_bGraphNetworked;
+    const PerTickSettings_t own = GetSettings();
     std::ranges::copy(data, m_pContext->GetInstanceData().GetBytes().begin());
-    GetSettings().m_bGraphNetworked = isNetworked; // here
+    GetSettings().KeepRole(own);
     m_pContext->BringIntoOrder(time);
     return true;
 }

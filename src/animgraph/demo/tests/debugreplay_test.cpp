@@ -68,6 +68,19 @@ TEST_F(ReplayTest, ShowsFramesAndThenGoesOnWhereTheyEnded) {
     EXPECT_EQ(instance->GetSettings().m_prevLocalToWorld.position, Vector(6, 0, 0));
 }
 
+TEST(DebugReplay, LeavesTheCharacterItsRole) {
+    TestGraph test;
+    test.AddNode("root");
+    const CSmartPtr<CAnimationGraphInstance> game = test.Start(), editors = test.Start({.m_bIsClient = true,
+                                                                                        .m_bIsPredicted = true,
+                                                                                        .m_bOverrideAuthority = true,
+                                                                                        .m_flTickInterval = 0.5f});
+    ASSERT_TRUE(editors->RestoreInstanceData(game->SaveInstanceData()));
+    const PerTickSettings_t& settings = editors->GetSettings();
+    EXPECT_TRUE(settings.m_bIsClient && settings.m_bIsPredicted && settings.m_bOverrideAuthority);
+    EXPECT_EQ(settings.m_flTickInterval, 0.5f);
+}
+
 TEST_F(ReplayTest, RunsAFrameAgainWithWhatItHadThen) {
     Record(6);
     replay->StartPlayback();
