@@ -124,7 +124,8 @@ void CAnimNetVarBinding::SendVar(uint32_t number) {
 }
 
 void CAnimNetVarBinding::ReceiveChanges(bool all) {
-    all = all || animgraph_force_full_network_updates.GetOrDefault();
+    CAnimNetVarChanges& own = m_Context.GetInstanceData().m_NetVarChanges;
+    all = all || own.m_bAll || animgraph_force_full_network_updates.GetOrDefault();
     m_Store.SetUpdateTimes(m_Context.GetPreviousTime(), m_Context.GetTime());
     const std::span<const AnimNetVarInfo> vars = m_Registry.GetVars();
     uint32_t newSerial = m_nChangeSerial;
@@ -151,12 +152,12 @@ void CAnimNetVarBinding::ReceiveChanges(bool all) {
         for (uint32_t number : numbers) ReadVar(number);
     }
     m_nChangeSerial = newSerial;
-    m_Context.GetInstanceData().m_NetVarChanges.Clear(); // what was received isn't sent back
+    own.Clear(); // what was received isn't sent back
 }
 
 void CAnimNetVarBinding::SendChanges(bool all) {
     CAnimNetVarChanges& changes = m_Context.GetInstanceData().m_NetVarChanges;
-    if (all || changes.m_bSendAll || !animgraph_enable_dirty_netvar_optimization.GetOrDefault()) {
+    if (all || changes.m_bAll || !animgraph_enable_dirty_netvar_optimization.GetOrDefault()) {
         ForEachTypeAndBank([&](AnimNetVarType type, int bank) {
             for (int i = 0; i < m_Registry.GetVarCount(bank, type); ++i) SendVar(m_Registry.FindNumber(bank, type, i));
         });

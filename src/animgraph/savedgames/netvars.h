@@ -106,11 +106,11 @@ public:
     void Clear() {
         for (uint32_t number : m_Numbers) m_IsChanged[number] = false;
         m_Numbers.clear();
-        m_bSendAll = false;
+        m_bAll = false;
     }
     std::span<const uint32_t> GetNumbers() const { return m_Numbers; }
 
-    bool m_bSendAll = false;
+    bool m_bAll = false; // the data came from elsewhere: the next exchange is of all variables, in either direction
 
 private:
     std::vector<bool> m_IsChanged;

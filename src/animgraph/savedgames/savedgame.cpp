@@ -119,7 +119,7 @@ void CAnimUpdateContext::BringIntoOrder(std::optional<float> time) {
         node->GetInstanceRecord(*this).m_bInProgress = false;
         node->RestoreInstanceState(*this);
     }
-    m_InstanceData.m_NetVarChanges.m_bSendAll = true;
+    m_InstanceData.m_NetVarChanges.m_bAll = true;
 }
 
 // --- The instance ---------------------------------------------------------------------------------------------
@@ -148,7 +148,7 @@ void CAnimationGraphInstance::SaveDebugSnapshot(ISave& save) {
 }
 
 void CAnimationGraphInstance::RestoreDebugSnapshot(IRestore& restore) {
-    m_pContext->GetInstanceData().m_NetVarChanges.m_bSendAll = true;
+    m_pContext->GetInstanceData().m_NetVarChanges.m_bAll = true;
     if (!restore.EnterBlock("AnimGraph")) return;
     if (restore.ReadInt() == kSnapshotVersion) {
         const float now = m_pContext->GetTime();

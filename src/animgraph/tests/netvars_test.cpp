@@ -115,6 +115,15 @@ TEST(NetVars, AClientFollowsTheServer) {
     EXPECT_EQ(context.Get(node.m_data).m_flSpeed, 10);
     EXPECT_THAT(store.log, ElementsAre()) << "nothing is sent back";
 
+    const std::vector<std::byte> old = instance->SaveInstanceData();
+    store.Float(0) = 11;
+    store.changes = {{AnimNetVarType::Float, 0}};
+    instance->Update({}, 0.2f, 0.3f);
+    EXPECT_TRUE(instance->RestoreInstanceData(old)); // as a replay does
+    EXPECT_EQ(context.Get(node.m_data).m_flSpeed, 10);
+    instance->Update({}, 0.3f, 0.4f);
+    EXPECT_EQ(context.Get(node.m_data).m_flSpeed, 11) << "the server won't say it again";
+
     instance->GetSettings().m_bIsPredicted = true;
     EXPECT_TRUE(node.ShouldEvaluateLogic(context));
 }
