@@ -91,6 +91,7 @@ void CAnimationGraphInstance::Update(const CTransform& transform, float previous
     if (!std::isfinite(previousTime) || !std::isfinite(time) || !IsFinite(transform)) return;
     PerTickSettings_t& settings = GetSettings();
     previousTime = std::min(previousTime, time);
+    const float begin = previousTime;
     settings.m_bLargeTimeStep = time >= previousTime + 1;
     if (settings.m_bLargeTimeStep) previousTime = time - 0.1f;
 
@@ -103,18 +104,18 @@ void CAnimationGraphInstance::Update(const CTransform& transform, float previous
 
     const bool isReplayRecording = m_pDebugReplay && m_pDebugReplay->IsRecording() && time > previousTime;
     const ReplayStep replay = TakeReplayStep(previousTime, time);
-    if (replay == ReplayStep::Playback) {
-        RunGraph(root, true);
+    if (replay == ReplayStep::NextFrame || replay == ReplayStep::SameFrame) {
+        RunGraph(root, replay);
         m_pDebugReplay->NotifyPlaybackFrameChanged();
         return;
     }
 
     const bool evaluatesLocally = settings.EvaluatesLocally() || settings.m_bOverrideAuthority;
     const CAnimParameterManagerUpdater* parameters = GetGraph().m_pParamListUpdater.Get();
+    const bool goesOn = replay == ReplayStep::None && !m_pContext->m_pDemoManager->IsPlayingBack();
+    const bool wasAway = goesOn && (std::exchange(m_bWasAway, false) || begin >= m_flDataTime + 1);
+    if (wasAway && begin != m_flDataTime) GoOnAt(previousTime);
     if (replay == ReplayStep::None) {
-        // Whoever made the instance for a saved game may not have told it the time.
-        if (std::exchange(m_bHasLoaded, false) && previousTime != m_pContext->GetTime())
-            m_pContext->BringIntoOrder(previousTime);
         settings.m_prevLocalToWorld = settings.m_startingLocalToWorld;
         settings.m_startingLocalToWorld = transform;
         if (evaluatesLocally && parameters) parameters->ApplyAutoReset(*m_pContext);
@@ -123,9 +124,9 @@ void CAnimationGraphInstance::Update(const CTransform& transform, float previous
 
     if (m_pNetVars) {
         const bool followsServer = settings.m_bIsClient && !settings.m_bIsPredicted;
-        if (followsServer) m_pNetVars->ReceiveChanges(false);
+        if (followsServer && replay != ReplayStep::Resimulation) m_pNetVars->ReceiveChanges(false);
         if (settings.m_bIsClient) {
-            settings.m_bAwaken = m_pNetVarStore->IsAwake();
+            settings.m_bAwaken = m_pNetVarStore->IsAwake() || wasAway;
             m_pNetVarStore->AcknowledgeAwake();
         }
         const float teleport = m_pNetVarStore->GetTeleportTime();
@@ -133,7 +134,7 @@ void CAnimationGraphInstance::Update(const CTransform& transform, float previous
     }
 
     if (isReplayRecording) m_pDebugReplay->BeginFrame(*this);
-    RunGraph(root, false);
+    RunGraph(root, replay);
 
     if (evaluatesLocally && !(m_pDebugReplay && m_pDebugReplay->IsPlaying())) {
         if (parameters) parameters->MarkAutoResetParameters(*m_pContext);
@@ -145,17 +146,33 @@ void CAnimationGraphInstance::Update(const CTransform& transform, float previous
     }
 }
 
-void CAnimationGraphInstance::RunGraph(const CAnimUpdateNodeBase* root, bool poseOnly) {
+// After a time in which the data didn't go on, the character does so from where it was.
+void CAnimationGraphInstance::GoOnAt(float time) {
+    PerTickSettings_t& settings = GetSettings();
+    const float step = settings.m_flNextAnimTime - settings.m_flPrevAnimTime;
+    settings.m_flNextAnimTime = m_flDataTime;
+    settings.m_flPrevAnimTime = m_flDataTime - step;
+    m_pContext->BringIntoOrder(time);
+}
+
+void CAnimationGraphInstance::RunGraph(const CAnimUpdateNodeBase* root, ReplayStep replay) {
     m_bPoseDirty = true;
     const float previousTime = m_pContext->GetPreviousTime(), time = m_pContext->GetTime();
+    const bool isNew = replay != ReplayStep::SameFrame, poseOnly = replay == ReplayStep::NextFrame || !isNew;
+    if (isNew) { // what lies after its start is of another round
+        std::erase_if(m_pContext->m_FiredEvents, [&](const auto& event) { return event.time > previousTime; });
+        m_pTagManager->DropEventsAfter(previousTime);
+    }
     if (m_pContext->m_pDemoManager->IsPlayingBack()) {
+        m_bWasAway = true;
         m_pContext->m_PoseCache.Clear();
         m_pContext->ExpireFiredEvents();
         m_pContext->m_pDemoManager->PlaybackEvents(previousTime, time);
         return;
     }
+    m_flDataTime = time;
     m_pContext->Update(root, poseOnly);
-    m_pTagManager->BuildTagEvents();
+    if (isNew) m_pTagManager->BuildTagEvents();
     m_pContext->ExpireFiredEvents();
     m_pTagManager->DropOldEvents();
     m_bTagDispatchDirty = true;
@@ -166,6 +183,7 @@ void CAnimationGraphInstance::SetTime(float time) {
     if (!std::isfinite(time)) return;
     m_pContext->SetTimes(time, time);
     m_pContext->GetPoseRecipe().Reset();
+    if (!m_bWasAway) m_flDataTime = time; // whoever seeks moves the clock without what plays
 }
 
 void CAnimationGraphInstance::UpdateRootMotion() {
@@ -293,10 +311,10 @@ CAnimationGraphInstance::ReplayStep CAnimationGraphInstance::TakeReplayStep(floa
         m_pContext->m_PoseCache.Clear();
         replay->AdvancePlayback(time - previousTime);
         replay->ApplyInstanceData(*this);
-        m_bWasReplaying = true;
-        return ReplayStep::Playback;
+        const int next = replay->GetCurrentFrame();
+        return std::exchange(m_nShownFrame, next) == next ? ReplayStep::SameFrame : ReplayStep::NextFrame;
     }
-    if (std::exchange(m_bWasReplaying, false) && replay && replay->GetFrameCount() > 0) {
+    if (std::exchange(m_nShownFrame, {}) && replay && replay->GetFrameCount() > 0) {
         replay->SetCurrentFrame(replay->GetFrameCount() - 1); // go on where the recording ended
         replay->ApplyInstanceData(*this, previousTime);
     }

@@ -138,10 +138,11 @@ public:
     }
 
 private:
-    enum class ReplayStep { None, Playback, Resimulation };
+    enum class ReplayStep { None, NextFrame, SameFrame, Resimulation };
     ReplayStep TakeReplayStep(float& previousTime, float& time);
+    void GoOnAt(float time);
     void ShowAllFrames(IAnimReplayProgress& progress);
-    void RunGraph(const CAnimUpdateNodeBase* root, bool poseOnly);
+    void RunGraph(const CAnimUpdateNodeBase* root, ReplayStep replay);
 
     const CSmartPtr<CAnimUpdateContext> m_pContext;
     const CSmartPtr<CAnimParameterListInstance> m_pParameters;
@@ -154,10 +155,11 @@ private:
     std::vector<IAnimGraphSequenceFinishedListener*> m_SequenceFinishedListeners;
     CSmartPtr<CAnimPose> m_pPose;
     CSmartPtr<CAnimGraphDebugReplay> m_pDebugReplay;
-    bool m_bWasReplaying = false;     // the last update showed a recorded frame
+    std::optional<int> m_nShownFrame; // of the replay, when the last update showed one
     bool m_bPoseDirty = false;        // there was an update since the last pose
     bool m_bTagDispatchDirty = false; // and since the last DispatchEvents
-    bool m_bHasLoaded = false;        // a saved game, and there was no update since
+    float m_flDataTime = 0;           // that the graph's data is of. The clock goes on without it in a recording
+    bool m_bWasAway = false; // the data didn't go on by itself until then: it was loaded, or a recording played
 };
 
 // A compiled graph that belongs to a model.

@@ -253,7 +253,7 @@ void CAnimUpdateContext::FireSequenceEvents(int sequence, const CycleStep& step,
             if (isAtEnd && looping && part.loop == 0 && step.GetLength() > 0) continue;
             if (!(part.low <= at && at < part.high) && !(isAtEnd && !looping && part.high == 1)) continue;
             const float share = (at + float(part.loop) - step.from) / step.GetLength();
-            const float time = GetPreviousTime() + (GetTime() - GetPreviousTime()) * share;
+            const float time = std::min(GetPreviousTime() + (GetTime() - GetPreviousTime()) * share, GetTime());
             m_FiredEvents.push_back({event.m_nId, time, &event.m_data, event.m_nFlags});
         }
     }

@@ -169,9 +169,11 @@ void CAnimationGraphInstance::RestoreDebugSnapshot(IRestore& restore) {
             restore.EndBlock();
         }
         m_pContext->BringIntoOrder(now);
+        m_flDataTime = m_pContext->GetTime();
+        m_bWasAway = true;               // whoever made the instance may not have told it the time
         m_pContext->m_PoseCache.Clear(); // what the character did before is over
         m_pContext->m_FiredEvents.clear();
-        m_bHasLoaded = true;
+        m_pTagManager->ClearEvents();
         if (m_bTagDispatchDirty) m_pTagManager->BuildTagEvents(); // nobody has heard of them yet
     }
     restore.EndBlock();
@@ -190,5 +192,7 @@ bool CAnimationGraphInstance::RestoreInstanceData(std::span<const std::byte> dat
     std::ranges::copy(data, m_pContext->GetInstanceData().GetBytes().begin());
     GetSettings().KeepRole(own);
     m_pContext->BringIntoOrder(time);
+    m_flDataTime = m_pContext->GetTime();
+    m_bWasAway = true;
     return true;
 }

@@ -86,6 +86,10 @@ void CAnimTagManagerInstance::DropOldEvents() {
     std::erase_if(m_Events, [&](const Event& event) { return m_pContext->GetTime() - event.updateTime > 1; });
 }
 
+void CAnimTagManagerInstance::DropEventsAfter(float time) {
+    std::erase_if(m_Events, [&](const Event& event) { return event.updateTime > time; });
+}
+
 void CAnimTagManagerInstance::DispatchTagEvents(bool fromReset) {
     const CSmartPtr self(this); // a listener may remove the character
     for (Event event : std::exchange(m_Events, {})) {

@@ -53,6 +53,8 @@ public:
     // For the graph instance, after each update: what began and ended in it, in the order of time.
     void BuildTagEvents();
     void DropOldEvents(); // that nobody fetched for a second
+    void DropEventsAfter(float time);
+    void ClearEvents() { m_Events.clear(); }
     void DispatchTagEvents(bool fromReset = false);
 
 private:

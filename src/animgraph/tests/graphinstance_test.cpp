@@ -510,6 +510,17 @@ TEST(GraphInstance, EachComponentGetsItsOwnStateBack) {
     for (int i = 0; i < 3; ++i) EXPECT_EQ(loaded->GetComponentManager().GetComponent(i)->IsEnabled(), i != 1) << i;
 }
 
+TEST(GraphInstance, EventsOfAnotherRoundAreForgotten) {
+    TestGraph test;
+    test.AddNode("root").m_onUpdate = [](CAnimUpdateContext& context) {
+        context.m_FiredEvents.push_back({.time = context.GetTime()});
+    };
+    const CSmartPtr<CAnimationGraphInstance> instance = test.Start();
+    for (int round = 0; round < 10; ++round)
+        for (int i = 0; i < 3; ++i) instance->Update({}, 10 + 0.5f * float(i), 10.5f + 0.5f * float(i));
+    EXPECT_EQ(instance->GetFiredEvents().size(), 3u);
+}
+
 TEST(GraphInstance, DamagedPathsOfNodesAreSavedAsFarAsTheyGo) {
     TestGraph test;
     CTestNode& node = test.AddNode("root");

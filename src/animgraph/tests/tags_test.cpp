@@ -141,6 +141,7 @@ TEST_F(TagTest, SavedGamesTellWhatNobodyHasHeardOfYet) {
     instance->SaveDebugSnapshot(game);
     game.Load(0.5f);
     instance = test.Start({.m_flStartTime = 0.5f});
+    instance->Update({}, 0.5f, 0.5f); // which nobody will hear of
     instance->RestoreDebugSnapshot(game);
     Listener listener;
     const auto receipt = instance->GetTagManager().RegisterListener(Reflection::GetTypeID<CStringAnimTag>(), &listener);

@@ -1,4 +1,5 @@
 #include "animgraph/debug/debugreplay.h"
+#include "animgraph/tags/tagtypes.h"
 #include "animgraph/tests/testgraph.h"
 #include "schemalib/serialize.h"
 
@@ -66,6 +67,33 @@ TEST_F(ReplayTest, ShowsFramesAndThenGoesOnWhereTheyEnded) {
     instance->Update({{7, 0, 0}, 1, {}}, 0.75f, 0.8f);
     EXPECT_EQ(Updates(), 7);
     EXPECT_EQ(instance->GetSettings().m_prevLocalToWorld.position, Vector(6, 0, 0));
+}
+
+TEST(DebugReplay, TellsOfAFramesTagsOnceWhileItIsPaused) {
+    TestGraph test;
+    const CSmartPtr<CAnimGraphDebugReplay> replay(new CAnimGraphDebugReplay);
+    test.graph->m_pTagManagerUpdater->m_tags = {new CStringAnimTag};
+    test.AddNode("root").m_onUpdate = [&](CAnimUpdateContext& context) {
+        if (replay->IsRecording()) context.PulseTag(0, context.GetTime());
+    };
+    const CSmartPtr<CAnimationGraphInstance> instance = test.Start();
+    struct : IAnimTagListener {
+        void OnTagEvent(const IAnimTag&, const AnimTagEvent_t&) override { ++count; }
+        int count = 0;
+    } footfalls;
+    const AnimReceipt receipt =
+        instance->GetTagManager().RegisterListener(Reflection::GetTypeID<CStringAnimTag>(), &footfalls);
+    instance->SetDebugReplay(replay.Get());
+    replay->StartRecording();
+    for (int i = 0; i < 3; ++i) instance->Update({}, float(i) / 8, float(i + 1) / 8), instance->DispatchEvents();
+    EXPECT_EQ(footfalls.count, 3);
+    replay->SetPaused(true);
+    replay->StartPlayback();
+    for (int frame : {1, 2, 1}) {
+        replay->SetCurrentFrame(frame);
+        for (int i = 0; i < 10; ++i) instance->Update({}, 9, 9.1f), instance->DispatchEvents();
+    }
+    EXPECT_EQ(footfalls.count, 3 + 3);
 }
 
 TEST(DebugReplay, LeavesTheCharacterItsRole) {

@@ -431,6 +431,78 @@ TEST(SavedGame, KnowsWhatHasNotPlayedYet) {
     }
 }
 
+namespace {
+
+// Half a minute in which the character doesn't go on by itself, after its last updates were recorded.
+struct Break {
+    const char* name;
+    void (*leave)(SavedGameTest& test, CAnimGraphDebugReplay& replay);
+};
+
+void Wait(SavedGameTest& test) {
+    for (int i = 0; i < 300; ++i) test.Update(0.1f), test.GetHeight();
+}
+
+const Break kBreaks[] = {
+    {"nobody updates it", [](SavedGameTest& test, CAnimGraphDebugReplay&) { test.time += 30; }},
+    {"a recording plays",
+     [](SavedGameTest& test, CAnimGraphDebugReplay&) {
+         test.GetInstance().GetDemoManager().StartPlayback();
+         Wait(test);
+         test.GetInstance().GetDemoManager().StopPlayback();
+     }},
+    {"a replay is taken away while it shows the last frame",
+     [](SavedGameTest& test, CAnimGraphDebugReplay& replay) {
+         replay.SetPaused(true);
+         replay.StartPlayback();
+         Wait(test);
+         test.GetInstance().SetDebugReplay(nullptr);
+     }},
+    {"a replay ends",
+     [](SavedGameTest& test, CAnimGraphDebugReplay& replay) {
+         replay.StartPlayback();
+         Wait(test);
+         replay.StopPlayback();
+     }},
+    {"all frames are shown at once",
+     [](SavedGameTest& test, CAnimGraphDebugReplay& replay) {
+         struct : IAnimReplayProgress {
+             void OnBegin() override {}
+             void OnEnd() override {}
+             void OnFrame(int) override {}
+         } progress;
+         test.GetInstance().SetDebugReplay(&replay, &progress);
+         test.time += 30;
+     }},
+    {"a frame is repeated",
+     [](SavedGameTest& test, CAnimGraphDebugReplay& replay) {
+         replay.RequestFrameResimulation();
+         test.Update(), test.GetHeight();
+         test.time += 30;
+     }},
+};
+
+} // namespace
+
+TEST(Break, CharactersGoOnFromWhereTheyWere) {
+    for (const Break& pause : kBreaks)
+        for (const Case& c : kCases) {
+            SCOPED_TRACE(std::string(pause.name) + ": " + c.name);
+            SavedGameTest test;
+            Play(test, c);
+            const CSmartPtr<CAnimGraphDebugReplay> replay(new CAnimGraphDebugReplay);
+            test.GetInstance().SetDebugReplay(replay.Get());
+            replay->StartRecording();
+            for (int i = 0; i < 3; ++i) test.Update(kStep), test.GetHeight();
+            replay->StopRecording();
+            const float time = test.time;
+            const CSmartPtr<CAnimationGraphInstance> twin = test.binding.CreateInstance(test.params);
+            ASSERT_TRUE(twin->RestoreInstanceData(test.GetInstance().SaveInstanceData()));
+            pause.leave(test, *replay);
+            ExpectSameFuture(test, *twin, time, kStep);
+        }
+}
+
 // Whatever the numbers are, the character goes on, and has a pose again as soon as it starts anew.
 TEST(Replay, SurvivesDamage) {
     CUniformRandomStreamImpl random;
