@@ -53,7 +53,7 @@ void CAnimGraphDoc_CurrentRotationVelocityMetric::ComputeFeatures(CMotionSampleC
     }
     const float turn = sample.GetRootMotion(0, to / duration).m_deltaTransform.yaw -
                        sample.GetRootMotion(0, from / duration).m_deltaTransform.yaw;
-    out[0] = turn / (to - from);
+    if (to > from) out[0] = turn / (to - from); // they are the same in a motion that stands still
 }
 
 // --- Where it is going ----------------------------------------------------------------------------------

@@ -83,6 +83,8 @@ TEST_F(MotionMetrics, MovementNow) {
     }
     SetMotion(false, 0.02f, {0, 0, 0, 180});
     EXPECT_FEATURES(rotation, 0.5f, 0);
+    SetMotion(true, FLT_MAX, {0, 0, 0, 180}); // stands still
+    EXPECT_FEATURES(rotation, 0.5f, 0);
 }
 
 TEST_F(MotionMetrics, TheWayAhead) {
