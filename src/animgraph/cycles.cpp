@@ -50,6 +50,11 @@ float CalcCycleZeroTime(float time, float cycle, float rate, float duration) {
     return time - duration * (rate < 0 ? cycle - 1 : cycle) / rate; // backwards it begins at 1
 }
 
+float GetSynchronousRate(float childDuration, float duration) {
+    if (!(childDuration > 0) || !(duration > 0) || IsEndless(childDuration)) return 1;
+    return IsEndless(duration) ? 0 : childDuration / duration;
+}
+
 AdvancedCycle AdvanceCycle(float cycle, float elapsed, float rate, float duration, bool looping) {
     if (!(duration > 0)) return {EndOf(rate), 0, EndOf(rate)};
     const float unwrapped = IsEndless(duration) ? cycle : cycle + elapsed * rate / duration;

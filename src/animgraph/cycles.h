@@ -28,6 +28,10 @@ float CalcCycleRate(float rate, float duration);
 // The start time with which the first of these gives the cycle now. For a rate of 0, the cycle itself.
 float CalcCycleZeroTime(float time, float cycle, float rate, float duration);
 
+// The rate at which a child's cycle takes as long as that of its parent. What stands still or has no duration, whether
+// it is the child or a parent that follows it, has nothing to keep step with: the child goes on by itself.
+float GetSynchronousRate(float childDuration, float duration);
+
 struct AdvancedCycle {
     float cycle = 0;
     int loops = 0;       // how often it went past the end; negative past the start

@@ -12,6 +12,7 @@ ENUM_ROWS(AnimNodeNetworkMode, ANIM_NODE_NETWORK_MODES)
 ENUM_ROWS(BinaryNodeTiming, BINARY_NODE_TIMINGS)
 ENUM_ROWS(BinaryNodeChildOption, BINARY_NODE_CHILDREN)
 CLASS(AnimNodeBaseInstanceData_t, void)
+CLASS(BinaryNodeInstanceData, void, .name = "BinaryNode")
 CLASS(CAnimUpdateNodeRef, void)
 REFLECTED_CLASS(CAnimUpdateNodeBase, Reflection::Object)
 REFLECTED_CLASS(CLeafUpdateNode, CAnimUpdateNodeBase)
@@ -122,33 +123,69 @@ void CUnaryUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) cons
 
 // --- Nodes with two children ----------------------------------------------------------------------------
 
-void CBinaryUpdateNode::Update(CAnimUpdateContext& context) const {
-    float rates[2] = {1, 1};
-    if (m_timingBehavior == BinaryNodeTiming::SyncChildren) {
-        const CAnimUpdateNodeRef* children[2] = {&m_pChild1, &m_pChild2};
-        const float elapsed = context.GetDeltaTime() * context.GetTimeScale();
+void CBinaryUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
+    CAnimUpdateNodeBase::AllocateInstanceData(builder);
+    if (m_timingBehavior == BinaryNodeTiming::SyncChildren) m_synchronised = builder.Add<BinaryNodeInstanceData>();
+}
 
-        // A child that another parent has moved already can't be moved again, so the other one follows it.
-        float target;
-        if (m_pChild1 && m_pChild1->IsInProgress(context))
-            target = m_pChild1->GetCycle(context);
-        else if (m_pChild2 && m_pChild2->IsInProgress(context))
-            target = m_pChild2->GetCycle(context);
-        else
-            target = AdvanceCycle(
-                         GetCycle(context), context.GetDeltaTime(), context.GetTimeScale(), GetDuration(context), true)
-                         .cycle;
-        for (int i = 0; i < 2; ++i) {
-            if (!*children[i]) continue;
-            const CAnimUpdateNodeBase& child = **children[i];
-            float distance = target - child.GetCycle(context);
-            if (distance < -1e-4f) distance -= std::floor(distance); // forwards, through the end
-            const float duration = child.GetDuration(context);
-            rates[i] = elapsed > 0 && !IsEndless(duration) ? std::max(distance, 0.0f) * duration / elapsed : 0;
-        }
-    }
+void CBinaryUpdateNode::Update(CAnimUpdateContext& context) const {
+    std::array<float, 2> rates{1, 1};
+    if (m_timingBehavior == BinaryNodeTiming::SyncChildren) rates = GetSynchronousRates(context);
     context.UpdateChild(m_pChild1, 1, rates[0]);
     context.UpdateChild(m_pChild2, 1, rates[1]);
+}
+
+template <class Blend>
+float CBinaryUpdateNode::BlendTiming(CAnimUpdateContext& context, float ofChild1, float ofChild2, Blend blend) const {
+    const auto counts = [&](const CAnimUpdateNodeRef& child) { return child && child->GetDuration(context) > 0; };
+    if (counts(m_pChild1) != counts(m_pChild2)) return counts(m_pChild1) ? ofChild1 : ofChild2;
+    return blend(m_flTimingBlend, ofChild1, ofChild2);
+}
+
+// A rate counts from the next update on: in this one, the children still play at the last one. So both are to meet at
+// the end of the next.
+std::array<float, 2> CBinaryUpdateNode::GetSynchronousRates(CAnimUpdateContext& context) const {
+    BinaryNodeInstanceData& data = context.Get(m_synchronised);
+    if (data.m_nLastUpdateId == context.GetUpdateId()) return {1, 1}; // a replay shows it again, and nothing plays
+    const bool goesOn = data.m_nLastUpdateId + 1 == context.GetUpdateId() && !WasResetThisUpdate(context);
+    data.m_nLastUpdateId = context.GetUpdateId();
+    const float elapsed = context.GetDeltaTime(), scale = context.GetTimeScale();
+    const auto getStep = [&](float duration) { // at rate 1
+        return duration > 0 && !IsEndless(duration) ? elapsed * scale / duration : 0;
+    };
+
+    // Both are to be at `middle`, one `advance` further on.
+    const CAnimUpdateNodeRef* children[2] = {&m_pChild1, &m_pChild2};
+    float steps[2] = {}, places[2] = {}, middle = -1, advance = getStep(GetDuration(context));
+    for (int i = 0; i < 2; ++i) {
+        if (!*children[i]) continue;
+        const CAnimUpdateNodeBase& child = **children[i];
+        steps[i] = getStep(child.GetDuration(context));
+        places[i] = child.GetCycle(context);
+        // A child that another parent has moved already can't be moved again, so the other one follows it.
+        const bool hasMoved = child.GetLastUpdateId(context) == context.GetUpdateId();
+        if (!hasMoved && goesOn && scale > 0) places[i] += data.m_flRates[i] / scale * steps[i];
+        places[i] -= std::floor(places[i]);
+        if (hasMoved && middle == -1) middle = places[i], advance = steps[i];
+    }
+    if (middle == -1)
+        middle =
+            BlendTiming(context, places[0], places[1], [](float t, float a, float b) { return BlendCycle(t, a, b); });
+
+    std::array<float, 2> rates{};
+    for (int i = 0; i < 2; ++i) {
+        if (steps[i] > 0) {
+            const float ahead = places[i] - middle;
+            float distance = advance - (ahead - std::round(ahead));
+            // One that is too far by less than an update waits. Others go on through the end.
+            if (distance < 0) distance = -distance <= steps[i] + 1e-4f ? 0 : distance + 1;
+            rates[i] = distance / steps[i];
+        } else if (elapsed * scale > 0) {
+            rates[i] = 1; // what stands still does so by itself
+        }
+        data.m_flRates[i] = rates[i] * scale;
+    }
+    return rates;
 }
 
 // Asks the child that counts, or both. A missing child answers `none`, or `noneOfTwo` beside the other one.
@@ -167,14 +204,16 @@ static T AskForTiming(const CBinaryUpdateNode& node, CAnimUpdateContext& context
     return none;
 }
 
+static float GetMean(float t, float a, float b) { return (1 - t) * a + t * b; }
+
 float CBinaryUpdateNode::GetCycle(CAnimUpdateContext& context) const {
-    return AskForTiming(*this, context, &CAnimUpdateNodeBase::GetCycle, 0.0f, 0.0f, [this](float a, float b) {
-        return (1 - m_flTimingBlend) * a + m_flTimingBlend * b;
+    return AskForTiming(*this, context, &CAnimUpdateNodeBase::GetCycle, 0.0f, 0.0f, [&](float a, float b) {
+        return BlendTiming(context, a, b, GetMean);
     });
 }
 float CBinaryUpdateNode::GetDuration(CAnimUpdateContext& context) const {
-    return AskForTiming(*this, context, &CAnimUpdateNodeBase::GetDuration, -1.0f, 0.0f, [this](float a, float b) {
-        return (1 - m_flTimingBlend) * a + m_flTimingBlend * b;
+    return AskForTiming(*this, context, &CAnimUpdateNodeBase::GetDuration, -1.0f, 0.0f, [&](float a, float b) {
+        return BlendTiming(context, a, b, GetMean);
     });
 }
 bool CBinaryUpdateNode::IsFinished(CAnimUpdateContext& context) const {

@@ -20,6 +20,7 @@
 #include "morv0/refcount.h"
 #include "reflection/typeinfo.h"
 
+#include <array>
 #include <cfloat>
 
 class CAnimUpdateNodeBase;
@@ -201,6 +202,13 @@ ENUM(BinaryNodeTiming, int32_t, BINARY_NODE_TIMINGS)
 #define BINARY_NODE_CHILDREN(ROW) ROW(Child1, 0, "Child 1") ROW(Child2, 1, "Child 2")
 ENUM(BinaryNodeChildOption, int32_t, BINARY_NODE_CHILDREN)
 
+struct BinaryNodeInstanceData {
+    FIELDS(BinaryNodeInstanceData)
+    FIELD(float[2], m_flRates)            // at which the children play until the node gives them others
+    FIELD(uint32_t, m_nLastUpdateId, ~0u) // in which it did
+    END_FIELDS
+};
+
 // Its cycle and duration are those of one child, or a blend of both, whose cycles are then kept together.
 class CBinaryUpdateNode : public CAnimUpdateNodeBase {
 public:
@@ -223,6 +231,15 @@ public:
     bool IsFinished(CAnimUpdateContext& context) const override;
     float GetTimeRemaining(CAnimUpdateContext& context) const override;
     void Reset(CAnimUpdateContext& context, float startCycle) const override;
+    void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
+
+private:
+    // Of both children. One without a duration, like a single frame, doesn't count beside the other.
+    template <class Blend>
+    float BlendTiming(CAnimUpdateContext& context, float ofChild1, float ofChild2, Blend blend) const;
+    std::array<float, 2> GetSynchronousRates(CAnimUpdateContext& context) const;
+
+    CAnimInstanceRecord<BinaryNodeInstanceData> m_synchronised;
 };
 
 // Reflection knows every node as a CAnimUpdateNodeBase, and nothing in between.

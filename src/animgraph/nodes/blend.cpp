@@ -103,9 +103,24 @@ void CBlendUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
             GetLastUpdateId(context) + 1 < context.GetUpdateId() || context.GetSettings().m_bLargeTimeStep;
         if (wasSkipped && !WasResetThisUpdate(context)) data.m_cycle.Resume(context);
         data.m_cycle.Play(context, m_bLoop, true);
+        if (!(data.m_cycle.m_flDuration > 0)) FollowChild(context);
     }
     if (!m_bLockBlendOnReset && !(m_bLockWhenWaning && context.IsWaning())) UpdateBlendValue(context);
     if (ownsCycle) data.m_cycle.SetRate(context, context.GetTimeScale(), data.m_cycle.m_flDuration);
+}
+
+// Without a duration of its own, as when the character steps back, the node is where the child is that plays by itself.
+void CBlendUpdateNode::FollowChild(CAnimUpdateContext& context) const {
+    const Pair pair = GetPair(context);
+    if (pair.count == 0) return;
+    const CAnimUpdateNodeBase& child = *pair.shares[0].child;
+    const float cycle = AdvanceCycle(child.GetCycle(context),
+                                     context.GetDeltaTime(),
+                                     context.GetTimeScale(),
+                                     child.GetDuration(context),
+                                     m_bLoop)
+                            .cycle;
+    context.Get(m_data).m_cycle.Start(context, cycle);
 }
 
 void CBlendUpdateNode::UpdateBlendValue(CAnimUpdateContext& context) const {
@@ -127,19 +142,23 @@ void CBlendUpdateNode::UpdateBlendValue(CAnimUpdateContext& context) const {
 void CBlendUpdateNode::UpdateDuration(CAnimUpdateContext& context) const {
     BlendNodeInstanceData& data = context.Get(m_data);
     const bool isSpeed = m_blendKeyType == BlendKeyType::BlendKey_Velocity; // the value is the speed to go at
-    float sum = 0;
-    for (const Share& share : GetPair(context))
-        sum += share.weight * (isSpeed ? share.child->GetFullCycleMotion(context).Position().Length()
-                                       : share.child->GetDuration(context));
-    if (isSpeed) sum = std::abs(data.m_dampedValue) > 0.001f ? sum / data.m_dampedValue : FLT_MAX;
-    data.m_cycle.SetRate(context, data.m_cycle.m_flPlaybackRate, sum);
+    float length = 0;
+    CMeanDuration duration;
+    for (const Share& share : GetPair(context)) {
+        length += share.weight * share.child->GetFullCycleMotion(context).Position().Length();
+        duration.Add(share.child->GetDuration(context), share.weight);
+    }
+    const float timeForLength = std::abs(data.m_dampedValue) > 0.001f ? length / data.m_dampedValue : kEndless;
+    data.m_cycle.SetRate(context, data.m_cycle.m_flPlaybackRate, isSpeed ? timeForLength : duration.Get());
 }
 
 void CBlendUpdateNode::Update(CAnimUpdateContext& context) const {
     const float duration = GetDuration(context);
-    const bool synchronises = m_bSyncCycles && duration > 0 && ShouldEvaluateLogic(context);
+    const bool synchronises = m_bSyncCycles && ShouldEvaluateLogic(context);
     for (const Share& share : GetPair(context))
-        context.UpdateChild(share.child, share.weight, synchronises ? share.child->GetDuration(context) / duration : 1);
+        context.UpdateChild(share.child,
+                            share.weight,
+                            synchronises ? GetSynchronousRate(share.child->GetDuration(context), duration) : 1);
 }
 
 void CBlendUpdateNode::UpdatePose(CAnimUpdateContext& context) const {

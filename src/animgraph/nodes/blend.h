@@ -80,6 +80,7 @@ private:
     bool IsDamped() const { return m_damping.m_speedFunction != DampingSpeedFunction::NoDamping; }
     float GetKey(CAnimUpdateContext& context, int child) const;
     float FindPosition(CAnimUpdateContext& context, float value) const;
+    void FollowChild(CAnimUpdateContext& context) const;
     void UpdateBlendValue(CAnimUpdateContext& context) const;
     void UpdateDuration(CAnimUpdateContext& context) const;
     template <class Ask> CRootMotion BlendMotion(CAnimUpdateContext& context, Ask ask) const;

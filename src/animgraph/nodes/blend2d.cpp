@@ -140,14 +140,14 @@ void CBlend2DUpdateNode::UpdateBlendValues(CAnimUpdateContext& context) const {
 
 float CBlend2DUpdateNode::FindDuration(CAnimUpdateContext& context) const {
     const Blend2DInstanceData& data = context.Get(m_data);
-    float sum = 0;
+    CMeanDuration mean;
     for (int i = 0; i < data.m_activeItems.m_nCount; ++i) {
         const BlendItem_t& item = m_items[data.m_activeItems.m_Items[i]];
         const bool asksChild = item.m_hSequence == -1 && !item.m_bUseCustomDuration;
         const float duration = !asksChild ? item.m_flDuration : item.m_pChild ? item.m_pChild->GetDuration(context) : 0;
-        sum += data.m_activeItems.m_Weights[i] * duration;
+        mean.Add(duration, data.m_activeItems.m_Weights[i]);
     }
-    return m_playbackSpeed != 0 ? sum / std::abs(m_playbackSpeed) : FLT_MAX;
+    return m_playbackSpeed != 0 ? mean.Get() / std::abs(m_playbackSpeed) : kEndless;
 }
 
 void CBlend2DUpdateNode::RestoreInstanceState(CAnimUpdateContext& context) const {
@@ -208,7 +208,7 @@ void CBlend2DUpdateNode::Update(CAnimUpdateContext& context) const {
         if (!item.m_pChild) continue;
         float rate = 1;
         if (ShouldEvaluateLogic(context) && !item.m_bUseCustomDuration) {
-            rate = data.m_cycle.m_flDuration > 0 ? item.m_pChild->GetDuration(context) / data.m_cycle.m_flDuration : 0;
+            rate = GetSynchronousRate(item.m_pChild->GetDuration(context), data.m_cycle.m_flDuration);
             if (data.m_bInputOverride) rate *= data.m_cycle.m_flPlaybackRate;
         }
         context.UpdateChild(item.m_pChild, data.m_activeItems.m_Weights[i], rate);

@@ -34,6 +34,20 @@ private:
     float m_flLength = 0;
 };
 
+// The mean of weighted durations. What has none, like a single frame, doesn't count.
+class CMeanDuration {
+public:
+    void Add(float duration, float weight) {
+        if (!(duration > 0) || !(weight > 0)) return;
+        m_flSum += duration * weight;
+        m_flWeight += weight;
+    }
+    float Get() const { return m_flWeight > 0 ? m_flSum / m_flWeight : 0; }
+
+private:
+    float m_flSum = 0, m_flWeight = 0;
+};
+
 // Each foot from the first (weight 0) to the other (weight 1).
 enum class FootBlend { Linear, Cyclic };
 void BlendFeet(CFootMotionArray& feet, const CFootMotionArray& others, float weight, FootBlend blend);

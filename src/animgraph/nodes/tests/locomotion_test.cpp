@@ -1,0 +1,204 @@
+// Walking, stopping and running on: blended animations keep step, and who stands still does.
+
+#include "animgraph/nodes/add.h"
+#include "animgraph/nodes/blend.h"
+#include "animgraph/nodes/blend2d.h"
+#include "animgraph/nodes/sequence.h"
+#include "animgraph/nodes/singleframe.h"
+#include "animgraph/nodes/speedscale.h"
+#include "animgraph/statemachine/statemachinenode.h"
+#include "nodetest.h"
+
+namespace {
+
+// A walk of 10 units a second and a run of 20, each with one footstep a second.
+struct WalkTest : NodeTest {
+    WalkTest() : walk(AddLoop("walk", 10)), run(AddLoop("run", 20)) {
+        auto* parameter = new CFloatAnimParameter;
+        parameter->m_fMinValue = -100, parameter->m_fMaxValue = 100;
+        speed = AddParameter(parameter);
+    }
+    CSequenceUpdateNode& AddLoop(const char* name, float length) {
+        CTestSequence& sequence = AddSequence(name, 0, 1, true);
+        sequence.motion = {length, 0, 0, 0};
+        sequence.events = {{.m_nId = 1, .m_flCycle = 0.8f}};
+        auto& node = Add<CSequenceUpdateNode>();
+        node.m_hSequence = model.m_Sequences.Count() - 1;
+        node.m_duration = 1;
+        node.m_bLoop = true;
+        return node;
+    }
+    CBlendUpdateNode& AddBlend(BlendKeyType keys, std::initializer_list<const CAnimUpdateNodeBase*> children) {
+        auto& blend = Add<CBlendUpdateNode>();
+        for (const CAnimUpdateNodeBase* child : children) {
+            blend.m_sortedOrder.push_back(uint8_t(blend.m_children.Count()));
+            blend.m_targetValues.push_back(float(blend.m_children.Count()));
+            blend.m_children.push_back(ChildOf(*child));
+        }
+        blend.m_blendKeyType = keys;
+        blend.m_bSyncCycles = blend.m_bLoop = true;
+        blend.m_paramIndex = speed;
+        return blend;
+    }
+    struct Way {
+        float length = 0;
+        int footsteps = 0;
+    };
+    Way Go(float value, float seconds) {
+        SetParameter(speed, value);
+        Way way;
+        for (int i = 0; i < int(seconds * 20 + 0.5f); ++i) {
+            Context().m_FiredEvents.clear();
+            Update(0.05f);
+            way.footsteps += int(Context().m_FiredEvents.size());
+            GetInstance().UpdateRootMotion();
+            way.length += GetInstance().GetRootMotionDelta().x;
+        }
+        return way;
+    }
+    // How far two animations are apart.
+    float GetGap(const CAnimUpdateNodeBase& a, const CAnimUpdateNodeBase& b) {
+        const float gap = std::abs(a.GetCycle(Context()) - b.GetCycle(Context()));
+        return std::min(gap, 1 - gap);
+    }
+
+    CSequenceUpdateNode &walk, &run;
+    CAnimParamHandle speed;
+};
+
+} // namespace
+
+TEST(Locomotion, WhoStopsStandsStillAndStaysInStep) {
+    for (float between : {0.0f, -5.0f}) { // standing, or stepping back
+        SCOPED_TRACE(between);
+        WalkTest test;
+        test.AddBlend(BlendKeyType::BlendKey_Velocity, {&test.walk, &test.run});
+        test.Go(10, 0.4f);
+        const WalkTest::Way way = test.Go(between, 0.3f);
+        EXPECT_LT(way.length, between == 0 ? 0.6f : 3.1f);
+        EXPECT_EQ(way.footsteps, 0);
+        test.Go(15, 1.5f);
+        EXPECT_LT(test.GetGap(test.walk, test.run), 0.01f);
+    }
+}
+
+TEST(Locomotion, NothingHurriesBesideSomeoneWhoStands) {
+    for (float scale : {1.0f, 0.5f}) {
+        SCOPED_TRACE(scale);
+        WalkTest test;
+        auto& wave = test.AddLoop("wave", 0);
+        auto& blend = test.AddBlend(BlendKeyType::BlendKey_Velocity, {&test.walk, &test.run});
+        blend.m_damping = {.m_speedFunction = DampingSpeedFunction::Constant, .m_fSpeedScale = 200};
+        auto& add = test.Add<CAddUpdateNode>();
+        add.m_pChild1 = ChildOf(blend);
+        add.m_pChild2 = ChildOf(wave);
+        add.m_timingBehavior = BinaryNodeTiming::SyncChildren;
+        auto& slow = test.Add<CSpeedScaleUpdateNode>();
+        slow.m_pChildNode = ChildOf(add);
+        slow.m_paramIndex = test.AddParameter(new CFloatAnimParameter);
+        test.SetParameter(slow.m_paramIndex, scale);
+        test.Go(15, 0.4f / scale);
+        EXPECT_EQ(test.Go(0, 1).footsteps, 0);
+        const WalkTest::Way way = test.Go(15, 3 / scale);
+        EXPECT_NEAR(way.length, 45, 2) << "it walks on";
+        EXPECT_LE(way.footsteps, 10);
+        EXPECT_LT(test.GetGap(test.walk, test.run), 0.01f);
+        EXPECT_LT(test.GetGap(test.walk, wave), 0.06f);
+    }
+}
+
+// Of two animations that are kept together, another parent plays one.
+TEST(Locomotion, TheOtherAnimationKeepsStepWithOneThatHasMoved) {
+    WalkTest test;
+    auto& together = test.Add<CAddUpdateNode>();
+    together.m_pChild1 = ChildOf(test.walk);
+    together.m_pChild2 = ChildOf(test.run);
+    together.m_timingBehavior = BinaryNodeTiming::SyncChildren;
+    auto& both = test.Add<CAddUpdateNode>();
+    both.m_pChild1 = ChildOf(test.walk);
+    both.m_pChild2 = ChildOf(together);
+    for (int i = 0; i < 40; ++i) {
+        test.Go(0, 0.05f);
+        EXPECT_LT(test.GetGap(test.walk, test.run), 0.001f) << "after " << i << " updates";
+    }
+}
+
+TEST(Locomotion, AStillPoseDoesntHurryTheWalk) {
+    for (float weight : {0.5f, 0.1f, 0.02f}) { // of the walk
+        SCOPED_TRACE(weight);
+        WalkTest test;
+        auto& pose = test.Add<CSingleFrameUpdateNode>();
+        test.AddBlend(BlendKeyType::BlendKey_UserValue, {&pose, &test.walk});
+        test.Go(weight, 0.1f);
+        const WalkTest::Way way = test.Go(weight, 3);
+        EXPECT_EQ(way.footsteps, 3);
+        EXPECT_NEAR(way.length, 30 * weight, 0.1f);
+
+        WalkTest onPlane;
+        auto& still = onPlane.Add<CSingleFrameUpdateNode>();
+        auto& blend = onPlane.Add<CBlend2DUpdateNode>();
+        blend.m_items.resize(2);
+        blend.m_items[0].m_pChild = ChildOf(still);
+        blend.m_items[1].m_pChild = ChildOf(onPlane.walk);
+        blend.m_items[1].m_vPos = {1, 0};
+        blend.m_nodeItemIndices = {0, 1};
+        blend.m_paramX = onPlane.speed;
+        blend.m_bLoop = true;
+        onPlane.Go(weight, 0.1f);
+        EXPECT_EQ(onPlane.Go(weight, 3).footsteps, 3);
+    }
+    WalkTest test;
+    auto& pose = test.Add<CSingleFrameUpdateNode>();
+    auto& add = test.Add<CAddUpdateNode>();
+    add.m_pChild1 = ChildOf(test.walk);
+    add.m_pChild2 = ChildOf(pose);
+    add.m_timingBehavior = BinaryNodeTiming::SyncChildren;
+    test.Go(0, 0.1f);
+    EXPECT_EQ(test.Go(0, 3).footsteps, 3);
+}
+
+TEST(Locomotion, ABlendThatStandsStillMovesNoChild) {
+    WalkTest test;
+    auto& blend = test.Add<CBlend2DUpdateNode>();
+    blend.m_items.resize(1);
+    blend.m_items[0].m_pChild = ChildOf(test.walk);
+    blend.m_nodeItemIndices = {0};
+    blend.m_bLoop = true;
+    blend.m_playbackSpeed = 0;
+    const WalkTest::Way way = test.Go(0, 1);
+    EXPECT_LT(way.length, 0.6f);
+    EXPECT_EQ(way.footsteps, 0);
+}
+
+// Three states in which the character walks, and a way from each to every one.
+TEST(Locomotion, TransitionsBetweenEquallyFastStatesDontSlowItDown) {
+    for (bool resets : {false, true}) {
+        SCOPED_TRACE(resets);
+        WalkTest test;
+        const CAnimUpdateNodeBase* clips[] = {&test.walk, &test.AddLoop("walk", 10), &test.AddLoop("walk", 10)};
+        auto& node = test.Add<CStateMachineUpdateNode>();
+        test.graph->m_scriptManager = new CAnimScriptManager;
+        test.graph->m_scriptManager->m_scriptInfo.emplace_back().m_code = "to";
+        test.graph->m_pParamListUpdater->m_parameters[0]->m_name = "to";
+        node.m_stateMachine.m_startStateIndex = 0;
+        for (int i = 0; i < 3; ++i) {
+            CStateUpdateData& state = node.m_stateMachine.m_states.emplace_back();
+            state.m_hScript = AnimScriptHandle(0);
+            node.m_stateData.emplace_back().m_pChild = ChildOf(*clips[i]);
+            for (int target = 0; target < 3; ++target) {
+                state.m_transitionIndices.push_back(node.m_stateMachine.m_transitions.Count());
+                node.m_stateMachine.m_transitions.push_back({uint8_t(i), uint8_t(target), 0});
+                CStateNodeTransitionData& transition = node.m_transitionData.emplace_back();
+                transition.m_blendDuration.m_constValue = 0.3f;
+                transition.m_bReset = resets;
+            }
+        }
+        CUniformRandomStreamImpl random;
+        random.SetSeed(1);
+        test.Go(-1, 0.1f);
+        for (int i = 0; i < 1000; ++i) {
+            const int to = random.RandomInt(-4, 2);
+            EXPECT_NEAR(test.Go(float(std::max(to, -1)), 0.05f).length, 0.5f, 0.01f) << "after " << i << " updates";
+        }
+    }
+}
