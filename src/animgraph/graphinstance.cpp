@@ -234,6 +234,8 @@ CSmartPtr<CAnimPose> CAnimationGraphInstance::GetPose(const CTransform& finalTra
         if (!m_pPose) m_pPose = evaluation.AllocateBindPose(); // no node had one
     }
 
+    if (!isReadOnly) GetSettings().m_flTimeSincePose = 0;
+
     CPoseCache& poses = m_pContext->m_PoseCache;
     if (!GetSettings().m_bIsClient && !poses.IsEmpty() && poses.GetNewest().m_flTime == time) poses.DropNewest();
     poses.Push({finalTransform, m_pPose, time});

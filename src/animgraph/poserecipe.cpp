@@ -107,8 +107,8 @@ const CCachedPose* CPoseEvaluationContext::GetCachedPose(CPoseHandle handle) con
 float CPoseEvaluationContext::GetTime() const {
     return m_Resources.m_pSettings ? float(m_Resources.m_pSettings->m_flNextAnimTime) : 0;
 }
-float CPoseEvaluationContext::GetDeltaTime() const {
-    return m_Resources.m_pSettings ? GetTime() - m_Resources.m_pSettings->m_flPrevAnimTime : 0;
+float CPoseEvaluationContext::GetTimeSincePose() const {
+    return m_Resources.m_pSettings ? m_Resources.m_pSettings->m_flTimeSincePose : 0;
 }
 const CTransform& CPoseEvaluationContext::GetWorldTransform() const {
     static const CTransform identity;

@@ -110,7 +110,7 @@ public:
     const CCachedPose* GetCachedPose(CPoseHandle handle) const; // of the graph's file; null when there is none
 
     float GetTime() const;
-    float GetDeltaTime() const;                  // not limited
+    float GetTimeSincePose() const;              // since the last one that was shown
     const CTransform& GetWorldTransform() const; // that the pose is made for
     const CModel* GetModel() const { return m_pModel; }
     bool AreMorphsWanted() const { return m_Resources.m_bMorphsWanted; }

@@ -45,7 +45,7 @@ AimAngles CAimMatrixPoseOperation::UpdateAngles(CPoseEvaluationContext& context,
         const Quaternion toAttachment = InvertCTransform({{}, 1, world}).orientation;
         const AimAngles before = limited(GetAimAngles(QuaternionRotate(toAttachment, state.m_vWorldDirection)));
         const auto damp = [&](float from, float to) {
-            return m_Settings.m_damping.GetDampedValue(from, to, context.GetDeltaTime(), m_flTimeScale);
+            return m_Settings.m_damping.GetDampedValue(from, to, context.GetTimeSincePose(), m_flTimeScale);
         };
         state.m_angles = {damp(before.pitch, target.pitch), damp(before.yaw, target.yaw)};
     }

@@ -116,7 +116,7 @@ void CFootLockPoseOperation::Work::DropHips() {
     const float offset = down < 0 ? down : up > 0 ? std::min(down, up) : 0;
     data.m_flHipOffset = data.m_bFirstUpdate ? offset
                                              : settings.m_hipDampingSettings.GetDampedValue(
-                                                   data.m_flHipOffset, offset, context.GetDeltaTime(), timeScale);
+                                                   data.m_flHipOffset, offset, context.GetTimeSincePose(), timeScale);
     if (data.m_flHipOffset == 0 || !animgraph_footlock_hip_offset_enable.GetOrDefault()) return;
     MoveHips(kUp * data.m_flHipOffset);
     for (int i = 0; i < footCount; ++i) { // what the damped hips don't allow yet
@@ -141,7 +141,7 @@ void CFootLockPoseOperation::Work::FindAnkles() {
 
 void CFootLockPoseOperation::Work::BreakLocks() {
     if (!settings.m_bEnableLockBreaking) return;
-    const float step = context.GetDeltaTime() * timeScale;
+    const float step = context.GetTimeSincePose() * timeScale;
     for (int i = 0; i < footCount; ++i) {
         const FootFixedData_t& foot = settings.m_footInfo[i];
         FootLockFootState_t& state = feet[i];
@@ -229,6 +229,7 @@ CSmartPtr<CAnimPose> CFootLockPoseOperation::Execute(CPoseEvaluationContext& con
     work.BreakLocks();
     for (int i = 0; i < work.footCount; ++i) work.PlaceFoot(i);
     work.data.m_bFirstUpdate = false;
+    for (FootLockFootState_t& foot : work.feet) foot.m_bCanLock = false;
     if (!context.IsReadOnly()) { // only the pose that is shown moves the feet on
         graph->Get(m_Data) = work.data;
         std::copy_n(work.feet, work.footCount, feet.begin());

@@ -44,7 +44,7 @@ struct FootLockFootState_t {
     FIELDS(FootLockFootState_t)
     FIELD(FootBase_t, m_footBase)
     FIELD(float, m_flLockWeight)
-    FIELD(bool, m_bCanLock)              // again, when the lock is broken
+    FIELD(bool, m_bCanLock)              // again, when the lock is broken; until a pose has seen it
     FIELD(float, m_flLockBreakWeight, 1) // these two are the operation's
     FIELD(bool, m_bLocked, true)
     END_FIELDS

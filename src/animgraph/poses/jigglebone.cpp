@@ -64,7 +64,7 @@ CSmartPtr<CAnimPose> CJiggleBonePoseOperation::Execute(CPoseEvaluationContext& c
     if (!context.GetUpdateContext() || !pose->GetSkeleton()) return pose;
     const std::span<JiggleBoneState_t> states = context.GetUpdateContext()->Get(m_Bones);
     bool& reset = context.GetUpdateContext()->Get(m_Reset);
-    const float elapsed = context.GetDeltaTime();
+    const float elapsed = context.GetTimeSincePose();
     for (size_t i = 0; i < states.size(); ++i) {
         const JiggleBoneSettings_t& settings = m_Settings.m_boneSettings[int(i)];
         const int index = settings.m_nBoneIndex;
@@ -75,8 +75,8 @@ CSmartPtr<CAnimPose> CJiggleBonePoseOperation::Execute(CPoseEvaluationContext& c
         JiggleBoneState_t bone = states[i];
         if (reset) {
             bone = {goal, {}, goal, {}};
-        } else if (elapsed > 0) {
-            Simulate(bone, settings, frame, goal, elapsed);
+        } else {
+            if (elapsed > 0) Simulate(bone, settings, frame, goal, elapsed);
             // Some settings let it swing farther and farther.
             if (!std::isfinite(bone.m_vPosition.LengthSqr())) bone = {goal, {}, goal, {}};
             transform.position = InvertCTransform(frame).TransformPoint(bone.m_vPosition);

@@ -37,7 +37,7 @@ AimAngles CLookAtPoseOperation::UpdateAngles(CPoseEvaluationContext& context, co
         if (DistanceBetween(target, now) >= m_Settings.m_flHysteresisOuterAngle) state.m_bHysteresisLocked = false;
         if (!m_Settings.m_bUseHysteresis || !state.m_bHysteresisLocked) {
             const auto damp = [&](float from, float to) {
-                return m_Settings.m_damping.GetDampedValue(from, to, context.GetDeltaTime(), m_flTimeScale);
+                return m_Settings.m_damping.GetDampedValue(from, to, context.GetTimeSincePose(), m_flTimeScale);
             };
             if (!m_Settings.m_bRotateYawForward) now.yaw = YawNearReference(now.yaw, target.yaw);
             now = {damp(now.pitch, target.pitch), damp(now.yaw, target.yaw)};

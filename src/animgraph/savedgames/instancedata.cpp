@@ -13,6 +13,7 @@ void PerTickSettings_t::SetTimes(float previousTime, float time) {
     m_flLastTimeStep = m_flNextAnimTime - m_flPrevAnimTime;
     m_flPrevAnimTime = previousTime;
     m_flNextAnimTime = time;
+    m_flTimeSincePose += time - previousTime;
 }
 
 void PerTickSettings_t::KeepRole(const PerTickSettings_t& own) {

@@ -58,6 +58,7 @@ struct PerTickSettings_t {
     FIELD(CRootMotion, m_rootMotion)
     FIELD(uint32_t, m_updateID)
     FIELD(float, m_flLastTimeStep)
+    FIELD(float, m_flTimeSincePose) // what the updates since the last pose that was shown covered
     FIELD(AnimMoment_t, m_flPrevAnimTime)
     FIELD(AnimMoment_t, m_flNextAnimTime)
     FIELD(bool, m_bAwaken)

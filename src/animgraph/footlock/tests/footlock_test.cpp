@@ -41,6 +41,28 @@ TEST(FootLock, AStandingFootStaysWhereItIs) {
     EXPECT_THAT(test.AnkleAt(At(4)), IsNear(Vector(4, 0, 1), 0.05f));
 }
 
+TEST(FootLock, ABrokenLockHoldsAgainFromTheNextStepOnAlsoWhenNobodySawIt) {
+    FootLockTest test;
+    test.node.m_opFixedSettings.m_bEnableLockBreaking = true;
+    CFootMotionState& foot = test.clip.m_feet[0];
+    const auto setStep = [&](float progress) {
+        foot.m_flStrideProgress = foot.m_trajectory.m_flProgression = progress;
+    };
+    setStep(0.9f);
+    test.StartOnGround();
+    const auto isLocked = [&] { return test.node.GetShownFoot(test.Context(), 0).m_bLocked; };
+    test.AnkleAt(At(0));
+    EXPECT_TRUE(isLocked());
+    test.AnkleAt(At(40));
+    EXPECT_FALSE(isLocked()) << "out of reach";
+    test.AnkleAt(At(0));
+    EXPECT_FALSE(isLocked());
+    setStep(0.1f);
+    test.Update(0.1f, At(0));
+    test.AnkleAt(At(0));
+    EXPECT_TRUE(isLocked());
+}
+
 TEST(FootLock, StepsLeadFromOneLockToTheNext) {
     FootLockTest test;
     test.StartOnGround();

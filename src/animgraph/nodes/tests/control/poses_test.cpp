@@ -113,6 +113,31 @@ TEST(LookAt, ASettledLookStaysUntilTheTargetIsFarAway) {
     EXPECT_NEAR(lookAt(30), 25, 0.1f);
 }
 
+// Half a second at 64 updates a second.
+TEST(LookAt, TakesAsLongHoweverFewPosesAreAskedFor) {
+    for (int every : {1, 2, 4}) {
+        SCOPED_TRACE(every);
+        LimbTest<CLookAtUpdateNode> test;
+        LookAtOpFixedSettings_t& settings = test.node.m_opFixedSettings;
+        settings.m_attachment = CAnimAttachment(0, Vector());
+        settings.m_bTargetIsPosition = false;
+        settings.m_flYawLimit = 90;
+        settings.m_bones = {{1, 1}};
+        settings.m_damping = {.m_speedFunction = DampingSpeedFunction::Constant, .m_fSpeedScale = 60};
+        test.node.m_target = AnimVectorSource::VectorParameter;
+        test.node.m_paramIndex = test.AddParameter<CVectorAnimParameter>();
+        test.Start();
+        test.Set(test.node.m_paramIndex, Vector(1, 0, 0));
+        test.Update(), test.Pose();
+        test.Set(test.node.m_paramIndex, Vector(0, 1, 0));
+        for (int i = 1; i <= 32; ++i) {
+            test.Update(1 / 64.0f);
+            if (i % every == 0) test.Pose();
+        }
+        EXPECT_NEAR(QuaternionAngles(test.Pose()->GetModelSpaceTransform(1).orientation).y, 30, 0.1f);
+    }
+}
+
 TEST(HitReact, BonesBendAwayAndSwingBack) {
     LimbTest<CHitReactUpdateNode> test;
     HitReactFixedSettings_t& settings = test.node.m_opFixedSettings;
@@ -179,6 +204,26 @@ TEST(JiggleBone, BonesLagBehindTheCharacter) {
         EXPECT_THAT(test.Pose(ahead)->GetLocalTransforms()[1].position, IsNear(Vector(10 + c.offset, 0, 0)))
             << "as far as it may";
     }
+}
+
+TEST(JiggleBone, BonesSwingAsFarHoweverFewPosesAreAskedFor) {
+    const auto swing = [](int every) { // a quarter of a second after the character has started to run
+        LimbTest<CJiggleBoneUpdateNode> test;
+        test.node.m_opFixedData.m_boneSettings = {
+            {1, 50, 0.001f, 0.01f, {99, 99, 99}, {-99, -99, -99}, JiggleBoneSimSpace::SimSpace_World}};
+        test.Start();
+        test.Update(), test.Pose();
+        CTransform place;
+        for (int i = 1; i <= 16; ++i) {
+            place.position.x = 2 * float(i);
+            test.Update(1 / 64.0f, place);
+            if (i % every == 0) test.Pose(place);
+        }
+        return test.Pose(place)->GetLocalTransforms()[1].position.x - 10;
+    };
+    const float expected = swing(1);
+    EXPECT_LT(expected, -5);
+    for (int every : {2, 4}) EXPECT_NEAR(swing(every), expected, std::abs(expected) * 0.5f) << every;
 }
 
 TEST(JiggleBone, BonesStaySomewhereWhateverTheSettings) {
