@@ -53,8 +53,9 @@ void CMotionMatchingUpdateNode::AddNetVars(CAnimInstanceDataBuilder& builder) {
                       "MotionMatching:SelectionChangeCount",
                       [this](CAnimUpdateContext& context, uint8_t count) {
                           MotionMatchingInstanceData& data = Data(context);
-                          data.m_previousSelection = data.m_currentSelection;
                           context.Set(data.m_nSelectionChangeCount, count);
+                          BeginSwitch(data);
+                          data.m_nSelectionUpdateId = context.GetUpdateId() + 1; // the next update shows it
                       });
     builder.AddNetVar(PartOf(selection, &MotionSelection::m_nConfigIndex),
                       &NetVarConfigIndex::m_index,
@@ -75,10 +76,19 @@ void CMotionMatchingUpdateNode::AddNetVars(CAnimInstanceDataBuilder& builder) {
                       });
 }
 
+// The blend begins at what was shown last. That is the motion before the one that plays when nobody has seen this one,
+// and it would hardly show yet.
+void CMotionMatchingUpdateNode::BeginSwitch(MotionMatchingInstanceData& data) const {
+    const bool isSeen = !data.m_bIsSwitchUnseen || data.m_currentSelection.m_blend.GetShareOf(m_flBlendTime) > 0.5f;
+    if (isSeen || !GetClip(data.m_previousSelection)) data.m_previousSelection = data.m_currentSelection;
+    data.m_bIsSwitchUnseen = true;
+}
+
 // What the server decides is marked as changed.
 void CMotionMatchingUpdateNode::Select(CAnimUpdateContext& context, const MotionSelection& selection) const {
     MotionMatchingInstanceData& data = Data(context);
-    data.m_previousSelection = std::exchange(data.m_currentSelection, selection);
+    BeginSwitch(data);
+    data.m_currentSelection = selection;
     const MotionSelection& current = data.m_currentSelection;
     for (const void* value : std::initializer_list<const void*>{&current.m_nConfigIndex.m_index,
                                                                 &current.m_playing.m_flZeroTime,
@@ -112,7 +122,7 @@ void CMotionMatchingUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     MotionMatchingInstanceData& data = Data(context);
     const bool decides = ShouldEvaluateLogic(context);
     data.m_currentSelection.Update(context, decides);
-    if (!decides) data.m_previousSelection.Update(context, false);
+    if (!decides || data.m_bIsSwitchUnseen) data.m_previousSelection.Update(context, decides);
     const CRootMotion motion = GetCachedMovementInfo(context);
     data.m_transform =
         ConcatCTransforms(context.GetSettings().m_startingLocalToWorld, motion.m_deltaTransform.ToTransform());

@@ -87,6 +87,7 @@ private:
 
     bool ShouldSearch(CAnimUpdateContext& context) const;
     void SearchAndSelect(CAnimUpdateContext& context) const;
+    void BeginSwitch(MotionMatchingInstanceData& data) const;
     void Select(CAnimUpdateContext& context, const MotionSelection& selection) const;
     Candidate FindBestSample(CAnimUpdateContext& context, const MotionFeatures& wanted) const;
     Bounds GetBounds(CAnimUpdateContext& context) const;

@@ -40,11 +40,17 @@ void CMotionMatchingUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
     };
     if (!GetClip(data.m_currentSelection)) return;
     const Part current = record(data.m_currentSelection);
-    const bool isSwitch = data.m_nSelectionUpdateId == context.GetUpdateId();
-    const Part previous = isSwitch ? record(data.m_previousSelection) : Part();
+    const Part previous = data.m_bIsSwitchUnseen ? record(data.m_previousSelection) : Part();
+    const bool isBlended = bool(GetClip(data.m_previousSelection));
     SetPoseHandle(context,
                   context.AddPoseOperation<CDifferenceBlendPoseOperation>(
-                      *this, current.pose, previous.pose, m_boneOffsets, current.progress, previous.progress));
+                      *this,
+                      current.pose,
+                      previous.pose,
+                      m_boneOffsets,
+                      PartOf(m_data, &MotionMatchingInstanceData::m_bIsSwitchUnseen),
+                      isBlended ? current.progress : 1,
+                      previous.progress));
 }
 
 // --- Root motion ----------------------------------------------------------------------------------------

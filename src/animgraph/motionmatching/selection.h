@@ -63,7 +63,8 @@ struct CachedMotionFeatures {
 struct MotionMatchingInstanceData {
     FIELDS(MotionMatchingInstanceData)
     FIELD(MotionSelection, m_currentSelection)
-    FIELD(MotionSelection, m_previousSelection) // shown in the update of the switch only
+    FIELD(MotionSelection, m_previousSelection) // that was shown before the last switch
+    FIELD(bool, m_bIsSwitchUnseen)              // no pose has been shown since
     FIELD(CTransform, m_transform)              // of the character after this update
     FIELD(Vector, m_vecVelocity)                // in the world, at normal speed
     FIELD(uint32_t, m_nSelectionUpdateId)       // of the last switch

@@ -101,9 +101,10 @@ CSmartPtr<CAnimPose> CSubtractPoseOperation::Execute(CPoseEvaluationContext& con
 
 CDifferenceBlendPoseOperation::CDifferenceBlendPoseOperation(CPoseRecipe& recipe, CPoseHandle current,
                                                              CPoseHandle previous,
-                                                             CAnimInstanceArray<CTransform> difference, float decay,
+                                                             CAnimInstanceArray<CTransform> difference,
+                                                             CAnimInstanceRecord<bool> isNew, float decay,
                                                              float decayOfOld)
-    : m_hCurrent(current), m_hPrevious(previous), m_Difference(difference), m_flDecay(decay),
+    : m_hCurrent(current), m_hPrevious(previous), m_Difference(difference), m_IsNew(isNew), m_flDecay(decay),
       m_flDecayOfOld(decayOfOld) {
     recipe.Use(current);
     recipe.Use(previous);
@@ -121,14 +122,17 @@ CSmartPtr<CAnimPose> CDifferenceBlendPoseOperation::Execute(CPoseEvaluationConte
     const std::span<CTransform> kept = context.GetUpdateContext()->Get(m_Difference);
     const int count = std::min(pose->GetLODBoneCount(), int(kept.size()));
     CSmartPtr<const CAnimPose> previous = context.GetPose(m_hPrevious);
-    if (previous && !context.IsReadOnly())
-        for (int i = 0; i < count; ++i) {
-            const CTransform difference =
-                ConcatCTransforms(InvertCTransform(pose->GetLocalTransforms()[i]), previous->GetLocalTransforms()[i]);
-            kept[i] = m_flDecayOfOld >= 1 ? difference : ConcatCTransforms(difference, Fade(kept[i], m_flDecayOfOld));
-        }
-    if (m_flDecay >= 1) return pose;
+    if (!context.IsReadOnly()) context.GetUpdateContext()->Get(m_IsNew) = false;
+    if (!previous && m_flDecay >= 1) return pose;
     const std::span<CTransform> bones = pose->WriteLocalTransforms();
-    for (int i = 0; i < count; ++i) bones[i] = ConcatCTransforms(bones[i], Fade(kept[i], m_flDecay));
+    for (int i = 0; i < count; ++i) {
+        CTransform difference = kept[i];
+        if (previous) {
+            difference = ConcatCTransforms(InvertCTransform(bones[i]), previous->GetLocalTransforms()[i]);
+            if (m_flDecayOfOld < 1) difference = ConcatCTransforms(difference, Fade(kept[i], m_flDecayOfOld));
+            if (!context.IsReadOnly()) kept[i] = difference;
+        }
+        if (m_flDecay < 1) bones[i] = ConcatCTransforms(bones[i], Fade(difference, m_flDecay));
+    }
     return pose;
 }

@@ -43,13 +43,16 @@ private:
 class CDifferenceBlendPoseOperation final : public CPoseOperation {
 public:
     // The kept difference belongs to the node, with a transform for each bone. It is only taken anew when there is a
-    // previous pose. 0 is all of it, 1 nothing: how far it has faded now, and the old one when a new one comes.
+    // previous pose. Once a shown pose has done so, `isNew` is false. 0 is all of it, 1 nothing: how far it has faded
+    // now, and the old one when a new one comes.
     CDifferenceBlendPoseOperation(CPoseRecipe& recipe, CPoseHandle current, CPoseHandle previous,
-                                  CAnimInstanceArray<CTransform> difference, float decay, float decayOfOld);
+                                  CAnimInstanceArray<CTransform> difference, CAnimInstanceRecord<bool> isNew,
+                                  float decay, float decayOfOld);
     CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override;
 
 private:
     CPoseHandle m_hCurrent, m_hPrevious;
     CAnimInstanceArray<CTransform> m_Difference;
+    CAnimInstanceRecord<bool> m_IsNew;
     float m_flDecay, m_flDecayOfOld;
 };

@@ -112,6 +112,41 @@ TEST(MotionMatching, TheNewPoseBeginsAsTheOldOneWas) {
     EXPECT_GT(heights[3], 999);
 }
 
+TEST(MotionMatching, EveryPoseLiesBetweenTheMotionsHoweverFewAreAskedFor) {
+    for (int every : {1, 2, 3, 10}) {
+        SCOPED_TRACE(every);
+        MatchingTest test;
+        test.AddGroup();
+        for (float number : {0.0f, 5.0f, 10.0f}) test.AddMotion(number);
+        test.node.m_bSearchEveryTick = true;
+        test.Update(), test.GetHeight();
+        for (int i = 1; i < 300; ++i) {
+            if (i % 7 == 0) CTestMetric::s_wanted = float(i * i % 3) * 5;
+            test.Update(0.02f);
+            if (i % every != 0) continue;
+            const float height = test.GetHeight();
+            EXPECT_TRUE(height > -1 && height < 1002) << height << " after " << i;
+        }
+    }
+}
+
+// Out of sight, it went from one motion through another to a third.
+TEST(MotionMatching, ABlendBeginsAtTheMotionThatWasShownLast) {
+    MatchingTest test;
+    test.AddGroup();
+    for (float number : {0.0f, 10.0f, 2.0f}) test.AddMotion(number);
+    test.node.m_bSearchEveryTick = true;
+    test.Update(), test.GetHeight();
+    for (float wanted : {10.0f, 2.0f}) {
+        CTestMetric::s_wanted = wanted;
+        test.Update(0.01f);
+    }
+    EXPECT_EQ(test.Playing(), 2);
+    EXPECT_NEAR(test.GetHeight(), 0, 2);
+    test.Update(0.15f);
+    EXPECT_NEAR(test.GetHeight(), 100, 10);
+}
+
 TEST(MotionMatching, SwitchesOnlyToWhatIsBetterEnough) {
     struct Case {
         float threshold, sampleRate;
