@@ -70,8 +70,9 @@ void CMotionMatchingUpdateNode::AddNetVars(CAnimInstanceDataBuilder& builder) {
                       [this, blend](CAnimUpdateContext& context, float time) {
                           MotionMatchingInstanceData& data = Data(context);
                           context.Set(context.Get(blend).m_flZeroTime, time);
+                          // Without a switch, the same blend goes on at another speed.
+                          if (data.m_nSelectionUpdateId != context.GetUpdateId() + 1) return;
                           data.m_currentSelection.Update(context, false);
-                          data.m_nSelectionUpdateId = context.GetUpdateId() + 1; // the next update shows the switch
                           data.m_currentSelection.m_vecVelocityCorrection = GetVelocityCorrection(context);
                       });
 }

@@ -1,4 +1,5 @@
 #include "animgraph/nodes/tests/nodetest.h"
+#include "animgraph/nodes/tests/wire.h"
 
 #include "animgraph/motionmatching/inspector.h"
 #include "animgraph/motionmatching/metrics.h"
@@ -363,6 +364,34 @@ TEST(MotionMatching, ClientsShowTheSwitchOfTheServer) {
     vars[4].m_callback(context, &start);
     EXPECT_EQ(test.Selection().m_blend.m_flZeroTime, 12);
     EXPECT_EQ(test.node.GetData(context).m_nSelectionUpdateId, context.GetUpdateId() + 1);
+}
+
+TEST(MotionMatching, ClientsFollowABlendWhoseSpeedChanges) {
+    MatchingTest test;
+    Wire wire;
+    test.params.m_pNetVarStore = &wire;
+    test.AddGroup();
+    test.AddMotion(0);
+    test.AddMotion(10);
+    test.node.m_flBlendTime = 1;
+    auto& slow = test.Add<CSpeedScaleUpdateNode>();
+    slow.m_pChildNode = ChildOf(test.node);
+    slow.m_paramIndex = test.AddParameter(new CFloatAnimParameter);
+    test.SetParameter(slow.m_paramIndex, 1.0f);
+    test.Update();
+    AnimGraphInstanceCreateParams_t params = test.params;
+    params.m_bIsClient = true;
+    params.m_flStartTime = test.time;
+    const CSmartPtr<CAnimationGraphInstance> client = test.binding.CreateInstance(params);
+    for (int i = 0; i < 25; ++i) {
+        if (i == 5) CTestMetric::s_wanted = 10;
+        if (i > 8) test.SetParameter(slow.m_paramIndex, 1 - 0.03f * float(i));
+        test.Update(0.1f);
+        client->Update(test.place, test.time - 0.1f, test.time);
+        const float height = client->GetPose(test.place)->GetLocalTransforms()[0].position.z;
+        EXPECT_NEAR(height, test.GetHeight(), 10) << "after " << i << " updates";
+    }
+    EXPECT_GT(test.GetHeight(), 500);
 }
 
 TEST(MotionMatching, ClientsAreAsFastAsBeforeWhenTheMotionChanges) {

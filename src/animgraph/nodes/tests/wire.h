@@ -1,0 +1,28 @@
+#pragma once
+
+#include "animgraph/igraphinstance.h"
+
+#include <array>
+#include <cstring>
+
+// What the server has sent, for the client to read.
+struct Wire final : IAnimNetVarStore {
+    void SetVarCount(int bank, AnimNetVarType type, int count) override {
+        if (bank == 0) vars[int(type)].resize(count);
+    }
+    int GetVarCount(int bank, AnimNetVarType type) override { return bank == 0 ? int(vars[int(type)].size()) : 0; }
+    void SetVar(int, AnimNetVarType type, int index, const void* value) override {
+        std::memcpy(&vars[int(type)][index], value, kAnimNetVarSizes[int(type)]);
+    }
+    void GetVar(int, AnimNetVarType type, int index, bool, bool, void* value) override {
+        std::memcpy(value, &vars[int(type)][index], kAnimNetVarSizes[int(type)]);
+    }
+    bool GetChanges(int, std::vector<AnimNetVarChange_t>&, uint32_t&) override { return true; }
+    const char* GetTypeName(int, AnimNetVarType) override { return ""; }
+    void FinishRegistration() override {}
+    void SetUpdateTimes(float, float) override {}
+    bool IsAwake() override { return false; }
+    void AcknowledgeAwake() override {}
+    float GetTeleportTime() override { return -1; }
+    std::vector<std::array<float, 4>> vars[kAnimNetVarTypeCount];
+};
