@@ -30,8 +30,9 @@ void CStateMachineUpdateNode::KeepRestOfVelocity(CAnimUpdateContext& context) co
 void CStateMachineUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
     if (!IsTransitionNew(context)) return;
     StateNodeInstanceData& data = context.Get(m_data);
-    const int from = m_stateMachine.GetPrevStateIndex(context), to = m_stateMachine.GetCurrentStateIndex(context);
-    if (!m_stateData.IsValidIndex(from) || !m_stateData.IsValidIndex(to) || m_stateData[to].m_bExclusiveRootMotion) {
+    const int from = data.m_sourceStateIndex, to = m_stateMachine.GetCurrentStateIndex(context);
+    if (!m_stateData.IsValidIndex(from) || !m_stateData.IsValidIndex(to) || m_stateData[to].m_bExclusiveRootMotion ||
+        HasNothingToShow(from)) {
         data.m_vTransitionVelocityDeltaWS = {};
         return;
     }
@@ -53,9 +54,11 @@ CRootMotion CStateMachineUpdateNode::GetMovementInfo(CAnimUpdateContext& context
     const CStateNodeTransitionData* transition = GetCurrentTransition(context);
     if (!transition) return motion;
     const float progress = GetVelocityProgress(context, *transition);
-    const CAnimUpdateNodeBase* source = GetChildOf(m_stateMachine.GetPrevStateIndex(context));
+    const CAnimUpdateNodeBase* source = GetChildOf(data.m_sourceStateIndex);
     if (source && (progress == 0 || IsTransitionNew(context))) {
         motion = source->GetCachedMovementInfo(context);
+        if (source->WasResetThisUpdate(context)) // it didn't move yet, but goes on as fast
+            motion.m_deltaTransform = PositionAndYaw_t(motion.m_vVelocityMS * context.GetDeltaTime(), 0);
         AddVelocity(context, motion, data.m_vPrevTransitionVelocityDeltaWS);
     } else if (progress < 1) {
         AddVelocity(context, motion, data.m_vTransitionVelocityDeltaWS * (1 - progress));

@@ -192,9 +192,13 @@ float CStateMachineUpdateNode::GetBlendDuration(CAnimUpdateContext& context) con
 
 // --- Transitions ----------------------------------------------------------------------------------------
 
+bool CStateMachineUpdateNode::HasNothingToShow(int state) const {
+    return state == m_stateMachine.m_startStateIndex && m_stateMachine.GetState(state) && !GetChildOf(state);
+}
+
 float CStateMachineUpdateNode::GetResetCycle(CAnimUpdateContext& context, int state,
                                              const CStateNodeTransitionData& transition) const {
-    const CAnimUpdateNodeBase* source = GetCurrentChild(context);
+    const CAnimUpdateNodeBase* source = GetChildOf(context.Get(m_data).m_sourceStateIndex);
     switch (ResetCycleOption(transition.m_resetCycleOption)) {
     case ResetCycleOption::Beginning: return 0;
     case ResetCycleOption::SameCycleAsSource: return source ? source->GetCycle(context) : 0;
@@ -209,9 +213,20 @@ float CStateMachineUpdateNode::GetResetCycle(CAnimUpdateContext& context, int st
     return 0;
 }
 
+void CStateMachineUpdateNode::LeaveState(CAnimUpdateContext& context, int state) const {
+    StateNodeInstanceData& data = context.Get(m_data);
+    const bool wasShown = m_stateData.IsValidIndex(state) && context.Get(m_weights)[state] > 0;
+    if (wasShown || !GetChildOf(data.m_sourceStateIndex)) {
+        KeepRestOfVelocity(context);
+        data.m_sourceStateIndex = state;
+    } else { // it was entered only in the last update: the transition into it never was
+        data.m_vTransitionVelocityDeltaWS = data.m_vPrevTransitionVelocityDeltaWS;
+    }
+}
+
 void CStateMachineUpdateNode::OnStateChanged(CAnimUpdateContext& context, int state, int transition, int pass) const {
     StateNodeInstanceData& data = context.Get(m_data);
-    if (pass == 1) KeepRestOfVelocity(context);
+    if (pass == 1) LeaveState(context, m_stateMachine.GetCurrentStateIndex(context));
     data.m_blend.Start(context);
     data.m_transitionStartUpdateId = context.GetUpdateId();
     if (!m_transitionData.IsValidIndex(transition)) return;
@@ -223,16 +238,15 @@ void CStateMachineUpdateNode::OnStateChanged(CAnimUpdateContext& context, int st
     const float weight = m_stateData.IsValidIndex(state) ? context.Get(m_weights)[state] : 0;
     data.m_blend.Start(context,
                        taken.m_curve.FindShare(weight) * std::max(taken.m_blendDuration.GetValue(context), 0.0f));
+    if (HasNothingToShow(data.m_sourceStateIndex)) ShowOnly(context, state);
 }
 
 void CStateMachineUpdateNode::OnStateChangeReceived(CAnimUpdateContext& context, int state, int) const {
+    StateNodeInstanceData& data = context.Get(m_data);
     if (context.GetUpdateId() != 0) { // else the client has only just joined
-        StateNodeInstanceData& data = context.Get(m_data);
         data.m_blend.Update(context, false, data.m_blend.m_flSpeed);
-        KeepRestOfVelocity(context);
         data.m_transitionStartUpdateId = context.GetUpdateId() + 1; // the next update shows it
     }
-    const int start = m_stateMachine.m_startStateIndex;
-    if (m_stateMachine.GetPrevStateIndex(context) == start && m_stateMachine.GetState(start) && !GetChildOf(start))
-        ShowOnly(context, state); // there is nothing to blend out of
+    LeaveState(context, m_stateMachine.GetPrevStateIndex(context));
+    if (HasNothingToShow(data.m_sourceStateIndex)) ShowOnly(context, state);
 }

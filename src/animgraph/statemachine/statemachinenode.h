@@ -43,6 +43,7 @@ struct StateNodeInstanceData {
     FIELD(CAnimProgress, m_blend)               // since the latest transition
     FIELD(CAnimNetVar<uint8_t>, m_resetCount)
     FIELD(Vector, m_vPrevTransitionVelocityDeltaWS) // the same before that transition
+    FIELD(int32_t, m_sourceStateIndex, -1)          // that was shown before it
     FIELD(uint32_t, m_transitionStartUpdateId, 0xffffffff)
     END_FIELDS
 };
@@ -92,11 +93,13 @@ private:
     float GetBlendDuration(CAnimUpdateContext& context) const; // of the current transition; 0 without one
     float GetVelocityProgress(CAnimUpdateContext& context, const CStateNodeTransitionData& transition) const;
     void KeepRestOfVelocity(CAnimUpdateContext& context) const; // of the current transition, for the next one
-    bool IsTransitionNew(CAnimUpdateContext& context) const;    // it started in this update
+    void LeaveState(CAnimUpdateContext& context, int state) const;
+    bool IsTransitionNew(CAnimUpdateContext& context) const; // it started in this update
     float GetResetCycle(CAnimUpdateContext& context, int state, const CStateNodeTransitionData& transition) const;
 
     void UpdateStateWeights(CAnimUpdateContext& context) const;
     void ShowOnly(CAnimUpdateContext& context, int state) const;
+    bool HasNothingToShow(int state) const; // the start state, when it has no child: nothing is blended out of it
 
     CAnimInstanceRecord<StateNodeInstanceData> m_data;
     CAnimInstanceArray<float> m_weights; // of each state

@@ -238,6 +238,44 @@ TEST(StateMachine, CharactersKeepTheirSpeedThroughATransition) {
     EXPECT_EQ(exclusive.node->GetCachedMovementInfo(exclusive.Context()).m_vVelocityMS, Vector());
 }
 
+// Nobody has seen the state in between.
+TEST(StateMachine, CharactersKeepTheirSpeedThroughPassthroughStates) {
+    for (bool hasChild : {false, true}) {
+        SCOPED_TRACE(hasChild);
+        Machine machine;
+        machine.test.graph->m_scriptManager->m_scriptInfo.emplace_back().m_code = "2"; // B always goes on to C
+        machine.node->m_stateMachine.m_states[1].m_hScript = AnimScriptHandle(1);
+        machine.node->m_stateMachine.m_states[1].m_bIsPassthrough = 1;
+        if (!hasChild) machine.node->m_stateData[1].m_pChild = {};
+        machine.clips[0]->m_motion = machine.clips[2]->m_motion = {{10, 0, 0, 0}, {100, 0, 0}};
+        CStateNodeTransitionData& way = machine.Way(1, 2);
+        way.m_bReset = 1;
+        way.m_resetCycleOption = uint8_t(ResetCycleOption::SameCycleAsSource);
+        machine.Start();
+        machine.clips[0]->Reset(machine.Context(), 0.4f);
+        machine.Update(1);
+        EXPECT_EQ(machine.State(), 2);
+        EXPECT_FLOAT_EQ(machine.clips[2]->Seen(*machine.instance).cycle, 0.4f);
+        for (int i = 0; i < 5; ++i) {
+            const CRootMotion motion = machine.node->GetCachedMovementInfo(machine.Context());
+            EXPECT_EQ(motion, machine.clips[0]->m_motion) << "after " << i << " updates";
+            machine.Update();
+        }
+    }
+}
+
+TEST(StateMachine, NothingIsBlendedOutOfAnEmptyStartState) {
+    Machine machine;
+    machine.node->m_stateData[0].m_pChild = {};
+    machine.clips[1]->m_motion = {{10, 0, 0, 0}, {100, 0, 0}};
+    machine.Start();
+    for (int i = 0; i < 3; ++i) {
+        machine.Update(i == 0 ? 1 : -1);
+        EXPECT_THAT(machine.Weights(), Are(0, 1, 0));
+        EXPECT_EQ(machine.node->GetCachedMovementInfo(machine.Context()), machine.clips[1]->m_motion);
+    }
+}
+
 TEST(StateMachine, ResetsLeadBackToTheStartState) {
     Machine machine;
     machine.Start();
