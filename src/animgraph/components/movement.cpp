@@ -124,19 +124,13 @@ void CMovementComponentUpdater::UpdateGoal(CAnimUpdateContext& context) const {
     MovementData_t& data = GetData(context);
     const MovementPath_t& path = GetPath(context);
     data.m_bGoalChanged = false;
-    float distance = 0;
     if (!path.IsEmpty()) {
         constexpr float kSameGoal = 2;
         const Vector change = data.m_goalWayPointPos - path.GetGoal();
         data.m_bGoalChanged = std::abs(change.x) > kSameGoal || std::abs(change.y) > kSameGoal;
         data.m_goalWayPointPos = path.GetGoal();
-        Vector place = GetPosition(context);
-        for (int i = 0; i < path.m_ahead.Count(); ++i) {
-            distance += (path.m_ahead[i].position - place).Length();
-            place = path.m_ahead[i].position;
-        }
     }
-    context.Set(data.m_flGoalDistance, distance);
+    context.Set(data.m_flGoalDistance, path.GetLengthFrom(GetPosition(context)));
 }
 
 // --- Facing ---------------------------------------------------------------------------------------------

@@ -162,7 +162,8 @@ Vector CDampedPathAnimMotorUpdater::Follow(CAnimUpdateContext& context, Movement
     if (own.m_bStopping || (ahead.turnsBack && isTooFast)) velocity = braked;
     float speed = velocity.Length();
     if (ahead.turnsBack && !own.m_bStopping) speed = std::max(speed, m_flMinSpeedScale * topSpeed);
-    if (data.m_flGoalDistance >= 0 && speed * elapsed > data.m_flGoalDistance) speed = data.m_flGoalDistance / elapsed;
+    const float left = path.GetLengthFrom(position);
+    if (speed * elapsed > left) speed = left / elapsed;
 
     context.Set(data.m_vMoveDir, direction);
     context.Set(data.m_flCurrentMoveSpeed, speed);

@@ -167,6 +167,16 @@ void MovementPath_t::Set(CAnimUpdateContext& context, std::span<const PathPoint>
         m_trail.PushBack(context, character);
 }
 
+float MovementPath_t::GetLengthFrom(Vector position) const {
+    float length = 0;
+    for (int i = 0; i < m_ahead.Count(); ++i) {
+        const Vector next = m_ahead[i].position;
+        length += (next - position).Length();
+        position = next;
+    }
+    return length;
+}
+
 void MovementPath_t::ClearWithTrail(CAnimUpdateContext& context) {
     Clear(context);
     m_trail.Truncate(context, 0);

@@ -48,6 +48,7 @@ struct MovementPath_t {
 
     bool IsEmpty() const { return m_ahead.IsEmpty(); }
     Vector GetGoal() const { return IsEmpty() ? Vector() : m_ahead.Last(); }
+    float GetLengthFrom(Vector position) const; // to the goal, through all points; 0 without a path
 
     // The first point ahead of the position. `flat` ignores heights, here and below.
     int FindNextPoint(const Vector& position, bool flat = false) const;

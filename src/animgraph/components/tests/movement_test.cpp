@@ -139,6 +139,21 @@ TEST(DampedPathMotor, ArrivesWithoutOvershooting) {
     EXPECT_NEAR(test.Game().GetCurrentMoveSpeed(), 0, 0.02f);
 }
 
+TEST(DampedPathMotor, GoesOnAfterAMomentWithoutAPath) {
+    MovementTest test(new CDampedPathAnimMotorUpdater);
+    test.SetPath({{1000, 0, 0}});
+    for (int i = 0; i < 60; ++i) test.Update(0.03f);
+    const float speed = test.Game().GetCurrentMoveSpeed();
+    EXPECT_GT(speed, 8);
+    test.Game().GetPath().ClearPath();
+    test.Update(0.03f);
+    test.SetPath({{1000, 0, 0}});
+    for (int i = 0; i < 5; ++i) {
+        test.Update(0.03f);
+        EXPECT_NEAR(test.Game().GetCurrentMoveSpeed(), speed, 0.1f * speed);
+    }
+}
+
 TEST(PlayerInputMotor, PredictsThePathOfThePlayer) {
     for (bool smooth : {false, true}) {
         SCOPED_TRACE(smooth);
