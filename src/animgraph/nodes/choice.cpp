@@ -104,9 +104,11 @@ float CChoiceUpdateNode::GetBlendTime(CAnimUpdateContext& context) const {
 bool CChoiceUpdateNode::HasCycleEnded(CAnimUpdateContext& context) const {
     const CAnimUpdateNodeBase* child = GetCurrentChild(context);
     if (!child) return true;
-    float& previousCycle = context.Get(m_data).m_choicePreviousCycle;
+    ChoiceInstanceData& data = context.Get(m_data);
+    float& previousCycle = data.m_choicePreviousCycle;
     const float cycle = child->GetCycle(context);
-    if (m_bCrossFade && child->GetTimeRemaining(context) <= m_blendTime) return true;
+    const bool isFading = data.m_flCurrentWeight < 1; // a short child, which is followed by the next one when it ends
+    if (m_bCrossFade && !isFading && child->GetTimeRemaining(context) <= m_blendTime) return true;
     if (cycle == 1 || cycle < previousCycle) return true;
     previousCycle = cycle;
     return false;

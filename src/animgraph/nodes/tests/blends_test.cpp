@@ -3,6 +3,7 @@
 #include "animgraph/nodes/choice.h"
 #include "animgraph/nodes/directionalblend.h"
 #include "animgraph/nodes/selector.h"
+#include "animgraph/nodes/sequence.h"
 #include "nodetest.h"
 #include "standin/savedgame.h"
 
@@ -239,6 +240,34 @@ TEST(ChoiceNode, ChoosesWhenAnAnimationHasEnded) {
         EXPECT_NE(drawn[0], last);
         last = drawn[2];
         EXPECT_THAT(drawn, testing::UnorderedElementsAre(0, 1, 2));
+    }
+}
+
+TEST(ChoiceNode, CrossFadesBetweenClipsThatAreShorterThanTheBlend) {
+    for (float duration : {0.25f, 0.4f, 2.0f}) {
+        SCOPED_TRACE(duration);
+        NodeTest test;
+        for (int i = 0; i < 3; ++i) {
+            test.AddSequence("clip", float(i) * 100, duration);
+            auto& clip = test.Add<CSequenceUpdateNode>();
+            clip.m_hSequence = i;
+            clip.m_duration = duration;
+        }
+        auto& choice = test.Add<CChoiceUpdateNode>();
+        for (int i = 0; i < 3; ++i) choice.m_children.push_back(ChildOf(*test.graph->m_nodes[i]));
+        choice.m_choiceMethod = ChoiceMethod::Iterate;
+        choice.m_choiceChangeMethod = ChoiceChangeMethod::OnCycleEnd;
+        choice.m_blendTime = 0.3f;
+        choice.m_bCrossFade = choice.m_bResetChosen = true;
+        test.Update(0.03f);
+        float height = test.GetHeight(), highest = 0;
+        for (int i = 0; i < 300; ++i) {
+            test.Update(0.03f);
+            const float before = std::exchange(height, test.GetHeight());
+            EXPECT_LT(std::abs(height - before), 40) << "after " << i << " updates";
+            highest = std::max(highest, height);
+        }
+        EXPECT_GT(highest, 120) << "all have their turn";
     }
 }
 
