@@ -44,6 +44,11 @@ bool CAnimUpdateNodeBase::BeginReset(CAnimUpdateContext& context) const {
     return true;
 }
 
+bool CAnimUpdateNodeBase::IsNew(CAnimUpdateContext& context) const {
+    const AnimNodeBaseInstanceData_t &record = GetInstanceRecord(context), initial;
+    return record.m_nLastUpdateId == initial.m_nLastUpdateId && record.m_nResetUpdateId == initial.m_nResetUpdateId;
+}
+
 bool CAnimUpdateNodeBase::WasResetThisUpdate(CAnimUpdateContext& context) const {
     return GetInstanceRecord(context).m_nResetUpdateId == uint16_t(context.GetUpdateId());
 }

@@ -120,7 +120,7 @@ public:
     bool WasResetThisUpdate(CAnimUpdateContext& context) const;
     // For Reset. False when the node was reset or updated before in this update, and stays as it is.
     bool BeginReset(CAnimUpdateContext& context) const;
-    bool IsInProgress(CAnimUpdateContext& context) const { return GetInstanceRecord(context).m_bInProgress; }
+    bool IsNew(CAnimUpdateContext& context) const; // nobody has reset or updated it yet
     bool IsBlendingOut(CAnimUpdateContext& context) const { return GetInstanceRecord(context).m_bBlendingOut; }
     // False where the node follows its network variables instead of deciding.
     bool ShouldEvaluateLogic(CAnimUpdateContext& context) const;

@@ -105,7 +105,9 @@ void CBlendUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
         data.m_cycle.Play(context, m_bLoop, true);
         if (!(data.m_cycle.m_flDuration > 0)) FollowChild(context);
     }
-    if (!m_bLockBlendOnReset && !(m_bLockWhenWaning && context.IsWaning())) UpdateBlendValue(context);
+    const bool isLocked = m_bLockBlendOnReset || (m_bLockWhenWaning && context.IsWaning());
+    if (isLocked && IsNew(context)) data.m_dampedValue = context.GetFloatValue(m_blendValueSource, m_paramIndex);
+    if (!isLocked || IsNew(context)) UpdateBlendValue(context);
     if (ownsCycle) data.m_cycle.SetRate(context, context.GetTimeScale(), data.m_cycle.m_flDuration);
 }
 

@@ -125,6 +125,14 @@ Vector2D CBlend2DUpdateNode::ReadInput(CAnimUpdateContext& context) const {
     return {context.GetFloatValue(m_blendSourceX, m_paramX), context.GetFloatValue(m_blendSourceY, m_paramY)};
 }
 
+void CBlend2DUpdateNode::SnapToInput(CAnimUpdateContext& context) const {
+    Blend2DInstanceData& data = context.Get(m_data);
+    if (!data.m_bInputOverride) data.m_vBlendInput = ReadInput(context);
+    data.m_dampedValue = data.m_vBlendInput;
+    context.Set(data.m_flBlendValueX, data.m_dampedValue.x);
+    context.Set(data.m_flBlendValueY, data.m_dampedValue.y);
+}
+
 void CBlend2DUpdateNode::UpdateBlendValues(CAnimUpdateContext& context) const {
     Blend2DInstanceData& data = context.Get(m_data);
     if (data.m_bInputOverride) {
@@ -165,10 +173,17 @@ void CBlend2DUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     if (decides) m_paramSpans.Update(context, context.Get(m_data).m_cycle.m_Step);
 }
 
+void CBlend2DUpdateNode::FollowInput(CAnimUpdateContext& context) const {
+    if (!m_bLockBlendOnReset && !(m_bLockWhenWaning && context.IsWaning()))
+        UpdateBlendValues(context);
+    else if (IsNew(context))
+        SnapToInput(context);
+}
+
 void CBlend2DUpdateNode::AdvanceOwnCycle(CAnimUpdateContext& context) const {
     Blend2DInstanceData& data = context.Get(m_data);
     data.m_cycle.Advance(context, m_bLoop);
-    if (!m_bLockBlendOnReset && !(m_bLockWhenWaning && context.IsWaning())) UpdateBlendValues(context);
+    FollowInput(context);
     UpdateItems(context);
     data.m_cycle.SetRate(context,
                          data.m_bInputOverride ? data.m_cycle.m_flPlaybackRate.Get()
@@ -179,7 +194,7 @@ void CBlend2DUpdateNode::AdvanceOwnCycle(CAnimUpdateContext& context) const {
 
 void CBlend2DUpdateNode::FollowCycle(CAnimUpdateContext& context) const {
     const bool isDamped = m_damping.m_speedFunction != DampingSpeedFunction::NoDamping;
-    if (!isDamped && !m_bLockBlendOnReset && !(m_bLockWhenWaning && context.IsWaning())) UpdateBlendValues(context);
+    if (!isDamped) FollowInput(context);
     UpdateItems(context);
     context.Get(m_data).m_cycle.Play(context, m_bLoop, false);
 }
@@ -230,10 +245,7 @@ void CBlend2DUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
 void CBlend2DUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
     if (!BeginReset(context)) return;
     Blend2DInstanceData& data = context.Get(m_data);
-    if (!data.m_bInputOverride) data.m_vBlendInput = ReadInput(context);
-    data.m_dampedValue = data.m_vBlendInput;
-    context.Set(data.m_flBlendValueX, data.m_dampedValue.x);
-    context.Set(data.m_flBlendValueY, data.m_dampedValue.y);
+    SnapToInput(context);
     const float cycle = m_playbackSpeed < 0 ? 1 - startCycle : startCycle;
     data.m_cycle.m_flCycle = cycle;
     UpdateItems(context);

@@ -99,6 +99,8 @@ private:
     float GetGeneralWeight(const Vector2D& point, int item) const;
     float GetDirectionalWeight(const Vector2D& point, int item) const;
     Vector2D ReadInput(CAnimUpdateContext& context) const;
+    void FollowInput(CAnimUpdateContext& context) const;
+    void SnapToInput(CAnimUpdateContext& context) const;
     void UpdateBlendValues(CAnimUpdateContext& context) const;
     void UpdateItems(CAnimUpdateContext& context) const;
     float FindDuration(CAnimUpdateContext& context) const;

@@ -59,11 +59,9 @@ void CDirectionalBlendUpdateNode::UpdateBlend(CAnimUpdateContext& context) const
 void CDirectionalBlendUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     DirectionalBlendInstanceData& data = context.Get(m_data);
     const bool decides = ShouldEvaluateLogic(context);
-    const AnimNodeBaseInstanceData_t initial;
-    const bool isNew = GetLastUpdateId(context) == initial.m_nLastUpdateId &&
-                       GetInstanceRecord(context).m_nResetUpdateId == initial.m_nResetUpdateId;
-    if (decides && isNew) Start(context, 0);
-    if (!m_bLockBlendOnReset) UpdateBlend(context);
+    if (decides && IsNew(context)) Start(context, 0);
+    if (m_bLockBlendOnReset && IsNew(context)) data.m_dampedValue = ReadHeading(context);
+    if (!m_bLockBlendOnReset || IsNew(context)) UpdateBlend(context);
     data.m_cycle.Play(context, m_bLoop, decides);
     if (decides) data.m_cycle.SetRate(context, context.GetTimeScale() * m_playbackSpeed, GetDuration(context));
     for (int slot : data.m_blend.m_Slots)

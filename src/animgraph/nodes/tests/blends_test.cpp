@@ -204,6 +204,53 @@ TEST(DirectionalBlendNode, TurnsTheShorterWayAndPlaysInBothDirections) {
     EXPECT_NEAR(node.GetCycle(test.Context()), cycle - 0.05f + 0.1f, 1e-3f) << "from where it was";
 }
 
+// --- Locked blends --------------------------------------------------------------------------------------
+
+// Nobody resets a node at the top of a graph.
+TEST(LockedBlends, ReadTheirInputsWhenTheyStart) {
+    const std::function<void(NodeTest&, CAnimParamHandle input)> cases[] = {
+        [](NodeTest& test, CAnimParamHandle input) {
+            auto& node = test.Add<CBlendUpdateNode>();
+            node.m_children = {ChildOf(*test.graph->m_nodes[0]), ChildOf(*test.graph->m_nodes[1])};
+            node.m_sortedOrder = {0, 1};
+            node.m_targetValues = {0, 1};
+            node.m_paramIndex = input;
+            node.m_bLockBlendOnReset = node.m_bSyncCycles = true;
+        },
+        [](NodeTest& test, CAnimParamHandle input) {
+            auto& node = test.Add<CBlend2DUpdateNode>();
+            node.m_items.resize(2);
+            for (int i = 0; i < 2; ++i) node.m_items[i].m_pChild = ChildOf(*test.graph->m_nodes[i]);
+            node.m_items[1].m_vPos = {1, 0};
+            node.m_nodeItemIndices = {0, 1};
+            node.m_paramX = input;
+            node.m_bLockBlendOnReset = true;
+        },
+        [](NodeTest& test, CAnimParamHandle input) {
+            auto& node = test.Add<CDirectionalBlendUpdateNode>();
+            for (int i = 0; i < 8; ++i) node.m_hSequences[i] = i == 4;
+            node.m_paramIndex = input;
+            node.m_bLockBlendOnReset = true;
+        },
+    };
+    for (const auto& build : cases) {
+        SCOPED_TRACE(&build - cases);
+        NodeTest test;
+        for (float height : {0.0f, 100.0f}) {
+            test.AddClip(height).duration = 1 + height / 100;
+            test.AddSequence("turn", height);
+        }
+        const CAnimParamHandle input = test.AddParameter(new CFloatAnimParameter);
+        build(test, input);
+        test.SetParameter(input, 1.0f);
+        test.Update();
+        EXPECT_NEAR(test.GetHeight(), 100, 3);
+        test.SetParameter(input, 0.0f);
+        test.Update();
+        EXPECT_NEAR(test.GetHeight(), 100, 3);
+    }
+}
+
 // --- Choice ---------------------------------------------------------------------------------------------
 
 struct ChoiceTest : NodeTest {
