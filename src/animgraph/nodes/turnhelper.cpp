@@ -1,6 +1,7 @@
 #include "animgraph/nodes/turnhelper.h"
 
 #include "animgraph/updatecontext.h"
+#include "mathlib/angles.h"
 
 #include <algorithm>
 
@@ -17,7 +18,7 @@ void CTurnHelperUpdateNode::Reset(CAnimUpdateContext& context, float startCycle)
     TurnHelperInstanceData& data = context.Get(m_data);
     const float animated =
         m_bUseManualTurnOffset ? m_manualTurnOffset : CUnaryUpdateNode::GetFullCycleMotion(context).yaw;
-    data.m_turnAmount = context.GetFloatValue(m_facingTarget) - animated;
+    data.m_turnAmount = WrapYaw(context.GetFloatValue(m_facingTarget) - animated); // the shorter way
     data.m_turn.Start(context, -m_turnStartTimeOffset);
 }
 

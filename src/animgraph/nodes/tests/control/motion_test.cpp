@@ -98,6 +98,16 @@ TEST(TurnHelper, AddsWhatTheAnimationLacks) {
     EXPECT_FLOAT_EQ(test.Movement().m_deltaTransform.yaw, 0) << "it is over";
 }
 
+TEST(TurnHelper, TurnsTheShorterWay) {
+    NodeTest<CTurnHelperUpdateNode> test;
+    test.node.m_facingTarget = AnimValueSource::MoveSpeed; // 7
+    test.test.AddComponent(true);
+    test.clip.m_fullMotion = {0, 0, 0, -178};
+    test.Start();
+    test.ResetNode();
+    EXPECT_NEAR(test.node.GetFullCycleMotion(test.Context()).yaw, -353, 1e-3f) << "175 degrees more to the right";
+}
+
 // --- Speed scale ----------------------------------------------------------------------------------------
 
 TEST(SpeedScale, TimesAreThoseOfTheScaledChild) {
