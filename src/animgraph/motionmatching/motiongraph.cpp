@@ -22,20 +22,25 @@ CAnimNodePath CMotionNode::GetPath() const {
 
 // --- Sequence -------------------------------------------------------------------------------------------
 
+CycleStep CMotionNodeSequence::GetStep(const MotionGraphSampleContext& sample) const {
+    const CycleStep& step = sample.m_Step;
+    return m_flPlaybackSpeed < 0 ? CycleStep{1 - step.from, 1 - step.to} : step;
+}
+
 CPoseHandle CMotionNodeSequence::RecordPoseOperations(const MotionGraphSampleContext& sample,
                                                       CPoseRecipe& recipe) const {
-    return recipe.Add<CFetchCyclePoseOperation>(GetPath(), m_hSequence, WrapCycle(sample.m_Step.to));
+    return recipe.Add<CFetchCyclePoseOperation>(GetPath(), m_hSequence, WrapCycle(GetStep(sample).to));
 }
 
 void CMotionNodeSequence::Update(const MotionGraphSampleContext& sample, CAnimUpdateContext& context) const {
-    context.FireSequenceEvents(m_hSequence, sample.m_Step, sample.m_Graph.m_bLoop);
-    context.ApplyTagSpans(m_tags, sample.m_Step, sample.m_Graph.m_bLoop);
-    if (m_hSequence != -1) context.AddSequenceLayer(m_hSequence, sample.m_Step);
+    context.FireSequenceEvents(m_hSequence, GetStep(sample), sample.m_Graph.m_bLoop);
+    context.ApplyTagSpans(m_tags, GetStep(sample), sample.m_Graph.m_bLoop);
+    if (m_hSequence != -1) context.AddSequenceLayer(m_hSequence, GetStep(sample));
 }
 
 CRootMotion CMotionNodeSequence::GetMovement(const MotionGraphSampleContext& sample) const {
     if (!sample.m_pModel || !sample.m_pModel->IsValidSequence(m_hSequence)) return {};
-    return GetSequenceRootMotion(sample.m_pModel->GetSequence(m_hSequence), sample.m_Step);
+    return GetSequenceRootMotion(sample.m_pModel->GetSequence(m_hSequence), GetStep(sample), m_flPlaybackSpeed < 0);
 }
 
 void CMotionNodeSequence::GetFootMotion(const MotionGraphSampleContext& sample, const PositionAndYaw_t& root,
@@ -44,7 +49,7 @@ void CMotionNodeSequence::GetFootMotion(const MotionGraphSampleContext& sample, 
     SampleFeet(sample.m_pModel->GetSequence(m_hSequence),
                feet,
                root,
-               sample.m_Step,
+               GetStep(sample),
                sample.m_Config.m_flDuration,
                sample.m_Graph.m_bLoop);
 }

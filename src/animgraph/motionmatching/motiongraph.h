@@ -59,6 +59,9 @@ public:
     void GetFootMotion(const MotionGraphSampleContext& sample, const PositionAndYaw_t& root,
                        CFootMotionArray& feet) const override;
     float GetDuration(const CModel* model, std::span<const float, kMaxMotionParameters> parameters) const override;
+
+private:
+    CycleStep GetStep(const MotionGraphSampleContext& sample) const; // in the animation
 };
 
 struct MotionBlendItem {

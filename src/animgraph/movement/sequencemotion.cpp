@@ -4,8 +4,9 @@
 
 #include <cmath>
 
-CRootMotion GetSequenceRootMotion(const ISequence& sequence, const CycleStep& step) {
-    return {sequence.GetMovement(step.from, step.to), sequence.GetVelocity(WrapCycle(step.to))};
+CRootMotion GetSequenceRootMotion(const ISequence& sequence, const CycleStep& step, bool backwards) {
+    const Vector velocity = sequence.GetVelocity(WrapCycle(step.to));
+    return {sequence.GetMovement(step.from, step.to), backwards ? -velocity : velocity};
 }
 
 // --- Feet -----------------------------------------------------------------------------------------------

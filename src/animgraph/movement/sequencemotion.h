@@ -10,7 +10,7 @@
 class CAnimUpdateContext;
 class CAnimUpdateNodeBase;
 
-CRootMotion GetSequenceRootMotion(const ISequence& sequence, const CycleStep& step);
+CRootMotion GetSequenceRootMotion(const ISequence& sequence, const CycleStep& step, bool backwards = false);
 
 // From now until the foot that makes these strides stands again.
 PositionAndYaw_t GetRootMotionToNextStride(const ISequence& sequence, std::span<const CFootStride> strides,

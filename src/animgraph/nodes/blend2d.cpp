@@ -18,7 +18,10 @@ REFLECTED_CLASS(CBlend2DAnimNodeInstance, CAnimNodeInstanceBase,
 void CBlend2DUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CAnimUpdateNodeBase::AllocateInstanceData(builder);
     m_data = builder.Add<Blend2DInstanceData>();
-    if (m_playbackSpeed < 0) builder.Get(m_data).m_cycle.m_flCycle = 1; // it begins at the end
+    if (m_playbackSpeed < 0) { // it begins at the end
+        builder.Get(m_data).m_cycle.m_flCycle = 1;
+        builder.Get(m_data).m_cycle.m_flPlaybackRate = -1;
+    }
     if (m_networkMode == AnimNodeNetworkMode::ClientSimulate) return;
     using Data = Blend2DInstanceData;
     builder.AddNetVar(m_data, &Data::m_resetCycleValue, "Blend2D:m_resetCycleValue");
@@ -302,11 +305,13 @@ PositionAndYaw_t CBlend2DUpdateNode::GetFullCycleMotion(CAnimUpdateContext& cont
 }
 
 PositionAndYaw_t CBlend2DUpdateNode::GetMotionToCycleEnd(CAnimUpdateContext& context, float fromCycle) const {
-    const float from = fromCycle == -1 ? context.Get(m_data).m_cycle.m_flCycle : fromCycle;
+    const float from = fromCycle == -1 ? GetCycle(context) : fromCycle;
     return BlendMotion(
                context,
                [&](const auto& child) { return child.GetMotionToCycleEnd(context, from); },
-               [&](const ISequence& sequence) { return sequence.GetMovement(from, m_playbackSpeed < 0 ? 0 : 1); })
+               [&](const ISequence& sequence) {
+                   return m_playbackSpeed < 0 ? sequence.GetMovement(1 - from, 0) : sequence.GetMovement(from, 1);
+               })
         .m_deltaTransform;
 }
 
@@ -315,7 +320,9 @@ CRootMotion CBlend2DUpdateNode::GetMovementInfo(CAnimUpdateContext& context) con
     return BlendMotion(
         context,
         [&](const auto& child) { return child.GetCachedMovementInfo(context); },
-        [&](const ISequence& sequence) { return GetSequenceRootMotion(sequence, data.m_cycle.m_Step); });
+        [&](const ISequence& sequence) {
+            return GetSequenceRootMotion(sequence, data.m_cycle.m_Step, m_playbackSpeed < 0);
+        });
 }
 
 void CBlend2DUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,

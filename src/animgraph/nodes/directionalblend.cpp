@@ -124,19 +124,20 @@ const ISequence* CDirectionalBlendUpdateNode::GetSequence(const CAnimUpdateConte
 }
 
 // In the direction that is wanted now.
-PositionAndYaw_t CDirectionalBlendUpdateNode::GetMotionFrom(CAnimUpdateContext& context, float cycle) const {
+PositionAndYaw_t CDirectionalBlendUpdateNode::GetMotionFrom(CAnimUpdateContext& context, float place) const {
     const HeadingPair_t pair = GetHeadingPair(ReadHeading(context));
     CMotionBlend blend;
     for (int i = 0; i < 2; ++i)
         if (const ISequence* sequence = GetSequence(context, pair.m_Slots[i]))
-            blend.Add(sequence->GetMovement(cycle, m_playbackSpeed < 0 ? 0 : 1), pair.m_Weights[i]);
+            blend.Add(sequence->GetMovement(place, m_playbackSpeed < 0 ? 0 : 1), pair.m_Weights[i]);
     return blend.GetMeanOfFullLength().m_deltaTransform;
 }
 PositionAndYaw_t CDirectionalBlendUpdateNode::GetFullCycleMotion(CAnimUpdateContext& context) const {
     return GetMotionFrom(context, m_playbackSpeed < 0 ? 1 : 0);
 }
 PositionAndYaw_t CDirectionalBlendUpdateNode::GetMotionToCycleEnd(CAnimUpdateContext& context, float fromCycle) const {
-    return GetMotionFrom(context, fromCycle == -1 ? context.Get(m_data).m_cycle.m_flCycle : fromCycle);
+    const float cycle = fromCycle == -1 ? GetCycle(context) : fromCycle;
+    return GetMotionFrom(context, m_playbackSpeed < 0 ? 1 - cycle : cycle);
 }
 
 CRootMotion CDirectionalBlendUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
@@ -144,7 +145,8 @@ CRootMotion CDirectionalBlendUpdateNode::GetMovementInfo(CAnimUpdateContext& con
     CMotionBlend blend;
     for (int i = 0; i < 2; ++i)
         if (const ISequence* sequence = GetSequence(context, data.m_blend.m_Slots[i]))
-            blend.Add(GetSequenceRootMotion(*sequence, data.m_cycle.m_Step), data.m_blend.m_Weights[i]);
+            blend.Add(GetSequenceRootMotion(*sequence, data.m_cycle.m_Step, m_playbackSpeed < 0),
+                      data.m_blend.m_Weights[i]);
     return blend.GetMeanOfFullLength();
 }
 

@@ -62,7 +62,7 @@ private:
     float ReadHeading(CAnimUpdateContext& context) const;
     void UpdateBlend(CAnimUpdateContext& context) const;
     const ISequence* GetSequence(const CAnimUpdateContext& context, int slot) const; // may be null
-    PositionAndYaw_t GetMotionFrom(CAnimUpdateContext& context, float cycle) const;
+    PositionAndYaw_t GetMotionFrom(CAnimUpdateContext& context, float place) const;  // in the animations
     void Start(CAnimUpdateContext& context, float startCycle) const;
     float GetCycleDuration() const; // at the playback speed
 

@@ -5,10 +5,21 @@
 ENUM_ROWS(JumpCorrectionMethod, JUMP_CORRECTION_METHODS)
 REFLECTED_CLASS(CJumpHelperUpdateNode, CSequenceUpdateNode)
 
+CJumpHelperUpdateNode::Range CJumpHelperUpdateNode::GetJump() const {
+    if (m_playbackSpeed < 0) return {1 - m_flJumpEndCycle, 1 - m_flJumpStartCycle};
+    return {m_flJumpStartCycle, m_flJumpEndCycle};
+}
+float CJumpHelperUpdateNode::GetPreviousCycleOfPlay(CAnimUpdateContext& context) const {
+    return m_playbackSpeed < 0 ? 1 - GetPreviousCycle(context) : GetPreviousCycle(context);
+}
+
 Vector CJumpHelperUpdateNode::GetRemainingMotion(CAnimUpdateContext& context) const {
     const ISequence* sequence = FindSequence(context, m_hSequence);
-    const float from = std::max(m_flJumpStartCycle, GetPreviousCycle(context));
-    return sequence ? sequence->GetMovement(from, m_flJumpEndCycle).Position() : Vector();
+    const Range jump = GetJump();
+    const float from = std::max(jump.start, GetPreviousCycleOfPlay(context));
+    if (!sequence) return {};
+    return (m_playbackSpeed < 0 ? sequence->GetMovement(1 - from, 1 - jump.end) : sequence->GetMovement(from, jump.end))
+        .Position();
 }
 
 Vector CJumpHelperUpdateNode::GetTarget(CAnimUpdateContext& context) const {
@@ -18,16 +29,17 @@ Vector CJumpHelperUpdateNode::GetTarget(CAnimUpdateContext& context) const {
 
 CRootMotion CJumpHelperUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
     CRootMotion motion = CSequenceUpdateNode::GetMovementInfo(context);
-    const float now = GetCycle(context), previous = GetPreviousCycle(context), step = now - previous;
-    if (!m_hTargetParam.IsValid() || now < m_flJumpStartCycle || previous > m_flJumpEndCycle) return motion;
+    const float now = GetCycle(context), previous = GetPreviousCycleOfPlay(context), step = now - previous;
+    const Range range = GetJump();
+    if (!m_hTargetParam.IsValid() || now < range.start || previous > range.end) return motion;
 
     // The part of this update's way that belongs to the jump.
-    const float inside = std::min(now, m_flJumpEndCycle) - std::max(previous, m_flJumpStartCycle);
+    const float inside = std::min(now, range.end) - std::max(previous, range.start);
     const Vector way = motion.m_deltaTransform.Position();
     Vector jump = inside == step ? way : way * (inside / step);
     const Vector rest = way - jump;
     const Vector remaining = GetRemainingMotion(context), target = GetTarget(context);
-    float share = step / (m_flJumpEndCycle - previous);
+    float share = step / (range.end - previous);
     share = share > 0 ? std::min(share, 1.0f) : 0; // also for no number
     for (int axis = 0; axis < 3; ++axis) {
         if (!m_bTranslationAxis[axis]) continue;
@@ -42,8 +54,8 @@ CRootMotion CJumpHelperUpdateNode::GetMovementInfo(CAnimUpdateContext& context) 
 
 float CJumpHelperUpdateNode::GetPlaybackSpeed(CAnimUpdateContext& context) const {
     const float cycle = GetCycle(context);
-    if (!m_bScaleSpeed || !m_hTargetParam.IsValid() || cycle < m_flJumpStartCycle || cycle > m_flJumpEndCycle)
-        return m_playbackSpeed;
+    const Range range = GetJump();
+    if (!m_bScaleSpeed || !m_hTargetParam.IsValid() || cycle < range.start || cycle > range.end) return m_playbackSpeed;
     Vector remaining = GetRemainingMotion(context), target = GetTarget(context);
     for (int axis = 0; axis < 3; ++axis)
         if (!m_bTranslationAxis[axis]) remaining[axis] = target[axis] = 0;

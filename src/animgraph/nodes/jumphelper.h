@@ -26,6 +26,11 @@ public:
     float GetPlaybackSpeed(CAnimUpdateContext& context) const override;
 
 private:
+    struct Range {
+        float start, end;
+    };
+    Range GetJump() const; // cycles in the direction of play, like those below
+    float GetPreviousCycleOfPlay(CAnimUpdateContext& context) const;
     Vector GetRemainingMotion(CAnimUpdateContext& context) const; // of the animation, to the end of the jump
     Vector GetTarget(CAnimUpdateContext& context) const;          // seen from the character
 };

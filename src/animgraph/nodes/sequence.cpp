@@ -77,13 +77,14 @@ PositionAndYaw_t CSequenceUpdateNode::GetFullCycleMotion(CAnimUpdateContext& con
 
 PositionAndYaw_t CSequenceUpdateNode::GetMotionToCycleEnd(CAnimUpdateContext& context, float fromCycle) const {
     const ISequence* sequence = FindSequence(context, m_hSequence);
-    const float from = fromCycle == -1 ? Cycle(context).GetCycle() : fromCycle;
-    return sequence ? sequence->GetMovement(from, m_playbackSpeed < 0 ? 0 : 1) : PositionAndYaw_t();
+    const float from = fromCycle == -1 ? GetCycle(context) : fromCycle;
+    if (!sequence) return {};
+    return m_playbackSpeed < 0 ? sequence->GetMovement(1 - from, 0) : sequence->GetMovement(from, 1);
 }
 
 CRootMotion CSequenceUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
     const ISequence* sequence = FindSequence(context, m_hSequence);
-    return sequence ? GetSequenceRootMotion(*sequence, Cycle(context).GetStep()) : CRootMotion();
+    return sequence ? GetSequenceRootMotion(*sequence, Cycle(context).GetStep(), m_playbackSpeed < 0) : CRootMotion();
 }
 
 void CSequenceUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,

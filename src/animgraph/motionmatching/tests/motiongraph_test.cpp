@@ -72,6 +72,22 @@ TEST(MotionGraph, MovementAndDurationAreThoseOfTheBlend) {
     EXPECT_EQ(MakeSequence(0)->GetDuration(nullptr, config.m_paramValues), FLT_MAX);
 }
 
+TEST(MotionGraph, AnimationsPlayBackwardsBelowSpeed0) {
+    NodeTest test;
+    test.AddSequence("walk", 100).motion = {100, 0, 0, 0};
+    auto& node = test.Add<CMotionGraphUpdateNode>();
+    node.m_pMotionGraph = new CMotionGraph;
+    node.m_pMotionGraph->m_pRootNode = MakeSequence(0, -1).Get();
+    CMotionGraphPreviewNodeInstance(node, test.Context()).SetPreviewValues({}, 0.2f);
+    test.Update();
+    EXPECT_FLOAT_EQ(test.GetHeight(), 100.8f);
+    const CMotionGraphConfig config;
+    const CRootMotion motion =
+        node.m_pMotionGraph->GetMovement({&test.model, *node.m_pMotionGraph, config, {0.1f, 0.6f}});
+    EXPECT_FLOAT_EQ(motion.m_deltaTransform.x, -50);
+    EXPECT_FLOAT_EQ(motion.m_vVelocityMS.x, -100);
+}
+
 TEST(MotionGraph, TagsAreFiredOnTheWayThatWasPlayed) {
     struct Case {
         bool loop;

@@ -184,15 +184,31 @@ TEST(Sequence, PlaysToItsEndOrInALoop) {
     }
 }
 
+TEST(Sequence, KnowsWhatIsLeftInBothDirections) {
+    for (float speed : {1.0f, -1.0f}) {
+        SequenceTest<CSequenceUpdateNode> test;
+        test.node.m_playbackSpeed = speed;
+        test.Update(0);
+        test.Update();
+        EXPECT_NEAR(test.node.GetMotionToCycleEnd(test.Context(), -1).x, speed * 9, 1e-3f);
+        EXPECT_NEAR(test.node.GetMotionToCycleEnd(test.Context(), 0.25f).x, speed * 7.5f, 1e-3f);
+        EXPECT_EQ(test.node.GetCachedMovementInfo(test.Context()).m_vVelocityMS.x, speed * 5);
+    }
+}
+
 TEST(JumpHelper, TheJumpEndsAtTheTarget) {
     struct Case {
         JumpCorrectionMethod method;
-        float firstStep;
-    } cases[] = {{JumpCorrectionMethod::ScaleMotion, 2}, {JumpCorrectionMethod::AddCorrectionDelta, 2}};
+        float speed, target, firstStep;
+    } cases[] = {{JumpCorrectionMethod::ScaleMotion, 1, 20, 2},
+                 {JumpCorrectionMethod::AddCorrectionDelta, 1, 20, 2},
+                 {JumpCorrectionMethod::ScaleMotion, -1, -20, -2}, // backwards
+                 {JumpCorrectionMethod::AddCorrectionDelta, -1, -20, -2}};
     for (const Case& c : cases) {
         SequenceTest<CJumpHelperUpdateNode> test;
         CSmartPtr<CVectorAnimParameter> target(new CVectorAnimParameter);
-        target->m_defaultValue = Vector(20, 0, 0);
+        target->m_defaultValue = Vector(c.target, 0, 0);
+        test.node.m_playbackSpeed = c.speed;
         test.node.m_hTargetParam = test.test.AddParameter(target.Get());
         test.node.m_flJumpEndCycle = 1;
         test.node.m_bTranslationAxis[0] = true;
