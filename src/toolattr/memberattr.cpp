@@ -72,7 +72,8 @@ bool CMemberToolAttr::IsWritable(const ToolAttrPath& path) {
 
 bool CMemberToolAttr::IsHiddenInBasicView(const ToolAttrPath& path) {
     return m_Options.flags & TOOLATTR_HIDDEN_IN_BASIC_VIEW ||
-           (m_Family.hidesInBasicView && path.m_pObject && m_Family.hidesInBasicView(path.m_pObject, *this));
+           (m_Family.hidesInBasicView && m_bOfRoot && path.m_pObject &&
+            m_Family.hidesInBasicView(path.m_pObject, *this));
 }
 
 bool CMemberToolAttr::IsHidden(const ToolAttrPath& path) {

@@ -83,6 +83,7 @@ TEST_F(ModelNodeAttributes, ChangeNothingWhenTheValueIsThere) {
                 CUtlString text;
                 it.GetValueAsText(&text);
                 it.SetValueFromText(text.Get());
+                it.GetCurrent()->IsHiddenInBasicView(it.GetPath());
                 EXPECT_FALSE(document.IsModified()) << it.GetCurrent()->GetName() << " = " << text;
                 document.ClearModified();
             }
