@@ -154,7 +154,7 @@ void CModelDoc::RestoreNodes(const UndoStep& step) {
         if (!above || node->GetDocument()) continue;
         names.Add(above->GetDocument());
         above->GetDocument()->RegisterNode(node, ADD_RESTORED);
-        SendEvent(ModelDocEvent_NodeAddedToDocument_t{node});
+        node->GetDocument()->SendEvent(ModelDocEvent_NodeAddedToDocument_t{node});
     }
     for (const auto& [node, state] : step.changed) {
         node->RestoreUndoState(state);

@@ -54,7 +54,13 @@ bool CModelDoc::PasteNodes(const CModelDocNodeSet& nodes, CModelDocNode* givenPa
         CModelDocNode* copy = CreateCopy(*node, parent, flags);
         if (!copy) return fail("Failed to copy node", node);
         const CModelDocAtomHandle handle = copy->GetHandle(); // listeners may delete it
-        (copy->IsLinked() ? copy->GetLinkSource() : copy)->CopySubtreeFrom(*node);
+        // What is below a link belongs to another document, and is copied from there.
+        const CModelDocNode* source = node;
+        if (node->IsLinked() && node->GetLinkSource()->GetDocument()) {
+            if (node->GetDocument()) node->GetDocument()->FlushPendingChanges();
+            source = node->GetLinkSource();
+        }
+        (copy->IsLinked() ? copy->GetLinkSource() : copy)->CopySubtreeFrom(*source);
         if (created && handle.Resolve()) created->Add(copy);
     }
     return true;

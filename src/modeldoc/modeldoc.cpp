@@ -476,12 +476,20 @@ CModelDocNode* CModelDoc::MoveNode(CModelDocNode* node, CModelDocNode* newParent
         return targetParent && targetParent->InsertChild(source, targetParent->GetChildCount()) ? node : nullptr;
     }
 
-    // Into another document: as a copy. The original goes when that has worked.
+    // Into another document: as a copy. The original goes once there is a node for it, and before that is filled, since
+    // all below it keep their names.
     if (newParent->HasAncestor(node)) return nullptr;
-    CModelDocNode* moved = CreateNode(node->GetClassID(), node->GetName(), newParent, CREATE_EXACT_NAME);
+    FlushPendingChanges(); // the source has what was changed here
+    CModelDoc content(MODELDOC_NO_UNDO);
+    CModelDocNode* kept = content.CreateCopy(*node, content.GetRootNode(), CREATE_EXACT_NAME | CREATE_INTERNAL);
+    CModelDocNode* moved =
+        kept ? CreateNode(node->GetClassID(), node->GetName(), newParent, CREATE_EXACT_NAME) : nullptr;
     if (!moved) return nullptr;
-    (moved->IsLinked() ? moved->GetLinkSource() : moved)->CopySubtreeFrom(source ? *source : *node);
+    kept->CopySubtreeFrom(source ? *source : *node);
+    const CModelDocAtomHandle handle = moved->GetHandle(); // listeners may delete it
     DeleteNode(node);
+    if (!handle.Resolve()) return nullptr;
+    (moved->IsLinked() ? moved->GetLinkSource() : moved)->CopySubtreeFrom(*kept);
     return moved;
 }
 

@@ -1,5 +1,6 @@
 #include "modeldoc/selectionset.h"
 
+#include "modeldoc/childdocuments.h"
 #include "modeldoc/modeldoc.h"
 #include "schemalib/transfer.h"
 
@@ -59,9 +60,9 @@ bool CModelDocSelectionSet::SetReferences(std::span<const CModelDocAtomReference
     if (mode == SELECTION_SET_REMOVE || mode == SELECTION_SET_TOGGLE) {
         for (const CModelDocAtomReference& reference : references)
             if (isMember(reference)) leaving.Add(reference);
-    } else if (mode != SELECTION_SET_ADD && !m_Members.IsEmpty()) {
+    } else if (mode != SELECTION_SET_ADD) {
+        changed = !m_Members.IsEmpty();
         Clear();
-        changed = true;
     }
     if (mode != SELECTION_SET_REMOVE)
         for (const CModelDocAtomReference& reference : references) {
@@ -84,6 +85,7 @@ void CModelDocSelectionSet::Clear() {
     for (const CModelDocAtomReference& reference : m_Members) m_Removed.Add(reference);
     m_Added.RemoveAll();
     m_Members.RemoveAll();
+    m_MissingNames.clear();
 }
 
 void CModelDocSelectionSet::RemoveReferencesTo(std::span<CModelDocNode* const> nodes) {
@@ -111,6 +113,15 @@ void CModelDocSelectionSet::GetNodes(CUtlVector<CModelDocNode*>& nodes) const {
 
 // --- Documents and copies -------------------------------------------------------------------------------
 
+// Whether the document's files or another game may know nodes that aren't there.
+static bool LacksNodes(const CModelDoc& document) {
+    for (int i = 0; i < document.GetNodeCount(); ++i) {
+        const CModelDocNode& node = *document.GetNode(i);
+        if (IsPrefabWithoutDocument(node) || node.GetNameNamespace() == NAMES_UNKNOWN) return true;
+    }
+    return false;
+}
+
 void CModelDocSelectionSet::SaveKV3(CKV3TransferSaveContext& context) const {
     CModelDocNode::SaveKV3(context);
     if (IsPrimarySelectionSet()) return;
@@ -119,6 +130,10 @@ void CModelDocSelectionSet::SaveKV3(CKV3TransferSaveContext& context) const {
     CUtlVector<CModelDocNode*> nodes;
     GetNodes(nodes);
     for (const CModelDocNode* node : nodes) names.ArrayAddToTail()->SetString(node->GetNameWithNamespace());
+    if (m_MissingNames.empty() || !GetDocument()) return;
+    const bool lacksNodes = LacksNodes(*GetDocument());
+    for (const CUtlString& name : m_MissingNames) // a prefab may have got its file meanwhile
+        if (lacksNodes || GetDocument()->FindNodeByQualifiedName(name.Get())) names.ArrayAddToTail()->SetString(name);
 }
 
 void CModelDocSelectionSet::LoadKV3(CKV3TransferLoadContext& context) {
@@ -127,6 +142,9 @@ void CModelDocSelectionSet::LoadKV3(CKV3TransferLoadContext& context) {
     m_LoadedNames.clear();
     for (int i = 0; names && i < names->GetArrayElementCount(); ++i)
         m_LoadedNames.push_back(names->GetArrayElement(i)->GetString());
+    if (!GetDocument() || IsPrimarySelectionSet()) return;
+    Clear(); // it takes over another set's values
+    PostLoad(0);
 }
 
 void CModelDocSelectionSet::PostLoad(int) {
@@ -137,8 +155,13 @@ void CModelDocSelectionSet::PostLoad(int) {
 void CModelDocSelectionSet::FindNamedNodes() {
     if (!GetDocument() || m_LoadedNames.empty()) return;
     CUtlVector<CModelDocNode*> nodes;
-    for (const CUtlString& name : m_LoadedNames) nodes.push_back(GetDocument()->FindNodeByQualifiedName(name.Get()));
+    CUtlVector<CUtlString> missing;
+    for (const CUtlString& name : m_LoadedNames) {
+        nodes.push_back(GetDocument()->FindNodeByQualifiedName(name.Get()));
+        if (!nodes.back()) missing.push_back(name);
+    }
     SetNodes(nodes, SELECTION_SET_REPLACE);
+    if (!missing.empty() && LacksNodes(*GetDocument())) m_MissingNames = missing;
 }
 
 void CModelDocSelectionSet::CopyFrom(const CModelDocNode& source, uint32_t flags) {
@@ -150,10 +173,12 @@ void CModelDocSelectionSet::CopyFrom(const CModelDocNode& source, uint32_t flags
             set->GetNodes(nodes);
             m_LoadedNames.clear();
             for (const CModelDocNode* node : nodes) m_LoadedNames.push_back(node->GetNameWithNamespace());
+            m_LoadedNames.insert(m_LoadedNames.end(), set->m_MissingNames.begin(), set->m_MissingNames.end());
             FindNamedNodes();
         } else {
             const std::vector<CModelDocAtomReference> members(set->m_Members.begin(), set->m_Members.end());
             SetReferences(members, SELECTION_SET_REPLACE);
+            m_MissingNames = set->m_MissingNames;
         }
     }
     CModelDocNode::CopyFrom(source, flags);

@@ -1,5 +1,8 @@
 #pragma once
 // Lists of nodes, or of parts of them: what is selected, and sets that users keep by name.
+//
+// A file names the members. While some nodes can't be there, since a prefab has no file or the game doesn't know a
+// type, a set keeps the names of those that it misses for the next file.
 
 #include "modeldoc/node.h"
 #include "morv0/containers.h"
@@ -48,7 +51,8 @@ private:
     References m_Members;
     References m_Added, m_Removed; // since the last announcement
     int m_nUpdateDepth = 0;
-    CUtlVector<CUtlString> m_LoadedNames; // until all nodes are there
+    CUtlVector<CUtlString> m_LoadedNames;  // until all nodes are there
+    CUtlVector<CUtlString> m_MissingNames; // those of them without a node
 };
 
 // What is selected in the document. It isn't saved, and changing it doesn't modify the document.

@@ -1,6 +1,7 @@
 #include "modeldoc/gamedata/prefab.h"
 
 #include "modeldoc/bone.h"
+#include "modeldoc/selectionset.h"
 #include "modeldoc/tests/testcompile.h"
 
 #include <random>
@@ -108,6 +109,25 @@ TEST_F(ModelPrefabs, ComeBackWithUndo) {
     EXPECT_EQ(Bones(*m_Document.FindSingletonNode("PrefabList")), "Prefab(hip(knee))");
 }
 
+// They aren't nodes of the document that shows them.
+TEST_F(ModelPrefabs, KeepToThemselvesWhichNodesUndoBringsBack) {
+    static std::string log;
+    log.clear();
+    AddPrefab("models/leg.kmdl");
+    CToolEventDispatcher host;
+    host.AddListener(ModelDocEvent_NodeAddedToDocument_t::kID,
+                     {nullptr, [](void*, const void* event) {
+                          const auto& added = *static_cast<const ModelDocEvent_NodeAddedToDocument_t*>(event);
+                          log += added.node->IsLinked() ? "link " : "source ";
+                      }});
+    m_Document.SetEventParent(&host);
+    m_Document.BeginUndoGroup("Delete");
+    m_Document.DeleteNode(m_Document.FindNodeByName(NAMES_BONE, "knee"));
+    EXPECT_TRUE(m_Document.Undo());
+    EXPECT_EQ(log, "link ");
+    m_Document.SetEventParent(nullptr);
+}
+
 TEST_F(ModelPrefabs, TakeTheValuesOfAnother) {
     CModelDocPrefab &first = AddPrefab("models/leg.kmdl"), &second = AddPrefab("models/arm.kmdl");
     const std::string leg = SaveModelText(File(0)), arm = SaveModelText(File(1));
@@ -200,6 +220,70 @@ TEST_F(ModelPrefabs, KeepWhatIsDoneInThem) {
             ASSERT_EQ(Describe(m_Document), states[step]) << "redo " << step;
         }
     }
+}
+
+TEST_F(ModelPrefabs, GiveNodesWithAllBelowThem) {
+    const CModelDocPrefab& prefab = AddPrefab("models/leg.kmdl");
+    CModelDocNode* skeleton = m_Document.FindSingletonNode("Skeleton");
+    CModelDocNode* own = m_Document.CreateNode("Bone", "own");
+    CModelDocNodeSet copied;
+    copied.Add(prefab.GetChild(0));
+    CModelDoc other;
+    ASSERT_TRUE(other.PasteNodes(copied));
+    EXPECT_EQ(Bones(*other.FindSingletonNode("Skeleton")), "hip(knee)");
+    m_Document.BeginUndoGroup("Paste");
+    ASSERT_TRUE(m_Document.PasteNodes(copied, own));
+    EXPECT_EQ(Bones(*skeleton), "own(hip1(knee1))");
+    EXPECT_TRUE(m_Document.Undo());
+
+    m_Document.BeginUndoGroup("Move out");
+    static_cast<CModelDocBone*>(prefab.GetChild(0)->GetChild(0))->SetOrigin({1, 2, 3});
+    ASSERT_TRUE(m_Document.MoveNode(prefab.GetChild(0), own));
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(Bones(*skeleton) + Bones(prefab), "own(hip(knee))");
+        EXPECT_EQ(static_cast<CModelDocBone*>(m_Document.FindNodeByName(NAMES_BONE, "knee"))->m_vOrigin.x, 1);
+        EXPECT_TRUE(m_Document.Undo());
+        EXPECT_EQ(Bones(*skeleton) + Bones(prefab), "ownhip(knee)");
+        EXPECT_TRUE(m_Document.Redo());
+    }
+    m_Document.BeginUndoGroup("Move back");
+    ASSERT_TRUE(m_Document.MoveNode(own->GetChild(0), const_cast<CModelDocPrefab*>(&prefab)));
+    EXPECT_EQ(Bones(*skeleton) + Bones(prefab), "ownhip(knee)");
+
+    m_Document.CreateNode("Bone", "hip", own, CREATE_EXACT_NAME);
+    EXPECT_EQ(m_Document.MoveNode(prefab.GetChild(0), own), nullptr) << "its name is taken";
+    EXPECT_EQ(Bones(*skeleton) + Bones(prefab), "own(hip)hip(knee)");
+}
+
+TEST_F(ModelPrefabs, KeepTheirPlaceInSelectionSetsWithoutTheirFile) {
+    const auto text = [](const char* file) {
+        return ModelText(CUtlString::CreateFormatted(R"({ _class = "PrefabList" children = [
+            { _class = "Prefab" target_file = "models/%s.kmdl" } ] }, { _class = "SelectionSetList" children = [
+            { _class = "SelectionSet" name = "set" nodes = [ "Bone:knee", "Bone:gone" ] } ] })",
+                                                     file));
+    };
+    const auto members = [](const CModelDoc& document) {
+        const std::string saved = SaveModelText(document);
+        return std::string(saved.find("Bone:knee") != std::string::npos ? "knee " : "") +
+               (saved.find("Bone:gone") != std::string::npos ? "gone" : "");
+    };
+    ASSERT_TRUE(m_Document.LoadFromText(text("leg")));
+    EXPECT_EQ(members(m_Document), "knee ") << "nothing is missing but a name that nobody has";
+    ASSERT_TRUE(m_Document.LoadFromText(text("missing")));
+    EXPECT_EQ(members(m_Document), "knee gone");
+    EXPECT_EQ(members(*m_Document.Clone(MODELDOC_NO_UNDO)), "knee gone");
+    auto* prefab = dynamic_cast<CModelDocPrefab*>(m_Document.FindSingletonNode("PrefabList")->GetChild(0));
+    prefab->Set(&CModelDocPrefab::m_TargetFile, "models/leg.kmdl");
+    EXPECT_EQ(members(m_Document), "knee ") << "the file is there now";
+    prefab->Set(&CModelDocPrefab::m_TargetFile, "models/missing.kmdl");
+    m_Document.BeginUndoGroup("Clear");
+    dynamic_cast<CModelDocSelectionSet&>(*m_Document.GetSelectionSetList()->GetChild(0)).Clear();
+    EXPECT_EQ(members(m_Document), "");
+    EXPECT_TRUE(m_Document.Undo());
+    EXPECT_EQ(members(m_Document), "knee gone");
+
+    ASSERT_TRUE(m_Document.LoadFromText(ReplaceText(text("leg"), "\"Prefab\"", "\"Fin\"", true)));
+    EXPECT_EQ(members(m_Document), "knee gone") << "other games may know what stands there";
 }
 
 TEST_F(ModelPrefabs, TakeNoNodesWithoutAFile) {
