@@ -102,7 +102,7 @@ uint32_t ParseModelDocFeatures(std::string_view words, std::string_view gameName
         {"default_lod_0", FEATURE_DEFAULT_LOD_0},
     };
     uint32_t features = K_stristr_fast(gameName, "trel") != std::string::npos ? uint32_t(FEATURE_TREL) : 0;
-    for (const CUtlString& word : K_SplitString(words, ";"))
+    for (const CUtlString& word : K_SplitString(words, "; "))
         for (const auto& feature : kFeatures)
             if (K_stricmp_fast(word, feature.word) == 0) features |= feature.features;
     return features;

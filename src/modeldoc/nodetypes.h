@@ -23,7 +23,7 @@ private:
     std::map<CUtlStringToken, const ModelDocNodeTypeInfo_t*> m_ByName; // the same
 };
 
-// "ANIMGRAPH;acl" as ModelDocFeatures_t. Unknown words mean nothing.
+// "ANIMGRAPH;acl" or "animgraph acl" as ModelDocFeatures_t. Unknown words mean nothing.
 uint32_t ParseModelDocFeatures(std::string_view words, std::string_view gameName);
 
 // Stands for a type that this version or game doesn't have, so that its nodes survive. Callable from any thread.

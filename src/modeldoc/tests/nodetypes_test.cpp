@@ -70,6 +70,7 @@ TEST_F(ModelNodeTypes, DependOnTheFeaturesOfTheGame) {
     } cases[] = {
         {"", "village", 0},
         {"AnimGraph;acl;acl", "village", FEATURE_ANIMGRAPH | FEATURE_ACL},
+        {"animgraph acl", "village", FEATURE_ANIMGRAPH | FEATURE_ACL},
         {"animturn;hover;;default_lod_0", "", FEATURE_DEFAULT_LOD_0},
         {"animgraph_compatibility_force", "", FEATURE_ANIMGRAPH_CHECK | FEATURE_ANIMGRAPH_FORCE},
         {"", "The Trellis", FEATURE_TREL},
