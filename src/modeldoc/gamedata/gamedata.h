@@ -39,6 +39,8 @@ public:
     void GetAttributes(const ToolAttrPath& path, CUtlVector<IBaseToolAttr*>& attributes) override;
     bool RemoveDynamicAttribute(IBaseToolAttr* attribute) override;
     void GetTableLocalization(const ToolAttrPath& path, CUtlString* tokenSet, CUtlString* key) override;
+    // It is called as its game class.
+    bool GetTableNameAndHelp(const ToolAttrPath&, CUtlString*, CUtlString*) override { return false; }
     void GetCustomEditors(CUtlVector<CUtlString>& names) const override;
     void CreateHelpers(IModelDocHelperFactory& factory) override;
     bool GetDisplayText(CUtlString* text, int column) const override;

@@ -54,6 +54,7 @@ TEST_F(ModelGameKeys, FollowTheClassThatTheGameDeclares) {
     CUtlString text;
     node.GetDisplayText(&text, 0);
     EXPECT_EQ(text, "door: 90");
+    EXPECT_FALSE(node.GetTableNameAndHelp(node.GetPath(), &text, &text)) << "that of the class says it";
     EXPECT_EQ(Text(node, "sound"), "creak");
 
     m_Document.BeginUndoGroup("Angle");
