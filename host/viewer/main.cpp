@@ -24,17 +24,20 @@ constexpr int kWidth = 1280, kHeight = 720; // of pictures, and of the window at
 struct Orbit {
     Vector target;
     float distance = 1000, yaw = 0.7f, pitch = 0.5f; // of the camera, as seen from the target
+    float nearest = 4;                               // what is nearer isn't seen
 
     Vector GetDirection() const {
         return {-std::cos(pitch) * std::cos(yaw), -std::cos(pitch) * std::sin(yaw), std::sin(pitch)};
     }
     ToolView_t GetView(int width, int height) const {
-        return ToolView_t::Perspective(target + GetDirection() * distance, target, 60, width, height);
+        return ToolView_t::Perspective(target + GetDirection() * distance, target, 60, width, height, nearest);
     }
     // From just so far away that all of the box is seen.
     void LookAt(const AABB_t& box, int width, int height) {
         box.GetCenter(target);
-        distance = std::max((box.m_vMaxBounds - box.m_vMinBounds).Length() / 2, 1.0f);
+        const float radius = (box.m_vMaxBounds - box.m_vMinBounds).Length() / 2;
+        distance = radius > 0 ? radius : 1;
+        nearest = std::min(distance / 20, 4.0f);
         const auto isSeen = [&](int corner) {
             const Vector &low = box.m_vMinBounds, &high = box.m_vMaxBounds;
             const Vector point(corner & 1 ? high.x : low.x, corner & 2 ? high.y : low.y, corner & 4 ? high.z : low.z);

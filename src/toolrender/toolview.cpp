@@ -18,9 +18,9 @@ void LookAlong(ToolView_t& view, const Vector& forward) {
 
 } // namespace
 
-ToolView_t ToolView_t::Perspective(const Vector& origin, const Vector& target, float fovDegrees, int width,
-                                   int height) {
-    constexpr float kNear = 4, kFar = 131072;
+ToolView_t ToolView_t::Perspective(const Vector& origin, const Vector& target, float fovDegrees, int width, int height,
+                                   float nearest) {
+    constexpr float kFar = 131072;
     ToolView_t view;
     view.origin = origin;
     view.width = std::max(width, 1), view.height = std::max(height, 1);
@@ -29,13 +29,13 @@ ToolView_t ToolView_t::Perspective(const Vector& origin, const Vector& target, f
     const float zoom = 1 / std::tan(std::clamp(fovDegrees, 1.0f, 170.0f) * 0.00872664626f);
     const float aspect = float(view.width) / float(view.height);
     const Vector right = -view.left * zoom, up = view.up * (zoom * aspect);
-    const float depthScale = (kFar + kNear) / (kFar - kNear);
+    const float depthScale = (kFar + nearest) / (kFar - nearest);
     SetRow(view.viewProjection, 0, right, -DotProduct(right, origin));
     SetRow(view.viewProjection, 1, up, -DotProduct(up, origin));
     SetRow(view.viewProjection,
            2,
            view.forward * depthScale,
-           -DotProduct(view.forward, origin) * depthScale - 2 * kFar * kNear / (kFar - kNear));
+           -DotProduct(view.forward, origin) * depthScale - 2 * kFar * nearest / (kFar - nearest));
     SetRow(view.viewProjection, 3, view.forward, -DotProduct(view.forward, origin));
     return view;
 }

@@ -11,7 +11,9 @@ struct ToolView_t {
     bool is2D = false;         // seen along an axis, without perspective
     bool operator==(const ToolView_t&) const = default;
 
-    static ToolView_t Perspective(const Vector& origin, const Vector& target, float fovDegrees, int width, int height);
+    // Nothing is seen that is nearer than `nearest`.
+    static ToolView_t Perspective(const Vector& origin, const Vector& target, float fovDegrees, int width, int height,
+                                  float nearest = 4);
     // What lies `unitsPerPixel` apart is a pixel apart. The forward vector follows an axis.
     static ToolView_t Orthographic(const Vector& center, const Vector& forward, float unitsPerPixel, int width,
                                    int height);
