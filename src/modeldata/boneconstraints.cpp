@@ -10,13 +10,13 @@ CLASS(CConstraintTarget, void)
 CLASS(CConstraintSlave, void)
 CLASS(CBoneConstraintBase, void, .storesClassName = true, .load = CALL(CBoneConstraintBase::OnLoaded))
 CLASS(CBaseConstraint, CBoneConstraintBase)
-CLASS(CPointConstraint, CBaseConstraint)
-CLASS(COrientConstraint, CBaseConstraint)
-CLASS(CParentConstraint, CBaseConstraint)
-CLASS(CAimConstraint, CBaseConstraint)
-CLASS(CTwistConstraint, CBaseConstraint)
-CLASS(CTiltTwistConstraint, CBaseConstraint)
-CLASS(CMorphConstraint, CBaseConstraint)
+CLASS(CPointConstraint, CBaseConstraint, .copy = &CopyConstraint<CPointConstraint>)
+CLASS(COrientConstraint, CBaseConstraint, .copy = &CopyConstraint<COrientConstraint>)
+CLASS(CParentConstraint, CBaseConstraint, .copy = &CopyConstraint<CParentConstraint>)
+CLASS(CAimConstraint, CBaseConstraint, .copy = &CopyConstraint<CAimConstraint>)
+CLASS(CTwistConstraint, CBaseConstraint, .copy = &CopyConstraint<CTwistConstraint>)
+CLASS(CTiltTwistConstraint, CBaseConstraint, .copy = &CopyConstraint<CTiltTwistConstraint>)
+CLASS(CMorphConstraint, CBaseConstraint, .copy = &CopyConstraint<CMorphConstraint>)
 
 // --- Binding --------------------------------------------------------------------------------------------
 
@@ -107,12 +107,6 @@ bool CBoneConstraintBase::IsActiveForBoneMask(BoneMask mask) const {
 
 ConstraintResult CBoneConstraintBase::Solve(const CModel& model, std::span<CTransform> bones,
                                             std::span<float> morphWeights, BoneMask mask) {
-    // Slaves may have come after binding, by a copy of the members.
-    const auto isBound = [](const CConstraintSlave& slave) { return slave.m_nBone >= 0; };
-    if (m_Binding == Binding::Bound && !std::ranges::all_of(GetSlaves(), isBound)) {
-        m_Binding = Binding::None;
-        Bind(model);
-    }
     const bool isWholePose = bones.size() >= size_t(model.GetNumBones());
     if (!isWholePose || !IsActiveForBoneMask(mask)) return ConstraintResult::Nothing;
     return SolveBound(model, bones, morphWeights);

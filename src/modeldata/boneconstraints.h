@@ -89,6 +89,13 @@ private:
     enum class Binding : uint8_t { None, Failed, Bound } m_Binding = Binding::None;
 };
 
+// As `.copy` of each kind: copies are bound when the original is.
+template <class Constraint> void* CopyConstraint(const void* from, void* to) {
+    const auto& source = *static_cast<const Constraint*>(from);
+    if (!to) return new Constraint(source);
+    return &(*static_cast<Constraint*>(to) = source);
+}
+
 class CBaseConstraint : public CBoneConstraintBase {
     FIELDS(CBaseConstraint)
     FIELD(CUtlString, m_name)

@@ -5,10 +5,10 @@
 
 CLASS(CBoneConstraintPoseSpaceBone_Input_t, void, .name = "CBoneConstraintPoseSpaceBone::Input_t",
       .missingMembersAreNull = true)
-CLASS(CBoneConstraintPoseSpaceBone, CBaseConstraint)
+CLASS(CBoneConstraintPoseSpaceBone, CBaseConstraint, .copy = &CopyConstraint<CBoneConstraintPoseSpaceBone>)
 CLASS(CBoneConstraintPoseSpaceMorph_Input_t, void, .name = "CBoneConstraintPoseSpaceMorph::Input_t",
       .missingMembersAreNull = true)
-CLASS(CBoneConstraintPoseSpaceMorph, CBoneConstraintBase)
+CLASS(CBoneConstraintPoseSpaceMorph, CBoneConstraintBase, .copy = &CopyConstraint<CBoneConstraintPoseSpaceMorph>)
 
 namespace {
 

@@ -2,7 +2,9 @@
 
 #include "iface/globals.h"
 #include "iface/scenesystem.h"
+#include "modeldata/boneconstraints.h"
 #include "modeldata/bonepose.h"
+#include "schemalib/serialize.h"
 #include "toolmodels/drawnmodel.h"
 #include "toolmodels/modelinstance.h"
 #include "toolmodels/previews/configmodel.h"
@@ -169,6 +171,22 @@ static void PlaceBones(const CModel& model, const BonePlaces_t& places, std::spa
     CompleteBonePose(model, {}, pose, &isPlaced);
 }
 
+// Moves the bones and morphs that follow others.
+void CBaseToolsModelInstance::SolveConstraints(const CModel& model) {
+    if (std::exchange(m_pConstrainedModel, &model) != &model) {
+        m_Constraints.clear();
+        for (int i = 0; i < model.m_Meshes.Count(); ++i)
+            if (const CRenderMesh* mesh = model.GetRenderMesh(i))
+                for (const auto& constraint : mesh->m_constraints) {
+                    auto* copy = static_cast<CBoneConstraintBase*>(
+                        CloneObject(CBoneConstraintBase::s_classInfo, constraint.get()));
+                    if (copy) m_Constraints.emplace_back(copy);
+                }
+    }
+    for (const auto& constraint : m_Constraints)
+        if (constraint->Bind(model)) constraint->Solve(model, m_Pose, m_FlexWeights);
+}
+
 void CBaseToolsModelInstance::UpdatePose() {
     const CModel* model = GetModelData();
     if (!model) return;
@@ -191,6 +209,7 @@ void CBaseToolsModelInstance::UpdatePose() {
         const size_t offset = model->GetPoseDataOffset(CModel::MORPHS), size = morphs * sizeof(float);
         if (morphs && offset + size <= output.m_Data.size())
             std::memcpy(m_FlexWeights.data(), &output.m_Data[offset], size);
+        SolveConstraints(*model);
     }
     if (leading) PlaceBones(*model, *leading, m_Pose);
     CBaseToolsModelInstance* leader = GetFollowedInstance();

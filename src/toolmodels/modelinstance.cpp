@@ -1,6 +1,7 @@
 #include "toolmodels/modelinstance.h"
 
 #include "iface/globals.h"
+#include "modeldata/boneconstraints.h"
 #include "modeldata/resourcedata.h"
 #include "toolmodels/drawnmodel.h"
 #include "toolmodels/instancemanager.h"
@@ -40,6 +41,7 @@ void CBaseToolsModelInstance::ModelChanged() {
     m_pDrawn = std::make_shared<DrawnModelInstance_t>(this);
     m_Pose.clear();
     m_FlexWeights.clear();
+    m_pConstrainedModel = nullptr;
     m_bPoseDirty = true;
     SetupAnimation();
     StateChanged(true);

@@ -16,6 +16,7 @@
 #include <functional>
 #include <mutex>
 
+class CBoneConstraintBase;
 class CModelAttachedPreviews;
 class CModelRayTracing;
 class CToolModelInstance_ConfigNode;
@@ -180,6 +181,7 @@ private:
     void SetupAnimation();
     void PlaySequence(int sequence);
     void UpdatePose();
+    void SolveConstraints(const CModel& model);
     std::optional<BonePlaces_t> GetLeadingPose() const;
     bool IsAnimatable() const; // its bones may be anywhere
     void SetMaterialAttributes(const IAnimationHelper::MaterialAttributes& attributes);
@@ -216,6 +218,9 @@ private:
     std::vector<CTransform> m_Pose;
     std::vector<float> m_FlexWeights;
     bool m_bPoseDirty = true;
+    // Copies of the model's, since each keeps what it has seen of the pose.
+    std::vector<std::unique_ptr<CBoneConstraintBase>> m_Constraints;
+    const CModel* m_pConstrainedModel = nullptr;
 };
 
 // Whether the mesh is shown with these groups, at a level of detail.

@@ -1,5 +1,6 @@
 #include "mathlib/tests/near.h"
 #include "modeldata/boneconstraints.h"
+#include "schemalib/classinfo.h"
 #include "testmodel.h"
 
 namespace {
@@ -51,25 +52,33 @@ TEST(BoneConstraints, WithoutWeightNothingMoves) {
     EXPECT_EQ(pose, MakeTestPose());
 }
 
-TEST(BoneConstraints, AreBoundAgainWhenTheirMembersChange) {
-    const std::string toGoal = R"({ m_targets = [ { m_sName = "goal" m_flWeight = 1.0 } ]
-                                    m_slaves = [ { m_sName = "arm" m_flWeight = 1.0 } ] })";
+TEST(BoneConstraints, AreBoundAsTheirOriginalIs) {
+    const std::string moved = R"({ m_targets = [ { m_sName = "goal" m_flWeight = 1.0 } ]
+                                   m_slaves = [ { m_sName = "%s" m_flWeight = 1.0 } ] })";
     const CModel model = MakeTestModel();
-    CPointConstraint bound, other;
-    Read(bound, toGoal);
-    Read(other, toGoal);
-    ASSERT_TRUE(bound.Bind(model));
-    const auto solve = [&] {
+    CPointConstraint arm, body;
+    Read(arm, ReplaceText(moved, "%s", "arm"));
+    Read(body, ReplaceText(moved, "%s", "body"));
+    ASSERT_TRUE(arm.Bind(model) && body.Bind(model));
+    const auto solve = [&](CPointConstraint& constraint, int bone) {
         std::vector<CTransform> pose = MakeTestPose();
-        bound.Solve(model, pose, {});
-        return pose[ARM].position;
+        constraint.Solve(model, pose, {});
+        return pose[bone].position;
     };
-    bound.m_slaves = other.m_slaves;
-    bound.m_targets = other.m_targets;
-    EXPECT_EQ(solve(), Vector(0, 20, 10));
-    Read(bound, toGoal);
-    ASSERT_TRUE(bound.Bind(model));
-    EXPECT_EQ(solve(), Vector(0, 20, 10));
+    const auto copy = [](const CPointConstraint& from, CPointConstraint& to) { // as hosts do
+        const CSchemaClassInfo& info = GetSchemaClassInfo(CPointConstraint::s_classInfo);
+        info.m_pOperate(info, SchemaClassOperation::Copy, &to, &from);
+    };
+    CPointConstraint fresh;
+    copy(arm, fresh);
+    EXPECT_EQ(solve(fresh, ARM), Vector(0, 20, 10));
+    copy(arm, body);
+    EXPECT_EQ(solve(body, ARM), Vector(0, 20, 10));
+    EXPECT_EQ(solve(body, BODY), MakeTestPose()[BODY].position);
+    Read(arm, ReplaceText(moved, "%s", "arm")); // which has to be bound again
+    EXPECT_EQ(solve(arm, ARM), MakeTestPose()[ARM].position);
+    ASSERT_TRUE(arm.Bind(model));
+    EXPECT_EQ(solve(arm, ARM), Vector(0, 20, 10));
 }
 
 TEST(BoneConstraints, OrientAndParentTurnTheBoneWithAllBelowIt) {
