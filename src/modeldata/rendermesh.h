@@ -77,8 +77,10 @@ struct CMaterialDrawDescriptor {
     FIELD(uint16_t, m_nNumMeshlets)
     FIELD(CRenderBufferBinding, m_indexBuffer)
     FIELD(CStrongHandle<InfoForResourceTypeIMaterial2>, m_material)
-    FIELD(CUtlVector<CRenderBufferBinding>, m_vertexBuffers) // at most kMaxVertexBuffers
-    FIELD(uint16_t, m_nFlags, 0, .notStored = true)          // DrawFlags_t; files have a bool for each that is set
+    // At most kMaxVertexBuffers.
+    FIELD(CUtlVector<CRenderBufferBinding>, m_vertexBuffers, {}, .metadata = {{"not_in_schema"}})
+    // DrawFlags_t; files have a bool for each that is set.
+    FIELD(uint16_t, m_nFlags, 0, .notStored = true, .metadata = {{"not_in_schema"}})
     END_FIELDS
 
     static constexpr int kMaxVertexBuffers = 4;
@@ -142,9 +144,9 @@ class CRenderMesh : public CRefMT {
     FIELD(CUtlVector<CSceneObjectData>, m_sceneObjects)
     FIELD(CUtlVector<std::unique_ptr<CBoneConstraintBase>>, m_constraints)
     FIELD(CRenderSkeleton, m_skeleton)
-    FIELD(CMeshAttachments, m_attachments)
-    FIELD(CMeshHitBoxSets, m_hitboxsets)
-    FIELD(CStrongHandle<InfoForResourceTypeCMorphSetData>, m_morphSet)
+    FIELD(CMeshAttachments, m_attachments, {}, .metadata = {{"not_in_schema"}})
+    FIELD(CMeshHitBoxSets, m_hitboxsets, {}, .metadata = {{"not_in_schema"}})
+    FIELD(CStrongHandle<InfoForResourceTypeCMorphSetData>, m_morphSet, {}, .metadata = {{"not_in_schema"}})
     END_ROOT
 
     CUtlString m_Name; // of its resource

@@ -19,3 +19,7 @@ struct ClassState {
 
 // Callable from any thread. States are never destroyed.
 const ClassState& GetClassState(const ClassInfo& info);
+
+// Some metadata is for us: a member marked "not_in_schema" is stored like others, but hosts don't hear of it, and the
+// defaults of a class marked "plain_defaults" don't name it, though it has virtual functions.
+bool IsMarked(std::span<const Metadata> metadata, TextView mark);

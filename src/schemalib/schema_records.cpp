@@ -3,6 +3,7 @@
 #include "morv0/fatal.h"
 #include "morv0/parse.h"
 #include "schemalib/class_list.h"
+#include "schemalib/class_state.h"
 #include "schemalib/classinfo.h"
 #include "schemalib/decl.h"
 #include "schemalib/serialize.h"
@@ -140,9 +141,13 @@ bool IsPlain(const TypeInfo& type) {
     }
 }
 
+bool IsInRecords(const FieldInfo& field) {
+    return !field.property && !IsMarked(field.options.metadata, "not_in_schema"); // properties have no place
+}
+
 void FillRecord(const ClassInfo& declaration, ClassRecord& record) {
     for (const FieldInfo& field : declaration.fields) {
-        if (field.property) continue; // no member to point to
+        if (!IsInRecords(field)) continue;
         record.fields.push_back(
             {field.name, nullptr, int32_t(field.offset), DescribeField(field, record.metadata.emplace_back())});
     }
@@ -200,7 +205,7 @@ CSchemaEnumInfo& GetSchemaEnumInfo(const EnumInfo& declaration) {
 void ResolveFieldTypes(CSchemaClassInfo& info, ISchemaSystemTypeScope& scope) {
     size_t i = 0;
     for (const FieldInfo& field : info.m_pDeclaration->fields)
-        if (!field.property) info.m_Fields[i++].m_pType = DeclareSchemaType(*field.type, scope);
+        if (IsInRecords(field)) info.m_Fields[i++].m_pType = DeclareSchemaType(*field.type, scope);
 }
 
 void DescribeStaticMembers(std::span<const StaticMember> members, ISchemaSystemTypeScope& scope) {

@@ -204,6 +204,10 @@ void DeleteObject(const ClassInfo& declaredClass, void* object) {
     whole.info->operate(ClassOperation::Delete, whole.object);
 }
 
+bool IsMarked(std::span<const Metadata> metadata, TextView mark) {
+    return std::ranges::any_of(metadata, [&](const Metadata& entry) { return entry.name && mark == entry.name; });
+}
+
 const KeyValues3* GetClassDefaults(const ClassInfo& info) {
     const ClassState& state = GetClassState(info);
     if (!state.defaults) return nullptr;
@@ -212,7 +216,8 @@ const KeyValues3* GetClassDefaults(const ClassInfo& info) {
     if (state.savedDefaults.IsNull()) {
         KeyValues3& saved = state.savedDefaults;
         CKV3TransferSaveContext context;
-        SaveObjectValue({state.defaults, info}, info.isPolymorphic, saved, context);
+        const bool isNamed = info.isPolymorphic && !IsMarked(info.options.metadata, "plain_defaults");
+        SaveObjectValue({state.defaults, info}, isNamed, saved, context);
         // Readers on several threads would otherwise unpack short arrays at the same time.
         for (CKeyValues3Iterator it(&saved); it.IsValid(); it.Advance()) it.Current()->GetArrayBase();
     }

@@ -4,6 +4,7 @@
 #include "modeldata/animskeleton.h"
 #include "modeldata/conversionstatistics.h"
 #include "modeldata/modelconfig.h"
+#include "modeldata/morphset.h"
 #include "modeldata/poseoutput.h"
 #include "modeldata/rendermesh.h"
 #include "morv0_perproject/schemainstall.h"
@@ -26,6 +27,8 @@ TEST(ModelData, TheHostKnowsTheClasses) {
     EXPECT_TRUE(HasSchemaMetadata(handle->m_Metadata, "MIsBoxedIntegerType"));
     EXPECT_TRUE(scope.FindClass("CBoneConstraintPoseSpaceMorph::Input_t"));
     EXPECT_TRUE(scope.FindEnum("KPhysXBodyPart_t::KPhysXFlagEnum_t"));
+    EXPECT_EQ(scope.FindClass("CRenderMesh")->m_Fields.size(), 3u) << "what files have beside these is ours to read";
+    EXPECT_FALSE(GetClassDefaults(CMorphSetData::s_classInfo)->FindMember("_class"));
 }
 
 TEST(ModelData, ACommandTellsTheTimeOfConversions) {

@@ -96,8 +96,9 @@ inline void ExpectRoundTrip(const ClassInfo& info, const ClassList& list) {
     value.SetToEmptyTable();
     EXPECT_TRUE(LoadObject(loaded, value, &error)) << error;
     CKV3TransferSaveContext context;
-    SaveObjectValue(loaded, info.isPolymorphic, value, context);
-    EXPECT_EQ(Text(value), Text(*GetClassDefaults(info))) << "loaded from an empty table";
+    const KeyValues3& defaults = *GetClassDefaults(info);
+    SaveObjectValue(loaded, defaults.FindMember("_class"), value, context);
+    EXPECT_EQ(Text(value), Text(defaults)) << "loaded from an empty table";
 }
 
 } // namespace all_classes
