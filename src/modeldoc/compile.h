@@ -1,8 +1,8 @@
 #pragma once
 // What nodes do when their model is compiled: they make the nodes and the data that they stand for.
 //
-// The host works on a copy of the document. It calls PrepareCompile for each node, and for those that this makes, and
-// then GenerateData.
+// Whoever compiles a model works on a copy of the document, as modelload does. It asks each node, and those that this
+// makes, by PrepareCompile and then by GenerateData, in the order of the stages that their types name (nodetype.h).
 
 #include "iface/modeldocutils.h"
 #include "modeldoc/errorlist.h"

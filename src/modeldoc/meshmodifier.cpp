@@ -12,13 +12,17 @@ static void AppendModifiersOf(const CModelDocNode& node, CUtlVector<CModelDocBas
             AppendModifiersOf(*child, modifiers);
 }
 
-void ApplyMeshModifiers(const CModelDocNode& source, CPolygonMeshData& mesh, CBoneList& bindPose,
-                        CModelDocErrorList& errors, MeshModifierScope_t scope) {
+CUtlVector<CModelDocBaseMeshModifier*> GetMeshModifiers(const CModelDocNode& source, MeshModifierScope_t scope) {
     CUtlVector<CModelDocBaseMeshModifier*> modifiers;
     AppendModifiersOf(source, modifiers);
     if (scope == MeshModifierScope_t::OwnAndAbove)
         for (const CModelDocNode* above = source.GetParent(); above; above = above->GetParent())
             if (!above->IsFolder() && !above->IsPrefab()) AppendModifiersOf(*above, modifiers);
-    for (CModelDocBaseMeshModifier* modifier : modifiers)
-        if (!modifier->IsDisabledInHierarchy()) modifier->Apply(mesh, bindPose, errors);
+    std::erase_if(modifiers, [](const CModelDocNode* modifier) { return modifier->IsDisabledInHierarchy(); });
+    return modifiers;
+}
+
+void ApplyMeshModifiers(const CModelDocNode& source, CPolygonMeshData& mesh, CBoneList& bindPose,
+                        CModelDocErrorList& errors, MeshModifierScope_t scope) {
+    for (CModelDocBaseMeshModifier* modifier : GetMeshModifiers(source, scope)) modifier->Apply(mesh, bindPose, errors);
 }

@@ -17,7 +17,8 @@ public:
 
 enum class MeshModifierScope_t { OwnAndAbove, Own };
 
-// Runs the modifiers below the source, and then those of the nodes above it, the nearest first. So one below a list
-// runs for every source of the list.
+// The modifiers below the source, and then those of the nodes above it, the nearest first. So one below a list is for
+// every source of the list.
+CUtlVector<CModelDocBaseMeshModifier*> GetMeshModifiers(const CModelDocNode& source, MeshModifierScope_t scope);
 void ApplyMeshModifiers(const CModelDocNode& source, CPolygonMeshData& mesh, CBoneList& bindPose,
                         CModelDocErrorList& errors, MeshModifierScope_t scope = MeshModifierScope_t::OwnAndAbove);

@@ -111,6 +111,29 @@ enum ModelDocFeatures_t : uint32_t {
     FEATURE_DEFAULT_LOD_0 = 0x400,
 };
 
+// When a loaded model is made, nodes are asked for what they stand for: those of the first stage first, and in each
+// stage in the order of the document.
+enum ModelDocStage_t : uint8_t {
+    MODELDOC_STAGE_OF_BASE, // that of the base type
+    MODELDOC_WITH_PREFABS,
+    MODELDOC_WITH_BREAK_PIECES, // what is below these isn't part of the model
+    MODELDOC_WITH_SKELETON_FILES,
+    MODELDOC_WITH_MESH_FILES,
+    MODELDOC_WITH_BONES, // which may hang on those of files
+    // Some animations are made of parts of files.
+    MODELDOC_WITH_GESTURES,
+    MODELDOC_WITH_POSTURES,
+    MODELDOC_WITH_TURNS,
+    MODELDOC_WITH_BLENDS,
+    MODELDOC_WITH_ANIMATION_FILES,
+    MODELDOC_WITH_PHYSICS_FILES,
+    MODELDOC_WITH_CLOTH_FILES,
+    MODELDOC_WITH_MODIFIERS, // of the whole model
+    MODELDOC_WITH_ANIMATION_FRAMES,
+    MODELDOC_WITH_THE_REST, // types that don't say anything
+    MODELDOC_NOT_LOADED,    // never: loaded models have no use for them, or know them as they are
+};
+
 struct ModelDocNodeTypeInfo_t {
     // What a row says. Name the ones you need, in this order.
     const char* name = nullptr; // in documents, where that isn't the row's name
@@ -126,6 +149,7 @@ struct ModelDocNodeTypeInfo_t {
     uint8_t forcedTraits = 0;          // with FEATURE_ANIMGRAPH_FORCE only
     const char* replacements[4] = {};  // groups of types that an editor turns into one another
     const char* secondParents[4] = {}; // for the editor
+    ModelDocStage_t expands = MODELDOC_STAGE_OF_BASE;
 
     // What the macros add.
     const ClassInfo* classInfo = nullptr; // of its nodes; null in the row of a type without a class

@@ -51,6 +51,7 @@ CModelDocNodeTypes::CModelDocNodeTypes(uint32_t features) {
         if (!type.classInfo) type.classInfo = base ? base->classInfo : &CModelDocNode::s_classInfo;
         if (type.names == NAMES_OF_BASE) type.names = base ? base->names : NAMES_GENERAL;
         if (type.reference == REFERENCE_OF_BASE) type.reference = base ? base->reference : REFERENCE_NONE;
+        if (type.expands == MODELDOC_STAGE_OF_BASE) type.expands = base ? base->expands : MODELDOC_WITH_THE_REST;
         if (base) type.features |= base->features;
         if (features & FEATURE_ANIMGRAPH_FORCE) type.traits |= type.forcedTraits;
     };
@@ -147,6 +148,7 @@ const ModelDocNodeTypeInfo_t& GetUnknownModelDocNodeType(const char* name) {
     type.token = CUtlStringToken(type.name);
     type.classInfo = &CModelDocNode::s_classInfo;
     type.base = base;
+    type.expands = base->expands;
     type.defaults = base->defaults;
     return type;
 }

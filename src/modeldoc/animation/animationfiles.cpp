@@ -14,7 +14,8 @@
 
 CLASS(AnimHoldFrame_t, void)
 MODEL_NODE(AnimFile, CModelDocAnimFile, CModelDocAnimBaseParams, .parents = {"AnimationList"}, .icon = "animation",
-           .description = FILE_DESCRIPTION, .replacements = {"AnimReplacements"})
+           .description = FILE_DESCRIPTION, .replacements = {"AnimReplacements"},
+           .expands = MODELDOC_WITH_ANIMATION_FILES)
 MODEL_NODE(AnimFileReverse, CModelDocAnimFileReverse, CModelDocAnimFile, .parents = {"AnimationList"},
            .icon = "animfilereverse",
            .description = "<p>Loads a content file containing animation keyframe data and resolves into animation data "
@@ -25,7 +26,7 @@ MODEL_NODE(AnimFileReverse, CModelDocAnimFileReverse, CModelDocAnimFile, .parent
                           "will be required.</p>",
            .replacements = {"AnimReplacements"})
 MODEL_NODE(GeoCacheAnimFile, CModelDocGeoCacheAnimFile, CModelDocAnimFile, .parents = {"AnimationList"},
-           .icon = "geo_cache_anim_file", .description = FILE_DESCRIPTION)
+           .icon = "geo_cache_anim_file", .description = FILE_DESCRIPTION, .expands = MODELDOC_NOT_LOADED)
 
 static constexpr int kSourceFileReference = 10;
 
@@ -131,6 +132,12 @@ static void MakeBoneNamesValid(const CModelDocNode& node, CAnimFrameData& frames
     for (const auto& [stream, name] : renamed) stream->SetName(name);
 }
 
+void AdaptBoneNames(const CModelDocNode& animation, CAnimFrameData& frames, CModelDocErrorList& errors) {
+    MakeBoneNamesValid(animation, frames, errors);
+    ApplyAnimModifiers(animation, frames, errors);
+    StripBonePrefixFromStreams(frames, errors);
+}
+
 ModelDocCompileStatus_t CModelDocAnimFile::PrepareCompile(IModelDocMeshFileLoader& context,
                                                           ModelDocCompileExpansion& out) {
     CModelDoc* document = GetDocument();
@@ -145,7 +152,6 @@ ModelDocCompileStatus_t CModelDocAnimFile::PrepareCompile(IModelDocMeshFileLoade
 
     TakeFrames(*take, *animation, errors);
     animation->CModelDocNode::CopyFrom(*this, 0);
-    MakeBoneNamesValid(*this, animation->m_Frames, errors);
     if (m_flFrameRate >= 0) animation->m_Frames.SetFrameRate(m_flFrameRate);
     if (GetParent()->IsFolder() && !animation->m_bHidden)
         if (auto* folder = document->Create<CModelDocGesturonMarkupFolder>("", animation))
@@ -154,8 +160,7 @@ ModelDocCompileStatus_t CModelDocAnimFile::PrepareCompile(IModelDocMeshFileLoade
 
     if (!m_bImportBoneScales) animation->m_Frames.SetBoneScale(1);
     if (m_bReverse) animation->m_Frames.Reverse();
-    ApplyAnimModifiers(*animation, animation->m_Frames, errors);
-    StripBonePrefixFromStreams(animation->m_Frames, errors);
+    AdaptBoneNames(*animation, animation->m_Frames, errors);
     return MODELDOC_COMPILE_PRODUCED;
 }
 

@@ -90,5 +90,8 @@ private:
     void SetFile(const CUtlString& file) { Set(&CModelDocGeoCacheAnimFile::m_SourceFilename, file); }
 };
 
+// Gives the bones of a file's animation their names in the model, as the modifiers for the animation say.
+void AdaptBoneNames(const CModelDocNode& animation, CAnimFrameData& frames, CModelDocErrorList& errors);
+
 // The animation of a file that the host has loaded. Null, with a message, when it has none, or several.
 const CModelDocAnim* GetOnlyAnimation(const CModelDoc* file, CModelDocErrorList& errors);

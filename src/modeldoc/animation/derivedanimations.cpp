@@ -11,10 +11,10 @@ MODEL_NODE(EmptyAnim, CModelDocEmptyAnim, CModelDocAnimBaseParams, .parents = {"
            .traits = MODELDOC_TRAIT_1, .forcedTraits = REPLACED_BY_ANIMGRAPH, .replacements = {"AnimReplacements"})
 MODEL_NODE(AnimBindPose, CModelDocAnimBindPose, CModelDocAnimBaseParams, .parents = {"AnimationList"},
            .icon = "animbindpose", .description = "Creates an animation from the model's bind pose",
-           .replacements = {"AnimReplacements"})
+           .replacements = {"AnimReplacements"}, .expands = MODELDOC_WITH_ANIMATION_FILES)
 MODEL_NODE(AnimFrame, CModelDocAnimFrame, CModelDocAnimBaseParams, .parents = {"AnimationList"}, .icon = "animframe",
            .description = "A single frame from a referenced animation", .traits = MODELDOC_TRAIT_1,
-           .replacements = {"AnimReplacements"})
+           .replacements = {"AnimReplacements"}, .expands = MODELDOC_WITH_ANIMATION_FRAMES)
 MODEL_NODE(AnimCrossfade, CModelDocAnimCrossfade, CModelDocAnim, .icon = "animcrossfade",
            .description = "Generates a new animation which is a smooth blend from A to B")
 MODEL_NODE(AnimProxy, CModelDocAnimProxy, CModelDocAnimMarkupTarget, .names = NAMES_ANIM_PROXY,

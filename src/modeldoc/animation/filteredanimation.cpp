@@ -111,13 +111,7 @@ static int AddUserAnimations(const CModelDocAnim& source, CAnimFrameData& frames
         dynamic_cast<const CModelDocAnimMarkupUserAnimation&>(*node).GetUserAnimationChannelNames(names);
         for (const CUtlString& name : names) count += frames.AddStream(name, MeshStreamType::UserAnimationFloat) >= 0;
     }
-    for (const auto* markup :
-         source.GetChildrenOfType<CModelDocAnimMarkupUserAnimation>(ModelDocDepth::Folders, FIND_ENABLED)) {
-        markup->GetUserAnimationChannelNames(names);
-        for (int i = 0; i < names.Count(); ++i)
-            markup->ApplyUserAnimation(
-                i, frames.GetStream(frames.FindStream(names[i], MeshStreamType::UserAnimationFloat)));
-    }
+    ApplyUserAnimations(source, frames);
     return count;
 }
 

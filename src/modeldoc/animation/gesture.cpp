@@ -7,7 +7,8 @@
 ENUM_ROWS(AnimGestureType_t, GESTURE_TYPES, .anyCase = true)
 MODEL_NODE(AnimGesture, CModelDocAnimGesture, CModelDocAnimBase, .parents = {"AnimationList"}, .icon = "animgesture",
            .description = "Node that resolves into an auto-generated collection of gesture animations and composed "
-                          "final sequence for use in gesturon etc.")
+                          "final sequence for use in gesturon etc.",
+           .expands = MODELDOC_WITH_GESTURES)
 
 int CModelDocAnimGesture::GetSourceReference(CUtlString* file) const {
     return ReferToAnimationFile(m_SourceFilename, file);
@@ -89,10 +90,10 @@ std::span<const GesturePart_t> GetParts(const CModelDocAnimGesture& gesture) {
     return gesture.m_bIgnoreOutro ? std::span<const GesturePart_t>(kHeadPartsWithoutOutro) : kHeadParts;
 }
 
-// `zero`: the part that the others are compared with; null for itself.
+// `zero`: the part that the others are compared with; null for itself. An end of -1 is the last frame of the file.
 CModelDocAnimFile* AddGesturePart(ModelDocCompileExpansion& out, const CModelDocAnimGesture& gesture,
                                   CModelDocNode& folder, const GesturePart_t& row, std::span<const int> marks,
-                                  const CModelDocAnimFile* zero) {
+                                  int lastFrame, const CModelDocAnimFile* zero) {
     constexpr const char* kSuffixes[] = {"", "_delta", "_spline_delta"};
     const auto name = CUtlString::CreateFormatted("%s%s%s", gesture.GetName(), row.name, kSuffixes[row.kind]);
     CModelDocAnimFile* part =
@@ -104,8 +105,9 @@ CModelDocAnimFile* AddGesturePart(ModelDocCompileExpansion& out, const CModelDoc
     if (row.loops) part->m_flFrameRate = float(gesture.m_nLoopFPS);
     if (row.loops && gesture.m_bAutoCycle && !AddAutoCycle(out, *part)) return nullptr;
     if (row.kind == OFFSETS && !AddSubtraction(out, *part, *zero)) return nullptr;
-    if (row.kind == CHANGES && part->m_nEndFrame > 2 && !AddSplineDelta(out, *part)) return nullptr;
-    if (row.kind == CHANGES && row.loops && part->m_nEndFrame >= 5 && !AddSmoothLoop(out, *part)) return nullptr;
+    const int end = part->m_nEndFrame < 0 ? lastFrame : part->m_nEndFrame;
+    if (row.kind == CHANGES && end > 2 && !AddSplineDelta(out, *part)) return nullptr;
+    if (row.kind == CHANGES && row.loops && end >= 5 && !AddSmoothLoop(out, *part)) return nullptr;
     return part;
 }
 
@@ -118,6 +120,7 @@ ModelDocCompileStatus_t CModelDocAnimGesture::PrepareCompile(IModelDocMeshFileLo
     const std::optional<int> frameCount =
         m_nLastFrame != -1 ? m_nLastFrame : CountFramesOfFile(context, m_SourceFilename, out.GetErrors());
     if (!frameCount) return MODELDOC_COMPILE_FAILED;
+    const int lastFrame = m_nLastFrame != -1 ? m_nLastFrame : *frameCount - 1;
     if (m_nAccentFrame == -1) Set(&CModelDocAnimGesture::m_nAccentFrame, std::midpoint(m_nInFrame, m_nLoopStartFrame));
 
     auto* folder =
@@ -125,12 +128,13 @@ ModelDocCompileStatus_t CModelDocAnimGesture::PrepareCompile(IModelDocMeshFileLo
     if (!folder) return MODELDOC_COMPILE_FAILED;
     const int marks[MARK_COUNT] = {
         0, m_nInFrame, m_nAccentFrame, m_nLoopStartFrame, m_nLoopEndFrame, m_nOutFrame, m_nLastFrame};
-    const CModelDocAnimFile* zero = AddGesturePart(out, *this, *folder, {"_zero", POSES, SPINE}, marks, nullptr);
+    const CModelDocAnimFile* zero =
+        AddGesturePart(out, *this, *folder, {"_zero", POSES, SPINE}, marks, lastFrame, nullptr);
     if (!zero) return MODELDOC_COMPILE_FAILED;
     const std::span<const GesturePart_t> parts = GetParts(*this);
     std::vector<std::pair<const GesturePart_t*, const CModelDocAnimFile*>> layers(parts.size());
     for (const GesturePart_t& row : parts) {
-        const CModelDocAnimFile* part = AddGesturePart(out, *this, *folder, row, marks, zero);
+        const CModelDocAnimFile* part = AddGesturePart(out, *this, *folder, row, marks, lastFrame, zero);
         if (!part) return MODELDOC_COMPILE_FAILED;
         layers[row.layer] = {&row, part};
     }

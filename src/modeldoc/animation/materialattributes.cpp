@@ -1,5 +1,6 @@
 #include "modeldoc/animation/materialattributes.h"
 
+#include "animframes/animframes.h"
 #include "mathlib/color.h"
 #include "polygonmesh/meshdatastream.h"
 
@@ -23,6 +24,17 @@ float CModelDocAnimMarkupUserAnimation::GetFadeWeight(int frame) const {
     if (frame < m_nPeakFrame) return CountFrames(m_nStartFrame, frame) / CountFrames(m_nStartFrame, m_nPeakFrame);
     if (frame <= m_nTailFrame) return 1;
     return CountFrames(frame, m_nEndFrame) / CountFrames(m_nTailFrame, m_nEndFrame);
+}
+
+void ApplyUserAnimations(const CModelDocNode& animation, CAnimFrameData& frames) {
+    CUtlVector<CUtlString> names;
+    for (const auto* markup :
+         animation.GetChildrenOfType<CModelDocAnimMarkupUserAnimation>(ModelDocDepth::Folders, FIND_ENABLED)) {
+        markup->GetUserAnimationChannelNames(names);
+        for (int i = 0; i < names.Count(); ++i)
+            markup->ApplyUserAnimation(
+                i, frames.GetStream(frames.FindStream(names[i], MeshStreamType::UserAnimationFloat)));
+    }
 }
 
 void CModelDocAnimatedMaterialAttribute::GetUserAnimationChannelNames(CUtlVector<CUtlString>& names) const {

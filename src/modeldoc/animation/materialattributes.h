@@ -3,6 +3,7 @@
 
 #include "modeldoc/animation/markup.h"
 
+class CAnimFrameData;
 class CMeshDataStream;
 
 class CModelDocAnimMarkupUserAnimation : public CModelDocAnimMarkupBase {
@@ -26,6 +27,9 @@ protected:
         return {&m_nStartFrame, &m_nPeakFrame, &m_nTailFrame, &m_nEndFrame};
     }
 };
+
+// Writes what such markup below the animation says into the streams that it names, where the frames have them.
+void ApplyUserAnimations(const CModelDocNode& animation, CAnimFrameData& frames);
 
 class CModelDocAnimatedMaterialAttribute : public CModelDocAnimMarkupUserAnimation {
 public:

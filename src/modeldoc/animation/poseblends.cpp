@@ -20,9 +20,11 @@ MODEL_NODE(AnimTurn, CModelDocAnimTurn, CModelDocAnimBase, .features = FEATURE_T
                "Blend additive sequence with pose parameter values [-1, 0, 1]\n<ul>\n<li>[ @_lookFrame_0, "
                "@_lookFrame_1, @_lookFrame_2 ]</li>\n<li>The 1D Blend sequence should be applied to runs with an "
                "AddLayer <img src='game:tools/images/modeldoc_editor/outliner_icon_addlayer.png' /> node</li>\n</ul>\n"
-               "</li>\n</ul>")
+               "</li>\n</ul>",
+           .expands = MODELDOC_WITH_TURNS)
 MODEL_NODE(2DBlendFromAnimation, CModelDoc2DBlendFromAnimation, CModelDocAnimBase, .parents = {"AnimationList"},
-           .icon = "2dblendfromanimation", .description = "Node that takes an animation and resolves into a 2d blend")
+           .icon = "2dblendfromanimation", .description = "Node that takes an animation and resolves into a 2d blend",
+           .expands = MODELDOC_WITH_BLENDS)
 
 // --- Turns ----------------------------------------------------------------------------------------------
 
@@ -93,9 +95,12 @@ ModelDocCompileStatus_t CModelDocAnimTurn::PrepareCompile(IModelDocMeshFileLoade
     blend->m_bDelta = true;
     out.Produce(blend);
 
+    CAnimFrameData frames;
+    frames.CopyFrom(take->m_Frames);
+    AdaptBoneNames(*blend, frames, errors); // which has the children of this node
     const auto getPose = [&](CAnimFrameData& pose, int frame) {
-        pose.CopyFrom(take->m_Frames, CAnimFrameData::COPY_SETTINGS);
-        ExtractFrameRange(pose, take->m_Frames, frame, frame);
+        pose.CopyFrom(frames, CAnimFrameData::COPY_SETTINGS);
+        ExtractFrameRange(pose, frames, frame, frame);
         ConvertToLocalSpace(pose);
     };
     CAnimFrameData center;

@@ -4,7 +4,8 @@
 
 MODEL_NODE(AnimPosture, CModelDocAnimPosture, CModelDocAnimBase, .parents = {"AnimationList"}, .icon = "animposture",
            .description = "Node that resolves into an auto-generated collection of posture animations and composed "
-                          "final sequence for use in gesturon etc.")
+                          "final sequence for use in gesturon etc.",
+           .expands = MODELDOC_WITH_POSTURES)
 
 int CModelDocAnimPosture::GetSourceReference(CUtlString* file) const {
     return ReferToAnimationFile(m_SourceFilename, file);

@@ -17,7 +17,7 @@ MODEL_NODE(ClothParams, CModelDocClothParams, CModelDocNode, .parents = {"ClothP
 MODEL_NODE(ClothProxyMeshFile, CModelDocClothProxyMeshFile, CModelDocNode, .names = NAMES_RENDER_MESH,
            .parents = {"ClothVertexMap", "ClothProxyMeshList", "Softbody"}, .icon = "file",
            .description = "Reference to a content file that will resolve to one or more cloth proxy meshes.",
-           .secondParents = {"Softbody"})
+           .secondParents = {"Softbody"}, .expands = MODELDOC_WITH_CLOTH_FILES)
 MODEL_NODE(ClothProxyMesh, CModelDocClothProxyMesh, CModelDocMesh, .parents = {"ClothVertexMap", "ClothProxyMeshList"},
            .icon = "clothproxymesh", .traits = MODELDOC_TRAIT_2)
 MODEL_NODE(ClothProxyMorphLayer, CModelDocClothProxyMorphLayer, CModelDocMesh,

@@ -7,7 +7,8 @@
 #include <set>
 
 MODEL_NODE(DefineBone, CModelDocDefineBone, CModelDocBone, .excludedParents = {"Bone"}, .icon = "bone",
-           .description = "Skeleton component.", .traits = MODELDOC_TRAIT_1, .replacements = {"BoneReplacements"})
+           .description = "Skeleton component.", .traits = MODELDOC_TRAIT_1, .replacements = {"BoneReplacements"},
+           .expands = MODELDOC_WITH_BONES)
 // Nobody refers to these by name.
 PLAIN_MODEL_NODE(DriverBone, "Bone", .reference = REFERENCE_NONE, .parents = {"Skeleton", "Bone"}, .icon = "bone",
                  .description = "Skeleton component.", .traits = MODELDOC_TRAIT_1 | MODELDOC_TRAIT_2)

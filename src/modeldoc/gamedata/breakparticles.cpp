@@ -20,7 +20,8 @@ MODEL_NODE(BreakPieceSimpleParticles, CModelDocBreakPieceSimpleParticles, CModel
            .parents = {"BreakPieceList", "BreakPiece"}, .icon = "breakpiecesimpleparticles",
            .description = "Spawn particle meshes when this prop breaks. (Automatically creates a helper model with a "
                           "bodygroup choice for each particle, a snapshot that positions them in the appropriate "
-                          "places, and a breakcommand that spawns a particlesystem driven by the model and ksnaps.)")
+                          "places, and a breakcommand that spawns a particlesystem driven by the model and ksnaps.)",
+           .expands = MODELDOC_WITH_BREAK_PIECES)
 
 // --- The meshes -----------------------------------------------------------------------------------------
 

@@ -7,36 +7,39 @@
 #include "modeldoc/folders.h"
 #include "modeldoc/gamedata/breakpieces.h"
 #include "modeldoc/gamedata/gamedata.h"
+#include "modeldoc/meshnodes/meshfiles.h"
 #include "modeldoc/modeldoc.h"
 
 #include <algorithm>
 
 MODEL_NODE(BreakPieceEmbedded, CModelDocBreakPieceEmbedded, CModelDocBaseBreakPiece, .reference = REFERENCE_BREAK_PIECE,
-           .icon = "breakpiece")
+           .icon = "breakpiece", .expands = MODELDOC_WITH_BREAK_PIECES)
 
 bool CModelDocBreakPieceEmbedded::GetPreviewTitle(CUtlString* title) const {
     *title = "Embedded Break-Piece";
     return true;
 }
 
-ModelDocCompileStatus_t CModelDocBreakPieceEmbedded::GenerateData(IModelDocMeshFileLoader&,
+ModelDocCompileStatus_t CModelDocBreakPieceEmbedded::GenerateData(IModelDocMeshFileLoader& files,
                                                                   ModelDocCompileExpansion& out) {
     if (!GetDocument()) return MODELDOC_COMPILE_FAILED;
     CUtlVector<CModelDocNode*> renderNodes;
-    GetChildrenOfClass("RenderMesh", ModelDocDepth::Folders, FIND_APPEND, renderNodes);
-    GetChildrenOfClass("Primitive", ModelDocDepth::Folders, FIND_APPEND, renderNodes);
+    for (const char* type : {"RenderMesh", "Primitive", "RenderMeshFile"})
+        GetChildrenOfClass(type, ModelDocDepth::Folders, FIND_APPEND | FIND_ENABLED, renderNodes);
     if (renderNodes.empty()) {
         if (out.m_pErrors) out.m_pErrors->ReportError(this, "No render nodes for embedded break piece");
         return MODELDOC_COMPILE_FAILED;
     }
-    CModelDocNodeSet others;
-    for (CModelDocNode* child : GetChildren())
-        if (!renderNodes.HasElement(child)) others.Add(child);
+    CUtlVector<CModelDocNode*> content;
+    GetChildrenOfClass("Node", ModelDocDepth::Folders, FIND_ENABLED, content);
+    CModelDocNodeSet others; // without the folders, which have no place in the new model
+    for (CModelDocNode* node : content)
+        if (!node->IsFolder() && !renderNodes.HasElement(node)) others.Add(node);
     if (!m_bManualMode)
         for (CModelDocNode* group : GetListedNodes(*GetDocument(), "MaterialGroupList", "BaseMaterialRemap"))
             others.Add(group);
 
-    CModelDocBreakPieceExternal* piece = BuildModel(out, renderNodes, others);
+    CModelDocBreakPieceExternal* piece = BuildModel(files, out, renderNodes, others);
     if (!piece) return MODELDOC_COMPILE_FAILED;
     out.m_Nodes.InsertBefore(0, piece); // so that it is the first to be compiled
     out.m_bProduced = true;
@@ -45,19 +48,25 @@ ModelDocCompileStatus_t CModelDocBreakPieceEmbedded::GenerateData(IModelDocMeshF
 
 // --- Parts of the new model -----------------------------------------------------------------------------
 
-static MeshBounds_t MergeMeshes(const CUtlVector<CModelDocNode*>& renderNodes, CPolygonMeshData& merged,
-                                CModelDocErrorList& errors) {
-    for (const CModelDocNode* node : renderNodes) {
-        const CPolygonMeshData* source = node->GetMeshData();
-        if (!source) continue;
-        CPolygonMeshData mesh = *source;
+// Also gives the model what the files have beside meshes. False when a file can't be loaded.
+static bool MergeMeshes(const CUtlVector<CModelDocNode*>& renderNodes, IModelDocMeshFileLoader& files, CModelDoc& model,
+                        CPolygonMeshData& merged, CModelDocErrorList& errors) {
+    for (CModelDocNode* node : renderNodes) {
+        CPolygonMeshData mesh;
+        if (auto* file = dynamic_cast<CModelDocRenderMeshFile*>(node)) {
+            if (!file->LoadMeshFromFile(files, mesh, errors, &model)) return false;
+        } else if (const CPolygonMeshData* source = node->GetMeshData()) {
+            mesh = *source;
+        } else {
+            continue;
+        }
         matrix3x4_t transform;
         node->GetTransform(&transform);
         TransformPolygonMeshData(mesh, transform);
         if (!AppendPolygonMeshData(merged, mesh))
             errors.ReportError(node, "The mesh can't be joined with the others of the break piece");
     }
-    return ComputePositionBounds(merged);
+    return true;
 }
 
 static constexpr const char* kSurfaceProperty = "surface_prop"; // a member of all physics shapes
@@ -102,7 +111,8 @@ static void AddPropData(CModelDoc& model, const CModelDocBreakPieceEmbedded& pie
     keys.SetMemberBool("spawn_motion_disabled", piece.m_bPieceMotionDisabled);
 }
 
-CModelDocBreakPieceExternal* CModelDocBreakPieceEmbedded::BuildModel(ModelDocCompileExpansion& out,
+CModelDocBreakPieceExternal* CModelDocBreakPieceEmbedded::BuildModel(IModelDocMeshFileLoader& files,
+                                                                     ModelDocCompileExpansion& out,
                                                                      const CUtlVector<CModelDocNode*>& renderNodes,
                                                                      const CModelDocNodeSet& others) {
     const CModelDocSourceScope here(*GetDocument(), this);
@@ -114,7 +124,8 @@ CModelDocBreakPieceExternal* CModelDocBreakPieceEmbedded::BuildModel(ModelDocCom
     CModelDocNode* renderMesh = model.CreateNode("RenderMesh");
     CPolygonMeshData* merged = renderMesh ? renderMesh->GetMeshDataForModify() : nullptr;
     if (!merged) return nullptr;
-    const MeshBounds_t bounds = MergeMeshes(renderNodes, *merged, out.GetErrors());
+    if (!MergeMeshes(renderNodes, files, model, *merged, out.GetErrors())) return nullptr;
+    const MeshBounds_t bounds = ComputePositionBounds(*merged);
     AddPhysics(model, *this);
     if (!m_bManualMode) AddPropData(model, *this, others);
 

@@ -110,7 +110,7 @@ public:
     int GetApplyPhase(CUtlString*) const override { return 3; }
 
 private:
-    CModelDocBreakPieceExternal* BuildModel(ModelDocCompileExpansion& out,
+    CModelDocBreakPieceExternal* BuildModel(IModelDocMeshFileLoader& files, ModelDocCompileExpansion& out,
                                             const CUtlVector<CModelDocNode*>& renderNodes,
                                             const CModelDocNodeSet& others);
 };

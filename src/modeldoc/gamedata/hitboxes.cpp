@@ -24,7 +24,7 @@ MODEL_NODE(HitboxSet, CModelDocHitboxSet, CModelDocNode, .names = NAMES_HITBOX_S
            .traits = MODELDOC_TRAIT_1)
 PLAIN_MODEL_NODE(HitboxSet_Auto, "HitboxSet", .icon = "hitbox_set_auto",
                  .description = "A hitbox set that is auto-populated from the model skeleton during compile.)",
-                 .traits = MODELDOC_TRAIT_1)
+                 .traits = MODELDOC_TRAIT_1, .expands = MODELDOC_NOT_LOADED)
 
 void CModelDocHitboxSet::GetCreationWizardSteps(CUtlVector<ModelDocWizardStep_t>& steps) const {
     AddWizardStep(steps, "New Hitbox Set Name:", "name_prompt");

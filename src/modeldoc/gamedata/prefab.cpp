@@ -9,7 +9,7 @@
 
 MODEL_NODE(Prefab, CModelDocPrefab, CModelDocNode, .parents = {"PrefabList", "Node"}, .icon = "prefab",
            .description = "A reference to model prefab file whose contents will be merged with this document.",
-           .traits = MODELDOC_ACCEPTS_ANY_CHILD)
+           .traits = MODELDOC_ACCEPTS_ANY_CHILD, .expands = MODELDOC_WITH_PREFABS)
 
 CModelDocPrefab::~CModelDocPrefab() {
     if (m_pRegistry) m_pRegistry->RemoveReference(this);

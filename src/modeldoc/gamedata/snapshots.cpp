@@ -14,7 +14,8 @@
 #include "modeldoc/meshnodes/skeletons.h"
 #include "modeldoc/nameremap.h"
 
-MODEL_NODE(KSNAPBase, CModelDocKSNAPBase, CModelDocNode, .kind = MODELDOC_ABSTRACT, .parents = {"KSNAPList"})
+MODEL_NODE(KSNAPBase, CModelDocKSNAPBase, CModelDocNode, .kind = MODELDOC_ABSTRACT, .parents = {"KSNAPList"},
+           .expands = MODELDOC_NOT_LOADED)
 MODEL_NODE(KSNAP, CModelDocKSNAP, CModelDocKSNAPBase, .parents = {"KSNAPList"}, .icon = "ksnap",
            .traits = MODELDOC_TRAIT_2)
 CLASS(CModelDocKSNAPFile, CModelDocKSNAPBase, .name = "KSNAPFile", .metadata = {{"own_attributes_first"}})

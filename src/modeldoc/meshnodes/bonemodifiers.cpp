@@ -208,8 +208,7 @@ void CModelDocMeshModifier_ForceRealignBone::Apply(CPolygonMeshData&, CBoneList&
     const int bone = bindPose.FindBone(m_strTargetBone);
     if (bone < 0) return;
     const CUtlVector<CTransform> places = bindPose.GetModelTransforms();
-    const CTransform offset{m_vecPosition, 1, AngleQuaternion(m_angAngle)};
-    bindPose.SetModelTransform(bone, ConcatCTransforms(places[bone], offset));
+    bindPose.SetModelTransform(bone, ConcatCTransforms(places[bone], GetOffset()));
     for (int i = 0; i < bindPose.Count(); ++i)
         if (bindPose[i].parent == bone) bindPose.SetModelTransform(i, places[i]);
 }

@@ -109,8 +109,9 @@ public:
     FIELD(CUtlString, m_strTargetBone, {}, .key = "target_bone", .label = "Target Bone", .editor = EDIT_BONE)
     FIELD(Vector, m_vecPosition, {}, .key = "position", .label = "Position")
     FIELD(QAngle, m_angAngle, {}, .key = "angle", .label = "Angle")
-    FIELD(bool, m_bAffectAnimation, true, .key = "affect_animation", .label = "Counteract Animation") // for the host
+    FIELD(bool, m_bAffectAnimation, true, .key = "affect_animation", .label = "Counteract Animation") // for loaders
     END_FIELDS
+    CTransform GetOffset() const { return {m_vecPosition, 1, AngleQuaternion(m_angAngle)}; }
     BONE_MODIFIER_APPLY
 };
 

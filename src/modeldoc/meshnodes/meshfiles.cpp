@@ -17,7 +17,7 @@
 MODEL_NODE(RenderMeshFileBase, CModelDocRenderMeshFileBase, CModelDocNode, .kind = MODELDOC_ABSTRACT)
 MODEL_NODE(RenderMeshFile, CModelDocRenderMeshFile, CModelDocRenderMeshFileBase, .names = NAMES_RENDER_MESH,
            .reference = REFERENCE_RENDER_MESH, .parents = {"RenderMeshList", "BreakPieceEmbedded"}, .icon = "file",
-           .description = FILE_DESCRIPTION, .traits = MODELDOC_TRAIT_7)
+           .description = FILE_DESCRIPTION, .traits = MODELDOC_TRAIT_7, .expands = MODELDOC_WITH_MESH_FILES)
 MODEL_NODE(
     RenderMeshAppendFile, CModelDocRenderMeshAppendFile, CModelDocRenderMeshFileBase, .parents = {"RenderMeshFile"},
     .icon = "file_append",
@@ -26,7 +26,8 @@ MODEL_NODE(GeoCacheMeshFile, CModelDocGeoCacheMeshFile, CModelDocRenderMeshFile,
            .icon = "geo_cache_mesh_file", .description = FILE_DESCRIPTION)
 MODEL_NODE(
     SkeletonFile, CModelDocSkeletonFile, CModelDocNode, .parents = {"Skeleton"}, .icon = "skeleton_file",
-    .description = "Reference to a content file that will resolve to one or more bone nodes to define a skeleton.")
+    .description = "Reference to a content file that will resolve to one or more bone nodes to define a skeleton.",
+    .expands = MODELDOC_WITH_SKELETON_FILES)
 MODEL_NODE(RenderMeshMarkup, CModelDocRenderMeshMarkup, CModelDocNode,
            .parents = {"RenderMesh", "RenderMeshFile", "AggregateRenderMesh"}, .icon = "render_mesh_markup",
            .description = "Render mesh markup data")

@@ -7,7 +7,7 @@
 #include "toolattr/walk.h"
 
 MODEL_NODE(BaseModelModifier, CModelDocBaseModelModifier, CModelDocNode, .kind = MODELDOC_ABSTRACT,
-           .parents = {"ModelModifierList"})
+           .parents = {"ModelModifierList"}, .expands = MODELDOC_WITH_MODIFIERS)
 MODEL_NODE(CopyMeshSkinning, CModelDocModelModifier_CopyMeshSkinning, CModelDocBaseModelModifier,
            .description = "Copy skinning information from one rendermesh to another, based on a simple heuristic.")
 MODEL_NODE(ModelModifier_DisableMorph, CModelDocModelModifier_DisableMorph, CModelDocBaseModelModifier,

@@ -14,7 +14,7 @@
 #include <algorithm>
 
 MODEL_NODE(BaseTextureGenerator, CModelDocBaseTextureGenerator, CModelDocNode, .kind = MODELDOC_ABSTRACT,
-           .parents = {"TextureGeneratorList"})
+           .parents = {"TextureGeneratorList"}, .expands = MODELDOC_NOT_LOADED)
 
 void CModelDocBaseTextureGenerator::OnAddedToDocument(uint32_t flags) {
     if (flags != ADD_NEW) return;

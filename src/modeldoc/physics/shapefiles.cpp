@@ -11,7 +11,8 @@
 #include "modeldoc/meshnodes/meshimport.h"
 #include "modeldoc/physics/hulls.h"
 
-MODEL_NODE(PhysicsFile, CModelDocPhysicsFile, CModelDocBasePhysicsShapeWithTransform, .kind = MODELDOC_ABSTRACT)
+MODEL_NODE(PhysicsFile, CModelDocPhysicsFile, CModelDocBasePhysicsShapeWithTransform, .kind = MODELDOC_ABSTRACT,
+           .expands = MODELDOC_WITH_PHYSICS_FILES)
 MODEL_NODE(PhysicsHullFile, CModelDocPhysicsHullFile, CModelDocPhysicsFile, .icon = "physics_hull_file",
            .description = "Reference to a file containing one or more meshes to be converted to a convex hull.",
            .replacements = {"PhysicsShapeReplacements"})

@@ -1,4 +1,5 @@
 #include "modeldoc/animation/animationfiles.h"
+#include "modeldoc/animation/animmodifiers.h"
 #include "modeldoc/animation/animsettings.h"
 #include "modeldoc/animation/blends.h"
 #include "modeldoc/animation/derivedanimations.h"
@@ -10,6 +11,7 @@
 
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
@@ -139,6 +141,14 @@ TEST_F(AnimationGenerators, CutGesturesOfTheHeadWithoutAWayOut) {
                             "nod_accent_spline_delta 2 2 21 21"));
     EXPECT_THAT(KeysOf(m_Compile.out.m_Nodes[0]), Not(HasSubstr("\"out\"\t")));
     EXPECT_EQ(dynamic_cast<CModelDocEmptyAnim&>(*m_Compile.out.m_Nodes[0]).m_nFrameCount, 36);
+
+    nod = MakeGesture<CModelDocAnimGesture>("shake");
+    nod->m_nGestureType = AnimGestureType_t::Head;
+    nod->m_nOutFrame = 32;
+    EXPECT_EQ(nod->PrepareCompile(m_Compile, m_Compile.out), MODELDOC_COMPILE_PRODUCED);
+    EXPECT_THAT(DescribeParts(m_Compile.out.m_Nodes.at(3)),
+                Contains("shake_outDelta_spline_delta 32--1 gesture_head AnimLinearDelta"))
+        << "up to the last frame of the file";
     EXPECT_EQ(m_Compile.openFiles, 0);
 }
 
@@ -175,6 +185,9 @@ TEST_F(AnimationGenerators, BlendThreePosesIntoATurn) {
     EXPECT_EQ(m_Compile.FirstError(),
               "PoseParam( turn ) node already defined but expected [ min, max ] == [ -1, 1 ], got [ 0, 1 ]");
     parameter->m_flMin = -1;
+    auto* rename = m_Document.Create<CModelDocAnimModifier_RenameBone>();
+    rename->m_sBoneName = "head";
+    rename->m_sNewBoneName = "neck";
     EXPECT_EQ(turn->PrepareCompile(m_Compile, m_Compile.out), MODELDOC_COMPILE_PRODUCED);
 
     ASSERT_EQ(m_Compile.out.m_Nodes.Count(), 4);
@@ -191,6 +204,7 @@ TEST_F(AnimationGenerators, BlendThreePosesIntoATurn) {
         EXPECT_STREQ(pose.GetName(), poses[i].name);
         EXPECT_EQ(pose.m_Frames.GetFrameCount(), 1);
         EXPECT_EQ(pose.m_Frames.GetStream(0).GetFrame<CTransform>(0).position.x, poses[i].position);
+        EXPECT_STREQ(pose.m_Frames.GetStreamName(0), "neck");
     }
     EXPECT_STREQ(m_Compile.out.m_Nodes[1]->GetNote(),
                  "Left pose, i.e. frame 0 from the 3 frame turn animation file with frame 1 subtracted :: take.fbx");

@@ -7,6 +7,7 @@
 #include "modeldoc/gamedata/gamedata.h"
 #include "modeldoc/gamedata/snapshots.h"
 #include "modeldoc/meshnodes/meshes.h"
+#include "modeldoc/meshnodes/meshfiles.h"
 #include "modeldoc/modeldoc.h"
 #include "modeldoc/tests/testcompile.h"
 
@@ -98,6 +99,18 @@ TEST_F(ModelBreakPieces, BecomeModelsOfTheirOwn) {
         dynamic_cast<const CModelDocGenericGameData&>(*model.FindSingletonNode("GameDataList")->GetChild(0));
     EXPECT_EQ(propData.m_GameClass, "prop_data");
     EXPECT_EQ(propData.m_GameKeys.GetMemberInt("health"), 5) << "it breaks again";
+
+    // Files are centred with the rest, and folders give their meshes once.
+    CModelDoc file(MODELDOC_NO_UNDO);
+    *file.Create<CModelDocMesh>("part")->GetMeshDataForModify() = MakeMesh({0, 0, 0}, {40, 0, 0});
+    compile.files["rock.fbx"] = &file;
+    document.Create<CModelDocRenderMeshFile>("more", document.CreateNode("Folder", "", piece))->SetFileName("rock.fbx");
+    ASSERT_EQ(piece->GenerateData(compile, compile.out), MODELDOC_COMPILE_PRODUCED) << compile.FirstError();
+    auto& larger = dynamic_cast<CModelDocChildDocument&>(*document.FindSingletonNode("ChildDocumentList")->GetChild(1));
+    CUtlVector<CModelDocNode*> meshes;
+    larger.GetOrCreateDocument()->FindNodesOfClass("RenderMesh", &meshes);
+    ASSERT_EQ(meshes.Count(), 1);
+    EXPECT_EQ(FirstPosition(*meshes[0]->GetMeshData()), Vector(-20, -5, -2));
 
     CPolygonMeshData other;
     other.m_Vertices.AddElements(1);
