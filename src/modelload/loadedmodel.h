@@ -3,7 +3,7 @@
 //
 //     CModelDocErrorList errors;
 //     const auto loaded = LoadModel(document, "models/crate.kmdl", GetMeshFileLoader(), errors);
-//     if (!loaded) … // the errors say why
+//     if (!loaded) … // the last error says why
 //     graph.Play(loaded->m_Model);
 //
 // What the model's animations are made of stands in composedsequence.h, its bodies in physics.h and its cloth in
@@ -27,7 +27,8 @@ struct LoadedModel_t {
     CUtlVector<CUtlString> m_Dependencies;                        // files that it was made of
 };
 
-// Null, and an error, when a node can't be compiled. The document stays as it is.
+// Null when a node can't be compiled: the last error says why. Other errors tell what the model lacks. The document
+// stays as it is.
 std::shared_ptr<const LoadedModel_t> LoadModel(const CModelDoc& document, const char* path,
                                                IModelDocMeshFileLoader& files, CModelDocErrorList& errors);
 

@@ -2,15 +2,16 @@
 #include "common/resourcename.h"
 #include "iface/globals.h"
 #include "meshprocessing/meshtransform.h"
+#include "meshprocessing/skinning.h"
 #include "modeldata/modelassembly.h"
 #include "modeldoc/animation/derivedanimations.h"
-#include "modeldoc/compile.h"
 #include "modeldoc/gamedata/configurations.h"
 #include "modeldoc/gamedata/materialgroups.h"
 #include "modeldoc/lists.h"
 #include "modeldoc/meshnodes/skeletons.h"
 #include "modeldoc/namedmeshes.h"
 #include "modelload/cloth.h"
+#include "modelload/expansion.h"
 #include "modelload/loadedmodel.h"
 #include "modelload/meshparts.h"
 #include "modelload/morphs.h"
@@ -19,112 +20,10 @@
 #include "modelload/sequences.h"
 #include "morv0/kv3text.h"
 
+#include <map>
 #include <set>
 
 namespace {
-
-// --- Nodes that stand for others ------------------------------------------------------------------------
-
-// Makes the meshes, bones and animations that nodes stand for, in a copy of the document.
-class Expansion {
-public:
-    Expansion(CModelDoc& document, const char* path, IModelDocMeshFileLoader& files, CModelDocErrorList& errors)
-        : m_Document(document), m_pPath(path), m_Files(files), m_Errors(errors) {}
-
-    bool Run() {
-        for (CModelDocNode* node : GetNodes())
-            if (node->IsExactClass("GeoCacheAnimFile")) {
-                m_Errors.ReportWarning(node, "The vertices of \"%s\" don't move in loaded models yet", node->GetName());
-                node->SetDisabled(true);
-            }
-        while (CModelDocNode* node = FindNext()) {
-            const ModelDocCompileStatus_t status = Expand(*node, &CModelDocNode::PrepareCompile);
-            if (status == MODELDOC_COMPILE_FAILED) return false;
-            if (status == MODELDOC_COMPILE_NOT_POSSIBLE) { // until another node has made what it needs
-                m_Waiting.insert(node);
-                continue;
-            }
-            node->SetDisabled(true); // what it made stands for it
-            m_Waiting.clear();
-        }
-        for (CModelDocNode* node : GetNodes())
-            if (m_Waiting.contains(node))
-                m_Errors.ReportWarning(node, "%s \"%s\" has no parent bone", node->GetTypeName(), node->GetName());
-        for (CModelDocNode* node : GetNodes())
-            if (node->IsModelModifier() && Expand(*node, &CModelDocNode::GenerateData) == MODELDOC_COMPILE_FAILED)
-                return false;
-        for (const char* type : {"AnimFrame",
-                                 "AnimProxy",
-                                 "ClothEffectAnimEvent",
-                                 "Foot",
-                                 "SkeletalInputSettings",
-                                 "PhysicsHullFromRender",
-                                 "PhysicsHullFromPoints"})
-            for (CModelDocNode* node : GetNodes())
-                if (node->IsExactClass(type) && !Generate(*node)) return false;
-        return true;
-    }
-    CUtlVector<CUtlString> m_Dependencies;
-
-private:
-    CUtlVector<CModelDocNode*> GetNodes() const {
-        CUtlVector<CModelDocNode*> nodes;
-        m_Document.GetRootNode()->GetChildrenOfClass("Node", ModelDocDepth::All, FIND_ENABLED, nodes);
-        return nodes;
-    }
-
-    // Bones may hang on those of prefabs and files, so these come first. Some animations are made of parts of files.
-    CModelDocNode* FindNext() const {
-        const CUtlVector<CModelDocNode*> nodes = GetNodes();
-        for (const char* type : {"Prefab",
-                                 "SkeletonFile",
-                                 "RenderMeshFile",
-                                 "DefineBone",
-                                 "AnimGesture",
-                                 "AnimPosture",
-                                 "AnimTurn",
-                                 "2DBlendFromAnimation",
-                                 "AnimFile",
-                                 "PhysicsFile",
-                                 "ClothProxyMeshFile"})
-            for (CModelDocNode* node : nodes)
-                if (node->IsA(type) && !m_Waiting.contains(node)) return node;
-        return nullptr;
-    }
-
-    using Step = ModelDocCompileStatus_t (CModelDocNode::*)(IModelDocMeshFileLoader&, ModelDocCompileExpansion&);
-    ModelDocCompileStatus_t Expand(CModelDocNode& node, Step step) {
-        ModelDocCompileExpansion out{.m_pModelPath = m_pPath, .m_pErrors = &m_Errors};
-        CUtlString file;
-        if (node.GetSourceReference(&file) && !file.empty()) AppendNewName(m_Dependencies, file);
-        const ModelDocCompileStatus_t status = (node.*step)(m_Files, out);
-        for (const CUtlString& name : out.m_Dependencies) AppendNewName(m_Dependencies, name);
-        if (status == MODELDOC_COMPILE_FAILED && !m_Errors.HasErrors())
-            m_Errors.ReportError(&node, "%s \"%s\" can't be compiled", node.GetTypeName(), node.GetName());
-        return status;
-    }
-
-    bool Generate(CModelDocNode& node) {
-        if (!m_Generated.insert(&node).second) return true;
-        if (const auto* animation = dynamic_cast<CModelDocAnimBase*>(&node)) {
-            CUtlVector<CUtlString> names; // of those that it is made of
-            animation->GetReferencedAnimationNames(names);
-            for (const CUtlString& name : names)
-                if (CModelDocNode* source = m_Document.FindNodeByName(NAMES_ANIM, name.Get()))
-                    if (!Generate(*source)) return false;
-        }
-        if (auto* crossfade = dynamic_cast<CModelDocAnimCrossfade*>(&node)) crossfade->FinishFilteredAnim(1);
-        const ModelDocCompileStatus_t status = Expand(node, &CModelDocNode::GenerateData);
-        if (status == MODELDOC_COMPILE_PRODUCED) node.SetDisabled(true);
-        return status != MODELDOC_COMPILE_FAILED;
-    }
-
-    CModelDoc& m_Document;
-    const char* const m_pPath;
-    IModelDocMeshFileLoader& m_Files;
-    CModelDocErrorList& m_Errors;
-    std::set<CModelDocNode*> m_Waiting, m_Generated;
-};
 
 // --- Materials ------------------------------------------------------------------------------------------
 
@@ -134,7 +33,12 @@ ResourceBinding_t* FindResource(uint64_t type, const CUtlString& name) {
     if (!resource || resource->empty() || !g_pResourceSystem) return nullptr;
     return g_pResourceSystem->GetResourceBinding(resource->c_str());
 }
-CModel::Material FindMaterial(const CUtlString& name) { return FindResource(ResourceType("kmat"), name); }
+// Modelling programs number copies: "Wood.001" is a name without an extension.
+CModel::Material FindMaterial(const CUtlString& name) {
+    constexpr uint64_t kType = ResourceType("kmat");
+    const bool isComplete = name.empty() || GetResourceTypeFromExtension(name) == kType;
+    return FindResource(kType, isComplete ? name : CUtlString(name + ".kmat"));
+}
 
 // What the model shows for a material that its meshes name.
 CUtlString GetDefaultMaterial(const CModelDoc& document, const char* material) {
@@ -170,17 +74,53 @@ CModelSkeleton MakeSkeleton(const CBoneList& bones) {
     return skeleton;
 }
 
-// The bones that the mesh is skinned to, with those above them.
+// How far from each bone, in the bind pose, the vertices are that it moves. Bones that move none aren't there.
+std::map<int, float> GetBoneRadii(const CPolygonMeshData& mesh, const CBoneList& bones) {
+    std::vector<int> boneOfString;
+    for (const CUtlString& name : mesh.GetStringList()) boneOfString.push_back(bones.FindBone(name));
+    const CUtlVector<CTransform> places = bones.GetModelTransforms();
+    const int positions = mesh.m_Vertices.m_Streams.FindStreamByType(MeshStreamType::Position3D);
+    const CUtlVector<std::span<const BoneWeight_t>> weights = GetBoneWeights(mesh);
+    std::map<int, float> radii;
+    for (const VertexHandle_t vertex : mesh.m_Vertices.GetAllHandles())
+        for (const std::span<const BoneWeight_t>& slot : weights) {
+            const BoneWeight_t& weight = slot[mesh.m_Vertices.GetElementDataIndex(vertex)];
+            const bool isKnown = weight.weight > 0 && size_t(weight.bone) < boneOfString.size();
+            const int bone = isKnown ? boneOfString[weight.bone] : -1;
+            if (bone < 0) continue;
+            float& radius = radii[bone];
+            radius = std::max(radius,
+                              (mesh.m_Vertices.GetValue<Vector>(positions, vertex) - places[bone].position).Length());
+        }
+    return radii;
+}
+
+// Files that are appended to others, and operations on meshes, may know bones that the model doesn't get.
+void CheckBones(const CModelDocNode& node, const CPolygonMeshData& mesh, const CBoneList& bones,
+                CModelDocErrorList& errors) {
+    const CUtlVector<int> unused = FindUnusedBones(mesh, 0);
+    const CUtlVector<CUtlString>& names = mesh.GetStringList();
+    for (int i = 0; i < names.Count(); ++i)
+        if (!names[i].empty() && bones.FindBone(names[i]) < 0 && !std::ranges::binary_search(unused, i))
+            errors.ReportWarning(&node,
+                                 "Vertices of \"%s\" don't move with the bone \"%s\": the model hasn't got it",
+                                 node.GetName(),
+                                 names[i].c_str());
+}
+
+// The bones that move vertices of the mesh, with those above them.
 void FillRenderSkeleton(const CPolygonMeshData& mesh, const CBoneList& bones, CRenderSkeleton& skeleton) {
+    const std::map<int, float> radii = GetBoneRadii(mesh, bones);
     std::set<int> used;
-    for (const CUtlString& name : mesh.GetStringList())
-        for (int bone = bones.FindBone(name); bone >= 0; bone = bones[bone].parent) used.insert(bone);
+    for (const auto& [moving, radius] : radii)
+        for (int bone = moving; bone >= 0; bone = bones[bone].parent) used.insert(bone);
     for (const int bone : used) { // parents have the smaller numbers
         const CTransform inverse = InvertCTransform(bones.GetModelTransform(bone));
         const int parent = bones[bone].parent;
         RenderSkeletonBone_t& added = skeleton.m_bones.emplace_back();
         added.m_boneName = bones[bone].name;
         if (parent >= 0) added.m_parentName = bones[parent].name;
+        if (const auto radius = radii.find(bone); radius != radii.end()) added.m_flSphereRadius = radius->second;
         added.m_invBindPose = QuaternionMatrixUniformScale(inverse.orientation, inverse.position, inverse.scale);
         skeleton.m_boneParents.push_back(parent < 0 ? -1 : int(std::distance(used.begin(), used.find(parent))));
     }
@@ -231,7 +171,7 @@ void AddConfigurations(const CModelDoc& document, PermModelData_t& data, CModelD
     ModelConfigBuildContext context{errors};
     for (const auto* node : GetNodes<CModelDocBaseConfigNode>(document)) {
         const auto* spawn = dynamic_cast<const CModelDocSpawnConfig*>(node);
-        if ((!spawn && !node->IsExactClass("DynamicConfig")) || node->GetConfigNodes().empty()) continue;
+        if (spawn ? node->GetConfigNodes().empty() : !node->IsExactClass("DynamicConfig")) continue;
         if (CModelConfig* config = context.Build(*node)) config->m_bTopLevel = true;
         if (!spawn) continue;
         list->m_bHideMaterialGroupInTools = spawn->m_bHideMaterialGroupInTools;
@@ -262,7 +202,8 @@ struct OwnResources {
 struct CompleteModel : OwnResources, LoadedModel_t {};
 
 // Of a document in which no node stands for others any more.
-void FillModel(const CModelDoc& document, const char* path, CompleteModel& loaded, CModelDocErrorList& errors) {
+// False when there can't be such a model.
+bool FillModel(const CModelDoc& document, const char* path, CompleteModel& loaded, CModelDocErrorList& errors) {
     const CBoneList bones = GatherSkeleton(document);
     ModelBuildData_t build{.m_sName = path, .m_Skeletons = {MakeSkeleton(bones)}};
     if (const auto* list = dynamic_cast<const CModelDocBoneMarkupList*>(document.FindSingletonNode("BoneMarkupList")))
@@ -277,6 +218,7 @@ void FillModel(const CModelDoc& document, const char* path, CompleteModel& loade
         for (const CPolygonMeshData* source : node.m_Meshes) {
             const auto mesh = std::make_shared<CPolygonMeshData>(*source);
             TransformPolygonMeshData(*mesh, place);
+            CheckBones(*node.m_pNode, *mesh, bones, errors);
             build.m_Meshes.push_back({MakeRenderMesh(document, node.m_Name, *mesh, bones)});
             loaded.m_Meshes.push_back(mesh);
             for (int i = 0; i < mesh->GetMaterialCount(); ++i) AppendNewName(materials, mesh->GetMaterialName(i));
@@ -292,11 +234,11 @@ void FillModel(const CModelDoc& document, const char* path, CompleteModel& loade
     AddPhysics(document, bones, loaded.m_Physics, errors);
     loaded.m_Physics.m_pFeModel = MakeCloth(document, bones, errors);
     if (!loaded.m_Physics.m_parts.empty() || loaded.m_Physics.m_pFeModel) build.m_pPhysics = &loaded.m_Physics;
-    SetLevelsOfDetail(document, build.m_Meshes, loaded.m_Data, errors);
+    if (!SetLevelsOfDetail(document, build.m_Meshes, loaded.m_Data, errors)) return false;
     loaded.m_Model = AssembleModel(build);
     if (build.m_pPhysics)
         loaded.m_Model.m_hPhysicsData = loaded.m_PhysicsResource.Fill(path, "kphys", &loaded.m_Physics);
-    AddBodyGroups(document, loaded.m_Model, loaded.m_Data, errors);
+    if (!AddBodyGroups(document, loaded.m_Model, loaded.m_Data, errors)) return false;
     AddModelInfo(document, loaded.m_Model, loaded.m_Data.m_modelInfo);
     AddMaterialGroups(document, materials, loaded.m_Model);
     loaded.m_Data.m_name = path;
@@ -309,6 +251,7 @@ void FillModel(const CModelDoc& document, const char* path, CompleteModel& loade
     AddSequences(document, bones, loaded.m_Model, errors);
     for (const auto* node : GetNodes<CModelDocAnimIncludeModel>(document))
         loaded.m_Data.m_refAnimIncludeModels.emplace_back(FindResource(ResourceType("kmdl"), node->m_Model));
+    return true;
 }
 
 } // namespace
@@ -317,10 +260,9 @@ std::shared_ptr<const LoadedModel_t> LoadModel(const CModelDoc& document, const 
                                                IModelDocMeshFileLoader& files, CModelDocErrorList& errors) {
     const std::unique_ptr<CModelDoc> copy = document.Clone(MODELDOC_NO_UNDO);
     CModelDocErrorList ownErrors;
-    Expansion expansion(*copy, path, files, ownErrors);
     auto loaded = std::make_shared<CompleteModel>();
-    if (expansion.Run()) FillModel(*copy, path, *loaded, ownErrors);
-    loaded->m_Dependencies = expansion.m_Dependencies;
+    const bool isWhole = ExpandNodes(*copy, path, files, loaded->m_Dependencies, ownErrors) &&
+                         FillModel(*copy, path, *loaded, ownErrors);
 
     // The copy's nodes are gone when somebody reads the messages.
     const auto findOriginal = [&](const CModelDocNode* node) {
@@ -329,5 +271,5 @@ std::shared_ptr<const LoadedModel_t> LoadModel(const CModelDoc& document, const 
     };
     for (const auto& entry : ownErrors.m_Errors) errors.AddError(findOriginal(entry.m_pNode), entry.m_Text.c_str());
     for (const auto& entry : ownErrors.m_Warnings) errors.AddWarning(findOriginal(entry.m_pNode), entry.m_Text.c_str());
-    return ownErrors.HasErrors() ? nullptr : loaded;
+    return isWhole ? loaded : nullptr;
 }

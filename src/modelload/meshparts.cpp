@@ -130,13 +130,13 @@ static bool HasMesh(const CModelDocMeshList& list, const CModel::Mesh_t& mesh) {
     });
 }
 
-void AddBodyGroups(const CModelDoc& document, CModel& model, PermModelData_t& data, CModelDocErrorList& errors) {
+bool AddBodyGroups(const CModelDoc& document, CModel& model, PermModelData_t& data, CModelDocErrorList& errors) {
     constexpr int kMost = 63; // the last bit stays for meshes that are always there
     std::vector<uint64_t> masks(model.m_Meshes.size());
     for (const auto* node : GetNodes<CModelDocBodyGroup>(document)) {
         const auto choices = node->GetChildrenOfType<CModelDocBodyGroupChoice>(ModelDocDepth::All, FIND_ENABLED);
         if (data.m_meshGroups.Count() + choices.Count() > kMost)
-            return errors.ReportError(node, "The body groups have more than %d choices", kMost);
+            return errors.ReportError(node, "The body groups have more than %d choices", kMost), false;
         const bool isBodyGroup = choices.Count() != 1 || !node->m_bNonBodyGroupSingleChoice;
         CModel::BodyGroup_t group{node->GetName()};
         for (const auto* choice : choices) {
@@ -153,15 +153,16 @@ void AddBodyGroups(const CModelDoc& document, CModel& model, PermModelData_t& da
     for (size_t i = 0; i < masks.size(); ++i)
         if (masks[i]) model.m_Meshes[i].m_nGroupMask = masks[i];
     model.m_nDefaultMeshGroupMask = data.m_nDefaultMeshGroupMask = ComputeMeshGroupMask(&model, {});
+    return true;
 }
 
-void SetLevelsOfDetail(const CModelDoc& document, std::span<CModel::Mesh_t> meshes, PermModelData_t& data,
+bool SetLevelsOfDetail(const CModelDoc& document, std::span<CModel::Mesh_t> meshes, PermModelData_t& data,
                        CModelDocErrorList& errors) {
     constexpr int kMost = 8;
     const auto levels = GetNodes<CModelDocLODGroup>(document);
-    if (levels.empty()) return;
+    if (levels.empty()) return true;
     if (levels.Count() > kMost)
-        return errors.ReportError(levels[kMost], "A model can't have more than %d levels of detail", kMost);
+        return errors.ReportError(levels[kMost], "A model can't have more than %d levels of detail", kMost), false;
     for (const auto* level : levels) data.m_lodGroupSwitchDistances.push_back(level->m_flSwitchThreshold);
     const auto everywhere = GetNodes<CModelDocLODGroupAll>(document);
     for (CModel::Mesh_t& mesh : meshes) {
@@ -172,6 +173,7 @@ void SetLevelsOfDetail(const CModelDoc& document, std::span<CModel::Mesh_t> mesh
             mask = uint8_t((1 << levels.Count()) - 1);
         mesh.m_nLODMask = mask;
     }
+    return true;
 }
 
 // --- The whole model ------------------------------------------------------------------------------------

@@ -18,9 +18,10 @@ void AddConstraints(const CModelDoc& document, const CBoneList& bones, CRenderMe
 void AddHitBoxSets(const CModelDoc& document, const CBoneList& bones,
                    std::span<const std::shared_ptr<const CPolygonMeshData>> meshes, CRenderMesh& mesh);
 
-// Which meshes each choice of a body group shows, and which each level of detail.
-void AddBodyGroups(const CModelDoc& document, CModel& model, PermModelData_t& data, CModelDocErrorList& errors);
-void SetLevelsOfDetail(const CModelDoc& document, std::span<CModel::Mesh_t> meshes, PermModelData_t& data,
+// Which meshes each choice of a body group shows, and which each level of detail. False, and an error, when there are
+// too many.
+bool AddBodyGroups(const CModelDoc& document, CModel& model, PermModelData_t& data, CModelDocErrorList& errors);
+bool SetLevelsOfDetail(const CModelDoc& document, std::span<CModel::Mesh_t> meshes, PermModelData_t& data,
                        CModelDocErrorList& errors);
 
 // Bounds that the document doesn't give are those of the meshes.

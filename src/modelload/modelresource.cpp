@@ -50,12 +50,17 @@ bool CModelResource::Load(std::string_view text, const char* name, CUtlString* e
     if (!document.LoadFromText(text, error)) return false;
     CModelDocErrorList errors;
     std::shared_ptr<const LoadedModel_t> loaded = LoadModel(document, name, GetMeshFileLoader(), errors);
-    for (const ModelDocErrorEntry_t& warning : errors.m_Warnings)
-        LoggingSystem_Log(GetModelDocLog(), LogSeverity::Warning, "%s: %s\n", name, warning.m_Text.c_str());
-    if (!loaded) {
-        *error = errors.m_Errors[0].m_Text;
-        return false;
+    if (!loaded) { // the host reports this one
+        *error = errors.m_Errors.back().m_Text;
+        errors.m_Errors.pop_back();
     }
+    const auto log = [&](const CUtlVector<ModelDocErrorEntry_t>& entries, LogSeverity severity) {
+        for (const ModelDocErrorEntry_t& entry : entries)
+            LoggingSystem_Log(GetModelDocLog(), severity, "%s: %s\n", name, entry.m_Text.c_str());
+    };
+    log(errors.m_Errors, LogSeverity::Error);
+    log(errors.m_Warnings, LogSeverity::Warning);
+    if (!loaded) return false;
     m_pModel = &loaded->m_Model;
     std::lock_guard lock(s_Loaded.mutex);
     s_Loaded.models.emplace(m_pModel, std::move(loaded));

@@ -20,6 +20,8 @@
 #include "modelload/nodes.h"
 
 #include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
 
 namespace {
 
@@ -43,10 +45,13 @@ CUtlVector<Animation*> GetAnimationsInOrder(const CModelDoc& document) {
     return animations;
 }
 
-// Makes animations in the target that have a stream for each bone.
-void CompleteAnimations(std::span<Animation* const> all, const CBoneList& bones, CModelDoc& target,
-                        CModelDocErrorList& errors) {
-    CUtlVector<CModelDocAnim*> animations, complete;
+// Makes animations in the target that have a stream for each bone, relative to its parent there, and no markup that
+// changes frames. By the animations that they are made of; some may be missing, with an error.
+using CompleteAnimations_t = std::unordered_map<const Animation*, CModelDocAnim*>;
+CompleteAnimations_t CompleteAnimations(std::span<Animation* const> all, const CBoneList& bones, CModelDoc& target,
+                                        CModelDocErrorList& errors) {
+    CUtlVector<CModelDocAnim*> animations;
+    CompleteAnimations_t complete;
     for (Animation* animation : all)
         if (auto* withFrames = dynamic_cast<CModelDocAnim*>(animation)) animations.push_back(withFrames);
     // Crossfades look for the animations that they blend.
@@ -61,13 +66,16 @@ void CompleteAnimations(std::span<Animation* const> all, const CBoneList& bones,
         const auto ready = std::find_if(next, animations.end(), isReady);
         if (ready != animations.end()) std::rotate(next, ready, ready + 1); // otherwise the next one says what it lacks
         CModelDocAnim* animation = *next;
+        ConvertToModelSpace(animation->m_Frames); // bones may have other parents there
         if (auto* made = animation->CreateFilteredAnim(animation->GetName(), &bones, target, errors, nullptr)) {
             target.GiveName(made, animation->GetName());
-            complete.push_back(made);
+            ConvertToLocalSpace(made->m_Frames);
+            made->FinishFilteredAnim(1);
+            if (dynamic_cast<CModelDocAnimCrossfade*>(made)) ApplyUserAnimations(*animation, made->m_Frames);
+            complete.emplace(animation, made);
         }
     }
-    for (CModelDocAnim* animation : complete) animation->FinishFilteredAnim(1);
-    for (CModelDocAnim* animation : complete) ConvertToLocalSpace(animation->m_Frames);
+    return complete;
 }
 
 // --- One sequence for each animation --------------------------------------------------------------------
@@ -76,12 +84,14 @@ class SequenceBuilder {
 public:
     SequenceBuilder(const CModelDoc& document, CModel& model, CModelDocErrorList& errors)
         : m_Document(document), m_Model(model), m_Errors(errors), m_Animations(GetAnimationsInOrder(document)),
-          m_Infos(m_Animations.Count()), m_Parts(m_Animations.Count()) {}
+          m_Infos(m_Animations.Count()), m_Parts(m_Animations.Count()), m_Motions(m_Animations.Count()) {}
 
     void Run(const CBoneList& bones, CModelAnimationData& data) {
         CModelDoc complete(MODELDOC_NO_UNDO);
-        CompleteAnimations(m_Animations, bones, complete, m_Errors);
-        for (int i = 0; i < m_Animations.Count(); ++i) AddClip(i, complete, data);
+        m_Complete = CompleteAnimations(m_Animations, bones, complete, m_Errors);
+        for (int i = 0; i < m_Animations.Count(); ++i) m_Numbers.emplace(m_Animations[i], i);
+        for (int i = 0; i < m_Animations.Count(); ++i) ApplyMarkup(i, complete);
+        for (int i = 0; i < m_Animations.Count(); ++i) AddClip(i, data);
         for (int i = 0; i < m_Animations.Count(); ++i) AddBlend(i);
         CUtlVector<int> autoLayers;
         for (int i = 0; i < m_Animations.Count(); ++i)
@@ -98,14 +108,15 @@ public:
     }
 
 private:
+    int FindNumber(const CUtlString& name) const { // -1: there is none
+        const auto found = m_Numbers.find(m_Document.FindNodeByName(NAMES_ANIM, name.c_str()));
+        return found == m_Numbers.end() ? -1 : found->second;
+    }
     // -1, and a warning, when there is none.
     int FindSequence(const Animation& user, const CUtlString& name) {
-        const auto found = std::ranges::find_if(m_Animations, [&](const Animation* animation) {
-            return K_stricmp_fast(animation->GetName(), name.c_str()) == 0;
-        });
-        if (found != m_Animations.end()) return int(found - m_Animations.begin());
-        Warn(user, "animation", name);
-        return -1;
+        const int found = FindNumber(name);
+        if (found < 0) Warn(user, "animation", name);
+        return found;
     }
     int FindParameter(const Animation& user, const CUtlString& name) {
         const int found = FindByName(m_Model.m_PoseParameters, name, &CModel::PoseParameter_t::m_sName);
@@ -118,18 +129,30 @@ private:
 
     // --- Frames ------------------------------------------------------------------------------------------
 
-    void AddClip(int sequence, const CModelDoc& complete, CModelAnimationData& data) {
+    // After that of the animations that it is compared with. In a circle, the first one is taken as it is.
+    void ApplyMarkup(int sequence, const CModelDoc& complete) {
         const Animation& animation = *m_Animations[sequence];
-        CAnimFrameData frames;
-        CUtlVector<PositionAndYaw_t> motion;
-        if (const CModelDocAnim* made = FindAnimation(&complete, animation.GetName())) {
-            frames.CopyFrom(made->m_Frames);
-            motion = ApplyFrameMarkup(static_cast<const CModelDocAnim&>(animation), complete, frames, m_Errors);
-        } else if (dynamic_cast<const CModelDocAnimBindPose*>(&animation)) {
-            frames.SetFrameCount(1);
-            for (const CModelSkeleton::Bone_t& bone : m_Model.m_Bones)
-                frames.AddStream(bone.m_sName, MeshStreamType::Transform, &bone.m_BindPose);
-        }
+        if (!m_HasMarkup.insert(&animation).second) return;
+        const auto* withFrames = dynamic_cast<const CModelDocAnim*>(&animation);
+        if (!withFrames)
+            for (const auto* markup : GetMarkup<CModelDocAnimMarkupBase>(animation))
+                if (ChangesFrames(*markup) || markup->IsA("AnimMarkupUserAnimation"))
+                    m_Errors.ReportWarning(&animation,
+                                           "%s does nothing below \"%s\", which has no frames of its own",
+                                           markup->GetTypeName(),
+                                           animation.GetName());
+        const auto made = m_Complete.find(&animation);
+        if (made == m_Complete.end()) return;
+        for (const CUtlString& name : GetComparedAnimations(*withFrames))
+            if (const int other = FindNumber(name); other >= 0) ApplyMarkup(other, complete);
+        m_Motions[sequence] = ApplyFrameMarkup(*withFrames, complete, made->second->m_Frames, m_Errors);
+    }
+
+    void AddClip(int sequence, CModelAnimationData& data) {
+        const Animation& animation = *m_Animations[sequence];
+        const auto made = m_Complete.find(&animation);
+        const CAnimFrameData& frames = made == m_Complete.end() ? m_NoFrames : made->second->m_Frames;
+        const CUtlVector<PositionAndYaw_t>& motion = m_Motions[sequence];
         int frameCount = frames.GetFrameCount();
         float frameRate = frames.GetFrameRate();
         if (const auto* empty = dynamic_cast<const CModelDocEmptyAnim*>(&animation))
@@ -278,10 +301,11 @@ private:
             }
             if (const auto* range = dynamic_cast<const CModelDocAnimBlendLayer*>(markup)) {
                 const float last = float(std::max(info.m_nFrameCount - 1, 1));
-                setRange(float(range->m_nStartFrame) / last,
-                         float(range->m_nPeakFrame) / last,
-                         float(range->m_nTailFrame) / last,
-                         float(range->m_nEndFrame) / last);
+                const auto getCycle = [&](int frame, float whole) { return frame < 0 ? whole : float(frame) / last; };
+                setRange(getCycle(range->m_nStartFrame, 0),
+                         getCycle(range->m_nPeakFrame, 0),
+                         getCycle(range->m_nTailFrame, 1),
+                         getCycle(range->m_nEndFrame, 1));
             } else if (const auto* driven = dynamic_cast<const CModelDocAnimBlendLayerPoseParam*>(markup)) {
                 layer.m_nParameter = FindParameter(animation, driven->m_sPoseParamName);
                 if (layer.m_nParameter < 0) continue;
@@ -303,6 +327,11 @@ private:
     const CUtlVector<Animation*> m_Animations;
     CUtlVector<SequenceInfo_t> m_Infos; // one each
     CUtlVector<SequenceParts_t> m_Parts;
+    CUtlVector<CUtlVector<PositionAndYaw_t>> m_Motions; // that markup has taken out of the frames
+    CompleteAnimations_t m_Complete;
+    std::unordered_map<const CModelDocNode*, int> m_Numbers;
+    std::unordered_set<const Animation*> m_HasMarkup; // applied to its frames
+    const CAnimFrameData m_NoFrames;
 };
 
 void AddWeightLists(const CModelDoc& document, const CModel& model, CModelAnimationData& data) {
@@ -341,6 +370,23 @@ void AddMaterialAttributes(const CModelDoc& document, CModel& model, PermModelDa
         data.m_AnimatedMaterialAttributes[int(attribute - attributes.begin())].m_nNumChannels =
             attribute->m_Parameters.Count();
     }
+}
+
+void BlendCrossfade(CModelDocAnimCrossfade& crossfade) {
+    const CModelDoc& document = *crossfade.GetDocument();
+    CUtlVector<Animation*> all{&crossfade};
+    for (int i = 0; i < all.Count(); ++i) {
+        CUtlVector<CUtlString> names;
+        if (dynamic_cast<CModelDocAnimCrossfade*>(all[i])) all[i]->GetReferencedAnimationNames(names);
+        for (const CUtlString& name : names)
+            if (CModelDocAnim* part = FindAnimation(&document, name.Get()); part && !all.HasElement(part))
+                all.push_back(part);
+    }
+    CModelDoc complete(MODELDOC_NO_UNDO);
+    CModelDocErrorList errors; // which are reported when the sequences are made
+    const CompleteAnimations_t made = CompleteAnimations(all, GatherSkeleton(document), complete, errors);
+    if (const auto found = made.find(&crossfade); found != made.end())
+        crossfade.m_Frames.CopyFrom(found->second->m_Frames);
 }
 
 void AddSequences(const CModelDoc& document, const CBoneList& bones, CModel& model, CModelDocErrorList& errors) {

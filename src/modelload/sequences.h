@@ -5,7 +5,11 @@
 
 class CBoneList;
 class CModelDoc;
+class CModelDocAnimCrossfade;
 class CModelDocErrorList;
+
+// Gives a crossfade the frames that it has when it plays, but for its markup. Others may be made of them.
+void BlendCrossfade(CModelDocAnimCrossfade& crossfade);
 
 // What the animations change in the model's materials.
 void AddMaterialAttributes(const CModelDoc& document, CModel& model, PermModelData_t& data);

@@ -7,13 +7,13 @@
 
 struct AnimationWork_t {
     const CModelDocAnim& animation;
-    const CModelDoc& originals; // with the frames of all animations as they were before
+    const CModelDoc& others;
     CAnimFrameData& frames;
     CUtlVector<PositionAndYaw_t>& motion; // taken out of the frames so far; empty: none
     CModelDocErrorList& errors;
 
     // Null, and an error, when there is none.
-    const CAnimFrameData* FindOriginal(const CModelDocNode& markup, const CUtlString& name) const;
+    const CAnimFrameData* FindOther(const CModelDocNode& markup, const CUtlString& name) const;
 };
 
 // Where the bone is in the model, in each frame. Without a name it is the first one that has no parent; empty when

@@ -1,12 +1,13 @@
 #include "modelload/markup/framemarkup.h"
 
 #include "animframes/bonespaces.h"
+#include "animframes/frameranges.h"
 #include "modelload/markup/animationwork.h"
 
 #include <algorithm>
 
-const CAnimFrameData* AnimationWork_t::FindOriginal(const CModelDocNode& markup, const CUtlString& name) const {
-    if (const CModelDocAnim* found = FindAnimation(&originals, name.Get())) return &found->m_Frames;
+const CAnimFrameData* AnimationWork_t::FindOther(const CModelDocNode& markup, const CUtlString& name) const {
+    if (const CModelDocAnim* found = FindAnimation(&others, name.Get())) return &found->m_Frames;
     errors.ReportError(markup.GetParent(), "There is no animation \"%s\" for %s", name.Get(), markup.GetTypeName());
     return nullptr;
 }
@@ -27,7 +28,7 @@ void Offset(const CModelDocAnimOffset& markup, AnimationWork_t& work) {
 
 // Moves and turns the whole animation so that one bone is, in one frame, where it is in a frame of another animation.
 void Align(const CModelDocAnimAlign& markup, AnimationWork_t& work) {
-    const CAnimFrameData* other = work.FindOriginal(markup, markup.m_sAlignToAnimName);
+    const CAnimFrameData* other = work.FindOther(markup, markup.m_sAlignToAnimName);
     if (!other) return;
     const auto getPlace = [&](const CAnimFrameData& frames, ModelDocFrameReference_t type, int frame) {
         const std::vector<CTransform> path = GetPath(frames, markup.m_sBoneName);
@@ -56,20 +57,39 @@ void Align(const CModelDocAnimAlign& markup, AnimationWork_t& work) {
 // --- Differences ----------------------------------------------------------------------------------------
 
 void Subtract(const CModelDocAnimSubtract& markup, AnimationWork_t& work) {
-    if (const CAnimFrameData* reference = work.FindOriginal(markup, markup.m_sAnimName))
+    if (const CAnimFrameData* reference = work.FindOther(markup, markup.m_sAnimName))
         SubtractFrame(work.frames, *reference, markup.m_nFrame);
 }
 
+Quaternion Inverse(const Quaternion& q) { return InvertCTransform({{}, 1, q}).orientation; }
+
+// What graphs add again in the axes of the model: how each bone has moved and turned on its parent, in these axes.
 void SubtractInModel(const CModelDocAnimSubtractModelSpace& markup, AnimationWork_t& work) {
-    const CAnimFrameData* original = work.FindOriginal(markup, markup.m_sAnimName);
-    if (!original) return;
-    CAnimFrameData reference;
-    reference.CopyFrom(*original);
-    for (CAnimFrameData* each : {&work.frames, &reference}) {
-        ConvertToModelSpace(*each);
-        each->m_bModelSpace = false; // a difference has no parents
+    const CAnimFrameData* other = work.FindOther(markup, markup.m_sAnimName);
+    if (!other || !other->GetFrameCount()) return;
+    CAnimFrameData reference, before, inModel;
+    const int frame = std::clamp(markup.m_nFrame, 0, other->GetFrameCount() - 1);
+    ExtractFrameRange(reference, *other, frame, frame);
+    before.CopyFrom(work.frames);
+    inModel.CopyFrom(work.frames);
+    ConvertToModelSpace(inModel);
+    SubtractFrames(work.frames, reference); // which is right for morphs
+    for (int i = 0; i < work.frames.GetStreamCount(); ++i) {
+        CAnimFrameStream& stream = work.frames.GetStream(i);
+        const int match = reference.FindStream(stream.GetName(), MeshStreamType::Transform);
+        if (match < 0 || stream.GetType() != MeshStreamType::Transform) continue;
+        const CTransform taken = reference.GetStream(match).GetValues<CTransform>()[0];
+        for (int j = 0; j < work.frames.GetFrameCount(); ++j) {
+            const CTransform bone = before.GetStream(i).GetValues<CTransform>()[j];
+            const Quaternion parent = stream.m_nParent < 0
+                                          ? Quaternion()
+                                          : inModel.GetStream(stream.m_nParent).GetValues<CTransform>()[j].orientation;
+            const Quaternion turn = QuaternionMultiply(bone.orientation, Inverse(taken.orientation));
+            stream.GetValues<CTransform>()[j] = {QuaternionRotate(parent, bone.position - taken.position),
+                                                 1,
+                                                 QuaternionMultiply(QuaternionMultiply(parent, turn), Inverse(parent))};
+        }
     }
-    SubtractFrame(work.frames, reference, markup.m_nFrame);
 }
 
 // Calls function(values) for what can be blended: bones and morphs.
@@ -178,21 +198,41 @@ constexpr struct {
     {"AnimStartLoop", Call<StartLoop>::Run},
 };
 
+auto FindRow(const CModelDocNode* node) {
+    return std::ranges::find_if(kMarkup, [&](const auto& row) { return node->IsExactClass(row.type); });
+}
+
+CUtlVector<CModelDocAnimMarkupBase*> GetMarkup(const CModelDocAnim& animation) {
+    return animation.GetChildrenOfType<CModelDocAnimMarkupBase>(ModelDocDepth::Folders, FIND_ENABLED);
+}
+
 } // namespace
 
-CUtlVector<PositionAndYaw_t> ApplyFrameMarkup(const CModelDocAnim& animation, const CModelDoc& originals,
+bool ChangesFrames(const CModelDocNode& markup) { return FindRow(&markup) != std::end(kMarkup); }
+
+CUtlVector<CUtlString> GetComparedAnimations(const CModelDocAnim& animation) {
+    CUtlVector<CUtlString> names;
+    for (const CModelDocNode* node : GetMarkup(animation)) {
+        if (const auto* align = dynamic_cast<const CModelDocAnimAlign*>(node))
+            names.push_back(align->m_sAlignToAnimName);
+        if (const auto* subtract = dynamic_cast<const CModelDocAnimSubtract*>(node))
+            names.push_back(subtract->m_sAnimName);
+        if (const auto* inModel = dynamic_cast<const CModelDocAnimSubtractModelSpace*>(node))
+            names.push_back(inModel->m_sAnimName);
+    }
+    return names;
+}
+
+CUtlVector<PositionAndYaw_t> ApplyFrameMarkup(const CModelDocAnim& animation, const CModelDoc& others,
                                               CAnimFrameData& frames, CModelDocErrorList& errors) {
-    auto nodes = animation.GetChildrenOfType<CModelDocAnimMarkupBase>(ModelDocDepth::Folders, FIND_ENABLED);
-    const auto findRow = [](const CModelDocNode* node) {
-        return std::ranges::find_if(kMarkup, [&](const auto& row) { return node->IsExactClass(row.type); });
-    };
+    CUtlVector<CModelDocAnimMarkupBase*> nodes = GetMarkup(animation);
     const auto getStage = [&](const CModelDocNode* node) { // of several forced bones, the last one counts
-        return std::string_view(node->GetTypeName()).starts_with("AnimForceBone") ? std::begin(kMarkup) : findRow(node);
+        return std::string_view(node->GetTypeName()).starts_with("AnimForceBone") ? std::begin(kMarkup) : FindRow(node);
     };
     if (!animation.m_bAnimMarkupOrdered) std::ranges::stable_sort(nodes, {}, getStage);
     CUtlVector<PositionAndYaw_t> motion;
-    AnimationWork_t work{animation, originals, frames, motion, errors};
+    AnimationWork_t work{animation, others, frames, motion, errors};
     for (const CModelDocNode* node : nodes)
-        if (const auto* row = findRow(node); row != std::end(kMarkup)) row->apply(*node, work);
+        if (const auto* row = FindRow(node); row != std::end(kMarkup)) row->apply(*node, work);
     return motion;
 }

@@ -7,9 +7,15 @@
 class CModelDoc;
 class CModelDocAnim;
 class CModelDocErrorList;
+class CModelDocNode;
 
 // Changes the frames, which are relative to the parent bones, by the markup below the animation. The result is the
-// motion that it takes out of them: where the character is at each frame. `originals` has the frames of all animations
-// as they were before.
-CUtlVector<PositionAndYaw_t> ApplyFrameMarkup(const CModelDocAnim& animation, const CModelDoc& originals,
+// motion that it takes out of them: where the character is at each frame. `others` has the animations that it may be
+// compared with.
+CUtlVector<PositionAndYaw_t> ApplyFrameMarkup(const CModelDocAnim& animation, const CModelDoc& others,
                                               CAnimFrameData& frames, CModelDocErrorList& errors);
+
+// Those that the markup below the animation compares it with. They need theirs first.
+CUtlVector<CUtlString> GetComparedAnimations(const CModelDocAnim& animation);
+
+bool ChangesFrames(const CModelDocNode& markup);

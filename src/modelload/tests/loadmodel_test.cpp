@@ -71,8 +71,84 @@ TEST_F(LoadModelTest, AMeshFileThatIsMissingIsAnError) {
         { _class = "RenderMeshFile" name = "body" filename = "models/none.smd" } ] })")));
     CModelDocErrorList errors;
     EXPECT_FALSE(LoadModel(document, "models/triangle.kmdl", GetMeshFileLoader(), errors));
-    ASSERT_EQ(errors.m_Errors.Count(), 1);
-    EXPECT_NE(errors.m_Errors[0].m_Text.find("models/none.smd"), CUtlString::npos);
+    EXPECT_NE(errors.m_Errors.back().m_Text.find("models/none.smd"), CUtlString::npos);
+}
+
+// What somebody has just added isn't filled in yet.
+TEST_F(LoadModelTest, ANodeThatCantDoItsWorkHidesNothingElse) {
+    const TestWorkspace workspace{{"content/village/models/wave.smd", kWave},
+                                  {"content/village/models/wing.smd", ReplaceText(kWave, "arm", "wing", true)}};
+    const auto animations = [](const char* below, const char* beside = "") {
+        return CUtlString::CreateFormatted(R"({ _class = "AnimationList" children = [
+            { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" children = [ %s ] },
+            { _class = "AnimFile" name = "wing" source_filename = "models/wing.smd" } %s ] })",
+                                           below,
+                                           beside);
+    };
+    const std::pair<std::string, const char*> cases[] = {
+        {animations(R"({ _class = "AnimSubtract" })"), "There is no animation \"\" for AnimSubtract"},
+        {animations(R"({ _class = "AnimForceBonePosition" })"), "There is no bone \"\" for AnimForceBonePosition"},
+        {animations("", R"(, { _class = "AnimRenameBone" bone = "arm" new_name = "wing" })"),
+         "Cannot rename bone from 'arm' to 'wing', because animation for the new bone name already exists"},
+        {animations("") + R"(, { _class = "SpawnConfig" children = [ { _class = "ConfigReference"
+            config_reference = "gone" } ] })",
+         "Bad config reference 'gone'"},
+    };
+    for (const auto& [nodes, message] : cases) {
+        CModelDoc document;
+        ASSERT_TRUE(document.LoadFromText(ModelText(kSkeleton + nodes)));
+        CModelDocErrorList errors;
+        const auto loaded = LoadModel(document, "models/test.kmdl", GetMeshFileLoader(), errors);
+        ASSERT_TRUE(loaded) << message;
+        EXPECT_EQ(loaded->m_Model.GetSequence(loaded->m_Model.LookupSequence("wave")).GetFrameCount(), 3);
+        ASSERT_EQ(errors.m_Errors.Count(), 1) << message;
+        EXPECT_EQ(errors.m_Errors[0].m_Text, message);
+    }
+}
+
+TEST_F(LoadModelTest, BreakPiecesAreNoPartOfTheModel) {
+    const std::string crate = R"(
+        { _class = "RenderMeshList" children = [ { _class = "RenderPrimitiveBox" name = "crate" } ] },
+        { _class = "PhysicsShapeBox" },
+        { _class = "GenericGameData" game_class = "prop_data" game_keys = { health = 100 } },
+        { _class = "BreakPieceList" children = [ { _class = "BreakPieceEmbedded" name = "splinter" children = [ %s ] } ] })";
+    const std::string content = R"(
+        { _class = "PhysicsShapeSphere" parent_bone = "hip" },
+        { _class = "GenericGameData" game_class = "prop_data" game_keys = { health = 1 } },
+        { _class = "BreakPieceEmbedded" name = "dust" children = [ { _class = "RenderPrimitiveBox" name = "grain" } ] })";
+    const std::string file = R"(, { _class = "RenderMeshFile" name = "wood" filename = "models/triangle.smd" })";
+    const auto withPiece = [&](const std::string& nodes) { return ReplaceText(crate, "%s", nodes, true); };
+    const TestWorkspace workspace{
+        {"content/village/models/triangle.smd", kTriangle},
+        {"content/village/models/piece.kmdl", ModelText(withPiece(content + file))},
+    };
+    const char* const none = "No render nodes for embedded break piece";
+    const struct {
+        std::string nodes;
+        const char* warning; // why there is no piece
+    } cases[] = {
+        {withPiece(content + R"(, { _class = "RenderPrimitiveSphere" name = "knob" })" + file), nullptr},
+        {withPiece(content + file), nullptr},
+        {R"({ _class = "PrefabList" children = [ { _class = "Prefab" target_file = "models/piece.kmdl" } ] })",
+         nullptr},
+        {withPiece(content), none},
+        {withPiece(content + ReplaceText(file, "triangle", "gone", true)), "models/gone.smd"},
+    };
+    for (const auto& [nodes, warning] : cases) {
+        SCOPED_TRACE(nodes);
+        CUtlVector<ModelDocErrorEntry_t> warnings;
+        const auto loaded = LoadTestModel(nodes, &warnings);
+        ASSERT_TRUE(loaded);
+        EXPECT_EQ(loaded->m_Meshes.Count(), 1);
+        EXPECT_EQ(loaded->m_Physics.m_parts.Count(), 1);
+        EXPECT_EQ(loaded->m_Model.GetNumBones(), 0);
+        const std::string& settings = loaded->m_Data.m_modelInfo.m_keyValueText;
+        EXPECT_NE(settings.find("health = 100"), std::string::npos) << settings;
+        EXPECT_EQ(settings.find("models/test/splinter1.kmdl") != std::string::npos, !warning) << settings;
+        ASSERT_EQ(warnings.Count(), warning ? 1 : 0);
+        if (!warning) continue;
+        EXPECT_NE(warnings[0].m_Text.find(warning), std::string::npos) << warnings[0].m_Text;
+    }
 }
 
 TEST_F(LoadModelTest, AModelHasWhatHangsOnItsBones) {
@@ -155,6 +231,7 @@ TEST_F(LoadModelTest, BodyGroupsLevelsOfDetailAndConfigurationsChooseMeshes) {
             config_reference = "capped" } ] },
         { _class = "DynamicConfigList" children = [
             { _class = "DynamicConfig" name = "capped" children = [ { _class = "ConfigSetBodygroup" } ] },
+            { _class = "DynamicConfig" name = "plain" },
             { _class = "EditorDynamicConfig" name = "hidden" children = [ { _class = "ConfigSetBodygroup" } ] } ] })")));
     CModelDocErrorList errors;
     const auto loaded = LoadModel(document, "models/triangle.kmdl", GetMeshFileLoader(), errors);
@@ -179,10 +256,10 @@ TEST_F(LoadModelTest, BodyGroupsLevelsOfDetailAndConfigurationsChooseMeshes) {
     ASSERT_TRUE(loaded->m_Data.m_pModelConfigList);
     const CModelConfigList& configs = *loaded->m_Data.m_pModelConfigList;
     EXPECT_TRUE(configs.m_bHideRenderColorInTools);
-    ASSERT_EQ(configs.m_Configs.Count(), 2);
+    ASSERT_EQ(configs.m_Configs.Count(), 3);
     for (const auto& config : configs.m_Configs) {
         EXPECT_TRUE(config->m_bTopLevel);
-        EXPECT_EQ(config->m_Elements.Count(), 1);
+        EXPECT_EQ(config->m_Elements.Count(), config->m_ConfigName == "plain" ? 0 : 1);
     }
 
     const PermModelInfo_t& info = loaded->m_Data.m_modelInfo;
@@ -265,7 +342,7 @@ TEST_F(LoadModelTest, NodesWithOddValuesAreReported) {
         ObjectChanger(ClassList{}).ChangeObject(object.object, *object.info);
         CModelDocErrorList errors;
         const auto loaded = LoadModel(document, "models/odd.kmdl", GetMeshFileLoader(), errors);
-        EXPECT_EQ(!loaded, errors.HasErrors());
+        EXPECT_TRUE(loaded || errors.HasErrors());
         for (int i = 0; loaded && i < loaded->m_Model.m_Sequences.Count(); ++i) {
             std::vector<CTransform> pose(loaded->m_Model.GetNumBones());
             SampleSequence(loaded->m_Model, i, 0.5f, pose, {});

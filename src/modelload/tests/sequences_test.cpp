@@ -1,6 +1,9 @@
 #include "modelload/sequences.h"
 
 #include "animgraph/bonesetup/bonesetup.h"
+#include "animgraph/pose.h"
+#include "animgraph/poses/additive.h"
+#include "modeldata/animskeleton.h"
 #include "modeldata/resourcedata.h"
 #include "testmodel.h"
 
@@ -77,7 +80,9 @@ end
                 { _class = "ExtractMotion" extract_rz = true },
                 { _class = "AnimOffset" rotation_xyz = [ 0.0, 0.0, 90.0 ] } ] },
             { _class = "AnimFile" name = "delta" source_filename = "models/walk.smd" children = [
-                { _class = "AnimSubtract" anim_name = "walk" frame = 1 } ] },
+                { _class = "AnimSubtract" anim_name = "walk" frame = 1 },
+                { _class = "ExtractMotion" extract_rz = true },
+                { _class = "AnimOffset" rotation_xyz = [ 0.0, 0.0, 90.0 ] } ] },
  ] })")));
     CModelDocErrorList errors;
     const auto loaded = LoadModel(document, "models/walking.kmdl", GetMeshFileLoader(), errors);
@@ -101,7 +106,7 @@ end
         expectNear(moved.TransformPoint(hip.position), {0, 1 + 8 * cycle, cycle});
         EXPECT_NEAR(moved.yaw, 90 * cycle, 0.1f);
     }
-    expectNear(getHip(1, 0).position, {-4, 0, -0.5f});
+    expectNear(getHip(1, 0).position, {0, 0, -0.5f}); // neither of the two moves on the ground any more
     expectNear(getHip(1, 0.5f).position, {0, 0, 0});
 }
 
@@ -159,6 +164,8 @@ TEST_F(SequencesTest, AreChangedByTheirMarkup) {
         {R"(_class = "AnimLinearDelta")", {0, -2 / 3.0f, 2 / 3.0f, 0}},
         {R"(_class = "AnimSubtract" anim_name = "steps" frame = 1)", {-1, 0, 3, 4}},
         {R"(_class = "AnimSubtractModelSpace" anim_name = "steps" frame = 1)", {-1, 0, 3, 4}},
+        {R"(_class = "AnimSubtract" anim_name = "bind")", {-5, -4, -1, 0}},
+        {R"(_class = "AnimSubtract" anim_name = "raised")", {-7, -6, -3, -2}}, // by its own markup
         {R"(_class = "DiscardMotion" discard_tz = true bone_names = [ "ARM" ])", {0, 0, 0, 0}},
         {R"(_class = "AnimForceBonePosition" bone = "arm" translation = [ 0.0, 0.0, 7.0 ])", {7, 7, 7, 7}},
         {R"(_class = "AnimForceBonePositionRange" bone = "arm" translation = [ 0.0, 0.0, 8.0 ]
@@ -182,9 +189,13 @@ TEST_F(SequencesTest, AreChangedByTheirMarkup) {
                                                   cases[i].markup);
     const auto loaded = LoadTestModel(kSkeleton + R"({ _class = "AnimationList" children = [
         { _class = "AnimFile" name = "steps" source_filename = "models/steps.smd" },
-        { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" }, )" +
+        { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" },
+        { _class = "AnimBindPose" name = "bind" },
+        { _class = "AnimBindPose" name = "raised" children = [
+            { _class = "AnimForceBonePosition" bone = "arm" translation = [ 0.0, 0.0, 7.0 ] } ] }, )" +
                                       animations + "] }");
     ASSERT_TRUE(loaded);
+    EXPECT_NEAR(GetHeight(loaded->m_Model, {"raised"}, 0), 7, 0.01f);
     for (size_t i = 0; i < std::size(cases); ++i) {
         SCOPED_TRACE(cases[i].markup);
         const CUtlString name = CUtlString::CreateFormatted("case%d", int(i));
@@ -192,6 +203,51 @@ TEST_F(SequencesTest, AreChangedByTheirMarkup) {
         for (int frame = 0; frame < 4; ++frame)
             heights.push_back(GetHeight(loaded->m_Model, {name.c_str()}, float(frame) / 3, {}, cases[i].bone));
         EXPECT_THAT(heights, Pointwise(FloatNear(0.01f), cases[i].heights));
+    }
+}
+
+TEST_F(SequencesTest, GraphsAddWhatWasSubtractedInTheModel) {
+    const auto makePose = [](const char* hip, const char* arm) {
+        return kBones.substr(0, kBones.find("0 1 0")) + "0 1 2 3 " + hip + "\n1 0 4 5 " + arm + "\nend\n";
+    };
+    const TestWorkspace workspace{{"content/village/models/a.smd", makePose("0 0 1.2", "0.5 0 0")},
+                                  {"content/village/models/b.smd", makePose("0 0.7 0", "0 0.3 0.9")}};
+    const auto loaded = LoadTestModel(kSkeleton + R"({ _class = "AnimationList" children = [
+        { _class = "AnimFile" name = "a" source_filename = "models/a.smd" },
+        { _class = "AnimFile" name = "b" source_filename = "models/b.smd" },
+        { _class = "AnimFile" name = "difference" source_filename = "models/b.smd" children = [
+            { _class = "AnimSubtractModelSpace" anim_name = "a" } ] } ] })");
+    ASSERT_TRUE(loaded);
+    const CSmartPtr<CAnimSkeleton> skeleton(new CAnimSkeleton(loaded->m_Model));
+    CAnimPose poses[3];
+    for (int i = 0; i < 3; ++i) {
+        poses[i].SetSkeleton(skeleton);
+        SampleSequence(loaded->m_Model, i, 0, poses[i].WriteLocalTransforms(), {});
+    }
+    AddPose(poses[0], poses[2], AdditiveMode::ModelSpace, false);
+    for (int bone = 0; bone < 2; ++bone)
+        EXPECT_TRUE(CTransformsAlmostEqual(
+            poses[0].GetLocalTransforms()[bone], poses[1].GetLocalTransforms()[bone], 0.01f, 0.01f));
+}
+
+// The arm hangs on the model, not on the hip as in the file, and stands higher than there.
+TEST_F(SequencesTest, MoveBonesOfAnotherSkeletonAsTheFileDoes) {
+    const TestWorkspace workspace{{"content/village/models/triangle.smd", kTriangle},
+                                  {"content/village/models/wave.smd", kWave}};
+    for (const bool counteracts : {true, false}) {
+        const auto loaded = LoadTestModel(R"({ _class = "RenderMeshFile" filename = "models/triangle.smd" children = [
+                { _class = "ReassignBoneParent" target_bone = "arm" new_parent_bone = "root" },
+                { _class = "ForceRealignBone" target_bone = "arm" position = [ 0.0, 0.0, 2.0 ] affect_animation = )" +
+                                          std::string(counteracts ? "true" : "false") + R"( } ] },
+            { _class = "Skeleton" children = [ { _class = "Bone" name = "hip" origin = [ 1.0, 0.0, 0.0 ] },
+                { _class = "Bone" name = "arm" origin = [ 1.0, 0.0, 7.0 ] } ] },
+            { _class = "AnimationList" children = [
+                { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" } ] })");
+        ASSERT_TRUE(loaded);
+        const CModel& model = loaded->m_Model;
+        std::vector<CTransform> pose(model.GetNumBones());
+        SampleSequence(model, 0, 0, pose, {});
+        EXPECT_LT((pose[model.FindBoneIndex("arm")].position - Vector(1, 0, counteracts ? 7 : 5)).Length(), 0.01f);
     }
 }
 
@@ -214,6 +270,33 @@ TEST_F(SequencesTest, AreMadeOfEachOtherInAnyOrder) {
     EXPECT_NEAR(GetHeight(loaded->m_Model, {"outer fade"}, 0), 4.75f, 0.01f);
     ASSERT_EQ(warnings.Count(), 1);
     EXPECT_STREQ(warnings[0].m_Text.c_str(), "\"none\" is empty: \"steps\" has no frame 4");
+}
+
+TEST_F(SequencesTest, FadeWithoutShrinkingLimbs) {
+    // One file knows no arm, which then is as in the bind pose. The hip turns by 120 degrees between the two.
+    const TestWorkspace workspace{{"content/village/models/turned.smd", R"(version 1
+nodes
+0 "hip" -1
+end
+skeleton
+time 0
+0 1 0 0 2.0944 0 0
+end
+)"},
+                                  {"content/village/models/wave.smd", kWave}};
+    CUtlVector<ModelDocErrorEntry_t> warnings;
+    const auto loaded = LoadTestModel(kSkeleton + R"({ _class = "AnimationList" children = [
+        { _class = "AnimFile" name = "turned" source_filename = "models/turned.smd" },
+        { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" },
+        { _class = "AnimCrossfade" name = "fade" anim_a = "turned" anim_b = "wave" frames_from_start_of_b = 3 },
+        { _class = "AnimFrame" name = "end" src_anim_name = "fade" frame_type = "LastFrame" },
+        { _class = "EmptyAnim" name = "empty" children = [ { _class = "AnimOffset" } ] } ] })",
+                                      &warnings);
+    ASSERT_TRUE(loaded);
+    EXPECT_NEAR(GetHeight(loaded->m_Model, {"fade"}, 0.5f), 6, 0.01f);
+    EXPECT_NEAR(GetHeight(loaded->m_Model, {"end"}, 0), 9, 0.01f);
+    ASSERT_EQ(warnings.Count(), 1);
+    EXPECT_STREQ(warnings[0].m_Text.c_str(), "AnimOffset does nothing below \"empty\", which has no frames of its own");
 }
 
 TEST_F(SequencesTest, BlendAlongPoseParametersAndPlayInLayers) {
@@ -283,10 +366,18 @@ TEST_F(SequencesTest, AreMadeOfPartsOfOneFile) {
     CUtlVector<ModelDocErrorEntry_t> warnings; // of weight lists and legs that this model doesn't have
     const auto loaded = LoadTestModel(kSkeleton + R"({ _class = "AnimationList" children = [
         { _class = "AnimPosture" name = "sit" source_filename = "models/steps.smd" loop_start_frame = 1
-            loop_end_frame = 2 last_frame = 3 auto_cycle = false } ] })",
+            loop_end_frame = 2 last_frame = 3 auto_cycle = false },
+        { _class = "AnimPosture" name = "sit to the end" source_filename = "models/steps.smd" loop_start_frame = 1
+            loop_end_frame = 2 auto_cycle = false } ] })",
                                       &warnings);
     ASSERT_TRUE(loaded);
-    EXPECT_EQ(loaded->m_Model.m_Sequences.Count(), 4);
+    EXPECT_EQ(loaded->m_Model.m_Sequences.Count(), 8);
+    // The first one has 3 frames, since its last one is that number, and the other one has 4.
+    for (const float frame : {0.0f, 0.5f, 1.0f, 1.5f, 2.0f})
+        EXPECT_NEAR(GetHeight(loaded->m_Model, {"sit"}, frame / 2),
+                    GetHeight(loaded->m_Model, {"sit to the end"}, frame / 3),
+                    0.01f)
+            << frame;
     EXPECT_NEAR(GetHeight(loaded->m_Model, {"sit"}, 0.5f), 2, 0.01f); // a third of the loop
 }
 

@@ -244,6 +244,34 @@ TEST_F(ModelInstanceTest, WhatIsDrawnFollowsItsBones) {
     ToolVertex_t first;
     std::memcpy(&first, vertices->GetBytes().data(), sizeof first);
     EXPECT_NEAR(first.position.z, 2, 0.01f);
+    // Far enough around the arm for all that it carries.
+    EXPECT_GE(world->GetObjects()[0]->bounds.m_vMaxBounds.x, 5 * std::sqrt(2.0f));
+}
+
+// Loaded models are shared, but each instance plays a moment of its own.
+TEST_F(ModelInstanceTest, HelperBonesFollowTheirInstance) {
+    workspace.Write("content/village/models/helped.kmdl", ModelText(MeshNode("body") + R"(
+        { _class = "Skeleton" children = [ { _class = "Bone" name = "hip" }, { _class = "Bone" name = "helper" } ] },
+        { _class = "AnimationList" children = [
+            { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" framerate = 1.0 } ] },
+        { _class = "AnimConstraintPoint" name = "follow" children = [
+            { _class = "AnimConstraintBoneInput" parent_bone = "arm" },
+            { _class = "AnimConstraintSlave" parent_bone = "helper" } ] })"));
+    CTestModel first("models/helped.kmdl"), second("models/helped.kmdl");
+    first.SetSequence("wave");
+    second.SetSequence("wave");
+    first.Update(0.5f);
+    second.Update(0.25f);
+    const auto getHeight = [](CTestModel& model) {
+        return model.GetAttachmentTransform({}, "helper").value_or(CTransform()).position.z;
+    };
+    EXPECT_NEAR(getHeight(first), 7, 0.01f);
+    EXPECT_NEAR(getHeight(second), 6, 0.01f);
+    first.SetModel(g_pResourceSystem->FindOrLoadResource("models/crate.kmdl", "test"));
+    first.SetModel(second.GetModel());
+    first.SetSequence("wave");
+    first.Update(0.5f);
+    EXPECT_NEAR(getHeight(first), 7, 0.01f);
 }
 
 TEST_F(ModelInstanceTest, ClothTurnsToWhereItIsHeld) {

@@ -1,0 +1,159 @@
+#include "modelload/expansion.h"
+
+#include "animframes/bonespaces.h"
+#include "common/names.h"
+#include "modeldoc/animation/derivedanimations.h"
+#include "modeldoc/meshnodes/bonemodifiers.h"
+#include "modelload/nodes.h"
+#include "modelload/sequences.h"
+
+#include <map>
+#include <unordered_set>
+
+namespace {
+
+class Expansion {
+public:
+    Expansion(CModelDoc& document, const char* path, IModelDocMeshFileLoader& files,
+              CUtlVector<CUtlString>& dependencies, CModelDocErrorList& errors)
+        : m_Document(document), m_pPath(path), m_Files(files), m_Dependencies(dependencies), m_Errors(errors) {}
+
+    bool Run() {
+        for (CModelDocNode* node : GetNodes<CModelDocNode>(m_Document))
+            if (node->IsExactClass("GeoCacheAnimFile")) {
+                m_Errors.ReportWarning(node, "The vertices of \"%s\" don't move in loaded models yet", node->GetName());
+                node->SetDisabled(true);
+            }
+        for (CUtlVector<CModelDocNode*> nodes = GetNextNodes(); !nodes.empty(); nodes = GetNextNodes())
+            for (CModelDocNode* node : nodes)
+                if (!Expand(*node)) return false;
+        for (const CModelDocNode* node : m_Waiting)
+            m_Errors.ReportWarning(node, "%s \"%s\" has no parent bone", node->GetTypeName(), node->GetName());
+        return true;
+    }
+
+private:
+    // Those of the first stage that has any left. What a stage makes may belong to the same one, or to an earlier one.
+    CUtlVector<CModelDocNode*> GetNextNodes() const {
+        CUtlVector<CModelDocNode*> next;
+        ModelDocStage_t first = MODELDOC_NOT_LOADED;
+        for (CModelDocNode* node : GetNodes<CModelDocNode>(m_Document)) {
+            const ModelDocStage_t stage = node->GetTypeDescriptor().expands;
+            if (stage > first || stage == MODELDOC_NOT_LOADED || m_Asked.contains(node)) continue;
+            if (stage < first) next.clear();
+            first = stage;
+            next.push_back(node);
+        }
+        return next;
+    }
+
+    bool Expand(CModelDocNode& node) {
+        if (!m_Asked.insert(&node).second || node.IsDisabledInHierarchy()) return true;
+        const ModelDocStage_t stage = node.GetTypeDescriptor().expands;
+        if (stage == MODELDOC_WITH_ANIMATION_FRAMES && !MakeSources(static_cast<CModelDocAnimBase&>(node)))
+            return false;
+
+        CModelDocErrorList problems;
+        const ModelDocCompileStatus_t status = Ask(node, problems);
+        const bool hasFailed = status == MODELDOC_COMPILE_FAILED;
+        if (hasFailed && !problems.HasErrors())
+            problems.ReportError(&node, "%s \"%s\" can't be compiled", node.GetTypeName(), node.GetName());
+        const bool isOptional = stage == MODELDOC_WITH_BREAK_PIECES; // a model is whole without what it breaks into
+        for (const ModelDocErrorEntry_t& entry : problems.m_Errors)
+            isOptional ? m_Errors.AddWarning(entry.m_pNode, entry.m_Text.c_str())
+                       : m_Errors.AddError(entry.m_pNode, entry.m_Text.c_str());
+        for (const ModelDocErrorEntry_t& entry : problems.m_Warnings)
+            m_Errors.AddWarning(entry.m_pNode, entry.m_Text.c_str());
+        if (hasFailed && !isOptional) return false;
+
+        if (status == MODELDOC_COMPILE_NOT_POSSIBLE) { // until another node has made what it needs
+            m_Waiting.push_back(&node);
+        } else if (status == MODELDOC_COMPILE_PRODUCED || hasFailed) {
+            node.SetDisabled(true); // what it made stands for it
+            for (CModelDocNode* waiting : m_Waiting) m_Asked.erase(waiting);
+            m_Waiting.clear();
+        }
+        return true;
+    }
+
+    ModelDocCompileStatus_t Ask(CModelDocNode& node, CModelDocErrorList& problems) {
+        ModelDocCompileExpansion out{.m_pModelPath = m_pPath, .m_pErrors = &problems};
+        CUtlString file;
+        if (node.GetSourceReference(&file) && !file.empty()) AppendNewName(m_Dependencies, file);
+        const ModelDocStage_t stage = node.GetTypeDescriptor().expands;
+        if (stage == MODELDOC_WITH_SKELETON_FILES || stage == MODELDOC_WITH_MESH_FILES) FindRealignedBones(node);
+        ModelDocCompileStatus_t status =
+            node.IsExactClass("AnimBindPose") ? ExpandBindPose(node, out) : node.PrepareCompile(m_Files, out);
+        if (status == MODELDOC_COMPILE_NOTHING) status = node.GenerateData(m_Files, out);
+        if (stage == MODELDOC_WITH_ANIMATION_FILES && !m_RealignedBones.empty())
+            for (CModelDocNode* made : out.m_Nodes)
+                if (auto* animation = dynamic_cast<CModelDocAnim*>(made)) RealignBones(animation->m_Frames);
+        for (const CUtlString& name : out.m_Dependencies) AppendNewName(m_Dependencies, name);
+        return status;
+    }
+
+    // Becomes an animation like others, which has the places of all bones as soon as these are known.
+    static ModelDocCompileStatus_t ExpandBindPose(CModelDocNode& node, ModelDocCompileExpansion& out) {
+        auto* animation = out.Replace<CModelDocAnim>(node, node.GetParent());
+        if (!animation) return MODELDOC_COMPILE_FAILED;
+        animation->CModelDocNode::CopyFrom(node, 0);
+        animation->m_Frames.SetFrameCount(1);
+        node.GetParent()->MoveChildAfter(animation, &node);
+        return out.Produce(animation);
+    }
+
+    // Modifiers of meshes turn bones in the bind pose. Animations that counteract it don't move the mesh in another
+    // way.
+    void FindRealignedBones(const CModelDocNode& source) {
+        std::map<CUtlString, CTransform, NoCaseLess> offsets;
+        for (const auto* modifier : GetMeshModifiers(source, MeshModifierScope_t::OwnAndAbove))
+            if (const auto* realign = dynamic_cast<const CModelDocMeshModifier_ForceRealignBone*>(modifier);
+                realign && realign->m_bAffectAnimation) {
+                CTransform& offset = offsets[realign->m_strTargetBone];
+                offset = ConcatCTransforms(offset, realign->GetOffset());
+            }
+        m_RealignedBones.merge(offsets); // of several files with a bone, the model has that of the first
+    }
+    void RealignBones(CAnimFrameData& frames) const {
+        const bool wasInModelSpace = frames.m_bModelSpace;
+        ConvertToModelSpace(frames);
+        for (CAnimFrameStream* stream : frames.GetStreamsOfType(MeshStreamType::Transform))
+            if (const auto offset = m_RealignedBones.find(stream->GetName()); offset != m_RealignedBones.end())
+                for (CTransform& value : stream->GetValues<CTransform>())
+                    value = ConcatCTransforms(value, offset->second);
+        if (!wasInModelSpace) ConvertToLocalSpace(frames);
+    }
+
+    // Frames may come from animations that are made of frames themselves.
+    bool MakeSources(const CModelDocAnimBase& animation) {
+        CUtlVector<CUtlString> names;
+        animation.GetReferencedAnimationNames(names);
+        for (const CUtlString& name : names) {
+            CModelDocNode* source = m_Document.FindNodeByName(NAMES_ANIM, name.Get());
+            if (auto* crossfade = dynamic_cast<CModelDocAnimCrossfade*>(source)) {
+                if (!m_Asked.insert(crossfade).second) continue;
+                if (!MakeSources(*crossfade)) return false;
+                BlendCrossfade(*crossfade);
+            } else if (source && source->GetTypeDescriptor().expands == MODELDOC_WITH_ANIMATION_FRAMES) {
+                if (!Expand(*source)) return false;
+            }
+        }
+        return true;
+    }
+
+    CModelDoc& m_Document;
+    const char* const m_pPath;
+    IModelDocMeshFileLoader& m_Files;
+    CUtlVector<CUtlString>& m_Dependencies;
+    CModelDocErrorList& m_Errors;
+    std::unordered_set<const CModelDocNode*> m_Asked;
+    std::vector<CModelDocNode*> m_Waiting; // asked, too
+    std::map<CUtlString, CTransform, NoCaseLess> m_RealignedBones;
+};
+
+} // namespace
+
+bool ExpandNodes(CModelDoc& document, const char* path, IModelDocMeshFileLoader& files,
+                 CUtlVector<CUtlString>& dependencies, CModelDocErrorList& errors) {
+    return Expansion(document, path, files, dependencies, errors).Run();
+}
