@@ -16,6 +16,7 @@ void CMapDoc::ActivateNodeTree(CMapNode* top) {
             ReportMapLoadProgress(MAPLOAD_JOIN, float(joined - 1) / float(count));
         const CUtlVector<CMapNode*> children = node.GetChildNodes(); // those that it adds now are told by themselves
         node.OnAddedToMapDoc(this);
+        node.TellEdit({.hasJoined = true});
         for (CMapNode* child : children) self(self, *child);
     };
     activate(activate, *top);

@@ -119,12 +119,15 @@ void CMapDoc::SetRootElement(CMapRootElement* root, MapDataReason) {
     m_pRoot = root;
     CMapWorld& world = *GetWorld();
     world.SetHolder(this);
-    RemoveInvalidNodes();
-    TranslateMaterials();
-    if (!HasFlag(MAPDOC_NO_CONVERSIONS)) ConvertModelStates();
-    ReportMapLoadProgress(MAPLOAD_GENERATE, 0);
-    UpdateDirtyProceduralObjects();
-    ReportMapLoadProgress(MAPLOAD_GENERATE, 1);
+    {
+        const CNoMapEdits noEdits;
+        RemoveInvalidNodes();
+        TranslateMaterials();
+        if (!HasFlag(MAPDOC_NO_CONVERSIONS)) ConvertModelStates();
+        ReportMapLoadProgress(MAPLOAD_GENERATE, 0);
+        UpdateDirtyProceduralObjects();
+        ReportMapLoadProgress(MAPLOAD_GENERATE, 1);
+    }
     world.UpdateBounds();
     QueueStoredLight();
     ShowStoredLight();

@@ -133,9 +133,16 @@ void CMapNode::SetMember(const void* member, void* value) {
     });
 }
 
+void CMapNode::TellEdit(const MapNodeEdit_t& edit) {
+    const bool isEdit =
+        !m_bLoading && !CNoMapEdits::Exist() && !g_pDataModel->IsUndoing() && !g_pDataModel->IsUnserializing();
+    if (isEdit && GetMapDoc()) OnEdited(edit);
+}
+
 void CMapNode::TellMember(const FieldInfo& field, const void* member) {
     if (m_bLoading) return;
     OnMemberChanged(member);
+    TellEdit({.member = member});
     IBaseToolAttr* attribute = field.options.label ? FindAttribute(field.Key()) : nullptr;
     if (!attribute || (m_Helpers.empty() && !GetMapDoc())) return;
     CUtlString value;
@@ -165,9 +172,11 @@ void CMapNode::OnMemberChanged(const void* member) {
 void CMapNode::OnAttributeChanged(CDmAttribute* attribute) {
     if (m_bLoading) return;
     RefreshAfterUndo();
-    if (!IsNameAttribute(attribute)) return;
-    if (CMapWorld* world = GetParentWorld()) world->OnNodeRenamed(*this);
-    if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapNodeRenamed, this);
+    if (IsNameAttribute(attribute)) {
+        if (CMapWorld* world = GetParentWorld()) world->OnNodeRenamed(*this);
+        if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapNodeRenamed, this);
+    }
+    TellEdit({.attribute = attribute});
 }
 
 void CMapNode::RefreshAfterUndo() {
@@ -182,8 +191,9 @@ void CMapNode::OnNodeChanged(MapNodeChange_t change) {
         CMapDoc* document = GetEditorOptions().m_bShowVisBlockersOnly ? GetMapDoc() : nullptr;
         if (document) document->QueueVisibilityRefresh(this); // it may be one now
     }
-    if (m_pParent) {
-        m_pParent->OnChildChanged(this, change);
+    if (CMapNode* parent = m_pParent) {
+        parent->OnChildChanged(this, change);
+        parent->TellEdit({.changedChild = this});
         if (CMapWorld* world = GetOwningWorld()) world->OnNodeChangedInWorld(*this);
     }
     if (!m_DependentNodes.empty())
@@ -197,6 +207,7 @@ void CMapNode::OnChanged(const ToolAttrPath& path, IBaseToolAttr* attribute) {
         if (field.property || TextView(field.Key()) != attribute->GetName()) return;
         if (field.options.flags & MAPMEMBER_NOT_DRAWN) change = MAPNODE_DATA_CHANGED;
         OnMemberChanged(part + field.offset);
+        TellEdit({.member = part + field.offset});
     });
     CUtlString value;
     if (IToolAttr_Value* facet = attribute->AsValue()) facet->GetValueAsString(path, &value);

@@ -14,7 +14,10 @@
 //     CLASS(CMapLamp, CMapNode, .label = "Lamp")
 //
 // Such nodes are edited, saved, loaded, copied and undone. Members change through Set, and element attributes by
-// themselves. What follows from a new value is done in OnMemberChanged and OnAttributeChanged, never by who changes it.
+// themselves. What follows from a new value is done where it is heard of, never by who changes it:
+//  - The notices, such as OnMemberChanged and OnChildAdded, always come, also while a step is undone. They bring up to
+//    date what isn't saved: helpers, indexes, pictures.
+//  - OnEdited comes after them, and only for edits. Whoever answers a change with changes of the map does it there.
 // README.md tells the rest.
 
 #include "datamodel/element.h"
@@ -97,6 +100,28 @@ enum MapTransformCapability_t : int {
     MAPTRANSFORM_ALL = 15,
 };
 
+// What somebody has done to a node of a document: CMapNode::OnEdited. One of these is set.
+struct MapNodeEdit_t {
+    const void* member = nullptr;            // of the node; it has another value. Compare with its address
+    const CDmAttribute* attribute = nullptr; // the same of the node's element
+    const char* key = nullptr;               // the same of an entity; it may be gone
+    CMapNode *addedChild = nullptr, *removedChild = nullptr, *changedChild = nullptr;
+    bool hasJoined = false;         // the node has come into its document
+    CMapWorld* leftWorld = nullptr; // where it was until now
+};
+
+// While one exists, nothing that happens to nodes is an edit: a map comes into a document as it is, or leaves it.
+class CNoMapEdits {
+public:
+    CNoMapEdits() { ++s_nCount; }
+    CNoMapEdits(const CNoMapEdits&) = delete;
+    ~CNoMapEdits() { --s_nCount; }
+    static bool Exist() { return s_nCount > 0; }
+
+private:
+    static inline int s_nCount = 0;
+};
+
 // What the build takes of a mesh: what is seen, and what one collides with where that is another mesh.
 enum class MapMeshPart { Rendered, Collision };
 
@@ -151,6 +176,10 @@ public:
 
     // A declared member has another value, whoever has changed it: Set, an editor or undo. Compare with its address.
     virtual void OnMemberChanged(const void* member);
+    // The answer to an edit: what it changes belongs to the same step. It isn't called while a step is undone or
+    // redone, which brings back by itself what was answered then, nor while maps are read, opened or closed. It does
+    // come when undo is switched off.
+    virtual void OnEdited(const MapNodeEdit_t& /*edit*/) {}
     // Brings up to date what the node derives from several values, of others too. Runs when a map has been read, and
     // for nodes that an undo step has touched.
     virtual void RefreshAfterLoadOrUndo() {}
@@ -501,6 +530,7 @@ protected:
     const KeyValues3* TakeMember(CKV3TransferLoadContext& context, const CKV3MemberName& name); // null: there is none
     // A property has this value now: helpers and views of the node's properties hear of it.
     void TellProperty(const char* name, const char* value, bool othersDependOnIt);
+    void TellEdit(const MapNodeEdit_t& edit); // if it is one
     // While a step is undone, RefreshAfterLoadOrUndo has to follow.
     void RefreshAfterUndo();
 

@@ -110,6 +110,7 @@ void CMapWorld::PostLoadFromFile() {
 
 void CMapWorld::SetHolder(IMapFileReference* holder) {
     if (m_pHolder == holder) return;
+    const CNoMapEdits noEdits;
     if (CMapDoc* document = GetMapDoc()) document->DeactivateNodeTree(this);
     m_pHolder = holder;
     if (CMapDoc* document = GetMapDoc()) document->ActivateNodeTree(this);
@@ -167,6 +168,7 @@ void CMapWorld::RemoveTree(CMapNode* node) {
     ForgetEntityNames();
     OnNodeChangedInWorld(*node);
     node->OnRemovedFromWorld(this);
+    node->TellEdit({.leftWorld = this});
 }
 
 void CMapWorld::RenameEntity(CMapGameDataNode& entity, const char* name) {

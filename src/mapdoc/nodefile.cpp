@@ -37,6 +37,7 @@ void CMapNode::PreSaveToFile() {
 
     std::vector<DmElementHandle_t> saved;
     for (const DmElementHandle_t handle : m_Children.Get()) {
+        if (!g_pDataModel->GetElement(handle)) continue; // it is gone for good, but undo may still name it
         auto* child = g_pDataModel->GetElement<CMapNode>(handle);
         if (child && !child->ShouldSaveToFile()) continue;
         saved.push_back(handle);

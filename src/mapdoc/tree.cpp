@@ -169,6 +169,7 @@ void CMapNode::Attach(CMapNode* child) {
         document->RefreshNodeVisibilityTree(child); // it may be below something hidden now
     }
     OnChildAdded(child);
+    TellEdit({.addedChild = child});
     for (const auto& helper : m_Helpers) helper->OnChildrenChanged();
     OnNodeChanged(MAPNODE_CHILDREN_CHANGED);
 }
@@ -185,6 +186,7 @@ void CMapNode::Detach(CMapNode* child) {
     if (const CMapDoc* document = GetMapDoc(); document && !child->m_bMoving && !document->IsLoading())
         TellSavedSelections(*child);
     OnChildRemoved(child);
+    TellEdit({.removedChild = child});
     for (const auto& helper : m_Helpers) helper->OnChildrenChanged();
     OnNodeChanged(MAPNODE_CHILDREN_CHANGED);
 }

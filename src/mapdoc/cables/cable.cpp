@@ -66,9 +66,18 @@ CUtlVector<CUtlString> CMapCable::GetEntityMaterials() const {
     return {m_MaterialName, second};
 }
 
-void CMapCable::OnAddedToMapDoc(CMapDoc* document) {
-    CMapPath::OnAddedToMapDoc(document);
-    if (!*GetGameClassName() && !g_pDataModel->IsUndoing()) ChangeGameClass("cable_static");
+void CMapCable::OnEdited(const MapNodeEdit_t& edit) {
+    CMapPath::OnEdited(edit);
+    if (edit.hasJoined) EnsureGameClass();
+}
+
+void CMapCable::PostLoadFromFile() {
+    CMapPath::PostLoadFromFile();
+    EnsureGameClass();
+}
+
+void CMapCable::EnsureGameClass() {
+    if (!*GetGameClassName()) ChangeGameClass("cable_static");
 }
 
 void CMapCable::ProcessResources(IMapResourceReplacementTable& table) {

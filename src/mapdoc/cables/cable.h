@@ -60,7 +60,8 @@ public:
 
     Color GetRenderColor() const override { return m_TintColor; }
     CUtlString GetDisplayName() const override { return "Path Cable"; }
-    void OnAddedToMapDoc(CMapDoc* document) override;
+    void OnEdited(const MapNodeEdit_t& edit) override;
+    void PostLoadFromFile() override;
     void ProcessResources(IMapResourceReplacementTable& table) override;
 
     void OnMemberChanged(const void* member) override;
@@ -72,5 +73,6 @@ protected:
     void OnPathChanged() override;
 
 private:
+    void EnsureGameClass();
     std::optional<MeshSceneObjectDesc_t> m_Tube; // since it was first drawn like that
 };

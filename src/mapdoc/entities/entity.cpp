@@ -44,18 +44,28 @@ void CMapEntity::SetGameClassName(const char* name, bool fixKeys) {
     if (GetMapDoc()) TakeNodeID(*GetOwningWorld());
 }
 
-void CMapEntity::OnKeyValueChanged(const char* key, const char* value) {
-    CMapGameDataNode::OnKeyValueChanged(key, value);
-    const auto isKey = [key](const char* name) { return !K_stricmp_fast(key, name); };
+bool CMapEntity::SaysWhatItIs(const char* key) const {
     const CFGDVariable* variable = GetGameClass() ? GetGameClass()->FindVariable(key) : nullptr;
     const FGDType type = variable ? variable->m_Type.type : FGD_NONE;
     const bool isResource = type == FGD_RESOURCE || type == FGD_RESOURCE_NAME;
-    const bool saysWhatItIs = (isResource && variable->m_Type.parameter == "kmdl") || type == FGD_GAMEUNITCLASS ||
-                              type == FGD_GAMEITEMCLASS || type == FGD_KDATA_CHOICE || type == FGD_SUBCLASS_CHOICE;
-    if (saysWhatItIs) {
-        RebuildHelpers();
-        if (auto* model = FindHelper<CModelHelper>()) model->DropOldVertexData();
-    }
+    return (isResource && variable->m_Type.parameter == "kmdl") || type == FGD_GAMEUNITCLASS ||
+           type == FGD_GAMEITEMCLASS || type == FGD_KDATA_CHOICE || type == FGD_SUBCLASS_CHOICE;
+}
+
+void CMapEntity::OnEdited(const MapNodeEdit_t& edit) {
+    CMapGameDataNode::OnEdited(edit);
+    if (edit.leftWorld) CloseGapInPath(*edit.leftWorld);
+    CModelHelper* model = edit.key ? FindHelper<CModelHelper>() : nullptr;
+    if (!model) return;
+    if (SaysWhatItIs(edit.key) || !K_stricmp_fast(edit.key, "model")) model->DropOldVertexData();
+    if (!K_stricmp_fast(edit.key, "bakelighting") && !model->UsesBakedLight()) model->DropBakedLight();
+}
+
+void CMapEntity::OnKeyValueChanged(const char* key, const char* value) {
+    CMapGameDataNode::OnKeyValueChanged(key, value);
+    const auto isKey = [key](const char* name) { return !K_stricmp_fast(key, name); };
+    const bool saysWhatItIs = SaysWhatItIs(key);
+    if (saysWhatItIs) RebuildHelpers();
     if (saysWhatItIs || isKey("targetname") || isKey("classname")) TellDescription();
     if (isKey("rendercolor") || isKey("renderamt") || isKey("solid") || isKey("targetname") || isKey("lightingorigin"))
         InvalidateRenderables();

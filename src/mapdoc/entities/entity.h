@@ -53,7 +53,7 @@ public:
     void PostLoadFromFile() override;
     void PostCloneFixup(CMapNode& clone, const CloneMap& clones) const override;
     void OnAddedToWorld(CMapWorld* world) override;
-    void OnRemovedFromWorld(CMapWorld* world) override;
+    void OnEdited(const MapNodeEdit_t& edit) override;
     bool GetPropertyInfo(const char* name, MapPropertyInfo_t& info) override;
     bool GetPropertyChoices(const char* name, CUtlVector<ToolAttrStringChoice_t>& choices) override;
     bool EvaluateEnableFunction(const char* function) override;
@@ -64,4 +64,6 @@ private:
     template <class Move> void MoveWithChildren(const Move& move);
     void TellDescription() const;
     void TakeNodeID(CMapWorld& world); // when it is of a class that has one
+    void CloseGapInPath(CMapWorld& world);
+    bool SaysWhatItIs(const char* key) const; // what is seen of it depends on the key
 };

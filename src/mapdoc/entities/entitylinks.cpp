@@ -85,18 +85,13 @@ void CMapEntity::TakeNodeID(CMapWorld& world) {
     if (IsInfoNode(*this) && !GetKeyValue("nodeid")) SetKeyValueInt("nodeid", world.TakeNextEntityNodeID());
 }
 
-void CMapEntity::OnRemovedFromWorld(CMapWorld* world) {
+void CMapEntity::CloseGapInPath(CMapWorld& world) {
     const auto* path = FindPathClass(GetGameClassName());
-    const CUtlString name = GetTargetName(),
-                     next = path && GetKeyValue(path->linkKey) ? GetKeyValue(path->linkKey) : "";
-    const CMapDoc* document = GetMapDoc();
-    // Undo brings the others back by itself, and a map that is closed stays as it is.
-    const bool isEdit = document && g_pDataModel->GetOpenStep() && !g_pDataModel->IsUndoing();
-    if (path && path->closesGap && isEdit && !name.IsEmpty() && !next.IsEmpty()) {
-        const auto before = world->FindEntitiesByKeyValue(path->linkKey, name.c_str());
-        const auto after = world->FindEntitiesByKeyValue("targetname", next.c_str());
-        if (!before.empty() && !after.empty() && before[0] != after[0] && before[0] != this)
-            before[0]->SetKeyValue(path->linkKey, next.c_str());
-    }
-    CMapGameDataNode::OnRemovedFromWorld(world);
+    if (!path || !path->closesGap || !GetKeyValue(path->linkKey)) return;
+    const CUtlString name = GetTargetName(), next = GetKeyValue(path->linkKey);
+    if (name.IsEmpty() || next.IsEmpty()) return;
+    const auto before = world.FindEntitiesByKeyValue(path->linkKey, name.c_str());
+    const auto after = world.FindEntitiesByKeyValue("targetname", next.c_str());
+    if (!before.empty() && !after.empty() && before[0] != after[0] && before[0] != this)
+        before[0]->SetKeyValue(path->linkKey, next.c_str());
 }

@@ -340,6 +340,7 @@ void CMapGameDataNode::OnAttributeChanged(CDmAttribute* attribute) {
     if (document && variable && (variable->m_Type.type == FGD_RESOURCE || variable->m_Type.type == FGD_RESOURCE_NAME))
         document->FireEvent(kAssetReferencesChanged);
     TellProperty(key.c_str(), value.c_str(), false);
+    TellEdit({.key = key.c_str()});
 }
 
 // Connections follow the name.

@@ -246,6 +246,7 @@ void CMapPrefab::OnAttributeChanged(CDmAttribute* attribute) {
 void CMapPrefab::ApplyVariables() {
     if (!m_pTargetRoot) return;
     const CDisableUndo disableUndo; // the nodes belong to another file
+    const CNoMapEdits noEdits;      // which isn't changed by it
     m_pTargetRoot->m_Variables->ApplyOverrides(
         *m_pTargetRoot->m_World, m_VariableOverrideNames, m_VariableOverrideValues);
 }

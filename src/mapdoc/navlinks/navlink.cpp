@@ -69,49 +69,35 @@ void CMapNavLink::PlaceLocator() {
 }
 
 void CMapNavLink::AddLocator() {
-    CMapDoc* document = GetLocator() ? nullptr : GetMapDoc();
-    auto* locator = document ? g_pDataModel->CreateElement<CMapNavLinkLocator>("", GetFileId()) : nullptr;
+    auto* locator = GetLocator() ? nullptr : g_pDataModel->CreateElement<CMapNavLinkLocator>("", GetFileId());
     if (!locator) return;
     locator->SetOriginAndAngles(GetOrigin() + m_vLocatorOffset, GetAngles() + m_angLocator);
-    document->AddNode(locator, this);
+    AddChild(locator);
 }
 
-// Locators are in no file. Undo brings back the old one, but may also load a prefab's map anew.
-void CMapNavLink::OnAddedToMapDoc(CMapDoc* document) {
-    CMapEntity::OnAddedToMapDoc(document);
-    g_pDataModel->IsUndoing() ? RefreshAfterUndo() : AddLocator();
-}
-
+// Locators are in no file.
 void CMapNavLink::RefreshAfterLoadOrUndo() {
     CMapEntity::RefreshAfterLoadOrUndo();
-    AddLocator();
+    if (GetParentWorld()) AddLocator();
 }
 
-void CMapNavLink::OnMemberChanged(const void* member) {
-    CMapEntity::OnMemberChanged(member);
-    const bool isEnd = member == &m_vLocatorOffset || member == &m_angLocator;
-    if (isEnd && !g_pDataModel->IsUndoing()) PlaceLocator();
+void CMapNavLink::OnEdited(const MapNodeEdit_t& edit) {
+    CMapEntity::OnEdited(edit);
+    // A link without its end couldn't be changed any more: who deletes the locator alone gets another one.
+    if (edit.hasJoined || edit.attribute == m_Children.GetAttribute()) AddLocator();
+    if (edit.member == &m_vLocatorOffset || edit.member == &m_angLocator) PlaceLocator();
+    if (const auto* locator = ElementCast<CMapNavLinkLocator>(edit.changedChild)) FollowLocator(*locator);
 }
 
-void CMapNavLink::OnChildChanged(CMapNode* child, MapNodeChange_t change) {
-    CMapEntity::OnChildChanged(child, change);
-    if (!ElementCast<CMapNavLinkLocator>(child) || g_pDataModel->IsUndoing()) return;
-    if (child->GetOrigin() == GetOrigin() + m_vLocatorOffset && child->GetAngles() == GetAngles() + m_angLocator)
+void CMapNavLink::FollowLocator(const CMapNavLinkLocator& locator) {
+    const Vector offset = locator.GetOrigin() - GetOrigin();
+    const QAngle angles = locator.GetAngles() - GetAngles();
+    if (locator.GetOrigin() == GetOrigin() + m_vLocatorOffset && locator.GetAngles() == GetAngles() + m_angLocator)
         return;
     MarkModified();
-    m_vLocatorOffset = child->GetOrigin() - GetOrigin();
-    m_angLocator = child->GetAngles() - GetAngles();
+    m_vLocatorOffset = offset;
+    m_angLocator = angles;
     OnNodeChanged(MAPNODE_CHANGED);
-}
-
-// A link without its end couldn't be changed any more: who deletes the locator alone gets another one.
-void CMapNavLink::OnChildRemoved(CMapNode* child) {
-    CMapEntity::OnChildRemoved(child);
-    if (ElementCast<CMapNavLinkLocator>(child)) m_bLostLocator = !g_pDataModel->IsUndoing();
-}
-void CMapNavLink::OnAttributeChanged(CDmAttribute* attribute) {
-    CMapEntity::OnAttributeChanged(attribute);
-    if (std::exchange(m_bLostLocator, false)) AddLocator();
 }
 
 void CMapNavLink::CopyFrom(const CMapNode& source, uint32_t flags) {

@@ -37,19 +37,14 @@ public:
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void Render(CToolRenderContext& context) override; // the strip, unless a model is shown
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
-    void OnAddedToMapDoc(CMapDoc* document) override;
     void RefreshAfterLoadOrUndo() override;
-    void OnMemberChanged(const void* member) override;
-    void OnChildChanged(CMapNode* child, MapNodeChange_t change) override;
-    void OnChildRemoved(CMapNode* child) override;
-    void OnAttributeChanged(CDmAttribute* attribute) override;
+    void OnEdited(const MapNodeEdit_t& edit) override;
 
 private:
     class CMapNavLinkLocator* GetLocator() const; // null: there is none
     void PlaceLocator();
     void AddLocator(); // when there is none
-
-    bool m_bLostLocator = false; // until it is out of the list of children
+    void FollowLocator(const class CMapNavLinkLocator& locator);
 };
 
 class CMapNavLinkLocator : public CMapLocator {

@@ -57,31 +57,25 @@ int CMapPath::GetChildInsertIndex(const CMapNode* child) const {
     return index < 0 ? -1 : index + !node->m_bBeforeSource;
 }
 
-void CMapPath::OnChildAdded(CMapNode* child) {
-    CMapEntity::OnChildAdded(child);
-    auto* node = ElementCast<CMapPathNode>(child);
-    if (!node || g_pDataModel->IsUndoing()) return;
-    // Copies have the class of their source: of one of these nodes, or of one that comes along with its path.
-    const bool isCopy = GetChildIndex(g_pDataModel->GetElement<CMapNode>(node->m_hSource)) >= 0;
-    node->m_hSource = {};
-    if (GetMapDoc() && !isCopy) node->ChangeGameClass(GetNodeClass());
-    FollowFirstNode();
-}
-
-void CMapPath::OnChildRemoved(CMapNode* child) {
-    CMapEntity::OnChildRemoved(child);
-    if (ElementCast<CMapPathNode>(child)) FollowFirstNode();
+void CMapPath::OnEdited(const MapNodeEdit_t& edit) {
+    CMapEntity::OnEdited(edit);
+    if (auto* node = ElementCast<CMapPathNode>(edit.addedChild)) {
+        // A copy of one of these nodes has the class of its source.
+        const bool isCopy = GetChildIndex(g_pDataModel->GetElement<CMapNode>(node->m_hSource)) >= 0;
+        node->m_hSource = {};
+        if (!isCopy) node->ChangeGameClass(GetNodeClass());
+        FollowFirstNode();
+    }
+    const auto* changed = ElementCast<CMapPathNode>(edit.changedChild);
+    if (ElementCast<CMapPathNode>(edit.removedChild) || (changed && !GetPreviousPathNode(changed))) FollowFirstNode();
 }
 
 void CMapPath::OnChildChanged(CMapNode* child, MapNodeChange_t change) {
     CMapEntity::OnChildChanged(child, change);
-    if (!ElementCast<CMapPathNode>(child)) return;
-    if (!GetPreviousPathNode(static_cast<CMapPathNode*>(child))) FollowFirstNode();
-    OnPathChanged();
+    if (ElementCast<CMapPathNode>(child)) OnPathChanged();
 }
 
 void CMapPath::FollowFirstNode() {
-    if (g_pDataModel->IsUndoing()) return; // which puts everything into its place by itself
     for (int i = 0; i < m_Children.Count(); ++i)
         if (const auto* first = ElementCast<CMapPathNode>(m_Children.GetElement(i));
             first && first->GetParent() == this)

@@ -108,8 +108,7 @@ public:
     CUtlString GetDisplayName() const override;
     int GetChildInsertIndex(const CMapNode* child) const override;
     bool SelectsAsUnit(int mode) const override { return mode == 0; } // else one takes hold of its nodes
-    void OnChildAdded(CMapNode* child) override;
-    void OnChildRemoved(CMapNode* child) override;
+    void OnEdited(const MapNodeEdit_t& edit) override;
     void OnChildChanged(CMapNode* child, MapNodeChange_t change) override;
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override; // the curve; it has no box

@@ -241,8 +241,7 @@ public:
     void OnParentChanged() override;
     void OnInstancePathsChanged() override;
     void OnNodeItDependsOnChanged(CMapNode* node, MapNodeChange_t change) override;
-    void OnChildChanged(CMapNode* child, MapNodeChange_t change) override;
-    void OnChildRemoved(CMapNode* child) override;
+    void OnEdited(const MapNodeEdit_t& edit) override;
     void CreateProceduralUpdateJobs(std::vector<std::unique_ptr<IMapProceduralJob>>& jobs) override;
     void CreateHelpers() override;
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;

@@ -127,11 +127,15 @@ void CMapSmartProp::SyncLocators() {
 
 // --- And back -------------------------------------------------------------------------------------------
 
-void CMapSmartProp::OnChildChanged(CMapNode* child, MapNodeChange_t change) {
-    CMapTransform::OnChildChanged(child, change);
-    const auto* locator = ElementCast<CMapSmartPropLocator>(child);
-    const bool isByUser = !m_bUpdatingLocators && !g_pDataModel->IsUndoing() && GetTransformState() == 0;
-    if (locator && isByUser && locator->GetTransformState() == 0) TakeOverLocator(*locator);
+void CMapSmartProp::OnEdited(const MapNodeEdit_t& edit) {
+    CMapTransform::OnEdited(edit);
+    if (m_bUpdatingLocators) return;
+    const auto* moved = GetTransformState() == 0 ? ElementCast<CMapSmartPropLocator>(edit.changedChild) : nullptr;
+    if (moved && moved->GetTransformState() == 0) TakeOverLocator(*moved);
+    if (const auto* removed = ElementCast<CMapSmartPropLocator>(edit.removedChild)) {
+        RemoveLocatorEdit(*removed);
+        QueueEvaluation(); // it comes back as the definition has it
+    }
 }
 
 void CMapSmartProp::TakeOverLocator(const CMapSmartPropLocator& node) {
@@ -158,13 +162,4 @@ void CMapSmartProp::RemoveLocatorEdit(const CMapSmartPropLocator& locator) {
     const SmartPropElementConfig_t* element = m_Settings.m_ElementConfigs.Find(locator.m_ElementPath);
     if (!element || !element->FindLocatorConfig(locator.m_LocatorName)) return;
     GetSettingsForModify().m_ElementConfigs.Find(locator.m_ElementPath)->RemoveLocatorConfig(locator.m_LocatorName);
-}
-
-// It comes back as the definition has it.
-void CMapSmartProp::OnChildRemoved(CMapNode* child) {
-    CMapTransform::OnChildRemoved(child);
-    const auto* locator = ElementCast<CMapSmartPropLocator>(child);
-    if (!locator || m_bUpdatingLocators || g_pDataModel->IsUndoing()) return;
-    RemoveLocatorEdit(*locator);
-    QueueEvaluation();
 }

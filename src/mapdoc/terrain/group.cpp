@@ -71,12 +71,6 @@ void CMapTerrainGroupBase::SyncInputs() {
     QueueUpdate();
 }
 
-void CMapTerrainGroupBase::OnNodeChanged(MapNodeChange_t change) {
-    CMapTerrainElement::OnNodeChanged(change);
-    // Undo brings back the inputs by itself.
-    if (!IsLoading() && GetMapDoc() && !g_pDataModel->IsUndoing()) SyncInputs();
-}
-
 // A file may have been written by hand.
 void CMapTerrainGroupBase::OnAddedToMapDoc(CMapDoc* document) {
     CMapTerrainElement::OnAddedToMapDoc(document);
@@ -84,7 +78,7 @@ void CMapTerrainGroupBase::OnAddedToMapDoc(CMapDoc* document) {
     if (!GetContent<CMapTerrainGroupInputs>(*this).empty()) SyncInputs();
 }
 
-void CMapTerrainGroupBase::OnChildChanged(CMapNode* child, MapNodeChange_t change) {
-    CMapTerrainElement::OnChildChanged(child, change);
-    if (ElementCast<CMapTerrainGroupInputs>(child) && !g_pDataModel->IsUndoing()) SyncInputs();
+void CMapTerrainGroupBase::OnEdited(const MapNodeEdit_t& edit) {
+    CMapTerrainElement::OnEdited(edit);
+    SyncInputs();
 }

@@ -15,9 +15,8 @@ public:
     void GetOutputNames(CUtlVector<CUtlString>& names) const override;
     CMapTerrainLayer* FindOutput(const char* name, int depth = 0) const override;
 
-    void OnNodeChanged(MapNodeChange_t change) override;
     void OnAddedToMapDoc(CMapDoc* document) override;
-    void OnChildChanged(CMapNode* child, MapNodeChange_t change) override;
+    void OnEdited(const MapNodeEdit_t& edit) override;
 
 protected:
     void SyncInputs(); // inputs whose names stay keep their sources

@@ -45,11 +45,14 @@ void CMapTileProxy::OnAttributeChanged(CDmAttribute* attribute) {
     const CMapDoc* document = attribute == m_nTargetTileSetNodeID.GetAttribute() ? GetMapDoc() : nullptr;
     if (!document || g_pDataModel->IsUnserializing()) return;
     RebuildHelpers();
-    if (!g_pDataModel->IsUndoing() && GetPreview()) { // which is of the old one
-        RemovePreview();
-        UpdatePreview();
-    }
     document->FireEvent(kMapNodeAttributeListChanged, this);
+}
+
+void CMapTileProxy::OnEdited(const MapNodeEdit_t& edit) {
+    CMapProxy::OnEdited(edit);
+    if (edit.attribute != m_nTargetTileSetNodeID.GetAttribute() || !GetPreview()) return; // which is of the old one
+    RemovePreview();
+    UpdatePreview();
 }
 
 CMapProxy::Candidates_t CMapTileProxy::GetCandidates() const {

@@ -27,6 +27,7 @@ public:
     void RemapReferences(const CloneMap& clones, bool dropOthers) override;
     void OnConstruction() override;
     void OnAttributeChanged(CDmAttribute* attribute) override;
+    void OnEdited(const MapNodeEdit_t& edit) override;
     void CreateHelpers() override;
 
 private:

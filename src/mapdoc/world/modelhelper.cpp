@@ -246,9 +246,7 @@ static constexpr ModelKey kModelKeys[] = {
     {"defaultanim", true, [](CModelHelper& helper, IMapModelInstance*, const char*) { helper.Animate(); }},
     {"bakelighting",
      true,
-     [](CModelHelper& helper, IMapModelInstance*, const char* value) {
-         helper.SetUsesBakedLight(!*value || K_atoi(value) != 0);
-     }},
+     [](CModelHelper& helper, IMapModelInstance*, const char*) { helper.ShowBakedLight(helper.UsesBakedLight()); }},
 };
 
 void CModelHelper::SetLightMode(IMapModelInstance& model, int mode) {
@@ -262,19 +260,30 @@ void CModelHelper::SetMaterialOverride(const char* name) {
     GetOwnerNode()->InvalidateRenderables();
 }
 
-void CModelHelper::SetUsesBakedLight(bool uses) {
+static constexpr const char* kBakedLight = "PerVertexLighting";
+
+bool CModelHelper::UsesBakedLight() const {
+    const char* value = GetEntity() ? GetEntity()->GetKeyValue("bakelighting") : nullptr;
+    return !value || !*value || K_atoi(value) != 0;
+}
+
+void CModelHelper::ShowBakedLight(bool shown) {
     CMapNode& owner = *GetOwnerNode();
-    if (uses) {
+    if (shown) {
         if (CMapDoc* document = owner.GetMapDoc()) document->QueueStoredLight();
         return;
     }
-    constexpr const char* kLight = "PerVertexLighting";
     const std::vector<CMapInstancePath> views = owner.GetInstancePaths();
-    for (const MapModelDrawCall_t& call : m_pInstance->GetDrawCalls()) {
+    for (const MapModelDrawCall_t& call : m_pInstance->GetDrawCalls())
         for (const CMapInstancePath& view : views)
-            m_pInstance->SetVertexField(FormatNodeIDPath(view, owner).c_str(), call.mesh, call.drawCall, kLight, {});
-        if (!g_pDataModel->IsUndoing()) RemoveExtraVertexField(owner, call.mesh, call.drawCall, kLight);
-    }
+            m_pInstance->SetVertexField(
+                FormatNodeIDPath(view, owner).c_str(), call.mesh, call.drawCall, kBakedLight, {});
+}
+
+void CModelHelper::DropBakedLight() {
+    if (!m_pInstance) return;
+    for (const MapModelDrawCall_t& call : m_pInstance->GetDrawCalls())
+        RemoveExtraVertexField(*GetOwnerNode(), call.mesh, call.drawCall, kBakedLight);
 }
 
 void CModelHelper::SetUsesAnimGraph(bool uses) {
@@ -320,7 +329,6 @@ void CModelHelper::OnKeyValueChanged(const char* name, const char* value) {
         const bool isFixed = m_Settings.isEditorModel || !m_Settings.modelName.IsEmpty();
         if (isFixed || K_stricmp_fast(present, value) == 0) return;
         SetModel(*GetOwnerNode(), value);
-        DropOldVertexData();
         UpdateMeshSnapshots();
         return;
     }
@@ -335,13 +343,14 @@ void CModelHelper::OnKeyValueChanged(const char* name, const char* value) {
 }
 
 void CModelHelper::DropOldVertexData() {
-    if (!m_pInstance || g_pDataModel->IsUndoing()) return; // a missing model may come back, as undo brings the paint
+    if (!m_pInstance) return; // it may come back
     const std::vector<MapModelDrawCall_t> calls = m_pInstance->GetDrawCalls();
     DropMismatchedStreams(*GetOwnerNode(), [&](int mesh, int drawCall) {
         for (const MapModelDrawCall_t& call : calls)
             if (call.mesh == mesh && call.drawCall == drawCall) return call.vertexCount;
         return -1;
     });
+    UpdateMeshSnapshots(true);
 }
 
 // --- Choices --------------------------------------------------------------------------------------------

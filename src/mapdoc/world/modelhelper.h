@@ -75,10 +75,14 @@ public:
     // What the entity's keys do.
     void SetLightMode(IMapModelInstance& model, int mode);
     void SetMaterialOverride(const char* name);
-    void SetUsesBakedLight(bool uses); // false: what was baked goes
+    void ShowBakedLight(bool shown);
     void SetUsesAnimGraph(bool uses);
     void Animate();
+    bool UsesBakedLight() const;
+
+    // After edits of the entity's keys. What was made for the old ones goes.
     void DropOldVertexData(); // what was painted on another model and doesn't fit this one
+    void DropBakedLight();
 
 private:
     const CMapGameDataNode* GetEntity() const;

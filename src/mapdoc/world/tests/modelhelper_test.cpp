@@ -1,4 +1,5 @@
 #include "common/tests/logcapture.h"
+#include "mapdoc/entities/entity.h"
 #include "mapdoc/helperfactory.h"
 #include "mapdoc/snapshots/meshsnapshot.h"
 #include "mapdoc/tests/testmap.h"
@@ -59,7 +60,7 @@ struct ModelHelperTest : MapDocTest, IMapModelFactory {
 
     std::string log;
     CUndoScope undo{"Edit"};
-    CMapGameDataNode* lamp = m_Map.CreateNode<CMapGameDataNode>("");
+    CMapEntity* lamp = m_Map.CreateNode<CMapEntity>("");
 };
 
 TEST_F(ModelHelperTest, FollowsTheEntitysKeys) {

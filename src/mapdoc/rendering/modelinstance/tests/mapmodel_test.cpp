@@ -94,7 +94,7 @@ struct MapModelTest : MapDocTest {
     ISceneWorld* world = g_pSceneSystem->CreateSceneWorld("Test", SCENEWORLD_TOOLS);
     CRenderableBinding drawn;
     CUndoScope undo{"Edit"};
-    CMapGameDataNode* lamp = m_Map.CreateNode<CMapGameDataNode>("");
+    CMapEntity* lamp = m_Map.CreateNode<CMapEntity>("");
 };
 
 } // namespace
@@ -202,9 +202,9 @@ TEST_F(MapModelTest, HasThePaintOfItsEntityUntilItIsAnotherModel) {
     EXPECT_EQ(std::memcmp(bent.moreVertices->GetBytes().data() + sizeof first, &first, sizeof first), 0);
 
     ASSERT_TRUE(SetExtraVertexField(*lamp, 1, 0, "paint", colors)); // of a mesh that the model doesn't have
-    lamp->FindHelper<CModelHelper>()->OnKeyValueChanged("model", "models/two.kmdl");
+    lamp->SetKeyValue("model", "models/two.kmdl");
     EXPECT_TRUE(GetExtraVertexField(*lamp, 0, 0, "paint$1"));
-    lamp->FindHelper<CModelHelper>()->OnKeyValueChanged("model", "models/sign.kmdl");
+    lamp->SetKeyValue("model", "models/sign.kmdl");
     EXPECT_TRUE(GetExtraVertexField(*lamp, 0, 0, "paint$1"));
     EXPECT_FALSE(GetExtraVertexField(*lamp, 1, 0, "paint"));
 }
