@@ -8,6 +8,7 @@
 #include "polygonmesh/polygonmeshdata.h"
 #include "polygonmesh/staticoverlay.h"
 
+MapBuildInfo_t CMapNode::GetBuildInfo() const { return {}; }
 CUtlStringToken CMapNode::GetLightGroupToken() const { return {}; }
 std::optional<BuilderMeshRecord_t> CMapNode::GetBuilderMesh(MapMeshPart, bool) const { return {}; }
 std::vector<StaticOverlayInstance_t> CMapNode::GetStaticOverlays() { return {}; }

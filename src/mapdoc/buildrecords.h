@@ -18,6 +18,24 @@ class CMesh;
 class IMapModelInstance;
 class KeyValues;
 
+// --- Any node -------------------------------------------------------------------------------------------
+
+// What the game makes of the meshes that an entity has: of those below it, or of a cable's tube.
+enum class MapEntityMeshes {
+    None,          // there are none, or they are parts of the world
+    PartsOfEntity, // as the leaves of a door
+    DrawnAsWorld,  // only what one collides with is the entity's
+};
+
+struct MapBuildInfo_t {
+    CUtlString layerName;            // that it and all below it are built into; "" for none
+    CUtlString worldLayerName;       // the same, if the game switches it by its name
+    bool mustExistAtRuntime = false; // it isn't baked into the map
+    MapEntityMeshes entityMeshes = MapEntityMeshes::None;
+    CUtlVector<CUtlString> meshMaterials{};
+    CUtlVector<CUtlString> entityMaterials{}; // of the entity that has the mesh; none: those of the mesh
+};
+
 // --- Entities -------------------------------------------------------------------------------------------
 
 struct MapBone_t {

@@ -46,6 +46,7 @@ struct CUtlStringToken;
 struct GlobalMapImages_t;
 struct KMatrix;
 struct MapAuxiliaryFile_t;
+struct MapBuildInfo_t;
 struct MapEntityRecord_t;
 struct MapModelRecord_t;
 struct MapPropertyInfo_t;
@@ -100,6 +101,16 @@ enum MapTransformCapability_t : int {
     MAPTRANSFORM_ALL = 15,
 };
 
+// The attributes of its transform that a type doesn't show in editors: CMapNode::GetHiddenFields.
+enum MapTransformFields_t : uint32_t {
+    MAPFIELD_ORIGIN = 1,
+    MAPFIELD_ANGLES = 2,
+    MAPFIELD_SCALES = 4,
+    MAPFIELD_UNIFORM_SCALE = 8,
+    MAPFIELD_SWITCHES = 16, // whether it is locked, hidden or only for editors
+    MAPFIELD_ALL = 31,
+};
+
 // What somebody has done to a node of a document: CMapNode::OnEdited. One of these is set.
 struct MapNodeEdit_t {
     const void* member = nullptr;            // of the node; it has another value. Compare with its address
@@ -140,26 +151,26 @@ public:
     FIELD(CDmMemberArray<CUtlSymbolLarge>, m_VariableNames, {}, .key = "variableNames")
 
     FIELD(Vector, m_vecOrigin, {}, .key = "origin", .label = "Origin", .group = "Transform", .set = SETTER(EditOrigin),
-          .state = STATE(self.GetTransformFieldState(self.HidesOrigin())),
+          .state = STATE(self.GetTransformFieldState(MAPFIELD_ORIGIN)),
           .metadata = {{"affects_children"}, {"allow_linking"}, {"sort_priority", 100}})
     FIELD(QAngle, m_angAngles, {}, .key = "angles", .label = "Angles", .group = "Transform", .set = SETTER(EditAngles),
-          .state = STATE(self.GetTransformFieldState(self.HidesAngles())),
+          .state = STATE(self.GetTransformFieldState(MAPFIELD_ANGLES)),
           .metadata = {{"affects_children"}, {"allow_linking"}})
     FIELD(Vector, m_vecScales, Vector(1, 1, 1), .key = "scales", .label = "Scale", .group = "Transform",
-          .set = SETTER(EditScales), .state = STATE(self.GetTransformFieldState(self.HidesScales())),
+          .set = SETTER(EditScales), .state = STATE(self.GetTransformFieldState(MAPFIELD_SCALES)),
           .metadata = {{"affects_children"}, {"allow_linking"}})
     PROP(float, "uniformScale", GetUniformScale, EditUniformScale, .label = "Scale", .group = "Transform",
-         .notStored = true, .state = STATE(self.GetTransformFieldState(self.HidesUniformScale())),
+         .notStored = true, .state = STATE(self.GetTransformFieldState(MAPFIELD_UNIFORM_SCALE)),
          .metadata = {{"affects_children"}, {"allow_linking"}, {"serialization_disabled"}})
     FIELD(bool, m_bTransformLocked, false, .key = "transform locked", .label = "Transform Locked", .group = "Transform",
-          .flags = MAPMEMBER_NOT_DRAWN, .state = STATE(self.HidesTransform() ? Hidden : Editable),
+          .flags = MAPMEMBER_NOT_DRAWN, .state = STATE(self.Hides(MAPFIELD_SWITCHES) ? Hidden : Editable),
           .metadata = {{"serialization_name", "transformLocked"}, {"allow_linking"}})
     FIELD(bool, m_bForceHidden, false, .key = "force hidden", .label = "Force Hidden", .group = "Transform",
-          .state = STATE(self.HidesTransform() ? Hidden : Editable),
+          .state = STATE(self.Hides(MAPFIELD_SWITCHES) ? Hidden : Editable),
           .metadata = {{"serialization_name", "force_hidden"}, {"allow_linking"}})
     FIELD(bool, m_bEditorOnly, false, .key = "editor only", .label = "Editor Only", .group = "Transform",
           .flags = MAPMEMBER_NOT_DRAWN,
-          .state = STATE(self.HidesTransform() || self.IsAlwaysEditorOnly() ? Hidden : Editable),
+          .state = STATE(self.Hides(MAPFIELD_SWITCHES) || self.IsAlwaysEditorOnly() ? Hidden : Editable),
           .metadata = {{"serialization_name", "editorOnly"}})
     FIELD(CUtlString, m_ParticleSnapshotFile, {}, .key = "particleSnapshotFile", .notStored = true)
     END_FIELDS
@@ -431,12 +442,8 @@ public:
     virtual void CreateProceduralUpdateJobs(std::vector<std::unique_ptr<IMapProceduralJob>>& /*jobs*/) {}
     virtual void CreateHelpers() {} // with AttachHelper
 
-    // Which of the transform's attributes editors don't show.
-    virtual bool HidesTransform() const { return false; } // none of them
-    virtual bool HidesOrigin() const { return false; }
-    virtual bool HidesAngles() const { return false; }
-    virtual bool HidesScales() const { return false; }
-    virtual bool HidesUniformScale() const { return true; }
+    virtual uint32_t GetHiddenFields() const { return MAPFIELD_UNIFORM_SCALE; } // MapTransformFields_t
+    bool Hides(MapTransformFields_t field) const { return GetHiddenFields() & field; }
     virtual bool UsesScale() const { return true; }
 
     // The pivot is its origin, when that can move without what belongs to it. A baked transform is neutral, and the
@@ -483,16 +490,11 @@ public:
     virtual void CollectEntityRecords(std::vector<MapEntityRecord_t>& /*records*/) const {} // itself, or its parts
     // The models that one sees of it through the instances.
     virtual void CollectModels(std::span<CMapInstance* const> path, std::vector<MapModelRecord_t>& models) const;
-    virtual bool MustExistAtRuntime() const { return false; } // it isn't baked into the map
-    virtual CUtlString GetLayerName() const { return {}; }    // that it and all below it are built into
-    virtual CUtlString GetWorldLayerName() const { return {}; }
+    virtual MapBuildInfo_t GetBuildInfo() const; // what is quickly said
     virtual CUtlString GetLightingOriginName() const { return {}; }
     virtual CUtlStringToken GetLightGroupToken() const; // 0 for the default group
-    virtual CUtlVector<CUtlString> GetMeshMaterials() const { return {}; }
     virtual std::optional<BuilderMeshRecord_t> GetBuilderMesh(MapMeshPart part, bool inNodeSpace) const;
-    virtual bool IsMeshOfEntity() const { return false; } // its mesh is its entity's, and no part of the world
-    virtual CUtlVector<CUtlString> GetEntityMaterials() const { return {}; } // of that entity; none: those of the mesh
-    virtual std::vector<StaticOverlayInstance_t> GetStaticOverlays();        // of a decal: one for each material
+    virtual std::vector<StaticOverlayInstance_t> GetStaticOverlays(); // of a decal: one for each material
     virtual void CollectGrass(std::vector<TerrainGrassTileData_t>& /*tiles*/) const {}
     virtual std::optional<GlobalMapImages_t> GetGlobalMapImages() const;
     virtual ParticleSnapshot_t GetParticleSnapshot() const; // where particles can begin, in its own space
@@ -519,10 +521,8 @@ public:
     void EditAngles(const QAngle& angles);
     void EditScales(const Vector& scales);
     void EditUniformScale(const float& scale);
-    FieldState GetTransformFieldState(bool hidden) const {
-        return hidden || HidesTransform() ? FieldState::Hidden
-               : m_bTransformLocked       ? FieldState::ReadOnly
-                                          : FieldState::Editable;
+    FieldState GetTransformFieldState(MapTransformFields_t field) const {
+        return Hides(field) ? FieldState::Hidden : m_bTransformLocked ? FieldState::ReadOnly : FieldState::Editable;
     }
 
 protected:

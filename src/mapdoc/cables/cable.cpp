@@ -60,10 +60,14 @@ std::optional<BuilderMeshRecord_t> CMapCable::GetBuilderMesh(MapMeshPart part, b
 
 // --- The entity -----------------------------------------------------------------------------------------
 
-CUtlVector<CUtlString> CMapCable::GetEntityMaterials() const {
-    const char* second = IsMeshOfEntity() ? GetKeyValue("secondary_material") : nullptr;
-    if (!second || !*second) return {};
-    return {m_MaterialName, second};
+MapBuildInfo_t CMapCable::GetBuildInfo() const {
+    MapBuildInfo_t info = CMapPath::GetBuildInfo();
+    info.entityMeshes = MapEntityMeshes::None; // a static one is a part of the world
+    if (K_stricmp_fast(GetGameClassName(), "cable_dynamic") != 0) return info;
+    info.entityMeshes = MapEntityMeshes::PartsOfEntity;
+    const char* second = GetKeyValue("secondary_material");
+    if (second && *second) info.entityMaterials = {m_MaterialName, second};
+    return info;
 }
 
 void CMapCable::OnEdited(const MapNodeEdit_t& edit) {

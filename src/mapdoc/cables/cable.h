@@ -54,8 +54,7 @@ public:
     TubeMesh_t BuildCollisionMesh() const override;
     bool HasStaticCollision() const override { return m_bCollisionEnabled; }
     std::optional<BuilderMeshRecord_t> GetBuilderMesh(MapMeshPart part, bool inNodeSpace) const override;
-    bool IsMeshOfEntity() const override { return K_stricmp_fast(GetGameClassName(), "cable_dynamic") == 0; }
-    CUtlVector<CUtlString> GetEntityMaterials() const override;
+    MapBuildInfo_t GetBuildInfo() const override;
     CUtlString GetLightingOriginName() const override { return m_LightingOriginName; }
 
     Color GetRenderColor() const override { return m_TintColor; }

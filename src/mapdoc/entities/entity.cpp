@@ -132,11 +132,13 @@ CUtlStringToken CMapEntity::GetLightGroupToken() const {
     return group && *group && K_stricmp_fast(group, "default") != 0 ? CUtlStringToken(group) : CUtlStringToken();
 }
 
-CMapEntity::ChildMeshes CMapEntity::GetChildMeshes() const {
-    if (!HasChildMesh(*this, true)) return ChildMeshes::None;
-    const bool isWorld =
+MapBuildInfo_t CMapEntity::GetBuildInfo() const {
+    MapBuildInfo_t info = CMapGameDataNode::GetBuildInfo();
+    if (!HasChildMesh(*this, true)) return info;
+    const bool isDrawnAsWorld =
         GetGameClass() && GetGameClass()->m_Metadata.GetMemberBool("render_as_world_but_physics_as_entity", false);
-    return isWorld ? ChildMeshes::PartsOfWorld : ChildMeshes::PartsOfEntity;
+    info.entityMeshes = isDrawnAsWorld ? MapEntityMeshes::DrawnAsWorld : MapEntityMeshes::PartsOfEntity;
+    return info;
 }
 
 // --- What is seen of it ---------------------------------------------------------------------------------

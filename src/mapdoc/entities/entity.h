@@ -17,9 +17,7 @@ public:
     std::optional<AABB_t> GetOwnBox() const;
     Color GetEntityColor() const; // for lines and names
 
-    enum class ChildMeshes { None, PartsOfEntity, PartsOfWorld };
-    ChildMeshes GetChildMeshes() const; // how the visible ones are built
-
+    MapBuildInfo_t GetBuildInfo() const override;
     bool WriteEntityKeyValues(KeyValues& keys) const override;
     void CollectEntityRecords(std::vector<MapEntityRecord_t>& records) const override;
     void CollectModels(std::span<CMapInstance* const> path, std::vector<MapModelRecord_t>& models) const override;

@@ -1,5 +1,6 @@
 #include "mapdoc/groups/groups.h"
 
+#include "mapdoc/buildrecords.h"
 #include "mapdoc/mapdoc.h"
 
 CLASS(CMapWeightedGroup, CMapGroup, .label = "Weighted Group")
@@ -13,6 +14,18 @@ void CMapWeightedGroup::OnElementUnserialized() {
     if (!weight || weight->GetType() != DmAttributeType_t::Int) return;
     m_flProbability = float(weight->GetValue<int>());
     RemoveAttribute("selectionWeight");
+}
+
+MapBuildInfo_t CMapSpawnGroup::GetBuildInfo() const {
+    MapBuildInfo_t info = CMapGroup::GetBuildInfo();
+    info.layerName = CUtlString("map_sg_") + GetName();
+    return info;
+}
+
+MapBuildInfo_t CMapWorldLayer::GetBuildInfo() const {
+    MapBuildInfo_t info = CMapSpawnGroup::GetBuildInfo();
+    info.layerName = info.worldLayerName = "world_layer_" + GetOwnLayerName();
+    return info;
 }
 
 CUtlString CMapSpawnGroup::GetDisplayName() const {

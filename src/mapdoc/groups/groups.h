@@ -24,7 +24,7 @@ public:
     FIELDS(CMapSpawnGroup)
     END_FIELDS
 
-    CUtlString GetLayerName() const override { return CUtlString("map_sg_") + GetName(); }
+    MapBuildInfo_t GetBuildInfo() const override;
     CUtlString GetDisplayName() const override;
 };
 
@@ -39,8 +39,7 @@ public:
 
     CUtlString GetOwnLayerName() const { return m_WorldLayerName->String(); }
     void SetOwnLayerName(const CUtlString& name);
-    CUtlString GetLayerName() const override { return "world_layer_" + GetOwnLayerName(); }
-    CUtlString GetWorldLayerName() const override { return GetLayerName(); }
+    MapBuildInfo_t GetBuildInfo() const override;
     CUtlString GetDisplayName() const override;
     bool ExcludedFromHitTest() const override { return m_bLeftOut; }
     void OnAttributeChanged(CDmAttribute* attribute) override;

@@ -466,6 +466,12 @@ void CMapPrefab::CollectEntityRecords(std::vector<MapEntityRecord_t>& records) c
     record.keyValues = MakeRecordKeys(keys);
 }
 
+MapBuildInfo_t CMapPrefab::GetBuildInfo() const {
+    MapBuildInfo_t info = CMapInstance::GetBuildInfo();
+    info.mustExistAtRuntime = MustExistAtRuntime();
+    return info;
+}
+
 // Templates of the game name what they make copies of.
 bool CMapPrefab::MustExistAtRuntime() const {
     const CMapWorld* world = GetParentWorld();

@@ -87,7 +87,8 @@ public:
     bool IsNodeValid() const override { return true; } // its map may not be loaded
     CUtlString GetDisplayName() const override;
     bool WriteEntityKeyValues(KeyValues& keys) const override; // false: it becomes a part of the map
-    bool MustExistAtRuntime() const override;
+    bool MustExistAtRuntime() const;                           // else it is baked into the map
+    MapBuildInfo_t GetBuildInfo() const override;
     void CollectEntityRecords(std::vector<MapEntityRecord_t>& records) const override;
     bool IsVisOccluder() const override { return !m_bVisExclude; }
     std::optional<Color> GetGroupColor() const override; // if the user wants to see it

@@ -28,8 +28,10 @@ public:
     }
     void DoTransform(const KMatrix& matrix, bool withChildren = true) override;
     int GetTransformCapabilities() const override;
-    bool HidesScales() const override { return GetScaleMode() != ScaleMode::PerAxis; }
-    bool HidesUniformScale() const override { return GetScaleMode() != ScaleMode::Uniform; }
+    uint32_t GetHiddenFields() const override {
+        return (GetScaleMode() == ScaleMode::PerAxis ? 0 : MAPFIELD_SCALES) |
+               (GetScaleMode() == ScaleMode::Uniform ? 0 : MAPFIELD_UNIFORM_SCALE);
+    }
 
 private:
     void TransformChildren(const KMatrix& matrix);

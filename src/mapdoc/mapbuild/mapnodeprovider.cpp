@@ -40,22 +40,17 @@ public:
         m_Node.CollectModels({}, models);
         return models;
     }
-    bool MustExistAtRuntime() const override { return m_Node.MustExistAtRuntime(); }
-    CUtlString GetLayerName() const override { return m_Node.GetLayerName(); }
-    CUtlString GetWorldLayerName() const override { return m_Node.GetWorldLayerName(); }
+    MapBuildInfo_t GetBuildInfo() const override { return m_Node.GetBuildInfo(); }
     CUtlString GetLightingOriginName() const override { return m_Node.GetLightingOriginName(); }
     CUtlStringToken GetLightGroup() const override { return m_Node.GetLightGroupToken(); }
     std::optional<MapLight_t> BuildEntityLight() const override {
         const auto* entity = ElementCast<CMapGameDataNode>(&m_Node);
         return entity ? ReadMapLight(*entity) : std::nullopt;
     }
-    CUtlVector<CUtlString> GetMeshMaterials() const override { return m_Node.GetMeshMaterials(); }
     std::optional<BuilderMeshRecord_t> GetMesh(MapMeshPart part, bool inNodeSpace) const override {
         return m_Node.GetBuilderMesh(part, inNodeSpace);
     }
     std::vector<StaticOverlayInstance_t> GetStaticOverlays() override { return m_Node.GetStaticOverlays(); }
-    bool IsMeshOfEntity() const override { return m_Node.IsMeshOfEntity(); }
-    CUtlVector<CUtlString> GetEntityMaterials() const override { return m_Node.GetEntityMaterials(); }
     std::vector<TerrainGrassTileData_t> GetGrass() const override {
         std::vector<TerrainGrassTileData_t> tiles;
         m_Node.CollectGrass(tiles);
@@ -127,7 +122,7 @@ static void CollapseInstances(CMapDoc& document, HandleSet& known) {
         for (const DmElementHandle_t handle : FindNew<CMapInstance>(document, known)) {
             auto* instance = g_pDataModel->GetElement<CMapInstance>(handle);
             if (!instance || instance->GetInstanceKind() != MapInstanceKind::Regular || !instance->IsVisible() ||
-                instance->MustExistAtRuntime())
+                instance->GetBuildInfo().mustExistAtRuntime)
                 continue;
             isNew |= instance->CollapseToGroup() != nullptr;
         }

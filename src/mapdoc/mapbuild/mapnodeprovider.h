@@ -42,17 +42,12 @@ public:
     // Of an entity, of a prefab that is loaded at runtime, or of the parts of a smart prop.
     virtual std::vector<MapEntityRecord_t> GetEntityRecords() const = 0;
     virtual std::vector<MapModelRecord_t> GetModels() const = 0; // where the node stands
-    virtual bool MustExistAtRuntime() const = 0;                 // it isn't baked into the map
-    virtual CUtlString GetLayerName() const = 0;                 // that it and all below it are built into; "" for none
-    virtual CUtlString GetWorldLayerName() const = 0;            // the same, if the game switches it by its name
+    virtual MapBuildInfo_t GetBuildInfo() const = 0;
     virtual CUtlString GetLightingOriginName() const = 0;
     virtual CUtlStringToken GetLightGroup() const = 0;
     virtual std::optional<MapLight_t> BuildEntityLight() const = 0;
-    virtual CUtlVector<CUtlString> GetMeshMaterials() const = 0;
     // What is seen of it, or what one collides with where that is another mesh. Nothing for nodes without a mesh.
     virtual std::optional<BuilderMeshRecord_t> GetMesh(MapMeshPart part, bool inNodeSpace) const = 0;
-    virtual bool IsMeshOfEntity() const = 0; // the mesh belongs to its entity, and is no part of the world
-    virtual CUtlVector<CUtlString> GetEntityMaterials() const = 0;        // of that entity; none: those of the mesh
     virtual std::vector<StaticOverlayInstance_t> GetStaticOverlays() = 0; // of a decal: one for each material
     virtual std::vector<TerrainGrassTileData_t> GetGrass() const = 0;
     virtual std::optional<GlobalMapImages_t> GetGlobalMapImages() const = 0;

@@ -32,7 +32,7 @@ public:
     void SetAngles(const QAngle& angles) override;
     void DoTransform(const KMatrix& matrix, bool withChildren = true) override;
     int GetTransformCapabilities() const override { return MAPTRANSFORM_MOVE | MAPTRANSFORM_ROTATE; }
-    bool HidesScales() const override { return true; }
+    uint32_t GetHiddenFields() const override { return MAPFIELD_SCALES | MAPFIELD_UNIFORM_SCALE; }
     bool IsShownByDocument(const CMapDoc& document) const override;
     CUtlString GetDisplayName() const override;
     void CreateHelpers() override;

@@ -122,7 +122,7 @@ public:
     CMapNode* GetMeshNode() override { return this; }
     CUtlString GetLightingOriginName() const override { return m_CubeMapName; }
     CUtlStringToken GetLightGroupToken() const override { return CUtlStringToken(m_LightGroup.Get()); }
-    CUtlVector<CUtlString> GetMeshMaterials() const override;
+    MapBuildInfo_t GetBuildInfo() const override;
     ParticleSnapshot_t GetParticleSnapshot() const override;
     bool UsesScale() const override { return false; }
     bool IsVisOccluder() const override { return !m_bVisExclude; }

@@ -69,11 +69,11 @@ void CMapMeshBase::OnMemberChanged(const void* member) {
     for (auto& [place, data] : m_InstanceData) data.cornerStreams.RemoveStream(light, 0);
 }
 
-CUtlVector<CUtlString> CMapMeshBase::GetMeshMaterials() const {
-    CUtlVector<CUtlString> names;
+MapBuildInfo_t CMapMeshBase::GetBuildInfo() const {
+    MapBuildInfo_t info = CMapNode::GetBuildInfo();
     for (const CTolmerPolyMesh::MaterialSlot& slot : m_Mesh.GetMaterialSlots())
-        if (!std::ranges::count(names, slot.name)) names.push_back(slot.name);
-    return names;
+        if (!std::ranges::count(info.meshMaterials, slot.name)) info.meshMaterials.push_back(slot.name);
+    return info;
 }
 
 ParticleSnapshot_t CMapMeshBase::GetParticleSnapshot() const { return CollectSnapshotPoints(m_Mesh); }

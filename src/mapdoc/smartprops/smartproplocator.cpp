@@ -21,6 +21,13 @@ const char* CMapSmartPropLocator::GetDisplayModel() const {
     return Allows(LOCATOR_EDITABLE) ? CMapLocator::GetDisplayModel() : "";
 }
 
+uint32_t CMapSmartPropLocator::GetHiddenFields() const {
+    if (!Allows(LOCATOR_ALLOW_TRANSLATION | LOCATOR_ALLOW_ROTATION | LOCATOR_ALLOW_SCALE)) return MAPFIELD_ALL;
+    return (Allows(LOCATOR_ALLOW_TRANSLATION) ? 0 : MAPFIELD_ORIGIN) |
+           (Allows(LOCATOR_ALLOW_ROTATION) ? 0 : MAPFIELD_ANGLES) | MAPFIELD_SCALES |
+           (Allows(LOCATOR_ALLOW_SCALE) ? 0 : MAPFIELD_UNIFORM_SCALE);
+}
+
 void CMapSmartPropLocator::Reset() {
     if (auto* prop = ElementCast<CMapSmartProp>(GetParent())) prop->RemoveLocatorEdit(*this);
 }

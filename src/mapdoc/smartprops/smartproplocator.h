@@ -33,11 +33,6 @@ public:
     CUtlString GetDisplayName() const override;
     const char* GetDisplayModel() const override;
     float GetDisplayScale() const override { return m_flDisplayScale; }
-    bool HidesTransform() const override {
-        return !Allows(LOCATOR_ALLOW_TRANSLATION | LOCATOR_ALLOW_ROTATION | LOCATOR_ALLOW_SCALE);
-    }
-    bool HidesOrigin() const override { return !Allows(LOCATOR_ALLOW_TRANSLATION); }
-    bool HidesAngles() const override { return !Allows(LOCATOR_ALLOW_ROTATION); }
-    bool HidesUniformScale() const override { return !Allows(LOCATOR_ALLOW_SCALE); }
+    uint32_t GetHiddenFields() const override;
     void CreateHelpers() override;
 };

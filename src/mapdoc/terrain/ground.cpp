@@ -115,6 +115,12 @@ void CMapTerrainGround::Update(TerrainUpdateRecord_t& record) {
     InvalidateRenderables();
 }
 
+MapBuildInfo_t CMapTerrainGround::GetBuildInfo() const {
+    MapBuildInfo_t info = CMapTerrainElement::GetBuildInfo();
+    info.meshMaterials = {m_MaterialName};
+    return info;
+}
+
 std::optional<BuilderMeshRecord_t> CMapTerrainGround::GetBuilderMesh(MapMeshPart part, bool inNodeSpace) const {
     const TerrainGroundGrid_t grid = GetGrid();
     if (part != MapMeshPart::Rendered || grid.quadsX <= 0 || grid.quadsY <= 0) return {};

@@ -35,7 +35,7 @@ public:
 
     // All of it as one mesh.
     std::optional<BuilderMeshRecord_t> GetBuilderMesh(MapMeshPart part, bool inNodeSpace) const override;
-    CUtlVector<CUtlString> GetMeshMaterials() const override { return {m_MaterialName}; }
+    MapBuildInfo_t GetBuildInfo() const override;
     void GetInputs(CUtlVector<CTerrainInput*>& inputs) override;
     void Update(TerrainUpdateRecord_t& record) override;
     RayTracingEnvironment* UpdateRayTraceGeometry(const CMapInstancePath&) override { return &m_RayTracing; }

@@ -100,7 +100,7 @@ public:
     virtual void OnTerrainTransformChanged(const TerrainTransform_t& /*before*/) {}
 
     matrix3x4_t GetTransformMatrix() const override; // the terrain's
-    bool HidesTransform() const override { return true; }
+    uint32_t GetHiddenFields() const override { return MAPFIELD_ALL; }
     void SetOrigin(const Vector&) override {}
     void SetAngles(const QAngle&) override {}
     void SetScales(const Vector&) override {}

@@ -212,14 +212,14 @@ inline void TestAllMapNodeTypes(void (*fill)(CMapNode& node) = nullptr,
             node->MarkModified();
             ObjectRef object(*node);
             ObjectChanger(noClasses).ChangeObject(object.object, *object.info);
-            if (node->HidesTransform()) { // it has no place of its own
+            if (node->Hides(MAPFIELD_SWITCHES)) { // it has no place of its own
                 const CMapNode neutral;
                 node->m_vecOrigin = neutral.m_vecOrigin;
                 node->m_angAngles = neutral.m_angAngles;
                 node->m_vecScales = neutral.m_vecScales;
             }
             // Types with one scale for all axes never have others.
-            if (!node->HidesUniformScale()) node->m_vecScales = Vector(1, 1, 1) * node->m_vecScales.x;
+            if (!node->Hides(MAPFIELD_UNIFORM_SCALE)) node->m_vecScales = Vector(1, 1, 1) * node->m_vecScales.x;
         }
         const std::string changed = tellMembers(*node);
         EXPECT_NE(changed, fresh);

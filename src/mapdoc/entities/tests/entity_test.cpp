@@ -26,6 +26,7 @@ struct EntityTest : MapDocTest {
             g_pDataModel->AddElementClasses(g_MovieObjectClasses);
             m_Workspace.Write("game/village/more.fgd", R"(
                 @SolidClass = func_door : "Door" [ targetname(target_source) : "Name" ]
+                @SolidClass metadata { render_as_world_but_physics_as_entity = true } = func_wall : "Wall" [ ]
                 @PointClass size(-4 -4 0, 4 4 72) color(0 200 0) = path_corner [ target(target_destination) : "Next" ]
                 @PointClass = info_node : "Node" [ ]
                 @NPCClass = npc_guard : "Guard" [ targetname(target_source) : "Name" ]
@@ -162,7 +163,8 @@ TEST_F(EntityTest, MeshesTakeTheScaleOfTheirEntity) {
     EXPECT_EQ(door->GetScales(), Vector(1, 1, 1));
     EXPECT_EQ(leaf->GetOrigin(), Vector(8, 0, 0));
     EXPECT_FALSE(door->IsPointEntity());
-    EXPECT_EQ(door->GetChildMeshes(), CMapEntity::ChildMeshes::PartsOfEntity);
+    EXPECT_EQ(door->GetBuildInfo().entityMeshes, MapEntityMeshes::PartsOfEntity);
+    EXPECT_EQ(lamp->GetBuildInfo().entityMeshes, MapEntityMeshes::None);
 
     lamp->SetOrigin({1, 0, 0});
     const TransformOperation_t grow{.kind = TransformOperation_t::Scale, .scale = {2, 3, 4}};
@@ -173,6 +175,8 @@ TEST_F(EntityTest, MeshesTakeTheScaleOfTheirEntity) {
     EXPECT_EQ(lamp->GetScales(), Vector(1, 1, 1));
     const TransformOperation_t turn{.kind = TransformOperation_t::Rotate, .degrees = 90, .center = {2, 0, 0}};
     door->DoTransform(KMatrixFrom3x4(turn.GetMatrix()));
+    door->ChangeGameClass("func_wall");
+    EXPECT_EQ(door->GetBuildInfo().entityMeshes, MapEntityMeshes::DrawnAsWorld);
     EXPECT_LT((leaf->GetOrigin() - Vector(2, 6, 0)).Length(), 1e-4f);
     EXPECT_NEAR(door->GetAngles().y, 90, 1e-3f);
 }

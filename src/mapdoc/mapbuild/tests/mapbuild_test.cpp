@@ -146,7 +146,7 @@ TEST_F(MapBuildTest, AMapIsBuiltAsTheEditorShowsIt) {
     const auto visit = [&](auto& self, ITolmerMapNode& node) -> void {
         for (const MapEntityRecord_t& record : node.GetEntityRecords())
             found += CUtlString::CreateFormatted("%s at %g, ", record.className.Get(), double(record.origin.x)).Get();
-        if (!node.GetLayerName().IsEmpty()) found += node.GetLayerName() + ", ";
+        if (const MapBuildInfo_t info = node.GetBuildInfo(); !info.layerName.IsEmpty()) found += info.layerName + ", ";
         if (node.GetMesh(MapMeshPart::Collision, false)) found += "collision, ";
         if (const auto mesh = node.GetMesh(MapMeshPart::Rendered, false); mesh && mesh->triangles)
             found += CUtlString::CreateFormatted("ground at %g, ", double(mesh->triangles->Position(0).z)).Get();

@@ -51,14 +51,14 @@ TEST_F(SpecialNodesTest, OlderMapsHaveWholeWeights) {
 
 TEST_F(SpecialNodesTest, LayersAreShownByTheirEntity) {
     const CUndoScope undo("Test");
-    EXPECT_STREQ(Make<CMapSpawnGroup>("abc")->GetLayerName().Get(), "map_sg_abc");
+    EXPECT_STREQ(Make<CMapSpawnGroup>("abc")->GetBuildInfo().layerName.Get(), "map_sg_abc");
     auto* lamp = Make<CMapGameDataNode>("");
     lamp->SetKeyValue("layerName", "Winter");
     lamp->SetKeyValue("spawnflags", "0");
     auto* layer = Make<CMapWorldLayer>("layer");
     EXPECT_STREQ(layer->GetDisplayName().Get(), "World Layer <unnamed>");
     layer->SetOwnLayerName("winter");
-    EXPECT_STREQ(layer->GetLayerName().Get(), "world_layer_winter");
+    EXPECT_STREQ(layer->GetBuildInfo().layerName.Get(), "world_layer_winter");
     EXPECT_TRUE(layer->ExcludedFromHitTest());
     layer->OnAddedToMapDoc(&m_Map);
     EXPECT_TRUE(layer->ExcludedFromHitTest());

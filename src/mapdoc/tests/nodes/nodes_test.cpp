@@ -465,10 +465,11 @@ TEST_F(CableTest, SettingsStayWithinWhatMakesATube) {
 TEST_F(CableTest, DynamicCablesHaveTwoMaterials) {
     cable->Set(&CMapCable::m_MaterialName, "materials/rope.kmat");
     cable->Set(&CMapCable::m_LightingOriginName, "lamp");
-    EXPECT_TRUE(cable->GetEntityMaterials().empty());
+    EXPECT_TRUE(cable->GetBuildInfo().entityMaterials.empty());
     cable->SetGameClassName("CABLE_dynamic");
     cable->SetKeyValue("secondary_material", "materials/moss.kmat");
-    EXPECT_THAT(cable->GetEntityMaterials(), ElementsAre("materials/rope.kmat", "materials/moss.kmat"));
+    EXPECT_EQ(cable->GetBuildInfo().entityMeshes, MapEntityMeshes::PartsOfEntity);
+    EXPECT_THAT(cable->GetBuildInfo().entityMaterials, ElementsAre("materials/rope.kmat", "materials/moss.kmat"));
     cable->AddNamePrefix("inner_");
     EXPECT_STREQ(cable->m_LightingOriginName.Get(), "inner_lamp");
 }
