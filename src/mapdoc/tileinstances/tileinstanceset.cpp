@@ -296,6 +296,23 @@ static void Bend(const CMapNode& top, const TileDeformation_t& bend) {
     }
 }
 
+// What the file has for a part of the tile at this place, such as its baked light, it has for the copy, too.
+static void CopyStoredData(CMapInstance& shownBy, const CMapNode::CloneMap& copies) {
+    CMapRootElement* root = shownBy.GetMapDoc()->GetRootElement();
+    const int count = root ? root->m_NodeInstanceData.Count() : 0;
+    std::unordered_map<std::string, CMapNode*> places;
+    for (const auto& [source, copy] : copies)
+        if (count > 0) places[FormatFullIDPath({const_cast<CMapNode*>(source), {&shownBy}})] = copy;
+    for (int i = 0; i < count; ++i) {
+        const CDmElement* data = root->m_NodeInstanceData.GetElement(i);
+        const auto place = data ? places.find(data->GetName()) : places.end();
+        CDmElement* copy = place == places.end() ? nullptr : data->Copy(DmTraversalDepth_t::NotNeverFollow);
+        if (!copy) continue;
+        copy->SetName(FormatFullIDPath({place->second, {}}).c_str());
+        root->m_NodeInstanceData.AddToTail(copy->GetHandle());
+    }
+}
+
 CMapNode* CTileInstanceSet::CollapseToGroup(CMapNode& parent, CUtlVector<CMapNode*>* parts) const {
     CMapDoc* document = parent.GetMapDoc();
     if (!document || !m_bVisible || !GetTileNode()) return nullptr;
@@ -303,7 +320,7 @@ CMapNode* CTileInstanceSet::CollapseToGroup(CMapNode& parent, CUtlVector<CMapNod
     if (!group) return nullptr;
     group->SetOriginAndAngles(parent.GetOrigin(), parent.GetAngles());
     const std::vector<ShownMesh_t> meshes = GetMeshes();
-    for (const CMapPrefabSubInstance* node : GetNodes()) {
+    for (CMapPrefabSubInstance* node : GetNodes()) {
         CMapNode* target = node ? node->GetTarget() : nullptr;
         if (!target) continue;
         // What proxies show has entries of its own.
@@ -328,6 +345,7 @@ CMapNode* CTileInstanceSet::CollapseToGroup(CMapNode& parent, CUtlVector<CMapNod
             document->DeleteNode(part, false);
             continue;
         }
+        CopyStoredData(*node, copies);
         TintNodesBelow(*part, node->m_TintColor);
         if (const TileDeformation_t* bend = node->GetDeformation()) Bend(*part, *bend);
         part->BeginTransform(CMapNode::MOVED_BY_EDITOR);

@@ -1,5 +1,6 @@
 #include "mapdoc/tilemesh/tilemesh.h"
 
+#include "mapdoc/mapbuild/mapnodeprovider.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/mesh/meshstreams.h"
@@ -412,6 +413,11 @@ TEST_F(TileMeshTest, TilesAreBuiltAsTheyAreDrawn) {
         const VertexHandle_t corner = FindVertexAt(mesh->GetPolyMesh(), {0, 0, 0});
         SetVertexPositions(mesh->GetPolyMesh(), {&corner, 1}, g_MatrixIdentity, std::array{Vector(-3, 0, 2)});
         mesh->SetOriginAndAngles({100, 0, 0}, {0, 90, 0});
+        CMapPrefabSubInstance* tile = mesh->GetTiles(first)->GetNodes()[0];
+        CMapNode* wall = tile->GetTarget()->GetAllChildrenOfType<CMapMesh>()[0];
+        CMapRootElement& root = *m_Map.GetRootElement(); // has its light
+        auto* light = g_pDataModel->CreateElement<CDmElement>(FormatFullIDPath({wall, {tile}}), root.GetFileId());
+        root.m_NodeInstanceData.AddToTail(light->GetHandle());
         SaveText(m_Map);
     }
     CEditorOptions& options = GetEditorOptions();
@@ -438,6 +444,9 @@ TEST_F(TileMeshTest, TilesAreBuiltAsTheyAreDrawn) {
             const CMapMesh& copy = *meshes[i + 1];
             EXPECT_STREQ(copy.GetPolyMesh().GetMaterialName(0), shown.mesh->GetPolyMesh().GetMaterialName(0));
             EXPECT_EQ(copy.GetRenderColor(), i == 0 ? Color(255, 0, 0, 255) : Color(255, 255, 255, 255));
+            const std::string place = FormatFullIDPath({meshes[i + 1], {}});
+            const auto& stored = built.GetRootElement()->m_NodeInstanceData;
+            EXPECT_EQ(place == stored.GetElement(stored.Count() - 1)->GetName(), i == 0);
             // The one beside the moved corner isn't bent, and lies where the face is.
             std::vector<Vector> drawn(shown.mesh->GetPolyMesh().GetPositions().begin(),
                                       shown.mesh->GetPolyMesh().GetPositions().end());
@@ -451,6 +460,28 @@ TEST_F(TileMeshTest, TilesAreBuiltAsTheyAreDrawn) {
             }
         }
     }
+}
+
+TEST_F(TileMeshTest, TilesInPrefabsOfPrefabsAreBuiltOnce) {
+    {
+        const CUndoScope undo("Test");
+        CMapTileMesh* mesh = MakeMesh(m_Map, 2);
+        AssignMaterialToFaces(mesh->GetPolyMesh(), mesh->GetPolyMesh().GetAllFaces(), "materials/wall.kmat");
+        mesh->SetTileSetFile(0, "maps/tiles.kmap");
+        SaveText(m_Map, "maps/wall.kmap");
+        for (const auto& [outer, inner] :
+             {std::pair("maps/house.kmap", "maps/wall.kmap"), std::pair("maps/village.kmap", "maps/house.kmap")}) {
+            CMapDoc map;
+            ASSERT_TRUE(map.NewMap(outer));
+            map.CreateNode<CMapPrefab>("")->SetTargetMapPath(inner);
+            ASSERT_TRUE(map.SaveMapFile());
+        }
+    }
+    CMapDoc built(MAPDOC_NOT_INTERACTIVE);
+    ASSERT_TRUE(built.LoadMapFile("maps/village.kmap"));
+    ASSERT_TRUE(PrepareMapForCompile(built));
+    EXPECT_EQ(built.GetWorld()->GetAllChildrenOfType<CMapMesh>(MAPWALK_SKIP_WORLDS).Count(), 3)
+        << "the mesh itself, which has only hidden faces, and two tiles";
 }
 
 TEST_F(TileMeshTest, ReadsDamagedFaces) {
