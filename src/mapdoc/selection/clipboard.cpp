@@ -81,8 +81,8 @@ CUtlVector<CMapNode*> CTolmerClipboard::Paste(CMapDoc& document, const matrix3x4
             sources.push_back(copy);
     }
     const bool isBack = world && world->GetHandle() == m_hSourceWorld;
-    CUtlVector<CMapNode*> pasted =
-        document.CloneObjects(sources, parent, isBack ? CMapDoc::CLONE_KEEP_REFERENCES : 0, &present);
+    const uint32_t flags = isBack ? uint32_t(CMapDoc::CLONE_KEEP_REFERENCES) : 0;
+    CUtlVector<CMapNode*> pasted = document.CloneObjects(sources, parent, flags, &present);
     if (size_t(pasted.Count()) > count) pasted.resize(count); // without what instances show
 
     matrix3x4_t fromOld, move;
