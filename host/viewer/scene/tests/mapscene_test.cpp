@@ -313,7 +313,7 @@ TEST_F(Village, GroundCanBeABlendOfPaintedLayers) {
     for (const ToolAttrStringChoice_t& mode : FindCompositeModes()) modes.push_back(mode.value);
     EXPECT_EQ(modes, (std::vector<std::string>{"Blend", "Multiply"}));
 
-    const CUndoScope undo("Test");
+    std::optional<CUndoScope> undo("Make");
     CMapDoc& map = scene->GetDocument();
     auto* terrain = map.CreateNode<CMapTerrain>("terrain");
     terrain->SetScales({512, 512, 100});
@@ -328,14 +328,25 @@ TEST_F(Village, GroundCanBeABlendOfPaintedLayers) {
     }
     auto* ground = map.CreateNode<CMapTerrainGround>("ground", terrain);
     ground->m_DisplacementInput.Connect(*blend);
-    const auto getHeight = [&] {
-        scene->Update(0.1f);
-        const auto hit = map.GetWorld()->GetRayTracing().TraceLine({10, 10, 5500}, {0, 0, -1}, 1000);
+    undo.reset();
+    const auto getHeight = [](CMapDoc& seen) {
+        seen.FrameUpdate();
+        const auto hit = seen.GetWorld()->GetRayTracing().TraceLine({10, 10, 5500}, {0, 0, -1}, 1000);
         return hit ? hit->position.z - 5000 : -1;
     };
-    EXPECT_NEAR(getHeight(), 25, 0.01f);
+    EXPECT_NEAR(getHeight(map), 25, 0.01f);
+    undo.emplace("Edit");
     EXPECT_TRUE(blend->SetPropertyValue("Amount", "0.2"));
-    EXPECT_NEAR(getHeight(), 10, 0.01f);
+    undo.reset();
+    EXPECT_NEAR(getHeight(map), 10, 0.01f);
+    g_pDataModel->Undo();
+    EXPECT_NEAR(getHeight(map), 25, 0.01f);
+    g_pDataModel->Redo();
+    EXPECT_NEAR(getHeight(map), 10, 0.01f);
+    ASSERT_TRUE(map.SaveMapFile("maps/blended.kmap"));
+    CMapDoc built(MAPDOC_NOT_INTERACTIVE);
+    ASSERT_TRUE(built.LoadMapFile("maps/blended.kmap"));
+    EXPECT_NEAR(getHeight(built), 10, 0.01f);
 }
 
 TEST_F(Village, OtherNodesAreSeenAndClickedAsWell) {
