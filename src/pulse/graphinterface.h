@@ -19,6 +19,7 @@ class CPulseCell_Base;
 class CSchemaClassInfo;
 class IPulseInstanceLoadAPI;
 class IPulseInstanceObserver;
+class IPulseInstanceSaveAPI;
 class IPulseReloadListener;
 struct ResourceBinding_t;
 
@@ -115,4 +116,10 @@ public:
     virtual void SetVariableValue(int index, const KeyValues3& value) = 0;
 
     virtual void SetObserver(IPulseInstanceObserver* observer) = 0; // null for none
+
+    // With a saved game: the first leaves the graph running, and the second goes on from there, with the graph that the
+    // state names. It answers whether that runs. The services (pulse/savedstate.h) translate times and entity handles,
+    // which stay as they are without them.
+    virtual void SaveState(KeyValues3& savedState, IPulseInstanceSaveAPI* api = nullptr) const = 0;
+    virtual bool LoadState(const KeyValues3& savedState, IPulseInstanceLoadAPI* api = nullptr) = 0;
 };

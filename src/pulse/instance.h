@@ -50,6 +50,8 @@ public:
     void GetVariableValue(int index, KeyValues3& value) const override;
     void SetVariableValue(int index, const KeyValues3& value) override;
     void SetObserver(IPulseInstanceObserver* observer) override { m_pObserver = observer; }
+    void SaveState(KeyValues3& savedState, IPulseInstanceSaveAPI* api = nullptr) const override;
+    bool LoadState(const KeyValues3& savedState, IPulseInstanceLoadAPI* api = nullptr) override;
 
     // The whole instance, as members of the context's current table.
     virtual void SaveInstance(CKV3TransferSaveContext& context) const;

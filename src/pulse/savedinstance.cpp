@@ -180,12 +180,12 @@ void CBasePulseGraphInstance::LoadInstance(CKV3TransferLoadContext& context, boo
     }
 }
 
-// --- Reloading ------------------------------------------------------------------------------------------
+// --- Reloading, and saved games -------------------------------------------------------------------------
 
 namespace {
 
-// The graph runs on in the same session, where times and entities stay what they are.
-struct ReloadServices final : IPulseInstanceSaveAPI, IPulseInstanceLoadAPI, IKV3TransferInterface_ResourceLoad {
+// Within the same session, times and entities stay what they are.
+struct SameSession final : IPulseInstanceSaveAPI, IPulseInstanceLoadAPI, IKV3TransferInterface_ResourceLoad {
     void TransferEntityHandle(KeyValues3& stored, const KeyValues3& handle) override { stored = handle; }
     void TransferEntityHandle(KeyValues3& handle, const KeyValues3& stored, const char*) override { handle = stored; }
     double ConvertTime(double time) override { return time; }
@@ -199,26 +199,45 @@ struct ReloadServices final : IPulseInstanceSaveAPI, IPulseInstanceLoadAPI, IKV3
 
 } // namespace
 
-void CBasePulseGraphInstance::StartGraphReload(KeyValues3& savedState, IPulseReloadListener* listener) {
-    LogPulse("CBasePulseGraphInstance::StartGraphReload( %p ) %s\n", static_cast<void*>(this), GetDefinitionName());
-    ReloadServices services;
+static void Save(const CBasePulseGraphInstance& instance, KeyValues3& savedState, IPulseInstanceSaveAPI* api,
+                 IPulseReloadListener* listener = nullptr) {
+    SameSession services;
     CKV3TransferSaveContext context;
     if (listener) context.AddInterface(IPulseReloadListener::ID, listener);
-    context.AddInterface(IPulseInstanceSaveAPI::ID, static_cast<IPulseInstanceSaveAPI*>(&services));
+    context.AddInterface(IPulseInstanceSaveAPI::ID, api ? api : &services);
     context.PushObject(&savedState);
-    SaveInstance(context);
+    instance.SaveInstance(context);
     context.PopObject();
+}
+
+static void Load(CBasePulseGraphInstance& instance, const KeyValues3& savedState, IPulseInstanceLoadAPI* api,
+                 bool reloading, IPulseReloadListener* listener = nullptr) {
+    SameSession services;
+    CKV3TransferLoadContext context;
+    context.AddInterface(TransferInterfaceID("RESL"), static_cast<IKV3TransferInterface_ResourceLoad*>(&services));
+    if (listener) context.AddInterface(IPulseReloadListener::ID, listener);
+    context.AddInterface(IPulseInstanceLoadAPI::ID, api ? api : &services);
+    context.PushObject(&savedState);
+    instance.LoadInstance(context, reloading);
+    context.PopObject();
+}
+
+void CBasePulseGraphInstance::SaveState(KeyValues3& savedState, IPulseInstanceSaveAPI* api) const {
+    Save(*this, savedState, api);
+}
+
+bool CBasePulseGraphInstance::LoadState(const KeyValues3& savedState, IPulseInstanceLoadAPI* api) {
+    Load(*this, savedState, api, false);
+    return m_bInitialised;
+}
+
+void CBasePulseGraphInstance::StartGraphReload(KeyValues3& savedState, IPulseReloadListener* listener) {
+    LogPulse("CBasePulseGraphInstance::StartGraphReload( %p ) %s\n", static_cast<void*>(this), GetDefinitionName());
+    Save(*this, savedState, nullptr, listener);
     Shutdown(true);
 }
 
 void CBasePulseGraphInstance::EndGraphReload(const KeyValues3& savedState, IPulseReloadListener* listener) {
     LogPulse("CBasePulseGraphInstance::EndGraphReload( %p ) %s\n", static_cast<void*>(this), GetDefinitionName());
-    ReloadServices services;
-    CKV3TransferLoadContext context;
-    context.AddInterface(TransferInterfaceID("RESL"), static_cast<IKV3TransferInterface_ResourceLoad*>(&services));
-    if (listener) context.AddInterface(IPulseReloadListener::ID, listener);
-    context.AddInterface(IPulseInstanceLoadAPI::ID, static_cast<IPulseInstanceLoadAPI*>(&services));
-    context.PushObject(&savedState);
-    LoadInstance(context, true);
-    context.PopObject();
+    Load(*this, savedState, nullptr, true, listener);
 }

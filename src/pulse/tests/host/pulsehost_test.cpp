@@ -3,6 +3,7 @@
 #include "iface/globals.h"
 #include "iface/resourcesystem.h"
 #include "pulse/graphinterface.h"
+#include "pulse/savedstate.h"
 #include "schemalib/classinfo.h"
 #include "shiftwell/ishiftwellsystem.h"
 #include "standin/pulsesystem.h"
@@ -56,6 +57,14 @@ template <class Member> Member& GetMember(const CSchemaClassInfo& info, const vo
     std::abort();
 }
 
+// A saved game has times that are left, and each session a clock of its own.
+struct SavedGame final : IPulseInstanceSaveAPI, IPulseInstanceLoadAPI {
+    void TransferEntityHandle(KeyValues3& stored, const KeyValues3& handle) override { stored = handle; }
+    void TransferEntityHandle(KeyValues3& handle, const KeyValues3& stored, const char*) override { handle = stored; }
+    double ConvertTime(double time) override { return time + offset; }
+    double offset = 0;
+};
+
 TEST(PulseHost, RunsAGraphAndItsClock) {
     void* library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
     ASSERT_TRUE(library) << dlerror();
@@ -96,11 +105,24 @@ TEST(PulseHost, RunsAGraphAndItsClock) {
         arguments.SetMemberInt("seconds", 3);
         EXPECT_TRUE(instance->FireEvent("later", &arguments));
         auto& pulse = static_cast<StandInPulseSystem&>(*g_pPulseSystem);
-        for (int traced : {1, 1, 2}) {
-            now += 1;
+        const auto runUntil = [&](double time) {
+            now = time;
             pulse.RunWakes(pulse.GetSymbolTable()->AddString("TestClock_ExplicitStepped"), now);
-            EXPECT_EQ(tracepoints.Count(), traced) << now;
-        }
+            return tracepoints.Count();
+        };
+        EXPECT_EQ(runUntil(102), 1);
+        EXPECT_EQ(runUntil(103), 2);
+
+        EXPECT_TRUE(instance->FireEvent("later", &arguments));
+        SavedGame game;
+        KeyValues3 state;
+        game.offset = -now;
+        instance->SaveState(state, &game);
+        EXPECT_EQ(runUntil(106), 3) << "it runs on";
+        now = game.offset = 5;
+        EXPECT_TRUE(instance->LoadState(state, &game));
+        EXPECT_EQ(runUntil(7), 3);
+        EXPECT_EQ(runUntil(8), 4);
     }
     system.Disconnect();
 }
