@@ -11,7 +11,8 @@ function(shiftwell_grammar out name)
             DEPENDS ${grammar} ${CMAKE_CURRENT_SOURCE_DIR}/${name}.tokens VERBATIM)
         list(APPEND sources ${folder}/${name}${half}.c)
     endforeach()
+    # Other modules of the host run them, too: exports.map.
     set_source_files_properties(${sources} PROPERTIES LANGUAGE CXX SKIP_PRECOMPILE_HEADERS ON
-        COMPILE_OPTIONS "-x;c++;-w;-I${folder}")
+        COMPILE_OPTIONS "-x;c++;-w;-I${folder};-fvisibility=default")
     set(${out} ${sources} PARENT_SCOPE)
 endfunction()

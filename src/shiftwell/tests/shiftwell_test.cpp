@@ -80,7 +80,19 @@ TEST(Library, ExportsWhatHostsCallAndItsLog) {
                                         "GetResourceManifests",
                                         "InstallSchemaBindings",
                                         "Msg(char const*, ...)",
-                                        "Warning(char const*, ...)"}));
+                                        "Warning(char const*, ...)",
+                                        "compiletargetexprLexerNew",
+                                        "compiletargetexprLexerNewSSD",
+                                        "compiletargetexprParserNew",
+                                        "compiletargetexprParserNewSSD",
+                                        "generic_exprLexerNew",
+                                        "generic_exprLexerNewSSD",
+                                        "generic_exprParserNew",
+                                        "generic_exprParserNewSSD",
+                                        "kfxexprLexerNew",
+                                        "kfxexprLexerNewSSD",
+                                        "kfxexprParserNew",
+                                        "kfxexprParserNewSSD"}));
 }
 
 // The first connect of the process installs them, so this test runs before all others that connect.
