@@ -159,9 +159,8 @@ CFootStride MakeStride(const FootPath& path, const Step_t& step) {
 } // namespace
 
 CUtlVector<CFootMotion> MakeFootMotions(std::span<const CFootDefinition> feet, const CModelDocAnimBaseParams& animation,
-                                        const CAnimFrameData& frames, std::span<const PositionAndYaw_t> motion) {
-    const auto settings =
-        animation.GetDocument()->GetRootNode()->GetChildrenOfType<CModelDocFeet>(ModelDocDepth::All, FIND_ENABLED);
+                                        const CModelDocFeet* settings, const CAnimFrameData& frames,
+                                        std::span<const PositionAndYaw_t> motion) {
     CUtlVector<CFootMotion> motions;
     for (const CFootDefinition& foot : feet) {
         CFootMotion& result = motions.emplace_back();
@@ -171,7 +170,7 @@ CUtlVector<CFootMotion> MakeFootMotions(std::span<const CFootDefinition> feet, c
         if (path.ball.size() < 2 || result.m_bAdditive) continue;
 
         Tolerances_t tolerances{0.6f, 2};
-        if (!settings.empty()) tolerances = {settings[0]->m_flMovementTolerance, settings[0]->m_flHeightTolerance};
+        if (settings) tolerances = {settings->m_flMovementTolerance, settings->m_flHeightTolerance};
         CUtlVector<Step_t> steps;
         for (const auto* markup :
              animation.GetChildrenOfType<CModelDocFootCycleOverride>(ModelDocDepth::Folders, FIND_ENABLED)) {

@@ -10,6 +10,7 @@
 #include "modeldoc/animation/layers.h"
 #include "modeldoc/animation/materialattributes.h"
 #include "modeldoc/animation/weightlist.h"
+#include "modeldoc/constraints/feet.h"
 #include "modeldoc/constraints/ikchains.h"
 #include "modeldoc/meshnodes/localhierarchy.h"
 #include "modeldoc/meshnodes/skeletons.h"
@@ -84,7 +85,9 @@ class SequenceBuilder {
 public:
     SequenceBuilder(const CModelDoc& document, CModel& model, CModelDocErrorList& errors)
         : m_Document(document), m_Model(model), m_Errors(errors), m_Animations(GetAnimationsInOrder(document)),
-          m_Infos(m_Animations.Count()), m_Parts(m_Animations.Count()), m_Motions(m_Animations.Count()) {}
+          m_Infos(m_Animations.Count()), m_Parts(m_Animations.Count()), m_Motions(m_Animations.Count()) {
+        if (const auto feet = GetNodes<CModelDocFeet>(document); !feet.empty()) m_pFeet = feet[0];
+    }
 
     void Run(const CBoneList& bones, CModelAnimationData& data) {
         CModelDoc complete(MODELDOC_NO_UNDO);
@@ -160,7 +163,7 @@ private:
         m_Infos[sequence] = GetInfo(animation, frameCount, frameRate);
         m_Infos[sequence].m_RootMotion = motion;
         if (!frames.GetFrameCount()) return;
-        m_Infos[sequence].m_FootMotions = MakeFootMotions(m_Model.m_Feet, animation, frames, motion);
+        m_Infos[sequence].m_FootMotions = MakeFootMotions(m_Model.m_Feet, animation, m_pFeet, frames, motion);
         AnimationClip_t clip = CompressClip(animation.GetName(), frames, m_Model, animation.m_bDisableCompression);
         for (const auto* markup : GetMarkup<CModelDocLocalHierarchy>(animation))
             clip.m_LocalHierarchy.push_back({markup->m_BoneName,
@@ -328,6 +331,7 @@ private:
     CUtlVector<SequenceInfo_t> m_Infos; // one each
     CUtlVector<SequenceParts_t> m_Parts;
     CUtlVector<CUtlVector<PositionAndYaw_t>> m_Motions; // that markup has taken out of the frames
+    const CModelDocFeet* m_pFeet = nullptr;
     CompleteAnimations_t m_Complete;
     std::unordered_map<const CModelDocNode*, int> m_Numbers;
     std::unordered_set<const Animation*> m_HasMarkup; // applied to its frames

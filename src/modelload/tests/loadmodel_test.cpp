@@ -151,6 +151,37 @@ TEST_F(LoadModelTest, BreakPiecesAreNoPartOfTheModel) {
     }
 }
 
+TEST_F(LoadModelTest, BreakingModelsMayLeaveParticles) {
+    const TestWorkspace workspace{{"content/village/models/triangle.smd", kTriangle}};
+    CUtlVector<ModelDocErrorEntry_t> warnings;
+    const auto loaded = LoadTestModel(R"({ _class = "BreakPieceList" children = [
+            { _class = "BreakPieceSimpleParticles" name = "dust" filename = "models/triangle.smd" },
+            { _class = "BreakPieceSimpleParticles" name = "smoke" filename = "models/gone.smd" } ] })",
+                                      &warnings);
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(loaded->m_Meshes.Count(), 0);
+    const std::string& settings = loaded->m_Data.m_modelInfo.m_keyValueText;
+    EXPECT_NE(settings.find("break_command_list"), std::string::npos) << settings;
+    EXPECT_NE(settings.find("dust"), std::string::npos) << settings;
+    EXPECT_EQ(settings.find("smoke"), std::string::npos) << settings;
+    EXPECT_EQ(warnings.Count(), 1) << "one piece is left out";
+}
+
+// Modelling programs number copies of materials. Files that are appended may have bones of their own.
+TEST_F(LoadModelTest, WhatOnlySomeFilesKnowIsNamed) {
+    const TestWorkspace workspace{
+        {"content/village/models/triangle.smd", ReplaceText(kTriangle, "wood.kmat", "wood.001", true)},
+        {"content/village/models/more.smd", ReplaceText(kTriangle, "arm", "wing", true)}};
+    CUtlVector<ModelDocErrorEntry_t> warnings;
+    const auto loaded = LoadTestModel(R"({ _class = "RenderMeshFile" name = "body" filename = "models/triangle.smd"
+        children = [ { _class = "RenderMeshAppendFile" filename = "models/more.smd" } ] })",
+                                      &warnings);
+    ASSERT_TRUE(loaded);
+    EXPECT_STREQ(loaded->m_Model.m_MaterialGroups[0].m_materials[0].GetName(), "materials/wood.001.kmat");
+    ASSERT_EQ(warnings.Count(), 1);
+    EXPECT_EQ(warnings[0].m_Text, "Vertices of \"body\" don't move with the bone \"wing\": the model hasn't got it");
+}
+
 TEST_F(LoadModelTest, AModelHasWhatHangsOnItsBones) {
     const TestWorkspace workspace{{"content/village/models/triangle.smd", kTriangle}};
     CModelDoc document;

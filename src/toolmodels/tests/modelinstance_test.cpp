@@ -123,7 +123,11 @@ const std::string kCrate = ModelText(MeshNode("body") + MeshNode("hat") + R"(
     { _class = "AnimationList" children = [
         { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" framerate = 1.0 children = [
             { _class = "AnimatedMaterialAttributeValue" material_attribute_name = "heat" target_value = 4.0
-              peak_frame = 1 tail_frame = 1 end_frame = 1 } ] } ] },
+              peak_frame = 1 tail_frame = 1 end_frame = 1 } ] },
+        { _class = "AnimCrossfade" name = "fade" anim_a = "wave" anim_b = "wave" frames_from_start_of_b = 2 children = [
+            { _class = "AnimatedMaterialAttributeValue" material_attribute_name = "heat" target_value = 9.0
+              tail_frame = 1 end_frame = 1 } ] },
+        { _class = "AnimOrder" anim_order = [ "wave" ] } ] },
     { _class = "DynamicConfigList" children = [ { _class = "DynamicConfig" name = "closed" children = [
         { _class = "ConfigSetBodygroup" group_name = "head" choice = 1 },
         { _class = "ConfigAttachedModel" model_name = "models/lid.kmdl" attachment_type = "attach" attach_point = "arm"
@@ -238,6 +242,12 @@ TEST_F(ModelInstanceTest, WhatIsDrawnFollowsItsBones) {
     const auto* heat = crate.GetRenderAttributes()->Find<Vector4D>(CUtlStringToken("heat"));
     ASSERT_TRUE(heat);
     EXPECT_NEAR(heat->x, 2, 0.01f) << "its materials follow the animation, too";
+    CTestModel fading("models/crate.kmdl");
+    fading.SetSequence("fade");
+    fading.Update(0.5f);
+    heat = fading.GetRenderAttributes()->Find<Vector4D>(CUtlStringToken("heat"));
+    ASSERT_TRUE(heat);
+    EXPECT_NEAR(heat->x, 9, 0.01f);
 
     const RenderBufferPtr vertices = world->GetObjects()[0]->draws[0].vertices;
     ASSERT_TRUE(vertices);
