@@ -106,6 +106,13 @@ static bool IsSound(const TypeInfo& type, const std::byte* value) {
     });
 }
 
+// What has never happened did so before all clocks, and stays there.
+static void Move(std::byte* moment, const std::byte* initial, float seconds) {
+    AnimMoment_t& time = *reinterpret_cast<AnimMoment_t*>(moment);
+    const float never = *reinterpret_cast<const AnimMoment_t*>(initial);
+    if (never >= 0 || time != never) time.m_flSeconds += seconds;
+}
+
 void CAnimInstanceDataBuilder::Repair(CAnimUpdateInstanceData& data, float clockShift) const {
     const std::span<std::byte> bytes = data.GetBytes();
     auto* initial = reinterpret_cast<const std::byte*>(m_Blocks.data());
@@ -115,6 +122,6 @@ void CAnimInstanceDataBuilder::Repair(CAnimUpdateInstanceData& data, float clock
             if (!IsSound(*values.type, &bytes[offset]))
                 std::memcpy(&bytes[offset], &initial[offset], values.type->size);
             else if (values.type == &TypeOf<AnimMoment_t>::type)
-                reinterpret_cast<AnimMoment_t&>(bytes[offset]).m_flSeconds += clockShift;
+                Move(&bytes[offset], &initial[offset], clockShift);
         }
 }

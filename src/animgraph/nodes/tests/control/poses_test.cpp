@@ -167,6 +167,21 @@ TEST(HitReact, BonesBendAwayAndSwingBack) {
     EXPECT_LT(std::abs(side()), bent / 10);
 }
 
+TEST(HitReact, NobodyWasHitBeforeABreak) {
+    NodeTest<CHitReactUpdateNode> test;
+    for (CAnimParamHandle* parameter : {&test.node.m_triggerParam,
+                                        &test.node.m_hitBoneParam,
+                                        &test.node.m_hitOffsetParam,
+                                        &test.node.m_hitDirectionParam,
+                                        &test.node.m_hitStrengthParam})
+        *parameter = test.AddParameter<CBoolAnimParameter>();
+    test.Start();
+    test.Update();
+    test.time += 2;
+    test.Update();
+    for (const HitReactHit_t& hit : test.node.GetHits(test.Context())) EXPECT_EQ(hit.m_flHitTime, -1);
+}
+
 TEST(HitReact, OldHitsMakeRoom) {
     NodeTest<CHitReactUpdateNode> test;
     for (CAnimParamHandle* parameter : {&test.node.m_triggerParam,
