@@ -174,3 +174,34 @@ TEST(Clients, FollowSlowMotion) {
     node.m_paramIndex = test.AddSharedFloat();
     test.ExpectSameLook([&](float time) { test.SetParameter(node.m_paramIndex, time > 0.95f ? 0.5f : 1.0f); });
 }
+
+// It isn't updated for half a minute, or shows what was before.
+TEST(Clients, ComeBackFromABreakInStepWithTheServer) {
+    for (bool replays : {false, true}) {
+        SCOPED_TRACE(replays);
+        NetworkTest test;
+        auto& clip = test.Add<CSequenceUpdateNode>();
+        clip.m_hSequence = 3;
+        clip.m_duration = 0.7f;
+        clip.m_bLoop = true;
+        test.Update();
+        test.params.m_bIsClient = true;
+        test.params.m_flStartTime = test.time;
+        const CSmartPtr<CAnimationGraphInstance> client = test.binding.CreateInstance(test.params);
+        const auto follow = [&] {
+            test.Update();
+            client->Update(test.place, test.time - 0.1f, test.time);
+        };
+        for (int i = 0; i < 5; ++i) follow();
+        const std::vector<std::byte> before = client->SaveInstanceData();
+        for (int i = 0; i < 300; ++i) replays ? follow() : test.Update();
+        if (replays) {
+            EXPECT_TRUE(client->RestoreInstanceData(before));
+        }
+        for (int i = 0; i < 5; ++i) {
+            follow();
+            EXPECT_NEAR(client->GetPose(test.place)->GetLocalTransforms()[0].position.z, test.GetHeight(), 0.02f);
+            EXPECT_EQ(test.CountNewEvents(*client), test.CountNewEvents(test.GetInstance())) << "in update " << i;
+        }
+    }
+}
