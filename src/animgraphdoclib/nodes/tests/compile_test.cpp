@@ -33,7 +33,9 @@ struct LegModelTest : NodeCompileTest {
         toe.m_Attachment.m_name = "toe";
         toe.m_Attachment.m_nInfluences = 1;
         toe.m_InfluenceBones[0] = 2;
-        model.m_Attachments.insert(model.m_Attachments.begin(), 299, {}); // more than 8 bits can tell apart
+        CModel::Attachment_t other;
+        other.m_Attachment.m_name = "other";
+        model.m_Attachments.insert(model.m_Attachments.begin(), 299, other); // more than 8 bits can tell apart
         model.m_Sequences.push_back(new CTestAnimation("aim", 10));
         for (const char* name : {"run_s", "run_se", "run_e", "run_ne", "run_n", "run_w", "run_sw"}) // no "run_nw"
             model.m_Sequences.push_back(new CTestAnimation(name, 31));
