@@ -161,6 +161,25 @@ TEST(Blend2DNode, PlaysAnimationsAndChildrenInOneCycle) {
     EXPECT_NEAR(test.GetHeight(), 100, 0.01f);
 }
 
+TEST(Blend2DNode, PlaysBackwardsFromItsFirstUpdateOn) {
+    for (float speed : {1.0f, -1.0f}) {
+        NodeTest test;
+        test.AddSequence("walk", 0).motion = {10, 0, 0, 0};
+        auto& node = test.Add<CBlend2DUpdateNode>();
+        node.m_items.resize(1);
+        node.m_items[0].m_hSequence = 0;
+        node.m_items[0].m_flDuration = 1;
+        node.m_bLoop = true;
+        node.m_playbackSpeed = speed;
+        for (int i = 0; i < 2; ++i) {
+            test.Update();
+            EXPECT_NEAR(node.GetMovementInfo(test.Context()).m_deltaTransform.x, speed, 1e-4f);
+        }
+        EXPECT_NEAR(node.GetMotionToCycleEnd(test.Context(), -1).x, speed * 8, 1e-4f);
+        EXPECT_NEAR(node.GetMotionToCycleEnd(test.Context(), 0.25f).x, speed * 7.5f, 1e-4f);
+    }
+}
+
 // --- Directions -----------------------------------------------------------------------------------------
 
 TEST(DirectionalBlendNode, FindsTheAnimationsAroundAHeading) {
