@@ -40,7 +40,7 @@ public:
     virtual bool AcceptsReferenceUpdates() const;
     // Whether changes of its tree are edits of the map. Others only show the map.
     virtual bool IsEditOpen() const { return false; }
-    // Around the moment when its tree has the map's own values and place, to be copied or written.
+    // Around the moment when its tree has the map's own values, to be copied, written or changed.
     virtual void PreSave() {}
     virtual void PostSave() {}
 

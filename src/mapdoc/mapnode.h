@@ -305,7 +305,7 @@ public:
     void BindVariable(const char* key, const char* variable); // which gives it its value now
     void RemoveVariableBinding(const char* variable);
     void ClearVariableBindings();
-    void ApplyVariableValue(const char* variable, const char* value);
+    void ApplyVariableValue(const char* variable, const char* value, bool withEntityNames = true);
 
     // --- Identity and instances: identity.cpp -------------------------------------------------------------
 

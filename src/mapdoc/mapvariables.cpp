@@ -49,14 +49,24 @@ CMapVariableChoiceGroup* CMapVariableSet::FindChoiceGroupOfVariable(const char* 
     return nullptr;
 }
 
-CMapWorld* CMapVariableSet::GetWorld() const {
+CMapRootElement* CMapVariableSet::GetRoot() const {
     for (CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(GetHandle()))
         if (auto* root = ElementCast<CMapRootElement>(attribute.GetOwner()); root && root->m_Variables == this)
-            return root->m_World;
+            return root;
     return nullptr;
 }
 
+CMapWorld* CMapVariableSet::GetWorld() const {
+    const CMapRootElement* root = GetRoot();
+    return root ? root->m_World.Get() : nullptr;
+}
+
 // --- Changes --------------------------------------------------------------------------------------------
+
+// To the nodes below the root. The set keeps its own value.
+static void ApplyVariable(const CMapNode& root, const char* name, const char* value, bool withEntityNames = true) {
+    for (CMapNode* node : root.GetAllChildren()) node->ApplyVariableValue(name, value, withEntityNames);
+}
 
 static void FireEvent(const CMapVariableSet& set, const ToolEventID& event, const void* data) {
     const CMapWorld* world = set.GetWorld();
@@ -65,6 +75,7 @@ static void FireEvent(const CMapVariableSet& set, const ToolEventID& event, cons
 
 void CMapVariableSet::AddVariable(const char* name, const char* type, const char* value) {
     if (FindVariable(name) >= 0) return;
+    const CMapOwnValues ownValues(GetRoot());
     m_Names.AddToTail(g_pDataModel->GetSymbol(name));
     m_Values.AddToTail(g_pDataModel->GetSymbol(value));
     m_TypeNames.AddToTail(g_pDataModel->GetSymbol(type));
@@ -75,6 +86,7 @@ void CMapVariableSet::AddVariable(const char* name, const char* type, const char
 void CMapVariableSet::SetVariableValue(const char* name, const char* value) {
     const int index = FindVariable(name);
     if (index < 0 || TextView(m_Values[index].String()) == value) return;
+    const CMapOwnValues ownValues(GetRoot());
     const CUtlString oldValue = m_Values[index].String();
     m_Values.Set(index, g_pDataModel->GetSymbol(value));
     if (CMapWorld* world = GetWorld()) ApplyVariable(*world, m_Names[index].String(), value);
@@ -95,6 +107,7 @@ bool CMapVariableSet::SetChoiceValue(CMapVariableChoiceGroup& group, int choice,
 void CMapVariableSet::RemoveVariable(const char* name, bool withReferences) {
     const int index = FindVariable(name);
     if (index < 0) return;
+    const CMapOwnValues ownValues(GetRoot());
     if (withReferences) {
         if (const CMapWorld* world = GetWorld())
             for (CMapNode* node : world->GetAllChildren()) node->RemoveVariableBinding(name);
@@ -123,10 +136,6 @@ void CMapVariableSet::FinishLoad() {
 
 // --- Nodes take the values ------------------------------------------------------------------------------
 
-void CMapVariableSet::ApplyVariable(CMapNode& root, const char* name, const char* value) {
-    for (CMapNode* node : root.GetAllChildren()) node->ApplyVariableValue(name, value);
-}
-
 CDmMemberVar<CUtlSymbolLarge>* CMapVariableSet::FollowingName_t::Find() const {
     auto* element = g_pDataModel->GetElement<CDmeConnectionData>(connection);
     return element ? &(element->*name) : nullptr;
@@ -149,15 +158,24 @@ void CMapVariableSet::ApplyAllVariables(CMapWorld& world) {
         const auto* name = following.Find();
         return !name || name->Get() != following.shown;
     });
-    const Values before = std::exchange(m_ValuesBefore, {}), values = GetValues();
+    const Values before = std::exchange(m_ValuesBefore, {}).value_or(Values()), values = GetValues();
     apply(before);
     for (const FollowingName_t& following : unedited)
         if (auto* name = following.Find()) *name = following.own;
     if (values != before) apply(values);
 }
 
+void CMapVariableSet::ApplyToNewNode(CMapNode& node) const {
+    CUtlVector<CMapNode*> nodes = node.GetAllChildren();
+    nodes.push_back(&node);
+    for (CMapNode* bound : nodes)
+        for (int i = 0; i < std::min(bound->m_VariableNames.Count(), bound->m_VariableTargetKeys.Count()); ++i)
+            if (const char* value = GetVariableValue(bound->m_VariableNames[i].String()))
+                bound->SetPropertyValue(bound->m_VariableTargetKeys[i].String(), value);
+}
+
 void CMapVariableSet::ApplyOverrides(CMapWorld& world, std::span<const CUtlSymbolLarge> names,
-                                     std::span<const CUtlSymbolLarge> values) {
+                                     std::span<const CUtlSymbolLarge> values, bool isEdited) {
     ApplyAllVariables(world);
     if (names.empty()) return;
     m_ValuesBefore = GetValues();
@@ -168,21 +186,31 @@ void CMapVariableSet::ApplyOverrides(CMapWorld& world, std::span<const CUtlSymbo
             for (const auto name : {&CDmeConnectionData::m_TargetName, &CDmeConnectionData::m_OverrideParam})
                 m_FollowingNames.push_back({connection->GetHandle(), name, connection->*name, {}});
     // Those for variables that the map no longer has are left out.
-    for (size_t i = 0; i < std::min(names.size(), values.size()); ++i)
-        if (const CMapVariableChoiceGroup* group = FindChoiceGroup(names[i].String()))
-            ApplyChoice(world, *group, values[i].String());
-        else if (FindVariable(names[i].String()) >= 0)
-            ApplyVariable(world, names[i].String(), values[i].String());
+    const size_t count = std::min(names.size(), values.size());
+    for (size_t i = 0; i < count; ++i)
+        if (!FindChoiceGroup(names[i].String()) && FindVariable(names[i].String()) >= 0)
+            ApplyVariable(world, names[i].String(), values[i].String(), !isEdited);
+    for (size_t i = 0; i < count; ++i) {
+        const CMapVariableChoiceGroup* group = FindChoiceGroup(names[i].String());
+        const CMapVariableChoice* choice = group ? group->FindChoice(values[i].String()) : nullptr;
+        for (int v = 0; choice && v < std::min(choice->m_ChoiceValues.Count(), group->m_ChoiceVariables.Count()); ++v)
+            ApplyVariable(world, group->m_ChoiceVariables[v].String(), choice->m_ChoiceValues[v].String(), !isEdited);
+    }
     for (FollowingName_t& following : m_FollowingNames)
         if (const auto* name = following.Find()) following.shown = *name;
 }
 
-bool CMapVariableSet::ApplyChoice(CMapNode& root, const CMapVariableChoiceGroup& group, const char* name) {
-    const CMapVariableChoice* choice = group.FindChoice(name);
-    if (!choice) return false;
-    for (int i = 0; i < std::min(choice->m_ChoiceValues.Count(), group.m_ChoiceVariables.Count()); ++i)
-        ApplyVariable(root, group.m_ChoiceVariables[i].String(), choice->m_ChoiceValues[i].String());
-    return true;
+CMapOwnValues::CMapOwnValues(const CMapRootElement* root) {
+    if (!root || !root->m_World || !root->m_Variables || !root->m_Variables->ShowsOverrides()) return;
+    const CDisableUndo disableUndo; // what a prefab shows is in no step
+    m_hRoot = root->GetHandle();
+    if (IMapFileReference* holder = root->GetHolder()) holder->PreSave();
+    root->m_Variables->ApplyAllVariables(*root->m_World);
+}
+
+CMapOwnValues::~CMapOwnValues() {
+    const auto* root = g_pDataModel->GetElement<CMapRootElement>(m_hRoot);
+    if (IMapFileReference* holder = root ? root->GetHolder() : nullptr) holder->PostSave();
 }
 
 // --- Resources ------------------------------------------------------------------------------------------

@@ -7,6 +7,7 @@
 
 class CDmeConnectionData;
 class CMapNode;
+class CMapRootElement;
 class CMapWorld;
 class IMapResourceReplacementTable;
 
@@ -45,7 +46,8 @@ public:
     CFGDVariableType GetVariableType(int index) const;
     CMapVariableChoiceGroup* FindChoiceGroup(const char* name) const;
     CMapVariableChoiceGroup* FindChoiceGroupOfVariable(const char* name) const;
-    CMapWorld* GetWorld() const; // of the map that has the variables
+    CMapRootElement* GetRoot() const; // of the map that has the variables; null: there is none
+    CMapWorld* GetWorld() const;      // the same
 
     void AddVariable(const char* name, const char* type, const char* value);
     void SetVariableValue(const char* name, const char* value);
@@ -55,12 +57,14 @@ public:
 
     // Gives the bound properties of all nodes in the world their values.
     void ApplyAllVariables(CMapWorld& world);
-    // The same with a prefab's values for variables and choice groups, until the set's own are applied again.
+    // The same for a node that has come from another map, and all below it.
+    void ApplyToNewNode(CMapNode& node) const;
+    // The same with a prefab's values for variables and choice groups, until the set's own are applied again. The
+    // groups count more. While the map is edited there, entities keep their own names: others are made to refer to
+    // these.
     void ApplyOverrides(CMapWorld& world, std::span<const CUtlSymbolLarge> names,
-                        std::span<const CUtlSymbolLarge> values);
-    // Gives one value to the nodes below the root. The set keeps its own.
-    static void ApplyVariable(CMapNode& root, const char* name, const char* value);
-    static bool ApplyChoice(CMapNode& root, const CMapVariableChoiceGroup& group, const char* choice);
+                        std::span<const CUtlSymbolLarge> values, bool isEdited);
+    bool ShowsOverrides() const { return m_ValuesBefore.has_value(); }
 
     void OnAttributeChanged(CDmAttribute* attribute) override;
     void FinishLoad(); // lists of different lengths in the file are made equal
@@ -78,6 +82,18 @@ private:
     using Values = std::vector<std::pair<CUtlSymbolLarge, CUtlSymbolLarge>>; // with the variables' names
     // While a prefab's values are applied: the connections, and the values that the map had with their own names.
     std::vector<FollowingName_t> m_FollowingNames;
-    Values m_ValuesBefore;
+    std::optional<Values> m_ValuesBefore;
     Values GetValues() const;
+};
+
+// While it lives, the nodes of a map have the map's own values, also where a prefab shows others. Whoever edits the
+// variables, or what is bound to them, edits these.
+class CMapOwnValues {
+public:
+    explicit CMapOwnValues(const CMapRootElement* root); // null: there is no map
+    CMapOwnValues(const CMapOwnValues&) = delete;
+    ~CMapOwnValues();
+
+private:
+    DmElementHandle_t m_hRoot; // none: it has shown its own
 };

@@ -172,6 +172,7 @@ void CMapWorld::RemoveTree(CMapNode* node) {
 }
 
 void CMapWorld::RenameEntity(CMapGameDataNode& entity, const char* name) {
+    const CMapOwnValues ownValues(GetRootElement()); // others are called so here, whatever a prefab calls them
     const CUtlString oldName = entity.GetTargetName();
     entity.SetTargetName(name);
     // Others may have the old name, too.

@@ -128,17 +128,20 @@ const char* CMapNode::GetBoundKey(const char* variable) const {
 }
 
 void CMapNode::BindVariable(const char* key, const char* variable) {
+    const CMapRootElement* root = GetRootElement();
+    const CMapOwnValues ownValues(root);
     for (int i = m_VariableTargetKeys.Count() - 1; i >= 0; --i)
         if (!K_stricmp_fast(m_VariableTargetKeys[i].String(), key))
             m_VariableTargetKeys.Remove(i), m_VariableNames.Remove(i);
     m_VariableTargetKeys.AddToTail(g_pDataModel->GetSymbol(key));
     m_VariableNames.AddToTail(g_pDataModel->GetSymbol(variable));
-    const CMapRootElement* root = GetRootElement();
     const char* value = root && root->m_Variables ? root->m_Variables->GetVariableValue(variable) : nullptr;
     if (value) ApplyVariableValue(variable, value);
 }
 
 void CMapNode::RemoveVariableBinding(const char* variable) {
+    if (!IsVariableBound(variable)) return;
+    const CMapOwnValues ownValues(GetRootElement()); // the property keeps the map's
     for (int i = m_VariableNames.Count() - 1; i >= 0; --i)
         if (!K_stricmp_fast(m_VariableNames[i].String(), variable))
             m_VariableTargetKeys.Remove(i), m_VariableNames.Remove(i);
@@ -149,10 +152,17 @@ void CMapNode::ClearVariableBindings() {
     m_VariableNames.RemoveAll();
 }
 
-void CMapNode::ApplyVariableValue(const char* variable, const char* value) {
+static bool IsEntityNameKey(CMapNode& node, const char* key) {
+    CFGDVariableType type;
+    return !K_stricmp_fast(key, "targetname") ||
+           (node.GetPropertyType(key, type) && type.Innermost() == FGD_TARGET_SOURCE);
+}
+
+void CMapNode::ApplyVariableValue(const char* variable, const char* value, bool withEntityNames) {
     for (int i = 0; i < std::min(m_VariableNames.Count(), m_VariableTargetKeys.Count()); ++i) {
         if (K_stricmp_fast(m_VariableNames[i].String(), variable) != 0) continue;
         const char* key = m_VariableTargetKeys[i].String();
+        if (!withEntityNames && IsEntityNameKey(*this, key)) continue;
         CUtlString oldValue;
         GetPropertyValue(key, oldValue);
         if (SetPropertyValue(key, value) && K_stricmp_fast(oldValue, value) != 0)

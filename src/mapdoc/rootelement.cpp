@@ -104,7 +104,8 @@ void CMapRootElement::PrepareForSave() {
     ReturnOpenContent(*this);
     m_nEditorVersion = kEditorVersion;
     m_nEditorBuild = GetBuildNumber();
-    if (GetHolder() != GetMapDoc()) m_Variables->ApplyAllVariables(*m_World); // a prefab may show others
+    if (!GetHolder() || GetHolder() != GetMapDoc())
+        m_Variables->ApplyAllVariables(*m_World); // a prefab may show others
     FollowMovedResources(*this);
     WriteAssetReferences();
     m_World->PreSaveToFile();

@@ -108,11 +108,16 @@ bool CMapNode::AddChild(CMapNode* child) {
     CMapWorld* world = GetOwningWorld();
     CMapNode* oldParent = child->m_pParent;
     child->m_bMoving = oldParent && oldParent->GetOwningWorld() == world;
+    const CMapRootElement* root = oldParent && !child->m_bMoving ? GetRootElement() : nullptr;
+    const CMapOwnValues ownValues(root); // which the node takes, so that undo knows what it had
     if (oldParent) oldParent->m_Children.Remove(oldParent->m_Children.Find(child->GetHandle()));
     if (world && !child->m_bMoving) world->AssignIdentity(child);
     const int index = GetChildInsertIndex(child);
     m_Children.InsertBefore(index < 0 ? m_Children.Count() : index, child->GetHandle());
-    if (!std::exchange(child->m_bMoving, false) && oldParent) BringTargets(*child);
+    if (!std::exchange(child->m_bMoving, false) && oldParent) {
+        BringTargets(*child);
+        if (root && root->m_Variables) root->m_Variables->ApplyToNewNode(*child);
+    }
     if (const CMapDoc* document = GetMapDoc(); document && oldParent) document->FireEvent(kMapNodeReparented, child);
     return child->m_pParent == this;
 }

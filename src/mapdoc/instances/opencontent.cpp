@@ -41,7 +41,10 @@ public:
     void BeginStep() override {
         std::vector<CUndoOpenContent*>& records = GetMovedMaps()[m_hRoot].records;
         records.push_back(this);
-        if (records.size() == 1) MoveContent();
+        if (records.size() > 1) return;
+        MoveContent();
+        GetMovedMaps()[m_hRoot].ownValues =
+            std::make_unique<CMapOwnValues>(g_pDataModel->GetElement<CMapRootElement>(m_hRoot));
     }
     void Undo() override {
         const std::vector<CUndoOpenContent*>& records = GetMovedMaps()[m_hRoot].records;
@@ -50,8 +53,9 @@ public:
     }
     void Redo() override { MoveContent(); }
     void EndStep() override {
-        const auto map = GetMovedMaps().extract(m_hRoot);
+        auto map = GetMovedMaps().extract(m_hRoot);
         if (!map) return;
+        map.mapped().ownValues.reset();
         for (const auto& [moved, place] : map.mapped().present) moved->MoveTo(place.origin, place.angles);
         if (const CDmElement* root = g_pDataModel->GetElement(m_hRoot))
             CallAfterUndo(*root, [](CDmElement& edited) { TellEdit(static_cast<CMapRootElement&>(edited)); });
@@ -72,6 +76,7 @@ private:
     struct MovedMap_t {
         std::vector<CUndoOpenContent*> records; // of the step, in the order in which they are reached
         std::vector<std::pair<MovedContentPtr, Place_t>> present;
+        std::unique_ptr<CMapOwnValues> ownValues{};
     };
     static std::unordered_map<DmElementHandle_t, MovedMap_t>& GetMovedMaps() {
         static auto& maps = *new std::unordered_map<DmElementHandle_t, MovedMap_t>;

@@ -8,6 +8,7 @@
 #include "mapdoc/nodedrawing.h"
 #include "mapdoc/properties.h"
 #include "mapdoc/resources.h"
+#include "mapdoc/visibility/editscopes.h"
 #include "mathlib/kmatrix.h"
 #include "morv0/logging.h"
 
@@ -72,9 +73,17 @@ bool CMapPrefab::IsInSavedMap() const {
     return false;
 }
 
+// Those that wait until the map around them has been saved.
+static std::vector<DmElementHandle_t>& GetWaiting() {
+    static auto& waiting = *new std::vector<DmElementHandle_t>; // prefabs may outlive every static object
+    return waiting;
+}
+
 void CMapPrefab::ReloadTarget() {
-    if (IsInSavedMap()) return; // a variable has chosen this for the file, and will choose again what is shown
+    // A variable may have chosen this for the file alone, and chooses again what is shown.
+    if (IsInSavedMap()) return GetWaiting().push_back(GetHandle());
     g_pMapFileManager->RemoveReference(*this);
+    m_LoadedPath = "";
     LoadTarget();
     const CMapDoc* document = GetMapDoc();
     if (!document) return;
@@ -91,10 +100,16 @@ bool CMapPrefab::LoadsIfNested() const {
     return m_bLoadIfNested && !(m_bShowsErrorMap && g_pMapFileManager->IsShownIn(m_TargetMapPath.Get(), *this));
 }
 
-void CMapPrefab::LoadTarget() {
+bool CMapPrefab::CanLoad() const {
     const CMapDoc* document = GetMapDoc();
-    if (m_pTargetRoot || m_TargetMapPath.IsEmpty() || !document || document->HasFlag(MAPDOC_NO_PREFABS)) return;
-    if (!m_bLoadIfNested && IsNested()) return;
+    return document && !document->HasFlag(MAPDOC_NO_PREFABS) && !m_TargetMapPath.IsEmpty() &&
+           (m_bLoadIfNested || !IsNested());
+}
+
+void CMapPrefab::LoadTarget() {
+    if (m_pTargetRoot || !CanLoad()) return;
+    const CMapDoc* document = GetMapDoc();
+    m_LoadedPath = m_TargetMapPath;
     const CUtlString message =
         CUtlString::CreateFormatted("Loading prefab: %s", K_UnqualifiedFileName(m_TargetMapPath).c_str());
     document->FireEvent(kMapLoadPushScope, message.c_str());
@@ -110,6 +125,7 @@ void CMapPrefab::SetRootElement(CMapRootElement* root, MapDataReason) {
     if (m_pTargetRoot) m_pTargetRoot->m_World->SetHolder(nullptr); // prefabs in it may come back as well
     const CDisableUndo disableUndo;                                // what is shown is no change of the map
     m_pTargetRoot = root;
+    m_bSavesTarget = false;
     SetTarget(root ? root->m_World.Get() : nullptr);
     if (root) {
         root->m_World->SetHolder(this);
@@ -162,6 +178,17 @@ void CMapPrefab::PostLoadFromFile() {
 void CMapPrefab::PostSave() { // the map was saved with its own values
     ApplyVariables();
     m_bSavesTarget = false;
+    for (const DmElementHandle_t handle : std::exchange(GetWaiting(), {})) {
+        auto* prefab = g_pDataModel->GetElement<CMapPrefab>(handle);
+        if (prefab && prefab->m_LoadedPath != (prefab->CanLoad() ? prefab->m_TargetMapPath : ""))
+            prefab->ReloadTarget();
+    }
+}
+
+// Of entities, only a closed prefab shows other names than the map has.
+void CMapPrefab::TakeNewestMap() {
+    g_pMapFileManager->UpdateReferences(*this);
+    ApplyVariables();
 }
 
 void CMapPrefab::CopyFrom(const CMapNode& source, uint32_t flags) {
@@ -171,6 +198,11 @@ void CMapPrefab::CopyFrom(const CMapNode& source, uint32_t flags) {
     if (!(flags & MAPCOPY_STATE)) SetTarget(m_pTargetRoot ? m_pTargetRoot->m_World.Get() : nullptr);
     const bool isOther = oldPath != m_TargetMapPath || (wasLoaded != m_bLoadIfNested && IsNested());
     if (isOther && GetHandle()) ReloadTarget();
+}
+
+void CMapPrefab::PostCloneFixup(CMapNode& clone, const CloneMap& clones) const {
+    CMapInstance::PostCloneFixup(clone, clones);
+    static_cast<CMapPrefab&>(clone).m_DisplayColor = PickRandomGroupColor();
 }
 
 void CMapPrefab::ProcessResources(IMapResourceReplacementTable& table) {
@@ -248,7 +280,7 @@ void CMapPrefab::ApplyVariables() {
     const CDisableUndo disableUndo; // the nodes belong to another file
     const CNoMapEdits noEdits;      // which isn't changed by it
     m_pTargetRoot->m_Variables->ApplyOverrides(
-        *m_pTargetRoot->m_World, m_VariableOverrideNames, m_VariableOverrideValues);
+        *m_pTargetRoot->m_World, m_VariableOverrideNames, m_VariableOverrideValues, IsOpen());
 }
 
 // What editors see of a variable: those of a choice group are set by it.
@@ -285,7 +317,8 @@ bool CMapPrefab::GetPropertyValue(const char* name, CUtlString& value) {
 
 bool CMapPrefab::SetPropertyValue(const char* name, const char* value) {
     if (CMapInstance::SetPropertyValue(name, value)) return true;
-    if (!FindVariable(name)) return false;
+    // Its map may not be loaded now.
+    if (!FindVariable(name) && !GetVariableOverride(name) && !GetBoundVariable(name)) return false;
     SetVariableOverride(name, value);
     return true;
 }
@@ -312,7 +345,9 @@ bool CMapPrefab::GetPropertyInfo(const char* name, MapPropertyInfo_t& info) {
     info.defaultText = variable->value;
     info.isDefault = !GetVariableOverride(name);
     if (const char* bound = GetBoundVariable(name)) info.boundVariable = bound;
-    if (variable->type.type == FGD_CHOICES) info.constraint = MapPropertyInfo_t::CHOICES;
+    CUtlVector<ToolAttrStringChoice_t> choices;
+    if (variable->type.type == FGD_CHOICES && GetPropertyChoices(name, choices)) info.choiceCount = choices.Count();
+    if (info.choiceCount > 0) info.constraint = MapPropertyInfo_t::CHOICES;
     return true;
 }
 
@@ -411,6 +446,7 @@ CMapNode* CMapPrefab::CollapseToGroup() {
     CMapDoc* document = GetMapDoc();
     if (!document || !m_pTargetRoot) return nullptr;
     const CUndoScope undo("Collapse Prefab");
+    document->GetEditScopes().CloseBelow(*this); // the copies have the values that a closed prefab shows
     CMapNode* group = document->CreateNodeOfType("CMapGroup", GetName(), GetParent());
     if (!group) return nullptr;
     group->SetOriginAndAngles(GetOrigin(), GetAngles());
@@ -424,13 +460,6 @@ CMapNode* CMapPrefab::CollapseToGroup() {
     group->ForEachChildNode([&](CMapNode& child) { child.DoTransform(toPrefab); });
     group->EndTransform();
 
-    for (int i = 0; i < std::min(m_VariableOverrideNames.Count(), m_VariableOverrideValues.Count()); ++i) {
-        const char *name = m_VariableOverrideNames[i].String(), *value = m_VariableOverrideValues[i].String();
-        if (const CMapVariableChoiceGroup* choices = m_pTargetRoot->m_Variables->FindChoiceGroup(name))
-            CMapVariableSet::ApplyChoice(*group, *choices, value);
-        else
-            CMapVariableSet::ApplyVariable(*group, name, value);
-    }
     for (CMapNode* node : group->GetAllChildren(MAPWALK_SKIP_WORLDS)) {
         node->ClearVariableBindings(); // to variables of the other map
         if (m_bVisExclude) ExcludeFromVis(*node);

@@ -96,6 +96,7 @@ public:
     void OnConstruction() override;                      // a new one gets a colour of its own
     void OnDestruction() override;
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
+    void PostCloneFixup(CMapNode& clone, const CloneMap& clones) const override; // a copy has a colour of its own
     void OnAddedToMapDoc(CMapDoc* document) override;
     void OnRemovedFromMapDoc(CMapDoc* document) override;
     void RefreshAfterLoadOrUndo() override;
@@ -121,11 +122,13 @@ private:
     }
     // Also of a closed one: nodes may be put into it. While a step is undone, its map may only be shown again.
     bool IsEditOpen() const override { return IsOpen() || !g_pDataModel->IsUndoing(); }
-    void OnOpening() override { g_pMapFileManager->UpdateReferences(*this); } // edits of others aren't lost then
-    void OnClosed() override { g_pMapFileManager->UpdateReferences(*this); }
+    void OnOpening() override { TakeNewestMap(); } // edits of others aren't lost then
+    void OnClosed() override { TakeNewestMap(); }
+    void TakeNewestMap();
     void PreSave() override { m_bSavesTarget = true; }
     void PostSave() override;
     bool IsInSavedMap() const; // of a prefab around this one, at whatever depth
+    bool CanLoad() const;
     void LoadTarget();
     void ReloadTarget();
     void ApplyVariables();
@@ -140,6 +143,7 @@ private:
     CMapRootElement* m_pTargetRoot = nullptr;
     bool m_bShowsErrorMap = false; // in place of its own
     bool m_bMayBeOutdated = false; // since it was out of the document
+    CUtlString m_LoadedPath;       // of what is shown; "": nothing
     bool m_bSavesTarget = false;   // which has its own values for that moment
     bool m_bTakesDefaults = false; // of the map, when it is loaded: the prefab had none before
 };

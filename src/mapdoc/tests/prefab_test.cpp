@@ -563,8 +563,14 @@ TEST_F(PrefabTest, InputsThatFireOthersAreFollowedToTheirEnd) {
 
 // Else the room's file would name nodes of the outer map, and nobody would find them again.
 TEST_F(PrefabTest, OnlyNewOnesGetAColor) {
-    const CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
-    EXPECT_NE(prefab.m_DisplayColor, Color(255, 255, 255, 255));
+    CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
+    const Color own = prefab.m_DisplayColor;
+    EXPECT_NE(own, Color(255, 255, 255, 255));
+    CMapNode* source = &prefab;
+    CMapNode* copy = m_Map.CloneObjects({&source, 1})[0];
+    EXPECT_NE(static_cast<CMapPrefab*>(copy)->m_DisplayColor, own);
+    EXPECT_EQ(prefab.m_DisplayColor, own);
+    m_Map.DeleteNode(copy);
     std::string text = SaveText(m_Map);
     const size_t color = text.find("\"displayColor\"");
     ASSERT_NE(color, std::string::npos);

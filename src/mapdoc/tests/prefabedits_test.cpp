@@ -1,6 +1,7 @@
 #include "testmap.h"
 
 #include "mapdoc/instances/prefab.h"
+#include "mapdoc/properties.h"
 #include "mapdoc/visibility/editscopes.h"
 
 namespace {
@@ -160,6 +161,198 @@ TEST_F(PrefabEditsTest, TheMapThatAVariableChoosesStaysWhileTheOneAroundItIsSave
         EXPECT_EQ(town.GetActiveWorld(), shown);
         EXPECT_EQ(LampOnDisk("maps/other.kmap"), x);
         EXPECT_EQ(LampOnDisk(), 1);
+    }
+}
+
+// --- Values that a prefab gives to variables --------------------------------------------------------------
+
+// The lamps "a" and "b", and a button that switches "b" on. The prefab calls "a" by the other's name, and makes it
+// larger.
+struct PrefabValuesTest : PrefabEditsTest {
+    PrefabValuesTest() {
+        {
+            const CDisableUndo disableUndo;
+            CMapDoc room;
+            EXPECT_TRUE(room.LoadMapFile("maps/room.kmap"));
+            CMapVariableSet& variables = *room.GetRootElement()->m_Variables;
+            variables.AddVariable("name", "target_source", "a");
+            variables.AddVariable("size", "float", "3");
+            for (const char* name : {"a", "b", "button"}) MakeLamp(room, name)->SetTargetName(name);
+            FindLamp(*room.GetWorld(), "a")->BindVariable("targetname", "name");
+            FindLamp(*room.GetWorld(), "a")->BindVariable("radius", "size");
+            FindLamp(*room.GetWorld(), "button")
+                ->AddConnection({.outputName = "OnTurnedOn", .targetName = "b", .inputName = "TurnOn"});
+            EXPECT_TRUE(room.SaveMapFile());
+        }
+        EXPECT_TRUE(m_Town.NewMap("maps/town.kmap"));
+        Do([&] {
+            m_pPrefab = &Place(m_Town, "maps/room.kmap");
+            m_pPrefab->SetVariableOverride("name", "b");
+            m_pPrefab->SetVariableOverride("size", "8");
+        });
+    }
+    static CMapGameDataNode* MakeLamp(CMapDoc& map, const char* name) {
+        auto* lamp = map.CreateNode<CMapGameDataNode>(name);
+        lamp->SetGameClassName("light_lamp");
+        lamp->SetKeyValue("radius", "1");
+        return lamp;
+    }
+    static CMapGameDataNode* FindLamp(const CMapWorld& world, const char* name) {
+        return static_cast<CMapGameDataNode*>(world.FindNodeByName(name));
+    }
+    static std::string Describe(const CMapWorld& world) {
+        std::string text;
+        for (const CMapGameDataNode* lamp : world.GetAllChildrenOfType<CMapGameDataNode>()) {
+            text += std::string(lamp->GetTargetName()) + " " + lamp->GetKeyValue("radius");
+            for (const CDmeConnectionData* connection : lamp->GetConnections())
+                text += std::string(" -> ") + connection->m_TargetName.Get().String();
+            text += "; ";
+        }
+        return text;
+    }
+    std::string ReadRoom() {
+        CMapDoc room(MAPDOC_NOT_INTERACTIVE);
+        m_Workspace.Write("content/village/maps/read.kmap", m_Workspace.Read("content/village/maps/room.kmap"));
+        return room.LoadMapFile("maps/read.kmap") ? Describe(*room.GetWorld()) : "";
+    }
+    CMapDoc m_Town{0, &m_Host};
+    CMapPrefab* m_pPrefab = nullptr;
+};
+
+TEST_F(PrefabValuesTest, StayOutOfTheMap) {
+    struct Row_t {
+        const char *name, *wanted;
+        void (*act)(CMapWorld& room, CMapPrefab& prefab);
+    };
+    static constexpr Row_t kRows[] = {
+        {"deleted",
+         "a 3; b 1; button 1 -> b; ",
+         [](CMapWorld&, CMapPrefab& prefab) { prefab.GetMapDoc()->DeleteNode(&prefab); }},
+        {"collapsed",
+         "a 3; b 1; button 1 -> b; ",
+         [](CMapWorld&, CMapPrefab& prefab) {
+             EXPECT_EQ(Describe(*prefab.CollapseToGroup()->GetOwningWorld()), "2_b 8; 2_b 1; 2_button 1 -> 2_b; ");
+         }},
+        {"renamed",
+         "a 3; z 1; button 1 -> z; ",
+         [](CMapWorld& room, CMapPrefab&) { room.RenameEntity(*FindLamp(room, "b"), "z"); }},
+        {"copied",
+         "a 3; b 1; button 1 -> b; button 1 -> b; ",
+         [](CMapWorld& room, CMapPrefab&) {
+             CMapNode* button = FindLamp(room, "button");
+             room.GetMapDoc()->CloneObjects({&button, 1});
+         }},
+        {"another value",
+         "c 4; b 1; button 1 -> b; ",
+         [](CMapWorld& room, CMapPrefab&) {
+             room.GetRootElement()->m_Variables->SetVariableValue("name", "c");
+             room.GetRootElement()->m_Variables->SetVariableValue("size", "4");
+         }},
+        {"variables removed",
+         "a 3; b 1; button 1 -> b; ",
+         [](CMapWorld& room, CMapPrefab&) {
+             room.GetRootElement()->m_Variables->RemoveVariable("name", true);
+             room.GetRootElement()->m_Variables->RemoveVariable("size", false);
+         }},
+        {"bindings removed",
+         "a 3; b 1; button 1 -> b; ",
+         [](CMapWorld& room, CMapPrefab&) {
+             for (const char* variable : {"name", "size"}) FindLamp(room, "a")->RemoveVariableBinding(variable);
+         }},
+        {"a further variable",
+         "a 3; b 7; button 1 -> b; ",
+         [](CMapWorld& room, CMapPrefab&) {
+             FindLamp(room, "b")->BindVariable("radius", "other");
+             room.GetRootElement()->m_Variables->AddVariable("other", "float", "7");
+         }},
+    };
+    m_pPrefab->GetTargetRoot()->m_Variables->AddVariable("other", "float", "1"); // a value for it is kept
+    Do([&] { m_pPrefab->SetVariableOverride("other", "9"); });
+    m_pPrefab->GetTargetRoot()->m_Variables->RemoveVariable("other", false);
+    for (const bool isOpen : {true, false})
+        for (const auto& [name, wanted, act] : kRows) {
+            if (!isOpen && name == std::string("copied")) continue; // as it is seen
+            SCOPED_TRACE(std::string(name) + (isOpen ? "" : " while it is closed"));
+            const std::string before = Describe(*m_pPrefab->GetTargetWorld());
+            EXPECT_EQ(before, "b 8; b 1; button 1 -> b; ");
+            if (isOpen) m_Town.GetEditScopes().SetScopes({m_pPrefab});
+            const int steps = g_pDataModel->GetUndoRecordCount();
+            Do([&] {
+                m_pPrefab->GetTargetWorld()->GetChildNodes()[0]->SetOrigin({5, 0, 0});
+                act(*m_pPrefab->GetTargetWorld(), *m_pPrefab);
+            });
+            if (m_pPrefab->GetMapDoc()) m_Town.GetEditScopes().SetScopes({});
+            ASSERT_TRUE(m_Town.SaveMapFile());
+            EXPECT_EQ(ReadRoom(), wanted);
+            while (g_pDataModel->GetUndoRecordCount() > steps) g_pDataModel->Undo();
+            m_Town.GetEditScopes().SetScopes({});
+            EXPECT_EQ(Describe(*m_pPrefab->GetTargetWorld()), before) << "undone";
+            ASSERT_TRUE(m_Town.SaveMapFile());
+            EXPECT_EQ(ReadRoom(), "a 3; b 1; button 1 -> b; ") << "undone";
+        }
+}
+
+TEST_F(PrefabValuesTest, WhatComesFromAnotherMapTakesThemUntilThatIsUndone) {
+    CMapGameDataNode* lamp = nullptr;
+    Do([&] {
+        lamp = MakeLamp(m_Town, "lamp2");
+        lamp->SetKeyValue("radius", "6");
+        lamp->BindVariable("radius", "size");
+    });
+    Do([&] { ASSERT_TRUE(m_pPrefab->AddChild(lamp)); });
+    EXPECT_STREQ(lamp->GetKeyValue("radius"), "8");
+    ASSERT_TRUE(m_Town.SaveMapFile());
+    EXPECT_EQ(ReadRoom(), "a 3; b 1; button 1 -> b;  3; ");
+    g_pDataModel->Undo();
+    EXPECT_STREQ(lamp->GetKeyValue("radius"), "6");
+}
+
+TEST_F(PrefabValuesTest, ReachANestedPrefabWhoseMapIsNotLoaded) {
+    {
+        const CDisableUndo disableUndo;
+        CMapDoc hall;
+        ASSERT_TRUE(hall.LoadMapFile("maps/hall.kmap"));
+        hall.GetRootElement()->m_Variables->AddVariable("size", "float", "3");
+        hall.GetWorld()->GetChildNodes()[0]->BindVariable("size", "size");
+        ASSERT_TRUE(hall.SaveMapFile());
+    }
+    Do([&] { m_pPrefab->SetTargetMapPath("maps/hall.kmap"); });
+    auto& inner = static_cast<CMapPrefab&>(FindRoom(*m_pPrefab).back()->GetScopeNode());
+    EXPECT_EQ(Describe(*inner.GetTargetWorld()), "a 8; b 1; button 1 -> b; ");
+    for (const bool isLoaded : {false, true}) {
+        Do([&] { inner.SetLoadIfNested(isLoaded); });
+        ASSERT_TRUE(m_Town.SaveMapFile());
+        m_Workspace.Write("content/village/maps/read.kmap", m_Workspace.Read("content/village/maps/hall.kmap"));
+        CMapDoc hall(MAPDOC_NO_PREFABS);
+        ASSERT_TRUE(hall.LoadMapFile("maps/read.kmap"));
+        EXPECT_STREQ(hall.GetWorld()->GetAllChildrenOfType<CMapPrefab>()[0]->GetVariableOverride("size"), "3");
+        EXPECT_STREQ(inner.GetVariableOverride("size"), "8");
+    }
+    EXPECT_EQ(Describe(*inner.GetTargetWorld()), "a 8; b 1; button 1 -> b; ");
+}
+
+TEST_F(PrefabValuesTest, ChoicesCountMoreThanSingleValues) {
+    const CUndoScope undo("Test");
+    CMapVariableSet& variables = *m_pPrefab->GetTargetRoot()->m_Variables;
+    const auto symbol = [](const char* text) { return g_pDataModel->GetSymbol(text); };
+    auto* group = g_pDataModel->CreateElement<CMapVariableChoiceGroup>("look", variables.GetFileId());
+    group->m_ChoiceVariables.AddToTail(symbol("size"));
+    for (const char* size : {"4", "9"}) {
+        auto* choice = g_pDataModel->CreateElement<CMapVariableChoice>(size, variables.GetFileId());
+        choice->m_ChoiceValues.AddToTail(symbol(size));
+        group->m_Choices.AddToTail(choice->GetHandle());
+    }
+    variables.m_ChoiceGroups.AddToTail(group->GetHandle());
+    variables.AddVariable("unused", "choices", "");
+    m_pPrefab->RemoveVariableOverride("size");
+    for (const auto& [name, value] : {std::pair("look", "9"), std::pair("size", "5")})
+        EXPECT_TRUE(m_pPrefab->SetPropertyValue(name, value));
+    EXPECT_STREQ(FindLamp(*m_pPrefab->GetTargetWorld(), "a")->GetKeyValue("radius"), "9");
+    for (const auto& [name, count] : {std::pair("look", 2), std::pair("unused", 0)}) {
+        MapPropertyInfo_t info;
+        EXPECT_TRUE(m_pPrefab->GetPropertyInfo(name, info));
+        EXPECT_EQ(info.choiceCount, count);
+        EXPECT_EQ(info.constraint == MapPropertyInfo_t::CHOICES, count > 0);
     }
 }
 
