@@ -102,6 +102,24 @@ static void BringTargets(CMapNode& moved) {
     }
 }
 
+// All nodes that are seen through instances in the tree, each time in the same order, with the numbers of all instances
+// on the way. Those are others in another map.
+static std::vector<std::pair<DmElementHandle_t, std::vector<int>>> FindViews(CMapNode& top) {
+    std::vector<std::pair<DmElementHandle_t, std::vector<int>>> views;
+    const std::vector<CMapInstancePath> places = top.GetInstancePaths();
+    if (places.empty()) return views;
+    CMapInstancePath outer = places[0];
+    if (top.IsInstance()) outer.pop_back();
+    VisitSeenNodes(top, [&](CMapNode& node, const CMapInstancePath& inner, const matrix3x4_t&) {
+        if (inner.empty()) return true;
+        CMapInstancePath path = outer;
+        path.insert(path.end(), inner.begin(), inner.end());
+        views.emplace_back(node.GetHandle(), GetInstanceIDs(path));
+        return true;
+    });
+    return views;
+}
+
 bool CMapNode::AddChild(CMapNode* child) {
     if (!child || child->m_pParent == this || IsInside(child) || !AcceptsChild(*child)) return false;
     if (child->ShouldSaveToFile() && !ShouldSaveToFile()) return false; // it would be in no file
@@ -110,6 +128,7 @@ bool CMapNode::AddChild(CMapNode* child) {
     child->m_bMoving = oldParent && oldParent->GetOwningWorld() == world;
     const CMapRootElement* root = oldParent && !child->m_bMoving ? GetRootElement() : nullptr;
     const CMapOwnValues ownValues(root); // which the node takes, so that undo knows what it had
+    const auto views = root ? FindViews(*child) : std::vector<std::pair<DmElementHandle_t, std::vector<int>>>();
     if (oldParent) oldParent->m_Children.Remove(oldParent->m_Children.Find(child->GetHandle()));
     if (world && !child->m_bMoving) world->AssignIdentity(child);
     const int index = GetChildInsertIndex(child);
@@ -117,6 +136,11 @@ bool CMapNode::AddChild(CMapNode* child) {
     if (!std::exchange(child->m_bMoving, false) && oldParent) {
         BringTargets(*child);
         if (root && root->m_Variables) root->m_Variables->ApplyToNewNode(*child);
+        const auto now = views.empty() ? views : FindViews(*child);
+        for (size_t i = 0; now.size() == views.size() && i < views.size(); ++i)
+            if (const auto* source = g_pDataModel->GetElement<CMapNode>(views[i].first))
+                g_pDataModel->GetElement<CMapNode>(now[i].first)
+                    ->TakeLookOfView(*source, views[i].second, now[i].second);
     }
     if (const CMapDoc* document = GetMapDoc(); document && oldParent) document->FireEvent(kMapNodeReparented, child);
     return child->m_pParent == this;

@@ -1,6 +1,7 @@
 #include "common/tests/logcapture.h"
 #include "fgdlib/parser.h"
 #include "mapdoc/hittest.h"
+#include "mapdoc/instances/prefab.h"
 #include "mapdoc/maptriangles.h"
 #include "mapdoc/mesh/buildermesh.h"
 #include "mapdoc/mesh/mapmesh.h"
@@ -363,6 +364,26 @@ TEST_F(MapMeshTest, EachViewMayHaveMaterialsOfItsOwn) {
     EXPECT_STREQ(node->GetMaterialAtFace(face, {3, 7}).Get(), "materials/a.kmat");
     node->ApplyInstanceData(*node->FindInstanceData({7, 3}));
     EXPECT_STREQ(node->GetMaterialAtFace(face).Get(), "materials/b.kmat");
+}
+
+TEST_F(MapMeshTest, AViewKeepsItsMaterialsWhenTheInstanceGoesIntoAnotherMap) {
+    const CUndoScope undo("Edit");
+    CMapDoc room;
+    ASSERT_TRUE(room.NewMap("maps/room.kmap") && room.SaveMapFile());
+    auto* prefab = m_Map.CreateNode<CMapPrefab>("");
+    prefab->SetTargetMapPath("maps/room.kmap");
+    CMapMesh* mesh = Make();
+    CMapInstance* instances[2];
+    for (CMapInstance*& instance : instances) {
+        instance = m_Map.CreateNode<CMapInstance>("");
+        instance->SetTarget(mesh);
+        mesh->GetOrCreateInstanceData({instance->m_nNodeID}).materials = {{"materials/a.kmat", "materials/b.kmat"}};
+    }
+    for (CMapInstance* instance : instances) { // the first one leaves the mesh to the other, and takes a copy
+        ASSERT_TRUE(prefab->AddChild(instance));
+        const auto* shown = static_cast<const CMapMesh*>(instance->GetTarget());
+        EXPECT_TRUE(shown->FindInstanceData({prefab->m_nNodeID, instance->m_nNodeID}));
+    }
 }
 
 TEST_F(MapMeshTest, MaterialsOfAViewFollowThoseOfTheMesh) {
