@@ -276,7 +276,7 @@ void CTileInstanceSet::ApplyHighlight() {
 static void CollapseInstances(const CMapNode& top) {
     std::vector<DmElementHandle_t> instances;
     for (const CMapInstance* instance : top.GetAllChildrenOfType<CMapInstance>(MAPWALK_SKIP_WORLDS))
-        if (instance->GetInstanceKind() == MapInstanceKind::Regular && !instance->MustExistAtRuntime())
+        if (instance->GetInstanceKind() == MapInstanceKind::Regular && !instance->GetBuildInfo().mustExistAtRuntime)
             instances.push_back(instance->GetHandle());
     for (const DmElementHandle_t handle : instances)
         if (auto* instance = g_pDataModel->GetElement<CMapInstance>(handle))
@@ -300,12 +300,16 @@ static void Bend(const CMapNode& top, const TileDeformation_t& bend) {
 static void CopyStoredData(CMapInstance& shownBy, const CMapNode::CloneMap& copies) {
     CMapRootElement* root = shownBy.GetMapDoc()->GetRootElement();
     const int count = root ? root->m_NodeInstanceData.Count() : 0;
+    if (count == 0) return;
+    const std::string start = FormatFullIDPath({shownBy.GetSeenParent(), {}}) + "."; // few are in the same mesh
     std::unordered_map<std::string, CMapNode*> places;
-    for (const auto& [source, copy] : copies)
-        if (count > 0) places[FormatFullIDPath({const_cast<CMapNode*>(source), {&shownBy}})] = copy;
     for (int i = 0; i < count; ++i) {
         const CDmElement* data = root->m_NodeInstanceData.GetElement(i);
-        const auto place = data ? places.find(data->GetName()) : places.end();
+        if (!data || !std::string_view(data->GetName()).starts_with(start)) continue;
+        if (places.empty())
+            for (const auto& [source, copy] : copies)
+                places[FormatFullIDPath({const_cast<CMapNode*>(source), {&shownBy}})] = copy;
+        const auto place = places.find(data->GetName());
         CDmElement* copy = place == places.end() ? nullptr : data->Copy(DmTraversalDepth_t::NotNeverFollow);
         if (!copy) continue;
         copy->SetName(FormatFullIDPath({place->second, {}}).c_str());
