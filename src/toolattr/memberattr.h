@@ -74,6 +74,8 @@ protected:
     virtual bool ListChoices(const ToolAttrPath&, CUtlVector<ToolAttrIntChoice_t>&) const { return false; }
     // Of the enumeration that the value, or each element of the array, is of; else null.
     virtual const EnumInfo* GetNames() const { return (m_Type.element ? *m_Type.element : m_Type).enumInfo; }
+    // Not as a number. Names that may be spelled in any case are for people, whatever the family does with others.
+    bool IsEditedByName() const { return GetNames() && (!m_Family.enumsAreNumbers || GetNames()->options.anyCase); }
     IBaseToolAttr* InsertElement(const ToolAttrPath& path, int index, const IValueAccess::Edit& fill);
 
     const TypeInfo& m_Type;

@@ -15,7 +15,7 @@ ToolAttrType_t CValueToolAttr::GetType() {
     case TypeKind::Float32:
     case TypeKind::Float64: return TOOLATTR_FLOAT;
     case TypeKind::Color: return TOOLATTR_COLOR;
-    case TypeKind::Enum: return m_Family.enumsAreNumbers ? TOOLATTR_INT : TOOLATTR_STRING;
+    case TypeKind::Enum: return IsEditedByName() ? TOOLATTR_STRING : TOOLATTR_INT;
     case TypeKind::Vector:
     case TypeKind::Array: return TOOLATTR_ARRAY;
     case TypeKind::Class: return TOOLATTR_TABLE;
@@ -83,7 +83,7 @@ void CValueToolAttr::GetValue(const ToolAttrPath& path, void* value) {
 std::string CValueToolAttr::ToText(const void* value) const {
     if (m_Type.kind != TypeKind::Enum) return ValueToText(m_Type, value);
     const int64_t number = GetEnumValue(m_Type, value);
-    if (m_Family.enumsAreNumbers) return std::to_string(number);
+    if (!IsEditedByName()) return std::to_string(number);
     for (const EnumRow& row : GetNames()->rows)
         if (row.value == number) return row.name;
     return "";
@@ -98,7 +98,7 @@ bool CValueToolAttr::SetValueFromString(const ToolAttrPath& path, const char* te
     std::shared_ptr<void> value = MakeValue(m_Type);
     if (m_Type.kind != TypeKind::Enum) {
         ValueFromText(m_Type, value.get(), text); // what can't be read becomes 0
-    } else if (m_Family.enumsAreNumbers) {
+    } else if (!IsEditedByName()) {
         SetEnumValue(m_Type, value.get(), K_atoi(text));
     } else {
         SetEnumValue(m_Type, value.get(), GetNames()->options.fallback);
@@ -122,7 +122,7 @@ bool CValueToolAttr::GetStringChoices(void*, const ToolAttrPath& path, CUtlVecto
     if (!ListChoices(path, numbers)) return false;
     for (const ToolAttrIntChoice_t& choice : numbers) {
         CUtlString value = std::to_string(choice.value);
-        if (GetNames() && !m_Family.enumsAreNumbers) {
+        if (IsEditedByName()) {
             value.clear();
             for (const EnumRow& row : GetNames()->rows)
                 if (row.value == choice.value) value = row.name;

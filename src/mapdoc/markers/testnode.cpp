@@ -1,6 +1,6 @@
 #include "mapdoc/markers/testnode.h"
 
-ENUM_ROWS(MapTestNodeEnum_t, TEST_NODE_VALUES)
+ENUM_ROWS(MapTestNodeEnum_t, TEST_NODE_VALUES, .anyCase = true)
 CLASS(CMapDocTestStruct, void)
 CLASS(CMapTestNode, CMapNode)
 

@@ -220,6 +220,25 @@ TEST_F(MapNodesTest, MembersOfStructuresHaveDefaults) {
     EXPECT_EQ(node->m_EmbeddedStruct.m_Int, 7);
 }
 
+TEST_F(MapNodesTest, SomeEnumerationsAreEditedByName) {
+    auto* node = Make<CMapTestNode>();
+    node->m_EnumArray.resize(1);
+    IToolAttr_Array* array = node->FindAttribute("EnumArray")->AsArray();
+    IBaseToolAttr* element = array->GetElement(node->GetPath(), 0);
+    EXPECT_EQ(element->GetType(), TOOLATTR_STRING);
+    for (const auto& [text, stored] :
+         {std::pair("hullperelement", "HullPerElement"), {"HullPerMesh", "HullPerMesh"}, {"2", "SingleHull"}}) {
+        CUtlString value;
+        element->AsValue()->SetValueFromString(node->GetPath(), text);
+        element->AsValue()->GetValueAsString(node->GetPath(), &value);
+        EXPECT_STREQ(value.Get(), stored);
+    }
+    CUtlVector<ToolAttrStringChoice_t> choices;
+    EXPECT_TRUE(array->GetElementStringChoices(nullptr, node->GetPath(), choices));
+    ASSERT_EQ(choices.Count(), 3);
+    EXPECT_STREQ(choices[1].value.Get(), "HullPerMesh");
+}
+
 TEST_F(MapNodesTest, EmptyProbeBoxesStay) {
     auto* box = Make<CDriskAudioProbeBoxNode>();
     EXPECT_TRUE(box->IsNodeValid() && !box->IsGroup());
