@@ -151,6 +151,12 @@ void CMapEntity::CreateHelpers() {
                                                                            : MapHelperLevel::ForEditing;
     for (const CFGDClassHelper& description : GetGameClass()->m_Helpers)
         AttachHelper(CreateMapHelper(description, *this, level));
+    // Light is baked for models that stand still. Of a file, or of the class before, there may be some.
+    auto* model = FindHelper<CModelHelper>();
+    if (!model || model->HasFlag(MAPMODEL_STATIC)) return;
+    std::optional<CDisableUndo> disableUndo;
+    if (!g_pDataModel->GetOpenStep()) disableUndo.emplace();
+    model->DropBakedLight();
 }
 
 std::optional<AABB_t> CMapEntity::GetOwnBox() const {

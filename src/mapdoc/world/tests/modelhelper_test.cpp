@@ -1,4 +1,5 @@
 #include "common/tests/logcapture.h"
+#include "fgdlib/parser.h"
 #include "mapdoc/entities/entity.h"
 #include "mapdoc/helperfactory.h"
 #include "mapdoc/snapshots/meshsnapshot.h"
@@ -193,6 +194,25 @@ TEST_F(ModelHelperTest, BakedLightGoesWithTheKeyThatAsksForIt) {
         EXPECT_FALSE(isLit()) << i;
     }
     g_pDataModel->PushUndo("Test");
+}
+
+TEST_F(ModelHelperTest, OnlyModelsThatStandStillHaveBakedLight) {
+    m_Workspace.Write("game/village/props.fgd", R"(
+        @PointClass studio(static) = prop_still : "Still" [ model(studio) : "Model" ]
+        @PointClass studio() = prop_moving : "Moving" [ model(studio) : "Model" ])");
+    FGDErrors_t errors;
+    const CUtlString files[] = {"props.fgd"};
+    ASSERT_TRUE(LoadFGDFiles(GetEditorOptions().GetGameDataForModify(), files, errors));
+    lamp->SetKeyValue("model", "models/lamp.kmdl");
+    lamp->ChangeGameClass("prop_still");
+    for (const char* name : {"PerVertexLighting", "VertexPaintTintColor"})
+        SetExtraVertexField(*lamp, 0, 0, name, std::vector<Vector4D>(3));
+    lamp->RebuildHelpers();
+    const auto count = [&](const char* name) { return GetExtraVertexField(*lamp, 0, 0, name).value().size(); };
+    EXPECT_EQ(count("PerVertexLighting"), 3u);
+    lamp->ChangeGameClass("prop_moving");
+    EXPECT_EQ(count("PerVertexLighting"), 0u);
+    EXPECT_EQ(count("VertexPaintTintColor"), 3u);
 }
 
 TEST_F(ModelHelperTest, VertexDataBelongsToTheEntity) {
