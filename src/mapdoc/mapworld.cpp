@@ -1,5 +1,6 @@
 #include "mapdoc/mapworld.h"
 
+#include "mapdoc/gamedata/entitykeys.h"
 #include "mapdoc/instances/instance.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/ownelements.h"
@@ -301,7 +302,7 @@ CUtlVector<CMapGameDataNode*> CMapWorld::FindEntitiesByKeyValue(const char* key,
 bool CMapWorld::WriteEntityKeyValues(KeyValues& keys) const {
     keys.SetString("classname", GetGameClassName());
     for (const auto& [key, value] : GetAllKeyValues())
-        if (K_stricmp_fast(key, "connections") != 0) keys.SetString(key, value);
+        if (K_stricmp_fast(key, "connections") != 0) SetEntityKey(keys, key, value);
     WriteNestedKeys(keys);
     if (GetMapUsageType() == "background") keys.SetInt("backgroundMap", 1);
     return true;

@@ -2,6 +2,7 @@
 
 #include "mapdoc/entities/entity.h"
 
+#include "mapdoc/gamedata/entitykeys.h"
 #include "mapdoc/instances/instance.h"
 #include "mapdoc/world/extravertexdata.h"
 #include "mapdoc/world/modelhelper.h"
@@ -61,7 +62,7 @@ bool CMapEntity::WriteEntityKeyValues(KeyValues& keys) const {
         switch (stored->GetStoredType(key)) {
         case DmAttributeType_t::Int: keys.SetInt(attribute, GetKeyValueInt(key)); break;
         case DmAttributeType_t::Float: keys.SetFloat(attribute, GetKeyValueFloat(key)); break;
-        default: keys.SetString(key, NormalizeKeyValue(*this, key, value));
+        default: SetEntityKey(keys, key, NormalizeKeyValue(*this, key, value));
         }
     }
     WriteConnections(*this, keys);

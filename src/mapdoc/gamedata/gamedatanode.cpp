@@ -6,6 +6,7 @@
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "mapdoc/editoroptions.h"
+#include "mapdoc/gamedata/entitykeys.h"
 #include "mapdoc/kv3elements.h"
 #include "mapdoc/mapassetclasses.h"
 #include "mapdoc/mapdoc.h"
@@ -385,7 +386,7 @@ void CMapGameDataNode::RemoveKey(const char* key) {
 void CMapGameDataNode::WriteNestedKeys(KeyValues& keys) const {
     for (int i = 0; i < m_NestedKeys.GetMemberCount(); ++i)
         if (std::string text; SaveKV3Text_NoHeader(*m_NestedKeys.GetMember(i), nullptr, &text))
-            keys.SetString(m_NestedKeys.GetMemberName(i), text);
+            SetEntityKey(keys, m_NestedKeys.GetMemberName(i), text);
 }
 
 // --- Copies and files -----------------------------------------------------------------------------------

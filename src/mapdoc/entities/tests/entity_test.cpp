@@ -328,6 +328,8 @@ TEST_F(EntityTest, TheBuildGetsKeysAndConnections) {
     CMapEntity* prop = Make("prop_static", "crate");
     prop->SetKeyValue("solid", "true");
     prop->SetKeyValue("count", "12abc");
+    prop->SetKeyValue("custom", "a");
+    prop->SetKeyValue("custom/inner", "b");
     prop->AddConnection({.outputName = "OnBreak", .targetName = "door", .inputName = "Open"});
     prop->AddConnection({.outputName = "OnBreak", .targetName = "alarm", .inputName = "Ring"});
     std::vector<MapEntityRecord_t> records;
@@ -338,6 +340,8 @@ TEST_F(EntityTest, TheBuildGetsKeysAndConnections) {
     EXPECT_EQ(records[0].className, "prop_static");
     EXPECT_STREQ(keys.GetMemberString("solid"), "1");
     EXPECT_STREQ(keys.GetMemberString("count"), "12");
+    EXPECT_STREQ(keys.GetMemberString("custom"), "a");
+    EXPECT_STREQ(keys.GetMemberString("custom/inner"), "b");
     const KeyValues3* connections = keys.FindMember("connections")->FindMember("ConnectionData");
     EXPECT_STREQ(connections->GetArrayElement(1)->GetMemberString("inputName"), "Ring");
 }
