@@ -175,7 +175,11 @@ void InitFGDValue(KeyValues3& value, const CFGDGameData& gameData, const CFGDVar
     case Stored::Floats3: value.SetFloatArrayFromString(3, text); return;
     case Stored::Floats4: value.SetFloatArrayFromString(4, text); return;
     case Stored::Ints3: value.SetIntArrayFromString(3, text); return;
-    case Stored::Ints3Or4: value.SetIntArrayFromString(4, text); return;
+    case Stored::Ints3Or4: {
+        int32_t channels[] = {0, 0, 0, 255};
+        ScanInts(text, channels);
+        return value.SetInt32Array(channels);
+    }
     case Stored::Array: value.SetToEmptyArray(); return;
     case Stored::Table: value.SetToEmptyTable(); return;
     case Stored::NumbersOrText: SetNumbersOrText(value, text); return;

@@ -86,7 +86,7 @@ TEST_F(KV3Attributes, TheTypeSaysHowAValueIsStoredAndShown) {
         {"boolean", "1", "{ k = true }", "true", TOOLATTR_BOOL, EDIT_PLAIN},
         {"int", "12", "{ k = 12 }", "12", TOOLATTR_INT, EDIT_PLAIN},
         {"vector", "1 2", "{ k = [ 1.0, 2.0, 0.0 ] }", "1 2 0", TOOLATTR_VECTOR, EDIT_PLAIN},
-        {"color255alpha", "10 20 30", "{ k = [ 10, 20, 30, 0 ] }", "10 20 30 0", TOOLATTR_COLOR_ALPHA, EDIT_PLAIN},
+        {"color255alpha", "10 20 30", "{ k = [ 10, 20, 30, 255 ] }", "10 20 30 255", TOOLATTR_COLOR_ALPHA, EDIT_PLAIN},
         {"resource:kmdl", "a.kmdl", "{ k = resource:\"a.kmdl\" }", "a.kmdl", TOOLATTR_STRING, EDIT_RESOURCE},
         {"sound", "Bell", "{ k = soundevent:\"Bell\" }", "Bell", TOOLATTR_STRING, EDIT_SOUND},
         {"kv3:Curve", "1 0.5 3", "{ k = [ 1.0, 0.5, 3.0 ] }", "1 0.5 3", TOOLATTR_KV3, EDIT_PLAIN},
