@@ -11,6 +11,8 @@ namespace {
 
 // What marks a text as the name of a resource: "flags" of an element with a "value".
 constexpr uint64_t kResourceNameFlags = 2;
+constexpr uint64_t kNegativeFlags = uint64_t(1) << 63; // of a number below those that an int attribute can have
+constexpr const char* kHolderName = "value_with_flags";
 // Every element has an attribute "name", which is that of the table it stands for. A member of that name takes its
 // place if it can be told from it.
 constexpr const char* kNameMember = "$name";
@@ -85,17 +87,19 @@ bool StoreTypedArray(const KeyValues3& array, TextView name, CDmElement& element
 
 // The element has no attribute of that name.
 void Store(const KeyValues3& value, TextView name, CDmElement& element) {
-    if (value.GetSpecificType() == KV3SpecificType::ResourceName && value.IsString()) {
-        CDmElement* holder = MakeElement("value_with_flags", element);
-        holder->SetValue("flags", kResourceNameFlags);
-        holder->SetValue("value", value.GetString());
+    const auto storeWithFlags = [&](uint64_t flags, const auto& stored) {
+        CDmElement* holder = MakeElement(kHolderName, element);
+        holder->SetValue("flags", flags);
+        holder->SetValue("value", stored);
         element.SetValue(name, holder->GetHandle());
-        return;
-    }
+    };
+    if (value.GetSpecificType() == KV3SpecificType::ResourceName && value.IsString())
+        return storeWithFlags(kResourceNameFlags, value.GetString());
     switch (value.GetType()) {
     case KV3BasicType::Bool: return element.SetValue(name, value.GetBool());
     case KV3BasicType::Int:
         if (value.GetInt64() == value.GetInt()) return element.SetValue(name, value.GetInt());
+        if (value.GetInt64() < 0) return storeWithFlags(kNegativeFlags, uint64_t(value.GetInt64()));
         return element.SetValue(name, uint64_t(value.GetInt64()));
     case KV3BasicType::UInt: return element.SetValue(name, value.GetUInt64());
     case KV3BasicType::Double: return element.SetValue(name, value.GetFloat());
@@ -112,7 +116,8 @@ void Store(const KeyValues3& value, TextView name, CDmElement& element) {
             const TextView memberName = value.GetMemberName(i);
             if (memberName != "name")
                 Store(member, memberName, *table);
-            else if (member.IsString() && *member.GetString() && name != member.GetString())
+            else if (member.IsString() && member.GetSpecificType() != KV3SpecificType::ResourceName &&
+                     *member.GetString() && name != member.GetString() && TextView(member.GetString()) != kHolderName)
                 table->SetName(member.GetString());
             else
                 Store(member, kNameMember, *table);
@@ -153,10 +158,13 @@ void LoadElement(const CDmElement& element, TextView name, KeyValues3& value, Pa
     const PathScope scope(path, element);
     if (!scope.isNew) return;
     const CDmAttribute* inner = element.GetAttribute("value");
-    if (inner && element.HasAttribute("flags", DmAttributeType_t::UInt64)) {
+    if (inner && element.HasAttribute("flags", DmAttributeType_t::UInt64) &&
+        element.GetName() == TextView(kHolderName)) {
         Load(*inner, value, path);
-        if (element.GetValue<uint64_t>("flags") == kResourceNameFlags && value.IsString())
+        const uint64_t flags = element.GetValue<uint64_t>("flags");
+        if (flags == kResourceNameFlags && value.IsString())
             value.SetString(std::string(value.GetString()), KV3SpecificType::ResourceName);
+        if (flags == kNegativeFlags && value.GetType() == KV3BasicType::UInt) value.SetInt(int64_t(value.GetUInt64()));
         return;
     }
     std::vector<const CDmAttribute*> attributes; // the newest comes first

@@ -313,12 +313,23 @@ const char* CMapGameDataNode::GetTargetName() const {
 
 // --- Writing keys ---------------------------------------------------------------------------------------
 
+// Some files have keys as numbers, which count as absent.
+static void RemoveNumber(CEditGameClassProps& keys, const char* key) {
+    for (CDmAttribute* a = keys.FirstAttribute(); a; a = a->NextAttribute())
+        if (a->GetType() != DmAttributeType_t::String && a->GetType() != DmAttributeType_t::Element &&
+            !K_stricmp_fast(a->GetName(), key))
+            return keys.RemoveAttributeByPtr(a);
+}
+
 void CMapGameDataNode::SetKeyValue(const char* key, const char* value) {
     CEditGameClassProps* keys = m_EntityProperties;
     if (!keys || !*key) return;
     const CUtlString text = value ? value : "", oldText = GetKeyValue(key) ? GetKeyValue(key) : "";
     CDmAttribute* attribute = keys->FindKey(key);
-    if (!attribute) attribute = keys->GetOrCreateAttribute(key, DmAttributeType_t::String);
+    if (!attribute) {
+        RemoveNumber(*keys, key);
+        attribute = keys->GetOrCreateAttribute(key, DmAttributeType_t::String);
+    }
     if (!attribute) return; // the name of something else
     m_bKeepsQuiet = K_stricmp_fast(text, oldText) == 0;
     attribute->SetValue(text.c_str());

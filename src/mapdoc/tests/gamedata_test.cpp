@@ -34,6 +34,40 @@ TEST_F(EntityTest, KeysAreFoundInAnyLetterCase) {
     EXPECT_STREQ(m_Lamp.GetKeyValue("name"), "Anna");
 }
 
+TEST_F(EntityTest, KeysThatAFileHasAsNumbersCountAsAbsent) {
+    const auto storeNumber = [&] {
+        m_Lamp.m_EntityProperties->RemoveKey("radius");
+        m_Lamp.m_EntityProperties->SetValue("Radius", 7.0f);
+        EXPECT_EQ(m_Lamp.GetKeyValue("radius"), nullptr);
+    };
+    storeNumber();
+    m_Lamp.SetGameClassName("light_lamp", true);
+    EXPECT_STREQ(m_Lamp.GetKeyValue("radius"), "5");
+    storeNumber();
+    m_Lamp.SetKeyValue("radius", "9");
+    EXPECT_STREQ(m_Lamp.GetKeyValue("radius"), "9");
+}
+
+TEST_F(EntityTest, NestedKeysAreTheSameAfterLoading) {
+    for (const char* text : {"{ part = { name = resource_name:\"models/sign.kmdl\" } }",
+                             "{ part = { name = \"Sign\" } }",
+                             "{ part = { value = 5 flags = 2147483648 } }",
+                             "{ part = -2147483649 }"}) {
+        KeyValues3& keys = m_Lamp.GetNestedKeysForModify();
+        ASSERT_TRUE(LoadKV3Text_NoHeader(&keys, nullptr, text));
+        ASSERT_TRUE(m_Map.SaveMapFile("maps/nested.kmap"));
+        CMapDoc loaded;
+        ASSERT_TRUE(loaded.LoadMapFile("maps/nested.kmap"));
+        const auto* same =
+            ElementCast<CMapGameDataNode>(loaded.GetWorld()->FindNodeByReferenceID(m_Lamp.m_nReferenceID));
+        ASSERT_TRUE(same);
+        std::string before, after;
+        SaveKV3Text_NoHeader(m_Lamp.GetNestedKeys(), nullptr, &before);
+        SaveKV3Text_NoHeader(same->GetNestedKeys(), nullptr, &after);
+        EXPECT_EQ(before, after);
+    }
+}
+
 TEST_F(EntityTest, FlagsAndTagsArePropertiesOfTheirOwn) {
     EXPECT_EQ(Property(m_Lamp, "spawnflags#0") + Property(m_Lamp, "spawnflags#2"), "10");
     m_Lamp.SetPropertyValue("spawnflags#2", "1");
