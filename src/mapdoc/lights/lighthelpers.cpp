@@ -43,7 +43,7 @@ LightFade_t GetLightFade(float minDistance, float maxDistance) {
 }
 
 void CLightHelper::OnKeyValueChanged(const char* name, const char* value) {
-    SetFieldFromText(LightPreviewKeys_t::s_classInfo, &m_Keys, name, value);
+    SetKeyFromText(m_Keys, name, value);
     GetOwnerNode()->InvalidateRenderables(); // most keys are read when the light is shown
 }
 
@@ -95,6 +95,7 @@ std::optional<LightTruncation_t> CLightHelper::GetTruncation() const {
 // --- The sky --------------------------------------------------------------------------------------------
 
 static Color ReadColor(const char* text) {
+    if (!*text) return {};
     int channels[]{0, 0, 0, 255};
     ScanInts(text, channels);
     return {uint8_t(channels[0]), uint8_t(channels[1]), uint8_t(channels[2]), uint8_t(channels[3])};
@@ -106,7 +107,7 @@ void CBakeSkyLightHelper::OnKeyValueChanged(const char* name, const char* value)
     else if (!K_stricmp_fast(name, "skyambientbounce"))
         m_AmbientBounce = ReadColor(value);
     else
-        SetFieldFromText(SkyLightKeys_t::s_classInfo, &m_Keys, name, value);
+        SetKeyFromText(m_Keys, name, value);
 }
 
 Vector CBakeSkyLightHelper::GetAmbientColor() const {

@@ -337,7 +337,7 @@ void CModelHelper::OnKeyValueChanged(const char* name, const char* value) {
             if (m_pInstance || !key.needsModel) key.apply(*this, m_pInstance.get(), value);
             return;
         }
-    SetFieldFromText(ModelRenderKeys_t::s_classInfo, &m_RenderKeys, name, value);
+    SetKeyFromText(m_RenderKeys, name, value);
     if (uint32_t(m_RenderKeys.m_nObjectCulling) > 4) m_RenderKeys.m_nObjectCulling = 4;
     GetOwnerNode()->InvalidateRenderables();
 }

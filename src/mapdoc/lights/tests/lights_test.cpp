@@ -173,6 +173,8 @@ TEST_F(LightTest, HelpersKnowWhatTheirEntitySays) {
     EXPECT_EQ(helper->GetBrightness(0), 0);
     light->SetKeyValue("enabled", "0");
     EXPECT_FALSE(helper->GetPreview());
+    light->RemoveKey("enabled"); // as undo does
+    EXPECT_TRUE(helper->GetPreview());
 
     CMapGameDataNode* sky = Make("light_environment",
                                  {{"skycolor", "255 0 0"},
