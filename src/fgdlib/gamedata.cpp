@@ -125,7 +125,8 @@ CUtlString CFGDVariable::GetDefaultValueText() const {
     if (m_bHasDefaultText) return m_DefaultText;
     CUtlString text;
     m_KV3Default.ToUtlString(&text, KV3_TEXT_NO_SUBSTITUTE);
-    return text;
+    const bool isNumber = m_Type.type == FGD_INTEGER || m_Type.type == FGD_NODE_ID || m_Type.type == FGD_LOD_LEVEL;
+    return text.IsEmpty() && isNumber ? "0" : text;
 }
 
 // --- Classes --------------------------------------------------------------------------------------------

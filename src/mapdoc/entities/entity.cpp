@@ -54,6 +54,7 @@ bool CMapEntity::SaysWhatItIs(const char* key) const {
 
 void CMapEntity::OnEdited(const MapNodeEdit_t& edit) {
     CMapGameDataNode::OnEdited(edit);
+    if (edit.hasJoined) TakeNodeID(*GetOwningWorld());
     if (edit.leftWorld) CloseGapInPath(*edit.leftWorld);
     CModelHelper* model = edit.key ? FindHelper<CModelHelper>() : nullptr;
     if (!model) return;

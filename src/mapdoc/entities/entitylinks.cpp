@@ -78,11 +78,11 @@ void CMapEntity::PostCloneFixup(CMapNode& clone, const CloneMap& clones) const {
 
 void CMapEntity::OnAddedToWorld(CMapWorld* world) {
     CMapGameDataNode::OnAddedToWorld(world);
-    TakeNodeID(*world);
+    if (!GetMapDoc()) TakeNodeID(*world); // of a file; an edit is answered
 }
 
 void CMapEntity::TakeNodeID(CMapWorld& world) {
-    if (IsInfoNode(*this) && !GetKeyValue("nodeid")) SetKeyValueInt("nodeid", world.TakeNextEntityNodeID());
+    if (IsInfoNode(*this) && GetKeyValueInt("nodeid") <= 0) SetKeyValueInt("nodeid", world.TakeNextEntityNodeID());
 }
 
 void CMapEntity::CloseGapInPath(CMapWorld& world) {

@@ -29,6 +29,9 @@ struct EntityTest : MapDocTest {
                 @SolidClass metadata { render_as_world_but_physics_as_entity = true } = func_wall : "Wall" [ ]
                 @PointClass size(-4 -4 0, 4 4 72) color(0 200 0) = path_corner [ target(target_destination) : "Next" ]
                 @PointClass = info_node : "Node" [ ]
+                @PointClass = info_node_air : "Air" [ nodeid(integer) : "ID" ]
+                @PointClass = npc_cart : "Cart" [
+                    class_data(resource:kdata) { asset_specific_keys_destination = "data_keys" } : "Data" ]
                 @NPCClass = npc_guard : "Guard" [ targetname(target_source) : "Name" ]
                 @PointClass = npc_order : "Order" [ ability(npc_ability_name) : "Ability" ]
                 @PointClass = point_pulse : "Graph" [
@@ -230,6 +233,9 @@ TEST_F(EntityTest, CopiedLinksLeadToCopiedNodes) {
     CMapEntity *from = Make("info_node"), *to = Make("info_node"), *link = Make("info_node_link");
     EXPECT_NE(from->GetKeyValueInt("nodeid"), to->GetKeyValueInt("nodeid"));
     EXPECT_EQ(link->GetKeyValue("nodeid"), nullptr);
+    const int declared = Make("info_node_air")->GetKeyValueInt("nodeid");
+    EXPECT_GT(declared, to->GetKeyValueInt("nodeid")) << "its default is no number";
+    EXPECT_GT(Make("info_node_air")->GetKeyValueInt("nodeid"), declared);
     link->SetKeyValue("from", from->GetKeyValue("nodeid"));
     link->SetKeyValue("to", to->GetKeyValue("nodeid"));
     CMapNode* const sources[] = {link, from};
