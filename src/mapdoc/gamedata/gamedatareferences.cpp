@@ -20,6 +20,36 @@ template <class Visit> void CMapGameDataNode::ForEachKey(const Visit& visit) {
 
 // --- Entities -------------------------------------------------------------------------------------------
 
+// A text, or a list of them.
+template <class Rename> static bool RenameInValue(KeyValues3& value, const Rename& rename) {
+    bool changed = false;
+    for (int i = 0; value.IsArray() && i < value.GetArrayElementCount(); ++i)
+        changed |= RenameInValue(*value.GetArrayElement(i), rename);
+    if (!value.IsString()) return changed;
+    const CUtlString renamed = rename(CUtlString(value.GetString()));
+    if (renamed == value.GetString()) return false;
+    value.SetString(renamed, value.GetSpecificType());
+    return true;
+}
+
+// Scenes have keys for their actors, and graphs for their targets.
+template <class Rename> static void RenameInNestedKeys(CMapGameDataNode& node, const Rename& rename) {
+    KeyValues3 keys = node.GetNestedKeys();
+    bool changed = false;
+    for (const CMapGameDataNode::AssetKey_t& key : node.GetAssetKeys()) {
+        KeyValues3* values = keys.FindMember(key.destination);
+        const CFGDClass* assetClass = values ? key.FindAssetClass(node) : nullptr;
+        if (!assetClass) continue;
+        for (const CFGDVariable* variable : assetClass->m_Variables)
+            if (KeyValues3* value = values->FindMember(variable->m_Name);
+                value && IsEntityNameType(variable->m_Type.Innermost()))
+                changed |= RenameInValue(*value, rename);
+    }
+    if (!changed) return;
+    node.GetNestedKeysForModify() = keys;
+    node.OnNodeChanged(MAPNODE_DATA_CHANGED);
+}
+
 void CMapGameDataNode::AddNamePrefix(const char* prefix, std::span<const CUtlString> inside) {
     CMapEntityIONode::AddNamePrefix(prefix, inside);
     ForEachKey([&](FGDType type, CUtlString& text) {
@@ -27,6 +57,7 @@ void CMapGameDataNode::AddNamePrefix(const char* prefix, std::span<const CUtlStr
         text = prefix + text;
         return true;
     });
+    RenameInNestedKeys(*this, [&](const CUtlString& name) { return WithPrefix(prefix, name); });
 }
 
 void CMapGameDataNode::ReplaceTargetName(const char* oldName, const char* newName) {
@@ -34,11 +65,14 @@ void CMapGameDataNode::ReplaceTargetName(const char* oldName, const char* newNam
     CMapEntityIONode::ReplaceTargetName(oldName, newName);
     const CFGDGameData& gameData = GetEditorOptions().GetGameData();
     ForEachKey([&](FGDType type, CUtlString& text) {
-        if (!IsEntityNameType(type) || gameData.FindClass(text)) return false;
+        const bool isClass = type != FGD_TARGET_DESTINATION && gameData.FindClass(text);
+        if (!IsEntityNameType(type) || isClass) return false;
         CUtlString renamed = RenameEntityReference(text.c_str(), oldName, newName);
         std::swap(text, renamed);
         return text != renamed;
     });
+    RenameInNestedKeys(*this,
+                       [&](const CUtlString& name) { return RenameEntityReference(name.c_str(), oldName, newName); });
 }
 
 // --- Nodes ----------------------------------------------------------------------------------------------
