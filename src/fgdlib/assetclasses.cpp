@@ -145,7 +145,15 @@ static void LoadScene(CFGDClass& fgdClass, const char* path) {
         Warning("WARNING: PopulateFGDClassFromKCD: Failed to read '%s': %s\n", path, error.c_str());
 }
 
+void CFGDFromAssetRegistry::ReleaseAssets() {
+    for (const auto& [name, entry] : m_Entries) {
+        entry->resource.RemoveAll();
+        entry->isStale = true;
+    }
+}
+
 void CFGDFromAssetRegistry::Refresh(AssetFGDEntry& entry) {
+    if (!g_pResourceSystem || !g_pFullFileSystem) return; // there is no host
     entry.isStale = false;
     entry.fgdClass.Clear();
     entry.resource.RemoveAll();

@@ -30,6 +30,8 @@ public:
     // or describes no class.
     CFGDClass& FindOrCreateClass(const CResourceName& name);
     const CFGDGameData& GetGameData() const { return m_GameData; }
+    // Gives all resources back. The classes stay, and are read again when somebody asks for them.
+    void ReleaseAssets();
 
     void OnResourcesChanged(const ResourceChange_t* changes, int count) override;
     void OnAssetsChanged(std::span<const char* const> names);

@@ -4,3 +4,5 @@
 #include "fgdlib/assetclasses.h"
 
 CFGDFromAssetRegistry& GetMapAssetClasses();
+// Before the host goes. Another one may have other assets of the same names.
+void ForgetMapAssetClasses();

@@ -7,6 +7,7 @@
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "mapdoc/editoroptions.h"
+#include "mapdoc/mapassetclasses.h"
 #include "mapdoc/openmaps.h"
 #include "mathlib/mathlib.h"
 #include "modeldoc/nodetype.h"
@@ -63,6 +64,7 @@ void ForgetWorkspace() {
     ForgetMovedResources();
     ForgetModuleManifests();
     ForgetShaderDefaults();
+    ForgetMapAssetClasses();
     GetImageCache().Flush();
     SetWorkspaceFolder("");
 }

@@ -106,14 +106,27 @@ namespace {
 // Entities that name a changed asset have other keys.
 class MapAssetClasses final : public CFGDFromAssetRegistry, private IAssetFileListener {
 public:
-    void ListenTo(IAssetSystem* assets) {
-        if (assets && std::exchange(m_pAssets, assets) != assets) assets->AddAssetFileListener(this);
+    void ListenToHost() {
+        if (g_pAssetSystem && std::exchange(m_pAssets, g_pAssetSystem) != g_pAssetSystem)
+            g_pAssetSystem->AddAssetFileListener(this);
+        if (g_pResourceSystem && std::exchange(m_pResources, g_pResourceSystem) != g_pResourceSystem)
+            g_pResourceSystem->AddListener(this);
+    }
+    void ForgetHost() {
+        if (m_pAssets && m_pAssets == g_pAssetSystem) m_pAssets->RemoveAssetFileListener(this);
+        if (m_pResources && m_pResources == g_pResourceSystem) m_pResources->RemoveListener(this);
+        m_pAssets = nullptr;
+        m_pResources = nullptr;
+        ReleaseAssets();
     }
 
 private:
+    // Scenes, and what couldn't be loaded yet. Of loaded resources, the host tells when it has loaded them anew.
     void OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& changes) override {
         std::vector<const char*> names;
-        for (const AssetFileChange_t& change : changes) names.push_back(change.asset->GetName());
+        for (const AssetFileChange_t& change : changes)
+            if (!g_pResourceSystem || !g_pResourceSystem->FindResource(change.asset->GetName()))
+                names.push_back(change.asset->GetName());
         OnAssetsChanged(names);
     }
     void OnClassesChanged(std::span<AssetFGDEntry* const> entries) override {
@@ -129,14 +142,20 @@ private:
         });
     }
     IAssetSystem* m_pAssets = nullptr;
+    IResourceSystem* m_pResources = nullptr;
 };
+
+MapAssetClasses& GetRegistry() {
+    static auto& registry = *new MapAssetClasses; // nodes may outlive every static object
+    return registry;
+}
 } // namespace
 
 CFGDFromAssetRegistry& GetMapAssetClasses() {
-    static auto& registry = *new MapAssetClasses; // nodes may outlive every static object
-    registry.ListenTo(g_pAssetSystem);
-    return registry;
+    GetRegistry().ListenToHost();
+    return GetRegistry();
 }
+void ForgetMapAssetClasses() { GetRegistry().ForgetHost(); }
 
 const CFGDClass* CMapGameDataNode::AssetKey_t::FindAssetClass(const CMapGameDataNode& node) const {
     CResourceName name;

@@ -1,4 +1,5 @@
 #include "fgdlib/parser.h"
+#include "iface/assetsystem.h"
 #include "iface/toolservice.h"
 #include "mapdoc/connections/graphconnections.h"
 #include "mapdoc/entities/entity.h"
@@ -48,6 +49,7 @@ struct EntityTest : MapDocTest {
         }();
         EXPECT_TRUE(isFirst);
     }
+    ~EntityTest() override { ForgetMapAssetClasses(); } // as the last disconnect does
     CMapEntity* Make(const char* gameClass, const char* name = "") {
         auto* entity = m_Map.CreateNode<CMapEntity>("");
         entity->SetGameClassName(gameClass);
@@ -326,6 +328,70 @@ TEST_F(EntityTest, GraphsAddToWhatOutputsDo) {
     EXPECT_TRUE(
         others[0].connection.DoesTheSameAs({.outputName = "OnPressed", .targetName = "gate", .inputName = "Open"}));
     EXPECT_EQ(others[0].graphOwner, gate);
+}
+
+TEST_F(EntityTest, NamesInKeysThatAssetsDeclareFollow) {
+    CResourceName name;
+    ASSERT_TRUE(name.Set("pulse/scene.kpulse"));
+    CFGDClass& graph = GetMapAssetClasses().FindOrCreateClass(name);
+    for (const auto& [key, type] : {std::pair("Actor", FGD_TARGET_DESTINATION), {"Text", FGD_STRING}}) {
+        CFGDVariable& variable = graph.m_Owner.CreateVariable();
+        variable.m_Name = key;
+        variable.m_Type.type = type;
+        graph.AddVariable(variable);
+    }
+    CMapEntity* scene = Make("point_pulse");
+    scene->SetKeyValue("graph", "pulse/scene.kpulse");
+    KeyValues3& keys = *scene->GetNestedKeysForModify().FindOrCreateMember("graph_keys");
+    keys.SetMemberString("Actor", "hero");
+    keys.SetMemberString("Text", "hero");
+    const auto expect = [&](const char* actor) {
+        const KeyValues3* now = scene->GetNestedKeys().FindMember("graph_keys");
+        EXPECT_STREQ(now->GetMemberString("Actor"), actor);
+        EXPECT_STREQ(now->GetMemberString("Text"), "hero");
+    };
+    scene->AddNamePrefix("3_");
+    expect("3_hero");
+    scene->ReplaceTargetName("3_HERO", "anna");
+    expect("anna");
+}
+
+constexpr const char* kDataHeader = "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
+                                    "format:generic:version{7412167c-06e9-4698-aff2-e63eb59037e7} -->\n";
+static std::string Cart(const char* key) {
+    return kDataHeader + std::string("{ generic_data_type = \"asset_fgd_example\" keys = { ") + key + " = { } } }";
+}
+
+TEST_F(EntityTest, KeysFollowTheirAssetWhenTheHostHasLoadedItAnew) {
+    m_Workspace.Write("content/village/scripts/cart.kdata", Cart("second"));
+    CMapEntity* cart = Make("npc_cart");
+    cart->SetKeyValue("class_data", "scripts/cart.kdata");
+    const auto hasKey = [&](const char* key) {
+        return cart->GetAssetKeys()[0].FindAssetClass(*cart)->FindVariable(key) != nullptr;
+    };
+    EXPECT_TRUE(hasKey("second"));
+    CResourceHandleList held;
+    held.AddResource(g_pResourceSystem->FindResource("scripts/cart.kdata"));
+    m_Workspace.Write("content/village/scripts/cart.kdata", Cart("third"));
+    g_pAssetSystem->NotifyPathChanged("c:/content/village/scripts/cart.kdata");
+    EXPECT_TRUE(hasKey("third"));
+}
+
+TEST(MapAssetClasses, FollowTheirHost) {
+    CResourceName name;
+    ASSERT_TRUE(name.Set("scripts/wagon.kdata"));
+    const CFGDClass* wagon = nullptr;
+    for (const char* key : {"first", "second"}) {
+        const TestWorkspace workspace{{"content/village/scripts/wagon.kdata", Cart(key)}};
+        const CFGDClass& found = GetMapAssetClasses().FindOrCreateClass(name);
+        EXPECT_TRUE(found.FindVariable(key)) << key;
+        EXPECT_TRUE(!wagon || wagon == &found) << "others point to it";
+        wagon = &found;
+        workspace.Write("content/village/scripts/wagon.kdata", Cart("changed"));
+        g_pAssetSystem->NotifyPathChanged("c:/content/village/scripts/wagon.kdata");
+        EXPECT_TRUE(GetMapAssetClasses().FindOrCreateClass(name).FindVariable("changed"));
+        ForgetMapAssetClasses();
+    }
 }
 
 // --- The map's build ------------------------------------------------------------------------------------
