@@ -154,7 +154,7 @@ TEST_F(RenameDialog, AMoveCanBeCancelledAnywhereAndGoneOnWith) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.step);
         const TestWorkspace workspace{{"content/village/house.kdata", "wall.kdata\n"},
-                                      {"content/village/wall.kdata", ""},
+                                      {"content/village/wall.kdata", "house.kdata\n"}, // a circle
                                       {"content/village/street.kdata", "house.kdata\n"}};
         const auto find = [&](const std::string& name) {
             const bool isOld = std::filesystem::exists(workspace.NativePath("content/village/" + name));
@@ -187,6 +187,7 @@ TEST_F(RenameDialog, AMoveCanBeCancelledAnywhereAndGoneOnWith) {
         EXPECT_EQ(find("house.kdata") + find("wall.kdata"), "newnew");
         EXPECT_EQ(workspace.Read("content/village/street.kdata"), "move_to/house.kdata\n");
         EXPECT_EQ(workspace.Read("content/village/move_to/house.kdata"), "move_to/wall.kdata\n");
+        EXPECT_EQ(workspace.Read("content/village/move_to/wall.kdata"), "move_to/house.kdata\n");
     }
 }
 

@@ -1,5 +1,7 @@
+#include "copyrename/assetscache.h"
 #include "copyrename/tests/files/moving.h"
 #include "mapdoc/editoroptions.h"
+#include "mapdoc/gamedata/gamedatanode.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/memberattributes.h"
 #include "mapdoc/mesh/mapmesh.h"
@@ -70,6 +72,23 @@ TEST(Maps, LeadToAllThatNodesAreMadeFrom) {
     const std::string references = ' ' + MoveFiles(village, "maps/types.kmap", {}).references;
     for (const auto& [property, file] : names)
         EXPECT_NE(references.find(' ' + file + ' '), references.npos) << property;
+}
+
+// Nothing on disk says so.
+TEST(Maps, UseFilesBeforeTheyAreSaved) {
+    const Village village;
+    CMapDoc map(MAPDOC_NO_PREFABS);
+    ASSERT_TRUE(map.NewMap("maps/harbour.kmap"));
+    auto* wave = map.CreateNode<CMapGameDataNode>("wave");
+    wave->SetKeyValue("file", "materials/wave.kmat");
+    GetAssetsCache().UpdateCacheWithUI(nullptr);
+    const auto& users = GetAssetsCache().GetOpenReferrers("materials/wave.kmat");
+    ASSERT_EQ(users.size(), 1);
+    EXPECT_EQ(users[0].name, "maps/harbour.kmap");
+    EXPECT_TRUE(users[0].isMap);
+    CBufferString report;
+    EXPECT_TRUE(CheckOpenReferrers("materials/wave.kmat", report)) << "it follows a move by itself";
+    ForgetAssetsCache();
 }
 
 // Keys name scripts by their names alone, and only the game's data says which keys do.
