@@ -45,12 +45,20 @@ void RememberMovedResource(TextView from, TextView to) {
 
 void ForgetMovedResources() { s_Moved.clear(); }
 
+// Asks for old files only where a map names them: whole folders may have moved.
+struct MovedResources final : IMapResourceReplacementTable {
+    bool ReplaceResource(MapResourceUse_t, CResourceName& name) override {
+        const auto moved = s_Moved.find(name.GetName());
+        return moved != s_Moved.end() && !g_pFullFileSystem->FileExists(name.Get(), "CONTENT") &&
+               name.Set(moved->second);
+    }
+};
+
 void FollowMovedResources(CMapRootElement& map) {
-    CMapResourceReplacementTable table;
-    for (const auto& [from, to] : s_Moved)
-        if (!g_pFullFileSystem->FileExists(from.c_str(), "CONTENT")) table.AddReplacement(from, to);
+    if (s_Moved.empty()) return;
     const CDisableUndo disableUndo;
-    if (!table.IsEmpty()) ProcessMapResources(map, table);
+    MovedResources moved;
+    ProcessMapResources(map, moved);
 }
 
 void LetOpenMapsFollowMovedResources() {

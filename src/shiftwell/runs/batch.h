@@ -9,5 +9,5 @@
 void CopyFixupAndCompile(const CopyRenameBatch_t& batch, CopyRenameResult_t& result);
 
 // What the dialogs do, for assets of any kind: files that belong to an asset go along, and every file of the content
-// that refers to a moved one is rewritten.
+// that refers to a moved one is rewritten. When a file is copied and moved at once, references follow the move.
 void CopyOrMoveAssets(const CopyRenameBatch_t& batch, CopyRenameResult_t& result);
