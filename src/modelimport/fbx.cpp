@@ -12,6 +12,7 @@
 #include <assimp/scene.h>
 #include <map>
 #include <set>
+#include <stdexcept>
 
 namespace {
 
@@ -257,6 +258,15 @@ std::vector<std::string> FindMaterials(const std::string& path, const aiScene& f
 }
 
 } // namespace
+
+// Distributions build the scene library with its assertions, and damaged files break them. Its own answer ends the
+// process; this one takes its place when the program is loaded, and the library catches what it throws. The library's
+// is found first where the host's program itself links the scene library: there, such a file still ends the process.
+namespace Assimp {
+[[gnu::visibility("default")]] void aiAssertViolation(const char* expression, const char*, int) {
+    throw std::runtime_error(std::string("the file is damaged: ") + expression);
+}
+} // namespace Assimp
 
 std::string ReadFbxScene(const std::string& path, Scene& scene) {
     CUtlBuffer bytes;

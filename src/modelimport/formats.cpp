@@ -2,6 +2,7 @@
 
 #include "mathlib/matrix.h"
 #include "modeldoc/node.h"
+#include "morv0/logging.h"
 #include "morv0/text.h"
 
 #include <bit>
@@ -15,10 +16,17 @@ CTransform ToTransform(const matrix3x4_t& matrix) {
 }
 
 SceneTake* AddTake(Scene& scene, const std::string& name, float frameRate, double seconds) {
+    // A few bytes of a file can ask for any length.
+    constexpr double kMaxFrames = 200'000;     // almost two hours; of all takes together
     constexpr double kMaxTransforms = 1 << 25; // 1 GB
     if (!(frameRate > 0 && frameRate < 10000)) frameRate = 30;
     const double count = std::round(seconds * frameRate) + 1;
-    if (!(count >= 1 && count * double(scene.bones.size() + 1) <= kMaxTransforms)) return nullptr;
+    double frames = count;
+    for (const SceneTake& take : scene.takes) frames += double(take.frames.size());
+    if (!(count >= 1 && frames <= kMaxFrames && frames * double(scene.bones.size() + 1) <= kMaxTransforms)) {
+        Warning("The animation %s is too long, and left out.\n", name.c_str());
+        return nullptr;
+    }
     std::vector<CTransform> rest;
     for (const SceneBone& bone : scene.bones) rest.push_back(bone.transform);
     return &scene.takes.emplace_back(

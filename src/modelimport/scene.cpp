@@ -173,8 +173,8 @@ static void AddMeshes(const Scene& scene, const std::vector<CUtlString>& boneNam
     }
 }
 
-static void AddTakes(const Scene& scene, const std::vector<CUtlString>& boneNames, CModelDoc& document) {
-    for (const SceneTake& take : scene.takes) {
+static void AddTakes(Scene& scene, const std::vector<CUtlString>& boneNames, CModelDoc& document) {
+    for (SceneTake& take : scene.takes) {
         auto* node = document.Create<CModelDocAnim>(MakeValidModelDocName(take.name).c_str());
         if (!node) continue;
         CAnimFrameData& frames = node->m_Frames;
@@ -188,6 +188,7 @@ static void AddTakes(const Scene& scene, const std::vector<CUtlString>& boneName
             const std::span<CTransform> values = frames.GetStream(stream).GetValues<CTransform>();
             for (size_t frame = 0; frame < values.size(); ++frame) values[frame] = take.frames[frame][i];
         }
+        take.frames = {}; // long ones would need their memory twice
     }
 }
 

@@ -399,9 +399,21 @@ TEST_F(ModelImport, AlembicMeshesStandWhereTheyBegin) {
     }
 }
 
+TEST_F(ModelImport, AnimationsHaveALength) {
+    const TestWorkspace workspace = MakeWorkspace();
+    workspace.Write("content/village/models/long.smd", ReplaceText(kSmd, "time 2", "time 540000"));
+    const CModelDocCompileSource source(GetMeshFileLoader(), "models/long.smd", MODELDOC_LOAD_ANIMATIONS, nullptr);
+    ASSERT_TRUE(source.GetDocument());
+    EXPECT_TRUE(source.GetDocument()->GetRootNode()->GetChildrenOfType<CModelDocAnim>(ModelDocDepth::All).empty());
+}
+
 TEST_F(ModelImport, WhatCantBeReadIsAnErrorWithTheFile) {
     const TestWorkspace workspace = MakeWorkspace();
-    for (const char* path : {"", "models/none.fbx", "models/text.fbx", "models/scene.obj"}) {
+    std::string crate = ReadWholeFile(FromNativePath("../../../platform/formats/tests/crate.fbx")).value_or("");
+    ASSERT_GT(crate.size(), 0x4c02u);
+    crate[0x4c02] = '\x99'; // breaks an assertion of the scene library
+    workspace.Write("content/village/models/damaged.fbx", crate);
+    for (const char* path : {"", "models/none.fbx", "models/text.fbx", "models/scene.obj", "models/damaged.fbx"}) {
         CModelDocErrorList errors;
         EXPECT_EQ(GetMeshFileLoader().Load(path, MODELDOC_LOAD_MESHES, &errors), -1);
         ASSERT_EQ(errors.m_Errors.Count(), 1);

@@ -73,7 +73,8 @@ TEST(Library, ExportsWhatHostsCallAndItsLog) {
     }
     std::ranges::sort(functions);
     EXPECT_EQ(functions,
-              (std::vector<std::string>{"BinaryProperties_GetValue",
+              (std::vector<std::string>{"Assimp::aiAssertViolation(char const*, char const*, int)",
+                                        "BinaryProperties_GetValue",
                                         "CreateInterface",
                                         "DevMsg(char const*, ...)",
                                         "GetResourceManifestCount",
