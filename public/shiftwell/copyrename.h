@@ -33,11 +33,11 @@ struct CopyRenameFileBase_t {
 // What holds for all files of an operation.
 struct CopyRenameSettings_t {
     bool bExecute = false;  // false: a preview, which reports and changes nothing
-    bool bListOnly = false; // references are only listed; the reference handlers' own requests set it
+    bool bListOnly = false; // references are only listed. For the library's own requests; hosts leave it false
     bool bOverwrite = false;
     bool bUsePerforce = false;
     bool bCompile = false;
-    bool bFixupOnly = false; // the files stay, and only their references are rewritten
+    bool bFixupOnly = false; // references follow what has moved already. Likewise, hosts leave it false
     CUtlString changelistDescription;
     CUtlString overrideContentFolder;
 };
@@ -49,5 +49,5 @@ struct CopyRenameBatch_t : CopyRenameSettings_t {
 struct CopyRenameResult_t {
     bool bSuccess = false;
     int32_t nFixedUp = 0;            // files whose references were rewritten, or would be
-    CBufferString* report = nullptr; // HTML lines are appended; the caller owns it
+    CBufferString* report = nullptr; // HTML lines are appended; the caller owns it. Null: nobody reads them
 };

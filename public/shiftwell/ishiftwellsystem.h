@@ -3,7 +3,8 @@
 //
 //   auto system = static_cast<IShiftwellSystem*>(CreateInterface(SHIFTWELLSYSTEM_INTERFACE_VERSION, nullptr));
 //
-// All operations run on the thread of the user interface.
+// All operations run on the thread of the user interface. Init answers 0 when the host lacks a file system
+// (KFileSystem017) or an asset system (AssetSystem001); whatever is called all the same then refuses.
 
 #include "iface/appsystem.h"
 #include "morv0/strings.h"
@@ -17,7 +18,7 @@ class IAsset;
 class IShiftwellSystem : public IAppSystem {
 public:
     // Each opens a window that lives until the user closes it or the host disconnects. The first three and the graph
-    // need an asset.
+    // need an asset. All need a QApplication in the host, and do nothing without it but warn.
     virtual void OpenMoveDialog(const CUtlVector<IAsset*>& assets) = 0;
     virtual void OpenMoveUnusedDialog(const CUtlVector<IAsset*>& assets) = 0;
     virtual void OpenCopyDialog(const CUtlVector<IAsset*>& assets) = 0;

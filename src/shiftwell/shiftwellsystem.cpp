@@ -12,6 +12,7 @@
 #include "mathlib/mathlib.h"
 #include "modeldoc/nodetype.h"
 #include "morv0/files.h"
+#include "morv0/logging.h"
 #include "morv0_perproject/interfaces.h"
 #include "morv0_perproject/resourcemanifests.h"
 #include "movieobjects/movieobjects.h"
@@ -30,6 +31,8 @@
 #include "shiftwell/widgets/openwindows.h"
 #include "texturesource/texturesource.h"
 
+#include <QApplication>
+
 namespace {
 
 // An asset that was deleted since the user chose it may come as null.
@@ -38,7 +41,23 @@ CUtlVector<IAsset*> WithoutNulls(CUtlVector<IAsset*> assets) {
     return assets;
 }
 
+// What no operation can do without; "" when the host has offered all of it.
+CUtlString FindWhatIsMissing() {
+    if (!g_pFullFileSystem) return "The host offers no file system (KFileSystem017).";
+    if (!g_pAssetSystem) return "The host offers no asset system (AssetSystem001).";
+    return "";
+}
+
+bool CanOpenWindows() {
+    CUtlString problem = FindWhatIsMissing();
+    if (problem.empty() && !qobject_cast<QApplication*>(QCoreApplication::instance()))
+        problem = "Windows need a QApplication, and the host has none.";
+    if (!problem.empty()) Warning("No window was opened. %s\n", problem.c_str());
+    return problem.empty();
+}
+
 template <class Dialog> void OpenGraphDialog(const CUtlVector<IAsset*>& assets) {
+    if (!CanOpenWindows()) return;
     auto* dialog = new Dialog;
     dialog->SetAssets(WithoutNulls(assets));
     OpenWindow(dialog);
@@ -47,7 +66,27 @@ template <class Dialog> void OpenGraphDialog(const CUtlVector<IAsset*>& assets) 
 // Opens the window unless there are no assets.
 template <class Dialog> void OpenAssetDialog(const CUtlVector<IAsset*>& handles, auto... arguments) {
     const CUtlVector<IAsset*> assets = WithoutNulls(handles);
-    if (!assets.empty()) OpenWindow(new Dialog(assets, arguments...));
+    if (!assets.empty() && CanOpenWindows()) OpenWindow(new Dialog(assets, arguments...));
+}
+
+// Whether names and paths can be told. They are empty otherwise.
+bool CanTell(auto*... answers) {
+    if (FindWhatIsMissing().empty()) return true;
+    (answers->clear(), ...);
+    return false;
+}
+
+// Runs a batch, also for those who don't want its report.
+void RunBatch(void (*run)(const CopyRenameBatch_t& batch, CopyRenameResult_t& result), const CopyRenameBatch_t& batch,
+              CopyRenameResult_t& result) {
+    CBufferString unread;
+    CopyRenameResult_t reported{.report = result.report ? result.report : &unread};
+    if (const CUtlString problem = FindWhatIsMissing(); problem.empty())
+        run(batch, reported);
+    else
+        FailBatch(reported, problem + " Nothing was changed.");
+    result.bSuccess = reported.bSuccess;
+    result.nFixedUp = reported.nFixedUp;
 }
 
 // c:/ is the folder of the host's workspace, for what the host's file system doesn't do: the trash, links and tools.
@@ -91,6 +130,10 @@ public:
     }
     void* QueryInterface(const char*) override { return nullptr; }
     int Init() override {
+        if (const CUtlString problem = FindWhatIsMissing(); !problem.empty()) {
+            Warning("Shiftwell can't start. %s\n", problem.c_str());
+            return 0;
+        }
         ConVar_Register(0, GetConVarTables());
         if (const int result = InitDataModelTier(); result != 1) return result;
         MathLib_Init();
@@ -132,35 +175,41 @@ public:
         OpenGraphDialog<CQAssetReplaceDialog>(assets);
     }
     void OpenStatsDialog(const CUtlVector<IAsset*>& assets) override {
-        OpenWindow(new CQAssetStatsDialog(WithoutNulls(assets)));
+        if (CanOpenWindows()) OpenWindow(new CQAssetStatsDialog(WithoutNulls(assets)));
     }
     void OpenReferenceGraph(const CUtlVector<IAsset*>& handles) override {
         const CUtlVector<IAsset*> assets = WithoutNulls(handles);
-        if (assets.empty()) return;
+        if (assets.empty() || !CanOpenWindows()) return;
         auto* window = new CQCombinedAssetReferenceVisualization;
         window->ShowAsset(assets.front());
         OpenWindow(window);
     }
 
-    void GetModName(CUtlString* out) override { GetContentModName(out); }
-    void GetFirstContentSearchPath(CUtlString* out) override { ::GetFirstContentSearchPath(out); }
+    void GetModName(CUtlString* out) override {
+        if (CanTell(out)) GetContentModName(out);
+    }
+    void GetFirstContentSearchPath(CUtlString* out) override {
+        if (CanTell(out)) ::GetFirstContentSearchPath(out);
+    }
     void ComposeDestinationPaths(const CopyRenameRules_t& rules, const char* destinationName, const char* sourceName,
                                  CUtlString* outName, CUtlString* outSourcePath,
                                  CUtlString* outDestinationPath) override {
-        ::ComposeDestinationPaths(rules, destinationName, sourceName, outName, outSourcePath, outDestinationPath);
+        if (CanTell(outName, outSourcePath, outDestinationPath))
+            ::ComposeDestinationPaths(rules, destinationName, sourceName, outName, outSourcePath, outDestinationPath);
     }
     void ComposeDestinationName(const CopyRenameRules_t& rules, const char* sourceName, const char* nameSuffix,
                                 CUtlString* outName, CUtlString* outSourcePath,
                                 CUtlString* outDestinationPath) override {
-        ::ComposeDestinationName(rules, sourceName, nameSuffix, outName, outSourcePath, outDestinationPath);
+        if (CanTell(outName, outSourcePath, outDestinationPath))
+            ::ComposeDestinationName(rules, sourceName, nameSuffix, outName, outSourcePath, outDestinationPath);
     }
     void Reserved() override {}
 
     void CopyFixupAndCompile(CopyRenameBatch_t* batch, CopyRenameResult_t* result) override {
-        ::CopyFixupAndCompile(*batch, *result);
+        RunBatch(&::CopyFixupAndCompile, *batch, *result);
     }
     void CopyOrMoveAssets(CopyRenameBatch_t* batch, CopyRenameResult_t* result) override {
-        ::CopyOrMoveAssets(*batch, *result);
+        RunBatch(&::CopyOrMoveAssets, *batch, *result);
     }
 };
 

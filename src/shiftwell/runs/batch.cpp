@@ -133,12 +133,12 @@ static void CopyFiles(const CopyRenameBatch_t& batch, CopyRenameResult_t& result
 }
 
 void CopyFixupAndCompile(const CopyRenameBatch_t& batch, CopyRenameResult_t& result) {
+    CopyRenameBatch_t own = batch;
+    own.bListOnly = own.bFixupOnly = false;
     // Files outside the batch have to follow a move, whoever asks for it.
-    if (std::ranges::any_of(batch.entries, &CopyRenameFileBase_t::bMove)) return CopyOrMoveAssets(batch, result);
+    if (std::ranges::any_of(own.entries, &CopyRenameFileBase_t::bMove)) return CopyOrMoveAssets(own, result);
     result.bSuccess = true;
     result.nFixedUp = 0;
-    CopyRenameBatch_t copies = batch;
-    if (SettlePerforce(copies, nullptr)) return CopyFiles(copies, result);
-    result.bSuccess = false;
-    result.report->Append("<font color=red>ERROR: Version control can't be reached. Nothing was changed.</font><br>\n");
+    if (SettlePerforce(own, nullptr)) return CopyFiles(own, result);
+    FailBatch(result, "Version control can't be reached. Nothing was changed.");
 }

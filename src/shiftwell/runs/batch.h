@@ -11,3 +11,6 @@ void CopyFixupAndCompile(const CopyRenameBatch_t& batch, CopyRenameResult_t& res
 // What the dialogs do, for assets of any kind: files that belong to an asset go along, and every file of the content
 // that refers to a moved one is rewritten. When a file is copied and moved at once, references follow the move.
 void CopyOrMoveAssets(const CopyRenameBatch_t& batch, CopyRenameResult_t& result);
+
+// The result of one that can't begin or go on, with the reason in its report.
+void FailBatch(CopyRenameResult_t& result, const std::string& problem);

@@ -95,11 +95,6 @@ std::string Run(Files files, const CopyRenameSettings_t& settings, CopyRenameRes
     return "";
 }
 
-void Fail(CopyRenameResult_t& result, const std::string& problem) {
-    result.bSuccess = false;
-    result.report->Append("<font color=red>ERROR: " + problem + "</font><br>\n");
-}
-
 // One run after another.
 void RunAll(std::span<const Files> runs, const CopyRenameSettings_t& settings, CopyRenameResult_t& result) {
     result.bSuccess = true;
@@ -108,7 +103,7 @@ void RunAll(std::span<const Files> runs, const CopyRenameSettings_t& settings, C
     for (const Files files : runs) {
         const bool isFirst = files.data() == runs.front().data();
         const std::string problem = Run(files, settings, result, leftPlaces);
-        if (!problem.empty()) Fail(result, problem + (isFirst ? " Nothing was changed." : ""));
+        if (!problem.empty()) FailBatch(result, problem + (isFirst ? " Nothing was changed." : ""));
         if (!result.bSuccess) return;
     }
 }
@@ -153,19 +148,27 @@ std::string FindSecondMove(Files files) {
 
 } // namespace
 
+void FailBatch(CopyRenameResult_t& result, const std::string& problem) {
+    result.bSuccess = false;
+    result.report->Append("<font color=red>ERROR: " + problem + "</font><br>\n");
+}
+
 void CopyOrMoveAssets(const CopyRenameBatch_t& batch, CopyRenameResult_t& result) {
     result.bSuccess = true;
     result.nFixedUp = 0;
+    // With these, files would move and leave the references to them behind.
+    if (batch.bListOnly || batch.bFixupOnly)
+        return FailBatch(result, "bListOnly and bFixupOnly are for the library's own requests. Nothing was changed.");
     CopyRenameSettings_t settings = batch;
     if (!SettlePerforce(settings, nullptr))
-        return Fail(result, "Version control can't be reached. Nothing was changed.");
+        return FailBatch(result, "Version control can't be reached. Nothing was changed.");
 
     for (const CopyRenameFileBase_t& file : batch.entries)
         if (!file.destinationPath.empty() && !K_IsAbsolutePath(file.destinationPath)) // empty: the source is missing
-            return Fail(result,
-                        "The path of a destination isn't absolute: " + file.destinationPath + ". Nothing was changed.");
+            return FailBatch(
+                result, "The path of a destination isn't absolute: " + file.destinationPath + ". Nothing was changed.");
     if (const std::string twice = FindSecondMove(batch.entries); !twice.empty())
-        return Fail(result, twice + " can't move to two places. Nothing was changed.");
+        return FailBatch(result, twice + " can't move to two places. Nothing was changed.");
 
     CUtlVector<CopyRenameFileBase_t> files = batch.entries;
     const size_t copies = PutCopiesOfMovedFilesFirst(files);
@@ -179,7 +182,7 @@ void CopyOrMoveAssets(const CopyRenameBatch_t& batch, CopyRenameResult_t& result
         RunAll(runs, preview, outcome);
         if (!outcome.bSuccess) {
             result.report->Append(report);
-            return Fail(result, "Nothing was changed.");
+            return FailBatch(result, "Nothing was changed.");
         }
     }
     RunAll(runs, settings, result);

@@ -15,6 +15,7 @@
 #include <QPushButton>
 #include <QTimer>
 #include <QWidget>
+#include <set>
 #include <span>
 
 namespace {
@@ -136,8 +137,7 @@ std::string Particles(const std::string& child) {
            child + "\"\n}\n";
 }
 
-std::pair<bool, std::string> MoveLeaf() {
-    CopyRenameBatch_t batch;
+std::pair<bool, std::string> MoveLeaf(CopyRenameBatch_t batch = {}) {
     batch.bExecute = batch.bCompile = true;
     CopyRenameFileBase_t& file = *batch.entries.emplace(batch.entries.end());
     file.sourceName = "leaf.kpcf";
@@ -192,6 +192,81 @@ TEST(Workspaces, AMoveNeedsToKnowTheFolder) {
     System().Disconnect();
 }
 
+const char* s_pLeftOut = "";
+std::set<std::string> s_Offered;
+void* OfferAllOthers(const char* name, int* returnCode) {
+    void* const offer = TextView(name) == s_pLeftOut ? nullptr : StandInHost::CreateInterface(name, returnCode);
+    if (offer) s_Offered.insert(name);
+    return offer;
+}
+
+void OpenAllWindows(const CUtlVector<IAsset*>& assets) {
+    System().OpenMoveDialog(assets);
+    System().OpenMoveUnusedDialog(assets);
+    System().OpenCopyDialog(assets);
+    System().OpenDeleteDialog(assets);
+    System().OpenReplaceDialog(assets);
+    System().OpenStatsDialog(assets);
+    System().OpenReferenceGraph(assets);
+}
+
+TEST(Workspaces, NeedFilesAndAssetsAlone) {
+    const auto expectRefusal = [] {
+        EXPECT_NE(MoveLeaf().second.find("Nothing was changed"), std::string::npos);
+        CopyRenameBatch_t batch;
+        CopyRenameResult_t result{.bSuccess = true};
+        System().CopyFixupAndCompile(&batch, &result);
+        EXPECT_FALSE(result.bSuccess);
+        CUtlString name = "a", from = "b", to = "c";
+        System().ComposeDestinationName({}, "leaf.kpcf", "", &name, &from, &to);
+        EXPECT_EQ(name + from + to, "");
+        System().GetModName(&(name = "a"));
+        System().GetFirstContentSearchPath(&(from = "b"));
+        EXPECT_EQ(name + from, "");
+        OpenAllWindows({});
+    };
+    {
+        const TestWorkspace workspace({});
+        System().Connect(&OfferAllOthers);
+        System().Disconnect();
+    }
+    const std::set<std::string> names = s_Offered;
+    EXPECT_GT(names.size(), 10u);
+    for (const std::string& name : names) {
+        SCOPED_TRACE(name);
+        s_pLeftOut = name.c_str();
+        const TestWorkspace workspace{{"content/village/leaf.kpcf", Particles("")},
+                                      {"content/village/tree.kpcf", Particles("leaf.kpcf")}};
+        const bool isNeeded = name == "KFileSystem017" || name == "AssetSystem001";
+        EXPECT_TRUE(System().Connect(&OfferAllOthers));
+        EXPECT_EQ(System().Init(), isNeeded ? 0 : 1);
+        if (isNeeded) {
+            expectRefusal();
+            System().Reconnect(&StandInHost::CreateInterface, s_pLeftOut);
+            EXPECT_EQ(System().Init(), 1);
+        }
+        OpenAllWindows({g_pAssetSystem->FindAsset("leaf.kpcf")}); // without a QApplication
+        const auto [succeeded, report] = MoveLeaf();
+        EXPECT_TRUE(succeeded) << report;
+        EXPECT_EQ(workspace.Read("content/village/tree.kpcf"), Particles("autumn/leaf.kpcf"));
+        System().Shutdown();
+        System().Disconnect();
+        expectRefusal();
+    }
+}
+
+TEST(Workspaces, AreNotChangedByRequestsThatOnlyTheLibraryMakes) {
+    const TestWorkspace workspace{{"content/village/leaf.kpcf", Particles("")}};
+    System().Connect(&OfferThreeInterfaces);
+    for (const CopyRenameSettings_t& settings : {CopyRenameSettings_t{.bListOnly = true}, {.bFixupOnly = true}}) {
+        const auto [succeeded, report] = MoveLeaf({settings, {}});
+        EXPECT_FALSE(succeeded);
+        EXPECT_NE(report.find("Nothing was changed"), report.npos) << report;
+        EXPECT_EQ(workspace.Read("content/village/leaf.kpcf"), Particles(""));
+    }
+    System().Disconnect();
+}
+
 TEST(Workspaces, WindowsCloseWithTheConnection) {
     int argc = 0;
     QApplication application(argc, nullptr);
@@ -207,13 +282,7 @@ TEST(Workspaces, WindowsCloseWithTheConnection) {
     IAsset* leaf = g_pAssetSystem->FindAsset("leaf.kpcf");
     for (const CUtlVector<IAsset*>& assets : {CUtlVector<IAsset*>{nullptr, leaf}, CUtlVector<IAsset*>{nullptr}}) {
         const int windows = assets.Count() == 2 ? 7 : 3; // delete, replace and statistics open without assets
-        System().OpenMoveDialog(assets);
-        System().OpenMoveUnusedDialog(assets);
-        System().OpenCopyDialog(assets);
-        System().OpenDeleteDialog(assets);
-        System().OpenReplaceDialog(assets);
-        System().OpenStatsDialog(assets);
-        System().OpenReferenceGraph(assets);
+        OpenAllWindows(assets);
         EXPECT_EQ(std::ranges::count_if(QApplication::topLevelWidgets(), &QWidget::isVisible), windows);
         for (int i = 0; i < 20; ++i) QApplication::processEvents();
         System().Shutdown();
