@@ -11,7 +11,6 @@
 #include "morv0_perproject/schemainstall.h"
 #include "movieobjects/movieobjects.h"
 
-#define ONLY_LINKED_CLASSES
 #define MAP_DOC_TYPES s_MapTypes
 #include "mapdoc/make_types.h"
 
