@@ -31,7 +31,16 @@ struct Map {
 
 void Load(benchmark::State& state) {
     Map map;
-    for (auto _ : state) map.document.LoadMapFile("maps/large.kmap");
+    map.document.ReleaseMapFile(); // an open one isn't read again
+    for (auto _ : state) {
+        state.PauseTiming();
+        auto document = std::make_unique<CMapDoc>();
+        state.ResumeTiming();
+        document->LoadMapFile("maps/large.kmap");
+        state.PauseTiming();
+        document.reset();
+        state.ResumeTiming();
+    }
     state.SetItemsProcessed(state.iterations() * kGroups * kEntities);
 }
 BENCHMARK(Load)->Unit(benchmark::kMillisecond);
