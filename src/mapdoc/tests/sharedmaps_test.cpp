@@ -96,8 +96,8 @@ TEST_F(MapDocTest, MapsThatShowEachOtherStayTheSameThroughAllEdits) {
     }
 }
 
-// Two towns show the same rooms, and somebody edits these in place, gives the prefabs other maps, deletes and places
-// them, undoes some of it, saves, and closes a town without saving.
+// Two towns show the same rooms, and somebody edits these in place, gives the prefabs other maps and values, deletes
+// and places them, undoes some of it, saves, and closes a town without saving.
 struct SharedMapsTest : MapDocTest {
     static constexpr const char* kRooms[] = {"maps/kitchen.kmap", "maps/cellar.kmap", "maps/hall.kmap"};
     static constexpr const char* kTowns[] = {"maps/west.kmap", "maps/east.kmap"};
@@ -128,6 +128,12 @@ struct SharedMapsTest : MapDocTest {
                 CMapDoc room;
                 ASSERT_TRUE(room.NewMap(path));
                 if (path == kRooms[2]) Place(room, nullptr, kRooms[0]);
+                auto* lamp = room.CreateNode<CMapGameDataNode>("lamp");
+                lamp->SetGameClassName("light_lamp");
+                for (const char* key : {"targetname", "radius"}) {
+                    room.GetRootElement()->m_Variables->AddVariable(key, "string", "own");
+                    lamp->BindVariable(key, key);
+                }
                 ASSERT_TRUE(room.SaveMapFile(nullptr, MapEncoding::Text));
             }
             for (int i : {0, 1}) {
@@ -140,6 +146,8 @@ struct SharedMapsTest : MapDocTest {
         const auto save = [&](int town) {
             EXPECT_TRUE(towns[town].SaveMapFile(nullptr, MapEncoding::Text));
             EXPECT_FALSE(towns[town].HasUnsavedChanges());
+            for (const char* path : kRooms)
+                EXPECT_EQ(m_Workspace.Read(std::string("content/village/") + path).find("shown"), std::string::npos);
             for (const Edit_t& edit : edits)
                 if (edit.town == town) {
                     const std::string text = m_Workspace.Read("content/village/" + edit.file);
@@ -191,6 +199,16 @@ struct SharedMapsTest : MapDocTest {
                     town.DeleteNode(prefab);
                 } else if (action == 12 && !isRoom) {
                     Place(town, nullptr, room);
+                } else if (CMapNode* lamp = root->m_World->FindNodeByName("lamp"); action == 12 && lamp) {
+                    const char* key = pick(std::array{"targetname", "radius"});
+                    switch (random.RandomInt(0, 2)) {
+                    case 0: root->m_Variables->SetVariableValue(key, ("own" + std::to_string(i)).c_str()); break;
+                    case 1: lamp->RemoveVariableBinding(key); break;
+                    case 2: lamp->BindVariable(key, key); break;
+                    }
+                } else if (action == 13 && !isRoom && prefab) {
+                    prefab->SetVariableOverride(pick(std::array{"targetname", "radius"}),
+                                                ("shown" + std::to_string(i)).c_str());
                 } else {
                     edits.push_back({"edit" + std::to_string(edits.size()) + "_" + std::to_string(i) + "_",
                                      GetContentPathOfMap(g_pMapFileManager->GetFilePath(*root->GetHolder())),
