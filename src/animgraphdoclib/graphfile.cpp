@@ -33,6 +33,14 @@ std::unique_ptr<CAnimGraphDoc_SubGraph> LoadAnimGraphFromKV3(std::string_view te
     return document;
 }
 
+// A sub-graph that is edited by itself. Whole graphs are open anyway, with the sub-graphs inside.
+struct OpenSubGraph final : CAnimGraphDoc_SubGraph {
+    explicit OpenSubGraph(const CAnimGraphDoc_SubGraph& file) : CAnimGraphDoc_SubGraph(file) {
+        AddOpenDocument(this, [this](KeyValues3& root) { SaveAnimGraphToKV3(*this, root); });
+    }
+    ~OpenSubGraph() override { RemoveOpenDocument(this); }
+};
+
 std::unique_ptr<CAnimGraphDoc_SubGraph> LoadAnimGraphByName(const CUtlString& fileName, bool resolveSubGraphs,
                                                             CUtlVector<CUtlString>& errors) {
     CUtlBuffer buffer;
@@ -41,6 +49,8 @@ std::unique_ptr<CAnimGraphDoc_SubGraph> LoadAnimGraphByName(const CUtlString& fi
         return nullptr;
     }
     std::unique_ptr<CAnimGraphDoc_SubGraph> document = LoadAnimGraphFromKV3(buffer.View(), resolveSubGraphs, errors);
+    if (document && !dynamic_cast<CAnimGraphDoc_Graph*>(document.get()))
+        document = std::make_unique<OpenSubGraph>(*document);
     if (document) SetOpenDocumentPath(document.get(), fileName);
     return document;
 }

@@ -534,6 +534,8 @@ TEST(MoveAssets, ModelsAndGraphsThatAreOpenMustBeClosedFirst) {
     Camp camp;
     for (const char* name : {"lid.ma", "pot.kmdl", "pan.kmdl"})
         camp.Write(std::string("content/village/models/") + name, document("models/none.ma"));
+    const CAnimGraphDoc_SubGraph walk;
+    ASSERT_TRUE(SaveAnimGraphFile(&walk, "c:/content/village/models/walk.ksubgrph"));
     camp.Reopen();
     if (!IsModelDocLibInitialized()) InitModelDocLib();
     const auto before = camp.Snapshot();
@@ -556,7 +558,14 @@ TEST(MoveAssets, ModelsAndGraphsThatAreOpenMustBeClosedFirst) {
         graph->m_modelName = "models/pan.kmdl";
         expectRefusal(Move({"models/pan.kmdl"}, Settings(true, false)), "open in an editor names this file");
     }
-    EXPECT_TRUE(Move({"models/pot.kmdl", "models/pan.kmdl", "models/lid.ma"}, Settings(true, false)).succeeded);
+    {
+        CUtlVector<CUtlString> errors;
+        const auto graph = LoadAnimGraphByName("c:/content/village/models/walk.ksubgrph", true, errors);
+        expectRefusal(Move({"models/walk.ksubgrph"}, Settings(true, false)), "The file is open in an editor");
+    }
+    EXPECT_TRUE(
+        Move({"models/pot.kmdl", "models/pan.kmdl", "models/lid.ma", "models/walk.ksubgrph"}, Settings(true, false))
+            .succeeded);
 }
 
 // --- The batch for particle systems ---
