@@ -249,12 +249,16 @@ TEST_F(EntityTest, CopiedLinksLeadToCopiedNodes) {
 }
 
 TEST_F(EntityTest, ARemovedNodeLeavesNoGap) {
-    CMapEntity* row[3];
-    for (int i = 0; i < 3; ++i) row[i] = Make("info_mxvr_toner_path_node", std::string(1, char('a' + i)).c_str());
+    CMapEntity* row[4];
+    for (int i = 0; i < 4; ++i) row[i] = Make("info_mxvr_toner_path_node", std::string(1, char('a' + i)).c_str());
     row[0]->SetKeyValue("target", "b");
     row[1]->SetKeyValue("target", "c");
+    row[2]->SetKeyValue("target", "d");
     m_Map.DeleteNode(row[1]);
     EXPECT_STREQ(row[0]->GetKeyValue("target"), "c");
+    const CDisableUndo disableUndo; // as tools edit
+    m_Map.DeleteNode(row[2]);
+    EXPECT_STREQ(row[0]->GetKeyValue("target"), "d");
 }
 
 // --- Instances ------------------------------------------------------------------------------------------

@@ -471,11 +471,15 @@ TEST_F(CableTest, SettingsStayWithinWhatMakesATube) {
         ASSERT_GT(place, start.size()) << name;
         text.replace(place, text.find('"', place) - place, value);
     }
+    const std::string gameClass = "cable_static";
+    ASSERT_NE(text.find(gameClass), text.npos);
+    text.replace(text.find(gameClass), gameClass.size(), "");
     m_Workspace.Write("content/village/maps/odd.kmap", text);
     CMapDoc loaded;
     ASSERT_TRUE(loaded.LoadMapFile("maps/odd.kmap"));
     const auto* odd = ElementCast<CMapCable>(loaded.GetWorld()->FindNodeByReferenceID(cable->m_nReferenceID));
     ASSERT_TRUE(odd);
+    EXPECT_EQ(odd->GetGameClassName(), gameClass);
     EXPECT_EQ(odd->m_nNumSides, 64);
     EXPECT_EQ(odd->m_flTessellationSpacing, 0.01f);
     EXPECT_EQ(odd->m_nTextureOrientation, PathTextureOrientation_t::Horizontal);
