@@ -210,7 +210,10 @@ CMapOwnValues::CMapOwnValues(const CMapRootElement* root) {
 
 CMapOwnValues::~CMapOwnValues() {
     const auto* root = g_pDataModel->GetElement<CMapRootElement>(m_hRoot);
-    if (IMapFileReference* holder = root ? root->GetHolder() : nullptr) holder->PostSave();
+    if (!root) return;
+    const CDisableUndo disableUndo;
+    root->m_Variables->ApplyToNewNode(*root->m_World); // undo may have brought nodes with names of the prefab
+    if (IMapFileReference* holder = root->GetHolder()) holder->PostSave();
 }
 
 // --- Resources ------------------------------------------------------------------------------------------

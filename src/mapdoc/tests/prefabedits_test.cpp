@@ -305,6 +305,14 @@ TEST_F(PrefabValuesTest, WhatComesFromAnotherMapTakesThemUntilThatIsUndone) {
     EXPECT_EQ(ReadRoom(), "a 3; b 1; button 1 -> b;  3; ");
     g_pDataModel->Undo();
     EXPECT_STREQ(lamp->GetKeyValue("radius"), "6");
+
+    // The other way, it keeps the name that one has seen. When it comes back with that, nothing follows it.
+    Do([&] { ASSERT_TRUE(m_Town.GetWorld()->AddChild(FindLamp(*m_pPrefab->GetTargetWorld(), "a"))); });
+    ASSERT_TRUE(m_Town.SaveMapFile());
+    EXPECT_EQ(ReadRoom(), "b 1; button 1 -> b; ");
+    g_pDataModel->Undo();
+    ASSERT_TRUE(m_Town.SaveMapFile());
+    EXPECT_EQ(ReadRoom(), "a 3; b 1; button 1 -> b; ");
 }
 
 TEST_F(PrefabValuesTest, ReachANestedPrefabWhoseMapIsNotLoaded) {
