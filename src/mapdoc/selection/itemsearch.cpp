@@ -1,7 +1,6 @@
 // Finds other items from those that are selected.
 
 #include "mapdoc/mesh/loopselection.h"
-#include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/selection/parts.h"
 #include "polygonmesh/edgeloops.h"
 
@@ -13,7 +12,7 @@ static void AppendAllParts(MapItems_t& items, const CMapMesh& mesh, MapItemKind 
     if (kind == MapItemKind::Edge) AppendItems(items, mesh, poly.GetAllEdges());
     if (kind == MapItemKind::Face)
         for (const FaceHandle_t face : poly.GetAllFaces())
-            if (IsFaceVisible(poly, face)) items.emplace_back(mesh, face);
+            if (IsFaceVisible(poly, face, kHidesParts)) items.emplace_back(mesh, face);
 }
 
 MapItems_t GetPartsOfNodes(std::span<CMapNode* const> nodes, MapItemKind kind) {
@@ -67,7 +66,8 @@ static MapItems_t ConvertParts(const MeshParts_t& parts, MapItemKind kind, MapIt
         });
     } else {
         const auto isWanted = [&](FaceHandle_t face, int count) {
-            return IsFaceVisible(poly, face) && (conversion != Inside || count == poly.GetFaceVertexCount(face));
+            return IsFaceVisible(poly, face, kHidesParts) &&
+                   (conversion != Inside || count == poly.GetFaceVertexCount(face));
         };
         AppendItems(items, mesh, parts.faces);
         const CUtlVector<FaceHandle_t> ofVertices = FindFacesOfVertices(poly, parts.vertices, &counts);

@@ -1,6 +1,5 @@
 #include "mapdoc/selection/mapitem.h"
 
-#include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/selection/parts.h"
 #include "polygonmesh/edgechains.h"
@@ -33,9 +32,9 @@ bool MapItem_t::IsVisible() const {
     const CMapMesh* mesh = GetMesh();
     if (!mesh) return true;
     const CPolygonMesh& poly = mesh->GetPolyMesh();
-    return kind == MapItemKind::Vertex ? IsVertexVisible(poly, VertexHandle_t{part})
-           : kind == MapItemKind::Edge ? IsEdgeVisible(poly, HalfEdgeHandle_t{part})
-                                       : IsFaceVisible(poly, FaceHandle_t{part});
+    return kind == MapItemKind::Vertex ? IsVertexVisible(poly, VertexHandle_t{part}, kHidesParts)
+           : kind == MapItemKind::Edge ? IsEdgeVisible(poly, HalfEdgeHandle_t{part}, kHidesParts)
+                                       : IsFaceVisible(poly, FaceHandle_t{part}, kHidesParts);
 }
 
 std::vector<MeshParts_t> GroupByMesh(std::span<const MapItem_t> items) {

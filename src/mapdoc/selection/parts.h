@@ -1,12 +1,16 @@
 #pragma once
 // Runs over the parts of meshes, whatever their kind.
 
+#include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/selection/mapitem.h"
 #include "polygonmesh/islands.h"
 #include "polygonmesh/queries.h"
 
 #include <unordered_set>
+
+// Faces under tiles stay selectable, though their own surface isn't drawn.
+inline constexpr uint32_t kHidesParts = MAPFACE_HIDDEN | MAPFACE_HIDDEN_TOO;
 
 // Calls `visit(parts)` with the selected vertices, edges and faces, as far as there are any.
 template <class Visit> void ForEachKind(const MeshParts_t& parts, const Visit& visit) {

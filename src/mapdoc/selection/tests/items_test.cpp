@@ -80,6 +80,17 @@ TEST_F(ItemTest, SelectionsRunAlongTheMesh) {
     }
 }
 
+TEST_F(ItemTest, FacesUnderTilesAreSelectable) {
+    CMapNode* const nodes[] = {m_Mesh};
+    SetFlagsOnAllFaces(m_Mesh->GetPolyMesh(), MAPFACE_HIDDEN_FOR_BUILD, true);
+    for (const auto& [kind, count] : {std::pair(Vertex, 24u), std::pair(Edge, 38u), std::pair(Face, 15u)}) {
+        MapItems_t parts = GetPartsOfNodes(nodes, kind);
+        std::erase_if(parts, [](const MapItem_t& item) { return !item.IsVisible(); });
+        EXPECT_EQ(parts.size(), count) << int(kind);
+    }
+    EXPECT_EQ(ConvertItems(At(Vertex, {{1, 1}}), Face, MapItemConversion::Touching)->size(), 4u);
+}
+
 TEST_F(ItemTest, SelectionsDescribeThemselves) {
     const MapItems_t ring = At(Edge, {{0.5f, 0}, {1, 0.5f}, {0.5f, 1}, {0, 0.5f}});
     EXPECT_EQ(DescribeItems(ring), "4 edges (loop)");
