@@ -330,18 +330,25 @@ bool CMapTileMesh::MergeMesh(const CMapMesh& other, bool weld) {
     for (const FaceHandle_t face : m_Mesh.GetAllFaces())
         if (!old.contains(face)) added.push_back(face);
 
-    std::vector<int> tileSets; // theirs among ours
-    for (int i = 0; i < tiles->m_TileSetMapNames.Count(); ++i) {
+    std::unordered_set<int> taken; // also by faces without tiles, which get none
+    for (const FaceHandle_t face : before) taken.insert(GetFace(face).tileSet);
+    std::unordered_map<int, int> tileSets; // theirs among ours
+    const auto takeTileSet = [&](int slot) {
+        const auto [entry, isNew] = tileSets.try_emplace(slot);
+        if (!isNew) return entry->second;
+        const char* path = tiles->GetTileSetFile(slot);
         int found = 0;
-        while (found < m_TileSetMapNames.Count() && *GetTileSetFile(found) &&
-               K_stricmp_fast(GetTileSetFile(found), tiles->GetTileSetFile(i)) != 0)
-            ++found;
-        SetTileSetFile(found, tiles->GetTileSetFile(i));
-        tileSets.push_back(found);
-    }
+        while (found < m_TileSetMapNames.Count() && K_stricmp_fast(GetTileSetFile(found), path) != 0) ++found;
+        if (found == m_TileSetMapNames.Count())
+            for (found = 0; *GetTileSetFile(found) || taken.contains(found);) ++found;
+        SetTileSetFile(found, path);
+        taken.insert(found);
+        return entry->second = found;
+    };
+    for (int i = 0; i < tiles->m_TileSetMapNames.Count(); ++i) takeTileSet(i);
     for (size_t i = 0; i < added.size(); ++i) {
         TileMeshFace_t data = tiles->GetFace(theirs[int(i)]);
-        if (data.tileSet >= 0 && size_t(data.tileSet) < tileSets.size()) data.tileSet = tileSets[size_t(data.tileSet)];
+        data.tileSet = takeTileSet(data.tileSet);
         m_Faces[added[i]] = std::move(data);
     }
     UpdateFaces(added, TilePick::KeepOrRandom);

@@ -357,6 +357,24 @@ TEST_F(TileMeshTest, FacesKeepTheirTilesWhenOthersVanishInAMerge) {
     EXPECT_EQ(GetTileName(*mesh, 1), "fence");
 }
 
+TEST_F(TileMeshTest, FacesWithoutTilesGetNoneInAMerge) {
+    const CUndoScope undo("Test");
+    CMapTileMesh *mesh = MakeMesh(m_Map, 3), *bare = MakeMesh(m_Map, 1);
+    for (CMapTileMesh* other : {mesh, MakeMesh(m_Map, 3), bare}) {
+        if (other != bare) {
+            other->SetTileSetFile(1, "maps/tiles.kmap");
+            const FaceHandle_t face = other->GetPolyMesh().GetAllFaces()[0];
+            other->ChangeFaces({&face, 1}, [](TileMeshFace_t& data) { data.tileSet = 1; });
+        }
+        if (other != mesh) EXPECT_TRUE(mesh->MergeMesh(*other, false));
+    }
+    std::string covered;
+    for (int face = 0; face < mesh->GetPolyMesh().GetFaceCount(); ++face)
+        covered += GetTileName(*mesh, face).empty() ? '-' : 'x';
+    EXPECT_EQ(covered, "x--x---");
+    EXPECT_EQ(mesh->m_TileSetMapNames.Count(), 2) << "both name the same map";
+}
+
 TEST_F(TileMeshTest, FollowsItsMesh) {
     const CUndoScope undo("Test");
     CMapTileMesh* mesh = MakeMesh(m_Map, 1);
