@@ -23,6 +23,9 @@ bool CPolygonMeshChangeScope::MarkFace(FaceHandle_t face, int32_t bits) {
 
 void CPolygonMeshChangeScope::SetFaceOrigin(FaceHandle_t face, FaceHandle_t source) {
     if (!m_bOpen) return;
+    // Those that are only made within the change may be gone at its end.
+    if (const auto made = m_IndexOfFace.find(source); made != m_IndexOfFace.end())
+        if (const TouchedFace& between = m_TouchedFaces[made->second]; between.isNew) source = between.origin;
     TouchedFace& touched = Touch(face);
     touched.isNew = true;
     touched.origin = source;

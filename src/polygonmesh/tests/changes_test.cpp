@@ -33,6 +33,18 @@ TEST(PolygonMeshChange, ListenersHearOfEachEditOnce) {
     ASSERT_EQ(mesh.added.Count(), 1);
     EXPECT_EQ(mesh.origins[0], std::pair(mesh.added[0], left));
 
+    {
+        CPolygonMeshChangeGuard change(mesh, "Cut twice, and drop the part in between");
+        AddEdgeToFace(mesh, right, FindVertexAt(mesh, {1, 0, 0}), FindVertexAt(mesh, {2, 1, 0}));
+        const FaceHandle_t half = change.Scope().GetFaceOrigins()[0].first;
+        const HalfEdgeHandle_t side = mesh.GetFirstHalfEdgeOfFace(half);
+        const VertexHandle_t start = mesh.GetHalfEdgeStart(side), end = mesh.GetHalfEdgeVertex(side),
+                             opposite = mesh.GetHalfEdgeVertex(mesh.GetNextHalfEdge(side));
+        AddEdgeToFace(mesh, half, AddVertexToEdge(mesh, start, end, 0.5f), opposite);
+        RemoveFace(mesh, half, true);
+    }
+    EXPECT_EQ(mesh.origins.back().second, right);
+
     mesh.heard.clear();
     {
         CPolygonMeshChangeGuard change(mesh, "Both");
