@@ -1,5 +1,6 @@
 #include "mapdoc/mesh/meshmerge.h"
 
+#include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshpositions.h"
 #include "polygonmesh/facepolygons.h"
 
@@ -15,6 +16,7 @@ bool MergeMesh(CTolmerPolyMesh& mesh, const CPolygonMesh& other, const matrix3x4
             const char* name = other.GetMaterialName(index);
             index = name ? mesh.FindOrAddMaterial(name) : -1;
         }
+    SetFaceFlags(mesh, added->faces, MAPFACE_HIDDEN_FOR_BUILD, false); // their tiles stay behind
     mesh.UpdateMaterialTable();
     return true;
 }

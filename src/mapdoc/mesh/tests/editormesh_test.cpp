@@ -304,9 +304,11 @@ TEST(EditorMesh, MergesMeshesWithTheirMaterials) {
     AssignMaterialToFaces(mesh, std::array{mesh.GetAllFaces()[0]}, "b");
     AssignMaterialToFaces(mesh, std::array{mesh.GetAllFaces()[1]}, "c");
     AssignMaterialToFaces(other, std::array{other.GetAllFaces()[1]}, "b");
+    SetFlagsOnAllFaces(other, MAPFACE_HIDDEN | MAPFACE_HIDDEN_FOR_BUILD, true);
     matrix3x4_t beside;
     beside.SetColumn(3, {2, 0, 0});
     ASSERT_TRUE(MergeMesh(mesh, other, beside));
+    EXPECT_EQ(GetFaceFlags(mesh, mesh.GetAllFaces().back()), MAPFACE_HIDDEN) << "no longer under a tile";
     std::vector<std::string> names;
     for (const FaceHandle_t face : mesh.GetAllFaces()) names.push_back(GetFaceMaterialName(mesh, face));
     EXPECT_THAT(names, ElementsAre("b", "c", "a", "b"));
