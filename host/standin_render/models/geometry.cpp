@@ -33,16 +33,29 @@ void AddMoves(const CMeshMorphList& morphs, VertexHandle_t vertex, int index, st
     }
 }
 
+// What is the same at all corners of a vertex may stand with the vertex.
+struct CornerValues_t {
+    CornerValues_t(const CPolygonMeshData& mesh, MeshStreamType type)
+        : mesh(mesh), ofCorners(mesh.m_FaceVertices.m_Streams.FindStreamByType(type)),
+          ofVertices(mesh.m_Vertices.m_Streams.FindStreamByType(type)) {}
+
+    template <class T> T Get(HalfEdgeHandle_t corner, VertexHandle_t vertex, const T& otherwise) const {
+        if (ofCorners >= 0) return mesh.m_FaceVertices.GetValue<T>(ofCorners, corner);
+        return ofVertices >= 0 ? mesh.m_Vertices.GetValue<T>(ofVertices, vertex) : otherwise;
+    }
+
+    const CPolygonMeshData& mesh;
+    const int ofCorners, ofVertices;
+};
+
 } // namespace
 
 ModelGeometry_t MakeModelGeometry(const CPolygonMeshData& mesh, const CRenderMesh& renderMesh) {
     ModelGeometry_t geometry;
     for (const CMeshMorph& morph : mesh.m_Vertices.m_Morphs) geometry.shapes.push_back(morph.GetName());
-    const CMeshStreamSet& cornerStreams = mesh.m_FaceVertices.m_Streams;
-    const int positions = mesh.m_Vertices.m_Streams.FindStreamByType(MeshStreamType::Position3D),
-              normals = cornerStreams.FindStreamByType(MeshStreamType::Normal3D),
-              texcoords = cornerStreams.FindStreamByType(MeshStreamType::Texcoord2D),
-              tangents = cornerStreams.FindStreamByType(MeshStreamType::TangentAndFlip);
+    const int positions = mesh.m_Vertices.m_Streams.FindStreamByType(MeshStreamType::Position3D);
+    const CornerValues_t normals(mesh, MeshStreamType::Normal3D), texcoords(mesh, MeshStreamType::Texcoord2D),
+        tangents(mesh, MeshStreamType::TangentAndFlip);
     for (int material = 0; material < mesh.GetMaterialCount(); ++material) {
         const CUtlVector<FaceHandle_t> faces = mesh.GetFacesWithMaterial(material);
         const auto triangles = TriangulatePolygonMeshFaces(mesh, faces, positions);
@@ -57,7 +70,7 @@ ModelGeometry_t MakeModelGeometry(const CPolygonMeshData& mesh, const CRenderMes
             const VertexHandle_t vertex = mesh.GetHalfEdgeVertex(corner);
             MeshGeometryVertex_t& point = part.vertices.emplace_back();
             point.position = mesh.m_Vertices.GetValue<Vector>(positions, vertex);
-            if (normals >= 0) point.normal = mesh.m_FaceVertices.GetValue<Vector>(normals, corner);
+            point.normal = normals.Get(corner, vertex, point.normal);
             SetBones(mesh, renderMesh.m_skeleton, mesh.m_Vertices.GetElementDataIndex(vertex), point);
 
             AddMoves(mesh.m_Vertices.m_Morphs, vertex, int(vertices.size()), moves);
@@ -65,12 +78,9 @@ ModelGeometry_t MakeModelGeometry(const CPolygonMeshData& mesh, const CRenderMes
             ToolVertex_t& drawn = vertices.emplace_back();
             drawn.position = point.position;
             drawn.normal = point.normal;
-            if (texcoords >= 0) {
-                const Vector2D uv = mesh.m_FaceVertices.GetValue<Vector2D>(texcoords, corner);
-                point.texcoord = uv;
-                drawn.texcoord = {uv.x, uv.y, 0};
-            }
-            if (tangents >= 0) drawn.tangent = mesh.m_FaceVertices.GetValue<Vector4D>(tangents, corner);
+            point.texcoord = texcoords.Get(corner, vertex, point.texcoord);
+            drawn.texcoord = {point.texcoord.x, point.texcoord.y, 0};
+            drawn.tangent = tangents.Get(corner, vertex, drawn.tangent);
         }
         part.indices.assign(triangles->cornerIndices.begin(), triangles->cornerIndices.end());
     }

@@ -284,6 +284,17 @@ TEST_F(ModelInstanceTest, HelperBonesFollowTheirInstance) {
     EXPECT_NEAR(getHeight(first), 7, 0.01f);
 }
 
+TEST_F(ModelInstanceTest, SpheresAreLitWithTheNormalsOfTheirVertices) {
+    workspace.Write("content/village/models/ball.kmdl",
+                    ModelText(R"({ _class = "RenderMeshList" children = [ { _class = "RenderPrimitiveSphere" } ] })"));
+    CTestModel ball("models/ball.kmdl");
+    Draw(ball);
+    ASSERT_EQ(world->GetObjects().size(), 1u);
+    const auto* first =
+        reinterpret_cast<const ToolVertex_t*>(world->GetObjects()[0]->draws[0].vertices->GetBytes().data());
+    EXPECT_NEAR(first->normal.Length(), 1, 0.01f);
+}
+
 TEST_F(ModelInstanceTest, ClothTurnsToWhereItIsHeld) {
     std::string bones, ends, joints;
     for (const char* name : {"a", "b", "c", "d"}) {
