@@ -412,3 +412,11 @@ TEST_F(TerrainTest, TheGroundOfPrefabsIsSeenWithTheTerrain) {
     prefab->Set(&CMapTerrainPrefab::m_TargetMapPath, "");
     EXPECT_FALSE(findGround());
 }
+
+TEST_F(TerrainTest, WhatIsGeneratedWhileAMapIsReadFindsTheGround) {
+    Add<CMapTerrainGround>();
+    ASSERT_TRUE(m_Map.SaveMapFile());
+    CMapDoc loaded(MAPDOC_PREVIEW);
+    ASSERT_TRUE(loaded.LoadMapFile("maps/test.kmap"));
+    EXPECT_TRUE(loaded.GetWorld()->GetRayTracing().TraceLine({10, 10, 500}, {0, 0, -1}, 1000)) << "before any frame";
+}
