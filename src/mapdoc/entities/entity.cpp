@@ -14,6 +14,7 @@
 #include "mapdoc/transformoperation.h"
 #include "mapdoc/world/modelhelper.h"
 #include "mapdoc/world/sequencelist.h"
+#include "mapdoc/worldraytrace.h"
 #include "morv0/parse.h"
 
 CLASS(CMapEntity, CMapGameDataNode, .label = "Entity")
@@ -207,10 +208,40 @@ void CMapEntity::Render(CToolRenderContext& context) {
     context.SetLayer(0);
 }
 
+// What rays may leave out.
+static uint32_t GetRayTraceFlags(const CMapEntity& entity) {
+    enum : uint32_t {
+        BAKED_ON_BOTH_SIDES = 0x2,
+        DETAIL = 0x8,
+        HIDDEN = 0x20,
+        NOT_IN_LOW_QUALITY = 0x80,
+        NO_BAKED_SHADOWS = 0x2000,
+        OF_ENTITY = 0x4000,
+        NO_SHADOWS = 0xA000,
+        MODEL = 0x8000000,
+    };
+    uint32_t flags = MODEL;
+    if (!entity.IsVisible()) flags |= HIDDEN;
+    if (!entity.GetGameClass()) return flags;
+    if (K_stricmp_fast(entity.GetGameClassName(), "prop_static") != 0)
+        flags |= OF_ENTITY;
+    else if (entity.GetKeyValueInt("detailgeometry") != 0)
+        flags |= DETAIL;
+    const int shadows = entity.GetKeyValueInt("disableshadows");
+    if (shadows == 1) flags |= NO_SHADOWS;
+    if (shadows == 2) flags |= NO_BAKED_SHADOWS;
+    if (entity.GetKeyValueInt("disableinlowquality") != 0) flags |= NOT_IN_LOW_QUALITY;
+    if (entity.GetKeyValueInt("bakelightdoublesided") != 0) flags |= BAKED_ON_BOTH_SIDES;
+    return flags;
+}
+
 RayTracingEnvironment* CMapEntity::UpdateRayTraceGeometry(const CMapInstancePath& view) {
     const auto* helper = FindHelper<CModelHelper>();
     IMapModelInstance* model = helper && !helper->IsEditorModel() ? helper->GetInstance() : nullptr;
-    return model ? model->GetRayTraceGeometry(FormatNodeIDPath(view, *this).c_str()) : nullptr;
+    RayTracingEnvironment* environment =
+        model ? model->GetRayTraceGeometry(FormatNodeIDPath(view, *this).c_str()) : nullptr;
+    if (environment) environment->m_nFlags = GetRayTraceFlags(*this);
+    return environment;
 }
 
 // --- Transform ------------------------------------------------------------------------------------------

@@ -161,6 +161,33 @@ TEST_F(MapModelTest, IsMetByRaysAsItIsSeen) {
     EXPECT_EQ(traceMaterial(1000), "materials/wood.kmat");
 }
 
+TEST_F(MapModelTest, RaysCanLeaveItOut) {
+    lamp->SetOrigin({100, 0, 0});
+    const auto isHit = [&](uint32_t excludeFlags) {
+        return m_Map.GetWorld()->GetRayTracing().TraceLine({109, 10, 9}, {0, 0, -1}, 20, excludeFlags).has_value();
+    };
+    EXPECT_TRUE(isHit(~0x8000000u)) << "a model alone";
+    EXPECT_FALSE(isHit(0x8000000));
+    lamp->ChangeGameClass("light_lamp");
+    lamp->AttachHelper(CreateMapHelper({"studio", {}, KeyValues3()}, *lamp, MapHelperLevel::ForEditing));
+    EXPECT_FALSE(isHit(0x4000)) << "the game knows it";
+    const struct {
+        const char *key, *value;
+        uint32_t flag;
+    } rows[] = {{"disableshadows", "1", 0x8000},
+                {"disableshadows", "2", 0x2000},
+                {"disableinlowquality", "1", 0x80},
+                {"bakelightdoublesided", "1", 0x2}};
+    for (const auto& [key, value, flag] : rows) {
+        EXPECT_TRUE(isHit(flag)) << key;
+        lamp->SetKeyValue(key, value);
+        EXPECT_FALSE(isHit(flag)) << key;
+        lamp->SetKeyValue(key, "0");
+    }
+    lamp->SetVisible(false);
+    EXPECT_FALSE(isHit(0x20));
+}
+
 TEST_F(MapModelTest, GamesAreToldWhichMeshesAStateShows) {
     m_Workspace.Write("content/village/models/hats.kmdl", ModelWith(R"({ _class = "BodyGroupList" children = [
         { _class = "BodyGroup" name = "hat" children = [
