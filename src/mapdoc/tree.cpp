@@ -196,6 +196,9 @@ void CMapNode::Attach(CMapNode* child) {
         }
     } else if (CMapDoc* document = GetMapDoc()) {
         document->RefreshNodeVisibilityTree(child); // it may be below something hidden now
+        CMapWorld* world = GetOwningWorld();        // what it is to rays, its parent decides
+        world->OnNodeChangedInWorld(*child);
+        for (const CMapNode* node : child->GetAllChildren(MAPWALK_SKIP_WORLDS)) world->OnNodeChangedInWorld(*node);
     }
     OnChildAdded(child);
     TellEdit({.addedChild = child});

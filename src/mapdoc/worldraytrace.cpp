@@ -10,6 +10,10 @@ CMapWorldRayTracing::CMapWorldRayTracing(CMapWorld& world) : m_World(world) {
 
 void CMapWorldRayTracing::MarkChanged(const CMapNode& node) {
     m_Changed.insert(node.GetHandle());
+    if (ElementCast<CMapGameDataNode>(const_cast<CMapNode*>(&node))) // whose class and keys decide what its meshes are
+        node.ForEachChildNode([this](CMapNode& child) {
+            if (child.GetMeshNode()) m_Changed.insert(child.GetHandle());
+        });
     m_bMovesOthers = m_bMovesOthers || MovesOthers(node); // later, the node may be gone
 }
 

@@ -113,9 +113,11 @@ bool CMeshRayTracingCache::Update(const CPolygonMesh* mesh, std::span<const Mesh
     // Whatever changes the shape, the materials or the faces' flags.
     std::array<uint64_t, 4> stamps = mesh->GetChangeStamps();
     uint64_t stamp = stamps[1] + stamps[3];
-    if (mesh == m_pMesh && stamp == m_nChangeStamp && !force) return false;
+    const bool hasSameMaterials = std::ranges::equal(materials, m_Materials);
+    if (mesh == m_pMesh && stamp == m_nChangeStamp && hasSameMaterials && !force) return false;
     m_pMesh = mesh;
     m_nChangeStamp = stamp;
+    m_Materials.assign(materials.begin(), materials.end());
     BuildMeshRayTracingEnvironment(*mesh, materials, m_Environment);
     ColorTriangles();
     return true;

@@ -16,6 +16,7 @@
 struct MeshRayTracingMaterial_t {
     uint64_t userValue = 0;
     uint16_t triangleFlags = 0;
+    bool operator==(const MeshRayTracingMaterial_t&) const = default;
 };
 inline constexpr uint16_t RTTRI_MESH_FACE_FLAG4 = 32; // also on faces whose "flags" have this bit
 
@@ -42,7 +43,8 @@ class CMeshRayTracingCache {
 public:
     CMeshRayTracingCache() { m_Environment.m_nFlags = RTENV_LARGE_LEAVES; }
 
-    // Returns whether it was built anew: after a change of the mesh, or when `force` says so. A null mesh empties it.
+    // Returns whether it was built anew: after a change of the mesh or of the materials, or when `force` says so. A
+    // null mesh empties it.
     bool Update(const CPolygonMesh* mesh, std::span<const MeshRayTracingMaterial_t> materials = {}, bool force = false);
     void SetColor(Color color); // of all triangles
     // For placing it in others, and for the flags and the user data that belong to the owner.
@@ -58,6 +60,7 @@ private:
     RayTracingEnvironment m_Environment;
     const CPolygonMesh* m_pMesh = nullptr;
     uint64_t m_nChangeStamp = 0;
+    std::vector<MeshRayTracingMaterial_t> m_Materials; // of the last build
     Color m_Color{255, 255, 255, 255};
 };
 
