@@ -156,9 +156,10 @@ private:
     std::map<InstanceIDs, MeshInstanceData_t> m_InstanceData;
     struct RayTracedView_t {
         std::vector<CMaterialHandle> materials; // which rays report
+        RayTracingEnvironment shape;            // unless it is that of the mesh
         RayTracingEnvironment mesh;
     };
-    std::map<InstanceIDs, RayTracedView_t> m_RayTracedViews; // those with materials of their own
+    std::map<InstanceIDs, RayTracedView_t> m_RayTracedViews; // those that don't show the mesh as it is
     std::unique_ptr<CMapMeshRenderData> m_pRenderData;       // null until the node is drawn
     CUtlVector<FaceHandle_t> m_HighlightedFaces;
     uint32_t m_nDisplayFlags = 0;

@@ -12,6 +12,8 @@
 #include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/resources.h"
+#include "mapdoc/worldraytrace.h"
+#include "mathlib/tiledeform.h"
 #include "polygonmesh/materialfaces.h"
 #include "polygonmesh/meshtriangles.h"
 #include "toolrender/meshes/samples.h"
@@ -244,24 +246,64 @@ void CMapMeshBase::OnAddedToMapDoc(CMapDoc* document) {
 void CMapMeshBase::OnDisplayOptionsChanged() {
     RefreshMaterialHideFlags();
     CMapNode::OnDisplayOptionsChanged();
+    if (CMapWorld* world = GetParentWorld()) world->GetRayTracing().MarkChanged(*this); // rays meet what is seen
+}
+
+// The triangles that have none of the flags, bent to where a tile is.
+static void CopyTriangles(const RayTracingEnvironment& from, uint16_t excludeFlags, const TileDeformation_t* bend,
+                          RayTracingEnvironment& to) {
+    to.ClearTriangles();
+    to.m_nFlags = from.m_nFlags;
+    for (int i = 0; i < from.m_Triangles.Count(); ++i) {
+        const RayTracingTriangle_t& triangle = from.m_Triangles[i];
+        Vector corners[3];
+        if (triangle.flags & excludeFlags || !triangle.GetVertices(corners[0], corners[1], corners[2])) continue;
+        if (bend) DeformPoints(bend->frame, bend->intoTile, bend->back, corners);
+        const bool isMirrored = bend && bend->frame.isMirrored; // else its front would look inwards
+        const int second = isMirrored ? 2 : 1, third = isMirrored ? 1 : 2;
+        const int copy = to.AddTriangle(triangle.id,
+                                        corners[0],
+                                        corners[second],
+                                        corners[third],
+                                        from.m_TriangleColors[i],
+                                        triangle.flags,
+                                        from.m_TriangleUserValues[i]);
+        const Vector2D* uvs = from.m_nFlags & RTENV_VERTEX_UVS ? &from.m_VertexUVs[3 * i] : nullptr;
+        if (uvs) to.SetTriangleUVs(copy, uvs[0], uvs[second], uvs[third]);
+    }
+    to.SetupAccelerationStructure();
 }
 
 RayTracingEnvironment* CMapMeshBase::UpdateRayTraceGeometry(const CMapInstancePath& view) {
     m_RayTrace.SetFlags(ComputeBuildFlags());
     m_RayTrace.SetColor(GetRenderColor());
     m_RayTrace.Update(m_Mesh);
+    RayTracingEnvironment& own = m_RayTrace.GetEnvironment();
     const InstanceIDs instances = GetInstanceIDs(view);
     const MeshInstanceData_t* data = FindInstanceData(instances);
-    if (!data || data->materials.empty()) return &m_RayTrace.GetEnvironment();
+    const bool hasMaterials = data && !data->materials.empty();
+    const bool isBent = std::ranges::any_of(view, &CMapInstance::GetDeformation);
+    const bool hasOwnShape = isBent || AreCoveredFacesHidden();
+    if (!hasMaterials && !hasOwnShape) return &own;
 
-    m_RayTrace.GetEnvironment().m_pUserData = static_cast<CMapNode*>(this); // whom hits belong to
     RayTracedView_t& seen = m_RayTracedViews[instances];
-    if (seen.mesh.Instances().empty()) seen.mesh.AddInstance(&m_RayTrace.GetEnvironment(), g_MatrixIdentity);
-    RayTracingInstance_t& placed = *seen.mesh.Instances()[0];
-    placed.m_RemapFrom.clear();
-    placed.m_RemapTo.clear();
+    if (hasOwnShape) {
+        std::shared_ptr<const TileDeformation_t> path =
+            isBent ? ComputeInstancePathState(view, *this, {}).m_pDeformation : nullptr;
+        std::optional<TileDeformation_t> bend;
+        if (path) {
+            bend = *path;
+            ConcatTransforms(bend->intoTile, GetTransformMatrix(), bend->intoTile);
+            ConcatTransforms(GetInverseTransformMatrix(), bend->back, bend->back);
+        }
+        CopyTriangles(own, AreCoveredFacesHidden() ? RTTRI_MESH_FACE_FLAG4 : 0, bend ? &*bend : nullptr, seen.shape);
+    }
+    RayTracingEnvironment& shape = hasOwnShape ? seen.shape : own;
+    shape.m_pUserData = static_cast<CMapNode*>(this); // whom hits belong to
+    while (!seen.mesh.Instances().empty()) seen.mesh.RemoveInstance(seen.mesh.Instances()[0].get());
+    RayTracingInstance_t& placed = *seen.mesh.AddInstance(&shape, g_MatrixIdentity);
     seen.materials.clear();
-    for (int i = 0; i < m_Mesh.GetMaterialCount(); ++i) {
+    for (int i = 0; hasMaterials && i < m_Mesh.GetMaterialCount(); ++i) {
         seen.materials.push_back(LoadMaterial(data->GetMaterial(m_Mesh.GetMaterialName(i))));
         placed.m_RemapFrom.push_back(reinterpret_cast<uint64_t>(m_Mesh.GetMaterialResource(i).Get()));
         placed.m_RemapTo.push_back(reinterpret_cast<uint64_t>(seen.materials.back().Get()));

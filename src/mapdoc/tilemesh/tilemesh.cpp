@@ -7,6 +7,7 @@
 #include "mapdoc/mesh/meshmerge.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/tiles/tile.h"
+#include "mapdoc/worldraytrace.h"
 
 CLASS(CMapTileMesh, CMapMesh, .label = "Tile Mesh", .metadata = {{"attribute_base", "CMapNode"}})
 
@@ -163,6 +164,7 @@ void CMapTileMesh::UpdateFaces(std::span<const FaceHandle_t> faces, TilePick how
     if (!covered.empty()) SetFaceFlags(m_Mesh, covered, MAPFACE_HIDDEN_FOR_BUILD, true);
     if (!bare.empty()) SetFaceFlags(m_Mesh, bare, MAPFACE_HIDDEN_FOR_BUILD, false);
     GetMapDoc()->QueueStoredLight();
+    if (CMapWorld* world = GetParentWorld()) world->GetRayTracing().MarkChanged(*this); // rays meet other tiles
 }
 
 void CMapTileMesh::UpdateFace(FaceHandle_t face, TilePick how) {
@@ -399,8 +401,10 @@ void CMapTileMesh::OnRemovedFromMapDoc(CMapDoc* document) {
 void CMapTileMesh::OnAttributeChanged(CDmAttribute* attribute) {
     CMapMesh::OnAttributeChanged(attribute);
     if (!m_TileWorld.Get()) return;
-    if (attribute == m_flTileHeightScale.GetAttribute())
+    if (attribute == m_flTileHeightScale.GetAttribute()) {
         for (const auto& [face, tiles] : m_Tiles) PlaceFace(face);
+        if (CMapWorld* world = GetParentWorld()) world->GetRayTracing().MarkChanged(*this);
+    }
     if (attribute != m_TileSetMapNames.GetAttribute()) return;
     m_TileSetMaps.resize(size_t(m_TileSetMapNames.Count()));
     for (int i = 0; i < m_TileSetMapNames.Count(); ++i) {
@@ -454,4 +458,13 @@ void CMapTileMesh::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
 void CMapTileMesh::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) {
     CMapMesh::HitTestOwnContent(query, transform);
     m_TileWorld.HitTest(*this, query, transform);
+}
+
+RayTracingEnvironment* CMapTileMesh::UpdateRayTraceGeometry(const CMapInstancePath& view) {
+    RayTracingEnvironment* mesh = CMapMesh::UpdateRayTraceGeometry(view);
+    RayTracingEnvironment* tiles = AreCoveredFacesHidden() ? m_TileWorld.UpdateRayTraceGeometry(*this) : nullptr;
+    if (!tiles) return mesh;
+    mesh->AddInstance(tiles, g_MatrixIdentity); // which is this view's alone, since covered faces are missing there
+    mesh->UpdateAccelerationStructure();
+    return mesh;
 }

@@ -159,6 +159,7 @@ public:
     bool AreCoveredFacesHidden() const override; // while tiles are shown
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
+    RayTracingEnvironment* UpdateRayTraceGeometry(const CMapInstancePath& view) override;
     void PreSaveToFile() override;
     void PostSaveToFile() override;
     void PostLoadFromFile() override;

@@ -9,6 +9,7 @@
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/tileinstances/tileproxy.h"
 #include "mapdoc/tiles/tile.h"
+#include "mapdoc/worldraytrace.h"
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/tests/testmesh.h"
 
@@ -240,6 +241,35 @@ TEST_F(TileMeshTest, FacesKeepTheirTiles) {
     const auto* copy = ElementCast<CMapTileMesh>(m_Map.CloneObjects({&node, 1})[0]);
     EXPECT_EQ(GetTileName(*copy, 0), first);
     EXPECT_TRUE(GetFaceFlags(copy->GetPolyMesh(), copy->GetPolyMesh().GetAllFaces()[0]) & MAPFACE_HIDDEN_FOR_BUILD);
+}
+
+TEST_F(TileMeshTest, RaysMeetItsTilesAsTheyAreSeen) {
+    const CUndoScope undo("Create");
+    CMapTileMesh* mesh = MakeMesh(m_Map, 1);
+    const FaceHandle_t face = mesh->GetPolyMesh().GetAllFaces()[0];
+    AssignMaterialToFaces(mesh->GetPolyMesh(), {&face, 1}, "materials/wall.kmat");
+    mesh->SetOrigin({10, 0, 0});
+    const auto trace = [&](float x) -> CMapNode* {
+        const auto hit = m_Map.GetWorld()->GetRayTracing().TraceLine({x, x - 10, 9}, {0, 0, -1}, 20);
+        return hit ? hit->node : nullptr;
+    };
+    EXPECT_EQ(trace(10.5f), mesh);
+    mesh->SetTileSetFile(0, "maps/tiles.kmap");
+    const auto getTile = [&]() -> CMapNode* { return mesh->GetTiles(face)->GetMeshes().at(0).mesh; };
+    EXPECT_EQ(trace(10.5f), getTile());
+    mesh->ChooseTiles({&face, 1}, TilePick::Next);
+    EXPECT_EQ(trace(10.5f), getTile()) << "another tile";
+    EXPECT_EQ(trace(12.5f), nullptr);
+    const VertexHandle_t corner = FindVertexAt(mesh->GetPolyMesh(), {1, 1, 0});
+    const Vector away(3, 3, 0);
+    SetVertexPositions(mesh->GetPolyMesh(), {&corner, 1}, g_MatrixIdentity, {&away, 1});
+    EXPECT_EQ(trace(12.5f), getTile()) << "it is bent to its face";
+    GetEditorOptions().m_View3D.m_bShowMeshTiles = false;
+    m_Map.FrameUpdate();
+    EXPECT_EQ(trace(12.5f), mesh);
+    GetEditorOptions().m_View3D.m_bShowMeshTiles = true;
+    m_Map.FrameUpdate();
+    EXPECT_EQ(trace(12.5f), getTile());
 }
 
 TEST_F(TileMeshTest, UsesWhatItsTilesUseButChangesNothingThere) {
