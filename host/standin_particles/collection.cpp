@@ -2,8 +2,9 @@
 
 #include <cmath>
 
-ParticleCollection::ParticleCollection(ParticleDefinition& definition, int seed)
-    : m_Definition(definition), m_pNextInstance(std::exchange(definition.firstInstance, this)), m_Random(seed) {}
+ParticleCollection::ParticleCollection(ParticleDefinition& definition, IParticleSystemQuery* query, int seed)
+    : m_Definition(definition), m_pQuery(query), m_pNextInstance(std::exchange(definition.firstInstance, this)),
+      m_Random(seed) {}
 
 ParticleCollection::~ParticleCollection() {
     ParticleCollection** at = &m_Definition.firstInstance;
@@ -75,6 +76,17 @@ void ParticleCollection::Emit(float seconds) {
     }
 }
 
+void ParticleCollection::Move(Particle& particle, float seconds) const {
+    const Vector target = particle.position + particle.velocity * seconds;
+    Vector hit, normal;
+    if (m_Definition.bounce > 0 && m_pQuery && m_pQuery->TraceLine(particle.position, target, &hit, &normal)) {
+        particle.velocity -= normal * ((1 + m_Definition.bounce) * DotProduct(particle.velocity, normal));
+        particle.position = hit + normal * 0.01f; // so that it doesn't slip through in the next step
+    } else {
+        particle.position = target;
+    }
+}
+
 void ParticleCollection::Simulate(float seconds) {
     m_flTime += seconds;
     for (Particle& particle : m_Particles) {
@@ -83,7 +95,7 @@ void ParticleCollection::Simulate(float seconds) {
         particle.velocity *= std::max(0.0f, 1 - m_Definition.drag * seconds);
         if (push > 0)
             for (int axis = 0; axis < 3; ++axis) particle.velocity[axis] += m_Random.RandomFloat(-push, push);
-        particle.position += particle.velocity * seconds;
+        Move(particle, seconds);
         particle.age += seconds;
     }
     std::erase_if(m_Particles, [](const Particle& particle) { return particle.age >= particle.lifetime; });

@@ -34,7 +34,7 @@ struct ParticleDefinition final : IParticleSystemDefinition {
     float lifetime[2] = {1, 1}; // from and to
     Vector box;                 // in which they begin, around the control point
     Vector velocity;
-    float gravity = 0, drag = 0, turbulence = 0;
+    float gravity = 0, drag = 0, turbulence = 0, bounce = 0;
     float radius[2] = {1, 1}; // at the beginning and at the end
     bool fadesOut = false, isAdditive = false;
     float boundingRadius = 0, costScale = 1, maxDistance = 0;
@@ -63,7 +63,7 @@ private:
 
 class ParticleCollection final : public IParticleCollection {
 public:
-    ParticleCollection(ParticleDefinition& definition, int seed);
+    ParticleCollection(ParticleDefinition& definition, IParticleSystemQuery* query, int seed);
     ~ParticleCollection();
     ParticleCollection(const ParticleCollection&) = delete;
     void AddChild(std::unique_ptr<ParticleCollection> child);
@@ -124,7 +124,10 @@ private:
     void Emit(float seconds);
     void CollectSpots(std::vector<ParticleSceneObject::Spot>& spots) const;
 
+    void Move(Particle& particle, float seconds) const;
+
     ParticleDefinition& m_Definition;
+    IParticleSystemQuery* m_pQuery; // null: nobody knows the map
     ParticleCollection *m_pNextInstance, *m_pNextSibling = nullptr;
     CNewParticleEffect* m_pOwner = nullptr;
     std::vector<std::unique_ptr<ParticleCollection>> m_Children;

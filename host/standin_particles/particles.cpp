@@ -62,6 +62,7 @@ ParticleDefinition::ParticleDefinition(const CResourceHandle& handle, const KeyV
     gravity = GetNumber(motion, "gravity");
     drag = GetNumber(motion, "drag");
     turbulence = GetNumber(motion, "turbulence");
+    bounce = GetNumber(motion, "bounce");
     const KeyValues3& renderer = section("renderer");
     GetRange(renderer, "radius", radius);
     fadesOut = renderer.GetMemberBool("fade_out");
@@ -109,14 +110,14 @@ struct StandInParticles::Manager final : IParticleSystemMgr {
     }
 
     // Null when the system is one of its own ancestors.
-    std::unique_ptr<ParticleCollection> Make(const CResourceHandle& resource,
+    std::unique_ptr<ParticleCollection> Make(const CResourceHandle& resource, IParticleSystemQuery* query,
                                              std::vector<const ParticleDefinition*>& ancestors) {
         ParticleDefinition* definition = FindDefinition(resource);
         if (!definition || std::ranges::find(ancestors, definition) != ancestors.end()) return nullptr;
-        auto particles = std::make_unique<ParticleCollection>(*definition, nextSeed++);
+        auto particles = std::make_unique<ParticleCollection>(*definition, query, nextSeed++);
         ancestors.push_back(definition);
         for (const CResourceHandle& child : definition->children)
-            if (auto made = Make(child, ancestors)) particles->AddChild(std::move(made));
+            if (auto made = Make(child, query, ancestors)) particles->AddChild(std::move(made));
         ancestors.pop_back();
         return particles;
     }
@@ -125,10 +126,11 @@ struct StandInParticles::Manager final : IParticleSystemMgr {
         return FindDefinition(definition);
     }
 
-    IParticleCollection* CreateCollection(const CResourceHandle& definition, uint64_t, IParticleSystemQuery*) override {
+    IParticleCollection* CreateCollection(const CResourceHandle& definition, uint64_t,
+                                          IParticleSystemQuery* query) override {
         if (collections.empty()) nextSeed = 1;
         std::vector<const ParticleDefinition*> ancestors;
-        auto particles = Make(definition, ancestors);
+        auto particles = Make(definition, query, ancestors);
         IParticleCollection* result = particles.get();
         if (result) collections[result].particles = std::move(particles);
         return result;

@@ -2,6 +2,8 @@
 
 #include "iface/globals.h"
 #include "iface/resourcesystem.h"
+#include "mapdoc/mapdoc.h"
+#include "mapdoc/worldraytrace.h"
 #include "particleslib/particleproperty.h"
 
 namespace {
@@ -69,9 +71,33 @@ void CMapParticles::Update(float seconds) {
     m_Manager.Update(seconds);
 }
 
+// The first time takes as long as preparing the whole map, so somebody must have asked.
+void CMapParticles::OnPreSimulate() {
+    ++m_nFrame;
+    auto* world = m_Rays.m_bIsNeeded ? g_pDataModel->GetElement<CMapWorld>(m_hMap) : nullptr;
+    if (world) m_Rays.m_pMap = &world->GetRayTracing().Update();
+}
+
+bool CMapParticles::RayQuery::TraceLine(const Vector& from, const Vector& to, Vector* position, Vector* normal) {
+    constexpr uint32_t kHidden = 0x20;
+    m_bIsNeeded = true;
+    if (!m_pMap || from == to) return false;
+    RayHit hit;
+    RayTracingBatch batch{.cull = RayCull::Back, .excludeFlags = kHidden};
+    m_pMap->AddRayToBatch(batch, from, to, &hit);
+    m_pMap->FlushRayBatch(batch);
+    const float fraction = hit.distance / (to - from).Length();
+    if (!hit.IsHit() || fraction > 1) return false;
+    if (position) *position = from + (to - from) * fraction;
+    if (normal) *normal = hit.normal;
+    return true;
+}
+
 std::unique_ptr<IMapParticleEffect> CMapParticles::CreateEffect(const char* definition, CParticleHelper& helper,
                                                                 const CMapInstancePath& path) {
     if (!g_pResourceSystem) return nullptr;
+    const CMapDoc* document = helper.GetOwnerNode() ? helper.GetOwnerNode()->GetMapDoc() : nullptr;
+    if (document) m_hMap = document->GetWorld()->GetHandle();
     CResourceHandle resource = g_pResourceSystem->FindOrLoadResource(definition, "CMapParticles");
     if (!resource) resource = g_pResourceSystem->GetResourceBinding(definition); // the log then names it
     auto effect = std::make_unique<MapParticleEffect>(m_Manager, std::move(resource), helper, path);

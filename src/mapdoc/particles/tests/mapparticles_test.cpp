@@ -24,7 +24,24 @@ struct MaterialsAndVariables final : IMaterialSystem2 {
     const IMaterial2* GetMaterial(const ResourceBinding_t*) override { return nullptr; }
 };
 
-TEST_F(MapDocTest, ParticlesStandWhereTheirEntityIsSeen) {
+struct MapParticlesTest : MapDocTest {
+    MapParticlesTest() { m_Map.SetView(&view); }
+    ~MapParticlesTest() override {
+        for (CMapNode* node : m_Map.GetWorld()->GetAllChildren()) node->DestroyHelpers();
+        m_Map.SetView(nullptr);
+    }
+    void WriteParticles(const std::string& values) {
+        m_Workspace.Write("content/village/particles/fire.kpcf",
+                          "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
+                          "format:kpcf57:version{4f75132e-4f5d-493c-958e-3bb4328089ba} -->\n{ " +
+                              values + " }");
+    }
+    CMapGameDataNode* MakeFire() {
+        auto* fire = m_Map.CreateNode<CMapGameDataNode>("");
+        fire->AttachHelper(CreateMapHelper({"particle", {}, KeyValues3()}, *fire, MapHelperLevel::ForEditing));
+        return fire;
+    }
+
     MaterialsAndVariables host;
     StandInParticles system;
     struct View final : TestMapView {
@@ -32,13 +49,12 @@ TEST_F(MapDocTest, ParticlesStandWhereTheirEntityIsSeen) {
         IMapParticleFactory* GetParticleFactory() override { return &particles; }
     } view;
     CMapParticles& particles = view.particles;
-    m_Map.SetView(&view);
-    m_Workspace.Write("content/village/particles/fire.kpcf",
-                      "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
-                      "format:kpcf57:version{4f75132e-4f5d-493c-958e-3bb4328089ba} -->\n{ emitter = { rate = 9.0 } }");
     const CUndoScope undo{"Test"};
-    auto* fire = m_Map.CreateNode<CMapGameDataNode>("");
-    fire->AttachHelper(CreateMapHelper({"particle", {}, KeyValues3()}, *fire, MapHelperLevel::ForEditing));
+};
+
+TEST_F(MapParticlesTest, StandWhereTheirEntityIsSeen) {
+    WriteParticles("emitter = { rate = 9.0 }");
+    CMapGameDataNode* fire = MakeFire();
     fire->SetKeyValue("effect_name", "particles/fire.kpcf");
     fire->SetKeyValue("data_cp", "5");
     fire->SetKeyValue("data_cp_value", "1 2 3");
@@ -58,8 +74,23 @@ TEST_F(MapDocTest, ParticlesStandWhereTheirEntityIsSeen) {
     fire->SetKeyValue("effect_name", "particles/missing.kpcf");
     for (int i = 0; i < 3; ++i) particles.Update(0.1f);
     EXPECT_TRUE(particles.GetManager().GetEffects().empty());
-    fire->DestroyHelpers();
-    m_Map.SetView(nullptr);
+}
+
+TEST_F(MapParticlesTest, MeetTheMap) {
+    WriteParticles("emitter = { rate = 90.0 lifetime = [ 9.0, 9.0 ] } motion = { gravity = -100.0 bounce = 0.5 } "
+                   "renderer = { radius = [ 0.0, 0.0 ] }");
+    auto* floor = m_Map.CreateNode<CMapMesh>("floor");
+    floor->GetPolyMesh() = MakeGrid(1, 1);
+    CMapGameDataNode* fire = MakeFire();
+    fire->SetOrigin({0.5f, 0.5f, 10});
+    fire->SetKeyValue("effect_name", "particles/fire.kpcf");
+    const auto getLowest = [&] {
+        for (int i = 0; i < 30; ++i) particles.Update(0.1f);
+        return particles.GetManager().GetEffects().at(0)->GetParticles().GetBounds().m_vMinBounds.z;
+    };
+    EXPECT_GE(getLowest(), 0);
+    floor->SetVisible(false);
+    EXPECT_LT(getLowest(), -100) << "nothing is seen there";
 }
 
 } // namespace
