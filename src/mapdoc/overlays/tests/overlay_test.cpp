@@ -93,21 +93,25 @@ TEST_F(OverlayTest, ItsPartsAreSelectedWhileOneSeesTheMesh) {
     TestMaterials materials;
     materials.materials["materials/a.kmat"];
     auto* shown = MakeMesh<CMapStaticOverlay>({1, 1, 900}, 1); // above nothing
-    const StandInRenderer renderer;
-    CMapDocRenderer drawn(m_Map);
-    const CToolViewWorlds view(drawn.GetRenderWorld(), "View");
-    for (const bool showsMesh : {false, true, false}) {
-        GetEditorOptions().m_bShowOverlayMeshes = showsMesh;
-        m_Map.FrameUpdate();
-        drawn.UpdateRenderables();
-        std::vector<CSceneObject*> objects;
-        drawn.ForEachNode([&](const CMapNode& node, const CToolRenderable& renderable) {
-            if (&node == shown) renderable.CollectObjects(objects);
-        });
-        const auto isMesh = [](const CSceneObject* object) { return !object->draws.empty(); };
-        EXPECT_EQ(std::ranges::any_of(objects, isMesh), showsMesh);
-        EXPECT_EQ(shown->CanSelectParts(), showsMesh);
+    {
+        const StandInRenderer renderer;
+        CMapDocRenderer drawn(m_Map);
+        const CToolViewWorlds view(drawn.GetRenderWorld(), "View");
+        for (const bool showsMesh : {false, true, false}) {
+            GetEditorOptions().m_bShowOverlayMeshes = showsMesh;
+            m_Map.FrameUpdate();
+            drawn.UpdateRenderables();
+            std::vector<CSceneObject*> objects;
+            drawn.ForEachNode([&](const CMapNode& node, const CToolRenderable& renderable) {
+                if (&node == shown) renderable.CollectObjects(objects);
+            });
+            const auto isMesh = [](const CSceneObject* object) { return !object->draws.empty(); };
+            EXPECT_EQ(std::ranges::any_of(objects, isMesh), showsMesh);
+            EXPECT_EQ(shown->CanSelectParts(), showsMesh);
+        }
     }
+    m_Map.ReleaseMapFile(); // which holds materials
+    g_pDataModel->WipeUndo();
 }
 
 TEST_F(OverlayTest, ItsMarkerIsHitWhereItIsShown) {
