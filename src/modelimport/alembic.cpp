@@ -18,7 +18,7 @@ public:
     // `bone` stands for the place that the object hangs on; -1 for the model.
     void ReadChildren(const OgawaObject& object, int bone, const matrix3x4_t& place) {
         for (const OgawaObject& child : object.children) {
-            if (child.HasSchema("AbcGeom_PolyMesh_v1")) ReadMesh(child, place);
+            if (child.HasSchema("AbcGeom_PolyMesh_v1")) ReadMesh(child, bone, place);
             if (child.HasSchema("AbcGeom_Xform_v3"))
                 ReadPlace(child, bone, place);
             else
@@ -74,14 +74,13 @@ private:
         const std::vector<uint8_t> inherits = Read<uint8_t>(transform, ".inherits");
         matrix3x4_t place = GetMatrix(transform);
         if (inherits.empty() || inherits[0]) ConcatTransforms(parentPlace, place, place);
-        for (const OgawaObject& child : object.children) {
-            if (!child.HasSchema("AbcGeom_PolyMesh_v1")) continue;
+        const auto isMesh = [](const OgawaObject& child) { return child.HasSchema("AbcGeom_PolyMesh_v1"); };
+        if (std::ranges::any_of(object.children, isMesh)) {
             const CTransform inModel = ToTransform(place);
             const CTransform local = bone < 0 ? inModel : ConcatCTransforms(InvertCTransform(m_Places[bone]), inModel);
-            m_Scene.bones.push_back({object.name, bone, local, child.name});
+            m_Scene.bones.push_back({object.name, bone, local});
             m_Places.push_back(inModel);
             bone = int(m_Scene.bones.size()) - 1;
-            break;
         }
         ReadChildren(object, bone, place);
     }
@@ -140,7 +139,7 @@ private:
         return materials;
     }
 
-    void ReadMesh(const OgawaObject& object, const matrix3x4_t& place) {
+    void ReadMesh(const OgawaObject& object, int bone, const matrix3x4_t& place) {
         const OgawaProperty* geometry = object.properties.FindChild(".geom");
         const std::vector<float> positions = Read<float>(geometry, "P");
         const std::vector<int32_t> indices = Read<int32_t>(geometry, ".faceIndices"),
@@ -152,6 +151,7 @@ private:
 
         SceneMesh& mesh = m_Scene.meshes.emplace_back();
         mesh.name = object.name;
+        mesh.place = bone;
         mesh.hasNormals = !normals.numbers.empty();
         mesh.texCoordSets = !texCoords.numbers.empty();
         for (size_t i = 0; i + 2 < positions.size(); i += 3)

@@ -82,11 +82,11 @@ public:
         m_Scene.isYUp = K_stricmp_fast(model->FindString("upAxis"), "Y") == 0;
         FindJoints(*model);
         ReadChildren(*model, -1, {});
-        for (const auto& [mesh, place] : m_Meshes) ReadMesh(*mesh, place);
+        for (const auto& [mesh, place, bone] : m_Meshes) ReadMesh(*mesh, place, bone);
         VisitDmxElements(&m_Root, [&](const CDmxElement& element) {
-            const auto isMesh = [&](const auto& known) { return known.first == &element; };
+            const auto isMesh = [&](const MeshDag& known) { return known.mesh == &element; };
             // Some files hold meshes outside the tree.
-            if (element.type == "DmeMesh" && std::ranges::none_of(m_Meshes, isMesh)) ReadMesh(element, {});
+            if (element.type == "DmeMesh" && std::ranges::none_of(m_Meshes, isMesh)) ReadMesh(element, {}, -1);
             if (element.type == "DmeCombinationOperator") ReadControls(element);
         });
         AddDefaultMorphControls(m_Scene);
@@ -96,6 +96,12 @@ public:
 
 private:
     // --- The tree ---
+
+    struct MeshDag {
+        const CDmxElement* mesh;
+        CTransform place;
+        int bone; // of an unskinned mesh alone; -1 for others
+    };
 
     void FindJoints(const CDmxElement& model) {
         for (const CDmxElement* joint : GetElements(&model, "jointList")) m_Joints.push_back(joint);
@@ -118,7 +124,6 @@ private:
             const CTransform local = GetTransform(transform), childPlace = ConcatCTransforms(place, local);
             const CDmxElement* shape = child->FindElement("shape");
             const CDmxElement* mesh = shape && shape->type == "DmeMesh" ? shape : nullptr;
-            if (mesh) m_Meshes.emplace_back(mesh, childPlace);
             if (shape && shape->type == "DmeAttachment") {
                 m_Scene.attachments.push_back({GetName(*shape), parent, local});
                 continue;
@@ -129,9 +134,10 @@ private:
             int bone = parent;
             if (isJoint || !vertices || !IsSkinned(*vertices)) {
                 bone = int(m_Scene.bones.size());
-                m_Scene.bones.push_back({GetName(*child), parent, local, mesh && !isJoint ? GetName(*mesh) : ""});
+                m_Scene.bones.push_back({GetName(*child), parent, local});
                 m_Bones[child] = m_Bones[transform] = bone;
             }
+            if (mesh) m_Meshes.push_back({mesh, childPlace, bone != parent && !isJoint ? bone : -1});
             ReadChildren(*child, bone, childPlace);
         }
     }
@@ -143,11 +149,12 @@ private:
 
     // --- Meshes ---
 
-    void ReadMesh(const CDmxElement& element, CTransform place) {
+    void ReadMesh(const CDmxElement& element, CTransform place, int bone) {
         const CDmxElement* vertices = FindBindState(element);
         if (!vertices) return;
         SceneMesh& mesh = m_Scene.meshes.emplace_back();
         mesh.name = GetName(element);
+        mesh.place = bone;
         if (IsSkinned(*vertices)) place = {}; // it stands in the model already
         const CornerValues<Vector> positions(*vertices, "position"), normals(*vertices, "normal");
         std::vector<CornerValues<Vector2D>> texCoords;
@@ -296,7 +303,7 @@ private:
     std::vector<const CDmxElement*> m_Joints;  // as weights number them; some may be null
     std::map<const CDmxElement*, int> m_Bones; // by dag, and by its transform
     std::set<const CDmxElement*> m_Visited;
-    std::vector<std::pair<const CDmxElement*, CTransform>> m_Meshes;
+    std::vector<MeshDag> m_Meshes;
 };
 
 } // namespace

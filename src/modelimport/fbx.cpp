@@ -47,6 +47,28 @@ Quaternion Sample(const aiQuatKey* keys, unsigned count, double time) {
     return QuaternionNlerp(convert(a->mValue), convert(b->mValue), t);
 }
 
+// The library finds nodes by their names, which files may give to several. So these get an end of their own while it
+// reads the file.
+constexpr char kEndMark = '\x1e';
+
+std::string GetName(const aiNode& node) {
+    const std::string_view name = node.mName.C_Str();
+    return std::string(name.substr(0, name.find(kEndMark)));
+}
+
+// False when all of them differ already.
+bool GiveUniqueNames(const FbxObjects& objects) {
+    std::set<std::string> taken;
+    bool isChanged = false;
+    for (const auto& [id, model] : objects.models) {
+        FbxParseValue_t& name = model->values[1];
+        if (!name.isString || taken.insert(name.text).second) continue;
+        name.text += kEndMark + std::to_string(id);
+        isChanged = true;
+    }
+    return isChanged;
+}
+
 class FbxReader {
 public:
     FbxReader(const aiScene& file, const std::vector<std::string>& materials, Scene& scene)
@@ -60,7 +82,7 @@ public:
         FindSkeleton();
         ReadNode(*m_File.mRootNode, -1, {});
         PlaceBonesAtBind();
-        for (const auto& [node, place] : m_Meshes) ReadMesh(*node, place);
+        for (const auto& [node, place, bone] : m_Meshes) ReadMesh(*node, place, bone);
         AddDefaultMorphControls(m_Scene);
         for (unsigned i = 0; i < m_File.mNumAnimations; ++i) ReadTake(*m_File.mAnimations[i]);
     }
@@ -68,15 +90,22 @@ public:
 private:
     // --- The tree ---
 
+    struct MeshNode {
+        const aiNode* node;
+        matrix3x4_t place;
+        int bone; // of an unskinned mesh alone; -1 for others
+    };
+
     // Bones are what skins and animations name, with all above and below them.
     void FindSkeleton() {
         const auto add = [&](const aiString& name) {
-            for (const aiNode* node = m_File.mRootNode->FindNode(name); node; node = node->mParent)
-                m_Skeleton.insert(node);
+            const aiNode* const named = m_File.mRootNode->FindNode(name);
+            for (const aiNode* node = named; node; node = node->mParent) m_Skeleton.insert(node);
+            return named;
         };
         for (unsigned i = 0; i < m_File.mNumMeshes; ++i)
             for (unsigned bone = 0; bone < m_File.mMeshes[i]->mNumBones; ++bone)
-                add(m_File.mMeshes[i]->mBones[bone]->mName);
+                m_Skinning.insert(add(m_File.mMeshes[i]->mBones[bone]->mName));
         for (unsigned i = 0; i < m_File.mNumAnimations; ++i)
             for (unsigned channel = 0; channel < m_File.mAnimations[i]->mNumChannels; ++channel)
                 add(m_File.mAnimations[i]->mChannels[channel]->mNodeName);
@@ -92,21 +121,23 @@ private:
         matrix3x4_t place;
         ConcatTransforms(parentPlace, ToMatrix(node.mTransformation), place);
         const bool isRoot = &node == m_File.mRootNode;
-        const bool isBone = m_Skeleton.contains(&node) || (parent >= 0 && node.mNumMeshes == 0);
+        const bool isUnskinned = node.mNumMeshes > 0 && !IsSkinned(node);
+        const bool isBone = m_Skeleton.contains(&node) || isUnskinned || (parent >= 0 && node.mNumMeshes == 0);
         int bone = parent;
-        if (!isRoot && (isBone || (node.mNumMeshes > 0 && !IsSkinned(node)))) {
+        if (!isRoot && isBone) {
             bone = int(m_Scene.bones.size());
-            m_Scene.bones.push_back({node.mName.C_Str(), parent, {}, isBone ? "" : node.mName.C_Str()});
+            m_Scene.bones.push_back({GetName(node), parent, {}});
             m_Places.push_back(ToTransform(place));
             m_Bones.emplace(node.mName.C_Str(), bone);
         }
-        if (node.mNumMeshes > 0) m_Meshes.emplace_back(&node, place);
+        if (node.mNumMeshes > 0)
+            m_Meshes.push_back({&node, place, isUnskinned && !isRoot && !m_Skinning.contains(&node) ? bone : -1});
         for (unsigned i = 0; i < node.mNumChildren; ++i) ReadNode(*node.mChildren[i], bone, place);
     }
 
     // A scene may be saved in another pose than the one that it was skinned in.
     void PlaceBonesAtBind() {
-        for (const auto& [node, place] : m_Meshes)
+        for (const auto& [node, place, ownBone] : m_Meshes)
             for (unsigned i = 0; i < node->mNumMeshes; ++i) {
                 const aiMesh& mesh = *m_File.mMeshes[node->mMeshes[i]];
                 for (unsigned k = 0; k < mesh.mNumBones; ++k) {
@@ -128,9 +159,10 @@ private:
 
     // --- Meshes: one for each node, though the library cuts them by material ---
 
-    void ReadMesh(const aiNode& node, const matrix3x4_t& place) {
+    void ReadMesh(const aiNode& node, const matrix3x4_t& place, int bone) {
         SceneMesh& mesh = m_Scene.meshes.emplace_back();
-        mesh.name = node.mName.C_Str();
+        mesh.name = GetName(node);
+        mesh.place = bone;
         matrix3x4_t normalMatrix;
         if (!MatrixInverseTranspose(place, normalMatrix)) normalMatrix = {};
         VertexWelder welder(mesh);
@@ -231,16 +263,14 @@ private:
     const aiScene& m_File;
     const std::vector<std::string>& m_Materials;
     Scene& m_Scene;
-    std::set<const aiNode*> m_Skeleton;
+    std::set<const aiNode*> m_Skeleton, m_Skinning; // the latter by skins
     std::map<std::string, int> m_Bones;
     std::vector<CTransform> m_Places; // of the bones in the model
-    std::vector<std::pair<const aiNode*, matrix3x4_t>> m_Meshes;
+    std::vector<MeshNode> m_Meshes;
 };
 
 // The files of the materials, or their names where there is none.
-std::vector<std::string> FindMaterials(const std::string& path, const aiScene& file) {
-    const CDmFbxSerializer fbx;
-    const auto scene = fbx.ReadFbx(path);
+std::vector<std::string> FindMaterials(const CDmFbxSerializer& fbx, const FbxScene* scene, const aiScene& file) {
     std::vector<std::string> names;
     for (unsigned i = 0; i < file.mNumMaterials; ++i) {
         std::string& name = names.emplace_back(file.mMaterials[i]->GetName().C_Str());
@@ -271,10 +301,15 @@ namespace Assimp {
 std::string ReadFbxScene(const std::string& path, Scene& scene) {
     CUtlBuffer bytes;
     if (!g_pFullFileSystem->ReadFile(path.c_str(), nullptr, bytes)) return "it can't be read";
+    const CDmFbxSerializer fbx;
+    const std::unique_ptr<FbxScene> records = fbx.ReadFbx(path);
+    std::string renamed;
+    if (records && GiveUniqueNames(records->objects)) renamed = WriteFbxFile(records->file);
+    const std::string_view text = renamed.empty() ? bytes.View() : renamed;
     Assimp::Importer importer;
     importer.SetPropertyBool(AI_CONFIG_IMPORT_FBX_PRESERVE_PIVOTS, false); // or each pivot becomes a node
-    const aiScene* file = importer.ReadFileFromMemory(bytes.View().data(), bytes.View().size(), 0, "fbx");
+    const aiScene* file = importer.ReadFileFromMemory(text.data(), text.size(), 0, "fbx");
     if (!file) return importer.GetErrorString();
-    FbxReader(*file, FindMaterials(path, *file), scene).Read();
+    FbxReader(*file, FindMaterials(fbx, records.get(), *file), scene).Read();
     return {};
 }

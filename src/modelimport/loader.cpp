@@ -29,10 +29,8 @@ public:
             if (errors) errors->AddError(nullptr, (std::string(path) + " can't be imported: " + problem).c_str());
             return -1;
         }
-        if (!(flags & (MODELDOC_LOAD_MESHES | MODELDOC_LOAD_GEOMETRY_CACHE))) scene.meshes.clear();
-        if (!(flags & MODELDOC_LOAD_ANIMATIONS)) scene.takes.clear();
         auto document = std::make_unique<CModelDoc>(MODELDOC_NO_UNDO);
-        FillDocument(std::move(scene), *document);
+        FillDocument(std::move(scene), flags, *document);
         const std::scoped_lock lock(m_Mutex);
         m_Documents.emplace(m_nNext, std::move(document));
         return m_nNext++;

@@ -3,6 +3,7 @@
 #include "meshprocessing/skinningstreams.h"
 #include "modeldoc/animation/animation.h"
 #include "modeldoc/animation/morphs.h"
+#include "modeldoc/compile.h"
 #include "modeldoc/gamedata/attachments.h"
 #include "modeldoc/meshnodes/meshes.h"
 #include "modeldoc/meshnodes/skeletons.h"
@@ -77,20 +78,35 @@ static void RemoveRestScales(Scene& scene) {
 
 // --- Nodes ----------------------------------------------------------------------------------------------
 
+// Meshes of one name get different ones.
+static std::vector<CUtlString> NameMeshes(const Scene& scene) {
+    std::vector<CUtlString> names;
+    std::set<CUtlString, NoCaseLess> taken;
+    for (const SceneMesh& mesh : scene.meshes) {
+        const CUtlString valid = MakeValidModelDocName(mesh.name.empty() ? "mesh" : mesh.name);
+        CUtlString name = valid;
+        for (int i = 1; !taken.insert(name).second; ++i) name = valid + std::to_string(i);
+        names.push_back(name);
+    }
+    return names;
+}
+
 // The names that the bones got.
-static std::vector<CUtlString> AddBones(const Scene& scene, CModelDoc& document) {
+static std::vector<CUtlString> AddBones(const Scene& scene, std::span<const CUtlString> meshNames,
+                                        CModelDoc& document) {
     std::vector<CModelDocBone*> nodes;
     std::vector<CUtlString> names;
     for (const SceneBone& bone : scene.bones) {
         CModelDocNode* parent = bone.parent >= 0 ? nodes[bone.parent] : document.FindSingletonNode("Skeleton");
-        const char* type = bone.childMesh.empty() ? "Bone" : "MeshParentTransform";
+        const auto mesh = std::ranges::find(scene.meshes, int(nodes.size()), &SceneMesh::place);
+        const char* type = mesh == scene.meshes.end() ? "Bone" : "MeshParentTransform";
         auto* node = dynamic_cast<CModelDocBone*>(
             document.CreateNode(type, MakeValidModelDocName(bone.name.empty() ? "bone" : bone.name).c_str(), parent));
         node->SetOrigin(bone.transform.position);
         node->SetAngles(QuaternionAngles(bone.transform.orientation));
         node->SetScale(bone.transform.scale);
         if (auto* place = dynamic_cast<CModelDocMeshParentTransform*>(node))
-            place->Set(&CModelDocMeshParentTransform::m_sChildMeshName, bone.childMesh);
+            place->Set(&CModelDocMeshParentTransform::m_sChildMeshName, meshNames[mesh - scene.meshes.begin()]);
         nodes.push_back(node);
         names.emplace_back(node->GetName());
     }
@@ -161,14 +177,12 @@ static void FillMesh(const SceneMesh& source, const std::vector<CUtlString>& bon
     }
 }
 
-static void AddMeshes(const Scene& scene, const std::vector<CUtlString>& boneNames, CModelDoc& document) {
-    std::set<CUtlString, NoCaseLess> taken;
-    for (const SceneMesh& mesh : scene.meshes) {
-        const CUtlString valid = MakeValidModelDocName(mesh.name);
-        CUtlString name = valid;
-        for (int i = 1; !taken.insert(name).second; ++i) name = valid + std::to_string(i);
-        auto* node = document.Create<CModelDocMesh>(name.c_str(), document.GetRootNode());
-        if (name != mesh.name) node->SetSourceName(mesh.name.c_str());
+static void AddMeshes(const Scene& scene, std::span<const CUtlString> names, const std::vector<CUtlString>& boneNames,
+                      CModelDoc& document) {
+    for (size_t i = 0; i < scene.meshes.size(); ++i) {
+        const SceneMesh& mesh = scene.meshes[i];
+        auto* node = document.Create<CModelDocMesh>(names[i].c_str(), document.GetRootNode());
+        if (names[i] != mesh.name) node->SetSourceName(mesh.name.c_str());
         FillMesh(mesh, boneNames, *node->GetMeshDataForModify());
     }
 }
@@ -181,7 +195,6 @@ static void AddTakes(Scene& scene, const std::vector<CUtlString>& boneNames, CMo
         frames.SetFrameRate(take.frameRate);
         frames.SetFrameCount(int(take.frames.size()));
         for (size_t i = 0; i < scene.bones.size(); ++i) {
-            if (!scene.bones[i].childMesh.empty()) continue;
             const int stream = frames.AddStream(boneNames[i], MeshStreamType::Transform, &scene.bones[i].transform);
             if (const int parent = scene.bones[i].parent; parent >= 0)
                 frames.SetStreamParent(stream, frames.FindStream(boneNames[parent], MeshStreamType::Transform));
@@ -192,10 +205,11 @@ static void AddTakes(Scene& scene, const std::vector<CUtlString>& boneNames, CMo
     }
 }
 
-void FillDocument(Scene scene, CModelDoc& document) {
+void FillDocument(Scene scene, uint32_t loadMode, CModelDoc& document) {
     if (scene.isYUp) TurnUpright(scene);
     RemoveRestScales(scene);
-    const std::vector<CUtlString> boneNames = AddBones(scene, document);
+    const std::vector<CUtlString> meshNames = NameMeshes(scene);
+    const std::vector<CUtlString> boneNames = AddBones(scene, meshNames, document);
     for (const SceneAttachment& attachment : scene.attachments) {
         auto* node = document.Create<CModelDocAttachment>(MakeValidModelDocName(attachment.name).c_str());
         if (!node) continue;
@@ -203,8 +217,9 @@ void FillDocument(Scene scene, CModelDoc& document) {
         node->Set(&CModelDocAttachment::m_vRelativeOrigin, attachment.transform.position);
         node->Set(&CModelDocAttachment::m_aRelativeAngles, QuaternionAngles(attachment.transform.orientation));
     }
-    AddMeshes(scene, boneNames, document);
-    AddTakes(scene, boneNames, document);
+    if (loadMode & (MODELDOC_LOAD_MESHES | MODELDOC_LOAD_GEOMETRY_CACHE))
+        AddMeshes(scene, meshNames, boneNames, document);
+    if (loadMode & MODELDOC_LOAD_ANIMATIONS) AddTakes(scene, boneNames, document);
     for (const SceneMorphControl& control : scene.morphControls) {
         auto* node = document.Create<CModelDocMorphControl>(MakeValidModelDocName(control.name).c_str());
         if (!node) continue;

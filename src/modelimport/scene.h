@@ -13,9 +13,8 @@ class CModelDoc;
 
 struct SceneBone {
     std::string name;
-    int parent = -1;       // which comes before it
-    CTransform transform;  // below the parent, at rest
-    std::string childMesh; // of a place that only an unskinned mesh hangs on
+    int parent = -1;      // which comes before it
+    CTransform transform; // below the parent, at rest
 };
 
 // A place on a bone that the game can use.
@@ -46,6 +45,7 @@ struct SceneMorph {
 
 struct SceneMesh {
     std::string name;
+    int place = -1; // the bone that an unskinned mesh stands on, unless vertices are skinned to it
     std::vector<std::string> materials;
     std::vector<Vector> positions;                 // in the model
     std::vector<std::vector<SceneWeight>> weights; // of each vertex; none at all without skin
@@ -89,5 +89,6 @@ struct Scene {
 };
 
 // Z is up in the document. Bones have the scale 1 at rest: what they are scaled by is in their places. Names that
-// nodes can't have become others.
-void FillDocument(Scene scene, CModelDoc& document);
+// nodes can't have become others. Meshes and takes come along when the load mode (MODELDOC_LOAD_MESHES and so on) says
+// so.
+void FillDocument(Scene scene, uint32_t loadMode, CModelDoc& document);

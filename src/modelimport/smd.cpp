@@ -18,7 +18,7 @@ public:
 
     void Finish() {
         for (const SmdBone_t& bone : GetBones())
-            m_Scene.bones.push_back({bone.m_Name, bone.m_nParent, ToTransform(bone.m_Transform), {}});
+            m_Scene.bones.push_back({bone.m_Name, bone.m_nParent, ToTransform(bone.m_Transform)});
         if (!m_Mesh.faces.empty()) {
             m_Mesh.name = m_Name;
             m_Mesh.hasNormals = true;

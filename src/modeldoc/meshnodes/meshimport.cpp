@@ -51,27 +51,31 @@ CUtlVector<CModelDocMesh*> SelectImportedMeshes(const ModelDocImportFilter_t& fi
 
 using MeshParents = std::map<CUtlString, CModelDocMeshParentTransform*, NoCaseLess>; // by the name of the mesh
 
-static MeshParents GatherMeshParents(const CModelDoc& imported, CModelDocErrorList& errors) {
+// Messages are about the node of the file: the imported document is gone when somebody reads them.
+static MeshParents GatherMeshParents(const CModelDoc& imported, const CModelDocNode* node, CModelDocErrorList& errors) {
     MeshParents parents;
     const CModelDocNode* skeleton = imported.FindSingletonNode("Skeleton");
     if (!skeleton) return parents;
     for (auto* transform : skeleton->GetChildrenOfType<CModelDocMeshParentTransform>(ModelDocDepth::All))
         if (transform->m_sChildMeshName.empty())
-            errors.ReportWarning(transform, "Child Mesh Mesh cannot be empty");
+            errors.ReportWarning(node, "Child Mesh Mesh cannot be empty");
         else if (!parents.try_emplace(transform->m_sChildMeshName, transform).second)
-            errors.ReportError(transform, "Duplicate child mesh name");
+            errors.ReportError(node, "Duplicate child mesh name");
     return parents;
 }
 
 // The mesh as it is, or skinned to what it was attached to.
-static CPolygonMeshData SkinToParent(CModelDocMesh& node, const MeshParents& parents, CModelDocErrorList& errors) {
-    CPolygonMeshData mesh = *node.GetMeshData();
-    const auto found = parents.find(std::string_view(node.GetSourceName()));
+static CPolygonMeshData SkinToParent(const CModelDocMesh& source, const MeshParents& parents, const CModelDocNode* node,
+                                     CModelDocErrorList& errors) {
+    CPolygonMeshData mesh = *source.GetMeshData();
+    // Files may have several meshes of one name, while the names of their nodes differ.
+    auto found = parents.find(std::string_view(source.GetName()));
+    if (found == parents.end()) found = parents.find(std::string_view(source.GetSourceName()));
     if (found == parents.end()) return mesh;
     const bool wasSkinnedByImporter =
-        node.HasDynamicAttribute("__autoskinned") && node.GetDynamicAttributes().GetMemberBool("__autoskinned");
+        source.HasDynamicAttribute("__autoskinned") && source.GetDynamicAttributes().GetMemberBool("__autoskinned");
     if (mesh.m_Vertices.m_Streams.FindStreamByType(MeshStreamType::BoneIndexAndWeight) >= 0 && !wasSkinnedByImporter) {
-        errors.ReportWarning(&node, "Unexpected skinning defined on mesh %s", node.GetSourceName());
+        errors.ReportWarning(node, "Unexpected skinning defined on mesh %s", source.GetSourceName());
         return mesh;
     }
     found->second->Set(&CModelDocBone::m_bDoNotDiscard, true);
@@ -83,10 +87,10 @@ int AppendImportedMeshes(CPolygonMeshData& mesh, const CModelDoc& imported, cons
                          const CModelDocNode* node, CModelDocErrorList& errors) {
     const CUtlVector<CModelDocMesh*> selected = SelectImportedMeshes(settings.m_Filter, imported, node, &errors);
     MeshParents parents;
-    if (settings.m_bSkinParentedTransforms) parents = GatherMeshParents(imported, errors);
+    if (settings.m_bSkinParentedTransforms) parents = GatherMeshParents(imported, node, errors);
     CPolygonMeshData added;
     for (CModelDocMesh* source : selected)
-        if (!AppendPolygonMeshData(added, SkinToParent(*source, parents, errors)))
+        if (!AppendPolygonMeshData(added, SkinToParent(*source, parents, node, errors)))
             errors.ReportError(node, "Mesh '%s' can't be joined with the others of the file", source->GetName());
     if (settings.m_flScale != 1) {
         matrix3x4_t matrix;

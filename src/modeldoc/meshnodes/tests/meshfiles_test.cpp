@@ -109,6 +109,22 @@ TEST_F(MeshFiles, BecomeRenderMeshes) {
     EXPECT_EQ(bones.GetModelTransform(bones.FindBone("tip")).position, Vector(0, 0, 12));
 }
 
+TEST_F(MeshFiles, MessagesOutliveWhatWasImported) {
+    CModelDoc& file = m_Importer.AddFile("crate.fbx");
+    AddMesh(file, "lid", 1);
+    for (const char* name : {"hinge", "handle"})
+        file.Create<CModelDocMeshParentTransform>(name)->Set(&CModelDocMeshParentTransform::m_sChildMeshName, "lid");
+    auto* node = m_Document.Create<CModelDocRenderMeshFile>("crate");
+    node->SetFileName("crate.fbx");
+    m_Document.Create<CModelDocRenderMeshMarkup>("", node)->Set(&CModelDocRenderMeshMarkup::m_bSkinParentedTransforms,
+                                                                true);
+    CModelDocErrorList errors;
+    CPolygonMeshData mesh;
+    EXPECT_TRUE(node->LoadMesh(m_Importer, mesh, errors));
+    ASSERT_EQ(GetMessages(errors), "Duplicate child mesh name\n");
+    EXPECT_EQ(errors.m_Errors[0].m_pNode, node);
+}
+
 TEST_F(MeshFiles, SkeletonsKeepTheirBones) {
     CModelDoc& file = m_Importer.AddFile("man.fbx");
     file.Create<CModelDocBone>("Hand", file.Create<CModelDocBone>("Arm"))->SetOrigin({4, 0, 0});

@@ -1,0 +1,100 @@
+#include "animgraph/bonesetup/bonesetup.h"
+#include "meshprocessing/meshtransform.h"
+#include "meshprocessing/skinning.h"
+#include "modeldata/modelstate.h"
+#include "testmodel.h"
+
+namespace {
+
+using ScenesTest = ModelDocTest;
+
+std::string MakeFbx(const std::string& objects, const std::string& connections) {
+    return R"(; FBX 7.4.0 project file
+FBXHeaderExtension:  { FBXVersion: 7400 }
+GlobalSettings:  {
+	Properties70:  {
+		P: "UpAxis", "int", "Integer", "",2
+		P: "TimeMode", "enum", "", "",6
+	}
+}
+Objects:  {
+)" + objects +
+           "}\nConnections:  {\n" + connections + "}\n";
+}
+
+constexpr char kTriangleShape[] = R"( {
+		Vertices: *9 { a: 0,0,0,10,0,0,10,10,0 }
+		PolygonVertexIndex: *3 { a: 0,1,-3 }
+		GeometryVersion: 124
+	}
+)";
+
+// Two triangles of one name, 50 units apart, of which the second moves up by 100 within two frames.
+const std::string kDoors = MakeFbx(std::string("	Geometry: 1, \"Geometry::\", \"Mesh\"") + kTriangleShape +
+                                       "	Geometry: 2, \"Geometry::\", \"Mesh\"" + kTriangleShape +
+                                       R"(	Model: 3, "Model::door", "Mesh" { Version: 232 }
+	Model: 4, "Model::door", "Mesh" {
+		Version: 232
+		Properties70:  {
+			P: "Lcl Translation", "Lcl Translation", "", "A",50,0,0
+		}
+	}
+	AnimationStack: 9, "AnimStack::open", "" {
+		Properties70:  {
+			P: "LocalStop", "KTime", "Time", "",3079077200
+		}
+	}
+	AnimationLayer: 10, "AnimLayer::base", "" { }
+	AnimationCurveNode: 11, "AnimCurveNode::T", "" {
+		Properties70:  {
+			P: "d|X", "Number", "", "A",50
+			P: "d|Y", "Number", "", "A",0
+			P: "d|Z", "Number", "", "A",0
+		}
+	}
+	AnimationCurve: 12, "AnimCurve::", "" {
+		KeyVer: 4008
+		KeyTime: *2 { a: 0,3079077200 }
+		KeyValueFloat: *2 { a: 0,100 }
+	}
+)",
+                                   R"(	C: "OO",3,0
+	C: "OO",4,0
+	C: "OO",1,3
+	C: "OO",2,4
+	C: "OO",10,9
+	C: "OO",11,10
+	C: "OP",11,4, "Lcl Translation"
+	C: "OP",12,11, "d|Z"
+)");
+
+} // namespace
+
+TEST_F(ScenesTest, MeshesWithoutSkinMoveWithTheirOwnPlaces) {
+    for (const char* name : {"door", ""}) {
+        SCOPED_TRACE(name);
+        const TestWorkspace workspace{{"content/village/models/doors.fbx", ReplaceText(kDoors, "door", name)}};
+        const auto loaded = LoadTestModel(R"(
+        { _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "models/doors.fbx" children = [
+            { _class = "RenderMeshMarkup" skin_parented_transforms = true } ] } ] },
+        { _class = "AnimationList" children = [
+            { _class = "AnimFile" name = "open" source_filename = "models/doors.fbx" } ] })");
+        ASSERT_TRUE(loaded);
+        const CModel& model = loaded->m_Model;
+        ASSERT_EQ(model.GetNumBones(), 2);
+        std::vector<CTransform> pose(model.GetNumBones());
+        SampleSequence(model, 0, 1, pose, {});
+
+        const CPolygonMeshData& mesh = *loaded->m_Meshes[0];
+        const auto weights = GetBoneWeights(mesh);
+        ASSERT_EQ(weights.Count(), 1);
+        const int positions = mesh.m_Vertices.m_Streams.FindStreamByType(MeshStreamType::Position3D);
+        for (int i = 0; i < mesh.m_Vertices.Count(); ++i) {
+            const bool isSecond = mesh.m_Vertices.m_Streams.GetStream(positions).GetValues<Vector>()[i].x > 30;
+            const int bone = model.FindBoneIndex(mesh.GetString(weights[0][i].bone));
+            ASSERT_GE(bone, 0);
+            EXPECT_NEAR(pose[bone].position.x, isSecond ? 50 : 0, 0.01f);
+            EXPECT_NEAR(pose[bone].position.z, isSecond ? 100 : 0, 0.01f);
+        }
+    }
+}
