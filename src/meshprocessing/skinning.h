@@ -45,5 +45,5 @@ void WeightVerticesToBone(CPolygonMeshData& mesh, std::span<const VertexHandle_t
 // texture coordinate, then by normal. Nothing happens when no source has weights.
 void TransferSkinning(CPolygonMeshData& target, std::span<const CPolygonMeshData* const> sources);
 
-// Moves the vertices with their bones, and turns their normals and tangents. There is a matrix for each bone.
+// Moves the vertices with their bones, and turns their normals, tangents and morphs. There is a matrix for each bone.
 void PoseSkinnedMeshData(CPolygonMeshData& mesh, std::span<const matrix3x4_t> boneMatrices);

@@ -3,16 +3,23 @@
 namespace {
 
 enum class Kind { Position, Direction, LocalVector };
-constexpr struct {
+struct Rule_t {
     MeshStreamType type;
     Kind kind;
-} kPosedStreams[] = {
+};
+constexpr Rule_t kStreamRules[] = {
     {MeshStreamType::Position3D, Kind::Position},
     {MeshStreamType::Normal3D, Kind::Direction},
     {MeshStreamType::BentNormal, Kind::Direction},
     {MeshStreamType::Tangent3D, Kind::Direction},
     {MeshStreamType::TangentAndFlip, Kind::Direction},
     {MeshStreamType::LocalVector, Kind::LocalVector},
+};
+// Morphs hold differences.
+constexpr Rule_t kMorphRules[] = {
+    {MeshStreamType::Position3D, Kind::LocalVector},
+    {MeshStreamType::Normal3D, Kind::LocalVector},
+    {MeshStreamType::BentNormal, Kind::LocalVector},
 };
 
 // The sum of the bones' matrices, each times its weight: what it does to a value is what the bones do to it together.
@@ -42,8 +49,9 @@ Vector Pose(const Blend_t& blend, Kind kind, const Vector& value) {
 
 // `vertexOf` gives the vertex that a value belongs to, -1 for none.
 template <class VertexOf>
-void PoseStreams(CMeshStreamSet& streams, std::span<const Blend_t> blends, VertexOf vertexOf) {
-    for (const auto& [type, kind] : kPosedStreams)
+void PoseStreams(CMeshStreamSet& streams, std::span<const Rule_t> rules, std::span<const Blend_t> blends,
+                 VertexOf vertexOf) {
+    for (const auto& [type, kind] : rules)
         for (CMeshDataStream* stream : streams.GetStreamsOfType(type))
             for (int i = 0; i < stream->GetValueCount(); ++i) {
                 const int vertex = vertexOf(i);
@@ -58,6 +66,18 @@ void PoseStreams(CMeshStreamSet& streams, std::span<const Blend_t> blends, Verte
             }
 }
 
+template <class Record, class VertexOf>
+void PoseTable(CMeshDataTable<Record>& table, std::span<const Blend_t> blends, VertexOf vertexOf) {
+    PoseStreams(table.m_Streams, kStreamRules, blends, vertexOf);
+    for (int i = 0; i < table.m_Morphs.GetCount(); ++i) {
+        CMeshMorph& morph = table.m_Morphs[i];
+        PoseStreams(morph.m_Values, kMorphRules, blends, [&](int entry) {
+            const int element = table.GetElementDataIndex({morph.GetElementIds()[entry]});
+            return element < 0 ? -1 : vertexOf(element);
+        });
+    }
+}
+
 } // namespace
 
 void PoseSkinnedMeshData(CPolygonMeshData& mesh, std::span<const matrix3x4_t> boneMatrices) {
@@ -66,8 +86,8 @@ void PoseSkinnedMeshData(CPolygonMeshData& mesh, std::span<const matrix3x4_t> bo
     CUtlVector<Blend_t> blends;
     for (int vertex = 0; vertex < mesh.m_Vertices.Count(); ++vertex)
         blends.push_back(BlendBones(slots, vertex, boneMatrices));
-    PoseStreams(mesh.m_Vertices.m_Streams, blends, [](int vertex) { return vertex; });
-    PoseStreams(mesh.m_FaceVertices.m_Streams, blends, [&](int corner) {
+    PoseTable(mesh.m_Vertices, blends, [](int vertex) { return vertex; });
+    PoseTable(mesh.m_FaceVertices, blends, [&](int corner) {
         return mesh.m_Vertices.GetElementDataIndex(mesh.m_FaceVertices.Records()[corner].vertex);
     });
 }

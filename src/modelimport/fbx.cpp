@@ -168,11 +168,12 @@ private:
         VertexWelder welder(mesh);
         for (unsigned i = 0; i < node.mNumMeshes; ++i) {
             const aiMesh& part = *m_File.mMeshes[node.mMeshes[i]];
+            const std::vector<std::vector<SceneWeight>> weights = ReadWeights(part);
+            const std::vector<VertexWelder::Moves> moves = ReadMorphs(part, place, mesh);
             std::vector<int> vertices;
             for (unsigned k = 0; k < part.mNumVertices; ++k)
-                vertices.push_back(welder.FindOrAdd(place.TransformVector(ToVector(part.mVertices[k]))));
-            if (part.HasBones()) ReadWeights(part, vertices, mesh);
-            ReadMorphs(part, vertices, place, mesh);
+                vertices.push_back(
+                    welder.FindOrAdd(place.TransformVector(ToVector(part.mVertices[k])), weights[k], moves[k]));
 
             mesh.hasNormals |= part.HasNormals();
             mesh.texCoordSets = std::max(mesh.texCoordSets, std::min(int(part.GetNumUVChannels()), kMaxTexCoordSets));
@@ -203,38 +204,41 @@ private:
                 mesh.AddFace(material, corners);
             }
         }
-        if (!mesh.weights.empty()) mesh.weights.resize(mesh.positions.size());
     }
 
-    void ReadWeights(const aiMesh& part, const std::vector<int>& vertices, SceneMesh& mesh) const {
-        const size_t known = mesh.weights.size(); // those came with an earlier part
-        mesh.weights.resize(mesh.positions.size());
-        std::set<std::pair<int, int>> done; // corners of one vertex repeat its weights
+    std::vector<std::vector<SceneWeight>> ReadWeights(const aiMesh& part) const {
+        std::vector<std::vector<SceneWeight>> weights(part.mNumVertices);
         for (unsigned i = 0; i < part.mNumBones; ++i) {
             const auto bone = m_Bones.find(part.mBones[i]->mName.C_Str());
             if (bone == m_Bones.end()) continue;
             for (unsigned k = 0; k < part.mBones[i]->mNumWeights; ++k) {
                 const aiVertexWeight& weight = part.mBones[i]->mWeights[k];
-                if (weight.mVertexId >= vertices.size() || !(weight.mWeight > 0)) continue;
-                const int vertex = vertices[weight.mVertexId];
-                if (vertex < int(known) || !done.emplace(vertex, bone->second).second) continue;
-                mesh.weights[vertex].push_back({bone->second, weight.mWeight});
+                if (weight.mVertexId >= weights.size() || !(weight.mWeight > 0)) continue;
+                std::vector<SceneWeight>& known = weights[weight.mVertexId];
+                if (std::ranges::find(known, bone->second, &SceneWeight::bone) == known.end())
+                    known.push_back({bone->second, weight.mWeight});
             }
         }
+        return weights;
     }
 
-    static void ReadMorphs(const aiMesh& part, const std::vector<int>& vertices, const matrix3x4_t& place,
-                           SceneMesh& mesh) {
+    // Of each vertex; adds the morphs to the mesh.
+    static std::vector<VertexWelder::Moves> ReadMorphs(const aiMesh& part, const matrix3x4_t& place, SceneMesh& mesh) {
+        std::vector<VertexWelder::Moves> moves(part.mNumVertices);
         for (unsigned i = 0; i < part.mNumAnimMeshes; ++i) {
             const aiAnimMesh& shape = *part.mAnimMeshes[i];
             if (!shape.mVertices || shape.mNumVertices != part.mNumVertices) continue;
-            auto morph = std::ranges::find(mesh.morphs, shape.mName.C_Str(), &SceneMorph::name);
-            if (morph == mesh.morphs.end()) morph = mesh.morphs.insert(morph, SceneMorph{shape.mName.C_Str(), {}});
+            const int morph =
+                int(std::ranges::find(mesh.morphs, shape.mName.C_Str(), &SceneMorph::name) - mesh.morphs.begin());
+            if (morph == int(mesh.morphs.size())) mesh.morphs.push_back({shape.mName.C_Str(), {}});
             for (unsigned k = 0; k < shape.mNumVertices; ++k) {
                 const Vector move = ToVector(shape.mVertices[k] - part.mVertices[k]);
-                if (move != Vector()) morph->moves.emplace_back(vertices[k], place.RotateVector(move));
+                if (move != Vector()) moves[k].emplace_back(morph, place.RotateVector(move));
             }
         }
+        for (VertexWelder::Moves& ofVertex : moves)
+            std::ranges::stable_sort(ofVertex, {}, &std::pair<int, Vector>::first);
+        return moves;
     }
 
     // --- Animations ---

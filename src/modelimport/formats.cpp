@@ -5,6 +5,7 @@
 #include "morv0/logging.h"
 #include "morv0/text.h"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <set>
@@ -52,8 +53,16 @@ size_t VertexWelder::Hash::operator()(const Vector& v) const {
     return hash ^ hash >> 32;
 }
 
-int VertexWelder::FindOrAdd(const Vector& position) {
-    const auto [found, isNew] = m_Vertices.emplace(position, int(m_Mesh.positions.size()));
-    if (isNew) m_Mesh.positions.push_back(position);
-    return found->second;
+int VertexWelder::FindOrAdd(const Vector& position, std::vector<SceneWeight> weights, const Moves& moves) {
+    std::ranges::sort(weights, {}, &SceneWeight::bone);
+    const auto [begin, end] = m_Vertices.equal_range(position);
+    for (auto i = begin; i != end; ++i)
+        if (m_Mesh.weights[i->second] == weights && m_Moves[i->second] == moves) return i->second;
+    const int vertex = int(m_Mesh.positions.size());
+    m_Vertices.emplace(position, vertex);
+    m_Mesh.positions.push_back(position);
+    m_Mesh.weights.push_back(std::move(weights));
+    for (const auto& [morph, move] : moves) m_Mesh.morphs[morph].moves.emplace_back(vertex, move);
+    m_Moves.push_back(moves);
+    return vertex;
 }

@@ -18,16 +18,19 @@ SceneTake* AddTake(Scene& scene, const std::string& name, float frameRate, doubl
 // A control for each morph of the meshes that no rule drives yet, and a rule that makes it follow.
 void AddDefaultMorphControls(Scene& scene);
 
-// Gives equal positions one vertex, in formats that have one for each corner.
+// Joins equal vertices, in formats that have one for each corner. Those that only touch move apart: with other bones,
+// or in a morph.
 class VertexWelder {
 public:
     explicit VertexWelder(SceneMesh& mesh) : m_Mesh(mesh) {}
-    int FindOrAdd(const Vector& position); // the vertex
+    using Moves = std::vector<std::pair<int, Vector>>; // by the mesh's morphs, in ascending order
+    int FindOrAdd(const Vector& position, std::vector<SceneWeight> weights, const Moves& moves); // the vertex
 
 private:
     struct Hash {
         size_t operator()(const Vector& v) const;
     };
     SceneMesh& m_Mesh;
-    std::unordered_map<Vector, int, Hash> m_Vertices;
+    std::unordered_multimap<Vector, int, Hash> m_Vertices;
+    std::vector<Moves> m_Moves; // of each vertex
 };

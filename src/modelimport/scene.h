@@ -27,6 +27,7 @@ struct SceneAttachment {
 struct SceneWeight {
     int bone = -1;
     float weight = 0;
+    bool operator==(const SceneWeight&) const = default;
 };
 
 constexpr int kMaxTexCoordSets = 4;
@@ -48,7 +49,7 @@ struct SceneMesh {
     int place = -1; // the bone that an unskinned mesh stands on, unless vertices are skinned to it
     std::vector<std::string> materials;
     std::vector<Vector> positions;                 // in the model
-    std::vector<std::vector<SceneWeight>> weights; // of each vertex; none at all without skin
+    std::vector<std::vector<SceneWeight>> weights; // of each vertex; may be empty without skin
     bool hasNormals = false, hasColors = false;
     int texCoordSets = 0;
     std::vector<SceneMorph> morphs;

@@ -61,8 +61,8 @@ private:
         return true;
     }
     bool HandleTriangleVertex(int bone, const Vector& position, const Vector& normal, const Vector2D& uv) override {
-        const int vertex = m_Welder.FindOrAdd(position);
-        m_Triangle.push_back({vertex, normal, {Vector2D(uv.x, 1 - uv.y)}});
+        m_Triangle.push_back({-1, normal, {Vector2D(uv.x, 1 - uv.y)}});
+        m_Position = position;
         m_Weights = {{bone, 1}};
         m_bOwnWeights = false;
         return true;
@@ -79,9 +79,7 @@ private:
         std::erase_if(m_Weights, [&](const SceneWeight& weight) {
             return weight.bone < 0 || weight.bone >= boneCount || !(weight.weight > 0);
         });
-        m_Mesh.weights.resize(m_Mesh.positions.size());
-        if (std::vector<SceneWeight>& weights = m_Mesh.weights[m_Triangle.back().vertex]; weights.empty())
-            weights = m_Weights;
+        m_Triangle.back().vertex = m_Welder.FindOrAdd(m_Position, m_Weights, {});
         return true;
     }
     bool HandleTriangleEnd() override {
@@ -97,7 +95,8 @@ private:
     VertexWelder m_Welder{m_Mesh};
     int m_nMaterial = 0;
     std::vector<SceneCorner> m_Triangle;
-    std::vector<SceneWeight> m_Weights; // of the vertex
+    Vector m_Position; // of the vertex
+    std::vector<SceneWeight> m_Weights;
     bool m_bOwnWeights = false;
 };
 

@@ -31,7 +31,7 @@ materials/wood.kmat
 0 10 0 0 0 0 1 1 0
 1 10 10 0 0 0 1 1 1
 materials/wood.kmat
-0 0 0 0 0 0 1 0 0
+0 0 0 0 0 0 1 0 0 2 0 0.25 1 0.75
 1 10 10 0 0 0 1 1 1
 0 0 10 0 0 0 1 0 1
 end
@@ -397,6 +397,17 @@ TEST_F(ModelImport, AlembicMeshesStandWhereTheyBegin) {
         EXPECT_EQ(mesh.GetFacesWithMaterial(0).Count(), c.facesOfFirst);
         EXPECT_LT((ComputePositionBounds(mesh).maxs - Vector(1, 1, 1)).Length(), 1e-5f);
     }
+}
+
+TEST_F(ModelImport, PartsThatTouchKeepTheirBones) {
+    const TestWorkspace workspace = MakeWorkspace();
+    workspace.Write("content/village/models/parts.smd",
+                    ReplaceText(kSmd, "0 0 0 0 0 0 1 0 0 2 0 0.25 1 0.75\n1 10 10 0", "1 0 0 0 0 0 1 0 0\n1 10 10 0"));
+    const CModelDocCompileSource source(GetMeshFileLoader(), "models/parts.smd", MODELDOC_LOAD_MESHES);
+    ASSERT_TRUE(source.GetDocument());
+    const CPolygonMeshData& mesh =
+        *source.GetDocument()->GetRootNode()->GetChildrenOfType<CModelDocMesh>(ModelDocDepth::All)[0]->GetMeshData();
+    EXPECT_EQ(mesh.m_Vertices.Count(), 5);
 }
 
 TEST_F(ModelImport, AnimationsHaveALength) {

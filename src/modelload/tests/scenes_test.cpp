@@ -68,6 +68,57 @@ const std::string kDoors = MakeFbx(std::string("	Geometry: 1, \"Geometry::\", \"
 	C: "OP",12,11, "d|Z"
 )");
 
+// Two lips of a face touch along an edge, where each vertex follows both bones. A morph opens them.
+const std::string kMouth = MakeFbx(R"(	Geometry: 1, "Geometry::", "Mesh" {
+		Vertices: *18 { a: 0,0,0,10,0,0,5,0,10,0,0,0,10,0,0,5,0,-10 }
+		PolygonVertexIndex: *6 { a: 0,1,-3,4,3,-6 }
+		GeometryVersion: 124
+	}
+	Geometry: 2, "Geometry::open", "Shape" {
+		Version: 100
+		Indexes: *4 { a: 0,1,3,4 }
+		Vertices: *12 { a: 0,0,2,0,0,2,0,0,-3,0,0,-3 }
+		Normals: *12 { a: 0,0,0,0,0,0,0,0,0,0,0,0 }
+	}
+	Model: 3, "Model::face", "Mesh" { Version: 232 }
+	Model: 4, "Model::hip", "LimbNode" { Version: 232 }
+	Model: 5, "Model::jaw", "LimbNode" { Version: 232 }
+	Deformer: 6, "Deformer::", "Skin" { Version: 101 }
+	Deformer: 7, "SubDeformer::", "Cluster" {
+		Version: 100
+		Indexes: *6 { a: 0,1,2,3,4,5 }
+		Weights: *6 { a: 0.5,0.5,1,0.5,0.5,1 }
+		Transform: *16 { a: 1,0,0,0,0,1,0,0,0,0,1,0,0,0,0,1 }
+		TransformLink: *16 { a: 1,0,0,0,0,1,0,0,0,0,1,0,0,0,0,1 }
+	}
+	Deformer: 8, "SubDeformer::", "Cluster" {
+		Version: 100
+		Indexes: *4 { a: 0,1,3,4 }
+		Weights: *4 { a: 0.5,0.5,0.5,0.5 }
+		Transform: *16 { a: 1,0,0,0,0,1,0,0,0,0,1,0,0,0,0,1 }
+		TransformLink: *16 { a: 1,0,0,0,0,1,0,0,0,0,1,0,0,0,0,1 }
+	}
+	Deformer: 9, "Deformer::", "BlendShape" { Version: 100 }
+	Deformer: 10, "SubDeformer::open", "BlendShapeChannel" {
+		Version: 100
+		DeformPercent: 0
+		FullWeights: *1 { a: 100 }
+	}
+)",
+                                   R"(	C: "OO",3,0
+	C: "OO",4,0
+	C: "OO",5,4
+	C: "OO",1,3
+	C: "OO",6,1
+	C: "OO",7,6
+	C: "OO",8,6
+	C: "OO",4,7
+	C: "OO",5,8
+	C: "OO",9,1
+	C: "OO",10,9
+	C: "OO",2,10
+)");
+
 } // namespace
 
 TEST_F(ScenesTest, MeshesWithoutSkinMoveWithTheirOwnPlaces) {
@@ -95,6 +146,44 @@ TEST_F(ScenesTest, MeshesWithoutSkinMoveWithTheirOwnPlaces) {
             ASSERT_GE(bone, 0);
             EXPECT_NEAR(pose[bone].position.x, isSecond ? 50 : 0, 0.01f);
             EXPECT_NEAR(pose[bone].position.z, isSecond ? 100 : 0, 0.01f);
+        }
+    }
+}
+
+TEST_F(ScenesTest, LipsThatTouchOpenWithTheirMorph) {
+    const TestWorkspace workspace{{"content/village/models/mouth.fbx", kMouth}};
+    const std::string file = R"({ _class = "RenderMeshFile" filename = "models/mouth.fbx" }, )";
+    const struct {
+        std::string skeleton;
+        Vector up;
+    } cases[] = {
+        {"", {0, 0, 1}},
+        // turned about the x axis
+        {R"({ _class = "Skeleton" children = [ { _class = "Bone" name = "hip" angles = [ 0.0, 0.0, 90.0 ] children = [
+             { _class = "Bone" name = "jaw" } ] } ] })",
+         {0, -1, 0}},
+    };
+    for (const auto& c : cases) {
+        const auto loaded = LoadTestModel(file + c.skeleton);
+        ASSERT_TRUE(loaded);
+        const CPolygonMeshData& mesh = *loaded->m_Meshes[0];
+        EXPECT_EQ(mesh.m_Vertices.Count(), 6);
+        const int positions = mesh.m_Vertices.m_Streams.FindStreamByType(MeshStreamType::Position3D);
+        ASSERT_EQ(mesh.m_Vertices.m_Morphs.GetCount(), 1);
+        const CMeshMorph& morph = mesh.m_Vertices.m_Morphs[0];
+        ASSERT_EQ(morph.GetElementIds().size(), 4);
+        for (int i = 0; i < 4; ++i) {
+            const VertexHandle_t vertex{morph.GetElementIds()[i]};
+            // Each lip has one vertex that doesn't move, 10 units above or below.
+            float side = 0;
+            for (const FaceHandle_t face : mesh.m_Faces.GetAllHandles()) {
+                const auto corners = mesh.GetVerticesOfFace(face);
+                if (corners.HasElement(vertex))
+                    for (const VertexHandle_t corner : corners)
+                        side += DotProduct(mesh.m_Vertices.GetValue<Vector>(positions, corner), c.up);
+            }
+            const Vector move = morph.m_Values.GetStream(0).GetValues<Vector>()[i];
+            EXPECT_LT((move - c.up * (side > 0 ? 2 : -3)).Length(), 0.001f) << side;
         }
     }
 }
