@@ -6,20 +6,20 @@
 #include <algorithm>
 #include <unordered_map>
 
-// The list itself is the declared member of the class that has the index beside it. Whoever changes the list by other
-// means calls Rebuild.
+// The list itself is the declared member of the class that has the index beside it. Editors also change the list alone,
+// so that the index only says where to look first.
 template <class T, auto IdMember> class AnimDocIdIndex {
 public:
     using List = CUtlVector<COwnedPtr<T>>;
     using ID = std::remove_cvref_t<decltype(std::declval<T>().*IdMember)>;
 
-    int FindPlace(ID id) const { // of the first with that id; -1 when there is none
-        auto found = m_Places.find(id);
-        return found == m_Places.end() ? -1 : found->second;
-    }
     T* Find(const List& list, ID id) const { // null when there is none
-        const int place = FindPlace(id);
-        return list.IsValidIndex(place) ? list[place].Get() : nullptr;
+        auto hasID = [id](const COwnedPtr<T>& object) { return object && (*object).*IdMember == id; };
+        const auto known = m_Places.find(id);
+        if (known != m_Places.end() && list.IsValidIndex(known->second) && hasID(list[known->second]))
+            return list[known->second].Get();
+        const auto found = std::ranges::find_if(list, hasID);
+        return found == list.end() ? nullptr : found->Get();
     }
     void Rebuild(const List& list) {
         m_Places.clear();
@@ -28,7 +28,9 @@ public:
     }
     T* Add(List& list, T* object) {
         if (!object) return nullptr;
-        m_Places.try_emplace(object->*IdMember, list.AddToTail(object));
+        const bool isFirst = !Find(list, object->*IdMember);
+        const int place = list.AddToTail(object);
+        if (isFirst) m_Places[object->*IdMember] = place;
         return object;
     }
     void Replace(List& list, int place, T* object) {
@@ -38,18 +40,10 @@ public:
         if (!isSameID) Rebuild(list);
     }
     void Remove(List& list, const T* object) {
-        const int removed = object ? list.Find(object) : -1;
-        if (removed < 0) return;
-        const ID id = object->*IdMember;
-        list.Remove(removed);
-        if (FindPlace(id) == removed) m_Places.erase(id);
-        for (auto& [other, place] : m_Places) place -= place > removed;
-        // Another one may have the same id.
-        auto next = std::ranges::find_if(list, [id](const auto& other) { return other && (*other).*IdMember == id; });
-        if (next != list.end()) m_Places.try_emplace(id, int(next - list.begin()));
+        if (object && list.FindAndRemove(object)) Rebuild(list);
     }
-    ID NewID() const {
-        return NewAnimID<ID>([this](ID id) { return FindPlace(id) >= 0; });
+    ID NewID(const List& list) const {
+        return NewAnimID<ID>([&](ID id) { return Find(list, id); });
     }
 
 private:

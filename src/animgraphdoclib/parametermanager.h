@@ -37,7 +37,9 @@ public:
     END_FIELDS
 
     // All give null, and change nothing, for a class or type that isn't there and for an id that is taken.
-    CAnimParameterBase* AddParameter(const char* className) { return AddParameterWithID(className, m_Index.NewID()); }
+    CAnimParameterBase* AddParameter(const char* className) {
+        return AddParameterWithID(className, m_Index.NewID(m_Parameters));
+    }
     CAnimParameterBase* AddParameterWithID(std::string_view className, AnimParamID id);
     CAnimParameterBase* AddParameterOfType(AnimParamType_t type, AnimParamID id);
     // Copies keep the id, which may then be there twice.

@@ -15,7 +15,7 @@ CLASS(CAnimGraphDoc_TagManager, Reflection::Object, .load = CALL(CAnimGraphDoc_T
 
 CAnimTagBase* CAnimGraphDoc_TagManager::AddTag(const char* className) {
     auto* tag = g_AnimGraphDocTagFactory.Create(className);
-    if (tag) tag->m_tagID = m_Index.NewID();
+    if (tag) tag->m_tagID = m_Index.NewID(m_tags);
     return m_Index.Add(m_tags, tag);
 }
 CAnimTagBase* CAnimGraphDoc_TagManager::AddTagCopy(const CAnimTagBase& source) {

@@ -174,6 +174,37 @@ TEST_F(AnimGraphDocCompile, ParametersAreFoundById) {
     EXPECT_EQ(parameters.GetParameterType(0), AnimParamType_t::ANIMPARAM_FLOAT);
 }
 
+// Property sheets undo by writing a former list back, and remove from the list itself.
+TEST_F(AnimGraphDocCompile, IdsLeadToTheSameObjectsHoweverTheirListChanges) {
+    auto check = [](auto& list, auto find, auto remove, auto member) {
+        const auto former = list;
+        const auto first = (*list[0]).*member, second = (*list[1]).*member;
+        remove(find(first));
+        list = former;
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(find((*list[i]).*member), list[i].Get());
+        remove(find(second));
+        ASSERT_EQ(list.Count(), 1);
+        EXPECT_EQ((*list[0]).*member, first);
+        list.Remove(0);
+        EXPECT_FALSE(find(first));
+    };
+    AddParameter("CFloatAnimParameter", "Speed");
+    AddParameter("CFloatAnimParameter", "Turn");
+    check(
+        parameters.m_Parameters,
+        [&](AnimParamID id) { return parameters.GetParameterByID(id); },
+        [&](CAnimParameterBase* parameter) { parameters.RemoveParameter(parameter); },
+        &CAnimParameterBase::m_id);
+    CAnimGraphDoc_TagManager& tags = graph->GetTagManager();
+    tags.AddTag("CStringAnimTag");
+    tags.AddTag("CStringAnimTag");
+    check(
+        tags.m_tags,
+        [&](AnimTagID id) { return tags.GetTagByID(id); },
+        [&](CAnimTagBase* tag) { tags.RemoveTag(tag); },
+        &CAnimTagBase::m_tagID);
+}
+
 TEST_F(AnimGraphDocCompile, TagsAndTheirSpans) {
     CAnimGraphDoc_TagManager& tags = graph->GetTagManager();
     EXPECT_EQ(GetTagChoices(graph.get()).Count(), 1);
