@@ -31,9 +31,10 @@ CUtlStringToken TokenFromValue(const KeyValues3& stored, CKV3TransferLoadContext
     if (stored.IsString()) return CUtlStringToken(stored.GetString());
     if (isNumber && context.FindInterface(TransferInterfaceID("RSTT")))
         return CUtlStringToken(stored.GetSpecificType() == KV3SpecificType::Pointer ? 0 : uint32_t(stored.GetUInt64()));
-    context.ReportFormattedError("Cannot convert KV3 type '%s' (%u) to a string token",
-                                 KeyValues3::GetBasicTypeName(stored.GetType()),
-                                 unsigned(stored.GetType()));
+    K_StringParseError(&context,
+                       "Cannot convert KV3 type '%s' (%u) to a string token",
+                       KeyValues3::GetBasicTypeName(stored.GetType()),
+                       unsigned(stored.GetType()));
     return {};
 }
 

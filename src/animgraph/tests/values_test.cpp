@@ -204,6 +204,6 @@ TEST(Variants, SayWhichTokensTheyCannotRead) {
         LoadValue(value, stored, context);
         EXPECT_EQ(value, CAnimVariant(CUtlStringToken(c.text)));
         EXPECT_NE(context.m_ErrorText.find(c.error), std::string::npos) << context.m_ErrorText;
-        EXPECT_EQ(context.m_bSuccess, !*c.error);
+        EXPECT_TRUE(context.m_bSuccess); // the rest of the document can be read
     }
 }
