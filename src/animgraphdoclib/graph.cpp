@@ -4,8 +4,35 @@
 #include "animgraphdoclib/graphwalk.h"
 #include "animgraphdoclib/logmanager.h"
 #include "common/opendocuments.h"
+#include "morv0/random.h"
 
-REFLECTED_CLASS(CAnimGraphDoc_SubGraph, Reflection::Object, KEEPS_STORED_FORM(CAnimGraphDoc_SubGraph))
+#include <set>
+
+// What a file has twice under one id, or under none, are different things all the same. The new ids are the same each
+// time that the file is loaded, since other files may have them by then.
+template <class T, class ID>
+static void GiveOwnIDs(const CUtlVector<COwnedPtr<T>>& objects, ID T::*member, CKV3TransferLoadContext& context) {
+    std::set<ID> taken, seen;
+    for (const COwnedPtr<T>& object : objects)
+        if (object) taken.insert((*object).*member);
+    for (const COwnedPtr<T>& object : objects) {
+        if (!object) continue;
+        ID& id = (*object).*member;
+        if (id.IsValid() && seen.insert(id).second) continue;
+        CUniformRandomStreamImpl ids(int(HashString(object->GetName()) ^ HashKey(id)));
+        do id = ID(uint32_t(ids.RandomInt(0, 0x7fffffff)));
+        while (!taken.insert(id).second);
+        K_StringParseError(&context, "'%s' has no id of its own, and gets a new one", object->GetName().Get());
+    }
+}
+static void LoadSubGraph(void* object, CKV3TransferLoadContext& context) {
+    RememberStoredForm<CAnimGraphDoc_SubGraph>(object, context);
+    auto& subGraph = *static_cast<CAnimGraphDoc_SubGraph*>(object);
+    GiveOwnIDs(subGraph.m_localParameters, &CAnimParameterBase::m_id, context);
+    GiveOwnIDs(subGraph.m_localTags, &CAnimTagBase::m_tagID, context);
+}
+REFLECTED_CLASS(CAnimGraphDoc_SubGraph, Reflection::Object, .save = &KeepStoredForm<CAnimGraphDoc_SubGraph>,
+                .load = &LoadSubGraph)
 
 // Graphs can be assigned, but not cloned.
 static void* CopyGraph(const void* from, void* to) {

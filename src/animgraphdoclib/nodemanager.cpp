@@ -112,7 +112,12 @@ void CAnimGraphDoc_NodeManager::SetParamProvider(const IAnimGraphDoc_ParameterPr
 
 void CAnimGraphDoc_NodeManager::OnLoaded(CKV3TransferLoadContext&) {
     std::vector<AnimNodeID> empty;
-    for (int slot = 0; slot < m_nodes.SlotCount(); ++slot)
-        if (m_nodes.IsOccupied(slot) && !m_nodes.Value(slot)) empty.push_back(m_nodes.Key(slot));
+    for (int slot = 0; slot < m_nodes.SlotCount(); ++slot) {
+        if (!m_nodes.IsOccupied(slot)) continue;
+        if (m_nodes.Value(slot))
+            m_nodes.Value(slot)->m_nNodeID = m_nodes.Key(slot); // connections name the key
+        else
+            empty.push_back(m_nodes.Key(slot));
+    }
     for (AnimNodeID id : empty) RemoveNode(id);
 }

@@ -47,7 +47,7 @@ public:
     // What the nodes choose parameters from, where that isn't the graph: a motion. Null outside of one.
     void SetParamProvider(const IAnimGraphDoc_ParameterProvider* provider);
 
-    void OnLoaded(CKV3TransferLoadContext&); // drops what couldn't be loaded
+    void OnLoaded(CKV3TransferLoadContext&); // drops what couldn't be loaded, and gives each node the id of its place
 
 private:
     CAnimGraphDoc_Node* AddNode(CAnimGraphDoc_Node* node);

@@ -9,15 +9,22 @@
 extern const ClassList g_AnimGraphDocClasses;
 
 TEST(AnimGraphDoc, AllClasses) {
-    // Groups mend the ids of their boundary nodes, and tag managers drop empty places, so that these never keep what
-    // the test makes up.
     std::vector<ClassListRow> rows(g_AnimGraphDocClasses.classes.begin(), g_AnimGraphDocClasses.classes.end());
     std::erase_if(rows, [](const ClassListRow& row) {
-        return row.name == std::string_view("CAnimGraphDoc_GroupNode") ||
-               row.name == std::string_view("CAnimGraphDoc_MotionMatchingNode") || // has a test of its own
-               row.name == std::string_view("CAnimGraphDoc_TagManager");
+        return row.name == std::string_view("CAnimGraphDoc_GroupNode") ||        // mends the ids of its boundary nodes
+               row.name == std::string_view("CAnimGraphDoc_MotionMatchingNode"); // has a test of its own
     });
-    TestAllClasses({rows, g_AnimGraphDocClasses.enums}, "classes.kv3", {"m_id", "m_seed", "m_nRandomSeed"});
+    // Nodes get the ids of their places, and tag managers drop empty places.
+    TestAllClasses({rows, g_AnimGraphDocClasses.enums},
+                   "classes.kv3",
+                   {"m_id", "m_seed", "m_nRandomSeed"},
+                   {"CAnimGraphDoc_Graph",
+                    "CAnimGraphDoc_GraphMotionItem",
+                    "CAnimGraphDoc_MotionItemGroup",
+                    "CAnimGraphDoc_MotionNodeManager",
+                    "CAnimGraphDoc_NodeManager",
+                    "CAnimGraphDoc_SubGraph",
+                    "CAnimGraphDoc_TagManager"});
 }
 
 TEST(AnimGraphDoc, TheHostKnowsWhatEditorsNeed) {

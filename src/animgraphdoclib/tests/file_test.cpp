@@ -10,6 +10,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 static constexpr std::string_view kHeader = "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
                                             "format:animgraph27:version{b058fa1e-3b40-478f-b497-e4623b7bfc02} -->\n";
 
@@ -191,6 +193,41 @@ TEST_F(AnimGraphDocFile, EffectsOfTagsMoveToOtherFilesAndCanBeTakenAway) {
         saved = save(*node->GetSubGraph());
         EXPECT_EQ(saved.find("dust.kpcf"), std::string::npos) << saved;
     }
+}
+
+TEST_F(AnimGraphDocFile, KeepsAllParametersAndTagsOfOneId) {
+    const std::string file = std::string(kHeader) + R"({ _class = "CAnimGraphDoc_Graph"
+        m_localParameters = [ { _class = "CFloatAnimParameter" m_name = "A" m_id = { m_id = 5 } },
+            { _class = "CFloatAnimParameter" m_name = "B" m_id = { m_id = 5 } },
+            { _class = "CFloatAnimParameter" m_name = "C" }, { _class = "CFloatAnimParameter" m_name = "D" } ]
+        m_localTags = [ { _class = "CStringAnimTag" m_name = "E" m_tagID = { m_id = 5 } },
+            { _class = "CStringAnimTag" m_name = "F" m_tagID = { m_id = 5 } } ] })";
+    const auto document = Load(file);
+    ASSERT_TRUE(document);
+    ASSERT_EQ(errors.Count(), 1);
+    for (const char* name : {"'B'", "'C'", "'D'", "'F'"})
+        EXPECT_NE(errors[0].find(name), std::string::npos) << errors[0];
+    document->RefreshLocalParametersAndTags();
+    const std::string saved = Save(*document);
+    const auto again = Load(saved);
+    EXPECT_EQ(errors.Count(), 1); // the file is in order now
+    std::set<AnimParamID> ids;
+    for (const auto& parameter : again->m_localParameters) ids.insert(parameter->m_id);
+    EXPECT_EQ(ids.size(), 4u);
+    EXPECT_TRUE(ids.contains(AnimParamID(5)) && !ids.contains(AnimParamID()));
+    EXPECT_EQ(again->m_localTags.Count(), 2);
+    EXPECT_EQ(Save(*Load(file)), saved); // the same ids each time
+}
+
+// As when somebody copies a node in the text, and changes its key alone.
+TEST_F(AnimGraphDocFile, NodesHaveTheIdOfTheirPlace) {
+    const auto document =
+        Load(std::string(kHeader) + R"({ _class = "CAnimGraphDoc_SubGraph" m_nodeManager = { m_nodes = [
+        { key = { m_id = 5 } value = { _class = "CTestMixNode" m_nNodeID = { m_id = 77 } } },
+        { key = { m_id = 6 } value = { _class = "CTestMixNode" m_nNodeID = { m_id = 77 } } },
+        { key = { m_id = 7 } value = { _class = "CTestMixNode" } } ] } })");
+    ASSERT_TRUE(document);
+    for (uint32_t id : {5u, 6u, 7u}) EXPECT_EQ(document->m_nodeManager.FindNode(AnimNodeID(id))->m_nNodeID.m_id, id);
 }
 
 TEST_F(AnimGraphDocFile, SaysWhatIsWrong) {

@@ -103,8 +103,10 @@ inline void ExpectRoundTrip(const ClassInfo& info, const ClassList& list) {
 
 } // namespace all_classes
 
-// `random` are the keys of members whose default differs from object to object.
-inline void TestAllClasses(const ClassList& list, const char* file, const std::set<std::string>& random = {}) {
+// `random` are the keys of members whose default differs from object to object. The `mended` classes put in order what
+// they load, and so never keep what the test makes up: only their defaults are tested.
+inline void TestAllClasses(const ClassList& list, const char* file, const std::set<std::string>& random = {},
+                           const std::set<std::string>& mended = {}) {
     RegisterClasses(list);
     std::ifstream stream(file);
     ASSERT_TRUE(stream) << "can't read " << file;
@@ -119,7 +121,7 @@ inline void TestAllClasses(const ClassList& list, const char* file, const std::s
             printf("%s isn't built yet\n", row.name);
         else if (!row.Get()->isAbstract) {
             all_classes::ExpectDefaults(*row.Get(), expected, random);
-            all_classes::ExpectRoundTrip(*row.Get(), list);
+            if (!mended.contains(row.name)) all_classes::ExpectRoundTrip(*row.Get(), list);
         }
     }
 }
