@@ -66,14 +66,6 @@ static void CompileComponents(CAnimGraphDoc_CompileContext& context) {
     for (const CAnimGraphDoc_SubGraph* subGraph : GetUsedSubGraphs(context.GetGraph())) compile(*subGraph);
 }
 
-// The animation names of the innermost sub-graph around a node.
-static CAnimGraphDoc_CompileContext::NameMap FindAnimNames(const CAnimGraphDoc_Graph& graph, CAnimNodePath path) {
-    for (; path.m_nCount > 0; --path.m_nCount)
-        if (auto* node = dynamic_cast<const CAnimGraphDoc_SubGraphNode*>(FindNodeByPath(path, graph)))
-            return node->m_animNameMap;
-    return {};
-}
-
 static void CompileNodes(CAnimGraphDoc_CompileContext& context) {
     CAnimUpdateSharedData& data = context.GetSharedData();
     struct Place {
@@ -93,7 +85,7 @@ static void CompileNodes(CAnimGraphDoc_CompileContext& context) {
 
     for (const Place& place : places) {
         context.SetCurrentPath(place.containers);
-        context.SetAnimNameMap(FindAnimNames(context.GetGraph(), place.containers));
+        context.SetAnimNameMap(GetAnimNames(context.GetGraph(), place.containers));
         const CSmartPtr<CAnimUpdateNodeBase> compiled = place.node->Compile(context);
         data.m_nodes.push_back(compiled);
         if (!compiled) continue;

@@ -105,10 +105,6 @@ bool CAnimGraphDoc_CompileContext::HasComponent(AnimComponentID id) const {
 
 // --- The model ------------------------------------------------------------------------------------------
 
-const CUtlString& CAnimGraphDoc_CompileContext::RemapAnimName(const CUtlString& name) const {
-    const int slot = m_AnimNameMap.Find(name, HashString(name));
-    return slot < 0 ? name : m_AnimNameMap.Value(slot);
-}
 int CAnimGraphDoc_CompileContext::FindSequenceIndex(const CUtlString& name) const {
     return m_pModel && !name.IsEmpty() ? m_pModel->LookupSequence(RemapAnimName(name)) : -1;
 }

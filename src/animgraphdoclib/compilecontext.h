@@ -41,8 +41,6 @@ void CopySettings(ObjectRef from, ObjectRef to);
 
 class CAnimGraphDoc_CompileContext {
 public:
-    using NameMap = CUtlHashtable<CUtlString, CUtlString>;
-
     // The shared data has its parameters, tags and index of nodes already. All of them outlive the context.
     CAnimGraphDoc_CompileContext(const CAnimGraphDoc_Graph& graph, CAnimUpdateSharedData& sharedData,
                                  const CModel* model)
@@ -71,7 +69,7 @@ public:
     // --- The model ---------------------------------------------------------------------------------------
 
     const CModel* GetModel() const { return m_pModel; }
-    const CUtlString& RemapAnimName(const CUtlString& name) const; // what a sub-graph's animation is called here
+    const CUtlString& RemapAnimName(const CUtlString& name) const { return FindAnimName(m_AnimNameMap, name); }
     int FindSequenceIndex(const CUtlString& name) const;
     const ISequence* GetSequence(int sequence) const;
     CPoseHandle AddStaticPose(int sequence, float cycle); // invalid for an animation that the model doesn't have
@@ -99,7 +97,7 @@ public:
 
     // For who drives the compile, before each node.
     void SetCurrentPath(const CAnimNodePath& path) { m_CurrentPath = path; }
-    void SetAnimNameMap(const NameMap& map) { m_AnimNameMap = map; }
+    void SetAnimNameMap(const AnimNameMap& map) { m_AnimNameMap = map; }
 
 private:
     AnimScriptHandle AddScript(AnimGraphDocScript_t script);
@@ -108,7 +106,7 @@ private:
     const CAnimGraphDoc_Graph& m_Graph;
     CAnimUpdateSharedData& m_SharedData;
     const CModel* m_pModel;
-    NameMap m_AnimNameMap;
+    AnimNameMap m_AnimNameMap;
     CAnimNodePath m_CurrentPath;
     CUtlVector<AnimGraphDocScript_t> m_Scripts;
     std::optional<CAnimScriptCompiler> m_ScriptCompiler; // made at first use

@@ -97,6 +97,28 @@ CUtlVector<CAnimGraphDoc_SubGraph*> GetUsedSubGraphs(const CAnimGraphDoc_SubGrap
     return used;
 }
 
+AnimNameMap GetAnimNames(const CAnimGraphDoc_SubGraph& root, const CAnimNodePath& node) {
+    AnimNameMap names;
+    CAnimNodePath path;
+    for (AnimNodeID id : node.Ids()) { // from the outermost inwards
+        path.Append(id);
+        auto* subGraph = dynamic_cast<const CAnimGraphDoc_SubGraphNode*>(FindNodeByPath(path, root));
+        if (!subGraph) continue;
+        const AnimNameMap around = names;
+        const AnimNameMap& own = subGraph->m_animNameMap;
+        for (int slot = 0; slot < own.SlotCount(); ++slot)
+            if (own.IsOccupied(slot))
+                names.Value(names.FindOrInsert(own.Key(slot), HashString(own.Key(slot)))) =
+                    FindAnimName(around, own.Value(slot));
+    }
+    return names;
+}
+
+const CUtlString& FindAnimName(const AnimNameMap& names, const CUtlString& name) {
+    const int slot = names.Find(name, HashString(name));
+    return slot < 0 ? name : names.Value(slot);
+}
+
 void CollectIDsNamedInText(std::string_view text, const CAnimGraphDoc_Graph* graph, AnimGraphDocUsedIDs& used) {
     if (!graph || text.empty()) return;
     const auto& parameters = graph->GetParameterManager().m_Parameters;

@@ -26,6 +26,12 @@ void ForEachSubGraph(CAnimGraphDoc_SubGraph& subGraph, const std::function<void(
 // The loaded ones inside, each once. What only undo still holds isn't among them.
 CUtlVector<CAnimGraphDoc_SubGraph*> GetUsedSubGraphs(const CAnimGraphDoc_SubGraph& root);
 
+// What a node's animations are called in the graph: sub-graph nodes give other names to those of their files, and the
+// ones around them to these.
+using AnimNameMap = CUtlHashtable<CUtlString, CUtlString>;
+AnimNameMap GetAnimNames(const CAnimGraphDoc_SubGraph& root, const CAnimNodePath& node);
+const CUtlString& FindAnimName(const AnimNameMap& names, const CUtlString& name); // the same where it has no other
+
 // Adds what an expression or a script mentions: by the names that expressions have for it, and as people typed them.
 // Without a graph that is nothing.
 void CollectIDsNamedInText(std::string_view text, const CAnimGraphDoc_Graph* graph, AnimGraphDocUsedIDs& used);

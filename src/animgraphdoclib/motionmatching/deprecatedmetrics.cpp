@@ -19,18 +19,26 @@ METRIC(CAnimGraphDoc_BlockSelectionMetric, "Block Selection Metric", MOTION_METR
 METRIC(CAnimGraphDoc_StepsRemainingMetric, "Steps Remaining Metric", MOTION_METRIC_FILTER)
 METRIC(CAnimGraphDoc_TimeRemainingMetric, "Time Remaining Metric", MOTION_METRIC_FUTURE)
 
-// Calls `convert(motion, sequence)` for all single animations that end.
+// Calls `convert(motion, sequence)` for all single animations that end. False, and nothing is called, when the model
+// lacks one of them: it may only have another name where the graph is used.
 template <class Convert>
-static void ForEachEndingSequence(const CAnimGraphDoc_MotionMatchingNode& node, const CModel& model, Convert convert) {
+static bool ForEachEndingSequence(const CAnimGraphDoc_MotionMatchingNode& node, const CModel& model, Convert convert) {
+    const CAnimGraphDoc_Graph* graph = node.GetGraph();
+    const AnimNameMap names = graph ? GetAnimNames(*graph, GetNodePath(*graph, node)) : AnimNameMap();
+    std::vector<std::pair<CAnimGraphDoc_SequenceMotionItem*, const ISequence*>> found;
     for (const CSmartPtr<CAnimGraphDoc_MotionItemGroup>& group : node.m_groups) {
         if (!group) continue;
         for (const CSmartPtr<CAnimGraphDoc_MotionItem>& motion : group->m_motions) {
             auto* item = dynamic_cast<CAnimGraphDoc_SequenceMotionItem*>(motion.Get());
-            const int index = item && !item->m_bLoop ? model.LookupSequence(item->m_sequenceName) : -1;
-            if (model.IsValidSequence(index) && model.GetSequence(index).GetDuration() > 0)
-                convert(*item, model.GetSequence(index));
+            if (!item || item->m_bLoop) continue;
+            const int index = model.LookupSequence(FindAnimName(names, item->m_sequenceName));
+            if (!model.IsValidSequence(index)) return false;
+            found.push_back({item, &model.GetSequence(index)});
         }
     }
+    for (const auto& [item, sequence] : found)
+        if (sequence->GetDuration() > 0) convert(*item, *sequence);
+    return true;
 }
 
 // --- Time -----------------------------------------------------------------------------------------------
@@ -50,14 +58,13 @@ void CAnimGraphDoc_TimeRemainingMetric::ComputeFeatures(CMotionSampleContext& sa
 
 bool CAnimGraphDoc_TimeRemainingMetric::ConvertDeprecated(const CAnimGraphDoc_MotionMatchingNode& node,
                                                           const CModel* model) const {
-    if (m_bFilterByTimeRemaining && !model) return false;
-    if (m_bFilterByTimeRemaining)
-        ForEachEndingSequence(node, *model, [&](CAnimGraphDoc_SequenceMotionItem& motion, const ISequence& sequence) {
-            const float duration = sequence.GetDuration();
-            motion.AddBlockSpan(std::max((duration - m_flMinTimeRemaining) / duration, 0.0f),
-                                std::min(m_flMinTimeRemaining, duration) / duration);
-        });
-    return true;
+    if (!m_bFilterByTimeRemaining) return true;
+    auto convert = [&](CAnimGraphDoc_SequenceMotionItem& motion, const ISequence& sequence) {
+        const float duration = sequence.GetDuration();
+        motion.AddBlockSpan(std::max((duration - m_flMinTimeRemaining) / duration, 0.0f),
+                            std::min(m_flMinTimeRemaining, duration) / duration);
+    };
+    return model && ForEachEndingSequence(node, *model, convert);
 }
 
 // --- Steps ----------------------------------------------------------------------------------------------
@@ -97,14 +104,14 @@ bool CAnimGraphDoc_StepsRemainingMetric::ConvertDeprecated(const CAnimGraphDoc_M
     if (!model) return false;
     const CUtlVector<int32_t> feet = FindFeet(*model, m_feet, SameFootName::Last);
     const float steps = std::ceil(m_flMinStepsRemaining);
-    ForEachEndingSequence(node, *model, [&](CAnimGraphDoc_SequenceMotionItem& motion, const ISequence& sequence) {
+    auto convert = [&](CAnimGraphDoc_SequenceMotionItem& motion, const ISequence& sequence) {
         if (sequence.GetMovement(0, 1).Position().LengthSqr() == 0) return;
         const std::vector<float> cycles = GetStanceCycles(sequence, feet);
         if (!(steps > 0 && steps < float(cycles.size()))) return;
         const float start = cycles[cycles.size() - size_t(steps)];
         motion.AddBlockSpan(start, 1 - start);
-    });
-    return true;
+    };
+    return ForEachEndingSequence(node, *model, convert);
 }
 
 // --- Blocks ---------------------------------------------------------------------------------------------

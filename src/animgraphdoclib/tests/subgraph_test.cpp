@@ -128,6 +128,25 @@ TEST_F(AnimGraphDocSubGraphs, OnlyCountWhileANodeShowsThem) {
     EXPECT_EQ(manager.GetLoadedSubGraphs().Count(), 2);
 }
 
+TEST_F(AnimGraphDocSubGraphs, GiveAnimationsTheNamesThatAllAroundThemSay) {
+    CAnimGraphDoc_SubGraphNode* outer = AddNode("outer.ksubgrph");
+    outer->ReloadSubGraph();
+    auto* inner = outer->GetSubGraph()->m_nodeManager.FindNode<CAnimGraphDoc_SubGraphNode>(AnimNodeID(1));
+    auto rename = [](CAnimGraphDoc_SubGraphNode& node, const CUtlString& from, const CUtlString& to) {
+        node.m_animNameMap.Value(node.m_animNameMap.FindOrInsert(from, HashString(from))) = to;
+    };
+    rename(*outer, "walk", "guard_walk");
+    const AnimNodeID path[] = {outer->m_nNodeID, AnimNodeID(1), AnimNodeID(2)};
+    for (const char* step : {"step", "guard_walk"}) {
+        CAnimNodePath node;
+        for (AnimNodeID id : path) node.Append(id);
+        const AnimNameMap names = GetAnimNames(*graph, node);
+        EXPECT_EQ(FindAnimName(names, "walk"), "guard_walk");
+        EXPECT_EQ(FindAnimName(names, "step"), step);
+        rename(*inner, "step", "walk");
+    }
+}
+
 TEST_F(AnimGraphDocSubGraphs, SayWhatIsWrong) {
     EXPECT_FALSE(manager.LoadAnimGraphFile("", errors));
     EXPECT_TRUE(errors.empty());

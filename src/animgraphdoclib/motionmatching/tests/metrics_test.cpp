@@ -1,7 +1,9 @@
 #include "animgraphdoclib/motionmatching/motionmetrics.h"
 #include "animgraphdoclib/motionmatching/motionsample.h"
+#include "animgraphdoclib/subgraphnode.h"
 #include "motiontest.h"
 #include "reflection/attributes.h"
+#include "standin/testworkspace.h"
 
 #include <cmath>
 
@@ -245,7 +247,7 @@ TEST_F(MotionMetrics, OldMetricsBecomeBlockedSpans) {
         const CAnimGraphDoc_MotionItem& motion = AddMotion(group, "walk");
         CAnimGraphDoc_MotionItem& loop = AddMotion(group, "walk");
         loop.m_bLoop = true;
-        AddMotion(group, "missing");
+        CAnimGraphDoc_SequenceMotionItem& other = AddMotion(group, "missing");
 
         AddMetric<CAnimGraphDoc_BlockSelectionMetric>();
         const auto& kept = AddMetric<CAnimGraphDoc_CurrentVelocityMetric>();
@@ -255,6 +257,10 @@ TEST_F(MotionMetrics, OldMetricsBecomeBlockedSpans) {
             steps.m_feet = {"left", "right"};
             steps.m_flMinStepsRemaining = c.steps;
         }
+        EXPECT_TRUE(node.UpgradeData(&model)); // the block metric
+        EXPECT_EQ(node.m_metrics.Count(), 2);  // the length of an animation isn't known yet
+        EXPECT_TRUE(motion.m_blockSpans.IsEmpty());
+        other.m_sequenceName = "walk";
         EXPECT_TRUE(node.UpgradeData(&model));
         EXPECT_FALSE(node.UpgradeData(&model));
         EXPECT_THAT(node.m_metrics, ElementsAre(&kept));
@@ -265,4 +271,26 @@ TEST_F(MotionMetrics, OldMetricsBecomeBlockedSpans) {
         }
         EXPECT_TRUE(loop.m_blockSpans.IsEmpty());
     }
+}
+
+TEST_F(MotionMetrics, OldMetricsOfSubGraphsKnowWhatTheirAnimationsAreCalledHere) {
+    TestWorkspace workspace{{"content/village/moves.ksubgrph",
+                             "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
+                             "format:animgraph27:version{b058fa1e-3b40-478f-b497-e4623b7bfc02} -->\n{ _class = "
+                             "\"CAnimGraphDoc_SubGraph\" }"}};
+    auto* moves = document->m_nodeManager.CreateNode<CAnimGraphDoc_SubGraphNode>();
+    moves->SetSubGraphFilename("moves.ksubgrph");
+    moves->ReloadSubGraph();
+    ASSERT_TRUE(moves->GetSubGraph());
+    moves->m_animNameMap.Value(moves->m_animNameMap.FindOrInsert("walk", HashString("walk"))) = "guard_walk";
+
+    AddSequence("guard_walk", 1.2f);
+    AddMotion(AddGroup(), "walk");
+    AddMetric<CAnimGraphDoc_TimeRemainingMetric>();
+    const auto* inside =
+        dynamic_cast<CAnimGraphDoc_MotionMatchingNode*>(moves->GetSubGraph()->m_nodeManager.AddNodeCopy(node));
+    document->UpgradeData(&model);
+    EXPECT_TRUE(inside->m_metrics.IsEmpty());
+    EXPECT_EQ(inside->m_groups[0]->m_motions[0]->m_blockSpans.Count(), 1);
+    EXPECT_EQ(node.m_metrics.Count(), 1); // the graph's own has no "walk"
 }
