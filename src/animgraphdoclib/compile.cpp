@@ -50,6 +50,33 @@ static CSmartPtr<CAnimTagManagerUpdater> CompileTags(const CAnimGraphDoc_TagMana
     return list;
 }
 
+// That a component names the parameters which it writes itself doesn't count as a use.
+static void MarkUsedParametersAndTags(const CAnimGraphDoc_Graph& graph, CAnimUpdateSharedData& data) {
+    AnimGraphDocUsedIDs used;
+    used.m_bSubGraphs = false; // each is visited below
+    CollectIDsOfParts(graph.m_clipDataManager, used);
+    auto collect = [&](const CAnimGraphDoc_SubGraph& subGraph) {
+        subGraph.m_nodeManager.CollectUsedIDs(used);
+        for (const CSmartPtr<CAnimGraphDoc_Component>& component : subGraph.m_componentManager.m_components) {
+            if (!component) continue;
+            AnimGraphDocUsedIDs named;
+            component->CollectUsedIDs(named);
+            for (AnimTagID id : named.m_Tags) used.Add(id);
+            for (AnimParamID id : named.m_Parameters) {
+                const CAnimParameterBase* parameter = graph.GetParameterManager().GetParameterByID(id);
+                if (parameter && parameter->m_componentName != component->GetTypeInfo().GetName()) used.Add(id);
+            }
+        }
+    };
+    collect(graph);
+    for (const CAnimGraphDoc_SubGraph* subGraph : GetUsedSubGraphs(graph)) collect(*subGraph);
+
+    for (const CSmartPtr<CAnimParameterBase>& parameter : data.m_pParamListUpdater->m_parameters)
+        parameter->m_bIsReferenced = used.m_Parameters.HasElement(parameter->m_id);
+    for (const CSmartPtr<CAnimTagBase>& tag : data.m_pTagManagerUpdater->m_tags)
+        if (tag) tag->m_bIsReferenced = used.m_Tags.HasElement(tag->m_tagID);
+}
+
 static void CompileComponents(CAnimGraphDoc_CompileContext& context) {
     auto compile = [&](const CAnimGraphDoc_SubGraph& subGraph) {
         for (const CSmartPtr<CAnimGraphDoc_Component>& component : subGraph.m_componentManager.m_components) {
@@ -130,6 +157,7 @@ CSmartPtr<CAnimUpdateSharedData> CompileAnimGraph(const CAnimGraphDoc_Graph& doc
     }
     data->m_pParamListUpdater = CompileParameters(document.GetParameterManager());
     data->m_pTagManagerUpdater = CompileTags(document.GetTagManager());
+    MarkUsedParametersAndTags(document, *data);
 
     CAnimGraphDoc_CompileContext context(document, *data, model);
     CompileComponents(context); // which nodes may ask for

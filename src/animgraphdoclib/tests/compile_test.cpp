@@ -156,6 +156,28 @@ TEST_F(AnimGraphDocCompile, SpansAreSortedAndPlacedInTheAnimation) {
     EXPECT_EQ(compiled.Count(), 1);
 }
 
+TEST_F(AnimGraphDocCompile, ParametersAndTagsSayWhetherTheGraphUsesThem) {
+    auto* component = new CTestSpeedComponent;
+    AddPart<CAnimGraphDoc_Component>(graph->m_componentManager.m_components, component, graph->GetOwner())
+        ->CreateOutputParameters();
+    CAnimGraphDoc_TagManager& tags = graph->GetTagManager();
+    auto* mix = graph->m_nodeManager.CreateNode<CTestMixNode>();
+    mix->m_amountParam = AddParameter("CFloatAnimParameter", "Amount")->m_id;
+    mix->m_tag = tags.AddTag("CStringAnimTag")->m_tagID;
+    tags.AddTag("CStringAnimTag");
+    const auto used = [&] {
+        const CSmartPtr<CAnimUpdateSharedData> data = CompileAnimGraph(*graph, nullptr);
+        std::vector<bool> used;
+        for (const auto& parameter : data->m_pParamListUpdater->m_parameters)
+            used.push_back(parameter->m_bIsReferenced);
+        for (const auto& tag : data->m_pTagManagerUpdater->m_tags) used.push_back(tag->IsReferenced());
+        return used;
+    };
+    EXPECT_THAT(used(), ElementsAre(false, true, true, false)) << "the component writes its parameter";
+    mix->m_amountParam = component->m_speedParam;
+    EXPECT_THAT(used(), ElementsAre(true, false, true, false));
+}
+
 // --- Managers -------------------------------------------------------------------------------------------
 
 TEST_F(AnimGraphDocCompile, ParametersAreFoundById) {
