@@ -70,9 +70,10 @@ void CMovementComponentUpdater::AddNetVars(CAnimInstanceDataBuilder& builder) {
         builder.AddNetVar(m_data, &Data::m_flCurrentMoveSpeed, "Move:m_flCurrentMoveSpeed", {}, kInterpolated);
     if (isWanted({TargetMoveSpeed}))
         builder.AddNetVar(m_data, &Data::m_flTargetMoveSpeed, "Move:m_flTargetMoveSpeed", {}, kInterpolated);
-    if (m_bNetworkFacing && isWanted({FacingVector, FacingHeading}))
-        builder.AddNetVar(m_data, &Data::m_flFacingHeading, "Move:m_flFacingHeading");
-    if (isWanted({GoalDistance}))
+    m_bIsFacingSent = m_bNetworkFacing && isWanted({FacingVector, FacingHeading});
+    if (m_bIsFacingSent) builder.AddNetVar(m_data, &Data::m_flFacingHeading, "Move:m_flFacingHeading");
+    m_bIsGoalDistanceSent = isWanted({GoalDistance});
+    if (m_bIsGoalDistanceSent)
         builder.AddNetVar(m_data, &Data::m_flGoalDistance, "Move:m_flGoalDistance", {}, kInterpolated);
     if (isWanted({HasPath})) builder.AddNetVar(m_data, &Data::m_bHasPath, "HasPath", {}, kInterpolated);
 }
@@ -107,7 +108,7 @@ void CMovementComponentUpdater::PreUpdate(CAnimUpdateContext& context) const {
         context.Set(data.m_bHasPath, !GetPath(context).IsEmpty());
     }
     UpdateGoal(context);
-    UpdateFacing(context);
+    if (!m_bIsFacingSent || ShouldEvaluateLogic(context)) UpdateFacing(context);
     PublishMovement(context);
     PublishPath(context);
     PublishRootMotion(context);
@@ -130,7 +131,8 @@ void CMovementComponentUpdater::UpdateGoal(CAnimUpdateContext& context) const {
         data.m_bGoalChanged = std::abs(change.x) > kSameGoal || std::abs(change.y) > kSameGoal;
         data.m_goalWayPointPos = path.GetGoal();
     }
-    context.Set(data.m_flGoalDistance, path.GetLengthFrom(GetPosition(context)));
+    if (!m_bIsGoalDistanceSent || ShouldEvaluateLogic(context))
+        context.Set(data.m_flGoalDistance, path.GetLengthFrom(GetPosition(context)));
 }
 
 // --- Facing ---------------------------------------------------------------------------------------------

@@ -155,6 +155,7 @@ private:
 
     CAnimInstanceRecord<MovementData_t> m_data;
     CAnimInstanceRecord<MovementPath_t> m_path;
+    bool m_bIsFacingSent = false, m_bIsGoalDistanceSent = false; // else clients work them out
 };
 
 // --- For the game ---------------------------------------------------------------------------------------

@@ -3,6 +3,7 @@
 #include "animgraph/look.h"
 #include "animgraph/nodes/followpath.h"
 #include "animgraph/nodes/tests/nodetest.h"
+#include "animgraph/nodes/tests/wire.h"
 
 using testing::ElementsAre;
 
@@ -207,6 +208,28 @@ TEST(FollowPathNode, BendsMotionAndStepsOntoThePath) {
     MovementTest test;
     test.model.m_Feet.resize(1);
     auto& node = test.Add<CFollowPathUpdateNode>();
+TEST(MovementComponent, ClientsFaceWhereTheServerSays) {
+    Wire wire;
+    MovementTest test(new CPathAnimMotorUpdater);
+    test.params.m_pNetVarStore = &wire;
+    test.movement->m_bNetworkPath = false;
+    auto* facing = new CFloatAnimParameter;
+    facing->m_fMinValue = -180, facing->m_fMaxValue = 180;
+    test.movement->m_paramHandles[int(MovementParam::FacingHeading)] = test.AddParameter(facing);
+    for (const auto& parameter : test.graph->m_pParamListUpdater->m_parameters)
+        parameter->m_bNetworkingRequested = parameter->m_bIsReferenced = true;
+    test.Game().SetManualFacingHeading(60);
+    test.SetPath({{150, 0, 0}});
+    test.Update();
+    AnimGraphInstanceCreateParams_t params = test.params;
+    params.m_bIsClient = true;
+    const CSmartPtr<CAnimationGraphInstance> client = test.binding.CreateInstance(params);
+    client->Update(test.place, test.time - 0.1f, test.time);
+    const MovementData_t& data = test.movement->GetData(client->GetContext());
+    EXPECT_NEAR(data.m_flFacingHeading, 60, 1e-3f);
+    EXPECT_NEAR(data.m_flGoalDistance, 150, 1e-3f);
+}
+
     node.m_pChildNode = ChildOf(*test.clip);
     test.clip->motion = {4, 0, 0, 10};
     test.Update();
