@@ -2,8 +2,8 @@
 // The game's own scripts for animation graphs, which the host offers by name.
 
 class CAnimVariant;
-class CEnumAnimParameter;
 class CUtlString;
+class IEnumAnimParameter;
 struct CAnimParamHandle;
 struct CGlobalSymbol;
 struct Vector;
@@ -27,7 +27,7 @@ protected:
 class ICPPScriptPostLoadContext {
 public:
     virtual CAnimParamHandle GetParameterHandle(CGlobalSymbol name) = 0;             // invalid when there is none
-    virtual const CEnumAnimParameter* GetEnumParameter(CAnimParamHandle handle) = 0; // null for all others
+    virtual const IEnumAnimParameter* GetEnumParameter(CAnimParamHandle handle) = 0; // null for all others
 
 protected:
     ~ICPPScriptPostLoadContext() = default;

@@ -31,7 +31,7 @@ public:
                 if (MakeGlobalSymbol(parameter->GetName()) == name) return m_pParameters->GetHandle(i);
         return {};
     }
-    const CEnumAnimParameter* GetEnumParameter(CAnimParamHandle handle) override {
+    const IEnumAnimParameter* GetEnumParameter(CAnimParamHandle handle) override {
         return m_pParameters ? dynamic_cast<const CEnumAnimParameter*>(m_pParameters->FindParameter(handle)) : nullptr;
     }
 
@@ -54,7 +54,8 @@ public:
         const CAnimTagManagerUpdater* tags = m_Context.GetGraph().m_pTagManagerUpdater.Get();
         for (int i = 0; tags && i < tags->GetCount(); ++i)
             if (tags->GetTag(i) && tags->GetTag(i)->GetName() == name)
-                return tags->GetStatus(m_Context, i).m_eState != TagState::Off;
+                return tags->GetStatus(m_Context, i).m_eState != TagState::Off ||
+                       tags->GetPreviousStatus(m_Context, i).m_eState != TagState::Off;
         return false;
     }
     CAnimVariant GetParameterValue(CAnimParamHandle handle) override { return m_Context.GetParameterValue(handle); }

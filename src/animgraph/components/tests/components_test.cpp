@@ -229,11 +229,13 @@ struct DoubleScript final : ICPPScript {
         context.SetParameterValue(parameter, context.GetParameterValue(parameter).Get<float>() * 2);
         yaw = context.GetWorldYaw();
     }
+        seesTag = context.IsTagActive("step");
     void Release() override { ++released; }
     CAnimParamHandle parameter;
     int released = 0;
     float yaw = 0;
 };
+    bool seesTag = false;
 
 struct ScriptHost final : IZephra2Host {
     int GetCPPScriptCount() override { return 1; }
@@ -257,10 +259,17 @@ TEST(CPPScriptComponent, RunsWhatTheHostKnows) {
         test.AddComponent<CCPPScriptComponentUpdater>().m_scriptsToRun = {MakeGlobalSymbol("unknown"),
                                                                           MakeGlobalSymbol("double")};
         test.place.orientation = AngleQuaternion({60, 40, 50});
+        auto* emit = new CEmitTagActionUpdater;
+        emit->m_nTagIndex = test.AddTag();
+        test.graph->m_pTagManagerUpdater->m_tags[0]->SetName("step");
+        test.AddComponent<CActionComponentUpdater>().m_actions.push_back(CSmartPtr<CAnimActionUpdater>(emit));
         test.Update();
         EXPECT_EQ(test.Get(speed), 6);
         EXPECT_NEAR(host.script.yaw, 40, 1e-3f) << "however it is tilted";
     }
+        EXPECT_FALSE(host.script.seesTag);
+        test.Update();
+        EXPECT_TRUE(host.script.seesTag) << "which begins after scripts have run";
     EXPECT_EQ(host.script.released, 1);
     g_pZephra2Host = nullptr;
 }
