@@ -7,7 +7,7 @@ std::vector<float> CModelAnimationData::GetControllerWeights(const WeightList_t&
     for (const WeightedChannel_t& weighted : list.m_Channels) {
         if (!m_Channels.IsValidIndex(weighted.m_nChannel)) continue;
         std::vector<float> elements(m_Channels[weighted.m_nChannel].m_nElementCount);
-        const ElementList_t& shares = weighted.m_LODs[0];
+        const ElementList_t& shares = weighted.m_LODs[m_LODs.Count() - 1];
         for (int i = 0; i < shares.m_Elements.Count(); ++i) elements[shares.m_Elements[i]] = shares.m_Weights[i];
         for (size_t i = 0; i < weights.size(); ++i) {
             const Element_t& element = m_FloatControllers[i];

@@ -116,7 +116,8 @@ void CBoneSetup::BeginSetup(float parameter) {
 
 void CBoneSetup::BeginSetup(float parameter, std::span<const CTransform> transforms, std::span<const float> morphs) {
     BeginSetup(parameter);
-    m_Poses[0]->SetBoneTransforms(transforms);
+    for (size_t bone = 0; bone < transforms.size(); ++bone) // whichever level of detail comes
+        m_Poses[0]->SetBoneTransform(int(bone), transforms[bone]);
     m_Poses[0]->WriteFloatControllers(morphs);
 }
 

@@ -63,7 +63,7 @@ void SampleSequence(const CModel& model, int sequence, float cycle, std::span<CT
     const CBoneSetupHandle setup(&model);
     setup->BeginSetup();
     if (!setup->AccumulateSequence(sequence, cycle, 1)) return;
-    setup->Evaluate(0);
+    setup->Evaluate({}, 3);
     setup->GetResultPose().GetBoneTransforms(transforms);
     setup->GetResultPose().ReadFloatControllers(morphs);
 }

@@ -165,7 +165,7 @@ private:
         const CBoneSetupHandle setup(&model);
         setup->BeginSetup(context.GetTime(), pose.GetLocalTransforms(), morphs);
         if (!setup->AccumulateSequence(layer.sequence, layer.cycle, layer.weight)) return;
-        setup->Evaluate(0);
+        setup->Evaluate({}, 3);
         setup->GetResultPose().UpdateBoneTransforms(pose.WriteLocalTransforms());
         setup->GetResultPose().ReadFloatControllers(morphs);
     }

@@ -336,6 +336,25 @@ TEST(BoneSetup, ItTellsWhatItDid) {
     BoneSetupDebugRecord_t record;
     setup->SetDebugRecord(&record);
     setup->BeginSetup();
+TEST(BoneSetup, SamplesHaveWhatOnlyTheLastLevelOfDetailHas) {
+    AnimatedModel test;
+    test.AddClip<Vector>("lift", "CCompressedFullVector3", POSITIONS, FOOT + 1, {{0, 7, 0}}).m_LODMasks = {0, 1};
+    test.data->m_LODs.insert(test.data->m_LODs.begin(), {.m_AnimatedBones = {1}, .m_Bones = {HIP}});
+    for (auto& channel : test.data->m_WeightLists[0].m_Channels)
+        channel.m_LODs.insert(channel.m_LODs.begin(), CModelAnimationData::ElementList_t{true});
+    test.Finish();
+    EXPECT_EQ(test.data->GetControllerWeights(test.data->m_WeightLists[0]), std::vector<float>{1});
+
+    std::vector<CTransform> bones(BONE_COUNT);
+    SampleSequence(test.model, 0, 0, bones, {});
+    EXPECT_EQ(bones[FOOT].position.y, 7);
+    CBoneSetupHandle setup(&test.model);
+    setup->BeginSetup(0, bones, {});
+    setup->AccumulateSequence(0, 0, 0);
+    setup->Evaluate({}, 3);
+    EXPECT_EQ(setup->GetResultPose().GetBoneTransform(FOOT).position.y, 7) << "of the pose that it was given";
+}
+
     setup->AccumulateSequence(0, 0.5f, 1);
     setup->AccumulateSequence(-1, 0, 1);
     setup->AccumulateSequence(99, 0, 1);
