@@ -115,6 +115,7 @@ static void FetchWithLocalHierarchy(CBoneSetupPose& pose, const AnimationClip_t&
     CBoneSetupPose from(&model, data.m_LODs.Count() - 1), to(&model, data.m_LODs.Count() - 1);
     FetchFrame(from, index, frame, 0);
     FetchFrame(to, index, frame + 1, 0);
+    pose.ClearPresence();
     Copy(pose, from);
     Slerp(pose, &data.m_WeightLists[0], to, fraction);
 

@@ -1,5 +1,6 @@
 #include "animatedmodel.h"
 
+#include "animgraph/bonesetup/operations.h"
 #include "morv0/logging.h"
 
 #include <functional>
@@ -113,6 +114,11 @@ TEST(BoneSetup, BonesCanMoveWithAnotherParentForAWhile) {
     for (const CTransform& bone : pose) toe = ConcatCTransforms(toe, bone);
     EXPECT_NEAR(toe.position.x, 15, 0.01f);
     EXPECT_NEAR(toe.position.y, 15, 0.01f);
+
+    CBoneSetupPose used(&test.model, 0);
+    used.Write(MORPHS);
+    PoseOperations::FetchCycle(used, 0, 0.5f);
+    EXPECT_FALSE(used.IsPresent(MORPHS)) << "another animation's";
 }
 
 // --- Damaged files --------------------------------------------------------------------------------------
