@@ -3,6 +3,7 @@
 #include "animgraph/bonesetup/elements.h"
 #include "animgraph/bonesetup/log.h"
 #include "animgraph/bonesetup/operations.h"
+#include "morv0/profile.h"
 
 #include <mutex>
 
@@ -167,6 +168,8 @@ void CBoneSetup::Evaluate(int lod) {
 
 void CBoneSetup::Execute(const BoneSetupOp_t& operation) {
     using namespace PoseOperations;
+    static std::atomic<int64_t>& counter = FindOrCreateCounter("Animation/AccumulatePose");
+    ++counter;
     CBoneSetupPose& pose = GetPose(operation.m_nDestBucket);
     const CBoneSetupPose& source = GetPose(operation.m_nSourceBucket);
     const CModelAnimationData* data = m_pModel->GetAnimationData();
@@ -248,7 +251,7 @@ CUtlString CBoneSetup::Describe(const BoneSetupOp_t& operation) const {
 }
 
 void CBoneSetup::Report() const {
-    const LoggingChannelID_t log = GetBoneSetupLog();
+    const LoggingChannelID_t log = g_BoneSetupLog;
     const bool isLogged = LoggingSystem_IsChannelEnabled(log, LogSeverity::Detail);
     if (!isLogged && !m_pDebugRecord) return;
     BoneSetupDebugRecord_t unused;

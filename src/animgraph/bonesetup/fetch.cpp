@@ -14,7 +14,7 @@ static const AnimationClip_t* FindClip(const CBoneSetupPose& pose, int clip) {
 
 static const CompressedForm_t* FindForm(const AnimationDataBlock_t& data, int form) {
     if (!data.m_Forms.IsValidIndex(form)) {
-        LoggingSystem_Log(GetBoneSetupLog(),
+        LoggingSystem_Log(g_BoneSetupLog,
                           LogSeverity::Warning,
                           "Resource \"%s\" requested out of bounds animation decompressor \"%d\"\n",
                           data.m_sName.Get(),
@@ -22,7 +22,7 @@ static const CompressedForm_t* FindForm(const AnimationDataBlock_t& data, int fo
         return nullptr;
     }
     if (!data.m_Forms[form].m_pForm)
-        LoggingSystem_Log(GetBoneSetupLog(),
+        LoggingSystem_Log(g_BoneSetupLog,
                           LogSeverity::Warning,
                           "Resource \"%s\" requested unknown animation decompressor \"%s\"\n",
                           data.m_sName.Get(),
@@ -91,7 +91,7 @@ void FetchFrame(CBoneSetupPose& pose, int index, int frame, float fraction) {
         const float blend = form->m_bAnimated ? fraction : 0;
         pose.m_Statistics.m_nFetched += segment.GetElementCount() * (blend > 0 ? 2 : 1);
         if (!fits || !WriteSegment(pose.Write(channel, start), *clip, segment, *form, frame, blend))
-            LoggingSystem_Log(GetBoneSetupLog(),
+            LoggingSystem_Log(g_BoneSetupLog,
                               LogSeverity::Warning,
                               "Resource \"%s\" has a damaged segment %d of animation \"%s\"\n",
                               data.m_sName.Get(),

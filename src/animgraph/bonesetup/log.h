@@ -1,7 +1,5 @@
 #pragma once
 #include "morv0/logging.h"
 
-inline LoggingChannelID_t GetBoneSetupLog() {
-    static const LoggingChannelID_t channel = LoggingSystem_RegisterLoggingChannel("BoneSetup");
-    return channel;
-}
+// Hosts list the channels when somebody wants to filter them, so this one is there before anything is said.
+inline const LoggingChannelID_t g_BoneSetupLog = LoggingSystem_RegisterLoggingChannel("BoneSetup");

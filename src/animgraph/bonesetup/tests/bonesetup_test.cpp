@@ -336,12 +336,6 @@ TEST(BoneSetup, TheLevelOfDetailFitsTheBones) {
     EXPECT_EQ(setup->ChooseLOD({}, 1), 1);
 }
 
-TEST(BoneSetup, ItTellsWhatItDid) {
-    OperationTest test;
-    CBoneSetupHandle setup(&test.test.model);
-    BoneSetupDebugRecord_t record;
-    setup->SetDebugRecord(&record);
-    setup->BeginSetup();
 TEST(BoneSetup, SamplesHaveWhatOnlyTheLastLevelOfDetailHas) {
     AnimatedModel test;
     test.AddClip<Vector>("lift", "CCompressedFullVector3", POSITIONS, FOOT + 1, {{0, 7, 0}}).m_LODMasks = {0, 1};
@@ -361,6 +355,12 @@ TEST(BoneSetup, SamplesHaveWhatOnlyTheLastLevelOfDetailHas) {
     EXPECT_EQ(setup->GetResultPose().GetBoneTransform(FOOT).position.y, 7) << "of the pose that it was given";
 }
 
+TEST(BoneSetup, ItTellsWhatItDid) {
+    OperationTest test;
+    CBoneSetupHandle setup(&test.test.model);
+    BoneSetupDebugRecord_t record;
+    setup->SetDebugRecord(&record);
+    setup->BeginSetup();
     setup->AccumulateSequence(0, 0.5f, 1);
     setup->AccumulateSequence(-1, 0, 1);
     setup->AccumulateSequence(99, 0, 1);
