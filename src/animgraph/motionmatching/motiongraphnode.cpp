@@ -1,6 +1,7 @@
 #include "animgraph/motionmatching/motiongraphnode.h"
 
 #include <algorithm>
+#include <cmath>
 
 CLASS(MotionGraphInstanceData_t, void, .name = "MotionGraphNode")
 UPDATE_NODE_CLASS(CMotionGraphUpdateNode, CLeafUpdateNode)
@@ -35,7 +36,8 @@ const AnimNodeInstanceKind& CMotionGraphUpdateNode::GetInstanceKind() const {
 
 void CMotionGraphPreviewNodeInstance::SetPreviewValues(std::span<const float> parameters, float cycle) {
     const auto& node = static_cast<const CMotionGraphUpdateNode&>(m_Node);
-    if (!node.m_pMotionGraph) return;
+    const auto isFinite = [](float value) { return std::isfinite(value); };
+    if (!node.m_pMotionGraph || !std::ranges::all_of(parameters, isFinite) || !isFinite(cycle)) return;
     MotionGraphInstanceData_t& data = node.GetData(*m_pContext);
     std::ranges::copy(parameters.first(std::min<size_t>(parameters.size(), kMaxMotionParameters)), data.m_Parameters);
     data.m_flCycle = cycle;

@@ -355,4 +355,12 @@ const AnimNodeInstanceKind& CBlend2DUpdateNode::GetInstanceKind() const {
 Blend2DInstanceData& CBlend2DAnimNodeInstance::Data() const {
     return m_pContext->Get(static_cast<const CBlend2DUpdateNode&>(m_Node).m_data);
 }
-void CBlend2DAnimNodeInstance::SetPlaybackRate(float rate) { m_pContext->Set(Data().m_cycle.m_flPlaybackRate, rate); }
+void CBlend2DAnimNodeInstance::SetTargetBlendValue(const Vector2D& value) {
+    if (std::isfinite(value.x) && std::isfinite(value.y)) Data().m_vBlendInput = value;
+}
+void CBlend2DAnimNodeInstance::SetCycle(float cycle) {
+    if (std::isfinite(cycle)) Data().m_cycle.m_flCycle = cycle;
+}
+void CBlend2DAnimNodeInstance::SetPlaybackRate(float rate) {
+    if (std::isfinite(rate)) m_pContext->Set(Data().m_cycle.m_flPlaybackRate, rate);
+}

@@ -123,9 +123,9 @@ public:
     bool IsManualControl() const override { return Data().m_bInputOverride; }
     void SetManualControl(bool manual) override { Data().m_bInputOverride = manual; }
     Vector2D GetTargetBlendValue() const override { return Data().m_vBlendInput; }
-    void SetTargetBlendValue(const Vector2D& value) override { Data().m_vBlendInput = value; }
+    void SetTargetBlendValue(const Vector2D& value) override;
     Vector2D GetCurrentBlendValue() const override { return Data().m_dampedValue; }
-    void SetCycle(float cycle) override { Data().m_cycle.m_flCycle = cycle; }
+    void SetCycle(float cycle) override;
     void SetPlaybackRate(float rate) override;
     const ActiveBlendItems_t& GetActiveItems() const override { return Data().m_activeItems; }
 

@@ -3,6 +3,8 @@
 #include "animgraph/bonesetup/bonesetup.h"
 #include "animgraph/nodes/children.h"
 
+#include <cmath>
+
 CLASS(CAnimationLayer, void)
 CLASS(ChoreoInstanceData, void, .name = "ChoreoNode")
 UPDATE_NODE_CLASS(CChoreoUpdateNode, CUnaryUpdateNode)
@@ -194,8 +196,9 @@ void CChoreoUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
     for (int place = 0; model && place < CAnimationLayer::kCount; ++place)
         for (const CAnimationLayer& layer : GetLayers(context))
             if (layer.m_nOrder == place && model->IsValidSequence(layer.m_hSequence) && count < std::size(poses))
-                poses[count++] = {
-                    layer.m_hSequence, layer.m_flCycle, GetLayerWeight(layer, model->GetSequence(layer.m_hSequence))};
+                poses[count++] = {layer.m_hSequence,
+                                  layer.m_bLooping ? WrapCycle(layer.m_flCycle) : layer.m_flCycle.Get(),
+                                  GetLayerWeight(layer, model->GetSequence(layer.m_hSequence))};
     if (count > 0)
         SetPoseHandle(context,
                       context.AddPoseOperation<CChoreoPoseOperation>(
@@ -236,7 +239,7 @@ int CChoreoAnimNodeInstance::AddLayer(int sequence, int priority) {
 
 void CChoreoAnimNodeInstance::KillLayer(int index, float killTime, float killDelay) {
     CAnimationLayer* layer = Find(index);
-    if (!layer) return;
+    if (!layer || !std::isfinite(killTime) || !std::isfinite(killDelay)) return;
     layer->m_flKillRate = killTime > 0 ? layer->m_flWeight / killTime : 100;
     layer->m_flKillDelay = killDelay;
     layer->m_nFlags |= CAnimationLayer::FADING_OUT;
@@ -261,8 +264,8 @@ float CChoreoAnimNodeInstance::GetLayerWeight(int index) const {
     return layer ? layer->m_flWeight.Get() : 0;
 }
 void CChoreoAnimNodeInstance::SetLayerWeight(int index, float weight) {
-    if (CAnimationLayer* layer = Find(index))
-        m_pContext->Set(layer->m_flWeight, weight > 0 ? std::min(weight, 1.0f) : 0);
+    CAnimationLayer* layer = Find(index);
+    if (layer && std::isfinite(weight)) m_pContext->Set(layer->m_flWeight, std::clamp(weight, 0.0f, 1.0f));
 }
 bool CChoreoAnimNodeInstance::IsLayerLooping(int index) const {
     const CAnimationLayer* layer = Find(index);
@@ -280,13 +283,17 @@ float CChoreoAnimNodeInstance::GetLayerCycle(int index) const {
     const CAnimationLayer* layer = Find(index);
     return layer ? layer->m_flCycle.Get() : 0;
 }
-static float LimitCycle(const CAnimationLayer& layer, float cycle) {
-    return layer.m_bLooping ? cycle : cycle >= 0 ? std::min(cycle, 1.0f) : 0;
+// Looping layers may hold any number, others one from 0 to 1.
+static float LimitCycle(const CAnimationLayer& layer, float cycle, float current) {
+    if (layer.m_bLooping) return std::isfinite(cycle) ? cycle : current;
+    return cycle >= 0 ? std::min(cycle, 1.0f) : 0;
 }
 void CChoreoAnimNodeInstance::SetLayerCycles(int index, float cycle, float previousCycle) {
     SetLayerCycle(index, cycle);
-    if (CAnimationLayer* layer = Find(index)) layer->m_flPrevCycle = LimitCycle(*layer, previousCycle);
+    if (CAnimationLayer* layer = Find(index))
+        layer->m_flPrevCycle = LimitCycle(*layer, previousCycle, layer->m_flPrevCycle);
 }
 void CChoreoAnimNodeInstance::SetLayerCycle(int index, float cycle) {
-    if (CAnimationLayer* layer = Find(index)) m_pContext->Set(layer->m_flCycle, LimitCycle(*layer, cycle));
+    if (CAnimationLayer* layer = Find(index))
+        m_pContext->Set(layer->m_flCycle, LimitCycle(*layer, cycle, layer->m_flCycle));
 }

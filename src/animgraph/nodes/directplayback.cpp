@@ -9,6 +9,8 @@
 #include "modeldata/model.h"
 #include "morv0/text.h"
 
+#include <cmath>
+
 CLASS(CDirectPlaybackTagData, void)
 CLASS(PlaybackSlot_t, void)
 CLASS(DirectPlaybackInstanceData, void, .name = "DirectPlaybackNode")
@@ -252,6 +254,7 @@ DirectPlaybackInstanceData& CDirectPlaybackAnimNodeInstance::Data() const { retu
 
 void CDirectPlaybackAnimNodeInstance::PlaySequence(int sequence, const Vector& targetPosition, float targetFacing) {
     PlaySequence(sequence);
+    if (!targetPosition.IsValid() || !std::isfinite(targetFacing)) return;
     DirectPlaybackInstanceData& data = Data();
     data.m_vTargetPosition = targetPosition;
     data.m_flTargetFacing = targetFacing;
@@ -265,11 +268,12 @@ void CDirectPlaybackAnimNodeInstance::SetLooping(bool looping) {
     if (PlaybackSlot_t* slot = Node().GetCurrentSlot(*m_pContext)) slot->m_cycle.m_bLooping = looping;
 }
 void CDirectPlaybackAnimNodeInstance::SetForcedCycle(float cycle) {
-    if (Node().ShouldEvaluateLogic(*m_pContext))
-        m_pContext->Set(Data().m_flForcedCycle, cycle >= 0 ? std::min(cycle, 1.0f) : 0);
+    if (std::isfinite(cycle) && Node().ShouldEvaluateLogic(*m_pContext))
+        m_pContext->Set(Data().m_flForcedCycle, std::clamp(cycle, 0.0f, 1.0f));
 }
 void CDirectPlaybackAnimNodeInstance::SetSequenceCycleZeroTime(float time) {
-    if (Node().GetCurrentSlot(*m_pContext)) Data().m_blend.Start(*m_pContext, m_pContext->GetTime() - time);
+    if (std::isfinite(time) && Node().GetCurrentSlot(*m_pContext))
+        Data().m_blend.Start(*m_pContext, m_pContext->GetTime() - time);
 }
 float CDirectPlaybackAnimNodeInstance::GetSequenceCycleZeroTime() const {
     return Node().GetCurrentSlot(*m_pContext) ? Data().m_blend.m_flZeroTime.Get() : 0;

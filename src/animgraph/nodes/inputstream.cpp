@@ -48,6 +48,7 @@ void CInputStreamUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& buil
 
 void CInputStreamUpdateNode::SetInputStream(CAnimUpdateContext& context, std::span<const CTransform> bones,
                                             PoseStreamSpace space) const {
+    if (!std::ranges::all_of(bones, &IsFinite)) return;
     const bool fits = bones.size() == size_t(GetBoneCount());
     context.Get(m_data).m_eSpace = fits ? space : PoseStreamSpace::None;
     if (fits) std::ranges::copy(bones, context.Get(m_bones).begin());

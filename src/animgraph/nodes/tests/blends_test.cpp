@@ -156,9 +156,15 @@ TEST(Blend2DNode, PlaysAnimationsAndChildrenInOneCycle) {
     tool->SetManualControl(true);
     tool->SetTargetBlendValue({1, 0});
     tool->SetPlaybackRate(0);
+    for (float none : {NAN, INFINITY}) {
+        tool->SetTargetBlendValue({none, 0});
+        tool->SetPlaybackRate(none);
+        tool->SetCycle(none);
+    }
     test.Update();
     test.Update();
     EXPECT_NEAR(test.GetHeight(), 100, 0.01f);
+    EXPECT_NEAR(node.GetCycle(test.Context()), cycle, 0.1f);
 }
 
 TEST(Blend2DNode, PlaysBackwardsFromItsFirstUpdateOn) {

@@ -145,6 +145,20 @@ TEST(DirectPlaybackNode, BringsTheCharacterToItsTarget) {
     EXPECT_NEAR(motion.m_deltaTransform.yaw, 50, 1e-2f) << "the shorter way";
 }
 
+TEST(DirectPlaybackNode, IgnoresNumbersThatArent) {
+    for (float none : {NAN, INFINITY, -INFINITY}) {
+        PlaybackTest test;
+        test.Update();
+        test.Player().PlaySequence(0, {none, 0, 0}, 0);
+        test.Player().SetForcedCycle(0.5f);
+        test.Player().SetForcedCycle(none);
+        test.Player().SetSequenceCycleZeroTime(none);
+        test.Update(0.1f);
+        EXPECT_EQ(test.node->GetMovementInfo(test.Context()).m_deltaTransform.x, 0);
+        EXPECT_NEAR(test.GetHeight(), 50.25f, 0.1f) << "half faded in";
+    }
+}
+
 TEST(ChoreoNode, StacksLayersByPriority) {
     NodeTest test;
     auto& clip = test.AddClip(0);
@@ -185,6 +199,32 @@ TEST(ChoreoNode, StacksLayersByPriority) {
     EXPECT_FALSE(player.IsLayerActive(1)) << "it can be used again after the next update";
     test.Update();
     EXPECT_EQ(player.AddLayer(0, 0), 1);
+}
+
+TEST(ChoreoNode, LoopingLayersTakeAnyNumberAndIgnoreWhatIsNone) {
+    NodeTest test;
+    auto& clip = test.AddClip(0);
+    auto& node = test.Add<CChoreoUpdateNode>();
+    node.m_pChildNode = ChildOf(clip);
+    test.AddSequence("wave", 100, 1, true);
+    auto& player = *static_cast<CChoreoAnimNodeInstance*>(test.GetInstance().GetNodeInstance(1));
+    player.AddLayer(0, 0);
+    for (float cycle : {0.25f, 1.25f, -0.75f}) {
+        player.SetLayerCycle(0, cycle);
+        test.Update();
+        EXPECT_FLOAT_EQ(test.GetHeight(), 100.25f);
+        EXPECT_EQ(player.GetLayerCycle(0), cycle);
+    }
+    for (float none : {NAN, INFINITY, -INFINITY}) {
+        player.SetLayerCycle(0, none);
+        player.SetLayerCycles(0, none, none);
+        player.SetLayerWeight(0, none);
+        player.KillLayer(0, none, 0);
+        player.KillLayer(0, 0, none);
+        test.Update();
+        test.Update();
+        EXPECT_FLOAT_EQ(test.GetHeight(), 100.25f);
+    }
 }
 
 TEST(ChoreoNode, GesturesChangeOnlyWhatTheyMove) {

@@ -283,6 +283,11 @@ TEST(InputStream, ShowsWhatTheHostHandsIn) {
 
 TEST(LeanMatrix, AVectorPicksThePosesAroundIt) {
     TestGraph test;
+    const CTransform broken[] = {{{NAN, 0, 0}, 1, {}}, {}};
+    static_cast<CInputStreamAnimNodeInstance*>(instance->GetNodeInstance(0))
+        ->SetInputStream(broken, PoseStreamSpace::Model);
+    instance->Update(place, time, time + 0.1f);
+    EXPECT_NEAR(instance->GetPose(place)->GetModelSpaceTransform(1).position.x, 1, 1e-3f) << "ignored";
     CLeanMatrixUpdateNode& node = AddTestNode<CLeanMatrixUpdateNode>(test);
     CSmartPtr<CStaticPoseCache> cache(new CStaticPoseCache);
     for (int i = 0; i < 9; ++i) {
