@@ -38,15 +38,21 @@ static int ReadBitsPerValue(BitBufferReader& reader) {
     return 1;
 }
 
-void WriteQuantizedFloat(BitBufferWriter& writer, float value, float range, int bits) {
+static int32_t GetSteps(float value, float range, int bits) {
     const float part = std::abs(range) > kMinRange ? value / range : 0;
-    const int32_t steps = std::isfinite(part) ? int32_t(std::clamp(part, -1.0f, 1.0f) * UnitOf(bits)) : 0;
+    return std::isfinite(part) ? int32_t(std::clamp(part, -1.0f, 1.0f) * UnitOf(bits)) : 0;
+}
+
+static float FromSteps(int32_t steps, float range, int bits) { return float(steps) / UnitOf(bits) * range; }
+
+void WriteQuantizedFloat(BitBufferWriter& writer, float value, float range, int bits) {
+    const int32_t steps = GetSteps(value, range, bits);
     WriteUBitVar(writer, uint32_t(steps) << 1 ^ uint32_t(steps >> 31));
 }
 
 float ReadQuantizedFloat(BitBufferReader& reader, float range, int bits) {
     const uint32_t code = ReadUBitVar(reader);
-    return float(int32_t(code >> 1 ^ -(code & 1))) / UnitOf(bits) * range;
+    return FromSteps(int32_t(code >> 1 ^ -(code & 1)), range, bits);
 }
 
 // --- The spline -----------------------------------------------------------------------------------------
@@ -101,21 +107,27 @@ template <class T> T DemoTrack_t<T>::Evaluate(float time) const {
 
 // --- Fewer keys -----------------------------------------------------------------------------------------
 
-// Adds the keys between two others that the track needs.
+// Adds the key between two others from which the spline is farthest off, and says which. 0: all are near enough.
+template <class T>
+static size_t AddWorstKey(DemoTrack_t<T>& track, const std::vector<DemoTrackKey_t<T>>& all, size_t first, size_t last,
+                          float tolerance) {
+    const auto findTime = [&](float time) {
+        return std::ranges::lower_bound(track.m_keys, time, {}, &DemoTrackKey_t<T>::m_flTime);
+    };
+    size_t worst = 0;
+    float greatest = tolerance;
+    for (size_t i = first + 1; i < last; ++i) {
+        const float time = all[i].m_flTime, error = Distance(all[i].m_value, track.Evaluate(time));
+        if (error > greatest && findTime(time)->m_flTime != time) worst = i, greatest = error;
+    }
+    if (worst != 0) track.m_keys.insert(findTime(all[worst].m_flTime), all[worst]);
+    return worst;
+}
+
 template <class T>
 static void AddKeysBetween(DemoTrack_t<T>& track, const std::vector<DemoTrackKey_t<T>>& all, size_t first, size_t last,
                            float tolerance) {
-    while (true) {
-        size_t worst = 0;
-        float greatest = 0;
-        for (size_t i = first + 1; i < last; ++i) {
-            const float error = Distance(all[i].m_value, track.Evaluate(all[i].m_flTime));
-            if (error > greatest) worst = i, greatest = error;
-        }
-        if (worst == 0 || greatest <= tolerance) return;
-        const auto place =
-            std::ranges::upper_bound(track.m_keys, all[worst].m_flTime, {}, &DemoTrackKey_t<T>::m_flTime);
-        track.m_keys.insert(place, all[worst]);
+    while (const size_t worst = AddWorstKey(track, all, first, last, tolerance)) {
         AddKeysBetween(track, all, first, worst, tolerance);
         first = worst;
     }
@@ -126,6 +138,8 @@ template <class T> void DemoTrack_t<T>::Reduce(float tolerance) {
     const std::vector<DemoTrackKey_t<T>> all = std::exchange(m_keys, {});
     m_keys = {all.front(), all.back()};
     AddKeysBetween(*this, all, 0, all.size() - 1, tolerance);
+    while (AddWorstKey(*this, all, 0, all.size() - 1, tolerance) != 0) { // each key has bent the spline beside it
+    }
     // What never moves needs one key only.
     const bool isStill = std::ranges::all_of(
         all, [&](const DemoTrackKey_t<T>& key) { return Distance(key.m_value, all[0].m_value) <= tolerance; });
@@ -150,8 +164,25 @@ static bool ReadTicks(BitBufferReader& reader, DemoTrack_t<T>& track, float tick
 static constexpr int kMinNumberBits = 6;
 
 // A rotation is x, y and z, and whether w is positive.
+static Quaternion CompleteRotation(const Vector& xyz, bool isPositive) {
+    const float w = std::sqrt(std::max(1 - xyz.LengthSqr(), 0.0f));
+    return {xyz.x, xyz.y, xyz.z, isPositive ? w : -w};
+}
+
+// Half a turn has little left for w, which so depends much on the others.
+static int BitsForRotations(const RotationTrack_t& track, float tolerance) {
+    int bits = BitsForSteps(2, tolerance);
+    const auto isNear = [&](const DemoTrackKey_t<Quaternion>& key) {
+        Vector rounded;
+        for (int i = 0; i < 3; ++i) rounded[i] = FromSteps(GetSteps(key.m_value[i], 1, bits), 1, bits);
+        return Distance(key.m_value, CompleteRotation(rounded, key.m_value.w >= 0)) <= tolerance;
+    };
+    while (bits < kMaxBits && !std::ranges::all_of(track.m_keys, isNear)) ++bits;
+    return bits;
+}
+
 void WriteTrack(BitBufferWriter& writer, const RotationTrack_t& track, float tolerance) {
-    const int bits = BitsForSteps(2, tolerance);
+    const int bits = BitsForRotations(track, tolerance);
     WriteUBitVar(writer, uint32_t(track.m_keys.size()));
     WriteUBitVar(writer, uint32_t(bits));
     for (const DemoTrackKey_t<Quaternion>& key : track.m_keys) {
@@ -165,10 +196,9 @@ bool ReadTrack(BitBufferReader& reader, RotationTrack_t& track, float tickInterv
     track.m_keys.assign(ReadCount(reader, 4 * kMinNumberBits + 1), {});
     const int bits = ReadBitsPerValue(reader);
     for (DemoTrackKey_t<Quaternion>& key : track.m_keys) {
-        Quaternion& q = key.m_value;
-        for (int i = 0; i < 3; ++i) q[i] = ReadQuantizedFloat(reader, 1, bits);
-        q.w = std::sqrt(std::max(1 - q.XYZ().LengthSqr(), 0.0f));
-        if (reader.ReadUBits(1) == 0) q.w = -q.w;
+        Vector xyz;
+        for (int i = 0; i < 3; ++i) xyz[i] = ReadQuantizedFloat(reader, 1, bits);
+        key.m_value = CompleteRotation(xyz, reader.ReadUBits(1) != 0);
     }
     return ReadTicks(reader, track, tickInterval, startTick);
 }

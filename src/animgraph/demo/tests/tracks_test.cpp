@@ -53,6 +53,30 @@ TEST(DemoTracks, ReducedTracksStayWithinTheTolerance) {
     for (int i = 0; i < 192; ++i) EXPECT_LT(QuaternionAngleDiff(rotation.Evaluate(i * kTick), turn(i * kTick)), 1.2f);
 }
 
+TEST(DemoTracks, NoMovementIsFartherOffThanAllowed) {
+    for (int seed = 0; seed < 50; ++seed) {
+        const auto swing = [&](float t) {
+            const float slow = 0.5f + float(seed % 7) * 0.5f, fast = 1 + float(seed % 11) * 0.6f;
+            return 20 * std::sin(slow * t + float(seed)) + 5 * std::cos(fast * t);
+        };
+        auto track = MakeTrack<float>(192, swing);
+        track.Reduce(0.5f);
+        EXPECT_LT(track.m_keys.size(), 96u);
+        for (int i = 0; i < 192; ++i) ASSERT_NEAR(track.Evaluate(i * kTick), swing(i * kTick), 0.5001f) << seed;
+    }
+}
+
+TEST(DemoTracks, RotationsAreAsExactAsWanted) {
+    for (float angle : {0.0f, 90.0f, 150.0f, 179.0f, 180.0f, 181.0f}) {
+        const auto turn = [&](float t) { return AxisAngleQuaternion(angle, VectorNormalized({1, t, 0.3f})); };
+        int bits = 0;
+        const auto read = WrittenAndRead(MakeTrack<Quaternion>(100, turn), 0.01f, &bits);
+        for (int i = 0; i < 100; ++i) // an error of 0.01 is an angle of 1.15 degrees
+            EXPECT_LT(QuaternionAngleDiff(read.m_keys.at(i).m_value, turn(i * kTick)), 1.2f) << angle;
+        EXPECT_LT(bits, 130 * 100);
+    }
+}
+
 TEST(DemoTracks, WhatStandsStillHasOneKeyAndARampTwo) {
     auto still = MakeTrack<float>(100, [](float) { return 1; });
     still.Reduce(0.01f);
