@@ -197,6 +197,7 @@ bool SolveDogLeg(const IKChainData& chain, const CTransform& target, IPoseAccess
               hinge,
               positiveX,
               isShown(6) ? renderer : nullptr);
+    toe.position = leg.end.position + VectorNormalized(toe.position - leg.end.position) * foot; // out of reach, too
     AimBoneAtPoint(leg.end, toe.position, positiveX);
     if (!ik_debug_dogleg3bone_enabled.GetOrDefault()) leg = flat;
     if (isShown(7)) DrawWay(*renderer, {start, leg.middle.position, leg.end.position, toe.position}, green, "Solved");

@@ -143,6 +143,18 @@ TEST(IKChains, FeetStandOnSlopes) {
     EXPECT_LT((QuaternionUp(leg.accessor.GetWorldSpaceTransform(3).orientation) - Vector(1, 0, 0)).Length(), 1e-3f);
 }
 
+TEST(IKChains, LegsThatStandOnTheirToesKeepTheirLength) {
+    for (float distance : {25.0f, 33.0f, 39.0f, 90.0f}) { // the leg is 30 long
+        SCOPED_TRACE(distance);
+        Leg leg;
+        IKChainData chain = GetIKChains(leg.model)[0];
+        chain.m_Joints.insert(chain.m_Joints.begin(), IKChainJointData());
+        chain.m_Joints[0].m_Bone.m_nIndex = 0;
+        EXPECT_TRUE(IK::SolveDogLeg(chain, {{3, 0, 100 - distance}, 1, {}}, leg.accessor, nullptr));
+        for (int bone = 1; bone < 4; ++bone) EXPECT_NEAR((leg.At(bone) - leg.At(bone - 1)).Length(), 10, 0.01f);
+    }
+}
+
 // Remembers the labels.
 struct Renderer final : IAnimationDebugRenderer {
     void DrawLine(const Vector&, const Vector&, Color, const CUtlString& label) override { Note(label); }
