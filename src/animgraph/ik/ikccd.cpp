@@ -8,12 +8,6 @@ namespace {
 
 constexpr float kRadiansToDegrees = 57.295776f;
 
-Vector GetEnd(const IKChainData& chain, const IPoseAccessor& pose) {
-    const CAnimAttachment& attachment = chain.m_EndEffectorFixedOffsetAttachment.m_Attachment;
-    return attachment.IsValid() ? attachment.GetModelSpaceTransform(pose).position
-                                : pose.GetModelSpaceTransform(chain.m_Joints.back().m_Bone.m_nIndex).position;
-}
-
 Vector RemoveAlong(const Vector& v, const Vector& axis) { return v - axis * DotProduct(v, axis); }
 float Acos(float cosine) { return std::acos(cosine >= -1 ? std::min(cosine, 1.0f) : -1); }
 
@@ -62,11 +56,17 @@ void LimitHinge(CTransform& bone, const CTransform& parent, const Vector& bindDi
 
 } // namespace
 
+Vector GetChainEnd(const IKChainData& chain, const IPoseAccessor& pose) {
+    const CAnimAttachment& attachment = chain.m_EndEffectorFixedOffsetAttachment.m_Attachment;
+    return attachment.IsValid() ? attachment.GetModelSpaceTransform(pose).position
+                                : pose.GetModelSpaceTransform(chain.m_Joints.back().m_Bone.m_nIndex).position;
+}
+
 void SolveCCD(const IKChainData& chain, const Vector& target, IPoseAccessor& pose, const CCDOptions& options) {
     if (chain.m_Joints.IsEmpty()) return;
     // The last joint only turns when something is fixed to it.
     const int count = chain.m_Joints.Count() - !chain.m_EndEffectorFixedOffsetAttachment.m_Attachment.IsValid();
-    Vector end = GetEnd(chain, pose);
+    Vector end = GetChainEnd(chain, pose);
     for (int iteration = 0; iteration < options.iterations; ++iteration)
         for (int i = count - 1; i >= 0; --i) {
             const IKChainJointData& joint = chain.m_Joints[i];
@@ -95,7 +95,7 @@ void SolveCCD(const IKChainData& chain, const Vector& target, IPoseAccessor& pos
             }
             if (ik_constraints_enabled.GetOrDefault()) LimitHinge(bone, parent, bindDirection, axis, joint);
             pose.SetModelSpaceTransform(joint.m_Bone.m_nIndex, bone);
-            end = GetEnd(chain, pose);
+            end = GetChainEnd(chain, pose);
             if ((end - target).Length() <= options.tolerance) return;
         }
 }

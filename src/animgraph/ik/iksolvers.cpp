@@ -122,6 +122,28 @@ void DrawJoints(IAnimationDebugRenderer& renderer, const IKChainData& chain, con
                           "");
 }
 
+// What turns, and the way that is left.
+void DrawCCDStart(IAnimationDebugRenderer& renderer, const IKChainData& chain, const IPoseAccessor& pose,
+                  const Vector& target) {
+    const auto [green, yellow, orange, cyan, purple, white] = kDebugColors;
+    const Vector end = pose.GetRootTransform().TransformPoint(GetChainEnd(chain, pose));
+    DrawJoints(renderer, chain, pose, cyan);
+    renderer.DrawSphere(target, 0.1f, purple, "Target");
+    renderer.DrawLine(target, end, purple, "");
+    for (int i = 0; i < chain.m_Joints.Count(); ++i) {
+        const CTransform joint = pose.GetWorldSpaceTransform(chain.m_Joints[i].m_Bone.m_nIndex);
+        renderer.DrawAxis(joint, 1, "");
+        renderer.DrawSphere(joint.position, 0.1f, green, "");
+        if (i + 1 < chain.m_Joints.Count())
+            renderer.DrawLine(joint.position,
+                              pose.GetWorldSpaceTransform(chain.m_Joints[i + 1].m_Bone.m_nIndex).position,
+                              yellow,
+                              "");
+        else
+            renderer.DrawLine(joint.position, end, cyan, "");
+    }
+}
+
 } // namespace
 
 // --- The choice -----------------------------------------------------------------------------------------
@@ -149,10 +171,7 @@ bool SolveChain(const IKChainData& chain, const IKSolverSettings_t& settings, co
     case IKSolverType::IKSOLVER_CCD: {
         // 1: before, 2: after
         const int shown = renderer && chain.PassesDebugChainFilter() ? ik_debug_ccd.GetOrDefault() : 0;
-        if (shown & 1) {
-            DrawJoints(*renderer, chain, pose, kDebugColors[3]);
-            renderer->DrawSphere(target.position, 0.1f, kDebugColors[4], "Target");
-        }
+        if (shown & 1) DrawCCDStart(*renderer, chain, pose, target.position);
         SolveCCD(chain,
                  InvertCTransform(pose.GetRootTransform()).TransformPoint(target.position),
                  pose,

@@ -31,5 +31,7 @@ struct CCDOptions {
     float tolerance = 0.01f;
 };
 void SolveCCD(const IKChainData& chain, const Vector& target, IPoseAccessor& pose, const CCDOptions& options = {});
+// What reaches for the target then.
+Vector GetChainEnd(const IKChainData& chain, const IPoseAccessor& pose);
 
 } // namespace IK

@@ -179,6 +179,7 @@ void CFootLockPoseOperation::Work::PlaceFoot(int index) {
     if (!animgraph_footlock_ik_enable.GetOrDefault()) return;
     const CTransform target = LimitAnkleToReach(*pose, foot, ankle);
     if (settings.m_ikSolverType == IKSolverType::IKSOLVER_TwoBone) {
+        if (renderer) renderer->DrawSphere(world.TransformPoint(target.position), 0.25f, kDebugColors[4], "");
         BendLeg(context,
                 *pose,
                 foot,

@@ -169,9 +169,11 @@ struct Renderer final : IAnimationDebugRenderer {
     void PushTransform(const CTransform&) override {}
     void PopTransform() override {}
     void Note(const CUtlString& label) {
+        ++shapes;
         if (!label.IsEmpty()) labels.push_back(label);
     }
     std::vector<std::string> labels;
+    int shapes = 0;
 };
 
 TEST(IKChains, TheConsoleShowsHowALegIsSolved) {
@@ -203,6 +205,14 @@ TEST(IKChains, TheConsoleShowsHowALegIsSolved) {
     const bool isEnabled = false;
     memcpy(ik_debug_dogleg3bone_enabled.m_pData->values, &isEnabled, sizeof isEnabled);
     EXPECT_GT((solve(0).second - solved).Length(), 1);
+
+    const int before = 1;
+    memcpy(ik_debug_ccd.m_pData->values, &before, sizeof before);
+    Leg leg;
+    Renderer renderer;
+    IK::SolveChain(
+        GetIKChains(leg.model)[0], {.m_SolverType = IKSolverType::IKSOLVER_CCD}, {}, leg.accessor, &renderer);
+    EXPECT_EQ(renderer.shapes, 2 + 2 + 3 * 3) << "two bones, the target and the way there, and three joints";
     UnregisterConVars(g_pCVar, g_AnimGraphConVars);
 }
 
