@@ -7,6 +7,7 @@ struct LookData_t {
     FIELDS(LookData_t)
     FIELD(CAnimNetVar<Vector>, m_vLookTarget) // in the world
     FIELD(float, m_flLastYaw)
+    FIELD(bool, m_bHasLastYaw) // there was an update
     END_FIELDS
 };
 

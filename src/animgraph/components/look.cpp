@@ -44,8 +44,10 @@ void CLookComponentUpdater::PreUpdate(CAnimUpdateContext& context) const {
     const Vector localDirection = QuaternionRotate(toCharacter.orientation, direction);
     if (const float elapsed = context.GetDeltaTime(); elapsed > 0) {
         const float yaw = GetHeading(direction);
-        SetParameterValue(context, m_hLookHeadingVelocity, AngleDiff(yaw, data.m_flLastYaw) / elapsed);
+        const float turn = data.m_bHasLastYaw ? AngleDiff(yaw, data.m_flLastYaw) : 0;
+        SetParameterValue(context, m_hLookHeadingVelocity, turn / elapsed);
         data.m_flLastYaw = yaw;
+        data.m_bHasLastYaw = true;
     }
     const AimAngles angles = GetAimAngles(localDirection);
     SetParameterValue(context, m_hLookHeading, WrapHeading(angles.yaw));

@@ -145,6 +145,7 @@ TEST(LookComponent, TellsWhereTheTargetIs) {
     EXPECT_NEAR(test.Get(look.m_hLookHeading), 90, 1e-3f);
     EXPECT_NEAR(test.Get(look.m_hLookPitch), 45, 1e-3f);
     EXPECT_NEAR(test.Get(look.m_hLookDistance), std::sqrt(200.0f), 1e-3f);
+    EXPECT_EQ(test.Get(look.m_hLookHeadingVelocity), 0) << "it has looked there all the time";
     game.SetLookHeading(-90);
     EXPECT_NEAR(game.GetLookPitch(), 45, 0.01f);
     test.Update(0.1f);
@@ -228,14 +229,14 @@ struct DoubleScript final : ICPPScript {
     void Run(ICPPScriptContext& context) override {
         context.SetParameterValue(parameter, context.GetParameterValue(parameter).Get<float>() * 2);
         yaw = context.GetWorldYaw();
-    }
         seesTag = context.IsTagActive("step");
+    }
     void Release() override { ++released; }
     CAnimParamHandle parameter;
     int released = 0;
     float yaw = 0;
-};
     bool seesTag = false;
+};
 
 struct ScriptHost final : IZephra2Host {
     int GetCPPScriptCount() override { return 1; }
@@ -258,18 +259,18 @@ TEST(CPPScriptComponent, RunsWhatTheHostKnows) {
         test.graph->m_pParamListUpdater->m_parameters[0]->SetName("speed");
         test.AddComponent<CCPPScriptComponentUpdater>().m_scriptsToRun = {MakeGlobalSymbol("unknown"),
                                                                           MakeGlobalSymbol("double")};
-        test.place.orientation = AngleQuaternion({60, 40, 50});
         auto* emit = new CEmitTagActionUpdater;
         emit->m_nTagIndex = test.AddTag();
         test.graph->m_pTagManagerUpdater->m_tags[0]->SetName("step");
         test.AddComponent<CActionComponentUpdater>().m_actions.push_back(CSmartPtr<CAnimActionUpdater>(emit));
+        test.place.orientation = AngleQuaternion({60, 40, 50});
         test.Update();
         EXPECT_EQ(test.Get(speed), 6);
         EXPECT_NEAR(host.script.yaw, 40, 1e-3f) << "however it is tilted";
-    }
         EXPECT_FALSE(host.script.seesTag);
         test.Update();
         EXPECT_TRUE(host.script.seesTag) << "which begins after scripts have run";
+    }
     EXPECT_EQ(host.script.released, 1);
     g_pZephra2Host = nullptr;
 }
