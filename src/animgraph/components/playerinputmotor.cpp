@@ -2,6 +2,7 @@
 
 #include "animgraph/components/anticipation.h"
 #include "animgraph/components/motion.h"
+#include "animgraph/graph.h"
 #include "mathlib/springs.h"
 
 CLASS(PlayerInputMotorInstanceData, void, .name = "PlayerInputAnimMotorInstance")
@@ -115,4 +116,14 @@ void CPlayerInputAnimMotorUpdater::PredictSmoothly(CAnimUpdateContext& context, 
     }
     path.Clear(context);
     path.Set(context, {points, count}, {GetPosition(context), kPathRadius});
+}
+
+void CPlayerInputAnimMotorInstance::SetUseVelocityWS(bool use) {
+    PlayerInputMotorInstanceData& data = GetInstanceData();
+    const auto* movement = m_pContext->GetGraph().FindComponentOfClass<CMovementComponentUpdater>();
+    const bool predictsPath = !data.m_bUseVelocity && !data.m_bDisablePathPrediction && movement &&
+                              movement->GetActiveMotor(*m_pContext) == &Motor();
+    // The last prediction would stay for good. From now on the path is the game's.
+    if (use && predictsPath) movement->GetPath(*m_pContext).ClearWithTrail(*m_pContext);
+    data.m_bUseVelocity = use;
 }

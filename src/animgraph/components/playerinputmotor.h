@@ -49,7 +49,7 @@ public:
     PlayerInputMotorInstanceData& GetInstanceData() const { return Motor().GetData(*m_pContext); }
     // These ignore what isn't finite.
     void SetInputVectorWS(const Vector& input) override { SetVector(GetInstanceData().m_vInputVectorWS, input); }
-    void SetUseVelocityWS(bool use) override { GetInstanceData().m_bUseVelocity = use; }
+    void SetUseVelocityWS(bool use) override;
     void SetVelocityWS(const Vector& velocity) override { SetVector(GetInstanceData().m_vVelocityWS, velocity); }
     void SetUseAccelerationWS(bool use) override { GetInstanceData().m_bUseAcceleration = use; }
     void SetAccelerationWS(const Vector& acceleration) override {

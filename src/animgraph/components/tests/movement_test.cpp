@@ -170,6 +170,12 @@ TEST(PlayerInputMotor, PredictsThePathOfThePlayer) {
         for (int i = 0; smooth && i < 20; ++i) test.Update();
         EXPECT_NEAR(test.Game().GetCurrentMoveSpeed(), 5, 0.01f);
         EXPECT_NEAR(test.Path().GetGoal().y, 5, 0.01f);
+        player.SetUseVelocityWS(true);
+        EXPECT_TRUE(test.Path().IsEmpty()) << "the game knows better";
+        test.SetPath({{0, 90, 0}});
+        player.SetUseVelocityWS(true);
+        EXPECT_FALSE(test.Path().IsEmpty()) << "and this is its own";
+        player.SetUseVelocityWS(false);
         player.SetInputVectorWS({});
         for (int i = 0; i < 20; ++i) test.Update();
         EXPECT_EQ(test.Game().GetCurrentMoveSpeed(), 0);
@@ -202,12 +208,6 @@ TEST(MovementComponent, FacesWhatTheGameWants) {
     }
 }
 
-// --- Nodes on the path ----------------------------------------------------------------------------------
-
-TEST(FollowPathNode, BendsMotionAndStepsOntoThePath) {
-    MovementTest test;
-    test.model.m_Feet.resize(1);
-    auto& node = test.Add<CFollowPathUpdateNode>();
 TEST(MovementComponent, ClientsFaceWhereTheServerSays) {
     Wire wire;
     MovementTest test(new CPathAnimMotorUpdater);
@@ -230,6 +230,12 @@ TEST(MovementComponent, ClientsFaceWhereTheServerSays) {
     EXPECT_NEAR(data.m_flGoalDistance, 150, 1e-3f);
 }
 
+// --- Nodes on the path ----------------------------------------------------------------------------------
+
+TEST(FollowPathNode, BendsMotionAndStepsOntoThePath) {
+    MovementTest test;
+    test.model.m_Feet.resize(1);
+    auto& node = test.Add<CFollowPathUpdateNode>();
     node.m_pChildNode = ChildOf(*test.clip);
     test.clip->motion = {4, 0, 0, 10};
     test.Update();
