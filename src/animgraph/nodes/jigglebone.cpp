@@ -20,6 +20,7 @@ void CJiggleBoneUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& build
 }
 
 void CJiggleBoneUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
+    if (context.GetSettings().m_bTeleported) context.Get(m_data).m_bReset = true;
     SetPoseHandle(
         context,
         context.AddPoseOperation<CJiggleBonePoseOperation>(*this,

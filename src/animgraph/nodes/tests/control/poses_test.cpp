@@ -218,6 +218,10 @@ TEST(JiggleBone, BonesLagBehindTheCharacter) {
         test.Update(0.1f, ahead);
         EXPECT_THAT(test.Pose(ahead)->GetLocalTransforms()[1].position, IsNear(Vector(10 + c.offset, 0, 0)))
             << "as far as it may";
+        test.instance->GetSettings().m_bTeleported = true;
+        const CTransform elsewhere{{900, 0, 0}, 1, {}};
+        test.Update(0.1f, elsewhere);
+        EXPECT_THAT(test.Pose(elsewhere)->GetLocalTransforms()[1].position, IsNear(Vector(10, 0, 0)));
     }
 }
 
@@ -279,15 +283,15 @@ TEST(InputStream, ShowsWhatTheHostHandsIn) {
         time += 0.1f;
         EXPECT_NEAR(instance->GetPose(place)->GetModelSpaceTransform(1).position.x, c.second, 1e-3f);
     }
-}
-
-TEST(LeanMatrix, AVectorPicksThePosesAroundIt) {
-    TestGraph test;
     const CTransform broken[] = {{{NAN, 0, 0}, 1, {}}, {}};
     static_cast<CInputStreamAnimNodeInstance*>(instance->GetNodeInstance(0))
         ->SetInputStream(broken, PoseStreamSpace::Model);
     instance->Update(place, time, time + 0.1f);
     EXPECT_NEAR(instance->GetPose(place)->GetModelSpaceTransform(1).position.x, 1, 1e-3f) << "ignored";
+}
+
+TEST(LeanMatrix, AVectorPicksThePosesAroundIt) {
+    TestGraph test;
     CLeanMatrixUpdateNode& node = AddTestNode<CLeanMatrixUpdateNode>(test);
     CSmartPtr<CStaticPoseCache> cache(new CStaticPoseCache);
     for (int i = 0; i < 9; ++i) {
