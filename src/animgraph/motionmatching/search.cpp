@@ -207,7 +207,11 @@ void CMotionMatchingUpdateNode::SearchAndSelect(CAnimUpdateContext& context) con
     const MotionSelection selection = MakeSelection(context, candidate);
     if (costOfGoingOn < FLT_MAX) {
         if (std::sqrt(candidate.cost) + m_flSelectionThreshold >= std::sqrt(costOfGoingOn)) return;
-        const float shift = selection.m_playing.m_flZeroTime - data.m_currentSelection.m_playing.m_flZeroTime;
+        float shift = selection.m_playing.m_flZeroTime - data.m_currentSelection.m_playing.m_flZeroTime;
+        if (const MotionClip clip = GetClip(selection); clip.IsLooping() && clip.GetDuration() > 0) {
+            const float speed = selection.m_playing.m_flSpeed; // the same place in another loop is the same place
+            shift = std::remainder(shift, speed != 0 ? clip.GetDuration() / speed : clip.GetDuration());
+        }
         if (candidate.config == data.m_currentSelection.m_nConfigIndex.Get() &&
             std::abs(shift) < m_flReselectionTimeWindow)
             return;

@@ -168,6 +168,18 @@ TEST(MotionMatching, SwitchesOnlyToWhatIsBetterEnough) {
     }
 }
 
+TEST(MotionMatching, ALoopThatFitsIsNotChosenAnew) {
+    MatchingTest test;
+    test.AddGroup();
+    test.AddMotion(0);
+    test.node.m_bSearchEveryTick = true;
+    for (int i = 0; i < 200; ++i) {
+        CTestMetric::s_wanted = std::fmod(float(i) * 0.03f, 1.0f); // as the motion goes
+        test.Update(0.03f);
+    }
+    EXPECT_EQ(test.node.GetData(test.Context()).m_nSelectionChangeCount, 1) << "in six loops";
+}
+
 TEST(MotionMatching, ScriptsSwitchGroupsOff) {
     MatchingTest test;
     test.AddGroup();
