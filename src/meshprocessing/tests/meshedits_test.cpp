@@ -88,6 +88,25 @@ TEST(SliceMesh, CutsFacesWhereTheyCrossThePlane) {
     }
 }
 
+TEST(SliceMesh, TakesOnlyTheTipOfALargeFace) {
+    for (const float size : {1.0f, 500.0f, 100000.0f})
+        for (const float cut : {0.2f, 0.0005f}) {
+            CPolygonMeshData mesh;
+            const int positions = mesh.m_Vertices.m_Streams.AddStream("position", MeshStreamType::Position3D);
+            const CUtlVector<VertexHandle_t> v = mesh.AddVertices(3);
+            const Vector corners[] = {{0, 0, 0}, {size, 0, 0}, {0, size, 0}};
+            for (int i = 0; i < 3; ++i) mesh.m_Vertices.SetValue(positions, v[i], corners[i]);
+            mesh.AddFace(v, 0);
+            ASSERT_TRUE(SliceMeshByPlane(mesh, {{1, 0, 0}, size * (1 - cut)}, true));
+            ASSERT_EQ(mesh.m_Faces.Count(), 1) << size << " " << cut;
+            float area = 0;
+            const CUtlVector<VertexHandle_t> kept = mesh.GetVerticesOfFace(mesh.m_Faces.GetAllHandles()[0]);
+            const auto at = [&](int i) { return mesh.m_Vertices.GetValue<Vector>(positions, kept[i]); };
+            for (int i = 2; i < kept.Count(); ++i) area += CrossProduct(at(i - 1) - at(0), at(i) - at(0)).Length() / 2;
+            EXPECT_NEAR(area / (size * size / 2), 1 - cut * cut, 0.002f);
+        }
+}
+
 TEST(TexcoordProjection, AlongADirectionFitsTheMeshIntoTheTexture) {
     GridMesh mesh(4, 2);
     ASSERT_TRUE(ProjectPlanarTexcoords(mesh, {0, 0, -1}, {0, 1, 0}));
