@@ -223,16 +223,22 @@ void CModelDocMeshModifier_MeshOpSelectionGrowOrShrink::ApplyOperation(MeshOpRun
             GrowInRings(m_Selection.m_Faces, stepCount, [&](auto ring) { return GrowFaceSelection(mesh, ring); });
     } else if (m_nGrowOrShrink == selection_shrink) {
         const auto shrink = [&](auto& selected, auto step, auto invert, auto grow) {
-            if (m_bIterateToElement) { // what nothing outside is connected with stays
+            // What that many rings around all that isn't selected don't reach.
+            const auto isInner = [&](int64_t ringCount) {
                 auto reached = invert(mesh, selected);
-                GrowInRings(reached, INT64_MAX, [&](auto ring) { return grow(mesh, ring); });
-                const std::unordered_set<std::decay_t<decltype(selected[0])>> gone(reached.begin(), reached.end());
-                std::erase_if(selected, [&](auto element) { return gone.contains(element); });
+                GrowInRings(reached, ringCount, [&](auto ring) { return grow(mesh, ring); });
+                return [outer = std::unordered_set<std::decay_t<decltype(selected[0])>>(
+                            reached.begin(), reached.end())](auto element) { return !outer.contains(element); };
+            };
+            if (m_bIterateToElement) {
+                std::erase_if(selected, std::not_fn(isInner(INT64_MAX)));
                 return;
             }
             int before = -1;
             for (int i = 0; i < m_nIterations && selected.Count() != before; ++i) {
                 before = selected.Count();
+                // A step compares with what is left by then. With the border last, it removes no more than that.
+                std::ranges::stable_partition(selected, isInner(1));
                 selected = step(mesh, selected);
             }
         };

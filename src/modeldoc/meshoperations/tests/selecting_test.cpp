@@ -88,6 +88,27 @@ TEST_F(MeshOperations, SelectionsReachOnlyTheOperationsBelow) {
     EXPECT_EQ(Messages(), "Selection was empty; no mesh components deleted.\n");
 }
 
+TEST_F(MeshOperations, ShrinkByTheBorder) {
+    const struct {
+        const char *settings, *selected;
+    } cases[] = {
+        {"affect_vertices = true", "25 vertices, 0 edges, 64 faces"},
+        {"affect_faces = true", "49 vertices, 0 edges, 36 faces"},
+        {"affect_faces = true iterations = 2", "49 vertices, 0 edges, 16 faces"},
+    };
+    for (const auto& row : cases) {
+        // 7 x 7 vertices in the middle, with the faces around them.
+        Load(std::string(R"({ _class = "Select in Box" clear_selection = true select_edges = false
+                position = [ 5, 5, 0 ] box_dimensions = [ 6, 6, 1 ] children = [
+            { _class = "Selection Convert" conversion_method = "vertex_to_face" children = [
+                { _class = "Selection Grow or Shrink" grow_or_shrink = "selection_shrink" )") +
+             row.settings + " } ] } ] }");
+        GridMesh mesh(10, 10);
+        Run(mesh);
+        EXPECT_EQ(Selected(), row.selected) << row.settings;
+    }
+}
+
 // What one operation removes is not selected for the next one, which would take its place for (0, 0, 0).
 TEST_F(MeshOperations, RemovedElementsAreNotSelected) {
     Load(R"({ _class = "Select None" children = [ { _class = "Select in Box" position = [ 2, 1, 0 ]
