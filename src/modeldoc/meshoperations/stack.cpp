@@ -51,6 +51,7 @@ struct SettingsText {
     }
     void AddTree(CModelDocBaseParametricMeshOp& top) {
         if (!done.insert(&top).second) return;
+        text += top.IsDisabledInHierarchy() ? "disabled " : "enabled "; // also by a file or a folder above it
         for (CModelDocNode* above = top.GetParent(); above; above = above->GetParent())
             if (above->IsA("BaseParametricMeshOp")) Add(*above);
         AddBelow(top);

@@ -56,6 +56,27 @@ TEST_F(MeshOperations, StacksRunOthers) {
     EXPECT_EQ(m_Errors.m_Warnings[0].m_Text, "The targeted stack leads back here, and isn't run again.");
 }
 
+TEST_F(MeshOperations, StacksNoticeWhatDisablesOthers) {
+    Load(R"({ _class = "Mesh Operation Stack" stack_instance_name = "shared" })");
+    CModelDocNode* file = m_Document->CreateNode("RenderMeshFile", "other", nullptr);
+    CModelDocNode* folder = m_Document->CreateNode("Folder", "", file);
+    ASSERT_TRUE(
+        m_Document->CreateNode("Bindpose Bone", "shared", m_Document->CreateNode("Mesh Operation Stack", "", folder)));
+    const auto countBones = [&] {
+        GridMesh mesh(1, 1);
+        m_Bones.Clear();
+        Run(mesh);
+        return m_Bones.Count();
+    };
+    EXPECT_EQ(countBones(), 1);
+    for (CModelDocNode* above : {file, folder}) {
+        above->SetDisabled(true);
+        EXPECT_EQ(countBones(), 0);
+        above->SetDisabled(false);
+        EXPECT_EQ(countBones(), 1);
+    }
+}
+
 TEST_F(MeshOperations, DisabledOnesDoNothing) {
     Load(R"({ _class = "Folder" disabled = true children = [ { _class = "Bindpose Bone" } ] },
             { _class = "Bindpose Bone" bone_name = "root" disabled = true
