@@ -1,5 +1,7 @@
 #include "modeldoc/meshmodifier.h"
 
+#include "meshprocessing/skinning.h"
+
 MODEL_NODE(BaseMeshModifier, CModelDocBaseMeshModifier, CModelDocNode, .kind = MODELDOC_ABSTRACT,
            .parents = {"RenderMeshFileBase", "KSNAPFile", "SkeletonFile", "RenderMeshList", "KSNAPList", "Skeleton"})
 
@@ -24,5 +26,7 @@ CUtlVector<CModelDocBaseMeshModifier*> GetMeshModifiers(const CModelDocNode& sou
 
 void ApplyMeshModifiers(const CModelDocNode& source, CPolygonMeshData& mesh, CBoneList& bindPose,
                         CModelDocErrorList& errors, MeshModifierScope_t scope) {
+    if (!GetBoneWeights(mesh).empty())
+        for (const CBoneList::Bone_t& bone : bindPose) mesh.AddString(bone.name);
     for (CModelDocBaseMeshModifier* modifier : GetMeshModifiers(source, scope)) modifier->Apply(mesh, bindPose, errors);
 }

@@ -11,7 +11,7 @@ public:
     FIELDS(CModelDocBaseMeshModifier)
     END_FIELDS
 
-    // The mesh's texts name its bones; the bind pose came with it.
+    // The bind pose came with the mesh. The texts of a skinned mesh name all its bones, also those without weights.
     virtual void Apply(CPolygonMeshData& mesh, CBoneList& bindPose, CModelDocErrorList& errors) = 0;
 };
 

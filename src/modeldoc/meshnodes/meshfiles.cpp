@@ -106,7 +106,7 @@ ModelDocCompileStatus_t CModelDocSkeletonFile::PrepareCompile(IModelDocMeshFileL
     if (!imported) return MODELDOC_COMPILE_FAILED;
 
     CBoneList bones = GatherScaledSkeleton(*imported, m_flImportScale);
-    CPolygonMeshData mesh; // modifiers expect one that knows the bones
+    CPolygonMeshData mesh; // modifiers go by the names that it has
     for (const CBoneList::Bone_t& bone : bones) mesh.AddString(bone.name);
     ApplyMeshModifiers(*this, mesh, bones, errors);
     StripBonePrefixFromMesh(mesh, bones, errors);

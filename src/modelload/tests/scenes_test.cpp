@@ -187,3 +187,28 @@ TEST_F(ScenesTest, LipsThatTouchOpenWithTheirMorph) {
         }
     }
 }
+
+TEST_F(ScenesTest, ModifiersFindBonesWithoutWeights) {
+    // Only the arm has weights.
+    std::string scene = ReplaceText(kTriangle, "1 \"arm\" 0\n", "1 \"arm\" 0\n2 \"Hand\" 1\n3 \"Tail\" 0\n");
+    scene = ReplaceText(scene, "1 0 0 5 0 0 0\n", "1 0 0 5 0 0 0\n2 0 0 1 0 0 0\n3 0 0 1 0 0 0\n");
+    const TestWorkspace workspace{{"content/village/models/triangle.smd", scene}};
+    const struct {
+        const char *modifier, *bones;
+    } cases[] = {
+        {R"(_class = "RemoveUnskinnedBones")", "hip arm "},
+        {R"(_class = "RemoveBoneAndChildren" bone_names = [ "tail" ])", "hip arm Hand "},
+        {R"(_class = "RemoveBoneKeepChildren" bone_names = [ "arm" ])", "hip Hand Tail "},
+        {R"(_class = "LowercaseBoneNames")", "hip arm hand tail "},
+    };
+    for (const auto& c : cases) {
+        const auto loaded =
+            LoadTestModel(R"({ _class = "RenderMeshFile" filename = "models/triangle.smd" children = [ { )" +
+                          std::string(c.modifier) + " } ] }");
+        ASSERT_TRUE(loaded);
+        std::string bones;
+        for (int i = 0; i < loaded->m_Model.GetNumBones(); ++i)
+            bones += loaded->m_Model.GetBoneName(i) + std::string(" ");
+        EXPECT_EQ(bones, c.bones) << c.modifier;
+    }
+}

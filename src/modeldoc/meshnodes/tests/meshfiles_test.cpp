@@ -1,5 +1,6 @@
 #include "importer.h"
 #include "meshprocessing/meshtransform.h"
+#include "meshprocessing/skinning.h"
 #include "modeldoc/meshnodes/meshfiles.h"
 #include "modeldoc/meshnodes/skeletons.h"
 
@@ -100,7 +101,7 @@ TEST_F(MeshFiles, BecomeRenderMeshes) {
     EXPECT_EQ(markup->GetParent(), mesh);
     ASSERT_EQ(out.m_Nodes.Count(), 1);
     EXPECT_EQ(ComputePositionBounds(*mesh->GetMeshData()).maxs, Vector(2, 2, 0));
-    EXPECT_EQ(mesh->GetMeshData()->GetStringList(), CUtlVector<CUtlString>{"hinge"});
+    EXPECT_STREQ(mesh->GetMeshData()->GetString(GetBoneWeights(*mesh->GetMeshData())[0][0].bone), "hinge");
 
     // What only stood for the place of a mesh is gone, but not what stood below it.
     const CBoneList bones = GatherSkeleton(m_Document);
