@@ -62,6 +62,15 @@ bool HaveCompatibleEdges(const CPolygonMeshData& a, const CPolygonMeshData& b) {
     });
 }
 
+// The stream "texcoord" of a mesh, where the other one calls the same "texcoord$0"; -1 for none.
+constexpr const char* kFirstTexcoords = "texcoord$0";
+int FindShortTexcoords(const CPolygonMeshData& mesh, const CPolygonMeshData& other) {
+    const CMeshStreamSet &own = mesh.m_FaceVertices.m_Streams, &others = other.m_FaceVertices.m_Streams;
+    const int found = own.FindStreamByName("texcoord"), match = others.FindStreamByName(kFirstTexcoords);
+    const bool isSame = found >= 0 && match >= 0 && own.GetStreamType(found) == others.GetStreamType(match);
+    return isSame && own.FindStreamByName(kFirstTexcoords) < 0 && others.FindStreamByName("texcoord") < 0 ? found : -1;
+}
+
 } // namespace
 
 bool AppendPolygonMeshData(CPolygonMeshData& destination, const CPolygonMeshData& source) {
@@ -73,6 +82,14 @@ bool AppendPolygonMeshData(CPolygonMeshData& destination, const CPolygonMeshData
     if (!destination.HasCompatibleStreams(source) || !HaveCompatibleEdges(destination, source) ||
         !HasRoomFor(destination, source))
         return false;
+
+    if (const int texcoords = FindShortTexcoords(source, destination); texcoords >= 0) {
+        CPolygonMeshData renamed = source;
+        renamed.m_FaceVertices.m_Streams.RenameStream(texcoords, kFirstTexcoords);
+        return AppendPolygonMeshData(destination, renamed);
+    }
+    if (const int texcoords = FindShortTexcoords(destination, source); texcoords >= 0)
+        destination.m_FaceVertices.m_Streams.RenameStream(texcoords, kFirstTexcoords);
 
     const AppendedTable vertices(destination.m_Vertices, source.m_Vertices);
     const AppendedTable corners(destination.m_FaceVertices, source.m_FaceVertices);

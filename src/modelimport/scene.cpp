@@ -144,11 +144,10 @@ static void FillMesh(const SceneMesh& source, const std::vector<CUtlString>& bon
 
     CMeshStreamSet& streams = mesh.m_FaceVertices.m_Streams;
     const int normals = source.hasNormals ? streams.AddStream("normal", MeshStreamType::Normal3D) : -1;
-    std::vector<int> texCoords; // "texcoord", "texcoord1" and so on
+    std::vector<int> texCoords;
     for (int set = 0; set < source.texCoordSets; ++set)
-        texCoords.push_back(
-            streams.AddStream("texcoord" + (set ? std::to_string(set) : ""), MeshStreamType::Texcoord2D));
-    const int colors = source.hasColors ? streams.AddStream("color", MeshStreamType::ColorInt) : -1;
+        texCoords.push_back(streams.AddStream("texcoord$" + std::to_string(set), MeshStreamType::Texcoord2D));
+    const int colors = source.hasColors ? streams.AddStream("color$0", MeshStreamType::ColorInt) : -1;
     const SceneCorner* corners = source.corners.data();
     std::vector<VertexHandle_t> polygon;
     CUtlVector<HalfEdgeHandle_t> added;

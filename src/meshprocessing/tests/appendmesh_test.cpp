@@ -34,6 +34,20 @@ TEST(AppendMesh, CopiesElementsWithTheirDataAndNames) {
     EXPECT_EQ(copied.m_Values.GetStream(0).GetValues<Vector>()[0], up);
 }
 
+TEST(AppendMesh, PrimitivesJoinTheFirstTextureCoordinatesOfImportedMeshes) {
+    for (const bool primitiveFirst : {true, false}) {
+        GridMesh primitive(1, 1), imported(1, 1);
+        primitive.AddTexcoords();
+        imported.m_FaceVertices.m_Streams.RenameStream(imported.AddTexcoords(), "texcoord$0");
+        CPolygonMeshData& mesh = primitiveFirst ? primitive : imported;
+        ASSERT_TRUE(AppendPolygonMeshData(mesh, primitiveFirst ? imported : primitive));
+        CMeshStreamSet& streams = mesh.m_FaceVertices.m_Streams;
+        ASSERT_EQ(streams.GetStreamCount(), 1);
+        EXPECT_STREQ(streams.GetStreamName(0), "texcoord$0");
+        EXPECT_EQ(std::ranges::count(streams.GetStream(0).GetValues<Vector2D>(), Vector2D(1, 1)), 2);
+    }
+}
+
 TEST(AppendMesh, RefusesStreamsOfOtherTypes) {
     GridMesh mesh(1, 1), source(1, 1);
     mesh.m_Edges.m_Streams.AddStream("crease", MeshStreamType::GenericInt);

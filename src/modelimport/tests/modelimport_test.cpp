@@ -307,7 +307,7 @@ TEST_F(ModelImport, ElementFilesHaveAttachmentsAndFurtherTextureCoordinates) {
     EXPECT_EQ(grip->m_vRelativeOrigin, Vector(0, 0, 2));
     const CPolygonMeshData& mesh =
         *source.GetDocument()->GetRootNode()->GetChildrenOfType<CModelDocMesh>(ModelDocDepth::All)[0]->GetMeshData();
-    const int second = mesh.m_FaceVertices.m_Streams.FindStreamByName("texcoord1");
+    const int second = mesh.m_FaceVertices.m_Streams.FindStreamByName("texcoord$1");
     ASSERT_GE(second, 0);
     EXPECT_EQ(mesh.m_FaceVertices.m_Streams.GetStream(second).GetValues<Vector2D>()[0], Vector2D(0.25f, 0.5f));
 }

@@ -212,3 +212,26 @@ TEST_F(ScenesTest, ModifiersFindBonesWithoutWeights) {
         EXPECT_EQ(bones, c.bones) << c.modifier;
     }
 }
+
+TEST_F(ScenesTest, OperationsFindTextureCoordinates) {
+    const TestWorkspace workspace{{"content/village/models/triangle.smd", kTriangle}};
+    const struct {
+        const char* operation;
+        std::vector<Vector2D> sets; // of the first corner
+    } cases[] = {
+        {R"(_class = "Offset Face UVs" offset = [ 0.25, 0 ])", {{0.25f, 1}}},
+        {R"(_class = "UV Map Planar" angle = [ 90, 0, 0 ])", {{1, 0}}},
+        {R"(_class = "UV Map Duplicate")", {{0, 1}, {0, 1}}},
+    };
+    for (const auto& c : cases) {
+        const auto loaded = LoadTestModel(R"({ _class = "RenderMeshFile" filename = "models/triangle.smd" children = [
+            { _class = "Mesh Operation Stack" children = [ { )" +
+                                          std::string(c.operation) + " } ] } ] }");
+        ASSERT_TRUE(loaded);
+        std::vector<Vector2D> sets;
+        CPolygonMeshData mesh = *loaded->m_Meshes[0];
+        for (CMeshDataStream* stream : mesh.m_FaceVertices.m_Streams.GetStreamsOfType(MeshStreamType::Texcoord2D))
+            sets.push_back(stream->GetValues<Vector2D>()[0]);
+        EXPECT_EQ(sets, c.sets) << c.operation;
+    }
+}
