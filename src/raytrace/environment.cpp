@@ -65,8 +65,8 @@ RayTracingEnvironment::~RayTracingEnvironment() {
     while (!m_Instances.empty()) RemoveInstance(m_Instances.back().get());
     for (const Parent& parent : m_Parents) {
         parent.environment->MarkOutOfDate();
-        for (auto& instance : parent.environment->m_Instances)
-            if (instance->m_pEnvironment == this) instance->m_pEnvironment = nullptr;
+        for (RayTracingInstance_t* instance = parent.first; instance; instance = instance->m_pNext)
+            instance->m_pEnvironment = nullptr;
     }
 }
 
@@ -111,12 +111,14 @@ RayTracingInstance_t* RayTracingEnvironment::AddInstance(RayTracingEnvironment* 
         Warning("An object can't be placed in itself for ray tracing.\n");
         return nullptr;
     }
-    auto link = std::ranges::find(child->m_Parents, this, &Parent::environment);
-    if (link == child->m_Parents.end())
-        child->m_Parents.push_back({this, 1});
-    else
-        ++link->instances;
     RayTracingInstance_t* instance = m_Instances.emplace_back(new RayTracingInstance_t).get();
+    const auto parent = std::ranges::find(child->m_Parents, this, &Parent::environment);
+    if (parent == child->m_Parents.end()) {
+        child->m_Parents.push_back({this, instance});
+    } else {
+        instance->m_pNext = std::exchange(parent->first, instance);
+        instance->m_pNext->m_pPrevious = instance;
+    }
     instance->m_nIndex = m_Instances.Count() - 1;
     instance->m_pEnvironment = child;
     instance->m_nUserValue = userValue;
@@ -149,8 +151,10 @@ void RayTracingEnvironment::RemoveInstance(RayTracingInstance_t* instance) {
     MarkOutOfDate();
     if (instance->m_pEnvironment) {
         auto& parents = instance->m_pEnvironment->m_Parents;
-        auto link = std::ranges::find(parents, this, &Parent::environment);
-        if (--link->instances == 0) parents.erase(link);
+        const auto parent = std::ranges::find(parents, this, &Parent::environment);
+        if (instance->m_pNext) instance->m_pNext->m_pPrevious = instance->m_pPrevious;
+        (instance->m_pPrevious ? instance->m_pPrevious->m_pNext : parent->first) = instance->m_pNext;
+        if (!parent->first) parents.erase(parent);
     }
     m_InstanceTree.clear(); // it points to the instances
     m_Instances.FastRemove(index);

@@ -148,6 +148,8 @@ struct RayTracingInstance_t {
     // Hits through this instance report m_RemapTo[i] where the triangle's user value is m_RemapFrom[i].
     CUtlVector<uint64_t> m_RemapFrom, m_RemapTo;
     int m_nIndex = 0; // among its owner's instances
+    // Others of the same environment with the same owner.
+    RayTracingInstance_t *m_pPrevious = nullptr, *m_pNext = nullptr;
 };
 
 class RayTracingEnvironment {
@@ -211,7 +213,7 @@ private:
     template <class Hits> friend class RayTracer;
     struct Parent {
         RayTracingEnvironment* environment;
-        int instances; // of this one
+        RayTracingInstance_t* first; // of this one there; the others follow it
     };
     bool Contains(const RayTracingEnvironment* other) const;
     void BuildTriangleTree();

@@ -211,9 +211,13 @@ TEST(RayTracingEnvironment, EitherSideOfAnInstanceMayGoFirst) {
             shortLived.AddInstance(&child, {});
         }
         child.SetupAccelerationStructure(); // tells all that it is placed in
+        RayTracingInstance_t* others[3];
+        for (auto& other : others) other = scene.AddInstance(&child, Place({1, 0, 0}));
         orphan = scene.AddInstance(&child, {});
+        for (const int i : {1, 0}) scene.RemoveInstance(others[i]); // from the middle, and the oldest
         scene.UpdateAccelerationStructure();
         EXPECT_FLOAT_EQ(Distance(scene), 4);
+        scene.RemoveInstance(others[2]);
     }
     EXPECT_FLOAT_EQ(Distance(scene), -1);
     EXPECT_TRUE(scene.UpdateAccelerationStructure());
