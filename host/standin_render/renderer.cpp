@@ -91,27 +91,40 @@ public:
     World(const char* name, SceneWorldKind_t kind) : m_Name(name), m_Kind(kind) {}
     const char* GetName() const override { return m_Name.c_str(); }
     SceneWorldKind_t GetKind() const override { return m_Kind; }
-    std::span<CSceneObject* const> GetObjects() const override { return m_Objects; }
+    std::span<CSceneObject* const> GetObjects() const override {
+        CloseGaps();
+        return m_Objects;
+    }
 
     void Add(std::shared_ptr<CSceneObject> object) {
+        m_Places[object.get()] = m_Objects.size();
         m_Objects.push_back(object.get());
         m_Owned.push_back(std::move(object));
     }
     std::shared_ptr<CSceneObject> Remove(CSceneObject* object) {
-        const auto at = std::ranges::find(m_Objects, object);
-        if (at == m_Objects.end()) return nullptr;
-        const auto owned = m_Owned.begin() + (at - m_Objects.begin());
-        std::shared_ptr<CSceneObject> removed = std::move(*owned);
-        m_Owned.erase(owned);
-        m_Objects.erase(at);
+        const auto found = m_Places.find(object);
+        if (found == m_Places.end()) return nullptr;
+        std::shared_ptr<CSceneObject> removed = std::move(m_Owned[found->second]);
+        m_Objects[found->second] = nullptr;
+        m_Places.erase(found);
+        if (m_Places.size() < m_Objects.size() / 2) CloseGaps(); // nobody may ever look
         return removed;
     }
 
 private:
+    // Thousands may leave at once, so that the others move up only when somebody looks at them.
+    void CloseGaps() const {
+        if (m_Places.size() == m_Objects.size()) return;
+        std::erase(m_Objects, nullptr);
+        std::erase(m_Owned, nullptr);
+        for (size_t i = 0; i < m_Objects.size(); ++i) m_Places[m_Objects[i]] = i;
+    }
+
     std::string m_Name;
     SceneWorldKind_t m_Kind;
-    std::vector<CSceneObject*> m_Objects;
-    std::vector<std::shared_ptr<CSceneObject>> m_Owned; // the same, in the same order
+    mutable std::vector<CSceneObject*> m_Objects;               // null where one has left
+    mutable std::vector<std::shared_ptr<CSceneObject>> m_Owned; // the same, in the same order
+    mutable std::unordered_map<const CSceneObject*, size_t> m_Places;
 };
 
 } // namespace

@@ -42,6 +42,16 @@ TEST(Renderer, WorldsOwnTheirObjects) {
     g_pSceneSystem->DeleteObject(object);
     EXPECT_TRUE(first.expired());
     EXPECT_EQ(renderer.GetObjects(SCENEWORLD_TOOLS), std::vector{other});
+
+    std::vector<CSceneObject*> objects{other};
+    const auto add = [&] { objects.push_back(g_pSceneSystem->AddObject(std::make_unique<CSceneObject>(), world)); };
+    for (int i = 0; i < 9; ++i) add();
+    for (const int place : {8, 0, 3, 3}) { // they leave at once, and the others stay in their order
+        g_pSceneSystem->DeleteObject(objects[size_t(place)]);
+        objects.erase(objects.begin() + place);
+        add();
+    }
+    EXPECT_EQ(renderer.GetObjects(SCENEWORLD_TOOLS), objects);
     g_pSceneSystem->ReleaseSceneWorld(world);
     EXPECT_TRUE(renderer.GetWorlds().empty());
     EXPECT_EQ(g_pSceneSystem->AddObject(std::make_unique<CSceneObject>(), world), nullptr) << "it has gone";
