@@ -101,13 +101,35 @@ static bool IsReferredToFromElsewhere(const CDmElement& element) {
     return false;
 }
 
+template <class T, int INDEX_BITS> static int GetSlot(const DmHandleTable<T, INDEX_BITS>&, DmHandle<T> handle) {
+    return int(handle.value & ((1u << INDEX_BITS) - 1));
+}
+
+// The elements of a file, also hidden ones, in the order of their handles. Most files were read in one go, so that all
+// lie near the root; a map has hundreds of files and a million elements.
+template <class Elements> static std::vector<DmElementHandle_t> FindFileElements(const Elements& all, DmFileId_t file) {
+    std::vector<DmElementHandle_t> found;
+    const int count = g_pDataModel->GetFileElementCount(file);
+    const int root = std::min(GetSlot(all, g_pDataModel->GetFileRoot(file)), all.SlotCount()); // in front of it
+    const auto look = [&](int slot) {
+        const CDmElement* element = all.GetEvenIfInvalid(all.At(slot));
+        if (element && element->GetFileId() == file) found.push_back(all.At(slot));
+    };
+    for (int before = root - 1, behind = root; int(found.size()) < count; --before, ++behind) {
+        if (before < 0 && behind >= all.SlotCount()) break;
+        if (before >= 0) look(before);
+        if (behind < all.SlotCount()) look(behind);
+    }
+    std::ranges::sort(found, {}, [&](DmElementHandle_t handle) { return GetSlot(all, handle); });
+    return found;
+}
+
 void CDataModel::UnloadFileElements(DmFileId_t id, DmUnloadMode_t mode) {
     const CDisableUndo disableUndo;
     SetFileListener(id, nullptr); // which may be one of them
-    for (int slot = 0; slot < m_Elements.SlotCount(); ++slot) {
-        const DmElementHandle_t handle = m_Elements.At(slot);
+    for (const DmElementHandle_t handle : FindFileElements(m_Elements, id)) {
         const CDmElement* element = m_Elements.GetEvenIfInvalid(handle);
-        if (!element || element->GetFileId() != id) continue;
+        if (!element || element->GetFileId() != id) continue; // it has gone with another one
         // Other files keep their references. But what undo has hidden would come back without a file.
         const bool waits = !element->IsHidden() && IsReferredToFromElsewhere(*element);
         if (mode == DmUnloadMode_t::Destroy) ShowHandle(handle);

@@ -190,6 +190,23 @@ TEST_F(DataModelTest, ReferencesToAClosedFileLeadToItsElementsAgain) {
     g_pDataModel->RemoveFileId(open());
 }
 
+TEST_F(DataModelTest, AFileTakesItsElementsAlong) {
+    const CDisableUndo disableUndo;
+    const int before = g_pDataModel->GetElementCount();
+    const DmFileId_t files[] = {g_pDataModel->FindOrCreateFileId("z:/a.dmx"),
+                                g_pDataModel->FindOrCreateFileId("z:/b.dmx")};
+    for (int i = 0; i < 20; ++i) { // those of the other file lie in between, and the root in the middle
+        const DmElementHandle_t element = g_pDataModel->CreateElement("Thing", "", files[i % 2]);
+        if (i / 2 == 5) g_pDataModel->SetFileRoot(files[i % 2], element);
+    }
+    for (const int left : {10, 0}) {
+        const DmFileId_t closed = files[left > 0 ? 0 : 1];
+        g_pDataModel->MarkFileLoaded(closed);
+        g_pDataModel->RemoveFileId(closed);
+        EXPECT_EQ(g_pDataModel->GetElementCount(), before + left);
+    }
+}
+
 TEST_F(DataModelTest, FilesAreKnownByOneName) {
     EXPECT_EQ(g_pDataModel->FindOrCreateFileId("Z:\\Test.dmx"), m_File);
     EXPECT_FALSE(g_pDataModel->FindFileId("z:/other.dmx"));
