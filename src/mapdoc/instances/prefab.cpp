@@ -224,6 +224,11 @@ CUtlString CMapPrefab::GetDisplayName() const {
     return CUtlString::CreateFormatted("Prefab (%s)", m_TargetMapPath.c_str());
 }
 
+bool CMapPrefab::IsEquivalentTo(const CMapNode& other) const {
+    const auto* prefab = ElementCast<CMapPrefab>(const_cast<CMapNode*>(&other));
+    return prefab && K_stricmp_fast(prefab->m_TargetMapPath, m_TargetMapPath) == 0;
+}
+
 CUtlString CMapPrefab::GetScopeName() const {
     const std::string file = K_UnqualifiedFileName(m_TargetMapPath);
     return file.empty() ? CUtlString::CreateFormatted("Prefab: %i", int(m_nNodeID)) : "Prefab: " + file;

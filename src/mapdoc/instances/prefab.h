@@ -71,7 +71,8 @@ public:
 
     // An edit of its map, which is saved with the outer one.
     bool AddChild(CMapNode* child) override;
-    bool CanSetPivot() const override { return false; } // elsewhere, its map would be seen to move
+    bool IsEquivalentTo(const CMapNode& other) const override; // it shows the same map
+    bool CanSetPivot() const override { return false; }        // elsewhere, its map would be seen to move
     // Turns the prefab into a group with copies of its nodes. Null when its map isn't loaded.
     CMapNode* CollapseToGroup() override;
     // What entity names inside the prefab begin with.

@@ -39,6 +39,8 @@ TEST_F(PrefabTest, ShowsAnotherMapWithItsOwnValues) {
     EXPECT_EQ(prefab.GetTargetWorld()->GetMapDoc(), &m_Map);
     EXPECT_TRUE(prefab.SetPropertyValue("size", "6"));
     EXPECT_EQ(Radius(*prefab.GetTargetWorld()), "6");
+    EXPECT_TRUE(prefab.IsEquivalentTo(Make(m_Map, "MAPS/Room.kmap")));
+    EXPECT_FALSE(prefab.IsEquivalentTo(Make(m_Map, "maps/other.kmap")));
     prefab.SetOrigin({0, 10, 0});
     m_Map.GetWorld()->UpdateBounds();
     EXPECT_EQ(prefab.GetFullBounds().m_vMaxBounds, Vector(1, 10, 0));
