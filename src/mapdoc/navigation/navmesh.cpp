@@ -2,6 +2,7 @@
 #include "mapdoc/hittest.h"
 #include "mapdoc/instances/instance.h"
 #include "mapdoc/navigation/navnodes.h"
+#include "mapdoc/usermessages.h"
 #include "morv0/logging.h"
 
 CLASS(CMapNavMesh, CMapNode, .label = "Nav mesh")
@@ -100,8 +101,10 @@ void CMapNavMesh::OnInstanceCollapsed() {
     if (target) ConcatTransforms(target->GetInverseTransformMatrix(), toTarget, toTarget);
     const int quadrant = GetYawQuadrant(toTarget);
     if (quadrant < 0) {
-        Warning("Bad nav mesh:  only 90-degree vertical rotations are allowed. The source nav mesh has been "
-                "discarded.\n");
+        static constexpr const char* kProblem =
+            "Bad nav mesh:  only 90-degree vertical rotations are allowed. The source nav mesh has been discarded.";
+        Warning("%s\n", kProblem);
+        ShowMapMessage(kProblem, MAPMESSAGE_LOST);
     } else {
         CNavEditMesh placed = m_Mesh;
         for (const NavEditAreaHandle_t area : placed.GetAllAreaHandles()) {

@@ -3,6 +3,7 @@
 #include "mapdoc/navigation/navnodes.h"
 #include "mapdoc/nodedrawing.h"
 #include "mapdoc/tests/testmap.h"
+#include "mapdoc/usermessages.h"
 #include "mapdoc/world/group.h"
 #include "movieobjects/movieobjects.h"
 #include "navmesh/editmesh.h"
@@ -113,8 +114,13 @@ TEST_F(NavigationTest, AMapHasOneMesh) {
     merged->GetMesh().RemoveAll();
     merged->GetMesh().AppendComponents(MakeAreas(4));
     LogCapture log;
+    std::string shown;
+    SetMapMessageHandler([&](const char* text, uint32_t flags) { shown = std::to_string(flags) + text; });
+    collapse(45);
+    SetMapMessageHandler(nullptr);
     collapse(45);
     EXPECT_THAT(log.text, testing::HasSubstr("only 90-degree vertical rotations are allowed"));
+    EXPECT_THAT(shown, testing::StartsWith("1025Bad nav mesh:"));
     EXPECT_EQ(merged->GetMesh().GetAreaCount(), 4);
 }
 
