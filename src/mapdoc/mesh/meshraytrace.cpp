@@ -32,9 +32,9 @@ bool CMeshRayTraceCache::TraceRays(const CTolmerPolyMesh& mesh, CHitTestQuery& q
                                  .includeHiddenMaterials = query.HasFlag(HITTEST_HIDDEN_MATERIALS),
                                  .allHits = query.HasFlag(HITTEST_THROUGH)};
     std::vector<HitTestResult_t> faces;
-    for (const CUtlVector<MeshRayHit_t>& hits : m_Rays.TraceRays(query.GetRays(), options))
+    for (const CUtlVector<MeshRayHit_t>& hits : m_Rays.TraceRays(query.GetRays(), options)) {
+        if (query.HasFlag(HITTEST_SINGLE) && !faces.empty()) break; // the ray before has decided
         for (const MeshRayHit_t& hit : hits) {
-            if (query.HasFlag(HITTEST_SINGLE) && !faces.empty()) break;
             HitTestResult_t result{.owner = owner, .part = hit.face.id, .fraction = hit.fraction};
             result.position = hit.position;
             result.normal = hit.normal;
@@ -46,6 +46,7 @@ bool CMeshRayTraceCache::TraceRays(const CTolmerPolyMesh& mesh, CHitTestQuery& q
             else if (result.fraction < known->fraction)
                 *known = std::move(result);
         }
+    }
     for (HitTestResult_t& face : faces) query.AddHit(std::move(face));
     return !faces.empty();
 }

@@ -381,6 +381,17 @@ TEST(EditorMesh, RaysHitVisibleFaces) {
     mesh.SetMaterialFlags(0, 1);
     EXPECT_EQ(hit(1.5f), FaceHandle_t());
     EXPECT_EQ(hit(1.5f, HITTEST_HIDDEN_MATERIALS), faces[1]);
+
+    CTolmerPolyMesh storeys = MakeFloor(1, 1);
+    matrix3x4_t below;
+    below.SetColumn(3, {0, 0, -1});
+    MergeMesh(storeys, MakeFloor(1, 1), below);
+    Ray_t ray;
+    ray.start = VectorAligned{Vector(0.5f, 0.25f, 4)};
+    ray.delta = VectorAligned{Vector(0, 0, -8)};
+    CHitTestQuery through(ray, HITTEST_THROUGH | HITTEST_SINGLE);
+    CMeshRayTraceCache().TraceRays(storeys, through, &storeys);
+    EXPECT_EQ(through.GetResults().size(), 2u);
 }
 
 TEST(EditorMesh, BoxesTouchFaces) {
