@@ -6,7 +6,10 @@
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/mesh/materials.h"
 #include "mapdoc/terrain/compositeattribute.h"
+#include "mapdoc/terrain/worldheightlayer.h"
 #include "morv0/logging.h"
+
+#include <list>
 
 ENUM_ROWS(TerrainOutputFormat_t, TERRAIN_OUTPUT_FORMATS)
 CLASS(CMapTerrainLayerComposite, CMapTerrainLayer, .label = "Composite Layer",
@@ -144,6 +147,25 @@ CompositeRequest_t CMapTerrainLayerComposite::MakeRequest() {
     return request;
 }
 
+// Materials know nothing of holes, and would mix the number that stands for one with the heights around it. So they get
+// sources without holes, and another time with them, to tell where their result depends on one.
+static bool RenderWithHoles(const CompositeRequest_t& request, std::span<float> samples) {
+    const auto isHole = [](float value) { return !(std::abs(value) < 1e30f); };
+    CompositeRequest_t filled = request;
+    std::list<TerrainSamples_t> sources;
+    for (CompositeRequest_t::Texture& texture : filled.textures)
+        if (texture.samples && std::ranges::any_of(texture.samples->values, isHole)) {
+            texture.samples = &sources.emplace_back(*texture.samples);
+            std::ranges::replace_if(sources.back().values, isHole, 0.0f);
+        }
+    std::vector<float> mixed(sources.empty() ? 0 : samples.size());
+    if (!mixed.empty() && !g_pTerrainCompositor->Render(request, mixed)) return false;
+    if (!g_pTerrainCompositor->Render(filled, samples)) return false;
+    for (size_t i = 0; i < mixed.size(); ++i)
+        if (isHole(mixed[i])) samples[i] = CMapTerrainLayerWorldHeight::kNothing;
+    return true;
+}
+
 void CMapTerrainLayerComposite::Update(TerrainUpdateRecord_t& record) {
     const bool isNewForm = SetSampleSpacing(m_flSampleSpacing, std::clamp(int(m_OutputFormat), 1, 4));
     std::vector<float> samples(m_Samples.values.size());
@@ -151,7 +173,7 @@ void CMapTerrainLayerComposite::Update(TerrainUpdateRecord_t& record) {
         static bool s_bWarned = false;
         if (!std::exchange(s_bWarned, true))
             Warning("Composite layers of terrains stay empty: they need a program that renders.\n");
-    } else if (!g_pTerrainCompositor->Render(MakeRequest(), samples)) {
+    } else if (!RenderWithHoles(MakeRequest(), samples)) {
         Warning("Terrain layer \"%s\": %s can't be drawn.\n", GetName(), GetMaterialName().Get());
     }
     if (samples == m_Samples.values && !isNewForm) return;

@@ -13,6 +13,7 @@
 #include "testterrain.h"
 
 #include <gmock/gmock.h>
+#include <set>
 
 using testing::ElementsAre;
 
@@ -208,7 +209,7 @@ TEST_F(TerrainTest, WorldHeightsFollowTheMapButNotTheTerrainItself) {
 
 namespace {
 
-// Adds "strength" to its only texture.
+// Adds "strength" to its only texture, each sample of which is blended with the next one.
 class TestCompositor final : public ITerrainCompositor {
 public:
     TestCompositor() { g_pTerrainCompositor = this; }
@@ -225,13 +226,32 @@ public:
     bool Render(const CompositeRequest_t& request, std::span<float> samples) override {
         last = request;
         const TerrainSamples_t* source = request.textures.at(0).samples;
-        for (float& sample : samples) sample = request.values.at(0).value.x + (source ? source->values.at(0) : 0);
+        const auto read = [&](size_t i) { return source ? source->values[std::min(i, source->values.size() - 1)] : 0; };
+        for (size_t i = 0; i < samples.size(); ++i)
+            samples[i] = request.values.at(0).value.x + read(i) / 2 + read(i + 1) / 2;
         return true;
     }
     CompositeRequest_t last;
 };
 
 } // namespace
+
+TEST_F(TerrainTest, CompositesKeepHolesApartFromHeights) {
+    TestCompositor compositor;
+    auto* source = Add<CMapTerrainLayerWorldHeight>();
+    auto* layer = Add<CMapTerrainLayerComposite>();
+    layer->SetCreateParameter("Add");
+    CUtlString value;
+    ASSERT_TRUE(layer->GetPropertyValue("strength", value));
+    layer->m_TextureInputs[0].Connect(*source);
+    auto* below = m_Map.CreateNode<CMapTerrain>("below");
+    below->SetScales({502, 512, 10});
+    below->SetOrigin({-261, 0, 25});
+    Add<CMapTerrainGround>(below);
+    for (int frame = 0; frame < 4; ++frame) m_Map.FrameUpdate();
+    std::set<float> found(layer->GetSamples().values.begin(), layer->GetSamples().values.end());
+    EXPECT_THAT(found, ElementsAre(0.75f, CMapTerrainLayerWorldHeight::kNothing));
+}
 
 TEST_F(TerrainTest, CompositesAreRenderedFromOtherLayers) {
     TestCompositor compositor;
