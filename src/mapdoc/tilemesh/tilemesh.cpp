@@ -3,6 +3,7 @@
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/gamedata/gameconfig.h"
 #include "mapdoc/mapdoc.h"
+#include "mapdoc/mapfilemanager.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshmerge.h"
 #include "mapdoc/resources.h"
@@ -113,9 +114,13 @@ const char* CMapTileMesh::GetTileSetFile(int index) const {
 }
 
 void CMapTileMesh::SetTileSetFile(int index, const char* typed) {
-    const std::string path = GetContentPathOfMap(typed);
+    std::string path = GetContentPathOfMap(typed);
     if (index < 0 || K_stricmp_fast(GetTileSetFile(index), path) == 0) return;
     const CUndoScope undo("Choose Tile Set Map");
+    CTileSetMapUse map; // kept until the faces use it
+    if (m_TileWorld.Get()) map.Use(*GetMapDoc(), path.c_str());
+    if (const CMapTileObject* object = map.GetTileObject()) // the file may be known in other letters
+        if (const char* file = g_pMapFileManager->GetFilePath(*object)) path = GetContentPathOfMap(file);
     MarkModified(); // the faces take tiles of the other map
     m_TileSetMapNames.EnsureCount(index + 1);
     m_TileSetMapNames.Set(index, g_pDataModel->GetSymbol(path));

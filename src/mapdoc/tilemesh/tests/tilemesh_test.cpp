@@ -410,6 +410,8 @@ TEST_F(TileMeshTest, FollowsItsMesh) {
     CMapTileMesh* mesh = MakeMesh(m_Map, 1);
     mesh->SetTileSetFile(0, "c:\\content\\village\\maps\\tiles.kmap");
     EXPECT_STREQ(mesh->GetTileSetFile(0), "maps/tiles.kmap");
+    mesh->SetTileSetFile(1, "MAPS/Tiles.kmap");
+    EXPECT_STREQ(mesh->GetTileSetFile(1), "maps/tiles.kmap");
     const FaceHandle_t face = mesh->GetPolyMesh().GetAllFaces()[0];
     mesh->ChangeFaces({&face, 1},
                       [](TileMeshFace_t& data) { data.SetProperty("style", "wood"), data.materialSet = 1; });
