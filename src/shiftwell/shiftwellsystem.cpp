@@ -140,6 +140,7 @@ public:
         if (!IsModelDocLibInitialized()) InitModelDocLib(); // a process has one game
         InitMapDocLib(GetAllMapTypes());
         GetEditorOptions().Init();
+        GetEditorOptions().SetShowGameObjectsOnly(true); // there is no editor whose own objects one would look for
         return 1;
     }
     void Shutdown() override {
