@@ -28,6 +28,11 @@ static bool HasChildMesh(const CMapNode& node, bool onlyVisible) {
 
 bool CMapEntity::IsPointEntity() const { return GetGameClass() ? !IsOfMeshes() : !HasChildMesh(*this, false); }
 
+bool CMapEntity::UsesHalfGridSnap() const {
+    const CFGDClass* gameClass = GetGameClass();
+    return gameClass && gameClass->m_bHalfGridSnap;
+}
+
 bool CMapEntity::IsShownByDocument(const CMapDoc& document) const {
     return !document.IsDisplayed(CMapDoc::HIDE_POINT_ENTITIES) || !IsPointEntity();
 }
@@ -71,6 +76,7 @@ void CMapEntity::OnKeyValueChanged(const char* key, const char* value) {
     if (saysWhatItIs || isKey("targetname") || isKey("classname")) TellDescription();
     if (isKey("rendercolor") || isKey("renderamt") || isKey("solid") || isKey("targetname") || isKey("lightingorigin"))
         InvalidateRenderables();
+    if (CMapDoc* document = isKey("visoccluder") ? GetMapDoc() : nullptr) document->QueueVisibilityRefresh(this);
 }
 
 // Older maps had an entity's place among its keys.

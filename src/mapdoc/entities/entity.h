@@ -13,6 +13,7 @@ public:
 
     // It has a place, but no meshes that make it up.
     bool IsPointEntity() const;
+    bool UsesHalfGridSnap() const; // its class says that it snaps to half the grid
     // Drawn and clicked where nothing else is seen of it. Nothing for entities that show something.
     std::optional<AABB_t> GetOwnBox() const;
     Color GetEntityColor() const; // for lines and names

@@ -53,6 +53,7 @@ public:
     ScaleMode GetScaleMode() const override { return m_ScaleMode; }
     bool ShouldSaveToFile() const override { return false; }
     bool IsAlwaysEditorOnly() const override { return true; }
+    bool IsVisOccluder() const override { return false; }
     void OnNodeChanged(MapNodeChange_t change) override;
     void OnAddedToMapDoc(CMapDoc* document) override;
     void OnRemovedFromMapDoc(CMapDoc* document) override;

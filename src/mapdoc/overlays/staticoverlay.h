@@ -103,6 +103,7 @@ public:
     void OnAddedToMapDoc(CMapDoc* document) override;
     void OnRemovedFromMapDoc(CMapDoc* document) override;
     bool IsEquivalentTo(const CMapNode& other) const override;
+    bool IsVisOccluder() const override { return false; }
     bool NotifiesBoundsListeners() const override { return false; } // so that none wakes another
     void CreateProceduralUpdateJobs(std::vector<std::unique_ptr<IMapProceduralJob>>& jobs) override;
 

@@ -41,7 +41,7 @@ struct EntityTest : MapDocTest {
                 @PointClass = info_node_link : "Link" [ from(node_dest) : "From"  to(node_dest) : "To" ]
                 @PointClass = info_mxvr_toner_path_node : "Toner" [ target(target_destination) : "Next" ]
                 @PointClass = prop_static : "Prop" [ solid(boolean) : "Solid" : 1  count(integer) : "Count" : 3 ]
-                @PointClass = ceiling_fan : "Fan" [ angles(angle) : "Angles" : "0 90 0" ]
+                @PointClass halfgridsnap = ceiling_fan : "Fan" [ angles(angle) : "Angles" : "0 90 0" ]
                 @PointClass metadata { editor_only = 1 } = info_comment : "Comment" [ ])");
             FGDErrors_t errors;
             const CUtlString files[] = {"more.fgd"};
@@ -61,6 +61,23 @@ struct EntityTest : MapDocTest {
     }
     const CUndoScope m_Undo{"Test"};
 };
+
+TEST_F(EntityTest, ClassesSayHowTheySnap) {
+    EXPECT_TRUE(Make("ceiling_fan")->UsesHalfGridSnap());
+    EXPECT_FALSE(Make("prop_static")->UsesHalfGridSnap());
+    EXPECT_FALSE(Make("")->UsesHalfGridSnap());
+}
+
+TEST_F(EntityTest, PropsThatBecomeVisBlockersAreShownAsSuch) {
+    CMapEntity* prop = Make("prop_static");
+    GetEditorOptions().m_bShowVisBlockersOnly = true;
+    for (const char* blocks : {"0", "1", "0"}) {
+        prop->SetKeyValue("visoccluder", blocks);
+        m_Map.FrameUpdate();
+        EXPECT_EQ(prop->IsVisible(), *blocks == '1');
+    }
+    GetEditorOptions().m_bShowVisBlockersOnly = false;
+}
 
 TEST_F(EntityTest, AllTypesOfNodes) {
     TestAllMapNodeTypes([](CMapNode& node) {

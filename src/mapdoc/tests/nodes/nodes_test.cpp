@@ -345,6 +345,11 @@ TEST_F(MapNodesTest, UnitsAreOfferedByTheirMovement) {
 
 // --- Visibility -----------------------------------------------------------------------------------------
 
+TEST_F(MapNodesTest, LocatorsAndOverlaysBlockNoSight) {
+    EXPECT_FALSE(Make<CMapLocator>()->IsVisOccluder());
+    EXPECT_FALSE(Make<CMapStaticOverlay>()->IsVisOccluder());
+}
+
 TEST_F(MapNodesTest, SelectedClustersShowWhatTheySee) {
     auto* data = Make<CMapVisData>();
     CMapVisCluster* clusters[3];
