@@ -369,7 +369,7 @@ void CMapGameDataNode::OnAttributeChanged(CDmAttribute* attribute) {
     const CMapDoc* document = GetMapDoc();
     const CFGDVariable* variable = m_pClass ? m_pClass->FindVariable(key) : nullptr;
     if (document && variable && (variable->m_Type.type == FGD_RESOURCE || variable->m_Type.type == FGD_RESOURCE_NAME))
-        document->FireEvent(kAssetReferencesChanged);
+        document->FireEvent(kAssetReferencesChanged, this);
     TellProperty(key.c_str(), value.c_str(), false);
     TellEdit({.key = key.c_str()});
 }

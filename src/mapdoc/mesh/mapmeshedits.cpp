@@ -218,5 +218,5 @@ void CMapMesh::OnMeshChangeComplete(CPolygonMeshChangeScope& change) {
 
 void CMapMesh::OnMeshMaterialsChanged() {
     const CMapDoc* document = GetMapDoc();
-    if (document && !document->IsLoading()) document->FireEvent(kAssetReferencesChanged);
+    if (document && !document->IsLoading()) document->FireEvent(kAssetReferencesChanged, this);
 }

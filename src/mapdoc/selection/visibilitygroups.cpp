@@ -33,11 +33,19 @@ static constexpr struct {
 CAutoVisGroupMgr::CAutoVisGroupMgr(CMapDoc& document)
     : m_Document(document), m_OnAdded(document.GetEventDispatcher(), kObjectAdded, {this, &OnTreeChanged}),
       m_OnRemoved(document.GetEventDispatcher(), kObjectRemoved, {this, &OnTreeChanged}),
-      m_OnAttributes(document.GetEventDispatcher(), kMapNodeAttributeListChanged,
-                     {this, [](void* self, const void* node) {
-                          static_cast<CAutoVisGroupMgr*>(self)->OnAttributesChanged(
-                              *static_cast<CMapNode*>(const_cast<void*>(node)));
-                      }}) {
+      m_OnClass(document.GetEventDispatcher(), kMapNodeAttributeListChanged,
+                {this,
+                 [](void* self, const void* node) { // an entity may be of another class, whose tags are others
+                     if (const auto* entity =
+                             ElementCast<CMapGameDataNode>(static_cast<CMapNode*>(const_cast<void*>(node))))
+                         static_cast<CAutoVisGroupMgr*>(self)->OnNodeChanged(*entity, {Filter::EntityTag});
+                 }}),
+      m_OnAssets(document.GetEventDispatcher(), kAssetReferencesChanged,
+                 {this, [](void* self, const void* node) {
+                      if (node) // else whole trees have come or gone
+                          static_cast<CAutoVisGroupMgr*>(self)->OnNodeChanged(
+                              *static_cast<const CMapNode*>(node), {Filter::ToolsMaterial, Filter::AssetTag});
+                  }}) {
     for (const auto& row : kDefaultFilters) {
         Group& group = FindOrCreateGroup(row.group, row.parent);
         (row.isException ? group.exceptions : group.filters).push_back({row.kind, row.name});
@@ -172,12 +180,10 @@ void CAutoVisGroupMgr::TellGroupsOf(const CMapNode& top) const {
             m_Document.FireEvent(kContentsChanged, &group);
 }
 
-// An entity may be of another class, whose tags are others.
-void CAutoVisGroupMgr::OnAttributesChanged(CMapNode& node) const {
-    if (!ElementCast<CMapGameDataNode>(&node)) return;
-    const auto looksAtTags = [](const Filter& filter) { return filter.kind == Filter::EntityTag; };
+void CAutoVisGroupMgr::OnNodeChanged(const CMapNode& node, std::initializer_list<Filter::Kind> kinds) const {
+    const auto looksAtThem = [&](const Filter& filter) { return std::ranges::count(kinds, filter.kind) > 0; };
     for (const Group& group : m_Groups)
-        if (std::ranges::any_of(group.filters, looksAtTags) || std::ranges::any_of(group.exceptions, looksAtTags))
+        if (std::ranges::any_of(group.filters, looksAtThem) || std::ranges::any_of(group.exceptions, looksAtThem))
             m_Document.FireEvent(kContentsChanged, &group);
-    if (m_bAnyHidden) m_Document.QueueVisibilityRefresh(&node);
+    if (m_bAnyHidden) m_Document.QueueVisibilityRefresh(const_cast<CMapNode*>(&node));
 }

@@ -33,10 +33,10 @@ private:
     bool IsNodeShown(const CMapNode& node) const override;
     static void OnTreeChanged(void* self, const void* node);
     void TellGroupsOf(const CMapNode& top) const;
-    void OnAttributesChanged(CMapNode& node) const;
+    void OnNodeChanged(const CMapNode& node, std::initializer_list<Filter::Kind> kinds) const;
 
     CMapDoc& m_Document;
     std::vector<Group> m_Groups;
     bool m_bAnyHidden = false;
-    const CToolEventRegistration m_OnAdded, m_OnRemoved, m_OnAttributes;
+    const CToolEventRegistration m_OnAdded, m_OnRemoved, m_OnClass, m_OnAssets;
 };

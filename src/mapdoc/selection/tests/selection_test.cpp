@@ -247,6 +247,13 @@ TEST_F(DocumentSelectionTest, KindsOfNodesAreHidden) {
         return std::pair(m_Alone->IsVisible(), m_Other->IsVisible());
     };
     EXPECT_EQ(isVisible("Tool Brushes", false), std::pair(false, true));
+    for (const bool isTool : {true, false}) {
+        AssignMaterialToFaces(m_Other->GetPolyMesh(),
+                              m_Other->GetPolyMesh().GetAllFaces(),
+                              isTool ? "materials/tools/toolsclip.kmat" : "materials/wall.kmat");
+        m_Map.FrameUpdate();
+        EXPECT_EQ(m_Other->IsVisible(), !isTool);
+    }
     EXPECT_EQ(isVisible("World", false), std::pair(false, false)) << "with the meshes below it";
     EXPECT_EQ(isVisible("World", true), std::pair(false, true));
     EXPECT_EQ(isVisible("Tool Brushes", true), std::pair(true, true));
