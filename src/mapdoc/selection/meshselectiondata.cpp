@@ -20,6 +20,8 @@ MapItems_t CMeshSelectionSetDataElement::GetAllItems() const {
         item.node = m_Meshes[i];
         item.kind = GetKind();
         item.part = uint32_t(parts[i]);
+        // A file may name the other half of an edge.
+        if (item.kind == MapItemKind::Edge && item.Exists()) item = {*item.GetMesh(), HalfEdgeHandle_t{item.part}};
         items.push_back(item);
     }
     return items;

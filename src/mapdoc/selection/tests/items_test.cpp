@@ -181,13 +181,13 @@ TEST_F(ItemTest, MaterialsAreReplacedWhereTheyMatch) {
 }
 
 TEST_F(ItemTest, SavedSelectionsFindTheirPartsAgain) {
-    DeleteItems(m_Map, At(Face, {{0.5f, 0.5f}, {3.5f, 1.5f}})); // so that places and handles differ
+    DeleteItems(m_Map, At(Face, {{0.5f, 0.5f}, {2.5f, 1.5f}, {3.5f, 1.5f}})); // so that places and handles differ
     CMapSelectionSet& sets = *m_Map.GetRootElement()->m_RootSelectionSet;
     const struct {
         const char* name;
         MapItems_t items;
     } cases[] = {{"faces", At(Face, {{4.5f, 2.5f}, {1.5f, 0.5f}})},
-                 {"edges", At(Edge, {{4.5f, 3}, {1, 0.5f}})},
+                 {"edges", GetPartsOfNodes(std::array<CMapNode*, 1>{m_Mesh}, Edge)},
                  {"vertices", At(Vertex, {{5, 3}, {1, 0}})}};
     for (const auto& c : cases) EXPECT_TRUE(StoreItems(*sets.CreateSet(c.name), c.items, SELECT_ADD));
     EXPECT_FALSE(StoreItems(*sets.FindSet("faces"), cases[1].items, SELECT_ADD)) << "holds faces";
@@ -199,6 +199,8 @@ TEST_F(ItemTest, SavedSelectionsFindTheirPartsAgain) {
         const CMapSelectionSet* same = loaded.GetRootElement()->m_RootSelectionSet->FindSet(c.name);
         ASSERT_TRUE(same);
         EXPECT_EQ(Describe(GetStoredItems(*same)), Describe(c.items)) << c.name;
+        for (const MapItem_t& item : GetStoredItems(*same)) // named as everywhere else
+            EXPECT_TRUE(item.kind != Edge || item == MapItem_t(*item.GetMesh(), HalfEdgeHandle_t{item.part}));
     }
 }
 
