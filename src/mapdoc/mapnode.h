@@ -403,6 +403,7 @@ public:
     virtual bool IsContainerNode() const { return false; }
     virtual bool IsNodeValid() const { return true; } // false: nothing is left of it, as of an empty group
     virtual bool IsEquivalentTo(const CMapNode& /*other*/) const { return false; } // it shows the same
+    virtual CUtlVector<CMapNode*> GetLinkedNodes() const { return {}; }            // to which a selection of it grows
     virtual CMapNode* GetMeshNode() { return nullptr; }                            // its mesh, or what stands for one
     virtual CMapNode* GetEntityNode() { return nullptr; }                          // that it belongs to
 

@@ -119,6 +119,8 @@ static CUtlVector<FaceHandle_t> FindAdjacent(const CPolygonMesh& mesh, Faces fac
 
 MapItems_t FindAdjacentItems(std::span<const MapItem_t> items) {
     MapItems_t found(items.begin(), items.end());
+    for (const CMapNode* node : GetNodes(items))
+        for (const CMapNode* linked : node->GetLinkedNodes()) found.emplace_back(*linked);
     for (const MeshParts_t& parts : GroupByMesh(items))
         ForEachKind(parts, [&](const auto& ofKind) {
             AppendItems(found, *parts.mesh, FindAdjacent(parts.mesh->GetPolyMesh(), ofKind));
@@ -164,8 +166,26 @@ static bool IsAtBorder(const CPolygonMesh& mesh, Part part, const std::unordered
                                [&](Part other) { return !selected.contains(other); });
 }
 
-MapItems_t FindBorderItems(std::span<const MapItem_t> items) {
+// Those with the fewest links inside the selection.
+static MapItems_t FindBorderNodes(const std::vector<CMapNode*>& nodes) {
+    std::unordered_map<const CMapNode*, int> links; // of those that have any
+    const std::unordered_set<const CMapNode*> selected(nodes.begin(), nodes.end());
+    for (const CMapNode* node : nodes)
+        for (const CMapNode* linked : node->GetLinkedNodes()) {
+            links.try_emplace(node);
+            if (selected.contains(linked)) ++links[linked];
+        }
+    int fewest = INT_MAX;
+    for (const auto& [node, count] : links) fewest = std::min(fewest, count);
     MapItems_t border;
+    for (const CMapNode* node : nodes)
+        if (const auto found = links.find(node); found != links.end() && found->second == fewest)
+            border.emplace_back(*node);
+    return border.size() < links.size() ? border : MapItems_t();
+}
+
+MapItems_t FindBorderItems(std::span<const MapItem_t> items) {
+    MapItems_t border = FindBorderNodes(GetNodes(items));
     for (const MeshParts_t& parts : GroupByMesh(items))
         ForEachKind(parts, [&]<class Part>(const std::vector<Part>& ofKind) {
             const std::unordered_set<Part> selected(ofKind.begin(), ofKind.end());

@@ -70,9 +70,10 @@ enum class MapItemConversion {
 std::optional<MapItems_t> ConvertItems(std::span<const MapItem_t> items, MapItemKind kind,
                                        MapItemConversion conversion);
 
-MapItems_t FindAdjacentItems(std::span<const MapItem_t> items);  // with the given ones
-MapItems_t FindConnectedItems(std::span<const MapItem_t> items); // the same, as far as it goes
-// Those at the edge of the selection. None of a mesh where that would be all of them.
+// With the given ones. Nodes have those beside them that CMapNode::GetLinkedNodes names.
+MapItems_t FindAdjacentItems(std::span<const MapItem_t> items);
+MapItems_t FindConnectedItems(std::span<const MapItem_t> items); // parts of meshes, as far as it goes
+// Those at the edge of the selection. None of a mesh, or of the linked nodes, where that would be all of them.
 MapItems_t FindBorderItems(std::span<const MapItem_t> items);
 // The lines of edges, vertices and faces that the items lie on, or the stretches between them.
 MapItems_t FindLoopsOfItems(std::span<const MapItem_t> items);

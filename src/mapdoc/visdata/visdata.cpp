@@ -15,10 +15,7 @@ class CVisSelectionHelper final : public CBaseHelper {
     int GetTransformCapabilities() const override { return 0; }
     void OnSelectionChanged(int) override {
         const auto* cluster = ElementCast<CMapVisCluster>(GetOwnerNode());
-        CMapNode* data = cluster ? cluster->GetParent() : nullptr;
-        if (!data) return;
-        data->InvalidateRenderables();
-        data->ForEachChildNode([](CMapNode& other) { other.InvalidateRenderables(); });
+        if (auto* data = cluster ? ElementCast<CMapVisData>(cluster->GetParent()) : nullptr) data->OnClustersChanged();
     }
 };
 
@@ -43,8 +40,17 @@ CUtlVector<CMapVisCluster*> CMapVisCluster::GetVisibleClusters() const {
     return clusters;
 }
 
+CUtlVector<CMapNode*> CMapVisCluster::GetLinkedNodes() const {
+    const CUtlVector<CMapVisCluster*> clusters = GetVisibleClusters();
+    return {clusters.begin(), clusters.end()};
+}
+
 bool CMapVisCluster::IsVisibleFromSelectedCluster() const {
-    return std::ranges::any_of(GetVisibleClusters(), &CMapVisCluster::IsSelected);
+    const auto* data = ElementCast<CMapVisData>(GetParent());
+    return data && std::ranges::any_of(data->GetSelectedClusters(), [this](const CMapVisCluster* selected) {
+               const int number = selected->m_nCluster;
+               return number >= 0 && size_t(number) < m_Visible.size() && m_Visible[size_t(number)];
+           });
 }
 
 static AABB_t GetBoxAround(std::span<const AABB_t> boxes) {
@@ -92,19 +98,28 @@ CMapVisCluster* CMapVisData::GetCluster(int number) const {
     return found;
 }
 
-CUtlVector<CMapVisCluster*> CMapVisData::GetSelectedClusters() const {
-    CUtlVector<CMapVisCluster*> selected;
+const std::vector<CMapVisCluster*>& CMapVisData::GetSelectedClusters() const {
+    if (m_Selected) return *m_Selected;
+    m_Selected.emplace();
     ForEachChildNode([&](CMapNode& child) {
         if (auto* cluster = ElementCast<CMapVisCluster>(&child); cluster && cluster->IsSelected())
-            selected.push_back(cluster);
+            m_Selected->push_back(cluster);
     });
-    return selected;
+    return *m_Selected;
+}
+
+// Thousands may be selected one by one: all that is drawn has asked for the selected ones before.
+void CMapVisData::OnClustersChanged() {
+    if (!m_Selected) return;
+    m_Selected.reset();
+    InvalidateRenderables();
+    ForEachChildNode([](CMapNode& cluster) { cluster.InvalidateRenderables(); });
 }
 
 std::vector<CMapVisData::Segment_t> CMapVisData::GetShownSegments() const {
-    const CUtlVector<CMapVisCluster*> selected = GetSelectedClusters();
+    const std::vector<CMapVisCluster*>& selected = GetSelectedClusters();
     std::vector<Segment_t> shown;
-    if (selected.Count() != 2) return shown;
+    if (selected.size() != 2) return shown;
     std::ranges::copy_if(m_Segments, std::back_inserter(shown), [&](const Segment_t& segment) {
         return std::ranges::all_of(selected, [&](const CMapVisCluster* cluster) {
             return cluster->SegmentTouches(segment.start, segment.end - segment.start);

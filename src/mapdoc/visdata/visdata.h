@@ -15,6 +15,7 @@ public:
     std::vector<bool> m_Visible; // by the numbers of the clusters that it sees
 
     CUtlVector<CMapVisCluster*> GetVisibleClusters() const; // those that are there, by their numbers
+    CUtlVector<CMapNode*> GetLinkedNodes() const override;
     bool IsVisibleFromSelectedCluster() const;
     bool SegmentTouches(const Vector& start, const Vector& delta) const;
     Color GetRenderColor() const override; // its own among the clusters
@@ -38,11 +39,17 @@ public:
     std::vector<Segment_t> m_Segments; // along which one cluster was found to see another
 
     CMapVisCluster* GetCluster(int number) const; // null: there is none
-    CUtlVector<CMapVisCluster*> GetSelectedClusters() const;
+    const std::vector<CMapVisCluster*>& GetSelectedClusters() const;
     std::vector<Segment_t> GetShownSegments() const; // when two clusters are selected, those that run through both
 
+    void OnClustersChanged(); // which there are, or which are selected
+    void OnChildAdded(CMapNode* /*child*/) override { OnClustersChanged(); }
+    void OnChildRemoved(CMapNode* /*child*/) override { OnClustersChanged(); }
     CUtlString GetDisplayName() const override { return "Compiled Vis Data"; }
     void Render(CToolRenderContext& context) override;
     bool ShouldSaveToFile() const override { return false; }
     void CreateHelpers() override;
+
+private:
+    mutable std::optional<std::vector<CMapVisCluster*>> m_Selected; // since somebody has asked
 };

@@ -7,13 +7,14 @@
 
 void CMapVisCluster::Render(CToolRenderContext& context) {
     const auto* data = ElementCast<CMapVisData>(GetParent());
+    const bool isAnySelected = data && !data->GetSelectedClusters().empty();
     Color fill = GetRenderColor(), outline = fill;
     int outlineMode = TOOLMODE_WIRE_THICK;
     if (IsSelected()) {
         fill = GetEditorOptions().m_Colors.Selection;
         fill.a = 128;
         outline = fill;
-    } else if (data && !data->GetSelectedClusters().empty()) {
+    } else if (isAnySelected) {
         const bool isSeen = IsVisibleFromSelectedCluster();
         if (!isSeen) fill = {96, 96, 96, uint8_t(tolmer_vis_opacity.Get())};
         outline = isSeen ? Color(16, 224, 224, 128) : Color(64, 64, 64, 128);

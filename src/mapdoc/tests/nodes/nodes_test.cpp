@@ -365,6 +365,7 @@ TEST_F(MapNodesTest, SelectedClustersShowWhatTheySee) {
     EXPECT_FALSE(clusters[0]->IsVisibleFromSelectedCluster());
     clusters[2]->SetSelectionState(1);
     EXPECT_TRUE(clusters[0]->IsVisibleFromSelectedCluster());
+    EXPECT_THAT(clusters[0]->GetLinkedNodes(), ElementsAre(clusters[2]));
 
     data->m_Segments = {{{1, 1, 1}, {22, 1, 1}}, {{1, 1, 1}, {12, 1, 1}}};
     EXPECT_TRUE(data->GetShownSegments().empty());
