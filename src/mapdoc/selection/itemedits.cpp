@@ -181,6 +181,7 @@ CUtlVector<CMapNode*> CopyItems(CMapDoc& document, std::span<const MapItem_t> it
         const CUtlVector<CMapNode*> copy = document.CloneObjects(source, parent);
         auto* mesh = copy.empty() ? nullptr : ElementCast<CMapMesh>(copy[0]);
         if (!mesh) continue;
+        document.DeleteNodes(mesh->GetChildNodes());
         // Handles name the same faces in a copy.
         const std::unordered_set<FaceHandle_t> kept(parts.faces.begin(), parts.faces.end());
         const CPolygonMeshChangeGuard change(mesh->GetPolyMesh(), "CopyItems");

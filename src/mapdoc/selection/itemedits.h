@@ -15,8 +15,8 @@ void SnapItemsToGrid(std::span<const MapItem_t> items, float gridSize,
 
 // Meshes of which nothing is left go as well.
 void DeleteItems(CMapDoc& document, std::span<const MapItem_t> items);
-// Below the parent, which may be of another document. Selected faces get meshes of their own. The displacement is that
-// of CMapDoc::CloneObjects.
+// Below the parent, which may be of another document. Selected faces get meshes of their own, without what is below
+// these. The displacement is that of CMapDoc::CloneObjects.
 CUtlVector<CMapNode*> CopyItems(CMapDoc& document, std::span<const MapItem_t> items, CMapNode* parent = nullptr,
                                 const Vector& displacement = {});
 

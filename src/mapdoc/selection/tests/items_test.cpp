@@ -145,9 +145,11 @@ TEST_F(ItemTest, EmptyMeshesGoWithTheirLastFace) {
     DeleteItems(m_Map, At(Face, {{0.5f, 0.5f}}));
     EXPECT_EQ(m_Mesh->GetPolyMesh().GetFaceCount(), 14);
     CMapNode* const nodes[] = {m_Mesh};
+    m_Map.CreateNode<CMapNode>("lamp", m_Mesh);
     const CUtlVector<CMapNode*> copies = CopyItems(m_Map, At(Face, {{1.5f, 0.5f}, {2.5f, 0.5f}}));
     ASSERT_EQ(copies.Count(), 1);
     EXPECT_EQ(ElementCast<CMapMesh>(copies[0])->GetPolyMesh().GetFaceCount(), 2);
+    EXPECT_TRUE(copies[0]->GetChildNodes().empty()) << "only the faces were selected";
     DeleteItems(m_Map, GetPartsOfNodes(nodes, Face));
     EXPECT_EQ(m_Map.GetWorld()->GetChildNodes(), copies);
 }
