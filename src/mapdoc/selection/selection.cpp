@@ -168,11 +168,18 @@ bool CSelection::PickNode(CMapNode* node, SelectionOp_t mode) {
     return Select(std::span(&item, 1), mode);
 }
 
+// Of entities that are only a place, though their models may be large.
+static bool IsSelectedByOrigin(const CMapNode& node) {
+    static constexpr FGDClassType kPlaces[] = {
+        FGDCLASS_POINT, FGDCLASS_NPC, FGDCLASS_FILTER, FGDCLASS_MOVE, FGDCLASS_KEYFRAME, FGDCLASS_NAV_LINK};
+    const auto* entity = ElementCast<CMapGameDataNode>(const_cast<CMapNode*>(&node));
+    const CFGDClass* gameClass = entity && !entity->IsWorld() ? entity->GetGameClass() : nullptr;
+    return gameClass && std::ranges::count(kPlaces, gameClass->m_nType);
+}
+
 static bool IsInBox(const MapItem_t& item, const AABB_t& box, const matrix3x4_t& worldToBox) {
-    if (item.kind == MapItemKind::Node)
-        if (const auto* entity = ElementCast<CMapGameDataNode>(item.GetNode()); entity && !entity->IsWorld())
-            if (const CFGDClass* gameClass = entity->GetGameClass(); gameClass && gameClass->m_nType != FGDCLASS_SOLID)
-                return box.ContainsPoint(worldToBox.TransformVector(entity->GetOrigin()));
+    if (item.kind == MapItemKind::Node && IsSelectedByOrigin(*item.GetNode()))
+        return box.ContainsPoint(worldToBox.TransformVector(item.GetNode()->GetOrigin()));
     const AABB_t bounds = GetItemBounds(std::span(&item, 1), worldToBox);
     return bounds.IsValid() && box.IntersectsBox(bounds.m_vMinBounds, bounds.m_vMaxBounds);
 }

@@ -65,7 +65,7 @@ public:
     bool Select(std::span<const MapItem_t> items, SelectionOp_t mode) {
         return GetActiveSelectionSet().Select(items, mode);
     }
-    // What reaches into a box, which has a frame of its own. Of entities without meshes, the origin counts.
+    // What reaches into a box, which has a frame of its own. Of entities that are only a place, the origin counts.
     bool SelectInBox(const AABB_t& box, const matrix3x4_t& worldToBox, SelectionOp_t mode);
     void SelectAll();
     void Invert(); // of groups with selected members, the others

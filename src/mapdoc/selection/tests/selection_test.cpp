@@ -51,6 +51,7 @@ TEST_F(DocumentSelectionTest, ABoxSelectsWhatReachesIntoIt) {
     };
     EXPECT_THAT(select({0.5f, 0.5f, -1}, {9, 60, 1}), ElementsAre(m_Alone));
     EXPECT_THAT(select({-1, 49, -1}, {1, 51, 1}), ElementsAre(lamp));
+    EXPECT_THAT(select({-1, 49, -1}, {1, 49.5f, 1}), ElementsAre());
     EXPECT_THAT(select({-99.5f, 0.5f, -1}, {-90, 9, 1}), ElementsAre(m_Group));
     m_Selection.SetMode(MapSelectionMode::Vertices);
     select({-0.5f, -0.5f, -1}, {0.5f, 9, 1});
