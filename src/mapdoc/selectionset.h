@@ -44,6 +44,14 @@ public:
     void Clear() {
         RemoveIf([](const Item&) { return true; });
     }
+    void RemoveFirstItem() { // the oldest
+        if (!m_Items.empty()) Select(Item(m_Items.front()), SELECT_REMOVE);
+    }
+    void RemoveLastItem() {
+        if (!m_Items.empty()) Select(Item(m_Items.back()), SELECT_REMOVE);
+    }
+    // Selects another one in the place of a selected one. False, and nothing happens, when that isn't selected.
+    bool ReplaceItem(const Item& old, const Item& item);
 
     void BeginChange() { ++m_nChangeDepth; }
     void EndChange() {
@@ -54,10 +62,11 @@ public:
     void RecomputeBounds(); // after items have moved
     // What transforms turn around: where the first item is, until it is set.
     const Vector& GetPivot() const { return m_vecPivot; }
-    void SetPivot(const Vector& pivot) {
+    virtual void SetPivot(const Vector& pivot) { FollowPivot(pivot); } // for the user
+    void FollowPivot(const Vector& pivot) {                            // the items have moved with it, or back
         if (std::exchange(m_vecPivot, pivot) != pivot) OnPivotChanged();
     }
-    void ResetPivot() { SetPivot(m_Items.empty() ? Vector() : GetItemPosition(m_Items[0])); }
+    void ResetPivot() { FollowPivot(m_Items.empty() ? Vector() : GetItemPosition(m_Items[0])); }
 
 protected:
     virtual bool CanSelectItem(const Item&) const { return true; }
@@ -130,6 +139,12 @@ template <class Item> bool CSelectionSet<Item>::Select(std::span<const Item> ite
     return changed;
 }
 
+template <class Item> bool CSelectionSet<Item>::ReplaceItem(const Item& old, const Item& item) {
+    const Item added = item; // it may be one of ours
+    CSelectionChange change(*this);
+    return Select(Item(old), SELECT_REMOVE) && (Select(added, SELECT_ADD), true);
+}
+
 template <class Item> void CSelectionSet<Item>::RecomputeBounds() {
     const AABB_t bounds = ComputeBounds();
     const bool moved = !bounds.IsEqualWithinTolerance(m_Bounds, 0.01f);
@@ -147,8 +162,7 @@ template <class Item> void CSelectionSet<Item>::Commit() {
     std::ranges::copy_if(m_Items, std::back_inserter(added), [&](const Item& item) { return !before.contains(item); });
     std::ranges::copy_if(m_Reported, std::back_inserter(removed), [&](const Item& item) { return !IsSelected(item); });
     m_Reported = m_Items;
-    if (added.empty() && removed.empty()) return;
-    OnItemsChanged(added, removed);
+    if (!added.empty() || !removed.empty()) OnItemsChanged(added, removed);
     RecomputeBounds();
     ResetPivot();
 }

@@ -24,6 +24,19 @@ void TransformItems(std::span<const MapItem_t> items, const matrix3x4_t& matrix)
     for (const MeshParts_t& parts : GroupByMesh(items)) TransformVertices(*parts.mesh, parts.GetAllVertices(), matrix);
 }
 
+void TransformEachItem(std::span<const MapItem_t> items, std::span<const matrix3x4_t> matrices) {
+    items = items.first(std::min(items.size(), matrices.size()));
+    std::unordered_map<MapItem_t, matrix3x4_t> ofItems;
+    for (size_t i = 0; i < items.size(); ++i) ofItems.emplace(items[i], matrices[i]);
+    for (CMapNode* node : GetNodes(items)) TransformNode(*node, ofItems.at(*node));
+    for (const MeshParts_t& parts : GroupByMesh(items)) {
+        std::vector<matrix3x4_t> inMesh;
+        for (const VertexHandle_t vertex : parts.vertices)
+            inMesh.push_back(parts.mesh->WorldToLocalTransform(ofItems.at({*parts.mesh, vertex})));
+        if (!inMesh.empty()) ApplyTransformsToVertices(parts.mesh->GetPolyMesh(), parts.vertices, inMesh);
+    }
+}
+
 void TransformItems(std::span<const MapItem_t> items, const TransformOperation_t& operation) {
     const matrix3x4_t matrix = operation.GetMatrix();
     if (!operation.isLocal) return TransformItems(items, matrix);
@@ -115,12 +128,13 @@ static void SnapFaces(const MeshOnGrid& on, const std::vector<FaceHandle_t>& fac
     }
 }
 
-static void SnapParts(const MeshOnGrid& on, const MeshParts_t& parts) {
+// Returns the vertices that are left.
+static CUtlVector<VertexHandle_t> SnapParts(const MeshOnGrid& on, const MeshParts_t& parts) {
     const CUtlVector<VertexHandle_t> vertices = parts.GetAllVertices();
     if (!parts.vertices.empty()) SnapVertices(on, parts.vertices);
     if (!parts.edges.empty()) SnapEdges(on, parts.edges);
     if (!parts.faces.empty()) SnapFaces(on, parts.faces);
-    MergeVerticesWithinDistance(on.mesh, vertices, {.distance = 0.001f});
+    return MergeVerticesWithinDistance(on.mesh, vertices, {.distance = 0.001f}).vertices;
 }
 
 static bool CanBeSeen(const CPolygonMesh& mesh) {
@@ -133,9 +147,10 @@ static bool CanBeSeen(const CPolygonMesh& mesh) {
     });
 }
 
-void SnapItemsToGrid(std::span<const MapItem_t> items, float gridSize, const matrix3x4_t& gridToWorld) {
+MapItems_t SnapItemsToGrid(std::span<const MapItem_t> items, float gridSize, const matrix3x4_t& gridToWorld) {
+    MapItems_t left(items.begin(), items.end());
     Grid grid{gridSize, gridToWorld, {}};
-    if (!(gridSize > 0) || !MatrixInverseGeneral(gridToWorld, grid.fromWorld)) return;
+    if (!(gridSize > 0) || !MatrixInverseGeneral(gridToWorld, grid.fromWorld)) return left;
     if (const std::vector<CMapNode*> nodes = GetNodes(items); !nodes.empty()) {
         const Vector origin = grid.fromWorld.TransformVector(nodes[0]->GetOrigin());
         const matrix3x4_t move = grid.MakeMove(grid.Snap(origin) - origin);
@@ -147,11 +162,19 @@ void SnapItemsToGrid(std::span<const MapItem_t> items, float gridSize, const mat
         ConcatTransforms(parts.mesh->GetInverseTransformMatrix(), grid.toWorld, toLocal);
         CPolygonMesh trial = parts.mesh->GetPolyMesh(); // its parts have the same handles
         SnapParts({trial, grid, toGrid, toLocal}, parts);
-        if (CanBeSeen(trial))
-            SnapParts({parts.mesh->GetPolyMesh(), grid, toGrid, toLocal}, parts);
-        else
+        if (!CanBeSeen(trial)) {
             Warning("Mesh \"%s\" is too small for this grid and stays as it is.\n", parts.mesh->GetName());
+            continue;
+        }
+        const CUtlVector<VertexHandle_t> vertices =
+            SnapParts({parts.mesh->GetPolyMesh(), grid, toGrid, toLocal}, parts);
+        if (!parts.edges.empty() || !parts.faces.empty()) continue;
+        // Of vertices that have become one, that may be a new one.
+        std::erase_if(left, [&](const MapItem_t& item) { return item.GetMesh() == parts.mesh; });
+        AppendItems(left, *parts.mesh, vertices);
     }
+    std::erase_if(left, [](const MapItem_t& item) { return !item.Exists(); });
+    return left;
 }
 
 // --- Deleting and copying -------------------------------------------------------------------------------
@@ -206,6 +229,8 @@ static void SetNodeHidden(CMapNode& node, bool hidden, int bits) {
     const int flags = visibility->GetHiddenFlags(&node);
     visibility->SetHiddenFlags(&node, hidden ? flags | bits : flags & ~bits);
 }
+
+bool CanHideItem(const MapItem_t& item) { return item.kind == MapItemKind::Node || item.kind == MapItemKind::Face; }
 
 void SetItemsHidden(std::span<const MapItem_t> items, bool hidden, HideReason reason) {
     for (CMapNode* node : GetNodes(items)) SetNodeHidden(*node, hidden, kHideFlags[int(reason)].ofNode);

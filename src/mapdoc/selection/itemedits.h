@@ -7,11 +7,13 @@
 
 void TransformItems(std::span<const MapItem_t> items, const matrix3x4_t& matrix); // in the world
 void TransformItems(std::span<const MapItem_t> items, const TransformOperation_t& operation);
+// Nodes and vertices, each by the matrix at its place in the other list.
+void TransformEachItem(std::span<const MapItem_t> items, std::span<const matrix3x4_t> matrices);
 // Nodes move together, by what brings the first one to the grid, and so does each connected piece of faces. Edges are
 // laid along the grid's lines, and vertices move one by one. Vertices of a mesh that come to lie together are joined. A
-// mesh of which nothing could be seen any more stays as it is.
-void SnapItemsToGrid(std::span<const MapItem_t> items, float gridSize,
-                     const matrix3x4_t& gridToWorld = g_MatrixIdentity);
+// mesh of which nothing could be seen any more stays as it is. Returns what is left of the items.
+MapItems_t SnapItemsToGrid(std::span<const MapItem_t> items, float gridSize,
+                           const matrix3x4_t& gridToWorld = g_MatrixIdentity);
 
 // Meshes of which nothing is left go as well.
 void DeleteItems(CMapDoc& document, std::span<const MapItem_t> items);
@@ -21,6 +23,7 @@ CUtlVector<CMapNode*> CopyItems(CMapDoc& document, std::span<const MapItem_t> it
                                 const Vector& displacement = {});
 
 enum class HideReason { ByUser, Quickly }; // the map isn't saved with what is hidden quickly
+bool CanHideItem(const MapItem_t& item);   // it is a node or a face
 void SetItemsHidden(std::span<const MapItem_t> items, bool hidden, HideReason reason = HideReason::ByUser);
 // Shows all that was hidden for the reason in this world.
 void ShowAllItems(CMapWorld& world, HideReason reason);

@@ -35,6 +35,17 @@ Vector CMapItemSet::GetItemPosition(const MapItem_t& item) const {
     return center;
 }
 
+void CMapItemSet::SetPivot(const Vector& pivot) {
+    CMapNode* node = IsNodeMode(m_nMode) && GetItems().size() == 1 ? GetItems()[0].GetNode() : nullptr;
+    if (!node || !node->CanSetPivot() || node->GetOrigin() == pivot) return FollowPivot(pivot);
+    const CUndoScope undo("Move Pivot");
+    m_Owner.RecordForUndo();
+    node->SetPivotPosition(pivot);
+    node->OnNodeChanged(MAPNODE_TRANSFORMED);
+    FollowPivot(pivot);
+    RecomputeBounds();
+}
+
 static void MarkItems(std::span<const MapItem_t> items, bool selected) {
     for (CMapNode* node : GetNodes(items)) node->SetSelectionState(selected);
     for (const MapItem_t& item : items)
@@ -266,6 +277,14 @@ void CSelection::SelectNext() {
         Select(std::span(&*next, 1), SELECT_ADD);
 }
 
+void CSelection::SelectAncestors(const CMapItemSet& set, SelectionOp_t mode) {
+    const CMapNode* content = m_Document.GetEditScopes().GetEditedContent();
+    MapItems_t ancestors;
+    for (const CMapNode* node : GetNodes(set.GetItems()))
+        while ((node = node->GetParent()) && node != content) ancestors.emplace_back(*node);
+    Select(ancestors, mode);
+}
+
 void CSelection::Clear() {
     for (CMapItemSet& set : m_Sets) set.Clear();
 }
@@ -305,8 +324,8 @@ void CSelection::Transform(const TransformOperation_t& operation) {
     TransformItems(GetItems(), operation);
     // What turns and grows does so around the pivot.
     const bool movesPivot = operation.kind == TransformOperation_t::Move && !operation.isLocal;
-    GetActiveSelectionSet().SetPivot(movesPivot ? operation.GetMatrix().TransformVector(m_vecPivotBefore)
-                                                : m_vecPivotBefore);
+    GetActiveSelectionSet().FollowPivot(movesPivot ? operation.GetMatrix().TransformVector(m_vecPivotBefore)
+                                                   : m_vecPivotBefore);
     GetActiveSelectionSet().RecomputeBounds();
 }
 
@@ -314,7 +333,7 @@ void CSelection::EndTransform(bool cancel) {
     if (!m_TransformStep) return;
     if (cancel && m_bIsMoved) {
         m_BeforeTransform->Restore();
-        GetActiveSelectionSet().SetPivot(m_vecPivotBefore);
+        GetActiveSelectionSet().FollowPivot(m_vecPivotBefore);
     }
     for (const DmElementHandle_t handle : std::exchange(m_TransformedNodes, {}))
         if (auto* node = g_pDataModel->GetElement<CMapNode>(handle)) node->EndTransform();
@@ -324,9 +343,27 @@ void CSelection::EndTransform(bool cancel) {
     m_TransformStep.reset();
 }
 
+void CSelection::TransformEach(std::span<const matrix3x4_t> matrices) {
+    if (GetItems().empty() || !CanTransform()) return;
+    const CUndoScope undo("Transform");
+    TransformEachItem(GetItems(), matrices);
+    GetActiveSelectionSet().RecomputeBounds();
+}
+
+void CSelection::SnapToGrid(float gridSize, const matrix3x4_t& gridToWorld) {
+    if (GetItems().empty() || !CanTransform()) return;
+    const CUndoScope undo("Snap to Grid");
+    RecordForUndo();
+    CMapItemSet& set = GetActiveSelectionSet();
+    const std::vector<CMapNode*> nodes = GetNodes(GetItems());
+    const Vector pivot = set.GetPivot(), origin = nodes.empty() ? Vector() : nodes[0]->GetOrigin();
+    Select(SnapItemsToGrid(GetItems(), gridSize, gridToWorld), SELECT_REPLACE);
+    if (!nodes.empty()) set.FollowPivot(pivot + nodes[0]->GetOrigin() - origin);
+}
+
 void CSelection::QuickHide() {
     const MapItems_t items(GetItems().begin(), GetItems().end());
-    if (items.empty()) return;
+    if (std::ranges::none_of(items, &CanHideItem)) return;
     const CUndoScope undo("Hide");
     RecordForUndo();
     SetItemsHidden(items, true, HideReason::Quickly);
@@ -336,10 +373,10 @@ void CSelection::QuickHide() {
 }
 
 void CSelection::Unhide(CMapWorld* world) {
-    if (!world) world = m_Document.GetActiveWorld();
-    if (!world) return;
+    const std::vector<CMapWorld*> worlds = world ? std::vector{world} : m_Document.GetAllWorlds();
+    if (worlds.empty()) return;
     const CUndoScope undo("Show");
-    ShowAllItems(*world, HideReason::Quickly);
+    for (CMapWorld* shown : worlds) ShowAllItems(*shown, HideReason::Quickly);
     const EventSelectionQuickHide_t event{this, false};
     m_Document.FireEvent(kSelectionQuickHide, &event);
 }
@@ -373,7 +410,7 @@ void CSelection::RestoreState(const State& state) {
     SetMode(state.mode);
     for (size_t i = 0; i < m_Sets.size(); ++i) {
         m_Sets[i].Select(state.sets[i].first, SELECT_REPLACE);
-        m_Sets[i].SetPivot(state.sets[i].second);
+        m_Sets[i].FollowPivot(state.sets[i].second);
     }
 }
 

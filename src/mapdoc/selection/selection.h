@@ -31,6 +31,9 @@ class CMapItemSet final : public CSelectionSet<MapItem_t> {
 public:
     CMapItemSet(CSelection& owner, MapSelectionMode mode) : m_Owner(owner), m_nMode(mode) {}
 
+    // A node that is selected alone gets it as its own pivot, if it can have another.
+    void SetPivot(const Vector& pivot) override;
+
 private:
     bool CanSelectItem(const MapItem_t& item) const override;
     Vector GetItemPosition(const MapItem_t& item) const override;
@@ -75,7 +78,8 @@ public:
     void SelectConnected() { Select(FindConnectedItems(GetItems()), SELECT_ADD); }
     void SelectLoops(SelectionOp_t mode) { Select(FindLoopsOfItems(GetItems()), mode); }
     void SelectNext();
-    void Clear(); // of all modes
+    void SelectAncestors(const CMapItemSet& set, SelectionOp_t mode); // what stands above its nodes
+    void Clear();                                                     // of all modes
 
     // --- Changing -------------------------------------------------------------------------------------------
 
@@ -86,8 +90,11 @@ public:
     void EndTransform(bool cancel = false);
     bool IsTransforming() const { return m_TransformStep.has_value(); }
 
-    void QuickHide();
-    void Unhide(CMapWorld* world = nullptr); // null: in the map that is edited
+    void TransformEach(std::span<const matrix3x4_t> matrices); // nodes and vertices, each in its own way
+    void SnapToGrid(float gridSize, const matrix3x4_t& gridToWorld = g_MatrixIdentity);
+
+    void QuickHide();                        // nodes and faces
+    void Unhide(CMapWorld* world = nullptr); // null: everywhere
     void Delete();
 
     // Within an undo scope, before a change of the selection that belongs to the step.

@@ -237,6 +237,14 @@ TEST(SelectionSet, ChangesInAScopeAreReportedOnce) {
         select({5}, SELECT_REMOVE);
     }
     EXPECT_EQ(set.reports, "+1+2 +3-2 -1 ");
+    select({6, 7, 8}, SELECT_REPLACE);
+    set.reports.clear();
+    set.RemoveLastItem();
+    EXPECT_TRUE(set.ReplaceItem(6, 9));
+    EXPECT_FALSE(set.ReplaceItem(6, 10));
+    EXPECT_EQ(set.GetItems(), (std::vector{7, 9}));
+    set.RemoveFirstItem();
+    EXPECT_EQ(set.reports, "-8 +9-6 -7 ");
 }
 
 } // namespace

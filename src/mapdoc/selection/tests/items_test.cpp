@@ -111,6 +111,19 @@ TEST_F(ItemTest, LocalMovesFollowEachPiece) {
     EXPECT_NEAR(GetItemBounds(std::span(faces).last(1)).m_vMinBounds.x, 3.5f, 1e-4f);
 }
 
+TEST_F(ItemTest, EachPartMovesInItsOwnWay) {
+    matrix3x4_t up, right;
+    up.SetColumn(3, {0, 0, 1});
+    right.SetColumn(3, {100, 0, 0});
+    MapItems_t items = At(Vertex, {{0, 0}, {1, 0}, {2, 0}});
+    items.emplace_back(*MakeMesh("other", 1, 1));
+    m_Mesh->SetAngles({0, 90, 0});
+    TransformEachItem(items, std::array{up, right, up, right});
+    EXPECT_EQ(PositionOf(items[0]), Vector(0, 0, 1));
+    EXPECT_NEAR(PositionOf(items[1]).y, -100, 0.001f) << "the mesh is turned";
+    EXPECT_EQ(items[3].GetNode()->GetOrigin(), Vector(100, 0, 0));
+}
+
 TEST_F(ItemTest, TheGridAttracts) {
     m_Mesh->SetOrigin({0.3f, 0, 0});
     SnapItemsToGrid(At(Face, {{0.5f, 0.5f}}), 2);

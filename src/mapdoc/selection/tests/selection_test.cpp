@@ -160,7 +160,94 @@ TEST_F(DocumentSelectionTest, ObjectsOfAGroupTakeItsPlace) {
     EXPECT_THAT(Selected(), ElementsAre(m_Inner, m_Other));
 }
 
+TEST_F(DocumentSelectionTest, TheSelectionSnapsWithItsPivot) {
+    CMapItemSet& nodes = m_Selection.GetActiveSelectionSet();
+    m_Alone->SetOrigin({3, 0, 0});
+    m_Selection.PickNode(m_Alone, SELECT_REPLACE);
+    m_Selection.SnapToGrid(8);
+    EXPECT_EQ(nodes.GetPivot(), Vector(0, 0, 0));
+
+    CMapMesh* mesh = MakeMesh("mesh", 3, 3);
+    const struct {
+        MapSelectionMode mode;
+        int left;
+        Vector pivot;
+    } cases[] = {{MapSelectionMode::Vertices, 9, {2, 2, 0}}, {MapSelectionMode::Faces, 4, {2, 2, 0}}};
+    for (const auto& c : cases) {
+        m_Selection.SetMode(c.mode);
+        m_Selection.PickNode(mesh, SELECT_REPLACE);
+        m_Selection.SnapToGrid(2);
+        EXPECT_EQ(m_Selection.GetItems().size(), size_t(c.left)) << int(c.mode);
+        EXPECT_EQ(m_Selection.GetActiveSelectionSet().GetPivot(), c.pivot) << int(c.mode);
+    }
+}
+
+TEST_F(DocumentSelectionTest, ANewSelectionHasItsPivotWhereItIs) {
+    m_Selection.SetMode(MapSelectionMode::Objects);
+    CMapNode *a = m_Map.CreateNode<CMapNode>("a"), *b = m_Map.CreateNode<CMapNode>("b");
+    b->SetOrigin({50, 0, 0});
+    CMapItemSet& set = m_Selection.GetActiveSelectionSet();
+    m_Selection.PickNode(b, SELECT_REPLACE);
+    set.SetPivot({7, 0, 0});
+    m_Selection.PickNode(b, SELECT_REPLACE);
+    EXPECT_EQ(set.GetPivot().x, 50) << "the same again";
+    m_Selection.Select(std::array{MapItem_t(*a), MapItem_t(*b)}, SELECT_REPLACE);
+    m_Selection.Select(std::array{MapItem_t(*b), MapItem_t(*a)}, SELECT_REPLACE);
+    EXPECT_EQ(set.GetPivot().x, 50) << "in another order";
+}
+
+TEST_F(DocumentSelectionTest, WhatStandsAboveCanBeSelected) {
+    CMapItemSet& set = m_Selection.GetActiveSelectionSet();
+    m_Selection.SetMode(MapSelectionMode::Objects);
+    m_Selection.Select(std::array{MapItem_t(*m_Inner), MapItem_t(*m_Other)}, SELECT_REPLACE);
+    m_Selection.SelectAncestors(m_Selection.GetActiveSelectionSet(), SELECT_REPLACE);
+    EXPECT_THAT(Selected(), ElementsAre(m_Group));
+    EXPECT_TRUE(set.GetItems().empty());
+}
+
 struct SelectionUndoTest : MapDocTest {};
+
+TEST_F(SelectionUndoTest, TheUserMovesThePivotOfANode) {
+    CSelection& selection = m_Map.GetSelection();
+    CMapItemSet& set = selection.GetActiveSelectionSet();
+    CMapInstance* instances[2];
+    {
+        const CUndoScope undo("Create");
+        auto* shown = m_Map.CreateNode<CMapGroup>("shown");
+        m_Map.CreateNode<CMapNode>("inside", shown);
+        for (CMapInstance*& instance : instances) (instance = m_Map.CreateNode<CMapInstance>(""))->ShowNode(*shown);
+        instances[0]->SetOrigin({10, 0, 0});
+        instances[1]->SetOrigin({20, 0, 0});
+    }
+    const auto places = [&] { return std::pair(instances[0]->GetOrigin().x, instances[1]->GetOrigin().x); };
+    selection.PickNode(instances[0], SELECT_REPLACE);
+    set.SetPivot({12, 0, 0});
+    EXPECT_EQ(places(), std::pair(12.0f, 22.0f));
+    g_pDataModel->Undo();
+    EXPECT_EQ(places(), std::pair(10.0f, 20.0f));
+    EXPECT_EQ(set.GetPivot().x, 10);
+    selection.BeginTransform();
+    selection.Transform({.move = {5, 0, 0}});
+    selection.EndTransform(true);
+    EXPECT_EQ(places(), std::pair(10.0f, 20.0f)) << "dragging moves no other";
+}
+
+TEST_F(SelectionUndoTest, HidingVerticesIsNoStep) {
+    CSelection& selection = m_Map.GetSelection();
+    {
+        const CUndoScope undo("Create");
+        CTolmerPolyMesh& mesh = m_Map.CreateNode<CMapMesh>("mesh")->GetPolyMesh();
+        mesh = MakeGrid(1, 1);
+        EnsureStandardStreams(mesh);
+        AssignMaterialToFaces(mesh, mesh.GetAllFaces(), "materials/wall.kmat");
+    }
+    selection.SetMode(MapSelectionMode::Vertices);
+    selection.PickNode(m_Map.GetWorld()->FindNodeByName("mesh"), SELECT_REPLACE);
+    ASSERT_EQ(selection.GetItems().size(), 4u);
+    selection.QuickHide();
+    g_pDataModel->Undo();
+    EXPECT_FALSE(m_Map.GetWorld()->FindNodeByName("mesh"));
+}
 
 TEST_F(SelectionUndoTest, UndoSelectsAgainWhatWasDeleted) {
     CSelection& selection = m_Map.GetSelection();
