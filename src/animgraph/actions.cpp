@@ -26,8 +26,10 @@ void CSetParameterActionUpdater::Execute(CAnimUpdateContext& context) const {
 }
 
 void CToggleComponentActionUpdater::Execute(CAnimUpdateContext& context) const {
-    if (const CAnimComponentUpdater* component = context.FindComponent(m_componentID))
-        component->SetEnabled(context, m_bSetEnabled);
+    int place = m_nPlaceAmongSame;
+    for (const CSmartPtr<CAnimComponentUpdater>& component : context.GetGraph().m_components)
+        if (component && component->m_id == m_componentID && place-- == 0)
+            return component->SetEnabled(context, m_bSetEnabled);
 }
 
 void CExpressionActionUpdater::Execute(CAnimUpdateContext& context) const {

@@ -36,6 +36,7 @@ class CToggleComponentActionUpdater : public CAnimActionUpdater {
 public:
     FIELDS(CToggleComponentActionUpdater)
     FIELD(AnimComponentID, m_componentID)
+    FIELD(int32_t, m_nPlaceAmongSame) // which of the components with that id: sub-graphs may each have one
     FIELD(bool, m_bSetEnabled, true)
     END_FIELDS
     void Execute(CAnimUpdateContext& context) const override;

@@ -3,6 +3,7 @@
 #include "../embeddedfields.h"
 #include "animgraphdoclib/attributes.h"
 #include "animgraphdoclib/compilecontext.h"
+#include "animgraphdoclib/subgraphnode.h"
 #include "animgraphdoclib/unknownclasses.h"
 
 #define ACTION_ICON(name) "game:tools/images/animgraph_editor/animgraph_" name ".png"
@@ -93,12 +94,38 @@ CSmartPtr<CAnimActionUpdater> CAnimGraphDoc_EmitTagAction::Compile(CAnimGraphDoc
     return action;
 }
 
+// Sub-graph files that began as copies of one another have components with the same ids. An action means that of its
+// own file, where there is one, else the first. This is its place among them.
+static int FindPlaceAmongSame(AnimComponentID id, const Reflection::Object& holder,
+                              const CAnimGraphDoc_CompileContext& context) {
+    const auto* component = dynamic_cast<const CAnimGraphDoc_Component*>(&holder);
+    const CAnimGraphDoc_NodeManager* nodes = nullptr; // around the node that holds the action
+    for (CAnimNodePath path = context.GetCurrentPath(); !component && !nodes && path.m_nCount > 0; --path.m_nCount)
+        if (auto* node = dynamic_cast<CAnimGraphDoc_SubGraphNode*>(FindNodeByPath(path, context.GetGraph())))
+            nodes = node->GetNodeManager();
+    int place = 0;
+    const auto isOwn = [&](const CAnimGraphDoc_SubGraph& subGraph) {
+        bool hasComponent = false, hasAction = &subGraph.m_nodeManager == nodes;
+        for (const CSmartPtr<CAnimGraphDoc_Component>& each : subGraph.m_componentManager.m_components) {
+            hasComponent |= each && each->m_id == id;
+            hasAction |= component && each == component;
+        }
+        place += hasComponent && !hasAction;
+        return hasComponent && hasAction;
+    };
+    if (isOwn(context.GetGraph())) return 0;
+    for (const CAnimGraphDoc_SubGraph* subGraph : GetUsedSubGraphs(context.GetGraph()))
+        if (isOwn(*subGraph)) return place;
+    return 0;
+}
+
 CSmartPtr<CAnimActionUpdater> CAnimGraphDoc_ToggleComponentAction::Compile(CAnimGraphDoc_CompileContext& context,
-                                                                           const Reflection::Object&) const {
+                                                                           const Reflection::Object& holder) const {
     if (!context.HasComponent(m_componentID))
         context.Error(this, "Toggle Component Action does not have a valid component");
     CSmartPtr<CToggleComponentActionUpdater> action(new CToggleComponentActionUpdater);
     action->m_componentID = m_componentID;
+    action->m_nPlaceAmongSame = FindPlaceAmongSame(m_componentID, holder, context);
     action->m_bSetEnabled = m_bSetEnabled;
     return action;
 }

@@ -1,3 +1,5 @@
+#include "animgraph/components/actions.h"
+#include "animgraphdoclib/compile.h"
 #include "animgraphdoclib/graphfile.h"
 #include "animgraphdoclib/graphwalk.h"
 #include "animgraphdoclib/subgraphnode.h"
@@ -145,6 +147,26 @@ TEST_F(AnimGraphDocSubGraphs, GiveAnimationsTheNamesThatAllAroundThemSay) {
         EXPECT_EQ(FindAnimName(names, "step"), step);
         rename(*inner, "step", "walk");
     }
+}
+
+// One file began as a copy of the other.
+TEST_F(AnimGraphDocSubGraphs, HaveActionsForTheirOwnComponents) {
+    std::string text = SubGraph("Speed", 1);
+    text.insert(text.find("m_localParameters"),
+                "m_componentManager = { m_components = [ { _class = \"CDampedValueComponent\" m_id = { m_id = 5 } }, "
+                "{ _class = \"CActionComponent\" m_id = { m_id = 6 } m_actions = [ "
+                "{ _class = \"CAnimGraphDoc_ToggleComponentAction\" m_componentID = { m_id = 5 } } ] } ] } ");
+    for (const char* name : {"left.ksubgrph", "right.ksubgrph"}) {
+        workspace.Write(std::string("content/village/") + name, text);
+        AddNode(name)->ReloadSubGraph();
+    }
+    std::vector<int> places;
+    const CSmartPtr<CAnimUpdateSharedData> compiled = CompileAnimGraph(*graph, nullptr);
+    for (const CSmartPtr<CAnimComponentUpdater>& component : compiled->m_components)
+        if (auto* actions = dynamic_cast<const CActionComponentUpdater*>(component.Get()))
+            places.push_back(
+                dynamic_cast<const CToggleComponentActionUpdater&>(*actions->m_actions[0]).m_nPlaceAmongSame);
+    EXPECT_EQ(places, (std::vector<int>{0, 1}));
 }
 
 TEST_F(AnimGraphDocSubGraphs, SayWhatIsWrong) {

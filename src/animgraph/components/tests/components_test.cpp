@@ -43,12 +43,13 @@ struct ComponentTest : NodeTest {
 TEST(ActionComponent, RunsItsActionsWhileItIsEnabled) {
     ComponentTest test;
     auto& actions = test.AddComponent<CActionComponentUpdater>();
-    test.AddComponent<CLODComponentUpdater>();
+    for (int i = 0; i < 2; ++i) test.AddComponent<CLODComponentUpdater>().m_id = AnimComponentID(1);
     const int tag = test.AddTag();
     auto* emit = new CEmitTagActionUpdater;
     emit->m_nTagIndex = tag;
     auto* disable = new CToggleComponentActionUpdater;
     disable->m_componentID = AnimComponentID(1);
+    disable->m_nPlaceAmongSame = 1;
     disable->m_bSetEnabled = false;
     auto* wrong = new CSetParameterActionUpdater;
     wrong->m_hParam = test.AddFloat(3);
@@ -57,7 +58,8 @@ TEST(ActionComponent, RunsItsActionsWhileItIsEnabled) {
         actions.m_actions.push_back(CSmartPtr<CAnimActionUpdater>(action));
     test.Update();
     EXPECT_TRUE(test.IsTagActive(tag));
-    EXPECT_FALSE(test.Game<CAnimComponentInstance>(1).IsEnabled());
+    EXPECT_TRUE(test.Game<CAnimComponentInstance>(1).IsEnabled());
+    EXPECT_FALSE(test.Game<CAnimComponentInstance>(2).IsEnabled()) << "the second with that id";
     EXPECT_EQ(test.Get(wrong->m_hParam), 3) << "no number";
     test.Game<CAnimComponentInstance>().SetEnabled(false);
     test.Update();
