@@ -73,6 +73,7 @@ private:
     State m_eState = State::Idle;
     std::unique_ptr<DemoData_t> m_pData;
     std::unique_ptr<Block> m_pBlock;
+    bool m_bHasAllFrames = true; // else only the bytes tell what came before the last block
     std::vector<uint8_t> m_Bytes;
     int m_nBits = 0;       // of them, the last byte may have fewer
     int m_nNextEntry = -1; // of the last frame, to be reduced; -1: nothing is left to do

@@ -10,6 +10,7 @@
 
 void CAnimDemoManager::StartPlayback() {
     StopRecording();
+    if (!m_bHasAllFrames) LoadRecordedData(m_Bytes);
     m_eState = State::PlayingBack;
 }
 void CAnimDemoManager::StopPlayback() {

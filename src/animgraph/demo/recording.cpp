@@ -67,6 +67,7 @@ CAnimDemoManager& CAnimDemoManager::operator=(const CAnimDemoManager& other) {
     m_nEndTick = other.m_nEndTick;
     const bool goesOn = !other.IsRecording() || (m_Context.GetModel() == other.m_Context.GetModel() &&
                                                  &m_Context.GetGraph() == &other.m_Context.GetGraph());
+    m_bHasAllFrames = other.m_bHasAllFrames;
     m_eState = goesOn ? other.m_eState : State::Idle;
     *m_pBlock = goesOn ? *other.m_pBlock : Block();
     m_nNextEntry = goesOn ? other.m_nNextEntry : -1;
@@ -158,6 +159,7 @@ void CAnimDemoManager::ReplaceData(DemoData_t data) {
         for (const DemoEvent_t& event : frame.m_events)
             std::erase_if(m_Context.m_FiredEvents, [&](const auto& fired) { return fired.data == &event.m_data; });
     *m_pData = std::move(data);
+    m_bHasAllFrames = true;
     m_nNextEntry = -1;
 }
 
@@ -227,7 +229,8 @@ void CAnimDemoManager::RecordPose(const CAnimPose& pose, float time) {
 // --- From samples to tracks -----------------------------------------------------------------------------
 
 void CAnimDemoManager::FinishBlock() {
-    if (!m_Context.GetSettings().m_bKeepDemoFrames) m_pData->m_frames.clear();
+    m_bHasAllFrames = m_pData->m_frames.empty();
+    m_pData->m_frames.clear();
     DemoFrame_t& frame = m_pData->m_frames.emplace_back();
     frame.m_flStartTime = m_pBlock->times.front();
     frame.m_flEndTime = m_pBlock->times.back();

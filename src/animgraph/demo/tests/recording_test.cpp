@@ -26,8 +26,14 @@ struct DemoTest : testing::Test {
     }
     // Poses of our own, so that all of them are known.
     std::vector<uint8_t> Record(int ticks) {
-        auto instance = test.Start({.m_nOwnerId = 12});
+        const auto instance = test.Start({.m_nOwnerId = 12});
+        Record(*instance, ticks);
         CAnimDemoManager& demo = instance->GetDemoManager();
+        EXPECT_EQ(demo.GetEndTick(), ticks - 1);
+        return {demo.GetRecordedData().begin(), demo.GetRecordedData().end()};
+    }
+    void Record(CAnimationGraphInstance& instance, int ticks) {
+        CAnimDemoManager& demo = instance.GetDemoManager();
         EXPECT_TRUE(demo.StartRecording());
         EXPECT_EQ(demo.GetStartTick(), -1);
         CAnimPose pose;
@@ -41,8 +47,6 @@ struct DemoTest : testing::Test {
         }
         const int size = demo.StopRecording();
         EXPECT_EQ(size, int(demo.GetRecordedData().size()));
-        EXPECT_EQ(demo.GetEndTick(), ticks - 1);
-        return {demo.GetRecordedData().begin(), demo.GetRecordedData().end()};
     }
     static CTransform Play(CAnimationGraphInstance& instance, float time, int bone) {
         instance.Update({}, time - kTick, time);
@@ -74,6 +78,14 @@ TEST_F(DemoTest, PlaysWhatWasRecorded) {
     EXPECT_EQ(Play(*instance, 100, 0).position, Vector(1, 0, 0)); // after its end: the bind pose
     demo.StopPlayback();
     EXPECT_FALSE(demo.IsPlayingBack());
+}
+
+TEST_F(DemoTest, WhoHasRecordedPlaysAllOfIt) {
+    const auto instance = test.Start();
+    Record(*instance, 640);
+    instance->GetDemoManager().StartPlayback();
+    for (float time : {1.0f, 4.0f, 7.0f, 9.5f})
+        EXPECT_LT((Play(*instance, time, 0).position - RootAt(time).position).Length(), 0.3f) << time;
 }
 
 TEST_F(DemoTest, BlocksShareTheirBoundary) {
