@@ -101,7 +101,9 @@ bool CAnimGraphDebugReplay::ApplyInputs(CAnimationGraphInstance& instance) const
         if (block.size() == ranges[i].size) // else the file is damaged
             std::ranges::copy(std::as_bytes(std::span(block)), data.subspan(ranges[i].offset).begin());
     }
-    instance.GetSettings().m_startingLocalToWorld = frame->m_startingLocalToWorldTransform;
+    PerTickSettings_t& settings = instance.GetSettings();
+    settings.m_prevLocalToWorld = settings.m_startingLocalToWorld; // the data is that of the frame before
+    settings.m_startingLocalToWorld = frame->m_startingLocalToWorldTransform;
     instance.GetContext().BringIntoOrder();
     return true;
 }

@@ -123,6 +123,7 @@ TEST_F(ReplayTest, RunsAFrameAgainWithWhatItHadThen) {
     EXPECT_EQ(Updates(), 4);
     EXPECT_EQ(instance->GetContext().GetTime(), 0.5f);
     EXPECT_EQ(instance->GetSettings().m_startingLocalToWorld.position, Vector(4, 0, 0));
+    EXPECT_EQ(instance->GetSettings().m_prevLocalToWorld.position, Vector(3, 0, 0));
     EXPECT_FALSE(replay->IsFrameResimulationRequested());
 }
 
