@@ -1,4 +1,5 @@
 #include "iface/globals.h"
+#include "iface/sharedobjects.h"
 #include "iface/zephra2host.h"
 #include "morv0_perproject/interfaces.h"
 
@@ -93,7 +94,7 @@ constexpr InterfaceSingletonRow_t kRows[] = {
     {"Zephra2Host001", &g_pZephra2Host},
     {"Zephra2GameClients001"},
     {"Zephra2GameEntities001"},
-    {"EngineServiceMgr001"},
+    {"EngineServiceMgr001", &g_pSharedObjects},
     {"HostStateMgr001"},
     {"NetworkService_001"},
     {"NetworkClientService_001"},

@@ -1,5 +1,6 @@
 #include "shiftwell/shiftwellsystem.h"
 
+#include "animgraph/debug/labelleddebughelper.h"
 #include "copyrename/assetscache.h"
 #include "copyrename/shaderdefaults.h"
 #include "curvelog/log.h"
@@ -123,7 +124,10 @@ public:
         return true;
     }
     void Disconnect() override {
-        if (GetConnectDepth() == 1) ForgetWorkspace();
+        if (GetConnectDepth() == 1) {
+            ForgetWorkspace();
+            WithdrawSharedDebugRenderer();
+        }
         DisconnectDataModelTier();
         DisconnectResourceManifests();
         DisconnectInterfaceSingletons();

@@ -18,34 +18,34 @@ std::span<const CAnimationGraphVisualizerInfo* const> GetAnimationGraphVisualize
 // --- Drawing --------------------------------------------------------------------------------------------
 
 template <class... Parameters, class... Arguments>
-static void Draw(void (CLabelledDebugHelper::*shape)(Parameters...), const Arguments&... arguments) {
-    if (CLabelledDebugHelper* host = CLabelledDebugHelper::GetInstance()) (host->*shape)(arguments...);
+static void Draw(void (IAnimationDebugRenderer::*shape)(Parameters...), const Arguments&... arguments) {
+    if (IAnimationDebugRenderer* host = GetSharedDebugRenderer()) (host->*shape)(arguments...);
 }
 
 void CAnimationGraphVisualizationManager::DrawLine(const Vector& from, const Vector& to, Color color,
                                                    const CUtlString& label) {
-    Draw(&CLabelledDebugHelper::DrawLine, from, to, color, label);
+    Draw(&IAnimationDebugRenderer::DrawLine, from, to, color, label);
 }
 void CAnimationGraphVisualizationManager::DrawSphere(const Vector& center, float radius, Color color,
                                                      const CUtlString& label) {
-    Draw(&CLabelledDebugHelper::DrawSphere, center, radius, color, label);
+    Draw(&IAnimationDebugRenderer::DrawSphere, center, radius, color, label);
 }
 void CAnimationGraphVisualizationManager::DrawAxis(const CTransform& transform, float size, const CUtlString& label) {
-    Draw(&CLabelledDebugHelper::DrawAxis, transform, size, label);
+    Draw(&IAnimationDebugRenderer::DrawAxis, transform, size, label);
 }
 void CAnimationGraphVisualizationManager::DrawBox(const Vector& center, const Quaternion& orientation,
                                                   const Vector& size, Color color, const CUtlString& label) {
-    Draw(&CLabelledDebugHelper::DrawBox, center, orientation, size, color, label);
+    Draw(&IAnimationDebugRenderer::DrawBox, center, orientation, size, color, label);
 }
 void CAnimationGraphVisualizationManager::DrawArc(const Vector& center, const Vector& startDirection,
                                                   const Vector& axis, float radians, float radius, Color color,
                                                   const CUtlString& label) {
-    Draw(&CLabelledDebugHelper::DrawArc, center, startDirection, axis, radians, radius, color, label);
+    Draw(&IAnimationDebugRenderer::DrawArc, center, startDirection, axis, radians, radius, color, label);
 }
 void CAnimationGraphVisualizationManager::AddText(const Vector& position, Color color, const CUtlString& label) {
-    Draw(&CLabelledDebugHelper::DrawText, position, color, label);
+    DrawLine(position, position, color, label);
 }
 void CAnimationGraphVisualizationManager::PushTransform(const CTransform& transform) {
-    Draw(&CLabelledDebugHelper::PushTransform, transform);
+    Draw(&IAnimationDebugRenderer::PushTransform, transform);
 }
-void CAnimationGraphVisualizationManager::PopTransform() { Draw(&CLabelledDebugHelper::PopTransform); }
+void CAnimationGraphVisualizationManager::PopTransform() { Draw(&IAnimationDebugRenderer::PopTransform); }

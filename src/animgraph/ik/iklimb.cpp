@@ -8,7 +8,7 @@ namespace IK {
 
 constexpr float kLongestReach = 0.9998f; // of the limb's length: a straight one couldn't tell how it was bent
 
-static void DrawLimb(CLabelledDebugHelper* helper, const char* state, const Vector& root, const Vector& middle,
+static void DrawLimb(IAnimationDebugRenderer* helper, const char* state, const Vector& root, const Vector& middle,
                      const Vector& end, int brightness) {
     const uint8_t full = uint8_t(brightness);
     const auto label = [state](const char* joint) { return CUtlString::CreateFormatted("%s %s", state, joint); };
@@ -19,7 +19,7 @@ static void DrawLimb(CLabelledDebugHelper* helper, const char* state, const Vect
     helper->DrawLine(middle, end, {full, full, full, 255}, "");
 }
 
-static void DrawPole(CLabelledDebugHelper* helper, const Vector& root, const Vector& middle, const Vector& direction,
+static void DrawPole(IAnimationDebugRenderer* helper, const Vector& root, const Vector& middle, const Vector& direction,
                      float distance) {
     const Vector pole = root + VectorNormalized(direction) * distance;
     const auto label =
@@ -30,8 +30,7 @@ static void DrawPole(CLabelledDebugHelper* helper, const Vector& root, const Vec
 
 bool BendLimb(CTransform& root, CTransform& middle, CTransform& end, const Vector& target, const Vector& bendTowards,
               bool positiveX) {
-    CLabelledDebugHelper* const helper =
-        ik_debug_perlin_solver.GetOrDefault() ? CLabelledDebugHelper::GetInstance() : nullptr;
+    IAnimationDebugRenderer* const helper = ik_debug_perlin_solver.GetOrDefault() ? GetSharedDebugRenderer() : nullptr;
     const Vector start = root.position;
     const float upper = (middle.position - start).Length(), lower = (end.position - middle.position).Length();
     const float farthest = (upper + lower) * kLongestReach;

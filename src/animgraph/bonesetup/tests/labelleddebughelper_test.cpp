@@ -2,6 +2,7 @@
 #include "animgraph/debug/visualization.h"
 #include "iface/globals.h"
 #include "iface/scenesystem.h"
+#include "iface/sharedobjects.h"
 
 #include <gtest/gtest.h>
 
@@ -25,11 +26,20 @@ struct Scene final : IDebugVisualizer {
     float sphereRadius = 0, arrowSize = 0;
     std::string label;
 };
+
+struct SceneSystem final : ISceneSystem { // is the host's while it lives
+    SceneSystem() { g_pSceneSystem = this; }
+    ~SceneSystem() { g_pSceneSystem = nullptr; }
+    const ResourceBinding_t* GetLightCookieTexture(int32_t) override { return nullptr; }
+    IDebugVisualizer* GetDebugVisualizer() override { return &scene; }
+    Scene scene;
+};
 } // namespace
 
 TEST(LabelledDebugHelper, ShapesAreSeenThroughTheTransformWithTheirLabels) {
-    Scene scene;
-    CLabelledDebugHelper helper(scene);
+    SceneSystem system;
+    Scene& scene = system.scene;
+    CLabelledDebugHelper helper;
     helper.PopTransform(); // there is none
     helper.DrawLine({}, {1, 0, 0}, {}, "");
     EXPECT_EQ(scene.label, "");
@@ -55,19 +65,40 @@ TEST(LabelledDebugHelper, ShapesAreSeenThroughTheTransformWithTheirLabels) {
 }
 
 TEST(LabelledDebugHelper, ShowsWhatGraphsDrawInTheHostsScene) {
-    static struct : ISceneSystem {
-        const ResourceBinding_t* GetLightCookieTexture(int32_t) override { return nullptr; }
-        IDebugVisualizer* GetDebugVisualizer() override { return &scene; }
-        Scene scene;
-    } system;
-    g_pSceneSystem = &system;
+    SceneSystem system;
     const CSmartPtr<CAnimationGraphVisualizationManager> graph(new CAnimationGraphVisualizationManager);
     graph->PushTransform({{0, 0, 10}, 1, {}});
     graph->DrawLine({1, 0, 0}, {2, 0, 0}, {255, 0, 0, 255}, "leg");
     graph->PopTransform();
     graph->AddText({3, 0, 0}, {255, 0, 0, 255}, "goal");
-    g_pSceneSystem = nullptr;
     ASSERT_EQ(system.scene.lines.size(), 2u);
     EXPECT_EQ(system.scene.lines[0], Vector(1, 0, 10));
     EXPECT_EQ(system.scene.labelAt, Vector(3, 0, 0));
+}
+
+TEST(LabelledDebugHelper, IsSharedByAllModulesOfAHost) {
+    struct Host final : ISharedObjects {
+        Host() { g_pSharedObjects = this; }
+        ~Host() { g_pSharedObjects = nullptr; }
+        void* FindSharedObject(uint32_t key) override { return key == DEBUG_RENDERER ? object : nullptr; }
+        void RegisterSharedObject(uint32_t, void* added) override { object = added; }
+        void WithdrawSharedObject(uint32_t) override { object = nullptr; }
+        SceneSystem system;
+        void* object = nullptr;
+    };
+    const auto draw = [] { GetSharedDebugRenderer()->DrawLine({}, {1, 0, 0}, {}, ""); };
+    for (int host = 0; host < 2; ++host) { // one after the other
+        Host current;
+        draw();
+        EXPECT_EQ(current.system.scene.lines.size(), 2u);
+        EXPECT_EQ(current.object, GetSharedDebugRenderer());
+        WithdrawSharedDebugRenderer();
+        EXPECT_FALSE(current.object);
+    }
+    Host host;
+    CLabelledDebugHelper others;
+    host.object = static_cast<IAnimationDebugRenderer*>(&others);
+    EXPECT_EQ(GetSharedDebugRenderer(), &others);
+    WithdrawSharedDebugRenderer();
+    EXPECT_TRUE(host.object) << "it isn't ours";
 }
