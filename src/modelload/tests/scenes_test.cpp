@@ -119,7 +119,93 @@ const std::string kMouth = MakeFbx(R"(	Geometry: 1, "Geometry::", "Mesh" {
 	C: "OO",2,10
 )");
 
+// A lid at a height of 10, which moves up to 110, and a joint on it.
+constexpr char kLid[] = R"(<!-- dmx encoding keyvalues2 1 format model 22 -->
+"DmElement"
+{
+	"model" "DmeModel"
+	{
+		"upAxis" "string" "Z"
+		"children" "element_array"
+		[
+			"DmeDag"
+			{
+				"name" "string" "lid"
+				"transform" "DmeTransform"
+				{
+					"id" "elementid" "11111111-0000-0000-0000-000000000003"
+					"position" "vector3" "0 0 10"
+				}
+				"shape" "DmeMesh"
+				{
+					"name" "string" "lidShape"
+					"bindState" "DmeVertexData"
+					{
+						"position$0" "vector3_array" [ "0 0 0", "10 0 0", "10 10 0" ]
+						"position$0Indices" "int_array" [ "0", "1", "2" ]
+					}
+					"faceSets" "element_array" [ "DmeFaceSet" { "faces" "int_array" [ "0", "1", "2", "-1" ] } ]
+				}
+				"children" "element_array" [ "DmeJoint" { "name" "string" "knob" "transform" "DmeTransform" { } } ]
+			}
+		]
+	}
+	"animationList" "DmeAnimationList"
+	{
+		"animations" "element_array"
+		[
+			"DmeChannelsClip"
+			{
+				"name" "string" "open"
+				"timeFrame" "DmeTimeFrame" { "duration" "time" "0.0667" }
+				"channels" "element_array"
+				[
+					"DmeChannel"
+					{
+						"toElement" "element" "11111111-0000-0000-0000-000000000003"
+						"toAttribute" "string" "position"
+						"log" "DmeVector3Log"
+						{
+							"layers" "element_array"
+							[
+								"DmeVector3LogLayer"
+								{
+									"times" "time_array" [ "0", "0.0667" ]
+									"values" "vector3_array" [ "0 0 10", "0 0 110" ]
+								}
+							]
+						}
+					}
+				]
+			}
+		]
+	}
+}
+)";
+
 } // namespace
+
+TEST_F(ScenesTest, JointsMoveWithThePlacesOfMeshes) {
+    const TestWorkspace workspace{{"content/village/models/lid.dmx", kLid}};
+    for (const bool isSkinned : {false, true}) {
+        const auto loaded = LoadTestModel(
+            R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "models/lid.dmx" children = [
+                { _class = "RenderMeshMarkup" skin_parented_transforms = )" +
+            std::string(isSkinned ? "true" : "false") + R"( } ] } ] },
+            { _class = "AnimationList" children = [
+                { _class = "AnimFile" name = "open" source_filename = "models/lid.dmx" } ] })");
+        ASSERT_TRUE(loaded);
+        const CModel& model = loaded->m_Model;
+        EXPECT_EQ(model.GetNumBones(), isSkinned ? 2 : 1); // without skin, the place isn't needed
+        std::vector<CTransform> pose(model.GetNumBones());
+        for (const float height : {10.0f, 110.0f}) {
+            SampleSequence(model, 0, (height - 10) / 100, pose, {});
+            float sum = 0;
+            for (const CTransform& bone : pose) sum += bone.position.z; // the knob stands on the lid
+            EXPECT_NEAR(sum, height, 0.01f) << isSkinned;
+        }
+    }
+}
 
 TEST_F(ScenesTest, MeshesWithoutSkinMoveWithTheirOwnPlaces) {
     for (const char* name : {"door", ""}) {
