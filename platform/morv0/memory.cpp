@@ -48,14 +48,18 @@ CUtlMemoryPoolBase::~CUtlMemoryPoolBase() { Clear(); }
 
 void* CUtlMemoryPoolBase::Alloc() {
     std::lock_guard lock(m_Mutex);
-    if (!m_pFree) {
-        void* blob = operator new(m_nBlockSize* m_nBlocksPerBlob, std::align_val_t(m_nAlignment));
-        m_Blobs.push_back(blob);
-        for (int i = m_nBlocksPerBlob; i-- > 0;) // so that blocks are given out in ascending order
-            m_pFree = new (static_cast<char*>(blob) + i * m_nBlockSize) FreeBlock{m_pFree};
+    void* block = m_pFree;
+    if (m_pFree) {
+        m_pFree = m_pFree->next;
+    } else {
+        // All that were ever given out are in use: the next one is new. Nobody writes to those after it, as memory that
+        // was never written to takes no room.
+        if (m_nCount % m_nBlocksPerBlob == 0)
+            m_Blobs.push_back(operator new(m_nBlockSize* m_nBlocksPerBlob, std::align_val_t(m_nAlignment)));
+        block = static_cast<char*>(m_Blobs.back()) + m_nCount % m_nBlocksPerBlob * m_nBlockSize;
     }
     m_nPeak = std::max(m_nPeak, ++m_nCount);
-    return std::exchange(m_pFree, m_pFree->next);
+    return block;
 }
 
 void* CUtlMemoryPoolBase::AllocZero() { return std::memset(Alloc(), 0, m_nBlockSize); }

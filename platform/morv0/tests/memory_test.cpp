@@ -5,6 +5,7 @@
 #include <cstring>
 #include <gtest/gtest.h>
 #include <set>
+#include <sys/mman.h>
 
 TEST(MemoryPool, CountsItsBlocksAndReusesThem) {
     CUtlMemoryPoolBase pool(20, 4, 16, "CTest CUtlMemoryPool");
@@ -26,6 +27,21 @@ TEST(MemoryPool, CountsItsBlocksAndReusesThem) {
     EXPECT_EQ(pool.Count(), 0);
     EXPECT_EQ(pool.PeakCount(), 10);
     EXPECT_EQ(pool.Name(), "CTest CUtlMemoryPool");
+}
+
+TEST(MemoryPool, BlocksTakeRoomOnceTheyAreUsed) {
+    constexpr size_t blockSize = 4 << 20; // above the system's largest pages
+    CUtlMemoryPoolBase pool(blockSize, 4, 4096, "CTest CUtlMemoryPool");
+    auto* first = static_cast<char*>(pool.Alloc());
+    const auto isResident = [&](int block) {
+        unsigned char state = 0;
+        EXPECT_EQ(mincore(first + block * blockSize, 1, &state), 0);
+        return (state & 1) != 0;
+    };
+    EXPECT_FALSE(isResident(2));
+    pool.Alloc();
+    EXPECT_EQ(pool.AllocZero(), first + 2 * blockSize);
+    EXPECT_TRUE(isResident(2));
 }
 
 TEST(ScratchMemory, GivesAlignedPiecesUntilItIsUsedUp) {
