@@ -113,7 +113,7 @@ private:
             m_Map.uses.push_back(
                 {child, isPlaced ? kind : StatsUseKind::Inherited, isPlaced ? m_NodeId : CUtlString()});
             const char* skin = entity.GetKeyValue("skin");
-            if (child->kind == StatsKind::Model && skin && *skin) ApplyModelSkin(m_Tree, *child, skin);
+            if (child->kind == StatsKind::Model) ApplyModelSkin(m_Tree, *child, skin && *skin ? skin : "default");
         }
     }
 

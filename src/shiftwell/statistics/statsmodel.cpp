@@ -10,15 +10,19 @@
 #include "shiftwell/statistics/statsgather.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace {
 
+using DefaultGroups = CUtlVector<CModelDocDefaultMaterialGroup*>;
+
 // What the model shows without a skin, for a material of its meshes.
-CUtlString GetDefaultMaterial(const CModelDocDefaultMaterialGroup* group, const char* material) {
-    if (!group) return material;
-    if (group->m_bUseGlobalDefault) return group->m_GlobalDefaultMaterial;
-    const MaterialRemap_t* remap = FindMaterialRemap(group->m_Remaps, material);
-    return remap ? remap->m_To.GetName() : material;
+CUtlString GetDefaultMaterial(const DefaultGroups& groups, const char* material) {
+    for (const auto* group : groups | std::views::reverse)
+        if (group->m_bUseGlobalDefault) return group->m_GlobalDefaultMaterial;
+    for (const auto* group : groups)
+        if (const MaterialRemap_t* remap = FindMaterialRemap(group->m_Remaps, material)) return remap->m_To.GetName();
+    return material;
 }
 
 void Measure(const CPolygonMeshData& mesh, int material, CStats_Base& stats) {
@@ -40,10 +44,10 @@ void Measure(const CPolygonMeshData& mesh, int material, CStats_Base& stats) {
 
 // A node for each material of the file.
 void AddMeshes(CStatsTree& tree, CStats_Base& model, CModelDocRenderMeshFile& file, const CPolygonMeshData& mesh,
-               const CModelDocDefaultMaterialGroup* defaultGroup) {
+               const DefaultGroups& defaultGroups) {
     std::unordered_map<const IAsset*, CStats_Base*> meshes;
     for (int i = 0; i < mesh.GetMaterialCount(); ++i) {
-        const CUtlString material = GetDefaultMaterial(defaultGroup, mesh.GetMaterialName(i));
+        const CUtlString material = GetDefaultMaterial(defaultGroups, mesh.GetMaterialName(i));
         const IAsset* asset = g_pAssetSystem->FindAsset(material.c_str());
         if (!asset) continue;
         CStats_Base*& stats = meshes[asset];
@@ -83,7 +87,7 @@ void GatherModel(CStatsTree& tree, CStats_Base& stats) {
         CPolygonMeshData mesh;
         CModelDocErrorList errors;
         if (file->LoadMesh(GetMeshFileLoader(), mesh, errors))
-            AddMeshes(tree, stats, *file, mesh, defaultGroups.empty() ? nullptr : defaultGroups[0]);
+            AddMeshes(tree, stats, *file, mesh, defaultGroups);
         else
             stats.note = "Meshes Not Loaded";
         for (const ModelDocErrorEntry_t& entry : errors.m_Errors)

@@ -162,6 +162,20 @@ TEST(Stats, SkinsReplaceSomeMaterials) {
     EXPECT_THAT(materials(1), ElementsAre("iron.kmat", "wood.kmat"));
 }
 
+TEST(Stats, AllDefaultMaterialGroupsCount) {
+    const Content content;
+    AddToChest(content, "children = [", R"(
+        { _class = "MaterialGroupList" children = [
+            { _class = "DefaultMaterialGroup" remaps = [
+                { from = "materials/village/wood.kmat" to = "materials/village/iron.kmat" } ] },
+            { _class = "DefaultMaterialGroup" remaps = [
+                { from = "materials/village/wood.kmat" to = "materials/gone.kmat" },
+                { from = "materials/village/iron.kmat" to = "materials/village/wood.kmat" } ] } ] },)");
+    const auto tree = LoadStats("models/village/chest.kmdl");
+    EXPECT_EQ(Find(*tree, "wood.ktex").triangles, 12);
+    EXPECT_EQ(Find(*tree, "iron.ktex").triangles, 12);
+}
+
 // --- Maps -----------------------------------------------------------------------------------------------
 
 // A yard with two chests and a floor, a hidden barrel of iron, and a town in which the yard stands.
@@ -190,10 +204,11 @@ struct MapContent : Content {
             g_pAssetSystem->NotifyPathChanged(("c:/content/village/maps/" + std::string(map) + ".kmap").c_str());
     }
 
-    static void AddChest(CMapDoc& map, const char* className) {
+    static CMapEntity* AddChest(CMapDoc& map, const char* className) {
         auto* chest = map.CreateNode<CMapEntity>("chest");
         chest->SetGameClassName(className);
         chest->SetKeyValue("model", "models/village/chest.kmdl");
+        return chest;
     }
     static CMapNode* AddFloor(CMapDoc& map, const char* name, const char* material) {
         auto* node = map.CreateNode<CMapMesh>(name);
@@ -221,6 +236,23 @@ TEST(Stats, MapsCountWhatTheyPlace) {
     EXPECT_FALSE(Find(*tree, "iron.ktex").isHidden); // the chests show it too
     EXPECT_EQ(tree->GetRoot()->triangles, 24 + 4 + 4);
     EXPECT_EQ(Find(*tree, "wood.ktex").triangles, 12 + 4);
+}
+
+TEST(Stats, ModelsShowTheirOwnMaterialsWhereAMapChoosesNoSkin) {
+    const MapContent content;
+    AddToChest(content, "children = [", R"(
+        { _class = "MaterialGroupList" children = [
+            { _class = "MaterialGroup" name = "iron" remaps = [
+                { from = "materials/village/wood.kmat" to = "materials/village/iron.kmat" } ] } ] },)");
+    {
+        const CDisableUndo noUndo;
+        CMapDoc shop;
+        ASSERT_TRUE(shop.NewMap("maps/shop.kmap"));
+        for (const char* skin : {"iron", ""}) MapContent::AddChest(shop, "prop_static")->SetKeyValue("skin", skin);
+        ASSERT_TRUE(shop.SaveMapFile());
+        g_pAssetSystem->NotifyPathChanged("c:/content/village/maps/shop.kmap");
+    }
+    EXPECT_EQ(Find(*LoadStats("maps/shop.kmap"), "wood.ktex").triangles, 12);
 }
 
 TEST(Stats, EditorsSelectWhatWasPlaced) {
