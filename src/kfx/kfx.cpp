@@ -101,7 +101,8 @@ bool CKfx::FindLocation() {
 bool CKfx::CreateFromKcs(TextView requestedName, KfxCompileTarget target, uint32_t flags, bool quiet) {
     Clear();
     std::string_view name = requestedName;
-    if (StartsWithNoCase(name, "kpk:")) {
+    const bool isInPackage = StartsWithNoCase(name, "kpk:"); // whose folders are no game folders
+    if (isInPackage) {
         const size_t end = K_stristr_fast(name, ".kpk");
         const size_t delimiter = end == std::string::npos ? name.size() : end + 4;
         if (delimiter >= name.size() || !(name[delimiter] == ':' || IsPathSeparator(name[delimiter]))) {
@@ -119,7 +120,7 @@ bool CKfx::CreateFromKcs(TextView requestedName, KfxCompileTarget target, uint32
         LogKfxError("%s can't be the name of a shader\n", std::string(requestedName).c_str());
         return false;
     }
-    if (const size_t slash = name.rfind('/'); slash != std::string_view::npos) {
+    if (const size_t slash = name.rfind('/'); slash != std::string_view::npos && !isInPackage) {
         m_Name = name.substr(slash + 1);
         m_Location = name.substr(0, name.find('/'));
     } else {

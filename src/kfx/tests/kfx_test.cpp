@@ -109,11 +109,15 @@ TEST(Kfx, ListsWhatAnArtistCanSet) {
 }
 
 TEST(Kfx, NamesStayInTheGameFolders) {
-    TestWorkspace workspace{kMod, {kFeatures, FeaturesFile({})}, {"wall_pc_40_features.kcs", FeaturesFile({})}};
+    TestWorkspace workspace{kMod,
+                            {kFeatures, FeaturesFile({})},
+                            {"wall_pc_40_features.kcs", FeaturesFile({})},
+                            {"game/village/shaders/kfx/sub/door_pc_40_features.kcs", FeaturesFile({})}};
     const std::pair<const char*, bool> cases[] = {
         {"wall.kfx", true},
         {"kpk:game/shaders.kpk:wall.kfx", true},
         {"kpk:game/shaders.kpk/wall.kfx", true},
+        {"kpk:game/shaders.kpk:sub/door.kfx", true},
         {"kpk:game/shaders:wall.kfx", false},
         {"", false},
         {"/wall.kfx", false},
