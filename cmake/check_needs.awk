@@ -23,6 +23,11 @@ FILENAME ~ /modules\.txt$/ {
     next
 }
 FNR == 1 { user = module_of(FILENAME) }
+/^ *# *include "\.\.\// {
+    print FILENAME ":" FNR ": error: an include begins with the module's folder, and not with \"..\""
+    failed = 1
+    next
+}
 user != "-" && /^ *# *include "/ {
     split($0, parts, "\"")
     include = parts[2]

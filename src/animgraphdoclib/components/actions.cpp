@@ -1,8 +1,8 @@
 #include "animgraphdoclib/components/actions.h"
 
-#include "../embeddedfields.h"
 #include "animgraphdoclib/attributes.h"
 #include "animgraphdoclib/compilecontext.h"
+#include "animgraphdoclib/embeddedfields.h"
 #include "animgraphdoclib/subgraphnode.h"
 #include "animgraphdoclib/unknownclasses.h"
 

@@ -1,9 +1,9 @@
-#include "../embeddedfields.h"
 #include "animgraph/components/pathmotor.h"
 #include "animgraph/components/playerinputmotor.h"
 #include "animgraphdoclib/attributes.h"
 #include "animgraphdoclib/compilecontext.h"
 #include "animgraphdoclib/components/movement.h"
+#include "animgraphdoclib/embeddedfields.h"
 #include "animgraphdoclib/unknownclasses.h"
 
 static void ReflectMotor(Reflection::CTypeInfo& type) {

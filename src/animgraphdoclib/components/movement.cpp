@@ -1,8 +1,8 @@
 #include "animgraphdoclib/components/movement.h"
 
-#include "../embeddedfields.h"
 #include "animgraphdoclib/attributes.h"
 #include "animgraphdoclib/compilecontext.h"
+#include "animgraphdoclib/embeddedfields.h"
 #include "animgraphdoclib/factories.h"
 #include "iface/application.h"
 #include "iface/globals.h"

@@ -1,8 +1,8 @@
 #include "comparisons.h"
 
-#include "../embeddedfields.h"
 #include "animgraph/tags/tags.h"
 #include "animgraphdoclib/compilecontext.h"
+#include "animgraphdoclib/embeddedfields.h"
 #include "animgraphdoclib/statemachine/statemachine.h"
 #include "morv0/parse.h"
 #include "morv0/tokenizer.h"

@@ -1,7 +1,7 @@
 #include "nodeconditions.h"
 
-#include "../embeddedfields.h"
 #include "animgraphdoclib/compilecontext.h"
+#include "animgraphdoclib/embeddedfields.h"
 #include "animgraphdoclib/nodes/sequenceuser.h"
 #include "modeldata/sequence.h"
 #include "morv0/parse.h"

@@ -1,9 +1,9 @@
 #include "animgraphdoclib/statemachine/statemachine.h"
 
-#include "../loadcontext.h"
 #include "animgraphdoclib/attributes.h"
 #include "animgraphdoclib/compilecontext.h"
 #include "animgraphdoclib/factories.h"
+#include "animgraphdoclib/loadcontext.h"
 #include "animgraphdoclib/unknownclasses.h"
 #include "morv0/logging.h"
 
