@@ -23,15 +23,18 @@ std::string MakeUniqueName(const std::string& baseName, const std::function<bool
         return std::string(FirstBytes(stem, room)) + suffix;
     };
 
-    // Thousands may want the same name: then not every number is tried.
+    return compose(FindFreeNumber(taken, [&](int64_t number) { return isTaken(compose(number)); }));
+}
+
+int64_t FindFreeNumber(int64_t taken, const std::function<bool(int64_t)>& isTaken) {
     int64_t free = taken + 1;
-    for (int64_t tries = 0, step = 1; isTaken(compose(free)); step = ++tries < 100 ? 1 : step * 2)
+    for (int64_t tries = 0, step = 1; isTaken(free); step = ++tries < 100 ? 1 : step * 2)
         taken = std::exchange(free, free + step);
     while (free - taken > 1) {
         const int64_t middle = (taken + free) / 2;
-        (isTaken(compose(middle)) ? taken : free) = middle;
+        (isTaken(middle) ? taken : free) = middle;
     }
-    return compose(free);
+    return free;
 }
 
 std::string_view FirstBytes(std::string_view text, size_t size) {

@@ -10,6 +10,8 @@
 // beginning is cut where the name would reach `maxLength` characters; 0 is no limit.
 std::string MakeUniqueName(const std::string& baseName, const std::function<bool(const std::string&)>& isTaken,
                            int maxLength = 0);
+// A free number above one that is taken. Where hundreds follow that are taken, too, not every one is tried.
+int64_t FindFreeNumber(int64_t taken, const std::function<bool(int64_t)>& isTaken);
 
 // At most that many bytes of a text; no character is cut in two.
 std::string_view FirstBytes(std::string_view text, size_t size);

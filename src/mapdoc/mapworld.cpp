@@ -1,5 +1,6 @@
 #include "mapdoc/mapworld.h"
 
+#include "common/names.h"
 #include "mapdoc/gamedata/entitykeys.h"
 #include "mapdoc/instances/instance.h"
 #include "mapdoc/mapdoc.h"
@@ -205,26 +206,17 @@ void CMapWorld::OnNodeRenamed(const CMapNode& node) {
     if (*node.GetName()) m_NodesByName.insert_or_assign(LowerText(node.GetName()), node.GetHandle());
 }
 
-// Counts the number at the end of the name up until it is free.
-template <class Test> static CUtlString MakeUniqueName(const std::string& name, const Test& isTaken) {
+// As mappers know it: after "door007" comes "door8".
+template <class Test> static CUtlString CountNameUp(const std::string& name, const Test& isTaken) {
     if (!isTaken(name)) return name;
     const size_t digits = name.find_last_not_of("0123456789") + 1;
-    const std::string stem = name.substr(0, digits);
-    const auto number = [&](int64_t n) { return stem + std::to_string(n); };
-    int64_t taken = std::max(K_atoi(name.substr(digits)), 0), free = taken + 1;
-    // Thousands may have the same name: then not every number is tried.
-    for (int64_t tries = 0, step = 1; isTaken(number(free)); step = ++tries < 100 ? 1 : step * 2)
-        taken = std::exchange(free, free + step);
-    while (free - taken > 1) {
-        const int64_t middle = (taken + free) / 2;
-        (isTaken(number(middle)) ? taken : free) = middle;
-    }
-    return number(free);
+    const auto compose = [&](int64_t number) { return name.substr(0, digits) + std::to_string(number); };
+    return compose(FindFreeNumber(std::max(K_atoi(name.substr(digits)), 0),
+                                  [&](int64_t number) { return isTaken(compose(number)); }));
 }
 
 CUtlString CMapWorld::MakeUniqueNodeName(const char* name) const {
-    return MakeUniqueName(name,
-                          [this](const std::string& wanted) { return FindNodeByName(wanted.c_str()) != nullptr; });
+    return CountNameUp(name, [this](const std::string& wanted) { return FindNodeByName(wanted.c_str()) != nullptr; });
 }
 
 CUtlString CMapWorld::MakeUniqueEntityName(const char* name, std::span<const CUtlString> reserved) const {
@@ -232,8 +224,8 @@ CUtlString CMapWorld::MakeUniqueEntityName(const char* name, std::span<const CUt
     for (const CUtlString& text : reserved) taken.insert(LowerText(text));
     for (const CMapGameDataNode* node : GetAllChildrenOfType<CMapGameDataNode>(MAPWALK_SKIP_WORLDS))
         taken.insert(LowerText(node->GetTargetName()));
-    return MakeUniqueName(*name ? name : "entity",
-                          [&](const std::string& wanted) { return taken.contains(LowerText(wanted)); });
+    return CountNameUp(*name ? name : "entity",
+                       [&](const std::string& wanted) { return taken.contains(LowerText(wanted)); });
 }
 
 CUtlVector<CMapWorld*> CMapWorld::GetSubWorlds(bool onlyVisible) const {
