@@ -2,6 +2,7 @@
 
 #include "morv0/text.h"
 #include "schemalib/transfer.h"
+#include "schemalib/values.h"
 
 ENUM_ROWS(SmartPropDataType_t, SMARTPROP_DATA_TYPES, .anyCase = true, .fallback = int(SmartPropDataType_t::STRING))
 
@@ -34,15 +35,8 @@ void SetKV3(KeyValues3& out, const Vector& value) { out.SetFloatArray({&value.x,
 void SetKV3(KeyValues3& out, const Vector4D& value) { out.SetFloatArray({&value.x, 4}, KV3SpecificType::Vector4D); }
 void SetKV3(KeyValues3& out, const QAngle& value) { out.SetFloatArray({&value.x, 3}, KV3SpecificType::QAngle); }
 
-static int32_t FindEnumNumber(const EnumInfo& names, std::string_view name) {
-    for (const EnumRow& row : names.rows)
-        if (row.name == name) return int32_t(row.value);
-    return 0;
-}
-static const char* FindEnumName(const EnumInfo& names, int32_t number) {
-    for (const EnumRow& row : names.rows)
-        if (row.value == number) return row.name;
-    return "";
+static int32_t FindNumber(const EnumInfo& names, const char* name) {
+    return int32_t(FindEnumNumber(names, name).value_or(0));
 }
 
 // --- Construction ---------------------------------------------------------------------------------------
@@ -150,7 +144,7 @@ QAngle CEvaluatedAttribute::GetAngles(IAttributeEvaluationContext& context) cons
 }
 
 int32_t CEvaluatedAttribute::GetEnumNumber(IAttributeEvaluationContext& context) const {
-    if (m_nValueMode == Mode::Variable) return FindEnumNumber(*m_pNames, ReadVariable(context).GetString());
+    if (m_nValueMode == Mode::Variable) return FindNumber(*m_pNames, ReadVariable(context).GetString());
     return ReadInt(0, context);
 }
 
@@ -205,7 +199,7 @@ void CEvaluatedAttribute::SetLiteralValue(const KeyValues3& value) {
     case SmartPropDataType_t::INVALID: first = value; break;
     case SmartPropDataType_t::STRING:
         if (m_pNames)
-            first.SetInt(FindEnumNumber(*m_pNames, value.GetString()));
+            first.SetInt(FindNumber(*m_pNames, value.GetString()));
         else
             first.SetString(value.GetString());
         break;
