@@ -77,6 +77,7 @@ private:
     void ListOnMainThread(CCopyRename_Base* handler);
     bool IsIdle() const;
     void MarkFindParents();
+    void LinkParents() const;
     void LogLoadStatus();
 
     std::shared_ptr<CCopyRename_HandlerMap> m_pHandlers;

@@ -76,38 +76,39 @@ static bool HasChangedSince(const CCopyRename_Base& file, HandlerVisitSet& visit
            });
 }
 
-void CCopyRename_LoadContext::UpdateParentLinks() {
-    const ToolsStallMonitorScope stallMonitor("UpdateParentLinks", 5000ms);
-    m_bAbort = false;
-    Msg("ZURE UpdateParentLinks\n");
-    SetProgressTitle("Load parent assets");
+using Files = CUtlVector<CCopyRename_Base*>;
 
-    const auto load = [&](int count, const std::function<CCopyRename_Base*(int)>& begin) {
-        int begun = 0;
-        CCopyRename_Base* last = nullptr;
-        const auto next = [&] { return begun == count ? nullptr : last = begin(begun++); };
-        const auto report = [&] {
-            SetProgressCounts(begun, count);
-            if (last) SetProgressText(K_UnqualifiedFileName(last->m_sFileName));
-        };
-        return LoadFiles(next, report);
+// False when the user has stopped it.
+static bool LoadWithProgress(CCopyRename_LoadContext& context, int count,
+                             const std::function<CCopyRename_Base*(int)>& begin) {
+    int begun = 0;
+    CCopyRename_Base* last = nullptr;
+    const auto next = [&] { return begun == count ? nullptr : last = begin(begun++); };
+    const auto report = [&] {
+        context.SetProgressCounts(begun, count);
+        if (last) context.SetProgressText(K_UnqualifiedFileName(last->m_sFileName));
     };
-    // What else the files name that are read here is of no interest.
-    m_pHandlers->SetOpenRule([](const std::string&) { return false; });
+    return context.LoadFiles(next, report);
+}
 
-    CUtlVector<CCopyRename_Base*> files;
-    for (CCopyRename_Base* handler : GetAllHandlers())
+// Reads the files again that other programs have saved, and adds them to the list.
+static bool ReloadChangedFiles(CCopyRename_LoadContext& context, Files& files) {
+    for (CCopyRename_Base* handler : context.GetAllHandlers())
         if (HandlerVisitSet visited; HasChangedSince(*handler, visited)) files.push_back(handler);
     // Models wait for prefabs that are begun, and both for scenes.
     std::ranges::stable_sort(files, std::greater(), [](const CCopyRename_Base* file) {
         return file->m_Kind.LendsMaterials() + file->IsDCCFile();
     });
-    bool isLoaded = load(files.Count(), [&](int i) { return m_pHandlers->Reload(files[i]), files[i]; });
+    const bool isLoaded = LoadWithProgress(
+        context, files.Count(), [&](int i) { return context.GetHandlers().Reload(files[i]), files[i]; });
     for (const CCopyRename_Base* file : files)
         for (CCopyRename_Base* child : file->GetDirectChildren())
             if (file->m_bFindParents && !child->m_bFindParents) child->m_nFileAction = FileOp::Keep; // nobody was asked
+    return isLoaded;
+}
 
-    // Only what leaves its place has to be followed.
+// Loads who refers to a file that leaves its place, and adds them to the list. Nobody else has to be followed.
+static bool LoadReferrers(CCopyRename_LoadContext& context, Files& files) {
     CUtlOrderedSet<CUtlString> names;
     const auto leavesPlace = [](const CCopyRename_Base* file) {
         const FileOp action = file->GetFileAction();
@@ -115,35 +116,35 @@ void CCopyRename_LoadContext::UpdateParentLinks() {
     };
     const auto addReferrers = [&](const CCopyRename_Base& file) {
         for (const CUtlString& name : GetAssetsCache().GetReferrers(file.m_sFileName)) {
-            const CCopyRename_Base* known = FindHandler(name);
+            const CCopyRename_Base* known = context.FindHandler(name);
             if (!known || known->m_nState == ECopyRenameState::Cached) names.Add(name); // others may only have named it
         }
     };
     const auto follow = [&](const CCopyRename_Base& file) {
         if (leavesPlace(&file)) addReferrers(file);
     };
-    for (const CCopyRename_Base* handler : GetAllHandlers()) {
+    const auto loadNames = [&] {
+        return LoadWithProgress(context, names.Count(), [&](int i) {
+            return files.emplace_back(context.GetHandlers().GetOrCreateHandler(names[i]).handler);
+        });
+    };
+    for (const CCopyRename_Base* handler : context.GetAllHandlers()) {
         if (!handler->m_bFindParents) continue;
         follow(*handler);
         for (const CCopyRename_Base* file : handler->GetDirectAdditionalFiles()) follow(*file);
     }
-    const auto loadNames = [&] {
-        return load(names.Count(),
-                    [&](int i) { return files.emplace_back(m_pHandlers->GetOrCreateHandler(names[i]).handler); });
-    };
-    isLoaded = isLoaded && loadNames();
+    if (!loadNames()) return false;
     // Scenes may get new names of materials, which those who show them must know.
     names.RemoveAll();
-    for (const CCopyRename_Base* handler : GetAllHandlers())
+    for (const CCopyRename_Base* handler : context.GetAllHandlers())
         if (handler->m_bMaterialsListed && std::ranges::any_of(handler->GetDirectChildren(), leavesPlace))
             addReferrers(*handler);
-    isLoaded = isLoaded && loadNames();
-    m_pHandlers->SetOpenRule(nullptr);
-    SetProgressCounts(0, 0);
-    if (!isLoaded) return;
+    return loadNames();
+}
 
-    for (CCopyRename_Base* file : files) file->UpdateState();
-    const CUtlVector<CCopyRename_Base*> all = GetAllHandlers();
+// Tells each file who refers to it.
+void CCopyRename_LoadContext::LinkParents() const {
+    const Files all = GetAllHandlers();
     for (CCopyRename_Base* parent : all) {
         parent->m_Parents.RemoveAll();
         for (CCopyRename_Base* file : parent->GetDirectAdditionalFiles()) file->m_Parents.RemoveAll();
@@ -160,5 +161,23 @@ void CCopyRename_LoadContext::UpdateParentLinks() {
             if (CCopyRename_Base* chosen = FindHandler(file->m_sFileName)) chosen->m_Parents.Add(parent);
         }
     }
+}
+
+void CCopyRename_LoadContext::UpdateParentLinks() {
+    const ToolsStallMonitorScope stallMonitor("UpdateParentLinks", 5000ms);
+    m_bAbort = false;
+    Msg("ZURE UpdateParentLinks\n");
+    SetProgressTitle("Load parent assets");
+
+    // What else the files name that are read here is of no interest.
+    m_pHandlers->SetOpenRule([](const std::string&) { return false; });
+    Files files;
+    const bool isLoaded = ReloadChangedFiles(*this, files) && LoadReferrers(*this, files);
+    m_pHandlers->SetOpenRule(nullptr);
+    SetProgressCounts(0, 0);
+    if (!isLoaded) return;
+
+    for (CCopyRename_Base* file : files) file->UpdateState();
+    LinkParents();
     CancelLoading();
 }
