@@ -101,8 +101,10 @@ static bool CanDestroyElements() { return g_pDmElementFramework->GetPhase() <= D
 void CDataModel::DestroyElement(DmElementHandle_t handle) {
     CDmElement* element = GetElement(handle);
     if (!element || !CanDestroyElements()) return;
-    if (auto* owner = dynamic_cast<IDmPartOwner*>(element)) owner->DestroyParts();
-    if (!UndoEnabledForElement(element)) return UnloadElement(handle, DmUnloadMode_t::Destroy);
+    if (!UndoEnabledForElement(element)) {
+        if (auto* owner = dynamic_cast<IDmPartOwner*>(element)) owner->DestroyParts();
+        return UnloadElement(handle, DmUnloadMode_t::Destroy);
+    }
     if (MayBeOrphaned(handle)) RequestOrphanSearch();
     auto record = std::make_unique<CUndoElementPresence>("CUndoDestroyElement", handle, true);
     HideElement(handle);

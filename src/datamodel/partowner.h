@@ -3,7 +3,7 @@
 // An element with others that belong to it even while the document refers to them.
 class IDmPartOwner {
 public:
-    // Somebody destroys the element, not just its file or what held it. Undo brings back what this destroys, too.
+    // The element is destroyed, and not just its file unloaded. While undo keeps it, it hides them itself.
     virtual void DestroyParts() = 0;
 
 protected:

@@ -192,13 +192,14 @@ void CDataModel::FindAndDeleteOrphanedElements() {
     for (const DmElementHandle_t hidden : orphans) ShowHandle(hidden); // so that it can be destroyed
 
     for (CDmElement* element : elements) {
+        if (!m_Elements.IsValid(element->GetHandle())) continue; // its owner has just taken it along
         const bool isInDocument = document.HasVisited(*element);
         if (isInDocument || undo.HasVisited(*element))
             SetElementPresent(*element, isInDocument);
         else
             orphans.push_back(element->GetHandle());
     }
-    for (const DmElementHandle_t orphan : orphans) UnloadElement(orphan, DmUnloadMode_t::Destroy);
+    for (const DmElementHandle_t orphan : orphans) DestroyElement(orphan);
 
     const auto time = std::chrono::steady_clock::now() - start;
     const long long milliseconds = std::chrono::duration_cast<std::chrono::milliseconds>(time).count();

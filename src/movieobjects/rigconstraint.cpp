@@ -30,14 +30,36 @@ bool CDmeRigBaseConstraintOperator::HasSlaveNamed(TextView name) const {
     return dag && K_stricmp_fast(dag->GetName(), name) == 0;
 }
 
+// Its slaves and targets, but for those that another constraint has taken over. Some stand there twice.
+CUtlVector<DmElementHandle_t> CDmeRigBaseConstraintOperator::GetParts() const {
+    CUtlVector<DmElementHandle_t> parts{m_Slave.GetHandle()};
+    for (const CDmeConstraintSlave* slave : GetConstrainedSlaves())
+        if (slave) parts.push_back(slave->GetHandle());
+    for (int i = 0; i < m_Targets.Count(); ++i) parts.push_back(m_Targets[i]);
+    const auto isOthers = [this](DmElementHandle_t part) {
+        for (const CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(part))
+            if (attribute.GetOwner() != this && ElementCast<CDmeRigBaseConstraintOperator>(attribute.GetOwner()))
+                return true;
+        return false;
+    };
+    std::erase_if(parts, [&](DmElementHandle_t part) { return !g_pDataModel->GetElement(part) || isOthers(part); });
+    return parts;
+}
+
+void CDmeRigBaseConstraintOperator::OnRemovedToUndo() {
+    for (const DmElementHandle_t part : GetParts()) {
+        m_HiddenParts.emplace_back(part);
+        g_pDataModel->HideElement(part);
+    }
+}
+
+void CDmeRigBaseConstraintOperator::OnRestoredFromUndo() {
+    for (const CDmUndoRef& part : std::exchange(m_HiddenParts, {})) g_pDataModel->ShowElement(part);
+}
+
 void CDmeRigBaseConstraintOperator::DestroyParts() {
-    CUtlVector<CDmElement*> parts{m_Slave.Get()};
-    for (CDmeConstraintSlave* slave : GetConstrainedSlaves()) parts.push_back(slave);
-    for (int i = 0; i < m_Targets.Count(); ++i) parts.push_back(m_Targets.GetElement(i));
-    CUtlVector<DmElementHandle_t> handles; // some stand there twice
-    for (const CDmElement* part : parts)
-        if (part) handles.push_back(part->GetHandle());
-    for (const DmElementHandle_t part : handles) g_pDataModel->DestroyElement(part);
+    OnRestoredFromUndo();
+    for (const DmElementHandle_t part : GetParts()) g_pDataModel->DestroyElement(part);
 }
 
 // --- As an operator -------------------------------------------------------------------------------------

@@ -74,6 +74,8 @@ public:
     void GetOutputAttributes(CUtlVector<CDmAttribute*>& attributes) override;
     void GatherInputOperators(CUtlVector<CDmeOperator*>& operators) override;
     void DestroyParts() override;
+    void OnRemovedToUndo() override;
+    void OnRestoredFromUndo() override;
 
 protected:
     explicit CDmeRigBaseConstraintOperator(const RigConstraintKind_t& kind) : m_Kind(kind) {}
@@ -93,6 +95,8 @@ protected:
 
 private:
     CUtlVector<CDmeDag*> GetOtherNodes() const; // that it names itself, such as a pole
+    CUtlVector<DmElementHandle_t> GetParts() const;
 
     RigConstraintKind_t m_Kind;
+    CUtlVector<CDmUndoRef> m_HiddenParts; // as long as the constraint is out of the document
 };

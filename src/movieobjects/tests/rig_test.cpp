@@ -293,27 +293,51 @@ TEST_F(RigTest, ChannelsWriteTheBasePoseMeanwhile) {
     ExpectNear(control->m_ValuePosition, {7, 8, 9});
 }
 
-TEST_F(RigTest, ADeletedConstraintTakesItsPartsAlong) {
-    CDmeDag* node = AddNode({1, 2, 3});
-    auto* channel = Create<CDmeChannel>();
-    channel->SetOutput(node->m_Transform, "position");
-    auto* point = Constrain<CDmeRigPointConstraintOperator>(node);
-    const DmElementHandle_t slave = point->m_Slave->GetHandle(), constraint = point->GetHandle(),
-                            target = AddTarget(point, AddNode({}))->GetHandle();
-    g_pDataModel->SetUndoEnabled(true);
-    {
-        const CUndoScope step("Delete");
-        g_pDataModel->DestroyElement(constraint);
-    }
-    for (int i = 0; i < 2; ++i) {
-        for (const DmElementHandle_t gone : {constraint, slave, target}) EXPECT_FALSE(g_pDataModel->GetElement(gone));
-        EXPECT_FALSE(channel->m_ToElement.Get());
+TEST_F(RigTest, AConstraintThatGoesTakesItsPartsAlong) {
+    for (const bool isDestroyed : {true, false}) {
+        SCOPED_TRACE(isDestroyed ? "somebody destroys it" : "nothing holds it any more");
+        CDmeDag* node = AddNode({1, 2, 3});
+        const CDmStrongRef scene(node->GetHandle());
+        auto* channel = Create<CDmeChannel>();
+        channel->SetOutput(node->m_Transform, "position");
+        auto* point = Constrain<CDmeRigPointConstraintOperator>(node);
+        const DmElementHandle_t slave = point->m_Slave->GetHandle(), constraint = point->GetHandle(),
+                                target = AddTarget(point, AddNode({}))->GetHandle();
+        node->SetValue("constraint", constraint);
+        g_pDataModel->SetUndoEnabled(true);
+        const auto remove = [&] {
+            isDestroyed ? g_pDataModel->DestroyElement(constraint) : node->RemoveAttribute("constraint");
+            ResolveChanges();
+        };
+        {
+            const CUndoScope step("Move");
+            point->m_Slave->m_Position = Vector(4, 5, 6);
+        }
+        {
+            const CUndoScope step("Delete");
+            remove();
+        }
+        for (int i = 0; i < 2; ++i) {
+            for (int frame = 0; frame < 2; ++frame) {
+                EXPECT_FALSE(channel->m_ToElement.Get());
+                for (const DmElementHandle_t gone : {slave, target}) EXPECT_FALSE(g_pDataModel->GetElement(gone));
+                g_pDataModel->RequestOrphanSearch();
+                ResolveChanges();
+            }
+            g_pDataModel->Undo();
+            ASSERT_EQ(point->m_Slave->GetHandle(), slave);
+            EXPECT_EQ(channel->m_ToElement.Get(), g_pDataModel->GetElement(slave));
+            EXPECT_EQ(point->m_Targets.GetElement(0), g_pDataModel->GetElement(target));
+            g_pDataModel->Undo();
+            ExpectNear(point->m_Slave->m_Position, {1, 2, 3});
+            g_pDataModel->Redo();
+            g_pDataModel->Redo();
+            ResolveChanges();
+        }
         g_pDataModel->Undo();
-        EXPECT_EQ(point->m_Slave->GetHandle(), slave);
-        EXPECT_EQ(channel->m_ToElement.Get(), g_pDataModel->GetElement(slave));
-        EXPECT_EQ(point->m_Targets.GetElement(0), g_pDataModel->GetElement(target));
-        g_pDataModel->Redo();
+        g_pDataModel->SetUndoEnabled(false);
+        g_pDataModel->WipeUndo();
+        remove();
+        for (const DmElementHandle_t gone : {constraint, slave, target}) EXPECT_FALSE(g_pDataModel->GetElement(gone));
     }
-    g_pDataModel->SetUndoEnabled(false);
-    g_pDataModel->WipeUndo();
 }
