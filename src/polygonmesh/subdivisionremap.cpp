@@ -10,6 +10,7 @@
 
 #include <cfloat>
 #include <numeric>
+#include <optional>
 #include <unordered_map>
 
 namespace {
@@ -44,8 +45,8 @@ public:
 
     const Vector& GetPosition(int sample) const { return m_Positions[sample]; }
     // Returns the first sample of the patch.
-    int AddPatch(const SubdivisionGrid<Vector>& grid) {
-        m_Patches.push_back({GetBounds(grid), m_Positions.Count(), grid.Count()});
+    int AddPatch(FaceHandle_t face, const SubdivisionGrid<Vector>& grid) {
+        m_Patches.push_back({face, GetBounds(grid), m_Positions.Count(), grid.Count()});
         m_Positions.insert(m_Positions.end(), grid.begin(), grid.end());
         for (Stream& stream : streams) stream.samples.AddValues(grid.Count());
         return m_Patches.back().first;
@@ -58,22 +59,35 @@ public:
             m_flWidest = std::max(m_flWidest, patch.bounds.maxs.x - patch.bounds.mins.x);
     }
 
-    // Calls visit(position, sample) for the samples of all patches that the box touches.
-    template <class Visit> void VisitSamples(const Box& box, Visit visit) const {
-        auto first = std::ranges::lower_bound(
-            m_Patches, box.mins.x - m_flWidest, {}, [](const Patch& patch) { return patch.bounds.mins.x; });
-        for (const Patch& patch : std::ranges::subrange(first, m_Patches.end())) {
-            if (patch.bounds.mins.x > box.maxs.x) break;
-            if (IsBoxIntersectingBox(box.mins, box.maxs, patch.bounds.mins, patch.bounds.maxs))
-                for (int i = patch.first; i < patch.first + patch.count; ++i) visit(m_Positions[i], i);
-        }
+    // The faces whose patches the box touches, some of them several times.
+    CUtlVector<FaceHandle_t> GetFaces(const Box& box) const {
+        CUtlVector<FaceHandle_t> faces;
+        VisitPatches(box, [&](const Patch& patch) { faces.push_back(patch.face); });
+        return faces;
+    }
+    // Calls visit(position, sample) for the samples of all patches that the box touches, or only for those of a face.
+    template <class Visit> void VisitSamples(const Box& box, FaceHandle_t face, Visit visit) const {
+        VisitPatches(box, [&](const Patch& patch) {
+            if (face && patch.face != face) return;
+            for (int i = patch.first; i < patch.first + patch.count; ++i) visit(m_Positions[i], i);
+        });
     }
 
 private:
     struct Patch {
+        FaceHandle_t face;
         Box bounds;
         int first, count; // among the samples
     };
+    template <class Visit> void VisitPatches(const Box& box, Visit visit) const {
+        auto first = std::ranges::lower_bound(
+            m_Patches, box.mins.x - m_flWidest, {}, [](const Patch& patch) { return patch.bounds.mins.x; });
+        for (const Patch& patch : std::ranges::subrange(first, m_Patches.end())) {
+            if (patch.bounds.mins.x > box.maxs.x) break;
+            if (IsBoxIntersectingBox(box.mins, box.maxs, patch.bounds.mins, patch.bounds.maxs)) visit(patch);
+        }
+    }
+
     CUtlVector<Patch> m_Patches; // in the end, from low to high x
     float m_flWidest = 0;        // along x
     CUtlVector<Vector> m_Positions;
@@ -81,17 +95,20 @@ private:
 
 namespace {
 
-// Finds the samples next to any point of a face. They lie in cells, over the two axes along which the face is largest.
+// Three samples whose weights add up to 1. Without any sample nearby, all weights are 0.
+struct Blend {
+    std::array<int, 3> samples{};
+    std::array<float, 3> weights{};
+};
+
+// Finds the samples next to any point in a box. They lie in cells, over the two axes along which it is largest.
 class SampleFinder {
 public:
-    SampleFinder(const CSubdivisionRemapContext& context, const Box& face);
+    // The samples of all faces, or of a single one.
+    SampleFinder(const CSubdivisionRemapContext& context, const Box& box, FaceHandle_t face = {});
 
-    // Three samples whose weights add up to 1. Without any sample nearby, all weights are 0.
-    struct Blend {
-        std::array<int, 3> samples{};
-        std::array<float, 3> weights{};
-    };
-    Blend Locate(const Vector& point) const;
+    std::optional<Blend> FindAround(const Vector& point) const; // nothing where no samples lie all around it
+    Blend FindNearest(const Vector& point) const;
 
 private:
     struct Sample {
@@ -104,7 +121,8 @@ private:
     };
     using Candidates = std::array<Candidate, 5>; // nearest first
     static void Consider(const Vector& point, const Sample& sample, Candidates& nearest);
-    static Blend BlendNearest(const Vector& point, const Candidates& nearest);
+    static std::optional<Blend> BlendAround(const Vector& point, const Candidates& nearest);
+    Candidates FindCandidates(const Vector& point) const;
 
     // Samples beyond the face lie in the cells at its border.
     int CellAlong(int axis, const Vector& point) const {
@@ -120,25 +138,25 @@ private:
     CUtlVector<int> m_CellStarts; // and the end of the last one
 };
 
-SampleFinder::SampleFinder(const CSubdivisionRemapContext& context, const Box& face) {
-    const Vector size = face.maxs - face.mins;
+SampleFinder::SampleFinder(const CSubdivisionRemapContext& context, const Box& box, FaceHandle_t face) {
+    const Vector size = box.maxs - box.mins;
     const int smallest = size.x <= size.y && size.x <= size.z ? 0 : size.y <= size.z ? 1 : 2;
     m_Axes = {smallest == 0 ? 1 : 0, smallest == 2 ? 1 : 2};
 
     int count = 0;
-    context.VisitSamples(face, [&](const Vector&, int) { ++count; });
+    context.VisitSamples(box, face, [&](const Vector&, int) { ++count; });
     m_nWidth = std::max(int(std::sqrt(float(count) / 2)), 1);
     for (int axis : {0, 1}) {
-        m_Mins[axis] = face.mins[m_Axes[axis]];
+        m_Mins[axis] = box.mins[m_Axes[axis]];
         m_CellSize[axis] = size[m_Axes[axis]] / float(m_nWidth);
     }
 
     m_CellStarts.resize(size_t(m_nWidth) * m_nWidth + 1);
-    context.VisitSamples(face, [&](const Vector& position, int) { ++m_CellStarts[CellOf(position)]; });
+    context.VisitSamples(box, face, [&](const Vector& position, int) { ++m_CellStarts[CellOf(position)]; });
     std::exclusive_scan(m_CellStarts.begin(), m_CellStarts.end(), m_CellStarts.begin(), 0);
     CUtlVector<int> next = m_CellStarts;
     m_Samples.resize(size_t(count));
-    context.VisitSamples(face, [&](const Vector& position, int index) {
+    context.VisitSamples(box, face, [&](const Vector& position, int index) {
         m_Samples[next[CellOf(position)]++] = {position, index};
     });
 }
@@ -154,10 +172,9 @@ void SampleFinder::Consider(const Vector& point, const Sample& sample, Candidate
     *place = {distanceSqr, &sample};
 }
 
-SampleFinder::Blend SampleFinder::BlendNearest(const Vector& point, const Candidates& nearest) {
+std::optional<Blend> SampleFinder::BlendAround(const Vector& point, const Candidates& nearest) {
     if (!nearest[0].sample) return {};
-    const int first = nearest[0].sample->index;
-    if (nearest[0].distanceSqr < kSamePointSqr || !nearest[1].sample) return {{first, 0, 0}, {1, 0, 0}};
+    if (nearest[0].distanceSqr < kSamePointSqr) return Blend{{nearest[0].sample->index, 0, 0}, {1, 0, 0}};
 
     static constexpr int kTriangles[][3] = {{0, 1, 2}, {0, 1, 3}, {0, 2, 3}, {0, 1, 4}, {0, 2, 4}, {0, 3, 4}};
     for (const auto& corners : kTriangles) {
@@ -165,14 +182,27 @@ SampleFinder::Blend SampleFinder::BlendNearest(const Vector& point, const Candid
         float u, v, w;
         if (!b || !c || !BarycentricCoordinates(a->position, b->position, c->position, point, u, v, w)) continue;
         const float sum = u + v + w;
-        return {{a->index, b->index, c->index}, {u / sum, v / sum, w / sum}};
+        return Blend{{a->index, b->index, c->index}, {u / sum, v / sum, w / sum}};
     }
+    return {};
+}
+
+std::optional<Blend> SampleFinder::FindAround(const Vector& point) const {
+    return BlendAround(point, FindCandidates(point));
+}
+
+Blend SampleFinder::FindNearest(const Vector& point) const {
+    const Candidates nearest = FindCandidates(point);
+    if (!nearest[0].sample) return {};
+    if (const std::optional<Blend> around = BlendAround(point, nearest)) return *around;
+    const int first = nearest[0].sample->index;
+    if (!nearest[1].sample) return {{first, 0, 0}, {1, 0, 0}};
     const float toFirst = std::sqrt(nearest[0].distanceSqr), toSecond = std::sqrt(nearest[1].distanceSqr);
     const float sum = toFirst + toSecond;
     return {{first, nearest[1].sample->index, 0}, {toSecond / sum, toFirst / sum, 0}};
 }
 
-SampleFinder::Blend SampleFinder::Locate(const Vector& point) const {
+SampleFinder::Candidates SampleFinder::FindCandidates(const Vector& point) const {
     // Around the point's cell, in squares that grow until nothing there can be nearer than what was found.
     Candidates nearest;
     const int row = CellAlong(0, point), column = CellAlong(1, point);
@@ -190,8 +220,41 @@ SampleFinder::Blend SampleFinder::Locate(const Vector& point) const {
             }
         }
     }
-    return BlendNearest(point, nearest);
+    return nearest;
 }
+
+// Neighbours have values of their own on the border that they share. So a face takes what lies in the face that it was,
+// or was a part of, and only beyond that what others have.
+class FaceSampler {
+public:
+    FaceSampler(const CSubdivisionRemapContext& context, FaceHandle_t face, std::span<const Vector> corners)
+        : m_Context(context), m_Box(GetBounds(corners)) {
+        const CUtlVector<FaceHandle_t> faces = context.GetFaces(m_Box);
+        if (faces.HasElement(face)) {
+            m_Own.emplace(context, m_Box, face);
+            return;
+        }
+        const Vector middle = std::reduce(corners.begin(), corners.end(), Vector()) / float(corners.size());
+        for (size_t i = 0; i < faces.size(); ++i) {
+            if (std::find(faces.begin(), faces.begin() + i, faces[i]) != faces.begin() + i) continue;
+            m_Own.emplace(context, m_Box, faces[i]);
+            if (m_Own->FindAround(middle)) return;
+        }
+        m_Own.reset();
+    }
+
+    Blend Locate(const Vector& point) {
+        if (m_Own)
+            if (const std::optional<Blend> own = m_Own->FindAround(point)) return *own;
+        if (!m_All) m_All.emplace(m_Context, m_Box);
+        return m_All->FindNearest(point);
+    }
+
+private:
+    const CSubdivisionRemapContext& m_Context;
+    const Box m_Box;
+    std::optional<SampleFinder> m_Own, m_All;
+};
 
 } // namespace
 
@@ -212,7 +275,7 @@ void CaptureSubdivisionFace(const CPolygonMesh& mesh, FaceHandle_t face, CSubdiv
         if (!patch || GetSubdivisionLevel(mesh, corner) != level) continue;
         const VertexHandle_t vertex = mesh.GetHalfEdgeVertex(corner);
         context.corners[vertex] = mesh.GetPosition(vertex);
-        const int first = context.AddPatch(GetSubdivisionPatchGrid(*patch, level));
+        const int first = context.AddPatch(face, GetSubdivisionPatchGrid(*patch, level));
         for (CSubdivisionRemapContext::Stream& stream : context.streams)
             VisitMeshValueKind(stream.id.kind, [&]<class T>() {
                 const std::span<const T> values =
@@ -231,12 +294,12 @@ void CaptureSubdivisionFace(const CPolygonMesh& mesh, FaceHandle_t face, CSubdiv
 // When the mesh is where it was, the surface is too, even if the new patch lies above or below the old ones. Otherwise
 // the surface moves along.
 static void RemapPatch(CPolygonMesh& mesh, HalfEdgeHandle_t corner, const CSubdivisionRemapContext& context,
-                       const SampleFinder& finder, bool isInPlace) {
+                       FaceSampler& sampler, bool isInPlace) {
     const std::optional<SubdivisionPatch_t> patch = GetSubdivisionPatch(mesh, corner);
     if (!patch) return;
     const SubdivisionGrid<Vector> grid = GetSubdivisionPatchGrid(*patch, GetSubdivisionLevel(mesh, corner));
-    SubdivisionGrid<SampleFinder::Blend> blends(grid.Count());
-    std::ranges::transform(grid, blends.begin(), [&](const Vector& point) { return finder.Locate(point); });
+    SubdivisionGrid<Blend> blends(grid.Count());
+    std::ranges::transform(grid, blends.begin(), [&](const Vector& point) { return sampler.Locate(point); });
     for (const CSubdivisionRemapContext::Stream& stream : context.streams) {
         SubdivisionStreamWriter writer(mesh, stream.id);
         if (!writer.isOpen) continue;
@@ -276,10 +339,10 @@ void RemapSubdivisionFaces(CPolygonMesh& mesh, std::span<const FaceHandle_t> fac
         const int level = mesh.GetFaceSubdivisionLevel(face);
         const CUtlVector<Vector> positions = GetFaceVertexPositions(mesh, face);
         if (level == 0 || positions.IsEmpty()) continue;
-        const SampleFinder finder(context, GetBounds(positions));
+        FaceSampler sampler(context, face, positions);
         for (HalfEdgeHandle_t corner : mesh.Loop(face)) {
             mesh.m_FaceVertexData.SetSubdivisionLevel(mesh.GetFaceVertexDataIndex(corner), level);
-            RemapPatch(mesh, corner, context, finder, isInPlace);
+            RemapPatch(mesh, corner, context, sampler, isInPlace);
         }
     }
     if (faces.empty()) return;

@@ -1,11 +1,15 @@
 #include "polygonmesh/subdivision.h"
 
+#include "polygonmesh/displacement.h"
+#include "polygonmesh/edits.h"
+#include "polygonmesh/facepolygons.h"
 #include "polygonmesh/queries.h"
 #include "polygonmesh/subdivisionbake.h"
 #include "polygonmesh/subdivisionnormals.h"
 #include "testmesh.h"
 
 #include <gmock/gmock.h>
+#include <numeric>
 
 using testing::Each, testing::ElementsAre, testing::SizeIs;
 
@@ -240,6 +244,57 @@ TEST(SubdivisionSurface, StaysWhereItWasNextToBakedFaces) {
             EXPECT_LT(FindLargestError(mesh, Hill), 0.02f);
             EXPECT_EQ(mesh.GetFaceSubdivisionLevel(mesh.GetAllFaces()[0]), 3);
             EXPECT_EQ(FindFault(mesh), "");
+        }
+}
+
+TEST(SubdivisionSurface, FacesKeepTheirOwnPaintBesideOthers) {
+    const auto bake = [](CPolygonMesh& mesh, FaceHandle_t middle) {
+        BakeSubdivisionFaces(mesh, std::array{middle}, false);
+    };
+    const auto cutNeighbours = [](CPolygonMesh& mesh, FaceHandle_t middle) {
+        for (const FaceHandle_t face : mesh.GetAllFaces()) {
+            if (face == middle) continue;
+            const HalfEdgeHandle_t corner = *mesh.Loop(face).begin();
+            const VertexHandle_t a = mesh.GetHalfEdgeVertex(corner);
+            const VertexHandle_t b = mesh.GetHalfEdgeVertex(mesh.GetNextHalfEdge(mesh.GetNextHalfEdge(corner)));
+            EXPECT_TRUE(AddEdgeToFace(mesh, face, a, b));
+        }
+    };
+    const std::pair<const char*, std::function<void(CPolygonMesh&, FaceHandle_t)>> edits[] = {
+        {"one is baked", bake}, {"all others are cut", cutNeighbours}};
+    for (const auto& [name, edit] : edits)
+        for (const int level : {1, 2, 4}) {
+            SCOPED_TRACE(name + std::to_string(level));
+            CPolygonMesh mesh = MakeSurface(3, 3, 3, Flat);
+            const FaceHandle_t middle = mesh.GetAllFaces()[4];
+            SetFaceSubdivisionLevel(mesh, middle, level);
+            const auto id = mesh.m_FaceVertexData.FindOrCreateSubdivisionStream(SubdivisionSemantic::Texcoord,
+                                                                                MeshValueKind::Vector2D);
+            const auto visitPaint = [&](auto visit) {
+                SubdivisionStreamWriter paint(mesh, id);
+                for (const FaceHandle_t face : mesh.GetAllFaces()) {
+                    if (mesh.GetFaceSubdivisionLevel(face) == 0) continue;
+                    const CUtlVector<Vector> corners = GetFaceVertexPositions(mesh, face);
+                    const Vector centre = std::reduce(corners.begin(), corners.end(), Vector()) / float(corners.size());
+                    const float colour = float(int(centre.x) + 3 * int(centre.y));
+                    for (const HalfEdgeHandle_t corner : mesh.Loop(face))
+                        for (Vector2D& value :
+                             paint.data.GetOrCreatePatch<Vector2D>(id, mesh.GetFaceVertexDataIndex(corner)))
+                            visit(value, colour);
+                }
+            };
+            visitPaint([](Vector2D& value, float colour) { value = {colour, colour}; });
+            {
+                CPolygonMeshChangeGuard change(mesh, "Edit", true);
+                edit(mesh, middle);
+            }
+            int points = 0, wrong = 0;
+            visitPaint([&](const Vector2D& value, float colour) {
+                ++points;
+                wrong += std::abs(value.x - colour) > 1e-3f;
+            });
+            EXPECT_GT(points, 0);
+            EXPECT_EQ(wrong, 0);
         }
 }
 
