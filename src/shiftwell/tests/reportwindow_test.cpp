@@ -34,4 +34,19 @@ TEST(ReportWindow, ShowsTheEndOfALongReportFirst) {
     delete window;
 }
 
+TEST(ReportWindow, ShapesLettersThatNeedIt) {
+    int argumentCount = 0;
+    QApplication application(argumentCount, nullptr);
+    const std::pair<const char*, bool> cases[] = {
+        {"caf\u00e9.kmat", false}, {"cafe\u0301.kmat", true}, {"\u0645\u0627\u0621.kmat", true}};
+    for (const auto& [name, isShaped] : cases) {
+        CBufferString report;
+        report.Append(name);
+        ShowReportWindow("Move Result", report);
+        const std::unique_ptr<QWidget> window(QApplication::topLevelWidgets().value(0));
+        ASSERT_TRUE(window);
+        EXPECT_EQ((window->font().styleStrategy() & QFont::PreferNoShaping) == 0, isShaped) << name;
+    }
+}
+
 } // namespace

@@ -54,6 +54,12 @@ void ShowReportWindow(const char* title, const CBufferString& html) {
     window->setLineWrapMode(QTextEdit::NoWrap);
     window->setReadOnly(true);
     window->resize(800, 400);
+    // Shaping takes half of the time. Letters below U+0300 look the same without it: they have no byte from 0xCC on.
+    if (std::ranges::none_of(html, [](char c) { return uint8_t(c) >= 0xCC; })) {
+        QFont font = window->font();
+        font.setStyleStrategy(QFont::PreferNoShaping);
+        window->setFont(font);
+    }
     std::vector<QString> parts = SplitReport(ReplaceText(html, "&nbspFrom", "&nbsp;From")); // it obeys no half entities
     window->setHtml(parts.back());
     parts.pop_back();
