@@ -7,15 +7,15 @@
 // Finds an entry of a request by the file's old name. Thousands of files may move, and each of them may name thousands.
 class RenameIndex {
 public:
-    explicit RenameIndex(const CUtlVector<CopyRenameFileEntry_t>& entries) {
+    explicit RenameIndex(const CUtlVector<CopyRenameFileEntry_t>& entries, bool isFixed) : m_bFixed(isFixed) {
         for (int i = 0; i < entries.Count(); ++i) {
-            m_Names.push_back(entries[i].sourceName);
+            if (!isFixed) m_Names.push_back(entries[i].sourceName);
             m_Rows.try_emplace(GetAssetNameKey(entries[i].sourceName), i); // the first one counts
         }
     }
     // The dialogs fill one request again and again.
     bool IsFor(const CUtlVector<CopyRenameFileEntry_t>& entries) const {
-        return std::ranges::equal(m_Names, entries, {}, {}, &CopyRenameFileEntry_t::sourceName);
+        return m_bFixed || std::ranges::equal(m_Names, entries, {}, {}, &CopyRenameFileEntry_t::sourceName);
     }
     int Find(const std::string& key) const {
         auto found = m_Rows.find(key);
@@ -23,7 +23,8 @@ public:
     }
 
 private:
-    std::vector<CUtlString> m_Names;
+    const bool m_bFixed;
+    std::vector<CUtlString> m_Names; // unless they are fixed
     std::unordered_map<std::string, int> m_Rows;
 };
 
@@ -31,7 +32,11 @@ CReferenceVisitor::CReferenceVisitor(CCopyRename_Base& handler, const CopyRename
                                      const CopyRenameFileEntry_t& file, CBufferString& report, bool isCheck)
     : m_Handler(handler), m_Request(request), m_File(file), m_Report(report), m_bIsCheck(isCheck) {
     if (!request.bListOnly && !(request.renameIndex && request.renameIndex->IsFor(request.entries)))
-        request.renameIndex = std::make_shared<RenameIndex>(request.entries);
+        request.renameIndex = std::make_shared<RenameIndex>(request.entries, false);
+}
+
+void FixRenameIndex(const CopyRenameRequest_t& request) {
+    request.renameIndex = std::make_shared<RenameIndex>(request.entries, true);
 }
 
 std::optional<CUtlString> CReferenceVisitor::operator()(TextView reference, bool optional) {

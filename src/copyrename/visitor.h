@@ -12,6 +12,10 @@
 #include <optional>
 #include <unordered_map>
 
+// For thousands of files, each of which looks for entries of the request: their names stay as they are until its index
+// is reset. Otherwise they are compared for each file. A copy that gets other entries needs an index of its own.
+void FixRenameIndex(const CopyRenameRequest_t& request);
+
 class CReferenceVisitor {
 public:
     // `isCheck`: nothing is written, whatever the request says.

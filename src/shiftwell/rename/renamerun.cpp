@@ -3,6 +3,7 @@
 #include "copyrename/handler.h"
 #include "copyrename/names.h"
 #include "copyrename/openreferences.h"
+#include "copyrename/visitor.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "shiftwell/rename/renamecheck.h"
@@ -23,8 +24,8 @@ bool IsRemapOnly(const CopyRenameFileEntry_t& entry) {
 CopyRenameRequest_t SelectMoves(const CopyRenameRequest_t& request) {
     CopyRenameRequest_t moves = request;
     moves.bFixupOnly = true;
-    moves.renameIndex.reset();
     std::erase_if(moves.entries, [](const auto& entry) { return !entry.bMove || entry.bEditOnly; });
+    FixRenameIndex(moves);
     return moves;
 }
 

@@ -2,6 +2,7 @@
 
 #include "copyrename/handler.h"
 #include "copyrename/messagebox.h"
+#include "copyrename/visitor.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "iface/p4.h"
@@ -55,6 +56,7 @@ bool SettlePerforce(CopyRenameSettings_t& settings, QWidget* parent) {
 CAssetRun::CAssetRun(AssetRunKind kind, CopyRenameRequest_t& request, QWidget* parent)
     : m_Kind(kind), m_Request(request), m_pParent(parent) {
     ++s_nActive;
+    FixRenameIndex(request);
     m_Report.Append("<tt>");
     if (!request.bExecute) m_Report.Append(kPreview);
     if (kind != AssetRunKind::Copy) m_Report.Append(DescribeUnknownFiles());
@@ -62,16 +64,22 @@ CAssetRun::CAssetRun(AssetRunKind kind, CopyRenameRequest_t& request, QWidget* p
 
 CAssetRun::~CAssetRun() {
     EndProgress();
+    m_Request.renameIndex.reset();
     --s_nActive;
 }
 
 // --- Progress ---
 
 bool CAssetRun::ShowProgress(const char* action, const CUtlString& name, int number) {
+    // With thousands of files, painting takes longer than the work. A click on "Cancel" waits no longer than this.
+    constexpr int kFewFiles = 100, kPauseMilliseconds = 30;
+    const int count = m_Request.entries.Count();
+    if (m_pProgress && count > kFewFiles && number > 1 && number < count && !m_LastPaint.hasExpired(kPauseMilliseconds))
+        return !IsHostGone() && !m_pProgress->wasCanceled();
     return ShowProgress(QString("%1 %2 of %3 files %4")
                             .arg(action)
                             .arg(number)
-                            .arg(m_Request.entries.Count())
+                            .arg(count)
                             .arg(QString::fromStdString(K_UnqualifiedFileName(name))),
                         number);
 }
@@ -92,6 +100,7 @@ bool CAssetRun::ShowProgress(const QString& text, int number) {
     // Each change lets the window paint itself and take a click.
     for (int value : {number - 1, number})
         if (!m_pProgress->wasCanceled()) m_pProgress->setValue(value);
+    m_LastPaint.start();
     return !IsHostGone() && !m_pProgress->wasCanceled();
 }
 

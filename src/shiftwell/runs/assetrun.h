@@ -18,6 +18,7 @@
 
 #include <functional>
 #include <memory>
+#include <QElapsedTimer>
 
 class QProgressDialog;
 class QString;
@@ -104,6 +105,7 @@ private:
     QWidget* const m_pParent;
     std::unique_ptr<QProgressDialog> m_pProgress;
     std::unique_ptr<WaitCursor> m_pWaitCursor;
+    QElapsedTimer m_LastPaint; // of the progress
     bool m_bOk = true;
     int m_nBegun = 0, m_nDone = 0, m_nRewritten = 0, m_nWarnings = 0;
 };
