@@ -6,6 +6,7 @@
 #include <ctime>
 #include <fcntl.h>
 #include <filesystem>
+#include <random>
 #include <sys/stat.h>
 #include <system_error>
 #include <unistd.h>
@@ -47,7 +48,8 @@ int MoveToTrash(const std::string& native, const fs::path& trash, const std::str
     mkdir((trash / "info").c_str(), 0700);
 
     std::string name = fs::path(native).filename().string().substr(0, 200); // leaves room for what is added
-    for (int number = 1;; ++number) {
+    // Thousands of folders may each have lost a file of this name: then not every number is tried.
+    for (uint32_t number = 1;; number = number < 10 ? number + 1 : std::random_device()()) {
         std::string unique = number == 1 ? name : name + '.' + std::to_string(number);
         // Creating this file reserves the name.
         fs::path info = trash / "info" / (unique + ".trashinfo"), target = trash / "files" / unique;
