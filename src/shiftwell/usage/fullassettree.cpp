@@ -5,10 +5,12 @@
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "morv0/profile.h"
+#include "morv0/threads.h"
 #include "shiftwell/usage/assetusage.h"
 
 #include <algorithm>
 #include <QColor>
+#include <span>
 
 enum { kAll, kOpened }; // the sums of the tree
 
@@ -27,21 +29,32 @@ void CQFullAssetTreeModel::Rebuild(const CUtlVector<CUtlString>& openedAssets,
     CUtlVector<IAsset*> assets;
     g_pAssetSystem->GetAllAssets(&assets, true);
 
-    AssetTree tree;
-    int done = 0;
-    const auto count = [&](TextView name, int sum, double size) {
-        tree.Count(tree.FindOrAddFolder(GetFileFolder(name)), sum, size);
-        if (++done % 1000 == 0) progress.SetCounts(done, assets.Count() + openedAssets.Count());
+    struct Row {
+        CUtlString name;
+        const IAsset* asset;
+        int sum;
+        double size;
     };
+    std::vector<Row> rows;
     progress.SetText("Load global asset list");
     for (const IAsset* asset : assets) {
         const CUtlString path = GetShippedPath(*asset);
         if (path.empty() || K_stristr_fast(path, ".kpk") != std::string::npos || isExcluded(path)) continue;
-        count(asset->GetName(), kAll, GetSize(*asset));
+        rows.push_back({asset->GetName(), asset, kAll, 0});
     }
     progress.SetText("Load references list");
     for (const CUtlString& name : openedAssets)
-        if (const IAsset* asset = g_pAssetSystem->FindAsset(name.c_str())) count(name, kOpened, GetSize(*asset));
+        if (const IAsset* asset = g_pAssetSystem->FindAsset(name.c_str())) rows.push_back({name, asset, kOpened, 0});
+
+    constexpr int kBlock = 4096; // between two looks at the progress
+    const int count = int(rows.size());
+    AssetTree tree;
+    for (int begin = 0; begin < count; begin += kBlock) {
+        const std::span<Row> block(&rows[begin], std::min(kBlock, count - begin));
+        ParallelFor(int(block.size()), [&](int i) { block[i].size = GetSize(*block[i].asset); });
+        for (const Row& row : block) tree.Count(tree.FindOrAddFolder(GetFileFolder(row.name)), row.sum, row.size);
+        progress.SetCounts(begin + int(block.size()), count);
+    }
     tree.SortFolders(
         [](const AssetTreeNode_t& a, const AssetTreeNode_t& b) { return a.sums[kAll].size > b.sums[kAll].size; });
 
