@@ -83,3 +83,9 @@ void CQAssetLink::FollowBoxes() {
     path.cubicTo(begin + QPointF(50, 0), end - QPointF(50, 0), end);
     setPath(path);
 }
+
+// Without looking for the outline of the curve.
+QRectF CQAssetLink::boundingRect() const {
+    const double width = pen().widthF();
+    return path().controlPointRect().adjusted(-width, -width, width, width);
+}

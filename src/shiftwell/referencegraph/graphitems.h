@@ -27,7 +27,8 @@ class CQAssetLink final : public QGraphicsPathItem {
 public:
     CQAssetLink(const GraphLink_t& link, CQAssetGraphItem* from, CQAssetGraphItem* to);
     void LightUp(bool isLit);
-    void FollowBoxes(); // after one of them has moved
+    void FollowBoxes();                   // after one of them has moved
+    QRectF boundingRect() const override; // somewhat too large
 
 private:
     const GraphLink_t m_Link;
