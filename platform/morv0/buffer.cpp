@@ -17,8 +17,11 @@ std::string CUtlCharConversion::ToDelimited(std::string_view text) const {
 }
 
 std::string CUtlCharConversion::FromDelimited(std::string_view delimited) const {
-    std::string text;
-    for (size_t i = delimited.starts_with(m_Delimiter); i < delimited.size() && delimited[i] != m_Delimiter; ++i) {
+    const size_t begin = delimited.starts_with(m_Delimiter);
+    size_t i = begin;
+    while (i < delimited.size() && delimited[i] != m_Delimiter && delimited[i] != m_Escape) ++i;
+    std::string text(delimited.substr(begin, i - begin));
+    for (; i < delimited.size() && delimited[i] != m_Delimiter; ++i) {
         const bool escaped = delimited[i] == m_Escape && i + 1 < delimited.size();
         const size_t name = escaped ? m_Names.find(delimited[++i]) : std::string_view::npos;
         text += name == std::string_view::npos ? delimited[i] : m_Escaped[name];

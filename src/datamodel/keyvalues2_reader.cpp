@@ -2,6 +2,7 @@
 #include "morv0/logging.h"
 
 #include <cstdarg>
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -93,10 +94,25 @@ private:
 
     // --- Elements ---
 
+    // What the element's first line says, as long as nobody has this id. Random ids cost as much as reading.
+    std::optional<DmElementId_t> PeekFreeId() const {
+        if (m_Options.conflict == DmIdConflictPolicy_t::AllNewIds) return {};
+        Tokens ahead = m_Tokens;
+        if (ahead.Next().kind != '{') return {};
+        const Tokens::Token name = ahead.Next(), type = ahead.Next(), text = ahead.Next();
+        DmElementId_t id;
+        const bool isId = name.kind == Tokens::Text && K_stricmp_fast(name.text, "id") == 0 &&
+                          type.kind == Tokens::Text && type.text == "elementid" && text.kind == Tokens::Text &&
+                          UniqueIdFromString(&id, text.text);
+        return isId && id && !g_pDataModel->FindElement(id) ? std::optional(id) : std::nullopt;
+    }
+
     // Of the attribute, which becomes a reference to it. Its text comes next.
     bool OpenElement(std::string_view type, CDmAttribute* attribute, bool isPrefix = false) {
         const size_t colon = m_nVersion < 4 ? type.find(':') : std::string_view::npos;
-        const DmElementHandle_t handle = g_pDataModel->CreateElement(type.substr(0, colon), "", m_Options.file);
+        const std::optional<DmElementId_t> id = PeekFreeId();
+        const DmElementHandle_t handle =
+            g_pDataModel->CreateElement(type.substr(0, colon), "", m_Options.file, id ? &*id : nullptr);
         CDmElement* element = g_pDataModel->GetElement(handle);
         if (!element) return Fail("Element uses unknown element type %s", std::string(type).c_str());
         element->BeginUnserialization();
