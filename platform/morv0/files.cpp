@@ -1,5 +1,7 @@
 #include "morv0/files.h"
 
+#include "morv0/nativepath.h"
+
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
@@ -35,9 +37,16 @@ FileStatus StatusOf(const std::string& native) {
             .time = status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
 }
 
-// An open file to read.
+// An open file to read. Without one, errno says why, and is 0 when the path maps to nothing.
 struct Reader {
-    explicit Reader(const std::string& native) : file(open(native.c_str(), O_RDONLY | O_CLOEXEC)) {}
+    explicit Reader(std::string_view path) {
+        const auto tryOpen = [this](const std::string& native) {
+            errno = 0;
+            if (!native.empty()) file = open(native.c_str(), O_RDONLY | O_CLOEXEC);
+        };
+        tryOpen(ToNativePathAsSpelled(path));
+        if (file < 0 && errno != 0) tryOpen(ToNativePath(path));
+    }
     ~Reader() {
         if (file >= 0) close(file);
     }
@@ -51,7 +60,7 @@ struct Reader {
         bytes.resize(before + std::max<ssize_t>(count, 0));
         return count;
     }
-    const int file;
+    int file = -1;
 };
 
 constexpr size_t kPiece = 1 << 20;
@@ -66,7 +75,13 @@ std::string FollowLinks(std::string native) {
 
 } // namespace
 
-FileStatus GetFileStatus(std::string_view path) { return StatusOf(ToNativePath(path)); }
+FileStatus GetFileStatus(std::string_view path) {
+    const std::string spelled = ToNativePathAsSpelled(path);
+    const FileStatus status = StatusOf(spelled);
+    if (status.exists) return status;
+    const std::string native = ToNativePath(path);
+    return native == spelled ? status : StatusOf(native);
+}
 
 std::vector<FolderEntry> ListFolder(std::string_view path) {
     std::vector<FolderEntry> entries;
@@ -80,17 +95,18 @@ std::vector<FolderEntry> ListFolder(std::string_view path) {
 }
 
 std::optional<std::string> ReadWholeFile(std::string_view path, std::string* error) {
-    std::string native = ToNativePath(path);
-    Reader reader(native);
+    Reader reader(path);
+    if (reader.file < 0) return Failed(error, "read", path, errno), std::nullopt;
     std::string bytes;
-    size_t next = size_t(StatusOf(native).size) + 1;
-    ssize_t count = reader.file < 0 ? -1 : 1;
+    struct stat status;
+    size_t next = fstat(reader.file, &status) == 0 ? size_t(status.st_size) + 1 : 1;
+    ssize_t count = 1;
     while (count > 0) {
         count = reader.Read(bytes, next);
         next = count < ssize_t(next) ? 1 : kPiece; // less than was asked for: most likely the end
     }
     if (count == 0) return bytes;
-    Failed(error, "read", path, native.empty() ? 0 : errno);
+    Failed(error, "read", path, errno);
     return std::nullopt;
 }
 
@@ -103,9 +119,8 @@ bool WriteWholeFile(std::string_view path, std::string_view bytes, std::string* 
 
 bool CopyWholeFile(std::string_view from, std::string_view to, bool failIfExists, std::string* error) {
     if (failIfExists && GetFileStatus(to).exists) return Failed(error, "write", to, EEXIST);
-    std::string native = ToNativePath(from);
-    Reader reader(native);
-    if (reader.file < 0) return Failed(error, "read", from, native.empty() ? 0 : errno);
+    Reader reader(from);
+    if (reader.file < 0) return Failed(error, "read", from, errno);
     FileWriter writer(to);
     std::string piece;
     ssize_t count;

@@ -1,3 +1,5 @@
+#include "morv0/nativepath.h"
+
 #include "morv0/files.h"
 #include "morv0/foldernames.h"
 #include "morv0/text.h"
@@ -88,17 +90,20 @@ void SetWorkspaceFolder(std::string_view nativePath) { TheWorkspace() = Workspac
 
 std::string GetWorkspaceVariable() { return std::string(kWorkspaceVariable) + '=' + TheWorkspace().folder; }
 
-std::string ToNativePath(std::string_view path) {
+// `find` gets the workspace's folder and what follows it in the path.
+template <class Find> static std::string ToNativePath(std::string_view path, Find find) {
     if (path.size() < 2 || path[1] != ':' || path.find('\0') != path.npos) return {};
     if (path.size() > 2 && !IsPathSeparator(path[2])) return {};
     std::optional<std::vector<std::string_view>> parts = SplitPath(path.substr(2));
     if (!parts) return {};
     switch (LowerChar(path[0])) {
     case 'z': return parts->empty() ? "/" : Join("", *parts);
-    case 'c': return TheWorkspace().folder.empty() ? "" : FindNoCase(TheWorkspace().folder, *parts);
+    case 'c': return TheWorkspace().folder.empty() ? "" : find(TheWorkspace().folder, *parts);
     default: return {};
     }
 }
+std::string ToNativePath(std::string_view path) { return ToNativePath(path, FindNoCase); }
+std::string ToNativePathAsSpelled(std::string_view path) { return ToNativePath(path, Join); }
 
 std::string FromNativePath(std::string_view nativePath) {
     std::error_code error;
