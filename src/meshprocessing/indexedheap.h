@@ -13,6 +13,13 @@ public:
     const Key& TopKey() const { return m_Entries[0].key; }
     bool Contains(int thing) const { return thing < int(m_Places.size()) && m_Places[thing] >= 0; }
 
+    // The thing's place will be read soon.
+    void PrefetchPlace(int thing) const { __builtin_prefetch(&m_Places[thing]); }
+    // Some that may come next, and the first one for certain.
+    template <class Visit> void VisitFirst(int count, Visit visit) const {
+        for (int i = 0; i < std::min(count, int(m_Entries.size())); ++i) visit(m_Entries[i].thing);
+    }
+
     // Puts the thing in, or where it belongs with its new key.
     void Update(int thing, const Key& key) {
         if (thing >= int(m_Places.size())) m_Places.resize(thing + 1, -1);

@@ -10,6 +10,7 @@
 #include <array>
 #include <cfloat>
 #include <cmath>
+#include <memory>
 #include <optional>
 
 namespace {
@@ -67,11 +68,40 @@ float Thinness(const std::array<V3d, 3>& p, const V3d& across) {
     return sides[0] * sides[1] * sides[2] * (sides[0] + sides[1] + sides[2]) / (4 * float(across.length2()));
 }
 
-template <class T> void Erase(std::vector<T>& list, const T& entry) {
-    auto found = std::ranges::find(list, entry);
-    if (found == list.end()) return;
-    *found = list.back();
-    list.pop_back();
+// Nearly all vertices have few neighbours: these lie in the vertex itself, where they come along with it.
+template <class T> class ShortList {
+public:
+    T* begin() { return m_pMore ? m_pMore->data() : m_Few; }
+    T* end() { return begin() + m_nCount; }
+    const T* begin() const { return m_pMore ? m_pMore->data() : m_Few; }
+    const T* end() const { return begin() + m_nCount; }
+    int size() const { return m_nCount; }
+    bool empty() const { return m_nCount == 0; }
+
+    void push_back(const T& entry) {
+        if (m_nCount == kFew && !m_pMore) m_pMore = std::make_unique<std::vector<T>>(m_Few, m_Few + kFew);
+        if (m_pMore) m_pMore->resize(std::max<size_t>(m_pMore->size(), m_nCount + 1));
+        begin()[m_nCount++] = entry;
+    }
+    // The last entry fills the gap: sums depend on the order.
+    void Erase(const T& entry) {
+        T* found = std::find(begin(), end(), entry);
+        if (found != end()) *found = begin()[--m_nCount];
+    }
+    void Clear() { m_nCount = 0, m_pMore = nullptr; }
+
+private:
+    static constexpr int kFew = 8;
+    std::unique_ptr<std::vector<T>> m_pMore; // all of them, once there were more
+    int m_nCount = 0;
+    T m_Few[kFew];
+};
+
+// Memory that will be read soon: waiting for it takes most of the time in large meshes.
+template <class T> void Prefetch(const T& value) {
+    const char* first = reinterpret_cast<const char*>(&value);
+    for (size_t i = 0; i < sizeof(T); i += 64) __builtin_prefetch(first + i);
+    __builtin_prefetch(first + sizeof(T) - 1);
 }
 
 class Simplifier {
@@ -87,8 +117,8 @@ private:
         bool operator==(const Spoke&) const = default;
     };
     struct Vertex {
-        std::vector<Spoke> spokes;
-        std::vector<int> faces;
+        ShortList<Spoke> spokes;
+        ShortList<int> faces;
         bool isOnBorder = false;
     };
     struct Edge {
@@ -127,6 +157,7 @@ private:
     double FindLeastCost(const Edge& edge) const;
     double FindCost(const Edge& edge);
     void Collapse(int edge);
+    void PrefetchNext() const;
 
     std::vector<V3d> m_Positions; // of the vertices; most of the time goes into reading them
     QuadricMeasure m_Measure;
@@ -283,6 +314,12 @@ double Simplifier::FindCost(const Edge& edge) {
 // The second vertex takes over everything that the first one has.
 void Simplifier::Collapse(int index) {
     auto [a, b] = m_Edges[index].vertices;
+    for (const int vertex : {a, b})
+        for (const Spoke& spoke : m_Vertices[vertex].spokes) {
+            Prefetch(m_Vertices[spoke.vertex]);
+            Prefetch(m_Quadrics[spoke.vertex]);
+            Prefetch(m_Edges[spoke.edge]);
+        }
     ++m_nMark;
     Vertex &gone = m_Vertices[a], &kept = m_Vertices[b];
     m_Positions[b] = m_Edges[index].target;
@@ -293,7 +330,7 @@ void Simplifier::Collapse(int index) {
             face.isLive = false;
             --m_nTriangles;
             for (int vertex : face.vertices)
-                if (vertex != a) Erase(m_Vertices[vertex].faces, i);
+                if (vertex != a) m_Vertices[vertex].faces.Erase(i);
         } else {
             face.vertices[face.Corner(a)] = b;
             face.normal = V3f(Normalized(Across(Corners(face))));
@@ -302,7 +339,7 @@ void Simplifier::Collapse(int index) {
     }
     for (auto [edge, other] : gone.spokes) {
         if (other == b || FindEdge(other, b) >= 0) {
-            Erase(m_Vertices[other].spokes, {edge, a});
+            m_Vertices[other].spokes.Erase({edge, a});
             m_VertexMarks[other] = m_nMark; // it has a neighbour less
             m_Queue.Remove(edge);
         } else {
@@ -311,18 +348,24 @@ void Simplifier::Collapse(int index) {
             kept.spokes.push_back({edge, other});
         }
     }
-    gone.spokes = {}, gone.faces = {};
+    gone.spokes.Clear(), gone.faces.Clear();
     --m_nVertices;
     for (int face : kept.faces) {
         std::array<V3d, 3> corners = Corners(m_Faces[face]);
         m_Faces[face].thinness = Thinness(corners, Across(corners));
     }
+    for (const Spoke& spoke : kept.spokes)
+        for (const Spoke& next : m_Vertices[spoke.vertex].spokes) {
+            Prefetch(m_Edges[next.edge]);
+            m_Queue.PrefetchPlace(next.edge);
+        }
     for (auto [edge, other] : kept.spokes) {
-        const std::vector<int>& faces = m_Vertices[other].faces;
-        m_Edges[edge].faceCount = int(std::ranges::count_if(faces, [&](int face) { return m_Faces[face].Has(b); }));
+        const auto hasOther = [&, other = other](int face) { return m_Faces[face].Has(other); };
+        m_Edges[edge].faceCount = int(std::ranges::count_if(kept.faces, hasOther));
         FindTarget(m_Edges[edge]);
     }
-    for (const Spoke& spoke : kept.spokes) FindBorder(spoke.vertex);
+    for (const Spoke& spoke : kept.spokes) // of a neighbour's edges, only this one has changed, or gone
+        if (m_Vertices[spoke.vertex].isOnBorder || m_Edges[spoke.edge].faceCount == 1) FindBorder(spoke.vertex);
     FindBorder(b);
     m_VertexMarks[b] = m_nMark;
     const auto hasChanged = [this](int vertex) { return m_VertexMarks[vertex] == m_nMark; };
@@ -335,8 +378,27 @@ void Simplifier::Collapse(int index) {
         }
 }
 
+// What the first edges of the queue will need, one kind after the other: each says where the next one lies.
+void Simplifier::PrefetchNext() const {
+    std::array<int, 5> edges;
+    int count = 0;
+    m_Queue.VisitFirst(int(edges.size()), [&](int edge) { Prefetch(m_Edges[edges[count++] = edge]); });
+    const std::span<const int> next(edges.data(), count);
+    for (const int edge : next)
+        for (const int vertex : m_Edges[edge].vertices) Prefetch(m_Vertices[vertex]);
+    for (const int edge : next)
+        for (const int vertex : m_Edges[edge].vertices)
+            for (const int face : m_Vertices[vertex].faces) Prefetch(m_Faces[face]);
+    for (const int edge : next)
+        for (const int vertex : m_Edges[edge].vertices)
+            for (const Spoke& spoke : m_Vertices[vertex].spokes) Prefetch(m_Positions[spoke.vertex]);
+}
+
 void Simplifier::Run() {
+    constexpr int kLargeMesh = 20'000; // vertices; smaller ones stay in the processor's cache
+    const bool isLarge = m_nVertices > kLargeMesh;
     while (m_nVertices > 4 && !m_Queue.IsEmpty() && m_Queue.TopKey() < DBL_MAX && IsWanted(m_Queue.TopKey())) {
+        if (isLarge) PrefetchNext();
         const int edge = m_Queue.Top();
         if (std::exchange(m_AreCostsKnown[edge], true))
             Collapse(edge);
