@@ -3,6 +3,7 @@
 #include "mapdoc/mesh/materials.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/selection/parts.h"
+#include "mapdoc/selection/selectionhandles.h"
 #include "mapdoc/visibility/visibilitymgr.h"
 #include "morv0/logging.h"
 #include "polygonmesh/edits.h"
@@ -19,8 +20,14 @@ static void TransformVertices(CMapMesh& mesh, std::span<const VertexHandle_t> ve
     TransformPositions(mesh.GetPolyMesh(), vertices, mesh.WorldToLocalTransform(matrix));
 }
 
+static void TransformHandles(const HandlesOfNode_t& group, const matrix3x4_t& matrix) {
+    group.handles->Transform(*group.node, group.numbers, matrix);
+    group.node->OnNodeChanged(MAPNODE_CHANGED);
+}
+
 void TransformItems(std::span<const MapItem_t> items, const matrix3x4_t& matrix) {
     for (CMapNode* node : GetNodes(items)) TransformNode(*node, matrix);
+    for (const HandlesOfNode_t& group : GroupHandles(items)) TransformHandles(group, matrix);
     for (const MeshParts_t& parts : GroupByMesh(items)) TransformVertices(*parts.mesh, parts.GetAllVertices(), matrix);
 }
 
@@ -41,6 +48,8 @@ void TransformItems(std::span<const MapItem_t> items, const TransformOperation_t
     const matrix3x4_t matrix = operation.GetMatrix();
     if (!operation.isLocal) return TransformItems(items, matrix);
     for (CMapNode* node : GetNodes(items)) TransformNode(*node, TransformInFrame(matrix, node->GetTransformMatrix()));
+    for (const HandlesOfNode_t& group : GroupHandles(items))
+        TransformHandles(group, TransformInFrame(matrix, group.node->GetTransformMatrix()));
     for (const MeshParts_t& parts : GroupByMesh(items)) {
         if (operation.alongNormals && operation.kind == TransformOperation_t::Move && !parts.faces.empty()) {
             OffsetFacesAlongNormal(parts.mesh->GetPolyMesh(), parts.faces, operation.move.z);
@@ -192,6 +201,8 @@ void DeleteItems(CMapDoc& document, std::span<const MapItem_t> items) {
         }
         if (mesh.GetFaceCount() == 0) gone.push_back(parts.mesh);
     }
+    for (const HandlesOfNode_t& group : GroupHandles(items))
+        if (group.handles->Delete(*group.node, group.numbers)) gone.push_back(group.node);
     document.DeleteNodes(gone);
 }
 
@@ -212,6 +223,8 @@ CUtlVector<CMapNode*> CopyItems(CMapDoc& document, std::span<const MapItem_t> it
             if (!kept.contains(face)) RemoveFace(mesh->GetPolyMesh(), face, true);
         copies.push_back(mesh);
     }
+    for (const HandlesOfNode_t& group : GroupHandles(items))
+        if (CMapNode* copy = group.handles->Copy(document, *group.node, group.numbers, parent)) copies.push_back(copy);
     return copies;
 }
 
@@ -230,15 +243,21 @@ static void SetNodeHidden(CMapNode& node, bool hidden, int bits) {
     visibility->SetHiddenFlags(&node, hidden ? flags | bits : flags & ~bits);
 }
 
-bool CanHideItem(const MapItem_t& item) { return item.kind == MapItemKind::Node || item.kind == MapItemKind::Face; }
+bool CanHideItem(const MapItem_t& item) {
+    const ISelectionHandles* handles = GetSelectionHandles(item);
+    return handles ? handles->CanHide() : item.kind == MapItemKind::Node || item.kind == MapItemKind::Face;
+}
 
 void SetItemsHidden(std::span<const MapItem_t> items, bool hidden, HideReason reason) {
     for (CMapNode* node : GetNodes(items)) SetNodeHidden(*node, hidden, kHideFlags[int(reason)].ofNode);
     for (const MeshParts_t& parts : GroupByMesh(items))
         SetFaceFlags(parts.mesh->GetPolyMesh(), parts.faces, kHideFlags[int(reason)].ofFace, hidden);
+    for (const HandlesOfNode_t& group : GroupHandles(items))
+        group.handles->SetHidden(*group.node, group.numbers, hidden, reason);
 }
 
 void ShowAllItems(CMapWorld& world, HideReason reason) {
+    ForEachSelectionHandles([&](ISelectionHandles& handles) { handles.ShowAll(world, reason); });
     const auto [nodeBits, faceBits] = kHideFlags[int(reason)];
     for (CMapNode* node : world.GetAllChildren(MAPWALK_SKIP_WORLDS)) {
         SetNodeHidden(*node, false, nodeBits);

@@ -23,7 +23,7 @@ CUtlVector<CMapNode*> CopyItems(CMapDoc& document, std::span<const MapItem_t> it
                                 const Vector& displacement = {});
 
 enum class HideReason { ByUser, Quickly }; // the map isn't saved with what is hidden quickly
-bool CanHideItem(const MapItem_t& item);   // it is a node or a face
+bool CanHideItem(const MapItem_t& item);   // nodes, faces, and what a tool says
 void SetItemsHidden(std::span<const MapItem_t> items, bool hidden, HideReason reason = HideReason::ByUser);
 // Shows all that was hidden for the reason in this world.
 void ShowAllItems(CMapWorld& world, HideReason reason);

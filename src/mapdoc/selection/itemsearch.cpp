@@ -2,6 +2,7 @@
 
 #include "mapdoc/mesh/loopselection.h"
 #include "mapdoc/selection/parts.h"
+#include "mapdoc/selection/selectionhandles.h"
 #include "polygonmesh/edgeloops.h"
 
 // --- All parts ------------------------------------------------------------------------------------------
@@ -117,10 +118,17 @@ static CUtlVector<FaceHandle_t> FindAdjacent(const CPolygonMesh& mesh, Faces fac
     return FindFacesOfVertices(mesh, FindVerticesOfFaces(mesh, faces));
 }
 
+static void AppendAdjacentHandles(MapItems_t& found, const MapItem_t& item) {
+    const ISelectionHandles* handles = item.Exists() ? GetSelectionHandles(item) : nullptr;
+    const MapItems_t adjacent = handles ? handles->GetAdjacent(item) : MapItems_t();
+    found.insert(found.end(), adjacent.begin(), adjacent.end());
+}
+
 MapItems_t FindAdjacentItems(std::span<const MapItem_t> items) {
     MapItems_t found(items.begin(), items.end());
     for (const CMapNode* node : GetNodes(items))
         for (const CMapNode* linked : node->GetLinkedNodes()) found.emplace_back(*linked);
+    for (const MapItem_t& item : items) AppendAdjacentHandles(found, item);
     for (const MeshParts_t& parts : GroupByMesh(items))
         ForEachKind(parts, [&](const auto& ofKind) {
             AppendItems(found, *parts.mesh, FindAdjacent(parts.mesh->GetPolyMesh(), ofKind));
@@ -146,8 +154,22 @@ template <class Part> static std::vector<Part> FindConnected(const CPolygonMesh&
     return found;
 }
 
-MapItems_t FindConnectedItems(std::span<const MapItem_t> items) {
+static MapItems_t FindConnectedHandles(std::span<const MapItem_t> items) {
     MapItems_t found(items.begin(), items.end());
+    std::erase_if(found, [](const MapItem_t& item) { return !GetSelectionHandles(item); });
+    std::unordered_set<MapItem_t> seen(found.begin(), found.end());
+    for (size_t i = 0; i < found.size(); ++i) {
+        MapItems_t adjacent;
+        AppendAdjacentHandles(adjacent, found[i]);
+        for (const MapItem_t& next : adjacent)
+            if (seen.insert(next).second) found.push_back(next);
+    }
+    return found;
+}
+
+MapItems_t FindConnectedItems(std::span<const MapItem_t> items) {
+    MapItems_t found = FindConnectedHandles(items);
+    found.insert(found.begin(), items.begin(), items.end());
     for (const MeshParts_t& parts : GroupByMesh(items))
         ForEachKind(parts, [&](const auto& ofKind) {
             AppendItems(found, *parts.mesh, FindConnected(parts.mesh->GetPolyMesh(), ofKind));
@@ -184,8 +206,23 @@ static MapItems_t FindBorderNodes(const std::vector<CMapNode*>& nodes) {
     return border.size() < links.size() ? border : MapItems_t();
 }
 
+static MapItems_t FindBorderHandles(std::span<const MapItem_t> items) {
+    const std::unordered_set<MapItem_t> selected(items.begin(), items.end());
+    MapItems_t border;
+    size_t count = 0;
+    for (const MapItem_t& item : items) {
+        MapItems_t adjacent;
+        AppendAdjacentHandles(adjacent, item);
+        count += GetSelectionHandles(item) != nullptr;
+        if (std::ranges::any_of(adjacent, [&](const MapItem_t& next) { return !selected.contains(next); }))
+            border.push_back(item);
+    }
+    return border.size() < count ? border : MapItems_t();
+}
+
 MapItems_t FindBorderItems(std::span<const MapItem_t> items) {
     MapItems_t border = FindBorderNodes(GetNodes(items));
+    for (const MapItem_t& handle : FindBorderHandles(items)) border.push_back(handle);
     for (const MeshParts_t& parts : GroupByMesh(items))
         ForEachKind(parts, [&]<class Part>(const std::vector<Part>& ofKind) {
             const std::unordered_set<Part> selected(ofKind.begin(), ofKind.end());

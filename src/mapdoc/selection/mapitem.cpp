@@ -2,6 +2,7 @@
 
 #include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/selection/parts.h"
+#include "mapdoc/selection/selectionhandles.h"
 #include "polygonmesh/edgechains.h"
 
 CMapNode* MapItem_t::GetNode() const { return g_pDataModel->GetElement<CMapNode>(node); }
@@ -18,6 +19,7 @@ bool MapItem_t::Exists() const {
     const CMapNode* own = GetNode();
     if (!own || !own->GetMapDoc()) return false;
     if (kind == MapItemKind::Node) return true;
+    if (const ISelectionHandles* handles = GetSelectionHandles(*this)) return handles->Exists(*own, part);
     if (const ISelectableTiles* tiles = GetTiles()) return tiles->HasTile(kind == MapItemKind::TileObject, int(part));
     const CMapMesh* mesh = GetMesh();
     if (!mesh) return false;
@@ -29,6 +31,7 @@ bool MapItem_t::Exists() const {
 
 bool MapItem_t::IsVisible() const {
     if (!Exists() || !GetNode()->IsVisible()) return false;
+    if (const ISelectionHandles* handles = GetSelectionHandles(*this)) return handles->IsVisible(*GetNode(), part);
     const CMapMesh* mesh = GetMesh();
     if (!mesh) return true;
     const CPolygonMesh& poly = mesh->GetPolyMesh();
@@ -86,6 +89,8 @@ AABB_t GetItemBounds(std::span<const MapItem_t> items, const matrix3x4_t& space)
         TransformAABB(space, box.m_vMinBounds, box.m_vMaxBounds, moved.m_vMinBounds, moved.m_vMaxBounds);
         bounds.AddBox(moved);
     }
+    for (const HandlesOfNode_t& group : GroupHandles(items))
+        for (const uint32_t number : group.numbers) bounds.AddBox(group.handles->GetBounds(*group.node, number, space));
     for (const MeshParts_t& parts : GroupByMesh(items)) {
         matrix3x4_t toSpace;
         ConcatTransforms(space, parts.mesh->GetTransformMatrix(), toSpace);
@@ -113,14 +118,16 @@ CUtlString DescribeItems(std::span<const MapItem_t> items) {
                                                 {"edge", "edges"},
                                                 {"face", "faces"},
                                                 {"tile", "tiles"},
-                                                {"tile", "tiles"}};
+                                                {"tile", "tiles"},
+                                                {"component", "components"}};
     const int count = int(items.size());
     if (items.empty()) return "0 objects";
     const MapItemKind kind = items[0].kind;
     if (std::ranges::any_of(items, [kind](const MapItem_t& item) { return item.kind != kind; }))
         return CUtlString::CreateFormatted("%d components", count);
     if (count == 1 && kind == MapItemKind::Node && items[0].Exists()) return items[0].GetNode()->GetDisplayName();
-    CUtlString text = CUtlString::CreateFormatted("%d %s", count, kNames[int(kind)][count != 1]);
+    CUtlString text = CUtlString::CreateFormatted(
+        "%d %s", count, kNames[std::min(int(kind), int(MapItemKind::FirstHandle))][count != 1]);
     if (kind != MapItemKind::Edge || count == 1) return text;
     const std::vector<MeshParts_t> meshes = GroupByMesh(items);
     if (meshes.size() != 1) return text;

@@ -10,12 +10,14 @@
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/selectabletiles.h"
 
-enum class MapItemKind : uint8_t { Node, Vertex, Edge, Face, Tile, TileObject };
+// Those from FirstHandle on are an editing tool's own: selectionhandles.h.
+enum class MapItemKind : uint8_t { Node, Vertex, Edge, Face, Tile, TileObject, FirstHandle };
 
 struct MapItem_t {
     DmElementHandle_t node{};
     MapItemKind kind = MapItemKind::Node;
-    uint32_t part = 0; // the handle in the mesh, of edges their canonical half-edge; or the number in the grid
+    uint32_t part =
+        0; // the handle in the mesh, of edges their canonical half-edge; or the number that its grid or tool gives it
 
     MapItem_t() = default;
     MapItem_t(const CMapNode& own) : node(own.GetHandle()) {}
@@ -25,6 +27,8 @@ struct MapItem_t {
     MapItem_t(const CMapMesh& mesh, FaceHandle_t f) : node(mesh.GetHandle()), kind(MapItemKind::Face), part(f.id) {}
     MapItem_t(const CMapNode& grid, bool isObject, int index)
         : node(grid.GetHandle()), kind(isObject ? MapItemKind::TileObject : MapItemKind::Tile), part(uint32_t(index)) {}
+    MapItem_t(const CMapNode& own, MapItemKind handle, uint32_t number)
+        : node(own.GetHandle()), kind(handle), part(number) {}
     bool operator==(const MapItem_t&) const = default;
 
     CMapNode* GetNode() const; // null when it is gone

@@ -81,7 +81,7 @@ bool StoreItems(CMapSelectionSet& set, std::span<const MapItem_t> items, Selecti
     const MapItemKind kind = items[0].kind;
     if (std::ranges::any_of(items, [kind](const MapItem_t& item) { return item.kind != kind; })) return false;
     if (kind == MapItemKind::Node) return set.SelectNodes(GetNodes(items), mode);
-    if (items[0].GetTiles()) return false;
+    if (kind > MapItemKind::Face) return false; // files have no tiles and nothing of tools
 
     CSelectionSet<MapItem_t> selection;
     selection.Select(GetStoredItems(set), SELECT_ADD);

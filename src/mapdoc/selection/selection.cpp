@@ -2,6 +2,7 @@
 
 #include "datamodel/undoexchange.h"
 #include "mapdoc/afterundo.h"
+#include "mapdoc/selection/selectionhandles.h"
 #include "mapdoc/visibility/editscopes.h"
 
 static bool IsNodeMode(MapSelectionMode mode) { return mode <= MapSelectionMode::EntityParts; }
@@ -51,6 +52,8 @@ static void MarkItems(std::span<const MapItem_t> items, bool selected) {
     for (const MapItem_t& item : items)
         if (ISelectableTiles* tiles = item.GetTiles())
             tiles->SetTileSelected(item.kind == MapItemKind::TileObject, int(item.part), selected);
+    for (const HandlesOfNode_t& group : GroupHandles(items))
+        for (const uint32_t number : group.numbers) group.handles->SetSelected(*group.node, number, selected);
     for (const MeshParts_t& parts : GroupByMesh(items))
         for (const FaceHandle_t face : parts.faces) parts.mesh->OnFaceSelected(face, selected);
 }
@@ -225,6 +228,11 @@ MapItems_t CSelection::GetCandidates() const {
         const MapItems_t parts = GetPartsOfNodes(meshes, kind);
         candidates.insert(candidates.end(), parts.begin(), parts.end());
     }
+    for (const MapItem_t& item : GetItems())
+        if (const ISelectionHandles* handles = GetSelectionHandles(item)) {
+            const MapItems_t all = handles->GetAll(item);
+            candidates.insert(candidates.end(), all.begin(), all.end());
+        }
     return candidates;
 }
 
@@ -277,6 +285,15 @@ void CSelection::SelectNext() {
         Select(std::span(&*next, 1), SELECT_ADD);
 }
 
+void CSelection::SelectLinkedHandles(int mode) {
+    if (mode != 1 && mode != 2) return;
+    MapItems_t linked;
+    for (const MapItem_t& item : GetItems())
+        if (const ISelectionHandles* handles = GetSelectionHandles(item))
+            if (const std::optional<MapItem_t> next = handles->GetLinked(item)) linked.push_back(*next);
+    Select(linked, mode == 1 ? SELECT_ADD : SELECT_REPLACE);
+}
+
 void CSelection::SelectAncestors(const CMapItemSet& set, SelectionOp_t mode) {
     const CMapNode* content = m_Document.GetEditScopes().GetEditedContent();
     MapItems_t ancestors;
@@ -300,6 +317,8 @@ bool CSelection::CanTransform(int required) const {
 static std::vector<CMapNode*> GetTouchedNodes(std::span<const MapItem_t> items) {
     std::vector<CMapNode*> nodes = GetNodes(items);
     for (const MeshParts_t& parts : GroupByMesh(items)) nodes.push_back(parts.mesh);
+    for (const HandlesOfNode_t& group : GroupHandles(items))
+        if (!std::ranges::count(nodes, group.node)) nodes.push_back(group.node);
     return nodes;
 }
 

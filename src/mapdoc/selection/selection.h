@@ -78,6 +78,7 @@ public:
     void SelectConnected() { Select(FindConnectedItems(GetItems()), SELECT_ADD); }
     void SelectLoops(SelectionOp_t mode) { Select(FindLoopsOfItems(GetItems()), mode); }
     void SelectNext();
+    void SelectLinkedHandles(int mode); // those that tools' own things lead to: 1 also, 2 instead
     void SelectAncestors(const CMapItemSet& set, SelectionOp_t mode); // what stands above its nodes
     void Clear();                                                     // of all modes
 

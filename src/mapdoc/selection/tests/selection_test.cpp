@@ -1,6 +1,8 @@
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/selection/clipboard.h"
 #include "mapdoc/selection/cordoning.h"
+#include "mapdoc/selection/meshselectiondata.h"
+#include "mapdoc/selection/selectionhandles.h"
 #include "mapdoc/selection/visibilitygroups.h"
 #include "mapdoc/visibility/editscopes.h"
 
@@ -194,6 +196,92 @@ TEST_F(DocumentSelectionTest, ANewSelectionHasItsPivotWhereItIs) {
     m_Selection.Select(std::array{MapItem_t(*a), MapItem_t(*b)}, SELECT_REPLACE);
     m_Selection.Select(std::array{MapItem_t(*b), MapItem_t(*a)}, SELECT_REPLACE);
     EXPECT_EQ(set.GetPivot().x, 50) << "in another order";
+}
+
+// Points in a row, on any node.
+struct PointHandles final : ISelectionHandles {
+    bool Exists(const CMapNode&, uint32_t number) const override { return number < points.size(); }
+    bool IsVisible(const CMapNode&, uint32_t number) const override { return !hidden.contains(number); }
+    AABB_t GetBounds(const CMapNode&, uint32_t number, const matrix3x4_t& space) const override {
+        AABB_t box;
+        box.AddPoint(space.TransformVector(points[number]));
+        return box;
+    }
+    MapItems_t GetAll(const MapItem_t& item) const override {
+        MapItems_t all;
+        for (uint32_t i = 0; i < points.size(); ++i) all.emplace_back(*item.GetNode(), item.kind, i);
+        return all;
+    }
+    MapItems_t GetAdjacent(const MapItem_t& item) const override {
+        MapItems_t near;
+        if (item.part > 0) near.emplace_back(*item.GetNode(), item.kind, item.part - 1);
+        if (item.part + 1 < points.size()) near.emplace_back(*item.GetNode(), item.kind, item.part + 1);
+        return near;
+    }
+    std::optional<MapItem_t> GetLinked(const MapItem_t& item) const override {
+        return MapItem_t(*item.GetNode(), item.kind, uint32_t(points.size()) - 1 - item.part);
+    }
+    bool CanHide() const override { return true; }
+    void SetHidden(CMapNode&, Numbers numbers, bool hides, HideReason) override {
+        for (const uint32_t number : numbers) hides ? void(hidden.insert(number)) : void(hidden.erase(number));
+    }
+    void ShowAll(CMapWorld&, HideReason) override { hidden.clear(); }
+    void Transform(CMapNode&, Numbers numbers, const matrix3x4_t& matrix) override {
+        ++calls;
+        for (const uint32_t number : numbers) points[number] = matrix.TransformVector(points[number]);
+    }
+    bool Delete(CMapNode&, Numbers numbers) override {
+        points.resize(points.size() - numbers.size());
+        return points.empty();
+    }
+    std::vector<Vector> points{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {3, 0, 0}, {4, 0, 0}};
+    std::unordered_set<uint32_t> hidden;
+    int calls = 0;
+};
+
+TEST_F(DocumentSelectionTest, ToolsSelectThingsOfTheirOwn) {
+    PointHandles handles;
+    const MapItemKind kind = RegisterSelectionHandles(handles);
+    const MapItem_t middle(*m_Alone, kind, 2);
+    EXPECT_FALSE(m_Selection.Select(std::array{middle}, SELECT_REPLACE)) << "only in the mixed mode";
+    m_Selection.SetMode(MapSelectionMode::Mixed);
+    const auto selected = [&] {
+        std::vector<uint32_t> numbers;
+        for (const MapItem_t& item : m_Selection.GetItems()) numbers.push_back(item.part);
+        std::ranges::sort(numbers);
+        return numbers;
+    };
+    m_Selection.Select(std::array{middle, Find(m_Other, MapItemKind::Vertex, 0, 0)}, SELECT_REPLACE);
+    EXPECT_EQ(DescribeItems(m_Selection.GetItems()), "2 components");
+    m_Selection.Select(std::array{middle}, SELECT_REPLACE);
+    EXPECT_EQ(m_Selection.GetActiveSelectionSet().GetPivot(), Vector(2, 0, 0));
+    m_Selection.Grow();
+    EXPECT_THAT(selected(), ElementsAre(1, 2, 3));
+    m_Selection.Shrink();
+    EXPECT_THAT(selected(), ElementsAre(2));
+    m_Selection.Select(std::array{MapItem_t(*m_Alone, kind, 0)}, SELECT_REPLACE);
+    m_Selection.SelectLinkedHandles(3);
+    EXPECT_THAT(selected(), ElementsAre(0));
+    m_Selection.SelectLinkedHandles(1);
+    EXPECT_THAT(selected(), ElementsAre(0, 4));
+
+    TransformItems(m_Selection.GetItems(), {.move = {0, 0, 5}});
+    EXPECT_EQ(handles.calls, 1) << "all of one node together";
+    EXPECT_EQ(handles.points[4], Vector(4, 0, 5));
+    m_Selection.QuickHide();
+    EXPECT_THAT(selected(), ElementsAre());
+    EXPECT_EQ(handles.hidden.size(), 2u);
+    m_Selection.Unhide();
+    m_Selection.Select(std::array{middle}, SELECT_REPLACE);
+    m_Selection.SelectConnected();
+    EXPECT_THAT(selected(), ElementsAre(0, 1, 2, 3, 4));
+    EXPECT_FALSE(StoreItems(*m_Map.GetRootElement()->m_RootSelectionSet->CreateSet("set"), {&middle, 1}, SELECT_ADD));
+    handles.points.resize(2);
+    m_Map.FrameUpdate();
+    EXPECT_THAT(selected(), ElementsAre(0, 1)) << "the others are gone";
+    m_Selection.Delete();
+    EXPECT_FALSE(m_Map.GetWorld()->FindNodeByName("alone"));
+    UnregisterSelectionHandles(handles);
 }
 
 TEST_F(DocumentSelectionTest, WhatStandsAboveCanBeSelected) {
