@@ -32,6 +32,11 @@ constexpr Rule_t kMorphRules[] = {
 struct Matrices_t {
     matrix3x4_t points, normals;
 
+    explicit Matrices_t(const matrix3x4_t& matrix) : points(matrix) {
+        // Without an inverse, normals stay as they are.
+        if (!MatrixInverseTranspose(matrix, normals)) normals = g_MatrixIdentity;
+    }
+
     Vector Apply(const Rule_t& rule, const Vector& v) const {
         const Vector result = rule.kind == Kind::Point       ? points.TransformVector(v)
                               : rule.kind == Kind::Direction ? points.RotateVector(v)
@@ -55,9 +60,7 @@ void TransformStreams(CMeshStreamSet& streams, std::span<const Rule_t> rules, co
 } // namespace
 
 void TransformPolygonMeshData(CPolygonMeshData& mesh, const matrix3x4_t& matrix) {
-    Matrices_t matrices{matrix, {}};
-    // Without an inverse, normals stay as they are.
-    if (!MatrixInverseTranspose(matrix, matrices.normals)) matrices.normals = g_MatrixIdentity;
+    const Matrices_t matrices(matrix);
     auto transform = [&](auto& table) {
         TransformStreams(table.m_Streams, kStreamRules, matrices);
         for (int i = 0; i < table.m_Morphs.GetCount(); ++i)
@@ -66,6 +69,21 @@ void TransformPolygonMeshData(CPolygonMeshData& mesh, const matrix3x4_t& matrix)
     transform(mesh.m_Vertices);
     transform(mesh.m_FaceVertices);
     transform(mesh.m_Faces);
+}
+
+void TransformMorphsOfVertices(CPolygonMeshData& mesh, std::span<const VertexHandle_t> vertices,
+                               const matrix3x4_t& matrix) {
+    const Matrices_t matrices(matrix);
+    for (int i = 0; i < mesh.m_Vertices.m_Morphs.GetCount(); ++i) {
+        CMeshMorph& morph = mesh.m_Vertices.m_Morphs[i];
+        for (const Rule_t& rule : kMorphRules)
+            for (CMeshDataStream* stream : morph.m_Values.GetStreamsOfType(rule.type)) {
+                const std::span<Vector> values = stream->GetValues<Vector>();
+                for (const VertexHandle_t vertex : vertices)
+                    if (const int entry = morph.FindEntry(vertex.id); entry >= 0 && !values.empty())
+                        values[entry] = matrices.Apply(rule, values[entry]);
+            }
+    }
 }
 
 void ScalePolygonMeshData(CPolygonMeshData& mesh, const Vector& scale) {

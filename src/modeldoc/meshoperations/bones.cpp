@@ -1,5 +1,6 @@
 #include "modeldoc/meshoperations/bones.h"
 
+#include "meshprocessing/meshtransform.h"
 #include "meshprocessing/skinning.h"
 #include "meshprocessing/tangents.h"
 #include "meshprocessing/vertexstreams.h"
@@ -154,6 +155,7 @@ static void MoveWithBones(CPolygonMeshData& mesh, const CBoneList& bindPose, std
             const Vector normal = mesh.m_FaceVertices.GetValue<Vector>(normals, corner);
             mesh.m_FaceVertices.SetValue(normals, corner, QuaternionRotate(turn, normal));
         }
+        TransformMorphsOfVertices(mesh, {&vertex, 1}, QuaternionMatrix(turn, {}));
     }
     ComputeTangents(mesh);
 }

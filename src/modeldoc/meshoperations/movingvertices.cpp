@@ -61,6 +61,7 @@ void CModelDocMeshModifier_MeshOpVertexTransform::ApplyOperation(MeshOpRun_t& ru
         run.mesh.m_Vertices.SetValue(positions, vertex, matrix.TransformVector(position));
     }
     TurnNormals(run.mesh, vertices, turn);
+    TransformMorphsOfVertices(run.mesh, vertices, matrix);
 
     if (!m_bGlobalSkeletonTransform) return;
     const Vector lengths = MatrixColumnLengths(matrix);
@@ -136,4 +137,5 @@ void CModelDocMeshModifier_MeshOpCenterVertices::ApplyOperation(MeshOpRun_t& run
     for (int i = 0; i < vertices.Count(); ++i)
         run.mesh.m_Vertices.SetValue(stream, vertices[i], points[i] - Vector(0, 0, floor));
     TurnNormals(run.mesh, vertices, place.orientation);
+    TransformMorphsOfVertices(run.mesh, vertices, QuaternionMatrix(place.orientation, {}));
 }

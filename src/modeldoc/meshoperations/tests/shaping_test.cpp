@@ -1,5 +1,6 @@
 #include "meshprocessing/meshtransform.h"
 #include "meshprocessing/renderprimitives.h"
+#include "meshprocessing/skinning.h"
 #include "testoperations.h"
 
 #include <iomanip>
@@ -96,6 +97,27 @@ TEST_F(MeshOperations, BuildAConvexHull) {
     flat.RemoveVertex(flat.v[0], false);
     Run(flat);
     EXPECT_EQ(flat.m_Vertices.Count(), 3) << "three points have no hull";
+}
+
+TEST_F(MeshOperations, MorphsTurnWithTheirVertices) {
+    for (const char* operation : {R"({ _class = "Center Vertices" angle = [ 0, 90, 0 ] })",
+                                  R"({ _class = "Vertex Transform" children = [
+                                       { _class = "Vertex Transform" angle = [ 0, 90, 0 ] } ] })",
+                                  R"({ _class = "Transform Bindpose Bone" bone_name = "hip" angle = [ 0, 90, 0 ] })"}) {
+        Load(operation);
+        GridMesh mesh(1, 1);
+        SkinAllVerticesToBone(mesh, "hip");
+        m_Bones.Clear();
+        m_Bones.AddBone("hip", -1, {});
+        CMeshMorph& morph = mesh.m_Vertices.m_Morphs[mesh.m_Vertices.m_Morphs.AddMorph("smile")];
+        CMeshStreamSet& values = morph.m_Values;
+        values.AddStream("position", MeshStreamType::Position3D);
+        const Vector forward(2, 0, 0);
+        values.GetStream(0).SetValue(morph.AddEntry(mesh.v[1].id), &forward);
+        Run(mesh);
+        const Vector move = mesh.m_Vertices.m_Morphs[0].m_Values.GetStream(0).GetValues<Vector>()[0];
+        EXPECT_LT((move - Vector(0, 2, 0)).Length(), 1e-5f) << operation;
+    }
 }
 
 TEST_F(MeshOperations, FitTheirBoxes) {
