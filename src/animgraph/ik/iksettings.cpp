@@ -2,6 +2,7 @@
 
 #include "animgraph/poseaccessor.h"
 #include "modeldata/model.h"
+#include "schemalib/transfer.h"
 
 #include <cmath>
 
@@ -17,7 +18,12 @@ static constexpr EnumRow kTargetSpaces[] = {{0, "World Space"}, {1, "Model Space
 constinit const EnumInfo g_IKTargetSpaceTexts{
     "IKTargetCoordinateSystem", sizeof(IKTargetCoordinateSystem), kTargetSpaces, {.anyCase = true}};
 
-CLASS(IKSolverSettings_t, void)
+// Files name the number of iterations only where somebody has changed it.
+static void LeaveOutDefaults(const void* settings, CKV3TransferSaveContext& context) {
+    if (static_cast<const IKSolverSettings_t*>(settings)->m_nNumIterations == IKSolverSettings_t().m_nNumIterations)
+        context.CurrentObject()->RemoveMember("m_nNumIterations");
+}
+CLASS(IKSolverSettings_t, void, .save = &LeaveOutDefaults)
 CLASS(IKBoneNameAndIndex_t, void)
 CLASS(IKTargetSettings_t, void)
 CLASS(CSolveIKTargetHandle_t, void)

@@ -19,7 +19,7 @@ struct IKSolverSettings_t {
     FIELDS(IKSolverSettings_t)
     FIELD(IKSolverType, m_SolverType, IKSolverType::IKSOLVER_TwoBone, .label = "Solver Type", .names = &g_IKSolverTexts,
           .changed = CHANGED(2))
-    FIELD(int32_t, m_nNumIterations, 6, .label = "Num Iterations ", .notStored = true,
+    FIELD(int32_t, m_nNumIterations, 6, .label = "Num Iterations ",
           .state = STATE(self.IsIterative() ? Editable : Hidden))
     END_FIELDS
     bool IsIterative() const {

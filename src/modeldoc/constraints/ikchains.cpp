@@ -208,6 +208,7 @@ IKChainData CModelDocIKChain::MakeCompiled() const {
     chain.m_EndEffectorFixedOffsetAttachment.m_Name = m_EndEffectorOffset;
     chain.m_bDoBonesOrientAlongPositiveX = m_bDoBonesOrientAlongPositiveX;
     chain.m_DefaultSolverSettings.m_SolverType = m_SolverType;
+    chain.m_DefaultSolverSettings.m_nNumIterations = m_nNumIterations;
     IKTargetSettings_t& target = chain.m_DefaultTargetSettings;
     target.m_TargetSource = m_TargetSource;
     target.m_Bone.m_Name = m_TargetBone;

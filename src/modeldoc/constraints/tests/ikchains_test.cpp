@@ -70,6 +70,7 @@ TEST_F(ModelIKChains, ReachTheModelWithTheirJointsAndLimits) {
     auto* b = document.Create<CModelDocIKChainJoint>("", a);
     auto* disabled = document.Create<CModelDocIKChainJoint>("", chain);
     a->m_BoneName = "thigh", b->m_BoneName = "calf";
+    chain->m_nNumIterations = 40;
     disabled->SetDisabled(true);
     document.Create<CModelDocIKJointConstraint_Plane>("", document.CreateNode("Folder", "", a))->SetDisabled(true);
     auto* hinge = document.Create<CModelDocIKJointConstraint_Hinge>("", b);
@@ -78,6 +79,7 @@ TEST_F(ModelIKChains, ReachTheModelWithTheirJointsAndLimits) {
     document.FindSingletonNode("IKData")->WriteModelKeyValues(model);
     const KeyValues3& record = *model.FindMember("ikdata")->FindMember("m_IKChains")->GetArrayElement(0);
     EXPECT_STREQ(record.GetMemberString("m_Name"), "leg");
+    EXPECT_EQ(record.FindMember("m_DefaultSolverSettings")->GetMemberInt("m_nNumIterations"), 40);
     const KeyValues3& joints = *record.FindMember("m_Joints");
     ASSERT_EQ(joints.GetArrayElementCount(), 2);
     for (const auto& [index, bone, limit] :
