@@ -94,10 +94,18 @@ void CAnimGraphDoc_SubGraph::RefreshLocalParametersAndTags() {
     if (!GetOwner()) return;
     const CAnimGraphDoc_Graph& graph = GetOwner()->m_Graph;
     AnimGraphDocUsedIDs used, inside;
-    used.m_bSubGraphs = inside.m_bSubGraphs = false;
+    used.m_bSubGraphs = false;
     CollectUsedIDs(used);
     ForEachSubGraph(*this, [&](const CAnimGraphDoc_SubGraph& subGraph) {
-        if (&subGraph != this) subGraph.CollectUsedIDs(inside);
+        if (&subGraph == this) return;
+        AnimGraphDocUsedIDs own;
+        own.m_bSubGraphs = false;
+        subGraph.CollectUsedIDs(own);
+        // What the file doesn't have yet would be gone if only this one were saved.
+        for (const COwnedPtr<CAnimParameterBase>& parameter : subGraph.m_localParameters)
+            if (parameter && own.m_Parameters.HasElement(parameter->m_id)) inside.Add(parameter->m_id);
+        for (const COwnedPtr<CAnimTagBase>& tag : subGraph.m_localTags)
+            if (tag && own.m_Tags.HasElement(tag->m_tagID)) inside.Add(tag->m_tagID);
     });
     auto isWanted = [keepsAll = &graph == this](const auto& usedHere, const auto& usedInside) {
         return [&, keepsAll](auto id) { return usedHere.HasElement(id) || (keepsAll && !usedInside.HasElement(id)); };
@@ -127,6 +135,7 @@ CAnimGraphDoc_Graph& CAnimGraphDoc_Graph::operator=(const CAnimGraphDoc_Graph& o
     *m_pParameterManager = *other.m_pParameterManager;
     *m_pTagManager = *other.m_pTagManager;
     m_pScriptEditManager = other.m_pScriptEditManager;
+    GetSubGraphManager().TakeContent(other.GetSubGraphManager());
     CAnimGraphDoc_SubGraph::operator=(other);
     m_pSettingsManager = other.m_pSettingsManager;
     m_clipDataManager = other.m_clipDataManager;

@@ -32,7 +32,7 @@ public:
     CAnimGraphDoc_DocumentContext* GetOwner() const { return m_pOwner.Get(); }
 
     // Before saving: makes the local parameters and tags copies of what the graph has now. A sub-graph keeps those that
-    // it uses itself, a graph all but those that only the sub-graphs inside use, whose files have them.
+    // it uses itself, a graph all but those that only the sub-graphs inside use and have in their own lists.
     void RefreshLocalParametersAndTags();
     virtual void CollectUsedIDs(AnimGraphDocUsedIDs& used) const;
 
@@ -51,7 +51,8 @@ class CAnimGraphDoc_Graph final : public CAnimGraphDoc_SubGraph {
 public:
     CAnimGraphDoc_Graph();
     ~CAnimGraphDoc_Graph() override;
-    // The copy only shares the texts of script files.
+    // The copy only shares the texts of script files. Sub-graphs that are loaded here already get the other's content,
+    // so that a copy of the graph can bring back all of it.
     CAnimGraphDoc_Graph& operator=(const CAnimGraphDoc_Graph& other);
 
     FIELDS(CAnimGraphDoc_Graph)

@@ -46,6 +46,8 @@ CAnimGraphDoc_SubGraphHandle CAnimGraphDoc_SubGraphManager::LoadAnimGraphFile(co
     const std::optional<std::string> text = ReadContentFile(name, errors, "Missing file '%s'");
     std::unique_ptr<CAnimGraphDoc_SubGraph> subGraph = text ? LoadAnimGraphFromKV3(*text, false, errors) : nullptr;
     if (!subGraph) return {};
+    // Components make the parameters that are missing, so that the file's come first.
+    MergeLocalParametersAndTags(*subGraph);
     const CAnimGraphDoc_SubGraphHandle handle = Add(name, std::move(subGraph));
     m_Loading.push_back(name);
     LoadNodeSubGraphs(handle.m_pSubGraph->m_nodeManager, errors);
@@ -55,8 +57,6 @@ CAnimGraphDoc_SubGraphHandle CAnimGraphDoc_SubGraphManager::LoadAnimGraphFile(co
 
 CAnimGraphDoc_SubGraphHandle CAnimGraphDoc_SubGraphManager::Add(const CUtlString& name,
                                                                 std::unique_ptr<CAnimGraphDoc_SubGraph> subGraph) {
-    // Components make the parameters that are missing, so that the file's come first.
-    MergeLocalParametersAndTags(*subGraph);
     CAnimGraphDoc_SubGraph& added = *subGraph;
     AddOpenDocument(&added, [&added](KeyValues3& root) { SaveAnimGraphToKV3(added, root); });
     SetOpenDocumentPath(&added, name);
@@ -74,7 +74,20 @@ CAnimGraphDoc_SubGraphHandle CAnimGraphDoc_SubGraphManager::TakeSubGraph(const C
         return found->second.subGraph.get() == subGraph.m_pSubGraph ? subGraph : MakeHandle(subGraph.m_FileName);
     auto copy = std::make_unique<CAnimGraphDoc_SubGraph>(*subGraph.m_pSubGraph);
     copy->RefreshLocalParametersAndTags(); // to what its document has now
+    MergeLocalParametersAndTags(*copy);
+    copy->m_localParameters = subGraph.m_pSubGraph->m_localParameters; // what the file has is still the same
+    copy->m_localTags = subGraph.m_pSubGraph->m_localTags;
     return Add(subGraph.m_FileName, std::move(copy));
+}
+
+void CAnimGraphDoc_SubGraphManager::TakeContent(const CAnimGraphDoc_SubGraphManager& other) {
+    std::vector<std::pair<CAnimGraphDoc_SubGraphHandle, const CAnimGraphDoc_SubGraph*>> files;
+    for (const auto& [name, entry] : other.m_SubGraphs)
+        if (m_SubGraphs.contains(name)) files.emplace_back(MakeHandle(name), entry.subGraph.get());
+    // While only some of them have changed, one could seem to contain itself. Empty ones don't.
+    for (const auto& [file, content] : files) file.m_pSubGraph->m_nodeManager = {};
+    for (const auto& [file, content] : files) *file.m_pSubGraph = *content;
+    for (const auto& [file, content] : files) file.m_pSubGraph->SetOwner(m_pOwner.Get()); // links what is inside
 }
 
 void CAnimGraphDoc_SubGraphManager::LoadNodeSubGraphs(CAnimGraphDoc_NodeManager& nodes,

@@ -30,6 +30,8 @@ public:
     // The same sub-graph in this document, which the handle may not be from: the file's when it is loaded already, else
     // a copy. Nothing is read, so that what wasn't saved yet is there too.
     CAnimGraphDoc_SubGraphHandle TakeSubGraph(const CAnimGraphDoc_SubGraphHandle& subGraph);
+    // Makes the files that both managers have loaded the same as the other's. Handles to them stay.
+    void TakeContent(const CAnimGraphDoc_SubGraphManager& other);
     // Loads the files of all sub-graph nodes at this level and below.
     void LoadNodeSubGraphs(CAnimGraphDoc_NodeManager& nodes, CUtlVector<CUtlString>& errors);
     CUtlVector<CAnimGraphDoc_SubGraph*> GetLoadedSubGraphs() const;

@@ -105,6 +105,33 @@ TEST_F(AnimGraphDocCopies, HaveNothingInCommonWithTheOriginal) {
     EXPECT_EQ(Save(*last), changed);
 }
 
+// While a window shows the sub-graph.
+TEST_F(AnimGraphDocCopies, BringSubGraphsBackInPlace) {
+    CUtlVector<CUtlString> errors;
+    const CAnimGraphDoc_SubGraphHandle held = graph->GetSubGraphManager().LoadAnimGraphFile("inner.ksubgrph", errors);
+    auto before = CreateAnimGraphDoc();
+    *before = *graph;
+    const AnimParamID lean = graph->GetParameterManager().AddParameter("CFloatAnimParameter")->m_id;
+    auto* user = held.m_pSubGraph->m_nodeManager.CreateNode<CAnimGraphDoc_SequenceNode>();
+    user->AddParamSpan(lean);
+    const AnimNodeID userID = user->m_nNodeID, subGraphID = subGraph->m_nNodeID;
+    auto after = CreateAnimGraphDoc();
+    *after = *graph;
+    held.m_pSubGraph->m_nodeManager.RemoveNode(AnimNodeID(1));
+
+    for (const bool isAfter : {true, false, true}) {
+        *graph = isAfter ? *after : *before;
+        const auto* node = nodes.FindNode<CAnimGraphDoc_SubGraphNode>(subGraphID);
+        EXPECT_EQ(node->GetSubGraph(), held.m_pSubGraph);
+        EXPECT_TRUE(held.m_pSubGraph->m_nodeManager.FindNode(AnimNodeID(1)));
+        EXPECT_EQ(held.m_pSubGraph->m_nodeManager.FindNode(userID) != nullptr, isAfter);
+        EXPECT_EQ(graph->GetParameterManager().GetParameterByID(lean) != nullptr, isAfter);
+    }
+    // The file still lacks it.
+    graph->RefreshLocalParametersAndTags();
+    EXPECT_TRUE(std::ranges::any_of(graph->m_localParameters, [&](const auto& local) { return local->m_id == lean; }));
+}
+
 // "=" between objects of two documents.
 TEST_F(AnimGraphDocCopies, StayInTheirOwnDocument) {
     auto other = CreateAnimGraphDoc();
@@ -165,7 +192,9 @@ TEST_F(AnimGraphDocCopies, FilesHaveTheParametersThatTheyUseThemselves) {
         return std::ranges::any_of(document.m_localParameters, [id](const auto& local) { return local->m_id == id; });
     };
     graph->RefreshLocalParametersAndTags();
+    EXPECT_TRUE(has(*graph, inner)); // until the other file has it
     subGraph->GetSubGraph()->RefreshLocalParametersAndTags();
+    graph->RefreshLocalParametersAndTags();
     EXPECT_TRUE(has(*graph, speed));
     EXPECT_FALSE(has(*graph, inner));
     EXPECT_TRUE(has(*subGraph->GetSubGraph(), speed) && has(*subGraph->GetSubGraph(), inner));

@@ -181,8 +181,8 @@ TEST_F(AnimGraphDocFile, EffectsOfTagsMoveToOtherFilesAndCanBeTakenAway) {
             saved.RefreshLocalParametersAndTags();
             return Save(saved);
         };
-        EXPECT_EQ(save(*document).find("m_name = \"Dust\""), std::string::npos);
         std::string saved = save(*node->GetSubGraph());
+        EXPECT_EQ(save(*document).find("m_name = \"Dust\""), std::string::npos);
         EXPECT_NE(saved.find("resource:\"effects/dust.kpcf\""), std::string::npos) << saved;
         EXPECT_NE(saved.find("m_future = 3"), std::string::npos);
 
