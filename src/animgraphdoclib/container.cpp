@@ -82,10 +82,12 @@ CUtlString CAnimGraphDoc_GroupInputNode::GetOutputName(int output) const {
 
 CAnimGraphDoc_NodeConnection CAnimGraphDoc_GroupInputNode::GetProxyItemInputConnection(int item,
                                                                                        CAnimNodePath& path) const {
-    const CAnimGraphDoc_ContainerNodeBase* container = m_pContainer.Get();
-    if (!container) return m_proxyItems[item].m_inputConnection;
-    if (!path.Ids().empty()) path.m_path[--path.m_nCount] = {};
-    return container->GetInputConnection(item);
+    const CAnimNodePath formerPath = path;
+    const CAnimGraphDoc_ContainerNodeBase* container = LeaveContainer(GetGraph(), path);
+    if (!container) container = m_pContainer.Get();
+    if (container) return container->GetInputConnection(item);
+    path = formerPath;
+    return m_proxyItems[item].m_inputConnection;
 }
 void CAnimGraphDoc_GroupInputNode::SetProxyItemInputConnection(int item,
                                                                const CAnimGraphDoc_NodeConnection& connection) {

@@ -130,6 +130,22 @@ TEST_F(AnimGraphDocSubGraphs, OnlyCountWhileANodeShowsThem) {
     EXPECT_EQ(manager.GetLoadedSubGraphs().Count(), 2);
 }
 
+TEST_F(AnimGraphDocSubGraphs, AreFedByTheNodeOnThePath) {
+    CAnimGraphDoc_SubGraphNode* nodes[] = {AddNode("outer.ksubgrph"), AddNode("outer.ksubgrph")};
+    for (CAnimGraphDoc_SubGraphNode* node : nodes) node->ReloadSubGraph();
+    auto* input = nodes[0]->GetSubGraph()->m_nodeManager.CreateNode<CAnimGraphDoc_GroupInputNode>();
+    input->AddProxyItem("Pose");
+    for (CAnimGraphDoc_SubGraphNode* node : nodes) {
+        node->LinkBoundaryNodes();
+        node->SetInputConnection(0, {node->m_nNodeID, AnimNodeOutputID(1)});
+    }
+    for (const CAnimGraphDoc_SubGraphNode* node : nodes) {
+        CAnimNodePath path = GetNodePath(*graph, *node);
+        EXPECT_EQ(input->GetProxyItemInputConnection(0, path).m_nodeID, node->m_nNodeID);
+        EXPECT_TRUE(path.Ids().empty());
+    }
+}
+
 TEST_F(AnimGraphDocSubGraphs, GiveAnimationsTheNamesThatAllAroundThemSay) {
     CAnimGraphDoc_SubGraphNode* outer = AddNode("outer.ksubgrph");
     outer->ReloadSubGraph();
