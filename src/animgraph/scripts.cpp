@@ -81,14 +81,21 @@ static void AddFunctions(CGenericExprSymbolTable& symbols) {
 
 // --- Names ----------------------------------------------------------------------------------------------
 
+// Names may occur twice. With the id behind it, "Speed#5" is there once.
+static std::string AddID(const std::string& name, AnimID id) { return name + "#" + std::to_string(id.m_id); }
+
 void CAnimScriptNames::Add(const CAnimParameterBase& parameter, int number) {
-    m_Names.try_emplace(LowerText(parameter.GetLookupName()), Place_t{0, 0, number, -1, -1});
+    const std::string name = LowerText(parameter.GetLookupName());
+    for (const std::string& text : {name, AddID(name, parameter.m_id)})
+        m_Names.try_emplace(text, Place_t{0, 0, number, -1, -1});
     if (auto* options = dynamic_cast<const CEnumAnimParameter*>(&parameter))
         for (int i = 0; i < options->m_enumOptions.Count(); ++i)
             m_Names.try_emplace(LowerText(options->GetOptionIdentifier(i)), Place_t{0, 0, number, -1, i});
 }
 void CAnimScriptNames::Add(const CAnimTagBase& tag, int number) {
-    m_Names.try_emplace(LowerText(tag.GetIdentifier()), Place_t{0, 0, -1, number, -1});
+    const std::string name = LowerText(tag.GetIdentifier());
+    for (const std::string& text : {name, AddID(name, tag.m_tagID)})
+        m_Names.try_emplace(text, Place_t{0, 0, -1, number, -1});
 }
 
 static bool IsDigit(char c) { return c >= '0' && c <= '9'; }

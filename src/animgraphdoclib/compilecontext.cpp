@@ -131,6 +131,13 @@ AnimScriptHandle CAnimGraphDoc_CompileContext::AddScriptCode(const Reflection::O
     return AddScript({.m_Code = code, .m_pObject = &object, .m_eType = type});
 }
 
+void CAnimGraphDoc_CompileContext::CheckTypedNames(const Reflection::Object* object, std::string_view text) {
+    for (const std::string& name : GetScriptNames().FindAmbiguous(text))
+        Warning(object,
+                "Several parameters or tags are called %s in expressions, and this one means the first of them",
+                name.c_str());
+}
+
 // --- Messages -------------------------------------------------------------------------------------------
 
 void CAnimGraphDoc_CompileContext::Log(AnimGraphLogSeverity severity, const Reflection::Object* object,

@@ -82,6 +82,12 @@ public:
     AnimScriptHandle AddScriptFile(const Reflection::Object& object, AnimScriptType type, const CUtlString& fileName);
     AnimScriptHandle AddScriptCode(const Reflection::Object& object, AnimScriptType type, const CUtlString& code);
     const CUtlVector<AnimGraphDocScript_t>& GetScripts() const { return m_Scripts; }
+    const AnimGraphDocScriptNames& GetScriptNames() {
+        if (!m_ScriptNames) m_ScriptNames.emplace(m_Graph);
+        return *m_ScriptNames;
+    }
+    // Warns about names in a text of the user's that several parameters or tags have.
+    void CheckTypedNames(const Reflection::Object* object, std::string_view text);
     // Knows the graph's parameters and tags.
     const CAnimScriptCompiler& GetScriptCompiler() {
         if (!m_ScriptCompiler) m_ScriptCompiler.emplace(m_SharedData);
@@ -110,4 +116,5 @@ private:
     CAnimNodePath m_CurrentPath;
     CUtlVector<AnimGraphDocScript_t> m_Scripts;
     std::optional<CAnimScriptCompiler> m_ScriptCompiler; // made at first use
+    std::optional<AnimGraphDocScriptNames> m_ScriptNames;
 };

@@ -1,8 +1,8 @@
 #include "animgraphdoclib/graphwalk.h"
 
-#include "animgraph/scripts.h"
 #include "animgraphdoclib/container.h"
 #include "animgraphdoclib/subgraphnode.h"
+#include "morv0/text.h"
 
 // The nodes inside of the container that a path ends at; null when there is none.
 static const CAnimGraphDoc_NodeManager* FindLevel(std::span<const AnimNodeID> path,
@@ -119,24 +119,53 @@ const CUtlString& FindAnimName(const AnimNameMap& names, const CUtlString& name)
     return slot < 0 ? name : names.Value(slot);
 }
 
+// --- Expressions ----------------------------------------------------------------------------------------
+
+AnimGraphDocScriptNames::AnimGraphDocScriptNames(const CAnimGraphDoc_Graph& graph) {
+    const auto& parameters = graph.GetParameterManager().m_Parameters;
+    const auto& tags = graph.GetTagManager().m_tags;
+    for (int i = 0; i < parameters.Count(); ++i) {
+        if (!parameters[i]) continue;
+        m_Names.Add(*parameters[i], i);
+        Add(parameters[i]->GetLookupName(), parameters[i]->m_id);
+    }
+    for (int i = 0; i < tags.Count(); ++i) {
+        if (!tags[i]) continue;
+        m_Names.Add(*tags[i], i);
+        Add(tags[i]->GetIdentifier(), tags[i]->m_tagID);
+    }
+}
+
+void AnimGraphDocScriptNames::Add(const std::string& name, AnimID id) {
+    const auto [owner, isNew] = m_Owners.try_emplace(LowerText(name), Owner{id});
+    owner->second.isShared |= !isNew;
+}
+std::string AnimGraphDocScriptNames::GetName(const std::string& name, AnimID id) const {
+    const auto owner = m_Owners.find(LowerText(name));
+    return owner == m_Owners.end() || owner->second.first == id ? name : name + "#" + std::to_string(id.m_id);
+}
+
+std::vector<std::string> AnimGraphDocScriptNames::FindAmbiguous(std::string_view text) const {
+    std::vector<std::string> names;
+    for (const CAnimScriptNames::Place_t& place : Find(text)) {
+        const std::string name(text.substr(place.begin, place.length));
+        const auto owner = m_Owners.find(LowerText(name));
+        if (owner != m_Owners.end() && owner->second.isShared) names.push_back(name);
+    }
+    return names;
+}
+
 void CollectIDsNamedInText(std::string_view text, const CAnimGraphDoc_Graph* graph, AnimGraphDocUsedIDs& used) {
     if (!graph || text.empty()) return;
     const auto& parameters = graph->GetParameterManager().m_Parameters;
     const auto& tags = graph->GetTagManager().m_tags;
-    CAnimScriptNames names;
     // Script files may have names as people typed them, in quotes.
     auto isTyped = [text](const CUtlString& name) { return !name.IsEmpty() && text.find(name) != text.npos; };
-    for (int i = 0; i < parameters.Count(); ++i) {
-        if (!parameters[i]) continue;
-        names.Add(*parameters[i], i);
-        if (isTyped(parameters[i]->GetName())) used.Add(parameters[i]->m_id);
-    }
-    for (int i = 0; i < tags.Count(); ++i) {
-        if (!tags[i]) continue;
-        names.Add(*tags[i], i);
-        if (isTyped(tags[i]->GetName())) used.Add(tags[i]->m_tagID);
-    }
-    for (const CAnimScriptNames::Place_t& place : names.Find(text)) {
+    for (const COwnedPtr<CAnimParameterBase>& parameter : parameters)
+        if (parameter && isTyped(parameter->GetName())) used.Add(parameter->m_id);
+    for (const COwnedPtr<CAnimTagBase>& tag : tags)
+        if (tag && isTyped(tag->GetName())) used.Add(tag->m_tagID);
+    for (const CAnimScriptNames::Place_t& place : AnimGraphDocScriptNames(*graph).Find(text)) {
         if (place.parameter >= 0) used.Add(parameters[place.parameter]->m_id);
         if (place.tag >= 0) used.Add(tags[place.tag]->m_tagID);
     }

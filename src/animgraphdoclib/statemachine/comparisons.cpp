@@ -110,13 +110,15 @@ CAnimGraphDoc_ParameterCondition::BuildExpression(CAnimGraphDoc_CompileContext& 
     const CAnimParameterBase* parameter = GetParameter();
     if (!parameter)
         return ReportMissing(context, "Parameter missing from Parameter condition", transition), std::nullopt;
-    const std::string name = parameter->GetLookupName(), op = GetComparisonString(m_comparisonOp);
+    const std::string name = context.GetScriptNames().GetName(*parameter), op = GetComparisonString(m_comparisonOp);
 
     auto compareParts = [&](const char* parts, std::initializer_list<float> values) {
+        // Values differ as soon as one part does.
+        const char* join = m_comparisonOp == Comparison_t::COMPARISON_NOT_EQUALS ? " || " : " && ";
         CBufferString text;
         for (float value : values)
             text.AppendFormat(
-                "%s(%s.%c %s %f)", text.IsEmpty() ? "(" : " && ", name.c_str(), *parts++, op.c_str(), double(value));
+                "%s(%s.%c %s %f)", text.IsEmpty() ? "(" : join, name.c_str(), *parts++, op.c_str(), double(value));
         return text + ")";
     };
     if (parameter->GetType() == AnimParamType_t::ANIMPARAM_VECTOR) {
@@ -127,7 +129,9 @@ CAnimGraphDoc_ParameterCondition::BuildExpression(CAnimGraphDoc_CompileContext& 
         const Quaternion q = m_comparisonValue.Get<Quaternion>({0, 0, 0, 1});
         return compareParts("xyzw", {q.x, q.y, q.z, q.w});
     }
-    return name + " " + op + " (" + FormatValue(m_comparisonValue).value_or(m_comparisonString) + ")";
+    const std::optional<std::string> value = FormatValue(m_comparisonValue);
+    if (!value) context.CheckTypedNames(this, m_comparisonString);
+    return name + " " + op + " (" + value.value_or(m_comparisonString) + ")";
 }
 
 // --- Old files have values as text ------------------------------------------------------------------------
@@ -186,7 +190,7 @@ std::optional<std::string>
 CAnimGraphDoc_TagCondition::BuildExpression(CAnimGraphDoc_CompileContext& context,
                                             const CAnimGraphDoc_StateTransition* transition) const {
     if (const CAnimTagBase* tag = GetTag())
-        return (m_comparisonValue ? "IsTagActive(" : "!IsTagActive(") + tag->GetIdentifier() + ")";
+        return (m_comparisonValue ? "IsTagActive(" : "!IsTagActive(") + context.GetScriptNames().GetName(*tag) + ")";
     if (transition && transition->GetSrcState()) ReportMissing(context, "Tag missing from Tag condition", transition);
     return std::nullopt;
 }
@@ -197,8 +201,9 @@ void CAnimGraphDoc_TimeCondition::CollectUsedIDs(AnimGraphDocUsedIDs& used) cons
     CollectIDsNamedInText(m_comparisonString, GetGraph(), used);
 }
 
-std::optional<std::string> CAnimGraphDoc_TimeCondition::BuildExpression(CAnimGraphDoc_CompileContext&,
+std::optional<std::string> CAnimGraphDoc_TimeCondition::BuildExpression(CAnimGraphDoc_CompileContext& context,
                                                                         const CAnimGraphDoc_StateTransition*) const {
+    context.CheckTypedNames(this, m_comparisonString);
     return "GetTimeInState() " + std::string(GetComparisonString(m_comparisonOp)) + " (" + m_comparisonString + ")";
 }
 
@@ -208,6 +213,6 @@ bool CAnimGraphDoc_TimeCondition::UpgradeData(const CModel*) {
     const AnimParamID id(uint32_t(K_atoi(m_comparisonString)));
     const CAnimParameterBase* parameter = GetGraph()->GetParameterManager().GetParameterByID(id);
     if (!parameter) return false;
-    m_comparisonString = parameter->GetLookupName();
+    m_comparisonString = AnimGraphDocScriptNames(*GetGraph()).GetName(*parameter);
     return true;
 }

@@ -94,7 +94,7 @@ CAnimGraphDoc_FinishedCondition::BuildExpression(CAnimGraphDoc_CompileContext& c
             if (blend.IsConstant())
                 remaining = CUtlString::CreateFormatted("%f", double(blend.m_flConstValue));
             else if (const CAnimParameterBase* parameter = context.FindParameter(blend.m_paramID))
-                remaining = parameter->GetLookupName();
+                remaining = context.GetScriptNames().GetName(*parameter);
         }
     }
     return (m_bIsFinished ? "GetTimeTillFinished() <= " : "GetTimeTillFinished() > ") + remaining;
@@ -134,7 +134,7 @@ CAnimGraphDoc_StateStatusCondition::BuildExpression(CAnimGraphDoc_CompileContext
         if (!parameter)
             return ReportMissing(context, "Comparison Parameter missing from State Status condition", transition),
                    std::nullopt;
-        operand = parameter->GetLookupName();
+        operand = context.GetScriptNames().GetName(*parameter);
     }
     }
     return GetStateValueExpression(m_sourceValue, transition) + " " + GetComparisonString(m_comparisonOp) + " " +
@@ -148,8 +148,9 @@ void CAnimGraphDoc_CycleCondition::CollectUsedIDs(AnimGraphDocUsedIDs& used) con
     CollectIDsNamedInText(m_comparisonString, GetGraph(), used);
 }
 
-std::optional<std::string> CAnimGraphDoc_CycleCondition::BuildExpression(CAnimGraphDoc_CompileContext&,
+std::optional<std::string> CAnimGraphDoc_CycleCondition::BuildExpression(CAnimGraphDoc_CompileContext& context,
                                                                          const CAnimGraphDoc_StateTransition*) const {
+    context.CheckTypedNames(this, m_comparisonString);
     return "GetCycle() " + std::string(GetComparisonString(m_comparisonOp)) + " " + m_comparisonString;
 }
 
@@ -163,6 +164,6 @@ bool CAnimGraphDoc_CycleCondition::UpgradeData(const CModel*) {
     const CAnimParameterBase* parameter =
         isParameter && GetGraph() ? GetGraph()->GetParameterManager().GetParameterByID(m_comparisonParamID) : nullptr;
     if (!parameter) return false;
-    m_comparisonString = parameter->GetLookupName();
+    m_comparisonString = AnimGraphDocScriptNames(*GetGraph()).GetName(*parameter);
     return true;
 }

@@ -114,9 +114,46 @@ TEST_F(DocumentConditions, CompareParametersOfAllTypes) {
         EXPECT_EQ(node.UpgradeData(nullptr), c.after != nullptr);
         EXPECT_EQ(GetExpression(), "(" + std::string(c.after ? c.after : c.before) + ")");
     }
+    condition->m_comparisonOp = Comparison_t::COMPARISON_NOT_EQUALS;
+    condition->m_paramID = direction;
+    condition->m_comparisonValue = Vector(0, 0, 0);
+    EXPECT_EQ(GetExpression(), "(((Dir.x != 0.000000) || (Dir.y != 0.000000) || (Dir.z != 0.000000)))");
     condition->m_comparisonString = "";
     condition->SetParamID(stance->m_id);
     EXPECT_EQ(condition->m_comparisonString, "ENUM_MOVE_MODE_WALK");
+}
+
+// Letter case, blanks and underscores make no difference in expressions.
+TEST_F(DocumentConditions, AskWhatTheyNameAlsoWhereNamesAreTheSame) {
+    const AnimParamID ids[] = {AddParameter("CFloatAnimParameter", "Move Speed"),
+                               AddParameter("CFloatAnimParameter", "move_speed")};
+    const std::string second = "move_speed#" + std::to_string(ids[1].m_id);
+    auto* condition = Add<CAnimGraphDoc_ParameterCondition>();
+    condition->m_comparisonValue = 1.0f;
+    for (const auto& [id, name] : {std::pair{ids[0], std::string("Move_Speed")}, {ids[1], second}}) {
+        condition->m_paramID = id;
+        const std::string expression = GetExpression();
+        EXPECT_EQ(expression, "(" + name + " == (1))");
+        EXPECT_THAT(messages, IsEmpty());
+        CGenericExprProgram program, wanted;
+        std::string error;
+        const CAnimScriptCompiler compiler(*data);
+        EXPECT_TRUE(compiler.Compile(expression, &program, &error)) << error;
+        AnimGraphDocUsedIDs used;
+        CollectIDsNamedInText(name, graph.get(), used);
+        EXPECT_TRUE(used.m_Parameters.HasElement(id));
+    }
+    CAnimTagBase* tags[] = {graph->GetTagManager().AddTag("CStringAnimTag"),
+                            graph->GetTagManager().AddTag("CStringAnimTag")};
+    auto* active = Add<CAnimGraphDoc_TagCondition>();
+    active->m_tagID = tags[1]->m_tagID;
+    EXPECT_NE(GetExpression().find("IsTagActive(TAG_UNNAMED_TAG#" + std::to_string(tags[1]->m_tagID.m_id) + ")"),
+              std::string::npos);
+
+    // Nobody knows which one a typed text means.
+    Add<CAnimGraphDoc_TimeCondition>()->m_comparisonString = "MOVE_SPEED / 2";
+    GetExpression();
+    EXPECT_THAT(messages, ElementsAre(HasSubstr("are called MOVE_SPEED in expressions")));
 }
 
 TEST_F(DocumentConditions, TimeAndCycleOnceNamedParametersById) {
