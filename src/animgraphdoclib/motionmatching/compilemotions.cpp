@@ -167,9 +167,14 @@ static bool HasAnimation(const CMotionNode* node, const CMotionGraphConfig& conf
     if (auto* sequence = dynamic_cast<const CMotionNodeSequence*>(node))
         return model.IsValidSequence(sequence->m_hSequence);
     auto* blend = dynamic_cast<const CMotionNodeBlend1D*>(node);
-    return !blend || std::ranges::all_of(blend->FindBlendPair(config.m_paramValues), [&](const auto& share) {
-        return share.weight == 0 || (share.child && HasAnimation(share.child, config, model));
-    });
+    if (!blend) return true;
+    bool hasShare = false; // a blend without items has none
+    for (const auto& share : blend->FindBlendPair(config.m_paramValues)) {
+        if (share.weight == 0) continue;
+        if (!share.child || !HasAnimation(share.child, config, model)) return false;
+        hasShare = true;
+    }
+    return hasShare;
 }
 
 static std::vector<bool> FindBlockedSamples(const CMotionGraphGroup& group, const CAnimGraphDoc_MotionItemGroup& source,

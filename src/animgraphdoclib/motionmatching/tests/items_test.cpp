@@ -90,10 +90,13 @@ TEST_F(MotionGraphs, DoNotGrowWithoutLimit) {
 
 TEST_F(MotionGraphs, AreNeverChosenWithoutTheirAnimation) {
     auto* sequence = nodes.CreateNode<CAnimGraphDoc_SequenceNode>();
-    nodes.CreateNode<CAnimGraphDoc_RootNode>()->m_inputConnection =
-        ConnectTo(AddBlend(*sequence, motion.m_paramManager.AddParameter()->m_id));
-    for (const char* name : {"walk", "wakl"}) {
+    CAnimGraphDoc_Node& blend = AddBlend(*sequence, motion.m_paramManager.AddParameter()->m_id);
+    nodes.CreateNode<CAnimGraphDoc_RootNode>()->m_inputConnection = ConnectTo(blend);
+    for (const char* name : {"walk", "wakl", "none"}) {
         sequence->SetSequenceName(name);
+        if (std::string_view(name) == "none")
+            Reflection::CArrayRef(blend.GetTypeInfo().FindField("children")->Get(Reflection::CValueRef::To(blend)))
+                .SetCount(0);
         const CMotionMatchingUpdateNode* matching = Compile();
         ASSERT_TRUE(matching);
         int selectable = 0;
