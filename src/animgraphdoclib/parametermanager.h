@@ -15,6 +15,7 @@ public:
     int GetParameterIndex(AnimParamID id) const; // of the first with that id; -1 when there is none
 
     // The index must be valid. A place may be empty, and then has no name, id or type.
+    virtual Reflection::Object* GetParameter(int index) const = 0; // null for an empty place
     virtual CUtlString GetParameterName(int index) const = 0;
     virtual AnimParamID GetParameterID(int index) const = 0;
     virtual AnimParamType_t GetParameterType(int index) const = 0;
@@ -23,7 +24,6 @@ public:
     Color GetParameterColor(int index) const;
 
 protected:
-    virtual const Reflection::Object* GetParameterObject(int index) const = 0; // may be null
     ~IAnimGraphDoc_ParameterProvider() = default;
 };
 
@@ -50,10 +50,10 @@ public:
     CAnimParameterBase* GetParameterByID(AnimParamID id) const {
         return m_Index.Find(m_Parameters, id);
     } // null when there is none
-    CAnimParameterBase* GetParameter(int index) const { return m_Parameters[index].Get(); }
     std::vector<const Reflection::CTypeInfo*> GetParameterTypes(bool includeDeprecated) const;
 
     int GetParameterCount() const override { return m_Parameters.Count(); }
+    CAnimParameterBase* GetParameter(int index) const override { return m_Parameters[index].Get(); }
     CUtlString GetParameterName(int index) const override;
     AnimParamID GetParameterID(int index) const override;
     AnimParamType_t GetParameterType(int index) const override;
@@ -62,7 +62,5 @@ public:
     void OnLoaded(CKV3TransferLoadContext&) { m_Index.Rebuild(m_Parameters); }
 
 private:
-    const Reflection::Object* GetParameterObject(int index) const override { return GetParameter(index); }
-
     AnimDocIdIndex<CAnimParameterBase, &CAnimParameterBase::m_id> m_Index;
 };

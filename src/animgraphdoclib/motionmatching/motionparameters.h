@@ -31,11 +31,9 @@ public:
     std::vector<const Reflection::CTypeInfo*> GetParameterTypes(bool includeDeprecated) const;
 
     int GetParameterCount() const override { return m_params.Count(); }
+    CAnimGraphDoc_MotionParameter* GetParameter(int index) const override { return m_params[index].Get(); }
     CUtlString GetParameterName(int index) const override;
     AnimParamID GetParameterID(int index) const override;
     AnimParamType_t GetParameterType(int) const override { return AnimParamType_t::ANIMPARAM_FLOAT; }
     uint32_t GetParameterWritableFlags(int) const override { return 0; }
-
-private:
-    const Reflection::Object* GetParameterObject(int index) const override { return m_params[index].Get(); }
 };
