@@ -31,7 +31,7 @@ static bool ForEachEndingSequence(const CAnimGraphDoc_MotionMatchingNode& node, 
         for (const CSmartPtr<CAnimGraphDoc_MotionItem>& motion : group->m_motions) {
             auto* item = dynamic_cast<CAnimGraphDoc_SequenceMotionItem*>(motion.Get());
             if (!item || item->m_bLoop) continue;
-            const int index = model.LookupSequence(FindAnimName(names, item->m_sequenceName));
+            const int index = model.LookupSequence(FindAnimName(names, item->GetName()));
             if (!model.IsValidSequence(index)) return false;
             found.push_back({item, &model.GetSequence(index)});
         }

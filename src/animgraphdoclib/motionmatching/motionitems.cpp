@@ -49,11 +49,11 @@ CSmartPtr<CMotionGraph> CAnimGraphDoc_SequenceMotionItem::BuildMotionGraph(CAnim
                                                                            const Reflection::Object&) const {
     CSmartPtr<CMotionNodeSequence> sequence(new CMotionNodeSequence);
     sequence->m_name = GetName();
-    sequence->m_hSequence = context.FindSequenceIndex(m_sequenceName);
+    sequence->m_hSequence = context.FindSequenceIndex(GetName());
     if (!context.GetSequence(sequence->m_hSequence))
         context.Error(this, "Cannot find sequence \"%s\"", m_sequenceName.Get());
 
-    const CUtlString& clipName = context.RemapAnimName(m_sequenceName);
+    const CUtlString clipName = context.RemapAnimName(GetName());
     const CUtlString error = "Clip " + clipName + " using in Motion Item " + GetName() + " has invalid tag span";
     CompileClipTagSpans(clipName, nullptr, context, sequence->m_tags, error.Get());
 

@@ -66,6 +66,8 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_BlendNode::Compile(CAnimGraphDoc_Co
     if (m_blendValueSource == AnimValueSource::Parameter && !node->m_paramIndex.IsValid())
         context.Error(this, "Blend Source set to \"Parameter\", but no parameter is set");
     CopySettings(*this, *node);
+    if (m_children.Count() > 256)
+        context.Error(this, "Blend has %i items, of which only 256 can be played", m_children.Count());
 
     for (const CBlendNodeChild& child : m_children) {
         node->m_sortedOrder.push_back(uint8_t(node->m_children.Count()));

@@ -43,10 +43,10 @@ REFLECTED_CLASS(CAnimGraphDoc_SequenceBlend2DItem, CAnimGraphDoc_Blend2DItem, .l
 
 void CAnimGraphDoc_SequenceBlend2DItem::Compile(CAnimGraphDoc_CompileContext& context, BlendItem_t& item) const {
     CAnimGraphDoc_Blend2DItem::Compile(context, item);
-    item.m_hSequence = context.FindSequenceIndex(m_sequenceName);
+    item.m_hSequence = context.FindSequenceIndex(GetClipName());
     const ISequence* animation = context.GetSequence(item.m_hSequence);
     if (!m_bUseCustomDuration) item.m_flDuration = animation ? animation->GetDuration() : 0;
-    const CUtlString& clipName = context.RemapAnimName(m_sequenceName);
+    const CUtlString clipName = context.RemapAnimName(GetClipName());
     CompileTagSpans(m_tagSpans, this, context, item.m_tags, "Node Span has invalid tag");
     CompileClipTagSpans(clipName, this, context, item.m_tags, "Clip Span has invalid tag");
 }
@@ -101,7 +101,7 @@ void CAnimGraphDoc_Blend2DNode::CollectUsedIDs(AnimGraphDocUsedIDs& used) const 
 void CAnimGraphDoc_Blend2DNode::CollectSequences(AnimGraphDocSequenceUses& uses) const {
     for (const auto& item : m_items)
         if (auto* sequence = dynamic_cast<const CAnimGraphDoc_SequenceBlend2DItem*>(item.Get()))
-            uses.Add(sequence->m_sequenceName.IsEmpty() ? CUtlString("<Invalid Clip>") : sequence->m_sequenceName);
+            uses.Add(sequence->GetClipName());
 }
 
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_Blend2DNode::Compile(CAnimGraphDoc_CompileContext& context) const {

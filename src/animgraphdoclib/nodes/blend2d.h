@@ -43,6 +43,7 @@ public:
     HOLDS_OBJECTS(CAnimGraphDoc_SequenceBlend2DItem)
 
     void GetLabel(CUtlString& label) const { label = m_sequenceName; }
+    CUtlString GetClipName() const { return m_sequenceName.IsEmpty() ? "<Invalid Clip>" : m_sequenceName; }
     TagSpans& GetTagSpans() override { return m_tagSpans; }
     void Compile(CAnimGraphDoc_CompileContext& context, BlendItem_t& item) const override;
 };

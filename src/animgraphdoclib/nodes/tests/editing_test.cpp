@@ -154,6 +154,26 @@ TEST_F(NodeCompileTest, EditorsAddBlendItemsOfEachType) {
     EXPECT_EQ(blend->m_items[1 - input].m_hSequence, 0);
 }
 
+TEST_F(NodeCompileTest, BlendsSayWhichItemsTheyCannotPlay) {
+    std::string children;
+    for (int i = 0; i < 257; ++i) children += "{ }, ";
+    AddNode("BlendNode", "m_param = { m_id = 1 } m_children = [ " + children + "]");
+    Compile();
+    EXPECT_THAT(messages, testing::Contains(testing::HasSubstr("257 items, of which only 256 can be played")));
+}
+
+// As what a sub-graph uses is listed.
+TEST_F(NodeCompileTest, BlendItemsWithoutAnAnimationCanGetOneFromOutside) {
+    Compile();
+    CAnimGraphDoc_CompileContext context(*graph, *compiled, &model);
+    AnimNameMap names;
+    names.Value(names.FindOrInsert("<Invalid Clip>", HashString("<Invalid Clip>"))) = "pose";
+    context.SetAnimNameMap(names);
+    BlendItem_t item;
+    CAnimGraphDoc_SequenceBlend2DItem().Compile(context, item);
+    EXPECT_EQ(item.m_hSequence, model.LookupSequence("pose"));
+}
+
 TEST_F(NodeCompileTest, BlendItemsOfUnknownTypesAreKept) {
     CUtlVector<CUtlString> errors;
     const auto document = LoadAnimGraphFromKV3(
