@@ -5,6 +5,7 @@
 #include "animgraphdoclib/graphwalk.h"
 #include "animgraphdoclib/subgraphnode.h"
 #include "animgraphdoclib/unknownclasses.h"
+#include "contentfile.h"
 #include "modeldata/animskeleton.h"
 #include "modeldata/model.h"
 
@@ -132,8 +133,10 @@ static CSmartPtr<CAnimScriptManager> CompileScripts(CAnimGraphDoc_CompileContext
         info.m_code = script.m_Code;
         info.m_eScriptType = script.m_eType;
         CUtlVector<CUtlString> errors;
-        if (auto text = context.GetGraph().GetScriptEditManager().GetScriptFile(script.m_FileName, errors))
-            info.m_code = *text;
+        if (!script.m_FileName.IsEmpty()) {
+            info.m_code = ReadContentFile(script.m_FileName, errors).value_or("");
+            context.CheckTypedNames(script.m_pObject, info.m_code);
+        }
         CGenericExprProgram program;
         std::string error;
         if (!info.m_code.IsEmpty() && !context.GetScriptCompiler().Compile(info.m_code, &program, &error))
@@ -160,6 +163,11 @@ CSmartPtr<CAnimUpdateSharedData> CompileAnimGraph(const CAnimGraphDoc_Graph& doc
     MarkUsedParametersAndTags(document, *data);
 
     CAnimGraphDoc_CompileContext context(document, *data, model);
+    for (int i = 0; i < data->m_pParamListUpdater->GetCount(); ++i)
+        if (!data->m_pParamListUpdater->GetHandle(i).IsValid())
+            context.Error(nullptr,
+                          "Parameter %s has no value, since 255 others of its type come before it",
+                          data->m_pParamListUpdater->GetParameter(i)->GetName().Get());
     CompileComponents(context); // which nodes may ask for
     CompileNodes(context);
     data->m_scriptManager = CompileScripts(context);

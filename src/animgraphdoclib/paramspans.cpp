@@ -107,6 +107,13 @@ bool CompileParamSpans(const IAnimGraphDoc_ParamSpanContainer::ParamSpans& spans
                             parameter->GetName().Get());
         else
             result.push_back(CompileSpan(*span, handle));
+        for (const CAnimGraphDoc_ParamSpanSample& sample : span->m_samples)
+            if (sample.m_value.GetType() != parameter->GetType()) {
+                context.Error(&object,
+                              "Span for parameter %s has samples that do nothing, since their values have another type",
+                              parameter->GetName().Get());
+                break;
+            }
     }
     compiled = std::move(result);
     return true;

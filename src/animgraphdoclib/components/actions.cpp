@@ -80,6 +80,10 @@ CSmartPtr<CAnimActionUpdater> CAnimGraphDoc_SetParameterAction::Compile(CAnimGra
         context.Error(&holder,
                       "Set Parameter Action cannot use parameter that is not Graph-Writable %s",
                       parameter->GetName().Get());
+    else if (m_value.GetType() != parameter->GetType())
+        context.Error(&holder,
+                      "Set Parameter Action does nothing, since its value has another type than parameter %s",
+                      parameter->GetName().Get());
     CSmartPtr<CSetParameterActionUpdater> action(new CSetParameterActionUpdater);
     action->m_hParam = context.GetParamHandle(m_param);
     action->m_value = m_value;
@@ -141,6 +145,7 @@ CSmartPtr<CAnimActionUpdater> CAnimGraphDoc_ExpressionAction::Compile(CAnimGraph
                       parameter->GetName().Get());
         return nullptr;
     }
+    context.CheckTypedNames(&holder, m_expression);
     CSmartPtr<CExpressionActionUpdater> action(new CExpressionActionUpdater);
     action->m_hParam = context.GetParamHandle(m_param);
     action->m_eParamType = parameter->GetType();

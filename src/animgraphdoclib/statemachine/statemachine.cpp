@@ -228,6 +228,17 @@ std::string CAnimGraphDoc_State::BuildTransitionExpression(CAnimGraphDoc_Compile
                       error.c_str());
         text = "false";
     }
+    // Each lies in the parentheses of those before it, and expressions can't nest deeper than 500.
+    constexpr size_t kMaxTransitions = 400;
+    if (conditions.size() > kMaxTransitions) {
+        const CAnimGraphDoc_StateMachine* machine = GetStateMachine();
+        context.Error(machine ? &machine->GetHolder() : nullptr,
+                      "State %s has %i transitions, of which only the first %i can be taken",
+                      m_name.Get(),
+                      int(conditions.size()),
+                      int(kMaxTransitions));
+        conditions.resize(kMaxTransitions);
+    }
     std::string text = "-1";
     for (size_t i = conditions.size(); i-- > 0;) {
         const std::string index = std::to_string(i);

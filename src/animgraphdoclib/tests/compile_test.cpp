@@ -147,6 +147,11 @@ TEST_F(AnimGraphDocCompile, SpansAreSortedAndPlacedInTheAnimation) {
     EXPECT_EQ(compiled[0].m_samples[1].m_flCycle, 0.75f);
     EXPECT_THAT(messages, ElementsAre(testing::HasSubstr("Speed does not have any samples")));
 
+    spans.Remove(2);
+    spans[0]->m_samples[0].m_value = true;
+    EXPECT_TRUE(compile());
+    EXPECT_THAT(messages, ElementsAre(testing::HasSubstr("Speed has samples that do nothing")));
+
     speed->m_bGraphWritable = false;
     EXPECT_FALSE(compile());
     EXPECT_THAT(messages, ElementsAre(testing::HasSubstr("Speed used in a timeline span cannot be written")));
@@ -194,6 +199,16 @@ TEST_F(AnimGraphDocCompile, ParametersAreFoundById) {
     EXPECT_EQ(parameters.GetParameterByID(AnimParamID(1)), twin);
     EXPECT_EQ(parameters.GetParameterIndex(AnimParamID(9)), -1);
     EXPECT_EQ(parameters.GetParameterType(0), AnimParamType_t::ANIMPARAM_FLOAT);
+}
+
+TEST_F(AnimGraphDocCompile, ReportsParametersBeyondTheirPlaces) {
+    for (int i = 0; i < 257; ++i) AddParameter("CBoolAnimParameter", ("Flag " + std::to_string(i)).c_str());
+    AddParameter("CFloatAnimParameter", "Speed");
+    CompileAnimGraph(*graph, nullptr);
+    EXPECT_THAT(messages,
+                testing::IsSupersetOf({testing::HasSubstr("Parameter Flag 255 has no value"),
+                                       testing::HasSubstr("Parameter Flag 256 has no value")}));
+    EXPECT_EQ(messages.size(), 3u); // with the final pose
 }
 
 // Property sheets undo by writing a former list back, and remove from the list itself.

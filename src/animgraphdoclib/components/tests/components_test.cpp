@@ -49,6 +49,10 @@ TEST_F(DocumentComponents, ActionsNeedWhatTheyAreFor) {
     tag->m_name = "Foot";
     const AnimParamID speed = AddParameter("CFloatAnimParameter", "Speed"),
                       fixed = AddParameter("CIntAnimParameter", "Fixed", false);
+    set->m_param = speed;
+    set->m_value = int32_t(3);
+    CompileComponent<CActionComponentUpdater>();
+    EXPECT_THAT(messages, testing::Contains(HasSubstr("value has another type than parameter Speed")));
     set->m_param = fixed;
     emit->m_tag = tag->m_tagID;
     toggle->m_componentID = graph->m_componentManager.GetComponent(0)->m_id;
@@ -210,7 +214,10 @@ TEST_F(DocumentComponents, ScriptFilesAreReadForWhatTheyMention) {
     EXPECT_TRUE(uses(speed));
     component.SetScriptFilename("turn.as");
     EXPECT_TRUE(uses(turn));
-    EXPECT_TRUE(CompileComponent<CAnimScriptComponentUpdater>()->m_hScript.IsValid());
+    const AnimScriptHandle script = CompileComponent<CAnimScriptComponentUpdater>()->m_hScript;
+    ASSERT_TRUE(script.IsValid());
+    workspace.Write("content/village/turn.as", "Turn = 2");
+    EXPECT_EQ(Compile()->m_scriptManager->m_scriptInfo[script.m_id].m_code, "Turn = 2");
 }
 
 TEST_F(DocumentComponents, TheGameHasScriptsToo) {

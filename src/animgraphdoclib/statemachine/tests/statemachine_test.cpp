@@ -70,6 +70,13 @@ TEST_F(DocumentStateMachine, ABadConditionStopsItsOwnTransitionAlone) {
     EXPECT_EQ(data->m_scriptManager->m_scriptInfo[0].m_code, "false ? 0 : (true ? 1 : (-1))");
 }
 
+TEST_F(DocumentStateMachine, TheFirstTransitionsOfTooManyWork) {
+    Fill(component, 2, std::vector(1000, std::pair{1, 2}));
+    Fill(node, 1, {});
+    Compile(); // the script, too
+    EXPECT_THAT(messages, ElementsAre(HasSubstr("State A has 1000 transitions, of which only the first 400")));
+}
+
 TEST_F(DocumentStateMachine, HasOneStartState) {
     Compile();
     EXPECT_THAT(messages,
