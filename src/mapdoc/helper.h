@@ -46,7 +46,9 @@ public:
     virtual void PostRender() {}
     virtual uint32_t GetSceneWorlds() const { return DRAWN_BY_TOOLS; }
     virtual bool IsOnlyForEditors() const { return false; } // not drawn while one looks at the game's objects alone
-    virtual void UpdateFrame(float /*seconds*/) {}          // while somebody draws the map, for what moves by itself
+    // What moves by itself says so, and is updated in each frame while somebody draws the map. Override both.
+    virtual bool MovesByItself() const { return false; }
+    virtual void UpdateFrame(float /*seconds*/) {}
 
     virtual void AddBounds(AABB_t& /*full*/, AABB_t& /*world*/, AABB_t& /*local*/, AABB_t& /*content*/) const {}
     virtual void HitTest(CHitTestQuery& /*query*/, const matrix3x4_t& /*transform*/) {}

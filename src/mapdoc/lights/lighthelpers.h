@@ -58,6 +58,7 @@ public:
     int GetTransformCapabilities() const override { return 3; } // it isn't scaled
     uint32_t GetSceneWorlds() const override { return DRAWN_BY_TOOLS | 1u << SCENEWORLD_DIRECT_LIGHT; }
     void Render(CToolRenderContext& context) override;
+    bool MovesByItself() const override { return true; }
     void UpdateFrame(float seconds) override;
 
 private:

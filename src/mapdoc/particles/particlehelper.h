@@ -47,6 +47,7 @@ public:
     void OnVisibilityChanged() override { SyncEffects(); }
     void OnInstancePathsChanged() override { SyncEffects(); }
     void OnNodeItDependsOnChanged(CMapNode*) override { RestartEffects(); }
+    bool MovesByItself() const override { return true; }
     void UpdateFrame(float seconds) override;
     int GetTransformCapabilities() const override { return 3; }
 

@@ -13,7 +13,15 @@ public:
 
     void Invalidate() {
         uint32_t worlds = m_Node.GetSceneWorlds();
-        for (const auto& helper : m_Node.GetHelpers()) worlds |= helper->GetSceneWorlds();
+        bool movesByItself = false;
+        for (const auto& helper : m_Node.GetHelpers()) {
+            worlds |= helper->GetSceneWorlds();
+            movesByItself |= helper->MovesByItself();
+        }
+        if (movesByItself)
+            m_Renderer.m_MovingByThemselves.insert(m_Node.GetHandle());
+        else
+            m_Renderer.m_MovingByThemselves.erase(m_Node.GetHandle());
         renderable.SetWorlds(worlds);
         renderable.SetVisible(m_Node.IsVisible());
         renderable.Invalidate();
@@ -112,6 +120,7 @@ void CMapDocRenderer::OnNodeRemoved(CMapNode* node) {
     if (found == m_Nodes.end()) return;
     m_MovedContent.push_back(found->second->content);
     m_Nodes.erase(found);
+    m_MovingByThemselves.erase(node->GetHandle());
     m_LightingOrigins.erase(node->GetHandle());
     m_bNodesChanged = true;
 }
@@ -162,10 +171,7 @@ void CMapDocRenderer::FollowLightingOrigins() {
 }
 
 void CMapDocRenderer::OnFrameUpdate(float elapsed) {
-    std::vector<DmElementHandle_t> nodes; // helpers may change the map
-    for (const auto& [handle, renderer] : m_Nodes)
-        if (!renderer->GetNode().GetHelpers().empty()) nodes.push_back(handle);
-    for (const DmElementHandle_t handle : nodes)
+    for (const DmElementHandle_t handle : std::set(m_MovingByThemselves)) // helpers may change the map
         if (const auto found = m_Nodes.find(handle); found != m_Nodes.end()) found->second->UpdateFrame(elapsed);
     const CMapWorld* world = GetEditorOptions().m_bShowLightOverlaps ? m_Document.GetWorld() : nullptr;
     if (m_LightOverlaps && m_LightOverlaps->GetWorld() != world) m_LightOverlaps.reset();

@@ -95,6 +95,28 @@ TEST_F(MapDocRendererTest, OnlyWhatHasChangedIsDrawnAgain) {
     EXPECT_TRUE(GetObjects(squares[0]).empty());
 }
 
+TEST_F(MapDocRendererTest, OnlyHelpersThatMoveByThemselvesHearOfEachFrame) {
+    struct Helper : CBaseHelper {
+        Helper(int& count, bool moves) : updates(count), movesByItself(moves) {}
+        bool MovesByItself() const override { return movesByItself; }
+        void UpdateFrame(float) override { ++updates; }
+        int& updates;
+        const bool movesByItself;
+    };
+    int updates[2] = {};
+    CMapNode* nodes[2];
+    for (int i = 0; i < 2; ++i) {
+        nodes[i] = m_Map.CreateNode<CMapNode>("");
+        nodes[i]->AttachHelper(std::make_unique<Helper>(updates[i], i == 1));
+        nodes[i]->InvalidateRenderables();
+    }
+    for (int i = 0; i < 3; ++i) Update();
+    m_Map.DeleteNode(nodes[1]);
+    Update();
+    EXPECT_EQ(updates[0], 0);
+    EXPECT_EQ(updates[1], 3);
+}
+
 TEST_F(MapDocRendererTest, LightFollowsTheEntityThatANodeNames) {
     CMapMesh* square = MakeSquare({0, 0, 0});
     square->SetPropertyValue("Lighting Origin", "lamp");
