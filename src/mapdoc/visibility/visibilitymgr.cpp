@@ -19,9 +19,21 @@ void CVisibilityMgr::OnAttributeChanged(CDmAttribute* attribute) {
 void CVisibilityMgr::OnAttributeArrayElementAdded(CDmAttribute* attribute, int first, int last) {
     CMapNode::OnAttributeArrayElementAdded(attribute, first, last);
     if (m_bFiltering || attribute != m_HiddenFlags.GetAttribute()) return;
-    for (int i = first; i <= last; ++i)
-        if (CMapNode* node = m_Nodes.GetElement(i))
-            if (CMapDoc* document = node->GetMapDoc()) document->RefreshNodeVisibilityTree(node);
+    for (int i = first; i <= std::min(last, m_Nodes.Count() - 1); ++i) m_Changed.push_back(m_Nodes[i]);
+    if (!g_pDataModel->IsUndoing()) return RefreshChangedNodes();
+    RefreshAfterUndo(); // a step may change the lists thousands of times
+}
+
+void CVisibilityMgr::RefreshAfterLoadOrUndo() {
+    CMapNode::RefreshAfterLoadOrUndo();
+    RefreshChangedNodes();
+}
+
+void CVisibilityMgr::RefreshChangedNodes() {
+    for (const DmElementHandle_t handle : std::exchange(m_Changed, {})) {
+        auto* node = g_pDataModel->GetElement<CMapNode>(handle);
+        if (CMapDoc* document = node ? node->GetMapDoc() : nullptr) document->RefreshNodeVisibilityTree(node);
+    }
 }
 
 int CVisibilityMgr::GetHiddenFlags(const CMapNode* node) const {

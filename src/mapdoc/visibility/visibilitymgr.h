@@ -24,12 +24,15 @@ public:
     void PreSaveToFile() override;
     void PostSaveToFile() override;
     void PostLoadFromFile() override;
+    void RefreshAfterLoadOrUndo() override;
 
 private:
     int FindNodeIndex(const CMapNode* node) const;
     template <class Keep> void Filter(Keep&& keep);
+    void RefreshChangedNodes();
 
     mutable std::unordered_map<DmElementHandle_t, int> m_Indexes; // of the nodes; empty: not known
+    std::vector<DmElementHandle_t> m_Changed;                     // nodes that may be shown or hidden now
     std::vector<std::pair<DmElementHandle_t, int>> m_Saved;       // the whole list, while only a part is written
     bool m_bFiltering = false;                                    // nodes are shown as before
 };
