@@ -37,7 +37,7 @@ void CMapNode::UpdateBounds(bool notify) {
     AddInstanceContentBounds(m_FullBounds);
     const matrix3x4_t toLocal = GetInverseTransformMatrix();
     ForEachChildNode([&](CMapNode& child) {
-        if (!child.m_bVisible || child.GetInstanceReferenceCount() > 0) return;
+        if (!child.m_bVisible || child.IsInstanceTarget()) return;
         m_FullBounds.AddBox(child.m_FullBounds);
         m_WorldBounds.AddBox(child.m_WorldBounds);
         m_ContentBounds.AddBox(child.m_ContentBounds);
@@ -59,7 +59,7 @@ void CMapNode::UpdateBounds(bool notify) {
 
     // The outermost node that has changed speaks for those below it, at every place where it is seen.
     const bool isHeard = notify && ownChanged && NotifiesBoundsListeners();
-    CMapDoc* document = isHeard && GetInstanceReferenceCount() == 0 ? GetMapDoc() : nullptr;
+    CMapDoc* document = isHeard && !IsInstanceTarget() ? GetMapDoc() : nullptr;
     if (!document || isSame) return;
     for (const CMapInstancePath& path : GetInstancePaths()) {
         const matrix3x4_t transform = GetInstancePathTransform(path, this);

@@ -117,7 +117,7 @@ void CMapDoc::DeleteNode(CMapNode* node, bool prune) {
     UpdatePreviewsOf(*this, previews);
     for (const DmElementHandle_t handle : shown) DeleteNode(g_pDataModel->GetElement<CMapNode>(handle), prune);
     const bool isEmpty = parent->IsGroup() ? parent->GetChildNodes().empty() : isMesh && IsEmptyBrushEntity(*parent);
-    if (prune && isEmpty && parent->GetInstanceReferenceCount() == 0) DeleteNode(parent, true);
+    if (prune && isEmpty && !parent->IsInstanceTarget()) DeleteNode(parent, true);
 }
 
 void CMapDoc::DeleteNodes(std::span<CMapNode* const> nodes, bool prune) {

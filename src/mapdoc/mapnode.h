@@ -315,6 +315,7 @@ public:
     CUtlVector<int> GetNodeIDPath() const; // through the instances that its ancestors were copied from
     // How many instances show this node as their content, and which.
     int GetInstanceReferenceCount(MapNodeReferrers_t kind = MAPINSTANCE_REGULAR) const;
+    bool IsInstanceTarget(MapNodeReferrers_t kind = MAPINSTANCE_REGULAR) const; // whether any does
     CUtlVector<CMapInstance*> GetReferencingInstances(MapNodeReferrers_t kind = MAPINSTANCE_ANY) const;
     bool IsInsideInstanceTarget(MapNodeReferrers_t kind = MAPINSTANCE_REGULAR) const; // it or an ancestor
     // All ways in which the node is seen. What is hidden, or shown by hidden instances alone, has no visible one.

@@ -112,7 +112,7 @@ void CMapNode::TransformChildrenByDelta(const Vector& oldOrigin, const QAngle& o
     if (oldOrigin == m_vecOrigin && oldAngles == m_angAngles) return;
     const KMatrix matrix = KMatrixFrom3x4(ComputePoseDelta(oldOrigin, oldAngles, m_vecOrigin, m_angAngles));
     ForEachChildNode([&](CMapNode& child) {
-        if (child.GetInstanceReferenceCount() > 0) return;
+        if (child.IsInstanceTarget()) return;
         const bool isInTransform = child.m_nTransformState != 0;
         if (!isInTransform) child.BeginTransform(1);
         child.DoTransform(matrix);

@@ -67,7 +67,7 @@ static bool IsSkipped(const CMapNode& node, uint32_t walk) {
     return (walk & MAPWALK_SKIP_WORLDS && world) ||
            (walk & MAPWALK_SKIP_TILE_WORLDS && world && world->HasTileObjects()) ||
            (walk & MAPWALK_SKIP_INSTANCE_PROXIES && node.GetInstanceKind() == MapInstanceKind::Proxy) ||
-           (walk & MAPWALK_SKIP_INSTANCE_TARGETS && node.GetInstanceReferenceCount() > 0);
+           (walk & MAPWALK_SKIP_INSTANCE_TARGETS && node.IsInstanceTarget());
 }
 
 CUtlVector<CMapNode*> CMapNode::GetAllChildren(uint32_t walk, bool childrenFirst) const {

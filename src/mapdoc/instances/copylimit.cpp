@@ -26,7 +26,7 @@ void Gather(CMapNode& top, Content& content) {
         auto* instance = node->IsInstance() ? static_cast<CMapInstance*>(node) : nullptr;
         if (instance && instance->GetTarget() && instance->ShowsContent()) content.instances.push_back(instance);
         node->ForEachChildNode([&](CMapNode& child) {
-            if (child.GetInstanceReferenceCount() == 0) open.push_back(&child);
+            if (!child.IsInstanceTarget()) open.push_back(&child);
         });
     }
 }

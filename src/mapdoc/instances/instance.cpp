@@ -149,32 +149,39 @@ void CMapInstance::OnRemovedFromMapDoc(CMapDoc* document) {
 
 // --- Who shows a node -----------------------------------------------------------------------------------
 
+// Until the call says that this is enough: thousands may show the same node.
 template <class Call>
 static void ForEachReferencingInstance(const CMapNode& node, MapNodeReferrers_t kind, Call&& call) {
     for (CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(node.GetHandle())) {
         auto* instance = ElementCast<CMapInstance>(attribute.GetOwner());
         if (!instance || instance->m_Target.GetAttribute() != &attribute) continue;
-        if (kind == MAPINSTANCE_ANY ||
-            (instance->GetInstanceKind() == MapInstanceKind::Proxy) == (kind == MAPINSTANCE_PROXY))
-            call(*instance);
+        const bool isProxy = instance->GetInstanceKind() == MapInstanceKind::Proxy;
+        if ((kind == MAPINSTANCE_ANY || isProxy == (kind == MAPINSTANCE_PROXY)) && !call(*instance)) return;
     }
 }
 
 CUtlVector<CMapInstance*> CMapNode::GetReferencingInstances(MapNodeReferrers_t kind) const {
     CUtlVector<CMapInstance*> instances;
-    ForEachReferencingInstance(*this, kind, [&](CMapInstance& instance) { instances.push_back(&instance); });
+    ForEachReferencingInstance(
+        *this, kind, [&](CMapInstance& instance) { return instances.push_back(&instance), true; });
     return instances;
 }
 
 int CMapNode::GetInstanceReferenceCount(MapNodeReferrers_t kind) const {
     int count = 0;
-    ForEachReferencingInstance(*this, kind, [&](CMapInstance&) { ++count; });
+    ForEachReferencingInstance(*this, kind, [&](CMapInstance&) { return ++count; });
     return count;
+}
+
+bool CMapNode::IsInstanceTarget(MapNodeReferrers_t kind) const {
+    bool isTarget = false;
+    ForEachReferencingInstance(*this, kind, [&](CMapInstance&) { return !(isTarget = true); });
+    return isTarget;
 }
 
 bool CMapNode::IsInsideInstanceTarget(MapNodeReferrers_t kind) const {
     for (const CMapNode* node = this; node; node = node->m_pParent)
-        if (node->GetInstanceReferenceCount(kind) > 0) return true;
+        if (node->IsInstanceTarget(kind)) return true;
     return false;
 }
 
@@ -192,9 +199,7 @@ CMapWorld* GetMapShownBy(CMapNode& node) {
     return root ? root->m_World.Get() : nullptr;
 }
 
-bool MovesOthers(const CMapNode& node) {
-    return node.IsInstance() || node.GetInstanceReferenceCount(MAPINSTANCE_ANY) > 0;
-}
+bool MovesOthers(const CMapNode& node) { return node.IsInstance() || node.IsInstanceTarget(MAPINSTANCE_ANY); }
 
 // --- From a node up to where it is seen, and from there down ----------------------------------------------
 
@@ -229,7 +234,7 @@ struct SeenWalk {
     void Visit(CMapNode& node, const matrix3x4_t& toSpace) {
         if (!visit(node, path, toSpace)) return;
         node.ForEachChildNode([&](CMapNode& child) {
-            if (child.GetInstanceReferenceCount() == 0) Visit(child, toSpace); // else instances show it
+            if (!child.IsInstanceTarget()) Visit(child, toSpace); // else instances show it
         });
         auto* instance = node.IsInstance() ? static_cast<CMapInstance*>(&node) : nullptr;
         if (!instance || !instance->GetTarget() || !instance->ShowsContent()) return;

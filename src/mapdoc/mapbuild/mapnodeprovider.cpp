@@ -11,7 +11,7 @@ public:
     ITolmerMapNode* GetChild(int index) override {
         CMapNode* child =
             index < m_Node.m_Children.Count() ? m_Node.m_Children.GetElement(index) : FindForeignContent();
-        return child && child->IsVisible() && !child->GetInstanceReferenceCount() ? m_Providers.Get(child) : nullptr;
+        return child && child->IsVisible() && !child->IsInstanceTarget() ? m_Providers.Get(child) : nullptr;
     }
     int GetNodeID() const override { return m_Node.m_nNodeID; }
     CUtlVector<int> GetNodeIDPath() const override { return m_Node.GetNodeIDPath(); }

@@ -42,7 +42,7 @@ bool CMapDoc::IsBelowActiveScope(const CMapNode* parent) const {
     const CMapNode* content = open ? open->GetScopeContent() : nullptr;
     for (const CMapNode* level = parent; level; level = level->GetParent()) {
         if (level == content) return true;
-        if (level->GetInstanceReferenceCount() > 0) return false;
+        if (level->IsInstanceTarget()) return false;
         if (!level->GetParent() && level != GetWorld()) return false; // of another map, which something else shows
     }
     return !open;
@@ -53,7 +53,7 @@ void CMapDoc::RefreshNodeVisibilityTree(CMapNode* top) {
     const CMapNode* content = open ? open->GetScopeContent() : nullptr;
     const auto update = [&](auto& self, CMapNode& node, bool isParentVisible, bool isEdited) -> void {
         const bool isContent = &node == content;
-        isEdited = isEdited && !isContent && node.GetInstanceReferenceCount() == 0;
+        isEdited = isEdited && !isContent && !node.IsInstanceTarget();
         node.SetInActiveEditScope(isEdited);
         const bool visible = isParentVisible && IsVisibleByItself(node);
         if (visible != node.IsVisible()) {

@@ -16,7 +16,7 @@ std::optional<Color> CMapGroup::GetGroupColor() const {
     return GetEditorOptions().m_View2D.m_bUsegroupcolors ? std::optional(m_GroupColor) : std::nullopt;
 }
 
-bool CMapGroup::SelectsAsUnit(int mode) const { return mode == 0 && GetInstanceReferenceCount() == 0; }
+bool CMapGroup::SelectsAsUnit(int mode) const { return mode == 0 && !IsInstanceTarget(); }
 
 bool CMapGroup::IsEquivalentTo(const CMapNode& other) const {
     const CUtlVector<CMapNode*> children = GetChildNodes(), others = other.GetChildNodes();
