@@ -124,7 +124,13 @@ void CMapDoc::DeleteNodes(std::span<CMapNode* const> nodes, bool prune) {
     std::vector<DmElementHandle_t> handles; // one may go with another
     for (const CMapNode* node : nodes)
         if (node) handles.push_back(node->GetHandle());
+    const auto tellServices = [this](bool begins) {
+        for (const auto& service : m_Services)
+            if (service) service->OnDeletingNodes(begins);
+    };
+    tellServices(true);
     for (const DmElementHandle_t handle : handles) DeleteNode(g_pDataModel->GetElement<CMapNode>(handle), prune);
+    tellServices(false);
 }
 
 // --- Copies ---------------------------------------------------------------------------------------------

@@ -75,6 +75,7 @@ public:
     virtual bool IsNodeShown(const CMapNode& /*node*/) const { return true; }
     virtual void OnFrameUpdate() {} // at the end of a CMapDoc::FrameUpdate that has found changes
     virtual void OnEditScopeClosing(IMapEditScope& /*scope*/) {}
+    virtual void OnDeletingNodes(bool /*begins*/) {} // or it ends: all that goes between counts as one change
 };
 enum class MapDocService { Selection, AutoVisGroups, Cordons, TileSetMaps };
 

@@ -97,14 +97,21 @@ static void RemoveItemsOf(CSelection& selection, const CMapNode& leaving) {
             [&leaving](const MapItem_t& item) { return !item.Exists() || item.GetNode()->HasAncestor(&leaving); });
     }
 }
-static void OnNodeRemoved(void* selection, const void* node) {
-    auto& self = *static_cast<CSelection*>(selection);
-    if (!g_pDataModel->IsUndoing()) return RemoveItemsOf(self, *static_cast<const CMapNode*>(node));
-    if (const CMapRootElement* root = self.GetDocument().GetRootElement()) // all that a step takes away, at once
+static void RemoveGoneItems(CSelection& selection) {
+    RemoveFromAllSets(selection, [](const MapItem_t& item) { return !item.Exists(); });
+}
+void CSelection::OnNodeRemoved(const CMapNode& node) {
+    if (m_nDeletions > 0) return; // all that go are looked for at its end, at once
+    if (!g_pDataModel->IsUndoing()) return RemoveItemsOf(*this, node);
+    if (const CMapRootElement* root = m_Document.GetRootElement()) // the same for a step that takes them away
         CallAfterUndo(*root, [](CDmElement& map) {
             if (const CMapDoc* document = static_cast<CMapRootElement&>(map).GetMapDoc())
-                RemoveFromAllSets(document->GetSelection(), [](const MapItem_t& item) { return !item.Exists(); });
+                RemoveGoneItems(document->GetSelection());
         });
+}
+void CSelection::OnDeletingNodes(bool begins) {
+    m_nDeletions += begins ? 1 : -1;
+    if (m_nDeletions == 0) RemoveGoneItems(*this);
 }
 static void OnNodePlaced(void* selection, const void* placed) {
     const CMapItemSet& set = static_cast<CSelection*>(selection)->GetActiveSelectionSet();
@@ -119,7 +126,11 @@ CSelection::CSelection(CMapDoc& document)
     : m_Document(document), m_pSelf(std::make_shared<CSelection*>(this)),
       m_OnAdded(document.GetEventDispatcher(), kObjectAdded, {this, &OnNodePlaced}),
       m_OnReparented(document.GetEventDispatcher(), kMapNodeReparented, {this, &OnNodePlaced}),
-      m_OnRemoved(document.GetEventDispatcher(), kObjectRemoved, {this, &OnNodeRemoved}),
+      m_OnRemoved(document.GetEventDispatcher(), kObjectRemoved,
+                  {this,
+                   [](void* selection, const void* node) {
+                       static_cast<CSelection*>(selection)->OnNodeRemoved(*static_cast<const CMapNode*>(node));
+                   }}),
       m_OnScope(document.GetEventDispatcher(), kActiveEditScopeChanged,
                 {this,
                  [](void* selection, const void*) {
@@ -413,7 +424,7 @@ void CSelection::Delete() {
     RemoveHiddenItems(*this);
     const MapItems_t items(GetItems().begin(), GetItems().end());
     const CSelectionChange change(GetActiveSelectionSet());
-    GetActiveSelectionSet().Clear(); // else each of them would be looked for when it goes
+    GetActiveSelectionSet().Clear(); // also parts that others of them have replaced
     DeleteItems(m_Document, items);
 }
 

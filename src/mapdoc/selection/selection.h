@@ -113,6 +113,8 @@ private:
     MapItems_t GetNodeCandidates() const;
     void OnFrameUpdate() override; // what can't be selected any more leaves
     void OnEditScopeClosing(IMapEditScope& scope) override;
+    void OnDeletingNodes(bool begins) override;
+    void OnNodeRemoved(const CMapNode& node);
 
     CMapDoc& m_Document;
     MapSelectionMode m_nMode = MapSelectionMode::Groups;
@@ -120,6 +122,7 @@ private:
     std::optional<CMapNodeState> m_BeforeTransform;
     std::vector<DmElementHandle_t> m_TransformedNodes; // some may not be selected any more
     std::optional<CUndoScope> m_TransformStep;
+    int m_nDeletions = 0;    // that go on, one within the other
     bool m_bIsMoved = false; // else there is no step, and what was undone can be done again
     Vector m_vecPivotBefore;
     const std::shared_ptr<CSelection*> m_pSelf; // for undo; null once it is gone

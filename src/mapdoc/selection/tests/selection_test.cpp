@@ -96,6 +96,18 @@ TEST_F(DocumentSelectionTest, ListenersHearOfTheActiveSelectionOnce) {
     EXPECT_EQ(events, "cp");
 }
 
+TEST_F(DocumentSelectionTest, WhatIsDeletedTogetherLeavesTheSelectionAtOnce) {
+    m_Selection.SetMode(MapSelectionMode::Objects);
+    m_Selection.SelectAll();
+    int changes = 0;
+    const CToolEventRegistration onSelection(m_Map.GetEventDispatcher(),
+                                             kSelectionChanged,
+                                             {&changes, [](void* count, const void*) { ++*static_cast<int*>(count); }});
+    m_Map.DeleteNodes(std::array<CMapNode*, 2>{m_Inner, m_Alone});
+    EXPECT_THAT(Selected(), ElementsAre(m_Other));
+    EXPECT_EQ(changes, 1);
+}
+
 static float GetRightSide(const CSelection& selection) { return GetItemBounds(selection.GetItems()).m_vMaxBounds.x; }
 
 TEST_F(DocumentSelectionTest, DraggingStartsFromTheSamePlaceEachTime) {
