@@ -1,3 +1,4 @@
+#include "mapdoc/childboxes.h"
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/instances/instance.h"
 #include "mapdoc/mapconvars.h"
@@ -10,11 +11,17 @@ static void GrowByTransformedBox(AABB_t& box, const AABB_t& other, const matrix3
     box.AddBox(transformed);
 }
 
-void CMapNode::InvalidateBounds(bool childrenOnly) {
-    if (m_Bounds == Dirty::All || (m_Bounds == Dirty::Children && childrenOnly)) return; // so are its parents
-    m_Bounds = childrenOnly ? Dirty::Children : Dirty::All;
-    if (m_pParent) m_pParent->InvalidateBounds(true);
-    for (CMapInstance* instance : GetReferencingInstances()) instance->InvalidateBounds(childrenOnly);
+void CMapNode::InvalidateBounds(bool childrenOnly) { InvalidateBounds(childrenOnly ? Dirty::Children : Dirty::All); }
+
+void CMapNode::InvalidateBounds(Dirty what) {
+    if (m_Bounds >= what) return; // its parents know
+    m_Bounds = what;
+    if (m_pParent) {
+        if (m_pParent->m_pChildBoxes) m_pParent->m_pChildBoxes->outOfDate.push_back(m_nChildBox);
+        m_pParent->InvalidateBounds(Dirty::Child);
+    }
+    for (CMapInstance* instance : GetReferencingInstances())
+        instance->InvalidateBounds(what == Dirty::All ? Dirty::All : Dirty::Children);
 }
 
 // Models can be drawn as their node's box or sphere, which children change, too.
@@ -23,28 +30,81 @@ static bool DrawsBounds(const CMapNode& node) {
     return tolmer_draw_bounds.Get() || (isForModels && !node.GetHelpers().empty());
 }
 
+// What a child adds to its parent's boxes. What is hidden, or shown by instances, is nothing of it.
+static MapBoxes_t GetCountedBoxes(const CMapNode& child, const matrix3x4_t& toParent) {
+    if (!child.IsVisible() || child.IsInstanceTarget()) return {};
+    MapBoxes_t boxes{child.GetFullBounds(), child.GetWorldBounds(), {}, child.GetContentBounds()};
+    matrix3x4_t childToParent;
+    ConcatTransforms(toParent, child.GetTransformMatrix(), childToParent);
+    GrowByTransformedBox(boxes.local, child.GetLocalBounds(), childToParent);
+    return boxes;
+}
+
+static void SetComputedBoxes(CMapChildBoxes& boxes, const matrix3x4_t& toParent) {
+    for (const int index : std::exchange(boxes.computed, {}))
+        if (const auto* child = g_pDataModel->GetElement<CMapNode>(boxes.GetNode(index)))
+            boxes.Set(index, GetCountedBoxes(*child, toParent), child->GetFullBounds());
+}
+
+void CMapNode::UpdateChildBoxes(bool notify) {
+    std::vector<int> children = std::exchange(m_pChildBoxes->outOfDate, {});
+    std::ranges::sort(children); // who hears of them hears it in their order
+    for (const int index : children)
+        if (auto* child = g_pDataModel->GetElement<CMapNode>(m_pChildBoxes->GetNode(index)))
+            child->UpdateBounds(notify);
+}
+
+std::vector<CMapNode*> CMapNode::FindChildNodesInBox(const AABB_t& box) const {
+    std::vector<CMapNode*> found;
+    if (!m_pChildBoxes || m_Bounds >= Dirty::Children) {
+        ForEachChildNode([&](CMapNode& child) { found.push_back(&child); });
+        return found;
+    }
+    SetComputedBoxes(*m_pChildBoxes, GetInverseTransformMatrix());
+    for (const int index : m_pChildBoxes->Find(box))
+        if (auto* child = g_pDataModel->GetElement<CMapNode>(m_pChildBoxes->GetNode(index))) found.push_back(child);
+    return found;
+}
+
 void CMapNode::UpdateBounds(bool notify) {
     if (m_Bounds == Dirty::None) return;
     const bool ownChanged = m_Bounds == Dirty::All;
-    m_Bounds = Dirty::None;
-    ForEachChildNode([&](CMapNode& child) { child.UpdateBounds(notify && !ownChanged); });
+    const bool sameChildren = std::exchange(m_Bounds, Dirty::None) == Dirty::Child && m_pChildBoxes;
+    if (sameChildren)
+        UpdateChildBoxes(notify);
+    else
+        ForEachChildNode([&](CMapNode& child) { child.UpdateBounds(notify && !ownChanged); });
     if (IsInstance())
         if (CMapNode* target = static_cast<CMapInstance*>(this)->GetTarget()) target->UpdateBounds(false);
 
     const AABB_t oldBounds = m_WorldBounds;
-    m_FullBounds = m_WorldBounds = m_LocalBounds = m_ContentBounds = {};
+    const matrix3x4_t toLocal = GetInverseTransformMatrix();
+    MapBoxes_t sum;
+    if (sameChildren) {
+        SetComputedBoxes(*m_pChildBoxes, toLocal);
+        sum = m_pChildBoxes->GetSum();
+    } else {
+        constexpr int kMany = 32;
+        std::vector<CMapChildBoxes::Child_t> children;
+        std::vector<int> outOfDate;
+        ForEachChildNode([&](CMapNode& child) {
+            const MapBoxes_t counted = GetCountedBoxes(child, toLocal);
+            sum.Add(counted);
+            if (m_Children.Count() < kMany) return;
+            child.m_nChildBox = int(children.size());
+            children.push_back({child.GetHandle(), counted, child.m_FullBounds});
+            if (child.m_Bounds != Dirty::None) outOfDate.push_back(child.m_nChildBox); // again, meanwhile
+        });
+        m_pChildBoxes = children.empty() ? nullptr : std::make_shared<CMapChildBoxes>(std::move(children));
+        if (m_pChildBoxes) m_pChildBoxes->outOfDate = std::move(outOfDate);
+    }
+    m_FullBounds = m_WorldBounds = m_LocalBounds = {};
     ComputeOwnBounds(m_WorldBounds, m_LocalBounds);
     AddInstanceContentBounds(m_FullBounds);
-    const matrix3x4_t toLocal = GetInverseTransformMatrix();
-    ForEachChildNode([&](CMapNode& child) {
-        if (!child.m_bVisible || child.IsInstanceTarget()) return;
-        m_FullBounds.AddBox(child.m_FullBounds);
-        m_WorldBounds.AddBox(child.m_WorldBounds);
-        m_ContentBounds.AddBox(child.m_ContentBounds);
-        matrix3x4_t childToLocal;
-        ConcatTransforms(toLocal, child.GetTransformMatrix(), childToLocal);
-        GrowByTransformedBox(m_LocalBounds, child.m_LocalBounds, childToLocal);
-    });
+    m_FullBounds.AddBox(sum.full);
+    m_WorldBounds.AddBox(sum.world);
+    m_LocalBounds.AddBox(sum.local);
+    m_ContentBounds = sum.content;
     for (const auto& helper : m_Helpers) helper->AddBounds(m_FullBounds, m_WorldBounds, m_LocalBounds, m_ContentBounds);
 
     // What has no size is a point.
@@ -52,6 +112,7 @@ void CMapNode::UpdateBounds(bool notify) {
     if (!m_LocalBounds.IsValid()) m_LocalBounds.AddPoint({});
     if (!m_ContentBounds.IsValid()) m_ContentBounds = m_WorldBounds;
     m_FullBounds.AddBox(m_WorldBounds);
+    if (m_pParent && m_pParent->m_pChildBoxes) m_pParent->m_pChildBoxes->computed.push_back(m_nChildBox);
 
     const bool isSame = oldBounds.IsEqualWithinTolerance(m_WorldBounds, 0.03125f);
     CMapDoc* owner = isSame || !DrawsBounds(*this) ? nullptr : GetMapDoc();

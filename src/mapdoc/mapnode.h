@@ -30,6 +30,7 @@
 class CHitTestQuery;
 class CKV3TransferLoadContext;
 class CKV3TransferSaveContext;
+class CMapChildBoxes;
 class CMapDoc;
 class CMapInstance;
 class CMapRootElement;
@@ -217,6 +218,8 @@ public:
         for (int i = 0; i < m_Children.Count(); ++i)
             if (CMapNode* child = m_Children.GetElement(i); child && child->m_pParent == this) call(*child);
     }
+    // Those that may reach into a box of the world, with what their instances show, and such as have no size.
+    std::vector<CMapNode*> FindChildNodesInBox(const AABB_t& box) const;
     int GetChildIndex(const CMapNode* child) const; // -1: it is none
     // All below it. Each node comes before its children, or after them.
     CUtlVector<CMapNode*> GetAllChildren(uint32_t walk = 0, bool childrenFirst = false) const;
@@ -563,7 +566,12 @@ private:
     int m_nNodeIDOverride = -1, m_nSourceInstanceID = -1;
     int m_nSelectionState = 0;
     int m_nTransformState = 0;
-    enum class Dirty : uint8_t { None, Children, All } m_Bounds = Dirty::None;
+    // Child: some that say so themselves. Children: others have come, gone, or count otherwise.
+    enum class Dirty : uint8_t { None, Child, Children, All } m_Bounds = Dirty::None;
+    void InvalidateBounds(Dirty what);
+    void UpdateChildBoxes(bool notify);
+    std::shared_ptr<CMapChildBoxes> m_pChildBoxes; // null while there are few children
+    int m_nChildBox = -1;                          // its own among its parent's
     bool m_bLoading = false;
     bool m_bVisible = true;
     bool m_bInActiveEditScope = true;

@@ -233,6 +233,7 @@ void CMapNode::LinkRead(CMapNode* child) {
 
 // A node that is destroyed is still named by its parent's children. Either may be gone for good before the other.
 void CMapNode::OnRemovedToUndo() {
+    if (m_pParent && !GetMapDoc()) m_pParent->InvalidateBounds(true);
     if (GetMapDoc() && m_pParent) m_pParent->Detach(this);
     m_pParent = nullptr;
 }

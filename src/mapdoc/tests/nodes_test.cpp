@@ -5,6 +5,8 @@
 #include "mapdoc/selectionset.h"
 #include "mathlib/kmatrix.h"
 
+#include <random>
+
 namespace {
 
 struct NodeTest : MapDocTest {
@@ -199,6 +201,49 @@ TEST_F(NodeTest, HiddenNodesAreRememberedAndHideWhatIsBelow) {
     m_Map.SetNodesHidden(nodes, false);
     EXPECT_TRUE(child->IsVisible());
     EXPECT_EQ(events, (std::vector<std::string>{"0 2", "2 0"}));
+}
+
+TEST_F(NodeTest, BoxesOfManyNodesFollowEachEdit) {
+    std::mt19937 random(1);
+    const auto below = [&random](size_t end) { return size_t(random()) % end; };
+    const auto place = [&] { return Vector(float(below(1000)), float(below(1000)), 0); };
+    const CMapWorld& world = *m_Map.GetWorld();
+    CMapNode* group = Make("group");
+    std::vector<CMapNode*> nodes;
+    for (int i = 0; i < 100; ++i) nodes.push_back(Make(""));
+    auto* instance = Make<CMapInstance>("instance");
+    for (int i = 0; i < 2000; ++i) {
+        CMapNode* node = nodes[below(nodes.size())];
+        const size_t edit = below(20);
+        if (edit == 0) g_pDataModel->Undo();
+        if (edit == 1) g_pDataModel->Redo();
+        if (edit > 1 && node->GetMapDoc()) {
+            const CUndoScope undo("Edit");
+            if (edit == 2) m_Map.DeleteNode(node);
+            if (edit == 3) (node->GetParent() == group ? m_Map.GetWorld() : group)->AddChild(node);
+            if (edit == 4) m_Map.SetNodesHidden(std::span(&node, 1), node->IsVisible());
+            if (edit == 5) instance->SetTarget(instance->GetTarget() ? nullptr : node);
+            if (edit > 5) node->SetOrigin(place());
+        }
+        m_Map.FrameUpdate();
+
+        AABB_t full, local, region;
+        region.AddPoint(place());
+        region.AddPoint(place());
+        std::vector<CMapNode*> near;
+        world.ForEachChildNode([&](CMapNode& child) {
+            const AABB_t& box = child.GetFullBounds();
+            const Vector touch(1e-3f, 1e-3f, 1e-3f);
+            if (region.IntersectsBox(box.m_vMinBounds - touch, box.m_vMaxBounds + touch)) near.push_back(&child);
+            if (!child.IsVisible() || child.IsInstanceTarget()) return;
+            full.AddBox(box);
+            local.AddBox(child.GetLocalBounds().m_vMinBounds + child.GetOrigin(),
+                         child.GetLocalBounds().m_vMaxBounds + child.GetOrigin());
+        });
+        ASSERT_EQ(world.GetFullBounds(), full) << i;
+        ASSERT_EQ(world.GetLocalBounds(), local) << i;
+        ASSERT_EQ(world.FindChildNodesInBox(region), near) << i;
+    }
 }
 
 TEST_F(NodeTest, NodesAreSeenThroughInstances) {
