@@ -131,5 +131,17 @@ void GatherTriangles(const CMapNode& top, const MapTriangleQuery_t& query, Gathe
         }
         return true;
     };
-    VisitSeenNodes(const_cast<CMapNode&>(top), gather, query.toSpace);
+    auto& first = const_cast<CMapNode&>(top);
+    if (!top.IsWorld() || query.ignoreBox) return VisitSeenNodes(first, gather, query.toSpace);
+
+    // Few of a world's nodes lie near the box.
+    if (!gather(first, {}, query.toSpace)) return;
+    matrix3x4_t toWorld;
+    if (!MatrixInverseGeneral(query.toSpace, toWorld)) return;
+    AABB_t near;
+    TransformAABB(toWorld, query.box.m_vMinBounds, query.box.m_vMaxBounds, near.m_vMinBounds, near.m_vMaxBounds);
+    const Vector margin(1, 1, 1); // for rounding: each is asked exactly
+    near.Init(near.m_vMinBounds - margin, near.m_vMaxBounds + margin);
+    for (CMapNode* node : top.FindChildNodesInBox(near))
+        if (!node->IsInstanceTarget()) VisitSeenNodes(*node, gather, query.toSpace);
 }
