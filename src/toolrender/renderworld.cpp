@@ -159,11 +159,13 @@ void CToolRenderWorld::RunFrameCallbacks(float seconds) {
 void CToolRenderWorld::UpdateRenderables() {
     if (m_bUpdating) return; // an object that draws itself has no use for the others
     for (CToolViewWorlds* view : m_Views) {
-        if (std::exchange(view->m_DrawnCamera, view->camera) == view->camera) continue;
+        const ToolView_t drawn = std::exchange(view->m_DrawnCamera, view->camera);
+        if (drawn == view->camera) continue;
+        const bool isOtherKind = drawn.is2D != view->camera.is2D; // in which objects look different
         for (const CToolRenderable* renderable : m_Renderables)
             for (const auto& world : view->m_Worlds)
                 if (RenderableWorldBinding_t* binding = renderable->FindBinding(*world);
-                    binding && binding->dependsOnView)
+                    binding && (binding->dependsOnView || isOtherKind))
                     world->Invalidate(*binding, 1);
     }
     m_bUpdating = true;

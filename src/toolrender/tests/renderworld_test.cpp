@@ -112,6 +112,9 @@ TEST_F(ToolRenderWorld, WhatLooksAtTheViewFollowsTheCamera) {
     world->UpdateRenderables();
     EXPECT_EQ(line.renders, 3) << "once for each view, and once more for the one that moved";
     EXPECT_EQ(box.renders, 2);
+    view.camera = ToolView_t::Orthographic({}, {0, 0, -1}, 10, 640, 480);
+    world->UpdateRenderables();
+    EXPECT_EQ(box.renders, 3) << "in a 2D view it may look different";
 }
 
 TEST_F(ToolRenderWorld, TransformsMoveWhatWasDrawnInEachInstance) {
