@@ -44,7 +44,7 @@ void CToolRenderContext::DrawHandle(const ToolHandle_t& handle) {
                        : GetHandleRenderState(handle.shape, handle.isOnTop, handle.hasBorder, handle.isTranslucent);
     const ToolVertex_t vertex{.position = position,
                               .texcoord = Vector(1, 1, 1) * (handle.size * 2),
-                              .tangent = {0, 0, 0, 0},
+                              .tangent = handle.tangent,
                               .color = handle.color};
     if (CVertexListSceneObject* batch = GetBatch(RENDER_POINTS, state)) batch->AddVertices({&vertex, 1});
 

@@ -68,8 +68,9 @@ struct ToolHandle_t {
     Color color{255, 255, 255, 255};
     Vector position{};
     bool isOnTop = false, hasBorder = false, isTranslucent = false;
-    Vector2D screenOffset{};   // in pixels, y upwards
-    CResourceHandle texture{}; // shown instead of the shape
+    Vector2D screenOffset{};      // in pixels, y upwards
+    CResourceHandle texture{};    // shown instead of the shape
+    Vector4D tangent{0, 0, 0, 0}; // for what the shaders of a host do with it
 };
 
 class CToolRenderContext {
