@@ -164,7 +164,7 @@ public:
     }
 
     bool BuildCollisionPreviewMesh(const KPhysXAggregateData_t& data, bool collisionOnly,
-                                   CollisionPreviewMesh_t* mesh) override {
+                                   std::span<const matrix3x4_t> bones, CollisionPreviewMesh_t* mesh) override {
         constexpr auto kMoves = uint32_t(KPhysXBodyPart_t::KPhysXFlagEnum_t::FLAG_ALWAYS_DYNAMIC_ON_CLIENT);
         std::vector<ToolVertex_t> vertices;
         std::vector<uint32_t> indices;
@@ -172,7 +172,9 @@ public:
             if (collisionOnly && data.m_parts[i].m_nFlags & kMoves) continue;
             ShapeTriangles_t triangles;
             AppendShapes(triangles, data.m_parts[i].m_rnShape);
-            const matrix3x4_t place = data.m_bindPose.IsValidIndex(i) ? data.m_bindPose[i] : matrix3x4_t();
+            const matrix3x4_t place = size_t(i) < bones.size()          ? bones[size_t(i)]
+                                      : data.m_bindPose.IsValidIndex(i) ? data.m_bindPose[i]
+                                                                        : matrix3x4_t();
             for (size_t corner = 0; corner < triangles.positions.size(); ++corner) {
                 indices.push_back(uint32_t(vertices.size()));
                 vertices.push_back({.position = place.TransformVector(triangles.positions[corner]),
@@ -187,10 +189,13 @@ public:
                                                   .name = "Collision preview"},
                                                  std::as_bytes(std::span(values)));
         };
+        std::vector<Vector> corners;
+        for (const uint32_t index : indices) corners.push_back(vertices[index].position);
         *mesh = {makeBuffer(RenderBufferKind::Vertices, vertices),
                  makeBuffer(RenderBufferKind::Indices, indices),
                  GetColoredVertexLayout(),
-                 int32_t(indices.size())};
+                 int32_t(indices.size()),
+                 std::move(corners)};
         return mesh->vertices && mesh->indices;
     }
 

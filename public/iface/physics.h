@@ -145,6 +145,7 @@ struct CollisionPreviewMesh_t {
     RenderBufferPtr vertices, indices;
     const RenderInputLayout_t* layout = nullptr;
     int32_t indexCount = 0;
+    std::vector<Vector> corners{}; // of its triangles, three each, to find them under the mouse
 };
 
 class IPhysics2Interface {
@@ -174,9 +175,10 @@ public:
     virtual const ICollisionFilter* GetCollisionFilter() const { return nullptr; }
     // The bones that a falling model's bodies move, in the order of the bodies. None when it can't fall.
     virtual std::vector<const char*> GetRagdollBodies(const KPhysXAggregateData_t& /*data*/) const { return {}; }
-    // False when the data have no shapes. All in the bind pose; only those that stand still when asked so.
+    // False when the data have no shapes. Each body is where its bone is in `bones`, which are in the order of the
+    // bodies; those beyond it are in the bind pose. Only what stands still when asked so.
     virtual bool BuildCollisionPreviewMesh(const KPhysXAggregateData_t& /*data*/, bool /*collisionOnly*/,
-                                           CollisionPreviewMesh_t* /*mesh*/) {
+                                           std::span<const matrix3x4_t> /*bones*/, CollisionPreviewMesh_t* /*mesh*/) {
         return false;
     }
 

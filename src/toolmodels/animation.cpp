@@ -126,7 +126,8 @@ void CBaseToolsModelInstance::Update(float seconds) {
     }
     UpdateBounds();
     OnBoundsChanged();
-    if (ShouldDrawRaytraceData() || ShouldDrawSkeleton()) OnInstanceChanged();
+    const bool showsCollision = HasFlags(MODELINSTANCE_SHOWS_COLLISION) && (ShowsCollision() || ShowsCollisionOnly());
+    if (ShouldDrawRaytraceData() || ShouldDrawSkeleton() || showsCollision) OnInstanceChanged();
 }
 
 void CBaseToolsModelInstance::SetMaterialAttributes(const IAnimationHelper::MaterialAttributes& attributes) {

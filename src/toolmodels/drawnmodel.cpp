@@ -25,17 +25,24 @@ CModelInstanceSceneObjectContainer::~CModelInstanceSceneObjectContainer() {
     if (g_pSceneSystem) g_pSceneSystem->DeleteObject(&m_Object);
 }
 
-void CModelInstanceSceneObjectContainer::HitTest(CHitTestQuery& query) {
-    std::scoped_lock lock(m_pDrawn->mutex);
-    if (!m_pDrawn->instance || !query.RaysIntersectBox(m_Object.bounds)) return;
-    void* const owner = m_pDrawn->instance->GetHitOwner();
+void HitTestDrawn(DrawnModelInstance_t& drawn, CHitTestQuery& query, uint32_t hitId,
+                  const std::function<void(CHitTestQuery& own, void* owner)>& test) {
+    std::scoped_lock lock(drawn.mutex);
+    void* const owner = drawn.instance ? drawn.instance->GetHitOwner() : nullptr;
     if (!owner) return;
     CHitTestQuery own(query.GetRays(), query.GetFlags());
-    m_pDrawn->instance->HitTestMeshes(own, owner, m_Object.transform);
+    test(own, owner);
     for (HitTestResult_t hit : own.GetResults()) {
-        hit.id = m_nHitId;
+        hit.id = hitId;
         query.AddHit(std::move(hit));
     }
+}
+
+void CModelInstanceSceneObjectContainer::HitTest(CHitTestQuery& query) {
+    if (!query.RaysIntersectBox(m_Object.bounds)) return;
+    HitTestDrawn(*m_pDrawn, query, m_nHitId, [this](CHitTestQuery& own, void* owner) {
+        m_pDrawn->instance->HitTestMeshes(own, owner, m_Object.transform);
+    });
 }
 
 void CModelInstanceSceneObjectContainer::SetTransform(const matrix3x4_t& transform) {

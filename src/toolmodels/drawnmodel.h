@@ -3,6 +3,8 @@
 
 #include "toolrender/container.h"
 
+#include <functional>
+
 class CBaseToolsModelInstance;
 class CModel;
 class CModelInstanceSceneObjectContainer;
@@ -16,6 +18,10 @@ struct DrawnModelInstance_t {
     CBaseToolsModelInstance* instance;
     std::vector<CModelInstanceSceneObjectContainer*> containers;
 };
+
+// Adds what the test finds, as hits of the instance's owner; nothing once the instance has gone.
+void HitTestDrawn(DrawnModelInstance_t& drawn, CHitTestQuery& query, uint32_t hitId,
+                  const std::function<void(CHitTestQuery& own, void* owner)>& test);
 
 class CModelInstanceSceneObjectContainer final : public IToolSceneObjectContainer {
 public:

@@ -189,7 +189,7 @@ private:
 
     CSceneObject* CreateSceneObject(CToolRenderContext& context, const ModelInstanceRenderParams& params);
     void ApplyMaterials(CToolRenderContext& context, const ModelInstanceRenderParams& params, CSceneObject& object);
-    void DrawCollision(CToolRenderContext& context, bool isAlone) const;
+    void DrawCollision(CToolRenderContext& context, bool isAlone, uint32_t hitId);
     void DrawSkeleton(CToolRenderContext& context);
     void DrawTriangles(CToolRenderContext& context);
 

@@ -2,6 +2,7 @@
 
 #include "iface/globals.h"
 #include "iface/physics.h"
+#include "modeldata/physicsaggregate.h"
 #include "modeldata/resourcedata.h"
 #include "toolmodels/drawnmodel.h"
 #include "toolmodels/modelinstance.h"
@@ -59,11 +60,11 @@ void CBaseToolsModelInstance::Render(CToolRenderContext& context, const ModelIns
     if (!model || !IsVisible() || context.GetKind() != SCENEWORLD_TOOLS || Draw2D(context)) return;
     const bool canShowCollision = HasFlags(MODELINSTANCE_SHOWS_COLLISION) && !IsNonSolid();
     if (ShowsCollisionOnly() && !context.Is2DView()) {
-        if (canShowCollision) DrawCollision(context, true);
+        if (canShowCollision) DrawCollision(context, true, params.hitId);
         return;
     }
     if (canShowCollision && ShowsCollision() && !params.withoutCollision) {
-        DrawCollision(context, false);
+        DrawCollision(context, false, params.hitId);
         if (context.IsSelectionPass()) return;
     }
 
@@ -139,23 +140,49 @@ void CBaseToolsModelInstance::ApplyMaterials(CToolRenderContext& context, const 
     }
 }
 
-void CBaseToolsModelInstance::DrawCollision(CToolRenderContext& context, bool isAlone) const {
+// Where the bones of the bodies are; none when the model is in its bind pose.
+static std::vector<matrix3x4_t> GetBodyPlaces(const CModel& model, const KPhysXAggregateData_t& shapes,
+                                              std::span<const CTransform> pose) {
+    std::vector<matrix3x4_t> places;
+    const std::vector<matrix3x4_t> bones = GetBoneMatrices(pose);
+    for (int i = 0; !bones.empty() && i < shapes.m_boneNames.Count(); ++i) {
+        const int bone = model.FindBoneIndex(shapes.m_boneNames[i]);
+        const bool isKnown = bone >= 0 && size_t(bone) < bones.size();
+        places.push_back(isKnown                             ? bones[size_t(bone)]
+                         : shapes.m_bindPose.IsValidIndex(i) ? shapes.m_bindPose[i]
+                                                             : matrix3x4_t());
+    }
+    return places;
+}
+
+void CBaseToolsModelInstance::DrawCollision(CToolRenderContext& context, bool isAlone, uint32_t hitId) {
     const KPhysXAggregateData_t* shapes = GetResourceData(GetModelData()->m_hPhysicsData);
+    if (!g_pPhysics || !shapes || (isAlone && !IsStaticProp())) return;
+    const std::vector<matrix3x4_t> bodies =
+        IsAnimatable() ? GetBodyPlaces(*GetModelData(), *shapes, GetBoneTransforms()) : std::vector<matrix3x4_t>();
     CollisionPreviewMesh_t mesh;
-    if (!g_pPhysics || !shapes || (isAlone && !IsStaticProp()) ||
-        !g_pPhysics->BuildCollisionPreviewMesh(*shapes, isAlone, &mesh))
-        return;
+    if (!g_pPhysics->BuildCollisionPreviewMesh(*shapes, isAlone, bodies, &mesh)) return;
+    AABB_t bounds;
+    for (const Vector& corner : mesh.corners) bounds.AddPoint(corner);
     const ToolTransformScope place(context, GetWorldTransform());
     const Color previous = context.GetColor();
     context.SetColor(IsStaticProp() ? Color(0x80, 0xC0, 0xFF, 0x80) : Color(0x80, 0xE0, 0xC8, 0x80));
+    bool needsHits = isAlone || context.IsSelectionPass(); // else the model itself is there to be hit
     for (const ToolRenderMode_t mode : context.GetCollisionModes(isAlone)) {
         const ToolModeScope scope(context, mode);
-        CMeshSceneObjectContainer::Draw(context,
-                                        {.draw = {.layout = mesh.layout,
-                                                  .vertices = mesh.vertices,
-                                                  .indices = mesh.indices,
-                                                  .count = mesh.indexCount},
-                                         .bounds = m_Bounds});
+        CMeshSceneObjectContainer* drawn =
+            CMeshSceneObjectContainer::Draw(context,
+                                            {.draw = {.layout = mesh.layout,
+                                                      .vertices = mesh.vertices,
+                                                      .indices = mesh.indices,
+                                                      .count = mesh.indexCount},
+                                             .bounds = bounds.IsValid() ? bounds : m_Bounds});
+        if (!drawn || !std::exchange(needsHits, false)) continue;
+        drawn->SetHitTest([instance = m_pDrawn, corners = std::move(mesh.corners), hitId](CHitTestQuery& query) {
+            HitTestDrawn(*instance, query, hitId, [&](CHitTestQuery& own, void* owner) {
+                own.HitTestTriangles(corners, owner);
+            });
+        });
     }
     context.SetColor(previous);
 }

@@ -72,22 +72,27 @@ TEST(StandInPhysics, ShowsTheShapesOfModelsWhereTheirBonesAre) {
     const TestWorkspace workspace({});
     KPhysXAggregateData_t model;
     CollisionPreviewMesh_t preview;
-    EXPECT_FALSE(g_pPhysics->BuildCollisionPreviewMesh(model, false, &preview));
+    EXPECT_FALSE(g_pPhysics->BuildCollisionPreviewMesh(model, false, {}, &preview));
     RnCapsule_t& capsule = model.m_parts.emplace_back().m_rnShape.m_capsules.emplace_back().m_Capsule;
     capsule.m_vCenter[1] = {0, 0, 10};
     capsule.m_flRadius = 3;
     model.m_bindPose.emplace_back().SetColumn(3, {100, 0, 0});
-    ASSERT_TRUE(g_pPhysics->BuildCollisionPreviewMesh(model, false, &preview));
+    ASSERT_TRUE(g_pPhysics->BuildCollisionPreviewMesh(model, false, {}, &preview));
     EXPECT_EQ(preview.indexCount, preview.indices->GetDesc().count);
     std::vector<ToolVertex_t> vertices(size_t(preview.vertices->GetDesc().count));
     std::memcpy(vertices.data(), preview.vertices->GetBytes().data(), vertices.size() * sizeof(ToolVertex_t));
     AABB_t bounds;
     for (const ToolVertex_t& vertex : vertices) bounds.AddPoint(vertex.position);
+    EXPECT_EQ(preview.corners.size(), size_t(preview.indexCount));
     EXPECT_LT((bounds.m_vMinBounds - Vector(97, -3, -3)).Length(), 0.01f);
     EXPECT_LT((bounds.m_vMaxBounds - Vector(103, 3, 13)).Length(), 0.01f);
+    matrix3x4_t bone;
+    bone.SetColumn(3, {500, 0, 0});
+    ASSERT_TRUE(g_pPhysics->BuildCollisionPreviewMesh(model, false, {&bone, 1}, &preview));
+    EXPECT_GE(std::ranges::min(preview.corners, {}, &Vector::x).x, 496.9f);
 
     model.m_parts[0].m_nFlags = 16;
-    EXPECT_FALSE(g_pPhysics->BuildCollisionPreviewMesh(model, true, &preview)) << "it doesn't stand still";
+    EXPECT_FALSE(g_pPhysics->BuildCollisionPreviewMesh(model, true, {}, &preview)) << "it doesn't stand still";
 }
 
 } // namespace

@@ -93,6 +93,17 @@ TEST_F(Village, WhatOneClicksIsWhatOneSees) {
     EXPECT_GT(clicked.size(), 5u) << "nodes, and the sky";
 }
 
+TEST_F(Village, WhatPropsCollideWithIsClickedAsTheProp) {
+    GetEditorOptions().m_bShowCollisionOnly = true;
+    scene->Update(0.1f);
+    const Clicks clicked = CompareClicks(*scene, ToolView_t::Perspective({-700, -600, 500}, {0, 0, 50}, 60, 640, 480));
+    GetEditorOptions().m_bShowCollisionOnly = false;
+    int props = 0;
+    for (const auto& [node, count] : clicked)
+        if (ElementCast<CMapEntity>(const_cast<CMapNode*>(node))) props += count;
+    EXPECT_GT(props, 50);
+}
+
 TEST_F(Village, LooksTheSameEachTimeItIsOpened) {
     std::string error;
     const std::unique_ptr<ScenePainter> painter = ScenePainter::Create(&error);
