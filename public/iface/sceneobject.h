@@ -14,6 +14,7 @@
 #include "mathlib/color.h"
 #include "mathlib/matrix.h"
 
+#include <array>
 #include <limits>
 
 class CSceneObject;
@@ -115,7 +116,7 @@ public:
     float size = 12; // in pixels
 };
 
-enum class SceneLightKind : int32_t { Ambient, Directional, Point, Spot, Rectangle };
+enum class SceneLightKind : int32_t { Ambient, Directional, Point, Spot, Rectangle, Orthographic };
 
 // A preview of a light; it stands in worlds for light and draws nothing itself.
 class CLightSceneObject final : public CSceneObject {
@@ -125,8 +126,18 @@ public:
     Vector attenuation{1, 0, 0};           // constant, linear and quadratic: the colour is divided by their sum
     float range = 0;                       // 0: without end
     float innerAngle = 0, outerAngle = 90; // degrees from the middle; all but points shine along the transform's x axis
+    float width = 0, height = 0;           // of what an orthographic light lights, along the transform's y and z axes
+    float length = 0;                      // of a point that is a line, from there along the z axis
     RenderTexturePtr cookie;
     bool castsShadows = false;
+    int32_t shadowWidth = 0, shadowHeight = 0; // of the shadow's texture, in texels; 0: as the renderer likes
+    struct Cascades {                          // shadows in several textures, the nearest first
+        int32_t count = 0;
+        std::array<float, 4> distances{}, resolutions{}; // 0: as the renderer likes
+        float crossfade = 0, distanceFade = 0;           // parts of the distance
+        int32_t rendersStaticObjects = -1;               // as the game's light entities say it
+    } cascades;
+    bool isDiffuse = true, isSpecular = true, isTransmissive = true; // what it does on surfaces
     int fogLighting = 0; // the way in which it lights fog, as the game's light entities say it; 0: it doesn't
     float shadowFadeStart = NO_FADE, shadowFadeEnd = NO_FADE; // as fadeStart
 };

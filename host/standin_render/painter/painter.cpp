@@ -96,7 +96,7 @@ bool IsMirrored(const matrix3x4_t& matrix) {
 
 // As the program has it.
 struct Light {
-    Vector4D position, direction, color, attenuation, cone;
+    Vector4D position, direction, color, attenuation, cone, up;
 };
 constexpr size_t kMaxLights = 32;
 
@@ -105,7 +105,8 @@ Vector4D WithW(const Vector& v, float w) { return {v.x, v.y, v.z, w}; }
 Light MakeLight(const CLightSceneObject& light) {
     constexpr float kFar = 1e9f;
     const auto cosine = [](float degrees) { return std::cos(degrees * 0.0174532925f); };
-    const bool isParallel = light.kind == SceneLightKind::Directional, isSpot = light.kind == SceneLightKind::Spot;
+    const bool isOrthographic = light.kind == SceneLightKind::Orthographic, isSpot = light.kind == SceneLightKind::Spot;
+    const bool isParallel = light.kind == SceneLightKind::Directional || isOrthographic;
     return {.position = WithW(light.transform.Position(), isParallel ? 0 : 1),
             .direction = WithW(light.transform.Column(0), light.range > 0 ? light.range : kFar),
             .color = WithW(light.color, 0),
@@ -113,8 +114,9 @@ Light MakeLight(const CLightSceneObject& light) {
             // One that shines everywhere has a cone that is full in every direction.
             .cone = {isSpot ? std::max(cosine(light.innerAngle), cosine(light.outerAngle) + 0.001f) : -2.0f,
                      isSpot ? cosine(light.outerAngle) : -3.0f,
-                     0,
-                     0}};
+                     isOrthographic ? light.width / 2 : 0,
+                     isOrthographic ? light.height / 2 : 0},
+            .up = WithW(light.transform.Column(2), 0)};
 }
 
 // 0 for what is none.

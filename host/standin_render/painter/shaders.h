@@ -83,7 +83,8 @@ struct Light {
     vec4 direction;   // in which it shines; w: range
     vec4 color;
     vec4 attenuation; // constant, linear, quadratic
-    vec4 cone;        // cosines of its angles, where it begins to fade and where it ends
+    vec4 cone;        // cosines of its angles, where it begins to fade and where it ends; z, w: half of its rectangle
+    vec4 up;          // along the rectangle's height
 };
 layout(std140, binding = 0) uniform Lights { Light lights[32]; };
 uniform int lightCount;
@@ -115,6 +116,12 @@ vec3 getLight(vec3 normal) {
         vec3 toLight = light.position.w == 0 ? -light.direction.xyz : light.position.xyz - worldPosition;
         float distance = light.position.w == 0 ? 0 : length(toLight);
         if (light.position.w != 0 && distance > light.direction.w) continue;
+        if (light.cone.z > 0) {
+            vec3 way = worldPosition - light.position.xyz;
+            float along = dot(way, light.direction.xyz);
+            vec2 beside = vec2(dot(way, cross(light.up.xyz, light.direction.xyz)), dot(way, light.up.xyz));
+            if (along < 0 || along > light.direction.w || any(greaterThan(abs(beside), light.cone.zw))) continue;
+        }
         toLight = normalize(toLight);
         float strength = max(dot(normal, toLight), 0);
         strength *= smoothstep(light.cone.y, light.cone.x, dot(-toLight, light.direction.xyz));

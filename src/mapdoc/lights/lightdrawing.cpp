@@ -37,13 +37,46 @@ void AddSky(const CBakeSkyLightHelper& sky, const EntityLightDesc_t& sun, CRende
                        CResourceHandle(g_pResourceSystem->GetResourceBinding(texture.c_str())));
 }
 
-// The x axis is the way in which it shines.
+// The x axis is the way in which it shines, and the z axis is up for its cookie and its rectangle.
 matrix3x4_t GetPlace(const EntityLightDesc_t& light) {
     const bool comesFromThere = light.m_nType == EntityLightType_t::Directional;
+    const Vector forward = VectorNormalized(comesFromThere ? -light.m_vDirection : light.m_vDirection);
+    Vector left = CrossProduct(light.m_vUp, forward), up;
+    if (left.LengthSqr() < 1e-12f) ForwardToLeftUp(forward, left, up); // a line without length
+    left = VectorNormalized(left);
     matrix3x4_t place;
-    AngleMatrixWithPosition(
-        VectorAngles(comesFromThere ? -light.m_vDirection : light.m_vDirection), light.m_vPosition, place);
+    MatrixInitialize(place, light.m_vPosition, forward, left, CrossProduct(forward, left));
     return place;
+}
+
+SceneLightKind GetKind(EntityLightType_t type) {
+    switch (type) {
+    case EntityLightType_t::Point: return SceneLightKind::Point;
+    case EntityLightType_t::Spot: return SceneLightKind::Spot;
+    case EntityLightType_t::Orthographic: return SceneLightKind::Orthographic;
+    default: return SceneLightKind::Directional;
+    }
+}
+
+void SetRenderKeys(const LightRenderKeys_t& keys, CLightSceneObject& light) {
+    light.fogLighting = keys.m_nFogLighting;
+    light.shadowWidth = keys.m_nShadowTextureWidth;
+    light.shadowHeight = keys.m_nShadowTextureHeight;
+    light.cascades = {.count = keys.m_nCascades,
+                      .distances = {keys.m_flCascadeDistance0,
+                                    keys.m_flCascadeDistance1,
+                                    keys.m_flCascadeDistance2,
+                                    keys.m_flCascadeDistance3},
+                      .resolutions = {keys.m_flCascadeResolution0,
+                                      keys.m_flCascadeResolution1,
+                                      keys.m_flCascadeResolution2,
+                                      keys.m_flCascadeResolution3},
+                      .crossfade = keys.m_flCascadeCrossfade,
+                      .distanceFade = keys.m_flCascadeDistanceFade,
+                      .rendersStaticObjects = keys.m_nCascadeRenderStaticObjects};
+    light.isDiffuse = keys.m_nRenderDiffuse == 1;
+    light.isSpecular = keys.m_nRenderSpecular == 1;
+    light.isTransmissive = keys.m_nRenderTransmissive == 1;
 }
 
 } // namespace
@@ -64,16 +97,17 @@ void CLightHelper::Render(CToolRenderContext& context) {
     const EntityLightDesc_t& light = preview->light;
 
     auto object = std::make_shared<CLightSceneObject>();
-    object->kind = light.m_nType == EntityLightType_t::Point  ? SceneLightKind::Point
-                   : light.m_nType == EntityLightType_t::Spot ? SceneLightKind::Spot
-                                                              : SceneLightKind::Directional;
+    object->kind = GetKind(light.m_nType);
     object->color = light.m_vColor;
     object->range = light.m_flRange;
     object->attenuation = {light.m_flConstantAttenuation, light.m_flLinearAttenuation, light.m_flQuadraticAttenuation};
     object->innerAngle = light.m_flInnerConeAngle;
     object->outerAngle = light.m_flOuterConeAngle;
+    object->width = light.m_flOrthoWidth;
+    object->height = light.m_flOrthoHeight;
+    if (light.m_bCapsule) object->length = light.m_vUp.Length();
     object->castsShadows = preview->castsShadows;
-    object->fogLighting = preview->render.m_nFogLighting;
+    SetRenderKeys(preview->render, *object);
     if (light.m_nCookie >= 0 && g_pRenderDevice)
         object->cookie = g_pRenderDevice->FindTexture(g_pSceneSystem->GetLightCookieTexture(light.m_nCookie));
     object->flags = kIsPreview | (m_Keys.m_bRenderToCubemaps ? kInCubemaps : 0);

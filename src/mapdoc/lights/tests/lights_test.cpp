@@ -140,6 +140,7 @@ TEST_F(LightTest, ViewportsShowTheLightAndItsFlicker) {
     EXPECT_EQ(shown->kind, SceneLightKind::Spot);
     EXPECT_EQ(shown->transform.Position(), Vector(10, 20, 30));
     EXPECT_NEAR(shown->transform.Column(0).z, -1, 1e-5f) << "it looks down";
+    EXPECT_LT((shown->transform.Column(2) - Vector(1, 0, 0)).Length(), 1e-5f) << "and its cookie isn't turned";
     EXPECT_EQ(shown->outerAngle, 30);
     const float bright = shown->color.x;
     EXPECT_GT(bright, 0);
@@ -158,6 +159,24 @@ TEST_F(LightTest, ViewportsShowTheLightAndItsFlicker) {
     light->SetKeyValue("enabled", "0");
     EXPECT_FALSE(draw());
     helper.UpdateFrame(1);
+
+    light->SetKeyValue("enabled", "1");
+    light->SetGameClassName("light_ortho");
+    light->SetAngles({0, 0, 45});
+    for (const auto& [key, value] : {std::pair("ortholightwidth", "64"),
+                                     {"ortholightheight", "32"},
+                                     {"directlight", "1"},
+                                     {"shadowtexturewidth", "4096"},
+                                     {"renderspecular", "0"}})
+        light->SetKeyValue(key, value);
+    shown = draw();
+    ASSERT_TRUE(shown);
+    EXPECT_EQ(shown->kind, SceneLightKind::Orthographic);
+    EXPECT_EQ(shown->width, 64);
+    EXPECT_EQ(shown->height, 32);
+    EXPECT_LT((shown->transform.Column(2) - Vector(0, -0.70711f, 0.70711f)).Length(), 1e-4f);
+    EXPECT_EQ(shown->shadowWidth, 512);
+    EXPECT_TRUE(shown->isDiffuse && !shown->isSpecular);
 }
 
 TEST_F(LightTest, HelpersKnowWhatTheirEntitySays) {
