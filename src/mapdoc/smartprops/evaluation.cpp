@@ -191,8 +191,11 @@ void LoadSmartPropModels(const CSmartPropEvaluationResult& result, CMapNode& own
         const char* name = result.GetInstanceModel(part).Get();
         if (!model || K_stricmp_fast(model->GetModelName(), name) != 0)
             model = *name && g_pMapModelFactory
-                        ? g_pMapModelFactory->CreateModel(
-                              name, owner, MAPMODEL_CASTS_SHADOWS | MAPMODEL_DEFAULT | MAPMODEL_OF_GAME, "")
+                        ? g_pMapModelFactory->CreateModel(name,
+                                                          owner,
+                                                          MAPMODEL_CASTS_SHADOWS | MAPMODEL_DEFAULT | MAPMODEL_OF_GAME |
+                                                              MAPMODEL_EXTRA_VERTEX_DATA | MAPMODEL_OF_SMART_PROP,
+                                                          "")
                         : nullptr;
         if (!model) continue;
         Color tint = part.tint;
@@ -201,6 +204,20 @@ void LoadSmartPropModels(const CSmartPropEvaluationResult& result, CMapNode& own
             part.transform.position, QuaternionAngles(part.transform.orientation), part.GetCombinedScale());
         model->SetTint(tint);
         model->SetMaterialGroup(part.GetMaterialGroup());
+    }
+}
+
+static void ShowPaint(const CMapSmartProp& node, const SmartPropView_t& view) {
+    const CUtlString place = FormatNodeIDPath(view.path, node);
+    for (size_t i = 0; i < view.models.size(); ++i) {
+        IMapModelInstance* model = view.models[i].get();
+        if (!model) continue;
+        model->SetVertexField(place.c_str(), 0, 0, "", {}); // it may have shown another part before
+        const SmartPropElementPath_t& path = view.result.GetInstances()[int(i)].elementPath;
+        if (const SmartPropModelVertexData_t* painted = FindVertexData(node, path, model->GetModelName()))
+            for (const SmartPropVertexStream_t& stream : painted->m_VertexData.m_Streams)
+                model->SetVertexField(
+                    place.c_str(), stream.m_nMeshIndex, stream.m_nDrawCall, stream.m_Name.c_str(), stream.m_Data);
     }
 }
 
@@ -213,8 +230,10 @@ void CSmartPropJob::Finish() {
         view.locators = std::move(task.evaluation.locators);
     }
     if (m_pDefinition && !m_Tasks.empty()) node->m_Settings.m_ElementConfigs = std::move(m_Settings.m_ElementConfigs);
-    for (SmartPropView_t& view : node->m_Views)
+    for (SmartPropView_t& view : node->m_Views) {
         LoadSmartPropModels(view.result, *node, std::clamp(node->m_nRenderAlpha, 0, 255), view.models);
+        ShowPaint(*node, view);
+    }
     // An open prefab stands in another place, though all that one sees stays where it was.
     node->SyncLocators();
     if (const SmartPropView_t* main = node->GetMainView()) {

@@ -102,8 +102,8 @@ std::vector<CUtlString> CMapSmartProp::GetAssetNamesAtHit(const HitTestResult_t&
 
 // --- For the map's build --------------------------------------------------------------------------------
 
-static const SmartPropModelVertexData_t* FindVertexData(const CMapSmartProp& node, const SmartPropElementPath_t& path,
-                                                        const char* modelName) {
+const SmartPropModelVertexData_t* FindVertexData(const CMapSmartProp& node, const SmartPropElementPath_t& path,
+                                                 const char* modelName) {
     for (const SmartPropElementVertexData_t& element : node.m_ElementVertexData)
         if (element.m_ElementPath == path)
             for (const SmartPropModelVertexData_t& model : element.m_Models)

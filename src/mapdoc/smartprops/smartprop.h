@@ -72,6 +72,9 @@ struct SmartPropElementVertexData_t {
 using MapModels_t = std::vector<std::unique_ptr<IMapModelInstance>>;
 // Makes those that are missing, and brings all up to date. The alpha is at most 255.
 void LoadSmartPropModels(const CSmartPropEvaluationResult& result, CMapNode& owner, int alpha, MapModels_t& models);
+// What is painted on a part that shows this model; null: nothing.
+const SmartPropModelVertexData_t* FindVertexData(const class CMapSmartProp& node, const SmartPropElementPath_t& path,
+                                                 const char* modelName);
 void CollectSmartPropModels(const CSmartPropEvaluationResult& result, const MapModels_t& models,
                             std::vector<MapModelRecord_t>& records);
 

@@ -19,6 +19,7 @@ enum MapModelFlags_t : uint32_t {
     MAPMODEL_OF_GAME = 0x20,
     MAPMODEL_POST_OCCLUSION_QUERY = 0x100,
     MAPMODEL_EXTRA_VERTEX_DATA = 0x200,
+    MAPMODEL_OF_SMART_PROP = 0x400, // without keys of its own, it is drawn as models are that have no keys
 };
 
 struct MapModelDrawCall_t {
@@ -88,7 +89,7 @@ public:
     virtual MapModelVertices_t GetVertices(int /*mesh*/, int /*drawCall*/) const { return {}; }
     virtual CUtlString GetMeshName(int /*mesh*/) const { return ""; } // of its resource
     // What one view of the model has in place of its own vertex data: its numbers are those of FormatNodeIDPath.
-    // Without values, it has its own again.
+    // Without values, it has its own again; without a name, too, everywhere.
     virtual void SetVertexField(const char* /*view*/, int /*mesh*/, int /*drawCall*/, const char* /*name*/,
                                 std::span<const Vector4D> /*values*/) {}
     // Which materials one view shows in place of the model's own; an empty list: none.

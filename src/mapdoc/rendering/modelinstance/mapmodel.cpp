@@ -136,6 +136,10 @@ CUtlString CTolmerModelInstance::GetMeshName(int mesh) const {
 
 void CTolmerModelInstance::SetVertexField(const char* view, int mesh, int drawCall, const char* name,
                                           std::span<const Vector4D> values) {
+    if (!*name) {
+        if (m_VertexFields.erase(view)) OnInstanceChanged();
+        return;
+    }
     std::vector<ModelVertexField_t>& fields = m_VertexFields[view];
     std::erase_if(fields, [&](const ModelVertexField_t& field) {
         return field.mesh == mesh && field.drawCall == drawCall && K_stricmp_fast(field.name, name) == 0;
@@ -227,7 +231,7 @@ int CTolmerModelInstance::GetShadowMode() const {
     return GetHelper() ? GetHelper()->GetRenderKeys().GetShadowMode() : 0;
 }
 bool CTolmerModelInstance::RenderToCubemaps() const {
-    return GetRenderKey(GetHelper(), &ModelRenderKeys_t::m_bRenderToCubemaps, false);
+    return GetRenderKey(GetHelper(), &ModelRenderKeys_t::m_bRenderToCubemaps, HasFlags(MAPMODEL_OF_SMART_PROP));
 }
 bool CTolmerModelInstance::RenderWithDynamic() const {
     return GetRenderKey(GetHelper(), &ModelRenderKeys_t::m_bRenderWithDynamic, false);
@@ -236,10 +240,10 @@ bool CTolmerModelInstance::DisableInLowQuality() const {
     return GetRenderKey(GetHelper(), &ModelRenderKeys_t::m_bDisableInLowQuality, false);
 }
 bool CTolmerModelInstance::IsEmissiveLightingEnabled() const {
-    return GetRenderKey(GetHelper(), &ModelRenderKeys_t::m_bEmissive, false);
+    return GetRenderKey(GetHelper(), &ModelRenderKeys_t::m_bEmissive, HasFlags(MAPMODEL_OF_SMART_PROP));
 }
 float CTolmerModelInstance::GetEmissiveLightingBoost() const {
-    return GetRenderKey(GetHelper(), &ModelRenderKeys_t::m_flEmissiveLightingBoost, 0);
+    return GetRenderKey(GetHelper(), &ModelRenderKeys_t::m_flEmissiveLightingBoost, HasFlags(MAPMODEL_OF_SMART_PROP));
 }
 
 uint64_t CTolmerModelInstance::GetRenderSelectionFlags(CToolRenderContext& context) const {
@@ -254,9 +258,15 @@ std::optional<Color> CTolmerModelInstance::GetTagVisualizationColor(CToolRenderC
 bool CTolmerModelInstance::Draw2D(CToolRenderContext& context) {
     if (!context.Is2DView() || GetEditorOptions().m_View2D.m_bDrawModels || m_Owner.IsSelected()) return false;
     const AABB_t bounds = m_Owner.GetWorldBounds();
-    const ToolModeScope wires(context, TOOLMODE_WIRE);
+    if (!bounds.IsValid()) return true;
     context.SetColor({128, 128, 128, 255});
-    if (bounds.IsValid()) context.DrawWireBox(bounds.m_vMinBounds, bounds.m_vMaxBounds);
+    {
+        const ToolModeScope wires(context, TOOLMODE_WIRE);
+        context.DrawWireBox(bounds.m_vMinBounds, bounds.m_vMaxBounds);
+    }
+    constexpr float kReach = 8;
+    const ToolModeScope pick(context, TOOLMODE_PICK_ONLY); // rays don't hit lines
+    context.DrawThickWireBox(bounds.m_vMinBounds, bounds.m_vMaxBounds, kReach, true, true);
     return true;
 }
 
@@ -346,11 +356,11 @@ static void AddSavedFields(const CMapNode& node, std::vector<ModelVertexField_t>
 }
 
 void CTolmerModelInstance::PrepareSceneObject(CToolRenderContext& context, CSceneObject& object) const {
-    if (!GetHelper() || !GetHelper()->HasFlag(MAPMODEL_EXTRA_VERTEX_DATA)) return;
+    if (!HasFlags(MAPMODEL_EXTRA_VERTEX_DATA)) return;
     const auto ofView = m_VertexFields.find(GetViewName(m_Owner, context));
     std::vector<ModelVertexField_t> fields;
     if (ofView != m_VertexFields.end()) fields = ofView->second;
-    AddSavedFields(m_Owner, fields);
+    if (GetHelper()) AddSavedFields(m_Owner, fields);
     std::vector<std::pair<int, int>> drawCalls;
     for (const MapModelDrawCall_t& call : GetDrawCalls()) drawCalls.emplace_back(call.mesh, call.drawCall);
     ApplyVertexFields(fields, drawCalls, object);

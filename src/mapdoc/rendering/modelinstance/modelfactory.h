@@ -1,19 +1,24 @@
 #pragma once
 // Shows the models of entities, locators and smart props as long as it is there.
 
+#include "datamodel/element.h"
+#include "iface/assetsystem.h"
 #include "mapdoc/world/modelinstance.h"
 
+#include <map>
 #include <set>
 
-class CMapModelFactory final : public IMapModelFactory {
+class CMapModelFactory final : public IMapModelFactory, private IAssetFileListener {
 public:
-    CMapModelFactory() { g_pMapModelFactory = this; }
-    ~CMapModelFactory() { g_pMapModelFactory = nullptr; }
+    CMapModelFactory();
+    ~CMapModelFactory();
     CMapModelFactory(const CMapModelFactory&) = delete;
 
     std::unique_ptr<IMapModelInstance> CreateModel(const char* name, CMapNode& owner, uint32_t flags,
                                                    const char* defaultAnimation) override;
 
 private:
-    std::set<std::string> m_Missing; // models that a warning has named
+    void OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& changes) override;
+
+    std::map<std::string, std::set<DmElementHandle_t>> m_Missing; // models, and the nodes that would show them
 };

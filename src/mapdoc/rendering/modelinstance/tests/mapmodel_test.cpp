@@ -1,3 +1,4 @@
+#include "fgdlib/parser.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "mapdoc/editoroptions.h"
@@ -277,8 +278,13 @@ TEST_F(MapModelTest, AsABoxItIsAsLargeAsItsChildrenAreNow) {
             if (&node == lamp) renderable.CollectObjects(objects);
         });
         AABB_t box;
-        for (const CSceneObject* object : objects) box.AddBox(object->bounds);
+        for (const CSceneObject* object : objects)
+            if (!(object->flags & SCENEOBJECT_PICK_ONLY)) box.AddBox(object->bounds);
         EXPECT_EQ(box.m_vMaxBounds.x, x);
+        CHitTestQuery edge(
+            Ray_t{.start = {Vector(x, 10, 50)}, .delta = {Vector(0, 0, -100)}, .startOffset = {}, .extents = {}});
+        mapRenderer.HitTest(edge);
+        EXPECT_FALSE(edge.GetResults().empty()) << "its lines can be clicked";
     }
     GetEditorOptions().m_View2D.m_bDrawModels = true;
 }
@@ -309,6 +315,9 @@ TEST_F(MapModelTest, PartsOfSmartPropsAreSeenAndHitAtEveryPlace) {
     prop->Set(&CMapSmartProp::m_flFadeStartDistance, 300);
     m_Map.FrameUpdate();
     renderer.UpdateRenderables();
+    constexpr uint64_t kGlowsAndIsReflected = 1ull << 45 | 1 << 24;
+    for (const CSceneObject* object : this->renderer.GetObjects(SCENEWORLD_TOOLS))
+        EXPECT_EQ(object->flags & kGlowsAndIsReflected, kGlowsAndIsReflected);
     const auto fades = [](const CSceneObject* object) {
         return object->fadeStart == 300 * 300 && object->fadeEnd == 500 * 500;
     };
@@ -324,4 +333,53 @@ TEST_F(MapModelTest, PartsOfSmartPropsAreSeenAndHitAtEveryPlace) {
         EXPECT_NE(query.GetResults()[0].id, query.GetResults()[1].id);
         EXPECT_STREQ(prop->GetMaterialAtHit(query.GetResults()[1]).GetName(), "materials/wood.kmat");
     }
+}
+
+TEST_F(MapModelTest, PartsOfSmartPropsShowWhatIsPaintedOnThem) {
+    static const bool isFirst = (RegisterClasses(g_SmartPropClasses), true);
+    (void)isFirst;
+    m_Workspace.Write("content/village/sign.ksmart",
+                      "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
+                      "format:smartprop2:version{4dddb66e-c6ed-4bd0-a4ef-afb45a02acc2} -->\n{ m_Children = [" +
+                          Model("models/sign") + "] }");
+    g_pAssetSystem->NotifyPathChanged("c:/content/village/sign.ksmart");
+    auto* prop = m_Map.CreateNode<CMapSmartProp>("prop");
+    prop->SetPropertyValue("smartPropFilename", "sign.ksmart");
+    CMapDocRenderer renderer(m_Map);
+    CToolViewWorlds view(renderer.GetRenderWorld(), "Test");
+    const auto isPainted = [&] {
+        prop->SetOrigin(prop->GetOrigin() + Vector(1, 0, 0)); // so that it is evaluated
+        m_Map.FrameUpdate();
+        renderer.UpdateRenderables();
+        std::vector<CSceneObject*> objects;
+        renderer.ForEachNode([&](const CMapNode& node, const CToolRenderable& renderable) {
+            if (&node == prop) renderable.CollectObjects(objects);
+        });
+        return objects.at(0)->draws.at(0).moreVertices != nullptr;
+    };
+    EXPECT_FALSE(isPainted());
+    const SmartPropVertexStream_t stream{"paint", 0, 0, {Vector4D(1, 0, 0, 1), Vector4D(), Vector4D()}};
+    prop->m_ElementVertexData = {
+        {prop->GetViews()[0].result.GetInstances()[0].elementPath, {{"models/sign.kmdl", {{stream}}}}}};
+    EXPECT_TRUE(isPainted());
+    prop->m_ElementVertexData.clear();
+    EXPECT_FALSE(isPainted());
+}
+
+TEST_F(MapModelTest, AppearsWhenItsFileIsWritten) {
+    static const bool isDescribed = [this] {
+        m_Workspace.Write("game/village/prop.fgd", "@PointClass studio() = prop_late : \"Prop\" [ ]");
+        FGDErrors_t errors;
+        const CUtlString files[] = {"prop.fgd"};
+        return LoadFGDFiles(GetEditorOptions().GetGameDataForModify(), files, errors);
+    }();
+    ASSERT_TRUE(isDescribed);
+    auto* prop = m_Map.CreateNode<CMapEntity>("");
+    prop->ChangeGameClass("prop_late");
+    prop->SetKeyValue("model", "models/late.kmdl");
+    prop->RebuildHelpers();
+    EXPECT_FALSE(prop->FindHelper<CModelHelper>());
+    m_Workspace.Write("content/village/models/late.kmdl", ModelWith(""));
+    g_pAssetSystem->NotifyPathChanged("c:/content/village/models/late.kmdl");
+    EXPECT_TRUE(prop->FindHelper<CModelHelper>());
 }
