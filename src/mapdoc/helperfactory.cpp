@@ -20,7 +20,7 @@ std::unique_ptr<CBaseHelper> CreateMapHelper(const CFGDClassHelper& description,
 
 void AttachEditorModel(CMapNode& owner, const char* model) {
     CFGDClassHelper description;
-    description.name = "studio";
+    description.name = "editormodel";
     description.parameters = {model};
     owner.AttachHelper(CreateMapHelper(description, owner, MapHelperLevel::ForEditing));
 }

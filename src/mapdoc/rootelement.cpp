@@ -18,8 +18,13 @@ CMapDoc* CMapRootElement::GetMapDoc() const { return m_World ? m_World->GetMapDo
 void CMapRootElement::OnDestruction() { GetMapEvents().Fire(kMapRootElementDestroyed, this); }
 
 // Cordons are switched on or off, perhaps by undo.
-void CMapRootElement::OnAttributeChanged(CDmAttribute*) {
-    if (CMapDoc* document = GetMapDoc()) document->QueueVisibilityRefresh(nullptr);
+void CMapRootElement::OnAttributeChanged(CDmAttribute* attribute) {
+    CMapDoc* document = GetMapDoc();
+    if (!document) return;
+    document->QueueVisibilityRefresh(nullptr);
+    if (attribute != m_bCordonsVisible.GetAttribute()) return;
+    for (CMapNode* node : m_World->GetAllChildren(MAPWALK_SKIP_WORLDS))
+        if (node->GetClassInfo().Name() == TextView("CMapCordon")) node->InvalidateRenderables();
 }
 
 void CMapRootElement::MarkDocumentModified() {
@@ -46,6 +51,7 @@ template <class Element> static void AddMissing(CDmMemberElement<Element>& membe
 }
 
 void CMapRootElement::FinishLoad() {
+    m_bCordonsVisible.GetAttribute()->AddFlag(DMATTRIBUTE_NOTIFY);
     AddMissing(m_DefaultCamera, "defaultcamera", GetFileId());
     AddMissing(m_Cameras, "3dcameras", GetFileId());
     AddMissing(m_Variables, "mapVariables", GetFileId());

@@ -36,7 +36,7 @@ bool MapScene::Open(const char* name) {
         if (!m_Document.NewMap("maps/model.kmap")) return false;
         const CUndoScope undo("Show Model");
         CMapNode* const place = m_Document.CreateNode<CMapEntity>(name);
-        AttachEditorModel(*place, name);
+        place->AttachHelper(CreateMapHelper({"studio", {name}, KeyValues3()}, *place, MapHelperLevel::ForViewing));
         if (!place->FindHelper<CModelHelper>()) return false;
     }
     m_Drawn.emplace(m_Document);

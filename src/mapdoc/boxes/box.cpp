@@ -38,6 +38,7 @@ void CMapBox::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
 void CMapCordon::CreateHelpers() { AttachEditorModel(*this, "models/editor/cordon_helper.kmdl"); }
 
 void CMapCordon::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) {
+    if (!GetSceneWorlds()) return;
     matrix3x4_t toQuery;
     ConcatTransforms(transform, GetTransformMatrix(), toQuery);
     HitTestBoxEdges(query, GetBox(), this, toQuery);

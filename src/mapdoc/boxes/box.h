@@ -39,6 +39,7 @@ public:
     void CreateHelpers() override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
     void Render(CToolRenderContext& context) override;
+    uint32_t GetSceneWorlds() const override; // none while the user doesn't want to see cordons
     void OnAddedToMapDoc(CMapDoc* document) override;
     void OnRemovedFromMapDoc(CMapDoc* document) override;
     void OnParentChanged() override;

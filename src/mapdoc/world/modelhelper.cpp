@@ -35,7 +35,7 @@ ModelHelperSettings_t ModelHelperSettings_t::Read(const CFGDClassHelper& descrip
     settings.isEditorModel = K_stricmp_fast(description.name, "editormodel") == 0 || has("editormodel");
     static constexpr const char* kKeywords[] = {
         "static", "fixedbounds", "castshadows", "nobounds", "posable", "postocclusionquery", "lightModeTint"};
-    const bool namesModel = !parameters.empty() && !parameters[0].IsEmpty() && !settings.isEditorModel &&
+    const bool namesModel = !parameters.empty() && !parameters[0].IsEmpty() && !has("editormodel") &&
                             std::ranges::none_of(kKeywords, [&](const char* keyword) { return find(keyword) == 0; });
     if (namesModel) settings.modelName = parameters[0];
 
@@ -152,8 +152,12 @@ void CModelHelper::Render(CToolRenderContext& context) {
     context.DrawWireSphere(center, (box.m_vMaxBounds - center).Length(), 16, 16);
 }
 
+uint32_t CModelHelper::GetSceneWorlds() const {
+    return IsEditorModel() ? GetOwnerNode()->GetSceneWorlds() : uint32_t(DRAWN_BY_TOOLS);
+}
+
 void CModelHelper::HitTest(CHitTestQuery& query, const matrix3x4_t& transform) {
-    if (!m_pInstance || !GetOwnerNode()->IsVisible()) return;
+    if (!m_pInstance || !GetOwnerNode()->IsVisible() || !GetSceneWorlds()) return;
     matrix3x4_t inverse;
     MatrixInvertRigid(transform, inverse);
     query.Transform(inverse);

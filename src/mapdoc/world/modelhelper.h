@@ -68,6 +68,7 @@ public:
     void OnKeyValueChanged(const char* name, const char* value) override;
     void AddBounds(AABB_t& full, AABB_t& world, AABB_t& local, AABB_t& content) const override;
     void Render(CToolRenderContext& context) override;
+    uint32_t GetSceneWorlds() const override; // a marker is seen with its node
     void HitTest(CHitTestQuery& query, const matrix3x4_t& transform) override;
     void ProcessResources(IMapResourceReplacementTable& table) override;
     void GetTrianglesInBox(const MapTriangleQuery_t& query, MapTriangles_t& triangles) const override;

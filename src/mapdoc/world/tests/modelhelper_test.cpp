@@ -139,6 +139,8 @@ TEST(ModelHelper, ReadsWhatTheGameSays) {
         {{"model", {"models/a.kmdl", "static"}, KeyValues3()}, "models/a.kmdl", Normal, 0x27},
         {{"model", {"fixedbounds", "static"}, KeyValues3()}, "", Fixed, 0x23},
         {{"editormodel", {"castshadows"}, KeyValues3()}, "", Normal, 0x1},
+        {{"editormodel", {"models/a.kmdl"}, KeyValues3()}, "models/a.kmdl", Normal, 0},
+        {{"studio", {"editormodel"}, KeyValues3()}, "", Normal, 0},
         {{"studio", {"lightModeTint", "255 0 0", "0 0 255"}, KeyValues3()}, "", Normal, 0x2b},
     };
     for (const auto& [description, model, bounds, flags] : cases) {
@@ -147,7 +149,7 @@ TEST(ModelHelper, ReadsWhatTheGameSays) {
         EXPECT_EQ(settings.bounds, bounds);
         EXPECT_EQ(settings.flags, flags) << description.name.Get();
     }
-    EXPECT_EQ(ModelHelperSettings_t::Read(cases[4].description, nullptr).tints[1], Color(0, 0, 255, 255));
+    EXPECT_EQ(ModelHelperSettings_t::Read(cases[6].description, nullptr).tints[1], Color(0, 0, 255, 255));
 }
 
 TEST_F(ModelHelperTest, DocumentsMakeTheHelpersThatTheyNeed) {
