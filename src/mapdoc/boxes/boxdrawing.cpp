@@ -1,5 +1,7 @@
 // Cordons and image planes in viewports.
 
+#include "bitmap/floatbitmap.h"
+#include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "iface/resourcesystem.h"
 #include "mapdoc/boxes/imageplane.h"
@@ -7,9 +9,12 @@
 #include "mapdoc/rootelement.h"
 #include "toolrender/meshcontainer.h"
 
-void CMapCordon::Render(CToolRenderContext& context) {
+uint32_t CMapCordon::GetSceneWorlds() const {
     const CMapRootElement* root = GetRootElement();
-    if (root && !root->m_bCordonsVisible && !IsSelected()) return;
+    return root && !root->m_bCordonsVisible && !IsSelected() ? 0 : CMapBox::GetSceneWorlds();
+}
+
+void CMapCordon::Render(CToolRenderContext& context) {
     const ToolTransformScope place(context, GetTransformMatrix());
     const AABB_t box = GetBox();
     const auto draw = [&](int mode, float width) {
@@ -21,16 +26,30 @@ void CMapCordon::Render(CToolRenderContext& context) {
     draw(TOOLMODE_PICK_ONLY, 8); // easier to click
 }
 
+void CImagePlaneNode::LoadPicture() {
+    const CUtlString file = FindImageFile();
+    const int64_t time = file.IsEmpty() ? 0 : g_pFullFileSystem->GetFileTime(file.c_str(), nullptr);
+    if (file == m_PictureFile && time == m_nPictureTime) return;
+    m_PictureFile = file;
+    m_nPictureTime = time;
+    m_pPicture = nullptr;
+    FloatBitMap_t picture;
+    if (file.IsEmpty() || !picture.LoadFromFile(file.c_str(), 0)) return; // whoever read it has said why
+    const int width = picture.GetColumns(), height = picture.GetRows();
+    std::vector<std::byte> texels(size_t(width) * size_t(height) * 4);
+    if (picture.WriteToBuffer(texels.data(), texels.size(), IMAGE_FORMAT_RGBA8888, {}))
+        m_pPicture = g_pRenderDevice->CreateTexture({.width = width, .height = height, .name = file.Get()}, texels);
+}
+
 void CImagePlaneNode::Render(CToolRenderContext& context) {
     const Vector marker(8, 8, 8);
     {
         const ToolModeScope shaded(context, TOOLMODE_SHADED);
         context.DrawSolidBoxShaded(GetOrigin() - marker, GetOrigin() + marker, {128, 16, 16, 255});
     }
-    if (!g_pRenderDevice || !g_pResourceSystem || GetImagePath().IsEmpty()) return;
-    const RenderTexturePtr picture =
-        g_pRenderDevice->FindTexture(g_pResourceSystem->GetResourceBinding(GetImagePath().c_str()));
-    if (!picture) return;
+    if (!g_pRenderDevice || !g_pResourceSystem) return;
+    LoadPicture();
+    if (!m_pPicture) return;
 
     const float x = GetScales().x / 2, y = GetScales().y / 2;
     const ToolVertex_t corners[] = {{.position = {-x, -y, 0}, .texcoord = {0, 1, 0}},
@@ -57,6 +76,6 @@ void CImagePlaneNode::Render(CToolRenderContext& context) {
     if (!shown) return;
     shown->SetTintColor({255, 255, 255, 255}, 0);
     const float opacity = m_flOpacityScale;
-    shown->SetAttribute(RenderAttribute::IMAGE_TEXTURE, picture);
+    shown->SetAttribute(RenderAttribute::IMAGE_TEXTURE, m_pPicture);
     shown->SetAttribute(RenderAttribute::IMAGE_OPACITY, Vector4D(opacity, opacity, opacity, opacity));
 }

@@ -1,5 +1,5 @@
 #pragma once
-// A picture that stands in the map for reference. Only editors show it.
+// A picture that stands in the map for reference. Only editors show it. Its file may be anywhere on the machine.
 
 #include "mapdoc/boxes/box.h"
 
@@ -27,4 +27,10 @@ public:
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override; // a cube in its middle
     void Render(CToolRenderContext& context) override;
     void OnAttributeChanged(CDmAttribute* attribute) override;
+
+private:
+    void LoadPicture();
+    std::shared_ptr<class IRenderTexture> m_pPicture; // null: there is none
+    CUtlString m_PictureFile;                         // from which it was read, and when that was written
+    int64_t m_nPictureTime = 0;
 };
