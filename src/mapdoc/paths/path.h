@@ -53,6 +53,7 @@ public:
     void InvalidateRenderables() override;
     void CreateHelpers() override;
     void OnMemberChanged(const void* member) override;
+    void OnKeyValueChanged(const char* key, const char* value) override; // its path is told
     void PrePlacementCloneFixup(CMapNode& clone, const Vector& displacement) const override;
 
 private:

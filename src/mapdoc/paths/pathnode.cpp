@@ -71,6 +71,11 @@ void CMapPathNode::OnMemberChanged(const void* member) {
     if (document) document->FireEvent(kMapNodeDescriptionChanged, this);
 }
 
+void CMapPathNode::OnKeyValueChanged(const char* key, const char* value) {
+    CMapEntity::OnKeyValueChanged(key, value);
+    if (GetPath()) OnNodeChanged(MAPNODE_CHANGED);
+}
+
 CUtlString CMapPathNode::GetDisplayName() const {
     const std::string name = *GetGameClassName() ? GetGameClassName() : "Path Node";
     return m_PathNodeName.IsEmpty() ? name : name + " <" + m_PathNodeName.Get() + ">";

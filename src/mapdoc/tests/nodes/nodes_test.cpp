@@ -151,6 +151,23 @@ TEST_F(MapNodesTest, CordonsContainWhatIsSeenInThem) {
     EXPECT_FALSE(IsInsideCordons(*node, cordons));
 }
 
+TEST_F(MapNodesTest, CordonsAreClickedWhileTheyAreSeen) {
+    auto* cordon = Make<CMapCordon>("work");
+    const auto isHit = [&] {
+        CHitTestQuery query(
+            Ray_t{.start = {Vector(256, 0, 999)}, .delta = {Vector(0, 0, -2000)}, .startOffset = {}, .extents = {}});
+        cordon->HitTestOwnContent(query, g_MatrixIdentity);
+        return !query.GetResults().empty();
+    };
+    EXPECT_FALSE(isHit());
+    m_Map.GetRootElement()->m_bCordonsVisible = true;
+    EXPECT_TRUE(isHit());
+    m_Map.GetRootElement()->m_bCordonsVisible = false;
+    EXPECT_FALSE(isHit());
+    cordon->SetSelectionState(1);
+    EXPECT_TRUE(isHit());
+}
+
 TEST_F(MapNodesTest, ImagePlanesFindTheirImage) {
     m_Workspace.Write("content/village/maps/refs/layout.png", "");
     auto* plane = Make<CImagePlaneNode>();
@@ -450,6 +467,20 @@ TEST_F(CableTest, TubesFollowThePath) {
     EXPECT_TRUE(cable->GetBuilderMesh(MapMeshPart::Collision, true));
     cable->Set(&CMapCable::m_bCollisionEnabled, false);
     EXPECT_FALSE(cable->GetBuilderMesh(MapMeshPart::Collision, true));
+}
+
+TEST_F(CableTest, FollowsWhatItsNodesSay) {
+    const auto isHit = [&] { // beside it, at one and a half of its radius
+        CHitTestQuery query(
+            Ray_t{.start = {Vector(50, 24, 99)}, .delta = {Vector(0, 0, -200)}, .startOffset = {}, .extents = {}});
+        cable->HitTestOwnContent(query, g_MatrixIdentity);
+        return !query.GetResults().empty();
+    };
+    EXPECT_FALSE(isHit());
+    for (CMapPathNode* node : cable->GetPathNodes()) node->SetKeyValue("radius_scale", "2");
+    EXPECT_TRUE(isHit());
+    for (CMapPathNode* node : cable->GetPathNodes()) node->SetKeyValue("radius_scale", "1");
+    EXPECT_FALSE(isHit());
 }
 
 TEST_F(CableTest, SettingsStayWithinWhatMakesATube) {
