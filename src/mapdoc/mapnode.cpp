@@ -2,6 +2,7 @@
 
 #include "mapdoc/afterundo.h"
 #include "mapdoc/editoroptions.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/memberattributes.h"
 #include "mapdoc/nodestate.h"
@@ -253,6 +254,20 @@ void CMapNode::SetVisible(bool visible) {
     if (m_pParent) m_pParent->InvalidateBounds();
     if (CMapWorld* world = GetOwningWorld()) world->OnNodeChangedInWorld(*this);
     for (const auto& helper : m_Helpers) helper->OnVisibilityChanged();
+    // What lies on it falls through, or finds it again.
+    CMapDoc* document = GetMapDoc();
+    if (!document) return;
+    if (!m_DependentNodes.empty()) document->AddToNotifyList(this, MAPNODE_CHANGED);
+    if (document->m_BoundsListeners.empty() || !NotifiesBoundsListeners() || !m_WorldBounds.IsValid()) return;
+    for (const CMapInstancePath& path : GetInstancePaths()) {
+        AABB_t seen;
+        TransformAABB(GetInstancePathTransform(path, this),
+                      m_WorldBounds.m_vMinBounds,
+                      m_WorldBounds.m_vMaxBounds,
+                      seen.m_vMinBounds,
+                      seen.m_vMaxBounds);
+        document->AddDirtyBox(seen);
+    }
 }
 
 void CMapNode::SetInActiveEditScope(bool active) {

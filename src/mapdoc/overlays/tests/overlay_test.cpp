@@ -52,6 +52,20 @@ TEST_F(OverlayTest, LiesOnTheSurfaceBelow) {
     EXPECT_EQ(Project(), 0);
 }
 
+TEST_F(OverlayTest, NoticesThatItsSurfaceIsHiddenAndShown) {
+    using enum StaticOverlayProjectionMode_t;
+    overlay->SetTargetsText(std::to_string(floor->m_nNodeID).c_str());
+    for (const StaticOverlayProjectionMode_t mode : {All, Targets}) {
+        overlay->Set(&CMapStaticOverlay::m_nProjectionMode, mode);
+        for (const bool isHidden : {false, true, false}) {
+            CMapNode* node = floor;
+            m_Map.SetNodesHidden({&node, 1}, isHidden);
+            for (int i = 0; i < 2; ++i) m_Map.FrameUpdate();
+            EXPECT_NEAR(Project(), isHidden ? 0 : 1, 1e-3f) << int(mode);
+        }
+    }
+}
+
 TEST_F(OverlayTest, IsDrawnWhereItLies) {
     const StandInRenderer renderer;
     const StandInMaterials materials;
