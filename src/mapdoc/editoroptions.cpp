@@ -90,6 +90,7 @@ uint32_t CEditorOptions::GetDisplayState() const {
                          m_View2D.m_bDrawModels,
                          m_View2D.m_bShowEntityNames,
                          m_View3D.m_bShowMeshTiles,
+                         m_View3D.m_bShowDisplacementMapping,
                          m_bShowVisBlockersOnly,
                          m_bShowOverlayMeshes,
                          m_bShowParticles,

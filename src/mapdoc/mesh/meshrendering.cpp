@@ -62,7 +62,7 @@ void CMapMeshBase::OnRemovedFromMapDoc(CMapDoc* document) {
 
 void CMapMeshBase::PreRender(CToolRenderContext&) {
     if (!m_pRenderData) m_pRenderData = std::make_unique<CMapMeshRenderData>();
-    m_pRenderData->Update(*this);
+    m_pRenderData->Update(*this, GetEditorOptions().m_View3D.m_bShowDisplacementMapping);
 }
 
 // What the renderer is told of the mesh: bits of its scene objects, which only the game's renderer knows.

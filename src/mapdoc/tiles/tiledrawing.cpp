@@ -7,13 +7,18 @@
 
 void CMapTile::Render(CToolRenderContext& context) {
     CMapGroup::Render(context);
-    if (!IsShownAsTile() || !(IsSelected() || m_bHighlighted)) return;
+    const GeneralOptions_t& options = GetEditorOptions().m_General;
+    const bool isMarked = IsSelected() || m_bHighlighted;
+    if (!IsShownAsTile() || !(isMarked || (options.m_bShowHelpers && !options.m_bShowGameObjectsOnly))) return;
     const float border = tolmer_tile_border_size.GetOrDefault();
     const Vector2D inner = m_vBaseSize.Get() * 0.5f, outer = inner + Vector2D(border, border);
     const EditorColorSet_t& colors = GetEditorOptions().m_Colors;
-    Color line = m_bHighlighted ? colors.SelectionOverlay : colors.Selection, fill = line;
-    line.a = 255;
-    fill.a = 128;
+    Color line{120, 200, 255, 255}, fill{110, 150, 248, 128};
+    if (isMarked) {
+        line = fill = m_bHighlighted ? colors.SelectionOverlay : colors.Selection;
+        line.a = 255;
+        fill.a = 128;
+    }
 
     const ToolTransformScope place(context, GetTransformMatrix());
     {

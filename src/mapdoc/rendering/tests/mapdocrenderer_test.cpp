@@ -1,4 +1,5 @@
 #include "iface/globals.h"
+#include "mapdoc/boxes/imageplane.h"
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/entities/entity.h"
 #include "mapdoc/mapconvars.h"
@@ -14,6 +15,7 @@
 #include "mapdoc/visibility/editscopes.h"
 #include "mapdoc/world/tileset.h"
 #include "movieobjects/movieobjects.h"
+#include "polygonmesh/subdivision.h"
 #include "polygonmesh/tests/testmesh.h"
 #include "standin_render/materials.h"
 #include "standin_render/renderer.h"
@@ -297,13 +299,47 @@ TEST_F(MapDocRendererTest, TilesAndPaintAreDrawnOnRequest) {
     layer->SetForm(2, 2, 1);
     layer->SetValues({{0, 1, 0, 0.5f}});
     Update();
+    EXPECT_FALSE(GetObjects(tile).empty()) << "one sees where tiles lie";
+    GetEditorOptions().m_General.m_bShowHelpers = false;
+    Update();
+    GetEditorOptions().m_General.m_bShowHelpers = true;
     EXPECT_TRUE(GetObjects(tile).empty());
     EXPECT_TRUE(GetObjects(layer).empty());
-    tile->SetHighlight(true);
     EXPECT_TRUE(layer->SetPropertyValue("drawValues", "1"));
     Update();
-    EXPECT_FALSE(GetObjects(tile).empty());
     EXPECT_FALSE(GetObjects(layer).empty());
+}
+
+TEST_F(MapDocRendererTest, ReferencePicturesMayLieAnywhere) {
+    const char picture[] = {0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2, 0, 1, 0, 24, 32, 1, 2, 3, 4, 5, 6}; // 2 by 1
+    m_Workspace.Write("drawings/plan.tga", {picture, sizeof picture});
+    auto* plane = m_Map.CreateNode<CImagePlaneNode>("");
+    plane->SetImagePath("c:/drawings/plan.tga");
+    Update();
+    RenderTexturePtr shown;
+    for (const CSceneObject* object : GetObjects(plane))
+        if (const auto* texture = object->attributes->Find<RenderTexturePtr>(RenderAttribute::IMAGE_TEXTURE))
+            shown = *texture;
+    ASSERT_TRUE(shown);
+    EXPECT_EQ(shown->GetDesc().width, 2);
+}
+
+TEST_F(MapDocRendererTest, SubdivisionIsDrawnOnRequest) {
+    CMapMesh* square = MakeSquare({0, 0, 0});
+    {
+        const CPolygonMeshChangeGuard change(square->GetPolyMesh(), "Subdivide");
+        SetFaceSubdivisionLevel(square->GetPolyMesh(), square->GetPolyMesh().GetAllFaces()[0], 2);
+        EnsureSubdivisionStreams(square->GetPolyMesh());
+    }
+    const auto countVertices = [&] {
+        Update();
+        return GetObjects(square).at(0)->draws.at(0).vertices->GetDesc().count;
+    };
+    const int all = countVertices();
+    GetEditorOptions().m_View3D.m_bShowDisplacementMapping = false;
+    EXPECT_LT(countVertices(), all);
+    GetEditorOptions().m_View3D.m_bShowDisplacementMapping = true;
+    EXPECT_EQ(countVertices(), all);
 }
 
 } // namespace
