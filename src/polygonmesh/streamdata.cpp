@@ -1,5 +1,6 @@
 #include "polygonmesh/streamdata.h"
 
+#include <atomic>
 #include <cstring>
 
 // --- Blending ---
@@ -96,11 +97,14 @@ bool SetVertexStreamDataFromPerFacePerVertexData(CPolygonMesh& mesh, PolygonMesh
 
 // --- Streams of an instance ---
 
+// For all of them, so that data which take the place of others never have the same number.
+static std::atomic<uint64_t> s_nLastChange = 0;
+
 void CMeshInstanceStreamData::SetElementCount(int count) {
     if (count == m_nElementCount) return;
     m_nElementCount = count;
     for (Stream& stream : m_Streams) stream.values.resize(size_t(count) * StreamDataTypeComponentCount(stream.id.kind));
-    ++m_nChangeCounter;
+    m_nChangeCounter = ++s_nLastChange;
 }
 
 const CMeshInstanceStreamData::Stream* CMeshInstanceStreamData::FindStream(PolygonMeshStreamId_t id, int key) const {
@@ -125,11 +129,11 @@ bool CMeshInstanceStreamData::SetValues(PolygonMeshStreamId_t id, int key, std::
         stream = &m_Streams.back();
     }
     stream->values.assign(words.begin(), words.end());
-    ++m_nChangeCounter;
+    m_nChangeCounter = ++s_nLastChange;
     return true;
 }
 
 void CMeshInstanceStreamData::RemoveStream(PolygonMeshStreamId_t id, int key) {
     if (std::erase_if(m_Streams, [&](const Stream& stream) { return stream.id == id && stream.key == key; }) > 0)
-        ++m_nChangeCounter;
+        m_nChangeCounter = ++s_nLastChange;
 }

@@ -1,5 +1,7 @@
-// What is painted on a game's tile grid, as data of its tiles' meshes, grass and images.
+// What is painted on a game's tile grid, as data of its tiles' meshes, grass and textures.
 
+#include "iface/globals.h"
+#include "iface/renderdevice.h"
 #include "mapdoc/gamedata/gameconfig.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/mesh/meshcorners.h"
@@ -113,7 +115,7 @@ void CMapTrelTileGrid::UpdatePaint(int cell) {
     }
     const bool mayHavePath = std::ranges::count(paths, true) > 0,
                hadPaint = m_IsPainted[size_t(cell)] || m_Grass.contains(cell);
-    UpdateImages(cell, blend);
+    UpdateTexels(cell, blend);
     if (!blend.HasOverrides() && !mayHavePath && !record.materialSet && !hadPaint)
         return; // as most cells of a large grid
     const std::vector<ShownMesh_t> meshes = GetCell(cell).instances.GetMeshes();
@@ -185,6 +187,8 @@ void CMapTrelTileGrid::UpdatePaint(int cell) {
             store(normals, 0, values);
     }
     m_IsPainted[size_t(cell)] = isPainted || (from && to);
+    if (m_IsPainted[size_t(cell)])
+        for (const ShownMesh_t& seen : meshes) seen.mesh->InvalidateRenderables();
     for (const CMapPrefabSubInstance* tile : GetCell(cell).instances.GetNodes())
         if (tile) GetTileWorld()->GetRayTracing().MarkChanged(*tile); // rays report other materials
     if (IMapDocSimulation* simulation = GetMapDoc() ? GetMapDoc()->GetSimulation() : nullptr)
@@ -274,28 +278,51 @@ void CMapTrelTileGrid::UpdateGrass(int cell, const CellBlend_t& blend, const Til
     tile->SetGrass(materials, grass);
 }
 
-// --- Images ---------------------------------------------------------------------------------------------
+// --- Textures -------------------------------------------------------------------------------------------
 
-static void StoreTexels(TileGridImage_t& image, int size, const Color& empty, GridPoint_t cell,
-                        const CellTexels_t& texels) {
-    if (image.size != size) image = {size, std::vector<Color>(size_t(size) * size_t(size), empty)};
-    for (int row = 0; row < kTexelsPerCell; ++row)
-        std::copy_n(texels.begin() + row * kTexelsPerCell,
-                    kTexelsPerCell,
-                    image.texels.begin() + (cell.y * kTexelsPerCell + row) * size + cell.x * kTexelsPerCell);
+static constexpr struct {
+    const char* name;
+    Color empty;
+    CellTexels_t (*make)(const CellBlend_t& blend);
+} kTextures[] = { // by TileGridTexture
+    {"WaterFlowMap.ktex", {10, 20, 0, 0}, MakeFlowTexels},
+    {"FogFlowMap.ktex", {10, 20, 0, 0}, MakeFogFlowTexels},
+    {"FogOpacity.ktex", {255, 255, 255, 255}, MakeFogOpacityTexels}};
+
+void CMapTrelTileGrid::CreateTextures() {
+    const int size = std::max(GetGridWidth(), GetGridHeight()) * kTexelsPerCell;
+    for (size_t i = 0; i < m_Textures.size(); ++i) {
+        if (!g_pRenderDevice || (m_Textures[i].texture && m_Textures[i].texture->GetDesc().width == size)) continue;
+        const std::vector<Color> texels(size_t(size) * size_t(size), kTextures[i].empty);
+        m_Textures[i] = {g_pRenderDevice->CreateTexture({.width = size, .height = size, .name = kTextures[i].name},
+                                                        std::as_bytes(std::span(texels)))};
+    }
 }
 
-void CMapTrelTileGrid::UpdateImages(int cell, const CellBlend_t& blend) {
+void CMapTrelTileGrid::UpdateTexels(int cell, const CellBlend_t& blend) {
     constexpr uint32_t kBrekhold = 1 << 6; // has no fog and no flow
     if (GetActiveLayer()->cells[size_t(cell)].isHidden || GetEditorGameConfig().IsFeatureAvailable(kBrekhold)) return;
-    const int size = std::max(GetGridWidth(), GetGridHeight()) * kTexelsPerCell;
     const TileGridBlendSample_t fresh;
     const bool isFresh = std::ranges::all_of(blend.samples, [&](const TileGridBlendSample_t& sample) {
         return sample.flow == fresh.flow && sample.fogFlow == fresh.fogFlow && sample.fogOpacity == fresh.fogOpacity;
     });
-    if (isFresh && m_Flow.size != size) return;
     const GridPoint_t place = m_Grid.GetCellCoords(cell);
-    StoreTexels(m_Flow, size, {10, 20, 0, 0}, place, MakeFlowTexels(blend));
-    StoreTexels(m_FogFlow, size, {10, 20, 0, 0}, place, MakeFogFlowTexels(blend));
-    StoreTexels(m_FogOpacity, size, {255, 255, 255, 255}, place, MakeFogOpacityTexels(blend));
+    for (size_t i = 0; i < m_Textures.size(); ++i) {
+        Texture_t& image = m_Textures[i];
+        if (!image.texture || (isFresh && image.texels.empty())) continue;
+        const auto size = size_t(image.texture->GetDesc().width);
+        if (image.texels.empty()) image.texels.assign(size * size, kTextures[i].empty);
+        const CellTexels_t texels = kTextures[i].make(blend);
+        for (size_t row = 0; row < kTexelsPerCell; ++row)
+            std::copy_n(texels.begin() + ptrdiff_t(row * kTexelsPerCell),
+                        kTexelsPerCell,
+                        image.texels.begin() + ptrdiff_t((size_t(place.y) * kTexelsPerCell + row) * size +
+                                                         size_t(place.x) * kTexelsPerCell));
+        image.isOutdated = true;
+    }
+}
+
+void CMapTrelTileGrid::WriteTextures() {
+    for (Texture_t& image : m_Textures)
+        if (std::exchange(image.isOutdated, false)) image.texture->Write(std::as_bytes(std::span(image.texels)));
 }

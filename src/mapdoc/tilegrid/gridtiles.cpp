@@ -28,6 +28,7 @@ void CMapTrelTileGrid::ShowActiveLayer() {
         const bool isSameSize = before && before->width == width && before->height == height;
         LayerChanges_t changes = isSameSize ? CompareLayers(*before, *active) : MarkAll(*active);
         before.reset(); // so that the layer needn't be copied
+        CreateTextures();
         ShowChanges(WriteLayer(m_nActiveLayer), changes, news);
         m_pShown = m_Layers[size_t(m_nActiveLayer)];
         OnNodeChanged(MAPNODE_DATA_CHANGED); // for rays through the map
@@ -74,6 +75,7 @@ void CMapTrelTileGrid::ShowChanges(TileGridLayer_t& layer, LayerChanges_t& chang
     }
     for (int cell = 0; cell < int(layer.cells.size()); ++cell)
         if (changes.paint[size_t(cell)]) UpdatePaint(cell);
+    WriteTextures();
 }
 
 void CMapTrelTileGrid::UpdateVisibility() {

@@ -14,13 +14,11 @@
 #include "mapdoc/tilegrid/tilegrid.h"
 
 class CMapGrassTile;
+class IRenderTexture;
 class CMapTrelTileGrid;
 
-// What the materials of tiles read beside the meshes: an image for the whole grid, as large as its longer side.
-struct TileGridImage_t {
-    int size = 0;
-    std::vector<Color> texels;
-};
+// What the materials of tiles read beside the meshes: pictures of the whole grid, as large as its longer side.
+enum class TileGridTexture { WaterFlow, FogFlow, FogOpacity };
 
 class CMapTrelTileGrid : public CMapTileGrid, public ISelectableTiles {
 public:
@@ -107,9 +105,8 @@ public:
     bool HasTile(bool isObject, int index) const override;
     void SetTileSelected(bool isObject, int index, bool selected) override;
     void SetShownObjects(bool props, bool trees, bool plants);
-    const TileGridImage_t& GetFlowImage() const { return m_Flow; }
-    const TileGridImage_t& GetFogFlowImage() const { return m_FogFlow; }
-    const TileGridImage_t& GetFogOpacityImage() const { return m_FogOpacity; }
+    // Null while nobody draws. Other grids have textures of the same name.
+    const IRenderTexture* GetTexture(TileGridTexture which) const { return m_Textures[size_t(which)].texture.get(); }
 
     // --- For the map's build: gridexport.cpp ------------------------------------------------------------------
 
@@ -160,7 +157,9 @@ private:
     void RemoveGrass(int cell);
     void UpdateGrass(int cell, const CellBlend_t& blend, const TileGridPathSettings_t& settings, bool transitions);
     CMapTileSet* FindGround(int cell) const;
-    void UpdateImages(int cell, const CellBlend_t& blend);
+    void CreateTextures();
+    void UpdateTexels(int cell, const CellBlend_t& blend);
+    void WriteTextures(); // those that have changed
     std::vector<GrassExclusion_t> GetGrassExclusions(int cell) const;
 
     void ExportLayer(int index);
@@ -181,7 +180,12 @@ private:
     std::unordered_map<int, CTileInstanceSet> m_Objects;
     std::unordered_map<int, DmElementHandle_t> m_Grass; // by cell
     std::vector<bool> m_IsPainted;                      // for each cell: its meshes have data of their own
-    TileGridImage_t m_Flow, m_FogFlow, m_FogOpacity;
+    struct Texture_t {
+        std::shared_ptr<IRenderTexture> texture{};
+        std::vector<Color> texels{}; // none until something is painted
+        bool isOutdated = false;
+    };
+    std::array<Texture_t, 3> m_Textures;
     std::array<bool, 3> m_ShownObjects{true, true, true};
     struct TileMap_t { // what the grid has read of it
         CUtlString path{};

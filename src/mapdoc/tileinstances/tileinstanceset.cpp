@@ -119,7 +119,11 @@ static void RemoveNode(DmElementHandle_t handle) {
 }
 
 void CTileInstanceSet::ForgetLook() const {
-    for (const ShownMesh_t& shown : GetMeshes()) shown.mesh->RemoveInstanceData(shown.id);
+    for (const ShownMesh_t& shown : GetMeshes()) {
+        const bool hadLook = shown.mesh->FindInstanceData(shown.id);
+        shown.mesh->RemoveInstanceData(shown.id);
+        if (hadLook) shown.mesh->InvalidateRenderables();
+    }
     for (const ShownModel_t& shown : GetModels()) shown.model->SetReplacedMaterials(shown.view.c_str(), {});
 }
 

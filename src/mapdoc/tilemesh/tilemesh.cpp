@@ -260,6 +260,7 @@ void CMapTileMesh::ApplyMaterialSet(const TileMeshFace_t& face, const CTileInsta
             if (index >= 0 && index < to->m_MaterialNames.Count())
                 data.materials[slot.name] = to->m_MaterialNames[index].String();
         }
+        shown.mesh->InvalidateRenderables();
     }
     const std::vector<ShownModel_t> models = tiles.GetModels();
     if (models.empty()) return;

@@ -16,8 +16,10 @@
 #include "mapdoc/worldraytrace.h"
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/tests/testmesh.h"
+#include "standin_render/renderer.h"
 
 #include <gmock/gmock.h>
+#include <set>
 
 namespace {
 
@@ -590,6 +592,44 @@ TEST_F(GridTilesTest, ObjectsNoticeWhatGrowsAroundThem) {
     EXPECT_TRUE(plant({middle + 3}, 0));
 }
 
+TEST_F(GridTilesTest, WhatIsPaintedIsDrawnAgain) {
+    struct View final : TestMapView {
+        void OnRenderablesChanged(CMapNode* node) override { changed.insert(node); }
+        std::set<CMapNode*> changed;
+    } view;
+    m_Map.SetView(&view);
+    for (const uint8_t red : {10, 20, 30}) {
+        view.changed.clear();
+        grid->ChangeLayer("Paint", [&](TileGridLayer_t& layer) {
+            layer.blend[0].flags = BLEND_COLOR;
+            layer.blend[0].color = {red, 0, 0};
+        });
+        EXPECT_TRUE(view.changed.contains(grid->GetCell(0).instances.GetMeshes()[0].mesh)) << int(red);
+    }
+    m_Map.SetView(nullptr);
+}
+
+TEST_F(GridTilesTest, MaterialsReadTexturesOfTheWholeGrid) {
+    const StandInRenderer renderer;
+    grid->ResizeGrid(4, 6);
+    const auto getTexel = [&](TileGridTexture which, size_t texel) {
+        Color color;
+        const std::vector<std::byte> texels = grid->GetTexture(which)->Read();
+        std::memcpy(&color, texels.data() + texel * sizeof color, sizeof color);
+        return color;
+    };
+    ASSERT_TRUE(grid->GetTexture(TileGridTexture::WaterFlow));
+    EXPECT_EQ(grid->GetTexture(TileGridTexture::WaterFlow)->GetDesc().width, 6 * 16);
+    EXPECT_EQ(getTexel(TileGridTexture::FogFlow, 7), Color(10, 20, 0, 0));
+    EXPECT_EQ(getTexel(TileGridTexture::FogOpacity, 7), Color(255, 255, 255, 255));
+    const IRenderTexture* before = grid->GetTexture(TileGridTexture::WaterFlow);
+    grid->ResizeGrid(6, 6);
+    EXPECT_EQ(grid->GetTexture(TileGridTexture::WaterFlow), before) << "its longer side is the same";
+    grid->ChangeLayer("Paint", [](TileGridLayer_t& layer) { layer.blend[0].flow = {1, 2, 3}; });
+    EXPECT_EQ(getTexel(TileGridTexture::WaterFlow, 0).r, 4) << "a corner of 1 beside samples of 10";
+    EXPECT_EQ(getTexel(TileGridTexture::WaterFlow, 95), Color(10, 20, 0, 0));
+}
+
 TEST_F(GridTilesTest, PaintIsDataOfTheTilesMeshes) {
     const auto findPaint = [&]() -> const MeshInstanceData_t* {
         const ShownMesh_t seen = grid->GetCell(0).instances.GetMeshes()[0];
@@ -600,15 +640,12 @@ TEST_F(GridTilesTest, PaintIsDataOfTheTilesMeshes) {
         grid->ChangeLayer("Paint", [&](TileGridLayer_t& layer) {
             layer.blend[0].flags = flags;
             layer.blend[0].color = {0, 0, 0};
-            layer.blend[0].flow = {1, 2, 3};
         });
     };
     paint(BLEND_COLOR);
     ASSERT_TRUE(findPaint());
     EXPECT_EQ(findPaint()->cornerStreams.GetElementCount(), 4 + 4) << "every half-edge has data";
     EXPECT_EQ(findPaint()->cornerStreams.GetStreamsOfKey(0).Count(), 1);
-    EXPECT_EQ(grid->GetFlowImage().size, 64);
-    EXPECT_EQ(grid->GetFlowImage().texels[0].r, 4) << "a corner of 1 beside samples of 10";
     grid->ChangeLayer("Plant", [&](TileGridLayer_t& layer) { layer.objects[size_t(0)].treeType = 1; });
     EXPECT_EQ(grid->GetObjectTiles(0)->GetMeshes().size(), 1u);
     const auto grass = grid->GetTileWorld()->GetAllChildrenOfType<CMapGrassTile>();
