@@ -4,6 +4,7 @@
 #include "iface/resourcesystem.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/worldraytrace.h"
+#include "morv0/text.h"
 #include "particleslib/particleproperty.h"
 
 namespace {
@@ -61,9 +62,15 @@ private:
 
 } // namespace
 
-CMapParticles::CMapParticles(ISceneWorld* world) : m_pWorld(world) { m_Manager.Init(this); }
+CMapParticles::CMapParticles(ISceneWorld* world) : m_pWorld(world) {
+    m_Manager.Init(this);
+    if (g_pAssetSystem) g_pAssetSystem->AddAssetFileListener(this);
+}
 
-CMapParticles::~CMapParticles() { m_Manager.Shutdown(); }
+CMapParticles::~CMapParticles() {
+    if (g_pAssetSystem) g_pAssetSystem->RemoveAssetFileListener(this);
+    m_Manager.Shutdown();
+}
 
 void CMapParticles::Update(float seconds) {
     m_Manager.RemoveMarkedEffects();
@@ -101,7 +108,21 @@ std::unique_ptr<IMapParticleEffect> CMapParticles::CreateEffect(const char* defi
     CResourceHandle resource = g_pResourceSystem->FindOrLoadResource(definition, "CMapParticles");
     if (!resource) resource = g_pResourceSystem->GetResourceBinding(definition); // the log then names it
     auto effect = std::make_unique<MapParticleEffect>(m_Manager, std::move(resource), helper, path);
-    return effect->Play() ? std::move(effect) : nullptr;
+    if (effect->Play()) return effect;
+    if (const CMapNode* owner = helper.GetOwnerNode()) m_Missing[LowerText(definition)].insert(owner->GetHandle());
+    return nullptr;
+}
+
+void CMapParticles::OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& changes) {
+    for (const AssetFileChange_t& change : changes) {
+        const auto missing = m_Missing.find(LowerText(change.asset->GetName()));
+        if (missing == m_Missing.end()) continue;
+        for (const DmElementHandle_t owner : m_Missing.extract(missing).mapped())
+            if (const auto* node = g_pDataModel->GetElement<CMapNode>(owner))
+                for (const auto& helper : node->GetHelpers())
+                    if (auto* particles = dynamic_cast<CParticleHelper*>(helper.get()))
+                        particles->OnDefinitionWritten();
+    }
 }
 
 std::optional<matrix3x4_t> CMapParticles::GetControlPointTransform(const CResourceHandle&,

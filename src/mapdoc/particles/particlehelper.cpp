@@ -73,21 +73,32 @@ ParticleSnapshot_t CParticleHelper::GetSnapshotPoints() const {
 
 // --- Effects --------------------------------------------------------------------------------------------
 
-void CParticleHelper::SyncEffects() {
-    CMapNode* owner = GetOwnerNode();
+std::vector<CMapInstancePath> CParticleHelper::GetPlaces() const {
+    const CMapNode* owner = GetOwnerNode();
     const bool isShown = owner && owner->GetMapDoc() && owner->IsVisible() && GetEditorOptions().m_bShowParticles;
-    IMapDocView* view = isShown ? owner->GetMapDoc()->GetView() : nullptr;
+    return isShown && !m_Definition.IsEmpty() ? owner->GetInstancePaths(MapPaths::Visible)
+                                              : std::vector<CMapInstancePath>();
+}
+
+void CParticleHelper::SyncEffects() {
+    std::vector<CMapInstancePath> places = GetPlaces();
+    IMapDocView* view = places.empty() ? nullptr : GetOwnerNode()->GetMapDoc()->GetView();
     IMapParticleFactory* factory = view ? view->GetParticleFactory() : nullptr;
     std::vector<Effect> effects;
-    if (factory && !m_Definition.IsEmpty())
-        for (CMapInstancePath& path : owner->GetInstancePaths()) {
-            const auto old = std::ranges::find(m_Effects, path, &Effect::path);
-            if (old != m_Effects.end())
-                effects.push_back(std::move(*old));
-            else
-                effects.push_back({path, factory->CreateEffect(m_Definition.Get(), *this, path)});
-        }
+    for (CMapInstancePath& path : places) {
+        if (!factory) break;
+        const auto old = std::ranges::find(m_Effects, path, &Effect::path);
+        if (old != m_Effects.end())
+            effects.push_back(std::move(*old));
+        else
+            effects.push_back({path, factory->CreateEffect(m_Definition.Get(), *this, path)});
+    }
     m_Effects = std::move(effects);
+}
+
+void CParticleHelper::OnDefinitionWritten() {
+    std::erase_if(m_Effects, [](const Effect& effect) { return !effect.effect; });
+    SyncEffects();
 }
 
 void CParticleHelper::RestartEffects() {
@@ -100,8 +111,11 @@ void CParticleHelper::FindTargetsAgain() {
     RestartEffects();
 }
 
+// Instances on the way come, go, and are hidden, of which the entity doesn't hear each time.
+//
 // Entities come, go and get other names. Patterns are looked up again only when the effects restart.
 void CParticleHelper::UpdateFrame(float) {
+    if (!std::ranges::equal(GetPlaces(), m_Effects, {}, {}, &Effect::path)) SyncEffects();
     const CMapWorld* world = GetEntity() ? GetEntity()->GetOwningWorld() : nullptr;
     for (const auto& [index, target] : m_Targets) {
         const char* name = GetEntity()->GetKeyValue(CUtlString::CreateFormatted("cpoint%d", index).c_str());

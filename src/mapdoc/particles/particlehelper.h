@@ -43,6 +43,8 @@ public:
     // Of the mesh or path that the entity names, in that one's space; empty when there is none.
     ParticleSnapshot_t GetSnapshotPoints() const;
 
+    void OnDefinitionWritten(); // there was none when the entity asked for it
+
     void OnKeyValueChanged(const char* name, const char* value) override;
     void OnVisibilityChanged() override { SyncEffects(); }
     void OnInstancePathsChanged() override { SyncEffects(); }
@@ -55,6 +57,7 @@ private:
     const CMapGameDataNode* GetEntity() const;
     CMapNode* FindTarget(int index);
     CMapNode* FindSnapshotNode() const;
+    std::vector<CMapInstancePath> GetPlaces() const; // where it is seen
     void SyncEffects();
     void RestartEffects();
     void FindTargetsAgain();

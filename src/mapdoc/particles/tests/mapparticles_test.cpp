@@ -1,3 +1,4 @@
+#include "iface/assetsystem.h"
 #include "iface/materialsystem.h"
 #include "mapdoc/helperfactory.h"
 #include "mapdoc/mesh/mapmesh.h"
@@ -74,6 +75,37 @@ TEST_F(MapParticlesTest, StandWhereTheirEntityIsSeen) {
     fire->SetKeyValue("effect_name", "particles/missing.kpcf");
     for (int i = 0; i < 3; ++i) particles.Update(0.1f);
     EXPECT_TRUE(particles.GetManager().GetEffects().empty());
+}
+
+TEST_F(MapParticlesTest, PlayWhereTheyAreSeen) {
+    CMapGameDataNode* fire = MakeFire();
+    fire->SetKeyValue("effect_name", "particles/fire.kpcf");
+    const auto countEffects = [&] {
+        m_Map.FrameUpdate();
+        for (const auto& helper : fire->GetHelpers()) helper->UpdateFrame(0.1f);
+        particles.Update(0.1f);
+        return particles.GetManager().GetEffects().size();
+    };
+    EXPECT_EQ(countEffects(), 0u);
+    WriteParticles("emitter = { rate = 9.0 }");
+    g_pAssetSystem->NotifyPathChanged("c:/content/village/particles/fire.kpcf");
+    EXPECT_EQ(countEffects(), 1u) << "its file came late";
+
+    auto* group = m_Map.CreateNode<CMapNode>("group");
+    group->AddChild(fire);
+    CMapInstance* instances[2];
+    for (CMapInstance*& instance : instances) {
+        instance = m_Map.CreateNode<CMapInstance>("instance");
+        instance->SetTarget(group);
+    }
+    EXPECT_EQ(countEffects(), 2u);
+    m_Map.DeleteNode(instances[0]);
+    EXPECT_EQ(countEffects(), 1u);
+    for (const bool isHidden : {true, false}) {
+        CMapNode* node = instances[1];
+        m_Map.SetNodesHidden({&node, 1}, isHidden);
+        EXPECT_EQ(countEffects(), isHidden ? 0u : 1u);
+    }
 }
 
 TEST_F(MapParticlesTest, MeetTheMap) {
