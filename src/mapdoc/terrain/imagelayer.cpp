@@ -35,3 +35,21 @@ void CMapTerrainLayerImage::LoadImage() {
         for (int x = 0; x < m_Samples.width; ++x)
             for (int k = 0; k < channels; ++k) *value++ = image.GetFloat(kOrders[mode][k], x, y);
 }
+
+void CMapTerrainLayerImage::OnAddedToMapDoc(CMapDoc* document) {
+    CMapTerrainLayer::OnAddedToMapDoc(document);
+    if (g_pAssetSystem) g_pAssetSystem->AddAssetFileListener(this);
+}
+
+void CMapTerrainLayerImage::OnRemovedFromMapDoc(CMapDoc* document) {
+    CMapTerrainLayer::OnRemovedFromMapDoc(document);
+    if (g_pAssetSystem) g_pAssetSystem->RemoveAssetFileListener(this);
+}
+
+void CMapTerrainLayerImage::OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& changes) {
+    for (const AssetFileChange_t& change : changes) {
+        if (K_stricmp_fast(change.asset->GetName(), m_ImageFilename) != 0) continue;
+        m_LoadedFilename = "";
+        QueueUpdate();
+    }
+}

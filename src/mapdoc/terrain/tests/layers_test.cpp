@@ -83,6 +83,21 @@ TEST_F(TerrainTest, ImagesAreReadByTheirMode) {
     EXPECT_THAT(layer->GetSamples().values, ElementsAre(0, 0, 0));
 }
 
+TEST_F(TerrainTest, ImagesFollowTheirFiles) {
+    auto* layer = Add<CMapTerrainLayerImage>();
+    layer->Set(&CMapTerrainLayerImage::m_ImageFilename, "maps/hill.tga");
+    m_Map.FrameUpdate();
+    EXPECT_THAT(layer->GetSamples().values, ElementsAre(0));
+    for (const char width : {1, 2}) { // of one row, in a single colour
+        std::string picture{0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, width, 0, 1, 0, 24, 32};
+        picture.append(size_t(3 * width), char(255));
+        m_Workspace.Write("content/village/maps/hill.tga", picture);
+        g_pAssetSystem->NotifyPathChanged("c:/content/village/maps/hill.tga");
+        m_Map.FrameUpdate();
+        EXPECT_EQ(layer->GetSamples().values, std::vector<float>(size_t(width), 1.0f));
+    }
+}
+
 // --- Painting -------------------------------------------------------------------------------------------
 
 TEST(TerrainPainting, CopiesShareWhatIsNotPainted) {
