@@ -117,7 +117,8 @@ void CMapParticles::OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& cha
     for (const AssetFileChange_t& change : changes) {
         const auto missing = m_Missing.find(LowerText(change.asset->GetName()));
         if (missing == m_Missing.end()) continue;
-        for (const DmElementHandle_t owner : m_Missing.extract(missing).mapped())
+        const auto found = m_Missing.extract(missing);
+        for (const DmElementHandle_t owner : found.mapped())
             if (const auto* node = g_pDataModel->GetElement<CMapNode>(owner))
                 for (const auto& helper : node->GetHelpers())
                     if (auto* particles = dynamic_cast<CParticleHelper*>(helper.get()))

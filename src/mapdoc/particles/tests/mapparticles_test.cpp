@@ -83,7 +83,7 @@ TEST_F(MapParticlesTest, PlayWhereTheyAreSeen) {
     const auto countEffects = [&] {
         m_Map.FrameUpdate();
         for (const auto& helper : fire->GetHelpers()) helper->UpdateFrame(0.1f);
-        particles.Update(0.1f);
+        for (int i = 0; i < 3; ++i) particles.Update(0.1f); // what has ended goes later
         return particles.GetManager().GetEffects().size();
     };
     EXPECT_EQ(countEffects(), 0u);

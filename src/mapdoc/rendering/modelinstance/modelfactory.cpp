@@ -22,7 +22,8 @@ void CMapModelFactory::OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& 
     for (const AssetFileChange_t& change : changes) {
         const auto missing = m_Missing.find(LowerText(change.asset->GetName()));
         if (missing == m_Missing.end()) continue;
-        for (const DmElementHandle_t owner : m_Missing.extract(missing).mapped()) {
+        const auto found = m_Missing.extract(missing);
+        for (const DmElementHandle_t owner : found.mapped()) {
             auto* node = g_pDataModel->GetElement<CMapNode>(owner);
             if (!node || !node->GetMapDoc()) continue;
             node->RebuildHelpers();

@@ -395,6 +395,7 @@ TEST_F(MapNodesTest, SelectedClustersShowWhatTheySee) {
 // What a ray straight down finds at these places.
 TEST_F(MapNodesTest, NodesWithoutAMeshCanBeClicked) {
     Make<CMapCordon>("cordon")->SetScales({100, 100, 100});
+    m_Map.GetRootElement()->m_bCordonsVisible = true;
     Make<CImagePlaneNode>("plane")->SetOrigin({1000, 0, 0});
     Make<CDriskAudioProbeNode>("probe")->SetOrigin({2000, 0, 0});
     Make<CDriskAudioProbeBoxNode>("probe box")->SetOrigin({3000, 0, 0});

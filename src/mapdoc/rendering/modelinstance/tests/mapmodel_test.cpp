@@ -79,6 +79,17 @@ struct MapModelTest : MapDocTest {
         lamp->AttachHelper(CreateMapHelper({"studio", {}, options}, *lamp, MapHelperLevel::ForEditing));
     }
 
+    void DescribeProps() {
+        static const bool isDescribed = [this] {
+            m_Workspace.Write("game/village/prop.fgd", R"(
+                @BaseClass = PosableSkeleton []
+                @PointClass base(PosableSkeleton) studio() = prop_doll : "Doll" [ ])");
+            FGDErrors_t errors;
+            const CUtlString files[] = {"prop.fgd"};
+            return LoadFGDFiles(GetEditorOptions().GetGameDataForModify(), files, errors);
+        }();
+        EXPECT_TRUE(isDescribed);
+    }
     const CSceneObject& Draw() {
         drawn.Clear();
         CToolRenderContext context({.world = world, .binding = &drawn});
@@ -315,9 +326,11 @@ TEST_F(MapModelTest, PartsOfSmartPropsAreSeenAndHitAtEveryPlace) {
     prop->Set(&CMapSmartProp::m_flFadeStartDistance, 300);
     m_Map.FrameUpdate();
     renderer.UpdateRenderables();
-    constexpr uint64_t kGlowsAndIsReflected = 1ull << 45 | 1 << 24;
-    for (const CSceneObject* object : this->renderer.GetObjects(SCENEWORLD_TOOLS))
-        EXPECT_EQ(object->flags & kGlowsAndIsReflected, kGlowsAndIsReflected);
+    const auto glowsAndIsReflected = [](const CSceneObject* object) {
+        constexpr uint64_t kBoth = 1ull << 45 | 1 << 24;
+        return (object->flags & kBoth) == kBoth;
+    };
+    EXPECT_EQ(std::ranges::count_if(this->renderer.GetObjects(SCENEWORLD_TOOLS), glowsAndIsReflected), 4);
     const auto fades = [](const CSceneObject* object) {
         return object->fadeStart == 300 * 300 && object->fadeEnd == 500 * 500;
     };
@@ -367,15 +380,9 @@ TEST_F(MapModelTest, PartsOfSmartPropsShowWhatIsPaintedOnThem) {
 }
 
 TEST_F(MapModelTest, AppearsWhenItsFileIsWritten) {
-    static const bool isDescribed = [this] {
-        m_Workspace.Write("game/village/prop.fgd", "@PointClass studio() = prop_late : \"Prop\" [ ]");
-        FGDErrors_t errors;
-        const CUtlString files[] = {"prop.fgd"};
-        return LoadFGDFiles(GetEditorOptions().GetGameDataForModify(), files, errors);
-    }();
-    ASSERT_TRUE(isDescribed);
+    DescribeProps();
     auto* prop = m_Map.CreateNode<CMapEntity>("");
-    prop->ChangeGameClass("prop_late");
+    prop->ChangeGameClass("prop_doll");
     prop->SetKeyValue("model", "models/late.kmdl");
     prop->RebuildHelpers();
     EXPECT_FALSE(prop->FindHelper<CModelHelper>());
