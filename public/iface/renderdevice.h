@@ -56,6 +56,21 @@ public:
 };
 using RenderTexturePtr = std::shared_ptr<IRenderTexture>;
 
+// What a device that traces rays has made of some triangles.
+class IRenderRayTracing {
+public:
+    virtual ~IRenderRayTracing() = default;
+};
+using RenderRayTracingPtr = std::shared_ptr<IRenderRayTracing>;
+
+struct RenderRayTracingDesc_t {
+    RenderBufferPtr vertices; // each begins with its position, of three floats
+    int32_t stride = 0, vertexCount = 0;
+    RenderBufferPtr indices; // three for each triangle
+    int32_t triangleCount = 0;
+    std::string name{};
+};
+
 enum class RenderCapability : int32_t { RayTracing };
 
 struct RenderMemory_t {
@@ -84,6 +99,9 @@ public:
         return nullptr;
     }
     virtual RenderTexturePtr FindTexture(const ResourceBinding_t* /*texture*/) { return nullptr; } // of a resource
+
+    // Asked of devices that can trace rays, whenever the buffers have been filled.
+    virtual RenderRayTracingPtr CreateRayTracing(const RenderRayTracingDesc_t& /*desc*/) { return nullptr; }
 
     virtual bool HasCapability(RenderCapability /*capability*/) const { return false; }
     virtual RenderMemory_t GetMemory() const { return {}; } // what somebody holds now

@@ -55,8 +55,9 @@ struct SceneObjectDraw_t {
     RenderBufferPtr indices{};      // null: the vertices in their order
     int32_t first = 0, count = 0;   // indices, or vertices
     CResourceHandle material;
-    uint64_t groups = ~0ull; // of the model's meshes; drawn when the object has one of them
-    uint8_t lods = 0;        // a bit for each level of detail; 0: all
+    uint64_t groups = ~0ull;          // of the model's meshes; drawn when the object has one of them
+    uint8_t lods = 0;                 // a bit for each level of detail; 0: all
+    RenderRayTracingPtr rayTracing{}; // of these triangles; null: nobody traces them on the graphics card
 };
 
 // Bits that tools and renderers both know. The others are the game's, and are handed on.

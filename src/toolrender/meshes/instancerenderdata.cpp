@@ -8,13 +8,23 @@
 
 namespace {
 
+const CMeshInstanceStreamData::Stream* FindOwn(const MeshBatchStream_t::Field_t& field,
+                                               const CMeshInstanceStreamData& streams) {
+    const bool isOfVertices = field.data == SubdivisionPatchData::OfVertices;
+    return streams.FindStream(field.stream, isOfVertices ? MESH_INSTANCE_VERTEX_DATA : MESH_INSTANCE_CORNER_DATA);
+}
+
+// Rays meet what stands at the beginning of the vertices.
+bool HasOwnPositions(const MeshBatchStream_t& stream, const CMeshInstanceStreamData& streams) {
+    for (int i = 0; i < stream.fields.Count(); ++i)
+        if (stream.layout[i].offset == 0 && FindOwn(stream.fields[i], streams)) return true;
+    return false;
+}
+
 // Null when the instance has no data of its own for the buffer.
 RenderBufferPtr CreateVertices(const CPolygonMesh& mesh, const MeshRenderBatch_t& batch,
                                const MeshBatchStream_t& stream, const CMeshInstanceStreamData& streams) {
-    auto findOwn = [&](const MeshBatchStream_t::Field_t& field) {
-        const bool isOfVertices = field.data == SubdivisionPatchData::OfVertices;
-        return streams.FindStream(field.stream, isOfVertices ? MESH_INSTANCE_VERTEX_DATA : MESH_INSTANCE_CORNER_DATA);
-    };
+    const auto findOwn = [&](const MeshBatchStream_t::Field_t& field) { return FindOwn(field, streams); };
     if (!g_pRenderDevice || !stream.vertices || std::ranges::none_of(stream.fields, findOwn)) return nullptr;
 
     const size_t stride = size_t(stream.stride) / 4;
@@ -59,16 +69,33 @@ void CPolygonMeshInstanceRenderData::UpdateRenderData(const CPolygonMesh& mesh,
         // Streams that don't fit the mesh any more leave the buffers as they are.
         if (batches[i].maxSource >= streams.GetElementCount()) continue;
         for (int k = 0; k < 2; ++k)
-            m_Entries[i][k] = {CreateVertices(mesh, batches[i], batches[i].streams[k], streams), build};
+            m_Entries[i][k] = {.vertices = CreateVertices(mesh, batches[i], batches[i].streams[k], streams),
+                               .buildNumber = build};
+        Slot& first = m_Entries[i][0];
+        first.hasPositions = first.vertices && HasOwnPositions(batches[i].streams[0], streams);
+        if (first.hasPositions) first.rayTracing = CreateMeshRayTracing(first.vertices, batches[i].indices);
     }
+}
+
+const CPolygonMeshInstanceRenderData::Slot*
+CPolygonMeshInstanceRenderData::FindSlot(const CPolygonMeshRenderData& renderData, int batch, int stream) const {
+    if (batch < 0 || batch >= m_Entries.Count() || stream < 0 || stream > 1) return nullptr;
+    const Slot& slot = m_Entries[batch][stream];
+    return slot.buildNumber == renderData.GetBuildNumber() ? &slot : nullptr;
 }
 
 RenderBufferPtr CPolygonMeshInstanceRenderData::GetVertices(const CPolygonMeshRenderData& renderData, int batch,
                                                             int stream) const {
     std::scoped_lock lock(m_Mutex);
-    if (batch < 0 || batch >= m_Entries.Count() || stream < 0 || stream > 1) return nullptr;
-    const Slot& slot = m_Entries[batch][stream];
-    return slot.buildNumber == renderData.GetBuildNumber() ? slot.vertices : nullptr;
+    const Slot* slot = FindSlot(renderData, batch, stream);
+    return slot ? slot->vertices : nullptr;
+}
+
+RenderRayTracingPtr CPolygonMeshInstanceRenderData::GetRayTracing(const CPolygonMeshRenderData& renderData,
+                                                                  int batch) const {
+    std::scoped_lock lock(m_Mutex);
+    const Slot* slot = FindSlot(renderData, batch, 0);
+    return slot && slot->hasPositions ? slot->rayTracing : renderData.GetBatches()[batch].rayTracing;
 }
 
 void CPolygonMeshInstanceRenderData::ReleaseBuffers() {

@@ -14,6 +14,8 @@ public:
     // The vertices to draw in place of those of the batch. Null when the instance has none, or only some that were made
     // for an earlier shape of the mesh.
     RenderBufferPtr GetVertices(const CPolygonMeshRenderData& renderData, int batch, int stream) const;
+    // Of the batch, or of its own positions, if it has some.
+    RenderRayTracingPtr GetRayTracing(const CPolygonMeshRenderData& renderData, int batch) const;
     void ReleaseBuffers();
 
     // Null to draw with the mesh's own.
@@ -25,7 +27,10 @@ private:
     struct Slot {
         RenderBufferPtr vertices;
         uint64_t buildNumber = 0; // of the mesh's buffers
+        bool hasPositions = false;
+        RenderRayTracingPtr rayTracing;
     };
+    const Slot* FindSlot(const CPolygonMeshRenderData& renderData, int batch, int stream) const;
 
     mutable std::mutex m_Mutex;
     CUtlVector<std::array<Slot, 2>> m_Entries; // for each batch

@@ -52,6 +52,16 @@ float GetTexelDensity(std::vector<float>& samples) {
 
 } // namespace
 
+RenderRayTracingPtr CreateMeshRayTracing(const RenderBufferPtr& vertices, const RenderBufferPtr& indices) {
+    if (!vertices || !indices || !g_pRenderDevice->HasCapability(RenderCapability::RayTracing)) return nullptr;
+    return g_pRenderDevice->CreateRayTracing({.vertices = vertices,
+                                              .stride = vertices->GetDesc().stride,
+                                              .vertexCount = vertices->GetDesc().count,
+                                              .indices = indices,
+                                              .triangleCount = indices->GetDesc().count / 3,
+                                              .name = "PolygonMeshBLASTriangleDesc"});
+}
+
 // --- Keeping up with the mesh ---
 
 uint64_t CPolygonMeshRenderData::GetStamp(const CPolygonMesh& mesh) {
@@ -88,6 +98,7 @@ void CPolygonMeshRenderData::ReleaseBuffers() {
     for (MeshRenderBatch_t& batch : m_Batches) {
         batch.faceCount = batch.vertexCount = batch.indexCount = 0;
         batch.indices = nullptr;
+        batch.rayTracing = nullptr;
         for (MeshBatchStream_t& stream : batch.streams) stream.vertices = nullptr;
     }
     m_pOverlayVertices = nullptr;
@@ -148,6 +159,8 @@ void CPolygonMeshRenderData::Build(const CPolygonMesh& mesh) {
     else
         ParallelFor(
             int(copies.size()), [&](int k) { copies[size_t(k)](); }, "Mesh buffers");
+    for (MeshRenderBatch_t& batch : m_Batches)
+        batch.rayTracing = CreateMeshRayTracing(batch.streams[0].vertices, batch.indices);
 }
 
 CPolygonMeshRenderData::BatchData CPolygonMeshRenderData::BuildBatch(const CPolygonMesh& mesh,

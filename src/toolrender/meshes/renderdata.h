@@ -49,12 +49,16 @@ struct MeshRenderBatch_t {
 
     int faceCount = 0, vertexCount = 0, indexCount = 0;
     RenderBufferPtr indices; // three for each triangle
+    RenderRayTracingPtr rayTracing;
     // Between which samples (see samples.h) each vertex lies, and the last of them.
     CUtlVector<SubdivisionStitchVertex_t> sources;
     int maxSource = 0;
     // How long a unit of texture coordinates is in the mesh, where textures are finest but for a few faces. 0: unknown.
     float texelDensity = 0;
 };
+
+// Of buffers that are filled. Null without triangles, and when the device doesn't trace rays.
+RenderRayTracingPtr CreateMeshRayTracing(const RenderBufferPtr& vertices, const RenderBufferPtr& indices);
 
 struct MeshOverlayVertex_t {
     std::array<float, 3> position{}, normal{};

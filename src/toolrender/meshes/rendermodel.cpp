@@ -18,7 +18,8 @@ std::optional<SceneObjectDraw_t> GetMeshBatchDraw(const CPolygonMeshRenderData& 
                              .moreVertices = getVertices(1),
                              .indices = batch.indices,
                              .count = batch.indexCount,
-                             .material = replaced ? replaced : batch.material};
+                             .material = replaced ? replaced : batch.material,
+                             .rayTracing = instance ? instance->GetRayTracing(renderData, index) : batch.rayTracing};
 }
 
 CResourceHandle CreateMeshRenderModel(const CPolygonMeshRenderData& renderData,

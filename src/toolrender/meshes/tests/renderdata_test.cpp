@@ -191,6 +191,76 @@ TEST(PolygonMeshRenderData, GivesBuffersOfSomeFaces) {
     EXPECT_GT(host.renderer.GetMemory().buffers, 0); // the objects still draw theirs
 }
 
+TEST(PolygonMeshRenderData, IsTracedByDevicesThatCan) {
+    Host host;
+    struct Device final : IRenderDevice {
+        Vector GetTextureColor(const ResourceBinding_t*) override { return {}; }
+        RenderBufferPtr CreateBuffer(const RenderBufferDesc_t& desc, std::span<const std::byte> data) override {
+            return device.CreateBuffer(desc, data);
+        }
+        const RenderInputLayout_t* CreateInputLayout(const char* name,
+                                                     std::span<const PackedInputLayoutField_t> fields) override {
+            return device.CreateInputLayout(name, fields);
+        }
+        bool HasCapability(RenderCapability) const override { return canTrace; }
+        RenderRayTracingPtr CreateRayTracing(const RenderRayTracingDesc_t& desc) override {
+            seen.push_back(desc);
+            return std::make_shared<IRenderRayTracing>();
+        }
+        IRenderDevice& device = *g_pRenderDevice;
+        std::vector<RenderRayTracingDesc_t> seen;
+        bool canTrace = true;
+    } device;
+    g_pRenderDevice = &device;
+
+    CPolygonMesh mesh = MakeCube(4);
+    MeshStreamWriter<int>(mesh.m_FaceData, MeshSemantic::MaterialIndex).values[0] = 1;
+    const MeshRenderMaterial_t materials[] = {{&host.resources[0]}, {&host.resources[1]}};
+    const auto getDraws = [&](const CPolygonMeshRenderData& data, const CPolygonMeshInstanceRenderData* instance) {
+        CreateMeshRenderModel(data, instance);
+        return host.model.at(0).draws;
+    };
+    CPolygonMeshRenderData data;
+    data.Update(mesh, materials);
+    ASSERT_THAT(device.seen, SizeIs(2));
+    EXPECT_EQ(device.seen[0].triangleCount, 10);
+    EXPECT_EQ(device.seen[1].triangleCount, 2);
+    EXPECT_EQ(device.seen[1].vertexCount, 4);
+    EXPECT_EQ(device.seen[0].vertices, data.GetBatches()[0].streams[0].vertices);
+    EXPECT_EQ(device.seen[0].name, "PolygonMeshBLASTriangleDesc");
+    const std::vector<SceneObjectDraw_t> before = getDraws(data, nullptr);
+    ASSERT_THAT(before, SizeIs(2));
+    EXPECT_TRUE(before[0].rayTracing && before[1].rayTracing && before[0].rayTracing != before[1].rayTracing);
+    data.Update(mesh, materials);
+    EXPECT_THAT(device.seen, SizeIs(2));
+    MeshStreamWriter<Vector>(mesh.m_VertexData, MeshSemantic::Position).values[0] = Vector(9, 9, 9);
+    data.Update(mesh, materials);
+    EXPECT_THAT(device.seen, SizeIs(4));
+    EXPECT_NE(getDraws(data, nullptr)[0].rayTracing, before[0].rayTracing);
+
+    // An instance that is bent is met as it is bent.
+    CMeshInstanceStreamData streams;
+    const PolygonMeshStreamId_t position = mesh.m_VertexData.GetLayout().GetStreamBySemantic(MeshSemantic::Position);
+    const int samples = std::max(data.GetBatches()[0].maxSource, data.GetBatches()[1].maxSource) + 1;
+    streams.SetElementCount(samples);
+    CPolygonMeshInstanceRenderData instance;
+    instance.UpdateRenderData(mesh, data, streams);
+    EXPECT_EQ(getDraws(data, &instance)[0].rayTracing, data.GetBatches()[0].rayTracing);
+    ASSERT_TRUE(streams.SetValues(position, MESH_INSTANCE_VERTEX_DATA, CUtlVector<uint32_t>(size_t(samples) * 3)));
+    instance.UpdateRenderData(mesh, data, streams);
+    const SceneObjectDraw_t bent = getDraws(data, &instance)[0];
+    EXPECT_NE(bent.rayTracing, data.GetBatches()[0].rayTracing);
+    EXPECT_EQ(device.seen[4].vertices, bent.vertices);
+
+    device.canTrace = false;
+    device.seen.clear();
+    CPolygonMeshRenderData other;
+    other.Update(mesh, materials);
+    EXPECT_THAT(device.seen, IsEmpty());
+    EXPECT_FALSE(getDraws(other, nullptr)[0].rayTracing);
+    g_pRenderDevice = &device.device;
+}
+
 TEST(PolygonMeshInstanceRenderData, ReplacesWhatAnInstanceHasOfItsOwn) {
     Host host;
     const MeshRenderMaterial_t material{&host.resources[0]};
