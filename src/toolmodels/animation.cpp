@@ -144,7 +144,8 @@ void CBaseToolsModelInstance::SetMaterialAttributes(const IAnimationHelper::Mate
 // --- Where its bones are --------------------------------------------------------------------------------
 
 bool CBaseToolsModelInstance::IsAnimatable() const {
-    return m_pAnimation || GetFollowedInstance() || HasFlags(MODELINSTANCE_EXTERNAL_POSE) || NeedsAnimationHelper();
+    return m_pAnimation || m_ForcedFlexWeights || GetFollowedInstance() || HasFlags(MODELINSTANCE_EXTERNAL_POSE) ||
+           NeedsAnimationHelper();
 }
 
 std::optional<BonePlaces_t> CBaseToolsModelInstance::GetLeadingPose() const {
@@ -213,6 +214,11 @@ void CBaseToolsModelInstance::UpdatePose() {
         SolveConstraints(*model);
     }
     if (leading) PlaceBones(*model, *leading, m_Pose);
+    if (m_ForcedFlexWeights) {
+        m_FlexWeights = *m_ForcedFlexWeights;
+        m_FlexWeights.resize(morphs);
+        return;
+    }
     CBaseToolsModelInstance* leader = GetFollowedInstance();
     if (!leader || !FollowsFlexWeights() || !leader->GetModelData()) return;
     const std::span<const float> weights = leader->GetFlexWeights();
@@ -220,6 +226,12 @@ void CBaseToolsModelInstance::UpdatePose() {
         const int of = leader->GetModelData()->FindMorphIndex(model->m_Morphs[int(i)].m_szName);
         m_FlexWeights[i] = of >= 0 && size_t(of) < weights.size() ? weights[size_t(of)] : 0;
     }
+}
+
+void CBaseToolsModelInstance::InvalidatePose() {
+    std::scoped_lock lock(m_PoseMutex);
+    m_bPoseDirty = true;
+    for (const auto& child : m_Children) child->InvalidatePose(); // which may follow it
 }
 
 std::span<const CTransform> CBaseToolsModelInstance::GetBoneTransforms() {

@@ -102,6 +102,7 @@ CModelState CBaseToolsModelInstance::GetAppliedModelState() {
 
 uint64_t CBaseToolsModelInstance::GetMeshGroupMask() {
     std::scoped_lock lock(m_StateMutex);
+    if (m_ForcedMeshGroups) return *m_ForcedMeshGroups;
     UpdateAppliedState();
     return ComputeMeshGroupMask(GetModelData(), m_AppliedState.GetBodyGroupChoices());
 }
@@ -109,6 +110,26 @@ uint64_t CBaseToolsModelInstance::GetMeshGroupMask() {
 void CBaseToolsModelInstance::SetForcedLOD(int lod) {
     if (lod == m_nForcedLOD) return;
     m_nForcedLOD = lod;
+    OnInstanceChanged();
+}
+
+void CBaseToolsModelInstance::SetForcedFlexWeights(std::optional<std::vector<float>> weights) {
+    if (weights == m_ForcedFlexWeights) return;
+    m_ForcedFlexWeights = std::move(weights);
+    InvalidatePose();
+    OnInstanceChanged();
+}
+
+void CBaseToolsModelInstance::SetForcedMeshGroups(std::optional<uint64_t> groups) {
+    if (groups == m_ForcedMeshGroups) return;
+    m_ForcedMeshGroups = groups;
+    StateChanged(false);
+    OnBoundsChanged();
+}
+
+void CBaseToolsModelInstance::SetForcedLayer(CUtlStringToken layer) {
+    if (layer == m_ForcedLayer) return;
+    m_ForcedLayer = layer;
     OnInstanceChanged();
 }
 

@@ -89,6 +89,11 @@ public:
     const CModelState& GetModelState() const { return m_RequestedState; }
     CModelState GetAppliedModelState(); // with what the model's configurations do to it
     void SetForcedLOD(int lod);         // -1: as the distance has it
+    // In place of what the model would have by itself, until nothing is set. Weights of morphs: missing ones are 0.
+    void SetForcedFlexWeights(std::optional<std::vector<float>> weights);
+    void SetForcedMeshGroups(std::optional<uint64_t> groups); // a mask, whatever the body groups choose
+    const std::optional<uint64_t>& GetForcedMeshGroups() const { return m_ForcedMeshGroups; }
+    void SetForcedLayer(CUtlStringToken layer); // toolrender/layers.h; {}: none
     uint64_t GetMeshGroupMask();
     const std::shared_ptr<CRenderAttributes>& GetRenderAttributes() const { return m_pAttributes; }
     // What the model's configuration `name` attaches and changes, with these choices of the user. "@spawn" is always
@@ -178,6 +183,7 @@ private:
     void UpdateGeometry();
     void UpdateBounds();
 
+    void InvalidatePose();
     void SetupAnimation();
     void PlaySequence(int sequence);
     void UpdatePose();
@@ -201,6 +207,9 @@ private:
     std::unique_ptr<CModelAttachedPreviews> m_pPreviews;
     std::vector<std::unique_ptr<CToolModelInstance_ConfigNode>> m_Children; // models that it has attached
     int m_nForcedLOD = -1;
+    std::optional<std::vector<float>> m_ForcedFlexWeights;
+    std::optional<uint64_t> m_ForcedMeshGroups;
+    CUtlStringToken m_ForcedLayer;
     std::shared_ptr<CRenderAttributes> m_pAttributes = std::make_shared<CRenderAttributes>();
 
     std::recursive_mutex m_StateMutex;

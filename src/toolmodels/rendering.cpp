@@ -107,6 +107,7 @@ CSceneObject* CBaseToolsModelInstance::CreateSceneObject(CToolRenderContext& con
         g_pMeshSystem->CreateModelObject(m_hModel, g_MatrixIdentity, flags, IsAnimatable(), context.GetSceneWorld());
     if (!object) return nullptr;
     object->layer = context.IsSelectionPass() ? GetToolLayerToken(TOOLLAYER_SELECTION_PASS) : CUtlStringToken();
+    if (m_ForcedLayer != CUtlStringToken()) object->layer = m_ForcedLayer;
     object->groups = GetMeshGroupMask();
     object->lod = GetForcedLOD();
     object->tint = params.tint.value_or(GetAppliedModelState().GetRenderColor());

@@ -363,6 +363,47 @@ TEST_F(ModelInstanceTest, ConfigurationsAttachModelsAndChooseWhatIsSeen) {
     EXPECT_EQ(countShown(), 1u);
 }
 
+TEST_F(ModelInstanceTest, OwnersDecideAboutMorphsMeshesAndTheLayer) {
+    workspace.Write("content/village/models/face.dmx", kFace);
+    workspace.Write("content/village/models/face.kmdl",
+                    ModelText(R"({ _class = "RenderMeshFile" name = "face" filename = "models/face.dmx" },
+                        { _class = "AnimationList" children = [
+                            { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" } ] })"));
+    CTestModel face("models/face.kmdl");
+    face.SetSequence("wave");
+    Draw(face);
+    ASSERT_EQ(world->GetObjects().size(), 1u);
+    face.SetForcedFlexWeights({{1, 2, 3}});
+    face.Update(0.1f);
+    EXPECT_EQ(world->GetObjects()[0]->morphWeights, std::vector<float>{1});
+    face.SetForcedFlexWeights({{}});
+    EXPECT_EQ(face.GetFlexWeights()[0], 0);
+    face.SetForcedFlexWeights({{1}});
+    face.SetForcedFlexWeights({});
+    face.Update(0.1f);
+    EXPECT_EQ(world->GetObjects()[0]->morphWeights, std::vector<float>{0});
+
+    CTestModel crate("models/crate.kmdl");
+    crate.ShowConfigPreview("closed", true);
+    const uint64_t withHat = crate.GetMeshGroupMask();
+    crate.SetForcedMeshGroups(0);
+    Draw(crate);
+    CHitTestQuery ofCrate = RayAt(1);
+    crate.HitTestMeshes(ofCrate, &crate, g_MatrixIdentity);
+    EXPECT_TRUE(ofCrate.GetResults().empty());
+    EXPECT_EQ(GetDrawnHeight(1), 15) << "of the attached lid";
+    crate.ShowConfigPreview("closed", false);
+    EXPECT_EQ(crate.GetBounds().m_vMinBounds.x, 0);
+    crate.SetForcedMeshGroups(withHat);
+    crate.SetForcedLayer(CUtlStringToken("mine"));
+    Draw(crate);
+    ASSERT_EQ(world->GetObjects().size(), 1u);
+    EXPECT_EQ(world->GetObjects()[0]->layer, CUtlStringToken("mine"));
+    EXPECT_EQ(world->GetObjects()[0]->groups, withHat);
+    crate.SetForcedMeshGroups({});
+    EXPECT_NE(crate.GetMeshGroupMask(), withHat);
+}
+
 TEST_F(ModelInstanceTest, ModelsWhoseFilesChangeAreSeenAnew) {
     CTestModel crate("models/crate.kmdl");
     crate.ShowConfigPreview("closed", true);
