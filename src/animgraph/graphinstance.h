@@ -58,7 +58,7 @@ public:
     const CTransform& GetFinalLocalToWorld() const override { return GetSettings().m_finalLocalToWorld; }
     const CTransform& GetPrevLocalToWorld() const override { return GetSettings().m_prevLocalToWorld; }
     float GetInstanceParam() const override { return GetSettings().m_flInstanceParam; }
-    void SetInstanceParam(float value) override { GetSettings().m_flInstanceParam = value; }
+    void SetInstanceParam(float value) override { GetSettings().SetInstanceParam(value); }
     int GetLOD() const override { return GetSettings().m_nLOD; }
     void SetLOD(int level) override { GetSettings().m_nLOD = level; }
 

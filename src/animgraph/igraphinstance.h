@@ -245,12 +245,11 @@ struct AnimGraphInstanceCreateParams_t {
     IAnimGraphTraceQuery* m_pTraceQuery = nullptr;
     AnimModelHandle m_hModel = {};
     float m_flStartTime = 0;
-    float m_flInstanceParam = 0;
+    float m_flInstanceParam = 1.0f / 64; // seconds between two updates, by which recordings number their ticks
     uint32_t m_nRandomSeed = 0;
     bool m_bIsClient = false;
     bool m_bIsPredicted = false;
     bool m_bOverrideAuthority = false;
-    float m_flTickInterval = 1.0f / 64; // seconds between two updates
 };
 
 class IAnimGraphSequenceFinishedListener {
@@ -295,7 +294,7 @@ public:
     virtual const CTransform& GetFinalLocalToWorld() const = 0;    // its pose
     virtual const CTransform& GetPrevLocalToWorld() const = 0;     // and the update before
     virtual float GetInstanceParam() const = 0;
-    virtual void SetInstanceParam(float value) = 0;
+    virtual void SetInstanceParam(float seconds) = 0;
 
     // A step of a second or more covers only its last tenth. Does nothing for places and times that are no numbers.
     virtual void Update(const CTransform& transform, float previousTime, float time) = 0;

@@ -21,9 +21,8 @@ CAnimUpdateContext::CAnimUpdateContext(const AnimGraphInstanceCreateParams_t& pa
     m_Settings.m_bIsClient = params.m_bIsClient;
     m_Settings.m_bIsPredicted = params.m_bIsPredicted;
     m_Settings.m_bOverrideAuthority = params.m_bOverrideAuthority;
-    m_Settings.m_flInstanceParam = params.m_flInstanceParam;
+    m_Settings.SetInstanceParam(params.m_flInstanceParam);
     m_Settings.m_nRandomSeed = params.m_nRandomSeed;
-    m_Settings.m_flTickInterval = params.m_flTickInterval;
     m_pDemoManager = std::make_unique<CAnimDemoManager>(*this);
 }
 CAnimUpdateContext::~CAnimUpdateContext() = default;

@@ -121,12 +121,11 @@ static DemoIKChainInfo_t FindChain(const IKDemoCaptureSettings_t& settings, cons
 }
 
 bool CAnimDemoManager::StartRecording() {
-    const float tickInterval = m_Context.GetSettings().m_flTickInterval;
-    if ((m_Settings.m_bones.empty() && m_Settings.m_ikChains.empty()) || !(tickInterval > 0)) return false;
+    if (m_Settings.m_bones.empty() && m_Settings.m_ikChains.empty()) return false;
     const CAnimSkeleton* skeleton = m_Context.GetGraph().GetSkeleton().Get();
     DemoData_t data;
     data.m_nSourceId = int32_t(m_Context.m_nOwnerId);
-    data.m_flTickInterval = tickInterval;
+    data.m_flTickInterval = m_Context.GetSettings().m_flInstanceParam;
     for (const BoneDemoCaptureSettings_t& bone : m_Settings.m_bones)
         data.m_boneInfos.push_back(FindBone(skeleton, bone.m_boneName));
     for (const IKDemoCaptureSettings_t& chain : m_Settings.m_ikChains)

@@ -16,12 +16,16 @@ void PerTickSettings_t::SetTimes(float previousTime, float time) {
     m_flTimeSincePose += time - previousTime;
 }
 
+void PerTickSettings_t::SetInstanceParam(float seconds) {
+    if (seconds > 0 && std::isfinite(seconds)) m_flInstanceParam = seconds;
+}
+
 void PerTickSettings_t::KeepRole(const PerTickSettings_t& own) {
     m_bGraphNetworked = own.m_bGraphNetworked;
     m_bIsClient = own.m_bIsClient;
     m_bIsPredicted = own.m_bIsPredicted;
     m_bOverrideAuthority = own.m_bOverrideAuthority;
-    m_flTickInterval = own.m_flTickInterval;
+    m_flInstanceParam = own.m_flInstanceParam;
 }
 
 CAnimInstanceDataBuilder::CAnimInstanceDataBuilder(const CAnimUpdateSharedData& graph) : m_Graph(graph) {

@@ -66,11 +66,8 @@ struct PerTickSettings_t {
     FIELD(bool, m_bIsClient)    // receives what the server decides
     FIELD(bool, m_bIsPredicted) // but decides by itself until then
     FIELD(uint32_t, m_nRandomSeed, 0, .notStored = true)
-    FIELD(int32_t, m_nLOD, 0, .notStored = true) // -1: level of detail is off
-    FIELD(float, m_flInstanceParam, 0, .notStored = true)
-    FIELD(float, m_flTickInterval, 1.0f / 64, .notStored = true) // seconds between two updates of the game
-    FIELD(bool, m_bKeepDemoFrames, false,
-          .notStored = true) // recordings stay in memory, and can be played without loading them
+    FIELD(int32_t, m_nLOD, 0, .notStored = true)                  // -1: level of detail is off
+    FIELD(float, m_flInstanceParam, 1.0f / 64, .notStored = true) // seconds between two updates of the game
     FIELD(bool, m_bLargeTimeStep, false,
           .notStored = true) // cycles start anew: the update began only shortly before its end
     FIELD(bool, m_bGraphNetworked, false, .notStored = true)
@@ -80,6 +77,7 @@ struct PerTickSettings_t {
     END_FIELDS
 
     void SetTimes(float previousTime, float time);
+    void SetInstanceParam(float seconds);        // ignores what is no time between two updates
     void KeepRole(const PerTickSettings_t& own); // when the others come from another character
     // Everything does, except what the server decides on a client that doesn't predict.
     bool EvaluatesLocally() const { return !m_bGraphNetworked || !m_bIsClient || m_bIsPredicted; }

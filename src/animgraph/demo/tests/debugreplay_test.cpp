@@ -101,12 +101,12 @@ TEST(DebugReplay, LeavesTheCharacterItsRole) {
     test.AddNode("root");
     const CSmartPtr<CAnimationGraphInstance> game = test.Start(), editors = test.Start({.m_bIsClient = true,
                                                                                         .m_bIsPredicted = true,
-                                                                                        .m_bOverrideAuthority = true,
-                                                                                        .m_flTickInterval = 0.5f});
+                                                                                        .m_bOverrideAuthority = true});
+    editors->SetInstanceParam(0.5f);
     ASSERT_TRUE(editors->RestoreInstanceData(game->SaveInstanceData()));
     const PerTickSettings_t& settings = editors->GetSettings();
     EXPECT_TRUE(settings.m_bIsClient && settings.m_bIsPredicted && settings.m_bOverrideAuthority);
-    EXPECT_EQ(settings.m_flTickInterval, 0.5f);
+    EXPECT_EQ(settings.m_flInstanceParam, 0.5f);
 }
 
 TEST_F(ReplayTest, RunsAFrameAgainWithWhatItHadThen) {

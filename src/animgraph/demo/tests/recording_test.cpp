@@ -81,8 +81,10 @@ TEST_F(DemoTest, PlaysWhatWasRecorded) {
 }
 
 TEST_F(DemoTest, WhoHasRecordedPlaysAllOfIt) {
-    const auto instance = test.Start();
+    const auto instance = test.Start({.m_flInstanceParam = 1.0f / 30});
+    for (float none : {0.0f, -1.0f, NAN, INFINITY}) instance->SetInstanceParam(none); // ignored
     Record(*instance, 640);
+    EXPECT_EQ(instance->GetDemoManager().GetEndTick(), 300) << "of 30 a second";
     instance->GetDemoManager().StartPlayback();
     for (float time : {1.0f, 4.0f, 7.0f, 9.5f})
         EXPECT_LT((Play(*instance, time, 0).position - RootAt(time).position).Length(), 0.3f) << time;
