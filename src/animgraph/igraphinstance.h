@@ -233,6 +233,9 @@ public:
     virtual void SetCurrentFrame(int frame) = 0;
     virtual float GetFrameTime(int frame) const = 0; // 0 for a frame that doesn't exist
     virtual float GetDuration() const = 0;
+    // The frames, as a document. False, and the log says why, when that is none; mode and current frame stay.
+    virtual bool SaveKV3(KeyValues3& value) const = 0;
+    virtual bool LoadKV3(const KeyValues3& value) = 0;
 };
 
 // --- The graph ------------------------------------------------------------------------------------------------
@@ -293,6 +296,8 @@ public:
     virtual const CTransform& GetStartingLocalToWorld() const = 0; // of the last update,
     virtual const CTransform& GetFinalLocalToWorld() const = 0;    // its pose
     virtual const CTransform& GetPrevLocalToWorld() const = 0;     // and the update before
+    // Seconds between two updates of the game. A recording that has begun goes on with those that it began with; what
+    // isn't a number above 0 is ignored.
     virtual float GetInstanceParam() const = 0;
     virtual void SetInstanceParam(float seconds) = 0;
 

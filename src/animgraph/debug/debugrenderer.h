@@ -5,8 +5,11 @@
 #include "mathlib/transform.h"
 #include "morv0/strings.h"
 
+#include <algorithm>
+#include <span>
+
 class KeyValues3;
-struct CAnimationGraphVisualizerInfo;
+struct EnumInfo;
 
 class IAnimationDebugRenderer {
 public:
@@ -25,6 +28,17 @@ protected:
     ~IAnimationDebugRenderer() = default;
 };
 
+// Something that a graph can show.
+struct CAnimationGraphVisualizerInfo {
+    static constexpr int32_t kAllKeys = -1;
+
+    const char* m_pszName;                     // for users
+    std::span<const int32_t> m_Keys;           // what of it is shown
+    const EnumInfo* m_pSubVisualizations = {}; // its parts, when it has any
+
+    bool HasKey(int32_t key) const { return std::ranges::count(m_Keys, key) > 0; }
+};
+
 // What a graph draws, and tools with it.
 class IAnimationGraphVisualizationManager : public IAnimationDebugRenderer {
 public:
@@ -39,6 +53,7 @@ public:
     virtual void ClearPrimitives() = 0;
     // Null when nobody wants to see that.
     virtual IAnimationDebugRenderer* GetRenderer(const CAnimationGraphVisualizerInfo& info, int32_t key) = 0;
+    virtual std::span<const CAnimationGraphVisualizerInfo* const> GetVisualizers() const = 0; // all there are
 
 protected:
     ~IAnimationGraphVisualizationManager() = default;

@@ -1,6 +1,8 @@
 #include "animgraph/debug/debugreplay.h"
 
 #include "animgraph/graphinstance.h"
+#include "morv0/logging.h"
+#include "schemalib/serialize.h"
 
 #include <algorithm>
 #include <cmath>
@@ -45,6 +47,20 @@ CTransform CAnimGraphDebugReplay::GetCurrentTransform() const {
 void CAnimGraphDebugReplay::SetCurrentTransform(const CTransform& transform) {
     CAnimReplayFrame* frame = GetFrame(m_nCurrentFrame);
     if (IsRecording() && frame) frame->m_localToWorldTransform = transform;
+}
+
+bool CAnimGraphDebugReplay::SaveKV3(KeyValues3& value) const {
+    CUtlString error;
+    if (SaveObject(*this, value, &error)) return true;
+    Warning("The replay of an animation graph can't be saved: %s\n", error.Get());
+    return false;
+}
+
+bool CAnimGraphDebugReplay::LoadKV3(const KeyValues3& value) {
+    CUtlString error;
+    if (LoadObject(*this, value, &error)) return true;
+    Warning("This is no replay of an animation graph: %s\n", error.Get());
+    return false;
 }
 
 // --- Between the frames and the graph -------------------------------------------------------------------

@@ -65,6 +65,8 @@ public:
     float GetDuration() const override;
     CTransform GetCurrentTransform() const override;
     void SetCurrentTransform(const CTransform& transform) override; // while recording
+    bool SaveKV3(KeyValues3& value) const override;
+    bool LoadKV3(const KeyValues3& value) override;
 
     // The next update of the instance is that of the current frame once more. The first frame can't be run again.
     void RequestFrameResimulation() override {

@@ -9,15 +9,6 @@
 #include "morv0/keyvalues3.h"
 #include "morv0/refcount.h"
 
-struct CAnimationGraphVisualizerInfo {
-    static constexpr int32_t kAllKeys = -1;
-
-    const char* m_pszName;                     // for users
-    std::span<const int32_t> m_Keys;           // what of it is shown
-    const EnumInfo* m_pSubVisualizations = {}; // its parts, when it has any
-
-    bool HasKey(int32_t key) const { return std::ranges::count(m_Keys, key) > 0; }
-};
 extern const CAnimationGraphVisualizerInfo g_SolveIKChainVisualizer, g_FootLockVisualizer;
 
 // All there are, in the order for users.
@@ -35,6 +26,9 @@ public:
     }
     IAnimationDebugRenderer* GetRenderer(const CAnimationGraphVisualizerInfo& info, int32_t key) override {
         return info.HasKey(CAnimationGraphVisualizerInfo::kAllKeys) || info.HasKey(key) ? this : nullptr;
+    }
+    std::span<const CAnimationGraphVisualizerInfo* const> GetVisualizers() const override {
+        return GetAnimationGraphVisualizers();
     }
 
     void DrawLine(const Vector& from, const Vector& to, Color color, const CUtlString& label) override;

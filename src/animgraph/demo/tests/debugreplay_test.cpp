@@ -213,11 +213,11 @@ TEST_F(ReplayTest, IsSavedWithItsFrames) {
     replay->SetFrameCapacity(4);
     Record(2);
     KeyValues3 value;
-    ASSERT_TRUE(SaveObject(*replay, value));
+    ASSERT_TRUE(replay->SaveKV3(value));
     EXPECT_EQ(value.FindMember("m_frameList")->GetArrayElementCount(), 4);
 
     CSmartPtr<CAnimGraphDebugReplay> loaded(new CAnimGraphDebugReplay);
-    ASSERT_TRUE(LoadObject(*loaded, value));
+    ASSERT_TRUE(loaded->LoadKV3(value));
     EXPECT_TRUE(ObjectsAreEqual(*replay, *loaded));
     instance->SetDebugReplay(loaded.Get());
     loaded->SetCurrentFrame(0);
@@ -225,9 +225,11 @@ TEST_F(ReplayTest, IsSavedWithItsFrames) {
     EXPECT_EQ(Updates(), 1);
 
     for (const char* number : {"m_startIndex", "m_writeIndex", "m_frameCount"}) value.FindMember(number)->SetInt(-77);
-    ASSERT_TRUE(LoadObject(*loaded, value)); // a damaged file is as good as an empty one
+    ASSERT_TRUE(loaded->LoadKV3(value)); // a damaged file is as good as an empty one
     EXPECT_EQ(loaded->GetFrameCount(), 0);
     loaded->StartRecording();
     instance->Update({}, 5, 5.1f);
     EXPECT_EQ(loaded->GetFrameCount(), 1);
+    value.SetString("no replay");
+    EXPECT_FALSE(loaded->LoadKV3(value));
 }

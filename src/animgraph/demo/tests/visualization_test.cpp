@@ -7,11 +7,11 @@
 
 TEST(Visualization, OnlyWhatIsSwitchedOnGetsARenderer) {
     std::vector<std::string> names;
-    for (const CAnimationGraphVisualizerInfo* info : GetAnimationGraphVisualizers()) names.push_back(info->m_pszName);
+    CSmartPtr<CAnimationGraphVisualizationManager> manager(new CAnimationGraphVisualizationManager);
+    for (const CAnimationGraphVisualizerInfo* info : manager->GetVisualizers()) names.push_back(info->m_pszName);
     EXPECT_THAT(names, testing::ElementsAre("Solve IK Chain", "Foot Locking"));
     EXPECT_STREQ(g_FootLockVisualizer.m_pSubVisualizations->rows[1].label, "IK Solve");
 
-    CSmartPtr<CAnimationGraphVisualizationManager> manager(new CAnimationGraphVisualizationManager);
     EXPECT_EQ(manager->GetRenderer(g_FootLockVisualizer, 1), manager.Get());
     EXPECT_EQ(manager->GetRenderer(g_FootLockVisualizer, 0), nullptr);
     EXPECT_EQ(manager->GetRenderer(g_SolveIKChainVisualizer, 7), manager.Get());
