@@ -41,6 +41,8 @@ public:
     virtual int GetTrailCount() const = 0;
     virtual Vector GetTrailPoint(int index) const = 0; // the oldest first
     virtual void ClearPath() = 0;
+    // The way from here on. Nobody takes out what the character has passed: most motors head for the first point, so
+    // games set the path again and again, without the points behind the character.
     virtual void SetPath(std::span<const PathPoint> points) = 0;
 
 protected:

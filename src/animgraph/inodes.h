@@ -1,6 +1,6 @@
 #pragma once
 // What games and tools reach of the nodes of a running graph (igraphinstance.h), without linking anything of the
-// library.
+// library. Numbers that aren't finite are ignored.
 //
 //     void* found = guard->FindNodeInstanceInterface(Reflection::TypeID("IChoreoAnimNodeInstance"));
 //     const int layer = static_cast<IChoreoAnimNodeInstance*>(found)->AddLayer(wave, 0);
@@ -64,7 +64,7 @@ class ISequenceAnimNodeInstance {
 
 class IDirectPlaybackAnimNodeInstance {
     ANIM_INTERFACE(IDirectPlaybackAnimNodeInstance)
-    // The character arrives there while the animation fades in.
+    // The character arrives there while the animation fades in. It stays where it is when the target isn't finite.
     virtual void PlaySequence(int sequence, const Vector& targetPosition, float targetFacing) = 0;
     virtual void PlaySequence(int sequence) = 0; // -1: back to the graph
     virtual void SetLooping(bool looping) = 0;

@@ -102,7 +102,8 @@ public:
     // False for a sequence that the model doesn't have, and for a model without compressed animations.
     bool AccumulateSequence(int sequence, float cycle, float weight);
     void Evaluate(int lod);
-    // At the first level of detail that has the bones. Bits of the usage: levels have to be made for that use.
+    // At the first level of detail that has the bones. Bits of the usage: levels have to be made for that use. Without
+    // bones, and with both bits (3), it is the last level, which has everything.
     void Evaluate(BoneMask requiredBones, uint32_t usage) { Evaluate(ChooseLOD(requiredBones, usage)); }
     int ChooseLOD(BoneMask requiredBones, uint32_t usage) const;
     const CBoneSetupPose& GetResultPose() const { return *m_Poses[0]; }
