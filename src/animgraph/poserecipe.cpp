@@ -2,8 +2,12 @@
 
 #include "animgraph/graph.h"
 #include "animgraph/updatecontext.h"
+#include "reflection/typeinfo.h"
 
 #include <algorithm>
+
+CLASS(CPoseOperation, void)
+const Reflection::CTypeInfo& CPoseOperation::GetTypeInfo() const { return Reflection::GetTypeInfo(GetClassInfo()); }
 
 // --- Writing it -----------------------------------------------------------------------------------------
 

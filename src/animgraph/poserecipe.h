@@ -4,18 +4,22 @@
 //
 //     class CZeroPoseOperation final : public CPoseOperation {
 //     public:
+//         FIELDS(CZeroPoseOperation) // so that people can see what a graph has written down
+//         END_FIELDS
 //         CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override {
 //             CSmartPtr<CAnimPose> pose = context.AllocatePose();
 //             pose->SetToIdentity();
 //             return pose;
 //         }
 //     };
+//     CLASS(CZeroPoseOperation, CPoseOperation)
 //     void CZeroPoseUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
 //         SetPoseHandle(context, context.AddPoseOperation<CZeroPoseOperation>(*this));
 //     }
 
 #include "animgraph/ids.h"
 #include "animgraph/pose.h"
+#include "schemalib/decl.h"
 
 #include <cstring>
 
@@ -30,6 +34,9 @@ struct PerTickSettings_t;
 // the compiled node or to the recipe.
 class CPoseOperation {
 public:
+    FIELDS(CPoseOperation)
+    END_ROOT
+    virtual const Reflection::CTypeInfo& GetTypeInfo() const;
     // Never null.
     virtual CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const = 0;
 

@@ -57,8 +57,8 @@ bool CAnimGraphDebugReplay::SaveKV3(KeyValues3& value) const {
 }
 
 bool CAnimGraphDebugReplay::LoadKV3(const KeyValues3& value) {
-    CUtlString error;
-    if (LoadObject(*this, value, &error)) return true;
+    CUtlString error = "It has no frames";
+    if (value.FindMember("m_frameList") && LoadObject(*this, value, &error)) return true;
     Warning("This is no replay of an animation graph: %s\n", error.Get());
     return false;
 }

@@ -8,8 +8,11 @@ namespace {
 
 class CBindPosePoseOperation final : public CPoseOperation {
 public:
+    FIELDS(CBindPosePoseOperation)
+    END_FIELDS
     CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override { return context.AllocateBindPose(); }
 };
+CLASS(CBindPosePoseOperation, CPoseOperation)
 
 } // namespace
 

@@ -142,6 +142,8 @@ struct LayerPose {
 
 class CChoreoPoseOperation final : public CPoseOperation {
 public:
+    FIELDS(CChoreoPoseOperation)
+    END_FIELDS
     CChoreoPoseOperation(CPoseRecipe& recipe, CPoseHandle input, std::span<const LayerPose> layers)
         : m_hInput(input), m_Layers(recipe.Copy(layers)) {
         recipe.Use(input);
@@ -175,6 +177,7 @@ private:
     CPoseHandle m_hInput;
     std::span<const LayerPose> m_Layers; // the lowest first
 };
+REFLECTED_CLASS(CChoreoPoseOperation, CPoseOperation)
 
 // An animation that ends fades in and out by itself.
 float GetLayerWeight(const CAnimationLayer& layer, const ISequence& sequence) {

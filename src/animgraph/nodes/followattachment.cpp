@@ -9,6 +9,8 @@ namespace {
 
 class CFollowAttachmentPoseOperation final : public CPoseOperation {
 public:
+    FIELDS(CFollowAttachmentPoseOperation)
+    END_FIELDS
     CFollowAttachmentPoseOperation(CPoseRecipe& recipe, CPoseHandle input, const FollowAttachmentSettings_t& settings)
         : m_hInput(input), m_Settings(settings) {
         recipe.Use(input);
@@ -32,6 +34,7 @@ private:
     CPoseHandle m_hInput;
     const FollowAttachmentSettings_t& m_Settings;
 };
+CLASS(CFollowAttachmentPoseOperation, CPoseOperation)
 
 } // namespace
 

@@ -14,6 +14,8 @@ namespace {
 
 class CInputStreamPoseOperation final : public CPoseOperation {
 public:
+    FIELDS(CInputStreamPoseOperation)
+    END_FIELDS
     CInputStreamPoseOperation(CPoseRecipe& recipe, std::span<const CTransform> bones, PoseStreamSpace space)
         : m_Bones(recipe.Copy(bones)), m_eSpace(space) {}
 
@@ -36,6 +38,7 @@ private:
     std::span<const CTransform> m_Bones;
     PoseStreamSpace m_eSpace;
 };
+CLASS(CInputStreamPoseOperation, CPoseOperation)
 
 } // namespace
 

@@ -8,6 +8,8 @@ namespace {
 
 class CResultPoseOperation final : public CPoseOperation {
 public:
+    FIELDS(CResultPoseOperation)
+    END_FIELDS
     CResultPoseOperation(CPoseRecipe& recipe, CPoseHandle pose) : m_hPose(pose) { recipe.Use(pose); }
     CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override {
         return context.GetWritablePose(m_hPose);
@@ -16,6 +18,7 @@ public:
 private:
     CPoseHandle m_hPose;
 };
+CLASS(CResultPoseOperation, CPoseOperation)
 
 } // namespace
 

@@ -61,6 +61,8 @@ namespace {
 
 class CSolveIKChainPoseOperation final : public CPoseOperation {
 public:
+    FIELDS(CSolveIKChainPoseOperation)
+    END_FIELDS
     CSolveIKChainPoseOperation(CPoseRecipe& recipe, CPoseHandle input,
                                const SolveIKChainPoseOpFixedSettings_t& settings, std::span<const CTransform> targets)
         : m_hInput(input), m_Settings(settings), m_Targets(recipe.Copy(targets)) {
@@ -112,6 +114,7 @@ private:
     const SolveIKChainPoseOpFixedSettings_t& m_Settings;
     std::span<const CTransform> m_Targets;
 };
+CLASS(CSolveIKChainPoseOperation, CPoseOperation)
 
 } // namespace
 

@@ -8,12 +8,15 @@ namespace {
 
 class CZeroPosePoseOperation final : public CPoseOperation {
 public:
+    FIELDS(CZeroPosePoseOperation)
+    END_FIELDS
     CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override {
         CSmartPtr<CAnimPose> pose = context.AllocatePose();
         pose->SetToIdentity();
         return pose;
     }
 };
+CLASS(CZeroPosePoseOperation, CPoseOperation)
 
 } // namespace
 

@@ -2,6 +2,10 @@
 
 #include "animgraph/updatecontext.h"
 
+REFLECTED_CLASS(CAddPoseOperation, CPoseOperation)
+REFLECTED_CLASS(CSubtractPoseOperation, CPoseOperation)
+REFLECTED_CLASS(CDifferenceBlendPoseOperation, CPoseOperation)
+
 static Quaternion Inverse(const Quaternion& q) { return InvertCTransform({{}, 1, q}).orientation; }
 
 static Quaternion GetParentRotation(const CAnimPose& pose, int bone) {

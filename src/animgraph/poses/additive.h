@@ -21,6 +21,8 @@ void SubtractPose(CAnimPose& pose, const CAnimPose& reference, AdditiveMode mode
 // Without a second pose, the first stays as it is.
 class CAddPoseOperation final : public CPoseOperation {
 public:
+    FIELDS(CAddPoseOperation)
+    END_FIELDS
     CAddPoseOperation(CPoseRecipe& recipe, CPoseHandle base, CPoseHandle difference, AdditiveMode mode);
     CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override;
 
@@ -31,6 +33,8 @@ private:
 
 class CSubtractPoseOperation final : public CPoseOperation {
 public:
+    FIELDS(CSubtractPoseOperation)
+    END_FIELDS
     CSubtractPoseOperation(CPoseRecipe& recipe, CPoseHandle pose, CPoseHandle reference, AdditiveMode mode);
     CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override;
 
@@ -42,6 +46,8 @@ private:
 // Hides a sudden change of pose: what the previous pose had over the current one is kept, and fades.
 class CDifferenceBlendPoseOperation final : public CPoseOperation {
 public:
+    FIELDS(CDifferenceBlendPoseOperation)
+    END_FIELDS
     // The kept difference belongs to the node, with a transform for each bone. It is only taken anew when there is a
     // previous pose. Once a shown pose has done so, `isNew` is false. 0 is all of it, 1 nothing: how far it has faded
     // now, and the old one when a new one comes.

@@ -8,6 +8,7 @@ ENUM_ROWS(AimMatrixBlendMode, AIM_MATRIX_BLEND_MODES)
 CLASS(AimAngles, void)
 CLASS(AimState_t, void)
 CLASS(AimMatrixOpFixedSettings_t, void)
+CLASS(CAimMatrixPoseOperation, CPoseOperation)
 
 AimAngles GetAimAngles(const Vector& direction) {
     if (direction == Vector()) return {};

@@ -50,6 +50,8 @@ struct AimMatrixOpFixedSettings_t {
 
 class CAimMatrixPoseOperation final : public CPoseOperation {
 public:
+    FIELDS(CAimMatrixPoseOperation)
+    END_FIELDS
     CAimMatrixPoseOperation(CPoseRecipe& recipe, CPoseHandle input, CAnimInstanceRecord<AimState_t> state,
                             const AimMatrixOpFixedSettings_t& settings, float timeScale);
     CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override;

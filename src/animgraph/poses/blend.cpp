@@ -1,5 +1,7 @@
 #include "animgraph/poses/blend.h"
 
+REFLECTED_CLASS(CBlendPoseOperation, CPoseOperation)
+
 void CPoseBlend::Add(CPoseHandle pose, float weight) {
     for (int i = 0; i < m_nCount; ++i)
         if (m_Poses[i] == pose) {

@@ -24,6 +24,8 @@ private:
 
 class CBlendPoseOperation final : public CPoseOperation {
 public:
+    FIELDS(CBlendPoseOperation)
+    END_FIELDS
     CBlendPoseOperation(CPoseRecipe& recipe, std::span<const CPoseHandle> poses, std::span<const float> weights);
     CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override;
 

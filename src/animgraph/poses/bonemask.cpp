@@ -1,8 +1,10 @@
 #include "animgraph/poses/bonemask.h"
 
 #include "modeldata/model.h"
+#include "reflection/typeinfo.h"
 
 ENUM_ROWS(BoneMaskBlendSpace, BONE_MASK_BLEND_SPACES)
+REFLECTED_CLASS(CBoneMaskPoseOperation, CPoseOperation)
 
 void ApplyBoneMask(CPoseEvaluationContext& context, CAnimPose& pose, const CAnimPose& masked,
                    const BoneMaskBlend& blend) {

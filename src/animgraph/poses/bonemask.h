@@ -21,6 +21,8 @@ void ApplyBoneMask(CPoseEvaluationContext& context, CAnimPose& pose, const CAnim
 
 class CBoneMaskPoseOperation final : public CPoseOperation {
 public:
+    FIELDS(CBoneMaskPoseOperation)
+    END_FIELDS
     CBoneMaskPoseOperation(CPoseRecipe& recipe, CPoseHandle base, CPoseHandle masked, const BoneMaskBlend& blend);
     CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override;
 

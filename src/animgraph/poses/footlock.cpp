@@ -10,6 +10,7 @@
 CLASS(FootLockPoseData_t, void)
 CLASS(FootLockFootState_t, void)
 CLASS(FootLockPoseOpFixedSettings, void)
+CLASS(CFootLockPoseOperation, CPoseOperation)
 
 CFootLockPoseOperation::CFootLockPoseOperation(CPoseRecipe& recipe, CPoseHandle input,
                                                const FootLockPoseOpFixedSettings& settings,

@@ -52,6 +52,8 @@ struct FootLockFootState_t {
 
 class CFootLockPoseOperation final : public CPoseOperation {
 public:
+    FIELDS(CFootLockPoseOperation)
+    END_FIELDS
     static constexpr int kMaxFeet = 10;
 
     CFootLockPoseOperation(CPoseRecipe& recipe, CPoseHandle input, const FootLockPoseOpFixedSettings& settings,

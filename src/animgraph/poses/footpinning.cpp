@@ -6,6 +6,7 @@
 
 CLASS(FootPinningFootState_t, void)
 CLASS(FootPinningPoseOpFixedData_t, void)
+CLASS(CFootPinningPoseOperation, CPoseOperation)
 
 CFootPinningPoseOperation::CFootPinningPoseOperation(CPoseRecipe& recipe, CPoseHandle input,
                                                      const FootPinningPoseOpFixedData_t& settings,

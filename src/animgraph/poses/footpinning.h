@@ -30,6 +30,8 @@ struct FootPinningFootState_t {
 
 class CFootPinningPoseOperation final : public CPoseOperation {
 public:
+    FIELDS(CFootPinningPoseOperation)
+    END_FIELDS
     CFootPinningPoseOperation(CPoseRecipe& recipe, CPoseHandle input, const FootPinningPoseOpFixedData_t& settings,
                               CAnimInstanceArray<FootPinningFootState_t> feet);
     CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override;

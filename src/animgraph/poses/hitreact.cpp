@@ -7,6 +7,7 @@
 
 CLASS(HitReactFixedSettings_t, void)
 CLASS(HitReactHit_t, void)
+CLASS(CHitReactPoseOperation, CPoseOperation)
 
 CHitReactPoseOperation::CHitReactPoseOperation(CPoseRecipe& recipe, CPoseHandle input,
                                                const HitReactFixedSettings_t& settings,

@@ -40,6 +40,8 @@ struct HitReactHit_t {
 
 class CHitReactPoseOperation final : public CPoseOperation {
 public:
+    FIELDS(CHitReactPoseOperation)
+    END_FIELDS
     CHitReactPoseOperation(CPoseRecipe& recipe, CPoseHandle input, const HitReactFixedSettings_t& settings,
                            CAnimInstanceArray<HitReactHit_t> hits);
     CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override;

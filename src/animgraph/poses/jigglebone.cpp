@@ -8,6 +8,7 @@ ENUM_ROWS(JiggleBoneSimSpace, JIGGLE_BONE_SIM_SPACES)
 CLASS(JiggleBoneState_t, void)
 CLASS(JiggleBoneSettings_t, void)
 CLASS(JiggleBoneSettingsList_t, void)
+CLASS(CJiggleBonePoseOperation, CPoseOperation)
 
 CJiggleBonePoseOperation::CJiggleBonePoseOperation(CPoseRecipe& recipe, CPoseHandle input,
                                                    const JiggleBoneSettingsList_t& settings,

@@ -38,6 +38,8 @@ struct JiggleBoneState_t { // in the bone's space
 
 class CJiggleBonePoseOperation final : public CPoseOperation {
 public:
+    FIELDS(CJiggleBonePoseOperation)
+    END_FIELDS
     // `reset`: the next pose has all bones at rest.
     CJiggleBonePoseOperation(CPoseRecipe& recipe, CPoseHandle input, const JiggleBoneSettingsList_t& settings,
                              CAnimInstanceArray<JiggleBoneState_t> bones, CAnimInstanceRecord<bool> reset);

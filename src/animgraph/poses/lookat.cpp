@@ -5,6 +5,7 @@
 
 CLASS(LookAtBone_t, void)
 CLASS(LookAtOpFixedSettings_t, void)
+CLASS(CLookAtPoseOperation, CPoseOperation)
 
 CLookAtPoseOperation::CLookAtPoseOperation(CPoseRecipe& recipe, CPoseHandle input, float weight,
                                            CAnimInstanceRecord<AimState_t> state,

@@ -28,6 +28,8 @@ struct LookAtOpFixedSettings_t { // angles are degrees
 
 class CLookAtPoseOperation final : public CPoseOperation {
 public:
+    FIELDS(CLookAtPoseOperation)
+    END_FIELDS
     CLookAtPoseOperation(CPoseRecipe& recipe, CPoseHandle input, float weight, CAnimInstanceRecord<AimState_t> state,
                          const LookAtOpFixedSettings_t& settings, float timeScale);
     CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override;

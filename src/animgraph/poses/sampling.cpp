@@ -2,6 +2,9 @@
 
 #include "animgraph/bonesetup/bonesetup.h"
 
+REFLECTED_CLASS(CFetchCyclePoseOperation, CPoseOperation)
+REFLECTED_CLASS(CSingleFramePoseOperation, CPoseOperation)
+
 void SampleSequence(CPoseEvaluationContext& context, CAnimPose& pose, int sequence, float cycle) {
     pose.SetToBindPose();
     const CModel* model = context.GetModel();
@@ -12,7 +15,7 @@ void SampleSequence(CPoseEvaluationContext& context, CAnimPose& pose, int sequen
 
 CSmartPtr<CAnimPose> CFetchCyclePoseOperation::Execute(CPoseEvaluationContext& context) const {
     CSmartPtr<CAnimPose> pose = context.AllocatePose();
-    SampleSequence(context, *pose, m_nSequence, m_flCycle);
+    SampleSequence(context, *pose, m_hSequence, m_flCycle);
     return pose;
 }
 

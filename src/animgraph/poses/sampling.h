@@ -8,12 +8,12 @@ void SampleSequence(CPoseEvaluationContext& context, CAnimPose& pose, int sequen
 
 class CFetchCyclePoseOperation final : public CPoseOperation {
 public:
-    CFetchCyclePoseOperation(int sequence, float cycle) : m_nSequence(sequence), m_flCycle(cycle) {}
+    FIELDS(CFetchCyclePoseOperation)
+    FIELD(int32_t, m_hSequence, -1, .published = "hsequence")
+    FIELD(float, m_flCycle, 0, .published = "cycle")
+    END_FIELDS
+    CFetchCyclePoseOperation(int sequence, float cycle) : m_hSequence(sequence), m_flCycle(cycle) {}
     CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override;
-
-private:
-    int m_nSequence;
-    float m_flCycle;
 };
 
 // For the UpdatePose of a node that plays an animation: who watches the graph sees it too.
@@ -23,6 +23,8 @@ CPoseHandle RecordSequence(CAnimUpdateContext& context, const CAnimUpdateNodeBas
 // A pose of the graph's file, as the result of an operation.
 class CSingleFramePoseOperation final : public CPoseOperation {
 public:
+    FIELDS(CSingleFramePoseOperation)
+    END_FIELDS
     explicit CSingleFramePoseOperation(CPoseHandle pose) : m_hPose(pose) {}
     CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override {
         return context.GetWritablePose({m_hPose.m_nIndex, PoseType_t::POSETYPE_STATIC});

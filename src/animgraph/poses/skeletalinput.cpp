@@ -8,6 +8,8 @@
 #include "modeldata/handskeleton.h"
 #include "modeldata/model.h"
 
+CLASS(CSkeletalInputPoseOperation, CPoseOperation)
+
 // --- The tracked hand -----------------------------------------------------------------------------------
 
 namespace {

@@ -9,6 +9,8 @@ SkeletalInputOpFixedSettings_t ResolveHandSettings(const CModel& model, const CV
 
 class CSkeletalInputPoseOperation final : public CPoseOperation {
 public:
+    FIELDS(CSkeletalInputPoseOperation)
+    END_FIELDS
     explicit CSkeletalInputPoseOperation(const SkeletalInputOpFixedSettings_t& settings) : m_Settings(settings) {}
     CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override; // the bind pose without a hand
 

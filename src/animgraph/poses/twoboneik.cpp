@@ -8,6 +8,7 @@
 ENUM_ROWS(IkEndEffectorType, IK_END_EFFECTOR_TYPES)
 ENUM_ROWS(IkTargetType, IK_TARGET_TYPES)
 CLASS(TwoBoneIKSettings_t, void)
+CLASS(CTwoBoneIKPoseOperation, CPoseOperation)
 
 // How far the second direction is turned from the first; both have length 1.
 static float AngleBetween(const Vector& a, const Vector& b) {

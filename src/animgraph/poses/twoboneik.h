@@ -41,6 +41,8 @@ void SolveTwoBoneIK(CAnimPose& pose, const TwoBoneIKSettings_t& settings, const 
 
 class CTwoBoneIKPoseOperation final : public CPoseOperation {
 public:
+    FIELDS(CTwoBoneIKPoseOperation)
+    END_FIELDS
     // The parameters' values are for the target types that use them.
     CTwoBoneIKPoseOperation(CPoseRecipe& recipe, CPoseHandle input, const TwoBoneIKSettings_t& settings,
                             const Vector& position, const Quaternion& rotation);

@@ -10,6 +10,8 @@ namespace {
 
 class CTestPoseOperation final : public CPoseOperation {
 public:
+    FIELDS(CTestPoseOperation)
+    END_FIELDS
     CTestPoseOperation(CPoseRecipe& recipe, std::vector<CPoseHandle> inputs, float height)
         : m_Inputs(recipe.Copy(std::span<const CPoseHandle>(inputs))), m_flHeight(height) {
         for (CPoseHandle input : inputs) recipe.Use(input);
@@ -28,6 +30,7 @@ private:
     std::span<const CPoseHandle> m_Inputs;
     float m_flHeight;
 };
+CLASS(CTestPoseOperation, CPoseOperation)
 
 } // namespace
 

@@ -20,6 +20,8 @@ TEST(Visualization, OnlyWhatIsSwitchedOnGetsARenderer) {
 namespace {
 class PathOperation final : public CPoseOperation {
 public:
+    FIELDS(PathOperation)
+    END_FIELDS
     explicit PathOperation(CAnimNodePath* path) : m_pPath(path) {}
     CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override {
         *m_pPath = context.GetUpdateContext()->m_pVisualization->m_NodePath;
@@ -29,6 +31,7 @@ public:
 private:
     CAnimNodePath* m_pPath;
 };
+CLASS(PathOperation, CPoseOperation)
 } // namespace
 
 TEST(Visualization, KnowsTheNodeAtWork) {

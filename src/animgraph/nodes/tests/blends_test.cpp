@@ -4,6 +4,7 @@
 #include "animgraph/nodes/directionalblend.h"
 #include "animgraph/nodes/selector.h"
 #include "animgraph/nodes/sequence.h"
+#include "animgraph/poses/sampling.h"
 #include "nodetest.h"
 #include "standin/savedgame.h"
 
@@ -165,6 +166,32 @@ TEST(Blend2DNode, PlaysAnimationsAndChildrenInOneCycle) {
     test.Update();
     EXPECT_NEAR(test.GetHeight(), 100, 0.01f);
     EXPECT_NEAR(node.GetCycle(test.Context()), cycle, 0.1f);
+}
+
+TEST(Blend2DNode, WritesDownWhatItsPoseIsMadeOf) {
+    NodeTest test;
+    auto& node = test.Add<CBlend2DUpdateNode>();
+    for (int i = 0; i < 2; ++i) {
+        test.AddSequence("clip", 0);
+        BlendItem_t& item = node.m_items.emplace_back();
+        item.m_hSequence = i;
+        item.m_flDuration = 1;
+        item.m_vPos = {float(i), 0};
+    }
+    node.m_paramX = test.AddParameter(new CFloatAnimParameter);
+    test.SetParameter(node.m_paramX, 0.5f);
+    test.Update(0.1f);
+    test.Update(0.1f);
+    std::vector<std::string> steps;
+    for (const CPoseRecipe::Step& step : test.Context().GetPoseRecipe().GetSteps()) {
+        const Reflection::CTypeInfo& type = step.operation->GetTypeInfo();
+        EXPECT_TRUE(type.IsA(Reflection::TypeID("CPoseOperation")));
+        steps.push_back(type.GetName());
+        if (!type.FindField("cycle")) continue;
+        EXPECT_FLOAT_EQ(static_cast<const CFetchCyclePoseOperation*>(step.operation)->m_flCycle,
+                        node.GetCycle(test.Context()));
+    }
+    EXPECT_THAT(steps, ElementsAre("CFetchCyclePoseOperation", "CFetchCyclePoseOperation", "CBlendPoseOperation"));
 }
 
 TEST(Blend2DNode, PlaysBackwardsFromItsFirstUpdateOn) {

@@ -8,6 +8,8 @@ namespace {
 
 class CHeightPoseOperation final : public CPoseOperation {
 public:
+    FIELDS(CHeightPoseOperation)
+    END_FIELDS
     explicit CHeightPoseOperation(float height) : m_flHeight(height) {}
     CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override {
         CSmartPtr<CAnimPose> pose = context.AllocateBindPose();
@@ -18,6 +20,7 @@ public:
 private:
     float m_flHeight;
 };
+CLASS(CHeightPoseOperation, CPoseOperation)
 
 } // namespace
 
