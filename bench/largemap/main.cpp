@@ -56,18 +56,19 @@ public:
     }
     void Add(const std::string& row, std::initializer_list<std::function<void()>> steps) {
         double sum = 0;
-        std::printf("%-26s", row.c_str());
+        std::string times; // in one piece, since warnings may come meanwhile
         for (const auto& step : steps) {
             const std::clock_t begin = std::clock(); // of all threads: others may use the machine, too
             step();
             const double time = double(std::clock() - begin) * 1000 / CLOCKS_PER_SEC;
-            std::printf("%9.1f", time);
-            std::fflush(stdout);
+            times += CUtlString::CreateFormatted("%9.1f", time).c_str();
             sum += time;
         }
+        std::printf("%-26s%s", row.c_str(), times.c_str());
         if (const double before = std::exchange(m_Sums[row], sum); before > 0)
             std::printf("%*sx%.1f", int(9 * (6 - steps.size()) + 5), "", sum / before);
         std::printf("\n");
+        std::fflush(stdout);
     }
 
 private:
