@@ -134,13 +134,13 @@ private:
         uint32_t flags = 0;
         NavEditConnectionHandle_t connections[SIDE_COUNT];
         Corners corners;
-        int32_t slot = -1;
+        Handle handle;
     };
     struct Tag {
         using Handle = NavEditTagHandle_t;
         int32_t property = -1;
         NavEditTagHandle_t next;
-        int32_t slot = -1;
+        Handle handle;
     };
     struct Connection {
         using Handle = NavEditConnectionHandle_t;
@@ -148,7 +148,7 @@ private:
         NavEditConnectionHandle_t opposite, next;
         int32_t side = -1;
         bool isTraversable = false;
-        int32_t slot = -1;
+        Handle handle;
     };
 
     void MarkChanged(NavEditAreaHandle_t area, uint32_t flags);

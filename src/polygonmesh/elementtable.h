@@ -4,7 +4,7 @@
 //   struct Corner {
 //       using Handle = HalfEdgeHandle_t;
 //       VertexHandle_t vertex;
-//       int32_t slot = -1; // every record has one; it belongs to the table
+//       Handle handle; // every record has its own; it belongs to the table
 //   };
 //   CMeshElementTable<Corner> corners;
 //
@@ -30,8 +30,10 @@ public:
 
     // The index of the element's record, -1 for invalid and stale handles.
     int GetElementDataIndex(Handle handle) const {
+        const uint32_t index = handle.Index();
+        // Walks along a mesh wait for memory. So they read the record alone, as long as it is known where it lies.
+        if (m_bInOrder) return index < m_Records.size() && m_Records[index].handle == handle ? int(index) : -1;
         // A free slot's id never has the slot's own index, and the invalid index lies beyond all slots.
-        uint32_t index = handle.Index();
         return index < m_Slots.size() && m_Slots[index].id == handle.id ? m_Slots[index].record : -1;
     }
     bool IsValid(Handle handle) const { return GetElementDataIndex(handle) >= 0; }
@@ -49,7 +51,7 @@ public:
     std::span<const Record> Records() const { return m_Records; }
     // The invalid handle for an index without a record.
     Handle GetHandleByDataIndex(int index) const {
-        return m_Records.IsValidIndex(index) ? Handle{m_Slots[m_Records[index].slot].id} : Handle{};
+        return m_Records.IsValidIndex(index) ? m_Records[index].handle : Handle{};
     }
     CUtlVector<Handle> GetAllHandles() const; // in record order
 
@@ -74,6 +76,7 @@ private:
 
     CUtlVector<Record> m_Records;
     CUtlVector<Slot> m_Slots;
+    bool m_bInOrder = true; // each record has the index of its slot
     uint32_t m_nFirstFree = Handle::kIndexMask, m_nLastFree = Handle::kIndexMask;
     Record m_Empty, m_Scratch;
 };
@@ -83,7 +86,7 @@ private:
 template <class Record> CUtlVector<typename Record::Handle> CMeshElementTable<Record>::GetAllHandles() const {
     CUtlVector<Handle> handles;
     handles.reserve(m_Records.size());
-    for (const Record& record : m_Records) handles.push_back({m_Slots[record.slot].id});
+    for (const Record& record : m_Records) handles.push_back(record.handle);
     return handles;
 }
 
@@ -99,9 +102,9 @@ template <class Record> typename Record::Handle CMeshElementTable<Record>::AddEl
         index = uint32_t(m_Slots.size());
         m_Slots.push_back({index, Count()});
     }
+    m_bInOrder = m_bInOrder && int(index) == Count();
     m_Records.push_back(m_Empty);
-    m_Records.back().slot = int32_t(index);
-    return {m_Slots[index].id};
+    return m_Records.back().handle = {m_Slots[index].id};
 }
 
 template <class Record> bool CMeshElementTable<Record>::AddElements(int count) {
@@ -115,7 +118,10 @@ template <class Record> bool CMeshElementTable<Record>::RemoveElement(Handle han
     int index = GetElementDataIndex(handle);
     if (index < 0) return false;
     m_Records.FastRemove(index);
-    if (index < Count()) m_Slots[m_Records[index].slot].record = index;
+    if (index < Count()) {
+        m_Slots[m_Records[index].handle.Index()].record = index;
+        m_bInOrder = false;
+    }
 
     uint32_t freed = handle.Index();
     if (m_nLastFree == Handle::kIndexMask)
@@ -137,4 +143,5 @@ template <class Record> void CMeshElementTable<Record>::RemoveAll() {
     m_Records.clear();
     m_Slots.clear();
     m_nFirstFree = m_nLastFree = Handle::kIndexMask;
+    m_bInOrder = true;
 }

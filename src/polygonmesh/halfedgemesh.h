@@ -23,7 +23,7 @@ template <class Data> struct HalfEdgeMeshVertex_t {
     using Handle = VertexHandle_t;
     HalfEdgeHandle_t outgoing; // any half-edge that begins here; invalid for an isolated vertex
     Data data{};
-    int32_t slot = -1;
+    Handle handle;
 };
 
 template <class Data> struct HalfEdgeMeshHalfEdge_t {
@@ -32,14 +32,14 @@ template <class Data> struct HalfEdgeMeshHalfEdge_t {
     HalfEdgeHandle_t opposite, next;
     FaceHandle_t face; // invalid on an open side
     Data data{};
-    int32_t slot = -1;
+    Handle handle;
 };
 
 template <class Data> struct HalfEdgeMeshFace_t {
     using Handle = FaceHandle_t;
     HalfEdgeHandle_t firstHalfEdge;
     Data data{};
-    int32_t slot = -1;
+    Handle handle;
 };
 
 // Hears of every element as it comes, changes and goes, so that data kept elsewhere can follow. A source is an element

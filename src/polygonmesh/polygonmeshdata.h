@@ -21,7 +21,7 @@
 struct MeshVertexRecord_t {
     using Handle = VertexHandle_t;
     HalfEdgeHandle_t firstFaceVertex; // the corner added last; invalid while no face uses the vertex
-    int32_t slot = -1;
+    Handle handle;
 };
 
 struct MeshFaceVertexRecord_t {
@@ -31,20 +31,20 @@ struct MeshFaceVertexRecord_t {
     EdgeHandle_t edge; // to the next corner's vertex
     HalfEdgeHandle_t next, previous;
     HalfEdgeHandle_t nextAtVertex; // the last of the vertex's corners has none
-    int32_t slot = -1;
+    Handle handle;
 };
 
 struct MeshEdgeRecord_t {
     using Handle = EdgeHandle_t;
     VertexHandle_t vertexA, vertexB; // A has the lower handle index
-    int32_t slot = -1;
+    Handle handle;
 };
 
 struct MeshFaceRecord_t {
     using Handle = FaceHandle_t;
     HalfEdgeHandle_t firstFaceVertex;
     int32_t material = -1;
-    int32_t slot = -1;
+    Handle handle;
 };
 
 // Other values for some elements of a table, such as a facial expression. Entries name elements by the id of their

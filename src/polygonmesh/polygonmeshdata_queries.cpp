@@ -71,7 +71,7 @@ bool CPolygonMeshData::IsOpenVertex(VertexHandle_t vertex) const {
 
 CUtlVector<FaceHandle_t> CPolygonMeshData::GetFacesOfEdge(EdgeHandle_t edge) const {
     CUtlVector<FaceHandle_t> faces;
-    const auto [vertexA, vertexB, slot] = m_Edges[edge];
+    const auto [vertexA, vertexB, handle] = m_Edges[edge];
     auto collect = [&](VertexHandle_t vertex) {
         for (HalfEdgeHandle_t h = m_Vertices[vertex].firstFaceVertex; h; h = m_FaceVertices[h].nextAtVertex)
             if (m_FaceVertices[h].edge == edge) faces.push_back(m_FaceVertices[h].face);

@@ -5,7 +5,7 @@ namespace {
 struct Record {
     using Handle = VertexHandle_t;
     int value = -1;
-    int32_t slot = -1;
+    Handle handle;
 };
 
 } // namespace
