@@ -208,7 +208,7 @@ public:
     void SetProceduralUpdatesEnabled(bool enabled) { m_bProceduralUpdates = enabled; }
     bool AreProceduralUpdatesEnabled() const { return m_bProceduralUpdates; }
 
-    // --- Visibility: visibility.cpp -------------------------------------------------------------------------
+    // --- Visibility: visibility/visibility.cpp --------------------------------------------------------------
 
     enum DisplaySwitch_t : uint32_t {
         SHOW_PREFABS = 1,

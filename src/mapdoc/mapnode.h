@@ -300,7 +300,7 @@ public:
     virtual void OnPropertyChangedByVariable(const char* /*name*/, const char* /*oldValue*/, const char* /*newValue*/) {
     }
 
-    // --- Variables of the map: variables.cpp --------------------------------------------------------------
+    // --- Variables of the map: properties.cpp -------------------------------------------------------------
 
     const char* GetBoundVariable(const char* key) const; // null when there is none
     const char* GetBoundKey(const char* variable) const; // the first one
@@ -310,7 +310,7 @@ public:
     void ClearVariableBindings();
     void ApplyVariableValue(const char* variable, const char* value, bool withEntityNames = true);
 
-    // --- Identity and instances: identity.cpp -------------------------------------------------------------
+    // --- Identity and instances: instances/instance.cpp ---------------------------------------------------
 
     int GetEffectiveNodeID() const { return m_nNodeIDOverride >= 0 ? m_nNodeIDOverride : int(m_nNodeID); }
     void SetNodeIDOverride(int id) { m_nNodeIDOverride = id; }
@@ -355,7 +355,7 @@ public:
     // Work for the document's next frame: CreateProceduralUpdateJobs.
     void RequestProceduralUpdate();
 
-    // --- Helpers: helpers.cpp -----------------------------------------------------------------------------
+    // --- Helpers: mapnode.cpp -----------------------------------------------------------------------------
 
     std::span<const std::unique_ptr<CBaseHelper>> GetHelpers() const { return m_Helpers; }
     template <class Helper> Helper* FindHelper() const {

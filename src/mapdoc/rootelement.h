@@ -35,7 +35,7 @@ public:
     FIELD(CDmMemberElement<CVisibilityMgr>, m_VisibilityMgr, {}, .key = "visbility", MAP_OWNED) // spelled so in files
     FIELD(CDmMemberElement<CMapVariableSet>, m_Variables, {}, .key = "mapVariables", MAP_OWNED)
     FIELD(CDmMemberElement<CMapSelectionSet>, m_RootSelectionSet, {}, .key = "rootSelectionSet", MAP_OWNED)
-    // These are of types that have no class here yet.
+    // The classes of both lists are in snapshots/meshsnapshot.h.
     FIELD(CDmMemberElementArray<CDmElement>, m_ReferencedMeshSnapshots, {}, .key = "m_ReferencedMeshSnapshots")
     FIELD(CDmMemberVar<bool>, m_bIsCordoning, false, .key = "m_bIsCordoning", .elementFlags = DMATTRIBUTE_NOTIFY)
     FIELD(CDmMemberVar<bool>, m_bCordonsVisible, false, .key = "m_bCordonsVisible")

@@ -1,7 +1,7 @@
 #pragma once
 // The classes and enumerations of a module, in the order in which the module registers them.
 //
-// The list is a file of its own, for example modellib/classes.inc:
+// The list is a file of its own, for example modeldata/classes.inc:
 //
 //     ENUM_ROW(PieceShape_t)
 //     ROW(CGameDataNode)
@@ -9,8 +9,8 @@
 //
 // One source file of the module turns it into a ClassList:
 //
-//     #define CLASS_LIST g_ModelLibClasses
-//     #define CLASS_LIST_FILE "modellib/classes.inc"
+//     #define CLASS_LIST g_ModelDataClasses
+//     #define CLASS_LIST_FILE "modeldata/classes.inc"
 //     #include "schemalib/make_class_list.h"
 //
 // The list names the classes without their headers. A row without its class is an error when the program is linked.
