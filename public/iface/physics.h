@@ -85,8 +85,20 @@ protected:
     ~IPhysicsAggregate() = default;
 };
 
+// Hears when the host can't go on with a cloth, since what it is made of has changed. The cloth is destroyed meanwhile,
+// and may be made anew.
+class IPhysicsClothListener {
+public:
+    virtual void OnClothInvalidated() = 0;
+
+protected:
+    ~IPhysicsClothListener() = default;
+};
+
 class IPhysicsCloth {
 public:
+    virtual void SetDebugName(const char* /*name*/) {}
+    virtual void SetListener(IPhysicsClothListener* /*listener*/) {} // at first, null: nobody
     virtual const PhysFeModelDesc_t& GetModel() const = 0;
     virtual float GetScale() const = 0;
     virtual void SetScale(float scale) = 0;
@@ -118,6 +130,7 @@ struct PhysicsJointDesc_t {
 class IPhysicsWorld {
 public:
     virtual ~IPhysicsWorld() = default;
+    virtual void SetDebugName(const char* /*name*/) {}
     virtual void SetGravity(const Vector& gravity) = 0; // at first, 800 units/s² downwards
     virtual void Step(float seconds) = 0;
 

@@ -1,5 +1,7 @@
 // What a document puts off until the next frame.
 
+#include "iface/globals.h"
+#include "iface/physics.h"
 #include "mapdoc/nodetypes.h"
 #include "mapdoc/visibility/editscopes.h"
 #include "morv0/threads.h"
@@ -24,6 +26,7 @@ void CMapDoc::FrameUpdate(float elapsed) {
             node->OnFrameUpdate();
         else
             std::erase(m_PerFrameObjects, handle);
+    if (m_pClothWorld) m_pClothWorld->Step(0); // only the simulation moves cloth by itself
     UpdateDirtyProceduralObjects();
     hasChanged |= world->m_Bounds != CMapNode::Dirty::None;
     world->UpdateBounds();
@@ -62,6 +65,13 @@ void CMapDoc::DispatchDirtyRegions() {
                 }))
                 listener->OnRegionTouched(i);
     }
+}
+
+std::shared_ptr<IPhysicsWorld> CMapDoc::GetClothWorld() {
+    if (m_pClothWorld || !m_pRoot || !g_pPhysics) return m_pClothWorld;
+    m_pClothWorld = g_pPhysics->CreateWorld();
+    if (m_pClothWorld) m_pClothWorld->SetDebugName("MapDoc Cloth World");
+    return m_pClothWorld;
 }
 
 void CMapDoc::AddPerFrameObject(CMapNode* node) {

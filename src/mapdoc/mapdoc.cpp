@@ -106,6 +106,7 @@ void CMapDoc::SetFileName(const char* fullPath) {
 void CMapDoc::SetRootElement(CMapRootElement* root, MapDataReason) {
     if (m_pRoot) {
         GetWorld()->SetHolder(nullptr);
+        m_pClothWorld = nullptr;
         m_PerFrameObjects.clear();
         m_ProceduralNodes.clear();
         m_VisibilityQueue.clear();

@@ -21,6 +21,7 @@ class CEditScopeStack;
 class CSelection;
 class CTileSetMapMgr;
 class IMapParticleFactory;
+class IPhysicsWorld;
 
 enum MapDocFlags_t : uint32_t {
     MAPDOC_NOT_INTERACTIVE = 1, // for tools: hides what only editors need
@@ -199,6 +200,8 @@ public:
     // Does what has been put off: visibility, bounds, generated content. Seconds since the last time, for what moves.
     void FrameUpdate(float elapsed = 0);
     void AddPerFrameObject(CMapNode* node); // its OnFrameUpdate is called
+    // Where the host's physics library finds the cloth of all models in the map. Null: the host has no such library.
+    std::shared_ptr<IPhysicsWorld> GetClothWorld();
     void AddBoundsListener(IBoundingBoxChangeListener* listener) { m_BoundsListeners.push_back(listener); }
     void RemoveBoundsListener(IBoundingBoxChangeListener* listener) { std::erase(m_BoundsListeners, listener); }
     void AddDirtyBox(const AABB_t& region) { AddBoundsChange({{}, region}); } // something has changed there
@@ -272,6 +275,7 @@ private:
     std::vector<std::unique_ptr<IMapDocService>> m_Services; // in the order of MapDocService; some may be null
     std::vector<DmElementHandle_t> m_PerFrameObjects, m_ProceduralNodes, m_VisibilityQueue;
     std::vector<std::pair<DmElementHandle_t, MapNodeChange_t>> m_NotifyList;
+    std::shared_ptr<IPhysicsWorld> m_pClothWorld; // null until somebody asks
     std::vector<IBoundingBoxChangeListener*> m_BoundsListeners;
     std::vector<MapBoundsChange_t> m_BoundsChanges;          // since the last frame
     std::unordered_map<CMapNode*, bool> m_VisibilityChanges; // since the last event

@@ -4,7 +4,10 @@
 #include "iface/scenesystem.h"
 #include "modeldata/boneconstraints.h"
 #include "modeldata/bonepose.h"
+#include "modeldata/physicsaggregate.h"
+#include "modeldata/resourcedata.h"
 #include "schemalib/serialize.h"
+#include "toolmodels/cloth.h"
 #include "toolmodels/drawnmodel.h"
 #include "toolmodels/modelinstance.h"
 #include "toolmodels/previews/configmodel.h"
@@ -107,6 +110,11 @@ static IAnimationHelper::MaterialAttributes GetMaterialAttributes(const IAnimati
 }
 
 void CBaseToolsModelInstance::Update(float seconds) {
+    Animate(seconds);
+    UpdateCloth(seconds > 0);
+}
+
+void CBaseToolsModelInstance::Animate(float seconds) {
     const bool isLed = GetFollowedInstance() || HasFlags(MODELINSTANCE_EXTERNAL_POSE);
     if (!GetModelData() || !IsVisible() || !(m_pAnimation || isLed || !m_Children.empty())) return;
     {
@@ -121,7 +129,7 @@ void CBaseToolsModelInstance::Update(float seconds) {
                                        : IAnimationHelper::MaterialAttributes());
     PlaceDrawn(false);
     for (const auto& child : m_Children) {
-        child->Update(seconds);
+        child->Animate(seconds);
         child->PlaceDrawn(true);
     }
     UpdateBounds();
@@ -141,6 +149,24 @@ void CBaseToolsModelInstance::SetMaterialAttributes(const IAnimationHelper::Mate
     for (CSceneObject* object : objects) g_pSceneSystem->ObjectChanged(*object, SceneObjectChange::Attributes);
 }
 
+// --- Its cloth -------------------------------------------------------------------------------------------
+
+static bool HasClothData(const CModel* model) {
+    const KPhysXAggregateData_t* physics = model ? GetResourceData(model->m_hPhysicsData) : nullptr;
+    return physics && physics->m_pFeModel;
+}
+
+bool CBaseToolsModelInstance::HasCloth() const {
+    return HasClothData(GetModelData()) ||
+           std::ranges::any_of(m_Children, [](const auto& child) { return child->HasCloth(); });
+}
+
+void CBaseToolsModelInstance::UpdateCloth(bool isPlaying) {
+    if (!m_pCloth && HasClothData(GetModelData())) m_pCloth = std::make_unique<CModelInstanceCloth>(*this);
+    if (m_pCloth) m_pCloth->Update(isPlaying);
+    for (const auto& child : m_Children) child->UpdateCloth(isPlaying);
+}
+
 // --- Where its bones are --------------------------------------------------------------------------------
 
 bool CBaseToolsModelInstance::IsAnimatable() const {
@@ -158,8 +184,7 @@ std::optional<BonePlaces_t> CBaseToolsModelInstance::GetLeadingPose() const {
     return places;
 }
 
-// Bones that nobody leads stay as they are, seen from their parents, or hang as the model's cloth does.
-static void PlaceBones(const CModel& model, const BonePlaces_t& places, std::span<CTransform> pose) {
+std::vector<bool> PlaceBones(const CModel& model, const BonePlaces_t& places, std::span<CTransform> pose) {
     std::unordered_map<uint32_t, const CTransform*> byName;
     for (const auto& [name, place] : places.bones) byName.emplace(name.m_nHashCode, &place);
     std::vector<bool> isPlaced(pose.size());
@@ -170,7 +195,7 @@ static void PlaceBones(const CModel& model, const BonePlaces_t& places, std::spa
         const CTransform place = isLed ? *led->second : model.GetBindLocalTransform(bone);
         pose[size_t(bone)] = parent < 0 || isLed ? place : ConcatCTransforms(pose[size_t(parent)], place);
     }
-    CompleteBonePose(model, {}, pose, &isPlaced);
+    return isPlaced;
 }
 
 // Moves the bones and morphs that follow others.
@@ -213,7 +238,10 @@ void CBaseToolsModelInstance::UpdatePose() {
             std::memcpy(m_FlexWeights.data(), &output.m_Data[offset], size);
         SolveConstraints(*model);
     }
-    if (leading) PlaceBones(*model, *leading, m_Pose);
+    if (leading) {
+        std::vector<bool> isPlaced = PlaceBones(*model, *leading, m_Pose);
+        CompleteBonePose(*model, {}, m_Pose, &isPlaced); // others may hang as the model's cloth does
+    }
     if (m_ForcedFlexWeights) {
         m_FlexWeights = *m_ForcedFlexWeights;
         m_FlexWeights.resize(morphs);

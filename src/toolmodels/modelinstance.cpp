@@ -3,6 +3,7 @@
 #include "iface/globals.h"
 #include "modeldata/boneconstraints.h"
 #include "modeldata/resourcedata.h"
+#include "toolmodels/cloth.h"
 #include "toolmodels/drawnmodel.h"
 #include "toolmodels/instancemanager.h"
 #include "toolmodels/previews/attachedpreviews.h"
@@ -43,8 +44,10 @@ void CBaseToolsModelInstance::ModelChanged() {
     m_FlexWeights.clear();
     m_pConstrainedModel = nullptr;
     m_bPoseDirty = true;
+    m_pCloth = nullptr;
     SetupAnimation();
     StateChanged(true);
+    UpdateCloth(); // nobody may call Update for a model that stands still
 }
 
 void CBaseToolsModelInstance::Reload() {

@@ -18,8 +18,10 @@
 
 class CBoneConstraintBase;
 class CModelAttachedPreviews;
+class CModelInstanceCloth;
 class CModelRayTracing;
 class CToolModelInstance_ConfigNode;
+class IPhysicsWorld;
 struct DrawnModelInstance_t;
 struct ModelConfigAffectedState_t;
 
@@ -39,6 +41,9 @@ struct BonePlaces_t {
     std::vector<std::pair<CUtlStringToken, CTransform>> bones{};
     bool operator==(const BonePlaces_t&) const = default;
 };
+// Fills the model's pose with them. Bones that aren't named stay as they are, seen from their parents. Returns which
+// ones are named.
+std::vector<bool> PlaceBones(const CModel& model, const BonePlaces_t& places, std::span<CTransform> pose);
 
 // For one way of showing the instance; what is left out is as the instance has it.
 struct ModelInstanceRenderParams {
@@ -125,6 +130,9 @@ public:
     void Update(float seconds);
     std::span<const CTransform> GetBoneTransforms(); // where the bones are now; empty without any
     std::span<const float> GetFlexWeights();
+    // Its cloth, and that of attached models, in the physics world: brings it to where they are. Update does so, too.
+    void UpdateCloth(bool isPlaying = false);
+    bool HasCloth() const; // in the files of these models
 
     // --- Drawing and picking: rendering.cpp -------------------------------------------------------------------
 
@@ -166,6 +174,10 @@ public:
     virtual std::optional<BonePlaces_t> GetExternalPose() const { return {}; } // where its bones are, whatever it plays
     virtual CBaseToolsModelInstance* GetFollowedInstance() const { return nullptr; } // its bones lead those here
     virtual bool FollowsFlexWeights() const { return false; }
+    // Where the host finds its cloth, by the name of whom it belongs to. Null: nowhere.
+    virtual std::shared_ptr<IPhysicsWorld> GetPhysicsWorld() const { return nullptr; }
+    virtual bool WantsSoftBody() const { return true; }
+    virtual CUtlString GetDebugName() const { return ""; }
 
     virtual void OnModelChanged() {}    // its file was read again
     virtual void OnInstanceChanged() {} // it looks different: draw it again
@@ -185,6 +197,7 @@ private:
 
     void InvalidatePose();
     void SetupAnimation();
+    void Animate(float seconds);
     void PlaySequence(int sequence);
     void UpdatePose();
     void SolveConstraints(const CModel& model);
@@ -230,6 +243,7 @@ private:
     // Copies of the model's, since each keeps what it has seen of the pose.
     std::vector<std::unique_ptr<CBoneConstraintBase>> m_Constraints;
     const CModel* m_pConstrainedModel = nullptr;
+    std::unique_ptr<CModelInstanceCloth> m_pCloth; // null: the model has none
 };
 
 // Whether the mesh is shown with these groups, at a level of detail.

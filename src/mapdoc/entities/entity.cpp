@@ -167,6 +167,12 @@ void CMapEntity::CreateHelpers() {
     model->DropBakedLight();
 }
 
+void CMapEntity::OnFrameUpdate() {
+    for (const auto& helper : GetHelpers())
+        if (const auto* model = dynamic_cast<const CModelHelper*>(helper.get()); model && model->GetInstance())
+            model->GetInstance()->UpdateCloth();
+}
+
 std::optional<AABB_t> CMapEntity::GetOwnBox() const {
     AABB_t box;
     if (GetGameClass() && GetGameClass()->m_Bounds) {

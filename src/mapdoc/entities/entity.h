@@ -47,6 +47,7 @@ public:
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
     void Render(CToolRenderContext& context) override;
+    void OnFrameUpdate() override;                                                        // while its model has cloth
     RayTracingEnvironment* UpdateRayTraceGeometry(const CMapInstancePath& view) override; // of its model
     void CreateHelpers() override;
     void PostLoadFromFile() override;

@@ -8,14 +8,13 @@
 #include "mapdoc/paths/path.h"
 #include "mapdoc/paths/pathcollision.h"
 #include "mapdoc/paths/tubemesh.h"
-#include "mapdoc/physicspreview/clothsync.h"
 #include "mapdoc/terrain/ground.h"
 #include "mapdoc/world/modelinstance.h"
 #include "meshprocessing/bonelist.h"
 #include "modeldata/model.h"
 #include "modeldata/physicsaggregate.h"
 #include "modeldata/resourcedata.h"
-#include "toolmodels/modelinstance.h"
+#include "toolmodels/cloth.h"
 
 static CTransform WithoutScale(const CTransform& transform) { return {transform.position, 1, transform.orientation}; }
 static CTransform ScaledPart(const matrix3x4_t& bindPose, float scale) {
@@ -141,7 +140,11 @@ void CPhysicsObject::FollowModel(const MapModelRecord_t& record, std::span<const
 void CPhysicsObject::SyncCloth(std::span<const MapBone_t> posed, bool beginsAnew) {
     m_ClothPlace = m_Place;
     m_ClothBones.assign(posed.begin(), posed.end());
-    SyncClothState(*m_pCloth, *m_Source.loaded, m_Place, m_Source.scale, posed, beginsAnew);
+    const Vector& scale = m_Source.scale;
+    const float size = std::cbrt(std::abs(scale.x * scale.y * scale.z)); // also of mirrored models
+    BonePlaces_t bones;
+    for (const MapBone_t& bone : posed) bones.bones.emplace_back(CUtlStringToken(bone.name), bone.transform);
+    SyncClothState(*m_pCloth, *m_Source.loaded, {m_Place.position, size, m_Place.orientation}, bones, beginsAnew);
 }
 
 void CPhysicsObject::AddBodies(const char* name) {

@@ -80,6 +80,7 @@ public:
     // As its node does, where the node is.
     virtual void Render(CToolRenderContext& /*context*/, const MapModelDrawing_t& /*drawing*/ = {}) {}
     virtual void HitTest(CHitTestQuery& query, void* owner) = 0;
+    virtual void UpdateCloth() {} // brings it to where the model is; there may be cloth or not, by the node's keys
 
     // The groups of meshes, a bit each, that are seen with this model state of an entity.
     virtual uint64_t GetMeshGroupsOfState(const char* /*modelState*/) const { return 0; }

@@ -23,6 +23,9 @@ public:
     bool NeedsAnimationHelper() const override { return m_Parent.NeedsAnimationHelper(); }
     CBaseToolsModelInstance* GetFollowedInstance() const override;
     bool FollowsFlexWeights() const override { return m_bFollowsFlexWeights; }
+    std::shared_ptr<IPhysicsWorld> GetPhysicsWorld() const override { return m_Parent.GetPhysicsWorld(); }
+    bool WantsSoftBody() const override { return m_Parent.WantsSoftBody(); }
+    CUtlString GetDebugName() const override { return m_Parent.GetDebugName(); }
     void OnInstanceChanged() override { m_Parent.OnInstanceChanged(); } // which draws it
     void OnModelChanged() override { m_Parent.UpdateGeometry(); }
 

@@ -26,7 +26,8 @@ std::vector<MapModelDrawCall_t> CTolmerModelInstance::GetDrawCalls() const {
     std::vector<MapModelDrawCall_t> calls;
     const CModel* model = GetModelData();
     if (!model || !g_pMeshSystem) return calls;
-    const uint64_t groups = ComputeMeshGroupMask(model, GetModelState().GetBodyGroupChoices());
+    const uint64_t groups =
+        GetForcedMeshGroups().value_or(ComputeMeshGroupMask(model, GetModelState().GetBodyGroupChoices()));
     for (int mesh = 0; mesh < model->m_Meshes.Count(); ++mesh) {
         int drawCall = 0;
         for (const MeshGeometry_t& part : g_pMeshSystem->GetGeometry(GetModel(), mesh))
@@ -297,13 +298,36 @@ std::optional<BonePlaces_t> CTolmerModelInstance::GetExternalPose() const {
     return places;
 }
 
+std::shared_ptr<IPhysicsWorld> CTolmerModelInstance::GetPhysicsWorld() const {
+    CMapDoc* document = m_Owner.GetMapDoc();
+    return document ? document->GetClothWorld() : nullptr;
+}
+
+bool CTolmerModelInstance::WantsSoftBody() const {
+    const auto* entity = ElementCast<CMapGameDataNode>(&m_Owner);
+    if (!entity || !entity->GetMapDoc()) return false;
+    const auto isOfClass = [&](const char* name) { return K_stricmp_fast(entity->GetGameClassName(), name) == 0; };
+    if (isOfClass("ent_trel_tree")) return entity->GetKeyValueInt("cloth", 0) != 0;
+    return !isOfClass("prop_static") && !isOfClass("static_prop");
+}
+
+CUtlString CTolmerModelInstance::GetDebugName() const {
+    return CUtlString::CreateFormatted("{Tolmer node %d} %s", m_Owner.GetEffectiveNodeID(), m_Owner.GetName());
+}
+
 void CTolmerModelInstance::OnModelChanged() {
     m_Owner.InvalidateBounds();
     if (auto* helper = const_cast<CModelHelper*>(GetHelper())) helper->UpdateMeshSnapshots(true);
     // What users can choose may be something else now.
     if (const CMapDoc* document = m_Owner.GetMapDoc()) document->FireEvent(kMapNodeAttributeListChanged, &m_Owner);
 }
-void CTolmerModelInstance::OnInstanceChanged() { m_Owner.InvalidateRenderables(); }
+void CTolmerModelInstance::OnInstanceChanged() {
+    m_Owner.InvalidateRenderables();
+    CMapDoc* document = m_Owner.GetMapDoc();
+    if (m_bFollowsCloth || !document || !HasCloth()) return;
+    document->AddPerFrameObject(&m_Owner);
+    m_bFollowsCloth = true;
+}
 void CTolmerModelInstance::OnBoundsChanged() { m_Owner.InvalidateBounds(); }
 
 static CUtlString GetViewName(const CMapNode& owner, const CToolRenderContext& context) {

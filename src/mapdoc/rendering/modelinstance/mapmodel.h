@@ -41,6 +41,7 @@ public:
 
     void Render(CToolRenderContext& context, const MapModelDrawing_t& drawing) override;
     void HitTest(CHitTestQuery& query, void* owner) override { CBaseToolsModelInstance::HitTest(query, owner); }
+    void UpdateCloth() override { CBaseToolsModelInstance::UpdateCloth(); }
     MapModelVertices_t GetVertices(int mesh, int drawCall) const override;
     CUtlString GetMeshName(int mesh) const override;
     void SetVertexField(const char* view, int mesh, int drawCall, const char* name,
@@ -75,6 +76,9 @@ public:
     bool ShouldDrawRaytraceData() const override;
     bool PreviewMotionExtraction() const override;
     std::optional<BonePlaces_t> GetExternalPose() const override;
+    std::shared_ptr<IPhysicsWorld> GetPhysicsWorld() const override;
+    bool WantsSoftBody() const override;
+    CUtlString GetDebugName() const override;
 
     void OnModelChanged() override;
     void OnInstanceChanged() override;
@@ -90,6 +94,7 @@ private:
 
     CMapNode& m_Owner;
     matrix3x4_t m_Place;
+    bool m_bFollowsCloth = false; // its entity calls UpdateCloth in each frame
     // Of single views, by FormatNodeIDPath.
     std::map<CUtlString, std::vector<ModelVertexField_t>> m_VertexFields;
     std::map<CUtlString, MapReplacedMaterials_t> m_ReplacedMaterials;

@@ -1,0 +1,197 @@
+#include "fgdlib/parser.h"
+#include "iface/assetsystem.h"
+#include "iface/globals.h"
+#include "iface/physics.h"
+#include "mapdoc/editoroptions.h"
+#include "mapdoc/entities/entity.h"
+#include "mapdoc/rendering/modelinstance/modelfactory.h"
+#include "mapdoc/tests/testmap.h"
+#include "modeldoc/modeldoc.h"
+#include "morv0_perproject/schemainstall.h"
+#include "movieobjects/movieobjects.h"
+#include "standin_render/models/models.h"
+#include "standin_render/renderer.h"
+
+extern const ClassList g_ModelLoadClasses;
+
+namespace {
+
+std::string ModelWith(const std::string& nodes) {
+    return "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
+           "format:modeldoc32:version{c5dcef98-b629-46ab-88e3-a17c005c935e} -->\n{ rootNode = { _class = \"RootNode\" "
+           "children = [ " +
+           nodes + " ] } }";
+}
+
+// A rope of two bones, of which the first holds it.
+const std::string kFlag = ModelWith(R"({ _class = "Skeleton" children = [
+    { _class = "Bone" name = "a" children = [ { _class = "Bone" name = "b" origin = [ 10.0, 0.0, 0.0 ] } ] } ] },
+    { _class = "Softbody" children = [
+        { _class = "ClothNode" name = "node_a" cloth_node_root_bone = "a" is_static_node = true },
+        { _class = "ClothNode" name = "node_b" cloth_node_root_bone = "b" is_static_node = false },
+        { _class = "ClothSpring" cloth_node_0 = "node_a" cloth_node_1 = "node_b" } ] })");
+
+// Writes down what cloth there is.
+struct Cloth final : IPhysicsCloth {
+    explicit Cloth(const PhysFeModelDesc_t& data) : model(data) {}
+    const PhysFeModelDesc_t& GetModel() const override { return model; }
+    void SetDebugName(const char* text) override { name = text; }
+    void SetListener(IPhysicsClothListener* other) override { listener = other; }
+    float GetScale() const override { return 1; }
+    void SetScale(float) override {}
+    void Reset() override {}
+    void SetPaused(bool paused) override { isPaused = paused; }
+    std::span<Vector4D> GetNodePositions() override { return positions; }
+    void SetAnimation(std::span<const int16_t>, std::span<const CTransform>) override {}
+    std::span<const CTransform> UpdateControlTransforms() override { return {}; }
+    void GetBounds(Vector*, Vector*) const override {}
+
+    const PhysFeModelDesc_t& model;
+    std::string name;
+    IPhysicsClothListener* listener = nullptr;
+    bool isPaused = true;
+    std::vector<Vector4D> positions = std::vector<Vector4D>(2);
+};
+
+struct Physics final : IPhysics2Interface {
+    struct World final : IPhysicsWorld {
+        explicit World(Physics& owner) : physics(owner) { ++physics.worlds; }
+        ~World() override {
+            EXPECT_TRUE(physics.cloths.empty()) << "something is left";
+            --physics.worlds;
+        }
+        void SetDebugName(const char* name) override { EXPECT_STREQ(name, "MapDoc Cloth World"); }
+        void SetGravity(const Vector&) override {}
+        void Step(float seconds) override { EXPECT_EQ(seconds, 0); }
+        IPhysicsBody* CreateBody() override { return nullptr; }
+        void DestroyBody(IPhysicsBody*) override {}
+        IPhysicsAggregate* CreateAggregate(const KPhysXAggregateData_t&, const CTransform&) override { return nullptr; }
+        void DestroyAggregate(IPhysicsAggregate*) override {}
+        IPhysicsCloth* CreateCloth(const PhysFeModelDesc_t& model) override {
+            ++physics.made;
+            return physics.cloths.emplace_back(std::make_unique<Cloth>(model)).get();
+        }
+        void DestroyCloth(IPhysicsCloth* cloth) override {
+            std::erase_if(physics.cloths, [cloth](const auto& other) { return other.get() == cloth; });
+        }
+        IPhysicsJoint* CreateJoint(const PhysicsJointDesc_t&) override { return nullptr; }
+        void DestroyJoint(IPhysicsJoint*) override {}
+        Physics& physics;
+    };
+    RnHull_t* CreateHull(int32_t, const Vector*) override { return nullptr; }
+    void DestroyHull(RnHull_t*) override {}
+    std::unique_ptr<IPhysicsWorld> CreateWorld() override { return std::make_unique<World>(*this); }
+
+    int worlds = 0, made = 0;
+    std::vector<std::unique_ptr<Cloth>> cloths;
+};
+
+struct ShownModelsTest : MapDocTest {
+    ShownModelsTest() {
+        static const bool isFirst = [this] {
+            g_pDataModel->AddElementClasses(g_MovieObjectClasses);
+            m_Workspace.Write("game/village/props.fgd", R"(
+                @PointClass studio() = prop_dynamic : "Prop" [ model(studio) : "Model" ]
+                @PointClass studio() = prop_static : "Prop" [ model(studio) : "Model" ]
+                @PointClass studio() = ent_trel_tree : "Tree" [ model(studio) : "Model" ])");
+            FGDErrors_t errors;
+            const CUtlString files[] = {"props.fgd"};
+            return LoadFGDFiles(GetEditorOptions().GetGameDataForModify(), files, errors);
+        }();
+        EXPECT_TRUE(isFirst);
+        const SchemaLibrary library[] = {{"modelloadlib", &g_ModelLoadClasses}};
+        RegisterAllSchemaData(*g_pSchemaSystem, library);
+        if (!IsModelDocLibInitialized()) InitModelDocLib();
+        m_Workspace.Write("content/village/models/flag.kmdl", kFlag);
+        m_Workspace.Write("content/village/models/crate.kmdl", ModelWith(""));
+        m_Workspace.Write("content/village/models/lamp.kmdl", ModelWith(""));
+        g_pPhysics = &physics;
+    }
+    ~ShownModelsTest() override {
+        m_Map.ReleaseMapFile();
+        EXPECT_EQ(physics.worlds, 0);
+        g_pPhysics = previousPhysics;
+    }
+
+    CMapEntity* AddProp(const char* name, const char* model, const Vector& place = {},
+                        const char* type = "prop_dynamic") {
+        auto* prop = m_Map.CreateNode<CMapEntity>(name);
+        prop->SetGameClassName(type);
+        prop->SetKeyValue("model", model);
+        prop->SetOrigin(place);
+        return prop;
+    }
+
+    IPhysics2Interface* const previousPhysics = g_pPhysics;
+    Physics physics;
+    StandInRenderer renderer;
+    StandInModels models;
+    CMapModelFactory factory;
+};
+
+} // namespace
+
+TEST_F(ShownModelsTest, PhysicsKnowsTheClothOfPropsThatMoveInTheGame) {
+    const struct {
+        const char *type, *key;
+        size_t cloths;
+    } cases[] = {{"prop_static", "", 0}, {"ent_trel_tree", "", 0}, {"ent_trel_tree", "1", 1}, {"prop_dynamic", "", 1}};
+    for (const auto& [type, key, cloths] : cases) {
+        CMapEntity* prop;
+        {
+            const CUndoScope undo("Make");
+            prop = AddProp("flag", "models/flag.kmdl", {}, type);
+        }
+        m_Map.FrameUpdate();
+        if (*key) {
+            const CUndoScope undo("Change");
+            prop->SetKeyValue("cloth", key);
+        }
+        m_Map.FrameUpdate();
+        EXPECT_EQ(physics.cloths.size(), cloths) << type << key;
+        const CUndoScope undo("Delete");
+        m_Map.DeleteNode(prop);
+        EXPECT_TRUE(physics.cloths.empty()) << type << key;
+    }
+}
+
+TEST_F(ShownModelsTest, ClothIsWhereItsModelIs) {
+    CMapEntity* flag;
+    {
+        const CUndoScope undo("Make");
+        flag = AddProp("flag", "models/flag.kmdl", {100, 0, 0});
+    }
+    const auto getEnd = [&] {
+        m_Map.FrameUpdate();
+        EXPECT_EQ(physics.cloths.size(), 1u);
+        return physics.cloths.size() == 1 ? physics.cloths[0]->positions[1].x : 0;
+    };
+    EXPECT_EQ(getEnd(), 110);
+    ASSERT_EQ(physics.cloths.size(), 1u);
+    EXPECT_FALSE(physics.cloths[0]->isPaused);
+    EXPECT_EQ(
+        physics.cloths[0]->name,
+        CUtlString::CreateFormatted("{Tolmer node %d} flag : models/flag.kmdl", flag->GetEffectiveNodeID()).Get());
+    {
+        const CUndoScope undo("Move");
+        flag->SetOrigin({200, 0, 0});
+        flag->SetScales({2, 2, 2});
+    }
+    EXPECT_EQ(getEnd(), 220);
+    {
+        const CUndoScope undo("Delete");
+        m_Map.DeleteNode(flag);
+    }
+    EXPECT_TRUE(physics.cloths.empty());
+    g_pDataModel->Undo();
+    EXPECT_EQ(getEnd(), 220);
+
+    int made = physics.made;
+    physics.cloths[0]->listener->OnClothInvalidated();
+    EXPECT_EQ(getEnd(), 220);
+    EXPECT_EQ(physics.made, ++made);
+    m_Workspace.Write("content/village/models/flag.kmdl", kFlag + "\n");
+    g_pAssetSystem->NotifyPathChanged("c:/content/village/models/flag.kmdl");
+    EXPECT_EQ(getEnd(), 220);
+    EXPECT_GT(physics.made, made);
+}
