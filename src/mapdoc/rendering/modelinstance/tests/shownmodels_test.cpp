@@ -4,6 +4,7 @@
 #include "iface/physics.h"
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/entities/entity.h"
+#include "mapdoc/entities/modelregistry.h"
 #include "mapdoc/rendering/modelinstance/modelfactory.h"
 #include "mapdoc/tests/testmap.h"
 #include "modeldoc/modeldoc.h"
@@ -130,6 +131,49 @@ struct ShownModelsTest : MapDocTest {
 };
 
 } // namespace
+
+TEST_F(ShownModelsTest, AreListedWithEachPlaceAsItIsNow) {
+    CMapEntity *crates[3], *lamp;
+    {
+        const CUndoScope undo("Make");
+        for (int i = 0; i < 3; ++i) crates[i] = AddProp("crate", "models/crate.kmdl", {float(i), 0, 0});
+        lamp = AddProp("lamp", "models/lamp.kmdl", {9, 0, 0});
+        lamp->m_vecHitNormal = Vector(1, 0, 0);
+    }
+    const auto list = [&] {
+        std::string text;
+        for (const auto& [model, instances] : CMapWorldModelRegistry(*m_Map.GetWorld())) {
+            text += model.Get();
+            for (const auto& instance : instances) text += CUtlString::CreateFormatted(" %g", instance.origin.x).Get();
+            text += "\n";
+        }
+        return text;
+    };
+    const std::string all = "models/crate.kmdl 0 1 2\nmodels/lamp.kmdl 9\n";
+    EXPECT_EQ(list(), all);
+    const CMapWorldModelRegistry registry(*m_Map.GetWorld());
+    EXPECT_EQ(std::next(registry.begin())->instances[0].hitNormal, Vector(1, 0, 0));
+    const int id = crates[0]->GetEffectiveNodeID();
+    EXPECT_TRUE(registry.HasNode(id));
+    {
+        const CUndoScope undo("Delete");
+        m_Map.DeleteNode(crates[0]);
+    }
+    EXPECT_EQ(list(), "models/crate.kmdl 1 2\nmodels/lamp.kmdl 9\n");
+    EXPECT_FALSE(CMapWorldModelRegistry(*m_Map.GetWorld()).HasNode(id));
+    {
+        const CUndoScope undo("Change");
+        crates[1]->SetKeyValue("model", "models/lamp.kmdl");
+    }
+    EXPECT_EQ(list(), "models/lamp.kmdl 1 9\nmodels/crate.kmdl 2\n");
+    {
+        const CUndoScope undo("Move");
+        lamp->SetOrigin({5, 0, 0});
+    }
+    EXPECT_EQ(list(), "models/lamp.kmdl 1 5\nmodels/crate.kmdl 2\n");
+    for (int i = 0; i < 3; ++i) g_pDataModel->Undo();
+    EXPECT_EQ(list(), all);
+}
 
 TEST_F(ShownModelsTest, PhysicsKnowsTheClothOfPropsThatMoveInTheGame) {
     const struct {
