@@ -73,7 +73,7 @@ Color CAnimParameterBase::GetDisplayColor() const {
 // --- Single types ---------------------------------------------------------------------------------------
 
 CAnimVariant CEnumAnimParameter::FindOptionByToken(CUtlStringToken token) const {
-    for (int i = 0; i < std::min(m_enumOptions.Count(), 256); ++i)
+    for (int i = 0; i < std::min(m_enumOptions.Count(), 255); ++i)
         if (CUtlStringToken(std::string_view(m_enumOptions[i])) == token) return uint8_t(i);
     return GetDefaultValue();
 }

@@ -127,7 +127,7 @@ public:
     CUtlString GetOptionIdentifier(int option) const; // in expressions: "ENUM_STANCE_CROUCH"
 
 private:
-    uint8_t GetLastOption() const { return m_enumOptions.IsEmpty() ? 0 : uint8_t(m_enumOptions.Count() - 1); }
+    uint8_t GetLastOption() const { return uint8_t(std::clamp(m_enumOptions.Count() - 1, 0, 254)); } // 255 is none
 };
 
 class CIntAnimParameter final : public CAnimParameterBase {

@@ -129,6 +129,9 @@ TEST(Parameters, LimitTheirValues) {
     CEnumAnimParameter stance;
     EXPECT_EQ(stance.ClampValue(uint8_t(3)), uint8_t(0));
     stance.m_name = "Move Style";
+    stance.m_enumOptions.resize(257);
+    EXPECT_EQ(stance.ClampValue(uint8_t(7)), CAnimVariant(uint8_t(7)));
+    EXPECT_EQ(stance.GetMaxValue(), CAnimVariant(uint8_t(254))); // 255 stands for none
     stance.m_enumOptions = {"Idle", "Run Fast!"};
     EXPECT_EQ(stance.ClampValue(uint8_t(5)), uint8_t(1));
     EXPECT_EQ(stance.GetOptionIdentifier(1), "ENUM_MOVE_STYLE_RUN_FAST");
