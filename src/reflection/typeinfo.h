@@ -285,7 +285,9 @@ public:
     int GetCount() const;
     bool SetCount(int count) const;        // new elements are null or have their defaults
     CValueRef GetElement(int index) const; // an owned object as what it is; empty for null
-    int AddElement() const;                // its index
+    // Stores a copy of the value, or null for an empty one where elements are objects. False when it doesn't fit.
+    bool SetElement(int index, const CValueRef& value) const;
+    int AddElement() const; // its index
     bool RemoveElement(int index) const;
 
 private:

@@ -115,6 +115,19 @@ CValueRef CArrayRef::GetElement(int index) const {
     return type.m_Type.kind == TypeKind::Pointer ? element.Dereference() : element;
 }
 
+bool CArrayRef::SetElement(int index, const CValueRef& value) const {
+    if (index < 0 || index >= GetCount() || m_Value.IsConst()) return false;
+    const CTypeInfo& type = *m_Value.m_pType->GetElementType();
+    void* element = Operate(VECTOR_ELEMENT, index);
+    if (type.m_Type.kind != TypeKind::Pointer) return type.Assign({type, element}, value);
+    void* object = value.As(type.GetElementType()->GetTypeID());
+    if (value.IsValid() && !object) return false;
+    void* copy = object ? CloneObject(*type.m_Type.classInfo, object) : nullptr;
+    if (object && !copy) return false;
+    type.m_Type.pointer->set(element, copy);
+    return true;
+}
+
 int CArrayRef::AddElement() const { return SetCount(GetCount() + 1) ? GetCount() - 1 : -1; }
 
 bool CArrayRef::RemoveElement(int index) const {

@@ -190,6 +190,12 @@ TEST(Values, OfArraysAreReferredToAsWhatTheyAre) {
     const CArrayRef nodes(group.GetTypeInfo().FindField("nodes")->Get(value));
     EXPECT_EQ(nodes.AddElement(), 0);
     EXPECT_FALSE(nodes.GetElement(0).IsValid()) << "null";
+    CTestGroup other;
+    other.m_nOwner = 3;
+    EXPECT_TRUE(nodes.SetElement(0, CValueRef::To(other)));
+    EXPECT_EQ(nodes.GetElement(0).Read<CTestGroup>()->m_nOwner, 3);
+    EXPECT_FALSE(nodes.SetElement(0, GetTypeInfo<int>().FromText("5")));
+    EXPECT_FALSE(nodes.SetElement(1, CValueRef::To(other)));
     group.m_Nodes.push_back(new CTestGroup);
     EXPECT_EQ(nodes.GetElement(1).GetTypeInfo(), &GetTypeInfo<CTestGroup>());
     EXPECT_EQ(*group.GetTypeInfo().FindField("count")->Get(value).Read<int>(), 2);
