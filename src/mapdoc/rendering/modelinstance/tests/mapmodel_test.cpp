@@ -14,6 +14,7 @@
 #include "mapdoc/world/extravertexdata.h"
 #include "mapdoc/world/group.h"
 #include "mapdoc/world/modelhelper.h"
+#include "mapdoc/world/posedbones.h"
 #include "mapdoc/worldraytrace.h"
 #include "modeldoc/modeldoc.h"
 #include "morv0_perproject/schemainstall.h"
@@ -389,4 +390,39 @@ TEST_F(MapModelTest, AppearsWhenItsFileIsWritten) {
     m_Workspace.Write("content/village/models/late.kmdl", ModelWith(""));
     g_pAssetSystem->NotifyPathChanged("c:/content/village/models/late.kmdl");
     EXPECT_TRUE(prop->FindHelper<CModelHelper>());
+}
+
+TEST_F(MapModelTest, WhatItCollidesWithIsWhereItsBonesAreAndIsClicked) {
+    DescribeProps();
+    m_Workspace.Write("content/village/models/ball.kmdl", ModelWith(R"({ _class = "PhysicsShapeList" children = [
+        { _class = "PhysicsShapeSphere" parent_bone = "root" radius = 3.0 } ] })"));
+    auto* prop = m_Map.CreateNode<CMapEntity>("");
+    const auto draw = [&](const char* gameClass) {
+        prop->ChangeGameClass(gameClass);
+        prop->SetKeyValue("model", "models/ball.kmdl");
+        if (!prop->FindHelper<CModelHelper>())
+            prop->AttachHelper(CreateMapHelper({"studio", {}, KeyValues3()}, *prop, MapHelperLevel::ForEditing));
+        drawn.Clear();
+        CToolRenderContext context({.world = world, .binding = &drawn});
+        prop->FindHelper<CModelHelper>()->Render(context);
+    };
+    GetEditorOptions().m_bShowCollisionOnly = true;
+    draw("prop_static");
+    GetEditorOptions().m_bShowCollisionOnly = false;
+    CHitTestQuery click(
+        Ray_t{.start = {Vector(-2, 0, 50)}, .delta = {Vector(0, 0, -100)}, .startOffset = {}, .extents = {}});
+    drawn.HitTest(click); // beside its surface
+    ASSERT_FALSE(click.GetResults().empty());
+    EXPECT_EQ(click.GetResults()[0].owner, static_cast<CMapNode*>(prop));
+
+    GetEditorOptions().m_General.m_bShowCollisionModels = true;
+    prop->ChangeGameClass("prop_doll");
+    const MapBone_t posed{"root", {{100, 0, 0}, 1, {}}};
+    SetPosedBones(*prop, {&posed, 1});
+    draw("prop_doll");
+    GetEditorOptions().m_General.m_bShowCollisionModels = false;
+    const auto isBall = [](const CSceneObject* object) {
+        return (object->bounds.m_vMinBounds - Vector(97, -3, -3)).Length() < 0.5f;
+    };
+    EXPECT_TRUE(std::ranges::any_of(world->GetObjects(), isBall));
 }
