@@ -98,6 +98,7 @@ int CDmeLogLayer::FindKeyWithinTolerance(DmeTime_t time, int64_t tolerance) cons
 
 template <class T> int CDmeTypedLogLayer<T>::GetValueCount() const {
     if (!IsCompressed()) return m_Values.Count();
+    if constexpr (!kIsCompressible<T>) return m_Times.Count();
     if (m_nCompressedKeys < 0) m_nCompressedKeys = CountCompressedKeys(m_Compressed);
     return m_nCompressedKeys;
 }

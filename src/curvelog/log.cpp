@@ -102,6 +102,7 @@ static CDmeLogLayer* CreateLayerOf(const CDmeLog& log, DmFileId_t file) {
 CDmeLogLayer* CDmeLog::CreateLayer() { return CreateLayerOf(*this, {}); }
 
 CDmeLogLayer* CDmeLog::AddNewLayer(bool noFile) {
+    if (!CanChange(*m_Layers.GetAttribute())) return nullptr;
     std::unique_ptr<CUndoLayerAdded> record;
     if (g_pDataModel->UndoEnabledForElement(this)) record = std::make_unique<CUndoLayerAdded>(*this);
     CDmeLogLayer* layer;
