@@ -151,8 +151,8 @@ void CDataModel::CountAttributeReferences(CDmAttribute& attribute, bool add) {
 void CDataModel::RunPendingOrphanSearch() {
     if (!m_bOrphanSearchPending) return;
     const CDisableUndo disableUndo;
-    FindAndDeleteOrphanedElements();
     m_bOrphanSearchPending = false;
+    FindAndDeleteOrphanedElements();
 }
 
 void CDataModel::FindAndDeleteOrphanedElements() {
