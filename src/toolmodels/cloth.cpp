@@ -54,7 +54,7 @@ void CModelInstanceCloth::Update(bool isPlaying) {
     const CTransform place = GetClothPlace(m_Model.GetWorldTransform());
     if (!physics || !physics->m_pFeModel || !(place.scale > 0) || !m_Model.WantsSoftBody()) return End();
     const std::shared_ptr<IPhysicsWorld> world = m_Model.GetPhysicsWorld();
-    if (world != m_pWorld.lock()) End();
+    if (!world || world != m_pWorld.lock()) End();
     const bool isNew = !m_pCloth;
     if (isNew && world) Make(*physics->m_pFeModel, world);
     if (!m_pCloth) return;

@@ -69,6 +69,15 @@ static int AddBones(const CModelDocAnim& source, const CBoneList& skeleton, CAni
 
         if (const int own = source.m_Frames.FindStream(bone.name, MeshStreamType::Transform); own >= 0) {
             stream.CopyValuesFrom(0, source.m_Frames.GetStream(own));
+            // What hangs on a pinned bone goes along.
+            const int before = parent < 0 ? -1 : source.m_Frames.FindStream(parentName, MeshStreamType::Transform);
+            if (frames.m_bModelSpace && before >= 0) {
+                const std::span<const CTransform> from = source.m_Frames.GetStream(before).GetValues<CTransform>();
+                const std::span<const CTransform> to = frames.GetStream(parent).GetValues<CTransform>();
+                for (size_t f = 0; f < values.size(); ++f)
+                    if (!(from[f] == to[f]))
+                        values[f] = ConcatCTransforms(to[f], ConcatCTransforms(InvertCTransform(from[f]), values[f]));
+            }
             if (const auto markup = markups.find(bone.name); markup != markups.end())
                 PinToBindPose(values, bindPose(), *markup->second);
             continue;

@@ -122,7 +122,7 @@ ModelDocCompileStatus_t CModelDocAnimTurn::PrepareCompile(IModelDocMeshFileLoade
         getPose(pose->m_Frames, i);
         SubtractFrame(pose->m_Frames, center, 0);
         ConvertToModelSpace(pose->m_Frames);
-        pose->m_Frames.m_bAuxiliary = false;
+        pose->m_Frames.m_bAuxiliary = true;
         out.Produce(pose);
         blend->AddBlendItem(pose->GetName(), kTurnPoses[i].weight);
     }
