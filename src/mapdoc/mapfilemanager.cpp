@@ -199,11 +199,14 @@ static CMapRootElement* ReadTree(const std::string& path, MapEncoding& encoding)
     return root;
 }
 
-CMapRootElement* CMapFileManager::LoadOrCopy(MapFile& file) {
+CMapRootElement* CMapFileManager::LoadOrCopy(MapFile& file, const CMapDoc* closing) {
     const CDisableUndo disableUndo;
     BeginEditing();
     for (Holder& holder : file.holders) // also those that nobody sees now
-        if (IsNewest(file, holder)) return CopyTree(*holder.reference, *holder.root, file.path);
+        if (IsNewest(file, holder) &&
+            (!closing || file.changes == file.savedChanges ||
+             (holder.editedIn != closing && holder.reference->GetHolderDocument() != closing)))
+            return CopyTree(*holder.reference, *holder.root, file.path);
     file.time = g_pFullFileSystem->GetFileTime(file.path.c_str());
     CMapRootElement* root = ReadTree(file.path, file.encoding);
     if (root) file.savedChanges = ++file.changes;
@@ -279,7 +282,8 @@ bool CMapFileManager::OpenMapFile(IMapFileReference& reference, const char* path
     MapFile& file = FindOrAddFile(fullPath);
     const bool isNewer = NoticeOtherPrograms(file);
     if (TakeBack(reference, file)) return true;
-    CMapRootElement* root = LoadOrCopy(file);
+    const CMapDoc* document = reference.GetHolderDocument();
+    CMapRootElement* root = LoadOrCopy(file, document == &reference ? document : nullptr);
     if (!root) return CloseWithoutHolders(fullPath), false;
     AddHolder(reference, *root, fullPath);
     if (isNewer) UpdateReferences(reference);
@@ -357,14 +361,14 @@ void CMapFileManager::ForgetEditsOf(const CMapDoc& closed) {
         for (const Holder& holder : file->holders)
             if (holder.kept && holder.kept->document == &closed) kept.push_back(holder.reference);
     for (IMapFileReference* tree : kept) RemoveReference(*tree);
+    std::vector<std::string> changed;
     // Where nobody has the newest tree any longer, what others have edited before counts again, or what is on disk.
     for (const auto& file : m_Files) {
-        const auto isThere = [&](const Holder& holder) {
-            return IsNewest(*file, holder) && (holder.isActive || holder.editedIn);
-        };
+        const auto isThere = [&](const Holder& holder) { return IsNewest(*file, holder) && holder.editedIn; };
         if (file->changes == file->savedChanges || std::ranges::any_of(file->holders, isThere)) continue;
         ++file->changes;
         Holder* newest = FindNewestEdited(*file, [](const Holder&) { return true; });
+        changed.push_back(file->path);
         if (!newest) {
             file->savedChanges = file->changes;
             continue;
@@ -372,6 +376,9 @@ void CMapFileManager::ForgetEditsOf(const CMapDoc& closed) {
         newest->changes = file->changes;
         newest->hasLostEdits = false;
     }
+    for (const std::string& path : changed)
+        if (MapFile* file = FindFile(path); file && !file->holders.empty())
+            UpdateReferences(*file->holders[0].reference);
 }
 
 void CMapFileManager::HideReference(IMapFileReference& reference) {

@@ -113,7 +113,7 @@ private:
     MapFile* FindFile(const std::string& fullPath) const;
     MapFile& FindOrAddFile(const std::string& fullPath);
     void CloseWithoutHolders(const std::string& fullPath);
-    CMapRootElement* LoadOrCopy(MapFile& file);
+    CMapRootElement* LoadOrCopy(MapFile& file, const CMapDoc* closing = nullptr);
     // Whether the map on disk has become newer, and nobody has unsaved edits. All holders are outdated then.
     bool NoticeOtherPrograms(MapFile& file);
     void ReadAgain(const std::string& fullPath); // when another map has been saved there

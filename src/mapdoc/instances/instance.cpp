@@ -335,9 +335,9 @@ SeenNode_t FindNodeByFullIDPath(const CMapWorld& world, TextView text) {
         CMapNode* child = target ? nullptr : seen.node->GetOwningWorld()->FindNodeByID(*id);
         const auto tileEnd = std::find(id, ids.end(), -1);
         const auto* tiles = ids.end() - tileEnd > 1 ? dynamic_cast<const IMapTileOwner*>(seen.node) : nullptr;
-        if (tiles) {
-            const std::optional<CMapInstance*> part = tiles->FindTilePart({id, tileEnd}, tileEnd[1]);
-            if (!part || !*part) return {.isGone = !part};
+        const auto part = tiles ? tiles->FindTilePart({id, tileEnd}, tileEnd[1]) : std::optional<CMapInstance*>();
+        if (part) {
+            if (!*part) return {};
             seen.node = *part;
             id = tileEnd;
         } else if (target && target->m_nNodeID == *id) {
@@ -346,7 +346,7 @@ SeenNode_t FindNodeByFullIDPath(const CMapWorld& world, TextView text) {
         } else if (child && child->GetParent() == seen.node) {
             seen.node = child;
         } else {
-            return {.isGone = !instance && seen.node->GetFileId() == world.GetFileId()};
+            return {.isGone = tiles || (!instance && seen.node->GetFileId() == world.GetFileId())};
         }
     }
     if (seen.node == &world) return {.isGone = true};

@@ -176,8 +176,11 @@ void CMapPrefab::PostLoadFromFile() {
 }
 
 void CMapPrefab::PostSave() { // the map was saved with its own values
-    ApplyVariables();
     m_bSavesTarget = false;
+    ApplyVariables();
+}
+
+void CMapPrefab::ReloadWaiting() {
     for (const DmElementHandle_t handle : std::exchange(GetWaiting(), {})) {
         auto* prefab = g_pDataModel->GetElement<CMapPrefab>(handle);
         if (prefab && prefab->m_LoadedPath != (prefab->CanLoad() ? prefab->m_TargetMapPath : ""))
@@ -275,17 +278,22 @@ void CMapPrefab::RemoveVariableOverride(const char* name) {
 // Whoever has changed them: the user, or undo.
 void CMapPrefab::OnAttributeChanged(CDmAttribute* attribute) {
     CMapInstance::OnAttributeChanged(attribute);
-    if (attribute == m_VariableOverrideNames.GetAttribute() || attribute == m_VariableOverrideValues.GetAttribute())
-        ApplyVariables();
+    const bool isOverride =
+        attribute == m_VariableOverrideNames.GetAttribute() || attribute == m_VariableOverrideValues.GetAttribute();
+    // The arrays change one by one.
+    if (isOverride && m_VariableOverrideNames.Count() == m_VariableOverrideValues.Count()) ApplyVariables();
 }
 
 // Values for variables that the map no longer has are kept: it may be the error map that is shown.
 void CMapPrefab::ApplyVariables() {
     if (!m_pTargetRoot) return;
-    const CDisableUndo disableUndo; // the nodes belong to another file
-    const CNoMapEdits noEdits;      // which isn't changed by it
+    const CDisableUndo disableUndo;                             // the nodes belong to another file
+    const CNoMapEdits noEdits;                                  // which isn't changed by it
+    const bool wasSaving = std::exchange(m_bSavesTarget, true); // the map's own values are there for a moment
     m_pTargetRoot->m_Variables->ApplyOverrides(
         *m_pTargetRoot->m_World, m_VariableOverrideNames, m_VariableOverrideValues, IsOpen());
+    m_bSavesTarget = wasSaving;
+    if (!wasSaving) ReloadWaiting();
 }
 
 // What editors see of a variable: those of a choice group are set by it.

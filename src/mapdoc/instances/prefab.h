@@ -132,6 +132,7 @@ private:
     bool CanLoad() const;
     void LoadTarget();
     void ReloadTarget();
+    static void ReloadWaiting();
     void ApplyVariables();
     void ConnectContentDirectly(const CMapNode& group, const char* prefix) const;
     struct Variable_t {
