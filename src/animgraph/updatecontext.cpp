@@ -83,12 +83,6 @@ Vector CAnimUpdateContext::GetVectorValue(AnimVectorSource source, CAnimParamHan
     return source == AnimVectorSource::VectorParameter ? GetParameterValue(handle).Get(unknown) : unknown;
 }
 
-const CAnimComponentUpdater* CAnimUpdateContext::FindComponent(AnimComponentID id) const {
-    for (const CSmartPtr<CAnimComponentUpdater>& component : m_pGraph->m_components)
-        if (component && component->m_id == id) return component.Get();
-    return nullptr;
-}
-
 // --- The walk over the nodes ----------------------------------------------------------------------------
 
 void CAnimUpdateContext::ResetForUpdate() {

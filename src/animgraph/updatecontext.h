@@ -64,7 +64,6 @@ public:
     // The first component that knows the answer gives it; the handle is for the sources that are parameters.
     float GetFloatValue(AnimValueSource source, CAnimParamHandle handle = {});
     Vector GetVectorValue(AnimVectorSource source, CAnimParamHandle handle = {}); // (1, 0, 0) when nobody knows
-    const CAnimComponentUpdater* FindComponent(AnimComponentID id) const;
     CAnimScriptRunner& GetScriptRunner() { return m_Scripts; }
 
     // --- For Update of a node ----------------------------------------------------------------------------

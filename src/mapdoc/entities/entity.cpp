@@ -11,6 +11,7 @@
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/nodedrawing.h"
 #include "mapdoc/properties.h"
+#include "mapdoc/rayflags.h"
 #include "mapdoc/transformoperation.h"
 #include "mapdoc/world/modelhelper.h"
 #include "mapdoc/world/sequencelist.h"
@@ -222,28 +223,18 @@ void CMapEntity::Render(CToolRenderContext& context) {
 
 // What rays may leave out.
 static uint32_t GetRayTraceFlags(const CMapEntity& entity) {
-    enum : uint32_t {
-        BAKED_ON_BOTH_SIDES = 0x2,
-        DETAIL = 0x8,
-        HIDDEN = 0x20,
-        NOT_IN_LOW_QUALITY = 0x80,
-        NO_BAKED_SHADOWS = 0x2000,
-        OF_ENTITY = 0x4000,
-        NO_SHADOWS = 0xA000,
-        MODEL = 0x8000000,
-    };
-    uint32_t flags = MODEL;
-    if (!entity.IsVisible()) flags |= HIDDEN;
+    uint32_t flags = MAPRAY_MODEL;
+    if (!entity.IsVisible()) flags |= MAPRAY_HIDDEN;
     if (!entity.GetGameClass()) return flags;
     if (K_stricmp_fast(entity.GetGameClassName(), "prop_static") != 0)
-        flags |= OF_ENTITY;
+        flags |= MAPRAY_OF_ENTITY;
     else if (entity.GetKeyValueInt("detailgeometry") != 0)
-        flags |= DETAIL;
+        flags |= MAPRAY_DETAIL;
     const int shadows = entity.GetKeyValueInt("disableshadows");
-    if (shadows == 1) flags |= NO_SHADOWS;
-    if (shadows == 2) flags |= NO_BAKED_SHADOWS;
-    if (entity.GetKeyValueInt("disableinlowquality") != 0) flags |= NOT_IN_LOW_QUALITY;
-    if (entity.GetKeyValueInt("bakelightdoublesided") != 0) flags |= BAKED_ON_BOTH_SIDES;
+    if (shadows == 1) flags |= MAPRAY_NO_SHADOWS;
+    if (shadows == 2) flags |= MAPRAY_NO_BAKED_SHADOWS;
+    if (entity.GetKeyValueInt("disableinlowquality") != 0) flags |= MAPRAY_NOT_IN_LOW_QUALITY;
+    if (entity.GetKeyValueInt("bakelightdoublesided") != 0) flags |= MAPRAY_BAKED_ON_BOTH_SIDES;
     return flags;
 }
 

@@ -11,6 +11,7 @@
 #include "mapdoc/mesh/meshoverlays.h"
 #include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/mesh/meshstreams.h"
+#include "mapdoc/rayflags.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/worldraytrace.h"
 #include "mathlib/tiledeform.h"
@@ -81,28 +82,19 @@ MapBuildInfo_t CMapMeshBase::GetBuildInfo() const {
 ParticleSnapshot_t CMapMeshBase::GetParticleSnapshot() const { return CollectSnapshotPoints(m_Mesh); }
 
 uint32_t CMapMeshBase::ComputeBuildFlags() const {
-    enum : uint32_t {
-        OCCLUDER = 0x8,
-        HIDDEN = 0x20,
-        NO_BAKED_SHADOWS = 0x2000,
-        OF_ENTITY = 0x4000,
-        NO_SHADOWS = 0xA000,
-        IN_TILE_SET = 0x1000000,
-        DRAGGED = 0x2000000, // with a transform state of 1; the next bit is for 2
-    };
     uint32_t flags = 0;
-    if (const CMapWorld* world = GetParentWorld(); world && world->HasTileObjects()) flags |= IN_TILE_SET;
-    if (const int state = GetTransformState(); state == 1 || state == 2) flags |= DRAGGED * state;
+    if (const CMapWorld* world = GetParentWorld(); world && world->HasTileObjects()) flags |= MAPRAY_IN_TILE_SET;
+    if (const int state = GetTransformState(); state == 1 || state == 2) flags |= MAPRAY_DRAGGED * state;
     if (const auto* entity = ElementCast<CMapGameDataNode>(GetParent()); entity && !entity->IsWorld()) {
-        flags |= OF_ENTITY;
+        flags |= MAPRAY_OF_ENTITY;
         if (entity->GetKeyValueInt("krad_brush_cast_shadows", 1) == 0)
-            flags |= NO_SHADOWS;
+            flags |= MAPRAY_NO_SHADOWS;
         else if (entity->GameClassMatches("func_distance_occluder") || entity->GameClassMatches("func_occluder"))
-            flags |= OCCLUDER;
+            flags |= MAPRAY_OCCLUDER;
     }
-    if (!IsVisible()) flags |= HIDDEN;
-    if (m_nDisableShadows == DISABLE_ALL_SHADOWS) flags |= NO_SHADOWS;
-    if (m_nDisableShadows == DISABLE_BAKED_SHADOWS) flags |= NO_BAKED_SHADOWS;
+    if (!IsVisible()) flags |= MAPRAY_HIDDEN;
+    if (m_nDisableShadows == DISABLE_ALL_SHADOWS) flags |= MAPRAY_NO_SHADOWS;
+    if (m_nDisableShadows == DISABLE_BAKED_SHADOWS) flags |= MAPRAY_NO_BAKED_SHADOWS;
     return flags;
 }
 

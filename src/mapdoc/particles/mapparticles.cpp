@@ -3,6 +3,7 @@
 #include "iface/globals.h"
 #include "iface/resourcesystem.h"
 #include "mapdoc/mapdoc.h"
+#include "mapdoc/rayflags.h"
 #include "mapdoc/worldraytrace.h"
 #include "morv0/text.h"
 #include "particleslib/particleproperty.h"
@@ -86,11 +87,10 @@ void CMapParticles::OnPreSimulate() {
 }
 
 bool CMapParticles::RayQuery::TraceLine(const Vector& from, const Vector& to, Vector* position, Vector* normal) {
-    constexpr uint32_t kHidden = 0x20;
     m_bIsNeeded = true;
     if (!m_pMap || from == to) return false;
     RayHit hit;
-    RayTracingBatch batch{.cull = RayCull::Back, .excludeFlags = kHidden};
+    RayTracingBatch batch{.cull = RayCull::Back, .excludeFlags = MAPRAY_HIDDEN};
     m_pMap->AddRayToBatch(batch, from, to, &hit);
     m_pMap->FlushRayBatch(batch);
     const float fraction = hit.distance / (to - from).Length();

@@ -233,8 +233,6 @@ void CMapSmartProp::RemapReferences(const CloneMap& clones, bool dropOthers) {
     SetShapeReferences(references);
 }
 
-// The node's data may be older than the definition. What was painted on parts that are gone leaves with the next save,
-// once it is known which these are.
 static bool MayBeShown(const CSmartPropEvaluationResult& result, const SmartPropElementPath_t& path,
                        const CUtlString& model) {
     return result.IsInSkippedElement(path) ||
@@ -243,6 +241,8 @@ static bool MayBeShown(const CSmartPropEvaluationResult& result, const SmartProp
            });
 }
 
+// The node's data may be older than the definition. What was painted on parts that are gone leaves with the next save,
+// once it is known which these are.
 static CUtlVector<SmartPropElementVertexData_t> KeepUsedVertexData(const CUtlVector<SmartPropElementVertexData_t>& data,
                                                                    std::span<const SmartPropView_t> views) {
     CUtlVector<SmartPropElementVertexData_t> used;
