@@ -6,6 +6,7 @@
 #include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/mesh/meshstreams.h"
 
+#include "mapdoc/groups/group.h"
 #include "mapdoc/overlays/staticoverlay.h"
 #include "mapdoc/paths/path.h"
 #include "mapdoc/smartprops/smartprop.h"
@@ -13,7 +14,6 @@
 #include "mapdoc/terrain/terrain.h"
 #include "mapdoc/tilegrid/treltilegrid.h"
 #include "mapdoc/tiles/tile.h"
-#include "mapdoc/world/group.h"
 #include "polygonmesh/tests/testmesh.h"
 
 #include <cmath>

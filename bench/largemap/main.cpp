@@ -9,6 +9,8 @@
 #include "content/content.h"
 #include "largemap.h"
 #include "mapdoc/entities/entity.h"
+#include "mapdoc/groups/group.h"
+#include "mapdoc/instances/editscopes.h"
 #include "mapdoc/instances/prefab.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/overlays/staticoverlay.h"
@@ -18,8 +20,6 @@
 #include "mapdoc/smartprops/smartprop.h"
 #include "mapdoc/terrain/terrain.h"
 #include "mapdoc/tilegrid/treltilegrid.h"
-#include "mapdoc/visibility/editscopes.h"
-#include "mapdoc/world/group.h"
 #include "standin/host.h"
 #include "viewer/scene/mapscene.h"
 

@@ -1,6 +1,6 @@
 // Nodes come into the document and leave it.
 
-#include "mapdoc/visibility/editscopes.h"
+#include "mapdoc/instances/editscopes.h"
 
 static void FireObjectEvent(const CMapDoc& document, const ToolEventID& event, CMapNode* node) {
     if (document.IsLoading()) return;

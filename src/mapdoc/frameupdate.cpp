@@ -2,8 +2,8 @@
 
 #include "iface/globals.h"
 #include "iface/physics.h"
+#include "mapdoc/instances/editscopes.h"
 #include "mapdoc/nodetypes.h"
-#include "mapdoc/visibility/editscopes.h"
 #include "morv0/threads.h"
 
 void CMapDoc::FrameUpdate(float elapsed) {

@@ -1,7 +1,7 @@
 #include "mapdoc/mapdoc.h"
 
 #include "mapdoc/editoroptions.h"
-#include "mapdoc/visibility/editscopes.h"
+#include "mapdoc/instances/editscopes.h"
 
 #include "datamodel/framework.h"
 #include "iface/application.h"

@@ -1,5 +1,5 @@
 #include "convars.h"
-#include "faceislands.h"
+#include "hullislands.h"
 #include "hulllimits.h"
 #include "indexedheap.h"
 

@@ -5,6 +5,8 @@
 #include "iface/globals.h"
 #include "iface/toolservice.h"
 #include "mapdoc/editoroptions.h"
+#include "mapdoc/entitymodels/modelhelper.h"
+#include "mapdoc/entitymodels/sequencelist.h"
 #include "mapdoc/helperfactory.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/instances/instance.h"
@@ -13,8 +15,6 @@
 #include "mapdoc/properties.h"
 #include "mapdoc/rayflags.h"
 #include "mapdoc/transformoperation.h"
-#include "mapdoc/world/modelhelper.h"
-#include "mapdoc/world/sequencelist.h"
 #include "mapdoc/worldraytrace.h"
 #include "morv0/parse.h"
 

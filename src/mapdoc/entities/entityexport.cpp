@@ -2,11 +2,11 @@
 
 #include "mapdoc/entities/entity.h"
 
+#include "mapdoc/entitymodels/extravertexdata.h"
+#include "mapdoc/entitymodels/modelhelper.h"
+#include "mapdoc/entitymodels/posedbones.h"
 #include "mapdoc/gamedata/entitykeys.h"
 #include "mapdoc/instances/instance.h"
-#include "mapdoc/world/extravertexdata.h"
-#include "mapdoc/world/modelhelper.h"
-#include "mapdoc/world/posedbones.h"
 
 // Keys whose class says that they are numbers reach the game as such.
 static std::string NormalizeKeyValue(const CMapGameDataNode& entity, const char* key, const char* value) {

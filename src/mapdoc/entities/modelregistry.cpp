@@ -1,8 +1,8 @@
 #include "mapdoc/entities/modelregistry.h"
 
 #include "mapdoc/entities/entity.h"
+#include "mapdoc/entitymodels/modelhelper.h"
 #include "mapdoc/mapworld.h"
-#include "mapdoc/world/modelhelper.h"
 
 CMapWorldModelRegistry::CMapWorldModelRegistry(const CMapWorld& world) {
     std::unordered_map<std::string, size_t> groups;

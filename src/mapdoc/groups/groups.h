@@ -1,7 +1,7 @@
 #pragma once
 // Groups with a meaning for the game.
 
-#include "mapdoc/world/group.h"
+#include "mapdoc/groups/group.h"
 
 // One of several groups of which one is shown at a time.
 class CMapWeightedGroup : public CMapGroup {

@@ -1,7 +1,7 @@
 // Instances follow the user: they are moved, opened, and taken apart.
 
+#include "mapdoc/instances/editscopes.h"
 #include "mapdoc/transformoperation.h"
-#include "mapdoc/visibility/editscopes.h"
 
 CUtlString CMapInstance::GetDisplayName() const {
     const CMapNode* target = GetTarget();

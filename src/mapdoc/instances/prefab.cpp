@@ -4,11 +4,11 @@
 #include "iface/globals.h"
 #include "mapdoc/buildrecords.h"
 #include "mapdoc/editoroptions.h"
+#include "mapdoc/instances/editscopes.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/nodedrawing.h"
 #include "mapdoc/properties.h"
 #include "mapdoc/resources.h"
-#include "mapdoc/visibility/editscopes.h"
 #include "mathlib/kmatrix.h"
 #include "morv0/logging.h"
 

@@ -1,7 +1,7 @@
 #include "mapdoc/locators/locator.h"
 
+#include "mapdoc/entitymodels/modelinstance.h"
 #include "mapdoc/transformoperation.h"
-#include "mapdoc/world/modelinstance.h"
 
 CLASS(CMapTransform, CMapNode, .label = "Transform")
 CLASS(CMapLocator, CMapTransform, .label = "Locator")

@@ -1,7 +1,7 @@
 #pragma once
 // Places and regions where the sound of the surroundings is measured.
 
-#include "mapdoc/world/group.h"
+#include "mapdoc/groups/group.h"
 
 class CDriskAudioProbeNode : public CMapNode {
 public:

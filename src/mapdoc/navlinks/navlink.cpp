@@ -3,9 +3,9 @@
 #include "iface/globals.h"
 #include "iface/resourcesystem.h"
 #include "mapdoc/editoroptions.h"
+#include "mapdoc/entitymodels/modelhelper.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/nodedrawing.h"
-#include "mapdoc/world/modelhelper.h"
 #include "morv0/keyvalues.h"
 #include "morv0/keyvalues3.h"
 

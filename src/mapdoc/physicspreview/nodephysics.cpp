@@ -1,11 +1,11 @@
 #include "mapdoc/physicspreview/nodephysics.h"
 
+#include "mapdoc/entitymodels/posedbones.h"
 #include "mapdoc/markers/physicspin.h"
 #include "mapdoc/paths/path.h"
 #include "mapdoc/smartprops/smartprop.h"
 #include "mapdoc/terrain/detail.h"
 #include "mapdoc/terrain/ground.h"
-#include "mapdoc/world/posedbones.h"
 
 static CTransform GetPlace(const matrix3x4_t& toMap) {
     CTransform place;

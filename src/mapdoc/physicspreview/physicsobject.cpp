@@ -2,6 +2,7 @@
 
 #include "fgdlib/gamedata.h"
 #include "iface/globals.h"
+#include "mapdoc/entitymodels/modelinstance.h"
 #include "mapdoc/gamedata/gamedatanode.h"
 #include "mapdoc/instances/instance.h"
 #include "mapdoc/mesh/meshcorners.h"
@@ -9,7 +10,6 @@
 #include "mapdoc/paths/pathcollision.h"
 #include "mapdoc/paths/tubemesh.h"
 #include "mapdoc/terrain/ground.h"
-#include "mapdoc/world/modelinstance.h"
 #include "meshprocessing/bonelist.h"
 #include "modeldata/model.h"
 #include "modeldata/physicsaggregate.h"

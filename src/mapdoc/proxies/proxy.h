@@ -1,9 +1,9 @@
 #pragma once
 // Nodes that stand for one of several others. Editors show the chosen one in their place.
 
-#include "mapdoc/entities/proxyinstance.h"
+#include "mapdoc/proxies/proxyinstance.h"
 #include "mapdoc/tiles/propertyvalues.h"
-#include "mapdoc/world/tileset.h"
+#include "mapdoc/tiles/tileset.h"
 
 class CMapProxy : public TilePropertyNode<CMapNode> {
 public:

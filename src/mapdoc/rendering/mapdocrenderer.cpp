@@ -1,9 +1,9 @@
 #include "mapdoc/rendering/mapdocrenderer.h"
 
 #include "mapdoc/editoroptions.h"
+#include "mapdoc/instances/editscopes.h"
 #include "mapdoc/mapconvars.h"
 #include "mapdoc/mapworld.h"
-#include "mapdoc/visibility/editscopes.h"
 
 class CMapDocRenderer::NodeRenderer final : public IToolRenderCallbacks {
 public:

@@ -1,6 +1,6 @@
 #include "mapdoc/selection/clipboard.h"
 
-#include "mapdoc/visibility/editscopes.h"
+#include "mapdoc/instances/editscopes.h"
 
 // Nobody edits this map, and its prefabs needn't be there.
 CTolmerClipboard::CTolmerClipboard() : m_Document(MAPDOC_NOT_INTERACTIVE | MAPDOC_NO_PREFABS) {}

@@ -2,8 +2,8 @@
 
 #include "datamodel/undoexchange.h"
 #include "mapdoc/afterundo.h"
+#include "mapdoc/instances/editscopes.h"
 #include "mapdoc/selection/selectionhandles.h"
-#include "mapdoc/visibility/editscopes.h"
 
 static bool IsNodeMode(MapSelectionMode mode) { return mode <= MapSelectionMode::EntityParts; }
 

@@ -1,9 +1,9 @@
 // Smart props in a document's frame: what they are evaluated for, and what is done with the result.
 
+#include "mapdoc/instances/editscopes.h"
 #include "mapdoc/paths/path.h"
 #include "mapdoc/smartprops/smartprop.h"
 #include "mapdoc/smartprops/surroundings.h"
-#include "mapdoc/visibility/editscopes.h"
 #include "morv0/random.h"
 
 static CTransform ToCTransform(const matrix3x4_t& matrix) {

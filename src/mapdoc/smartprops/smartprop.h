@@ -4,11 +4,11 @@
 // A change queues the node, and the document's next frame evaluates it: once for each chain of instances through which
 // it is seen, since it may look different at each place. Handles that the definition offers are children of the node.
 
+#include "mapdoc/entitymodels/modelinstance.h"
 #include "mapdoc/instances/instance.h"
 #include "mapdoc/locators/locator.h"
 #include "mapdoc/nodereference.h"
 #include "mapdoc/smartprops/definitions.h"
-#include "mapdoc/world/modelinstance.h"
 #include "smartprops/evaluate.h"
 
 class CMapSmartPropLocator;

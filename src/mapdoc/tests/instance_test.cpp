@@ -1,7 +1,7 @@
 #include "common/tests/logcapture.h"
 #include "mapdoc/hittest.h"
+#include "mapdoc/instances/editscopes.h"
 #include "mapdoc/instances/instance.h"
-#include "mapdoc/visibility/editscopes.h"
 
 #include "testmap.h"
 

@@ -1,8 +1,8 @@
 #include "testmap.h"
 
 #include "content/content.h"
+#include "mapdoc/instances/editscopes.h"
 #include "mapdoc/instances/prefab.h"
-#include "mapdoc/visibility/editscopes.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "testmap.h"
 
+#include "mapdoc/instances/editscopes.h"
 #include "mapdoc/instances/prefab.h"
-#include "mapdoc/visibility/editscopes.h"
 #include "morv0/random.h"
 
 namespace {

@@ -2,7 +2,7 @@
 // Which tiles fit a cell of the ground: by the heights of its corners, its water, and the paths along its sides.
 
 #include "mapdoc/tilegrid/layer.h"
-#include "mapdoc/world/tileset.h"
+#include "mapdoc/tiles/tileset.h"
 
 class CMapTile;
 

@@ -1,6 +1,6 @@
 #include "mapdoc/tilegrid/cellpaint.h"
 
-#include "mapdoc/world/tileset.h"
+#include "mapdoc/tiles/tileset.h"
 #include "morv0/random.h"
 
 #include <set>

@@ -2,7 +2,7 @@
 // Where props, trees and plants can stand on a tile grid, and which ones fit there.
 
 #include "mapdoc/tilegrid/layer.h"
-#include "mapdoc/world/tileset.h"
+#include "mapdoc/tiles/tileset.h"
 
 enum class TileObjectKind : int { None = -1, Prop = 0, Tree = 1, Plant = 2 };
 TileObjectKind GetObjectKind(const TileGridObject_t& object);

@@ -2,7 +2,7 @@
 // What of a tile is placed somewhere: the tile itself, and what the proxies in it have chosen. The map keeps these
 // choices, so that a place looks the same after loading, and as far as possible after changes of the tile set.
 
-#include "mapdoc/world/tileproperties.h"
+#include "mapdoc/tiles/tileproperties.h"
 #include "mathlib/angles.h"
 #include "mathlib/vector.h"
 

@@ -1,11 +1,11 @@
 #include "mapdoc/tileinstances/tileinstanceset.h"
 
+#include "mapdoc/entitymodels/modelhelper.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/proxies/proxy.h"
 #include "mapdoc/tiles/tile.h"
-#include "mapdoc/world/modelhelper.h"
 #include "mapdoc/worldraytrace.h"
 
 CTileInstanceSet& CTileInstanceSet::operator=(CTileInstanceSet&& other) noexcept {

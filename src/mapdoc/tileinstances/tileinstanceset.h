@@ -8,11 +8,11 @@
 // Each part of the tile, which are the tile itself and what its proxies have chosen, is an instance of a node in the
 // map of a tile object. These are no part of the map and of its undo; they follow from the list.
 
+#include "mapdoc/entitymodels/modelinstance.h"
 #include "mapdoc/mesh/mapmesh.h"
-#include "mapdoc/proxies/subinstance.h"
+#include "mapdoc/tileinstances/subinstance.h"
 #include "mapdoc/tileinstances/tileinstancelist.h"
 #include "mapdoc/tiles/tileobject.h"
-#include "mapdoc/world/modelinstance.h"
 
 class CMapTile;
 

@@ -3,7 +3,7 @@
 // fit it, and how they bend to its shape.
 
 #include "mapdoc/mesh/tolmerpolymesh.h"
-#include "mapdoc/world/tileset.h"
+#include "mapdoc/tiles/tileset.h"
 #include "mathlib/tiledeform.h"
 
 struct TileFaceQuad_t {

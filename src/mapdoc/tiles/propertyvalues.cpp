@@ -3,7 +3,7 @@
 #include "mapdoc/helperfactory.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/properties.h"
-#include "mapdoc/world/tileset.h"
+#include "mapdoc/tiles/tileset.h"
 #include "morv0/logging.h"
 
 static constexpr struct {

@@ -7,7 +7,7 @@
 // CTilePropertyValues, and calls Init in OnConstruction.
 
 #include "mapdoc/mapnode.h"
-#include "mapdoc/world/tileproperties.h"
+#include "mapdoc/tiles/tileproperties.h"
 
 class CMapTileSet;
 

@@ -2,7 +2,7 @@
 
 #include "mapdoc/hittest.h"
 #include "mapdoc/mapdoc.h"
-#include "mapdoc/world/tileset.h"
+#include "mapdoc/tiles/tileset.h"
 
 CLASS(CMapTile, CMapGroup, .label = "Tile")
 

@@ -1,8 +1,8 @@
 #pragma once
 // One of the tiles of a tile set: its children are placed wherever a grid or a mesh chooses it.
 
+#include "mapdoc/groups/group.h"
 #include "mapdoc/tiles/propertyvalues.h"
-#include "mapdoc/world/group.h"
 
 enum TileAlignment_t : int { // which way the tile's edges turn on a mesh
     TILE_NOT_ALIGNED = -1,

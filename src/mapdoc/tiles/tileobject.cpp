@@ -1,6 +1,6 @@
 #include "mapdoc/tiles/tileobject.h"
 
-#include "mapdoc/world/tileset.h"
+#include "mapdoc/tiles/tileset.h"
 
 CLASS(CMapTileObject, CMapPrefab)
 

@@ -1,5 +1,5 @@
 #include "mapdoc/editoroptions.h"
-#include "mapdoc/visibility/editscopes.h"
+#include "mapdoc/instances/editscopes.h"
 
 void CMapDoc::SetDisplayed(DisplaySwitch_t what, bool on) {
     if (IsDisplayed(what) == on) return;

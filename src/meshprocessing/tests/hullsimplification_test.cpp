@@ -1,7 +1,7 @@
 #include "meshprocessing/hullsimplification.h"
 
 #include "hullvolume.h"
-#include "meshprocessing/faceislands.h"
+#include "meshprocessing/hullislands.h"
 
 #include <gtest/gtest.h>
 #include <random>

@@ -6,7 +6,7 @@
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/mesh/meshfaces.h"
-#include "mapdoc/world/tileset.h"
+#include "mapdoc/tiles/tileset.h"
 #include "morv0/logging.h"
 #include "polygonmesh/facepolygons.h"
 #include "polygonmesh/materialfaces.h"

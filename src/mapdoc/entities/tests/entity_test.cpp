@@ -3,8 +3,9 @@
 #include "iface/toolservice.h"
 #include "mapdoc/connections/graphconnections.h"
 #include "mapdoc/entities/entity.h"
-#include "mapdoc/entities/proxyinstance.h"
+#include "mapdoc/groups/group.h"
 #include "mapdoc/hittest.h"
+#include "mapdoc/instances/editscopes.h"
 #include "mapdoc/mapassetclasses.h"
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/nodedrawing.h"
@@ -12,8 +13,6 @@
 #include "mapdoc/nodestate.h"
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/transformoperation.h"
-#include "mapdoc/visibility/editscopes.h"
-#include "mapdoc/world/group.h"
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/tests/testmesh.h"
 
@@ -306,16 +305,6 @@ TEST_F(EntityTest, OnlyOpenInstancesLetOneIn) {
     const auto* copy = ElementCast<CMapEntity>(collapsed->GetChildNodes().at(0));
     EXPECT_EQ(copy->GetOrigin(), Vector(100, 0, 0));
     EXPECT_EQ(copy->GetRenderColor(), (Color{255, 0, 0, 255}));
-}
-
-TEST_F(EntityTest, ProxiesNeedAnOwner) {
-    auto* proxy = m_Map.CreateNode<CMapProxyInstance>("proxy");
-    EXPECT_FALSE(proxy->IsNodeValid());
-    EXPECT_FALSE(proxy->CanOpen());
-    m_Map.CreateNode<CMapGroup>("group")->AddChild(proxy);
-    EXPECT_FALSE(proxy->IsNodeValid()) << "it shows nothing";
-    proxy->SetTarget(m_Map.CreateNode<CMapNode>("shown"));
-    EXPECT_TRUE(proxy->IsNodeValid());
 }
 
 TEST_F(EntityTest, ReferencesFindTheirNode) {

@@ -1,10 +1,10 @@
 #include "mapdoc/tests/nodes/nodestest.h"
 
+#include "mapdoc/groups/group.h"
 #include "mapdoc/mapbuild/mapnodeprovider.h"
 #include "mapdoc/mesh/tests/testmaterials.h"
 #include "mapdoc/overlays/staticoverlay.h"
 #include "mapdoc/rendering/mapdocrenderer.h"
-#include "mapdoc/world/group.h"
 #include "mathlib/color.h"
 #include "standin_render/materials.h"
 #include "standin_render/renderer.h"

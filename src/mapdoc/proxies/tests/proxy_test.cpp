@@ -2,9 +2,9 @@
 
 #include "mapdoc/groups/groups.h"
 #include "mapdoc/hittest.h"
+#include "mapdoc/instances/editscopes.h"
 #include "mapdoc/proxies/proxy.h"
-#include "mapdoc/proxies/subinstance.h"
-#include "mapdoc/visibility/editscopes.h"
+#include "mapdoc/tileinstances/subinstance.h"
 
 namespace {
 
@@ -13,6 +13,16 @@ struct ProxyTest : MapNodesTest {
     CMapNode *const a = Make<CMapNode>("a", group), *const b = Make<CMapNode>("b", group);
     CMapGroupProxy* const proxy = Make<CMapGroupProxy>("proxy");
 };
+
+TEST_F(ProxyTest, ProxiesNeedAnOwner) {
+    auto* proxy = m_Map.CreateNode<CMapProxyInstance>("proxy");
+    EXPECT_FALSE(proxy->IsNodeValid());
+    EXPECT_FALSE(proxy->CanOpen());
+    m_Map.CreateNode<CMapGroup>("group")->AddChild(proxy);
+    EXPECT_FALSE(proxy->IsNodeValid()) << "it shows nothing";
+    proxy->SetTarget(m_Map.CreateNode<CMapNode>("shown"));
+    EXPECT_TRUE(proxy->IsNodeValid());
+}
 
 TEST_F(ProxyTest, AGroupProxyShowsAMemberOfItsGroup) {
     EXPECT_EQ(proxy->GetTargetGroupID(), -1);

@@ -3,14 +3,14 @@
 #include "iface/globals.h"
 #include "iface/meshsystem.h"
 #include "mapdoc/editoroptions.h"
+#include "mapdoc/entitymodels/extravertexdata.h"
+#include "mapdoc/entitymodels/modelhelper.h"
+#include "mapdoc/entitymodels/posedbones.h"
 #include "mapdoc/events.h"
 #include "mapdoc/gamedata/gamedatanode.h"
 #include "mapdoc/mapconvars.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/nodedrawing.h"
-#include "mapdoc/world/extravertexdata.h"
-#include "mapdoc/world/modelhelper.h"
-#include "mapdoc/world/posedbones.h"
 #include "toolrender/tagcolors.h"
 
 // --- What the node tells it -----------------------------------------------------------------------------

@@ -1,8 +1,8 @@
 #pragma once
 // A model as the map shows it for a node.
 
+#include "mapdoc/entitymodels/modelinstance.h"
 #include "mapdoc/rendering/modelinstance/vertexfields.h"
-#include "mapdoc/world/modelinstance.h"
 #include "toolmodels/modelinstance.h"
 
 class CModelHelper;

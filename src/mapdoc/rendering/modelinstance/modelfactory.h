@@ -3,7 +3,7 @@
 
 #include "datamodel/element.h"
 #include "iface/assetsystem.h"
-#include "mapdoc/world/modelinstance.h"
+#include "mapdoc/entitymodels/modelinstance.h"
 
 #include <map>
 #include <set>

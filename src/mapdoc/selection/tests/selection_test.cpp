@@ -1,10 +1,10 @@
+#include "mapdoc/instances/editscopes.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/selection/clipboard.h"
 #include "mapdoc/selection/cordoning.h"
 #include "mapdoc/selection/meshselectiondata.h"
 #include "mapdoc/selection/selectionhandles.h"
 #include "mapdoc/selection/visibilitygroups.h"
-#include "mapdoc/visibility/editscopes.h"
 
 #include "testselection.h"
 

@@ -1,13 +1,13 @@
 #pragma once
 // A map with flat meshes of square faces, whose parts have names.
 
+#include "mapdoc/groups/group.h"
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/selection/selection.h"
 #include "mapdoc/tests/testmap.h"
-#include "mapdoc/world/group.h"
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/tests/testmesh.h"
 

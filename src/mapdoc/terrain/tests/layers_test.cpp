@@ -1,4 +1,5 @@
 #include "bitmap/floatbitmap.h"
+#include "mapdoc/instances/editscopes.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/terrain/compositelayer.h"
 #include "mapdoc/terrain/ground.h"
@@ -6,7 +7,6 @@
 #include "mapdoc/terrain/prefab.h"
 #include "mapdoc/terrain/presets.h"
 #include "mapdoc/terrain/worldheightlayer.h"
-#include "mapdoc/visibility/editscopes.h"
 #include "mapdoc/worldraytrace.h"
 #include "mathlib/kmatrix.h"
 #include "morv0/compress.h"

@@ -9,7 +9,7 @@
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/tileinstances/tileinstanceset.h"
 #include "mapdoc/tiles/tile.h"
-#include "mapdoc/world/tileset.h"
+#include "mapdoc/tiles/tileset.h"
 #include "morv0/stringtoken.h"
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/tests/testmesh.h"

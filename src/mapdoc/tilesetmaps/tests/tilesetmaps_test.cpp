@@ -1,6 +1,6 @@
 #include "mapdoc/tests/testmap.h"
+#include "mapdoc/tiles/tileset.h"
 #include "mapdoc/tilesetmaps/tilesetmaps.h"
-#include "mapdoc/world/tileset.h"
 
 namespace {
 

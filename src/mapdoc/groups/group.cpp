@@ -1,4 +1,4 @@
-#include "mapdoc/world/group.h"
+#include "mapdoc/groups/group.h"
 
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/mapdoc.h"

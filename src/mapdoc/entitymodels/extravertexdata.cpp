@@ -1,6 +1,6 @@
-#include "mapdoc/world/extravertexdata.h"
+#include "mapdoc/entitymodels/extravertexdata.h"
 
-#include "mapdoc/world/modelhelper.h"
+#include "mapdoc/entitymodels/modelhelper.h"
 
 #include <numeric>
 

@@ -1,4 +1,4 @@
-#include "mapdoc/proxies/subinstance.h"
+#include "mapdoc/tileinstances/subinstance.h"
 
 CLASS(CMapPrefabSubInstance, CMapInstance)
 

@@ -1,12 +1,12 @@
 #include "common/tests/logcapture.h"
 #include "fgdlib/parser.h"
 #include "mapdoc/entities/entity.h"
+#include "mapdoc/entitymodels/extravertexdata.h"
+#include "mapdoc/entitymodels/modelhelper.h"
+#include "mapdoc/groups/group.h"
 #include "mapdoc/helperfactory.h"
 #include "mapdoc/snapshots/meshsnapshot.h"
 #include "mapdoc/tests/testmap.h"
-#include "mapdoc/world/extravertexdata.h"
-#include "mapdoc/world/group.h"
-#include "mapdoc/world/modelhelper.h"
 #include "movieobjects/movieobjects.h"
 
 #include <gmock/gmock.h>

@@ -1,4 +1,4 @@
-#include "faceislands.h"
+#include "hullislands.h"
 
 #include <algorithm>
 

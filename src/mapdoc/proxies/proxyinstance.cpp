@@ -1,4 +1,4 @@
-#include "mapdoc/entities/proxyinstance.h"
+#include "mapdoc/proxies/proxyinstance.h"
 
 CLASS(CMapProxyInstance, CMapInstance)
 

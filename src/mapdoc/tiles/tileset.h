@@ -2,9 +2,9 @@
 // A family of tiles: the group's children are the tiles, and the set says what properties and materials they have.
 
 #include "mapdoc/events.h"
+#include "mapdoc/groups/group.h"
 #include "mapdoc/mesh/materials.h"
-#include "mapdoc/world/group.h"
-#include "mapdoc/world/tileproperties.h"
+#include "mapdoc/tiles/tileproperties.h"
 
 // --- What belongs to a set ------------------------------------------------------------------------------
 

@@ -1,4 +1,4 @@
-#include "mapdoc/world/tileset.h"
+#include "mapdoc/tiles/tileset.h"
 
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/resources.h"

@@ -1,9 +1,9 @@
-#include "mapdoc/world/sequencelist.h"
+#include "mapdoc/entitymodels/sequencelist.h"
 
 #include "fgdlib/gamedata.h"
+#include "mapdoc/entitymodels/modelhelper.h"
 #include "mapdoc/helper.h"
 #include "mapdoc/mapworld.h"
-#include "mapdoc/world/modelhelper.h"
 
 #include <set>
 

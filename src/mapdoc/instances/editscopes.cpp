@@ -1,4 +1,4 @@
-#include "mapdoc/visibility/editscopes.h"
+#include "mapdoc/instances/editscopes.h"
 
 #include "datamodel/undoexchange.h"
 #include "mapdoc/instances/opencontent.h"

@@ -1,9 +1,9 @@
 // The map remembers the vertices of painted models, for the day when their files change.
 
+#include "mapdoc/entitymodels/extravertexdata.h"
+#include "mapdoc/entitymodels/modelhelper.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/snapshots/meshsnapshot.h"
-#include "mapdoc/world/extravertexdata.h"
-#include "mapdoc/world/modelhelper.h"
 
 void CModelHelper::UpdateMeshSnapshots(bool hasModelChanged) {
     CMapRootElement* root = GetOwnerNode() && m_pInstance ? GetOwnerNode()->GetRootElement() : nullptr;

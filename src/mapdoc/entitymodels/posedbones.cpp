@@ -1,4 +1,4 @@
-#include "mapdoc/world/posedbones.h"
+#include "mapdoc/entitymodels/posedbones.h"
 
 #include "mapdoc/gamedata/gamedatanode.h"
 

@@ -2,8 +2,8 @@
 // Shows an entity's model in the level editor and keeps it in step with the entity's keys.
 
 #include "fgdlib/gamedata.h"
+#include "mapdoc/entitymodels/modelinstance.h"
 #include "mapdoc/gamedata/gamedatanode.h"
-#include "mapdoc/world/modelinstance.h"
 
 // What the game's data says about the model, beside its name.
 struct ModelHelperSettings_t {

@@ -1,7 +1,8 @@
-#include "mapdoc/world/modelhelper.h"
+#include "mapdoc/entitymodels/modelhelper.h"
 
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
+#include "mapdoc/entitymodels/extravertexdata.h"
 #include "mapdoc/gamedata/fieldtext.h"
 #include "mapdoc/instances/instance.h"
 #include "mapdoc/mapconvars.h"
@@ -9,7 +10,6 @@
 #include "mapdoc/mesh/materials.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/snapshots/meshsnapshot.h"
-#include "mapdoc/world/extravertexdata.h"
 #include "morv0/kv3text.h"
 #include "morv0/parse.h"
 #include "toolrender/rendercontext.h"
