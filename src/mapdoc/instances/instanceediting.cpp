@@ -13,6 +13,13 @@ bool CMapInstance::IsEquivalentTo(const CMapNode& other) const {
     return other.IsInstance() && GetTarget() && static_cast<const CMapInstance&>(other).GetTarget() == GetTarget();
 }
 
+// One doesn't see it, as something else moves the other way.
+static void MoveUnseen(CMapNode& node, const KMatrix& matrix) {
+    node.BeginTransform(CMapNode::MOVED_BY_EDITOR);
+    node.DoTransform(matrix);
+    node.EndTransform();
+}
+
 // --- What it shows --------------------------------------------------------------------------------------
 
 bool CMapInstance::ShowNode(CMapNode& node) {
@@ -38,14 +45,9 @@ bool CMapInstance::AddChild(CMapNode* child) {
     const matrix3x4_t fromContent = GetContentTransform();
     matrix3x4_t toContent;
     MatrixInvertRigid(fromContent, toContent);
-    const auto move = [child](const matrix3x4_t& matrix) { // one doesn't see it
-        child->BeginTransform(MOVED_BY_EDITOR);
-        child->DoTransform(KMatrixFrom3x4(matrix));
-        child->EndTransform();
-    };
-    move(toContent);
+    MoveUnseen(*child, KMatrixFrom3x4(toContent));
     if (target->AddChild(child)) return true;
-    move(fromContent);
+    MoveUnseen(*child, KMatrixFrom3x4(fromContent));
     return false;
 }
 
@@ -84,9 +86,7 @@ CMapNode* CMapInstance::CollapseToGroup() {
     if (document->CloneObjects(std::span(&target, 1), GetParent(), CMapDoc::CLONE_SKIP_UNSEEN, &copies).empty())
         return nullptr;
     CMapNode* group = copies[target];
-    group->BeginTransform(MOVED_BY_EDITOR);
-    group->DoTransform(KMatrixFrom3x4(GetContentTransform()));
-    group->EndTransform();
+    MoveUnseen(*group, KMatrixFrom3x4(GetContentTransform()));
     if (!group->IsGroup()) {
         CMapNode* wrapper = document->CreateNodeOfType("CMapGroup", GetName(), GetParent());
         if (!wrapper) return nullptr;
@@ -213,10 +213,7 @@ void CMapInstance::SetPivotPosition(const Vector& position) {
     const Vector contentOffset = -target->GetTransformMatrix().RotateVector(offset);
     KMatrix move;
     move.BuildTranslation(contentOffset.x, contentOffset.y, contentOffset.z);
-    target->ForEachChildNode([&](CMapNode& child) {
-        child.DoTransform(move);
-        child.OnNodeChanged(MAPNODE_TRANSFORMED);
-    });
+    target->ForEachChildNode([&](CMapNode& child) { MoveUnseen(child, move); });
     for (CMapInstance* instance : target->GetReferencingInstances()) {
         const Vector moved = instance->GetOrigin() + instance->GetTransformMatrix().RotateVector(offset);
         instance->CMapEntityIONode::SetOrigin(moved);

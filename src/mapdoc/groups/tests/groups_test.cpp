@@ -1,5 +1,7 @@
 #include "mapdoc/instances/editscopes.h"
 #include "mapdoc/mesh/mapmesh.h"
+#include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/nodedrawing.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/tests/testmap.h"
@@ -51,7 +53,14 @@ TEST_F(GroupTest, GroupsMoveWithTheirChildren) {
 TEST_F(GroupTest, WhatTheEditorMovesByItselfKeepsItsTextures) {
     const CUndoScope undo("Edit");
     auto* group = Make<CMapGroup>("group");
-    Make<CMapMesh>("mesh", group)->GetPolyMesh() = MakeGrid(1, 1);
+    {
+        CTolmerPolyMesh& mesh = Make<CMapMesh>("mesh", group)->GetPolyMesh();
+        const CPolygonMeshChangeGuard change(mesh, "Make");
+        mesh = MakeGrid(1, 1);
+        EnsureStandardStreams(mesh);
+        AssignMaterialToFaces(mesh, mesh.GetAllFaces(), "materials/a.kmat");
+        mesh.MarkAllFacesChanged(MESH_FACE_ADDED);
+    }
     auto* instance = Make<CMapInstance>("instance");
     instance->SetTarget(group);
     instance->SetOrigin({37, 0, 0});
@@ -67,10 +76,14 @@ TEST_F(GroupTest, WhatTheEditorMovesByItselfKeepsItsTextures) {
     EXPECT_EQ(textures(*group), before);
     instance->SetOpen(false);
     EXPECT_EQ(textures(*group), before);
-    const CMapNode* collapsed = instance->CollapseToGroup();
-    GetEditorOptions().m_General.m_bLockingTextures = true;
+    instance->SetPivotPosition({3, 0, 0});
+    EXPECT_EQ(textures(*group), before);
+    CMapNode* collapsed = instance->CollapseToGroup();
     ASSERT_TRUE(collapsed);
     EXPECT_EQ(textures(*collapsed), before);
+    collapsed->SetOrigin({9, 0, 0});
+    EXPECT_NE(textures(*collapsed), before) << "the user moves it";
+    GetEditorOptions().m_General.m_bLockingTextures = true;
 }
 
 TEST_F(GroupTest, MembersComeBackWhereTheyLayFromStepsThatMoveTheGroup) {
