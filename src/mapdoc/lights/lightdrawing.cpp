@@ -74,9 +74,9 @@ void SetRenderKeys(const LightRenderKeys_t& keys, CLightSceneObject& light) {
                       .crossfade = keys.m_flCascadeCrossfade,
                       .distanceFade = keys.m_flCascadeDistanceFade,
                       .rendersStaticObjects = keys.m_nCascadeRenderStaticObjects};
-    light.isDiffuse = keys.m_nRenderDiffuse == 1;
+    light.isDiffuse = keys.m_nRenderDiffuse != 0;
     light.isSpecular = keys.m_nRenderSpecular == 1;
-    light.isTransmissive = keys.m_nRenderTransmissive == 1;
+    light.isTransmissive = keys.m_nRenderTransmissive != 0;
 }
 
 } // namespace

@@ -167,7 +167,8 @@ TEST_F(LightTest, ViewportsShowTheLightAndItsFlicker) {
                                      {"ortholightheight", "32"},
                                      {"directlight", "1"},
                                      {"shadowtexturewidth", "4096"},
-                                     {"renderspecular", "0"}})
+                                     {"renderdiffuse", "2"},
+                                     {"renderspecular", "2"}})
         light->SetKeyValue(key, value);
     shown = draw();
     ASSERT_TRUE(shown);
