@@ -1,6 +1,7 @@
 // Parents and children. Who is whose child is said by the attribute "children" alone, which files and undo change, too.
 
 #include "mapdoc/instances/instance.h"
+#include "mapdoc/instances/storedplaces.h"
 #include "mapdoc/savedselection.h"
 #include "morv0/logging.h"
 
@@ -128,6 +129,7 @@ bool CMapNode::AddChild(CMapNode* child) {
     child->m_bMoving = oldParent && oldParent->GetOwningWorld() == world;
     const CMapRootElement* root = oldParent && !child->m_bMoving ? GetRootElement() : nullptr;
     const CMapOwnValues ownValues(root); // which the node takes, so that undo knows what it had
+    const std::vector<StoredPlace_t> stored = oldParent ? FindStoredPlaces(*child) : std::vector<StoredPlace_t>();
     const auto views = root ? FindViews(*child) : std::vector<std::pair<DmElementHandle_t, std::vector<int>>>();
     if (oldParent) oldParent->m_Children.Remove(oldParent->m_Children.Find(child->GetHandle()));
     if (world && !child->m_bMoving) world->AssignIdentity(child);
@@ -142,6 +144,7 @@ bool CMapNode::AddChild(CMapNode* child) {
                 g_pDataModel->GetElement<CMapNode>(now[i].first)
                     ->TakeLookOfView(*source, views[i].second, now[i].second);
     }
+    MoveStoredPlaces(stored, *child);
     if (const CMapDoc* document = GetMapDoc(); document && oldParent) document->FireEvent(kMapNodeReparented, child);
     return child->m_pParent == this;
 }

@@ -169,6 +169,11 @@ TEST_F(InstanceTest, PlacesHaveNames) {
     EXPECT_TRUE(hasData(place) && hasData(name({prefab}) + ".88"));
     EXPECT_FALSE(hasData("77.3"));
     EXPECT_EQ(data.Count(), 3) << "undo may bring the node back";
+
+    m_Map.CreateNode<CMapNode>("group")->AddChild(m_Instances[0]);
+    const SeenNode_t grouped = FindNodeByFullIDPath(*m_Map.GetWorld(), data.GetElement(0)->GetName());
+    EXPECT_EQ(grouped.node, m_Inner) << "it follows nodes that are grouped";
+    EXPECT_EQ(grouped.path, seen.path);
 }
 
 TEST_F(InstanceTest, TintsAreLaidOverOneAnother) {

@@ -1,5 +1,6 @@
 // The faces of tile meshes in map files.
 
+#include "mapdoc/instances/storedplaces.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/tilemesh/tilemesh.h"
 
@@ -118,26 +119,27 @@ std::vector<int> CMapTileMesh::GetTilePartIDs(int set, int item) const {
     return ids;
 }
 
+// Whether a place below the mesh begins with a face, and not with a child, which may have tiles as well.
+static bool IsOnFace(const CMapTileMesh& mesh, std::string_view below) {
+    if (below.find(".-1.") == std::string_view::npos) return false;
+    const CMapWorld* world = mesh.GetOwningWorld();
+    CMapNode* child = world ? world->FindNodeByID(K_atoi(below.substr(1))) : nullptr;
+    if (!child || child->GetParent() != &mesh) return true;
+    const auto hasTiles = [](const CMapNode* node) { return dynamic_cast<const IMapTileOwner*>(node); };
+    return !hasTiles(child) && std::ranges::none_of(child->GetAllChildren(), hasTiles);
+}
+
 // Where a face goes, another one takes its number. What maps keep for its tile follows it, and that of the first one
 // has no place any more.
 void CMapTileMesh::RenameStoredPlaces(std::span<const FaceHandle_t> before) const {
-    CMapRootElement *own = GetRootElement(), *outer = GetMapDoc() ? GetMapDoc()->GetRootElement() : nullptr;
-    for (CMapRootElement* root : {own, outer == own ? nullptr : outer}) {
-        if (!root || root->m_NodeInstanceData.Count() == 0) continue;
-        for (const CMapInstancePath& path : GetInstancePaths(MapPaths::All, root->m_World)) {
-            const std::string start = FormatFullIDPath({const_cast<CMapTileMesh*>(this), path}) + ".";
-            for (int i = 0; i < root->m_NodeInstanceData.Count(); ++i) {
-                CDmElement* data = root->m_NodeInstanceData.GetElement(i);
-                if (!data || !std::string_view(data->GetName()).starts_with(start)) continue;
-                const std::string ids = data->GetName() + start.size();
-                const size_t face = size_t(K_atoi(ids));
-                const int now = face < before.size() ? m_Mesh.GetFaceRecordIndex(before[face]) : -1;
-                if (now != int(face))
-                    data->SetName(
-                        (start + std::to_string(now) + ids.substr(std::min(ids.find('.'), ids.size()))).c_str());
-            }
-        }
+    std::vector<StoredPlace_t> places = FindStoredPlaces(*this);
+    std::erase_if(places, [this](const StoredPlace_t& place) { return !IsOnFace(*this, place.below); });
+    for (StoredPlace_t& place : places) {
+        const size_t face = size_t(K_atoi(place.below.substr(1)));
+        const int now = face < before.size() ? m_Mesh.GetFaceRecordIndex(before[face]) : -1;
+        place.below.replace(1, place.below.find('.', 1) - 1, std::to_string(now));
     }
+    MoveStoredPlaces(places, *this);
 }
 
 // --- Older maps -----------------------------------------------------------------------------------------
@@ -154,9 +156,11 @@ static CMapTileMesh* ReplaceByTileMesh(CMapMesh& mesh, CMapNode& parent) {
     made->CopyFrom(mesh, 0);
     made->m_nNodeID = int(mesh.m_nNodeID);
     made->m_nReferenceID = uint64_t(mesh.m_nReferenceID);
+    const std::vector<StoredPlace_t> places = FindStoredPlaces(mesh);
     mesh.GetParent()->RemoveChild(&mesh);
     for (CMapNode* child : mesh.GetChildNodes()) made->AddChild(child);
     parent.AddChild(made);
+    MoveStoredPlaces(places, *made);
 
     const DmElementHandle_t old = mesh.GetHandle();
     std::vector<CDmAttribute*> referrers;

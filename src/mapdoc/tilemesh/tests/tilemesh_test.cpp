@@ -134,21 +134,25 @@ TEST_F(TileMeshTest, WhatIsStoredForPlacesInTilesFollowsTheirFaces) {
         stored.push_back(g_pDataModel->CreateElement<CDmElement>(name, root.GetFileId()));
         root.m_NodeInstanceData.AddToTail(stored.back()->GetHandle());
     }
+    CMapNode* lamp = m_Map.CreateNode<CMapNode>("lamp", mesh);
+    stored.push_back(g_pDataModel->CreateElement<CDmElement>(FormatFullIDPath({lamp}), root.GetFileId()));
+    root.m_NodeInstanceData.AddToTail(stored.back()->GetHandle());
     undo.reset();
     const auto countSaved = [&] {
         CMapDoc loaded(MAPDOC_NO_PREFABS);
         EXPECT_TRUE(m_Map.SaveMapFile("maps/saved.kmap") && loaded.LoadMapFile("maps/saved.kmap"));
         return loaded.GetRootElement()->m_NodeInstanceData.Count();
     };
-    EXPECT_EQ(countSaved(), 3);
+    EXPECT_EQ(countSaved(), 4);
 
     const std::string first = stored[0]->GetName(), last = stored[2]->GetName();
     undo.emplace("Delete");
     RemoveFace(mesh->GetPolyMesh(), mesh->GetPolyMesh().GetAllFaces()[0], true);
     undo.reset();
-    EXPECT_EQ(countSaved(), 2);
+    EXPECT_EQ(countSaved(), 3);
     EXPECT_TRUE(FindNodeByFullIDPath(*m_Map.GetWorld(), stored[0]->GetName()).isGone);
     EXPECT_TRUE(FindNodeByFullIDPath(*m_Map.GetWorld(), stored[2]->GetName()).node);
+    EXPECT_EQ(FindNodeByFullIDPath(*m_Map.GetWorld(), stored[3]->GetName()).node, lamp);
     g_pDataModel->Undo();
     EXPECT_EQ(stored[0]->GetName(), first);
     EXPECT_EQ(stored[2]->GetName(), last);
@@ -396,7 +400,9 @@ TEST_F(TileMeshTest, FacesWithoutTilesGetNoneInAMerge) {
             const FaceHandle_t face = other->GetPolyMesh().GetAllFaces()[0];
             other->ChangeFaces({&face, 1}, [](TileMeshFace_t& data) { data.tileSet = 1; });
         }
-        if (other != mesh) EXPECT_TRUE(mesh->MergeMesh(*other, false));
+        if (other != mesh) {
+            EXPECT_TRUE(mesh->MergeMesh(*other, false));
+        }
     }
     std::string covered;
     for (int face = 0; face < mesh->GetPolyMesh().GetFaceCount(); ++face)
@@ -588,6 +594,25 @@ TEST_F(TileMeshTest, OlderMapsHaveGroups) {
         EXPECT_EQ(mesh->GetInstanceReferenceCount(), 1);
         EXPECT_FALSE(mesh->IsVisible());
     }
+}
+
+TEST_F(TileMeshTest, TheLightOfOlderMeshesStaysWithThem) {
+    const CUndoScope undo("Create");
+    auto* group = m_Map.CreateNode<CMapTileMeshGroup>("group");
+    auto* mesh = m_Map.CreateNode<CMapMesh>("mesh", group);
+    mesh->GetPolyMesh() = MakeGrid(1, 1);
+    auto* child = m_Map.CreateNode<CMapNode>("child", mesh);
+    auto& stored = m_Map.GetRootElement()->m_NodeInstanceData;
+    for (CMapNode* lit : {static_cast<CMapNode*>(mesh), child})
+        stored.AddToTail(
+            g_pDataModel->CreateElement<CDmElement>(FormatFullIDPath({lit}), group->GetFileId())->GetHandle());
+    group->RequestProceduralUpdate();
+    m_Map.UpdateDirtyProceduralObjects();
+    const auto find = [&](int i) {
+        return FindNodeByFullIDPath(*m_Map.GetWorld(), stored.GetElement(i)->GetName()).node;
+    };
+    EXPECT_TRUE(ElementCast<CMapTileMesh>(find(0)));
+    EXPECT_EQ(find(1), child);
 }
 
 // --- Tile proxies ---------------------------------------------------------------------------------------
