@@ -20,14 +20,8 @@ void CMapDoc::FrameUpdate(float elapsed) {
     if (!world) return;
     bool hasChanged = world->m_Bounds != CMapNode::Dirty::None;
     world->UpdateBounds();
-    UpdateDirtyProceduralObjects();
-    for (const DmElementHandle_t handle : std::vector(m_PerFrameObjects))
-        if (auto* node = g_pDataModel->GetElement<CMapNode>(handle); node && node->GetMapDoc() == this)
-            node->OnFrameUpdate();
-        else
-            std::erase(m_PerFrameObjects, handle);
-    if (m_pClothWorld) m_pClothWorld->Step(0); // only the simulation moves cloth by itself
-    UpdateDirtyProceduralObjects();
+    for (int i = 0; i < 2; ++i) UpdateDirtyProceduralObjects(); // terrain may follow what the first one has changed
+    if (m_pClothWorld) m_pClothWorld->Step(0);                  // only the simulation moves cloth by itself
     hasChanged |= world->m_Bounds != CMapNode::Dirty::None;
     world->UpdateBounds();
     ShowStoredLight();
@@ -104,6 +98,12 @@ bool CMapDoc::AddProceduralNode(CMapNode* node) {
 }
 
 void CMapDoc::UpdateDirtyProceduralObjects() {
+    // Terrain gets its ground first, on which the rest may stand.
+    for (const DmElementHandle_t handle : std::vector(m_PerFrameObjects))
+        if (auto* node = g_pDataModel->GetElement<CMapNode>(handle); node && node->GetMapDoc() == this)
+            node->OnFrameUpdate();
+        else
+            std::erase(m_PerFrameObjects, handle);
     std::vector<std::unique_ptr<IMapProceduralJob>> jobs;
     for (const DmElementHandle_t handle : std::exchange(m_ProceduralNodes, {})) {
         auto* node = g_pDataModel->GetElement<CMapNode>(handle);

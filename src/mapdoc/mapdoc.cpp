@@ -126,9 +126,6 @@ void CMapDoc::SetRootElement(CMapRootElement* root, MapDataReason) {
         TranslateMaterials();
         if (!HasFlag(MAPDOC_NO_CONVERSIONS)) ConvertModelStates();
         ReportMapLoadProgress(MAPLOAD_GENERATE, 0);
-        // Terrain has its ground from here on, which what is generated may stand on.
-        for (const DmElementHandle_t handle : std::vector(m_PerFrameObjects))
-            if (auto* node = g_pDataModel->GetElement<CMapNode>(handle)) node->OnFrameUpdate();
         UpdateDirtyProceduralObjects();
         ReportMapLoadProgress(MAPLOAD_GENERATE, 1);
     }

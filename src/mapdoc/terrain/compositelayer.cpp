@@ -140,7 +140,8 @@ CompositeRequest_t CMapTerrainLayerComposite::MakeRequest() {
         if (attribute->IsTexture()) {
             const CTerrainInput* input = FindTextureInput(attribute->GetParameter().name);
             const CMapTerrainLayer* layer = input ? input->FindLayer(*this) : nullptr;
-            request.textures.push_back({attribute->GetParameter().name, layer ? &layer->GetSamples() : nullptr});
+            const bool hasSamples = layer && layer->GetSamples().Count() > 0; // some have them only after a frame
+            request.textures.push_back({attribute->GetParameter().name, hasSamples ? &layer->GetSamples() : nullptr});
         } else if (attribute->GetParameter().type != CompositeParameter_t::UNKNOWN) {
             request.values.push_back(attribute->GetShaderValue(m_ShaderValues));
         }

@@ -4,6 +4,7 @@
 #include "mapdoc/instances/editscopes.h"
 #include "mapdoc/instances/prefab.h"
 #include "mapdoc/kv3elements.h"
+#include "mapdoc/mapbuild/mapnodeprovider.h"
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshstreams.h"
@@ -14,6 +15,8 @@
 #include "mapdoc/smartprops/smartprop.h"
 #include "mapdoc/smartprops/smartproplocator.h"
 #include "mapdoc/smartprops/surroundings.h"
+#include "mapdoc/terrain/ground.h"
+#include "mapdoc/terrain/terrain.h"
 #include "mapdoc/tests/testmap.h"
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/tests/testmesh.h"
@@ -169,6 +172,44 @@ TEST_F(SmartPropTest, LooksAtItsSurroundingsFromEveryPlace) {
     m_Map.FrameUpdate();
     for (const CMapSmartProp* other : many)
         EXPECT_EQ(other->GetViews()[0].result.GetInstances()[0].transform.position.z, 0);
+}
+
+TEST_F(SmartPropTest, StandsOnTerrainFromTheFirstFrame) {
+    Write(Children(Element("Model",
+                           "m_sModelName = \"a.kmdl\" m_nElementID = 1 m_Modifiers = [" +
+                               Modifier("Operation_TraceInDirection", "m_flTraceLength = 100") + "]")));
+    {
+        CMapDoc room;
+        ASSERT_TRUE(room.NewMap("maps/room.kmap"));
+        auto* terrain = room.CreateNode<CMapTerrain>("terrain");
+        terrain->SetScales({64, 64, 16});
+        room.CreateNode<CMapTerrainGround>("ground", terrain);
+        auto* prop = room.CreateNode<CMapSmartProp>("prop");
+        prop->SetPropertyValue("smartPropFilename", "prop.ksmart");
+        prop->SetOrigin({1, 1, 20});
+        room.FrameUpdate();
+        EXPECT_EQ(Places(*prop), "a 1 1 0;") << "made";
+        CMapNode* const both[] = {terrain, prop};
+        const auto copies = room.CloneObjects(both);
+        for (CMapNode* copy : copies) copy->SetOrigin(copy->GetOrigin() + Vector(100, 0, 7));
+        room.FrameUpdate();
+        EXPECT_EQ(Places(*static_cast<CMapSmartProp*>(copies[1])), "a 101 1 7;") << "copied";
+        room.DeleteNodes(copies);
+        ASSERT_TRUE(room.SaveMapFile());
+    }
+    auto* prefab = m_Map.CreateNode<CMapPrefab>("prefab");
+    prefab->SetTargetMapPath("maps/room.kmap");
+    const auto places = [this](const CMapWorld& world) {
+        std::string text;
+        for (const CMapSmartProp* prop : world.GetAllChildrenOfType<CMapSmartProp>()) text += Places(*prop);
+        return text;
+    };
+    m_Map.FrameUpdate();
+    EXPECT_EQ(places(*prefab->GetTargetWorld()), "a 1 1 0;") << "in a prefab";
+    ASSERT_TRUE(m_Map.SaveMapFile());
+    CMapDoc build(MAPDOC_NOT_INTERACTIVE);
+    ASSERT_TRUE(build.LoadMapFile("maps/test.kmap") && PrepareMapForCompile(build));
+    EXPECT_EQ(places(*build.GetWorld()), "a 1 1 0;") << "built";
 }
 
 TEST_F(SmartPropTest, FollowsItsPath) {
