@@ -24,6 +24,11 @@ static std::vector<CMapNode*> FindTargets(std::span<CMapNode* const> nodes) {
     return targets;
 }
 
+// Prefabs of one map, and a map that is opened again, have the same nodes with the same numbers.
+bool CTolmerClipboard::IsFrom(const CMapWorld& world) const {
+    return world.GetHandle() == m_hSourceWorld || g_pDataModel->GetFileName(world.GetFileId()) == m_SourceFile;
+}
+
 void CTolmerClipboard::Copy(const CSelection& selection, const matrix3x4_t& frame) {
     const CDisableUndo disableUndo;
     m_Nodes.clear();
@@ -47,6 +52,7 @@ void CTolmerClipboard::Copy(const CSelection& selection, const matrix3x4_t& fram
     // Keys that name a node which isn't copied must name no other one here, and the same when they come back.
     const CMapWorld* world = items.empty() ? nullptr : items[0].GetNode()->GetParentWorld();
     m_hSourceWorld = world ? world->GetHandle() : DmElementHandle_t();
+    m_SourceFile = world ? g_pDataModel->GetFileName(world->GetFileId()) : "";
     if (world) m_Document.GetWorld()->AvoidNodeIDsOf(*world);
     const CUtlVector<CMapNode*> copies =
         m_Document.CloneObjects(sources, m_Document.GetWorld(), CMapDoc::CLONE_KEEP_REFERENCES);
@@ -54,7 +60,7 @@ void CTolmerClipboard::Copy(const CSelection& selection, const matrix3x4_t& fram
         if (i < count)
             m_Nodes.push_back(copies[i]->GetHandle());
         else
-            m_Targets.push_back({sources[i]->GetHandle(), copies[i]->GetHandle()});
+            m_Targets.push_back({sources[i]->m_nReferenceID, copies[i]->GetHandle()});
 
     MapItems_t parts(items.begin(), items.end());
     std::erase_if(parts, [](const MapItem_t& item) { return item.kind == MapItemKind::Node; });
@@ -71,16 +77,15 @@ CUtlVector<CMapNode*> CTolmerClipboard::Paste(CMapDoc& document, const matrix3x4
     // What the map has still isn't pasted again.
     if (!parent) parent = document.GetEditScopes().GetEditedContent();
     const CMapWorld* world = parent ? parent->GetOwningWorld() : nullptr;
+    const bool isBack = world && IsFrom(*world);
     CMapNode::CloneMap present;
     for (const Target& target : m_Targets) {
-        auto *original = g_pDataModel->GetElement<CMapNode>(target.original),
-             *copy = g_pDataModel->GetElement<CMapNode>(target.copy);
-        if (original && world && original->GetParentWorld() == world)
+        auto* copy = g_pDataModel->GetElement<CMapNode>(target.copy);
+        if (CMapNode* original = isBack ? world->FindNodeByReferenceID(target.original) : nullptr)
             present.emplace(copy, original);
         else if (copy)
             sources.push_back(copy);
     }
-    const bool isBack = world && world->GetHandle() == m_hSourceWorld;
     const uint32_t flags = isBack ? uint32_t(CMapDoc::CLONE_KEEP_REFERENCES) : 0;
     CUtlVector<CMapNode*> pasted = document.CloneObjects(sources, parent, flags, &present);
     if (size_t(pasted.Count()) > count) pasted.resize(count); // without what instances show

@@ -22,12 +22,16 @@ public:
 private:
     // What copied instances show, with the node that it is a copy of.
     struct Target {
-        DmElementHandle_t original, copy;
+        uint64_t original; // CMapNode::m_nReferenceID
+        DmElementHandle_t copy;
     };
+    bool IsFrom(const CMapWorld& world) const; // what was copied
+
     CMapDoc m_Document;
     std::vector<DmElementHandle_t> m_Nodes;
     std::vector<Target> m_Targets;
     DmElementHandle_t m_hSourceWorld;
+    CUtlString m_SourceFile;
     AABB_t m_Bounds, m_LocalBounds;
     matrix3x4_t m_Frame;
     MapSelectionMode m_nMode = MapSelectionMode::Groups;

@@ -209,6 +209,9 @@ static bool IsInBox(const MapItem_t& item, const AABB_t& box, const matrix3x4_t&
     return bounds.IsValid() && box.IntersectsBox(bounds.m_vMinBounds, bounds.m_vMaxBounds);
 }
 
+// Cordons may be there without being shown.
+static bool IsShown(const CMapNode& node) { return node.IsVisible() && node.GetSceneWorlds(); }
+
 bool CSelection::SelectInBox(const AABB_t& box, const matrix3x4_t& worldToBox, SelectionOp_t mode) {
     CMapNode* content = m_Document.GetEditScopes().GetEditedContent();
     const MapItemKind kind = GetKind(m_nMode);
@@ -220,7 +223,7 @@ bool CSelection::SelectInBox(const AABB_t& box, const matrix3x4_t& worldToBox, S
         return Select(found, mode);
     }
     for (CMapNode* node : content->GetAllChildren(MAPWALK_SKIP_WORLDS | MAPWALK_SKIP_INSTANCE_TARGETS)) {
-        if (!node->IsVisible() || node->IsGroup() || !IsInBox(*node, box, worldToBox)) continue;
+        if (!IsShown(*node) || node->IsGroup() || !IsInBox(*node, box, worldToBox)) continue;
         const CMapNode* target = node->GetSelectionTarget(IsNodeMode(m_nMode) ? int(m_nMode) : 0);
         if (target) found.emplace_back(*target);
     }
@@ -254,7 +257,7 @@ MapItems_t CSelection::GetNodeCandidates() const {
     std::unordered_set<MapItem_t> seen;
     if (content)
         for (CMapNode* node : content->GetAllChildren(MAPWALK_SKIP_WORLDS | MAPWALK_SKIP_INSTANCE_TARGETS))
-            if (const CMapNode* target = node->GetSelectionTarget(mode); target && target->IsVisible())
+            if (const CMapNode* target = node->GetSelectionTarget(mode); target && IsShown(*target))
                 if (seen.insert(*target).second) candidates.emplace_back(*target);
     return candidates;
 }
@@ -306,6 +309,7 @@ void CSelection::SelectLinkedHandles(int mode) {
 }
 
 void CSelection::SelectAncestors(const CMapItemSet& set, SelectionOp_t mode) {
+    if (!IsNodeMode(m_nMode)) return;
     const CMapNode* content = m_Document.GetEditScopes().GetEditedContent();
     MapItems_t ancestors;
     for (const CMapNode* node : GetNodes(set.GetItems()))
@@ -389,6 +393,7 @@ void CSelection::SnapToGrid(float gridSize, const matrix3x4_t& gridToWorld) {
     const Vector pivot = set.GetPivot(), origin = nodes.empty() ? Vector() : nodes[0]->GetOrigin();
     Select(SnapItemsToGrid(GetItems(), gridSize, gridToWorld), SELECT_REPLACE);
     if (!nodes.empty()) set.FollowPivot(pivot + nodes[0]->GetOrigin() - origin);
+    RecordForUndo(); // redo selects vertices that are there only once it has snapped them
 }
 
 void CSelection::QuickHide() {

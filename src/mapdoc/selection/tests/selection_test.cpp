@@ -303,9 +303,55 @@ TEST_F(DocumentSelectionTest, WhatStandsAboveCanBeSelected) {
     m_Selection.SelectAncestors(m_Selection.GetActiveSelectionSet(), SELECT_REPLACE);
     EXPECT_THAT(Selected(), ElementsAre(m_Group));
     EXPECT_TRUE(set.GetItems().empty());
+    m_Selection.SetMode(MapSelectionMode::Vertices);
+    m_Selection.PickNode(MakeMesh("mesh", 1, 1, m_Group), SELECT_REPLACE);
+    m_Selection.SelectAncestors(m_Selection.GetSelectionSet(MapSelectionMode::Objects), SELECT_REPLACE);
+    EXPECT_EQ(m_Selection.GetItems().size(), 4u) << "vertices have none";
+}
+
+TEST_F(DocumentSelectionTest, CordonsThatAreNotShownStayUnselected) {
+    m_Map.CreateNode<CMapCordon>("cordon");
+    m_Selection.SetMode(MapSelectionMode::Objects);
+    AABB_t box;
+    box.Init({-1000, -1000, -1000}, {1000, 1000, 1000});
+    const auto hasCordon = [&] {
+        return std::ranges::any_of(Selected(), [](CMapNode* node) { return ElementCast<CMapCordon>(node); });
+    };
+    for (const bool isShown : {false, true}) {
+        SCOPED_TRACE(isShown);
+        m_Map.GetRootElement()->m_bCordonsVisible = isShown;
+        m_Selection.Clear();
+        m_Selection.SelectInBox(box, g_MatrixIdentity, SELECT_REPLACE);
+        EXPECT_EQ(hasCordon(), isShown);
+        m_Selection.Clear();
+        m_Selection.SelectAll();
+        EXPECT_EQ(hasCordon(), isShown);
+    }
 }
 
 struct SelectionUndoTest : MapDocTest {};
+
+TEST_F(SelectionUndoTest, RedoOfSnappingSelectsWhatIsLeft) {
+    CMapNode* node = nullptr;
+    {
+        const CUndoScope undo("Create");
+        auto* mesh = m_Map.CreateNode<CMapMesh>("mesh");
+        mesh->GetPolyMesh() = MakeGrid(3, 3);
+        EnsureStandardStreams(mesh->GetPolyMesh());
+        AssignMaterialToFaces(mesh->GetPolyMesh(), mesh->GetPolyMesh().GetAllFaces(), "materials/wall.kmat");
+        node = mesh;
+    }
+    CSelection& selection = m_Map.GetSelection();
+    selection.SetMode(MapSelectionMode::Vertices);
+    selection.PickNode(node, SELECT_REPLACE);
+    selection.SnapToGrid(2);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(selection.GetItems().size(), 9u) << i;
+        g_pDataModel->Undo();
+        EXPECT_EQ(selection.GetItems().size(), 16u) << i;
+        g_pDataModel->Redo();
+    }
+}
 
 TEST_F(SelectionUndoTest, TheUserMovesThePivotOfANode) {
     CSelection& selection = m_Map.GetSelection();
@@ -528,6 +574,12 @@ TEST_F(DocumentSelectionTest, PastedEntitiesNameTheSameNodesAsBefore) {
     const CUtlVector<CMapNode*> elsewhere = clipboard.Paste(other);
     EXPECT_EQ(nextOf(elsewhere[0]), -1);
     EXPECT_EQ(nextOf(elsewhere[1]), elsewhere[2]->m_nNodeID);
+
+    ASSERT_TRUE(m_Map.SaveMapFile());
+    const int next = lamps[1]->m_nNodeID;
+    m_Map.ReleaseMapFile();
+    ASSERT_TRUE(m_Map.LoadMapFile("maps/test.kmap"));
+    EXPECT_EQ(nextOf(clipboard.Paste(m_Map)[0]), next) << "in the same map, opened again";
 }
 
 } // namespace
