@@ -18,22 +18,22 @@ template <class Visit> void CMapGameDataNode::ForEachKey(const Visit& visit) {
     }
 }
 
-// --- Entities -------------------------------------------------------------------------------------------
-
-// A text, or a list of them.
-template <class Rename> static bool RenameInValue(KeyValues3& value, const Rename& rename) {
+template <class Visit> static bool VisitTexts(KeyValues3& value, FGDType type, const Visit& visit) {
     bool changed = false;
-    for (int i = 0; value.IsArray() && i < value.GetArrayElementCount(); ++i)
-        changed |= RenameInValue(*value.GetArrayElement(i), rename);
-    if (!value.IsString()) return changed;
-    const CUtlString renamed = rename(CUtlString(value.GetString()));
-    if (renamed == value.GetString()) return false;
-    value.SetString(renamed, value.GetSpecificType());
+    for (int i = value.IsArray() ? value.GetArrayElementCount() : 0; i-- > 0;) {
+        KeyValues3& element = *value.GetArrayElement(i);
+        if (!VisitTexts(element, type, visit)) continue;
+        changed = true;
+        if (element.IsString() && !*element.GetString()) value.ArrayRemoveElements(i, 1); // a node that has gone
+    }
+    CUtlString text = value.IsString() ? value.GetString() : "";
+    if (text.IsEmpty() || !visit(type, text)) return changed;
+    value.SetString(text, value.GetSpecificType());
     return true;
 }
 
-// Scenes have keys for their actors, and graphs for their targets.
-template <class Rename> static void RenameInNestedKeys(CMapGameDataNode& node, const Rename& rename) {
+// The same for the keys that assets declare, as scenes have some for their actors, and graphs for their targets.
+template <class Visit> static void ForEachNestedKey(CMapGameDataNode& node, const Visit& visit) {
     KeyValues3 keys = node.GetNestedKeys();
     bool changed = false;
     for (const CMapGameDataNode::AssetKey_t& key : node.GetAssetKeys()) {
@@ -41,38 +41,40 @@ template <class Rename> static void RenameInNestedKeys(CMapGameDataNode& node, c
         const CFGDClass* assetClass = values ? key.FindAssetClass(node) : nullptr;
         if (!assetClass) continue;
         for (const CFGDVariable* variable : assetClass->m_Variables)
-            if (KeyValues3* value = values->FindMember(variable->m_Name);
-                value && IsEntityNameType(variable->m_Type.Innermost()))
-                changed |= RenameInValue(*value, rename);
+            if (KeyValues3* value = values->FindMember(variable->m_Name))
+                changed |= VisitTexts(*value, variable->m_Type.Innermost(), visit);
     }
     if (!changed) return;
     node.GetNestedKeysForModify() = keys;
     node.OnNodeChanged(MAPNODE_DATA_CHANGED);
 }
 
+// --- Entities -------------------------------------------------------------------------------------------
+
 void CMapGameDataNode::AddNamePrefix(const char* prefix, std::span<const CUtlString> inside) {
     CMapEntityIONode::AddNamePrefix(prefix, inside);
-    ForEachKey([&](FGDType type, CUtlString& text) {
+    const auto addPrefix = [&](FGDType type, CUtlString& text) {
         if (!IsEntityNameType(type) || !CanPrefixEntityName(text.c_str())) return false;
         text = prefix + text;
         return true;
-    });
-    RenameInNestedKeys(*this, [&](const CUtlString& name) { return WithPrefix(prefix, name); });
+    };
+    ForEachKey(addPrefix);
+    ForEachNestedKey(*this, addPrefix);
 }
 
 void CMapGameDataNode::ReplaceTargetName(const char* oldName, const char* newName) {
     if (!*oldName || TextView(oldName) == newName) return;
     CMapEntityIONode::ReplaceTargetName(oldName, newName);
     const CFGDGameData& gameData = GetEditorOptions().GetGameData();
-    ForEachKey([&](FGDType type, CUtlString& text) {
+    const auto rename = [&](FGDType type, CUtlString& text) {
         const bool isClass = type != FGD_TARGET_DESTINATION && gameData.FindClass(text);
         if (!IsEntityNameType(type) || isClass) return false;
         CUtlString renamed = RenameEntityReference(text.c_str(), oldName, newName);
         std::swap(text, renamed);
         return text != renamed;
-    });
-    RenameInNestedKeys(*this,
-                       [&](const CUtlString& name) { return RenameEntityReference(name.c_str(), oldName, newName); });
+    };
+    ForEachKey(rename);
+    ForEachNestedKey(*this, rename);
 }
 
 // --- Nodes ----------------------------------------------------------------------------------------------
@@ -89,7 +91,7 @@ void CMapGameDataNode::RemapReferences(const CloneMap& clones, bool dropOthers) 
             std::ranges::find_if(clones, [id](const auto& entry) { return entry.first->m_nNodeID == id; });
         return found == clones.end() ? nullptr : found->second;
     };
-    ForEachKey([&](FGDType type, CUtlString& text) {
+    const auto remap = [&](FGDType type, CUtlString& text) {
         if (type != FGD_NODE_ID && type != FGD_NODE_ID_LIST) return false;
         CUtlString changed;
         for (const CUtlString& word : K_SplitString(text, " ,")) {
@@ -101,7 +103,9 @@ void CMapGameDataNode::RemapReferences(const CloneMap& clones, bool dropOthers) 
         if (type == FGD_NODE_ID && changed.IsEmpty()) changed = "-1";
         std::swap(text, changed);
         return text != changed;
-    });
+    };
+    ForEachKey(remap);
+    ForEachNestedKey(*this, remap);
 }
 
 // --- Resources ------------------------------------------------------------------------------------------
@@ -128,7 +132,7 @@ bool ReplaceScripts(CUtlString& text, const std::function<bool(CUtlString& path)
 
 void CMapGameDataNode::ProcessResources(IMapResourceReplacementTable& table) {
     CMapEntityIONode::ProcessResources(table);
-    ForEachKey([&](FGDType type, CUtlString& text) {
+    const auto process = [&](FGDType type, CUtlString& text) {
         switch (type) {
         case FGD_INSTANCE_FILE:
         case FGD_RESOURCE:
@@ -141,7 +145,9 @@ void CMapGameDataNode::ProcessResources(IMapResourceReplacementTable& table) {
                                   [&](CUtlString& path) { return ProcessResourceText(table, MAPRESOURCE_USED, path); });
         default: return false;
         }
-    });
+    };
+    ForEachKey(process);
+    ForEachNestedKey(*this, process);
     // Without its class, all that can be said of a key is what it looks like.
     if (m_pClass) return;
     for (const auto& [key, value] : GetAllKeyValues()) {

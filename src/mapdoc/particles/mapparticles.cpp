@@ -1,11 +1,11 @@
 #include "mapdoc/particles/mapparticles.h"
 
+#include "common/resourcename.h"
 #include "iface/globals.h"
 #include "iface/resourcesystem.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/rayflags.h"
 #include "mapdoc/worldraytrace.h"
-#include "morv0/text.h"
 #include "particleslib/particleproperty.h"
 
 namespace {
@@ -109,13 +109,14 @@ std::unique_ptr<IMapParticleEffect> CMapParticles::CreateEffect(const char* defi
     if (!resource) resource = g_pResourceSystem->GetResourceBinding(definition); // the log then names it
     auto effect = std::make_unique<MapParticleEffect>(m_Manager, std::move(resource), helper, path);
     if (effect->Play()) return effect;
-    if (const CMapNode* owner = helper.GetOwnerNode()) m_Missing[LowerText(definition)].insert(owner->GetHandle());
+    if (const CMapNode* owner = helper.GetOwnerNode())
+        m_Missing[GenerateResourceNameFromFileName(definition, true)].insert(owner->GetHandle());
     return nullptr;
 }
 
 void CMapParticles::OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& changes) {
     for (const AssetFileChange_t& change : changes) {
-        const auto missing = m_Missing.find(LowerText(change.asset->GetName()));
+        const auto missing = m_Missing.find(GenerateResourceNameFromFileName(change.asset->GetName(), true));
         if (missing == m_Missing.end()) continue;
         const auto found = m_Missing.extract(missing);
         for (const DmElementHandle_t owner : found.mapped())

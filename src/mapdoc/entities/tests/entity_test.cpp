@@ -11,6 +11,7 @@
 #include "mapdoc/nodedrawing.h"
 #include "mapdoc/nodereference.h"
 #include "mapdoc/nodestate.h"
+#include "mapdoc/resources.h"
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/transformoperation.h"
 #include "movieobjects/movieobjects.h"
@@ -340,11 +341,15 @@ TEST_F(EntityTest, GraphsAddToWhatOutputsDo) {
     EXPECT_EQ(others[0].graphOwner, gate);
 }
 
-TEST_F(EntityTest, NamesInKeysThatAssetsDeclareFollow) {
+TEST_F(EntityTest, KeysThatAssetsDeclareFollowWhatTheyName) {
     CResourceName name;
     ASSERT_TRUE(name.Set("pulse/scene.kpulse"));
     CFGDClass& graph = GetMapAssetClasses().FindOrCreateClass(name);
-    for (const auto& [key, type] : {std::pair("Actor", FGD_TARGET_DESTINATION), {"Text", FGD_STRING}}) {
+    for (const auto& [key, type] : {std::pair("Actor", FGD_TARGET_DESTINATION),
+                                    {"Any", FGD_TARGET_NAME_OR_CLASS},
+                                    {"Text", FGD_STRING},
+                                    {"Node", FGD_NODE_ID},
+                                    {"Sign", FGD_RESOURCE}}) {
         CFGDVariable& variable = graph.m_Owner.CreateVariable();
         variable.m_Name = key;
         variable.m_Type.type = type;
@@ -353,17 +358,27 @@ TEST_F(EntityTest, NamesInKeysThatAssetsDeclareFollow) {
     CMapEntity* scene = Make("point_pulse");
     scene->SetKeyValue("graph", "pulse/scene.kpulse");
     KeyValues3& keys = *scene->GetNestedKeysForModify().FindOrCreateMember("graph_keys");
-    keys.SetMemberString("Actor", "hero");
-    keys.SetMemberString("Text", "hero");
-    const auto expect = [&](const char* actor) {
-        const KeyValues3* now = scene->GetNestedKeys().FindMember("graph_keys");
-        EXPECT_STREQ(now->GetMemberString("Actor"), actor);
-        EXPECT_STREQ(now->GetMemberString("Text"), "hero");
+    const auto expect = [](const CMapEntity& entity, const char* key, const char* value) {
+        EXPECT_STREQ(entity.GetNestedKeys().FindMember("graph_keys")->GetMemberString(key), value) << key;
     };
+    for (const char* key : {"Actor", "Text"}) keys.SetMemberString(key, "hero");
+    keys.SetMemberString("Any", "func_door");
+    keys.SetMemberString("Node", std::to_string(int(scene->m_nNodeID)).c_str());
+    keys.SetMemberString("Sign", "models/sign.kmdl");
     scene->AddNamePrefix("3_");
-    expect("3_hero");
+    expect(*scene, "Actor", "3_hero");
+    expect(*scene, "Text", "hero");
     scene->ReplaceTargetName("3_HERO", "anna");
-    expect("anna");
+    expect(*scene, "Actor", "anna");
+    scene->ReplaceTargetName("func_door", "gate");
+    expect(*scene, "Any", "func_door"); // the class
+
+    auto* copy = static_cast<CMapEntity*>(m_Map.CloneObjects(std::array<CMapNode*, 1>{scene})[0]);
+    expect(*copy, "Node", std::to_string(int(copy->m_nNodeID)).c_str());
+    CMapResourceReplacementTable moved;
+    moved.AddReplacement("models/sign.kmdl", "models/signs/old.kmdl");
+    copy->ProcessResources(moved);
+    expect(*copy, "Sign", "models/signs/old.kmdl");
 }
 
 constexpr const char* kDataHeader = "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "

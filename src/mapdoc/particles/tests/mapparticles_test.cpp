@@ -79,7 +79,7 @@ TEST_F(MapParticlesTest, StandWhereTheirEntityIsSeen) {
 
 TEST_F(MapParticlesTest, PlayWhereTheyAreSeen) {
     CMapGameDataNode* fire = MakeFire();
-    fire->SetKeyValue("effect_name", "particles/fire.kpcf");
+    fire->SetKeyValue("effect_name", "particles\\Fire.kpcf");
     const auto countEffects = [&] {
         m_Map.FrameUpdate();
         for (const auto& helper : fire->GetHelpers()) helper->UpdateFrame(0.1f);

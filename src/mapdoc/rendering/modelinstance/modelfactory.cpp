@@ -1,11 +1,11 @@
 #include "mapdoc/rendering/modelinstance/modelfactory.h"
 
+#include "common/resourcename.h"
 #include "iface/globals.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/rendering/modelinstance/mapmodel.h"
 #include "modeldata/resourcedata.h"
 #include "morv0/logging.h"
-#include "morv0/text.h"
 
 CMapModelFactory::CMapModelFactory() {
     g_pMapModelFactory = this;
@@ -20,7 +20,7 @@ CMapModelFactory::~CMapModelFactory() {
 // Some models are made after the nodes that show them.
 void CMapModelFactory::OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& changes) {
     for (const AssetFileChange_t& change : changes) {
-        const auto missing = m_Missing.find(LowerText(change.asset->GetName()));
+        const auto missing = m_Missing.find(GenerateResourceNameFromFileName(change.asset->GetName(), true));
         if (missing == m_Missing.end()) continue;
         const auto found = m_Missing.extract(missing);
         for (const DmElementHandle_t owner : found.mapped()) {
@@ -38,7 +38,7 @@ std::unique_ptr<IMapModelInstance> CMapModelFactory::CreateModel(const char* nam
     const CStrongHandle<InfoForResourceTypeCModel> model = g_pResourceSystem->FindOrLoadResource(name, "Map");
     if (!GetResourceData(model)) {
         if (!*name) return nullptr;
-        std::set<DmElementHandle_t>& owners = m_Missing[LowerText(name)];
+        std::set<DmElementHandle_t>& owners = m_Missing[GenerateResourceNameFromFileName(name, true)];
         if (owners.empty()) Warning("Can't load the model \"%s\"\n", name);
         owners.insert(owner.GetHandle());
         return nullptr;

@@ -384,7 +384,7 @@ TEST_F(MapModelTest, AppearsWhenItsFileIsWritten) {
     DescribeProps();
     auto* prop = m_Map.CreateNode<CMapEntity>("");
     prop->ChangeGameClass("prop_doll");
-    prop->SetKeyValue("model", "models/late.kmdl");
+    prop->SetKeyValue("model", "models\\Late.kmdl");
     prop->RebuildHelpers();
     EXPECT_FALSE(prop->FindHelper<CModelHelper>());
     m_Workspace.Write("content/village/models/late.kmdl", ModelWith(""));
