@@ -85,7 +85,6 @@ void CBaseToolsModelInstance::Render(CToolRenderContext& context, const ModelIns
 CSceneObject* CBaseToolsModelInstance::CreateSceneObject(CToolRenderContext& context,
                                                          const ModelInstanceRenderParams& params) {
     if (!g_pMeshSystem) return nullptr;
-    const CToolRenderContext::ObjectState_t state = context.GetSceneObjectState();
     uint64_t flags = context.GetRenderFlags();
     if (!context.IsSelectionPass()) {
         flags |= ALWAYS | GetRenderSelectionFlags(context);
@@ -176,7 +175,8 @@ void CBaseToolsModelInstance::DrawCollision(CToolRenderContext& context, bool is
                                             {.draw = {.layout = mesh.layout,
                                                       .vertices = mesh.vertices,
                                                       .indices = mesh.indices,
-                                                      .count = mesh.indexCount},
+                                                      .count = mesh.indexCount,
+                                                      .material = {}},
                                              .bounds = bounds.IsValid() ? bounds : m_Bounds});
         if (!drawn || !std::exchange(needsHits, false)) continue;
         drawn->SetHitTest([instance = m_pDrawn, corners = std::move(mesh.corners), hitId](CHitTestQuery& query) {

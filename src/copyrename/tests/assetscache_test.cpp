@@ -155,7 +155,7 @@ TEST(AssetsCache, SurvivesADamagedFile) {
     std::vector<size_t> places = {4, whole.find(".kdata") + 7 + 8};
     for (size_t at = 0; at + 4 < whole.size(); at += 41) places.push_back(at);
     for (size_t at : places)
-        for (const std::string bytes : {std::string("\xff\xff\xff\x7f"), std::string(4, '\0')})
+        for (const std::string& bytes : {std::string("\xff\xff\xff\x7f"), std::string(4, '\0')})
             ASSERT_TRUE(hasFoundAll(std::string(whole).replace(at, 4, bytes))) << at;
 }
 

@@ -29,8 +29,8 @@ public:
     void DoTransform(const KMatrix& matrix, bool withChildren = true) override;
     int GetTransformCapabilities() const override;
     uint32_t GetHiddenFields() const override {
-        return (GetScaleMode() == ScaleMode::PerAxis ? 0 : MAPFIELD_SCALES) |
-               (GetScaleMode() == ScaleMode::Uniform ? 0 : MAPFIELD_UNIFORM_SCALE);
+        return (GetScaleMode() == ScaleMode::PerAxis ? 0u : MAPFIELD_SCALES) |
+               (GetScaleMode() == ScaleMode::Uniform ? 0u : MAPFIELD_UNIFORM_SCALE);
     }
 
 private:

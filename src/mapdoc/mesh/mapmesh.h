@@ -115,9 +115,6 @@ public:
     }
     // Makes that view's data the mesh's own, as when an instance becomes a copy.
     void ApplyInstanceData(const MeshInstanceData_t& data);
-    // The name of what one sees of the face through the instances.
-    CUtlString GetMaterialAtFace(FaceHandle_t face, const InstanceIDs& instances = {}) const;
-
     void TakeLookOfView(const CMapNode& source, const InstanceIDs& view, const InstanceIDs& now) override;
     CMapNode* GetMeshNode() override { return this; }
     CUtlString GetLightingOriginName() const override { return m_CubeMapName; }

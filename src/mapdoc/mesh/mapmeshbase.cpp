@@ -191,14 +191,6 @@ void CMapMeshBase::TakeLookOfView(const CMapNode& source, const InstanceIDs& vie
     now.empty() ? ApplyInstanceData(look) : void(m_InstanceData[now] = std::move(look));
 }
 
-CUtlString CMapMeshBase::GetMaterialAtFace(FaceHandle_t face, const InstanceIDs& instances) const {
-    const int material = GetFaceMaterialIndex(m_Mesh, face);
-    if (material < 0) return "";
-    const CUtlString& name = m_Mesh.GetMaterialSlots()[material].name;
-    const MeshInstanceData_t* data = FindInstanceData(instances);
-    return data ? data->GetMaterial(name) : name;
-}
-
 // --- Copies and undo ------------------------------------------------------------------------------------
 
 void CMapMeshBase::ForgetMeshState() {

@@ -23,9 +23,9 @@ const char* CMapSmartPropLocator::GetDisplayModel() const {
 
 uint32_t CMapSmartPropLocator::GetHiddenFields() const {
     if (!Allows(LOCATOR_ALLOW_TRANSLATION | LOCATOR_ALLOW_ROTATION | LOCATOR_ALLOW_SCALE)) return MAPFIELD_ALL;
-    return (Allows(LOCATOR_ALLOW_TRANSLATION) ? 0 : MAPFIELD_ORIGIN) |
-           (Allows(LOCATOR_ALLOW_ROTATION) ? 0 : MAPFIELD_ANGLES) | MAPFIELD_SCALES |
-           (Allows(LOCATOR_ALLOW_SCALE) ? 0 : MAPFIELD_UNIFORM_SCALE);
+    return (Allows(LOCATOR_ALLOW_TRANSLATION) ? 0u : MAPFIELD_ORIGIN) |
+           (Allows(LOCATOR_ALLOW_ROTATION) ? 0u : MAPFIELD_ANGLES) | MAPFIELD_SCALES |
+           (Allows(LOCATOR_ALLOW_SCALE) ? 0u : MAPFIELD_UNIFORM_SCALE);
 }
 
 void CMapSmartPropLocator::Reset() {

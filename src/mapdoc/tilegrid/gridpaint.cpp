@@ -284,10 +284,9 @@ static constexpr struct {
     const char* name;
     Color empty;
     CellTexels_t (*make)(const CellBlend_t& blend);
-} kTextures[] = { // by TileGridTexture
-    {"WaterFlowMap.ktex", {10, 20, 0, 0}, MakeFlowTexels},
-    {"FogFlowMap.ktex", {10, 20, 0, 0}, MakeFogFlowTexels},
-    {"FogOpacity.ktex", {255, 255, 255, 255}, MakeFogOpacityTexels}};
+} kTextures[] = {{"WaterFlowMap.ktex", {10, 20, 0, 0}, MakeFlowTexels},
+                 {"FogFlowMap.ktex", {10, 20, 0, 0}, MakeFogFlowTexels},
+                 {"FogOpacity.ktex", {255, 255, 255, 255}, MakeFogOpacityTexels}};
 
 void CMapTrelTileGrid::CreateTextures() {
     const int size = std::max(GetGridWidth(), GetGridHeight()) * kTexelsPerCell;

@@ -17,9 +17,6 @@ class CMapGrassTile;
 class IRenderTexture;
 class CMapTrelTileGrid;
 
-// What the materials of tiles read beside the meshes: pictures of the whole grid, as large as its longer side.
-enum class TileGridTexture { WaterFlow, FogFlow, FogOpacity };
-
 class CMapTrelTileGrid : public CMapTileGrid, public ISelectableTiles {
 public:
     static constexpr int MIN_SIZE = 4, MAX_SIZE = 128, DEFAULT_SIZE = 64;
@@ -105,8 +102,6 @@ public:
     bool HasTile(bool isObject, int index) const override;
     void SetTileSelected(bool isObject, int index, bool selected) override;
     void SetShownObjects(bool props, bool trees, bool plants);
-    // Null while nobody draws. Other grids have textures of the same name.
-    const IRenderTexture* GetTexture(TileGridTexture which) const { return m_Textures[size_t(which)].texture.get(); }
 
     // --- For the map's build: gridexport.cpp ------------------------------------------------------------------
 
@@ -180,9 +175,10 @@ private:
     std::unordered_map<int, CTileInstanceSet> m_Objects;
     std::unordered_map<int, DmElementHandle_t> m_Grass; // by cell
     std::vector<bool> m_IsPainted;                      // for each cell: its meshes have data of their own
+    // What the materials of tiles read beside the meshes: pictures of the whole grid, as large as its longer side.
     struct Texture_t {
-        std::shared_ptr<IRenderTexture> texture{};
-        std::vector<Color> texels{}; // none until something is painted
+        std::shared_ptr<IRenderTexture> texture{}; // null while nobody draws; other grids have some of the same name
+        std::vector<Color> texels{};               // none until something is painted
         bool isOutdated = false;
     };
     std::array<Texture_t, 3> m_Textures;

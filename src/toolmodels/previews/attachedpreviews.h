@@ -22,9 +22,9 @@ public:
 private:
     struct Preview_t {
         CUtlString config;
-        KeyValues3 choices;             // also those that chance has made
-        ModelConfigTargetState_t state; // of the model itself
-        std::vector<CToolModelInstance_ConfigNode*> models;
+        KeyValues3 choices{};             // also those that chance has made
+        ModelConfigTargetState_t state{}; // of the model itself
+        std::vector<CToolModelInstance_ConfigNode*> models{};
     };
     void Attach(Preview_t& preview);
     void Release(Preview_t& preview);

@@ -223,7 +223,7 @@ struct LitModel final : IMapModelInstance {
     void HitTest(CHitTestQuery&, void*) override {}
     bool WantsBakedLighting() const override { return false; }
     MapModelVertices_t GetVertices(int, int) const override {
-        return {{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 0, 1}, {0, 0, 1}, {0, 0, 1}}, {0, 1, 2, 9}};
+        return {{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 0, 1}, {0, 0, 1}, {0, 0, 1}}, {0, 1, 2, 9}, {}, {}};
     }
     void SetVertexField(const char*, int, int drawCall, const char* name, std::span<const Vector4D> values) override {
         EXPECT_EQ(drawCall, 1);
@@ -380,8 +380,8 @@ TEST_F(MapNodesTest, BakedResourcesAreShownByTheFactoryThatTheGameNames) {
     auto* entity = Make<CMapGameDataNode>();
     entity->SetOrigin({5, 0, 0});
     entity->SetKeyValue("cubemap", "own.dat");
-    entity->AttachHelper(std::make_unique<CBakeResourceHelper>(
-        CFGDClassHelper{.name = "bakeresource", .parameters = {"cubemap", "dat", "probe", "factory"}, .table = {}}));
+    entity->AttachHelper(std::make_unique<CBakeResourceHelper>(CFGDClassHelper{
+        .name = "bakeresource", .parameters = {"cubemap", "dat", "probe", "factory"}, .table = KeyValues3()}));
     auto* helper = entity->FindHelper<CBakeResourceHelper>();
     BakePreviews previews;
     CRenderableBinding binding;

@@ -71,6 +71,12 @@ struct MapMeshTest : MapDocTest {
         const auto values = node.GetPolyMesh().m_FaceVertexData.GetValues<Vector2D>(MeshSemantic::Texcoord);
         return {values.begin(), values.end()};
     }
+    static CUtlString MaterialAt(const CMapMesh& node, FaceHandle_t face, const CMapMeshBase::InstanceIDs& view = {}) {
+        const CTolmerPolyMesh& mesh = node.GetPolyMesh();
+        const CUtlString& name = mesh.GetMaterialSlots()[GetFaceMaterialIndex(mesh, face)].name;
+        const MeshInstanceData_t* data = node.FindInstanceData(view);
+        return data ? data->GetMaterial(name) : name;
+    }
     static CMapMesh& OnlyMesh(CMapDoc& map) {
         const auto found = map.GetWorld()->GetAllChildrenOfType<CMapMesh>();
         EXPECT_EQ(found.Count(), 1);
@@ -384,11 +390,11 @@ TEST_F(MapMeshTest, EachViewMayHaveMaterialsOfItsOwn) {
     const CUndoScope undo("Edit");
     const FaceHandle_t face = node->GetPolyMesh().GetAllFaces()[0];
     node->GetOrCreateInstanceData({7, 3}).materials = {{"materials/a.kmat", "materials/b.kmat"}};
-    EXPECT_STREQ(node->GetMaterialAtFace(face).Get(), "materials/a.kmat");
-    EXPECT_STREQ(node->GetMaterialAtFace(face, {7, 3}).Get(), "materials/b.kmat");
-    EXPECT_STREQ(node->GetMaterialAtFace(face, {3, 7}).Get(), "materials/a.kmat");
+    EXPECT_EQ(MaterialAt(*node, face), "materials/a.kmat");
+    EXPECT_EQ(MaterialAt(*node, face, {7, 3}), "materials/b.kmat");
+    EXPECT_EQ(MaterialAt(*node, face, {3, 7}), "materials/a.kmat");
     node->ApplyInstanceData(*node->FindInstanceData({7, 3}));
-    EXPECT_STREQ(node->GetMaterialAtFace(face).Get(), "materials/b.kmat");
+    EXPECT_EQ(MaterialAt(*node, face), "materials/b.kmat");
 }
 
 TEST_F(MapMeshTest, AViewKeepsItsMaterialsWhenTheInstanceGoesIntoAnotherMap) {
@@ -415,7 +421,7 @@ TEST_F(MapMeshTest, MaterialsOfAViewFollowThoseOfTheMesh) {
     CMapMesh* node = Make();
     CTolmerPolyMesh& mesh = node->GetPolyMesh();
     const CUtlVector<FaceHandle_t> faces = mesh.GetAllFaces();
-    const auto seen = [&](int face) { return std::string(node->GetMaterialAtFace(faces[face], {7}).Get()); };
+    const auto seen = [&](int face) { return MaterialAt(*node, faces[face], {7}); };
     {
         const CUndoScope undo("Assign");
         AssignMaterialToFaces(mesh, std::array{faces[1]}, "materials/b.kmat");

@@ -1,5 +1,7 @@
 #include "mapdoc/tilegrid/treltilegrid.h"
 
+#include "iface/globals.h"
+#include "iface/renderdevice.h"
 #include "mapdoc/groups/groups.h"
 #include "mapdoc/mapbuild/mapnodeprovider.h"
 #include "mapdoc/mesh/meshfaces.h"
@@ -611,23 +613,32 @@ TEST_F(GridTilesTest, WhatIsPaintedIsDrawnAgain) {
 
 TEST_F(GridTilesTest, MaterialsReadTexturesOfTheWholeGrid) {
     const StandInRenderer renderer;
+    struct Device final : IRenderDevice { // materials find textures by their names
+        ~Device() { g_pRenderDevice = &real; }
+        Vector GetTextureColor(const ResourceBinding_t*) override { return {}; }
+        RenderTexturePtr CreateTexture(const RenderTextureDesc_t& desc, std::span<const std::byte> texels) override {
+            return textures[desc.name] = real.CreateTexture(desc, texels);
+        }
+        IRenderDevice& real = *std::exchange(g_pRenderDevice, this);
+        std::map<std::string, RenderTexturePtr> textures;
+    } device;
     grid->ResizeGrid(4, 6);
-    const auto getTexel = [&](TileGridTexture which, size_t texel) {
+    const auto getTexel = [&](const char* name, size_t texel) {
         Color color;
-        const std::vector<std::byte> texels = grid->GetTexture(which)->Read();
+        const std::vector<std::byte> texels = device.textures.at(name)->Read();
         std::memcpy(&color, texels.data() + texel * sizeof color, sizeof color);
         return color;
     };
-    ASSERT_TRUE(grid->GetTexture(TileGridTexture::WaterFlow));
-    EXPECT_EQ(grid->GetTexture(TileGridTexture::WaterFlow)->GetDesc().width, 6 * 16);
-    EXPECT_EQ(getTexel(TileGridTexture::FogFlow, 7), Color(10, 20, 0, 0));
-    EXPECT_EQ(getTexel(TileGridTexture::FogOpacity, 7), Color(255, 255, 255, 255));
-    const IRenderTexture* before = grid->GetTexture(TileGridTexture::WaterFlow);
+    const RenderTexturePtr water = device.textures["WaterFlowMap.ktex"];
+    ASSERT_TRUE(water);
+    EXPECT_EQ(water->GetDesc().width, 6 * 16);
+    EXPECT_EQ(getTexel("FogFlowMap.ktex", 7), Color(10, 20, 0, 0));
+    EXPECT_EQ(getTexel("FogOpacity.ktex", 7), Color(255, 255, 255, 255));
     grid->ResizeGrid(6, 6);
-    EXPECT_EQ(grid->GetTexture(TileGridTexture::WaterFlow), before) << "its longer side is the same";
+    EXPECT_EQ(device.textures["WaterFlowMap.ktex"], water) << "its longer side is the same";
     grid->ChangeLayer("Paint", [](TileGridLayer_t& layer) { layer.blend[0].flow = {1, 2, 3}; });
-    EXPECT_EQ(getTexel(TileGridTexture::WaterFlow, 0).r, 4) << "a corner of 1 beside samples of 10";
-    EXPECT_EQ(getTexel(TileGridTexture::WaterFlow, 95), Color(10, 20, 0, 0));
+    EXPECT_EQ(getTexel("WaterFlowMap.ktex", 0).r, 4) << "a corner of 1 beside samples of 10";
+    EXPECT_EQ(getTexel("WaterFlowMap.ktex", 95), Color(10, 20, 0, 0));
 }
 
 TEST_F(GridTilesTest, PaintIsDataOfTheTilesMeshes) {
