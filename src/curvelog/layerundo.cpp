@@ -1,5 +1,6 @@
 #include "layerundo.h"
 
+#include "datamodel/change.h"
 #include "visit.h"
 
 CUndoLayerAdded::~CUndoLayerAdded() {
@@ -9,16 +10,17 @@ CUndoLayerAdded::~CUndoLayerAdded() {
 void CUndoLayerAdded::Undo() {
     CDmeLog* log = g_pDataModel->GetElement<CDmeLog>(m_hLog);
     const CDmeLogLayer* layer = log ? log->GetTopLayer() : nullptr;
-    if (!layer) return;
+    if (!layer || !CanChange(*log->m_Layers.GetAttribute())) return;
     m_hLayer = layer->GetHandle();
     log->RemoveTopLayer();
     g_pDataModel->HideElement(m_hLayer);
 }
 
 void CUndoLayerAdded::Redo() {
+    CDmeLog* log = g_pDataModel->GetElement<CDmeLog>(m_hLog);
+    if (!m_hLayer.Get() || !log || !CanChange(*log->m_Layers.GetAttribute())) return;
     g_pDataModel->ShowElement(m_hLayer);
-    if (CDmeLog* log = g_pDataModel->GetElement<CDmeLog>(m_hLog))
-        log->AddLayer(g_pDataModel->GetElement<CDmeLogLayer>(m_hLayer));
+    log->AddLayer(g_pDataModel->GetElement<CDmeLogLayer>(m_hLayer));
     m_hLayer = DmElementHandle_t();
 }
 
@@ -51,24 +53,26 @@ void CUndoFlattenLayers::Capture(const CDmeLog& log) {
     m_RemovedLayers.assign(log.m_Layers.begin() + m_nBaseLayer + 1, log.m_Layers.end());
 }
 
-// Only in the state in which the flattening left the log.
+// Only in the state in which the flattening left the log. When that has changed, or can't change now, the record keeps
+// its layers.
 void CUndoFlattenLayers::Undo() {
     CDmeLog* log = g_pDataModel->GetElement<CDmeLog>(m_hLog);
     CDmeLogLayer* base = log ? log->GetLayer(m_nBaseLayer) : nullptr;
-    if (base && log->GetTopLayerIndex() == m_nBaseLayer) {
-        base->ApplySampleData(m_pBaseKeys);
-        base->m_bLeftInfinite = m_bBaseLeftInfinite;
-        base->m_bRightInfinite = m_bBaseRightInfinite;
-        for (const CDmUndoRef& layer : m_RemovedLayers) log->m_Layers.AddToTail(layer);
-    }
+    if (!base || log->GetTopLayerIndex() != m_nBaseLayer) return;
+    if (!CanChange(*log->m_Layers.GetAttribute()) || !base->CanChangeKeys()) return;
+    base->ApplySampleData(m_pBaseKeys);
+    base->m_bLeftInfinite = m_bBaseLeftInfinite;
+    base->m_bRightInfinite = m_bBaseRightInfinite;
+    for (const CDmUndoRef& layer : m_RemovedLayers) log->m_Layers.AddToTail(layer);
     m_RemovedLayers.clear();
 }
 
 void CUndoFlattenLayers::Redo() {
     CDmeLog* log = g_pDataModel->GetElement<CDmeLog>(m_hLog);
-    if (!log) return;
+    if (!log || !m_RemovedLayers.empty()) return; // it wasn't undone
     Capture(*log);
     log->FlattenLayers(m_flTolerance, m_nFlags, m_nBaseLayer);
+    if (log->GetTopLayerIndex() != m_nBaseLayer) m_RemovedLayers.clear(); // refused: the log still has them
 }
 
 std::string CUndoFlattenLayers::GetDescWithValue() const {

@@ -43,6 +43,13 @@ bool CDmeLog::IsConstantValued() const {
     return isConstant;
 }
 
+bool CDmeLog::CanChangeTimes() const {
+    bool canChange = true;
+    ForEachLayer(*this, [&](const CDmeLogLayer& layer) { canChange = canChange && layer.CanChangeKeys(); });
+    for (int i = 0; i < GetBookmarkComponentCount(); ++i)
+        canChange = canChange && CanChange(*m_Bookmarks[i].GetAttribute());
+    return canChange;
+}
 static void ChangeBookmarks(CDmeLog& log, auto&& change) {
     for (CDmMemberArray<DmeTime_t>& bookmarks : log.m_Bookmarks) {
         std::vector<DmeTime_t> times(bookmarks.begin(), bookmarks.end());
@@ -51,10 +58,12 @@ static void ChangeBookmarks(CDmeLog& log, auto&& change) {
     }
 }
 void CDmeLog::ShiftTimes(DmeTime_t offset) {
+    if (!CanChangeTimes()) return;
     ForEachLayer(*this, [&](CDmeLogLayer& layer) { layer.ShiftKeyTimes(offset); });
     ChangeBookmarks(*this, [&](DmeTime_t& time) { time = time + offset; });
 }
 void CDmeLog::ScaleTimes(float scale) {
+    if (!CanChangeTimes()) return;
     ForEachLayer(*this, [&](CDmeLogLayer& layer) { layer.ScaleKeyTimes(scale); });
     ChangeBookmarks(*this, [&](DmeTime_t& time) { time *= scale; });
 }

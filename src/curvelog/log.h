@@ -52,8 +52,8 @@ class CDmeLog : public CDmElement {
     int FindLayerForTime(DmeTime_t time) const;             // the highest that covers it, else 0; -1 without layers
     CUtlVector<int> GetLayersForTime(DmeTime_t time) const; // with the base layer, the lowest first
 
-    CDmeLogLayer* AddNewLayer(bool noFile = false);
-    CDmeLogLayer* CreateLayer(); // of the log's type; it is in no file, and not in the log yet
+    CDmeLogLayer* AddNewLayer(bool noFile = false); // null when "layers" can't be changed now
+    CDmeLogLayer* CreateLayer();                    // of the log's type; it is in no file, and not in the log yet
     void AddLayer(const CDmeLogLayer* layer);
     void RemoveTopLayer(); // out of the log; it isn't destroyed
 
@@ -87,8 +87,9 @@ class CDmeLog : public CDmElement {
     int GetBookmarkComponentCount() const;
     CDmMemberArray<DmeTime_t> m_Bookmarks[4];
 
-    // --- All layers, and the bookmarks with them ---
+    // --- All layers ---
 
+    // The bookmarks move along. When one of the times can't be changed, all stay.
     void ShiftTimes(DmeTime_t offset);
     void ScaleTimes(float scale);
     // Returns the new keys of the last layer that was changed.
@@ -113,6 +114,7 @@ class CDmeLog : public CDmElement {
     bool InterpolateValuesOverRange(DmeTime_t start, DmeTime_t end, int componentMask, bool holdEnd, bool holdStart);
 
 private:
+    bool CanChangeTimes() const;
     void ResetCurveTypes();
 };
 

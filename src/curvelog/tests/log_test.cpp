@@ -300,6 +300,64 @@ TEST_F(LogTest, RefusedEditsLoseNothing) {
     log->m_Layers.GetAttribute()->AddFlag(DMATTRIBUTE_READ_ONLY);
     log->FlattenLayers(0);
     EXPECT_EQ(log->m_Layers.Count(), 2);
+
+    log->m_Bookmarks[0].AddToTail({25});
+    log->GetLayer(0)->m_Values.GetAttribute()->AddFlag(DMATTRIBUTE_READ_ONLY);
+    log->ShiftTimes({5});
+    log->ScaleTimes(2);
+    EXPECT_EQ(KeysOf(*log->GetLayer(1)), (Keys{{25, 1}})) << "all times move, or none";
+    EXPECT_EQ(log->m_Bookmarks[0][0], DmeTime_t{25});
+}
+
+// Undo and redo, too, while the list of layers can't be changed.
+TEST_F(LogTest, RefusedStepsOfLayersLoseNothing) {
+    const std::function<void(CDmeLog&)> steps[] = {
+        [](CDmeLog& log) { log.AddNewLayer(); },
+        [](CDmeLog& log) { log.FlattenLayers(0); },
+    };
+    for (const auto& step : steps) {
+        auto* log = MakeLog<float>({{{0, 1}, {40, 2}}, {{10, 5}, {20, 6}}});
+        const auto describe = [&] {
+            g_pDmElementFramework->BeginEdit(); // what nobody needs goes
+            std::vector<Keys> layers;
+            for (int i = 0; i < log->m_Layers.Count(); ++i)
+                layers.push_back(log->GetLayer(i) ? KeysOf(*log->GetLayer(i)) : Keys{{-1, -1}});
+            return layers;
+        };
+        const auto whileReadOnly = [&](auto&& change) {
+            log->m_Layers.GetAttribute()->AddFlag(DMATTRIBUTE_READ_ONLY);
+            change();
+            log->m_Layers.GetAttribute()->RemoveFlag(DMATTRIBUTE_READ_ONLY);
+        };
+        const std::vector<Keys> before = describe();
+        whileReadOnly([&] {
+            const CUndoScope undo("refused");
+            EXPECT_FALSE(log->AddNewLayer());
+        });
+        {
+            const CUndoScope undo("step");
+            step(*log);
+        }
+        const std::vector<Keys> after = describe();
+        whileReadOnly([] { g_pDataModel->Undo(); });
+        EXPECT_EQ(describe(), after);
+        g_pDataModel->Redo();
+        EXPECT_EQ(describe(), after);
+        g_pDataModel->Undo();
+        EXPECT_EQ(describe(), before);
+        whileReadOnly([] { g_pDataModel->Redo(); });
+        EXPECT_EQ(describe(), before);
+    }
+}
+
+// Their type is never compressed, so the numbers are lost. The times are not.
+TEST_F(LogTest, DamagedCompressedLayersKeepTheirTimes) {
+    const CDisableUndo disableUndo;
+    auto* layer = MakeLayer({{0, 1}, {10, 2}, {20, 3}});
+    layer->m_Compressed = CUtlBinaryBlock(size_t(12));
+    layer->m_Values.RemoveAll();
+    layer->InsertKey({30}, 4);
+    EXPECT_EQ(KeysOf(*layer), (Keys{{0, 0}, {10, 0}, {20, 0}, {30, 4}}));
 }
 
 // Every edit of every type leaves as many values as times, and undo takes all of it back.
