@@ -301,8 +301,9 @@ TEST_F(RigTest, AConstraintThatGoesTakesItsPartsAlong) {
         auto* channel = Create<CDmeChannel>();
         channel->SetOutput(node->m_Transform, "position");
         auto* point = Constrain<CDmeRigPointConstraintOperator>(node);
+        CDmeDag* onlyItsTarget = AddNode({});
         const DmElementHandle_t slave = point->m_Slave->GetHandle(), constraint = point->GetHandle(),
-                                target = AddTarget(point, AddNode({}))->GetHandle();
+                                target = AddTarget(point, onlyItsTarget)->GetHandle();
         node->SetValue("constraint", constraint);
         g_pDataModel->SetUndoEnabled(true);
         const auto remove = [&] {
@@ -328,6 +329,8 @@ TEST_F(RigTest, AConstraintThatGoesTakesItsPartsAlong) {
             ASSERT_EQ(point->m_Slave->GetHandle(), slave);
             EXPECT_EQ(channel->m_ToElement.Get(), g_pDataModel->GetElement(slave));
             EXPECT_EQ(point->m_Targets.GetElement(0), g_pDataModel->GetElement(target));
+            for (int frame = 0; frame < 3; ++frame) ResolveChanges();
+            EXPECT_FALSE(onlyItsTarget->IsHidden());
             g_pDataModel->Undo();
             ExpectNear(point->m_Slave->m_Position, {1, 2, 3});
             g_pDataModel->Redo();
