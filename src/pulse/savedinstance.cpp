@@ -223,10 +223,12 @@ static void Load(CBasePulseGraphInstance& instance, const KeyValues3& savedState
 }
 
 void CBasePulseGraphInstance::SaveState(KeyValues3& savedState, IPulseInstanceSaveAPI* api) const {
+    savedState.SetToEmptyTable(); // it may be the one of the last save
     Save(*this, savedState, api);
 }
 
 bool CBasePulseGraphInstance::LoadState(const KeyValues3& savedState, IPulseInstanceLoadAPI* api) {
+    if (!savedState.FindMember("instance")) return Shutdown(), false; // it had ended
     Load(*this, savedState, api, false);
     return m_bInitialised;
 }

@@ -244,6 +244,19 @@ TEST_F(ReloadTest, WhoIsToldOfAReloadMayEndTheGraph) {
     instance.SetObserver(nullptr);
 }
 
+TEST_F(ReloadTest, GraphsThatHadEndedWhenTheGameWasSavedStaySo) {
+    KeyValues3 state;
+    instance.SaveState(state);
+    instance.Shutdown();
+    instance.SaveState(state); // over the last one
+    EXPECT_TRUE(instance.InitInstance(resource));
+    const KeyValues3 arguments = FromText("{ x = 2.5 }");
+    EXPECT_TRUE(instance.InvokeMethod("Go", &arguments));
+    EXPECT_FALSE(instance.LoadState(state));
+    EXPECT_TRUE(instance.GetYieldedCursors().empty());
+    EXPECT_FALSE(instance.InvokeMethod("Go", &arguments));
+}
+
 TEST_F(ReloadTest, AGraphThatCantRunEndsTheCursors) {
     CaughtLog log;
     Reload(GraphText("m_Chunks = [ {} ]", "", "TurtleGraphics"));
