@@ -18,13 +18,15 @@ CTransform ToTransform(const matrix3x4_t& matrix) {
 
 SceneTake* AddTake(Scene& scene, const std::string& name, float frameRate, double seconds) {
     // A few bytes of a file can ask for any length.
-    constexpr double kMaxFrames = 200'000;     // almost two hours; of all takes together
-    constexpr double kMaxTransforms = 1 << 25; // 1 GB
+    constexpr double kMaxFrames = 200'000;        // almost two hours
+    constexpr double kMaxFramesOfAll = 2'000'000; // of a file's takes together
+    constexpr double kMaxTransforms = 1 << 25;    // 1 GB, of all as well
     if (!(frameRate > 0 && frameRate < 10000)) frameRate = 30;
     const double count = std::round(seconds * frameRate) + 1;
     double frames = count;
     for (const SceneTake& take : scene.takes) frames += double(take.frames.size());
-    if (!(count >= 1 && frames <= kMaxFrames && frames * double(scene.bones.size() + 1) <= kMaxTransforms)) {
+    if (!(count >= 1 && count <= kMaxFrames && frames <= kMaxFramesOfAll &&
+          frames * double(scene.bones.size() + 1) <= kMaxTransforms)) {
         Warning("The animation %s is too long, and left out.\n", name.c_str());
         return nullptr;
     }

@@ -1,3 +1,4 @@
+#include "modelimport/formats.h"
 #include "modelimport/modelimport.h"
 
 #include "meshprocessing/meshtransform.h"
@@ -416,6 +417,9 @@ TEST_F(ModelImport, AnimationsHaveALength) {
     const CModelDocCompileSource source(GetMeshFileLoader(), "models/long.smd", MODELDOC_LOAD_ANIMATIONS, nullptr);
     ASSERT_TRUE(source.GetDocument());
     EXPECT_TRUE(source.GetDocument()->GetRootNode()->GetChildrenOfType<CModelDocAnim>(ModelDocDepth::All).empty());
+
+    Scene scene;
+    for (int i = 0; i < 4; ++i) EXPECT_TRUE(AddTake(scene, "an hour", 30, 3600));
 }
 
 TEST_F(ModelImport, WhatCantBeReadIsAnErrorWithTheFile) {
