@@ -266,31 +266,45 @@ void CDmElement::SetHidden(bool hidden) {
     NotifyChange(DMCHANGE_STRUCTURE | DMCHANGE_VALUE);
 }
 
-// Those who hear of a change may pass it on, in documents also in circles. So they only wait for their turn here.
+// Those who hear of a change may pass it on, in documents also in circles. So they only wait for their turn here. They
+// may also answer by changing the attribute again: then all hear of it once more.
 void NotifyReferringElements(DmElementHandle_t element, CDmAttribute* attribute) {
     struct Change {
         const CDmAttribute* const attribute;
         const DmElementHandle_t origin;
-        Change* const outer; // which this one is an answer to
+        Change* const outer;         // which this one is an answer to
+        DmElementHandle_t told = {}; // who is hearing of it now
+        bool isOver = false;         // the attribute has changed again
         std::vector<DmElementHandle_t> waiting;
         std::unordered_set<uint32_t> reached; // all that ever waited
     };
     static Change* s_pCurrent = nullptr;
     for (Change* change = s_pCurrent; change; change = change->outer)
         if (change->attribute == attribute) {
-            if (element != change->origin && change->reached.insert(element.value).second)
+            if (element == change->origin)
+                change->isOver |= change->told != element; // else it came back in a circle
+            else if (change->reached.insert(element.value).second)
                 change->waiting.push_back(element);
             return;
         }
 
-    Change change{attribute, element, s_pCurrent, {}, {}};
+    Change change{attribute, element, s_pCurrent};
     s_pCurrent = &change;
-    const auto notify = [attribute](DmElementHandle_t source) {
-        for (const CDmAttribute& referrer : g_pDataModel->GetReferringAttributes(source))
-            if (!referrer.IsFlagSet(DMATTRIBUTE_NEVER_FOLLOW)) referrer.GetOwner()->OnAttributeChanged(attribute);
+    const auto notify = [&change, attribute](DmElementHandle_t source) {
+        for (const CDmAttribute& referrer : g_pDataModel->GetReferringAttributes(source)) {
+            if (referrer.IsFlagSet(DMATTRIBUTE_NEVER_FOLLOW)) continue;
+            change.told = referrer.GetOwner()->GetHandle();
+            referrer.GetOwner()->OnAttributeChanged(attribute);
+        }
     };
-    notify(element);
-    for (size_t i = 0; i < change.waiting.size(); ++i) notify(change.waiting[i]);
+    constexpr int kMostRounds = 100; // some never agree
+    for (int round = 0; round == 0 || (change.isOver && round < kMostRounds); ++round) {
+        change.isOver = false;
+        change.waiting.clear();
+        change.reached.clear();
+        notify(element);
+        for (size_t i = 0; i < change.waiting.size(); ++i) notify(change.waiting[i]);
+    }
     s_pCurrent = change.outer;
 }
 

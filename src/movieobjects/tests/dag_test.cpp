@@ -109,6 +109,35 @@ TEST_F(DagTest, TransformsInACirclePassChangesOnOnce) {
     EXPECT_EQ(first->m_Position, Vector(1, 2, 3));
 }
 
+class CTestFollower : public CDmElement {
+public:
+    FIELDS(CTestFollower)
+    FIELD(CDmMemberElement<CDmeTransform>, m_Transform, {}, .key = "transform")
+    END_FIELDS
+    void OnAttributeChanged(CDmAttribute*) override {
+        m_flHeard = m_Transform->m_Position.Get().x;
+        if (m_flHeard > m_flMost) m_Transform->m_Position = Vector(m_flMost, 0, 0);
+        if (m_flHeard < m_flLeast) m_Transform->m_Position = Vector(m_flLeast, 0, 0);
+    }
+    float m_flHeard = 0, m_flLeast = -1000, m_flMost = 1000;
+};
+CLASS(CTestFollower, CDmElement, .name = "TestFollower")
+
+TEST_F(DagTest, AllHearOfTheLastChange) {
+    g_pDataModel->AddElementClass("TestFollower", CTestFollower::s_classInfo);
+    auto* transform = Create<CDmeTransform>();
+    std::vector<CTestFollower*> followers;
+    for (int i = 0; i < 3; ++i) {
+        followers.push_back(Create<CTestFollower>());
+        followers.back()->m_Transform = transform;
+    }
+    followers[1]->m_flMost = 10;
+    transform->m_Position = Vector(20, 0, 0);
+    for (const CTestFollower* follower : followers) EXPECT_EQ(follower->m_flHeard, 10);
+    followers[0]->m_flLeast = 15;
+    transform->m_Position = Vector(20, 0, 0); // ends, though no position suits both
+}
+
 TEST_F(DagTest, NodesInACircleAreNoTrap) {
     CDmeDag* a = AddNode({1, 0, 0});
     CDmeDag* b = AddNode({1, 0, 0}, {}, a);
