@@ -221,6 +221,7 @@ private:
     void SetElementPresent(CDmElement& element, bool present);
     void UnloadFileElements(DmFileId_t file, DmUnloadMode_t mode);
     void CountFileElement(DmFileId_t file, int change);
+    void ForgetUnneededIds(); // of elements that aren't loaded, and that nobody refers to any more
 
     DmHandleTable<CDmElement, 23> m_Elements;
     DmHandleTable<CDmAttribute, 23> m_Attributes;
@@ -233,6 +234,7 @@ private:
     // Handles that wait for an element, and what is known of their holders.
     std::unordered_map<DmElementId_t, DmElementRefRecord_t> m_Unloaded;
     std::unordered_map<DmElementHandle_t, DmElementId_t> m_UnloadedIds;
+    size_t m_nNeededIds = 0; // of these, when somebody last looked
 
     std::map<std::string, ElementClass, NoCaseLess> m_Classes;
     std::unordered_map<const ClassInfo*, std::unique_ptr<CUtlMemoryPoolBase>> m_ElementPools;

@@ -7,6 +7,8 @@
 #include "datamodel/partowner.h"
 #include "schemalib/serialize.h"
 
+#include <unordered_set>
+
 // An element that was made or destroyed. While it is out of the document, only the record keeps it.
 class CUndoElementPresence final : public IUndoElement {
 public:
@@ -189,6 +191,27 @@ DmElementHandle_t CDataModel::FindOrCreateElementHandle(const DmElementId_t& id)
 const DmElementId_t* CDataModel::GetUnloadedElementId(DmElementHandle_t handle) const {
     const auto found = m_UnloadedIds.find(handle);
     return found == m_UnloadedIds.end() ? nullptr : &found->second;
+}
+
+void CDataModel::ForgetUnneededIds() {
+    if (m_Unloaded.size() < 2 * m_nNeededIds + 1000) return; // it takes a look at all elements
+    std::unordered_set<DmElementHandle_t> needed;            // when undo brings back who refers to them
+    for (int slot = 0; slot < m_Elements.SlotCount(); ++slot) {
+        const CDmElement* element = m_Elements.GetEvenIfInvalid(m_Elements.At(slot));
+        if (!element || !element->IsHidden()) continue;
+        for (const CDmAttribute* attribute = element->FirstAttribute(); attribute;
+             attribute = attribute->NextAttribute())
+            for (const DmElementHandle_t handle : attribute->GetReferences()) needed.insert(handle);
+    }
+    std::erase_if(m_Unloaded, [&](const auto& entry) {
+        const DmElementRefRecord_t& record = entry.second;
+        const DmElementHandle_t handle = record.GetHandle();
+        if (!record.m_bReferenced || record.HasHolders() || needed.contains(handle)) return false;
+        m_UnloadedIds.erase(handle);
+        m_Elements.Remove(handle);
+        return true;
+    });
+    m_nNeededIds = m_Unloaded.size();
 }
 
 DmElementHandle_t CDataModel::ChangeElementId(DmElementHandle_t handle, const DmElementId_t& id) {

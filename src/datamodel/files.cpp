@@ -147,7 +147,9 @@ void CDataModel::DestroyFileTree(DmFileId_t id) {
     CDmElement* root = GetElement(GetFileRoot(id));
     if (!root || root->GetFileId() != id) return;
     DmWalk tree(root, {.sameFileOnly = true, .childrenFirst = true});
-    while (CDmElement* element = tree.Next()) UnloadElement(element->GetHandle(), DmUnloadMode_t::Destroy);
+    while (const CDmElement* element = tree.Next())
+        UnloadElement(element->GetHandle(),
+                      IsReferredToFromElsewhere(*element) ? DmUnloadMode_t::Reserve : DmUnloadMode_t::Destroy);
 }
 
 void CDataModel::RemoveFileId(DmFileId_t id) {

@@ -153,6 +153,7 @@ void CDataModel::RunPendingOrphanSearch() {
     const CDisableUndo disableUndo;
     m_bOrphanSearchPending = false;
     FindAndDeleteOrphanedElements();
+    ForgetUnneededIds();
 }
 
 void CDataModel::FindAndDeleteOrphanedElements() {

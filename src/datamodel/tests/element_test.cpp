@@ -162,6 +162,32 @@ TEST_F(DataModelTest, UndoBringsNothingBackIntoClosedFiles) {
     EXPECT_EQ(g_pDataModel->GetElementCount(), count);
 }
 
+TEST_F(DataModelTest, IdsOfElementsThatAreNotLoadedAreKnownAsLongAsSomebodyNeedsThem) {
+    const auto refer = [&](const char* attribute) {
+        const DmElementHandle_t handle = g_pDataModel->FindOrCreateElementHandle(CreateUniqueId());
+        m_pRoot->SetValue(attribute, handle);
+        return handle;
+    };
+    DmElementHandle_t used, undone, past;
+    {
+        const CDisableUndo disableUndo;
+        used = refer("used");
+        auto* part = Create<CTestPart>();
+        m_pRoot->SetValue("part", part->GetHandle());
+        part->SetValue("undone", undone = g_pDataModel->FindOrCreateElementHandle(CreateUniqueId()));
+        past = refer("past");
+        for (int i = 0; i < 3000; ++i) refer("past");
+    }
+    {
+        const CUndoScope undo("remove");
+        m_pRoot->RemoveAttribute("part");
+    }
+    ResolveChanges();
+    EXPECT_TRUE(g_pDataModel->GetUnloadedElementId(used));
+    EXPECT_TRUE(g_pDataModel->GetUnloadedElementId(undone));
+    EXPECT_FALSE(g_pDataModel->GetUnloadedElementId(past));
+}
+
 TEST_F(DataModelTest, ReferencesToAClosedFileLeadToItsElementsAgain) {
     const auto open = [] { return g_pDataModel->FindOrCreateFileId("z:/other.dmx"); };
     const DmElementId_t id = CreateUniqueId(), hiddenId = CreateUniqueId();
@@ -188,6 +214,12 @@ TEST_F(DataModelTest, ReferencesToAClosedFileLeadToItsElementsAgain) {
         EXPECT_FALSE(m_pRoot->GetValueElement("hidden"));
     }
     g_pDataModel->RemoveFileId(open());
+
+    const CDisableUndo disableUndo;
+    const DmElementHandle_t other = g_pDataModel->CreateElement("Thing", "", open(), &id);
+    g_pDataModel->SetFileRoot(open(), other);
+    g_pDataModel->RemoveFileIdAndTree(open());
+    EXPECT_TRUE(g_pDataModel->GetUnloadedElementId(other));
 }
 
 TEST_F(DataModelTest, AFileTakesItsElementsAlong) {
