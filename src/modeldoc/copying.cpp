@@ -15,11 +15,12 @@ static bool IsExcluded(const CModelDocNode& node, const CModelDoc::ClassList* ex
 CModelDocNode* CModelDoc::CreateCopy(const CModelDocNode& node, CModelDocNode* parent, uint32_t flags) {
     const ModelDocNodeTypeInfo_t& type = node.GetTypeDescriptor();
     if (type.names != NAMES_UNKNOWN) {
-        // Files may hold names that nobody could type.
-        const bool isOdd = flags & CREATE_EXACT_NAME && !IsValidModelDocName(node.GetName());
-        CModelDocNode* copy = CreateNode(type.GetClassID(), isOdd ? "" : node.GetName(), parent, flags);
-        if (copy && isOdd) GiveName(copy, node.GetName());
-        return copy;
+        // A free name stays, even if nobody could type it.
+        CModelDocNode* copy =
+            IsValidModelDocName(node.GetName())
+                ? nullptr
+                : CreateNode(type.GetClassID(), node.GetName(), parent, flags | CREATE_EXACT_NAME | CREATE_INTERNAL);
+        return copy ? copy : CreateNode(type.GetClassID(), node.GetName(), parent, flags);
     }
     if (!parent || parent->GetDocument() != this || parent->GetLinkSourceDocument()) return nullptr;
     CModelDocNode* copy = CreateModelDocNode(type);
@@ -63,6 +64,7 @@ bool CModelDoc::PasteNodes(const CModelDocNodeSet& nodes, CModelDocNode* givenPa
         (copy->IsLinked() ? copy->GetLinkSource() : copy)->CopySubtreeFrom(*source);
         if (created && handle.Resolve()) created->Add(copy);
     }
+    FindMissingNodesOfSelectionSets();
     return true;
 }
 

@@ -245,6 +245,7 @@ bool CModelDoc::RenameNode(CModelDocNode* node, const char* newName, bool keepEx
 }
 
 bool CModelDoc::GiveName(CModelDocNode* node, const char* name) {
+    if (std::string_view(node->GetName()) == name) return true;
     if (!RegisterNodeName(node, name)) return false;
     const CUtlString oldName = node->GetName();
     node->SetName(name);
@@ -263,12 +264,13 @@ void CModelDoc::MoveName(CModelDocNode& from, CModelDocNode& to) {
 // --- Adding and removing --------------------------------------------------------------------------------
 
 // Why there can't be such a node; empty when there can.
-CUtlString CModelDoc::FindRefusal(const ModelDocNodeTypeInfo_t& type, const char* name, bool isLinked) const {
+CUtlString CModelDoc::FindRefusal(const ModelDocNodeTypeInfo_t& type, const char* name, bool isLinked,
+                                  bool anyName) const {
     if (!m_pRoot && !type.IsA(CUtlStringToken("RootNode")))
         return CUtlString::CreateFormatted("Cannot add node before root: %s", name);
     if (m_Singletons.contains(type.token))
         return CUtlString::CreateFormatted("Cannot add multiple instances of singleton node type: %s", type.name);
-    if (!IsValidModelDocName(name))
+    if (!anyName && !IsValidModelDocName(name))
         return CUtlString::CreateFormatted("Node cannot be added with invalid name: %s", name);
     const CModelDocNode* holder = FindNodeByName(type.names, name);
     if (holder && !holder->IsLinked() && !isLinked)
@@ -340,9 +342,21 @@ void CModelDoc::UnregisterNode(CModelDocNode* node, uint32_t flags) {
 
 void CModelDoc::RemoveFromSelectionSets(std::span<CModelDocNode* const> nodes) {
     if (CModelDocPrimarySelectionSet* selection = GetPrimarySelectionSet()) selection->RemoveReferencesTo(nodes);
-    if (const CModelDocNode* list = GetSelectionSetList())
-        for (CModelDocSelectionSet* set : list->GetChildrenOfType<CModelDocSelectionSet>(ModelDocDepth::Folders))
-            if (std::ranges::find(nodes, set) == nodes.end()) set->RemoveReferencesTo(nodes);
+    for (CModelDocSelectionSet* set : GetSelectionSets())
+        if (std::ranges::find(nodes, set) == nodes.end()) set->RemoveReferencesTo(nodes);
+}
+
+CUtlVector<CModelDocSelectionSet*> CModelDoc::GetSelectionSets() const {
+    const CModelDocNode* list = GetSelectionSetList();
+    return list ? list->GetChildrenOfType<CModelDocSelectionSet>(ModelDocDepth::Folders)
+                : CUtlVector<CModelDocSelectionSet*>();
+}
+
+void CModelDoc::FindMissingNodesOfSelectionSets() {
+    if (m_pChildDocuments)
+        for (const auto& child : m_pChildDocuments->GetDocuments())
+            if (child->m_pDocument) child->m_pDocument->FindMissingNodesOfSelectionSets();
+    for (CModelDocSelectionSet* set : GetSelectionSets()) set->FindMissingNodes();
 }
 
 // --- Making nodes ---------------------------------------------------------------------------------------
@@ -385,16 +399,20 @@ CModelDocNode* CModelDoc::CreateNodeInternal(const ModelDocClassID& typeName, co
     if (parent && parent->m_pDocument != this) return refuse("The parent belongs to another document");
     CUtlString name = type->kind == MODELDOC_SINGLETON ? "" : wantedName;
     if (!name.empty() && !(flags & CREATE_EXACT_NAME)) name = MakeUniqueNodeName(type->names, name.Get());
-    if (const CUtlString refusal = FindRefusal(*type, name.Get(), false); !refusal.empty()) return refuse(refusal);
+    constexpr uint32_t kAnyName = CREATE_EXACT_NAME | CREATE_INTERNAL;
+    const bool isOdd = (flags & kAnyName) == kAnyName && !IsValidModelDocName(name);
+    if (const CUtlString refusal = FindRefusal(*type, name.Get(), false, isOdd); !refusal.empty())
+        return refuse(refusal);
 
     CModelDocNode* node = CreateModelDocNode(*type);
-    node->m_Name = name;
+    if (!isOdd) node->m_Name = name;
     if (!parent && m_pRoot) parent = FindDefaultParent(typeName);
     const bool notify = !(m_nStateFlags & NO_NODE_EVENTS);
     if (!AddNode(node, error, notify)) {
         delete node;
         return nullptr;
     }
+    if (isOdd) GiveName(node, name.Get());
     return AnnounceNewNode(node, parent, notify);
 }
 
@@ -482,14 +500,15 @@ CModelDocNode* CModelDoc::MoveNode(CModelDocNode* node, CModelDocNode* newParent
     FlushPendingChanges(); // the source has what was changed here
     CModelDoc content(MODELDOC_NO_UNDO);
     CModelDocNode* kept = content.CreateCopy(*node, content.GetRootNode(), CREATE_EXACT_NAME | CREATE_INTERNAL);
-    CModelDocNode* moved =
-        kept ? CreateNode(node->GetClassID(), node->GetName(), newParent, CREATE_EXACT_NAME) : nullptr;
+    CModelDocNode* moved = kept ? CreateCopy(*node, newParent, CREATE_EXACT_NAME) : nullptr;
     if (!moved) return nullptr;
     kept->CopySubtreeFrom(source ? *source : *node);
     const CModelDocAtomHandle handle = moved->GetHandle(); // listeners may delete it
+    for (CModelDocSelectionSet* set : GetSelectionSets()) set->FollowCopies(*node);
     DeleteNode(node);
     if (!handle.Resolve()) return nullptr;
     (moved->IsLinked() ? moved->GetLinkSource() : moved)->CopySubtreeFrom(*kept);
+    FindMissingNodesOfSelectionSets();
     return moved;
 }
 

@@ -17,6 +17,7 @@
 
 class CModelDocChildDocumentRegistry;
 class CModelDocPrimarySelectionSet;
+class CModelDocSelectionSet;
 class CUtlBuffer;
 
 // How a document is made.
@@ -29,7 +30,7 @@ enum ModelDocCreate_t : uint32_t {
 // How nodes are made.
 enum ModelDocNodeCreate_t : uint32_t {
     CREATE_EXACT_NAME = 1, // fails when the name is taken, instead of changing it
-    CREATE_INTERNAL = 2,   // whatever the document says about sources
+    CREATE_INTERNAL = 2,   // whatever the document says about sources; an exact name may be one that only files have
 };
 
 // How nodes come into a document, and leave it.
@@ -186,7 +187,8 @@ private:
     CModelDocNode* CreateNodeInternal(const ModelDocClassID& type, const char* name, CModelDocNode* parent,
                                       uint32_t flags, CUtlString* error = nullptr);
     CModelDocNode* AnnounceNewNode(CModelDocNode* node, CModelDocNode* parent, bool notify);
-    CUtlString FindRefusal(const ModelDocNodeTypeInfo_t& type, const char* name, bool isLinked) const;
+    CUtlString FindRefusal(const ModelDocNodeTypeInfo_t& type, const char* name, bool isLinked,
+                           bool anyName = false) const;
     CModelDocNode* CreateCopy(const CModelDocNode& node, CModelDocNode* parent, uint32_t flags = 0);
     bool RegisterNode(CModelDocNode* node, uint32_t flags);
     void RemoveNode(CModelDocNode* node); // with all below it
@@ -199,7 +201,9 @@ private:
     bool DeleteInThisDocument(CModelDocNode* node);
     void EnsureRootAndSingletons();
     void Reset();
+    CUtlVector<CModelDocSelectionSet*> GetSelectionSets() const; // those that users keep
     void RemoveFromSelectionSets(std::span<CModelDocNode* const> nodes);
+    void FindMissingNodesOfSelectionSets(); // once all copies are there
     void CreateLinkedTreeRecursive(CModelDocNode* source, CModelDocNode* destination);
 
     NameTable* FindNameTable(ModelDocNames_t names) {

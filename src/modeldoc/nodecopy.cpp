@@ -16,7 +16,7 @@ void CModelDocNode::CopyFrom(const CModelDocNode& source, uint32_t flags) {
         // Links, and nodes that undo restores, have exactly the other's name.
         if (!m_pDocument)
             SetName(source.GetName());
-        else if (!(IsLinked() || source.m_bIsUndoSnapshot) || !m_pDocument->SetNodeNameExact(this, source.GetName()))
+        else if (!(IsLinked() || source.m_bIsUndoSnapshot) || !m_pDocument->GiveName(this, source.GetName()))
             m_pDocument->RenameNode(this, source.GetName());
     }
     CopyModelNodeMembers(*this, source);

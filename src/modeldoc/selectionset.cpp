@@ -122,59 +122,73 @@ static bool LacksNodes(const CModelDoc& document) {
     return false;
 }
 
+CUtlVector<CUtlString> CModelDocSelectionSet::GetNames() const {
+    CUtlVector<CUtlString> names;
+    CUtlVector<CModelDocNode*> nodes;
+    GetNodes(nodes);
+    for (const CModelDocNode* node : nodes) names.push_back(node->GetNameWithNamespace());
+    names.insert(names.end(), m_MissingNames.begin(), m_MissingNames.end());
+    return names;
+}
+
 void CModelDocSelectionSet::SaveKV3(CKV3TransferSaveContext& context) const {
     CModelDocNode::SaveKV3(context);
     if (IsPrimarySelectionSet()) return;
     KeyValues3& names = AddSavedMember(context, "nodes");
     names.SetToEmptyArray();
-    CUtlVector<CModelDocNode*> nodes;
-    GetNodes(nodes);
-    for (const CModelDocNode* node : nodes) names.ArrayAddToTail()->SetString(node->GetNameWithNamespace());
-    if (m_MissingNames.empty() || !GetDocument()) return;
-    const bool lacksNodes = LacksNodes(*GetDocument());
-    for (const CUtlString& name : m_MissingNames) // a prefab may have got its file meanwhile
-        if (lacksNodes || GetDocument()->FindNodeByQualifiedName(name.Get())) names.ArrayAddToTail()->SetString(name);
+    const bool lacksNodes = m_MissingNames.empty() || (GetDocument() && LacksNodes(*GetDocument()));
+    for (const CUtlString& name : GetNames()) // a prefab may have got its file meanwhile
+        if (lacksNodes || (GetDocument() && GetDocument()->FindNodeByQualifiedName(name.Get())))
+            names.ArrayAddToTail()->SetString(name);
 }
 
 void CModelDocSelectionSet::LoadKV3(CKV3TransferLoadContext& context) {
     CModelDocNode::LoadKV3(context);
     const KeyValues3* names = IsPrimarySelectionSet() ? nullptr : TakeMember(context, "nodes");
-    m_LoadedNames.clear();
+    if (GetDocument() && !IsPrimarySelectionSet()) Clear(); // it takes over another set's values
     for (int i = 0; names && i < names->GetArrayElementCount(); ++i)
-        m_LoadedNames.push_back(names->GetArrayElement(i)->GetString());
-    if (!GetDocument() || IsPrimarySelectionSet()) return;
-    Clear(); // it takes over another set's values
-    PostLoad(0);
+        m_MissingNames.push_back(names->GetArrayElement(i)->GetString());
+    if (GetDocument()) PostLoad(0);
 }
 
 void CModelDocSelectionSet::PostLoad(int) {
-    FindNamedNodes();
-    m_LoadedNames.clear();
+    FindMissingNodes();
+    if (!m_MissingNames.empty() && GetDocument() && !LacksNodes(*GetDocument())) m_MissingNames.clear();
 }
 
-void CModelDocSelectionSet::FindNamedNodes() {
-    if (!GetDocument() || m_LoadedNames.empty()) return;
+void CModelDocSelectionSet::FindMissingNodes() {
+    if (!GetDocument()) return;
     CUtlVector<CModelDocNode*> nodes;
     CUtlVector<CUtlString> missing;
-    for (const CUtlString& name : m_LoadedNames) {
-        nodes.push_back(GetDocument()->FindNodeByQualifiedName(name.Get()));
-        if (!nodes.back()) missing.push_back(name);
+    for (const CUtlString& name : m_MissingNames) {
+        CModelDocNode* node = GetDocument()->FindNodeByQualifiedName(name.Get());
+        if (node)
+            nodes.push_back(node);
+        else
+            missing.push_back(name);
     }
-    SetNodes(nodes, SELECTION_SET_REPLACE);
-    if (!missing.empty() && LacksNodes(*GetDocument())) m_MissingNames = missing;
+    if (nodes.empty()) return;
+    const UpdateScope update(*this);
+    SetNodes(nodes, SELECTION_SET_ADD);
+    m_MissingNames = missing;
+}
+
+void CModelDocSelectionSet::FollowCopies(const CModelDocNode& original) {
+    CUtlVector<CModelDocNode*> nodes;
+    GetNodes(nodes);
+    std::erase_if(nodes, [&](const CModelDocNode* node) { return !node->HasAncestor(&original); });
+    if (nodes.empty()) return;
+    const UpdateScope update(*this);
+    SetNodes(nodes, SELECTION_SET_REMOVE);
+    for (const CModelDocNode* node : nodes) m_MissingNames.push_back(node->GetNameWithNamespace());
 }
 
 void CModelDocSelectionSet::CopyFrom(const CModelDocNode& source, uint32_t flags) {
     if (const auto* set = dynamic_cast<const CModelDocSelectionSet*>(&source)) {
         if (flags & COPY_OTHER_DOCUMENT) {
-            // The nodes here have the same names. Some may still be to come: CModelDoc::CopyFrom asks again.
+            // The nodes here have the same names, and may still be to come: the document looks for them at the end.
             Clear();
-            CUtlVector<CModelDocNode*> nodes;
-            set->GetNodes(nodes);
-            m_LoadedNames.clear();
-            for (const CModelDocNode* node : nodes) m_LoadedNames.push_back(node->GetNameWithNamespace());
-            m_LoadedNames.insert(m_LoadedNames.end(), set->m_MissingNames.begin(), set->m_MissingNames.end());
-            FindNamedNodes();
+            m_MissingNames = set->GetNames();
         } else {
             const std::vector<CModelDocAtomReference> members(set->m_Members.begin(), set->m_Members.end());
             SetReferences(members, SELECTION_SET_REPLACE);

@@ -2,7 +2,7 @@
 // Lists of nodes, or of parts of them: what is selected, and sets that users keep by name.
 //
 // A file names the members. While some nodes can't be there, since a prefab has no file or the game doesn't know a
-// type, a set keeps the names of those that it misses for the next file.
+// type, a set keeps the names of those that it misses for the next file. So do copies for the next copy.
 
 #include "modeldoc/node.h"
 #include "morv0/containers.h"
@@ -30,6 +30,8 @@ public:
     const References& GetMembers() const { return m_Members; }
     void GetNodes(CUtlVector<CModelDocNode*>& nodes) const;
     bool Contains(const CModelDocAtomReference& reference) const { return m_Members.HasElement(reference); }
+    void FindMissingNodes();                          // those that it only has the names of
+    void FollowCopies(const CModelDocNode& original); // which will take its place, and that of all below it
     bool HasPartReferenceTo(const CModelDocAtom* atom) const;
     virtual bool IsPrimarySelectionSet() const { return false; }
 
@@ -46,13 +48,12 @@ public:
 private:
     class UpdateScope;
     void SendChanges();
-    void FindNamedNodes();
+    CUtlVector<CUtlString> GetNames() const;
 
     References m_Members;
     References m_Added, m_Removed; // since the last announcement
     int m_nUpdateDepth = 0;
-    CUtlVector<CUtlString> m_LoadedNames;  // until all nodes are there
-    CUtlVector<CUtlString> m_MissingNames; // those of them without a node
+    CUtlVector<CUtlString> m_MissingNames; // of members without a node here
 };
 
 // What is selected in the document. It isn't saved, and changing it doesn't modify the document.

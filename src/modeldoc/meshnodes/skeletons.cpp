@@ -47,7 +47,8 @@ void AddSkeletonBones(const CBoneList& bones, CModelDoc& target, bool doNotDisca
         if (!parent) parent = target.FindSingletonNode("Skeleton");
 
         const ModelDocClassID type = meshParent ? ModelDocClassID(meshParent->GetClassID()) : "Bone";
-        auto* node = dynamic_cast<CModelDocBone*>(target.CreateNode(type, bone.name.Get(), parent, CREATE_EXACT_NAME));
+        auto* node = dynamic_cast<CModelDocBone*>(
+            target.CreateNode(type, bone.name.Get(), parent, CREATE_EXACT_NAME | CREATE_INTERNAL));
         if (!node) continue; // the model has its own
         node->SetOrigin(transform.position);
         node->SetAngles(QuaternionAngles(transform.orientation));

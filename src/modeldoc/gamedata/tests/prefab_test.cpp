@@ -255,6 +255,84 @@ TEST_F(ModelPrefabs, GiveNodesWithAllBelowThem) {
     EXPECT_EQ(Bones(*skeleton) + Bones(prefab), "own(hip)hip(knee)");
 }
 
+TEST_F(ModelPrefabs, KeepNamesThatNobodyCouldType) {
+    m_Workspace.Write(
+        "content/village/models/odd.kmdl",
+        ModelText(R"({ _class = "Bone" name = "hip" children = [ { _class = "Bone" name = "knee.L" } ] })"));
+    CModelDocPrefab& prefab = AddPrefab("models/odd.kmdl");
+    EXPECT_EQ(Bones(prefab), "hip(knee.L)");
+    CModelDoc other;
+    CModelDocNodeSet copied;
+    copied.Add(prefab.GetChild(0));
+    for (int i = 0; i < 2; ++i) ASSERT_TRUE(other.PasteNodes(copied));
+    EXPECT_EQ(Bones(*other.FindSingletonNode("Skeleton")), "hip(knee.L) hip1(knee_L)");
+
+    CModelDocNode* knee = m_Document.FindNodeByName(NAMES_BONE, "knee.L");
+    ASSERT_TRUE(knee);
+    m_Document.BeginUndoGroup("Rename");
+    EXPECT_TRUE(m_Document.RenameNode(knee, "knee"));
+    m_Document.BeginUndoGroup("Move");
+    ASSERT_TRUE(m_Document.MoveNode(knee, m_Document.FindSingletonNode("Skeleton")));
+    EXPECT_TRUE(m_Document.Undo());
+    EXPECT_TRUE(m_Document.Undo());
+    EXPECT_EQ(Bones(prefab), "hip(knee.L)");
+    ASSERT_TRUE(m_Document.MoveNode(knee, m_Document.FindSingletonNode("Skeleton")));
+    EXPECT_EQ(Bones(*m_Document.FindSingletonNode("Skeleton")), "knee.L");
+    EXPECT_TRUE(m_Document.Undo());
+
+    TestCompile compile;
+    EXPECT_EQ(prefab.PrepareCompile(compile, compile.out), MODELDOC_COMPILE_PRODUCED);
+    EXPECT_EQ(Bones(*m_Document.GetRootNode()->FindChildByName("hip", false)), "knee.L");
+}
+
+TEST_F(ModelPrefabs, KeepSelectionSetsWhole) {
+    m_Workspace.Write("content/village/models/set.kmdl", ModelText(R"({ _class = "Skeleton" children = [
+        { _class = "Bone" name = "arm.L" children = [ { _class = "Bone" name = "hand" } ] } ] },
+        { _class = "SelectionSetList" children = [
+            { _class = "SelectionSet" name = "arms" nodes = [ "Bone:hand", "Bone:arm.L" ] } ] })"));
+    const CModelDocPrefab& prefab = AddPrefab("models/set.kmdl");
+    CModelDocNode* arm = prefab.FindChildByName("arm.L", false);
+    auto* own = m_Document.Create<CModelDocSelectionSet>("own");
+    CModelDocNode* members[] = {arm, m_Document.CreateNode("Bone", "hip"), arm->GetChild(0)};
+    own->SetNodes(members, SELECTION_SET_REPLACE);
+    const auto saved = [](const CModelDoc& document) {
+        std::string text = SaveModelText(document), sets;
+        for (size_t at = text.find("SelectionSetList"); (at = text.find("Bone:", at)) != text.npos; ++at)
+            sets += text.substr(at + 5, text.find('"', at) - at - 5) + ' ';
+        return sets;
+    };
+    EXPECT_EQ(saved(m_Document), "arm.L hip hand ");
+
+    // Out of the prefab: the set, and the bones that the document's own set names.
+    m_Document.BeginUndoGroup("Move the set");
+    CModelDocNode* moved = m_Document.MoveNode(prefab.FindChildByName("arms", false), m_Document.GetSelectionSetList());
+    ASSERT_TRUE(moved);
+    EXPECT_EQ(saved(m_Document), "arm.L hip hand hand arm.L ");
+    m_Document.BeginUndoGroup("Move the bones");
+    ASSERT_TRUE(m_Document.MoveNode(arm, m_Document.FindSingletonNode("Skeleton")));
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(saved(m_Document), "hip arm.L hand hand arm.L ");
+        EXPECT_TRUE(m_Document.Undo());
+        EXPECT_EQ(saved(m_Document), "arm.L hip hand hand arm.L ");
+        EXPECT_TRUE(m_Document.Redo());
+    }
+
+    // By a clipboard that has only the set, before the bones are there, and without one that was removed.
+    CModelDocNode* hand[] = {m_Document.FindNodeByName(NAMES_BONE, "hand")};
+    dynamic_cast<CModelDocSelectionSet&>(*moved).SetNodes(hand, SELECTION_SET_REMOVE);
+    CModelDoc clipboard(MODELDOC_NO_UNDO), other;
+    const auto paste = [](CModelDoc& document, CModelDocNode* node) {
+        CModelDocNodeSet nodes;
+        nodes.Add(node);
+        EXPECT_TRUE(document.PasteNodes(nodes));
+    };
+    paste(clipboard, moved);
+    paste(other, clipboard.GetSelectionSetList()->GetChild(0));
+    EXPECT_EQ(saved(other), "");
+    paste(other, m_Document.FindSingletonNode("Skeleton"));
+    EXPECT_EQ(saved(other), "arm.L ");
+}
+
 TEST_F(ModelPrefabs, KeepTheirPlaceInSelectionSetsWithoutTheirFile) {
     const auto text = [](const char* file) {
         return ModelText(CUtlString::CreateFormatted(R"({ _class = "PrefabList" children = [
