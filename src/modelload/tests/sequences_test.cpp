@@ -251,6 +251,27 @@ TEST_F(SequencesTest, MoveBonesOfAnotherSkeletonAsTheFileDoes) {
     }
 }
 
+TEST_F(SequencesTest, LeaveBonesOnTheirParents) {
+    const std::string bone = kSteps.substr(0, kSteps.find("1 \"arm\"")) + "end\nskeleton\n";
+    const TestWorkspace workspace{
+        {"content/village/models/walk.smd", kBones + "time 1\n0 100 0 0 0 0 0\nend\n"},
+        {"content/village/models/turn.smd",
+         bone + "time 0\n0 0 0 0 0 0 1\ntime 1\n0 0 0 0 0 0 0\ntime 2\n0 0 0 0 0 0 -1\nend\n"}};
+    const auto loaded = LoadTestModel(kSkeleton + R"({ _class = "BoneMarkupList" children = [
+            { _class = "BoneMarkup" target_bone = "hip" ignore_Translation = true } ] },
+        { _class = "AnimationList" children = [
+            { _class = "AnimFile" name = "walk" source_filename = "models/walk.smd" },
+            { _class = "AnimTurn" name = "look" source_filename = "models/turn.smd" pose_param_name = "turn" } ] })");
+    ASSERT_TRUE(loaded);
+    const CModel& model = loaded->m_Model;
+    std::vector<CTransform> pose(model.GetNumBones());
+    // The hip is pinned to its place; the other file doesn't know the arm, and adds nothing to it.
+    for (const auto& [sequence, height] : {std::pair("walk", 5.0f), {"@look_lookFrame_0", 0.0f}}) {
+        SampleSequence(model, model.LookupSequence(sequence), 1, pose, {});
+        EXPECT_LT((pose[model.FindBoneIndex("arm")].position - Vector(0, 0, height)).Length(), 0.01f) << sequence;
+    }
+}
+
 // Also with names that only files have.
 TEST_F(SequencesTest, AreMadeOfEachOtherInAnyOrder) {
     const TestWorkspace workspace{{"content/village/models/steps.smd", kSteps}};

@@ -12,6 +12,7 @@
 #include "movieobjects/movieobjects.h"
 #include "standin_render/models/models.h"
 #include "standin_render/renderer.h"
+#include "toolmodels/modelinstance.h"
 
 extern const ClassList g_ModelLoadClasses;
 
@@ -38,8 +39,8 @@ struct Cloth final : IPhysicsCloth {
     const PhysFeModelDesc_t& GetModel() const override { return model; }
     void SetDebugName(const char* text) override { name = text; }
     void SetListener(IPhysicsClothListener* other) override { listener = other; }
-    float GetScale() const override { return 1; }
-    void SetScale(float) override {}
+    float GetScale() const override { return scale; }
+    void SetScale(float other) override { scale = other; }
     void Reset() override {}
     void SetPaused(bool paused) override { isPaused = paused; }
     std::span<Vector4D> GetNodePositions() override { return positions; }
@@ -51,6 +52,7 @@ struct Cloth final : IPhysicsCloth {
     std::string name;
     IPhysicsClothListener* listener = nullptr;
     bool isPaused = true;
+    float scale = 1;
     std::vector<Vector4D> positions = std::vector<Vector4D>(2);
 };
 
@@ -238,4 +240,27 @@ TEST_F(ShownModelsTest, ClothIsWhereItsModelIs) {
     g_pAssetSystem->NotifyPathChanged("c:/content/village/models/flag.kmdl");
     EXPECT_EQ(getEnd(), 220);
     EXPECT_GT(physics.made, made);
+}
+
+TEST_F(ShownModelsTest, ClothIsLeftAloneOnceItsWorldHasGone) {
+    struct Flag final : CBaseToolsModelInstance {
+        std::shared_ptr<IPhysicsWorld> GetPhysicsWorld() const override { return world; }
+        matrix3x4_t GetWorldTransform() const override { return place; }
+        std::shared_ptr<IPhysicsWorld> world;
+        matrix3x4_t place = g_MatrixIdentity;
+    } flag;
+    flag.Init(0);
+    flag.SetModel(g_pResourceSystem->FindOrLoadResource("models/flag.kmdl", "test"));
+    flag.world = physics.CreateWorld();
+    flag.UpdateCloth();
+    ASSERT_EQ(physics.cloths.size(), 1u);
+    const std::unique_ptr<Cloth> lost = std::move(physics.cloths[0]);
+    physics.cloths.clear();
+    flag.world.reset();
+    lost->scale = 0;
+    flag.place.SetColumn(3, {1, 0, 0});
+    const int made = physics.made;
+    flag.UpdateCloth();
+    EXPECT_EQ(lost->scale, 0);
+    EXPECT_EQ(physics.made, made);
 }
