@@ -8,6 +8,8 @@
 #include "modeldoc/errorlist.h"
 #include "modeldoc/modeldoc.h"
 
+#include <map>
+
 enum ModelDocCompileStatus_t : int {
     MODELDOC_COMPILE_NOTHING = 0, // there is nothing to do
     MODELDOC_COMPILE_PRODUCED = 1,
@@ -40,10 +42,14 @@ private:
     const int m_nSource;
 };
 
+// How far modifiers have turned and moved bones of the model in their bind pose, by their names.
+using ModelDocBoneOffsets_t = std::map<CUtlString, CTransform, NoCaseLess>;
+
 // What a node has made.
 struct ModelDocCompileExpansion {
     const char* m_pModelPath = "";
-    CModelDocErrorList* m_pErrors = nullptr; // null: nobody reads them
+    const ModelDocBoneOffsets_t* m_pRealignedBones = nullptr; // which animations of files counteract
+    CModelDocErrorList* m_pErrors = nullptr;                  // null: nobody reads them
     bool m_bProduced = false;
     bool m_bTreeChanged = false; // nodes have other parents now
     CUtlVector<CModelDocNode*> m_Nodes = {};

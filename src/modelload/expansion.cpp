@@ -1,13 +1,12 @@
 #include "modelload/expansion.h"
 
-#include "animframes/bonespaces.h"
 #include "common/names.h"
 #include "modeldoc/animation/derivedanimations.h"
+#include "modeldoc/importing.h"
 #include "modeldoc/meshnodes/bonemodifiers.h"
 #include "modelload/nodes.h"
 #include "modelload/sequences.h"
 
-#include <map>
 #include <unordered_set>
 
 namespace {
@@ -50,6 +49,12 @@ private:
     bool Expand(CModelDocNode& node) {
         if (!m_Asked.insert(&node).second || node.IsDisabledInHierarchy()) return true;
         const ModelDocStage_t stage = node.GetTypeDescriptor().expands;
+        CUtlString file;
+        if (!node.IsPrefab() && node.GetSourceReference(&file) && file.empty()) { // prefabs watch theirs themselves
+            m_Errors.ReportError(&node, "%s \"%s\" has no file yet", node.GetTypeName(), node.GetName());
+            node.SetDisabled(true);
+            return true;
+        }
         if (stage == MODELDOC_WITH_ANIMATION_FRAMES && !MakeSources(static_cast<CModelDocAnimBase&>(node)))
             return false;
 
@@ -58,13 +63,13 @@ private:
         const bool hasFailed = status == MODELDOC_COMPILE_FAILED;
         if (hasFailed && !problems.HasErrors())
             problems.ReportError(&node, "%s \"%s\" can't be compiled", node.GetTypeName(), node.GetName());
-        const bool isOptional = stage == MODELDOC_WITH_BREAK_PIECES; // a model is whole without what it breaks into
+        const bool isWhole = stage == MODELDOC_WITH_BREAK_PIECES; // also without what it breaks into
         for (const ModelDocErrorEntry_t& entry : problems.m_Errors)
-            isOptional ? m_Errors.AddWarning(entry.m_pNode, entry.m_Text.c_str())
-                       : m_Errors.AddError(entry.m_pNode, entry.m_Text.c_str());
+            isWhole ? m_Errors.AddWarning(entry.m_pNode, entry.m_Text.c_str())
+                    : m_Errors.AddError(entry.m_pNode, entry.m_Text.c_str());
         for (const ModelDocErrorEntry_t& entry : problems.m_Warnings)
             m_Errors.AddWarning(entry.m_pNode, entry.m_Text.c_str());
-        if (hasFailed && !isOptional) return false;
+        if (hasFailed && IsPartOfShape(stage)) return false;
 
         if (status == MODELDOC_COMPILE_NOT_POSSIBLE) { // until another node has made what it needs
             m_Waiting.push_back(&node);
@@ -76,8 +81,15 @@ private:
         return true;
     }
 
+    // Models are shown without other things that can't be made, such as an animation.
+    static bool IsPartOfShape(ModelDocStage_t stage) {
+        return stage == MODELDOC_WITH_SKELETON_FILES || stage == MODELDOC_WITH_MESH_FILES ||
+               stage == MODELDOC_WITH_PHYSICS_FILES || stage == MODELDOC_WITH_CLOTH_FILES;
+    }
+
     ModelDocCompileStatus_t Ask(CModelDocNode& node, CModelDocErrorList& problems) {
-        ModelDocCompileExpansion out{.m_pModelPath = m_pPath, .m_pErrors = &problems};
+        ModelDocCompileExpansion out{
+            .m_pModelPath = m_pPath, .m_pRealignedBones = &m_RealignedBones, .m_pErrors = &problems};
         CUtlString file;
         if (node.GetSourceReference(&file) && !file.empty()) AppendNewName(m_Dependencies, file);
         const ModelDocStage_t stage = node.GetTypeDescriptor().expands;
@@ -85,9 +97,6 @@ private:
         ModelDocCompileStatus_t status =
             node.IsExactClass("AnimBindPose") ? ExpandBindPose(node, out) : node.PrepareCompile(m_Files, out);
         if (status == MODELDOC_COMPILE_NOTHING) status = node.GenerateData(m_Files, out);
-        if (stage == MODELDOC_WITH_ANIMATION_FILES && !m_RealignedBones.empty())
-            for (CModelDocNode* made : out.m_Nodes)
-                if (auto* animation = dynamic_cast<CModelDocAnim*>(made)) RealignBones(animation->m_Frames);
         for (const CUtlString& name : out.m_Dependencies) AppendNewName(m_Dependencies, name);
         return status;
     }
@@ -102,26 +111,30 @@ private:
         return out.Produce(animation);
     }
 
-    // Modifiers of meshes turn bones in the bind pose. Animations that counteract it don't move the mesh in another
-    // way.
     void FindRealignedBones(const CModelDocNode& source) {
-        std::map<CUtlString, CTransform, NoCaseLess> offsets;
-        for (const auto* modifier : GetMeshModifiers(source, MeshModifierScope_t::OwnAndAbove))
-            if (const auto* realign = dynamic_cast<const CModelDocMeshModifier_ForceRealignBone*>(modifier);
+        ModelDocBoneOffsets_t offsets;
+        const CUtlVector<CModelDocBaseMeshModifier*> modifiers =
+            GetMeshModifiers(source, MeshModifierScope_t::OwnAndAbove);
+        for (size_t i = 0; i < modifiers.size(); ++i)
+            if (const auto* realign = dynamic_cast<const CModelDocMeshModifier_ForceRealignBone*>(modifiers[i]);
                 realign && realign->m_bAffectAnimation) {
-                CTransform& offset = offsets[realign->m_strTargetBone];
+                CTransform& offset =
+                    offsets[GetNameInModel(realign->m_strTargetBone, std::span(modifiers).subspan(i + 1))];
                 offset = ConcatCTransforms(offset, realign->GetOffset());
             }
         m_RealignedBones.merge(offsets); // of several files with a bone, the model has that of the first
     }
-    void RealignBones(CAnimFrameData& frames) const {
-        const bool wasInModelSpace = frames.m_bModelSpace;
-        ConvertToModelSpace(frames);
-        for (CAnimFrameStream* stream : frames.GetStreamsOfType(MeshStreamType::Transform))
-            if (const auto offset = m_RealignedBones.find(stream->GetName()); offset != m_RealignedBones.end())
-                for (CTransform& value : stream->GetValues<CTransform>())
-                    value = ConcatCTransforms(value, offset->second);
-        if (!wasInModelSpace) ConvertToLocalSpace(frames);
+    // Of a bone that these modifiers may still rename.
+    static CUtlString GetNameInModel(const CUtlString& bone, std::span<CModelDocBaseMeshModifier* const> modifiers) {
+        CPolygonMeshData mesh;
+        mesh.AddString(bone);
+        CBoneList bones;
+        bones.AddBone(bone, -1, {});
+        CModelDocErrorList ignored; // they are reported when the mesh is loaded
+        for (CModelDocBaseMeshModifier* modifier : modifiers)
+            if (modifier->IsExactClass("RenameBonePrefix")) modifier->Apply(mesh, bones, ignored);
+        StripBonePrefixFromMesh(mesh, bones, ignored);
+        return bones[0].name;
     }
 
     // Frames may come from animations that are made of frames themselves.
@@ -148,7 +161,7 @@ private:
     CModelDocErrorList& m_Errors;
     std::unordered_set<const CModelDocNode*> m_Asked;
     std::vector<CModelDocNode*> m_Waiting; // asked, too
-    std::map<CUtlString, CTransform, NoCaseLess> m_RealignedBones;
+    ModelDocBoneOffsets_t m_RealignedBones;
 };
 
 } // namespace

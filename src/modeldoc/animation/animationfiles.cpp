@@ -1,5 +1,6 @@
 #include "modeldoc/animation/animationfiles.h"
 
+#include "animframes/bonespaces.h"
 #include "animframes/frameranges.h"
 #include "modeldoc/animation/animmodifiers.h"
 #include "modeldoc/animation/gesturon.h"
@@ -132,10 +133,22 @@ static void MakeBoneNamesValid(const CModelDocNode& node, CAnimFrameData& frames
     for (const auto& [stream, name] : renamed) stream->SetName(name);
 }
 
-void AdaptBoneNames(const CModelDocNode& animation, CAnimFrameData& frames, CModelDocErrorList& errors) {
+// So that they don't move the mesh in another way.
+static void RealignBones(CAnimFrameData& frames, const ModelDocBoneOffsets_t& offsets) {
+    const bool wasInModelSpace = frames.m_bModelSpace;
+    ConvertToModelSpace(frames);
+    for (CAnimFrameStream* stream : frames.GetStreamsOfType(MeshStreamType::Transform))
+        if (const auto offset = offsets.find(stream->GetName()); offset != offsets.end())
+            for (CTransform& value : stream->GetValues<CTransform>()) value = ConcatCTransforms(value, offset->second);
+    if (!wasInModelSpace) ConvertToLocalSpace(frames);
+}
+
+void AdaptBones(const CModelDocNode& animation, CAnimFrameData& frames, ModelDocCompileExpansion& out) {
+    CModelDocErrorList& errors = out.GetErrors();
     MakeBoneNamesValid(animation, frames, errors);
     ApplyAnimModifiers(animation, frames, errors);
     StripBonePrefixFromStreams(frames, errors);
+    if (out.m_pRealignedBones && !out.m_pRealignedBones->empty()) RealignBones(frames, *out.m_pRealignedBones);
 }
 
 ModelDocCompileStatus_t CModelDocAnimFile::PrepareCompile(IModelDocMeshFileLoader& context,
@@ -160,7 +173,7 @@ ModelDocCompileStatus_t CModelDocAnimFile::PrepareCompile(IModelDocMeshFileLoade
 
     if (!m_bImportBoneScales) animation->m_Frames.SetBoneScale(1);
     if (m_bReverse) animation->m_Frames.Reverse();
-    AdaptBoneNames(*animation, animation->m_Frames, errors);
+    AdaptBones(*animation, animation->m_Frames, out);
     return MODELDOC_COMPILE_PRODUCED;
 }
 

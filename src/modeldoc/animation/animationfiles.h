@@ -90,8 +90,9 @@ private:
     void SetFile(const CUtlString& file) { Set(&CModelDocGeoCacheAnimFile::m_SourceFilename, file); }
 };
 
-// Gives the bones of a file's animation their names in the model, as the modifiers for the animation say.
-void AdaptBoneNames(const CModelDocNode& animation, CAnimFrameData& frames, CModelDocErrorList& errors);
+// Gives the bones of a file's animation their names in the model, as the modifiers for the animation say, and turns
+// those that modifiers of meshes have turned.
+void AdaptBones(const CModelDocNode& animation, CAnimFrameData& frames, ModelDocCompileExpansion& out);
 
 // The animation of a file that the host has loaded. Null, with a message, when it has none, or several.
 const CModelDocAnim* GetOnlyAnimation(const CModelDoc* file, CModelDocErrorList& errors);

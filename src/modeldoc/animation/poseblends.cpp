@@ -97,7 +97,7 @@ ModelDocCompileStatus_t CModelDocAnimTurn::PrepareCompile(IModelDocMeshFileLoade
 
     CAnimFrameData frames;
     frames.CopyFrom(take->m_Frames);
-    AdaptBoneNames(*blend, frames, errors); // which has the children of this node
+    AdaptBones(*blend, frames, out); // which has the children of this node
     const auto getPose = [&](CAnimFrameData& pose, int frame) {
         pose.CopyFrom(frames, CAnimFrameData::COPY_SETTINGS);
         ExtractFrameRange(pose, frames, frame, frame);

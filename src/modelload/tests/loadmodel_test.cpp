@@ -90,6 +90,8 @@ TEST_F(LoadModelTest, ANodeThatCantDoItsWorkHidesNothingElse) {
         {animations(R"({ _class = "AnimForceBonePosition" })"), "There is no bone \"\" for AnimForceBonePosition"},
         {animations("", R"(, { _class = "AnimRenameBone" bone = "arm" new_name = "wing" })"),
          "Cannot rename bone from 'arm' to 'wing', because animation for the new bone name already exists"},
+        {animations("", R"(, { _class = "AnimFile" name = "gone" source_filename = "models/gone.smd" })"),
+         "models/gone.smd can't be imported: there is no such file"},
         {animations("") + R"(, { _class = "SpawnConfig" children = [ { _class = "ConfigReference"
             config_reference = "gone" } ] })",
          "Bad config reference 'gone'"},
@@ -103,6 +105,23 @@ TEST_F(LoadModelTest, ANodeThatCantDoItsWorkHidesNothingElse) {
         EXPECT_EQ(loaded->m_Model.GetSequence(loaded->m_Model.LookupSequence("wave")).GetFrameCount(), 3);
         ASSERT_EQ(errors.m_Errors.Count(), 1) << message;
         EXPECT_EQ(errors.m_Errors[0].m_Text, message);
+    }
+}
+
+TEST_F(LoadModelTest, ANodeThatWasJustAddedHidesNothingElse) {
+    const TestWorkspace workspace{{"content/village/models/wave.smd", kWave}};
+    for (const ModelDocNodeTypeInfo_t* type : GetModelDocNodeTypes()) {
+        if (type->kind != MODELDOC_ORDINARY) continue;
+        CModelDoc document;
+        ASSERT_TRUE(document.LoadFromText(ModelText(kSkeleton + R"({ _class = "AnimationList" children = [
+            { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" } ] })")));
+        CModelDocNode* const animation = document.FindNodeByName(NAMES_ANIM, "wave");
+        const bool isMarkup = type->IsA(CUtlStringToken("AnimMarkupBase"));
+        ASSERT_TRUE(document.CreateNode(type->GetClassID(), "new", isMarkup ? animation : nullptr));
+        CModelDocErrorList errors;
+        const auto loaded = LoadModel(document, "models/test.kmdl", GetMeshFileLoader(), errors);
+        EXPECT_TRUE(loaded && loaded->m_Model.LookupSequence("wave") >= 0)
+            << type->name << ": " << (errors.HasErrors() ? errors.m_Errors.back().m_Text.c_str() : "");
     }
 }
 

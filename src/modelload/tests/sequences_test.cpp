@@ -230,6 +230,31 @@ TEST_F(SequencesTest, GraphsAddWhatWasSubtractedInTheModel) {
             poses[0].GetLocalTransforms()[bone], poses[1].GetLocalTransforms()[bone], 0.01f, 0.01f));
 }
 
+// By their names in the model, which are others in the files. The one of the turn is seen on what is below the bone.
+TEST_F(SequencesTest, FollowBonesThatModifiersHaveTurned) {
+    const TestWorkspace workspace{
+        {"content/village/models/triangle.smd", kTriangle},
+        {"content/village/models/wave.smd", kWave},
+        {"content/village/models/turn.smd",
+         kBones + "time 1\n0 1 0 0 0 0 0\n1 0 0 5 0 0 0\ntime 2\n0 1 0 0 0 0 1.570796\n1 0 0 5 0 0 0\nend\n"}};
+    const auto loaded = LoadTestModel(R"({ _class = "RenderMeshFile" filename = "models/triangle.smd" children = [
+            { _class = "ForceRealignBone" target_bone = "hip" position = [ 2.0, 0.0, 0.0 ] },
+            { _class = "RenameBonePrefix" prefix_to_match = "h" replacement = "w" allow_nonmatching_bones = true } ] },
+        { _class = "AnimationList" children = [
+            { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" },
+            { _class = "AnimTurn" name = "look" source_filename = "models/turn.smd" pose_param_name = "turn" },
+            { _class = "AnimRenameBone" bone = "hip" new_name = "wip" } ] })");
+    ASSERT_TRUE(loaded);
+    const CModel& model = loaded->m_Model;
+    std::vector<CTransform> pose(model.GetNumBones());
+    const std::pair<const char*, Vector> cases[] = {{"wave", {3, 0, 0}}, {"@look_lookFrame_2", {-2, 2, 0}}};
+    for (const auto& [sequence, place] : cases) {
+        SampleSequence(model, model.LookupSequence(sequence), 0, pose, {});
+        const Vector position = pose[model.FindBoneIndex("wip")].position;
+        EXPECT_LT((position - place).Length(), 0.01f) << sequence << position.x << ' ' << position.y;
+    }
+}
+
 // The arm hangs on the model, not on the hip as in the file, and stands higher than there.
 TEST_F(SequencesTest, MoveBonesOfAnotherSkeletonAsTheFileDoes) {
     const TestWorkspace workspace{{"content/village/models/triangle.smd", kTriangle},
