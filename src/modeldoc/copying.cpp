@@ -1,9 +1,10 @@
-// Copies of nodes from document to document.
+// Nodes that go from document to document.
 
 #include "modeldoc/childdocuments.h"
 #include "modeldoc/modeldoc.h"
 #include "modeldoc/nodetypes.h"
 #include "modeldoc/quietscope.h"
+#include "modeldoc/selectionset.h"
 
 #include <algorithm>
 
@@ -27,6 +28,13 @@ CModelDocNode* CModelDoc::CreateCopy(const CModelDocNode& node, CModelDocNode* p
     AddNode(copy);
     copy->m_Name = node.GetName(); // which may be an odd one, too
     return AnnounceNewNode(copy, parent, true);
+}
+
+// What is below a link belongs to another document, and is copied from there.
+static const CModelDocNode& FindOriginal(const CModelDocNode& node) {
+    if (!node.IsLinked() || !node.GetLinkSource()->GetDocument()) return node;
+    if (node.GetDocument()) node.GetDocument()->FlushPendingChanges(); // it has what was changed here
+    return *node.GetLinkSource();
 }
 
 bool CModelDoc::PasteNodes(const CModelDocNodeSet& nodes, CModelDocNode* givenParent, uint32_t flags, CUtlString* error,
@@ -55,17 +63,44 @@ bool CModelDoc::PasteNodes(const CModelDocNodeSet& nodes, CModelDocNode* givenPa
         CModelDocNode* copy = CreateCopy(*node, parent, flags);
         if (!copy) return fail("Failed to copy node", node);
         const CModelDocAtomHandle handle = copy->GetHandle(); // listeners may delete it
-        // What is below a link belongs to another document, and is copied from there.
-        const CModelDocNode* source = node;
-        if (node->IsLinked() && node->GetLinkSource()->GetDocument()) {
-            if (node->GetDocument()) node->GetDocument()->FlushPendingChanges();
-            source = node->GetLinkSource();
-        }
-        (copy->IsLinked() ? copy->GetLinkSource() : copy)->CopySubtreeFrom(*source);
+        (copy->IsLinked() ? copy->GetLinkSource() : copy)->CopySubtreeFrom(FindOriginal(*node));
         if (created && handle.Resolve()) created->Add(copy);
     }
     FindMissingNodesOfSelectionSets();
     return true;
+}
+
+CModelDocNode* CModelDoc::MoveNode(CModelDocNode* node, CModelDocNode* newParent) {
+    if (node->m_pDocument != this || newParent->m_pDocument != this) return nullptr;
+    if (IsPrefabWithoutDocument(*newParent)) return nullptr;
+    CModelDoc* target = newParent->GetLinkSourceDocument();
+    CModelDocNode* source = node->GetLinkSource();
+    if (source && !source->GetDocument()) source = nullptr; // only undo has it
+    if (!source && !target) return newParent->InsertChild(node, newParent->GetChildCount()) ? node : nullptr;
+
+    CModelDocNode* targetParent = newParent->GetLinkSource();
+    if (targetParent && targetParent->GetDocument() != target) targetParent = nullptr;
+    if (source && source->GetDocument() == target) {
+        if (!targetParent) targetParent = target->FindDefaultParent(node->GetClassID());
+        return targetParent && targetParent->InsertChild(source, targetParent->GetChildCount()) ? node : nullptr;
+    }
+
+    // Into another document: as a copy. The original goes once there is a node for it, and before that is filled, since
+    // all below it keep their names.
+    if (newParent->HasAncestor(node)) return nullptr;
+    const CModelDocNode& original = FindOriginal(*node);
+    CModelDoc content(MODELDOC_NO_UNDO);
+    CModelDocNode* kept = content.CreateCopy(*node, content.GetRootNode(), CREATE_EXACT_NAME | CREATE_INTERNAL);
+    CModelDocNode* moved = kept ? CreateCopy(*node, newParent, CREATE_EXACT_NAME) : nullptr;
+    if (!moved) return nullptr;
+    kept->CopySubtreeFrom(original);
+    const CModelDocAtomHandle handle = moved->GetHandle(); // listeners may delete it
+    for (CModelDocSelectionSet* set : GetSelectionSets()) set->FollowCopies(*node);
+    DeleteNode(node);
+    if (!handle.Resolve()) return nullptr;
+    (moved->IsLinked() ? moved->GetLinkSource() : moved)->CopySubtreeFrom(*kept);
+    FindMissingNodesOfSelectionSets();
+    return moved;
 }
 
 void CModelDoc::CopyNodeTree(const CModelDocNode& source, CModelDocNode* destination, const ClassList* excluded) {

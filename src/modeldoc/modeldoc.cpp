@@ -425,7 +425,7 @@ CModelDocNode* CModelDoc::AnnounceNewNode(CModelDocNode* node, CModelDocNode* pa
     return handle.Resolve() && node->m_pDocument == this ? node : nullptr;
 }
 
-// --- Deleting and moving --------------------------------------------------------------------------------
+// --- Deleting -------------------------------------------------------------------------------------------
 
 // With all below them that goes along: singletons stay, also those that stand in a folder.
 static void CollectLeaving(CModelDocNode* node, CUtlVector<CModelDocNode*>& leaving) {
@@ -477,39 +477,6 @@ bool CModelDoc::DeleteInThisDocument(CModelDocNode* node) {
     if (selection) selection->EndUpdate();
     node->DestroyDetached(true); // unless undo keeps it
     return true;
-}
-
-CModelDocNode* CModelDoc::MoveNode(CModelDocNode* node, CModelDocNode* newParent) {
-    if (node->m_pDocument != this || newParent->m_pDocument != this) return nullptr;
-    if (IsPrefabWithoutDocument(*newParent)) return nullptr;
-    CModelDoc* target = newParent->GetLinkSourceDocument();
-    CModelDocNode* source = node->GetLinkSource();
-    if (source && !source->GetDocument()) source = nullptr; // only undo has it
-    if (!source && !target) return newParent->InsertChild(node, newParent->GetChildCount()) ? node : nullptr;
-
-    CModelDocNode* targetParent = newParent->GetLinkSource();
-    if (targetParent && targetParent->GetDocument() != target) targetParent = nullptr;
-    if (source && source->GetDocument() == target) {
-        if (!targetParent) targetParent = target->FindDefaultParent(node->GetClassID());
-        return targetParent && targetParent->InsertChild(source, targetParent->GetChildCount()) ? node : nullptr;
-    }
-
-    // Into another document: as a copy. The original goes once there is a node for it, and before that is filled, since
-    // all below it keep their names.
-    if (newParent->HasAncestor(node)) return nullptr;
-    FlushPendingChanges(); // the source has what was changed here
-    CModelDoc content(MODELDOC_NO_UNDO);
-    CModelDocNode* kept = content.CreateCopy(*node, content.GetRootNode(), CREATE_EXACT_NAME | CREATE_INTERNAL);
-    CModelDocNode* moved = kept ? CreateCopy(*node, newParent, CREATE_EXACT_NAME) : nullptr;
-    if (!moved) return nullptr;
-    kept->CopySubtreeFrom(source ? *source : *node);
-    const CModelDocAtomHandle handle = moved->GetHandle(); // listeners may delete it
-    for (CModelDocSelectionSet* set : GetSelectionSets()) set->FollowCopies(*node);
-    DeleteNode(node);
-    if (!handle.Resolve()) return nullptr;
-    (moved->IsLinked() ? moved->GetLinkSource() : moved)->CopySubtreeFrom(*kept);
-    FindMissingNodesOfSelectionSets();
-    return moved;
 }
 
 CUtlVector<CModelDocNode*> GetListedNodes(const CModelDoc& document, const char* list, const char* type,

@@ -304,11 +304,9 @@ private:
             }
             if (const auto* range = dynamic_cast<const CModelDocAnimBlendLayer*>(markup)) {
                 const float last = float(std::max(info.m_nFrameCount - 1, 1));
-                const auto getCycle = [&](int frame, float whole) { return frame < 0 ? whole : float(frame) / last; };
-                setRange(getCycle(range->m_nStartFrame, 0),
-                         getCycle(range->m_nPeakFrame, 0),
-                         getCycle(range->m_nTailFrame, 1),
-                         getCycle(range->m_nEndFrame, 1));
+                const auto getCycle = [&](int frame, float unset) { return frame < 0 ? unset : float(frame) / last; };
+                const float start = getCycle(range->m_nStartFrame, 0), end = getCycle(range->m_nEndFrame, 1);
+                setRange(start, getCycle(range->m_nPeakFrame, start), getCycle(range->m_nTailFrame, end), end);
             } else if (const auto* driven = dynamic_cast<const CModelDocAnimBlendLayerPoseParam*>(markup)) {
                 layer.m_nParameter = FindParameter(animation, driven->m_sPoseParamName);
                 if (layer.m_nParameter < 0) continue;

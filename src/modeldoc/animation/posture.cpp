@@ -22,6 +22,10 @@ ModelDocCompileStatus_t CModelDocAnimPosture::PrepareCompile(IModelDocMeshFileLo
     const std::optional<int> frameCount =
         m_nLastFrame != -1 ? m_nLastFrame : CountFramesOfFile(context, m_SourceFilename, out.GetErrors());
     if (!frameCount) return MODELDOC_COMPILE_FAILED;
+    // Without marks, the loop is the whole animation.
+    const int loopStart = std::max(m_nLoopStartFrame, 0);
+    const int lastFrame = m_nLastFrame != -1 ? m_nLastFrame : *frameCount - 1;
+    const int loopEnd = m_nLoopEndFrame < 0 ? lastFrame : m_nLoopEndFrame;
 
     const CUtlString name = GetName(); // which the composed animation gets
     const auto addFile = [&](CModelDocNode& folder, const char* suffix, int start, int end) {
@@ -39,8 +43,8 @@ ModelDocCompileStatus_t CModelDocAnimPosture::PrepareCompile(IModelDocMeshFileLo
 
     auto* folder = AddPart<CModelDocFolder>(out, *GetParent(), (name + "_folder").c_str());
     if (!folder) return MODELDOC_COMPILE_FAILED;
-    const CModelDocAnimFile* in = addTransition(*folder, "_in_spline_delta", 0, m_nLoopStartFrame);
-    CModelDocAnimFile* loop = in ? addFile(*folder, "_loop", m_nLoopStartFrame, m_nLoopEndFrame) : nullptr;
+    const CModelDocAnimFile* in = addTransition(*folder, "_in_spline_delta", 0, loopStart);
+    CModelDocAnimFile* loop = in ? addFile(*folder, "_loop", loopStart, loopEnd) : nullptr;
     if (!loop) return MODELDOC_COMPILE_FAILED;
     if (m_bAdditive) {
         loop->m_bDelta = true;
@@ -52,14 +56,14 @@ ModelDocCompileStatus_t CModelDocAnimPosture::PrepareCompile(IModelDocMeshFileLo
     loop->m_flFrameRate = float(m_nLoopFPS);
     if (m_bAutoCycle && !AddAutoCycle(out, *loop)) return MODELDOC_COMPILE_FAILED;
     if (loop->m_nEndFrame > 4 && !AddSmoothLoop(out, *loop)) return MODELDOC_COMPILE_FAILED;
-    const CModelDocAnimFile* outro = addTransition(*folder, "_out_spline_delta", m_nLoopEndFrame, m_nLastFrame);
+    const CModelDocAnimFile* outro = addTransition(*folder, "_out_spline_delta", loopEnd, m_nLastFrame);
     auto* composed = outro ? out.Replace<CModelDocEmptyAnim>(*this, GetParent()) : nullptr;
     if (!composed) return MODELDOC_COMPILE_FAILED;
 
     composed->Set(&CModelDocEmptyAnim::m_nFrameCount, *frameCount);
-    if (!AddBlendLayer(out, *composed, *loop, {0, m_nLoopStartFrame, m_nLoopEndFrame, m_nLastFrame, true}) ||
-        !AddBlendLayer(out, *composed, *in, {0, 0, m_nLoopStartFrame, m_nLoopStartFrame}) ||
-        !AddBlendLayer(out, *composed, *outro, {m_nLoopEndFrame, m_nLoopEndFrame, m_nLastFrame, m_nLastFrame}) ||
+    if (!AddBlendLayer(out, *composed, *loop, {0, loopStart, loopEnd, m_nLastFrame, true}) ||
+        !AddBlendLayer(out, *composed, *in, {0, 0, loopStart, loopStart}) ||
+        !AddBlendLayer(out, *composed, *outro, {loopEnd, loopEnd, m_nLastFrame, m_nLastFrame}) ||
         (m_bLockLeftFoot && !AddFootLock(out, *composed, "left_leg_IKChain")) ||
         (m_bLockRightFoot && !AddFootLock(out, *composed, "right_leg_IKChain")))
         return MODELDOC_COMPILE_FAILED;

@@ -373,6 +373,8 @@ TEST_F(SequencesTest, BlendAlongPoseParametersAndPlayInLayers) {
                 { _class = "AnimAddLayer" anim_name = "low" },
                 { _class = "AnimBlendLayer" anim_name = "high" start_frame = 0 peak_frame = 4 tail_frame = 6
                     end_frame = 10 } ] },
+            { _class = "EmptyAnim" name = "at once" frame_count = 11 children = [
+                { _class = "AnimBlendLayer" anim_name = "high" start_frame = 4 end_frame = 6 } ] },
             { _class = "AnimFile" name = "driven" source_filename = "models/steps.smd" children = [
                 { _class = "AnimCycleOverride" pose_param_name = "lean" } ] },
             { _class = "AnimFile" name = "automatic" source_filename = "models/steps.smd" framerate = 1.0 children = [
@@ -390,6 +392,8 @@ TEST_F(SequencesTest, BlendAlongPoseParametersAndPlayInLayers) {
     expectNear(GetHeight(model, {"layered"}, 0.2f), 2);
     expectNear(GetHeight(model, {"layered"}, 0.5f), 4);
     expectNear(GetHeight(model, {"layered"}, 1), 0);
+    for (const auto& [cycle, height] : {std::pair(0.3f, 0.0f), {0.41f, 4.0f}, {0.59f, 4.0f}, {0.7f, 0.0f}})
+        expectNear(GetHeight(model, {"low", "at once"}, cycle), height);
     expectNear(GetHeight(model, {"driven"}, 0, {0, 1}), 5);
     expectNear(GetHeight(model, {"automatic"}, 0, {}, "arm", 5), 4); // after one loop of 3 seconds
 }

@@ -172,6 +172,17 @@ TEST_F(AnimationGenerators, CutPosturesIntoLayers) {
     EXPECT_THAT(KeysOf(m_Compile.out.m_Nodes[0]), HasSubstr("\"posture\""));
 }
 
+TEST_F(AnimationGenerators, LoopPosturesToTheEndWithoutAMark) {
+    MakeFile(36);
+    auto* sit = MakeGesture<CModelDocAnimPosture>("sit");
+    sit->m_nLoopEndFrame = -1;
+    EXPECT_EQ(sit->PrepareCompile(m_Compile, m_Compile.out), MODELDOC_COMPILE_PRODUCED);
+    EXPECT_THAT(DescribeParts(m_Compile.out.m_Nodes.at(1)),
+                ElementsAre("@sit_in_spline_delta 0-21 AnimLinearDelta",
+                            "@sit_loop 21-35 AnimCycleOverride AnimSmoothLoop",
+                            "@sit_out_spline_delta 35--1 AnimLinearDelta"));
+}
+
 TEST_F(AnimationGenerators, BlendThreePosesIntoATurn) {
     const TestWorkspace workspace({});
     MakeFile(3);
