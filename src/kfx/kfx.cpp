@@ -3,7 +3,7 @@
 #include "common/streambuffer.h"
 #include "iface/application.h"
 #include "iface/globals.h"
-#include "kfx/log.h"
+#include "kfx/logchannel.h"
 #include "kfx/shadersource.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "kfx/programfile.h"
 
 #include "kfx/fields.h"
-#include "kfx/log.h"
+#include "kfx/logchannel.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include "iface/filesystem.h"
 #include "iface/globals.h"
-#include "kfx/log.h"
+#include "kfx/logchannel.h"
 #include "kfx/sourcemask.h"
 #include "morv0/buffer.h"
 #include "morv0/symbols.h"

@@ -3,7 +3,7 @@
 
 #include "kfx/sourcemask.h"
 
-#include "kfx/log.h"
+#include "kfx/logchannel.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "kfx/staticcombo.h"
 
 #include "kfx/fields.h"
-#include "kfx/log.h"
+#include "kfx/logchannel.h"
 #include "morv0/compress.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "animgraph/bonesetup/bonesetup.h"
 
 #include "animgraph/bonesetup/elements.h"
-#include "animgraph/bonesetup/log.h"
+#include "animgraph/bonesetup/logchannel.h"
 #include "animgraph/bonesetup/operations.h"
 #include "morv0/profile.h"
 

@@ -1,5 +1,5 @@
 #include "animgraph/bonesetup/elements.h"
-#include "animgraph/bonesetup/log.h"
+#include "animgraph/bonesetup/logchannel.h"
 #include "animgraph/bonesetup/modeltransforms.h"
 #include "animgraph/bonesetup/operations.h"
 
