@@ -4,26 +4,15 @@
 #include "animgraphdoclib/graphwalk.h"
 #include "animgraphdoclib/logmanager.h"
 #include "common/opendocuments.h"
-#include "morv0/random.h"
+#include "contentfile.h"
+#include "loadcontext.h"
 
-#include <set>
-
-// What a file has twice under one id, or under none, are different things all the same. The new ids are the same each
-// time that the file is loaded, since other files may have them by then.
 template <class T, class ID>
 static void GiveOwnIDs(const CUtlVector<COwnedPtr<T>>& objects, ID T::*member, CKV3TransferLoadContext& context) {
-    std::set<ID> taken, seen;
+    std::vector<std::pair<AnimID*, CUtlString>> ids;
     for (const COwnedPtr<T>& object : objects)
-        if (object) taken.insert((*object).*member);
-    for (const COwnedPtr<T>& object : objects) {
-        if (!object) continue;
-        ID& id = (*object).*member;
-        if (id.IsValid() && seen.insert(id).second) continue;
-        CUniformRandomStreamImpl ids(int(HashString(object->GetName()) ^ HashKey(id)));
-        do id = ID(uint32_t(ids.RandomInt(0, 0x7fffffff)));
-        while (!taken.insert(id).second);
-        K_StringParseError(&context, "'%s' has no id of its own, and gets a new one", object->GetName().Get());
-    }
+        if (object) ids.emplace_back(&((*object).*member), object->GetName());
+    GiveOwnIDs(ids, context);
 }
 static void LoadSubGraph(void* object, CKV3TransferLoadContext& context) {
     RememberStoredForm<CAnimGraphDoc_SubGraph>(object, context);

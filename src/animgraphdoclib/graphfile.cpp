@@ -15,6 +15,36 @@ template <class... Arguments> static bool Fail(CUtlString* error, const char* fo
 
 // --- Loading --------------------------------------------------------------------------------------------
 
+// Somebody may have copied a node in the file's text, and left its key alone.
+static void GiveOwnKeys(KeyValues3& nodes, CKV3TransferLoadContext& context) {
+    const int count = nodes.GetArrayElementCount();
+    std::vector<AnimNodeID> keys(count);
+    std::vector<std::pair<AnimID*, CUtlString>> ids;
+    for (int i = 0; i < count; ++i) {
+        const KeyValues3 *key = nodes.GetArrayElement(i)->FindMember("key"),
+                         *node = nodes.GetArrayElement(i)->FindMember("value");
+        if (key) LoadObjectValue(keys[i], *key, context);
+        if (node && node->IsTable()) ids.emplace_back(&keys[i], node->GetMemberString("m_sName"));
+    }
+    const std::vector<AnimNodeID> former = keys;
+    GiveOwnIDs(ids, context);
+    for (int i = 0; i < count; ++i) {
+        if (keys[i] == former[i]) continue;
+        KeyValues3& key = *nodes.GetArrayElement(i)->FindOrCreateMember("key");
+        key.SetToEmptyTable();
+        key.AddMember("m_id")->SetUInt(keys[i].m_id);
+    }
+}
+static void GiveNodesOwnKeys(KeyValues3& value, CKV3TransferLoadContext& context) {
+    for (int i = 0; i < value.GetMemberCount(); ++i) {
+        if (value.GetMemberName(i) == std::string_view("m_nodes")) GiveOwnKeys(*value.GetMember(i), context);
+        GiveNodesOwnKeys(*value.GetMember(i), context);
+    }
+    KeyValues3 scratch;
+    for (int i = 0; i < value.GetArrayElementCount() && value.ReadArrayElement(i, scratch).IsTable(); ++i)
+        GiveNodesOwnKeys(*value.GetArrayElement(i), context);
+}
+
 std::unique_ptr<CAnimGraphDoc_SubGraph> LoadAnimGraphFromKV3(std::string_view text, bool resolveSubGraphs,
                                                              CUtlVector<CUtlString>& errors) {
     auto file = std::make_shared<CKeyValues3Context>();
@@ -25,6 +55,7 @@ std::unique_ptr<CAnimGraphDoc_SubGraph> LoadAnimGraphFromKV3(std::string_view te
         return nullptr;
     }
     AnimGraphDocReader reader(file);
+    GiveNodesOwnKeys(*file->Root(), reader.m_Context);
     auto document = LoadNewObject<CAnimGraphDoc_SubGraph>(*file->Root(), reader.m_Context);
     if (!reader.m_Context.m_ErrorText.empty())
         errors.push_back(CUtlString(std::string_view(reader.m_Context.m_ErrorText)));

@@ -4,6 +4,21 @@
 #include "common/resourcehandle.h"
 #include "common/resourcename.h"
 #include "iface/globals.h"
+#include "morv0/random.h"
+
+#include <set>
+
+void GiveOwnIDs(std::span<const std::pair<AnimID*, CUtlString>> ids, CKV3TransferLoadContext& context) {
+    std::set<AnimID> taken, seen;
+    for (const auto& [id, name] : ids) taken.insert(*id);
+    for (const auto& [id, name] : ids) {
+        if (id->IsValid() && seen.insert(*id).second) continue;
+        CUniformRandomStreamImpl random(int(HashString(name) ^ HashKey(*id)));
+        do *id = AnimID(uint32_t(random.RandomInt(0, 0x7fffffff)));
+        while (!taken.insert(*id).second);
+        K_StringParseError(&context, "'%s' has no id of its own, and gets a new one", name.Get());
+    }
+}
 
 extern const ClassList g_AnimGraphDocClasses, g_AnimGraphClasses;
 

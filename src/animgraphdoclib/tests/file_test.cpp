@@ -219,15 +219,43 @@ TEST_F(AnimGraphDocFile, KeepsAllParametersAndTagsOfOneId) {
     EXPECT_EQ(Save(*Load(file)), saved); // the same ids each time
 }
 
-// As when somebody copies a node in the text, and changes its key alone.
+// As when somebody copies a node in the text, and changes its key alone, its own id alone, or nothing.
 TEST_F(AnimGraphDocFile, NodesHaveTheIdOfTheirPlace) {
-    const auto document =
-        Load(std::string(kHeader) + R"({ _class = "CAnimGraphDoc_SubGraph" m_nodeManager = { m_nodes = [
-        { key = { m_id = 5 } value = { _class = "CTestMixNode" m_nNodeID = { m_id = 77 } } },
-        { key = { m_id = 6 } value = { _class = "CTestMixNode" m_nNodeID = { m_id = 77 } } },
-        { key = { m_id = 7 } value = { _class = "CTestMixNode" } } ] } })");
+    const std::string nodes = R"({ m_nodes = [
+        { key = { m_id = 5 } value = { _class = "CTestMixNode" m_sName = "A" m_nNodeID = { m_id = 77 } } },
+        { key = { m_id = 6 } value = { _class = "CTestMixNode" m_sName = "B" m_nNodeID = { m_id = 77 } } },
+        { key = { m_id = 7 } value = { _class = "CTestMixNode" m_sName = "C" } },
+        { key = { m_id = 5 } value = { _class = "CTestMixNode" m_sName = "D" m_nNodeID = { m_id = 78 } } },
+        { value = { _class = "CTestMixNode" m_sName = "E" } }, GROUP ] })";
+    auto withGroup = [&](const std::string& group) {
+        return std::string(nodes).replace(nodes.find("GROUP"), strlen("GROUP"), group);
+    };
+    const std::string inside = withGroup("{ }");
+    const std::string file =
+        std::string(kHeader) + "{ _class = \"CAnimGraphDoc_SubGraph\" m_nodeManager = " +
+        withGroup("{ key = { m_id = 8 } value = { _class = \"CAnimGraphDoc_GroupNode\" m_nodeMgr = " + inside +
+                  " } }") +
+        " }";
+    const auto document = Load(file);
     ASSERT_TRUE(document);
-    for (uint32_t id : {5u, 6u, 7u}) EXPECT_EQ(document->m_nodeManager.FindNode(AnimNodeID(id))->m_nNodeID.m_id, id);
+    ASSERT_EQ(errors.Count(), 1);
+    EXPECT_NE(errors[0].find("'D'"), std::string::npos) << errors[0];
+    auto* group = document->m_nodeManager.FindNode<CAnimGraphDoc_GroupNode>(AnimNodeID(8));
+    ASSERT_TRUE(group);
+    for (const CAnimGraphDoc_NodeManager* level : {&document->m_nodeManager, &group->m_nodeMgr}) {
+        std::string names;
+        for (const CAnimGraphDoc_Node* node : level->GetNodes()) {
+            EXPECT_EQ(level->FindNode(node->m_nNodeID), node);
+            if (node != group) names += node->GetName().Get();
+        }
+        EXPECT_EQ(names.substr(0, 3), "ABC");
+        EXPECT_EQ(names.size(), 5u);
+    }
+    const std::string saved = Save(*document);
+    EXPECT_EQ(Save(*Load(file)), saved); // the same ids each time
+    errors.clear();
+    EXPECT_EQ(Save(*Load(saved)), saved);
+    EXPECT_TRUE(errors.IsEmpty());
 }
 
 TEST_F(AnimGraphDocFile, SaysWhatIsWrong) {
