@@ -5,7 +5,7 @@ REFLECTED_CLASS(CAnimGraphSettingsGroup, Reflection::Object,
                 .bases = BASES(CAnimGraphSettingsGroup, IAnimGraphSettingsGroup),
                 KEEPS_STORED_FORM(CAnimGraphSettingsGroup))
 REFLECTED_CLASS(CAnimGraphNetworkSettings, CAnimGraphSettingsGroup, .label = "Networking")
-CLASS(CAnimGraphSettingsManager, void, .storesClassName = true, KEEPS_STORED_FORM(CAnimGraphSettingsManager))
+REFLECTED_CLASS(CAnimGraphSettingsManager, void, .storesClassName = true, KEEPS_STORED_FORM(CAnimGraphSettingsManager))
 
 CAnimGraphSettingsManager::CAnimGraphSettingsManager() { m_settingsGroups.push_back(new CAnimGraphNetworkSettings); }
 

@@ -58,6 +58,7 @@ static const std::string kFile = std::string(kHeader) + R"({
 		{ _class = "CFutureTag", m_name = "Step", m_tagID = { m_id = 12 }, m_volume = 3 },
 		{ _class = "CParticleAnimTag", m_name = "Dust", m_tagID = { m_id = 13 }, m_hParticleSystem = resource:"effects/dust.kpcf" },
 	]
+	m_pSettingsManager = { _class = "CAnimGraphSettingsManager", m_future = 4 }
 	m_modelName = "models/guard.kmdl"
 	m_futureMember = "kept"
 }
@@ -130,6 +131,7 @@ TEST_F(AnimGraphDocFile, KeepsItThroughChangesAndCopies) {
     EXPECT_EQ(component.GetMemberInt("m_nPriority"), 7);
     EXPECT_TRUE(saved.FindMember("m_localParameters")->GetArrayElement(0)->GetMemberBool("m_future"));
     EXPECT_EQ(saved.FindMember("m_localTags")->GetArrayElement(0)->GetMemberInt("m_volume"), 3);
+    EXPECT_EQ(saved.FindMember("m_pSettingsManager")->GetMemberInt("m_future"), 4);
 }
 
 // Files of other versions have words and forms that this one can't read.
