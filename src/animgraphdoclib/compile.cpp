@@ -47,7 +47,8 @@ static CSmartPtr<CAnimParameterManagerUpdater> CompileParameters(const CAnimGrap
 
 static CSmartPtr<CAnimTagManagerUpdater> CompileTags(const CAnimGraphDoc_TagManager& document) {
     CSmartPtr<CAnimTagManagerUpdater> list(new CAnimTagManagerUpdater);
-    for (const CSmartPtr<CAnimTagBase>& tag : document.m_tags) list->m_tags.push_back(CompileCopy(*tag));
+    for (const CSmartPtr<CAnimTagBase>& tag : document.m_tags)
+        if (tag) list->m_tags.push_back(CompileCopy(*tag));
     return list;
 }
 

@@ -1,5 +1,5 @@
 #pragma once
-// Files that a document names relative to the content folders.
+// Files that a document names relative to the content folders, unless their path is absolute.
 
 #include "morv0/strings.h"
 #include "morv0/vector.h"

@@ -94,6 +94,14 @@ struct AnimGraphDocUsedIDs {
     void Add(AnimTagID id) {
         if (id.IsValid()) m_Tags.Add(id);
     }
+    bool Has(AnimParamID id) const { return m_Parameters.HasElement(id); }
+    bool Has(AnimTagID id) const { return m_Tags.HasElement(id); }
+    bool IsEmpty() const { return m_Parameters.IsEmpty() && m_Tags.IsEmpty(); }
+    // `isGone` is asked for both kinds.
+    template <class Predicate> void RemoveIf(const Predicate& isGone) {
+        m_Parameters.RemoveIf(isGone);
+        m_Tags.RemoveIf(isGone);
+    }
     // A member that is switched off, before the base collects those of the object.
     void Ignore(const AnimID& member) { m_Ignored.insert(&member); }
 

@@ -55,7 +55,7 @@ void CAnimGraphDoc_SubGraph::CollectUsedIDs(AnimGraphDocUsedIDs& used) const {
     for (const CSmartPtr<CAnimParameterBase>& parameter : GetOwner()->m_Graph.GetParameterManager().m_Parameters)
         if (parameter && m_referencedParamGroups.HasElement(parameter->GetGroup())) used.Add(parameter->m_id);
     for (const CSmartPtr<CAnimTagBase>& tag : GetOwner()->m_Graph.GetTagManager().m_tags)
-        if (m_referencedTagGroups.HasElement(tag->GetGroup())) used.Add(tag->m_tagID);
+        if (tag && m_referencedTagGroups.HasElement(tag->GetGroup())) used.Add(tag->m_tagID);
 }
 
 // Makes the list hold a copy of each wanted object of the graph. Those that are there already keep their places.
@@ -79,32 +79,72 @@ static void RefreshList(CUtlVector<COwnedPtr<T>>& local, const CUtlVector<COwned
     local = std::move(refreshed);
 }
 
+void CAnimGraphDoc_SubGraph::SetLocalParametersAndTags(const AnimGraphDocUsedIDs& wanted) {
+    const CAnimGraphDoc_Graph& graph = GetOwner()->m_Graph;
+    auto isWanted = [&](auto id) { return wanted.Has(id); };
+    RefreshList(m_localParameters, graph.GetParameterManager().m_Parameters, &CAnimParameterBase::m_id, isWanted);
+    RefreshList(m_localTags, graph.GetTagManager().m_tags, &CAnimTagBase::m_tagID, isWanted);
+}
+
+AnimGraphDocUsedIDs CAnimGraphDoc_SubGraph::CollectOwnIDs() const {
+    AnimGraphDocUsedIDs own;
+    own.m_bSubGraphs = false;
+    CollectUsedIDs(own);
+    return own;
+}
+
+static void AddAll(const CUtlVector<COwnedPtr<CAnimParameterBase>>& parameters,
+                   const CUtlVector<COwnedPtr<CAnimTagBase>>& tags, AnimGraphDocUsedIDs& ids) {
+    for (const COwnedPtr<CAnimParameterBase>& parameter : parameters)
+        if (parameter) ids.Add(parameter->m_id);
+    for (const COwnedPtr<CAnimTagBase>& tag : tags)
+        if (tag) ids.Add(tag->m_tagID);
+}
+
+// What the document's file has now. Since it was loaded, changes may have been saved and undone again, or another
+// document may have saved it.
+AnimGraphDocUsedIDs CAnimGraphDoc_SubGraph::ReadSavedIDs() const {
+    AnimGraphDocUsedIDs saved;
+    const CAnimGraphDoc_Graph& graph = GetOwner()->m_Graph;
+    const CUtlString path =
+        this == &graph ? CUtlString(GetOpenDocumentPath(this)) : graph.GetSubGraphManager().GetFileName(*this);
+    CUtlVector<CUtlString> errors;
+    const std::optional<std::string> text = path.IsEmpty() ? std::nullopt : ReadContentFile(path, errors);
+    const std::unique_ptr<CAnimGraphDoc_SubGraph> file = text ? LoadAnimGraphFromKV3(*text, false, errors) : nullptr;
+    if (file) AddAll(file->m_localParameters, file->m_localTags, saved);
+    return saved;
+}
+
+void CAnimGraphDoc_SubGraph::UpdateLocalParametersAndTags() {
+    if (!GetOwner()) return;
+    AnimGraphDocUsedIDs wanted = CollectOwnIDs();
+    AddAll(m_localParameters, m_localTags, wanted);
+    SetLocalParametersAndTags(wanted);
+}
+
 void CAnimGraphDoc_SubGraph::RefreshLocalParametersAndTags() {
     if (!GetOwner()) return;
     const CAnimGraphDoc_Graph& graph = GetOwner()->m_Graph;
-    AnimGraphDocUsedIDs used, inside;
-    used.m_bSubGraphs = false;
-    CollectUsedIDs(used);
-    ForEachSubGraph(*this, [&](const CAnimGraphDoc_SubGraph& subGraph) {
-        if (&subGraph == this) return;
-        AnimGraphDocUsedIDs own;
-        own.m_bSubGraphs = false;
-        subGraph.CollectUsedIDs(own);
-        // What the file doesn't have yet would be gone if only this one were saved.
-        for (const COwnedPtr<CAnimParameterBase>& parameter : subGraph.m_localParameters)
-            if (parameter && own.m_Parameters.HasElement(parameter->m_id)) inside.Add(parameter->m_id);
-        for (const COwnedPtr<CAnimTagBase>& tag : subGraph.m_localTags)
-            if (tag && own.m_Tags.HasElement(tag->m_tagID)) inside.Add(tag->m_tagID);
-    });
-    auto isWanted = [keepsAll = &graph == this](const auto& usedHere, const auto& usedInside) {
-        return [&, keepsAll](auto id) { return usedHere.HasElement(id) || (keepsAll && !usedInside.HasElement(id)); };
-    };
-    RefreshList(m_localParameters,
-                graph.GetParameterManager().m_Parameters,
-                &CAnimParameterBase::m_id,
-                isWanted(used.m_Parameters, inside.m_Parameters));
-    RefreshList(
-        m_localTags, graph.GetTagManager().m_tags, &CAnimTagBase::m_tagID, isWanted(used.m_Tags, inside.m_Tags));
+    AnimGraphDocUsedIDs wanted = CollectOwnIDs(), unused;
+    if (this == &graph)
+        AddAll(graph.GetParameterManager().m_Parameters, graph.GetTagManager().m_tags, unused);
+    else
+        unused = ReadSavedIDs();
+    unused.RemoveIf([&](auto id) { return wanted.Has(id); });
+
+    // Perhaps only this file is saved. It may leave out what another one has and keeps; all else would be gone.
+    for (const CAnimGraphDoc_SubGraph* other : GetUsedSubGraphs(graph)) {
+        if (other == this || unused.IsEmpty()) continue;
+        const AnimGraphDocUsedIDs own = other->CollectOwnIDs(), saved = other->ReadSavedIDs();
+        unused.RemoveIf([&](auto id) { return own.Has(id) && saved.Has(id); });
+    }
+    if (this != &graph && !unused.IsEmpty()) {
+        const AnimGraphDocUsedIDs saved = graph.ReadSavedIDs();
+        unused.RemoveIf([&](auto id) { return saved.Has(id); });
+    }
+    for (AnimParamID id : unused.m_Parameters) wanted.Add(id);
+    for (AnimTagID id : unused.m_Tags) wanted.Add(id);
+    SetLocalParametersAndTags(wanted);
 }
 
 // --- Graphs ---------------------------------------------------------------------------------------------

@@ -32,8 +32,11 @@ public:
     CAnimGraphDoc_DocumentContext* GetOwner() const { return m_pOwner.Get(); }
 
     // Before saving: makes the local parameters and tags copies of what the graph has now. A sub-graph keeps those that
-    // it uses itself, a graph all but those that only the sub-graphs inside use and have in their own lists.
+    // it uses itself, a graph all but those that only the sub-graphs inside use. What no other file has on disk stays,
+    // too, so that nothing is lost when just one of them is saved.
     void RefreshLocalParametersAndTags();
+    // The same for a copy that isn't saved: reads no files, and only drops what the graph doesn't have any more.
+    void UpdateLocalParametersAndTags();
     virtual void CollectUsedIDs(AnimGraphDocUsedIDs& used) const;
 
     // Brings all that old files say into its present form; true when something changed. Loading does so as far as that
@@ -44,6 +47,10 @@ public:
     virtual void ResolveSubGraphs(CUtlVector<CUtlString>& errors);
 
 private:
+    AnimGraphDocUsedIDs CollectOwnIDs() const; // without the sub-graphs inside
+    AnimGraphDocUsedIDs ReadSavedIDs() const;
+    void SetLocalParametersAndTags(const AnimGraphDocUsedIDs& wanted);
+
     AnimGraphDocPointerUp<CAnimGraphDoc_DocumentContext> m_pOwner;
 };
 

@@ -4,6 +4,7 @@
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "morv0/buffer.h"
+#include "morv0/text.h"
 
 std::optional<std::string> ReadContentFile(const CUtlString& path, CUtlVector<CUtlString>& errors,
                                            const char* unreadable) {
@@ -11,9 +12,9 @@ std::optional<std::string> ReadContentFile(const CUtlString& path, CUtlVector<CU
         errors.push_back(CUtlString::CreateFormatted(reason, file));
         return std::nullopt;
     };
-    CBufferString fullPath;
+    CBufferString fullPath(path.Get());
     CUtlBuffer buffer;
-    if (!g_pFullFileSystem->RelativePathToFullPath(path.Get(), "CONTENT", &fullPath))
+    if (!K_IsAbsolutePath(path) && !g_pFullFileSystem->RelativePathToFullPath(path.Get(), "CONTENT", &fullPath))
         return fail("Failed to convert relative path to full path.  Relative path: %s", path.Get());
     if (!g_pFullFileSystem->FileExists(fullPath.Get()))
         return fail("File does not exist.  Filename: %s", fullPath.Get());

@@ -73,10 +73,8 @@ CAnimGraphDoc_SubGraphHandle CAnimGraphDoc_SubGraphManager::TakeSubGraph(const C
     if (found != m_SubGraphs.end())
         return found->second.subGraph.get() == subGraph.m_pSubGraph ? subGraph : MakeHandle(subGraph.m_FileName);
     auto copy = std::make_unique<CAnimGraphDoc_SubGraph>(*subGraph.m_pSubGraph);
-    copy->RefreshLocalParametersAndTags(); // to what its document has now
+    copy->UpdateLocalParametersAndTags(); // to what its document has now
     MergeLocalParametersAndTags(*copy);
-    copy->m_localParameters = subGraph.m_pSubGraph->m_localParameters; // what the file has is still the same
-    copy->m_localTags = subGraph.m_pSubGraph->m_localTags;
     return Add(subGraph.m_FileName, std::move(copy));
 }
 
@@ -106,6 +104,12 @@ CUtlVector<CAnimGraphDoc_SubGraph*> CAnimGraphDoc_SubGraphManager::GetLoadedSubG
     CUtlVector<CAnimGraphDoc_SubGraph*> subGraphs;
     for (const auto& [name, entry] : m_SubGraphs) subGraphs.push_back(entry.subGraph.get());
     return subGraphs;
+}
+
+CUtlString CAnimGraphDoc_SubGraphManager::GetFileName(const CAnimGraphDoc_SubGraph& subGraph) const {
+    for (const auto& [name, entry] : m_SubGraphs)
+        if (entry.subGraph.get() == &subGraph) return name;
+    return {};
 }
 
 // --- Parameters and tags --------------------------------------------------------------------------------

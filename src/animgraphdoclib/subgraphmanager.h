@@ -35,6 +35,7 @@ public:
     // Loads the files of all sub-graph nodes at this level and below.
     void LoadNodeSubGraphs(CAnimGraphDoc_NodeManager& nodes, CUtlVector<CUtlString>& errors);
     CUtlVector<CAnimGraphDoc_SubGraph*> GetLoadedSubGraphs() const;
+    CUtlString GetFileName(const CAnimGraphDoc_SubGraph& subGraph) const; // "" for one that isn't loaded here
 
     // The graph gets the sub-graph's parameters and tags. Those that it has already stay, or are replaced.
     void MergeLocalParametersAndTags(const CAnimGraphDoc_SubGraph& subGraph);

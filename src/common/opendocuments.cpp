@@ -56,6 +56,13 @@ void SetOpenDocumentPath(const void* document, TextView path) {
         found->second.path = std::move(fullPath);
 }
 
+std::string GetOpenDocumentPath(const void* document) {
+    OpenDocuments& open = GetOpenDocuments();
+    const std::lock_guard lock(open.mutex);
+    const auto found = open.documents.find(document);
+    return found == open.documents.end() ? "" : found->second.path;
+}
+
 bool IsDocumentOpen(TextView path) {
     const std::string fullPath = MakeFullPath(path);
     OpenDocuments& open = GetOpenDocuments();

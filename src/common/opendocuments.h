@@ -14,6 +14,7 @@ void AddOpenDocument(const void* document, GetDocumentContentFn getContent);
 void RemoveOpenDocument(const void* document);
 // The file that it was loaded from or saved to. It counts from the content folders unless the path is absolute.
 void SetOpenDocumentPath(const void* document, TextView path);
+std::string GetOpenDocumentPath(const void* document); // "" while it has no file
 
 bool IsDocumentOpen(TextView path);
 // Shows the documents that this thread has opened; others may change at any time. The path is "" as long as there is no

@@ -11,6 +11,7 @@
 #include "animgraphdoclib/nodes/sequence.h"
 #include "animgraphdoclib/statemachine/statemachinenode.h"
 #include "animgraphdoclib/subgraphnode.h"
+#include "morv0/random.h"
 #include "schemalib/testing/all_classes.h"
 #include "standin/testworkspace.h"
 
@@ -53,6 +54,11 @@ struct AnimGraphDocCopies : testing::Test {
     }
     static CAnimGraphDoc_NodeConnection ConnectionTo(uint32_t node) {
         return {AnimNodeID(node), AnimNodeOutputID(node)};
+    }
+    static void SaveAs(const char* file, CAnimGraphDoc_SubGraph& document) {
+        document.RefreshLocalParametersAndTags();
+        CUtlString error;
+        EXPECT_TRUE(SaveAnimGraphFile(&document, std::string("c:/content/village/") + file, &error)) << error;
     }
     static std::string Save(const CAnimGraphDoc_Graph& document) {
         KeyValues3 saved;
@@ -132,6 +138,20 @@ TEST_F(AnimGraphDocCopies, BringSubGraphsBackInPlace) {
     EXPECT_TRUE(std::ranges::any_of(graph->m_localParameters, [&](const auto& local) { return local->m_id == lean; }));
 }
 
+// An editor makes a place first, and then chooses what comes there.
+TEST_F(AnimGraphDocCopies, PublishedListsMayHaveEmptyPlaces) {
+    graph->m_referencedTagGroups.push_back("Feet");
+    const auto addPlace = [](Reflection::Object& manager, const char* field) {
+        const auto list = manager.GetTypeInfo().FindField(field)->Get(Reflection::CValueRef::To(manager));
+        EXPECT_GE(Reflection::CArrayRef(list).AddElement(), 0);
+    };
+    addPlace(graph->GetTagManager(), "tags");
+    addPlace(graph->GetParameterManager(), "parameters");
+    SaveAs("saved.kanmgrph", *graph);
+    EXPECT_EQ(graph->m_localParameters.Count(), graph->GetParameterManager().GetParameterCount() - 1);
+    EXPECT_TRUE(CompileAnimGraph(*graph, nullptr)->m_pTagManagerUpdater->m_tags.IsEmpty());
+}
+
 // "=" between objects of two documents.
 TEST_F(AnimGraphDocCopies, StayInTheirOwnDocument) {
     auto other = CreateAnimGraphDoc();
@@ -191,22 +211,53 @@ TEST_F(AnimGraphDocCopies, FilesHaveTheParametersThatTheyUseThemselves) {
     auto has = [](const CAnimGraphDoc_SubGraph& document, AnimParamID id) {
         return std::ranges::any_of(document.m_localParameters, [id](const auto& local) { return local->m_id == id; });
     };
-    graph->RefreshLocalParametersAndTags();
+    SaveAs("saved.kanmgrph", *graph);
     EXPECT_TRUE(has(*graph, inner)); // until the other file has it
-    subGraph->GetSubGraph()->RefreshLocalParametersAndTags();
-    graph->RefreshLocalParametersAndTags();
+    SaveAs("inner.ksubgrph", *subGraph->GetSubGraph());
+    SaveAs("saved.kanmgrph", *graph);
     EXPECT_TRUE(has(*graph, speed));
     EXPECT_FALSE(has(*graph, inner));
     EXPECT_TRUE(has(*subGraph->GetSubGraph(), speed) && has(*subGraph->GetSubGraph(), inner));
+}
 
-    // The old file of the sub-graph has none.
-    ASSERT_TRUE(SaveAnimGraphFile(graph.get(), "c:/content/village/saved.kanmgrph", nullptr));
-    CUtlVector<CUtlString> errors;
-    const auto loaded = LoadAnimGraphByName("c:/content/village/saved.kanmgrph", true, errors);
-    ASSERT_TRUE(loaded && errors.IsEmpty());
-    const CAnimParameterBase* kept = loaded->GetOwner()->m_Graph.GetParameterManager().GetParameterByID(speed);
-    ASSERT_TRUE(kept);
-    EXPECT_EQ(kept->GetName(), "Speed");
+// Whatever users do, and whichever file they save after it. An editor may also refresh one that it then can't write.
+TEST_F(AnimGraphDocCopies, FilesLoseNoParameterAndNoTag) {
+    const AnimTagID step = graph->GetTagManager().AddTag("CStringAnimTag")->m_tagID;
+    graph->GetTagManager().GetTag(0)->m_name = "Step";
+    sequence->m_paramSpans.clear();
+    SaveAs("saved.kanmgrph", *graph);
+    auto before = CreateAnimGraphDoc();
+    *before = *graph;
+    const AnimNodeID subGraphID = subGraph->m_nNodeID;
+    auto inside = [&]() -> CAnimGraphDoc_SubGraph& {
+        return *nodes.FindNode<CAnimGraphDoc_SubGraphNode>(subGraphID)->GetSubGraph();
+    };
+    auto use = [&](bool isUsed) {
+        auto* clip = inside().m_nodeManager.FindNode<CAnimGraphDoc_SequenceNode>(AnimNodeID(1));
+        clip->m_paramSpans.clear();
+        clip->m_tagSpans.clear();
+        if (isUsed) clip->AddParamSpan(speed), clip->AddTagSpan(step);
+    };
+    const std::pair<const char*, std::function<void()>> kSteps[] = {
+        {"use", [&] { use(true); }},
+        {"use no more", [&] { use(false); }},
+        {"undo all", [&] { *graph = *before; }},
+        {"save the graph", [&] { SaveAs("saved.kanmgrph", *graph); }},
+        {"save the sub-graph", [&] { SaveAs("inner.ksubgrph", inside()); }},
+        {"fail to save the sub-graph", [&] { inside().RefreshLocalParametersAndTags(); }},
+    };
+    CUniformRandomStreamImpl random(1);
+    std::string done;
+    for (int i = 0; i < 300; ++i) {
+        const auto& [name, run] = kSteps[random.RandomInt(0, int(std::size(kSteps)) - 1)];
+        run();
+        done = done + name + ", ";
+        CUtlVector<CUtlString> errors;
+        const auto loaded = LoadAnimGraphByName("c:/content/village/saved.kanmgrph", true, errors);
+        const CAnimGraphDoc_Graph& saved = loaded->GetOwner()->m_Graph;
+        ASSERT_TRUE(saved.GetParameterManager().GetParameterByID(speed) && saved.GetTagManager().GetTagByID(step))
+            << done;
+    }
 }
 
 // Whatever mentions a parameter or a tag: texts, motors, components.
@@ -237,9 +288,7 @@ TEST_F(AnimGraphDocCopies, SubGraphFilesWorkInOtherGraphs) {
     auto& damped = dynamic_cast<CDampedValueComponent&>(*file.m_componentManager.AddComponent("CDampedValueComponent"));
     damped.m_items.emplace_back().m_floatParamIn = addParameter("Wanted");
     damped.m_items[0].m_floatParamOut = addParameter("Damped");
-    file.RefreshLocalParametersAndTags();
-    CUtlString error;
-    ASSERT_TRUE(SaveAnimGraphFile(&file, "c:/content/village/saved.ksubgrph", &error)) << error;
+    SaveAs("saved.ksubgrph", file);
 
     const auto other = CreateAnimGraphDoc();
     auto* node = other->m_nodeManager.CreateNode<CAnimGraphDoc_SubGraphNode>();

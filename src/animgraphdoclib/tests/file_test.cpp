@@ -184,6 +184,7 @@ TEST_F(AnimGraphDocFile, EffectsOfTagsMoveToOtherFilesAndCanBeTakenAway) {
             return Save(saved);
         };
         std::string saved = save(*node->GetSubGraph());
+        workspace.Write("content/village/inner.ksubgrph", saved);
         EXPECT_EQ(save(*document).find("m_name = \"Dust\""), std::string::npos);
         EXPECT_NE(saved.find("resource:\"effects/dust.kpcf\""), std::string::npos) << saved;
         EXPECT_NE(saved.find("m_future = 3"), std::string::npos);
