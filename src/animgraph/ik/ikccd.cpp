@@ -67,7 +67,8 @@ void SolveCCD(const IKChainData& chain, const Vector& target, IPoseAccessor& pos
     // The last joint only turns when something is fixed to it.
     const int count = chain.m_Joints.Count() - !chain.m_EndEffectorFixedOffsetAttachment.m_Attachment.IsValid();
     Vector end = GetChainEnd(chain, pose);
-    for (int iteration = 0; iteration < options.iterations; ++iteration)
+    const int iterations = std::min(options.iterations, 100); // files may have any number
+    for (int iteration = 0; iteration < iterations; ++iteration)
         for (int i = count - 1; i >= 0; --i) {
             const IKChainJointData& joint = chain.m_Joints[i];
             const int parentBone = chain.GetJointBoneIndex(pose.GetModel(), i - 1);
@@ -81,7 +82,7 @@ void SolveCCD(const IKChainData& chain, const Vector& target, IPoseAccessor& pos
 
             // Gentle at first, so that all joints take part.
             const float share = 1.0f / float(count);
-            const float weight = share + (1 - share) * float(iteration + 1) / float(options.iterations);
+            const float weight = share + (1 - share) * float(iteration + 1) / float(iterations);
             Quaternion swing; // none when the end is in line with the target already
             if (i == 0)
                 swing = RotationBetweenVectors(toEnd, toTarget);

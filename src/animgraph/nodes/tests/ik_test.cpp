@@ -34,12 +34,14 @@ TEST(IKSolvers, ReachTheTargetWithBonesOfTheSameLength) {
         float tolerance;
         Vector target;
         bool reaches = true;
+        int iterations = 20; // as files may have them, but a pose is needed at once
     } cases[] = {{IKSolverType::IKSOLVER_TwoBone, 0.01f, {30, 0, -8}},
                  {IKSolverType::IKSOLVER_TwoBone, 0.01f, {100, 0, 0}, false},
                  {IKSolverType::IKSOLVER_Perlin, 0.01f, {32, 0, -5}},
                  {IKSolverType::IKSOLVER_DogLeg3Bone, 0.5f, {32, 0, -8}},
                  {IKSolverType::IKSOLVER_Fabrik, 0.1f, {30, 0, -10}},
-                 {IKSolverType::IKSOLVER_CCD, 1.0f, {30, 0, -10}}};
+                 {IKSolverType::IKSOLVER_CCD, 1.0f, {30, 0, -10}},
+                 {IKSolverType::IKSOLVER_CCD, 1.0f, {100, 0, 0}, false, INT_MAX}};
     LegTest test;
     const IKChainData& chain = GetIKChains(test.model)[0];
     for (const Case& c : cases) {
@@ -48,7 +50,7 @@ TEST(IKSolvers, ReachTheTargetWithBonesOfTheSameLength) {
         pose->SetSkeleton(test.graph->m_pSkeleton);
         pose->SetToBindPose();
         IK::CAnimPoseWrapper accessor(test.model, pose, {});
-        EXPECT_TRUE(IK::SolveChain(chain, {c.solver, 20}, {c.target, 1, {}}, accessor, nullptr));
+        EXPECT_TRUE(IK::SolveChain(chain, {c.solver, c.iterations}, {c.target, 1, {}}, accessor, nullptr));
         const auto at = [&](int bone) { return pose->GetModelSpaceTransform(bone).position; };
         if (c.reaches)
             EXPECT_NEAR((at(4) - c.target).Length(), 0, c.tolerance);
