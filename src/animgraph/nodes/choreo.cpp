@@ -288,8 +288,8 @@ float CChoreoAnimNodeInstance::GetLayerCycle(int index) const {
 }
 // Looping layers may hold any number, others one from 0 to 1.
 static float LimitCycle(const CAnimationLayer& layer, float cycle, float current) {
-    if (layer.m_bLooping) return std::isfinite(cycle) ? cycle : current;
-    return cycle >= 0 ? std::min(cycle, 1.0f) : 0;
+    if (!std::isfinite(cycle)) return current;
+    return layer.m_bLooping ? cycle : std::clamp(cycle, 0.0f, 1.0f);
 }
 void CChoreoAnimNodeInstance::SetLayerCycles(int index, float cycle, float previousCycle) {
     SetLayerCycle(index, cycle);

@@ -201,7 +201,7 @@ TEST(ChoreoNode, StacksLayersByPriority) {
     EXPECT_EQ(player.AddLayer(0, 0), 1);
 }
 
-TEST(ChoreoNode, LoopingLayersTakeAnyNumberAndIgnoreWhatIsNone) {
+TEST(ChoreoNode, LoopingLayersTakeAnyNumberAndAllIgnoreWhatIsNone) {
     NodeTest test;
     auto& clip = test.AddClip(0);
     auto& node = test.Add<CChoreoUpdateNode>();
@@ -215,15 +215,19 @@ TEST(ChoreoNode, LoopingLayersTakeAnyNumberAndIgnoreWhatIsNone) {
         EXPECT_FLOAT_EQ(test.GetHeight(), 100.25f);
         EXPECT_EQ(player.GetLayerCycle(0), cycle);
     }
-    for (float none : {NAN, INFINITY, -INFINITY}) {
-        player.SetLayerCycle(0, none);
-        player.SetLayerCycles(0, none, none);
-        player.SetLayerWeight(0, none);
-        player.KillLayer(0, none, 0);
-        player.KillLayer(0, 0, none);
-        test.Update();
-        test.Update();
-        EXPECT_FLOAT_EQ(test.GetHeight(), 100.25f);
+    for (bool isLooping : {true, false}) {
+        player.SetLayerLooping(0, isLooping);
+        player.SetLayerCycle(0, 0.25f);
+        for (float none : {NAN, INFINITY, -INFINITY}) {
+            player.SetLayerCycle(0, none);
+            player.SetLayerCycles(0, none, none);
+            player.SetLayerWeight(0, none);
+            player.KillLayer(0, none, 0);
+            player.KillLayer(0, 0, none);
+            test.Update();
+            test.Update();
+            EXPECT_FLOAT_EQ(test.GetHeight(), 100.25f);
+        }
     }
 }
 
